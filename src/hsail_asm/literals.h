@@ -1,0 +1,49 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "hsail_asm/scanner.h"
+#include "hsail_asm/values.h"
+
+// Numbers of HSAIL text, read as values of a BRIG type. Every reader starts at the value's first token,
+// leaves the token after it current, and throws a SyntaxError.
+namespace HSAIL_ASM {
+
+// A number as written: an integer, or the bits of a float in its own width.
+struct ValueVariant {
+  enum Source { kSigned, kUnsigned, kHalf, kSingle, kDouble };
+  Source source;
+  uint64_t bits;
+  uint64_t highBits;  // of a hexadecimal integer above 64 bits, which only b128 takes
+};
+
+// The value's bytes as they lie in memory, lane 0 first.
+struct TypedValue {
+  std::array<uint8_t, 16> bytes{};
+  unsigned size = 0;
+};
+
+// Reads a sign if there is one; the literal itself stays current.
+ValueVariant readValueVariant(Scanner& scanner);
+
+// A single literal as a value of the type.
+TypedValue readValue(Scanner& scanner, BrigTypeX type);
+// A packed literal ("_u8x4(1, 2, 3, 4)") as a value of the type; EPackedPrefix must be current.
+TypedValue readPackedLiteral(Scanner& scanner, BrigTypeX type);
+// Either of them, whichever stands there.
+TypedValue readLiteral(Scanner& scanner, BrigTypeX type);
+
+// An integer for a directive or a modifier, in the range that the policy allows:
+// readIntValue<uint16_t, ConvertIfPositiveInt>(scanner). For uint16_t, uint32_t, uint64_t and int64_t.
+template <class To, class Policy>
+To readIntValue(Scanner& scanner);
+
+// Appends the bytes of a comma-separated list to `data` and returns the number of values. More than
+// `expectedCount` values are an error; 0 sets no limit. Types that have no literals read nothing.
+uint32_t readValueList(Scanner& scanner, BrigTypeX type, uint32_t expectedCount, std::vector<uint8_t>& data);
+
+// Reads a value of the type into an immediate, which must be the last operand.
+void readImmediate(Scanner& scanner, const OperandImmed& operand, BrigTypeX type);
+
+}  // namespace HSAIL_ASM
