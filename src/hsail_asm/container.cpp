@@ -131,9 +131,8 @@ uint32_t BrigSectionImpl::extend(uint32_t count) {
 }
 
 uint16_t BrigSectionImpl::growItem(uint32_t offset, uint32_t wanted) {
-  constexpr uint64_t kLargestItem = 0xFFFB;
   const auto size = loadAs<uint16_t>(begin_ + offset);
-  const auto newSize = static_cast<uint16_t>(std::min(alignUp(uint64_t(wanted), 4), kLargestItem));
+  const auto newSize = static_cast<uint16_t>(std::min<uint64_t>(alignUp(uint64_t(wanted), 4), kLargestItem));
   if (size >= newSize) return size;
   if (offset + size != size_) throw std::logic_error("only the last item of a BRIG section can grow");
   const uint32_t added = extend(newSize - size);

@@ -77,6 +77,8 @@ class BrigSectionImpl {
   // True when the items' sizes lead from the first item exactly to the section's end.
   bool isWellFormed() const;
 
+  static constexpr uint32_t kLargestItem = 0xFFFB;  // the size field has 16 bits
+
   // Appends bytes of 0xFF and gives their offset.
   uint32_t extend(uint32_t count);
   // Gives the last item room for `wanted` bytes. An item never shrinks, and never outgrows its size field:
