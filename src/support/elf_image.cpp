@@ -98,15 +98,6 @@ void codeSectionHeader(Codec& codec, Header& header) {
   codec.native(header.entrySize);
 }
 
-struct SymbolEntry {
-  uint32_t name = 0;
-  uint8_t info = 0;
-  uint8_t other = 0;
-  uint16_t section = 0;
-  uint64_t value = 0;
-  uint64_t size = 0;
-};
-
 template <class Codec, class Entry>
 void codeSymbol(Codec& codec, Entry& entry) {
   codec.field(entry.name);
@@ -184,6 +175,13 @@ ElfSectionHeader decodeElfSectionHeader(const void* from, ElfFormat format) {
   return header;
 }
 
+ElfSymbolEntry decodeElfSymbol(const void* from, ElfFormat format) {
+  FieldReader reader(from, format);
+  ElfSymbolEntry entry;
+  codeSymbol(reader, entry);
+  return entry;
+}
+
 ElfImage::ElfImage(ElfFormat format) : format_(format) {
   ElfSection null;
   null.type = elf::kNull;
@@ -222,11 +220,12 @@ bool ElfImage::readSections(const uint8_t* data, uint64_t size) {
   for (uint32_t i = 1; i < count; ++i) {
     const ElfSectionHeader from = decodeElfSectionHeader(
         data + header.sectionHeaderOffset + uint64_t{i} * header.sectionHeaderSize, format_);
-    if (from.link >= count || from.alignment > gaps || (from.alignment & (from.alignment - 1)) != 0)
-      return false;
+    const bool isPowerOf2 = (from.alignment & (from.alignment - 1)) == 0;
+    if (from.link >= count || from.alignment > gaps || !isPowerOf2) return false;
     gaps -= from.alignment;
     ElfSection section{{},        from.type, from.flags,     from.alignment,
                        from.link, from.info, from.entrySize, from.address};
+    section.readOffset = from.offset;
     if (from.type == elf::kNoBits) {
       section.sizeInMemory = from.size;
     } else if (from.type != elf::kNull && from.size != 0) {
@@ -258,9 +257,7 @@ bool ElfImage::readSymbols(uint64_t imageSize) {
   if (table.size % entrySize != 0) return false;
   NameReader names(firstPiece(sections_[symbolNameTable()]), imageSize);
   for (uint64_t at = entrySize; at < table.size; at += entrySize) {
-    SymbolEntry entry;
-    FieldReader reader(table.data + at, format_);
-    codeSymbol(reader, entry);
+    const ElfSymbolEntry entry = decodeElfSymbol(table.data + at, format_);
     ElfSymbol symbol{{}, entry.value, entry.size, entry.info, entry.other, entry.section};
     if (!names.read(entry.name, symbol.name)) return false;
     if (entry.section >= sections_.size() && entry.section < elf::kFirstReservedSection) return false;
@@ -334,8 +331,9 @@ void ElfImage::removeBytes(uint32_t section, uint64_t offset, uint64_t size) {
   std::vector<ElfPiece> kept;
   for (const ElfPiece& piece : sections_[section].pieces) {
     const uint64_t pieceEnd = piece.offset + piece.size;
-    if (piece.offset < offset)
+    if (piece.offset < offset) {
       kept.push_back({piece.data, std::min(pieceEnd, offset) - piece.offset, piece.offset});
+    }
     if (pieceEnd > end) {
       const uint64_t skipped = piece.offset < end ? end - piece.offset : 0;
       kept.push_back({piece.data + skipped, piece.size - skipped, piece.offset + skipped});
@@ -401,8 +399,8 @@ ElfImage::Tables ElfImage::makeTables() const {
   tables.symbols.resize(symbols_.size() * entrySize);
   for (size_t i = 0; i < symbols_.size(); ++i) {
     const ElfSymbol& symbol = symbols_[i];
-    const SymbolEntry entry{addName(symbolNames, symbol.name),     symbol.info,  symbol.other,
-                            static_cast<uint16_t>(symbol.section), symbol.value, symbol.size};
+    const ElfSymbolEntry entry{addName(symbolNames, symbol.name),     symbol.info,  symbol.other,
+                               static_cast<uint16_t>(symbol.section), symbol.value, symbol.size};
     FieldWriter writer(tables.symbols.data() + i * entrySize, format_);
     codeSymbol(writer, entry);
   }

@@ -30,7 +30,7 @@ constexpr uint32_t kFirstReservedSection = 0xFF00;
 constexpr uint8_t kObject = 1, kFunction = 2, kSectionSymbol = 3;  // local binding
 }  // namespace elf
 
-// The structures of the file, wide enough for either class. The field order is that of ELF.
+// The structures of the file, wide enough for either class.
 struct ElfFileHeader {
   uint16_t type = 0;
   uint16_t machine = 0;
@@ -60,6 +60,15 @@ struct ElfSectionHeader {
   uint64_t entrySize = 0;
 };
 
+struct ElfSymbolEntry {
+  uint32_t name = 0;  // offset in the table of the symbols' names
+  uint8_t info = 0;
+  uint8_t other = 0;
+  uint16_t section = 0;
+  uint64_t value = 0;
+  uint64_t size = 0;
+};
+
 // Sizes in the file: 52 or 64, 40 or 64, 16 or 24.
 size_t elfHeaderSize(ElfClass elfClass);
 size_t elfSectionHeaderSize(ElfClass elfClass);
@@ -70,6 +79,7 @@ std::optional<ElfFormat> elfFormatOf(const void* ident);
 // `from` holds as many bytes as the sizes above tell.
 ElfFileHeader decodeElfHeader(const void* from, ElfFormat format);
 ElfSectionHeader decodeElfSectionHeader(const void* from, ElfFormat format);
+ElfSymbolEntry decodeElfSymbol(const void* from, ElfFormat format);
 
 // A stretch of a section's contents. The bytes belong to someone else and outlive the image.
 struct ElfPiece {
@@ -89,6 +99,7 @@ struct ElfSection {
   uint64_t address = 0;
   uint64_t sizeInMemory = 0;  // elf::kNoBits only
   std::vector<ElfPiece> pieces = {};
+  uint64_t readOffset = 0;  // where it lay in the file that it was read from
 };
 
 struct ElfSymbol {
