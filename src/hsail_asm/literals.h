@@ -10,12 +10,10 @@
 // leaves the token after it current, and throws a SyntaxError.
 namespace HSAIL_ASM {
 
-// A number as written: an integer, or the bits of a float in its own width.
+// A number as written: s64 after a minus sign, else u64; or f16, f32, f64 and the float's bits.
 struct ValueVariant {
-  enum Source { kSigned, kUnsigned, kHalf, kSingle, kDouble };
-  Source source;
+  BrigTypeX type;
   uint64_t bits;
-  uint64_t highBits;  // of a hexadecimal integer above 64 bits, which only b128 takes
 };
 
 // The value's bytes as they lie in memory, lane 0 first.
@@ -35,7 +33,7 @@ TypedValue readPackedLiteral(Scanner& scanner, BrigTypeX type);
 TypedValue readLiteral(Scanner& scanner, BrigTypeX type);
 
 // An integer for a directive or a modifier, in the range that the policy allows:
-// readIntValue<uint16_t, ConvertIfPositiveInt>(scanner). For uint16_t, uint32_t, uint64_t and int64_t.
+// readIntValue<uint16_t, ConvertIfPositiveInt>(scanner).
 template <class To, class Policy>
 To readIntValue(Scanner& scanner);
 
@@ -45,5 +43,23 @@ uint32_t readValueList(Scanner& scanner, BrigTypeX type, uint32_t expectedCount,
 
 // Reads a value of the type into an immediate, which must be the last operand.
 void readImmediate(Scanner& scanner, const OperandImmed& operand, BrigTypeX type);
+
+// ---- implementation ----
+
+template <class To, class Policy>
+To readIntValue(Scanner& scanner) {
+  const ValueVariant number = readValueVariant(scanner);
+  if (number.type != BRIG_TYPE_S64 && number.type != BRIG_TYPE_U64) {
+    scanner.syntaxError("integer constant expected");
+  }
+  try {
+    const To value = number.type == BRIG_TYPE_S64 ? convert<To, Policy>(static_cast<int64_t>(number.bits))
+                                                  : convert<To, Policy>(number.bits);
+    scanner.scan();
+    return value;
+  } catch (const ConversionError& error) {
+    scanner.syntaxError(error.what());
+  }
+}
 
 }  // namespace HSAIL_ASM

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "hsail_asm/container.h"
+#include "hsail_asm/vocabulary.h"
 
 // HSAIL text, one token at a time.
 namespace HSAIL_ASM {
@@ -164,35 +165,40 @@ class Scanner {
   std::vector<std::string>& comments() { return comments_; }
 
  private:
-  struct Number;
-
-  // The character `ahead` of the cursor; NUL past the end.
-  char peek(size_t ahead = 0) const { return at(cursor_ + ahead); }
+  // Bytes past the end read as NUL, which no token contains.
   char at(size_t offset) const { return offset < text_.size() ? text_[offset] : '\0'; }
-  SourceInfo locationOf(size_t offset) const { return {lineNumber_, static_cast<int>(offset - lineStart_)}; }
-
-  size_t lineBreakLength(size_t offset) const;
-  void nextLine();
-  void skipWhitespaces();
-  void skipOneLinearComment();
-  void skipMultilineComment();
-  void startComment(const char* opening);
-  void extendComment(size_t from, size_t to);
-  char readEscape();
-
+  SourceInfo locationOf(size_t offset) const {
+    return {static_cast<int>(lineNumber_), static_cast<int>(offset - lineStart_)};
+  }
+  // Ends the current token, which is `length` bytes long.
   ETokens finish(ETokens kind, size_t length) {
     cursor_ = tokenStart_ + length;
     return tokenKind_ = kind;
   }
+  ETokens finish(const WordMatch& word) {
+    if (word.value != WordMatch::kNoValue) tokenValue_ = word.value;
+    return finish(static_cast<ETokens>(word.kind), word.length);
+  }
+
+  void skipWhitespaces();
+  void skipOneLinearComment();
+  void skipMultilineComment();
+  size_t lineBreakAt(size_t offset) const;
+  void nextLine();
+  void keepComment(const char* opening, size_t from, size_t to);
+
   ETokens scanName(ETokens kind);
   ETokens scanNumber();
-  ETokens scanWord();
+  ETokens scanPackedPrefix();
+  WordMatch scanListedWord(WordMatch (*match)(std::string_view), const char* complaint);
+  char readEscape();
+  unsigned readEscapeDigits(unsigned base, size_t most);
 
   std::string_view text_;
   size_t tokenStart_ = 0;
   size_t cursor_ = 0;
   size_t lineStart_ = 0;
-  int lineNumber_ = 0;
+  size_t lineNumber_ = 0;
   ETokens tokenKind_ = EInputEnd;
   int tokenValue_ = 0;
   bool dropComments_;
