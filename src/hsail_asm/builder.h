@@ -98,7 +98,7 @@ class Brigantine {
   // The directive that a name stands for here: program-level names begin with '&'.
   Directive findSymbol(SRef name) const;
 
-  // ---- labels and comments ----
+  // ---- labels, comments and other directives ----
   DirectiveLabel addLabel(SRef name, const SourceInfo* where = nullptr);
   DirectiveLabelTargets createLabelTargets(SRef name, const SourceInfo* where = nullptr);
   // Fills the field now, or when the label comes.
@@ -108,11 +108,19 @@ class Brigantine {
   bool checkForUnboundLabels();
   DirectiveComment addComment(SRef text, const SourceInfo* where = nullptr);
   DirectiveExtension addExtension(SRef text, const SourceInfo* where = nullptr);
+  // A new directive of any kind that has a `code` field: it takes effect at the next instruction.
+  template <class T>
+  T addDirective(const SourceInfo* where = nullptr) {
+    const T directive = container_.append<T>(where);
+    directive.code(container_.insts().size());
+    return directive;
+  }
 
   // ---- instructions ----
   // A new instruction, counted in the kernel or function being defined. The caller fills its fields.
   template <class T>
   T addInst(BrigOpcode opcode, BrigTypeX type, const SourceInfo* where = nullptr) {
+    if (!hasExecutable(where)) return {};
     const T inst = container_.append<T>(where);
     inst.opcode(opcode);
     inst.type(type);
@@ -126,7 +134,7 @@ class Brigantine {
   // ---- operands ----
   OperandImmed createImmed(const SourceInfo* where = nullptr);
   OperandImmed createImmed(const void* bytes, BrigTypeX type, const SourceInfo* where = nullptr);
-  template <class T>
+  template <class T, BrigTypeX = CType2Brig<T>::value>
   OperandImmed createImmed(const T& value, BrigTypeX type, const SourceInfo* where = nullptr) {
     const OperandImmed operand = createImmed(where);
     setImmed(operand, value, type);
@@ -135,7 +143,10 @@ class Brigantine {
   OperandImmed createWidthOperand(const std::optional<uint32_t>& width, const SourceInfo* where = nullptr);
   OperandWavesize createWaveSz(BrigTypeX type, const SourceInfo* where = nullptr);
   OperandReg createOperandReg(SRef name, const SourceInfo* where = nullptr);
-  OperandRegVector createOperandRegVec(const std::vector<SRef>& names, const SourceInfo* where = nullptr);
+  OperandRegVector createOperandRegVec(const SRef* names, size_t count, const SourceInfo* where = nullptr);
+  OperandRegVector createOperandRegVec(const std::vector<SRef>& names, const SourceInfo* where = nullptr) {
+    return createOperandRegVec(names.data(), names.size(), where);
+  }
   OperandAddress createRef(SRef variable, SRef reg, int64_t offset, const SourceInfo* where = nullptr);
   OperandFunctionRef createFuncRef(const DirectiveFunction& function, const SourceInfo* where = nullptr);
   OperandFunctionRef createFuncRef(SRef name, const SourceInfo* where = nullptr);
@@ -168,15 +179,25 @@ class Brigantine {
     SourceInfo where;
   };
 
-  template <class T>
-  T addDirective(const SourceInfo* where);
+  bool isLargeModel() const { return machineModel_ != BRIG_MACHINE_SMALL; }
+  // These report an error when the condition doesn't hold.
+  bool check(bool holds, const char* message, const SourceInfo* where);
+  bool hasExecutable(const SourceInfo* where);
+  bool hasFunctionScope(const SourceInfo* where);
   template <class T>
   T addExecutable(SRef name, const SourceInfo* where);
+  void endArguments();
+  void addArgumentsToScope(uint32_t firstOffset, unsigned count);
+  template <class T>
+  bool addToGlobalScope(const T& symbol);
   template <class List>
-  bool appendLabel(const List& list, unsigned listAt, SRef label, const SourceInfo* where);
-  template <class List>
-  bool appendRef(const List& list, const Directive& directive);
-  void addArgumentsToScope(Directive first, unsigned count);
+  bool appendLabel(const List& list, SRef label, const SourceInfo* where);
+  void patchLabelRefs(const DirectiveLabel& label);
+  template <class T>
+  T find(SRef name) const;
+  BrigTypeX getAddressType(BrigSegment segment) const;
+  template <class T>
+  T createRefTo(const Directive& target, const SourceInfo* where);
 
   BrigContainer& container_;
   std::unique_ptr<Scope> globalScope_;
