@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "kcl.h"
@@ -66,11 +65,22 @@ struct oclBIFSymbolStruct {
   kclSection gpuSection;  // KCL_SECTION_NONE: images for such targets don't hold the kind
   kclSection cpuSection;
 
+  kclSection section(bool cpu) const { return cpu ? cpuSection : gpuSection; }
   std::string name(std::string_view kernel = {}) const;
 };
 
-extern const std::array<oclBIFSymbolStruct, 26> kBif30Symbols;
-extern const std::array<oclBIFSymbolStruct, 13> kBif2xSymbols;
+struct BifSymbolTable {
+  const oclBIFSymbolStruct* first;
+  size_t count;
+
+  const oclBIFSymbolStruct* begin() const { return first; }
+  const oclBIFSymbolStruct* end() const { return first + count; }
+  // Null when the layout doesn't have the kind.
+  const oclBIFSymbolStruct* find(oclBIFSymbolID kind) const;
+};
+
+extern const BifSymbolTable kBif30Symbols;
+extern const BifSymbolTable kBif2xSymbols;  // 2.0 and 2.1
 
 // The row of a kind in the 3.0 layout, the one that the library works on.
 const oclBIFSymbolStruct& bifSymbol(oclBIFSymbolID kind);
@@ -121,7 +131,7 @@ class bifbase {
 
   // Symbols: a name and its data in a section. Adding one replaces the one of that name in that section;
   // removing the last one of a section removes the section, removing a null name the whole section.
-  bool isSymbol(kclSection section, const char* name) const { return findSymbol(section, name) != 0; }
+  bool isSymbol(kclSection section, const char* name) const { return name && findSymbol(section, name) != 0; }
   const void* getSymbol(kclSection section, const char* name, size_t* size) const;
   bool addSymbol(kclSection section, const char* name, const void* data, size_t size);
   bool removeSymbol(kclSection section, const char* name);
@@ -150,8 +160,6 @@ class bifbase {
   void dump() const;
 
  protected:
-  using SymbolNames = std::vector<std::pair<std::string, std::string>>;  // section name, symbol name
-
   void convertBIF30To20();
   void convertBIF2XTo30();
 
@@ -161,29 +169,39 @@ class bifbase {
  private:
   friend class SymbolIter;
 
+  // Holds every byte that the image refers to, and releases it at the end.
+  class Memory {
+   public:
+    Memory(kclAllocCallback alloc, kclFreeCallback free);
+    Memory(const Memory& other) : Memory(other.alloc_, other.free_) {}
+    ~Memory();
+
+    void* allocate(size_t size) const { return alloc_(size); }
+    // A copy of the data with a zero behind it; null when there is no memory left.
+    const void* keep(const void* data, size_t size);
+
+   private:
+    kclAllocCallback alloc_;
+    kclFreeCallback free_;
+    std::vector<void*> buffers_;
+  };
+
   bool open(const void* image, size_t size);
   void addTables();
-  bool isTable(uint32_t index) const;
+  bool isTable(kclSection section) const;
   uint32_t findSection(kclSection section) const;
   uint32_t newSection(kclSection section);
-  uint32_t findSymbol(kclSection section, const char* name) const;
+  uint32_t findSymbol(kclSection section, std::string_view name) const;
   const void* symbolData(const kcl::ElfSymbol& symbol) const;
-  void* allocate(size_t size);
-  const void* keep(const void* data, size_t size);
+  bool hasSymbols(uint32_t section) const;
 
-  template <class Table>
-  const oclBIFSymbolStruct* findRow(const Table& table, oclBIFSymbolID kind) const;
   bool moveSymbol(kclSection from, const std::string& name, kclSection to, const char* newName);
-  bool moveSection(kclSection from, kclSection to, const char* name);
-  template <class From, class To>
-  void convertSymbols(const From& from, const To& to, bool cpu);
-  template <class From, class To>
-  void convertSections(const From& from, const To& to, bool cpu);
+  bool moveSection(kclSection from, kclSection to, const std::string& name);
+  void convertSymbols(const BifSymbolTable& from, const BifSymbolTable& to, bool cpu);
+  void convertSections(const BifSymbolTable& from, const BifSymbolTable& to, bool cpu);
 
+  Memory memory_;
   kcl::ElfImage image_;
-  kclAllocCallback alloc_;
-  kclFreeCallback free_;
-  std::vector<void*> buffers_;  // every piece of the image lies in one of these
 };
 
 // Walks the symbols in the order of the table:
@@ -199,7 +217,6 @@ class SymbolIter {
   bool operator!=(const SymbolIter& other) const { return index_ != other.index_; }
 
   const std::string& name() const { return symbol().name; }
-  const std::string& sectionName() const;
   // Null when the data doesn't lie within the section.
   const void* getData() const { return container_->symbolData(symbol()); }
   size_t size() const { return symbol().size; }
