@@ -1,0 +1,116 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "hsail_asm/builder.h"
+#include "hsail_asm/scanner.h"
+
+// From HSAIL text to BRIG.
+namespace HSAIL_ASM {
+
+// Adds the programs of a text to a container. False when the text has an error; `errorReport` then shows its
+// line and says what is wrong, and the container holds what stood before the error. Never throws.
+bool assemble(std::string_view text, BrigContainer& container, std::string* errorReport = nullptr);
+
+// Adds the instruction of a mnemonic with its suffixes ("ld_v2_global_f32"), without operands. Gives the null
+// view when no mnemonic stands there.
+Inst parseMnemo(std::string_view text, Brigantine& builder);
+// The same for a mnemonic that is the current token; the next scan reads what follows its suffixes.
+// `vectorSize` takes the number of its "_v" suffix, 1 without one.
+Inst parseMnemo(Scanner& scanner, Brigantine& builder, unsigned* vectorSize = nullptr);
+
+// Every parse function starts at the first token of its construct and leaves the token after it current.
+// Items are written as soon as their part of a statement is read. Every error is a SyntaxError, which ends
+// the parse.
+class Parser {
+ public:
+  // The scanner's text must outlive the parser.
+  Parser(Scanner& scanner, BrigContainer& container) : scanner_(scanner), builder_(container) {}
+
+  void parseSource();
+  // ": fbar (count)", if it stands there.
+  std::optional<uint16_t> tryParseFBar();
+
+ private:
+  // The words before a declaration.
+  struct DeclPrefix {
+    bool isConst = false;
+    std::optional<uint8_t> alignment;
+    std::optional<BrigLinkage> linkage;
+  };
+  enum class Place { Argument, Body, TopLevel };
+
+  // ---- program structure: parser.cpp ----
+  void parseProgram();
+  void parseVersion();
+  void parseTopLevelStatement();
+  void parseExecutable(const DeclPrefix& prefix);
+  void refusePrefix(const DeclPrefix& prefix) const;
+  template <class AddParameter>
+  void parseFormalArguments(AddParameter addParameter);
+  void parseCodeBlock();
+  void parseBodyStatement();
+  void parseArgScope();
+  void parseLabel();
+  void parseFbarrier(ETokens nameKind);
+
+  // ---- directives: parser_directives.cpp ----
+  void storeComments();
+  void parsePragma();
+  void parseExtension();
+  void parseControl();
+  void parseFileDecl();
+  void parseLocation();
+  void parseDebug();
+  void parseBlock();
+  void parseBlockNumeric(BrigSectionImpl& section);
+  void parseBlockString(BrigSectionImpl& section);
+  void parseSignature();
+  unsigned parseSigArgs(const DirectiveSignature& signature, unsigned recordCount);
+  void parseLabelTargets();
+  template <class T>
+  T addDirective(const SourceInfo& where);
+  void growItem(const ItemBase& item, uint32_t size, const char* overflowMessage) const;
+
+  // ---- declarations: parser_declarations.cpp ----
+  DeclPrefix parseDeclPrefix();
+  uint8_t readAlignment();
+  DirectiveVariable parseDecl(Place place, const DeclPrefix& prefix);
+  DirectiveVariable addVariable(SRef name, BrigSegment segment, BrigTypeX type, const SourceInfo& where);
+  void parseDimension(const DirectiveVariable& variable);
+  void parseInitializer(const DirectiveVariable& variable);
+  Directive parseVariableInitializer(BrigTypeX type, uint32_t count);
+  DirectiveLabelInit parseLabelInitializer(uint32_t count);
+  DirectiveImageInit parseImageInitializer();
+  void parseImageProperty(const DirectiveImageInit& image);
+  DirectiveSamplerInit parseSamplerInitializer();
+  BrigTypeX readTypeSuffix();
+
+  // ---- instructions: parser_instructions.cpp ----
+  Inst parseInst();
+  void checkVectorOperand(const Inst& inst, unsigned vectorSize, const SourceInfo& mnemonic) const;
+  void parseOperands(const Inst& inst);
+  Operand parseOperand(const Inst& inst, unsigned slot);
+  OperandRegVector parseOperandRegVector();
+  Operand parseOperandInBraces();
+  int64_t readAbsoluteAddress();
+  int64_t readOffset();
+  OperandLabelRef parseLabelOperand();
+  OperandFunctionRef parseFunctionRef();
+  OperandSignatureRef parseSigRef();
+  OperandReg parseOperandReg();
+  void parseCallOperands(const Inst& call);
+  OperandArgumentList parseActualParamList();
+  OperandFunctionList parseFunctionList();
+
+  BrigContainer& container() { return builder_.container(); }
+  // The current token's text; steps over it.
+  SRef takeText();
+
+  Scanner& scanner_;
+  Brigantine builder_;
+  bool qrnExtensionEnabled_ = false;
+};
+
+}  // namespace HSAIL_ASM
