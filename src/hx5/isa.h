@@ -72,6 +72,7 @@ enum class hx5_field : uint8_t {
   CLAMP,
   ATTR,
   CHAN,
+  HIGH,  // the attribute's upper half
   VADDR,
   VDATA,  // data of stores and loads alike; the first of two for DS
   VDATA1,
@@ -218,10 +219,8 @@ enum class hx5_opf : uint8_t {
   MOV,
   MOVRELD,
   MOVRELS,
-  NODPP,
   NOEXM0,
   NOLDS,
-  NOSDWA,
   NOVOP3,
   OFFSET,
   RDEX,
@@ -235,7 +234,6 @@ enum class hx5_opf : uint8_t {
   VCCD,  // the second destination is vcc, or in VOP3 any scalar pair
   VCCS,  // the last source is vcc, or in VOP3 any scalar pair
   WREX,
-  WRM0,
   WRPC,
   WRSCC,
   D_B16,
@@ -360,30 +358,36 @@ struct hx5_opcode_rec {
 };
 
 struct hx5_operand_slot {
-  const char* name = "";
   hx5_opr kind = hx5_opr::NONE;
   uint8_t size = 0;  // in dwords; 0: the opcode's
   hx5_fmt format = hx5_fmt::ANY;
   bool read_too = false;  // a destination that is read before it is written
 };
 
-// The operands of the opcodes that have the sub-encoding and the required flags.
+// The operands of the opcodes that have the sub-encoding and the required flags. Empty slots stand last.
 struct hx5_operand_rec {
   hx5_enc encoding;  // that the instruction is written in
   hx5_enc native;    // of the opcode; differs when a short instruction is written as VOP3
   hx5_sen sen;
   hx5_opf_set required;
-  uint8_t destinations;
-  uint8_t sources;
-  std::array<hx5_operand_slot, 2> destination;
-  std::array<hx5_operand_slot, 4> source;
+  hx5_operand_slot destination[2];
+  hx5_operand_slot source[4];
+
+  constexpr size_t destinations() const { return used(destination); }
+  constexpr size_t sources() const { return used(source); }
+
+ private:
+  template <size_t N>
+  static constexpr size_t used(const hx5_operand_slot (&slots)[N]) {
+    size_t n = 0;
+    while (n < N && slots[n].kind != hx5_opr::NONE) ++n;
+    return n;
+  }
 };
 
-// A named value, or the first of `range` values whose names count on ("s" for s0, s1 ...).
 struct hx5_enum_rec {
   const char* name;
   uint32_t value;
-  uint32_t range = 1;
   uint32_t constant = 0;  // what an inline constant stands for
 };
 
@@ -398,12 +402,11 @@ struct hx5_rows {
   constexpr const T& operator[](size_t i) const { return first[i]; }
 };
 
-// Tables of named values. A name's symbol is the name in capitals, as "HW_REG_MODE" for hw_reg_mode.
+// Tables of named values, with the names as listings write them.
 enum class hx5_enum : uint8_t {
-  sdst_special,      // vcc_lo, ttmp3, m0 ...
-  ssrc_special,      // inline constants, src_vccz, src_execz, src_scc, src_literal
-  ssrc_special_lds,  // src_lds_direct
-  hw_reg,
+  sdst_special,  // vcc_lo, ttmp3, m0 ...
+  ssrc_special,  // inline constants, src_vccz, src_execz, src_scc, src_literal
+  hw_reg,        // HW_REG_MODE ...
   msg,
   gs_op,
   buf_num_format,
@@ -420,6 +423,7 @@ struct hx5_opcode_number {
 };
 
 class hx5_isa;
+struct hx5_isa_tables;
 
 // An instruction taken apart.
 struct hx5_inst {
@@ -434,13 +438,18 @@ struct hx5_inst {
   uint32_t first() const { return static_cast<uint32_t>(words); }
   uint32_t second() const { return static_cast<uint32_t>(words >> 32); }
   uint32_t get(hx5_field) const;
+  uint32_t get_extra(hx5_field) const;  // of the SDWA or DPP word
   bool has(hx5_opf flag) const { return opcode && opcode->opf.has(flag); }
   // What the second word of a short instruction is; nothing for a literal or none.
-  std::optional<hx5_enc> extension() const;
+  std::optional<hx5_enc> extra() const;
 };
+
+// Tells a number format from a data format, which is 0.
+constexpr uint32_t hx5_number_format = 0x30000;
 
 class hx5_isa {
  public:
+  explicit constexpr hx5_isa(const hx5_isa_tables& tables) : t_(tables) {}
   hx5_backend backend() const;
 
   hx5_rows<hx5_encoding_rec> encodings() const;
@@ -469,14 +478,13 @@ class hx5_isa {
   const hx5_operand_rec* get_operand(hx5_enc encoding, hx5_enc native, hx5_sen, hx5_opf_set) const;
 
   hx5_rows<hx5_enum_rec> names(hx5_enum) const;
-  // The name of a value; null when it has none.
-  const char* name_of(hx5_enum, uint32_t value) const;
+  // The row of a value; null when it has none.
+  const hx5_enum_rec* find_name(hx5_enum, uint32_t value) const;
+  // A buffer's data format (kind 0) or number format; "DFMT_UNK_16" for a value without name.
+  std::string fmt_to_name(uint32_t kind, uint32_t value) const;
 
  private:
-  friend const hx5_isa& hx5_get_isa(hx5_backend);
-  struct tables;
-  explicit constexpr hx5_isa(const tables& t) : t_(t) {}
-  const tables& t_;
+  const hx5_isa_tables& t_;
 };
 
 const hx5_isa& hx5_get_isa(hx5_backend);
