@@ -1,0 +1,63 @@
+#pragma once
+#include "sc/ir/cfg.h"
+
+// Which blocks lie on every way to a block (dominators), or on every way from it to the exit
+// (post-dominators). Each function has a tree of its own.
+//
+//   SCDominator(cfg).CalcDom();                   // fills SCBlock::dom
+//   SCDomInquirer inquirer(cfg, false);
+//   if (inquirer.DominatesFast(a, b)) ...
+
+class SCDominator {
+ public:
+  explicit SCDominator(SCCFG* cfg) : SCDominator(cfg, false) {}
+
+  // Computes the tree anew and records it in the blocks. A block that no entry leads to has no place in it.
+  void CalcDom();
+
+  // After CalcDom: the blocks of all functions, each behind its successors.
+  const Vector<SCBlock*>& GetCFGPostOrder() const { return postOrder_; }
+
+ protected:
+  SCDominator(SCCFG* cfg, bool post);
+
+ private:
+  SCCFG* cfg_;
+  bool post_;
+  Vector<SCBlock*> postOrder_;
+};
+
+// The same against the edges, from the functions' exits, into SCBlock::postDom.
+class SCPostDominator : public SCDominator {
+ public:
+  explicit SCPostDominator(SCCFG* cfg) : SCDominator(cfg, true) {}
+};
+
+// Answers questions about the recorded tree in constant time. Lies in the pass arena.
+class SCDomInquirer {
+ public:
+  // Numbers the tree that the blocks hold now; `post` takes the one of post-dominators.
+  SCDomInquirer(SCCFG* cfg, bool post);
+  // Numbers it again after it changed.
+  void DFSDomTree();
+
+  // True for a block and itself. False between functions and for blocks outside the tree.
+  bool DominatesFast(const SCBlock* a, const SCBlock* b) const;
+  uint32_t DomDepth(const SCBlock* block) const;  // 0 for a root
+  // The nearest block that dominates both; null when none does.
+  SCBlock* FindLCA(SCBlock* a, SCBlock* b) const;
+
+ private:
+  struct Place {
+    uint32_t first;  // number in a walk of the tree that visits parents first; 0: not in the tree
+    uint32_t last;   // highest number below it
+    uint32_t depth;
+  };
+
+  SCCFG* cfg_;
+  bool post_;
+  Vector<Place> places_;  // by block id
+  Vector<SCBlock*> order_;
+};
+
+// Built in: dominators.cpp

@@ -1,0 +1,69 @@
+#pragma once
+#include "sc/core/bitset.h"
+#include "sc/core/vector.h"
+
+// A set of numbers below a fixed limit. Most are nearly empty and a few are large, so a set begins as a
+// sorted list and becomes an array of bits when the list would take more room. It never turns back.
+class LiveSet {
+ public:
+  static constexpr uint32_t kNone = 0xffffffff;
+
+  LiveSet(Arena* arena, uint32_t universe) : few_(arena), universe_(universe) {}
+
+  uint32_t universe() const { return universe_; }
+  bool IsDense() const { return many_ != nullptr; }
+
+  bool get(uint32_t n) const;
+  void set(uint32_t n);
+  void set(uint32_t first, uint32_t count);
+  bool reset(uint32_t n);  // tells whether it was there
+  void reset();
+  bool none(uint32_t first, uint32_t count) const;
+  bool empty() const { return first() == kNone; }
+  uint32_t first() const;  // the smallest, or kNone
+  uint32_t count() const;
+
+  // The other set must have the same universe.
+  void Copy(const LiveSet& other);
+  LiveSet& operator|=(const LiveSet& other);
+  LiveSet& operator-=(const LiveSet& other);
+  // target |= this & filter, target |= this - kill. Tell whether the target grew.
+  bool differenceUnion(LiveSet& target, const LiveSet& filter) const;
+  bool diffCompUnion(LiveSet& target, const LiveSet& kill) const;
+
+  LiveSet(const LiveSet&) = delete;
+  LiveSet& operator=(const LiveSet& other) {
+    Copy(other);
+    return *this;
+  }
+
+ private:
+  friend class LiveSetIterator;
+
+  uint32_t SparseLimit() const;
+  uint32_t LowerBound(uint32_t n) const;  // place of the first element not below n
+  void Few2Many();
+  // Adds to this set what `from` has and `wanted` accepts.
+  template <class Wanted>
+  bool AddWhere(const LiveSet& from, Wanted&& wanted);
+
+  BitSet* many_ = nullptr;  // null while the set is a list
+  Vector<uint32_t> few_;
+  uint32_t universe_;
+};
+
+// From the smallest element to the largest. The set may change meanwhile.
+//
+//   LiveSetIterator it(set);
+//   for (uint32_t n; (n = it.NextBit()) != LiveSet::kNone;) ...
+class LiveSetIterator {
+ public:
+  explicit LiveSetIterator(const LiveSet& set) : set_(set) {}
+  uint32_t NextBit();
+
+ private:
+  const LiveSet& set_;
+  uint32_t next_ = 0;  // the smallest number still to come
+};
+
+// Built in: live_set.cpp

@@ -1,0 +1,45 @@
+#pragma once
+#include "sc/core/arena.h"
+
+// A set of small numbers as bits in an arena, all absent at first. Its size is fixed.
+class BitSet {
+ public:
+  BitSet(Arena* arena, uint32_t bits)
+      : words_(arena->NewArray<uint32_t>((uint64_t{bits} + 31) / 32)), bits_(bits) {}
+
+  uint32_t size() const { return bits_; }
+  uint32_t wordCount() const { return (bits_ >> 5) + ((bits_ & 31) != 0); }
+  uint32_t* words() { return words_; }
+  const uint32_t* words() const { return words_; }
+
+  // Numbers outside the set's size are never in it, and adding them does nothing.
+  bool Has(uint32_t i) const { return i < bits_ && (words_[i >> 5] >> (i & 31) & 1); }
+  void Add(uint32_t i) {
+    if (i < bits_) words_[i >> 5] |= 1u << (i & 31);
+  }
+  void AddRun(uint32_t first, uint32_t count) {
+    for (uint32_t i = 0; i < count; ++i) Add(first + i);
+  }
+  // Tells whether it was there.
+  bool Remove(uint32_t i) {
+    const bool had = Has(i);
+    if (had) words_[i >> 5] &= ~(1u << (i & 31));
+    return had;
+  }
+  void Clear() {
+    for (uint32_t i = 0; i < wordCount(); ++i) words_[i] = 0;
+  }
+  // Adds what another set of the same size has.
+  void AddAll(const BitSet& other) {
+    for (uint32_t i = 0; i < wordCount() && i < other.wordCount(); ++i) words_[i] |= other.words_[i];
+  }
+  uint32_t Count() const {
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < wordCount(); ++i) count += static_cast<uint32_t>(__builtin_popcount(words_[i]));
+    return count;
+  }
+
+ private:
+  uint32_t* words_;
+  uint32_t bits_;
+};

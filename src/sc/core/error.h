@@ -1,0 +1,27 @@
+#pragma once
+#include <cstdint>
+
+// What can end a compile. The client sees the return code that kReturnCodes in entry_points.cpp pairs with
+// it.
+enum SCErrorCode : int32_t {
+  SCERR_NONE = 0,
+  SCERR_UNKNOWN = 1,
+  SCERR_OUT_OF_MEMORY = 2,
+  SCERR_OUT_OF_REGISTERS = 3,
+  SCERR_INTERNAL = 4,  // the program's fault or the compiler's
+  SCERR_UNKNOWN_CHIP = 12,
+  SCERR_BAD_PROGRAM = 13,
+  SCERR_LDS_LIMIT = 20,
+  SCERR_UNDEFINED_LABEL = 26,
+  SCERR_SCRATCH_LIMIT = 32,
+  SCERR_UNSUPPORTED_INSTRUCTION = 33,
+  SCERR_NO_SUCH_DIRECTIVE = 35,
+  SCERR_COUNT = 39
+};
+
+// The way out of a compile that can't go on. CompilerBase::Error throws it, CompilerBase::CompileBRIG catches
+// it. What lies in arenas needs no unwinding; what stands on the stack gets it.
+struct SCCompileError {
+  SCErrorCode code;
+  int32_t value;
+};

@@ -1,0 +1,98 @@
+#pragma once
+#include <array>
+#include <bitset>
+#include <cstdint>
+
+enum _SCOptLevel : uint8_t { SCOPTLEVEL_0, SCOPTLEVEL_1, SCOPTLEVEL_2, SCOPTLEVEL_CLIENT };
+
+// Option flags by number, of which the IL road knows more. Passes ask CompilerBase::OptFlagIsOn for them.
+enum SCOptFlag : int {
+  SCFLAG_NO_IEEE = 2,
+  SCFLAG_STRENGTH_REDUCTION = 14,
+  SCFLAG_DEAD_CODE = 16,
+  SCFLAG_PEEPHOLE_COPIES = 18,
+  SCFLAG_BLOCK_VALUES = 22,  // the value numbering of BRIG compiles
+  SCFLAG_VALUE_NUMBERING = 23,
+  SCFLAG_CODE_MOTION = 24,
+  SCFLAG_PEEPHOLE = 30,
+  SCFLAG_INDUCTION = 37,
+  SCFLAG_LOOP_EXTRA_EDGE = 38,
+  SCFLAG_UNROLL = 40,
+  SCFLAG_MERGE_MEMORY = 44,
+  SCFLAG_LEGALIZE = 45,
+  SCFLAG_MOVE_CLEANUP = 46,
+  SCFLAG_REMOVE_BRANCHES = 47,
+  SCFLAG_FILL_STALLS = 48,
+  SCFLAG_REGISTER_TRACKING = 49,
+  SCFLAG_SCHEDULE = 50,
+  SCFLAG_ALLOC_MOVE_HINTS = 58,
+  SCFLAG_ALLOC_RECOLOR = 59,
+  SCFLAG_ALLOC_COALESCE = 60,
+  SCFLAG_ALLOC_REMATERIALIZE = 61,
+  SCFLAG_ALLOC_CAP_VECTOR = 62,
+  SCFLAG_REFINE_MEMORY = 63,
+  SCFLAG_DS_COMBINE = 81,
+  SCFLAG_ALLOCATE_VCC = 82,
+  SCFLAG_FLATTEN_IFS = 83,
+  SCFLAG_RELEASE_PATTERNS = 84,
+  SCFLAG_ANALYZE_STRUCTURE = 85,
+  SCFLAG_PACK_REGISTERS = 88,
+  SCFLAG_BUFFER_FOR_GLOBAL = 91,  // off: global memory is accessed by flat address
+  SCFLAG_ALLOC_COMPACT_SPILLS = 92,
+  SCFLAG_INLINE_ALL = 93,
+  SCFLAG_MIN_REG_SCHEDULE = 110,
+  SCFLAG_MIN_REG_SCHEDULE_ALWAYS = 111,
+  SCFLAG_SPILL = 120,
+  SCFLAG_TRANSFORM_SCRATCH = 140,
+  SCFLAG_KEEP_DENORMALS_F32 = 190,
+  SCFLAG_KEEP_DENORMALS_F64 = 191,
+  SCFLAG_KEEP_DENORMALS_F16 = 192,
+  SCFLAG_RELAX_IEEE = 196,
+  SCFLAG_COHERENT_SMALL_STORES = 216,
+  SCFLAG_DEPTH_EXPORT_WITHOUT_X = 219,
+  SCFLAG_NO_INDEXED_RESOURCE_CHECK = 221,
+  SCFLAG_SCALAR_MEMORY_HAZARDS = 222,
+  SCFLAG_FORK_BACKJUMP = 223,
+  SCFLAG_STORE_BOUNDS = 224,
+  SCFLAG_DS_OFFSET_FOLDING = 228,
+  SCFLAG_BARRIER_NOP = 229,
+  SCFLAG_VCCZ_HAZARD = 234,
+  SCFLAG_CHECK_VECTOR_MEMORY = 235,
+  SCFLAG_CHECK_SCALAR_MEMORY = 236,
+  SCFLAG_FLAT_SCRATCH_MARGIN = 237,
+  SCFLAG_SPILL_SCALARS_TO_SCRATCH = 238,
+  SCFLAG_READLANE_HAZARDS = 242,
+  SCFLAG_FLAT_64 = 243,
+  SCFLAG_SGPR_FORWARDING = 246,
+  SCFLAG_COUNT = 248
+};
+
+enum SetOptFlagsMode { SCOPTMODE_IL = 0, SCOPTMODE_BRIG = 1 };
+
+// Which flags are on. A flag needs the chip's consent, given once, and that of the compile in progress, which
+// follows from the client's options and is given anew for each compile.
+class SCOptions {
+ public:
+  // The chip's part. `targetChip` is an SCTargetChip.
+  void SetChip(int targetChip);
+  // The compile's part, from the client's four words of option bits.
+  void SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMode mode);
+
+  // A number outside 0 to 247 throws std::out_of_range, as a fault of the caller.
+  bool IsOn(int flag) const { return mask_.test(flag) && values_.test(flag); }
+  // Lasts until the end of the compile.
+  void Reset(int flag) { mask_.reset(flag); }
+
+  int optLevel() const { return optLevel_; }
+  int ifConversion() const { return ifConversion_; }
+
+ private:
+  void ApplyClientOption(int option);
+
+  std::bitset<SCFLAG_COUNT> mask_;
+  std::bitset<SCFLAG_COUNT> values_;
+  int optLevel_ = 2;
+  int ifConversion_ = 1;  // 0 never, 1 and 2 by estimate, 3 always
+};
+
+// Built in: options.cpp

@@ -1,0 +1,354 @@
+#pragma once
+#include "sc/core/hash.h"
+#include "sc/core/list.h"
+#include "sc/core/vector.h"
+#include "sc/ir/inst.h"
+
+class CFRegion;
+class FuncRegion;
+class IfThenElse;
+class IfWithBreak;
+class JumpTableRegion;
+class SCCFG;
+class WhileLoop;
+
+// See SCInstPhaseData.
+struct SCBlockPhaseData {};
+struct CFRegionPhaseData {};
+
+// ---- blocks ----
+
+// Instructions that run one after the other: phis first, at most one control-flow instruction last.
+//
+// Successor 0 of a conditional block is where the then part starts or the block falls through to, successor 1
+// the else part or the branch's target. Sequencing edges carry no control flow: along them a wave runs blocks
+// one after the other, although each lane takes only one of the ways. The sources of a phi follow the
+// predecessors.
+class SCBlock : public DListNode {
+ public:
+  SCBlock(SCCFG* cfg, Arena* arena, uint32_t id)
+      : cfg(cfg), id(id), succs(arena), preds(arena), seqSuccs(arena), seqPreds(arena) {}
+
+  // Neighbours in the layout, the order in which code is written.
+  SCBlock* Next() const { return static_cast<SCBlock*>(NextNode()); }
+  SCBlock* Prev() const { return static_cast<SCBlock*>(PrevNode()); }
+
+  // ---- edges; change them by the functions below ----
+
+  uint32_t NumSuccs() const { return succs.size(); }
+  uint32_t NumPreds() const { return preds.size(); }
+  // Null where there is none.
+  SCBlock* GetSuccessor(int i) const { return succs[static_cast<uint32_t>(i)]; }
+  SCBlock* GetPredecessor(int i) const { return preds[static_cast<uint32_t>(i)]; }
+  // The edge's place, or -1.
+  int WhichSuccessor(const SCBlock* block) const { return succs.Find(const_cast<SCBlock*>(block)); }
+  int WhichPredecessor(const SCBlock* block) const { return preds.Find(const_cast<SCBlock*>(block)); }
+
+  // ---- instructions ----
+
+  void Insert(SCInst* inst);  // at the start
+  void Append(SCInst* inst);
+  void InsertBefore(SCInst* position, SCInst* inst);
+  void InsertAfter(SCInst* position, SCInst* inst);
+  // At the end when the block has no control-flow instruction.
+  void InsertBeforeCF(SCInst* inst);
+  void InsertAfterPhis(SCInst* inst);
+  // The instruction still knows its block.
+  void Remove(SCInst* inst);
+
+  bool HasInstructions() const { return !insts.IsEmpty(); }
+  bool HasOneInst() const { return insts.HasOneNode(); }
+  SCInst* GetFirstAfterPhis() const;
+  SCInst* GetCFInst() const;
+  bool IsFork() const;
+
+  // ---- its part in the region that it lies in, the innermost one ----
+
+  bool IsFuncEntry() const;
+  bool IsFuncExit() const;
+  bool IsMainEntry() const;
+  bool IsMainExit() const;
+  bool IsLoopHeader() const;
+  bool IsLoopFooter() const;      // goes back to the header
+  bool IsPostLoopFooter() const;  // where the loop ends up
+  bool IsIfHeader() const;
+  bool IsIfFooter() const;
+  bool IsElseStart() const;
+  SCBlock* GetElseStart() const;  // of an if header
+  bool IsBreak() const;
+  bool IsContinue() const;
+  uint32_t LoopDepth() const;
+  FuncRegion* GetOwningFunc() const;
+
+  // ---- dominators ----
+
+  // By walking up the tree; SCDomInquirer is faster for many questions.
+  bool DominatesSlow(const SCBlock* block) const;
+  bool DominateOwningFuncExit() const;
+
+  // ---- marks, see SCCFG::NewVisit ----
+
+  bool IsVisited() const;
+  void Visit();
+  // Marks the block; false when it was marked before.
+  bool VisitOnce() { return !IsVisited() && (Visit(), true); }
+
+  template <class T>
+  T* Data() const {
+    return static_cast<T*>(phaseData);
+  }
+
+  void Dump() const;
+
+  SCCFG* const cfg;
+  const uint32_t id;  // no other block of the graph ever has it
+  DList<SCInst> insts;
+  Vector<SCBlock*> succs;
+  Vector<SCBlock*> preds;
+  Vector<SCBlock*> seqSuccs;
+  Vector<SCBlock*> seqPreds;
+
+  CFRegion* region = nullptr;
+  FuncRegion* calledFunc = nullptr;  // the block ends in a call of it
+  int32_t location = -1;             // in the source program
+  bool nonResidential = false;       // code motion puts nothing here
+  bool wholeQuad = false;
+
+  // The trees of immediate dominators and post-dominators. Children are linked by their `next`.
+  struct TreeLinks {
+    SCBlock* parent = nullptr;
+    SCBlock* firstChild = nullptr;
+    SCBlock* next = nullptr;
+  };
+  TreeLinks dom;
+  TreeLinks postDom;
+
+  SCBlockPhaseData* phaseData = nullptr;
+
+ private:
+  uint32_t visit_ = 0;
+};
+
+// ---- regions ----
+
+// A region is a part of a function that is entered in one block only. Regions nest, and every block knows the
+// innermost one that holds it. They exist only when the structure analysis succeeded (SCCFG::structured),
+// apart from function regions.
+class CFRegion : public DListNode {
+ public:
+  bool IsFuncRegion() const { return kind_ == Kind::Func; }
+  bool IsWhileLoop() const { return kind_ == Kind::Loop; }
+  bool IsIfThenElse() const { return kind_ == Kind::IfElse; }
+  bool IsIfWithBreak() const { return kind_ == Kind::IfBreak; }
+  bool IsJumpTableRegion() const { return kind_ == Kind::JumpTable; }
+  bool IsIf() const { return IsIfThenElse() || IsIfWithBreak(); }
+  // All ways out lead through `exit`.
+  bool SingleExit() const { return !IsIfWithBreak(); }
+
+  // This region as what it is, or null.
+  FuncRegion* AsFuncRegion();
+  WhileLoop* AsWhileLoop();
+  IfWithBreak* AsIfWithBreak();
+  JumpTableRegion* AsJumpTableRegion();
+
+  // True for the region itself, too.
+  bool EnclosedIn(const CFRegion* region) const;
+  // Of the nearest loop around, 0 outside loops.
+  uint32_t LoopDepth() const;
+  // Where an if's ways meet again: the exit of an if-then-else, the footer of an if with a break.
+  SCBlock* IfEnd() const { return IsIfWithBreak() ? footer : exit; }
+
+  template <class T>
+  T* Data() const {
+    return static_cast<T*>(phaseData);
+  }
+
+  SCBlock* header;
+  // Where the region ends: a function's exit, the block after a loop, the block in which an if-then-else or a
+  // jump table comes together. An if with a break has none.
+  SCBlock* exit;
+  // Of a loop, the block that goes back to the header. Of an if with a break, where the lanes go on that stay
+  // in the loop.
+  SCBlock* footer = nullptr;
+  CFRegion* parent = nullptr;  // null for functions
+  CFRegionPhaseData* phaseData = nullptr;
+
+ protected:
+  enum class Kind : uint8_t { Func, Loop, IfElse, IfBreak, JumpTable };
+  CFRegion(Kind kind, SCBlock* header, SCBlock* exit) : header(header), exit(exit), kind_(kind) {}
+
+ private:
+  Kind kind_;
+};
+
+// One function: the main program, or a subroutine.
+class FuncRegion : public CFRegion {
+ public:
+  FuncRegion(Arena* arena, SCBlock* entry, SCBlock* exit)
+      : CFRegion(Kind::Func, entry, exit), callSites(arena), initOperands(arena) {}
+
+  FuncRegion* Next() const { return static_cast<FuncRegion*>(NextNode()); }
+  FuncRegion* Prev() const { return static_cast<FuncRegion*>(PrevNode()); }
+
+  // Adds an operand that the function initialises, once.
+  void AddInit(SCOperand* operand) {
+    if (!initOperands.Contains(operand)) initOperands.push_back(operand);
+  }
+
+  Vector<SCBlock*> callSites;  // the blocks that call it; phis at the entry follow their order
+  Vector<SCOperand*> initOperands;
+  SubrDescriptor* subr = nullptr;
+  int32_t number = -1;
+  bool isMain = false;
+};
+
+class WhileLoop : public CFRegion {
+ public:
+  WhileLoop(SCBlock* header, SCBlock* exit, SCBlock* loopFooter, uint32_t depth)
+      : CFRegion(Kind::Loop, header, exit), depth(depth) {
+    footer = loopFooter;
+  }
+
+  uint32_t NumBreaks() const;
+  bool HasBreak() const { return NumBreaks() > 0; }
+  bool HasContinue() const { return footer->NumPreds() > 1; }
+
+  uint32_t depth;           // 1 for an outermost loop
+  int32_t tripCount = -1;   // -1: unknown
+  bool simpleExit = false;  // wave control flow found that lanes leave in one way only
+};
+
+class IfThenElse : public CFRegion {
+ public:
+  IfThenElse(SCBlock* header, SCBlock* join) : CFRegion(Kind::IfElse, header, join) {}
+};
+
+// An if in a loop (its parent) whose then part leaves the loop.
+class IfWithBreak : public CFRegion {
+ public:
+  IfWithBreak(SCBlock* header, SCBlock* stay) : CFRegion(Kind::IfBreak, header, nullptr) { footer = stay; }
+};
+
+class JumpTableRegion : public CFRegion {
+ public:
+  JumpTableRegion(Arena* arena, SCBlock* header, SCBlock* join)
+      : CFRegion(Kind::JumpTable, header, join), targetOffsets(arena) {}
+  Vector<int32_t> targetOffsets;  // in the code, by target
+};
+
+inline FuncRegion* CFRegion::AsFuncRegion() {
+  return IsFuncRegion() ? static_cast<FuncRegion*>(this) : nullptr;
+}
+inline WhileLoop* CFRegion::AsWhileLoop() { return IsWhileLoop() ? static_cast<WhileLoop*>(this) : nullptr; }
+inline IfWithBreak* CFRegion::AsIfWithBreak() {
+  return IsIfWithBreak() ? static_cast<IfWithBreak*>(this) : nullptr;
+}
+inline JumpTableRegion* CFRegion::AsJumpTableRegion() {
+  return IsJumpTableRegion() ? static_cast<JumpTableRegion*>(this) : nullptr;
+}
+
+// ---- the graph ----
+
+// The program that is being compiled. All its parts lie in CompilerBase::irArena.
+class SCCFG {
+ public:
+  explicit SCCFG(CompilerBase* compiler);
+
+  // Blocks know their place in the layout; edges and region are still to be set.
+  SCBlock* CreateBlockAtEnd();
+  SCBlock* CreateBlockBefore(SCBlock* block);
+  SCBlock* CreateBlockAfter(SCBlock* block);
+  // Takes a block out of the layout, with what it still holds. Its edges have to be gone.
+  void DeleteBlock(SCBlock* block);
+  uint32_t NumBlockIds() const { return nextBlockId_; }
+
+  SCBlock* GetMainEntry() const;
+  SCBlock* GetMainExit() const;
+
+  // Instructions that stay although nobody reads their results: stores, branches and the like.
+  bool IsInRootSet(const SCInst* inst) const { return roots_.Find(inst) != nullptr; }
+  void AddToRootSet(SCInst* inst) {
+    if (!IsInRootSet(inst)) roots_.Insert(inst);
+  }
+  void RemoveFromRootSet(SCInst* inst) { roots_.Remove(inst); }
+
+  SubrDescriptor* AppendNewSubrDescriptor();
+
+  // Starts a walk on which no block counts as visited. One walk at a time.
+  void NewVisit() { ++visit; }
+
+  // The block that begins at an instruction, split off when it has to be; without an instruction, the block
+  // that follows `block` alone.
+  SCBlock* SplitBlockBefore(SCBlock* block, SCInst* inst);
+
+  void Dump() const;
+
+  // Walks the roots in the order of their hashes.
+  struct ById {
+    static constexpr bool kOrderIsStable = true;
+    static uint32_t Hash(const SCInst* inst) { return HashInt32(static_cast<uint32_t>(inst->id)); }
+    static bool Equal(const SCInst* a, const SCInst* b) { return a == b; }
+  };
+  using RootIterator = InternalHashTableIterator<SCInst*, ById>;
+  RootIterator Roots() const { return RootIterator(roots_); }
+
+  CompilerBase* const compiler;
+  DList<SCBlock> blocks;          // in layout order
+  DList<FuncRegion> functions;    // the main program first
+  Vector<SubrDescriptor*> subrs;  // by their ids
+  uint32_t visit = 1;
+  bool structured = false;  // the regions of the blocks are right
+  // Whoever sets one of these keeps it in the root set and takes the former one out.
+  SCInst* scratchBase = nullptr;
+  SCInst* scratchOffset = nullptr;
+  SCInst* flatScratchInit = nullptr;
+
+ private:
+  InternalHashTable<SCInst*, ById> roots_;
+  uint32_t nextBlockId_ = 0;
+};
+
+inline bool SCBlock::IsVisited() const { return visit_ == cfg->visit; }
+inline void SCBlock::Visit() { visit_ = cfg->visit; }
+
+// ---- edges ----
+
+// Adding an edge that is there and removing one that isn't do nothing. New edges come last.
+void SCCFGAddEdge(SCBlock* from, SCBlock* to);
+void SCCFGRemoveEdge(SCBlock* from, SCBlock* to);
+bool SCCFGHasEdge(const SCBlock* from, const SCBlock* to);
+void SCCFGAddSequencingEdge(SCBlock* from, SCBlock* to);
+bool SCCFGHasSequencingEdge(const SCBlock* from, const SCBlock* to);
+// The new successor or predecessor takes the old one's place in the block's list and is the last in its own.
+void SCReplaceSuccessor(SCBlock* block, SCBlock* old, SCBlock* now);
+void SCReplacePredecessor(SCBlock* block, SCBlock* old, SCBlock* now);
+// Notes that a block calls a function, at a position among its call sites or, with -1, as the last.
+void SCCFGAddCallEdge(SCBlock* block, FuncRegion* func, int position);
+
+// A new block on an edge, which keeps its places. It stands right behind `from`, or right before `to`. The
+// dominator trees stay right.
+SCBlock* SCCFGCreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom);
+// Appends the next block in the layout to this one when nothing tells them apart; false when something does.
+bool SCCFGFuseAdjacentBlocks(SCBlock* block);
+
+// ---- orders and trees ----
+
+// Appends the blocks that can be reached from the entry without going beyond the exit, each behind its
+// successors. Returns how many.
+uint32_t SESERegionBuildPostOrder(bool withSequencing, SCBlock* entry, SCBlock* exit,
+                                  Vector<SCBlock*>* order);
+// The same for all functions, the last first: so the main program's entry comes last.
+uint32_t BuildPostOrder(bool withSequencing, SCCFG* cfg, Vector<SCBlock*>* order);
+
+void SCCFGAddDirectDomRelation(SCBlock* parent, SCBlock* child);
+void SCCFGRemoveDirectDomRelation(SCBlock* parent, SCBlock* child);
+void SCCFGAddDirectPostDomRelation(SCBlock* parent, SCBlock* child);
+void SCCFGRemoveDirectPostDomRelation(SCBlock* parent, SCBlock* child);
+
+// Where a block's dominance ends: frontiers[id] is null for a block without a frontier. The vectors lie in
+// the pass arena.
+void BuildDominatorFrontiers(bool withSequencing, SCCFG* cfg, Vector<Vector<SCBlock*>*>* frontiers,
+                             bool includeSelf);
+
+// Built in: block.cpp (SCBlock), region.cpp (regions and the questions of blocks about them), cfg.cpp (SCCFG,
+// edges, splitting, fusing), cfg_order.cpp (orders, trees, frontiers), print.cpp (Dump)

@@ -1,0 +1,43 @@
+#pragma once
+#include "sc/ir/cfg.h"
+#include "sc/ir/inst_classes.h"
+
+// Small passes over the whole graph. Each tells whether it changed something.
+
+// Makes small indexed stores compare their address with the buffer's size, lane by lane, since the chip's own
+// check fails for them. Adds the lane mask as the store's last source.
+bool HwBug452151StoreBoundsCheck(SCCFG* cfg);
+bool AffectedByHwBug452151(const SCInst* inst);
+
+// Turns pairs of data-share accesses into one with two addresses.
+bool DsCombine(SCCFG* cfg);
+// The unit in which an access counts its offsets, as a power of two; whether two byte offsets fit such an
+// access.
+uint32_t Ds2OffsetUnit(const SCInst* inst);
+bool Ds2ValidOffsets(uint32_t a, uint32_t b, uint32_t shift);
+
+// Removes what nobody needs, copies that are only passed on, and phis of one value.
+bool SCEliminateDeadCode(SCCFG* cfg);
+// Makes a source read past copies. True when it changed.
+bool SimpleCopyPropagation(SCInst* inst, uint32_t src);
+// Applies the modifiers of an immediate source to its value.
+void FoldImmediateModifier(SCInst* inst, uint32_t src);
+// Which source holds the one value that a phi merges; -1 when there are several.
+int IsUselessPhi(const SCInst* phi);
+
+// Puts the lane masks that gain most from it into VCC.
+bool AllocateVCC(SCCFG* cfg);
+
+// Replaces ifs whose parts are empty by selects.
+bool SCFlattenIfs(SCCFG* cfg);
+
+// What value numbering leaves in SCBlock::phaseData for the pass below.
+struct SCBlockExecuteFlag : SCBlockPhaseData {
+  bool executed = false;
+};
+// Removes the blocks that value numbering found to be never run, and the branches that it decided. Blocks of
+// an if without a branch join the region around it. The dominator trees have to be computed anew.
+bool RemoveUnreachableBlks(SCCFG* cfg);
+
+// Built in: store_bounds.cpp, ds_combine.cpp, dead_code.cpp (also copies, immediates and phis), vcc.cpp,
+// flatten_ifs.cpp, unreachable.cpp

@@ -1,0 +1,113 @@
+#pragma once
+#include <array>
+
+#include "sc/ir/inst.h"
+
+// A compare instruction of the chip.
+struct SCCompareOpEntry {
+  int16_t opcode = -1;   // its own number; -1: there is no such compare
+  int16_t swapped = -1;  // gives the same when the sources change places; -1: none does
+  const char* name = nullptr;
+};
+
+// The instruction's bits that set rounding and denormals for its operands.
+enum SCModeField : uint8_t { SCMODE_NONE, SCMODE_F32, SCMODE_F16_F64 };
+struct SCModeFields {
+  SCModeField inputs;
+  SCModeField output;
+};
+
+// What differs between the chips, apart from their encodings. Numbers of wait states say how many
+// instructions have to stand between two that would otherwise meet; 0 is none.
+struct SCChipFacts {
+  SCTargetChip chip;
+  int totalLdsSize;      // in bytes
+  int waveHwIdSeIdSize;  // bits of the shader engine in the hardware's wave id
+  int log2LdsSizeUnit;
+  int exportCodeSize;  // words of one variant of the colour export code
+
+  bool bufferLoadToLDS;
+  bool memWriteNeedsExpWait;
+  bool storeToVGprReuseHazard;
+  bool scalarValuVmemInterlock;
+  bool subDWordAddressing;
+  bool imageD16;
+  bool twoPassQSAD;
+  bool saluM0toGdsOrSendDataDependency;
+  bool fractBug301460;
+  bool scalarMemOffsetCanBeLiteral;
+  uint32_t largestScalarMemOffset;  // in bytes
+  bool f16DenormModes;
+  bool inlineInverseTwoPi;  // 1 / (2 pi) is an inline constant, and so are 16-bit floats
+
+  int stallsForValuVgprToStore;
+  int stallsForValuVgprToExport;
+  int stallsForValuExecVccToCBranch;
+  int hazardForValuVgprToDPP;
+  int hazardForValuExecToDPP;
+  int hazardForHwRegToHwRegWrite;
+  int hazardForValuSgprToVmem;
+  int hazardForStore3x4xToVgpr;
+};
+
+// The chip of a compile, for everyone who needs to know. Answers don't change while a compile runs, save for
+// the scalar register limit, which the code's use of flat scratch lowers.
+class SCTargetInfo {
+ public:
+  static constexpr int kExecMaskSGPRId = 126;
+  static constexpr int kVccSGPRId = 106;
+  static constexpr int kM0SGPRId = 124;
+  // The code of a source that isn't an inline constant and has to follow the instruction.
+  static constexpr int kLiteral = 255;
+
+  explicit SCTargetInfo(CompilerBase* compiler);
+
+  SCTargetChip chip() const { return facts.chip; }
+
+  // Registers, as the client and the kernel allow.
+  int GetWaveFrontSize() const;
+  int GetNumShaderEngines() const;
+  int GetVectorRegisterLimit() const;
+  int GetScalarRegisterLimit() const;  // ends the compile when there are none
+  int GetUserDataScalarRegisterLimit() const;
+  int GetImmedConstBuffId() const;
+
+  // Operations.
+  bool OpcodeIsSupported(SCOpcode opcode) const;
+  bool HasHwOpcode(SCOpcode opcode) const { return SCOpcodeInfoTable::HwOpcode(opcode, chip()) >= 0; }
+  // The chip's number for a compare with a condition, or -1.
+  int ComparisonOpcode(SCOpcode opcode, SCCmpCond cond) const;
+  const SCCompareOpEntry& GetCompareOp(int hwOpcode) const {
+    return compares_[static_cast<size_t>(hwOpcode)];
+  }
+
+  // Floats. The widths are 0 for operations without float operands.
+  int GetWidthOfFloatingInput(SCOpcode opcode) const;
+  int GetWidthOfFloatingOutput(SCOpcode opcode) const;
+  bool IsDenormModeSupported(SCOpcode opcode) const;
+  SCModeFields OperandsControlledBy(SCOpcode opcode) const;
+
+  // Constants. The codes are those of source operands; kLiteral when the value has none.
+  int EncodeImmediate16(uint16_t value) const;
+  int EncodeImmediate32(uint32_t value) const;
+  int EncodeImmediate64(uint64_t value) const;
+  bool CanEncodeImmediate16(uint16_t value) const { return EncodeImmediate16(value) != kLiteral; }
+  bool CanEncodeImmediate32(uint32_t value) const { return EncodeImmediate32(value) != kLiteral; }
+  bool CanEncodeImmediate64(uint64_t value) const { return EncodeImmediate64(value) != kLiteral; }
+  // The 32 bits from which the chip makes a 64-bit source of that type; 0 when it can't.
+  uint32_t EncodeImm64AsLiteral(SCOpcodeType type, uint64_t value) const;
+  bool ScalarMemOffsetInRange(uint32_t offset) const { return offset <= facts.largestScalarMemOffset; }
+
+  // A buffer descriptor for untyped access to all memory from an address on.
+  void EncodeImmediateBuffer(uint32_t words[4], uint64_t address, bool translate, uint32_t memoryType) const;
+
+  const SCChipFacts& facts;
+
+ private:
+  void FillCompares();
+
+  CompilerBase* compiler_;
+  std::array<SCCompareOpEntry, 256> compares_;
+};
+
+// Built in: target_info.cpp
