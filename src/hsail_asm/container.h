@@ -287,7 +287,7 @@ constexpr int64_t Unset = -1;
 #define BRIG_REF(Target, name, at)                                                \
   template <class T = Target>                                                     \
   T name() const {                                                                \
-    return ref<T>(at);                                                            \
+    return ItemBase::ref<T>(at);                                                  \
   }                                                                               \
   void name(const ItemBase& item) const { set<uint32_t>(at, item.brigOffset()); } \
   uint32_t name##Ref() const { return get<uint32_t>(at); }                        \
