@@ -122,70 +122,54 @@ Number measureNumber(std::string_view text) {
 
 // ---- messages ----
 
+// Kinds that are not here show their number.
+constexpr struct {
+  ETokens kind;
+  const char* text;
+} kDescriptions[] = {
+    {EDoubleQuote, "\""},
+    {EOpenBrace, "'{'"},
+    {ECloseBrace, "'}'"},
+    {EOpenParen, "'('"},
+    {ECloseParen, "')'"},
+    {EOpenBracket, "'['"},
+    {ECloseBracket, "']'"},
+    {EGreaterThan, ">"},
+    {EComma, "','"},
+    {ESemicolon, "';'"},
+    {EColon, "':'"},
+    {EEqualsSign, "'='"},
+    {EWordVersion, "'version'"},
+    {EBoundaryModeWord, "sampler boundary mode value"},
+    {ECoordModeWord, "sampler coord value"},
+    {EFilterModeWord, "sampler filter"},
+    {ELabelName, "label"},
+    {EGlobalName, "global identifier"},
+    {ELocalName, "local identifier"},
+    {ESegmentWord, "memory segment"},
+    {EModDataType, "data type"},
+    {EModPacking, "packing control"},
+    {EModAtomicOp, "atomic operation"},
+    {EModSegment, "memory segment"},
+    {EModVectorSize, "vector size specifier"},
+    {EModCompare, "compare modifier"},
+    {EModGeometry, "geometry modifier"},
+    {EModImage, "image modifier"},
+    {EModNone, "no more modifiers"},
+};
+
 const char* describe(ETokens kind) {
-  switch (kind) {
-    case EDoubleQuote:
-      return "\"";
-    case EOpenBrace:
-      return "'{'";
-    case ECloseBrace:
-      return "'}'";
-    case EOpenParen:
-      return "'('";
-    case ECloseParen:
-      return "')'";
-    case EOpenBracket:
-      return "'['";
-    case ECloseBracket:
-      return "']'";
-    case EGreaterThan:
-      return ">";
-    case EComma:
-      return "','";
-    case ESemicolon:
-      return "';'";
-    case EColon:
-      return "':'";
-    case EEqualsSign:
-      return "'='";
-    case EWordVersion:
-      return "'version'";
-    case EBoundaryModeWord:
-      return "sampler boundary mode value";
-    case ECoordModeWord:
-      return "sampler coord value";
-    case EFilterModeWord:
-      return "sampler filter";
-    case ELabelName:
-      return "label";
-    case EGlobalName:
-      return "global identifier";
-    case ELocalName:
-      return "local identifier";
-    case ESegmentWord:
-      return "memory segment";
-    case EModDataType:
-      return "data type";
-    case EModPacking:
-      return "packing control";
-    case EModAtomicOp:
-      return "atomic operation";
-    case EModSegment:
-      return "memory segment";
-    case EModVectorSize:
-      return "vector size specifier";
-    case EModCompare:
-      return "compare modifier";
-    case EModGeometry:
-      return "geometry modifier";
-    case EModImage:
-      return "image modifier";
-    case EModNone:
-      return "no more modifiers";
-    default:
-      return nullptr;
+  for (const auto& description : kDescriptions) {
+    if (description.kind == kind) return description.text;
   }
+  return nullptr;
 }
+
+// Characters that are a token or begin a name, in the order of their kinds.
+constexpr std::string_view kPunctuation = "\"{}()[]<>.,;:+-=";
+static_assert(EDoubleQuote + kPunctuation.size() - 1 == EEqualsSign);
+constexpr std::string_view kSigils = "@&%$";
+static_assert(ELabelName + kSigils.size() - 1 == ERegisterName);
 
 }  // namespace
 
@@ -264,70 +248,32 @@ ETokens Scanner::scan() {
   skipWhitespaces();
   tokenStart_ = cursor_;
   if (cursor_ == text_.size()) return finish(EInputEnd, 0);
-  const char c = text_[cursor_];
-  switch (c) {
-    case '"':
-      return finish(EDoubleQuote, 1);
-    case '{':
-      return finish(EOpenBrace, 1);
-    case '}':
-      return finish(ECloseBrace, 1);
-    case '(':
-      return finish(EOpenParen, 1);
-    case ')':
-      return finish(ECloseParen, 1);
-    case '[':
-      return finish(EOpenBracket, 1);
-    case ']':
-      return finish(ECloseBracket, 1);
-    case '<':
-      return finish(ELessThan, 1);
-    case '>':
-      return finish(EGreaterThan, 1);
-    case ',':
-      return finish(EComma, 1);
-    case ';':
-      return finish(ESemicolon, 1);
-    case ':':
-      return finish(EColon, 1);
-    case '=':
-      return finish(EEqualsSign, 1);
-    case '@':
-      return scanName(ELabelName);
-    case '&':
-      return scanName(EGlobalName);
-    case '%':
-      return scanName(ELocalName);
-    case '$':
-      return scanName(ERegisterName);
-    case '_':
-      return scanPackedPrefix();
-    default:
-      break;
+  const std::string_view rest = text_.substr(cursor_);
+  const char c = rest[0];
+  if (isLetter(c)) {
+    const WordMatch word = matchWord(rest);
+    return word.length ? finish(word) : badToken();
   }
-  if (isDigit(c) || isSign(c) || c == '.') return scanNumber();
-  const WordMatch word = matchWord(text_.substr(cursor_));
-  if (!word.length) syntaxError("Syntax error");
-  return finish(word);
+  if (const size_t sigil = kSigils.find(c); sigil != kSigils.npos)
+    return scanName(ETokens(ELabelName + sigil));
+  if (isDigit(c) || isSign(c) || c == '.') {
+    if (const Number number = measureNumber(rest); number.length) return finish(number.kind, number.length);
+  }
+  if (c == '_') return scanPackedPrefix();
+  const size_t mark = kPunctuation.find(c);
+  return mark != kPunctuation.npos ? finish(ETokens(EDoubleQuote + mark), 1) : badToken();
 }
 
 ETokens Scanner::scanName(ETokens kind) {
   size_t end = tokenStart_ + 1;
-  if (!isNameStart(at(end))) syntaxError("Syntax error");
+  if (!isNameStart(at(end))) return badToken();
   while (isNamePart(at(end))) ++end;
   return finish(kind, end - tokenStart_);
 }
 
-ETokens Scanner::scanNumber() {
-  const Number number = measureNumber(text_.substr(tokenStart_));
-  if (number.length) return finish(number.kind, number.length);
-  const char c = text_[tokenStart_];
-  return finish(c == '+' ? EPlusSign : c == '-' ? EMinusSign : EPeriod, 1);
-}
-
 ETokens Scanner::scanPackedPrefix() {
   WordMatch type = matchSuffix(text_.substr(tokenStart_ + 1));
-  if (type.kind != EModDataType || type.value < BRIG_TYPE_PACK_32) syntaxError("Syntax error");
+  if (type.kind != EModDataType || type.value < BRIG_TYPE_PACK_32) return badToken();
   type.kind = EPackedPrefix;
   ++type.length;
   return finish(type);

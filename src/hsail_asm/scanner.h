@@ -188,8 +188,8 @@ class Scanner {
   void keepComment(const char* opening, size_t from, size_t to);
 
   ETokens scanName(ETokens kind);
-  ETokens scanNumber();
   ETokens scanPackedPrefix();
+  [[noreturn]] ETokens badToken() const { syntaxError("Syntax error"); }
   WordMatch scanListedWord(WordMatch (*match)(std::string_view), const char* complaint);
   char readEscape();
   unsigned readEscapeDigits(unsigned base, size_t most);

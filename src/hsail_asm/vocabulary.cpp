@@ -130,13 +130,16 @@ struct WordsOf {
 
 // ---- a list as a tree of characters ----
 
+// One character after others. Nodes 0 to 127 are the first characters of words, by their codes; the nodes of
+// later characters follow. No word begins with NUL, so 0 means none.
 struct Node {
   char character = 0;
   uint8_t kind = kNoWord;  // of the word that ends here
-  int32_t value = kNoValue;
-  uint16_t firstChild = 0;  // 0: none, since node 0 is the root
+  uint16_t firstChild = 0;
   uint16_t nextSibling = 0;
+  int32_t value = kNoValue;
 };
+constexpr size_t kFirstCharacters = 128;
 
 constexpr size_t childOf(const Node* nodes, size_t parent, char character) {
   size_t child = nodes[parent].firstChild;
@@ -146,11 +149,12 @@ constexpr size_t childOf(const Node* nodes, size_t parent, char character) {
 
 WordMatch longestWord(const Node* nodes, std::string_view text) {
   WordMatch match;
-  size_t node = 0;
-  for (size_t i = 0; i < text.size(); ++i) {
-    node = childOf(nodes, node, text[i]);
-    if (!node) break;
-    if (nodes[node].kind != kNoWord) match = {i + 1, nodes[node].kind, nodes[node].value};
+  size_t node = text.empty() ? 0 : static_cast<unsigned char>(text[0]);
+  if (node >= kFirstCharacters) return match;
+  for (size_t length = 1; node; ++length) {
+    if (nodes[node].kind != kNoWord) match = {length, nodes[node].kind, nodes[node].value};
+    if (length == text.size()) break;
+    node = childOf(nodes, node, text[length]);
   }
   return match;
 }
@@ -158,7 +162,7 @@ WordMatch longestWord(const Node* nodes, std::string_view text) {
 template <size_t Capacity>
 struct WordTree {
   std::array<Node, Capacity> nodes{};
-  size_t size = 1;
+  size_t size = kFirstCharacters;
 
   constexpr size_t addChild(size_t parent, char character) {
     nodes[size].character = character;
@@ -168,8 +172,8 @@ struct WordTree {
   }
 
   constexpr void add(std::string_view word, ETokens kind, int value) {
-    size_t node = 0;
-    for (char character : word) {
+    size_t node = static_cast<size_t>(word[0]);
+    for (char character : word.substr(1)) {
       const size_t child = childOf(nodes.data(), node, character);
       node = child ? child : addChild(node, character);
     }
