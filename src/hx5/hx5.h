@@ -20,8 +20,6 @@
 //
 // Contexts share nothing but constant tables: each thread may use its own.
 
-class hx5_isa;
-
 // ---- Chips ----
 
 enum class hx5_backend : uint8_t { PD, OX, wlx8, wlx81 };

@@ -416,6 +416,18 @@ enum class hx5_enum : uint8_t {
 };
 constexpr size_t hx5_num_enum = static_cast<size_t>(hx5_enum::img_data_format) + 1;
 
+// What the language's names stand for, by the place where they may be written.
+enum class hx5_nametree : uint8_t {
+  opcodes,         // row of the opcode
+  opcodes_0arg,    // the same, of opcodes without operands
+  vtx_fmts,        // a buffer's or image's format; number formats with hx5_number_format
+  spec_sels,       // code of a special register or constant
+  spec_vec_sels,   // code of a pair: vcc, tma, tba, exec
+  sgpr_name_sels,  // system values in scalar registers: s_scratch ...
+  consts,          // HW_REG_MODE, hw_reg_mode, WAITCNT_VM_SIZE, SQ_WAVE_STATUS_TRAP_EN_OFFSET ...
+  deprecated,      // names that still work but are warned of
+};
+
 // An opcode's place in the numbers of an encoding.
 struct hx5_opcode_number {
   hx5_enc encoding;
@@ -432,7 +444,7 @@ struct hx5_inst {
   const hx5_encoding_rec* encoding = nullptr;  // null: no encoding has the first word
   hx5_opcode_number number = {};               // in the opcode's own encoding
   const hx5_opcode_rec* opcode = nullptr;      // null: none has that number
-  const hx5_operand_rec* operands = nullptr;   // as the instruction is written
+  const hx5_operand_rec* operands = nullptr;   // as the instruction is written; null: unknown
   uint32_t length = 1;                         // in words
 
   uint32_t first() const { return static_cast<uint32_t>(words); }
@@ -467,7 +479,7 @@ class hx5_isa {
 
   // The opcode of a number read from an instruction. VOP3 holds the short encodings' opcodes, too.
   const hx5_opcode_rec* get_opcode(hx5_enc, uint32_t opcode) const;
-  // By its name in small letters.
+  // By its name in small letters, as listings write it.
   const hx5_opcode_rec* find_opcode(std::string_view name) const;
   // From a number in VOP3 to that in the opcode's own encoding; others stay as they are.
   hx5_opcode_number native_opcode(hx5_enc, uint32_t opcode) const;
@@ -480,6 +492,8 @@ class hx5_isa {
   hx5_rows<hx5_enum_rec> names(hx5_enum) const;
   // The row of a value; null when it has none.
   const hx5_enum_rec* find_name(hx5_enum, uint32_t value) const;
+  // What a name of the language stands for.
+  std::optional<uint32_t> lookup(hx5_nametree, std::string_view name) const;
   // A buffer's data format (kind 0) or number format; "DFMT_UNK_16" for a value without name.
   std::string fmt_to_name(uint32_t kind, uint32_t value) const;
 

@@ -292,6 +292,49 @@ TEST(IsaNames, AreFoundByValue) {
   EXPECT_EQ(pd.fmt_to_name(5, 0), "unknown");
 }
 
+TEST(IsaNames, OfTheLanguageHaveTheirValues) {
+  using T = hx5_nametree;
+  const uint32_t none = ~0u;
+  const struct {
+    const hx5_isa& isa;
+    T tree;
+    const char* name;
+    uint32_t value;
+  } cases[] = {
+      {pd, T::opcodes, "ds_sub_u32", 1},
+      {pd, T::opcodes, "DS_SUB_U32", 1},
+      {pd, T::opcodes, "Ds_sub_u32", none},
+      {pd, T::opcodes, "s_mov_regrd_b32", none},
+      {pd, T::opcodes_0arg, "s_mov_b32", none},
+      {pd, T::vtx_fmts, "BUF_NUM_FORMAT_FLOAT", 0x30007},
+      {pd, T::vtx_fmts, "NFMT_FLOAT", 0x30007},
+      {wlx8, T::vtx_fmts, "NFMT_FLOAT", none},
+      {wlx8, T::vtx_fmts, "IMG_DATA_FORMAT_ETC2_RGB", none},
+      {wlx81, T::vtx_fmts, "IMG_DATA_FORMAT_ETC2_RGB", 24},
+      {pd, T::spec_sels, "flat_scratch_lo", none},
+      {ox, T::spec_sels, "flat_scratch_lo", 104},
+      {wlx8, T::spec_vec_sels, "exec", 126},
+      {wlx8, T::sgpr_name_sels, "s_global_wave_id", 18},
+      {ox, T::sgpr_name_sels, "s_global_wave_id", none},
+      {pd, T::consts, "HW_REG_MODE", 1},
+      {pd, T::consts, "hw_reg_mode", 1},
+      {pd, T::consts, "SENDMSG_STREAMID_SHIFT", 8},
+      {wlx8, T::consts, "DWORD", 6},
+      {wlx8, T::consts, "SQ_WAVE_STATUS_TRAP_EN_OFFSET", 6},
+      {wlx8, T::consts, "SQ_WAVE_STATUS_TRAP_EN_SIZE", 1},
+      {wlx8, T::consts, "SQ_WAVE_STATUS_TRAP_EN", none},
+      {wlx8, T::deprecated, "hw_reg_mode", 1},
+      {wlx8, T::deprecated, "HW_REG_MODE", none},
+  };
+  for (const auto& c : cases) EXPECT_EQ(c.isa.lookup(c.tree, c.name).value_or(none), c.value) << c.name;
+
+  // OX's opcodes without operands.
+  size_t bare = 0;
+  for (const hx5_opcode_rec& opcode : ox.opcodes())
+    bare += ox.lookup(T::opcodes_0arg, opcode.name).has_value();
+  EXPECT_EQ(bare, 10u);
+}
+
 TEST(Asics, AreFoundByNameAndTellWhatTheyCanDo) {
   EXPECT_EQ(find_asic("vessa"), 1);
   EXPECT_EQ(find_asic("FN"), 10);

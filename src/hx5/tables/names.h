@@ -276,6 +276,18 @@ constexpr hx5_enum_rec gs_op[] = {
     {"GS_OP_EMIT_CUT", 3},
 };
 
+constexpr hx5_enum_rec nfmt[] = {
+    {"NFMT_UNORM", 0}, {"NFMT_SNORM", 1}, {"NFMT_USCALED", 2},   {"NFMT_SSCALED", 3},
+    {"NFMT_UINT", 4},  {"NFMT_SINT", 5},  {"NFMT_SNORM_OGL", 6}, {"NFMT_FLOAT", 7},
+};
+
+constexpr hx5_enum_rec dfmt[] = {
+    {"DFMT_INVALID", 0},      {"DFMT_8", 1},          {"DFMT_16", 2},           {"DFMT_8_8", 3},
+    {"DFMT_32", 4},           {"DFMT_16_16", 5},      {"DFMT_10_11_11", 6},     {"DFMT_11_11_10", 7},
+    {"DFMT_10_10_10_2", 8},   {"DFMT_2_10_10_10", 9}, {"DFMT_8_8_8_8", 10},     {"DFMT_32_32", 11},
+    {"DFMT_16_16_16_16", 12}, {"DFMT_32_32_32", 13},  {"DFMT_32_32_32_32", 14},
+};
+
 constexpr hx5_enum_rec pd_buf_num_format[] = {
     {"BUF_NUM_FORMAT_UNORM", 0},     {"BUF_NUM_FORMAT_SNORM", 1}, {"BUF_NUM_FORMAT_USCALED", 2},
     {"BUF_NUM_FORMAT_SSCALED", 3},   {"BUF_NUM_FORMAT_UINT", 4},  {"BUF_NUM_FORMAT_SINT", 5},

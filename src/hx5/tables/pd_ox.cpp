@@ -79,6 +79,10 @@ constexpr hx5_isa_tables pd = {
     rows(operands),
     {{rows(pd_sdst_special), rows(pd_ssrc_special), rows(pd_hw_reg), rows(pd_msg), rows(gs_op),
       rows(pd_buf_num_format), rows(buf_data_format), rows(pd_img_num_format), rows(img_data_format)}},
+    rows(nfmt),
+    rows(dfmt),
+    {},
+    {},
 };
 
 constexpr hx5_isa_tables ox = {
@@ -93,6 +97,10 @@ constexpr hx5_isa_tables ox = {
     rows(operands),
     {{rows(ox_sdst_special), rows(pd_ssrc_special), rows(pd_hw_reg), rows(pd_msg), rows(gs_op),
       rows(pd_buf_num_format), rows(buf_data_format), rows(pd_img_num_format), rows(img_data_format)}},
+    rows(nfmt),
+    rows(dfmt),
+    {},
+    {},
 };
 
 }  // namespace hx5_tables

@@ -18,6 +18,13 @@ struct hx5_isa_tables {
     hx5_enc encoding;
   };
 
+  // Of a hardware register or resource word.
+  struct register_field {
+    const char* name;
+    uint8_t low;
+    uint8_t width;
+  };
+
   hx5_backend backend;
   hx5_rows<hx5_encoding_rec> encodings;
   const std::array<uint8_t, 512>& encoding_of;  // by the first word's upper nine bits; none is 0xFF
@@ -30,6 +37,10 @@ struct hx5_isa_tables {
   hx5_rows<hx5_operand_rec> operands;  // by encoding, native encoding and sub-encoding
 
   std::array<hx5_rows<hx5_enum_rec>, hx5_num_enum> names;  // each by value
+  hx5_rows<hx5_enum_rec> old_num_formats;                  // deprecated names of buffer formats
+  hx5_rows<hx5_enum_rec> old_data_formats;
+  hx5_rows<hx5_enum_rec> own_consts;
+  hx5_rows<register_field> register_fields;  // by name
 };
 
 namespace hx5_tables {
@@ -73,6 +84,11 @@ constexpr std::array<hx5_isa_tables::run, hx5_num_enc> by_encoding(
   return result;
 }
 
+constexpr bool before(const char* a, const char* b) {
+  for (; *a && *a == *b; ++a) ++b;
+  return *a < *b;
+}
+
 template <size_t N>
 constexpr std::array<uint16_t, N> by_name(const std::array<hx5_opcode_rec, N>& opcodes) {
   std::array<uint16_t, N> order{};
@@ -80,9 +96,9 @@ constexpr std::array<uint16_t, N> by_name(const std::array<hx5_opcode_rec, N>& o
   for (size_t gap = N / 2; gap > 0; gap = gap == 2 ? 1 : gap * 5 / 11) {
     for (size_t i = gap; i < N; ++i) {
       uint16_t moved = order[i];
-      std::string_view name = opcodes[moved].name;
+      const char* name = opcodes[moved].name;
       size_t at = i;
-      for (; at >= gap && name < opcodes[order[at - gap]].name; at -= gap) order[at] = order[at - gap];
+      for (; at >= gap && before(name, opcodes[order[at - gap]].name); at -= gap) order[at] = order[at - gap];
       order[at] = moved;
     }
   }
@@ -117,6 +133,13 @@ template <size_t N>
 constexpr bool in_order(const hx5_enum_rec (&names)[N]) {
   for (size_t i = 1; i < N; ++i)
     if (names[i - 1].value >= names[i].value) return false;
+  return true;
+}
+
+template <size_t N>
+constexpr bool in_order(const hx5_isa_tables::register_field (&fields)[N]) {
+  for (size_t i = 1; i < N; ++i)
+    if (!before(fields[i - 1].name, fields[i].name)) return false;
   return true;
 }
 

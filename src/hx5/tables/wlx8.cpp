@@ -76,7 +76,15 @@ constexpr auto wlx81_by_name = by_name(wlx81_opcodes);
 constexpr hx5_operand_rec operands[] = {
 #include "hx5/tables/wlx8_operands.inc"
 };
-static_assert(in_order(operands));
+
+constexpr hx5_enum_rec sdwa_consts[] = {
+    {"BYTE_0", 0}, {"BYTE_1", 1}, {"BYTE_2", 2},     {"BYTE_3", 3},      {"WORD_0", 4},
+    {"WORD_1", 5}, {"DWORD", 6},  {"UNUSED_PAD", 0}, {"UNUSED_SEXT", 1}, {"UNUSED_PRESERVE", 2}};
+constexpr hx5_isa_tables::register_field register_fields[] = {
+#include "hx5/tables/wlx8_register_fields.inc"
+};
+
+static_assert(in_order(operands) && in_order(register_fields));
 static_assert(in_order(wlx8_sdst_special) && in_order(wlx8_ssrc_special));
 
 }  // namespace
@@ -93,6 +101,10 @@ constexpr hx5_isa_tables wlx8 = {
     rows(operands),
     {{rows(wlx8_sdst_special), rows(wlx8_ssrc_special), rows(wlx8_hw_reg), rows(wlx8_msg), rows(gs_op),
       rows(wlx8_buf_num_format), rows(buf_data_format), rows(wlx8_img_num_format), rows(img_data_format)}},
+    {},
+    {},
+    rows(sdwa_consts),
+    rows(register_fields),
 };
 
 constexpr hx5_isa_tables wlx81 = {
@@ -108,6 +120,10 @@ constexpr hx5_isa_tables wlx81 = {
     {{rows(wlx8_sdst_special), rows(wlx8_ssrc_special), rows(wlx8_hw_reg), rows(wlx8_msg), rows(gs_op),
       rows(wlx8_buf_num_format), rows(buf_data_format), rows(wlx8_img_num_format),
       rows(wlx81_img_data_format)}},
+    {},
+    {},
+    rows(sdwa_consts),
+    rows(register_fields),
 };
 
 }  // namespace hx5_tables
