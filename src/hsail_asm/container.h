@@ -25,12 +25,13 @@ class BrigContainer;
 class BrigSectionImpl;
 using SRef = std::string_view;
 
+// A place in a text. Both numbers count from 0, the column in bytes; unknown places are 0, 0.
 struct SourceInfo {
   int line = 0;
   int column = 0;
 };
 
-// What is wrong with a text or with the use of the builder, and where (line 0: no position).
+// What is wrong with a text or with the use of the builder, and where.
 class SyntaxError : public std::runtime_error {
  public:
   explicit SyntaxError(const std::string& message, SourceInfo where = {})
