@@ -7,9 +7,8 @@ uint32_t bifbase::findSymbol(kclSection section, std::string_view name) const {
   if (section >= KCL_SECTION_NONE) return 0;
   for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
     const kcl::ElfSymbol& symbol = image_.symbol(i);
-    const bool isHere = symbol.section != 0 && symbol.section < image_.sectionCount() &&
-                        image_.section(symbol.section).name == kBifSections[section].name;
-    if (isHere && symbol.name == name) return i;
+    if (symbol.name != name || symbol.section == 0 || symbol.section >= image_.sectionCount()) continue;
+    if (image_.section(symbol.section).name == kBifSections[section].name) return i;
   }
   return 0;
 }
