@@ -372,7 +372,10 @@ DirectiveExtension Brigantine::addExtension(SRef text, const SourceInfo* where) 
 // ---- instructions ----
 
 Inst Brigantine::addInst(const Inst& inst) {
-  if (!hasExecutable(inst.srcInfo())) return {};
+  if (!executable_) {  // looking up the place costs too much to do it for every instruction
+    brigWriteError(kNoExecutable, inst.srcInfo());
+    return {};
+  }
   if (executable_.code() == 0) executable_.code(inst.brigOffset());
   executable_.instCount(executable_.instCount() + 1);
   return inst;

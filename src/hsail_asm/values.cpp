@@ -1,5 +1,6 @@
 #include "hsail_asm/values.h"
 
+#include <cassert>
 #include <cstring>
 #include <limits>
 
@@ -82,6 +83,7 @@ uint64_t integerAtLeast(uint64_t least, const Number& number, BrigTypeX to, cons
 Number loadNumber(const void* bytes, BrigTypeX type) {
   Number number{type, 0};
   const unsigned size = getBitSize(type) / 8;
+  assert(size <= sizeof number.bits);
   std::memcpy(&number.bits, bytes, size);
   if (isSignedType(type)) {
     const unsigned unused = 64 - 8 * size;

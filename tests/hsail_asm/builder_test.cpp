@@ -144,6 +144,11 @@ TEST(Builder, SymbolsLiveInTheScopeOfTheirNameAndSegment) {
   EXPECT_EQ(brig.findSymbol("%x"), outer);
   EXPECT_EQ(program.brig.lastError, "");
 
+  Scope& scope = *brig.functionScope();
+  EXPECT_FALSE(scope.replaceOtherwiseAdd("%x", inner));
+  EXPECT_EQ(scope.get<Directive>("%x"), inner);
+  EXPECT_FALSE(scope.get<DirectiveLabel>("%x"));
+
   // An argument scope left open ends with its body.
   brig.startArgScope();
   brig.endBody();
