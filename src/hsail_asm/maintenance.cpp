@@ -52,7 +52,8 @@ Offsets mapDeclarations(const BrigContainer& brig) {
   SymbolTable moduleSymbols;
   Offsets targets;
   forEachTopLevelDirective(brig, [&](const Directive& directive) {
-    if (DirectiveVersion(directive)) moduleSymbols.clear();
+    if (DirectiveVersion(directive))
+      moduleSymbols = SymbolTable();  // clear() costs as much as the largest module
     visitSymbol(directive, [&](const auto& symbol) {
       const auto [known, isNew] = moduleSymbols.emplace(symbol.name(), symbol.brigOffset());
       if (!symbol.modifier().isDeclaration()) {

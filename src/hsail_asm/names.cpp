@@ -387,7 +387,7 @@ enum TypeRule : uint8_t {
   Coord,       // its coordinate type
   Address,     // an address in code
   SegAddress,  // an address in the instruction's segment
-  Lanes,       // the control of a shuffle: as long as the data, 64 bits at most
+  Lanes,       // the control of a shuffle: 32 bits for data of 32 bits, else 64
   Condition,   // one truth value, or one for each element
   Unlisted,  // the source type of the instructions that are made for having one, else the instruction's type
 };
