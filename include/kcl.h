@@ -469,12 +469,12 @@ KCL_API kclError kclWriteToFile(kclBinary* binary, const char* path);
 KCL_API kclBinary* kclCreateFromBinary(const kclBinary* binary, uint32_t version);
 /* Gives the version of the binary's container layout, 1 to 3; 0 without a container. */
 KCL_API uint32_t kclBinaryVersion(const kclBinary* binary);
-/* Prints the binary's container to standard output. */
+/* Prints the binary's container to the standard error stream. */
 KCL_API void kclDumpBinary(const kclBinary* binary);
 /* Checks its arguments only: memory that the library returns belongs to the record it came from. */
 KCL_API kclError kclFreeMem(const kclBinary* binary, void* memory);
 
-/* Stores data as a section, behind what the section holds already. */
+/* Stores data as the contents of a section, in place of what it held. */
 KCL_API kclError kclInsertSection(kclCompiler* compiler, kclBinary* binary, const void* data, size_t size,
                                   kclSection section);
 /* Gives the contents of a section, which stay the binary's. */
