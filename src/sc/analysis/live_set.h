@@ -41,11 +41,15 @@ class LiveSet {
   friend class LiveSetIterator;
 
   uint32_t SparseLimit() const;
-  uint32_t LowerBound(uint32_t n) const;  // place of the first element not below n
+  uint32_t LowerBound(uint32_t n) const;  // place in the list of the first element not below n
+  uint32_t FirstFrom(uint32_t n) const;
   void Few2Many();
-  // Adds to this set what `from` has and `wanted` accepts.
   template <class Wanted>
-  bool AddWhere(const LiveSet& from, Wanted&& wanted);
+  bool AddList(const Vector<uint32_t>& list, Wanted&& wanted);
+  template <class Wanted>
+  void MergeFromEnd(const Vector<uint32_t>& list, uint32_t fresh, Wanted&& wanted);
+  template <class Word>
+  bool AddWords(Word&& word);
 
   BitSet* many_ = nullptr;  // null while the set is a list
   Vector<uint32_t> few_;

@@ -32,13 +32,15 @@ enum SCRegType : int32_t;
 // What belongs to one compile. It begins empty and is dropped as a whole, together with the arenas that its
 // pointers lead into.
 struct SCCompileState {
+  const SCClientCompileState* clientState = nullptr;
+  _SC_HWSHADER* output = nullptr;
+
   SCCFG* cfg = nullptr;
   SCTargetInfo* target = nullptr;
   SCShaderInfo* shaderInfo = nullptr;
   llvm_sc::DwarfWriterSC* debugWriter = nullptr;  // null: no debug information is wanted
   SCInstScheduler* scheduler = nullptr;
   SCRegAllocator* regAllocator = nullptr;
-  _SC_HWSHADER* output = nullptr;
 
   int32_t nextInstId = 0;
   int32_t nextTemp[4] = {};  // by kind: see NewTemp
@@ -48,25 +50,22 @@ struct SCCompileState {
 // follow one another on it; two compilers may work at the same time.
 class CompilerBase : public SCCompileState {
  public:
-  // Copies the client's functions; `external` leads to its records.
-  CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, SCTargetChip chip, CompilerExternal* external);
+  CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, SCTargetChip chip);
   ~CompilerBase();
   CompilerBase(const CompilerBase&) = delete;
   CompilerBase& operator=(const CompilerBase&) = delete;
 
-  // Compiles the kernel whose directive stands at an offset. Fills `output` and returns SCERR_NONE, or
-  // returns what went wrong. Nothing is thrown.
-  SCErrorCode CompileBRIG(_SC_HWSHADER* output, HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective,
-                          const uint32_t* clientOptions);
+  // Compiles one kernel of a program that has been checked. Returns SCERR_NONE and the filled record, or what
+  // went wrong. Nothing is thrown.
+  SCErrorCode CompileBRIG(const _SC_SRCBRIG& source, HSAIL_ASM::BrigContainer& program, _SC_HWSHADER* record);
 
   // Ends the compile.
   [[noreturn]] void Error(SCErrorCode code, int32_t value = -1);
 
   bool OptFlagIsOn(int flag) const { return options.IsOn(flag); }
   // The client wants debug information, or code that a debugger can stop.
-  bool GenerateDebugInfo() const;
-  bool EnableDebugSupport() const;
-  const SCClientCompileState& clientState() const;
+  bool GenerateDebugInfo() const { return clientState->stageFlags & kStageWantsDebugInfo; }
+  bool EnableDebugSupport() const { return clientState->stageFlags & kStageWantsDebugSupport; }
 
   // The number for a new SCREG_VTEMP, SCREG_STEMP, SCREG_BOOL or SCREG_MTEMP.
   int32_t NewTemp(SCRegType kind);
@@ -74,13 +73,17 @@ class CompilerBase : public SCCompileState {
   // The client's memory. Malloc ends the compile when there is none left.
   void* Malloc(uint32_t bytes);
   void Free(void* memory);
+  // Memory that the client keeps after the compile: for machine code, whose address lands in `address`, too,
+  // and for other results. Without any the compile ends; VessaClientBuffer gives null to a client that has no
+  // such function.
+  void* VessaCodeBuffer(uint32_t bytes, void** address);
+  void* VessaClientBuffer(uint32_t bytes);
 
   // Gives back what is kept between compiles.
   void TrimSpace() { ReleasePatterns(); }
   void ReleasePatterns();
 
   const _SC_SC2CLIENT_INTERFACE client;
-  CompilerExternal* const external;
   const SCTargetChip targetChip;
   SCOptions options;
 

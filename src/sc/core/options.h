@@ -87,8 +87,6 @@ class SCOptions {
   int ifConversion() const { return ifConversion_; }
 
  private:
-  void ApplyClientOption(int option);
-
   std::bitset<SCFLAG_COUNT> mask_;
   std::bitset<SCFLAG_COUNT> values_;
   int optLevel_ = 2;

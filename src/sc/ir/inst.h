@@ -348,7 +348,9 @@ class SCInst : public DListNode {
     return Class() == SCInstClass::InternalOpn ? NumSrcs() : Info().inputs;
   }
   // Which source is the resource descriptor or the sampler, which destination the carry; -1 for none.
-  int ResourceIndex() const { return Info().resourceIndex; }
+  int ResourceIndex() const {
+    return Is(op::s_buffer_load_dword, op::s_buffer_store_dword) ? 0 : Info().resourceIndex;
+  }
   int SamplerIndex() const { return Info().samplerIndex; }
   int GetCarryOutIndex() const;
 

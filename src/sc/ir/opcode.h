@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <string_view>
 
 #include "sc/core/compiler.h"
 
@@ -11,7 +12,8 @@ enum SCOpcode : int32_t {
 #define SC_OP(name, ...) name,
 #include "sc/ir/opcodes.def"
 #undef SC_OP
-  kCount
+  kCount,
+  none = sc_op_unknown
 };
 }  // namespace op
 using op::SCOpcode;
@@ -92,7 +94,7 @@ struct SCOpcodeInfoTable {
   // each condition instead: see SCTargetInfo::ComparisonOpcode.
   static int HwOpcode(SCOpcode opcode, SCTargetChip chip);
   // op::sc_op_unknown when no operation has this name.
-  static SCOpcode Find(const char* mnemonic);
+  static SCOpcode Find(std::string_view mnemonic);
 };
 
 // Built in: opcode_table.cpp

@@ -1,0 +1,195 @@
+#include "sc/analysis/live_set.h"
+
+#include <algorithm>
+
+// The most elements for which a list takes no more room than bits.
+uint32_t LiveSet::SparseLimit() const {
+  const uint32_t words = universe_ / 32;
+  if (words < 8) return 3;
+  uint32_t power = 16;
+  while (power <= words) power *= 2;
+  return power / 2 - 1;
+}
+
+uint32_t LiveSet::LowerBound(uint32_t n) const {
+  return static_cast<uint32_t>(std::lower_bound(few_.begin(), few_.end(), n) - few_.begin());
+}
+
+void LiveSet::Few2Many() {
+  if (many_) return;
+  auto* bits = few_.arena()->New<BitSet>(few_.arena(), universe_);
+  for (uint32_t n : few_) bits->Add(n);
+  many_ = bits;
+  few_.clear();
+}
+
+bool LiveSet::get(uint32_t n) const {
+  if (many_) return many_->Has(n);
+  return std::binary_search(few_.begin(), few_.end(), n);
+}
+
+void LiveSet::set(uint32_t n) {
+  assert(n < universe_);
+  if (!many_) {
+    const uint32_t place = LowerBound(n);
+    if (place < few_.size() && few_[place] == n) return;
+    if (few_.size() < SparseLimit()) {
+      few_.InsertAt(place, n);
+      return;
+    }
+    Few2Many();
+  }
+  many_->Add(n);
+}
+
+void LiveSet::set(uint32_t first, uint32_t count) {
+  for (uint32_t i = 0; i < count; ++i) set(first + i);
+}
+
+bool LiveSet::reset(uint32_t n) {
+  if (many_) return many_->Remove(n);
+  const uint32_t place = LowerBound(n);
+  if (place == few_.size() || few_[place] != n) return false;
+  few_.RemoveAt(place);
+  return true;
+}
+
+void LiveSet::reset() {
+  few_.clear();
+  if (many_) many_->Clear();
+}
+
+bool LiveSet::none(uint32_t first, uint32_t count) const {
+  const uint32_t found = FirstFrom(first);
+  return found == kNone || found - first >= count;
+}
+
+uint32_t LiveSet::first() const { return FirstFrom(0); }
+
+uint32_t LiveSet::count() const { return many_ ? many_->Count() : few_.size(); }
+
+void LiveSet::Copy(const LiveSet& other) {
+  assert(universe_ == other.universe_);
+  if (this == &other) return;
+  if (!many_ && !other.many_) return few_.Assign(other.few_);
+  reset();
+  *this |= other;
+}
+
+LiveSet& LiveSet::operator|=(const LiveSet& other) {
+  assert(universe_ == other.universe_);
+  if (other.many_)
+    AddWords([&](uint32_t i) { return other.many_->words()[i]; });
+  else
+    AddList(other.few_, [](uint32_t) { return true; });
+  return *this;
+}
+
+LiveSet& LiveSet::operator-=(const LiveSet& other) {
+  if (this == &other) {
+    reset();
+  } else if (many_ && other.many_) {
+    for (uint32_t i = 0; i < many_->wordCount(); ++i) many_->words()[i] &= ~other.many_->words()[i];
+  } else if (many_) {
+    for (uint32_t n : other.few_) many_->Remove(n);
+  } else {
+    few_.Truncate(static_cast<uint32_t>(
+        std::remove_if(few_.begin(), few_.end(), [&](uint32_t n) { return other.get(n); }) - few_.begin()));
+  }
+  return *this;
+}
+
+bool LiveSet::differenceUnion(LiveSet& target, const LiveSet& filter) const {
+  assert(universe_ == target.universe_ && universe_ == filter.universe_);
+  if (!many_) return target.AddList(few_, [&](uint32_t n) { return filter.get(n); });
+  if (!filter.many_) return target.AddList(filter.few_, [&](uint32_t n) { return get(n); });
+  return target.AddWords([&](uint32_t i) { return many_->words()[i] & filter.many_->words()[i]; });
+}
+
+bool LiveSet::diffCompUnion(LiveSet& target, const LiveSet& kill) const {
+  assert(universe_ == target.universe_ && universe_ == kill.universe_);
+  if (!many_) return target.AddList(few_, [&](uint32_t n) { return !kill.get(n); });
+  if (kill.many_)
+    return target.AddWords([&](uint32_t i) { return many_->words()[i] & ~kill.many_->words()[i]; });
+  const uint32_t* killed = kill.few_.begin();
+  return target.AddWords([&](uint32_t i) {
+    uint32_t word = many_->words()[i];
+    for (; killed != kill.few_.end() && *killed / 32 == i; ++killed) word &= ~(1u << *killed % 32);
+    return word;
+  });
+}
+
+// Adds the elements of a sorted list that are wanted.
+template <class Wanted>
+bool LiveSet::AddList(const Vector<uint32_t>& list, Wanted&& wanted) {
+  if (!many_) {
+    uint32_t fresh = 0;
+    const uint32_t* own = few_.begin();
+    for (uint32_t n : list) {
+      while (own != few_.end() && *own < n) ++own;
+      if ((own == few_.end() || *own != n) && wanted(n)) ++fresh;
+    }
+    if (fresh == 0) return false;
+    if (few_.size() + fresh <= SparseLimit()) {
+      MergeFromEnd(list, fresh, wanted);
+      return true;
+    }
+    Few2Many();
+  }
+  bool grew = false;
+  for (uint32_t n : list) {
+    if (many_->Has(n) || !wanted(n)) continue;
+    many_->Add(n);
+    grew = true;
+  }
+  return grew;
+}
+
+// Makes room for the new elements at the end, and fills the list from there, so that nothing is overwritten
+// early.
+template <class Wanted>
+void LiveSet::MergeFromEnd(const Vector<uint32_t>& list, uint32_t fresh, Wanted&& wanted) {
+  uint32_t old = few_.size();
+  uint32_t to = old + fresh;
+  few_[to - 1] = 0;
+  for (const uint32_t* from = list.end(); from != list.begin() && to > old;) {
+    const uint32_t n = *--from;
+    while (old > 0 && few_[old - 1] > n) few_[--to] = few_[--old];
+    const bool known = old > 0 && few_[old - 1] == n;
+    if (!known && wanted(n)) few_[--to] = n;
+  }
+}
+
+// `word(i)` gives the 32 bits to add to word i.
+template <class Word>
+bool LiveSet::AddWords(Word&& word) {
+  Few2Many();
+  uint32_t added = 0;
+  for (uint32_t i = 0; i < many_->wordCount(); ++i) {
+    const uint32_t fresh = word(i) & ~many_->words()[i];
+    many_->words()[i] |= fresh;
+    added |= fresh;
+  }
+  return added != 0;
+}
+
+uint32_t LiveSetIterator::NextBit() {
+  const uint32_t found = set_.FirstFrom(next_);
+  next_ = found == LiveSet::kNone ? found : found + 1;
+  return found;
+}
+
+uint32_t LiveSet::FirstFrom(uint32_t n) const {
+  if (!many_) {
+    const uint32_t place = LowerBound(n);
+    return place < few_.size() ? few_[place] : kNone;
+  }
+  if (n >= universe_) return kNone;
+  uint32_t i = n / 32;
+  uint32_t word = many_->words()[i] & ~0u << n % 32;
+  while (word == 0) {
+    if (++i == many_->wordCount()) return kNone;
+    word = many_->words()[i];
+  }
+  return 32 * i + static_cast<uint32_t>(__builtin_ctz(word));
+}

@@ -1,0 +1,83 @@
+#include "sc/core/compiler.h"
+
+#include <exception>
+#include <new>
+
+#include "sc/core/pass_list.h"
+#include "sc/ir/inst.h"
+#include "sc/target/target_info.h"
+
+CompilerBase::CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, SCTargetChip chip)
+    : client(client), targetChip(chip), irArena(this), passArena(this), tempArena(this), patternArena(this) {
+  options.SetChip(chip);
+}
+
+CompilerBase::~CompilerBase() { DropCompile(); }
+
+SCErrorCode CompilerBase::CompileBRIG(const _SC_SRCBRIG& source, HSAIL_ASM::BrigContainer& program,
+                                      _SC_HWSHADER* record) {
+  SCErrorCode result = SCERR_NONE;
+  try {
+    clientState = source.state;
+    output = record;
+    output->shaderStage = SC_STAGE_COMPUTE;
+    output->instructionSet = client.instructionSet;
+    options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_BRIG);
+    Compile(program, source.kernelDirective);
+  } catch (const SCCompileError& error) {
+    result = error.code;
+  } catch (const std::bad_alloc&) {
+    result = SCERR_OUT_OF_MEMORY;
+  } catch (const std::exception&) {
+    result = SCERR_INTERNAL;
+  }
+  DropCompile();
+  return result;
+}
+
+void CompilerBase::Compile(HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective) {
+  if (targetChip < SCCHIP_VESSA || targetChip > SCCHIP_BRIMMEL) Error(SCERR_UNKNOWN_CHIP);
+  SCPassState state{program, kernelDirective};
+  RunPasses(*this, state);
+  if (!state.written) Error(SCERR_UNKNOWN);
+}
+
+void CompilerBase::DropCompile() {
+  static_cast<SCCompileState&>(*this) = SCCompileState();
+  if (!patterns) patternArena.ReleaseInternal();
+  for (Arena* arena : {&tempArena, &passArena, &irArena}) arena->ReleaseInternal();
+}
+
+void CompilerBase::Error(SCErrorCode code, int32_t value) { throw SCCompileError{code, value}; }
+
+int32_t CompilerBase::NewTemp(SCRegType kind) {
+  assert(IsTempReg(kind));
+  return nextTemp[kind - SCREG_VTEMP]++;
+}
+
+void* CompilerBase::Malloc(uint32_t bytes) {
+  void* memory = client.allocSysMem(client.client, bytes);
+  if (!memory) Error(SCERR_OUT_OF_MEMORY);
+  return memory;
+}
+
+void CompilerBase::Free(void* memory) { client.freeSysMem(client.client, memory); }
+
+void* CompilerBase::VessaCodeBuffer(uint32_t bytes, void** address) {
+  void* memory = client.allocShaderMem ? client.allocShaderMem(client.client, bytes, address) : nullptr;
+  if (!memory) Error(SCERR_OUT_OF_MEMORY);
+  return memory;
+}
+
+void* CompilerBase::VessaClientBuffer(uint32_t bytes) {
+  if (!client.allocRetainedSysMem) return nullptr;
+  void* address = nullptr;
+  void* memory = client.allocRetainedSysMem(client.client, bytes, &address);
+  if (!memory) Error(SCERR_OUT_OF_MEMORY);
+  return memory;
+}
+
+void CompilerBase::ReleasePatterns() {
+  patterns = nullptr;
+  patternArena.ReleaseInternal();
+}

@@ -1,0 +1,64 @@
+#include "sc/core/external.h"
+
+#include <exception>
+#include <new>
+
+#include "hsail_asm/container.h"
+
+namespace {
+
+// By instruction set.
+constexpr int32_t kChips[] = {
+    0, 5, 6, 8, 9, 7, 10, 11, 14, 15, 16, SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR};
+
+// By SCErrorCode.
+constexpr uint8_t kReturnCodes[] = {0,  1,  2,  20, 5,  6,  7,  8,  9,  10, 5,  11, 12,
+                                    4,  13, 14, 5,  15, 16, 17, 18, 19, 21, 5,  5,  22,
+                                    23, 24, 25, 5,  5,  26, 27, 28, 5,  29, 30, 31, 32};
+static_assert(sizeof kReturnCodes == SCERR_COUNT);
+
+HSAIL_ASM::BrigContainer::Bytes Section(const void* data, uint32_t size) { return {data, data ? size : 0}; }
+
+int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECTIVE; }
+
+}  // namespace
+
+SCTargetChip TargetChipOf(uint32_t instructionSet) {
+  const bool known = instructionSet < sizeof kChips / sizeof *kChips;
+  return static_cast<SCTargetChip>(known ? kChips[instructionSet] : 0);
+}
+
+_E_SC_RETURNCODE ConvertErrorCode(int32_t error) {
+  if (error < 0 || error >= SCERR_COUNT) return E_SC_UNCLEAR;
+  return static_cast<_E_SC_RETURNCODE>(kReturnCodes[error]);
+}
+
+CompilerExternal::CompilerExternal(const _SC_SC2CLIENT_INTERFACE& client) : client_(client) {
+  if (!client_.brigDirectiveAllocOffset) client_.brigDirectiveAllocOffset = NoSuchDirective;
+  void* memory = client_.allocSysMem(client_.client, sizeof(CompilerBase));
+  if (memory) compiler_ = new (memory) CompilerBase(client_, TargetChipOf(client_.instructionSet));
+}
+
+CompilerExternal::~CompilerExternal() {
+  if (!compiler_) return;
+  compiler_->~CompilerBase();
+  client_.freeSysMem(client_.client, compiler_);
+}
+
+_E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HWSHADER* output) {
+  if (!source || !source->state || !output) return E_SC_NOT_INITIALIZED;
+  try {
+    HSAIL_ASM::BrigContainer program(Section(source->strings, source->stringsSize),
+                                     Section(source->directives, source->directivesSize),
+                                     Section(source->code, source->codeSize),
+                                     Section(source->operands, source->operandsSize), Section(nullptr, 0));
+    for (int id : {HSAIL_ASM::BRIG_SECTION_STRING, HSAIL_ASM::BRIG_SECTION_DIRECTIVE,
+                   HSAIL_ASM::BRIG_SECTION_CODE, HSAIL_ASM::BRIG_SECTION_OPERAND})
+      if (!program.sectionById(id)->isWellFormed()) return E_SC_BAD_PROGRAM;
+    return ConvertErrorCode(compiler_->CompileBRIG(*source, program, output));
+  } catch (const std::bad_alloc&) {
+    return E_SC_OUT_OF_MEMORY;
+  } catch (const std::exception&) {
+    return E_SC_UNCLEAR;
+  }
+}

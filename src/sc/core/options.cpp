@@ -1,0 +1,163 @@
+#include "sc/core/options.h"
+
+#include "sc/client.h"
+#include "sc/core/compiler.h"
+
+namespace {
+
+struct FlagRange {
+  uint8_t first;
+  uint8_t last;
+};
+
+// From which optimisation level on a flag is on. The flags that no list names wait for a client option.
+constexpr FlagRange kLevel0[] = {{1, 1},   {5, 5},   {7, 7},     {13, 13},   {16, 16},
+                                 {18, 18}, {45, 45}, {59, 59},   {64, 64},   {74, 74},
+                                 {85, 85}, {94, 94}, {184, 184}, {191, 192}, {218, 218}};
+constexpr FlagRange kLevel1[] = {{8, 8}, {12, 12}, {41, 42}, {67, 68}, {120, 120}};
+constexpr FlagRange kLevel2[] = {
+    {3, 3},     {10, 11},   {14, 14},   {19, 20},   {23, 26},   {28, 38},   {40, 40},   {43, 44},
+    {46, 54},   {58, 58},   {60, 61},   {63, 63},   {65, 65},   {70, 70},   {75, 76},   {81, 83},
+    {88, 88},   {92, 92},   {95, 98},   {100, 101}, {103, 107}, {113, 115}, {117, 117}, {119, 119},
+    {121, 125}, {128, 129}, {136, 136}, {140, 143}, {145, 166}, {205, 205}, {215, 215}};
+
+// What the chips from Vessa on allow.
+constexpr FlagRange kChipFlags[] = {{0, 33},    {35, 93},   {95, 95},   {99, 99},   {101, 101}, {103, 103},
+                                    {107, 107}, {110, 113}, {117, 118}, {120, 120}, {123, 127}, {130, 134},
+                                    {136, 146}, {148, 149}, {157, 158}, {166, 193}, {195, 195}, {198, 203},
+                                    {205, 206}, {209, 210}, {215, 217}, {219, 219}, {221, 229}, {232, 247}};
+
+// What the client's options do to a compile's flags: option + i acts on flag + i.
+struct ClientEffect {
+  uint8_t option;
+  uint8_t count;
+  bool on;
+  uint8_t flag;
+};
+constexpr ClientEffect kClientEffects[] = {
+    {SCOption_DOVR_SETGRAD_WHOLE_QUAD, 4, true, 131},
+    {SCOption_VS_PRESERVE_VERTEX_INPUTS, 1, true, 108},
+    {SCOption_REGISTER_SPILLING, 1, true, 120},
+    {SCOption_NO_IF_CONVERSION, 1, false, 28},
+    {SCOption_NO_IF_CONVERSION, 1, false, 122},
+    {SCOption_IF_CONVERSION_GUARANTEE, 1, true, 28},
+    {SCOption_IF_CONVERSION_GUARANTEE, 1, true, 122},
+    {SCOption_IF_CONVERSION_HEURISTIC, 1, true, 28},
+    {SCOption_IF_CONVERSION_HEURISTIC, 1, true, 122},
+    {SCOption_IF_CONVERSION_HEURISTIC_OGL, 1, true, 28},
+    {SCOption_IF_CONVERSION_HEURISTIC_OGL, 1, true, 122},
+    {SCOption_IF_CONVERSION_ALWAYS, 1, true, 28},
+    {SCOption_IF_CONVERSION_ALWAYS, 1, true, 122},
+    {SCOption_DOVR_KCACHE_DISABLE, 1, false, 114},
+    {SCOption_FLOAT_DO_NOT_DIST, 1, false, 65},
+    {SCOption_FLOAT_DO_NOT_REASSOC, 1, false, 20},
+    {SCOption_FLOAT_DO_NOT_REASSOC, 1, false, 53},
+    {SCOption_TEST_MODE_0, 1, false, 8},
+    {SCOption_TEST_MODE_0, 1, false, 19},
+    {SCOption_TEST_MODE_0, 1, false, 33},
+    {SCOption_TEST_MODE_0, 1, false, 35},
+    {SCOption_TEST_MODE_0, 1, false, 53},
+    {SCOption_TEST_MODE_0, 1, false, 104},
+    {SCOption_POSITION_EXPORT_LAST, 1, true, 130},
+    {SCOption_BUG2931_WORKAROUND, 2, true, 126},
+    {SCOption_REMAP_INT_REG, 1, true, 4},
+    {SCOption_INIT_VS_INPUT, 2, true, 137},
+    {SCOption_BIAS_SCHEDULE_TO_MINIMIZE_REGS, 2, true, 55},
+    {SCOption_SCHEDULE_NO_REORDER, 2, false, 50},
+    {SCOption_SPLIT_INTO_SCALAR, 1, true, 99},
+    {SCOption_DOVR_SCHED_NO_PRESPLIT, 1, false, 117},
+    {SCOption_MIN_REG_SCHEDULE, 1, false, 110},
+    {SCOption_DECOMPOSE_DP, 1, true, 9},
+    {SCOption_KEEP_CALLS, 1, false, 5},
+    {SCOption_DOVR_FETCH4_WORKAROUND_BUG6691, 5, true, 167},
+    {SCOption_USE_NONIEEE_OP, 1, true, 2},
+    {SCOption_IGNORE_FETCH_IN_CF, 1, true, 27},
+    {SCOption_CS_FAST_SETUP, 4, true, 173},
+    {SCOption_IGNORE_CONSERVATIVE_DEPTH_CLAMP, 6, true, 178},
+    {SCOption_MARB_EXPORT_RAT_MARK_WORKAROUND_BUG164460, 5, true, 185},
+    {SCOption_DOVPLUS_DISABLE_MINIMIZE_CF_INSTS, 1, false, 124},
+    {SCOption_MARXX_CF_ALU_STACK_ENTRY_WORKAROUND, 3, true, 193},
+    {SCOption_MARB_SW_GRADIENT, 3, true, 198},
+    {SCOption_FETCH4_USE_DX9_RULE, 3, true, 202},
+    {SCOption_ARENA_UAVS_ALIAS, 9, true, 206},
+    {SCOption_USE_FMA_FOR_MAD, 2, true, 78},
+    {SCOption_SCHEDULE_LOOKAHEAD_FOR_LDS, 2, true, 215},
+    {SCOption_DONT_COMPLAIN_ABOUT_UNDCLD_RESOURCES, 1, true, 80},
+    {SCOption_TRAVO_SPI_NULL_WAVE_WORKAROUND_BUG335260, 1, true, 217},
+    {SCOption_TRAVO_ZEXP_BUG337892, 4, true, 219},
+    {SCOption_TRAVO_VS_FETCH_IN_SHADER, 3, true, 225},
+    {SCOption_IGNORE_UNBOUND_RESOURCE, 1, true, 228},
+    {SCOption_TRAVO_DS_OFFSET_FOLDING, 1, true, 228},
+    {SCOption_RELEASE_PATTERNS_MEMORY, 1, true, 84},
+    {SCOption_MINIMIZE_MEMORY, 1, false, 30},
+    {SCOption_MINIMIZE_MEMORY, 1, false, 50},
+    {SCOption_MINIMIZE_MEMORY, 1, false, 60},
+    {SCOption_TRAVO_BARRIER_WORKAROUND_BUG405404, 5, true, 229},
+    {SCOption_TRAVO_IFORK_BACKJUMP_WORKAROUND_BUG368004, 2, true, 223},
+    {SCOption_TRAVOBRUNE_VCCZ_CLOBBER_WORKAROUND_BUG457939, 4, true, 234},
+    {SCOption_DISABLE_PEEPHOLE_ON_SMALL_SHADERS, 1, true, 87},
+    {SCOption_USE_LEGACY_LOG_EXP, 1, true, 89},
+    {SCOption_USE_LEGACY_LOG_EXP, 1, true, 90},
+    {SCOption_USE_LEGACY_LOG_EXP, 1, true, 91},
+    {SCOption_FORCE_FRACT_RTZ, 1, true, 90},
+    {SCOption_FORCE_FRACT_RTZ, 1, true, 91},
+    {SCOption_USE_BUFFER_FOR_HSA_GLOBAL, 1, true, 91},
+    {SCOption_HSA_INLINE_ALL, 1, true, 93},
+    {SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH, 2, true, 238},
+    {SCOption_DISABLE_LOOP_UNROLLING, 1, false, 3},
+    {SCOption_DISABLE_LOOP_UNROLLING, 1, false, 37},
+    {SCOption_DISABLE_LOOP_UNROLLING, 1, false, 40},
+    {SCOption_TRAVO_ENABLE_DYNAMIC_REFERENCED_CB, 3, true, 240},
+    {SCOption_SELECTIVE_INLINE, 1, true, 6},
+    {SCOption_BRUNE_FORCE_FLAT_64, 1, true, 243},
+    {SCOption_DISABLE_SCRATCH_TO_ARRAY, 1, false, 140},
+    {SCOption_DISABLE_REMAP_MRTS, 4, true, 244},
+};
+
+template <size_t N>
+void TurnOn(std::bitset<SCFLAG_COUNT>& flags, const FlagRange (&ranges)[N]) {
+  for (const FlagRange& range : ranges)
+    for (int flag = range.first; flag <= range.last; ++flag) flags.set(flag);
+}
+
+}  // namespace
+
+void SCOptions::SetChip(int targetChip) {
+  values_.reset();
+  if (targetChip < SCCHIP_VESSA || targetChip > SCCHIP_QUOR) return;
+  TurnOn(values_, kChipFlags);
+}
+
+void SCOptions::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMode mode) {
+  const auto isSet = [&](int option) { return SCGetSCOption(clientOptions, option) != 0; };
+
+  // Each level has an option of its own, which counts only when it stands alone.
+  const uint32_t levels = clientOptions[0] & 0x1f;
+  optLevel_ = levels == 1u << SCOption_C0 ? 0 : levels == 1u << SCOption_C1 ? 1 : 2;
+
+  mask_.reset();
+  TurnOn(mask_, kLevel0);
+  if (optLevel_ >= 1) TurnOn(mask_, kLevel1);
+  if (optLevel_ >= 2) TurnOn(mask_, kLevel2);
+  if (mode == SCOPTMODE_BRIG) {
+    if (mask_.test(SCFLAG_CODE_MOTION) && mask_.test(SCFLAG_VALUE_NUMBERING)) mask_.set(SCFLAG_BLOCK_VALUES);
+    mask_.reset(SCFLAG_VALUE_NUMBERING);
+    mask_.reset(SCFLAG_CODE_MOTION);
+    mask_.reset(SCFLAG_ALLOC_MOVE_HINTS);
+  }
+
+  ifConversion_ = 1;
+  for (const ClientEffect& effect : kClientEffects)
+    for (int i = 0; i < effect.count; ++i)
+      if (isSet(effect.option + i)) mask_.set(effect.flag + i, effect.on);
+  constexpr struct {
+    SCOption option;
+    int state;
+  } kIfConversion[] = {{SCOption_NO_IF_CONVERSION, 0},
+                       {SCOption_IF_CONVERSION_GUARANTEE, 0},
+                       {SCOption_IF_CONVERSION_HEURISTIC, 1},
+                       {SCOption_IF_CONVERSION_HEURISTIC_OGL, 2},
+                       {SCOption_IF_CONVERSION_ALWAYS, 3}};
+  for (const auto& choice : kIfConversion)
+    if (isSet(choice.option)) ifConversion_ = choice.state;
+}

@@ -1,0 +1,30 @@
+#pragma once
+#include <cstdint>
+
+class CompilerBase;
+namespace HSAIL_ASM {
+class BrigContainer;
+}
+
+// What the steps of one compile hand on to each other, apart from the program itself, which the compiler
+// holds.
+struct SCPassState {
+  HSAIL_ASM::BrigContainer& program;
+  uint32_t kernelDirective;
+  int unrolledLoops = 0;
+  bool written = false;  // the client's record holds the finished kernel
+};
+
+// A step on the way from BRIG to machine code. The pass arena is emptied behind each.
+struct SCPass {
+  static constexpr int kAlways = -1;
+
+  const char* name;
+  int flag;  // the step runs when this option flag is on, or always
+  void (*run)(CompilerBase& compiler, SCPassState& state);
+};
+
+// Runs all of them, in order.
+void RunPasses(CompilerBase& compiler, SCPassState& state);
+
+// Built in: pass_list.cpp, which holds the list

@@ -1,0 +1,140 @@
+#include "sc/client.h"
+
+#include <gtest/gtest.h>
+
+#include "hsail_asm/container.h"
+#include "sc/core/external.h"
+#include "sc/sc_test.h"
+
+namespace {
+
+SCExportTable Exports() {
+  SCExportTable table;
+  EXPECT_EQ(SCGetExportFunctions(&table), E_SC_OK);
+  return table;
+}
+
+TEST(ScClient, ChecksVersionAndTable) {
+  EXPECT_EQ(SCCheckCompatibility(0x10004, 144), E_SC_OK);
+  EXPECT_EQ(SCCheckCompatibility(0x1ffff, 144), E_SC_OK);
+  EXPECT_EQ(SCCheckCompatibility(0x20000, 144), E_SC_BAD_PROGRAM);
+  EXPECT_EQ(SCCheckCompatibility(0x10004, 152), E_SC_BAD_PROGRAM);
+  EXPECT_EQ(SCGetExportFunctions(nullptr), E_SC_NOT_INITIALIZED);
+}
+
+TEST(ScClient, KnowsTheChips) {
+  const struct {
+    uint32_t family, revision, set;
+  } cases[] = {{70, 9, 1},     {72, 41, 3},    {72, 61, 2},   {75, 0, 5},   {81, 20, 4},   {81, 21, 6},
+               {85, 1, 6},     {95, 1, 7},     {100, 19, 9},  {100, 20, 7}, {100, 80, 9},  {105, 0, 10},
+               {110, 0, 11},   {120, 0, 12},   {125, 40, 12}, {130, 1, 13}, {135, 32, 13}, {135, 33, 14},
+               {135, 254, 14}, {135, 255, 13}, {136, 0, 0}};
+  for (const auto& test : cases)
+    EXPECT_EQ(SCGetInstructionSet(test.family, test.revision), test.set)
+        << test.family << " " << test.revision;
+  EXPECT_EQ(TargetChipOf(8), 14);
+  EXPECT_EQ(TargetChipOf(E_SC_INSTRUCTION_SET_QUOR), SCCHIP_QUOR);
+  EXPECT_EQ(TargetChipOf(15), SCCHIP_NONE);
+}
+
+TEST(ScClient, TurnsErrorsIntoTexts) {
+  const struct {
+    int32_t error;
+    const char* text;
+  } cases[] = {{SCERR_NONE, ""},
+               {SCERR_OUT_OF_MEMORY, "Shader compiler had memory allocation problem"},
+               {SCERR_OUT_OF_REGISTERS, "Not enough gprs to compile the shader"},
+               {SCERR_UNKNOWN_CHIP, "Unknown chip"},
+               {SCERR_BAD_PROGRAM, "Likely a problem in input program, however cannot be more specific"},
+               {SCERR_LDS_LIMIT, "GPGPU, exceed the local data storage limit"},
+               {SCERR_UNDEFINED_LABEL, "There is a call to an undefined label"},
+               {SCERR_SCRATCH_LIMIT, "Not enough scratch space for spilling"},
+               {SCERR_UNSUPPORTED_INSTRUCTION, "Shader uses an IL instruction not supported on this target"},
+               {SCERR_NO_SUCH_DIRECTIVE, "BRIG directive not found"},
+               {38, "Shader uses receivelane but dooesn't declare correct wave size"}};
+  for (const auto& test : cases) EXPECT_STREQ(SCGetErrorMessage(ConvertErrorCode(test.error)), test.text);
+  EXPECT_EQ(ConvertErrorCode(39), E_SC_UNCLEAR);
+  EXPECT_EQ(ConvertErrorCode(-1), E_SC_UNCLEAR);
+  EXPECT_STREQ(SCGetErrorMessage(33), "Unknown shader compiler error");
+}
+
+TEST(ScClient, RefusesIncompleteInterfaces) {
+  const SCExportTable sc = Exports();
+  const _SC_CLIENT2SC_CAPS caps = {};
+  TestClient client;
+  EXPECT_EQ(sc.create(nullptr, &caps, 0), nullptr);
+  const auto refuses = [&](auto change) {
+    _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    change(interface);
+    return sc.create(&interface, &caps, 0) == nullptr;
+  };
+  EXPECT_TRUE(refuses([](auto& i) { i.allocSysMem = nullptr; }));
+  EXPECT_TRUE(refuses([](auto& i) { i.writeFile = nullptr; }));
+  EXPECT_TRUE(refuses([](auto& i) { i.instructionSet = 6; }));
+  EXPECT_TRUE(refuses([](auto& i) { i.instructionSet = E_SC_INSTRUCTION_SET_QUOR; }));
+  const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+  EXPECT_EQ(sc.create(&interface, nullptr, 0), nullptr);
+  EXPECT_EQ(client.requests, 0);
+}
+
+// An empty program, as a client hands it over.
+struct Source {
+  explicit Source(const HSAIL_ASM::BrigContainer& program) {
+    brig.state = &state;
+    brig.directives = program.directives().data(), brig.directivesSize = program.directives().size();
+    brig.operands = program.operands().data(), brig.operandsSize = program.operands().size();
+    brig.strings = program.strings().data(), brig.stringsSize = program.strings().size();
+    brig.code = program.insts().data(), brig.codeSize = program.insts().size();
+  }
+  SCClientCompileState state = {};
+  _SC_SRCBRIG brig = {};
+};
+
+TEST(ScClient, MakesAndDestroysCompilersAlsoWithoutMemory) {
+  const SCExportTable sc = Exports();
+  const _SC_CLIENT2SC_CAPS caps = {};
+  const HSAIL_ASM::BrigContainer program;
+  const Source source(program);
+  for (int failAt = 0; failAt < 6; ++failAt) {
+    TestClient client;
+    client.failAt = failAt;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    CompilerExternal* handle = sc.create(&interface, &caps, 0);
+    EXPECT_EQ(handle == nullptr, failAt == 1 || failAt == 2) << failAt;
+    if (handle) {
+      _SC_HWSHADER output = {};
+      for (int compile = 0; compile < 3; ++compile)
+        EXPECT_NE(sc.compileBRIG(handle, &source.brig, &output), E_SC_OK);
+      EXPECT_EQ(output.shaderStage, SC_STAGE_COMPUTE);
+      EXPECT_EQ(output.instructionSet, E_SC_INSTRUCTION_SET_SABREL);
+      EXPECT_EQ(client.live, 2);
+      EXPECT_EQ(sc.trimMemory(handle), E_SC_OK);
+    }
+    EXPECT_EQ(sc.destroy(handle), handle ? E_SC_OK : E_SC_NOT_INITIALIZED);
+    EXPECT_EQ(client.live, 0) << failAt;
+  }
+}
+
+TEST(ScClient, ReportsWhatIsWrongWithASource) {
+  const HSAIL_ASM::BrigContainer program;
+  const _SC_CLIENT2SC_CAPS caps = {};
+  _SC_HWSHADER output = {};
+  const auto compile = [&](uint32_t instructionSet, auto change) {
+    TestClient client;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface(instructionSet);
+    CompilerExternal* handle = SCCreate(&interface, &caps);
+    Source source(program);
+    change(source);
+    const _E_SC_RETURNCODE result = SCCompileBRIG(handle, &source.brig, &output);
+    SCDestroy(handle);
+    return result;
+  };
+  const auto same = [](Source&) {};
+  for (uint32_t set : {0, 7, 10, 14, 15}) EXPECT_EQ(compile(set, same), E_SC_UNKNOWN_CHIP) << set;
+  EXPECT_EQ(compile(11, [](Source& s) { s.brig.codeSize = 3; }), E_SC_BAD_PROGRAM);
+  EXPECT_EQ(compile(11, [](Source& s) { s.brig.strings = nullptr; }), E_SC_BAD_PROGRAM);
+  EXPECT_EQ(compile(11, [](Source& s) { s.brig.state = nullptr; }), E_SC_NOT_INITIALIZED);
+  EXPECT_EQ(SCCompileBRIG(nullptr, nullptr, &output), E_SC_NOT_INITIALIZED);
+}
+
+}  // namespace
