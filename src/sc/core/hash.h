@@ -37,6 +37,7 @@ class InternalHashTable {
 
   uint32_t size() const { return size_; }
   bool empty() const { return size_ == 0; }
+  Arena* arena() const { return arena_; }
 
   void Insert(T element) {
     Vector<T>& bucket = MakeBucket(buckets_, Key::Hash(element) & (bucketCount_ - 1));

@@ -73,8 +73,9 @@ class DList {
   T* First() const { return IsEmpty() ? nullptr : static_cast<T*>(head_.next_); }
   T* Last() const { return IsEmpty() ? nullptr : static_cast<T*>(tail_.prev_); }
 
-  void Append(T* node) { node->InsertBefore(&tail_); }
-  void Insert(T* node) { node->InsertAfter(&head_); }
+  // Blocks have other functions of these names.
+  void Append(T* node) { node->DListNode::InsertBefore(&tail_); }
+  void Insert(T* node) { node->DListNode::InsertAfter(&head_); }
 
   // Takes all of the other list's nodes, in order, behind this list's own.
   void Concat(DList& other) {

@@ -6,8 +6,7 @@ namespace HSAIL_ASM {
 class BrigContainer;
 }
 
-// What the steps of one compile hand on to each other, apart from the program itself, which the compiler
-// holds.
+// What the steps of one compile hand on to each other, apart from the graph, which the compiler holds.
 struct SCPassState {
   HSAIL_ASM::BrigContainer& program;
   uint32_t kernelDirective;
@@ -26,5 +25,8 @@ struct SCPass {
 
 // Runs all of them, in order.
 void RunPasses(CompilerBase& compiler, SCPassState& state);
+
+// For a graph without regions: switches off what relies on them, for this compile.
+void SwitchOffStructuredPasses(CompilerBase& compiler);
 
 // Built in: pass_list.cpp, which holds the list

@@ -226,6 +226,9 @@ class SCInst : public DListNode {
     return static_cast<T*>(phaseData);
   }
 
+  // Where the instruction and the operands that it makes lie.
+  Arena* arena() const { return srcs_.arena(); }
+
   // ---- sources ----
 
   struct src_desc {
