@@ -262,7 +262,7 @@ class SCInst : public DListNode {
   void CopySrcOperand(uint32_t i, uint32_t j, const SCInst* other);
   void SetSrcSize(uint32_t i, uint16_t size) { srcs_[i].size = size; }
   void SetSrcSubLoc(uint32_t i, uint16_t subLoc) { srcs_[i].subLoc = subLoc; }
-  // An immediate of the value's own width; of 4 bytes for smaller integers than int, but see uint16_t.
+  // An immediate as wide as the value: 2 bytes (a half float's bits), 4 or 8.
   void SetSrcImmed(uint32_t i, int32_t value) { SetImmedBits(i, static_cast<uint32_t>(value), 4); }
   void SetSrcImmed(uint32_t i, uint32_t value) { SetImmedBits(i, value, 4); }
   void SetSrcImmed(uint32_t i, long value) { SetImmedBits(i, static_cast<uint64_t>(value), 8); }
