@@ -1,0 +1,67 @@
+#include "sc/ir/cfg.h"
+
+namespace {
+
+SCInst* Settle(SCBlock* block, SCInst* inst) {
+  inst->block = block;
+  inst->Set(SCINST_REMOVED, false);
+  return inst;
+}
+
+}  // namespace
+
+void SCBlock::Insert(SCInst* inst) { insts.Insert(Settle(this, inst)); }
+
+void SCBlock::Append(SCInst* inst) { insts.Append(Settle(this, inst)); }
+
+void SCBlock::InsertBefore(SCInst* position, SCInst* inst) {
+  assert(position->block == this);
+  Settle(this, inst)->DListNode::InsertBefore(position);
+}
+
+void SCBlock::InsertAfter(SCInst* position, SCInst* inst) {
+  assert(position->block == this);
+  Settle(this, inst)->DListNode::InsertAfter(position);
+}
+
+void SCBlock::InsertBeforeCF(SCInst* inst) {
+  SCInst* last = GetCFInst();
+  last ? InsertBefore(last, inst) : Append(inst);
+}
+
+void SCBlock::InsertAfterPhis(SCInst* inst) {
+  SCInst* first = GetFirstAfterPhis();
+  first ? InsertBefore(first, inst) : Append(inst);
+}
+
+void SCBlock::Remove(SCInst* inst) {
+  assert(inst->block == this);
+  inst->DListNode::Remove();
+  inst->Set(SCINST_REMOVED);
+}
+
+SCInst* SCBlock::GetFirstAfterPhis() const {
+  SCInst* inst = insts.First();
+  while (inst && inst->IsPhi()) inst = inst->Next();
+  return inst;
+}
+
+SCInst* SCBlock::GetCFInst() const {
+  SCInst* last = insts.Last();
+  return last && last->IsCF() ? last : nullptr;
+}
+
+bool SCBlock::IsFork() const {
+  const SCInst* last = GetCFInst();
+  return last && last->Is(op::s_cbranch_fork);
+}
+
+bool SCBlock::DominatesSlow(const SCBlock* block) const {
+  while (block && block != this) block = block->dom.parent;
+  return block != nullptr;
+}
+
+bool SCBlock::DominateOwningFuncExit() const {
+  const FuncRegion* func = GetOwningFunc();
+  return func && DominatesSlow(func->exit);
+}

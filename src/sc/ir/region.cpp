@@ -1,0 +1,63 @@
+#include "sc/ir/cfg.h"
+
+// ---- regions ----
+
+bool CFRegion::EnclosedIn(const CFRegion* region) const {
+  const CFRegion* inner = this;
+  while (inner && inner != region) inner = inner->parent;
+  return inner != nullptr;
+}
+
+uint32_t CFRegion::LoopDepth() const {
+  const CFRegion* region = this;
+  while (region && !region->IsWhileLoop()) region = region->parent;
+  return region ? static_cast<const WhileLoop*>(region)->depth : 0;
+}
+
+uint32_t WhileLoop::NumBreaks() const {
+  uint32_t count = 0;
+  for (const SCBlock* pred : exit->preds) {
+    const bool inBreakingIf = pred->region && pred->region->IsIfWithBreak();
+    if (inBreakingIf || pred->IsBreak()) ++count;
+  }
+  return count;
+}
+
+// ---- what a block is in its region ----
+
+bool SCBlock::IsFuncEntry() const { return region && region->IsFuncRegion() && region->header == this; }
+bool SCBlock::IsFuncExit() const { return region && region->IsFuncRegion() && region->exit == this; }
+bool SCBlock::IsMainEntry() const { return IsFuncEntry() && region->AsFuncRegion()->isMain; }
+bool SCBlock::IsMainExit() const { return IsFuncExit() && region->AsFuncRegion()->isMain; }
+
+bool SCBlock::IsLoopHeader() const { return region && region->IsWhileLoop() && region->header == this; }
+bool SCBlock::IsLoopFooter() const { return region && region->IsWhileLoop() && region->footer == this; }
+bool SCBlock::IsPostLoopFooter() const { return region && region->IsWhileLoop() && region->exit == this; }
+
+bool SCBlock::IsIfHeader() const { return region && region->IsIf() && region->header == this; }
+bool SCBlock::IsIfFooter() const { return region && region->IsIf() && region->IfEnd() == this; }
+SCBlock* SCBlock::GetElseStart() const { return IsIfHeader() ? GetSuccessor(1) : nullptr; }
+bool SCBlock::IsElseStart() const {
+  return region && region->IsIf() && region->header->GetSuccessor(1) == this;
+}
+
+bool SCBlock::IsBreak() const {
+  if (NumPreds() != 1 || GetPredecessor(0)->IsLoopHeader()) return false;
+  for (const SCBlock* succ : succs)
+    if (succ->IsPostLoopFooter()) return true;
+  return false;
+}
+
+bool SCBlock::IsContinue() const {
+  for (const SCBlock* succ : succs)
+    if (succ->IsLoopFooter()) return true;
+  return false;
+}
+
+uint32_t SCBlock::LoopDepth() const { return region ? region->LoopDepth() : 0; }
+
+FuncRegion* SCBlock::GetOwningFunc() const {
+  CFRegion* outer = region;
+  while (outer && !outer->IsFuncRegion()) outer = outer->parent;
+  return outer ? outer->AsFuncRegion() : nullptr;
+}
