@@ -1,0 +1,199 @@
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+#include "hx5/isa.h"
+#include "sc/ir/opcode.h"
+
+namespace {
+
+// The words that the rows of opcodes.def and inst_classes.def are written in.
+constexpr SCOpcodeType BITS = SCTYPE_BITS;
+constexpr SCOpcodeType FLOAT = SCTYPE_FLOAT;
+constexpr SCOpcodeType INT = SCTYPE_INT;
+constexpr SCOpcodeType MASK = SCTYPE_MASK;
+constexpr SCOpcodeType UINT = SCTYPE_UINT;
+
+constexpr uint32_t INTERNAL = SCOP_INTERNAL;
+constexpr uint32_t VECTOR = SCOP_VECTOR;
+constexpr uint32_t SCALAR = SCOP_SCALAR;
+constexpr uint32_t ALU = SCOP_ALU;
+constexpr uint32_t CF = SCOP_CF;
+constexpr uint32_t BRANCH = SCOP_BRANCH;
+constexpr uint32_t CBRANCH = SCOP_CBRANCH;
+constexpr uint32_t MEMORY = SCOP_MEMORY;
+constexpr uint32_t DATA_SHARE = SCOP_DATA_SHARE;
+constexpr uint32_t BUFFER = SCOP_BUFFER;
+constexpr uint32_t TYPED = SCOP_TYPED;
+constexpr uint32_t IMAGE = SCOP_IMAGE;
+constexpr uint32_t FLAT = SCOP_FLAT;
+constexpr uint32_t HSA_MEMORY = SCOP_HSA_MEMORY;
+constexpr uint32_t LOAD = SCOP_LOAD;
+constexpr uint32_t STORE = SCOP_STORE;
+constexpr uint32_t ATOMIC = SCOP_ATOMIC;
+constexpr uint32_t GWS = SCOP_GWS;
+constexpr uint32_t GATHER4 = SCOP_GATHER4;
+constexpr uint32_t EXPORT = SCOP_EXPORT;
+constexpr uint32_t INTERP = SCOP_INTERP;
+constexpr uint32_t CMP = SCOP_CMP;
+constexpr uint32_t EXPLICIT_VOP3 = SCOP_EXPLICIT_VOP3;
+constexpr uint32_t SHIFT = SCOP_SHIFT;
+constexpr uint32_t TWO_ADDRESSES = SCOP_TWO_ADDRESSES;
+constexpr uint32_t COMMUTES = SCOP_COMMUTES;
+constexpr uint32_t ROUNDS = SCOP_ROUNDS;
+constexpr uint32_t DENORMS = SCOP_DENORMS;
+constexpr uint32_t MINMAX = SCOP_MINMAX;
+constexpr uint32_t WRITES_VCC = SCOP_WRITES_VCC;
+
+struct ClassInfo {
+  int8_t resource;
+  int8_t sampler;
+  uint16_t cost;
+  uint32_t flags;
+};
+
+constexpr ClassInfo InfoOfClass(SCInstClass instClass) {
+  switch (instClass) {
+#define SC_CLASS(name, fields, resource, sampler, cost, flags) \
+  case SCInstClass::name:                                      \
+    return {resource, sampler, cost, flags};
+#include "sc/ir/inst_classes.def"
+#undef SC_CLASS
+  }
+  return {};
+}
+
+constexpr uint8_t ChipBits(const char* letters) {
+  uint8_t bits = 0;
+  for (; *letters; ++letters)
+    for (int i = 0; i < 4; ++i)
+      if ("VSBQ"[i] == *letters) bits = static_cast<uint8_t>(bits | 1 << i);
+  return bits;
+}
+
+// Two operations are keywords of C++, so their enumerators have an underscore more.
+constexpr const char* Mnemonic(SCOpcode opcode, const char* enumerator) {
+  if (opcode == op::break_) return "break";
+  if (opcode == op::continue_) return "continue";
+  return enumerator;
+}
+
+constexpr uint16_t CostOf(SCInstClass instClass, uint16_t own) {
+  const uint16_t cost = InfoOfClass(instClass).cost;
+  return cost ? cost : own;
+}
+
+}  // namespace
+
+const SCOpcodeInfo SCOpcodeInfoTable::_opInfoTbl[op::kCount] = {
+#define SC_OP(name, class_, inputs, inputType, width0, width1, width2, width3, outputType, outputWidth, \
+              memRead, memWrite, cost, scalarTwin, chips, flags_)                                       \
+  {Mnemonic(op::name, #name),                                                                           \
+   (flags_) | InfoOfClass(SCInstClass::class_).flags,                                                   \
+   SCInstClass::class_,                                                                                 \
+   inputs,                                                                                              \
+   inputType,                                                                                           \
+   {width0, width1, width2, width3},                                                                    \
+   outputType,                                                                                          \
+   outputWidth,                                                                                         \
+   memRead,                                                                                             \
+   memWrite,                                                                                            \
+   ChipBits(#chips),                                                                                    \
+   InfoOfClass(SCInstClass::class_).resource,                                                           \
+   InfoOfClass(SCInstClass::class_).sampler,                                                            \
+   CostOf(SCInstClass::class_, cost),                                                                   \
+   op::scalarTwin},
+#include "sc/ir/opcodes.def"
+#undef SC_OP
+};
+
+namespace {
+
+// The numbers of the machine's instructions stand in the tables of the instruction sets, which are read by
+// name once.
+class HwOpcodes {
+ public:
+  HwOpcodes() {
+    for (int32_t i = 0; i < op::kCount; ++i)
+      for (size_t chip = 0; chip < kBackends.size(); ++chip)
+        numbers_[static_cast<size_t>(i)][chip] = NumberOf(static_cast<SCOpcode>(i), kBackends[chip]);
+  }
+
+  int Get(SCOpcode opcode, SCTargetChip chip) const {
+    const auto column = static_cast<size_t>(chip - SCCHIP_VESSA);
+    return column < kBackends.size() ? numbers_[opcode][column] : kNone;
+  }
+
+ private:
+  static constexpr int16_t kNone = -1;
+  static constexpr std::array kBackends = {hx5_backend::PD, hx5_backend::OX, hx5_backend::wlx8,
+                                           hx5_backend::wlx81};
+
+  static int16_t NumberOf(SCOpcode opcode, hx5_backend backend) {
+    const SCOpcodeInfo& info = SCOpcodeInfoTable::Get(opcode);
+    const uint8_t chipBit = static_cast<uint8_t>(1 << static_cast<int>(backend));
+    if (!(info.chips & chipBit)) return kNone;
+    const hx5_isa& isa = hx5_get_isa(backend);
+    const hx5_opcode_rec* found = isa.find_opcode(NameOf(opcode, backend));
+    if (!found) return kNone;
+    const bool inLongForm = info.flags & SCOP_EXPLICIT_VOP3;
+    return static_cast<int16_t>(inLongForm ? isa.vop3_opcode(*found) : found->opcode);
+  }
+
+  // Some have another name in the machine's language.
+  static const char* NameOf(SCOpcode opcode, hx5_backend backend) {
+    struct Name {
+      SCOpcode opcode;
+      const char* name[4];  // by backend
+    };
+    static constexpr Name kNames[] = {
+        {op::v_add_i32, {"v_add_i32", "v_add_i32", "v_add_u32", "v_add_u32"}},
+        {op::v_sub_i32, {"v_sub_i32", "v_sub_i32", "v_sub_u32", "v_sub_u32"}},
+        {op::v_subrev_i32, {"v_subrev_i32", "v_subrev_i32", "v_subrev_u32", "v_subrev_u32"}},
+        {op::v_mul_lo_i32, {"v_mul_lo_i32", "v_mul_lo_i32", "v_mul_lo_u32", "v_mul_lo_u32"}},
+        {op::v_qsad_pk_u16_u8, {"v_qsad_u8", "v_qsad_pk_u16_u8", "v_qsad_pk_u16_u8", "v_qsad_pk_u16_u8"}},
+        {op::v_mqsad_pk_u16_u8,
+         {"v_mqsad_u8", "v_mqsad_pk_u16_u8", "v_mqsad_pk_u16_u8", "v_mqsad_pk_u16_u8"}},
+        {op::s_cbranch_fork,
+         {"s_cbranch_i_fork", "s_cbranch_i_fork", "s_cbranch_i_fork", "s_cbranch_i_fork"}},
+        {op::fence, {"s_barrier", "s_barrier", "s_barrier", "s_barrier"}},  // when it has to stop the group
+    };
+    for (const Name& row : kNames)
+      if (row.opcode == opcode) return row.name[static_cast<size_t>(backend)];
+    return SCOpcodeInfoTable::Get(opcode).mnemonic;
+  }
+
+  std::array<std::array<int16_t, kBackends.size()>, op::kCount> numbers_;
+};
+
+// All operations in the order of their names.
+class OpcodesByName {
+ public:
+  OpcodesByName() {
+    for (size_t i = 0; i < order_.size(); ++i) order_[i] = static_cast<SCOpcode>(i);
+    std::sort(order_.begin(), order_.end(), [](SCOpcode a, SCOpcode b) { return Name(a) < Name(b); });
+  }
+
+  SCOpcode Find(std::string_view name) const {
+    const auto found = std::lower_bound(order_.begin(), order_.end(), name,
+                                        [](SCOpcode opcode, std::string_view n) { return Name(opcode) < n; });
+    return found != order_.end() && Name(*found) == name ? *found : op::sc_op_unknown;
+  }
+
+ private:
+  static std::string_view Name(SCOpcode opcode) { return SCOpcodeInfoTable::Get(opcode).mnemonic; }
+
+  std::array<SCOpcode, op::kCount> order_;
+};
+
+}  // namespace
+
+int SCOpcodeInfoTable::HwOpcode(SCOpcode opcode, SCTargetChip chip) {
+  static const HwOpcodes numbers;
+  return numbers.Get(opcode, chip);
+}
+
+SCOpcode SCOpcodeInfoTable::Find(std::string_view mnemonic) {
+  static const OpcodesByName names;
+  return names.Find(mnemonic);
+}
