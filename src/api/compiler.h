@@ -1,0 +1,33 @@
+#pragma once
+#include <new>
+
+#include "kcl.h"
+
+// What every exported function does with the records that it is given.
+namespace kcl {
+
+// True for a record of this library's layout. An operation of its own clears the log of the one before.
+bool kclValidateCompiler(kclCompiler* compiler, bool clearLog);
+bool kclValidateTarget(const kclTargetInfo* target);
+bool kclValidateBinary(const kclBinary* binary);
+
+// The checks between an operation's plain arguments and its work: clears the log, then answers with the
+// error of the first bad record.
+inline kclError validateRecords(kclCompiler* compiler, const kclBinary* binary) {
+  if (!kclValidateCompiler(compiler, true)) return KCL_ERROR_COMPILER;
+  return kclValidateBinary(binary) ? KCL_SUCCESS : KCL_ERROR_BINARY;
+}
+
+// No exception leaves the C interface: the body of an exported function that may throw runs in here.
+template <class Body>
+kclError guarded(Body&& body) noexcept {
+  try {
+    return body();
+  } catch (const std::bad_alloc&) {
+    return KCL_ERROR_MEMORY;
+  } catch (...) {
+    return KCL_ERROR_UNKNOWN;
+  }
+}
+
+}  // namespace kcl

@@ -1,0 +1,198 @@
+#include "api/driver.h"
+
+#include <atomic>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <new>
+
+#include "api/bif/bif.h"
+#include "api/compiler.h"
+#include "api/devices.h"
+#include "api/log.h"
+#include "api/options.h"
+#include "api/phases.h"
+#include "api/records.h"
+
+// The exported compile and link, and what the built-in driver shares between them.
+namespace kcl {
+namespace {
+
+constexpr char versionString[] = "KIV-COMP-LIB-v0.8-internal (0)";
+constexpr int dumpBinaryFlag = 0x80;
+
+// Tells the dump files of one binary from those of another.
+std::atomic<uint32_t> nextBuildIdentity = 0;
+
+bool isKivil(const kclTargetInfo& target) {
+  return target.arch == KCL_ARCH_KIVIL || target.arch == KCL_ARCH_KIVIL_64;
+}
+
+kclError parseOptions(kclCompiler* compiler, kclBinary* binary, const std::string& text, bool forLink) {
+  kiv::option::Options& options = *kclutGetOptions(binary);
+  bool parsed = kiv::option::parseAllOptions(text, options, forLink);
+  appendLogToCL(compiler, options.message);
+  return parsed ? KCL_SUCCESS : KCL_ERROR_OPTION;
+}
+
+}  // namespace
+
+kclError ensureOptions(kclBinary& binary) {
+  if (binary.options) return KCL_SUCCESS;
+  void* memory = kclutAlloc(&binary)(sizeof(kiv::option::Options));
+  if (!memory) return KCL_ERROR_MEMORY;
+  auto* options = new (memory) kiv::option::Options;
+  options->buildIdentity = nextBuildIdentity++;
+  binary.options = options;
+  return KCL_SUCCESS;
+}
+
+kclError prepareCompile(kclCompiler* compiler, const char* optionText, kclBinary* binary) {
+  if (!compiler || !binary) return KCL_ERROR_ARGUMENT;
+  kclError error = ensureOptions(*binary);
+  if (error != KCL_SUCCESS) return error;
+
+  std::string text = optionText ? optionText : "";
+  if (isKivil(binary->target)) text += " -Wb,-enable-tail-merge=0";
+  error = parseOptions(compiler, binary, text, false);
+  if (error != KCL_SUCCESS) return error;
+
+  kiv::option::Options& options = *kclutGetOptions(binary);
+  options.setPerBuildInfo(getDeviceName(&binary->target), 0, false);
+  options.libraryType = getLibraryType(&binary->target);
+  options.binaryOptionsValue = kclutGetBinOpts(binary)->value;
+  initElfDeviceCaps(binary);
+  fillEmptySlots(*compiler);
+  return KCL_SUCCESS;
+}
+
+std::string kernelName(const kclBinary& binary) {
+  const char* name = kclutGetOptions(&binary)->text("kernel");
+  return name ? name : "main";
+}
+
+kclError recordComment(kclCompiler& compiler, kclBinary& binary, const std::string& symbol,
+                       std::string_view text) {
+  size_t size = 0;
+  kclError missing = KCL_SUCCESS;
+  const void* old =
+      compiler.cl.extractSymbol(&compiler, &binary, &size, KCL_SECTION_COMMENT, symbol.c_str(), &missing);
+  if (missing == KCL_SUCCESS && old) {
+    if (std::string_view(static_cast<const char*>(old), size) == text) return KCL_SUCCESS;
+    kclError error = compiler.cl.removeSymbol(&compiler, &binary, KCL_SECTION_COMMENT, symbol.c_str());
+    if (error != KCL_SUCCESS) return error;
+  }
+  return compiler.cl.insertSymbol(&compiler, &binary, text.data(), text.size(), KCL_SECTION_COMMENT,
+                                  symbol.c_str());
+}
+
+kclError finalizeBinary(kclCompiler* compiler, kclBinary* binary) {
+  if (!binary || !binary->container || !binary->options) return KCL_ERROR_ARGUMENT;
+  if (!compiler) return KCL_SUCCESS;
+  kclError error = recordComment(*compiler, *binary, "kcl_version_string", versionString);
+  if (error != KCL_SUCCESS) return error;
+
+  const kiv::option::Options& options = *kclutGetOptions(binary);
+  if (options.integer("dump-flags") & dumpBinaryFlag) {
+    std::string path = options.dumpFileRoot + ".bif";
+    if (kclWriteToFile(binary, path.c_str()) != KCL_SUCCESS)
+      std::printf("Error - Failure in saving BIF file %s.\n", path.c_str());
+  }
+  return KCL_SUCCESS;
+}
+
+std::optional<std::string> readFile(const std::string& path) {
+  std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
+  if (!file) return std::nullopt;
+  std::string text;
+  char buffer[1 << 16];
+  while (size_t count = std::fread(buffer, 1, sizeof buffer, file.get())) text.append(buffer, count);
+  if (std::ferror(file.get())) return std::nullopt;
+  return text;
+}
+
+}  // namespace kcl
+
+using namespace kcl;
+
+kclError kclCompile(kclCompiler* compiler, kclBinary* binary, const char* options, kclType from, kclType to,
+                    kclLogCallback log) {
+  auto isKind = [](kclType type) { return type <= KCL_TYPE_RENDERSCRIPT && type != KCL_TYPE_RESERVED; };
+  bool hasCompiler = kclValidateCompiler(compiler, true);
+  kclError error = guarded([&] {
+    if (!isKind(from) || !isKind(to)) return KCL_ERROR_ARGUMENT;
+    if (!hasCompiler) return KCL_ERROR_COMPILER;
+    if (!kclValidateBinary(binary)) return KCL_ERROR_BINARY;
+    kclError failure = prepareCompile(compiler, options, binary);
+    if (failure != KCL_SUCCESS || from == to) return failure;
+    return compiler->cl.compile(compiler, binary, options, from, to, log);
+  });
+  if (error != KCL_SUCCESS) reportFailure(hasCompiler ? compiler : nullptr, error, log);
+  return error;
+}
+
+namespace {
+
+kclError checkLinkInput(kclBinary* binary, uint32_t count, kclBinary** binaries) {
+  if (!kclValidateBinary(binary)) return KCL_ERROR_BINARY;
+  for (uint32_t i = 0; i < count; ++i) {
+    if (!binaries[i]) return KCL_ERROR_ARGUMENT;
+    if (!kclValidateBinary(binaries[i])) return KCL_ERROR_BINARY;
+  }
+  return KCL_SUCCESS;
+}
+
+kclError prepareLink(kclCompiler* compiler, kclBinary* binary, const char* optionText) {
+  kclError error = ensureOptions(*binary);
+  if (error != KCL_SUCCESS) return error;
+  error = parseOptions(compiler, binary, optionText ? optionText : "", true);
+  int& libraryType = kclutGetOptions(binary)->libraryType;
+  if (libraryType == 0) libraryType = getLibraryType(&binary->target);
+  fillEmptySlots(*compiler);
+  return error;
+}
+
+}  // namespace
+
+kclError kclLink(kclCompiler* compiler, kclBinary* binary, uint32_t count, kclBinary** binaries, kclType type,
+                 const char* options, kclLogCallback log) {
+  bool isLinkable = type == KCL_TYPE_LLVMIR_BINARY || type == KCL_TYPE_SPIR_BINARY ||
+                    type == KCL_TYPE_HSAIL_BINARY || type == KCL_TYPE_RENDERSCRIPT;
+  bool hasCompiler = kclValidateCompiler(compiler, true);
+  kclError error = guarded([&] {
+    if (!isLinkable || (count != 0 && !binaries)) return KCL_ERROR_ARGUMENT;
+    if (!hasCompiler) return KCL_ERROR_COMPILER;
+    kclError failure = checkLinkInput(binary, count, binaries);
+    return failure == KCL_SUCCESS ? prepareLink(compiler, binary, options) : failure;
+  });
+  // The link itself reports its own failures.
+  if (error == KCL_SUCCESS) return compiler->cl.link(compiler, binary, count, binaries, type, options, log);
+  reportFailure(hasCompiler ? compiler : nullptr, error, log);
+  return error;
+}
+
+int kclRenderscriptCompile(const char* path, void** data, size_t* size) {
+  if (!path || !data || !size) return 0;
+  kclError error = guarded([&] {
+    std::optional<std::string> ir = readFile(path);
+    if (!ir || ir->empty()) return KCL_ERROR_FILE;
+
+    kclError failure = KCL_SUCCESS;
+    std::unique_ptr<kclCompiler, kclError (*)(kclCompiler*)> compiler(kclCompilerInit(nullptr, &failure),
+                                                                      kclCompilerFini);
+    if (!compiler) return failure;
+    kclTargetInfo target = kclGetTargetInfo("hsail", "Sabrel", &failure);
+    if (failure != KCL_SUCCESS) return failure;
+    std::unique_ptr<kclBinary, kclError (*)(kclBinary*)> binary(
+        kclBinaryInit(sizeof(kclBinary), &target, nullptr, &failure), kclBinaryFini);
+    if (!binary) return failure;
+
+    failure = kclInsertSection(compiler.get(), binary.get(), ir->data(), ir->size(), KCL_SECTION_LLVMIR);
+    if (failure != KCL_SUCCESS) return failure;
+    auto print = [](const char* text, size_t) { std::puts(text); };
+    failure = kclCompile(compiler.get(), binary.get(), "-save-temps=tmp", KCL_TYPE_RENDERSCRIPT, KCL_TYPE_ISA,
+                         print);
+    return failure == KCL_SUCCESS ? kclWriteToMem(binary.get(), data, size) : failure;
+  });
+  return error == KCL_SUCCESS;
+}

@@ -1,0 +1,48 @@
+#pragma once
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "kcl.h"
+
+// What compiles, links and disassembly share on their way through the phases.
+namespace kcl {
+
+// What comes before every compile and disassembly: parses the options into the binary's option record (an
+// absent text counts as empty), sets up its capabilities and fills the empty slots of the phase tables.
+kclError prepareCompile(kclCompiler* compiler, const char* optionText, kclBinary* binary);
+
+// Gives the binary an option record when it has none.
+kclError ensureOptions(kclBinary& binary);
+
+// What comes after every successful compile and link: records the library's version in the binary, and
+// writes the binary to a file when the options ask for that dump.
+kclError finalizeBinary(kclCompiler* compiler, kclBinary* binary);
+
+// The kernel that the options name, or "main".
+std::string kernelName(const kclBinary& binary);
+
+// Stores a text as a symbol of the comment section, in place of an older one.
+kclError recordComment(kclCompiler& compiler, kclBinary& binary, const std::string& symbol,
+                       std::string_view text);
+
+std::optional<std::string> readFile(const std::string& path);
+
+// Sets a phase up, does the work with what it returned, and winds it up again. The result is the first error.
+template <class Loader, class Work>
+kclError runPhase(kclCompiler& compiler, kclBinary& binary, kclLogCallback log, const Loader& phase,
+                  Work work) {
+  kclError error = KCL_SUCCESS;
+  kclLoaderData* data = phase.header.init(&compiler, &binary, log, &error);
+  if (error != KCL_SUCCESS) return error;
+  try {
+    work(data, &error);
+  } catch (...) {
+    phase.header.fini(data);
+    throw;
+  }
+  kclError last = phase.header.fini(data);
+  return error != KCL_SUCCESS ? error : last;
+}
+
+}  // namespace kcl

@@ -1,0 +1,355 @@
+#include <algorithm>
+#include <cstdlib>
+#include <deque>
+#include <initializer_list>
+#include <iterator>
+#include <mutex>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <string_view>
+
+#include "api/bif/bif.h"
+#include "api/compiler.h"
+#include "api/driver.h"
+#include "api/log.h"
+#include "api/options.h"
+#include "api/phases.h"
+#include "api/records.h"
+#include "api/stage.h"
+
+// The built-in driver of a compile: chooses the phases between two representations and runs them one after
+// the other.
+namespace kcl {
+namespace {
+
+enum Stage : uint8_t { FrontEnd, Linker, Optimizer, CodeGenerator, BackEnd, DeviceCode, Beyond };
+
+// The stage that takes a representation in, by kclType. A compile runs every stage from that of its source
+// up to, but without, that of its target.
+constexpr Stage stageOf[] = {
+    FrontEnd,              // default
+    FrontEnd,              // OpenCL
+    Linker,     Linker,    // LLVM IR
+    Linker,     Linker,    // SPIR
+    FrontEnd,   Beyond,    // KIVIL
+    FrontEnd,   Beyond,    // HSAIL
+    BackEnd,    BackEnd,   // x86
+    BackEnd,               // output of the code generator
+    FrontEnd,              // source
+    DeviceCode, FrontEnd,  // ISA, reserved
+    Linker,                // RenderScript
+};
+static_assert(std::size(stageOf) == KCL_TYPE_RENDERSCRIPT + 1);
+
+bool isAnyOf(uint32_t value, std::initializer_list<uint32_t> values) {
+  return std::find(values.begin(), values.end(), value) != values.end();
+}
+
+bool suitsArchitecture(kclType type, uint32_t arch) {
+  switch (type) {
+    case KCL_TYPE_X86_TEXT:
+    case KCL_TYPE_X86_BINARY:
+      return isAnyOf(arch, {KCL_ARCH_X86, KCL_ARCH_X86_64});
+    case KCL_TYPE_KIVIL_TEXT:
+    case KCL_TYPE_KIVIL_BINARY:
+      return isAnyOf(arch, {KCL_ARCH_KIVIL, KCL_ARCH_KIVIL_64});
+    case KCL_TYPE_HSAIL_TEXT:
+    case KCL_TYPE_HSAIL_BINARY:
+      return isAnyOf(arch, {KCL_ARCH_HSAIL, KCL_ARCH_HSAIL_64});
+    default:
+      return true;
+  }
+}
+
+// Kinds 2 to 11 come in pairs of a text and a binary form.
+bool isOtherForm(kclType from, kclType to) {
+  return to >= KCL_TYPE_LLVMIR_TEXT && to <= KCL_TYPE_X86_BINARY && from == (to ^ 1u);
+}
+
+bool isSource(kclType type) { return isAnyOf(type, {KCL_TYPE_DEFAULT, KCL_TYPE_OPENCL, KCL_TYPE_SOURCE}); }
+bool isSpir(kclType type) { return isAnyOf(type, {KCL_TYPE_SPIR_TEXT, KCL_TYPE_SPIR_BINARY}); }
+
+// BRIG has been through the code generator already: the back end takes it from the binary.
+Stage sourceStage(kclType from) { return from == KCL_TYPE_HSAIL_BINARY ? BackEnd : stageOf[from]; }
+
+kclSection sectionOf(kclType type) {
+  if (isSpir(type)) return KCL_SECTION_SPIR;
+  if (type == KCL_TYPE_HSAIL_BINARY) return KCL_SECTION_BRIG_CODE;
+  switch (stageOf[type]) {
+    case FrontEnd:
+      return KCL_SECTION_SOURCE;
+    case BackEnd:
+      return KCL_SECTION_CG;
+    case DeviceCode:
+      return KCL_SECTION_ISA;
+    case Beyond:
+      return KCL_SECTION_INTERNAL;
+    default:
+      return KCL_SECTION_LLVMIR;
+  }
+}
+
+bool isBitcode(std::string_view data) {
+  return data.substr(0, 4) == "BC\xC0\xDE" || data.substr(0, 4) == "\xDE\xC0\x17\x0B";
+}
+
+constexpr uint16_t executableImage = 2;  // the ELF type of a binary that went through the code generator
+
+// Files of HSAIL text that take the place of the code generator's output, for debugging. Each compile takes
+// the next name of the list in the environment, which starts anew after its last.
+std::optional<std::string> nextDebugInput(const kclBinary& binary) {
+  static std::mutex lock;
+  static std::deque<std::string> names;
+  const char* list = std::getenv("KIV_DEBUG_HSAIL_TEXT_INPUT");
+  if (!list || !*list) return std::nullopt;
+  if (kclutGetOptions(&binary)->optionText.find("-cl-internal-kernel") != std::string::npos)
+    return std::nullopt;
+  std::lock_guard guard(lock);
+  if (names.empty()) {
+    std::istringstream words(list);
+    for (std::string name; std::getline(words, name, ';');)
+      if (!name.empty()) names.push_back(name);
+  }
+  if (names.empty()) return "";
+  std::string name = std::move(names.front());
+  names.pop_front();
+  return name;
+}
+
+// A front end chosen for one compile. It replaces only the library's own entries: what a phase library put
+// into the table stays.
+template <class Entry>
+void choose(Entry& slot, Entry own, Entry chosen) {
+  if (slot == own) slot = chosen;
+}
+
+kclFeLoader chooseFrontEnd(const kclFeLoader& table, kclType from, kclType to) {
+  kclFeLoader fe = table;
+  if (isSpir(from)) {
+    choose(fe.header.init, &OCLInit, &SPIRInit);
+    choose(fe.header.fini, &OCLFini, &SPIRFini);
+    choose(fe.toModule, &OCLFEToModule, &SPIRToModule);
+  } else if (from == KCL_TYPE_RENDERSCRIPT) {
+    choose(fe.toModule, &OCLFEToModule, &RSLLVMIRToModule);
+  } else if (from == KCL_TYPE_KIVIL_TEXT) {
+    choose(fe.header.init, &OCLInit, &KIVILInit);
+    choose(fe.header.fini, &OCLFini, &KIVILFini);
+    choose(fe.toIsa, &OCLFEToISA, &KIVILFEToISA);
+  } else if (from == KCL_TYPE_HSAIL_TEXT) {
+    choose(fe.header.init, &OCLInit, &HSAILFEInit);
+    choose(fe.header.fini, &OCLFini, &HSAILFEFini);
+    choose(fe.toIsa, &OCLFEToISA, &HSAILFEToISA);
+  } else if (isSource(from) && stageOf[to] == Linker) {
+    if (isSpir(to)) choose(fe.toLlvmIr, &OCLFEToLLVMIR, &OCLFEToSPIR);
+    if (to != KCL_TYPE_RENDERSCRIPT) fe.toIsa = nullptr;
+  }
+  return fe;
+}
+
+// One compile, from its input to the products that its phases leave in the binary.
+class Compile {
+ public:
+  Compile(kclCompiler& compiler, kclBinary& binary, kclLogCallback log)
+      : compiler_(compiler), binary_(binary), log_(log) {}
+
+  kclError run(const char* optionText, kclType from, kclType to);
+
+ private:
+  kclError readInput(kclType& from);
+  kclError readSection(kclSection section);
+  bool holds(kclType type);
+  kclError recordOptions(const char* optionText, kclType from);
+
+  template <class Loader, class Work>
+  kclError run(const Loader& phase, Work work) {
+    return runPhase(compiler_, binary_, log_, phase, work);
+  }
+  kclError runFrontEnd(const kclFeLoader& fe, Stage first, Stage end);
+  kclError link();
+  kclError optimize();
+  kclError generateCode();
+  kclError generateBrig();
+  kclError generateHsail();
+  kclError readDebugInput(const std::string& name);
+  kclError assembleHsail();
+  kclError finish();
+
+  kclCompiler& compiler_;
+  kclBinary& binary_;
+  const kclLogCallback log_;
+  std::string text_;  // the input, later HSAIL text
+  // The module that travels between the phases, and its context. The library has no LLVM of its own yet, so
+  // only phase libraries make modules, in contexts of theirs.
+  kclLlvmContext* context_ = nullptr;
+  kclLlvmModule* module_ = nullptr;
+};
+
+kclError Compile::readSection(kclSection section) {
+  size_t size = 0;
+  kclError error = KCL_SUCCESS;
+  const void* data = compiler_.cl.extractSection(&compiler_, &binary_, &size, section, &error);
+  if (error != KCL_SUCCESS) return error;
+  if (!data || size == 0) return KCL_ERROR_ELF;
+  text_.assign(static_cast<const char*>(data), size);
+  return KCL_SUCCESS;
+}
+
+// Without a source representation, takes the one nearest to device code.
+kclError Compile::readInput(kclType& from) {
+  if (from != KCL_TYPE_DEFAULT) return readSection(sectionOf(from));
+  kclError error = KCL_SUCCESS;
+  for (kclType type :
+       {KCL_TYPE_ISA, KCL_TYPE_CG, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_SPIR_BINARY, KCL_TYPE_SOURCE}) {
+    error = readSection(sectionOf(type));
+    if (error == KCL_SUCCESS) return from = type, error;
+  }
+  return error;
+}
+
+bool Compile::holds(kclType type) {
+  size_t size = 0;
+  kclError error = KCL_SUCCESS;
+  if (type == KCL_TYPE_KIVIL_TEXT || type == KCL_TYPE_HSAIL_TEXT) {
+    std::string kernel = kernelName(binary_);
+    return compiler_.cl.retrieveType(&compiler_, &binary_, kernel.c_str(), &size, type, &error) && size != 0;
+  }
+  const void* data = compiler_.cl.extractSection(&compiler_, &binary_, &size, sectionOf(type), &error);
+  if (error != KCL_SUCCESS || !data || size == 0) return false;
+  bool isText = type == KCL_TYPE_LLVMIR_TEXT || type == KCL_TYPE_SPIR_TEXT;
+  return stageOf[type] != Linker || isText != isBitcode({static_cast<const char*>(data), size});
+}
+
+kclError Compile::recordOptions(const char* optionText, kclType from) {
+  if (!optionText || !*optionText || checkFlag(kclutGetCaps(&binary_), KCL_CAP_ENCRYPTED)) return KCL_SUCCESS;
+  std::string symbol = isSource(from) ? bifSymbol(BIF_SYMBOL_COMPILER_OPTIONS).name()
+                       : from == KCL_TYPE_KIVIL_TEXT
+                           ? bifSymbol(BIF_SYMBOL_KIVIL_COMPILER_OPTIONS).name(kernelName(binary_))
+                           : bifSymbol(BIF_SYMBOL_HSAIL_COMPILER_OPTIONS).name(kernelName(binary_));
+  return recordComment(compiler_, binary_, symbol, optionText);
+}
+
+kclError Compile::run(const char* optionText, kclType from, kclType to) {
+  if (!suitsArchitecture(from, binary_.target.arch)) return KCL_ERROR_BINARY;
+  if (isOtherForm(from, to)) {
+    const char* kernel = kclutGetOptions(&binary_)->text("kernel");
+    return compiler_.cl.convertType(&compiler_, &binary_, kernel, from);
+  }
+  if (to == KCL_TYPE_DEFAULT) to = KCL_TYPE_ISA;
+  if (to != KCL_TYPE_ISA && from >= KCL_TYPE_KIVIL_TEXT && from <= KCL_TYPE_X86_BINARY)
+    return KCL_ERROR_ARGUMENT;
+
+  kclError error = readInput(from);
+  if (error != KCL_SUCCESS) return error;
+  Stage first = sourceStage(from);
+  Stage end = stageOf[to];
+  if (end < first) return KCL_ERROR_ARGUMENT;
+  if (end == first) return holds(to) ? KCL_SUCCESS : KCL_ERROR_UNSUPPORTED;
+
+  // The front ends of KIVIL and HSAIL text go all the way to device code by themselves.
+  bool isAssembly = from == KCL_TYPE_KIVIL_TEXT || from == KCL_TYPE_HSAIL_TEXT;
+  if (isAssembly) end = Linker;
+  if (first == FrontEnd) error = recordOptions(optionText, from);
+
+  auto runs = [&](Stage stage) { return error == KCL_SUCCESS && first <= stage && stage < end; };
+  if (error == KCL_SUCCESS && first <= CodeGenerator)
+    error = runFrontEnd(chooseFrontEnd(compiler_.fe, from, to), first, end);
+  if (runs(Linker)) error = link();
+  if (runs(Optimizer)) error = optimize();
+  if (runs(CodeGenerator)) error = generateCode();
+  if (runs(BackEnd)) error = finish();
+  return error == KCL_SUCCESS ? finalizeBinary(&compiler_, &binary_) : error;
+}
+
+// ---- The phases ----
+
+kclError Compile::runFrontEnd(const kclFeLoader& fe, Stage first, Stage end) {
+  return run(fe, [&](kclLoaderData* data, kclError* error) {
+    if (first != FrontEnd)
+      module_ = fe.toModule(data, text_.data(), text_.size(), context_, error);
+    else if (end == Linker && fe.toIsa)
+      *error = fe.toIsa(data, text_.data(), text_.size());
+    else if (fe.toLlvmIr)
+      module_ = fe.toLlvmIr(data, text_.data(), text_.size(), context_, error);
+    else
+      *error = KCL_ERROR_SYSTEM;
+  });
+}
+
+kclError Compile::link() {
+  return run(compiler_.link, [&](kclLoaderData* data, kclError* error) {
+    module_ = compiler_.link.link(data, module_, 0, nullptr, context_, error);
+  });
+}
+
+kclError Compile::optimize() {
+  return run(compiler_.opt, [&](kclLoaderData* data, kclError* error) {
+    module_ = compiler_.opt.optimize(data, module_, context_, error);
+  });
+}
+
+kclError Compile::generateCode() {
+  kclError error = KCL_SUCCESS;
+  if (std::optional<std::string> name = nextDebugInput(binary_)) {
+    error = readDebugInput(*name);
+    if (error == KCL_SUCCESS) error = assembleHsail();
+  } else {
+    error = brigLoweringDisabled() ? generateHsail() : generateBrig();
+  }
+  if (error == KCL_SUCCESS) kclutGetBIF(&binary_)->setType(executableImage);
+  return error;
+}
+
+// HSAIL text from a file, for debugging, takes the place of what the code generator would make.
+kclError Compile::readDebugInput(const std::string& name) {
+  std::optional<std::string> text = readFile(name);
+  if (!text || text->empty()) {
+    appendLogToCL(&compiler_, "ERROR: KIV_DEBUG_HSAIL_TEXT_INPUT file does not exist.");
+    return KCL_ERROR_UNKNOWN;
+  }
+  text_ = std::move(*text);
+  if (!checkFlag(kclutGetCaps(&binary_), KCL_CAP_KEEP_CG)) return KCL_SUCCESS;
+  const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_HSAIL_TEXT);
+  return compiler_.cl.insertSymbol(&compiler_, &binary_, text_.data(), text_.size(), symbol.gpuSection,
+                                   symbol.name("main").c_str());
+}
+
+kclError Compile::generateHsail() {
+  kclError error = run(compiler_.cg, [&](kclLoaderData* data, kclError* error) {
+    void* text = compiler_.cg.codegen(data, module_, context_, error);
+    if (text) text_ = static_cast<const char*>(text);
+  });
+  return error == KCL_SUCCESS ? assembleHsail() : error;
+}
+
+kclError Compile::assembleHsail() {
+  kivcl::CompilerStage stage(&compiler_, &binary_, log_);
+  if (HSAILAssemble(stage, text_) == KCL_SUCCESS) return KCL_SUCCESS;
+  appendLogToCL(&compiler_, "ASSEMBLER_FAILURE");
+  return KCL_ERROR_UNKNOWN;
+}
+
+kclError Compile::generateBrig() {
+  return run(compiler_.cg, [&](kclLoaderData* data, kclError* error) {
+    void* image = compiler_.cg.codegen(data, module_, context_, error);
+    if (*error != KCL_SUCCESS) return;
+    kivcl::CompilerStage stage(&compiler_, &binary_, log_);
+    if (!image || !insertBRIG(stage, *static_cast<std::string*>(image))) *error = KCL_ERROR_CODEGEN;
+  });
+}
+
+kclError Compile::finish() {
+  return run(compiler_.be, [&](kclLoaderData* data, kclError* error) {
+    *error = compiler_.be.asmPhase(data, text_.c_str(), text_.size());
+  });
+}
+
+}  // namespace
+
+kclError if_kclCompile(kclCompiler* compiler, kclBinary* binary, const char* optionText, kclType from,
+                       kclType to, kclLogCallback log) {
+  if (!compiler || !binary) return KCL_ERROR_ARGUMENT;
+  return guarded([&] { return Compile(*compiler, *binary, log).run(optionText, from, to); });
+}
+
+}  // namespace kcl

@@ -1,0 +1,225 @@
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <map>
+#include <mutex>
+
+#include "api/compiler.h"
+#include "api/os.h"
+#include "api/phases.h"
+#include "api/records.h"
+
+// Loads phase libraries, and is one: kclLoader_OnLoad fills the tables of another instance.
+namespace kcl {
+namespace {
+
+constexpr kclLoaderHeader ownHeader(size_t size, kclPhaseInit init, kclPhaseFini fini) {
+  return {size, 1, {}, nullptr, nullptr, init, fini};
+}
+
+constexpr kclClLoader ownDriver = {ownHeader(sizeof(kclClLoader), if_kclCompilerInit, if_kclCompilerFini),
+                                   if_kclCompile,
+                                   if_kclLink,
+                                   if_kclGetCompilerLog,
+                                   if_kclRetrieveType,
+                                   if_kclSetType,
+                                   if_kclConvertType,
+                                   if_kclDisassemble,
+                                   if_kclGetDeviceBinary,
+                                   if_kclInsertSection,
+                                   if_kclExtractSection,
+                                   if_kclRemoveSection,
+                                   if_kclInsertSymbol,
+                                   if_kclExtractSymbol,
+                                   if_kclRemoveSymbol,
+                                   if_kclQueryInfo,
+                                   if_kclDbgAddArgument,
+                                   if_kclDbgRemoveArgument};
+constexpr kclFeLoader ownFrontEnd = {ownHeader(sizeof(kclFeLoader), OCLInit, OCLFini), OCLFEToLLVMIR,
+                                     OCLFEToModule, OCLFEToISA};
+constexpr kclLinkLoader ownLinker = {ownHeader(sizeof(kclLinkLoader), LinkInit, LinkFini), OCLLinkPhase,
+                                     OCLLinkToLLVMIR, OCLLinkToSPIR};
+constexpr kclOptLoader ownOptimizer = {ownHeader(sizeof(kclOptLoader), OptInit, OptFini), OptOptimize};
+constexpr kclCgLoader ownCodeGenerator = {ownHeader(sizeof(kclCgLoader), CodegenInit, CodegenFini),
+                                          CodegenPhase};
+constexpr kclBeLoader ownBackEnd = {ownHeader(sizeof(kclBeLoader), BEInit, BEFini), BEAsmPhase, BEAssemble,
+                                    BEDisassemble};
+
+// Indexed by kclPhase. The shader compiler's table has one entry of its own kind, see below.
+struct OwnPhase {
+  const void* table;
+  size_t size;
+};
+constexpr OwnPhase ownPhases[] = {
+    {&ownDriver, sizeof ownDriver},
+    {&ownFrontEnd, sizeof ownFrontEnd},
+    {&ownLinker, sizeof ownLinker},
+    {&ownOptimizer, sizeof ownOptimizer},
+    {&ownCodeGenerator, sizeof ownCodeGenerator},
+    {&ownBackEnd, sizeof ownBackEnd},
+    {nullptr, sizeof(kclScLoader)},
+};
+
+// From here on a table is nothing but entries.
+constexpr size_t entriesBegin = offsetof(kclLoaderHeader, init);
+
+void fillEmptyEntries(void* table, kclPhase phase) {
+  auto* to = static_cast<char*>(table);
+  auto* from = static_cast<const char*>(ownPhases[phase].table);
+  constexpr char empty[sizeof(void*)] = {};
+  for (size_t i = entriesBegin; i < ownPhases[phase].size; i += sizeof empty)
+    if (std::memcmp(to + i, empty, sizeof empty) == 0) std::memcpy(to + i, from + i, sizeof empty);
+}
+
+void copyOwnEntries(void* table, kclPhase phase) {
+  auto* from = static_cast<const char*>(ownPhases[phase].table);
+  std::memcpy(static_cast<char*>(table) + entriesBegin, from + entriesBegin,
+              ownPhases[phase].size - entriesBegin);
+}
+
+constexpr size_t scExportTableSize = 18 * sizeof(void*);
+
+// The one place that asks for the shader compiler's functions. They aren't part of the library yet: the
+// table stays empty.
+kclError fillShaderCompilerExports(void* exports) {
+  std::memset(exports, 0, scExportTableSize);
+  return KCL_SUCCESS;
+}
+
+using LoaderFunction = kclError (*)(void* table, kclPhase phase);
+
+LoaderFunction loaderFunction(void* library, const char* name) {
+  return reinterpret_cast<LoaderFunction>(kiv::Os::getSymbol(library, name));
+}
+
+// A library that can't be loaded changes nothing; one that doesn't know its job is an error.
+kclError loadPhaseLibrary(kclLoaderHeader& table, kclPhase phase, const char* path) {
+  void* library = path ? kiv::Os::loadLibrary(path) : nullptr;
+  if (!library) return KCL_SUCCESS;
+  LoaderFunction onLoad = loaderFunction(library, "kclLoader_OnLoad");
+  if (!onLoad || onLoad(&table, phase) != KCL_SUCCESS) {
+    kiv::Os::unloadLibrary(library);
+    return KCL_ERROR_SYSTEM;
+  }
+  table.builtIn = 0;
+  table.libraryPath = path;
+  table.libraryHandle = library;
+  return KCL_SUCCESS;
+}
+
+void unloadPhaseLibrary(kclLoaderHeader& table, kclPhase phase) {
+  void* library = table.libraryHandle;  // read first: the library may restore the whole table
+  if (!library) return;
+  if (LoaderFunction onUnload = loaderFunction(library, "kclLoader_OnUnload")) onUnload(&table, phase);
+  table.libraryHandle = nullptr;
+  kiv::Os::unloadLibrary(library);
+}
+
+kclError loadPhase(kclLoaderHeader& table, kclPhase phase, const char* path) {
+  table.size = ownPhases[phase].size;
+  table.builtIn = 1;
+  return loadPhaseLibrary(table, phase, path);
+}
+
+kclError loadShaderCompiler(kclCompiler& compiler, const char* path) {
+  void* exports = kclutAlloc(&compiler)(scExportTableSize);
+  if (!exports) return KCL_ERROR_MEMORY;
+  compiler.sc.exports = exports;
+  kclError error = fillShaderCompilerExports(exports);
+  if (error == KCL_SUCCESS) error = loadPhase(compiler.sc.header, KCL_PHASE_SC, path);
+
+  // A phase library puts a table from malloc in place of the record's own, which only the record's
+  // callback can release. Keep the contents, not the memory.
+  if (compiler.sc.exports != exports && compiler.sc.exports) {
+    std::memcpy(exports, compiler.sc.exports, scExportTableSize);
+    std::free(compiler.sc.exports);
+  }
+  compiler.sc.exports = exports;
+  return error;
+}
+
+// Driver tables as kclLoader_OnLoad found them, by the table's address.
+std::mutex savedDriversLock;
+std::map<void*, kclClLoader> savedDrivers;
+
+void saveDriver(void* table) {
+  std::lock_guard lock(savedDriversLock);
+  std::memcpy(&savedDrivers[table], table, sizeof(kclClLoader));
+}
+
+void restoreDriver(void* table) {
+  std::lock_guard lock(savedDriversLock);
+  auto saved = savedDrivers.find(table);
+  if (saved == savedDrivers.end()) return;
+  std::memcpy(table, &saved->second, sizeof(kclClLoader));
+  savedDrivers.erase(saved);
+}
+
+}  // namespace
+
+kclError loadPhases(kclCompiler& compiler, const kclCompilerOptions* options) {
+  constexpr kclCompilerOptions ownPhasesOnly = {};
+  const kclCompilerOptions& o = options ? *options : ownPhasesOnly;
+  auto pathOr = [&](const char* path) { return path ? path : o.commonLibrary; };
+
+  copyOwnEntries(&compiler.cl, KCL_PHASE_CL);
+  kclError error = loadPhase(compiler.cl.header, KCL_PHASE_CL, o.commonLibrary);
+  if (!error) error = loadPhase(compiler.fe.header, KCL_PHASE_FE, pathOr(o.feLibrary));
+  if (!error) error = loadPhase(compiler.opt.header, KCL_PHASE_OPT, pathOr(o.optLibrary));
+  if (!error) error = loadPhase(compiler.link.header, KCL_PHASE_LINK, pathOr(o.linkLibrary));
+  if (!error) error = loadPhase(compiler.cg.header, KCL_PHASE_CG, pathOr(o.cgLibrary));
+  if (!error) error = loadPhase(compiler.be.header, KCL_PHASE_BE, pathOr(o.beLibrary));
+  if (!error) error = loadShaderCompiler(compiler, pathOr(o.scLibrary));
+  return error;
+}
+
+void unloadPhases(kclCompiler& compiler) {
+  unloadPhaseLibrary(compiler.fe.header, KCL_PHASE_FE);
+  unloadPhaseLibrary(compiler.opt.header, KCL_PHASE_OPT);
+  unloadPhaseLibrary(compiler.link.header, KCL_PHASE_LINK);
+  unloadPhaseLibrary(compiler.cg.header, KCL_PHASE_CG);
+  unloadPhaseLibrary(compiler.be.header, KCL_PHASE_BE);
+  unloadPhaseLibrary(compiler.sc.header, KCL_PHASE_SC);
+  if (compiler.sc.exports) kclutFree (&compiler)(compiler.sc.exports);
+  compiler.sc.exports = nullptr;
+  unloadPhaseLibrary(compiler.cl.header, KCL_PHASE_CL);
+}
+
+void fillEmptySlots(kclCompiler& compiler) {
+  fillEmptyEntries(&compiler.cg, KCL_PHASE_CG);
+  fillEmptyEntries(&compiler.link, KCL_PHASE_LINK);
+  fillEmptyEntries(&compiler.fe, KCL_PHASE_FE);
+  fillEmptyEntries(&compiler.opt, KCL_PHASE_OPT);
+  fillEmptyEntries(&compiler.be, KCL_PHASE_BE);
+}
+
+}  // namespace kcl
+
+using namespace kcl;
+
+kclError kclLoader_OnLoad(void* table, kclPhase phase) {
+  if (!table || phase > KCL_PHASE_SC) return KCL_ERROR_ARGUMENT;
+  if (static_cast<kclLoaderHeader*>(table)->size != ownPhases[phase].size) return KCL_ERROR_UNKNOWN;
+  if (phase == KCL_PHASE_SC) {
+    void* exports = std::malloc(scExportTableSize);
+    if (!exports) return KCL_ERROR_MEMORY;
+    if (fillShaderCompilerExports(exports) != KCL_SUCCESS) {
+      std::free(exports);
+      return KCL_ERROR_SYSTEM;
+    }
+    static_cast<kclScLoader*>(table)->exports = exports;
+    return KCL_SUCCESS;
+  }
+  return guarded([&] {
+    if (phase == KCL_PHASE_CL) saveDriver(table);
+    copyOwnEntries(table, phase);
+    return KCL_SUCCESS;
+  });
+}
+
+kclError kclLoader_OnUnload(void* table, kclPhase phase) {
+  if (phase != KCL_PHASE_CL) return KCL_ERROR_UNKNOWN;
+  if (!table) return KCL_ERROR_ARGUMENT;
+  restoreDriver(table);
+  return KCL_SUCCESS;
+}

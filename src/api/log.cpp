@@ -1,0 +1,41 @@
+#include "api/log.h"
+
+#include <cstring>
+#include <limits>
+
+#include "api/records.h"
+
+namespace kcl {
+
+void appendLogToCL(kclCompiler* compiler, std::string_view message) {
+  if (!compiler || message.empty()) return;
+  std::string_view log = compiler->log ? std::string_view(compiler->log, compiler->logLength) : "";
+  size_t newline = log.empty() ? 0 : 1;
+  if (message.size() > std::numeric_limits<uint32_t>::max() - log.size() - newline) return;
+  size_t length = log.size() + newline + message.size();
+  auto* text = static_cast<char*>(kclutAlloc(compiler)(length + 1));
+  if (!text) return;
+  std::memcpy(text, log.data(), log.size());
+  if (newline) text[log.size()] = '\n';
+  std::memcpy(text + log.size() + newline, message.data(), message.size());
+  text[length] = '\0';
+  clearLog(*compiler);
+  compiler->log = text;
+  compiler->logLength = static_cast<uint32_t>(length);
+}
+
+void clearLog(kclCompiler& compiler) {
+  if (compiler.log) kclutFree (&compiler)(compiler.log);
+  compiler.log = nullptr;
+  compiler.logLength = 0;
+}
+
+void reportFailure(kclCompiler* compiler, kclError error, kclLogCallback log) {
+  const char* text = kclGetErrorString(error);
+  appendLogToCL(compiler, text);
+  if (!log) return;
+  if (compiler && compiler->log) text = compiler->log;
+  log(text, std::strlen(text));
+}
+
+}  // namespace kcl

@@ -1,0 +1,18 @@
+#include "api/stage.h"
+
+#include "api/log.h"
+
+namespace kivcl {
+
+CompilerStage::CompilerStage(kclCompiler* compiler, kclBinary* binary, kclLogCallback logCallback)
+    : compiler(compiler),
+      binary(binary),
+      options(binary ? static_cast<kiv::option::Options*>(binary->options) : nullptr),
+      logCallback(logCallback) {}
+
+void CompilerStage::flushLog() {
+  kcl::appendLogToCL(compiler, log);
+  log.clear();
+}
+
+}  // namespace kivcl
