@@ -109,7 +109,10 @@ namespace {
 
 using Tree = SCBlock::TreeLinks SCBlock::*;
 
-bool IsInTree(Tree tree, SCBlock* block) { return (block->*tree).parent || (block->*tree).firstChild; }
+bool IsInTree(Tree tree, const SCBlock* block) {
+  const bool isRoot = tree == &SCBlock::dom ? block->IsFuncEntry() : block->IsFuncExit();
+  return isRoot || (block->*tree).parent || (block->*tree).firstChild;
+}
 
 // Puts a new block into the tree in place of another one, which keeps its children.
 void TakePlace(Tree tree, SCBlock* now, SCBlock* old) {
@@ -162,20 +165,13 @@ void InsertIntoTree(Tree tree, SCBlock* mid, SCBlock* upper, SCBlock* lower, con
   }
 }
 
-// The innermost region that holds both blocks.
-CFRegion* CommonRegion(const SCBlock* a, const SCBlock* b) {
-  CFRegion* region = a->region;
-  while (region && b->region && !b->region->EnclosedIn(region)) region = region->parent;
-  return region;
-}
-
 }  // namespace
 
 SCBlock* SCCFGCreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
   SCCFG* cfg = from->cfg;
   SCBlock* mid = afterFrom ? cfg->CreateBlockAfter(from) : cfg->CreateBlockBefore(to);
   mid->location = from->location;
-  mid->region = CommonRegion(from, to);
+  mid->region = from->GetRegionBehind();
   InsertIntoTree(&SCBlock::dom, mid, from, to, to->preds);
   InsertIntoTree(&SCBlock::postDom, mid, to, from, from->succs);
   from->succs[static_cast<uint32_t>(from->WhichSuccessor(to))] = mid;
@@ -187,7 +183,13 @@ SCBlock* SCCFGCreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
 
 namespace {
 
-int32_t LocationBehind(const SCBlock* block) {
+// Calls stay in their block. Branches go where the edges go.
+SCInst* GetBranch(const SCBlock* block) {
+  SCInst* last = block->GetCFInst();
+  return last && !last->Is(op::call, op::hcall) ? last : nullptr;
+}
+
+int32_t GetLocationBehind(const SCBlock* block) {
   if (block->NumSuccs() == 1) return block->GetSuccessor(0)->location;
   return block->HasInstructions() ? block->insts.Last()->location[1] : block->location;
 }
@@ -200,40 +202,75 @@ void MoveInstructions(SCInst* first, SCBlock* to) {
   }
 }
 
-// The edges, and with them the places in the trees, go over to the block behind.
-void MoveSuccessors(SCBlock* block, SCBlock* behind) {
-  while (!block->succs.empty()) SCReplacePredecessor(block->GetSuccessor(0), block, behind);
-  SCCFGAddEdge(block, behind);
+using Edges = Vector<SCBlock*> SCBlock::*;
+
+// Successors keep their order, and in their own lists the place of the block that had them.
+void MoveEdges(Edges out, Edges in, SCBlock* from, SCBlock* to) {
+  for (SCBlock* succ : from->*out) {
+    Vector<SCBlock*>& preds = succ->*in;
+    preds[static_cast<uint32_t>(preds.Find(from))] = to;
+    (to->*out).push_back(succ);
+  }
+  (from->*out).clear();
+}
+
+void MoveSuccessors(SCBlock* from, SCBlock* to) {
+  MoveEdges(&SCBlock::succs, &SCBlock::preds, from, to);
+  MoveEdges(&SCBlock::seqSuccs, &SCBlock::seqPreds, from, to);
+}
+
+void DivideTreePlaces(SCBlock* block, SCBlock* behind) {
   if (IsInTree(&SCBlock::dom, block)) {
     TakeChildren(&SCBlock::dom, behind, block);
     SetOnlyChild(&SCBlock::dom, block, behind);
   }
   if (IsInTree(&SCBlock::postDom, block)) {
     TakePlace(&SCBlock::postDom, behind, block);
-    SetOnlyChild(&SCBlock::postDom, behind, block);
+    SCCFGAddDirectPostDomRelation(behind, block);
   }
 }
 
 void MoveCall(SCBlock* from, SCBlock* to) {
   if (!from->calledFunc) return;
-  const int site = from->calledFunc->callSites.Find(from);
-  SCCFGAddCallEdge(to, from->calledFunc, site);
+  SCCFGAddCallEdge(to, from->calledFunc, from->calledFunc->callSites.Find(from));
   from->calledFunc = nullptr;
+}
+
+// What made a block special in its region was either where it begins or where it ends.
+void DivideRoles(SCBlock* block, SCBlock* behind) {
+  CFRegion* region = block->region;
+  behind->region = block->GetRegionBehind();
+  if (!region) return;
+  if (region->IsFuncRegion()) {
+    if (region->exit == block) region->exit = behind;
+  } else if (region->IsWhileLoop()) {
+    if (region->footer == block) region->footer = behind;
+  } else if (region->header == block) {
+    region->header = behind;
+    block->region = region->parent;
+  }
 }
 
 }  // namespace
 
+// A block behind a loop never begins inside it.
 SCBlock* SCCFG::SplitBlockBefore(SCBlock* block, SCInst* inst) {
   assert(!inst || (inst->block == block && !inst->IsPhi()));
-  if (inst && !inst->Prev() && block->NumPreds() == 1) return block;
-  if (!inst && block->NumSuccs() == 1 && block->GetSuccessor(0)->NumPreds() == 1)
-    return block->GetSuccessor(0);
+  if (inst && !inst->Prev() && block->NumPreds() == 1 && !block->IsPostLoopFooter()) return block;
+  if (!inst && block->NumSuccs() == 1) {
+    SCBlock* succ = block->GetSuccessor(0);
+    if (succ->NumPreds() == 1 && !succ->IsPostLoopFooter()) return succ;
+  }
+  if (!inst) inst = GetBranch(block);
 
   SCBlock* behind = CreateBlockAfter(block);
-  behind->region = block->region;
   behind->nonResidential = block->nonResidential;
-  behind->location = inst ? inst->location[1] : LocationBehind(block);
+  behind->wholeQuad = block->wholeQuad;
+  behind->location = inst ? inst->location[1] : GetLocationBehind(block);
   MoveSuccessors(block, behind);
+  SCCFGAddEdge(block, behind);
+  DivideTreePlaces(block, behind);
+  DivideRoles(block, behind);
   if (inst) {
     MoveInstructions(inst, behind);
     MoveCall(block, behind);
@@ -243,25 +280,32 @@ SCBlock* SCCFG::SplitBlockBefore(SCBlock* block, SCInst* inst) {
 
 namespace {
 
-bool BelongTogether(const SCBlock* block, const SCBlock* next) {
-  const CFRegion* region = block->region;
+bool HasOneWay(const SCBlock* block, const SCBlock* next) {
   return block->NumSuccs() == 1 && block->GetSuccessor(0) == next && next->NumPreds() == 1 &&
-         !block->GetCFInst() && !block->calledFunc && !next->calledFunc &&
-         block->nonResidential == next->nonResidential && next->region == region &&
-         !(next->HasInstructions() && next->insts.First()->IsPhi()) &&
-         !(region && (region->header == block || region->header == next || region->exit == next ||
-                      (region->IsIfWithBreak() && region->footer == next)));
+         block->seqSuccs.empty() && next->seqPreds.empty();
+}
+
+bool HasBorder(const SCBlock* block, const SCBlock* next) {
+  const CFRegion* region = block->region;
+  return next->region != region ||
+         (region && (region->header == block || region->header == next || region->IfEnd() == next));
+}
+
+bool CanFuse(const SCBlock* block, const SCBlock* next) {
+  return HasOneWay(block, next) && !HasBorder(block, next) && !block->GetCFInst() && !block->calledFunc &&
+         !next->calledFunc && !(next->HasInstructions() && next->insts.First()->IsPhi()) &&
+         block->nonResidential == next->nonResidential && block->wholeQuad == next->wholeQuad;
 }
 
 }  // namespace
 
 bool SCCFGFuseAdjacentBlocks(SCBlock* block) {
   SCBlock* next = block->Next();
-  if (!next || !BelongTogether(block, next)) return false;
+  if (!next || !CanFuse(block, next)) return false;
 
   MoveInstructions(next->insts.First(), block);
   SCCFGRemoveEdge(block, next);
-  while (!next->succs.empty()) SCReplacePredecessor(next->GetSuccessor(0), next, block);
+  MoveSuccessors(next, block);
   if (block->region && block->region->footer == next) block->region->footer = block;
   TakeChildren(&SCBlock::dom, block, next);
   if (next->postDom.parent) {

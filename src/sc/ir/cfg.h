@@ -79,6 +79,9 @@ class SCBlock : public DListNode {
   bool IsContinue() const;
   uint32_t LoopDepth() const;
   FuncRegion* GetOwningFunc() const;
+  // Where a new block belongs that follows this one: in the same region, or in the next one out when this block
+  // ends its region.
+  CFRegion* GetRegionBehind() const;
 
   // ---- dominators ----
 
@@ -278,7 +281,8 @@ class SCCFG {
   void NewVisit() { ++visit; }
 
   // The block that begins at an instruction, split off when it has to be; without an instruction, the block
-  // that follows `block` alone.
+  // that follows `block` alone. Edges and branch go to the new block. What follows the instruction is moved: to
+  // split a block many times, begin at its end.
   SCBlock* SplitBlockBefore(SCBlock* block, SCInst* inst);
 
   void Dump() const;
@@ -325,10 +329,11 @@ void SCReplacePredecessor(SCBlock* block, SCBlock* old, SCBlock* now);
 // Notes that a block calls a function, at a position among its call sites or, with -1, as the last.
 void SCCFGAddCallEdge(SCBlock* block, FuncRegion* func, int position);
 
-// A new block on an edge, which keeps its places. It stands right behind `from`, or right before `to`. The
-// dominator trees stay right.
+// A new block on an edge, which keeps its places. It stands right behind `from`, or right before `to`, and
+// belongs to the region in which `from` goes on. The dominator trees stay right; labels still name `to`.
 SCBlock* SCCFGCreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom);
 // Appends the next block in the layout to this one when nothing tells them apart; false when something does.
+// To fuse a chain of blocks, begin with the first.
 bool SCCFGFuseAdjacentBlocks(SCBlock* block);
 
 // ---- orders and trees ----

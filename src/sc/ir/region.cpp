@@ -61,3 +61,8 @@ FuncRegion* SCBlock::GetOwningFunc() const {
   while (outer && !outer->IsFuncRegion()) outer = outer->parent;
   return outer ? outer->AsFuncRegion() : nullptr;
 }
+
+CFRegion* SCBlock::GetRegionBehind() const {
+  if (!region || region->IsFuncRegion() || region->IfEnd() != this) return region;
+  return region->parent;
+}
