@@ -8,6 +8,7 @@
 #include "api/os.h"
 #include "api/phases.h"
 #include "api/records.h"
+#include "sc/client.h"
 
 // Loads phase libraries, and is one: kclLoader_OnLoad fills the tables of another instance.
 namespace kcl {
@@ -77,13 +78,11 @@ void copyOwnEntries(void* table, kclPhase phase) {
               ownPhases[phase].size - entriesBegin);
 }
 
-constexpr size_t scExportTableSize = 18 * sizeof(void*);
+constexpr uint32_t scInterfaceVersion = 0x10004;
 
-// The one place that asks for the shader compiler's functions. They aren't part of the library yet: the
-// table stays empty.
-kclError fillShaderCompilerExports(void* exports) {
-  std::memset(exports, 0, scExportTableSize);
-  return KCL_SUCCESS;
+bool fillShaderCompilerExports(SCExportTable* exports) {
+  return SCCheckCompatibility(scInterfaceVersion, sizeof *exports) == E_SC_OK &&
+         SCGetExportFunctions(exports) == E_SC_OK;
 }
 
 using LoaderFunction = kclError (*)(void* table, kclPhase phase);
@@ -122,16 +121,16 @@ kclError loadPhase(kclLoaderHeader& table, kclPhase phase, const char* path) {
 }
 
 kclError loadShaderCompiler(kclCompiler& compiler, const char* path) {
-  void* exports = kclutAlloc(&compiler)(scExportTableSize);
+  auto* exports = static_cast<SCExportTable*>(kclutAlloc(&compiler)(sizeof(SCExportTable)));
   if (!exports) return KCL_ERROR_MEMORY;
   compiler.sc.exports = exports;
-  kclError error = fillShaderCompilerExports(exports);
-  if (error == KCL_SUCCESS) error = loadPhase(compiler.sc.header, KCL_PHASE_SC, path);
+  if (!fillShaderCompilerExports(exports)) return KCL_ERROR_SYSTEM;
+  kclError error = loadPhase(compiler.sc.header, KCL_PHASE_SC, path);
 
   // A phase library puts a table from malloc in place of the record's own, which only the record's
   // callback can release. Keep the contents, not the memory.
   if (compiler.sc.exports != exports && compiler.sc.exports) {
-    std::memcpy(exports, compiler.sc.exports, scExportTableSize);
+    std::memcpy(exports, compiler.sc.exports, sizeof *exports);
     std::free(compiler.sc.exports);
   }
   compiler.sc.exports = exports;
@@ -201,12 +200,9 @@ kclError kclLoader_OnLoad(void* table, kclPhase phase) {
   if (!table || phase > KCL_PHASE_SC) return KCL_ERROR_ARGUMENT;
   if (static_cast<kclLoaderHeader*>(table)->size != ownPhases[phase].size) return KCL_ERROR_UNKNOWN;
   if (phase == KCL_PHASE_SC) {
-    void* exports = std::malloc(scExportTableSize);
+    auto* exports = static_cast<SCExportTable*>(std::malloc(sizeof(SCExportTable)));
     if (!exports) return KCL_ERROR_MEMORY;
-    if (fillShaderCompilerExports(exports) != KCL_SUCCESS) {
-      std::free(exports);
-      return KCL_ERROR_SYSTEM;
-    }
+    if (!fillShaderCompilerExports(exports)) return std::free(exports), KCL_ERROR_SYSTEM;
     static_cast<kclScLoader*>(table)->exports = exports;
     return KCL_SUCCESS;
   }
