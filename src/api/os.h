@@ -52,6 +52,11 @@ uint64_t timerResolutionNanos();
 uint64_t offsetToEpochNanos();  // from that clock to the time of day
 void sleep(uint32_t milliseconds);
 
+// ---- Threads ----
+
+// The stack of the calling thread: its end, where it begins to grow, and its size.
+void currentStackInfo(void*& top, size_t& size);
+
 // ---- Files and environment ----
 
 bool pathExists(const std::string& path);  // as a directory
