@@ -1,0 +1,208 @@
+#include "hsail_asm/dump.h"
+
+#include <iostream>
+#include <stdexcept>
+
+#include "hsail_asm/disasm_output.h"
+#include "hsail_asm/names.h"
+
+namespace HSAIL_ASM {
+namespace {
+
+// How an offset into a section is marked.
+template <class Item>
+constexpr char kLetter = Item::kSection == BRIG_SECTION_DIRECTIVE ? 'D'
+                         : Item::kSection == BRIG_SECTION_CODE    ? 'I'
+                                                                  : 'O';
+
+class BrigDumper {
+ public:
+  explicit BrigDumper(TextOutput& out) : out_(out) {}
+
+  // A line that tells the item's place, kind and size, and a line with its fields.
+  template <class Family>
+  void dumpItem(const Family& any);
+
+ private:
+  void begin(SRef kindName, char section, const ItemBase& item) {
+    out_ << '\n' << section << '@' << item.brigOffset() << ' ' << kindName << '(' << item.kind();
+    out_ << ") size=" << item.size();
+    if (const SourceInfo* where = item.srcInfo()) out_ << " // " << where->line << ':' << where->column;
+    out_ << "\n\t";
+  }
+
+  // ---- fields, each "name=value; " ----
+
+  template <class Number>
+  void number(SRef name, Number value) {
+    out_ << name << '=';
+    if constexpr (std::is_integral_v<Number>)
+      out_ << value;
+    else if constexpr (std::is_same_v<Number, BrigTypeX>)
+      out_ << unsigned(value);
+    else
+      out_ << anyEnum2str(value) << '(' << unsigned(value) << ')';
+    out_ << "; ";
+  }
+
+  void reference(SRef name, char section, uint32_t offset) {
+    out_ << name << '=' << section << '@' << offset << "; ";
+  }
+
+  template <class Target>
+  void list(SRef name, const RefList<Target>& items) {
+    out_ << name << "={ ";
+    for (unsigned i = 0; i < items.size(); ++i) {
+      if (i > 0) out_ << ',';
+      out_ << kLetter<Target> << '@' << items.ref(i);
+    }
+    out_ << " }; ";
+  }
+
+  void string(SRef name, const StringSection& strings, uint32_t offset) {
+    out_ << name << "=S@" << offset;
+    if (strings.holdsString(offset)) {
+      out_ << '=';
+      printStringLiteral(out_, strings.get(offset));
+    }
+    out_ << "; ";
+  }
+
+  void operands(const Inst& inst) {
+    number("opcode", inst.opcode());
+    number("type", inst.type());
+    for (unsigned i = 0; i < Inst::kOperands; ++i)
+      out_ << "operands[" << i << "]=O@" << inst.operandRef(i) << "; ";
+  }
+
+  // ---- records of bits ----
+
+  void bits(AluModifier modifier) {
+    number("allBits", modifier.allBits);
+    number("round", unsigned(modifier.round()));
+    number("ftz", unsigned(modifier.ftz()));
+  }
+  void bits(MemoryModifier modifier) {
+    number("allBits", modifier.allBits);
+    number("aligned", unsigned(modifier.aligned()));
+  }
+  void bits(ExecutableModifier modifier) {
+    number("allBits", modifier.allBits);
+    number("linkage", unsigned(modifier.linkage()));
+    number("isDeclaration", unsigned(modifier.isDeclaration()));
+  }
+  void bits(SymbolModifier modifier) {
+    bits(ExecutableModifier{modifier.allBits});  // it begins like this one
+    number("isConst", unsigned(modifier.isConst()));
+    number("isArray", unsigned(modifier.isArray()));
+    number("isFlexArray", unsigned(modifier.isFlexArray()));
+  }
+  void bits(SamplerModifier modifier) {
+    number("allBits", modifier.allBits);
+    number("filter", unsigned(modifier.filter()));
+    number("isUnnormalized", unsigned(modifier.isUnnormalized()));
+  }
+
+  // ---- values ----
+
+  // The immediate's bytes as a value of its type, whatever number of bytes it gives itself.
+  void value(const OperandImmed& immediate, unsigned at) {
+    const unsigned size = valueSize(immediate.type());
+    if (size == 0 || at + size > immediate.size()) return;
+    out_ << "value=";
+    printValue(out_, floatAsDecimal, immediate.type(),
+               immediate.section()->data() + immediate.brigOffset() + at);
+    out_ << "; ";
+  }
+
+  // The first values of an initializer.
+  void values(const DirectiveVariableInit& init) {
+    constexpr size_t kShown = 10;
+    const unsigned size = valueSize(init.type());
+    if (size == 0) return;
+    const SRef data = init.data();
+    const size_t count = data.size() / size;
+    out_ << "values={ ";
+    for (size_t i = 0; i < std::min(count, kShown); ++i) {
+      if (i > 0) out_ << ", ";
+      printValue(out_, floatAsDecimal, init.type(), data.data() + i * size);
+    }
+    if (count > kShown) out_ << ", ..." << count - kShown + 1 << " elems";
+    out_ << " }; ";
+  }
+  template <class Item>
+  void values(const Item&) {}
+
+  TextOutput& out_;
+};
+
+#define BRIG_CODE(at) reference("code", 'I', item.code());
+// A version shows only what it is made for.
+#define BRIG_NUM(type_, name, at, initial) \
+  if constexpr (!std::is_same_v<Item, DirectiveVersion> || std::is_enum_v<type_>) number(#name, item.name());
+#define BRIG_WIDE(name, at, initial)         \
+  number(#name "Lo", uint32_t(item.name())); \
+  number(#name, item.name());                \
+  number(#name "Hi", uint32_t(item.name() >> 32));
+#define BRIG_MOD(type_, name, at) bits(item.name());
+#define BRIG_RSV(type_, at)
+#define BRIG_PRESET(type_, at, initial)
+#define BRIG_STR(name, at, initial) \
+  if (SRef(#name) != "data") string(#name, item.container()->strings(), item.name##Ref());
+#define BRIG_REF(Target, name, at) reference(#name, kLetter<Target>, item.name##Ref());
+#define BRIG_LIST(Target, name, at, count) list(#name, item.name());
+#define BRIG_REGS(name, at, count)      \
+  number("elementCount", item.count()); \
+  out_ << #name "=; ";
+#define BRIG_ARGS(name, at) out_ << #name "=; ";
+#define BRIG_BYTES(name, at, count) value(item, at);
+#define BRIG_ITEM(Class, Base, Kind, Size)                      \
+  if constexpr (std::is_same_v<typename Class::Family, Family>) \
+    if (const Class item = any) {                               \
+      using Item [[maybe_unused]] = Class;                      \
+      begin(#Class, kLetter<Class>, item);                      \
+      if constexpr (std::is_same_v<Family, Inst>) operands(any);
+#define BRIG_ITEM_END(Class) \
+  values(item);              \
+  out_ << '\n';              \
+  return;                    \
+  }
+template <class Family>
+void BrigDumper::dumpItem(const Family& any) {
+#include "hsail_asm/brig_items.def"
+}
+
+template <class Print>
+void write(std::ostream& out, Print print) {
+  TextOutput text(out);
+  try {
+    BrigDumper dumper(text);
+    print(dumper);
+    text.flush();
+  } catch (const std::length_error&) {
+    // Enough to see that the strings are damaged.
+  }
+}
+
+}  // namespace
+
+void dump(const BrigContainer& container, std::ostream& out) {
+  write(out, [&](BrigDumper& dumper) {
+    for (const Directive directive : container.directives()) dumper.dumpItem(directive);
+    for (const Inst inst : container.insts()) dumper.dumpItem(inst);
+    for (const Operand operand : container.operands()) dumper.dumpItem(operand);
+  });
+}
+void dump(const BrigContainer& container) { dump(container, std::cout); }
+
+void dumpItem(std::ostream& out, const Directive& directive) {
+  write(out, [&](BrigDumper& dumper) { dumper.dumpItem(directive); });
+}
+void dumpItem(std::ostream& out, const Inst& inst) {
+  write(out, [&](BrigDumper& dumper) { dumper.dumpItem(inst); });
+}
+void dumpItem(std::ostream& out, const Operand& operand) {
+  write(out, [&](BrigDumper& dumper) { dumper.dumpItem(operand); });
+}
+
+}  // namespace HSAIL_ASM
