@@ -1,6 +1,5 @@
 #pragma once
 #include <cstdint>
-#include <iosfwd>
 #include <string>
 
 #include "hsail_asm/container.h"
@@ -26,7 +25,7 @@ class Validator {
 
   // "" when the last validation found no fault. With the text from which the program was assembled, the
   // message tells its line and column.
-  std::string getErrorMsg(std::istream* sourceText = nullptr) const;
+  std::string getErrorMsg(SRef sourceText = {}) const;
   // 0 when the last validation found no fault, 101 for an instruction that breaks its opcode's rules, 100
   // for anything else.
   int getErrorCode() const { return message_.empty() ? 0 : code_; }

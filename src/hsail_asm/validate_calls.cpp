@@ -1,0 +1,97 @@
+// The arguments of a call must agree with what the called function, or the signature, declares.
+#include "hsail_asm/validate.h"
+
+namespace HSAIL_ASM {
+
+namespace {
+struct Formal {
+  BrigTypeX type;
+  unsigned alignment;
+  bool isArray;
+  uint64_t dim;
+};
+
+template <class Declaration>
+Formal formalOf(const Declaration& declared) {
+  return {declared.type(), alignmentOf(declared), declared.modifier().isArray(), declared.dim()};
+}
+
+struct ArgumentLists {
+  OperandArgumentList out;
+  OperandArgumentList in;
+};
+}  // namespace
+
+static void validateCallArg(const OperandArgumentList& list, const DirectiveVariable& actual,
+                            const Formal& formal) {
+  const SymbolModifier modifier = actual.modifier();
+  validate(list, actual.segment() == BRIG_SEGMENT_ARG, "Call arguments must be defined in arg segment");
+  validate(list, actual.type() == formal.type, "Incompatible types of formal and actual parameters");
+  validate(list, alignmentOf(actual) == formal.alignment,
+           "Incompatible alignment of formal and actual parameters");
+  if (!formal.isArray) {
+    validate(list, !modifier.isArray(), "Actual parameter must be scalar (not array)");
+    return;
+  }
+  validate(list, modifier.isArray(), "Actual parameter must be an array");
+  validate(list, !modifier.isFlexArray(), "Actual parameter must have fixed size (cannot be flexible array)");
+  validate(list, formal.dim == 0 || formal.dim == actual.dim(),
+           "Incompatible formal and actual parameters: arrays must have the same length");
+}
+
+static void requireLists(const Inst& call, const ArgumentLists& lists) {
+  validate(call, bool(lists.out), "Missing list of output arguments");
+  validate(call, bool(lists.in), "Missing list of input arguments");
+}
+
+// `formal` is the first of the function's arguments that the list stands for.
+static void validateArguments(const ValidationState& state, const OperandArgumentList& list,
+                              Directive formal) {
+  const auto actuals = list.elements();
+  for (unsigned i = 0; i < actuals.size(); ++i, formal = state.next(formal))
+    validateCallArg(list, actuals[i], formalOf(DirectiveVariable(formal)));
+}
+
+static void validateFuncArgs(const ValidationState& state, const Inst& call, const ArgumentLists& lists,
+                             const DirectiveFunction& function) {
+  requireLists(call, lists);
+  if (lists.out.elementCount() != 0) {  // a call may drop the results
+    validate(lists.out, lists.out.elementCount() == function.outArgCount(),
+             "Invalid number of output parameters");
+    validateArguments(state, lists.out, state.next(function));
+  }
+  validate(lists.in, lists.in.elementCount() == function.inArgCount(), "Invalid number of input parameters");
+  validateArguments(state, lists.in, function.firstInArg());
+}
+
+static void validateSignatureArgs(const Inst& call, const ArgumentLists& lists,
+                                  const DirectiveSignature& signature) {
+  requireLists(call, lists);
+  const auto formals = signature.args();
+  const auto outputs = lists.out.elements();
+  const auto inputs = lists.in.elements();
+  validate(call, outputs.size() == 0 || outputs.size() == signature.outArgCount(),
+           "Invalid number of output parameters");
+  for (unsigned i = 0; i < outputs.size(); ++i) validateCallArg(lists.out, outputs[i], formalOf(formals[i]));
+  validate(call, inputs.size() == signature.inArgCount(), "Invalid number of input parameters");
+  for (unsigned i = 0; i < inputs.size(); ++i)
+    validateCallArg(lists.in, inputs[i], formalOf(formals[signature.outArgCount() + i]));
+}
+
+void validateCall(const ValidationState& state, const Inst& call) {
+  const ArgumentLists lists{call.operand(0), call.operand(2)};
+  if (const OperandFunctionRef direct = call.operand(1)) {
+    validateFuncArgs(state, call, lists, direct.ref());
+    return;
+  }
+  const Operand targets = call.operand(3);
+  if (!targets) return;
+  const OperandFunctionList functions = targets;
+  const OperandSignatureRef signature = targets;
+  validate(call, functions || signature, "Operand 3 must be a list of functions or a signature");
+  if (signature) validateSignatureArgs(call, lists, signature.ref());
+  for (unsigned i = 0; i < functions.elements().size(); ++i)
+    validateFuncArgs(state, call, lists, functions.elements()[i]);
+}
+
+}  // namespace HSAIL_ASM
