@@ -5,7 +5,7 @@
 #include <vector>
 
 // Build options: the text that comes with every compile and link, and what it says. The options that exist
-// stand in option_table.cpp; that table is constant, so nothing here needs setting up before use.
+// stand in option_table.h; that table is constant, so nothing here needs setting up before use.
 namespace kiv::option {
 
 // What one option string says.

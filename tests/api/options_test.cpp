@@ -2,7 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <memory>
+
+#include "api/bif/bif.h"
 #include "api/option_table.h"
+#include "kcl.h"
 
 namespace kiv::option {
 namespace {
@@ -224,6 +229,38 @@ TEST(Options, SummaryListsTheOptionsOfItsLevel) {
   const std::string support = summary("-h=support");
   EXPECT_NE(support.find("bin-source"), std::string::npos);
   EXPECT_EQ(support.find("bin-hsail"), std::string::npos);
+}
+
+TEST(Options, ReachTheCallerAsCodesAndLogTexts) {
+  struct Case {
+    const char* text;
+    kclError error;
+    std::string log;
+  };
+  const Case cases[] = {
+      {"-O9", KCL_ERROR_OPTION,
+       "Invalid option: -O9\n    Value should be in [0, 5]\n\nAn invalid option was specified.\n"},
+      {"-O2", KCL_SUCCESS, ""},
+      {"-bogus", KCL_ERROR_OPTION, "Invalid option: -bogus\n\nAn invalid option was specified.\n"},
+      {nullptr, KCL_SUCCESS, ""},
+      {"-h", KCL_SUCCESS, describeOptions(Public)},
+  };
+  std::unique_ptr<kclCompiler, kclError (*)(kclCompiler*)> compiler(kclCompilerInit(nullptr, nullptr),
+                                                                    kclCompilerFini);
+  bifbase container(2, 1);
+  kclBinary binary = {};
+  binary.size = sizeof binary;
+  binary.target = {sizeof binary.target, KCL_ARCH_HSAIL, 1};
+  binary.container = &container;
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.text ? c.text : "(none)");
+    // A compile to the kind that is there already does nothing but read the options.
+    EXPECT_EQ(kclCompile(compiler.get(), &binary, c.text, KCL_TYPE_ISA, KCL_TYPE_ISA, nullptr), c.error);
+    EXPECT_EQ(kclGetCompilerLog(compiler.get()), c.log);
+  }
+  auto* options = static_cast<Options*>(binary.options);
+  std::destroy_at(options);
+  std::free(options);
 }
 
 }  // namespace

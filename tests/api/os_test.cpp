@@ -244,6 +244,15 @@ TEST(Threads, ShareAMonitor) {
   while (first.state() != Thread::Finished || second.state() != Thread::Finished) Os::sleep(1);
 }
 
+TEST(Threads, WithoutRoomForAStackFail) {
+  struct Idle : Thread {
+    Idle() : Thread("idle", 1) {}
+    void run(void*) override {}
+  } thread;
+  EXPECT_EQ(thread.state(), Thread::Failed);
+  EXPECT_FALSE(thread.start(nullptr));
+}
+
 TEST(Threads, TheLoadingThreadHasAnObject) {
   Thread* host = Thread::current();
   ASSERT_NE(host, nullptr);
