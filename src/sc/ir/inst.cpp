@@ -93,7 +93,29 @@ SCInst* SCInst::CloneBeforeSSA(Arena* arena, CompilerBase* compiler) const {
   return copy;
 }
 
-void SCInst::SetOpcode(SCOpcode opcode) { opcode_ = opcode; }
+namespace {
+
+template <class T>
+constexpr char kTypeTag = 0;
+
+// Something that only classes have in common which are held by the same type.
+[[maybe_unused]] const void* HoldingType(SCOpcode opcode) {
+  switch (SCOpcodeInfoTable::Get(opcode).instClass) {
+#define SC_CLASS(name, fields, ...) \
+  case SCInstClass::name:           \
+    return &kTypeTag<fields>;
+#include "sc/ir/inst_classes.def"
+#undef SC_CLASS
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+void SCInst::SetOpcode(SCOpcode opcode) {
+  assert(HoldingType(opcode) == HoldingType(opcode_) || HoldingType(opcode) == &kTypeTag<SCInst>);
+  opcode_ = opcode;
+}
 
 // ---- sources ----
 

@@ -361,10 +361,6 @@ class IrParser {
     if (kind == SCIMP_PARAM && inst->IsExport()) kind = SCEXP_PARAM;  // the two have one name
     inst->SetDstRegWithSize(i, kind, result.name.second, result.size);
     defs_[{kind, result.name.second}].push_back(inst->GetDstOperand(i));
-    if (IsTempReg(kind)) {
-      int32_t& next = compiler_.nextTemp[kind - SCREG_VTEMP];
-      next = std::max(next, result.name.second + 1);
-    }
   }
 
   static int ReadValue(Scanner& line, const SCValueNames& names) {
@@ -427,6 +423,7 @@ class IrParser {
     if (length > 0 && word[length - 1] == '-') --length;
     const int32_t num = length < word.size() ? static_cast<int32_t>(line.ToNumber(word.substr(length))) : 0;
     const std::string_view kindName = word.substr(0, length);
+    if (num < -1 || num > 1000000) line.Fail("unlikely number in " + std::string(word));
 
     if (kindName == "B" || kindName == "L") {
       source->size = 4;
@@ -437,9 +434,13 @@ class IrParser {
       source->constant->SetLabel(blocks_[id]);
       return;
     }
-    source->name = {FindKind(line, kindName), num};
-    source->size = ReadSize(line, SCOperand::UnitSize(source->name.first));
-    if (source->name.first == SCOPND_SUBRDESCRIPTOR) source->constant = MakeSubrOperand(line, num);
+    const SCRegType kind = FindKind(line, kindName);
+    source->name = {kind, num};
+    source->size = ReadSize(line, SCOperand::UnitSize(kind));
+    if (kind == SCOPND_SUBRDESCRIPTOR) source->constant = MakeSubrOperand(line, num);
+    if (!IsTempReg(kind)) return;
+    int32_t& next = compiler_.nextTemp[kind - SCREG_VTEMP];
+    next = std::max(next, num + 1);
   }
 
   static SCRegType FindKind(const Scanner& line, std::string_view name) {
