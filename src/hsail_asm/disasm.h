@@ -8,9 +8,9 @@
 // From BRIG back to HSAIL text.
 namespace HSAIL_ASM {
 
-// With the format of floats, the format options of a disassembler.
-constexpr unsigned showInstOffsets =
-    4;  // a comment with its place in the code section before each instruction
+// A disassembler's format options are a FloatFormat and this bit, which begins each instruction with its
+// place in the code section.
+constexpr unsigned showInstOffsets = 4;
 
 // Prints BRIG that nobody has validated. A number without a meaning and a reference to nothing are reported,
 // and the text goes on: the marker "/*INVALID*/" or a comment stands for what can't be written.

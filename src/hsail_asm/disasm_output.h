@@ -14,7 +14,7 @@ class TextOutput {
  public:
   // A few bytes of BRIG can repeat a long string over and over. No sound program's text is longer than this;
   // one that is ends in std::length_error.
-  static constexpr uint64_t kLongestText = uint64_t(1) << 30;
+  static constexpr uint64_t kLongestText = uint64_t(1) << 29;
 
   TextOutput() = default;
   explicit TextOutput(std::ostream& stream) : stream_(&stream) {}
