@@ -169,6 +169,7 @@ std::string getTempFileName() {
 void removeTempFiles(const std::string& name) {
   const std::filesystem::path group = name;
   const std::string prefix = group.filename();
+  if (prefix.empty()) return;
   std::error_code error;
   std::filesystem::directory_iterator file(group.parent_path(), error), end;
   for (; !error && file != end; file.increment(error))
