@@ -1,15 +1,16 @@
 #include "sc/ir/parse.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstdlib>
 #include <cstring>
-#include <map>
 #include <optional>
 #include <stdexcept>
 #include <string>
 #include <vector>
 
 #include "sc/ir/inst_fields.h"
+#include "sc/ir/reaching_names.h"
 
 namespace {
 
@@ -85,11 +86,12 @@ std::optional<uint32_t> BlockId(std::string_view word) {
 
 // ---- the graph ----
 
-using Name = std::pair<SCRegType, int32_t>;
+using Name = SCReachingNames::Name;
 
 struct Source {
   Name name;
-  SCOperand* constant = nullptr;  // null: a register
+  SCOperand* constant = nullptr;       // null: a register
+  std::optional<uint32_t> definition;  // its number, when the text names it
   uint16_t from = 0;
   uint16_t size = 0;
   bool negate = false;
@@ -360,7 +362,6 @@ class IrParser {
     SCRegType kind = result.name.first;
     if (kind == SCIMP_PARAM && inst->IsExport()) kind = SCEXP_PARAM;  // the two have one name
     inst->SetDstRegWithSize(i, kind, result.name.second, result.size);
-    defs_[{kind, result.name.second}].push_back(inst->GetDstOperand(i));
   }
 
   static int ReadValue(Scanner& line, const SCValueNames& names) {
@@ -379,6 +380,7 @@ class IrParser {
       ReadImmed(line, &source);
     else
       ReadName(line, &source);
+    if (line.Eat("'")) source.definition = static_cast<uint32_t>(line.Number());
     if (line.Eat("[")) {
       source.from = static_cast<uint16_t>(line.Number());
       line.Expect(":");
@@ -405,14 +407,21 @@ class IrParser {
       source->constant->SetImmed(bits);
       return;
     }
-    uint64_t bits = 0;
-    const double value = std::strtod(word.c_str(), nullptr);
-    const float narrow = static_cast<float>(value);
     if (source->size == 8)
-      std::memcpy(&bits, &value, sizeof(value));
+      source->constant->SetImmed(FloatBits<double, uint64_t>(line, word));
     else
-      std::memcpy(&bits, &narrow, sizeof(narrow));
-    source->constant->SetImmed(bits);
+      source->constant->SetImmed(FloatBits<float, uint32_t>(line, word));
+  }
+
+  template <class Float, class Bits>
+  static Bits FloatBits(const Scanner& line, const std::string& word) {
+    Float value = 0;
+    const char* end = word.data() + word.size();
+    const std::from_chars_result read = std::from_chars(word.data(), end, value);
+    if (read.ptr != end || read.ec != std::errc()) line.Fail("no number: " + word);
+    Bits bits;
+    std::memcpy(&bits, &value, sizeof(bits));
+    return bits;
   }
 
   void ReadName(Scanner& line, Source* source) {
@@ -506,21 +515,21 @@ class IrParser {
   // ---- from names to definitions ----
 
   void ConnectSources() {
-    const SCBlock* block = nullptr;
+    SCReachingNames names(*cfg_);
     for (const Reader& reader : readers_) {
-      SCInst* inst = reader.inst;
-      if (inst->block != block) above_.clear();
-      block = inst->block;
-      for (uint32_t i = 0; i < reader.sources.size(); ++i) ConnectSource(inst, i, reader.sources[i]);
-      for (SCOperand* dst : inst->Dsts())
-        if (dst) above_[{dst->kind, dst->num}] = dst;
-      if (reader.isRoot.value_or(IsRootByNature(*inst))) cfg_->AddToRootSet(inst);
+      for (uint32_t i = 0; i < reader.sources.size(); ++i)
+        ConnectSource(names, reader.inst, i, reader.sources[i]);
+      if (reader.isRoot.value_or(IsRootByNature(*reader.inst))) cfg_->AddToRootSet(reader.inst);
     }
   }
 
-  void ConnectSource(SCInst* inst, uint32_t i, const Source& source) {
+  void ConnectSource(SCReachingNames& names, SCInst* inst, uint32_t i, const Source& source) {
     SCOperand* operand = source.constant;
-    if (!operand && source.size) operand = FindDefinition(inst, i, source);
+    if (!operand && source.size) {
+      operand = source.definition ? names.GetDefinition(source.name, *source.definition)
+                                  : names.Find(*inst, i, source.name);
+      if (!operand) operand = MakeUndefined(source);
+    }
     inst->SetSrcOperand(i, operand);
     inst->SetSrcSize(i, source.size);
     inst->SetSrcSubLoc(i, source.from);
@@ -531,50 +540,10 @@ class IrParser {
     alu->SetSrcExtend(i, source.signExtend ? SCEXTEND_SIGN : SCEXTEND_NONE);
   }
 
-  SCOperand* FindDefinition(const SCInst* inst, uint32_t i, const Source& source) {
-    const auto defs = defs_.find(source.name);
-    if (defs != defs_.end()) {
-      if (defs->second.size() == 1) return defs->second[0];
-      const SCOperand* found = nullptr;
-      const auto above = above_.find(source.name);
-      if (inst->IsPhi())
-        found = FindAtEnd(source.name, inst->block->GetPredecessor(static_cast<int>(i)));
-      else if (above != above_.end())
-        found = above->second;
-      else
-        found = FindAbove(source.name, inst->block);
-      if (found) return const_cast<SCOperand*>(found);
-    }
+  SCOperand* MakeUndefined(const Source& source) {
     SCOperand* operand = table_->FindOrCreateOperand(source.name.first, source.name.second, source.size);
-    operand->size = std::max<uint16_t>(operand->size, static_cast<uint16_t>(source.from + source.size));
+    operand->size = std::max(operand->size, static_cast<uint16_t>(source.from + source.size));
     return operand;
-  }
-
-  // In a program where each name stands for one value at a time, every way back comes to the same definition.
-  const SCOperand* FindAbove(const Name& name, const SCBlock* block) {
-    std::vector<const SCBlock*> toVisit(block->preds.begin(), block->preds.end());
-    cfg_->NewVisit();
-    while (!toVisit.empty()) {
-      auto* pred = const_cast<SCBlock*>(toVisit.back());
-      toVisit.pop_back();
-      if (!pred->VisitOnce()) continue;
-      if (const SCOperand* found = LastIn(name, pred)) return found;
-      toVisit.insert(toVisit.end(), pred->preds.begin(), pred->preds.end());
-    }
-    return nullptr;
-  }
-
-  const SCOperand* FindAtEnd(const Name& name, const SCBlock* block) {
-    if (!block) return nullptr;
-    const SCOperand* found = LastIn(name, block);
-    return found ? found : FindAbove(name, block);
-  }
-
-  const SCOperand* LastIn(const Name& name, const SCBlock* block) const {
-    const std::vector<SCOperand*>& defs = defs_.at(name);
-    const auto last = std::find_if(defs.rbegin(), defs.rend(),
-                                   [&](const SCOperand* def) { return def->Def()->block == block; });
-    return last == defs.rend() ? nullptr : *last;
   }
 
   CompilerBase& compiler_;
@@ -593,8 +562,6 @@ class IrParser {
   SCBlock* block_ = nullptr;
 
   std::vector<Reader> readers_;
-  std::map<Name, std::vector<SCOperand*>> defs_;
-  std::map<Name, SCOperand*> above_;  // definitions in the block, as far as sources are connected
 };
 
 }  // namespace

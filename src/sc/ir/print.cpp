@@ -1,11 +1,13 @@
 #include "sc/ir/print.h"
 
+#include <charconv>
+#include <cmath>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <type_traits>
 
 #include "sc/ir/inst_fields.h"
+#include "sc/ir/reaching_names.h"
 
 namespace {
 
@@ -22,23 +24,20 @@ std::string IntText(uint64_t bits, uint32_t size) {
   int64_t value = static_cast<int64_t>(bits);
   if (size == 4) value = static_cast<int32_t>(bits);
   if (size == 2) value = static_cast<int16_t>(bits);
-  const bool wasExtended = size < 8 && bits >> (8 * size);
-  return value > -10000 && value < 10000 && !wasExtended ? std::to_string(value) : Hex(bits);
+  const bool hasMore = size < 8 && bits >> (8 * size);
+  return value > -10000 && value < 10000 && !hasMore ? std::to_string(value) : Hex(bits);
 }
 
-// The shortest text that gives these bits again; empty when there is no short one.
+// Empty when the value has no short text.
 template <class Float, class Bits>
 std::string FloatText(Bits bits) {
   Float value;
   std::memcpy(&value, &bits, sizeof(value));
-  if (!(value - value == 0)) return "";  // infinite or a NaN
-  for (int digits = 1; digits <= 6; ++digits) {
-    char text[32];
-    std::snprintf(text, sizeof(text), "%.*g", digits, static_cast<double>(value));
-    if (static_cast<Float>(std::strtod(text, nullptr)) != value) continue;
-    return std::strpbrk(text, ".e") ? text : std::string(text) + ".0";
-  }
-  return "";
+  char buffer[32];
+  char* end = std::to_chars(buffer, buffer + sizeof(buffer), value).ptr;
+  const std::string text(buffer, end);
+  if (!std::isfinite(value) || text.size() > 10) return "";
+  return text.find_first_of(".e") == std::string::npos ? text + ".0" : text;
 }
 
 std::string ImmedText(const SCOperand& operand, bool asFloat) {
@@ -78,17 +77,33 @@ std::string SizeText(SCRegType kind, uint32_t size) {
   return size == SCOperand::UnitSize(kind) ? "" : ":" + std::to_string(size);
 }
 
-std::string SourceText(const SCInst& inst, uint32_t i) {
+std::string OperandText(const SCOperand& operand) {
+  const std::string size = operand.IsLabel() ? "" : SizeText(operand.kind, operand.size);
+  return NameText(operand) + size;
+}
+
+// For a source that reads another definition of a name than one would expect: which. Registers of the machine
+// stand for themselves.
+std::string DefinitionText(const SCInst& inst, uint32_t i, SCReachingNames* names) {
+  const SCOperand& operand = *inst.GetSrcOperand(i);
+  if (!names || (!operand.IsTemp() && !IsMemoryToken(operand.kind))) return "";
+  const SCOperand* expected = names->Find(inst, i, {operand.kind, operand.num});
+  const uint32_t number = names->GetNumber(operand);
+  return expected == &operand || (!expected && !number) ? "" : "'" + std::to_string(number);
+}
+
+std::string SourceText(const SCInst& inst, uint32_t i, SCReachingNames* names) {
   const SCOperand* operand = inst.GetSrcOperand(i);
   if (!operand) return "_";
   const uint32_t from = inst.GetSrcSubLoc(i);
   const uint32_t size = inst.GetSrcSize(i);
   std::string text = NameText(*operand, inst.Info().inputType == SCTYPE_FLOAT);
+  const std::string definition = DefinitionText(inst, i, names);
   if (from || (operand->IsImmed() && size != operand->size)) {
     if (operand->IsImmed()) text += SizeText(operand->kind, operand->size);
-    text += "[" + std::to_string(from) + ":" + std::to_string(size) + "]";
+    text += definition + "[" + std::to_string(from) + ":" + std::to_string(size) + "]";
   } else {
-    text += SizeText(operand->kind, size);
+    text += SizeText(operand->kind, size) + definition;
   }
 
   const SCInstVectorAlu* alu = inst.AsSCInstVectorAlu();
@@ -152,6 +167,18 @@ std::string FieldsText(const SCInst& inst) {
   return list.empty() ? "" : " {" + list + "}";
 }
 
+std::string InstText(const SCInst& inst, SCReachingNames* names) {
+  std::string text;
+  for (const SCOperand* dst : inst.Dsts()) AddItem(text, dst ? OperandText(*dst) : "_");
+  if (!text.empty()) text += " = ";
+  text += inst.Info().mnemonic;
+  if (inst.cond != SCCMP_F) text += std::string(".") + NamesOf(inst.cond).Find(inst.cond);
+  std::string sources;
+  for (uint32_t i = 0; i < inst.NumSrcs(); ++i) AddItem(sources, SourceText(inst, i, names));
+  if (!sources.empty()) text += " " + sources;
+  return text + FieldsText(inst);
+}
+
 // ---- blocks ----
 
 std::string BlockNames(const Vector<SCBlock*>& blocks) {
@@ -184,7 +211,7 @@ CFRegion* RegionHeadedBy(const SCBlock& block) {
 }
 
 // `regionNote` says in which region the block lies, when it isn't clear from the blocks around it.
-std::string BlockText(const SCBlock& block, const std::string& regionNote) {
+std::string BlockText(const SCBlock& block, const std::string& regionNote, SCReachingNames* names) {
   std::string text = BlockName(&block);
   if (block.NumPreds()) text += " (" + BlockNames(block.preds) + ")";
   if (block.NumSuccs()) text += " -> " + BlockNames(block.succs);
@@ -197,7 +224,7 @@ std::string BlockText(const SCBlock& block, const std::string& regionNote) {
   if (block.nonResidential) AddItem(notes, "non_residential");
   if (!notes.empty()) text += "  " + notes;
   text += "\n";
-  for (const SCInst* inst : block.insts) text += "  " + ToText(*inst) + "\n";
+  for (const SCInst* inst : block.insts) text += "  " + InstText(*inst, names) + "\n";
   return text;
 }
 
@@ -221,28 +248,15 @@ void Dump(const std::string& text) { std::fputs(text.c_str(), stderr); }
 
 }  // namespace
 
-std::string ToText(const SCOperand& operand) {
-  const std::string size = operand.IsLabel() ? "" : SizeText(operand.kind, operand.size);
-  return NameText(operand) + size;
-}
+std::string ToText(const SCOperand& operand) { return OperandText(operand); }
+std::string ToText(const SCInst& inst) { return InstText(inst, nullptr); }
 
-std::string ToText(const SCInst& inst) {
-  std::string text;
-  for (const SCOperand* dst : inst.Dsts()) AddItem(text, dst ? ToText(*dst) : "_");
-  if (!text.empty()) text += " = ";
-  text += inst.Info().mnemonic;
-  if (inst.cond != SCCMP_F) text += std::string(".") + NamesOf(inst.cond).Find(inst.cond);
-  std::string sources;
-  for (uint32_t i = 0; i < inst.NumSrcs(); ++i) AddItem(sources, SourceText(inst, i));
-  if (!sources.empty()) text += " " + sources;
-  return text + FieldsText(inst);
-}
-
-std::string ToText(const SCBlock& block) { return BlockText(block, ""); }
+std::string ToText(const SCBlock& block) { return BlockText(block, "", nullptr); }
 
 std::string ToText(const SCCFG& cfg) {
   std::string text;
   SCRegionNesting nesting;
+  SCReachingNames names(cfg);
   const FuncRegion* func = nullptr;
   for (SCBlock* block : cfg.blocks) {
     FuncRegion* owner = block->GetOwningFunc();
@@ -251,7 +265,7 @@ std::string ToText(const SCCFG& cfg) {
     if (begins) nesting.Restart(owner);
     func = owner;
     const CFRegion* around = nesting.Enter(RegionHeadedBy(*block));
-    text += BlockText(*block, RegionNote(*block, around));
+    text += BlockText(*block, RegionNote(*block, around), &names);
     nesting.Leave(block);
   }
   return text;

@@ -21,6 +21,9 @@ class SCOperand;
 // what one expects of the operation. Other regions are "loop footer B5 exit B6", "break_if stay B4" and
 // "table exit B9". Sequencing edges stand behind "~>".
 //
+// A name with several definitions means the one that reaches the place. Where a source reads another, as
+// passes on memory may have it, "uav0'2" is the name's second definition in the text.
+//
 // Equal IR gives equal text.
 std::string ToText(const SCOperand& operand);
 std::string ToText(const SCInst& inst);

@@ -47,6 +47,7 @@ TEST(ScIrText, GraphsAreReadAsTheyWerePrinted) {
       vt7 = v_mov_b32 vt6[4:4]
       vt8 = v_add_f32 sext(vt7[2:2]), #1e+10 {no_merge}
       vt9:8 = v_add_f64 #0.1:8, #0x7ff0000000000000:8
+      vt10 = v_add_f32 #1e-45, #-0.0
       _, b5 = v_add_i32 _, #0x12345678
       buffer_store_dword vt2, vt8, st4:16, #-1, uav0 {no offen}
       uav0 = ds_write_b32 vt2, vt8 {gds, root}
@@ -143,6 +144,20 @@ TEST(ScIrText, ReaderFindsTheDefinitionThatReachesAPlace) {
   EXPECT_EQ(blocks[3]->insts.Last()->GetSrcDef(4), first(3));
   EXPECT_EQ(first(4)->GetSrcDef(3), blocks[3]->insts.Last());
   EXPECT_EQ(c->NewTemp(SCREG_VTEMP), 4);
+}
+
+TEST(ScIrText, ReadersOfOtherDefinitionsSayWhich) {
+  ExpectSameText(R"(
+    main:
+    B0 -> B1
+      uav0 = buffer_store_dword vt1, vt1, st4:16, #0, uav0
+      uav0 = buffer_store_dword vt1, vt1, st4:16, #0, uav0'0
+      vt2 = buffer_load_dword vt1, st4:16, #0, uav0'1
+      vt3 = buffer_load_dword vt1, st4:16, #0, uav0
+    B1 (B0)
+      vt4 = buffer_load_dword vt1, st4:16, #0, uav0
+      vt5 = buffer_load_dword vt1, st4:16, #0, uav0'1
+  )");
 }
 
 TEST(ScIrText, ReaderNamesTheLineThatItCantRead) {
