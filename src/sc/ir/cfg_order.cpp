@@ -78,8 +78,8 @@ void SCCFGRemoveDirectPostDomRelation(SCBlock* parent, SCBlock* child) {
 
 namespace {
 
-// All of a join's entries in frontiers are made one after the other. So a frontier that ends with the join has
-// it already, and so have those of the blocks above.
+// All of a join's entries in frontiers are made one after the other. So a frontier that ends with the join
+// has it already, and so have those of the blocks above.
 void AddToFrontiers(SCBlock* join, SCBlock* from, bool includeSelf, Vector<Vector<SCBlock*>*>* frontiers) {
   for (SCBlock* block = from; block && block != join->dom.parent; block = block->dom.parent) {
     if (block == join && !includeSelf) return;
