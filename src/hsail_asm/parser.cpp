@@ -43,7 +43,10 @@ SRef Parser::takeText() {
 }
 
 void Parser::parseSource() {
+  if (scanner_.tokenKind() == EInputEnd) return;
   while (scanner_.tokenKind() != EInputEnd) parseProgram();
+  // Links what the programs declare and define. That walks the whole container, so once must do for them all.
+  builder_.endProgram();
 }
 
 void Parser::parseProgram() {
@@ -52,7 +55,6 @@ void Parser::parseProgram() {
   parseVersion();
   while (scanner_.tokenKind() != EInputEnd && scanner_.tokenKind() != EWordVersion) parseTopLevelStatement();
   storeComments();
-  builder_.endProgram();
 }
 
 void Parser::parseVersion() {
