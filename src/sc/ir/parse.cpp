@@ -298,19 +298,19 @@ class IrParser {
       block->region = notes.headed ? notes.headed : around;
       if (notes.headed) notes.headed->parent = around;
       if (notes.headed && notes.headed->IsWhileLoop())
-        notes.headed->AsWhileLoop()->depth = around->LoopDepth() + 1;
+        notes.headed->AsWhileLoop()->depth = around ? around->LoopDepth() + 1 : 1;
       if (block->NumSuccs() > 1 && !notes.headed) cfg_->structured = false;
       nesting.Leave(block);
     }
   }
 
   CFRegion* FindRegion(const std::string& header) const {
+    if (header == "none") return nullptr;
     const std::optional<uint32_t> id = BlockId(header);
-    if (!id || *id >= blocks_.size()) return nullptr;
-    if (notes_[*id].headed) return notes_[*id].headed;
+    if (id && *id < blocks_.size() && notes_[*id].headed) return notes_[*id].headed;
     for (FuncRegion* func : cfg_->functions)
-      if (func->header == blocks_[*id]) return func;
-    return nullptr;
+      if (id && func->header->id == *id) return func;
+    throw std::runtime_error("no region begins with '" + header + "'");
   }
 
   void ConnectCalls() {
@@ -332,6 +332,8 @@ class IrParser {
     if (line.rest().find('=') != std::string_view::npos) {
       do results.push_back(ReadSource(line));
       while (line.Eat(","));
+      for (const Source& result : results)
+        if (result.constant) line.Fail("a constant can't be a result");
       line.Expect("=");
     }
     const std::string_view mnemonic = line.Word();

@@ -237,7 +237,11 @@ std::string RegionNote(const SCBlock& block, const CFRegion* around) {
 // Functions begin with their entry and end with their exit, unless the text says otherwise.
 std::string FuncText(const FuncRegion& func, const SCBlock& first) {
   const SCBlock* last = &first;
-  while (last->Next() && last->Next()->GetOwningFunc() == &func) last = last->Next();
+  for (const SCBlock* block = &first; block; block = block->Next()) {
+    const FuncRegion* owner = block->GetOwningFunc();
+    if (owner && owner != &func) break;
+    last = block;
+  }
   std::string text = FuncName(func);
   if (func.header != &first || func.exit != last)
     text += " from " + BlockName(func.header) + " to " + BlockName(func.exit);
@@ -260,10 +264,11 @@ std::string ToText(const SCCFG& cfg) {
   const FuncRegion* func = nullptr;
   for (SCBlock* block : cfg.blocks) {
     FuncRegion* owner = block->GetOwningFunc();
-    const bool begins = owner != func;
-    if (begins && owner) text += FuncText(*owner, *block);
-    if (begins) nesting.Restart(owner);
-    func = owner;
+    if (owner && owner != func) {
+      text += FuncText(*owner, *block);
+      nesting.Restart(owner);
+      func = owner;
+    }
     const CFRegion* around = nesting.Enter(RegionHeadedBy(*block));
     text += BlockText(*block, RegionNote(*block, around), &names);
     nesting.Leave(block);

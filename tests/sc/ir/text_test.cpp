@@ -171,6 +171,7 @@ TEST(ScIrText, ReaderNamesTheLineThatItCantRead) {
       {"B0\n vt1 = v_and_b32 xy2, vt3", "line 2: no operand is called 'xy'"},
       {"B0\n vt1 = v_and_b32 vt2 vt3", "line 2: expected the line's end"},
       {"B0\n vt1 = v_and_b32 |vt2", "line 2: expected '|'"},
+      {"B0\n #1 = v_mov_b32 vt2", "line 2: a constant can't be a result"},
       {"B0\n vt1 = v_and_b32 vt2 {glc}", "line 2: this instruction has no field 'glc'"},
       {"B0\n b1 = v_cmp_u32.xx vt2, vt3", "line 2: unknown value xx"},
       {"B0\n s_branch B1", "line 2: no such block: B1"},
