@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <optional>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -156,13 +157,12 @@ class IrParser {
   void FindBlock(Scanner& line) {
     const std::optional<uint32_t> id = BlockId(line.Word());
     if (!id) return;
-    if (std::find(layout_.begin(), layout_.end(), *id) != layout_.end()) line.Fail("this block exists");
+    if (!known_.insert(*id).second) line.Fail("this block exists");
     layout_.push_back(*id);
   }
 
   void MakeBlocks() {
-    if (layout_.empty()) return;
-    const uint32_t count = *std::max_element(layout_.begin(), layout_.end()) + 1;
+    const uint32_t count = known_.empty() ? 0 : *known_.rbegin() + 1;
     for (uint32_t id = 0; id < count; ++id) blocks_.push_back(cfg_->CreateBlockAtEnd());
     for (SCBlock* block : blocks_) block->DListNode::Remove();
     for (const uint32_t id : layout_) cfg_->blocks.Append(blocks_[id]);
@@ -208,7 +208,8 @@ class IrParser {
   }
 
   void EndFunction() {
-    if (!func_ || !block_) return;
+    if (!func_) return;
+    if (!block_) throw std::runtime_error("a function needs a block");
     if (!func_->header) func_->header = firstBlock_;
     if (!func_->exit) func_->exit = block_;
     func_ = nullptr;
@@ -553,7 +554,8 @@ class IrParser {
   SCInstOperandTable* table_ = nullptr;
   std::vector<std::string_view> lines_;
 
-  std::vector<uint32_t> layout_;
+  std::vector<uint32_t> layout_;  // ids of blocks
+  std::set<uint32_t> known_;
   std::vector<SCBlock*> blocks_;  // by id
   std::vector<Notes> notes_;      // by block id
   std::vector<std::string> funcNames_;

@@ -178,6 +178,8 @@ TEST(ScIrText, ReaderNamesTheLineThatItCantRead) {
       {"B0 -> B1", "line 1: expected a block of this text"},
       {"B0\nB0", "line 2: this block exists"},
       {"B0 -> B2\nB1\nB2 (B1)", "the predecessors of B2 don't lead to it"},
+      {"main:\nfunc1:\nB0", "line 2: a function needs a block"},
+      {"B0 in B1\nB1", "no region begins with 'B1'"},
       {"B0 red", "line 1: unknown note on a block: red"},
       {"B0 calls func7", "there is no function func7"},
       {" s_endpgm #0", "line 1: an instruction needs a block"},
