@@ -136,10 +136,10 @@ void Parser::parseExecutable(const DeclPrefix& prefix) {
 
 void Parser::refusePrefix(const DeclPrefix& prefix) const {
   const bool isKernel = scanner_.tokenKind() == EWordKernel;
-  const std::string where = isKernel ? " is not allowed with kernels" : " is not allowed with functions";
-  if (prefix.alignment) scanner_.syntaxError("Align" + where);
-  if (prefix.isConst) scanner_.syntaxError("Const" + where);
-  if (prefix.linkage && isKernel) scanner_.syntaxError("Extern/static" + where);
+  const std::string refusal = isKernel ? " is not allowed with kernels" : " is not allowed with functions";
+  if (prefix.alignment) scanner_.syntaxError("Align" + refusal);
+  if (prefix.isConst) scanner_.syntaxError("Const" + refusal);
+  if (prefix.linkage && isKernel) scanner_.syntaxError("Extern/static" + refusal);
 }
 
 template <class AddParameter>

@@ -459,6 +459,44 @@ TEST(Parser, ReadsAnFbarCount) {
   EXPECT_EQ(scanner.tokenKind(), ESemicolon);
 }
 
+// Whatever is wrong with a text, its report says something and the container can be walked.
+TEST(Parser, SurvivesDamagedTexts) {
+  for (const char* name : {"control", "directives", "small_model"}) {
+    const std::string text =
+        readFile(KCL_SOURCE_DIR "/tests/hsail_asm/corpus/" + std::string(name) + ".hsail");
+    for (size_t at = 0; at < text.size(); at += 11) {
+      for (const std::string& damaged : {text.substr(0, at), text.substr(0, at) + text.substr(at + 1)}) {
+        BrigContainer container;
+        std::string report;
+        const bool isGood = assemble(damaged, container, &report);
+        EXPECT_EQ(isGood, report.empty());
+        for (int id = 0; id < BRIG_SECTION_COUNT; ++id)
+          ASSERT_TRUE(container.sectionById(id)->isWellFormed()) << damaged;
+      }
+    }
+  }
+}
+
+TEST(Parser, TakesTimeInProportionToTheText) {
+  const auto secondsFor = [](unsigned programs) {
+    std::string text;
+    for (unsigned i = 0; i < programs; ++i) {
+      const std::string n = std::to_string(i);
+      text += kVersion + "function &f()(); kernel &k" + n + "() { brn @l" + n + "; @l" + n + ": ret; };";
+    }
+    double best = 1e9;
+    for (int run = 0; run < 3; ++run) {
+      BrigContainer container;
+      const auto start = std::chrono::steady_clock::now();
+      EXPECT_TRUE(assemble(text, container));
+      best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    }
+    return best;
+  };
+  // 16 times the text; anything quadratic takes 256 times as long.
+  EXPECT_LT(secondsFor(4000), 64 * secondsFor(250));
+}
+
 // The corpus is what the tests of everything behind the parser use.
 TEST(Parser, CorpusHasEveryOpcodeAndKindOfItem) {
   std::set<std::string> seen;
