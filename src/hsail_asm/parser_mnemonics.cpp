@@ -214,59 +214,35 @@ struct Format {
   Suffix suffixes[kMaxSuffixes];  // up to kEnd
 };
 
-enum FormatId : uint8_t {
-  kNoFormat,
-  kUntyped,
-  kBasic,
-  kArithmetic,
-  kSource,
-  kSeg,
-  kAddr,
-  kCmp,
-  kCvt,
-  kMem,
-  kAtomic,
-  kImage,
-  kAtomicImage,
-  kBr,
-  kBar,
-  kLane
-};
-
-constexpr Format kFormats[] = {
-    /* kNoFormat */ {nullptr, {kEnd}},
-    /* kUntyped */ {addUntyped, {kEnd}},
-    /* kBasic */ {addBasic, {kTypeSuffix, kEnd}},
-    /* kArithmetic */ {addArithmetic, {kFtzSuffix, kRoundSuffix, kPackSuffix, kTypeSuffix, kEnd}},
-    /* kSource */
-    {addSourceType, {optional(EModVectorSize, kVector), kTypeSuffix, kSourceSuffix, kEnd}},
-    /* kSeg */ {addSeg, {kSegmentSuffix, kTypeSuffix, optional(EModDataType, kSourceType), kEnd}},
-    /* kAddr */ {addAddr, {kSegmentSuffix, kTypeSuffix, kEnd}},
-    /* kCmp */
-    {addCmp,
-     {required(EModCompare, kCompare), kFtzSuffix, kPackSuffix,
-      required(EModDataType, kType, "destination type"), required(EModDataType, kSourceType, "source type"),
-      kEnd}},
-    /* kCvt */
-    {addCvt,
-     {kFtzSuffix, kRoundSuffix, required(EModDataType, kType, "destination type"),
-      required(EModDataType, kSourceType, "source type"), kEnd}},
-    /* kMem */
-    {addMem,
-     {optional(EModVectorSize, kVector), kWidthSuffix, kSegmentSuffix, optional(EModAligned, kAligned),
-      optional(EModEquiv, kEquivClass), kTypeSuffix, kEnd}},
-    /* kAtomic */ {addAtomic, {kAtomicSuffix, kSegmentSuffix, kOrderSuffix, kScopeSuffix, kTypeSuffix, kEnd}},
-    /* kImage */
-    {addImage,
-     {required(EModVectorSize, kVector), kGeometrySuffix, kTypeSuffix, kImageSuffix, kCoordSuffix, kEnd}},
-    /* kAtomicImage */
-    {addAtomicImage, {kAtomicSuffix, kGeometrySuffix, kTypeSuffix, kImageSuffix, kCoordSuffix, kEnd}},
-    /* kBr */ {addBr, {kWidthSuffix, kEnd}},
-    /* kBar */
-    {addBar, {kWidthSuffix, kOrderSuffix, kScopeSuffix, optional(EModFenceSegments, kFence), kEnd}},
-    /* kLane */ {addLane, {kWidthSuffix, kTypeSuffix, optional(EModDataType, kSourceType), kEnd}},
-};
-static_assert(std::size(kFormats) == kLane + 1);
+constexpr Format kUntyped = {addUntyped, {kEnd}};
+constexpr Format kBasic = {addBasic, {kTypeSuffix, kEnd}};
+constexpr Format kArithmetic = {addArithmetic, {kFtzSuffix, kRoundSuffix, kPackSuffix, kTypeSuffix, kEnd}};
+constexpr Format kSource = {addSourceType,
+                            {optional(EModVectorSize, kVector), kTypeSuffix, kSourceSuffix, kEnd}};
+constexpr Format kSeg = {addSeg, {kSegmentSuffix, kTypeSuffix, optional(EModDataType, kSourceType), kEnd}};
+constexpr Format kAddr = {addAddr, {kSegmentSuffix, kTypeSuffix, kEnd}};
+constexpr Format kCmp = {addCmp,
+                         {required(EModCompare, kCompare), kFtzSuffix, kPackSuffix,
+                          required(EModDataType, kType, "destination type"),
+                          required(EModDataType, kSourceType, "source type"), kEnd}};
+constexpr Format kCvt = {addCvt,
+                         {kFtzSuffix, kRoundSuffix, required(EModDataType, kType, "destination type"),
+                          required(EModDataType, kSourceType, "source type"), kEnd}};
+constexpr Format kMem = {
+    addMem,
+    {optional(EModVectorSize, kVector), kWidthSuffix, kSegmentSuffix, optional(EModAligned, kAligned),
+     optional(EModEquiv, kEquivClass), kTypeSuffix, kEnd}};
+constexpr Format kAtomic = {addAtomic,
+                            {kAtomicSuffix, kSegmentSuffix, kOrderSuffix, kScopeSuffix, kTypeSuffix, kEnd}};
+constexpr Format kImage = {
+    addImage,
+    {required(EModVectorSize, kVector), kGeometrySuffix, kTypeSuffix, kImageSuffix, kCoordSuffix, kEnd}};
+constexpr Format kAtomicImage = {
+    addAtomicImage, {kAtomicSuffix, kGeometrySuffix, kTypeSuffix, kImageSuffix, kCoordSuffix, kEnd}};
+constexpr Format kBr = {addBr, {kWidthSuffix, kEnd}};
+constexpr Format kBar = {
+    addBar, {kWidthSuffix, kOrderSuffix, kScopeSuffix, optional(EModFenceSegments, kFence), kEnd}};
+constexpr Format kLane = {addLane, {kWidthSuffix, kTypeSuffix, optional(EModDataType, kSourceType), kEnd}};
 
 // ---- the format of an opcode ----
 
@@ -282,16 +258,16 @@ constexpr unsigned indexOf(unsigned opcode) {
 }
 
 struct OpcodeFormats {
-  FormatId of[kOpcodes + 1] = {};
+  const Format* of[kOpcodes + 1] = {};
 
   template <class... Opcodes>
-  constexpr void set(FormatId format, Opcodes... opcodes) {
-    ((of[indexOf(opcodes)] = format), ...);
+  constexpr void set(const Format& format, Opcodes... opcodes) {
+    ((of[indexOf(opcodes)] = &format), ...);
   }
   constexpr bool complete() const {
     for (unsigned i = 0; i < kOpcodes; ++i)
-      if (of[i] == kNoFormat) return false;
-    return of[kOpcodes] == kNoFormat;
+      if (!of[i]) return false;
+    return !of[kOpcodes];
   }
 };
 
@@ -416,15 +392,15 @@ void readSuffixes(Scanner& scanner, const Format& format, Mnemonic& mnemonic) {
 Inst parseMnemo(Scanner& scanner, Brigantine& builder, unsigned* vectorSize) {
   if (scanner.tokenKind() != EMnemonic && scanner.tokenKind() != EMnemonicVx) return {};
   Mnemonic mnemonic(static_cast<BrigOpcode>(scanner.tokenValue()));
-  const Format& format = kFormats[kOpcodeFormats.of[indexOf(mnemonic.opcode)]];
-  if (!format.add) scanner.syntaxError("unknown instruction");
+  const Format* format = kOpcodeFormats.of[indexOf(mnemonic.opcode)];
+  if (!format) scanner.syntaxError("unknown instruction");
   scanner.scanModifier();
   // A nop may have a suffix, which means nothing.
-  if (mnemonic.opcode != BRIG_OPCODE_NOP) readSuffixes(scanner, format, mnemonic);
+  if (mnemonic.opcode != BRIG_OPCODE_NOP) readSuffixes(scanner, *format, mnemonic);
   if (mnemonic.opcode == BRIG_OPCODE_CODEBLOCKEND)
     scanner.syntaxError("Instruction codeblockend is not allowed in HSAIL code");
   if (vectorSize) *vectorSize = mnemonic.get(kVector, 1u);
-  return format.add(builder, mnemonic);
+  return format->add(builder, mnemonic);
 }
 
 Inst parseMnemo(std::string_view text, Brigantine& builder) {
