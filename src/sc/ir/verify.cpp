@@ -130,6 +130,8 @@ void CheckNesting(const SCCFG& cfg, Report& report) {
 void CheckLoop(const WhileLoop* loop, Report& report) {
   const uint32_t around = loop->parent->LoopDepth();
   if (loop->depth != around + 1) report.Say(loop, " has depth ", loop->depth, " in depth ", around);
+  if (loop->footer->region != loop)
+    report.Say(loop, " has its footer ", loop->footer, " in ", loop->footer->region);
   if (!SCCFGHasEdge(loop->footer, loop->header)) report.Say(loop, " has no way back from ", loop->footer);
 }
 
@@ -156,7 +158,7 @@ void CheckRegions(const SCCFG& cfg, const Layout& layout, Report& report) {
   for (SCBlock* block : cfg.blocks) {
     if (block->IsLoopHeader()) CheckLoop(block->region->AsWhileLoop(), report);
     if (block->IsIfHeader() && block->NumSuccs() != 2)
-      report.Say(block->region, " has ", block->NumSuccs(), " ways");
+      report.Say(block->region, " has ", block->NumSuccs(), " successors instead of 2");
     for (const SCBlock* succ : block->succs) CheckBorders(block, succ, layout, report);
   }
 }
@@ -256,10 +258,10 @@ class DominatorTree {
 
 // ---- values ----
 
-// The operands of named registers have no definition of their own.
+// What an operand table holds comes from outside the program.
 bool HasDefinition(const SCOperand* operand) {
   if (operand->IsConstant()) return false;
-  return operand->IsTemp() || (operand->Def() && !operand->Def()->Is(op::sc_opnd_table));
+  return operand->Def() ? !operand->Def()->Is(op::sc_opnd_table) : operand->IsTemp();
 }
 
 class ValueChecker {
