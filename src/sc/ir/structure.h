@@ -1,8 +1,10 @@
 #pragma once
 #include "sc/ir/cfg.h"
 
-// Wraps instructions in new control flow. Edges, layout, dominators and regions stay right, so these may be used
-// at any time before wave control flow is generated. Post-dominators have to be computed anew.
+// Wraps instructions in new control flow. Edges, layout, dominators and regions stay right, so these may be
+// used at any time before wave control flow is generated. Post-dominators have to be computed anew. Where a
+// block has many instructions to wrap, wrap the last one first: each time, what follows the instruction is
+// moved.
 
 // Each splits the block before the instruction and puts empty blocks between: header, then, else and join;
 // header, break and stay; header, body, footer and the block after the loop. Without an instruction they go

@@ -24,12 +24,6 @@ const Order kOrders[] = {
     {"unreachable block", "4 3 1 0", "1: 3, 2: 3", "1: 3, 2: 3"},
 };
 
-const Shape& FindShape(const std::string& name) {
-  for (const Shape& shape : kShapes)
-    if (shape.name == name) return shape;
-  throw std::logic_error(name);
-}
-
 std::string Frontiers(const Graph& g, bool withSequencing, bool includeSelf) {
   Vector<Vector<SCBlock*>*> frontiers(&g.cfg->compiler->passArena);
   BuildDominatorFrontiers(withSequencing, g.cfg, &frontiers, includeSelf);

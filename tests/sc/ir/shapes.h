@@ -1,4 +1,6 @@
 #pragma once
+#include <stdexcept>
+
 #include "sc/analysis/dominators.h"
 #include "sc/ir/parse.h"
 #include "sc/ir/verify.h"
@@ -66,6 +68,26 @@ inline constexpr Shape kShapes[] = {
         vt9 = v_mov_b32 vt8
       B11
     )"},
+    {"loop with a way out of its header", true, R"(
+      B0 -> B1
+        vt1 = v_mov_b32 #1
+        b1 = v_cmp_u32.eq vt1, #0
+      B1 (B0, B4) -> B2, B5  loop footer B4 exit B5
+        vt2 = phi vt1, vt4
+        vt3 = v_mov_b32 vt2
+      B2 -> B3, B6  break_if stay B6
+        vt4 = v_mov_b32 vt3
+        if_th_bit1 b1
+      B3 -> B5
+      B6 -> B4
+      B4 -> B1
+      B5 (B1, B3) -> B7
+        vt5 = phi vt3, vt4
+        vt6 = v_mov_b32 vt5
+      B7
+        vt7 = v_mov_b32 vt3
+        s_endpgm #0
+    )"},
     {"loop in a loop", true, R"(
       B0 -> B1
       B1 (B0, B8) -> B2  loop footer B8 exit B9
@@ -124,6 +146,12 @@ inline constexpr Shape kShapes[] = {
       B5
     )"},
 };
+
+inline const Shape& FindShape(const std::string& name) {
+  for (const Shape& shape : kShapes)
+    if (shape.name == name) return shape;
+  throw std::logic_error(name);
+}
 
 // One of these graphs, with the trees of dominators recorded.
 struct Graph {

@@ -53,6 +53,21 @@ TEST(ScStructure, InsertsKeepEveryShapeSound) {
   }
 }
 
+TEST(ScStructure, ForksLeadToWhatIsInserted) {
+  Graph g(R"(
+    B0 -> B1, B2
+      s_cbranch_fork b1, B2
+    B1 -> B3
+    B2 -> B3
+      vt1 = v_mov_b32 #1
+    B3
+  )");
+  const IfThenElse* region = InsertIfThenElseBefore(g[2], g.Inst(2, 0));
+  EXPECT_EQ(g.Inst(0, 0)->GetSrcOperand(1)->Label(), region->header);
+  EXPECT_EQ(g[0]->GetSuccessor(1), region->header);
+  EXPECT_EQ(g.Faults(), "");
+}
+
 // ---- operands that have to be uniform ----
 
 TEST(ScStructure, LoopsOverTheValuesOfAnOperand) {
@@ -146,21 +161,8 @@ TEST(ScStructure, RemovesTheHeadersWayOutOfALoopWithOneBreak) {
     const char* behindTheLoop;  // null: nothing changes
   };
   const Case cases[] = {
-      {"an edge from the header", R"(
-        B0 -> B1
-          vt1 = v_mov_b32 #1
-        B1 (B0, B4) -> B2, B5  loop footer B4 exit B5
-        B2 -> B3, B6  break_if stay B6
-          vt2 = v_mov_b32 vt1
-          if_th_bit1 b1
-        B3 -> B5
-        B6 -> B4
-        B4 -> B1
-        B5 (B1, B3) -> B7
-          vt3 = phi vt1, vt2
-        B7
-      )",
-       "B5 (B3) -> B7\n  vt3 = phi vt2\n"},
+      {"an edge from the header", FindShape("loop with a way out of its header").text,
+       "B5 (B3) -> B7\n  vt5 = phi vt4\n  vt6 = v_mov_b32 vt5\n"},
       {"a block on the edge", R"(
         B0 -> B1
           vt1 = v_mov_b32 #1
@@ -191,7 +193,7 @@ TEST(ScStructure, RemovesTheHeadersWayOutOfALoopWithOneBreak) {
       )",
        nullptr},
       {"no other way out", "B0 -> B1\nB1 -> B2, B3  loop footer B2 exit B3\nB2 -> B1\nB3 -> B4\nB4", nullptr},
-      {"no way out of the header", kShapes[2].text, nullptr},
+      {"no way out of the header", FindShape("loop with two exits").text, nullptr},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.what);
