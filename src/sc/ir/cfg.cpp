@@ -253,7 +253,8 @@ void DivideRoles(SCBlock* block, SCBlock* behind) {
 
 }  // namespace
 
-// A block behind a loop never begins inside it.
+// Callers put blocks before the result. Before the block that a loop leads to they would lie in the loop, so
+// that one is always split.
 SCBlock* SCCFG::SplitBlockBefore(SCBlock* block, SCInst* inst) {
   assert(!inst || (inst->block == block && !inst->IsPhi()));
   if (inst && !inst->Prev() && block->NumPreds() == 1 && !block->IsPostLoopFooter()) return block;
