@@ -317,7 +317,10 @@ kclError Compile::readDebugInput(const std::string& name) {
 kclError Compile::generateHsail() {
   kclError error = run(compiler_.cg, [&](kclLoaderData* data, kclError* error) {
     void* text = compiler_.cg.codegen(data, module_, context_, error);
-    if (text) text_ = static_cast<const char*>(text);
+    if (text)
+      text_ = static_cast<const char*>(text);
+    else if (*error == KCL_SUCCESS)
+      *error = KCL_ERROR_CODEGEN;
   });
   return error == KCL_SUCCESS ? assembleHsail() : error;
 }
@@ -348,7 +351,7 @@ kclError Compile::finish() {
 
 kclError if_kclCompile(kclCompiler* compiler, kclBinary* binary, const char* optionText, kclType from,
                        kclType to, kclLogCallback log) {
-  if (!compiler || !binary) return KCL_ERROR_ARGUMENT;
+  if (!compiler || !binary || !binary->options) return KCL_ERROR_ARGUMENT;
   return guarded([&] { return Compile(*compiler, *binary, log).run(optionText, from, to); });
 }
 
