@@ -42,6 +42,8 @@ struct SCCompileState {
   SCInstScheduler* scheduler = nullptr;
   SCRegAllocator* regAllocator = nullptr;
 
+  uint32_t maxGroupSize = 0;  // work-items that a group of the kernel may have; 0: unknown
+
   int32_t nextInstId = 0;
   int32_t nextTemp[4] = {};  // by kind: see NewTemp
 };

@@ -104,10 +104,8 @@ class SCTargetInfo {
   const SCChipFacts& facts;
 
  private:
-  void FillCompares();
-
   CompilerBase* compiler_;
-  std::array<SCCompareOpEntry, 256> compares_;
+  const std::array<SCCompareOpEntry, 256>& compares_;
 };
 
 // Built in: target_info.cpp
