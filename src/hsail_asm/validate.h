@@ -112,6 +112,9 @@ inline bool hasCode(const Directive& directive) {
          !DirectiveSamplerInit(directive);
 }
 
+// A program of the large model may reach segments with 32-bit addresses through 64-bit ones as well.
+bool fitsSegment(const ValidationState& state, BrigTypeX addressType, BrigSegment segment);
+
 // In bytes. A declaration that names no alignment has that of its type.
 inline unsigned naturalAlignment(unsigned type) { return std::max(1u, getTypeSize(type) / 8); }
 template <class Declaration>

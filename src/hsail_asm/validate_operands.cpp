@@ -81,8 +81,7 @@ static void validateKind(const ValidationState& state, const OperandRegVector& v
   validate(vector, first == type, "Registers in a vector must have the same type as the vector");
 }
 
-// A program of the large model may reach segments with 32-bit addresses through 64-bit ones as well.
-static bool fitsSegment(const ValidationState& state, BrigTypeX addressType, BrigSegment segment) {
+bool fitsSegment(const ValidationState& state, BrigTypeX addressType, BrigSegment segment) {
   const unsigned size = getTypeSize(addressType);
   const unsigned expected = getSegAddrSize(segment, state.isLargeModel());
   return size == expected || (state.isLargeModel() && size == 64);
