@@ -33,7 +33,8 @@ class SCPostDominator : public SCDominator {
   explicit SCPostDominator(SCCFG* cfg) : SCDominator(cfg, true) {}
 };
 
-// Answers questions about the recorded tree in constant time. Lies in the pass arena.
+// Answers questions about the recorded tree, in constant time or, FindLCA, in the logarithm of its depth.
+// Lies in the pass arena.
 class SCDomInquirer {
  public:
   // Numbers the tree that the blocks hold now; `post` takes the one of post-dominators.
@@ -44,7 +45,8 @@ class SCDomInquirer {
   // True for a block and itself. False between functions and for blocks outside the tree.
   bool DominatesFast(const SCBlock* a, const SCBlock* b) const;
   uint32_t DomDepth(const SCBlock* block) const;  // 0 for a root
-  // The nearest block that dominates both; null when none does.
+  // The nearest block that dominates both; null when none does. Without `a` it is b, so that a fold over many
+  // blocks can begin with null.
   SCBlock* FindLCA(SCBlock* a, SCBlock* b) const;
 
  private:
@@ -52,12 +54,14 @@ class SCDomInquirer {
     uint32_t first;  // number in a walk of the tree that visits parents first; 0: not in the tree
     uint32_t last;   // highest number below it
     uint32_t depth;
+    SCBlock* jump;  // a block above it, the farther the deeper it lies; a root's is itself
   };
+
+  void Enter(SCBlock* block, uint32_t number);
 
   SCCFG* cfg_;
   bool post_;
   Vector<Place> places_;  // by block id
-  Vector<SCBlock*> order_;
 };
 
 // Built in: dominators.cpp
