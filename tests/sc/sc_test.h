@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "sc/core/compiler.h"
+#include "sc/target/target_info.h"
 
 // A client of the shader compiler that counts its memory and can run out of it.
 struct TestClient {
@@ -53,6 +54,7 @@ struct TestCompiler {
     state.scalarRegisters = 102;
     state.userDataScalarRegisters = 16;
     compiler.clientState = &state;
+    compiler.target = compiler.irArena.New<SCTargetInfo>(&compiler);
     compiler.options.SetOptFlagsWithDriver(clientOptions ? clientOptions : kNoOptions, SCOPTMODE_BRIG);
   }
   CompilerBase* get() { return &compiler; }

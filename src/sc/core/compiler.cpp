@@ -37,6 +37,7 @@ SCErrorCode CompilerBase::CompileBRIG(const _SC_SRCBRIG& source, HSAIL_ASM::Brig
 
 void CompilerBase::Compile(HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective) {
   if (targetChip < SCCHIP_VESSA || targetChip > SCCHIP_BRIMMEL) Error(SCERR_UNKNOWN_CHIP);
+  target = irArena.New<SCTargetInfo>(this);
   SCPassState state{program, kernelDirective};
   RunPasses(*this, state);
   if (!state.written) Error(SCERR_UNKNOWN);

@@ -13,6 +13,7 @@ namespace {
 TEST(ScArena, TakesPiecesFromChunksAndGivesAllBack) {
   TestCompiler c;
   Arena& arena = c->passArena;
+  const int before = c.client.live;
   EXPECT_EQ(arena.Size(), 0u);
   auto* first = static_cast<char*>(arena.Malloc(3));
   auto* second = static_cast<char*>(arena.Malloc(5));
@@ -23,10 +24,10 @@ TEST(ScArena, TakesPiecesFromChunksAndGivesAllBack) {
   EXPECT_EQ(std::count(large, large + 5000, 0u), 5000);
   large[4999] = 1;
   arena.Malloc(8);
-  EXPECT_EQ(c.client.live, 3);
+  EXPECT_EQ(c.client.live, before + 3);
 
   arena.ReleaseInternal();
-  EXPECT_EQ(c.client.live, 0);
+  EXPECT_EQ(c.client.live, before);
   EXPECT_EQ(arena.Size(), 0u);
   EXPECT_EQ(*arena.NewArray<uint64_t>(1), 0u);
 }
