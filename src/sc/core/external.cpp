@@ -3,7 +3,7 @@
 #include <exception>
 #include <new>
 
-#include "hsail_asm/container.h"
+#include "hsail_asm/validator.h"
 
 namespace {
 
@@ -18,6 +18,12 @@ constexpr uint8_t kReturnCodes[] = {0,  1,  2,  20, 5,  6,  7,  8,  9,  10, 5,  
 static_assert(sizeof kReturnCodes == SCERR_COUNT);
 
 HSAIL_ASM::BrigContainer::Bytes Section(const void* data, uint32_t size) { return {data, data ? size : 0}; }
+
+bool HasKernelAt(const HSAIL_ASM::BrigContainer& program, uint32_t offset) {
+  for (const HSAIL_ASM::Directive directive : program.directives())
+    if (directive.brigOffset() == offset) return static_cast<bool>(HSAIL_ASM::DirectiveKernel(directive));
+  return false;
+}
 
 int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECTIVE; }
 
@@ -52,9 +58,8 @@ _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HW
                                      Section(source->directives, source->directivesSize),
                                      Section(source->code, source->codeSize),
                                      Section(source->operands, source->operandsSize), Section(nullptr, 0));
-    for (int id : {HSAIL_ASM::BRIG_SECTION_STRING, HSAIL_ASM::BRIG_SECTION_DIRECTIVE,
-                   HSAIL_ASM::BRIG_SECTION_CODE, HSAIL_ASM::BRIG_SECTION_OPERAND})
-      if (!program.sectionById(id)->isWellFormed()) return E_SC_BAD_PROGRAM;
+    if (!HSAIL_ASM::Validator(program).validate()) return E_SC_BAD_PROGRAM;
+    if (!HasKernelAt(program, source->kernelDirective)) return E_SC_NO_SUCH_DIRECTIVE;
     return ConvertErrorCode(compiler_->CompileBRIG(*source, program, output));
   } catch (const std::bad_alloc&) {
     return E_SC_OUT_OF_MEMORY;

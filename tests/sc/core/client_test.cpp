@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "hsail_asm/container.h"
+#include "hsail_asm/parser.h"
 #include "sc/core/external.h"
 #include "sc/sc_test.h"
 
@@ -77,53 +77,61 @@ TEST(ScClient, RefusesIncompleteInterfaces) {
   EXPECT_EQ(client.requests, 0);
 }
 
-// An empty program, as a client hands it over.
+// A program as a client hands it over, to compile its first kernel.
 struct Source {
-  explicit Source(const HSAIL_ASM::BrigContainer& program) {
+  explicit Source(const char* text = "version 0:95:$full:$large;\nkernel &k() { ret; };\n") {
+    std::string errors;
+    EXPECT_TRUE(HSAIL_ASM::assemble(text, program, &errors)) << errors;
     brig.state = &state;
     brig.directives = program.directives().data(), brig.directivesSize = program.directives().size();
     brig.operands = program.operands().data(), brig.operandsSize = program.operands().size();
     brig.strings = program.strings().data(), brig.stringsSize = program.strings().size();
     brig.code = program.insts().data(), brig.codeSize = program.insts().size();
+    for (const HSAIL_ASM::Directive directive : program.directives())
+      if (HSAIL_ASM::DirectiveKernel(directive)) brig.kernelDirective = directive.brigOffset();
   }
+  HSAIL_ASM::BrigContainer program;
   SCClientCompileState state = {};
   _SC_SRCBRIG brig = {};
 };
 
-TEST(ScClient, MakesAndDestroysCompilersAlsoWithoutMemory) {
+// Each round, another request for memory gets none, until there are no more requests.
+TEST(ScClient, SurvivesWhenMemoryEnds) {
   const SCExportTable sc = Exports();
   const _SC_CLIENT2SC_CAPS caps = {};
-  const HSAIL_ASM::BrigContainer program;
-  const Source source(program);
-  for (int failAt = 0; failAt < 6; ++failAt) {
+  const Source source;
+  int requests = 0;
+  for (int failAt = 1; failAt <= requests + 1; ++failAt) {
     TestClient client;
     client.failAt = failAt;
     const _SC_SC2CLIENT_INTERFACE interface = client.interface();
     CompilerExternal* handle = sc.create(&interface, &caps, 0);
-    EXPECT_EQ(handle == nullptr, failAt == 1 || failAt == 2) << failAt;
-    if (handle) {
+    EXPECT_EQ(handle == nullptr, failAt <= 2) << failAt;
+    for (int compile = 0; handle && compile < 2; ++compile) {
+      const int before = client.requests;
       _SC_HWSHADER output = {};
-      for (int compile = 0; compile < 3; ++compile)
-        EXPECT_NE(sc.compileBRIG(handle, &source.brig, &output), E_SC_OK);
+      const _E_SC_RETURNCODE result = sc.compileBRIG(handle, &source.brig, &output);
+      const bool ranOut = before < failAt && failAt <= client.requests;
+      EXPECT_EQ(result == E_SC_OUT_OF_MEMORY, ranOut) << failAt;
       EXPECT_EQ(output.shaderStage, SC_STAGE_COMPUTE);
       EXPECT_EQ(output.instructionSet, E_SC_INSTRUCTION_SET_SABREL);
-      EXPECT_EQ(client.live, 2);
-      EXPECT_EQ(sc.trimMemory(handle), E_SC_OK);
     }
+    EXPECT_EQ(sc.trimMemory(handle), handle ? E_SC_OK : E_SC_NOT_INITIALIZED);
     EXPECT_EQ(sc.destroy(handle), handle ? E_SC_OK : E_SC_NOT_INITIALIZED);
     EXPECT_EQ(client.live, 0) << failAt;
+    requests = std::max(requests, client.requests);
   }
+  EXPECT_GT(requests, 2);
 }
 
 TEST(ScClient, ReportsWhatIsWrongWithASource) {
-  const HSAIL_ASM::BrigContainer program;
   const _SC_CLIENT2SC_CAPS caps = {};
   _SC_HWSHADER output = {};
   const auto compile = [&](uint32_t instructionSet, auto change) {
     TestClient client;
     const _SC_SC2CLIENT_INTERFACE interface = client.interface(instructionSet);
     CompilerExternal* handle = SCCreate(&interface, &caps);
-    Source source(program);
+    Source source;
     change(source);
     const _E_SC_RETURNCODE result = SCCompileBRIG(handle, &source.brig, &output);
     SCDestroy(handle);
@@ -133,6 +141,8 @@ TEST(ScClient, ReportsWhatIsWrongWithASource) {
   for (uint32_t set : {0, 7, 10, 14, 15}) EXPECT_EQ(compile(set, same), E_SC_UNKNOWN_CHIP) << set;
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.codeSize = 3; }), E_SC_BAD_PROGRAM);
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.strings = nullptr; }), E_SC_BAD_PROGRAM);
+  EXPECT_EQ(compile(11, [](Source& s) { s.brig.kernelDirective += 4; }), E_SC_NO_SUCH_DIRECTIVE);
+  EXPECT_EQ(compile(11, [](Source& s) { s.brig.kernelDirective = 4; }), E_SC_NO_SUCH_DIRECTIVE);
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.state = nullptr; }), E_SC_NOT_INITIALIZED);
   EXPECT_EQ(SCCompileBRIG(nullptr, nullptr, &output), E_SC_NOT_INITIALIZED);
 }
