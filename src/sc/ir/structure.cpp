@@ -24,6 +24,13 @@ SCBlock* FindCommonDominator(SCBlock* a, SCBlock* b) {
   return a;
 }
 
+// Code that can't be reached has no dominators.
+void MoveBelow(SCBlock* dominator, SCBlock* block) {
+  if (!block->dom.parent) return;
+  SCCFGRemoveDirectDomRelation(block->dom.parent, block);
+  SCCFGAddDirectDomRelation(dominator, block);
+}
+
 // For a block that isn't a loop header, after its predecessors changed.
 void UpdateDominator(SCBlock* block) {
   SCBlock* dominator = nullptr;
@@ -79,10 +86,8 @@ IfThenElse* InsertIfThenElseBefore(SCBlock* block, SCInst* inst) {
   SCCFGAddEdge(thenPart, join);
   SCCFGAddEdge(header, elsePart);
 
-  SCCFGRemoveDirectDomRelation(thenPart, elsePart);
-  SCCFGRemoveDirectDomRelation(elsePart, join);
-  SCCFGAddDirectDomRelation(header, join);
-  SCCFGAddDirectDomRelation(header, elsePart);
+  MoveBelow(header, join);
+  MoveBelow(header, elsePart);
   return MakeRegion<IfThenElse>({header, thenPart, elsePart, join}, join);
 }
 
@@ -93,8 +98,7 @@ IfWithBreak* InsertIfBreakBefore(WhileLoop* loop, SCBlock* block, SCInst* inst) 
   SCCFGAddEdge(breakPart, loop->exit);
   SCCFGAddEdge(header, stay);
 
-  SCCFGRemoveDirectDomRelation(breakPart, stay);
-  SCCFGAddDirectDomRelation(header, stay);
+  MoveBelow(header, stay);
   UpdateDominator(loop->exit);
   return MakeRegion<IfWithBreak>({header, breakPart, stay}, stay);
 }

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "sc/ir/builder.h"
 #include "sc/ir/print.h"
 #include "sc/ir/shapes.h"
@@ -149,6 +151,41 @@ TEST(ScCfg, BlocksOnEdgesKeepTheGraphSound) {
                     "");
         }
       }
+    }
+  }
+}
+
+std::string RandomGraph(std::mt19937& random) {
+  const uint32_t last = 2 + random() % 9;
+  const auto target = [&] { return " B" + std::to_string(1 + random() % last); };
+  std::string text;
+  for (uint32_t i = 0; i < last; ++i) {
+    const std::string first = random() % 3 ? " B" + std::to_string(i + 1) : target();
+    const std::string second = target();
+    text += "B" + std::to_string(i) + " ->" + first + (random() % 2 && first != second ? "," + second : "");
+    text += "\n vt1 = v_mov_b32 #1\n vt2 = v_mov_b32 #2\n";
+  }
+  return text + "B" + std::to_string(last);
+}
+
+TEST(ScCfg, EditsOfRandomGraphsKeepTheirTreesRight) {
+  std::mt19937 random(1);
+  for (int round = 0; round < 300; ++round) {
+    const std::string text = RandomGraph(random);
+    Graph g(text.c_str());
+    g.cfg->structured = false;
+    for (int edit = 0; edit < 12; ++edit) {
+      SCBlock* block = g.cfg->blocks.First();
+      for (uint32_t steps = random() % 12; steps > 0 && block->Next(); --steps) block = block->Next();
+      const uint32_t choice = random() % 3;
+      if (choice == 0 && block->NumSuccs())
+        SCCFGCreateBlockOnEdge(block, block->succs[random() % block->NumSuccs()], random() % 2);
+      else if (choice == 1)
+        g.cfg->SplitBlockBefore(block, random() % 2 ? block->insts.Last() : nullptr);
+      else
+        SCCFGFuseAdjacentBlocks(block);
+      ASSERT_EQ(VerifyCFG(*g.cfg) + VerifyDominators(*g.cfg, false) + VerifyDominators(*g.cfg, true), "")
+          << text;
     }
   }
 }
