@@ -84,6 +84,7 @@ static void validateOrder(const ValidationState& state) {
 
 static void validateInsts(const ValidationState& state) {
   for (const Inst inst : state.container.insts()) {
+    validateInst(state, inst);
     validate(inst, state.bodyInsts.contains(inst.brigOffset()),
              "Instruction does not belong to any kernel/function");
     if (inst.opcode() == BRIG_OPCODE_CALL) validateCall(state, inst);
