@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "api/devices.h"
 #include "api/log.h"
 #include "api/phases.h"
 #include "api/record_layout.h"
@@ -51,10 +52,8 @@ bool kclValidateCompiler(kclCompiler* compiler, bool clearLog) {
 }
 
 bool kclValidateTarget(const kclTargetInfo* target) {
-  // The last chip of each architecture's device table.
-  constexpr uint32_t lastChips[] = {0, 53, 74, 23, 27, 23, 27};
-  return target && target->arch >= KCL_ARCH_X86 && target->arch <= KCL_ARCH_KIVIL_64 &&
-         target->chip <= lastChips[target->arch];
+  return target && target->arch < kArchitectures.size() &&
+         target->chip < kArchitectures[target->arch].deviceCount;
 }
 
 bool kclValidateBinary(const kclBinary* binary) {

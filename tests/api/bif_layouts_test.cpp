@@ -4,18 +4,9 @@
 
 #include "api/bif/bif.h"
 
-#pragma weak kclGetTargetInfo
-
 namespace {
 
 constexpr uint16_t kKivil = 0x4154, kHsail = 0xAF5A, kX86_64 = 62;
-
-class BifConversion : public testing::Test {
- protected:
-  void SetUp() override {
-    if (!kclGetTargetInfo) GTEST_SKIP() << "needs the device table";
-  }
-};
 
 struct Item {
   kclSection section;
@@ -69,7 +60,7 @@ const std::vector<Item> kGpu30 = {{KCL_SECTION_COMMENT, "__OpenCL_compiler_optio
                                   {KCL_SECTION_INTERNAL, "__debugil_text", "debug"},
                                   {KCL_SECTION_RODATA, "__ISA_foo_metadata", "stays"}};
 
-TEST_F(BifConversion, GpuItemsMoveTo2xAndBack) {
+TEST(BifConversion, GpuItemsMoveTo2xAndBack) {
   const kclTargetInfo vessa = kclGetTargetInfo("kivil", "Vessa", nullptr);
   const bifbase original = make(kKivil, BIF_PLATFORM_30, 1, vessa.chip, kGpu30);
   bif20 older(original);
@@ -101,7 +92,7 @@ TEST_F(BifConversion, GpuItemsMoveTo2xAndBack) {
 }
 
 // The unnamed symbols are what the whole sections of the 2.x layouts become.
-TEST_F(BifConversion, CpuItemsMoveTo2xAndBack) {
+TEST(BifConversion, CpuItemsMoveTo2xAndBack) {
   const std::vector<Item> items = {{KCL_SECTION_CG, "", "assembly text"},
                                    {KCL_SECTION_ISA, "", "library"},
                                    {KCL_SECTION_CG, "__OpenCL_foo_kernel", "kernel"},
@@ -122,7 +113,7 @@ TEST_F(BifConversion, CpuItemsMoveTo2xAndBack) {
   expectItems(back, items);
 }
 
-TEST_F(BifConversion, WholeCpuSectionsBecomeUnnamedSymbols) {
+TEST(BifConversion, WholeCpuSectionsBecomeUnnamedSymbols) {
   bifbase older = make(1, BIF_PLATFORM_2X_CPU, 1, 0, {});
   older.addSection(KCL_SECTION_X86_DLL, "library", 7);
   older.addSection(KCL_SECTION_ASTEXT, "assembly", 8);
@@ -132,7 +123,7 @@ TEST_F(BifConversion, WholeCpuSectionsBecomeUnnamedSymbols) {
                              {KCL_SECTION_ISA, "", "library"}});
 }
 
-TEST_F(BifConversion, ChipsOf2xGoByTheirNumbers) {
+TEST(BifConversion, ChipsOf2xGoByTheirNumbers) {
   constexpr uint32_t kPardex = 3, kTarnog = 34, kOskin = 66;
   expectTarget(bif20(make(kKivil, BIF_PLATFORM_30, 1, kPardex, {})), 4, BIF_PLATFORM_2X_GPU);
   expectTarget(bif20(make(kKivil, BIF_PLATFORM_30, 1, kTarnog, {})), 14, BIF_PLATFORM_2X_GPU);

@@ -6,11 +6,6 @@
 
 // The conversions between the layouts. A conversion works on the new container's own copy of the image.
 
-// A program that doesn't have the device table can still use containers; it can't convert them.
-#pragma weak kclGetChip
-#pragma weak kclGetChipOptions
-#pragma weak kclGetTargetInfo
-
 namespace {
 
 constexpr uint16_t kMachineX86 = 3, kMachineX86_64 = 62, kMachineKivil = 0x4154, kMachineKivil64 = 0x4155;
@@ -25,8 +20,6 @@ constexpr std::array<std::string_view, 35> kChips = {
 // Chips that came later go by the number of one that runs the same code.
 constexpr std::array<std::pair<std::string_view, std::string_view>, 4> kSameCode = {
     {{"Pardex", "Pardo"}, {"Pombar", "Pardo"}, {"Sultar", "Nobbin"}, {"Tarnog", "Crestmoor"}}};
-
-bool hasDevices() { return kclGetChip && kclGetChipOptions && kclGetTargetInfo; }
 
 bool isCpu(uint16_t machine) { return machine == kMachineX86 || machine == kMachineX86_64; }
 
@@ -134,10 +127,6 @@ void bifbase::convertBIF30To20() {
 
   const bool isKivil = machine == kMachineKivil || machine == kMachineKivil64;
   if (!isCpu(machine) && !isKivil) return;  // 2.x has no number for these; the header stays as in 3.0
-  if (!hasDevices()) {
-    failed_ = true;
-    return;
-  }
   std::optional<uint16_t> number;
   if (isKivil) {
     const uint32_t arch = machine == kMachineKivil ? KCL_ARCH_KIVIL : KCL_ARCH_KIVIL_64;
@@ -156,10 +145,6 @@ void bifbase::convertBIF2XTo30() {
   uint32_t platform = BIF_PLATFORM_30;
   getTarget(&number, &platform);
   if (platform != BIF_PLATFORM_30) {
-    if (!hasDevices()) {
-      failed_ = true;
-      return;
-    }
     const bool is32Bit = getType() == kcl::elf::kTypeRelocatable;
     const bool isGpu = platform == BIF_PLATFORM_2X_GPU;
     const char* arch = isGpu ? "kivil" : is32Bit ? "x86" : "x86-64";
