@@ -45,6 +45,21 @@ kclDeviceCaps* kclutGetCaps(kclBinary* binary) {
   return reinterpret_cast<kclDeviceCaps*>(&binary->binaryOptions.alloc);
 }
 
+void kclutCopyBinOpts(kclBinaryOptions* to, const kclBinaryOptions* from, bool is64Bit) {
+  constexpr size_t olderSize = offsetof(kclBinaryOptions, alloc);
+  if (to == from) return;
+  const bool isGiven = from && from->size != 0;
+  if (isGiven && from->size != olderSize && from->size != sizeof *from) return;
+  to->elfClass = isGiven ? from->elfClass : is64Bit ? 2 : 1;
+  to->elfEncoding = isGiven ? from->elfEncoding : 1;
+  to->name = isGiven ? from->name : "";
+  to->value = isGiven ? from->value : 4;
+  if (to->size != sizeof *to) return;
+  const bool hasCallbacks = isGiven && from->size == sizeof *from;
+  to->alloc = hasCallbacks && from->alloc ? from->alloc : std::malloc;
+  to->free = hasCallbacks && from->free ? from->free : std::free;
+}
+
 void setFlag(kclDeviceCaps* caps, uint32_t bit) { caps->flags[bit / 32] |= 1u << bit % 32; }
 void clearFlag(kclDeviceCaps* caps, uint32_t bit) { caps->flags[bit / 32] &= ~(1u << bit % 32); }
 void flipFlag(kclDeviceCaps* caps, uint32_t bit) { caps->flags[bit / 32] ^= 1u << bit % 32; }

@@ -1,4 +1,6 @@
 #pragma once
+#include <string_view>
+
 #include "kcl.h"
 
 class bifbase;
@@ -35,6 +37,13 @@ void setFlag(kclDeviceCaps* caps, uint32_t bit);
 void clearFlag(kclDeviceCaps* caps, uint32_t bit);
 void flipFlag(kclDeviceCaps* caps, uint32_t bit);
 bool checkFlag(const kclDeviceCaps* caps, uint32_t bit);
+
+// Fills in the binary options of a new record, whose size tells its layout, from options of any layout.
+// Without a source, or with one of size 0, they get their defaults; the ELF class then follows `is64Bit`.
+void kclutCopyBinOpts(kclBinaryOptions* to, const kclBinaryOptions* from, bool is64Bit);
+
+// True for LLVM bitcode.
+inline bool isBcMagic(std::string_view data) { return data.substr(0, 2) == "BC"; }
 
 // Decide what the binary keeps: as the options say, or nothing but device code.
 void setOptionCaps(const kiv::option::Options& options, kclDeviceCaps* caps);

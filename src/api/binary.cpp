@@ -1,0 +1,252 @@
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+
+#include "api/bif/bif.h"
+#include "api/compiler.h"
+#include "api/driver.h"
+#include "api/options.h"
+#include "api/records.h"
+
+// The life of a binary record: made anew, from an image or from another record, and written out again.
+namespace kcl {
+namespace {
+
+// Sizes of the records that came before. The second lacks the callbacks of the binary options; nothing but
+// the first 40 bytes is known of the first.
+constexpr size_t kOldestSize = 80, kOlderSize = 104;
+constexpr size_t kOlderOptionsSize = offsetof(kclBinaryOptions, alloc);
+
+// ELF machines by KCL_ARCH_...; images for anything else count as x86-64.
+constexpr std::array<uint16_t, 7> kMachines = {62, 3, 0x4154, 0xAF5A, 62, 0xAF5B, 0x4155};
+
+uint16_t machineOf(uint32_t arch) { return arch < kMachines.size() ? kMachines[arch] : 62; }
+
+uint32_t archOf(const bifbase& container) {
+  uint16_t machine = 0;
+  uint32_t platform = 0;
+  if (!container.getTarget(&machine, &platform) || platform != BIF_PLATFORM_30) return KCL_ARCH_X86_64;
+  const auto* found = std::find(kMachines.begin() + KCL_ARCH_X86, kMachines.end(), machine);
+  return found != kMachines.end() ? static_cast<uint32_t>(found - kMachines.begin()) : +KCL_ARCH_X86_64;
+}
+
+bool is64Bit(const kclTargetInfo* target) {
+  return target && (target->arch == KCL_ARCH_X86_64 || target->arch == KCL_ARCH_HSAIL_64 ||
+                    target->arch == KCL_ARCH_KIVIL_64);
+}
+
+bool areSound(const kclBinaryOptions& options, const kclTargetInfo* target) {
+  const bool isKnown =
+      options.size == 0 || options.size == kOlderOptionsSize || options.size == sizeof options;
+  return isKnown && (options.elfClass == 1 || (options.elfClass == 2 && is64Bit(target))) &&
+         (options.elfEncoding == 1 || options.elfEncoding == 2);
+}
+
+struct ReleaseBinary {
+  void operator()(kclBinary* binary) const { kclBinaryFini(binary); }
+};
+using BinaryPointer = std::unique_ptr<kclBinary, ReleaseBinary>;
+
+kclAllocCallback allocatorOf(size_t recordSize, const kclBinaryOptions* options) {
+  const bool hasCallback = recordSize == sizeof(kclBinary) && options && options->size == sizeof *options;
+  return hasCallback && options->alloc ? options->alloc : std::malloc;
+}
+
+// A record without container and options.
+BinaryPointer constructBinary(size_t size, const kclTargetInfo* target, const kclBinaryOptions* options) {
+  if (size == kOldestSize) size = kOlderSize;
+  if (size != kOlderSize && size != sizeof(kclBinary)) return nullptr;
+  auto* binary = static_cast<kclBinary*>(allocatorOf(size, options)(size));
+  if (!binary) return nullptr;
+  std::memset(binary, 0, size);
+  binary->size = size;
+  binary->target = target ? *target : kclTargetInfo{sizeof(kclTargetInfo), KCL_ARCH_UNKNOWN, 0};
+  binary->binaryOptions.size = size == kOlderSize ? kOlderOptionsSize : sizeof(kclBinaryOptions);
+  kclutCopyBinOpts(&binary->binaryOptions, options, is64Bit(target));
+
+  kclDeviceCaps* caps = kclutGetCaps(binary);
+  caps->size = sizeof *caps;
+  for (uint32_t bit : {KCL_CAP_KEEP_SOURCE, KCL_CAP_KEEP_LLVMIR, KCL_CAP_KEEP_CG, KCL_CAP_KEEP_EXE})
+    setFlag(caps, bit);
+  return BinaryPointer(binary);
+}
+
+// What a record owns lies in memory from its callback.
+template <class Object>
+void release(const kclBinary& binary, Object* object) {
+  if (!object) return;
+  object->~Object();
+  kclutFree (&binary)(object);
+}
+
+// Null, with the error, when the container can't be made of the arguments.
+template <class Container, class... Arguments>
+bifbase* makeContainer(const kclBinary& binary, kclError* error, const Arguments&... arguments) {
+  void* memory = kclutAlloc(&binary)(sizeof(Container));
+  if (!memory) return *error = KCL_ERROR_MEMORY, nullptr;
+  bifbase* container = nullptr;
+  *error = guarded([&] {
+    container = new (memory) Container(arguments...);
+    return container->failed() ? KCL_ERROR_ELF : KCL_SUCCESS;
+  });
+  if (*error == KCL_SUCCESS) return container;
+  if (container) container->~bifbase();
+  kclutFree (&binary)(memory);
+  return nullptr;
+}
+
+// A copy of the record with its container in another layout, or in the same one.
+template <class Layout>
+BinaryPointer copyAs(const kclBinary& source) {
+  const bool hasOptions = source.size != kOldestSize;
+  BinaryPointer copy =
+      constructBinary(source.size, &source.target, hasOptions ? &source.binaryOptions : nullptr);
+  if (!copy) return nullptr;
+  if (hasOptions) *kclutGetCaps(copy.get()) = *kclutGetCaps(const_cast<kclBinary*>(&source));
+  if (ensureOptions(*copy) != KCL_SUCCESS) return nullptr;
+  if (source.options) {
+    const std::string& text = kclutGetOptions(&source)->optionText;
+    kiv::option::parseAllOptions(text, *kclutGetOptions(copy.get()), false);
+  }
+  kclError error = KCL_SUCCESS;
+  copy->container = makeContainer<Layout>(*copy, &error, *kclutGetBIF(&source));
+  return copy->container ? std::move(copy) : nullptr;
+}
+
+kclError makeEmpty(kclBinary& binary, const kclTargetInfo* target) {
+  const auto elfClass = static_cast<uint8_t>(binary.binaryOptions.elfClass);
+  const auto elfEncoding = static_cast<uint8_t>(binary.binaryOptions.elfEncoding);
+  kclError error = KCL_SUCCESS;
+  bifbase* container = makeContainer<bifbase>(binary, &error, elfClass, elfEncoding, nullptr, 0,
+                                              kclutAlloc(&binary), kclutFree(&binary));
+  if (!container) return error;
+  binary.container = container;
+  if (target) {
+    container->setTarget(machineOf(target->arch), BIF_PLATFORM_30);
+    container->setChip(target->chip);
+  }
+  container->setType(elf::kTypeRelocatable);
+  container->detectBIFVersion();
+  return ensureOptions(binary);
+}
+
+kclError openImage(kclBinary& binary, const void* data, size_t size) {
+  const auto elfEncoding = static_cast<uint8_t>(binary.binaryOptions.elfEncoding);
+  kclError error = KCL_SUCCESS;
+  bifbase* container = makeContainer<bifbase>(binary, &error, uint8_t{1}, elfEncoding, data, size);
+  if (!container) return error;
+  binary.container = container;
+
+  // The library works on the 3.0 layout. What can't be brought into it stays as it is.
+  if (container->version() != BIF_VERSION_30) {
+    kclError ignored = KCL_SUCCESS;
+    if (bifbase* newer = makeContainer<bif30>(binary, &ignored, *container)) {
+      release(binary, container);
+      binary.container = container = newer;
+    }
+  }
+  constexpr size_t classByte = 4;
+  binary.binaryOptions.elfClass = static_cast<const uint8_t*>(data)[classByte];
+  binary.target.arch = archOf(*container);
+  binary.target.chip = container->getChip();
+  return KCL_SUCCESS;
+}
+
+// The record when all went well; otherwise it is released.
+kclBinary* finish(BinaryPointer binary, kclError result, kclError* error) {
+  if (error) *error = result;
+  return result == KCL_SUCCESS ? binary.release() : nullptr;
+}
+
+}  // namespace
+}  // namespace kcl
+
+using namespace kcl;
+
+kclBinary* kclBinaryInit(size_t size, const kclTargetInfo* target, const kclBinaryOptions* options,
+                         kclError* error) {
+  if (options && !areSound(*options, target)) return finish(nullptr, KCL_ERROR_ARGUMENT, error);
+  BinaryPointer binary = constructBinary(size, target, options);
+  if (!binary) return finish(nullptr, KCL_ERROR_MEMORY, error);
+  const kclError result = guarded([&] { return makeEmpty(*binary, target); });
+  return finish(std::move(binary), result, error);
+}
+
+kclError kclBinaryFini(kclBinary* binary) {
+  if (!binary) return KCL_SUCCESS;
+  if (binary->size != kOldestSize && binary->size != kOlderSize && binary->size != sizeof *binary)
+    return KCL_ERROR_ARGUMENT;
+  release(*binary, kclutGetBIF(binary));
+  release(*binary, kclutGetOptions(binary));
+  kclutFree(binary)(binary);
+  return KCL_SUCCESS;
+}
+
+kclBinary* kclReadFromMem(const void* data, size_t size, kclError* error) {
+  if (!data || size == 0) return finish(nullptr, KCL_ERROR_ARGUMENT, error);
+  BinaryPointer binary = constructBinary(sizeof(kclBinary), nullptr, nullptr);
+  if (!binary) return finish(nullptr, KCL_ERROR_MEMORY, error);
+  const kclError result = guarded([&] { return openImage(*binary, data, size); });
+  return finish(std::move(binary), result, error);
+}
+
+kclBinary* kclReadFromFile(const char* path, kclError* error) {
+  if (!path) return finish(nullptr, KCL_ERROR_FILE, error);
+  std::optional<std::string> image;
+  const kclError result = guarded([&] {
+    image = readFile(path);
+    return image ? KCL_SUCCESS : KCL_ERROR_SYSTEM;
+  });
+  if (result != KCL_SUCCESS) return finish(nullptr, result, error);
+  return kclReadFromMem(image->data(), image->size(), error);
+}
+
+kclError kclWriteToMem(kclBinary* binary, void** data, size_t* size) {
+  if (!binary || !binary->container || !data || !size) return KCL_ERROR_ARGUMENT;
+  *data = nullptr;
+  *size = 0;
+  return guarded([&] {
+    *data = kclutGetBIF(binary)->serialize(size);
+    return *data ? KCL_SUCCESS : KCL_ERROR_ELF;
+  });
+}
+
+kclError kclWriteToFile(kclBinary* binary, const char* path) {
+  if (!path) return KCL_ERROR_ARGUMENT;
+  void* data = nullptr;
+  size_t size = 0;
+  const kclError error = kclWriteToMem(binary, &data, &size);
+  if (error != KCL_SUCCESS) return error;
+  FILE* file = std::fopen(path, "wb");
+  bool isWritten = file && std::fwrite(data, 1, size, file) == size;
+  if (file && std::fclose(file) != 0) isWritten = false;
+  kclutFree(binary)(data);
+  return isWritten ? KCL_SUCCESS : KCL_ERROR_SYSTEM;
+}
+
+kclBinary* kclCreateFromBinary(const kclBinary* binary, uint32_t version) {
+  if (!binary || !binary->container) return nullptr;
+  BinaryPointer copy;
+  guarded([&] {
+    if (version == BIF_VERSION_20) copy = copyAs<bif20>(*binary);
+    if (version == BIF_VERSION_21) copy = copyAs<bif21>(*binary);
+    if (version == BIF_VERSION_30) copy = copyAs<bif30>(*binary);
+    return KCL_SUCCESS;
+  });
+  return copy.release();
+}
+
+uint32_t kclBinaryVersion(const kclBinary* binary) {
+  return binary && binary->container ? kclutGetBIF(binary)->version() : 0;
+}
+
+void kclDumpBinary(const kclBinary* binary) {
+  if (!binary || !binary->container) return;
+  guarded([&] { return kclutGetBIF(binary)->dump(), KCL_SUCCESS; });
+}
+
+kclError kclFreeMem(const kclBinary* binary, void* memory) {
+  return binary && memory ? KCL_SUCCESS : KCL_ERROR_ARGUMENT;
+}
