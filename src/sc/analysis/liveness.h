@@ -21,7 +21,9 @@ struct SCBlockLiveness {
   // What code needs that runs with all lanes. Used while the adapter tracks such code.
   LiveSet wholeQuadIn;
   LiveSet wholeQuadOut;
-  bool wholeQuad = false;  // the region that the block heads has such code
+  bool wholeQuad = false;  // the region that the block heads has such code; an adapter may know that before
+  bool onSecondPath = false;  // of the if around it, through the header's successor 1; for such code only
+  bool changed = false;       // more was live at its start when the solver last looked
 };
 
 // An adapter has:
@@ -39,15 +41,16 @@ struct SCBlockLiveness {
 template <class Adapter>
 void BuildLiveness(Adapter& adapter);
 
-// The header of the nearest if around a block (of the next one out, for an if header), or null.
-// `onSecondPath` tells whether the block lies on the way through the header's successor 1.
-SCBlock* SCFindEnclosingIfHeaderAndPath(SCBlock* block, bool* onSecondPath);
+// The nearest if around a block, for the header of an if the next one out; or null.
+CFRegion* SCFindEnclosingIf(const SCBlock* block);
 
-// The largest number of 32-bit registers that are live at once, calls included. Indexed by block id.
+// The largest number of 32-bit registers that are live at once, indexed by block id. Values that stay in one
+// block don't count. Calls count with what the function needs, when that stands behind the caller.
 struct SCPressure {
   uint32_t scalars;
   uint32_t vectors;
 };
 void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<SCPressure>* pressures);
 
-// Built in: liveness_solver.h (BuildLiveness; include it where you instantiate), liveness.cpp (the rest)
+// Built in: liveness_solver.h (BuildLiveness; include it where you instantiate), liveness.cpp (the rest).
+// standalone_liveness.h has the adapter for programs that are not yet allocated.

@@ -1,0 +1,164 @@
+#pragma once
+#include "sc/analysis/liveness.h"
+
+// How BuildLiveness does its work. See liveness.h for what an adapter has.
+template <class Adapter>
+class LivenessSolver {
+ public:
+  explicit LivenessSolver(Adapter& adapter) : adapter_(adapter), wholeQuadUnits_(adapter.WholeQuadUnits()) {}
+
+  void Solve() {
+    for (SCBlock* block : adapter_.Blocks()) FindLocalSets(block);
+    if (wholeQuadUnits_) MarkRegions();
+    // At first nobody knows what a successor needs. Later only those matter that changed.
+    for (bool first = true; Sweep(first);) first = false;
+    if (wholeQuadUnits_) AddWholeQuadLiveness();
+  }
+
+ private:
+  SCBlockLiveness& Sets(SCBlock* block) { return *adapter_.Sets(block); }
+
+  // ---- inside a block ----
+
+  bool IsWholeQuad(const SCInst* inst) const {
+    return wholeQuadUnits_ && (inst->Has(SCINST_WHOLE_QUAD) || inst->block->wholeQuad);
+  }
+
+  void FindLocalSets(SCBlock* block) {
+    adapter_.InitBlock(block);
+    SCBlockLiveness& sets = Sets(block);
+    const auto use = [&](uint32_t first, uint32_t count) {
+      for (uint32_t unit = first; unit < first + count; ++unit)
+        if (!sets.kill.get(unit)) sets.liveIn.set(unit);
+    };
+    const auto kill = [&](uint32_t first, uint32_t count) { sets.kill.set(first, count); };
+    const auto touch = [&](uint32_t first, uint32_t count) { wholeQuadUnits_->set(first, count); };
+    for (SCInst* inst : block->insts) {
+      if (inst->Has(SCINST_REMOVED)) continue;
+      adapter_.VisitUses(inst, use);
+      adapter_.VisitDefs(inst, kill);
+      if (!IsWholeQuad(inst)) continue;
+      adapter_.VisitUses(inst, touch);
+      adapter_.VisitDefs(inst, touch);
+    }
+    adapter_.VisitPhiUses(block, use);
+    if (wholeQuadUnits_) sets.wholeQuadIn.Copy(sets.liveIn);
+  }
+
+  // ---- between blocks ----
+
+  // True when something changed.
+  bool Sweep(bool first) {
+    bool any = false;
+    for (SCBlock* block : adapter_.Blocks()) {
+      const bool changed = Update(block, first);
+      Sets(block).changed = changed;
+      any |= changed;
+    }
+    return any;
+  }
+
+  bool Update(SCBlock* block, bool first) {
+    SCBlockLiveness& sets = Sets(block);
+    const bool merged =
+        Merge(block, first, adapter_.FollowsSequencing(), &SCBlockLiveness::liveIn, sets.liveOut);
+    const bool grew = merged && sets.liveOut.diffCompUnion(sets.liveIn, sets.kill);
+    if (!wholeQuadUnits_) return grew;
+    if (!IsInWholeQuadRegion(block)) {
+      if (grew) sets.wholeQuadIn.Copy(sets.liveIn);
+      return grew;
+    }
+    return (Merge(block, first, true, &SCBlockLiveness::wholeQuadIn, sets.wholeQuadOut) &&
+            sets.wholeQuadOut.diffCompUnion(sets.wholeQuadIn, sets.kill)) ||
+           grew;
+  }
+
+  // Adds what the successors need. False when there was none to look at.
+  bool Merge(SCBlock* block, bool first, bool withSequencing, LiveSet SCBlockLiveness::*needed,
+             LiveSet& into) {
+    bool merged = false;
+    const auto add = [&](SCBlock* succ) {
+      const SCBlockLiveness* sets = adapter_.Sets(succ);
+      if (!sets || !(first || sets->changed)) return;
+      into |= sets->*needed;
+      merged = true;
+    };
+    for (SCBlock* succ : block->succs) add(succ);
+    if (withSequencing)
+      for (SCBlock* succ : block->seqSuccs) add(succ);
+    return merged;
+  }
+
+  // ---- code that runs with all lanes ----
+
+  bool IsInWholeQuadRegion(SCBlock* block) {
+    const SCBlockLiveness* header = block->region ? adapter_.Sets(block->region->header) : nullptr;
+    return header && header->wholeQuad;
+  }
+
+  // Regions inside one that has such code count, too. Headers come before what is in their regions.
+  void MarkRegions() {
+    const Vector<SCBlock*>& blocks = adapter_.Blocks();
+    for (uint32_t i = blocks.size(); i-- > 0;) {
+      SCBlock* block = blocks[i];
+      SCBlockLiveness& sets = Sets(block);
+      sets.onSecondPath = IsOnSecondPath(block);
+      const CFRegion* around =
+          block->region && block->region->header == block ? block->region->parent : nullptr;
+      if (around && !around->IsFuncRegion() && Sets(around->header).wholeQuad) sets.wholeQuad = true;
+    }
+  }
+
+  // Follows the way back to the if's header as far as the next block that is known already.
+  bool IsOnSecondPath(SCBlock* block) {
+    const CFRegion* enclosing = SCFindEnclosingIf(block);
+    if (!enclosing) return false;
+    SCBlock* header = block->region->header;
+    if (block->region != enclosing && block != header) return Sets(header).onSecondPath;
+    SCBlock* before = block->GetPredecessor(0);
+    if (block->IsLoopHeader() && before == block->region->footer) before = block->GetPredecessor(1);
+    if (before == enclosing->header) return before->GetSuccessor(1) == block;
+    for (const CFRegion* inner; before && (inner = SCFindEnclosingIf(before)) != enclosing;)
+      before = inner ? inner->header : nullptr;
+    return before && Sets(before).onSecondPath;
+  }
+
+  void AddWholeQuadLiveness() {
+    for (SCBlock* block : adapter_.Blocks()) {
+      SCBlockLiveness& sets = Sets(block);
+      if (block->wholeQuad) {
+        sets.liveIn = sets.wholeQuadIn;
+        sets.liveOut = sets.wholeQuadOut;
+        KeepUntilIfEnds(block);
+      } else {
+        sets.wholeQuadIn.differenceUnion(sets.liveIn, *wholeQuadUnits_);
+        sets.wholeQuadOut.differenceUnion(sets.liveOut, *wholeQuadUnits_);
+      }
+    }
+  }
+
+  // The lanes of an if's first way wait while the wave runs the second. What the second touches in all lanes
+  // mustn't share a register with what they need afterwards.
+  void KeepUntilIfEnds(SCBlock* block) {
+    const SCBlockLiveness& sets = Sets(block);
+    SCBlock* inner = block;
+    while (CFRegion* enclosing = SCFindEnclosingIf(inner)) {
+      if (SCBlockLiveness* end = Sets(inner).onSecondPath ? adapter_.Sets(enclosing->IfEnd()) : nullptr) {
+        for (LiveSet* live : {&end->liveIn, &end->liveOut}) {
+          *live |= sets.liveIn;
+          *live |= sets.kill;
+        }
+        end->wholeQuad = true;
+      }
+      inner = enclosing->header;
+    }
+  }
+
+  Adapter& adapter_;
+  LiveSet* wholeQuadUnits_;
+};
+
+template <class Adapter>
+void BuildLiveness(Adapter& adapter) {
+  LivenessSolver<Adapter>(adapter).Solve();
+}

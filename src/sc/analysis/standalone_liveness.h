@@ -1,0 +1,67 @@
+#pragma once
+#include "sc/analysis/liveness.h"
+#include "sc/core/hash.h"
+
+// Serves BuildLiveness with the scalar or the vector registers of a function that is not yet allocated. A
+// unit is one 32-bit register. Physical registers are units by their numbers; behind them come the values
+// that are read outside their block or by phis. Other values have no units.
+class StandaloneLivenessAdapter {
+ public:
+  static constexpr uint32_t kNoUnit = 0xffffffff;
+
+  StandaloneLivenessAdapter(Arena* arena, FuncRegion* func, bool scalars);
+
+  // The first of an operand's units, or kNoUnit.
+  uint32_t FirstUnit(const SCOperand* operand) const;
+
+  // ---- for BuildLiveness ----
+
+  Arena* arena() { return arena_; }
+  uint32_t NumUnits() { return physicalUnits_ + valueUnits_; }
+  bool FollowsSequencing() { return scalars_; }
+  LiveSet* WholeQuadUnits() { return wholeQuadUnits_; }
+  const Vector<SCBlock*>& Blocks() { return blocks_; }
+  SCBlockLiveness* Sets(SCBlock* block) { return sets_.Lookup(block); }
+  void InitBlock(SCBlock* block) { sets_.Insert(block, arena_->New<SCBlockLiveness>(arena_, NumUnits())); }
+
+  template <class Use>
+  void VisitUses(const SCInst* inst, Use&& use) const {
+    for (uint32_t i = 0; i < inst->NumSrcs() && !inst->IsPhi(); ++i) VisitSource(inst, i, use);
+  }
+  template <class Def>
+  void VisitDefs(const SCInst* inst, Def&& def) const {
+    for (const SCOperand* dst : inst->Dsts())
+      if (const uint32_t first = FirstUnit(dst); first != kNoUnit) def(first, dst->DwordSize());
+  }
+  template <class Use>
+  void VisitPhiUses(SCBlock* block, Use&& use) const {
+    for (SCBlock* succ : block->succs) {
+      const SCInst* phi = succ->insts.First();
+      if (!phi || !phi->IsPhi()) continue;
+      const auto way = static_cast<uint32_t>(succ->WhichPredecessor(block));
+      for (; phi && phi->IsPhi(); phi = phi->Next()) VisitSource(phi, way, use);
+    }
+  }
+
+ private:
+  template <class Use>
+  void VisitSource(const SCInst* inst, uint32_t i, Use&& use) const {
+    const uint32_t first = FirstUnit(inst->GetSrcOperand(i));
+    if (first != kNoUnit) use(first + inst->GetSrcSubLoc(i) / 4, inst->GetSrcDwordSize(i));
+  }
+
+  bool IsTracked(const SCOperand* operand) const;
+  void NumberSources(const SCInst* inst);
+  void NumberPhysical(const SCOperand* operand);
+
+  Arena* arena_;
+  bool scalars_;
+  Vector<SCBlock*> blocks_;
+  InternalAssociatedList<const SCBlock*, SCBlockLiveness*> sets_;
+  InternalAssociatedList<const SCOperand*, uint32_t> values_;  // their first units, counted from 1 on
+  uint32_t physicalUnits_ = 0;
+  uint32_t valueUnits_ = 0;
+  LiveSet* wholeQuadUnits_ = nullptr;
+};
+
+// Built in: liveness.cpp
