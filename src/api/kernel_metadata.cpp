@@ -1,5 +1,7 @@
 #include "api/kernel_metadata.h"
 
+#include <array>
+
 #include "support/bytes.h"
 
 namespace kcl {
@@ -29,6 +31,14 @@ std::string readText(ByteReader& reader, uint64_t length) {
 
 void writeText(ByteWriter& writer, const std::string& text) {
   writer.writeBytes(text.c_str(), text.size() + 1);
+}
+
+// Records begin as zeros and get field by field what they need: the bytes between the fields are stored too.
+template <class Record>
+size_t writeZeros(ByteWriter& writer) {
+  const size_t offset = writer.size();
+  writer.write(std::array<uint8_t, sizeof(Record)>{});
+  return offset;
 }
 
 // Where the next byte will be once the whole lies at `place`.
@@ -63,20 +73,22 @@ std::optional<KernelMetadata> readMetadata(const void* data, size_t size) {
 std::vector<uint8_t> writeArguments(const std::vector<KernelArgument>& arguments, const void* place) {
   ByteWriter writer;
   for (const KernelArgument& argument : arguments) {
-    kclArgument record = argument.record;
-    record.size = sizeof record;
-    record.nameLength = argument.name.size();
-    record.typeNameLength = argument.typeName.size();
-    writer.write(record);
+    const size_t record = writeZeros<kclArgument>(writer);
+    writer.patch(record + offsetof(kclArgument, size), uint64_t{sizeof(kclArgument)});
+    writer.patch(record + offsetof(kclArgument, nameLength), uint64_t{argument.name.size()});
+    writer.patch(record + offsetof(kclArgument, typeNameLength), uint64_t{argument.typeName.size()});
+    writer.patch(record + offsetof(kclArgument, info), argument.record.info);
+    writer.patch(record + offsetof(kclArgument, kind), argument.record.kind);
+    writer.patch(record + offsetof(kclArgument, isConstant), argument.record.isConstant);
   }
-  writer.write(kclArgument());
-  size_t offset = 0;
+  writeZeros<kclArgument>(writer);
+  size_t record = 0;
   for (const KernelArgument& argument : arguments) {
-    writer.patch(offset + offsetof(kclArgument, name), nextPlace<char>(writer, place));
+    writer.patch(record + offsetof(kclArgument, name), nextPlace<char>(writer, place));
     writeText(writer, argument.name);
-    writer.patch(offset + offsetof(kclArgument, typeName), nextPlace<char>(writer, place));
+    writer.patch(record + offsetof(kclArgument, typeName), nextPlace<char>(writer, place));
     writeText(writer, argument.typeName);
-    offset += sizeof(kclArgument);
+    record += sizeof(kclArgument);
   }
   return writer.take();
 }
@@ -84,21 +96,20 @@ std::vector<uint8_t> writeArguments(const std::vector<KernelArgument>& arguments
 std::vector<uint8_t> writePrintfs(const std::vector<KernelPrintf>& printfs, const void* place) {
   ByteWriter writer;
   for (const KernelPrintf& printf : printfs) {
-    kclPrintf record = kclPrintf();
-    record.size = sizeof record;
-    record.id = printf.id;
-    record.sizeCount = printf.sizes.size();
-    record.formatLength = printf.format.size();
-    writer.write(record);
+    const size_t record = writeZeros<kclPrintf>(writer);
+    writer.patch(record + offsetof(kclPrintf, size), uint64_t{sizeof(kclPrintf)});
+    writer.patch(record + offsetof(kclPrintf, id), printf.id);
+    writer.patch(record + offsetof(kclPrintf, sizeCount), uint64_t{printf.sizes.size()});
+    writer.patch(record + offsetof(kclPrintf, formatLength), uint64_t{printf.format.size()});
   }
-  writer.write(kclPrintf());
-  size_t offset = 0;
+  writeZeros<kclPrintf>(writer);
+  size_t record = 0;
   for (const KernelPrintf& printf : printfs) {
-    writer.patch(offset + offsetof(kclPrintf, sizes), nextPlace<uint32_t>(writer, place));
+    writer.patch(record + offsetof(kclPrintf, sizes), nextPlace<uint32_t>(writer, place));
     writer.writeBytes(printf.sizes.data(), printf.sizes.size() * sizeof(uint32_t));
-    writer.patch(offset + offsetof(kclPrintf, format), nextPlace<char>(writer, place));
+    writer.patch(record + offsetof(kclPrintf, format), nextPlace<char>(writer, place));
     writeText(writer, printf.format);
-    offset += sizeof(kclPrintf);
+    record += sizeof(kclPrintf);
   }
   return writer.take();
 }

@@ -136,11 +136,16 @@ kclArgument debugValue(uint32_t offset) {
 }
 
 kclArgument debugPointer(uint32_t offset, uint32_t buffer) {
-  constexpr uint32_t alignment = 4, globalMemory = 1, readAndWrite = 3;
   kclArgument argument = kclArgument();
   argument.kind = KCL_ARGUMENT_POINTER;
-  argument.info.pointer = {
-      1, kDebugConstantBuffer, offset, buffer, alignment, kDebugDataType, globalMemory, readAndWrite, 0, 0};
+  argument.info.pointer.elements = 1;
+  argument.info.pointer.constantBuffer = kDebugConstantBuffer;
+  argument.info.pointer.offset = offset;
+  argument.info.pointer.buffer = buffer;
+  argument.info.pointer.alignment = 4;
+  argument.info.pointer.dataType = kDebugDataType;
+  argument.info.pointer.memory = 1;
+  argument.info.pointer.access = 3;
   return argument;
 }
 

@@ -17,29 +17,6 @@ namespace {
 
 using namespace kcl;
 
-// The driver reaches sections and symbols through the compiler's table. These entries go straight to the
-// container.
-const void* extractSection(kclCompiler*, kclBinary* binary, size_t* size, kclSection section,
-                           kclError* error) {
-  const void* data = static_cast<bifbase*>(binary->container)->getSection(section, size);
-  if (!data) *error = KCL_ERROR_ELF;
-  return data;
-}
-const void* extractSymbol(kclCompiler*, kclBinary* binary, size_t* size, kclSection section, const char* name,
-                          kclError* error) {
-  const void* data = static_cast<bifbase*>(binary->container)->getSymbol(section, name, size);
-  if (!data) *error = KCL_ERROR_ELF;
-  return data;
-}
-kclError insertSymbol(kclCompiler*, kclBinary* binary, const void* data, size_t size, kclSection section,
-                      const char* name) {
-  bool added = static_cast<bifbase*>(binary->container)->addSymbol(section, name, data, size);
-  return added ? KCL_SUCCESS : KCL_ERROR_ELF;
-}
-kclError removeSymbol(kclCompiler*, kclBinary* binary, kclSection section, const char* name) {
-  return static_cast<bifbase*>(binary->container)->removeSymbol(section, name) ? KCL_SUCCESS : KCL_ERROR_ELF;
-}
-
 std::string loggedText;
 int logCalls = 0;
 void logText(const char* text, size_t length) {
@@ -52,30 +29,26 @@ class Binary {
  public:
   using Sections = std::vector<std::pair<kclSection, std::string>>;
 
-  Binary(uint32_t arch, const Sections& sections) : container_(1, 1) {
-    record = {};
-    record.size = sizeof record;
-    record.target = {sizeof(kclTargetInfo), arch, 21};
-    record.container = &container_;
-    record.binaryOptions.size = sizeof(kclBinaryOptions);
-    for (const auto& [section, data] : sections) container_.addSection(section, data.data(), data.size());
+  Binary(uint32_t arch, const Sections& sections) : record(create(arch)) {
+    for (const auto& [section, data] : sections)
+      kclutGetBIF(&record)->addSection(section, data.data(), data.size());
   }
-  ~Binary() {
-    if (!record.options) return;
-    std::destroy_at(kclutGetOptions(&record));
-    std::free(record.options);
-  }
+  ~Binary() { kclBinaryFini(&record); }
+  Binary(const Binary&) = delete;
 
   std::string symbol(kclSection section, const char* name) {
     size_t size = 0;
-    const void* data = container_.getSymbol(section, name, &size);
+    const void* data = kclutGetBIF(&record)->getSymbol(section, name, &size);
     return data ? std::string(static_cast<const char*>(data), size) : "(none)";
   }
 
-  kclBinary record;
+  kclBinary& record;
 
  private:
-  bifbase container_;
+  static kclBinary& create(uint32_t arch) {
+    const kclTargetInfo target = {sizeof target, arch, 21};
+    return *kclBinaryInit(sizeof(kclBinary), &target, nullptr, nullptr);
+  }
 };
 
 class Driver : public testing::Test {
@@ -87,10 +60,6 @@ class Driver : public testing::Test {
     if (compiler) kclCompilerFini(compiler);
     compiler = kclCompilerInit(&options, nullptr);
     ASSERT_TRUE(compiler);
-    compiler->cl.extractSection = extractSection;
-    compiler->cl.extractSymbol = extractSymbol;
-    compiler->cl.insertSymbol = insertSymbol;
-    compiler->cl.removeSymbol = removeSymbol;
     logCalls = 0;
   }
 
@@ -255,8 +224,6 @@ TEST(Threads, CompileWithRecordsOfTheirOwn) {
   auto work = [] {
     for (int round = 0; round < 20; ++round) {
       kclCompiler* compiler = kclCompilerInit(nullptr, nullptr);
-      compiler->cl.extractSection = extractSection;
-      compiler->cl.insertSymbol = insertSymbol;
       Binary binary(KCL_ARCH_HSAIL, {{KCL_SECTION_SOURCE, "source"}});
       EXPECT_EQ(kclCompile(compiler, &binary.record, "-g", KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, nullptr),
                 KCL_ERROR_CODEGEN);
