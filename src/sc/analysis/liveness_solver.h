@@ -127,8 +127,8 @@ class LivenessSolver {
     for (SCBlock* block : adapter_.Blocks()) {
       SCBlockLiveness& sets = Sets(block);
       if (block->wholeQuad) {
-        sets.liveIn = sets.wholeQuadIn;
-        sets.liveOut = sets.wholeQuadOut;
+        sets.liveIn |= sets.wholeQuadIn;
+        sets.liveOut |= sets.wholeQuadOut;
         KeepUntilIfEnds(block);
       } else {
         sets.wholeQuadIn.differenceUnion(sets.liveIn, *wholeQuadUnits_);

@@ -2,8 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <random>
-
+#include "sc/analysis/random_graph.h"
 #include "sc/ir/shapes.h"
 
 namespace {
@@ -47,21 +46,6 @@ TEST(ScDominators, TreesOfShapes) {
   }
 }
 
-// A graph without any order in it: loops with several entries, blocks that nothing leads to or that lead
-// nowhere. The exit is the last block.
-std::string RandomGraph(std::mt19937& random, uint32_t blocks) {
-  std::string text;
-  for (uint32_t i = 0; i + 1 < blocks; ++i) {
-    text += "B" + std::to_string(i) + " ->";
-    const uint32_t first = 1 + random() % (blocks - 1);
-    const uint32_t second = 1 + random() % (blocks - 1);
-    text += " B" + std::to_string(first);
-    if (second != first) text += ", B" + std::to_string(second);
-    text += "\n";
-  }
-  return text + "B" + std::to_string(blocks - 1);
-}
-
 SCBlock* LowestAboveBoth(SCBlock* a, SCBlock* b, SCBlock::TreeLinks SCBlock::*links) {
   for (; a; a = (a->*links).parent)
     for (SCBlock* above = b; above; above = (above->*links).parent)
@@ -72,7 +56,7 @@ SCBlock* LowestAboveBoth(SCBlock* a, SCBlock* b, SCBlock::TreeLinks SCBlock::*li
 TEST(ScDominators, RandomGraphs) {
   std::mt19937 random(1);
   for (int round = 0; round < 200; ++round) {
-    const std::string text = RandomGraph(random, 3 + random() % 30);
+    const std::string text = RandomGraph(random, 3 + random() % 30, [] { return ""; });
     Graph g(text.c_str());
     EXPECT_EQ(VerifyDominators(*g.cfg, false) + VerifyDominators(*g.cfg, true), "") << text;
     for (const bool post : {false, true}) {
