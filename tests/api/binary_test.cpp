@@ -5,6 +5,7 @@
 #include <fstream>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "api/kernel_metadata.h"
@@ -186,6 +187,25 @@ TEST_F(Binaries, GoThroughFiles) {
     EXPECT_EQ(error, c.error);
   }
   std::remove(path.c_str());
+}
+
+TEST_F(Binaries, ServeThreadsSideBySide) {
+  const auto work = [] {
+    const Compiler compiler(kclCompilerInit(nullptr, nullptr));
+    for (int round = 0; round < 20; ++round) {
+      const Binary binary = create("kivil", "Vessa");
+      EXPECT_EQ(kclInsertSymbol(compiler.get(), binary.get(), "x", 1, KCL_SECTION_ISA, "__ISA_a_binary"),
+                KCL_SUCCESS);
+      const Binary older(kclCreateFromBinary(binary.get(), 1));
+      const Binary back = writeAndRead(older);
+      size_t size = 0;
+      EXPECT_TRUE(kclGetDeviceBinary(compiler.get(), back.get(), "a", &size, nullptr));
+      EXPECT_NE(kclDisassemble(compiler.get(), back.get(), "a", nullptr), KCL_SUCCESS);
+    }
+  };
+  std::thread other(work);
+  work();
+  other.join();
 }
 
 // ---- Contents ----
