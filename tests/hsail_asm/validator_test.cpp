@@ -782,11 +782,17 @@ TEST(Validator, ChecksScopesThatNoTextCanBreak) {
       {"Identifiers starting with '&' must be defined outside of kernels and functions",
        in<DirectiveFbarrier>(nameIs("&fb"))},
       {"Arg segment variables must be defined as function parameters or in an arg scope",
-       in<DirectiveVariable>("%other", [](auto variable) { variable.segment(BRIG_SEGMENT_ARG); })},
+       in<DirectiveVariable>("%other",
+                             [](auto variable) {
+                               variable.segment(BRIG_SEGMENT_ARG);
+                               the<InstMem>(*variable.container(), -1).segment(BRIG_SEGMENT_ARG);
+                             })},
       {"Identifier is not defined/declared or is not visible in the current scope",
-       in<OperandAddress>(
-           "%other",
-           [](auto address) { address.symbol(the<DirectiveVariable>(*address.container(), "%out")); })},
+       in<OperandAddress>("%other",
+                          [](auto address) {
+                            address.symbol(the<DirectiveVariable>(*address.container(), "%out"));
+                            the<InstMem>(*address.container(), -1).segment(BRIG_SEGMENT_ARG);
+                          })},
       {"Identifier is not defined/declared or is not visible in the current scope",
        in<OperandFunctionRef>(
            [](auto reference) { reference.ref(the<DirectiveFunction>(*reference.container(), "&last")); })},
