@@ -28,8 +28,6 @@ struct SCBlockLiveness {
 
 // An adapter has:
 //
-//   Arena* arena();                          for the solver's own needs
-//   uint32_t NumUnits();                     units are numbers below it
 //   bool FollowsSequencing();                scalar values live along sequencing edges, too
 //   LiveSet* WholeQuadUnits();               units that code for all lanes touches; null: not tracked
 //   const Vector<SCBlock*>& Blocks();        of one function, each behind its successors

@@ -204,6 +204,44 @@ TEST(ScLiveness, BlocksForAllLanesOnTheSecondWayKeepTheirRegistersUntilTheIfEnds
       "0: vt2 > vt1 vt2, 1: vt1 vt2 > vt1 vt2, 2: vt2 > vt2, 3: vt1 > vt2, 4: vt1 vt2 > vt1 vt2, 5: vt2 >");
 }
 
+TEST(ScLiveness, BlocksKnowOnWhichWayOfTheirIfTheyLie) {
+  const struct {
+    const char* graph;
+    const char* onSecondPath;
+  } cases[] = {
+      {FindShape("nested ifs").text, "4 5"},
+      {FindShape("loop with two exits").text, "4 8"},
+      {R"(
+        B0 -> B1
+        B1 -> B2, B3  if exit B12
+        B2 -> B12
+        B3 -> B4
+        B4 -> B5, B6  if exit B7
+        B5 -> B7
+        B6 -> B7
+        B7 -> B8
+        B8 (B7, B9) -> B9, B10  loop footer B9 exit B10
+        B9 -> B8
+        B10 -> B11
+        B11 -> B12
+        B12 -> B13
+        B13
+       )",
+       "3 4 6 8 9 10 11"},
+  };
+  for (const auto& test : cases) {
+    Graph g(test.graph);
+    g[0]->wholeQuad = true;
+    g[0]->Append(MakeSCInst(g.c, op::s_nop));
+    StandaloneLivenessAdapter adapter(&g.c->passArena, g.cfg->functions.First(), false);
+    BuildLiveness(adapter);
+    Vector<SCBlock*> found(&g.c->passArena);
+    for (SCBlock* block : g.cfg->blocks)
+      if (adapter.Sets(block)->onSecondPath) found.push_back(block);
+    EXPECT_EQ(Names(found), test.onSecondPath) << test.graph;
+  }
+}
+
 // ---- calls ----
 
 TEST(ScLiveness, CallsCountWithWhatTheFunctionNeeds) {
