@@ -50,11 +50,11 @@ namespace {
 // How one side of a float operation, its inputs or its result, treats denormal values.
 enum class Denormals { Keep, Flush, Any };
 
-Denormals DenormalsOfWidth(const CompilerBase& compiler, uint32_t width) {
+Denormals DenormalsOfWidth(const CompilerBase& compiler, int width) {
   const auto kept = [&](int flag) { return compiler.OptFlagIsOn(flag) ? Denormals::Keep : Denormals::Flush; };
   switch (width) {
     case 2:
-      if (!compiler.target || !compiler.target->facts.f16DenormModes) return Denormals::Any;
+      if (!compiler.target->facts.f16DenormModes) return Denormals::Any;
       return kept(SCFLAG_KEEP_DENORMALS_F16);
     case 4:
       return kept(SCFLAG_KEEP_DENORMALS_F32);
@@ -65,23 +65,22 @@ Denormals DenormalsOfWidth(const CompilerBase& compiler, uint32_t width) {
   }
 }
 
-DenormModeEnum DefaultDenormMode(const CompilerBase& compiler, const SCOpcodeInfo& info) {
+DenormModeEnum DefaultDenormMode(const CompilerBase& compiler, SCOpcode opcode) {
   static constexpr DenormModeEnum kModes[3][3] = {
       // [result][inputs]
       {DENORM_KEEP_KEEP, DENORM_KEEP_FLUSH, DENORM_KEEP_ANY},
       {DENORM_FLUSH_KEEP, DENORM_FLUSH_FLUSH, DENORM_FLUSH_ANY},
       {DENORM_ANY_KEEP, DENORM_ANY_FLUSH, DENORM_ANY_ANY},
   };
-  const uint32_t inputWidth = info.inputType == SCTYPE_FLOAT ? info.inputWidths[0] : 0;
-  const uint32_t outputWidth = info.outputType == SCTYPE_FLOAT ? info.outputWidth : 0;
-  return kModes[static_cast<int>(DenormalsOfWidth(compiler, outputWidth))]
-               [static_cast<int>(DenormalsOfWidth(compiler, inputWidth))];
+  const Denormals inputs = DenormalsOfWidth(compiler, compiler.target->GetWidthOfFloatingInput(opcode));
+  const Denormals result = DenormalsOfWidth(compiler, compiler.target->GetWidthOfFloatingOutput(opcode));
+  return kModes[static_cast<int>(result)][static_cast<int>(inputs)];
 }
 
 }  // namespace
 
 SCInstVectorAlu::SCInstVectorAlu(CompilerBase* compiler, Arena* arena, SCOpcode opcode, int32_t id)
-    : SCInst(arena, opcode, id), denormMode(DefaultDenormMode(*compiler, Info())) {
+    : SCInst(arena, opcode, id), denormMode(DefaultDenormMode(*compiler, opcode)) {
   Set(SCINST_EXEC_DEPENDENT, opcode == op::v_readfirstlane_b32);
 }
 

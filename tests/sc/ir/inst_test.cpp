@@ -283,6 +283,37 @@ TEST(ScInstVectorAlu, WidensNarrowSources) {
   EXPECT_EQ(alu->GetSrcExtend(1), SCEXTEND_ZERO);
 }
 
+TEST(ScInstVectorAlu, ShortEncodingsWantVectorRegisters) {
+  struct Case {
+    const char* text;
+    bool forced;
+  };
+  const Case cases[] = {
+      {"vt1 = v_add_f32 #1, vt3", false},          {"vt1 = v_add_f32 vt2, st3", true},
+      {"vt1 = v_cndmask_b32 vcc, #1, vt3", false}, {"vt1 = v_cndmask_b32 vcc, vt1, st3", true},
+      {"vcc = v_cmp_f32.lt #1, vt3", false},       {"vcc = v_cmp_f32.lt vt3, #1", false},
+      {"vcc = v_cmp_f32.lt st3, #1", true},        {"vcc = v_cmp_class_f32 vt3, #1", true},
+  };
+  for (const Case& test : cases) {
+    Insts i(test.text);
+    EXPECT_EQ(i[0]->AsSCInstVectorAlu()->NonVRegsForceVop3(*i.c->target), test.forced) << test.text;
+  }
+}
+
+TEST(ScInstVectorAlu, TakesDenormalModesFromTheCompile) {
+  const auto modeOf = [](SCTargetChip chip, SCOpcode opcode) {
+    TestCompiler c(chip);
+    return MakeSCInst(c, opcode)->AsSCInstVectorAlu()->denormMode;
+  };
+  // By default only those of 32 bits are flushed.
+  EXPECT_EQ(modeOf(SCCHIP_SABREL, op::v_add_f32), DENORM_FLUSH_FLUSH);
+  EXPECT_EQ(modeOf(SCCHIP_SABREL, op::v_add_f64), DENORM_KEEP_KEEP);
+  EXPECT_EQ(modeOf(SCCHIP_SABREL, op::v_cvt_f64_f32), DENORM_KEEP_FLUSH);
+  EXPECT_EQ(modeOf(SCCHIP_SABREL, op::v_cvt_f32_f64), DENORM_FLUSH_KEEP);
+  EXPECT_EQ(modeOf(SCCHIP_SABREL, op::v_add_f16), DENORM_ANY_ANY) << "the chip has no mode for them";
+  EXPECT_EQ(modeOf(SCCHIP_BRIMMEL, op::v_add_f16), DENORM_KEEP_KEEP);
+}
+
 TEST(DenormModifierTraits, TablesFollowFromTheTwoSides) {
   enum { kFlush, kKeep, kAny };
   constexpr int kSides[DENORM_COUNT][2] = {{-1, -1},       {kFlush, kFlush}, {kFlush, kKeep}, {kKeep, kFlush},
