@@ -1,4 +1,5 @@
 #include "sc/ir/inst_classes.h"
+#include "sc/target/target_info.h"
 
 namespace {
 
@@ -47,8 +48,10 @@ class FieldMatch {
 
 bool FieldMatch::Denormals(const SCInstVectorAlu& a, const SCInstVectorAlu& b) const {
   if (flags_.ignore & SCMATCH_DENORM_MODE) return true;
-  if ((a.Info().flags ^ b.Info().flags) & SCOP_DENORMS) return false;
-  return !(a.Info().flags & SCOP_DENORMS) || DenormModifierTraits::replaceability[b.denormMode][a.denormMode];
+  const SCTargetInfo& target = *a.arena()->owner()->target;
+  const bool matters = target.IsDenormModeSupported(a.Opcode());
+  if (matters != target.IsDenormModeSupported(b.Opcode())) return false;
+  return !matters || DenormModifierTraits::replaceability[b.denormMode][a.denormMode];
 }
 
 bool FieldMatch::Fields(const SCInstVectorAlu& a, const SCInstVectorAlu& b) {
