@@ -10,6 +10,7 @@ class SCPatterns;
 class SCRegAllocator;
 class SCShaderInfo;
 class SCTargetInfo;
+struct KernelInfo;
 namespace HSAIL_ASM {
 class BrigContainer;
 }
@@ -37,6 +38,7 @@ struct SCCompileState {
 
   SCCFG* cfg = nullptr;
   SCTargetInfo* target = nullptr;
+  KernelInfo* kernel = nullptr;  // what its translation found out
   SCShaderInfo* shaderInfo = nullptr;
   llvm_sc::DwarfWriterSC* debugWriter = nullptr;  // null: no debug information is wanted
   SCInstScheduler* scheduler = nullptr;

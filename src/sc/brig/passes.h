@@ -1,0 +1,24 @@
+#pragma once
+#include "sc/core/pass_list.h"
+
+class BrigTranslator;
+class SCCFG;
+
+// From BRIG to a graph in SSA form whose structure is known.
+void TranslateBrig(CompilerBase& compiler, SCPassState& state);
+
+// Its steps, in order. The translator leaves three blocks for each kernel and function: entry, body and exit.
+// The body holds everything, with labels in it.
+
+// Puts the callees' bodies in place of the calls that wait for them.
+void SCInlineAllCalls(BrigTranslator& translator);
+// Makes blocks and edges from labels and branches. Drops what can't be reached, functions included, and puts
+// blocks on critical edges.
+void SCBuildCFG(SCCFG* cfg);
+// Finds the regions of loops and ifs and brings the graph into a shape that has them. Where it can't, the
+// graph stays sound without regions, and the answer is false.
+bool SCAnalyzeStructure(SCCFG* cfg);
+// Gives every value one definition.
+void SCBuildSSA(SCCFG* cfg);
+
+// Built in: translate.cpp, inline_calls.cpp, build_cfg.cpp, structure_analysis.cpp, build_ssa.cpp

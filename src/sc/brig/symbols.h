@@ -1,0 +1,177 @@
+#pragma once
+#include "hsail_asm/container.h"
+#include "sc/brig/any_operand.h"
+#include "sc/brig/control_directives.h"
+#include "sc/core/hash.h"
+#include "sc/ir/cfg.h"
+
+class HSAFunction;
+class HSASymbolTable;
+
+// The names of a BRIG program and the operands that stand for them. All of this lies in the pass arena.
+
+// ---- values from outside ----
+
+enum class HSAValue : uint8_t {
+#define HSA_VALUE(name, ...) name,
+#include "sc/brig/hsa_values.def"
+#undef HSA_VALUE
+};
+constexpr uint32_t kHSADimValues = 6;  // the last so many of hsa_values.def have a twin in each dimension
+constexpr uint32_t kHSAValueCount =
+    static_cast<uint32_t>(HSAValue::CurrentWorkgroupSize) + 1 + 2 * kHSADimValues;
+static_assert(kHSAValueCount == 35);
+
+// An operand that is made when somebody first asks for it.
+class LazyOperand {
+ public:
+  LazyOperand() = default;
+  LazyOperand(HSASymbolTable* table, SCRegType kind, uint16_t size)
+      : table_(table), kind_(kind), size_(size) {}
+
+  SCOperand* Sc();
+  bool Exists() const { return operand_ != nullptr; }
+
+ private:
+  HSASymbolTable* table_ = nullptr;
+  SCOperand* operand_ = nullptr;
+  SCRegType kind_ = SCREG_UNKNOWN;
+  uint16_t size_ = 0;
+};
+inline AnyOperand::AnyOperand(LazyOperand& value) : AnyOperand(value.Sc()) {}
+
+// ---- variables and scopes ----
+
+struct HSAVariable {
+  void Allocate(uint64_t segmentOffset, uint64_t bytes) {
+    offset = segmentOffset;
+    size = bytes;
+    allocated = true;
+  }
+  SCOperand* CreateSc(HSASymbolTable* table, SCRegType kind, uint16_t bytes);
+
+  bool allocated = false;
+  uint64_t offset = 0;  // in its segment
+  uint64_t size = 0;
+  SCOperand* sc = nullptr;  // of kernel arguments and of arguments of calls
+};
+
+// Keys are offsets in the directive section.
+struct ByDirective {
+  static constexpr bool kOrderIsStable = true;
+  static uint32_t Hash(uint32_t offset) { return HashInt32(offset); }
+  static bool Equal(uint32_t a, uint32_t b) { return a == b; }
+};
+
+class HSAScope {
+ public:
+  enum ScopeKind : uint8_t { GlobalScope, FunctionScope, ArgumentScope };
+
+  HSAScope(Arena* arena, ScopeKind kind, HSAScope* parent)
+      : kind(kind), parent(parent), variables_(arena, 4) {}
+
+  // The variable of a directive, made when this scope has none yet.
+  HSAVariable* Variable(HSAIL_ASM::DirectiveVariable directive);
+  // Null when this scope, or this one and those around it, have none.
+  HSAVariable* FindVariable(HSAIL_ASM::DirectiveVariable directive) const;
+  HSAVariable* LookupVariable(HSAIL_ASM::DirectiveVariable directive) const;
+
+  const ScopeKind kind;
+  HSAScope* const parent;
+
+ private:
+  InternalAssociatedList<uint32_t, HSAVariable*, ByDirective> variables_;
+};
+
+// ---- functions ----
+
+// A place where a function is called.
+struct HSACallSite {
+  HSAFunction* caller;
+  SCInst* call;
+};
+
+// A kernel or a function of the program.
+class HSAFunction {
+ public:
+  HSAFunction(HSASymbolTable* table, HSAIL_ASM::DirectiveExecutable directive, SubrDescriptor* subr);
+
+  // The operand of a register, such as "$s0".
+  SCOperand* Reg(HSAIL_ASM::SRef name);
+  // A label may be asked for before it is defined.
+  SCOperand* Label(HSAIL_ASM::DirectiveLabel directive);
+
+  LazyOperand& Value(HSAValue value, uint32_t dim = 0) {
+    assert(dim < 3 && (dim == 0 || value >= HSAValue::WorkgroupId));
+    return values[static_cast<uint32_t>(value) + dim * kHSADimValues];
+  }
+  bool Uses(HSAValue value, uint32_t dim = 0) { return Value(value, dim).Exists(); }
+
+  // Adds a register to what the function takes from its callers, behind its declared arguments.
+  void AddFormalArg(SCOperand* operand);
+
+  HSASymbolTable* const table;
+  const HSAIL_ASM::DirectiveExecutable directive;
+  HSAScope scope;
+  LazyOperand values[kHSAValueCount];  // x, y and z of the last six follow one another
+  ControlDirectivesManager controls;
+
+  FuncRegion* region = nullptr;  // null until the function is translated
+  SCBlock* body = nullptr;
+  Vector<HSAVariable*> outputs;  // its declared arguments
+  Vector<HSAVariable*> inputs;
+
+  // Null for kernels, as are the two instructions: `init_args` defines the arguments, `ret_values` reads the
+  // results. They are placed when all callers are known.
+  SubrDescriptor* const subr;
+  SCInst* initArgs = nullptr;
+  SCInst* retValues = nullptr;
+  Vector<HSACallSite> callSites;
+
+ private:
+  struct ByName {
+    static constexpr bool kOrderIsStable = true;
+    static uint32_t Hash(HSAIL_ASM::SRef name) {
+      return hashbytes(name.data(), static_cast<uint32_t>(name.size()), 0);
+    }
+    static bool Equal(HSAIL_ASM::SRef a, HSAIL_ASM::SRef b) { return a == b; }
+  };
+  InternalAssociatedList<HSAIL_ASM::SRef, SCOperand*, ByName> registers_;
+  InternalAssociatedList<uint32_t, SCOperand*, ByDirective> labels_;
+};
+
+// ---- the program ----
+
+class HSASymbolTable {
+ public:
+  explicit HSASymbolTable(CompilerBase* compiler);
+
+  HSAFunction* Function(HSAIL_ASM::DirectiveExecutable directive);
+  // In the order in which they were first named.
+  const Vector<HSAFunction*>& functions() const { return functions_; }
+
+  void EnterScope(HSAScope* scope) { scope_ = scope; }
+  void LeaveScope() { scope_ = scope_->parent; }
+  void EnterFunction(HSAFunction* function);
+  void LeaveFunction();
+  HSAScope* scope() const { return scope_; }
+  HSAScope* globalScope() { return &global_; }
+  HSAFunction* function() const { return function_; }  // null between functions
+
+  // A register that may be written many times, as BRIG's are: with a number of its own, or a physical one.
+  SCOperand* CreateSc(SCRegType kind, uint16_t size);
+  SCOperand* CreateScPhys(SCRegType kind, uint16_t size, int32_t num);
+
+  CompilerBase* const compiler;
+
+ private:
+  HSAScope global_;
+  HSAScope* scope_;
+  HSAFunction* function_ = nullptr;
+  InternalAssociatedList<uint32_t, HSAFunction*, ByDirective> byDirective_;
+  Vector<HSAFunction*> functions_;
+  SCInstOperandTable* operands_;
+  int32_t nextNumber_[SCOPND_SUBRDESCRIPTOR + 1] = {};  // by kind, but for temporaries
+};
+
+// Built in: symbols.cpp
