@@ -64,6 +64,7 @@ class ControlDirectivesManager {
 
  private:
   bool Has(HsaControl control) const { return record_.enabled & control; }
+  bool IsMissingDim(uint32_t dim, uint32_t* size) const;
 
   hsa_control_directives_t record_ = {};
 };

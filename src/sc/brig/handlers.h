@@ -34,13 +34,14 @@ struct BrigHandler {
 };
 
 struct BrigHandlers {
+  constexpr BrigHandlers() = default;
   template <size_t N>
   constexpr BrigHandlers(const BrigHandler (&rows)[N]) : first(rows), count(N) {}
   const BrigHandler* begin() const { return first; }
   const BrigHandler* end() const { return first + count; }
 
-  const BrigHandler* first;
-  size_t count;
+  const BrigHandler* first = nullptr;
+  size_t count = 0;
 };
 
 extern const BrigHandlers kMemoryHandlers;             // memory.cpp: ld, st

@@ -1,0 +1,3 @@
+#include "sc/brig/handlers.h"
+
+const BrigHandlers kExtensionHandlers;
