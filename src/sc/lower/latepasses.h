@@ -1,0 +1,23 @@
+#pragma once
+#include "sc/ir/cfg.h"
+
+// Small passes behind the scheduler. Results say how much was changed.
+
+// Lets readers of an equal move share the one before it and removes the rest; puts constant buffer addresses
+// into the instructions' offset fields. Runs on scheduled blocks.
+int SCTransformForMoveCleanup(SCCFG* cfg);
+
+// Writes the mode register wherever the next float operation wants another rounding, denormal or IEEE mode
+// than the wave is in.
+int InsertSetRegs(SCCFG* cfg);
+
+// ---- on allocated registers ----
+
+// Makes branches go to where they lead in the end, and removes those that aren't worth their time.
+void RemoveBranches(SCCFG* cfg);
+// Puts vector instructions between a write of EXEC and the branch that has to wait for it.
+void FillStallSlots(SCCFG* cfg);
+// Follows what registers hold and removes moves that change nothing.
+void SCTransformForRegisterTracking(SCCFG* cfg);
+
+// Built in: move_cleanup.cpp, float_modes.cpp, remove_branches.cpp, stall_slots.cpp, register_tracking.cpp

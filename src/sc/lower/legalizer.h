@@ -1,0 +1,13 @@
+#pragma once
+#include "sc/ir/cfg.h"
+
+// Gives every instruction a form that the chip can encode: values go to registers where it takes no others,
+// and whatever reads too many scalar values or literals gets some of them from vector registers. The moves
+// that it adds for one source have SCINST_LEGALIZER_MOVE. An instruction that has no such form ends the
+// compile.
+//
+// From here on, nobody may put a new source into an instruction without knowing that it can be encoded.
+void SCTransformForLegality(SCCFG* cfg);
+
+// Built in: legalizer.cpp (the walk, operands, memory and scalar instructions), legalize_vector.cpp,
+// live_ranges.cpp (addresses and scalars that would be live for too long)
