@@ -140,6 +140,25 @@ class HSAFunction {
   InternalAssociatedList<uint32_t, SCOperand*, ByDirective> labels_;
 };
 
+// Calls `visit` with each declared argument of a kernel or function, in order.
+template <class Visit>
+void ForEachArgument(HSAIL_ASM::Directive first, uint32_t count, Visit&& visit) {
+  for (HSAIL_ASM::Directive d = first; d && count > 0; d = d.container()->directives().at(d.brigEnd())) {
+    if (!HSAIL_ASM::DirectiveVariable(d)) continue;
+    visit(HSAIL_ASM::DirectiveVariable(d));
+    --count;
+  }
+}
+template <class Visit>
+void ForEachInput(HSAIL_ASM::DirectiveExecutable executable, Visit&& visit) {
+  ForEachArgument(executable.firstInArg(), executable.inArgCount(), visit);
+}
+template <class Visit>
+void ForEachOutput(HSAIL_ASM::DirectiveExecutable executable, Visit&& visit) {
+  ForEachArgument(executable.container()->directives().at(executable.brigEnd()), executable.outArgCount(),
+                  visit);
+}
+
 // ---- the program ----
 
 class HSASymbolTable {

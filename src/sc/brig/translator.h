@@ -217,20 +217,19 @@ class BrigTranslator {
   Vector<HSACallRecord> callRecords;
 
  private:
-  void Walk();
-  HSAIL_ASM::Directive VisitTopLevel(HSAIL_ASM::Directive directive);
-  void VisitBody(HSAIL_ASM::DirectiveExecutable executable);
-  void VisitLocal(HSAIL_ASM::Directive directive);
-  void VisitInst(HSAIL_ASM::Inst inst);
-  void VisitVersion(HSAIL_ASM::DirectiveVersion version);
-  void VisitControl(HSAIL_ASM::DirectiveControl control);
-  void StartExecutable(HSAIL_ASM::DirectiveExecutable executable);
+  void VisitTopLevel(const HSAIL_ASM::Directive& directive);
+  void VisitVersion(const HSAIL_ASM::DirectiveVersion& version);
+  void VisitExecutable(const HSAIL_ASM::DirectiveExecutable& executable);
+  void StartExecutable(const HSAIL_ASM::DirectiveExecutable& executable);
   void DeclareArguments(HSAFunction* function);
-  void EndExecutable();
+  void VisitBody(const HSAIL_ASM::DirectiveExecutable& executable);
+  void VisitLocal(const HSAIL_ASM::Directive& directive);
+  void VisitControl(const HSAIL_ASM::DirectiveControl& control);
+  void VisitInst(const HSAIL_ASM::Inst& inst);
 
   DenormModeEnum DenormModeFor(SCOpcode opcode) const;
 
-  const uint32_t kernelDirective_;
+  const HSAIL_ASM::DirectiveKernel kernelDirective_;
 };
 
 // While it lives, instructions go to another block.
@@ -269,12 +268,12 @@ constexpr MemoryScopeEnum MemoryScopeOf(HSAIL_ASM::BrigMemoryScope scope) {
 }
 
 // Built in:
-//   driver, symbols, emission: translator.cpp, dispatch.cpp, symbols.cpp, emission.cpp, operands.cpp
-//   memory, variables, kernel inputs: memory.cpp, atomics.cpp, variables.cpp, control_directives.cpp,
-//     kernel_resources.cpp
-//   calls, control flow, graph and SSA: calls.cpp, inline_calls.cpp, control_flow.cpp, dispatch_queries.cpp,
-//     build_cfg.cpp, build_ssa.cpp
-//   arithmetic, compares, conversions: integer_arithmetic.cpp, float_arithmetic.cpp, packed_arithmetic.cpp,
-//     compares.cpp, conversions.cpp
-//   bits, packed data, images: bits.cpp, packed_data.cpp, images.cpp, extensions.cpp
-//   structure analysis: structure_analysis.cpp, if_restructuring.cpp
+// - the program: translate.cpp, translator.cpp, dispatch.cpp, unsupported.cpp, symbols.cpp
+// - emission and operands: emission.cpp, operands.cpp
+// - memory: memory.cpp, atomics.cpp, variables.cpp
+// - kernel inputs: kernel_resources.cpp, control_directives.cpp
+// - calls and control flow: calls.cpp, inline_calls.cpp, control_flow.cpp, dispatch_queries.cpp
+// - arithmetic: integer_arithmetic.cpp, float_arithmetic.cpp, packed_arithmetic.cpp
+// - compares and conversions: compares.cpp, conversions.cpp
+// - bits and packed data: bits.cpp, packed_data.cpp
+// - images and extensions: images.cpp, extensions.cpp

@@ -135,6 +135,7 @@ class InternalAssociatedList {
   explicit InternalAssociatedList(Arena* arena, uint32_t buckets = 16) : pairs_(arena, buckets) {}
 
   uint32_t size() const { return pairs_.size(); }
+  Arena* arena() const { return pairs_.arena(); }
 
   void Insert(K key, V value) { pairs_.Insert({key, value}); }
   V Lookup(const K& key) const {

@@ -1,0 +1,161 @@
+#include "sc/brig/symbols.h"
+
+#include "sc/brig/translator.h"
+#include "sc/core/compiler.h"
+#include "sc/ir/subr_descriptor.h"
+
+// ---- variables and scopes ----
+
+SCOperand* LazyOperand::Sc() {
+  if (!operand_) operand_ = table_->CreateSc(kind_, size_);
+  return operand_;
+}
+
+SCOperand* HSAVariable::CreateSc(HSASymbolTable* table, SCRegType kind, uint16_t bytes) {
+  return sc = table->CreateSc(kind, bytes);
+}
+
+HSAVariable* HSAScope::Variable(HSAIL_ASM::DirectiveVariable directive) {
+  if (HSAVariable* known = FindVariable(directive)) return known;
+  auto* variable = variables_.arena()->New<HSAVariable>();
+  variables_.Insert(directive.brigOffset(), variable);
+  return variable;
+}
+
+HSAVariable* HSAScope::FindVariable(HSAIL_ASM::DirectiveVariable directive) const {
+  return variables_.Lookup(directive.brigOffset());
+}
+
+HSAVariable* HSAScope::LookupVariable(HSAIL_ASM::DirectiveVariable directive) const {
+  for (const HSAScope* scope = this; scope; scope = scope->parent)
+    if (HSAVariable* variable = scope->FindVariable(directive)) return variable;
+  return nullptr;
+}
+
+// ---- functions ----
+
+namespace {
+
+struct ValueFacts {
+  SCRegType kind;
+  uint16_t size;
+};
+constexpr ValueFacts kValues[] = {
+#define HSA_VALUE(name, kind, size) {kind, size},
+#include "sc/brig/hsa_values.def"
+#undef HSA_VALUE
+};
+constexpr uint32_t kFirstDimValue = static_cast<uint32_t>(std::size(kValues)) - kHSADimValues;
+
+}  // namespace
+
+HSAFunction::HSAFunction(HSASymbolTable* table, HSAIL_ASM::DirectiveExecutable directive,
+                         SubrDescriptor* subr)
+    : table(table),
+      directive(directive),
+      scope(&table->compiler->passArena, HSAScope::FunctionScope, table->globalScope()),
+      outputs(&table->compiler->passArena),
+      inputs(&table->compiler->passArena),
+      subr(subr),
+      callSites(&table->compiler->passArena),
+      registers_(&table->compiler->passArena),
+      labels_(&table->compiler->passArena) {
+  for (uint32_t i = 0; i < kHSAValueCount; ++i) {
+    const ValueFacts& facts =
+        kValues[i < kFirstDimValue ? i : kFirstDimValue + (i - kFirstDimValue) % kHSADimValues];
+    values[i] = LazyOperand(table, facts.kind, facts.size);
+  }
+}
+
+SCOperand* HSAFunction::Reg(HSAIL_ASM::SRef name) {
+  if (SCOperand* known = registers_.Lookup(name)) return known;
+  SCOperand* operand = nullptr;
+  switch (name.size() > 1 ? name[1] : 0) {
+    case 's':
+      operand = table->CreateSc(SCREG_VTEMP, 4);
+      break;
+    case 'd':
+      operand = table->CreateSc(SCREG_VTEMP, 8);
+      break;
+    case 'q':
+      operand = table->CreateSc(SCREG_VTEMP, 16);
+      break;
+    case 'c':
+      operand = table->CreateSc(SCREG_BOOL, 8);
+      break;
+    default:
+      table->compiler->Error(SCERR_BAD_PROGRAM);
+  }
+  registers_.Insert(name, operand);
+  return operand;
+}
+
+SCOperand* HSAFunction::Label(HSAIL_ASM::DirectiveLabel directive) {
+  if (SCOperand* known = labels_.Lookup(directive.brigOffset())) return known;
+  SCOperand* operand = table->CreateSc(SCOPND_LABEL, 0);
+  labels_.Insert(directive.brigOffset(), operand);
+  return operand;
+}
+
+void HSAFunction::AddFormalArg(SCOperand* operand) {
+  subr->arguments.push_back({SCREG_UNKNOWN, 0, operand->size});
+  initArgs->SetDstOperand(initArgs->NumDsts(), operand);
+}
+
+// ---- the program ----
+
+HSASymbolTable::HSASymbolTable(CompilerBase* compiler)
+    : compiler(compiler),
+      global_(&compiler->passArena, HSAScope::GlobalScope, nullptr),
+      scope_(&global_),
+      byDirective_(&compiler->passArena),
+      functions_(&compiler->passArena),
+      operands_(MakeSCInst(compiler, op::sc_opnd_table)->As<SCInstOperandTable>()) {}
+
+namespace {
+
+void AddArgument(Vector<SCRegisterRange>* ranges, HSAIL_ASM::DirectiveVariable argument) {
+  constexpr uint64_t kMostElements = 1 << 20;
+  const uint64_t elements = std::clamp<uint64_t>(argument.dim(), 1, kMostElements);
+  const uint64_t size = elements * BrigTranslator::GetTypeSize(argument.type());
+  ranges->push_back({SCREG_UNKNOWN, 0, static_cast<int32_t>(size)});
+}
+
+SubrDescriptor* DescribeInterface(SCCFG* cfg, HSAIL_ASM::DirectiveExecutable function) {
+  SubrDescriptor* subr = cfg->AppendNewSubrDescriptor();
+  subr->kind = SCSUBR_FUNCTION;
+  subr->returnAddress = {SCREG_UNKNOWN, 0, 8};
+  ForEachInput(function, [&](auto argument) { AddArgument(&subr->arguments, argument); });
+  ForEachOutput(function, [&](auto argument) { AddArgument(&subr->results, argument); });
+  return subr;
+}
+
+}  // namespace
+
+HSAFunction* HSASymbolTable::Function(HSAIL_ASM::DirectiveExecutable directive) {
+  if (HSAFunction* known = byDirective_.Lookup(directive.brigOffset())) return known;
+  const bool isKernel = static_cast<bool>(HSAIL_ASM::DirectiveKernel(directive));
+  SubrDescriptor* subr = isKernel ? nullptr : DescribeInterface(compiler->cfg, directive);
+  auto* function = compiler->passArena.New<HSAFunction>(this, directive, subr);
+  byDirective_.Insert(directive.brigOffset(), function);
+  functions_.push_back(function);
+  return function;
+}
+
+void HSASymbolTable::EnterFunction(HSAFunction* function) {
+  function_ = function;
+  scope_ = &function->scope;
+}
+
+void HSASymbolTable::LeaveFunction() {
+  function_ = nullptr;
+  scope_ = &global_;
+}
+
+SCOperand* HSASymbolTable::CreateSc(SCRegType kind, uint16_t size) {
+  return CreateScPhys(kind, size, IsTempReg(kind) ? compiler->NewTemp(kind) : nextNumber_[kind]++);
+}
+
+SCOperand* HSASymbolTable::CreateScPhys(SCRegType kind, uint16_t size, int32_t num) {
+  return operands_->FindOrCreateOperand(kind, num, size);
+}

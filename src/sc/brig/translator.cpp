@@ -1,0 +1,298 @@
+#include "sc/brig/translator.h"
+
+#include <cstdio>
+
+#include "sc/brig/handlers.h"
+
+using namespace HSAIL_ASM;
+
+namespace {
+
+constexpr uint32_t kDebugAreaSize = 32;  // at the start of private memory, for a debugger
+
+// Where the next directive of the program's outermost level begins.
+uint32_t NextTopLevel(const Directive& directive) {
+  const DirectiveExecutable executable = directive;
+  return executable ? executable.nextTopLevelDirectiveRef() : directive.brigEnd();
+}
+
+template <class Visit>
+void ForEachTopLevel(const BrigContainer& program, Visit visit) {
+  Directive next;
+  for (Directive d = *program.directives().begin(); d; d = next) {
+    next = program.directives().at(NextTopLevel(d));
+    visit(d);
+    if (next && next.brigOffset() <= d.brigOffset()) break;
+  }
+}
+
+DirectiveKernel FindKernel(const BrigContainer& program, uint32_t offset) {
+  DirectiveKernel found;
+  ForEachTopLevel(program, [&](const Directive& d) {
+    if (d.brigOffset() == offset) found = d;
+  });
+  return found;
+}
+
+}  // namespace
+
+BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelDirective, CompilerBase* compiler)
+    : compiler(compiler),
+      cfg(compiler->cfg = compiler->irArena.New<SCCFG>(compiler)),
+      program(program),
+      symbols(compiler),
+      info(compiler->kernel = compiler->irArena.New<KernelInfo>(&compiler->irArena)),
+      privateAllocator(compiler, SCERR_SCRATCH_LIMIT),
+      groupAllocator(compiler, SCERR_LDS_LIMIT),
+      argAllocator(compiler, SCERR_BAD_PROGRAM),
+      kernargAllocator(compiler, SCERR_BAD_PROGRAM),
+      flatForGlobal(!compiler->OptFlagIsOn(SCFLAG_BUFFER_FOR_GLOBAL)),
+      callRecords(&compiler->passArena),
+      kernelDirective_(FindKernel(program, kernelDirective)) {
+  if (!kernelDirective_ || kernelDirective_.modifier().isDeclaration())
+    Fail(SCERR_NO_SUCH_DIRECTIVE, "There is no kernel to compile at this place of the program");
+  kernel = symbols.Function(kernelDirective_);
+  info->debugSupport = compiler->EnableDebugSupport();
+  if (info->debugSupport) privateAllocator.AllocateSegmentVariable(kDebugAreaSize, 4);
+}
+
+void BrigTranslator::Fail(SCErrorCode code, const char* message) {
+  std::printf("Error: %s\n", message);
+  compiler->Error(code);
+}
+
+// ---- the program ----
+
+void BrigTranslator::Translate() {
+  ForEachTopLevel(program, [this](const Directive& d) { VisitTopLevel(d); });
+  SetupFunctionCalls();
+  SetKernelResources();
+}
+
+void BrigTranslator::VisitTopLevel(const Directive& directive) {
+  switch (directive.kind()) {
+    case BRIG_DIRECTIVE_VERSION:
+      VisitVersion(directive);
+      break;
+    case BRIG_DIRECTIVE_VARIABLE:
+      DeclBrigVariable(directive);
+      break;
+    case BRIG_DIRECTIVE_KERNEL:
+      if (directive == kernelDirective_) VisitExecutable(directive);
+      break;
+    case BRIG_DIRECTIVE_FUNCTION:
+      if (!DirectiveFunction(directive).modifier().isDeclaration()) VisitExecutable(directive);
+      break;
+    default:
+      break;
+  }
+}
+
+void BrigTranslator::VisitVersion(const DirectiveVersion& version) {
+  info->hsailMajor = version.hsailMajor();
+  info->hsailMinor = version.hsailMinor();
+  info->fullProfile = version.profile() == BRIG_PROFILE_FULL;
+  info->largeModel = largeModel = version.machineModel() == BRIG_MACHINE_LARGE;
+}
+
+// ---- kernels and functions ----
+
+void BrigTranslator::VisitExecutable(const DirectiveExecutable& executable) {
+  StartExecutable(executable);
+  VisitBody(executable);
+  symbols.LeaveFunction();
+  curBlock = nullptr;
+}
+
+void BrigTranslator::StartExecutable(const DirectiveExecutable& executable) {
+  HSAFunction* function = symbols.Function(executable);
+  symbols.EnterFunction(function);
+  argAllocator.Reset();
+
+  SCBlock* entry = cfg->CreateBlockAtEnd();
+  function->body = cfg->CreateBlockAtEnd();
+  SCBlock* exit = cfg->CreateBlockAtEnd();
+  SCCFGAddEdge(entry, function->body);
+  auto* region = compiler->irArena.New<FuncRegion>(&compiler->irArena, entry, exit);
+  region->isMain = function == kernel;
+  region->subr = function->subr;
+  entry->region = function->body->region = exit->region = region;
+  function->region = region;
+  cfg->functions.Append(region);
+
+  curInstOffset = executable.code();
+  for (auto [block, label] : {std::pair(entry, HSAValue::EntryLabel), std::pair(exit, HSAValue::ExitLabel)}) {
+    BrigBlockScope in(*this, block);
+    GenOp(AnyOperand(), op::label, Value(label));
+  }
+  curBlock = function->body;
+  if (compiler->GenerateDebugInfo())
+    info->symbols.push_back(
+        {KernelSymbol::Function, executable.name(), executable.brigOffset(), 0, 0, 0, nullptr, 0});
+  DeclareArguments(function);
+  if (compiler->EnableDebugSupport()) InjectKernelDebugPrologue();
+}
+
+void BrigTranslator::DeclareArguments(HSAFunction* function) {
+  ForEachOutput(function->directive,
+                [&](DirectiveVariable argument) { function->outputs.push_back(DeclBrigVariable(argument)); });
+  ForEachInput(function->directive,
+               [&](DirectiveVariable argument) { function->inputs.push_back(DeclBrigVariable(argument)); });
+  if (function == kernel) return;
+  if (inlineCalls()) {
+    BrigBlockScope in(*this, function->region->header);
+    for (const Vector<HSAVariable*>* arguments : {&function->outputs, &function->inputs})
+      for (HSAVariable* argument : *arguments) cfg->AddToRootSet(GenOp(argument->sc, op::init_opnd));
+    return;
+  }
+  function->initArgs = MakeInst(op::init_args);
+  for (uint32_t i = 0; i < function->inputs.size(); ++i)
+    GenDstOperand(function->inputs[i]->sc, function->initArgs, i);
+  function->retValues = MakeInst(op::ret_values);
+  GenDstOperand(AnyOperand::NullDst(), function->retValues, 0);
+  for (uint32_t i = 0; i < function->outputs.size(); ++i)
+    GenSrcOperand(function->outputs[i]->sc, function->retValues, i);
+}
+
+// ---- bodies ----
+
+namespace {
+
+// Whether a directive stands before the instruction at that place, or before none: some don't say.
+bool BelongsBefore(const Directive& directive, uint32_t code) {
+  switch (directive.kind()) {
+    case BRIG_DIRECTIVE_BLOCK_END:
+    case BRIG_DIRECTIVE_BLOCK_NUMERIC:
+    case BRIG_DIRECTIVE_BLOCK_STRING:
+    case BRIG_DIRECTIVE_SAMPLER_INIT:
+      return true;
+    default:
+      return directive.get<uint32_t>(4) == code;
+  }
+}
+
+}  // namespace
+
+void BrigTranslator::VisitBody(const DirectiveExecutable& executable) {
+  const DirectiveSection& directives = program.directives();
+  const uint32_t end = executable.nextTopLevelDirectiveRef();
+  const auto next = [&](const Directive& d) {
+    return d.brigEnd() < end ? directives.at(d.brigEnd()) : Directive();
+  };
+  Directive local =
+      executable.firstScopedDirectiveRef() < end ? executable.firstScopedDirective() : Directive();
+  Inst inst = program.insts().at(executable.code());
+  for (uint32_t i = executable.instCount(); i > 0 && inst; --i, inst = program.insts().at(inst.brigEnd())) {
+    for (; local && BelongsBefore(local, inst.brigOffset()); local = next(local)) VisitLocal(local);
+    VisitInst(inst);
+  }
+  for (; local; local = next(local)) VisitLocal(local);
+}
+
+void BrigTranslator::VisitLocal(const Directive& directive) {
+  switch (directive.kind()) {
+    case BRIG_DIRECTIVE_ARG_SCOPE_START:
+      StartArgScope(directive);
+      break;
+    case BRIG_DIRECTIVE_ARG_SCOPE_END:
+      EndArgScope(directive);
+      break;
+    case BRIG_DIRECTIVE_CONTROL:
+      VisitControl(directive);
+      break;
+    case BRIG_DIRECTIVE_LABEL:
+      GenOp(AnyOperand(), op::label, symbols.function()->Label(directive));
+      break;
+    case BRIG_DIRECTIVE_VARIABLE:
+      DeclBrigVariable(directive);
+      break;
+    default:
+      break;
+  }
+}
+
+void BrigTranslator::VisitControl(const DirectiveControl& control) {
+  ControlDirectivesManager& controls = symbols.function()->controls;
+  uint32_t values[3] = {};
+  for (uint32_t i = 0; i < 3; ++i) values[i] = brigImmediateValue(control.values()[i]);
+  switch (control.control()) {
+    case BRIG_CONTROL_ENABLEBREAKEXCEPTIONS:
+      return controls.SetEnableBreakExceptions(values[0]);
+    case BRIG_CONTROL_ENABLEDETECTEXCEPTIONS:
+      return controls.SetEnableDetectExceptions(values[0]);
+    case BRIG_CONTROL_MAXDYNAMICGROUPSIZE:
+      return controls.SetMaxDynamicGroupSize(values[0]);
+    case BRIG_CONTROL_MAXFLATGRIDSIZE:
+      return controls.SetMaxFlatGridSize(values[0]);
+    case BRIG_CONTROL_MAXFLATWORKGROUPSIZE:
+      return controls.SetMaxFlatWorkgroupSize(values[0]);
+    case BRIG_CONTROL_REQUESTEDWORKGROUPSPERCU:
+      return controls.SetRequestedWorkgroupsPerCu(values[0]);
+    case BRIG_CONTROL_REQUIREDDIM:
+      return controls.SetRequiredDim(values[0]);
+    case BRIG_CONTROL_REQUIREDGRIDSIZE:
+      return controls.SetRequiredGridSize(values[0], values[1], values[2]);
+    case BRIG_CONTROL_REQUIREDWORKGROUPSIZE:
+      return controls.SetRequiredWorkgroupSize(values[0], values[1], values[2]);
+    case BRIG_CONTROL_REQUIRENOPARTIALWORKGROUPS:
+      return controls.SetRequireNoPartialWorkgroups();
+  }
+}
+
+// ---- instructions ----
+
+namespace {
+
+bool HandlesDenormals(BrigOpcode opcode) {
+  switch (opcode) {
+    case BRIG_OPCODE_ABS:
+    case BRIG_OPCODE_ADD:
+    case BRIG_OPCODE_CEIL:
+    case BRIG_OPCODE_COPYSIGN:
+    case BRIG_OPCODE_DIV:
+    case BRIG_OPCODE_FLOOR:
+    case BRIG_OPCODE_FMA:
+    case BRIG_OPCODE_FRACT:
+    case BRIG_OPCODE_MAX:
+    case BRIG_OPCODE_MIN:
+    case BRIG_OPCODE_MUL:
+    case BRIG_OPCODE_MULHI:
+    case BRIG_OPCODE_NEG:
+    case BRIG_OPCODE_RINT:
+    case BRIG_OPCODE_SQRT:
+    case BRIG_OPCODE_SUB:
+    case BRIG_OPCODE_TRUNC:
+    case BRIG_OPCODE_CMP:
+    case BRIG_OPCODE_CVT:
+      return true;
+    default:
+      return false;
+  }
+}
+
+FloatMode FloatModeOf(const Inst& inst) {
+  if (!HandlesDenormals(inst.opcode())) return FloatMode::None;
+  constexpr uint32_t kElement = BRIG_TYPE_PACK_32 - 1;  // the bits of a packed type that name its elements
+  const auto modeOf = [](bool isFloat, bool flush) {
+    return !isFloat ? FloatMode::None : flush ? FloatMode::Flush : FloatMode::Keep;
+  };
+  if (const InstCmp cmp = inst)
+    return modeOf(isFloatType(cmp.type() & kElement) || isFloatType(cmp.sourceType() & kElement),
+                  cmp.modifier().ftz());
+  if (const InstCvt cvt = inst) return modeOf(isFloatType(cvt.sourceType()), cvt.modifier().ftz());
+  if (const InstMod mod = inst) return modeOf(isFloatType(mod.type() & kElement), mod.modifier().ftz());
+  return modeOf(isFloatType(inst.type()), false);
+}
+
+}  // namespace
+
+void BrigTranslator::VisitInst(const Inst& inst) {
+  curInstOffset = inst.brigOffset();
+  floatMode = FloatModeOf(inst);
+  const InstMod mod = inst;
+  if (mod && mod.pack() != BRIG_PACK_NONE)
+    GenPackedOperation(mod);
+  else
+    visitOpcode_gen(*this, inst);
+  floatMode = FloatMode::None;
+}

@@ -1,0 +1,69 @@
+#include <cstdio>
+
+#include "sc/brig/passes.h"
+#include "sc/brig/translator.h"
+
+using namespace HSAIL_ASM;
+
+namespace {
+
+constexpr uint32_t kUnsupported = 1;  // SCInstInternalOp0::inputKind of what stands for such an instruction
+
+// Whether the instruction matters only to those who read its result.
+bool OnlyComputes(const Inst& inst) {
+  switch (inst.opcode()) {
+    case BRIG_OPCODE_ST:
+    case BRIG_OPCODE_ATOMIC:
+    case BRIG_OPCODE_ATOMICNORET:
+    case BRIG_OPCODE_STIMAGE:
+    case BRIG_OPCODE_ATOMICIMAGE:
+    case BRIG_OPCODE_ATOMICIMAGENORET:
+    case BRIG_OPCODE_CBR:
+    case BRIG_OPCODE_BRN:
+    case BRIG_OPCODE_INITFBAR:
+    case BRIG_OPCODE_JOINFBAR:
+    case BRIG_OPCODE_WAITFBAR:
+    case BRIG_OPCODE_ARRIVEFBAR:
+    case BRIG_OPCODE_LEAVEFBAR:
+    case BRIG_OPCODE_RELEASEFBAR:
+    case BRIG_OPCODE_CALL:
+    case BRIG_OPCODE_SYSCALL:
+    case BRIG_OPCODE_SETDETECTEXCEPT:
+    case BRIG_OPCODE_QRNST:
+    case BRIG_OPCODE_QRNATOMIC:
+    case BRIG_OPCODE_QRNATOMICNORET:
+    case BRIG_OPCODE_QRNCONSUME:
+    case BRIG_OPCODE_QRNAPPEND:
+      return false;
+    default:
+      return OperandReg(inst.operand(0)) || OperandRegVector(inst.operand(0));
+  }
+}
+
+}  // namespace
+
+void BrigTranslator::Unsupported(Inst inst) {
+  SCInst* mark = MakeInst(op::undefined);
+  mark->As<SCInstInternalOp0>()->inputKind = kUnsupported;
+  mark->As<SCInstInternalOp0>()->inputValue = inst.opcode();
+  if (OnlyComputes(inst)) {
+    AnyOperand results[4];
+    const uint32_t count = genBrigVecOperand(results, inst, 0);
+    for (uint32_t i = 0; i < count; ++i) GenDstOperand(results[i], mark, i);
+  } else {
+    GenDstOperand(AnyOperand::NullDst(), mark, 0);
+    cfg->AddToRootSet(mark);
+  }
+  AppendToIRList(mark);
+}
+
+void SCRefuseUnsupported(SCCFG* cfg) {
+  for (const SCBlock* block : cfg->blocks) {
+    for (const SCInst* inst : block->insts) {
+      const auto* mark = inst->As<SCInstInternalOp0>();
+      if (!inst->Is(op::undefined) || mark->inputKind != kUnsupported) continue;
+      std::printf("Error: The instruction %s isn't supported for its type\n", opcode2str(mark->inputValue));
+      cfg->compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
+    }
+  }
+}
