@@ -1,0 +1,461 @@
+#pragma once
+#include "sc/analysis/liveness.h"
+#include "sc/ir/cfg.h"
+#include "sc/ir/subr_descriptor.h"
+
+// Gives every value a register of the chip.
+//
+// Scalar registers come first, then vector registers; functions come after those that they call. For each,
+// the values are numbered (a value of n dwords is a range of n numbers, which replace the numbers of its
+// temporary), liveness says where they are needed, and Color picks registers in the order in which the code
+// runs. Since every value has one definition, that works without an interference graph; one is built
+// afterwards, to let copies and their sources share registers. When there aren't enough registers, SCRegSpill
+// (spill.h) keeps values elsewhere.
+//
+// Phis are out of the way meanwhile: each input is read by a copy at the end of the block that it comes from.
+// These copies have no registers of their own. Postprocess turns them into moves right into the phi's
+// register.
+
+class SCInterference;
+class SCRegAlloc;
+struct SCRegContext;
+
+enum SCRegGroups : int32_t { SCREGS_SCALAR, SCREGS_VECTOR, SCREGS_NONE };
+
+// ---- what is known about operands ----
+
+constexpr SCRegGroups GroupOf(SCRegType kind) {
+  if (kind == SCREG_S_FIX || kind == SCREG_STEMP || kind == SCMEM_VALIDMASK) return SCREGS_SCALAR;
+  return IsVectorReg(kind) ? SCREGS_VECTOR : SCREGS_NONE;
+}
+constexpr SCRegType TempKind(SCRegGroups group) { return group == SCREGS_SCALAR ? SCREG_STEMP : SCREG_VTEMP; }
+constexpr SCRegType FixedKind(SCRegGroups group) {
+  return group == SCREGS_SCALAR ? SCREG_S_FIX : SCREG_V_FIX;
+}
+// The temporary kind for a fixed one; others stay.
+constexpr SCRegType TempKindOf(SCRegType kind) {
+  if (kind == SCREG_S_FIX) return SCREG_STEMP;
+  if (kind == SCREG_M_FIX) return SCREG_MTEMP;
+  return kind == SCREG_V_FIX ? SCREG_VTEMP : kind;
+}
+
+// How many registers the group has on this chip, for this kernel.
+uint32_t GetNumRegs(const CompilerBase* compiler, SCRegGroups group);
+// A physical register that exists.
+bool IsPreAssignedReg(const CompilerBase* compiler, const SCOperand* operand);
+// What copies so many dwords: merge, unless it's one.
+SCOpcode GetMovOpc(SCRegType kind, uint32_t dwords);
+// The number for a new temporary; -1 for SCREGS_NONE.
+int32_t GetNewTempId(CompilerBase* compiler, SCRegGroups group);
+// An immediate of 16 bits that isn't an inline constant: some scalar instructions hold it when they write
+// over their first source.
+bool OperandIsEncodedImmed(const SCOperand* operand, const CompilerBase* compiler);
+// A vector instruction that changes the source while reading it.
+bool InstHasSrcModifiers(const SCInst* inst, uint32_t src);
+// A vector instruction that leaves bytes of its destination as they are.
+bool WritesPartOfRegister(const SCInst* inst);
+// What a call, or a trap that is handled like one, agrees on with its callee; or null.
+SubrDescriptor* GetSubrDescriptor(const SCInst* inst);
+// Which of its definition's destinations a source reads.
+uint32_t GetDstIdOfSrcDef(const SCInst* inst, uint32_t src);
+
+// ---- what hangs on an instruction ----
+
+// Where a range lies. A scalar value may be kept in one lane of a vector register.
+struct SCRegColor {
+  int16_t reg = -1;
+  int16_t lane = 0;  // 0: the whole register; n + 1: lane n
+
+  // The spiller's two vector registers, which no value gets otherwise.
+  static constexpr int16_t kSpillAddress = -2;
+  static constexpr int16_t kSpillReload = -3;
+
+  bool IsNone() const { return reg == -1; }
+  bool operator==(const SCRegColor& other) const { return reg == other.reg && lane == other.lane; }
+  bool operator!=(const SCRegColor& other) const { return !(*this == other); }
+};
+
+// Dwords of one operand. Those behind the 64th are never in it, so that they count as used and alive.
+class SCDwordMask {
+ public:
+  bool Has(uint32_t i) const { return i < 64 && (bits_ >> i & 1); }
+  void Add(uint32_t i) {
+    if (i < 64) bits_ |= uint64_t{1} << i;
+  }
+  void Clear() { bits_ = 0; }
+  bool IsEmpty() const { return bits_ == 0; }
+
+ private:
+  uint64_t bits_ = 0;
+};
+
+// What decides on a destination's register.
+enum SCRegRule : uint8_t {
+  SCRULE_FREE,
+  SCRULE_PHYSICAL,     // register `arg`
+  SCRULE_SAME_AS_SRC,  // the register of source `arg`, whose value must end here
+  SCRULE_LIKE_SRC      // the same, if it's free
+};
+
+struct DstDesc {
+  SCRegRule rule = SCRULE_FREE;
+  bool physicalScalar = false;  // SCRULE_PHYSICAL: the register is a scalar one
+  uint8_t alignment = 0;        // 2 or 4: the first register is a multiple of it; 0: any
+  bool global = false;          // a physical register, or read in other blocks: takes part in liveness
+  uint16_t arg = 0;
+  SCRegColor color;  // the spiller's choice
+  SCDwordMask dead;  // dwords that nobody reads
+
+  // Doesn't weaken a rule that is there.
+  void Prefer(uint32_t src) {
+    if (rule == SCRULE_PHYSICAL || rule == SCRULE_SAME_AS_SRC) return;
+    rule = SCRULE_LIKE_SRC;
+    arg = static_cast<uint16_t>(src);
+  }
+  void Require(uint32_t src) {
+    rule = SCRULE_SAME_AS_SRC;
+    arg = static_cast<uint16_t>(src);
+  }
+  void Pin(SCRegGroups group, int32_t reg) {
+    rule = SCRULE_PHYSICAL;
+    physicalScalar = group == SCREGS_SCALAR;
+    arg = static_cast<uint16_t>(reg);
+  }
+};
+
+struct SCInstRegAllocData : SCInstPhaseData {
+  DstDesc* dsts = nullptr;          // one for each destination
+  SCDwordMask* lastUses = nullptr;  // for each source: dwords whose value ends here
+
+  bool touches[2] = {};      // reads or writes registers of the group
+  bool fixed = false;        // the spiller leaves its results where they are
+  bool noRange = false;      // its destinations have no registers of their own
+  bool keep = false;         // stays, even if nobody reads it
+  bool branchPhi = false;    // see InsertBranchPhi
+  bool returnValue = false;  // what a `ret` reads
+  // Stands before the scratch set-up copy: code that stores its value has to wait for that.
+  bool beforeScratchSetup = false;
+  // Set and read by the spiller.
+  bool rematerializable = false;
+  bool vectorReload = false;
+  bool spillAddress = false;
+
+  SCInst* tiedTo = nullptr;       // of a phi's copy or a branch: the phi
+  LiveSet* liveAcross = nullptr;  // of code for all lanes: vector ranges that it mustn't touch
+
+  // Of spills and reloads: the range, and its slot in scratch memory or -1.
+  int32_t spillRange = -1;
+  int32_t spillSlot = -1;
+  bool IsSpillCode() const { return spillRange >= 0; }
+};
+
+inline SCInstRegAllocData* RegData(const SCInst* inst) { return inst->Data<SCInstRegAllocData>(); }
+
+// ---- what hangs on a block ----
+
+struct SCBlockRegAllocData : SCBlockPhaseData {
+  explicit SCBlockRegAllocData(Arena* arena) : merges(arena), phiCopies(arena), constraintCopies(arena) {}
+
+  SCRegContext* context = nullptr;  // of the block's function
+
+  // From the last BuildLiveness, for one group. The spiller puts what is held in registers at the block's
+  // start and end into liveIn and liveOut.
+  SCBlockLiveness* live = nullptr;
+  bool wholeQuad = false;      // the region that the block heads has code for all lanes
+  bool scalarReloads = false;  // the spiller reads or writes lanes here
+
+  Vector<SCInst*> merges;            // to be made into moves
+  Vector<SCInst*> phiCopies;         // for the phis of the successor; they act all at once
+  Vector<SCInst*> constraintCopies;  // they keep values alive, and go away
+  SCInst* entryPosition = nullptr;   // code for the block's start goes behind it; null: to the start
+};
+
+inline SCBlockRegAllocData* RegData(const SCBlock* block) { return block->Data<SCBlockRegAllocData>(); }
+
+// ---- functions ----
+
+// Numbers of ranges, by group: first the physical registers, then values that are read in other blocks, then
+// those that stay in their block.
+struct SCRegContext {
+  explicit SCRegContext(Arena* arena, FuncRegion* func)
+      : func(func), blocks{Vector<SCBlock*>(arena), Vector<SCBlock*>(arena)}, calls(arena), traps(arena) {}
+
+  FuncRegion* func;
+  uint32_t rangeCount[2] = {};   // the next free number
+  uint32_t globalCount[2] = {};  // one past the last value that is read in other blocks
+  uint32_t fixedCount[2] = {};   // one past the highest physical register that the function writes
+  Vector<SCBlock*> blocks[2];    // each behind its successors; for scalars, along sequencing edges, too
+  Vector<SCBlock*> calls;        // blocks that end in a call
+  Vector<SCInst*> traps;         // that are handled like calls
+  bool spilled[2] = {};
+  int32_t firstCalleeSave[2] = {-1, -1};
+
+  SubrDescriptor* Subr() const { return func->subr; }
+  BitSet& Clobbered(SCRegGroups group) const { return ClobberedBy(Subr(), group); }
+  BitSet& Used(SCRegGroups group) const {
+    return group == SCREGS_SCALAR ? Subr()->usedScalars : Subr()->usedVectors;
+  }
+  static BitSet& ClobberedBy(SubrDescriptor* subr, SCRegGroups group) {
+    return group == SCREGS_SCALAR ? subr->clobberedScalars : subr->clobberedVectors;
+  }
+
+  // Numbers for a new range. Behind the liveness of the moment, it counts as read in other blocks.
+  int32_t NewRange(SCRegGroups group, uint32_t dwords) {
+    const uint32_t first = rangeCount[group];
+    rangeCount[group] = globalCount[group] = first + dwords;
+    return static_cast<int32_t>(first);
+  }
+};
+
+// How many registers may be used.
+class RegistersAvailable {
+ public:
+  explicit RegistersAvailable(const CompilerBase* compiler);
+
+  uint32_t TotalRegs(SCRegGroups group) const;
+  uint32_t SpillingRegAvail(SCRegGroups group) const;  // less the spiller's own
+  // Functions leave some to their callers until they have to spill.
+  uint32_t ColoringRegAvail(SCRegGroups group, const SCRegContext& context) const;
+  uint32_t GetNumCalleeSavedRegs(const SCRegContext& context) const;
+  // The register behind SCRegColor::kSpillAddress or kSpillReload.
+  int32_t GetReservedRangeColor(int16_t code) const;
+
+  uint32_t reservedScalars = 0;  // for the scratch set-up and the valid mask
+  uint32_t vectorBase = 0;       // vector registers that the kernel's interface takes
+
+ private:
+  static constexpr uint32_t kHeldBack = 10;
+  uint32_t limits_[2];
+  bool capVectors_;
+};
+
+// ---- the allocator ----
+
+// What a destination's rule comes to.
+struct SCRegConstraint {
+  bool constrained = false;
+  bool required = false;
+  SCRegColor color;    // where it has to lie; none while its source has no register
+  int32_t range = -1;  // the source's first; -1 for a physical register
+  uint32_t dwords = 0;
+};
+
+// Which registers each range must not take. Ranges without any have none of the sets.
+using SCRegRangeToPhysicalMap = Vector<BitSet*>;
+
+// What the last step leaves to the steps behind it. Lies in the compile's long-lived memory.
+class SCRegAllocator {
+ public:
+  explicit SCRegAllocator(SCCFG* cfg);
+
+  void AllocateRegisters();
+
+  bool UseScratch() const { return programUsesScratch || spilledToScratch; }
+  // 0 when none is used, too.
+  uint32_t GetHighestAssignedReg(SCRegGroups group) const;
+
+  // Takes out the code that sets up scratch memory: all of it, or only the copy that the allocator added.
+  // With `now` unset, merges are only marked as removed.
+  void RemoveUnusedScratchInit(bool onlyMerge, bool now);
+
+  SCCFG* const cfg;
+  BitSet assigned[2];
+  SCInst* scratchSetup = nullptr;  // the merge that copies scratch base and wave offset, or null
+  bool programUsesScratch = false;
+  bool spilledToScratch = false;
+  bool scratchInputShared = false;  // the scratch base's input is read by others
+};
+
+class SCRegAlloc {
+ public:
+  explicit SCRegAlloc(SCRegAllocator* result);
+
+  void AllocateRegisters();
+
+  // ---- ranges ----
+
+  // The first range that a source reads; -1 for what isn't in a register of the group, and for copies that
+  // have no range. With `globalOnly`, also for values that stay in their block.
+  int32_t GetSrcRangeId(const SCInst* inst, uint32_t src, SCRegGroups group, bool globalOnly = false) const;
+  // `colorOf(range)` says where a range lies.
+  template <class ColorOf>
+  SCRegConstraint GetConstraint(const SCInst* inst, uint32_t dst, SCRegGroups group, ColorOf&& colorOf) const;
+
+  void Renumber();
+  void RenumberCurrentGroup();
+  // Makes a source's value known in other blocks than its own, with new numbers.
+  void AssignNewGlobalRange(const SCInst* inst, uint32_t src);
+  void AllocateRangeInfoStorage(bool reset, bool newMap);
+
+  // For the current group of the current function.
+  void BuildLiveness();
+  void BuildLivenessForSpills();
+  uint32_t BuildLivenessWqmInst();
+
+  // Removes what nobody reads, notes last uses, dead dwords and registers that ranges must not take. Returns
+  // the largest number of registers that are needed at once.
+  struct PrepareFlags {
+    bool conflicts;
+    bool deleteAll;
+    bool deleteSpillCode;
+  };
+  uint32_t RemoveDeadInstsPrepareForColor(PrepareFlags flags);
+  // Splits vector values whose place the spiller couldn't choose otherwise.
+  void PrepareForSpill();
+
+  // Copies that may be coalesced, by how likely it is that they share registers with their sources.
+  struct CopyClasses {
+    explicit CopyClasses(Arena* arena) : wide(arena), single(arena), equal(arena) {}
+    Vector<SCInst*> wide;  // their source is part of a larger value, or merges of values from several places
+    Vector<SCInst*> single;  // one dword
+    Vector<SCInst*> equal;   // they do already
+  };
+  void ClassifyInstructions(CopyClasses& classes);
+
+  // ---- colours ----
+
+  bool Color(bool reservedMode);
+  void ResetAssignedRegisters(SCRegGroups group);
+  void AssignRegister(SCRegGroups group);
+  void AssignRegisterFromSpill(SCRegGroups group);
+  void ReallocateSpills();
+
+  SCInterference* BuildGraph();
+  void Coalesce();
+  // How many registers coalescing may use.
+  uint32_t NumberOfRegistersToUse() const;
+
+  // ---- copies and constraints ----
+
+  // New records for an instruction, and new ones after its operands changed.
+  SCInstRegAllocData* MakeRecord(SCInst* inst);
+  void UpdateDsts(SCInst* inst);
+  void UpdateSrcs(SCInst* inst);
+
+  // Copies what source `src` reads into a new temporary, before or after the instruction.
+  SCInst* CopySource(SCInst* inst, uint32_t src, bool before);
+  // Lets the instruction write a new temporary, and a copy behind it the former operand.
+  SCInst* CopyDestination(SCInst* inst, uint32_t dst);
+
+  void ConstrainDstToPhysical(SCInst* inst, uint32_t dst, SCRegGroups group, int32_t reg);
+  void ConstrainSrcToPhysical(SCInst* inst, uint32_t src, SCRegGroups group, int32_t reg);
+  void ConstrainDstSrcSame(SCInst* inst, uint32_t src);
+  void ConstrainDstSrcDifferent(SCInst* inst, uint32_t src);
+  void ZeroDstRegister(SCInst* inst);
+
+  // ---- phis ----
+
+  // Lets every input be read by a copy at the end of its block. `numbered`: ranges have their numbers
+  // already.
+  void TransformPhi(SCInst* phi, bool numbered);
+  // Branches that may have to jump far need scalar registers. A phi in the block that they lead to keeps the
+  // same ones free for all of them. Null when there is no such branch.
+  SCInst* InsertBranchPhi(SCBlock* block);
+  void AssignBranchRegister(SCBlock* block);
+  // Turns merges and the copies for phis into moves, and removes the copies that only kept registers apart.
+  void Postprocess();
+
+  // ---- functions ----
+
+  bool AllocateFunctionBoundaries();
+  void ConnectCallsInFuncReg(SCRegContext& context);
+  bool InsertCalleeSaveCode();
+  void AllocateShaderPhysicals(SCBlock* block);
+
+  // ---- scratch memory and single registers ----
+
+  struct SpillArea {
+    int32_t buffer;      // number of the scratch buffer
+    uint32_t offset;     // of its first dword
+    SCInst* definition;  // of its memory token
+  };
+  // Made when first asked for.
+  const SpillArea& SpillingScratchBase();
+  void AssignScratchForSpill();
+  void AssignVMask();
+  void RematerializeM0();
+  void SetWqmRegion(SCBlock* block);
+
+  // ---- state ----
+
+  SCCFG* const cfg;
+  CompilerBase* const compiler;
+  SCRegAllocator* const result;
+  Arena* const arena;          // the pass's
+  Arena* const livenessArena;  // emptied by each BuildLiveness
+
+  SCRegGroups group = SCREGS_SCALAR;  // what is being allocated ...
+  SCRegContext* context = nullptr;    // ... of this function
+  Vector<SCRegContext*> functions;    // callees before their callers, the main program last
+  RegistersAvailable available;
+
+  // By range of the current group, valid until it is numbered anew.
+  struct RangeInfo {
+    explicit RangeInfo(Arena* arena) : colors(arena), forbidden(arena), related(arena) {}
+    Vector<SCRegColor> colors;
+    SCRegRangeToPhysicalMap forbidden;
+    // Ranges that should get the same register, in the order in which they were found; null for none. Used
+    // when there are too many ranges to coalesce.
+    Vector<Vector<uint32_t>*> related;
+  };
+  RangeInfo ranges[2];
+  // Lies in the liveness arena; null unless there is code for all lanes.
+  LiveSet* wholeQuadRanges = nullptr;
+
+  BitSet relativeRegs[2];            // physical registers that are accessed by index
+  int32_t firstFree[2] = {-1, -1};   // a register for breaking cycles of moves; -1: none
+  Vector<SCInst*> validMaskWriters;  // pixel shaders only
+  SpillArea spillArea = {-1, 0, nullptr};
+
+  bool moveHints;
+  enum class Budget : uint8_t { Balanced, Tight, All } budget = Budget::Balanced;
+  bool wholeQuadMode = false;  // there is code that runs with all lanes
+  bool scalarSpillsToScratch;  // not into lanes
+  bool m0Arguments = false;
+  bool fixedWritesOutsideEntry = false;
+  bool renumbered = false;
+  bool spilled[2] = {};  // reloads were made for the group, in any function
+
+  // Above this, the interference graph takes too much memory.
+  static constexpr uint32_t kMaxCoalescedRanges = 46339;
+
+ private:
+  void InitAllocator();
+  void Preprocess();
+  void Allocate();
+};
+
+template <class ColorOf>
+SCRegConstraint SCRegAlloc::GetConstraint(const SCInst* inst, uint32_t dst, SCRegGroups of,
+                                          ColorOf&& colorOf) const {
+  const DstDesc& desc = RegData(inst)->dsts[dst];
+  SCRegConstraint constraint;
+  constraint.required = desc.rule == SCRULE_PHYSICAL || desc.rule == SCRULE_SAME_AS_SRC;
+  if (desc.rule == SCRULE_PHYSICAL) {
+    constraint.constrained = true;
+    constraint.color.reg = static_cast<int16_t>(desc.arg);
+  } else if (desc.rule != SCRULE_FREE) {
+    constraint.range = GetSrcRangeId(inst, desc.arg, of);
+    constraint.constrained = constraint.range >= 0;
+    constraint.dwords = inst->GetSrcDwordSize(desc.arg);
+    if (constraint.constrained) constraint.color = colorOf(static_cast<uint32_t>(constraint.range));
+  }
+  return constraint;
+}
+
+// Built in:
+//   regalloc.cpp       SCRegAllocator, AllocateRegisters, Allocate, NumberOfRegistersToUse
+//   records.cpp        the functions about operands, RegistersAvailable, records, GetSrcRangeId
+//   prepare.cpp        InitAllocator, Preprocess
+//   constraints.cpp    copies and constraints
+//   ranges.cpp         Renumber and others up to AllocateRangeInfoStorage
+//   range_liveness.cpp BuildLiveness...
+//   color_input.cpp    RemoveDeadInstsPrepareForColor, PrepareForSpill, ClassifyInstructions
+//   boundaries.cpp     functions
+//   scratch_setup.cpp  scratch memory, the valid mask, SetWqmRegion, RemoveUnusedScratchInit
+//   m0.cpp             RematerializeM0
+//   color.cpp          Color
+//   assign.cpp         ResetAssignedRegisters, AssignRegister, AssignRegisterFromSpill
+//   compact_spills.cpp ReallocateSpills
+//   coalesce.cpp       BuildGraph, Coalesce
+//   phis.cpp           phis
