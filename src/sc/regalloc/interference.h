@@ -1,0 +1,99 @@
+#pragma once
+#include "sc/core/bitset.h"
+#include "sc/core/vector.h"
+
+// Where the first `count` bits in a row are clear, from `from` on and at a multiple of `alignment` (0 counts
+// as 1); -1 when there is no such place.
+int32_t FirstUnset(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment);
+
+class SCInterference;
+
+// A node of the graph: something that needs a register, or several in a row.
+struct SCRange {
+  explicit SCRange(Arena* arena) : edges(arena), preferences(arena) {}
+
+  // Nodes that together are one value: member k takes the aggregate's first register + k.
+  struct Aggregate {
+    Aggregate(Arena* arena, uint32_t alignment) : members(arena), alignment(alignment) {}
+    Vector<int32_t> members;
+    uint32_t alignment;  // the first register is a multiple of it; 0: any
+  };
+
+  int32_t colorClass = 0;
+  int32_t color = -1;           // the first register, -1: none yet
+  int32_t size = 1;             // registers
+  bool pinned = false;          // keeps its colour
+  Vector<int32_t> edges;        // neighbours as they were when the edge was made: see SCInterference::Find
+  Vector<int32_t> preferences;  // nodes whose colour it should get
+  Aggregate* aggregate = nullptr;
+  uint32_t position = 0;  // in the aggregate
+};
+
+// Tells which nodes can't share a register. Nodes may be merged; the one that survives stands for both. The
+// scheduler uses it for a block's values, the register allocator for a function's ranges.
+//
+//   SCInterference graph(arena, count);
+//   graph.SetNodeAttr(0, kVector, 2, -1);
+//   graph.AddEdge(0, 1);
+//   graph.ColorGraph({1024, 1024});
+//   int reg = graph.GetRegColor(0);
+class SCInterference {
+ public:
+  static constexpr int32_t kHole = -1;
+  // Dwords side by side; kHole where there is no node.
+  using NodeArray = Vector<int32_t>;
+
+  SCInterference(Arena* arena, uint32_t nodes);
+
+  uint32_t size() const { return count_; }
+  Arena* arena() const { return arena_; }
+  SCRange& operator[](int32_t node) { return *nodes_[node]; }
+  const SCRange& operator[](int32_t node) const { return *nodes_[node]; }
+
+  void SetNodeAttr(int32_t node, int32_t colorClass, int32_t size, int32_t color);
+  int32_t GetRegColor(int32_t node) const { return nodes_[node]->color; }
+
+  bool Interfere(int32_t a, int32_t b) const;
+  void AddEdge(int32_t a, int32_t b);
+
+  // Colours what has no colour yet, each class below its limit. What finds no room stays without.
+  struct Limits {
+    uint32_t perClass[2];
+  };
+  void ColorGraph(const Limits& limits);
+
+  // ---- merging ----
+
+  // The node that stands for this one.
+  int32_t Find(int32_t node);
+  // Merges two nodes, whether they interfere or not, and returns the survivor. With a hole it's the other
+  // one.
+  int32_t CoalesceAlways(int32_t a, int32_t b);
+  // Merges arrays of equal length, place by place, into one aggregate. Its registers begin at `color`; with
+  // -1 everyone keeps the colour that they have.
+  void MergeNodes(NodeArray& a, const NodeArray& b, int32_t color);
+
+  void PinNodes(int32_t first, uint32_t count);
+  void SetRangeAggregate(int32_t first, uint32_t count, uint32_t alignment);
+
+  // The aggregate around a node, or the node alone. Returns the node's position in it.
+  uint32_t AggregateToNodeArray(int32_t node, NodeArray* array);
+  // Adds what is missing of the aggregates at both ends. Returns how many nodes came in front.
+  uint32_t ExpandNodeArrayToFullAggregates(NodeArray* array);
+  // Moves `b` by `shiftB` places, or else `a` by `shiftA`, and makes both equally long with holes.
+  static void PadNodes(NodeArray* a, uint32_t shiftA, NodeArray* b, uint32_t shiftB);
+
+  // Adds the colours of a node's neighbours, but for those in `excluded`.
+  void GetAllNeighborColors(int32_t node, const BitSet& excluded, BitSet* colors);
+
+ private:
+  void MergeEdges(int32_t survivor, int32_t other);
+
+  Arena* arena_;
+  uint32_t count_;
+  SCRange** nodes_;
+  int32_t* parents_;  // a node that stands for itself is its own parent
+  BitSet matrix_;     // a bit for each pair
+};
+
+// Built in: interference.cpp (also FirstUnset), color_graph.cpp (ColorGraph)
