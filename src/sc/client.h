@@ -90,6 +90,15 @@ struct _SC_CLIENT2SC_CAPS {
 };
 static_assert(sizeof(_SC_CLIENT2SC_CAPS) == 12);
 
+// Where a vertex that is streamed out has a value.
+struct SCStreamDcl {
+  uint32_t semanticIndex;
+  uint32_t offset;
+  uint32_t slot;
+  uint32_t writeMask;
+  uint32_t stream;
+};
+
 // What the client says about the device and the compile in general.
 struct SCClientCompileState {
   uint32_t wavefrontSize;
@@ -115,7 +124,14 @@ struct SCClientCompileState {
   uint32_t extUserElementCapacity;
   uint32_t reserved5;
   void* extUserElements;
-  uint32_t reserved6[2577];
+  uint32_t reserved6;
+  uint32_t colorFormats[8];  // of a pixel shader's targets
+  uint32_t streamDclCount;
+  SCStreamDcl streamDcls[512];
+  uint32_t streamBufferStrides[4];  // in dwords
+  uint32_t rasterizerMultiStream;   // 2: the stream below is a mask of streams
+  uint32_t rasterizerStream;
+  uint32_t reserved9;
   uint32_t preferredVectorRegisters;  // 0: no preference
   uint32_t preferredScalarRegisters;
   uint32_t reserved7[4];
@@ -130,8 +146,13 @@ struct SCClientCompileState {
   uint32_t reserved8[2];
   uint32_t fastDynamicIndexingLimit;
 };
+constexpr uint32_t kStageOffchipHs = 1u << 1 | 1u << 12;  // either
+constexpr uint32_t kStageStreamIO = 1u << 3;
 constexpr uint32_t kStageWantsDebugInfo = 1u << 7;
 constexpr uint32_t kStageWantsDebugSupport = 1u << 8;
+constexpr uint32_t kStageOnchipGs = 1u << 9;
+constexpr uint32_t kStageOffchipPC = 1u << 10;
+constexpr uint32_t kStageHalfLDS = 1u << 11;
 SC_OFFSET(SCClientCompileState, launchModeFlags, 80);
 SC_OFFSET(SCClientCompileState, stageFlags, 88);
 SC_OFFSET(SCClientCompileState, immedConstBufferId, 100);
@@ -139,6 +160,9 @@ SC_OFFSET(SCClientCompileState, userElementCapacity, 132);
 SC_OFFSET(SCClientCompileState, userElements, 136);
 SC_OFFSET(SCClientCompileState, extUserElementCapacity, 160);
 SC_OFFSET(SCClientCompileState, extUserElements, 168);
+SC_OFFSET(SCClientCompileState, colorFormats, 180);
+SC_OFFSET(SCClientCompileState, streamDcls, 216);
+SC_OFFSET(SCClientCompileState, streamBufferStrides, 10456);
 SC_OFFSET(SCClientCompileState, preferredVectorRegisters, 10484);
 SC_OFFSET(SCClientCompileState, schedulerStrategy, 10508);
 SC_OFFSET(SCClientCompileState, loadGroupRegisters, 10544);
@@ -182,10 +206,28 @@ SC_OFFSET(_SC_SRCSHADER, state, 192);
 SC_OFFSET(_SC_SRCSHADER, tokens, 216);
 static_assert(sizeof(_SC_SRCSHADER) == 336);
 
+// Counts of a finished shader.
+struct SingleShaderStats {
+  uint32_t instructions;
+  uint32_t vectorRegisters;
+  uint32_t reserved0[6];
+  uint32_t vectorAlu;
+  uint32_t vectorMemory;
+  uint32_t dataShare;
+  uint32_t exports;
+  uint32_t scalar;
+  uint32_t reserved1;
+  uint32_t scalarRegisters;
+  uint32_t reserved2[5];
+};
+SC_OFFSET(SingleShaderStats, vectorAlu, 32);
+SC_OFFSET(SingleShaderStats, scalarRegisters, 56);
+static_assert(sizeof(SingleShaderStats) == 80);
+
 // The head that the output records of all chips and stages share. The client supplies the record.
 struct _SC_HWSHADER {
   uint32_t recordSize;
-  uint32_t statistics[20];
+  SingleShaderStats statistics;
   uint32_t reserved0[68];
   uint32_t shaderStage;
   uint32_t instructionSet;
