@@ -68,12 +68,15 @@ class OffsetSet {
 
 // One validation. What a rule reads here was found by those that ran before it.
 struct ValidationState {
-  explicit ValidationState(const BrigContainer& program) : container(program) {}
+  explicit ValidationState(const BrigContainer& program)
+      : container(program), bodyInsts(program.insts().size()), identifiers(program.strings().size()) {}
 
   const BrigContainer& container;
   OffsetSet items[BRIG_SECTION_COUNT];  // where items start, by BrigSectionId
-  OffsetSet bodyInsts;                  // the instructions of kernels and functions
   DirectiveVersion version;             // the program's first one
+  OffsetSet bodyInsts;                  // the instructions of kernels and functions
+  OffsetSet identifiers;           // strings that are a name behind a prefix: many directives may share one
+  uint64_t comparedArguments = 0;  // in all calls so far
 
   bool isLargeModel() const { return version.machineModel() == BRIG_MACHINE_LARGE; }
   // The type of an address in flat memory.
@@ -96,7 +99,7 @@ void validateDirective(ValidationState& state, const Directive& directive);
 void validateOperand(const ValidationState& state, const Operand& operand);
 // The rules of the instruction's opcode.
 void validateInst(const ValidationState& state, const Inst& inst);
-void validateCall(const ValidationState& state, const Inst& call);
+void validateCall(ValidationState& state, const Inst& call);
 // Where names are declared and used, and how kernels and functions are built.
 void validateBrigDefs(const ValidationState& state);
 

@@ -39,6 +39,17 @@ static void validateCallArg(const OperandArgumentList& list, const DirectiveVari
            "Incompatible formal and actual parameters: arrays must have the same length");
 }
 
+// Calls may share lists of functions and of arguments, so that a small program could ask for ever more
+// comparisons. No program whose calls have lists of their own comes near the limit.
+static void countComparisons(ValidationState& state, const Inst& call, const ArgumentLists& lists) {
+  const BrigContainer& program = state.container;
+  const uint64_t size =
+      uint64_t(program.directives().size()) + program.insts().size() + program.operands().size();
+  state.comparedArguments += 1 + lists.out.elementCount() + lists.in.elementCount();
+  validate(call, state.comparedArguments <= 64 * size,
+           "Calls share too long lists of functions or arguments");
+}
+
 static void requireLists(const Inst& call, const ArgumentLists& lists) {
   validate(call, bool(lists.out), "Missing list of output arguments");
   validate(call, bool(lists.in), "Missing list of input arguments");
@@ -52,9 +63,10 @@ static void validateArguments(const ValidationState& state, const OperandArgumen
     validateCallArg(list, actuals[i], formalOf(DirectiveVariable(formal)));
 }
 
-static void validateFuncArgs(const ValidationState& state, const Inst& call, const ArgumentLists& lists,
+static void validateFuncArgs(ValidationState& state, const Inst& call, const ArgumentLists& lists,
                              const DirectiveFunction& function) {
   requireLists(call, lists);
+  countComparisons(state, call, lists);
   if (lists.out.elementCount() != 0) {  // a call may drop the results
     validate(lists.out, lists.out.elementCount() == function.outArgCount(),
              "Invalid number of output parameters");
@@ -64,9 +76,10 @@ static void validateFuncArgs(const ValidationState& state, const Inst& call, con
   validateArguments(state, lists.in, function.firstInArg());
 }
 
-static void validateSignatureArgs(const Inst& call, const ArgumentLists& lists,
+static void validateSignatureArgs(ValidationState& state, const Inst& call, const ArgumentLists& lists,
                                   const DirectiveSignature& signature) {
   requireLists(call, lists);
+  countComparisons(state, call, lists);
   const auto formals = signature.args();
   const auto outputs = lists.out.elements();
   const auto inputs = lists.in.elements();
@@ -78,7 +91,7 @@ static void validateSignatureArgs(const Inst& call, const ArgumentLists& lists,
     validateCallArg(lists.in, inputs[i], formalOf(formals[signature.outArgCount() + i]));
 }
 
-void validateCall(const ValidationState& state, const Inst& call) {
+void validateCall(ValidationState& state, const Inst& call) {
   const ArgumentLists lists{call.operand(0), call.operand(2)};
   if (const OperandFunctionRef direct = call.operand(1)) {
     validateFuncArgs(state, call, lists, direct.ref());
@@ -89,7 +102,7 @@ void validateCall(const ValidationState& state, const Inst& call) {
   const OperandFunctionList functions = targets;
   const OperandSignatureRef signature = targets;
   validate(call, functions || signature, "Operand 3 must be a list of functions or a signature");
-  if (signature) validateSignatureArgs(call, lists, signature.ref());
+  if (signature) validateSignatureArgs(state, call, lists, signature.ref());
   for (unsigned i = 0; i < functions.elements().size(); ++i)
     validateFuncArgs(state, call, lists, functions.elements()[i]);
 }

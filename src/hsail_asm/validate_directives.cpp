@@ -14,8 +14,11 @@ static bool isOneOf(unsigned value, std::initializer_list<unsigned> members) {
 static bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; }
 static bool isLetterOrDigit(char c) { return isLetter(c) || (c >= '0' && c <= '9'); }
 
-static void validateName(const Directive& directive, SRef name, SRef prefixes) {
+template <class Declaration>
+static void validateName(ValidationState& state, const Declaration& directive, SRef prefixes) {
+  const SRef name = directive.name();
   validate(directive, !name.empty() && prefixes.find(name[0]) != SRef::npos, "Invalid identifier prefix");
+  if (!state.identifiers.insert(directive.nameRef())) return;
   const SRef rest = name.substr(1);
   validate(directive,
            !rest.empty() && isLetter(rest[0]) && std::all_of(rest.begin(), rest.end(), isLetterOrDigit),
@@ -134,14 +137,14 @@ static void validateKind(ValidationState& state, const DirectiveLabelInit& list)
   validateLabels(state, list, "DirectiveLabelInit");
 }
 static void validateKind(ValidationState& state, const DirectiveLabelTargets& list) {
-  validateName(list, list.name(), "%");
+  validateName(state, list, "%");
   validateLabels(state, list, "DirectiveLabelTargets");
 }
-static void validateKind(ValidationState&, const DirectiveLabel& label) {
-  validateName(label, label.name(), "@");
+static void validateKind(ValidationState& state, const DirectiveLabel& label) {
+  validateName(state, label, "@");
 }
-static void validateKind(ValidationState&, const DirectiveFbarrier& fbarrier) {
-  validateName(fbarrier, fbarrier.name(), "%&");
+static void validateKind(ValidationState& state, const DirectiveFbarrier& fbarrier) {
+  validateName(state, fbarrier, "%&");
 }
 
 // ---- variables ----
@@ -245,7 +248,7 @@ static void validateKind(ValidationState& state, const DirectiveVariable& variab
   const BrigSegment segment = variable.segment();
   validate(variable, type != BRIG_TYPE_NONE, "Invalid symbol type");
   validate(variable, type != BRIG_TYPE_B1, "b1 is not a valid type for arguments and variables");
-  validateName(variable, variable.name(), "%&");
+  validateName(state, variable, "%&");
   validate(variable,
            variable.name()[0] == '%' ||
                !isOneOf(segment, {BRIG_SEGMENT_KERNARG, BRIG_SEGMENT_SPILL, BRIG_SEGMENT_ARG}),
@@ -281,9 +284,9 @@ static void validateArgument(const DirectiveSignature& signature, const Directiv
   validate(signature, !modifier.isArray() || isFlexible || hasDim, "Array declarations must have dim > 0");
 }
 
-static void validateKind(ValidationState&, const DirectiveSignature& signature) {
+static void validateKind(ValidationState& state, const DirectiveSignature& signature) {
   const unsigned count = unsigned(signature.inArgCount()) + signature.outArgCount();
-  validateName(signature, signature.name(), "&");
+  validateName(state, signature, "&");
   validate(signature, signature.outArgCount() <= 1, "Signature cannot have more than one output parameter");
   validate(signature, signature.size() - 16u >= DirectiveSignatureArgument::kSize * count,
            "Invalid DirectiveSignature size");
@@ -363,7 +366,7 @@ static void claimInstructions(ValidationState& state, const DirectiveExecutable&
 
 static void validateExecutable(ValidationState& state, const DirectiveExecutable& executable) {
   const bool isKernel = bool(DirectiveKernel(executable));
-  validateName(executable, executable.name(), "&");
+  validateName(state, executable, "&");
   validate(executable, executable.outArgCount() <= (isKernel ? 0 : 1),
            isKernel ? "Kernels cannot have output parameters"
                     : "Functions cannot have more than one output parameter");

@@ -82,7 +82,7 @@ static void validateOrder(const ValidationState& state) {
   }
 }
 
-static void validateInsts(const ValidationState& state) {
+static void validateInsts(ValidationState& state) {
   for (const Inst inst : state.container.insts()) {
     validateInst(state, inst);
     validate(inst, state.bodyInsts.contains(inst.brigOffset()),
@@ -97,7 +97,6 @@ static void validateProgram(ValidationState& state) {
   validateStrings(state);
   for (const auto id : {BRIG_SECTION_DIRECTIVE, BRIG_SECTION_CODE, BRIG_SECTION_OPERAND})
     validateSection(state, id);
-  state.bodyInsts = OffsetSet(program.insts().size());
   for (const Directive directive : program.directives()) validateFields(state, directive);
   for (const Inst inst : program.insts()) validateFields(state, inst);
   for (const Operand operand : program.operands()) validateFields(state, operand);
