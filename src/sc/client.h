@@ -50,6 +50,7 @@ enum SCShaderStage : uint32_t {
   SC_STAGE_GEOMETRY = 2,
   SC_STAGE_COMPUTE = 3,
   SC_STAGE_HULL = 4,
+  SC_STAGE_DOMAIN = 5,
 };
 
 enum SCOption : int {

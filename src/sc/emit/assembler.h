@@ -1,0 +1,155 @@
+#pragma once
+#include "sc/emit/emitter.h"
+#include "sc/emit/shader_info.h"
+#include "sc/ir/cfg.h"
+#include "sc/ir/inst_classes.h"
+
+// ---- what the assembler knows about instructions and blocks ----
+
+// Instructions without one have none of these.
+struct SCInstAssemblerPhaseData : SCInstPhaseData {
+  bool longVectorForm = false;  // it takes two words, and runs of such instructions want to be aligned ...
+  bool alignBefore = false;     // ... so code goes on at an even word here
+  // For what the instruction waits, whatever registers it touches.
+  bool waitAllBefore = false;     // all that was begun
+  bool waitLdsBefore = false;     // the data share and scalar memory
+  bool writesVcczSource = false;  // a branch on VCCZ reads the VCC that it writes
+};
+
+struct SCBlockAssemblerPhaseData : SCBlockPhaseData {
+  SCBlockAssemblerPhaseData(Arena* arena, const SCChipFacts& chip) : hazards(arena, chip) {}
+
+  SCBlockHazards hazards;
+  // Positions in the code.
+  uint32_t start = 0;
+  uint32_t branch = 0;  // of the control-flow instruction, or of the sequence that takes it far
+  uint32_t end = 0;     // the first word behind the block
+  bool visited = false;
+  bool endsInBarrier = false;
+};
+
+// ---- the assembler ----
+
+// Turns the finished graph into machine code: SCGenerateAssembly walks the blocks, and each instruction is
+// encoded by the function of its class.
+//
+//   void SCAssembler::SCAssembleVectorOp3(SCInstVectorAlu* inst) {
+//     emitter.SCEmitVOp3(emitter.GetHwOpcode(inst->Opcode()), EncodeVDst8(inst, 0), EncodeSrc9(inst, 0),
+//                        EncodeSrc9(inst, 1), EncodeSrc9(inst, 2), EncodeModifiers(inst));
+//   }
+//
+// What can't be encoded ends the compile.
+class SCAssembler {
+ public:
+  explicit SCAssembler(CompilerBase* compiler);
+
+  // The whole assembly: code and register counts are in the shader info afterwards.
+  void SCGenerateAssembly();
+
+  // ---- one instruction ----
+
+  // By the function of its class.
+  void AssembleInst(SCInst* inst);
+
+  // SCAssembleVectorOp1, SCAssembleUbufLoad ...: one for each class, with the type that holds its
+  // instructions.
+#define SC_CLASS(name, fields, ...) void SCAssemble##name(fields* inst);
+#include "sc/ir/inst_classes.def"
+#undef SC_CLASS
+
+  // ---- operands as the fields of instructions have them: operands.cpp ----
+
+  // They count the registers that the code uses. Source i may be a part of its operand.
+
+  uint32_t EncodeSSrc8(const SCInst* inst, uint32_t i);  // scalar registers and constants
+  uint32_t EncodeSSrc7(const SCInst* inst, uint32_t i);  // scalar registers
+  uint32_t EncodeSSrc6(const SCInst* inst, uint32_t i);  // two of them, from an even number on
+  uint32_t EncodeSSrc5(const SCInst* inst, uint32_t i);  // four, from a multiple of four on
+  uint32_t EncodeVSrc8(const SCInst* inst, uint32_t i);  // vector registers
+  uint32_t EncodeSrc9(const SCInst* inst, uint32_t i);   // whatever vector instructions can read
+  uint32_t EncodeSDst7(const SCInst* inst, uint32_t i);
+  // A lane mask; VCC when the instruction has no such destination.
+  uint32_t EncodeSDstBool(const SCInst* inst, uint32_t i);
+  uint32_t EncodeVDst8(const SCInst* inst, uint32_t i);
+  uint32_t EncodeDstExp(const SCInst* inst);  // an export's target
+
+  // A constant's code, or the code for a literal, which the emitter gets.
+  uint32_t EncodeImm32(uint32_t value);
+
+  // Modifiers of the sources from `first` on, and of the result.
+  SCVop3Modifiers EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first = 0) const;
+
+  // Give the emitter the word that makes the next instruction read or write parts of registers, or read other
+  // lanes, and return the code that stands in place of source 0.
+  uint32_t EncodeSDWA(const SCInstVectorAlu* inst);
+  uint32_t EncodeDPP(const SCInstVectorAlu* inst);
+
+  // ---- for the functions of the classes: assembler.cpp ----
+
+  void SCEmitSNop(int waitStates);
+  // Goes to the instruction's label, or calls it, over any distance. Destination 0 is the pair of scalar
+  // registers that it takes.
+  void SCEmitGetPCAddAndSwap(const SCInst* inst);
+  // Nothing but waits stands between the instruction and the program's end.
+  static bool FollowedByEndPgm(const SCInst* inst);
+
+  void SetMaxVRegs(const SCOperand* operand);
+  void SetMaxSRegs(const SCOperand* operand);
+  void SetMaxRegsSubrDescriptor(const SubrDescriptor& subr);
+  // Notes whether a program input that is read is the primitive's id.
+  void MarkPrimId(const SCOperand* operand);
+
+  SCBlockAssemblerPhaseData& BlockData() const { return *block->Data<SCBlockAssemblerPhaseData>(); }
+
+  // ---- ways out of the compile; the messages are for those who read the code or debug it ----
+
+  [[noreturn]] void FatalError(const char* message);
+  [[noreturn]] void BadOperand(const char* message, const SCOperand* operand);
+  [[noreturn]] void BadInstruction(const char* message, const SCInst* inst);
+  void Assert(bool condition, const char* message) {
+    if (!condition) FatalError(message);
+  }
+
+  // ---- state ----
+
+  CompilerBase* const compiler;
+  SCCFG* const cfg;
+  const SCTargetInfo& target;
+  SCShaderInfo* const shaderInfo;
+  SCEmitter emitter;
+
+  SCBlock* block = nullptr;  // whose instructions are being encoded
+  uint32_t vgprCount = 0;
+  uint32_t sgprCount = 0;
+  bool readsPrimitiveId = false;
+  Vector<uint32_t> exitBranches;  // positions of branches to the main program's end
+
+  // The last exports, which tell the hardware that no more will come. Positions, -1 for none.
+  int32_t positionExport = -1;
+  int32_t depthExport = -1;
+  int32_t colorTarget = -1;  // of the last colour export, unless depth was exported after it
+
+ private:
+  void UpdateExecMaskBeforeLastExport();
+  void EncodeBlock(SCBlock* block);
+  void FixBranches();
+  void MarkLastExports();
+  void StoreCode();
+
+  uint32_t EncodeImmediate(const SCInst* inst, uint32_t i);
+  uint32_t EncodeDppCtrl(const SCInstVectorAlu* inst);
+};
+
+// ---- steps before the code is encoded ----
+
+// Makes accesses with a memory order and scope wait, bypass caches and invalidate them as the order demands.
+void SCExpandAtomicOpsForHSA(CompilerBase* compiler);
+// Removes all s_waitcnt and puts in those that the code needs.
+void SCInsertWaitcnt(CompilerBase* compiler);
+
+// A compile's step: the whole assembly.
+void SCAssemble(CompilerBase& compiler, SCPassState& state);
+
+// Built in: assembler.cpp (the driver), memory_order.cpp (SCExpandAtomicOpsForHSA), waitcnt.cpp
+// (SCInsertWaitcnt), operands.cpp (Encode...), and by class: scalar_alu.cpp, vector_alu.cpp,
+// memory_access.cpp, internal.cpp, exports.cpp

@@ -1,0 +1,122 @@
+#pragma once
+#include <initializer_list>
+
+#include "hx5/isa.h"
+#include "sc/emit/hazards.h"
+
+// The value of one bit field of an instruction.
+struct SCField {
+  hx5_field field;
+  uint32_t value;
+};
+using SCFields = std::initializer_list<SCField>;
+
+// What the long form of vector instructions can do to sources and result.
+struct SCVop3Modifiers {
+  uint32_t abs = 0;  // a bit for each source
+  uint32_t neg = 0;
+  uint32_t omod = 0;
+  bool clamp = false;
+};
+
+// Writes machine code, an instruction at a call, from the numbers that stand in its fields: registers and
+// codes of constants, as the assembler's Encode functions give them.
+//
+//   using F = hx5_field;
+//   emitter.SCEmitVOp2(emitter.GetHwOpcode(op::v_add_f32), vdst, src0, vsrc1);
+//   emitter.SCEmitDS(emitter.GetHwOpcode(op::ds_write_b32), {{F::VADDR, 1}, {F::VDATA, 2}, {F::OFFSET, 64}});
+//
+// Fields that aren't named are 0. What the instruction can't hold ends the compile: a value that is too large
+// for its field, one for a field that the chip lacks, a literal that has no place.
+class SCEmitter {
+ public:
+  // The statistics and the hazards may be left out, for code that isn't part of the shader itself.
+  SCEmitter(CompilerBase* compiler, Arena* arena, SingleShaderStats* statistics = nullptr);
+
+  // ---- instructions ----
+
+  void SCEmitSOp1(uint32_t opcode, uint32_t sdst, uint32_t ssrc0);
+  void SCEmitSOp2(uint32_t opcode, uint32_t sdst, uint32_t ssrc0, uint32_t ssrc1);
+  void SCEmitSOpK(uint32_t opcode, uint32_t sdst, int32_t simm16);
+  void SCEmitSOpC(uint32_t opcode, uint32_t ssrc0, uint32_t ssrc1);
+  void SCEmitSOpP(uint32_t opcode, int32_t simm16 = 0);
+  // Scalar memory with an offset in bytes, or in a register. SBASE is half the first register's number.
+  void SCEmitSMEMO(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offset);
+  void SCEmitSMEMX(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offsetRegister);
+
+  void SCEmitVOp1(uint32_t opcode, uint32_t vdst, uint32_t src0);
+  void SCEmitVOp2(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t vsrc1);
+  void SCEmitVOpC(uint32_t opcode, uint32_t src0, uint32_t vsrc1);
+  void SCEmitVOp3(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t src1, uint32_t src2 = 0,
+                  const SCVop3Modifiers& modifiers = {});
+  // With a second, scalar result.
+  void SCEmitVOp3S(uint32_t opcode, uint32_t vdst, uint32_t sdst, uint32_t src0, uint32_t src1,
+                   uint32_t src2 = 0, const SCVop3Modifiers& modifiers = {});
+  void SCEmitVINTRP(uint32_t opcode, uint32_t vdst, uint32_t vsrc, uint32_t attribute, uint32_t channel);
+
+  void SCEmitDS(uint32_t opcode, SCFields fields);  // with OFFSET, or OFFSET0 and OFFSET1
+  void SCEmitMUBUF(uint32_t opcode, SCFields fields);
+  void SCEmitMTBUF(uint32_t opcode, SCFields fields);
+  void SCEmitMIMG(uint32_t opcode, SCFields fields);
+  void SCEmitFLAT(uint32_t opcode, SCFields fields);
+  void SCEmitEXP(SCFields fields);
+
+  // The 32 bits that follow the next instruction, which has to have a source with the code for a literal. Its
+  // sources may share them.
+  void SetLiteral(uint32_t value);
+  // The same for the words that choose parts of registers (hx5_enc::SDWA) or other lanes (hx5_enc::DPP).
+  void SetExtraWord(hx5_enc format, SCFields fields);
+
+  // ---- opcodes ----
+
+  // The chip's number of an operation. Ends the compile when there is none.
+  uint32_t GetHwOpcode(SCOpcode opcode) const;
+  // The number of the operation that does the same with a 16-bit constant: for s_mov_b32, s_cmov_b32,
+  // s_add_i32 and s_mul_i32.
+  uint32_t MapSOpOpcodeToSopK(SCOpcode opcode) const;
+  // From a number in a short encoding to that in the long one. Compares have the same in both.
+  uint32_t MapVOp1OpcodeToVop3(uint32_t opcode) const { return MapOpcodeToVop3(hx5_enc::VOP1, opcode); }
+  uint32_t MapVOp2OpcodeToVop3(uint32_t opcode) const { return MapOpcodeToVop3(hx5_enc::VOP2, opcode); }
+  uint32_t MapVInterpOpcodeToVop3(uint32_t opcode) const { return MapOpcodeToVop3(hx5_enc::VINTRP, opcode); }
+  // And back, for those that have a short encoding with two sources.
+  bool CanMapVOp3OpcodeToVOp2(uint32_t opcode) const;
+  uint32_t MapVOp3OpcodeToVop2(uint32_t opcode) const;
+
+  // ---- other numbers ----
+
+  // From the IR's buffer formats to the chip's. Data format 0 stands for the one that the operation implies.
+  static uint32_t MapBufDataFormat(uint32_t format, SCOpcode opcode);
+  static uint32_t MapBufNumFormat(uint32_t format);
+  // The scalar registers that hold the flat scratch base. Ends the compile when the chip has none.
+  uint32_t GetFlatScratchLo() const;
+  uint32_t GetFlatScratchHi() const { return GetFlatScratchLo() + 1; }
+
+  // ---- the code so far ----
+
+  // Positions count words from the code's start.
+  uint32_t Position() const { return words.size(); }
+
+  // Lets a branch lead `offset` words beyond the word that follows it.
+  void PatchShortBranch(uint32_t position, int32_t offset);
+  void PatchShortBranchTo(uint32_t position, uint32_t target);
+  void ChangeToScalarNOP(uint32_t position);
+  void MarkExportDone(uint32_t position);
+  bool IsEXP(uint32_t word) const;
+
+  Vector<uint32_t> words;
+  SCBlockHazards* hazards = nullptr;  // of the block that is being encoded; every instruction lets time go by
+
+ private:
+  uint32_t MapOpcodeToVop3(hx5_enc encoding, uint32_t opcode) const;
+  uint64_t Put(hx5_enc encoding, SCFields fields) const;
+  void Emit(hx5_enc encoding, uint32_t opcode, SCFields fields);
+  void Append(hx5_enc encoding, uint64_t bits);
+
+  CompilerBase* const compiler_;
+  const hx5_isa& isa_;
+  SingleShaderStats* const statistics_;
+  bool literalPending_ = false;
+  uint32_t literal_ = 0;
+};
+
+// Built in: emitter.cpp

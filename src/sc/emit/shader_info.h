@@ -1,0 +1,276 @@
+#pragma once
+#include "sc/core/compiler.h"
+#include "sc/core/pass_list.h"
+#include "sc/core/vector.h"
+#include "sc/emit/hwshader.h"
+
+class SCInst;
+
+// ---- what a shader info is made of ----
+
+// An input or output that the shader declares.
+struct _SC_PD_SHADERDCL {
+  SCUsage usage;
+  uint32_t usageIndex;
+  uint32_t reg;  // of an input
+  uint32_t highestComponent;
+  uint32_t parameter;     // of an output: its parameter or place in the ring
+  uint32_t defaultValue;  // of an input, see SCPixelInput
+  uint32_t fetchSlot;     // of a vertex input, set when it is reported
+  uint32_t mask;          // bits 0 to 3: x, y, z, w
+  bool valid;
+  bool flatShading;
+  bool linear;
+  bool custom;
+  bool d16;
+  bool pair;
+};
+
+// A piece of scratch memory, in words for each work-item.
+struct SCScratchBuffer {
+  uint32_t count;
+  uint32_t elementSize;
+  uint32_t offset;
+};
+
+struct SCUserElement {
+  _SC_PD_USER_DATA_ELEMENT element;
+  bool used;  // otherwise it only takes up its registers
+};
+
+// An element of a list of inputs that an instruction reads.
+struct SCInputUsage {
+  enum Kind : uint8_t { PatchConstant, ControlPoint, HullInput, GeometryInput };
+  Kind kind;
+  bool indexUnknown;
+  bool valid;  // the instruction is in the finished code
+  uint8_t mask;
+  uint32_t index[2];
+};
+
+// ---- the shader that is being compiled ----
+
+// What passes find out about the shader, and how it is described to the client when it is finished. What the
+// client asks for stands in CompilerBase::clientState.
+class SCShaderInfo {
+ public:
+  SCShaderInfo(CompilerBase* compiler, SCShaderStage stage);
+
+  // Fills the client's record for the stage.
+  virtual void OutputShader(_SC_HWSHADER* record);
+  // Bytes that stand before the code in its buffer.
+  virtual uint32_t GetObjectHeaderByteSize() const { return 0; }
+  // Work-items of a group; 0 when the group's size is open.
+  virtual uint32_t GetMaxThreadGroupSize() const;
+
+  SCShaderStage GetShaderType() const { return stage_; }
+  bool IsVertexShader() const { return stage_ == SC_STAGE_VERTEX; }
+  bool IsPixelShader() const { return stage_ == SC_STAGE_PIXEL; }
+  bool IsGeomShader() const { return stage_ == SC_STAGE_GEOMETRY; }
+  bool IsComputeShader() const { return stage_ == SC_STAGE_COMPUTE; }
+  bool IsHullShader() const { return stage_ == SC_STAGE_HULL; }
+  bool IsDomainShader() const { return stage_ == SC_STAGE_DOMAIN; }
+  bool IsVertexShaderLike() const { return IsVertexShader() || IsDomainShader(); }
+
+  // Whether results have to be those of IEEE 754, for the shader as a whole and for one instruction.
+  bool RequireIEEECompliance() const;
+  bool RequireIEEECompliance(const SCInst* inst) const;
+
+  // ---- registers and memory ----
+
+  // Raise the counts, in the client's statistics, too.
+  void RaiseVgprCount(uint32_t count);
+  void RaiseSgprCount(uint32_t count);
+
+  void AddScratchBuffer(uint32_t count, uint32_t elementSize);
+  uint32_t GetTotalScratchSize() const;  // in words for each work-item
+
+  void AddUserDataElement(const _SC_PD_USER_DATA_ELEMENT& element, bool used);
+  // By first register, then by count.
+  void SortUserElements();
+
+  void SetUavResourceUsage(uint32_t slot, bool written);
+
+  // ---- inputs and outputs ----
+
+  // Declarations beyond what the record holds end the compile.
+  void SetVertexInputSlot(uint32_t slot, uint32_t reg, uint32_t swizzle);
+  void SetInputDcl(const _SC_PD_SHADERDCL& dcl);
+  void SetOutputDcl(const _SC_PD_SHADERDCL& dcl);
+  // An output of the stages before the pixel shader, an input of the pixel shader.
+  void SetInterpUsage(uint32_t reg, const _SC_PD_SHADERDCL& dcl);
+
+  // Null when the instruction reads no listed input.
+  SCInputUsage* GetInputUsage(int32_t instId) const { return inputUsage[static_cast<uint32_t>(instId)]; }
+  void SetInputUsageValidFlag(int32_t instId, bool valid);
+
+  // Writes the declarations into the stage's record.
+  void ReportDclArrays(_SC_HWSHADER* record);
+
+  // ---- state ----
+
+  CompilerBase* const compiler;
+  SingleShaderStats* const statistics;  // in the client's record
+
+  uint32_t vgprCount = 0;
+  uint32_t sgprCount = 0;
+  uint32_t userSgprCount = 0;
+  uint32_t ldsByteSize = 0;
+  uint32_t gdsByteSize = 0;
+  Vector<SCScratchBuffer> scratchBuffers;
+  Vector<SCUserElement> userElements;
+  int32_t scratchWaveOffsetReg = -1;
+  int32_t privateSegmentBufferReg = -1;
+  uint32_t uavUsed[32] = {};  // a bit for each slot
+  uint32_t uavWritten[32] = {};
+
+  SCFloatMode floatMode;
+  bool dx10Clamp = false;
+  bool ieeeMode = false;
+  bool relaxIeee = false;
+  bool flatPtr32 = false;
+  bool usesPrimitiveId = false;
+  bool pixelWritesUav = false;
+  bool alwaysWaitForAll = false;  // every inserted wait is for all counters
+
+  Vector<_SC_PD_SHADERDCL> inputDcls;
+  Vector<_SC_PD_SHADERDCL> outputDcls;
+  Vector<SCInputUsage*> inputUsage;  // by instruction id
+  int32_t highestOutputSlot = 0;
+  int32_t rasterizerStream = 0;  // -1: none
+
+  // The finished code, as the assembler leaves it.
+  void* objectHeader = nullptr;
+  uint32_t codeLength = 0;  // in bytes, the object header included
+  const char* debugDataName = nullptr;
+  const void* debugData = nullptr;
+  uint32_t debugDataSize = 0;
+
+ private:
+  const SCShaderStage stage_;
+};
+
+// ---- compute ----
+
+class SCShaderInfoCS : public SCShaderInfo {
+ public:
+  explicit SCShaderInfoCS(CompilerBase* compiler) : SCShaderInfo(compiler, SC_STAGE_COMPUTE) {}
+  void OutputShader(_SC_HWSHADER* record) override;
+  uint32_t GetMaxThreadGroupSize() const override;
+
+  uint32_t workgroupSize[3] = {};
+  bool workgroupIdEnable[3] = {};
+  uint32_t workitemIdComponents = 0;  // the highest dimension whose work-item id is delivered
+};
+
+// A kernel.
+class SCShaderInfoHsaCS : public SCShaderInfoCS {
+ public:
+  // Takes over what the translation found out.
+  SCShaderInfoHsaCS(CompilerBase* compiler, const KernelInfo& kernel);
+  // Fills the kernel code header in the code buffer, too.
+  void OutputShader(_SC_HWSHADER* record) override;
+  uint32_t GetObjectHeaderByteSize() const override { return sizeof(kiv_kernel_code_t); }
+
+  const KernelInfo& kernel;
+};
+
+// ---- vertex, domain and geometry ----
+
+class SCShaderInfoVS : public SCShaderInfo {
+ public:
+  explicit SCShaderInfoVS(CompilerBase* compiler, SCShaderStage stage = SC_STAGE_VERTEX)
+      : SCShaderInfo(compiler, stage) {}
+  void OutputShader(_SC_HWSHADER* record) override;
+
+  // Whether positions and parameters are exported: not when another stage runs behind this one.
+  bool NeedsDualExports() const;
+  uint32_t GetNumOutputVertexElements() const { return static_cast<uint32_t>(highestOutputSlot + 1); }
+  bool HasStreamOutDcl(uint32_t stream) const;
+
+  uint32_t vgprCompCnt = 0;  // the highest input register that the hardware fills
+  uint32_t lsStride = 0;
+  uint32_t parameterExports = 0;
+  bool writesRenderTargetIndex = false;
+  bool writesViewportIndex = false;
+  bool writesEdgeFlag = false;
+  bool writesPointSize = false;
+  bool writesMiscVector = false;
+  bool compilerFlag = false;   // passed on to the client
+  uint32_t clipDistances = 0;  // a bit for each
+  uint32_t cullDistances = 0;
+  uint32_t streamOutBuffers[4] = {};  // of each stream, a bit for each buffer
+};
+
+class SCShaderInfoDS : public SCShaderInfoVS {
+ public:
+  explicit SCShaderInfoDS(CompilerBase* compiler) : SCShaderInfoVS(compiler, SC_STAGE_DOMAIN) {}
+};
+
+class SCShaderInfoGS : public SCShaderInfoVS {
+ public:
+  explicit SCShaderInfoGS(CompilerBase* compiler) : SCShaderInfoVS(compiler, SC_STAGE_GEOMETRY) {}
+  void OutputShader(_SC_HWSHADER* record) override;
+
+  void SetOutputSlotForStream(uint32_t stream, uint32_t slot);
+  uint32_t GetNumOutputStreamVertexElements(uint32_t stream) const;
+
+  uint32_t maxOutputVertices = 0;
+  uint32_t instanceCount = 0;
+  bool severalStreams = false;
+  uint32_t activeStreams = 0;  // a bit for each
+  struct Stream {
+    uint32_t primitiveType = 0;
+    int32_t highestOutputSlot = -1;
+    uint32_t outputSlots = 0;  // a bit for each
+    uint32_t dclCount = 0;
+    _SC_PD_SHADERDCL dcls[33] = {};
+  } streams[4];
+};
+
+// ---- hull and pixel ----
+
+class SCShaderInfoHS : public SCShaderInfo {
+ public:
+  explicit SCShaderInfoHS(CompilerBase* compiler) : SCShaderInfo(compiler, SC_STAGE_HULL) {}
+  void OutputShader(_SC_HWSHADER* record) override;
+
+  uint32_t tessellation[10] = {0, 0, 0, 0, 0, 1, 1};  // 5: the domain
+};
+
+class SCShaderInfoPS : public SCShaderInfo {
+ public:
+  explicit SCShaderInfoPS(CompilerBase* compiler);
+  void OutputShader(_SC_HWSHADER* record) override;
+
+  // The format in which depth and its companions are exported.
+  static uint32_t ZExportFormat(bool depth, bool stencil, bool mask, bool alpha);
+
+  int32_t highestInputSlot = -1;
+  uint32_t writtenTargets = 0;  // a bit for each
+  uint32_t inputAddr = 0;       // SPI_PS_INPUT_ADDR
+  uint32_t posFloatLocation = 0;
+  uint32_t cubeMask = 0;
+  bool pointSprite = false;
+  bool exportsDepth = false;
+  bool exportsStencilTest = false;
+  bool exportsStencilOp = false;
+  bool exportsMask = false;
+  bool exportsAlpha = false;
+  bool earlyDepth = false;
+  bool kills = false;
+  bool samplesTextures = false;
+  bool perSample[3] = {};  // one is enough
+  uint32_t conservativeDepth = 0;
+  SCExportPatchTable exports[8];  // by colour target
+};
+
+// ---- steps of a compile ----
+
+// Makes the info of the kernel that was just translated.
+void SCCreateShaderInfo(CompilerBase& compiler, SCPassState& state);
+// Describes the finished shader to the client.
+void SCOutputShader(CompilerBase& compiler, SCPassState& state);
+
+// Built in: shader_info.cpp (SCShaderInfo, the stages' questions), output_shader.cpp (OutputShader of all
+// stages, the kernel code header), output_dcls.cpp (ReportDclArrays)
