@@ -180,6 +180,8 @@ std::optional<std::string> hx5_disasm_inst(hx5_state&, const uint32_t words[2], 
 // Writes one line, "*W,TAG: message", and counts it.
 void et_warning(hx5_state&, std::string_view tag, const std::string& message);
 [[noreturn]] void et_error(std::string_view tag, const std::string& message);
+// Writes the error that ended an operation, "*E,TAG: message".
+void et_report(hx5_state&, const hx5_error&);
 
 // Formats as printf does.
 void bprintf(hx5_text&, const char* format, ...) __attribute__((format(printf, 2, 3)));
