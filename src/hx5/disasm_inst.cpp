@@ -217,47 +217,39 @@ class inst_printer {
   }
 
   void vop3() {
-    bool has_sdst = inst_.has(F::VCCD);  // in the place of the abs bits
+    const bool has_sdst = inst_.has(F::VCCD);  // in the place of the abs bits
+    const bool interpolates = inst_.has(F::INTERP);
+    const size_t d = destinations(), sources = inst_.operands ? inst_.operands->sources() : 0;
     uint32_t neg = get(B::NEG), abs = has_sdst ? 0 : get(B::ABS);
-    size_t d = destinations(), sources = inst_.operands ? inst_.operands->sources() : 0;
-    bool shows_all = hx5_get_listing_rules(isa_.backend()).wlx8;
-    if (!shows_all) {
+    if (!hx5_get_listing_rules(isa_.backend()).wlx8) {
       neg &= (1u << sources) - 1;
       abs &= (1u << sources) - 1;
     }
 
     if (d > 0) operand(0, get(B::VDST));
     if (d > 1) operand(1, get(B::SDST));
-    auto source = [&](size_t place, B field, int i) {
-      operand(d + place, get(field), 0, {(neg >> i & 1) != 0, (abs >> i & 1) != 0});
+    auto source = [&](size_t place, int i) {
+      constexpr B fields[] = {B::SRC0, B::SRC1, B::SRC2};
+      operand(d + place, get(fields[i]), 0, {(neg >> i & 1) != 0, (abs >> i & 1) != 0});
     };
-    bool interpolates = inst_.has(F::INTERP);  // source 0 is the attribute, which is written second
-    if (interpolates)
-      source(0, B::SRC1, 1);
-    else
-      source(0, B::SRC0, 0);
+    source(0, interpolates ? 1 : 0);
     special_seen_ = false;
-    if (interpolates)
-      source(1, B::SRC0, 0);
-    else
-      source(1, B::SRC1, 1);
-    source(2, B::SRC2, 2);
+    source(1, interpolates ? 0 : 1);  // the attribute, or an ordinary source
+    source(2, 2);
 
-    bool high = interpolates && get(B::HIGH);
-    bool clamp = !has_sdst && get(B::CLAMP);
-    uint32_t omod = get(B::OMOD);
-    if (high) bprintf(out_, " high");
+    const bool high = interpolates && get(B::HIGH);
+    const bool clamp = !has_sdst && get(B::CLAMP);
+    const uint32_t omod = get(B::OMOD);
     constexpr const char* output_mods[] = {"", " mul:2", " mul:4", " div:2"};
-    bprintf(out_, "%s", output_mods[omod]);
-    if (clamp) bprintf(out_, " clamp");
+    bprintf(out_, "%s%s%s", high ? " high" : "", output_mods[omod], clamp ? " clamp" : "");
     for (size_t i = sources; i < 3; ++i) {
       if (neg >> i & 1) bprintf(out_, " neg%zu", i);
       if (abs >> i & 1) bprintf(out_, " abs%zu", i);
     }
     // The assembler would choose a short encoding when nothing speaks against it.
-    bool needs_vop3 = inst_.number.encoding == E::VOP3 || !fits_vcc() || neg || abs || high ||
-                      special_seen_ || omod || clamp;
-    if (!needs_vop3) bprintf(out_, " vop3");
+    if (inst_.number.encoding != E::VOP3 && fits_vcc() && !neg && !abs && !special_seen_ && !high && !omod &&
+        !clamp)
+      bprintf(out_, " vop3");
   }
 
   // Whether the operands that are always vcc in the short encoding are vcc.
