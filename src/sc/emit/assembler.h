@@ -136,6 +136,7 @@ class SCAssembler {
   void MarkLastExports();
   void StoreCode();
 
+  uint32_t EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32_t alignment, const char* complaint);
   uint32_t EncodeImmediate(const SCInst* inst, uint32_t i);
   uint32_t EncodeDppCtrl(const SCInstVectorAlu* inst);
 };

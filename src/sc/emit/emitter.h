@@ -108,9 +108,12 @@ class SCEmitter {
 
  private:
   uint32_t MapOpcodeToVop3(hx5_enc encoding, uint32_t opcode) const;
+  bool Has(hx5_enc encoding) const { return isa_.lookup_encoding(encoding) != nullptr; }
+  uint32_t Simm16(int32_t value) const;
   uint64_t Put(hx5_enc encoding, SCFields fields) const;
   void Emit(hx5_enc encoding, uint32_t opcode, SCFields fields);
-  void Append(hx5_enc encoding, uint64_t bits);
+  // Whether a word behind the instruction is pending exactly when the instruction wants one.
+  bool LiteralFits(hx5_enc encoding, uint64_t bits) const;
 
   CompilerBase* const compiler_;
   const hx5_isa& isa_;

@@ -1,0 +1,261 @@
+#include "sc/emit/assembler.h"
+
+// Operands and modifiers as the bit fields of instructions have them.
+
+namespace {
+
+using F = hx5_field;
+
+constexpr uint32_t kScc = 253;
+constexpr uint32_t kSDWA = 249, kDPP = 250;
+constexpr uint32_t kFirstVectorRegister = 256;  // among the codes of sources
+
+// The register in which source i begins.
+uint32_t FirstRegister(const SCInst* inst, uint32_t i) {
+  return static_cast<uint32_t>(inst->GetSrcOperand(i)->num) + inst->GetSrcSubLoc(i) / 4u;
+}
+
+// A value that nobody defines may come from any register, so the allocator may leave it without one.
+bool IsUndefined(const SCOperand* operand) {
+  return operand->IsTemp() && operand->Def() && operand->Def()->Is(op::undefined);
+}
+
+// ---- choosing parts of registers ----
+
+enum PartSelect : uint32_t { kByte0 = 0, kWord0 = 4, kWord1 = 5, kDword = 6 };
+
+uint32_t SelectPart(uint32_t offset, uint32_t size) {
+  if (size == 4) return kDword;
+  if (size == 1) return kByte0 + offset % 4;
+  return offset & 2 ? kWord1 : kWord0;
+}
+
+uint32_t EncodeResultShift(SCOutputModifier modifier) { return modifier == SCOMOD_DIV2 ? 3 : modifier; }
+
+}  // namespace
+
+// ---- scalar sources ----
+
+uint32_t SCAssembler::EncodeSSrc8(const SCInst* inst, uint32_t i) {
+  const SCOperand* operand = inst->GetSrcOperand(i);
+  if (!operand) BadOperand("a source is missing", operand);
+  const uint32_t dword = inst->GetSrcSubLoc(i) / 4u;
+  switch (operand->kind) {
+    case SCREG_S_FIX:
+      SetMaxSRegs(operand);
+      return FirstRegister(inst, i);
+    case SCREG_M_FIX:
+    case SCREG_MTEMP:
+      return SCTargetInfo::kM0SGPRId;
+    case SCREG_EXEC:
+      return SCTargetInfo::kExecMaskSGPRId + dword;
+    case SCREG_VCC:
+      return SCTargetInfo::kVccSGPRId + dword;
+    case SCREG_FLAT_SCRATCH:
+      return emitter.GetFlatScratchLo() + dword;
+    case SCREG_SCC:
+      return kScc;
+    case SCOPND_IMMED:
+      return EncodeImmediate(inst, i);
+    default:
+      if (IsUndefined(operand)) return 0;
+      BadOperand("SSrc8 does not support \"%s\"", operand);
+  }
+}
+
+uint32_t SCAssembler::EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32_t alignment,
+                                          const char* complaint) {
+  const SCOperand* operand = inst->GetSrcOperand(i);
+  if (operand && IsUndefined(operand)) return 0;
+  if (!operand || operand->kind != SCREG_S_FIX) BadOperand(complaint, operand);
+  SetMaxSRegs(operand);
+  const uint32_t first = FirstRegister(inst, i);
+  if (first % alignment != 0)
+    BadOperand("the registers begin at a number that the field can't hold", operand);
+  return first / alignment;
+}
+
+uint32_t SCAssembler::EncodeSSrc7(const SCInst* inst, uint32_t i) {
+  return EncodeSSrcRegisters(inst, i, 1, "SSrc7 operand \"%s\" was not Sreg");
+}
+uint32_t SCAssembler::EncodeSSrc6(const SCInst* inst, uint32_t i) {
+  return EncodeSSrcRegisters(inst, i, 2, "SSrc6 operand \"%s\" was not Sreg");
+}
+uint32_t SCAssembler::EncodeSSrc5(const SCInst* inst, uint32_t i) {
+  return EncodeSSrcRegisters(inst, i, 4, "SSrc5 operand \"%s\" was not fixed Sreg");
+}
+
+// ---- vector sources ----
+
+uint32_t SCAssembler::EncodeVSrc8(const SCInst* inst, uint32_t i) {
+  const SCOperand* operand = inst->GetSrcOperand(i);
+  if (operand && IsUndefined(operand)) return 0;
+  if (!operand || operand->kind != SCREG_V_FIX)
+    BadOperand("VSrc8 operand \"%s\" was not fixed Vreg", operand);
+  SetMaxVRegs(operand);
+  return FirstRegister(inst, i);
+}
+
+uint32_t SCAssembler::EncodeSrc9(const SCInst* inst, uint32_t i) {
+  const SCOperand* operand = inst->GetSrcOperand(i);
+  return operand && operand->IsVector() ? kFirstVectorRegister + EncodeVSrc8(inst, i) : EncodeSSrc8(inst, i);
+}
+
+// ---- constants ----
+
+uint32_t SCAssembler::EncodeImm32(uint32_t value) {
+  const auto code = static_cast<uint32_t>(target.EncodeImmediate32(value));
+  if (code == SCTargetInfo::kLiteral) emitter.SetLiteral(value);
+  return code;
+}
+
+uint32_t SCAssembler::EncodeImmediate(const SCInst* inst, uint32_t i) {
+  const SCOperand* operand = inst->GetSrcOperand(i);
+  const uint64_t value = operand->Immed();
+  int code = SCTargetInfo::kLiteral;
+  auto literal = static_cast<uint32_t>(value);
+  switch (operand->size) {
+    case 4:
+      return EncodeImm32(literal);
+    case 2:
+      literal = static_cast<uint16_t>(value);
+      code = target.EncodeImmediate16(static_cast<uint16_t>(value));
+      break;
+    case 8:
+      code = target.EncodeImmediate64(value);
+      literal = target.EncodeImm64AsLiteral(inst->Info().inputType, value);
+      if (code == SCTargetInfo::kLiteral) Assert(literal != 0, "64 bit immediate operand cannot be encoded");
+      break;
+    default:
+      FatalError("immediate operand size is not 2, 4, or 8");
+  }
+  if (code == SCTargetInfo::kLiteral) emitter.SetLiteral(literal);
+  return static_cast<uint32_t>(code);
+}
+
+// ---- destinations ----
+
+uint32_t SCAssembler::EncodeSDst7(const SCInst* inst, uint32_t i) {
+  const SCOperand* operand = inst->GetDstOperand(i);
+  switch (operand ? operand->kind : SCREG_UNKNOWN) {
+    case SCREG_S_FIX:
+      SetMaxSRegs(operand);
+      return static_cast<uint32_t>(operand->num);
+    case SCREG_M_FIX:
+    case SCREG_MTEMP:
+      return SCTargetInfo::kM0SGPRId;
+    case SCREG_EXEC:
+      return SCTargetInfo::kExecMaskSGPRId;
+    case SCREG_VCC:
+      return SCTargetInfo::kVccSGPRId;
+    case SCREG_FLAT_SCRATCH:
+      return emitter.GetFlatScratchLo();
+    default:
+      BadOperand("SDst7 operand was not fixed Sreg", operand);
+  }
+}
+
+uint32_t SCAssembler::EncodeSDstBool(const SCInst* inst, uint32_t i) {
+  const SCOperand* operand = inst->GetDstOperand(i);
+  if (!operand || operand->kind == SCREG_VCC) return SCTargetInfo::kVccSGPRId;
+  if (operand->kind != SCREG_S_FIX) BadOperand("SDstBool operand was not Sreg Bool", operand);
+  return EncodeSDst7(inst, i);
+}
+
+uint32_t SCAssembler::EncodeVDst8(const SCInst* inst, uint32_t i) {
+  const SCOperand* operand = inst->GetDstOperand(i);
+  if (!operand || operand->kind != SCREG_V_FIX)
+    BadOperand("VDst8 operand \"%s\" was not fixed Vreg", operand);
+  SetMaxVRegs(operand);
+  return static_cast<uint32_t>(operand->num);
+}
+
+uint32_t SCAssembler::EncodeDstExp(const SCInst* inst) {
+  const SCOperand* operand = inst->Dst();
+  const auto num = static_cast<uint32_t>(operand ? operand->num : 0);
+  switch (operand ? operand->kind : SCREG_UNKNOWN) {
+    case SCEXP_PCOLOR:
+      return num % 8;
+    case SCEXP_DEPTH:
+      return 8;
+    case SCEXP_POS:
+      return 12 + num % 4;
+    case SCEXP_PARAM:
+      return 32 + num % 32;
+    default:
+      BadOperand("EncodeExport cannot handle \"%s\"", operand);
+  }
+}
+
+// ---- modifiers ----
+
+SCVop3Modifiers SCAssembler::EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first) const {
+  const uint32_t sources = (1u << inst->NumFunctionalInputs()) - 1;
+  SCVop3Modifiers modifiers;
+  modifiers.abs = (inst->absMask & sources) >> first;
+  modifiers.neg = (inst->negateMask & sources) >> first;
+  modifiers.omod = EncodeResultShift(inst->outputModifier);
+  modifiers.clamp = inst->clamp;
+  return modifiers;
+}
+
+uint32_t SCAssembler::EncodeSDWA(const SCInstVectorAlu* inst) {
+  Assert(inst->outputModifier == SCOMOD_NONE, "parts of registers can't be scaled");
+  constexpr uint32_t kPad = 0, kPreserve = 2;  // what becomes of the result's other bits
+  const auto select = [&](uint32_t i) { return SelectPart(inst->GetSrcSubLoc(i), inst->GetSrcSize(i)); };
+  const auto extendSign = [&](uint32_t i) { return inst->GetSrcExtend(i) == SCEXTEND_SIGN; };
+  const bool two = inst->NumFunctionalInputs() > 1;
+  emitter.SetExtraWord(hx5_enc::SDWA, {{F::SRC0, EncodeVSrc8(inst, 0)},
+                                       {F::DST_SEL, SelectPart(inst->dstOffset, inst->dstWidth)},
+                                       {F::DST_UNUSED, inst->dstWidth == 4 ? kPad : kPreserve},
+                                       {F::CLAMP, inst->clamp},
+                                       {F::SRC0_SEL, select(0)},
+                                       {F::SRC0_SEXT, extendSign(0)},
+                                       {F::SRC0_NEG, inst->GetSrcNegate(0)},
+                                       {F::SRC0_ABS, inst->GetSrcAbsVal(0)},
+                                       {F::SRC1_SEL, two ? select(1) : 0},
+                                       {F::SRC1_SEXT, two && extendSign(1)},
+                                       {F::SRC1_NEG, two && inst->GetSrcNegate(1)},
+                                       {F::SRC1_ABS, two && inst->GetSrcAbsVal(1)}});
+  return kSDWA;
+}
+
+// Sources: the value, the masks of banks and rows that take part, and by how many lanes it moves.
+uint32_t SCAssembler::EncodeDPP(const SCInstVectorAlu* inst) {
+  emitter.SetExtraWord(hx5_enc::DPP, {{F::SRC0, EncodeVSrc8(inst, 0)},
+                                      {F::DPP_CTRL, EncodeDppCtrl(inst)},
+                                      {F::BOUND_CTRL, !inst->boundControl},
+                                      {F::SRC0_NEG, inst->GetSrcNegate(0)},
+                                      {F::SRC0_ABS, inst->GetSrcAbsVal(0)},
+                                      {F::BANK_MASK, static_cast<uint32_t>(inst->GetSrcImmed(1) & 15)},
+                                      {F::ROW_MASK, static_cast<uint32_t>(inst->GetSrcImmed(2) & 15)}});
+  return kDPP;
+}
+
+uint32_t SCAssembler::EncodeDppCtrl(const SCInstVectorAlu* inst) {
+  // By direction.
+  static constexpr uint32_t kWaveMoves[] = {0x130, 0x138, 0x134, 0x13c};
+  static constexpr uint32_t kRowMoves[] = {0x100, 0x110, 0x120, 0x120};
+  switch (inst->laneControl) {
+    case SCLANE_QUAD_PERMUTE:
+      return static_cast<uint32_t>(inst->GetSrcImmed(3));
+    case SCLANE_WAVE_MOVE:
+      return kWaveMoves[inst->laneDirection];
+    case SCLANE_ROW_MOVE: {
+      const auto lanes = static_cast<uint32_t>(inst->GetSrcImmed(3));
+      Assert(lanes >= 1 && lanes <= 15, "a row has 16 lanes");
+      // Rows rotate to the right only.
+      return kRowMoves[inst->laneDirection] +
+             (inst->laneDirection == SCLANE_ROTATE_LEFT ? 16 - lanes : lanes);
+    }
+    case SCLANE_ROW_MIRROR:
+      return 0x140;
+    case SCLANE_ROW_HALF_MIRROR:
+      return 0x141;
+    case SCLANE_BROADCAST15:
+      return 0x142;
+    case SCLANE_BROADCAST31:
+      return 0x143;
+  }
+  FatalError("ReadOther operation unknown");
+}
