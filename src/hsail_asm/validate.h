@@ -5,33 +5,17 @@
 
 #include "hsail_asm/container.h"
 #include "hsail_asm/names.h"
+#include "hsail_asm/validator.h"
 
 // What the rules of the validator share. Each file validate_*.cpp and inst_rules.cpp holds one family of
 // rules; the first rule that fails raises a BrigFormatError, which ends the validation.
 namespace HSAIL_ASM {
-
-// The sections as error texts number them.
-enum BrigErrorSection : int {
-  kErrorInDirectives,
-  kErrorInCode,
-  kErrorInOperands,
-  kErrorInDebug,
-  kErrorInStrings,
-  kErrorSectionCount
-};
 
 constexpr uint32_t kNewestHsailMinor = 98;  // of major version 0
 constexpr uint32_t kNewestBrigMinor = 4;
 
 constexpr int kBrokenFormat = 100;  // BrigFormatError::code
 constexpr int kBrokenInstRule = 101;
-
-struct BrigFormatError {
-  std::string message;
-  int code;
-  int section;  // a BrigErrorSection
-  uint32_t offset;
-};
 
 // Blames a place, or an item, for breaking a rule.
 [[noreturn]] void fail(BrigSectionId section, uint32_t offset, const std::string& message,
@@ -75,8 +59,8 @@ struct ValidationState {
   OffsetSet items[BRIG_SECTION_COUNT];  // where items start, by BrigSectionId
   DirectiveVersion version;             // the program's first one
   OffsetSet bodyInsts;                  // the instructions of kernels and functions
-  OffsetSet identifiers;           // strings that are a name behind a prefix: many directives may share one
-  uint64_t comparedArguments = 0;  // in all calls so far
+  OffsetSet identifiers;                // strings known to be names behind their prefix
+  uint64_t comparedArguments = 0;       // in all calls so far
 
   bool isLargeModel() const { return version.machineModel() == BRIG_MACHINE_LARGE; }
   // The type of an address in flat memory.

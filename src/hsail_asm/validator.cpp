@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <sstream>
+#include <tuple>
 
 #include "hsail_asm/disasm.h"
 #include "hsail_asm/scanner.h"
@@ -11,23 +12,8 @@ namespace HSAIL_ASM {
 
 // ---- errors ----
 
-static BrigErrorSection errorSectionOf(BrigSectionId section) {
-  switch (section) {
-    case BRIG_SECTION_DIRECTIVE:
-      return kErrorInDirectives;
-    case BRIG_SECTION_CODE:
-      return kErrorInCode;
-    case BRIG_SECTION_OPERAND:
-      return kErrorInOperands;
-    case BRIG_SECTION_DEBUG:
-      return kErrorInDebug;
-    default:
-      return kErrorInStrings;
-  }
-}
-
 void fail(BrigSectionId section, uint32_t offset, const std::string& message, int code) {
-  throw BrigFormatError{message, code, errorSectionOf(section), offset};
+  throw BrigFormatError{message, code, section, offset};
 }
 
 void fail(const ItemBase& item, const std::string& message, int code) {
@@ -47,19 +33,16 @@ void Validator::validate(const Inst& inst, int operand, SRef message, bool holds
 // Blames the first string that comes again.
 static void validateStrings(const ValidationState& state) {
   const StringSection& strings = state.container.strings();
-  std::vector<std::pair<SRef, uint32_t>> all;
+  std::vector<std::tuple<size_t, SRef, uint32_t>> all;  // equal texts lie side by side once they are sorted
   for (uint32_t at = 4; strings.holdsString(at); at += uint32_t(4 + kcl::alignUp(strings.get(at).size(), 4)))
-    all.emplace_back(strings.get(at), at);
-  std::sort(all.begin(), all.end(), [](const auto& a, const auto& b) {
-    if (a.first.size() != b.first.size()) return a.first.size() < b.first.size();
-    const int order = a.first.compare(b.first);
-    return order != 0 ? order < 0 : a.second < b.second;
-  });
-  uint32_t first = 0;
+    all.emplace_back(strings.get(at).size(), strings.get(at), at);
+  std::sort(all.begin(), all.end());
+  uint32_t first = strings.size();
   for (size_t i = 1; i < all.size(); ++i)
-    if (all[i].first == all[i - 1].first && (first == 0 || all[i - 1].second < first))
-      first = all[i - 1].second;
-  if (first != 0) fail(BRIG_SECTION_STRING, first, "Identical entries in string section are not allowed");
+    if (std::get<SRef>(all[i]) == std::get<SRef>(all[i - 1]))
+      first = std::min(first, std::get<uint32_t>(all[i - 1]));
+  if (first != strings.size())
+    fail(BRIG_SECTION_STRING, first, "Identical entries in string section are not allowed");
 }
 
 static void validateVersion(ValidationState& state) {
@@ -112,44 +95,44 @@ static void validateProgram(ValidationState& state) {
 
 bool Validator::validate(ValidationMode, bool withItemText) {
   withItemText_ = withItemText;
-  message_.clear();
+  error_ = {};
   try {
     ValidationState state(container_);
     validateProgram(state);
-    return true;
   } catch (const BrigFormatError& error) {
-    message_ = error.message;
-    code_ = error.code;
-    section_ = error.section;
-    offset_ = error.offset;
-    return false;
+    error_ = error;
+  }
+  return error_.message.empty();
+}
+
+std::string Validator::itemText() const {
+  Disassembler disassembler(container_);
+  switch (error_.section) {
+    case BRIG_SECTION_DIRECTIVE:
+      return disassembler.get(container_.directives().at(error_.offset));
+    case BRIG_SECTION_CODE:
+      return disassembler.get(container_.insts().at(error_.offset));
+    case BRIG_SECTION_OPERAND:
+      return disassembler.get(container_.operands().at(error_.offset));
+    default:
+      return "";
   }
 }
 
 std::string Validator::getErrorMsg(SRef sourceText) const {
-  if (message_.empty()) return "";
-  const Directive directive =
-      section_ == kErrorInDirectives ? container_.directives().at(offset_) : Directive();
-  const Inst inst = section_ == kErrorInCode ? container_.insts().at(offset_) : Inst();
-  const Operand operand = section_ == kErrorInOperands ? container_.operands().at(offset_) : Operand();
-  const SourceInfo* where = directive ? directive.srcInfo() : inst ? inst.srcInfo() : operand.srcInfo();
+  if (error_.message.empty()) return "";
+  const SourceInfo* where = container_.sectionById(error_.section)->srcInfo(error_.offset);
   if (where && !sourceText.empty()) {
     std::ostringstream text;
-    printError(text, sourceText, *where, message_);
+    printError(text, sourceText, *where, error_.message);
     return text.str();
   }
-  constexpr const char* kSections[kErrorSectionCount] = {".directives", ".code", ".operands", ".debug",
-                                                         ".strtab"};
-  std::string text = std::string("Error in ") + kSections[section_] + " section, at offset " +
-                     std::to_string(offset_) + ":\n" + message_;
-  if (withItemText_ && (directive || inst || operand)) {
-    Disassembler disassembler(container_);
-    text += ": ";
-    text += directive ? disassembler.get(directive)
-            : inst    ? disassembler.get(inst)
-                      : disassembler.get(operand);
-  }
-  return text;
+  constexpr const char* kSections[BRIG_SECTION_COUNT] = {".strtab", ".directives", ".code", ".operands",
+                                                         ".debug"};
+  const std::string text = std::string("Error in ") + kSections[error_.section] + " section, at offset " +
+                           std::to_string(error_.offset) + ":\n" + error_.message;
+  const std::string item = withItemText_ ? itemText() : "";
+  return item.empty() ? text : text + ": " + item;
 }
 
 }  // namespace HSAIL_ASM

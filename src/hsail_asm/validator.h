@@ -13,6 +13,14 @@
 // state, so several threads may each run their own.
 namespace HSAIL_ASM {
 
+// The rule that an item breaks.
+struct BrigFormatError {
+  std::string message;
+  int code = 0;
+  BrigSectionId section = BRIG_SECTION_DIRECTIVE;
+  uint32_t offset = 0;  // of the item in its section
+};
+
 class Validator {
  public:
   // Every rule holds in every mode.
@@ -28,18 +36,17 @@ class Validator {
   std::string getErrorMsg(SRef sourceText = {}) const;
   // 0 when the last validation found no fault, 101 for an instruction that breaks its opcode's rules, 100
   // for anything else.
-  int getErrorCode() const { return message_.empty() ? 0 : code_; }
+  int getErrorCode() const { return error_.message.empty() ? 0 : error_.code; }
 
   // A rule of one instruction: raises a BrigFormatError of code 101 unless `holds`. `operand` names the
   // operand to blame, -1 blames the instruction.
   static void validate(const Inst& inst, int operand, SRef message, bool holds);
 
  private:
+  std::string itemText() const;
+
   const BrigContainer& container_;
-  std::string message_;
-  int code_ = 0;
-  int section_ = 0;
-  uint32_t offset_ = 0;
+  BrigFormatError error_;  // without a message when all is well
   bool withItemText_ = false;
 };
 
