@@ -53,7 +53,9 @@ struct HSAVariable {
   bool allocated = false;
   uint64_t offset = 0;  // in its segment
   uint64_t size = 0;
-  SCOperand* sc = nullptr;  // of kernel arguments and of arguments of calls
+  // The register of an argument of calls, whether they are inlined or not. Accesses to parts of it are moves
+  // and merges; ld_funcarg and st_funcarg aren't used. Null for everything that lies in memory.
+  SCOperand* sc = nullptr;
 };
 
 // Keys are offsets in the directive section.
