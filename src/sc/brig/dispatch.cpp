@@ -22,6 +22,8 @@ using HandlerTable = std::array<BrigHandler::Function, kOpcodes + kExtensions + 
 HandlerTable CollectHandlers() {
   HandlerTable table;
   table.fill([](BrigTranslator& t, Inst inst) { t.Unsupported(inst); });
+  for (BrigOpcode nothing : {BRIG_OPCODE_NOP, BRIG_OPCODE_CODEBLOCKEND})
+    table[PlaceOf(nothing)] = [](BrigTranslator&, Inst) {};
   for (const BrigHandlers* family :
        {&kMemoryHandlers, &kAtomicHandlers, &kVariableHandlers, &kCallHandlers, &kControlFlowHandlers,
         &kDispatchQueryHandlers, &kIntegerArithmeticHandlers, &kFloatArithmeticHandlers, &kCompareHandlers,

@@ -1,0 +1,68 @@
+#pragma once
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "hsail_asm/container.h"
+#include "sc/brig/translator.h"
+#include "sc/interp.h"
+#include "sc/sc_test.h"
+
+// A program that was translated from HSAIL text. How far the translation goes is the caller's choice: the
+// steps of sc/brig/passes.h may follow.
+//
+//   HsailProgram program("kernel &k(kernarg_u64 %a) { ... };");
+//   EXPECT_EQ(program.Text(), R"(...)");
+//
+// Text without a version gets the usual one. The kernel to compile is the first.
+class HsailProgram {
+ public:
+  explicit HsailProgram(std::string_view text, SCTargetChip chip = SCCHIP_SABREL,
+                        const uint32_t* clientOptions = nullptr);
+
+  // Makes the graph and brings it into SSA form, with regions when that is possible and wanted.
+  void BuildGraph(bool structured = false);
+  std::string Text() const;
+
+  CompilerBase& compiler() { return *compiler_.get(); }
+  SCCFG& cfg() { return *compiler_->cfg; }
+  BrigTranslator& translator() { return *translator_; }
+
+ private:
+  HSAIL_ASM::BrigContainer brig_;
+  TestCompiler compiler_;
+  BrigTranslator* translator_;
+};
+
+// A few instructions, which run on registers alone:
+//
+//   HsailOps ops("add_u32 $s0, $s1, $s2;");
+//   ops.Set("$s1", 5u);
+//   ops.Set("$s2", 7u);
+//   ops.Run();
+//   EXPECT_EQ(ops.Get<uint32_t>("$s0"), 12u);
+//
+// Set others and run again to try more values. Control registers hold a mask, whose lowest bit counts.
+class HsailOps {
+ public:
+  explicit HsailOps(const std::string& instructions, SCTargetChip chip = SCCHIP_SABREL)
+      : program_("kernel &k() {" + instructions + "};", chip), group_(program_.cfg(), memory_, 1) {}
+
+  template <class T>
+  void Set(const char* reg, const T& value) {
+    group_.Set(Reg(reg), value);
+  }
+  void Run() { group_.Run(); }
+  template <class T>
+  T Get(const char* reg) {
+    return group_.Get<T>(Reg(reg));
+  }
+  std::string Text() const { return program_.Text(); }
+
+ private:
+  SCOperand* Reg(const char* name) { return program_.translator().kernel->Reg(name); }
+
+  HsailProgram program_;
+  IRMemory memory_;
+  IRGroup group_;
+};

@@ -1,0 +1,52 @@
+#include <gtest/gtest.h>
+
+#include "sc/brig/hsail.h"
+
+namespace {
+
+// An empty kernel, into which a test emits code by itself.
+struct Emission : testing::Test {
+  Emission() {
+    t.symbols.EnterFunction(t.kernel);
+    t.curBlock = t.kernel->body;
+  }
+  SCOperand* Reg(const char* name) { return t.kernel->Reg(name); }
+  template <class T>
+  T Run(const char* result) {
+    IRGroup group(program.cfg(), memory, 1);
+    group.Set(Reg("$s1"), 0xfffffff0u);
+    group.Set(Reg("$d1"), 0x00000001'fffffff0u);
+    group.Set(Reg("$c1"), uint64_t{1});
+    group.Run();
+    return group.Get<T>(Reg(result));
+  }
+
+  HsailProgram program{"kernel &k() {};"};
+  BrigTranslator& t = program.translator();
+  IRMemory memory;
+};
+
+TEST_F(Emission, WideSumsCarry) {
+  t.GenOpWithCarry(Reg("$d0"), op::v_add_i32, op::v_addc_u32, Reg("$d1"), uint64_t{0x10});
+  EXPECT_EQ(Run<uint64_t>("$d0"), 0x00000002'00000000u);
+}
+
+TEST_F(Emission, NarrowPartsOfWideSumsHaveZerosAbove) {
+  t.GenOpWithCarry(Reg("$d0"), op::v_sub_i32, op::v_subb_u32, Reg("$d1"), Reg("$s1"));
+  EXPECT_EQ(Run<uint64_t>("$d0"), 0x00000001'00000000u);
+}
+
+TEST_F(Emission, ChoicesOfWideValues) {
+  t.GenCndMask(Reg("$d0"), Reg("$c1"), uint64_t{5}, Reg("$d1"));
+  EXPECT_EQ(Run<uint64_t>("$d0"), 0x00000001'fffffff0u);
+}
+
+TEST_F(Emission, MovesOfAllSizes) {
+  t.GenOp(Reg("$q0"), op::merge, Reg("$d1"), uint64_t{7});
+  t.GenMov(Reg("$q1"), Reg("$q0"));
+  t.GenMovTruncate(Reg("$s0"), AnyOperand(Reg("$q1")).Piece(8, 8));
+  t.GenMovTruncate(Reg("$d0"), Reg("$s0"));
+  EXPECT_EQ(Run<uint64_t>("$d0"), 7u);
+}
+
+}  // namespace

@@ -1,0 +1,54 @@
+#include <cmath>
+
+#include "sc/interp.h"
+
+// What float operations and conversions compute.
+
+namespace {
+
+template <class T>
+bool Compare(SCCmpCond cond, T a, T b) {
+  switch (cond) {
+    case SCCMP_F:
+      return false;
+    case SCCMP_EQ:
+      return a == b;
+    case SCCMP_NE:
+      return a != b;
+    case SCCMP_GT:
+      return a > b;
+    case SCCMP_GE:
+      return a >= b;
+    case SCCMP_LT:
+      return a < b;
+    case SCCMP_LE:
+      return a <= b;
+    case SCCMP_LG:
+      return a < b || a > b;
+    case SCCMP_NGT:
+      return !(a > b);
+    case SCCMP_NGE:
+      return !(a >= b);
+    case SCCMP_NLT:
+      return !(a < b);
+    case SCCMP_NLE:
+      return !(a <= b);
+    case SCCMP_NLG:
+      return !(a < b || a > b);
+  }
+  return false;
+}
+
+}  // namespace
+
+void AddFloatOps(IROpTable& table) {
+  table[op::v_add_f32] = [](IROp& o) { o.Set(o.F32(0) + o.F32(1)); };
+  table[op::v_add_f64] = [](IROp& o) { o.Set(o.F64(0) + o.F64(1)); };
+  table[op::v_sub_f32] = [](IROp& o) { o.Set(o.F32(0) - o.F32(1)); };
+  table[op::v_mul_f32] = [](IROp& o) { o.Set(o.F32(0) * o.F32(1)); };
+  table[op::v_mul_f64] = [](IROp& o) { o.Set(o.F64(0) * o.F64(1)); };
+  table[op::v_fma_f32] = [](IROp& o) { o.Set(std::fma(o.F32(0), o.F32(1), o.F32(2))); };
+  table[op::v_fma_f64] = [](IROp& o) { o.Set(std::fma(o.F64(0), o.F64(1), o.F64(2))); };
+  table[op::v_cmp_f32] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.F32(0), o.F32(1))); };
+  table[op::v_cmp_f64] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.F64(0), o.F64(1))); };
+}
