@@ -30,10 +30,6 @@ static void validateAlignment(const Directive& directive, unsigned alignment, un
            "Specified alignment must be greater than or equal to natural alignment");
 }
 
-static bool isExternal(const DirectiveExecutable& executable) {
-  return executable.modifier().linkage() == BRIG_LINKAGE_EXTERN;
-}
-
 // ---- data ----
 
 static bool isInitializerType(unsigned type) { return isBitType(type) && type != BRIG_TYPE_B1; }
@@ -316,8 +312,9 @@ static Directive validateSbrArgs(const ValidationState& state, const DirectiveEx
 static void validateLinkage(const DirectiveExecutable& executable) {
   const ExecutableModifier modifier = executable.modifier();
   const bool hasBody = executable.instCount() != 0;
+  const bool isExtern = modifier.linkage() == BRIG_LINKAGE_EXTERN;
   if (DirectiveKernel(executable)) {
-    validate(executable, !isExternal(executable), "Kernels cannot be extern");
+    validate(executable, !isExtern, "Kernels cannot be extern");
     validate(executable, modifier.linkage() != BRIG_LINKAGE_STATIC, "Kernels cannot be static");
     validate(executable, !modifier.isDeclaration(), "Kernels cannot have declarations");
     validate(executable, hasBody, "Kernel must have at least one instruction");
@@ -325,7 +322,7 @@ static void validateLinkage(const DirectiveExecutable& executable) {
     validate(executable, !hasBody, "Function declaration cannot have a body");
   } else {
     validate(executable, hasBody, "Function definition must have at least one instruction");
-    validate(executable, !isExternal(executable), "Function definition cannot be extern");
+    validate(executable, !isExtern, "Function definition cannot be extern");
   }
 }
 

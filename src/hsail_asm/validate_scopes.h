@@ -67,7 +67,6 @@ class ValidatorContext {
   explicit ValidatorContext(const ValidationState& state);
 
   // ---- where the walk stands ----
-  ScopeDepth scopeDepth() const { return depth_; }
   // Symbols that the whole program, or the module that begins, will declare. A reference must lead to the
   // definition, wherever that stands.
   void announceLinked(const Directive& symbol) { announce(containerDefs_, symbol); }
