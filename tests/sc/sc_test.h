@@ -1,15 +1,17 @@
 #pragma once
 #include <cstdlib>
 #include <cstring>
+#include <map>
 
 #include "sc/core/compiler.h"
 #include "sc/target/target_info.h"
 
 // A client of the shader compiler that counts its memory and can run out of it.
 struct TestClient {
-  int live = 0;      // pieces that were not given back
-  int requests = 0;  // so far
-  int failAt = 0;    // this request, counted from 1, gets nothing; 0: all get what they ask for
+  std::map<uint32_t, uint64_t> variables;  // addresses of the program's global variables, by directive
+  int live = 0;                            // pieces that were not given back
+  int requests = 0;                        // so far
+  int failAt = 0;  // this request, counted from 1, gets nothing; 0: all get what they ask for
 
   _SC_SC2CLIENT_INTERFACE interface(uint32_t instructionSet = E_SC_INSTRUCTION_SET_SABREL) {
     _SC_SC2CLIENT_INTERFACE client = {};
@@ -28,6 +30,13 @@ struct TestClient {
     client.closeFile = [](void*, FILE*) { return 0; };
     client.writeFile = [](void*, FILE*, const void*, uint32_t, uint32_t) -> uint32_t { return 0; };
     client.readFile = [](void*, FILE*, void*, uint32_t) -> uint32_t { return 0; };
+    client.brigDirectiveAllocOffset = [](void* self, uint32_t directive, uint64_t* address) {
+      const auto& variables = static_cast<TestClient*>(self)->variables;
+      const auto variable = variables.find(directive);
+      if (variable == variables.end()) return 29;
+      *address = variable->second;
+      return 0;
+    };
     return client;
   }
 

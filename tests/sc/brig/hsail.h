@@ -1,5 +1,6 @@
 #pragma once
-#include <memory>
+#include <array>
+#include <map>
 #include <string>
 #include <string_view>
 
@@ -7,12 +8,21 @@
 #include "sc/brig/translator.h"
 #include "sc/interp.h"
 #include "sc/sc_test.h"
+#include "support/bytes.h"
+
+// How a kernel is started.
+struct HsailGrid {
+  std::array<uint32_t, 3> size = {1, 1, 1};  // in work-items
+  std::array<uint32_t, 3> group = {1, 1, 1};
+};
 
 // A program that was translated from HSAIL text. How far the translation goes is the caller's choice: the
 // steps of sc/brig/passes.h may follow.
 //
-//   HsailProgram program("kernel &k(kernarg_u64 %a) { ... };");
+//   HsailProgram program("kernel &k(kernarg_u64 %to, kernarg_u32 %count) { ... };");
 //   EXPECT_EQ(program.Text(), R"(...)");
+//   const uint64_t to = program.memory.Allocate(400);
+//   program.Run({{100, 1, 1}, {64, 1, 1}}, to, 100u);
 //
 // Text without a version gets the usual one. The kernel to compile is the first.
 class HsailProgram {
@@ -24,11 +34,32 @@ class HsailProgram {
   void BuildGraph(bool structured = false);
   std::string Text() const;
 
+  // Runs the kernel with arguments that have the types of its parameters.
+  template <class... Arguments>
+  void Run(const HsailGrid& grid, const Arguments&... arguments) {
+    std::vector<uint8_t> kernargs;
+    (Append(&kernargs, arguments), ...);
+    RunGrid(grid, kernargs);
+  }
+
   CompilerBase& compiler() { return *compiler_.get(); }
   SCCFG& cfg() { return *compiler_->cfg; }
   BrigTranslator& translator() { return *translator_; }
 
+  IRMemory memory;
+
  private:
+  template <class T>
+  static void Append(std::vector<uint8_t>* kernargs, const T& argument) {
+    const size_t at = kcl::alignUp(kernargs->size(), alignof(T));
+    kernargs->resize(at + sizeof(T));
+    kcl::storeAs(kernargs->data() + at, argument);
+  }
+  void PlaceVariables();
+  void RunGrid(const HsailGrid& grid, const std::vector<uint8_t>& kernargs);
+  void RunGroup(const HsailGrid& grid, const std::array<uint32_t, 3>& id,
+                const std::map<KernelInput, uint64_t>& inputs);
+
   HSAIL_ASM::BrigContainer brig_;
   TestCompiler compiler_;
   BrigTranslator* translator_;
@@ -46,7 +77,7 @@ class HsailProgram {
 class HsailOps {
  public:
   explicit HsailOps(const std::string& instructions, SCTargetChip chip = SCCHIP_SABREL)
-      : program_("kernel &k() {" + instructions + "};", chip), group_(program_.cfg(), memory_, 1) {}
+      : program_("kernel &k() {" + instructions + "};", chip), group_(program_.cfg(), program_.memory, 1) {}
 
   template <class T>
   void Set(const char* reg, const T& value) {
@@ -63,6 +94,5 @@ class HsailOps {
   SCOperand* Reg(const char* name) { return program_.translator().kernel->Reg(name); }
 
   HsailProgram program_;
-  IRMemory memory_;
   IRGroup group_;
 };

@@ -13,7 +13,7 @@ struct Emission : testing::Test {
   SCOperand* Reg(const char* name) { return t.kernel->Reg(name); }
   template <class T>
   T Run(const char* result) {
-    IRGroup group(program.cfg(), memory, 1);
+    IRGroup group(program.cfg(), program.memory, 1);
     group.Set(Reg("$s1"), 0xfffffff0u);
     group.Set(Reg("$d1"), 0x00000001'fffffff0u);
     group.Set(Reg("$c1"), uint64_t{1});
@@ -23,7 +23,6 @@ struct Emission : testing::Test {
 
   HsailProgram program{"kernel &k() {};"};
   BrigTranslator& t = program.translator();
-  IRMemory memory;
 };
 
 TEST_F(Emission, WideSumsCarry) {
