@@ -290,17 +290,16 @@ class SCRegAlloc {
   // For the current group of the current function.
   void BuildLiveness();
   void BuildLivenessForSpills();
-  uint32_t BuildLivenessWqmInst();
+  void BuildLivenessWqmInst();
 
-  // Removes what nobody reads, notes last uses, dead dwords and registers that ranges must not take. Returns
-  // the largest number of registers that are needed at once.
+  // Removes what nobody reads, notes last uses, dead dwords and registers that ranges must not take.
   struct PrepareFlags {
     bool conflicts;
     bool deleteAll;
     bool deleteSpillCode;
   };
-  uint32_t RemoveDeadInstsPrepareForColor(PrepareFlags flags);
-  // Splits vector values whose place the spiller couldn't choose otherwise.
+  void RemoveDeadInstsPrepareForColor(PrepareFlags flags);
+  // Splits vector values whose place the spiller couldn't choose otherwise. Ranges have to be numbered anew.
   void PrepareForSpill();
 
   // Copies that may be coalesced, by how likely it is that they share registers with their sources.
@@ -320,6 +319,7 @@ class SCRegAlloc {
   void AssignRegisterFromSpill(SCRegGroups group);
   void ReallocateSpills();
 
+  bool CanCoalesce() const;
   SCInterference* BuildGraph();
   void Coalesce();
   // How many registers coalescing may use.
@@ -332,8 +332,8 @@ class SCRegAlloc {
   void UpdateDsts(SCInst* inst);
   void UpdateSrcs(SCInst* inst);
 
-  // Copies what source `src` reads into a new temporary, before or after the instruction.
-  SCInst* CopySource(SCInst* inst, uint32_t src, bool before);
+  // Copies what source `src` reads into a new temporary of a kind, before or after the instruction.
+  SCInst* CopySource(SCInst* inst, uint32_t src, SCRegType kind, bool before);
   // Lets the instruction write a new temporary, and a copy behind it the former operand.
   SCInst* CopyDestination(SCInst* inst, uint32_t dst);
 
@@ -420,9 +420,46 @@ class SCRegAlloc {
   static constexpr uint32_t kMaxCoalescedRanges = 46339;
 
  private:
+  // M0 is loaded again from scalar registers, after they have been assigned.
+  bool CarriesM0Inputs() const { return scalarSpillsToScratch || m0Arguments; }
+
   void InitAllocator();
+  void InitFunction(FuncRegion* func);
+  void NoteRegisters(const SCInst* inst);
+  void NoteBoundary(SCInst* inst);
+  void SplitM0Definition(SCInst* inst);
+
   void Preprocess();
-  void Allocate();
+  void CarryM0Input(SCInst* inst);
+  void PrepareBoundary(SCInst* inst);
+  void ReleaseFixedDestinations(SCInst* inst);
+  void ConstrainRegisters(SCInst* inst);
+  void PreferSourceOfMove(SCInst* inst);
+  void SetEntryPosition(SCBlock* block);
+  void CopyScratchInit();
+  void InsertCopy(SCInst* copy, SCInst* inst, bool before);
+
+  void AssignRangeId(SCInst* inst, uint32_t dst, bool global);
+  void RenumberGroup(SCRegGroups of);
+
+  bool AllocateOneFunctionBoundary(SCRegContext& function);
+  void ConnectCall(SCRegContext& function, SCBlock* block);
+  void ConnectTrap(SCRegContext& function, SCInst* trap);
+  static void MoveToStart(SCInst* copy, SCBlock* block);
+
+  int32_t TakeScalars(uint32_t count, uint32_t alignment);
+  SCInst* ReloadM0(SCInst* reader, uint32_t src, bool carried);
+
+  void SplitPhiInputs(SCBlock* block);
+  void SplitLoopPhis(SCBlock* header);
+
+  void ReserveScalars();
+  void AllocateFunction(SCRegContext& function);
+  bool ColorGroup();
+  void AnalyzeRanges(PrepareFlags flags);
+  void SpillGroup();
+  void SettleScratch();
+  void CleanUp();
 };
 
 template <class ColorOf>
@@ -444,7 +481,7 @@ SCRegConstraint SCRegAlloc::GetConstraint(const SCInst* inst, uint32_t dst, SCRe
 }
 
 // Built in:
-//   regalloc.cpp       SCRegAllocator, AllocateRegisters, Allocate, NumberOfRegistersToUse
+//   regalloc.cpp       SCRegAllocator, the driver
 //   records.cpp        the functions about operands, RegistersAvailable, records, GetSrcRangeId
 //   prepare.cpp        InitAllocator, Preprocess
 //   constraints.cpp    copies and constraints

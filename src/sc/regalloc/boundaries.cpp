@@ -1,0 +1,248 @@
+#include <algorithm>
+
+#include "sc/ir/builder.h"
+#include "sc/regalloc/interference.h"
+#include "sc/regalloc/regalloc.h"
+#include "sc/target/target_info.h"
+
+// Subroutines. Their descriptors tell where arguments, results and the return address lie, which registers a
+// call changes, and which spill slots are taken.
+
+namespace {
+
+SCInst* FindFirst(SCBlock* block, SCOpcode opcode) {
+  SCInst* inst = block->insts.First();
+  while (inst && !inst->Is(opcode)) inst = inst->Next();
+  return inst;
+}
+
+SCRegGroups GroupOf(const SCRegisterRange& place) { return GroupOf(place.kind); }
+uint16_t SizeOf(const SCRegisterRange& place) { return static_cast<uint16_t>(place.size); }
+
+// Hands out registers from the first on, each value at a multiple of its size.
+class BoundaryRegisters {
+ public:
+  explicit BoundaryRegisters(const SCRegAlloc& alloc, const SCRegContext& context)
+      : taken_{BitSet(alloc.arena, GetNumRegs(alloc.compiler, SCREGS_SCALAR)),
+               BitSet(alloc.arena, GetNumRegs(alloc.compiler, SCREGS_VECTOR))} {
+    for (SCRegGroups group : {SCREGS_SCALAR, SCREGS_VECTOR}) {
+      taken_[group].AddAll(alloc.relativeRegs[group]);
+      const uint32_t end = alloc.available.ColoringRegAvail(group, context);
+      taken_[group].AddRun(end, taken_[group].size() - end);
+    }
+  }
+
+  void Take(const SCRegisterRange& place) {
+    if (GroupOf(place) != SCREGS_NONE)
+      taken_[GroupOf(place)].AddRun(static_cast<uint32_t>(place.first),
+                                    static_cast<uint32_t>(place.size) / 4);
+  }
+  // False when there is no room.
+  bool Place(const SCOperand* value, SCRegisterRange* place) {
+    const SCRegGroups group = GroupOf(value->kind);
+    if (group == SCREGS_NONE) return true;
+    const uint32_t dwords = value->DwordSize();
+    const int32_t first = FirstUnset(taken_[group], 0, dwords, dwords);
+    if (first < 0) return false;
+    *place = {FixedKind(group), first, static_cast<int32_t>(4 * dwords)};
+    Take(*place);
+    return true;
+  }
+
+ private:
+  BitSet taken_[2];
+};
+
+void Pin(DstDesc* desc, const SCRegisterRange& place) {
+  if (GroupOf(place) != SCREGS_NONE) desc->Pin(GroupOf(place), place.first);
+}
+
+// The callee changes what it uses, and its spill slots are taken.
+void MergeSubrDescriptorRegs(const SubrDescriptor& callee, SubrDescriptor* caller) {
+  caller->clobberedScalars.AddAll(callee.clobberedScalars);
+  caller->clobberedVectors.AddAll(callee.clobberedVectors);
+  caller->usedScalars.AddAll(callee.usedScalars);
+  caller->usedVectors.AddAll(callee.usedVectors);
+  if (callee.spillEnd > caller->spillBegin) caller->spillBegin = caller->spillEnd = callee.spillEnd;
+}
+
+void RaiseFixedCounts(const SubrDescriptor& subr, SCRegContext* context) {
+  for (SCRegGroups group : {SCREGS_SCALAR, SCREGS_VECTOR})
+    context->fixedCount[group] = std::max(
+        context->fixedCount[group], static_cast<uint32_t>(subr.GetHighestPhyRegister(FixedKind(group))));
+}
+
+}  // namespace
+
+// ---- where a function finds its arguments and leaves its results ----
+
+bool SCRegAlloc::AllocateFunctionBoundaries() {
+  for (SCRegContext* function : functions)
+    if (!function->func->isMain && !AllocateOneFunctionBoundary(*function)) return false;
+  return true;
+}
+
+bool SCRegAlloc::AllocateOneFunctionBoundary(SCRegContext& function) {
+  SubrDescriptor* subr = function.Subr();
+  BoundaryRegisters arguments(*this, function);
+  if (SCInst* args = FindFirst(function.func->header, op::init_args))
+    for (uint32_t i = 0; i < args->NumDsts(); ++i) {
+      if (!arguments.Place(args->GetDstOperand(i), &subr->arguments[i])) return false;
+      Pin(&RegData(args)->dsts[i], subr->arguments[i]);
+    }
+  if (SCInst* address = FindFirst(function.func->header, op::init_ret_addr)) {
+    if (!arguments.Place(address->Dst(), &subr->returnAddress)) return false;
+    Pin(&RegData(address)->dsts[0], subr->returnAddress);
+  }
+
+  BoundaryRegisters results(*this, function);
+  results.Take(subr->returnAddress);
+  if (SCInst* values = FindFirst(function.func->exit, op::ret_values))
+    for (uint32_t i = 0; i < values->NumSrcs(); ++i) {
+      const SCOperand* value = values->GetSrcOperand(i);
+      if (!results.Place(value, &subr->results[i])) return false;
+      if (GroupOf(value->kind) != SCREGS_NONE)
+        Pin(&RegData(value->Def())->dsts[GetDstIdOfSrcDef(values, i)], subr->results[i]);
+    }
+  return true;
+}
+
+// ---- calls ----
+
+void SCRegAlloc::ConnectCallsInFuncReg(SCRegContext& function) {
+  RaiseFixedCounts(*function.Subr(), &function);
+  for (SCBlock* block : function.calls) ConnectCall(function, block);
+  for (SCInst* trap : function.traps) ConnectTrap(function, trap);
+}
+
+void SCRegAlloc::ConnectCall(SCRegContext& function, SCBlock* block) {
+  SCInst* call = block->GetCFInst();
+  const SubrDescriptor& callee = *GetSubrDescriptor(call);
+  for (uint32_t i = 0; i < callee.arguments.size(); ++i)
+    if (GroupOf(callee.arguments[i]) != SCREGS_NONE)
+      ConstrainSrcToPhysical(call, i + 2, GroupOf(callee.arguments[i]), callee.arguments[i].first);
+  Pin(&RegData(call)->dsts[0], callee.returnAddress);
+  for (uint32_t i = 0; i < callee.results.size(); ++i) {
+    if (GroupOf(callee.results[i]) == SCREGS_NONE) continue;
+    // The copy of the result runs when the call is over.
+    SCInst* copy = CopyDestination(call, i + 1);
+    MoveToStart(copy, block->GetSuccessor(0));
+    Pin(&RegData(call)->dsts[i + 1], callee.results[i]);
+  }
+  UpdateSrcs(call);
+  RaiseFixedCounts(callee, &function);
+  MergeSubrDescriptorRegs(callee, function.Subr());
+}
+
+void SCRegAlloc::ConnectTrap(SCRegContext& function, SCInst* trap) {
+  const SubrDescriptor& callee = *GetSubrDescriptor(trap);
+  for (uint32_t i = 0; i < callee.arguments.size(); ++i)
+    ConstrainSrcToPhysical(trap, i + 2, GroupOf(callee.arguments[i]), callee.arguments[i].first);
+  for (uint32_t i = 0; i < callee.results.size(); ++i)
+    ConstrainDstToPhysical(trap, i, GroupOf(callee.results[i]), callee.results[i].first);
+  UpdateSrcs(trap);
+  MergeSubrDescriptorRegs(callee, function.Subr());
+}
+
+// Lets a result of a call be copied where the call returns to.
+void SCRegAlloc::MoveToStart(SCInst* copy, SCBlock* block) {
+  Vector<SCInst*>& merges = RegData(copy->block)->merges;
+  if (copy->Is(op::merge)) {
+    merges.pop_back();
+    RegData(block)->merges.push_back(copy);
+  }
+  copy->block->Remove(copy);
+  block->InsertAfterPhis(copy);
+}
+
+// ---- registers that a function leaves as it found them ----
+
+namespace {
+
+// Writes instructions that have their records.
+class RecordedBuilder {
+ public:
+  explicit RecordedBuilder(SCRegAlloc& alloc) : b(alloc.compiler), alloc_(alloc) {}
+
+  SCInst* Emit(SCOpcode opcode, SCRegType kind, int32_t num, uint16_t size,
+               const SCOperand* source = nullptr) {
+    SCInst* inst = source ? b.run(opcode, SCSource(const_cast<SCOperand*>(source))) : b.run(opcode);
+    inst->SetDstRegWithSize(0, kind, num, size);
+    alloc_.MakeRecord(inst);
+    return inst;
+  }
+  // A new value of the current group.
+  SCInst* EmitValue(SCOpcode opcode, const SCOperand* source = nullptr) {
+    return Emit(opcode, TempKind(alloc_.group), GetNewTempId(alloc_.compiler, alloc_.group), 4, source);
+  }
+
+  // Lanes that didn't come along with the call have values, too. Nothing lies in VCC where a function begins
+  // or ends.
+  void BeginAllLanes() {
+    const SCInst* exec = Emit(op::init_opnd, SCREG_EXEC, 0, 8);
+    lanes_ = Emit(op::s_mov_b64, SCREG_VCC, 0, 8, exec->Dst());
+    SCInst* all = b.run(op::s_mov_b64, int64_t{-1});
+    all->SetDstRegWithSize(0, SCREG_EXEC, 0, 8);
+    alloc_.MakeRecord(all);
+  }
+  void EndAllLanes() { Emit(op::s_mov_b64, SCREG_EXEC, 0, 8, lanes_->Dst()); }
+
+  SCBuilder b;
+
+ private:
+  SCRegAlloc& alloc_;
+  const SCInst* lanes_ = nullptr;
+};
+
+}  // namespace
+
+// Copies the registers to values that live until the function returns, and may be spilled like others.
+bool SCRegAlloc::InsertCalleeSaveCode() {
+  const uint32_t end = available.SpillingRegAvail(group);
+  const uint32_t count = available.GetNumCalleeSavedRegs(*context) + 1;
+  SCInst* ret = context->func->exit->GetCFInst();
+  if (context->func->isMain || count > end || !ret) return false;
+  const uint32_t first = end - count;
+  const SCOpcode move = GetMovOpc(TempKind(group), 1);
+  Vector<SCInst*> saved(arena, count);
+
+  RecordedBuilder entry(*this);
+  entry.b.AfterPhis(context->func->header);
+  if (group == SCREGS_VECTOR) entry.BeginAllLanes();
+  for (uint32_t reg = first; reg < end; ++reg) {
+    SCInst* found = entry.EmitValue(op::init_opnd);
+    RegData(found)->dsts[0].Pin(group, static_cast<int32_t>(reg));
+    saved.push_back(entry.EmitValue(move, found->Dst()));
+  }
+  if (group == SCREGS_VECTOR) entry.EndAllLanes();
+
+  // The return reads them, so that nothing is put there in the meantime.
+  SCInst* results = FindFirst(ret->block, op::ret_values);
+  RecordedBuilder exit(*this);
+  exit.b.Before(results ? results : ret);
+  if (group == SCREGS_VECTOR) exit.BeginAllLanes();
+  for (uint32_t reg = first; reg < end; ++reg) {
+    SCInst* restored = exit.EmitValue(move, saved[reg - first]->Dst());
+    RegData(restored)->dsts[0].Pin(group, static_cast<int32_t>(reg));
+    ret->SetSrcOperand(ret->NumSrcs(), restored->Dst());
+  }
+  if (group == SCREGS_VECTOR) exit.EndAllLanes();
+  UpdateSrcs(ret);
+
+  context->firstCalleeSave[group] = static_cast<int32_t>(first);
+  // The spiller's own registers aren't kept.
+  if (group == SCREGS_VECTOR) context->Clobbered(group).AddRun(end, available.TotalRegs(group) - end);
+  return true;
+}
+
+// ---- what is there when the program begins ----
+
+void SCRegAlloc::AllocateShaderPhysicals(SCBlock* block) {
+  if (!block->IsMainEntry() && !fixedWritesOutsideEntry) return;
+  for (const SCInst* inst : block->insts) {
+    if (inst->NumSrcs() || inst->NumDsts() == 0 || inst->Has(SCINST_REMOVED)) continue;
+    for (const SCOperand* dst : inst->Dsts())
+      if (dst && dst->kind == FixedKind(group))
+        RegData(block)->live->liveIn.set(static_cast<uint32_t>(dst->num), dst->DwordSize());
+  }
+}

@@ -1,0 +1,339 @@
+#include "sc/regalloc/regalloc.h"
+
+// What has to be known about ranges and instructions before registers are chosen.
+
+namespace {
+
+bool ReadsRelative(const SCInst* inst) {
+  return inst->Is(op::s_movreld_b32, op::s_movreld_b64, op::v_movreld_b32, op::v_movrelsd_b32);
+}
+
+// Walks the blocks from their ends, with the ranges that are live at each instruction.
+class ColorInput {
+ public:
+  ColorInput(SCRegAlloc& alloc, SCRegAlloc::PrepareFlags flags)
+      : alloc_(alloc),
+        group_(alloc.group),
+        flags_(flags),
+        info_(alloc.ranges[group_]),
+        live_(alloc.arena, alloc.context->rangeCount[group_]),
+        laneHolders_(alloc.arena),
+        visibleVectors_(alloc.arena, GetNumRegs(alloc.compiler, SCREGS_VECTOR)) {
+    visibleVectors_.AddAll(alloc.context->Clobbered(SCREGS_VECTOR));
+    relateRanges_ = !alloc.CanCoalesce();
+  }
+
+  void Run() {
+    for (SCBlock* block : alloc_.context->blocks[group_]) {
+      live_.Copy(RegData(block)->live->liveOut);
+      for (SCInst *inst = block->insts.Last(), *before; inst; inst = before) {
+        before = inst->Prev();
+        if (!inst->Has(SCINST_REMOVED) && RegData(inst)->touches[group_]) Visit(inst);
+      }
+    }
+    // Lanes are written whether they are active or not. Nobody saves what other functions keep there.
+    for (uint32_t range : laneHolders_) Forbid(range, visibleVectors_);
+  }
+
+ private:
+  void Visit(SCInst* inst) {
+    if (group_ == SCREGS_VECTOR && inst->Is(op::v_writelane_b32))
+      laneHolders_.push_back(static_cast<uint32_t>(inst->Dst()->num));
+    if (!RegData(inst)->noRange) {
+      const DeadState dead = FindDead(inst);
+      if (dead == DeadState::All && MayDelete(inst)) return Delete(inst);
+      if (relateRanges_ && inst->IsPhi()) RelateInputs(inst);
+      EndRanges(inst);
+      if (flags_.conflicts) KeepOffFixedRegisters(inst);
+    }
+    if (SubrDescriptor* callee = flags_.conflicts ? GetSubrDescriptor(inst) : nullptr)
+      ForbidToAll(SCRegContext::ClobberedBy(callee, group_));
+    BeginRanges(inst);
+    if (flags_.deleteSpillCode && inst->Is(op::merge)) DropDeadReloads(inst);
+  }
+
+  // ---- dead code ----
+
+  enum class DeadState { Alive, All, Mixed };
+
+  // Mixed: it has results of other sorts, too.
+  DeadState FindDead(SCInst* inst) {
+    DeadState state = inst->NumDsts() ? DeadState::All : DeadState::Alive;
+    for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
+      const SCOperand* dst = inst->GetDstOperand(i);
+      DstDesc& desc = RegData(inst)->dsts[i];
+      desc.dead.Clear();
+      if (!dst || GroupOf(dst->kind) != group_) {
+        state = DeadState::Mixed;
+        continue;
+      }
+      NoteVisible(desc);
+      for (uint32_t k = 0; k < dst->DwordSize(); ++k) {
+        if (!live_.get(static_cast<uint32_t>(dst->num) + k)) desc.dead.Add(k);
+        if (!desc.dead.Has(k) && state == DeadState::All) state = DeadState::Alive;
+      }
+    }
+    return state;
+  }
+
+  // Registers in which callers or callees find something.
+  void NoteVisible(const DstDesc& desc) {
+    if (group_ != SCREGS_VECTOR || desc.rule != SCRULE_PHYSICAL) return;
+    const int32_t firstCalleeSave = alloc_.context->firstCalleeSave[SCREGS_VECTOR];
+    if (firstCalleeSave < 0 || desc.arg < firstCalleeSave) visibleVectors_.Add(desc.arg);
+  }
+
+  bool MayDelete(const SCInst* inst) const {
+    if (RegData(inst)->keep) return false;
+    if (flags_.deleteAll) return true;
+    const bool isReload = inst->Is(group_ == SCREGS_SCALAR ? op::v_readlane_b32 : op::buffer_load_dword);
+    return flags_.deleteSpillCode &&
+           (isReload || inst->Is(op::merge) || (group_ == SCREGS_VECTOR && inst->IsPhi()) ||
+            RegData(inst)->spillAddress);
+  }
+
+  // Merges and phis stand in lists, so they stay until the end.
+  void Delete(SCInst* inst) {
+    if (!inst->Is(op::merge, op::phi)) return inst->block->Remove(inst);
+    inst->Set(SCINST_REMOVED);
+    for (uint32_t i = 0; inst->IsPhi() && i < inst->NumSrcs(); ++i)
+      if (SCInst* copy = inst->GetSrcDef(i)) copy->Set(SCINST_REMOVED);
+  }
+
+  // A merge of reloads of which some aren't needed: those needn't be made.
+  void DropDeadReloads(SCInst* merge) {
+    const SCOpcode reload = group_ == SCREGS_SCALAR ? op::v_readlane_b32 : op::buffer_load_dword;
+    for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
+      const SCOperand* source = merge->GetSrcOperand(i);
+      if (source->kind != merge->Dst()->kind || !source->Def() || !source->Def()->Is(reload)) return;
+    }
+    for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
+      if (!RegData(merge)->dsts[0].dead.Has(i) || !RegData(merge)->lastUses[i].Has(0)) continue;
+      live_.reset(static_cast<uint32_t>(merge->GetSrcOperand(i)->num));
+      RegData(merge)->lastUses[i].Clear();
+      merge->SetSrcImmed(i, 0);
+    }
+  }
+
+  // ---- ranges ----
+
+  void EndRanges(const SCInst* inst) {
+    for (const SCOperand* dst : inst->Dsts())
+      for (uint32_t k = 0; dst && GroupOf(dst->kind) == group_ && k < dst->DwordSize(); ++k)
+        live_.reset(static_cast<uint32_t>(dst->num) + k);
+  }
+
+  void BeginRanges(const SCInst* inst) {
+    for (uint32_t i = inst->NumSrcs(); i-- > 0;) {
+      SCDwordMask& lastUses = RegData(inst)->lastUses[i];
+      lastUses.Clear();
+      const int32_t range = alloc_.GetSrcRangeId(inst, i, group_);
+      for (uint32_t k = 0; range >= 0 && k < inst->GetSrcDwordSize(i); ++k) {
+        const uint32_t dword = static_cast<uint32_t>(range) + k;
+        if (live_.get(dword)) continue;
+        live_.set(dword);
+        lastUses.Add(k);
+      }
+      const bool relative =
+          (i >= 2 && ReadsRelative(inst)) || (i + 1 == inst->NumSrcs() && inst->Is(op::s_cbranch_fork));
+      if (relative && range >= 0 && IsPreAssignedReg(alloc_.compiler, inst->GetSrcOperand(i)))
+        for (uint32_t k = 0; k < inst->GetSrcDwordSize(i); ++k) lastUses.Add(k);
+    }
+  }
+
+  // For functions with so many values that copies can't be coalesced afterwards.
+  void RelateInputs(const SCInst* phi) {
+    if (phi->NumSrcs() != 2 || RegData(phi)->branchPhi) return;
+    int32_t related[3] = {phi->Dst()->num, -1, -1};
+    for (uint32_t i = 0; i < 2; ++i) {
+      const SCInst* copy = phi->GetSrcDef(i);
+      const SCOperand* value = copy ? copy->GetSrcOperand(0) : nullptr;
+      if (value && value->kind == phi->Dst()->kind) related[i + 1] = value->num + copy->GetSrcSubLoc(0) / 4;
+    }
+    for (int32_t a : related)
+      for (int32_t b : related)
+        if (a >= 0 && b >= 0 && a != b) Relate(static_cast<uint32_t>(a), static_cast<uint32_t>(b));
+  }
+  void Relate(uint32_t a, uint32_t b) {
+    Vector<uint32_t>*& list = info_.related[a];
+    if (!list) list = alloc_.arena->New<Vector<uint32_t>>(alloc_.arena, 2);
+    list->push_back(b);
+  }
+
+  // ---- registers that ranges must not take ----
+
+  // What lives while a physical register is written can't lie there.
+  void KeepOffFixedRegisters(const SCInst* inst) {
+    for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
+      const SCOperand* dst = inst->GetDstOperand(i);
+      if (!dst || GroupOf(dst->kind) != group_) continue;
+      const DstDesc& desc = RegData(inst)->dsts[i];
+      if (dst->kind == FixedKind(group_))
+        ForbidToAll(static_cast<uint32_t>(dst->num), dst->DwordSize());
+      else if (desc.rule == SCRULE_PHYSICAL && desc.physicalScalar == (group_ == SCREGS_SCALAR))
+        ForbidToAll(desc.arg, dst->DwordSize());
+    }
+  }
+
+  BitSet& Forbidden(uint32_t range) {
+    BitSet*& set = info_.forbidden[range];
+    if (!set) set = alloc_.arena->New<BitSet>(alloc_.arena, GetNumRegs(alloc_.compiler, group_));
+    return *set;
+  }
+  void Forbid(uint32_t range, const BitSet& regs) { Forbidden(range).AddAll(regs); }
+  void ForbidToAll(const BitSet& regs) {
+    LiveSetIterator it(live_);
+    for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) Forbid(range, regs);
+  }
+  void ForbidToAll(uint32_t first, uint32_t count) {
+    LiveSetIterator it(live_);
+    for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) Forbidden(range).AddRun(first, count);
+  }
+
+  SCRegAlloc& alloc_;
+  const SCRegGroups group_;
+  const SCRegAlloc::PrepareFlags flags_;
+  SCRegAlloc::RangeInfo& info_;
+  LiveSet live_;
+  Vector<uint32_t> laneHolders_;
+  BitSet visibleVectors_;
+  bool relateRanges_;
+};
+
+}  // namespace
+
+void SCRegAlloc::RemoveDeadInstsPrepareForColor(PrepareFlags flags) {
+  RangeInfo& info = ranges[group];
+  info.forbidden.clear();
+  info.related.clear();
+  if (const uint32_t count = context->rangeCount[group]) {
+    info.forbidden[count - 1] = nullptr;
+    info.related[count - 1] = nullptr;
+  }
+  ColorInput(*this, flags).Run();
+  if (flags.conflicts && group == SCREGS_VECTOR) BuildLivenessWqmInst();
+}
+
+// ---- before spilling ----
+
+// A value that a phi reads and that is needed afterwards, too, gets a copy of its own for the phi.
+void SCRegAlloc::SplitPhiInputs(SCBlock* block) {
+  SCInst* firstCopy = nullptr;
+  for (SCInst* copy : RegData(block)->phiCopies) {
+    if (copy->Has(SCINST_REMOVED)) continue;
+    if (!firstCopy) firstCopy = copy;
+    if (!RegData(copy)->tiedTo->Dst()->IsVector()) continue;
+    const int32_t range = GetSrcRangeId(copy, 0, SCREGS_VECTOR);
+    bool needed = range < 0;
+    for (uint32_t k = 0; range >= 0 && k < copy->GetSrcDwordSize(0); ++k)
+      needed |= RegData(block)->live->liveOut.get(static_cast<uint32_t>(range) + k);
+    if (!needed) continue;
+    SCInst* own = CopySource(copy, 0, SCREG_VTEMP, true);
+    block->Remove(own);
+    block->InsertBefore(firstCopy, own);
+    copy->SetSrcOperandSublocSize(0, own->Dst(), 0, copy->GetSrcSize(0));
+  }
+}
+
+// The phis of a loop get short lives, and what the loop reads is a copy that may be spilled.
+void SCRegAlloc::SplitLoopPhis(SCBlock* header) {
+  SCInst* position = RegData(header)->entryPosition;
+  for (SCInst* phi = header->insts.First(); phi && phi->IsPhi(); phi = phi->Next()) {
+    if (phi->Has(SCINST_REMOVED) || !phi->Dst()->IsVector()) continue;
+    SCInst* copy = CopyDestination(phi, 0);
+    header->Remove(copy);
+    header->InsertAfter(position, copy);
+    position = copy;
+  }
+}
+
+void SCRegAlloc::PrepareForSpill() {
+  if (group != SCREGS_VECTOR) return;
+  for (SCBlock* block : context->blocks[SCREGS_VECTOR]) {
+    SplitPhiInputs(block);
+    if (block->IsLoopHeader() && RegData(block)->entryPosition) SplitLoopPhis(block);
+  }
+}
+
+// ---- copies that may be coalesced ----
+
+namespace {
+
+class CopyClassifier {
+ public:
+  CopyClassifier(SCRegAlloc& alloc, SCRegAlloc::CopyClasses& classes) : alloc_(alloc), classes_(classes) {}
+
+  void Classify(SCInst* inst) {
+    if (inst->Has(SCINST_REMOVED) || inst->Has(SCINST_ALLOC_COPY) || inst->NumDsts() != 1) return;
+    const SCOperand* dst = inst->Dst();
+    if (!dst || dst->kind != TempKind(alloc_.group) || dst->DwordSize() > kWidest) return;
+    if (inst->IsPhi())
+      ClassifyPhi(inst);
+    else if (inst->Is(op::merge))
+      ClassifyMerge(inst);
+    else if (IsMove(inst))
+      ClassifyMove(inst);
+  }
+
+ private:
+  static constexpr uint32_t kWidest = 8;  // dwords
+
+  bool IsMove(const SCInst* inst) const {
+    if (InstHasSrcModifiers(inst, 0) || WritesPartOfRegister(inst)) return false;
+    return alloc_.group == SCREGS_SCALAR ? inst->Is(op::s_mov_b32, op::s_mov_b64)
+                                         : inst->Is(op::v_mov_b32, op::v_mov_b64);
+  }
+  SCRegColor ColorOf(int32_t range) const {
+    return alloc_.ranges[alloc_.group].colors[static_cast<uint32_t>(range)];
+  }
+  static bool IsUntouchable(const SCInst* def) { return def && def->Has(SCINST_ALLOC_COPY); }
+
+  void ClassifyMove(SCInst* inst) { Add(inst, inst->Dst(), inst); }
+
+  // `copy` moves its source 0 to `dst`.
+  void Add(SCInst* copy, const SCOperand* dst, const SCInst* reader) {
+    const int32_t range = alloc_.GetSrcRangeId(reader, 0, alloc_.group);
+    if (range < 0) return;
+    const SCInst* def = reader->GetSrcDef(0);
+    if (ColorOf(dst->num) == ColorOf(range))
+      classes_.equal.push_back(copy);
+    else if (reader->GetSrcOperand(0)->kind == TempKind(alloc_.group) && !IsUntouchable(def))
+      (def->Dst()->DwordSize() == 1 ? classes_.single : classes_.wide).push_back(copy);
+  }
+
+  void ClassifyPhi(const SCInst* phi) {
+    if (RegData(phi)->branchPhi) return;
+    for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
+      SCInst* copy = phi->GetSrcDef(i);
+      if (copy && RegData(copy) && RegData(copy)->tiedTo == phi && !IsUntouchable(copy->GetSrcDef(0)))
+        Add(copy, phi->Dst(), copy);
+    }
+  }
+
+  void ClassifyMerge(SCInst* merge) {
+    bool hasRange = false;
+    bool inPlace = true;
+    SCRegColor expected = ColorOf(merge->Dst()->num);
+    for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
+      if (InstHasSrcModifiers(merge, i)) return;
+      const int32_t range = alloc_.GetSrcRangeId(merge, i, alloc_.group);
+      hasRange |= range >= 0;
+      if (range >= 0 && IsUntouchable(merge->GetSrcDef(i))) return merge->Set(SCINST_ALLOC_COPY);
+      if (!merge->SrcIsImmed(i) && (range < 0 || ColorOf(range) != expected)) inPlace = false;
+      expected.reg = static_cast<int16_t>(expected.reg + merge->GetSrcDwordSize(i));
+    }
+    if (hasRange) (inPlace ? classes_.equal : classes_.wide).push_back(merge);
+  }
+
+  SCRegAlloc& alloc_;
+  SCRegAlloc::CopyClasses& classes_;
+};
+
+}  // namespace
+
+void SCRegAlloc::ClassifyInstructions(CopyClasses& classes) {
+  CopyClassifier classifier(*this, classes);
+  const Vector<SCBlock*>& postOrder = context->blocks[group];
+  for (uint32_t i = postOrder.size(); i-- > 0;)
+    for (SCInst* inst : postOrder[i]->insts) classifier.Classify(inst);
+}
