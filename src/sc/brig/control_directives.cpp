@@ -1,8 +1,15 @@
 #include "sc/brig/control_directives.h"
 
+#include <algorithm>
+
 namespace {
 
-uint32_t Product(const uint32_t (&sizes)[3]) { return sizes[0] * sizes[1] * sizes[2]; }
+// As far as 32 bits tell.
+uint32_t Product(const uint32_t (&sizes)[3]) {
+  uint64_t product = 1;
+  for (uint32_t size : sizes) product = std::min<uint64_t>(product * size, UINT32_MAX);
+  return static_cast<uint32_t>(product);
+}
 
 }  // namespace
 

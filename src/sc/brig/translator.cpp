@@ -3,36 +3,13 @@
 #include <cstdio>
 
 #include "sc/brig/handlers.h"
+#include "sc/target/target_info.h"
 
 using namespace HSAIL_ASM;
 
 namespace {
 
 constexpr uint32_t kDebugAreaSize = 32;  // at the start of private memory, for a debugger
-
-// Where the next directive of the program's outermost level begins.
-uint32_t NextTopLevel(const Directive& directive) {
-  const DirectiveExecutable executable = directive;
-  return executable ? executable.nextTopLevelDirectiveRef() : directive.brigEnd();
-}
-
-template <class Visit>
-void ForEachTopLevel(const BrigContainer& program, Visit visit) {
-  Directive next;
-  for (Directive d = *program.directives().begin(); d; d = next) {
-    next = program.directives().at(NextTopLevel(d));
-    visit(d);
-    if (next && next.brigOffset() <= d.brigOffset()) break;
-  }
-}
-
-DirectiveKernel FindKernel(const BrigContainer& program, uint32_t offset) {
-  DirectiveKernel found;
-  ForEachTopLevel(program, [&](const Directive& d) {
-    if (d.brigOffset() == offset) found = d;
-  });
-  return found;
-}
 
 }  // namespace
 
@@ -46,11 +23,12 @@ BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelDirective,
       groupAllocator(compiler, SCERR_LDS_LIMIT),
       argAllocator(compiler, SCERR_BAD_PROGRAM),
       kernargAllocator(compiler, SCERR_BAD_PROGRAM),
-      flatForGlobal(!compiler->OptFlagIsOn(SCFLAG_BUFFER_FOR_GLOBAL)),
+      flatForGlobal(!compiler->OptFlagIsOn(SCFLAG_BUFFER_FOR_GLOBAL) &&
+                    compiler->target->OpcodeIsSupported(op::flat_load_dword)),
       callRecords(&compiler->passArena),
-      kernelDirective_(FindKernel(program, kernelDirective)) {
+      kernelDirective_(program.directives().at(kernelDirective)) {
   if (!kernelDirective_ || kernelDirective_.modifier().isDeclaration())
-    Fail(SCERR_NO_SUCH_DIRECTIVE, "There is no kernel to compile at this place of the program");
+    Fail(SCERR_NO_SUCH_DIRECTIVE, "The kernel to compile has no body");
   kernel = symbols.Function(kernelDirective_);
   info->debugSupport = compiler->EnableDebugSupport();
   if (info->debugSupport) privateAllocator.AllocateSegmentVariable(kDebugAreaSize, 4);
@@ -64,7 +42,11 @@ void BrigTranslator::Fail(SCErrorCode code, const char* message) {
 // ---- the program ----
 
 void BrigTranslator::Translate() {
-  ForEachTopLevel(program, [this](const Directive& d) { VisitTopLevel(d); });
+  for (Directive d = *program.directives().begin(); d;) {
+    VisitTopLevel(d);
+    const DirectiveExecutable executable = d;
+    d = executable ? executable.nextTopLevelDirective() : program.directives().at(d.brigEnd());
+  }
   SetupFunctionCalls();
   SetKernelResources();
 }

@@ -48,4 +48,26 @@ TEST_F(Emission, MovesOfAllSizes) {
   EXPECT_EQ(Run<uint64_t>("$d0"), 7u);
 }
 
+TEST(BrigTranslator, TranslatesOneKernelAndAllFunctions) {
+  HsailProgram program(
+      "function &f()() { @a: @b: ret; }; kernel &k() {}; kernel &other() {}; function &g()();");
+  std::vector<bool> isMain;
+  for (const FuncRegion* function : program.cfg().functions) isMain.push_back(function->isMain);
+  EXPECT_EQ(isMain, (std::vector<bool>{false, true}));
+  EXPECT_EQ(program.cfg().functions.First()->header->Next()->insts.TraverseAllToCount(), 3u);
+}
+
+TEST(BrigTranslator, KeepsControlsOfTheKernel) {
+  HsailProgram program(R"(kernel &k() {
+    requiredworkgroupsize WAVESIZE, 2, 1;
+    enablebreakexceptions 1;
+    enablebreakexceptions 4;
+  };)");
+  const ControlDirectivesManager& controls = program.translator().kernel->controls;
+  uint32_t size = 0;
+  EXPECT_TRUE(controls.IsMaxFlatWorkgroupSize(&size));
+  EXPECT_EQ(size, 128u);
+  EXPECT_EQ(controls.record().enable_break_exceptions, 5);
+}
+
 }  // namespace
