@@ -2,12 +2,15 @@
 
 #include <array>
 
+#include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
 
 namespace {
 
 // From BRIG to a graph in SSA form.
-constexpr std::array<SCPass, 0> kTranslation = {};
+constexpr std::array kTranslation = {
+    SCPass{"translate", SCPass::kAlways, TranslateBrig},
+};
 
 // From the graph to machine code. The order matters: each step relies on what the ones before it made sure
 // of.
