@@ -393,6 +393,7 @@ class inst_printer {
       case K::SDST_NOEXM0_OR_SIMM8:
       case K::SMRD_OFFSET:
       case K::SMWR_OFFSET:
+        if (inst_.encoding->size == 4 && inst_.length == 2) return bprintf(out_, "0x%08x", inst_.second());
         return get(B::IMM) ? bprintf(out_, "0x%02x", value) : scalar_register(value, count);
       case K::SIMM4:
         return bprintf(out_, "0x%01x", value);

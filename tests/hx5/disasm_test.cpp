@@ -97,6 +97,7 @@ constexpr struct {
     // SMRD and SMEM
     {OLD, 0xC0840304, 0, "s_load_dwordx4 s[8:11], s[2:3], 0x04"},
     {OLD, 0xC2000409, 0, "s_buffer_load_dword s0, s[4:7], s9"},
+    {OX, 0xC00002FF, 0x00000100, "s_load_dword s0, s[2:3], 0x00000100"},
     {NEW, 0xC00B0201, 0x00001000, "s_load_dwordx4 s[8:11], s[2:3], 0x1000 glc"},
     {NEW, 0xC0400141, 0x0000007C, "s_store_dword s5, s[2:3], m0"},
     {NEW, 0xC0900080, 0, "s_memtime s[2:3]"},

@@ -90,6 +90,8 @@ static bool takes_next_word(const hx5_inst& inst) {
   constexpr uint32_t literal = 255;
   if (inst.get(hx5_field::SSRC0) == literal || inst.get(hx5_field::SSRC1) == literal) return true;
   if (inst.get(hx5_field::SRC0) == literal || inst.extra()) return true;
+  if (inst.encoding->id == hx5_enc::SMRD && inst.isa->backend() == hx5_backend::OX)
+    return !inst.get(hx5_field::IMM) && inst.get(hx5_field::OFFSET) == literal;
   if (!inst.opcode) return false;
   hx5_sen sen = inst.opcode->sen;
   return sen == hx5_sen::LIT1 || sen == hx5_sen::LIT2 || sen == hx5_sen::SETREG_IMM32;
