@@ -104,6 +104,7 @@ uint32_t ResultSize(const SCInst& inst, uint32_t i) {
 void BrigTranslator::GenDstOperand(const AnyOperand& dst, SCInst* inst, uint32_t i) {
   switch (dst.kind()) {
     case ANYOPND_SCOPERAND:
+      assert(dst.subLoc() == 0 && dst.size() == dst.operand()->size && "results fill their register");
       inst->SetDstOperand(i, dst.operand());
       break;
     case ANYOPND_NULLDST:

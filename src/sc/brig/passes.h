@@ -15,13 +15,13 @@ void SCInlineAllCalls(BrigTranslator& translator);
 // Makes blocks and edges from labels and branches. Drops what can't be reached, functions included, and puts
 // blocks on critical edges.
 void SCBuildCFG(SCCFG* cfg);
-// Ends the compile when an instruction is left that the translator had no code for.
-void SCRefuseUnsupported(SCCFG* cfg);
 // Finds the regions of loops and ifs and brings the graph into a shape that has them. Where it can't, the
 // graph stays sound without regions, and the answer is false.
 bool SCAnalyzeStructure(SCCFG* cfg);
 // Gives every value one definition.
 void SCBuildSSA(SCCFG* cfg);
+// Ends the compile when the program needs an instruction that the translator had no code for.
+void SCRefuseUnsupported(SCCFG* cfg);
 
 // Built in: translate.cpp, inline_calls.cpp, build_cfg.cpp, unsupported.cpp, structure_analysis.cpp,
 // build_ssa.cpp

@@ -6,8 +6,8 @@ void TranslateBrig(CompilerBase& compiler, SCPassState& state) {
   translator->Translate();
   SCInlineAllCalls(*translator);
   SCBuildCFG(compiler.cfg);
-  SCRefuseUnsupported(compiler.cfg);
   compiler.cfg->structured = SCAnalyzeStructure(compiler.cfg);
   if (!compiler.cfg->structured) SwitchOffStructuredPasses(compiler);
   SCBuildSSA(compiler.cfg);
+  SCRefuseUnsupported(compiler.cfg);
 }

@@ -2,6 +2,7 @@
 
 #include "sc/brig/passes.h"
 #include "sc/brig/translator.h"
+#include "sc/core/bitset.h"
 
 using namespace HSAIL_ASM;
 
@@ -57,13 +58,46 @@ void BrigTranslator::Unsupported(Inst inst) {
   AppendToIRList(mark);
 }
 
-void SCRefuseUnsupported(SCCFG* cfg) {
-  for (const SCBlock* block : cfg->blocks) {
-    for (const SCInst* inst : block->insts) {
-      const auto* mark = inst->As<SCInstInternalOp0>();
-      if (!inst->Is(op::undefined) || mark->inputKind != kUnsupported) continue;
-      std::printf("Error: The instruction %s isn't supported for its type\n", opcode2str(mark->inputValue));
-      cfg->compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
-    }
+namespace {
+
+bool IsMark(const SCInst* inst) {
+  return inst->Is(op::undefined) && inst->As<SCInstInternalOp0>()->inputKind == kUnsupported;
+}
+
+bool HasMarks(const SCCFG& cfg) {
+  for (const SCBlock* block : cfg.blocks)
+    for (const SCInst* inst : block->insts)
+      if (IsMark(inst)) return true;
+  return false;
+}
+
+// The first mark that the program's roots need.
+const SCInst* FindNeededMark(const SCCFG& cfg) {
+  Arena* arena = &cfg.compiler->passArena;
+  BitSet seen(arena, static_cast<uint32_t>(cfg.compiler->nextInstId));
+  Vector<const SCInst*> open(arena);
+  const auto need = [&](const SCInst* inst) {
+    if (!inst || seen.Has(static_cast<uint32_t>(inst->id))) return;
+    seen.Add(static_cast<uint32_t>(inst->id));
+    open.push_back(inst);
+  };
+  for (const SCBlock* block : cfg.blocks)
+    for (const SCInst* inst : block->insts)
+      if (inst->IsCF() || cfg.IsInRootSet(inst)) need(inst);
+  while (!open.empty()) {
+    const SCInst* inst = open.pop_back();
+    if (IsMark(inst)) return inst;
+    for (uint32_t i = 0; i < inst->NumSrcs(); ++i) need(inst->GetSrcDef(i));
   }
+  return nullptr;
+}
+
+}  // namespace
+
+void SCRefuseUnsupported(SCCFG* cfg) {
+  const SCInst* mark = HasMarks(*cfg) ? FindNeededMark(*cfg) : nullptr;
+  if (!mark) return;
+  std::printf("Error: The instruction %s isn't supported for its type\n",
+              opcode2str(mark->As<SCInstInternalOp0>()->inputValue));
+  cfg->compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
 }

@@ -31,9 +31,9 @@ HsailProgram::HsailProgram(std::string_view text, SCTargetChip chip, const uint3
 void HsailProgram::BuildGraph(bool structured) {
   SCInlineAllCalls(*translator_);
   SCBuildCFG(&cfg());
-  SCRefuseUnsupported(&cfg());
   cfg().structured = structured && SCAnalyzeStructure(&cfg());
   SCBuildSSA(&cfg());
+  SCRefuseUnsupported(&cfg());
 }
 
 // As a runtime does: every global variable gets memory with its first value.
