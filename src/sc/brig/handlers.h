@@ -44,7 +44,7 @@ struct BrigHandlers {
   size_t count = 0;
 };
 
-extern const BrigHandlers kMemoryHandlers;             // memory.cpp: ld, st
+extern const BrigHandlers kMemoryHandlers;             // load_store.cpp: ld, st
 extern const BrigHandlers kAtomicHandlers;             // atomics.cpp
 extern const BrigHandlers kVariableHandlers;           // variables.cpp: lda, segmentp, ftos, stof
 extern const BrigHandlers kCallHandlers;               // calls.cpp

@@ -1,50 +1,243 @@
-#include "sc/brig/handlers.h"
+#include <algorithm>
 
-const BrigHandlers kMemoryHandlers;
+#include "sc/brig/translator.h"
+#include "sc/target/target_info.h"
 
-Addr BrigTranslator::DecomposeAddrOperand(HSAIL_ASM::Inst, uint32_t, bool) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+using namespace HSAIL_ASM;
+
+// ---- addresses ----
+
+namespace {
+
+// Vessa has no flat accesses, and the chips from Brimmel on have no 64-bit addresses behind a descriptor.
+AddrKind GlobalAccess(const BrigTranslator& t, bool wide) {
+  const SCTargetInfo& target = *t.compiler->target;
+  if (!target.OpcodeIsSupported(op::flat_load_dword)) return ADDR_BUFFER;
+  return t.flatForGlobal || (wide && target.chip() >= SCCHIP_BRIMMEL) ? ADDR_FLAT : ADDR_BUFFER;
 }
 
-Addr BrigTranslator::AqlDataAddr(const AnyOperand&, uint64_t) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+void SetMemory(Addr* addr, AddrKind kind, uint32_t spaces) {
+  addr->memKind = kind;
+  addr->spaces = spaces;
 }
 
-bool BrigTranslator::use64bitAddresses(uint32_t) const { return largeModel; }
+}  // namespace
 
-SCInst* BrigTranslator::GenMemoryOp(SCOpcode, const AnyOperand&, const Addr&, const AnyOperand&,
-                                    MemoryScopeEnum, MemoryOrderEnum) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+bool BrigTranslator::use64bitAddresses(uint32_t segment) const {
+  switch (segment) {
+    case BRIG_SEGMENT_PRIVATE:
+    case BRIG_SEGMENT_SPILL:
+    case BRIG_SEGMENT_ARG:
+    case BRIG_SEGMENT_EXTSPACE0:
+      return false;
+    default:
+      return largeModel;
+  }
 }
 
-void BrigTranslator::AddMemoryTokens(SCInst*, uint32_t, uint32_t) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i, bool scalar) {
+  const OperandAddress operand = inst.operand(i);
+  if (!operand) Fail(SCERR_BAD_PROGRAM, "An instruction lacks its address");
+  const DirectiveVariable symbol = operand.symbol();
+  const HSAVariable* variable = symbol ? symbols.scope()->LookupVariable(symbol) : nullptr;
+  if (symbol && !variable) Fail(SCERR_BAD_PROGRAM, "A variable is used outside of its scope");
+  uint32_t segment = getSegment(inst);
+  if (segment == BRIG_SEGMENT_NONE && symbol) segment = symbol.segment();
+
+  Addr addr;
+  addr.wide = operand.type() == BRIG_TYPE_B64 && use64bitAddresses(segment);
+  if (!operand.reg().empty()) addr.base = symbols.function()->Reg(operand.reg());
+  addr.offset = operand.offset() + (variable ? variable->offset : 0);
+  if (!addr.wide) addr.offset = static_cast<uint32_t>(addr.offset);
+  switch (segment) {
+    case BRIG_SEGMENT_FLAT:
+      SetMemory(&addr, ADDR_FLAT, SPACE_ALL);
+      break;
+    case BRIG_SEGMENT_GLOBAL:
+    case BRIG_SEGMENT_READONLY:
+      SetMemory(&addr, GlobalAccess(*this, addr.wide), SPACE_GLOBAL);
+      break;
+    case BRIG_SEGMENT_KERNARG:
+      SetMemory(&addr, ADDR_SMEM, 0);
+      addr.pointer = Value(HSAValue::KernargAddress).operand();
+      break;
+    case BRIG_SEGMENT_GROUP:
+    case BRIG_SEGMENT_EXTSPACE0:
+      SetMemory(&addr, ADDR_DS, SPACE_GROUP);
+      break;
+    case BRIG_SEGMENT_PRIVATE:
+    case BRIG_SEGMENT_SPILL:
+      SetMemory(&addr, ADDR_SCRATCH, SPACE_PRIVATE);
+      break;
+    case BRIG_SEGMENT_ARG:
+      // A register can't be picked by the value of another one.
+      if (addr.base || !variable) break;
+      SetMemory(&addr, ADDR_ARG, 0);
+      addr.base = variable->sc;
+      break;
+    default:
+      break;
+  }
+  return scalar ? UniformAddr(addr) : addr;
 }
 
-void BrigTranslator::GenLoad(const AnyOperand*, uint32_t, uint32_t, const Addr&, SCInst**) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+Addr BrigTranslator::AqlDataAddr(const AnyOperand& pointer, uint64_t offset) {
+  Addr addr;
+  SetMemory(&addr, ADDR_SMEM, 0);
+  addr.wide = true;
+  addr.pointer = pointer.operand();
+  addr.offset = offset;
+  return addr;
 }
 
-SCInst* BrigTranslator::GenLoad(const AnyOperand&, uint32_t, const Addr&) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+Addr BrigTranslator::PerLaneAddr(const Addr& addr) {
+  if (addr.memKind != ADDR_SMEM) return addr;
+  Addr perLane = addr;
+  perLane.wide = largeModel;
+  SetMemory(&perLane, GlobalAccess(*this, perLane.wide), SPACE_GLOBAL);
+  perLane.pointer = nullptr;
+  if (!addr.pointer) return perLane;
+  const uint32_t size = perLane.wide ? 8 : 4;
+  const AnyOperand pointer = AnyOperand(addr.pointer).Piece(0, size);
+  const SCInst* base = addr.base
+                           ? GenOpWithCarry(VTemp(size), op::v_add_i32, op::v_addc_u32, addr.base, pointer)
+                           : GenMov(VTemp(size), pointer);
+  perLane.base = base->Dst();
+  return perLane;
 }
 
-void BrigTranslator::GenStore(const AnyOperand*, uint32_t, uint32_t, const Addr&) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+Addr BrigTranslator::UniformAddr(const Addr& addr) {
+  if (addr.memKind == ADDR_SMEM && !addr.base) return addr;
+  Addr place = PerLaneAddr(addr);
+  if (place.spaces != SPACE_GLOBAL) Fail(SCERR_BAD_PROGRAM, "Only global memory has values for all lanes");
+  SetMemory(&place, ADDR_SMEM, 0);
+  if (!place.base) return place;
+
+  // Scalar loads ignore the lowest two bits of the base and of the offset, and the offset has no sign.
+  AnyOperand base = AnyOperand(place.base).Piece(0, place.wide ? 8 : 4);
+  if (place.offset % 4 != 0 || place.offset > INT32_MAX) {
+    base = GenAddrValue(place);
+    place.offset = 0;
+  }
+  const SCInst* low = GenOp(STemp(4), op::v_readfirstlane_b32, base.lo32());
+  const AnyOperand high =
+      place.wide ? AnyOperand(GenOp(STemp(4), op::v_readfirstlane_b32, base.hi32())) : AnyOperand(0);
+  place.pointer = GenOp(STemp(8), op::merge, low, high)->Dst();
+  place.base = nullptr;
+  return place;
 }
 
-AnyOperand BrigTranslator::GenJoinOperands(const AnyOperand*, uint32_t, uint32_t) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+// ---- one access ----
+
+namespace {
+
+constexpr uint32_t kBufferOffsetBits = 12;
+constexpr uint32_t kDataShareOffsets = 1 << 16;
+
+// What an access reads to find its place.
+struct PlaceSources {
+  AnyOperand address;
+  AnyOperand behindData[2];
+};
+
+PlaceSources InitMemoryOpDS(BrigTranslator& t, SCInstDataShare* access, Addr addr) {
+  addr.wide = false;
+  if (addr.offset < kDataShareOffsets) {
+    access->offset0 = static_cast<uint32_t>(addr.offset);
+    addr.offset = 0;
+  }
+  return {t.GenAddrValue(addr), {}};
 }
 
-void BrigTranslator::GenSplitOperand(const AnyOperand*, uint32_t, uint32_t, SCInst*, uint32_t, SCInst**) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+PlaceSources InitMemoryOpFlat(BrigTranslator& t, SCInstFlatAddress* access, const Addr& addr) {
+  AnyOperand address = t.GenAddrValue(addr);
+  access->addr64 = addr.wide || t.compiler->OptFlagIsOn(SCFLAG_FLAT_64);
+  if (access->addr64 && !addr.wide)
+    address = address.IsImmed() ? AnyOperand(address.immed()) : t.GenOp(VTemp(8), op::merge, address, 0);
+  if (!(addr.spaces & SPACE_PRIVATE)) return {address, {}};
+  return {address, {t.Value(HSAValue::FlatScratch)}};
 }
 
-AnyOperand BrigTranslator::GenCastOperand(const AnyOperand&, uint32_t) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+PlaceSources InitMemoryOpBuf(BrigTranslator& t, SCInstMemBuf* access, Addr addr) {
+  access->scratch = addr.memKind == ADDR_SCRATCH;
+  // A negative offset has to meet its base before the chip looks at the sum.
+  const bool negative = !addr.wide && addr.offset > INT32_MAX;
+  access->offset = negative ? 0 : addr.offset % (1 << kBufferOffsetBits);
+  addr.offset -= access->offset;
+  const bool hasAddress = addr.base || addr.offset != 0;
+  access->addr64 = hasAddress && addr.wide;
+  access->offen = hasAddress && !addr.wide;
+  const AnyOperand address = hasAddress ? t.GenAddrValue(addr) : AnyOperand(0);
+  if (access->scratch)
+    return {address, {t.Value(HSAValue::PrivateBuffer), t.Value(HSAValue::PrivateWaveOffset)}};
+  return {address, {t.Value(HSAValue::GlobalBuffer), 0}};
 }
 
-SCInst* BrigTranslator::GenExtend32to64(const AnyOperand&, const AnyOperand&, bool) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Memory access can't be translated yet");
+PlaceSources InitSMEMRD(BrigTranslator& t, const Addr& addr) {
+  if (!addr.pointer) return {t.GenOp(STemp(8), op::s_mov_b64, addr.offset), {0}};
+  if (addr.offset > UINT32_MAX) t.Fail(SCERR_BAD_PROGRAM, "A value lies outside of its segment");
+  return {addr.pointer, {static_cast<uint32_t>(addr.offset)}};
+}
+
+PlaceSources InitPlace(BrigTranslator& t, SCInst* inst, const Addr& addr) {
+  switch (addr.memKind) {
+    case ADDR_DS:
+      return InitMemoryOpDS(t, inst->As<SCInstDataShare>(), addr);
+    case ADDR_FLAT:
+      return InitMemoryOpFlat(t, inst->As<SCInstFlatAddress>(), addr);
+    case ADDR_BUFFER:
+    case ADDR_SCRATCH:
+      return InitMemoryOpBuf(t, inst->As<SCInstMemBuf>(), addr);
+    case ADDR_SMEM:
+      return InitSMEMRD(t, addr);
+    case ADDR_ARG:
+    case ADDR_NONE:
+      break;
+  }
+  t.Fail(SCERR_INTERNAL, "A segment has no such access");
+}
+
+void AddSource(BrigTranslator& t, SCInst* inst, const AnyOperand& source) {
+  if (!source.IsNone()) t.GenSrcOperand(source, inst, inst->NumSrcs());
+}
+
+}  // namespace
+
+SCInst* BrigTranslator::GenMemoryOp(SCOpcode opcode, const AnyOperand& dst, const Addr& addr,
+                                    const AnyOperand& data, MemoryScopeEnum scope, MemoryOrderEnum order,
+                                    const AnyOperand& secondData) {
+  SCInst* inst = MakeInst(opcode);
+  const PlaceSources place = InitPlace(*this, inst, addr);
+  for (const AnyOperand& source : {place.address, data, secondData, place.behindData[0], place.behindData[1]})
+    AddSource(*this, inst, source);
+
+  const bool throughScalar = addr.memKind == ADDR_SMEM && !dst.IsScalar();
+  if (!dst.IsNone()) GenDstOperand(throughScalar ? STemp(std::max(4u, dst.size())) : dst, inst, 0);
+  // Nothing may pass an access by which work-items wait for each other, not even another load.
+  const bool writes = inst->IsStore() || inst->IsAtomic() || order != SCORDER_NONE;
+  AddMemoryTokens(inst, writes ? addr.spaces : 0, addr.spaces);
+  if (auto* access = inst->As<SCInstHsaMem>()) {
+    const bool small = inst->IsStore() && inst->GetMemWriteWidth() < 4;
+    access->scope = scope;
+    access->order =
+        small && compiler->OptFlagIsOn(SCFLAG_COHERENT_SMALL_STORES) ? SCORDER_SMALL_STORE : order;
+  }
+  AppendToIRList(inst);
+  return throughScalar ? GenMov(dst, inst) : inst;
+}
+
+void BrigTranslator::AddMemoryTokens(SCInst* inst, uint32_t writes, uint32_t reads) {
+  constexpr struct {
+    MemorySpace space;
+    HSAValue token;
+  } kTokens[] = {{SPACE_PRIVATE, HSAValue::PrivateToken},
+                 {SPACE_GROUP, HSAValue::GroupToken},
+                 {SPACE_GLOBAL, HSAValue::GlobalToken}};
+  for (const auto& [space, token] : kTokens)
+    if (writes & space) GenDstOperand(Value(token), inst, inst->NumDsts());
+  for (const auto& [space, token] : kTokens)
+    if (reads & space) GenSrcOperand(Value(token), inst, inst->NumSrcs());
+  if (inst->AccessDataShare()) GenSrcOperand(Value(HSAValue::M0), inst, inst->NumSrcs());
+  const uint32_t lasting = SPACE_GLOBAL | (compiler->EnableDebugSupport() ? SPACE_PRIVATE : 0u);
+  if (writes & lasting) cfg->AddToRootSet(inst);
 }

@@ -133,17 +133,22 @@ class BrigTranslator {
   // What the current function has from outside: t.Value(HSAValue::QueuePtr).
   AnyOperand Value(HSAValue value, uint32_t dim = 0) { return symbols.function()->Value(value, dim); }
 
-  // ---- memory: memory.cpp, atomics.cpp ----
+  // ---- memory: memory.cpp, load_store.cpp, atomics.cpp ----
 
   // Of operand i, which is an address. With `scalar`, global memory is read through scalar loads.
   Addr DecomposeAddrOperand(HSAIL_ASM::Inst inst, uint32_t i, bool scalar = false);
   // A place in a record that the runtime wrote.
   Addr AqlDataAddr(const AnyOperand& pointer, uint64_t offset);
   bool use64bitAddresses(uint32_t segment) const;
+  // The same place for an access by each lane, and for a scalar load, which takes the first lane's address.
+  Addr PerLaneAddr(const Addr& addr);
+  Addr UniformAddr(const Addr& addr);
 
   // One access, with the tokens of the memory that it touches. `data` is none for loads, `dst` for stores.
+  // Arguments of calls are no memory.
   SCInst* GenMemoryOp(SCOpcode opcode, const AnyOperand& dst, const Addr& addr, const AnyOperand& data,
-                      MemoryScopeEnum scope = SCSCOPE_NONE, MemoryOrderEnum order = SCORDER_NONE);
+                      MemoryScopeEnum scope = SCSCOPE_NONE, MemoryOrderEnum order = SCORDER_NONE,
+                      const AnyOperand& secondData = {});
   // SPACE_ bits of what an instruction writes and reads.
   void AddMemoryTokens(SCInst* inst, uint32_t writes, uint32_t reads);
 
@@ -270,7 +275,7 @@ constexpr MemoryScopeEnum MemoryScopeOf(HSAIL_ASM::BrigMemoryScope scope) {
 // Built in:
 // - the program: translate.cpp, translator.cpp, dispatch.cpp, unsupported.cpp, symbols.cpp
 // - emission and operands: emission.cpp, operands.cpp
-// - memory: memory.cpp, atomics.cpp, variables.cpp
+// - memory: memory.cpp, load_store.cpp, atomics.cpp, variables.cpp
 // - kernel inputs: kernel_resources.cpp, control_directives.cpp
 // - calls and control flow: calls.cpp, inline_calls.cpp, control_flow.cpp, dispatch_queries.cpp
 // - arithmetic: integer_arithmetic.cpp, float_arithmetic.cpp, packed_arithmetic.cpp
