@@ -1,0 +1,337 @@
+// Instructions on buffers and on flat addresses.
+#include <array>
+
+#include "atomics.h"
+#include "formats.h"
+#include "lanes.h"
+
+namespace wave {
+
+namespace {
+
+using B = hx5_field;
+
+// The bytes of each active lane; finding them checks every address before anything is written.
+struct LaneBytes {
+  uint64_t lanes;
+  Order order = Order::Vector;
+  uint8_t* at[laneCount];
+
+  template <class F>
+  void each(F f) const {
+    for (uint64_t left = lanes; left; left &= left - 1) {
+      auto lane = static_cast<unsigned>(__builtin_ctzll(left));
+      f(lane, at[lane]);
+    }
+  }
+};
+
+// ---- Private memory ----
+
+// Words of neighbouring lanes lie next to each other.
+uint64_t privatePlace(const Wave& w, unsigned lane, uint64_t offset, unsigned size) {
+  constexpr unsigned element = 4;
+  if (!kcl::fits(offset, size, w.group.kernel.privateBytes))
+    throw Trouble("accesses " + std::to_string(size) + " bytes at " + hex(offset) +
+                  " of private memory, which has " + std::to_string(w.group.kernel.privateBytes));
+  if (offset % element + size > element)
+    throw Trouble("accesses private memory at " + hex(offset) + " across its elements of 4 bytes");
+  return offset / element * element * laneCount + lane * element + offset % element;
+}
+
+// ---- Buffers ----
+
+struct Resource {
+  explicit Resource(Wave& w, unsigned first) {
+    for (unsigned n = 0; n < 4; ++n) words[n] = w.readScalar(first + n);
+  }
+  uint32_t words[4];
+
+  uint64_t base() const { return uint64_t{words[1] & 0xFFFF} << 32 | words[0]; }
+  uint32_t stride() const { return words[1] >> 16 & 0x3FFF; }
+  bool swizzles() const { return words[1] >> 31; }
+  uint32_t records() const { return words[2]; }
+  bool addsLane() const { return words[3] >> 23 & 1; }
+  uint32_t elementBytes() const { return 2u << (words[3] >> 19 & 3); }
+  uint32_t indexStride() const { return 8u << (words[3] >> 21 & 3); }
+  BufferFormat format() const { return {words[3] >> 15 & 15, words[3] >> 12 & 7}; }
+  uint32_t select(unsigned component) const { return words[3] >> 3 * component & 7; }
+};
+
+uint64_t swizzled(const Resource& r, uint64_t index, uint64_t offset, unsigned size) {
+  uint64_t element = r.elementBytes(), stride = r.indexStride();
+  if (offset % element + size > element)
+    throw Trouble("accesses " + std::to_string(size) + " bytes across the elements of a swizzled buffer");
+  return (index / stride * r.stride() + offset / element * element) * stride + index % stride * element +
+         offset % element;
+}
+
+LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes) {
+  Resource r(w, i.get(B::SRSRC) * 4);
+  uint64_t scalarOffset = w.value32(i, i.get(B::SOFFSET)), constant = i.get(B::OFFSET);
+  bool wide = i.get(B::ADDR64), hasOffset = i.get(B::OFFEN), hasIndex = i.get(B::IDXEN);
+  unsigned registers = wide || (hasOffset && hasIndex) ? 2 : hasOffset || hasIndex;
+  const uint32_t* address = registers ? w.readVector(i.get(B::VADDR), registers) : nullptr;
+  bool isPrivate = r.addsLane() && w.group.privateWaveBytes && r.base() == w.group.privateAddress;
+
+  LaneBytes bytes;
+  bytes.lanes = w.exec();
+  bytes.each([&](unsigned l, uint8_t*) {
+    uint64_t place;
+    if (wide) {
+      place = (uint64_t{address[laneCount + l]} << 32 | address[l]) + constant;
+    } else {
+      uint64_t index = (hasIndex ? address[l] : 0) + (r.addsLane() ? l : 0);
+      uint64_t offset = (hasOffset ? address[hasIndex ? laneCount + l : l] : 0) + constant;
+      if (isPrivate) {
+        place = privatePlace(w, l, offset, size);
+      } else if (r.swizzles()) {
+        place = swizzled(r, index, offset, size);
+      } else {
+        place = index * r.stride() + offset;
+      }
+      bool inside = r.stride() ? index < r.records() : kcl::fits(place + scalarOffset, size, r.records());
+      if (!inside && !isPrivate)
+        throw Trouble("accesses record " + std::to_string(r.stride() ? index : place) + " of a buffer of " +
+                      std::to_string(r.records()));
+    }
+    bytes.at[l] = w.group.memory.at(r.base() + scalarOffset + place, size, writes);
+  });
+  return bytes;
+}
+
+// ---- Flat addresses ----
+
+uint8_t* flatPrivate(Wave& w, unsigned lane, uint32_t offset, unsigned size) {
+  unsigned flatScratch = w.group.kernel.chip == Chip::Brimmel ? 102 : 104;
+  if (w.scalar[flatScratch] == leftover)
+    throw Trouble("accesses private memory by a flat address, but flat_scratch isn't set");
+  uint64_t place = privatePlace(w, lane, offset, size);
+  return w.group.memory.at(w.group.privateAddress + uint64_t{w.index} * w.group.privateWaveBytes + place,
+                           size, true);
+}
+
+uint8_t* flatShared(Wave& w, uint32_t offset, unsigned size) {
+  if (!kcl::fits(offset, size, w.group.shared.size()))
+    throw Trouble("accesses group memory at " + hex(offset) + " by a flat address; it has " +
+                  std::to_string(w.group.shared.size()) + " bytes");
+  return w.group.shared.data() + offset;
+}
+
+LaneBytes flatBytes(Wave& w, const Instruction& i, unsigned size, bool writes) {
+  const uint32_t* address = w.readVector(i.get(B::VADDR), 2);
+  LaneBytes bytes;
+  bytes.lanes = w.exec();
+  bytes.order = Order::Flat;
+  bytes.each([&](unsigned l, uint8_t*) {
+    uint32_t low = address[l], high = address[laneCount + l];
+    if (high == groupAperture || high == privateAperture) {
+      bytes.order = Order::Mixed;
+      bytes.at[l] = high == groupAperture ? flatShared(w, low, size) : flatPrivate(w, l, low, size);
+    } else {
+      bytes.at[l] = w.group.memory.at(uint64_t{high} << 32 | low, size, writes);
+    }
+  });
+  return bytes;
+}
+
+// ---- What both have in common ----
+
+bool isFlat(const Instruction& i) { return i.raw.encoding->id == hx5_enc::FLAT; }
+
+LaneBytes laneBytes(Wave& w, const Instruction& i, unsigned size, bool writes) {
+  if (i.get(B::LDS)) throw Trouble("goes past the registers to group memory, which the executor lacks");
+  return isFlat(i) ? flatBytes(w, i, size, writes) : bufferBytes(w, i, size, writes);
+}
+
+unsigned resultRegister(const Instruction& i) { return i.get(isFlat(i) ? B::VDST : B::VDATA); }
+
+void issue(Wave& w, const Instruction& i, Order order, unsigned resultWords, unsigned dataWords) {
+  uint8_t counters = order == Order::Vector ? VMCNT : VMCNT | LGKMCNT;
+  auto range = [](unsigned first, unsigned count) {
+    return RegisterRange{static_cast<uint16_t>(VECTOR + first), static_cast<uint16_t>(count)};
+  };
+  if (resultWords) w.checkVector(resultRegister(i), resultWords);
+  w.issue(i, counters, order, range(resultRegister(i), resultWords));
+  // The first chip reads a store's data only later.
+  if (dataWords && w.group.kernel.chip == Chip::Vessa)
+    w.issue(i, EXPCNT, order, {}, range(i.get(B::VDATA), dataWords));
+}
+
+// The register after the result tells of pages that aren't there: none.
+unsigned statusWords(const Instruction& i) { return i.get(B::TFE); }
+void clearStatus(Wave& w, const Instruction& i, unsigned words, const LaneBytes& bytes) {
+  if (statusWords(i)) bytes.each([&](unsigned l, uint8_t*) { w.vector[resultRegister(i) + words][l] = 0; });
+}
+
+template <class T>
+void loadSmall(Wave& w, const Instruction& i) {
+  LaneBytes bytes = laneBytes(w, i, sizeof(T), false);
+  issue(w, i, bytes.order, 1 + statusWords(i), 0);
+  uint32_t* to = w.vector[resultRegister(i)];
+  bytes.each([&](unsigned l, uint8_t* at) { to[l] = static_cast<uint32_t>(int32_t{loadAs<T>(at)}); });
+  clearStatus(w, i, 1, bytes);
+}
+template <class T>
+void storeSmall(Wave& w, const Instruction& i) {
+  const uint32_t* data = w.readVector(i.get(B::VDATA), 1);
+  LaneBytes bytes = laneBytes(w, i, sizeof(T), true);
+  issue(w, i, bytes.order, 0, 1);
+  bytes.each([&](unsigned l, uint8_t* at) { storeAs(at, static_cast<T>(data[l])); });
+}
+template <unsigned words>
+void load(Wave& w, const Instruction& i) {
+  LaneBytes bytes = laneBytes(w, i, words * 4, false);
+  issue(w, i, bytes.order, words + statusWords(i), 0);
+  uint32_t* to = w.vector[resultRegister(i)];
+  bytes.each([&](unsigned l, uint8_t* at) {
+    for (unsigned n = 0; n < words; ++n) to[n * laneCount + l] = loadAs<uint32_t>(at + 4 * n);
+  });
+  clearStatus(w, i, words, bytes);
+}
+template <unsigned words>
+void store(Wave& w, const Instruction& i) {
+  const uint32_t* data = w.readVector(i.get(B::VDATA), words);
+  LaneBytes bytes = laneBytes(w, i, words * 4, true);
+  issue(w, i, bytes.order, 0, words);
+  bytes.each([&](unsigned l, uint8_t* at) {
+    for (unsigned n = 0; n < words; ++n) storeAs(at + 4 * n, data[n * laneCount + l]);
+  });
+}
+
+void addTransfers(Table& t, const std::string& kind) {
+  t[kind + "_load_ubyte"] = {loadSmall<uint8_t>};
+  t[kind + "_load_sbyte"] = {loadSmall<int8_t>};
+  t[kind + "_load_ushort"] = {loadSmall<uint16_t>};
+  t[kind + "_load_sshort"] = {loadSmall<int16_t>};
+  t[kind + "_load_dword"] = {load<1>};
+  t[kind + "_load_dwordx2"] = {load<2>};
+  t[kind + "_load_dwordx3"] = {load<3>};
+  t[kind + "_load_dwordx4"] = {load<4>};
+  t[kind + "_store_byte"] = {storeSmall<uint8_t>};
+  t[kind + "_store_short"] = {storeSmall<uint16_t>};
+  t[kind + "_store_dword"] = {store<1>};
+  t[kind + "_store_dwordx2"] = {store<2>};
+  t[kind + "_store_dwordx3"] = {store<3>};
+  t[kind + "_store_dwordx4"] = {store<4>};
+}
+
+// ---- Atomics ----
+
+// `data` has one value, or with `compares` the new value and behind it the expected one.
+template <class T, bool compares, class Function>
+Operation atomic(Function f) {
+  static const Function kept = f;
+  return {[](Wave& w, const Instruction& i) {
+            constexpr unsigned words = sizeof(T) / 4;
+            const uint32_t* data = w.readVector(i.get(B::VDATA), compares ? 2 * words : words);
+            auto value = [&](unsigned from, unsigned l) {
+              const uint32_t* rows = data + from * laneCount;
+              if constexpr (words == 2) return T{rows[laneCount + l]} << 32 | rows[l];
+              return static_cast<T>(rows[l]);
+            };
+            LaneBytes bytes = laneBytes(w, i, sizeof(T), true);
+            bool returns = i.get(B::GLC);
+            issue(w, i, bytes.order, returns ? words : 0, compares ? 2 * words : words);
+            uint32_t* to = w.vector[resultRegister(i)];
+            bytes.each([&](unsigned l, uint8_t* at) {
+              if (reinterpret_cast<uintptr_t>(at) % sizeof(T)) throw Trouble("isn't aligned");
+              T old = loadAs<T>(at);
+              storeAs(at, static_cast<T>(kept(old, value(0, l), value(compares ? words : 0, l))));
+              for (unsigned n = 0; returns && n < words; ++n)
+                to[n * laneCount + l] = static_cast<uint32_t>(uint64_t{old} >> 32 * n);
+            });
+          },
+          Floats::Exact};
+}
+
+template <class T>
+void addAtomics(Table& t, const std::string& kind) {
+  eachAtomic<T>([&](std::string name, auto f) {
+    std::string full = kind + "_atomic_" + name + (sizeof(T) == 8 ? "_x2" : "");
+    bool compares = name == "cmpswap" || name == "fcmpswap";
+    t[full] = compares ? atomic<T, true>(f) : atomic<T, false>(f);
+  });
+}
+
+// ---- Typed elements ----
+
+BufferFormat formatOf(Wave& w, const Instruction& i) {
+  if (i.raw.encoding->id == hx5_enc::MTBUF) return {i.get(B::DFMT), i.get(B::NFMT)};
+  return Resource(w, i.get(B::SRSRC) * 4).format();
+}
+
+// What the resource asks to put into a component's place.
+uint32_t selected(const std::array<uint32_t, 4>& loaded, uint32_t select, bool isInteger) {
+  constexpr uint32_t one = 0x3F800000;
+  if (select >= 4) return loaded[select - 4];
+  return select == 1 ? (isInteger ? 1 : one) : 0;
+}
+
+template <unsigned count, bool halves>
+void loadFormat(Wave& w, const Instruction& i) {
+  BufferFormat format = formatOf(w, i);
+  Resource r(w, i.get(B::SRSRC) * 4);
+  bool isInteger = format.number == 4 || format.number == 5;
+  LaneBytes bytes = laneBytes(w, i, format.bytes(), false);
+  issue(w, i, bytes.order, count + statusWords(i), 0);
+  uint32_t* to = w.vector[resultRegister(i)];
+  bytes.each([&](unsigned l, uint8_t* at) {
+    auto loaded = format.load(at);
+    for (unsigned c = 0; c < count; ++c) {
+      uint32_t value = selected(loaded, r.select(c), isInteger);
+      if (halves)
+        value = isInteger ? value & 0xFFFF : toHalf(loadAs<float>(&value), Rounding::NearestEven, true).bits;
+      to[c * laneCount + l] = value;
+    }
+  });
+  clearStatus(w, i, count, bytes);
+}
+template <unsigned count, bool halves>
+void storeFormat(Wave& w, const Instruction& i) {
+  BufferFormat format = formatOf(w, i);
+  bool isInteger = format.number == 4 || format.number == 5;
+  const uint32_t* data = w.readVector(i.get(B::VDATA), count);
+  LaneBytes bytes = laneBytes(w, i, format.bytes(), true);
+  issue(w, i, bytes.order, 0, count);
+  bytes.each([&](unsigned l, uint8_t* at) {
+    uint32_t values[4] = {};
+    for (unsigned c = 0; c < count; ++c) {
+      values[c] = data[c * laneCount + l];
+      if (!halves || isInteger) continue;
+      auto whole = static_cast<float>(toDouble(Half{static_cast<uint16_t>(values[c])}));
+      values[c] = loadAs<uint32_t>(&whole);
+    }
+    format.store(at, values);
+  });
+}
+
+template <unsigned count>
+void addFormats(Table& t, const std::string& components) {
+  for (const char* kind : {"buffer_", "tbuffer_"}) {
+    std::string load = std::string(kind) + "load_format_", store = std::string(kind) + "store_format_";
+    t[load + components] = {loadFormat<count, false>, Floats::Exact};
+    t[store + components] = {storeFormat<count, false>, Floats::Exact};
+    t[load + "d16_" + components] = {loadFormat<count, true>, Floats::Exact};
+    t[store + "d16_" + components] = {storeFormat<count, true>, Floats::Exact};
+  }
+}
+
+}  // namespace
+
+void addVectorMemoryOperations(Table& t) {
+  for (const char* kind : {"buffer", "flat"}) {
+    addTransfers(t, kind);
+    addAtomics<uint32_t>(t, kind);
+    addAtomics<uint64_t>(t, kind);
+  }
+  addFormats<1>(t, "x");
+  addFormats<2>(t, "xy");
+  addFormats<3>(t, "xyz");
+  addFormats<4>(t, "xyzw");
+  // Memory is always up to date here.
+  t["buffer_wbinvl1"] = t["buffer_wbinvl1_sc"] =
+      t["buffer_wbinvl1_vol"] = {[](Wave& w, const Instruction& i) { w.issue(i, VMCNT, Order::Vector, {}); }};
+}
+
+}  // namespace wave

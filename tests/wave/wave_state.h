@@ -1,0 +1,163 @@
+#pragma once
+#include <cstdint>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "half.h"
+#include "instruction.h"
+#include "memory.h"
+#include "support/bytes.h"
+
+namespace wave {
+
+using kcl::loadAs;
+using kcl::storeAs;
+
+constexpr unsigned laneCount = 64;
+
+// Registers start with this, so that a program that relies on their content goes wrong each time.
+constexpr uint32_t leftover = 0xDEADBEEF;
+
+std::string hex(uint64_t value);
+
+// What is wrong with the instruction at hand; the machine adds which that is.
+struct Trouble : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+// What the waves of a work-group share.
+struct Group {
+  Memory& memory;
+  const Kernel& kernel;
+  std::vector<uint8_t> shared;    // group memory
+  std::vector<uint8_t>& global;   // the device's data share
+  uint64_t privateAddress = 0;    // of the private memory of all waves
+  uint32_t privateWaveBytes = 0;  // of one wave's
+  uint64_t codeAddress = 0;
+  uint64_t time = 0;
+};
+
+// The upper halves of flat addresses that lie in group and private memory.
+constexpr uint32_t groupAperture = 0x10000, privateAperture = 0x20000;
+
+enum Counter : uint8_t { VMCNT = 1, EXPCNT = 2, LGKMCNT = 4 };
+
+// Operations of one order arrive one after the other; those of different orders overtake each other, and
+// those of the last two even their like.
+enum class Order : uint8_t {
+  Vector,  // buffers
+  Shared,  // group memory
+  Flat,    // as Vector in VMCNT and as Shared in LGKMCNT
+  Global,  // the device's data share
+  Scalar,  // scalar memory
+  Mixed,   // flat accesses that went to group or private memory
+};
+
+struct RegisterRange {
+  uint16_t first = 0;  // an operand's code
+  uint16_t count = 0;
+  constexpr bool has(unsigned code) const { return code >= first && code < first + count; }
+};
+
+// A memory operation on its way.
+struct Pending {
+  uint8_t counters;  // that still count it
+  Order order;
+  RegisterRange written, read;
+  const Instruction* by;
+};
+
+struct Wave {
+  explicit Wave(Group&, unsigned index);
+
+  // ---- Registers ----
+
+  alignas(64) uint32_t vector[256][laneCount];
+  uint32_t scalar[128];  // by code: VCC, M0 and EXEC among them
+  bool scc = false;
+  uint32_t pc = 0;      // in words; of the next instruction, as soon as one runs
+  uint32_t lastPc = 0;  // of the one that runs
+  uint32_t mode = 0;
+  uint32_t trapStatus = 0;
+
+  Group& group;
+  unsigned index;  // in the work-group
+  uint64_t steps = 0;
+  enum { Running, AtBarrier, Ended } state = Running;
+
+  uint64_t pair(unsigned code) const { return loadAs<uint64_t>(&scalar[code]); }
+  uint64_t exec() const { return pair(EXEC); }
+  void setPair(unsigned code, uint64_t value) { storeAs(&scalar[code], value); }
+  // A word for each lane, all ones where EXEC has it.
+  const uint32_t* execWords();
+
+  // Registers as instructions use them: within the kernel's allocation and without pending operations.
+  const uint32_t* readVector(unsigned number, unsigned count) {
+    checkVector(number, count);
+    if (!pending_.empty()) checkRead(VECTOR + number, count);
+    return vector[number];
+  }
+  uint32_t* writeVector(unsigned number, unsigned count) {
+    checkVector(number, count);
+    if (!pending_.empty()) checkWrite(VECTOR + number, count);
+    return vector[number];
+  }
+  uint32_t readScalar(unsigned code);
+  uint64_t readScalarPair(unsigned code);
+  void writeScalar(unsigned code, uint32_t value);
+  void writeScalarPair(unsigned code, uint64_t value);
+
+  // ---- Operands ----
+
+  enum class Type { Unsigned, Signed, Float };
+  // A scalar instruction's source of 32 or 64 bits.
+  uint32_t source32(const Instruction&, unsigned index);
+  uint32_t value32(const Instruction&, unsigned code);
+  uint64_t source64(const Instruction&, unsigned index, Type = Type::Unsigned);
+  // A constant as an operand of that type and of 16, 32 or 64 bits sees it.
+  uint64_t constant(const Instruction&, unsigned code, unsigned bits, Type) const;
+
+  // ---- Pending operations ----
+
+  void issue(const Instruction&, uint8_t counters, Order, RegisterRange written, RegisterRange read = {});
+  void wait(unsigned vmcnt, unsigned expcnt, unsigned lgkmcnt);
+  void checkRead(unsigned code, unsigned count) const;
+  void checkWrite(unsigned code, unsigned count) const;
+  void checkVector(unsigned number, unsigned count) const;
+  void checkScalar(unsigned code, unsigned count) const;
+
+  // ---- Floating point ----
+
+  unsigned rounding(bool isDouble) const { return mode >> (isDouble ? 2 : 0) & 3; }
+  bool keepsSources(bool isDouble) const { return mode >> (isDouble ? 6 : 4) & 1; }
+  bool keepsResults(bool isDouble) const { return mode >> (isDouble ? 7 : 5) & 1; }
+  // Half precision goes with double precision on Brimmel. The older chips only convert it: they round as for
+  // single precision and always keep its denormals.
+  bool hasHalfModes() const { return group.kernel.chip == Chip::Brimmel; }
+  Rounding halfRounding() const { return static_cast<Rounding>(rounding(hasHalfModes())); }
+  bool keepsHalfSources() const { return !hasHalfModes() || keepsSources(true); }
+  bool keepsHalfResults() const { return !hasHalfModes() || keepsResults(true); }
+  bool dx10Clamp() const { return mode >> 8 & 1; }
+  bool ieee() const { return mode >> 9 & 1; }
+
+  // Sets up the host's arithmetic.
+  void use(Floats);
+  void setMode(uint32_t value) {
+    mode = value;
+    floats_ = Floats::Any;
+  }
+  // After another wave has calculated.
+  void forgetFloats() { floats_ = Floats::Any; }
+
+ private:
+  void settle(Counter, unsigned bound);
+  [[noreturn]] void conflict(unsigned code, const char* how, const Pending&) const;
+
+  std::vector<Pending> pending_;  // oldest first
+  Floats floats_ = Floats::Any;
+  uint64_t execOfWords_ = ~uint64_t{0};
+  alignas(64) uint32_t execWords_[laneCount];
+};
+
+}  // namespace wave
