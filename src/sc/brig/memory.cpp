@@ -74,6 +74,7 @@ Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i, bool scalar) {
       if (addr.base || !variable) break;
       SetMemory(&addr, ADDR_ARG, 0);
       addr.base = variable->sc;
+      addr.offset = operand.offset();
       break;
     default:
       break;

@@ -1,9 +1,260 @@
+#include <algorithm>
+
 #include "sc/brig/handlers.h"
+#include "support/bytes.h"
 
-const BrigHandlers kVariableHandlers;
+using namespace HSAIL_ASM;
 
-HSAVariable* BrigTranslator::DeclBrigVariable(HSAIL_ASM::DirectiveVariable) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Variables can't be translated yet");
+// ---- declarations ----
+
+uint16_t BrigTranslator::BrigToIsaMemory(uint32_t segment) const {
+  switch (segment) {
+    case BRIG_SEGMENT_KERNARG:
+      return 4;
+    case BRIG_SEGMENT_GROUP:
+      return 2;
+    case BRIG_SEGMENT_PRIVATE:
+    case BRIG_SEGMENT_SPILL:
+      return 1;
+    case BRIG_SEGMENT_ARG:
+      return 5;
+    default:
+      return flatForGlobal ? 6 : 0;
+  }
 }
 
-uint16_t BrigTranslator::BrigToIsaMemory(uint32_t) const { return 0; }
+uint16_t BrigTranslator::GetArgumentSize(DirectiveVariable argument) {
+  constexpr uint64_t kLargest = UINT16_MAX / 4 * 4;  // more than all registers hold
+  const uint64_t elements = std::clamp<uint64_t>(argument.dim(), 1, kLargest);
+  const uint64_t size = kcl::alignUp(elements * getBitSize(argument.type()) / 8, 4);
+  return static_cast<uint16_t>(std::min(size, kLargest));
+}
+
+namespace {
+
+// Where the client placed a variable.
+uint64_t GetGlobalOffset(BrigTranslator& t, const DirectiveVariable& directive) {
+  const _SC_SC2CLIENT_INTERFACE& client = t.compiler->client;
+  uint64_t offset = 0;
+  if (client.brigDirectiveAllocOffset(client.client, directive.brigOffset(), &offset) != 0)
+    t.Fail(SCERR_NO_SUCH_DIRECTIVE, "brig_directive_alloc_offset failed in GetGlobalOffset");
+  return offset;
+}
+
+uint64_t Allocate(BrigTranslator& t, const DirectiveVariable& directive, uint64_t size) {
+  const uint32_t align = std::max<uint32_t>(t.GetTypeNaturalAlignment(directive.type()), directive.align());
+  switch (directive.segment()) {
+    case BRIG_SEGMENT_GLOBAL:
+    case BRIG_SEGMENT_READONLY:
+      return GetGlobalOffset(t, directive);
+    case BRIG_SEGMENT_KERNARG:
+      return t.kernargAllocator.AllocateSegmentVariable(size, align);
+    case BRIG_SEGMENT_GROUP:
+      return t.groupAllocator.AllocateSegmentVariable(size, align);
+    case BRIG_SEGMENT_PRIVATE:
+    case BRIG_SEGMENT_SPILL:
+      return t.privateAllocator.AllocateSegmentVariable(size, align);
+    case BRIG_SEGMENT_ARG:
+      return t.argAllocator.AllocateSegmentVariable(size, align);
+    default:
+      return 0;
+  }
+}
+
+// What debuggers are told about variables of a segment. Without a name they aren't told.
+struct DebugFacts {
+  const char* typeName = nullptr;
+  KernelSymbol::Kind kind = KernelSymbol::Variable;
+};
+DebugFacts DebugFactsOf(uint32_t segment, HSAScope::ScopeKind scope) {
+  switch (segment) {
+    case BRIG_SEGMENT_GLOBAL:
+    case BRIG_SEGMENT_READONLY:
+      return {"global/read_only", KernelSymbol::GlobalVariable};
+    case BRIG_SEGMENT_KERNARG:
+      return {"kernel_arg", KernelSymbol::FormalParameter};
+    case BRIG_SEGMENT_GROUP:
+      return {"group", KernelSymbol::Variable};
+    case BRIG_SEGMENT_PRIVATE:
+    case BRIG_SEGMENT_SPILL:
+      return {"scratch", KernelSymbol::Variable};
+    case BRIG_SEGMENT_ARG:
+      if (scope == HSAScope::FunctionScope) return {"formal_arg", KernelSymbol::FormalParameter};
+      if (scope == HSAScope::ArgumentScope) return {"actual_arg", KernelSymbol::Variable};
+      return {};
+    default:
+      return {};
+  }
+}
+
+}  // namespace
+
+HSAVariable* BrigTranslator::DeclBrigVariable(DirectiveVariable directive) {
+  HSAVariable* variable = symbols.scope()->Variable(directive);
+  if (variable->allocated) return variable;
+  const uint32_t segment = directive.segment();
+  const uint64_t elementSize = GetTypeSize(directive.type());
+  const uint64_t elements = std::max<uint64_t>(directive.dim(), 1);
+  const uint64_t size = elements <= UINT32_MAX ? elements * elementSize : UINT64_MAX;
+  variable->Allocate(Allocate(*this, directive, size), size);
+
+  const HSAScope::ScopeKind scope = symbols.scope()->kind;
+  if (segment == BRIG_SEGMENT_ARG) {
+    variable->CreateSc(&symbols, SCREG_VTEMP, GetArgumentSize(directive));
+    // Arrays are written element by element, the first time, too.
+    if (scope == HSAScope::ArgumentScope && directive.modifier().isArray())
+      GenOp(variable->sc, op::undefined);
+  }
+  const DebugFacts debug = DebugFactsOf(segment, scope);
+  if (compiler->GenerateDebugInfo() && debug.typeName)
+    info->symbols.push_back({debug.kind, directive.name(), directive.brigOffset(), size, variable->offset,
+                             BrigToIsaMemory(segment), debug.typeName, GetTypeBits(directive.type())});
+  return variable;
+}
+
+// ---- flat addresses ----
+
+// Group and private memory appear in the flat address space at places that the queue's record names. A 64-bit
+// address has the place in its high half. A 32-bit one counts from the place on; the size of the segment
+// stands in the dispatch packet.
+
+namespace {
+
+enum class SegmentKind { None, Global, Kernarg, Group, Private };
+
+SegmentKind KindOf(InstSeg inst) {
+  switch (inst.segment()) {
+    case BRIG_SEGMENT_GLOBAL:
+    case BRIG_SEGMENT_READONLY:
+      return SegmentKind::Global;
+    case BRIG_SEGMENT_KERNARG:
+      return SegmentKind::Kernarg;
+    case BRIG_SEGMENT_GROUP:
+      return SegmentKind::Group;
+    case BRIG_SEGMENT_PRIVATE:
+    case BRIG_SEGMENT_SPILL:
+    case BRIG_SEGMENT_ARG:
+      return SegmentKind::Private;
+    default:
+      return SegmentKind::None;
+  }
+}
+
+AnyOperand GenApertureBase(BrigTranslator& t, SegmentKind segment) {
+  const uint64_t offset = segment == SegmentKind::Group ? 104 : 108;
+  return t.GenLoad(STemp(4), BRIG_TYPE_B32, t.AqlDataAddr(t.Value(HSAValue::QueuePtr), offset));
+}
+
+AnyOperand GenApertureSize(BrigTranslator& t, SegmentKind segment) {
+  const uint64_t offset = segment == SegmentKind::Group ? 28 : 24;
+  return t.GenLoad(STemp(4), BRIG_TYPE_B32, t.AqlDataAddr(t.Value(HSAValue::DispatchPtr), offset));
+}
+
+SCInst* GenAddrIsInAperture(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& address,
+                            SegmentKind segment) {
+  const AnyOperand base = GenApertureBase(t, segment);
+  const AnyOperand size = GenApertureSize(t, segment);
+  SCInst* end = t.GenOp(VTemp(4), op::v_add_i32, base, size);
+  SCInst* below = t.GenOp(op::v_cmp_u32, address, end, SCCMP_LT);
+  SCInst* above = t.GenOp(op::v_cmp_u32, address, base, SCCMP_GE);
+  return t.GenOp(dst, op::s_and_b64, above, below);
+}
+
+AnyOperand KernargAddress(BrigTranslator& t) {
+  return t.Value(HSAValue::KernargAddress).Piece(0, t.largeModel ? 8 : 4);
+}
+
+void LoadAddress(BrigTranslator& t, InstAddr inst) {
+  const AnyOperand address = t.GenAddrValue(t.DecomposeAddrOperand(inst, 1));
+  t.GenMovTruncate(t.genBrigOperand(inst, 0), address);
+}
+
+void SegmentToFlat(BrigTranslator& t, InstSeg inst) {
+  const SegmentKind segment = KindOf(inst);
+  const AnyOperand dst = t.genBrigOperand(inst, 0);
+  const AnyOperand src = t.genBrigOperand(inst, 1);
+  switch (segment) {
+    case SegmentKind::None:
+      return t.Unsupported(inst);
+    case SegmentKind::Global:
+      t.GenMov(dst, src);
+      return;
+    case SegmentKind::Kernarg:
+      if (src.IsImmed(0))
+        t.GenMov(dst, KernargAddress(t));
+      else
+        t.GenOpWithCarry(dst, op::v_add_i32, op::v_addc_u32, src, KernargAddress(t));
+      return;
+    case SegmentKind::Group:
+    case SegmentKind::Private:
+      t.GenOp(dst, t.largeModel ? op::merge : op::v_add_i32, src.lo32(), GenApertureBase(t, segment));
+      return;
+  }
+}
+
+void FlatToSegment(BrigTranslator& t, InstSeg inst) {
+  const SegmentKind segment = KindOf(inst);
+  const AnyOperand dst = t.genBrigOperand(inst, 0);
+  const AnyOperand src = t.genBrigOperand(inst, 1);
+  switch (segment) {
+    case SegmentKind::None:
+      return t.Unsupported(inst);
+    case SegmentKind::Global:
+      t.GenMov(dst, src);
+      return;
+    case SegmentKind::Kernarg:
+      t.GenOpWithCarry(dst, op::v_sub_i32, op::v_subb_u32, src, KernargAddress(t));
+      return;
+    case SegmentKind::Group:
+    case SegmentKind::Private:
+      if (t.largeModel)
+        t.GenMovTruncate(dst, src.lo32());
+      else
+        t.GenOp(dst, op::v_sub_i32, src.lo32(), GenApertureBase(t, segment));
+      return;
+  }
+}
+
+// With 64 bits, an address is global when its bits from 47 on are all equal.
+void IsGlobal(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& address) {
+  if (t.largeModel) {
+    SCInst* high = t.GenOp(op::v_cmp_u32, address.hi32(), 0xffff8000u, SCCMP_GE);
+    SCInst* low = t.GenOp(op::v_cmp_u32, address.hi32(), 0x7fffu, SCCMP_LE);
+    t.GenOp(dst, op::s_or_b64, low, high);
+  } else {
+    SCInst* group = GenAddrIsInAperture(t, BTemp(), address, SegmentKind::Group);
+    SCInst* inPrivate = GenAddrIsInAperture(t, BTemp(), address, SegmentKind::Private);
+    t.GenOp(dst, op::s_nor_b64, inPrivate, group);
+  }
+}
+
+void IsInSegment(BrigTranslator& t, InstSeg inst) {
+  const SegmentKind segment = KindOf(inst);
+  const AnyOperand dst = t.genBrigOperand(inst, 0);
+  const AnyOperand src = t.genBrigOperand(inst, 1);
+  switch (segment) {
+    case SegmentKind::None:
+      return t.Unsupported(inst);
+    case SegmentKind::Global:
+    case SegmentKind::Kernarg:
+      return IsGlobal(t, dst, src);
+    case SegmentKind::Group:
+    case SegmentKind::Private:
+      if (t.largeModel)
+        t.GenOp(dst, op::v_cmp_u32, src.hi32(), GenApertureBase(t, segment), SCCMP_EQ);
+      else
+        GenAddrIsInAperture(t, dst, src, segment);
+      return;
+  }
+}
+
+constexpr BrigHandler kRows[] = {
+    BrigHandler::Of<LoadAddress>(BRIG_OPCODE_LDA),
+    BrigHandler::Of<IsInSegment>(BRIG_OPCODE_SEGMENTP),
+    BrigHandler::Of<FlatToSegment>(BRIG_OPCODE_FTOS),
+    BrigHandler::Of<SegmentToFlat>(BRIG_OPCODE_STOF),
+};
+
+}  // namespace
+
+const BrigHandlers kVariableHandlers = kRows;
