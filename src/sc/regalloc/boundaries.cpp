@@ -17,7 +17,6 @@ SCInst* FindFirst(SCBlock* block, SCOpcode opcode) {
 }
 
 SCRegGroups GroupOf(const SCRegisterRange& place) { return GroupOf(place.kind); }
-uint16_t SizeOf(const SCRegisterRange& place) { return static_cast<uint16_t>(place.size); }
 
 // Hands out registers from the first on, each value at a multiple of its size.
 class BoundaryRegisters {

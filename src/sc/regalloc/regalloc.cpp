@@ -56,6 +56,7 @@ SCRegAlloc::SCRegAlloc(SCRegAllocator* result)
 // ---- the whole program ----
 
 void SCRegAlloc::AllocateRegisters() {
+  SplitEdgesToPhis(cfg);
   InitAllocator();
   if (!CarriesM0Inputs()) RematerializeM0();
   Preprocess();

@@ -59,6 +59,9 @@ SubrDescriptor* GetSubrDescriptor(const SCInst* inst);
 // Which of its definition's destinations a source reads.
 uint32_t GetDstIdOfSrcDef(const SCInst* inst, uint32_t src);
 
+// Gives phis a block on each way to them that has room for copies.
+void SplitEdgesToPhis(SCCFG* cfg);
+
 // ---- what hangs on an instruction ----
 
 // Where a range lies. A scalar value may be kept in one lane of a vector register.
@@ -484,6 +487,7 @@ SCRegConstraint SCRegAlloc::GetConstraint(const SCInst* inst, uint32_t dst, SCRe
 //   regalloc.cpp       SCRegAllocator, the driver
 //   records.cpp        the functions about operands, RegistersAvailable, records, GetSrcRangeId
 //   prepare.cpp        InitAllocator, Preprocess
+//   edges.cpp          SplitEdgesToPhis
 //   constraints.cpp    copies and constraints
 //   ranges.cpp         Renumber and others up to AllocateRangeInfoStorage
 //   range_liveness.cpp BuildLiveness...

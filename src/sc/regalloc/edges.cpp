@@ -1,0 +1,56 @@
+#include "sc/regalloc/regalloc.h"
+
+// Copies for a phi stand at the end of the block from which the lanes come. When that block has other
+// successors, they would be made on those ways, too, so the way to the phi gets a block of its own.
+
+namespace {
+
+bool NeedsCopies(const SCBlock* block) {
+  for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
+    if (GroupOf(phi->Dst()->kind) != SCREGS_NONE || phi->Dst()->kind == SCREG_BOOL) return true;
+  return false;
+}
+
+// Which source of the block's branch names the target, or -1.
+int FindLabel(const SCInst* branch, const SCBlock* target) {
+  for (uint32_t i = 0; branch && i < branch->NumSrcs(); ++i)
+    if (branch->GetSrcOperand(i)->Label() == target) return static_cast<int>(i);
+  return -1;
+}
+
+// Blocks run on into the next one only in code for a wave.
+bool IsWaveCode(const SCCFG* cfg) {
+  const SCBlock* exit = cfg->GetMainExit();
+  return exit && exit->GetCFInst() && exit->GetCFInst()->IsEndPgm();
+}
+
+// Lets a block that ran on into the next one jump there, so that something may be put between.
+void JumpToNext(SCBlock* block) {
+  SCBlock* next = block->Next();
+  if (block->GetCFInst() || !SCCFGHasEdge(block, next) || !IsWaveCode(block->cfg)) return;
+  SCInst* jump = MakeSCInst(block->cfg->compiler, op::s_branch);
+  jump->SetSrcLabel(0, next);
+  block->Append(jump);
+  block->cfg->AddToRootSet(jump);
+}
+
+}  // namespace
+
+void SplitEdgesToPhis(SCCFG* cfg) {
+  // First where a block runs on into the next one, then where it jumps.
+  for (bool jumps : {false, true})
+    for (SCBlock* block : cfg->blocks) {
+      if (!NeedsCopies(block)) continue;
+      for (uint32_t i = 0; i < block->NumPreds(); ++i) {
+        SCBlock* pred = block->preds[i];
+        if (pred->NumSuccs() < 2) continue;
+        SCInst* branch = pred->GetCFInst();
+        const int label = FindLabel(branch, block);
+        const bool runsOn = pred->Next() == block && label < 0;
+        if (runsOn == jumps) continue;
+        if (jumps && block->Prev()) JumpToNext(block->Prev());
+        SCBlock* between = SCCFGCreateBlockOnEdge(pred, block, runsOn);
+        if (label >= 0) branch->SetSrcLabel(static_cast<uint32_t>(label), between);
+      }
+    }
+}
