@@ -168,6 +168,8 @@ class BrigTranslator {
   // ---- variables, arguments, dispatch values: variables.cpp, kernel_resources.cpp ----
 
   HSAVariable* DeclBrigVariable(HSAIL_ASM::DirectiveVariable directive);
+  // Bytes of the register that holds an argument of calls.
+  static uint16_t GetArgumentSize(HSAIL_ASM::DirectiveVariable argument);
   uint16_t BrigToIsaMemory(uint32_t segment) const;
   // Stores the kernel's ids where a debugger finds them.
   void InjectKernelDebugPrologue();
