@@ -1,13 +1,177 @@
 #include "sc/brig/handlers.h"
+#include "sc/target/target_info.h"
 
-const BrigHandlers kCallHandlers;
+using namespace HSAIL_ASM;
 
-void BrigTranslator::StartArgScope(HSAIL_ASM::DirectiveArgScopeStart) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Calls can't be translated yet");
+// ---- calls ----
+
+void BrigTranslator::StartArgScope(DirectiveArgScopeStart) {
+  Arena* arena = &compiler->passArena;
+  symbols.EnterScope(arena->New<HSAScope>(arena, HSAScope::ArgumentScope, symbols.scope()));
 }
 
-void BrigTranslator::EndArgScope(HSAIL_ASM::DirectiveArgScopeEnd) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Calls can't be translated yet");
+void BrigTranslator::EndArgScope(DirectiveArgScopeEnd) {
+  if (symbols.scope()->kind == HSAScope::ArgumentScope) symbols.LeaveScope();
 }
 
-void BrigTranslator::SetupFunctionCalls() {}
+namespace {
+
+// Calls `visit` with the register of each variable in a call's list.
+template <class Visit>
+void ForEachActual(BrigTranslator& t, OperandArgumentList list, Visit visit) {
+  for (uint32_t i = 0; i < list.elements().size(); ++i) {
+    const HSAVariable* variable = t.symbols.scope()->LookupVariable(list.elements()[i]);
+    if (!variable || !variable->sc)
+      t.Fail(SCERR_BAD_PROGRAM, "An argument of a call isn't declared where the call stands");
+    visit(variable->sc);
+  }
+}
+
+// Destinations: the return address, the results. Sources: the callee and its description, the arguments.
+// What the callee needs from outside follows when that is known.
+void Call(BrigTranslator& t, InstBr inst) {
+  const OperandFunctionRef target = inst.operand(1);
+  if (!target) return t.Unsupported(inst);
+  if (target.ref().modifier().isDeclaration()) t.Fail(SCERR_UNDEFINED_LABEL, "Call of undefined function");
+  HSAFunction* callee = t.symbols.Function(target.ref());
+
+  SCInst* call = t.MakeInst(op::call);
+  t.GenDstOperand(STemp(8), call, 0);
+  ForEachActual(t, inst.operand(0),
+                [&](SCOperand* result) { t.GenDstOperand(result, call, call->NumDsts()); });
+  t.GenSrcOperand(callee->Value(HSAValue::EntryLabel), call, 0);
+  t.GenSrcOperand(callee->subr, call, 1);
+  ForEachActual(t, inst.operand(2),
+                [&](SCOperand* argument) { t.GenSrcOperand(argument, call, call->NumSrcs()); });
+  t.cfg->AddToRootSet(t.AppendToIRList(call));
+  t.symbols.function()->calls.push_back({callee, call});
+}
+
+constexpr BrigHandler kRows[] = {BrigHandler::Of<Call>(BRIG_OPCODE_CALL)};
+
+}  // namespace
+
+const BrigHandlers kCallHandlers = kRows;
+
+// ---- who calls whom ----
+
+namespace {
+
+// Fills BrigTranslator::calledFunctions. Frames lie in registers, of which each function has its own, so a
+// function can't be called again while it runs.
+void OrderFunctions(BrigTranslator& t) {
+  struct Place {
+    HSAFunction* function;
+    uint32_t nextCall;
+  };
+  enum class State : uint8_t { New, Open, Done };
+  Vector<Place> path(&t.compiler->passArena);
+  InternalAssociatedList<HSAFunction*, State> states(&t.compiler->passArena);
+  path.push_back({t.kernel, 0});
+  while (!path.empty()) {
+    auto& [function, nextCall] = path.back();
+    if (nextCall == function->calls.size()) {
+      states.Replace(function, State::Done);
+      t.calledFunctions.push_back(function);
+      path.pop_back();
+      continue;
+    }
+    HSAFunction* callee = function->calls[nextCall++].callee;
+    const State state = states.Lookup(callee);
+    if (state == State::Open) t.Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Recursive calls aren't supported");
+    if (state == State::Done) continue;
+    states.Replace(callee, State::Open);
+    path.push_back({callee, 0});
+  }
+}
+
+// ---- what functions need from outside ----
+
+bool IsLabel(HSAValue value) { return value == HSAValue::EntryLabel || value == HSAValue::ExitLabel; }
+
+void TakeNeeds(HSAFunction* caller, HSAFunction* callee) {
+  for (uint32_t i = 0; i < kHSAValueCount; ++i)
+    if (!IsLabel(static_cast<HSAValue>(i)) && callee->values[i].Exists()) caller->values[i].Sc();
+}
+
+// Whether callers hand a value over as an argument. Memory tokens go other ways, and the rest lies in
+// registers that all functions share.
+bool IsPassed(LazyOperand& value) {
+  return value.Exists() && (value.Sc()->kind == SCREG_VTEMP || value.Sc()->kind == SCREG_STEMP);
+}
+
+struct TokenFacts {
+  HSAValue token;
+  MemorySpace space;
+};
+constexpr TokenFacts kTokens[] = {
+    {HSAValue::PrivateToken, SPACE_PRIVATE},
+    {HSAValue::GroupToken, SPACE_GROUP},
+    {HSAValue::GlobalToken, SPACE_GLOBAL},
+};
+
+// ---- frames ----
+
+void FrameEntry(BrigTranslator& t, HSAFunction* function) {
+  BrigBlockScope in(t, function->region->header);
+  SCInst* initArgs = function->initArgs;
+  for (LazyOperand& value : function->values)
+    if (IsPassed(value)) function->AddFormalArg(value.Sc());
+  for (const TokenFacts& facts : kTokens) {
+    if (!function->Uses(facts.token)) continue;
+    t.cfg->AddToRootSet(t.GenOp(t.Value(facts.token), op::init_opnd));
+    t.GenSrcOperand(t.Value(facts.token), initArgs, initArgs->NumSrcs());
+  }
+  if (initArgs->NumDsts() == 0) t.GenDstOperand(AnyOperand::NullDst(), initArgs, 0);
+  t.cfg->AddToRootSet(t.AppendToIRList(initArgs));
+  t.cfg->AddToRootSet(t.GenOp(STemp(8), op::init_ret_addr));
+  // The callers' definition would be dropped where they don't need it themselves.
+  if (function->Uses(HSAValue::M0))
+    t.GenOp(t.Value(HSAValue::M0), op::s_mov_b32, t.compiler->target->facts.totalLdsSize);
+}
+
+// The jump back is written together with the main program's end, when the graph becomes that of a wave.
+void FrameExit(BrigTranslator& t, HSAFunction* function) {
+  BrigBlockScope in(t, function->region->exit);
+  for (const TokenFacts& facts : kTokens)
+    if (function->Uses(facts.token))
+      t.cfg->AddToRootSet(t.GenOp(AnyOperand::NullDst(), op::term_opnd, t.Value(facts.token)));
+  t.cfg->AddToRootSet(t.AppendToIRList(function->retValues));
+}
+
+// A call may drop the results, but they need a place all the same.
+void TakeAllResults(BrigTranslator& t, const HSACall& call) {
+  const Vector<HSAVariable*>& results = call.callee->outputs;
+  for (uint32_t i = call.inst->NumDsts() - 1; i < results.size(); ++i)
+    t.GenDstOperand(VTemp(results[i]->sc->size), call.inst, i + 1);
+}
+
+// In the order in which the callee's frame takes them.
+void PassNeeds(BrigTranslator& t, const HSACall& call) {
+  for (uint32_t i = 0; i < kHSAValueCount; ++i)
+    if (IsPassed(call.callee->values[i]))
+      t.GenSrcOperand(t.symbols.function()->values[i], call.inst, call.inst->NumSrcs());
+  for (const TokenFacts& facts : kTokens)
+    if (call.callee->Uses(facts.token)) t.AddMemoryTokens(call.inst, facts.space, facts.space);
+}
+
+}  // namespace
+
+void BrigTranslator::SetupFunctionCalls() {
+  OrderFunctions(*this);
+  for (HSAFunction* function : calledFunctions)
+    for (const HSACall& call : function->calls) TakeNeeds(function, call.callee);
+  for (HSAFunction* function : calledFunctions) {
+    symbols.EnterFunction(function);
+    curInstOffset = function->directive.code();
+    if (function != kernel) {
+      FrameEntry(*this, function);
+      FrameExit(*this, function);
+    }
+    for (const HSACall& call : function->calls) {
+      TakeAllResults(*this, call);
+      PassNeeds(*this, call);
+    }
+    symbols.LeaveFunction();
+  }
+}

@@ -56,8 +56,8 @@ HSAFunction::HSAFunction(HSASymbolTable* table, HSAIL_ASM::DirectiveExecutable d
       scope(&table->compiler->passArena, HSAScope::FunctionScope, table->globalScope()),
       outputs(&table->compiler->passArena),
       inputs(&table->compiler->passArena),
+      calls(&table->compiler->passArena),
       subr(subr),
-      callSites(&table->compiler->passArena),
       registers_(&table->compiler->passArena),
       labels_(&table->compiler->passArena) {
   for (uint32_t i = 0; i < kHSAValueCount; ++i) {
@@ -115,10 +115,7 @@ HSASymbolTable::HSASymbolTable(CompilerBase* compiler)
 namespace {
 
 void AddArgument(Vector<SCRegisterRange>* ranges, HSAIL_ASM::DirectiveVariable argument) {
-  constexpr uint64_t kMostElements = 1 << 20;
-  const uint64_t elements = std::clamp<uint64_t>(argument.dim(), 1, kMostElements);
-  const uint64_t size = elements * BrigTranslator::GetTypeSize(argument.type());
-  ranges->push_back({SCREG_UNKNOWN, 0, static_cast<int32_t>(size)});
+  ranges->push_back({SCREG_UNKNOWN, 0, BrigTranslator::GetArgumentSize(argument)});
 }
 
 SubrDescriptor* DescribeInterface(SCCFG* cfg, HSAIL_ASM::DirectiveExecutable function) {

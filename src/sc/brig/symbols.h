@@ -87,10 +87,9 @@ class HSAScope {
 
 // ---- functions ----
 
-// A place where a function is called.
-struct HSACallSite {
-  HSAFunction* caller;
-  SCInst* call;
+struct HSACall {
+  HSAFunction* callee;
+  SCInst* inst;
 };
 
 // A kernel or a function of the program.
@@ -123,12 +122,13 @@ class HSAFunction {
   Vector<HSAVariable*> outputs;  // its declared arguments
   Vector<HSAVariable*> inputs;
 
+  Vector<HSACall> calls;  // that it makes, in the order of the program
+
   // Null for kernels, as are the two instructions: `init_args` defines the arguments, `ret_values` reads the
-  // results. They are placed when all callers are known.
+  // results. They are placed when all is translated.
   SubrDescriptor* const subr;
   SCInst* initArgs = nullptr;
   SCInst* retValues = nullptr;
-  Vector<HSACallSite> callSites;
 
  private:
   struct ByName {

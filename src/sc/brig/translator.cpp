@@ -25,7 +25,7 @@ BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelDirective,
       kernargAllocator(compiler, SCERR_BAD_PROGRAM),
       flatForGlobal(!compiler->OptFlagIsOn(SCFLAG_BUFFER_FOR_GLOBAL) &&
                     compiler->target->OpcodeIsSupported(op::flat_load_dword)),
-      callRecords(&compiler->passArena),
+      calledFunctions(&compiler->passArena),
       kernelDirective_(program.directives().at(kernelDirective)) {
   if (!kernelDirective_ || kernelDirective_.modifier().isDeclaration())
     Fail(SCERR_NO_SUCH_DIRECTIVE, "The kernel to compile has no body");
@@ -121,12 +121,6 @@ void BrigTranslator::DeclareArguments(HSAFunction* function) {
   ForEachInput(function->directive,
                [&](DirectiveVariable argument) { function->inputs.push_back(DeclBrigVariable(argument)); });
   if (function == kernel) return;
-  if (inlineCalls()) {
-    BrigBlockScope in(*this, function->region->header);
-    for (const Vector<HSAVariable*>* arguments : {&function->outputs, &function->inputs})
-      for (HSAVariable* argument : *arguments) cfg->AddToRootSet(GenOp(argument->sc, op::init_opnd));
-    return;
-  }
   function->initArgs = MakeInst(op::init_args);
   for (uint32_t i = 0; i < function->inputs.size(); ++i)
     GenDstOperand(function->inputs[i]->sc, function->initArgs, i);

@@ -22,14 +22,6 @@
 // together by `merge`, the lowest part first; a b1 value is a lane mask; narrower values lie in 32 bits,
 // extended by their type, and an f16 is its bits.
 
-// A call that waits for its callee's body.
-struct HSACallRecord {
-  SCInst* call;
-  HSAFunction* callee;
-  uint32_t scopeStart;  // its argument scope in the code section
-  uint32_t scopeEnd;
-};
-
 // Gives out places in a segment. Ends the compile when the segment gets too large.
 class BrigSegmentAllocator {
  public:
@@ -220,8 +212,9 @@ class BrigTranslator {
   // When set, what float instructions do with denormals, whatever BRIG's instruction asks for.
   DenormModeEnum denormOverride = DENORM_UNSET;
 
-  uint32_t argScopeCode = 0;  // where the current argument scope begins
-  Vector<HSACallRecord> callRecords;
+  // What the kernel calls, directly or not: each function behind its callees, the kernel last. Known when all
+  // is translated.
+  Vector<HSAFunction*> calledFunctions;
 
  private:
   void VisitTopLevel(const HSAIL_ASM::Directive& directive);
