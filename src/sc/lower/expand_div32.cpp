@@ -1,0 +1,251 @@
+#include "sc/lower/expansions.h"
+#include "sc/target/target_info.h"
+
+// ---- constant divisors ----
+
+namespace {
+
+struct Multiplier {
+  uint64_t factor;  // may need 33 bits
+  uint32_t shift;
+  uint32_t bits;  // that the divisor needs, less one for powers of two
+};
+
+// From "Division by Invariant Integers using Multiplication" by Granlund and Montgomery: the smallest factor
+// that is exact for all dividends of `precision` bits.
+Multiplier ChooseMultiplier(uint32_t divisor, uint32_t precision) {
+  uint32_t bits = 0;
+  while ((uint64_t{1} << bits) < divisor) ++bits;
+
+  const uint64_t excess = ((uint64_t{1} << bits) - divisor) << 32;
+  uint64_t low = excess / divisor + (uint64_t{1} << 32);
+  uint64_t high = (excess + (uint64_t{1} << (32 + bits - precision))) / divisor + (uint64_t{1} << 32);
+  uint32_t shift = bits;
+  for (; shift > 0 && low / 2 < high / 2; --shift) {
+    low /= 2;
+    high /= 2;
+  }
+  return {high, shift, bits};
+}
+
+}  // namespace
+
+SCDivisionByConstant::SCDivisionByConstant(uint32_t divisor) {
+  assert(divisor != 0 && !IsPowerOf2(divisor));
+  Multiplier chosen = ChooseMultiplier(divisor, 32);
+  shiftAfter = chosen.shift;
+  if (chosen.factor >> 32 != 0) {
+    if (divisor % 2 != 0) {
+      has33Bits = true;
+      shiftAfter = chosen.bits - 1;
+    } else {
+      shiftBefore = static_cast<uint32_t>(__builtin_ctz(divisor));
+      chosen = ChooseMultiplier(divisor >> shiftBefore, 32 - shiftBefore);
+      shiftAfter = chosen.shift;
+    }
+  }
+  factor = static_cast<uint32_t>(chosen.factor);
+}
+
+SCSource VectorConstant(SCBuilder& b, uint32_t value) {
+  if (b.block()->cfg->compiler->target->CanEncodeImmediate32(value)) return value;
+  return b.vop(op::v_mov_b32, value);
+}
+
+namespace {
+
+SCInst* DivideByConstant(SCBuilder& b, const SCSource& n, uint32_t d) {
+  if (d == 0) return b.vop(op::v_mov_b32, ~0u);
+  if (IsPowerOf2(d)) return b.vop(op::v_lshr_b32, n, Log2(d));
+
+  const SCDivisionByConstant how(d);
+  const SCSource factor = VectorConstant(b, how.factor);
+  if (how.has33Bits) {
+    SCInst* high = b.vop(op::v_mul_hi_u32, n, factor);
+    SCInst* half = b.vop(op::v_lshrrev_b32, 1, b.vop(op::v_sub_i32, n, high));
+    return b.vop(op::v_lshrrev_b32, how.shiftAfter, b.vop(op::v_add_i32, half, high));
+  }
+  const SCSource scaled = how.shiftBefore ? b.vop(op::v_lshrrev_b32, how.shiftBefore, n) : n;
+  SCInst* high = b.vop(op::v_mul_hi_u32, scaled, factor);
+  return how.shiftAfter ? b.vop(op::v_lshrrev_b32, how.shiftAfter, high) : high;
+}
+
+SCInst* RemainderByConstant(SCBuilder& b, const SCSource& n, uint32_t d) {
+  if (d == 0) return b.vop(op::v_mov_b32, ~0u);
+  if (IsPowerOf2(d)) return b.vop(op::v_and_b32, n, d - 1);
+  SCInst* quotient = DivideByConstant(b, n, d);
+  return b.vop(op::v_sub_i32, n, b.vop(op::v_mul_lo_u32, d, quotient));
+}
+
+}  // namespace
+
+// ---- variable divisors ----
+
+namespace {
+
+// 2^32 / d, less than one too small and less than one too large. The chip's estimate may be wrong in its last
+// digit. It is raised by more than that, since what is missing would be cut off below when it comes to one.
+SCInst* GenerateReciprocal(SCBuilder& b, const SCSource& d) {
+  constexpr float kScale = 0x1.000008p32f;
+  SCInst* estimate = b.vop(op::v_rcp_f32, b.vop(op::v_cvt_f32_u32, d));
+  SCInst* r = b.vop(op::v_cvt_u32_f32, b.vop(op::v_mul_f32, kScale, estimate));
+  // d * r should be 2^32. The part that is missing or too much, times r, is the error of r.
+  SCInst* low = b.vop(op::v_mul_lo_u32, d, r);
+  SCInst* high = b.vop(op::v_mul_hi_u32, d, r);
+  SCInst* missing = b.vop(op::v_sub_i32, 0, low);
+  SCInst* tooLarge = b.cmp(op::v_cmp_i32, SCCMP_NE, 0, high);
+  SCInst* error = b.vop(op::v_mul_hi_u32, b.vop(op::v_cndmask_b32, tooLarge, missing, low), r);
+  SCInst* less = b.vop(op::v_sub_i32, r, error);
+  SCInst* more = b.vop(op::v_add_i32, r, error);
+  return b.vop(op::v_cndmask_b32, tooLarge, more, less);
+}
+
+// A quotient that may be wrong by one.
+struct Estimate {
+  Estimate(SCBuilder& b, const SCSource& n, const SCSource& d)
+      : quotient(b.vop(op::v_mul_hi_u32, GenerateReciprocal(b, d), n)) {
+    SCInst* product = b.vop(op::v_mul_lo_u32, quotient, d);
+    rest = b.vop(op::v_sub_i32, n, product);
+    notTooLarge = b.cmp(op::v_cmp_u32, SCCMP_GE, n, product);
+    tooSmall = b.mask(op::s_and_b64, notTooLarge, b.cmp(op::v_cmp_u32, SCCMP_GE, rest, d));
+  }
+
+  SCInst* quotient;
+  SCInst* rest;
+  SCInst* notTooLarge;
+  SCInst* tooSmall;
+};
+
+SCInst* Divide(SCBuilder& b, const SCSource& n, const SCSource& d) {
+  const Estimate e(b, n, d);
+  SCInst* more = b.vop(op::v_add_i32, 1, e.quotient);
+  SCInst* less = b.vop(op::v_add_i32, -1, e.quotient);
+  SCInst* raised = b.vop(op::v_cndmask_b32, e.tooSmall, e.quotient, more);
+  return b.vop(op::v_cndmask_b32, e.notTooLarge, less, raised);
+}
+
+SCInst* Remainder(SCBuilder& b, const SCSource& n, const SCSource& d) {
+  const Estimate e(b, n, d);
+  SCInst* less = b.vop(op::v_sub_i32, e.rest, d);
+  SCInst* lowered = b.vop(op::v_cndmask_b32, e.tooSmall, e.rest, less);
+  return b.vop(op::v_cndmask_b32, e.notTooLarge, b.vop(op::v_add_i32, d, lowered), lowered);
+}
+
+void ExpandUnsigned(SCInst* inst, SCInst* (*byConstant)(SCBuilder&, const SCSource&, uint32_t),
+                    SCInst* (*byVariable)(SCBuilder&, const SCSource&, const SCSource&)) {
+  SCBuilder b = WriteBefore(inst);
+  if (inst->SrcIsImmed(1)) {
+    const auto d = static_cast<uint32_t>(inst->GetSrcImmed(1));
+    return ReplaceInst(inst, byConstant(b, SCSource(inst, 0), d));
+  }
+  const SCSource n = inst->SrcIsImmed(0) ? VectorConstant(b, static_cast<uint32_t>(inst->GetSrcImmed(0)))
+                                         : SCSource(inst, 0);
+  const SCSource d(inst, 1);
+  SCInst* result = byVariable(b, n, d);
+  SCInst* valid = b.cmp(op::v_cmp_i32, SCCMP_NE, 0, d);
+  ReplaceInst(inst, b.vop(op::v_cndmask_b32, valid, ~0u, result));
+}
+
+}  // namespace
+
+void ExpandVectorUnsignedDivide(SCInst* inst) { ExpandUnsigned(inst, DivideByConstant, Divide); }
+void ExpandVectorUnsignedRemainder(SCInst* inst) { ExpandUnsigned(inst, RemainderByConstant, Remainder); }
+
+// ---- signed operations ----
+
+uint32_t FoldSignedDivide(int32_t n, int32_t d) {
+  if (d == 0) return n < 0 ? kSmallestInt : kLargestInt;
+  if (d == -1 && static_cast<uint32_t>(n) == kSmallestInt) return kLargestInt;
+  return static_cast<uint32_t>(n / d);
+}
+
+uint32_t FoldSignedRemainder(int32_t n, int32_t d) {
+  if (d == 0) return n < 0 ? kSmallestInt : kLargestInt;
+  return d == -1 ? 0 : static_cast<uint32_t>(n % d);
+}
+
+namespace {
+
+SCInst* IsNegative(SCBuilder& b, const SCSource& x) { return b.cmp(op::v_cmp_i32, SCCMP_LT, x, 0); }
+
+// Right for the smallest number, too, when it is read as unsigned.
+SCInst* Magnitude(SCBuilder& b, const SCSource& x) {
+  return b.vop(op::v_max_i32, x, b.vop(op::v_sub_i32, 0, x));
+}
+
+SCInst* DivideSignedByConstant(SCBuilder& b, const SCSource& n, int32_t d) {
+  if (d == 0) return b.vop(op::v_cndmask_b32, IsNegative(b, n), kLargestInt, kSmallestInt);
+  if (d == -1) {
+    SCInst* negated = b.vop(op::v_sub_i32, 0, n);
+    SCInst* overflows = b.cmp(op::v_cmp_i32, SCCMP_EQ, n, kSmallestInt);
+    return b.vop(op::v_cndmask_b32, overflows, negated, kLargestInt);
+  }
+  if (d > 0 && IsPowerOf2(static_cast<uint32_t>(d))) {
+    SCInst* raised = b.vop(op::v_add_i32, d - 1, n);
+    SCInst* towardsZero = b.vop(op::v_cndmask_b32, IsNegative(b, n), n, raised);
+    return b.vop(op::v_ashr_i32, towardsZero, Log2(static_cast<uint32_t>(d)));
+  }
+  SCInst* negative = IsNegative(b, n);
+  SCInst* quotient = DivideByConstant(b, Magnitude(b, n), MagnitudeOf(d));
+  SCInst* negated = b.vop(op::v_sub_i32, 0, quotient);
+  return d > 0 ? b.vop(op::v_cndmask_b32, negative, quotient, negated)
+               : b.vop(op::v_cndmask_b32, negative, negated, quotient);
+}
+
+SCInst* RemainderSignedByConstant(SCBuilder& b, const SCSource& n, int32_t d) {
+  SCInst* negative = IsNegative(b, n);
+  if (d == 0) return b.vop(op::v_cndmask_b32, negative, kLargestInt, kSmallestInt);
+  SCInst* rest = RemainderByConstant(b, Magnitude(b, n), MagnitudeOf(d));
+  return b.vop(op::v_cndmask_b32, negative, rest, b.vop(op::v_sub_i32, 0, rest));
+}
+
+// Gives the unsigned result its sign, and the results that have none their value: those of zero divisors and,
+// when 2^31 can't be represented, the largest number.
+SCInst* AddSign(SCBuilder& b, SCInst* result, const SCSource& d, SCInst* negative) {
+  SCInst* negated = b.vop(op::v_sub_i32, 0, result);
+  SCInst* fits = b.cmp(op::v_cmp_i32, SCCMP_NE, kSmallestInt, result);
+  SCInst* valid = b.cmp(op::v_cmp_i32, SCCMP_NE, 0, d);
+  SCInst* below = b.vop(op::v_cndmask_b32, valid, kSmallestInt, negated);
+  SCInst* above = b.vop(op::v_cndmask_b32, b.mask(op::s_and_b64, valid, fits), kLargestInt, result);
+  return b.vop(op::v_cndmask_b32, negative, above, below);
+}
+
+}  // namespace
+
+void ExpandVectorSignedDivide(SCInst* inst) {
+  SCBuilder b = WriteBefore(inst);
+  const SCSource n(inst, 0);
+  const SCSource d(inst, 1);
+  if (inst->SrcIsImmed(1)) {
+    const auto divisor = static_cast<int32_t>(inst->GetSrcImmed(1));
+    if (inst->SrcIsImmed(0)) {
+      const auto dividend = static_cast<int32_t>(inst->GetSrcImmed(0));
+      return ReplaceInst(inst, b.vop(op::v_mov_b32, FoldSignedDivide(dividend, divisor)));
+    }
+    return ReplaceInst(inst, DivideSignedByConstant(b, n, divisor));
+  }
+  SCInst* nIsNegative = IsNegative(b, n);
+  SCInst* nMagnitude = Magnitude(b, n);
+  SCInst* dIsNegative = IsNegative(b, d);
+  SCInst* quotient = Divide(b, nMagnitude, Magnitude(b, d));
+  SCInst* signsDiffer = b.mask(op::s_xor_b64, nIsNegative, dIsNegative);
+  ReplaceInst(inst, AddSign(b, quotient, d, signsDiffer));
+}
+
+void ExpandVectorSignedRemainder(SCInst* inst) {
+  SCBuilder b = WriteBefore(inst);
+  const SCSource n(inst, 0);
+  const SCSource d(inst, 1);
+  if (inst->SrcIsImmed(1)) {
+    const auto divisor = static_cast<int32_t>(inst->GetSrcImmed(1));
+    if (inst->SrcIsImmed(0)) {
+      const auto dividend = static_cast<int32_t>(inst->GetSrcImmed(0));
+      return ReplaceInst(inst, b.vop(op::v_mov_b32, FoldSignedRemainder(dividend, divisor)));
+    }
+    return ReplaceInst(inst, RemainderSignedByConstant(b, n, divisor));
+  }
+  SCInst* negative = IsNegative(b, n);
+  SCInst* nMagnitude = Magnitude(b, n);
+  SCInst* rest = Remainder(b, nMagnitude, Magnitude(b, d));
+  ReplaceInst(inst, AddSign(b, rest, d, negative));
+}

@@ -1,0 +1,357 @@
+#include <cmath>
+#include <cstring>
+
+#include "sc/lower/expansions.h"
+
+// The chip's reciprocals and roots are a little wrong. Newton's method makes them exact: each step finds what
+// is missing with fused multiply-adds, which round only once. Operands are scaled where something on the way
+// would become a denormal value or infinite.
+
+namespace {
+
+constexpr uint32_t kSign = 0x80000000;
+constexpr uint32_t kInfinity = 0x7f800000;
+constexpr uint32_t kLowestFloat = 0xff7fffff;
+constexpr uint64_t kDoubleSign = uint64_t{1} << 63;
+constexpr uint64_t kDoubleInfinity = 0x7ff0000000000000;
+
+float FloatOf(uint32_t bits) {
+  float value;
+  std::memcpy(&value, &bits, sizeof(value));
+  return value;
+}
+uint32_t BitsOf(float value) {
+  uint32_t bits;
+  std::memcpy(&bits, &value, sizeof(bits));
+  return bits;
+}
+
+// ---- fields of instructions ----
+
+const SCInstVectorAlu& Alu(const SCInst* inst) { return *inst->AsSCInstVectorAlu(); }
+
+SCInst* WithDenorms(DenormModeEnum mode, SCInst* inst) {
+  inst->AsSCInstVectorAlu()->denormMode = mode;
+  return inst;
+}
+
+// Rounds as the expanded instruction was told to. Steps on the way to the result round to nearest.
+SCInst* Rounding(const SCInst* expanded, SCInst* inst) {
+  inst->AsSCInstVectorAlu()->roundMode = Alu(expanded).roundMode;
+  return inst;
+}
+
+// Scales and clamps as the expanded instruction was told to.
+SCInst* Finish(const SCInst* expanded, SCInst* inst) {
+  SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  alu->clamp = Alu(expanded).clamp;
+  alu->outputModifier = Alu(expanded).outputModifier;
+  return inst;
+}
+
+bool FlushesInputs(const SCInst* inst) {
+  const DenormModeEnum mode = Alu(inst).denormMode;
+  return mode == DENORM_FLUSH_FLUSH || mode == DENORM_KEEP_FLUSH || mode == DENORM_ANY_FLUSH;
+}
+// For the last step, whose inputs may be denormal values of its own.
+DenormModeEnum ResultDenorms(const SCInst* inst) {
+  const DenormModeEnum mode = Alu(inst).denormMode;
+  const bool flushes = mode == DENORM_FLUSH_FLUSH || mode == DENORM_FLUSH_KEEP || mode == DENORM_FLUSH_ANY;
+  return flushes ? DENORM_FLUSH_KEEP : DENORM_KEEP_KEEP;
+}
+
+// ---- operands ----
+
+uint64_t ImmediateOf(const SCInst* inst, uint32_t i, uint64_t signBit) {
+  uint64_t bits = inst->GetSrcImmed(i);
+  if (Alu(inst).GetSrcAbsVal(i)) bits &= ~signBit;
+  if (Alu(inst).GetSrcNegate(i)) bits ^= signBit;
+  return bits;
+}
+uint32_t FloatImmediateOf(const SCInst* inst, uint32_t i) {
+  return static_cast<uint32_t>(ImmediateOf(inst, i, kSign));
+}
+uint64_t DoubleImmediateOf(const SCInst* inst, uint32_t i) { return ImmediateOf(inst, i, kDoubleSign); }
+
+SCInst* Maximum(SCBuilder& b, const SCSource& x) {
+  SCInst* inst = b.vop(x.size() == 8 ? op::v_max_f64 : op::v_max_f32, x, x);
+  inst->AsSCInstVectorAlu()->ieeeMode = SCIEEE_OFF;
+  return inst;
+}
+
+// A source for operations that read it several times: its modifiers are applied, a constant is in a register.
+SCSource Prepare(SCBuilder& b, const SCInst* inst, uint32_t i) {
+  const bool isDouble = inst->GetInputWidth(i) == 8;
+  if (inst->SrcIsImmed(i))
+    return isDouble ? b.vop(op::v_mov_b64, DoubleImmediateOf(inst, i))
+                    : b.vop(op::v_mov_b32, FloatImmediateOf(inst, i));
+  const SCSource x(inst, i);
+  const bool isModified = Alu(inst).GetSrcNegate(i) || Alu(inst).GetSrcAbsVal(i);
+  return isModified ? WithDenorms(Alu(inst).denormMode, Maximum(b, x)) : x;
+}
+
+SCInst* Select(SCBuilder& b, SCInst* mask, const SCSource& then, const SCSource& otherwise) {
+  if (then.size() != 8) return b.vop(op::v_cndmask_b32, mask, otherwise, then);
+  SCInst* low = b.vop(op::v_cndmask_b32, mask, otherwise.Lo(), then.Lo());
+  return b.merge(SCREG_VTEMP, {low, b.vop(op::v_cndmask_b32, mask, otherwise.Hi(), then.Hi())});
+}
+
+// Selects copy bits. A result that comes from one gets its scaling and its clamp from another instruction.
+void ReplaceBySelected(SCBuilder& b, SCInst* inst, SCInst* selected) {
+  if (Alu(inst).clamp || Alu(inst).outputModifier != SCOMOD_NONE)
+    selected = Finish(inst, WithDenorms(ResultDenorms(inst), Maximum(b, selected)));
+  ReplaceInst(inst, selected);
+}
+
+SCInst* ClampToFinite(SCBuilder& b, SCInst* value) {
+  const SCSource lowest = b.vop(op::v_mov_b32, kLowestFloat);
+  return b.vop(op::v_med3_f32, value, lowest, -lowest);
+}
+
+}  // namespace
+
+// ---- fast division of single floats ----
+
+// It serves programs that have their denormal values flushed.
+namespace {
+
+uint32_t ReciprocalOf(SCOpcode opcode, uint32_t divisor) {
+  const uint32_t sign = divisor & kSign;
+  const float d = FloatOf(divisor);
+  if (d == 0) return opcode == op::v_div_ff_f32 ? sign : sign | kInfinity;
+  if (std::isnan(d)) return 0x7fc00000;
+  return BitsOf(static_cast<float>(1 / static_cast<double>(d)));
+}
+
+SCInst* GetReciprocal(SCBuilder& b, SCOpcode opcode, const SCSource& d) {
+  SCInst* reciprocal = b.vop(op::v_rcp_f32, d);
+  if (opcode == op::v_div_clamp_f32) return ClampToFinite(b, reciprocal);
+  if (opcode == op::v_div_ff_f32) return Select(b, b.cmp(op::v_cmp_f32, SCCMP_NE, 0.0f, d), reciprocal, 0);
+  return reciprocal;
+}
+
+}  // namespace
+
+void ExpandVectorFloatDivide(SCInst* inst) {
+  SCBuilder b = WriteBefore(inst);
+  const SCSource n(inst, 0);
+  if (inst->SrcIsImmed(1)) {
+    const uint32_t divisor = FloatImmediateOf(inst, 1);
+    SCInst* quotient =
+        WithDenorms(DENORM_FLUSH_FLUSH, b.vop(op::v_mul_f32, n, ReciprocalOf(inst->Opcode(), divisor)));
+    const bool isInfinite = inst->Is(op::v_div_clamp_f32) && FloatOf(divisor) == 0;
+    return ReplaceInst(inst, Finish(inst, isInfinite ? ClampToFinite(b, quotient) : quotient));
+  }
+
+  const SCSource d(inst, 1);
+  const float constant = inst->SrcIsImmed(0) ? FloatOf(FloatImmediateOf(inst, 0)) : 0;
+  if (std::fabs(constant) == 1)
+    return ReplaceBySelected(b, inst, GetReciprocal(b, inst->Opcode(), constant < 0 ? -d : d));
+  const SCOpcode multiply = inst->Is(op::v_div_clamp_f32) ? op::v_mul_legacy_f32 : op::v_mul_f32;
+  SCInst* quotient = b.vop(multiply, n, GetReciprocal(b, inst->Opcode(), d));
+  ReplaceInst(inst, Finish(inst, WithDenorms(DENORM_FLUSH_FLUSH, quotient)));
+}
+
+// ---- exact division ----
+
+void ExpandVectorIeeeDivide(SCInst* inst) {
+  SCBuilder b = WriteBefore(inst);
+  const DenormModeEnum mode = Alu(inst).denormMode;
+  if (inst->SrcIsImmed(1) && FloatOf(FloatImmediateOf(inst, 1)) == 0) {
+    SCInst* infinity = b.vop(op::v_mov_b32, FloatImmediateOf(inst, 1) | kInfinity);
+    SCInst* quotient = b.vop(op::v_mul_f32, SCSource(inst, 0), infinity);
+    return ReplaceInst(inst, Finish(inst, WithDenorms(mode, quotient)));
+  }
+  const SCSource d = Prepare(b, inst, 1);
+  const SCSource n = Prepare(b, inst, 0);
+  SCInst* divisor = WithDenorms(mode, b.vop(op::v_div_scale_f32, d, d, n));
+  SCInst* dividend = WithDenorms(mode, b.vop(op::v_div_scale_f32, n, d, n));
+  SCOperand* isScaled = b.add(dividend, SCREG_BOOL, 8);
+
+  const SCSource minusD = -SCSource(divisor);
+  const auto exact = [&](SCOpcode opcode, const auto&... sources) {
+    return WithDenorms(DENORM_KEEP_KEEP, b.vop(opcode, sources...));
+  };
+  SCInst* r = b.vop(op::v_rcp_f32, divisor);
+  r = exact(op::v_fma_f32, exact(op::v_fma_f32, minusD, r, 1.0f), r, r);
+  SCInst* q = exact(op::v_mul_f32, dividend, r);
+  q = exact(op::v_fma_f32, exact(op::v_fma_f32, minusD, q, dividend), r, q);
+  SCInst* missing = exact(op::v_fma_f32, minusD, q, dividend);
+  q = Rounding(inst, WithDenorms(mode, b.vop(op::v_div_fmas_f32, missing, r, q, isScaled)));
+  q = Rounding(inst, WithDenorms(mode, b.vop(op::v_div_fixup_f32, q, d, n)));
+  ReplaceInst(inst, Finish(inst, q));
+}
+
+void ExpandVectorDoubleDivide(SCInst* inst) {
+  SCBuilder b = WriteBefore(inst);
+  if (inst->SrcIsImmed(1) && (DoubleImmediateOf(inst, 1) & ~kDoubleSign) == 0) {
+    SCInst* infinity = b.vop(op::v_mov_b64, DoubleImmediateOf(inst, 1) | kDoubleInfinity);
+    SCInst* quotient = b.vop(op::v_mul_f64, Prepare(b, inst, 0), infinity);
+    return ReplaceInst(inst, Finish(inst, WithDenorms(Alu(inst).denormMode, quotient)));
+  }
+  const auto exact = [&](SCOpcode opcode, const auto&... sources) {
+    return WithDenorms(DENORM_KEEP_KEEP, b.vop(opcode, sources...));
+  };
+  // The steps keep denormal values, so operands that shall lose theirs do so first.
+  const auto prepare = [&](uint32_t i) -> SCSource {
+    const SCSource x = Prepare(b, inst, i);
+    return FlushesInputs(inst) ? WithDenorms(DENORM_KEEP_FLUSH, b.vop(op::v_mul_f64, x, 1.0)) : x;
+  };
+  const SCSource d = prepare(1);
+  const SCSource n = prepare(0);
+  SCInst* divisor = exact(op::v_div_scale_f64, d, d, n);
+  SCInst* dividend = exact(op::v_div_scale_f64, n, d, n);
+  // Not every chip tells rightly whether the quotient has to be scaled back: it does when only one of the two
+  // was scaled.
+  SCInst* sameDivisor = b.cmp(op::v_cmp_i32, SCCMP_EQ, d.Hi(), SCSource(divisor).Hi());
+  SCInst* sameDividend = b.cmp(op::v_cmp_i32, SCCMP_EQ, n.Hi(), SCSource(dividend).Hi());
+  SCInst* isScaled = b.mask(op::s_xor_b64, sameDivisor, sameDividend);
+
+  const SCSource minusD = -SCSource(divisor);
+  SCInst* r = exact(op::v_rcp_f64, divisor);
+  r = exact(op::v_fma_f64, r, exact(op::v_fma_f64, minusD, r, 1.0), r);
+  r = exact(op::v_fma_f64, r, exact(op::v_fma_f64, minusD, r, 1.0), r);
+  SCInst* q = exact(op::v_mul_f64, dividend, r);
+  SCInst* missing = exact(op::v_fma_f64, minusD, q, dividend);
+  q = Rounding(inst, exact(op::v_div_fmas_f64, missing, r, q, isScaled));
+  q = Rounding(inst, WithDenorms(ResultDenorms(inst), b.vop(op::v_div_fixup_f64, q, d, n)));
+  ReplaceInst(inst, Finish(inst, q));
+}
+
+// Single floats have enough digits. But the conversion cuts some off, so a quotient that fell just short of a
+// half float has to be lifted to it.
+void ExpandVectorF16Divide(SCInst* inst) {
+  SCBuilder b = WriteBefore(inst);
+  const auto half = [](SCInst* value) { return SCSource(value).Bytes(0, 2); };
+  const SCSource n(inst, 0);
+  SCSource d(inst, 1);
+  if (inst->SrcIsImmed(1)) {
+    const auto divisor = static_cast<uint32_t>(ImmediateOf(inst, 1, 0x8000));
+    const bool isZero = (divisor & 0x7fff) == 0;
+    d = half(b.vop(op::v_mov_b32, isZero ? divisor | 0x7c00 : divisor));
+    if (isZero) return ReplaceInst(inst, Finish(inst, b.vop(op::v_mul_f16, n, d)));
+  }
+  SCInst* dividend = b.vop(op::v_cvt_f32_f16, n);
+  SCInst* divisor = b.vop(op::v_cvt_f32_f16, d);
+  const SCSource minusD = -SCSource(divisor);
+  SCInst* r = b.vop(op::v_rcp_f32, divisor);
+  SCInst* q = b.vop(op::v_mul_f32, dividend, r);
+  q = b.vop(op::v_mad_f32, b.vop(op::v_mad_f32, minusD, q, dividend), r, q);
+  SCInst* missing = b.vop(op::v_mul_f32, r, b.vop(op::v_mad_f32, minusD, q, dividend));
+  q = b.vop(op::v_add_f32, q, b.vop(op::v_and_b32, kSign | kInfinity, missing));
+  q = b.vop(op::v_div_fixup_f16, half(b.vop(op::v_cvt_pkrtz_f16_f32, q, 0.0f)), d, n);
+  ReplaceInst(inst, Finish(inst, WithDenorms(DENORM_KEEP_KEEP, q)));
+}
+
+// ---- exact roots ----
+
+namespace {
+
+struct RootSteps {
+  SCOpcode compare, scale, estimate, multiply, fma;
+  SCSource smallest;  // below it, the input is scaled
+  int exponent;       // by so many powers of two
+  SCSource half, zero, infinity;
+  int corrections;
+};
+
+void ExpandSqrt(SCInst* inst, const RootSteps& use) {
+  SCBuilder b = WriteBefore(inst);
+  const DenormModeEnum mode = Alu(inst).denormMode;
+  const auto exact = [&](SCOpcode opcode, const auto&... sources) {
+    return WithDenorms(DENORM_KEEP_KEEP, b.vop(opcode, sources...));
+  };
+  const SCSource source = Prepare(b, inst, 0);
+  SCInst* isSmall = WithDenorms(mode, b.cmp(use.compare, SCCMP_LT, source, use.smallest));
+  SCInst* x = WithDenorms(mode, b.vop(use.scale, source, Select(b, isSmall, use.exponent, 0)));
+
+  SCInst* estimate = exact(use.estimate, x);
+  SCInst* root = exact(use.multiply, x, estimate);
+  SCInst* h = exact(use.multiply, use.half, estimate);  // half of the reciprocal root
+  SCInst* error = exact(use.fma, -SCSource(h), root, use.half);
+  root = exact(use.fma, root, error, root);
+  h = exact(use.fma, h, error, h);
+  for (int i = 0; i < use.corrections; ++i)
+    root = exact(use.fma, exact(use.fma, -SCSource(root), root, x), h, root);
+  Rounding(inst, root);
+
+  SCInst* isZero = WithDenorms(DENORM_KEEP_KEEP, b.cmp(use.compare, SCCMP_EQ, use.zero, x));
+  SCInst* isInfinite = WithDenorms(DENORM_KEEP_KEEP, b.cmp(use.compare, SCCMP_EQ, use.infinity, x));
+  SCInst* isItsRoot = b.mask(op::s_or_b64, isZero, isInfinite);
+  root = b.vop(use.scale, root, Select(b, isSmall, -use.exponent / 2, 0));
+  ReplaceBySelected(b, inst, Select(b, isItsRoot, x, WithDenorms(ResultDenorms(inst), root)));
+}
+
+}  // namespace
+
+void ExpandVectorFloatSqrt(SCInst* inst) {
+  SCBuilder b = WriteBefore(inst);
+  ExpandSqrt(inst, {op::v_cmp_f32, op::v_ldexp_f32, op::v_rsq_f32, op::v_mul_f32, op::v_fma_f32,
+                    b.vop(op::v_mov_b32, 0x1p-96f), 32, 0.5f, 0.0f, b.vop(op::v_mov_b32, kInfinity), 1});
+}
+
+void ExpandVectorDoubleSqrt(SCInst* inst) {
+  SCBuilder b = WriteBefore(inst);
+  ExpandSqrt(inst, {op::v_cmp_f64, op::v_ldexp_f64, op::v_rsq_f64, op::v_mul_f64, op::v_fma_f64,
+                    b.vop(op::v_mov_b64, 0x1p-767), 256, 0.5, 0.0, b.vop(op::v_mov_b64, kDoubleInfinity), 2});
+}
+
+// ---- operations of older chips ----
+
+namespace {
+
+// For results whose infinities become the largest finite values.
+void ExpandClamped(SCInst* inst, SCOpcode opcode) {
+  SCBuilder b = WriteBefore(inst);
+  ReplaceInst(inst, Finish(inst, ClampToFinite(b, b.vop(opcode, SCSource(inst, 0)))));
+}
+
+// For operations that give something else for zero.
+void ExpandExceptZero(SCInst* inst, SCOpcode opcode, uint32_t forZero) {
+  SCBuilder b = WriteBefore(inst);
+  const SCSource x(inst, 0);
+  SCInst* result = b.vop(opcode, x);
+  ReplaceBySelected(b, inst, Select(b, b.cmp(op::v_cmp_f32, SCCMP_EQ, x, 0.0f), forZero, result));
+}
+
+}  // namespace
+
+void ExpandVectorFloatRcp(SCInst* inst) { ExpandClamped(inst, op::v_rcp_f32); }
+void ExpandVectorFloatRsq(SCInst* inst) { ExpandClamped(inst, op::v_rsq_f32); }
+void ExpandVectorFloatRcpLegacy(SCInst* inst) { ExpandExceptZero(inst, op::v_rcp_f32, 0); }
+void ExpandVectorFloatRsqLegacy(SCInst* inst) { ExpandExceptZero(inst, op::v_rsq_f32, 0); }
+void ExpandVectorFloatLog(SCInst* inst) { ExpandExceptZero(inst, op::v_log_f32, kLowestFloat); }
+
+namespace {
+
+// What the class tests of the chip ask for.
+constexpr uint32_t kMinusZero = 1 << 5;
+constexpr uint32_t kPlusZero = 1 << 6;
+
+}  // namespace
+
+void ExpandVectorDoubleRsq(SCInst* inst) {
+  constexpr uint64_t kLargest = 0x7f7fffffffffffff;
+  SCBuilder b = WriteBefore(inst);
+  const SCSource x(inst, 0);
+  SCInst* result = b.vop(op::v_rsq_f64, x);
+  result = Select(b, b.mask(op::v_cmp_class_f64, x, kMinusZero), kLargest | kDoubleSign, result);
+  result = Select(b, b.mask(op::v_cmp_class_f64, x, kPlusZero), kLargest, result);
+  ReplaceBySelected(b, inst, result);
+}
+
+// A product for lighting: the lowest number unless both the second factor and the exponent are usable.
+void ExpandVectorFloatMullit(SCInst* inst) {
+  constexpr uint32_t kUnusableFactor = 0x17;
+  constexpr uint32_t kUnusableExponent = 0x7f;  // not above zero
+  SCBuilder b = WriteBefore(inst);
+  const SCSource factor(inst, 1);
+  SCInst* result = b.vop(op::v_mul_legacy_f32, SCSource(inst, 0), factor);
+  WithDenorms(Alu(inst).denormMode, result);
+  SCInst* isLowest = b.cmp(op::v_cmp_f32, SCCMP_EQ, factor, kLowestFloat);
+  result = Select(b, isLowest, kLowestFloat, result);
+  SCInst* isUnusable = b.mask(op::v_cmp_class_f32, factor, kUnusableFactor);
+  result = Select(b, isUnusable, kLowestFloat, result);
+  isUnusable = b.mask(op::v_cmp_class_f32, SCSource(inst, 2), kUnusableExponent);
+  ReplaceBySelected(b, inst, Select(b, isUnusable, kLowestFloat, result));
+}

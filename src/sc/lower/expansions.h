@@ -1,0 +1,109 @@
+#pragma once
+#include "sc/ir/builder.h"
+
+// The code behind SCExpandEarly and SCExpandLate. Each function here replaces one instruction: the new code
+// stands before it, and its result is read instead. What precedes the instruction in its block stays there;
+// new blocks follow in the layout.
+
+// expand_div32.cpp, expand_div32_scalar.cpp. A zero divisor gives the number with all bits set, or, signed,
+// the number that is farthest from zero with the dividend's sign.
+void ExpandVectorUnsignedDivide(SCInst* inst);
+void ExpandVectorUnsignedRemainder(SCInst* inst);
+void ExpandVectorSignedDivide(SCInst* inst);
+void ExpandVectorSignedRemainder(SCInst* inst);
+void ExpandScalarUnsignedDivide(SCInst* inst);
+void ExpandScalarUnsignedRemainder(SCInst* inst);
+void ExpandScalarSignedDivide(SCInst* inst);
+void ExpandScalarSignedRemainder(SCInst* inst);
+
+// expand_div64.cpp. The same for 64 bits.
+void ExpandVectorU64Divide(SCInst* inst);
+void ExpandVectorU64Remainder(SCInst* inst);
+void ExpandVectorI64Divide(SCInst* inst);
+void ExpandVectorI64Remainder(SCInst* inst);
+void ExpandScalarU64Divide(SCInst* inst);
+void ExpandScalarI64Divide(SCInst* inst);
+
+// expand_mul64.cpp. The scans give -1 when there is no such bit.
+void ExpandVectorU64Multiply(SCInst* inst);
+void ExpandScalarU64Multiply(SCInst* inst);
+void ExpandVectorU64FindFirstHigh(SCInst* inst);
+void ExpandVectorI64FindFirstHigh(SCInst* inst);
+void ExpandVectorB64FindFirstLow(SCInst* inst);
+
+// expand_float.cpp
+void ExpandVectorFloatDivide(SCInst* inst);
+void ExpandVectorIeeeDivide(SCInst* inst);
+void ExpandVectorF16Divide(SCInst* inst);
+void ExpandVectorDoubleDivide(SCInst* inst);
+void ExpandVectorFloatSqrt(SCInst* inst);
+void ExpandVectorDoubleSqrt(SCInst* inst);
+void ExpandVectorFloatRcp(SCInst* inst);
+void ExpandVectorFloatRsq(SCInst* inst);
+void ExpandVectorFloatRcpLegacy(SCInst* inst);
+void ExpandVectorFloatRsqLegacy(SCInst* inst);
+void ExpandVectorFloatLog(SCInst* inst);
+void ExpandVectorDoubleRsq(SCInst* inst);
+void ExpandVectorFloatMullit(SCInst* inst);
+
+// expand_memory.cpp
+void ExpandReceiveLane(SCInst* inst);
+void ExpandBufferLoad(SCInst* inst);
+void ExpandBufferStore(SCInst* inst);
+// Gives an instruction its resource and its sampler in scalar registers. True when one of them had to be
+// brought there.
+bool ExpandDescriptors(SCInst* inst);
+
+// ---- what they share ----
+
+inline SCBuilder WriteBefore(SCInst* inst) { return SCBuilder(inst->block->cfg->compiler).Before(inst); }
+
+// Whoever reads the instruction's result reads that of `now` from here on. The instruction is gone.
+inline void ReplaceInst(SCInst* inst, SCInst* now) {
+  now->SetDstOperand(0, inst->Dst());
+  inst->block->Remove(inst);
+}
+
+// A constant for vector operations that are used to read registers: moved into one unless it is an inline
+// constant.
+SCSource VectorConstant(SCBuilder& b, uint32_t value);
+
+inline bool IsPowerOf2(uint64_t value) { return value != 0 && (value & (value - 1)) == 0; }
+inline int Log2(uint64_t value) { return 63 - __builtin_clzll(value); }
+
+// How to divide by a constant that is no power of two without dividing. With h the upper half of the product
+// (n >> shiftBefore) * factor, n / d is h >> shiftAfter. Where the factor has a 33rd bit, it is
+// (h + (n - h) / 2) >> shiftAfter.
+struct SCDivisionByConstant {
+  explicit SCDivisionByConstant(uint32_t divisor);
+
+  uint32_t factor;
+  uint32_t shiftBefore = 0;
+  uint32_t shiftAfter;
+  bool has33Bits = false;
+};
+
+// Right for the smallest number, too, which has none among signed numbers.
+inline uint32_t MagnitudeOf(int32_t value) {
+  return value < 0 ? 0u - static_cast<uint32_t>(value) : static_cast<uint32_t>(value);
+}
+inline constexpr uint32_t kSmallestInt = 0x80000000;
+inline constexpr uint32_t kLargestInt = 0x7fffffff;
+
+// What signed operations on two constants give.
+uint32_t FoldSignedDivide(int32_t n, int32_t d);
+uint32_t FoldSignedRemainder(int32_t n, int32_t d);
+
+// A 64-bit value in lanes, in two registers.
+struct SCHalves {
+  SCHalves(const SCSource& low, const SCSource& high) : lo(low), hi(high) {}
+  explicit SCHalves(const SCSource& whole) : lo(whole.Lo()), hi(whole.Hi()) {}
+
+  SCSource lo;
+  SCSource hi;
+};
+SCHalves GenerateAddU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
+SCHalves GenerateSubU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
+// The product's lower and upper 64 bits.
+SCHalves GenerateMultiplyLowU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
+SCHalves GenerateMultiplyHighU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
