@@ -260,6 +260,34 @@ void IRGroup::Jump(Item& item, const SCOperand& label) {
   item.inst = found->second;
 }
 
+namespace {
+
+bool Compares(const IROp& o) {
+  const bool isSigned = o.inst.Is(op::if_wv_i32, op::if_wv_i64);
+  const auto holds = [&](auto a, auto b) {
+    switch (o.inst.cond) {
+      case SCCMP_EQ:
+        return a == b;
+      case SCCMP_NE:
+        return a != b;
+      case SCCMP_GT:
+        return a > b;
+      case SCCMP_GE:
+        return a >= b;
+      case SCCMP_LT:
+        return a < b;
+      case SCCMP_LE:
+        return a <= b;
+      default:
+        o.Fault("unknown condition");
+    }
+  };
+  if (o.inst.GetInputWidth(0) == 8) return isSigned ? holds(o.S64(0), o.S64(1)) : holds(o.U64(0), o.U64(1));
+  return isSigned ? holds(o.S32(0), o.S32(1)) : holds(o.U32(0), o.U32(1));
+}
+
+}  // namespace
+
 void IRGroup::Branch(uint32_t workitem, const SCInst& inst) {
   Item& item = items_[workitem];
   const IROp source(*this, workitem, inst);
@@ -274,6 +302,11 @@ void IRGroup::Branch(uint32_t workitem, const SCInst& inst) {
       const bool then = source.Bit(0) == inst.Is(op::if_th_bit1);
       return Enter(item, item.block, item.block->GetSuccessor(then ? 0 : 1));
     }
+    case op::if_wv_i32:
+    case op::if_wv_u32:
+    case op::if_wv_i64:
+    case op::if_wv_u64:
+      return Enter(item, item.block, item.block->GetSuccessor(Compares(source) ? 0 : 1));
     default:
       source.Fault("unknown branch");
   }
@@ -368,6 +401,7 @@ const IROpTable& Operations() {
     AddIntegerOps(table);
     AddFloatOps(table);
     AddMemoryOps(table);
+    AddLoweredOps(table);
     return table;
   }();
   return kTable;

@@ -184,3 +184,4 @@ using IROpTable = std::array<void (*)(IROp& o), op::kCount>;
 void AddIntegerOps(IROpTable& table);  // interp_integer.cpp: moves, logic and masks, too
 void AddFloatOps(IROpTable& table);    // interp_float.cpp: conversions, too
 void AddMemoryOps(IROpTable& table);   // interp_memory.cpp
+void AddLoweredOps(IROpTable& table);  // interp_lowered.cpp: what only expanded divisions and roots need

@@ -51,4 +51,12 @@ void AddFloatOps(IROpTable& table) {
   table[op::v_fma_f64] = [](IROp& o) { o.Set(std::fma(o.F64(0), o.F64(1), o.F64(2))); };
   table[op::v_cmp_f32] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.F32(0), o.F32(1))); };
   table[op::v_cmp_f64] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.F64(0), o.F64(1))); };
+  table[op::v_max_f32] = [](IROp& o) { o.Set(std::fmax(o.F32(0), o.F32(1))); };
+  table[op::v_max_f64] = [](IROp& o) { o.Set(std::fmax(o.F64(0), o.F64(1))); };
+  table[op::v_trunc_f32] = [](IROp& o) { o.Set(std::trunc(o.F32(0))); };
+  table[op::v_cvt_f32_u32] = [](IROp& o) { o.Set(static_cast<float>(o.U32(0))); };
+  table[op::v_cvt_u32_f32] = [](IROp& o) {
+    const float value = o.F32(0);
+    o.Set(value >= 0x1p32f ? ~0u : value > 0 ? static_cast<uint32_t>(value) : 0u);
+  };
 }
