@@ -1,8 +1,365 @@
-#include "sc/brig/handlers.h"
+#include <algorithm>
+
+#include "sc/brig/translator.h"
+#include "sc/target/target_info.h"
+#include "support/bytes.h"
+
+using namespace HSAIL_ASM;
+
+// ---- the debugger's view ----
 
 void BrigTranslator::InjectKernelDebugPrologue() {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Code for a debugger can't be translated yet");
+  constexpr uint32_t kWorkgroupIds = 0;  // in the debug area
+  constexpr uint32_t kWorkitemIds = 16;
+  Addr place;
+  place.memKind = ADDR_SCRATCH;
+  place.spaces = SPACE_PRIVATE;
+  const auto store = [&](HSAValue id, uint32_t dim, uint32_t offset) {
+    SCInst* value = GenOp(VTemp(4), op::v_mov_b32, Value(id, dim));
+    cfg->AddToRootSet(value);
+    place.offset = offset + 4 * dim;
+    GenMemoryOp(op::buffer_store_dword, {}, place, value);
+  };
+  for (uint32_t dim = 0; dim < 3; ++dim) {
+    store(HSAValue::WorkgroupId, dim, kWorkgroupIds);
+    store(HSAValue::WorkitemId, dim, kWorkitemIds);
+  }
+  SCInst* fence = MakeInst(op::fence);
+  AddMemoryTokens(fence, SPACE_GLOBAL | SPACE_PRIVATE, SPACE_GLOBAL | SPACE_PRIVATE);
+  AppendToIRList(fence);
 }
 
-// Nothing is handed to the kernel yet.
-void BrigTranslator::SetKernelResources() {}
+// ---- a kernel's inputs and what follows from them ----
+
+namespace {
+
+// The dispatch packet.
+constexpr uint64_t kPacketHeader = 0;
+constexpr uint32_t kDimField = 15 | 2 << 16;  // of the first dword: from bit 15 on, 2 bits
+constexpr uint64_t kPacketWorkgroupSizes = 4;
+constexpr uint64_t kPacketGridSizes = 12;
+
+class KernelSetup {
+ public:
+  explicit KernelSetup(BrigTranslator& t)
+      : t(t), kernel(*t.kernel), controls(kernel.controls), info(*t.info) {
+    uint32_t dim;
+    if (controls.IsRequiredDim(&dim)) maxDim = std::clamp(dim, 1u, 3u) - 1;
+    for (LazyOperand& value : fullCount) value = LazyOperand(&t.symbols, SCREG_STEMP, 4);
+    for (LazyOperand& value : partialSize) value = LazyOperand(&t.symbols, SCREG_STEMP, 4);
+  }
+
+  void Run() {
+    Decide();
+    DefineTokens();
+    DefineScalarInputs();
+    DefineWorkitemIds();
+    ComputeDescriptors();
+    ComputeSizes();
+    ComputeCounts();
+    Record();
+  }
+
+ private:
+  LazyOperand& Value(HSAValue value, uint32_t dim = 0) { return kernel.Value(value, dim); }
+  bool Uses(HSAValue value, uint32_t dim = 0) { return kernel.Uses(value, dim); }
+  void Need(HSAValue value, uint32_t dim = 0) { Value(value, dim).Sc(); }
+  bool HasPartialWorkgroups() const { return !controls.IsRequiredNoPartialWorkgroups(); }
+
+  void Decide();
+  void DecideSizes(uint32_t dim);
+
+  SCInst* SetKernelInput(SCOperand* operand, SCOpcode opcode, int32_t firstRegister = -1);
+  void SetKernelOutput(SCOperand* operand);
+  void Assign(KernelInput input, int32_t firstRegister);
+  void DefineTokens();
+  void DefineScalarInputs();
+  void DefineWorkitemIds();
+
+  void ComputeDescriptors();
+  void ComputeFlatScratch();
+  void ComputeSizes();
+  void ComputeDim();
+  void ComputeFlatId();
+  void LoadSizes(HSAValue size, uint64_t offset, uint32_t type);
+  void ComputeCounts();
+  void ComputeGridGroups(uint32_t dim);
+  void ComputeCurrentWorkgroupSize(uint32_t dim);
+  void Record();
+
+  BrigTranslator& t;
+  HSAFunction& kernel;
+  const ControlDirectivesManager& controls;
+  KernelInfo& info;
+  uint32_t maxDim = 2;         // the last dimension that a grid may have
+  LazyOperand fullCount[3];    // work-groups that have their full size
+  LazyOperand partialSize[3];  // work-items of the last one, when it has fewer; else 0
+  SCOperand* flatScratchInit = nullptr;
+};
+
+// ---- what has to come from outside ----
+
+void KernelSetup::Decide() {
+  uint32_t known;
+  if (Uses(HSAValue::Dim) && !controls.IsRequiredDim(&known)) Need(HSAValue::DispatchPtr);
+  if (Uses(HSAValue::WorkitemFlatId)) {
+    for (uint32_t dim = 0; dim <= maxDim; ++dim) Need(HSAValue::WorkitemId, dim);
+    for (uint32_t dim = 0; dim < maxDim; ++dim) Need(HSAValue::WorkgroupSize, dim);
+  }
+  for (uint32_t dim = 0; dim <= maxDim; ++dim) DecideSizes(dim);
+  for (uint32_t dim = 0; dim < 3; ++dim) {
+    if ((Uses(HSAValue::WorkgroupSize, dim) && !controls.IsRequiredWorkgroupSize(dim, &known)) ||
+        (Uses(HSAValue::GridSize, dim) && !controls.IsRequiredGridSize(dim, &known)))
+      Need(HSAValue::DispatchPtr);
+  }
+  if (t.compiler->OptFlagIsOn(SCFLAG_SPILL)) {
+    Need(HSAValue::PrivateToken);
+    Need(HSAValue::PrivateBuffer);
+    Need(HSAValue::PrivateWaveOffset);
+  }
+  if (Uses(HSAValue::FlatScratch)) Need(HSAValue::PrivateWaveOffset);
+}
+
+void KernelSetup::DecideSizes(uint32_t dim) {
+  uint32_t known;
+  if (Uses(HSAValue::GridGroups, dim) && !controls.IsRequiredGridGroups(dim, &known)) {
+    fullCount[dim].Sc();
+    if (HasPartialWorkgroups()) partialSize[dim].Sc();
+  }
+  if (Uses(HSAValue::CurrentWorkgroupSize, dim) && !controls.IsRequiredCurrentWorkgroupSize(dim, &known)) {
+    Need(HSAValue::WorkgroupSize, dim);
+    if (HasPartialWorkgroups()) {
+      partialSize[dim].Sc();
+      fullCount[dim].Sc();
+      Need(HSAValue::WorkgroupId, dim);
+    }
+  }
+  if (fullCount[dim].Exists() || partialSize[dim].Exists()) {
+    Need(HSAValue::GridSize, dim);
+    Need(HSAValue::WorkgroupSize, dim);
+  }
+}
+
+// ---- inputs ----
+
+bool OutlivesPasses(const SCOperand& operand) {
+  return (operand.kind >= SCREG_V_FIX && operand.kind <= SCREG_FLAT_SCRATCH) ||
+         operand.kind == SCMEM_VALIDMASK;
+}
+
+// Defines an operand at the kernel's start: as what lies in a register then, or as a state of memory.
+SCInst* KernelSetup::SetKernelInput(SCOperand* operand, SCOpcode opcode, int32_t firstRegister) {
+  SCOperand* defined = operand;
+  if (firstRegister >= 0) {
+    const SCRegType kind = operand->IsVector() ? SCREG_V_FIX : SCREG_S_FIX;
+    defined = t.symbols.CreateScPhys(kind, operand->size, firstRegister);
+  }
+  SCInst* def = t.GenOp(defined, opcode);
+  if (OutlivesPasses(*defined)) t.cfg->AddToRootSet(def);
+  if (defined != operand) t.GenOp(operand, op::merge, defined);
+  return def;
+}
+
+void KernelSetup::SetKernelOutput(SCOperand* operand) {
+  BrigBlockScope in(t, kernel.region->exit);
+  t.cfg->AddToRootSet(t.GenOp(AnyOperand::NullDst(), op::term_opnd, operand));
+}
+
+void KernelSetup::DefineTokens() {
+  for (HSAValue token :
+       {HSAValue::GlobalToken, HSAValue::GroupToken, HSAValue::PrivateToken, HSAValue::ArgToken})
+    if (Uses(token)) SetKernelInput(Value(token).Sc(), op::init_opnd);
+  if (Uses(HSAValue::GlobalToken)) SetKernelOutput(Value(HSAValue::GlobalToken).Sc());
+}
+
+void KernelSetup::Assign(KernelInput input, int32_t firstRegister) {
+  const KernelInputFacts& facts = kKernelInputs[static_cast<int>(input)];
+  const SCOpcode opcode = facts.source == KernelInputFacts::User ? op::init_opnd : op::sys_input;
+  info.firstRegister[static_cast<int>(input)] = static_cast<int8_t>(firstRegister);
+  if (input == KernelInput::FlatScratchInit) {
+    flatScratchInit = t.symbols.CreateScPhys(SCREG_S_FIX, 8, firstRegister);
+    t.cfg->flatScratchInit = SetKernelInput(flatScratchInit, opcode);
+    return;
+  }
+  SCInst* def = SetKernelInput(Value(facts.value, facts.dim).Sc(), opcode, firstRegister);
+  if (input == KernelInput::PrivateSegmentBuffer) t.cfg->scratchBase = def;
+  if (input == KernelInput::PrivateSegmentWaveOffset) t.cfg->scratchOffset = def;
+}
+
+void KernelSetup::DefineScalarInputs() {
+  int32_t next = 0;
+  for (int i = 0; i < kKernelInputCount; ++i) {
+    const KernelInputFacts& facts = kKernelInputs[i];
+    if (facts.source == KernelInputFacts::Vector || !Uses(facts.value, facts.dim)) continue;
+    if (facts.dim > maxDim) {
+      t.GenOp(Value(facts.value, facts.dim), op::s_mov_b32, 0);
+      continue;
+    }
+    Assign(static_cast<KernelInput>(i), next);
+    next += facts.registers;
+    if (facts.source == KernelInputFacts::User) info.userRegisters = static_cast<uint32_t>(next);
+  }
+}
+
+// The hardware delivers the ids of the first dimensions up to a highest one, and always that of x.
+void KernelSetup::DefineWorkitemIds() {
+  for (uint32_t dim = 0; dim <= maxDim; ++dim)
+    if (Uses(HSAValue::WorkitemId, dim)) info.workitemIds = dim;
+  for (uint32_t dim = 0; dim < 3; ++dim) {
+    if (dim <= info.workitemIds)
+      Assign(static_cast<KernelInput>(static_cast<uint32_t>(KernelInput::WorkitemIdX) + dim),
+             static_cast<int32_t>(dim));
+    else if (Uses(HSAValue::WorkitemId, dim))
+      t.GenOp(Value(HSAValue::WorkitemId, dim), op::v_mov_b32, 0);
+  }
+}
+
+// ---- derived values ----
+
+void KernelSetup::ComputeDescriptors() {
+  const SCTargetInfo& target = *t.compiler->target;
+  if (Uses(HSAValue::GlobalBuffer)) {
+    uint32_t words[4];
+    target.EncodeImmediateBuffer(words, 0, true, 1);
+    t.GenOp(Value(HSAValue::GlobalBuffer), op::merge, words[0], words[1], words[2], words[3]);
+  }
+  if (Uses(HSAValue::M0)) t.GenOp(Value(HSAValue::M0), op::s_mov_b32, target.facts.totalLdsSize);
+  if (Uses(HSAValue::FlatScratch)) ComputeFlatScratch();
+}
+
+// The hardware gives where the queue's private memory begins; a wave's share lies behind it.
+void KernelSetup::ComputeFlatScratch() {
+  const AnyOperand init = flatScratchInit;
+  SCInst* begin = t.GenOp(STemp(4), op::s_add_u32, init.lo32(), Value(HSAValue::PrivateWaveOffset));
+  SCInst* both = t.GenOp(STemp(8), op::merge, begin, init.hi32());
+  t.GenOp(Value(HSAValue::FlatScratch), op::s_mov_b64, both);
+}
+
+void KernelSetup::ComputeSizes() {
+  if (Uses(HSAValue::Dim)) ComputeDim();
+  LoadSizes(HSAValue::WorkgroupSize, kPacketWorkgroupSizes, BRIG_TYPE_B16);
+  if (Uses(HSAValue::WorkitemFlatId)) ComputeFlatId();
+  LoadSizes(HSAValue::GridSize, kPacketGridSizes, BRIG_TYPE_B32);
+}
+
+void KernelSetup::ComputeDim() {
+  uint32_t dim;
+  if (controls.IsRequiredDim(&dim)) {
+    t.GenOp(Value(HSAValue::Dim), op::s_mov_b32, dim);
+    return;
+  }
+  const Addr header = t.AqlDataAddr(Value(HSAValue::DispatchPtr), kPacketHeader);
+  t.GenOp(Value(HSAValue::Dim), op::s_bfe_u32, t.GenLoad(STemp(4), BRIG_TYPE_B32, header), kDimField);
+}
+
+// Of all dimensions in use. What the kernel leaves open is read from the packet at once.
+void KernelSetup::LoadSizes(HSAValue size, uint64_t offset, uint32_t type) {
+  AnyOperand dsts[3];
+  uint32_t first = 3;
+  uint32_t end = 0;
+  for (uint32_t dim = 0; dim < 3; ++dim) {
+    uint32_t known;
+    if (!Uses(size, dim)) continue;
+    if (size == HSAValue::GridSize ? controls.IsRequiredGridSize(dim, &known)
+                                   : controls.IsRequiredWorkgroupSize(dim, &known)) {
+      t.GenOp(Value(size, dim), op::s_mov_b32, known);
+      continue;
+    }
+    dsts[dim] = Value(size, dim);
+    first = std::min(first, dim);
+    end = dim + 1;
+  }
+  if (first >= end) return;
+  for (uint32_t dim = first; dim < end; ++dim)
+    if (dsts[dim].IsNone()) dsts[dim] = STemp(4);
+  const Addr sizes = t.AqlDataAddr(Value(HSAValue::DispatchPtr), offset + first * t.GetTypeSize(type));
+  t.GenLoad(dsts + first, end - first, type, sizes);
+}
+
+// x + size of x * (y + size of y * z)
+void KernelSetup::ComputeFlatId() {
+  AnyOperand id = Value(HSAValue::WorkitemId, maxDim);
+  if (maxDim == 0) t.GenOp(Value(HSAValue::WorkitemFlatId), op::v_mov_b32, id);
+  for (uint32_t dim = maxDim; dim-- > 0;) {
+    SCInst* whole = t.GenOp(VTemp(4), op::v_mul_lo_u32, id, Value(HSAValue::WorkgroupSize, dim));
+    const AnyOperand sum = dim == 0 ? AnyOperand(Value(HSAValue::WorkitemFlatId)) : VTemp(4);
+    id = t.GenOp(sum, op::v_add_i32, whole, Value(HSAValue::WorkitemId, dim));
+  }
+}
+
+void KernelSetup::ComputeCounts() {
+  for (uint32_t dim = 0; dim <= maxDim; ++dim) {
+    if (!fullCount[dim].Exists()) continue;
+    const AnyOperand gridSize = Value(HSAValue::GridSize, dim);
+    const AnyOperand groupSize = Value(HSAValue::WorkgroupSize, dim);
+    t.GenOp(fullCount[dim], op::s_div_u32, gridSize, groupSize);
+    if (!partialSize[dim].Exists()) continue;
+    SCInst* full = t.GenOp(STemp(4), op::s_mul_i32, fullCount[dim], groupSize);
+    t.GenOp(partialSize[dim], op::s_sub_i32, gridSize, full);
+  }
+  for (uint32_t dim = 0; dim < 3; ++dim) {
+    if (Uses(HSAValue::GridGroups, dim)) ComputeGridGroups(dim);
+    if (Uses(HSAValue::CurrentWorkgroupSize, dim)) ComputeCurrentWorkgroupSize(dim);
+  }
+}
+
+void KernelSetup::ComputeGridGroups(uint32_t dim) {
+  const AnyOperand groups = Value(HSAValue::GridGroups, dim);
+  uint32_t known;
+  if (controls.IsRequiredGridGroups(dim, &known)) {
+    t.GenOp(groups, op::s_mov_b32, known);
+  } else if (HasPartialWorkgroups()) {
+    SCInst* partialCount = t.GenOp(STemp(4), op::s_min_u32, partialSize[dim], 1);
+    t.GenOp(groups, op::s_add_i32, fullCount[dim], partialCount);
+  } else {
+    t.GenOp(groups, op::s_mov_b32, fullCount[dim]);
+  }
+}
+
+void KernelSetup::ComputeCurrentWorkgroupSize(uint32_t dim) {
+  const AnyOperand size = Value(HSAValue::CurrentWorkgroupSize, dim);
+  uint32_t known;
+  if (controls.IsRequiredCurrentWorkgroupSize(dim, &known))
+    t.GenOp(size, op::s_mov_b32, known);
+  else if (HasPartialWorkgroups())
+    t.GenOp(size, op::s_cmpsel_u32, Value(HSAValue::WorkgroupId, dim), fullCount[dim],
+            Value(HSAValue::WorkgroupSize, dim), partialSize[dim], SCCMP_LT);
+  else
+    t.GenOp(size, op::s_mov_b32, Value(HSAValue::WorkgroupSize, dim));
+}
+
+// ---- the record ----
+
+// Work-items that a group may have, as far as the kernel promises it.
+uint32_t MaxGroupSize(const ControlDirectivesManager& controls) {
+  uint32_t size[3];
+  bool known = true;
+  for (uint32_t dim = 0; dim < 3; ++dim) known = known && controls.IsRequiredWorkgroupSize(dim, &size[dim]);
+  if (known) return size[0] * std::max(size[1], 1u) * std::max(size[2], 1u);
+  uint32_t most = 0;
+  controls.IsMaxFlatWorkgroupSize(&most);
+  return most;
+}
+
+void KernelSetup::Record() {
+  info.kernargSize = t.kernargAllocator.next();
+  const auto bytes = [](uint64_t size) {
+    return static_cast<uint32_t>(std::min<uint64_t>(size, UINT32_MAX));
+  };
+  info.groupSize = bytes(t.groupAllocator.next());
+  info.privateSize = bytes(kcl::alignUp(t.privateAllocator.next(), 4));
+  info.controls = controls.record();
+  for (uint32_t dim = 0; dim < 3; ++dim)
+    controls.IsRequiredWorkgroupSize(dim, &info.requiredWorkgroupSize[dim]);
+  t.compiler->maxGroupSize = MaxGroupSize(controls);
+}
+
+}  // namespace
+
+void BrigTranslator::SetKernelResources() {
+  symbols.EnterFunction(kernel);
+  curInstOffset = kernel->directive.code();
+  BrigBlockScope in(*this, kernel->region->header);
+  KernelSetup(*this).Run();
+  symbols.LeaveFunction();
+}

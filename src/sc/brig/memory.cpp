@@ -9,11 +9,10 @@ using namespace HSAIL_ASM;
 
 namespace {
 
-// Vessa has no flat accesses, and the chips from Brimmel on have no 64-bit addresses behind a descriptor.
+// The chips from Brimmel on have no 64-bit addresses behind a descriptor.
 AddrKind GlobalAccess(const BrigTranslator& t, bool wide) {
-  const SCTargetInfo& target = *t.compiler->target;
-  if (!target.OpcodeIsSupported(op::flat_load_dword)) return ADDR_BUFFER;
-  return t.flatForGlobal || (wide && target.chip() >= SCCHIP_BRIMMEL) ? ADDR_FLAT : ADDR_BUFFER;
+  const bool needsFlat = wide && t.compiler->target->chip() >= SCCHIP_BRIMMEL;
+  return t.flatForGlobal || needsFlat ? ADDR_FLAT : ADDR_BUFFER;
 }
 
 void SetMemory(Addr* addr, AddrKind kind, uint32_t spaces) {
