@@ -108,7 +108,10 @@ void AddMoves(IROpTable& table) {
   table[op::v_cndmask_b32] = [](IROp& o) { o.Set(o.U32(o.Bit(0) ? 2 : 1)); };
   table[op::v_readfirstlane_b32] = [](IROp& o) { o.Set(o.U32(0)); };  // of values that all lanes share
   table[op::lane_id] = [](IROp& o) { o.Set(o.workitem % 64); };
-  table[op::undefined] = [](IROp& o) { o.Fault("has no code"); };
+  table[op::undefined] = [](IROp& o) {
+    if (o.inst.As<SCInstInternalOp0>()->inputKind != 0) o.Fault("has no code");
+    o.SetBytes({}, o.inst.Dst()->size);
+  };
 }
 
 void AddSums(IROpTable& table) {
