@@ -39,6 +39,12 @@ void Call(BrigTranslator& t, InstBr inst) {
   t.GenDstOperand(STemp(8), call, 0);
   ForEachActual(t, inst.operand(0),
                 [&](SCOperand* result) { t.GenDstOperand(result, call, call->NumDsts()); });
+  // A call may drop the results, but they need a place all the same.
+  if (call->NumDsts() == 1) {
+    ForEachOutput(callee->directive, [&](DirectiveVariable result) {
+      t.GenDstOperand(VTemp(BrigTranslator::GetArgumentSize(result)), call, call->NumDsts());
+    });
+  }
   t.GenSrcOperand(callee->Value(HSAValue::EntryLabel), call, 0);
   t.GenSrcOperand(callee->subr, call, 1);
   ForEachActual(t, inst.operand(2),
@@ -139,13 +145,6 @@ void FrameExit(BrigTranslator& t, HSAFunction* function) {
   t.cfg->AddToRootSet(t.AppendToIRList(function->retValues));
 }
 
-// A call may drop the results, but they need a place all the same.
-void TakeAllResults(BrigTranslator& t, const HSACall& call) {
-  const Vector<HSAVariable*>& results = call.callee->outputs;
-  for (uint32_t i = call.inst->NumDsts() - 1; i < results.size(); ++i)
-    t.GenDstOperand(VTemp(results[i]->sc->size), call.inst, i + 1);
-}
-
 // In the order in which the callee's frame takes them.
 void PassNeeds(BrigTranslator& t, const HSACall& call) {
   for (uint32_t i = 0; i < kHSAValueCount; ++i)
@@ -168,10 +167,7 @@ void BrigTranslator::SetupFunctionCalls() {
       FrameEntry(*this, function);
       FrameExit(*this, function);
     }
-    for (const HSACall& call : function->calls) {
-      TakeAllResults(*this, call);
-      PassNeeds(*this, call);
-    }
+    for (const HSACall& call : function->calls) PassNeeds(*this, call);
     symbols.LeaveFunction();
   }
 }
