@@ -23,6 +23,7 @@ HsailProgram::HsailProgram(std::string_view text, SCTargetChip chip, const uint3
   if (!HSAIL_ASM::assemble((hasVersion ? "" : "version 0:95:$full:$large;\n") + std::string(text), brig_,
                            &errors))
     throw std::runtime_error(errors);
+  PlaceVariables();
   translator_ =
       compiler_->passArena.New<BrigTranslator>(brig_, FirstKernel(brig_).brigOffset(), compiler_.get());
   translator_->Translate();
