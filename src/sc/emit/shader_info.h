@@ -57,11 +57,11 @@ class SCShaderInfo {
   SCShaderInfo(CompilerBase* compiler, SCShaderStage stage);
 
   // Fills the client's record for the stage.
-  virtual void OutputShader(_SC_HWSHADER* record);
+  virtual void OutputShader(_SC_HWSHADER* record) = 0;
   // Bytes that stand before the code in its buffer.
   virtual uint32_t GetObjectHeaderByteSize() const { return 0; }
   // Work-items of a group; 0 when the group's size is open.
-  virtual uint32_t GetMaxThreadGroupSize() const;
+  virtual uint32_t GetMaxThreadGroupSize() const { return compiler->clientState->wavefrontSize; }
 
   SCShaderStage GetShaderType() const { return stage_; }
   bool IsVertexShader() const { return stage_ == SC_STAGE_VERTEX; }
@@ -145,6 +145,10 @@ class SCShaderInfo {
   const char* debugDataName = nullptr;
   const void* debugData = nullptr;
   uint32_t debugDataSize = 0;
+
+ protected:
+  // The part of the record that all stages have.
+  void OutputCommon(_SC_HWSHADER* record);
 
  private:
   const SCShaderStage stage_;

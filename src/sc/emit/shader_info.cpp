@@ -1,0 +1,73 @@
+#include "sc/emit/shader_info.h"
+
+#include <algorithm>
+
+#include "sc/ir/inst_classes.h"
+
+SCShaderInfo::SCShaderInfo(CompilerBase* compiler, SCShaderStage stage)
+    : compiler(compiler),
+      statistics(&compiler->output->statistics),
+      scratchBuffers(&compiler->irArena, 2),
+      userElements(&compiler->irArena, 2),
+      floatMode(),
+      inputDcls(&compiler->irArena),
+      outputDcls(&compiler->irArena),
+      inputUsage(&compiler->irArena),
+      stage_(stage) {
+  *statistics = {};
+  if (compiler->OptFlagIsOn(SCFLAG_KEEP_DENORMALS_F32)) floatMode.denorm32 = SCFloatMode::FLUSH_NONE;
+  if (compiler->OptFlagIsOn(SCFLAG_KEEP_DENORMALS_F64)) floatMode.denorm16_64 = SCFloatMode::FLUSH_NONE;
+}
+
+bool SCShaderInfo::RequireIEEECompliance() const {
+  const bool relaxed = compiler->OptFlagIsOn(SCFLAG_RELAX_IEEE) && relaxIeee;
+  return !relaxed && !compiler->OptFlagIsOn(SCFLAG_NO_IEEE);
+}
+
+// ---- registers and memory ----
+
+void SCShaderInfo::RaiseVgprCount(uint32_t count) {
+  vgprCount = std::max(vgprCount, count);
+  statistics->vectorRegisters = vgprCount;
+}
+
+void SCShaderInfo::RaiseSgprCount(uint32_t count) {
+  sgprCount = std::max(sgprCount, count);
+  statistics->scalarRegisters = sgprCount;
+}
+
+void SCShaderInfo::AddScratchBuffer(uint32_t count, uint32_t elementSize) {
+  scratchBuffers.push_back({count, elementSize, GetTotalScratchSize()});
+}
+
+uint32_t SCShaderInfo::GetTotalScratchSize() const {
+  if (scratchBuffers.empty()) return 0;
+  const SCScratchBuffer& last = scratchBuffers.end()[-1];
+  return last.count * last.elementSize + last.offset;
+}
+
+void SCShaderInfo::AddUserDataElement(const _SC_PD_USER_DATA_ELEMENT& element, bool used) {
+  userElements.push_back({element, used});
+}
+
+void SCShaderInfo::SortUserElements() {
+  std::stable_sort(userElements.begin(), userElements.end(), [](const auto& a, const auto& b) {
+    const auto key = [](const SCUserElement& e) {
+      return std::make_pair(e.element.firstRegister, e.element.registerCount);
+    };
+    return key(a) < key(b);
+  });
+}
+
+void SCShaderInfo::SetUavResourceUsage(uint32_t slot, bool written) {
+  if (slot >= 8 * sizeof(uavUsed)) compiler->Error(SCERR_INTERNAL);
+  const uint32_t bit = 1u << slot % 32;
+  uavUsed[slot / 32] |= bit;
+  if (written) uavWritten[slot / 32] |= bit;
+}
+
+// ---- inputs ----
+
+void SCShaderInfo::SetInputUsageValidFlag(int32_t instId, bool valid) {
+  if (SCInputUsage* usage = GetInputUsage(instId)) usage->valid = valid;
+}
