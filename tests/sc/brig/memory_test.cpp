@@ -1,0 +1,146 @@
+#include <gtest/gtest.h>
+
+#include "sc/brig/hsail.h"
+#include "sc/ir/print.h"
+
+namespace {
+
+struct Type {
+  const char* name;
+  char reg;  // s, d or q
+  uint32_t size;
+  bool isSigned = false;
+};
+constexpr Type kTypes[] = {
+    {"u8", 's', 1},  {"s8", 's', 1, true},  {"u16", 's', 2},       {"s16", 's', 2, true},
+    {"f16", 's', 2}, {"u32", 's', 4},       {"s32", 's', 4, true}, {"f32", 's', 4},
+    {"u64", 'd', 8}, {"s64", 'd', 8, true}, {"f64", 'd', 8},       {"b128", 'q', 16},
+};
+constexpr uint32_t MostElements(const Type& type) { return type.size == 16 ? 1 : 4; }
+
+// "$s4", or "($s4, $s5)" for a vector.
+std::string Registers(const Type& type, uint32_t count) {
+  std::string list;
+  for (uint32_t i = 0; i < count; ++i)
+    list += (i ? ", $" : "$") + std::string(1, type.reg) + std::to_string(4 + i);
+  return count > 1 ? "(" + list + ")" : list;
+}
+
+std::vector<uint8_t> Pattern(size_t size) {
+  std::vector<uint8_t> bytes(size);
+  for (size_t i = 0; i < size; ++i) bytes[i] = static_cast<uint8_t>((i + 1) * 2654435761u >> 24);
+  return bytes;
+}
+
+// What the registers hold after a load.
+std::vector<uint8_t> Extended(const uint8_t* memory, const Type& type, uint32_t count) {
+  std::vector<uint8_t> registers;
+  for (uint32_t i = 0; i < count; ++i) {
+    const uint8_t* element = memory + i * type.size;
+    registers.insert(registers.end(), element, element + type.size);
+    const bool negative = type.isSigned && element[type.size - 1] & 0x80;
+    while (registers.size() % 4) registers.push_back(negative ? 0xff : 0);
+  }
+  return registers;
+}
+
+// A way of writing an address. $d1 points to 256 bytes of global memory; $d2 and $s1 hold `index`, to which
+// $d1 is added where it says so.
+struct Place {
+  const char* what;
+  const char* segment;  // as in "_group"
+  const char* address;
+  int64_t index = 0;
+  bool fromPointer = false;
+  const char* setUp = "";
+};
+constexpr Place kPlaces[] = {
+    {"global, by pointer", "_global", "[$d1+128]"},
+    {"global, below a pointer", "_global", "[$d2-4072]", 4200, true},
+    {"global, far behind a pointer", "_global", "[$d2+5128]", -5000, true},
+    {"global, by name", "_global", "[&global][16]"},
+    {"global, by name and register", "_global", "[&global][$d2-16]", 32},
+    {"group, by name", "_group", "[%group][16]"},
+    {"group, by register", "_group", "[%group][$s1-16]", 48},
+    {"group, far away", "_group", "[$s1+65600]", -65536},
+    {"private, by name", "_private", "[%private][16]"},
+    {"private, by register", "_private", "[%private][$s1+16]", 48},
+    {"private, below a register", "_private", "[$s1-32]", 64},
+    {"spill", "_spill", "[%spill]"},
+    {"flat, in global memory", "", "[$d1+128]"},
+    {"flat, in group memory", "", "[$d2]", 0, false,
+     "lda_group_u32 $s1, [%group][16]; stof_group_u64_u32 $d2, $s1;"},
+    {"flat, in private memory", "", "[$d2+16]", 0, false,
+     "lda_private_u32 $s1, [%private]; stof_private_u64_u32 $d2, $s1;"},
+};
+
+constexpr uint32_t kResultSize = 64;
+
+// Copies elements from a part of $d0 to the place and from there to a result behind the first 256 bytes of
+// $d1.
+std::string CopyElements(const Place& place, const Type& type, uint32_t count, uint32_t result) {
+  const std::string from = std::to_string(result * kResultSize);
+  const std::string registers = Registers(type, count);
+  const std::string vector = count > 1 ? "_v" + std::to_string(count) : "";
+  const std::string ending = std::string("_") + type.name + " " + registers + ", ";
+  // Narrow registers are written as a whole, to show their extension.
+  const std::string whole = type.size < 4 ? "_u32 " + registers + ", " : ending;
+  return "ld" + vector + "_global" + ending + "[$d0+" + from + "];\n" +    //
+         "st" + vector + place.segment + ending + place.address + ";\n" +  //
+         "ld" + vector + place.segment + ending + place.address + ";\n" +  //
+         "st" + vector + "_global" + whole + "[$d1+" + std::to_string(256 + result * kResultSize) + "];\n";
+}
+
+std::string CopyAll(const Place& place) {
+  std::string text = R"(
+      align 16 global_u8 &global[128];
+      kernel &k(kernarg_u64 %in, kernarg_u64 %out, kernarg_u64 %index) {
+        align 16 group_u8 %group[256];
+        align 16 private_u8 %private[256];
+        align 16 spill_u8 %spill[64];
+        ld_kernarg_u64 $d0, [%in];
+        ld_kernarg_u64 $d1, [%out];
+        ld_kernarg_u64 $d2, [%index];
+        ld_kernarg_u32 $s1, [%index];
+      )";
+  text += place.setUp;
+  uint32_t result = 0;
+  for (const Type& type : kTypes)
+    for (uint32_t count = 1; count <= MostElements(type); ++count)
+      text += CopyElements(place, type, count, result++);
+  return text + "};";
+}
+
+void ExpectCopies(const Place& place, SCTargetChip chip, const uint32_t* clientOptions = nullptr) {
+  SCOPED_TRACE(place.what);
+  HsailProgram program(CopyAll(place), chip, clientOptions);
+  const std::vector<uint8_t> in = Pattern(4096);
+  const uint64_t out = program.memory.Allocate(4096 + 256);
+  const uint64_t index = static_cast<uint64_t>(place.index) + (place.fromPointer ? out : 0);
+  program.Run({}, program.memory.Put(in), out, index);
+  uint32_t offset = 0;
+  for (const Type& type : kTypes) {
+    for (uint32_t count = 1; count <= MostElements(type); ++count, offset += kResultSize) {
+      const std::vector<uint8_t> expected = Extended(in.data() + offset, type, count);
+      EXPECT_EQ(program.memory.Get<uint8_t>(out + 256 + offset, expected.size()), expected)
+          << count << " of " << type.name;
+    }
+  }
+}
+
+TEST(BrigMemory, KeepsValuesOfAllTypesInAllSegments) {
+  for (const Place& place : kPlaces) ExpectCopies(place, SCCHIP_SABREL);
+}
+
+TEST(BrigMemory, ReachesGlobalMemoryOnAllChips) {
+  uint32_t throughBuffer[4] = {};
+  SCSetSCOption(throughBuffer, SCOption_USE_BUFFER_FOR_HSA_GLOBAL, 1);
+  for (const Place& place : kPlaces) {
+    if (place.segment != std::string("_global")) continue;
+    ExpectCopies(place, SCCHIP_VESSA);
+    ExpectCopies(place, SCCHIP_SABREL, throughBuffer);
+    ExpectCopies(place, SCCHIP_BRIMMEL, throughBuffer);
+  }
+}
+
+}  // namespace
