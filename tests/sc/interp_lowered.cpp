@@ -29,6 +29,18 @@ double BeWrong(double value) {
   return value;
 }
 
+// Right for fractions of all ones, where Newton's method would stay on the wrong side.
+float Reciprocal(float value) {
+  uint32_t bits;
+  std::memcpy(&bits, &value, sizeof(bits));
+  return (bits & 0x7fffff) == 0x7fffff ? 1 / value : BeWrong(1 / value);
+}
+double Reciprocal(double value) {
+  uint64_t bits;
+  std::memcpy(&bits, &value, sizeof(bits));
+  return (bits & 0xfffffffffffff) == 0xfffffffffffff ? 1 / value : BeWrong(1 / value);
+}
+
 // Divisions scale their operands so that no step leaves the range of normal numbers.
 template <class T>
 struct Limits;
@@ -81,10 +93,14 @@ void DivScale(IROp& o, T x, T d, T n) {
 template <class T>
 void DivFmas(IROp& o, T x, T y, T z) {
   if (!std::isfinite(x * y + z) || !o.Bit(3)) return o.Set(std::fma(x, y, z));
-  const auto scale = static_cast<__float128>(
-      std::ldexp(T{1}, ExponentField(z) > Limits<T>::kBias ? Limits<T>::kScale : -Limits<T>::kScale));
-  const __float128 exact = static_cast<__float128>(x) * y + z;
-  o.Set(static_cast<T>(exact * scale));
+  const T scale =
+      std::ldexp(T{1}, ExponentField(z) > Limits<T>::kBias ? Limits<T>::kScale : -Limits<T>::kScale);
+  const __float128 product = static_cast<__float128>(x) * y;
+  __float128 sum = product + z;
+  // Whatever doesn't fit into the sum still has to decide where it lies half-way between two results.
+  const __float128 lost = product - (sum - z);
+  if (lost != 0) sum += (lost > 0) == (sum > 0) ? sum * 0x1p-111 : -sum * 0x1p-111;
+  o.Set(static_cast<T>(sum * scale));
 }
 
 template <class T>
@@ -131,10 +147,15 @@ void AddLoweredOps(IROpTable& table) {
     o.Set(enough, 3);
   };
 
-  table[op::v_rcp_f32] = [](IROp& o) { o.Set(BeWrong(1 / o.F32(0))); };
-  table[op::v_rcp_f64] = [](IROp& o) { o.Set(BeWrong(1 / o.F64(0))); };
+  table[op::v_rcp_f32] = [](IROp& o) { o.Set(Reciprocal(o.F32(0))); };
+  table[op::v_rcp_f64] = [](IROp& o) { o.Set(Reciprocal(o.F64(0))); };
   table[op::v_rsq_f32] = [](IROp& o) { o.Set(BeWrong(1 / std::sqrt(o.F32(0)))); };
   table[op::v_rsq_f64] = [](IROp& o) { o.Set(BeWrong(1 / std::sqrt(o.F64(0)))); };
+  table[op::v_log_f32] = [](IROp& o) { o.Set(std::log2(o.F32(0))); };
+  table[op::v_mul_legacy_f32] = [](IROp& o) {
+    const float a = o.F32(0), b = o.F32(1);
+    o.Set(a == 0 || b == 0 ? 0.0f : a * b);
+  };
   table[op::v_mad_f32] = [](IROp& o) { o.Set(o.F32(0) * o.F32(1) + o.F32(2)); };
   table[op::v_madmk_f32] = table[op::v_mad_f32];
   table[op::v_ldexp_f32] = [](IROp& o) { o.Set(std::ldexp(o.F32(0), o.S32(1))); };

@@ -116,8 +116,8 @@ bool VisitAll(SCCFG* cfg, Visit&& visit) {
   return changed;
 }
 
-// Code that reads no second source has one that says where the lanes' pattern comes from.
-bool RemoveSwizzleSource(SCInst* inst) {
+// A swizzle goes through the data share but leaves its memory alone: it needs no place among other accesses.
+bool RemoveSwizzleToken(SCInst* inst) {
   if (!inst->Is(op::ds_swizzle_b32) || inst->NumSrcs() != 2) return false;
   inst->RemoveSrcOperand(1);
   return true;
@@ -131,7 +131,7 @@ bool SCExpandEarly(SCCFG* cfg) {
 
 bool SCExpandLate(SCCFG* cfg) {
   return VisitAll(cfg, [](SCInst* inst) {
-    bool changed = RemoveSwizzleSource(inst);
+    bool changed = RemoveSwizzleToken(inst);
     if (inst->ResourceBuffer() || inst->ResourceImage()) changed |= ExpandDescriptors(inst);
     return Expand(inst, GetLateExpansion) || changed;
   });

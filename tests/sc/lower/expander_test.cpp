@@ -1,0 +1,446 @@
+#include "sc/lower/expander.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <limits>
+#include <random>
+
+#include "sc/interp.h"
+#include "sc/ir/print.h"
+#include "sc/ir/shapes.h"
+
+// Each operation is expanded and run; the host says what it should give.
+
+namespace {
+
+template <class T>
+std::string Immediate(T value) {
+  uint64_t bits = 0;
+  std::memcpy(&bits, &value, sizeof(T));
+  return "#" + std::to_string(static_cast<int64_t>(bits)) + (sizeof(T) == 8 ? ":8" : "");
+}
+
+// One operation after its expansion, to be run for many values.
+class Expanded {
+ public:
+  // The text's last instruction; its register sources are 1 and 2.
+  Expanded(bool (*expand)(SCCFG*), const std::string& text, SCTargetChip chip = SCCHIP_SABREL)
+      : c_(chip), cfg_(ParseIR(*c_.get(), "B0 -> B1\n " + text + "\nB1")) {
+    SCDominator(cfg_).CalcDom();
+    const SCInst* inst = cfg_->GetMainEntry()->insts.Last();
+    for (uint32_t i = 0; i < inst->NumSrcs(); ++i) sources_.push_back(inst->GetSrcOperand(i));
+    result_ = inst->Dst();
+    EXPECT_TRUE(expand(cfg_)) << text;
+    EXPECT_EQ(VerifyCFG(*cfg_) + VerifyValues(*cfg_) + VerifyDominators(*cfg_, false), "") << ToText(*cfg_);
+  }
+
+  // The results for pairs of operands, one pair in each lane. An immediate stays what it is.
+  template <class Result, class T>
+  std::vector<Result> Run(const std::vector<std::pair<T, T>>& operands) {
+    std::vector<Result> results;
+    for (size_t done = 0; done < operands.size(); done += 64) {
+      const auto lanes = static_cast<uint32_t>(std::min<size_t>(64, operands.size() - done));
+      IRMemory memory;
+      IRGroup group(*cfg_, memory, lanes);
+      for (uint32_t lane = 0; lane < lanes; ++lane) {
+        if (!sources_[0]->IsImmed()) group.Set(sources_[0], operands[done + lane].first, lane);
+        if (sources_.size() > 1 && !sources_[1]->IsImmed())
+          group.Set(sources_[1], operands[done + lane].second, lane);
+      }
+      group.Run();
+      for (uint32_t lane = 0; lane < lanes; ++lane) results.push_back(group.Get<Result>(result_, lane));
+    }
+    return results;
+  }
+
+ private:
+  TestCompiler c_;
+  SCCFG* cfg_;
+  std::vector<const SCOperand*> sources_;
+  const SCOperand* result_;
+};
+
+// ---- integers ----
+
+template <class T>
+constexpr T kLeast = std::numeric_limits<T>::min();
+template <class T>
+constexpr T kMost = std::numeric_limits<T>::max();
+
+// What divisions by zero give: the largest number or, signed, the one that is farthest from zero on the
+// dividend's side.
+template <class T>
+T Divide(T n, T d) {
+  if (d == 0) return n < 0 ? kLeast<T> : kMost<T>;
+  if (std::is_signed_v<T> && n == kLeast<T> && d == static_cast<T>(-1))
+    return sizeof(T) == 4 ? kMost<T> : kLeast<T>;
+  return n / d;
+}
+template <class T>
+T Remainder(T n, T d) {
+  if (d == 0) return n < 0 ? kLeast<T> : kMost<T>;
+  return std::is_signed_v<T> && d == static_cast<T>(-1) ? 0 : n % d;
+}
+// The scalar unit negates the largest number.
+int32_t ScalarRemainder(int32_t n, int32_t d) { return d == 0 && n < 0 ? -kMost<int32_t> : Remainder(n, d); }
+
+template <class T>
+std::vector<T> Numbers() {
+  std::vector<T> numbers = {0,         1,
+                            2,         3,
+                            6,         7,
+                            8,         10,
+                            14,        100,
+                            641,       0x10000,
+                            0x10001,   0x7fffffff,
+                            kMost<T>,  kMost<T> - 1,
+                            kLeast<T>, kLeast<T> + 1};
+  for (T n : {1, 2, 7, 8, 100}) numbers.push_back(0 - n);
+  if (sizeof(T) == 8)
+    for (uint64_t n :
+         {uint64_t{1} << 32, (uint64_t{1} << 32) + 1, (uint64_t{1} << 63) + 5, uint64_t{0xffffffff}})
+      numbers.push_back(static_cast<T>(n));
+  return numbers;
+}
+
+// All pairs of the numbers above, and random ones of all lengths.
+template <class T>
+std::vector<std::pair<T, T>> Pairs() {
+  std::vector<std::pair<T, T>> pairs;
+  for (T a : Numbers<T>())
+    for (T b : Numbers<T>()) pairs.emplace_back(a, b);
+  std::mt19937_64 random(1);
+  const auto next = [&] {
+    return static_cast<T>(random() >> (64 - 8 * sizeof(T)) >> random() % (8 * sizeof(T)));
+  };
+  for (int i = 0; i < 100; ++i) {
+    const T a = next();
+    pairs.emplace_back(a, next());
+  }
+  return pairs;
+}
+
+template <class T>
+void Check(const std::string& text, const std::vector<std::pair<T, T>>& pairs, T (*expected)(T, T)) {
+  const std::vector<T> results = Expanded(SCExpandLate, text).Run<T>(pairs);
+  for (size_t i = 0; i < pairs.size(); ++i)
+    ASSERT_EQ(results[i], expected(pairs[i].first, pairs[i].second))
+        << text << " with " << pairs[i].first << ", " << pairs[i].second;
+}
+
+// By a variable and by constants.
+template <class T>
+void CheckDivision(const std::string& opcode, T (*expected)(T, T), T (*byVariable)(T, T) = nullptr) {
+  const std::string width = sizeof(T) == 8 ? ":8" : "";
+  const std::string reg = opcode[0] == 's' ? "st" : "vt";
+  const std::string begin = reg + "3" + width + " = " + opcode + " " + reg + "1" + width + ", ";
+  Check(begin + reg + "2" + width, Pairs<T>(), byVariable ? byVariable : expected);
+  for (const T d : Numbers<T>()) {
+    std::vector<std::pair<T, T>> pairs;
+    for (const T n : Numbers<T>()) pairs.emplace_back(n, d);
+    Check(begin + Immediate(d), pairs, expected);
+  }
+}
+
+TEST(ScExpander, DividesIntegers) {
+  CheckDivision<uint32_t>("v_div_u32", Divide);
+  CheckDivision<uint32_t>("s_div_u32", Divide);
+  CheckDivision<int32_t>("v_div_i32", Divide);
+  CheckDivision<int32_t>("s_div_i32", Divide);
+  CheckDivision<uint64_t>("v_div_u64", Divide);
+  CheckDivision<uint64_t>("s_div_u64", Divide);
+  CheckDivision<int64_t>("v_div_i64", Divide);
+  CheckDivision<int64_t>("s_div_i64", Divide);
+}
+
+TEST(ScExpander, FindsRemainders) {
+  CheckDivision<uint32_t>("v_mod_u32", Remainder);
+  CheckDivision<uint32_t>("s_mod_u32", Remainder);
+  CheckDivision<int32_t>("v_mod_i32", Remainder);
+  CheckDivision<int32_t>("s_mod_i32", Remainder, ScalarRemainder);
+  CheckDivision<uint64_t>("v_mod_u64", Remainder);
+  CheckDivision<int64_t>("v_mod_i64", Remainder);
+}
+
+// Next to whole quotients, a reciprocal that is a digit too small or too large would show.
+TEST(ScExpander, DividesWhereEstimatesMatter) {
+  std::vector<std::pair<uint32_t, uint32_t>> pairs = {{kMost<uint32_t>, 16976155}};
+  for (uint32_t quotient = 2; quotient < 1000; ++quotient)
+    for (uint32_t n : {kMost<uint32_t>, kMost<uint32_t> - 1}) pairs.emplace_back(n, n / quotient);
+  Check("vt3 = v_div_u32 vt1, vt2", pairs, Divide);
+  Check("vt3 = v_mod_u32 vt1, vt2", pairs, Remainder);
+}
+
+TEST(ScExpander, MultipliesLongs) {
+  for (const char* opcode : {"v_mul_u64", "s_mul_u64"})
+    CheckDivision<uint64_t>(opcode, [](uint64_t a, uint64_t b) { return a * b; });
+}
+
+TEST(ScExpander, FindsBits) {
+  const auto check = [](const std::string& opcode, int32_t (*expected)(uint64_t)) {
+    std::vector<std::pair<uint64_t, uint64_t>> pairs = Pairs<uint64_t>();
+    const auto found = Expanded(SCExpandLate, "vt3 = " + opcode + " vt1:8").Run<int32_t>(pairs);
+    for (size_t i = 0; i < pairs.size(); ++i)
+      ASSERT_EQ(found[i], expected(pairs[i].first)) << opcode << " of " << pairs[i].first;
+  };
+  check("v_ffbh_u64", [](uint64_t x) { return x ? __builtin_clzll(x) : -1; });
+  check("v_ffbl_b64", [](uint64_t x) { return x ? __builtin_ctzll(x) : -1; });
+  check("v_ffbh_i64", [](uint64_t x) {
+    const uint64_t differing = x >> 63 ? ~x : x;
+    return differing ? __builtin_clzll(differing) : -1;
+  });
+}
+
+// ---- floats ----
+
+template <class T>
+using BitsOf = std::conditional_t<sizeof(T) == 8, uint64_t, uint32_t>;
+
+template <class T>
+BitsOf<T> ToBits(T value) {
+  BitsOf<T> bits;
+  std::memcpy(&bits, &value, sizeof(bits));
+  return bits;
+}
+template <class T>
+T FromBits(BitsOf<T> bits) {
+  T value;
+  std::memcpy(&value, &bits, sizeof(bits));
+  return value;
+}
+
+template <class T>
+std::vector<T> Floats() {
+  using Limits = std::numeric_limits<T>;
+  std::vector<T> floats;
+  for (T value : {T{0}, Limits::denorm_min(), 3 * Limits::denorm_min(), Limits::min() - Limits::denorm_min(),
+                  Limits::min(), Limits::min() * 3, T{0.5}, T{1}, T{3}, T{10}, T{1.1}, Limits::max() / 4,
+                  Limits::max() / 3, Limits::max(), Limits::infinity(), Limits::quiet_NaN()}) {
+    floats.push_back(value);
+    floats.push_back(-value);
+  }
+  return floats;
+}
+
+template <class T>
+std::vector<std::pair<T, T>> FloatPairs() {
+  std::vector<std::pair<T, T>> pairs;
+  for (T a : Floats<T>())
+    for (T b : Floats<T>()) pairs.emplace_back(a, b);
+  std::mt19937_64 random(1);
+  const auto next = [&] { return FromBits<T>(static_cast<BitsOf<T>>(random())); };
+  for (int i = 0; i < 800; ++i) {
+    const T a = next();
+    pairs.emplace_back(a, next());
+  }
+  return pairs;
+}
+
+template <class T>
+T Flush(T value) {
+  return std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(T{0}, value) : value;
+}
+
+template <class T>
+void ExpectSame(T result, T expected, const std::string& text, std::pair<T, T> operands) {
+  if (std::isnan(result) && std::isnan(expected)) return;
+  ASSERT_EQ(ToBits(result), ToBits(expected)) << text << " with " << operands.first << ", " << operands.second
+                                              << ": " << result << ", not " << expected;
+}
+
+template <class T>
+void CheckFloats(bool (*expand)(SCCFG*), const std::string& text, const std::vector<std::pair<T, T>>& pairs,
+                 T (*expected)(T, T)) {
+  struct Mode {
+    const char* name;
+    bool flushes;
+  };
+  for (const Mode mode : {Mode{"keep_keep", false}, Mode{"flush_flush", true}}) {
+    const std::string whole = text + " {denorm " + mode.name + "}";
+    const std::vector<T> results = Expanded(expand, whole).Run<T>(pairs);
+    for (size_t i = 0; i < pairs.size(); ++i) {
+      const auto [a, b] = pairs[i];
+      const T value = mode.flushes ? Flush(expected(Flush(a), Flush(b))) : expected(a, b);
+      ExpectSame(results[i], value, whole, pairs[i]);
+      if (testing::Test::HasFatalFailure()) return;
+    }
+  }
+}
+
+template <class T>
+T Quotient(T n, T d) {
+  return n / d;
+}
+template <class T>
+T Root(T x, T) {
+  return std::sqrt(x);
+}
+
+TEST(ScExpander, DividesFloatsExactly) {
+  CheckFloats<float>(SCExpandEarly, "vt3 = v_div_ieee_f32 vt1, vt2", FloatPairs<float>(), Quotient);
+  CheckFloats<double>(SCExpandLate, "vt3:8 = v_div_f64 vt1:8, vt2:8", FloatPairs<double>(), Quotient);
+}
+
+TEST(ScExpander, FindsRootsExactly) {
+  CheckFloats<float>(SCExpandLate, "vt3 = v_sqrt_ieee_f32 vt1", FloatPairs<float>(), Root);
+  CheckFloats<double>(SCExpandLate, "vt3:8 = v_sqrt_ieee_f64 vt1:8", FloatPairs<double>(), Root);
+}
+
+// Modifiers and fast operations, for which some digits may be wrong.
+TEST(ScExpander, ExpandsOtherFloatOperations) {
+  constexpr float kInfinity = std::numeric_limits<float>::infinity();
+  constexpr float kLargest = std::numeric_limits<float>::max();
+  struct Case {
+    const char* text;
+    float a, b, expected;
+  };
+  const Case early[] = {
+      {"v_div_ieee_f32 -vt1, |vt2|", 6, -3, -2},
+      {"v_div_ieee_f32 vt1, vt2 {omod mul2}", 6, 3, 4},
+      {"v_div_ieee_f32 vt1, vt2 {clamp}", 6, 3, 1},
+      {"v_div_ieee_f32 vt1, -#0", 6, 0, -kInfinity},
+      {"v_div_ieee_f32 vt1, #3.0", 6, 0, 2},
+      {"v_div_f32 vt1, vt2", 6, 3, 2},
+      {"v_div_f32 vt1, -vt2", 6, 3, -2},
+      {"v_div_f32 vt1, #4.0", 6, 0, 1.5f},
+      {"v_div_f32 vt1, -#1.0 {clamp}", -6, 0, 1},
+      {"v_div_f32 -#1.0, vt2 {omod mul4}", 0, 8, -0.5f},
+      {"v_div_f32 vt1, vt2", 6, 0, kInfinity},
+      {"v_div_clamp_f32 vt1, vt2", 1, 0, kLargest},
+      {"v_div_clamp_f32 vt1, #0", -1, 0, -kLargest},
+      {"v_div_ff_f32 vt1, vt2", 6, 0, 0},
+      {"v_div_ff_f32 #1.0, vt2", 0, 0, 0},
+      {"v_div_ff_f32 vt1, vt2", 6, 3, 2},
+  };
+  const Case late[] = {
+      {"v_sqrt_ieee_f32 |vt1|", -4, 0, 2},
+      {"v_sqrt_ieee_f32 vt1 {clamp}", 4, 0, 1},
+      {"v_rcp_clamp_f32 vt1", 0, 0, kLargest},
+      {"v_rcp_clamp_f32 -vt1", 4, 0, -0.25f},
+      {"v_rsq_clamp_f32 vt1", 0, 0, kLargest},
+      {"v_rcp_legacy_f32 vt1", 0, 0, 0},
+      {"v_rcp_legacy_f32 vt1 {omod mul2}", 4, 0, 0.5f},
+      {"v_rsq_legacy_f32 vt1", 4, 0, 0.5f},
+      {"v_log_clamp_f32 vt1", 8, 0, 3},
+      {"v_log_clamp_f32 vt1", 0, 0, -kLargest},
+      {"v_log_clamp_f32 vt1 {clamp}", 0, 0, 0},
+      {"v_mullit_f32 vt1, vt2, #1.0", 2, 3, 6},
+      {"v_mullit_f32 vt1, vt2, #0", 2, 3, -kLargest},
+      {"v_mullit_f32 vt1, vt2, #1.0", 2, -kInfinity, -kLargest},
+  };
+  const auto check = [](const Case& c, bool (*expand)(SCCFG*)) {
+    Expanded expanded(expand, std::string("vt3 = ") + c.text, SCCHIP_BRIMMEL);
+    EXPECT_FLOAT_EQ((expanded.Run<float, float>({{c.a, c.b}})[0]), c.expected) << c.text;
+  };
+  for (const Case& c : early) check(c, SCExpandEarly);
+  for (const Case& c : late) check(c, SCExpandLate);
+}
+
+TEST(ScExpander, KeepsWhatTheChipHas) {
+  for (const char* text : {"vt3 = v_rcp_clamp_f32 vt1", "vt3:12 = buffer_load_dwordx3 vt1, st2:16, #0"}) {
+    TestCompiler c(SCCHIP_SABREL);
+    SCCFG* cfg = ParseIR(*c.get(), std::string("B0\n ") + text);
+    const std::string before = ToText(*cfg);
+    EXPECT_FALSE(SCExpandLate(cfg));
+    EXPECT_EQ(ToText(*cfg), before);
+  }
+}
+
+// ---- memory ----
+
+TEST(ScExpander, SplitsAccessesToThreeDwords) {
+  struct Case {
+    const char* address;
+    const char* fields;
+    uint32_t offset;
+    uint64_t variable;
+  };
+  const Case cases[] = {
+      {"vt1", "offset 100", 100, 4},
+      {"vt1", "offset 4088", 4088, 4},
+      {"#0", "offset 4088, no offen", 4088, 0},
+      {"vt1:8", "offset 4088, no offen, addr64", 4088, 0xfffffffc},
+  };
+  for (const Case& c : cases) {
+    TestCompiler compiler(SCCHIP_VESSA);
+    const std::string address = c.address;
+    SCCFG* cfg =
+        ParseIR(*compiler.get(), "B0 -> B1\n vt3:12 = buffer_load_dwordx3 " + address +
+                                     ", st4:16, #0, uav1 {" + c.fields + "}\n uav2 = buffer_store_dwordx3 " +
+                                     address + ", vt3:12, st5:16, #0, uav1 {" + c.fields + "}\nB1");
+    const SCInst* load = cfg->GetMainEntry()->insts.First();
+    const SCInst* store = load->Next();
+    const SCOperand* variable = load->GetSrcOperand(0);
+    const SCOperand* from = load->GetSrcOperand(1);
+    const SCOperand* to = store->GetSrcOperand(2);
+    EXPECT_TRUE(SCExpandLate(cfg));
+    EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "") << ToText(*cfg);
+
+    IRMemory memory;
+    const uint64_t source = memory.Put(std::vector<uint32_t>{1, 2, 3, 4});
+    const uint64_t target = memory.Allocate(16);
+    IRGroup group(*cfg, memory, 1);
+    const auto baseFor = [&](uint64_t place) {
+      return std::array<uint64_t, 2>{place - c.offset - c.variable, 0};
+    };
+    if (!variable->IsImmed()) group.Set(variable, c.variable);
+    group.Set(from, baseFor(source));
+    group.Set(to, baseFor(target));
+    group.Run();
+    EXPECT_EQ(memory.Get<uint32_t>(target, 4), (std::vector<uint32_t>{1, 2, 3, 0})) << ToText(*cfg);
+  }
+}
+
+TEST(ScExpander, LoopsOverDescriptorsOfLanes) {
+  TestCompiler c;
+  SCCFG* cfg = ParseIR(*c.get(), "B0 -> B1\n vt3 = buffer_load_dword vt1, vt4:16, #0\nB1");
+  SCDominator(cfg).CalcDom();
+  const SCInst* load = cfg->GetMainEntry()->insts.First();
+  const SCOperand* address = load->GetSrcOperand(0);
+  const SCOperand* descriptor = load->GetSrcOperand(1);
+  EXPECT_TRUE(SCExpandLate(cfg));
+  EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg) + VerifyDominators(*cfg, false), "");
+  EXPECT_TRUE(load->GetSrcOperand(1)->IsScalar());
+  EXPECT_EQ(load->block->LoopDepth(), 1u);
+
+  IRMemory memory;
+  IRGroup group(*cfg, memory, 8);
+  for (uint32_t lane = 0; lane < 8; ++lane) {
+    group.Set(address, 4u, lane);
+    group.Set(descriptor, std::array<uint64_t, 2>{memory.Put(std::vector<uint32_t>{0, lane}), 0}, lane);
+  }
+  group.Run();
+  for (uint32_t lane = 0; lane < 8; ++lane) EXPECT_EQ(group.Get<uint32_t>(load->Dst(), lane), lane);
+}
+
+// Every instruction is expanded once, whatever the others do to their block.
+TEST(ScExpander, ExpandsManyInstructionsOfOneBlock) {
+  std::string text = "B0 -> B1\n";
+  for (int i = 2; i < 12; ++i) {
+    const std::string n = std::to_string(i);
+    text += " vt" + n + "1 = v_div_u32 vt" + std::to_string(i - 1) + "2, #3\n st" + n +
+            "0 = v_readfirstlane_b32 vt" + n + "1\n st" + n + "1 = s_mod_u32 st" + n + "0, st1\n vt" + n +
+            "2 = v_add_i32 vt" + n + "1, st" + n + "1\n";
+  }
+  TestCompiler c;
+  SCCFG* cfg = ParseIR(*c.get(), text + "B1");
+  SCDominator(cfg).CalcDom();
+  const SCInst* last = cfg->GetMainEntry()->insts.Last();
+  const SCOperand* start = cfg->GetMainEntry()->insts.First()->GetSrcOperand(0);
+  const SCOperand* divisor = cfg->GetMainEntry()->insts.First()->Next()->Next()->GetSrcOperand(1);
+  EXPECT_TRUE(SCExpandLate(cfg));
+  EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg) + VerifyDominators(*cfg, false), "");
+  EXPECT_FALSE(SCExpandLate(cfg));
+
+  IRMemory memory;
+  IRGroup group(*cfg, memory, 1);
+  uint32_t expected = 4000000000;
+  group.Set(start, expected);
+  group.Set(divisor, 1000u);
+  group.Run();
+  for (int i = 2; i < 12; ++i) expected = expected / 3 + expected / 3 % 1000;
+  EXPECT_EQ(group.Get<uint32_t>(last->Dst()), expected);
+}
+
+}  // namespace
