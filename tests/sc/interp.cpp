@@ -243,7 +243,7 @@ void IRGroup::LeaveBlock(Item& item) {
   if (block->IsMainExit()) {
     item.done = true;
   } else if (block->IsFuncExit()) {
-    throw IRFault("a function ends without ret");
+    Return(item);  // as long as `ret` isn't written
   } else {
     // Bodies without edges end at their function's exit.
     const SCBlock* next = block->NumSuccs() ? block->GetSuccessor(0) : block->Next();

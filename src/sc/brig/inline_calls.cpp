@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "sc/brig/passes.h"
 #include "sc/brig/translator.h"
 #include "sc/ir/builder.h"
@@ -7,8 +9,7 @@
 
 namespace {
 
-// More can't be meant: calls of calls of calls multiply.
-constexpr uint32_t kMostCopies = 1 << 20;
+constexpr uint64_t kMostInstructions = 1 << 20;  // of a kernel with its callees
 
 class CallInliner {
  public:
@@ -24,16 +25,14 @@ class CallInliner {
       if (callee_->values[i].Exists()) registers_.Insert(callee_->values[i].Sc(), caller->values[i].Sc());
   }
 
-  // Returns the number of instructions that were copied.
-  uint32_t Run() {
+  void Run() {
     for (uint32_t i = 0; i < callee_->inputs.size(); ++i)
       builder_.into(CopyOf(callee_->inputs[i]->sc), op::merge, SCSource(call_, i + 2));
-    const uint32_t copied = CopyBody();
+    CopyBody();
     for (uint32_t i = 0; i < callee_->outputs.size(); ++i)
       builder_.into(call_->GetDstOperand(i + 1), op::merge, CopyOf(callee_->outputs[i]->sc));
     t_.cfg->RemoveFromRootSet(call_);
     call_->block->Remove(call_);
-    return copied;
   }
 
  private:
@@ -42,21 +41,18 @@ class CallInliner {
   }
 
   // Returns from the middle jump behind the copy.
-  uint32_t CopyBody() {
+  void CopyBody() {
     const int32_t exitLabel = callee_->Value(HSAValue::ExitLabel).Sc()->num;
-    uint32_t copied = 0;
     for (const SCInst* inst : callee_->body->insts) {
       if (!inst->Next() && IsReturn(inst, exitLabel)) break;
       SCInst* copy = builder_.insert(Copy(inst));
       if (t_.cfg->IsInRootSet(inst)) t_.cfg->AddToRootSet(copy);
-      ++copied;
     }
     if (labels_.Contains(exitLabel)) {
       SCInst* end = MakeSCInst(t_.compiler, op::label);
       end->SetSrcLabel(0, CopyOf(exitLabel));
       builder_.insert(end);
     }
-    return copied;
   }
 
   SCInst* Copy(const SCInst* inst) {
@@ -110,16 +106,28 @@ class CallInliner {
   InternalAssociatedList<int32_t, int32_t, ByNumber> labels_;
 };
 
+// Calls of calls of calls multiply. Returns how many instructions the kernel gets.
+uint64_t MeasureInlined(const BrigTranslator& t) {
+  uint64_t size = 0;
+  InternalAssociatedList<HSAFunction*, uint64_t> sizes(&t.compiler->passArena);
+  for (HSAFunction* function : t.calledFunctions) {
+    size = function->body->insts.TraverseAllToCount();
+    for (const HSACall& call : function->calls)
+      size += std::min(sizes.Lookup(call.callee), kMostInstructions);
+    sizes.Insert(function, size);
+  }
+  return size;
+}
+
 }  // namespace
 
 void SCInlineAllCalls(BrigTranslator& translator) {
   if (!translator.inlineCalls()) return;
-  uint32_t copied = 0;
+  if (MeasureInlined(translator) > kMostInstructions)
+    translator.Fail(SCERR_OUT_OF_MEMORY, "The kernel gets too large when its calls are inlined");
   for (HSAFunction* caller : translator.calledFunctions)
     for (const HSACall& call : caller->calls) {
-      copied += CallInliner(translator, caller, call).Run();
+      CallInliner(translator, caller, call).Run();
       translator.compiler->tempArena.ReleaseInternal();
-      if (copied > kMostCopies)
-        translator.Fail(SCERR_OUT_OF_MEMORY, "The program gets too large when its calls are inlined");
     }
 }

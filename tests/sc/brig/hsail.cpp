@@ -5,18 +5,20 @@
 #include "hsail_asm/parser.h"
 #include "sc/brig/passes.h"
 #include "sc/ir/print.h"
+#include "sc/ir/verify.h"
 
 namespace {
 
-HSAIL_ASM::DirectiveKernel FirstKernel(const HSAIL_ASM::BrigContainer& program) {
+HSAIL_ASM::DirectiveKernel FindKernel(const HSAIL_ASM::BrigContainer& program, int number) {
   for (HSAIL_ASM::Directive d : program.directives())
-    if (HSAIL_ASM::DirectiveKernel kernel = d) return kernel;
-  return {};
+    if (HSAIL_ASM::DirectiveKernel kernel = d; kernel && number-- == 0) return kernel;
+  throw std::runtime_error("the program has no such kernel");
 }
 
 }  // namespace
 
-HsailProgram::HsailProgram(std::string_view text, SCTargetChip chip, const uint32_t* clientOptions)
+HsailProgram::HsailProgram(std::string_view text, SCTargetChip chip, const uint32_t* clientOptions,
+                           int kernel)
     : compiler_(chip, clientOptions) {
   const bool hasVersion = text.find("version ") != std::string_view::npos;
   std::string errors;
@@ -24,8 +26,8 @@ HsailProgram::HsailProgram(std::string_view text, SCTargetChip chip, const uint3
                            &errors))
     throw std::runtime_error(errors);
   PlaceVariables();
-  translator_ =
-      compiler_->passArena.New<BrigTranslator>(brig_, FirstKernel(brig_).brigOffset(), compiler_.get());
+  translator_ = compiler_->passArena.New<BrigTranslator>(brig_, FindKernel(brig_, kernel).brigOffset(),
+                                                         compiler_.get());
   translator_->Translate();
 }
 
@@ -34,6 +36,8 @@ void HsailProgram::BuildGraph(bool structured) {
   SCBuildCFG(&cfg());
   cfg().structured = structured && SCAnalyzeStructure(&cfg());
   SCBuildSSA(&cfg());
+  const std::string faults = VerifyCFG(cfg()) + VerifyDominators(cfg(), false) + VerifyValues(cfg());
+  if (!faults.empty()) throw std::runtime_error(faults + Text());
   SCRefuseUnsupported(&cfg());
 }
 

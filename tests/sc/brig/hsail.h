@@ -24,13 +24,14 @@ struct HsailGrid {
 //   const uint64_t to = program.memory.Allocate(400);
 //   program.Run({{100, 1, 1}, {64, 1, 1}}, to, 100u);
 //
-// Text without a version gets the usual one. The kernel to compile is the first.
+// Text without a version gets the usual one. The kernel to compile is the first, unless a number is given.
 class HsailProgram {
  public:
   explicit HsailProgram(std::string_view text, SCTargetChip chip = SCCHIP_SABREL,
-                        const uint32_t* clientOptions = nullptr);
+                        const uint32_t* clientOptions = nullptr, int kernel = 0);
 
-  // Makes the graph and brings it into SSA form, with regions when that is possible and wanted.
+  // Makes the graph and brings it into SSA form, with regions when that is possible and wanted. Throws when
+  // the graph isn't sound.
   void BuildGraph(bool structured = false);
   std::string Text() const;
 
