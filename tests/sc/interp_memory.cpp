@@ -95,7 +95,10 @@ void AtomicOn(IROp& o) {
   if (o.inst.Dst() && !IsMemoryToken(o.inst.Dst()->kind)) o.Set(old);
 }
 
-void Atomic(IROp& o) { o.inst.GetMemWriteWidth() == 8 ? AtomicOn<uint64_t>(o) : AtomicOn<uint32_t>(o); }
+void Atomic(IROp& o) {
+  const size_t size = o.inst.AccessDataShare() ? o.inst.GetSrcSize(1) : o.inst.GetMemWriteWidth();
+  size == 8 ? AtomicOn<uint64_t>(o) : AtomicOn<uint32_t>(o);
+}
 
 }  // namespace
 
