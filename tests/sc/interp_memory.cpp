@@ -16,6 +16,8 @@ uint64_t BufferAddress(const IROp& o, const SCInstMemBuf& access) {
   uint64_t address = access.offset + o.U32(descriptor + 1);
   if (access.addr64 || access.offen) address += o.U64(0);
   if (access.scratch) return address;
+  if (access.addr64 && access.block->cfg->compiler->targetChip >= SCCHIP_BRIMMEL)
+    o.Fault("the chip has no 64-bit addresses behind a descriptor");
   uint64_t base;
   std::memcpy(&base, o.Bytes(descriptor).bytes.data(), sizeof(base));
   return address + (base & 0xffffffffffff);
@@ -30,7 +32,8 @@ uint8_t* Target(const IROp& o, size_t bytes) {
     // The wave's share of private memory begins at 0 here.
     return buffer->scratch ? o.Private(address, bytes) : o.Flat(address, bytes);
   }
-  return o.Flat(o.U64(0) + o.U32(1), bytes);
+  // Scalar accesses overlook the lowest bits of both.
+  return o.Flat((o.U64(0) & ~uint64_t{3}) + (o.U32(1) & ~3u), bytes);
 }
 
 // Bytes and shorts are extended to a dword.

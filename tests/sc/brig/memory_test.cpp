@@ -143,4 +143,93 @@ TEST(BrigMemory, ReachesGlobalMemoryOnAllChips) {
   }
 }
 
+// ---- which accesses are used ----
+
+// The operations of a kernel's body.
+std::string Operations(const std::string& text, const uint32_t* clientOptions = nullptr) {
+  HsailProgram program(
+      "align 16 global_u8 &global[64]; align 16 readonly_u8 &fixed[64];"
+      "kernel &k(kernarg_u32 %arg) { align 16 group_u8 %group[64]; align 16 private_u8 %private[64];" +
+          text + "};",
+      SCCHIP_SABREL, clientOptions);
+  std::string names;
+  for (const SCInst* inst : program.translator().kernel->body->insts)
+    names += (names.empty() ? "" : " ") + std::string(inst->Info().mnemonic);
+  return names;
+}
+
+TEST(BrigMemory, TakesNoMoreAccessesThanNeeded) {
+  uint32_t throughBuffer[4] = {};
+  SCSetSCOption(throughBuffer, SCOption_USE_BUFFER_FOR_HSA_GLOBAL, 1);
+  const struct {
+    const char* text;
+    const char* operations;
+    const uint32_t* clientOptions = nullptr;
+  } kCases[] = {
+      {"ld_group_u8 $s0, [%group];", "ds_read_u8"},
+      {"ld_v4_global_u8 ($s0, $s1, $s2, $s3), [&global];",
+       "buffer_load_dword v_bfe_u32 v_bfe_u32 v_bfe_u32 v_bfe_u32", throughBuffer},
+      {"ld_v4_global_u32 ($s0, $s1, $s2, $s3), [&global];",
+       "flat_load_dwordx4 v_mov_b32 v_mov_b32 v_mov_b32 v_mov_b32"},
+      {"st_v3_global_u32 ($s0, $s1, $s2), [&global];", "merge flat_store_dwordx3"},
+      // A flat address may lead to private memory, which gives one dword at a time.
+      {"ld_v2_u32 ($s0, $s1), [$d0];", "flat_load_dword v_add_i32 v_addc_u32 merge flat_load_dword"},
+      {"ld_private_u64 $d0, [%private];", "buffer_load_dword buffer_load_dword merge"},
+      {"st_v2_group_u16 ($s0, $s1), [%group];", "v_bfi_b32 v_lshl_b32 v_bfi_b32 ds_write_b32"},
+      {"ld_kernarg_u32 $s0, [%arg];", "s_load_dword v_mov_b32"},
+      // What all lanes read alike comes through scalar registers, unless the kernel may write it.
+      {"ld_width(all)_readonly_u32 $s0, [&fixed];", "s_mov_b64 s_load_dword v_mov_b32"},
+      {"ld_width(WAVESIZE)_readonly_u32 $s0, [$d0];",
+       "v_readfirstlane_b32 v_readfirstlane_b32 merge s_load_dword v_mov_b32"},
+      {"ld_width(32)_readonly_u32 $s0, [&fixed];", "flat_load_dword"},
+      {"ld_width(all)_global_u32 $s0, [&global];", "flat_load_dword"},
+  };
+  for (const auto& [text, operations, clientOptions] : kCases)
+    EXPECT_EQ(Operations(text, clientOptions), operations) << text;
+}
+
+// The low bits of an address count, whether they come from the register or from the offset.
+TEST(BrigMemory, ReadsUniformValuesAtAnyPlace) {
+  HsailProgram program(R"(
+      kernel &k(kernarg_u64 %in, kernarg_u64 %out) {
+        ld_kernarg_u64 $d0, [%in];
+        ld_kernarg_u64 $d1, [%out];
+        ld_width(all)_readonly_u32 $s0, [$d0+2];
+        ld_v4_width(all)_readonly_u8 ($s1, $s2, $s3, $s4), [$d0+1];
+        ld_width(all)_readonly_u32 $s5, [$d0-2];
+        st_v4_global_u32 ($s0, $s1, $s4, $s5), [$d1];
+      };)");
+  const std::vector<uint8_t> in = Pattern(64);
+  const uint64_t out = program.memory.Allocate(16);
+  program.Run({}, program.memory.Put(in) + 6, out);
+  const auto at = [&](size_t offset) { return kcl::loadAs<uint32_t>(in.data() + offset); };
+  EXPECT_EQ(program.memory.Get<uint32_t>(out, 4), (std::vector<uint32_t>{at(8), in[7], in[10], at(4)}));
+}
+
+TEST(BrigMemory, OrdersAccessesByWhichWorkitemsMeet) {
+  HsailProgram program(R"(
+      kernel &k() {
+        atomic_add_global_ar_cmp_u32 $s0, [$d0], 1;
+        atomic_ld_global_acq_sys_b32 $s0, [$d0];
+        atomicnoret_st_global_rel_wg_b32 [$d0], $s0;
+        st_global_u8 $s0, [$d0];
+      };)");
+  const SCInst* inst = program.translator().kernel->body->insts.First();
+  const std::pair<MemoryOrderEnum, MemoryScopeEnum> kExpected[] = {
+      {SCORDER_ACQUIRE_RELEASE, SCSCOPE_COMPONENT},
+      {SCORDER_ACQUIRE, SCSCOPE_SYSTEM},
+      {SCORDER_RELEASE, SCSCOPE_WORKGROUP},
+      {SCORDER_NONE, SCSCOPE_NONE},
+  };
+  for (const auto& [order, scope] : kExpected) {
+    SCOPED_TRACE(ToText(*inst));
+    EXPECT_EQ(inst->As<SCInstHsaMem>()->order, order);
+    EXPECT_EQ(inst->As<SCInstHsaMem>()->scope, scope);
+    // Nothing may pass it, and it stays although nobody reads its result.
+    EXPECT_EQ(inst->GetDstOperand(inst->NumDsts() - 1)->kind, SCMEM_UAV);
+    EXPECT_TRUE(program.cfg().IsInRootSet(inst));
+    inst = inst->Next();
+  }
+}
+
 }  // namespace
