@@ -7,37 +7,8 @@
 
 namespace {
 
-SCSource Multiply(SCBuilder& b, const SCSource& x, uint32_t factor) {
-  if (factor == 0) return 0;
-  if (factor == 1) return x;
-  if (IsPowerOf2(factor)) return b.sop(op::s_lshl_b32, x, Log2(factor));
-  return b.sop(op::s_mul_i32, x, factor);
-}
-
-// The upper half of a product, from products of 16-bit pieces that fit 32 bits.
 SCInst* MultiplyHigh(SCBuilder& b, const SCSource& x, uint32_t factor) {
-  const uint32_t factorLow = factor & 0xffff;
-  const uint32_t factorHigh = factor >> 16;
-  SCInst* low = b.sop(op::s_and_b32, x, 0xffff);
-  SCInst* high = b.sop(op::s_lshr_b32, x, 16);
-
-  const SCSource lowProduct = Multiply(b, low, factorLow);
-  // The two middle products together could need 33 bits. Without the factors' upper bits they don't.
-  const SCSource middle1 = Multiply(b, low, factorHigh & 0x7fff);
-  const SCSource middle2 = Multiply(b, high, factorLow & 0x7fff);
-  const SCSource highProduct = Multiply(b, high, factorHigh);
-  SCInst* middle = b.sop(op::s_add_u32, middle1, middle2);
-  middle = b.sop(op::s_add_u32, b.sop(op::s_lshr_b32, lowProduct, 16), middle);
-
-  const bool addLow = factorHigh & 0x8000;
-  const bool addHigh = factorLow & 0x8000;
-  if (addLow || addHigh) {
-    middle = b.sop(op::s_lshr_b32, middle, 15);
-    if (addHigh) middle = b.sop(op::s_add_u32, middle, high);
-    if (addLow) middle = b.sop(op::s_add_u32, middle, low);
-  }
-  SCInst* carried = b.sop(op::s_lshr_b32, middle, addLow || addHigh ? 1 : 16);
-  return b.sop(op::s_add_u32, carried, highProduct);
+  return GenerateScalarMultiplyHigh(b, x, factor & 0xffff, factor >> 16);
 }
 
 SCInst* DivideByConstant(SCBuilder& b, const SCSource& n, uint32_t d) {

@@ -47,23 +47,20 @@ SCInst* DivideSignedByConstant(SCBuilder& b, const SCSource& n, uint64_t d) {
 }
 
 SCInst* DivideScalarSignedByConstant(SCBuilder& b, const SCSource& n, uint64_t d) {
-  const auto select = [&](const SCSource& then, const SCSource& otherwise) {
-    SCInst* selected = b.sop(op::s_cmpsel_i32, n.Hi(), 0, then, otherwise);
-    selected->cond = SCCMP_LT;
-    return selected;
-  };
-  const auto selectBoth = [&](const SCSource& then, const SCSource& otherwise) {
-    SCInst* low = select(then.Lo(), otherwise.Lo());
-    return b.merge(SCREG_STEMP, {low, select(then.Hi(), otherwise.Hi())});
-  };
-  if (d == 0) return selectBoth(kSmallestLong, kLargestLong);
   if (d == 1) return b.sop(op::s_mov_b64, n);
-  if (!IsPositivePowerOf2(d)) return nullptr;
-  // A carry from one instruction to another would lie in SCC, which the scheduler may let others write. This
-  // operation keeps it to itself.
-  const SCHalves bias = Constant(d - 1);
-  SCInst* raised = b.sop(op::s_add_u64, n, b.merge(SCREG_STEMP, {bias.lo, bias.hi}));
-  return b.sop(op::s_ashr_i64, selectBoth(raised, n), Log2(d));
+  if (d != 0 && !IsPositivePowerOf2(d)) return nullptr;
+  SCInst* sign = b.sop(op::s_ashr_i32, n.Hi(), 31);
+  if (d == 0) {
+    SCInst* low = b.sop(op::s_xor_b32, sign, ~0u);
+    return b.merge(SCREG_STEMP, {low, b.sop(op::s_xor_b32, sign, kLargestInt)});
+  }
+  // d - 1 for negative numbers. The carry is found by a comparison, since nothing would keep it in SCC.
+  const SCSource bias = b.sop(op::s_lshr_b64, b.merge(SCREG_STEMP, {sign, sign}), 64 - Log2(d));
+  SCInst* low = b.sop(op::s_add_u32, n.Lo(), bias.Lo());
+  SCInst* carry = b.sop(op::s_cmpsel_u32, low, bias.Lo(), 1, 0);
+  carry->cond = SCCMP_LT;
+  SCInst* high = b.sop(op::s_add_u32, b.sop(op::s_add_u32, n.Hi(), bias.Hi()), carry);
+  return b.sop(op::s_ashr_i64, b.merge(SCREG_STEMP, {low, high}), Log2(d));
 }
 
 }  // namespace

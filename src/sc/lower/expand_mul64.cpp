@@ -85,23 +85,22 @@ SCInst* MultiplyScalarByConstant(SCBuilder& b, const SCSource& n, uint64_t facto
   return b.merge(SCREG_STEMP, {0, upper});
 }
 
-// The upper half of a 32-bit product. The scalar unit has only the lower one, so it comes from products of
-// 16-bit pieces; the middle ones need 33 bits together.
-SCInst* MultiplyScalarHigh(SCBuilder& b, const SCSource& x, const SCSource& y) {
-  SCInst* xHigh = b.sop(op::s_lshr_b32, x, 16);
-  SCInst* xLow = b.sop(op::s_and_b32, x, 0xffff);
-  SCInst* yHigh = b.sop(op::s_lshr_b32, y, 16);
-  SCInst* yLow = b.sop(op::s_and_b32, y, 0xffff);
-
-  const auto widen = [&](SCInst* value) { return b.merge(SCREG_STEMP, {value, 0}); };
-  SCInst* low = widen(b.sop(op::s_lshr_b32, b.sop(op::s_mul_i32, xLow, yLow), 16));
-  SCInst* middle = widen(b.sop(op::s_mul_i32, xLow, yHigh));
-  middle = b.sop(op::s_add_u64, middle, widen(b.sop(op::s_mul_i32, xHigh, yLow)));
-  middle = b.sop(op::s_lshr_b64, b.sop(op::s_add_u64, low, middle), 16);
-  return b.sop(op::s_add_u32, b.sop(op::s_mul_i32, xHigh, yHigh), SCSource(middle).Lo());
-}
-
 }  // namespace
+
+// From four products of 16-bit pieces. Each one still fits 32 bits with what it takes over from the one
+// before.
+SCInst* GenerateScalarMultiplyHigh(SCBuilder& b, const SCSource& x, const SCSource& yLow,
+                                   const SCSource& yHigh) {
+  SCInst* xLow = b.sop(op::s_and_b32, x, 0xffff);
+  SCInst* xHigh = b.sop(op::s_lshr_b32, x, 16);
+  SCInst* low = b.sop(op::s_lshr_b32, b.sop(op::s_mul_i32, xLow, yLow), 16);
+  SCInst* middle1 = b.sop(op::s_add_u32, b.sop(op::s_mul_i32, xHigh, yLow), low);
+  SCInst* rest = b.sop(op::s_and_b32, middle1, 0xffff);
+  SCInst* middle2 = b.sop(op::s_add_u32, b.sop(op::s_mul_i32, xLow, yHigh), rest);
+  SCInst* high = b.sop(op::s_mul_i32, xHigh, yHigh);
+  high = b.sop(op::s_add_u32, high, b.sop(op::s_lshr_b32, middle1, 16));
+  return b.sop(op::s_add_u32, high, b.sop(op::s_lshr_b32, middle2, 16));
+}
 
 void ExpandVectorU64Multiply(SCInst* inst) {
   SCBuilder b = WriteBefore(inst);
@@ -122,7 +121,9 @@ void ExpandScalarU64Multiply(SCInst* inst) {
       return ReplaceInst(inst, product);
   SCInst* cross = b.sop(op::s_mul_i32, x.Lo(), y.Hi());
   cross = b.sop(op::s_add_i32, cross, b.sop(op::s_mul_i32, x.Hi(), y.Lo()));
-  SCInst* high = b.sop(op::s_add_i32, cross, MultiplyScalarHigh(b, x.Lo(), y.Lo()));
+  SCInst* yLow = b.sop(op::s_and_b32, y.Lo(), 0xffff);
+  SCInst* yHigh = b.sop(op::s_lshr_b32, y.Lo(), 16);
+  SCInst* high = b.sop(op::s_add_i32, cross, GenerateScalarMultiplyHigh(b, x.Lo(), yLow, yHigh));
   ReplaceInst(inst, b.merge(SCREG_STEMP, {b.sop(op::s_mul_i32, x.Lo(), y.Lo()), high}));
 }
 

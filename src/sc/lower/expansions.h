@@ -1,4 +1,6 @@
 #pragma once
+#include <algorithm>
+
 #include "sc/ir/builder.h"
 
 // The code behind SCExpandEarly and SCExpandLate. Each function here replaces one instruction: the new code
@@ -61,6 +63,7 @@ inline SCBuilder WriteBefore(SCInst* inst) { return SCBuilder(inst->block->cfg->
 // Whoever reads the instruction's result reads that of `now` from here on. The instruction is gone.
 inline void ReplaceInst(SCInst* inst, SCInst* now) {
   now->SetDstOperand(0, inst->Dst());
+  std::copy_n(inst->location, 2, now->location);
   inst->block->Remove(inst);
 }
 
@@ -107,3 +110,8 @@ SCHalves GenerateSubU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
 // The product's lower and upper 64 bits.
 SCHalves GenerateMultiplyLowU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
 SCHalves GenerateMultiplyHighU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
+
+// The upper half of a 32-bit product in scalar registers, where the chip has only the lower one. The second
+// factor comes as its lower and its upper 16 bits.
+SCInst* GenerateScalarMultiplyHigh(SCBuilder& b, const SCSource& x, const SCSource& yLow,
+                                   const SCSource& yHigh);
