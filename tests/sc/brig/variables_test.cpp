@@ -2,7 +2,9 @@
 
 #include <set>
 
+#include "hsail_asm/parser.h"
 #include "sc/brig/hsail.h"
+#include "sc/ir/print.h"
 
 namespace {
 
@@ -126,6 +128,104 @@ TEST(BrigVariables, ImagesAreKnownByTheirAddress) {
   const uint64_t out = program.memory.Allocate(8);
   program.Run({}, out, uint64_t{0}, std::array<uint32_t, 12>{1, 2, 3}, std::array<uint32_t, 8>{4, 5});
   EXPECT_EQ(program.memory.Get<uint32_t>(out, 2), (std::vector<uint32_t>{3, 5}));
+}
+
+// ---- flat addresses ----
+
+// Stores at $d0 whether each of three flat addresses lies in a segment.
+std::string TestSegment(const std::string& segment, uint32_t row) {
+  std::string text;
+  for (uint32_t i = 0; i < 3; ++i) {
+    const std::string label = "@" + segment + std::to_string(i);
+    text += "segmentp_" + segment + "_b1_u64 $c0, $d" + std::to_string(1 + i) + ";\n" +  //
+            "cbr $c0, " + label + ";\n" +                                                //
+            "st_global_u32 1, [$d0+" + std::to_string(12 * row + 4 * i) + "];\n" +       //
+            label + ":\n";
+  }
+  return text;
+}
+
+TEST(BrigVariables, FlatAddressesKnowTheirSegment) {
+  HsailProgram program(R"(
+      kernel &k(kernarg_u64 %out) {
+        group_u32 %group[8];
+        private_u32 %private[8];
+        ld_kernarg_u64 $d0, [%out];
+        stof_global_u64_u64 $d1, $d0;
+        lda_group_u32 $s0, [%group][12];
+        stof_group_u64_u32 $d2, $s0;
+        lda_private_u32 $s0, [%private][20];
+        stof_private_u64_u32 $d3, $s0;
+        ftos_group_u32_u64 $s1, $d2;
+        ftos_private_u32_u64 $s2, $d3;
+        st_v2_global_u32 ($s1, $s2), [$d0+36];
+        ftos_global_u64_u64 $d4, $d1;
+        st_global_u64 $d4, [$d0+48];
+        lda_kernarg_u64 $d5, [%out];
+        stof_kernarg_u64_u64 $d5, $d5;
+        ld_u64 $d5, [$d5];
+        st_global_u64 $d5, [$d0+56];
+      )" + TestSegment("global", 0) +
+                       TestSegment("group", 1) + TestSegment("private", 2) + "};");
+  const uint64_t out = program.memory.Allocate(64);
+  program.Run({}, out);
+  EXPECT_EQ(program.memory.Get<uint32_t>(out, 9), (std::vector<uint32_t>{0, 1, 1, 1, 0, 1, 1, 1, 0}));
+  EXPECT_EQ(program.memory.Get<uint32_t>(out + 36, 2), (std::vector<uint32_t>{12, 20}));
+  EXPECT_EQ(program.memory.Get<uint64_t>(out + 48, 2), (std::vector<uint64_t>{out, out}));
+}
+
+// With 32 bits a segment is a range of flat addresses.
+TEST(BrigVariables, SmallFlatAddresses) {
+  uint32_t wideFlat[4] = {};
+  SCSetSCOption(wideFlat, SCOption_BRUNE_FORCE_FLAT_64, 1);
+  const struct {
+    const char* text;
+    const char* ir;
+    const uint32_t* clientOptions = nullptr;
+  } kCases[] = {
+      {"stof_group_u32_u32 $s0, $s1;", "  st1 = s_load_dword st0:8, #104\n  vt0 = v_add_i32 vt1, st1\n"},
+      {"ftos_private_u32_u32 $s0, $s1;", "  st1 = s_load_dword st0:8, #108\n  vt0 = v_sub_i32 vt1, st1\n"},
+      {"segmentp_group_b1_u32 $c0, $s1;", R"(  st1 = s_load_dword st0:8, #104
+  st3 = s_load_dword st2:8, #28
+  vt1 = v_add_i32 st1, st3
+  b1 = v_cmp_u32.lt vt0, vt1
+  b2 = v_cmp_u32.ge vt0, st1
+  b0 = s_and_b64 b2, b1
+)"},
+      {"ld_global_u32 $s0, [$s1+4];", "  vt2 = v_add_i32 vt1, #4\n  vt0 = flat_load_dword vt2, uav0\n"},
+      {"ld_global_u32 $s0, [$s1];", "  vt2:8 = merge vt1, #0\n  vt0 = flat_load_dword vt2:8, uav0 {addr64}\n",
+       wideFlat},
+  };
+  for (const auto& [text, ir, clientOptions] : kCases) {
+    HsailProgram program("version 0:95:$full:$small; kernel &k() {" + std::string(text) + "};", SCCHIP_SABREL,
+                         clientOptions);
+    std::string body;
+    for (const SCInst* inst : program.translator().kernel->body->insts) body += "  " + ToText(*inst) + "\n";
+    EXPECT_EQ(body, ir) << text;
+  }
+}
+
+// ---- what a client learns ----
+
+TEST(BrigVariables, AreDescribedForDebuggers) {
+  BrigContainer brig;
+  std::string errors;
+  ASSERT_TRUE(
+      assemble("version 0:95:$full:$large; group_u16 &g[3];"
+               "kernel &k(kernarg_f64 %a) { private_u32 %p; };",
+               brig, &errors))
+      << errors;
+  TestCompiler compiler;
+  compiler.state.stageFlags = kStageWantsDebugInfo;
+  Directive kernel = *brig.directives().begin();
+  while (!DirectiveKernel(kernel)) kernel = brig.directives().at(kernel.brigEnd());
+  BrigTranslator(brig, kernel.brigOffset(), compiler).Translate();
+  std::string text;
+  for (const KernelSymbol& symbol : compiler->kernel->symbols)
+    text += std::string(symbol.name) + " " + (symbol.typeName ? symbol.typeName : "-") + " " +
+            std::to_string(symbol.size) + " " + std::to_string(symbol.bits) + " " +
+            std::to_string(symbol.memoryRegion) + "\n";
+  EXPECT_EQ(text, "&g group 6 16 2\n&k - 0 0 0\n%a kernel_arg 8 64 4\n%p scratch 4 32 1\n");
 }
 
 }  // namespace
