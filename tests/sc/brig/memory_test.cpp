@@ -143,6 +143,60 @@ TEST(BrigMemory, ReachesGlobalMemoryOnAllChips) {
   }
 }
 
+// ---- arguments of calls ----
+
+// They lie in registers, but are accessed like memory: by element, and cut to their type.
+TEST(BrigMemory, ArgumentsOfCallsKeepTheirTypes) {
+  for (const int inlined : {0, 1}) {
+    uint32_t clientOptions[4] = {};
+    SCSetSCOption(clientOptions, SCOption_HSA_INLINE_ALL, inlined);
+    HsailProgram program(R"(
+        function &f(arg_s32 %out[6])(arg_u8 %a, arg_s16 %b[3], arg_u64 %c, arg_s8 %d, arg_b128 %e) {
+          ld_arg_u8 $s0, [%a];
+          ld_arg_s16 $s1, [%b][2];
+          ld_v2_arg_s16 ($s2, $s3), [%b][2];
+          ld_arg_u64 $d2, [%c];
+          st_v2_arg_s32 ($s0, $s1), [%out][4];
+          st_arg_s32 $s3, [%out];
+          ld_arg_s8 $s0, [%d];
+          ld_arg_b128 $q2, [%e];
+          st_arg_s32 $s0, [%out][12];
+          st_arg_u64 $d2, [%out][16];
+        };
+        kernel &k(kernarg_u64 %data, kernarg_u32 %x, kernarg_u32 %y, kernarg_u32 %z) {
+          ld_kernarg_u64 $d0, [%data];
+          ld_kernarg_u32 $s0, [%x];
+          ld_kernarg_u32 $s1, [%y];
+          ld_kernarg_u32 $s2, [%z];
+          {
+            arg_u8 %a;
+            arg_s16 %b[3];
+            arg_u64 %c;
+            arg_s8 %d;
+            arg_b128 %e;
+            arg_s32 %out[6];
+            st_arg_u8 $s0, [%a];
+            st_arg_s16 $s0, [%b];
+            st_arg_s16 $s1, [%b][2];
+            st_arg_s16 $s2, [%b][4];
+            st_arg_u64 $d0, [%c];
+            st_arg_s8 $s1, [%d];
+            call &f(%out)(%a, %b, %c, %d, %e);
+            ld_v4_arg_s32 ($s4, $s5, $s6, $s7), [%out];
+            ld_arg_u64 $d1, [%out][16];
+          }
+          st_v4_global_s32 ($s4, $s5, $s6, $s7), [$d0];
+          st_global_u64 $d1, [$d0+16];
+        };)",
+                         SCCHIP_SABREL, clientOptions);
+    program.BuildGraph();
+    const uint64_t data = program.memory.Allocate(24);
+    program.Run({}, data, 0x12345601u, 0x1234fff0u, 0x56788000u);
+    EXPECT_EQ(program.memory.Get<int32_t>(data, 4), (std::vector<int32_t>{-0x8000, 1, -16, -16}));
+    EXPECT_EQ(program.memory.Get<uint64_t>(data + 16), data);
+  }
+}
+
 // ---- which accesses are used ----
 
 // The operations of a kernel's body.
