@@ -84,7 +84,7 @@ class SCAssembler {
   uint32_t EncodeSDWA(const SCInstVectorAlu* inst);
   uint32_t EncodeDPP(const SCInstVectorAlu* inst);
 
-  // ---- for the functions of the classes: assembler.cpp ----
+  // ---- for the functions of the classes: assembler.cpp, hazard_waits.cpp ----
 
   void SCEmitSNop(int waitStates);
   // Goes to the instruction's label, or calls it, over any distance. Destination 0 is the pair of scalar
@@ -92,6 +92,15 @@ class SCAssembler {
   void SCEmitGetPCAddAndSwap(const SCInst* inst);
   // Nothing but waits stands between the instruction and the program's end.
   static bool FollowedByEndPgm(const SCInst* inst);
+
+  // Hazards of the block: which one is told by its tracker, as in AwaitSources(&SCBlockHazards::m0, inst).
+  // Wait before the instruction's operands are encoded: a literal belongs to the next instruction that is
+  // emitted.
+  using Hazard = SCDataHazard SCBlockHazards::*;
+  void AwaitSources(Hazard hazard, const SCInst* inst);
+  void AwaitWrite(Hazard hazard, const SCOperand* operand);
+  // The instruction that touches the operand was emitted.
+  void MarkBusy(Hazard hazard, const SCOperand* operand);
 
   void SetMaxVRegs(const SCOperand* operand);
   void SetMaxSRegs(const SCOperand* operand);

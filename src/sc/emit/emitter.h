@@ -103,6 +103,8 @@ class SCEmitter {
   void MarkExportDone(uint32_t position);
   bool IsEXP(uint32_t word) const;
 
+  const hx5_isa& isa() const { return isa_; }
+
   Vector<uint32_t> words;
   SCBlockHazards* hazards = nullptr;  // of the block that is being encoded; every instruction lets time go by
 
