@@ -9,13 +9,13 @@ namespace {
 // A register that may be written at several places. While SSA form is built its operands know it.
 struct Variable : SCOpndPhaseData {
   Variable(Arena* arena, const SCOperand* operand)
-      : kind(operand->kind), num(operand->num), size(operand->size), defs(arena) {}
+      : kind(operand->kind), num(operand->num), size(operand->size), writers(arena), readers(arena) {}
 
   const SCRegType kind;
   const int32_t num;
   const uint16_t size;
-  Vector<SCBlock*> defs;       // the blocks that write it
-  bool merges = false;         // different definitions may reach a reader
+  Vector<SCBlock*> writers;
+  Vector<SCBlock*> readers;    // those that read it before they write it
   SCOperand* value = nullptr;  // in force where the renaming stands
   // What those read who come before any definition, and the root below which it holds.
   SCOperand* undefined = nullptr;
@@ -29,7 +29,7 @@ Variable* VariableOf(const SCOperand* operand) { return operand ? operand->Data<
 class VariableTable {
  public:
   explicit VariableTable(SCCFG* cfg)
-      : arena_(&cfg->compiler->passArena), byKind_(arena_), all_(arena_), linked_(arena_), reads_(arena_) {
+      : arena_(&cfg->compiler->passArena), byKind_(arena_), all_(arena_), linked_(arena_) {
     for (SCBlock* block : cfg->blocks) {
       for (const SCInst* inst : block->insts) {
         for (const SCInst::src_desc& src : inst->Srcs()) NoteRead(Find(src.operand), block);
@@ -41,15 +41,6 @@ class VariableTable {
   // In the order in which they were found.
   const Vector<Variable*>& all() const { return all_; }
 
-  void FindMerges(const SCDomInquirer& dominators) {
-    for (const Read& read : reads_) {
-      const Vector<SCBlock*>& defs = read.variable->defs;
-      if (defs.empty() || read.variable->merges) continue;
-      const bool hasOneDef = defs.size() == 1 && defs[0] != read.block;
-      read.variable->merges = !hasOneDef || !dominators.DominatesFast(defs[0], read.block);
-    }
-  }
-
   void Link(SCOperand* operand, Variable* variable) {
     operand->phaseData = variable;
     linked_.push_back(operand);
@@ -59,12 +50,6 @@ class VariableTable {
   }
 
  private:
-  // In a block that didn't write the variable before.
-  struct Read {
-    Variable* variable;
-    SCBlock* block;
-  };
-
   // Equal kinds and numbers are one register, even where its operands are several.
   Variable* Find(SCOperand* operand) {
     if (!operand || operand->IsConstant() || operand->kind == SCREG_UNKNOWN) return nullptr;
@@ -77,42 +62,46 @@ class VariableTable {
     return variable;
   }
 
-  static bool WasWrittenIn(const SCBlock* block, Variable* variable) {
-    return !variable->defs.empty() && variable->defs.back() == block;
+  static bool EndsWith(Vector<SCBlock*>& blocks, const SCBlock* block) {
+    return !blocks.empty() && blocks.back() == block;
   }
-  void NoteRead(Variable* variable, SCBlock* block) {
-    if (variable && !WasWrittenIn(block, variable)) reads_.push_back({variable, block});
+  static void NoteRead(Variable* variable, SCBlock* block) {
+    if (variable && !EndsWith(variable->writers, block) && !EndsWith(variable->readers, block))
+      variable->readers.push_back(block);
   }
-  void NoteWrite(Variable* variable, SCBlock* block) {
-    if (variable && !WasWrittenIn(block, variable)) variable->defs.push_back(block);
+  static void NoteWrite(Variable* variable, SCBlock* block) {
+    if (variable && !EndsWith(variable->writers, block)) variable->writers.push_back(block);
   }
 
   Arena* arena_;
   Vector<Vector<Variable*>*> byKind_;  // and by number
   Vector<Variable*> all_;
   Vector<SCOperand*> linked_;
-  Vector<Read> reads_;
 };
 
 // ---- phis ----
 
-// Puts phis where definitions meet. Those are the blocks where the dominance of a definition ends, and where
-// that of the phis ends. Lists of them could grow with the square of the program, so they are looked up for
-// each variable: from the deepest definition on, the tree below is searched for edges to blocks that lie no
-// deeper. No block is searched twice for a variable.
+// Puts phis where definitions meet and somebody still reads the variable. Definitions meet where the
+// dominance of one of them ends. Lists of these places could grow with the square of the program, so they are
+// looked up for each variable: from the deepest definition on, the tree below is searched for edges to blocks
+// that lie no deeper. The search keeps to where the variable is live, and enters no block twice.
 class PhiPlacer {
  public:
-  PhiPlacer(SCCFG* cfg, const SCDomInquirer& dominators, VariableTable& variables)
+  PhiPlacer(SCCFG* cfg, VariableTable& variables)
       : compiler_(cfg->compiler),
-        dominators_(dominators),
+        dominators_(cfg, false),
         variables_(variables),
-        marks_(compiler_->passArena.NewArray<Marks>(cfg->NumBlockIds())),
+        notes_(compiler_->passArena.NewArray<Notes>(cfg->NumBlockIds())),
         open_(&compiler_->passArena, 64),
-        below_(&compiler_->passArena, 64) {}
+        stack_(&compiler_->passArena, 64) {
+    for (const SCBlock* block : cfg->blocks) notes_[block->id].depth = dominators_.DomDepth(block);
+  }
 
   void Place(Variable* variable) {
+    if (variable->writers.empty() || HasOneDefinition(*variable)) return;
     ++round_;
-    for (SCBlock* block : variable->defs) Open(block);
+    for (SCBlock* block : variable->writers) Open(block);
+    FindLive(*variable);
     while (!open_.empty()) {
       std::pop_heap(open_.begin(), open_.end());
       Search(open_.pop_back(), variable);
@@ -120,10 +109,13 @@ class PhiPlacer {
   }
 
  private:
-  struct Marks {  // the last round in which the block was ...
-    uint32_t opened;
+  struct Notes {
+    uint32_t depth;
+    // The last round in which the block ...
+    uint32_t defines;
+    uint32_t live;  // at its start
     uint32_t searched;
-    uint32_t merged;
+    uint32_t merges;
   };
   struct Def {
     uint32_t depth;
@@ -131,25 +123,44 @@ class PhiPlacer {
     bool operator<(const Def& other) const { return depth < other.depth; }
   };
 
+  // That reaches all readers by itself.
+  bool HasOneDefinition(const Variable& variable) const {
+    const SCBlock* writer = variable.writers[0];
+    for (const SCBlock* reader : variable.readers)
+      if (variable.writers.size() > 1 || reader == writer || !dominators_.DominatesFast(writer, reader))
+        return false;
+    return true;
+  }
+
+  bool Is(const SCBlock* block, uint32_t Notes::*note) const { return notes_[block->id].*note == round_; }
   // True the first time in a round.
-  bool Mark(const SCBlock* block, uint32_t Marks::*mark) {
-    return std::exchange(marks_[block->id].*mark, round_) != round_;
+  bool Note(const SCBlock* block, uint32_t Notes::*note) {
+    return std::exchange(notes_[block->id].*note, round_) != round_;
   }
 
   void Open(SCBlock* block) {
-    if (!Mark(block, &Marks::opened)) return;
-    open_.push_back({dominators_.DomDepth(block), block});
+    if (!Note(block, &Notes::defines)) return;
+    open_.push_back({notes_[block->id].depth, block});
     std::push_heap(open_.begin(), open_.end());
   }
 
+  void FindLive(const Variable& variable) {
+    for (SCBlock* reader : variable.readers)
+      if (Note(reader, &Notes::live)) stack_.push_back(reader);
+    while (!stack_.empty())
+      for (SCBlock* pred : stack_.pop_back()->preds)
+        if (!Is(pred, &Notes::defines) && Note(pred, &Notes::live)) stack_.push_back(pred);
+  }
+
   void Search(const Def& def, Variable* variable) {
-    if (Mark(def.block, &Marks::searched)) below_.push_back(def.block);
-    while (!below_.empty()) {
-      SCBlock* block = below_.pop_back();
+    if (Note(def.block, &Notes::searched)) stack_.push_back(def.block);
+    while (!stack_.empty()) {
+      SCBlock* block = stack_.pop_back();
       for (SCBlock* succ : block->succs)
-        if (dominators_.DomDepth(succ) <= def.depth && Mark(succ, &Marks::merged)) Merge(succ, variable);
+        if (Is(succ, &Notes::live) && notes_[succ->id].depth <= def.depth && Note(succ, &Notes::merges))
+          Merge(succ, variable);
       for (SCBlock* child = block->dom.firstChild; child; child = child->dom.next)
-        if (Mark(child, &Marks::searched)) below_.push_back(child);
+        if (Is(child, &Notes::live) && Note(child, &Notes::searched)) stack_.push_back(child);
     }
   }
 
@@ -162,12 +173,12 @@ class PhiPlacer {
   }
 
   CompilerBase* compiler_;
-  const SCDomInquirer& dominators_;
+  const SCDomInquirer dominators_;
   VariableTable& variables_;
-  Marks* marks_;  // by block
+  Notes* notes_;  // by block
   uint32_t round_ = 0;
   Vector<Def> open_;  // a heap, the deepest first
-  Vector<SCBlock*> below_;
+  Vector<SCBlock*> stack_;
 };
 
 // ---- names ----
@@ -299,12 +310,9 @@ class Renamer {
 
 void SCBuildSSA(SCCFG* cfg) {
   SCDominator(cfg).CalcDom();
-  const SCDomInquirer dominators(cfg, false);
   VariableTable variables(cfg);
-  variables.FindMerges(dominators);
-  PhiPlacer placer(cfg, dominators, variables);
-  for (Variable* variable : variables.all())
-    if (variable->merges) placer.Place(variable);
+  PhiPlacer placer(cfg, variables);
+  for (Variable* variable : variables.all()) placer.Place(variable);
   Renamer renamer(cfg, variables);
   for (const FuncRegion* func : cfg->functions) {
     renamer.Run(func->header);

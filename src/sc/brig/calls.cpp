@@ -152,6 +152,9 @@ void PassNeeds(BrigTranslator& t, const HSACall& call) {
       t.GenSrcOperand(t.symbols.function()->values[i], call.inst, call.inst->NumSrcs());
   for (const TokenFacts& facts : kTokens)
     if (call.callee->Uses(facts.token)) t.AddMemoryTokens(call.inst, facts.space, facts.space);
+  // Callees share this register. The call reads it, so that its definition stays.
+  if (call.callee->Uses(HSAValue::FlatScratch))
+    t.GenSrcOperand(t.Value(HSAValue::FlatScratch), call.inst, call.inst->NumSrcs());
 }
 
 }  // namespace

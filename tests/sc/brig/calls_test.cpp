@@ -145,6 +145,18 @@ TEST_P(Calls, CalleesUseAllMemory) {
   EXPECT_EQ(result, (Words{105, 205, 305, 405}));
 }
 
+// Otherwise the caller's set-up of a register that callees share would look dead.
+TEST_P(Calls, CallsReadTheBaseOfPrivateMemory) {
+  HsailProgram program = Translate(R"(
+    function &load()() { ld_u32 $s0, [$d0]; };
+    kernel &k() { { call &load () (); } };)");
+  program.BuildGraph();
+  const std::string text = program.Text();
+  const size_t reader = text.find(GetParam() ? "flat_load" : "= call");
+  EXPECT_NE(text.substr(reader, text.find('\n', reader) - reader).find("flat_scratch"), std::string::npos)
+      << text;
+}
+
 // A function that returns from the middle, called in a loop and again behind it, once for nothing.
 TEST_P(Calls, ReturnsFromTheMiddle) {
   const Words result = Run(R"(
