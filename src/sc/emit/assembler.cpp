@@ -13,13 +13,16 @@ SCAssembler::SCAssembler(CompilerBase* compiler)
       exitBranches(&compiler->passArena, 8) {}
 
 void SCAssembler::AssembleInst(SCInst* inst) {
+  if (emitter.hazards) AwaitOperands(inst);
   switch (inst->Class()) {
-#define SC_CLASS(name, fields, ...) \
-  case SCInstClass::name:           \
-    return SCAssemble##name(static_cast<fields*>(inst));
+#define SC_CLASS(name, fields, ...)               \
+  case SCInstClass::name:                         \
+    SCAssemble##name(static_cast<fields*>(inst)); \
+    break;
 #include "sc/ir/inst_classes.def"
 #undef SC_CLASS
   }
+  if (emitter.hazards) MarkOperands(inst);
 }
 
 void SCAssembler::SCEmitSNop(int waitStates) {

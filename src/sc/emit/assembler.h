@@ -52,7 +52,7 @@ class SCAssembler {
   void AssembleInst(SCInst* inst);
 
   // SCAssembleVectorOp1, SCAssembleUbufLoad ...: one for each class, with the type that holds its
-  // instructions.
+  // instructions. They only encode: AssembleInst sees to the hazards before and after them.
 #define SC_CLASS(name, fields, ...) void SCAssemble##name(fields* inst);
 #include "sc/ir/inst_classes.def"
 #undef SC_CLASS
@@ -84,7 +84,7 @@ class SCAssembler {
   uint32_t EncodeSDWA(const SCInstVectorAlu* inst);
   uint32_t EncodeDPP(const SCInstVectorAlu* inst);
 
-  // ---- for the functions of the classes: assembler.cpp, hazard_waits.cpp ----
+  // ---- for the functions of the classes: assembler.cpp ----
 
   void SCEmitSNop(int waitStates);
   // Goes to the instruction's label, or calls it, over any distance. Destination 0 is the pair of scalar
@@ -92,15 +92,6 @@ class SCAssembler {
   void SCEmitGetPCAddAndSwap(const SCInst* inst);
   // Nothing but waits stands between the instruction and the program's end.
   static bool FollowedByEndPgm(const SCInst* inst);
-
-  // Hazards of the block: which one is told by its tracker, as in AwaitSources(&SCBlockHazards::m0, inst).
-  // Wait before the instruction's operands are encoded: a literal belongs to the next instruction that is
-  // emitted.
-  using Hazard = SCDataHazard SCBlockHazards::*;
-  void AwaitSources(Hazard hazard, const SCInst* inst);
-  void AwaitWrite(Hazard hazard, const SCOperand* operand);
-  // The instruction that touches the operand was emitted.
-  void MarkBusy(Hazard hazard, const SCOperand* operand);
 
   void SetMaxVRegs(const SCOperand* operand);
   void SetMaxSRegs(const SCOperand* operand);
@@ -144,6 +135,10 @@ class SCAssembler {
   void FixBranches();
   void MarkLastExports();
   void StoreCode();
+
+  // What the chip doesn't wait for by itself: hazard_waits.cpp.
+  void AwaitOperands(const SCInst* inst);
+  void MarkOperands(const SCInst* inst);
 
   uint32_t EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32_t alignment, const char* complaint);
   uint32_t EncodeImmediate(const SCInst* inst, uint32_t i);
