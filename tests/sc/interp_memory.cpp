@@ -24,8 +24,11 @@ uint64_t BufferAddress(const IROp& o, const SCInstMemBuf& access) {
 }
 
 uint8_t* Target(const IROp& o, size_t bytes) {
-  if (const auto* share = o.inst.As<SCInstDataShare>())
-    return o.Group(uint64_t{o.U32(0)} + share->offset0, bytes);
+  if (const auto* share = o.inst.As<SCInstDataShare>()) {
+    const uint64_t address = uint64_t{o.U32(0)} + share->offset0;
+    if (address % bytes != 0) o.Fault("the address isn't aligned");
+    return o.Group(address, bytes);
+  }
   if (o.inst.IsFlatMemoryOp()) return o.Flat(o.U64(0), bytes);
   if (const auto* buffer = o.inst.As<SCInstMemBuf>()) {
     const uint64_t address = BufferAddress(o, *buffer);

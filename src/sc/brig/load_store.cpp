@@ -40,10 +40,20 @@ constexpr Access kAccesses[] = {
     {ADDR_SMEM, 16, op::s_load_dword, op::s_load_dword, op::none},
 };
 
+// What is known about an address. A vector's elements may lie behind any other element.
+uint32_t AlignmentOf(const Addr& addr, uint32_t elementSize) {
+  constexpr uint64_t kSegments = 16;
+  if (addr.base) return elementSize;
+  return std::max(elementSize, static_cast<uint32_t>((addr.offset | kSegments) & -(addr.offset | kSegments)));
+}
+
 // The widest access that stays within so many bytes, or the narrowest when none does.
-const Access& ChooseAccess(BrigTranslator& t, const Addr& addr, uint32_t bytes, SCOpcode Access::*operation) {
+const Access& ChooseAccess(BrigTranslator& t, const Addr& addr, uint32_t bytes, uint32_t elementSize,
+                           SCOpcode Access::*operation) {
   const AddrKind kind = addr.memKind == ADDR_SCRATCH ? ADDR_BUFFER : addr.memKind;
-  // The dwords of private memory don't follow one another.
+  // Only global memory takes accesses at any place, and the dwords of private memory don't follow one
+  // another.
+  if (addr.spaces & (SPACE_GROUP | SPACE_PRIVATE)) bytes = std::min(bytes, AlignmentOf(addr, elementSize));
   if (addr.spaces & SPACE_PRIVATE) bytes = std::min(bytes, 4u);
   const Access* best = nullptr;
   for (const Access& access : kAccesses) {
@@ -178,7 +188,7 @@ void BrigTranslator::GenLoad(const AnyOperand* dsts, uint32_t count, uint32_t ty
   const SCOpcode Access::*operation = IsSignedType(type) ? &Access::loadSigned : &Access::load;
 
   for (uint32_t i = 0; i < count;) {
-    const Access& access = ChooseAccess(*this, place, (count - i) * size, &Access::load);
+    const Access& access = ChooseAccess(*this, place, (count - i) * size, size, &Access::load);
     SCInst* whole = nullptr;
     uint32_t taken = 1;
     if (access.size < size) {
@@ -215,7 +225,8 @@ void BrigTranslator::GenStore(const AnyOperand* srcs, uint32_t count, uint32_t t
   const uint32_t size = ElementSize(type);
   uint64_t offset = 0;
   for (uint32_t i = 0; i < count;) {
-    const Access& access = ChooseAccess(*this, addr, (count - i) * size, &Access::store);
+    const Access& access =
+        ChooseAccess(*this, Behind(addr, offset), (count - i) * size, size, &Access::store);
     const uint32_t taken = std::max(1u, std::min(count - i, access.size / size));
     const AnyOperand data = GenJoinOperands(srcs + i, taken, type);
     const uint32_t pieceSize = std::max<uint32_t>(access.size, 4);
