@@ -81,6 +81,15 @@ Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i, bool scalar) {
   return scalar ? UniformAddr(addr) : addr;
 }
 
+Addr BrigTranslator::GlobalAddr(const AnyOperand& pointer, uint64_t offset) {
+  Addr addr;
+  addr.wide = pointer.size() == 8;
+  SetMemory(&addr, GlobalAccess(*this, addr.wide), SPACE_GLOBAL);
+  addr.base = pointer.operand();
+  addr.offset = offset;
+  return addr;
+}
+
 Addr BrigTranslator::AqlDataAddr(const AnyOperand& pointer, uint64_t offset) {
   Addr addr;
   SetMemory(&addr, ADDR_SMEM, 0);

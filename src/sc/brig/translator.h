@@ -129,6 +129,8 @@ class BrigTranslator {
 
   // Of operand i, which is an address. With `scalar`, global memory is read through scalar loads.
   Addr DecomposeAddrOperand(HSAIL_ASM::Inst inst, uint32_t i, bool scalar = false);
+  // A place in global memory, by a pointer that may differ between lanes.
+  Addr GlobalAddr(const AnyOperand& pointer, uint64_t offset);
   // A place in a record that the runtime wrote.
   Addr AqlDataAddr(const AnyOperand& pointer, uint64_t offset);
   bool use64bitAddresses(uint32_t segment) const;
