@@ -135,6 +135,7 @@ const uint32_t* fetch(Wave& wave, const Instruction& i, unsigned index, unsigned
   if (code >= VECTOR) {
     const uint32_t* rows = wave.readVector(code - VECTOR, words);
     if (!i.modified) return rows;
+    if (words > 1 && i.raw.extra()) throw Trouble("takes 64 bits, but has an SDWA or DPP word");
     if (index == 0 && i.isDpp()) {
       for (unsigned l = 0; l < laneCount; ++l) {
         auto from = dppActiveSource(wave, i, l);

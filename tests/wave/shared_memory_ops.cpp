@@ -12,23 +12,41 @@ namespace {
 using B = hx5_field;
 using F = hx5_opf;
 
-// The bytes at an address, which M0 limits as well as the work-group's allocation.
-uint8_t* shared(Wave& w, const Instruction& i, uint64_t address, unsigned size) {
-  bool global = i.get(B::GDS);
-  std::vector<uint8_t>& bytes = global ? w.group.global : w.group.shared;
-  uint32_t m0 = w.readScalar(M0);
-  uint64_t base = global ? m0 >> 16 : 0;
-  uint64_t limit = global ? m0 & 0xFFFF : m0;
-  if (!kcl::fits(base + address, size, bytes.size()))
-    throw Trouble("accesses " + std::to_string(size) + " bytes at " + hex(address) +
-                  " of group memory, which has " + std::to_string(bytes.size()) + " bytes");
-  if (!kcl::fits(address, size, limit))
-    throw Trouble("accesses group memory at " + hex(address) + ", but m0 allows only " + hex(limit) +
-                  " bytes");
-  if (address % (size & -size))
-    throw Trouble("accesses group memory at " + hex(address) + ", which isn't aligned");
-  return bytes.data() + base + address;
-}
+// Group memory or the device's data share, which M0 limits as well as the allocation.
+class Shared {
+ public:
+  Shared(Wave& w, const Instruction& i) : offset_(i.get(B::OFFSET)) {
+    bool global = i.get(B::GDS);
+    std::vector<uint8_t>& bytes = global ? w.group.global : w.group.shared;
+    uint32_t m0 = w.readScalar(M0);
+    uint64_t base = global ? std::min<uint64_t>(m0 >> 16, bytes.size()) : 0;
+    bytes_ = bytes.data() + base;
+    size_ = bytes.size() - base;
+    limit_ = global ? m0 & 0xFFFF : m0;
+  }
+
+  // With the instruction's offset.
+  uint8_t* at(uint32_t address, unsigned size) const { return exactlyAt(uint64_t{address} + offset_, size); }
+  uint8_t* exactlyAt(uint64_t address, unsigned size) const {
+    if (!kcl::fits(address, size, std::min(size_, limit_)) || address % (size & -size)) fail(address, size);
+    return bytes_ + address;
+  }
+
+ private:
+  [[noreturn]] void fail(uint64_t address, unsigned size) const {
+    std::string access =
+        "accesses " + std::to_string(size) + " bytes at " + hex(address) + " of group memory";
+    if (!kcl::fits(address, size, size_))
+      throw Trouble(access + ", which has " + std::to_string(size_) + " bytes");
+    if (!kcl::fits(address, size, limit_))
+      throw Trouble(access + ", but m0 allows only " + hex(limit_) + " bytes");
+    throw Trouble(access + ", which isn't aligned");
+  }
+
+  uint8_t* bytes_;
+  uint64_t size_, limit_;
+  uint32_t offset_;
+};
 
 unsigned reg(const Instruction& i, B field) { return i.get(field); }
 
@@ -60,8 +78,9 @@ void readSmall(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   issue(w, i, 1);
   uint32_t* to = w.vector[reg(i, B::VDST)];
+  Shared shared(w, i);
   eachActiveLane(w, [&](unsigned l) {
-    const uint8_t* from = shared(w, i, uint64_t{address[l]} + i.get(B::OFFSET), sizeof(T));
+    const uint8_t* from = shared.at(address[l], sizeof(T));
     to[l] = static_cast<uint32_t>(int32_t{loadAs<T>(from)});
   });
 }
@@ -69,9 +88,8 @@ template <class T>
 void writeSmall(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   const uint32_t* data = w.readVector(reg(i, B::VDATA), 1);
-  eachActiveLane(w, [&](unsigned l) {
-    storeAs(shared(w, i, uint64_t{address[l]} + i.get(B::OFFSET), sizeof(T)), static_cast<T>(data[l]));
-  });
+  Shared shared(w, i);
+  eachActiveLane(w, [&](unsigned l) { storeAs(shared.at(address[l], sizeof(T)), static_cast<T>(data[l])); });
   issue(w, i, 0);
 }
 
@@ -80,33 +98,42 @@ void read(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   issue(w, i, words);
   uint32_t* to = w.vector[reg(i, B::VDST)];
-  eachActiveLane(w, [&](unsigned l) {
-    copyToLane(to, l, shared(w, i, uint64_t{address[l]} + i.get(B::OFFSET), words * 4), words);
-  });
+  Shared shared(w, i);
+  eachActiveLane(w, [&](unsigned l) { copyToLane(to, l, shared.at(address[l], words * 4), words); });
 }
 template <unsigned words>
 void write(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   const uint32_t* data = w.readVector(reg(i, B::VDATA), words);
-  eachActiveLane(w, [&](unsigned l) {
-    copyFromLane(data, l, shared(w, i, uint64_t{address[l]} + i.get(B::OFFSET), words * 4), words);
-  });
+  Shared shared(w, i);
+  eachActiveLane(w, [&](unsigned l) { copyFromLane(data, l, shared.at(address[l], words * 4), words); });
   issue(w, i, 0);
 }
 
 // Two places at once; their offsets count elements, or 64 of them.
 template <unsigned words, unsigned stride>
-uint8_t* place(Wave& w, const Instruction& i, uint32_t address, B offset) {
-  return shared(w, i, uint64_t{address} + uint64_t{i.get(offset)} * words * 4 * stride, words * 4);
-}
+class Places {
+ public:
+  Places(Wave& w, const Instruction& i)
+      : shared_(w, i),
+        offsets_{i.get(B::OFFSET0) * words * 4 * stride, i.get(B::OFFSET1) * words * 4 * stride} {}
+  uint8_t* at(uint32_t address, unsigned index) const {
+    return shared_.exactlyAt(uint64_t{address} + offsets_[index], words * 4);
+  }
+
+ private:
+  Shared shared_;
+  uint32_t offsets_[2];
+};
 template <unsigned words, unsigned stride>
 void readTwo(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   issue(w, i, words * 2);
   uint32_t* to = w.vector[reg(i, B::VDST)];
+  Places<words, stride> places(w, i);
   eachActiveLane(w, [&](unsigned l) {
-    const uint8_t* first = place<words, stride>(w, i, address[l], B::OFFSET0);
-    const uint8_t* second = place<words, stride>(w, i, address[l], B::OFFSET1);
+    const uint8_t* first = places.at(address[l], 0);
+    const uint8_t* second = places.at(address[l], 1);
     copyToLane(to, l, first, words);
     copyToLane(to + words * laneCount, l, second, words);
   });
@@ -117,9 +144,9 @@ void writeTwo(Wave& w, const Instruction& i) {
   const uint32_t* first = w.readVector(reg(i, B::VDATA), words);
   const uint32_t* second = w.readVector(reg(i, B::VDATA1), words);
   issue(w, i, returns ? words * 2 : 0);
+  Places<words, stride> places(w, i);
   eachActiveLane(w, [&](unsigned l) {
-    uint8_t* to[] = {place<words, stride>(w, i, address[l], B::OFFSET0),
-                     place<words, stride>(w, i, address[l], B::OFFSET1)};
+    uint8_t* to[] = {places.at(address[l], 0), places.at(address[l], 1)};
     uint32_t old[words * 2];
     std::memcpy(old, to[0], words * 4);
     std::memcpy(old + words, to[1], words * 4);
@@ -168,8 +195,9 @@ Operation atomic(Function f) {
             const uint32_t* second = i.raw.has(F::DS2D) ? w.readVector(reg(i, B::VDATA1), words) : first;
             bool returns = i.raw.has(F::DSRTN);
             issue(w, i, returns ? words : 0);
+            Shared shared(w, i);
             eachActiveLane(w, [&](unsigned l) {
-              uint8_t* at = shared(w, i, uint64_t{address[l]} + i.get(B::OFFSET), sizeof(T));
+              uint8_t* at = shared.at(address[l], sizeof(T));
               T old = loadAs<T>(at);
               storeAs(at, kept(old, valueOf<T>(first, l), valueOf<T>(second, l)));
               if (returns) setValue(w.vector[reg(i, B::VDST)], l, old);
@@ -185,13 +213,14 @@ Operation atomicWithin(Function f) {
   return {[](Wave& w, const Instruction& i) {
             const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
             uint32_t offset = i.get(B::OFFSET);
+            Shared shared(w, i);
             eachActiveLane(w, [&](unsigned l) {
               bool inAddress = offset >> 15;
               int32_t distance = inAddress ? static_cast<int32_t>(address[l]) >> 17
                                            : static_cast<int32_t>(offset << 17) >> 17;
               uint32_t a = inAddress ? address[l] & 0x1FFFF : address[l];
-              uint8_t* to = shared(w, i, a, sizeof(T));
-              T datum = loadAs<T>(shared(w, i, a + static_cast<uint32_t>(distance) * 4, sizeof(T)));
+              uint8_t* to = shared.exactlyAt(a, sizeof(T));
+              T datum = loadAs<T>(shared.exactlyAt(a + static_cast<uint32_t>(distance) * 4, sizeof(T)));
               storeAs(to, kept(loadAs<T>(to), datum, datum));
             });
             issue(w, i, 0);
@@ -249,7 +278,7 @@ void addSingleAtomics(Table& t) {
 template <int direction>
 void count(Wave& w, const Instruction& i) {
   issue(w, i, 1);
-  uint8_t* at = shared(w, i, i.get(B::OFFSET), 4);
+  uint8_t* at = Shared(w, i).at(0, 4);
   auto old = loadAs<uint32_t>(at);
   storeAs(at, old + static_cast<uint32_t>(direction * __builtin_popcountll(w.exec())));
   eachActiveLane(w, [&](unsigned l) { w.vector[reg(i, B::VDST)][l] = old; });

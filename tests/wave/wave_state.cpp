@@ -37,7 +37,11 @@ std::string hex(uint64_t value) {
   return text;
 }
 
-Wave::Wave(Group& group, unsigned index) : group(group), index(index) {
+Wave::Wave(Group& group, unsigned index)
+    : group(group),
+      index(index),
+      vectorLimit_(std::min(group.kernel.vectorRegisters, 256u)),
+      scalarLimit_(std::min(group.kernel.scalarRegisters, 128u)) {
   for (auto& lanes : vector) std::fill(std::begin(lanes), std::end(lanes), leftover);
   std::fill(std::begin(scalar), std::end(scalar), leftover);
   scalar[M0] = 0;
@@ -55,36 +59,21 @@ const uint32_t* Wave::execWords() {
 
 // ---- Registers ----
 
-void Wave::checkVector(unsigned number, unsigned count) const {
-  if (number >= 256 || number + count > group.kernel.vectorRegisters)
-    throw Trouble("uses v" + std::to_string(number + count - 1) + ", but the kernel has " +
-                  std::to_string(group.kernel.vectorRegisters) + " vector registers");
+void Wave::lacksVector(unsigned number) const {
+  throw Trouble("uses v" + std::to_string(number) + ", but the kernel has " + std::to_string(vectorLimit_) +
+                " vector registers");
 }
 
-void Wave::checkScalar(unsigned code, unsigned count) const {
-  constexpr unsigned firstSpecial = 102;
-  if (code >= 128 || code + count > 128) throw Trouble("names no scalar register by " + std::to_string(code));
-  if (code < firstSpecial && code + count > group.kernel.scalarRegisters)
-    throw Trouble("uses s" + std::to_string(code + count - 1) + ", but the kernel has " +
-                  std::to_string(group.kernel.scalarRegisters) + " scalar registers");
-}
-
-uint32_t Wave::readScalar(unsigned code) {
-  checkScalar(code, 1);
-  if (!pending_.empty()) checkRead(code, 1);
-  return scalar[code];
+void Wave::lacksScalar(unsigned code) const {
+  if (code >= 128) throw Trouble("names no scalar register by " + std::to_string(code));
+  throw Trouble("uses s" + std::to_string(code) + ", but the kernel has " + std::to_string(scalarLimit_) +
+                " scalar registers");
 }
 
 uint64_t Wave::readScalarPair(unsigned code) {
   checkScalar(code, 2);
   if (!pending_.empty()) checkRead(code, 2);
   return pair(code);
-}
-
-void Wave::writeScalar(unsigned code, uint32_t value) {
-  checkScalar(code, 1);
-  if (!pending_.empty()) checkWrite(code, 1);
-  scalar[code] = value;
 }
 
 void Wave::writeScalarPair(unsigned code, uint64_t value) {
@@ -132,12 +121,6 @@ uint64_t Wave::constant(const Instruction& i, unsigned code, unsigned bits, Type
     }
   }
   throw Trouble("has no source by " + std::to_string(code));
-}
-
-uint32_t Wave::source32(const Instruction& i, unsigned index) { return value32(i, i.source[index]); }
-
-uint32_t Wave::value32(const Instruction& i, unsigned code) {
-  return code < 128 ? readScalar(code) : static_cast<uint32_t>(constant(i, code, 32, Type::Unsigned));
 }
 
 uint64_t Wave::source64(const Instruction& i, unsigned index, Type type) {

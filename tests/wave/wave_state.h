@@ -103,17 +103,27 @@ struct Wave {
     if (!pending_.empty()) checkWrite(VECTOR + number, count);
     return vector[number];
   }
-  uint32_t readScalar(unsigned code);
+  uint32_t readScalar(unsigned code) {
+    checkScalar(code, 1);
+    if (!pending_.empty()) checkRead(code, 1);
+    return scalar[code];
+  }
   uint64_t readScalarPair(unsigned code);
-  void writeScalar(unsigned code, uint32_t value);
+  void writeScalar(unsigned code, uint32_t value) {
+    checkScalar(code, 1);
+    if (!pending_.empty()) checkWrite(code, 1);
+    scalar[code] = value;
+  }
   void writeScalarPair(unsigned code, uint64_t value);
 
   // ---- Operands ----
 
   enum class Type { Unsigned, Signed, Float };
   // A scalar instruction's source of 32 or 64 bits.
-  uint32_t source32(const Instruction&, unsigned index);
-  uint32_t value32(const Instruction&, unsigned code);
+  uint32_t source32(const Instruction& i, unsigned index) { return value32(i, i.source[index]); }
+  uint32_t value32(const Instruction& i, unsigned code) {
+    return code < 128 ? readScalar(code) : static_cast<uint32_t>(constant(i, code, 32, Type::Unsigned));
+  }
   uint64_t source64(const Instruction&, unsigned index, Type = Type::Unsigned);
   // A constant as an operand of that type and of 16, 32 or 64 bits sees it.
   uint64_t constant(const Instruction&, unsigned code, unsigned bits, Type) const;
@@ -124,8 +134,14 @@ struct Wave {
   void wait(unsigned vmcnt, unsigned expcnt, unsigned lgkmcnt);
   void checkRead(unsigned code, unsigned count) const;
   void checkWrite(unsigned code, unsigned count) const;
-  void checkVector(unsigned number, unsigned count) const;
-  void checkScalar(unsigned code, unsigned count) const;
+  void checkVector(unsigned number, unsigned count) const {
+    if (number >= 256 || number + count > vectorLimit_) lacksVector(number + count - 1);
+  }
+  void checkScalar(unsigned code, unsigned count) const {
+    constexpr unsigned firstSpecial = 102;
+    bool isSpecial = code >= firstSpecial;
+    if (code >= 128 || code + count > (isSpecial ? 128 : scalarLimit_)) lacksScalar(code + count - 1);
+  }
 
   // ---- Floating point ----
 
@@ -152,8 +168,11 @@ struct Wave {
 
  private:
   void settle(Counter, unsigned bound);
+  [[noreturn]] void lacksVector(unsigned number) const;
+  [[noreturn]] void lacksScalar(unsigned code) const;
   [[noreturn]] void conflict(unsigned code, const char* how, const Pending&) const;
 
+  const unsigned vectorLimit_, scalarLimit_;
   std::vector<Pending> pending_;  // oldest first
   Floats floats_ = Floats::Any;
   uint64_t execOfWords_ = ~uint64_t{0};
