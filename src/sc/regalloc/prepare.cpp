@@ -230,7 +230,11 @@ void SCRegAlloc::PrepareBoundary(SCInst* inst) {
       if (RegData(address)) RegData(address)->returnValue = true;
     }
   } else if (inst->Is(op::break_, op::continue_)) {
-    if (SCInst* mask = inst->GetSrcDef(1); mask && RegData(mask)) RegData(mask)->fixed = true;
+    // It takes lanes out of the mask where the mask lies, so that nothing else may lie there.
+    if (SCInst* mask = inst->GetSrcDef(1); mask && RegData(mask)) {
+      RegData(mask)->fixed = true;
+      if (!mask->IsPhi()) mask->Set(SCINST_ALLOC_COPY);
+    }
   } else if (inst->Is(op::init_args, op::init_ret_addr)) {
     for (uint32_t i = 0; i < inst->NumDsts(); ++i)
       if (const SCOperand* dst = inst->GetDstOperand(i); dst && GroupOf(dst->kind) != SCREGS_NONE)

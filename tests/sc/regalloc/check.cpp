@@ -146,11 +146,12 @@ class Checker {
       return state;
     }
     for (const SCBlock* pred : block->preds) {
-      State before = out_[pred->id];
-      if (!before.known) continue;
-      for (Place place : WrittenMeanwhile(pred, block)) before.Clear(place);
-      if (!state.known) state = before;
-      state.Meet(before, [](Place) { return true; });
+      if (!out_[pred->id].known) continue;
+      if (!state.known)
+        state = out_[pred->id];
+      else
+        state.Meet(out_[pred->id], [](Place) { return true; });
+      for (Place place : WrittenMeanwhile(pred, block)) state.Clear(place);
     }
     for (const SCBlock* pred : block->seqPreds) {
       if (!out_[pred->id].known) continue;
@@ -166,6 +167,7 @@ class Checker {
   // one straight to the other.
   std::set<Place> WrittenMeanwhile(const SCBlock* from, const SCBlock* to) const {
     std::set<Place> written;
+    if (from->seqSuccs.empty()) return written;
     std::set<const SCBlock*> seen{to};
     std::vector<const SCBlock*> open(from->seqSuccs.begin(), from->seqSuccs.end());
     while (!open.empty()) {
