@@ -86,10 +86,16 @@ class SCAssembler {
 
   // ---- for the functions of the classes: assembler.cpp ----
 
+  uint32_t HwOpcode(SCOpcode opcode) const { return emitter.GetHwOpcode(opcode); }
+  uint32_t HwOpcode(const SCInst* inst) const { return emitter.GetHwOpcode(inst->Opcode()); }
+
   void SCEmitSNop(int waitStates);
   // Goes to the instruction's label, or calls it, over any distance. Destination 0 is the pair of scalar
   // registers that it takes.
   void SCEmitGetPCAddAndSwap(const SCInst* inst);
+  static constexpr int kFarBranchWords = 5;  // of that code
+  // The same, and notes where the code begins as the place of the block's branch.
+  void SCEmitFarBranch(const SCInst* inst);  // scalar_alu.cpp
   // Nothing but waits stands between the instruction and the program's end.
   static bool FollowedByEndPgm(const SCInst* inst);
 

@@ -1,0 +1,305 @@
+#include <algorithm>
+
+#include "sc/emit/assembler.h"
+
+// Everything that reaches memory: buffers, images, flat addresses, scalar memory and the data share.
+
+namespace {
+
+using F = hx5_field;
+
+bool ReturnsData(const SCInst* inst) { return inst->Dst() && inst->Dst()->IsVector(); }
+
+// Buffers and images put it where the data was.
+bool ReturnsDataInPlace(SCAssembler& a, const SCInst* inst) {
+  if (!ReturnsData(inst)) return false;
+  const int32_t data = inst->GetSrcOperand(1)->num + inst->GetSrcSubLoc(1) / 4;
+  a.Assert(inst->Dst()->num == data, "an atomic's result has to take the place of its data");
+  return true;
+}
+
+// Stored data begins at the start of a register.
+uint32_t EncodeData(SCAssembler& a, const SCInst* inst, uint32_t i) {
+  a.Assert(inst->GetSrcSubLoc(i) % 4 == 0, "a part of a register can't be stored");
+  return a.EncodeVSrc8(inst, i);
+}
+
+// ---- caches that the client wants to be bypassed ----
+
+// Two bits of the client's masks for each kind of memory.
+enum GlcOverride : uint32_t { kScratch = 0, kUav = 2, kBuffer = 4, kImage = 6 };
+
+uint32_t OverrideOf(uint32_t mask, GlcOverride memory) { return mask >> memory & 3; }
+
+// The last memory token that the instruction reads tells what it accesses; without one, its descriptor does.
+bool ForcedGLCRead(const SCAssembler& a, const SCInst* inst) {
+  const uint32_t mask = a.compiler->clientState->readGlcOverride;
+  for (uint32_t i = inst->NumSrcs(); i-- > 0;) {
+    const SCOperand* operand = inst->GetSrcOperand(i);
+    const SCRegType kind = operand ? operand->kind : SCREG_UNKNOWN;
+    if (kind == SCMEM_UAV || kind == SCMEM_FUNCARG) return OverrideOf(mask, kUav) == 1;
+    if (kind == SCMEM_SCRATCH) return OverrideOf(mask, kScratch) == 1;
+  }
+  if (inst->ResourceBuffer()) return OverrideOf(mask, kBuffer) != 0;
+  return inst->ResourceImage() && OverrideOf(mask, kImage) != 0;
+}
+
+bool ForcedGLCWrite(const SCAssembler& a, const SCInst* inst) {
+  const uint32_t mask = a.compiler->clientState->writeGlcOverride;
+  const SCRegType kind = inst->Dst() ? inst->Dst()->kind : SCREG_UNKNOWN;
+  if (kind == SCMEM_SCRATCH) return OverrideOf(mask, kScratch) == 1;
+  return kind == SCMEM_UAV && OverrideOf(mask, kUav) == 1;
+}
+
+// ---- descriptors that were picked by an index ----
+
+// Vector instructions are skipped from here to the end of the check when the descriptor is of another kind:
+// the last word's highest bit is set in those of images and clear in those of buffers.
+bool IndexedResourceCheckStart(SCAssembler& a, const SCInst* inst) {
+  if (!inst->Has(SCINST_INDEXED_RESOURCE) || a.compiler->OptFlagIsOn(SCFLAG_NO_INDEXED_RESOURCE_CHECK))
+    return false;
+  constexpr uint32_t kBit31 = 159;  // the constant's code
+  const auto last = static_cast<uint32_t>(inst->GetSrcOperand(1)->num + 3);
+  const auto invert = [&] { a.emitter.SCEmitSOp1(a.HwOpcode(op::s_not_b32), last, last); };
+  if (inst->ResourceImage()) invert();
+  a.emitter.SCEmitSOpC(a.HwOpcode(op::s_setvskip), last, kBit31);
+  if (inst->ResourceImage()) invert();
+  return true;
+}
+
+void IndexedResourceCheckEnd(SCAssembler& a, bool started) {
+  constexpr uint32_t kZero = 128;
+  if (started) a.emitter.SCEmitSOpC(a.HwOpcode(op::s_setvskip), kZero, kZero);
+}
+
+// ---- buffers and images ----
+
+void EmitBuffer(SCAssembler& a, const SCInstMemBuf* inst, uint32_t vdata, bool glc) {
+  const auto descriptor = static_cast<uint32_t>(inst->ResourceIndex());
+  const bool hasAddress = inst->offen || inst->idxen || inst->addr64;
+  const bool isLoad = inst->IsLoad(), isTyped = inst->IsTbuf();
+  const SCFields fields = {
+      {F::VADDR, hasAddress ? a.EncodeVSrc8(inst, 0) : 0},
+      {F::VDATA, vdata},
+      {F::SRSRC, a.EncodeSSrc5(inst, descriptor)},
+      {F::SOFFSET, a.EncodeSSrc8(inst, descriptor + 1)},
+      {F::OFFSET, inst->offset},
+      {F::OFFEN, inst->offen},
+      {F::IDXEN, inst->idxen},
+      {F::ADDR64, inst->addr64},
+      {F::GLC, glc},
+      {F::SLC, inst->slc},
+      {F::TFE, isLoad && inst->tfe},
+      {F::LDS, isLoad && inst->lds},
+      {F::DFMT, isTyped ? SCEmitter::MapBufDataFormat(inst->dfmt, inst->Opcode()) : 0},
+      {F::NFMT, isTyped ? SCEmitter::MapBufNumFormat(inst->nfmt) : 0},
+  };
+  if (isTyped)
+    a.emitter.SCEmitMTBUF(a.HwOpcode(inst), fields);
+  else
+    a.emitter.SCEmitMUBUF(a.HwOpcode(inst), fields);
+}
+
+bool IsArray(uint32_t dimension) { return dimension == 13 || (dimension >= 8 && dimension <= 10); }
+
+struct ImageFlags {
+  bool glc, slc, unorm, tfe, lwe, d16;
+};
+
+void EmitImage(SCAssembler& a, const SCInstImage* inst, uint32_t vdata, const ImageFlags& flags) {
+  const auto descriptor = static_cast<uint32_t>(inst->ResourceIndex());
+  const int sampler = inst->SamplerIndex();
+  a.emitter.SCEmitMIMG(a.HwOpcode(inst),
+                       {{F::VADDR, a.EncodeVSrc8(inst, 0)},
+                        {F::VDATA, vdata},
+                        {F::SRSRC, a.EncodeSSrc5(inst, descriptor)},
+                        {F::SSAMP, sampler >= 0 ? a.EncodeSSrc5(inst, static_cast<uint32_t>(sampler)) : 0},
+                        {F::DMASK, inst->dmask},
+                        {F::DA, IsArray(inst->dimension)},
+                        {F::R128, inst->GetSrcSize(descriptor) <= 16},
+                        {F::UNORM, flags.unorm},
+                        {F::GLC, flags.glc},
+                        {F::SLC, flags.slc},
+                        {F::TFE, flags.tfe},
+                        {F::LWE, flags.lwe},
+                        {F::D16, flags.d16}});
+}
+
+// The chip may read four registers of the address, whatever the image's kind.
+void CountAddressRegisters(SCAssembler& a, const SCInst* inst) {
+  const auto end = static_cast<uint32_t>(inst->GetSrcOperand(0)->num + 4);
+  const auto limit = static_cast<uint32_t>(a.target.GetVectorRegisterLimit());
+  a.vgprCount = std::max(a.vgprCount, std::min(end, limit));
+}
+
+}  // namespace
+
+// ---- buffers ----
+
+void SCAssembler::SCAssembleUbufLoad(SCInstMemBuf* inst) {
+  const bool checked = IndexedResourceCheckStart(*this, inst);
+  const uint32_t vdata = inst->lds ? 0 : EncodeVDst8(inst, 0);
+  EmitBuffer(*this, inst, vdata, inst->glc || ForcedGLCRead(*this, inst));
+  IndexedResourceCheckEnd(*this, checked);
+}
+
+void SCAssembler::SCAssembleTbufLoad(SCInstMemBuf* inst) { SCAssembleUbufLoad(inst); }
+
+void SCAssembler::SCAssembleUbufStore(SCInstMemBuf* inst) {
+  EmitBuffer(*this, inst, EncodeData(*this, inst, 1), inst->glc || ForcedGLCWrite(*this, inst));
+}
+
+void SCAssembler::SCAssembleTbufStore(SCInstMemBuf* inst) {
+  EmitBuffer(*this, inst, EncodeData(*this, inst, 1), inst->glc || ForcedGLCRead(*this, inst));
+}
+
+void SCAssembler::SCAssembleUbufAtomic(SCInstMemBuf* inst) {
+  EmitBuffer(*this, inst, EncodeData(*this, inst, 1), ReturnsDataInPlace(*this, inst));
+}
+
+void SCAssembler::SCAssembleMemBufOther(SCInstMemBuf* inst) { emitter.SCEmitMUBUF(HwOpcode(inst), {}); }
+
+// ---- images ----
+
+void SCAssembler::SCAssembleImageLoad(SCInstImage* inst) {
+  Assert(inst->dmask != 0, "All channels disabled for ImageLoad");
+  const bool checked = IndexedResourceCheckStart(*this, inst);
+  const bool glc = inst->glc || ForcedGLCRead(*this, inst);
+  EmitImage(*this, inst, EncodeVDst8(inst, 0), {glc, inst->slc, inst->unorm, inst->tfe, false, inst->d16});
+  IndexedResourceCheckEnd(*this, checked);
+  CountAddressRegisters(*this, inst);
+}
+
+void SCAssembler::SCAssembleImageSample(SCInstImage* inst) {
+  Assert(inst->dmask != 0, "All channels disabled for ImageSample");
+  EmitImage(*this, inst, EncodeVDst8(inst, 0),
+            {inst->glc, inst->slc, inst->unorm, inst->tfe, inst->lwe, inst->d16});
+  CountAddressRegisters(*this, inst);
+}
+
+void SCAssembler::SCAssembleImageGather4(SCInstImage* inst) {
+  Assert((inst->dmask & (inst->dmask - 1)) == 0, "ImageGather4 requires exactly one source channel");
+  SCAssembleImageSample(inst);
+}
+
+void SCAssembler::SCAssembleImageStore(SCInstImage* inst) {
+  Assert(inst->dmask != 0, "All channels disabled for ImageStore");
+  const bool glc = inst->glc || ForcedGLCRead(*this, inst);
+  EmitImage(*this, inst, EncodeData(*this, inst, 1), {glc, inst->slc, true, false, false, inst->d16});
+  CountAddressRegisters(*this, inst);
+}
+
+void SCAssembler::SCAssembleImageAtomic(SCInstImage* inst) {
+  Assert(inst->dmask != 0, "All channels disabled for ImageAtomic");
+  EmitImage(*this, inst, EncodeData(*this, inst, 1),
+            {ReturnsDataInPlace(*this, inst), inst->slc, true, false, false, false});
+  CountAddressRegisters(*this, inst);
+}
+
+void SCAssembler::SCAssembleImageMisc(SCInstImage* inst) {
+  Assert(inst->dmask != 0, "All channels disabled for ImageMisc");
+  EmitImage(*this, inst, EncodeVDst8(inst, 0), {false, false, inst->unorm, false, false, false});
+}
+
+// ---- flat addresses ----
+
+void SCAssembler::SCAssembleFlatAddrLoad(SCInstFlatAddress* inst) {
+  emitter.SCEmitFLAT(HwOpcode(inst), {{F::VADDR, EncodeVSrc8(inst, 0)},
+                                      {F::VDST, EncodeVDst8(inst, 0)},
+                                      {F::GLC, inst->glc || ForcedGLCRead(*this, inst)},
+                                      {F::SLC, inst->slc},
+                                      {F::TFE, inst->tfe}});
+}
+
+void SCAssembler::SCAssembleFlatAddrStore(SCInstFlatAddress* inst) {
+  emitter.SCEmitFLAT(HwOpcode(inst), {{F::VADDR, EncodeVSrc8(inst, 0)},
+                                      {F::VDATA, EncodeData(*this, inst, 1)},
+                                      {F::GLC, inst->glc || ForcedGLCWrite(*this, inst)},
+                                      {F::SLC, inst->slc},
+                                      {F::TFE, inst->tfe}});
+}
+
+void SCAssembler::SCAssembleFlatAtomic(SCInstFlatAddress* inst) {
+  const bool returns = ReturnsData(inst);
+  emitter.SCEmitFLAT(HwOpcode(inst), {{F::VADDR, EncodeVSrc8(inst, 0)},
+                                      {F::VDATA, EncodeData(*this, inst, 1)},
+                                      {F::VDST, returns ? EncodeVDst8(inst, 0) : 0},
+                                      {F::GLC, returns},
+                                      {F::SLC, inst->slc},
+                                      {F::TFE, inst->tfe}});
+}
+
+// ---- scalar memory ----
+
+namespace {
+
+// The operation's number for one dword, and those for 2, 4, 8 and 16 follow.
+uint32_t OpcodeForSize(SCAssembler& a, const SCInst* inst, uint32_t dwords, uint32_t largest) {
+  uint32_t steps = 0;
+  while (1u << steps < dwords) ++steps;
+  if (1u << steps != dwords || dwords > largest) a.BadInstruction("the size is not 1, 2, 4, 8, or 16", inst);
+  return a.HwOpcode(inst) + steps;
+}
+
+// `index`: the kind of register that may hold the offset.
+void EmitScalarMemory(SCAssembler& a, const SCInst* inst, uint32_t opcode, uint32_t sdata, SCRegType index) {
+  const uint32_t sbase = a.EncodeSSrc6(inst, 0);
+  const SCOperand* offset = inst->GetSrcOperand(1);
+  if (offset && offset->kind == index)
+    return a.emitter.SCEmitSMEMX(opcode, sdata, sbase, a.EncodeSSrc8(inst, 1));
+  if (!inst->SrcIsImmed(1)) a.BadOperand("MEMRD/BUFRD do not support \"%s\"", offset);
+  const auto bytes = static_cast<uint32_t>(inst->GetSrcImmed(1));
+  if (a.target.ScalarMemOffsetInRange(bytes)) return a.emitter.SCEmitSMEMO(opcode, sdata, sbase, bytes);
+  a.Assert(a.target.facts.scalarMemOffsetCanBeLiteral && bytes % 4 == 0, "the offset doesn't fit");
+  a.emitter.SetLiteral(bytes / 4);
+  a.emitter.SCEmitSMEMX(opcode, sdata, sbase, SCTargetInfo::kLiteral);
+}
+
+}  // namespace
+
+void SCAssembler::SCAssembleScalarMemLoad(SCInst* inst) {
+  const uint32_t sdst = EncodeSDst7(inst, 0);
+  EmitScalarMemory(*this, inst, OpcodeForSize(*this, inst, inst->Dst()->DwordSize(), 16), sdst, SCREG_S_FIX);
+}
+
+void SCAssembler::SCAssembleScalarMemStore(SCInst* inst) {
+  const uint32_t sdata = EncodeSSrc7(inst, 2);
+  EmitScalarMemory(*this, inst, OpcodeForSize(*this, inst, inst->GetSrcDwordSize(2), 4), sdata, SCREG_M_FIX);
+}
+
+void SCAssembler::SCAssembleScalarMemOther(SCInst* inst) { emitter.SCEmitSMEMO(HwOpcode(inst), 0, 0, 0); }
+
+// ---- data share ----
+
+namespace {
+
+// The machine's tables tell which registers an operation names.
+void EmitDataShare(SCAssembler& a, const SCInstDataShare* inst) {
+  const uint32_t opcode = a.HwOpcode(inst);
+  const hx5_opf_set names = a.emitter.isa().get_opcode(hx5_enc::DS, opcode)->opf;
+  const bool twoData = names.has(hx5_opf::DS2D), oneData = names.has(hx5_opf::DS1D);
+  const bool twoOffsets = inst->DoubleReference();
+  a.emitter.SCEmitDS(
+      opcode, {{F::VDST, names.has(hx5_opf::DSRTN) ? a.EncodeVDst8(inst, 0) : 0},
+               {F::VADDR, names.has(hx5_opf::DS1A) || names.has(hx5_opf::DS2A) ? a.EncodeVSrc8(inst, 0) : 0},
+               {F::VDATA, oneData || twoData ? EncodeData(a, inst, 1) : 0},
+               {F::VDATA1, twoData ? EncodeData(a, inst, 2) : 0},
+               {twoOffsets ? F::OFFSET0 : F::OFFSET, inst->offset0},
+               {F::OFFSET1, twoOffsets ? inst->offset1 : 0},
+               {F::GDS, inst->gds}});
+}
+
+}  // namespace
+
+void SCAssembler::SCAssembleDataShareLoad(SCInstDataShare* inst) { EmitDataShare(*this, inst); }
+void SCAssembler::SCAssembleDataShareStore(SCInstDataShare* inst) { EmitDataShare(*this, inst); }
+void SCAssembler::SCAssembleDataShareAtomic(SCInstDataShare* inst) { EmitDataShare(*this, inst); }
+void SCAssembler::SCAssembleDataShareSrc2(SCInstDataShare* inst) { EmitDataShare(*this, inst); }
+
+// Source 0 is how many waves take part.
+void SCAssembler::SCAssembleDataShareGlobalWaveSync(SCInstDataShare* inst) {
+  const bool counts = inst->Is(op::ds_gws_barrier, op::ds_gws_init, op::ds_gws_sema_br);
+  emitter.SCEmitDS(HwOpcode(inst), {{F::VDATA, counts ? EncodeVSrc8(inst, 0) : 0},
+                                    {F::OFFSET0, inst->waveSyncOffset},
+                                    {F::GDS, inst->gds}});
+}
