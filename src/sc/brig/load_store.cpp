@@ -42,9 +42,10 @@ constexpr Access kAccesses[] = {
 
 // What is known about an address. A vector's elements may lie behind any other element.
 uint32_t AlignmentOf(const Addr& addr, uint32_t elementSize) {
-  constexpr uint64_t kSegments = 16;
+  constexpr uint64_t kSegmentAlignment = 16;
   if (addr.base) return elementSize;
-  return std::max(elementSize, static_cast<uint32_t>((addr.offset | kSegments) & -(addr.offset | kSegments)));
+  const uint64_t offset = addr.offset | kSegmentAlignment;
+  return std::max(elementSize, static_cast<uint32_t>(offset & -offset));
 }
 
 // The widest access that stays within so many bytes, or the narrowest when none does.
@@ -162,13 +163,34 @@ AnyOperand BrigTranslator::GenJoinOperands(const AnyOperand* srcs, uint32_t coun
 namespace {
 
 // An element that is wider than what the memory gives at once.
-SCInst* LoadInPieces(BrigTranslator& t, const AnyOperand& dst, const Access& access, const Addr& addr,
-                     uint32_t size) {
+void LoadInPieces(BrigTranslator& t, const AnyOperand& dst, uint32_t size, const Access& access,
+                  const Addr& addr, SCInst** last) {
   AnyOperand pieces[4];
   uint32_t count = 0;
   for (uint32_t from = 0; from < size; from += access.size)
     pieces[count++] = t.GenMemoryOp(access.load, VTemp(access.size), Behind(addr, from), {});
-  return t.GenOpList(dst, op::merge, pieces, count);
+  SCInst* whole = t.GenOpList(dst, op::merge, pieces, count);
+  if (last) *last = whole;
+}
+
+// As many elements as one access gives. Returns their number.
+uint32_t LoadElements(BrigTranslator& t, const AnyOperand* dsts, uint32_t count, uint32_t type,
+                      const Access& access, Addr addr, SCInst** last) {
+  const SCOpcode opcode = t.IsSignedType(type) ? access.loadSigned : access.load;
+  const uint32_t size = ElementSize(type);
+  const uint32_t registerSize = std::max<uint32_t>(access.size, 4);
+  const bool scalar = addr.memKind == ADDR_SMEM;
+  const uint32_t skipped = scalar ? addr.offset % 4 : 0;
+  addr.offset -= skipped;
+  if (access.size == size && skipped == 0 && (dsts->size() == registerSize || dsts->size() == 0)) {
+    SCInst* load = t.GenMemoryOp(opcode, *dsts, addr, {});
+    if (last) *last = load;
+    return 1;
+  }
+  SCInst* load = t.GenMemoryOp(opcode, scalar ? STemp(registerSize) : VTemp(registerSize), addr, {});
+  const uint32_t taken = std::min((access.size - skipped) / size, count);
+  t.GenSplitOperand(dsts, taken, skipped / size, load, type, last);
+  return taken;
 }
 
 // Scalar loads take whole dwords, and add no more than 32 bits to a pointer.
@@ -184,30 +206,19 @@ void BrigTranslator::GenLoad(const AnyOperand* dsts, uint32_t count, uint32_t ty
   const uint32_t size = ElementSize(type);
   Addr place = addr;
   if (addr.memKind == ADDR_SMEM && !SuitsScalarLoad(addr, size)) place = PerLaneAddr(addr);
-  const bool scalar = place.memKind == ADDR_SMEM;
-  const SCOpcode Access::*operation = IsSignedType(type) ? &Access::loadSigned : &Access::load;
+  // The first elements may replace the address of the others.
+  const auto isBase = [&](const AnyOperand& dst) { return place.base && dst.operand() == place.base; };
+  if (count > 1 && std::any_of(dsts, dsts + count, isBase))
+    place.base = GenMov(VTemp(place.base->size), place.base)->Dst();
 
   for (uint32_t i = 0; i < count;) {
     const Access& access = ChooseAccess(*this, place, (count - i) * size, size, &Access::load);
-    SCInst* whole = nullptr;
+    SCInst** lastOfElement = last ? last + i : nullptr;
     uint32_t taken = 1;
-    if (access.size < size) {
-      whole = LoadInPieces(*this, dsts[i], access, place, size);
-    } else {
-      const uint32_t skipped = scalar ? place.offset % 4 : 0;
-      place.offset -= skipped;
-      const uint32_t registerSize = std::max<uint32_t>(access.size, 4);
-      if (access.size == size && skipped == 0 && (dsts[i].size() == registerSize || dsts[i].size() == 0)) {
-        whole = GenMemoryOp(access.*operation, dsts[i], place, {});
-      } else {
-        const AnyOperand temp = scalar ? STemp(registerSize) : VTemp(registerSize);
-        SCInst* load = GenMemoryOp(access.*operation, temp, place, {});
-        taken = std::min((access.size - skipped) / size, count - i);
-        GenSplitOperand(dsts + i, taken, skipped / size, load, type, last ? last + i : nullptr);
-      }
-      place.offset += skipped;
-    }
-    if (whole && last) last[i] = whole;
+    if (access.size < size)
+      LoadInPieces(*this, dsts[i], size, access, place, lastOfElement);
+    else
+      taken = LoadElements(*this, dsts + i, count - i, type, access, place, lastOfElement);
     place.offset += taken * size;
     i += taken;
   }

@@ -143,6 +143,24 @@ TEST(BrigMemory, ReachesGlobalMemoryOnAllChips) {
   }
 }
 
+// The address is read before any result is written.
+TEST(BrigMemory, ResultsMayReplaceTheirAddress) {
+  HsailProgram program(R"(
+      kernel &k(kernarg_u64 %in, kernarg_u64 %out, kernarg_u32 %place) {
+        ld_kernarg_u64 $d1, [%in];
+        ld_kernarg_u64 $d0, [%out];
+        ld_kernarg_u32 $s1, [%place];
+        ld_v2_u64 ($d1, $d2), [$d1];
+        st_v2_group_u64 ($d1, $d2), [$s1];
+        ld_v4_group_u32 ($s1, $s2, $s3, $s4), [$s1];
+        st_v4_global_u32 ($s1, $s2, $s3, $s4), [$d0];
+      };)");
+  const std::vector<uint32_t> in = {8, 64, 128, 256};
+  const uint64_t out = program.memory.Allocate(16);
+  program.Run({}, program.memory.Put(in), out, 32u);
+  EXPECT_EQ(program.memory.Get<uint32_t>(out, 4), in);
+}
+
 // ---- arguments of calls ----
 
 // They lie in registers, but are accessed like memory: by element, and cut to their type.
