@@ -1,0 +1,336 @@
+#include <algorithm>
+#include <iterator>
+
+#include "sc/emit/assembler.h"
+#include "sc/ir/subr_descriptor.h"
+
+// Operations that have no machine instruction of their own: each becomes several, or none when it only told
+// earlier steps something.
+
+namespace {
+
+constexpr uint32_t kVcc = SCTargetInfo::kVccSGPRId, kM0 = SCTargetInfo::kM0SGPRId,
+                   kExec = SCTargetInfo::kExecMaskSGPRId;
+constexpr uint32_t kFirstVectorRegister = 256;  // among the codes of sources
+constexpr uint32_t kMinusOne = 193;
+
+constexpr uint32_t Constant(uint32_t value) { return 128 + value; }  // up to 64
+constexpr uint32_t V(uint32_t reg) { return kFirstVectorRegister + reg; }
+
+// Machine instructions by the names of their operations.
+struct Code {
+  void sop1(SCOpcode op, uint32_t sdst, uint32_t src) { a.emitter.SCEmitSOp1(a.HwOpcode(op), sdst, src); }
+  void sop2(SCOpcode op, uint32_t sdst, uint32_t src0, uint32_t src1) {
+    a.emitter.SCEmitSOp2(a.HwOpcode(op), sdst, src0, src1);
+  }
+  void sopp(SCOpcode op, int32_t simm16 = 0) { a.emitter.SCEmitSOpP(a.HwOpcode(op), simm16); }
+  void vop1(SCOpcode op, uint32_t vdst, uint32_t src) { a.emitter.SCEmitVOp1(a.HwOpcode(op), vdst, src); }
+  void vop2(SCOpcode op, uint32_t vdst, uint32_t src0, uint32_t vsrc1) {
+    a.emitter.SCEmitVOp2(a.HwOpcode(op), vdst, src0, vsrc1);
+  }
+  void vop3(SCOpcode op, uint32_t vdst, uint32_t src0, uint32_t src1) {
+    a.emitter.SCEmitVOp3(a.HwOpcode(op), vdst, src0, src1);
+  }
+  // The result, a bit for each lane, goes to a pair of scalar registers.
+  void compare(SCOpcode op, SCCmpCond cond, uint32_t mask, uint32_t src0, uint32_t src1) {
+    a.emitter.SCEmitVOp3(static_cast<uint32_t>(a.target.ComparisonOpcode(op, cond)), mask, src0, src1);
+  }
+
+  SCAssembler& a;
+};
+
+}  // namespace
+
+// ---- program inputs: they lie in their registers when the program starts ----
+
+namespace {
+
+constexpr uint32_t kRegisterInput = ~0u;
+
+// What the client has to put into scalar registers, by the kind of input.
+constexpr uint32_t kDataClasses[] = {
+    kRegisterInput,
+    IMM_RESOURCE,
+    IMM_SAMPLER,
+    IMM_CONST_BUFFER,
+    IMM_VERTEX_BUFFER,
+    IMM_UAV,
+    IMM_ALU_FLOAT_CONST,
+    IMM_ALU_BOOL32_CONST,
+    IMM_GDS_COUNTER_RANGE,
+    IMM_GDS_MEMORY_RANGE,
+    IMM_GWS_BASE,
+    SUB_PTR_FETCH_SHADER,
+    PTR_RESOURCE_TABLE,
+    PTR_INTERNAL_RESOURCE_TABLE,
+    PTR_SAMPLER_TABLE,
+    PTR_CONST_BUFFER_TABLE,
+    PTR_VERTEX_BUFFER_TABLE,
+    PTR_SO_BUFFER_TABLE,
+    PTR_UAV_TABLE,
+    PTR_INTERNAL_GLOBAL_TABLE,
+    kRegisterInput,
+    kRegisterInput,
+    IMM_WORK_ITEM_RANGE,
+    IMM_WORK_GROUP_RANGE,
+    IMM_KERNEL_ARG,
+    IMM_CONTEXT_BASE,
+    IMM_DISPATCH_ID,
+    IMM_SCRATCH_BUFFER,
+    IMM_HEAP_BUFFER,
+    PTR_EXTENDED_USER_DATA,
+    PTR_INDIRECT_RESOURCE,
+    PTR_INDIRECT_INTERNAL_RESOURCE,
+    PTR_INDIRECT_UAV,
+    IMM_LDS_ESGS_SIZE,
+    IMM_GLOBAL_OFFSET,
+    IMM_GENERIC_USER_DATA,
+};
+static_assert(std::size(kDataClasses) == 36);
+
+void CountRegisterInput(SCAssembler& a, const SCOperand* input) {
+  if (input->kind == SCREG_S_FIX) a.SetMaxSRegs(input);
+  if (input->kind != SCREG_V_FIX) return;
+  a.SetMaxVRegs(input);
+  a.MarkPrimId(input);
+  if (!a.shaderInfo->IsVertexShaderLike()) return;
+  // The hardware fills these up to a number that the client tells it.
+  const uint32_t last = static_cast<uint32_t>(input->num) + input->DwordSize() - 1;
+  auto* info = static_cast<SCShaderInfoVS*>(a.shaderInfo);
+  if (last <= 3) info->vgprCompCnt = std::max(info->vgprCompCnt, last);
+}
+
+void AddUserData(SCAssembler& a, const SCInstInternalOp0* inst, SCUserDataClass dataClass) {
+  const SCOperand* reg = inst->Dst();
+  if (reg->kind != SCREG_S_FIX) return;
+  a.SetMaxSRegs(reg);
+  const auto first = static_cast<uint32_t>(reg->num), count = reg->DwordSize();
+  a.Assert(first + count <= 16, "Interface Sreg overflow, greater than HW limit of 16");
+  // Of a constant, bits 0 and 1 choose the component.
+  const uint32_t value =
+      dataClass == IMM_ALU_FLOAT_CONST ? (inst->inputValue & 0x3ffff) * 4 : inst->inputValue & 0xffffff;
+  a.shaderInfo->AddUserDataElement({dataClass, value, first, count}, !inst->Has(SCINST_REMOVED));
+}
+
+}  // namespace
+
+void SCAssembler::SCAssembleInternalOp0(SCInstInternalOp0* inst) {
+  Assert(inst->inputKind < std::size(kDataClasses), "Bad input type for SCInstInternalOp0");
+  const uint32_t dataClass = kDataClasses[inst->inputKind];
+  if (dataClass != kRegisterInput && inst->Dst())
+    return AddUserData(*this, inst, static_cast<SCUserDataClass>(dataClass));
+  for (const SCOperand* input : inst->Dsts())
+    if (input) CountRegisterInput(*this, input);
+}
+
+// ---- arithmetic ----
+
+namespace {
+
+// One bit of a division. Sources: quotient, rest, divisor. Results: quotient and rest, and two for the steps.
+void DivideStep(SCAssembler& a, const SCInst* inst) {
+  const uint32_t quotient = a.EncodeSDst7(inst, 0), rest = a.EncodeSDst7(inst, 1);
+  const uint32_t difference = a.EncodeSDst7(inst, 2), fits = a.EncodeSDst7(inst, 3);
+  Code c{a};
+  c.sop2(op::s_sub_u32, difference, a.EncodeSSrc8(inst, 1), a.EncodeSSrc8(inst, 2));  // SCC: it doesn't fit
+  c.sop2(op::s_cselect_b32, rest, a.EncodeSSrc8(inst, 1), difference);
+  c.sop2(op::s_cselect_b32, fits, Constant(0), Constant(1));
+  c.sop2(op::s_add_u32, quotient, a.EncodeSSrc8(inst, 0), fits);
+}
+
+// Whether the lane with the number in source 0 is active. Result 1 takes that lane's bit.
+void IsLaneActive(SCAssembler& a, const SCInst* inst) {
+  const uint32_t bit = a.EncodeVDst8(inst, 1), lane = V(a.EncodeVSrc8(inst, 0));
+  Code c{a};
+  if (a.target.HasHwOpcode(op::v_lshl_b64))
+    c.vop3(op::v_lshl_b64, bit, Constant(1), lane);
+  else
+    c.vop3(op::v_lshlrev_b64, bit, lane, Constant(1));
+  c.vop2(op::v_and_b32, bit, kExec, bit);
+  c.vop2(op::v_and_b32, bit + 1, kExec + 1, bit + 1);
+  c.compare(op::v_cmp_u64, SCCMP_NE, a.EncodeSDstBool(inst, 0), Constant(0), V(bit));
+}
+
+// Counts the lanes before this one.
+void LaneId(SCAssembler& a, const SCInst* inst) {
+  const uint32_t id = a.EncodeVDst8(inst, 0);
+  Code c{a};
+  c.vop3(op::v_mbcnt_lo_u32_b32, id, kMinusOne, Constant(0));
+  c.vop3(op::v_mbcnt_hi_u32_b32, id, kMinusOne, V(id));
+}
+
+}  // namespace
+
+void SCAssembler::SCAssembleInternalOpn(SCInst* inst) {
+  if (inst->Is(op::div_step_u32)) return DivideStep(*this, inst);
+  if (inst->Is(op::lane_active)) return IsLaneActive(*this, inst);
+  if (inst->Is(op::lane_id)) return LaneId(*this, inst);
+}
+
+// ---- fences, timers, scratch memory, killed pixels ----
+
+namespace {
+
+// Flat scratch holds the bytes of a work-item, and where the wave's part begins, in units of 256 bytes.
+void InitFlatScratch(SCAssembler& a, const SCInst* inst) {
+  const uint32_t words = (a.shaderInfo->GetTotalScratchSize() + 3) & ~3u;
+  const uint32_t bytes = words * 4;
+  if (bytes <= INT16_MAX)
+    a.emitter.SCEmitSOpK(a.emitter.MapSOpOpcodeToSopK(op::s_mov_b32), a.emitter.GetFlatScratchLo(),
+                         static_cast<int32_t>(bytes));
+  else
+    Code{a}.sop1(op::s_mov_b32, a.emitter.GetFlatScratchLo(), a.EncodeImm32(bytes));
+  Code{a}.sop2(op::s_lshr_b32, a.emitter.GetFlatScratchHi(), a.EncodeSSrc8(inst, 0), Constant(8));
+}
+
+bool EndsMainProgram(const SCInst* inst) {
+  return !inst->Next() && inst->block->GetSuccessor(0) == inst->block->cfg->GetMainExit();
+}
+
+// Sources: the pixels to kill and those that live. The result: those that live on. Without any the program
+// ends.
+void Kill(SCAssembler& a, const SCInst* inst) {
+  const uint32_t alive = a.EncodeSDst7(inst, 0);
+  Code c{a};
+  c.sop2(op::s_andn2_b64, alive, a.EncodeSSrc8(inst, 1), a.EncodeSSrc8(inst, 0));
+  if (EndsMainProgram(inst)) return;
+  a.exitBranches.push_back(a.emitter.Position());
+  c.sopp(op::s_cbranch_scc0);
+
+  const SCBlock* block = inst->block;
+  const FuncRegion* func = block->GetOwningFunc();
+  if (!func || !func->isMain) return;
+  c.sop2(op::s_and_b64, kExec, kExec, alive);
+  // Textures are sampled for whole quads.
+  const bool samples =
+      a.shaderInfo->IsPixelShader() && static_cast<SCShaderInfoPS*>(a.shaderInfo)->samplesTextures;
+  if (samples && block->LoopDepth() == 0 && block->DominateOwningFuncExit())
+    c.sop1(op::s_wqm_b64, kExec, kExec);
+}
+
+}  // namespace
+
+void SCAssembler::SCAssembleInternalMisc(SCInstInternalMisc* inst) {
+  switch (inst->Opcode()) {
+    case op::fence:  // the waits are there already
+      if (inst->IsSyncBarrier()) emitter.SCEmitSOpP(HwOpcode(inst));
+      return;
+    case op::init_flat_scratch:
+      return InitFlatScratch(*this, inst);
+    case op::killnz:
+      return Kill(*this, inst);
+    case op::s_memtime:
+    case op::s_memrealtime:
+      return emitter.SCEmitSMEMX(HwOpcode(inst), EncodeSDst7(inst, 0), 0, 0);
+    default:
+      return;
+  }
+}
+
+// ---- control flow ----
+
+namespace {
+
+// Lanes leave the loop, or go on to its next round: source 2, and of source 3 only what source 1, the lanes
+// that run, has in common with it. The branch is taken when none is left.
+void LeaveLoop(SCAssembler& a, const SCInst* inst) {
+  const uint32_t running = a.EncodeSSrc8(inst, 1);
+  Code c{a};
+  if (inst->Is(op::break_) && inst->NumSrcs() > 3)
+    c.sop2(op::s_and_b64, running, running, a.EncodeSSrc8(inst, 3));
+  c.sop2(op::s_andn2_b64, running, running, a.EncodeSSrc8(inst, 2));
+  if (inst->Dst()) {
+    c.sopp(op::s_cbranch_scc1, SCAssembler::kFarBranchWords);
+    return a.SCEmitFarBranch(inst);
+  }
+  a.BlockData().branch = a.emitter.Position();
+  c.sopp(op::s_cbranch_scc0);
+}
+
+// An array lies in vector registers, and each lane has an index of its own. A round of the loop serves the
+// lanes whose index is that of the first one left.
+//
+// Sources: the index, the array's first register or the value to store, the number of elements. Results: the
+// value or the array's first register, and registers for the loop.
+void AccessArray(SCAssembler& a, const SCInst* inst) {
+  const bool reads = inst->Is(op::read_array);
+  const bool hasIndexMode = a.target.HasHwOpcode(op::s_set_gpr_idx_on);
+  const bool savesM0 = inst->NumDsts() > 6;
+  const uint32_t index = a.EncodeSrc9(inst, 0);
+  const uint32_t to = a.EncodeVDst8(inst, 0);
+  const auto count = static_cast<uint32_t>(inst->GetSrcImmed(2));
+  const uint32_t groupIndex = a.EncodeSDst7(inst, 1), left = a.EncodeSDst7(inst, 2),
+                 group = a.EncodeSDst7(inst, 3), active = a.EncodeSDst7(inst, 5);
+  // The result begins as 0.
+  const auto first = static_cast<uint32_t>(inst->GetSrcOperand(1)->num);
+  a.Assert(!reads || to < first || to >= first + count, "the result lies in the array");
+
+  Code c{a};
+  const uint32_t start = a.emitter.Position();
+  c.sopp(op::s_cbranch_execz);
+  if (savesM0) c.sop1(op::s_mov_b32, a.EncodeSDst7(inst, 6), kM0);
+  c.sop1(op::s_mov_b64, active, kExec);
+
+  const uint32_t loop = a.emitter.Position();
+  c.vop1(op::v_readfirstlane_b32, groupIndex, index);
+  if (!hasIndexMode) c.sop1(op::s_mov_b32, kM0, groupIndex);
+  c.sop1(op::s_mov_b64, left, kExec);
+  c.compare(op::v_cmpx_i32, SCCMP_EQ, group, groupIndex, index);
+  c.sop2(op::s_andn2_b64, left, left, group);
+
+  // Places outside the array read as 0 and can't be written.
+  if (reads) c.vop1(op::v_mov_b32, to, Constant(0));
+  uint32_t end = Constant(count);
+  if (count > 64) {
+    const uint32_t large = a.EncodeVDst8(inst, 4);
+    c.vop1(op::v_mov_b32, large, a.EncodeImm32(count));
+    end = V(large);
+  }
+  c.compare(op::v_cmpx_u32, SCCMP_LT, group, groupIndex, end);
+  // Encoded only now: it may be a literal.
+  const auto from = [&] { return a.EncodeSrc9(inst, 1); };
+  if (hasIndexMode) {
+    constexpr uint32_t kSource = 1, kDestination = 8;  // what is indexed
+    a.emitter.SCEmitSOpC(a.HwOpcode(op::s_set_gpr_idx_on), groupIndex, reads ? kSource : kDestination);
+    c.vop1(op::v_mov_b32, to, from());
+    c.sopp(op::s_set_gpr_idx_off);
+  } else {
+    c.vop1(reads ? op::v_movrels_b32 : op::v_movreld_b32, to, from());
+  }
+
+  c.sop1(op::s_mov_b64, kExec, left);
+  const uint32_t again = a.emitter.Position();
+  c.sopp(op::s_cbranch_execnz);
+  a.emitter.PatchShortBranchTo(again, loop);
+  c.sop1(op::s_mov_b64, kExec, active);
+  if (savesM0) c.sop1(op::s_mov_b32, kM0, a.EncodeSDst7(inst, 6));
+  a.emitter.PatchShortBranchTo(start, a.emitter.Position());
+}
+
+}  // namespace
+
+void SCAssembler::SCAssembleInternalCF(SCInst* inst) {
+  switch (inst->Opcode()) {
+    case op::break_:
+    case op::continue_:
+      return LeaveLoop(*this, inst);
+    case op::call:
+      SCEmitGetPCAddAndSwap(inst);
+      if (const SCOperand* callee = inst->GetSrcOperand(1); callee && callee->Subr())
+        SetMaxRegsSubrDescriptor(*callee->Subr());
+      return;
+    case op::ret:
+      return emitter.SCEmitSOp1(HwOpcode(op::s_setpc_b64), 0, EncodeSSrc8(inst, 0));
+    case op::read_array:
+    case op::write_array:
+      return AccessArray(*this, inst);
+    default:
+      return;
+  }
+}
+
+// ---- nothing to encode ----
+
+void SCAssembler::SCAssembleInternalOp1(SCInst*) {}
+void SCAssembler::SCAssembleOperandTable(SCInstOperandTable*) {}
+void SCAssembler::SCAssembleNone(SCInst* inst) { BadInstruction("no operation", inst); }
