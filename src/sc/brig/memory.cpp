@@ -71,6 +71,8 @@ Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i, bool scalar) {
     case BRIG_SEGMENT_ARG:
       // A register can't be picked by the value of another one.
       if (addr.base || !variable) break;
+      // An image's or sampler's holds the address of the object.
+      if (scalar) return UniformAddr(GlobalAddr(variable->sc, 0));
       SetMemory(&addr, ADDR_ARG, 0);
       addr.base = variable->sc;
       addr.offset = operand.offset();
