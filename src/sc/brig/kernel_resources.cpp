@@ -166,8 +166,7 @@ void KernelSetup::SetKernelOutput(SCOperand* operand) {
 }
 
 void KernelSetup::DefineTokens() {
-  for (HSAValue token :
-       {HSAValue::GlobalToken, HSAValue::GroupToken, HSAValue::PrivateToken, HSAValue::ArgToken})
+  for (HSAValue token : {HSAValue::GlobalToken, HSAValue::GroupToken, HSAValue::PrivateToken})
     if (Uses(token)) SetKernelInput(Value(token).Sc(), op::init_opnd);
   if (Uses(HSAValue::GlobalToken)) SetKernelOutput(Value(HSAValue::GlobalToken).Sc());
 }

@@ -20,7 +20,7 @@ enum class HSAValue : uint8_t {
 constexpr uint32_t kHSADimValues = 6;  // the last so many of hsa_values.def have a twin in each dimension
 constexpr uint32_t kHSAValueCount =
     static_cast<uint32_t>(HSAValue::CurrentWorkgroupSize) + 1 + 2 * kHSADimValues;
-static_assert(kHSAValueCount == 35);
+static_assert(kHSAValueCount == 34);
 
 // An operand that is made when somebody first asks for it.
 class LazyOperand {
