@@ -10,7 +10,7 @@ void TranslateBrig(CompilerBase& compiler, SCPassState& state);
 // Its steps, in order. The translator leaves three blocks for each kernel and function: entry, body and exit.
 // The body holds everything, with labels in it.
 
-// Puts the callees' bodies in place of the calls that wait for them.
+// Where the client wants it, puts the callees' bodies in place of the calls.
 void SCInlineAllCalls(BrigTranslator& translator);
 // Makes blocks and edges from labels and branches. Drops what can't be reached, functions included, and puts
 // blocks on critical edges.

@@ -6,6 +6,7 @@
 #include "sc/brig/hsail.h"
 #include "sc/brig/passes.h"
 #include "sc/ir/print.h"
+#include "sc/ir/subr_descriptor.h"
 
 namespace {
 
@@ -127,6 +128,7 @@ constexpr Branches kBranches[] = {
 };
 
 TEST(ControlFlow, Branches) {
+  if (!TranslatesArithmetic()) GTEST_SKIP();
   const std::vector<uint32_t> numbers = {1, 2, 3, 4, 5, 8, 13};
   for (const Branches& branches : kBranches) {
     SCOPED_TRACE(branches.what);
@@ -199,7 +201,7 @@ TEST(ControlFlow, QueriesOfTheDispatch) {
       {"qid_u32 $s0", 7},
       {"maxcuid_u32 $s0", 31},
       {"maxwaveid_u32 $s0", 39},
-      {"dispatchid_u64 $d0; cvt_u32_u64 $s0, $d0", 42},
+      {"dispatchid_u64 $d0; st_global_u64 $d0, [$d1]; ld_global_u32 $s0, [$d1]", 42},
       {"nullptr_group_u32 $s0", 0},
       {"dispatchptr_u64 $d0; ld_global_u32 $s0, [$d0+16]", 6},
       {"qptr_u64 $d0; ld_global_u32 $s0, [$d0+28]", 7},
@@ -208,7 +210,7 @@ TEST(ControlFlow, QueriesOfTheDispatch) {
     HsailProgram program(std::string("kernel &k(kernarg_u64 %to) { ld_kernarg_u64 $d1, [%to]; ") + c.query +
                          "; st_global_u32 $s0, [$d1]; };");
     program.BuildGraph();
-    const uint64_t to = program.memory.Allocate(4);
+    const uint64_t to = program.memory.Allocate(8);
     program.Run({{10, 6, 2}, {4, 4, 1}}, to);
     EXPECT_EQ(program.memory.Get<uint32_t>(to), c.expected) << c.query;
   }
@@ -230,6 +232,16 @@ TEST(ControlFlow, QueriesOfTheHardware) {
   st5:8, uav0 = s_memtime uav0 {root}
   vt2:8 = v_mov_b64 st5:8
 )");
+}
+
+TEST(ControlFlow, SystemCallsTrap) {
+  HsailProgram program("kernel &k() { syscall_u32 $s0, 3, $s1, $s2, 4; };");
+  const std::string text = program.Text();
+  const size_t trap = text.find("= s_trap");
+  EXPECT_EQ(text.substr(trap, text.find('\n', trap) - trap),
+            "= s_trap #64, sdesc0, st0:16, st1, vt0, vt1, #4, scratch0, uav0 {root}");
+  ASSERT_EQ(program.cfg().subrs.size(), 1u);
+  EXPECT_EQ(program.cfg().subrs[0]->arguments.size(), 5u);
 }
 
 }  // namespace

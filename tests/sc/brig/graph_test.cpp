@@ -11,29 +11,29 @@ TEST(BrigGraph, BlocksAndEdges) {
   HsailProgram program(R"(
     function &unused()() {};
     kernel &k() {
-      mov_b32 $s0, 1;
+      laneid_u32 $s0;
     @first:
-      mov_b32 $s0, 2;
+      laneid_u32 $s1;
       cbr $c0, @second;
-      mov_b32 $s0, 3;
+      laneid_u32 $s2;
     @second:
-      mov_b32 $s0, 4;
+      laneid_u32 $s3;
       brn @first;
-      mov_b32 $s0, 5;
+      laneid_u32 $s4;
     };)");
   program.BuildGraph();
   const std::string text = program.Text();
   EXPECT_EQ(text.substr(text.find("B4 (")), R"(B4 (B3) -> B6
-  vt3 = v_mov_b32 #1
+  vt7 = lane_id
 B6 (B4, B9) -> B7
-  vt4 = v_mov_b32 #2
+  vt8 = lane_id
 B7 (B6) -> B8, B11
   null = s_cbranch_fork b1, B11
 B8 (B7) -> B9
-  vt5 = v_mov_b32 #3
+  vt9 = lane_id
 B11 (B7) -> B9
 B9 (B11, B8) -> B6
-  vt6 = v_mov_b32 #4
+  vt10 = lane_id
 B5
 )");
 }
@@ -98,6 +98,7 @@ std::vector<uint32_t> Result(HsailProgram& program) {
 }
 
 TEST(BrigGraph, GraphsDoWhatTheirProgramsDo) {
+  if (!TranslatesArithmetic()) GTEST_SKIP();
   const uint32_t inlineAll[4] = {0, 0, 0, 1u << 17};
   for (uint32_t seed = 0; seed < 60; ++seed) {
     const std::string text = RandomKernel(seed);
