@@ -48,6 +48,29 @@ TEST_F(Emission, MovesOfAllSizes) {
   EXPECT_EQ(Run<uint64_t>("$d0"), 7u);
 }
 
+TEST_F(Emission, DenormalsFollowTheInstruction) {
+  const struct {
+    SCOpcode opcode;
+    DenormModeEnum keep;
+    DenormModeEnum flush;
+  } kCases[] = {
+      {op::v_add_f32, DENORM_KEEP_KEEP, DENORM_FLUSH_FLUSH},
+      {op::v_cvt_f64_f32, DENORM_ANY_KEEP, DENORM_ANY_FLUSH},
+      {op::v_cvt_f32_f64, DENORM_KEEP_ANY, DENORM_FLUSH_ANY},
+  };
+  const auto modeOf = [&](SCOpcode opcode, FloatMode mode) {
+    t.floatMode = mode;
+    return t.MakeInst(opcode)->AsSCInstVectorAlu()->denormMode;
+  };
+  for (const auto& test : kCases) {
+    EXPECT_EQ(modeOf(test.opcode, FloatMode::Keep), test.keep) << test.opcode;
+    EXPECT_EQ(modeOf(test.opcode, FloatMode::Flush), test.flush) << test.opcode;
+    EXPECT_EQ(modeOf(test.opcode, FloatMode::None), DENORM_ANY_ANY) << test.opcode;
+    const BrigDenormScope scope(t, DENORM_FLUSH_KEEP);
+    EXPECT_EQ(modeOf(test.opcode, FloatMode::Flush), DENORM_FLUSH_KEEP) << test.opcode;
+  }
+}
+
 TEST(BrigTranslator, TranslatesOneKernelAndAllFunctions) {
   HsailProgram program(
       "function &f()() { @a: @b: ret; }; kernel &k() {}; kernel &other() {}; function &g()();");
