@@ -119,6 +119,8 @@ uint32_t SCAssembler::EncodeImmediate(const SCInst* inst, uint32_t i) {
       return EncodeImm32(literal);
     case 2:
       literal = static_cast<uint16_t>(value);
+      if (inst->GetInputWidth(i) != 2)
+        return EncodeImm32(literal);  // the codes stand for other numbers there
       code = target.EncodeImmediate16(static_cast<uint16_t>(value));
       break;
     case 8:

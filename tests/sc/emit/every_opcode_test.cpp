@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <regex>
 
 #include "hx5/hx5.h"
@@ -267,8 +266,6 @@ bool IsExpanded(const SCInst* inst) {
 class EveryOpcode : public testing::TestWithParam<Chip> {};
 
 TEST_P(EveryOpcode, DisassemblesToItself) {
-  if (std::filesystem::exists(KCL_SOURCE_DIR "/src/sc/emit/pending.cpp"))
-    GTEST_SKIP() << "some classes can't be encoded yet";
   const Chip& chip = GetParam();
   int encoded = 0;
   for (int32_t i = 0; i < op::kCount; ++i) {
