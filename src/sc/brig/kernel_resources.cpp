@@ -226,11 +226,13 @@ void KernelSetup::ComputeDescriptors() {
   if (Uses(HSAValue::FlatScratch)) ComputeFlatScratch();
 }
 
-// The hardware gives where the queue's private memory begins; a wave's share lies behind it.
+// The input says where the dispatch's private memory begins, in bytes, and how much a work-item has. A wave's
+// share lies behind the beginning. The register holds the size first, and the place in units of 256 bytes.
 void KernelSetup::ComputeFlatScratch() {
   const AnyOperand init = flatScratchInit;
   SCInst* begin = t.GenOp(STemp(4), op::s_add_u32, init.lo32(), Value(HSAValue::PrivateWaveOffset));
-  SCInst* both = t.GenOp(STemp(8), op::merge, begin, init.hi32());
+  SCInst* place = t.GenOp(STemp(4), op::s_lshr_b32, begin, 8);
+  SCInst* both = t.GenOp(STemp(8), op::merge, init.hi32(), place);
   t.GenOp(Value(HSAValue::FlatScratch), op::s_mov_b64, both);
 }
 

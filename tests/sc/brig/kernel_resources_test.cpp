@@ -165,8 +165,9 @@ TEST(KernelResources, FlatScratchBeginsAtTheWavesShare) {
   const std::string text = program.Text();
   EXPECT_NE(text.find(R"(
   st2 = s_add_u32 s4, st1
-  st3:8 = merge st2, s4[4:4]
-  flat_scratch = s_mov_b64 st3:8
+  st3 = s_lshr_b32 st2, #8
+  st4:8 = merge s4[4:4], st3
+  flat_scratch = s_mov_b64 st4:8
 )"),
             std::string::npos)
       << text;
