@@ -1,0 +1,46 @@
+#pragma once
+#include <string>
+
+#include "hx5/hx5.h"
+#include "hx5/isa.h"
+#include "sc/emit/assembler.h"
+#include "sc/ir/parse.h"
+#include "sc/sc_test.h"
+
+// Instructions that have their registers already, written as the IR's text has them, and their machine code:
+//
+//   DeviceCode(SCCHIP_SABREL, "s4 = s_mov_b32 #7").Listing()  // "s_movk_i32 s4, 0x0007\n"
+struct DeviceCode {
+  DeviceCode(SCTargetChip chip, const std::string& instructions)
+      : compiler(chip),
+        cfg(ParseIR(compiler.compiler, "B0\n" + instructions)),
+        assembler((compiler->cfg = cfg, compiler)) {}
+
+  const Vector<uint32_t>& Assemble() {
+    if (assembler.emitter.words.empty())
+      for (SCInst* inst : cfg->GetMainEntry()->insts) assembler.AssembleInst(inst);
+    return assembler.emitter.words;
+  }
+
+  std::string Listing() {
+    static constexpr const char* kNames[] = {"PD", "OX", "FN", "QUOR"};
+    const std::unique_ptr<hx5_state> state = hx5_new();
+    hx5_setasic(*state, kNames[compiler->targetChip - SCCHIP_VESSA]);
+    const Vector<uint32_t>& code = Assemble();
+    std::string listing;
+    for (uint32_t i = 0; i < code.size();) {
+      const uint32_t words[] = {code[i], code[i + 1]};
+      std::string line = hx5_disasm_inst(*state, words, 0, 4 * i, HX5_DISASM_NO_ADDRESS).value_or("?");
+      // Without the blanks that line operands up.
+      for (char c : line)
+        if (c != ' ' || (!listing.empty() && listing.back() != ' ' && listing.back() != '\n')) listing += c;
+      if (listing.empty() || listing.back() != '\n') listing += '\n';
+      i += assembler.emitter.isa().decode(words[0], words[1]).length;
+    }
+    return listing;
+  }
+
+  TestCompiler compiler;
+  SCCFG* cfg;
+  SCAssembler assembler;
+};
