@@ -16,11 +16,11 @@ unsigned sourceRegister(const Instruction& i) {
 
 void addSingleLanes(Table& t) {
   t["v_readlane_b32"] = {[](Wave& w, const Instruction& i) {
-    w.writeScalar(i.destination, w.readVector(sourceRegister(i), 1)[laneNumber(w, i)]);
+    w.writeFromLanes(i.destination, w.readVector(sourceRegister(i), 1)[laneNumber(w, i)]);
   }};
   t["v_readfirstlane_b32"] = {[](Wave& w, const Instruction& i) {
     uint64_t lanes = w.exec();
-    w.writeScalar(i.destination, w.readVector(sourceRegister(i), 1)[lanes ? __builtin_ctzll(lanes) : 0]);
+    w.writeFromLanes(i.destination, w.readVector(sourceRegister(i), 1)[lanes ? __builtin_ctzll(lanes) : 0]);
   }};
   t["v_writelane_b32"] = {[](Wave& w, const Instruction& i) {
     w.writeVector(i.destination - VECTOR, 1)[laneNumber(w, i)] = w.source32(i, 0);

@@ -137,6 +137,8 @@ const uint32_t* fetch(Wave& wave, const Instruction& i, unsigned index, unsigned
     if (!i.modified) return rows;
     if (words > 1 && i.raw.extra()) throw Trouble("takes 64 bits, but has an SDWA or DPP word");
     if (index == 0 && i.isDpp()) {
+      wave.hazards.check(Hazard::VectorToOtherLanes, code - VECTOR);
+      wave.hazards.check(Hazard::ExecToOtherLanes);
       for (unsigned l = 0; l < laneCount; ++l) {
         auto from = dppActiveSource(wave, i, l);
         buffer[l] = from ? rows[*from] : 0;
@@ -201,8 +203,10 @@ uint64_t packBits(const uint32_t* words) {
 
 void finishCompare(Wave& wave, const Instruction& i, uint64_t lanes, bool narrows) {
   lanes &= writtenLanes(wave, i);
-  wave.writeScalarPair(i.mask, lanes);
-  if (narrows) wave.setPair(EXEC, lanes);
+  wave.writeMask(i.mask, lanes);
+  if (!narrows) return;
+  wave.setPair(EXEC, lanes);
+  wave.hazards.note(Hazard::ExecToOtherLanes);
 }
 
 }  // namespace wave

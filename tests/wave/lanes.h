@@ -176,7 +176,7 @@ void runLanes(Wave& wave, const Instruction& i, const F& f, R (F::*)(A...) const
     }
     marks &= writtenLanes(wave, i);
     finish(wave, i, Operand<T>::words, Operand<T>::bits, Operand<T>::type, result);
-    wave.writeScalarPair(i.mask, marks);
+    wave.writeMask(i.mask, marks);
   } else {
     alignas(64) uint32_t result[Operand<R>::words * laneCount];
     for (unsigned l = 0; l < laneCount; ++l) storeLane(result, l, f(std::get<K>(sources)[l]...));

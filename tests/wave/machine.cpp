@@ -69,6 +69,7 @@ void runSlice(Wave& w, Program& program, uint64_t maxSteps) {
       throw Trouble("is more than the " + std::to_string(maxSteps) + "th instruction");
     w.use(i.floats);
     w.pc = i.next;
+    w.hazards.pass(1);
     if (w.mode & (indexes | skips))
       stepWithMode(w, i);
     else
@@ -150,14 +151,16 @@ class Run {
   }
 
   void group(const Triple& id) {
-    Group group{memory_, kernel_, {}, global_, privateAddress_, privateWaveBytes_, codeAddress_, time_};
+    Group group{memory_,           kernel_,      {},    global_, privateAddress_,
+                privateWaveBytes_, codeAddress_, time_, {},      {}};
     constexpr uint8_t garbage = 0xDB;
     group.shared.assign(kernel_.groupBytes, garbage);
+    group.writers.resize(kernel_.groupBytes / 4 + 1);
     std::fill(private_.begin(), private_.end(), garbage);
 
     Triple size = sizeOf(id);
     unsigned count = (product(size) + laneCount - 1) / laneCount;
-    std::vector<std::unique_ptr<Wave>> waves;
+    std::vector<std::unique_ptr<Wave>>& waves = group.waves;
     for (unsigned n = 0; n < count; ++n) {
       waves.push_back(std::make_unique<Wave>(group, n));
       start(*waves.back(), id, size, count);

@@ -110,6 +110,8 @@ uint32_t readHardware(const Wave& w, unsigned id) {
 }
 
 void writeHardware(Wave& w, const Instruction& i, uint32_t value) {
+  w.hazards.check(Hazard::ModeToMode);
+  w.hazards.note(Hazard::ModeToMode);
   HardwareField field = hardwareField(i);
   uint32_t mask = field.mask << field.shift;
   auto changed = [&](uint32_t old) { return (old & ~mask) | (value << field.shift & mask); };
@@ -167,12 +169,15 @@ void addProgramOperations(Table& t) {
     unsigned bounds = static_cast<uint16_t>(i.immediate);
     w.wait(bounds & 15, bounds >> 4 & 7, bounds >> 8 & 15);
   }};
+  t["s_nop"] = {
+      [](Wave& w, const Instruction& i) { w.hazards.pass(static_cast<uint16_t>(i.immediate) & 15); }};
+  t["s_sendmsg"] = {[](Wave& w, const Instruction&) { w.hazards.check(Hazard::M0ToDataShare); }};
   t["s_barrier"] = {[](Wave& w, const Instruction&) { w.state = Wave::AtBarrier; }};
   t["s_endpgm"] = t["s_endpgm_saved"] = {[](Wave& w, const Instruction&) { w.state = Wave::Ended; }};
   t["s_trap"] = t["s_sethalt"] = t["s_sendmsghalt"] =
       t["s_setkill"] = {[](Wave&, const Instruction&) { throw Trouble("stops the wave"); }};
-  for (const char* name : {"s_nop", "s_sleep", "s_setprio", "s_sendmsg", "s_icache_inv", "s_incperflevel",
-                           "s_decperflevel", "s_ttracedata", "s_wakeup"})
+  for (const char* name : {"s_sleep", "s_setprio", "s_icache_inv", "s_incperflevel", "s_decperflevel",
+                           "s_ttracedata", "s_wakeup"})
     t[name] = {[](Wave&, const Instruction&) {}};
 }
 

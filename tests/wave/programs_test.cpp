@@ -12,6 +12,9 @@ namespace {
 
 using B = hx5_field;
 
+// Sources that stand for an extra word.
+constexpr uint32_t sdwa = 249, dpp = 250;
+
 constexpr uint32_t waitForAll = 0;
 constexpr uint32_t waitcnt(uint32_t vmcnt, uint32_t expcnt, uint32_t lgkmcnt) {
   return vmcnt | expcnt << 4 | lgkmcnt << 8;
@@ -131,6 +134,24 @@ TEST_P(Programs, WavesMeetAtABarrierAndReadEachOthersGroupMemory) {
   end();
   run({256, 1, 1}, {256, 1, 1});
   for (uint32_t n = 0; n < 256; ++n) EXPECT_EQ(numbers[n], 255 - n);
+}
+
+TEST_P(Programs, StoresMustArriveBeforeABarrierLetsOthersRead) {
+  kernel.groupBytes = 128 * 4;
+  begin(128);
+  code("s_mov_b32", {{B::SDST, M0}, {B::SSRC0, integer(-1)}});
+  code("v_xor_b32", {{B::VDST, 3}, {B::SRC0, LITERAL}, {B::VSRC1, 1}}).word(127 * 4);
+  code("ds_write_b32", {{B::VADDR, 1}, {B::VDATA, 0}});
+  code("s_barrier");
+  code("ds_read_b32", {{B::VDST, 2}, {B::VADDR, 3}});
+  end();
+  try {
+    run({128, 1, 1}, {128, 1, 1});
+    FAIL();
+  } catch (const Fault& fault) {
+    EXPECT_NE(std::string(fault.what()).find("but wave 1 hasn't waited for ds_write_b32"), std::string::npos)
+        << fault.what();
+  }
 }
 
 TEST_P(Programs, AtomicsAddUpOverAllGroups) {
@@ -317,8 +338,32 @@ TEST_P(Programs, LanesExchangeValues) {
   for (uint32_t n = 0; n < 64; ++n) EXPECT_EQ(numbers[n], (n ^ 1) + 1);
 }
 
+// What the chip doesn't look after by itself.
+TEST(BrimmelPrograms, RegistersRestAfterSomeWrites) {
+  Assembly code(Chip::Brimmel);
+  auto fault = [&](uint32_t nops) {
+    std::string message = "none";
+    Kernel kernel;
+    kernel.chip = Chip::Brimmel;
+    code.words.clear();
+    code("v_mov_b32", {{B::VDST, 1}, {B::SRC0, v(0)}});
+    if (nops) code("s_nop", {{B::SIMM16, nops - 1}});
+    code("v_mov_b32", {{B::VDST, 2}, {B::SRC0, dpp}}).word(1 | 320 << 8 | 0xFF000000)("s_endpgm");
+    kernel.code = code.words;
+    try {
+      Machine().run(kernel, {});
+    } catch (const Fault& fault) {
+      message = fault.what();
+    }
+    return message;
+  };
+  EXPECT_EQ(fault(2), "none");
+  EXPECT_NE(fault(1).find("v_mov_b32: reads v1 after 1 wait states, but the chip needs 2"),
+            std::string::npos);
+  EXPECT_NE(fault(0).find("after 0 wait states"), std::string::npos);
+}
+
 TEST(BrimmelPrograms, PartsOfRegistersAndOtherLanes) {
-  constexpr uint32_t sdwa = 249, dpp = 250;
   Assembly code(Chip::Brimmel);
   // The second byte, sign-extended, into the upper half; the rest stays.
   code("v_mov_b32", {{B::VDST, 2}, {B::SRC0, sdwa}}).word(1 | 5 << 8 | 2 << 11 | 1 << 16 | 1 << 19);

@@ -15,20 +15,29 @@ using F = hx5_opf;
 // Group memory or the device's data share, which M0 limits as well as the allocation.
 class Shared {
  public:
-  Shared(Wave& w, const Instruction& i) : offset_(i.get(B::OFFSET)) {
+  enum Access { Read, Write };
+  Shared(Wave& w, const Instruction& i, Access access)
+      : wave_(w), access_(access), offset_(i.get(B::OFFSET)) {
     bool global = i.get(B::GDS);
+    if (global) w.hazards.check(Hazard::M0ToDataShare);
     std::vector<uint8_t>& bytes = global ? w.group.global : w.group.shared;
     uint32_t m0 = w.readScalar(M0);
     uint64_t base = global ? std::min<uint64_t>(m0 >> 16, bytes.size()) : 0;
     bytes_ = bytes.data() + base;
     size_ = bytes.size() - base;
     limit_ = global ? m0 & 0xFFFF : m0;
+    writers_ = global ? nullptr : w.group.writers.data();
   }
 
   // With the instruction's offset.
   uint8_t* at(uint32_t address, unsigned size) const { return exactlyAt(uint64_t{address} + offset_, size); }
   uint8_t* exactlyAt(uint64_t address, unsigned size) const {
     if (!kcl::fits(address, size, std::min(size_, limit_)) || address % (size & -size)) fail(address, size);
+    for (uint64_t word = address / 4; writers_ && word < (address + size) / 4; ++word) {
+      Writer& writer = writers_[word];
+      if (access_ == Read && writer.step && writer.wave != wave_.index) checkArrival(writer, word * 4);
+      if (access_ == Write) writer = {wave_.index, static_cast<uint32_t>(wave_.steps)};
+    }
     return bytes_ + address;
   }
 
@@ -43,7 +52,18 @@ class Shared {
     throw Trouble(access + ", which isn't aligned");
   }
 
+  // Another wave has to wait for its store before it lets others know.
+  void checkArrival(const Writer& writer, uint64_t address) const {
+    const Pending* store = wave_.group.waves[writer.wave]->pendingSince(writer.step);
+    if (store)
+      throw Trouble("reads group memory at " + hex(address) + ", but wave " + std::to_string(writer.wave) +
+                    " hasn't waited for " + store->by->raw.opcode->name + " at " + hex(store->by->at * 4));
+  }
+
+  Wave& wave_;
+  Access access_;
   uint8_t* bytes_;
+  Writer* writers_;
   uint64_t size_, limit_;
   uint32_t offset_;
 };
@@ -78,7 +98,7 @@ void readSmall(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   issue(w, i, 1);
   uint32_t* to = w.vector[reg(i, B::VDST)];
-  Shared shared(w, i);
+  Shared shared(w, i, Shared::Read);
   eachActiveLane(w, [&](unsigned l) {
     const uint8_t* from = shared.at(address[l], sizeof(T));
     to[l] = static_cast<uint32_t>(int32_t{loadAs<T>(from)});
@@ -88,7 +108,7 @@ template <class T>
 void writeSmall(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   const uint32_t* data = w.readVector(reg(i, B::VDATA), 1);
-  Shared shared(w, i);
+  Shared shared(w, i, Shared::Write);
   eachActiveLane(w, [&](unsigned l) { storeAs(shared.at(address[l], sizeof(T)), static_cast<T>(data[l])); });
   issue(w, i, 0);
 }
@@ -98,14 +118,14 @@ void read(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   issue(w, i, words);
   uint32_t* to = w.vector[reg(i, B::VDST)];
-  Shared shared(w, i);
+  Shared shared(w, i, Shared::Read);
   eachActiveLane(w, [&](unsigned l) { copyToLane(to, l, shared.at(address[l], words * 4), words); });
 }
 template <unsigned words>
 void write(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   const uint32_t* data = w.readVector(reg(i, B::VDATA), words);
-  Shared shared(w, i);
+  Shared shared(w, i, Shared::Write);
   eachActiveLane(w, [&](unsigned l) { copyFromLane(data, l, shared.at(address[l], words * 4), words); });
   issue(w, i, 0);
 }
@@ -114,8 +134,8 @@ void write(Wave& w, const Instruction& i) {
 template <unsigned words, unsigned stride>
 class Places {
  public:
-  Places(Wave& w, const Instruction& i)
-      : shared_(w, i),
+  Places(Wave& w, const Instruction& i, Shared::Access access)
+      : shared_(w, i, access),
         offsets_{i.get(B::OFFSET0) * words * 4 * stride, i.get(B::OFFSET1) * words * 4 * stride} {}
   uint8_t* at(uint32_t address, unsigned index) const {
     return shared_.exactlyAt(uint64_t{address} + offsets_[index], words * 4);
@@ -130,7 +150,7 @@ void readTwo(Wave& w, const Instruction& i) {
   const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
   issue(w, i, words * 2);
   uint32_t* to = w.vector[reg(i, B::VDST)];
-  Places<words, stride> places(w, i);
+  Places<words, stride> places(w, i, Shared::Read);
   eachActiveLane(w, [&](unsigned l) {
     const uint8_t* first = places.at(address[l], 0);
     const uint8_t* second = places.at(address[l], 1);
@@ -144,7 +164,7 @@ void writeTwo(Wave& w, const Instruction& i) {
   const uint32_t* first = w.readVector(reg(i, B::VDATA), words);
   const uint32_t* second = w.readVector(reg(i, B::VDATA1), words);
   issue(w, i, returns ? words * 2 : 0);
-  Places<words, stride> places(w, i);
+  Places<words, stride> places(w, i, Shared::Write);
   eachActiveLane(w, [&](unsigned l) {
     uint8_t* to[] = {places.at(address[l], 0), places.at(address[l], 1)};
     uint32_t old[words * 2];
@@ -195,7 +215,7 @@ Operation atomic(Function f) {
             const uint32_t* second = i.raw.has(F::DS2D) ? w.readVector(reg(i, B::VDATA1), words) : first;
             bool returns = i.raw.has(F::DSRTN);
             issue(w, i, returns ? words : 0);
-            Shared shared(w, i);
+            Shared shared(w, i, Shared::Write);
             eachActiveLane(w, [&](unsigned l) {
               uint8_t* at = shared.at(address[l], sizeof(T));
               T old = loadAs<T>(at);
@@ -213,7 +233,7 @@ Operation atomicWithin(Function f) {
   return {[](Wave& w, const Instruction& i) {
             const uint32_t* address = w.readVector(reg(i, B::VADDR), 1);
             uint32_t offset = i.get(B::OFFSET);
-            Shared shared(w, i);
+            Shared shared(w, i, Shared::Write);
             eachActiveLane(w, [&](unsigned l) {
               bool inAddress = offset >> 15;
               int32_t distance = inAddress ? static_cast<int32_t>(address[l]) >> 17
@@ -278,7 +298,7 @@ void addSingleAtomics(Table& t) {
 template <int direction>
 void count(Wave& w, const Instruction& i) {
   issue(w, i, 1);
-  uint8_t* at = Shared(w, i).at(0, 4);
+  uint8_t* at = Shared(w, i, Shared::Write).at(0, 4);
   auto old = loadAs<uint32_t>(at);
   storeAs(at, old + static_cast<uint32_t>(direction * __builtin_popcountll(w.exec())));
   eachActiveLane(w, [&](unsigned l) { w.vector[reg(i, B::VDST)][l] = old; });

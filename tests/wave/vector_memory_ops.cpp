@@ -44,6 +44,7 @@ uint64_t privatePlace(const Wave& w, unsigned lane, uint64_t offset, unsigned si
 struct Resource {
   explicit Resource(Wave& w, unsigned first) {
     for (unsigned n = 0; n < 4; ++n) words[n] = w.readScalar(first + n);
+    w.hazards.check(Hazard::ScalarToVectorMemory, first, 4);
   }
   uint32_t words[4];
 
@@ -68,7 +69,9 @@ uint64_t swizzled(const Resource& r, uint64_t index, uint64_t offset, unsigned s
 
 LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes) {
   Resource r(w, i.get(B::SRSRC) * 4);
-  uint64_t scalarOffset = w.value32(i, i.get(B::SOFFSET)), constant = i.get(B::OFFSET);
+  unsigned offsetCode = i.get(B::SOFFSET);
+  uint64_t scalarOffset = w.value32(i, offsetCode), constant = i.get(B::OFFSET);
+  if (offsetCode < 128) w.hazards.check(Hazard::ScalarToVectorMemory, offsetCode);
   bool wide = i.get(B::ADDR64), hasOffset = i.get(B::OFFEN), hasIndex = i.get(B::IDXEN);
   unsigned registers = wide || (hasOffset && hasIndex) ? 2 : hasOffset || hasIndex;
   const uint32_t* address = registers ? w.readVector(i.get(B::VADDR), registers) : nullptr;
@@ -153,6 +156,7 @@ void issue(Wave& w, const Instruction& i, Order order, unsigned resultWords, uns
   };
   if (resultWords) w.checkVector(resultRegister(i), resultWords);
   w.issue(i, counters, order, range(resultRegister(i), resultWords));
+  if (dataWords > 2) w.hazards.note(Hazard::StoreToVector, i.get(B::VDATA), dataWords);
   // The first chip reads a store's data only later.
   if (dataWords && w.group.kernel.chip == Chip::Vessa)
     w.issue(i, EXPCNT, order, {}, range(i.get(B::VDATA), dataWords));

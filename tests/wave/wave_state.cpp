@@ -38,7 +38,8 @@ std::string hex(uint64_t value) {
 }
 
 Wave::Wave(Group& group, unsigned index)
-    : group(group),
+    : hazards(group.kernel.chip),
+      group(group),
       index(index),
       vectorLimit_(std::min(group.kernel.vectorRegisters, 256u)),
       scalarLimit_(std::min(group.kernel.scalarRegisters, 128u)) {
@@ -160,10 +161,15 @@ void Wave::issue(const Instruction& i, uint8_t counters, Order order, RegisterRa
         (overlap(earlier.written, written.first, written.count) && !arrivesBefore(earlier)))
       conflict(written.first, "overwrites", earlier);
 
-  pending_.push_back({counters, order, written, read, &i});
+  pending_.push_back({counters, order, steps, written, read, &i});
   // A full counter holds the next operation back.
   settle(VMCNT, 15);
   settle(EXPCNT, 7);
+}
+
+const Pending* Wave::pendingSince(uint64_t step) const {
+  auto at = std::find_if(pending_.begin(), pending_.end(), [&](const Pending& p) { return p.step == step; });
+  return at == pending_.end() || state == Ended ? nullptr : &*at;
 }
 
 void Wave::wait(unsigned vmcnt, unsigned expcnt, unsigned lgkmcnt) {

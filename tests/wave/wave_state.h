@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "half.h"
+#include "hazards.h"
 #include "instruction.h"
 #include "memory.h"
 #include "support/bytes.h"
@@ -26,6 +27,12 @@ struct Trouble : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+// Who wrote a word of group memory last, and in which step.
+struct Writer {
+  uint32_t wave;
+  uint32_t step = 0;  // 0: nobody
+};
+
 // What the waves of a work-group share.
 struct Group {
   Memory& memory;
@@ -36,6 +43,8 @@ struct Group {
   uint32_t privateWaveBytes = 0;  // of one wave's
   uint64_t codeAddress = 0;
   uint64_t time = 0;
+  std::vector<std::unique_ptr<Wave>> waves;
+  std::vector<Writer> writers;  // of each word of group memory
 };
 
 // The upper halves of flat addresses that lie in group and private memory.
@@ -64,6 +73,7 @@ struct RegisterRange {
 struct Pending {
   uint8_t counters;  // that still count it
   Order order;
+  uint64_t step;
   RegisterRange written, read;
   const Instruction* by;
 };
@@ -80,6 +90,7 @@ struct Wave {
   uint32_t lastPc = 0;  // of the one that runs
   uint32_t mode = 0;
   uint32_t trapStatus = 0;
+  Hazards hazards;
 
   Group& group;
   unsigned index;  // in the work-group
@@ -101,6 +112,8 @@ struct Wave {
   uint32_t* writeVector(unsigned number, unsigned count) {
     checkVector(number, count);
     if (!pending_.empty()) checkWrite(VECTOR + number, count);
+    hazards.check(Hazard::StoreToVector, number, count);
+    hazards.note(Hazard::VectorToOtherLanes, number, count);
     return vector[number];
   }
   uint32_t readScalar(unsigned code) {
@@ -113,8 +126,18 @@ struct Wave {
     checkScalar(code, 1);
     if (!pending_.empty()) checkWrite(code, 1);
     scalar[code] = value;
+    if (code == M0) hazards.note(Hazard::M0ToDataShare);
   }
   void writeScalarPair(unsigned code, uint64_t value);
+  // A vector instruction's scalar result.
+  void writeFromLanes(unsigned code, uint32_t value) {
+    writeScalar(code, value);
+    hazards.note(Hazard::ScalarToVectorMemory, code);
+  }
+  void writeMask(unsigned code, uint64_t value) {
+    writeScalarPair(code, value);
+    hazards.note(Hazard::ScalarToVectorMemory, code, 2);
+  }
 
   // ---- Operands ----
 
@@ -131,6 +154,8 @@ struct Wave {
   // ---- Pending operations ----
 
   void issue(const Instruction&, uint8_t counters, Order, RegisterRange written, RegisterRange read = {});
+  // The operation of that step; null when it has arrived.
+  const Pending* pendingSince(uint64_t step) const;
   void wait(unsigned vmcnt, unsigned expcnt, unsigned lgkmcnt);
   void checkRead(unsigned code, unsigned count) const;
   void checkWrite(unsigned code, unsigned count) const;
