@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 #include <set>
 
 #include "assembly.h"
@@ -274,6 +275,75 @@ TEST(Opcodes, VectorTable) {
         ++chipsWithIt;
       }
     EXPECT_GT(chipsWithIt, 0) << c.name;
+  }
+}
+
+// The instructions of a division in the order that refines a reciprocal; together they round as the host
+// does.
+template <class T>
+void checkDivision(Chip chip, const std::string& type, uint32_t step) {
+  Assembly code(chip);
+  constexpr uint32_t one = 242, ofFirst = 1;
+  auto r = [&](uint32_t number) { return v(number * step); };  // 1: denominator, 2: numerator
+  auto op = [&](const char* name, uint32_t to, uint32_t a, uint32_t b = 0, uint32_t c = 0,
+                uint32_t negated = 0) {
+    code.vop3(name + type,
+              {{B::VDST, to * step}, {B::SRC0, a}, {B::SRC1, b}, {B::SRC2, c}, {B::NEG, negated}});
+  };
+  auto scale = [&](uint32_t to, uint32_t what) {
+    code("v_div_scale_" + type,
+         {{B::VDST, to * step}, {B::SRC0, r(what)}, {B::SRC1, r(1)}, {B::SRC2, r(2)}, {B::SDST, VCC}});
+  };
+  scale(3, 1);
+  scale(4, 2);
+  op("v_rcp_", 5, r(3));
+  for (int round = 0; round < 2; ++round) {
+    op("v_fma_", 6, r(3), r(5), one, ofFirst);
+    op("v_fma_", 5, r(6), r(5), r(5));
+  }
+  op("v_mul_", 7, r(4), r(5));
+  op("v_fma_", 8, r(3), r(7), r(4), ofFirst);
+  if (step == 1) {
+    op("v_fma_", 7, r(8), r(5), r(7));
+    op("v_fma_", 8, r(3), r(7), r(4), ofFirst);
+  }
+  op("v_div_fmas_", 7, r(8), r(5), r(7));
+  op("v_div_fixup_", 0, r(7), r(1), r(2));
+  code("s_endpgm");
+
+  using Bits = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
+  std::mt19937_64 random(3);
+  std::vector<Bits> operands[2];
+  for (int round = 0; round < 200; ++round)
+    runOne(
+        chip, code, keeps,
+        [&](Wave& w) {
+          for (unsigned n = 0; n < 2; ++n) {
+            operands[n].clear();
+            for (unsigned l = 0; l < laneCount; ++l) {
+              operands[n].push_back(static_cast<Bits>(random()));
+              for (unsigned word = 0; word < step; ++word)
+                w.vector[(n + 1) * step + word][l] =
+                    static_cast<uint32_t>(uint64_t{operands[n][l]} >> 32 * word);
+            }
+          }
+        },
+        [&](Wave& w) {
+          for (unsigned l = 0; l < laneCount; ++l) {
+            T denominator = loadAs<T>(&operands[0][l]), numerator = loadAs<T>(&operands[1][l]);
+            T expected = numerator / denominator;
+            uint64_t bits = w.vector[0][l] | (step == 2 ? uint64_t{w.vector[1][l]} << 32 : 0);
+            T result = loadAs<T>(&bits);
+            EXPECT_TRUE(result == expected || (std::isnan(result) && std::isnan(expected)))
+                << numerator << " / " << denominator << " gives " << result << ", not " << expected;
+          }
+        });
+}
+
+TEST(Opcodes, DivisionRoundsCorrectly) {
+  for (Chip chip : chips) {
+    checkDivision<float>(chip, "f32", 1);
+    checkDivision<double>(chip, "f64", 2);
   }
 }
 
