@@ -3,12 +3,9 @@
 
 #define PENDING __attribute__((weak))
 
-#define SC_CLASS(name, fields, ...)                          \
-  PENDING void SCAssembler::SCAssemble##name(fields* inst) { \
-    BadInstruction("this class can't be encoded yet", inst); \
-  }
-#include "sc/ir/inst_classes.def"
-#undef SC_CLASS
+PENDING void SCAssembler::SCAssembleExport(SCInstExport* inst) {
+  BadInstruction("exports can't be encoded yet", inst);
+}
 
 PENDING void SCBlockHazards::Advance(int) {}
 PENDING void SCDataHazard::MarkBusy(const SCOperand*) {}
