@@ -1,7 +1,246 @@
+#include "sc/brig/arithmetic.h"
 #include "sc/brig/handlers.h"
+#include "sc/target/target_info.h"
 
-const BrigHandlers kFloatArithmeticHandlers;
+using namespace HSAIL_ASM;
 
-SCInst* BrigTranslator::GenNativeFloatOp(const AnyOperand&, const AnyOperand&, uint32_t, SCOpcode, SCOpcode) {
-  Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Native float operations can't be translated yet");
+namespace {
+
+constexpr uint32_t kSignF32 = 0x80000000;
+constexpr uint64_t kSignF64 = uint64_t{1} << 63;
+constexpr uint32_t kSignF16 = 0x8000;
+
+// Instructions in it neither see nor make denormals.
+class NoDenormalsScope {
+ public:
+  explicit NoDenormalsScope(BrigTranslator& t) : t_(t), mode_(t.floatMode) { t.floatMode = FloatMode::None; }
+  ~NoDenormalsScope() { t_.floatMode = mode_; }
+  NoDenormalsScope(const NoDenormalsScope&) = delete;
+
+ private:
+  BrigTranslator& t_;
+  FloatMode mode_;
+};
+
+// ---- operations on one type ----
+
+// Maximum and minimum hand denormals through, whatever their mode.
+AnyOperand GenFlushDenorms(BrigTranslator& t, const AnyOperand& src) {
+  return src.size() == 8 ? t.GenOp(VTemp(8), op::v_mul_f64, src, 1.0)
+                         : t.GenOp(VTemp(4), op::v_mul_f32, src, 1.0f);
 }
+
+SCInst* GenMaxOrMin(BrigTranslator& t, const AnyOperand& dst, SCOpcode opcode, const AnyOperand& a,
+                    const AnyOperand& b) {
+  if (t.floatMode != FloatMode::Flush) return t.GenOp(dst, opcode, a, b, SCIEEE_OFF);
+  const AnyOperand flushedB = GenFlushDenorms(t, b);
+  const AnyOperand flushedA = GenFlushDenorms(t, a);
+  return t.GenOp(dst, opcode, flushedA, flushedB, SCIEEE_OFF);
+}
+
+SCInst* GenDivF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b) {
+  if (t.floatMode != FloatMode::Flush) return t.GenOp(dst, op::v_div_ieee_f32, a, b);
+  constexpr struct {
+    float dividend;
+    SCOutputModifier modifier;
+  } kSimple[] = {{1.0f, SCOMOD_NONE}, {0.5f, SCOMOD_DIV2}, {2.0f, SCOMOD_MUL2}, {4.0f, SCOMOD_MUL4}};
+  for (const auto& simple : kSimple) {
+    if (!a.IsImmed(AnyOperand(simple.dividend).immed())) continue;
+    SCInst* reciprocal = t.GenOp(dst, op::v_rcp_f32, b);
+    reciprocal->AsSCInstVectorAlu()->outputModifier = simple.modifier;
+    return reciprocal;
+  }
+  return t.GenOp(dst, op::v_div_f32, a, b);
+}
+
+SCInst* GenArithmeticF32(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
+                         const ArithmeticSources& src) {
+  const AnyOperand& a = src[0];
+  const AnyOperand& b = src[1];
+  switch (opcode) {
+    case BRIG_OPCODE_ADD:
+      return t.GenOp(dst, op::v_add_f32, a, b);
+    case BRIG_OPCODE_SUB:
+      return t.GenOp(dst, op::v_add_f32, a, -b);
+    case BRIG_OPCODE_MUL:
+      return t.GenOp(dst, op::v_mul_f32, a, b);
+    case BRIG_OPCODE_DIV:
+      return GenDivF32(t, dst, a, b);
+    case BRIG_OPCODE_FMA:
+      return t.GenOp(dst, op::v_fma_f32, a, b, src[2]);
+    case BRIG_OPCODE_NFMA:
+      return t.GenOp(dst, op::v_mad_f32, a, b, src[2]);
+    case BRIG_OPCODE_MAX:
+      return GenMaxOrMin(t, dst, op::v_max_f32, a, b);
+    case BRIG_OPCODE_MIN:
+      return GenMaxOrMin(t, dst, op::v_min_f32, a, b);
+    case BRIG_OPCODE_ABS:
+      return a.IsImmed() ? t.GenOp(dst, op::v_mov_b32, static_cast<uint32_t>(a.immed()) & ~kSignF32)
+                         : t.GenOp(dst, op::v_and_b32, a, ~kSignF32);
+    case BRIG_OPCODE_NEG:
+      return t.GenOp(dst, op::v_mov_b32, -a);
+    case BRIG_OPCODE_COPYSIGN:
+      return t.GenOp(dst, op::v_bfi_b32, kSignF32, b, a);
+    default:
+      return nullptr;
+  }
+}
+
+SCInst* GenArithmeticF64(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
+                         const ArithmeticSources& src) {
+  const AnyOperand& a = src[0];
+  const AnyOperand& b = src[1];
+  switch (opcode) {
+    case BRIG_OPCODE_ADD:
+      return t.GenOp(dst, op::v_add_f64, a, b);
+    case BRIG_OPCODE_SUB:
+      return t.GenOp(dst, op::v_add_f64, a, -b);
+    case BRIG_OPCODE_MUL:
+      return t.GenOp(dst, op::v_mul_f64, a, b);
+    case BRIG_OPCODE_DIV:
+      return t.GenOp(dst, op::v_div_f64, a, b);
+    case BRIG_OPCODE_FMA:
+    case BRIG_OPCODE_NFMA:
+      return t.GenOp(dst, op::v_fma_f64, a, b, src[2]);
+    case BRIG_OPCODE_MAX:
+      return GenMaxOrMin(t, dst, op::v_max_f64, a, b);
+    case BRIG_OPCODE_MIN:
+      return GenMaxOrMin(t, dst, op::v_min_f64, a, b);
+    case BRIG_OPCODE_ABS:
+      if (a.IsImmed()) return t.GenOp(dst, op::v_mov_b64, a.immed() & ~kSignF64);
+      return t.GenOp(dst, op::merge, a.lo32(), t.GenOp(op::v_and_b32, a.hi32(), ~kSignF32));
+    case BRIG_OPCODE_NEG:
+      return t.GenOp(dst, op::v_mov_b64, -a);
+    case BRIG_OPCODE_COPYSIGN:
+      return t.GenOp(dst, op::merge, a.lo32(), t.GenOp(op::v_bfi_b32, kSignF32, b.hi32(), a.hi32()));
+    default:
+      return nullptr;
+  }
+}
+
+// ---- half precision ----
+
+// Single precision has more than twice the digits of half precision, so rounding twice does no harm.
+SCInst* GenArithmeticF16(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
+                         const ArithmeticSources& src) {
+  switch (opcode) {
+    case BRIG_OPCODE_ABS:
+      return t.GenOp(dst, op::v_and_b32, src[0], kSignF16 - 1);
+    case BRIG_OPCODE_NEG:
+      return t.GenOp(dst, op::v_xor_b32, src[0], kSignF16);
+    case BRIG_OPCODE_COPYSIGN:
+      return t.GenOp(dst, op::v_bfi_b32, kSignF16, src[1], src[0]);
+    default:
+      break;
+  }
+  ArithmeticSources wide;
+  for (size_t i = 0; i < 3; ++i)
+    if (!src[i].IsNone()) wide[i] = t.GenOp(VTemp(4), op::v_cvt_f32_f16, src[i]);
+  SCInst* result;
+  {
+    NoDenormalsScope none(t);
+    result = GenArithmeticF32(t, opcode, VTemp(4), wide);
+  }
+  return result ? t.GenOp(dst, op::v_cvt_f16_f32, result) : nullptr;
+}
+
+// ---- operations with one source ----
+
+struct NativeOp {
+  uint32_t opcode;
+  SCOpcode single;
+  SCOpcode twice;  // none: computed in single precision
+};
+constexpr NativeOp kNativeOps[] = {
+    {BRIG_OPCODE_CEIL, op::v_ceil_f32, op::v_ceil_f64},
+    {BRIG_OPCODE_FLOOR, op::v_floor_f32, op::v_floor_f64},
+    {BRIG_OPCODE_FRACT, op::v_fract_f32, op::v_fract_f64},
+    {BRIG_OPCODE_RINT, op::v_rndne_f32, op::v_rndne_f64},
+    {BRIG_OPCODE_SQRT, op::v_sqrt_ieee_f32, op::v_sqrt_ieee_f64},
+    {BRIG_OPCODE_TRUNC, op::v_trunc_f32, op::v_trunc_f64},
+    {BRIG_OPCODE_NCOS, op::v_cos_f32, op::none},
+    {BRIG_OPCODE_NEXP2, op::v_exp_f32, op::none},
+    {BRIG_OPCODE_NLOG2, op::v_log_f32, op::none},
+    {BRIG_OPCODE_NRCP, op::v_rcp_f32, op::v_rcp_f64},
+    {BRIG_OPCODE_NRSQRT, op::v_rsq_f32, op::v_rsq_f64},
+    {BRIG_OPCODE_NSIN, op::v_sin_f32, op::none},
+    {BRIG_OPCODE_NSQRT, op::v_sqrt_f32, op::v_sqrt_f64},
+};
+
+const NativeOp* FindNativeOp(uint32_t opcode) {
+  for (const NativeOp& row : kNativeOps)
+    if (row.opcode == opcode) return &row;
+  return nullptr;
+}
+
+SCInst* GenNativeF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src, SCOpcode opcode) {
+  if (opcode != op::v_cos_f32 && opcode != op::v_sin_f32) return t.GenOp(dst, opcode, src);
+  constexpr float kTurnsPerRadian = 0.15915494309189535f;
+  return t.GenOp(dst, opcode, t.GenOp(VTemp(4), op::v_mul_f32, kTurnsPerRadian, src));
+}
+
+}  // namespace
+
+SCInst* BrigTranslator::GenNativeFloatOp(const AnyOperand& dst, const AnyOperand& src, uint32_t type,
+                                         SCOpcode opcode32, SCOpcode opcode64) {
+  if (type == BRIG_TYPE_F64) {
+    if (opcode64 != op::none) return GenOp(dst, opcode64, src);
+    SCInst* narrow = GenOp(VTemp(4), op::v_cvt_f32_f64, src);
+    return GenOp(dst, op::v_cvt_f64_f32, GenNativeF32(*this, VTemp(4), narrow, opcode32));
+  }
+  if (type != BRIG_TYPE_F16) return GenNativeF32(*this, dst, src, opcode32);
+  SCInst* wide = GenOp(VTemp(4), op::v_cvt_f32_f16, src);
+  SCInst* result;
+  {
+    NoDenormalsScope none(*this);
+    result = GenNativeF32(*this, VTemp(4), wide, opcode32);
+  }
+  return GenOp(dst, op::v_cvt_f16_f32, result);
+}
+
+SCInst* GenFloatArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
+                           const ArithmeticSources& src, uint32_t type) {
+  if (const NativeOp* native = FindNativeOp(opcode))
+    return t.GenNativeFloatOp(dst, src[0], type, native->single, native->twice);
+  switch (type) {
+    case BRIG_TYPE_F16:
+      return GenArithmeticF16(t, opcode, dst, src);
+    case BRIG_TYPE_F32:
+      return GenArithmeticF32(t, opcode, dst, src);
+    case BRIG_TYPE_F64:
+      return GenArithmeticF64(t, opcode, dst, src);
+    default:
+      return nullptr;
+  }
+}
+
+namespace {
+
+void Class(BrigTranslator& t, InstSourceType inst) {
+  switch (inst.sourceType()) {
+    case BRIG_TYPE_F32:
+      t.GenBrigOp(op::v_cmp_class_f32, inst, 2);
+      break;
+    case BRIG_TYPE_F64:
+      t.GenBrigOp(op::v_cmp_class_f64, inst, 2);
+      break;
+    default:
+      t.Unsupported(inst);
+  }
+}
+
+constexpr BrigHandler kRows[] = {
+    BrigHandler::Of<Arithmetic>(BRIG_OPCODE_CEIL),     BrigHandler::Of<Class>(BRIG_OPCODE_CLASS),
+    BrigHandler::Of<Arithmetic>(BRIG_OPCODE_COPYSIGN), BrigHandler::Of<Arithmetic>(BRIG_OPCODE_FLOOR),
+    BrigHandler::Of<Arithmetic>(BRIG_OPCODE_FMA),      BrigHandler::Of<Arithmetic>(BRIG_OPCODE_FRACT),
+    BrigHandler::Of<Arithmetic>(BRIG_OPCODE_NCOS),     BrigHandler::Of<Arithmetic>(BRIG_OPCODE_NEXP2),
+    BrigHandler::Of<Arithmetic>(BRIG_OPCODE_NFMA),     BrigHandler::Of<Arithmetic>(BRIG_OPCODE_NLOG2),
+    BrigHandler::Of<Arithmetic>(BRIG_OPCODE_NRCP),     BrigHandler::Of<Arithmetic>(BRIG_OPCODE_NRSQRT),
+    BrigHandler::Of<Arithmetic>(BRIG_OPCODE_NSIN),     BrigHandler::Of<Arithmetic>(BRIG_OPCODE_NSQRT),
+    BrigHandler::Of<Arithmetic>(BRIG_OPCODE_RINT),     BrigHandler::Of<Arithmetic>(BRIG_OPCODE_SQRT),
+    BrigHandler::Of<Arithmetic>(BRIG_OPCODE_TRUNC),
+};
+
+}  // namespace
+
+const BrigHandlers kFloatArithmeticHandlers = kRows;

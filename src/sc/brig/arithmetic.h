@@ -1,0 +1,29 @@
+#pragma once
+#include "sc/brig/translator.h"
+
+// Arithmetic on values of one scalar type. Plain instructions apply it to their operands, packed ones to each
+// element. All of these give the last instruction, or null, and emit nothing, when the operation has no
+// meaning for the type.
+
+using ArithmeticSources = AnyOperand[3];
+
+// What the opcode computes: `add`, `fma`, `max` ...
+SCInst* GenArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst, const ArithmeticSources& src,
+                      uint32_t type);
+SCInst* GenIntegerArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
+                             const ArithmeticSources& src, uint32_t type);
+SCInst* GenFloatArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
+                           const ArithmeticSources& src, uint32_t type);
+
+// Sums and differences that stop at the limits of their integer type.
+SCInst* GenSaturatingAddOrSub(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a,
+                              const AnyOperand& b, uint32_t type, bool subtract);
+
+// The limits of an integer type.
+AnyOperand GetTypeMaxValue(uint32_t type);
+AnyOperand GetTypeMinValue(uint32_t type);
+
+// The handler of opcodes that do the above on their operands.
+void Arithmetic(BrigTranslator& t, HSAIL_ASM::Inst inst);
+
+// Built in: integer_arithmetic.cpp, float_arithmetic.cpp
