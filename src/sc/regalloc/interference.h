@@ -96,4 +96,4 @@ class SCInterference {
   BitSet matrix_;     // a bit for each pair
 };
 
-// Built in: interference.cpp (also FirstUnset), color_graph.cpp (ColorGraph)
+// Built in: bitset_search.cpp (FirstUnset), interference.cpp, color_graph.cpp (ColorGraph)

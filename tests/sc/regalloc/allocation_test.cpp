@@ -1,0 +1,127 @@
+#include <gtest/gtest.h>
+
+#include "sc/interp.h"
+#include "sc/ir/parse.h"
+#include "sc/ir/print.h"
+#include "sc/ir/verify.h"
+#include "sc/regalloc/check.h"
+#include "sc/regalloc/random_program.h"
+#include "sc/regalloc/regalloc.h"
+#include "sc/sc_test.h"
+
+namespace {
+
+// What a program leaves behind, for each of its work-items.
+std::vector<uint32_t> Compute(const SCCFG& cfg) {
+  constexpr uint32_t kWorkitems = 4;
+  IRMemory memory;
+  IRGroup group(cfg, memory, kWorkitems);
+  std::vector<uint64_t> out;
+  for (uint32_t i = 0; i < kWorkitems; ++i) {
+    out.push_back(memory.Allocate(4));
+    group.vgprs[i] = {static_cast<uint32_t>(out[i]), static_cast<uint32_t>(out[i] >> 32), 5 * i + 1};
+  }
+  group.Run();
+  std::vector<uint32_t> results;
+  for (uint64_t address : out) results.push_back(memory.Get<uint32_t>(address));
+  return results;
+}
+
+class AllocationTest : public testing::TestWithParam<uint32_t> {};
+
+TEST_P(AllocationTest, KeepsWhatProgramsCompute) {
+  NEEDS_COLORS();
+  const std::string text = RandomProgram({GetParam(), 20 + 10 * GetParam()}).Text();
+  TestCompiler c;
+  SCCFG* cfg = ParseIR(*c.get(), text);
+  ASSERT_EQ("", VerifyCFG(*cfg) + VerifyValues(*cfg)) << text;
+  const std::vector<uint32_t> expected = Compute(*cfg);
+  SCRegAllocator(cfg).AllocateRegisters();
+  EXPECT_EQ("", CheckAllocation(*cfg) + VerifyCFG(*cfg)) << text;
+  EXPECT_EQ(expected, Compute(*cfg)) << text << ToText(*cfg);
+}
+INSTANTIATE_TEST_SUITE_P(Programs, AllocationTest, testing::Range(1u, 41u));
+
+// The wave runs both sides of an if, one behind the other.
+TEST(Allocation, ScalarsSurviveTheOtherSide) {
+  NEEDS_COLORS();
+  TestCompiler c;
+  SCCFG* cfg = ParseIR(*c.get(), R"(
+    B0 -> B1, B2
+      v0:8 = init_opnd
+      st1 = s_mov_b32 #1
+      b1 = v_cmp_u32.eq v0, #0
+      b2 = s_and_saveexec_b64 b1
+      s_cbranch_execz B2
+    B1 -> B3 ~> B2
+      st2 = s_mov_b32 #2
+      st3 = s_add_i32 st2, #3
+      vt1 = v_add_i32 v0, st3
+    B2 -> B3
+      vt2 = v_add_i32 v0, st1
+    B3 (B1, B2) -> B4
+      vt3 = phi vt1, vt2
+      exec = s_mov_b64 b2
+      flat_store_dword v0:8, vt3
+    B4
+      s_endpgm #0
+  )");
+  SCRegAllocator(cfg).AllocateRegisters();
+  EXPECT_EQ("", CheckAllocation(*cfg)) << ToText(*cfg);
+}
+
+// A block with two ways out can't copy a phi's input for one of them.
+TEST(Allocation, CopiesForPhisStandOnTheirWay) {
+  NEEDS_COLORS();
+  TestCompiler c;
+  SCCFG* cfg = ParseIR(*c.get(), R"(
+    B0 -> B1, B2
+      v0:8 = init_opnd
+      vt1 = v_add_i32 v0, #1
+      vt2 = v_add_i32 v0, #2
+      s_cbranch_vccz B2
+    B1 -> B2
+      vt3 = v_add_i32 vt1, vt2
+    B2 -> B3
+      vt4 = phi vt1, vt3
+      vt5 = phi vt2, vt1
+      vt6:8 = merge vt4, vt5
+      flat_store_dwordx2 v0:8, vt6:8
+    B3
+      s_endpgm #0
+  )");
+  SCRegAllocator(cfg).AllocateRegisters();
+  EXPECT_EQ("", CheckAllocation(*cfg)) << ToText(*cfg);
+  EXPECT_EQ("", VerifyCFG(*cfg));
+  // The branch leads to the new block, which the code before it jumps over.
+  const SCBlock* entry = cfg->GetMainEntry();
+  const SCBlock* between = entry->GetCFInst()->GetSrcOperand(0)->Label();
+  EXPECT_EQ(between->NumPreds(), 1u) << ToText(*cfg);
+  ASSERT_NE(between->Prev()->GetCFInst(), nullptr) << ToText(*cfg);
+  EXPECT_EQ(between->Prev()->GetCFInst()->GetSrcOperand(0)->Label(), between->Next());
+}
+
+// What the other tests rely on.
+TEST(CheckAllocation, FindsWrongRegisters) {
+  NEEDS_COLORS();
+  const std::string text = RandomProgram({5, 60}).Text();
+  uint32_t changed = 0;
+  for (uint32_t place = 10; place < 100; place += 10) {
+    TestCompiler c;
+    SCCFG* cfg = ParseIR(*c.get(), text);
+    SCRegAllocator(cfg).AllocateRegisters();
+    uint32_t count = 0;
+    for (const SCBlock* block : cfg->blocks)
+      for (SCInst* inst : block->insts) {
+        if (!inst->IsAlu() || inst->Has(SCINST_NO_CODE) || inst->Dst()->kind != SCREG_V_FIX ||
+            ++count != place)
+          continue;
+        inst->SetDstRegWithSize(0, SCREG_V_FIX, inst->Dst()->num ^ 1, 4);
+        EXPECT_NE("", CheckAllocation(*cfg)) << ToText(*inst) << ToText(*cfg);
+        ++changed;
+      }
+  }
+  EXPECT_GT(changed, 3u);
+}
+
+}  // namespace
