@@ -186,6 +186,20 @@ TEST_P(Programs, PrivateMemoryIsEachItemsOwn) {
   for (uint32_t n = 0; n < 128; ++n) EXPECT_EQ(numbers[n], 2 * n);
 }
 
+TEST_P(Programs, ScalarLoadsReachFar) {
+  begin();
+  if (isBrimmel)
+    loadScalars("s_load_dword", 12, 8, 1020);
+  else
+    code("s_load_dword", {{B::SDST, 12}, {B::SBASE, 4}, {B::OFFSET, LITERAL}}).word(255);
+  code("s_waitcnt", {{B::SIMM16, waitForAll}});
+  code("v_mov_b32", {{B::VDST, 2}, {B::SRC0, 12}});
+  buffer("buffer_store_dword", 2);
+  end();
+  run();
+  EXPECT_EQ(numbers[0], 255u);
+}
+
 TEST_P(Programs, TheModeRegisterRounds) {
   constexpr uint32_t roundingOfSingles = 1 | 0 << 6 | 1 << 11;  // two bits from bit 0 of MODE
   begin();
@@ -294,6 +308,23 @@ TEST_P(Programs, FaultsNameTheInstruction) {
     bool here = c.fault.find("past its end") == std::string::npos;
     EXPECT_TRUE(!here || message.find(hex(at)) == 0) << message;
   }
+}
+
+TEST_P(Programs, WideAddressesReachPastAnEmptyBase) {
+  if (isBrimmel) return;  // which has flat addresses instead
+  begin();
+  code("v_mov_b32", {{B::VDST, 3}, {B::SRC0, 9}});
+  code("v_add_i32", {{B::VDST, 2}, {B::SRC0, 8}, {B::VSRC1, 1}});
+  code("s_mov_b64", {{B::SDST, 8}, {B::SSRC0, integer(0)}});
+  const Assembly::Fields address = {{B::VDATA, 4},  {B::VADDR, 2}, {B::SRSRC, 2}, {B::SOFFSET, integer(0)},
+                                    {B::ADDR64, 1}, {B::OFFSET, 4}};
+  code("buffer_load_dword", address);
+  code("s_waitcnt", {{B::SIMM16, waitForAll}});
+  code("v_lshlrev_b32", {{B::VDST, 4}, {B::SRC0, integer(1)}, {B::VSRC1, 4}});
+  code("buffer_store_dword", address);
+  end();
+  run();
+  for (uint32_t n = 1; n <= 64; ++n) EXPECT_EQ(numbers[n], 2 * n);
 }
 
 TEST_P(Programs, FlatAddressesReachAllSegments) {

@@ -10,6 +10,7 @@ using B = hx5_field;
 
 uint64_t offsetOf(Wave& w, const Instruction& i) {
   uint32_t offset = i.get(B::OFFSET);
+  if (i.literal) return uint64_t{i.raw.second()} * 4;
   if (!i.get(B::IMM)) return w.readScalar(offset);
   return w.group.kernel.chip == Chip::Brimmel ? offset : offset * 4;
 }
