@@ -57,6 +57,10 @@ class SCAssembler {
 #include "sc/ir/inst_classes.def"
 #undef SC_CLASS
 
+  // Writes an export of colour or depth to `out`, packed as the format wants it. All formats take equally
+  // many words, so that one may take another's place: exports.cpp.
+  void SCGenerateCompressedExport(SCEmitter& out, const SCInstExport* inst, SPI_SHADER_EX_FORMAT format);
+
   // ---- operands as the fields of instructions have them: operands.cpp ----
 
   // They count the registers that the code uses. Source i may be a part of its operand.

@@ -513,7 +513,21 @@ struct SC_DB_SHADER_CONTROL {
   uint32_t reserved1 : 17;
 };
 
-// Where a colour target's export stands in the code, and what may stand there instead, by colour format.
+// How a pixel's values are packed for the target that receives them.
+enum SPI_SHADER_EX_FORMAT : uint32_t {
+  SPI_SHADER_ZERO,
+  SPI_SHADER_32_R,
+  SPI_SHADER_32_GR,
+  SPI_SHADER_32_AR,
+  SPI_SHADER_FP16_ABGR,
+  SPI_SHADER_UNORM16_ABGR,
+  SPI_SHADER_SNORM16_ABGR,
+  SPI_SHADER_UINT16_ABGR,
+  SPI_SHADER_SINT16_ABGR,
+  SPI_SHADER_32_ABGR,
+};
+
+// Where a colour target's export stands in the code, and what may stand there instead, by format.
 struct SCExportPatchTable {
   int32_t position;  // in words; -1: the target has no export
   uint32_t variants[10][6];

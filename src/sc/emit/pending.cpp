@@ -3,18 +3,7 @@
 
 #define PENDING __attribute__((weak))
 
-PENDING void SCAssembler::SCAssembleExport(SCInstExport* inst) {
-  BadInstruction("exports can't be encoded yet", inst);
-}
-
 PENDING void SCBlockHazards::Advance(int) {}
 PENDING void SCDataHazard::MarkBusy(const SCOperand*) {}
 PENDING int SCDataHazard::BeforeRead(const SCInst*, uint32_t) const { return 0; }
 PENDING int SCDataHazard::BeforeWrite(const SCOperand*) const { return 0; }
-
-PENDING void SCAssembler::SCEmitGetPCAddAndSwap(const SCInst* inst) {
-  BadInstruction("it leads too far", inst);
-}
-PENDING bool SCAssembler::FollowedByEndPgm(const SCInst* inst) { return inst->Next()->IsEndPgm(); }
-PENDING void SCAssembler::SetMaxRegsSubrDescriptor(const SubrDescriptor&) {}
-PENDING void SCAssembler::MarkPrimId(const SCOperand*) {}

@@ -71,3 +71,12 @@ void SCShaderInfo::SetUavResourceUsage(uint32_t slot, bool written) {
 void SCShaderInfo::SetInputUsageValidFlag(int32_t instId, bool valid) {
   if (SCInputUsage* usage = GetInputUsage(instId)) usage->valid = valid;
 }
+
+// ---- pixels ----
+
+uint32_t SCShaderInfoPS::ZExportFormat(bool depth, bool stencil, bool mask, bool alpha) {
+  if (mask || (stencil && alpha)) return SPI_SHADER_32_ABGR;
+  if (alpha) return SPI_SHADER_32_AR;
+  if (stencil) return SPI_SHADER_32_GR;
+  return depth ? SPI_SHADER_32_R : SPI_SHADER_ZERO;
+}
