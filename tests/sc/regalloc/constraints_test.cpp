@@ -83,13 +83,13 @@ TEST(RegisterConstraints, AreKept) {
     EXPECT_EQ("", CheckAllocation(*cfg)) << text;
     const SCInst* inst = Find(*cfg, test.opcode);
     ASSERT_NE(inst, nullptr) << text;
-    for (uint32_t src : test.srcs)
-      for (const SCOperand* dst : inst->Dsts()) {
-        if (test.demand == Case::Different)
-          EXPECT_FALSE(Overlap(*inst, *dst, src)) << ToText(*inst);
-        else if (dst == inst->Dst())
-          EXPECT_EQ(dst->num, inst->GetSrcOperand(src)->num) << ToText(*inst);
+    for (uint32_t src : test.srcs) {
+      if (test.demand == Case::Same) {
+        EXPECT_EQ(inst->Dst()->num, inst->GetSrcOperand(src)->num) << ToText(*inst);
       }
+      for (const SCOperand* dst : inst->Dsts())
+        EXPECT_TRUE(test.demand == Case::Same || !Overlap(*inst, *dst, src)) << ToText(*inst);
+    }
   }
 }
 
