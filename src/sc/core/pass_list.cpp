@@ -1,27 +1,47 @@
 #include "sc/core/pass_list.h"
 
 #include <array>
+#include <cassert>
+#include <cstdio>
 
-#include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
+#include "sc/ir/structure.h"
+#include "sc/ir/verify.h"
 
 namespace {
 
+// A pass that is a function of the graph alone.
+template <bool (*Pass)(SCCFG*)>
+void OnGraph(CompilerBase& compiler, SCPassState&) {
+  Pass(compiler.cfg);
+}
+
 // From BRIG to a graph in SSA form.
-constexpr std::array kTranslation = {
-    SCPass{"translate", SCPass::kAlways, TranslateBrig},
-};
+constexpr std::array<SCPass, 0> kTranslation = {};
 
 // From the graph to machine code. The order matters: each step relies on what the ones before it made sure
 // of.
-constexpr std::array<SCPass, 0> kPasses = {};
+constexpr SCPass kPasses[] = {
+    {"loop edges", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
+    {"late loop edges", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
+};
 
-template <size_t N>
-void Run(const std::array<SCPass, N>& passes, CompilerBase& compiler, SCPassState& state) {
+// Debug builds name the pass that broke the graph.
+void CheckGraph([[maybe_unused]] const SCPass& pass, [[maybe_unused]] const SCCFG* cfg) {
+#ifndef NDEBUG
+  const std::string faults = cfg ? VerifyCFG(*cfg) : "";
+  if (!faults.empty()) std::fprintf(stderr, "%s broke the graph:\n%s\n", pass.name, faults.c_str());
+  assert(faults.empty());
+#endif
+}
+
+template <class Passes>
+void Run(const Passes& passes, CompilerBase& compiler, SCPassState& state) {
   for (const SCPass& pass : passes) {
     if (pass.flag != SCPass::kAlways && !compiler.OptFlagIsOn(pass.flag)) continue;
     pass.run(compiler, state);
     compiler.passArena.ReleaseInternal();
+    CheckGraph(pass, compiler.cfg);
   }
 }
 
