@@ -278,6 +278,79 @@ TEST(Opcodes, VectorTable) {
   }
 }
 
+TEST(Opcodes, ScalarTable) {
+  constexpr int untouched = -1;
+  const struct {
+    const char* name;
+    uint64_t first, second;
+    uint64_t result;  // compares have none
+    int scc;          // untouched: as before, which is 1
+  } cases[] = {
+      {"s_add_u32", 0xFFFFFFFF, 1, 0, 1},
+      {"s_add_i32", 0x7FFFFFFF, 1, 0x80000000, 1},
+      {"s_add_i32", 0xFFFFFFFF, 1, 0, 0},
+      {"s_addc_u32", 0xFFFFFFFF, 0, 0, 1},
+      {"s_sub_u32", 1, 2, 0xFFFFFFFF, 1},
+      {"s_sub_i32", 0x80000000, 1, 0x7FFFFFFF, 1},
+      {"s_subb_u32", 5, 5, 0xFFFFFFFF, 1},
+      {"s_min_i32", 0xFFFFFFFF, 1, 0xFFFFFFFF, 1},
+      {"s_max_u32", 0xFFFFFFFF, 1, 0xFFFFFFFF, 1},
+      {"s_mul_i32", 0xFFFFFFFF, 5, 0xFFFFFFFB, untouched},
+      {"s_absdiff_i32", 3, 0xFFFFFFFE, 5, 1},
+      {"s_abs_i32", 0xFFFFFFFE, 0, 2, 1},
+      {"s_cselect_b64", 0x100000002, 3, 0x100000002, untouched},
+      {"s_and_b64", 0xF00000000, 0xFF, 0, 0},
+      {"s_orn2_b32", 0, 0xFFFFFFF0, 0xF, 1},
+      {"s_xnor_b32", 5, 5, 0xFFFFFFFF, 1},
+      {"s_lshl_b32", 3, 33, 6, 1},
+      {"s_ashr_i64", 0x8000000000000000, 63, 0xFFFFFFFFFFFFFFFF, 1},
+      {"s_bfm_b64", 4, 40, 0xF0000000000, untouched},
+      {"s_bfe_i32", 0xF0, 0x40004, 0xFFFFFFFF, 1},
+      {"s_bfe_u32", 0xF0, 4, 0, 0},
+      {"s_bfe_u64", 0xF0000000000, 0x200028, 0xF, 1},
+      {"s_not_b32", 0xFFFFFFFF, 0, 0, 0},
+      {"s_wqm_b32", 0x10, 0, 0xF0, 1},
+      {"s_wqm_b64", 0x8000000000000001, 0, 0xF00000000000000F, 1},
+      {"s_quadmask_b32", 0x80000010, 0, 0x82, 1},
+      {"s_brev_b64", 1, 0, 0x8000000000000000, untouched},
+      {"s_bcnt0_i32_b32", 0xFFFFFFFF, 0, 0, 0},
+      {"s_bcnt1_i32_b64", 0x8000000000000001, 0, 2, 1},
+      {"s_ff1_i32_b64", 0x8000000000000000, 0, 63, untouched},
+      {"s_ff0_i32_b32", 0xFFFFFFFF, 0, 0xFFFFFFFF, untouched},
+      {"s_flbit_i32_b32", 1, 0, 31, untouched},
+      {"s_flbit_i32", 0x40000000, 0, 1, untouched},
+      {"s_flbit_i32_i64", 0xFFFFFFFF00000000, 0, 32, untouched},
+      {"s_sext_i32_i8", 0x80, 0, 0xFFFFFF80, untouched},
+      {"s_bitset1_b32", 4, 0, 0x10, untouched},
+      {"s_cmp_gt_i32", 0xFFFFFFFF, 1, 0, 0},
+      {"s_cmp_gt_u32", 0xFFFFFFFF, 1, 0, 1},
+      {"s_bitcmp1_b64", uint64_t{1} << 40, 40, 0, 1},
+      {"s_andn2_saveexec_b64", 0xFFFFFFFFFFFFFFF0, 0, 0xFFFFFFFFFFFFFFFF, 0},
+  };
+  for (Chip chip : chips)
+    for (const auto& c : cases) {
+      SCOPED_TRACE(std::string(c.name) + " " + hex(c.first) + " " + hex(c.second));
+      const hx5_opcode_rec& opcode = *isaOf(chip).find_opcode(c.name);
+      Assembly code(chip);
+      if (opcode.encoding == hx5_enc::SOP2) code(c.name, {{B::SDST, 20}, {B::SSRC0, 4}, {B::SSRC1, 6}});
+      if (opcode.encoding == hx5_enc::SOP1) code(c.name, {{B::SDST, 20}, {B::SSRC0, 4}});
+      if (opcode.encoding == hx5_enc::SOPC) code(c.name, {{B::SSRC0, 4}, {B::SSRC1, 6}});
+      code("s_endpgm");
+      runOne(
+          chip, code, 0,
+          [&](Wave& w) {
+            w.setPair(4, c.first);
+            w.setPair(6, c.second);
+            w.setPair(20, 0);
+            w.scc = true;
+          },
+          [&](Wave& w) {
+            EXPECT_EQ(hex(w.pair(20)), hex(c.result));
+            EXPECT_EQ(w.scc, c.scc != 0);
+          });
+    }
+}
+
 // The instructions of a division in the order that refines a reciprocal; together they round as the host
 // does.
 template <class T>
