@@ -39,9 +39,31 @@ bool Compare(SCCmpCond cond, T a, T b) {
   return false;
 }
 
+template <uint32_t byte>
+void ByteToFloat(IROp& o) {
+  o.Set(static_cast<float>(o.U32(0) >> 8 * byte & 255));
+}
+
+// Replaces a byte of the third source.
+void FloatToByte(IROp& o) {
+  const float value = std::nearbyint(o.F32(0));
+  const uint32_t byte = value >= 255 ? 255 : value > 0 ? static_cast<uint32_t>(value) : 0;
+  const uint32_t from = 8 * (o.U32(1) & 3);
+  o.Set((o.U32(2) & ~(255u << from)) | byte << from);
+}
+
+void AddByteConversions(IROpTable& table) {
+  table[op::v_cvt_f32_ubyte0] = ByteToFloat<0>;
+  table[op::v_cvt_f32_ubyte1] = ByteToFloat<1>;
+  table[op::v_cvt_f32_ubyte2] = ByteToFloat<2>;
+  table[op::v_cvt_f32_ubyte3] = ByteToFloat<3>;
+  table[op::v_cvt_pk_u8_f32] = FloatToByte;
+}
+
 }  // namespace
 
 void AddFloatOps(IROpTable& table) {
+  AddByteConversions(table);
   table[op::v_add_f32] = [](IROp& o) { o.Set(o.F32(0) + o.F32(1)); };
   table[op::v_add_f64] = [](IROp& o) { o.Set(o.F64(0) + o.F64(1)); };
   table[op::v_sub_f32] = [](IROp& o) { o.Set(o.F32(0) - o.F32(1)); };

@@ -232,6 +232,34 @@ void AddBits(IROpTable& table) {
   table[op::v_ffbl_b32] = [](IROp& o) { o.Set(LastBit(o.U32(0))); };
 }
 
+// The sum of how far apart the fields of two values are, of which the first `fields` count.
+uint32_t SumOfDifferences(uint32_t a, uint32_t b, uint32_t bits, uint32_t fields) {
+  int64_t sum = 0;
+  for (uint32_t from = 0; from < bits * fields; from += bits) {
+    const uint64_t mask = Ones(bits);
+    sum += std::abs(static_cast<int64_t>(a >> from & mask) - static_cast<int64_t>(b >> from & mask));
+  }
+  return static_cast<uint32_t>(sum);
+}
+
+void AddSumsOfDifferences(IROpTable& table) {
+  table[op::v_sad_u32] = [](IROp& o) { o.Set(SumOfDifferences(o.U32(0), o.U32(1), 32, 1) + o.U32(2)); };
+  table[op::v_sad_u16] = [](IROp& o) { o.Set(SumOfDifferences(o.U32(0), o.U32(1), 16, 2) + o.U32(2)); };
+  table[op::v_sad_u8] = [](IROp& o) { o.Set(SumOfDifferences(o.U32(0), o.U32(1), 8, 4) + o.U32(2)); };
+  table[op::v_sad_hi_u8] = [](IROp& o) {
+    o.Set((SumOfDifferences(o.U32(0), o.U32(1), 8, 4) << 16) + o.U32(2));
+  };
+  // The mean of each byte, rounded up where the third source's byte is odd.
+  table[op::v_lerp_u8] = [](IROp& o) {
+    uint32_t result = 0;
+    for (uint32_t from = 0; from < 32; from += 8) {
+      const uint32_t sum = (o.U32(0) >> from & 255) + (o.U32(1) >> from & 255) + (o.U32(2) >> from & 1);
+      result |= sum / 2 << from;
+    }
+    o.Set(result);
+  };
+}
+
 }  // namespace
 
 void AddIntegerOps(IROpTable& table) {
@@ -242,4 +270,5 @@ void AddIntegerOps(IROpTable& table) {
   AddLogic(table);
   AddShifts(table);
   AddBits(table);
+  AddSumsOfDifferences(table);
 }
