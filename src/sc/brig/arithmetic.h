@@ -23,6 +23,20 @@ SCInst* GenSaturatingAddOrSub(BrigTranslator& t, const AnyOperand& dst, const An
 AnyOperand GetTypeMaxValue(uint32_t type);
 AnyOperand GetTypeMinValue(uint32_t type);
 
+// Lets the instructions that are emitted while it lives round their results as a BRIG instruction asks.
+// Whatever comes before the result has to be exact.
+class BrigRoundScope {
+ public:
+  BrigRoundScope(BrigTranslator& t, uint32_t round);
+  ~BrigRoundScope();
+  BrigRoundScope(const BrigRoundScope&) = delete;
+
+ private:
+  BrigTranslator& t_;
+  const SCRoundMode mode_;
+  SCInst* const last_;  // before it
+};
+
 // The handler of opcodes that do the above on their operands.
 void Arithmetic(BrigTranslator& t, HSAIL_ASM::Inst inst);
 

@@ -4,6 +4,36 @@
 
 using namespace HSAIL_ASM;
 
+// ---- rounding ----
+
+namespace {
+
+SCRoundMode RoundModeOf(uint32_t round) {
+  switch (round) {
+    case BRIG_ROUND_FLOAT_ZERO:
+      return SCROUND_ZERO;
+    case BRIG_ROUND_FLOAT_PLUS_INFINITY:
+      return SCROUND_UP;
+    case BRIG_ROUND_FLOAT_MINUS_INFINITY:
+      return SCROUND_DOWN;
+    default:
+      return SCROUND_NEAREST;
+  }
+}
+
+}  // namespace
+
+BrigRoundScope::BrigRoundScope(BrigTranslator& t, uint32_t round)
+    : t_(t), mode_(RoundModeOf(round)), last_(t.curBlock->insts.Last()) {}
+
+BrigRoundScope::~BrigRoundScope() {
+  if (mode_ == SCROUND_NEAREST) return;
+  SCInst* inst = last_ ? last_->Next() : t_.curBlock->insts.First();
+  for (; inst; inst = inst->Next())
+    if (SCInstVectorAlu* alu = inst->AsSCInstVectorAlu(); alu && inst->Info().outputType == SCTYPE_FLOAT)
+      alu->roundMode = mode_;
+}
+
 namespace {
 
 constexpr uint32_t kSignF32 = 0x80000000;
