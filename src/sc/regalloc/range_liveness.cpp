@@ -97,14 +97,12 @@ void SCRegAlloc::BuildLiveness() {
   livenessArena->ReleaseInternal();
   LivenessAdapter adapter(*this, context->rangeCount[group]);
   ::BuildLiveness(adapter);
-  wholeQuadRanges = adapter.WholeQuadUnits();
   for (SCBlock* block : adapter.Blocks()) RegData(block)->wholeQuad |= RegData(block)->live->wholeQuad;
   AllocateRangeInfoStorage(false, false);
 }
 
 void SCRegAlloc::BuildLivenessForSpills() {
   livenessArena->ReleaseInternal();
-  wholeQuadRanges = nullptr;
   SpillSlotLivenessAdapter adapter(*this);
   ::BuildLiveness(adapter);
 }

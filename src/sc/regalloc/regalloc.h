@@ -316,21 +316,27 @@ class SCRegAlloc {
 
   // ---- colours ----
 
+  // Picks a register for each range of the current group. False when there are too few. In reserved mode
+  // ranges get what the spiller chose for them (DstDesc::color).
   bool Color(bool reservedMode);
-  void ResetAssignedRegisters(SCRegGroups group);
+  // Sets the function's registers in the instructions: those that Color picked, or the spiller's.
   void AssignRegister(SCRegGroups group);
   void AssignRegisterFromSpill(SCRegGroups group);
+  void ResetAssignedRegisters(SCRegGroups group);
+  // Lets spills share slots whose values aren't needed at the same time.
   void ReallocateSpills();
 
   bool CanCoalesce() const;
-  SCInterference* BuildGraph();
+  // Gives copies the registers of their sources, where that does no harm.
   void Coalesce();
+  SCInterference* BuildGraph();
   // How many registers coalescing may use.
   uint32_t NumberOfRegistersToUse() const;
 
   // ---- copies and constraints ----
 
-  // New records for an instruction, and new ones after its operands changed.
+  // Every new instruction needs a record, and parts of it anew when its operands have changed. UpdateDsts
+  // forgets the rules.
   SCInstRegAllocData* MakeRecord(SCInst* inst);
   void UpdateDsts(SCInst* inst);
   void UpdateSrcs(SCInst* inst);
@@ -402,8 +408,6 @@ class SCRegAlloc {
     Vector<Vector<uint32_t>*> related;
   };
   RangeInfo ranges[2];
-  // Lies in the liveness arena; null unless there is code for all lanes.
-  LiveSet* wholeQuadRanges = nullptr;
 
   BitSet relativeRegs[2];            // physical registers that are accessed by index
   int32_t firstFree[2] = {-1, -1};   // a register for breaking cycles of moves; -1: none
@@ -416,7 +420,6 @@ class SCRegAlloc {
   bool scalarSpillsToScratch;  // not into lanes
   bool m0Arguments = false;
   bool fixedWritesOutsideEntry = false;
-  bool renumbered = false;
   bool spilled[2] = {};  // reloads were made for the group, in any function
 
   // Above this, the interference graph takes too much memory.
