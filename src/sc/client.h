@@ -121,7 +121,7 @@ struct SCClientCompileState {
   uint32_t userElementCapacity;
   void* userElements;
   uint32_t reserved3[2];
-  void* reserved4;
+  void* copyShaderUserElements;  // a geometry shader's copy shader has up to two
   uint32_t extUserElementCapacity;
   uint32_t reserved5;
   void* extUserElements;

@@ -1,7 +1,9 @@
 #pragma once
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <map>
+#include <vector>
 
 #include "sc/core/compiler.h"
 #include "sc/target/target_info.h"
@@ -9,6 +11,7 @@
 // A client of the shader compiler that counts its memory and can run out of it.
 struct TestClient {
   std::map<uint32_t, uint64_t> variables;  // addresses of the program's global variables, by directive
+  std::deque<std::vector<uint8_t>> kept;   // what compiles leave to the client: code and the like
   int live = 0;                            // pieces that were not given back
   int requests = 0;                        // so far
   int failAt = 0;  // this request, counted from 1, gets nothing; 0: all get what they ask for
@@ -30,6 +33,11 @@ struct TestClient {
     client.closeFile = [](void*, FILE*) { return 0; };
     client.writeFile = [](void*, FILE*, const void*, uint32_t, uint32_t) -> uint32_t { return 0; };
     client.readFile = [](void*, FILE*, void*, uint32_t) -> uint32_t { return 0; };
+    client.allocShaderMem = client.allocRetainedSysMem = [](void* self, uint32_t size, void** address) {
+      auto& memory = static_cast<TestClient*>(self)->kept;
+      memory.emplace_back(size, uint8_t{0xa5});
+      return *address = memory.back().data();
+    };
     client.brigDirectiveAllocOffset = [](void* self, uint32_t directive, uint64_t* address) {
       const auto& variables = static_cast<TestClient*>(self)->variables;
       const auto variable = variables.find(directive);

@@ -372,7 +372,8 @@ struct SC_VGT_STRMOUT_CONFIG {
   uint32_t RAST_STREAM : 3;
   uint32_t reserved0 : 1;
   uint32_t RAST_STREAM_MASK : 4;
-  uint32_t reserved1 : 20;
+  uint32_t reserved1 : 19;
+  uint32_t USE_RAST_STREAM_MASK : 1;
 };
 
 struct _SC_PD_HWSHADER_VS {

@@ -3,3 +3,4 @@
 // Not built yet: until then no compile ends well.
 void SCShaderInfoVS::OutputShader(_SC_HWSHADER*) { compiler->Error(SCERR_INTERNAL); }
 void SCShaderInfoPS::OutputShader(_SC_HWSHADER*) { compiler->Error(SCERR_INTERNAL); }
+void SCShaderInfoGS::OutputShader(_SC_HWSHADER*) { compiler->Error(SCERR_INTERNAL); }

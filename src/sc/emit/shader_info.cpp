@@ -72,6 +72,23 @@ void SCShaderInfo::SetInputUsageValidFlag(int32_t instId, bool valid) {
   if (SCInputUsage* usage = GetInputUsage(instId)) usage->valid = valid;
 }
 
+// ---- outputs ----
+
+void SCShaderInfo::SetOutputDcl(const _SC_PD_SHADERDCL& dcl) {
+  constexpr uint32_t kMostOutputs = 33;
+  if (outputDcls.size() >= kMostOutputs) compiler->Error(SCERR_INTERNAL);
+  outputDcls.push_back(dcl);
+  outputDcls.back().highestComponent = static_cast<uint32_t>(__builtin_popcount(dcl.mask & 15)) - 1;
+}
+
+uint32_t SCShaderInfoVS::GetPositionExportFormat() const {
+  uint32_t exports = writesMiscVector ? 2 : 1;
+  for (const _SC_PD_SHADERDCL& dcl : outputDcls)
+    exports += dcl.valid && (dcl.usage == SCUSAGE_CLIPDISTANCE || dcl.usage == SCUSAGE_CULLDISTANCE);
+  constexpr uint32_t kFourFloats = 0x4444;
+  return exports >= 4 ? kFourFloats : kFourFloats & ((1u << 4 * exports) - 1);
+}
+
 // ---- pixels ----
 
 uint32_t SCShaderInfoPS::ZExportFormat(bool depth, bool stencil, bool mask, bool alpha) {

@@ -191,6 +191,7 @@ class SCShaderInfoVS : public SCShaderInfo {
   bool NeedsDualExports() const;
   uint32_t GetNumOutputVertexElements() const { return static_cast<uint32_t>(highestOutputSlot + 1); }
   bool HasStreamOutDcl(uint32_t stream) const;
+  uint32_t GetPositionExportFormat() const;  // SPI_SHADER_POS_FORMAT
 
   uint32_t vgprCompCnt = 0;  // the highest input register that the hardware fills
   uint32_t lsStride = 0;
@@ -218,6 +219,9 @@ class SCShaderInfoGS : public SCShaderInfoVS {
 
   void SetOutputSlotForStream(uint32_t stream, uint32_t slot);
   uint32_t GetNumOutputStreamVertexElements(uint32_t stream) const;
+  // Writes the shader that hands the finished vertices on, and fills its record. The output declarations are
+  // its own afterwards.
+  void GenerateCopyVS(_SC_PD_HWSHADER_VS* copy);
 
   uint32_t maxOutputVertices = 0;
   uint32_t instanceCount = 0;
@@ -277,4 +281,4 @@ void SCCreateShaderInfo(CompilerBase& compiler, SCPassState& state);
 void SCOutputShader(CompilerBase& compiler, SCPassState& state);
 
 // Built in: shader_info.cpp (SCShaderInfo, the stages' questions), output_shader.cpp (OutputShader of all
-// stages, the kernel code header), output_dcls.cpp (ReportDclArrays)
+// stages, the kernel code header), output_dcls.cpp (ReportDclArrays), copy_shader.cpp (GenerateCopyVS)

@@ -7,6 +7,24 @@
 #include "sc/ir/parse.h"
 #include "sc/sc_test.h"
 
+inline std::string ListingOf(SCTargetChip chip, const uint32_t* code, uint32_t count) {
+  static constexpr const char* kNames[] = {"PD", "OX", "FN", "QUOR"};
+  const std::unique_ptr<hx5_state> state = hx5_new();
+  hx5_setasic(*state, kNames[chip - SCCHIP_VESSA]);
+  const hx5_isa& isa = hx5_get_isa(asics[static_cast<size_t>(state->asic)].backend);
+  std::string listing;
+  for (uint32_t i = 0; i < count;) {
+    const uint32_t words[] = {code[i], i + 1 < count ? code[i + 1] : 0};
+    const std::string line = hx5_disasm_inst(*state, words, 0, 4 * i, HX5_DISASM_NO_ADDRESS).value_or("?");
+    // Without the blanks that line operands up.
+    for (char c : line)
+      if (c != ' ' || (!listing.empty() && listing.back() != ' ' && listing.back() != '\n')) listing += c;
+    if (listing.empty() || listing.back() != '\n') listing += '\n';
+    i += isa.decode(words[0], words[1]).length;
+  }
+  return listing;
+}
+
 // Instructions that have their registers already, written as the IR's text has them, and their machine code:
 //
 //   DeviceCode(SCCHIP_SABREL, "s4 = s_mov_b32 #7").Listing()  // "s_movk_i32 s4, 0x0007\n"
@@ -23,21 +41,8 @@ struct DeviceCode {
   }
 
   std::string Listing() {
-    static constexpr const char* kNames[] = {"PD", "OX", "FN", "QUOR"};
-    const std::unique_ptr<hx5_state> state = hx5_new();
-    hx5_setasic(*state, kNames[compiler->targetChip - SCCHIP_VESSA]);
     const Vector<uint32_t>& code = Assemble();
-    std::string listing;
-    for (uint32_t i = 0; i < code.size();) {
-      const uint32_t words[] = {code[i], code[i + 1]};
-      std::string line = hx5_disasm_inst(*state, words, 0, 4 * i, HX5_DISASM_NO_ADDRESS).value_or("?");
-      // Without the blanks that line operands up.
-      for (char c : line)
-        if (c != ' ' || (!listing.empty() && listing.back() != ' ' && listing.back() != '\n')) listing += c;
-      if (listing.empty() || listing.back() != '\n') listing += '\n';
-      i += assembler.emitter.isa().decode(words[0], words[1]).length;
-    }
-    return listing;
+    return ListingOf(compiler->targetChip, code.begin(), code.size());
   }
 
   TestCompiler compiler;
