@@ -91,6 +91,14 @@ uint32_t SCShaderInfoVS::GetPositionExportFormat() const {
 
 // ---- pixels ----
 
+SCShaderInfoPS::SCShaderInfoPS(CompilerBase* compiler) : SCShaderInfo(compiler, SC_STAGE_PIXEL) {
+  constexpr uint32_t kVectorNop = 0x7e000000;
+  for (SCExportPatchTable& table : exports) {
+    table.position = -1;
+    for (auto& variant : table.variants) std::fill(std::begin(variant), std::end(variant), kVectorNop);
+  }
+}
+
 uint32_t SCShaderInfoPS::ZExportFormat(bool depth, bool stencil, bool mask, bool alpha) {
   if (mask || (stencil && alpha)) return SPI_SHADER_32_ABGR;
   if (alpha) return SPI_SHADER_32_AR;

@@ -29,10 +29,9 @@ inline std::string ListingOf(SCTargetChip chip, const uint32_t* code, uint32_t c
 //
 //   DeviceCode(SCCHIP_SABREL, "s4 = s_mov_b32 #7").Listing()  // "s_movk_i32 s4, 0x0007\n"
 struct DeviceCode {
-  DeviceCode(SCTargetChip chip, const std::string& instructions)
-      : compiler(chip),
-        cfg(ParseIR(compiler.compiler, "B0\n" + instructions)),
-        assembler((compiler->cfg = cfg, compiler)) {}
+  DeviceCode(SCTargetChip chip, const std::string& instructions,
+             SCShaderInfo* (*makeInfo)(CompilerBase*) = nullptr)
+      : compiler(chip), cfg(Prepare(instructions, makeInfo)), assembler(compiler) {}
 
   const Vector<uint32_t>& Assemble() {
     if (assembler.emitter.words.empty())
@@ -45,7 +44,15 @@ struct DeviceCode {
     return ListingOf(compiler->targetChip, code.begin(), code.size());
   }
 
+  _SC_PD_HWSHADER record = {};
   TestCompiler compiler;
   SCCFG* cfg;
   SCAssembler assembler;
+
+ private:
+  SCCFG* Prepare(const std::string& instructions, SCShaderInfo* (*makeInfo)(CompilerBase*)) {
+    compiler->output = &record.head;
+    if (makeInfo) compiler->shaderInfo = makeInfo(compiler);
+    return compiler->cfg = ParseIR(compiler.compiler, "B0\n" + instructions);
+  }
 };

@@ -4,6 +4,18 @@
 
 namespace {
 
+struct PixelShader {
+  explicit PixelShader(const std::string& instructions) : code(SCCHIP_SABREL, instructions, MakeInfo) {
+    info = static_cast<SCShaderInfoPS*>(code.compiler->shaderInfo);
+  }
+  static SCShaderInfo* MakeInfo(CompilerBase* compiler) {
+    return compiler->irArena.New<SCShaderInfoPS>(compiler);
+  }
+
+  DeviceCode code;
+  SCShaderInfoPS* info;
+};
+
 TEST(Exports, TakeTheirFormatsShape) {
   const char* all = "color2, v4, v5, v6 = exp v0, v1, v2, v3 {channels 15}";
   const struct {
@@ -39,6 +51,28 @@ TEST(Exports, TakeTheirFormatsShape) {
     for (size_t nop; (nop = listing.find("s_nop 0x0000\n")) != std::string::npos;) listing.erase(nop, 13);
     EXPECT_EQ(listing, c.listing);
   }
+}
+
+// The client replaces the code when it knows the target's format.
+TEST(Exports, PixelShadersHaveAllVariants) {
+  PixelShader shader("v9 = v_mov_b32 #0\n color2, v4 = exp v0, v1, _, _ {channels 3}\n s_endpgm");
+  const std::string listing = shader.code.Listing();
+  EXPECT_EQ(shader.code.assembler.colorTarget, 2);
+  for (const SCExportPatchTable& table : shader.info->exports)
+    EXPECT_EQ(table.position, &table == &shader.info->exports[2] ? 1 : -1);
+  const auto& variants = shader.info->exports[2].variants;
+  EXPECT_EQ(listing, "v_mov_b32 v9, 0\n" + ListingOf(SCCHIP_SABREL, variants[SPI_SHADER_FP16_ABGR], 4) +
+                         "s_endpgm \n");
+  EXPECT_EQ(ListingOf(SCCHIP_SABREL, variants[SPI_SHADER_32_GR] + 2, 2), "exp mrt2, v0, v1, off, off vm\n");
+  // Packing, the export and the program's end; what only fills up doesn't count.
+  EXPECT_EQ(shader.info->statistics->instructions, 4u);
+}
+
+TEST(Exports, DepthHasTheFormatOfWhatGoesWithIt) {
+  PixelShader shader("z0 = exp v0, v1, _, _ {channels 3}\n s_endpgm");
+  shader.info->exportsDepth = shader.info->exportsStencilTest = true;
+  EXPECT_NE(shader.code.Listing().find("exp mrtz, v0, v1, off, off vm\n"), std::string::npos);
+  EXPECT_EQ(shader.code.assembler.depthExport, 2);
 }
 
 }  // namespace

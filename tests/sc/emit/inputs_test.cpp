@@ -1,0 +1,41 @@
+#include <gtest/gtest.h>
+
+#include "sc/emit/device_code.h"
+
+// Registers that are filled before the program starts.
+
+namespace {
+
+SCShaderInfo* VertexInfo(CompilerBase* compiler) { return compiler->irArena.New<SCShaderInfoVS>(compiler); }
+
+TEST(Inputs, AreCountedAndAskedFor) {
+  DeviceCode code(SCCHIP_SABREL, R"(
+    v0:12 = init_opnd
+    v4 = init_opnd
+    s20:8 = init_opnd {kind 20}
+    s4 = init_opnd {kind 6, value 5}
+    s8:16 = init_opnd {kind 16, value 3, removed}
+  )",
+                  VertexInfo);
+  EXPECT_TRUE(code.Assemble().empty());
+  EXPECT_EQ(code.assembler.vgprCount, 5u);
+  EXPECT_EQ(code.assembler.sgprCount, 22u);
+  const auto* info = static_cast<SCShaderInfoVS*>(code.compiler->shaderInfo);
+  EXPECT_EQ(info->vgprCompCnt, 2u);
+  ASSERT_EQ(info->userElements.size(), 2u);
+  const SCUserElement constant = info->userElements[0], table = info->userElements[1];
+  EXPECT_EQ(constant.element.dataClass, IMM_ALU_FLOAT_CONST);
+  EXPECT_EQ(constant.element.value, 20u);
+  EXPECT_EQ(constant.element.firstRegister, 4u);
+  EXPECT_TRUE(constant.used);
+  EXPECT_EQ(table.element.dataClass, PTR_VERTEX_BUFFER_TABLE);
+  EXPECT_EQ(table.element.registerCount, 4u);
+  EXPECT_FALSE(table.used);
+}
+
+TEST(Inputs, ClientsFillSixteenRegisters) {
+  for (const char* text : {"s14:12 = init_opnd {kind 1}", "s0 = init_opnd {kind 36}"})
+    EXPECT_THROW(DeviceCode(SCCHIP_SABREL, text, VertexInfo).Assemble(), SCCompileError) << text;
+}
+
+}  // namespace
