@@ -215,6 +215,17 @@ TEST(BrigMemory, ArgumentsOfCallsKeepTheirTypes) {
   }
 }
 
+TEST(BrigMemory, RefusesWhatCantBeReached) {
+  const std::pair<SCTargetChip, const char*> kCases[] = {
+      {SCCHIP_VESSA, "kernel &k() { ld_u32 $s0, [$d0]; st_global_u32 $s0, [$d1]; };"},
+      {SCCHIP_SABREL, "kernel &k() { { arg_u32 %a[4]; st_arg_u32 5, [%a][$s0]; } };"},
+  };
+  for (const auto& [chip, text] : kCases) {
+    HsailProgram program(text, chip);
+    EXPECT_THROW(program.BuildGraph(), SCCompileError) << text;
+  }
+}
+
 // ---- which accesses are used ----
 
 // The operations of a kernel's body.

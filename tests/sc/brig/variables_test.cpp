@@ -98,7 +98,7 @@ TEST(BrigVariables, KernelArgumentsOfAllTypes) {
         st_v2_global_u64 ($d1, $d2), [$d0+32];
         ld_kernarg_u32 $s0, [%i];
         ld_kernarg_u64 $d1, [%i];
-        ld_kernarg_u8 $s1, [%h][$d1+2];
+        ld_kernarg_u8 $s1, [%h][$d1-1];
         ld_kernarg_u32 $s2, [%h][3];
         st_v3_global_u32 ($s0, $s1, $s2), [$d0+48];
       };)");
@@ -111,7 +111,7 @@ TEST(BrigVariables, KernelArgumentsOfAllTypes) {
   EXPECT_EQ(program.memory.Get<uint32_t>(out + 20, 3), (std::vector<uint32_t>{11, 0x8c, 13}));
   EXPECT_EQ(program.memory.Get<int64_t>(out + 32), -5);
   EXPECT_EQ(program.memory.Get<double>(out + 40), 2.5);
-  EXPECT_EQ(program.memory.Get<uint32_t>(out + 48, 3), (std::vector<uint32_t>{3, 15, 0x100f0e0d}));
+  EXPECT_EQ(program.memory.Get<uint32_t>(out + 48, 3), (std::vector<uint32_t>{3, 0x8c, 0x100f0e0d}));
 }
 
 // An image or sampler in a register is the address of the object.
