@@ -69,8 +69,6 @@ struct Operand {
                                                            : Wave::Type::Unsigned;
 };
 
-constexpr unsigned maxOperandWords = 4;
-
 // A source's words, lane by lane: all lanes' first words, then their second ones. Uses the buffer unless they
 // stand in registers as they are.
 const uint32_t* fetch(Wave&, const Instruction&, unsigned index, unsigned words, unsigned bits, Wave::Type,

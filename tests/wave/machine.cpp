@@ -90,15 +90,9 @@ class Run {
         arguments_(arguments),
         code_(kernel.code),
         buffers_(memory.count()) {
-    for (unsigned d = 0; d < 3; ++d) {
-      if (!grid.items[d] || !grid.group[d]) throw Fault("The grid and its work-groups need a work-item.");
-      groups_[d] = (grid.items[d] - 1) / grid.group[d] + 1;
-    }
-    uint64_t items = uint64_t{grid.group[0]} * grid.group[1] * grid.group[2];
-    constexpr uint64_t maxItems = 2048;
-    if (items > maxItems) throw Fault("A work-group has more than 2048 work-items.");
-
-    maxWaves_ = static_cast<unsigned>((items + laneCount - 1) / laneCount);
+    checkLimits();
+    for (unsigned d = 0; d < 3; ++d) groups_[d] = (grid.items[d] - 1) / grid.group[d] + 1;
+    maxWaves_ = (product(grid.group) + laneCount - 1) / laneCount;
     privateWaveBytes_ = (kernel.privateBytes + 3) / 4 * 4 * laneCount;
     private_.resize(size_t{privateWaveBytes_} * maxWaves_);
     fillPackets();
@@ -113,6 +107,22 @@ class Run {
   }
 
  private:
+  void checkLimits() const {
+    constexpr uint32_t maxItems = 2048, maxPrivateBytes = 1 << 20;
+    uint32_t maxGroupBytes = kernel_.chip == Chip::Vessa ? 32768 : 65536;
+    uint64_t items = 1;
+    for (unsigned d = 0; d < 3; ++d) {
+      if (!grid_.items[d] || !grid_.group[d]) throw Fault("The grid and its work-groups need a work-item.");
+      items *= grid_.group[d];
+      if (items > maxItems)
+        throw Fault("A work-group has more than " + std::to_string(maxItems) + " work-items.");
+    }
+    if (kernel_.groupBytes > maxGroupBytes)
+      throw Fault("The kernel wants more group memory than the chip has.");
+    if (kernel_.privateBytes > maxPrivateBytes)
+      throw Fault("The kernel wants more than a megabyte of private memory for each work-item.");
+  }
+
   template <class T>
   uint64_t show(std::vector<T>& bytes, const char* name, bool writable = false) {
     return memory_.add(bytes.data(), bytes.size() * sizeof(T), name, writable);
