@@ -1,5 +1,6 @@
 #include "sc/interp.h"
 
+#include <cfenv>
 #include <cmath>
 
 #include "sc/ir/print.h"
@@ -407,6 +408,26 @@ const IROpTable& Operations() {
   return kTable;
 }
 
+// The host's arithmetic rounds as the instruction asks for.
+class HostRounding {
+ public:
+  explicit HostRounding(const SCInst& inst) {
+    const SCInstVectorAlu* alu = inst.AsSCInstVectorAlu();
+    if (!alu || alu->roundMode <= SCROUND_NEAREST) return;
+    std::fesetround(alu->roundMode == SCROUND_UP     ? FE_UPWARD
+                    : alu->roundMode == SCROUND_DOWN ? FE_DOWNWARD
+                                                     : FE_TOWARDZERO);
+    isChanged_ = true;
+  }
+  ~HostRounding() {
+    if (isChanged_) std::fesetround(FE_TONEAREST);
+  }
+  HostRounding(const HostRounding&) = delete;
+
+ private:
+  bool isChanged_ = false;
+};
+
 }  // namespace
 
 IRValue IRGroup::Input(uint32_t workitem, const SCOperand& reg) const {
@@ -466,6 +487,7 @@ bool IRGroup::Step(uint32_t workitem, const SCInst& inst) {
   }
   const auto run = Operations()[inst.Opcode()];
   if (!run) operation.Fault("the interpreter lacks this operation");
+  const HostRounding rounding(inst);
   run(operation);
   return true;
 }

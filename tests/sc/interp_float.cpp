@@ -1,6 +1,9 @@
+#include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "sc/interp.h"
+#include "wave/half.h"
 
 // What float operations and conversions compute.
 
@@ -60,6 +63,81 @@ void AddByteConversions(IROpTable& table) {
   table[op::v_cvt_pk_u8_f32] = FloatToByte;
 }
 
+// Cuts off the fraction, stops at the limits of the type, makes 0 of NaNs.
+template <class Int, class Float>
+Int ToInt(Float value) {
+  constexpr Float kEnd = static_cast<Float>(uint64_t{1} << std::numeric_limits<Int>::digits);
+  if (std::isnan(value)) return 0;
+  if (value >= kEnd) return std::numeric_limits<Int>::max();
+  if (value <= static_cast<Float>(std::numeric_limits<Int>::min())) return std::numeric_limits<Int>::min();
+  return static_cast<Int>(value);
+}
+
+float FromHalf(uint32_t bits) { return static_cast<float>(wave::toDouble({static_cast<uint16_t>(bits)})); }
+uint32_t ToHalf(const IROp& o, float value) {
+  wave::Rounding rounding = wave::Rounding::NearestEven;
+  switch (o.inst.AsSCInstVectorAlu()->roundMode) {
+    case SCROUND_UP:
+      rounding = wave::Rounding::Up;
+      break;
+    case SCROUND_DOWN:
+      rounding = wave::Rounding::Down;
+      break;
+    case SCROUND_ZERO:
+      rounding = wave::Rounding::Zero;
+      break;
+    case SCROUND_ANY:
+    case SCROUND_NEAREST:
+      break;
+  }
+  return wave::toHalf(value, rounding, true).bits;
+}
+
+template <class T>
+T Fract(T value) {
+  return std::min(value - std::floor(value), std::nextafter(T{1}, T{0}));
+}
+
+constexpr double kTurn = 6.283185307179586;
+
+void AddRoundings(IROpTable& table) {
+  table[op::v_trunc_f32] = [](IROp& o) { o.Set(std::trunc(o.F32(0))); };
+  table[op::v_trunc_f64] = [](IROp& o) { o.Set(std::trunc(o.F64(0))); };
+  table[op::v_ceil_f32] = [](IROp& o) { o.Set(std::ceil(o.F32(0))); };
+  table[op::v_ceil_f64] = [](IROp& o) { o.Set(std::ceil(o.F64(0))); };
+  table[op::v_floor_f32] = [](IROp& o) { o.Set(std::floor(o.F32(0))); };
+  table[op::v_floor_f64] = [](IROp& o) { o.Set(std::floor(o.F64(0))); };
+  table[op::v_rndne_f32] = [](IROp& o) { o.Set(std::nearbyint(o.F32(0))); };
+  table[op::v_rndne_f64] = [](IROp& o) { o.Set(std::nearbyint(o.F64(0))); };
+  table[op::v_fract_f32] = [](IROp& o) { o.Set(Fract(o.F32(0))); };
+  table[op::v_fract_f64] = [](IROp& o) { o.Set(Fract(o.F64(0))); };
+}
+
+void AddFunctions(IROpTable& table) {
+  table[op::v_div_ieee_f32] = table[op::v_div_f32] = [](IROp& o) { o.Set(o.F32(0) / o.F32(1)); };
+  table[op::v_div_f64] = [](IROp& o) { o.Set(o.F64(0) / o.F64(1)); };
+  table[op::v_sqrt_ieee_f32] = table[op::v_sqrt_f32] = [](IROp& o) { o.Set(std::sqrt(o.F32(0))); };
+  table[op::v_sqrt_ieee_f64] = table[op::v_sqrt_f64] = [](IROp& o) { o.Set(std::sqrt(o.F64(0))); };
+  table[op::v_exp_f32] = [](IROp& o) { o.Set(std::exp2(o.F32(0))); };
+  table[op::v_sin_f32] = [](IROp& o) { o.Set(static_cast<float>(std::sin(kTurn * o.F32(0)))); };
+  table[op::v_cos_f32] = [](IROp& o) { o.Set(static_cast<float>(std::cos(kTurn * o.F32(0)))); };
+}
+
+void AddConversions(IROpTable& table) {
+  table[op::v_cvt_f32_u32] = [](IROp& o) { o.Set(static_cast<float>(o.U32(0))); };
+  table[op::v_cvt_f32_i32] = [](IROp& o) { o.Set(static_cast<float>(o.S32(0))); };
+  table[op::v_cvt_f64_u32] = [](IROp& o) { o.Set(static_cast<double>(o.U32(0))); };
+  table[op::v_cvt_f64_i32] = [](IROp& o) { o.Set(static_cast<double>(o.S32(0))); };
+  table[op::v_cvt_u32_f32] = [](IROp& o) { o.Set(ToInt<uint32_t>(o.F32(0))); };
+  table[op::v_cvt_i32_f32] = [](IROp& o) { o.Set(ToInt<int32_t>(o.F32(0))); };
+  table[op::v_cvt_u32_f64] = [](IROp& o) { o.Set(ToInt<uint32_t>(o.F64(0))); };
+  table[op::v_cvt_i32_f64] = [](IROp& o) { o.Set(ToInt<int32_t>(o.F64(0))); };
+  table[op::v_cvt_f64_f32] = [](IROp& o) { o.Set(static_cast<double>(o.F32(0))); };
+  table[op::v_cvt_f32_f64] = [](IROp& o) { o.Set(static_cast<float>(o.F64(0))); };
+  table[op::v_cvt_f32_f16] = [](IROp& o) { o.Set(FromHalf(o.U32(0))); };
+  table[op::v_cvt_f16_f32] = [](IROp& o) { o.Set(ToHalf(o, o.F32(0))); };
+}
+
 }  // namespace
 
 void AddFloatOps(IROpTable& table) {
@@ -75,10 +153,9 @@ void AddFloatOps(IROpTable& table) {
   table[op::v_cmp_f64] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.F64(0), o.F64(1))); };
   table[op::v_max_f32] = [](IROp& o) { o.Set(std::fmax(o.F32(0), o.F32(1))); };
   table[op::v_max_f64] = [](IROp& o) { o.Set(std::fmax(o.F64(0), o.F64(1))); };
-  table[op::v_trunc_f32] = [](IROp& o) { o.Set(std::trunc(o.F32(0))); };
-  table[op::v_cvt_f32_u32] = [](IROp& o) { o.Set(static_cast<float>(o.U32(0))); };
-  table[op::v_cvt_u32_f32] = [](IROp& o) {
-    const float value = o.F32(0);
-    o.Set(value >= 0x1p32f ? ~0u : value > 0 ? static_cast<uint32_t>(value) : 0u);
-  };
+  table[op::v_min_f32] = [](IROp& o) { o.Set(std::fmin(o.F32(0), o.F32(1))); };
+  table[op::v_min_f64] = [](IROp& o) { o.Set(std::fmin(o.F64(0), o.F64(1))); };
+  AddRoundings(table);
+  AddFunctions(table);
+  AddConversions(table);
 }
