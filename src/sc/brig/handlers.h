@@ -33,6 +33,18 @@ struct BrigHandler {
   }
 };
 
+// An instruction's operands, translated in their order: BrigOperands x(t, inst). Those that it lacks are
+// none.
+struct BrigOperands {
+  BrigOperands(BrigTranslator& t, HSAIL_ASM::Inst inst)
+      : dst(t.genBrigOperand(inst, 0)),
+        a(t.genBrigOperand(inst, 1)),
+        b(t.genBrigOperand(inst, 2)),
+        c(t.genBrigOperand(inst, 3)),
+        d(t.genBrigOperand(inst, 4)) {}
+  AnyOperand dst, a, b, c, d;
+};
+
 struct BrigHandlers {
   constexpr BrigHandlers() = default;
   template <size_t N>
