@@ -17,7 +17,7 @@ class Shared {
  public:
   enum Access { Read, Write };
   Shared(Wave& w, const Instruction& i, Access access)
-      : wave_(w), access_(access), offset_(i.get(B::OFFSET)) {
+      : wave_(w), self_{w.index, static_cast<uint32_t>(w.steps)}, access_(access), offset_(i.get(B::OFFSET)) {
     bool global = i.get(B::GDS);
     if (global) w.hazards.check(Hazard::M0ToDataShare);
     std::vector<uint8_t>& bytes = global ? w.group.global : w.group.shared;
@@ -33,16 +33,12 @@ class Shared {
   uint8_t* at(uint32_t address, unsigned size) const { return exactlyAt(uint64_t{address} + offset_, size); }
   uint8_t* exactlyAt(uint64_t address, unsigned size) const {
     if (!kcl::fits(address, size, std::min(size_, limit_)) || address % (size & -size)) fail(address, size);
-    for (uint64_t word = address / 4; writers_ && word < (address + size) / 4; ++word) {
-      Writer& writer = writers_[word];
-      if (access_ == Read && writer.step && writer.wave != wave_.index) checkArrival(writer, word * 4);
-      if (access_ == Write) writer = {wave_.index, static_cast<uint32_t>(wave_.steps)};
-    }
+    if (writers_) trace(static_cast<uint32_t>(address), size);
     return bytes_ + address;
   }
 
  private:
-  [[noreturn]] void fail(uint64_t address, unsigned size) const {
+  [[noreturn, gnu::noinline]] void fail(uint64_t address, unsigned size) const {
     std::string access =
         "accesses " + std::to_string(size) + " bytes at " + hex(address) + " of group memory";
     if (!kcl::fits(address, size, size_))
@@ -52,8 +48,18 @@ class Shared {
     throw Trouble(access + ", which isn't aligned");
   }
 
+  void trace(uint32_t address, unsigned size) const {
+    for (uint32_t word = address / 4; word < (address + size) / 4; ++word) {
+      Writer& writer = writers_[word];
+      if (access_ == Write)
+        writer = self_;
+      else if (writer.step && writer.wave != self_.wave)
+        checkArrival(writer, word * 4);
+    }
+  }
+
   // Another wave has to wait for its store before it lets others know.
-  void checkArrival(const Writer& writer, uint64_t address) const {
+  [[gnu::noinline]] void checkArrival(const Writer& writer, uint64_t address) const {
     const Pending* store = wave_.group.waves[writer.wave]->pendingSince(writer.step);
     if (store)
       throw Trouble("reads group memory at " + hex(address) + ", but wave " + std::to_string(writer.wave) +
@@ -61,6 +67,7 @@ class Shared {
   }
 
   Wave& wave_;
+  Writer self_;
   Access access_;
   uint8_t* bytes_;
   Writer* writers_;
