@@ -94,6 +94,18 @@ TEST_P(Expansions, WideMoves) {
   }
 }
 
+TEST_P(Expansions, ResultsCanFillPartsOfRegisters) {
+  if (GetParam() != SCCHIP_BRIMMEL) GTEST_SKIP() << "the chip can't do that";
+  for (uint32_t lane = 0; lane < 64; ++lane)
+    r.v[2][lane] = 0x01010000 * lane, r.v[3][lane] = 5, r.v[4][lane] = 0xaabbccdd;
+  Run("v5 = v_add_i32 v2[3:1], v3, v4 {dst_width 1, dst_offset 2}\n v4 = v_sub_i32 v3, v2[2:2], v4 "
+      "{dst_width 2}");
+  for (uint32_t lane = 0; lane < 64; ++lane) {
+    EXPECT_EQ(r.v[5][lane], 0xaa00ccdd | (lane + 5) << 16);
+    EXPECT_EQ(r.v[4][lane], 0xaabb0000 | ((5 - 0x101 * lane) & 0xffff));
+  }
+}
+
 // Arrays that are short enough for a constant, and longer ones. Lanes that aren't active keep their values.
 class Arrays : public Expansions {
  protected:
