@@ -38,4 +38,18 @@ TEST(Inputs, ClientsFillSixteenRegisters) {
     EXPECT_THROW(DeviceCode(SCCHIP_SABREL, text, VertexInfo).Assemble(), SCCompileError) << text;
 }
 
+// Its first half is how many bytes a work-item has, in whole groups of four words.
+TEST(Inputs, FlatScratchIsSetUp) {
+  const struct {
+    uint32_t words;
+    const char* size;
+  } cases[] = {{8188, "s_movk_i32 flat_scratch_lo, 0x7ff0\n"},
+               {8189, "s_mov_b32 flat_scratch_lo, 0x00008000\n"}};
+  for (const auto& c : cases) {
+    DeviceCode code(SCCHIP_SABREL, "flat_scratch0 = init_flat_scratch s20", VertexInfo);
+    code.compiler->shaderInfo->AddScratchBuffer(c.words, 1);
+    EXPECT_EQ(code.Listing(), std::string(c.size) + "s_lshr_b32 flat_scratch_hi, s20, 8\n");
+  }
+}
+
 }  // namespace
