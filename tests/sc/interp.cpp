@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "sc/ir/print.h"
+#include "sc/target/target_info.h"
 
 // ---- memory ----
 
@@ -52,6 +53,13 @@ void IROp::Fault(const std::string& message) const { throw IRFault(message + ": 
 
 // ---- sources and results ----
 
+IRValue IROp::Descriptor(uint32_t i, size_t size) const {
+  if (inst.GetSrcSize(i) != 8) return Bytes(i);
+  IRValue descriptor;
+  std::memcpy(descriptor.bytes.data(), Flat(U64(i), size), size);
+  return descriptor;
+}
+
 IRValue IROp::Bytes(uint32_t i) const {
   const SCOperand* operand = inst.GetSrcOperand(i);
   if (!operand) Fault("source " + std::to_string(i) + " is missing");
@@ -91,6 +99,8 @@ struct Flush {
   bool inputs;
 };
 Flush FlushOf(const SCInst& inst) {
+  if (inst.Is(op::v_mad_f32, op::v_mac_f32, op::v_madmk_f32, op::v_madak_f32)) return {true, true};
+  if (!inst.block->cfg->compiler->target->IsDenormModeSupported(inst.Opcode())) return {false, false};
   const SCInstVectorAlu* alu = inst.AsSCInstVectorAlu();
   switch (alu ? alu->denormMode : DENORM_ANY_ANY) {
     case DENORM_FLUSH_FLUSH:
@@ -402,7 +412,9 @@ const IROpTable& Operations() {
     AddIntegerOps(table);
     AddFloatOps(table);
     AddMemoryOps(table);
+    AddImageOps(table);
     AddLoweredOps(table);
+    AddWaveOps(table);
     return table;
   }();
   return kTable;

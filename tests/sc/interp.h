@@ -71,6 +71,8 @@ class IRGroup {
   IRGroup(const SCCFG& cfg, IRMemory& memory, uint32_t workitems);
 
   void Run();
+  // For code behind wave control flow. The work-items, at most 64, are one wave.
+  void RunAsWave();
 
   // A register's value before and after, for programs that take it from nowhere.
   template <class T>
@@ -93,6 +95,7 @@ class IRGroup {
 
  private:
   friend class IROp;
+  friend class IRWave;
   using Registers = std::unordered_map<const SCOperand*, IRValue>;
 
   struct Frame {
@@ -167,6 +170,8 @@ class IROp {
   uint8_t* Flat(uint64_t address, size_t bytes) const;
   uint8_t* Group(uint64_t offset, size_t bytes) const;
   uint8_t* Private(uint64_t offset, size_t bytes) const;
+  // A descriptor, or the one at the address that stands in its place until descriptors are loaded.
+  IRValue Descriptor(uint32_t i, size_t size) const;
 
   [[noreturn]] void Fault(const std::string& message) const;
 
@@ -184,4 +189,6 @@ using IROpTable = std::array<void (*)(IROp& o), op::kCount>;
 void AddIntegerOps(IROpTable& table);  // interp_integer.cpp: moves, logic and masks, too
 void AddFloatOps(IROpTable& table);    // interp_float.cpp: conversions, too
 void AddMemoryOps(IROpTable& table);   // interp_memory.cpp
+void AddImageOps(IROpTable& table);    // interp_images.cpp
 void AddLoweredOps(IROpTable& table);  // interp_lowered.cpp: what only expanded divisions and roots need
+void AddWaveOps(IROpTable& table);     // interp_wave.cpp

@@ -16,10 +16,16 @@ uint64_t BufferAddress(const IROp& o, const SCInstMemBuf& access) {
   uint64_t address = access.offset + o.U32(descriptor + 1);
   if (access.addr64 || access.offen) address += o.U64(0);
   if (access.scratch) return address;
+  const IRValue buffer = o.Descriptor(descriptor, 16);
+  if (access.idxen) {
+    uint32_t stride;
+    std::memcpy(&stride, buffer.bytes.data() + 4, sizeof(stride));
+    address += o.U64(0) * (stride >> 16 & 0x3fff);
+  }
   if (access.addr64 && access.block->cfg->compiler->targetChip >= SCCHIP_BRIMMEL)
     o.Fault("the chip has no 64-bit addresses behind a descriptor");
   uint64_t base;
-  std::memcpy(&base, o.Bytes(descriptor).bytes.data(), sizeof(base));
+  std::memcpy(&base, buffer.bytes.data(), sizeof(base));
   return address + (base & 0xffffffffffff);
 }
 
