@@ -231,8 +231,8 @@ void SCAssembler::SCAssembleInternalMisc(SCInstInternalMisc* inst) {
 
 namespace {
 
-// Lanes leave the loop, or go on to its next round: source 2, and of source 3 only what source 1, the lanes
-// that run, has in common with it. The branch is taken when none is left.
+// Takes the lanes in source 2 out of source 1, those that run this round of the loop. A break may keep only
+// what source 3 has of them first. The branch is taken when none is left.
 void LeaveLoop(SCAssembler& a, const SCInst* inst) {
   const uint32_t running = a.EncodeSSrc8(inst, 1);
   Code c{a};
