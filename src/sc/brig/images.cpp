@@ -1,4 +1,5 @@
 #include "sc/brig/handlers.h"
+#include "support/bytes.h"
 
 using namespace HSAIL_ASM;
 
@@ -56,15 +57,24 @@ struct ObjectPlace {
   Addr addr;
 };
 
+// Arguments of calls hold addresses.
+AnyOperand GenHandleOfArgument(BrigTranslator& t, const Addr& addr) {
+  constexpr uint32_t kSize = 8;
+  if (!kcl::fits(addr.offset, kSize, addr.base->size))
+    t.Fail(SCERR_BAD_PROGRAM, "An image or sampler lies outside of its variable");
+  return t.GenMov(VTemp(kSize), AnyOperand(addr.base).Piece(static_cast<uint32_t>(addr.offset), kSize));
+}
+
 ObjectPlace PlaceOf(BrigTranslator& t, Inst inst, uint32_t i) {
   const OperandAddress operand = inst.operand(i);
   if (!operand) return {t.genBrigOperand(inst, i), {}};
   const Addr addr = t.DecomposeAddrOperand(inst, i);
-  if (addr.memKind == ADDR_ARG) return {addr.base, {}};
+  if (addr.memKind == ADDR_ARG) return {GenHandleOfArgument(t, addr), {}};
   // The runtime places the objects themselves in global memory, unless variables hold addresses.
   const bool holdsAddress = t.GetTypeSize(operand.symbol().type()) == 8 || (addr.spaces & ~SPACE_GLOBAL) != 0;
   if (holdsAddress) return {t.GenLoad(VTemp(8), BRIG_TYPE_B64, addr), {}};
-  return {{}, t.UniformAddr(addr)};
+  if (!addr.base) return {{}, t.UniformAddr(addr)};
+  return {t.GenMovTruncate(VTemp(8), t.GenAddrValue(t.PerLaneAddr(addr))), {}};
 }
 
 // The descriptor in scalar registers, or the object's address, from which the instruction gets it later.

@@ -217,6 +217,27 @@ TEST(BrigImages, ReadsAtIntegerCoordinates) {
   ExpectNear(program.Run<float>(MakeImage(10, 10, 10, 1), {kUnnormalized}), {5, 6, 7});
 }
 
+TEST(BrigImages, LanesPickFromAnArray) {
+  HsailProgram program(R"(
+      kernel &k(kernarg_u64 %out, kernarg_rwimg %images[2]) {
+        workitemid_u32 $s0, 0;
+        mul_u32 $s1, $s0, 48;
+        cvt_u64_u32 $d1, $s1;
+        ldimage_v4_1d_u32_rwimg_u32 ($s2, $s3, $s4, $s5), [%images][$d1], $s0;
+        queryimagewidth_u32_rwimg $s6, [%images][$d1];
+        ld_kernarg_u64 $d0, [%out];
+        add_u64 $d0, $d0, $d1;
+        st_v2_global_b32 ($s5, $s6), [$d0];
+      };)");
+  program.BuildGraph();
+  const uint64_t out = program.memory.Allocate(56);
+  Image images[2] = {MakeImage(10, 1, 1, 1), MakeImage(20, 1, 1, 1)};
+  images[1][7] = 800;
+  program.Run({{2, 1, 1}, {2, 1, 1}}, out, uint64_t{0}, images[0], images[1]);
+  EXPECT_EQ(program.memory.Get<uint32_t>(out, 2), (Dwords{700, 10}));
+  EXPECT_EQ(program.memory.Get<uint32_t>(out + 48, 2), (Dwords{800, 20}));
+}
+
 // ---- writes ----
 
 TEST(BrigImages, StoresAndAtomics) {
