@@ -98,6 +98,12 @@ T Fract(T value) {
   return std::min(value - std::floor(value), std::nextafter(T{1}, T{0}));
 }
 
+// A number wins against a NaN, the first of equal ones wins.
+template <class T>
+T Larger(T a, T b) {
+  return a >= b || std::isnan(b) ? a : b;
+}
+
 constexpr double kTurn = 6.283185307179586;
 
 void AddRoundings(IROpTable& table) {
@@ -151,10 +157,10 @@ void AddFloatOps(IROpTable& table) {
   table[op::v_fma_f64] = [](IROp& o) { o.Set(std::fma(o.F64(0), o.F64(1), o.F64(2))); };
   table[op::v_cmp_f32] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.F32(0), o.F32(1))); };
   table[op::v_cmp_f64] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.F64(0), o.F64(1))); };
-  table[op::v_max_f32] = [](IROp& o) { o.Set(std::fmax(o.F32(0), o.F32(1))); };
-  table[op::v_max_f64] = [](IROp& o) { o.Set(std::fmax(o.F64(0), o.F64(1))); };
-  table[op::v_min_f32] = [](IROp& o) { o.Set(std::fmin(o.F32(0), o.F32(1))); };
-  table[op::v_min_f64] = [](IROp& o) { o.Set(std::fmin(o.F64(0), o.F64(1))); };
+  table[op::v_max_f32] = [](IROp& o) { o.Set(Larger(o.F32(0), o.F32(1))); };
+  table[op::v_max_f64] = [](IROp& o) { o.Set(Larger(o.F64(0), o.F64(1))); };
+  table[op::v_min_f32] = [](IROp& o) { o.Set(-Larger(-o.F32(0), -o.F32(1))); };
+  table[op::v_min_f64] = [](IROp& o) { o.Set(-Larger(-o.F64(0), -o.F64(1))); };
   AddRoundings(table);
   AddFunctions(table);
   AddConversions(table);

@@ -23,6 +23,12 @@ SCInst* GenSaturatingAddOrSub(BrigTranslator& t, const AnyOperand& dst, const An
 AnyOperand GetTypeMaxValue(uint32_t type);
 AnyOperand GetTypeMinValue(uint32_t type);
 
+// Rounds a double to an integer: v_rndne_f64, v_trunc_f64, v_ceil_f64 or v_floor_f64, also for chips that
+// lack them.
+SCInst* GenRoundF64(BrigTranslator& t, const AnyOperand& dst, SCOpcode opcode, const AnyOperand& src);
+// Rounds only once.
+SCInst* GenF64ToF16(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src);
+
 // Lets the instructions that are emitted while it lives round their results as a BRIG instruction asks.
 // Whatever comes before the result has to be exact.
 class BrigRoundScope {
@@ -40,4 +46,4 @@ class BrigRoundScope {
 // The handler of opcodes that do the above on their operands.
 void Arithmetic(BrigTranslator& t, HSAIL_ASM::Inst inst);
 
-// Built in: integer_arithmetic.cpp, float_arithmetic.cpp
+// Built in: integer_arithmetic.cpp, float_arithmetic.cpp, conversions.cpp (GenF64ToF16)

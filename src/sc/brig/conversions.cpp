@@ -161,7 +161,7 @@ SCInst* GenCvtB32F(BrigTranslator& t, const AnyOperand& dst, bool isSigned, cons
   const SCOpcode rounding = RoundingOpcode(t, round, isDouble);
   const bool cutsOff =
       round == BRIG_ROUND_INTEGER_ZERO || (round == BRIG_ROUND_INTEGER_MINUS_INFINITY && !isSigned);
-  if (!cutsOff) value = t.GenOp(rounding, value);
+  if (!cutsOff) value = isDouble ? GenRoundF64(t, VTemp(8), rounding, value) : t.GenOp(rounding, value);
   if (isDouble) return t.GenOp(dst, isSigned ? op::v_cvt_i32_f64 : op::v_cvt_u32_f64, value);
   return t.GenOp(dst, isSigned ? op::v_cvt_i32_f32 : op::v_cvt_u32_f32, value);
 }
@@ -248,19 +248,23 @@ SCInst* GenFloatToInt(BrigTranslator& t, const Conversion& c) {
 
 // ---- floats from floats ----
 
-// Rounds to half precision once: what doesn't fit into a single float leaves a trace in its last digit.
-SCInst* GenF64ToF16(BrigTranslator& t, const Conversion& c) {
+}  // namespace
+
+SCInst* GenF64ToF16(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
+  // What doesn't fit into a single float leaves a trace in its last digit.
   constexpr uint32_t kLost = (1u << 29) - 1;
-  SCInst* trace = t.GenOp(op::v_add_i32, t.GenOp(op::v_and_b32, c.src.lo32(), kLost), kLost);
-  SCInst* low = t.GenOp(op::v_and_b32, t.GenOp(op::v_or_b32, trace, c.src.lo32()), ~kLost);
-  SCInst* exact = t.GenOp(op::merge, low, c.src.hi32());
+  SCInst* trace = t.GenOp(op::v_add_i32, t.GenOp(op::v_and_b32, src.lo32(), kLost), kLost);
+  SCInst* low = t.GenOp(op::v_and_b32, t.GenOp(op::v_or_b32, trace, src.lo32()), ~kLost);
+  SCInst* exact = t.GenOp(op::merge, low, src.hi32());
   SCInst* single;
   {
     const BrigDenormScope any(t, DENORM_ANY_ANY);
     single = t.GenOp(VTemp(4), op::v_cvt_f32_f64, exact);
   }
-  return t.GenOp(c.dst, op::v_cvt_f16_f32, single);
+  return t.GenOp(dst, op::v_cvt_f16_f32, single);
 }
+
+namespace {
 
 SCInst* GenF16ToF64(BrigTranslator& t, const Conversion& c) {
   SCInst* single = t.GenOp(VTemp(4), op::v_cvt_f32_f16, c.src);
@@ -278,7 +282,8 @@ SCInst* GenFloatToFloat(BrigTranslator& t, const Conversion& c) {
       return t.GenOp(c.dst, c.type == BRIG_TYPE_F16 ? op::v_cvt_f16_f32 : op::v_cvt_f64_f32, c.src);
     default:
       if (c.type == BRIG_TYPE_F64) return t.GenOp(c.dst, op::v_mul_f64, c.src, 1.0);
-      return c.type == BRIG_TYPE_F16 ? GenF64ToF16(t, c) : t.GenOp(c.dst, op::v_cvt_f32_f64, c.src);
+      return c.type == BRIG_TYPE_F16 ? GenF64ToF16(t, c.dst, c.src)
+                                     : t.GenOp(c.dst, op::v_cvt_f32_f64, c.src);
   }
 }
 

@@ -116,6 +116,14 @@ SCInst* GenArithmeticF32(BrigTranslator& t, uint32_t opcode, const AnyOperand& d
   }
 }
 
+SCInst* GenMagnitudeF64(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
+  return t.GenOp(dst, op::merge, src.lo32(), t.GenOp(op::v_and_b32, src.hi32(), ~kSignF32));
+}
+SCInst* GenWithSignF64(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& value,
+                       const AnyOperand& sign) {
+  return t.GenOp(dst, op::merge, value.lo32(), t.GenOp(op::v_bfi_b32, kSignF32, sign.hi32(), value.hi32()));
+}
+
 SCInst* GenArithmeticF64(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
                          const ArithmeticSources& src) {
   const AnyOperand& a = src[0];
@@ -138,17 +146,24 @@ SCInst* GenArithmeticF64(BrigTranslator& t, uint32_t opcode, const AnyOperand& d
       return GenMaxOrMin(t, dst, op::v_min_f64, a, b);
     case BRIG_OPCODE_ABS:
       if (a.IsImmed()) return t.GenOp(dst, op::v_mov_b64, a.immed() & ~kSignF64);
-      return t.GenOp(dst, op::merge, a.lo32(), t.GenOp(op::v_and_b32, a.hi32(), ~kSignF32));
+      return GenMagnitudeF64(t, dst, a);
     case BRIG_OPCODE_NEG:
       return t.GenOp(dst, op::v_mov_b64, -a);
     case BRIG_OPCODE_COPYSIGN:
-      return t.GenOp(dst, op::merge, a.lo32(), t.GenOp(op::v_bfi_b32, kSignF32, b.hi32(), a.hi32()));
+      return GenWithSignF64(t, dst, a, b);
     default:
       return nullptr;
   }
 }
 
 // ---- half precision ----
+
+// A single float doesn't always hold enough of a sum of product and addend to be rounded again.
+SCInst* GenFmaF16(BrigTranslator& t, const AnyOperand& dst, const ArithmeticSources& singles) {
+  AnyOperand wide[3];
+  for (size_t i = 0; i < 3; ++i) wide[i] = t.GenOp(VTemp(8), op::v_cvt_f64_f32, singles[i]);
+  return GenF64ToF16(t, dst, t.GenOp(op::v_fma_f64, wide[0], wide[1], wide[2]));
+}
 
 // Single precision has more than twice the digits of half precision, so rounding twice does no harm.
 SCInst* GenArithmeticF16(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
@@ -166,6 +181,7 @@ SCInst* GenArithmeticF16(BrigTranslator& t, uint32_t opcode, const AnyOperand& d
   ArithmeticSources wide;
   for (size_t i = 0; i < 3; ++i)
     if (!src[i].IsNone()) wide[i] = t.GenOp(VTemp(4), op::v_cvt_f32_f16, src[i]);
+  if (opcode == BRIG_OPCODE_FMA) return GenFmaF16(t, dst, wide);
   SCInst* result;
   {
     NoDenormalsScope none(t);
@@ -211,9 +227,46 @@ SCInst* GenNativeF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand&
 
 }  // namespace
 
+SCInst* GenRoundF64(BrigTranslator& t, const AnyOperand& dst, SCOpcode opcode, const AnyOperand& src) {
+  if (t.compiler->target->OpcodeIsSupported(opcode)) return t.GenOp(dst, opcode, src);
+  const AnyOperand magnitude = GenMagnitudeF64(t, VTemp(8), src);
+  if (opcode == op::v_trunc_f64)
+    return GenWithSignF64(t, dst, GenRoundF64(t, VTemp(8), op::v_floor_f64, magnitude), src);
+
+  // Sums with this number have no digits for a fraction, and larger numbers have no fraction.
+  constexpr double kNoFraction = 0x1p52;
+  SCInst* sum = t.GenOp(op::v_add_f64, magnitude, kNoFraction);
+  SCInst* result = GenWithSignF64(t, VTemp(8), t.GenOp(op::v_add_f64, sum, -kNoFraction), src);
+  if (opcode != op::v_rndne_f64) {
+    const bool up = opcode == op::v_ceil_f64;
+    SCInst* isWrongSide = t.GenOp(op::v_cmp_f64, result, src, up ? SCCMP_LT : SCCMP_GT);
+    SCInst* next = t.GenOp(op::v_add_f64, result, up ? 1.0 : -1.0);
+    result = GenWithSignF64(t, VTemp(8), t.GenCndMask(VTemp(8), isWrongSide, result, next), src);
+  }
+  SCInst* hasFraction = t.GenOp(op::v_cmp_f64, magnitude, kNoFraction, SCCMP_LT);
+  return t.GenCndMask(dst, hasFraction, src, result);
+}
+
+namespace {
+
+bool RoundsF64(SCOpcode opcode) {
+  return opcode == op::v_rndne_f64 || opcode == op::v_trunc_f64 || opcode == op::v_ceil_f64 ||
+         opcode == op::v_floor_f64;
+}
+
+// Just below 1 half precision has no other number to round to, which no fraction may be.
+SCInst* GenFractF16(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
+  SCInst* fraction = t.GenNativeFloatOp(VTemp(4), src, BRIG_TYPE_F16, op::v_fract_f32, op::none);
+  SCInst* isOne = t.GenOp(op::v_cmp_u32, fraction, 0x3c00, SCCMP_EQ);
+  return t.GenCndMask(dst, isOne, fraction, 0x3bff);
+}
+
+}  // namespace
+
 SCInst* BrigTranslator::GenNativeFloatOp(const AnyOperand& dst, const AnyOperand& src, uint32_t type,
                                          SCOpcode opcode32, SCOpcode opcode64) {
   if (type == BRIG_TYPE_F64) {
+    if (RoundsF64(opcode64)) return GenRoundF64(*this, dst, opcode64, src);
     if (opcode64 != op::none) return GenOp(dst, opcode64, src);
     SCInst* narrow = GenOp(VTemp(4), op::v_cvt_f32_f64, src);
     return GenOp(dst, op::v_cvt_f64_f32, GenNativeF32(*this, VTemp(4), narrow, opcode32));
@@ -230,6 +283,7 @@ SCInst* BrigTranslator::GenNativeFloatOp(const AnyOperand& dst, const AnyOperand
 
 SCInst* GenFloatArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
                            const ArithmeticSources& src, uint32_t type) {
+  if (opcode == BRIG_OPCODE_FRACT && type == BRIG_TYPE_F16) return GenFractF16(t, dst, src[0]);
   if (const NativeOp* native = FindNativeOp(opcode))
     return t.GenNativeFloatOp(dst, src[0], type, native->single, native->twice);
   switch (type) {
