@@ -30,7 +30,6 @@ std::vector<uint32_t> Compute(const SCCFG& cfg) {
 class AllocationTest : public testing::TestWithParam<uint32_t> {};
 
 TEST_P(AllocationTest, KeepsWhatProgramsCompute) {
-  NEEDS_COLORS();
   const std::string text = RandomProgram({GetParam(), 20 + 10 * GetParam()}).Text();
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), text);
@@ -44,7 +43,6 @@ INSTANTIATE_TEST_SUITE_P(Programs, AllocationTest, testing::Range(1u, 41u));
 
 // The wave runs both sides of an if, one behind the other.
 TEST(Allocation, ScalarsSurviveTheOtherSide) {
-  NEEDS_COLORS();
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), R"(
     B0 -> B1, B2
@@ -72,7 +70,6 @@ TEST(Allocation, ScalarsSurviveTheOtherSide) {
 
 // A block with two ways out can't copy a phi's input for one of them.
 TEST(Allocation, CopiesForPhisStandOnTheirWay) {
-  NEEDS_COLORS();
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), R"(
     B0 -> B1, B2
@@ -103,7 +100,6 @@ TEST(Allocation, CopiesForPhisStandOnTheirWay) {
 
 // What the other tests rely on.
 TEST(CheckAllocation, FindsWrongRegisters) {
-  NEEDS_COLORS();
   const std::string text = RandomProgram({5, 60}).Text();
   uint32_t changed = 0;
   for (uint32_t place = 10; place < 100; place += 10) {
@@ -116,7 +112,8 @@ TEST(CheckAllocation, FindsWrongRegisters) {
         if (!inst->IsAlu() || inst->Has(SCINST_NO_CODE) || inst->Dst()->kind != SCREG_V_FIX ||
             ++count != place)
           continue;
-        inst->SetDstRegWithSize(0, SCREG_V_FIX, inst->Dst()->num ^ 1, 4);
+        // The address for the result is there until the end.
+        inst->SetDstRegWithSize(0, SCREG_V_FIX, 0, 4);
         EXPECT_NE("", CheckAllocation(*cfg)) << ToText(*inst) << ToText(*cfg);
         ++changed;
       }

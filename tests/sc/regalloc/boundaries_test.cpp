@@ -50,7 +50,6 @@ struct CallingProgram {
 };
 
 TEST(FunctionBoundaries, ValuesSurviveCalls) {
-  NEEDS_COLORS();
   CallingProgram program(R"(
     main:
     B0 -> B1  calls outer
@@ -105,7 +104,6 @@ TEST(FunctionBoundaries, ValuesSurviveCalls) {
 }
 
 TEST(FunctionBoundaries, ArgumentsThatDontFitEndTheCompile) {
-  NEEDS_COLORS();
   CallingProgram program(R"(
     main:
     B0 -> B1  calls func1

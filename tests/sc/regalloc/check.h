@@ -12,11 +12,6 @@
 // Whether these are the right values, the interpreter tells (interp.h).
 std::string CheckAllocation(const SCCFG& cfg);
 
-// For the start of tests that allocate a whole program: see colors_not_yet.cpp.
-extern const bool kColorsAreMissing __attribute__((weak));
-#define NEEDS_COLORS() \
-  if (&kColorsAreMissing) GTEST_SKIP() << "colours can't be assigned yet"
-
 // How many registers the code uses, by the highest.
 struct RegisterUse {
   uint32_t scalars = 0;

@@ -54,7 +54,6 @@ const Case kCases[] = {
 };
 
 TEST(RegisterConstraints, AreKept) {
-  NEEDS_COLORS();
   for (const Case& test : kCases) {
     const std::string text = std::string(R"(
       B0 -> B1
@@ -95,7 +94,6 @@ TEST(RegisterConstraints, AreKept) {
 
 // A load that may leave registers unwritten finds zeros there.
 TEST(RegisterConstraints, UnwrittenResultsAreZero) {
-  NEEDS_COLORS();
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), R"(
     B0 -> B1

@@ -29,7 +29,6 @@ std::vector<uint64_t> M0AtReads(const SCCFG& cfg) {
 }
 
 TEST(M0, IsLoadedAgainWhereAnotherValueWas) {
-  NEEDS_COLORS();
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), R"(
     B0 -> B1
@@ -55,7 +54,6 @@ TEST(M0, IsLoadedAgainWhereAnotherValueWas) {
 }
 
 TEST(M0, OneValueStays) {
-  NEEDS_COLORS();
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), R"(
     B0 -> B1
@@ -99,7 +97,6 @@ struct ScratchProgram {
 };
 
 TEST(ScratchSetup, GoesWhenNobodyNeedsIt) {
-  NEEDS_COLORS();
   const ScratchProgram program("");
   EXPECT_FALSE(program.allocator->UseScratch());
   EXPECT_EQ(Count(*program.cfg, op::sys_input), 0u) << ToText(*program.cfg);
@@ -108,7 +105,6 @@ TEST(ScratchSetup, GoesWhenNobodyNeedsIt) {
 }
 
 TEST(ScratchSetup, StaysForThePrivateSegment) {
-  NEEDS_COLORS();
   const ScratchProgram program("vt2 = buffer_load_dword vt1, s0:16, s4");
   EXPECT_EQ("", CheckAllocation(*program.cfg)) << ToText(*program.cfg);
   EXPECT_TRUE(program.allocator->UseScratch());

@@ -1,0 +1,4 @@
+#include "sc/regalloc/regalloc.h"
+
+// Copies keep the registers that Color found for them.
+void SCRegAlloc::Coalesce() {}
