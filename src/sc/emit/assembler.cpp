@@ -1,8 +1,15 @@
 #include "sc/emit/assembler.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <cstring>
 
 #include "sc/ir/subr_descriptor.h"
+#include "sc/target/target_info.h"
+
+// ---- the whole program ----
+
+void SCAssemble(CompilerBase& compiler, SCPassState&) { SCAssembler(&compiler).SCGenerateAssembly(); }
 
 SCAssembler::SCAssembler(CompilerBase* compiler)
     : compiler(compiler),
@@ -11,6 +18,222 @@ SCAssembler::SCAssembler(CompilerBase* compiler)
       shaderInfo(compiler->shaderInfo),
       emitter(compiler, &compiler->passArena, shaderInfo ? shaderInfo->statistics : nullptr),
       exitBranches(&compiler->passArena, 8) {}
+
+void SCAssembler::SCGenerateAssembly() {
+  for (SCBlock* current : cfg->blocks) {
+    current->phaseData = compiler->passArena.New<SCBlockAssemblerPhaseData>(compiler);
+    for (SCInst* inst : current->insts) inst->phaseData = nullptr;
+  }
+  if (shaderInfo->IsPixelShader()) UpdateExecMaskBeforeLastExport();
+  SCExpandAtomicOpsForHSA(compiler);
+  SCInsertWaitcnt(compiler);
+
+  for (SCBlock* current : cfg->blocks) EncodeBlock(current);
+  emitter.hazards = nullptr;
+  FixBranches();
+  FixExitBranches();
+  MarkLastExports();
+  StoreCode();
+  CountRegisters();
+
+  for (SCBlock* current : cfg->blocks) {
+    current->phaseData = nullptr;
+    for (SCInst* inst : current->insts) inst->phaseData = nullptr;
+  }
+}
+
+// The last export is to come from the lanes that weren't killed.
+void SCAssembler::UpdateExecMaskBeforeLastExport() {
+  SCBlock* exit = cfg->GetMainExit();
+  SCInst* last = exit->insts.Last();
+  while (last && last->Is(op::s_waitcnt, op::s_endpgm)) last = last->Prev();
+  if (!last || !last->IsExport() || last->NumSrcs() <= 4) return;
+  SCInst* move = MakeSCInst(compiler, op::s_mov_b64);
+  move->SetDstRegWithSize(0, SCREG_EXEC, 0, 8);
+  move->CopySrcOperand(0, 4, last);
+  exit->InsertBefore(last, move);
+}
+
+// ---- blocks ----
+
+namespace {
+
+bool HasCode(const SCInst* inst) { return !inst->Is(op::phi, op::merge) && !inst->Has(SCINST_NO_CODE); }
+
+bool IsBarrier(const SCInst* inst) { return inst->Is(op::s_barrier) || inst->IsSyncBarrier(); }
+
+bool HasLiteral(const SCTargetInfo& target, const SCInst* inst, uint32_t i) {
+  if (!inst->SrcIsImmed(i)) return false;
+  const uint64_t value = inst->GetSrcImmed(i);
+  switch (inst->GetSrcOperand(i)->size) {
+    case 2:
+      return !target.CanEncodeImmediate16(static_cast<uint16_t>(value));
+    case 4:
+      return !target.CanEncodeImmediate32(static_cast<uint32_t>(value));
+    case 8:
+      return !target.CanEncodeImmediate64(value);
+    default:
+      return true;
+  }
+}
+
+// A vector instruction of two words.
+bool IsLong(const SCTargetInfo& target, const SCInst* inst) {
+  if (inst->IsExport() || inst->ResourceBuffer() || inst->IsFlatMemoryOp() || inst->AccessDataShare())
+    return true;
+  const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  if (!alu) return false;
+  return alu->IsExplicitVop3() || alu->ModifiersForceVop3() || alu->NonVRegsForceVop3(target) ||
+         alu->NonVccBoolsForceVop3() || alu->dstWidth < 4 || alu->GetSrcExtend(0) != SCEXTEND_NONE ||
+         (alu->NumFunctionalInputs() > 1 && alu->GetSrcExtend(1) != SCEXTEND_NONE) ||
+         alu->Is(op::v_read_other_b32) || HasLiteral(target, alu, 0);
+}
+
+// Whether the wave never comes to the next block this way.
+bool LeadsAway(const SCInst* branch) {
+  return branch->Is(op::s_branch, op::s_endpgm, op::ret, op::s_setpc_b64);
+}
+
+}  // namespace
+
+SCWaveWays::SCWaveWays(const SCBlock* block) {
+  const SCInst* branch = block->GetCFInst();
+  if (!branch || !LeadsAway(branch)) next = block->Next();
+  for (uint32_t i = 0; branch && !target && i < branch->NumSrcs(); ++i)
+    if (const SCOperand* operand = branch->GetSrcOperand(i)) target = operand->Label();
+}
+
+void SCAssembler::EncodeBlock(SCBlock* current) {
+  block = current;
+  SCBlockAssemblerPhaseData& data = BlockData();
+  emitter.hazards = &data.hazards;
+  data.start = emitter.Position();
+  data.encoded = true;
+  const auto goOn = [&](const SCBlock* way) {
+    auto* behind = way ? way->Data<SCBlockAssemblerPhaseData>() : nullptr;
+    if (behind && !behind->encoded) behind->hazards.Merge(data.hazards);
+  };
+  for (SCInst* inst = block->insts.First(); inst; inst = inst->Next()) {
+    if (!HasCode(inst)) continue;
+    EncodeInst(inst);
+    if (inst->IsKill()) goOn(cfg->GetMainExit());
+  }
+  data.end = emitter.Position();
+  const SCWaveWays ways(block);
+  goOn(ways.next);
+  goOn(ways.target);
+}
+
+void SCAssembler::EncodeInst(SCInst* inst) {
+  if (!target.OpcodeIsSupported(inst->Opcode())) compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
+  if (inst->IsEndPgm() && !block->IsMainEntry() && compiler->EnableDebugSupport()) SCEmitSNop(1);
+  if (compiler->OptFlagIsOn(SCFLAG_BARRIER_NOP)) {
+    if (behindBarrier_ && IsBarrier(inst)) SCEmitSNop(1);
+    behindBarrier_ = IsBarrier(inst);
+  }
+  AlignLongInsts(inst);
+  if (inst->IsCF()) {
+    AwaitOperandsBehind(inst);
+    BlockData().branch = emitter.Position();
+  }
+  AssembleInst(inst);
+  shaderInfo->SetInputUsageValidFlag(inst->id, true);
+}
+
+// Many instructions of two words in a row are fetched faster from an even word on.
+void SCAssembler::AlignLongInsts(const SCInst* inst) {
+  constexpr int kShortRun = 8;
+  if (emitter.Position() % 2 == 0 || !IsLong(target, inst)) return;
+  if (inst->Prev() && IsLong(target, inst->Prev())) return;
+  int run = 0;
+  for (; inst && run <= kShortRun && IsLong(target, inst); inst = inst->Next()) ++run;
+  if (run > kShortRun) SCEmitSNop(1);
+}
+
+// ---- branches ----
+
+void SCAssembler::FixBranches() {
+  for (const SCBlock* from : cfg->blocks) {
+    const SCInst* branch = from->GetCFInst();
+    const SCBlock* to = SCWaveWays(from).target;
+    if (!to || !HasCode(branch)) continue;
+    const uint32_t position = from->Data<SCBlockAssemblerPhaseData>()->branch;
+    const uint32_t start = to->Data<SCBlockAssemblerPhaseData>()->start;
+    const bool isFork = branch->Is(op::s_cbranch_fork);
+    const bool isFar = branch->Dst() && branch->Dst()->IsScalar() && (!isFork || branch->NumDsts() > 1);
+    if (isFar)
+      FixFarBranch(position, start, !isFork && !branch->Is(op::call));
+    else
+      emitter.PatchShortBranchTo(position, start);
+  }
+}
+
+// The code is that of SCEmitGetPCAddAndSwap.
+void SCAssembler::FixFarBranch(uint32_t position, uint32_t target, bool mayBeShort) {
+  const int64_t distance = int64_t{target} - position - 1;
+  if (mayBeShort && distance >= INT16_MIN && distance <= INT16_MAX) {
+    for (uint32_t i = 0; i < kFarBranchWords; ++i) emitter.ChangeToScalarNOP(position + i);
+    SetOpcode(position, hx5_enc::SOPP, op::s_branch);
+    return emitter.PatchShortBranch(position, static_cast<int32_t>(distance));
+  }
+  if (distance < 0) {
+    SetOpcode(position + 1, hx5_enc::SOP2, op::s_sub_u32);
+    SetOpcode(position + 3, hx5_enc::SOP2, op::s_subb_u32);
+  }
+  emitter.words[position + 2] = static_cast<uint32_t>(std::abs(distance) * 4);
+}
+
+void SCAssembler::SetOpcode(uint32_t position, hx5_enc encoding, SCOpcode opcode) {
+  const hx5_bits field = emitter.isa().bits(encoding, hx5_field::OP);
+  uint32_t& word = emitter.words[position];
+  word &= ~static_cast<uint32_t>(field.put(field.mask()));
+  word |= static_cast<uint32_t>(field.put(HwOpcode(opcode)));
+}
+
+// From where all pixels were killed. Without lanes the wave may as well go on, if the end is too far.
+void SCAssembler::FixExitBranches() {
+  if (exitBranches.empty()) return;
+  const uint32_t exit = cfg->GetMainExit()->Data<SCBlockAssemblerPhaseData>()->start;
+  for (const uint32_t position : exitBranches)
+    if (exit > position && exit - position - 1 <= INT16_MAX) emitter.PatchShortBranchTo(position, exit);
+}
+
+// ---- results ----
+
+// Tells the hardware that nothing comes behind them.
+void SCAssembler::MarkLastExports() {
+  if (positionExport >= 0) emitter.MarkExportDone(static_cast<uint32_t>(positionExport));
+  if (colorTarget < 0) {
+    if (depthExport >= 0) emitter.MarkExportDone(static_cast<uint32_t>(depthExport));
+    return;
+  }
+  if (!shaderInfo->IsPixelShader()) return;
+  // The client puts one of these into the code. Each ends with its export, which takes two words.
+  const int place = target.facts.exportCodeSize - 2;
+  const uint64_t done = emitter.isa().bits(hx5_enc::EXP, hx5_field::DONE).put(1);
+  for (auto& variant : static_cast<SCShaderInfoPS*>(shaderInfo)->exports[colorTarget].variants)
+    if (emitter.IsEXP(variant[place])) variant[place] |= static_cast<uint32_t>(done);
+}
+
+void SCAssembler::StoreCode() {
+  const uint64_t header = shaderInfo->GetObjectHeaderByteSize();
+  const uint64_t bytes = header + uint64_t{4} * emitter.words.size();
+  if (bytes > UINT32_MAX) compiler->Error(SCERR_OUT_OF_MEMORY);
+  void* address = nullptr;
+  void* memory = compiler->VessaCodeBuffer(static_cast<uint32_t>(bytes), &address);
+  std::memset(memory, 0, header);
+  std::memcpy(static_cast<char*>(memory) + header, emitter.words.begin(), bytes - header);
+  shaderInfo->objectHeader = memory;
+  shaderInfo->codeLength = static_cast<uint32_t>(bytes);
+}
+
+void SCAssembler::CountRegisters() {
+  shaderInfo->RaiseVgprCount(vgprCount);
+  shaderInfo->RaiseSgprCount(sgprCount);
+  if (!shaderInfo->IsPixelShader()) shaderInfo->usesPrimitiveId = readsPrimitiveId;
+}
+
+// ---- one instruction ----
 
 void SCAssembler::AssembleInst(SCInst* inst) {
   if (emitter.hazards) AwaitOperands(inst);

@@ -6,26 +6,30 @@
 
 // ---- what the assembler knows about instructions and blocks ----
 
-// Instructions without one have none of these.
+// For what an instruction waits, whatever registers it touches. Others have none of these.
 struct SCInstAssemblerPhaseData : SCInstPhaseData {
-  bool longVectorForm = false;  // it takes two words, and runs of such instructions want to be aligned ...
-  bool alignBefore = false;     // ... so code goes on at an even word here
-  // For what the instruction waits, whatever registers it touches.
-  bool waitAllBefore = false;     // all that was begun
-  bool waitLdsBefore = false;     // the data share and scalar memory
-  bool writesVcczSource = false;  // a branch on VCCZ reads the VCC that it writes
+  bool waitAllBefore = false;  // all that was begun
+  bool waitLdsBefore = false;  // the data share and scalar memory
 };
 
 struct SCBlockAssemblerPhaseData : SCBlockPhaseData {
-  SCBlockAssemblerPhaseData(Arena* arena, const SCChipFacts& chip) : hazards(arena, chip) {}
+  explicit SCBlockAssemblerPhaseData(CompilerBase* compiler) : hazards(compiler) {}
 
   SCBlockHazards hazards;
   // Positions in the code.
   uint32_t start = 0;
   uint32_t branch = 0;  // of the control-flow instruction, or of the sequence that takes it far
   uint32_t end = 0;     // the first word behind the block
-  bool visited = false;
-  bool endsInBarrier = false;
+  bool encoded = false;
+};
+
+// Where a wave goes on behind a block: to the next one, to its branch's target, or to either. Edges tell
+// where lanes go, and lanes that don't take part go along with the others. Null where there is no such way.
+struct SCWaveWays {
+  explicit SCWaveWays(const SCBlock* block);
+
+  SCBlock* next = nullptr;
+  SCBlock* target = nullptr;
 };
 
 // ---- the assembler ----
@@ -142,13 +146,22 @@ class SCAssembler {
  private:
   void UpdateExecMaskBeforeLastExport();
   void EncodeBlock(SCBlock* block);
+  void EncodeInst(SCInst* inst);
+  void AlignLongInsts(const SCInst* inst);
   void FixBranches();
+  void FixFarBranch(uint32_t position, uint32_t target, bool mayBeShort);
+  void FixExitBranches();
+  void SetOpcode(uint32_t position, hx5_enc encoding, SCOpcode opcode);
   void MarkLastExports();
   void StoreCode();
+  void CountRegisters();
 
   // What the chip doesn't wait for by itself: hazard_waits.cpp.
   void AwaitOperands(const SCInst* inst);
   void MarkOperands(const SCInst* inst);
+  void AwaitOperandsBehind(const SCInst* branch);
+
+  bool behindBarrier_ = false;
 
   uint32_t EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32_t alignment, const char* complaint);
   uint32_t EncodeImmediate(const SCInst* inst, uint32_t i);

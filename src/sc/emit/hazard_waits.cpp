@@ -6,7 +6,7 @@
 
 namespace {
 
-const SCOperand kM0(SCREG_M_FIX, 0, 4), kActiveLanes(SCREG_EXEC, 0, 8);
+const SCOperand kM0(SCREG_M_FIX, 0, 4), kActiveLanes(SCREG_EXEC, 0, 8), kHardwareRegisters(SCREG_HW, 0, 4);
 
 bool AccessesArray(const SCInst* inst) { return inst->Is(op::read_array, op::write_array); }
 bool IsVectorAlu(const SCInst* inst) {
@@ -31,8 +31,7 @@ bool ReadsM0TooSoon(const SCInst* inst) {
 const SCOperand* SlowlyReadData(const SCInst* inst) {
   if (!inst->ResourceBuffer() && !inst->IsFlatMemoryOp()) return nullptr;
   if (!inst->IsStore() && !inst->IsAtomic()) return nullptr;
-  const SCOperand* data = inst->GetSrcOperand(1);
-  return data && data->size > 8 ? data : nullptr;
+  return inst->GetSrcSize(1) > 8 ? inst->GetSrcOperand(1) : nullptr;
 }
 
 int BeforeReads(const SCDataHazard& hazard, const SCInst* inst) {
@@ -41,24 +40,28 @@ int BeforeReads(const SCDataHazard& hazard, const SCInst* inst) {
   return missing;
 }
 
+// Wait states that are missing before the instruction.
+int Missing(const SCBlockHazards& hazards, const SCInst* inst) {
+  int missing = 0;
+  for (const SCOperand* dst : inst->Dsts())
+    if (dst) missing = std::max(missing, hazards.storeData.BeforeWrite(dst));
+  const auto need = [&](int waitStates) { missing = std::max(missing, waitStates); };
+  if (inst->ResourceBuffer() || inst->ResourceImage()) need(BeforeReads(hazards.scalarToMemory, inst));
+  if (IsScalarMemory(inst)) need(BeforeReads(hazards.laneReads, inst));
+  if (ReadsM0TooSoon(inst)) need(hazards.m0.BeforeWrite(&kM0));
+  if (ReadsLane(inst)) need(hazards.interpolated.BeforeRead(inst, 0));
+  if (inst->Is(op::v_read_other_b32)) {
+    need(hazards.vectorToDpp.BeforeRead(inst, 0));
+    need(hazards.execToDpp.BeforeWrite(&kActiveLanes));
+  }
+  if (SetsHardwareRegister(inst)) need(hazards.hardwareRegisters.BeforeWrite(&kHardwareRegisters));
+  return missing;
+}
+
 }  // namespace
 
 void SCAssembler::AwaitOperands(const SCInst* inst) {
-  const SCBlockHazards& hazards = *emitter.hazards;
-  int missing = 0;
-  if (inst->ResourceBuffer() || inst->ResourceImage()) {
-    missing = BeforeReads(hazards.scalarToMemory, inst);
-  } else if (IsScalarMemory(inst)) {
-    if (compiler->OptFlagIsOn(SCFLAG_SCALAR_MEMORY_HAZARDS)) missing = BeforeReads(hazards.laneReads, inst);
-  } else if (ReadsM0TooSoon(inst)) {
-    missing = BeforeReads(hazards.m0, inst);
-  } else if (ReadsLane(inst)) {
-    if (compiler->OptFlagIsOn(SCFLAG_READLANE_HAZARDS)) missing = hazards.interpolated.BeforeRead(inst, 0);
-  } else if (inst->Is(op::v_read_other_b32)) {
-    missing = std::max(hazards.vectorToDpp.BeforeRead(inst, 0), hazards.execToDpp.BeforeWrite(&kActiveLanes));
-  } else if (SetsHardwareRegister(inst) && inst->Dst()) {
-    missing = hazards.hardwareRegisters.BeforeWrite(inst->Dst());
-  }
+  const int missing = Missing(*emitter.hazards, inst);
   if (missing > 0) SCEmitSNop(missing);
 }
 
@@ -73,10 +76,29 @@ void SCAssembler::MarkOperands(const SCInst* inst) {
     }
     if (ReadsLane(inst)) hazards.laneReads.MarkBusy(dst);
     if (inst->IsInterp()) hazards.interpolated.MarkBusy(dst);
-    if (inst->IsScalar()) hazards.m0.MarkBusy(dst);
-    if (SetsHardwareRegister(inst)) hazards.hardwareRegisters.MarkBusy(dst);
+    hazards.m0.MarkBusy(dst);
   }
+  if (SetsHardwareRegister(inst)) hazards.hardwareRegisters.MarkBusy(&kHardwareRegisters);
   if (SetsActiveLanes(inst)) hazards.execToDpp.MarkBusy(&kActiveLanes);
   if (AccessesArray(inst)) hazards.m0.MarkBusy(&kM0);
   if (const SCOperand* data = SlowlyReadData(inst)) hazards.storeData.MarkBusy(data);
+}
+
+void SCAssembler::AwaitOperandsBehind(const SCInst* branch) {
+  SCBlockHazards hazards(compiler);
+  hazards.Merge(*emitter.hazards);
+  hazards.Advance(1);  // the branch
+  int missing = 0;
+  const SCBlock* target = SCWaveWays(branch->block).target;
+  if (target && target->Data<SCBlockAssemblerPhaseData>()->encoded) {
+    // Its code doesn't know what is busy here.
+    for (const SCInst* inst = target->insts.First(); inst && hazards.BeforeAll() > 0; inst = inst->Next()) {
+      missing = std::max(missing, Missing(hazards, inst));
+      if (!inst->IsInternal()) hazards.Advance(1);  // others may come to nothing
+    }
+  } else if (!branch->Is(op::ret, op::s_cbranch_join, op::s_setpc_b64, op::s_swappc_b64)) {
+    return;
+  }
+  missing = std::max(missing, hazards.BeforeAll());
+  if (missing > 0) SCEmitSNop(missing);
 }

@@ -16,6 +16,9 @@ class SCDataHazard {
   int BeforeRead(const SCInst* inst, uint32_t i) const;
   int BeforeWrite(const SCOperand* operand) const;
 
+  // Wait states until no register is busy any more.
+  int BeforeAll() const;
+
   void Advance(int waitStates) { now_ += waitStates; }
   // Registers that are busy at the other tracker's end are busy here, too.
   void Merge(const SCDataHazard& other);
@@ -27,20 +30,22 @@ class SCDataHazard {
   };
 
   int MissingFor(int32_t first, uint32_t count) const;
+  void Add(int32_t num, int32_t until);
 
   SCRegType kind_;
   int waitStates_;
   int32_t now_ = 0;
-  Vector<Register> busy_;  // may hold some that aren't any more
+  Vector<Register> busy_;  // each once; may hold some that aren't any more
 };
 
 // The trackers of a block. Whoever encodes an instruction asks those that matter to it before it is emitted,
 // and marks registers afterwards; the emitter lets the time go by.
 struct SCBlockHazards {
-  SCBlockHazards(Arena* arena, const SCChipFacts& chip);
+  explicit SCBlockHazards(CompilerBase* compiler);
 
   void Advance(int waitStates);
-  // At the start of a block, for each block that leads there.
+  int BeforeAll() const;
+  // Adds what is busy where the wave comes from.
   void Merge(const SCBlockHazards& predecessor);
 
   SCDataHazard laneReads;          // scalar registers that v_readlane writes, for scalar memory
@@ -51,6 +56,9 @@ struct SCBlockHazards {
   SCDataHazard interpolated;       // results of interpolations, for v_readlane
   SCDataHazard hardwareRegisters;  // for s_setreg
   SCDataHazard storeData;          // what stores of three and more dwords still read, for writes
+
+ private:
+  SCBlockHazards(Arena* arena, const SCChipFacts& chip, bool scalarMemory, bool readlane);
 };
 
 // Built in: hazards.cpp

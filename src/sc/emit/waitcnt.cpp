@@ -1,0 +1,488 @@
+#include <algorithm>
+
+#include "sc/emit/assembler.h"
+#include "sc/target/target_info.h"
+
+// The chip counts operations on memory and exports that are under way, but doesn't stop a wave which uses
+// their registers too early. The program has to wait until a counter has fallen far enough: then all
+// operations but the latest are done.
+
+namespace {
+
+enum Counter : uint32_t { kVmcnt, kLgkmcnt, kExpcnt, kCounters };
+constexpr int32_t kMost[kCounters] = {15, 15, 7};  // a wait for so many doesn't wait
+constexpr uint32_t kShift[kCounters] = {0, 8, 4};  // in the constant of s_waitcnt
+
+// Operations of one kind are done in the order in which they were begun, apart from the first two kinds.
+enum Kind : uint32_t {
+  kAnywhere,  // by a flat address that may lead to group or private memory
+  kScalarMemory,
+  kVectorMemory,
+  kDataShare,
+  kGlobalDataShare,
+  // Until they have read their registers.
+  kExport,
+  kPositionExport,
+  kParameterExport,
+  kGlobalDataShareData,
+  kStoreData,
+  kKinds
+};
+
+// What may depend on an operation: the kinds themselves, scalar registers by their codes, group memory, and
+// vector registers.
+enum Place : uint32_t {
+  kFirstScalar = kKinds,
+  kGroupMemory = kFirstScalar + 128,
+  kFirstVector,
+  kPlaces = kFirstVector + 256
+};
+
+struct Places {
+  uint32_t first = 0;
+  uint32_t count = 0;
+};
+
+Places PlacesOf(const SCOperand* operand, uint32_t subLoc, uint32_t dwords) {
+  const auto from = [&](uint32_t first, uint32_t end) -> Places {
+    first += subLoc / 4;
+    return {first, std::min(dwords, end - std::min(first, end))};
+  };
+  switch (operand->kind) {
+    case SCREG_V_FIX:
+      return from(kFirstVector + static_cast<uint32_t>(operand->num), kPlaces);
+    case SCREG_S_FIX:
+      return from(kFirstScalar + static_cast<uint32_t>(operand->num), kGroupMemory);
+    case SCREG_VCC:
+      return from(kFirstScalar + SCTargetInfo::kVccSGPRId, kGroupMemory);
+    case SCREG_M_FIX:
+      return from(kFirstScalar + SCTargetInfo::kM0SGPRId, kGroupMemory);
+    case SCREG_EXEC:
+      return from(kFirstScalar + SCTargetInfo::kExecMaskSGPRId, kGroupMemory);
+    case SCMEM_LDS:
+      return {kGroupMemory, 1};
+    default:
+      return {};
+  }
+}
+
+// An array's elements follow the register that the instruction names.
+uint32_t ElementsOf(const SCInst* inst) { return static_cast<uint32_t>(inst->GetSrcImmed(2)); }
+
+Places SourcePlaces(const SCInst* inst, uint32_t i) {
+  const bool isArray = inst->Is(op::read_array) && i == 1;
+  return PlacesOf(inst->GetSrcOperand(i), inst->GetSrcSubLoc(i),
+                  isArray ? ElementsOf(inst) : inst->GetSrcDwordSize(i));
+}
+
+Places ResultPlaces(const SCInst* inst, uint32_t i) {
+  const SCOperand* dst = inst->GetDstOperand(i);
+  if (!dst) return {};
+  const bool isArray = inst->Is(op::write_array) && i == 0;
+  return PlacesOf(dst, 0, isArray ? ElementsOf(inst) : dst->DwordSize());
+}
+
+bool MayGoAnywhere(const SCInst* inst) {
+  if (!inst->IsFlatMemoryOp()) return false;
+  for (const SCInst::src_desc& src : inst->Srcs())
+    if (src.operand->kind == SCMEM_LDS || src.operand->kind == SCMEM_SCRATCH ||
+        src.operand->kind == SCMEM_FLAT_ADDR)
+      return true;
+  return false;
+}
+
+bool AccessesScalarMemory(const SCInst* inst) {
+  return inst->Class() == SCInstClass::ScalarMemLoad || inst->Class() == SCInstClass::ScalarMemStore ||
+         inst->Is(op::s_memtime, op::s_memrealtime);
+}
+
+bool LoadsIntoGroupMemory(const SCInst* inst) {
+  const auto* buffer = inst->As<SCInstMemBuf>();
+  return buffer && buffer->lds;
+}
+
+// ---- what is under way at the start of a block ----
+
+struct Arrivals {
+  uint8_t underWay[kCounters];
+  // By how many operations there may have been since the one on which the place depends: 0 when there is
+  // none, otherwise 16 less their number. So of two ways to the block the larger value holds.
+  uint8_t urgency[kCounters][kPlaces];
+  uint8_t unknown;    // anything may be
+  uint8_t vcczIsOld;  // see Tracker::RenewsVccz
+
+  // Adds another way. True when there is something new.
+  bool Join(const Arrivals& way) {
+    bool changed = false;
+    auto* mine = reinterpret_cast<uint8_t*>(this);
+    const auto* others = reinterpret_cast<const uint8_t*>(&way);
+    for (size_t i = 0; i < sizeof *this; ++i) {
+      changed |= mine[i] < others[i];
+      mine[i] = std::max(mine[i], others[i]);
+    }
+    return changed;
+  }
+};
+
+// ---- what is under way at a place in a block ----
+
+// Operations are numbered, by each counter for itself.
+class Tracker {
+ public:
+  explicit Tracker(CompilerBase* compiler)
+      : compiler_(compiler),
+        facts_(compiler->target->facts),
+        checksVccz_(compiler->OptFlagIsOn(SCFLAG_VCCZ_HAZARD)) {
+    const SCShaderInfo* info = compiler->shaderInfo;
+    const uint32_t groupSize = info ? info->GetMaxThreadGroupSize() : 0;
+    groupHasOneWave_ = groupSize != 0 && groupSize <= compiler->clientState->wavefrontSize;
+    alwaysWaitsForAll_ = info && info->alwaysWaitForAll;
+  }
+
+  void Enter(const Arrivals& arrivals) {
+    unknown_ = arrivals.unknown;
+    vcczIsOld_ = arrivals.unknown || arrivals.vcczIsOld;
+    for (uint32_t c = 0; c < kCounters; ++c) {
+      done_[c] = 0;
+      last_[c] = arrivals.underWay[c];
+      for (uint32_t place = 0; place < kPlaces; ++place)
+        operation_[c][place] = arrivals.urgency[c][place] ? last_[c] - 16 + arrivals.urgency[c][place] : 0;
+    }
+  }
+
+  void Leave(Arrivals* arrivals) const {
+    arrivals->unknown = unknown_;
+    arrivals->vcczIsOld = checksVccz_ && vcczIsOld_;
+    for (uint32_t c = 0; c < kCounters; ++c) {
+      arrivals->underWay[c] = static_cast<uint8_t>(std::min(last_[c] - done_[c], 16));
+      for (uint32_t place = 0; place < kPlaces; ++place)
+        arrivals->urgency[c][place] =
+            IsUnderWay(c, place)
+                ? static_cast<uint8_t>(16 - std::min(last_[c] - operation_[c][place], int32_t{15}))
+                : uint8_t{0};
+    }
+  }
+
+  // Lets the wave wait for whatever the instruction needs. Gives the constant of the s_waitcnt, or -1 when
+  // there is nothing to wait for.
+  int32_t Await(const SCInst* inst) {
+    waits_ = 0;
+    if (unknown_) {
+      waits_ = (1u << kCounters) - 1;
+      for (uint32_t c = 0; c < kCounters; ++c) done_[c] = last_[c];
+      unknown_ = false;
+    }
+    AwaitOrder(inst);
+    AwaitRegisters(inst);
+    return waits_ ? Encode() : -1;
+  }
+
+  // Whether VCC has to be written again before a branch asks if it is empty. Scalar memory operations spoil
+  // the flag that tells when they are done.
+  bool RenewsVccz(const SCInst* inst) const { return checksVccz_ && vcczIsOld_ && inst->ReadsVCCZ(); }
+
+  // Notes what the instruction begins.
+  void Pass(const SCInst* inst) {
+    if (inst->WritesVCC() || inst->ReadsVCCZ()) vcczIsOld_ = IsUnderWay(kLgkmcnt, kScalarMemory);
+    if (inst->AccessDataShare()) {
+      const bool global = inst->As<SCInstDataShare>()->gds;
+      Begin(kLgkmcnt, global ? kGlobalDataShare : kDataShare, inst);
+      if (global) BeginReading(kGlobalDataShareData, inst);
+    } else if (inst->IsFlatMemoryOp()) {
+      const bool anywhere = MayGoAnywhere(inst);
+      Begin(kVmcnt, anywhere ? kAnywhere : kVectorMemory, inst);
+      Begin(kLgkmcnt, anywhere ? kAnywhere : kDataShare, inst);
+    } else if (inst->ResourceBuffer() || inst->ResourceImage()) {
+      Begin(kVmcnt, kVectorMemory, inst);
+      if (facts_.memWriteNeedsExpWait && (inst->IsStore() || inst->IsAtomic()))
+        BeginReading(kStoreData, inst);
+    } else if (inst->IsExport()) {
+      const SCRegType target = inst->Dst() ? inst->Dst()->kind : SCREG_UNKNOWN;
+      BeginReading(target == SCEXP_PARAM ? kParameterExport
+                   : target == SCEXP_POS ? kPositionExport
+                                         : kExport,
+                   inst);
+    } else if (AccessesScalarMemory(inst)) {
+      Begin(kLgkmcnt, kScalarMemory, inst);
+      vcczIsOld_ = true;
+    }
+  }
+
+ private:
+  // ---- waiting ----
+
+  bool IsUnderWay(uint32_t c, uint32_t place) const { return operation_[c][place] > done_[c]; }
+
+  void AwaitPlace(Counter c, uint32_t place) {
+    if (IsUnderWay(c, place)) AwaitOperation(c, KeepsOrder(c) ? operation_[c][place] : last_[c]);
+  }
+  void AwaitAll(Counter c) {
+    if (done_[c] < last_[c]) AwaitOperation(c, last_[c]);
+  }
+  void AwaitOperation(Counter c, int32_t operation) {
+    done_[c] = operation;
+    waits_ |= 1u << c;
+  }
+
+  bool KeepsOrder(Counter c) const {
+    int kinds = 0;
+    for (uint32_t kind = 0; kind < kKinds; ++kind) kinds += IsUnderWay(c, kind);
+    return kinds == 1 && !IsUnderWay(c, kAnywhere) && !IsUnderWay(c, kScalarMemory);
+  }
+
+  int32_t Encode() {
+    int32_t value = 0;
+    for (uint32_t c = 0; c < kCounters; ++c) {
+      if (alwaysWaitsForAll_) done_[c] = last_[c];
+      const int32_t left = waits_ >> c & 1 ? std::min(last_[c] - done_[c], kMost[c] - 1) : kMost[c];
+      value |= (alwaysWaitsForAll_ ? 0 : left) << kShift[c];
+    }
+    return value;
+  }
+
+  // ---- what instructions wait for ----
+
+  // Apart from registers.
+  void AwaitOrder(const SCInst* inst) {
+    const auto* waits = inst->Data<SCInstAssemblerPhaseData>();
+    // Whoever runs next doesn't know what is under way.
+    const bool leaves = inst->Is(op::ret, op::s_cbranch_join, op::s_trap);
+    if (leaves || (waits && waits->waitAllBefore))
+      for (Counter c : {kVmcnt, kLgkmcnt, kExpcnt}) AwaitAll(c);
+    if ((waits && waits->waitLdsBefore) || RenewsVccz(inst)) AwaitAll(kLgkmcnt);
+    if (inst->Is(op::fence)) AwaitFence(inst);
+
+    constexpr uint32_t kGeometryDone = 1;
+    if (inst->Is(op::s_sendmsg) && inst->As<SCInstScalarOppMisc>()->message == kGeometryDone)
+      AwaitAll(kVmcnt);
+    const SCOperand* dst = inst->Dst();
+    if (inst->IsExport() && dst && dst->kind == SCEXP_PARAM && compiler_->shaderInfo->IsVertexShader() &&
+        (compiler_->clientState->stageFlags & kStageOffchipPC))
+      AwaitAll(kVmcnt);
+  }
+
+  void AwaitFence(const SCInst* fence) {
+    // What a single wave does is in order already.
+    const bool reachesOthers = !groupHasOneWave_ || !fence->IsGroupFence();
+    for (const SCInst::src_desc& src : fence->Srcs()) {
+      switch (src.operand->kind) {
+        case SCMEM_LDS:
+          AwaitAll(kLgkmcnt);
+          if (facts_.bufferLoadToLDS) AwaitAll(kVmcnt);
+          break;
+        case SCMEM_GDS:
+          if (!reachesOthers) break;
+          AwaitAll(kLgkmcnt);
+          AwaitAll(kExpcnt);
+          break;
+        case SCMEM_UAV:
+        case SCMEM_RING:
+        case SCMEM_SCATTER:
+        case SCMEM_TFBUF:
+          if (!reachesOthers) break;
+          AwaitAll(kVmcnt);
+          AwaitAll(kExpcnt);
+          break;
+        default:
+          break;
+      }
+    }
+  }
+
+  void AwaitRegisters(const SCInst* inst) {
+    for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+      if (inst->GetSrcOperand(i)) AwaitPlaces(SourcePlaces(inst, i), {kVmcnt, kLgkmcnt});
+
+    // Loads from memory into one register arrive one after the other.
+    const bool followsLoads =
+        inst->IsLoad() && inst->IsVector() && !inst->AccessDataShare() && !MayGoAnywhere(inst);
+    for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
+      const Places places = ResultPlaces(inst, i);
+      AwaitPlaces(places, {kLgkmcnt, kExpcnt});
+      if (!followsLoads) AwaitPlaces(places, {kVmcnt});
+      // Lanes that are exported have to stay active meanwhile.
+      if (inst->GetDstOperand(i) && inst->GetDstOperand(i)->kind == SCREG_EXEC) {
+        AwaitPlace(kExpcnt, kExport);
+        AwaitPlace(kExpcnt, kGlobalDataShareData);
+      }
+    }
+  }
+
+  void AwaitPlaces(Places places, std::initializer_list<Counter> counters) {
+    for (Counter c : counters)
+      for (uint32_t place = places.first; place < places.first + places.count; ++place) AwaitPlace(c, place);
+  }
+
+  // ---- what instructions begin ----
+
+  void Count(Counter c, Kind kind) {
+    operation_[c][kind] = ++last_[c];
+    // Full counters hold the wave back. The one of the data share doesn't.
+    if (c != kLgkmcnt) done_[c] = std::max(done_[c], last_[c] - kMost[c]);
+  }
+
+  void Depend(Counter c, Places places) {
+    for (uint32_t place = places.first; place < places.first + places.count; ++place)
+      operation_[c][place] = last_[c];
+  }
+
+  void Begin(Counter c, Kind kind, const SCInst* inst) {
+    Count(c, kind);
+    for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
+      const Places places = ResultPlaces(inst, i);
+      // Accesses to group memory follow each other, unless one of them comes from outside.
+      if (places.first != kGroupMemory || LoadsIntoGroupMemory(inst)) Depend(c, places);
+    }
+    if (inst->Class() == SCInstClass::ScalarMemStore) Depend(c, SourcePlaces(inst, 2));
+  }
+
+  void BeginReading(Kind kind, const SCInst* inst) {
+    Count(kExpcnt, kind);
+    for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+      // Stores read their address at once.
+      const bool isSlow = kind != kStoreData || i == 1;
+      if (isSlow && inst->GetSrcOperand(i)->kind == SCREG_V_FIX) Depend(kExpcnt, SourcePlaces(inst, i));
+    }
+    for (uint32_t i = 1; inst->IsExport() && i < inst->NumDsts(); ++i) Depend(kExpcnt, ResultPlaces(inst, i));
+  }
+
+  CompilerBase* const compiler_;
+  const SCChipFacts& facts_;
+  const bool checksVccz_;
+  bool groupHasOneWave_;
+  bool alwaysWaitsForAll_;
+
+  bool unknown_ = false;
+  bool vcczIsOld_ = false;
+  uint32_t waits_ = 0;                          // a bit for each counter that the instruction waits for
+  int32_t last_[kCounters] = {};                // begun
+  int32_t done_[kCounters] = {};                // and all before it
+  int32_t operation_[kCounters][kPlaces] = {};  // on which the place depends
+};
+
+// ---- the program ----
+
+class WaitInserter {
+ public:
+  explicit WaitInserter(CompilerBase* compiler)
+      : compiler_(compiler),
+        cfg_(compiler->cfg),
+        tracker_(compiler),
+        records_(&compiler->passArena),
+        places_(&compiler->passArena, cfg_->NumBlockIds()) {}
+
+  void Run() {
+    for (SCBlock* block : cfg_->blocks) {
+      RemoveWaits(block);
+      places_[block->id] = records_.size();
+      records_.push_back({block, nullptr, 0, false});
+    }
+    Reach(cfg_->GetMainEntry(), {});
+    Settle();
+    // Functions, and what nothing seems to lead to.
+    Arrivals anything = {};
+    anything.unknown = true;
+    for (const Record& record : records_) {
+      const bool isCalled = record.block->IsFuncEntry() && !record.block->IsMainEntry();
+      if (!record.arrivals || isCalled) Reach(record.block, anything);
+      Settle();
+    }
+    for (const Record& record : records_) {
+      tracker_.Enter(*record.arrivals);
+      InsertWaits(record.block);
+    }
+  }
+
+ private:
+  struct Record {
+    SCBlock* block;
+    Arrivals* arrivals;  // null: not reached yet
+    uint32_t visits;
+    bool changed;  // there is more under way than when it was last visited
+  };
+
+  static void RemoveWaits(SCBlock* block) {
+    for (SCInst* inst : block->insts)
+      if (inst->Is(op::s_waitcnt)) block->Remove(inst);
+  }
+
+  static bool HasCode(const SCInst* inst) {
+    return !inst->Is(op::phi, op::merge) && !inst->Has(SCINST_NO_CODE);
+  }
+
+  // Visits blocks until each knows all that may be under way. Those of an inner loop are done first.
+  void Settle() {
+    while (next_ < records_.size()) {
+      Record& record = records_[next_++];
+      if (!record.changed) continue;
+      record.changed = false;
+      ++record.visits;
+      Visit(record);
+    }
+  }
+
+  void Visit(const Record& record) {
+    Arrivals behind;
+    tracker_.Enter(*record.arrivals);
+    for (const SCInst* inst : record.block->insts) {
+      if (!HasCode(inst)) continue;
+      tracker_.Await(inst);
+      tracker_.Pass(inst);
+      if (!inst->IsKill()) continue;
+      tracker_.Leave(&behind);  // it may end the program
+      Reach(cfg_->GetMainExit(), behind);
+    }
+    tracker_.Leave(&behind);
+    const SCWaveWays ways(record.block);
+    if (ways.next) Reach(ways.next, behind);
+    if (ways.target) Reach(ways.target, behind);
+  }
+
+  void Reach(const SCBlock* block, const Arrivals& way) {
+    // Waits change what is under way behind them, so some loops might take long to settle.
+    constexpr uint32_t kMostVisits = 20;
+    const uint32_t place = places_[block->id];
+    Record& record = records_[place];
+    const bool isNew = !record.arrivals;
+    if (isNew) record.arrivals = compiler_->passArena.New<Arrivals>();
+    if (record.arrivals->unknown || (!record.arrivals->Join(way) && !isNew)) return;
+    if (record.visits >= kMostVisits) record.arrivals->unknown = true;
+    record.changed = true;
+    next_ = std::min(next_, place);
+  }
+
+  // ---- once that is known ----
+
+  void InsertWaits(SCBlock* block) {
+    for (SCInst* inst : block->insts) {
+      if (!HasCode(inst)) continue;
+      const bool renewsVccz = tracker_.RenewsVccz(inst);
+      const int32_t wait = tracker_.Await(inst);
+      tracker_.Pass(inst);
+      if (wait >= 0) {
+        SCInst* waiting = MakeSCInst(compiler_, op::s_waitcnt);
+        waiting->SetSrcImmed(0, static_cast<uint16_t>(wait));
+        block->InsertBefore(inst, waiting);
+      }
+      if (renewsVccz) WriteVccAgain(inst);
+    }
+  }
+
+  void WriteVccAgain(SCInst* branch) {
+    SCInst* move = MakeSCInst(compiler_, op::s_mov_b64);
+    move->SetDstRegWithSize(0, SCREG_VCC, 0, 8);
+    move->SetSrcOperand(0, move->Dst());
+    branch->block->InsertBefore(branch, move);
+  }
+
+  CompilerBase* const compiler_;
+  SCCFG* const cfg_;
+  Tracker tracker_;
+  Vector<Record> records_;   // in layout order
+  Vector<uint32_t> places_;  // there, by block id
+  uint32_t next_ = 0;        // to look at
+};
+
+}  // namespace
+
+void SCInsertWaitcnt(CompilerBase* compiler) { WaitInserter(compiler).Run(); }
