@@ -1,0 +1,111 @@
+#include "sc/core/compiler.h"
+#include "sc/lower/wave_code.h"
+
+namespace {
+
+// What is known about a lane mask that is read on other ways.
+struct MaskRecord : SCOpndPhaseData {
+  SCOperand* vector = nullptr;      // each lane's bit as 0 or 1
+  const SCBlock* readIn = nullptr;  // where it was last made a mask again
+  SCOperand* mask = nullptr;
+};
+
+class MaskKeeper {
+ public:
+  explicit MaskKeeper(SCCFG* cfg)
+      : cfg_(cfg), arena_(&cfg->compiler->passArena), b_(cfg->compiler), noted_(arena_) {}
+
+  void Run() {
+    Vector<SCInst*> phis(arena_);
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
+        if (IsMask(phi->Dst())) phis.push_back(phi);
+    for (SCInst* phi : phis) RecordOf(phi->Dst()).vector = MakeVectorPhi(phi)->Dst();
+    for (SCInst* phi : phis) MergeByLane(phi);
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts)
+        for (uint32_t i = 0; i < inst->NumSrcs() && !inst->IsPhi(); ++i) ReadByLane(inst, i);
+    for (SCOperand* operand : noted_) operand->phaseData = nullptr;
+  }
+
+ private:
+  // Of masks that are used as numbers every bit counts, for all lanes.
+  static bool IsMask(const SCOperand* operand) {
+    return operand && operand->kind == SCREG_BOOL && operand->Def() && !operand->Def()->Has(SCINST_BALLOT);
+  }
+
+  MaskRecord& RecordOf(SCOperand* mask) {
+    if (!mask->phaseData) {
+      mask->phaseData = arena_->New<MaskRecord>();
+      noted_.push_back(mask);
+    }
+    return *mask->Data<MaskRecord>();
+  }
+
+  SCInst* MakeVectorPhi(const SCInst* phi) {
+    SCInst* merged = MakeSCInst(cfg_->compiler, op::phi);
+    merged->SetDstRegWithSize(0, SCREG_VTEMP, cfg_->compiler->NewTemp(SCREG_VTEMP), 4);
+    phi->block->Insert(merged);
+    return merged;
+  }
+
+  // Lanes come from several blocks, which the wave may run one after the other: each brings its own bit.
+  void MergeByLane(SCInst* phi) {
+    SCOperand* mask = phi->Dst();
+    SCOperand* vector = RecordOf(mask).vector;
+    for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
+      SCOperand* source = phi->GetSrcOperand(i);
+      if (source->IsImmed())
+        vector->Def()->SetSrcImmed(i, source->Immed() != 0 ? 1 : 0);
+      else
+        vector->Def()->SetSrcOperand(i, VectorOf(source));
+    }
+    phi->block->Remove(phi);
+    ToMask(phi->block, vector)->SetDstOperand(0, mask);
+  }
+
+  SCOperand* VectorOf(SCOperand* mask) {
+    MaskRecord& record = RecordOf(mask);
+    if (record.vector) return record.vector;
+    return record.vector = b_.After(mask->Def()).vop(op::v_cndmask_b32, mask, 0, 1)->Dst();
+  }
+
+  SCInst* ToMask(SCBlock* block, SCOperand* vector) {
+    return b_.AfterPhis(block).cmp(op::v_cmp_u32, SCCMP_NE, 0, vector);
+  }
+
+  void ReadByLane(SCInst* inst, uint32_t src) {
+    SCOperand* mask = inst->GetSrcOperand(src);
+    if (!IsMask(mask) || IsStillRight(mask->Def()->block, inst->block)) return;
+    SCOperand* vector = VectorOf(mask);
+    MaskRecord& record = RecordOf(mask);
+    if (record.readIn != inst->block) {
+      record.mask = ToMask(inst->block, vector)->Dst();
+      record.readIn = inst->block;
+    }
+    inst->ReplaceSrcOperand(src, record.mask);
+  }
+
+  // Nobody has written the mask anew for other lanes meanwhile.
+  bool IsStillRight(const SCBlock* made, const SCBlock* read) const {
+    if (made == read) return true;
+    if (!cfg_->structured) return made->IsFuncEntry();
+    const CFRegion* loop = LoopAround(made);
+    return !loop || (read->region->EnclosedIn(loop) && read != loop->exit);
+  }
+
+  static const CFRegion* LoopAround(const SCBlock* block) {
+    const CFRegion* region = block->IsPostLoopFooter() ? block->region->parent : block->region;
+    while (region && !region->IsWhileLoop()) region = region->parent;
+    return region;
+  }
+
+  SCCFG* cfg_;
+  Arena* arena_;
+  SCBuilder b_;
+  Vector<SCOperand*> noted_;
+};
+
+}  // namespace
+
+void KeepMasksByLane(SCCFG* cfg) { MaskKeeper(cfg).Run(); }

@@ -1,0 +1,183 @@
+#include "sc/core/compiler.h"
+#include "sc/lower/wave_code.h"
+
+// A fork runs some of the lanes first and puts the others onto a stack in scalar registers, from where a join
+// takes them. Lanes that were parted meet again before they have to do something together, and at the end of
+// their function.
+
+namespace {
+
+constexpr int32_t kStackRegisters =
+    24;                               // s0 and up: 4 for each half that a wave of 64 lanes may leave behind
+constexpr int kStackHeight = 0x1741;  // in the mode register
+
+// ---- what would lie in the stack's way ----
+
+// Takes inputs out of the registers that the stack needs.
+void MoveInputs(SCBlock* entry) {
+  CompilerBase* compiler = entry->cfg->compiler;
+  for (SCInst* input : entry->insts) {
+    SCOperand* dst = input->Dst();
+    if (!input->Is(op::sys_input, op::init_opnd) || dst->kind != SCREG_S_FIX || dst->num >= kStackRegisters)
+      continue;
+    const int32_t num = dst->num;
+    SCInst* copy = MakeSCInst(compiler, op::merge);
+    copy->SetDstOperand(0, dst);
+    copy->SetDstRegWithSize(0, SCREG_STEMP, compiler->NewTemp(SCREG_STEMP), dst->size);
+    input->SetDstRegWithSize(0, SCREG_S_FIX, num, dst->size);
+    copy->SetSrcOperand(0, input->Dst());
+    entry->InsertAfter(input, copy);
+  }
+}
+
+// ---- blocks that all lanes reach together ----
+
+bool IsBarrier(const SCInst* inst) {
+  const auto* fence = inst->As<SCInstInternalMisc>();
+  return inst->Is(op::s_barrier) ||
+         (inst->Is(op::fence) && (fence->syncBarrier || fence->order == SCORDER_NONE));
+}
+
+// What the walk over the functions finds out about each.
+struct FuncRecord : CFRegionPhaseData {
+  bool hasBarrier = false;  // or calls a function that has one
+};
+
+bool CallsBarrier(const SCBlock* block) {
+  return block->calledFunc && block->calledFunc->Data<FuncRecord>()->hasBarrier;
+}
+
+void RetargetLabels(SCBlock* block, const SCBlock* old, SCBlock* now) {
+  SCInst* branch = block->GetCFInst();
+  for (uint32_t i = 0; branch && i < branch->NumSrcs(); ++i)
+    if (branch->GetSrcOperand(i)->Label() == old) branch->SetSrcLabel(i, now);
+}
+
+// The block through which all ways lead to a block's instructions; it has only phis.
+SCBlock* GetBlockInFront(SCBlock* block) {
+  if (block->cfg->SplitBlockBefore(block, block->GetFirstAfterPhis()) != block) return block;
+  SCBlock* pred = block->GetPredecessor(0);
+  SCBlock* between = SCCFGCreateBlockOnEdge(pred, block, false);
+  RetargetLabels(pred, block, between);
+  return between;
+}
+
+// ---- one function ----
+
+class ForkJoiner {
+ public:
+  ForkJoiner(FuncRegion* func, SCBlock* end) : func_(func), end_(end), b_(func->header->cfg->compiler) {}
+
+  void Run() {
+    Vector<SCBlock*> meetings(&func_->header->cfg->compiler->passArena);
+    for (SCBlock* block = func_->header; block != end_; block = block->Next()) {
+      if (block->IsFork())
+        TakeStack(block->GetCFInst());
+      else if (stack_ && LanesMeet(block))
+        meetings.push_back(block);
+      if (stack_ && block->calledFunc) KeepStackAcross(block);
+    }
+    if (!stack_) return;
+    SaveEntryState();
+    for (SCBlock* block : meetings) JoinBefore(block);
+    if (!func_->exit->preds.empty()) ConnectForks(JoinBefore(func_->exit));
+  }
+
+ private:
+  static bool LanesMeet(const SCBlock* block) {
+    const SCInst* first = block->GetFirstAfterPhis();
+    return (first && IsBarrier(first)) || CallsBarrier(block);
+  }
+
+  // The first fork comes before all others. From there on the registers are the stack's.
+  void TakeStack(SCInst* fork) {
+    if (stack_) fork->SetSrcOperand(fork->NumSrcs(), stack_);
+    fork->SetDstRegWithSize(0, SCREG_S_FIX, 0, 4 * kStackRegisters);
+    if (!stack_) stack_ = fork->Dst();
+  }
+
+  // The callee may use these registers for itself.
+  void KeepStackAcross(SCBlock* call) {
+    SCInst* saved = b_.BeforeCF(call).run(op::merge, stack_);
+    b_.add(saved, SCREG_STEMP, stack_->size);
+    SCBlock* behind = SCCFGCreateBlockOnEdge(call, call->GetSuccessor(0), true);
+    b_.AtEnd(behind).run(op::merge, saved)->SetDstRegWithSize(0, SCREG_S_FIX, 0, stack_->size);
+  }
+
+  void SaveEntryState() {
+    SCBlock* entry = func_->header;
+    lanes_ = b_.BeforeCF(entry).mask(op::s_mov_b64, GetActiveLanes(func_));
+    height_ = b_.sop(op::s_getreg_b32, kStackHeight);
+  }
+
+  // Returns the block with the join.
+  SCBlock* JoinBefore(SCBlock* block) {
+    SCBlock* front = GetBlockInFront(block);
+    AppendJoin(front);
+    SetActiveLanes(b_.AfterPhis(front->Next()).run(op::s_mov_b64, lanes_));
+    return front;
+  }
+
+  void AppendJoin(SCBlock* block) {
+    SCInst* join = b_.AtEnd(block).run(op::s_cbranch_join, height_, stack_);
+    block->cfg->AddToRootSet(join);
+  }
+
+  // From the last join the wave goes back to lanes that wait behind a fork. Whatever scalars they need has to
+  // last until then.
+  void ConnectForks(SCBlock* join) {
+    join->cfg->NewVisit();
+    for (SCBlock* block = func_->header; block != end_; block = block->Next()) {
+      if (!block->IsFork()) continue;
+      for (SCBlock* succ : block->succs) {
+        if (!succ->VisitOnce()) continue;
+        join->seqSuccs.push_back(succ);
+        succ->seqPreds.push_back(join);
+      }
+    }
+  }
+
+  FuncRegion* func_;
+  SCBlock* end_;  // the next function's first block, or null
+  SCBuilder b_;
+  SCOperand* stack_ = nullptr;  // of the first fork
+  SCInst* lanes_ = nullptr;     // those that entered the function
+  SCInst* height_ = nullptr;    // of the stack at that time
+};
+
+// ---- the program ----
+
+SCBlock* EndOf(const FuncRegion* func) { return func->Next() ? func->Next()->header : nullptr; }
+
+bool HasBarrier(const FuncRegion* func) {
+  for (const SCBlock* block = func->header; block != EndOf(func); block = block->Next()) {
+    if (CallsBarrier(block)) return true;
+    for (const SCInst* inst : block->insts)
+      if (IsBarrier(inst)) return true;
+  }
+  return false;
+}
+
+// The way of a fork that isn't taken has to follow it.
+void FollowFork(SCBlock* block) {
+  SCBlock* next = block->GetSuccessor(0);
+  if (next != block->Next()) AppendBranch(SCCFGCreateBlockOnEdge(block, next, true), op::s_branch, next);
+}
+
+}  // namespace
+
+void JoinForks(SCCFG* cfg) {
+  // Callees stand behind their callers.
+  for (FuncRegion* func = cfg->functions.Last(); func; func = func->Prev()) {
+    auto* record = cfg->compiler->passArena.New<FuncRecord>();
+    func->phaseData = record;
+    record->hasBarrier = HasBarrier(func);
+  }
+
+  bool hasForks = false;
+  for (const SCBlock* block : cfg->blocks) hasForks |= block->IsFork();
+  if (hasForks) MoveInputs(cfg->GetMainEntry());
+  for (FuncRegion* func : cfg->functions) ForkJoiner(func, EndOf(func)).Run();
+  for (SCBlock* block : cfg->blocks) block->IsFork() ? FollowFork(block) : JumpToSuccessor(block);
+  for (FuncRegion* func : cfg->functions) func->phaseData = nullptr;
+}

@@ -1,0 +1,27 @@
+#pragma once
+#include "sc/ir/builder.h"
+
+// The steps of GenerateWaveCF that stand in files of their own, in their order, and what they share.
+
+// mask_repair.cpp. Lane masks are scalar: a wave that writes one writes the bits of all lanes. So a mask that
+// lanes read on another way than the one on which it was made goes there in a vector register.
+void KeepMasksByLane(SCCFG* cfg);
+// unstructured_cf.cpp. For graphs without regions.
+void JoinForks(SCCFG* cfg);
+// valid_mask.cpp. Instructions that only some of the active lanes may run.
+void RestrictLanes(SCCFG* cfg);
+
+// ---- shared ----
+
+// The active lanes, for instructions that read them. Each function has an instruction that stands for what
+// its caller hands over.
+SCOperand* GetActiveLanes(const FuncRegion* func);
+// Makes the instruction write EXEC.
+SCInst* SetActiveLanes(SCInst* inst);
+
+// Ends a block that has no branch yet.
+SCInst* AppendBranch(SCBlock* from, SCOpcode opcode, SCBlock* to);
+// Ends a block, which has one successor, by going there.
+void JumpTo(SCBlock* from, SCBlock* to);
+// Jumps wherever a block's only successor isn't the next block.
+void JumpToSuccessor(SCBlock* block);

@@ -1,0 +1,611 @@
+#include "sc/lower/wavecf.h"
+
+#include <algorithm>
+
+#include "sc/core/compiler.h"
+#include "sc/lower/wave_code.h"
+
+// ---- what the steps share ----
+
+SCOperand* GetActiveLanes(const FuncRegion* func) {
+  SCBlock* entry = func->header;
+  for (SCInst* inst = entry->GetFirstAfterPhis(); inst; inst = inst->Next())
+    if (inst->Is(op::sys_input, op::init_opnd) && inst->Dst() && inst->Dst()->kind == SCREG_EXEC)
+      return inst->Dst();
+  SCBuilder b(entry->cfg->compiler);
+  return SetActiveLanes(b.AfterPhis(entry).run(func->isMain ? op::sys_input : op::init_opnd))->Dst();
+}
+
+SCInst* SetActiveLanes(SCInst* inst) {
+  inst->SetDstRegWithSize(inst->NumDsts(), SCREG_EXEC, 0, 8);
+  return inst;
+}
+
+SCInst* AppendBranch(SCBlock* from, SCOpcode opcode, SCBlock* to) {
+  assert(!from->GetCFInst());
+  SCInst* branch = MakeSCInst(from->cfg->compiler, opcode);
+  branch->SetSrcLabel(0, to);
+  from->Append(branch);
+  from->cfg->AddToRootSet(branch);
+  return branch;
+}
+
+void JumpTo(SCBlock* from, SCBlock* to) {
+  if (from->GetCFInst()) from = SCCFGCreateBlockOnEdge(from, to, true);
+  AppendBranch(from, op::s_branch, to);
+}
+
+void JumpToSuccessor(SCBlock* block) {
+  SCBlock* succ = block->NumSuccs() == 1 ? block->GetSuccessor(0) : nullptr;
+  const SCInst* last = block->GetCFInst();
+  if (succ && succ != block->Next() && !(last && last->IsBranch())) JumpTo(block, succ);
+}
+
+namespace {
+
+// ---- branches of the whole wave ----
+
+// How a branch that all lanes take together is written: a comparison, and a branch that is taken when it
+// doesn't hold.
+struct WaveTest {
+  SCOpcode branch;
+  SCOpcode vectorCompare;
+  SCOpcode scalarCompare;
+};
+constexpr WaveTest kWaveTests[] = {
+    {op::if_wv_f32, op::v_cmp_f32, op::none},      {op::if_wv_f64, op::v_cmp_f64, op::none},
+    {op::if_wv_i32, op::v_cmp_i32, op::s_cmp_i32}, {op::if_wv_u32, op::v_cmp_u32, op::s_cmp_u32},
+    {op::if_wv_i64, op::v_cmp_i64, op::none},      {op::if_wv_u64, op::v_cmp_u64, op::none},
+    {op::if_wv_bit0, op::none, op::s_bitcmp0_b32}, {op::if_wv_bit1, op::none, op::s_bitcmp1_b32},
+};
+
+const WaveTest* FindWaveTest(const SCInst* branch) {
+  for (const WaveTest& test : kWaveTests)
+    if (branch->Is(test.branch)) return &test;
+  return nullptr;
+}
+
+bool IsForLanes(const SCInst* branch) { return branch->Is(op::if_th_bit0, op::if_th_bit1); }
+
+void RemoveInst(SCInst* inst) {
+  inst->block->cfg->RemoveFromRootSet(inst);
+  inst->block->Remove(inst);
+}
+
+// A vector comparison wants its second value in a vector register.
+SCInst* CompareVectors(SCBuilder& b, SCOpcode opcode, const SCInst* branch) {
+  SCSource second(branch, 1);
+  if (!branch->GetSrcOperand(1)->IsVector())
+    second = b.vop(second.size() > 4 ? op::v_mov_b64 : op::v_mov_b32, second);
+  SCInst* compare = b.run(opcode, SCSource(branch, 0), second);
+  compare->cond = branch->cond;
+  return compare;
+}
+
+struct Taken {
+  SCOpcode opcode;  // the branch that is taken when the condition doesn't hold
+  SCOperand* flag;  // what it looks at
+};
+
+Taken WriteFlag(SCInst* compare, SCRegType flag, SCOpcode opcode) {
+  compare->SetDstRegWithSize(0, flag, 0, flag == SCREG_VCC ? 8 : 4);
+  return {opcode, compare->Dst()};
+}
+
+Taken TestWave(const SCInst* branch, SCOperand* activeLanes, SCBuilder& b) {
+  const SCSource first(branch, 0);
+  if (branch->Is(op::if_wv_vccnz, op::if_wv_vccz)) {
+    // The mask may have bits for lanes that don't run.
+    SCInst* copy = b.run(op::s_and_b64, first, activeLanes);
+    return WriteFlag(copy, SCREG_VCC, branch->Is(op::if_wv_vccnz) ? op::s_cbranch_vccz : op::s_cbranch_vccnz);
+  }
+  const WaveTest* test = FindWaveTest(branch);
+  if (!test) b.block()->cfg->compiler->Error(SCERR_INTERNAL);
+  const bool isScalar = !branch->GetSrcOperand(0)->IsVector() && !branch->GetSrcOperand(1)->IsVector();
+  if (test->scalarCompare == op::none || !isScalar)
+    return WriteFlag(CompareVectors(b, test->vectorCompare, branch), SCREG_VCC, op::s_cbranch_vccz);
+
+  SCInst* compare = b.run(test->scalarCompare, first, SCSource(branch, 1));
+  const bool isUnequal = branch->cond == SCCMP_NE;  // the older chips lack this comparison for some types
+  compare->cond = isUnequal ? SCCMP_EQ : branch->cond;
+  return WriteFlag(compare, SCREG_SCC, isUnequal ? op::s_cbranch_scc1 : op::s_cbranch_scc0);
+}
+
+// The wave goes on to the next block when the condition holds, to `otherwise` when it doesn't.
+void EmitWholeWaveBranch(SCInst* branch, SCOperand* activeLanes, SCBlock* otherwise) {
+  SCBlock* block = branch->block;
+  SCBuilder b(block->cfg->compiler);
+  const Taken taken = TestWave(branch, activeLanes, b.Before(branch));
+  RemoveInst(branch);
+  AppendBranch(block, taken.opcode, otherwise)->SetSrcOperand(1, taken.flag);
+}
+
+// ---- which lanes take the first way of an if ----
+
+struct LaneCondition {
+  SCSource mask;
+  bool wanted;  // the bit of those lanes
+};
+
+// Also for branches of the whole wave, where only some lanes may be there.
+LaneCondition GetLaneCondition(const SCInst* branch, SCBuilder& b) {
+  if (IsForLanes(branch)) return {SCSource(branch, 0), branch->Is(op::if_th_bit1)};
+  if (branch->Is(op::if_wv_vccnz, op::if_wv_vccz)) return {SCSource(branch, 0), branch->Is(op::if_wv_vccnz)};
+  if (branch->Is(op::if_wv_bit0, op::if_wv_bit1)) {
+    SCInst* bit = b.vop(op::v_bfe_u32, SCSource(branch, 0), SCSource(branch, 1), 1);
+    return {b.cmp(op::v_cmp_u32, SCCMP_NE, 0, bit), branch->Is(op::if_wv_bit1)};
+  }
+  const WaveTest* test = FindWaveTest(branch);
+  if (!test) b.block()->cfg->compiler->Error(SCERR_INTERNAL);
+  SCInst* compare = CompareVectors(b, test->vectorCompare, branch);
+  return {SCSource(b.add(compare, SCREG_BOOL, 8)), true};
+}
+
+// Keeps those active whose bit is as wanted, or the others.
+void NarrowTo(const LaneCondition& condition, bool others, const SCSource& lanes, SCBuilder& b) {
+  const SCOpcode opcode = condition.wanted != others ? op::s_and_b64 : op::s_andn2_b64;
+  SetActiveLanes(b.run(opcode, lanes, condition.mask));
+}
+
+// ---- loops that lanes leave in one way only ----
+
+// Goes on over empty blocks; the last one may be anything.
+SCBlock* SkipEmptyBlocks(SCBlock* block, const SCBlock* end) {
+  while (block && block != end && !block->HasInstructions() && block->NumSuccs() == 1 && !block->IsBreak())
+    block = block->GetSuccessor(0);
+  return block;
+}
+
+// What a loop doesn't change: constants, and what is known before it.
+bool IsInvariant(const SCInst* inst, uint32_t src, const WhileLoop* loop) {
+  const SCInst* def = inst->GetSrcDef(src);
+  return inst->SrcIsImmed(src) || (def && def->block && !def->block->region->EnclosedIn(loop));
+}
+
+bool IsPhiOf(const SCInst* def, const WhileLoop* loop) {
+  return def && def->IsPhi() && def->block == loop->header && def->NumSrcs() == 2;
+}
+
+// Counts a value of the loop's header up or down.
+bool IsStep(const SCInst* step, const WhileLoop* loop) {
+  if (!step || step->NumSrcs() < 2) return false;
+  const auto counts = [&](uint32_t phi) {
+    const SCInst* def = step->GetSrcDef(phi);
+    return IsPhiOf(def, loop) && def->GetSrcDef(1) == step && IsInvariant(step, 1 - phi, loop);
+  };
+  if (step->Is(op::s_add_i32, op::v_add_i32)) return counts(0) || counts(1);
+  if (step->Is(op::v_sub_i32)) return counts(0);
+  return step->Is(op::v_subrev_i32) && counts(1);
+}
+
+bool IsCounter(const SCInst* def, const WhileLoop* loop) {
+  return IsStep(def, loop) || (IsPhiOf(def, loop) && IsStep(def->GetSrcDef(1), loop));
+}
+
+bool ComparesCounter(const SCInst* compare, const WhileLoop* loop) {
+  if (!compare || !compare->IsCmp() || compare->NumSrcs() < 2) return false;
+  if (compare->cond == SCCMP_F || compare->cond == SCCMP_EQ || compare->cond == SCCMP_NE) return false;
+  for (uint32_t i : {0u, 1u})
+    if (IsCounter(compare->GetSrcDef(i), loop) && IsInvariant(compare, 1 - i, loop)) return true;
+  return false;
+}
+
+// The first block behind the loop's own ones, when only one way leads there.
+SCBlock* FindFirstTest(const WhileLoop* loop) {
+  SCBlock* block = loop->header;
+  while (block->region == loop && block != loop->footer) {
+    if (block->NumSuccs() != 1) return nullptr;
+    block = block->GetSuccessor(0);
+  }
+  return block;
+}
+
+// Loops that count, with one test at their beginning. The lanes that are done simply stop: nobody has to know
+// which ones are left.
+bool CheckForSimpleSingleExitLoop(const WhileLoop* loop) {
+  if (loop->HasContinue() || loop->NumBreaks() != 1) return false;
+  SCBlock* test = FindFirstTest(loop);
+  if (!test || !test->region->IsIfWithBreak() || test->region->header != test) return false;
+  const SCInst* branch = test->insts.Last();
+  if (!branch || !test->HasOneInst() || !IsForLanes(branch)) return false;
+  if (!ComparesCounter(branch->GetSrcDef(0), loop)) return false;
+  const SCBlock* stay = test->region->footer;
+  const SCBlock* out = SkipEmptyBlocks(test->GetSuccessor(0), stay);
+  return out->IsBreak() && !out->HasInstructions() && SkipEmptyBlocks(test->GetSuccessor(1), stay) == stay;
+}
+
+// ---- the walk ----
+
+class WaveCFGen {
+ public:
+  explicit WaveCFGen(SCCFG* cfg)
+      : cfg_(cfg),
+        b_(cfg->compiler),
+        ifs_(&cfg->compiler->passArena, 16),
+        loops_(&cfg->compiler->passArena, 16),
+        parted_(&cfg->compiler->passArena, 16) {}
+
+  // The loop visits the blocks that it makes, too.
+  void Run() {
+    for (SCBlock* block = cfg_->blocks.First(); block; block = block->Next()) Visit(block);
+  }
+
+ private:
+  struct OpenIf {
+    CFRegion* region;
+    SCBlock* elseStart;  // null: there is nothing to do
+    SCOperand* lanes;    // those that came to the if; null when the wave takes one way
+    uint32_t left;       // how often lanes had left the loop before
+  };
+  struct OpenLoop {
+    WhileLoop* loop;
+    uint32_t parted;  // ifs around the loop in which lanes are parted
+    uint32_t left;    // breaks and continues so far that not all lanes take
+    // Null until they are needed.
+    SCInst* lanes;    // those that came to the loop
+    SCInst* running;  // those that are still in it; breaks take lanes out
+    SCInst* waiting;  // those that aren't yet done with this round; continues take lanes out
+  };
+
+  // The innermost one.
+  const OpenLoop& Loop() const { return loops_.end()[-1]; }
+
+  void Visit(SCBlock* block) {
+    CFRegion* region = block->region;
+    if (region->header == block) {
+      if (region->IsFuncRegion()) activeLanes_ = GetActiveLanes(region->AsFuncRegion());
+      if (region->IsIf()) BeginIf(region);
+      if (region->IsWhileLoop()) BeginLoop(region->AsWhileLoop());
+      if (region->IsJumpTableRegion()) EmitJumpTable(region->AsJumpTableRegion());
+    } else if (!ifs_.empty() && ifs_.back().elseStart == block) {
+      BeginElse(block);
+    } else if (region->IfEnd() == block) {
+      if (region->IsIf()) EndIf(block);
+      if (region->IsWhileLoop()) EndLoop(block);
+    }
+    if (block->IsLoopFooter()) GoBack(region->AsWhileLoop());
+    LeaveLoop(block);
+  }
+
+  // ---- ifs ----
+
+  void BeginIf(CFRegion* region) {
+    SCInst* branch = region->header->GetCFInst();
+    SeparateWays(region);
+    const uint32_t left = loops_.empty() ? 0 : loops_.back().left;
+    const bool lanesMayStay = region->IsIfWithBreak() && !loops_.empty() && !AllLanesAreHere();
+    if (region->IsIfWithBreak() && region->parent->IsWhileLoop() && region->parent->AsWhileLoop()->simpleExit)
+      return StopLanes(branch);
+    if (IsForLanes(branch) || lanesMayStay)
+      PartLanes(region, branch, left);
+    else
+      ChooseWay(region, branch, left);
+  }
+
+  // Each way needs a block of its own where lanes can be counted out.
+  void SeparateWays(CFRegion* region) {
+    SCBlock* header = region->header;
+    for (int i : {0, 1}) {
+      SCBlock* way = header->GetSuccessor(i);
+      if (!LeavesIf(header, way) && !(i == 0 && way == region->IfEnd())) continue;
+      SCBlock* between = SCCFGCreateBlockOnEdge(header, way, true);
+      if (i == 0) continue;
+      between->DListNode::Remove();
+      between->DListNode::InsertBefore(region->IfEnd());
+    }
+  }
+
+  // In loops that lanes leave in one way only.
+  void StopLanes(SCInst* branch) {
+    NarrowTo(GetLaneCondition(branch, b_.Before(branch)), true, activeLanes_, b_);
+    RemoveInst(branch);
+  }
+
+  // The lanes of the first way run, then those of the other one.
+  void PartLanes(CFRegion* region, SCInst* branch, uint32_t left) {
+    SCBlock* header = region->header;
+    SCOperand* lanes = FindSavedLanes(branch);
+    const LaneCondition condition = GetLaneCondition(branch, b_.Before(branch));
+    if (!lanes) lanes = b_.mask(op::s_mov_b64, activeLanes_)->Dst();
+    NarrowTo(condition, false, lanes, b_);
+    RemoveInst(branch);
+
+    SCBlock* others = SCCFGCreateBlockOnEdge(header, header->GetSuccessor(1), false);
+    SkipWithoutLanes(header, others);
+    ifs_.push_back({region, others, lanes, left});
+    parted_.push_back(others);
+  }
+
+  void ChooseWay(CFRegion* region, SCInst* branch, uint32_t left) {
+    SCBlock* other = region->header->GetSuccessor(1);
+    EmitWholeWaveBranch(branch, activeLanes_, other);
+    ifs_.push_back({region, other == region->IfEnd() ? nullptr : other, nullptr, left});
+  }
+
+  void SkipWithoutLanes(SCBlock* block, SCBlock* to) {
+    AppendBranch(block, op::s_cbranch_execz, to)->SetSrcOperand(1, activeLanes_);
+  }
+
+  void BeginElse(SCBlock* block) {
+    OpenIf& current = ifs_.back();
+    SCBlock* end = current.region->IfEnd();
+    if (!current.lanes) {
+      if (SCCFGHasEdge(block->Prev(), end)) JumpTo(block->Prev(), end);
+      return;
+    }
+    SetActiveLanes(b_.AtEnd(block).run(op::s_andn2_b64, current.lanes, activeLanes_));
+    if (LanesHaveLeft(current)) {
+      SetActiveLanes(b_.run(op::s_and_b64, activeLanes_, loops_.back().running));
+      RemoveWaitingLanes();
+    }
+    SkipWithoutLanes(block, end);
+    RunOnInto(block);
+    parted_.back() = end;
+  }
+
+  void EndIf(SCBlock* block) {
+    if (ifs_.empty() || ifs_.back().region != block->region) return;  // lanes only stopped
+    const OpenIf ended = ifs_.pop_back();
+    if (!ended.lanes) return;
+    parted_.pop_back();
+    RunOnInto(block);
+    b_.AfterPhis(block);
+    if (!LanesHaveLeft(ended)) {
+      SetActiveLanes(b_.run(op::s_mov_b64, ended.lanes));
+      return;
+    }
+    SCInst* last = SetActiveLanes(b_.run(op::s_and_b64, ended.lanes, loops_.back().running));
+    if (SCInst* narrowed = RemoveWaitingLanes()) last = narrowed;
+    if (SCBlock* next = FindNextLanes()) {
+      cfg_->SplitBlockBefore(block, last->Next());
+      SkipWithoutLanes(block, next);
+    }
+  }
+
+  bool LanesHaveLeft(const OpenIf& since) const {
+    return !loops_.empty() && since.region->IsIfWithBreak() && Loop().left != since.left;
+  }
+
+  SCInst* RemoveWaitingLanes() {
+    SCInst* waiting = loops_.back().waiting;
+    return waiting ? SetActiveLanes(b_.run(op::s_and_b64, activeLanes_, waiting)) : nullptr;
+  }
+
+  // Where lanes of this round wait when none is active; null when there can't be any.
+  SCBlock* FindNextLanes() const {
+    const OpenLoop& loop = Loop();
+    if (parted_.size() > loop.parted) return parted_.end()[-1];
+    return loop.waiting ? loop.loop->footer : nullptr;
+  }
+
+  // The wave comes from the block before, which is on another way for lanes.
+  static void RunOnInto(SCBlock* block) {
+    if (!SCCFGHasEdge(block->Prev(), block)) SCCFGAddSequencingEdge(block->Prev(), block);
+  }
+
+  // The mask that the if before this one has just made active again, if nothing much happened since.
+  static SCOperand* FindSavedLanes(const SCInst* branch) {
+    const auto writesExec = [](const SCInst* inst) {
+      for (const SCOperand* dst : inst->Dsts())
+        if (dst && dst->kind == SCREG_EXEC) return true;
+      return false;
+    };
+    const SCBlock* block = branch->block;
+    for (const SCInst* inst = branch->Prev(); inst; inst = inst->Prev())
+      if (writesExec(inst)) return nullptr;
+    constexpr int kMostBetween = 4;
+    for (int seen = 0;;) {
+      if (block->NumPreds() != 1 || !block->seqPreds.empty()) return nullptr;
+      block = block->GetPredecessor(0);
+      if (block->NumSuccs() != 1 || !block->seqSuccs.empty()) return nullptr;
+      for (const SCInst* inst = block->insts.Last(); inst; inst = inst->Prev()) {
+        if (inst->Is(op::s_mov_b64) && writesExec(inst) && block->IsIfFooter() &&
+            inst->GetSrcOperand(0)->kind == SCREG_BOOL)
+          return inst->GetSrcOperand(0);
+        if (inst->IsScalar() || inst->IsCF() || writesExec(inst) || ++seen > kMostBetween) return nullptr;
+      }
+    }
+  }
+
+  // ---- loops ----
+
+  static SCBlock* GetPreheader(const WhileLoop* loop) {
+    SCBlock* first = loop->header->GetPredecessor(0);
+    return first == loop->footer ? loop->header->GetPredecessor(1) : first;
+  }
+
+  void BeginLoop(WhileLoop* loop) {
+    loops_.push_back({loop, parted_.size(), 0, nullptr, nullptr, nullptr});
+    if (SCInst* branch = loop->header->GetCFInst())
+      EmitWholeWaveBranch(branch, activeLanes_, loop->header->GetSuccessor(1));
+    loop->simpleExit = CheckForSimpleSingleExitLoop(loop);
+    if (loop->simpleExit) loops_.back().lanes = SaveBefore(loop);
+  }
+
+  SCInst* SaveBefore(const WhileLoop* loop) {
+    b_.BeforeCF(GetPreheader(loop));
+    return b_.mask(op::s_mov_b64, activeLanes_);
+  }
+
+  // All lanes that run in the loop take the block that the walk has come to.
+  bool AllLanesAreHere() const {
+    const OpenLoop& loop = Loop();
+    return parted_.size() == loop.parted && !loop.loop->HasContinue();
+  }
+
+  // From inside an if, a break or a continue.
+  static bool LeavesIf(const SCBlock* from, const SCBlock* to) {
+    return (to->IsPostLoopFooter() || to->IsLoopFooter()) && from->GetRegionBehind() != to->region;
+  }
+
+  void LeaveLoop(SCBlock* block) {
+    for (SCBlock* succ : block->succs) {
+      if (!LeavesIf(block, succ)) continue;
+      succ->IsPostLoopFooter() ? EmitLoopBreak(block, succ) : EmitLoopContinue(block, succ);
+      return;
+    }
+  }
+
+  void EmitLoopBreak(SCBlock* block, SCBlock* exit) {
+    OpenLoop& loop = loops_.back();
+    if (loop.loop->simpleExit) return SkipWithoutLanes(block, exit);
+    if (AllLanesAreHere()) return JumpTo(block, exit);
+    CountLanes(loop);
+    TakeOut(block, op::break_, loop.running, exit);
+  }
+
+  void EmitLoopContinue(SCBlock* block, SCBlock* footer) {
+    OpenLoop& loop = loops_.back();
+    CountLanes(loop);
+    if (!loop.waiting) {
+      b_.AfterPhis(loop.loop->header->GetSuccessor(0));
+      loop.waiting = b_.mask(op::s_mov_b64, activeLanes_);
+    }
+    TakeOut(block, op::continue_, loop.waiting, footer);
+  }
+
+  void CountLanes(OpenLoop& loop) {
+    ++loop.left;
+    if (loop.running) return;
+    loop.lanes = SaveBefore(loop.loop);
+    loop.running = SaveBefore(loop.loop);
+  }
+
+  // The wave goes to `to` when this takes the last lanes.
+  void TakeOut(SCBlock* block, SCOpcode opcode, SCInst* mask, SCBlock* to) {
+    SCInst* out = AppendBranch(block, opcode, to);
+    out->SetSrcOperand(1, mask->Dst());
+    out->SetSrcOperand(2, activeLanes_);
+    std::fill_n(out->location, 2, block->location);
+  }
+
+  void GoBack(WhileLoop* loop) {
+    const OpenLoop& current = loops_.back();
+    if (current.waiting) SetActiveLanes(b_.AfterPhis(loop->footer).run(op::s_mov_b64, current.running));
+    SCInst* jump = AppendBranch(loop->footer, op::s_branch, loop->header);
+    if (current.running) jump->SetSrcOperand(1, current.running->Dst());  // needed in the next round
+  }
+
+  void EndLoop(SCBlock* exit) {
+    const OpenLoop ended = loops_.pop_back();
+    if (!ended.lanes) return;
+    SetActiveLanes(b_.AfterPhis(exit).run(op::s_mov_b64, ended.lanes));
+    if (ended.loop->simpleExit) MovePhisBehind(exit, b_);
+  }
+
+  // Copies for these phis would be made where the lanes that are done have stopped.
+  static void MovePhisBehind(SCBlock* exit, SCBuilder& b) {
+    for (SCInst* phi : exit->insts) {
+      if (!phi->IsPhi()) return;
+      if (!phi->Dst()->IsVector() && !phi->Dst()->IsScalar()) continue;
+      exit->Remove(phi);
+      phi->SetOpcode(op::merge);
+      b.insert(phi);
+    }
+  }
+
+  // ---- jump tables ----
+
+  // A chain of comparisons in front of the targets.
+  void EmitJumpTable(JumpTableRegion* region) {
+    SCBlock* block = region->header;
+    SCInst* jump = block->GetCFInst();
+    const SCSource index(jump, 0);
+    RemoveInst(jump);
+    for (uint32_t i = 0; block->NumSuccs() > 1; ++i) {
+      SCBlock* target = block->GetSuccessor(0);
+      SCInst* test = b_.AtEnd(block).run(op::if_wv_u32, index, region->targetOffsets[i]);
+      test->cond = SCCMP_NE;
+      EmitWholeWaveBranch(test, activeLanes_, target);
+      block = MoveOtherWays(block);
+    }
+    JumpToSuccessor(block);
+    for (SCBlock* pred : region->exit->preds) JumpToSuccessor(pred);
+  }
+
+  // Puts a block behind this one that has all its successors but the first.
+  SCBlock* MoveOtherWays(SCBlock* block) {
+    SCBlock* rest = cfg_->CreateBlockAfter(block);
+    rest->region = block->region;
+    rest->location = block->location;
+    while (block->NumSuccs() > 1) {
+      SCBlock* succ = block->GetSuccessor(1);
+      if (succ->dom.parent == block) {
+        SCCFGRemoveDirectDomRelation(block, succ);
+        SCCFGAddDirectDomRelation(rest, succ);
+      }
+      succ->preds[static_cast<uint32_t>(succ->WhichPredecessor(block))] = rest;
+      rest->succs.push_back(succ);
+      block->succs.RemoveAt(1);
+    }
+    SCCFGAddEdge(block, rest);
+    SCCFGAddDirectDomRelation(block, rest);
+    return rest;
+  }
+
+  SCCFG* cfg_;
+  SCBuilder b_;
+  SCOperand* activeLanes_ = nullptr;
+  Vector<OpenIf> ifs_;
+  Vector<OpenLoop> loops_;
+  // For each open if in which lanes are parted, where those go on that wait.
+  Vector<SCBlock*> parted_;
+};
+
+// ---- before and behind the walk ----
+
+// A test in a loop's header becomes an if of its own, since lanes leave the loop there one after the other.
+void MoveTestBehindHeader(WhileLoop* loop) {
+  SCCFG* cfg = loop->header->cfg;
+  SCInst* branch = loop->header->GetCFInst();
+  SCBlock* test = cfg->SplitBlockBefore(loop->header, branch);
+  SCBlock* out = test->GetSuccessor(1);
+  if (out == loop->exit) out = SCCFGCreateBlockOnEdge(test, out, true);
+  SCBlock* stay = SCCFGCreateBlockOnEdge(test, test->GetSuccessor(0), true);
+  out->DListNode::Remove();
+  out->DListNode::InsertAfter(test);
+  std::swap(test->succs[0], test->succs[1]);
+  branch->SetOpcode(branch->Is(op::if_th_bit1) ? op::if_th_bit0 : op::if_th_bit1);
+
+  auto* region = cfg->compiler->irArena.New<IfWithBreak>(test, stay);
+  region->parent = loop;
+  for (SCBlock* block : {test, out, stay}) block->region = region;
+}
+
+void MoveTestsBehindHeaders(SCCFG* cfg) {
+  for (SCBlock* block : cfg->blocks)
+    if (block->IsLoopHeader() && block->GetCFInst() && IsForLanes(block->GetCFInst()))
+      MoveTestBehindHeader(block->region->AsWhileLoop());
+}
+
+SCInst* FindReturnAddress(const FuncRegion* func) {
+  SCInst* inst = func->header->insts.First();
+  while (inst && !inst->Is(op::init_ret_addr)) inst = inst->Next();
+  if (!inst) func->header->cfg->compiler->Error(SCERR_INTERNAL);
+  return inst;
+}
+
+void EndFunction(FuncRegion* func) {
+  SCBlock* exit = func->exit;
+  if (exit->GetCFInst()) return;
+  SCBuilder b(exit->cfg->compiler);
+  SCInst* end =
+      func->isMain ? b.AtEnd(exit).run(op::s_endpgm, 0) : b.AtEnd(exit).run(op::ret, FindReturnAddress(func));
+  if (func->isMain) end->Set(SCINST_MAIN_END);
+  exit->cfg->AddToRootSet(end);
+}
+
+}  // namespace
+
+void GenerateWaveCF(SCCFG* cfg) {
+  for (const FuncRegion* func : cfg->functions) GetActiveLanes(func);
+  KeepMasksByLane(cfg);
+  RestrictLanes(cfg);
+  if (cfg->structured) {
+    MoveTestsBehindHeaders(cfg);
+    WaveCFGen(cfg).Run();
+  } else {
+    JoinForks(cfg);
+  }
+  for (FuncRegion* func : cfg->functions) EndFunction(func);
+}
