@@ -20,7 +20,7 @@ std::string registerName(unsigned code) {
 }
 
 bool overlap(RegisterRange a, unsigned first, unsigned count) {
-  return a.count && first < a.first + a.count && a.first < first + count;
+  return a.count && count && first < a.first + a.count && a.first < first + count;
 }
 
 Order orderIn(Counter counter, Order order) {
