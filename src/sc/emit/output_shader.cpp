@@ -1,6 +1,193 @@
-#include "sc/emit/shader_info.h"
+#include <algorithm>
+#include <cstring>
+#include <string_view>
 
-// Not built yet: until then no compile ends well.
-void SCShaderInfoVS::OutputShader(_SC_HWSHADER*) { compiler->Error(SCERR_INTERNAL); }
-void SCShaderInfoPS::OutputShader(_SC_HWSHADER*) { compiler->Error(SCERR_INTERNAL); }
-void SCShaderInfoGS::OutputShader(_SC_HWSHADER*) { compiler->Error(SCERR_INTERNAL); }
+#include "sc/brig/kernel_info.h"
+#include "sc/emit/shader_info.h"
+#include "sc/ir/cfg.h"
+#include "sc/target/target_info.h"
+#include "support/bytes.h"
+
+// ---- what all stages have ----
+
+void SCShaderInfo::OutputCommon(_SC_PD_HWSHADER& common) {
+  const SCClientCompileState& client = *compiler->clientState;
+  const bool hasFlatScratch = compiler->cfg->flatScratchInit != nullptr;
+
+  common.objectHeader = objectHeader;
+  common.objectHeaderByteSize = GetObjectHeaderByteSize();
+  common.codeLenInByte = codeLength;
+  common.launchModeFlags = client.launchModeFlags;
+  common.FloatMode = kcl::loadAs<uint8_t>(&floatMode);
+  common.dx10Clamp = dx10Clamp;
+  common.IeeeMode = ieeeMode;
+
+  const bool wantsMargin = hasFlatScratch && compiler->OptFlagIsOn(SCFLAG_FLAT_SCRATCH_MARGIN);
+  const uint64_t scratchWords = kcl::alignUp(uint64_t{GetTotalScratchSize()} + (wantsMargin ? 4 : 0), 4);
+  if (scratchWords > UINT32_MAX / 4) compiler->Error(SCERR_SCRATCH_LIMIT);  // its bytes have 32 bits, too
+  common.ScratchSize = static_cast<uint32_t>(scratchWords);
+  common.LDSByteSize = ldsByteSize;
+  common.ScratchWaveOffsetReg = static_cast<uint16_t>(scratchWaveOffsetReg);
+  common.privateSegmentBufferReg = static_cast<uint16_t>(privateSegmentBufferReg);
+
+  OutputUserElements(common);
+  common.NumVgprs = vgprCount;
+  common.NumSgprs = sgprCount + (hasFlatScratch ? 2 : 0);
+  common.usesPrimitiveId = usesPrimitiveId;
+  common.FlatPtr32 = flatPtr32;
+
+  OutputDebugData(common);
+  for (int i = 0; i < 32; ++i) {
+    common.uavResourceUsage[i] = uavUsed[i];
+    common.uavReadOnlyUsage[i] = uavUsed[i] & ~uavWritten[i];
+  }
+}
+
+// Registers that the code doesn't read take up their places all the same.
+void SCShaderInfo::OutputUserElements(_SC_PD_HWSHADER& common) {
+  const SCClientCompileState& client = *compiler->clientState;
+  auto* elements = static_cast<_SC_PD_USER_DATA_ELEMENT*>(client.userElements);
+  uint32_t count = 0;
+  SortUserElements();
+  for (const SCUserElement& user : userElements) {
+    userSgprCount = std::max(userSgprCount, user.element.firstRegister + user.element.registerCount);
+    if (!user.used) continue;
+    if (!elements || count >= client.userElementCapacity) compiler->Error(SCERR_INTERNAL);
+    elements[count++] = user.element;
+  }
+  common.userElements = elements;
+  common.userElementCount = count;
+  common.extUserElements = static_cast<_SC_PD_USER_DATA_ELEMENT*>(client.extUserElements);
+  common.extUserElementCount = 0;
+}
+
+void SCShaderInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
+  common.debugDataName = debugDataName;
+  common.debugData = debugData;
+  common.debugDataSize = debugDataSize;
+  common.scratchOffsetName = nullptr;
+  common.scratchOffsets = nullptr;
+  common.scratchOffsetsSize = 0;
+  if (!compiler->GenerateDebugInfo() || scratchBuffers.empty()) return;
+
+  common.scratchOffsetName = "scratch_offset";
+  common.scratchOffsetsSize = 4 * scratchBuffers.size();
+  common.scratchOffsets = static_cast<uint32_t*>(compiler->VessaClientBuffer(common.scratchOffsetsSize));
+  if (!common.scratchOffsets) return;
+  std::transform(scratchBuffers.begin(), scratchBuffers.end(), common.scratchOffsets,
+                 [](const SCScratchBuffer& buffer) { return buffer.offset; });
+}
+
+uint32_t SCShaderInfo::GetLdsUnits() const {
+  const SCChipFacts& chip = compiler->target->facts;
+  if (ldsByteSize > static_cast<uint32_t>(chip.totalLdsSize)) compiler->Error(SCERR_LDS_LIMIT);
+  const uint32_t unit = 1u << chip.log2LdsSizeUnit;
+  return (ldsByteSize + unit - 1) / unit;
+}
+
+// ---- compute ----
+
+void SCShaderInfoCS::OutputShader(_SC_HWSHADER* record) {
+  auto& shader = OutputCommon<_SC_PD_HWSHADER_CS>(record);
+
+  SC_COMPUTE_PGM_RSRC2& resources = shader.COMPUTE_PGM_RSRC2;
+  resources = {};
+  resources.SCRATCH_EN = shader.common.ScratchSize != 0;
+  resources.USER_SGPR = userSgprCount & 31;
+  resources.TGID_X_EN = workgroupIdEnable[0];
+  resources.TGID_Y_EN = workgroupIdEnable[1];
+  resources.TGID_Z_EN = workgroupIdEnable[2];
+  resources.TIDIG_COMP_CNT = workitemIdComponents & 3;
+  resources.LDS_SIZE = GetLdsUnits() & 0x1ff;
+
+  shader.NumGDSBytes = gdsByteSize;
+  shader.NumThreadX = workgroupSize[0];
+  shader.NumThreadY = workgroupSize[1];
+  shader.NumThreadZ = workgroupSize[2];
+}
+
+// ---- the kernel code header ----
+
+namespace {
+
+const char* NameOf(SCTargetChip chip) {
+  constexpr const char* kNames[] = {"None",    "Vardik",  "Hobrin", "Lunsk",  "Perrow",  "Omba",
+                                    "Quindle", "Morvith", "Drall",  "Tarsk",  "Tessup",  "Larrow",
+                                    "Pallow",  "Kestrin", "Movell", "Zindar", "Velmont", "Vessa",
+                                    "Sabrel",  "Brimmel", "Quor",   "GenIL",  "GenDxAsm"};
+  static_assert(std::size(kNames) == 23);
+  return kNames[static_cast<size_t>(chip) < std::size(kNames) ? chip : 0];
+}
+
+void DescribeKernel(kiv_kernel_code_t& header, const KernelInfo& kernel) {
+  header.hsail_version_major = kernel.hsailMajor;
+  header.hsail_version_minor = kernel.hsailMinor;
+  header.hsail_profile = kernel.fullProfile;
+  header.kernarg_segment_byte_size = kernel.kernargSize;
+  header.kernarg_segment_arguments_byte_size = kernel.kernargSize;
+  header.control_directives = kernel.controls;
+
+  header.enable_sgpr_private_segment_buffer = kernel.Uses(KernelInput::PrivateSegmentBuffer);
+  header.enable_sgpr_dispatch_ptr = kernel.Uses(KernelInput::DispatchPtr);
+  header.enable_sgpr_queue_ptr = kernel.Uses(KernelInput::QueuePtr);
+  header.enable_sgpr_kernarg_segment_ptr = kernel.Uses(KernelInput::KernargSegmentPtr);
+  header.enable_sgpr_dispatch_id = kernel.Uses(KernelInput::DispatchId);
+  header.enable_sgpr_flat_scratch_init = kernel.Uses(KernelInput::FlatScratchInit);
+}
+
+void DescribeResources(kiv_kernel_code_t& header, const _SC_PD_HWSHADER_CS& shader) {
+  const _SC_PD_HWSHADER& common = shader.common;
+  header.size_bytes = common.codeLenInByte;
+  header.kernel_code_entry_byte_offset = common.objectHeaderByteSize;
+  header.target_chip = static_cast<int32_t>(common.head.instructionSet);
+  header.hsail_machine_model = !common.FlatPtr32;
+  header.workgroup_group_segment_byte_size = common.LDSByteSize;
+  header.workitem_private_segment_byte_size = 4 * common.ScratchSize;
+  header.gds_segment_byte_size = shader.NumGDSBytes;
+  header.wavefront_sgpr_count = static_cast<uint16_t>(common.NumSgprs);
+  header.workitem_vgpr_count = static_cast<uint16_t>(common.NumVgprs);
+
+  const SC_COMPUTE_PGM_RSRC2& resources = shader.COMPUTE_PGM_RSRC2;
+  header.enable_sgpr_workgroup_id_x = resources.TGID_X_EN;
+  header.enable_sgpr_workgroup_id_y = resources.TGID_Y_EN;
+  header.enable_sgpr_workgroup_id_z = resources.TGID_Z_EN;
+  header.enable_sgpr_workgroup_info = resources.TG_SIZE_EN;
+  header.enable_sgpr_private_segment_wave_byte_offset = resources.SCRATCH_EN;
+  header.enable_vgpr_workitem_id = resources.TIDIG_COMP_CNT;
+
+  header.enable_dx10_clamp = common.dx10Clamp;
+  header.enable_ieee_mode = common.IeeeMode;
+}
+
+}  // namespace
+
+void SCShaderInfoHsaCS::OutputShader(_SC_HWSHADER* record) {
+  SCShaderInfoCS::OutputShader(record);
+  if (!objectHeader || codeLength <= sizeof(kiv_kernel_code_t)) compiler->Error(SCERR_INTERNAL);
+
+  const auto& shader = *reinterpret_cast<const _SC_PD_HWSHADER_CS*>(record);
+  kiv_kernel_code_t header = {};
+  std::string_view("KIV").copy(header.device_vendor, sizeof header.device_vendor);
+  std::string_view(NameOf(compiler->targetChip)).copy(header.device_name, sizeof header.device_name);
+  DescribeKernel(header, kernel);
+  DescribeResources(header, shader);
+  header.wavefront_size = static_cast<uint8_t>(compiler->target->GetWaveFrontSize());
+  header.optimization_level = static_cast<uint8_t>(compiler->options.optLevel());
+  header.enable_trap_handler = 1;
+  constexpr uint32_t kFourBytes = 1;
+  header.private_element_size = kFourBytes;
+  header.float_mode = floatMode;
+  if (kernel.debugSupport) {
+    header.is_debug_supported = 1;
+    header.debug_wavefront_private_segment_offset_sgpr = shader.common.ScratchWaveOffsetReg;
+    header.debug_private_segment_buffer_sgpr = shader.common.privateSegmentBufferReg;
+  }
+  std::memcpy(objectHeader, &header, sizeof header);
+}
+
+// ---- the compile's last step ----
+
+void SCOutputShader(CompilerBase& compiler, SCPassState& state) {
+  compiler.shaderInfo->OutputShader(compiler.output);
+  state.written = true;
+}

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "sc/brig/kernel_info.h"
 #include "sc/ir/inst_classes.h"
 
 SCShaderInfo::SCShaderInfo(CompilerBase* compiler, SCShaderStage stage)
@@ -87,6 +88,34 @@ uint32_t SCShaderInfoVS::GetPositionExportFormat() const {
     exports += dcl.valid && (dcl.usage == SCUSAGE_CLIPDISTANCE || dcl.usage == SCUSAGE_CULLDISTANCE);
   constexpr uint32_t kFourFloats = 0x4444;
   return exports >= 4 ? kFourFloats : kFourFloats & ((1u << 4 * exports) - 1);
+}
+
+// ---- compute ----
+
+// Sizes that are open in y and z count as 1.
+uint32_t SCShaderInfoCS::GetMaxThreadGroupSize() const {
+  return workgroupSize[0] * std::max(workgroupSize[1], 1u) * std::max(workgroupSize[2], 1u);
+}
+
+SCShaderInfoHsaCS::SCShaderInfoHsaCS(CompilerBase* compiler, const KernelInfo& kernel)
+    : SCShaderInfoCS(compiler), kernel(kernel) {
+  std::copy_n(kernel.requiredWorkgroupSize, 3, workgroupSize);
+  workgroupIdEnable[0] = kernel.Uses(KernelInput::WorkgroupIdX);
+  workgroupIdEnable[1] = kernel.Uses(KernelInput::WorkgroupIdY);
+  workgroupIdEnable[2] = kernel.Uses(KernelInput::WorkgroupIdZ);
+  workitemIdComponents = kernel.workitemIds;
+  // They are filled even when the code doesn't read them in the end.
+  userSgprCount = kernel.userRegisters;
+  RaiseSgprCount(userSgprCount);
+
+  flatPtr32 = !kernel.largeModel;
+  ldsByteSize = kernel.groupSize;
+  const auto privateWords = static_cast<uint32_t>((uint64_t{kernel.privateSize} + 3) / 4);
+  if (privateWords) AddScratchBuffer(1, privateWords);
+}
+
+void SCCreateShaderInfo(CompilerBase& compiler, SCPassState&) {
+  compiler.shaderInfo = compiler.irArena.New<SCShaderInfoHsaCS>(&compiler, *compiler.kernel);
 }
 
 // ---- pixels ----

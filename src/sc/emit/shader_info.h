@@ -147,10 +147,21 @@ class SCShaderInfo {
   uint32_t debugDataSize = 0;
 
  protected:
-  // The part of the record that all stages have.
-  void OutputCommon(_SC_HWSHADER* record);
+  // The client's record as that of a stage, with everything filled in that all stages have.
+  template <class Record>
+  Record& OutputCommon(_SC_HWSHADER* record) {
+    auto& shader = *reinterpret_cast<Record*>(record);
+    record->recordSize = sizeof(Record);
+    OutputCommon(shader.common);
+    return shader;
+  }
+  uint32_t GetLdsUnits() const;  // as the hardware hands them out
 
  private:
+  void OutputCommon(_SC_PD_HWSHADER& common);
+  void OutputUserElements(_SC_PD_HWSHADER& common);
+  void OutputDebugData(_SC_PD_HWSHADER& common) const;
+
   const SCShaderStage stage_;
 };
 
