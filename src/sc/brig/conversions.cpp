@@ -178,12 +178,6 @@ SCInst* GenFloatToNarrowInt(BrigTranslator& t, const Conversion& c) {
                   : t.GenOp(c.dst, op::v_min_u32, max, value);
 }
 
-SCInst* GenF16ToLong(BrigTranslator& t, const Conversion& c) {
-  const bool isSigned = c.type == BRIG_TYPE_S64;
-  SCInst* low = GenCvtB32F(t, VTemp(4), isSigned, c.src, c.sourceType, IntegerRoundOf(c));
-  return t.GenOp(c.dst, op::merge, low, isSigned ? AnyOperand(t.GenOp(op::v_ashr_i32, low, 31)) : 0);
-}
-
 // Both dwords of a 64-bit integer, each replaced where a condition holds.
 struct LongParts {
   AnyOperand low;
@@ -195,6 +189,21 @@ struct LongParts {
     high = t.GenCndMask(VTemp(4), cond, high, other.hi32());
   }
 };
+
+// All finite half floats fit into 32 bits, so only infinities stop at the limits.
+SCInst* GenF16ToLong(BrigTranslator& t, const Conversion& c) {
+  const bool isSigned = c.type == BRIG_TYPE_S64;
+  LongParts parts;
+  parts.low = GenCvtB32F(t, VTemp(4), isSigned, c.src, c.sourceType, IntegerRoundOf(c));
+  parts.high = t.GenOp(op::v_ashr_i32, parts.low, 31);
+  if (isSigned) {
+    SCInst* isMin = t.GenOp(op::v_cmp_i32, parts.low, INT32_MIN, SCCMP_EQ);
+    SCInst* isMax = t.GenOp(op::v_cmp_i32, parts.low, INT32_MAX, SCCMP_EQ);
+    parts.Replace(t, isMin, uint64_t{1} << 63);
+    parts.Replace(t, isMax, INT64_MAX);
+  }
+  return t.GenOp(c.dst, op::merge, parts.low, parts.high);
+}
 
 constexpr uint32_t kClassNan = 3;
 constexpr uint32_t kClassNanOrNegative = 63;
@@ -258,7 +267,8 @@ SCInst* GenF64ToF16(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& 
   SCInst* exact = t.GenOp(op::merge, low, src.hi32());
   SCInst* single;
   {
-    const BrigDenormScope any(t, DENORM_ANY_ANY);
+    const bool isFree = t.denormOverride == DENORM_UNSET;
+    const BrigDenormScope any(t, isFree ? DENORM_ANY_ANY : t.denormOverride);
     single = t.GenOp(VTemp(4), op::v_cvt_f32_f64, exact);
   }
   return t.GenOp(dst, op::v_cvt_f16_f32, single);
@@ -272,19 +282,26 @@ SCInst* GenF16ToF64(BrigTranslator& t, const Conversion& c) {
   return t.GenOp(c.dst, op::v_cvt_f64_f32, single);
 }
 
+// The smallest number counts when it may be rounded away from zero.
+SCInst* GenToF16(BrigTranslator& t, const Conversion& c) {
+  const bool isDirected =
+      c.round == BRIG_ROUND_FLOAT_PLUS_INFINITY || c.round == BRIG_ROUND_FLOAT_MINUS_INFINITY;
+  const bool keeps = isDirected && t.floatMode == FloatMode::Keep;
+  const BrigDenormScope denorms(t, keeps ? DENORM_KEEP_KEEP : DENORM_UNSET);
+  return c.sourceType == BRIG_TYPE_F64 ? GenF64ToF16(t, c.dst, c.src)
+                                       : t.GenOp(c.dst, op::v_cvt_f16_f32, c.src);
+}
+
 SCInst* GenFloatToFloat(BrigTranslator& t, const Conversion& c) {
-  switch (c.sourceType) {
-    case BRIG_TYPE_F16:
-      if (c.type == BRIG_TYPE_F64) return GenF16ToF64(t, c);
-      return t.GenOp(c.dst, c.type == BRIG_TYPE_F16 ? op::v_mov_b32 : op::v_cvt_f32_f16, c.src);
-    case BRIG_TYPE_F32:
-      if (c.type == BRIG_TYPE_F32) return t.GenOp(c.dst, op::v_mul_f32, c.src, 1.0f);
-      return t.GenOp(c.dst, c.type == BRIG_TYPE_F16 ? op::v_cvt_f16_f32 : op::v_cvt_f64_f32, c.src);
-    default:
-      if (c.type == BRIG_TYPE_F64) return t.GenOp(c.dst, op::v_mul_f64, c.src, 1.0);
-      return c.type == BRIG_TYPE_F16 ? GenF64ToF16(t, c.dst, c.src)
-                                     : t.GenOp(c.dst, op::v_cvt_f32_f64, c.src);
-  }
+  const bool fromHalf = c.sourceType == BRIG_TYPE_F16;
+  if (c.type == BRIG_TYPE_F16) return fromHalf ? t.GenOp(c.dst, op::v_mov_b32, c.src) : GenToF16(t, c);
+  if (fromHalf) return c.type == BRIG_TYPE_F64 ? GenF16ToF64(t, c) : t.GenOp(c.dst, op::v_cvt_f32_f16, c.src);
+  // Between equal types, the multiplication flushes denormals where that is asked for.
+  if (c.type == BRIG_TYPE_F64)
+    return c.sourceType == BRIG_TYPE_F64 ? t.GenOp(c.dst, op::v_mul_f64, c.src, 1.0)
+                                         : t.GenOp(c.dst, op::v_cvt_f64_f32, c.src);
+  return c.sourceType == BRIG_TYPE_F32 ? t.GenOp(c.dst, op::v_mul_f32, c.src, 1.0f)
+                                       : t.GenOp(c.dst, op::v_cvt_f32_f64, c.src);
 }
 
 // ---- truth values ----
