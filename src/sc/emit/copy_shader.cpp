@@ -489,17 +489,7 @@ void SCShaderInfoGS::GenerateCopyVS(_SC_PD_HWSHADER_VS* copy) {
   common.extUserElements = nullptr;
   common.extUserElementCount = 0;
 
-  copy->PA_CL_VS_OUT_CNTL = {};
-  copy->PA_CL_VS_OUT_CNTL.CLIP_DIST_ENA = clipDistances & 0xff;
-  copy->PA_CL_VS_OUT_CNTL.CULL_DIST_ENA = cullDistances & 0xff;
-  copy->PA_CL_VS_OUT_CNTL.VS_OUT_CCDIST0_VEC_ENA = ((clipDistances | cullDistances) & 0x0f) != 0;
-  copy->PA_CL_VS_OUT_CNTL.VS_OUT_CCDIST1_VEC_ENA = ((clipDistances | cullDistances) & 0xf0) != 0;
-  copy->PA_CL_VS_OUT_CNTL.VS_OUT_MISC_VEC_ENA = writesMiscVector;
-  copy->PA_CL_VS_OUT_CNTL.VS_OUT_MISC_SIDE_BUS_ENA = writesMiscVector;
-  copy->PA_CL_VS_OUT_CNTL.USE_VTX_RENDER_TARGET_INDX = writesRenderTargetIndex;
-  copy->PA_CL_VS_OUT_CNTL.USE_VTX_VIEWPORT_INDX = writesViewportIndex;
-  copy->SPI_VS_OUT_CONFIG = {};
-  copy->SPI_VS_OUT_CONFIG.VS_EXPORT_COUNT = (parameterExports - 1) & 31;
+  OutputExports(*copy);
   copy->SPI_SHADER_POS_FORMAT = GetPositionExportFormat();
   copy->exportVertexSize = 4 * GetNumOutputVertexElements();
 
@@ -524,7 +514,6 @@ void SCShaderInfoGS::GenerateCopyVS(_SC_PD_HWSHADER_VS* copy) {
     streams.USE_RAST_STREAM_MASK = 1;
     streams.RAST_STREAM_MASK = static_cast<uint32_t>(rasterizerStream) & 15;
   } else {
-    constexpr uint32_t kNone = 4;
-    streams.RAST_STREAM = rasterizerStream < 0 ? kNone : static_cast<uint32_t>(rasterizerStream) & 7;
+    streams.RAST_STREAM = GetRasterizedStream();
   }
 }

@@ -264,7 +264,7 @@ struct kiv_kernel_code_t {
   uint64_t kernel_code_entry_byte_offset;
   uint32_t gds_segment_byte_size;
 
-  // What the hardware puts into registers before the kernel starts, in this order.
+  // What lies in registers when the kernel starts. They are filled in the order of kKernelInputs.
   uint32_t enable_sgpr_private_segment_buffer : 1;
   uint32_t enable_sgpr_dispatch_ptr : 1;
   uint32_t enable_sgpr_queue_ptr : 1;

@@ -25,6 +25,14 @@ bool SCShaderInfo::RequireIEEECompliance() const {
   return !relaxed && !compiler->OptFlagIsOn(SCFLAG_NO_IEEE);
 }
 
+// In a shader that is content with less, vector operations ask for it by the flag that they carry.
+bool SCShaderInfo::RequireIEEECompliance(const SCInst* inst) const {
+  const bool relaxed = compiler->OptFlagIsOn(SCFLAG_RELAX_IEEE) && relaxIeee;
+  if (!relaxed) return RequireIEEECompliance();
+  const auto* alu = inst->As<SCInstVectorAlu>();
+  return alu && alu->relaxIeee && !compiler->OptFlagIsOn(SCFLAG_NO_IEEE);
+}
+
 // ---- registers and memory ----
 
 void SCShaderInfo::RaiseVgprCount(uint32_t count) {
@@ -67,19 +75,77 @@ void SCShaderInfo::SetUavResourceUsage(uint32_t slot, bool written) {
   if (written) uavWritten[slot / 32] |= bit;
 }
 
-// ---- inputs ----
+// ---- inputs and outputs ----
+
+namespace {
+
+void Append(CompilerBase* compiler, Vector<_SC_PD_SHADERDCL>& dcls, uint32_t most, _SC_PD_SHADERDCL dcl) {
+  if (dcls.size() >= most) compiler->Error(SCERR_INTERNAL);
+  dcls.push_back(dcl);
+}
+
+uint32_t HighestOfCount(uint32_t mask) { return static_cast<uint32_t>(__builtin_popcount(mask & 15)) - 1; }
+
+constexpr uint32_t kMostInputs = 32;
+constexpr uint32_t kMostOutputs = 33;
+
+}  // namespace
+
+// The swizzle has a byte for each component.
+void SCShaderInfo::SetVertexInputSlot(uint32_t slot, uint32_t reg, uint32_t swizzle) {
+  constexpr uint32_t kUnused = 1;
+  _SC_PD_SHADERDCL dcl = {};
+  dcl.usage = SCUSAGE_GENERIC;
+  dcl.usageIndex = slot;
+  dcl.reg = reg;
+  dcl.valid = true;
+  for (uint32_t i = 0; i < 4; ++i) {
+    if ((swizzle >> 8 * i & 0xff) == kUnused) continue;
+    dcl.mask |= 1u << i;
+    dcl.highestComponent = i;
+  }
+  Append(compiler, inputDcls, kMostInputs, dcl);
+}
+
+void SCShaderInfo::SetInputDcl(const _SC_PD_SHADERDCL& dcl) {
+  Append(compiler, inputDcls, kMostInputs, dcl);
+  inputDcls.back().highestComponent = HighestOfCount(dcl.mask);
+}
+
+void SCShaderInfo::SetOutputDcl(const _SC_PD_SHADERDCL& dcl) {
+  Append(compiler, outputDcls, kMostOutputs, dcl);
+  outputDcls.back().highestComponent = HighestOfCount(dcl.mask);
+}
+
+void SCShaderInfo::SetInterpUsage(uint32_t reg, const _SC_PD_SHADERDCL& dcl) {
+  _SC_PD_SHADERDCL placed = dcl;
+  if (IsPixelShader()) {
+    placed.reg = reg;
+    SetInputDcl(placed);
+  } else if (!IsComputeShader()) {
+    placed.parameter = reg;
+    SetOutputDcl(placed);
+    highestOutputSlot = std::max(highestOutputSlot, static_cast<int32_t>(reg));
+  }
+}
 
 void SCShaderInfo::SetInputUsageValidFlag(int32_t instId, bool valid) {
   if (SCInputUsage* usage = GetInputUsage(instId)) usage->valid = valid;
 }
 
-// ---- outputs ----
+// ---- vertices ----
 
-void SCShaderInfo::SetOutputDcl(const _SC_PD_SHADERDCL& dcl) {
-  constexpr uint32_t kMostOutputs = 33;
-  if (outputDcls.size() >= kMostOutputs) compiler->Error(SCERR_INTERNAL);
-  outputDcls.push_back(dcl);
-  outputDcls.back().highestComponent = static_cast<uint32_t>(__builtin_popcount(dcl.mask & 15)) - 1;
+bool SCShaderInfoVS::HasStreamOutDcl(uint32_t semanticIndex) const {
+  const SCClientCompileState& client = *compiler->clientState;
+  const SCStreamDcl* end =
+      client.streamDcls + std::min<size_t>(client.streamDclCount, std::size(client.streamDcls));
+  return std::any_of(client.streamDcls, end,
+                     [semanticIndex](const SCStreamDcl& dcl) { return dcl.semanticIndex == semanticIndex; });
+}
+
+uint32_t SCShaderInfoVS::GetRasterizedStream() const {
+  constexpr uint32_t kNone = 4;
+  return rasterizerStream < 0 ? kNone : static_cast<uint32_t>(rasterizerStream) & 7;
 }
 
 uint32_t SCShaderInfoVS::GetPositionExportFormat() const {
@@ -88,6 +154,17 @@ uint32_t SCShaderInfoVS::GetPositionExportFormat() const {
     exports += dcl.valid && (dcl.usage == SCUSAGE_CLIPDISTANCE || dcl.usage == SCUSAGE_CULLDISTANCE);
   constexpr uint32_t kFourFloats = 0x4444;
   return exports >= 4 ? kFourFloats : kFourFloats & ((1u << 4 * exports) - 1);
+}
+
+void SCShaderInfoGS::SetOutputSlotForStream(uint32_t stream, uint32_t slot) {
+  if (stream >= 4 || slot >= 32) compiler->Error(SCERR_INTERNAL);
+  streams[stream].outputSlots |= 1u << slot;
+  streams[stream].highestOutputSlot = std::max(streams[stream].highestOutputSlot, static_cast<int32_t>(slot));
+}
+
+uint32_t SCShaderInfoGS::GetNumOutputStreamVertexElements(uint32_t stream) const {
+  return severalStreams ? static_cast<uint32_t>(streams[stream].highestOutputSlot + 1)
+                        : GetNumOutputVertexElements();
 }
 
 // ---- compute ----

@@ -104,9 +104,6 @@ class SCShaderInfo {
   SCInputUsage* GetInputUsage(int32_t instId) const { return inputUsage[static_cast<uint32_t>(instId)]; }
   void SetInputUsageValidFlag(int32_t instId, bool valid);
 
-  // Writes the declarations into the stage's record.
-  void ReportDclArrays(_SC_HWSHADER* record);
-
   // ---- state ----
 
   CompilerBase* const compiler;
@@ -199,10 +196,13 @@ class SCShaderInfoVS : public SCShaderInfo {
   void OutputShader(_SC_HWSHADER* record) override;
 
   // Whether positions and parameters are exported: not when another stage runs behind this one.
-  bool NeedsDualExports() const;
+  bool NeedsDualExports() const { return !RunsAsLS() && !RunsAsES() && IsVertexShaderLike(); }
+  bool RunsAsLS() const { return IsVertexShader() && compiler->clientState->hwShaderStage == 0; }
+  bool RunsAsES() const { return IsVertexShaderLike() && compiler->clientState->hwShaderStage == 2; }
   uint32_t GetNumOutputVertexElements() const { return static_cast<uint32_t>(highestOutputSlot + 1); }
-  bool HasStreamOutDcl(uint32_t stream) const;
+  bool HasStreamOutDcl(uint32_t semanticIndex) const;
   uint32_t GetPositionExportFormat() const;  // SPI_SHADER_POS_FORMAT
+  uint32_t GetRasterizedStream() const;      // RAST_STREAM
 
   uint32_t vgprCompCnt = 0;  // the highest input register that the hardware fills
   uint32_t lsStride = 0;
@@ -216,6 +216,13 @@ class SCShaderInfoVS : public SCShaderInfo {
   uint32_t clipDistances = 0;  // a bit for each
   uint32_t cullDistances = 0;
   uint32_t streamOutBuffers[4] = {};  // of each stream, a bit for each buffer
+
+ protected:
+  // What is exported beside the position, and how many parameters.
+  void OutputExports(_SC_PD_HWSHADER_VS& shader) const;
+
+ private:
+  void ReportDclArrays(_SC_PD_HWSHADER_VS& shader);
 };
 
 class SCShaderInfoDS : public SCShaderInfoVS {
@@ -245,6 +252,10 @@ class SCShaderInfoGS : public SCShaderInfoVS {
     uint32_t dclCount = 0;
     _SC_PD_SHADERDCL dcls[33] = {};
   } streams[4];
+
+ private:
+  void OutputVertexSizes(uint32_t sizes[4]) const;
+  void ReportDclArrays(_SC_PD_HWSHADER_GS& shader);
 };
 
 // ---- hull and pixel ----
@@ -255,6 +266,9 @@ class SCShaderInfoHS : public SCShaderInfo {
   void OutputShader(_SC_HWSHADER* record) override;
 
   uint32_t tessellation[10] = {0, 0, 0, 0, 0, 1, 1};  // 5: the domain
+
+ private:
+  void ReportDclArrays(_SC_PD_HWSHADER_HS& shader);
 };
 
 class SCShaderInfoPS : public SCShaderInfo {
@@ -282,6 +296,12 @@ class SCShaderInfoPS : public SCShaderInfo {
   bool perSample[3] = {};  // one is enough
   uint32_t conservativeDepth = 0;
   SCExportPatchTable exports[8];  // by colour target
+
+ private:
+  uint32_t GetColorFormat(uint32_t target) const;  // an SPI_SHADER_EX_FORMAT
+  uint32_t GetColorMask() const;
+  void PatchColorExports(uint32_t variantWords) const;
+  void ReportDclArrays(_SC_PD_HWSHADER_PS& shader);
 };
 
 // ---- steps of a compile ----
@@ -291,5 +311,6 @@ void SCCreateShaderInfo(CompilerBase& compiler, SCPassState& state);
 // Describes the finished shader to the client.
 void SCOutputShader(CompilerBase& compiler, SCPassState& state);
 
-// Built in: shader_info.cpp (SCShaderInfo, the stages' questions), output_shader.cpp (OutputShader of all
-// stages, the kernel code header), output_dcls.cpp (ReportDclArrays), copy_shader.cpp (GenerateCopyVS)
+// Built in: shader_info.cpp (SCShaderInfo, the stages' questions), output_shader.cpp (what all stages have in
+// their records, compute, the kernel code header), output_graphics.cpp (the other stages), output_dcls.cpp
+// (declarations in the records), copy_shader.cpp (GenerateCopyVS)

@@ -110,4 +110,95 @@ TEST(KernelCodeHeader, FillsTheRegistersThatTheCodeReads) {
                         SCCHIP_SABREL);
 }
 
+// Scratch memory comes in groups of four words, group memory in units that depend on the chip.
+TEST(KernelCodeHeader, TellsWhatTheKernelNeeds) {
+  DescribedKernel kernel(R"(kernel &k(kernarg_u64 %to, kernarg_u32 %n) {
+    requiredworkgroupsize 64, 2, 1;
+    private_u32 %p[5];
+    group_u8 %g[513];
+    ld_kernarg_u64 $d0, [%to];
+    ld_private_u32 $s0, [%p];
+    st_group_u8 $s0, [%g];
+    ld_group_u8 $s0, [%g];
+    st_global_u32 $s0, [$d0];
+  };)",
+                         SCCHIP_BRIMMEL);
+  const kiv_kernel_code_t header = kernel.Describe();
+  EXPECT_STREQ(header.device_vendor, "KIV");
+  EXPECT_STREQ(header.device_name, "Brimmel");
+  EXPECT_EQ(header.target_chip, static_cast<int32_t>(E_SC_INSTRUCTION_SET_BRIMMEL));
+  EXPECT_EQ(header.size_bytes, 260u);
+  EXPECT_EQ(header.kernel_code_entry_byte_offset, 256u);
+  EXPECT_EQ(header.hsail_version_minor, 95u);
+  EXPECT_EQ(header.hsail_profile, 1);
+  EXPECT_EQ(header.hsail_machine_model, 1);
+  EXPECT_EQ(header.kernarg_segment_byte_size, 12u);
+  EXPECT_EQ(header.workitem_private_segment_byte_size, 32u);
+  EXPECT_EQ(header.workgroup_group_segment_byte_size, 513u);
+  EXPECT_EQ(header.control_directives.required_workgroup_size[1], 2u);
+  EXPECT_EQ(header.workitem_vgpr_count, 3);
+  EXPECT_EQ(header.debug_private_segment_buffer_sgpr, 0);
+
+  const _SC_PD_HWSHADER_CS& shader = kernel.shader;
+  EXPECT_EQ(shader.common.head.recordSize, 2632u);
+  EXPECT_EQ(shader.common.ScratchSize, 8u);
+  EXPECT_EQ(shader.COMPUTE_PGM_RSRC2.LDS_SIZE, 2u);
+  EXPECT_EQ(shader.COMPUTE_PGM_RSRC2.SCRATCH_EN, 1u);
+  EXPECT_EQ(shader.NumThreadX, 64u);
+  EXPECT_EQ(shader.NumThreadY, 2u);
+  EXPECT_EQ(kernel.info().GetMaxThreadGroupSize(), 128u);
+}
+
+TEST(KernelCodeHeader, HasWhatDebuggersNeed) {
+  DescribedKernel kernel("kernel &k() { private_u32 %p[5]; ld_private_u32 $s0, [%p]; };", SCCHIP_SABREL,
+                         kStageWantsDebugInfo | kStageWantsDebugSupport);
+  kernel.compiler.kernel->debugSupport = true;
+  kernel.info().scratchWaveOffsetReg = 7;
+  kernel.info().AddScratchBuffer(3, 2);
+  const uint32_t firstBuffer = kernel.info().scratchBuffers[1].offset;
+  const kiv_kernel_code_t header = kernel.Describe();
+  EXPECT_EQ(header.is_debug_supported, 1u);
+  EXPECT_EQ(header.debug_wavefront_private_segment_offset_sgpr, 7);
+  EXPECT_EQ(header.debug_private_segment_buffer_sgpr, 0xffff);
+  const _SC_PD_HWSHADER& common = kernel.shader.common;
+  EXPECT_STREQ(common.scratchOffsetName, "scratch_offset");
+  ASSERT_EQ(common.scratchOffsetsSize, 8u);
+  EXPECT_EQ(common.scratchOffsets[0], 0u);
+  EXPECT_EQ(common.scratchOffsets[1], firstBuffer);
+}
+
+SCErrorCode ErrorOf(DescribedKernel& kernel) {
+  try {
+    SCOutputShader(kernel.compiler, kernel.state);
+  } catch (const SCCompileError& error) {
+    return error.code;
+  }
+  return SCERR_NONE;
+}
+
+// Sizes that the record or the chip can't hold must not come out as small ones.
+TEST(KernelCodeHeader, RefusesWhatNoChipCanRun) {
+  const struct {
+    SCTargetChip chip;
+    uint32_t groupBytes;
+    uint32_t scratchWords;
+    SCErrorCode error;
+  } cases[] = {
+      {SCCHIP_VESSA, 32768, 0, SCERR_NONE},           {SCCHIP_VESSA, 32769, 0, SCERR_LDS_LIMIT},
+      {SCCHIP_SABREL, 65536, 0, SCERR_NONE},          {SCCHIP_SABREL, 512 * 512, 0, SCERR_LDS_LIMIT},
+      {SCCHIP_SABREL, 0, (1u << 30) - 4, SCERR_NONE}, {SCCHIP_SABREL, 0, (1u << 30) - 3, SCERR_SCRATCH_LIMIT},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.groupBytes + c.scratchWords);
+    DescribedKernel kernel("kernel &k() {};", c.chip);
+    kernel.info().ldsByteSize = c.groupBytes;
+    kernel.info().AddScratchBuffer(c.scratchWords, 1);
+    EXPECT_EQ(ErrorOf(kernel), c.error);
+  }
+  DescribedKernel withoutCode("kernel &k() {};");
+  withoutCode.info().objectHeader = nullptr;
+  EXPECT_EQ(ErrorOf(withoutCode), SCERR_INTERNAL);
+  EXPECT_FALSE(withoutCode.state.written);
+}
+
 }  // namespace
