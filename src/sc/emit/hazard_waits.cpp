@@ -27,11 +27,10 @@ bool ReadsM0TooSoon(const SCInst* inst) {
   return inst->Is(op::s_sendmsg) || (share && share->gds);
 }
 
-// The data of a store or atomic that the chip goes on reading for a while, or null.
-const SCOperand* SlowlyReadData(const SCInst* inst) {
-  if (!inst->ResourceBuffer() && !inst->IsFlatMemoryOp()) return nullptr;
-  if (!inst->IsStore() && !inst->IsAtomic()) return nullptr;
-  return inst->GetSrcSize(1) > 8 ? inst->GetSrcOperand(1) : nullptr;
+// Whether the chip goes on reading the data, source 1, for a while.
+bool ReadsDataSlowly(const SCInst* inst) {
+  return (inst->ResourceBuffer() || inst->IsFlatMemoryOp()) && (inst->IsStore() || inst->IsAtomic()) &&
+         inst->GetSrcSize(1) > 8;
 }
 
 int BeforeReads(const SCDataHazard& hazard, const SCInst* inst) {
@@ -81,7 +80,7 @@ void SCAssembler::MarkOperands(const SCInst* inst) {
   if (SetsHardwareRegister(inst)) hazards.hardwareRegisters.MarkBusy(&kHardwareRegisters);
   if (SetsActiveLanes(inst)) hazards.execToDpp.MarkBusy(&kActiveLanes);
   if (AccessesArray(inst)) hazards.m0.MarkBusy(&kM0);
-  if (const SCOperand* data = SlowlyReadData(inst)) hazards.storeData.MarkBusy(data);
+  if (ReadsDataSlowly(inst)) hazards.storeData.MarkBusy(inst, 1);
 }
 
 void SCAssembler::AwaitOperandsBehind(const SCInst* branch) {

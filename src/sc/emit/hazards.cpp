@@ -4,10 +4,9 @@
 
 // ---- registers of one kind ----
 
-void SCDataHazard::MarkBusy(const SCOperand* operand) {
+void SCDataHazard::MarkBusy(const SCOperand* operand, int32_t from, uint32_t count) {
   if (operand->kind != kind_ || waitStates_ == 0) return;
-  for (uint32_t i = 0; i < operand->DwordSize(); ++i)
-    Add(operand->num + static_cast<int32_t>(i), now_ + waitStates_);
+  for (uint32_t i = 0; i < count; ++i) Add(operand->num + from + static_cast<int32_t>(i), now_ + waitStates_);
 }
 
 int SCDataHazard::BeforeRead(const SCInst* inst, uint32_t i) const {

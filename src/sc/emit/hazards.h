@@ -11,7 +11,11 @@ class SCDataHazard {
       : kind_(kind), waitStates_(waitStates), busy_(arena) {}
 
   // An instruction was emitted that touches the operand. Operands of other kinds don't count.
-  void MarkBusy(const SCOperand* operand);
+  void MarkBusy(const SCOperand* operand) { MarkBusy(operand, 0, operand->DwordSize()); }
+  // The same for source i alone.
+  void MarkBusy(const SCInst* inst, uint32_t i) {
+    MarkBusy(inst->GetSrcOperand(i), inst->GetSrcSubLoc(i) / 4, inst->GetSrcDwordSize(i));
+  }
   // Wait states that are missing before an instruction may read its source i, or write the operand.
   int BeforeRead(const SCInst* inst, uint32_t i) const;
   int BeforeWrite(const SCOperand* operand) const;
@@ -29,6 +33,7 @@ class SCDataHazard {
     int32_t until;  // by now_
   };
 
+  void MarkBusy(const SCOperand* operand, int32_t from, uint32_t count);
   int MissingFor(int32_t first, uint32_t count) const;
   void Add(int32_t num, int32_t until);
 
