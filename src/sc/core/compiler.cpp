@@ -3,6 +3,7 @@
 #include <exception>
 #include <new>
 
+#include "sc/brig/passes.h"
 #include "sc/core/pass_list.h"
 #include "sc/ir/inst.h"
 #include "sc/target/target_info.h"
@@ -39,6 +40,8 @@ void CompilerBase::Compile(HSAIL_ASM::BrigContainer& program, uint32_t kernelDir
   if (targetChip < SCCHIP_VESSA || targetChip > SCCHIP_BRIMMEL) Error(SCERR_UNKNOWN_CHIP);
   target = irArena.New<SCTargetInfo>(this);
   SCPassState state{program, kernelDirective};
+  TranslateBrig(*this, state);
+  passArena.ReleaseInternal();
   RunPasses(*this, state);
   if (!state.written) Error(SCERR_UNKNOWN);
 }

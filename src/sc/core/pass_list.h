@@ -14,7 +14,8 @@ struct SCPassState {
   bool written = false;  // the client's record holds the finished kernel
 };
 
-// A step on the way from BRIG to machine code. The pass arena is emptied behind each.
+// A step on the way from the translated program to the client's record. The pass arena is emptied behind
+// each.
 struct SCPass {
   static constexpr int kAlways = -1;
 
