@@ -42,6 +42,8 @@ class HsailProgram {
     (Append(&kernargs, arguments), ...);
     RunGrid(grid, kernargs);
   }
+  // With the bytes of the kernel's argument segment.
+  void RunGrid(const HsailGrid& grid, const std::vector<uint8_t>& kernargs);
 
   CompilerBase& compiler() { return *compiler_.get(); }
   SCCFG& cfg() { return *compiler_->cfg; }
@@ -57,7 +59,6 @@ class HsailProgram {
     kcl::storeAs(kernargs->data() + at, argument);
   }
   void PlaceVariables();
-  void RunGrid(const HsailGrid& grid, const std::vector<uint8_t>& kernargs);
   void RunGroup(const HsailGrid& grid, const std::array<uint32_t, 3>& id,
                 const std::map<KernelInput, uint64_t>& inputs);
 
