@@ -224,10 +224,6 @@ SCInst* GenF32ToU64(BrigTranslator& t, const Conversion& c) {
 }
 
 SCInst* GenF64ToLong(BrigTranslator& t, const Conversion& c, const AnyOperand& src) {
-  if (!t.compiler->target->OpcodeIsSupported(op::v_rndne_f64))
-    t.Fail(SCERR_UNSUPPORTED_INSTRUCTION,
-           "Double to Int64 conversion requires V_RNDNE_F64,V_CEIL_F64,V_FLOOR_F64              "
-           "HW instructions availabe only on OX and onwards");
   const bool isSigned = c.type == BRIG_TYPE_S64;
   SCInst* whole = t.GenOp(VTemp(8), RoundingOpcode(t, IntegerRoundOf(c), true), src);
   SCInst* scaled = t.GenOp(op::v_mul_f64, whole, 0x1p-32);
@@ -359,8 +355,17 @@ SCInst* GenConversion(BrigTranslator& t, const Conversion& c) {
   return BrigTranslator::GetTypeSize(c.sourceType) == 8 ? GenLongToFloat(t, c) : GenSmallIntToFloat(t, c);
 }
 
+// Those by GenF64ToLong, which not all chips can do.
+bool RoundsDoubles(const Conversion& c) {
+  const bool isLong = c.type == BRIG_TYPE_U64 || c.type == BRIG_TYPE_S64;
+  return isLong &&
+         (c.sourceType == BRIG_TYPE_F64 || (c.sourceType == BRIG_TYPE_F32 && c.type == BRIG_TYPE_S64));
+}
+
 void Cvt(BrigTranslator& t, InstCvt inst) {
   const Conversion conversion(t, inst);
+  if (RoundsDoubles(conversion) && !t.compiler->target->OpcodeIsSupported(op::v_rndne_f64))
+    return t.Unsupported(inst, MissingPart::DoubleRounding);
   const BrigRoundScope rounding(t, conversion.round);
   const bool isTooWide = inst.type() == BRIG_TYPE_B128 || inst.sourceType() == BRIG_TYPE_B128;
   if (isTooWide || !GenConversion(t, conversion)) t.Unsupported(inst);

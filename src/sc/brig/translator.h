@@ -44,6 +44,9 @@ class BrigSegmentAllocator {
 // What an instruction asks of denormal values; integer operations don't care.
 enum class FloatMode : uint8_t { None, Keep, Flush };
 
+// Why an instruction has no code.
+enum class MissingPart : uint8_t { Type, DoubleRounding };
+
 class BrigTranslator {
  public:
   // Makes the compile's graph and the record of the kernel.
@@ -55,7 +58,7 @@ class BrigTranslator {
 
   // Handlers call it for what the chip or the compiler can't do. A program fails only if such an instruction
   // is left when dead code is gone.
-  void Unsupported(HSAIL_ASM::Inst inst);
+  void Unsupported(HSAIL_ASM::Inst inst, MissingPart missing = MissingPart::Type);
   // Ends the compile with a message on the standard output.
   [[noreturn]] void Fail(SCErrorCode code, const char* message);
 

@@ -8,7 +8,8 @@ using namespace HSAIL_ASM;
 
 namespace {
 
-constexpr uint32_t kUnsupported = 1;  // SCInstInternalOp0::inputKind of what stands for such an instruction
+// SCInstInternalOp0::inputKind of what stands for such an instruction.
+uint32_t KindOfMark(MissingPart missing) { return 1 + static_cast<uint32_t>(missing); }
 
 // Whether the instruction matters only to those who read its result.
 bool OnlyComputes(const Inst& inst) {
@@ -43,9 +44,9 @@ bool OnlyComputes(const Inst& inst) {
 
 }  // namespace
 
-void BrigTranslator::Unsupported(Inst inst) {
+void BrigTranslator::Unsupported(Inst inst, MissingPart missing) {
   SCInst* mark = MakeInst(op::undefined);
-  mark->As<SCInstInternalOp0>()->inputKind = kUnsupported;
+  mark->As<SCInstInternalOp0>()->inputKind = KindOfMark(missing);
   mark->As<SCInstInternalOp0>()->inputValue = inst.opcode();
   if (OnlyComputes(inst)) {
     AnyOperand results[4];
@@ -61,7 +62,7 @@ void BrigTranslator::Unsupported(Inst inst) {
 namespace {
 
 bool IsMark(const SCInst* inst) {
-  return inst->Is(op::undefined) && inst->As<SCInstInternalOp0>()->inputKind == kUnsupported;
+  return inst->Is(op::undefined) && inst->As<SCInstInternalOp0>()->inputKind != 0;
 }
 
 bool HasMarks(const SCCFG& cfg) {
@@ -97,7 +98,12 @@ const SCInst* FindNeededMark(const SCCFG& cfg) {
 void SCRefuseUnsupported(SCCFG* cfg) {
   const SCInst* mark = HasMarks(*cfg) ? FindNeededMark(*cfg) : nullptr;
   if (!mark) return;
-  std::printf("Error: The instruction %s isn't supported for its type\n",
-              opcode2str(mark->As<SCInstInternalOp0>()->inputValue));
+  const auto* what = mark->As<SCInstInternalOp0>();
+  if (what->inputKind == KindOfMark(MissingPart::DoubleRounding))
+    std::printf(
+        "Error: Double to Int64 conversion requires V_RNDNE_F64,V_CEIL_F64,V_FLOOR_F64              "
+        "HW instructions availabe only on OX and onwards\n");
+  else
+    std::printf("Error: The instruction %s isn't supported for its type\n", opcode2str(what->inputValue));
   cfg->compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
 }

@@ -263,8 +263,16 @@ TEST(Conversions, TruthValues) {
 }
 
 TEST(Conversions, OldChipsRefuseDoublesToLongs) {
-  const std::string text = "cvt_s64_f64 $d0, $d1;";
-  EXPECT_THROW(HsailOps(text, SCCHIP_VESSA), SCCompileError);
+  const auto compile = [](const std::string& conversion) {
+    HsailProgram program("kernel &k(kernarg_u64 %to) {" + conversion + R"(
+        ld_kernarg_u64 $d2, [%to];
+        st_global_u64 $d0, [$d2];
+      };)",
+                         SCCHIP_VESSA);
+    program.BuildGraph();
+  };
+  EXPECT_THROW(compile("cvt_s64_f64 $d0, 1.5;"), SCCompileError);
+  EXPECT_NO_THROW(compile("cvt_s64_f64 $d1, 1.5; mov_b64 $d0, 0;"));
   HsailOps ops("cvt_neari_s32_f64 $s0, $d1;", SCCHIP_VESSA);
   ops.Set("$d1", 2.5);
   ops.Run();
