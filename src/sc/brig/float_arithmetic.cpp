@@ -300,6 +300,27 @@ SCInst* GenFloatArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand&
 
 namespace {
 
+// A single float of the same class: a conversion would make normal numbers of denormal ones, and quiet NaNs
+// of signalling ones.
+AnyOperand GenSameClassF32(BrigTranslator& t, const AnyOperand& half) {
+  constexpr uint32_t kInfinityF16 = 0x7c00, kUpperExponentF32 = 0x70000000;
+  SCInst* magnitude = t.GenOp(op::v_and_b32, half, kSignF16 - 1);
+  SCInst* isEndless = t.GenOp(op::v_cmp_u32, magnitude, kInfinityF16, SCCMP_GE);
+  SCInst* upperExponent = t.GenCndMask(VTemp(4), isEndless, 0, kUpperExponentF32);
+  SCInst* single = t.GenOp(op::v_or_b32, upperExponent, t.GenOp(op::v_lshl_b32, magnitude, 13));
+  return t.GenOp(op::v_bfi_b32, kSignF32, t.GenOp(op::v_lshl_b32, half, 16), single);
+}
+
+void ClassF16(BrigTranslator& t, InstSourceType inst) {
+  const AnyOperand dst = t.genBrigOperand(inst, 0);
+  const AnyOperand half = t.genBrigOperand(inst, 1);
+  const AnyOperand classes = t.genBrigOperand(inst, 2);
+  if (t.compiler->target->OpcodeIsSupported(op::v_cmp_class_f16))
+    t.GenOp(dst, op::v_cmp_class_f16, half, classes);
+  else
+    t.GenOp(dst, op::v_cmp_class_f32, GenSameClassF32(t, half), classes);
+}
+
 void Class(BrigTranslator& t, InstSourceType inst) {
   switch (inst.sourceType()) {
     case BRIG_TYPE_F32:
@@ -307,6 +328,9 @@ void Class(BrigTranslator& t, InstSourceType inst) {
       break;
     case BRIG_TYPE_F64:
       t.GenBrigOp(op::v_cmp_class_f64, inst, 2);
+      break;
+    case BRIG_TYPE_F16:
+      ClassF16(t, inst);
       break;
     default:
       t.Unsupported(inst);

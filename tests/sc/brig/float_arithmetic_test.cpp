@@ -219,6 +219,12 @@ TEST(FloatArithmetic, Classes) {
     uint64_t value;
     uint32_t classes;
   } kCases[] = {
+      {"class_b1_f16 $c0, $s1, $s2;", 0x7e00, 1 << 1},
+      {"class_b1_f16 $c0, $s1, $s2;", 0xfc00, 1 << 2},
+      {"class_b1_f16 $c0, $s1, $s2;", 0x8400, 1 << 3},
+      {"class_b1_f16 $c0, $s1, $s2;", 0x83ff, 1 << 4},
+      {"class_b1_f16 $c0, $s1, $s2;", 0x8000, 1 << 5},
+      {"class_b1_f16 $c0, $s1, $s2;", 0x0001, 1 << 7},
       {"class_b1_f32 $c0, $s1, $s2;", 0x7fc00000, 1 << 1},
       {"class_b1_f32 $c0, $s1, $s2;", 0x80000000, 1 << 5},
       {"class_b1_f32 $c0, $s1, $s2;", 0x00000001, 1 << 7},
