@@ -309,7 +309,7 @@ KernelLaunch Double() {
       doubles.push_back(result);
     const auto single = static_cast<float>(a);
     const auto cut = static_cast<int32_t>(a), nearest = static_cast<int32_t>(std::nearbyint(a));
-    const auto wide = static_cast<int64_t>(b);
+    const int64_t wide = int64_t{cut} * 1000003;
     const wave::Half half = wave::toHalf(single, wave::Rounding::NearestEven, true);
     for (uint32_t result :
          {BitsOf(single), static_cast<uint32_t>(cut), static_cast<uint32_t>(nearest),

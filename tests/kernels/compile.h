@@ -1,0 +1,27 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "kernels/corpus.h"
+#include "sc/core/compiler.h"
+#include "sc/emit/hwshader.h"
+#include "wave.h"
+
+// What a client may change about a compile.
+struct CompileSettings {
+  std::vector<SCOption> options;
+  uint32_t vectorRegisters = 256;
+  uint32_t scalarRegisters = 102;
+};
+
+// A kernel on its way through the shader compiler, as a client sees it.
+struct CompiledKernel {
+  _E_SC_RETURNCODE code = E_SC_OK;
+  std::vector<uint8_t> object;  // the kernel's header and its machine code
+  _SC_PD_HWSHADER_CS record = {};
+};
+CompiledKernel CompileKernel(const std::string& text, SCTargetChip chip,
+                             const CompileSettings& settings = {});
+
+// Runs a kernel's device code and says how its results differ from those of the host, or what went wrong.
+std::string RunKernel(const std::vector<uint8_t>& object, SCTargetChip chip, const KernelLaunch& launch);
