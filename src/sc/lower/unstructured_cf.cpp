@@ -89,11 +89,12 @@ class ForkJoiner {
     return (first && IsBarrier(first)) || CallsBarrier(block);
   }
 
-  // The first fork comes before all others. From there on the registers are the stack's.
+  // Every fork reads the stack, the first one, too: in a loop, lanes of earlier rounds wait there. So the
+  // registers are the stack's from the function's start on.
   void TakeStack(SCInst* fork) {
-    if (stack_) fork->SetSrcOperand(fork->NumSrcs(), stack_);
     fork->SetDstRegWithSize(0, SCREG_S_FIX, 0, 4 * kStackRegisters);
     if (!stack_) stack_ = fork->Dst();
+    fork->SetSrcOperand(fork->NumSrcs(), stack_);
   }
 
   // The callee may use these registers for itself.
@@ -178,6 +179,10 @@ void JoinForks(SCCFG* cfg) {
   for (const SCBlock* block : cfg->blocks) hasForks |= block->IsFork();
   if (hasForks) MoveInputs(cfg->GetMainEntry());
   for (FuncRegion* func : cfg->functions) ForkJoiner(func, EndOf(func)).Run();
-  for (SCBlock* block : cfg->blocks) block->IsFork() ? FollowFork(block) : JumpToSuccessor(block);
+  for (SCBlock* block : cfg->blocks)
+    if (block->IsFork())
+      FollowFork(block);
+    else if (block->GetRegionBehind()->IsFuncRegion())  // inside others, the wave runs on to the next lanes
+      JumpToSuccessor(block);
   for (FuncRegion* func : cfg->functions) func->phaseData = nullptr;
 }

@@ -44,8 +44,8 @@ class ColorInput {
       if (dead == DeadState::All && MayDelete(inst)) return Delete(inst);
       if (relateRanges_ && inst->IsPhi()) RelateInputs(inst);
       EndRanges(inst);
-      if (flags_.conflicts) KeepOffFixedRegisters(inst);
     }
+    if (flags_.conflicts) KeepOffFixedRegisters(inst);
     if (SubrDescriptor* callee = flags_.conflicts ? GetSubrDescriptor(inst) : nullptr)
       ForbidToAll(SCRegContext::ClobberedBy(callee, group_));
     BeginRanges(inst);

@@ -143,7 +143,7 @@ int32_t SCRegAlloc::GetSrcRangeId(const SCInst* inst, uint32_t src, SCRegGroups 
   if (!operand || operand->kind == SCMEM_VALIDMASK || GroupOf(operand->kind) != of) return -1;
   // Registers that the operand table hands out have no record. They are physical ones.
   if (const SCInstRegAllocData* def = operand->Def() ? RegData(operand->Def()) : nullptr) {
-    if (def->noRange) return -1;
+    if (def->noRange && !IsPreAssignedReg(compiler, operand)) return -1;
     if (globalOnly && !def->dsts[GetDstIdOfSrcDef(inst, src)].global) return -1;
   }
   return operand->num + inst->GetSrcSubLoc(src) / 4;
