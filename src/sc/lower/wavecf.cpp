@@ -601,11 +601,9 @@ void GenerateWaveCF(SCCFG* cfg) {
   for (const FuncRegion* func : cfg->functions) GetActiveLanes(func);
   KeepMasksByLane(cfg);
   RestrictLanes(cfg);
-  if (cfg->structured) {
-    MoveTestsBehindHeaders(cfg);
-    WaveCFGen(cfg).Run();
-  } else {
-    JoinForks(cfg);
-  }
+  // Graphs without regions may have some that expansions inserted.
+  MoveTestsBehindHeaders(cfg);
+  WaveCFGen(cfg).Run();
+  if (!cfg->structured) JoinForks(cfg);
   for (FuncRegion* func : cfg->functions) EndFunction(func);
 }
