@@ -1,4 +1,476 @@
+#include <algorithm>
+
+#include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 
-// Copies keep the registers that Color found for them.
-void SCRegAlloc::Coalesce() {}
+// ---- the graph ----
+
+namespace {
+
+// Walks the function against its order and notes which ranges are needed at the same time.
+class GraphBuilder {
+ public:
+  GraphBuilder(SCRegAlloc& alloc, SCInterference& graph)
+      : alloc_(alloc),
+        group_(alloc.group),
+        graph_(graph),
+        live_(alloc.arena, alloc.context->rangeCount[group_]),
+        copied_(alloc.arena) {}
+
+  void Run() {
+    const Vector<SCBlock*>& postOrder = alloc_.context->blocks[group_];
+    for (uint32_t i = postOrder.size(); i-- > 0;) {
+      live_.Copy(RegData(postOrder[i])->live->liveOut);
+      for (SCInst* inst = postOrder[i]->insts.Last(); inst; inst = inst->Prev())
+        if (!inst->Has(SCINST_REMOVED) && RegData(inst)->touches[group_]) Visit(inst);
+    }
+  }
+
+ private:
+  void Visit(const SCInst* inst) {
+    if (!RegData(inst)->noRange) {
+      FindCopied(inst);
+      AddDestinations(inst);
+    }
+    for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+      const int32_t range = inst->IsPhi() ? -1 : alloc_.GetSrcRangeId(inst, i, group_);
+      if (range >= 0) live_.set(static_cast<uint32_t>(range), inst->GetSrcDwordSize(i));
+    }
+  }
+
+  bool IsCopy(const SCInst* inst) const {
+    if (inst->Is(op::merge)) return true;
+    const bool moves = group_ == SCREGS_SCALAR ? inst->Is(op::s_mov_b32, op::s_mov_b64)
+                                               : inst->Is(op::v_mov_b32, op::v_mov_b64);
+    return moves && !InstHasSrcModifiers(inst, 0) && !WritesPartOfRegister(inst);
+  }
+
+  // The ranges with whose values the destinations' dwords begin, one after the other. Both may share a
+  // register although both are needed.
+  void FindCopied(const SCInst* inst) {
+    copied_.clear();
+    if (!IsCopy(inst)) return;
+    for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+      const int32_t range = alloc_.GetSrcRangeId(inst, i, group_);
+      for (uint32_t k = 0; k < inst->GetSrcDwordSize(i); ++k)
+        copied_.push_back(range < 0 ? SCInterference::kHole : range + static_cast<int32_t>(k));
+    }
+  }
+
+  // All results are there at once, even those that nobody reads.
+  void AddDestinations(const SCInst* inst) {
+    const auto forEachDst = [&](auto&& visit) {
+      uint32_t dword = 0;
+      for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
+        const SCOperand* dst = inst->GetDstOperand(i);
+        if (!dst) continue;
+        if (GroupOf(dst->kind) == group_ && dst->kind != SCMEM_VALIDMASK) visit(dst, i, dword);
+        dword += dst->DwordSize();
+      }
+    };
+    forEachDst([&](const SCOperand* dst, uint32_t, uint32_t) {
+      live_.set(static_cast<uint32_t>(dst->num), dst->DwordSize());
+    });
+    forEachDst([&](const SCOperand* dst, uint32_t i, uint32_t dword) {
+      for (uint32_t k = 0; k < dst->DwordSize(); ++k)
+        AddEdges(live_, dst->num + static_cast<int32_t>(k),
+                 dword + k < copied_.size() ? copied_[dword + k] : SCInterference::kHole);
+      if (const LiveSet* waiting = RegData(inst)->liveAcross)
+        AddEdges(*waiting, dst->num, SCInterference::kHole);
+      const DstDesc& desc = RegData(inst)->dsts[i];
+      graph_.SetRangeAggregate(dst->num, dst->DwordSize(), desc.alignment);
+      if (desc.rule == SCRULE_PHYSICAL) graph_.PinNodes(dst->num, dst->DwordSize());
+    });
+    forEachDst([&](const SCOperand* dst, uint32_t i, uint32_t) {
+      // What is there from the start mustn't be overwritten before it's read.
+      const bool physical = dst->kind == FixedKind(group_) || RegData(inst)->dsts[i].rule == SCRULE_PHYSICAL;
+      if (physical && inst->NumSrcs() == 0) return;
+      for (uint32_t k = 0; k < dst->DwordSize(); ++k) live_.reset(static_cast<uint32_t>(dst->num) + k);
+    });
+  }
+
+  void AddEdges(const LiveSet& live, int32_t node, int32_t copied) {
+    LiveSetIterator it(live);
+    for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) {
+      const auto other = static_cast<int32_t>(range);
+      if (other != node && other != copied) graph_.AddEdge(node, other);
+    }
+  }
+
+  SCRegAlloc& alloc_;
+  const SCRegGroups group_;
+  SCInterference& graph_;
+  LiveSet live_;
+  Vector<int32_t> copied_;
+};
+
+}  // namespace
+
+SCInterference* SCRegAlloc::BuildGraph() {
+  auto* graph = arena->New<SCInterference>(arena, context->rangeCount[group]);
+  GraphBuilder(*this, *graph).Run();
+  return graph;
+}
+
+// ---- merging ----
+
+namespace {
+
+// Lets copies share registers with what they copy. Values of several dwords move as a whole: the target's
+// nodes and the sources' are laid side by side, and each pair becomes one node.
+class Coalescer {
+ public:
+  Coalescer(SCRegAlloc& alloc, SCInterference& graph)
+      : alloc_(alloc),
+        group_(alloc.group),
+        graph_(graph),
+        ranges_(alloc.ranges[group_]),
+        budget_(alloc.NumberOfRegistersToUse()),
+        target_(alloc.arena),
+        source_(alloc.arena),
+        original_(alloc.arena),
+        members_(alloc.arena),
+        involved_(alloc.arena, graph.size()),
+        conflicts_(alloc.arena, budget_),
+        taken_(alloc.arena, budget_) {
+    for (uint32_t range = 0; range < graph.size(); ++range) {
+      const SCRegColor color = ranges_.colors[range];
+      const auto node = static_cast<int32_t>(range);
+      graph[node].color = color.reg;
+      // Physical registers and what lies in single lanes.
+      if (range < alloc.context->fixedCount[group_] || color.lane) graph.PinNodes(node, 1);
+    }
+  }
+
+  // Where an instruction has to write over its source, both go on sharing their registers.
+  void KeepRequired() {
+    const auto colorOf = [this](uint32_t range) { return ranges_.colors[range]; };
+    const Vector<SCBlock*>& postOrder = alloc_.context->blocks[group_];
+    for (uint32_t b = postOrder.size(); b-- > 0;)
+      for (const SCInst* inst : postOrder[b]->insts) {
+        if (inst->Has(SCINST_REMOVED) || RegData(inst)->noRange) continue;
+        for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
+          const SCOperand* dst = inst->GetDstOperand(i);
+          if (!dst || dst->kind != TempKind(group_)) continue;
+          const SCRegConstraint constraint = alloc_.GetConstraint(inst, i, group_, colorOf);
+          if (!constraint.constrained || !constraint.required || constraint.range < 0) continue;
+          source_.clear();
+          AddSource(constraint.range, std::min(constraint.dwords, dst->DwordSize()));
+          KeepTogether(dst->num);
+        }
+      }
+  }
+
+  void KeepEqual(const Vector<SCInst*>& copies) {
+    for (const SCInst* copy : copies) KeepTogether(ReadCopy(copy));
+  }
+
+  bool MergeAll(const Vector<SCInst*>& copies) {
+    constexpr uint32_t kManyCopies = 1000;
+    constexpr uint32_t kMostRounds = 24;
+    Vector<SCInst*> open(alloc_.arena);
+    open.Assign(copies);
+    bool any = false;
+    for (uint32_t round = 1;; ++round) {
+      uint32_t merged = 0;
+      uint32_t left = 0;
+      for (SCInst* copy : open) {
+        const Outcome outcome = Merge(ReadCopy(copy));
+        merged += outcome == Outcome::Merged;
+        if (outcome == Outcome::TryAgain) open[left++] = copy;
+      }
+      open.Truncate(left);
+      any |= merged > 0;
+      if (merged == 0) return any;
+      if (copies.size() > kManyCopies && (round >= kMostRounds || 100 * merged < copies.size())) return any;
+    }
+  }
+
+  void WriteColors() {
+    for (uint32_t range = 0; range < graph_.size(); ++range) {
+      SCRegColor& color = ranges_.colors[range];
+      if (color.IsNone() || color.lane) continue;
+      color.reg = static_cast<int16_t>(graph_[graph_.Find(static_cast<int32_t>(range))].color);
+      alloc_.result->assigned[group_].Add(static_cast<uint32_t>(color.reg));
+    }
+  }
+
+ private:
+  static constexpr int32_t kHole = SCInterference::kHole;
+  enum class Outcome {
+    Merged,
+    Settled,  // nothing is to be won
+    TryAgain  // other merges may make room
+  };
+
+  // ---- laying both sides side by side ----
+
+  void AddSource(int32_t range, uint32_t dwords) {
+    for (uint32_t k = 0; k < dwords; ++k)
+      source_.push_back(range < 0 ? kHole : graph_.Find(range + static_cast<int32_t>(k)));
+  }
+
+  // Returns the copy's first target range.
+  int32_t ReadCopy(const SCInst* copy) {
+    source_.clear();
+    for (uint32_t i = 0; i < copy->NumSrcs(); ++i)
+      AddSource(alloc_.GetSrcRangeId(copy, i, group_), copy->GetSrcDwordSize(i));
+    const SCInst* phi = RegData(copy)->tiedTo;
+    return (phi ? phi : copy)->Dst()->num;
+  }
+
+  // The values that a node is part of, from its first to its last dword.
+  uint32_t FindValue(int32_t node, SCInterference::NodeArray* nodes) {
+    nodes->clear();
+    const uint32_t position = graph_.AggregateToNodeArray(node, nodes);
+    for (int32_t& member : *nodes) member = graph_.Find(member);
+    return position;
+  }
+  uint32_t AlignmentOf(int32_t node) const {
+    const SCRange::Aggregate* aggregate = node == kHole ? nullptr : graph_[node].aggregate;
+    return aggregate ? aggregate->alignment : 0;
+  }
+
+  // Whether the value around source `i`, laid over the sources, meets nothing but itself. It may stand out at
+  // both ends.
+  bool FitsAround(uint32_t i, uint32_t position, uint32_t end) const {
+    constexpr uint32_t kMostInFront = 3;
+    constexpr uint32_t kMostBehind = 4;
+    if (position > i && (i > 0 || position > kMostInFront)) return false;
+    for (uint32_t k = 0; k < members_.size(); ++k) {
+      const uint32_t place = i + k - position;
+      if (i + k < position) continue;
+      if (place >= source_.size()) return members_.size() - k <= kMostBehind;
+      if (place < end || (source_[place] != kHole && source_[place] != members_[k])) return false;
+    }
+    return true;
+  }
+
+  // Keeps only sources whose whole values can be laid beside the target's, with the alignments of all.
+  void KeepWholeValues(uint32_t targetPosition) {
+    alignment_ = AlignmentOf(target_[0]);
+    complete_ = true;
+    uint32_t inFront = 0;  // of the target's first node
+    uint32_t end = 0;      // of the last value that stays
+    involved_.Clear();
+    for (uint32_t i = 0; i < source_.size(); ++i) {
+      if (i < end || source_[i] == kHole) continue;
+      const uint32_t position = FindValue(source_[i], &members_);
+      const uint32_t begin = targetPosition + i;  // seen from the target's first node, `position` too high
+      const uint32_t ahead = std::max(inFront, position > begin ? position - begin : 0);
+      const bool aligned = IsMultiple(ahead, alignment_ ? AlignmentOf(target_[0]) : 0) &&
+                           IsMultiple(begin + ahead - position, AlignmentOf(source_[i]));
+      if (!aligned || involved_.Has(static_cast<uint32_t>(members_[0])) || !FitsAround(i, position, end)) {
+        source_[i] = kHole;
+        complete_ = false;
+        continue;
+      }
+      involved_.Add(static_cast<uint32_t>(members_[0]));
+      alignment_ = std::max(alignment_, AlignmentOf(source_[i]));
+      inFront = ahead;
+      const uint32_t first = i > position ? i - position : 0;
+      end = std::min(i + members_.size() - position, source_.size());
+      for (uint32_t place = first; place < end; ++place) source_[place] = members_[place + position - i];
+    }
+  }
+  static bool IsMultiple(uint32_t place, uint32_t alignment) { return !alignment || place % alignment == 0; }
+
+  // Both sides are equally long afterwards. False when no source is left.
+  bool LaySideBySide(int32_t target) {
+    const uint32_t position = FindValue(target, &target_);
+    KeepWholeValues(position);
+    if (std::all_of(source_.begin(), source_.end(), [](int32_t node) { return node == kHole; })) return false;
+    const uint32_t inFront = graph_.ExpandNodeArrayToFullAggregates(&source_);
+    for (int32_t& node : source_)
+      if (node != kHole) node = graph_.Find(node);
+    const uint32_t shared = std::min(position, inFront);
+    SCInterference::PadNodes(&target_, inFront - shared, &source_, position - shared);
+    return true;
+  }
+
+  // ---- questions about both sides ----
+
+  bool IsPinned(const SCInterference::NodeArray& nodes) const {
+    return std::any_of(nodes.begin(), nodes.end(),
+                       [this](int32_t node) { return node != kHole && graph_[node].pinned; });
+  }
+  void Pin(const SCInterference::NodeArray& nodes) {
+    for (int32_t node : nodes)
+      if (node != kHole) graph_.PinNodes(node, 1);
+  }
+
+  struct Pairs {
+    uint32_t different = 0;  // two nodes
+    uint32_t equalColors = 0;
+    uint32_t done = 0;  // one node already
+    bool interfere = false;
+  };
+  Pairs Compare() const {
+    Pairs pairs;
+    for (uint32_t i = 0; i < target_.size(); ++i) {
+      const int32_t a = target_[i];
+      const int32_t b = source_[i];
+      if (a == kHole || b == kHole) continue;
+      if (a == b) {
+        ++pairs.done;
+        continue;
+      }
+      ++pairs.different;
+      pairs.equalColors += graph_[a].color == graph_[b].color;
+      pairs.interfere |= graph_.Interfere(a, b);
+    }
+    return pairs;
+  }
+
+  // A node that stands at different places on the two sides can't be merged with itself.
+  bool Overlap() {
+    involved_.Clear();
+    for (uint32_t i = 0; i < target_.size(); ++i)
+      if (target_[i] != kHole && target_[i] != source_[i]) involved_.Add(static_cast<uint32_t>(target_[i]));
+    for (uint32_t i = 0; i < source_.size(); ++i)
+      if (source_[i] != kHole && involved_.Has(static_cast<uint32_t>(source_[i]))) return true;
+    return false;
+  }
+
+  // The register of the first place, if the nodes' registers follow each other; or -1.
+  int32_t FirstRegister(const SCInterference::NodeArray& nodes) const {
+    int32_t first = -1;
+    for (uint32_t i = 0; i < nodes.size(); ++i) {
+      if (nodes[i] == kHole) continue;
+      const int32_t here = graph_[nodes[i]].color - static_cast<int32_t>(i);
+      if (here < 0 || (first >= 0 && here != first)) return -1;
+      first = here;
+    }
+    return first;
+  }
+
+  // ---- merging ----
+
+  void Join(int32_t color) {
+    const bool pinned = IsPinned(target_) || IsPinned(source_);
+    for (uint32_t i = 0; i < target_.size(); ++i) ShareForbidden(target_[i], source_[i]);
+    graph_.MergeNodes(target_, source_, color);
+    if (SCRange::Aggregate* aggregate = graph_[graph_.Find(target_[0])].aggregate)
+      aggregate->alignment = alignment_;
+    if (pinned) Pin(target_);
+  }
+  // The merged node keeps off the registers of both.
+  void ShareForbidden(int32_t a, int32_t b) {
+    if (a == kHole || b == kHole || a == b) return;
+    BitSet*& first = ranges_.forbidden[static_cast<uint32_t>(a)];
+    BitSet*& second = ranges_.forbidden[static_cast<uint32_t>(b)];
+    if (first && second) first->AddAll(*second);
+    if (!first) first = second;
+    second = first;
+  }
+
+  // Merges without changing registers, or else sees to it that nobody changes them.
+  void KeepTogether(int32_t target) {
+    original_.Assign(source_);
+    if (LaySideBySide(target) && complete_ && !IsPinned(target_) && !IsPinned(source_)) {
+      const Pairs pairs = Compare();
+      if (pairs.different == 0) return;
+      if (pairs.equalColors == pairs.different && !pairs.interfere && !Overlap() &&
+          FirstRegister(target_) >= 0)
+        return Join(-1);
+    }
+    FindValue(target, &target_);
+    Pin(target_);
+    for (int32_t node : original_) {
+      if (node == kHole) continue;
+      FindValue(node, &members_);
+      Pin(members_);
+    }
+  }
+
+  Outcome Merge(int32_t target) {
+    if (!LaySideBySide(target)) return Outcome::TryAgain;
+    const Pairs pairs = Compare();
+    if (pairs.different == 0) return Outcome::Settled;
+    if (pairs.interfere || Overlap()) return Outcome::TryAgain;
+    const bool targetPinned = IsPinned(target_);
+    const bool sourcePinned = IsPinned(source_);
+    if (pairs.equalColors == pairs.different) {
+      if (targetPinned || sourcePinned) {
+        Pin(target_);
+        Pin(source_);
+      } else {
+        Join(-1);
+      }
+      return Outcome::Merged;
+    }
+    const int32_t color = FindColor(targetPinned, sourcePinned, pairs);
+    if (color == kGainsNothing) return Outcome::Settled;
+    if (color < 0) return Outcome::TryAgain;
+    Join(color);
+    return Outcome::Merged;
+  }
+
+  static constexpr int32_t kGainsNothing = -2;
+
+  // Registers that suit both sides: the target's, or those of pinned sources, or new ones.
+  int32_t FindColor(bool targetPinned, bool sourcePinned, const Pairs& pairs) {
+    involved_.Clear();
+    for (const SCInterference::NodeArray* nodes : {&target_, &source_})
+      for (int32_t node : *nodes)
+        if (node != kHole) involved_.Add(static_cast<uint32_t>(node));
+
+    taken_.Clear();
+    const int32_t targetColor = sourcePinned ? -1 : FirstRegister(target_);
+    if (!sourcePinned && CanMove(source_, targetColor)) return targetColor;
+    if (targetPinned) return -1;
+    if (pairs.done + pairs.equalColors >= pairs.different) return kGainsNothing;
+    const int32_t sourceColor = sourcePinned ? FirstRegister(source_) : -1;
+    if (CanMove(target_, sourceColor)) return sourceColor;
+    return sourcePinned ? -1 : FirstUnset(taken_, 0, target_.size(), alignment_);
+  }
+
+  // Whether the nodes can lie in the registers from `color` on. Notes which registers they can't take.
+  bool CanMove(const SCInterference::NodeArray& nodes, int32_t color) {
+    const auto first = static_cast<uint32_t>(color);
+    bool possible = color >= 0 && IsMultiple(first, alignment_) && first + nodes.size() <= budget_;
+    for (uint32_t i = 0; i < nodes.size(); ++i) {
+      if (nodes[i] == kHole) continue;
+      conflicts_.Clear();
+      graph_.GetAllNeighborColors(nodes[i], involved_, &conflicts_);
+      if (const BitSet* forbidden = ranges_.forbidden[static_cast<uint32_t>(nodes[i])])
+        conflicts_.AddAll(*forbidden);
+      if (conflicts_.Has(first + i)) possible = false;
+      taken_.AddAll(conflicts_);
+    }
+    return possible;
+  }
+
+  SCRegAlloc& alloc_;
+  const SCRegGroups group_;
+  SCInterference& graph_;
+  SCRegAlloc::RangeInfo& ranges_;
+  const uint32_t budget_;  // registers that may be used
+
+  SCInterference::NodeArray target_;
+  SCInterference::NodeArray source_;
+  uint32_t alignment_ = 0;  // of the first register for both
+  bool complete_ = true;    // all sources were laid beside the target
+
+  SCInterference::NodeArray original_;  // the sources as they were
+  SCInterference::NodeArray members_;
+  BitSet involved_;
+  BitSet conflicts_;
+  BitSet taken_;
+};
+
+}  // namespace
+
+void SCRegAlloc::Coalesce() {
+  CopyClasses classes(arena);
+  ClassifyInstructions(classes);
+  Vector<SCInst*> copies(arena);
+  copies.Assign(classes.single);
+  for (SCInst* copy : classes.wide) copies.push_back(copy);
+  if (copies.empty()) return;
+
+  Coalescer coalescer(*this, *BuildGraph());
+  coalescer.KeepRequired();
+  coalescer.KeepEqual(classes.equal);
+  if (coalescer.MergeAll(copies)) coalescer.WriteColors();
+}

@@ -1,0 +1,153 @@
+#include "sc/regalloc/interference.h"
+
+#include <algorithm>
+
+SCInterference::SCInterference(Arena* arena, uint32_t nodes)
+    : arena_(arena),
+      count_(nodes),
+      nodes_(arena->NewArray<SCRange*>(nodes)),
+      parents_(arena->NewArray<int32_t>(nodes)),
+      matrix_(arena, nodes ? static_cast<uint32_t>(uint64_t{nodes} * (nodes - 1) / 2) : 0) {
+  for (uint32_t i = 0; i < nodes; ++i) {
+    nodes_[i] = arena->New<SCRange>(arena);
+    parents_[i] = static_cast<int32_t>(i);
+  }
+}
+
+void SCInterference::SetNodeAttr(int32_t node, int32_t colorClass, int32_t size, int32_t color) {
+  nodes_[node]->colorClass = colorClass;
+  nodes_[node]->size = size;
+  nodes_[node]->color = color;
+}
+
+// ---- edges ----
+
+namespace {
+
+// The pairs of a node with those before it lie in a row.
+uint32_t PairIndex(int32_t a, int32_t b) {
+  const auto high = static_cast<uint64_t>(std::max(a, b));
+  return static_cast<uint32_t>(high * (high - 1) / 2 + static_cast<uint64_t>(std::min(a, b)));
+}
+
+}  // namespace
+
+bool SCInterference::Interfere(int32_t a, int32_t b) const { return a != b && matrix_.Has(PairIndex(a, b)); }
+
+void SCInterference::AddEdge(int32_t a, int32_t b) {
+  if (a == b || Interfere(a, b)) return;
+  matrix_.Add(PairIndex(a, b));
+  nodes_[a]->edges.push_back(b);
+  nodes_[b]->edges.push_back(a);
+}
+
+// The neighbours still name the other node. Find leads from there to the survivor.
+void SCInterference::MergeEdges(int32_t survivor, int32_t other) {
+  for (int32_t edge : nodes_[other]->edges) {
+    const int32_t neighbor = Find(edge);
+    if (neighbor == survivor || Interfere(survivor, neighbor)) continue;
+    matrix_.Add(PairIndex(survivor, neighbor));
+    nodes_[survivor]->edges.push_back(neighbor);
+  }
+  nodes_[other]->edges.clear();
+}
+
+void SCInterference::GetAllNeighborColors(int32_t node, const BitSet& excluded, BitSet* colors) {
+  for (int32_t edge : nodes_[node]->edges) {
+    const int32_t neighbor = Find(edge);
+    if (nodes_[neighbor]->color >= 0 && !excluded.Has(static_cast<uint32_t>(neighbor)))
+      colors->Add(static_cast<uint32_t>(nodes_[neighbor]->color));
+  }
+}
+
+// ---- merging ----
+
+int32_t SCInterference::Find(int32_t node) {
+  int32_t root = node;
+  while (parents_[root] != root) root = parents_[root];
+  while (parents_[node] != root) {
+    const int32_t next = parents_[node];
+    parents_[node] = root;
+    node = next;
+  }
+  return root;
+}
+
+int32_t SCInterference::CoalesceAlways(int32_t a, int32_t b) {
+  if (a == kHole || b == kHole || a == b) return std::max(a, b);
+  const int32_t survivor = std::min(a, b);
+  const int32_t other = std::max(a, b);
+  MergeEdges(survivor, other);
+  nodes_[survivor]->aggregate = nullptr;
+  nodes_[survivor]->position = 0;
+  parents_[other] = survivor;
+  return survivor;
+}
+
+void SCInterference::MergeNodes(NodeArray& a, const NodeArray& b, int32_t color) {
+  const auto aggregateOf = [this](int32_t node) { return node == kHole ? nullptr : nodes_[node]->aggregate; };
+  SCRange::Aggregate* aggregate = aggregateOf(a[0]);
+  for (uint32_t i = 0; i < b.size() && !aggregate; ++i) aggregate = aggregateOf(b[i]);
+  uint32_t alignment = 0;
+  for (int32_t first : {b[0], a[0]})
+    if (aggregateOf(first) && aggregateOf(first)->alignment) alignment = aggregateOf(first)->alignment;
+  if (a.size() > 1) {
+    aggregate->alignment = alignment;
+    aggregate->members.clear();
+  }
+  for (uint32_t i = 0; i < a.size(); ++i) {
+    a[i] = CoalesceAlways(b[i], a[i]);
+    SCRange& node = *nodes_[a[i]];
+    if (color >= 0) node.color = color + static_cast<int32_t>(i);
+    if (a.size() == 1) continue;
+    aggregate->members.push_back(a[i]);
+    node.aggregate = aggregate;
+    node.position = i;
+  }
+}
+
+void SCInterference::PinNodes(int32_t first, uint32_t count) {
+  for (uint32_t i = 0; i < count; ++i) nodes_[first + static_cast<int32_t>(i)]->pinned = true;
+}
+
+// ---- values of several registers ----
+
+void SCInterference::SetRangeAggregate(int32_t first, uint32_t count, uint32_t alignment) {
+  if (count < 2) return;
+  auto* aggregate = arena_->New<SCRange::Aggregate>(arena_, alignment);
+  for (uint32_t i = 0; i < count; ++i) {
+    const int32_t node = first + static_cast<int32_t>(i);
+    aggregate->members.push_back(node);
+    nodes_[node]->aggregate = aggregate;
+    nodes_[node]->position = i;
+  }
+}
+
+uint32_t SCInterference::AggregateToNodeArray(int32_t node, NodeArray* array) {
+  const SCRange& range = *nodes_[Find(node)];
+  array->clear();
+  if (range.aggregate)
+    array->Assign(range.aggregate->members);
+  else
+    array->push_back(Find(node));
+  return range.position;
+}
+
+uint32_t SCInterference::ExpandNodeArrayToFullAggregates(NodeArray* array) {
+  const int32_t last = array->back();
+  if (last != kHole && nodes_[last]->aggregate) {
+    const Vector<int32_t>& members = nodes_[last]->aggregate->members;
+    for (uint32_t i = nodes_[last]->position + 1; i < members.size(); ++i) array->push_back(members[i]);
+  }
+  const int32_t first = (*array)[0];
+  const uint32_t inFront = first == kHole ? 0 : nodes_[first]->position;
+  for (uint32_t i = 0; i < inFront; ++i) array->InsertAt(i, nodes_[first]->aggregate->members[i]);
+  return inFront;
+}
+
+void SCInterference::PadNodes(NodeArray* a, uint32_t shiftA, NodeArray* b, uint32_t shiftB) {
+  for (uint32_t i = 0; i < shiftB; ++i) b->InsertAt(0, kHole);
+  for (uint32_t i = 0; i < shiftA && !shiftB; ++i) a->InsertAt(0, kHole);
+  while (a->size() < b->size()) a->push_back(kHole);
+  while (b->size() < a->size()) b->push_back(kHole);
+}
