@@ -1,0 +1,162 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "hsail_asm/container.h"
+#include "kcl.h"
+#include "sc/client.h"
+
+namespace kiv::option {
+class Options;
+}
+
+// The shader compiler as the finalizer uses it: the records that it reads and fills, and the operations on
+// them. A compile object serves one kernel after the other; what it gives out is always the last one's.
+//
+//   kivcl::scCompilePD sc(compiler, binary, log);
+//   if (!sc.Finalize(program, kernel.brigOffset(), -1, false)) return fail(sc.BuildLog());
+//   store(sc.getBinary());
+namespace kivcl {
+
+// ---- memory from the compiler record's callbacks ----
+
+struct ClientRelease {
+  kclFreeCallback free = nullptr;
+  void operator()(uint8_t* memory) const { free(memory); }
+};
+using ClientMemory = std::unique_ptr<uint8_t[], ClientRelease>;
+// Zeros; std::bad_alloc when there is no memory.
+ClientMemory allocateClientMemory(const kclCompiler* compiler, size_t size);
+
+// ---- the device ----
+
+struct devStateBase {
+  devStateBase(uint32_t familyNumber, uint32_t chipNumber);
+
+  uint32_t family;
+  uint32_t chip;
+  uint32_t wavefrontSize;  // 0 when unknown
+  uint32_t shaderEngines;
+};
+
+struct devStatePD : devStateBase {
+  devStatePD(uint32_t familyNumber, uint32_t chipNumber, const kiv::option::Options* options);
+
+  uint32_t vectorRegisterLimit = 256;
+  uint32_t scalarRegisterLimit = 102;
+};
+
+// Two early chips must leave some scalar registers alone, unless an option says otherwise.
+bool needChipWorkaround(const kiv::option::Options* options, uint32_t family, uint32_t chip);
+
+// ---- the shader compiler's records ----
+
+// They keep their places while the object lives, because the shader compiler holds on to them.
+class scStateBase {
+ public:
+  // `outputSize` is that of the output record of the chip's generation.
+  scStateBase(kclCompiler* compilerRecord, kclBinary* binaryRecord, const devStateBase& device,
+              uint32_t outputSize);
+  virtual ~scStateBase() = default;
+  scStateBase(const scStateBase&) = delete;
+  scStateBase& operator=(const scStateBase&) = delete;
+
+  // For both roads into the shader compiler.
+  void setOption(int option, bool on);
+
+  _SC_HWSHADER* output() const { return reinterpret_cast<_SC_HWSHADER*>(outputRecord_.get()); }
+  const SCExportTable& exports() const { return *static_cast<const SCExportTable*>(compiler->sc.exports); }
+
+  kclCompiler* const compiler;
+  kclBinary* const binary;
+  _SC_SRCSHADER srcShader{};
+  _SC_SRCBRIG srcBrig{};
+  _SC_SC2CLIENT_INTERFACE client{};
+  _SC_CLIENT2SC_CAPS caps{};
+
+ private:
+  ClientMemory outputRecord_;
+};
+
+// ---- compile objects ----
+
+// A stream of KIVIL tokens, from the compiler record's allocator.
+struct _il_binary_rec {
+  void* tokens = nullptr;
+  size_t size = 0;
+};
+
+class scCompileImpl {
+ public:
+  using OptLevel = int;  // -1: none
+
+  virtual ~scCompileImpl();
+  scCompileImpl(const scCompileImpl&) = delete;
+  scCompileImpl& operator=(const scCompileImpl&) = delete;
+
+  // The older road. Nothing in this library takes it.
+  virtual bool Compile(const _il_binary_rec& tokens);
+  std::string Stream2Text(const _il_binary_rec& tokens);
+  bool ILMacroExpand(_il_binary_rec& tokens);
+
+  // The latest program as text, or one that `setBinary` loaded.
+  std::string Disassemble();
+
+  // The output record and what it refers to as one image, which holds no addresses.
+  virtual std::vector<uint8_t> getBinary() const = 0;
+  // False when the image is damaged. The object then holds no program.
+  virtual bool setBinary(const void* image, size_t size) = 0;
+  // The option bits of the compile, stored with its code.
+  std::array<uint32_t, 4> getMetadata() const;
+  // What the shader compiler said of the latest failure.
+  const std::string& BuildLog() const { return buildLog_; }
+
+  // ---- for the functions that the shader compiler calls ----
+
+  const scStateBase* state() const { return state_.get(); }
+  // Memory that the output refers to. It stays until `releaseOutput`. Null when there is none left.
+  void* allocateOutput(uint32_t size);
+  void appendDebugPrint(const std::string& text) { debugPrint_ += text; }
+
+ protected:
+  scCompileImpl(std::unique_ptr<scStateBase> state, std::string targetChip);
+
+  // The code of the output record, for the disassembly.
+  virtual const void* code() const = 0;
+  void releaseOutput() { outputMemory_.clear(); }
+
+  const std::unique_ptr<scStateBase> state_;
+  CompilerExternal* instance_ = nullptr;  // null when the shader compiler refuses to serve
+  std::string buildLog_;
+
+ private:
+  const std::string targetChip_;
+  std::vector<ClientMemory> outputMemory_;
+  std::string debugPrint_;
+};
+
+// For the chips that this library compiles for.
+class scCompilePD : public scCompileImpl {
+ public:
+  scCompilePD(kclCompiler* compiler, kclBinary* binary);
+
+  // Compiles one kernel of the program, which is named by the offset of its directive. On failure `BuildLog`
+  // says why.
+  bool Finalize(const HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective, OptLevel level,
+                bool debug);
+
+  bool Compile(const _il_binary_rec& tokens) override;
+  std::vector<uint8_t> getBinary() const override;
+  bool setBinary(const void* image, size_t size) override;
+  // The debug image of the latest kernel; empty when it was compiled without.
+  std::vector<uint8_t> getDebugBinary() const;
+
+ private:
+  const void* code() const override;
+};
+
+}  // namespace kivcl
