@@ -9,5 +9,5 @@
 // From here on, nobody may put a new source into an instruction without knowing that it can be encoded.
 void SCTransformForLegality(SCCFG* cfg);
 
-// Built in: legalizer.cpp (the walk, operands, memory and scalar instructions), legalize_vector.cpp,
-// live_ranges.cpp (addresses and scalars that would be live for too long)
+// Built in: legalizer.cpp (the walk; memory, scalar instructions, control flow), legalize_vector.cpp,
+// legalize_operands.cpp (values in other places), live_ranges.cpp (values that would be live for too long)

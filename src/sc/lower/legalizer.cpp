@@ -1,0 +1,293 @@
+#include "sc/lower/legalizer.h"
+
+#include "sc/lower/legalize.h"
+
+void SCTransformForLegality(SCCFG* cfg) { SCLegalizer(cfg).Run(); }
+
+void SCLegalizer::Run() {
+  for (SCBlock* block : cfg_->blocks) {
+    for (SCInst* inst : block->insts) {
+      if (!cfg_->structured) FixScalarLiveRange(inst);
+      Legalize(inst);
+      ++instCount_;
+    }
+    for (SCInst* inst : block->insts) inst->phaseData = nullptr;
+  }
+}
+
+void SCLegalizer::FatalError(const char*) { compiler_->Error(SCERR_INTERNAL); }
+
+void SCLegalizer::Legalize(SCInst* inst) {
+  using Class = SCInstClass;
+  SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  switch (inst->Class()) {
+    case Class::VectorOp1:
+      return SCLegalizeVectorOp1(alu);
+    case Class::VectorMove:
+      return SCLegalizeVectorMove(alu);
+    case Class::VectorOp1ReadOther:
+      return SCLegalizeVectorOp1ReadOther(alu);
+    case Class::VectorOp2:
+      return SCLegalizeVectorOp2(alu);
+    case Class::VectorOp2CarryIn:
+      return SCLegalizeVectorOp2CarryIn(alu);
+    case Class::VectorOp2Cndmask:
+      return SCLegalizeVectorOp2Cndmask(alu);
+    case Class::VectorOp2MadXk:
+      return SCLegalizeVectorOp2MadXk(alu);
+    case Class::VectorOp2Readlane:
+      return SCLegalizeVectorOp2Readlane(alu);
+    case Class::VectorOp2Writelane:
+      return SCLegalizeVectorOp2Writelane(alu);
+    case Class::VectorOp3:
+    case Class::VectorOp3ReceiveLane:
+      return SCLegalizeVectorOp3(alu);
+    case Class::VectorOp3ReadsVcc:
+      return SCLegalizeVectorOp3ReadsVcc(alu);
+    case Class::VectorOp3WritesBool:
+      return SCLegalizeVectorOp3WritesBool(alu);
+    case Class::VectorOp3WithTwoOperands:
+      return SCLegalizeVectorOp3WithTwoOperands(alu);
+    case Class::VectorOpc:
+      return SCLegalizeVectorOpc(alu);
+    case Class::VectorInterp:
+      return SCLegalizeVectorInterp(alu);
+
+    case Class::FlatAddrStore:
+    case Class::FlatAtomic:
+    case Class::ImageStore:
+    case Class::ImageAtomic:
+      RequireVreg(inst, 0);
+      return RequireVreg(inst, 1);
+    case Class::FlatAddrLoad:
+    case Class::ImageLoad:
+    case Class::ImageSample:
+    case Class::ImageGather4:
+    case Class::ImageMisc:
+      return RequireVreg(inst, 0);
+    case Class::UbufLoad:
+    case Class::UbufStore:
+    case Class::UbufAtomic:
+    case Class::TbufLoad:
+    case Class::TbufStore:
+      return SCLegalizeMemBuf(inst->As<SCInstMemBuf>());
+    case Class::DataShareLoad:
+    case Class::DataShareStore:
+    case Class::DataShareAtomic:
+    case Class::DataShareSrc2:
+      return SCLegalizeDataShare(inst);
+    case Class::DataShareGlobalWaveSync:
+      if (inst->Is(op::ds_gws_barrier, op::ds_gws_init, op::ds_gws_sema_br)) RequireVreg(inst, 0);
+      return;
+
+    case Class::ScalarMemLoad:
+      return SCLegalizeScalarMemLoad(inst);
+    case Class::ScalarMemStore:
+      return SCLegalizeScalarMemStore(inst);
+    case Class::ScalarOp1CF:
+      if (inst->Is(op::s_cbranch_join) && !inst->GetSrcOperand(0)->IsScalar()) ReplaceOpndWithSreg(inst, 0);
+      return CheckForMaxInputs(inst, false);
+    case Class::ScalarOp1:
+    case Class::ScalarOp2:
+    case Class::ScalarOpc:
+      return CheckForMaxInputs(inst, false);
+
+    case Class::Export:
+      return SCLegalizeExport(inst->As<SCInstExport>());
+    case Class::InternalCF:
+      return SCLegalizeInternalCF(inst);
+    case Class::InternalMisc:
+      if (inst->Is(op::s_memtime, op::s_memrealtime) && !inst->Dst()->IsScalar()) ReplaceDstWithSreg(inst, 0);
+      return;
+    case Class::InternalOpn:
+      return SCLegalizeInternalOpn(inst);
+
+    // These have no sources, or only such as stand in the instruction itself.
+    case Class::None:
+    case Class::OperandTable:
+    case Class::InternalOp0:
+    case Class::InternalOp1:
+    case Class::MemBufOther:
+    case Class::ScalarMemOther:
+    case Class::ScalarOpk:
+    case Class::ScalarOpp:
+    case Class::ScalarOppCBranch:
+    case Class::ScalarOppMisc:
+      return;
+  }
+}
+
+// ---- buffers ----
+
+void SCLegalizer::SCLegalizeMemBuf(SCInstMemBuf* access) {
+  if (access->idxen || access->offen || access->addr64) RequireVreg(access, 0);
+  if (!access->IsLoad()) RequireVreg(access, 1);
+  LegalizeOffset(access, static_cast<uint32_t>(access->ResourceIndex()) + 1);
+}
+
+void SCLegalizer::LegalizeOffset(SCInstMemBuf* access, uint32_t i) {
+  if (OperandNeedsLiteral(access, i)) ReplaceOpndWithSreg(access, i);
+}
+
+// ---- data share ----
+
+namespace {
+
+// The sources that name an address or bring data. M0 and the state of memory stand behind them.
+uint32_t NumDataShareInputs(const SCInst* access) {
+  if (access->Is(op::ds_append, op::ds_consume)) return 0;
+  if (access->Is(op::ds_swizzle_b32, op::ds_ordered_count)) return 1;
+  uint32_t count = 0;
+  for (const SCInst::src_desc& source : access->Srcs()) {
+    const bool isValue =
+        source.operand->IsImmed() || source.operand->IsVector() || source.operand->IsScalar();
+    if (!isValue || count == access->NumFunctionalInputs()) break;
+    ++count;
+  }
+  return count;
+}
+
+}  // namespace
+
+void SCLegalizer::SCLegalizeDataShare(SCInst* access) {
+  const uint32_t inputs = NumDataShareInputs(access);
+  for (uint32_t i = 0; i < inputs; ++i) RequireVreg(access, i);
+  if (inputs > 0) LocalizeDataShareAddress(access);
+}
+
+// ---- scalar memory ----
+
+void SCLegalizer::LegalizeScalarAddress(SCInst* access, const char* complaint) {
+  if (!access->GetSrcOperand(0)->IsScalar()) {
+    Assert(!IsVReg(access, 0), complaint);
+    ReplaceOpndWithSreg(access, 0);
+  }
+}
+
+// Some chips take any number of whole dwords from a literal.
+bool SCLegalizer::ScalarOffsetFits(const SCInst* access) const {
+  if (!access->SrcIsImmed(1)) return true;
+  const auto offset = static_cast<uint32_t>(access->GetSrcImmed(1));
+  const bool mayBeLiteral = target_.facts.scalarMemOffsetCanBeLiteral && access->IsLoad();
+  return target_.ScalarMemOffsetInRange(offset) || (mayBeLiteral && offset % 4 == 0);
+}
+
+void SCLegalizer::SCLegalizeScalarMemLoad(SCInst* load) {
+  LegalizeScalarAddress(load, "Address for SCInstScalarMemLoad must be SSrc6");
+  Assert(load->SrcIsImmed(1) || load->GetSrcOperand(1)->IsScalar(),
+         "Offset for SCInstScalarMemLoad must be SReg or immediate");
+  if (!ScalarOffsetFits(load)) ReplaceOpndWithSreg(load, 1);
+
+  SCOperand* result = load->Dst();
+  const uint32_t dwords = result->DwordSize();
+  if (dwords == 3) return load->SetDstRegWithSize(0, result->kind, result->num, 16);
+  Assert(IsPowerOf2(dwords) && dwords <= 16, "size for SCInstScalarMemLoad is illegal");
+}
+
+void SCLegalizer::SCLegalizeScalarMemStore(SCInst* store) {
+  LegalizeScalarAddress(store, "Address for SCInstScalarMemStore must be SSrc6");
+  const SCRegType offset = store->GetSrcOperand(1)->kind;
+  Assert(offset == SCOPND_IMMED || offset == SCREG_MTEMP || offset == SCREG_M_FIX,
+         "Offset for SCInstScalarMemStore must be MReg or immediate");
+  if (!ScalarOffsetFits(store)) ReplaceOpndWithMreg(store, 1);
+  if (store->SrcIsImmed(2)) ReplaceOpndWithSreg(store, 2);
+  const uint32_t dwords = store->GetSrcDwordSize(2);
+  Assert(IsPowerOf2(dwords) && dwords <= 4, "size for SCInstScalarMemStore is illegal");
+}
+
+// ---- exports ----
+
+void SCLegalizer::SCLegalizeExport(SCInstExport* inst) {
+  for (uint32_t i = 0; i < 4; ++i) {
+    const bool isWritten = inst->channels >> i & 1;
+    Assert(inst->GetSrcOperand(i) || !isWritten, "NULL operand for enabled channel");
+    if (!inst->GetSrcOperand(i)) inst->SetSrcImmed(i, 0u);
+    RequireVreg(inst, i);
+  }
+  // Room to convert colours to what the target wants.
+  const SCRegType kind = inst->Dst()->kind;
+  if (kind != SCEXP_PCOLOR && kind != SCEXP_DEPTH) return;
+  const bool bothHalves = (inst->channels & 3) && (inst->channels & 12);
+  for (uint32_t i = 1; i <= (bothHalves ? 3 : 1); ++i)
+    inst->SetDstRegWithSize(i, SCREG_VTEMP, compiler_->NewTemp(SCREG_VTEMP), 4);
+}
+
+// ---- branches ----
+
+// They become comparisons, scalar ones or vector ones, whose second value can be moved.
+void SCLegalizer::SCLegalizeInternalCF(SCInst* branch) {
+  const bool isWide = branch->Is(op::if_wv_f64, op::if_wv_i64, op::if_wv_u64);
+  if (!isWide && !branch->Is(op::if_wv_f32, op::if_wv_i32, op::if_wv_u32)) return;
+  if (branch->SrcIsImmed(0) && branch->SrcIsImmed(1)) ReplaceOpndWithSreg(branch, 1);
+  if (OperandNeedsLiteral(branch, 0)) ReplaceOpndWithSreg(branch, 0);
+}
+
+// ---- phis and the like ----
+
+void SCLegalizer::SCLegalizeInternalOpn(SCInst* inst) {
+  if (inst->IsPhi() && inst->Dst()->kind == SCREG_BOOL) return LegalizeBoolPhi(inst);
+  if (inst->Is(op::lane_active)) return RequireVreg(inst, 0);
+  if (!inst->Is(op::div_step_u32)) return;
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+    if (OperandNeedsLiteral(inst, i)) ReplaceOpndWithSreg(inst, i);
+}
+
+namespace {
+
+// The block that a phi's source i comes from.
+SCBlock* GetWay(const SCInst* phi, uint32_t i) {
+  const SCBlock* block = phi->block;
+  if (block->IsFuncEntry()) return block->region->AsFuncRegion()->callSites[i];
+  return block->GetPredecessor(static_cast<int>(i));
+}
+
+}  // namespace
+
+SCBuilder WriteBeforeUse(SCInst* reader, uint32_t i) {
+  SCBuilder b = WriteBefore(reader);
+  return reader->IsPhi() ? b.BeforeCF(GetWay(reader, i)) : b;
+}
+
+SCBuilder WriteBehind(SCInst* def) {
+  SCBuilder b = WriteBefore(def);
+  return def->IsPhi() ? b.AfterPhis(def->block) : b.After(def);
+}
+
+void SCLegalizer::LegalizeBoolPhi(SCInst* phi) {
+  SCOperand* mask = phi->Dst();
+  for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
+    SCInst* value = phi->SrcIsImmed(i) ? CvtImmedToVTemp(phi->GetSrcImmed(i), GetWay(phi, i))
+                                       : InsertCndZeroOneIfNeeded(phi->GetSrcOperand(i));
+    phi->SetSrcOperand(i, value->Dst());
+  }
+  SCInst* compare = WriteBehind(phi).run(op::v_cmp_i32);
+  compare->cond = SCCMP_NE;
+  compare->SetDstOperand(0, mask);
+  phi->SetDstRegWithSize(0, SCREG_VTEMP, compiler_->NewTemp(SCREG_VTEMP), 4);
+  compare->SetSrcOperand(0, phi->Dst());
+  compare->SetSrcImmed(1, 0);
+}
+
+// The lanes' bits as numbers that aren't zero where a bit is set.
+SCInst* SCLegalizer::InsertCndZeroOneIfNeeded(SCOperand* mask) {
+  SCInst* def = mask->Def();
+  Assert(def && def->block && !def->IsCF(), "a lane mask that nobody makes");
+  const int carry = def->GetCarryOutIndex();
+  const bool isCarry = carry >= 0 && def->GetDstOperand(static_cast<uint32_t>(carry)) == mask;
+  const int set = isCarry ? 1 : -1;
+
+  SCInst* next = def->IsPhi() ? def->block->GetFirstAfterPhis() : def->Next();
+  if (next && next->Is(op::v_cndmask_b32) && next->GetSrcOperand(0) == mask &&
+      next->GetSrcOperand(1)->IsImmed(0) && next->GetSrcOperand(2)->IsImmed(static_cast<uint32_t>(set)))
+    return next;
+  return WriteBehind(def).vop(op::v_cndmask_b32, mask, 0, set);
+}
+
+SCInst* SCLegalizer::CvtImmedToVTemp(uint64_t value, SCBlock* block) {
+  SCBuilder b = SCBuilder(compiler_).BeforeCF(block);
+  if (value == 0 || value == ~uint64_t{0}) return b.vop(op::v_mov_b32, static_cast<uint32_t>(value));
+  SCInst* mask = b.mask(op::s_mov_b64, value);
+  SCInst* lanes = b.vop(op::v_cndmask_b32, mask, 0, -1);
+  Legalize(mask);
+  return lanes;
+}
