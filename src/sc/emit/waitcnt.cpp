@@ -43,12 +43,14 @@ struct Places {
   uint32_t count = 0;
 };
 
+SCRegType KindOf(const SCOperand* operand) { return operand ? operand->kind : SCREG_UNKNOWN; }
+
 Places PlacesOf(const SCOperand* operand, uint32_t subLoc, uint32_t dwords) {
   const auto from = [&](uint32_t first, uint32_t end) -> Places {
     first += subLoc / 4;
     return {first, std::min(dwords, end - std::min(first, end))};
   };
-  switch (operand->kind) {
+  switch (KindOf(operand)) {
     case SCREG_V_FIX:
       return from(kFirstVector + static_cast<uint32_t>(operand->num), kPlaces);
     case SCREG_S_FIX:
@@ -77,17 +79,16 @@ Places SourcePlaces(const SCInst* inst, uint32_t i) {
 
 Places ResultPlaces(const SCInst* inst, uint32_t i) {
   const SCOperand* dst = inst->GetDstOperand(i);
-  if (!dst) return {};
   const bool isArray = inst->Is(op::write_array) && i == 0;
-  return PlacesOf(dst, 0, isArray ? ElementsOf(inst) : dst->DwordSize());
+  return PlacesOf(dst, 0, isArray ? ElementsOf(inst) : dst ? dst->DwordSize() : 0);
 }
 
 bool MayGoAnywhere(const SCInst* inst) {
   if (!inst->IsFlatMemoryOp()) return false;
-  for (const SCInst::src_desc& src : inst->Srcs())
-    if (src.operand->kind == SCMEM_LDS || src.operand->kind == SCMEM_SCRATCH ||
-        src.operand->kind == SCMEM_FLAT_ADDR)
-      return true;
+  for (const SCInst::src_desc& src : inst->Srcs()) {
+    const SCRegType kind = KindOf(src.operand);
+    if (kind == SCMEM_LDS || kind == SCMEM_SCRATCH || kind == SCMEM_FLAT_ADDR) return true;
+  }
   return false;
 }
 
@@ -197,7 +198,7 @@ class Tracker {
       if (facts_.memWriteNeedsExpWait && (inst->IsStore() || inst->IsAtomic()))
         BeginReading(kStoreData, inst);
     } else if (inst->IsExport()) {
-      const SCRegType target = inst->Dst() ? inst->Dst()->kind : SCREG_UNKNOWN;
+      const SCRegType target = KindOf(inst->Dst());
       BeginReading(target == SCEXP_PARAM ? kParameterExport
                    : target == SCEXP_POS ? kPositionExport
                                          : kExport,
@@ -231,11 +232,18 @@ class Tracker {
   }
 
   int32_t Encode() {
+    if (alwaysWaitsForAll_) {
+      for (uint32_t c = 0; c < kCounters; ++c) done_[c] = last_[c];
+      return 0;
+    }
     int32_t value = 0;
     for (uint32_t c = 0; c < kCounters; ++c) {
-      if (alwaysWaitsForAll_) done_[c] = last_[c];
-      const int32_t left = waits_ >> c & 1 ? std::min(last_[c] - done_[c], kMost[c] - 1) : kMost[c];
-      value |= (alwaysWaitsForAll_ ? 0 : left) << kShift[c];
+      int32_t left = kMost[c];
+      if (waits_ >> c & 1) {
+        left = std::min(last_[c] - done_[c], kMost[c] - 1);
+        done_[c] = last_[c] - left;
+      }
+      value |= left << kShift[c];
     }
     return value;
   }
@@ -255,8 +263,7 @@ class Tracker {
     constexpr uint32_t kGeometryDone = 1;
     if (inst->Is(op::s_sendmsg) && inst->As<SCInstScalarOppMisc>()->message == kGeometryDone)
       AwaitAll(kVmcnt);
-    const SCOperand* dst = inst->Dst();
-    if (inst->IsExport() && dst && dst->kind == SCEXP_PARAM && compiler_->shaderInfo->IsVertexShader() &&
+    if (inst->IsExport() && KindOf(inst->Dst()) == SCEXP_PARAM && compiler_->shaderInfo->IsVertexShader() &&
         (compiler_->clientState->stageFlags & kStageOffchipPC))
       AwaitAll(kVmcnt);
   }
@@ -265,7 +272,7 @@ class Tracker {
     // What a single wave does is in order already.
     const bool reachesOthers = !groupHasOneWave_ || !fence->IsGroupFence();
     for (const SCInst::src_desc& src : fence->Srcs()) {
-      switch (src.operand->kind) {
+      switch (KindOf(src.operand)) {
         case SCMEM_LDS:
           AwaitAll(kLgkmcnt);
           if (facts_.bufferLoadToLDS) AwaitAll(kVmcnt);
@@ -290,8 +297,7 @@ class Tracker {
   }
 
   void AwaitRegisters(const SCInst* inst) {
-    for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-      if (inst->GetSrcOperand(i)) AwaitPlaces(SourcePlaces(inst, i), {kVmcnt, kLgkmcnt});
+    for (uint32_t i = 0; i < inst->NumSrcs(); ++i) AwaitPlaces(SourcePlaces(inst, i), {kVmcnt, kLgkmcnt});
 
     // Loads from memory into one register arrive one after the other.
     const bool followsLoads =
@@ -301,7 +307,7 @@ class Tracker {
       AwaitPlaces(places, {kLgkmcnt, kExpcnt});
       if (!followsLoads) AwaitPlaces(places, {kVmcnt});
       // Lanes that are exported have to stay active meanwhile.
-      if (inst->GetDstOperand(i) && inst->GetDstOperand(i)->kind == SCREG_EXEC) {
+      if (KindOf(inst->GetDstOperand(i)) == SCREG_EXEC) {
         AwaitPlace(kExpcnt, kExport);
         AwaitPlace(kExpcnt, kGlobalDataShareData);
       }
@@ -341,7 +347,7 @@ class Tracker {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       // Stores read their address at once.
       const bool isSlow = kind != kStoreData || i == 1;
-      if (isSlow && inst->GetSrcOperand(i)->kind == SCREG_V_FIX) Depend(kExpcnt, SourcePlaces(inst, i));
+      if (isSlow && KindOf(inst->GetSrcOperand(i)) == SCREG_V_FIX) Depend(kExpcnt, SourcePlaces(inst, i));
     }
     for (uint32_t i = 1; inst->IsExport() && i < inst->NumDsts(); ++i) Depend(kExpcnt, ResultPlaces(inst, i));
   }
