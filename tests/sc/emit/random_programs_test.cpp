@@ -2,18 +2,20 @@
 
 #include <random>
 
+#include "sc/emit/hazard_checker.h"
 #include "sc/emit/program.h"
 
 // Assembles programs of random operations and branches, and runs them: the wave executor finds registers that
-// are used before their values have arrived, or too soon for the chip.
+// are used before their values have arrived. Whether the chip gets the time that it needs between
+// instructions is checked on all ways through the code.
 
 namespace {
 
 // Registers with a task. The others are v10 to v25 and s20 to s31.
 //   v0, v1    each lane's place in the buffer and in group memory
 //   v2:8      its flat address in the buffer; v4:8 in group memory
-//   v40:16    the buffer's descriptor, as in s12:16 and s16:16
-//   s8:8      a pointer into the buffer
+//   s12:16    the buffer's descriptor, as in s16:16 and v40:16
+//   s8:8      a pointer to the buffer, as in v44:8
 //   s40, s41  how many branches may still go back; what decides about others
 //   s42       the size of group memory
 constexpr uint32_t kMemorySize = 4096;
@@ -56,7 +58,7 @@ class RandomText {
     static constexpr const char* kWidths[] = {"", "x2", "x3", "x4"};
     const int dwords = 1 + (chip_ == SCCHIP_VESSA ? Below(2) : Below(4));
     const std::string width = kWidths[dwords - 1];
-    const std::string data = V(dwords), copied = std::to_string(Below(4));
+    const std::string data = V(dwords);
     switch (Below(chip_ == SCCHIP_VESSA ? 19 : chip_ == SCCHIP_SABREL ? 23 : 24)) {
       case 0:
       case 1:
@@ -67,8 +69,10 @@ class RandomText {
         return S() + " = s_add_i32 " + S() + ", " + S();
       case 4:
         return S() + " = v_readfirstlane_b32 " + V();
-      case 5:
-        return "s" + std::to_string(16 + copied[0] - '0') + " = v_readfirstlane_b32 v4" + copied;
+      case 5: {
+        const int i = Below(6);
+        return Run('s', i < 4 ? 16 + i : 4 + i, 1) + " = v_readfirstlane_b32 " + Run('v', 40 + i, 1);
+      }
       case 6:
         return S(2) + " = v_cmp_u32.lt " + V() + ", " + V();
       case 7:
@@ -145,25 +149,30 @@ void RunProgram(Program& program) {
       w.vector[2][lane] = static_cast<uint32_t>(address + place);
       w.vector[3][lane] = static_cast<uint32_t>((address + place) >> 32);
       for (uint32_t i = 0; i < 4; ++i) w.vector[40 + i][lane] = descriptor[i];
+      for (uint32_t i = 0; i < 2; ++i) w.vector[44 + i][lane] = descriptor[i];
     }
   };
   machine.run(kernel, {});
 }
 
-TEST(RandomPrograms, WaitForAllTheyNeed) {
-  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
-    for (uint32_t seed = 0; seed < 400; ++seed) {
-      const std::string text = RandomText(chip, seed).Write();
-      Program program(chip, text);
-      try {
-        RunProgram(program);
-      } catch (const std::exception& fault) {
-        FAIL() << fault.what() << "\nchip " << chip << ", seed " << seed << "\n" << text << program.Listing();
-      } catch (const SCCompileError& error) {
-        FAIL() << "error " << error.code << " on chip " << chip << "\n" << text;
-      }
+class RandomPrograms : public testing::TestWithParam<SCTargetChip> {};
+
+TEST_P(RandomPrograms, WaitForAllTheyNeed) {
+  uint32_t options[4] = {};
+  SCSetSCOption(options, SCOption_TRAVO_READLANE_SMRD_WORKAROUND_BUG343479, 1);
+  for (uint32_t seed = 0; seed < 400; ++seed) {
+    const std::string text = RandomText(GetParam(), seed).Write();
+    Program program(GetParam(), text, options);
+    std::string fault;
+    try {
+      RunProgram(program);
+      fault = HazardChecker(program.compiler->target->facts, program.code, true).FindFault();
+    } catch (const std::exception& exception) {
+      fault = exception.what();
     }
+    ASSERT_EQ(fault, "") << "seed " << seed << "\n" << text << program.Listing();
   }
 }
+INSTANTIATE_TEST_SUITE_P(Chips, RandomPrograms, testing::Values(SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL));
 
 }  // namespace
