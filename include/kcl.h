@@ -177,6 +177,17 @@ typedef void* (*kclAllocCallback)(size_t size);
 typedef void (*kclFreeCallback)(void* memory);
 typedef void (*kclLogCallback)(const char* text, size_t length);
 
+/* What kclHsaLoader asks of a runtime. `context` is the value that the runtime gave it. */
+typedef void (*kclSamplerSizeCallback)(uint32_t* size, uint32_t* alignment); /* of a sampler, in bytes */
+/* Gives memory for a program's variables, as the host sees it, and its address for the device; null when
+ * there is none. */
+typedef void* (*kclProgramAllocCallback)(uint64_t context, size_t size, uint64_t* deviceAddress,
+                                         size_t entryCount);
+/* Makes a sampler. `unnormalized`: whether coordinates count texels. `filter`: 0 nearest, 1 linear. The three
+ * modes: 0 wrap, 1 mirror, 2 mirror once, 3 clamp to the edge, 4 clamp to the border, 5 undefined. */
+typedef void (*kclSamplerCallback)(uint64_t context, uint32_t unnormalized, uint32_t filter, uint32_t modeU,
+                                   uint32_t modeV, uint32_t modeW, void* sampler);
+
 typedef struct _kcl_loader_data_0_8 kclLoaderData;   /* what a phase's initialisation returns */
 typedef struct _kcl_llvm_module_0_8 kclLlvmModule;   /* an llvm::Module */
 typedef struct _kcl_llvm_context_0_8 kclLlvmContext; /* an llvm::LLVMContext */
@@ -447,6 +458,11 @@ KCL_API kclError kclLink(kclCompiler* compiler, kclBinary* binary, uint32_t coun
 /* Disassembles a kernel's device code; `log` gets the text, or the messages of a failure. */
 KCL_API kclError kclDisassemble(kclCompiler* compiler, kclBinary* binary, const char* kernel,
                                 kclLogCallback log);
+/* Places the global variables of the binary's BRIG in memory of the runtime's, initialises them, and records
+ * where they are: kernels that are compiled afterwards find them there. Non-zero on success. */
+KCL_API int kclHsaLoader(kclCompiler* compiler, kclBinary* binary, uint64_t context,
+                         kclProgramAllocCallback alloc, kclSamplerSizeCallback samplerSize,
+                         kclSamplerCallback sampler);
 /* Compiles a file of RenderScript LLVM IR to a binary image in memory from malloc; 1 on success, else 0. */
 KCL_API int kclRenderscriptCompile(const char* path, void** data, size_t* size);
 

@@ -6,6 +6,8 @@
 #include "api/log.h"
 #include "api/phases.h"
 #include "api/records.h"
+#include "api/stage.h"
+#include "finalizer/hsail_stage.h"
 
 // What a binary holds: its sections and symbols, and the representations of the program that lie in them.
 namespace kcl {
@@ -151,6 +153,10 @@ kclError if_kclDisassemble(kclCompiler* compiler, kclBinary* binary, const char*
     size_t size = 0;
     const void* code = compiler->cl.getDeviceBinary(compiler, binary, kernel, &size, error);
     if (*error == KCL_SUCCESS) *error = compiler->be.disassemble(data, kernel, code, size);
+    if (*error != KCL_SUCCESS) return;
+    // Whoever gets the device code's text is told what it was made of.
+    kivcl::CompilerStage stage(compiler, binary, log);
+    kivcl::HSAIL::disassembleBRIG(stage);
   };
   const kclError error =
       guarded([&] { return runPhase(*compiler, *binary, log, compiler->be, disassemble); });

@@ -1,6 +1,5 @@
 #pragma once
 #include <string>
-#include <string_view>
 
 #include "kcl.h"
 
@@ -31,13 +30,6 @@ class CompilerStage {
   const kclLogCallback logCallback;     // may be null
   std::string output;                   // what the stage made, as raw bytes
   std::string log;
-};
-
-// A stage that turns a program into device code.
-class Backend : public CompilerStage {
- public:
-  using CompilerStage::CompilerStage;
-  virtual int jit(std::string_view text) = 0;
 };
 
 }  // namespace kivcl

@@ -1,5 +1,4 @@
 #pragma once
-#include <optional>
 #include <string>
 
 #include "hsail_asm/container.h"
@@ -18,18 +17,23 @@ bool walkItems(const Section& section, Visit visit) {
   return true;
 }
 
+// Where a binary keeps a section of BRIG.
+struct BrigSymbol {
+  kclSection section;
+  std::string name;
+};
+BrigSymbol brigSymbol(HSAIL_ASM::BrigSectionId section);
+
 // A section of BRIG as the binary holds it: null and 0 when it doesn't.
 HSAIL_ASM::BrigContainer::Bytes storedBrigSection(kclCompiler* compiler, kclBinary* binary,
                                                   HSAIL_ASM::BrigSectionId section);
 
-// The program that a binary holds. It lies in the binary, which must stay as it is meanwhile, or outlive all
-// uses: what a binary gives out stays valid.
+// The program that a binary holds, in the binary's own memory and without its debug information.
 class StoredBrig {
  public:
   StoredBrig(kclCompiler* compiler, kclBinary* binary);
 
-  // False when the binary lacks one of the four sections that make a program. That of the debug information
-  // may be missing.
+  // False when the binary lacks one of the program's sections.
   bool isComplete() const;
   const HSAIL_ASM::BrigContainer& program() const { return program_; }
 

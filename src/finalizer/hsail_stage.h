@@ -30,6 +30,7 @@ std::string disassembleBRIG(CompilerStage& stage);
 bool disassemble(CompilerStage& stage, const void* image, size_t size, std::string& text);
 
 // Write texts to files, for debugging, when the options or the environment ask for it.
+bool wantsISADump(const CompilerStage& stage);
 void dumpISA(const CompilerStage& stage, std::string_view name, std::string_view text);
 void dumpHSAIL(const CompilerStage& stage, std::string_view text);
 

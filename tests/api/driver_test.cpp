@@ -148,7 +148,9 @@ TEST_F(Driver, HandsTheModuleFromPhaseToPhase) {
   Binary binary(KCL_ARCH_HSAIL, {{KCL_SECTION_SOURCE, "source"}, {KCL_SECTION_LLVMIR, "ir"}});
   EXPECT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_ISA), KCL_ERROR_UNKNOWN);
   EXPECT_STREQ(trace, "source(source) link(0) optimize(1) codegen(2) ");
-  EXPECT_EQ(loggedText, "Error assembling HSAIL text.\nASSEMBLER_FAILURE\nUnknown error occured.\n");
+  EXPECT_EQ(loggedText,
+            "> this is no HSAIL\n> ^\ninput(1,1): Syntax error\n"
+            "Error assembling HSAIL text.\nASSEMBLER_FAILURE\nUnknown error occured.\n");
 
   *trace = '\0';
   EXPECT_EQ(compile(binary, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_ISA), KCL_ERROR_UNKNOWN);

@@ -1,0 +1,44 @@
+#include "finalizer/brig_walk.h"
+
+#include "api/bif/bif.h"
+
+namespace kivcl {
+namespace {
+
+constexpr oclBIFSymbolID kSymbols[HSAIL_ASM::BRIG_SECTION_COUNT] = {
+    BIF_SYMBOL_BRIG_STRING_TABLE, BIF_SYMBOL_BRIG_DIRECTIVES, BIF_SYMBOL_BRIG_CODE, BIF_SYMBOL_BRIG_OPERANDS,
+    BIF_SYMBOL_DEBUG_DATA};
+
+}  // namespace
+
+BrigSymbol brigSymbol(HSAIL_ASM::BrigSectionId section) {
+  const oclBIFSymbolStruct& symbol = bifSymbol(kSymbols[section]);
+  return {symbol.gpuSection, std::string(symbol.prefix)};
+}
+
+HSAIL_ASM::BrigContainer::Bytes storedBrigSection(kclCompiler* compiler, kclBinary* binary,
+                                                  HSAIL_ASM::BrigSectionId section) {
+  const BrigSymbol symbol = brigSymbol(section);
+  size_t size = 0;
+  kclError error = KCL_SUCCESS;
+  const void* data =
+      compiler->cl.extractSymbol(compiler, binary, &size, symbol.section, symbol.name.c_str(), &error);
+  // Who stores a program's sections need not name what is in them.
+  if (error != KCL_SUCCESS || !data)
+    data = compiler->cl.extractSection(compiler, binary, &size, symbol.section, &error);
+  return error == KCL_SUCCESS && data ? HSAIL_ASM::BrigContainer::Bytes{data, size}
+                                      : HSAIL_ASM::BrigContainer::Bytes{nullptr, 0};
+}
+
+StoredBrig::StoredBrig(kclCompiler* compiler, kclBinary* binary)
+    : program_(storedBrigSection(compiler, binary, HSAIL_ASM::BRIG_SECTION_STRING),
+               storedBrigSection(compiler, binary, HSAIL_ASM::BRIG_SECTION_DIRECTIVE),
+               storedBrigSection(compiler, binary, HSAIL_ASM::BRIG_SECTION_CODE),
+               storedBrigSection(compiler, binary, HSAIL_ASM::BRIG_SECTION_OPERAND), {nullptr, 0}) {}
+
+bool StoredBrig::isComplete() const {
+  return program_.strings().data() && program_.directives().data() && program_.insts().data() &&
+         program_.operands().data();
+}
+
+}  // namespace kivcl

@@ -1,0 +1,166 @@
+#include "finalizer/hsail_stage.h"
+
+#include <sstream>
+#include <vector>
+
+#include "api/bif/bif.h"
+#include "api/log.h"
+#include "api/options.h"
+#include "api/records.h"
+#include "api/stage.h"
+#include "finalizer/brig_walk.h"
+#include "finalizer/metadata.h"
+#include "finalizer/sc_compile.h"
+#include "hsail_asm/disasm.h"
+#include "hsail_asm/validator.h"
+
+// From the BRIG in a binary to each kernel's device code.
+namespace kivcl::HSAIL {
+namespace {
+
+using namespace HSAIL_ASM;
+
+// Which kernels to compile: all, or the first of some name. Front ends put a kernel's name between words of
+// theirs.
+class KernelFilter {
+ public:
+  explicit KernelFilter(const char* name) : name_(name ? name : "main") {}
+  bool selectsAll() const { return name_ == "main"; }
+  bool selects(std::string_view kernel) const {
+    return selectsAll() || kernel == name_ || kernel == "&__OpenCL_" + name_ + "_kernel" ||
+           kernel == "&__AMP_" + name_ + "_kernel";
+  }
+
+ private:
+  std::string name_;
+};
+
+// ---- one kernel after the other ----
+
+class Finalizer {
+ public:
+  Finalizer(CompilerStage& stage, const BrigContainer& program)
+      : stage_(stage),
+        program_(program),
+        sc_(stage.compiler, stage.binary),
+        isDebug_(stage.options && stage.options->boolean("g")),
+        level_(stage.options && stage.options->integer("O") == 0 ? 0 : -1) {}
+
+  bool finalize(const DirectiveKernel& kernel);
+
+ private:
+  bool fail(std::string message) const;
+  void dump();
+  bool store(oclBIFSymbolID kind, const void* data, size_t size) const;
+  bool storeCode();
+  bool storeMetadata(const DirectiveKernel& kernel) const;
+
+  CompilerStage& stage_;
+  const BrigContainer& program_;
+  scCompilePD sc_;
+  const bool isDebug_;
+  const scCompilePD::OptLevel level_;
+  std::string name_;  // of the kernel in work
+};
+
+bool Finalizer::fail(std::string message) const {
+  kcl::appendLogToCL(stage_.compiler, message);
+  return false;
+}
+
+bool Finalizer::finalize(const DirectiveKernel& kernel) {
+  name_ = kernel.name();
+  if (!sc_.Finalize(program_, kernel.brigOffset(), level_, isDebug_)) {
+    // The shader compiler tells only that a program is wrong, not why.
+    Validator validator(program_);
+    const std::string reason = validator.validate() ? sc_.BuildLog() : validator.getErrorMsg();
+    return fail(reason + ".\nError compiling program for kernel " + name_ + ".");
+  }
+  dump();
+  if (!storeMetadata(kernel)) return fail("Error inserting IL metadata into ELF for " + name_ + ".");
+  return !kcl::checkFlag(kcl::kclutGetCaps(stage_.binary), KCL_CAP_KEEP_EXE) || storeCode();
+}
+
+void Finalizer::dump() {
+  if (wantsISADump(stage_)) dumpISA(stage_, stage_.options->dumpFileRoot + "_" + name_, sc_.Disassemble());
+}
+
+bool Finalizer::store(oclBIFSymbolID kind, const void* data, size_t size) const {
+  const oclBIFSymbolStruct& symbol = bifSymbol(kind);
+  // The kernels' debug data share a row with that of the program, which has the prefix.
+  const std::string name =
+      kind == BIF_SYMBOL_DEBUG_DATA ? std::string(symbol.suffix) + name_ : symbol.name(name_);
+  return stage_.compiler->cl.insertSymbol(stage_.compiler, stage_.binary, data, size, symbol.gpuSection,
+                                          name.c_str()) == KCL_SUCCESS;
+}
+
+bool Finalizer::storeCode() {
+  const std::vector<uint8_t> code = sc_.getBinary();
+  if (!store(BIF_SYMBOL_ISA_BINARY, code.data(), code.size()))
+    return fail("Error inserting EXE binary into ELF for " + name_ + ".");
+  const auto options = sc_.getMetadata();
+  if (!store(BIF_SYMBOL_ISA_METADATA, options.data(), sizeof options))
+    return fail("Error inserting EXE metadata into ELF for " + name_ + ".");
+  if (!isDebug_) return true;
+  const std::vector<uint8_t> debugData = sc_.getDebugBinary();
+  return (!debugData.empty() && store(BIF_SYMBOL_DEBUG_DATA, debugData.data(), debugData.size())) ||
+         fail("Error inserting debug data into ELF for " + name_ + ".");
+}
+
+// Code generators write what a runtime asks about a kernel into the program, and it is stored by now. For
+// other programs it follows from the kernel.
+bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
+  const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_KERNEL_METADATA);
+  size_t size = 0;
+  kclError error = KCL_SUCCESS;
+  stage_.compiler->cl.extractSymbol(stage_.compiler, stage_.binary, &size, symbol.gpuSection,
+                                    symbol.name(name_).c_str(), &error);
+  if (error == KCL_SUCCESS) return true;
+  const std::vector<uint8_t> record = serializeMetadata(stage_.binary->target, describeKernel(kernel));
+  return store(BIF_SYMBOL_KERNEL_METADATA, record.data(), record.size());
+}
+
+}  // namespace
+
+bool finalize(CompilerStage& stage) {
+  const StoredBrig brig(stage.compiler, stage.binary);
+  if (!brig.isComplete()) {
+    kcl::appendLogToCL(stage.compiler, "Error: the binary has no BRIG to compile.");
+    return false;
+  }
+  const KernelFilter filter(stage.options ? stage.options->text("just-kernel") : nullptr);
+  Finalizer finalizer(stage, brig.program());
+  bool isDone = true;
+  const bool isWhole = walkItems(brig.program().directives(), [&](const Directive& directive) {
+    const DirectiveKernel kernel = directive;
+    if (!kernel || !filter.selects(kernel.name())) return true;
+    isDone = finalizer.finalize(kernel);
+    return isDone && filter.selectsAll();
+  });
+  if (!isWhole) kcl::appendLogToCL(stage.compiler, "Error: the binary's BRIG is damaged.");
+  return isWhole && isDone;
+}
+
+// ---- text ----
+
+std::string disassembleBRIG(CompilerStage& stage) {
+  const StoredBrig brig(stage.compiler, stage.binary);
+  if (!brig.isComplete()) return "";
+  std::ostringstream text;
+  std::ostringstream problems;
+  Disassembler disassembler(brig.program());
+  disassembler.log(problems);
+  if (disassembler.run(text) != 0) return "";
+  std::string result = text.str();
+  if (stage.logCallback) stage.logCallback(result.c_str(), result.size());
+  return result;
+}
+
+bool disassemble(CompilerStage& stage, const void* image, size_t size, std::string& text) {
+  scCompilePD sc(stage.compiler, stage.binary);
+  if (!sc.setBinary(image, size)) return false;
+  text = sc.Disassemble();
+  return true;
+}
+
+}  // namespace kivcl::HSAIL

@@ -1,0 +1,140 @@
+#include <sstream>
+#include <vector>
+
+#include "api/bif/bif.h"
+#include "api/log.h"
+#include "api/stage.h"
+#include "finalizer/brig_walk.h"
+#include "finalizer/hsail_stage.h"
+#include "finalizer/kivil_text/model.h"
+#include "finalizer/metadata.h"
+#include "hsail_asm/brig_io.h"
+#include "hsail_asm/parser.h"
+#include "hsail_asm/validator.h"
+
+// From HSAIL text, or from a code generator's BRIG, to what a binary holds of a program.
+namespace kivcl::HSAIL {
+namespace {
+
+using namespace HSAIL_ASM;
+
+// Reports begin and end with lines of their own, which the log has already.
+bool fail(const CompilerStage& stage, std::string_view message) {
+  while (!message.empty() && message.front() == '\n') message.remove_prefix(1);
+  while (!message.empty() && message.back() == '\n') message.remove_suffix(1);
+  kcl::appendLogToCL(stage.compiler, message);
+  return false;
+}
+
+// ---- metadata ----
+
+// Collects the metadata that a code generator writes behind each kernel, as a block of lines, and stores the
+// records made of them.
+class MetadataCollector {
+ public:
+  explicit MetadataCollector(const CompilerStage& stage) : stage_(stage) {}
+
+  // False when the block isn't metadata or can't be stored.
+  bool visit(const Directive& directive);
+
+ private:
+  void startKernel(std::string_view name);
+  void addLine(std::string_view line);
+  bool storeBlock();
+
+  const CompilerStage& stage_;
+  const oclBIFSymbolStruct& symbol_ = bifSymbol(BIF_SYMBOL_KERNEL_METADATA);
+  std::string kernel_;
+  std::string lines_;
+  std::string uniqueId_ = "0";
+};
+
+bool MetadataCollector::visit(const Directive& directive) {
+  if (const DirectiveExecutable executable = directive) startKernel(executable.name());
+  if (BlockStart(directive)) lines_.clear();
+  if (const BlockString line = directive) addLine(line.string());
+  if (BlockEnd(directive)) return storeBlock();
+  if (BlockNumeric(directive))
+    return fail(stage_, "Error inserting IL metadata into ELF for " + kernel_ + ".");
+  return true;
+}
+
+// What an earlier program of that name left behind goes. A kernel without a block gets its metadata when it
+// is compiled.
+void MetadataCollector::startKernel(std::string_view name) {
+  kernel_ = name;
+  lines_.clear();
+  stage_.compiler->cl.removeSymbol(stage_.compiler, stage_.binary, symbol_.gpuSection,
+                                   symbol_.name(kernel_).c_str());
+}
+
+void MetadataCollector::addLine(std::string_view line) {
+  constexpr std::string_view idKey = "uniqueid:";
+  if (line.substr(0, idKey.size()) == idKey) uniqueId_ = line.substr(idKey.size());
+  lines_.append(";").append(line).append("\n");
+}
+
+// The lines belong to a function's text, so they get one around them.
+bool MetadataCollector::storeBlock() {
+  const llvm::CompUnit unit("func " + uniqueId_ + "; __OpenCL_dummy_kernel\nret\n" +
+                            "endfunc ; __OpenCL_dummy_kernel\n" + lines_);
+  if (unit.syntaxError().empty() && !unit.empty()) {
+    const std::vector<uint8_t> record = serializeMetadata(stage_.binary->target, unit.getKernelMDStruct(0));
+    if (stage_.compiler->cl.insertSymbol(stage_.compiler, stage_.binary, record.data(), record.size(),
+                                         symbol_.gpuSection, symbol_.name(kernel_).c_str()) == KCL_SUCCESS)
+      return true;
+  }
+  return fail(stage_, "Error inserting IL metadata into ELF for " + kernel_ + ".");
+}
+
+// ---- sections ----
+
+bool insertSection(const CompilerStage& stage, BrigSectionId section, const void* data, size_t size) {
+  const BrigSymbol symbol = brigSymbol(section);
+  return stage.compiler->cl.insertSymbol(stage.compiler, stage.binary, data, size, symbol.section,
+                                         symbol.name.c_str()) == KCL_SUCCESS;
+}
+
+bool insertDebugData(const CompilerStage& stage, const BrigContainer& program) {
+  std::vector<char> debugData;
+  program.ExtractDebugInformationToVector(debugData);
+  if (debugData.empty()) debugData = {4, 0, 0, 0};  // a section without items
+  return insertSection(stage, BRIG_SECTION_DEBUG, debugData.data(), debugData.size());
+}
+
+}  // namespace
+
+bool insertBRIG(CompilerStage& stage, const BrigContainer& program) {
+  MetadataCollector metadata(stage);
+  bool isStored = true;
+  const bool isWhole = walkItems(
+      program.directives(), [&](const Directive& directive) { return isStored = metadata.visit(directive); });
+  if (!isWhole) return fail(stage, "Error inserting BRIG into ELF: the program is damaged.");
+  if (!isStored) return false;
+  for (const BrigSectionId id :
+       {BRIG_SECTION_STRING, BRIG_SECTION_DIRECTIVE, BRIG_SECTION_CODE, BRIG_SECTION_OPERAND}) {
+    const BrigSectionImpl& section = *program.sectionById(id);
+    isStored = isStored && insertSection(stage, id, section.data(), section.size());
+  }
+  isStored = isStored && insertDebugData(stage, program);
+  return isStored || fail(stage, "Error inserting BRIG into ELF.");
+}
+
+bool insertBRIG(CompilerStage& stage, const std::string& image) {
+  std::ostringstream errors;
+  BrigContainer program;
+  const auto from = BrigIO::memoryReadingAdapter(image.data(), image.size(), errors);
+  if (BrigIO::load(program, FILE_FORMAT_PLAIN, *from) != 0) return fail(stage, errors.str());
+  return insertBRIG(stage, program);
+}
+
+bool assemble(CompilerStage& stage, std::string_view text) {
+  BrigContainer program;
+  std::string report;
+  if (!HSAIL_ASM::assemble(text, program, &report)) return fail(stage, report);
+  Validator validator(program);
+  if (!validator.validate()) return fail(stage, validator.getErrorMsg(text));
+  return insertBRIG(stage, program);
+}
+
+}  // namespace kivcl::HSAIL

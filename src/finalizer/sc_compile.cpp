@@ -1,0 +1,112 @@
+#include "finalizer/sc_compile.h"
+
+#include <cstdlib>
+#include <cstring>
+#include <new>
+
+#include "api/records.h"
+#include "finalizer/client_callbacks.h"
+
+namespace kivcl {
+
+ClientMemory allocateClientMemory(const kclCompiler* compiler, size_t size) {
+  auto* memory = static_cast<uint8_t*>(kcl::kclutAlloc(compiler)(size));
+  if (!memory) throw std::bad_alloc();
+  std::memset(memory, 0, size);
+  return {memory, {kcl::kclutFree(compiler)}};
+}
+
+// ---- the records ----
+
+scStateBase::scStateBase(kclCompiler* compilerRecord, kclBinary* binaryRecord, const devStateBase& device,
+                         uint32_t outputSize)
+    : compiler(compilerRecord),
+      binary(binaryRecord),
+      outputRecord_(allocateClientMemory(compiler, outputSize)) {
+  output()->recordSize = outputSize;
+  client.chipFamily = device.family;
+  client.chipRevision = device.chip;
+  client.instructionSet = exports().getInstructionSet(device.family, device.chip);
+  client.reserved[7] = 1;
+  setupClientFunctions(client);
+  for (int option : {SCOption_FLOAT_DO_NOT_REASSOC, SCOption_FLOAT_DO_NOT_DIST, SCOption_IGNORE_SAMPLE_L_BUG})
+    setOption(option, true);
+}
+
+void scStateBase::setOption(int option, bool on) {
+  exports().setSCOption(srcShader.u32SCOptions, option, on);
+  exports().setSCOption(srcBrig.u32SCOptions, option, on);
+}
+
+// ---- compile objects ----
+
+scCompileImpl::scCompileImpl(std::unique_ptr<scStateBase> state, std::string targetChip)
+    : state_(std::move(state)), targetChip_(std::move(targetChip)) {
+  state_->client.client = this;
+  instance_ = state_->exports().create(&state_->client, &state_->caps, 0);
+}
+
+scCompileImpl::~scCompileImpl() {
+  if (instance_) state_->exports().destroy(instance_);
+}
+
+void* scCompileImpl::allocateOutput(uint32_t size) {
+  try {
+    outputMemory_.push_back(allocateClientMemory(state_->compiler, size));
+    return outputMemory_.back().get();
+  } catch (const std::bad_alloc&) {
+    return nullptr;
+  }
+}
+
+std::array<uint32_t, 4> scCompileImpl::getMetadata() const {
+  std::array<uint32_t, 4> options;
+  std::memcpy(options.data(), state_->srcShader.u32SCOptions, sizeof options);
+  return options;
+}
+
+std::string scCompileImpl::Disassemble() {
+  const SCExportTable& sc = state_->exports();
+  debugPrint_ = "ShaderType = IL_SHADER_COMPUTE\nTargetChip = " + targetChip_ + "\n";
+  sc.dumpSrcShaderData(this, &state_->srcShader, scClientOutputDebugString);
+  sc.dumpHwShader(this, state_->output(), code(), nullptr, scClientOutputDebugString);
+  sc.dumpHwShaderData(this, state_->output(), scClientOutputDebugString);
+  return std::move(debugPrint_);
+}
+
+// ---- the older road ----
+
+bool scCompileImpl::Compile(const _il_binary_rec& tokens) {
+  state_->srcShader.tokens = tokens.tokens;
+  state_->srcShader.tokensSize = static_cast<uint32_t>(tokens.size);
+  return state_->exports().compileShader(instance_, &state_->srcShader, state_->output()) == E_SC_OK;
+}
+
+std::string scCompileImpl::Stream2Text(const _il_binary_rec& tokens) {
+  debugPrint_.clear();
+  state_->exports().dumpILShader(this, tokens.tokens, static_cast<uint32_t>(tokens.size),
+                                 scClientOutputDebugString);
+  return std::move(debugPrint_);
+}
+
+bool scCompileImpl::ILMacroExpand(_il_binary_rec& tokens) {
+  constexpr uint16_t firstTokenOfMacros = 345;
+  if (tokens.size < 2 || *static_cast<const uint16_t*>(tokens.tokens) != firstTokenOfMacros) return true;
+  struct {
+    uint32_t status;
+    void* tokens;
+    uint32_t size;
+  } expanded{};
+  const _SC_SC2CLIENT_INTERFACE& client = state_->client;
+  state_->exports().ilMacroExpand(this, tokens.tokens, static_cast<uint32_t>(tokens.size), client.allocSysMem,
+                                  0, &expanded);
+  if (expanded.status > 1 || !expanded.tokens) {
+    client.freeSysMem(this, expanded.tokens);
+    return false;
+  }
+  client.freeSysMem(this, tokens.tokens);
+  tokens = {expanded.tokens, expanded.size};
+  return true;
+}
+
+}  // namespace kivcl
