@@ -1,0 +1,38 @@
+#include <gtest/gtest.h>
+
+#include "kernels/compile.h"
+#include "kernels/random_kernel.h"
+#include "sc/brig/hsail.h"
+
+// Device code computes the same as the program that the translation makes, for kernels written at random.
+
+namespace {
+
+KernelLaunch ExpectedLaunch(const std::string& text, uint32_t seed) {
+  constexpr uint32_t kItems = 2 * RandomKernel::kGroupSize;
+  std::mt19937 random(seed);
+  std::vector<uint32_t> before(kItems * RandomKernel::kItemBytes / 4);
+  for (uint32_t& word : before) word = random() >> random() % 32;
+
+  HsailProgram program(text);
+  program.BuildGraph(false);
+  const uint64_t data = program.memory.Put(before);
+  program.Run({{kItems, 1, 1}, {RandomKernel::kGroupSize, 1, 1}}, data);
+  const std::vector<uint32_t> after = program.memory.Get<uint32_t>(data, before.size());
+  return KernelLaunch{{kItems, 1, 1}, {RandomKernel::kGroupSize, 1, 1}}.Buffer(before, after);
+}
+
+TEST(RandomKernels, ComputeTheSameAsDeviceCode) {
+  constexpr uint32_t kKernels = 60;
+  for (uint32_t seed = 1; seed <= kKernels; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    const auto chip = static_cast<SCTargetChip>(SCCHIP_VESSA + seed % 3);
+    const std::string text = RandomKernel(seed, chip != SCCHIP_VESSA).Text();
+    const KernelLaunch launch = ExpectedLaunch(text, seed);
+    const CompiledKernel compiled = CompileKernel(text, chip);
+    ASSERT_EQ(compiled.code, E_SC_OK);
+    ASSERT_EQ(RunKernel(compiled.object, chip, launch), "");
+  }
+}
+
+}  // namespace
