@@ -6,7 +6,9 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
+#include <sstream>
 
+#include "kernels/library.h"
 #include "wave.h"
 
 namespace {
@@ -14,11 +16,11 @@ namespace {
 constexpr const char* help =
     R"(kcl-wave FILE --chip NAME --grid X[,Y,Z] --group X[,Y,Z] ARG...
 
-Runs a kernel's device code on the host.
+Compiles a kernel and runs its device code on the host.
 
-FILE     device code: a kernel's code object, or bare instruction words (little-endian). Bare words start
-         with the address of the arguments in s[0:1], the work-group's id in s2, s3 and s4 and the
-         work-item's id in v0, v1 and v2. HSAIL text can't be compiled here yet.
+FILE     HSAIL text, in a file whose name ends in ".hsail"; or device code: a kernel's code object, or bare
+         instruction words (little-endian). Bare words start with the address of the arguments in s[0:1], the
+         work-group's id in s2, s3 and s4 and the work-item's id in v0, v1 and v2.
 --chip   Vessa, Sabrel or Brimmel
 --grid   the work-items of the grid
 --group  the work-items of a work-group
@@ -26,6 +28,10 @@ ARG      the kernel's arguments in their order:
            u32:5  s32:-1  u64:7  f32:1.5  f64:0.1
            in:FILE     the address of a buffer with the file's bytes
            inout:FILE  the same, written back afterwards
+
+With HSAIL text:
+--kernel '&NAME'   the kernel to run; otherwise the first one
+--options TEXT     options for the compiler
 
 With bare words:
 --group-bytes N    of group memory for a work-group
@@ -92,6 +98,23 @@ std::array<uint32_t, 3> triple(const std::string& text) {
   throw Misuse("\"" + text + "\" has more than three numbers");
 }
 
+bool hasEnding(const std::string& text, const std::string& ending) {
+  return text.size() >= ending.size() &&
+         text.compare(text.size() - ending.size(), ending.size(), ending) == 0;
+}
+
+// The name behind the first "kernel" at the start of a line.
+std::string firstKernel(const std::string& text) {
+  std::istringstream lines(text);
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream words(line);
+    std::string first, name;
+    if (words >> first && first == "kernel" && std::getline(words >> std::ws, name, '('))
+      return name.substr(0, name.find_last_not_of(" \t") + 1);
+  }
+  throw Misuse("the program's kernel has to be named by --kernel");
+}
+
 class Command {
  public:
   explicit Command(std::vector<std::string> words) : words_(std::move(words)) {}
@@ -118,6 +141,10 @@ class Command {
         std::string name = next(word);
         chip_ = wave::findChip(name);
         if (!chip_) throw Misuse("there is no chip " + name);
+      } else if (word == "--kernel") {
+        kernelName_ = next(word);
+      } else if (word == "--options") {
+        options_ = next(word);
       } else if (word == "--grid") {
         grid_.items = triple(next(word));
         hasGrid = true;
@@ -155,8 +182,17 @@ class Command {
     arguments_.add(machine_.addBuffer(bytes.data(), bytes.size(), value));
   }
 
+  wave::Kernel compile(const std::string& text) const {
+    const std::string name = kernelName_.empty() ? firstKernel(text) : kernelName_;
+    constexpr const char* chips[] = {"Vessa", "Sabrel", "Brimmel"};
+    const char* chip = chips[static_cast<size_t>(*chip_)];
+    const std::vector<uint8_t> code = LibraryProgram(text, chip, options_.c_str()).DeviceCode(name);
+    return wave::readKernel(*chip_, code.data(), code.size());
+  }
+
   wave::Kernel load() const {
     std::vector<char> bytes = readFile(program_);
+    if (hasEnding(program_, ".hsail")) return compile({bytes.begin(), bytes.end()});
     constexpr size_t vendorAt = 8;
     if (bytes.size() > vendorAt + 4 && !std::memcmp(bytes.data() + vendorAt, "KIV", 4))
       return wave::readKernel(*chip_, bytes.data(), bytes.size());
@@ -174,7 +210,7 @@ class Command {
 
   std::vector<std::string> words_;
   size_t at_ = 0;
-  std::string program_;
+  std::string program_, kernelName_, options_;
   std::optional<wave::Chip> chip_;
   wave::Grid grid_;
   uint32_t groupBytes_ = 0, privateBytes_ = 0;

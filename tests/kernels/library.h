@@ -1,0 +1,67 @@
+#pragma once
+#include <kcl.h>
+
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "sc/emit/hwshader.h"
+#include "support/bytes.h"
+
+// HSAIL text that was compiled through the library's interface, as a runtime does it. Throws the library's
+// messages when that fails.
+//
+//   LibraryProgram program(text, "Sabrel");
+//   std::vector<uint8_t> code = program.DeviceCode("&saxpy");
+class LibraryProgram {
+ public:
+  LibraryProgram(const std::string& text, const std::string& chip, const char* options = "") {
+    const kclTargetInfo target = kclGetTargetInfo("hsail-64", chip.c_str(), &error_);
+    Check("find the chip");
+    compiler_ = kclCompilerInit(nullptr, &error_);
+    binary_ = compiler_ ? kclBinaryInit(sizeof(kclBinary), &target, nullptr, &error_) : nullptr;
+    Check("begin");
+    error_ = kclInsertSection(compiler_, binary_, text.data(), text.size(), KCL_SECTION_SOURCE);
+    if (error_ == KCL_SUCCESS)
+      error_ = kclCompile(compiler_, binary_, options, KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, nullptr);
+    Check("compile");
+  }
+  ~LibraryProgram() { Release(); }
+  LibraryProgram(const LibraryProgram&) = delete;
+  LibraryProgram& operator=(const LibraryProgram&) = delete;
+
+  // A kernel's code object, by its name with the "&". In the device binary it stands behind a record, which
+  // tells its place and size.
+  std::vector<uint8_t> DeviceCode(const std::string& kernel) {
+    size_t size = 0;
+    const void* image = kclGetDeviceBinary(compiler_, binary_, kernel.c_str(), &size, &error_);
+    if (!image) throw std::runtime_error("there is no kernel " + kernel);
+    const auto* bytes = static_cast<const uint8_t*>(image);
+    if (size < sizeof(_SC_PD_HWSHADER)) throw std::runtime_error("the device binary is too short");
+    const auto offset = kcl::loadAs<uint64_t>(bytes + offsetof(_SC_PD_HWSHADER, objectHeader));
+    const auto length = kcl::loadAs<uint32_t>(bytes + offsetof(_SC_PD_HWSHADER, codeLenInByte));
+    if (!kcl::fits(offset, length, size)) throw std::runtime_error("the device binary has no code");
+    return {bytes + offset, bytes + offset + length};
+  }
+
+  kclCompiler* compiler() { return compiler_; }
+  kclBinary* binary() { return binary_; }
+
+ private:
+  void Check(const char* step) {
+    if (error_ == KCL_SUCCESS) return;
+    std::string message = std::string("can't ") + step + ": " + kclGetErrorString(error_);
+    if (compiler_) message += kclGetCompilerLog(compiler_);
+    message.erase(message.find_last_not_of('\n') + 1);
+    Release();
+    throw std::runtime_error(message);
+  }
+  void Release() {
+    if (binary_) kclBinaryFini(binary_);
+    if (compiler_) kclCompilerFini(compiler_);
+  }
+
+  kclError error_ = KCL_SUCCESS;
+  kclCompiler* compiler_ = nullptr;
+  kclBinary* binary_ = nullptr;
+};

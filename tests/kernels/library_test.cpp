@@ -1,0 +1,44 @@
+#include "kernels/library.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "kernels/compile.h"
+
+// The kernels, compiled as a runtime does it: through the library's interface.
+
+namespace {
+
+// Of the chips that the library's table has for HSAIL.
+constexpr const char* kChips[] = {"Vessa", "Sabrel"};
+
+struct Library : testing::TestWithParam<CorpusKernel> {};
+INSTANTIATE_TEST_SUITE_P(Kernels, Library, testing::ValuesIn(kCorpus),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_P(Library, CompilesKernelsThatCompute) {
+  const CorpusKernel& kernel = GetParam();
+  const std::string text = kernel.Text();
+  for (int chip = 0; chip < 2; ++chip) {
+    SCOPED_TRACE(kChips[chip]);
+    const std::vector<uint8_t> code =
+        LibraryProgram(text, kChips[chip]).DeviceCode(std::string("&") + kernel.name);
+    EXPECT_EQ(RunKernel(code, static_cast<SCTargetChip>(SCCHIP_VESSA + chip), kernel.launch()), "");
+  }
+}
+
+// Also when two threads compile at the same time.
+TEST(Library, GivesEqualCodeForEqualText) {
+  for (const CorpusKernel& kernel : kCorpus) {
+    SCOPED_TRACE(kernel.name);
+    const std::string text = kernel.Text(), name = std::string("&") + kernel.name;
+    const auto compile = [&] { return LibraryProgram(text, "Sabrel").DeviceCode(name); };
+    const std::vector<uint8_t> first = compile();
+    std::future<std::vector<uint8_t>> others[2];
+    for (auto& other : others) other = std::async(std::launch::async, compile);
+    for (auto& other : others) EXPECT_TRUE(other.get() == first);
+  }
+}
+
+}  // namespace
