@@ -17,6 +17,7 @@ SCAssembler::SCAssembler(CompilerBase* compiler)
       target(*compiler->target),
       shaderInfo(compiler->shaderInfo),
       emitter(compiler, &compiler->passArena, shaderInfo ? shaderInfo->statistics : nullptr),
+      lines(&compiler->passArena),
       exitBranches(&compiler->passArena, 8) {}
 
 void SCAssembler::SCGenerateAssembly() {
@@ -126,7 +127,9 @@ void SCAssembler::EncodeBlock(SCBlock* current) {
 
 void SCAssembler::EncodeInst(SCInst* inst) {
   if (!target.OpcodeIsSupported(inst->Opcode())) compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
-  if (inst->IsEndPgm() && !block->IsMainEntry() && compiler->EnableDebugSupport()) SCEmitSNop(1);
+  // The first block prepares the registers.
+  if ((compiler->GenerateDebugInfo() || compiler->EnableDebugSupport()) && !block->IsMainEntry())
+    NoteLine(inst);
   if (compiler->OptFlagIsOn(SCFLAG_BARRIER_NOP)) {
     if (behindBarrier_ && IsBarrier(inst)) SCEmitSNop(1);
     behindBarrier_ = IsBarrier(inst);
@@ -138,6 +141,19 @@ void SCAssembler::EncodeInst(SCInst* inst) {
   }
   AssembleInst(inst);
   shaderInfo->SetInputUsageValidFlag(inst->id, true);
+}
+
+// Debuggers stop programs at an s_nop, of which each line has one, and the program's end.
+void SCAssembler::NoteLine(const SCInst* inst) {
+  const bool canStop = compiler->EnableDebugSupport();
+  if (inst->IsEndPgm() && canStop) return SCEmitSNop(1);
+  if (inst->location[0] <= 0) return;
+  const uint32_t line = static_cast<uint32_t>(inst->location[0]) & ~3u;
+  const bool isNew = lines.empty() || lines.back().line != line;
+  lines.push_back({4 * emitter.Position(), line});
+  if (!isNew || !canStop) return;
+  SCEmitSNop(1);
+  lines.push_back({4 * emitter.Position(), line});
 }
 
 // Many instructions of two words in a row are fetched faster from an even word on.

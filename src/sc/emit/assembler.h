@@ -32,6 +32,12 @@ struct SCWaveWays {
   SCBlock* target = nullptr;
 };
 
+// From which instruction of the program the code from an address on was made.
+struct SCLineRow {
+  uint32_t address;  // in bytes from the code's start
+  uint32_t line;     // the instruction's offset in the BRIG code
+};
+
 // ---- the assembler ----
 
 // Turns the finished graph into machine code: SCGenerateAssembly walks the blocks, and each instruction is
@@ -136,6 +142,7 @@ class SCAssembler {
   uint32_t vgprCount = 0;
   uint32_t sgprCount = 0;
   bool readsPrimitiveId = false;
+  Vector<SCLineRow> lines;        // by address; for debug information only
   Vector<uint32_t> exitBranches;  // positions of branches to the main program's end
 
   // The last exports, which tell the hardware that no more will come. Positions, -1 for none.
@@ -147,6 +154,7 @@ class SCAssembler {
   void UpdateExecMaskBeforeLastExport();
   void EncodeBlock(SCBlock* block);
   void EncodeInst(SCInst* inst);
+  void NoteLine(const SCInst* inst);
   void AlignLongInsts(const SCInst* inst);
   void FixBranches();
   void FixFarBranch(uint32_t position, uint32_t target, bool mayBeShort);

@@ -148,6 +148,35 @@ TEST(Assembler, UnknownOperationsEndTheCompile) {
   }
 }
 
+// Each line begins with an instruction at which a debugger can stop.
+TEST(Assembler, DebuggersFindLines) {
+  Program program(SCCHIP_SABREL, R"(
+    B0 -> B1
+      s1 = s_mov_b32 #1
+    B1
+      s2 = s_mov_b32 #2
+      s3 = s_mov_b32 #3
+      s4 = s_mov_b32 #4
+      s_endpgm #0
+  )");
+  int32_t offset = 98;
+  for (SCBlock* block : program.compiler->cfg->blocks)
+    for (SCInst* inst : block->insts) inst->location[0] = offset += 2;
+  program.compiler.state.stageFlags = kStageWantsDebugInfo | kStageWantsDebugSupport;
+  SCAssembler assembler(program.compiler);
+  assembler.SCGenerateAssembly();
+  const Vector<uint32_t>& words = assembler.emitter.words;
+  EXPECT_EQ(ListingOf(SCCHIP_SABREL, words.begin(), words.size()),
+            "s_movk_i32 s1, 0x0001\n"
+            "s_nop 0x0000\ns_movk_i32 s2, 0x0002\n"
+            "s_nop 0x0000\ns_movk_i32 s3, 0x0003\ns_movk_i32 s4, 0x0004\n"
+            "s_nop 0x0000\ns_endpgm \n");
+  std::string rows;
+  for (const SCLineRow& row : assembler.lines)
+    rows += std::to_string(row.address) + ":" + std::to_string(row.line) + " ";
+  EXPECT_EQ(rows, "4:100 8:100 12:104 16:104 20:104 ");
+}
+
 // Pixels that were killed aren't exported, and the last export says that it is the last.
 TEST(Assembler, PixelShadersEndWithAnExport) {
   DeviceCode code(SCCHIP_SABREL, "z0 = exp v0, _, _, _, s4:8 {channels 1}\n s_endpgm #0",
