@@ -84,19 +84,24 @@ void SCAssembler::MarkOperands(const SCInst* inst) {
 }
 
 void SCAssembler::AwaitOperandsBehind(const SCInst* branch) {
+  const auto isEncoded = [](const SCBlock* way) {
+    return way && way->Data<SCBlockAssemblerPhaseData>()->encoded;
+  };
+  const SCBlock* target = SCWaveWays(branch->block).target;
+  const bool leaves = branch->Is(op::ret, op::s_cbranch_join, op::s_setpc_b64, op::s_swappc_b64);
+  if (!isEncoded(target) && !leaves) return;
+
+  // The code there doesn't know what is busy here.
   SCBlockHazards hazards(compiler);
   hazards.Merge(*emitter.hazards);
   hazards.Advance(1);  // the branch
   int missing = 0;
-  const SCBlock* target = SCWaveWays(branch->block).target;
-  if (target && target->Data<SCBlockAssemblerPhaseData>()->encoded) {
-    // Its code doesn't know what is busy here.
+  for (; isEncoded(target); target = target->GetCFInst() ? nullptr : target->Next()) {
     for (const SCInst* inst = target->insts.First(); inst && hazards.BeforeAll() > 0; inst = inst->Next()) {
       missing = std::max(missing, Missing(hazards, inst));
       if (!inst->IsInternal()) hazards.Advance(1);  // others may come to nothing
     }
-  } else if (!branch->Is(op::ret, op::s_cbranch_join, op::s_setpc_b64, op::s_swappc_b64)) {
-    return;
+    if (hazards.BeforeAll() == 0) break;
   }
   missing = std::max(missing, hazards.BeforeAll());
   if (missing > 0) SCEmitSNop(missing);
