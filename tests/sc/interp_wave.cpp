@@ -31,7 +31,7 @@ IRValue FromU64(uint64_t bits) {
 
 class IRWave {
  public:
-  explicit IRWave(IRGroup& group) : group_(group), pending_(group.items_.size()) {
+  explicit IRWave(IRGroup& group) : group_(group), lanes_(group.items_.size()) {
     if (group.items_.size() > 64) throw IRFault("a wave has 64 lanes");
     for (FuncRegion* func : group.cfg_.functions) {
       live_.push_back(
@@ -80,13 +80,8 @@ class IRWave {
   void Enter(const SCBlock* block) {
     if (!block) throw IRFault("the wave runs out of the program");
     block_ = block;
-    ForgetDeadScalars();
-    SCInst* inst = block->insts.First();
-    for (; inst && inst->IsPhi(); inst = inst->Next())
-      for (size_t lane = 0; lane < pending_.size(); ++lane)
-        if (const auto known = pending_[lane].find(inst->Dst()); known != pending_[lane].end())
-          RegistersOf(lane)[inst->Dst()] = known->second;
-    inst_ = inst;
+    inst_ = block->GetFirstAfterPhis();
+    if (inst_) ForgetDeadScalars();
   }
 
   // Their registers may hold something else by now.
@@ -94,31 +89,40 @@ class IRWave {
     const auto function = liveOf_.find(block_);
     if (function == liveOf_.end()) return;
     const LiveSet& live = function->second->Sets(const_cast<SCBlock*>(block_))->liveIn;
-    for (size_t lane = 0; lane < pending_.size(); ++lane) {
+    for (size_t lane = 0; lane < lanes_; ++lane) {
       Registers& registers = RegistersOf(lane);
       for (auto reg = registers.begin(); reg != registers.end();) {
         const SCOperand* operand = reg->first;
         const uint32_t unit = function->second->FirstUnit(operand);
-        const bool isDead = (operand->kind == SCREG_STEMP || operand->kind == SCREG_BOOL) &&
+        const bool isTemporary = operand->kind == SCREG_STEMP || operand->kind == SCREG_BOOL;
+        const bool isDead = isTemporary && !IsPhiOfBlock(operand) &&
                             (unit == StandaloneLivenessAdapter::kNoUnit || !live.get(unit));
         reg = isDead ? registers.erase(reg) : std::next(reg);
       }
     }
   }
 
+  bool IsPhiOfBlock(const SCOperand* operand) const {
+    return operand->Def() && operand->Def()->IsPhi() && operand->Def()->block == block_;
+  }
+
   // As the register allocator will do it: copies stand at the end of the block that the lanes come from.
   void CopyForPhis() {
+    std::vector<std::pair<IRValue*, IRValue>> copies;
     for (const SCBlock* succ : block_->succs) {
       const auto way = static_cast<uint32_t>(succ->WhichPredecessor(block_));
       for (const SCInst* phi = succ->insts.First(); phi && phi->IsPhi(); phi = phi->Next()) {
         if (IsMemoryToken(phi->Dst()->kind)) continue;
         const bool byLane = phi->Dst()->IsVector();
-        for (size_t lane = 0; lane < pending_.size(); ++lane)
-          if (!byLane || IsActive(lane))
-            pending_[lane][phi->Dst()] =
-                IROp(group_, static_cast<uint32_t>(byLane ? lane : Leader()), *phi).Bytes(way);
+        for (size_t lane = 0; lane < lanes_; ++lane) {
+          if (byLane && !IsActive(lane)) continue;
+          const IRValue value =
+              IROp(group_, static_cast<uint32_t>(byLane ? lane : Leader()), *phi).Bytes(way);
+          copies.emplace_back(&RegistersOf(lane)[phi->Dst()], value);
+        }
       }
     }
+    for (const auto& [reg, value] : copies) *reg = value;
   }
 
   // ---- instructions ----
@@ -137,7 +141,7 @@ class IRWave {
       throw IRFault("scalar code runs for nobody: " + ToText(inst));
     std::vector<IRValue> masks(inst.NumDsts());
     const size_t leader = Leader();
-    for (size_t lane = 0; lane < pending_.size(); ++lane) {
+    for (size_t lane = 0; lane < lanes_; ++lane) {
       if (byLane ? !IsActive(lane) : lane != leader) continue;
       ReadSpecial(inst, lane);
       RunOne(inst, lane);
@@ -160,7 +164,7 @@ class IRWave {
 
   void Initialize(const SCInst& inst) {
     if (IsSpecial(inst.Dst())) return;
-    for (size_t lane = 0; lane < pending_.size(); ++lane) group_.Step(static_cast<uint32_t>(lane), inst);
+    for (size_t lane = 0; lane < lanes_; ++lane) group_.Step(static_cast<uint32_t>(lane), inst);
   }
 
   static bool WritesExec(const SCInst& inst) {
@@ -175,7 +179,7 @@ class IRWave {
 
   void Share(const SCOperand* dst, const IRValue& value) {
     if (IsSpecial(dst)) special_[dst->kind] = value;
-    for (size_t lane = 0; lane < pending_.size(); ++lane) RegistersOf(lane)[dst] = value;
+    for (size_t lane = 0; lane < lanes_; ++lane) RegistersOf(lane)[dst] = value;
   }
 
   void ReadSpecial(const SCInst& inst, size_t lane) {
@@ -262,7 +266,7 @@ class IRWave {
   }
 
   IRGroup& group_;
-  std::vector<Registers> pending_;  // what phis will find, by lane
+  const size_t lanes_;
   std::map<SCRegType, IRValue> special_;
   std::vector<std::unique_ptr<StandaloneLivenessAdapter>> live_;
   std::unordered_map<const SCBlock*, StandaloneLivenessAdapter*> liveOf_;

@@ -92,8 +92,9 @@ class ForkJoiner {
   // Every fork reads the stack, the first one, too: in a loop, lanes of earlier rounds wait there. So the
   // registers are the stack's from the function's start on.
   void TakeStack(SCInst* fork) {
-    fork->SetDstRegWithSize(0, SCREG_S_FIX, 0, 4 * kStackRegisters);
-    if (!stack_) stack_ = fork->Dst();
+    constexpr uint16_t kSize = 4 * kStackRegisters;
+    if (!stack_) stack_ = fork->arena()->New<SCOperand>(SCREG_S_FIX, 0, kSize);
+    fork->SetDstRegWithSize(0, SCREG_S_FIX, 0, kSize);
     fork->SetSrcOperand(fork->NumSrcs(), stack_);
   }
 
@@ -141,7 +142,7 @@ class ForkJoiner {
   FuncRegion* func_;
   SCBlock* end_;  // the next function's first block, or null
   SCBuilder b_;
-  SCOperand* stack_ = nullptr;  // of the first fork
+  SCOperand* stack_ = nullptr;  // its registers as they are, whoever wrote them; null without forks
   SCInst* lanes_ = nullptr;     // those that entered the function
   SCInst* height_ = nullptr;    // of the stack at that time
 };

@@ -25,3 +25,12 @@ SCInst* AppendBranch(SCBlock* from, SCOpcode opcode, SCBlock* to);
 void JumpTo(SCBlock* from, SCBlock* to);
 // Jumps wherever a block's only successor isn't the next block.
 void JumpToSuccessor(SCBlock* block);
+
+// ---- for code that speaks of a wave ----
+
+bool WritesExec(const SCInst* inst);
+// What the instruction does depends on which lanes are active.
+bool ReadsExec(const SCInst* inst);
+// How many branches name each block, by block id.
+Vector<uint32_t>* CountLabels(SCCFG* cfg);
+void RemoveInst(SCInst* inst);

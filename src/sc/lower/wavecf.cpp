@@ -67,11 +67,6 @@ const WaveTest* FindWaveTest(const SCInst* branch) {
 
 bool IsForLanes(const SCInst* branch) { return branch->Is(op::if_th_bit0, op::if_th_bit1); }
 
-void RemoveInst(SCInst* inst) {
-  inst->block->cfg->RemoveFromRootSet(inst);
-  inst->block->Remove(inst);
-}
-
 // A vector comparison wants its second value in a vector register.
 SCInst* CompareVectors(SCBuilder& b, SCOpcode opcode, const SCInst* branch) {
   SCSource second(branch, 1);
@@ -385,24 +380,19 @@ class WaveCFGen {
 
   // The mask that the if before this one has just made active again, if nothing much happened since.
   static SCOperand* FindSavedLanes(const SCInst* branch) {
-    const auto writesExec = [](const SCInst* inst) {
-      for (const SCOperand* dst : inst->Dsts())
-        if (dst && dst->kind == SCREG_EXEC) return true;
-      return false;
-    };
     const SCBlock* block = branch->block;
     for (const SCInst* inst = branch->Prev(); inst; inst = inst->Prev())
-      if (writesExec(inst)) return nullptr;
+      if (WritesExec(inst)) return nullptr;
     constexpr int kMostBetween = 4;
     for (int seen = 0;;) {
       if (block->NumPreds() != 1 || !block->seqPreds.empty()) return nullptr;
       block = block->GetPredecessor(0);
       if (block->NumSuccs() != 1 || !block->seqSuccs.empty()) return nullptr;
       for (const SCInst* inst = block->insts.Last(); inst; inst = inst->Prev()) {
-        if (inst->Is(op::s_mov_b64) && writesExec(inst) && block->IsIfFooter() &&
+        if (inst->Is(op::s_mov_b64) && WritesExec(inst) && block->IsIfFooter() &&
             inst->GetSrcOperand(0)->kind == SCREG_BOOL)
           return inst->GetSrcOperand(0);
-        if (inst->IsScalar() || inst->IsCF() || writesExec(inst) || ++seen > kMostBetween) return nullptr;
+        if (inst->IsScalar() || inst->IsCF() || WritesExec(inst) || ++seen > kMostBetween) return nullptr;
       }
     }
   }

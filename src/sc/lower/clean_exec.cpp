@@ -1,0 +1,212 @@
+#include "sc/core/compiler.h"
+#include "sc/lower/wave_code.h"
+#include "sc/lower/wavecf.h"
+
+// ---- what instructions have to do with EXEC ----
+
+void RemoveInst(SCInst* inst) {
+  inst->block->cfg->RemoveFromRootSet(inst);
+  inst->block->Remove(inst);
+}
+
+bool WritesExec(const SCInst* inst) {
+  for (const SCOperand* dst : inst->Dsts())
+    if (dst && dst->kind == SCREG_EXEC) return true;
+  return false;
+}
+
+namespace {
+
+bool IsExec(const SCOperand* operand) { return operand && operand->kind == SCREG_EXEC; }
+
+bool NamesExec(const SCInst* inst) {
+  for (const SCInst::src_desc& src : inst->Srcs())
+    if (IsExec(src.operand)) return true;
+  return false;
+}
+
+}  // namespace
+
+bool ReadsExec(const SCInst* inst) {
+  if (inst->IsVector() || inst->IsKill() || NamesExec(inst)) return true;
+  // Others run with the same lanes.
+  if (inst->Is(op::call, op::hcall, op::ret, op::s_trap, op::s_sendmsg, op::s_cbranch_fork,
+               op::s_cbranch_g_fork))
+    return true;
+  for (const SCOperand* dst : inst->Dsts())  // copies into vector registers
+    if (dst && dst->IsVector() && !inst->Is(op::init_opnd, op::sys_input, op::init_args)) return true;
+  return false;
+}
+
+namespace {
+
+// A mask in scalar registers.
+bool IsMask(const SCInst* inst, uint32_t src) {
+  return inst->GetSrcOperand(src) && inst->GetSrcOperand(src)->IsScalar() && inst->GetSrcSize(src) == 8;
+}
+
+bool IsSame(const SCOperand* a, const SCOperand* b) {
+  return a == b || (a->kind == b->kind && a->num == b->num && a->size == b->size);
+}
+
+bool OnlyWritesExec(const SCInst* inst) { return inst->NumDsts() == 1 && IsExec(inst->Dst()); }
+
+// The last instruction but for the branch.
+SCInst* GetLastBeforeCF(const SCBlock* block) {
+  SCInst* branch = block->GetCFInst();
+  return branch ? branch->Prev() : block->insts.Last();
+}
+
+class ExecCleaner {
+ public:
+  ExecCleaner(SCCFG* cfg, bool afterAllocation)
+      : cfg_(cfg), afterAllocation_(afterAllocation), isDead_(&cfg->compiler->passArena) {}
+
+  // What follows a block says whether EXEC is still needed behind it.
+  void Run() {
+    for (SCBlock* block : cfg_->blocks.Reversed()) Clean(block);
+  }
+
+ private:
+  void Clean(SCBlock* block) {
+    RemoveNeedlessBranch(block);
+    const bool isDeadAtEnd = IsDeadBehind(block) && !BlockMayRequireLaterPhiMoves(block);
+    while (isDeadAtEnd && block->HasInstructions() && OnlyWritesExec(block->insts.Last()))
+      RemoveInst(block->insts.Last());
+    const bool isDead = IsDeadAtStart(block, isDeadAtEnd);
+    FoldRestore(block);
+    FuseSaveAndNarrowing(block);
+    RemoveOverwritten(block);
+    isDead_[block->id] = isDead && !BlockMayRequireLaterPhiMoves(block);
+  }
+
+  // Copies for phis will stand at the ends of the blocks before this one. They need the lanes that go here.
+  bool BlockMayRequireLaterPhiMoves(const SCBlock* block) const {
+    if (block->IsFuncExit() && !block->IsMainExit()) return true;
+    if (afterAllocation_) return false;
+    if (block->NumPreds() > 1 && !block->IsIfFooter()) return true;
+    for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
+      if (phi->Dst()->IsVector()) return true;
+    return false;
+  }
+
+  // ---- branches ----
+
+  // Those that lead to where the wave comes anyway.
+  void RemoveNeedlessBranch(SCBlock* block) {
+    SCInst* branch = block->GetCFInst();
+    if (branch && branch->IsCBranch() && RunsOnTo(block, branch->GetSrcOperand(0)->Label()))
+      RemoveInst(branch);
+  }
+
+  bool RunsOnTo(const SCBlock* from, const SCBlock* target) const {
+    constexpr int kMostBlocks = 16;
+    const SCBlock* block = from->Next();
+    for (int i = 0; block && block != target; ++i, block = block->Next())
+      if (i == kMostBlocks || block->GetFirstAfterPhis() || BlockMayRequireLaterPhiMoves(block)) return false;
+    return block && !BlockMayRequireLaterPhiMoves(block);
+  }
+
+  // ---- EXEC that nobody needs ----
+
+  bool IsDeadBehind(const SCBlock* block) const {
+    for (const Vector<SCBlock*>* succs : {&block->succs, &block->seqSuccs})
+      for (const SCBlock* succ : *succs)
+        if (!IsDeadIn(succ)) return false;
+    // Where lanes wait elsewhere the wave may go there at once.
+    const SCInst* branch = block->GetCFInst();
+    const SCOperand* label = branch && branch->IsBranch() ? branch->GetSrcOperand(0) : nullptr;
+    return !label || !label->Label() || IsDeadIn(label->Label());
+  }
+  bool IsDeadIn(const SCBlock* block) const {
+    return block->id < isDead_.size() && isDead_.begin()[block->id];
+  }
+
+  static bool IsDeadAtStart(const SCBlock* block, bool isDeadAtEnd) {
+    for (const SCInst* inst = block->GetFirstAfterPhis(); inst; inst = inst->Next()) {
+      if (ReadsExec(inst)) return false;
+      if (WritesExec(inst)) return true;
+    }
+    return isDeadAtEnd;
+  }
+
+  // Removes the write of EXEC that the last one in the block hides.
+  static void RemoveOverwritten(SCBlock* block) {
+    const SCInst* last = GetLastBeforeCF(block);
+    if (!last || !last->IsScalar() || !WritesExec(last) || ReadsExec(last)) return;
+    for (SCInst* inst = last->Prev(); inst && inst->IsScalar() && !ReadsExec(inst); inst = inst->Prev()) {
+      if (!WritesExec(inst)) continue;
+      if (OnlyWritesExec(inst)) RemoveInst(inst);
+      return;
+    }
+  }
+
+  // ---- shorter ways to write it ----
+
+  // EXEC = saved; EXEC = EXEC & mask  ->  EXEC = saved & mask
+  static void FoldRestore(SCBlock* block) {
+    SCInst* narrowing = GetLastBeforeCF(block);
+    SCInst* restore = narrowing ? narrowing->Prev() : nullptr;
+    if (!restore || !narrowing->Is(op::s_and_b64, op::s_andn2_b64, op::s_or_b64, op::s_orn2_b64)) return;
+    if (!OnlyWritesExec(narrowing) || !IsExec(narrowing->GetSrcOperand(0)) || !IsMask(narrowing, 1)) return;
+    if (!restore->Is(op::s_mov_b64) || !OnlyWritesExec(restore) || !IsMask(restore, 0)) return;
+    narrowing->CopySrcOperand(0, 0, restore);
+    RemoveInst(restore);
+  }
+
+  // saved = EXEC; EXEC = saved & mask  ->  saved, EXEC = s_and_saveexec_b64 mask
+  void FuseSaveAndNarrowing(SCBlock* block) {
+    SCInst* branch = block->GetCFInst();
+    if (!branch || !branch->Is(op::s_cbranch_execz)) return;
+    SCInst* narrowing = branch->Prev();
+    SCInst* save = narrowing ? narrowing->Prev() : nullptr;
+    if (!save || !narrowing->Is(op::s_and_b64, op::s_andn2_b64, op::s_or_b64)) return;
+    if (!OnlyWritesExec(narrowing) || !IsMask(narrowing, 1)) return;
+    if (!save->Is(op::s_mov_b64) || !IsExec(save->GetSrcOperand(0)) || !save->Dst()->IsScalar()) return;
+    if (!narrowing->GetSrcOperand(0) || !IsSame(save->Dst(), narrowing->GetSrcOperand(0))) return;
+
+    const SCInst* mask = narrowing;
+    uint32_t src = 1;
+    if (narrowing->Is(op::s_andn2_b64)) {
+      mask = FindComplement(save, narrowing->GetSrcOperand(1));
+      src = 0;
+    }
+    // The result takes the place of the mask's registers before they are read.
+    if (!mask || IsSame(mask->GetSrcOperand(src), save->Dst())) return;
+    SCInst* fused = SCBuilder(cfg_->compiler)
+                        .Before(branch)
+                        .run(narrowing->Is(op::s_or_b64) ? op::s_or_saveexec_b64 : op::s_and_saveexec_b64,
+                             SCSource(mask, src), SCSource(save, 0));
+    fused->SetDstOperand(0, save->Dst());
+    fused->SetDstOperand(1, narrowing->Dst());
+    RemoveInst(save);
+    RemoveInst(narrowing);
+  }
+
+  // The instruction right before this one, when it makes the mask by inverting another one.
+  static const SCInst* FindComplement(const SCInst* inst, const SCOperand* mask) {
+    const SCBlock* block = inst->block;
+    const SCInst* before = inst->Prev();
+    while (!before) {
+      if (block->NumPreds() != 1 || !block->seqPreds.empty()) return nullptr;
+      block = block->GetPredecessor(0);
+      if (block->NumSuccs() != 1 || !block->seqSuccs.empty()) return nullptr;
+      before = block->insts.Last();
+    }
+    const bool inverts = before->Is(op::s_xor_b64) && before->SrcIsImmed(1) && ~before->GetSrcImmed(1) == 0;
+    return inverts && IsMask(before, 0) && IsSame(before->Dst(), mask) &&
+                   !IsSame(before->Dst(), before->GetSrcOperand(0))
+               ? before
+               : nullptr;
+  }
+
+  SCCFG* cfg_;
+  const bool afterAllocation_;
+  Vector<bool> isDead_;  // at the start of the block, by id: nobody needs EXEC as it is there
+};
+
+}  // namespace
+
+void RemoveUnneededControlFlowExec(SCCFG* cfg, bool afterAllocation) {
+  ExecCleaner(cfg, afterAllocation).Run();
+}
