@@ -1,7 +1,9 @@
 #include "sc/core/external.h"
 
+#include <algorithm>
 #include <exception>
 #include <new>
+#include <string_view>
 
 #include "hsail_asm/validator.h"
 
@@ -18,6 +20,10 @@ constexpr uint8_t kReturnCodes[] = {0,  1,  2,  20, 5,  6,  7,  8,  9,  10, 5,  
 static_assert(sizeof kReturnCodes == SCERR_COUNT);
 
 HSAIL_ASM::BrigContainer::Bytes Section(const void* data, uint32_t size) { return {data, data ? size : 0}; }
+
+std::string_view Bytes(const HSAIL_ASM::BrigSectionImpl& section) {
+  return {reinterpret_cast<const char*>(section.data()), section.size()};
+}
 
 bool HasKernelAt(const HSAIL_ASM::BrigContainer& program, uint32_t offset) {
   for (const HSAIL_ASM::Directive directive : program.directives())
@@ -51,6 +57,23 @@ CompilerExternal::~CompilerExternal() {
   client_.freeSysMem(client_.client, compiler_);
 }
 
+bool CompilerExternal::IsValid(const HSAIL_ASM::BrigContainer& program) {
+  const std::array<std::string_view, 4> sections = {Bytes(program.strings()), Bytes(program.directives()),
+                                                    Bytes(program.insts()), Bytes(program.operands())};
+  const bool isKnown = std::equal(sections.begin(), sections.end(), validated_.begin());
+  if (isKnown && !validated_[0].empty()) return true;
+  if (!HSAIL_ASM::Validator(program).validate()) return false;
+  std::array<std::string, 4> copy;
+  std::copy(sections.begin(), sections.end(), copy.begin());
+  validated_.swap(copy);
+  return true;
+}
+
+void CompilerExternal::TrimSpace() {
+  validated_ = {};
+  compiler_->TrimSpace();
+}
+
 _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HWSHADER* output) {
   if (!source || !source->state || !output) return E_SC_NOT_INITIALIZED;
   try {
@@ -58,7 +81,7 @@ _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HW
                                      Section(source->directives, source->directivesSize),
                                      Section(source->code, source->codeSize),
                                      Section(source->operands, source->operandsSize), Section(nullptr, 0));
-    if (!HSAIL_ASM::Validator(program).validate()) return E_SC_BAD_PROGRAM;
+    if (!IsValid(program)) return E_SC_BAD_PROGRAM;
     if (!HasKernelAt(program, source->kernelDirective)) return E_SC_NO_SUCH_DIRECTIVE;
     return ConvertErrorCode(compiler_->CompileBRIG(*source, program, output));
   } catch (const std::bad_alloc&) {

@@ -1,4 +1,7 @@
 #pragma once
+#include <array>
+#include <string>
+
 #include "sc/core/compiler.h"
 
 // A client's handle: turns the client's records into what the compiler takes, and its errors into return
@@ -15,12 +18,17 @@ class CompilerExternal {
   bool CompilerConstructionSucceeded() const { return compiler_ != nullptr; }
 
   _E_SC_RETURNCODE CompileBRIG(const _SC_SRCBRIG* source, _SC_HWSHADER* output);
-  void TrimSpace() { compiler_->TrimSpace(); }
+  void TrimSpace();
 
   const _SC_SC2CLIENT_INTERFACE& client() const { return client_; }
 
  private:
+  bool IsValid(const HSAIL_ASM::BrigContainer& program);
+
   _SC_SC2CLIENT_INTERFACE client_;
+  // The sections of the latest good program. Its other kernels don't have to wait for a validation of the
+  // whole.
+  std::array<std::string, 4> validated_;
   CompilerBase* compiler_ = nullptr;
 };
 
