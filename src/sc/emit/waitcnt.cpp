@@ -210,6 +210,8 @@ class Tracker {
   }
 
  private:
+  static constexpr std::initializer_list<Counter> kAll = {kVmcnt, kLgkmcnt, kExpcnt};
+
   // ---- waiting ----
 
   bool IsUnderWay(uint32_t c, uint32_t place) const { return operation_[c][place] > done_[c]; }
@@ -253,10 +255,10 @@ class Tracker {
   // Apart from registers.
   void AwaitOrder(const SCInst* inst) {
     const auto* waits = inst->Data<SCInstAssemblerPhaseData>();
-    // Whoever runs next doesn't know what is under way.
-    const bool leaves = inst->Is(op::ret, op::s_cbranch_join, op::s_trap);
-    if (leaves || (waits && waits->waitAllBefore))
-      for (Counter c : {kVmcnt, kLgkmcnt, kExpcnt}) AwaitAll(c);
+    // Those who run next don't know what is under way. Other lanes only need their registers.
+    if (inst->Is(op::s_cbranch_join)) AwaitPlaces({kFirstScalar, kPlaces - kFirstScalar}, kAll);
+    if (inst->Is(op::ret, op::s_trap) || (waits && waits->waitAllBefore))
+      for (Counter c : kAll) AwaitAll(c);
     if ((waits && waits->waitLdsBefore) || RenewsVccz(inst)) AwaitAll(kLgkmcnt);
     if (inst->Is(op::fence)) AwaitFence(inst);
 

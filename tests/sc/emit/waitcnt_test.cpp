@@ -91,6 +91,12 @@ const Case kCases[] = {
      B3
        s_endpgm #0)",
      "vmcnt(0) v_mov_b32 v1, 0\n"},
+    {"before other lanes have their turn", SCCHIP_SABREL, R"(B0
+       v1 = buffer_load_dword v0, s4:16, #0
+       buffer_store_dword v0, v2, s4:16, #0
+       ds_write_b32 v0, v2
+       s_cbranch_join s25)",
+     "vmcnt(1) s_cbranch_join s25\n"},
     {"all at once on demand", SCCHIP_SABREL, R"(B0
        v1 = buffer_load_dword v0, s4:16, #0
        v2 = buffer_load_dword v0, s4:16, #0
