@@ -5,6 +5,7 @@
 
 #include "sc/brig/passes.h"
 #include "sc/core/pass_list.h"
+#include "sc/emit/shader_info.h"
 #include "sc/ir/inst.h"
 #include "sc/target/target_info.h"
 
@@ -42,6 +43,7 @@ void CompilerBase::Compile(HSAIL_ASM::BrigContainer& program, uint32_t kernelDir
   SCPassState state{program, kernelDirective};
   TranslateBrig(*this, state);
   passArena.ReleaseInternal();
+  SCCreateShaderInfo(*this, state);
   RunPasses(*this, state);
   if (!state.written) Error(SCERR_UNKNOWN);
 }

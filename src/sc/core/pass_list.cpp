@@ -4,9 +4,15 @@
 #include <cstdio>
 
 #include "sc/core/compiler.h"
+#include "sc/emit/assembler.h"
+#include "sc/emit/shader_info.h"
 #include "sc/ir/structure.h"
 #include "sc/ir/verify.h"
 #include "sc/lower/expander.h"
+#include "sc/lower/latepasses.h"
+#include "sc/lower/legalizer.h"
+#include "sc/lower/wavecf.h"
+#include "sc/regalloc/regalloc.h"
 
 namespace {
 
@@ -14,6 +20,17 @@ namespace {
 template <auto Pass>
 void OnGraph(CompilerBase& compiler, SCPassState&) {
   Pass(compiler.cfg);
+}
+
+template <bool afterAllocation>
+void CleanExec(CompilerBase& compiler, SCPassState&) {
+  RemoveUnneededControlFlowExec(compiler.cfg, afterAllocation);
+}
+
+void AllocateRegisters(CompilerBase& compiler, SCPassState&) {
+  compiler.regAllocator = compiler.irArena.New<SCRegAllocator>(compiler.cfg);
+  compiler.regAllocator->AllocateRegisters();
+  compiler.tempArena.ReleaseInternal();
 }
 
 constexpr int kAlways = SCPass::kAlways;
@@ -25,6 +42,21 @@ constexpr SCPass kPasses[] = {
     {"early expansion", kAlways, OnGraph<SCExpandEarly>},
     {"late expansion", kAlways, OnGraph<SCExpandLate>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
+
+    {"legalization", SCFLAG_LEGALIZE, OnGraph<SCTransformForLegality>},
+    {"move clean-up", SCFLAG_MOVE_CLEANUP, OnGraph<SCTransformForMoveCleanup>},
+    {"wave control flow", kAlways, OnGraph<GenerateWaveCF>},
+    {"exec clean-up", kAlways, CleanExec<false>},
+    {"large branches", kAlways, OnGraph<EstimateAndAllocateSREGForLargeBranch>},
+    {"float modes", kAlways, OnGraph<InsertSetRegs>},
+
+    {"register allocation", kAlways, AllocateRegisters},
+    {"exec clean-up again", kAlways, CleanExec<true>},
+    {"branches", SCFLAG_REMOVE_BRANCHES, OnGraph<RemoveBranches>},
+    {"stall slots", SCFLAG_FILL_STALLS, OnGraph<FillStallSlots>},
+
+    {"assembly", kAlways, SCAssemble},
+    {"output", kAlways, SCOutputShader},
 };
 
 // Debug builds name the pass that broke the graph.
