@@ -82,7 +82,9 @@ bool Finalizer::finalize(const DirectiveKernel& kernel) {
 }
 
 void Finalizer::dump() {
-  if (wantsISADump(stage_)) dumpISA(stage_, stage_.options->dumpFileRoot + "_" + name_, sc_.Disassemble());
+  if (!wantsISADump(stage_)) return;
+  const std::string root = stage_.options ? stage_.options->dumpFileRoot : "";
+  dumpISA(stage_, root + "_" + name_, sc_.Disassemble());
 }
 
 bool Finalizer::store(oclBIFSymbolID kind, const void* data, size_t size) const {
