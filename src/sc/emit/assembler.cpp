@@ -59,8 +59,6 @@ void SCAssembler::UpdateExecMaskBeforeLastExport() {
 
 namespace {
 
-bool HasCode(const SCInst* inst) { return !inst->Is(op::phi, op::merge) && !inst->Has(SCINST_NO_CODE); }
-
 bool IsBarrier(const SCInst* inst) { return inst->Is(op::s_barrier) || inst->IsSyncBarrier(); }
 
 bool HasLiteral(const SCTargetInfo& target, const SCInst* inst, uint32_t i) {
@@ -115,11 +113,10 @@ void SCAssembler::EncodeBlock(SCBlock* current) {
     if (behind && !behind->encoded) behind->hazards.Merge(data.hazards);
   };
   for (SCInst* inst = block->insts.First(); inst; inst = inst->Next()) {
-    if (!HasCode(inst)) continue;
+    if (!SCHasCode(inst)) continue;
     EncodeInst(inst);
     if (inst->IsKill()) goOn(cfg->GetMainExit());
   }
-  data.end = emitter.Position();
   const SCWaveWays ways(block);
   goOn(ways.next);
   goOn(ways.target);
@@ -172,7 +169,7 @@ void SCAssembler::FixBranches() {
   for (const SCBlock* from : cfg->blocks) {
     const SCInst* branch = from->GetCFInst();
     const SCBlock* to = SCWaveWays(from).target;
-    if (!to || !HasCode(branch)) continue;
+    if (!to || !SCHasCode(branch)) continue;
     const uint32_t position = from->Data<SCBlockAssemblerPhaseData>()->branch;
     const uint32_t start = to->Data<SCBlockAssemblerPhaseData>()->start;
     const bool isFork = branch->Is(op::s_cbranch_fork);

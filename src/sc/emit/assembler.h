@@ -19,9 +19,13 @@ struct SCBlockAssemblerPhaseData : SCBlockPhaseData {
   // Positions in the code.
   uint32_t start = 0;
   uint32_t branch = 0;  // of the control-flow instruction, or of the sequence that takes it far
-  uint32_t end = 0;     // the first word behind the block
   bool encoded = false;
 };
+
+// False for what only told earlier passes something.
+inline bool SCHasCode(const SCInst* inst) {
+  return !inst->Is(op::phi, op::merge) && !inst->Has(SCINST_NO_CODE);
+}
 
 // Where a wave goes on behind a block: to the next one, to its branch's target, or to either. Edges tell
 // where lanes go, and lanes that don't take part go along with the others. Null where there is no such way.

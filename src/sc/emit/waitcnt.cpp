@@ -414,10 +414,6 @@ class WaitInserter {
       if (inst->Is(op::s_waitcnt)) block->Remove(inst);
   }
 
-  static bool HasCode(const SCInst* inst) {
-    return !inst->Is(op::phi, op::merge) && !inst->Has(SCINST_NO_CODE);
-  }
-
   // Visits blocks until each knows all that may be under way. Those of an inner loop are done first.
   void Settle() {
     while (next_ < records_.size()) {
@@ -433,7 +429,7 @@ class WaitInserter {
     Arrivals behind;
     tracker_.Enter(*record.arrivals);
     for (const SCInst* inst : record.block->insts) {
-      if (!HasCode(inst)) continue;
+      if (!SCHasCode(inst)) continue;
       tracker_.Await(inst);
       tracker_.Pass(inst);
       if (!inst->IsKill()) continue;
@@ -463,7 +459,7 @@ class WaitInserter {
 
   void InsertWaits(SCBlock* block) {
     for (SCInst* inst : block->insts) {
-      if (!HasCode(inst)) continue;
+      if (!SCHasCode(inst)) continue;
       const bool renewsVccz = tracker_.RenewsVccz(inst);
       const int32_t wait = tracker_.Await(inst);
       tracker_.Pass(inst);
