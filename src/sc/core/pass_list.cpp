@@ -2,6 +2,7 @@
 
 #include <cassert>
 #include <cstdio>
+#include <iterator>
 
 #include "sc/core/compiler.h"
 #include "sc/emit/assembler.h"
@@ -70,14 +71,18 @@ void CheckGraph([[maybe_unused]] const SCPass& pass, [[maybe_unused]] const SCCF
 
 }  // namespace
 
+SCPassRange GetPasses() { return {std::begin(kPasses), std::end(kPasses)}; }
+
+void RunPass(const SCPass& pass, CompilerBase& compiler, SCPassState& state) {
+  if (pass.flag != kAlways && !compiler.OptFlagIsOn(pass.flag)) return;
+  pass.run(compiler, state);
+  compiler.passArena.ReleaseInternal();
+  CheckGraph(pass, compiler.cfg);
+}
+
 void RunPasses(CompilerBase& compiler, SCPassState& state) {
   if (!compiler.cfg) compiler.Error(SCERR_UNKNOWN);
-  for (const SCPass& pass : kPasses) {
-    if (pass.flag != kAlways && !compiler.OptFlagIsOn(pass.flag)) continue;
-    pass.run(compiler, state);
-    compiler.passArena.ReleaseInternal();
-    CheckGraph(pass, compiler.cfg);
-  }
+  for (const SCPass& pass : kPasses) RunPass(pass, compiler, state);
 }
 
 void SwitchOffStructuredPasses(CompilerBase& compiler) {

@@ -27,6 +27,16 @@ struct SCPass {
 // Runs all of them, in order.
 void RunPasses(CompilerBase& compiler, SCPassState& state);
 
+// The list, for whoever measures the steps or looks between them, and one step, if its flag is on.
+struct SCPassRange {
+  const SCPass* first;
+  const SCPass* last;
+  const SCPass* begin() const { return first; }
+  const SCPass* end() const { return last; }
+};
+SCPassRange GetPasses();
+void RunPass(const SCPass& pass, CompilerBase& compiler, SCPassState& state);
+
 // For a graph without regions: switches off what relies on them, for this compile.
 void SwitchOffStructuredPasses(CompilerBase& compiler);
 
