@@ -3,7 +3,7 @@
 
 #include "interp.h"
 
-// What those operations compute that no program asks for, but the code that replaces its divisions and roots.
+// What those operations compute that no program asks for, but the code that it is lowered to.
 
 namespace {
 
@@ -136,7 +136,13 @@ bool IsInClass(T value, uint32_t mask) {
 }  // namespace
 
 void AddLoweredOps(IROpTable& table) {
+  table[op::v_lshlrev_b32] = [](IROp& o) { o.Set(o.U32(1) << (o.U32(0) & 31)); };
   table[op::v_lshrrev_b32] = [](IROp& o) { o.Set(o.U32(1) >> (o.U32(0) & 31)); };
+  table[op::v_ashrrev_i32] = [](IROp& o) { o.Set(o.S32(1) >> (o.U32(0) & 31)); };
+  table[op::v_lshlrev_b64] = [](IROp& o) { o.Set(o.U64(1) << (o.U32(0) & 63)); };
+  table[op::v_lshrrev_b64] = [](IROp& o) { o.Set(o.U64(1) >> (o.U32(0) & 63)); };
+  table[op::v_ashrrev_i64] = [](IROp& o) { o.Set(o.S64(1) >> (o.U32(0) & 63)); };
+  table[op::v_subrev_f32] = [](IROp& o) { o.Set(o.F32(1) - o.F32(0)); };
   table[op::s_flbit_i32_b32] = [](IROp& o) { o.Set(o.U32(0) ? __builtin_clz(o.U32(0)) : -1); };
   table[op::div_step_u32] = [](IROp& o) {
     const uint32_t enough = o.U32(1) >= o.U32(2);
@@ -157,7 +163,7 @@ void AddLoweredOps(IROpTable& table) {
     o.Set(a == 0 || b == 0 ? 0.0f : a * b);
   };
   table[op::v_mad_f32] = [](IROp& o) { o.Set(o.F32(0) * o.F32(1) + o.F32(2)); };
-  table[op::v_madmk_f32] = table[op::v_mad_f32];
+  table[op::v_madmk_f32] = table[op::v_madak_f32] = table[op::v_mad_f32];
   table[op::v_ldexp_f32] = [](IROp& o) { o.Set(std::ldexp(o.F32(0), o.S32(1))); };
   table[op::v_ldexp_f64] = [](IROp& o) { o.Set(std::ldexp(o.F64(0), o.S32(1))); };
   table[op::v_div_scale_f32] = [](IROp& o) { DivScale(o, o.F32(0), o.F32(1), o.F32(2)); };
