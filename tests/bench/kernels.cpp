@@ -1,0 +1,145 @@
+// Tells how long kernels take to compile, in which pass, and with how much memory: those of the corpus, and
+// random ones of growing length.
+//
+//   build/bench-kernels [CHIP]
+#include <malloc.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstring>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "hsail_asm/parser.h"
+#include "kernels/corpus.h"
+#include "kernels/random_kernel.h"
+#include "sc/brig/passes.h"
+#include "sc/core/pass_list.h"
+#include "sc/emit/hwshader.h"
+#include "sc/emit/shader_info.h"
+#include "sc/sc_test.h"
+#include "wave.h"
+
+namespace {
+
+// Memory that the compiler holds.
+size_t held = 0, mostHeld = 0;
+
+void* Allocate(void*, uint32_t size) {
+  void* memory = std::malloc(size);
+  held += malloc_usable_size(memory);
+  mostHeld = std::max(mostHeld, held);
+  return memory;
+}
+int32_t Release(void*, void* memory) {
+  held -= malloc_usable_size(memory);
+  std::free(memory);
+  return 0;
+}
+
+struct Measurement {
+  double milliseconds = 0;
+  size_t memory = 0;  // the most at a time, in bytes
+  uint32_t codeBytes = 0;
+  std::vector<std::pair<std::string, double>> passes;  // milliseconds of each, in their order
+};
+
+class Stopwatch {
+ public:
+  explicit Stopwatch(Measurement* result) : result_(result) {}
+  void Stop(const char* pass) {
+    const Clock::time_point now = Clock::now();
+    const double passed = std::chrono::duration<double, std::milli>(now - start_).count();
+    result_->passes.emplace_back(pass, passed);
+    result_->milliseconds += passed;
+    start_ = Clock::now();
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  Measurement* result_;
+  Clock::time_point start_ = Clock::now();
+};
+
+// The same steps as in CompilerBase::Compile.
+Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip) {
+  held = mostHeld = 0;
+  Measurement result;
+  {
+    uint32_t kernel = 0;
+    for (const HSAIL_ASM::Directive directive : program.directives())
+      if (HSAIL_ASM::DirectiveKernel(directive)) kernel = directive.brigOffset();
+    TestClient client;
+    _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    interface.allocSysMem = Allocate;
+    interface.freeSysMem = Release;
+    SCClientCompileState clientState = {};
+    clientState.wavefrontSize = 64;
+    clientState.shaderEngines = 2;
+    clientState.vectorRegisters = 256;
+    clientState.scalarRegisters = 102;
+    clientState.userDataScalarRegisters = 16;
+    _SC_PD_HWSHADER_CS record = {};
+
+    CompilerBase compiler(interface, chip);
+    constexpr uint32_t kNoOptions[4] = {};
+    compiler.options.SetOptFlagsWithDriver(kNoOptions, SCOPTMODE_BRIG);
+    compiler.clientState = &clientState;
+    compiler.output = &record.common.head;
+    SCPassState state{program, kernel};
+    Stopwatch watch(&result);
+    compiler.target = compiler.irArena.New<SCTargetInfo>(&compiler);
+    TranslateBrig(compiler, state);
+    compiler.passArena.ReleaseInternal();
+    SCCreateShaderInfo(compiler, state);
+    watch.Stop("translation");
+    for (const SCPass& pass : GetPasses()) {
+      RunPass(pass, compiler, state);
+      watch.Stop(pass.name);
+    }
+    result.codeBytes = record.common.codeLenInByte - record.common.objectHeaderByteSize;
+  }
+  result.memory = mostHeld;
+  return result;
+}
+
+// The shortest of several runs, since others disturb.
+Measurement Measure(const std::string& text, SCTargetChip chip, int runs) {
+  HSAIL_ASM::BrigContainer program;
+  std::string errors;
+  if (!HSAIL_ASM::assemble(text, program, &errors)) throw std::runtime_error(errors);
+  Measurement best = Compile(program, chip);
+  while (--runs > 0)
+    if (Measurement next = Compile(program, chip); next.milliseconds < best.milliseconds) best = next;
+  return best;
+}
+
+void Print(const std::string& name, const Measurement& measurement) {
+  std::printf("%-16s %10.2f %10.2f %10u  ", name.c_str(), measurement.milliseconds,
+              static_cast<double>(measurement.memory) / 1e6, measurement.codeBytes);
+  auto passes = measurement.passes;
+  std::stable_sort(passes.begin(), passes.end(),
+                   [](const auto& a, const auto& b) { return a.second > b.second; });
+  for (size_t i = 0; i < 3; ++i)
+    std::printf("  %s %.0f%%", passes[i].first.c_str(), 100 * passes[i].second / measurement.milliseconds);
+  std::printf("\n");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const auto chip = wave::findChip(argc > 1 ? argv[1] : "Sabrel");
+  if (!chip) {
+    std::fprintf(stderr, "there is no chip %s\n", argv[1]);
+    return 1;
+  }
+  const auto target = static_cast<SCTargetChip>(SCCHIP_VESSA + static_cast<int>(*chip));
+  std::printf("%-16s %10s %10s %10s    %s\n", "kernel", "ms", "MB", "code bytes", "slowest passes");
+  for (const CorpusKernel& kernel : kCorpus) Print(kernel.name, Measure(kernel.Text(), target, 10));
+  for (uint32_t statements : {10u, 100u, 1000u, 10000u, 30000u}) {
+    const RandomKernel kernel(1, target != SCCHIP_VESSA, statements);
+    Print("random " + std::to_string(statements), Measure(kernel.Text(), target, statements < 1000 ? 10 : 1));
+  }
+}
