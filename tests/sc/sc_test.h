@@ -34,9 +34,10 @@ struct TestClient {
     client.writeFile = [](void*, FILE*, const void*, uint32_t, uint32_t) -> uint32_t { return 0; };
     client.readFile = [](void*, FILE*, void*, uint32_t) -> uint32_t { return 0; };
     client.allocShaderMem = client.allocRetainedSysMem = [](void* self, uint32_t size, void** address) {
-      auto& memory = static_cast<TestClient*>(self)->kept;
-      memory.emplace_back(size, uint8_t{0xa5});
-      return *address = memory.back().data();
+      auto* client = static_cast<TestClient*>(self);
+      if (++client->requests == client->failAt) return *address = nullptr;
+      client->kept.emplace_back(size, uint8_t{0xa5});
+      return *address = client->kept.back().data();
     };
     client.brigDirectiveAllocOffset = [](void* self, uint32_t directive, uint64_t* address) {
       const auto& variables = static_cast<TestClient*>(self)->variables;

@@ -4,6 +4,7 @@
 
 #include "hsail_asm/parser.h"
 #include "sc/core/external.h"
+#include "sc/emit/hwshader.h"
 #include "sc/sc_test.h"
 
 namespace {
@@ -77,11 +78,33 @@ TEST(ScClient, RefusesIncompleteInterfaces) {
   EXPECT_EQ(client.requests, 0);
 }
 
-// A program as a client hands it over, to compile its first kernel.
+constexpr const char* kKernel = R"(version 0:95:$full:$large;
+kernel &add(kernarg_u64 %a, kernarg_u32 %n) {
+  workitemabsid_u32 $s0, 0;
+  ld_kernarg_u32 $s1, [%n];
+  cmp_ge_b1_u32 $c0, $s0, $s1;
+  cbr $c0, @end;
+  cvt_u64_u32 $d0, $s0;
+  shl_u64 $d0, $d0, 2;
+  ld_kernarg_u64 $d1, [%a];
+  add_u64 $d1, $d1, $d0;
+  ld_global_u32 $s2, [$d1];
+  div_u32 $s2, $s2, $s1;
+  st_global_u32 $s2, [$d1];
+@end:
+  ret;
+};
+)";
+
+// A program as a client hands it over, to compile its last kernel.
 struct Source {
-  explicit Source(const char* text = "version 0:95:$full:$large;\nkernel &k() { ret; };\n") {
+  explicit Source(const char* text = kKernel) {
     std::string errors;
     EXPECT_TRUE(HSAIL_ASM::assemble(text, program, &errors)) << errors;
+    state.wavefrontSize = 64;
+    state.vectorRegisters = 256;
+    state.scalarRegisters = 102;
+    state.userDataScalarRegisters = 16;
     brig.state = &state;
     brig.directives = program.directives().data(), brig.directivesSize = program.directives().size();
     brig.operands = program.operands().data(), brig.operandsSize = program.operands().size();
@@ -109,12 +132,12 @@ TEST(ScClient, SurvivesWhenMemoryEnds) {
     EXPECT_EQ(handle == nullptr, failAt <= 2) << failAt;
     for (int compile = 0; handle && compile < 2; ++compile) {
       const int before = client.requests;
-      _SC_HWSHADER output = {};
-      const _E_SC_RETURNCODE result = sc.compileBRIG(handle, &source.brig, &output);
+      _SC_PD_HWSHADER_CS output = {};
+      const _E_SC_RETURNCODE result = sc.compileBRIG(handle, &source.brig, &output.common.head);
       const bool ranOut = before < failAt && failAt <= client.requests;
-      EXPECT_EQ(result == E_SC_OUT_OF_MEMORY, ranOut) << failAt;
-      EXPECT_EQ(output.shaderStage, SC_STAGE_COMPUTE);
-      EXPECT_EQ(output.instructionSet, E_SC_INSTRUCTION_SET_SABREL);
+      EXPECT_EQ(result, ranOut ? E_SC_OUT_OF_MEMORY : E_SC_OK) << failAt;
+      EXPECT_EQ(output.common.head.shaderStage, SC_STAGE_COMPUTE);
+      EXPECT_EQ(output.common.head.instructionSet, E_SC_INSTRUCTION_SET_SABREL);
     }
     EXPECT_EQ(sc.trimMemory(handle), handle ? E_SC_OK : E_SC_NOT_INITIALIZED);
     EXPECT_EQ(sc.destroy(handle), handle ? E_SC_OK : E_SC_NOT_INITIALIZED);
@@ -126,14 +149,14 @@ TEST(ScClient, SurvivesWhenMemoryEnds) {
 
 TEST(ScClient, ReportsWhatIsWrongWithASource) {
   const _SC_CLIENT2SC_CAPS caps = {};
-  _SC_HWSHADER output = {};
+  _SC_PD_HWSHADER_CS output = {};
   const auto compile = [&](uint32_t instructionSet, auto change) {
     TestClient client;
     const _SC_SC2CLIENT_INTERFACE interface = client.interface(instructionSet);
     CompilerExternal* handle = SCCreate(&interface, &caps);
     Source source;
     change(source);
-    const _E_SC_RETURNCODE result = SCCompileBRIG(handle, &source.brig, &output);
+    const _E_SC_RETURNCODE result = SCCompileBRIG(handle, &source.brig, &output.common.head);
     SCDestroy(handle);
     return result;
   };
@@ -144,7 +167,7 @@ TEST(ScClient, ReportsWhatIsWrongWithASource) {
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.kernelDirective += 4; }), E_SC_NO_SUCH_DIRECTIVE);
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.kernelDirective = 4; }), E_SC_NO_SUCH_DIRECTIVE);
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.state = nullptr; }), E_SC_NOT_INITIALIZED);
-  EXPECT_EQ(SCCompileBRIG(nullptr, nullptr, &output), E_SC_NOT_INITIALIZED);
+  EXPECT_EQ(SCCompileBRIG(nullptr, nullptr, &output.common.head), E_SC_NOT_INITIALIZED);
 }
 
 }  // namespace
