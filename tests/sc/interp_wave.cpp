@@ -46,7 +46,7 @@ class IRWave {
       item.frames.assign(1, {});
       item.frames[0].registers = item.start;
     }
-    SetExec(~uint64_t{0} >> (64 - group_.items_.size()));
+    SetExec(AllLanes());
     Enter(group_.cfg_.GetMainEntry());
     while (!done_) {
       if (++group_.steps_ > group_.mostSteps) throw IRFault("the program doesn't end");
@@ -71,6 +71,7 @@ class IRWave {
   Registers& RegistersOf(size_t lane) { return group_.items_[lane].frames.back().registers; }
   bool IsActive(size_t lane) const { return exec() >> lane & 1; }
   uint64_t exec() const { return ToU64(special_.at(SCREG_EXEC)); }
+  uint64_t AllLanes() const { return ~uint64_t{0} >> (64 - lanes_); }
   void SetExec(uint64_t lanes) { special_[SCREG_EXEC] = FromU64(lanes); }
   // A lane that has the scalars of the code that runs.
   size_t Leader() const { return exec() ? static_cast<size_t>(__builtin_ctzll(exec())) : 0; }
@@ -136,6 +137,7 @@ class IRWave {
   void Execute(const SCInst& inst) {
     if (inst.Dst() && inst.Dst()->size > IRValue::kMostBytes) return;  // saves the stack of forks
     if (inst.Is(op::init_opnd, op::sys_input)) return Initialize(inst);
+    if (inst.IsSyncBarrier() && exec() != AllLanes()) throw IRFault("lanes are missing at a barrier");
     const bool byLane = RunsByLane(inst);
     if (!exec() && !byLane && !WritesExec(inst))
       throw IRFault("scalar code runs for nobody: " + ToText(inst));

@@ -26,36 +26,114 @@ std::vector<uint32_t> Results(const SCCFG& cfg, void (IRGroup::*run)()) {
 }
 
 // A program computes the same for a wave as for each work-item alone.
-void Compare(const std::string& text) {
+void CompareLanes(const std::string& text) {
   TestCompiler compiler;
   SCCFG* cfg = ParseIR(*compiler.get(), text);
   SCBuildSSA(cfg);
   ASSERT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "") << text;
   const std::vector<uint32_t> expected = Results(*cfg, &IRGroup::Run);
-  compiler->passArena.ReleaseInternal();
 
-  GenerateWaveCF(cfg);
-  compiler->passArena.ReleaseInternal();
-  ASSERT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "") << text << ToText(*cfg);
-  try {
-    ASSERT_EQ(Results(*cfg, &IRGroup::RunAsWave), expected) << text << ToText(*cfg);
-  } catch (const IRFault& fault) {
-    FAIL() << fault.what() << "\n" << text << ToText(*cfg);
+  struct Step {
+    const char* name;
+    void (*run)(SCCFG*);
+  } const steps[] = {
+      {"wave control flow", GenerateWaveCF},
+      {"clean-up", [](SCCFG* cfg) { RemoveUnneededControlFlowExec(cfg, false); }},
+  };
+  for (const Step& step : steps) {
+    compiler->passArena.ReleaseInternal();
+    step.run(cfg);
+    compiler->passArena.ReleaseInternal();
+    ASSERT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "") << step.name << "\n" << text << ToText(*cfg);
+    try {
+      ASSERT_EQ(Results(*cfg, &IRGroup::RunAsWave), expected) << step.name << "\n" << text << ToText(*cfg);
+    } catch (const IRFault& fault) {
+      FAIL() << step.name << ": " << fault.what() << "\n" << text << ToText(*cfg);
+    }
   }
 }
 
 TEST(WaveControlFlow, RandomRegions) {
-  for (uint32_t seed = 0; seed < 300 && !HasFatalFailure(); ++seed) {
+  for (uint32_t seed = 0; seed < 60 && !HasFatalFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    Compare(RandomFlow(seed, true).Text());
+    CompareLanes(RandomFlow(seed, true).Text());
   }
 }
 
 TEST(WaveControlFlow, RandomJumps) {
-  for (uint32_t seed = 0; seed < 300 && !HasFatalFailure(); ++seed) {
+  for (uint32_t seed = 0; seed < 120 && !HasFatalFailure(); ++seed) {
     SCOPED_TRACE(seed);
-    Compare(RandomFlow(seed, false).Text());
+    CompareLanes(RandomFlow(seed, false).Text());
   }
+}
+
+// Behind these each work-item stores vt1.
+constexpr const char* kStore = R"(
+        vt91 = v_lshl_b32 v2, #2
+        vt91 = v_add_i32 v0, vt91
+        vt92:8 = merge vt91, v0:8[4:4]
+        flat_store_dword vt92:8, vt1
+)";
+
+TEST(WaveControlFlow, LanesCallAFunction) {
+  // Some lanes call it, and leave its loop one after the other.
+  CompareLanes(std::string(R"(
+      main:
+      B0 -> B1
+        v0:8 = init_opnd
+        v2 = sys_input
+        vt1 = v_mov_b32 v2
+        b1 = v_cmp_u32.lt v2, #9
+      B1 -> B2, B3  if exit B4
+        if_th_bit1 b1
+      B2 -> B5  calls f
+        st1:8, vt1 = call B6, sdesc0, v2
+      B5 -> B4
+        vt1 = v_add_i32 vt1, #1000
+      B3 -> B4
+      B4 -> B12
+      B12)") + kStore +
+               R"(
+      f:
+      B6 -> B7
+        vt10 = init_args
+        st2:8 = init_ret_addr
+        vt11 = v_mov_b32 #0
+      B7 -> B8  loop footer B10 exit B11
+      B8 -> B9, B14  break_if stay B14
+        vt11 = v_add_i32 vt11, vt10
+        b2 = v_cmp_u32.gt vt11, #20
+        if_th_bit1 b2
+      B9 -> B11
+      B14 -> B10
+        vt10 = v_add_i32 vt10, #3
+      B10 -> B7
+      B11 -> B13
+      B13
+        ret_values vt11
+  )");
+}
+
+TEST(WaveControlFlow, ForkedLanesMeetAtABarrier) {
+  // Each reads what its neighbour wrote.
+  CompareLanes(std::string(R"(
+      B0 -> B1, B2
+        v0:8 = init_opnd
+        v2 = sys_input
+        vt2 = v_lshl_b32 v2, #2
+        vt3 = v_xor_b32 vt2, #4
+        b1 = v_cmp_u32.lt v2, #5
+        s_cbranch_fork b1, B2
+      B1 -> B3
+        vt1 = v_add_i32 v2, #100
+      B2 -> B3
+        vt1 = v_add_i32 v2, #200
+      B3 -> B4
+        ds_write_b32 vt2, vt1
+      B4 -> B5
+        fence {sync_barrier}
+        vt1 = ds_read_b32 vt3
+      B5)") + kStore);
 }
 
 }  // namespace

@@ -1,0 +1,321 @@
+#include <gtest/gtest.h>
+
+#include "sc/ir/parse.h"
+#include "sc/ir/print.h"
+#include "sc/lower/latepasses.h"
+#include "sc/lower/wavecf.h"
+#include "sc/sc_test.h"
+
+namespace {
+
+struct Case {
+  const char* what;
+  const char* before;
+  const char* after;  // each block's instructions
+};
+
+std::string CodeOf(const SCCFG& cfg) {
+  std::string code;
+  for (const SCBlock* block : cfg.blocks) {
+    code += "B" + std::to_string(block->id) + ":";
+    const char* separator = " ";
+    for (const SCInst* inst : block->insts) code += std::exchange(separator, "; ") + ToText(*inst);
+    code += '\n';
+  }
+  return code;
+}
+
+template <size_t count>
+void CheckCases(void (*pass)(SCCFG*), const Case (&cases)[count]) {
+  for (const Case& c : cases) {
+    TestCompiler compiler;
+    SCCFG* cfg = ParseIR(*compiler.get(), c.before);
+    pass(cfg);
+    EXPECT_EQ("\n" + CodeOf(*cfg), c.after) << c.what;
+  }
+}
+
+TEST(ExecCleanUp, WritesExecNoMoreThanNeeded) {
+  static constexpr Case kCases[] = {
+      {"saving and narrowing are one instruction", R"(
+    B0 -> B1, B2  if exit B3
+      s4:8 = s_mov_b64 exec
+      exec = s_and_b64 s4:8, s6:8
+      s_cbranch_execz B2, exec
+    B1 -> B3
+      s8 = s_mov_b32 #1
+      v1 = v_mov_b32 s8
+    B2 -> B3
+      exec = s_andn2_b64 s4:8, exec
+      v1 = v_mov_b32 #2
+    B3
+      exec = s_mov_b64 s4:8
+      v2 = v_mov_b32 v1)",
+       R"(
+B0: s4:8, exec = s_and_saveexec_b64 s6:8, exec; s_cbranch_execz B2, exec
+B1: s8 = s_mov_b32 #1; v1 = v_mov_b32 s8
+B2: exec = s_andn2_b64 s4:8, exec; v1 = v_mov_b32 #2
+B3: exec = s_mov_b64 s4:8; v2 = v_mov_b32 v1
+)"},
+      {"a mask that nobody runs with", R"(
+    B0 -> B1
+      exec = s_mov_b64 s4:8
+    B1 -> B2
+      exec = s_mov_b64 s6:8
+      v1 = v_mov_b32 #1
+    B2
+      exec = s_mov_b64 s8:8
+      s_endpgm #0)",
+       R"(
+B0:
+B1: exec = s_mov_b64 s6:8; v1 = v_mov_b32 #1
+B2: exec = s_mov_b64 s8:8; s_endpgm #0
+)"},
+      {"calls and traps run with the lanes, too", R"(
+    B0 -> B1
+      exec = s_mov_b64 s4:8
+    B1
+      s_trap #64
+      exec = s_mov_b64 s6:8
+      s_endpgm #0)",
+       R"(
+B0: exec = s_mov_b64 s4:8
+B1: s_trap #64; exec = s_mov_b64 s6:8; s_endpgm #0
+)"},
+      {"what is restored only to be narrowed", R"(
+    B0 -> B1, B2  if exit B3
+      exec = s_mov_b64 s4:8
+      exec = s_andn2_b64 exec, s6:8
+      s_cbranch_execz B2, exec
+    B1 -> B3
+      v1 = v_mov_b32 #1
+    B2 -> B3
+    B3
+      v1 = v_mov_b32 #1)",
+       R"(
+B0: exec = s_andn2_b64 s4:8, s6:8; s_cbranch_execz B2, exec
+B1: v1 = v_mov_b32 #1
+B2:
+B3: v1 = v_mov_b32 #1
+)"},
+  };
+  CheckCases([](SCCFG* cfg) { RemoveUnneededControlFlowExec(cfg, true); }, kCases);
+}
+
+TEST(BranchRemoval, GoesWhereBranchesLead) {
+  static constexpr Case kCases[] = {
+      {"jumps to jumps, round in circles, to the next code", R"(
+    B0 -> B1, B2
+      s_cbranch_scc0 B2, scc
+    B1 -> B4
+      s4 = s_mov_b32 #1
+      s_branch B4
+    B2 -> B3
+      s_branch B3
+    B3 -> B5
+      s_branch B5
+    B4 -> B4
+      s_branch B4
+    B5 -> B7
+      s4 = s_mov_b32 #2
+      s_branch B7
+    B6 -> B7
+    B7
+      s_endpgm #0)",
+       R"(
+B0: s_cbranch_scc0 B5, scc
+B1: s4 = s_mov_b32 #1
+B2:
+B3:
+B4: s_branch B4
+B5: s4 = s_mov_b32 #2
+B6:
+B7: s_endpgm #0
+)"},
+      {"over a jump", R"(
+    B0 -> B1, B2
+      s_cbranch_vccnz B2, vcc
+    B1 -> B3
+      s_branch B3
+    B2 -> B3
+      s4 = s_mov_b32 #1
+    B3
+      s_endpgm #0)",
+       R"(
+B0: s_cbranch_vccz B3, vcc
+B1:
+B2: s4 = s_mov_b32 #1
+B3: s_endpgm #0
+)"},
+      {"a jump at the end of a chain that is too long for one branch", R"(
+    B0 -> B1, B2
+      s_cbranch_scc0 B2, scc
+    B1 -> B7
+      s4 = s_mov_b32 #1
+      s_branch B7
+    B2 -> B3
+      s_branch B3
+    B3 -> B4
+      s_branch B4
+    B4 -> B5
+      s_branch B5
+    B5 -> B6
+      s_branch B6
+    B8 -> B7
+      s4 = s_mov_b32 #3
+      s_branch B7
+    B6 -> B7
+      s4 = s_mov_b32 #2
+    B7
+      s_endpgm #0)",
+       R"(
+B0: s_cbranch_scc0 B5, scc
+B1: s4 = s_mov_b32 #1; s_branch B7
+B2:
+B3:
+B4:
+B5: s_branch B6
+B8: s4 = s_mov_b32 #3; s_branch B7
+B6: s4 = s_mov_b32 #2
+B7: s_endpgm #0
+)"},
+  };
+  CheckCases(RemoveBranches, kCases);
+}
+
+TEST(BranchRemoval, RunsShortPartsWithoutLanes) {
+  static constexpr Case kCases[] = {
+      {"three vector instructions", R"(
+    B0 -> B1, B2  if exit B3
+      s4:8, exec = s_and_saveexec_b64 s6:8, exec
+      s_cbranch_execz B2, exec
+    B1 -> B3 ~> B2
+      v1 = v_mov_b32 #1
+      v2 = v_mov_b32 #1
+      v3 = v_mov_b32 #1
+    B2 -> B3
+      exec = s_andn2_b64 s4:8, exec
+      s_cbranch_execz B3, exec
+    B4 -> B3
+      s5 = s_mov_b32 #1
+    B3
+      exec = s_mov_b64 s4:8)",
+       R"(
+B0: s4:8, exec = s_and_saveexec_b64 s6:8, exec
+B1: v1 = v_mov_b32 #1; v2 = v_mov_b32 #1; v3 = v_mov_b32 #1
+B2: exec = s_andn2_b64 s4:8, exec; s_cbranch_execz B3, exec
+B4: s5 = s_mov_b32 #1
+B3: exec = s_mov_b64 s4:8
+)"},
+      {"five", R"(
+    B0 -> B1, B2  if exit B2
+      s4:8, exec = s_and_saveexec_b64 s6:8, exec
+      s_cbranch_execz B2, exec
+    B1 -> B2
+      v1 = v_mov_b32 #1
+      v2 = v_mov_b32 #1
+      v3 = v_mov_b32 #1
+      v4 = v_mov_b32 #1
+      v5 = v_mov_b32 #1
+    B2
+      exec = s_mov_b64 s4:8)",
+       R"(
+B0: s4:8, exec = s_and_saveexec_b64 s6:8, exec; s_cbranch_execz B2, exec
+B1: v1 = v_mov_b32 #1; v2 = v_mov_b32 #1; v3 = v_mov_b32 #1; v4 = v_mov_b32 #1; v5 = v_mov_b32 #1
+B2: exec = s_mov_b64 s4:8
+)"},
+      {"an empty part, and lanes for the other one", R"(
+    B0 -> B1, B2  if exit B3
+      s4:8 = s_mov_b64 exec
+      exec = s_andn2_b64 s4:8, vcc
+      s_cbranch_execz B2, exec
+    B1 -> B3 ~> B2
+    B2 -> B4
+      exec = s_andn2_b64 s4:8, exec
+      s_cbranch_execz B3, exec
+    B4 -> B3
+      s5 = s_mov_b32 #1
+    B3
+      exec = s_mov_b64 s4:8)",
+       R"(
+B0:
+B1:
+B2: s4:8, exec = s_and_saveexec_b64 vcc, exec; s_cbranch_execz B3, exec
+B4: s5 = s_mov_b32 #1
+B3: exec = s_mov_b64 s4:8
+)"},
+  };
+  CheckCases(RemoveBranches, kCases);
+}
+
+TEST(StallSlots, TakeVectorInstructionsFromTheNextBlock) {
+  static constexpr Case kCases[] = {
+      {"one behind a scalar instruction", R"(
+    B0 -> B1, B2
+      s4:8, exec = s_and_saveexec_b64 s6:8, exec
+      s_cbranch_execz B2, exec
+    B1 -> B2
+      v1 = v_mov_b32 #1
+      v2 = v_mov_b32 #1
+    B2
+      s_endpgm #0)",
+       R"(
+B0: s4:8, exec = s_and_saveexec_b64 s6:8, exec; v1 = v_mov_b32 #1; s_cbranch_execz B2, exec
+B1: v2 = v_mov_b32 #1
+B2: s_endpgm #0
+)"},
+      {"up to a scalar one", R"(
+    B0 -> B1, B2
+      exec = v_cmpx_class_f32 v1, v2
+      s_cbranch_execz B2, exec
+    B1 -> B2
+      v1 = v_mov_b32 #1
+      v2 = v_mov_b32 #1
+      s4 = s_mov_b32 #1
+      v3 = v_mov_b32 #1
+    B2
+      s_endpgm #0)",
+       R"(
+B0: exec = v_cmpx_class_f32 v1, v2; v1 = v_mov_b32 #1; v2 = v_mov_b32 #1; s_cbranch_execz B2, exec
+B1: s4 = s_mov_b32 #1; v3 = v_mov_b32 #1
+B2: s_endpgm #0
+)"},
+      {"not where others come", R"(
+    B0 -> B1, B2
+      exec = v_cmpx_class_f32 v1, v2
+      s_cbranch_execz B2, exec
+    B1 -> B1, B2
+      v1 = v_mov_b32 #1
+      s_cbranch_scc0 B1, scc
+    B2
+      s_endpgm #0)",
+       R"(
+B0: exec = v_cmpx_class_f32 v1, v2; s_cbranch_execz B2, exec
+B1: v1 = v_mov_b32 #1; s_cbranch_scc0 B1, scc
+B2: s_endpgm #0
+)"},
+  };
+  CheckCases(FillStallSlots, kCases);
+}
+
+// A branch of a block of `before` instructions to one behind `between` others, and back.
+std::string LongProgram(int between) {
+  const auto nops = [](int count) {
+    std::string text;
+    while (count-- > 0) text += "s_nop #0\n";
+    return text;
+  };
+  return "B0 -> B1, B2\n s_cbranch_scc0 B2, scc\nB1 -> B2\n" + nops(between) + "B2 -> B3\nB3\n" + nops(4096);
+}
+
+TEST(LargeBranches, GetRegistersWhenTheirTargetIsFar) {
+  for (const auto& [between, isLong] : {std::pair(4095, false), {4096, true}}) {
+    TestCompiler compiler;
+    SCCFG* cfg = ParseIR(*compiler.get(), LongProgram(between));
+    EXPECT_EQ(EstimateAndAllocateSREGForLargeBranch(cfg), isLong);
+    const SCOperand* way = cfg->GetMainEntry()->GetCFInst()->Dst();
+    EXPECT_EQ(way && way->kind == SCREG_STEMP && way->size == 8, isLong);
+  }
+}
+
+}  // namespace
