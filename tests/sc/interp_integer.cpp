@@ -93,16 +93,15 @@ void SetWithCarry(IROp& o, uint64_t result) {
   o.Set(static_cast<uint32_t>(result));
 }
 
+bool MovesNumber(const IROp& o) {
+  const SCInstVectorAlu& alu = *o.inst.AsSCInstVectorAlu();
+  return alu.negateMask || alu.absMask || alu.clamp || alu.outputModifier != SCOMOD_NONE;
+}
+
 void AddMoves(IROpTable& table) {
   table[op::merge] = Merge;
-  table[op::v_mov_b32] = [](IROp& o) {
-    const SCInstVectorAlu& alu = *o.inst.AsSCInstVectorAlu();
-    alu.GetSrcNegate(0) || alu.GetSrcAbsVal(0) ? o.Set(o.F32(0)) : o.Set(o.U32(0));
-  };
-  table[op::v_mov_b64] = [](IROp& o) {
-    const SCInstVectorAlu& alu = *o.inst.AsSCInstVectorAlu();
-    alu.GetSrcNegate(0) || alu.GetSrcAbsVal(0) ? o.Set(o.F64(0)) : o.Set(o.U64(0));
-  };
+  table[op::v_mov_b32] = [](IROp& o) { MovesNumber(o) ? o.Set(o.F32(0)) : o.Set(o.U32(0)); };
+  table[op::v_mov_b64] = [](IROp& o) { MovesNumber(o) ? o.Set(o.F64(0)) : o.Set(o.U64(0)); };
   table[op::s_mov_b32] = [](IROp& o) { o.Set(o.U32(0)); };
   table[op::s_mov_b64] = [](IROp& o) { o.Set(o.U64(0)); };
   table[op::v_cndmask_b32] = [](IROp& o) { o.Set(o.U32(o.Bit(0) ? 2 : 1)); };
