@@ -2,8 +2,8 @@
 
 #include "api/bif/bif.h"
 #include "api/driver_call.h"
-#include "api/kernel_metadata.h"
 #include "api/phases.h"
+#include "finalizer/kernel_metadata.h"
 
 // What a runtime asks about a kernel, and the arguments that its debugger adds.
 namespace kcl {

@@ -1,4 +1,4 @@
-#include "api/kernel_metadata.h"
+#include "finalizer/kernel_metadata.h"
 #include "finalizer/kivil_text/model.h"
 
 // Until the library can read and write kernel metadata, there is none.

@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
-#include "api/kernel_metadata.h"
 #include "api/records.h"
+#include "finalizer/kernel_metadata.h"
 
 // Binaries as a runtime handles them: through the C interface alone.
 namespace {

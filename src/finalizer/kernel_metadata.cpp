@@ -1,4 +1,4 @@
-#include "api/kernel_metadata.h"
+#include "finalizer/kernel_metadata.h"
 
 #include <array>
 
