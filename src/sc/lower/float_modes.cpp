@@ -47,6 +47,25 @@ void SetDenorms(RoundDenormIeeeMode& mode, SCModeFields fields, DenormModeEnum d
   if (result != Any) SetBits(mode, DenormBit(fields.output, true), result == Keep);
 }
 
+// The classes that v_cmp_class_f32 and its like look for, or nullptr when they aren't known.
+const SCOperand* GetClasses(const SCInst* inst) {
+  const SCInst* move = inst->GetSrcDef(1);
+  const SCOperand* mask =
+      move && move->Is(op::s_mov_b32, op::v_mov_b32) ? move->GetSrcOperand(0) : inst->GetSrcOperand(1);
+  return mask->IsImmed() ? mask : nullptr;
+}
+
+// A flushed denormal would count as a zero.
+bool TellsDenormalsFromZeros(const SCInst* inst) {
+  if (!inst->Is(op::v_cmp_class_f32, op::v_cmp_class_f64)) return false;
+  const SCOperand* classes = GetClasses(inst);
+  if (!classes) return true;
+  constexpr uint32_t kZeros = 1 << 5 | 1 << 6;
+  const auto mask = static_cast<uint32_t>(classes->Immed());
+  const uint32_t denormals = (mask & 1 << 4) << 1 | (mask & 1 << 7) >> 1;
+  return (mask & kZeros) != denormals;
+}
+
 // ---- what is known at a place ----
 
 struct KnownMode {
@@ -98,7 +117,7 @@ class SCLegalizeFloatModes {
   bool IsFloatModeInst(const SCInst* inst) const {
     return inst->IsVector() && inst->IsAlu() && inst->AsSCInstVectorAlu() &&
            ((inst->Info().flags & (SCOP_ROUNDS | SCOP_MINMAX)) ||
-            target_.IsDenormModeSupported(inst->Opcode()));
+            target_.IsDenormModeSupported(inst->Opcode()) || TellsDenormalsFromZeros(inst));
   }
 
   // Changes the mode to one that suits the instruction.
@@ -107,6 +126,7 @@ class SCLegalizeFloatModes {
     const uint32_t flags = inst->Info().flags;
     if (flags & SCOP_ROUNDS) SetRounding(mode, fields.output, inst->roundMode);
     if (target_.IsDenormModeSupported(inst->Opcode())) SetDenorms(mode, fields, inst->denormMode);
+    if (TellsDenormalsFromZeros(inst)) SetBits(mode, DenormBit(fields.inputs, false), true);
     if ((flags & SCOP_MINMAX) && inst->ieeeMode != SCIEEE_ANY)
       SetBits(mode, kIeee, inst->ieeeMode == SCIEEE_ON);
   }
