@@ -294,6 +294,10 @@ class SCShaderInfoPS : public SCShaderInfo {
   bool kills = false;
   bool samplesTextures = false;
   bool perSample[3] = {};  // one is enough
+  // Some lanes stand for no pixel and only complete a quad. Either of these keeps them from storing and being
+  // counted; the first lets whole quads run from the start.
+  bool runsWholeQuads = false;
+  uint32_t validPixels = 0;
   uint32_t conservativeDepth = 0;
   SCExportPatchTable exports[8];  // by colour target
 

@@ -29,9 +29,11 @@ class MaskKeeper {
   }
 
  private:
-  // Of masks that are used as numbers every bit counts, for all lanes.
+  // Of masks that are used as numbers every bit counts, for all lanes. Those from outside the program never
+  // change.
   static bool IsMask(const SCOperand* operand) {
-    return operand && operand->kind == SCREG_BOOL && operand->Def() && !operand->Def()->Has(SCINST_BALLOT);
+    const SCInst* def = operand && operand->kind == SCREG_BOOL ? operand->Def() : nullptr;
+    return def && def->block && !def->Has(SCINST_BALLOT);
   }
 
   MaskRecord& RecordOf(SCOperand* mask) {

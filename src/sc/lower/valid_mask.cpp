@@ -1,4 +1,196 @@
 #include "sc/core/compiler.h"
+#include "sc/emit/shader_info.h"
 #include "sc/lower/wave_code.h"
 
-void RestrictLanes(SCCFG*) {}
+namespace {
+
+// ---- single instructions for some lanes ----
+
+// Runs an instruction with those of the active lanes that a mask names.
+void RestrictTo(const SCSource& mask, SCInst* inst, SCOperand* activeLanes) {
+  SCBuilder b(inst->block->cfg->compiler);
+  SCInst* save = b.Before(inst).mask(op::s_and_saveexec_b64, mask, activeLanes);
+  SetActiveLanes(save);
+  SetActiveLanes(b.After(inst).run(op::s_mov_b64, save));
+}
+
+// A store that would leave its buffer says in its last source which lanes stay inside.
+bool HasBoundsMask(const SCInst* inst) {
+  return inst->IsStore() && inst->As<SCInstMemBuf>() &&
+         inst->GetSrcOperand(inst->NumSrcs() - 1)->kind == SCREG_BOOL;
+}
+
+void RestrictStore(SCInst* store, SCOperand* activeLanes) {
+  const uint32_t last = store->NumSrcs() - 1;
+  RestrictTo(SCSource(store, last), store, activeLanes);
+  store->RemoveSrcOperand(last);
+}
+
+// Vertices are emitted, and primitives cut, for some lanes.
+void RestrictMessage(SCInst* inst, SCOperand* activeLanes) {
+  constexpr uint32_t kGeometry = 2, kCut = 4, kMask = 2;
+  const auto* message = inst->Is(op::s_sendmsg) ? inst->As<SCInstScalarOppMisc>() : nullptr;
+  if (!message || (message->message != kGeometry && message->message != kCut) || inst->NumSrcs() <= kMask)
+    return;
+  const bool forAll = inst->SrcIsImmed(kMask) && ~inst->GetSrcImmed(kMask) == 0;
+  if (!forAll) RestrictTo(SCSource(inst, kMask), inst, activeLanes);
+  inst->RemoveSrcOperand(kMask);
+}
+
+// ---- blocks for whole quads ----
+
+void RunWholeQuads(SCBlock* block, SCOperand* activeLanes) {
+  if (!block->GetFirstAfterPhis()) return;
+  SCBuilder b(block->cfg->compiler);
+  SCInst* save = b.AfterPhis(block).mask(op::s_mov_b64, activeLanes);
+  SetActiveLanes(b.run(op::s_wqm_b64, activeLanes));
+  SetActiveLanes(b.BeforeCF(block).run(op::s_mov_b64, save));
+}
+
+// ---- pixels ----
+
+bool IsValidMask(const SCOperand* operand) { return operand && operand->kind == SCMEM_VALIDMASK; }
+
+// Which source is the mask of valid pixels, or -1.
+int FindValidMask(const SCInst* inst) {
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+    if (IsValidMask(inst->GetSrcOperand(i))) return static_cast<int>(i);
+  return -1;
+}
+
+// Has no bits for lanes that aren't active. Looks only a few operations back.
+bool MaskConfinedToExec(const SCOperand* mask, int depth = 4) {
+  if (mask->kind == SCREG_EXEC) return true;
+  const SCInst* def = depth > 0 && mask->IsScalar() && mask->size == 8 ? mask->Def() : nullptr;
+  if (!def) return false;
+  if (def->IsVector() && def->IsCmp()) return true;
+  const auto isConfined = [&](uint32_t i) { return MaskConfinedToExec(def->GetSrcOperand(i), depth - 1); };
+  return (def->Is(op::s_and_b64) && (isConfined(0) || isConfined(1))) ||
+         (def->Is(op::s_or_b64) && isConfined(0) && isConfined(1));
+}
+
+class PixelMasks {
+ public:
+  PixelMasks(SCCFG* cfg, const SCShaderInfoPS& info)
+      : cfg_(cfg),
+        b_(cfg->compiler),
+        activeLanes_(GetActiveLanes(cfg->GetMainEntry()->region->AsFuncRegion())),
+        runsWholeQuads_(info.runsWholeQuads),
+        restricts_(info.runsWholeQuads || info.validPixels != 0) {}
+
+  void Run() {
+    for (const SCBlock* block : cfg_->blocks)
+      for (const SCInst* inst : block->insts) hasKills_ |= inst->IsKill();
+    SCInst* input = FindInput();
+    if (input) ReplaceInput(input);
+    for (SCBlock* block : cfg_->blocks) restricts_ ? Restrict(block) : Forget(block);
+  }
+
+ private:
+  SCInst* FindInput() const {
+    for (SCInst* inst : cfg_->GetMainEntry()->insts)
+      if (inst->Is(op::init_opnd) && IsValidMask(inst->Dst())) return inst;
+    return nullptr;
+  }
+
+  // At first all active lanes have pixels.
+  void ReplaceInput(SCInst* input) {
+    b_.After(activeLanes_->Def());
+    if (restricts_ || hasKills_) b_.into(input->Dst(), op::s_mov_b64, activeLanes_);
+    if (runsWholeQuads_) SetActiveLanes(b_.run(op::s_wqm_b64, activeLanes_));
+    RemoveInst(input);
+  }
+
+  // Only kills want to know which lanes have pixels.
+  void Forget(SCBlock* block) {
+    for (SCInst* inst : block->insts) {
+      const int mask = FindValidMask(inst);
+      if (inst->IsKill() || mask < 0) continue;
+      if (!inst->IsPhi())
+        inst->RemoveSrcOperand(static_cast<uint32_t>(mask));
+      else if (!hasKills_)
+        RemoveInst(inst);
+    }
+  }
+
+  void Restrict(SCBlock* block) {
+    SCOperand* applied = nullptr;  // the mask with which the code runs; null: none
+    SCInst* save = nullptr;
+    const auto end = [&](SCBuilder& b) {
+      if (applied) SetActiveLanes(b.run(op::s_mov_b64, save));
+      applied = nullptr;
+    };
+    for (SCInst* inst = block->GetFirstAfterPhis(); inst; inst = inst->Next()) {
+      const int source = RunsForPixelsOnly(inst) ? FindValidMask(inst) : -1;
+      if (source < 0) {
+        if (applied && (ReadsExec(inst) || inst->IsCF())) end(b_.Before(inst));
+        if (inst->IsKill()) ConfineKill(inst);
+        continue;
+      }
+      SCOperand* mask = inst->GetSrcOperand(static_cast<uint32_t>(source));
+      inst->RemoveSrcOperand(static_cast<uint32_t>(source));
+      if (mask == applied) continue;
+      end(b_.Before(inst));
+      save = b_.Before(inst).mask(op::s_mov_b64, activeLanes_);
+      SetActiveLanes(b_.run(op::s_and_b64, activeLanes_, mask));
+      applied = mask;
+    }
+    end(b_.AtEnd(block));
+  }
+
+  static bool RunsForPixelsOnly(const SCInst* inst) {
+    return (inst->IsVector() && (inst->IsStore() || inst->IsAtomic())) ||
+           inst->Is(op::v_mbcnt_hi_u32_b32, op::v_mbcnt_lo_u32_b32);
+  }
+
+  // Kills what its mask names, or what it doesn't. Only active lanes may go.
+  void ConfineKill(SCInst* kill) {
+    const bool keepsNamed = kill->Is(op::killz);
+    const bool isNone = kill->SrcIsImmed(0) && kill->GetSrcImmed(0) == 0;
+    const bool isAll = kill->SrcIsImmed(0) && ~kill->GetSrcImmed(0) == 0;
+    kill->SetOpcode(op::killnz);
+    if (keepsNamed ? isNone : isAll)
+      kill->SetSrcOperand(0, activeLanes_);
+    else if (keepsNamed)
+      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_andn2_b64, activeLanes_, SCSource(kill, 0))->Dst());
+    else if (!isNone && !MaskConfinedToExec(kill->GetSrcOperand(0)))
+      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_and_b64, activeLanes_, SCSource(kill, 0))->Dst());
+  }
+
+  SCCFG* cfg_;
+  SCBuilder b_;
+  SCOperand* activeLanes_;
+  const bool runsWholeQuads_;
+  const bool restricts_;
+  bool hasKills_ = false;
+};
+
+}  // namespace
+
+SCOperand* GetValidPixels(const WhileLoop* loop, const SCBlock* block) {
+  const SCShaderInfo* info = block->cfg->compiler->shaderInfo;
+  const SCInst* first = loop->header->insts.First();
+  if (!info || !info->IsPixelShader() || !first || !first->IsPhi() || !IsValidMask(first->Dst()))
+    return nullptr;
+  for (; block; block = block->dom.parent)
+    for (const SCInst* inst : block->insts.Reversed())
+      for (SCOperand* dst : inst->Dsts())
+        if (IsValidMask(dst)) return dst;
+  return nullptr;
+}
+
+void RestrictLanes(SCCFG* cfg) {
+  const SCShaderInfo* info = cfg->compiler->shaderInfo;
+  if (info && info->IsPixelShader()) PixelMasks(cfg, *static_cast<const SCShaderInfoPS*>(info)).Run();
+  const bool isGeometry = info && info->IsGeomShader();
+
+  SCOperand* activeLanes = nullptr;
+  for (SCBlock* block : cfg->blocks) {
+    if (block->IsFuncEntry()) activeLanes = GetActiveLanes(block->region->AsFuncRegion());
+    if (block->wholeQuad) RunWholeQuads(block, activeLanes);
+    for (SCInst* inst : block->insts) {
+      if (isGeometry) RestrictMessage(inst, activeLanes);
+      if (HasBoundsMask(inst)) RestrictStore(inst, activeLanes);
+    }
+  }
+}

@@ -10,6 +10,8 @@ void KeepMasksByLane(SCCFG* cfg);
 void JoinForks(SCCFG* cfg);
 // valid_mask.cpp. Instructions that only some of the active lanes may run.
 void RestrictLanes(SCCFG* cfg);
+// The pixels that are left at the end of a block, when the loop around it may kill some; else null.
+SCOperand* GetValidPixels(const WhileLoop* loop, const SCBlock* block);
 
 // ---- shared ----
 

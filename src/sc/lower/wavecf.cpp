@@ -441,7 +441,8 @@ class WaveCFGen {
     if (loop.loop->simpleExit) return SkipWithoutLanes(block, exit);
     if (AllLanesAreHere()) return JumpTo(block, exit);
     CountLanes(loop);
-    TakeOut(block, op::break_, loop.running, exit);
+    SCInst* out = TakeOut(block, op::break_, loop.running, exit);
+    if (SCOperand* pixels = GetValidPixels(loop.loop, block)) out->SetSrcOperand(3, pixels);
   }
 
   void EmitLoopContinue(SCBlock* block, SCBlock* footer) {
@@ -462,11 +463,12 @@ class WaveCFGen {
   }
 
   // The wave goes to `to` when this takes the last lanes.
-  void TakeOut(SCBlock* block, SCOpcode opcode, SCInst* mask, SCBlock* to) {
+  SCInst* TakeOut(SCBlock* block, SCOpcode opcode, SCInst* mask, SCBlock* to) {
     SCInst* out = AppendBranch(block, opcode, to);
     out->SetSrcOperand(1, mask->Dst());
     out->SetSrcOperand(2, activeLanes_);
     std::fill_n(out->location, 2, block->location);
+    return out;
   }
 
   void GoBack(WhileLoop* loop) {

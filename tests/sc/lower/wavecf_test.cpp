@@ -136,4 +136,35 @@ TEST(WaveControlFlow, ForkedLanesMeetAtABarrier) {
       B5)") + kStore);
 }
 
+TEST(WaveControlFlow, JumpTables) {
+  constexpr int32_t kOffsets[] = {7, 0, 3};
+  for (uint32_t way = 0; way < 3; ++way) {
+    TestCompiler compiler;
+    SCCFG* cfg = ParseIR(*compiler.get(), std::string(R"(
+      B0 -> B1
+        v0:8 = init_opnd
+        v2 = sys_input
+        st1 = s_mov_b32 #)") + std::to_string(kOffsets[way]) +
+                                              R"(
+      B1 -> B2, B3, B4  table exit B5
+        tabjmp st1
+      B2 -> B5
+        vt1 = v_mov_b32 #0
+      B3 -> B5
+        vt1 = v_mov_b32 #1
+      B4 -> B5
+        vt1 = v_mov_b32 #2
+      B5 -> B6
+      B6)" + kStore);
+    cfg->structured = true;
+    for (SCBlock* block : cfg->blocks)
+      if (JumpTableRegion* table = block->region->AsJumpTableRegion())
+        for (uint32_t i = 0; i < 3; ++i) table->targetOffsets[i] = kOffsets[i];
+    SCBuildSSA(cfg);
+    GenerateWaveCF(cfg);
+    EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "");
+    EXPECT_EQ(Results(*cfg, &IRGroup::RunAsWave), std::vector<uint32_t>(kLanes, way)) << ToText(*cfg);
+  }
+}
+
 }  // namespace

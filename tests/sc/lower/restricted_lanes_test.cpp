@@ -1,0 +1,112 @@
+#include <gtest/gtest.h>
+
+#include "sc/emit/shader_info.h"
+#include "sc/ir/parse.h"
+#include "sc/ir/print.h"
+#include "sc/lower/wavecf.h"
+#include "sc/sc_test.h"
+
+namespace {
+
+template <class Info>
+struct GraphicsCompiler : TestCompiler {
+  GraphicsCompiler() {
+    compiler.output = &record.head;
+    compiler.shaderInfo = info = compiler.irArena.New<Info>(&compiler);
+  }
+  _SC_PD_HWSHADER record = {};
+  Info* info;
+};
+
+// The code of a program's first block behind wave control flow.
+std::string Generate(CompilerBase& compiler, const std::string& text) {
+  SCCFG* cfg = ParseIR(compiler, "B0 -> B1\n" + text + "\nB1");
+  GenerateWaveCF(cfg);
+  std::string code = "\n";
+  for (const SCInst* inst : cfg->GetMainEntry()->insts) code += ToText(*inst) + "\n";
+  return code;
+}
+
+TEST(RestrictedLanes, StoresThatStayInTheirBuffer) {
+  TestCompiler compiler;
+  const char* const kStore =
+      "vt1 = v_mov_b32 #1\n b1 = v_cmp_u32.lt vt1, #4\n buffer_store_byte vt1, vt1, st1:16, #0";
+  EXPECT_EQ(Generate(*compiler.get(), std::string(kStore) + ", b1"), R"(
+exec = sys_input
+vt1 = v_mov_b32 #1
+b1 = v_cmp_u32.lt vt1, #4
+b2, exec = s_and_saveexec_b64 b1, exec
+buffer_store_byte vt1, vt1, st1:16, #0
+exec = s_mov_b64 b2
+)");
+}
+
+TEST(RestrictedLanes, GeometryMessages) {
+  GraphicsCompiler<SCShaderInfoGS> compiler;
+  EXPECT_EQ(Generate(*compiler.get(), R"(
+      b1 = v_cmp_u32.lt vt1, #4
+      s_sendmsg #0, #0, b1 {message 2}
+      s_sendmsg #0, #0, #-1:8 {message 4}
+      s_sendmsg #0, #0, b1 {message 3})"),
+            R"(
+exec = sys_input
+b1 = v_cmp_u32.lt vt1, #4
+b2, exec = s_and_saveexec_b64 b1, exec
+s_sendmsg #0, #0 {message 2}
+exec = s_mov_b64 b2
+s_sendmsg #0, #0 {message 4}
+s_sendmsg #0, #0, b1 {message 3}
+)");
+}
+
+TEST(RestrictedLanes, PixelsThatExist) {
+  constexpr const char* kText = R"(
+      vmask0 = init_opnd
+      vt1 = v_mov_b32 #1
+      buffer_store_dword vt1, vt1, st1:16, #0, vmask0
+      buffer_store_dword vt1, vt1, st1:16, #4, vmask0
+      vt2 = v_add_i32 vt1, #1
+      b1 = s_not_b64 b2
+      vmask1 = killnz b1, vmask0
+      buffer_store_dword vt1, vt2, st1:16, #0, vmask1)";
+  struct {
+    bool runsWholeQuads;
+    const char* code;
+  } const cases[] = {{true, R"(
+exec = sys_input
+vmask0 = s_mov_b64 exec
+exec = s_wqm_b64 exec
+vt1 = v_mov_b32 #1
+b3 = s_mov_b64 exec
+exec = s_and_b64 exec, vmask0
+buffer_store_dword vt1, vt1, st1:16, #0
+buffer_store_dword vt1, vt1, st1:16, #4
+exec = s_mov_b64 b3
+vt2 = v_add_i32 vt1, #1
+b1 = s_not_b64 b2
+b4 = s_and_b64 exec, b1
+vmask1 = killnz b4, vmask0
+b5 = s_mov_b64 exec
+exec = s_and_b64 exec, vmask1
+buffer_store_dword vt1, vt2, st1:16, #0
+exec = s_mov_b64 b5
+)"},
+                     {false, R"(
+exec = sys_input
+vmask0 = s_mov_b64 exec
+vt1 = v_mov_b32 #1
+buffer_store_dword vt1, vt1, st1:16, #0
+buffer_store_dword vt1, vt1, st1:16, #4
+vt2 = v_add_i32 vt1, #1
+b1 = s_not_b64 b2
+vmask1 = killnz b1, vmask0
+buffer_store_dword vt1, vt2, st1:16, #0
+)"}};
+  for (const auto& c : cases) {
+    GraphicsCompiler<SCShaderInfoPS> compiler;
+    compiler.info->runsWholeQuads = c.runsWholeQuads;
+    EXPECT_EQ(Generate(*compiler.get(), kText), c.code);
+  }
+}
+
+}  // namespace
