@@ -33,11 +33,12 @@ std::string Show(const KernelArgument& argument, const uint8_t* element) {
 
 bool Equal(const KernelArgument& argument, const uint8_t* a, const uint8_t* b) {
   if (std::memcmp(a, b, argument.elementSize) == 0) return true;
-  if (argument.tolerance == 0) return false;
+  if (argument.type == KernelArgument::Bits) return false;
   const bool isFloat = argument.type == KernelArgument::Float;
   const double x = isFloat ? Load<float>(a) : Load<double>(a);
   const double y = isFloat ? Load<float>(b) : Load<double>(b);
-  return std::fabs(x - y) <= argument.tolerance * std::fabs(y);
+  if (std::isnan(x) && std::isnan(y)) return true;  // nobody promises their bits
+  return argument.tolerance != 0 && std::fabs(x - y) <= argument.tolerance * std::fabs(y);
 }
 
 }  // namespace
