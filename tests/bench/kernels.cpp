@@ -2,6 +2,11 @@
 // random ones of growing length.
 //
 //   build/bench-kernels [CHIP]
+//
+// Or writes the report of what the corpus costs on the chips, which is checked in: a change of the compiler
+// shows there.
+//
+//   build/bench-kernels --costs >tests/kernels/costs.txt
 #include <malloc.h>
 
 #include <algorithm>
@@ -42,7 +47,7 @@ int32_t Release(void*, void* memory) {
 struct Measurement {
   double milliseconds = 0;
   size_t memory = 0;  // the most at a time, in bytes
-  uint32_t codeBytes = 0;
+  _SC_PD_HWSHADER_CS record = {};
   std::vector<std::pair<std::string, double>> passes;  // milliseconds of each, in their order
 };
 
@@ -81,13 +86,12 @@ Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip) {
     clientState.vectorRegisters = 256;
     clientState.scalarRegisters = 102;
     clientState.userDataScalarRegisters = 16;
-    _SC_PD_HWSHADER_CS record = {};
 
     CompilerBase compiler(interface, chip);
     constexpr uint32_t kNoOptions[4] = {};
     compiler.options.SetOptFlagsWithDriver(kNoOptions, SCOPTMODE_BRIG);
     compiler.clientState = &clientState;
-    compiler.output = &record.common.head;
+    compiler.output = &result.record.common.head;
     SCPassState state{program, kernel};
     Stopwatch watch(&result);
     compiler.target = compiler.irArena.New<SCTargetInfo>(&compiler);
@@ -99,7 +103,6 @@ Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip) {
       RunPass(pass, compiler, state);
       watch.Stop(pass.name);
     }
-    result.codeBytes = record.common.codeLenInByte - record.common.objectHeaderByteSize;
   }
   result.memory = mostHeld;
   return result;
@@ -116,9 +119,14 @@ Measurement Measure(const std::string& text, SCTargetChip chip, int runs) {
   return best;
 }
 
+uint32_t CodeBytes(const Measurement& measurement) {
+  const _SC_PD_HWSHADER& shader = measurement.record.common;
+  return shader.codeLenInByte - shader.objectHeaderByteSize;
+}
+
 void Print(const std::string& name, const Measurement& measurement) {
   std::printf("%-16s %10.2f %10.2f %10u  ", name.c_str(), measurement.milliseconds,
-              static_cast<double>(measurement.memory) / 1e6, measurement.codeBytes);
+              static_cast<double>(measurement.memory) / 1e6, CodeBytes(measurement));
   auto passes = measurement.passes;
   std::stable_sort(passes.begin(), passes.end(),
                    [](const auto& a, const auto& b) { return a.second > b.second; });
@@ -127,9 +135,24 @@ void Print(const std::string& name, const Measurement& measurement) {
   std::printf("\n");
 }
 
+void PrintCosts() {
+  constexpr const char* kChips[] = {"Vessa", "Sabrel", "Brimmel"};
+  std::printf("%-16s %-8s %8s %8s %8s %8s %8s\n", "kernel", "chip", "vgprs", "sgprs", "scratch", "insts",
+              "bytes");
+  for (const CorpusKernel& kernel : kCorpus)
+    for (int chip = 0; chip < 3; ++chip) {
+      const Measurement costs = Measure(kernel.Text(), static_cast<SCTargetChip>(SCCHIP_VESSA + chip), 1);
+      const _SC_PD_HWSHADER& shader = costs.record.common;
+      std::printf("%-16s %-8s %8u %8u %8u %8u %8u\n", kernel.name, kChips[chip], shader.NumVgprs,
+                  shader.NumSgprs, 4 * shader.ScratchSize, shader.head.statistics.instructions,
+                  CodeBytes(costs));
+    }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
+  if (argc > 1 && !std::strcmp(argv[1], "--costs")) return PrintCosts(), 0;
   const auto chip = wave::findChip(argc > 1 ? argv[1] : "Sabrel");
   if (!chip) {
     std::fprintf(stderr, "there is no chip %s\n", argv[1]);
