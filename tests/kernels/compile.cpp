@@ -21,10 +21,12 @@ CompiledKernel CompileKernel(const std::string& text, SCTargetChip chip, const C
   source.operands = program.operands().data(), source.operandsSize = program.operands().size();
   source.strings = program.strings().data(), source.stringsSize = program.strings().size();
   source.code = program.insts().data(), source.codeSize = program.insts().size();
-  for (const HSAIL_ASM::Directive directive : program.directives())
-    if (HSAIL_ASM::DirectiveKernel(directive)) source.kernelDirective = directive.brigOffset();
-
   TestClient client;
+  for (const HSAIL_ASM::Directive directive : program.directives()) {
+    if (HSAIL_ASM::DirectiveKernel(directive)) source.kernelDirective = directive.brigOffset();
+    // Programs that use variables can be compiled here, but not run.
+    client.variables[directive.brigOffset()] = uint64_t{1} << 40 | directive.brigOffset();
+  }
   const auto set = static_cast<uint32_t>(E_SC_INSTRUCTION_SET_VESSA + (chip - SCCHIP_VESSA));
   const _SC_SC2CLIENT_INTERFACE interface = client.interface(set);
   const _SC_CLIENT2SC_CAPS caps = {};
