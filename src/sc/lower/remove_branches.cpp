@@ -106,20 +106,19 @@ class BranchRemover {
   static ShortPart Measure(const SCBlock* from, const SCBlock* to) {
     constexpr int kMostBlocks = 8, kMostInsts = 4;
     int insts = 0, blocks = 0;
+    bool breaks = false;
     for (const SCBlock* block = from->Next(); block != to; block = block->Next()) {
       if (!block || ++blocks > kMostBlocks) return {false, false};
       for (const SCInst* inst = GetFirstCode(block); inst; inst = inst->Next()) {
         if (inst->Is(op::merge, op::mem_merge)) continue;
-        // Without lanes it takes none out, and some are left in the loop.
-        if (inst->Is(op::break_) && block->region->IsIfWithBreak() && block->Next() == to) continue;
-        if (!inst->IsVector() || ++insts > kMostInsts) return {false, false};
+        // Without lanes a break takes none out, and some are left in the loop.
+        if (!breaks && inst->Is(op::break_))
+          breaks = true;
+        else if (breaks || !inst->IsVector() || ++insts > kMostInsts)
+          return {false, false};
       }
     }
-    return {true, insts == 0 && !EndsInBreak(to->Prev(), from)};
-  }
-  static bool EndsInBreak(const SCBlock* block, const SCBlock* from) {
-    const SCInst* last = block != from ? block->GetCFInst() : nullptr;
-    return last && last->Is(op::break_);
+    return {true, insts == 0 && !breaks};
   }
 
   void RunShortPart(SCInst* branch) {
