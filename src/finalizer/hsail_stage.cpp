@@ -118,7 +118,9 @@ bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
   stage_.compiler->cl.extractSymbol(stage_.compiler, stage_.binary, &size, symbol.gpuSection,
                                     symbol.name(name_).c_str(), &error);
   if (error == KCL_SUCCESS) return true;
-  const std::vector<uint8_t> record = serializeMetadata(stage_.binary->target, describeKernel(kernel));
+  const kclTargetInfo& target = stage_.binary->target;
+  const std::vector<uint8_t> record =
+      serializeMetadata(target, describeKernel(target, kernel, sc_.kernelCode()));
   return store(BIF_SYMBOL_KERNEL_METADATA, record.data(), record.size());
 }
 

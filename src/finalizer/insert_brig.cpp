@@ -74,8 +74,11 @@ void MetadataCollector::addLine(std::string_view line) {
   lines_.append(";").append(line).append("\n");
 }
 
-// The lines belong to a function's text, so they get one around them.
+// The lines belong to a function's text, so they get one around them. Programs may have blocks of other
+// kinds.
 bool MetadataCollector::storeBlock() {
+  constexpr std::string_view start = ";ARGSTART";
+  if (lines_.compare(0, start.size(), start) != 0) return true;
   const llvm::CompUnit unit("func " + uniqueId_ + "; __OpenCL_dummy_kernel\nret\n" +
                             "endfunc ; __OpenCL_dummy_kernel\n" + lines_);
   if (unit.syntaxError().empty() && !unit.empty()) {

@@ -4,10 +4,13 @@
 #include <map>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "hsail_asm/container.h"
 #include "kcl.h"
+
+struct kiv_kernel_code_t;
 
 // What a runtime asks about a kernel: its arguments, printf formats, memory sizes and work-group size.
 namespace llvm {
@@ -63,6 +66,9 @@ struct KIVILMetadata {
   bool swGws = false;
 };
 
+// The number by which arguments name their type ("i32", "float"); 0 for others than the known ones.
+uint32_t typeCodeOf(std::string_view type);
+
 }  // namespace kivil
 }  // namespace llvm
 
@@ -71,8 +77,9 @@ namespace kivcl {
 // The form in which a binary stores the record (kclMetadata and what follows it).
 std::vector<uint8_t> serializeMetadata(const kclTargetInfo& target, const llvm::KIVILMetadata& metadata);
 
-// What the kernel's directives tell, for programs whose BRIG carries no metadata of their own: the arguments,
-// the segments' sizes and the demanded work-group size. The container has passed the validator.
-llvm::KIVILMetadata describeKernel(const HSAIL_ASM::DirectiveKernel& kernel);
+// The same for a compiled kernel whose BRIG carries no metadata: its arguments, the memory that it uses and
+// the work-group size that it demands.
+llvm::KIVILMetadata describeKernel(const kclTargetInfo& target, const HSAIL_ASM::DirectiveKernel& kernel,
+                                   const kiv_kernel_code_t& code);
 
 }  // namespace kivcl

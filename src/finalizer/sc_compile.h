@@ -9,6 +9,7 @@
 #include "kcl.h"
 #include "sc/client.h"
 
+struct kiv_kernel_code_t;
 namespace kiv::option {
 class Options;
 }
@@ -151,6 +152,8 @@ class scCompilePD : public scCompileImpl {
   bool Compile(const _il_binary_rec& tokens) override;
   std::vector<uint8_t> getBinary() const override;
   bool setBinary(const void* image, size_t size) override;
+  // What stands in front of the latest kernel's machine code.
+  const kiv_kernel_code_t& kernelCode() const { return *static_cast<const kiv_kernel_code_t*>(code()); }
   // The debug image of the latest kernel; empty when it was compiled without.
   std::vector<uint8_t> getDebugBinary() const;
 

@@ -173,7 +173,9 @@ class CompUnit {
   bool lineNumberDisplay = false;
 
  private:
-  void process();
+  void sortComponents();
+  void numberLines();
+  void linkFunctions();
 
   std::string syntaxError_;
   std::shared_ptr<KIVILDwarf> debugData_;
