@@ -9,6 +9,7 @@
 #include "api/records.h"
 #include "api/stage.h"
 #include "finalizer/brig_walk.h"
+#include "finalizer/kernel_metadata.h"
 #include "finalizer/metadata.h"
 #include "finalizer/sc_compile.h"
 #include "hsail_asm/disasm.h"
@@ -109,15 +110,16 @@ bool Finalizer::storeCode() {
          fail("Error inserting debug data into ELF for " + name_ + ".");
 }
 
-// Code generators write what a runtime asks about a kernel into the program, and it is stored by now. For
-// other programs it follows from the kernel.
+// Code generators write what a runtime asks about a kernel into the program, and it is stored by now, without
+// the kernel's name. For other programs it follows from the kernel, anew each time.
 bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
   const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_KERNEL_METADATA);
   size_t size = 0;
   kclError error = KCL_SUCCESS;
-  stage_.compiler->cl.extractSymbol(stage_.compiler, stage_.binary, &size, symbol.gpuSection,
-                                    symbol.name(name_).c_str(), &error);
-  if (error == KCL_SUCCESS) return true;
+  const void* data = stage_.compiler->cl.extractSymbol(stage_.compiler, stage_.binary, &size,
+                                                       symbol.gpuSection, symbol.name(name_).c_str(), &error);
+  const auto stored = kcl::readMetadata(data, data ? size : 0);
+  if (stored && stored->kernelName != name_) return true;
   const kclTargetInfo& target = stage_.binary->target;
   const std::vector<uint8_t> record =
       serializeMetadata(target, describeKernel(target, kernel, sc_.kernelCode()));

@@ -11,6 +11,7 @@
 #include "hsail_asm/brig_io.h"
 #include "hsail_asm/parser.h"
 #include "hsail_asm/validator.h"
+#include "support/text.h"
 
 // From HSAIL text, or from a code generator's BRIG, to what a binary holds of a program.
 namespace kivcl::HSAIL {
@@ -70,15 +71,14 @@ void MetadataCollector::startKernel(std::string_view name) {
 
 void MetadataCollector::addLine(std::string_view line) {
   constexpr std::string_view idKey = "uniqueid:";
-  if (line.substr(0, idKey.size()) == idKey) uniqueId_ = line.substr(idKey.size());
+  if (kcl::startsWith(line, idKey)) uniqueId_ = line.substr(idKey.size());
   lines_.append(";").append(line).append("\n");
 }
 
 // The lines belong to a function's text, so they get one around them. Programs may have blocks of other
 // kinds.
 bool MetadataCollector::storeBlock() {
-  constexpr std::string_view start = ";ARGSTART";
-  if (lines_.compare(0, start.size(), start) != 0) return true;
+  if (!kcl::startsWith(lines_, ";ARGSTART")) return true;
   const llvm::CompUnit unit("func " + uniqueId_ + "; __OpenCL_dummy_kernel\nret\n" +
                             "endfunc ; __OpenCL_dummy_kernel\n" + lines_);
   if (unit.syntaxError().empty() && !unit.empty()) {

@@ -130,6 +130,23 @@ TEST_F(KernelMetadata, ComesWithTheProgram) {
       << damaged.log();
 }
 
+// The program in a binary may change, and compile options change the memory that kernels need.
+TEST_F(KernelMetadata, FollowsTheProgram) {
+  ASSERT_EQ(program.compileText(kVersion + storingKernel("k", 1)), KCL_SUCCESS);
+  Program other;
+  ASSERT_EQ(other.compileText(std::string(kVersion) + "kernel &k(kernarg_u32 %n) { ret; };\n"), KCL_SUCCESS);
+  const std::pair<kclSection, const char*> sections[] = {{KCL_SECTION_BRIG_STRTAB, "__BRIG__strtab"},
+                                                         {KCL_SECTION_BRIG_DIRECTIVES, "__BRIG__directives"},
+                                                         {KCL_SECTION_BRIG_CODE, "__BRIG__code"},
+                                                         {KCL_SECTION_BRIG_OPERANDS, "__BRIG__operands"}};
+  for (const auto& [section, name] : sections) {
+    const std::string data = other.symbol(section, name);
+    kclInsertSymbol(program.compiler, program.binary, data.data(), data.size(), section, name);
+  }
+  ASSERT_EQ(program.compile(KCL_TYPE_HSAIL_BINARY), KCL_SUCCESS) << program.log();
+  EXPECT_EQ(arguments("&k"), "%n 4: 1 1 0 8 0 0 0 0 0\n");
+}
+
 // Readers go by the places of the fields.
 TEST(StoredMetadata, HasItsPlaces) {
   llvm::KIVILMetadata metadata;

@@ -1,17 +1,14 @@
 #include "finalizer/kivil_text/model.h"
 
 #include "finalizer/kivil_text/parser.h"
+#include "support/text.h"
 
 namespace llvm {
 inline namespace kivil {
 namespace {
 
-bool startsWith(std::string_view text, std::string_view start) {
-  return text.substr(0, start.size()) == start;
-}
-bool endsWith(std::string_view text, std::string_view end) {
-  return text.size() >= end.size() && text.substr(text.size() - end.size()) == end;
-}
+using kcl::endsWith;
+using kcl::startsWith;
 
 template <class Record>
 const Record* recordOf(const MDBlock& block, std::string_view name) {

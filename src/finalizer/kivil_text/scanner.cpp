@@ -3,9 +3,13 @@
 #include <algorithm>
 #include <array>
 
+#include "support/text.h"
+
 namespace llvm {
 inline namespace kivil {
 namespace {
+
+using kcl::startsWith;
 
 // ---- characters ----
 
@@ -38,10 +42,6 @@ size_t span(std::string_view text, IsOfKind isOfKind) {
 }
 size_t span(std::string_view text, const CharSet& set) {
   return span(text, [&set](char c) { return set.holds(c); });
-}
-
-bool startsWith(std::string_view text, std::string_view start) {
-  return text.substr(0, start.size()) == start;
 }
 
 constexpr KIVILToken kSkipped{-2, {}};

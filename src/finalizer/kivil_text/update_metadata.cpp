@@ -3,15 +3,14 @@
 
 #include "finalizer/kivil_text/model.h"
 #include "kcl.h"
+#include "support/text.h"
 
 // From the lines of a metadata block to what a runtime may ask.
 namespace llvm {
 inline namespace kivil {
 namespace {
 
-bool startsWith(std::string_view text, std::string_view start) {
-  return text.substr(0, start.size()) == start;
-}
+using kcl::startsWith;
 
 // ---- codes ----
 

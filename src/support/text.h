@@ -1,0 +1,13 @@
+#pragma once
+#include <string_view>
+
+namespace kcl {
+
+constexpr bool startsWith(std::string_view text, std::string_view start) {
+  return text.substr(0, start.size()) == start;
+}
+constexpr bool endsWith(std::string_view text, std::string_view end) {
+  return text.size() >= end.size() && text.substr(text.size() - end.size()) == end;
+}
+
+}  // namespace kcl
