@@ -149,7 +149,7 @@ class IROp {
   double F64(uint32_t i) const;
   IRValue Bytes(uint32_t i) const;
   // This work-item's bit of a lane mask.
-  bool Bit(uint32_t i) const { return U64(i) >> workitem & 1; }
+  bool Bit(uint32_t i) const { return U64(i) >> workitem % 64 & 1; }
   bool Has(uint32_t i) const { return inst.GetSrcOperand(i) && !IsMemoryToken(inst.GetSrcOperand(i)->kind); }
 
   // The type tells the width: uint32_t, int64_t, float ... It has to be the destination's.
@@ -160,7 +160,7 @@ class IROp {
     std::memcpy(bytes.bytes.data(), &value, sizeof(T));
     SetBytes(bytes, sizeof(T), i);
   }
-  void SetBit(bool value, uint32_t i = 0) { Set(uint64_t{value} << workitem, i); }
+  void SetBit(bool value, uint32_t i = 0) { Set(uint64_t{value} << workitem % 64, i); }
   void SetBytes(const IRValue& value, size_t size, uint32_t i = 0);
 
   const SCInst& inst;
