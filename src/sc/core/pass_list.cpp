@@ -55,6 +55,7 @@ constexpr SCPass kPasses[] = {
     {"exec clean-up again", kAlways, CleanExec<true>},
     {"branches", SCFLAG_REMOVE_BRANCHES, OnGraph<RemoveBranches>},
     {"stall slots", SCFLAG_FILL_STALLS, OnGraph<FillStallSlots>},
+    {"register tracking", SCFLAG_REGISTER_TRACKING, OnGraph<SCTransformForRegisterTracking>},
 
     {"assembly", kAlways, SCAssemble},
     {"output", kAlways, SCOutputShader},
