@@ -75,7 +75,7 @@ class Coloring {
   bool Run() {
     const Vector<SCBlock*>& postOrder = alloc_.context->blocks[group_];
     for (uint32_t i = postOrder.size(); i-- > 0;) {
-      if (!EnterBlock(postOrder[i])) return false;
+      EnterBlock(postOrder[i]);
       for (SCInst* inst : postOrder[i]->insts)
         if (!inst->Has(SCINST_REMOVED) && RegData(inst)->touches[group_] && !Visit(inst)) return false;
     }
@@ -89,17 +89,16 @@ class Coloring {
                           static_cast<uint32_t>(alloc_.compiler->target->GetWaveFrontSize()));
   }
 
-  // False when a value is needed before it has a register.
-  bool EnterBlock(const SCBlock* block) {
+  void EnterBlock(const SCBlock* block) {
     inUse_.Clear();
     LiveSetIterator it(RegData(block)->live->liveIn);
     for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) {
       const SCRegColor color = ranges_.colors[range];
-      if (color.IsNone()) return false;
+      // A wave may come to a value's readers round its definition. None of its lanes reads then.
+      if (color.IsNone()) continue;
       inUse_.Take(color);
       assigned_.Add(static_cast<uint32_t>(color.reg));
     }
-    return true;
   }
 
   bool Visit(SCInst* inst) {

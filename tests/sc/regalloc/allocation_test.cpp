@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include "sc/brig/passes.h"
 #include "sc/interp.h"
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
 #include "sc/ir/verify.h"
+#include "sc/lower/random_flow.h"
+#include "sc/lower/wavecf.h"
 #include "sc/regalloc/check.h"
 #include "sc/regalloc/random_program.h"
 #include "sc/regalloc/regalloc.h"
@@ -12,18 +15,19 @@
 namespace {
 
 // What a program leaves behind, for each of its work-items.
-std::vector<uint32_t> Compute(const SCCFG& cfg) {
+std::vector<uint32_t> Compute(const SCCFG& cfg, void (IRGroup::*run)() = &IRGroup::Run) {
   constexpr uint32_t kWorkitems = 4;
   IRMemory memory;
   IRGroup group(cfg, memory, kWorkitems);
   std::vector<uint64_t> out;
   for (uint32_t i = 0; i < kWorkitems; ++i) {
-    out.push_back(memory.Allocate(4));
-    group.vgprs[i] = {static_cast<uint32_t>(out[i]), static_cast<uint32_t>(out[i] >> 32), 5 * i + 1};
+    out.push_back(memory.Allocate(4 * kWorkitems));
+    group.vgprs[i] = {static_cast<uint32_t>(out[i]), static_cast<uint32_t>(out[i] >> 32), i};
   }
-  group.Run();
+  (group.*run)();
   std::vector<uint32_t> results;
-  for (uint64_t address : out) results.push_back(memory.Get<uint32_t>(address));
+  for (uint64_t address : out)
+    for (uint32_t result : memory.Get<uint32_t>(address, kWorkitems)) results.push_back(result);
   return results;
 }
 
@@ -40,6 +44,23 @@ TEST_P(AllocationTest, KeepsWhatProgramsCompute) {
   EXPECT_EQ(expected, Compute(*cfg)) << text << ToText(*cfg);
 }
 INSTANTIATE_TEST_SUITE_P(Programs, AllocationTest, testing::Range(1u, 41u));
+
+// Scalar values belong to the wave, which comes to blocks on other ways than the lanes.
+TEST(Allocation, KeepsWhatWavesCompute) {
+  for (uint32_t seed = 0; seed < 60 && !HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    TestCompiler c;
+    SCCFG* cfg = ParseIR(*c.get(), RandomFlow(seed, seed % 2 == 0).Text());
+    SCBuildSSA(cfg);
+    const std::vector<uint32_t> expected = Compute(*cfg);
+    c->passArena.ReleaseInternal();
+    GenerateWaveCF(cfg);
+    c->passArena.ReleaseInternal();
+    SCRegAllocator(cfg).AllocateRegisters();
+    EXPECT_EQ("", CheckAllocation(*cfg) + VerifyCFG(*cfg)) << ToText(*cfg);
+    EXPECT_EQ(expected, Compute(*cfg, &IRGroup::RunAsWave)) << ToText(*cfg);
+  }
+}
 
 // The wave runs both sides of an if, one behind the other.
 TEST(Allocation, ScalarsSurviveTheOtherSide) {

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "sc/analysis/dominators.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/inst_classes.h"
 #include "sc/ir/print.h"
@@ -56,45 +57,79 @@ class State {
   // The value begins anew: nobody has it any more.
   void Forget(Dword value) {
     for (auto& [place, values] : places_) values.erase(value);
+    defined_.erase(value);
   }
-  void Add(Place place, Dword value) { places_[place].insert(value); }
-  void Set(Place place, std::set<Dword> values) { places_[place] = std::move(values); }
+  void Add(Place place, Dword value) {
+    places_[place].insert(value);
+    defined_.insert(value);
+  }
+  void Set(Place place, std::set<Dword> values) {
+    defined_.insert(values.begin(), values.end());
+    places_[place] = std::move(values);
+  }
+  template <class Which>
+  void ForgetAll(Which&& which) {
+    const auto erase = [&](std::set<Dword>& values) {
+      for (auto it = values.begin(); it != values.end();) it = which(*it) ? values.erase(it) : std::next(it);
+    };
+    for (auto& [place, values] : places_) erase(values);
+    erase(defined_);
+  }
   void Clear(Place place) { places_.erase(place); }
   void ClearLanes(const SCOperand* vector, uint32_t dword) {
     const Place first = LaneOf(vector, 0) + dword * kLanes;
     places_.erase(places_.lower_bound(first), places_.lower_bound(first + kLanes));
   }
 
-  // Keeps what both hold, in those places that `concerns` names.
+  // Keeps what both hold, in those places that `concerns` names. Where a value isn't defined yet, it may be
+  // anywhere: the wave came round its definition, and no lane will read it.
   template <class Concerns>
   void Meet(const State& other, Concerns&& concerns) {
+    for (const auto& [place, values] : other.places_)
+      if (concerns(place)) places_.try_emplace(place);
     for (auto& [place, values] : places_) {
       if (!concerns(place)) continue;
+      std::set<Dword> both;
       const std::set<Dword> there = other.At(place);
-      for (auto it = values.begin(); it != values.end();)
-        it = there.count(*it) ? std::next(it) : values.erase(it);
+      for (Dword value : values)
+        if (there.count(value) || !other.defined_.count(value)) both.insert(value);
+      for (Dword value : there)
+        if (!defined_.count(value)) both.insert(value);
+      values = std::move(both);
     }
+    defined_.insert(other.defined_.begin(), other.defined_.end());
   }
   template <class Concerns>
   void Take(const State& other, Concerns&& concerns) {
     for (const auto& [place, values] : other.places_)
       if (concerns(place)) places_[place] = values;
+    defined_ = other.defined_;
   }
 
-  bool operator==(const State& other) const { return known == other.known && places_ == other.places_; }
+  bool operator==(const State& other) const {
+    return known == other.known && places_ == other.places_ && defined_ == other.defined_;
+  }
 
  private:
   std::map<Place, std::set<Dword>> places_;
+  std::set<Dword> defined_;
 };
 
 // ---- the walk ----
 
 class Checker {
  public:
-  explicit Checker(const SCCFG& cfg) : cfg_(cfg), out_(cfg.NumBlockIds()) {}
+  explicit Checker(SCCFG& cfg) : cfg_(cfg), dominators_(Dominators(cfg), false), out_(cfg.NumBlockIds()) {}
 
   std::string Run() {
+    for (const SCBlock* block : cfg_.blocks)
+      if (const SCInst* last = block->insts.Last(); last && last->Is(op::s_cbranch_fork))
+        forkStack_ = last->GetSrcOperand(last->NumSrcs() - 1);
+    constexpr uint32_t kMostRounds = 50;
+    uint32_t round = 0;
     for (bool changed = true; changed;) {
+      // Only wrong programs keep changing their minds.
+      if (++round > kMostRounds) return "what lies where doesn't settle\n";
       changed = false;
       for (const SCBlock* block : cfg_.blocks) {
         State state = Walk(block, false);
@@ -108,6 +143,11 @@ class Checker {
   }
 
  private:
+  static SCCFG* Dominators(SCCFG& cfg) {
+    SCDominator(&cfg).CalcDom();
+    return &cfg;
+  }
+
   State Walk(const SCBlock* block, bool report) {
     State state = Enter(block);
     if (state.known)
@@ -117,7 +157,12 @@ class Checker {
 
   Dword Name(const SCOperand* operand, uint32_t dword) {
     const auto [entry, isNew] = names_.try_emplace(operand, nextName_);
-    if (isNew) nextName_ += std::max(operand->DwordSize(), 1u);
+    if (isNew) {
+      const uint32_t dwords = std::max(operand->DwordSize(), 1u);
+      nextName_ += dwords;
+      const SCInst* def = operand->Def();
+      definers_.resize(nextName_, def && !def->IsCF() ? def->block : nullptr);
+    }
     return entry->second + dword;
   }
   // What a source reads. Merges are no code: their values lie where their sources lie.
@@ -143,6 +188,8 @@ class Checker {
       state.known = true;
       for (const SCInst* inst : block->insts)
         if (IsInput(*inst)) Define(*inst, &state);
+      for (uint32_t k = 0; forkStack_ && k < forkStack_->DwordSize(); ++k)
+        state.Add(PlaceOf(forkStack_, k), Name(forkStack_, k));
       return state;
     }
     for (const SCBlock* pred : block->preds) {
@@ -159,8 +206,15 @@ class Checker {
       state.known = true;
       state.Meet(out_[pred->id], BelongsToWave);
     }
+    Restart(block, &state);
     DefinePhis(block, &state);
     return state;
+  }
+
+  // Values that are defined from here on begin anew.
+  void Restart(const SCBlock* block, State* state) const {
+    state->ForgetAll(
+        [&](Dword value) { return definers_[value] && dominators_.DominatesFast(block, definers_[value]); });
   }
 
   // Vector registers that the wave writes for all lanes between two blocks, while the lanes wait that go from
@@ -235,11 +289,16 @@ class Checker {
 
   void Define(const SCInst& inst, State* state) {
     for (const SCOperand* dst : inst.Dsts())
-      for (uint32_t k = 0; IsFixed(dst) && k < dst->DwordSize(); ++k) {
+      for (uint32_t k = 0; IsFixed(dst) && !IsForkStack(inst, dst) && k < dst->DwordSize(); ++k) {
         state->Forget(Name(dst, k));
         state->Set(PlaceOf(dst, k), {Name(dst, k)});
         if (dst->IsVector()) state->ClearLanes(dst, k);
       }
+  }
+
+  // Lanes wait in these registers. Nobody else may write there.
+  bool IsForkStack(const SCInst& inst, const SCOperand* dst) const {
+    return inst.Is(op::s_cbranch_fork) && dst->num == forkStack_->num && dst->size == forkStack_->size;
   }
 
   void Copy(const SCInst& inst, State* state) {
@@ -327,15 +386,18 @@ class Checker {
   }
 
   const SCCFG& cfg_;
+  const SCDomInquirer dominators_;
+  const SCOperand* forkStack_ = nullptr;
   std::vector<State> out_;
   std::unordered_map<const SCOperand*, Dword> names_;
   Dword nextName_ = kAnything + 1;
+  std::vector<const SCBlock*> definers_ = {nullptr};  // by value, the block of its definition
   std::string report_;
 };
 
 }  // namespace
 
-std::string CheckAllocation(const SCCFG& cfg) { return Checker(cfg).Run(); }
+std::string CheckAllocation(SCCFG& cfg) { return Checker(cfg).Run(); }
 
 RegisterUse CountRegisters(const SCCFG& cfg) {
   RegisterUse use;

@@ -10,7 +10,7 @@
 //   EXPECT_EQ("", CheckAllocation(*cfg));
 //
 // Whether these are the right values, the interpreter tells (interp.h).
-std::string CheckAllocation(const SCCFG& cfg);
+std::string CheckAllocation(SCCFG& cfg);
 
 // How many registers the code uses, by the highest.
 struct RegisterUse {
