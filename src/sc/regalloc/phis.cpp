@@ -167,4 +167,7 @@ void SCRegAlloc::Postprocess() {
     AssignBranchRegister(block);
     realizer.RealizePhiCopies(block);
   }
+  for (SCBlock* block : cfg->blocks)
+    for (SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
+      if (RegData(phi)->branchPhi) phi->Set(SCINST_REMOVED);
 }

@@ -193,22 +193,43 @@ class Checker {
       return state;
     }
     for (const SCBlock* pred : block->preds) {
-      if (!out_[pred->id].known) continue;
+      const State& before = Leave(pred, block);
+      if (!before.known) continue;
       if (!state.known)
-        state = out_[pred->id];
+        state = before;
       else
-        state.Meet(out_[pred->id], [](Place) { return true; });
+        state.Meet(before, [](Place) { return true; });
       for (Place place : WrittenMeanwhile(pred, block)) state.Clear(place);
     }
     for (const SCBlock* pred : block->seqPreds) {
-      if (!out_[pred->id].known) continue;
-      if (!state.known) state.Take(out_[pred->id], BelongsToWave);
+      const State& before = Leave(pred, block);
+      if (!before.known) continue;
+      if (!state.known) state.Take(before, BelongsToWave);
       state.known = true;
-      state.Meet(out_[pred->id], BelongsToWave);
+      state.Meet(before, BelongsToWave);
     }
     Restart(block, &state);
     DefinePhis(block, &state);
     return state;
+  }
+
+  // The registers with which a branch reaches a block that lies far away; null for others. They are written
+  // only when it jumps.
+  static const SCOperand* FarRegister(const SCInst* branch) {
+    if (!branch || !branch->IsCF() || branch->Is(op::call)) return nullptr;
+    const SCOperand* dst = branch->Dst();
+    return dst && dst->kind == SCREG_S_FIX && dst->size == 8 ? dst : nullptr;
+  }
+  // The state at the end of a block, as it's found at the start of the next. Valid until the next call.
+  const State& Leave(const SCBlock* from, const SCBlock* to) {
+    const SCInst* branch = from->GetCFInst();
+    const SCOperand* reg = FarRegister(branch);
+    bool jumps = false;
+    for (uint32_t i = 0; reg && i < branch->NumSrcs(); ++i) jumps |= branch->GetSrcOperand(i)->Label() == to;
+    if (!jumps) return out_[from->id];
+    jumped_ = out_[from->id];
+    for (uint32_t k = 0; k < reg->DwordSize(); ++k) jumped_.Clear(PlaceOf(reg, k));
+    return jumped_;
   }
 
   // Values that are defined from here on begin anew.
@@ -254,6 +275,9 @@ class Checker {
     for (uint32_t i = 0; i < phi.NumSrcs(); ++i) {
       const SCBlock* pred = phi.block->preds[i];
       if (!out_[pred->id].known) continue;
+      const SCOperand* reg = FarRegister(pred->GetCFInst());
+      for (uint32_t k = 0; reg && k < reg->DwordSize(); ++k)
+        if (PlaceOf(reg, k) == place) return false;
       if (!out_[pred->id].Holds(place, Source(phi, i, dword))) return false;
     }
     return true;
@@ -289,7 +313,9 @@ class Checker {
 
   void Define(const SCInst& inst, State* state) {
     for (const SCOperand* dst : inst.Dsts())
-      for (uint32_t k = 0; IsFixed(dst) && !IsForkStack(inst, dst) && k < dst->DwordSize(); ++k) {
+      for (uint32_t k = 0;
+           IsFixed(dst) && !IsForkStack(inst, dst) && dst != FarRegister(&inst) && k < dst->DwordSize();
+           ++k) {
         state->Forget(Name(dst, k));
         state->Set(PlaceOf(dst, k), {Name(dst, k)});
         if (dst->IsVector()) state->ClearLanes(dst, k);
@@ -389,6 +415,7 @@ class Checker {
   const SCDomInquirer dominators_;
   const SCOperand* forkStack_ = nullptr;
   std::vector<State> out_;
+  State jumped_;
   std::unordered_map<const SCOperand*, Dword> names_;
   Dword nextName_ = kAnything + 1;
   std::vector<const SCBlock*> definers_ = {nullptr};  // by value, the block of its definition
