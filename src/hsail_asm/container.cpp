@@ -10,19 +10,6 @@ using kcl::fits;
 using kcl::loadAs;
 using kcl::storeAs;
 
-#define BRIG_CODE(at)
-#define BRIG_NUM(type_, name, at, initial)
-#define BRIG_WIDE(name, at, initial)
-#define BRIG_MOD(type_, name, at)
-#define BRIG_RSV(type_, at)
-#define BRIG_PRESET(type_, at, initial)
-#define BRIG_STR(name, at, initial)
-#define BRIG_REF(Target, name, at)
-#define BRIG_LIST(Target, name, at, count)
-#define BRIG_REGS(name, at, count)
-#define BRIG_ARGS(name, at)
-#define BRIG_BYTES(name, at, count)
-#define BRIG_ITEM_END(Class)
 #define BRIG_ITEM(Class, Base, Kind, Size) \
   if (section == Class::kSection && kind == Kind) return Size;
 static constexpr uint16_t findFixedItemSize(BrigSectionId section, unsigned kind) {
@@ -59,8 +46,6 @@ uint16_t fixedItemSize(BrigSectionId section, unsigned kind) {
 #define BRIG_REF(Target, name, at) set<uint32_t>(at, 0);
 #define BRIG_LIST(Target, name, at, count) set<uint32_t>(at, 0);
 #define BRIG_REGS(name, at, count) set<uint32_t>(at, 0);
-#define BRIG_ARGS(name, at)
-#define BRIG_BYTES(name, at, count)
 #define BRIG_ITEM(Class, Base, Kind, Size) \
   void Class::initBrig() const {           \
     header(Size, Kind);

@@ -278,8 +278,6 @@ constexpr int64_t Unset = -1;
   void name(type_ value) const { set<type_>(at, value); }
 #define BRIG_WIDE(name, at, initial) BRIG_NUM(uint64_t, name, at, initial)
 #define BRIG_MOD(type_, name, at) BRIG_NUM(type_, name, at, 0)
-#define BRIG_RSV(type_, at)
-#define BRIG_PRESET(type_, at, initial)
 #define BRIG_STR(name, at, initial)                        \
   SRef name() const { return str(at); }                    \
   void name(SRef text) const { str(at, text); }            \
@@ -500,22 +498,9 @@ Target RefList<Target>::operator[](unsigned i) const {
 inline Operand Inst::operand(unsigned i) const { return ref<Operand>(8 + 4 * i); }
 
 // Calls `visit` with the item as the view of its own kind. Kinds outside the tables are passed over.
-#define BRIG_CODE(at)
-#define BRIG_NUM(type_, name, at, initial)
-#define BRIG_WIDE(name, at, initial)
-#define BRIG_MOD(type_, name, at)
-#define BRIG_RSV(type_, at)
-#define BRIG_PRESET(type_, at, initial)
-#define BRIG_STR(name, at, initial)
-#define BRIG_REF(Target, name, at)
-#define BRIG_LIST(Target, name, at, count)
-#define BRIG_REGS(name, at, count)
-#define BRIG_ARGS(name, at)
-#define BRIG_BYTES(name, at, count)
 #define BRIG_ITEM(Class, Base, Kind, Size)                      \
   if constexpr (std::is_same_v<typename Class::Family, Family>) \
     if (item.kind() == Kind) return void(visit(Class(item)));
-#define BRIG_ITEM_END(Class)
 template <class Family, class Visitor>
 void dispatchByItemKind(const Family& item, Visitor&& visit) {
   if (!item) return;

@@ -44,12 +44,6 @@ void Disassembler::checkList(SRef field, const RefList<Target>& list, SRef count
   }
 }
 
-#define BRIG_CODE(at)
-#define BRIG_NUM(type_, name, at, initial)
-#define BRIG_WIDE(name, at, initial)
-#define BRIG_MOD(type_, name, at)
-#define BRIG_RSV(type_, at)
-#define BRIG_PRESET(type_, at, initial)
 #define BRIG_STR(name, at, initial) \
   checkReference(#name, item.name##Ref(), container_.strings().holdsString(item.name##Ref()));
 // Those of a kernel or function may name the end of the section; printExecutable checks them.

@@ -145,8 +145,6 @@ class BrigDumper {
   number(#name, item.name());                \
   number(#name "Hi", uint32_t(item.name() >> 32));
 #define BRIG_MOD(type_, name, at) bits(item.name());
-#define BRIG_RSV(type_, at)
-#define BRIG_PRESET(type_, at, initial)
 #define BRIG_STR(name, at, initial) \
   if (SRef(#name) != "data") string(#name, item.container()->strings(), item.name##Ref());
 #define BRIG_REF(Target, name, at) reference(#name, kLetter<Target>, item.name##Ref());

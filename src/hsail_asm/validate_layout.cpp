@@ -193,22 +193,16 @@ constexpr const char* nameOf(const char* className) {
 #define BRIG_CODE(at) \
   validateOffset(state, item, BRIG_SECTION_CODE, item.code(), structure, "code", {false, true});
 #define BRIG_NUM(type_, name, at, initial) validateValue(item, item.name());
-#define BRIG_WIDE(name, at, initial)
 #define BRIG_MOD(type_, name, at) validateModifier(item, item.name());
 #define BRIG_RSV(type_, at)                                                         \
   validate(item, item.template get<type_>(at) == 0, "Invalid reserved field value", \
            item.template get<type_>(at));
-#define BRIG_PRESET(type_, at, initial)
 #define BRIG_STR(name, at, initial)                                                    \
   validateOffset(state, item, BRIG_SECTION_STRING, item.name##Ref(), structure, #name, \
                  {std::is_same_v<OperandAddress, View>, false});
 #define BRIG_REF(Target, name, at)                                                 \
   validateOffset(state, item, BRIG_SECTION_DIRECTIVE, item.name##Ref(), structure, \
                  std::is_base_of_v<OperandRef, View> ? "ref" : #name, allowedIn<View>(at));
-#define BRIG_LIST(Target, name, at, count)
-#define BRIG_REGS(name, at, count)
-#define BRIG_ARGS(name, at)
-#define BRIG_BYTES(name, at, count)
 #define BRIG_ITEM(Class, Base, Kind, Size)                                        \
   static void validateFieldsOf(const ValidationState& state, const Class& item) { \
     using View = Class;                                                           \
