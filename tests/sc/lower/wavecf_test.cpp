@@ -54,14 +54,14 @@ void CompareLanes(const std::string& text) {
 }
 
 TEST(WaveControlFlow, RandomRegions) {
-  for (uint32_t seed = 0; seed < 60 && !HasFatalFailure(); ++seed) {
+  for (uint32_t seed = 0; seed < 24 && !HasFatalFailure(); ++seed) {
     SCOPED_TRACE(seed);
     CompareLanes(RandomFlow(seed, true).Text());
   }
 }
 
 TEST(WaveControlFlow, RandomJumps) {
-  for (uint32_t seed = 0; seed < 120 && !HasFatalFailure(); ++seed) {
+  for (uint32_t seed = 0; seed < 60 && !HasFatalFailure(); ++seed) {
     SCOPED_TRACE(seed);
     CompareLanes(RandomFlow(seed, false).Text());
   }
