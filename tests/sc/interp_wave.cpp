@@ -137,7 +137,7 @@ class IRWave {
   void Execute(const SCInst& inst) {
     if (inst.Dst() && inst.Dst()->size > IRValue::kMostBytes) return;  // saves the stack of forks
     if (inst.Is(op::init_opnd, op::sys_input)) return Initialize(inst);
-    if (inst.IsSyncBarrier() && exec() != AllLanes()) throw IRFault("lanes are missing at a barrier");
+    if (inst.IsSyncBarrier() && !stack_.empty()) throw IRFault("lanes are missing at a barrier");
     const bool byLane = RunsByLane(inst);
     if (!exec() && !byLane && !WritesExec(inst))
       throw IRFault("scalar code runs for nobody: " + ToText(inst));

@@ -79,8 +79,9 @@ class ForkJoiner {
     }
     if (!stack_) return;
     SaveEntryState();
-    for (SCBlock* block : meetings) JoinBefore(block);
-    if (!func_->exit->preds.empty()) ConnectForks(JoinBefore(func_->exit));
+    if (!meetings.empty()) staying_ = b_.mask(op::s_mov_b64, GetActiveLanes(func_));
+    for (SCBlock* block : meetings) AppendJoin(GetBlockInFront(block), staying_);
+    if (!func_->exit->preds.empty()) ConnectForks(JoinBeforeExit());
   }
 
  private:
@@ -112,17 +113,25 @@ class ForkJoiner {
     height_ = b_.sop(op::s_getreg_b32, kStackHeight);
   }
 
-  // Returns the block with the join.
-  SCBlock* JoinBefore(SCBlock* block) {
-    SCBlock* front = GetBlockInFront(block);
-    AppendJoin(front);
-    SetActiveLanes(b_.AfterPhis(front->Next()).run(op::s_mov_b64, lanes_));
-    return front;
+  // Behind the join all lanes go on that are left.
+  void AppendJoin(SCBlock* front, const SCInst* lanes) {
+    SCInst* join = b_.AtEnd(front).run(op::s_cbranch_join, height_, stack_);
+    front->cfg->AddToRootSet(join);
+    SetActiveLanes(b_.AfterPhis(front->Next()).run(op::s_mov_b64, lanes));
   }
 
-  void AppendJoin(SCBlock* block) {
-    SCInst* join = b_.AtEnd(block).run(op::s_cbranch_join, height_, stack_);
-    block->cfg->AddToRootSet(join);
+  // Returns the block with the join. Lanes that end here don't come to later meetings.
+  SCBlock* JoinBeforeExit() {
+    SCBlock* front = GetBlockInFront(func_->exit);
+    if (staying_) {
+      SCBlock* behind = SCCFGCreateBlockOnEdge(front, func_->exit, true);
+      SCInst* out = AppendBranch(front, op::break_, func_->exit);
+      out->SetSrcOperand(1, staying_->Dst());
+      out->SetSrcOperand(2, GetActiveLanes(func_));
+      front = behind;
+    }
+    AppendJoin(front, lanes_);
+    return front;
   }
 
   // From the last join the wave goes back to lanes that wait behind a fork. Whatever scalars they need has to
@@ -145,6 +154,7 @@ class ForkJoiner {
   SCOperand* stack_ = nullptr;  // its registers as they are, whoever wrote them; null without forks
   SCInst* lanes_ = nullptr;     // those that entered the function
   SCInst* height_ = nullptr;    // of the stack at that time
+  SCInst* staying_ = nullptr;   // lanes that haven't come to the function's end; null when nobody asks
 };
 
 // ---- the program ----

@@ -115,7 +115,7 @@ TEST(WaveControlFlow, LanesCallAFunction) {
 }
 
 TEST(WaveControlFlow, ForkedLanesMeetAtABarrier) {
-  // Each reads what its neighbour wrote.
+  // Each reads what its neighbour wrote, apart from those that have ended.
   CompareLanes(std::string(R"(
       B0 -> B1, B2
         v0:8 = init_opnd
@@ -128,12 +128,19 @@ TEST(WaveControlFlow, ForkedLanesMeetAtABarrier) {
         vt1 = v_add_i32 v2, #100
       B2 -> B3
         vt1 = v_add_i32 v2, #200
-      B3 -> B4
-        ds_write_b32 vt2, vt1
+      B3 -> B4, B8
+        b2 = v_cmp_u32.gt v2, #11
+        s_cbranch_fork b2, B8
       B4 -> B5
+        ds_write_b32 vt2, vt1
+      B5 -> B6
         fence {sync_barrier}
         vt1 = ds_read_b32 vt3
-      B5)") + kStore);
+      B6 -> B7)") +
+               kStore +
+               R"(
+      B8 -> B7
+      B7)");
 }
 
 TEST(WaveControlFlow, JumpTables) {
