@@ -10,6 +10,7 @@
 #include "sc/lower/latepasses.h"
 #include "sc/lower/random_flow.h"
 #include "sc/lower/wavecf.h"
+#include "support/bytes.h"
 
 namespace {
 
@@ -66,7 +67,8 @@ const Case kCases[] = {
     {"halfs go with singles on old chips",
      "B0\n vt1:2 = v_cvt_f16_f32 v0 {round up, denorm keep_keep}\n s_endpgm #0", "vt1:2 0xf1"},
     {"halfs go with doubles on new chips",
-     "B0\n vt1:2 = v_add_f16 v0, v1 {round up, denorm flush_flush}\n s_endpgm #0", "vt1:2 0x4", SCCHIP_BRIMMEL},
+     "B0\n vt1:2 = v_add_f16 v0, v1 {round up, denorm flush_flush}\n s_endpgm #0", "vt1:2 0x4",
+     SCCHIP_BRIMMEL},
     {"the oldest chip takes no constant", "B0\n vt1 = v_add_f32 v0, v1 {round zero}\n s_endpgm #0",
      "vt1 0xc3", SCCHIP_VESSA},
     {"the IEEE mode stands in the value only", "B0\n vt1 = v_max_f32 v0, v1 {ieee on}\n s_endpgm #0",
@@ -122,6 +124,21 @@ TEST(FloatModes, WritesTheRegisterWhereWishesChange) {
     EXPECT_EQ(ModeWrites(program), test.writes);
     EXPECT_EQ(VerifyCFG(*program.compiler->cfg) + VerifyValues(*program.compiler->cfg), "");
   }
+}
+
+// Their conversion to the target's format relies on it.
+TEST(FloatModes, PixelsAreExportedInTheFirstMode) {
+  Program program(SCCHIP_SABREL, R"(
+    B0
+      vt1 = v_add_f32 v0, v1 {round up}
+      color0, vt2 = exp vt1, vt1, _, _ {channels 3}
+      color1, vt3 = exp vt1, vt1, _, _ {channels 3}
+      s_endpgm #0)");
+  program.compiler->shaderInfo = program.compiler->irArena.New<SCShaderInfoPS>(program.compiler.get());
+  const uint32_t first = kcl::loadAs<uint8_t>(&program.compiler->shaderInfo->floatMode);
+  char expected[64];
+  std::snprintf(expected, sizeof(expected), "vt1 %#x, color0 %#x", first | SCFloatMode::UP, first);
+  EXPECT_EQ(ModeWrites(program), expected);
 }
 
 // ---- programs written at random ----
