@@ -13,6 +13,7 @@
 #include "sc/lower/latepasses.h"
 #include "sc/lower/legalizer.h"
 #include "sc/lower/wavecf.h"
+#include "sc/opt/cfg_passes.h"
 #include "sc/regalloc/regalloc.h"
 
 namespace {
@@ -34,15 +35,22 @@ void AllocateRegisters(CompilerBase& compiler, SCPassState&) {
   compiler.tempArena.ReleaseInternal();
 }
 
+// A debugger shows values that the program doesn't need any more.
+void EliminateDeadCode(CompilerBase& compiler, SCPassState&) {
+  if (!compiler.EnableDebugSupport()) SCEliminateDeadCode(compiler.cfg);
+}
+
 constexpr int kAlways = SCPass::kAlways;
 
 // From a graph in SSA form to machine code. The order matters: each step relies on what the ones before it
 // made sure of.
 constexpr SCPass kPasses[] = {
     {"loop edges", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
+    {"dead code", SCFLAG_DEAD_CODE, EliminateDeadCode},
     {"early expansion", kAlways, OnGraph<SCExpandEarly>},
     {"late expansion", kAlways, OnGraph<SCExpandLate>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
+    {"dead code again", SCFLAG_DEAD_CODE, EliminateDeadCode},
 
     {"legalization", SCFLAG_LEGALIZE, OnGraph<SCTransformForLegality>},
     {"move clean-up", SCFLAG_MOVE_CLEANUP, OnGraph<SCTransformForMoveCleanup>},

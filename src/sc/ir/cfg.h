@@ -336,6 +336,13 @@ SCBlock* SCCFGCreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom);
 // To fuse a chain of blocks, begin with the first.
 bool SCCFGFuseAdjacentBlocks(SCBlock* block);
 
+// ---- lanes and scalar registers ----
+
+// All lanes share a scalar register, but they may leave a loop in different rounds: behind it, what was
+// written in the loop is the last round's value for everyone. True when lanes that come from one block to
+// another still find the scalar value that was written when they were there.
+bool ScalarHoldsIn(const SCBlock* written, const SCBlock* read);
+
 // ---- orders and trees ----
 
 // Appends the blocks that can be reached from the entry without going beyond the exit, each behind its

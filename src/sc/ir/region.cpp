@@ -66,3 +66,29 @@ CFRegion* SCBlock::GetRegionBehind() const {
   if (!region || region->IsFuncRegion() || region->IfEnd() != this) return region;
   return region->parent;
 }
+
+// ---- lanes and scalar registers ----
+
+namespace {
+
+const CFRegion* GetLoopAround(const SCBlock* block) {
+  const CFRegion* region = block->IsPostLoopFooter() ? block->region->parent : block->region;
+  while (region && !region->IsWhileLoop()) region = region->parent;
+  return region;
+}
+
+// Without regions, lanes that take turns may write a register anew wherever others wait.
+bool RunsBeforeLanesPart(const SCBlock* block) {
+  if (block->IsFuncEntry()) return true;
+  const SCBlock* pred = block->GetPredecessor(0);
+  return block->NumPreds() == 1 && pred->NumSuccs() == 1 && pred->IsFuncEntry();
+}
+
+}  // namespace
+
+bool ScalarHoldsIn(const SCBlock* written, const SCBlock* read) {
+  if (!written || written == read) return true;
+  if (!written->cfg->structured) return RunsBeforeLanesPart(written);
+  const CFRegion* loop = GetLoopAround(written);
+  return !loop || (read->region->EnclosedIn(loop) && read != loop->exit);
+}

@@ -24,6 +24,8 @@ bool SimpleCopyPropagation(SCInst* inst, uint32_t src);
 void FoldImmediateModifier(SCInst* inst, uint32_t src);
 // Which source holds the one value that a phi merges; -1 when there are several.
 int IsUselessPhi(const SCInst* phi);
+// Whether sources may read past the instruction, given that what it reads allows that.
+bool IsCopy(const SCInst* inst);
 
 // Puts the lane masks that gain most from it into VCC.
 bool AllocateVCC(SCCFG* cfg);
@@ -39,5 +41,5 @@ struct SCBlockExecuteFlag : SCBlockPhaseData {
 // an if without a branch join the region around it. The dominator trees have to be computed anew.
 bool RemoveUnreachableBlks(SCCFG* cfg);
 
-// Built in: store_bounds.cpp, ds_combine.cpp, dead_code.cpp (also copies, immediates and phis), vcc.cpp,
+// Built in: store_bounds.cpp, ds_combine.cpp, dead_code.cpp, copies.cpp (also immediates and phis), vcc.cpp,
 // flatten_ifs.cpp, unreachable.cpp

@@ -1,0 +1,121 @@
+#include "sc/core/bitset.h"
+#include "sc/core/compiler.h"
+#include "sc/opt/cfg_passes.h"
+
+namespace {
+
+// Where a phi reads another.
+struct PhiReader {
+  SCInst* phi;
+  uint32_t src;
+};
+
+// Hangs on phis while phis of one value are resolved.
+struct PhiRecord : SCInstPhaseData {
+  explicit PhiRecord(Arena* arena) : readers(arena) {}
+  Vector<PhiReader> readers;
+  bool found = false;  // to have one value
+};
+
+class DeadCode {
+ public:
+  explicit DeadCode(SCCFG* cfg)
+      : cfg_(cfg),
+        arena_(&cfg->compiler->passArena),
+        needed_(arena_, static_cast<uint32_t>(cfg->compiler->nextInstId)),
+        open_(arena_, 64) {}
+
+  bool Run() {
+    Vector<SCInst*> phis(arena_);
+    ShortenCopies(&phis);
+    ResolvePhis(phis);
+    Mark();
+    Sweep();
+    return changed_;
+  }
+
+ private:
+  bool Propagate(SCInst* inst, uint32_t src) {
+    const bool replaced = SimpleCopyPropagation(inst, src);
+    changed_ |= replaced;
+    return replaced;
+  }
+
+  // Copies come to read the first of their chain, so that nobody has to walk along it again.
+  void ShortenCopies(Vector<SCInst*>* phis) {
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        if (!IsCopy(inst)) continue;
+        for (uint32_t i = 0; i < inst->NumSrcs(); ++i) Propagate(inst, i);
+        if (inst->IsPhi()) phis->push_back(inst);
+      }
+  }
+
+  // Readers of a phi with one value read that. Phis among them may have only one value then.
+  void ResolvePhis(const Vector<SCInst*>& phis) {
+    Vector<SCInst*> useless(arena_);
+    for (SCInst* phi : phis)
+      if (IsUselessPhi(phi) >= 0) useless.push_back(phi);
+    if (useless.empty()) return;
+
+    for (SCInst* phi : phis) phi->phaseData = arena_->New<PhiRecord>(arena_);
+    for (SCInst* phi : phis)
+      for (uint32_t i = 0; i < phi->NumSrcs(); ++i) NoteReader(phi, i);
+    for (SCInst* phi : useless) phi->Data<PhiRecord>()->found = true;
+    for (uint32_t next = 0; next < useless.size(); ++next)
+      for (const PhiReader& reader : useless[next]->Data<PhiRecord>()->readers) {
+        if (!Propagate(reader.phi, reader.src)) continue;
+        NoteReader(reader.phi, reader.src);
+        PhiRecord* record = reader.phi->Data<PhiRecord>();
+        if (record->found || IsUselessPhi(reader.phi) < 0) continue;
+        record->found = true;
+        useless.push_back(reader.phi);
+      }
+    for (SCInst* phi : phis) phi->phaseData = nullptr;
+  }
+
+  static void NoteReader(SCInst* phi, uint32_t src) {
+    const SCInst* def = phi->GetSrcDef(src);
+    if (def && def->IsPhi() && def != phi) def->Data<PhiRecord>()->readers.push_back({phi, src});
+  }
+
+  void Need(SCInst* inst) {
+    const auto id = static_cast<uint32_t>(inst->id);
+    if (needed_.Has(id)) return;
+    needed_.Add(id);
+    open_.push_back(inst);
+  }
+
+  void Mark() {
+    for (SCCFG::RootIterator it = cfg_->Roots(); it.current; it.Advance())
+      if (!it.current->Has(SCINST_REMOVED)) Need(it.current);
+    for (const SCBlock* block : cfg_->blocks)
+      if (SCInst* branch = block->GetCFInst()) Need(branch);
+    while (!open_.empty()) {
+      SCInst* inst = open_.pop_back();
+      for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+        Propagate(inst, i);
+        if (SCInst* def = inst->GetSrcDef(i)) Need(def);
+      }
+    }
+  }
+
+  void Sweep() {
+    for (SCBlock* block : cfg_->blocks)
+      for (SCInst* inst : block->insts) {
+        if (needed_.Has(static_cast<uint32_t>(inst->id))) continue;
+        block->Remove(inst);
+        changed_ = true;
+      }
+  }
+
+  SCCFG* const cfg_;
+  Arena* const arena_;
+  BitSet needed_;  // by the numbers of instructions
+  Vector<SCInst*> open_;
+  bool changed_ = false;
+};
+
+}  // namespace
+
+bool SCEliminateDeadCode(SCCFG* cfg) { return DeadCode(cfg).Run(); }
