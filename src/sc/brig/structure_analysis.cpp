@@ -1,4 +1,267 @@
-#include "sc/brig/passes.h"
+#include <algorithm>
+#include <utility>
 
-// Leaves every graph without regions.
-bool SCAnalyzeStructure(SCCFG*) { return false; }
+#include "sc/brig/passes.h"
+#include "sc/brig/structure_analyzer.h"
+#include "sc/core/compiler.h"
+#include "sc/ir/builder.h"
+
+SCStructureAnalyzer::SCStructureAnalyzer(SCCFG* cfg)
+    : cfg_(cfg),
+      compiler_(cfg->compiler),
+      arena_(&cfg->compiler->passArena),
+      loops_(arena_),
+      roots_(arena_),
+      haveBarriers_(arena_),
+      sections_(arena_, 16),
+      order_(arena_, 64) {}
+
+bool SCStructureAnalyzer::Run() {
+  const bool found = compiler_->OptFlagIsOn(SCFLAG_ANALYZE_STRUCTURE) && Analyze();
+  found ? ReplaceIFs() : LeaveUnstructured();
+  for (SCBlock* block : cfg_->blocks) {
+    block->phaseData = nullptr;
+    block->dom = {};
+  }
+  return found;
+}
+
+bool SCStructureAnalyzer::Analyze() {
+  if (!BranchesOnlyByForks() || HasInfiniteLoop()) return false;
+  // Programs may grow to three times their size: a last piece is copied whole.
+  constexpr uint32_t kCopiesInAnyCase = 256;
+  copies_ = kCopiesInAnyCase;
+  for (SCBlock* block : cfg_->blocks) {
+    block->phaseData = arena_->New<StructAnalData>();
+    copies_ += block->insts.TraverseAllToCount();
+    if (!block->IsFuncEntry() && !block->IsFuncExit()) block->region = nullptr;
+  }
+  NoteBarriers();
+  SCDominator(cfg_).CalcDom();
+  const SCDomInquirer dominators(cfg_, false);
+  for (FuncRegion* func : cfg_->functions) {
+    func_ = func;
+    if (!BuildLoopTree(dominators) || !NormalizeLoops() || !NormalizeIFs(roots_.back())) return false;
+  }
+  LayOut();
+  return BuildRegionTree() && EdgesLeadForward();
+}
+
+// ---- what the analysis can't do ----
+
+bool SCStructureAnalyzer::BranchesOnlyByForks() const {
+  for (const SCBlock* block : cfg_->blocks)
+    if (block->NumSuccs() > 1 && !(block->NumSuccs() == 2 && block->IsFork())) return false;
+  return true;
+}
+
+bool SCStructureAnalyzer::HasInfiniteLoop() const {
+  cfg_->NewVisit();
+  Vector<SCBlock*> open(arena_, 64);
+  for (FuncRegion* func : cfg_->functions) {
+    func->exit->Visit();
+    open.push_back(func->exit);
+  }
+  while (!open.empty())
+    for (SCBlock* pred : open.pop_back()->preds)
+      if (pred->VisitOnce()) open.push_back(pred);
+  for (const SCBlock* block : cfg_->blocks)
+    if (!block->IsVisited()) return true;
+  return false;
+}
+
+// Callees stand behind their callers.
+void SCStructureAnalyzer::NoteBarriers() {
+  for (FuncRegion* func : cfg_->functions.Reversed()) {
+    const SCBlock* end = func->exit->Next();
+    for (const SCBlock* block = func->header; block != end; block = block->Next()) {
+      if (!StartsWithBarrier(block)) continue;
+      haveBarriers_.push_back(func);
+      break;
+    }
+  }
+}
+
+bool SCStructureAnalyzer::StartsWithBarrier(const SCBlock* block) const {
+  const SCInst* first = block->insts.First();
+  return (first && first->IsSyncBarrier()) ||
+         (block->calledFunc && haveBarriers_.Contains(block->calledFunc));
+}
+
+// ---- blocks ----
+
+int SCStructureAnalyzer::GetBreakSuccessor(const SCBlock* block) {
+  for (int way = 0; block->NumSuccs() == 2 && way < 2; ++way)
+    if (LoopOf(block->GetSuccessor(way)) != LoopOf(block)) return way;
+  return -1;
+}
+
+SCBlock* SCStructureAnalyzer::SkipLoop(SCBlock* block) {
+  return block->IsLoopHeader() ? block->region->exit : block;
+}
+
+void SCStructureAnalyzer::InsertBlock(SCLoop* loop, SCBlock* block) const {
+  loop->blocks.push_back(block);
+  loop->hasBarrier |= StartsWithBarrier(block);
+  DataOf(block)->loop = loop;
+}
+
+// Blocks find their places in the layout later.
+SCBlock* SCStructureAnalyzer::NewBlock(SCLoop* loop, const SCBlock* like) {
+  SCBlock* block = cfg_->CreateBlockAtEnd();
+  block->phaseData = arena_->New<StructAnalData>();
+  block->location = like->location;
+  InsertBlock(loop, block);
+  return block;
+}
+
+void SCStructureAnalyzer::RetargetLabel(SCBlock* block, const SCBlock* old, SCBlock* now) {
+  SCInst* branch = block->IsFork() ? block->GetCFInst() : nullptr;
+  if (branch && branch->GetSrcOperand(1)->Label() == old) branch->SetSrcLabel(1, now);
+}
+
+void SCStructureAnalyzer::MoveEdge(SCBlock* from, SCBlock* old, SCBlock* now) {
+  SCReplaceSuccessor(from, old, now);
+  RetargetLabel(from, old, now);
+}
+
+SCBlock* SCStructureAnalyzer::NewBlockOnEdge(SCBlock* from, SCBlock* to, SCLoop* loop) {
+  SCBlock* block = NewBlock(loop, from);
+  const int place = to->WhichPredecessor(from);
+  MoveEdge(from, to, block);
+  block->succs.push_back(to);
+  to->preds.InsertAt(static_cast<uint32_t>(place), block);
+  return block;
+}
+
+SCBlock* SCStructureAnalyzer::Gather(const Vector<SCBlock*>& preds, SCBlock* to, SCLoop* loop) {
+  SCBlock* block = NewBlock(loop, to);
+  cfg_->NewVisit();
+  for (SCBlock* pred : preds) {
+    pred->Visit();
+    pred->succs[static_cast<uint32_t>(pred->WhichSuccessor(to))] = block;
+    RetargetLabel(pred, to, block);
+    block->preds.push_back(pred);
+  }
+  uint32_t kept = 0;
+  for (SCBlock* pred : to->preds)
+    if (!pred->IsVisited()) to->preds[kept++] = pred;
+  to->preds.Truncate(kept);
+  SCCFGAddEdge(block, to);
+  return block;
+}
+
+// ---- layout and regions ----
+
+// Parts of an if or a loop stand together, breaks behind their branch.
+void SCStructureAnalyzer::LayOut() {
+  struct Place {
+    const SCLoop* loop;
+    Vector<SCBlock*>* order;  // what is left, the next block last
+  };
+  Vector<Place> path(arena_);
+  const auto enter = [&](const SCLoop* loop) {
+    auto* order = arena_->New<Vector<SCBlock*>>(arena_, loop->blocks.size());
+    BuildPostOrderInRegion({loop->header, loop->end, 0}, order);
+    path.push_back({loop, order});
+  };
+  DList<SCBlock> layout;
+  const auto append = [&](SCBlock* block) {
+    block->DListNode::Remove();
+    layout.Append(block);
+  };
+  for (const SCLoop* root : roots_) {
+    enter(root);
+    while (!path.empty()) {
+      const auto [loop, order] = path.back();
+      if (order->empty()) {
+        path.pop_back();
+        continue;
+      }
+      SCBlock* block = order->pop_back();
+      if (LoopOf(block) != loop) {
+        enter(LoopOf(block));
+        continue;
+      }
+      append(block);
+      const int way = GetBreakSuccessor(block);
+      if (way >= 0) append(block->GetSuccessor(way));
+      if (block == loop->end && loop->exit) append(loop->exit);
+    }
+  }
+  cfg_->blocks.Concat(layout);
+}
+
+uint32_t SCStructureAnalyzer::CountMasks(const CFRegion* region) {
+  return region->IsFuncRegion() ? 0 : region->IsWhileLoop() ? 2 : 1;
+}
+
+// False when regions don't nest, or too deeply.
+bool SCStructureAnalyzer::BuildRegionTree() {
+  CFRegion* open = nullptr;
+  uint32_t masks = 0;
+  for (SCBlock* block : cfg_->blocks) {
+    if (!block->region) block->region = open;
+    CFRegion* region = block->region;
+    if (!region) return false;
+    if (region->header == block) {
+      region->parent = open;
+      open = region;
+      masks += CountMasks(region);
+    }
+    if (region != open || masks > kMostMasks) return false;
+    if (region->IfEnd() == block) {
+      open = region->parent;
+      masks -= CountMasks(region);
+    }
+  }
+  return !open;
+}
+
+bool SCStructureAnalyzer::EdgesLeadForward() const {
+  uint32_t count = 0;
+  for (const SCBlock* block : cfg_->blocks) DataOf(block)->number = ++count;
+  for (const SCBlock* block : cfg_->blocks)
+    for (const SCBlock* succ : block->succs)
+      if (DataOf(succ)->number <= DataOf(block)->number &&
+          !(block->IsLoopFooter() && block->region->header == succ))
+        return false;
+  return true;
+}
+
+// Lanes that leave a loop take the first way.
+void SCStructureAnalyzer::ReplaceIFs() {
+  for (SCBlock* block : cfg_->blocks) {
+    if (!block->IsFork()) continue;
+    const bool isSwapped = GetBreakSuccessor(block) == 1;
+    if (isSwapped) std::swap(block->succs[0], block->succs[1]);
+    SCInst* fork = block->GetCFInst();
+    SCBuilder b(compiler_);
+    SCInst* branch = b.Before(fork).run(isSwapped ? op::if_th_bit1 : op::if_th_bit0, SCSource(fork, 0));
+    std::copy_n(fork->location, 2, branch->location);
+    cfg_->AddToRootSet(branch);
+    cfg_->RemoveFromRootSet(fork);
+    block->Remove(fork);
+  }
+}
+
+// Each function stands in reverse post order, its exit last.
+void SCStructureAnalyzer::LeaveUnstructured() {
+  DList<SCBlock> layout;
+  for (FuncRegion* func : cfg_->functions) {
+    order_.clear();
+    SESERegionBuildPostOrder(false, func->header, func->exit, &order_);
+    if (func->exit->IsVisited()) order_.RemoveAt(static_cast<uint32_t>(order_.Find(func->exit)));
+    order_.InsertAt(0, func->exit);
+    while (!order_.empty()) {
+      SCBlock* block = order_.pop_back();
+      block->region = func;
+      block->DListNode::Remove();
+      layout.Append(block);
+    }
+  }
+  assert(cfg_->blocks.IsEmpty());
+  cfg_->blocks.Concat(layout);
+}
+
+bool SCAnalyzeStructure(SCCFG* cfg) { return SCStructureAnalyzer(cfg).Run(); }

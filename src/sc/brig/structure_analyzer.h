@@ -1,0 +1,145 @@
+#pragma once
+#include "sc/analysis/dominators.h"
+#include "sc/ir/cfg.h"
+
+// A loop while the analysis runs. Each function has one more, its root, which holds the blocks outside loops.
+struct SCLoop {
+  SCLoop(Arena* arena, SCBlock* header) : header(header), blocks(arena) {}
+
+  bool IsRoot() const { return !parent; }
+  void InsertChildLoop(SCLoop* child);
+  // Itself included.
+  bool HasBarrier() const;
+
+  SCBlock* header;
+  SCBlock* end = nullptr;   // whose edge leads back to the header; of a root, the function's exit
+  SCBlock* exit = nullptr;  // through which all lanes leave
+  Vector<SCBlock*> blocks;  // without those of the loops inside
+  SCLoop* parent = nullptr;
+  SCLoop* firstChild = nullptr;
+  SCLoop* lastChild = nullptr;
+  SCLoop* next = nullptr;
+  uint32_t depth = 0;
+  bool hasBarrier = false;
+  SCLoop* outer = nullptr;  // a loop around this one, to find the outermost one soon
+};
+
+// The sides of the if in question from which a block can be reached.
+enum BlockPathColor : uint8_t { PATH_NONE = 0, PATH_0 = 1, PATH_1 = 2, PATH_BOTH = 3 };
+
+// What the analysis notes about a block.
+struct StructAnalData : SCBlockPhaseData {
+  uint32_t postOrder = 0;
+  SCLoop* loop = nullptr;  // the innermost one
+  uint32_t region = 0;     // in whose order the number below counts
+  uint32_t number = 0;
+  uint32_t coloredFor = 0;  // for which if the color counts
+  BlockPathColor color = PATH_NONE;
+  SCBlock* duplicate = nullptr;
+};
+
+// Brings a graph into a shape that has regions: loops with one way in and one way out, and ifs whose sides
+// have nothing in common. Lanes that leave a loop in several ways note which one they took; blocks that both
+// sides of an if reach are copied.
+//
+// Lanes that wait cost scalar registers in each if and loop around. So deep nests are left without regions,
+// too.
+class SCStructureAnalyzer {
+ public:
+  // Lane masks that may be kept at a time.
+  static constexpr uint32_t kMostMasks = 20;
+
+  explicit SCStructureAnalyzer(SCCFG* cfg);
+
+  // When the answer is false the graph has no regions, though it may have changed.
+  bool Run();
+
+ private:
+  struct Section {
+    SCBlock* entry;
+    SCBlock* end;
+    uint32_t depth;  // how many ifs lie around it, in its loop
+  };
+
+  // ---- structure_analysis.cpp ----
+  bool Analyze();
+  bool BranchesOnlyByForks() const;
+  bool HasInfiniteLoop() const;
+  void NoteBarriers();
+  bool StartsWithBarrier(const SCBlock* block) const;
+
+  static StructAnalData* DataOf(const SCBlock* block) { return block->Data<StructAnalData>(); }
+  static SCLoop* LoopOf(const SCBlock* block) { return DataOf(block)->loop; }
+  // Which successor leaves the loop, or -1.
+  static int GetBreakSuccessor(const SCBlock* block);
+  // The loop's exit for a loop's header, else the block itself.
+  static SCBlock* SkipLoop(SCBlock* block);
+
+  SCBlock* NewBlock(SCLoop* loop, const SCBlock* like);
+  SCBlock* NewBlockOnEdge(SCBlock* from, SCBlock* to, SCLoop* loop);
+  static void RetargetLabel(SCBlock* block, const SCBlock* old, SCBlock* now);
+  static void MoveEdge(SCBlock* from, SCBlock* old, SCBlock* now);
+  // Puts a block in front of another one, to which those of `preds` lead from now on.
+  SCBlock* Gather(const Vector<SCBlock*>& preds, SCBlock* to, SCLoop* loop);
+  void InsertBlock(SCLoop* loop, SCBlock* block) const;
+
+  void LayOut();
+  bool BuildRegionTree();
+  static uint32_t CountMasks(const CFRegion* region);
+  bool EdgesLeadForward() const;
+  void ReplaceIFs();
+  void LeaveUnstructured();
+
+  // ---- structure_loops.cpp ----
+  bool BuildLoopTree(const SCDomInquirer& dominators);
+  static SCLoop* LoopAncestor(const SCBlock* block);
+  SCLoop* MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends);
+  void NormalizeHeader(SCLoop* loop);
+  bool NormalizeExits(SCLoop* loop);
+  void GatherExits(SCLoop* loop, SCBlock* primary, const Vector<SCBlock*>& branches);
+  void NormalizeEnd(SCLoop* loop);
+  static void PutBackEdgeLast(SCLoop* loop);
+  bool NormalizeLoops();
+  void BuildWhileLoopRegion(SCLoop* loop);
+
+  // ---- structure_ifs.cpp ----
+  struct Sides {
+    uint32_t join;  // its number
+    bool hasBreak;
+    bool sharesBarrier;
+  };
+  bool BuildPostOrderInRegion(const Section& section, Vector<SCBlock*>* order) const;
+  bool BuildReversePostOrderInRegion(const Section& section);
+  int GetRegionNumber(const SCBlock* block) const;
+  bool NormalizeIFs(SCLoop* root);
+  bool NormalizeIFInRegion(const Section& section);
+  void CreateIfWithBreakRegion(SCBlock* block);
+  int ReStructureIf(SCBlock* block, uint32_t depth);
+  bool ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*>* shared);
+  SCBlock* GetLastOfSide(SCBlock* join, BlockPathColor side);
+  void SetColor(SCBlock* block, BlockPathColor color);
+  void AddColor(SCBlock* block, BlockPathColor color);
+  BlockPathColor GetColor(const SCBlock* block) const;
+  BlockPathColor GetEffectivePredColor(const SCBlock* pred) const;
+  void CloneAndRecolorPath(SCBlock* block);
+  SCBlock* CloneBlock(const SCBlock* block, SCLoop* loop);
+  SCBlock* CloneSingle(SCBlock* block);
+  SCBlock* CloneLoop(SCLoop* original);
+  void CloneEdges(const Vector<SCBlock*>& blocks);
+
+  SCCFG* cfg_;
+  CompilerBase* compiler_;
+  Arena* arena_;
+  Vector<SCLoop*> loops_;  // of the function in question, inner ones first, its root last
+  Vector<SCLoop*> roots_;  // by function
+  Vector<FuncRegion*> haveBarriers_;
+  FuncRegion* func_ = nullptr;  // the one in question
+
+  Vector<Section> sections_;  // whose ifs are still to be looked at
+  Vector<SCBlock*> order_;    // of the section in question
+  uint32_t region_ = 0;
+  uint32_t currentIf_ = 0;
+  int64_t copies_ = 0;  // instructions that may still be copied
+};
+
+// Built in: structure_analysis.cpp, structure_loops.cpp, structure_ifs.cpp

@@ -1,0 +1,278 @@
+#include <algorithm>
+
+#include "sc/brig/structure_analyzer.h"
+#include "sc/core/compiler.h"
+
+// ---- sections ----
+
+// The blocks between two blocks, each behind its successors. Loops inside are represented by their headers,
+// and breaks are left out. False when a way leads past the end.
+bool SCStructureAnalyzer::BuildPostOrderInRegion(const Section& section, Vector<SCBlock*>* order) const {
+  struct Place {
+    SCBlock* block;
+    SCBlock* behind;  // where its ways begin
+    uint32_t left;    // successors to look at
+  };
+  Vector<Place> path(arena_, 16);
+  const auto enter = [&](SCBlock* block) {
+    SCBlock* behind = block == section.entry || block == section.end ? block : SkipLoop(block);
+    path.push_back({block, behind, block == section.end ? 0 : behind->NumSuccs()});
+    return block == section.end || !(block->IsLoopFooter() || block->IsFuncExit());
+  };
+  cfg_->NewVisit();
+  section.entry->Visit();
+  enter(section.entry);
+  while (!path.empty()) {
+    Place& place = path.back();
+    if (place.left == 0) {
+      order->push_back(path.pop_back().block);
+      continue;
+    }
+    const int way = static_cast<int>(--place.left);
+    SCBlock* succ = place.behind->GetSuccessor(way);
+    if (way != GetBreakSuccessor(place.behind) && succ->VisitOnce() && !enter(succ)) return false;
+  }
+  return true;
+}
+
+bool SCStructureAnalyzer::BuildReversePostOrderInRegion(const Section& section) {
+  order_.clear();
+  if (!BuildPostOrderInRegion(section, &order_)) return false;
+  std::reverse(order_.begin(), order_.end());
+  ++region_;
+  for (uint32_t i = 0; i < order_.size(); ++i) {
+    DataOf(order_[i])->region = region_;
+    DataOf(order_[i])->number = i;
+  }
+  return true;
+}
+
+int SCStructureAnalyzer::GetRegionNumber(const SCBlock* block) const {
+  const auto* data = block->Data<StructAnalData>();
+  return data->region == region_ ? static_cast<int>(data->number) : -1;
+}
+
+bool SCStructureAnalyzer::NormalizeIFs(SCLoop* root) {
+  Vector<SCLoop*> open(arena_, 16);
+  open.push_back(root);
+  while (!open.empty()) {
+    const SCLoop* loop = open.pop_back();
+    sections_.push_back({loop->header, loop->end, 0});
+    while (!sections_.empty())
+      if (!NormalizeIFInRegion(sections_.pop_back())) return false;
+    for (SCLoop* child = loop->firstChild; child; child = child->next) open.push_back(child);
+  }
+  return true;
+}
+
+// Takes the ifs one after the other. What lies inside them becomes sections of its own.
+bool SCStructureAnalyzer::NormalizeIFInRegion(const Section& section) {
+  if (section.depth > kMostMasks || !BuildReversePostOrderInRegion(section)) return false;
+  for (uint32_t i = 0; i < order_.size(); ++i) {
+    SCBlock* block = order_[i];
+    if (!block->IsFork()) continue;
+    if (GetBreakSuccessor(block) >= 0) {
+      CreateIfWithBreakRegion(block);
+      continue;
+    }
+    const int join = ReStructureIf(block, section.depth);
+    if (join < 0) return false;
+    i = static_cast<uint32_t>(join);
+  }
+  return true;
+}
+
+void SCStructureAnalyzer::CreateIfWithBreakRegion(SCBlock* block) {
+  const int way = GetBreakSuccessor(block);
+  SCBlock* leave = block->GetSuccessor(way);
+  SCBlock* stay = NewBlockOnEdge(block, block->GetSuccessor(1 - way), LoopOf(block));
+  auto* region = compiler_->irArena.New<IfWithBreak>(block, stay);
+  for (SCBlock* part : {block, leave, stay}) part->region = region;
+}
+
+// ---- one if ----
+
+void SCStructureAnalyzer::SetColor(SCBlock* block, BlockPathColor color) {
+  DataOf(block)->coloredFor = currentIf_;
+  DataOf(block)->color = color;
+}
+
+BlockPathColor SCStructureAnalyzer::GetColor(const SCBlock* block) const {
+  const auto* data = block->Data<StructAnalData>();
+  return data->coloredFor == currentIf_ ? data->color : PATH_NONE;
+}
+
+void SCStructureAnalyzer::AddColor(SCBlock* block, BlockPathColor color) {
+  SetColor(block, static_cast<BlockPathColor>(GetColor(block) | color));
+}
+
+// Loops are colored at their headers.
+BlockPathColor SCStructureAnalyzer::GetEffectivePredColor(const SCBlock* pred) const {
+  return GetColor(pred->IsPostLoopFooter() ? pred->region->header : pred);
+}
+
+// Follows both sides until they meet for good. False when they don't.
+bool SCStructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*>* shared) {
+  ++currentIf_;
+  SetColor(block->GetSuccessor(0), PATH_0);
+  SetColor(block->GetSuccessor(1), PATH_1);
+  const int first = GetRegionNumber(block->GetSuccessor(0));
+  int join = GetRegionNumber(block->GetSuccessor(1));
+  if (first < 0 || join < first) return false;
+  for (int i = first; i < join; ++i) {
+    SCBlock* part = order_[static_cast<uint32_t>(i)];
+    const BlockPathColor color = GetColor(part);
+    const SCBlock* behind = SkipLoop(part);
+    if (color == PATH_BOTH) {
+      shared->push_back(part);
+      sides->sharesBarrier |= behind != part ? LoopOf(part)->HasBarrier() : StartsWithBarrier(part);
+    }
+    const int leaves = GetBreakSuccessor(behind);
+    sides->hasBreak |= leaves >= 0;
+    for (int way = 0; SCBlock* succ = behind->GetSuccessor(way); ++way) {
+      if (way == leaves) continue;
+      if (GetRegionNumber(succ) <= i) return false;
+      AddColor(succ, color);
+      join = std::max(join, GetRegionNumber(succ));
+    }
+  }
+  sides->join = static_cast<uint32_t>(join);
+  return true;
+}
+
+// The block through which a side comes to the join.
+SCBlock* SCStructureAnalyzer::GetLastOfSide(SCBlock* join, BlockPathColor side) {
+  Vector<SCBlock*> lasts(arena_);
+  for (SCBlock* pred : join->preds)
+    if (GetEffectivePredColor(pred) == side) lasts.push_back(pred);
+  if (lasts.size() < 2) return lasts.empty() ? nullptr : lasts[0];
+  return Gather(lasts, join, LoopOf(join));
+}
+
+// Returns the number of the block in which the sides meet, or -1.
+int SCStructureAnalyzer::ReStructureIf(SCBlock* block, uint32_t depth) {
+  Sides sides = {};
+  Vector<SCBlock*> shared(arena_);
+  if (!ColorSides(block, &sides, &shared) || sides.sharesBarrier) return -1;
+  for (SCBlock* part : shared) {
+    if (copies_ < 0) return -1;
+    CloneAndRecolorPath(part);
+  }
+
+  SCBlock* join = order_[sides.join];
+  if (join->IsLoopHeader()) return -1;
+  SCBlock* last0 = GetLastOfSide(join, PATH_0);
+  SCBlock* last1 = GetLastOfSide(join, PATH_1);
+  if (!last0 || !last1) return -1;
+  if (join->region) {
+    Vector<SCBlock*> lasts(arena_);
+    lasts.push_back(last0);
+    lasts.push_back(last1);
+    join = Gather(lasts, join, LoopOf(join));
+  }
+  Arena& arena = compiler_->irArena;
+  CFRegion* region = nullptr;
+  if (sides.hasBreak)
+    region = arena.New<IfWithBreak>(block, join);
+  else
+    region = arena.New<IfThenElse>(block, join);
+  block->region = region;
+  join->region = region;
+
+  if (last0 != block->GetSuccessor(0)) sections_.push_back({block->GetSuccessor(0), last0, depth + 1});
+  if (last1 != block->GetSuccessor(1)) sections_.push_back({block->GetSuccessor(1), last1, depth + 1});
+  return static_cast<int>(sides.join);
+}
+
+// ---- copies ----
+
+// The copy serves side 0, the block itself side 1.
+void SCStructureAnalyzer::CloneAndRecolorPath(SCBlock* block) {
+  Vector<SCBlock*> preds(arena_);
+  for (SCBlock* pred : block->preds)
+    if (GetEffectivePredColor(pred) == PATH_0) preds.push_back(pred);
+
+  SCBlock* copy = block->IsLoopHeader() ? CloneLoop(LoopOf(block)) : CloneSingle(block);
+  for (SCBlock* pred : preds) MoveEdge(pred, block, copy);
+  if (copy->IsLoopHeader()) PutBackEdgeLast(LoopOf(copy));
+  SetColor(copy, PATH_0);
+  SetColor(block, PATH_1);
+}
+
+SCBlock* SCStructureAnalyzer::CloneBlock(const SCBlock* block, SCLoop* loop) {
+  SCBlock* copy = NewBlock(loop, block);
+  for (const SCInst* inst : block->insts) {
+    SCInst* clone = inst->CloneBeforeSSA(&compiler_->irArena, compiler_);
+    std::copy_n(inst->location, 2, clone->location);
+    copy->Append(clone);
+    if (cfg_->IsInRootSet(inst)) cfg_->AddToRootSet(clone);
+    --copies_;
+  }
+  if (block->calledFunc) SCCFGAddCallEdge(copy, block->calledFunc, -1);
+  return copy;
+}
+
+// Each break gets its own way to the loop's exit.
+SCBlock* SCStructureAnalyzer::CloneSingle(SCBlock* block) {
+  SCBlock* copy = CloneBlock(block, LoopOf(block));
+  const int leaves = GetBreakSuccessor(block);
+  for (int way = 0; SCBlock* succ = block->GetSuccessor(way); ++way) {
+    SCCFGAddEdge(copy, succ);
+    if (way != leaves) continue;
+    SCBlock* leave = CloneBlock(succ, LoopOf(succ));
+    MoveEdge(copy, succ, leave);
+    SCCFGAddEdge(leave, succ->GetSuccessor(0));
+  }
+  return copy;
+}
+
+SCBlock* SCStructureAnalyzer::CloneLoop(SCLoop* original) {
+  Vector<SCBlock*> blocks(arena_, 16);
+  const auto clone = [&](SCBlock* block, SCLoop* loop) {
+    DataOf(block)->duplicate = CloneBlock(block, loop);
+    blocks.push_back(block);
+  };
+  for (uint32_t i = 0, count = original->blocks.size(); i < count; ++i) {
+    const int way = GetBreakSuccessor(original->blocks[i]);
+    if (way >= 0) clone(original->blocks[i]->GetSuccessor(way), original->parent);
+  }
+  clone(original->exit, original->parent);
+
+  struct Pair {
+    SCLoop* original;
+    SCLoop* parent;  // of the copy
+  };
+  Vector<Pair> open(arena_);
+  Vector<Pair> made(arena_);
+  open.push_back({original, original->parent});
+  while (!open.empty()) {
+    const Pair next = open.pop_back();
+    auto* copy = arena_->New<SCLoop>(arena_, nullptr);
+    next.parent->InsertChildLoop(copy);
+    for (SCBlock* block : next.original->blocks) clone(block, copy);
+    made.push_back({next.original, copy});
+    for (SCLoop* child = next.original->firstChild; child; child = child->next) open.push_back({child, copy});
+  }
+  CloneEdges(blocks);
+  for (const auto& [from, copy] : made) {
+    copy->header = DataOf(from->header)->duplicate;
+    copy->end = DataOf(from->end)->duplicate;
+    copy->exit = DataOf(from->exit)->duplicate;
+    PutBackEdgeLast(copy);
+    BuildWhileLoopRegion(copy);
+  }
+  SCBlock* header = DataOf(original->header)->duplicate;
+  for (SCBlock* block : blocks) DataOf(block)->duplicate = nullptr;
+  return header;
+}
+
+// Between the copies of blocks, and from them to what wasn't copied.
+void SCStructureAnalyzer::CloneEdges(const Vector<SCBlock*>& blocks) {
+  for (const SCBlock* block : blocks) {
+    SCBlock* copy = block->Data<StructAnalData>()->duplicate;
+    for (SCBlock* succ : block->succs) {
+      SCCFGAddEdge(copy, succ);
+      if (SCBlock* duplicate = DataOf(succ)->duplicate) MoveEdge(copy, succ, duplicate);
+    }
+  }
+}

@@ -1,0 +1,185 @@
+#include <algorithm>
+
+#include "sc/brig/structure_analyzer.h"
+#include "sc/core/compiler.h"
+#include "sc/ir/builder.h"
+
+// ---- the tree of loops ----
+
+void SCLoop::InsertChildLoop(SCLoop* child) {
+  if (child->parent == this) return;
+  child->parent = this;
+  child->outer = this;
+  (lastChild ? lastChild->next : firstChild) = child;
+  lastChild = child;
+}
+
+bool SCLoop::HasBarrier() const {
+  for (const SCLoop* loop = this;;) {
+    if (loop->hasBarrier) return true;
+    if (loop->firstChild) {
+      loop = loop->firstChild;
+      continue;
+    }
+    while (loop != this && !loop->next) loop = loop->parent;
+    if (loop == this) return false;
+    loop = loop->next;
+  }
+}
+
+// The outermost loop so far that holds a block; null when none does.
+SCLoop* SCStructureAnalyzer::LoopAncestor(const SCBlock* block) {
+  SCLoop* loop = LoopOf(block);
+  while (loop && loop->outer) {
+    if (loop->outer->outer) loop->outer = loop->outer->outer;
+    loop = loop->outer;
+  }
+  return loop;
+}
+
+// A loop holds what leads to its ends without passing its header.
+SCLoop* SCStructureAnalyzer::MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends) {
+  auto* loop = arena_->New<SCLoop>(arena_, header);
+  InsertBlock(loop, header);
+  Vector<SCBlock*> open(arena_, 16);
+  const auto include = [&](SCBlock* block) {
+    SCLoop* inner = LoopAncestor(block);
+    if (inner == loop) return;
+    if (inner) {
+      loop->InsertChildLoop(inner);
+      open.push_back(inner->header);
+    } else {
+      InsertBlock(loop, block);
+      open.push_back(block);
+    }
+  };
+  for (SCBlock* end : ends) include(end);
+  while (!open.empty())
+    for (SCBlock* pred : open.pop_back()->preds) include(pred);
+  loops_.push_back(loop);
+  return loop;
+}
+
+// False when a loop has several entries.
+bool SCStructureAnalyzer::BuildLoopTree(const SCDomInquirer& dominators) {
+  if (func_->exit->preds.empty()) return false;
+  loops_.clear();
+  Vector<SCBlock*> order(arena_, 64);
+  SESERegionBuildPostOrder(false, func_->header, func_->exit, &order);
+  for (uint32_t i = 0; i < order.size(); ++i) DataOf(order[i])->postOrder = i;
+
+  Vector<SCBlock*> ends(arena_);
+  for (SCBlock* block : order) {
+    ends.clear();
+    for (SCBlock* pred : block->preds) {
+      if (DataOf(pred)->postOrder > DataOf(block)->postOrder) continue;
+      if (pred == block || !dominators.DominatesFast(block, pred)) return false;
+      ends.push_back(pred);
+    }
+    if (!ends.empty()) MakeLoop(block, ends);
+  }
+  ends.clear();
+  ends.push_back(func_->exit);
+  SCLoop* root = MakeLoop(func_->header, ends);
+  root->end = func_->exit;
+  roots_.push_back(root);
+  return true;
+}
+
+// ---- one way in ----
+
+// Makes the header an empty block with two predecessors, the second of which is the loop's end.
+void SCStructureAnalyzer::NormalizeHeader(SCLoop* loop) {
+  SCBlock* first = loop->header;
+  Vector<SCBlock*> inside(arena_);
+  Vector<SCBlock*> outside(arena_);
+  for (SCBlock* pred : first->preds) (LoopOf(pred) == loop ? inside : outside).push_back(pred);
+  SCBlock* before = outside.size() > 1 ? Gather(outside, first, loop->parent) : outside[0];
+  loop->end = inside.size() > 1 ? Gather(inside, first, loop) : inside[0];
+  loop->header = NewBlockOnEdge(before, first, loop);
+  MoveEdge(loop->end, first, loop->header);
+}
+
+// ---- one way out ----
+
+bool SCStructureAnalyzer::NormalizeExits(SCLoop* loop) {
+  Vector<SCBlock*> branches(arena_);
+  SCBlock* primary = nullptr;
+  for (SCBlock* block : loop->blocks) {
+    const int way = GetBreakSuccessor(block);
+    if (way < 0) continue;
+    branches.push_back(block);
+    if (!primary && LoopOf(block->GetSuccessor(way)) == loop->parent) primary = block;
+  }
+  if (!primary) return false;
+  GatherExits(loop, primary, branches);
+  return true;
+}
+
+// Behind the loop, lanes go where they would have gone by themselves. Each break but the first leaves its
+// number in a register.
+void SCStructureAnalyzer::GatherExits(SCLoop* loop, SCBlock* primary, const Vector<SCBlock*>& branches) {
+  SCLoop* around = loop->parent;
+  SCBlock* target = primary->GetSuccessor(GetBreakSuccessor(primary));
+  SCBlock* way = NewBlockOnEdge(primary, target, around);
+  loop->exit = NewBlockOnEdge(way, target, around);
+  if (branches.size() == 1) return;
+
+  const int32_t selector = compiler_->NewTemp(SCREG_VTEMP);
+  SCBuilder b(compiler_);
+  const auto select = [&](SCBlock* block, uint32_t number, const SCInst* branch) {
+    SCInst* move = b.AtEnd(block).run(op::v_mov_b32, number);
+    move->SetDstRegWithSize(0, SCREG_VTEMP, selector, 4);
+    std::copy_n(branch->location, 2, move->location);
+    return move->Dst();
+  };
+  SCOperand* selected = select(way, 0, primary->GetCFInst());
+
+  SCBlock* last = loop->exit;
+  uint32_t number = 0;
+  for (SCBlock* block : branches) {
+    if (block == primary) continue;
+    const SCInst* branch = block->GetCFInst();
+    SCBlock* other = block->GetSuccessor(GetBreakSuccessor(block));
+    SCBlock* leave = NewBlock(around, block);
+    select(leave, ++number, branch);
+    MoveEdge(block, other, leave);
+    SCCFGAddEdge(leave, loop->exit);
+
+    last = NewBlockOnEdge(last, target, around);
+    SCInst* test = b.AtEnd(last).cmp(op::v_cmp_u32, SCCMP_EQ, number, selected);
+    SCInst* fork = b.run(op::s_cbranch_fork, test);
+    fork->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
+    fork->SetSrcLabel(1, other);
+    cfg_->AddToRootSet(fork);
+    for (SCInst* inst : {test, fork}) std::copy_n(branch->location, 2, inst->location);
+    SCCFGAddEdge(last, other);
+  }
+}
+
+void SCStructureAnalyzer::NormalizeEnd(SCLoop* loop) {
+  if (loop->end->HasInstructions()) loop->end = NewBlockOnEdge(loop->end, loop->header, loop);
+}
+
+void SCStructureAnalyzer::PutBackEdgeLast(SCLoop* loop) {
+  Vector<SCBlock*>& preds = loop->header->preds;
+  preds.RemoveAt(static_cast<uint32_t>(preds.Find(loop->end)));
+  preds.push_back(loop->end);
+}
+
+// Inner loops come first: where they lead is what the outer ones have to put in order.
+bool SCStructureAnalyzer::NormalizeLoops() {
+  const uint32_t count = loops_.size() - 1;  // without the root
+  for (uint32_t i = 0; i < count; ++i) NormalizeHeader(loops_[i]);
+  for (uint32_t i = 0; i < count; ++i)
+    if (!NormalizeExits(loops_[i])) return false;
+  for (uint32_t i = 0; i < count; ++i) NormalizeEnd(loops_[i]);
+  for (uint32_t i = count; i-- > 0;) BuildWhileLoopRegion(loops_[i]);
+  return true;
+}
+
+void SCStructureAnalyzer::BuildWhileLoopRegion(SCLoop* loop) {
+  loop->depth = loop->parent->depth + 1;
+  auto* region = compiler_->irArena.New<WhileLoop>(loop->header, loop->exit, loop->end, loop->depth);
+  for (SCBlock* block : {loop->header, loop->end, loop->exit}) block->region = region;
+}

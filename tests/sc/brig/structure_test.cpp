@@ -1,0 +1,217 @@
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "sc/brig/hsail.h"
+
+// Graphs with regions compute the same as those without. HsailProgram::BuildGraph checks the regions.
+
+namespace {
+
+constexpr uint32_t kItems = 64;
+
+std::string Kernel(const std::string& body) {
+  return "kernel &k(kernarg_u64 %data) {\n"
+         "  workitemabsid_u32 $s0, 0;\n"
+         "  ld_kernarg_u64 $d0, [%data];\n"
+         "  shl_u32 $s1, $s0, 2;\n"
+         "  cvt_u64_u32 $d1, $s1;\n"
+         "  add_u64 $d0, $d0, $d1;\n"
+         "  mov_b32 $s1, $s0;\n"
+         "  mov_b32 $s2, 0;\n" +
+         body +
+         "  st_global_u32 $s1, [$d0];\n"
+         "  ret;\n"
+         "};\n";
+}
+
+struct Outcome {
+  bool structured;
+  std::vector<uint32_t> data;
+  uint32_t instructions;
+};
+
+Outcome Compile(const std::string& text, bool structured) {
+  HsailProgram program(text);
+  program.BuildGraph(structured);
+  const uint64_t data = program.memory.Allocate(4 * kItems);
+  program.Run({{kItems, 1, 1}, {kItems, 1, 1}}, data);
+  uint32_t instructions = 0;
+  for (const SCBlock* block : program.cfg().blocks)
+    for (const SCInst* inst : block->insts) instructions += !inst->IsPhi();
+  return {program.cfg().structured, program.memory.Get<uint32_t>(data, kItems), instructions};
+}
+
+struct Shape {
+  const char* name;
+  bool structured;
+  const char* body;
+};
+std::ostream& operator<<(std::ostream& out, const Shape& shape) { return out << shape.name; }
+
+constexpr Shape kShapes[] = {
+    {"TwoBreaks", true, R"(
+@loop:
+  add_u32 $s1, $s1, 3;
+  and_b32 $s3, $s1, 12;
+  cmp_eq_b1_u32 $c0, $s3, 12;
+  cbr $c0, @first;
+  add_u32 $s2, $s2, 1;
+  cmp_gt_b1_u32 $c0, $s2, 2;
+  cbr $c0, @second;
+  brn @loop;
+@first:
+  add_u32 $s1, $s1, 1000;
+  brn @end;
+@second:
+  add_u32 $s1, $s1, 2000;
+@end:
+)"},
+    {"BreakOutOfTwoLoops", true, R"(
+@outer:
+  mov_b32 $s3, 0;
+@inner:
+  add_u32 $s1, $s1, 5;
+  and_b32 $s4, $s1, 31;
+  cmp_eq_b1_u32 $c0, $s4, 7;
+  cbr $c0, @out;
+  add_u32 $s3, $s3, 1;
+  cmp_lt_b1_u32 $c0, $s3, 3;
+  cbr $c0, @inner;
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 4;
+  cbr $c0, @outer;
+  add_u32 $s1, $s1, 1000;
+@out:
+)"},
+    // Both sides of the first if lead to @tail, and both have another way past it.
+    {"SharedTail", true, R"(
+  and_b32 $s3, $s1, 1;
+  and_b32 $s4, $s1, 2;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cmp_eq_b1_u32 $c1, $s4, 0;
+  cbr $c0, @even;
+  add_u32 $s1, $s1, 100;
+  cbr $c1, @tail;
+  brn @end;
+@even:
+  add_u32 $s1, $s1, 200;
+  cbr $c1, @end;
+@tail:
+  mul_u32 $s1, $s1, 3;
+@end:
+)"},
+    {"SharedLoop", true, R"(
+  and_b32 $s3, $s1, 1;
+  and_b32 $s4, $s1, 2;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cmp_eq_b1_u32 $c1, $s4, 0;
+  cbr $c0, @even;
+  add_u32 $s1, $s1, 100;
+  cbr $c1, @loop;
+  brn @end;
+@even:
+  add_u32 $s1, $s1, 200;
+  cbr $c1, @end;
+@loop:
+  mad_u32 $s1, $s1, 3, 1;
+  and_b32 $s3, $s1, 64;
+  cmp_ne_b1_u32 $c0, $s3, 0;
+  cbr $c0, @end;
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 5;
+  cbr $c0, @loop;
+  add_u32 $s1, $s1, 7;
+@end:
+)"},
+    {"SharedBarrier", false, R"(
+  and_b32 $s3, $s1, 128;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cmp_ne_b1_u32 $c1, $s3, 0;
+  cbr $c0, @small;
+  add_u32 $s1, $s1, 100;
+  cbr $c0, @meet;
+  brn @end;
+@small:
+  add_u32 $s1, $s1, 200;
+  cbr $c1, @end;
+@meet:
+  barrier;
+  mul_u32 $s1, $s1, 3;
+@end:
+)"},
+    {"BarrierInLoop", true, R"(
+@loop:
+  mad_u32 $s1, $s1, 3, 1;
+  barrier;
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 3;
+  cbr $c0, @loop;
+)"},
+    {"TwoEntries", false, R"(
+  and_b32 $s3, $s1, 1;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cbr $c0, @second;
+@first:
+  add_u32 $s1, $s1, 10;
+@second:
+  mul_u32 $s1, $s1, 3;
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 4;
+  cbr $c0, @first;
+)"},
+};
+
+struct StructureAnalysis : testing::TestWithParam<Shape> {};
+INSTANTIATE_TEST_SUITE_P(Shapes, StructureAnalysis, testing::ValuesIn(kShapes),
+                         [](const auto& info) { return std::string(info.param.name); });
+
+TEST_P(StructureAnalysis, KeepsResults) {
+  const std::string text = Kernel(GetParam().body);
+  const Outcome outcome = Compile(text, true);
+  EXPECT_EQ(outcome.structured, GetParam().structured);
+  EXPECT_EQ(outcome.data, Compile(text, false).data);
+}
+
+// Places that lead to any others, until a work-item has seen enough of them. Short jumps make graphs that
+// have regions more often.
+std::string RandomJumps(std::mt19937& random, uint32_t places, uint32_t longest) {
+  const auto label = [&](uint32_t from) {
+    const uint32_t back = random() % 4 == 0 ? random() % (longest + 1) : 0;
+    const uint32_t to = from + 1 + random() % longest;
+    return "@p" + std::to_string(std::min(places, back > 0 ? from - std::min(from, back - 1) : to));
+  };
+  std::string text;
+  for (uint32_t i = 0; i < places; ++i) {
+    text += "@p" + std::to_string(i) + ":\n  mad_u32 $s1, $s1, 1664525, " + std::to_string(random() % 1000) +
+            ";\n";
+    text += "  add_u32 $s2, $s2, 1;\n  cmp_gt_b1_u32 $c0, $s2, 60;\n";
+    if (random() % 3 == 0) text += "  cbr $c0, @p" + std::to_string(places) + ";\n";
+    text += "  shr_u32 $s3, $s1, " + std::to_string(8 + random() % 20) +
+            ";\n  and_b32 $s3, $s3, 1;\n  cmp_eq_b1_u32 $c1, $s3, 0;\n  or_b1 $c1, $c1, $c0;\n";
+    // Only ways forward are left to those who have seen enough.
+    text += "  cbr $c0, @p" + std::to_string(i + 1) + "x;\n  cbr $c1, " + label(i) + ";\n";
+    if (random() % 3 == 0) text += "  brn " + label(i) + ";\n";
+    text += "@p" + std::to_string(i + 1) + "x:\n";
+  }
+  return text + "@p" + std::to_string(places) + ":\n";
+}
+
+TEST(StructureAnalysis, KeepsResultsOfRandomGraphs) {
+  std::mt19937 random(7);
+  uint32_t structured = 0;
+  constexpr uint32_t kGraphs = 300;
+  for (uint32_t i = 0; i < kGraphs; ++i) {
+    const std::string text = Kernel(RandomJumps(random, 2 + random() % 12, 1 + random() % 4));
+    SCOPED_TRACE(text);
+    const Outcome plain = Compile(text, false);
+    const Outcome outcome = Compile(text, true);
+    ASSERT_EQ(outcome.data, plain.data);
+    structured += outcome.structured;
+    EXPECT_LE(outcome.instructions, 4 * plain.instructions + 512);
+  }
+  EXPECT_GT(structured, kGraphs / 10);
+  EXPECT_LT(structured, kGraphs);
+}
+
+}  // namespace
