@@ -73,6 +73,12 @@ const Case kCases[] = {
      "vt1 0xc3", SCCHIP_VESSA},
     {"the IEEE mode stands in the value only", "B0\n vt1 = v_max_f32 v0, v1 {ieee on}\n s_endpgm #0",
      "vt1 0x2c0"},
+    {"denormals are told from zeros", R"(
+       B0
+         b1 = v_cmp_class_f32 v0, #0xf0
+         b2 = v_cmp_class_f32 v0, #0x90
+         s_endpgm #0)",
+     "b2 0xd0"},
     {"ways that disagree", R"(
        B0 -> B1, B2
          s_cbranch_scc1 B2
