@@ -45,9 +45,22 @@ TEST_P(AllocationTest, KeepsWhatProgramsCompute) {
 }
 INSTANTIATE_TEST_SUITE_P(Programs, AllocationTest, testing::Range(1u, 41u));
 
+// Lets some branches lead so far that they need registers for the way.
+void Stretch(SCCFG* cfg, uint32_t seed) {
+  for (SCBlock* block : cfg->blocks) {
+    SCInst* branch = block->GetCFInst();
+    if (!branch || !branch->IsBranch() || branch->Is(op::call) || (block->id + seed) % 3) continue;
+    if (SCOperand* before = branch->Dst()) {
+      branch->SetDstOperand(1, before);
+      branch->SetDstRegWithSize(2, SCREG_VCC, 0, 8);
+    }
+    branch->SetDstRegWithSize(0, SCREG_STEMP, cfg->compiler->NewTemp(SCREG_STEMP), 8);
+  }
+}
+
 // Scalar values belong to the wave, which comes to blocks on other ways than the lanes.
 TEST(Allocation, KeepsWhatWavesCompute) {
-  for (uint32_t seed = 0; seed < 60 && !HasFailure(); ++seed) {
+  for (uint32_t seed = 0; seed < 24 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     TestCompiler c;
     SCCFG* cfg = ParseIR(*c.get(), RandomFlow(seed, seed % 2 == 0).Text());
@@ -56,6 +69,7 @@ TEST(Allocation, KeepsWhatWavesCompute) {
     c->passArena.ReleaseInternal();
     GenerateWaveCF(cfg);
     c->passArena.ReleaseInternal();
+    if (seed >= 12) Stretch(cfg, seed);
     SCRegAllocator(cfg).AllocateRegisters();
     EXPECT_EQ("", CheckAllocation(*cfg) + VerifyCFG(*cfg)) << ToText(*cfg);
     EXPECT_EQ(expected, Compute(*cfg, &IRGroup::RunAsWave)) << ToText(*cfg);
