@@ -194,17 +194,52 @@ SC_OFFSET(_SC_SRCBRIG, code, 264);
 SC_OFFSET(_SC_SRCBRIG, kernelDirective, 276);
 static_assert(sizeof(_SC_SRCBRIG) == 280);
 
+// A bit for each of 256 constants.
+struct _SC_CONSTANTUSAGE {
+  uint32_t words[8];
+};
+
+struct SCSourceIntConstant {
+  int32_t count;
+  int32_t loopStart;
+  int32_t loopStep;
+  uint32_t reserved;
+};
+struct SCSourceFloatConstant {
+  uint32_t reserved;
+  float x, y, z, w;
+};
+static_assert(sizeof(SCSourceFloatConstant) == 20);
+
+// The constants of the vertex, the pixel and the geometry stage.
+template <class Constant>
+struct SCSourceConstants {
+  const Constant* lists[3];
+  uint32_t reserved0[2];
+  uint32_t counts[3];
+  uint32_t reserved1;
+};
+
 // One shader of the older road.
 struct _SC_SRCSHADER {
-  uint32_t reserved0[48];
+  SCSourceConstants<SCSourceIntConstant> intConstants;
+  SCSourceConstants<uint32_t> boolConstants;
+  SCSourceConstants<SCSourceFloatConstant> floatConstants;
+  uint32_t reserved0[12];
   const SCClientCompileState* state;
   uint32_t u32SCOptions[4];
   const void* tokens;
   uint32_t tokensSize;
-  uint32_t reserved1[27];
+  _SC_CONSTANTUSAGE fConstantsAvailable;
+  _SC_CONSTANTUSAGE iConstantsAvailable;
+  _SC_CONSTANTUSAGE bConstantsAvailable;
+  uint32_t reserved1[3];
 };
+SC_OFFSET(_SC_SRCSHADER, boolConstants, 0x30);
+SC_OFFSET(_SC_SRCSHADER, floatConstants.counts, 0x80);
 SC_OFFSET(_SC_SRCSHADER, state, 192);
 SC_OFFSET(_SC_SRCSHADER, tokens, 216);
+SC_OFFSET(_SC_SRCSHADER, fConstantsAvailable, 0xe4);
 static_assert(sizeof(_SC_SRCSHADER) == 336);
 
 // Counts of a finished shader.
@@ -225,16 +260,64 @@ SC_OFFSET(SingleShaderStats, vectorAlu, 32);
 SC_OFFSET(SingleShaderStats, scalarRegisters, 56);
 static_assert(sizeof(SingleShaderStats) == 80);
 
+// Constants that the shader defines, and those that the compiler made. Floats are kept as their bits.
+struct SCDefinedConstant {
+  uint32_t number;
+  uint32_t x, y, z, w;
+};
+struct SCInternalConstant {
+  uint32_t number;
+  uint32_t component;
+  uint32_t sourceType;
+  uint32_t reserved0;
+  uint32_t sourceNumber;
+  uint32_t reserved1;
+  uint32_t value;
+  uint32_t reserved2[4];
+};
+static_assert(sizeof(SCInternalConstant) == 44);
+
 // The head that the output records of all chips and stages share. The client supplies the record.
 struct _SC_HWSHADER {
   uint32_t recordSize;
   SingleShaderStats statistics;
-  uint32_t reserved0[68];
+  uint32_t reserved0[4];
+  // Lists of floats, integers and booleans.
+  uint32_t internalConstantCounts[3];
+  const SCInternalConstant* internalConstants[3];
+  uint32_t reserved1[3];
+  uint32_t definedConstantCounts[3];
+  const SCDefinedConstant* definedConstants[3];
+  const void* tables;
+  uint32_t tablesSize;
+  _SC_CONSTANTUSAGE fConstantUsage;
+  _SC_CONSTANTUSAGE bConstantUsage;
+  _SC_CONSTANTUSAGE iConstantUsage;
+  _SC_CONSTANTUSAGE fArrayConstantUsage;
+  uint32_t reserved2[8];
   uint32_t shaderStage;
   uint32_t instructionSet;
+  // A bit for each slot.
+  uint32_t texResourceUsage[8];
+  uint32_t fetch4ResourceUsage[8];
+  uint32_t uavResourceUsage[32];
+  uint32_t uavReadOnlyUsage[32];
+  uint32_t texSamplerUsage;
+  uint32_t constBufUsage;
+  uint32_t reserved3[443];
 };
+SC_OFFSET(_SC_HWSHADER, internalConstantCounts, 0x64);
+SC_OFFSET(_SC_HWSHADER, internalConstants, 0x70);
+SC_OFFSET(_SC_HWSHADER, definedConstantCounts, 0x94);
+SC_OFFSET(_SC_HWSHADER, definedConstants, 0xa0);
+SC_OFFSET(_SC_HWSHADER, tables, 184);
+SC_OFFSET(_SC_HWSHADER, fConstantUsage, 0xc4);
 SC_OFFSET(_SC_HWSHADER, shaderStage, 356);
 SC_OFFSET(_SC_HWSHADER, instructionSet, 360);
+SC_OFFSET(_SC_HWSHADER, uavResourceUsage, 428);
+SC_OFFSET(_SC_HWSHADER, uavReadOnlyUsage, 556);
+SC_OFFSET(_SC_HWSHADER, texSamplerUsage, 0x2ac);
+static_assert(sizeof(_SC_HWSHADER) == 2464);
 
 // ---- entry points ----
 

@@ -40,6 +40,15 @@ SCTargetChip TargetChipOf(uint32_t instructionSet) {
   return static_cast<SCTargetChip>(known ? kChips[instructionSet] : 0);
 }
 
+const char* TargetChipName(SCTargetChip chip) {
+  constexpr const char* kNames[] = {"None",    "Vardik",  "Hobrin", "Lunsk",  "Perrow",  "Omba",
+                                    "Quindle", "Morvith", "Drall",  "Tarsk",  "Tessup",  "Larrow",
+                                    "Pallow",  "Kestrin", "Movell", "Zindar", "Velmont", "Vessa",
+                                    "Sabrel",  "Brimmel", "Quor",   "GenIL",  "GenDxAsm"};
+  static_assert(std::size(kNames) == 23);
+  return kNames[static_cast<size_t>(chip) < std::size(kNames) ? chip : 0];
+}
+
 _E_SC_RETURNCODE ConvertErrorCode(int32_t error) {
   if (error < 0 || error >= SCERR_COUNT) return E_SC_UNCLEAR;
   return static_cast<_E_SC_RETURNCODE>(kReturnCodes[error]);

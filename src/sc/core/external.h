@@ -34,6 +34,7 @@ class CompilerExternal {
 
 // The chip of an instruction set, SCCHIP_NONE when the compiler knows none.
 SCTargetChip TargetChipOf(uint32_t instructionSet);
+const char* TargetChipName(SCTargetChip chip);
 _E_SC_RETURNCODE ConvertErrorCode(int32_t error);
 
 // Built in: external.cpp

@@ -155,14 +155,10 @@ static_assert(sizeof(SCFloatMode) == 1);
 
 struct _SC_PD_HWSHADER {
   _SC_HWSHADER head;
-  uint32_t reserved0[16];
-  uint32_t uavResourceUsage[32];  // a bit for each slot
-  uint32_t uavReadOnlyUsage[32];
-  uint32_t reserved1[445];
   void* objectHeader;  // the code with what stands before it; null when there is none
   uint32_t objectHeaderByteSize;
   uint32_t codeLenInByte;  // the object header included
-  uint32_t reserved2[2];
+  uint32_t reserved[2];
   uint32_t launchModeFlags;
   uint32_t userElementCount;
   _SC_PD_USER_DATA_ELEMENT* userElements;
@@ -187,8 +183,6 @@ struct _SC_PD_HWSHADER {
   uint32_t* scratchOffsets;  // of the scratch buffers, in words
   uint32_t scratchOffsetsSize;
 };
-SC_OFFSET(_SC_PD_HWSHADER, uavResourceUsage, 428);
-SC_OFFSET(_SC_PD_HWSHADER, uavReadOnlyUsage, 556);
 SC_OFFSET(_SC_PD_HWSHADER, objectHeader, 2464);
 SC_OFFSET(_SC_PD_HWSHADER, codeLenInByte, 2476);
 SC_OFFSET(_SC_PD_HWSHADER, launchModeFlags, 2488);

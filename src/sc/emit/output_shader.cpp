@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "sc/brig/kernel_info.h"
+#include "sc/core/external.h"
 #include "sc/emit/shader_info.h"
 #include "sc/ir/cfg.h"
 #include "sc/target/target_info.h"
@@ -38,8 +39,8 @@ void SCShaderInfo::OutputCommon(_SC_PD_HWSHADER& common) {
 
   OutputDebugData(common);
   for (int i = 0; i < 32; ++i) {
-    common.uavResourceUsage[i] = uavUsed[i];
-    common.uavReadOnlyUsage[i] = uavUsed[i] & ~uavWritten[i];
+    common.head.uavResourceUsage[i] = uavUsed[i];
+    common.head.uavReadOnlyUsage[i] = uavUsed[i] & ~uavWritten[i];
   }
 }
 
@@ -110,15 +111,6 @@ void SCShaderInfoCS::OutputShader(_SC_HWSHADER* record) {
 
 namespace {
 
-const char* NameOf(SCTargetChip chip) {
-  constexpr const char* kNames[] = {"None",    "Vardik",  "Hobrin", "Lunsk",  "Perrow",  "Omba",
-                                    "Quindle", "Morvith", "Drall",  "Tarsk",  "Tessup",  "Larrow",
-                                    "Pallow",  "Kestrin", "Movell", "Zindar", "Velmont", "Vessa",
-                                    "Sabrel",  "Brimmel", "Quor",   "GenIL",  "GenDxAsm"};
-  static_assert(std::size(kNames) == 23);
-  return kNames[static_cast<size_t>(chip) < std::size(kNames) ? chip : 0];
-}
-
 void DescribeKernel(kiv_kernel_code_t& header, const KernelInfo& kernel) {
   header.hsail_version_major = kernel.hsailMajor;
   header.hsail_version_minor = kernel.hsailMinor;
@@ -168,7 +160,7 @@ void SCShaderInfoHsaCS::OutputShader(_SC_HWSHADER* record) {
   const auto& shader = *reinterpret_cast<const _SC_PD_HWSHADER_CS*>(record);
   kiv_kernel_code_t header = {};
   std::string_view("KIV").copy(header.device_vendor, sizeof header.device_vendor);
-  std::string_view(NameOf(compiler->targetChip)).copy(header.device_name, sizeof header.device_name);
+  std::string_view(TargetChipName(compiler->targetChip)).copy(header.device_name, sizeof header.device_name);
   DescribeKernel(header, kernel);
   DescribeResources(header, shader);
   header.wavefront_size = static_cast<uint8_t>(compiler->target->GetWaveFrontSize());
