@@ -198,7 +198,7 @@ SCBlock* FindFirstTest(const WhileLoop* loop) {
 // Loops that count, with one test at their beginning. The lanes that are done simply stop: nobody has to know
 // which ones are left.
 bool CheckForSimpleSingleExitLoop(const WhileLoop* loop) {
-  if (loop->HasContinue() || loop->NumBreaks() != 1) return false;
+  if (loop->HasContinue() || loop->exit->NumPreds() != 1) return false;
   SCBlock* test = FindFirstTest(loop);
   if (!test || !test->region->IsIfWithBreak() || test->region->header != test) return false;
   const SCInst* branch = test->insts.Last();
@@ -292,6 +292,7 @@ class WaveCFGen {
 
   // In loops that lanes leave in one way only.
   void StopLanes(SCInst* branch) {
+    RunOnInto(branch->block->GetSuccessor(1));
     NarrowTo(GetLaneCondition(branch, b_.Before(branch)), true, activeLanes_, b_);
     RemoveInst(branch);
   }

@@ -143,36 +143,60 @@ class RandomFlow {
     leaving_.pop_back();
   }
 
-  void While(uint32_t depth) {
-    const uint32_t header = NewId(), test = NewId(), out = NewId(), stay = NewId(), footer = NewId(),
-                   exit = NewId();
-    const std::string round = "vt" + std::to_string(100 + header);
-    Line(round + " = v_mov_b32 #0");
-    blocks_.back().succs = {header};
-    Begin(header);
-    blocks_.back().succs = {test};
-    blocks_.back().note = "loop footer " + Name(footer) + " exit " + Name(exit);
-    loops_.push_back({exit, footer, round, leaving_.size()});
-
-    // Each lane has its own number of rounds.
-    Begin(test);
+  // The lanes run as long as the number of the round isn't above a limit: their own or the same for all.
+  void TestRound(const std::string& round, bool leaveFirst) {
     if (Below(2)) {
       Line("vt91 = v_and_b32 " + Value(0) + ", #3");
       Line("b9 = v_cmp_u32.gt " + round + ", vt91");
-      Line("if_th_bit1 b9");
+      Line(leaveFirst ? "if_th_bit1 b9" : "if_th_bit0 b9");
     } else {
-      Line("if_wv_u32.gt " + round + ", #2");
+      Line((leaveFirst ? "if_wv_u32.gt " : "if_wv_u32.le ") + round + ", #2");
     }
-    blocks_.back().succs = {out, stay};
-    blocks_.back().note = "break_if stay " + Name(stay);
-    Begin(out);
-    blocks_.back().succs = {exit};
-    Begin(stay);
+  }
+
+  void While(uint32_t depth) {
+    const uint32_t header = NewId(), body = NewId(), footer = NewId(), unused = NewId(), exit = NewId();
+    const std::string round = "vt" + std::to_string(100 + header);
+    const std::string limit = "vt" + std::to_string(1000 + header);
+    Line(round + " = v_mov_b32 #0");
+    Line(limit + " = v_and_b32 " + Value(0) + ", #3");
+    blocks_.back().succs = {header};
+    loops_.push_back({exit, footer, round, leaving_.size()});
+
+    // A header may have a way out, which is taken only where it has a test.
+    const bool headerLeads = Below(3) == 0, headerTests = headerLeads && Below(2);
+    Begin(header);
+    if (headerTests) TestRound(round, false);
+    blocks_.back().succs = {body};
+    if (headerLeads) blocks_.back().succs.push_back(unused);
+    blocks_.back().note = "loop footer " + Name(footer) + " exit " + Name(exit);
+    Begin(body);
+    if (!headerTests) {
+      const uint32_t out = NewId(), stay = NewId();
+      if (Below(2)) {
+        TestRound(round, true);
+      } else {  // a loop that only counts
+        Line("b9 = v_cmp_u32.gt " + round + ", " + limit);
+        const uint32_t test = NewId();
+        blocks_.back().succs = {test};
+        Begin(test);
+        Line("if_th_bit1 b9");
+      }
+      blocks_.back().succs = {out, stay};
+      blocks_.back().note = "break_if stay " + Name(stay);
+      Begin(out);
+      blocks_.back().succs = {exit};
+      Begin(stay);
+    }
     Line(round + " = v_add_i32 " + round + ", #1");
     Statements(1 + Below(5), depth);
     blocks_.back().succs = {footer};
     Begin(footer);
     blocks_.back().succs = {header};
+    if (headerLeads) {
+      Begin(unused);
+      blocks_.back().succs = {exit};
+    }
     Begin(exit);
     loops_.pop_back();
   }
