@@ -2,6 +2,7 @@
 
 #include "sc/client.h"
 #include "sc/core/external.h"
+#include "sc/dump/dump.h"
 
 namespace {
 
@@ -62,30 +63,6 @@ _E_SC_RETURNCODE MergeShaderPair(CompilerExternal* handle, const _SC_SRCSHADER*,
 }
 _E_SC_RETURNCODE CompileShaderPair(void* pair) { return pair ? E_SC_OK : E_SC_NOT_INITIALIZED; }
 
-void Print(void* client, SCPrintCallback print, const char* format, ...) {
-  if (!print) return;
-  va_list arguments;
-  va_start(arguments, format);
-  print(client, "", format, arguments);
-  va_end(arguments);
-}
-constexpr const char* kNoDump = "This record can't be printed yet.\n";
-
-void DumpILShader(void* client, const void*, uint32_t, SCPrintCallback print) {
-  Print(client, print, kNoDump);
-}
-void DumpSrcShaderData(void* client, const _SC_SRCSHADER*, SCPrintCallback print) {
-  Print(client, print, kNoDump);
-}
-void DumpHwShader(void* client, const _SC_HWSHADER*, const void*, const void*, SCPrintCallback print) {
-  Print(client, print, kNoDump);
-}
-void DumpHwShaderData(void* client, const _SC_HWSHADER*, SCPrintCallback print) {
-  Print(client, print, kNoDump);
-}
-void DumpHwFetchShader(void* client, const void*, uint32_t, uint32_t, const SCPrintCallback* print) {
-  if (print) Print(client, *print, kNoDump);
-}
 void DumpHwShaderRaw() {}
 _E_SC_RETURNCODE ILMacroExpand(void*, const void*, uint32_t, void* (*)(void*, uint32_t), int, void*) {
   return E_SC_UNSUPPORTED_INSTRUCTION;

@@ -1,0 +1,118 @@
+#include "sc/dump/dump.h"
+
+#include <iterator>
+
+#include "sc/core/external.h"
+#include "sc/dump/disassemble.h"
+#include "sc/dump/records.h"
+
+void SHPrint(const SCDumpOutput& out, const char* tag, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  out.print(out.user, tag, format, arguments);
+  va_end(arguments);
+}
+
+void DumpPrint(const SCDumpOutput& out, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  out.print(out.user, "", format, arguments);
+  va_end(arguments);
+}
+
+namespace {
+
+// Says so when the chip's code and records can't be printed. Numbers that no chip has are passed over.
+bool IsPrintable(const SCDumpOutput& out, SCTargetChip chip) {
+  if (chip == SCCHIP_NONE) return false;
+  if (chip >= SCCHIP_VESSA) return true;
+  DumpPrint(out, "Code and records of %s can't be printed yet.\n", TargetChipName(chip));
+  return false;
+}
+
+// The record as that of its stage; null, and a message, when its lengths can't be true.
+template <class Record>
+const Record* As(const SCDumpOutput& out, const _SC_HWSHADER* shader) {
+  const auto* common = reinterpret_cast<const _SC_PD_HWSHADER*>(shader);
+  if (shader->recordSize >= sizeof(Record) && common->objectHeaderByteSize <= common->codeLenInByte)
+    return reinterpret_cast<const Record*>(shader);
+  DumpPrint(out, "The shader's record is damaged: its lengths don't fit together.\n");
+  return nullptr;
+}
+
+template <class Record>
+void DumpData(const SCDumpOutput& out, const _SC_HWSHADER* shader,
+              void (*dump)(const SCDumpOutput&, const Record&)) {
+  if (const auto* record = As<Record>(out, shader)) dump(out, *record);
+}
+
+void DumpCode(const SCDumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
+  constexpr hx5_shader_type kTypes[] = {HX5_VS, HX5_PS, HX5_GS, HX5_CS, HX5_HS, HX5_VS};
+  const auto* record = As<_SC_PD_HWSHADER>(out, shader);
+  if (!record) return;
+  const uint32_t header = record->objectHeaderByteSize;
+  DisassembleTravo(out, TargetChipOf(shader->instructionSet), static_cast<const uint8_t*>(code) + header,
+                   record->codeLenInByte - header, nullptr,
+                   shader->shaderStage < std::size(kTypes) ? kTypes[shader->shaderStage] : HX5_GS);
+  DumpPrint(out, "\n");
+}
+
+void DumpCopyShaderCode(const SCDumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
+  const auto* record = As<_SC_PD_HWSHADER_GS>(out, shader);
+  if (!record) return;
+  DisassembleTravo(out, TargetChipOf(shader->instructionSet), code, record->copyShader.common.codeLenInByte,
+                   "Copy_Shader", HX5_VS);
+  SHPrint(out, "cs", "\n");
+}
+
+}  // namespace
+
+void DumpILShader(void* user, const void* tokens, uint32_t byteLength, SCDumpPrintFunc print) {
+  if (print && tokens && byteLength != 0)
+    DumpPrint({user, print}, "Programs in KIVIL can't be printed yet.\n");
+}
+
+void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, const void* copyShaderCode,
+                  SCDumpPrintFunc print) {
+  if (!print || !shader) return;
+  const SCDumpOutput out = {user, print};
+  if (!IsPrintable(out, TargetChipOf(shader->instructionSet))) return;
+  DumpGuarded(out, [&] {
+    if (code) DumpCode(out, shader, code);
+    if (copyShaderCode && shader->shaderStage == SC_STAGE_GEOMETRY)
+      DumpCopyShaderCode(out, shader, copyShaderCode);
+  });
+}
+
+void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, SCDumpPrintFunc print) {
+  if (!print || !shader) return;
+  const SCDumpOutput out = {user, print};
+  if (!IsPrintable(out, TargetChipOf(shader->instructionSet))) return;
+  DumpGuarded(out, [&] {
+    switch (shader->shaderStage) {
+      case SC_STAGE_VERTEX:
+      case SC_STAGE_DOMAIN:
+        return DumpData(out, shader, DumpVSDataTravo);
+      case SC_STAGE_PIXEL:
+        return DumpData(out, shader, DumpPSDataTravo);
+      case SC_STAGE_COMPUTE:
+        return DumpData(out, shader, DumpCSDataTravo);
+      case SC_STAGE_HULL:
+        return DumpData(out, shader, DumpHSDataTravo);
+      default:
+        return DumpData(out, shader, DumpGSDataTravo);
+    }
+  });
+}
+
+void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32_t instructionSet,
+                       const SCDumpPrintFunc* print) {
+  if (!print || !*print || !code || byteLength == 0) return;
+  const SCDumpOutput out = {user, *print};
+  const SCTargetChip chip = TargetChipOf(instructionSet);
+  if (!IsPrintable(out, chip)) return;
+  DumpGuarded(out, [&] {
+    DisassembleTravo(out, chip, code, byteLength, "FS", HX5_VS);
+    DumpPrint(out, "\n");
+  });
+}

@@ -1,0 +1,27 @@
+#pragma once
+#include <string>
+
+#include "sc/client.h"
+
+// What the shader compiler takes and what it makes, as text for people. Every piece of the text goes to the
+// client's function, which formats it; a format may leave its line open. Without that function, or without
+// the record or the code, nothing is printed.
+
+using SCDumpPrintFunc = SCPrintCallback;
+
+// A program of the older road.
+void DumpILShader(void* user, const void* tokens, uint32_t byteLength, SCDumpPrintFunc print);
+void DumpSrcShaderData(void* user, const _SC_SRCSHADER* shader, SCDumpPrintFunc print);
+
+// The device code that the record describes. `copyShaderCode` is that of a geometry shader's copy shader.
+void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, const void* copyShaderCode,
+                  SCDumpPrintFunc print);
+// The record's fields.
+void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, SCDumpPrintFunc print);
+void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32_t instructionSet,
+                       const SCDumpPrintFunc* print);
+
+// Ten significant digits.
+std::string ShFloatToString(float value);
+
+// Built in: dump.cpp, source_shader.cpp

@@ -1,0 +1,28 @@
+#pragma once
+#include <new>
+
+#include "sc/dump/dump.h"
+
+// Where a dump's text goes.
+struct SCDumpOutput {
+  void* user;
+  SCDumpPrintFunc print;
+};
+
+// The tag lets the client tell texts apart. It is empty nearly everywhere.
+void SHPrint(const SCDumpOutput& out, const char* tag, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
+void DumpPrint(const SCDumpOutput& out, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+// Runs a dump that takes memory. The client is built apart from the shader compiler and must not see
+// exceptions.
+template <class Dump>
+void DumpGuarded(const SCDumpOutput& out, Dump dump) {
+  try {
+    dump();
+  } catch (const std::bad_alloc&) {
+    DumpPrint(out, "There isn't enough memory to print the rest.\n");
+  }
+}
+
+// Built in: dump.cpp

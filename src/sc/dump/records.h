@@ -1,0 +1,17 @@
+#pragma once
+#include "sc/dump/output.h"
+#include "sc/emit/hwshader.h"
+
+// The fields of output records. The records' lengths have been checked.
+void DumpVSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader);  // domain shaders, too
+void DumpPSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_PS& shader);
+void DumpGSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_GS& shader);
+void DumpHSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_HS& shader);
+void DumpCSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_CS& shader);
+
+// The part that all stages have.
+void DumpCommonShaderDataPd(const SCDumpOutput& out, const _SC_PD_HWSHADER& shader);
+
+void DumpKivKernelCodeHeader(const SCDumpOutput& out, const kiv_kernel_code_t& header);
+
+// Built in: stages_pd.cpp, common_pd.cpp, kernel_code.cpp

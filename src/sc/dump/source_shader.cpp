@@ -1,0 +1,104 @@
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <iterator>
+
+#include "sc/dump/output.h"
+
+namespace {
+
+constexpr const char* kStages[] = {"VS", "PS", "GS"};
+
+constexpr const char* kOptionNames[] = {
+#define SC_OPTION(name) "SCOption_" #name,
+#include "sc/client_options.def"
+#undef SC_OPTION
+};
+static_assert(std::size(kOptionNames) == SCOption_COUNT);
+
+void DumpConstant(const SCDumpOutput& out, uint32_t number, const SCSourceIntConstant& constant) {
+  DumpPrint(out, "SC_SHADERSTATE: i%d = Count(%d), LoopStart(%d), LoopStep(%d)\n", number, constant.count,
+            constant.loopStart, constant.loopStep);
+}
+void DumpConstant(const SCDumpOutput& out, uint32_t number, uint32_t constant) {
+  DumpPrint(out, "SC_SHADERSTATE: b%d = %s\n", number, constant ? "TRUE" : "FALSE");
+}
+void DumpConstant(const SCDumpOutput& out, uint32_t number, const SCSourceFloatConstant& constant) {
+  DumpPrint(out, "SC_SHADERSTATE: c%d = (%s,%s,%s,%s)\n", number, ShFloatToString(constant.x).c_str(),
+            ShFloatToString(constant.y).c_str(), ShFloatToString(constant.z).c_str(),
+            ShFloatToString(constant.w).c_str());
+}
+
+// How many constants the stages have, then the constants. A heading leaves its line open.
+template <class Constant>
+void DumpConstants(const SCDumpOutput& out, const char* kind, const char* heading,
+                   const SCSourceConstants<Constant>& constants) {
+  for (int stage = 0; stage < 3; ++stage)
+    DumpPrint(out, "SC_SHADERSTATE: u32Num%s%sConst = %d\n", kind, kStages[stage], constants.counts[stage]);
+  for (int stage = 0; stage < 3; ++stage) {
+    const Constant* list = constants.lists[stage];
+    if (constants.counts[stage] == 0 || !list) continue;
+    DumpPrint(out, "\nSC_SHADERSTATE: *** %s %s Constants", heading, kStages[stage]);
+    for (uint32_t i = 0; i < constants.counts[stage]; ++i) DumpConstant(out, i, list[i]);
+  }
+}
+
+void DumpConstantUsage(const SCDumpOutput& out, const char* name, const _SC_CONSTANTUSAGE& usage) {
+  bool isOpen = false;
+  for (int constant = 0; constant < 256; ++constant) {
+    if (!(usage.words[constant / 32] >> constant % 32 & 1)) continue;
+    if (isOpen)
+      DumpPrint(out, ", %d", constant);
+    else
+      DumpPrint(out, "%s = [%d", name, constant);
+    isOpen = true;
+  }
+  if (isOpen) DumpPrint(out, "]\n");
+}
+
+void DumpOptions(const SCDumpOutput& out, const uint32_t* words) {
+  for (int word = 0; word < 4; ++word) {
+    DumpPrint(out, "u32SCOptions[%d] = 0x%08X", word, words[word]);
+    for (int option = 32 * word; option < 32 * word + 32 && option < SCOption_COUNT; ++option)
+      if (SCGetSCOption(words, option)) DumpPrint(out, " %s", kOptionNames[option]);
+    DumpPrint(out, "\n");
+  }
+}
+
+}  // namespace
+
+void DumpSrcShaderData(void* user, const _SC_SRCSHADER* shader, SCDumpPrintFunc print) {
+  if (!print || !shader) return;
+  const SCDumpOutput out = {user, print};
+  DumpGuarded(out, [&] {
+    DumpPrint(out, "; ------------- SC_SRCSHADER Dump ------------------\n");
+    DumpConstants(out, "Int", "Integer", shader->intConstants);
+    DumpConstants(out, "Bool", "Bool", shader->boolConstants);
+    DumpConstants(out, "Float", "Float", shader->floatConstants);
+    DumpConstantUsage(out, "fConstantsAvailable", shader->fConstantsAvailable);
+    DumpConstantUsage(out, "iConstantsAvailable", shader->iConstantsAvailable);
+    DumpConstantUsage(out, "bConstantsAvailable", shader->bConstantsAvailable);
+    DumpOptions(out, shader->u32SCOptions);
+  });
+}
+
+std::string ShFloatToString(float value) {
+  constexpr int kDigits = 10;
+  if (std::isnan(value)) return "nan";
+  if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
+
+  char text[32] = {};  // a digit, a point, the other digits, "e", the exponent
+  std::to_chars(text, std::end(text), std::fabs(double{value}), std::chars_format::scientific, kDigits - 1);
+  std::string digits = text[0] + std::string(text + 2, kDigits - 1);
+  const int exponent = std::atoi(text + kDigits + 2);
+  const std::string sign = std::signbit(value) ? "-" : "";
+
+  const int point = exponent + 1;  // digits before it
+  if (point < 1 - kDigits || point > kDigits)
+    return sign + digits.insert(1, ".") + "e" + std::to_string(exponent);
+  if (point == kDigits) return sign + digits;
+  std::string fixed = point > 0 ? digits.insert(point, ".") : "0." + std::string(-point, '0') + digits;
+  const size_t last = fixed.find_last_not_of('0');
+  fixed.resize(last + (fixed[last] == '.' ? 2 : 1));
+  return sign + fixed;
+}
