@@ -45,12 +45,15 @@ constexpr int kAlways = SCPass::kAlways;
 // From a graph in SSA form to machine code. The order matters: each step relies on what the ones before it
 // made sure of.
 constexpr SCPass kPasses[] = {
+    {"store bounds", SCFLAG_STORE_BOUNDS, OnGraph<HwBug452151StoreBoundsCheck>},
     {"loop edges", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code", SCFLAG_DEAD_CODE, EliminateDeadCode},
+    {"empty ifs", SCFLAG_FLATTEN_IFS, OnGraph<SCFlattenIfs>},
     {"early expansion", kAlways, OnGraph<SCExpandEarly>},
     {"late expansion", kAlways, OnGraph<SCExpandLate>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code again", SCFLAG_DEAD_CODE, EliminateDeadCode},
+    {"data share pairs", SCFLAG_DS_COMBINE, OnGraph<DsCombine>},
 
     {"legalization", SCFLAG_LEGALIZE, OnGraph<SCTransformForLegality>},
     {"move clean-up", SCFLAG_MOVE_CLEANUP, OnGraph<SCTransformForMoveCleanup>},
@@ -58,6 +61,7 @@ constexpr SCPass kPasses[] = {
     {"exec clean-up", kAlways, CleanExec<false>},
     {"large branches", kAlways, OnGraph<EstimateAndAllocateSREGForLargeBranch>},
     {"float modes", kAlways, OnGraph<InsertSetRegs>},
+    {"masks in vcc", SCFLAG_ALLOCATE_VCC, OnGraph<AllocateVCC>},
 
     {"register allocation", kAlways, AllocateRegisters},
     {"exec clean-up again", kAlways, CleanExec<true>},

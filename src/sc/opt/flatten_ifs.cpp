@@ -1,0 +1,147 @@
+#include "sc/core/compiler.h"
+#include "sc/ir/builder.h"
+#include "sc/opt/cfg_passes.h"
+
+namespace {
+
+// ---- which ifs may go ----
+
+// Blocks from the header to the exit that only lead on.
+bool HasEmptyParts(const SCBlock* header) {
+  const CFRegion* region = header->region;
+  for (const SCBlock* block = header->Next(); block != region->exit; block = block->Next())
+    if (!block || block->region != region || block->HasInstructions() || block->calledFunc) return false;
+  return true;
+}
+
+// Whether the exit's first predecessor is the way of the lanes that take the header's first successor.
+bool FirstWayComesFirst(const SCBlock* header) {
+  const SCBlock* first = header->GetSuccessor(0);
+  const SCBlock* exit = header->region->exit;
+  // The exit itself, for an if without that part.
+  return first == exit ? exit->GetPredecessor(0) == header : first->DominatesSlow(exit->GetPredecessor(0));
+}
+
+// Pixels that are killed on one way; a kill can look at the condition by itself.
+bool MergesKill(const SCInst* phi, const SCBlock* header) {
+  const SCInst* branch = header->GetCFInst();
+  const SCInst* kill = phi->GetSrcDef(0);
+  return kill && kill->Is(op::killnz) && kill->GetSrcOperand(0) == branch->GetSrcOperand(0) &&
+         kill->GetSrcOperand(1) == phi->GetSrcOperand(1) && branch->Is(op::if_th_bit1) &&
+         FirstWayComesFirst(header);
+}
+
+bool CanSelect(const SCInst* phi, const SCBlock* header) {
+  if (phi->NumSrcs() != 2) return false;
+  if (phi->Dst()->kind == SCMEM_VALIDMASK) return MergesKill(phi, header);
+  return phi->Dst()->kind == SCREG_VTEMP;
+}
+
+bool CanFlatten(const SCBlock* header) {
+  const SCInst* branch = header->GetCFInst();
+  if (!header->IsIfHeader() || !header->region->IsIfThenElse() || !branch ||
+      !branch->Is(op::if_th_bit0, op::if_th_bit1) || !HasEmptyParts(header))
+    return false;
+  for (const SCInst* phi = header->region->exit->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
+    if (!CanSelect(phi, header)) return false;
+  return true;
+}
+
+// ---- phis become selects ----
+
+class PhiSelector {
+ public:
+  explicit PhiSelector(SCBlock* header)
+      : cfg_(header->cfg),
+        condition_(header->GetCFInst(), 0),
+        ofSetLanes_(header->GetCFInst()->Is(op::if_th_bit1) == FirstWayComesFirst(header) ? 0 : 1),
+        b_(cfg_->compiler) {
+    b_.AfterPhis(header->region->exit);
+  }
+
+  void Replace(SCInst* phi) {
+    SCOperand* result = phi->Dst();
+    SCInst* now = result->kind == SCMEM_VALIDMASK ? phi->GetSrcDef(0) : Select(phi);
+    now->SetDstOperand(0, result);
+    if (cfg_->IsInRootSet(phi)) {
+      cfg_->RemoveFromRootSet(phi);
+      cfg_->AddToRootSet(now);
+    }
+    phi->block->Remove(phi);
+  }
+
+ private:
+  SCInst* Select(const SCInst* phi) {
+    const SCSource whenSet(phi, ofSetLanes_), whenClear(phi, 1 - ofSetLanes_);
+    const uint32_t dwords = phi->Dst()->DwordSize();
+    if (dwords == 1) return SelectDword(whenClear, whenSet, 0);
+    SCInst* merge = b_.run(op::merge);
+    b_.Before(merge);
+    for (uint32_t i = 0; i < dwords; ++i) merge->SetSrcOperand(i, SelectDword(whenClear, whenSet, i)->Dst());
+    b_.After(merge);
+    return merge;
+  }
+
+  SCInst* SelectDword(const SCSource& whenClear, const SCSource& whenSet, uint32_t i) {
+    return b_.vop(op::v_cndmask_b32, condition_, whenClear.Dword(i), whenSet.Dword(i));
+  }
+
+  SCCFG* cfg_;
+  const SCSource condition_;
+  const uint32_t ofSetLanes_;  // the phis' source for lanes whose bit is set
+  SCBuilder b_;
+};
+
+bool SelectPhis(SCBlock* header) {
+  PhiSelector selector(header);
+  bool changed = false;
+  for (SCInst* phi : header->region->exit->insts) {
+    if (!phi->IsPhi()) break;
+    selector.Replace(phi);
+    changed = true;
+  }
+  return changed;
+}
+
+// ---- blocks become one ----
+
+void CutOut(SCBlock* block) {
+  if (block->dom.parent) SCCFGRemoveDirectDomRelation(block->dom.parent, block);
+  if (block->postDom.parent) SCCFGRemoveDirectPostDomRelation(block->postDom.parent, block);
+  while (!block->preds.empty()) SCCFGRemoveEdge(block->preds.back(), block);
+  while (!block->succs.empty()) SCCFGRemoveEdge(block, block->succs.back());
+}
+
+void Flatten(SCBlock* header) {
+  SCCFG* cfg = header->cfg;
+  CFRegion* region = header->region;
+  SCBlock* exit = region->exit;
+  SCInst* branch = header->GetCFInst();
+  cfg->RemoveFromRootSet(branch);
+  header->Remove(branch);
+  while (header->Next() != exit) {
+    SCBlock* part = header->Next();
+    CutOut(part);
+    cfg->DeleteBlock(part);
+  }
+  SCCFGAddEdge(header, exit);
+  header->region = exit->region = region->parent;
+
+  SCCFGFuseAdjacentBlocks(header);
+  SCCFGFuseAdjacentBlocks(header);
+  if (SCBlock* pred = header->GetPredecessor(0)) SCCFGFuseAdjacentBlocks(pred);
+}
+
+}  // namespace
+
+bool SCFlattenIfs(SCCFG* cfg) {
+  Vector<SCBlock*> headers(&cfg->compiler->passArena);
+  bool changed = false;
+  for (SCBlock* block : cfg->blocks) {
+    if (!CanFlatten(block)) continue;
+    changed |= SelectPhis(block);
+    headers.push_back(block);
+  }
+  for (SCBlock* header : headers) Flatten(header);
+  return changed;
+}
