@@ -227,6 +227,8 @@ SCInst* BrigTranslator::GenMemoryOp(SCOpcode opcode, const AnyOperand& dst, cons
   // Nothing may pass an access by which work-items wait for each other, not even another load.
   const bool writes = inst->IsStore() || inst->IsAtomic() || order != SCORDER_NONE;
   AddMemoryTokens(inst, writes ? addr.spaces : 0, addr.spaces);
+  // Others may wait for what an atomic operation writes, even when its own work-item is done.
+  if (inst->IsAtomic() || order != SCORDER_NONE) cfg->AddToRootSet(inst);
   if (auto* access = inst->As<SCInstHsaMem>()) {
     const bool small = inst->IsStore() && inst->GetMemWriteWidth() < 4;
     access->scope = scope;
