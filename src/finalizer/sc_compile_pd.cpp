@@ -144,7 +144,7 @@ struct Piece {
   uint32_t unit;
 };
 constexpr Piece kPieces[] = {
-    {184, 192, 1},  // tables that all generations may have
+    {offsetof(_SC_HWSHADER, tables), offsetof(_SC_HWSHADER, tablesSize), 1},
     {offsetof(_SC_PD_HWSHADER, objectHeader), offsetof(_SC_PD_HWSHADER, codeLenInByte), 1},
     {offsetof(_SC_PD_HWSHADER, userElements), offsetof(_SC_PD_HWSHADER, userElementCount),
      sizeof(_SC_PD_USER_DATA_ELEMENT)},
@@ -157,9 +157,11 @@ uint64_t sizeOf(const Piece& piece, const void* record) {
 }
 
 // What the record refers to besides has a symbol of its own in the binary, or is of no use there.
-void forgetDebugData(void* record) {
-  constexpr size_t first = offsetof(_SC_PD_HWSHADER, debugDataName);
-  std::memset(static_cast<uint8_t*>(record) + first, 0, sizeof(_SC_PD_HWSHADER) - first);
+void forgetOtherPieces(void* record) {
+  constexpr size_t ranges[][2] = {
+      {offsetof(_SC_HWSHADER, internalConstantCounts), offsetof(_SC_HWSHADER, tables)},
+      {offsetof(_SC_PD_HWSHADER, debugDataName), sizeof(_SC_PD_HWSHADER)}};
+  for (const auto& [first, end] : ranges) std::memset(static_cast<uint8_t*>(record) + first, 0, end - first);
 }
 
 }  // namespace
@@ -209,7 +211,7 @@ bool scCompilePD::Compile(const _il_binary_rec& tokens) {
 std::vector<uint8_t> scCompilePD::getBinary() const {
   const auto* record = reinterpret_cast<const uint8_t*>(state_->output());
   std::vector<uint8_t> image(record, record + sizeof(OutputRecord));
-  forgetDebugData(image.data());
+  forgetOtherPieces(image.data());
   for (const Piece& piece : kPieces) {
     const auto* data = kcl::loadAs<const uint8_t*>(record + piece.pointer);
     kcl::storeAs<uint64_t>(image.data() + piece.pointer, image.size());
@@ -224,7 +226,7 @@ bool scCompilePD::setBinary(const void* image, size_t size) {
   kcl::ByteReader reader(image, size);
   auto record = reader.read<OutputRecord>();
   if (!reader.ok() || record.common.head.recordSize != sizeof record) return false;
-  forgetDebugData(&record);
+  forgetOtherPieces(&record);
   for (const Piece& piece : kPieces) {
     const std::string_view data = reader.readBytes(sizeOf(piece, &record));
     if (!reader.ok()) return false;

@@ -57,6 +57,24 @@ TEST(ScCompile, LoadsTheImagesThatItMakes) {
   EXPECT_TRUE(to.setBinary(image.data(), image.size()));
 }
 
+TEST(ScCompile, PrintsDamagedImages) {
+  Program runtime;
+  BrigContainer program;
+  ASSERT_TRUE(assemble(kVersion + storingKernel("k", 1), program));
+  kivcl::scCompilePD sc(runtime.compiler, runtime.binary);
+  ASSERT_TRUE(sc.Finalize(program, firstKernel(program), -1, false)) << sc.BuildLog();
+  EXPECT_NE(sc.Disassemble().find("\n  s_endpgm  "), std::string::npos);
+
+  const std::vector<uint8_t> image = sc.getBinary();
+  for (size_t at = 0; at < sizeof(_SC_PD_HWSHADER_CS); at += 4) {
+    for (const uint32_t value : {1u, 0x7ffffff0u, 0xffffffffu}) {
+      std::vector<uint8_t> damaged = image;
+      std::memcpy(&damaged[at], &value, sizeof value);
+      if (sc.setBinary(damaged.data(), damaged.size())) EXPECT_NE(sc.Disassemble(), "") << at;
+    }
+  }
+}
+
 TEST(ScCompile, TakesRegisterLimitsFromTheOptions) {
   const struct {
     const char* options;

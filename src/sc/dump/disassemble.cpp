@@ -45,5 +45,5 @@ void DisassembleTravo(const SCDumpOutput& out, SCTargetChip chip, const void* co
   hx5_vm image = hx5_vm_new_ptr(0, words.size(), words.data());
   const auto listing =
       hx5_disasm(*context, image, 0, name ? name : "main", type, {}, CountCode(words), HX5_DISASM_SWEEP);
-  DumpPrint(out, "%s", listing ? listing->c_str() : messages.str().c_str());
+  DumpPrint(out, "%s", listing.value_or(messages.str()).c_str());
 }
