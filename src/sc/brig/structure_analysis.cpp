@@ -19,6 +19,7 @@ SCStructureAnalyzer::SCStructureAnalyzer(SCCFG* cfg)
 bool SCStructureAnalyzer::Run() {
   const bool found = compiler_->OptFlagIsOn(SCFLAG_ANALYZE_STRUCTURE) && Analyze();
   found ? ReplaceIFs() : LeaveUnstructured();
+  if (found && compiler_->OptFlagIsOn(SCFLAG_INDUCTION)) AddDummyLoopEdges();
   for (SCBlock* block : cfg_->blocks) {
     block->phaseData = nullptr;
     block->dom = {};
@@ -227,6 +228,20 @@ bool SCStructureAnalyzer::EdgesLeadForward() const {
           !(block->IsLoopFooter() && block->region->header == succ))
         return false;
   return true;
+}
+
+// Ways out of the headers that no lane takes. With them, what holds at a loop's header holds behind the loop.
+void SCStructureAnalyzer::AddDummyLoopEdges() {
+  for (SCBlock* block : cfg_->blocks) {
+    if (!block->IsLoopHeader()) continue;
+    SCBlock* exit = block->region->exit;
+    SCBlock* way = NewBlock(LoopOf(block), block);
+    way->DListNode::Remove();
+    way->DListNode::InsertBefore(exit);
+    way->region = block->region;
+    SCCFGAddEdge(block, way);
+    SCCFGAddEdge(way, exit);
+  }
 }
 
 // Lanes that leave a loop take the first way.

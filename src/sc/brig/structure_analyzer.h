@@ -88,6 +88,7 @@ class SCStructureAnalyzer {
   static uint32_t CountMasks(const CFRegion* region);
   bool EdgesLeadForward() const;
   void ReplaceIFs();
+  void AddDummyLoopEdges();
   void LeaveUnstructured();
 
   // ---- structure_loops.cpp ----
