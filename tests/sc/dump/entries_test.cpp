@@ -4,23 +4,12 @@
 #include <vector>
 
 #include "sc/dump/printed.h"
-#include "sc/emit/hwshader.h"
 
 namespace {
 
 constexpr uint32_t kMoveOne = 0x7e000281;  // v_mov_b32 v0, 1
 constexpr uint32_t kChoose = 0;            // v_cndmask_b32 v0, s0, v0, vcc
 constexpr uint32_t kEndProgram = 0xbf810000;
-
-template <class Record>
-Record recordOf(SCShaderStage stage, uint32_t instructionSet = E_SC_INSTRUCTION_SET_SABREL) {
-  Record record = {};
-  auto& common = reinterpret_cast<_SC_PD_HWSHADER&>(record);
-  common.head.recordSize = sizeof record;
-  common.head.shaderStage = stage;
-  common.head.instructionSet = instructionSet;
-  return record;
-}
 
 std::string fetchShader(const std::vector<uint32_t>& code, uint32_t set, size_t size) {
   Printed printed;

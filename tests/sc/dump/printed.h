@@ -3,6 +3,7 @@
 #include <string>
 
 #include "sc/dump/dump.h"
+#include "sc/emit/hwshader.h"
 
 // Collects what a dump prints, as a client does.
 struct Printed {
@@ -22,6 +23,17 @@ struct Printed {
     return static_cast<int32_t>(piece.size());
   }
 };
+
+// A shader's record that hasn't been filled yet.
+template <class Record>
+Record recordOf(SCShaderStage stage, uint32_t instructionSet = E_SC_INSTRUCTION_SET_SABREL) {
+  Record record = {};
+  auto& common = reinterpret_cast<_SC_PD_HWSHADER&>(record);
+  common.head.recordSize = sizeof record;
+  common.head.shaderStage = stage;
+  common.head.instructionSet = instructionSet;
+  return record;
+}
 
 inline std::string dataOf(const _SC_HWSHADER& shader) {
   Printed printed;

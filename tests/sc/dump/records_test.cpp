@@ -3,20 +3,9 @@
 #include <cstring>
 
 #include "sc/dump/printed.h"
-#include "sc/emit/hwshader.h"
 #include "support/bytes.h"
 
 namespace {
-
-template <class Record>
-Record recordOf(SCShaderStage stage) {
-  Record record = {};
-  auto& common = reinterpret_cast<_SC_PD_HWSHADER&>(record);
-  common.head.recordSize = sizeof record;
-  common.head.shaderStage = stage;
-  common.head.instructionSet = E_SC_INSTRUCTION_SET_SABREL;
-  return record;
-}
 
 template <class Register>
 void setRegister(Register& target, uint32_t word) {
