@@ -214,4 +214,22 @@ TEST(StructureAnalysis, KeepsResultsOfRandomGraphs) {
   EXPECT_LT(structured, kGraphs);
 }
 
+// Lanes that wait take registers, which a chip has few of.
+TEST(StructureAnalysis, LeavesDeepNestsWithoutRegions) {
+  for (const uint32_t depth : {10u, 60u}) {
+    std::string body;
+    std::string ends;
+    for (uint32_t i = 0; i < depth; ++i) {
+      const std::string number = std::to_string(i);
+      body +=
+          "  cmp_lt_b1_u32 $c0, $s0, " + number + ";\n  cbr $c0, @e" + number + ";\n  mul_u32 $s1, $s1, 3;\n";
+      ends = "@e" + number + ":\n  add_u32 $s1, $s1, " + number + ";\n" + ends;
+    }
+    const std::string text = Kernel(body + ends);
+    const Outcome outcome = Compile(text, true);
+    EXPECT_EQ(outcome.structured, depth == 10);
+    EXPECT_EQ(outcome.data, Compile(text, false).data);
+  }
+}
+
 }  // namespace
