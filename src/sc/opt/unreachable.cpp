@@ -1,0 +1,108 @@
+#include "sc/core/compiler.h"
+#include "sc/opt/cfg_passes.h"
+
+namespace {
+
+bool Runs(const SCBlock* block) {
+  const auto* flag = block->Data<SCBlockExecuteFlag>();
+  return !flag || flag->executed;
+}
+
+// What happens to a region hangs on it: an if whose branch is decided dissolves, and a loop may have to stay
+// as it is.
+enum class Fate : uint8_t { None, Dissolve, Keep };
+struct RegionFate : CFRegionPhaseData {
+  explicit RegionFate(Fate fate) : fate(fate) {}
+  Fate fate;
+};
+
+class UnreachableBlocks {
+ public:
+  explicit UnreachableBlocks(SCCFG* cfg) : cfg_(cfg), arena_(&cfg->compiler->passArena), marked_(arena_) {}
+
+  bool Run() {
+    bool removed = false;
+    if (FindLoopsToKeep()) {
+      for (SCBlock* block : cfg_->blocks)
+        if (!IsKept(block)) removed |= Visit(block);
+    }
+    for (CFRegion* region : marked_) region->phaseData = nullptr;
+    return removed;
+  }
+
+ private:
+  static Fate FateOf(const CFRegion* region) {
+    const auto* fate = region->Data<RegionFate>();
+    return fate ? fate->fate : Fate::None;
+  }
+  void SetFate(CFRegion* region, Fate fate) {
+    if (!region->phaseData) marked_.push_back(region);
+    region->phaseData = arena_->New<RegionFate>(fate);
+  }
+
+  // Lanes leave loops by breaks and meet again behind them. That needs all blocks of a loop when a break is
+  // always taken, or when nobody ever goes back. False when a loop never ends: what follows it must stay
+  // then.
+  bool FindLoopsToKeep() {
+    for (const SCBlock* block : cfg_->blocks) {
+      CFRegion* region = block->region;
+      if (region->header != block || !Runs(block)) continue;
+      if (region->IsWhileLoop() && !Runs(region->exit)) return false;
+      if (region->IsWhileLoop() && !Runs(region->footer)) SetFate(region, Fate::Keep);
+      if (region->IsIfWithBreak() && !Runs(region->footer)) SetFate(region->parent, Fate::Keep);
+    }
+    return true;
+  }
+
+  static bool IsKept(const SCBlock* block) {
+    for (const CFRegion* region = block->region; region; region = region->parent)
+      if (FateOf(region) == Fate::Keep) return true;
+    return false;
+  }
+
+  bool Visit(SCBlock* block) {
+    if (block->IsIfHeader() && Runs(block)) Decide(block);
+    if (block->region->header == block) block->region->parent = FindLasting(block->region->parent);
+    block->region = FindLasting(block->region);
+    block->nonResidential &= block->region->IsIf();
+    if (Runs(block)) return false;
+    Remove(block);
+    return true;
+  }
+
+  static CFRegion* FindLasting(CFRegion* region) {
+    while (region && FateOf(region) == Fate::Dissolve) region = region->parent;
+    return region;
+  }
+
+  void Decide(SCBlock* header) {
+    bool decided = false;
+    for (const SCBlock* succ : header->succs) decided |= !Runs(succ);
+    if (!decided) return;
+    SetFate(header->region, Fate::Dissolve);
+    SCInst* branch = header->GetCFInst();
+    if (!branch) return;
+    cfg_->RemoveFromRootSet(branch);
+    header->Remove(branch);
+  }
+
+  void Remove(SCBlock* block) {
+    while (!block->preds.empty()) SCCFGRemoveEdge(block->preds.back(), block);
+    while (!block->succs.empty()) {
+      SCBlock* succ = block->succs.back();
+      const auto way = static_cast<uint32_t>(succ->WhichPredecessor(block));
+      for (SCInst* phi = succ->insts.First(); phi && phi->IsPhi() && succ->NumPreds() > 1; phi = phi->Next())
+        phi->RemoveSrcOperand(way);
+      SCCFGRemoveEdge(block, succ);
+    }
+    cfg_->DeleteBlock(block);
+  }
+
+  SCCFG* const cfg_;
+  Arena* const arena_;
+  Vector<CFRegion*> marked_;
+};
+
+}  // namespace
+
+bool RemoveUnreachableBlks(SCCFG* cfg) { return cfg->structured && UnreachableBlocks(cfg).Run(); }
