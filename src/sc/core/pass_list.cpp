@@ -15,6 +15,7 @@
 #include "sc/lower/wavecf.h"
 #include "sc/opt/cfg_passes.h"
 #include "sc/regalloc/regalloc.h"
+#include "sc/sched/sched.h"
 
 namespace {
 
@@ -56,6 +57,7 @@ constexpr SCPass kPasses[] = {
     {"data share pairs", SCFLAG_DS_COMBINE, OnGraph<DsCombine>},
 
     {"legalization", SCFLAG_LEGALIZE, OnGraph<SCTransformForLegality>},
+    {"scheduling", SCFLAG_SCHEDULE, OnGraph<SCScheduleInstructionsPreRA>},
     {"move clean-up", SCFLAG_MOVE_CLEANUP, OnGraph<SCTransformForMoveCleanup>},
     {"wave control flow", kAlways, OnGraph<GenerateWaveCF>},
     {"exec clean-up", kAlways, CleanExec<false>},

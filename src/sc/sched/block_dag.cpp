@@ -75,6 +75,12 @@ uint32_t PlacesOf(SCRegType kind, uint32_t dwords) {
   return kind == SCREG_S_FIX || kind == SCREG_V_FIX ? dwords : 1;
 }
 
+SCLoadKind GetLoadKind(const SCInst* inst) {
+  if (!inst->IsLoad()) return SCLOAD_NONE;
+  if (inst->IsScalar()) return SCLOAD_SMEM;
+  return inst->AccessDataShare() ? SCLOAD_LDS : inst->AccessMemory() ? SCLOAD_VMEM : SCLOAD_NONE;
+}
+
 // ---- the ends of a block ----
 
 // The allocator takes what lies in registers at the start to be there from the first instruction on.
@@ -119,6 +125,7 @@ void SCBlockDAG::AddNode(SCInst* inst) {
   auto* node = arena_->New<DAGNode>();
   node->inst = inst;
   node->order = count_;
+  node->load = GetLoadKind(inst);
   nodes_[count_++] = node;
   inst->phaseData = node;
   NoteSpecialRegisters(inst);

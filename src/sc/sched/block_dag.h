@@ -23,9 +23,13 @@ struct DAGEdge {
   DAGEdgeType type;
 };
 
+// Loads, by the memory that they read.
+enum SCLoadKind : int8_t { SCLOAD_NONE = -1, SCLOAD_VMEM, SCLOAD_LDS, SCLOAD_SMEM, SCLOAD_KINDS };
+
 struct DAGNode : SCInstPhaseData {
   SCInst* inst;
   uint32_t order;  // its number in the graph
+  SCLoadKind load;
   DAGEdge* succs;
   DAGEdge* preds;
   uint32_t predCount;

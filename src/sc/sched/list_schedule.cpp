@@ -45,7 +45,7 @@ void SCListScheduler::KeepOrder(SCSchedule* schedule) {
   pressure_.Restart();
   for (uint32_t i = 0; i < dag_.size(); ++i) {
     schedule->push_back(&dag_[i]);
-    pressure_.Issue(dag_[i].inst);
+    pressure_.Issue(&dag_[i]);
   }
 }
 
@@ -54,7 +54,7 @@ template <class Offer, class Select>
 void SCListScheduler::Schedule(SCSchedule* schedule, Offer offer, Select select) {
   const auto place = [&](DAGNode* node) {
     schedule->push_back(node);
-    pressure_.Issue(node->inst);
+    pressure_.Issue(node);
     for (const DAGEdge* edge = node->succs; edge; edge = edge->nextSucc)
       if (--edge->to->waitsFor == 0 && dag_.IsInBody(edge->to)) offer(edge->to);
   };
@@ -85,7 +85,7 @@ void SCListScheduler::ScheduleInGroups(const SCLoadGroupLimits& groups, SCSchedu
   const auto offer = [&](const DAGNode* node) { ready_[types_[node->order]].Add(node->order); };
   Schedule(schedule, offer, [&] {
     const uint32_t order = SelectFromGroups(groups);
-    sinceVmemLoad_ = GetLoadKind(dag_[order].inst) == SCLOAD_VMEM ? 0 : sinceVmemLoad_ + 1;
+    sinceVmemLoad_ = dag_[order].load == SCLOAD_VMEM ? 0 : sinceVmemLoad_ + 1;
     return order;
   });
 }

@@ -4,12 +4,6 @@
 
 #include "sc/core/compiler.h"
 
-SCLoadKind GetLoadKind(const SCInst* inst) {
-  if (!inst->IsLoad()) return SCLOAD_NONE;
-  if (inst->IsScalar()) return SCLOAD_SMEM;
-  return inst->AccessDataShare() ? SCLOAD_LDS : inst->AccessMemory() ? SCLOAD_VMEM : SCLOAD_NONE;
-}
-
 // ---- uses ----
 
 namespace {
@@ -72,11 +66,11 @@ void SCPressureTracker::Finish() {
   });
 }
 
-void SCPressureTracker::Issue(const SCInst* inst) {
+void SCPressureTracker::Issue(const DAGNode* node) {
+  const SCInst* inst = node->inst;
   const auto change = [this](const SCOperand* operand, int sign) {
     (operand->IsVector() ? live_.vgprs : live_.sgprs) += sign * static_cast<int>(operand->DwordSize());
   };
-  const SCLoadKind load = GetLoadKind(inst);
   for (const SCOperand* dst : inst->Dsts()) {
     if (!IsCounted(dst)) continue;
     auto* usage = dst->Data<SCOperandUsage>();
@@ -84,9 +78,9 @@ void SCPressureTracker::Issue(const SCInst* inst) {
       change(dst, 1);
       usage->live = true;
     }
-    if (load == SCLOAD_NONE || dst->IsVector() == (load == SCLOAD_SMEM)) continue;
-    inFlight_[load] += dst->DwordSize();
-    usage->inFlight = load;
+    if (node->load == SCLOAD_NONE || dst->IsVector() == (node->load == SCLOAD_SMEM)) continue;
+    inFlight_[node->load] += dst->DwordSize();
+    usage->inFlight = node->load;
   }
   for (const SCInst::src_desc& src : inst->Srcs()) {
     if (!IsCounted(src.operand)) continue;

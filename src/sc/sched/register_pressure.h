@@ -4,10 +4,6 @@
 // How many registers values hold while instructions are put in order. Only an estimate: blocks are taken in
 // their layout, as if the program ran straight through them.
 
-// Loads whose results are on their way wait in groups, by the memory that they read.
-enum SCLoadKind : int8_t { SCLOAD_NONE = -1, SCLOAD_VMEM, SCLOAD_LDS, SCLOAD_SMEM, SCLOAD_KINDS };
-SCLoadKind GetLoadKind(const SCInst* inst);
-
 // A value in registers, hung on its operand.
 struct SCOperandUsage : SCOpndPhaseData {
   uint32_t reads;      // that still come, behind the blocks that are done
@@ -35,7 +31,7 @@ class SCPressureTracker {
   SCPressureTracker(const SCBlockDAG& dag, const SCLiveRegisters& before) : dag_(dag), before_(before) {}
 
   void Restart();
-  void Issue(const SCInst* inst);
+  void Issue(const DAGNode* node);
   // The last order stands for the block: what it read is read.
   void Finish();
 

@@ -89,7 +89,7 @@ float SCScheduleScorer::Score(const SCSchedule& schedule, const SCLiveRegisters&
     node->issueCycle = cycle;
     vectors += inst->IsVector();
     scalars += inst->IsScalar();
-    if (GetLoadKind(inst) == SCLOAD_VMEM) lastLoad = cycle;
+    if (node->load == SCLOAD_VMEM) lastLoad = cycle;
     if (inst->IsExport() || (inst->IsVector() && inst->IsStore() && inst->AccessMemory())) lastStore = cycle;
   }
   stalls += std::max(0, lastLoad + kMemoryCycles - cycle);
