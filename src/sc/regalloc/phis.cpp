@@ -143,7 +143,7 @@ class CopyRealizer {
     SCInst* merge = MakeSCInst(alloc_.compiler, op::merge);
     for (uint32_t k = 0; k < dst->DwordSize(); ++k)
       MoveDword({source.operand, source.fromByte + 4 * k}, phi, 0, k).SetAsSource(merge, k);
-    const SCRegGroups of = GroupOf(dst->kind);
+    const SCRegGroups of = dst->IsVector() ? SCREGS_VECTOR : SCREGS_SCALAR;
     merge->SetDstRegWithSize(0, TempKind(of), alloc_.context->NewRange(of, dst->DwordSize()), dst->size);
     merges->push_back(merge);
     return {merge->Dst(), 0};
