@@ -131,6 +131,7 @@ class Coalescer {
         original_(alloc.arena),
         members_(alloc.arena),
         involved_(alloc.arena, graph.size()),
+        involvedNodes_(alloc.arena),
         conflicts_(alloc.arena, budget_),
         taken_(alloc.arena, budget_) {
     for (uint32_t range = 0; range < graph.size(); ++range) {
@@ -203,6 +204,16 @@ class Coalescer {
     TryAgain  // other merges may make room
   };
 
+  // There are many more nodes than a copy concerns, so the set isn't cleared as a whole.
+  void Involve(int32_t node) {
+    involved_.Add(static_cast<uint32_t>(node));
+    involvedNodes_.push_back(node);
+  }
+  void ForgetInvolved() {
+    for (int32_t node : involvedNodes_) involved_.Remove(static_cast<uint32_t>(node));
+    involvedNodes_.clear();
+  }
+
   // ---- laying both sides side by side ----
 
   void AddSource(int32_t range, uint32_t dwords) {
@@ -252,7 +263,7 @@ class Coalescer {
     complete_ = true;
     uint32_t inFront = 0;  // of the target's first node
     uint32_t end = 0;      // of the last value that stays
-    involved_.Clear();
+    ForgetInvolved();
     for (uint32_t i = 0; i < source_.size(); ++i) {
       if (i < end || source_[i] == kHole) continue;
       const uint32_t position = FindValue(source_[i], &members_);
@@ -265,7 +276,7 @@ class Coalescer {
         complete_ = false;
         continue;
       }
-      involved_.Add(static_cast<uint32_t>(members_[0]));
+      Involve(members_[0]);
       alignment_ = std::max(alignment_, AlignmentOf(source_[i]));
       inFront = ahead;
       const uint32_t first = i > position ? i - position : 0;
@@ -324,9 +335,9 @@ class Coalescer {
 
   // A node that stands at different places on the two sides can't be merged with itself.
   bool Overlap() {
-    involved_.Clear();
+    ForgetInvolved();
     for (uint32_t i = 0; i < target_.size(); ++i)
-      if (target_[i] != kHole && target_[i] != source_[i]) involved_.Add(static_cast<uint32_t>(target_[i]));
+      if (target_[i] != kHole && target_[i] != source_[i]) Involve(target_[i]);
     for (uint32_t i = 0; i < source_.size(); ++i)
       if (source_[i] != kHole && involved_.Has(static_cast<uint32_t>(source_[i]))) return true;
     return false;
@@ -410,10 +421,10 @@ class Coalescer {
 
   // Registers that suit both sides: the target's, or those of pinned sources, or new ones.
   int32_t FindColor(bool targetPinned, bool sourcePinned, const Pairs& pairs) {
-    involved_.Clear();
+    ForgetInvolved();
     for (const SCInterference::NodeArray* nodes : {&target_, &source_})
       for (int32_t node : *nodes)
-        if (node != kHole) involved_.Add(static_cast<uint32_t>(node));
+        if (node != kHole) Involve(node);
 
     taken_.Clear();
     const int32_t targetColor = sourcePinned ? -1 : FirstRegister(target_);
@@ -455,6 +466,7 @@ class Coalescer {
   SCInterference::NodeArray original_;  // the sources as they were
   SCInterference::NodeArray members_;
   BitSet involved_;
+  Vector<int32_t> involvedNodes_;
   BitSet conflicts_;
   BitSet taken_;
 };
