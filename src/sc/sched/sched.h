@@ -8,5 +8,6 @@ void SCScheduleInstructionsPreRA(SCCFG* cfg);
 // The order shall need few registers, whatever it costs in time: the client or an option asks for it.
 bool MinRegSchedulerIsOn(const CompilerBase* compiler);
 
-// Built in: scheduler.cpp (strategies and the search for the best order), block_dag.cpp (what has to stay in
-// which order), min_reg_sequence.cpp
+// Built in: scheduler.cpp. The other files here hold its parts: what has to stay in which order
+// (block_dag.h), the orders that are tried (list_schedule.h), what they cost (schedule_score.h,
+// register_pressure.h), and the one for few registers (min_reg_sequence.h).

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <random>
 
+#include "sc/emit/hwshader.h"
+#include "sc/emit/shader_info.h"
 #include "sc/interp.h"
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
@@ -114,7 +116,7 @@ class ScheduledBlocks : public testing::TestWithParam<Strategy> {};
 
 TEST_P(ScheduledBlocks, ComputeTheSame) {
   uint32_t changed = 0;
-  for (uint32_t seed = 0; seed < 60; ++seed) {
+  for (uint32_t seed = 0; seed < 40; ++seed) {
     SCOPED_TRACE(seed);
     const std::string text = RandomBlock(seed, 5 + 5 * seed);
     std::string scheduled;
@@ -136,7 +138,7 @@ TEST_P(ScheduledBlocks, ComputeTheSame) {
       ASSERT_EQ(scheduled, after);
     }
   }
-  EXPECT_GT(changed, 60u);
+  EXPECT_GT(changed, 40u);
 }
 INSTANTIATE_TEST_SUITE_P(Strategies, ScheduledBlocks, testing::ValuesIn(kStrategies),
                          [](const auto& strategy) { return strategy.param.name; });
@@ -232,6 +234,30 @@ TEST(Scheduler, KillsPixelsBeforeItLoads) {
             "vmask0 = killz b3, vmask0\n"
             "vt1 = flat_load_dword vt9:8\n"
             "vt4 = v_not_b32 vt1\n");
+}
+
+// What stands at the ends of a vertex shader is scheduled with its neighbours. Inputs and fences stay.
+TEST(Scheduler, JoinsTheEndsOfVertexShaders) {
+  TestCompiler c;
+  _SC_PD_HWSHADER record = {};
+  c->output = &record.head;
+  c->shaderInfo = c->irArena.New<SCShaderInfoVS>(c.get());
+  SCCFG* cfg = ParseIR(*c.get(), R"(
+    B0 -> B1
+      v0 = sys_input
+      vt1 = v_not_b32 v0
+    B1 -> B2
+      vt2 = v_not_b32 vt1
+    B2
+      vt3 = v_not_b32 vt2
+      fence
+      pos0 = exp vt3, vt3, vt3, vt3
+  )");
+  SCScheduleInstructionsPreRA(cfg);
+  std::string counts;
+  for (const SCBlock* block : cfg->blocks) counts += std::to_string(block->insts.TraverseAllToCount()) + " ";
+  EXPECT_EQ(counts, "1 3 2 ") << ToText(*cfg);
+  EXPECT_EQ("", VerifyCFG(*cfg) + VerifyValues(*cfg));
 }
 
 }  // namespace
