@@ -14,6 +14,7 @@ CompiledKernel CompileKernel(const std::string& text, SCTargetChip chip, const C
   state.vectorRegisters = settings.vectorRegisters;
   state.scalarRegisters = settings.scalarRegisters;
   state.userDataScalarRegisters = 16;
+  state.stageFlags = settings.stageFlags;
   _SC_SRCBRIG source = {};
   source.state = &state;
   for (SCOption option : settings.options) SCSetSCOption(source.u32SCOptions, option, 1);
@@ -38,6 +39,8 @@ CompiledKernel CompileKernel(const std::string& text, SCTargetChip chip, const C
   if (kernel.code != E_SC_OK) return kernel;
   const auto* object = static_cast<const uint8_t*>(kernel.record.common.objectHeader);
   kernel.object.assign(object, object + kernel.record.common.codeLenInByte);
+  const auto* debugData = static_cast<const uint8_t*>(kernel.record.common.debugData);
+  kernel.debugImage.assign(debugData, debugData + kernel.record.common.debugDataSize);
   return kernel;
 }
 

@@ -12,12 +12,14 @@ struct CompileSettings {
   std::vector<SCOption> options;
   uint32_t vectorRegisters = 256;
   uint32_t scalarRegisters = 102;
+  uint32_t stageFlags = 0;  // kStageWantsDebugInfo and the like
 };
 
 // A kernel on its way through the shader compiler, as a client sees it.
 struct CompiledKernel {
   _E_SC_RETURNCODE code = E_SC_OK;
   std::vector<uint8_t> object;  // the kernel's header and its machine code
+  std::vector<uint8_t> debugImage;
   _SC_PD_HWSHADER_CS record = {};
 };
 CompiledKernel CompileKernel(const std::string& text, SCTargetChip chip,

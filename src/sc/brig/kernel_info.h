@@ -49,7 +49,7 @@ static_assert(std::size(kKernelInputs) == kKernelInputCount);
 
 // A function or variable as debuggers see it.
 struct KernelSymbol {
-  enum Kind : uint8_t { Function, GlobalVariable, FormalParameter, Variable };
+  enum Kind : uint8_t { Kernel, Function, GlobalVariable, FormalParameter, Variable };
   Kind kind;
   std::string_view name;  // lies in the BRIG program
   uint32_t directive;     // its place there

@@ -109,8 +109,8 @@ void BrigTranslator::StartExecutable(const DirectiveExecutable& executable) {
   }
   curBlock = function->body;
   if (compiler->GenerateDebugInfo())
-    info->symbols.push_back(
-        {KernelSymbol::Function, executable.name(), executable.brigOffset(), 0, 0, 0, nullptr, 0});
+    info->symbols.push_back({function == kernel ? KernelSymbol::Kernel : KernelSymbol::Function,
+                             executable.name(), executable.brigOffset(), 0, 0, 0, nullptr, 0});
   DeclareArguments(function);
   if (compiler->EnableDebugSupport()) InjectKernelDebugPrologue();
 }

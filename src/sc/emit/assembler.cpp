@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "sc/emit/debug_info.h"
 #include "sc/ir/subr_descriptor.h"
 #include "sc/target/target_info.h"
 
@@ -36,6 +37,7 @@ void SCAssembler::SCGenerateAssembly() {
   MarkLastExports();
   StoreCode();
   CountRegisters();
+  if (compiler->GenerateDebugInfo()) SCStoreDebugInfo(*this);
 
   for (SCBlock* current : cfg->blocks) {
     current->phaseData = nullptr;
