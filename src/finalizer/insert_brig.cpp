@@ -3,12 +3,14 @@
 
 #include "api/bif/bif.h"
 #include "api/log.h"
+#include "api/options.h"
 #include "api/stage.h"
 #include "finalizer/brig_walk.h"
 #include "finalizer/hsail_stage.h"
 #include "finalizer/kivil_text/model.h"
 #include "finalizer/metadata.h"
 #include "hsail_asm/brig_io.h"
+#include "hsail_asm/debug_info.h"
 #include "hsail_asm/parser.h"
 #include "hsail_asm/validator.h"
 #include "support/text.h"
@@ -105,6 +107,17 @@ bool insertDebugData(const CompilerStage& stage, const BrigContainer& program) {
   return insertSection(stage, BRIG_SECTION_DEBUG, debugData.data(), debugData.size());
 }
 
+// Debuggers look for the text under the name that a dump of it has. A program runs without them, too.
+void addDebugInfo(const CompilerStage& stage, BrigContainer& program) {
+  auto debugInfo =
+      BrigDebug::BrigDwarfGenerator::Create("HSAILAsm", "", stage.options->dumpFileRoot + ".txt");
+  std::ostringstream errors;
+  if (debugInfo.generate(program, errors))
+    debugInfo.storeInBrig(program);
+  else
+    fail(stage, errors.str());
+}
+
 }  // namespace
 
 bool insertBRIG(CompilerStage& stage, const BrigContainer& program) {
@@ -137,6 +150,7 @@ bool assemble(CompilerStage& stage, std::string_view text) {
   if (!HSAIL_ASM::assemble(text, program, &report)) return fail(stage, report);
   Validator validator(program);
   if (!validator.validate()) return fail(stage, validator.getErrorMsg(text));
+  if (stage.options && stage.options->boolean("g")) addDebugInfo(stage, program);
   return insertBRIG(stage, program);
 }
 
