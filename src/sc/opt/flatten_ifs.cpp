@@ -14,12 +14,14 @@ bool HasEmptyParts(const SCBlock* header) {
   return true;
 }
 
-// Whether the exit's first predecessor is the way of the lanes that take the header's first successor.
+// Whether the exit's first predecessor is on the way of the lanes that take the header's first successor. The
+// parts are empty, so each is one chain of blocks.
 bool FirstWayComesFirst(const SCBlock* header) {
-  const SCBlock* first = header->GetSuccessor(0);
   const SCBlock* exit = header->region->exit;
-  // The exit itself, for an if without that part.
-  return first == exit ? exit->GetPredecessor(0) == header : first->DominatesSlow(exit->GetPredecessor(0));
+  const SCBlock* last = header;
+  for (const SCBlock* next = header->GetSuccessor(0); next && next != exit; next = next->GetSuccessor(0))
+    last = next;
+  return exit->GetPredecessor(0) == last;
 }
 
 // Pixels that are killed on one way; a kill can look at the condition by itself.
