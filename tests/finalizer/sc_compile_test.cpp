@@ -70,7 +70,8 @@ TEST(ScCompile, PrintsDamagedImages) {
     for (const uint32_t value : {1u, 0x7ffffff0u, 0xffffffffu}) {
       std::vector<uint8_t> damaged = image;
       std::memcpy(&damaged[at], &value, sizeof value);
-      if (sc.setBinary(damaged.data(), damaged.size())) EXPECT_NE(sc.Disassemble(), "") << at;
+      if (!sc.setBinary(damaged.data(), damaged.size())) continue;
+      EXPECT_NE(sc.Disassemble(), "") << at;
     }
   }
 }
