@@ -2,7 +2,7 @@
 # Installs the Debian packages that the build and the tests need. Does nothing where they are there.
 set -euo pipefail
 
-packages=(g++ cmake ninja-build libgtest-dev libdwarf-dev ccache)
+packages=(g++ cmake ninja-build libgtest-dev libdwarf-dev binutils ccache)
 
 missing=()
 for package in "${packages[@]}"; do

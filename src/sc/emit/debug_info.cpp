@@ -59,7 +59,7 @@ std::vector<uint8_t> DescribeCode(const SCAssembler& assembler) {
   if (!kernel) {
     // An empty unit, for code that wasn't made from a kernel.
     const std::vector<uint8_t> abbreviations = {
-        1, llvm_sc::DW_TAG_compile_unit, 0, llvm_sc::DW_AT_stmt_list, llvm_sc::DW_FORM_data4, 0, 0};
+        1, llvm_sc::DW_TAG_compile_unit, 0, llvm_sc::DW_AT_stmt_list, llvm_sc::DW_FORM_data4, 0, 0, 0};
     const std::vector<uint8_t> info = {12, 0, 0, 0, 2, 0, 0, 0, 0, 0, 8, 1, 0, 0, 0, 0};
     return llvm_sc::WriteDebugImage(
         {{".debug_abbrev", abbreviations}, {".debug_info", info}, {".debug_line", lines}});
