@@ -241,6 +241,8 @@ void SCStructureAnalyzer::AddDummyLoopEdges() {
     way->region = block->region;
     SCCFGAddEdge(block, way);
     SCCFGAddEdge(way, exit);
+    // Otherwise the selector would seem to come from before the loop.
+    if (const SCLoop* loop = LoopOf(block); loop->selector >= 0) SelectExit(loop, way, 0);
   }
 }
 

@@ -20,6 +20,7 @@ struct SCLoop {
   SCLoop* lastChild = nullptr;
   SCLoop* next = nullptr;
   uint32_t depth = 0;
+  int32_t selector = -1;  // the register that tells how lanes left, when there are several ways
   bool hasBarrier = false;
   SCLoop* outer = nullptr;  // a loop around this one, to find the outermost one soon
 };
@@ -97,6 +98,7 @@ class SCStructureAnalyzer {
   SCLoop* MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends);
   void NormalizeHeader(SCLoop* loop);
   bool NormalizeExits(SCLoop* loop);
+  SCInst* SelectExit(const SCLoop* loop, SCBlock* block, uint32_t number);
   void GatherExits(SCLoop* loop, SCBlock* primary, const Vector<SCBlock*>& branches);
   void NormalizeEnd(SCLoop* loop);
   static void PutBackEdgeLast(SCLoop* loop);

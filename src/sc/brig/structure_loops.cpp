@@ -116,6 +116,12 @@ bool SCStructureAnalyzer::NormalizeExits(SCLoop* loop) {
   return true;
 }
 
+SCInst* SCStructureAnalyzer::SelectExit(const SCLoop* loop, SCBlock* block, uint32_t number) {
+  SCInst* move = SCBuilder(compiler_).AtEnd(block).run(op::v_mov_b32, number);
+  move->SetDstRegWithSize(0, SCREG_VTEMP, loop->selector, 4);
+  return move;
+}
+
 // Behind the loop, lanes go where they would have gone by themselves. Each break but the first leaves its
 // number in a register.
 void SCStructureAnalyzer::GatherExits(SCLoop* loop, SCBlock* primary, const Vector<SCBlock*>& branches) {
@@ -125,11 +131,10 @@ void SCStructureAnalyzer::GatherExits(SCLoop* loop, SCBlock* primary, const Vect
   loop->exit = NewBlockOnEdge(way, target, around);
   if (branches.size() == 1) return;
 
-  const int32_t selector = compiler_->NewTemp(SCREG_VTEMP);
+  loop->selector = compiler_->NewTemp(SCREG_VTEMP);
   SCBuilder b(compiler_);
   const auto select = [&](SCBlock* block, uint32_t number, const SCInst* branch) {
-    SCInst* move = b.AtEnd(block).run(op::v_mov_b32, number);
-    move->SetDstRegWithSize(0, SCREG_VTEMP, selector, 4);
+    SCInst* move = SelectExit(loop, block, number);
     std::copy_n(branch->location, 2, move->location);
     return move->Dst();
   };
