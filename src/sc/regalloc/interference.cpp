@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "sc/core/hash.h"
+
 SCInterference::SCInterference(Arena* arena, uint32_t nodes)
     : arena_(arena),
       count_(nodes),
       nodes_(arena->NewArray<SCRange*>(nodes)),
       parents_(arena->NewArray<int32_t>(nodes)),
-      matrix_(arena, nodes ? static_cast<uint32_t>(uint64_t{nodes} * (nodes - 1) / 2) : 0) {
+      pairs_(arena) {
   for (uint32_t i = 0; i < nodes; ++i) {
     nodes_[i] = arena->New<SCRange>(arena);
     parents_[i] = static_cast<int32_t>(i);
@@ -24,19 +26,57 @@ void SCInterference::SetNodeAttr(int32_t node, int32_t colorClass, int32_t size,
 
 namespace {
 
-// The pairs of a node with those before it lie in a row.
-uint32_t PairIndex(int32_t a, int32_t b) {
-  const auto high = static_cast<uint64_t>(std::max(a, b));
-  return static_cast<uint32_t>(high * (high - 1) / 2 + static_cast<uint64_t>(std::min(a, b)));
-}
+// Counted from 1. There is room for half a million nodes.
+struct PairPlace {
+  PairPlace(int32_t a, int32_t b) {
+    const auto high = static_cast<uint64_t>(std::max(a, b));
+    const uint64_t index = high * (high - 1) / 2 + static_cast<uint64_t>(std::min(a, b));
+    word = static_cast<uint32_t>(index / 32) + 1;
+    bit = 1u << index % 32;
+  }
+  uint32_t word;
+  uint32_t bit;
+};
 
 }  // namespace
 
-bool SCInterference::Interfere(int32_t a, int32_t b) const { return a != b && matrix_.Has(PairIndex(a, b)); }
+// The word of that place, or the free one where it belongs.
+SCInterference::PairSet::Word& SCInterference::PairSet::Find(uint32_t place) const {
+  uint32_t i = HashInt32(place) & (capacity_ - 1);
+  while (words_[i].place != 0 && words_[i].place != place) i = (i + 1) & (capacity_ - 1);
+  return words_[i];
+}
+
+bool SCInterference::PairSet::Has(int32_t a, int32_t b) const {
+  const PairPlace pair(a, b);
+  return Find(pair.word).bits & pair.bit;
+}
+
+bool SCInterference::PairSet::Add(int32_t a, int32_t b) {
+  const PairPlace pair(a, b);
+  Word& word = Find(pair.word);
+  if (word.bits & pair.bit) return false;
+  word.bits |= pair.bit;
+  if (word.place == 0) {
+    word.place = pair.word;
+    if (2 * ++used_ > capacity_) Grow();
+  }
+  return true;
+}
+
+void SCInterference::PairSet::Grow() {
+  const Word* old = words_;
+  const uint32_t count = capacity_;
+  capacity_ *= 2;
+  words_ = arena_->NewArray<Word>(capacity_);
+  for (uint32_t i = 0; i < count; ++i)
+    if (old[i].place != 0) Find(old[i].place) = old[i];
+}
+
+bool SCInterference::Interfere(int32_t a, int32_t b) const { return a != b && pairs_.Has(a, b); }
 
 void SCInterference::AddEdge(int32_t a, int32_t b) {
-  if (a == b || Interfere(a, b)) return;
-  matrix_.Add(PairIndex(a, b));
+  if (a == b || !pairs_.Add(a, b)) return;
   nodes_[a]->edges.push_back(b);
   nodes_[b]->edges.push_back(a);
 }
@@ -45,9 +85,7 @@ void SCInterference::AddEdge(int32_t a, int32_t b) {
 void SCInterference::MergeEdges(int32_t survivor, int32_t other) {
   for (int32_t edge : nodes_[other]->edges) {
     const int32_t neighbor = Find(edge);
-    if (neighbor == survivor || Interfere(survivor, neighbor)) continue;
-    matrix_.Add(PairIndex(survivor, neighbor));
-    nodes_[survivor]->edges.push_back(neighbor);
+    if (neighbor != survivor && pairs_.Add(survivor, neighbor)) nodes_[survivor]->edges.push_back(neighbor);
   }
   nodes_[other]->edges.clear();
 }

@@ -87,13 +87,38 @@ class SCInterference {
   void GetAllNeighborColors(int32_t node, const BitSet& excluded, BitSet* colors);
 
  private:
+  // A bit for each pair of nodes. The pairs of a node with those before it lie in a row. Most nodes of a
+  // large graph never meet, so only words with a set bit take up memory: they stand in a hash table.
+  class PairSet {
+   public:
+    explicit PairSet(Arena* arena) : arena_(arena), words_(arena->NewArray<Word>(kSmallest)) {}
+
+    bool Has(int32_t a, int32_t b) const;
+    bool Add(int32_t a, int32_t b);  // false when the pair was there
+
+   private:
+    struct Word {
+      uint32_t place;  // 0: free
+      uint32_t bits;
+    };
+    static constexpr uint32_t kSmallest = 64;
+
+    Word& Find(uint32_t place) const;
+    void Grow();
+
+    Arena* arena_;
+    Word* words_;
+    uint32_t capacity_ = kSmallest;  // a power of two
+    uint32_t used_ = 0;
+  };
+
   void MergeEdges(int32_t survivor, int32_t other);
 
   Arena* arena_;
   uint32_t count_;
   SCRange** nodes_;
   int32_t* parents_;  // a node that stands for itself is its own parent
-  BitSet matrix_;     // a bit for each pair
+  PairSet pairs_;     // that interfere
 };
 
 // Built in: bitset_search.cpp (FirstUnset), interference.cpp, color_graph.cpp (ColorGraph)
