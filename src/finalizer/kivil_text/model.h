@@ -147,8 +147,9 @@ class CompUnit {
   KIVILMetadata getMDStruct() const;  // of the first metadata block alone
   std::string getILStr() const;
   std::string getMD() const;
-  std::vector<KIVILDataSection> getDataSections() const;
-  const KIVILDwarf& getDebugData();  // made at the first request
+  std::vector<KIVILDataSection> getDataSections() const;  // std::length_error: too large together
+  // Made at the first request. Throws a KIVILDwarfError when the debug sections are wrong.
+  const KIVILDwarf& getDebugData();
 
   // The ids of a function and of all that it calls, directly or not.
   std::set<uint32_t> getAllDepFuncs(const ILFunc& function) const;
@@ -183,6 +184,10 @@ class CompUnit {
 
 std::ostream& operator<<(std::ostream& out, const Component& component);
 std::ostream& operator<<(std::ostream& out, const CompUnit& unit);
+
+// For debugging: to the process's error stream, with all components.
+void dump(const Component& component);
+void dump(const CompUnit& unit);
 
 }  // namespace kivil
 }  // namespace llvm
