@@ -206,6 +206,7 @@ class Coalescer {
 
   // There are many more nodes than a copy concerns, so the set isn't cleared as a whole.
   void Involve(int32_t node) {
+    if (involved_.Has(static_cast<uint32_t>(node))) return;
     involved_.Add(static_cast<uint32_t>(node));
     involvedNodes_.push_back(node);
   }
@@ -443,7 +444,7 @@ class Coalescer {
     for (uint32_t i = 0; i < nodes.size(); ++i) {
       if (nodes[i] == kHole) continue;
       conflicts_.Clear();
-      graph_.GetAllNeighborColors(nodes[i], involved_, &conflicts_);
+      graph_.GetAllNeighborColors(nodes[i], involvedNodes_, &conflicts_);
       if (const BitSet* forbidden = ranges_.forbidden[static_cast<uint32_t>(nodes[i])])
         conflicts_.AddAll(*forbidden);
       if (conflicts_.Has(first + i)) possible = false;

@@ -81,21 +81,84 @@ void SCInterference::AddEdge(int32_t a, int32_t b) {
   nodes_[b]->edges.push_back(a);
 }
 
+// Each neighbour once, by the node that stands for it now. The list is shortened on the way: a long value is
+// needed beside many others, of which most get merged.
+template <class Visit>
+void SCInterference::VisitNeighbors(int32_t node, Visit&& visit) {
+  Vector<int32_t>& edges = nodes_[node]->edges;
+  uint32_t count = 0;
+  ++walks_;
+  for (uint32_t i = 0; i < edges.size(); ++i) {
+    const int32_t neighbor = Find(edges[i]);
+    if (neighbor == node || nodes_[neighbor]->lastWalk == walks_) continue;
+    nodes_[neighbor]->lastWalk = walks_;
+    edges[count++] = neighbor;
+    visit(neighbor);
+  }
+  edges.Truncate(count);
+}
+
+// ---- colours of neighbours ----
+
+namespace {
+
+void Count(SCRange* range, int32_t color, int32_t change) {
+  if (range->neighborColors && color >= 0) (*range->neighborColors)[static_cast<uint32_t>(color)] += change;
+}
+
+}  // namespace
+
 // The neighbours still name the other node. Find leads from there to the survivor.
 void SCInterference::MergeEdges(int32_t survivor, int32_t other) {
-  for (int32_t edge : nodes_[other]->edges) {
-    const int32_t neighbor = Find(edge);
-    if (neighbor != survivor && pairs_.Add(survivor, neighbor)) nodes_[survivor]->edges.push_back(neighbor);
-  }
+  const int32_t survivorColor = nodes_[survivor]->color;
+  const int32_t otherColor = nodes_[other]->color;
+  VisitNeighbors(other, [&](int32_t neighbor) {
+    Count(nodes_[neighbor], otherColor, -1);
+    if (neighbor == survivor || !pairs_.Add(survivor, neighbor)) return;
+    nodes_[survivor]->edges.push_back(neighbor);
+    Count(nodes_[neighbor], survivorColor, 1);
+    Count(nodes_[survivor], nodes_[neighbor]->color, 1);
+  });
   nodes_[other]->edges.clear();
 }
 
-void SCInterference::GetAllNeighborColors(int32_t node, const BitSet& excluded, BitSet* colors) {
-  for (int32_t edge : nodes_[node]->edges) {
-    const int32_t neighbor = Find(edge);
-    if (nodes_[neighbor]->color >= 0 && !excluded.Has(static_cast<uint32_t>(neighbor)))
-      colors->Add(static_cast<uint32_t>(nodes_[neighbor]->color));
+void SCInterference::SetColor(int32_t node, int32_t color) {
+  const int32_t before = nodes_[node]->color;
+  nodes_[node]->color = color;
+  if (color == before || !hasCounts_) return;
+  VisitNeighbors(node, [&](int32_t neighbor) {
+    Count(nodes_[neighbor], before, -1);
+    Count(nodes_[neighbor], color, 1);
+  });
+}
+
+void SCInterference::CountNeighborColors(int32_t node) {
+  SCRange* range = nodes_[node];
+  range->neighborColors = arena_->New<Vector<int32_t>>(arena_);
+  hasCounts_ = true;
+  VisitNeighbors(node, [&](int32_t neighbor) { Count(range, nodes_[neighbor]->color, 1); });
+}
+
+void SCInterference::GetAllNeighborColors(int32_t node, const Vector<int32_t>& excluded, BitSet* colors) {
+  constexpr uint32_t kMany = 256;
+  SCRange* range = nodes_[node];
+  if (range->edges.size() < kMany && !range->neighborColors) {
+    for (int32_t edge : range->edges) {
+      const int32_t neighbor = Find(edge);
+      if (nodes_[neighbor]->color >= 0 && !excluded.Contains(neighbor))
+        colors->Add(static_cast<uint32_t>(nodes_[neighbor]->color));
+    }
+    return;
   }
+  if (!range->neighborColors) CountNeighborColors(node);
+  const auto countExcluded = [&](int32_t change) {
+    for (int32_t other : excluded)
+      if (Interfere(node, other)) Count(range, nodes_[other]->color, change);
+  };
+  countExcluded(-1);
+  for (uint32_t color = 0; color < range->neighborColors->size(); ++color)
+    if ((*range->neighborColors)[color] > 0) colors->Add(color);
+  countExcluded(1);
 }
 
 // ---- merging ----
@@ -135,9 +198,9 @@ void SCInterference::MergeNodes(NodeArray& a, const NodeArray& b, int32_t color)
   }
   for (uint32_t i = 0; i < a.size(); ++i) {
     a[i] = CoalesceAlways(b[i], a[i]);
-    SCRange& node = *nodes_[a[i]];
-    if (color >= 0) node.color = color + static_cast<int32_t>(i);
+    if (color >= 0) SetColor(a[i], color + static_cast<int32_t>(i));
     if (a.size() == 1) continue;
+    SCRange& node = *nodes_[a[i]];
     aggregate->members.push_back(a[i]);
     node.aggregate = aggregate;
     node.position = i;

@@ -27,6 +27,10 @@ struct SCRange {
   Vector<int32_t> preferences;  // nodes whose colour it should get
   Aggregate* aggregate = nullptr;
   uint32_t position = 0;  // in the aggregate
+
+  // By colour: how many neighbours have it. Null unless they are many.
+  Vector<int32_t>* neighborColors = nullptr;
+  uint32_t lastWalk = 0;  // see SCInterference::VisitNeighbors
 };
 
 // Tells which nodes can't share a register. Nodes may be merged; the one that survives stands for both. The
@@ -83,8 +87,8 @@ class SCInterference {
   // Moves `b` by `shiftB` places, or else `a` by `shiftA`, and makes both equally long with holes.
   static void PadNodes(NodeArray* a, uint32_t shiftA, NodeArray* b, uint32_t shiftB);
 
-  // Adds the colours of a node's neighbours, but for those in `excluded`.
-  void GetAllNeighborColors(int32_t node, const BitSet& excluded, BitSet* colors);
+  // Adds the colours of a node's neighbours, but for those in `excluded`, where each node stands once.
+  void GetAllNeighborColors(int32_t node, const Vector<int32_t>& excluded, BitSet* colors);
 
  private:
   // A bit for each pair of nodes. The pairs of a node with those before it lie in a row. Most nodes of a
@@ -112,13 +116,19 @@ class SCInterference {
     uint32_t used_ = 0;
   };
 
+  template <class Visit>
+  void VisitNeighbors(int32_t node, Visit&& visit);
   void MergeEdges(int32_t survivor, int32_t other);
+  void SetColor(int32_t node, int32_t color);
+  void CountNeighborColors(int32_t node);
 
   Arena* arena_;
   uint32_t count_;
   SCRange** nodes_;
   int32_t* parents_;  // a node that stands for itself is its own parent
   PairSet pairs_;     // that interfere
+  uint32_t walks_ = 0;
+  bool hasCounts_ = false;  // of neighbours' colours, for some node
 };
 
 // Built in: bitset_search.cpp (FirstUnset), interference.cpp, color_graph.cpp (ColorGraph)
