@@ -15,6 +15,7 @@
 #include "sc/lower/wavecf.h"
 #include "sc/opt/cfg_passes.h"
 #include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/scratch.h"
 #include "sc/sched/sched.h"
 
 namespace {
@@ -34,6 +35,10 @@ void AllocateRegisters(CompilerBase& compiler, SCPassState&) {
   compiler.regAllocator = compiler.irArena.New<SCRegAllocator>(compiler.cfg);
   compiler.regAllocator->AllocateRegisters();
   compiler.tempArena.ReleaseInternal();
+}
+
+void MoveScratchToRegisters(CompilerBase& compiler, SCPassState&) {
+  if (compiler.regAllocator->UseScratch()) TransformScratch(compiler.cfg, *compiler.regAllocator);
 }
 
 // A debugger shows values that the program doesn't need any more.
@@ -67,6 +72,7 @@ constexpr SCPass kPasses[] = {
 
     {"register allocation", kAlways, AllocateRegisters},
     {"exec clean-up again", kAlways, CleanExec<true>},
+    {"scratch memory", SCFLAG_TRANSFORM_SCRATCH, MoveScratchToRegisters},
     {"branches", SCFLAG_REMOVE_BRANCHES, OnGraph<RemoveBranches>},
     {"stall slots", SCFLAG_FILL_STALLS, OnGraph<FillStallSlots>},
     {"register tracking", SCFLAG_REGISTER_TRACKING, OnGraph<SCTransformForRegisterTracking>},

@@ -1,0 +1,378 @@
+#include "sc/regalloc/scratch.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "sc/emit/assembler.h"
+#include "sc/ir/builder.h"
+#include "sc/lower/wave_code.h"
+#include "sc/regalloc/regalloc.h"
+#include "sc/target/target_info.h"
+
+namespace {
+
+// ---- registers that there is only one of ----
+
+// Code for an array may write them while the program has something in them.
+enum SpecialRegister : uint8_t { kNone = 0, kVcc = 1, kM0 = 2, kScc = 4, kAll = 7 };
+
+uint8_t SpecialRegisterOf(const SCOperand* operand) {
+  switch (operand ? operand->kind : SCREG_UNKNOWN) {
+    case SCREG_VCC:
+      return kVcc;
+    case SCREG_M_FIX:
+      return kM0;
+    case SCREG_SCC:
+      return kScc;
+    default:
+      return kNone;
+  }
+}
+
+// Those that are needed before an instruction, given those needed behind it.
+uint8_t LiveBefore(const SCInst* inst, uint8_t live) {
+  if (inst->Has(SCINST_NO_CODE)) return live;
+  for (const SCOperand* dst : inst->Dsts()) live = static_cast<uint8_t>(live & ~SpecialRegisterOf(dst));
+  for (const SCInst::src_desc& src : inst->Srcs()) live |= SpecialRegisterOf(src.operand);
+  // Functions may hand something over.
+  if (inst->Is(op::call, op::hcall, op::ret, op::s_trap)) live |= kVcc | kM0;
+  return live;
+}
+
+class SpecialLiveness {
+ public:
+  explicit SpecialLiveness(SCCFG* cfg) : blocks_(&cfg->compiler->passArena, cfg->NumBlockIds()) {
+    for (SCBlock* block : cfg->blocks) blocks_[block->id] = {Before(block, kNone), Before(block, kAll), 0};
+    for (bool changed = true; changed;) {
+      changed = false;
+      for (SCBlock* block : cfg->blocks.Reversed()) {
+        Effect& effect = blocks_[block->id];
+        const uint8_t live = effect.needs | (effect.passes & Behind(block));
+        changed |= live != effect.live;
+        effect.live = live;
+      }
+    }
+  }
+
+  uint8_t Behind(const SCBlock* block) {
+    const SCWaveWays ways(block);
+    uint8_t live = kNone;
+    for (const SCBlock* way : {ways.next, ways.target})
+      if (way) live |= blocks_[way->id].live;
+    return live;
+  }
+
+ private:
+  struct Effect {
+    uint8_t needs;   // whatever comes behind the block
+    uint8_t passes;  // when what comes behind needs it
+    uint8_t live;
+  };
+
+  static uint8_t Before(const SCBlock* block, uint8_t live) {
+    for (const SCInst* inst : block->insts.Reversed()) live = LiveBefore(inst, live);
+    return live;
+  }
+
+  Vector<Effect> blocks_;
+};
+
+// ---- arrays and accesses ----
+
+// A scratch buffer that may move into registers.
+struct ScratchArray {
+  uint32_t begin;  // in bytes
+  uint32_t dwords;
+  uint32_t number;
+  bool suits;
+  uint32_t direct;  // accesses to places that are known
+  uint32_t indexed;
+  SCOperand* registers;  // null: stays in memory
+
+  uint32_t end() const { return begin + 4 * dwords; }
+};
+
+bool TouchesScratch(const SCInst* inst) {
+  for (const SCInst::src_desc& src : inst->Srcs())
+    if (src.operand && src.operand->kind == SCMEM_SCRATCH) return true;
+  for (const SCOperand* dst : inst->Dsts())
+    if (dst && dst->kind == SCMEM_SCRATCH) return true;
+  return false;
+}
+
+// Only tells which state of memory others mean.
+bool IsBookkeeping(const SCInst* inst) { return inst->Is(op::phi, op::merge, op::mem_merge, op::init_opnd); }
+
+// An access to one dword that belongs to its work-item alone; else null.
+const SCInstMemBuf* GetDwordAccess(const SCInst* inst) {
+  if (!inst->Is(op::buffer_load_dword, op::buffer_store_dword) || inst->Has(SCINST_WHOLE_QUAD))
+    return nullptr;
+  const auto* access = inst->As<SCInstMemBuf>();
+  if (!access->scratch || access->idxen || access->addr64 || access->tfe || access->lds) return nullptr;
+  const bool isVector = inst->IsStore() || (inst->Dst() && inst->Dst()->kind == SCREG_V_FIX);
+  return isVector ? access : nullptr;
+}
+
+// Lanes may access different places.
+bool IsIndexed(const SCInstMemBuf* access) { return access->offen && !access->SrcIsImmed(0); }
+
+// The part of the address that is the same for all lanes.
+uint64_t ConstantOffset(const SCInstMemBuf* access) {
+  const bool hasConstant = access->offen && access->SrcIsImmed(0);
+  return access->offset + (hasConstant ? static_cast<uint32_t>(access->GetSrcImmed(0)) : uint64_t{0});
+}
+
+// An index that was made for larger elements leads only to every so many dwords.
+uint32_t StrideOf(const SCInst* access) {
+  const SCInst* shift = access->GetSrcDef(0);
+  if (!shift || !shift->Is(op::v_lshlrev_b32) || !shift->SrcIsImmed(0) || WritesPartOfRegister(shift))
+    return 1;
+  const uint64_t bits = shift->GetSrcImmed(0) & 31;
+  return bits > 2 ? 1u << (bits - 2) : 1;
+}
+
+// ---- the transformation ----
+
+class ScratchTransformer {
+ public:
+  ScratchTransformer(SCCFG* cfg, SCRegAllocator& allocator)
+      : cfg_(cfg),
+        compiler_(cfg->compiler),
+        allocator_(allocator),
+        liveness_(cfg),
+        arrays_(&compiler_->passArena) {}
+
+  bool Run() {
+    ListArrays();
+    Visit(&ScratchTransformer::Note);
+    const bool any = !others_ && Place();
+    if (any) Visit(&ScratchTransformer::Replace);
+    return RemoveSetup() || any;
+  }
+
+ private:
+  // Calls the function for whatever touches scratch memory, with the special registers that are needed
+  // behind.
+  void Visit(void (ScratchTransformer::*visit)(SCInst*, uint8_t)) {
+    for (SCBlock* block : cfg_->blocks) {
+      uint8_t live = liveness_.Behind(block);
+      for (SCInst* inst : block->insts.Reversed()) {
+        const uint8_t before = LiveBefore(inst, live);
+        if (TouchesScratch(inst)) (this->*visit)(inst, live);
+        live = before;
+      }
+    }
+  }
+
+  // ---- which arrays move ----
+
+  void ListArrays() {
+    for (const SCScratchBuffer& buffer : compiler_->shaderInfo->scratchBuffers) {
+      const uint64_t dwords = uint64_t{buffer.count} * buffer.elementSize;
+      const bool isSmall = dwords > 0 && dwords < GetNumRegs(compiler_, SCREGS_VECTOR);
+      arrays_.push_back({4 * buffer.offset, isSmall ? static_cast<uint32_t>(dwords) : 0, arrays_.size(),
+                         isSmall, 0, 0, nullptr});
+    }
+  }
+
+  ScratchArray* FindArray(const SCInstMemBuf* access) {
+    const uint64_t offset = ConstantOffset(access);
+    for (ScratchArray& array : arrays_)
+      if (offset >= array.begin && offset < array.end()) return &array;
+    return nullptr;
+  }
+
+  void Note(SCInst* inst, uint8_t live) {
+    if (IsBookkeeping(inst)) return;
+    const SCInstMemBuf* access = GetDwordAccess(inst);
+    ScratchArray* array = access ? FindArray(access) : nullptr;
+    if (!array) {
+      others_ = true;
+      return;
+    }
+    ++(IsIndexed(access) ? array->indexed : array->direct);
+    // Loops over the lanes count in SCC.
+    if (ConstantOffset(access) % 4 != 0 || (IsIndexed(access) && (live & kScc))) array->suits = false;
+  }
+
+  // False when no array moves.
+  bool Place() {
+    uint32_t next = allocator_.GetHighestAssignedReg(SCREGS_VECTOR) + 1;
+    if (!ReserveRegisters(&next)) return false;
+    VectorSort(arrays_.begin(), arrays_.size(), [](const ScratchArray& a, const ScratchArray& b) {
+      const auto key = [](const ScratchArray& array) {
+        return std::make_tuple(array.dwords, array.indexed, -int64_t{array.direct}, array.number);
+      };
+      return key(a) < key(b) ? -1 : 1;
+    });
+    bool any = false;
+    for (ScratchArray& array : arrays_) {
+      if (!array.suits || array.direct + array.indexed == 0) continue;
+      // Branches were laid out for less code.
+      constexpr uint32_t kMostIndexed = 256;
+      indexed_ += array.indexed;
+      if (next + array.dwords > GetNumRegs(compiler_, SCREGS_VECTOR) || indexed_ > kMostIndexed) continue;
+      SCInst* begin = MakeSCInst(compiler_, op::init_opnd);
+      begin->SetDstRegWithSize(0, SCREG_V_FIX, static_cast<int32_t>(next),
+                               static_cast<uint16_t>(4 * array.dwords));
+      cfg_->GetMainEntry()->Insert(begin);
+      array.registers = begin->Dst();
+      next += array.dwords;
+      any = true;
+    }
+    return any;
+  }
+
+  // What code with an index needs for itself.
+  bool ReserveRegisters(uint32_t* nextVector) {
+    const bool any = std::any_of(arrays_.begin(), arrays_.end(),
+                                 [](const ScratchArray& array) { return array.suits && array.indexed != 0; });
+    if (!any) return true;
+    address_ = static_cast<int32_t>((*nextVector)++);
+    value_ = static_cast<int32_t>((*nextVector)++);
+
+    uint32_t next = allocator_.GetHighestAssignedReg(SCREGS_SCALAR) + 1;
+    const auto take = [&next](uint32_t count) {
+      next += count;
+      return static_cast<int32_t>(next - count);
+    };
+    groupIndex_ = take(1);
+    savedM0_ = next % 2 ? take(1) : -1;
+    for (int32_t* pair : {&active_, &left_, &mask_}) *pair = take(2);
+    if (savedM0_ < 0) savedM0_ = take(1);
+    return next <= GetNumRegs(compiler_, SCREGS_SCALAR) && *nextVector < GetNumRegs(compiler_, SCREGS_VECTOR);
+  }
+
+  // ---- accesses ----
+
+  void Replace(SCInst* inst, uint8_t live) {
+    const SCInstMemBuf* access = IsBookkeeping(inst) ? nullptr : GetDwordAccess(inst);
+    const ScratchArray* array = access ? FindArray(access) : nullptr;
+    if (!array || !array->registers) return;
+    const uint32_t byte = static_cast<uint32_t>(ConstantOffset(access)) - array->begin;
+    SCBuilder b(compiler_);
+    b.Before(inst);
+    if (inst->IsLoad())
+      Load(b, access, *array, byte, live);
+    else
+      Store(b, access, *array, byte, live);
+    RemoveInst(inst);
+  }
+
+  void Load(SCBuilder& b, const SCInstMemBuf* load, const ScratchArray& array, uint32_t byte, uint8_t live) {
+    constexpr uint32_t kMostSelects = 8;
+    const uint32_t limit = compiler_->clientState->fastDynamicIndexingLimit;
+    const SCSource elements(array.registers);
+    if (!IsIndexed(load)) {
+      b.into(load->Dst(), op::v_mov_b32, elements.Bytes(byte, 4));
+    } else if (array.dwords / StrideOf(load) <= (limit ? limit : kMostSelects)) {
+      Select(b, load, array, byte, live);
+    } else {
+      SCInst* index = Index(b, load, byte);
+      AddLoopRegisters(b.into(load->Dst(), op::read_array, index, elements, array.dwords), live);
+    }
+  }
+
+  void Store(SCBuilder& b, const SCInstMemBuf* store, const ScratchArray& array, uint32_t byte,
+             uint8_t live) {
+    const SCSource value(store, 1);
+    const int32_t first = array.registers->num;
+    if (!IsIndexed(store)) {
+      Write(b.run(op::v_mov_b32, value), first + static_cast<int32_t>(byte / 4));
+      return;
+    }
+    SCInst* index = Index(b, store, byte);
+    SCInst* write = b.run(op::write_array, index, value, array.dwords, array.registers);
+    write->SetDstRegWithSize(0, SCREG_V_FIX, first, array.registers->size);
+    AddLoopRegisters(write, live);
+  }
+
+  static SCInst* Write(SCInst* inst, int32_t reg) {
+    inst->SetDstRegWithSize(0, SCREG_V_FIX, reg, 4);
+    return inst;
+  }
+
+  // Compares the address with that of each dword and takes the one that it leads to.
+  void Select(SCBuilder& b, const SCInstMemBuf* load, const ScratchArray& array, uint32_t byte,
+              uint8_t live) {
+    SCOperand* vcc = compiler_->irArena.New<SCOperand>(SCREG_VCC, 0, 8);
+    SCInst* saved = live & kVcc ? b.run(op::s_mov_b64, vcc) : nullptr;
+    if (saved) saved->SetDstRegWithSize(0, SCREG_S_FIX, mask_, 8);
+
+    const uint32_t stride = StrideOf(load);
+    SCSource chosen(0);
+    for (uint32_t dword = byte / 4 % stride; dword < array.dwords; dword += stride) {
+      SCInst* isHere = b.run(op::v_cmp_i32, 4 * dword - byte, SCSource(load, 0));
+      isHere->cond = SCCMP_EQ;
+      isHere->SetDstRegWithSize(0, SCREG_VCC, 0, 8);
+      const SCSource element = SCSource(array.registers).Dword(dword);
+      if (array.dwords - dword > stride)
+        chosen = SCSource(Write(b.run(op::v_cndmask_b32, isHere, chosen, element), value_));
+      else
+        b.into(load->Dst(), op::v_cndmask_b32, isHere, chosen, element);
+    }
+    if (saved) b.run(op::s_mov_b64, saved)->SetDstRegWithSize(0, SCREG_VCC, 0, 8);
+  }
+
+  // The dword's number in the array. Most additions write VCC. This one doesn't, and its 24 bits are enough.
+  SCInst* Index(SCBuilder& b, const SCInstMemBuf* access, uint32_t byte) {
+    constexpr uint32_t kLargestInline = 64;
+    SCSource address(access, 0);
+    if (byte != 0) {
+      const SCSource offset =
+          byte > kLargestInline ? SCSource(Write(b.run(op::v_mov_b32, byte), address_)) : SCSource(byte);
+      address = SCSource(Write(b.run(op::v_mad_i32_i24, address, 1, offset), address_));
+    }
+    return Write(b.run(op::v_lshrrev_b32, 2, address), address_);
+  }
+
+  void AddLoopRegisters(SCInst* inst, uint8_t live) {
+    const auto add = [inst](SCRegType kind, int32_t reg, uint16_t size) {
+      inst->SetDstRegWithSize(inst->NumDsts(), kind, reg, size);
+    };
+    add(SCREG_S_FIX, groupIndex_, 4);
+    add(SCREG_S_FIX, left_, 8);
+    add(SCREG_S_FIX, mask_, 8);
+    add(SCREG_V_FIX, value_, 4);
+    add(SCREG_S_FIX, active_, 8);
+    if (live & kM0) add(SCREG_S_FIX, savedM0_, 4);
+  }
+
+  // ---- what leads to scratch memory ----
+
+  bool RemoveSetup() {
+    for (SCBlock* block : cfg_->blocks)
+      for (const SCInst* inst : block->insts)
+        if (TouchesScratch(inst) && !IsBookkeeping(inst) && !inst->Is(op::fence, op::term_opnd)) return false;
+    SCShaderInfo* info = compiler_->shaderInfo;
+    info->scratchBuffers.clear();
+    if (!cfg_->scratchBase && !cfg_->scratchOffset) return false;
+    // Flat addresses are made with the wave's offset.
+    allocator_.RemoveUnusedScratchInit(cfg_->flatScratchInit != nullptr, true);
+    info->privateSegmentBufferReg = info->scratchWaveOffsetReg = -1;
+    return true;
+  }
+
+  SCCFG* const cfg_;
+  CompilerBase* const compiler_;
+  SCRegAllocator& allocator_;
+  SpecialLiveness liveness_;
+  Vector<ScratchArray> arrays_;
+  bool others_ = false;  // accesses that may mean any array
+  uint32_t indexed_ = 0;
+
+  // Registers for code with an index, see op::read_array.
+  int32_t address_ = -1;
+  int32_t value_ = -1;
+  int32_t groupIndex_ = -1;
+  int32_t savedM0_ = -1;
+  int32_t active_ = -1;
+  int32_t left_ = -1;
+  int32_t mask_ = -1;
+};
+
+}  // namespace
+
+bool TransformScratch(SCCFG* cfg, SCRegAllocator& allocator) {
+  return ScratchTransformer(cfg, allocator).Run();
+}

@@ -1,0 +1,162 @@
+#include <gtest/gtest.h>
+
+#include "kernels/compile.h"
+
+// Where private arrays lie: small ones in registers, the others in scratch memory. Their values are right in
+// both places.
+
+namespace {
+
+constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
+constexpr uint32_t kItems = 64;
+
+struct PrivateArrayCase {
+  const char* name;
+  const char* arrays;
+  const char* code;                // leaves its result in $s9; $s0 is the work-item
+  uint32_t (*expected)(uint32_t);  // for a work-item
+  uint32_t scratchWords;
+  uint32_t vectorRegisters = 256;
+};
+std::ostream& operator<<(std::ostream& out, const PrivateArrayCase& test) { return out << test.name; }
+
+const PrivateArrayCase kCases[] = {
+    {"KnownPlaces", "private_u32 %a[3];", R"(
+  st_private_u32 $s0, [%a];
+  st_private_u32 7, [%a][4];
+  ld_private_u32 $s2, [%a];
+  st_private_u32 $s2, [%a][8];
+  ld_private_u32 $s3, [%a][4];
+  ld_private_u32 $s4, [%a][8];
+  mad_u32 $s9, $s3, 10, $s4;)",
+     [](uint32_t i) { return 70 + i; }, 0},
+
+    // Each lane reads behind its own index, and some may not write.
+    {"Neighbours", "private_u32 %a[12];", R"(
+  mov_b32 $s2, 0;
+@fill:
+  shl_u32 $s3, $s2, 2;
+  st_private_u32 $s2, [%a][$s3];
+  add_u32 $s2, $s2, 1;
+  cmp_lt_b1_u32 $c0, $s2, 12;
+  cbr $c0, @fill;
+  and_b32 $s4, $s0, 7;
+  shl_u32 $s4, $s4, 2;
+  cmp_lt_b1_u32 $c0, $s0, 20;
+  cbr $c0, @read;
+  st_private_u32 $s0, [%a][$s4+12];
+@read:
+  ld_private_u32 $s5, [%a][$s4+12];
+  ld_private_u32 $s6, [%a][$s4+16];
+  mad_u32 $s9, $s5, 100, $s6;)",
+     [](uint32_t i) { return 100 * (i < 20 ? i % 8 + 3 : i) + i % 8 + 4; }, 0},
+
+    {"WideElements", "private_u64 %a[4];", R"(
+  cvt_u64_u32 $d2, $s0;
+  shl_u64 $d3, $d2, 33;
+  or_b64 $d2, $d2, $d3;
+  st_private_u64 $d2, [%a];
+  st_private_u64 5, [%a][8];
+  st_private_u64 $d3, [%a][16];
+  st_private_u64 6, [%a][24];
+  and_b32 $s4, $s0, 3;
+  shl_u32 $s4, $s4, 3;
+  ld_private_u64 $d4, [%a][$s4];
+  shr_u64 $d5, $d4, 32;
+  cvt_u32_u64 $s5, $d5;
+  cvt_u32_u64 $s6, $d4;
+  mad_u32 $s9, $s5, 100, $s6;)",
+     [](uint32_t i) {
+       const uint32_t results[] = {200 * i + i, 5, 200 * i, 6};
+       return results[i % 4];
+     },
+     0},
+
+    // Conditions are kept while an element is being selected, and so is the bound of group memory.
+    {"AmongConditionsAndGroupMemory", "private_u32 %a[4]; private_u32 %b[4]; group_u32 %g[64];", R"(
+  st_private_u32 11, [%a];
+  st_private_u32 12, [%a][4];
+  st_private_u32 13, [%a][8];
+  st_private_u32 $s0, [%a][12];
+  and_b32 $s4, $s0, 3;
+  shl_u32 $s4, $s4, 2;
+  st_group_u32 $s0, [%g][$s1];
+  cmp_lt_b1_u32 $c1, $s0, 10;
+  ld_private_u32 $s5, [%a][$s4];
+  st_private_u32 $s5, [%b][$s4];
+  cmov_b32 $s6, $c1, 1000, 2000;
+  barrier_width(all);
+  xor_b32 $s7, $s1, 4;
+  ld_group_u32 $s7, [%g][$s7];
+  ld_private_u32 $s5, [%b][$s4];
+  add_u32 $s9, $s5, $s6;
+  add_u32 $s9, $s9, $s7;)",
+     [](uint32_t i) { return (i % 4 == 3 ? i : 11 + i % 4) + (i < 10 ? 1000 : 2000) + (i ^ 1); }, 0},
+
+    {"TooLarge", "private_u32 %a[300];", R"(
+  mul_u32 $s4, $s0, 16;
+  st_private_u32 $s0, [%a][$s4];
+  ld_private_u32 $s9, [%a][$s4];)",
+     [](uint32_t i) { return i; }, 300},
+
+    {"NoRegistersLeft", "private_u32 %a[16];", R"(
+  and_b32 $s4, $s0, 15;
+  shl_u32 $s4, $s4, 2;
+  st_private_u32 $s0, [%a][$s4];
+  ld_private_u32 $s9, [%a][$s4];)",
+     [](uint32_t i) { return i; }, 16, 16},
+
+    {"Bytes", "private_u8 %a[8];", R"(
+  and_b32 $s4, $s0, 7;
+  st_private_u8 $s0, [%a][$s4];
+  ld_private_u8 $s9, [%a][$s4];)",
+     [](uint32_t i) { return i; }, 4},
+
+    {"ReachedByFlatAddress", "private_u32 %a[4];", R"(
+  lda_private_u32 $s4, [%a];
+  stof_private_u64_u32 $d2, $s4;
+  st_private_u32 $s0, [%a][4];
+  ld_u32 $s9, [$d2+4];)",
+     [](uint32_t i) { return i; }, 4},
+};
+
+struct PrivateArrays : testing::TestWithParam<PrivateArrayCase> {};
+INSTANTIATE_TEST_SUITE_P(Kernels, PrivateArrays, testing::ValuesIn(kCases),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_P(PrivateArrays, HoldTheirValues) {
+  const PrivateArrayCase& test = GetParam();
+  const std::string text = std::string("version 0:95:$full:$large;\nkernel &k(kernarg_u64 %out) {\n") +
+                           test.arrays + R"(
+  workitemid_u32 $s0, 0;
+  shl_u32 $s1, $s0, 2;)" + test.code +
+                           R"(
+  cvt_u64_u32 $d0, $s1;
+  ld_kernarg_u64 $d1, [%out];
+  add_u64 $d0, $d1, $d0;
+  st_global_u32 $s9, [$d0];
+  ret;
+};
+)";
+  std::vector<uint32_t> expected(kItems);
+  for (uint32_t i = 0; i < kItems; ++i) expected[i] = test.expected(i);
+  for (SCTargetChip chip : kChips) {
+    SCOPED_TRACE(chip);
+    const CompiledKernel kernel = CompileKernel(text, chip, {{}, test.vectorRegisters});
+    if (kernel.code == E_SC_UNSUPPORTED_INSTRUCTION) continue;
+    ASSERT_EQ(kernel.code, E_SC_OK);
+    EXPECT_EQ(kernel.record.common.ScratchSize, (test.scratchWords + 3) / 4 * 4);
+    EXPECT_EQ(RunKernel(kernel.object, chip, KernelLaunch().Result(expected)), "");
+  }
+}
+
+// Their results are checked with those of the other kernels.
+TEST(PrivateArrays, OfTheCorpusNeedNoScratchMemory) {
+  for (const CorpusKernel& kernel : kCorpus) {
+    if (std::string(kernel.name).rfind("private", 0) != 0) continue;
+    for (SCTargetChip chip : kChips)
+      EXPECT_EQ(CompileKernel(kernel.Text(), chip).record.common.ScratchSize, 0u) << kernel.name;
+  }
+}
+
+}  // namespace
