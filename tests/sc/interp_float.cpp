@@ -93,11 +93,6 @@ uint32_t ToHalf(const IROp& o, float value) {
   return wave::toHalf(value, rounding, true).bits;
 }
 
-template <class T>
-T Fract(T value) {
-  return std::min(value - std::floor(value), std::nextafter(T{1}, T{0}));
-}
-
 // A number wins against a NaN, the first of equal ones wins.
 template <class T>
 T Larger(T a, T b) {
@@ -115,8 +110,8 @@ void AddRoundings(IROpTable& table) {
   table[op::v_floor_f64] = [](IROp& o) { o.Set(std::floor(o.F64(0))); };
   table[op::v_rndne_f32] = [](IROp& o) { o.Set(std::nearbyint(o.F32(0))); };
   table[op::v_rndne_f64] = [](IROp& o) { o.Set(std::nearbyint(o.F64(0))); };
-  table[op::v_fract_f32] = [](IROp& o) { o.Set(Fract(o.F32(0))); };
-  table[op::v_fract_f64] = [](IROp& o) { o.Set(Fract(o.F64(0))); };
+  table[op::v_fract_f32] = [](IROp& o) { o.Set(o.F32(0) - std::floor(o.F32(0))); };
+  table[op::v_fract_f64] = [](IROp& o) { o.Set(o.F64(0) - std::floor(o.F64(0))); };
 }
 
 void AddFunctions(IROpTable& table) {

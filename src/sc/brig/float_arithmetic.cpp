@@ -200,7 +200,6 @@ struct NativeOp {
 constexpr NativeOp kNativeOps[] = {
     {BRIG_OPCODE_CEIL, op::v_ceil_f32, op::v_ceil_f64},
     {BRIG_OPCODE_FLOOR, op::v_floor_f32, op::v_floor_f64},
-    {BRIG_OPCODE_FRACT, op::v_fract_f32, op::v_fract_f64},
     {BRIG_OPCODE_RINT, op::v_rndne_f32, op::v_rndne_f64},
     {BRIG_OPCODE_SQRT, op::v_sqrt_ieee_f32, op::v_sqrt_ieee_f64},
     {BRIG_OPCODE_TRUNC, op::v_trunc_f32, op::v_trunc_f64},
@@ -254,11 +253,17 @@ bool RoundsF64(SCOpcode opcode) {
          opcode == op::v_floor_f64;
 }
 
-// Just below 1 half precision has no other number to round to, which no fraction may be.
-SCInst* GenFractF16(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
-  SCInst* fraction = t.GenNativeFloatOp(VTemp(4), src, BRIG_TYPE_F16, op::v_fract_f32, op::none);
-  SCInst* isOne = t.GenOp(op::v_cmp_u32, fraction, 0x3c00, SCCMP_EQ);
-  return t.GenCndMask(dst, isOne, fraction, 0x3bff);
+// No fraction may be 1, but that of a tiny negative number is rounded to it.
+SCInst* GenFract(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src, uint32_t type) {
+  if (type == BRIG_TYPE_F64) {
+    const AnyOperand fraction = t.GenOp(VTemp(8), op::v_fract_f64, src);
+    SCInst* isOne = t.GenOp(op::v_cmp_u32, fraction.hi32(), AnyOperand(1.0).hi32(), SCCMP_EQ);
+    return t.GenCndMask(dst, isOne, fraction, 0x1.fffffffffffffp-1);
+  }
+  const uint32_t one = type == BRIG_TYPE_F16 ? 0x3c00 : 0x3f800000;
+  SCInst* fraction = t.GenNativeFloatOp(VTemp(4), src, type, op::v_fract_f32, op::none);
+  SCInst* isOne = t.GenOp(op::v_cmp_u32, fraction, one, SCCMP_EQ);
+  return t.GenCndMask(dst, isOne, fraction, one - 1);
 }
 
 }  // namespace
@@ -283,7 +288,7 @@ SCInst* BrigTranslator::GenNativeFloatOp(const AnyOperand& dst, const AnyOperand
 
 SCInst* GenFloatArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
                            const ArithmeticSources& src, uint32_t type) {
-  if (opcode == BRIG_OPCODE_FRACT && type == BRIG_TYPE_F16) return GenFractF16(t, dst, src[0]);
+  if (opcode == BRIG_OPCODE_FRACT) return GenFract(t, dst, src[0], type);
   if (const NativeOp* native = FindNativeOp(opcode))
     return t.GenNativeFloatOp(dst, src[0], type, native->single, native->twice);
   switch (type) {
