@@ -67,12 +67,16 @@ const WaveTest* FindWaveTest(const SCInst* branch) {
 
 bool IsForLanes(const SCInst* branch) { return branch->Is(op::if_th_bit0, op::if_th_bit1); }
 
-// A vector comparison wants its second value in a vector register.
+// A vector instruction reads one scalar register at most, and comparisons want their second value in a vector
+// register.
+SCSource SecondInVector(SCBuilder& b, const SCInst* branch) {
+  const SCSource second(branch, 1);
+  if (branch->GetSrcOperand(1)->IsVector()) return second;
+  return b.vop(second.size() > 4 ? op::v_mov_b64 : op::v_mov_b32, second);
+}
+
 SCInst* CompareVectors(SCBuilder& b, SCOpcode opcode, const SCInst* branch) {
-  SCSource second(branch, 1);
-  if (!branch->GetSrcOperand(1)->IsVector())
-    second = b.vop(second.size() > 4 ? op::v_mov_b64 : op::v_mov_b32, second);
-  SCInst* compare = b.run(opcode, SCSource(branch, 0), second);
+  SCInst* compare = b.run(opcode, SCSource(branch, 0), SecondInVector(b, branch));
   compare->cond = branch->cond;
   return compare;
 }
@@ -127,7 +131,7 @@ LaneCondition GetLaneCondition(const SCInst* branch, SCBuilder& b) {
   if (IsForLanes(branch)) return {SCSource(branch, 0), branch->Is(op::if_th_bit1)};
   if (branch->Is(op::if_wv_vccnz, op::if_wv_vccz)) return {SCSource(branch, 0), branch->Is(op::if_wv_vccnz)};
   if (branch->Is(op::if_wv_bit0, op::if_wv_bit1)) {
-    SCInst* bit = b.vop(op::v_bfe_u32, SCSource(branch, 0), SCSource(branch, 1), 1);
+    SCInst* bit = b.vop(op::v_bfe_u32, SCSource(branch, 0), SecondInVector(b, branch), 1);
     return {b.cmp(op::v_cmp_u32, SCCMP_NE, 0, bit), branch->Is(op::if_wv_bit1)};
   }
   const WaveTest* test = FindWaveTest(branch);
