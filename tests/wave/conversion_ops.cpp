@@ -23,6 +23,15 @@ float prepared(float x, const Modes& m) {
   return isDenormal && !m.wave.keepsSources(false) ? std::copysign(0.0f, x) : x;
 }
 
+// The host is set up for single precision, and would take denormal doubles for zeros when single ones are. A
+// tiny number that isn't denormal gives the same result.
+float toSingle(double x, const Modes& m) {
+  const auto bits = loadAs<uint64_t>(&x);
+  constexpr uint64_t exponent = 0x7FF0000000000000, fraction = 0x000FFFFFFFFFFFFF;
+  if ((bits & exponent) || !(bits & fraction)) return static_cast<float>(x);
+  return static_cast<float>(std::copysign(m.wave.keepsSources(true) ? 0x1p-1000 : 0.0, x));
+}
+
 // A fraction of the largest value, rounded half away from zero.
 template <class T>
 T toNormalized(float x) {
@@ -51,7 +60,7 @@ uint16_t truncatedToHalf(float x, const Modes& m) {
 }
 
 void addBetweenFloats(Table& t) {
-  t["v_cvt_f32_f64"] = lanes([](double x) { return static_cast<float>(x); }, Floats::Single);
+  t["v_cvt_f32_f64"] = lanes([](double x, const Modes& m) { return toSingle(x, m); }, Floats::Single);
   t["v_cvt_f64_f32"] =
       lanes([](float x, const Modes& m) { return static_cast<double>(prepared(x, m)); }, Floats::Exact);
   t["v_cvt_f16_f32"] = lanes([](float x, const Modes& m) { return toHalfOf(x, m); }, Floats::Exact);

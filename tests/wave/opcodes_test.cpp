@@ -113,7 +113,8 @@ uint64_t bitsOf(double d) { return loadAs<uint64_t>(&d); }
 
 constexpr uint32_t nan32 = 0xFFC00000, inf32 = 0x7F800000, denormal32 = 1;
 constexpr uint64_t nan64 = 0xFFF8000000000000;
-constexpr uint32_t up = 0x1C1, down = 0x1C2, zero = 0x1C3, keeps = 0x1F0, ieee = 0x3C0;
+constexpr uint32_t up = 0x1C1, down = 0x1C2, zero = 0x1C3, keeps = 0x1F0, upKeepingSingles = 0x131,
+                   ieee = 0x3C0;
 
 TEST(Opcodes, VectorTable) {
   const std::vector<Case> cases = {
@@ -231,6 +232,8 @@ TEST(Opcodes, VectorTable) {
       {"v_cvt_f32_u32", {0xFFFFFFFF}, 0x4F7FFFFF, -1, zero},
       {"v_cvt_f64_i32", {0xFFFFFFFF}, bitsOf(-1.0)},
       {"v_cvt_f32_f64", {bitsOf(0.1)}, bitsOf(0.1f)},
+      {"v_cvt_f32_f64", {1}, denormal32, -1, keeps | up},
+      {"v_cvt_f32_f64", {1}, 0, -1, upKeepingSingles},
       {"v_cvt_f64_f32", {bitsOf(0.1f)}, bitsOf(double{0.1f})},
       {"v_cvt_f16_f32", {bitsOf(65520.0f)}, 0x7C00},
       {"v_cvt_f16_f32", {bitsOf(1.0f + 0x1p-11f)}, 0x3C00},
