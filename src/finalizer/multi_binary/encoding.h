@@ -1,0 +1,40 @@
+#pragma once
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "kcl_multi_binary.h"
+
+// A program among others, for one machine and shader type. Its lists belong to someone else, except for those
+// that an image holds in another form.
+struct PEMabiEncodingInfo : PEMabiEncodingDescription {
+  PEMabiEncodingInfo() : PEMabiEncodingDescription{} {}
+  explicit PEMabiEncodingInfo(const PEMabiEncodingDescription& description)
+      : PEMabiEncodingDescription(description) {}
+
+  uint32_t subConstantBufferCount = 0;
+  const void* subConstantBuffers = nullptr;
+  std::shared_ptr<const std::vector<PEMabiLiteralConstant>> unpackedConstants;
+  std::shared_ptr<const std::vector<PEMabiSymbol>> unpackedSymbols;
+};
+
+struct PEMabiMultiBinaryInfo {
+  // The first one that matches, else null.
+  PEMabiEncodingInfo* find(uint32_t machine, uint32_t type) const;
+
+  std::vector<std::unique_ptr<PEMabiEncodingInfo>> encodings;
+};
+
+namespace kcl::pemabi {
+
+// None when the record holds an encoding twice, or more than an image can.
+std::optional<std::vector<uint8_t>> pack(const PEMabiMultiBinaryInfo& record);
+
+// The size that an image has by its headers, 0 when it is none. Reads no more than `available` bytes.
+uint32_t sizeOf(const uint8_t* image, uint64_t available);
+// Fills an empty record. False when the image is damaged or holds no encoding.
+bool unpack(PEMabiMultiBinaryInfo& record, const uint8_t* image, uint64_t available);
+
+}  // namespace kcl::pemabi
