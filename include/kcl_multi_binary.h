@@ -101,8 +101,8 @@ KCL_API int pemABIMultiBinaryGetEncoding(PEMabiEncodingRec* encoding, PEMabiMult
 
 /* Fails when two encodings have the same machine and type. The image is released with free(). */
 KCL_API int pemABIMultiBinaryPack(uint32_t* size, void** image, PEMabiMultiBinaryRec record);
-/* Replaces what the record holds; after a failure it is empty. An image tells its own size, which this function
- * and the next have to believe: give them whole images. */
+/* Replaces what the record holds; after a failure it is empty. An image tells its own size, which this
+ * function and the next have to believe: give them whole images. */
 KCL_API int pemABIMultiBinaryUnpack(PEMabiMultiBinaryRec record, const void* image);
 KCL_API int pemABIMultiBinaryGetSize(uint32_t* size, const void* image);
 
@@ -138,6 +138,18 @@ KCL_API int pemABIEncodingGetUAVMask(uint8_t mask[128], PEMabiEncodingRec encodi
 /* 1 when programs for the machine are device code or, for the other function, KIVIL; else 0. */
 KCL_API int pemABIMachineIsISA(uint32_t machine);
 KCL_API int pemABIMachineIsIL(uint32_t machine);
+
+/* ---- Programs for a target ---- */
+
+/* Whether code for that machine runs on the target, whose architecture has to be a KIVIL one. */
+KCL_API bool isEncodingValidForTarget(const kclTargetInfo* target, uint32_t machine);
+
+/* Turns the first encoding that is valid for the target into the output record of the shader compiler for
+ * that chip, with its code and lists behind it. Null when there is none. C++ callers release it with
+ * delete[], as an array of bytes. */
+struct _SC_HWSHADER;
+KCL_API struct _SC_HWSHADER* convertPEMABIToSCHWSHADER(PEMabiMultiBinaryRec record, uint64_t* size,
+                                                       const kclTargetInfo* target);
 
 #ifdef __cplusplus
 }

@@ -1,0 +1,32 @@
+#include "finalizer/older_output.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <iterator>
+
+namespace kivcl {
+
+void setConstantTables(_SC_HWSHADER& head, InternalConstants& internal, DefinedConstants& defined) {
+  std::fill_n(head.reserved0 + 1, 3, kMostConstants);
+  std::fill_n(head.reserved1, 3, kMostConstants);
+  std::copy(std::begin(internal), std::end(internal), head.internalConstants);
+  std::copy(std::begin(defined), std::end(defined), head.definedConstants);
+}
+
+void describeShader(_SC_HWSHADER& head, SCShaderStage stage, uint32_t instructionSet) {
+  head.shaderStage = stage;
+  head.instructionSet = instructionSet;
+  head.statistics.vectorRegisters = 128 - head.statistics.reserved0[0];
+}
+
+void resetVertexInputs(OlderOutput& output) {
+  constexpr size_t kInputs = 2548, kInputSize = 8;
+  auto* input = reinterpret_cast<uint8_t*>(&output) + kInputs;
+  for (uint8_t i = 0; i < 32; ++i, input += kInputSize) {
+    input[0] = 0;
+    input[1] = i;
+    input[2] = input[3] = 0xFF;
+  }
+}
+
+}  // namespace kivcl
