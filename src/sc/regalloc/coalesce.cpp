@@ -287,6 +287,15 @@ class Coalescer {
   }
   static bool IsMultiple(uint32_t place, uint32_t alignment) { return !alignment || place % alignment == 0; }
 
+  // How many sources have the registers already that the target wants.
+  uint32_t CountInPlace(int32_t target) {
+    const uint32_t position = FindValue(target, &target_);
+    uint32_t count = 0;
+    for (uint32_t i = 0; i < source_.size() && position + i < target_.size(); ++i)
+      count += source_[i] != kHole && graph_[source_[i]].color == graph_[target_[position + i]].color;
+    return count;
+  }
+
   // Both sides are equally long afterwards. False when no source is left.
   bool LaySideBySide(int32_t target) {
     const uint32_t position = FindValue(target, &target_);
@@ -314,7 +323,6 @@ class Coalescer {
   struct Pairs {
     uint32_t different = 0;  // two nodes
     uint32_t equalColors = 0;
-    uint32_t done = 0;  // one node already
     bool interfere = false;
   };
   Pairs Compare() const {
@@ -322,11 +330,7 @@ class Coalescer {
     for (uint32_t i = 0; i < target_.size(); ++i) {
       const int32_t a = target_[i];
       const int32_t b = source_[i];
-      if (a == kHole || b == kHole) continue;
-      if (a == b) {
-        ++pairs.done;
-        continue;
-      }
+      if (a == kHole || b == kHole || a == b) continue;
       ++pairs.different;
       pairs.equalColors += graph_[a].color == graph_[b].color;
       pairs.interfere |= graph_.Interfere(a, b);
@@ -396,6 +400,7 @@ class Coalescer {
   }
 
   Outcome Merge(int32_t target) {
+    const uint32_t inPlace = CountInPlace(target);
     if (!LaySideBySide(target)) return Outcome::TryAgain;
     const Pairs pairs = Compare();
     if (pairs.different == 0) return Outcome::Settled;
@@ -411,7 +416,7 @@ class Coalescer {
       }
       return Outcome::Merged;
     }
-    const int32_t color = FindColor(targetPinned, sourcePinned, pairs);
+    const int32_t color = FindColor(targetPinned, sourcePinned, inPlace >= pairs.different);
     if (color == kGainsNothing) return Outcome::Settled;
     if (color < 0) return Outcome::TryAgain;
     Join(color);
@@ -421,7 +426,7 @@ class Coalescer {
   static constexpr int32_t kGainsNothing = -2;
 
   // Registers that suit both sides: the target's, or those of pinned sources, or new ones.
-  int32_t FindColor(bool targetPinned, bool sourcePinned, const Pairs& pairs) {
+  int32_t FindColor(bool targetPinned, bool sourcePinned, bool mostAreInPlace) {
     ForgetInvolved();
     for (const SCInterference::NodeArray* nodes : {&target_, &source_})
       for (int32_t node : *nodes)
@@ -430,8 +435,8 @@ class Coalescer {
     taken_.Clear();
     const int32_t targetColor = sourcePinned ? -1 : FirstRegister(target_);
     if (!sourcePinned && CanMove(source_, targetColor)) return targetColor;
+    if (mostAreInPlace) return kGainsNothing;
     if (targetPinned) return -1;
-    if (pairs.done + pairs.equalColors >= pairs.different) return kGainsNothing;
     const int32_t sourceColor = sourcePinned ? FirstRegister(source_) : -1;
     if (CanMove(target_, sourceColor)) return sourceColor;
     return sourcePinned ? -1 : FirstUnset(taken_, 0, target_.size(), alignment_);
