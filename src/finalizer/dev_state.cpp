@@ -1,7 +1,7 @@
 #include <cstdint>
 
 #include "api/options.h"
-#include "finalizer/sc_compile.h"
+#include "finalizer/older_sc_compile.h"
 
 // Facts about devices that the shader compiler asks its client for.
 namespace kivcl {
@@ -32,6 +32,12 @@ constexpr ChipRange kShaderEngines[] = {
     {91, 0, 19, 2},  {120, 0, 19, 4},   {120, 20, kLast, 2}, {105, 0, kLast, 2},
 };
 
+// Chips before the PD family. Those with more registers need none of a clause's own.
+constexpr ChipRange kStackEntries[] = {{81, 1, kLast, 512}, {90, 0, 39, 512},      {91, 0, 39, 512},
+                                       {100, 0, 39, 512},   {100, 80, kLast, 512}, {105, 1, 254, 512}};
+constexpr ChipRange kRegisters[] = {
+    {81, 1, 254, 256}, {100, 0, 19, 256}, {100, 80, kLast, 256}, {105, 1, 254, 256}};
+
 template <size_t count>
 uint32_t valueOf(const ChipRange (&ranges)[count], uint32_t family, uint32_t chip, uint32_t otherwise) {
   for (const ChipRange& range : ranges)
@@ -46,6 +52,12 @@ devStateBase::devStateBase(uint32_t familyNumber, uint32_t chipNumber)
       chip(chipNumber),
       wavefrontSize(valueOf(kWavefrontSizes, family, chip, 0)),
       shaderEngines(valueOf(kShaderEngines, family, chip, 1)) {}
+
+devStateSMQ::devStateSMQ(uint32_t familyNumber, uint32_t chipNumber)
+    : devStateBase(familyNumber, chipNumber),
+      stackEntryLimit(valueOf(kStackEntries, family, chip, 256)),
+      registerLimit(valueOf(kRegisters, family, chip, 248)),
+      clauseRegisterLimit(registerLimit == 256 ? 0 : 4) {}
 
 bool needChipWorkaround(const kiv::option::Options* options, uint32_t family, uint32_t chip) {
   const bool isWanted = !options || options->boolean("workaround-QXT731845");

@@ -6,11 +6,11 @@
 
 namespace kivcl {
 
-void setConstantTables(_SC_HWSHADER& head, InternalConstants& internal, DefinedConstants& defined) {
+void setConstantTables(_SC_HWSHADER& head, OlderConstants& constants) {
   std::fill_n(head.reserved0 + 1, 3, kMostConstants);
   std::fill_n(head.reserved1, 3, kMostConstants);
-  std::copy(std::begin(internal), std::end(internal), head.internalConstants);
-  std::copy(std::begin(defined), std::end(defined), head.definedConstants);
+  std::copy(std::begin(constants.internal), std::end(constants.internal), head.internalConstants);
+  std::copy(std::begin(constants.defined), std::end(constants.defined), head.definedConstants);
 }
 
 void describeShader(_SC_HWSHADER& head, SCShaderStage stage, uint32_t instructionSet) {

@@ -16,6 +16,32 @@ struct OlderOutput {
 SC_OFFSET(OlderOutput, code, 2464);
 SC_OFFSET(OlderOutput, CodeLen, 2488);
 
+// What the client says about the device, as the compiler for these chips reads it.
+struct OlderCompileState {
+  uint32_t reserved0[25];
+  uint32_t vertexOutputSemantics;
+  uint32_t reserved1[2576];
+  uint32_t stackEntryLimit;
+  uint32_t registerLimit;
+  uint32_t clauseRegisterLimit;
+  uint32_t copyShaderStackEntryLimit;
+  uint32_t copyShaderRegisterLimit;
+  uint32_t smallestFetchClause;
+  uint32_t reserved2[5];
+  uint32_t wavefrontSize;
+  uint32_t shaderEngines;
+  uint32_t reserved3[25];
+  uint32_t uavIds[4][12];
+  uint32_t otherIds[8];
+  uint32_t reserved4[4];
+};
+SC_OFFSET(OlderCompileState, vertexOutputSemantics, 100);
+SC_OFFSET(OlderCompileState, stackEntryLimit, 10408);
+SC_OFFSET(OlderCompileState, wavefrontSize, 10452);
+SC_OFFSET(OlderCompileState, uavIds, 10560);
+SC_OFFSET(OlderCompileState, otherIds, 10752);
+static_assert(sizeof(OlderCompileState) == 10800);
+
 // Shader types as clients number them.
 enum ShaderType : uint32_t { kPixelShader = 0, kVertexShader = 1, kComputeShader = 4 };
 
@@ -37,13 +63,16 @@ constexpr uint32_t outputSizeOf(SCShaderStage stage, bool isFirstFamily) {
   }
 }
 
-// Room for the constants that the shader defines and for those that the compiler makes: floats, integers and
+// Room for the constants that the compiler makes and for those that the shader defines: floats, integers and
 // booleans.
 constexpr uint32_t kMostConstants = 256;
-using InternalConstants = SCInternalConstant[3][kMostConstants];
-using DefinedConstants = SCDefinedConstant[3][kMostConstants];
+struct OlderConstants {
+  SCInternalConstant internal[3][kMostConstants];
+  SCDefinedConstant defined[3][kMostConstants];
+};
+static_assert(sizeof(OlderConstants) == 49152);
 
-void setConstantTables(_SC_HWSHADER& head, InternalConstants& internal, DefinedConstants& defined);
+void setConstantTables(_SC_HWSHADER& head, OlderConstants& constants);
 
 // What a record of any chip says of its shader besides the code.
 void describeShader(_SC_HWSHADER& head, SCShaderStage stage, uint32_t instructionSet);

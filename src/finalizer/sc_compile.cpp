@@ -4,6 +4,8 @@
 #include <cstring>
 #include <new>
 
+#include "api/log.h"
+#include "api/options.h"
 #include "api/records.h"
 #include "finalizer/client_callbacks.h"
 
@@ -38,6 +40,13 @@ void scStateBase::setOption(int option, bool on) {
   exports().setSCOption(srcBrig.u32SCOptions, option, on);
 }
 
+uint32_t scStateBase::registerLimit(const char* option, uint32_t limit, const char* warning) const {
+  const kiv::option::Options* options = binary ? kcl::kclutGetOptions(binary) : nullptr;
+  const uint32_t wanted = options ? options->integer(option) : 0;
+  if (wanted > limit) kcl::appendLogToCL(compiler, warning);
+  return wanted == 0 || wanted > limit ? limit : wanted;
+}
+
 // ---- compile objects ----
 
 scCompileImpl::scCompileImpl(std::unique_ptr<scStateBase> state, std::string targetChip)
@@ -57,6 +66,12 @@ void* scCompileImpl::allocateOutput(uint32_t size) {
   } catch (const std::bad_alloc&) {
     return nullptr;
   }
+}
+
+void* scCompileImpl::copyOutput(std::string_view content) {
+  if (content.empty()) return nullptr;
+  outputMemory_.push_back(allocateClientMemory(state_->compiler, content.size()));
+  return std::memcpy(outputMemory_.back().get(), content.data(), content.size());
 }
 
 std::array<uint32_t, 4> scCompileImpl::getMetadata() const {

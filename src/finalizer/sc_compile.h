@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "hsail_asm/container.h"
@@ -70,6 +71,8 @@ class scStateBase {
 
   _SC_HWSHADER* output() const { return reinterpret_cast<_SC_HWSHADER*>(outputRecord_.get()); }
   const SCExportTable& exports() const { return *static_cast<const SCExportTable*>(compiler->sc.exports); }
+  // What a compile option asks for; the device's limit, and a warning in the log, when that is less.
+  uint32_t registerLimit(const char* option, uint32_t limit, const char* warning) const;
 
   kclCompiler* const compiler;
   kclBinary* const binary;
@@ -128,6 +131,8 @@ class scCompileImpl {
   // The code of the output record, for the disassembly.
   virtual const void* code() const = 0;
   void releaseOutput() { outputMemory_.clear(); }
+  // Output with that content; null when there is none. Throws std::bad_alloc.
+  void* copyOutput(std::string_view content);
 
   const std::unique_ptr<scStateBase> state_;
   CompilerExternal* instance_ = nullptr;  // null when the shader compiler refuses to serve

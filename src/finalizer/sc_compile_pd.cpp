@@ -5,7 +5,6 @@
 #include <cstring>
 
 #include "api/devices.h"
-#include "api/log.h"
 #include "api/options.h"
 #include "api/records.h"
 #include "finalizer/client_callbacks.h"
@@ -32,7 +31,6 @@ class scStatePD : public scStateBase {
 
  private:
   void setRegisterLimits(const devStatePD& device);
-  uint32_t registerLimit(const char* option, uint32_t limit, const char* warning) const;
 
   // That of the older road, with the buffer that it refers to.
   SCClientCompileState shaderState_{};
@@ -86,13 +84,6 @@ void scStatePD::setRegisterLimits(const devStatePD& device) {
   shaderState_.scalarRegisters =
       registerLimit("limit-scalar-registers", device.scalarRegisterLimit,
                     "Warning: the requested number of scalar registers was too high, using default value.");
-}
-
-uint32_t scStatePD::registerLimit(const char* option, uint32_t limit, const char* warning) const {
-  const kiv::option::Options* options = binary ? kcl::kclutGetOptions(binary) : nullptr;
-  const uint32_t wanted = options ? options->integer(option) : 0;
-  if (wanted > limit) kcl::appendLogToCL(compiler, warning);
-  return wanted == 0 || wanted > limit ? limit : wanted;
 }
 
 void scStatePD::reset(bool debug) {
@@ -230,10 +221,7 @@ bool scCompilePD::setBinary(const void* image, size_t size) {
   for (const Piece& piece : kPieces) {
     const std::string_view data = reader.readBytes(sizeOf(piece, &record));
     if (!reader.ok()) return false;
-    void* copy = data.empty() ? nullptr : allocateOutput(static_cast<uint32_t>(data.size()));
-    if (copy) std::memcpy(copy, data.data(), data.size());
-    if (!copy && !data.empty()) throw std::bad_alloc();
-    kcl::storeAs(reinterpret_cast<uint8_t*>(&record) + piece.pointer, copy);
+    kcl::storeAs(reinterpret_cast<uint8_t*>(&record) + piece.pointer, copyOutput(data));
   }
   std::memcpy(static_cast<void*>(state_->output()), &record, sizeof record);
   return true;

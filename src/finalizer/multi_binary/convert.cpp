@@ -229,20 +229,18 @@ Memory convertOlder(const PEMabiEncodingInfo& encoding, const kclTargetInfo& tar
   using namespace kivcl;
   const SCShaderStage stage = stageOf(encoding.type);
   const uint32_t recordSize = outputSizeOf(stage, false);
-  constexpr uint32_t kTablesSize = sizeof(InternalConstants) + sizeof(DefinedConstants);
-  const uint64_t wholeSize = uint64_t{recordSize} + kTablesSize + encoding.textSize;
+  const uint64_t wholeSize = uint64_t{recordSize} + sizeof(OlderConstants) + encoding.textSize;
   Memory memory = allocate(wholeSize);
   if (!memory) return memory;
 
   auto& output = *reinterpret_cast<OlderOutput*>(memory.get());
   uint8_t* tables = memory.get() + recordSize;
-  uint8_t* code = tables + kTablesSize;
+  uint8_t* code = tables + sizeof(OlderConstants);
   std::copy_n(static_cast<const uint8_t*>(encoding.text), encoding.textSize, code);
   for (uint32_t i = 0; i < encoding.programInfoCount; ++i)
     storeOlder(memory.get(), stage, encoding.programInfos[i]);
   output.head.recordSize = recordSize;
-  setConstantTables(output.head, *reinterpret_cast<InternalConstants*>(tables),
-                    *reinterpret_cast<DefinedConstants*>(tables + sizeof(InternalConstants)));
+  setConstantTables(output.head, *reinterpret_cast<OlderConstants*>(tables));
   output.code = code;
   output.CodeLen = encoding.textSize;
   if (stage == SC_STAGE_VERTEX) resetVertexInputs(output);
