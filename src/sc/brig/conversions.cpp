@@ -225,7 +225,7 @@ SCInst* GenF32ToU64(BrigTranslator& t, const Conversion& c) {
 
 SCInst* GenF64ToLong(BrigTranslator& t, const Conversion& c, const AnyOperand& src) {
   const bool isSigned = c.type == BRIG_TYPE_S64;
-  SCInst* whole = t.GenOp(VTemp(8), RoundingOpcode(t, IntegerRoundOf(c), true), src);
+  SCInst* whole = GenRoundF64(t, VTemp(8), RoundingOpcode(t, IntegerRoundOf(c), true), src);
   SCInst* scaled = t.GenOp(op::v_mul_f64, whole, 0x1p-32);
   SCInst* high = t.GenOp(op::v_floor_f64, scaled);
   SCInst* rest = t.GenOp(op::v_add_f64, scaled, -AnyOperand(high));

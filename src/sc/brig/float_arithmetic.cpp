@@ -24,9 +24,12 @@ SCRoundMode RoundModeOf(uint32_t round) {
 }  // namespace
 
 BrigRoundScope::BrigRoundScope(BrigTranslator& t, uint32_t round)
-    : t_(t), mode_(RoundModeOf(round)), last_(t.curBlock->insts.Last()) {}
+    : t_(t), mode_(RoundModeOf(round)), last_(t.curBlock->insts.Last()) {
+  t.roundMode = mode_;
+}
 
 BrigRoundScope::~BrigRoundScope() {
+  t_.roundMode = SCROUND_NEAREST;
   if (mode_ == SCROUND_NEAREST) return;
   SCInst* inst = last_ ? last_->Next() : t_.curBlock->insts.First();
   for (; inst; inst = inst->Next())
@@ -69,7 +72,9 @@ SCInst* GenMaxOrMin(BrigTranslator& t, const AnyOperand& dst, SCOpcode opcode, c
 }
 
 SCInst* GenDivF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b) {
-  if (t.floatMode != FloatMode::Flush) return t.GenOp(dst, op::v_div_ieee_f32, a, b);
+  // Fast division is a little wrong, so it can't round in a given direction.
+  if (t.floatMode != FloatMode::Flush || t.roundMode != SCROUND_NEAREST)
+    return t.GenOp(dst, op::v_div_ieee_f32, a, b);
   constexpr struct {
     float dividend;
     SCOutputModifier modifier;
@@ -227,7 +232,12 @@ SCInst* GenNativeF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand&
 }  // namespace
 
 SCInst* GenRoundF64(BrigTranslator& t, const AnyOperand& dst, SCOpcode opcode, const AnyOperand& src) {
-  if (t.compiler->target->OpcodeIsSupported(opcode)) return t.GenOp(dst, opcode, src);
+  if (t.compiler->target->OpcodeIsSupported(opcode)) {
+    // In any mode these make 1 or -1 of denormals.
+    const bool seesDenormals = opcode == op::v_ceil_f64 || opcode == op::v_floor_f64;
+    const bool flushes = seesDenormals && t.floatMode == FloatMode::Flush;
+    return t.GenOp(dst, opcode, flushes ? GenFlushDenorms(t, src) : src);
+  }
   const AnyOperand magnitude = GenMagnitudeF64(t, VTemp(8), src);
   if (opcode == op::v_trunc_f64)
     return GenWithSignF64(t, dst, GenRoundF64(t, VTemp(8), op::v_floor_f64, magnitude), src);

@@ -214,6 +214,7 @@ class BrigTranslator {
   SCBlock* curBlock = nullptr;  // takes what is emitted
   uint32_t curInstOffset = 0;   // of the BRIG instruction that is being translated
   FloatMode floatMode = FloatMode::None;
+  SCRoundMode roundMode = SCROUND_NEAREST;  // set by BrigRoundScope
   // When set, what float instructions do with denormals, whatever BRIG's instruction asks for.
   DenormModeEnum denormOverride = DENORM_UNSET;
 

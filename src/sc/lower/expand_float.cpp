@@ -213,6 +213,11 @@ void ExpandVectorDoubleDivide(SCInst* inst) {
   r = exact(op::v_fma_f64, r, exact(op::v_fma_f64, minusD, r, 1.0), r);
   SCInst* q = exact(op::v_mul_f64, dividend, r);
   SCInst* missing = exact(op::v_fma_f64, minusD, q, dividend);
+  if (Alu(inst).roundMode != SCROUND_NEAREST) {
+    // A quotient that needs no rounding has to be found first, or it would be rounded away from.
+    q = exact(op::v_fma_f64, missing, r, q);
+    missing = exact(op::v_fma_f64, minusD, q, dividend);
+  }
   q = Rounding(inst, exact(op::v_div_fmas_f64, missing, r, q, isScaled));
   q = Rounding(inst, WithDenorms(ResultDenorms(inst), b.vop(op::v_div_fixup_f64, q, d, n)));
   ReplaceInst(inst, Finish(inst, q));
