@@ -1,6 +1,7 @@
 // Vector instructions on single and double precision.
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 #include "lanes.h"
@@ -194,17 +195,39 @@ Marked<T> divisionScale(T source, T denominator, T numerator, const Modes& m) {
   return {std::ldexp(x, scale), mark};
 }
 
-// One rounding after the scaling, which more digits than any product has make sure of.
 template <class T>
-T scaledFma(T a, T b, T c, const Modes& m) {
+T flushedResult(T x, const Modes& m) {
+  bool flushed = exponentField(x) == 0 && !m.wave.keepsResults(sizeof(T) == 8);
+  return flushed ? std::copysign(T(0), x) : x;
+}
+
+// A sum that is still to be rounded to fewer digits: when it isn't exact, its last digit is odd, so that it
+// can't be taken for the middle of two numbers.
+__float128 sumToRound(__float128 a, __float128 b) {
+  __float128 sum = a + b, part = sum - a;
+  __float128 missing = (a - (sum - part)) + (b - part);
+  unsigned __int128 bits;
+  std::memcpy(&bits, &sum, sizeof(bits));
+  if (missing == 0 || (bits & 1)) return sum;
+  bits = (missing > 0) == (sum > 0) ? bits + 1 : bits - 1;
+  std::memcpy(&sum, &bits, sizeof(bits));
+  return sum;
+}
+
+// Rounds once, after the scaling, and keeps denormal sources in any mode.
+template <class T>
+T divisionFma(T a, T b, T c, bool isScaled, const Modes& m) {
   using Limits = DivisionLimits<T>;
   if (isNan(a) || isNan(b) || isNan(c) || isInfinite(a) || isInfinite(b) || isInfinite(c))
     return std::fma(a, b, c);
-  int one = Format<T>::exponentMask / 2;
-  double scale = std::ldexp(1.0, exponentField(c) > one ? Limits::scale : -Limits::scale);
-  T result = static_cast<T>((static_cast<__float128>(a) * b + c) * scale);
-  bool isDenormal = exponentField(result) == 0;
-  return isDenormal && !m.wave.keepsResults(sizeof(T) == 8) ? std::copysign(T(0), result) : result;
+  bool hostKeeps = m.wave.keepsSources(sizeof(T) == 8) || (exponentField(a) && exponentField(c));
+  if (!isScaled && hostKeeps) return std::fma(a, b, c);
+
+  int one = Format<T>::exponentMask / 2, exponent = exponentField(c) > one ? Limits::scale : -Limits::scale;
+  double scale = isScaled ? std::ldexp(1.0, exponent) : 1;
+  __float128 product = static_cast<__float128>(a) * b;
+  bool toNearest = m.wave.rounding(sizeof(T) == 8) == 0;  // other modes round twice as they round once
+  return flushedResult(static_cast<T>((toNearest ? sumToRound(product, c) : product + c) * scale), m);
 }
 
 template <class T>
@@ -220,15 +243,15 @@ T divisionFixup(T quotient, T denominator, T numerator, const Modes& m) {
   if (exponentField(n) - exponentField(d) < DivisionLimits<T>::underflow)
     return sign * std::numeric_limits<T>::min() * std::numeric_limits<T>::min();
   if (exponentField(quotient) == Format<T>::exponentMask) return sign * largest<T> * largest<T>;
-  return std::copysign(quotient, sign);
+  T result = std::copysign(quotient, sign);
+  return sizeof(T) == 8 ? flushedResult(result, m) : result;
 }
 
 template <class T>
 void addDivision(Table& t, const std::string& type) {
   t["v_div_scale_" + type] = lanes([](T a, T b, T c, const Modes& m) { return divisionScale(a, b, c, m); });
-  t["v_div_fmas_" + type] = lanes([](T a, T b, T c, Bit scaled, const Modes& m) {
-    return scaled.set ? scaledFma(a, b, c, m) : std::fma(a, b, c);
-  });
+  t["v_div_fmas_" + type] =
+      lanes([](T a, T b, T c, Bit scaled, const Modes& m) { return divisionFma(a, b, c, scaled.set, m); });
   t["v_div_fixup_" + type] = lanes([](T a, T b, T c, const Modes& m) { return divisionFixup(a, b, c, m); });
 }
 
