@@ -14,6 +14,7 @@
 #include "sc/lower/legalizer.h"
 #include "sc/lower/wavecf.h"
 #include "sc/opt/cfg_passes.h"
+#include "sc/regalloc/packing.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/regalloc/scratch.h"
 #include "sc/sched/sched.h"
@@ -68,6 +69,7 @@ constexpr SCPass kPasses[] = {
     {"exec clean-up", kAlways, CleanExec<false>},
     {"large branches", kAlways, OnGraph<EstimateAndAllocateSREGForLargeBranch>},
     {"float modes", kAlways, OnGraph<InsertSetRegs>},
+    {"register packing", SCFLAG_PACK_REGISTERS, OnGraph<PackRegisters>},
     {"masks in vcc", SCFLAG_ALLOCATE_VCC, OnGraph<AllocateVCC>},
 
     {"register allocation", kAlways, AllocateRegisters},
