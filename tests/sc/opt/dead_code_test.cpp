@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "sc/brig/hsail.h"
 #include "sc/opt/opt_test.h"
 
 namespace {
@@ -24,6 +25,34 @@ TEST(DeadCode, KeepsWhatStoresAndBranchesNeed) {
             "B0\nB3\n  vt1 = init_opnd\n  uav0 = init_opnd\n  vt2 = v_add_i32 vt1, #1\n"
             "  b1 = v_cmp_u32.eq vt2, #0\n  if_th_bit1 b1\n"
             "B1\n  uav0 = flat_store_dword vt1:8, vt2, uav0 {root}\nB2\nB4\n");
+}
+
+// Nobody reads group memory behind the flag's store, but other work-items wait for it.
+TEST(DeadCode, KeepsWhatOtherWorkItemsWaitFor) {
+  HsailProgram program(R"(
+    kernel &flag() {
+      group_u32 %flag;
+      group_u32 %other;
+      workitemid_u32 $s0, 0;
+      cmp_eq_b1_u32 $c0, $s0, 0;
+      cbr $c0, @first;
+    @again:
+      atomic_ld_group_acq_wg_b32 $s1, [%flag];
+      cmp_eq_b1_u32 $c0, $s1, 0;
+      cbr $c0, @again;
+      ret;
+    @first:
+      atomicnoret_st_group_rel_wg_b32 [%flag], 1;
+      st_group_u32 2, [%other];
+      ret;
+    };
+  )");
+  program.BuildGraph(true);
+  SCEliminateDeadCode(&program.cfg());
+  const std::string text = program.Text();
+  const size_t store = text.find("ds_write_b32");
+  EXPECT_NE(store, text.npos);
+  EXPECT_EQ(text.find("ds_write_b32", store + 1), text.npos) << text;
 }
 
 // The second phi has one value only when the first one has.
