@@ -113,13 +113,22 @@ const SCInstMemBuf* GetDwordAccess(const SCInst* inst) {
   return isVector ? access : nullptr;
 }
 
-// Lanes may access different places.
-bool IsIndexed(const SCInstMemBuf* access) { return access->offen && !access->SrcIsImmed(0); }
+// The address, when it is the same constant for all lanes; else null.
+const SCOperand* GetConstantAddress(const SCInstMemBuf* access) {
+  if (access->SrcIsImmed(0)) return access->GetSrcOperand(0);
+  const SCInst* move = access->GetSrcDef(0);
+  const bool isPlain =
+      move && move->Is(op::v_mov_b32) && !WritesPartOfRegister(move) && !InstHasSrcModifiers(move, 0);
+  return isPlain && move->SrcIsImmed(0) ? move->GetSrcOperand(0) : nullptr;
+}
 
-// The part of the address that is the same for all lanes.
+// Lanes may access different places.
+bool IsIndexed(const SCInstMemBuf* access) { return access->offen && !GetConstantAddress(access); }
+
+// The part of the place that is the same for all lanes.
 uint64_t ConstantOffset(const SCInstMemBuf* access) {
-  const bool hasConstant = access->offen && access->SrcIsImmed(0);
-  return access->offset + (hasConstant ? static_cast<uint32_t>(access->GetSrcImmed(0)) : uint64_t{0});
+  const SCOperand* address = access->offen ? GetConstantAddress(access) : nullptr;
+  return access->offset + (address ? static_cast<uint32_t>(address->Immed()) : uint64_t{0});
 }
 
 // An index that was made for larger elements leads only to every so many dwords.
