@@ -67,6 +67,11 @@ const PEMabiEncodingInfo* findEncoding(const PEMabiMultiBinaryInfo& record, cons
 
 // ---- program information ----
 
+// In an image the list may begin anywhere.
+PEMabiProgramInfo infoOf(const PEMabiEncodingInfo& encoding, uint32_t i) {
+  return kcl::loadAs<PEMabiProgramInfo>(encoding.programInfos + i);
+}
+
 enum class Form { kWord, kByte, kHighestBits };
 
 // Where the value of an address is written, or those of some addresses in a row.
@@ -238,7 +243,7 @@ Memory convertOlder(const PEMabiEncodingInfo& encoding, const kclTargetInfo& tar
   uint8_t* code = tables + sizeof(OlderConstants);
   std::copy_n(static_cast<const uint8_t*>(encoding.text), encoding.textSize, code);
   for (uint32_t i = 0; i < encoding.programInfoCount; ++i)
-    storeOlder(memory.get(), stage, encoding.programInfos[i]);
+    storeOlder(memory.get(), stage, infoOf(encoding, i));
   output.head.recordSize = recordSize;
   setConstantTables(output.head, *reinterpret_cast<OlderConstants*>(tables));
   output.code = code;
@@ -261,8 +266,9 @@ Memory convertPD(const PEMabiEncodingInfo& encoding, const kclTargetInfo& target
   uint8_t* userElements = memory.get() + codeEnd;
   std::copy_n(static_cast<const uint8_t*>(encoding.text), encoding.textSize, code);
   for (uint32_t i = 0; i < encoding.programInfoCount; ++i) {
-    storePD(memory.get(), stage, encoding.programInfos[i]);
-    storeUserElement(userElements, encoding.programInfos[i]);
+    const PEMabiProgramInfo info = infoOf(encoding, i);
+    storePD(memory.get(), stage, info);
+    storeUserElement(userElements, info);
   }
   output.head.recordSize = static_cast<uint32_t>(recordSize);
   output.objectHeader = code;

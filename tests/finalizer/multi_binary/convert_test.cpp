@@ -35,18 +35,27 @@ struct Output {
   uint32_t word(size_t offset) const { return kcl::loadAs<uint32_t>(record.get() + offset); }
 };
 
+// Converts an encoding that comes out of an image, between others.
 Output convert(uint32_t machine, uint32_t type, const Infos& infos, const kclTargetInfo& target) {
+  PEMabiMultiBinaryInfo record;
   PEMabiEncodingDescription description{};
+  const PEMabiSymbol symbol = {"name", 0, 0};
+  description.symbols = &symbol;
+  description.symbolCount = 1;
+  pemABIMultiBinaryAddEncoding(&record, &description);  // for a machine that no target has
   description.machine = machine;
   description.type = type;
   description.text = kCode;
   description.textSize = kCodeSize;
   description.programInfos = infos.data();
   description.programInfoCount = static_cast<uint32_t>(infos.size());
-  PEMabiMultiBinaryInfo record;
   pemABIMultiBinaryAddEncoding(&record, &description);
-  description.textSize = 1;  // the first one counts
+  description.type = 9;
+  description.textSize = 1;
   pemABIMultiBinaryAddEncoding(&record, &description);
+
+  const std::optional<std::vector<uint8_t>> image = kcl::pemabi::pack(record);
+  EXPECT_EQ(pemABIMultiBinaryUnpack(&record, image->data()), 1);
   Output output;
   output.record.reset(reinterpret_cast<uint8_t*>(convertPEMABIToSCHWSHADER(&record, &output.size, &target)));
   return output;
