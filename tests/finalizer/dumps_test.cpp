@@ -26,8 +26,12 @@ TEST(Dumps, FollowOptionsAndEnvironment) {
 
   // One file keeps the texts of all kernels, the other that of the last one.
   const std::string texts = take(all);
-  const std::string last = take(root + "_0_Sabrel.isa");
-  EXPECT_EQ(texts.find("KERNEL: " + root + "_0_Sabrel_&one\nShaderType"), 0u) << texts;
+  // The names hold the binary's number in this process.
+  const std::string heading = "KERNEL: " + root + "_";
+  ASSERT_EQ(texts.find(heading), 0u) << texts;
+  const std::string number = std::to_string(std::stoul(texts.substr(heading.size())));
+  const std::string last = take(root + "_" + number + "_Sabrel.isa");
+  EXPECT_EQ(texts.find(heading + number + "_Sabrel_&one\nShaderType"), 0u) << texts;
   EXPECT_EQ(texts.substr(texts.find("_&two\n") + 6), last + "\n");
 
   EXPECT_EQ(program.compileText(kVersion + storingKernel("one", 1), "-dump-flags=0"), KCL_SUCCESS);
