@@ -35,4 +35,29 @@ TEST(RandomKernels, ComputeTheSameAsDeviceCode) {
   }
 }
 
+// With few registers values have to go to memory and to lanes.
+TEST(RandomKernels, ComputeTheSameWithFewRegisters) {
+  constexpr uint32_t kKernels = 60;
+  const struct {
+    uint32_t vectors, scalars;
+  } limits[] = {{24, 102}, {16, 102}, {12, 102}, {256, 40}, {16, 40}};
+  uint32_t refused = 0;
+  for (uint32_t seed = 1; seed <= kKernels; ++seed) {
+    const auto chip = static_cast<SCTargetChip>(SCCHIP_VESSA + seed % 3);
+    const std::string text = RandomKernel(seed, chip != SCCHIP_VESSA, 20).Text();
+    const KernelLaunch launch = ExpectedLaunch(text, seed);
+    for (const auto& limit : limits) {
+      SCOPED_TRACE("seed " + std::to_string(seed) + ", " + std::to_string(limit.vectors) + " vector and " +
+                   std::to_string(limit.scalars) + " scalar registers");
+      const CompiledKernel compiled = CompileKernel(text, chip, {{}, limit.vectors, limit.scalars});
+      refused += compiled.code == E_SC_OUT_OF_REGISTERS;
+      if (compiled.code == E_SC_OUT_OF_REGISTERS) continue;
+      ASSERT_EQ(compiled.code, E_SC_OK);
+      EXPECT_LE(compiled.record.common.NumVgprs, limit.vectors);
+      EXPECT_EQ(RunKernel(compiled.object, chip, launch), "");
+    }
+  }
+  EXPECT_EQ(refused, 0u);
+}
+
 }  // namespace

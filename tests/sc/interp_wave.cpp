@@ -129,7 +129,7 @@ class IRWave {
   // ---- instructions ----
 
   static bool RunsByLane(const SCInst& inst) {
-    if (inst.Is(op::v_readfirstlane_b32)) return false;
+    if (inst.Is(op::v_readfirstlane_b32, op::v_readlane_b32, op::v_writelane_b32)) return false;
     return inst.IsVector() || (inst.Dst() && inst.Dst()->IsVector()) ||
            inst.Is(op::init_args, op::ret_values);
   }
@@ -139,7 +139,7 @@ class IRWave {
     if (inst.Is(op::init_opnd, op::sys_input)) return Initialize(inst);
     if (inst.IsSyncBarrier() && !stack_.empty()) throw IRFault("lanes are missing at a barrier");
     const bool byLane = RunsByLane(inst);
-    if (!exec() && !byLane && !WritesExec(inst))
+    if (!exec() && !byLane && !WritesExec(inst) && !inst.Has(SCINST_WHOLE_QUAD))
       throw IRFault("scalar code runs for nobody: " + ToText(inst));
     std::vector<IRValue> masks(inst.NumDsts());
     const size_t leader = Leader();
@@ -154,6 +154,7 @@ class IRWave {
     }
     for (uint32_t i = 0; i < inst.NumDsts(); ++i)
       if (IsShared(inst.GetDstOperand(i))) Share(inst.GetDstOperand(i), masks[i]);
+    if (inst.Is(op::v_writelane_b32)) Share(inst.Dst(), RegistersOf(leader)[inst.Dst()]);
   }
 
   void RunOne(const SCInst& inst, size_t lane) {
@@ -311,6 +312,8 @@ void AddWaveOps(IROpTable& table) {
   table[op::s_cmp_i32] = [](IROp& o) { o.Set(uint32_t{Holds(o.inst.cond, o.S32(0), o.S32(1))}); };
   table[op::s_bitcmp0_b32] = [](IROp& o) { o.Set(uint32_t{(o.U32(0) >> (o.U32(1) & 31) & 1) == 0}); };
   table[op::s_bitcmp1_b32] = [](IROp& o) { o.Set(uint32_t{(o.U32(0) >> (o.U32(1) & 31) & 1) != 0}); };
+  // A lane that was written is a value of its own. Which lane that is, CheckAllocation looks after.
+  table[op::v_writelane_b32] = table[op::v_readlane_b32] = [](IROp& o) { o.Set(o.U32(0)); };
   // Source 1 is EXEC.
   table[op::s_and_saveexec_b64] = [](IROp& o) {
     const uint64_t lanes = o.U64(1), mask = o.U64(0);

@@ -175,22 +175,10 @@ class RecordedBuilder {
     return Emit(opcode, TempKind(alloc_.group), GetNewTempId(alloc_.compiler, alloc_.group), 4, source);
   }
 
-  // Lanes that didn't come along with the call have values, too. Nothing lies in VCC where a function begins
-  // or ends.
-  void BeginAllLanes() {
-    const SCInst* exec = Emit(op::init_opnd, SCREG_EXEC, 0, 8);
-    lanes_ = Emit(op::s_mov_b64, SCREG_VCC, 0, 8, exec->Dst());
-    SCInst* all = b.run(op::s_mov_b64, int64_t{-1});
-    all->SetDstRegWithSize(0, SCREG_EXEC, 0, 8);
-    alloc_.MakeRecord(all);
-  }
-  void EndAllLanes() { Emit(op::s_mov_b64, SCREG_EXEC, 0, 8, lanes_->Dst()); }
-
   SCBuilder b;
 
  private:
   SCRegAlloc& alloc_;
-  const SCInst* lanes_ = nullptr;
 };
 
 }  // namespace
@@ -201,31 +189,30 @@ bool SCRegAlloc::InsertCalleeSaveCode() {
   const uint32_t count = available.GetNumCalleeSavedRegs(*context) + 1;
   SCInst* ret = context->func->exit->GetCFInst();
   if (context->func->isMain || count > end || !ret) return false;
-  const uint32_t first = end - count;
+  // Arguments, results and the return address may lie that high.
+  const auto firstFree = static_cast<uint32_t>(context->Subr()->GetHighestPhyRegister(FixedKind(group)));
+  const uint32_t first = std::max(end - count, firstFree);
+  if (first >= end) return false;
   const SCOpcode move = GetMovOpc(TempKind(group), 1);
   Vector<SCInst*> saved(arena, count);
 
   RecordedBuilder entry(*this);
   entry.b.AfterPhis(context->func->header);
-  if (group == SCREGS_VECTOR) entry.BeginAllLanes();
   for (uint32_t reg = first; reg < end; ++reg) {
     SCInst* found = entry.EmitValue(op::init_opnd);
     RegData(found)->dsts[0].Pin(group, static_cast<int32_t>(reg));
     saved.push_back(entry.EmitValue(move, found->Dst()));
   }
-  if (group == SCREGS_VECTOR) entry.EndAllLanes();
 
   // The return reads them, so that nothing is put there in the meantime.
   SCInst* results = FindFirst(ret->block, op::ret_values);
   RecordedBuilder exit(*this);
   exit.b.Before(results ? results : ret);
-  if (group == SCREGS_VECTOR) exit.BeginAllLanes();
   for (uint32_t reg = first; reg < end; ++reg) {
     SCInst* restored = exit.EmitValue(move, saved[reg - first]->Dst());
     RegData(restored)->dsts[0].Pin(group, static_cast<int32_t>(reg));
     ret->SetSrcOperand(ret->NumSrcs(), restored->Dst());
   }
-  if (group == SCREGS_VECTOR) exit.EndAllLanes();
   UpdateSrcs(ret);
 
   context->firstCalleeSave[group] = static_cast<int32_t>(first);

@@ -1,16 +1,13 @@
 #include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
-#include "sc/target/target_info.h"
 
 namespace {
 
-// The registers that hold something at one point of the program. Scalar values that were spilled share vector
-// registers, lane by lane.
+// The registers that hold something at one point of the program.
 class RegistersInUse {
  public:
   // Registers from `limit` on are never free.
-  RegistersInUse(Arena* arena, uint32_t count, uint32_t limit, uint32_t lanes)
-      : busy_(arena, count), lanes_(arena->NewArray<uint64_t>(count)), limit_(limit), laneCount_(lanes) {
+  RegistersInUse(Arena* arena, uint32_t count, uint32_t limit) : busy_(arena, count), limit_(limit) {
     Clear();
   }
 
@@ -18,44 +15,21 @@ class RegistersInUse {
   void Clear() {
     busy_.Clear();
     busy_.AddRun(limit_, busy_.size() - limit_);
-    for (uint32_t reg = 0; reg < busy_.size(); ++reg) lanes_[reg] = 0;
   }
   void CopyFrom(const RegistersInUse& other) {
     busy_.Clear();
     busy_.AddAll(other.busy_);
-    for (uint32_t reg = 0; reg < busy_.size(); ++reg) lanes_[reg] = other.lanes_[reg];
   }
 
-  void Take(SCRegColor color) {
-    const auto reg = static_cast<uint32_t>(color.reg);
-    busy_.Add(reg);
-    if (color.lane && reg < busy_.size()) lanes_[reg] |= LaneBit(color.lane);
-  }
+  void Take(SCRegColor color) { busy_.Add(static_cast<uint32_t>(color.reg)); }
+  // Registers whose lanes hold spilled scalars have no other use.
   void Free(SCRegColor color) {
-    const auto reg = static_cast<uint32_t>(color.reg);
-    if (reg >= busy_.size()) return;
-    if (color.lane) lanes_[reg] &= ~LaneBit(color.lane);
-    if (lanes_[reg] == 0) busy_.Remove(reg);
-  }
-
-  // A lane beside others, or none.
-  template <class MayTake>
-  SCRegColor FindLane(MayTake&& mayTake) const {
-    for (uint32_t reg = 0; reg < busy_.size(); ++reg) {
-      if (lanes_[reg] == 0 || !mayTake(reg)) continue;
-      for (uint32_t lane = 0; lane < laneCount_; ++lane)
-        if (!(lanes_[reg] >> lane & 1)) return {static_cast<int16_t>(reg), static_cast<int16_t>(lane + 1)};
-    }
-    return {};
+    if (color.lane == 0) busy_.Remove(static_cast<uint32_t>(color.reg));
   }
 
  private:
-  static uint64_t LaneBit(int16_t code) { return uint64_t{1} << (code - 1); }
-
   BitSet busy_;
-  uint64_t* lanes_;  // by register
   const uint32_t limit_;
-  const uint32_t laneCount_;
 };
 
 // Picks registers in the order in which the code runs, so that values find theirs before they are read. What
@@ -85,8 +59,7 @@ class Coloring {
  private:
   RegistersInUse MakeRegisters() const {
     return RegistersInUse(alloc_.arena, GetNumRegs(alloc_.compiler, group_),
-                          alloc_.available.ColoringRegAvail(group_, *alloc_.context),
-                          static_cast<uint32_t>(alloc_.compiler->target->GetWaveFrontSize()));
+                          alloc_.available.ColoringRegAvail(group_, *alloc_.context));
   }
 
   void EnterBlock(const SCBlock* block) {
@@ -167,6 +140,7 @@ class Coloring {
 
   SCRegColor Choose(const SCInst* inst, uint32_t i, uint32_t range, uint32_t dwords) {
     const DstDesc& desc = RegData(inst)->dsts[i];
+    if (inst->Is(op::v_writelane_b32)) return desc.color;
     if (reservedMode_) {
       if (desc.color.reg >= -1) return desc.color;
       return {static_cast<int16_t>(alloc_.available.GetReservedRangeColor(desc.color.reg)), 0};
@@ -174,7 +148,6 @@ class Coloring {
     const auto colorOf = [this](uint32_t source) { return ranges_.colors[source]; };
     const SCRegConstraint constraint = alloc_.GetConstraint(inst, i, group_, colorOf);
     if (constraint.constrained && constraint.required) return constraint.color;
-    if (inst->Is(op::v_writelane_b32)) return FindLane(range);
     const SCRegColor wish = constraint.constrained ? constraint.color : FindRelated(range);
     if (wish.lane == 0 && MayTake(wish.reg, range, dwords, desc.alignment)) return wish;
     return FindRun(range, dwords, desc.alignment);
@@ -210,14 +183,6 @@ class Coloring {
     while (reg >= 0 && IsForbidden(range, dwords, static_cast<uint32_t>(reg)))
       reg = FirstUnset(busy_->Busy(), static_cast<uint32_t>(reg) + 1, dwords, alignment);
     return {static_cast<int16_t>(reg), 0};
-  }
-
-  SCRegColor FindLane(uint32_t range) const {
-    SCRegColor color = busy_->FindLane([&](uint32_t reg) { return !IsForbidden(range, 1, reg); });
-    if (!color.IsNone()) return color;
-    color = FindRun(range, 1, 0);
-    if (!color.IsNone()) color.lane = 1;
-    return color;
   }
 
   SCRegAlloc& alloc_;

@@ -38,6 +38,8 @@ SCRegAlloc::SCRegAlloc(SCRegAllocator* result)
       functions(arena),
       available(compiler),
       ranges{RangeInfo(arena), RangeInfo(arena)},
+      laneRegs{BitSet(arena, GetNumRegs(compiler, SCREGS_VECTOR)),
+               BitSet(arena, GetNumRegs(compiler, SCREGS_VECTOR))},
       relativeRegs{BitSet(arena, GetNumRegs(compiler, SCREGS_SCALAR)),
                    BitSet(arena, GetNumRegs(compiler, SCREGS_VECTOR))},
       validMaskWriters(arena),
@@ -127,6 +129,8 @@ void SCRegAlloc::AllocateFunction(SCRegContext& function) {
   if (function.func->isMain) SettleScratch();
   for (SCRegGroups of : {SCREGS_SCALAR, SCREGS_VECTOR})
     if (colored[of]) AssignRegister(of);
+  laneRegs.ofCallees.AddAll(laneRegs.ofFunction);
+  laneRegs.ofFunction.Clear();
 }
 
 bool SCRegAlloc::CanCoalesce() const {
@@ -137,6 +141,8 @@ void SCRegAlloc::AnalyzeRanges(PrepareFlags flags) {
   AllocateRangeInfoStorage(true, true);
   BuildLiveness();
   RemoveDeadInstsPrepareForColor(flags);
+  if (group == SCREGS_VECTOR && (context->spilled[SCREGS_SCALAR] || laneRegs.ofCallees.Count() > 0))
+    PlaceLanes();
 }
 
 // False when the spiller's registers have to be taken.

@@ -323,6 +323,8 @@ class SCRegAlloc {
   void AssignRegister(SCRegGroups group);
   void AssignRegisterFromSpill(SCRegGroups group);
   void ResetAssignedRegisters(SCRegGroups group);
+  // Gives spilled scalars their registers and lanes.
+  void PlaceLanes();
   // Lets spills share slots whose values aren't needed at the same time.
   void ReallocateSpills();
 
@@ -408,6 +410,12 @@ class SCRegAlloc {
     Vector<Vector<uint32_t>*> related;
   };
   RangeInfo ranges[2];
+
+  // Vector registers whose lanes hold spilled scalars: in the current function, and in those before it.
+  struct LaneRegs {
+    BitSet ofFunction;
+    BitSet ofCallees;
+  } laneRegs;
 
   BitSet relativeRegs[2];            // physical registers that are accessed by index
   int32_t firstFree[2] = {-1, -1};   // a register for breaking cycles of moves; -1: none
@@ -499,6 +507,7 @@ SCRegConstraint SCRegAlloc::GetConstraint(const SCInst* inst, uint32_t dst, SCRe
 //   scratch_setup.cpp  scratch memory, the valid mask, SetWqmRegion, RemoveUnusedScratchInit
 //   m0.cpp             RematerializeM0
 //   color.cpp          Color
+//   lanes.cpp          PlaceLanes
 //   assign.cpp         ResetAssignedRegisters, AssignRegister, AssignRegisterFromSpill
 //   compact_spills.cpp ReallocateSpills
 //   coalesce.cpp       BuildGraph, Coalesce
