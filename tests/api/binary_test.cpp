@@ -64,9 +64,11 @@ class Binaries : public testing::Test {
 
 TEST_F(Binaries, KeepSymbolsAndTargetInEveryLayout) {
   const char *first = "__OpenCL_a_metadata", *middle = "__OpenCL_b_metadata", *last = "__OpenCL_c_metadata";
-  for (uint32_t version = 1; version <= 3; ++version) {
-    SCOPED_TRACE(version);
-    Binary original = create("kivil", "Vessa");
+  for (uint32_t each = 0; each < 6; ++each) {
+    const uint32_t version = each % 3 + 1;
+    const char* arch = each < 3 ? "kivil" : "hsail-64";
+    SCOPED_TRACE(arch + std::to_string(version));
+    Binary original = create(arch, "Vessa");
     insert(original, KCL_SECTION_RODATA, first, "1");
     insert(original, KCL_SECTION_RODATA, middle, "22222");
     insert(original, KCL_SECTION_RODATA, last, "333");
@@ -80,7 +82,7 @@ TEST_F(Binaries, KeepSymbolsAndTargetInEveryLayout) {
     const Binary back = writeAndRead(converted);
     ASSERT_TRUE(back);
     EXPECT_EQ(kclBinaryVersion(back.get()), 3u);
-    EXPECT_EQ(back->target.arch, uint32_t{KCL_ARCH_KIVIL});
+    EXPECT_STREQ(kclGetArchitecture(back->target), arch);
     EXPECT_STREQ(kclGetChip(back->target), "Vessa");
     EXPECT_EQ(symbol(back, KCL_SECTION_RODATA, first), "1");
     EXPECT_EQ(symbol(back, KCL_SECTION_RODATA, middle), "(none)");

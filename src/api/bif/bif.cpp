@@ -6,12 +6,14 @@
 #include <cstring>
 
 #include "support/bytes.h"
+#include "support/text.h"
 
 namespace {
 
 constexpr uint16_t kFirstGpuMachine = 1001, kLastGpuMachine = 1035;
 constexpr uint16_t kFirstCpuMachine = 2001, kLastCpuMachine = 2016;
-constexpr std::array<uint16_t, 6> kMachines30 = {3, 62, 0x4154, 0x4155, 0xAF5A, 0xAF5B};
+constexpr uint16_t kMachineHsail = 0xAF5A, kMachineHsail64 = 0xAF5B;
+constexpr std::array<uint16_t, 6> kMachines30 = {3, 62, 0x4154, 0x4155, kMachineHsail, kMachineHsail64};
 
 // Notes hold their sizes in the byte order of the image.
 uint32_t inOrderOf(const kcl::ElfImage& image, uint32_t word) {
@@ -203,10 +205,25 @@ bool bifbase::getTarget(uint16_t* number, uint32_t* platform) const {
   return true;
 }
 
+// The 2.x layouts have no machine numbers for HSAIL targets. Such images show their layout in the names of
+// their device code.
+bool bifbase::isHsail2x() const {
+  if (image_.machine != kMachineHsail && image_.machine != kMachineHsail64) return false;
+  const auto has = [this](const oclBIFSymbolStruct& row) {
+    for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
+      const std::string& name = image_.symbol(i).name;
+      if (kcl::startsWith(name, row.prefix) && kcl::endsWith(name, row.suffix)) return true;
+    }
+    return false;
+  };
+  return has(*kBif2xSymbols.find(BIF_SYMBOL_ISA_BINARY)) && !has(bifSymbol(BIF_SYMBOL_ISA_BINARY));
+}
+
 void bifbase::detectBIFVersion() {
   uint16_t number = 0;
   uint32_t platform = BIF_PLATFORM_30;
   getTarget(&number, &platform);
   const bool is21 = image_.type == kcl::elf::kTypeRelocatable || image_.type == kcl::elf::kTypeExecutable;
-  version_ = platform == BIF_PLATFORM_30 ? BIF_VERSION_30 : is21 ? BIF_VERSION_21 : BIF_VERSION_20;
+  const bool is30 = platform == BIF_PLATFORM_30 && !isHsail2x();
+  version_ = is30 ? BIF_VERSION_30 : is21 ? BIF_VERSION_21 : BIF_VERSION_20;
 }

@@ -188,6 +188,7 @@ class bifbase {
 
   bool open(const void* image, size_t size);
   void addTables();
+  bool isHsail2x() const;
   bool isTable(kclSection section) const;
   uint32_t findSection(kclSection section) const;
   uint32_t newSection(kclSection section);
