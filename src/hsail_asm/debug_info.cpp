@@ -136,7 +136,10 @@ class DwarfProducer {
     Dwarf_Error error = nullptr;
     if (function(arguments..., &error) != DW_DLV_OK) throw Error("dwarf error: " + textOf(error));
   }
-  static std::string textOf(Dwarf_Error error) { return error ? dwarf_errmsg(error) : "unknown"; }
+  // By number: an error that libdwarf had no memory to describe has no text of its own.
+  static std::string textOf(Dwarf_Error error) {
+    return error ? dwarf_errmsg_by_number(dwarf_errno(error)) : "unknown";
+  }
   static int addSection(const char* name, int size, Dwarf_Unsigned type, Dwarf_Unsigned flags,
                         Dwarf_Unsigned link, Dwarf_Unsigned info, Dwarf_Unsigned* symbol, void* image,
                         int* error);
