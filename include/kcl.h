@@ -459,7 +459,9 @@ KCL_API kclError kclLink(kclCompiler* compiler, kclBinary* binary, uint32_t coun
 KCL_API kclError kclDisassemble(kclCompiler* compiler, kclBinary* binary, const char* kernel,
                                 kclLogCallback log);
 /* Places the global variables of the binary's BRIG in memory of the runtime's, initialises them, and records
- * where they are: kernels that are compiled afterwards find them there. Non-zero on success. */
+ * where they are: kernels that are compiled afterwards find them there. Before that, those that use such
+ * variables can't be compiled. HSAIL text becomes BRIG alone when it is compiled with "-just-kernel=none", or
+ * another name that no kernel has. Non-zero on success. */
 KCL_API int kclHsaLoader(kclCompiler* compiler, kclBinary* binary, uint64_t context,
                          kclProgramAllocCallback alloc, kclSamplerSizeCallback samplerSize,
                          kclSamplerCallback sampler);
@@ -516,7 +518,9 @@ KCL_API const void* kclRetrieveType(kclCompiler* compiler, kclBinary* binary, co
                                     kclType type, kclError* error);
 /* Turns a stored representation from its text form into its binary form, or back. */
 KCL_API kclError kclConvertType(kclCompiler* compiler, kclBinary* binary, const char* name, kclType type);
-/* Gives the device code of a kernel. */
+/* Gives the device code of a kernel, an image that begins with a record of what the kernel needs. The 64-bit
+ * number at byte 2464 tells where the code object begins, which is the kernel's header and machine code, the
+ * 32-bit number at byte 2476 its size. */
 KCL_API const void* kclGetDeviceBinary(kclCompiler* compiler, kclBinary* binary, const char* kernel,
                                        size_t* size, kclError* error);
 /* Tells one thing about a kernel; without `data` it tells the size needed. */
