@@ -1,3 +1,4 @@
+#include <cstring>
 #include <sstream>
 #include <vector>
 
@@ -8,6 +9,7 @@
 #include "finalizer/brig_walk.h"
 #include "finalizer/hsail_stage.h"
 #include "finalizer/kivil_text/model.h"
+#include "finalizer/loader_map.h"
 #include "finalizer/metadata.h"
 #include "hsail_asm/brig_io.h"
 #include "hsail_asm/debug_info.h"
@@ -94,6 +96,18 @@ bool MetadataCollector::storeBlock() {
 
 // ---- sections ----
 
+// Variables have their places by their directives, and their values besides, which another program doesn't
+// share.
+void forgetPlacesOfOtherProgram(const CompilerStage& stage, const BrigContainer& program) {
+  for (const BrigSectionId id : {BRIG_SECTION_STRING, BRIG_SECTION_DIRECTIVE}) {
+    const BrigSectionImpl& section = *program.sectionById(id);
+    const BrigContainer::Bytes stored = storedBrigSection(stage.compiler, stage.binary, id);
+    if (stored.size == section.size() && std::memcmp(stored.data, section.data(), stored.size) == 0) continue;
+    stage.compiler->cl.removeSymbol(stage.compiler, stage.binary, kLoaderMapSection, kLoaderMapSymbol);
+    return;
+  }
+}
+
 bool insertSection(const CompilerStage& stage, BrigSectionId section, const void* data, size_t size) {
   const BrigSymbol symbol = brigSymbol(section);
   return stage.compiler->cl.insertSymbol(stage.compiler, stage.binary, data, size, symbol.section,
@@ -127,6 +141,7 @@ bool insertBRIG(CompilerStage& stage, const BrigContainer& program) {
       program.directives(), [&](const Directive& directive) { return isStored = metadata.visit(directive); });
   if (!isWhole) return fail(stage, "Error inserting BRIG into ELF: the program is damaged.");
   if (!isStored) return false;
+  forgetPlacesOfOtherProgram(stage, program);
   for (const BrigSectionId id :
        {BRIG_SECTION_STRING, BRIG_SECTION_DIRECTIVE, BRIG_SECTION_CODE, BRIG_SECTION_OPERAND}) {
     const BrigSectionImpl& section = *program.sectionById(id);

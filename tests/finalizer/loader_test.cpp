@@ -145,4 +145,18 @@ TEST(Loader, LetsKernelsFindTheirVariables) {
   EXPECT_EQ(runtime.memory, (std::vector<uint8_t>{0, 0, 0, 0, 42, 0, 0, 0, 12, 0, 0, 0}));
 }
 
+// Places hold for the program that was loaded, however often it is compiled, and for no other.
+TEST(Loader, ForgetsPlacesWithTheirProgram) {
+  const auto readingKernel = [](const std::string& variable) {
+    return kVersion + ("global_u32 &" + variable) + ";\nkernel &k() {\n  ld_global_u32 $s0, [&" + variable +
+           "];\n  st_global_u32 $s0, [&" + variable + "];\n  ret;\n};\n";
+  };
+  Program program;
+  assemble(program, readingKernel("one").substr(std::strlen(kVersion)));
+  Runtime runtime;
+  ASSERT_NE(runtime.load(program), 0);
+  EXPECT_EQ(program.compileText(readingKernel("one")), KCL_SUCCESS) << program.log();
+  EXPECT_EQ(program.compileText(readingKernel("two")), KCL_ERROR_CODEGEN);
+}
+
 }  // namespace
