@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <fstream>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <thread>
@@ -237,6 +238,38 @@ TEST(Threads, CompileWithRecordsOfTheirOwn) {
   std::thread other(work);
   work();
   other.join();
+}
+
+// The whole image of a binary after a compile from HSAIL text to device code; empty when anything failed.
+std::string compileFile(const std::string& name, const char* options) {
+  std::ifstream file(KCL_SOURCE_DIR "/tests/kernels/" + name + ".hsail");
+  const std::string text(std::istreambuf_iterator<char>(file), {});
+  Binary binary(KCL_ARCH_HSAIL_64, {{KCL_SECTION_SOURCE, text}});
+  kclCompiler* compiler = kclCompilerInit(nullptr, nullptr);
+  kclError error = kclCompile(compiler, &binary.record, options, KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, nullptr);
+  if (error == KCL_SUCCESS) error = kclDisassemble(compiler, &binary.record, ("&" + name).c_str(), nullptr);
+  kclCompilerFini(compiler);
+  void* data = nullptr;
+  size_t size = 0;
+  if (error != KCL_SUCCESS || kclWriteToMem(&binary.record, &data, &size) != KCL_SUCCESS) return {};
+  const std::string image(static_cast<char*>(data), size);
+  std::free(data);
+  return image;
+}
+
+TEST(Threads, MakeTheSameDeviceCode) {
+  std::vector<std::string> images[2];
+  const auto work = [&images](int thread) {
+    for (const char* name : {"mandelbrot", "reduction", "private8", "int64", "nbody"}) {
+      images[thread].push_back(compileFile(name, ""));
+      EXPECT_NE(images[thread].back(), "") << name;
+      EXPECT_NE(compileFile(name, "-g"), "") << name;
+    }
+  };
+  std::thread other(work, 1);
+  work(0);
+  other.join();
+  EXPECT_EQ(images[0], images[1]);
 }
 
 // What the older entry points say themselves, before the newer ones are asked.
