@@ -372,6 +372,12 @@ KernelLaunch ReleaseAcquire() {
   return KernelLaunch().Buffer(before, Words(64, 1)).Result(flags).Result(seen);
 }
 
+KernelLaunch HandOver() {
+  const Words before = Random(64, 1000u);
+  const Words after = Map(before, [](uint32_t n, uint32_t) { return n + 1; });
+  return KernelLaunch{{128, 1, 1}, {128, 1, 1}}.Buffer(before, after).Result(Words(64, 1));
+}
+
 // A loop with a part that some lanes jump over, longer than a branch can reach.
 constexpr uint32_t kFarSteps = 9000;
 
@@ -440,6 +446,7 @@ const std::vector<CorpusKernel> kCorpus = {
     {"nested_loops", NestedLoops},
     {"irreducible", Irreducible},
     {"release_acquire", ReleaseAcquire},
+    {"hand_over", HandOver},
     {"far_branches", FarBranches, FarBranchesText},
 };
 

@@ -126,6 +126,14 @@ SCOpcode OpcodeFor(const BrigTranslator& t, const InstAtomic& inst, AddrKind mem
 
 // ---- atomic and atomicnoret ----
 
+bool Acquires(MemoryOrderEnum order) { return order >= SCORDER_ACQUIRE && order != SCORDER_RELEASE; }
+bool Releases(MemoryOrderEnum order) { return order >= SCORDER_RELEASE; }
+
+// Work-items that wait for each other in one memory may hand over what lies in the other one.
+void GenSharedFence(BrigTranslator& t, MemoryOrderEnum order) {
+  t.GenFence(SPACE_GLOBAL | SPACE_GROUP)->order = order;
+}
+
 void GenAtomic(BrigTranslator& t, InstAtomic inst) {
   const bool hasResult = inst.opcode() == BRIG_OPCODE_ATOMIC;
   const uint32_t address = hasResult ? 1 : 0;
@@ -142,8 +150,12 @@ void GenAtomic(BrigTranslator& t, InstAtomic inst) {
     data = t.GenOp(VTemp(), op::merge, secondData, data);
     secondData = {};
   }
-  t.GenMemoryOp(opcode, dst, addr, data, MemoryScopeOf(inst.memoryScope()), MemoryOrderOf(inst.memoryOrder()),
-                secondData);
+  const MemoryOrderEnum order = MemoryOrderOf(inst.memoryOrder());
+  const bool needsFences = addr.spaces != SPACE_ALL;
+  if (needsFences && Releases(order)) GenSharedFence(t, order);
+  t.GenMemoryOp(opcode, dst, addr, data, MemoryScopeOf(inst.memoryScope()), order, secondData);
+  // Without a result a work-item learns nothing from others.
+  if (needsFences && Acquires(order) && hasResult) GenSharedFence(t, order);
 }
 
 constexpr BrigHandler kRows[] = {

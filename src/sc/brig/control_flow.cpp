@@ -42,26 +42,18 @@ uint32_t SpacesOf(BrigMemoryFence fence) {
   return (global ? SPACE_GLOBAL : 0u) | (group ? SPACE_GROUP : 0u);
 }
 
-// Stays, even if nobody accesses the memory behind it.
-SCInstInternalMisc* GenFence(BrigTranslator& t, uint32_t spaces) {
-  SCInst* fence = t.MakeInst(op::fence);
-  t.AddMemoryTokens(fence, spaces, spaces);
-  t.cfg->AddToRootSet(t.AppendToIRList(fence));
-  return fence->As<SCInstInternalMisc>();
-}
-
 // The work-items of a wave reach it together and need no more than a fence.
 void Barrier(BrigTranslator& t, InstBar inst) {
   uint32_t participants = ParticipantsOf(t, inst.width());
   uint32_t groupSize;
   if (inst.memoryFence() == BRIG_MEMORY_FENCE_GROUP && t.kernel->controls.IsMaxFlatWorkgroupSize(&groupSize))
     participants = std::min(participants, groupSize);
-  GenFence(t, SpacesOf(inst.memoryFence()))->syncBarrier =
+  t.GenFence(SpacesOf(inst.memoryFence()))->syncBarrier =
       participants > static_cast<uint32_t>(t.compiler->target->GetWaveFrontSize());
 }
 
 void Sync(BrigTranslator& t, InstBar inst) {
-  SCInstInternalMisc* fence = GenFence(t, SPACE_ALL);
+  SCInstInternalMisc* fence = t.GenFence(SPACE_ALL);
   fence->order = MemoryOrderOf(inst.memoryOrder());
   fence->scope = MemoryScopeOf(inst.memoryScope());
 }

@@ -254,3 +254,11 @@ void BrigTranslator::AddMemoryTokens(SCInst* inst, uint32_t writes, uint32_t rea
   const uint32_t lasting = SPACE_GLOBAL | (compiler->EnableDebugSupport() ? SPACE_PRIVATE : 0u);
   if (writes & lasting) cfg->AddToRootSet(inst);
 }
+
+SCInstInternalMisc* BrigTranslator::GenFence(uint32_t spaces) {
+  SCInst* fence = MakeInst(op::fence);
+  AddMemoryTokens(fence, spaces, spaces);
+  // It stays, even if nobody accesses the memory behind it.
+  cfg->AddToRootSet(AppendToIRList(fence));
+  return fence->As<SCInstInternalMisc>();
+}

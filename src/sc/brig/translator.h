@@ -148,6 +148,8 @@ class BrigTranslator {
                       const AnyOperand& secondData = {});
   // SPACE_ bits of what an instruction writes and reads.
   void AddMemoryTokens(SCInst* inst, uint32_t writes, uint32_t reads);
+  // No access to these memories passes it.
+  SCInstInternalMisc* GenFence(uint32_t spaces);
 
   // Elements of a BRIG type that follow one another in memory, in as few accesses as the memory allows.
   // `last` takes the last instruction for each element.

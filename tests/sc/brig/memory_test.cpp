@@ -312,6 +312,7 @@ TEST(BrigMemory, OrdersAccessesByWhichWorkitemsMeet) {
       {SCORDER_NONE, SCSCOPE_NONE},
   };
   for (const auto& [order, scope] : kExpected) {
+    while (inst->Is(op::fence)) inst = inst->Next();  // which keep accesses to group memory on their side
     SCOPED_TRACE(ToText(*inst));
     EXPECT_EQ(inst->As<SCInstHsaMem>()->order, order);
     EXPECT_EQ(inst->As<SCInstHsaMem>()->scope, scope);
