@@ -9,7 +9,7 @@
 namespace {
 
 struct CornerCase {
-  const char* instruction;  // writes $s0 or $d0
+  const char* instructions;  // write $s0 or $d0
   uint64_t a, b;
   uint64_t result;
 };
@@ -39,11 +39,13 @@ const CornerCase kCases[] = {
     {"cvt_upi_s32_f64 $s0, $d1;", kDenormal, 0, 1},
     {"cvt_ftz_upi_s32_f64 $s0, $d1;", kDenormal, 0, 0},
     {"cvt_up_f32_f64 $s0, $d1;", kDenormal, 0, kDenormal},
+    {"mul_ftz_f64 $d2, $d2, $d2; cvt_f32_f64 $s2, $d2; cvt_up_f32_f64 $s0, $d1; or_b32 $s0, $s0, $s2;",
+     kDenormal, 0, kDenormal},
 };
 
 // The kernel reads a and b from the second and third place of a buffer, and writes the result to the first.
-std::string KernelAround(const std::string& instruction) {
-  const bool isWide = instruction.find("$d0") != std::string::npos;
+std::string KernelAround(const std::string& instructions) {
+  const bool isWide = instructions.find("$d0") != std::string::npos;
   return R"(version 0:95:$full:$large;
 kernel &k(kernarg_u64 %data) {
   ld_kernarg_u64 $d8, [%data];
@@ -51,15 +53,15 @@ kernel &k(kernarg_u64 %data) {
   ld_global_u32 $s2, [$d8+16];
   ld_global_u64 $d1, [$d8+8];
   ld_global_u64 $d2, [$d8+16];
-  )" + instruction +
+  )" + instructions +
          (isWide ? "\n  st_global_u64 $d0, [$d8];\n" : "\n  st_global_u32 $s0, [$d8];\n") + "};\n";
 }
 
 TEST(CornerValues, AreWhatInstructionsSay) {
   for (const CornerCase& test : kCases)
     for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
-      SCOPED_TRACE(testing::Message() << test.instruction << " on chip " << chip);
-      const CompiledKernel compiled = CompileKernel(KernelAround(test.instruction), chip);
+      SCOPED_TRACE(testing::Message() << test.instructions << " on chip " << chip);
+      const CompiledKernel compiled = CompileKernel(KernelAround(test.instructions), chip);
       ASSERT_EQ(compiled.code, E_SC_OK);
       const std::vector<uint64_t> before = {0, test.a, test.b}, after = {test.result, test.a, test.b};
       EXPECT_EQ(RunKernel(compiled.object, chip, KernelLaunch().Buffer(before, after)), "");

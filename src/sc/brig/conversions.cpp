@@ -278,26 +278,26 @@ SCInst* GenF16ToF64(BrigTranslator& t, const Conversion& c) {
   return t.GenOp(c.dst, op::v_cvt_f64_f32, single);
 }
 
-// The smallest number counts when it may be rounded away from zero.
-SCInst* GenToF16(BrigTranslator& t, const Conversion& c) {
+// Even the smallest double counts when it may be rounded away from zero.
+SCInst* GenToNarrower(BrigTranslator& t, const Conversion& c) {
   const bool isDirected =
       c.round == BRIG_ROUND_FLOAT_PLUS_INFINITY || c.round == BRIG_ROUND_FLOAT_MINUS_INFINITY;
   const bool keeps = isDirected && t.floatMode == FloatMode::Keep;
   const BrigDenormScope denorms(t, keeps ? DENORM_KEEP_KEEP : DENORM_UNSET);
+  if (c.type == BRIG_TYPE_F32) return t.GenOp(c.dst, op::v_cvt_f32_f64, c.src);
   return c.sourceType == BRIG_TYPE_F64 ? GenF64ToF16(t, c.dst, c.src)
                                        : t.GenOp(c.dst, op::v_cvt_f16_f32, c.src);
 }
 
 SCInst* GenFloatToFloat(BrigTranslator& t, const Conversion& c) {
   const bool fromHalf = c.sourceType == BRIG_TYPE_F16;
-  if (c.type == BRIG_TYPE_F16) return fromHalf ? t.GenOp(c.dst, op::v_mov_b32, c.src) : GenToF16(t, c);
+  if (c.type == BRIG_TYPE_F16) return fromHalf ? t.GenOp(c.dst, op::v_mov_b32, c.src) : GenToNarrower(t, c);
   if (fromHalf) return c.type == BRIG_TYPE_F64 ? GenF16ToF64(t, c) : t.GenOp(c.dst, op::v_cvt_f32_f16, c.src);
   // Between equal types, the multiplication flushes denormals where that is asked for.
   if (c.type == BRIG_TYPE_F64)
     return c.sourceType == BRIG_TYPE_F64 ? t.GenOp(c.dst, op::v_mul_f64, c.src, 1.0)
                                          : t.GenOp(c.dst, op::v_cvt_f64_f32, c.src);
-  return c.sourceType == BRIG_TYPE_F32 ? t.GenOp(c.dst, op::v_mul_f32, c.src, 1.0f)
-                                       : t.GenOp(c.dst, op::v_cvt_f32_f64, c.src);
+  return c.sourceType == BRIG_TYPE_F32 ? t.GenOp(c.dst, op::v_mul_f32, c.src, 1.0f) : GenToNarrower(t, c);
 }
 
 // ---- truth values ----
