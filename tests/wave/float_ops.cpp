@@ -390,6 +390,9 @@ void addFloatOperations(Table& t) {
   addDivision<double>(t, "f64");
   addParts<float>(t, "f32");
   addParts<double>(t, "f64");
+  // These see denormals in any mode.
+  t["v_floor_f64"] = lanes([](double x) { return std::floor(x); }, Floats::Exact);
+  t["v_ceil_f64"] = lanes([](double x) { return std::ceil(x); }, Floats::Exact);
   addSingleFunctions(t);
   addDoubleFunctions(t);
   addCubeFaces(t);
