@@ -78,7 +78,7 @@ bool Finalizer::finalize(const DirectiveKernel& kernel) {
     return fail(reason + ".\nError compiling program for kernel " + name_ + ".");
   }
   dump();
-  if (!storeMetadata(kernel)) return fail("Error inserting IL metadata into ELF for " + name_ + ".");
+  if (!storeMetadata(kernel)) return false;
   return !kcl::checkFlag(kcl::kclutGetCaps(stage_.binary), KCL_CAP_KEEP_EXE) || storeCode();
 }
 
@@ -111,7 +111,8 @@ bool Finalizer::storeCode() {
 }
 
 // Code generators write what a runtime asks about a kernel into the program, and it is stored by now, without
-// the kernel's name. For other programs it follows from the kernel, anew each time.
+// the kernel's name, unless the program came as BRIG. For other programs it follows from the kernel, anew
+// each time.
 bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
   const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_KERNEL_METADATA);
   size_t size = 0;
@@ -120,10 +121,12 @@ bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
                                                        symbol.gpuSection, symbol.name(name_).c_str(), &error);
   const auto stored = kcl::readMetadata(data, data ? size : 0);
   if (stored && stored->kernelName != name_) return true;
+  if (const std::optional<bool> inserted = insertMetadata(stage_, kernel)) return *inserted;
   const kclTargetInfo& target = stage_.binary->target;
   const std::vector<uint8_t> record =
       serializeMetadata(target, describeKernel(target, kernel, sc_.kernelCode()));
-  return store(BIF_SYMBOL_KERNEL_METADATA, record.data(), record.size());
+  return store(BIF_SYMBOL_KERNEL_METADATA, record.data(), record.size()) ||
+         fail("Error inserting IL metadata into ELF for " + name_ + ".");
 }
 
 }  // namespace

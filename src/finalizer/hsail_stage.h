@@ -1,4 +1,5 @@
 #pragma once
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -23,6 +24,8 @@ bool assemble(CompilerStage& stage, std::string_view text);
 // BRIG in ELF.
 bool insertBRIG(CompilerStage& stage, const std::string& image);
 bool insertBRIG(CompilerStage& stage, const HSAIL_ASM::BrigContainer& program);
+// Stores only what the program itself says of one kernel: none when it says nothing, false when that fails.
+std::optional<bool> insertMetadata(const CompilerStage& stage, const HSAIL_ASM::DirectiveKernel& kernel);
 
 // The text of the binary's BRIG, which the log callback gets, too. Empty when there is none.
 std::string disassembleBRIG(CompilerStage& stage);

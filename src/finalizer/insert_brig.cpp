@@ -1,4 +1,5 @@
 #include <cstring>
+#include <optional>
 #include <sstream>
 #include <vector>
 
@@ -37,10 +38,12 @@ bool fail(const CompilerStage& stage, std::string_view message) {
 // records made of them.
 class MetadataCollector {
  public:
-  explicit MetadataCollector(const CompilerStage& stage) : stage_(stage) {}
+  explicit MetadataCollector(const CompilerStage& stage, std::string_view kernel = {})
+      : stage_(stage), kernel_(kernel) {}
 
   // False when the block isn't metadata or can't be stored.
   bool visit(const Directive& directive);
+  bool hasStored() const { return hasStored_; }
 
  private:
   void startKernel(std::string_view name);
@@ -52,6 +55,7 @@ class MetadataCollector {
   std::string kernel_;
   std::string lines_;
   std::string uniqueId_ = "0";
+  bool hasStored_ = false;
 };
 
 bool MetadataCollector::visit(const Directive& directive) {
@@ -89,7 +93,7 @@ bool MetadataCollector::storeBlock() {
     const std::vector<uint8_t> record = serializeMetadata(stage_.binary->target, unit.getKernelMDStruct(0));
     if (stage_.compiler->cl.insertSymbol(stage_.compiler, stage_.binary, record.data(), record.size(),
                                          symbol_.gpuSection, symbol_.name(kernel_).c_str()) == KCL_SUCCESS)
-      return true;
+      return hasStored_ = true;
   }
   return fail(stage_, "Error inserting IL metadata into ELF for " + kernel_ + ".");
 }
@@ -133,6 +137,16 @@ void addDebugInfo(const CompilerStage& stage, BrigContainer& program) {
 }
 
 }  // namespace
+
+std::optional<bool> insertMetadata(const CompilerStage& stage, const DirectiveKernel& kernel) {
+  MetadataCollector metadata(stage, kernel.name());
+  const auto next = [&](const Directive& item) {
+    return kernel.container()->directives().at(item.brigEnd());
+  };
+  for (Directive item = next(kernel); item && !DirectiveExecutable(item); item = next(item))
+    if (!BlockNumeric(item) && !metadata.visit(item)) return false;
+  return metadata.hasStored() ? std::optional<bool>(true) : std::nullopt;
+}
 
 bool insertBRIG(CompilerStage& stage, const BrigContainer& program) {
   MetadataCollector metadata(stage);

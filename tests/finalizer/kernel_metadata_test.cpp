@@ -123,6 +123,13 @@ TEST_F(KernelMetadata, ComesWithTheProgram) {
   EXPECT_EQ(arguments("&second"), "s 1: 0 0 0 0 0 0 0 0 0\n");
   EXPECT_EQ(arguments("&third"), "%x 4: 1 1 0 9 0 0 0 0 0\n");
 
+  // Whoever brings the program as BRIG learns the same.
+  EXPECT_EQ(kclRemoveSection(program.compiler, program.binary, KCL_SECTION_RODATA), KCL_SUCCESS);
+  ASSERT_EQ(program.compile(KCL_TYPE_HSAIL_BINARY), KCL_SUCCESS) << program.log();
+  EXPECT_EQ(ask(KCL_QUERY_UNIQUE_ID, "&second"), Numbers{1025});
+  EXPECT_EQ(arguments("&second"), "s 1: 0 0 0 0 0 0 0 0 0\n");
+  EXPECT_EQ(arguments("&third"), "%x 4: 1 1 0 9 0 0 0 0 0\n");
+
   Program damaged;
   EXPECT_EQ(damaged.compileText(kVersion + kernel("k", "ARGSTART:k\nvalue:x\nARGEND:k\n")),
             KCL_ERROR_CODEGEN);
