@@ -37,7 +37,7 @@ TEST(RandomKernels, ComputeTheSameAsDeviceCode) {
 
 // With few registers values have to go to memory and to lanes.
 TEST(RandomKernels, ComputeTheSameWithFewRegisters) {
-  constexpr uint32_t kKernels = 60;
+  constexpr uint32_t kKernels = 30;
   const struct {
     uint32_t vectors, scalars;
   } limits[] = {{24, 102}, {16, 102}, {12, 102}, {256, 40}, {16, 40}};

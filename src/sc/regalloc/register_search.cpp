@@ -69,7 +69,7 @@ uint64_t SCRegSpill::CostOf(const Value& value, uint32_t first) const {
     const BitSet* forbidden = alloc_.ranges[group_].forbidden[value.range + k];
     if (!forbidden || !forbidden->Has(first + k)) continue;
     if (value.fixed) return kImpossible;
-    cost = std::max(cost, kForbidden);
+    if (!takeAny_) cost = std::max(cost, kForbidden);
   }
   return cost;
 }

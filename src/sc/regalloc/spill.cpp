@@ -323,7 +323,9 @@ void SCRegSpill::BringBackAll(SCInst* inst, const Vector<Value*>& values) {
   });
   for (Value* owner : owners_)
     if (owner && owner->current && MayEvict(*owner)) Evict(owner);
+  takeAny_ = true;
   if (!BringBack(inst, ordered)) alloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
+  takeAny_ = false;
 }
 
 void SCRegSpill::EndSources(const SCInst* inst) {

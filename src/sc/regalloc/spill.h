@@ -190,6 +190,7 @@ class SCRegSpill {
   Vector<uint32_t> nextUses_;  // of the sources still to come in the block, the last first
   Vector<Value*> sources_;     // of the instruction
   bool phiInputsPlaced_ = false;
+  bool takeAny_ = false;  // registers that values should avoid are as good as others
   bool scratchIsReady_;  // its set-up has run
 };
 

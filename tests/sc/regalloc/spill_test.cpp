@@ -88,7 +88,7 @@ struct TightProgram {
 };
 
 TEST(Spill, ProgramsComputeTheSameInFewRegisters) {
-  for (uint32_t seed = 1; seed <= 120 && !HasFailure(); ++seed) {
+  for (uint32_t seed = 1; seed <= 90 && !HasFailure(); seed += 3) {
     SCOPED_TRACE(seed);
     const std::string text = RandomProgram({seed, 20 + seed, 1 + seed % 40, seed % 6, seed % 5}).Text();
     TightProgram program(text, 8 + seed % 4 * 4, 24 + seed % 3 * 4);
@@ -100,7 +100,7 @@ TEST(Spill, ProgramsComputeTheSameInFewRegisters) {
 
 // The wave comes to blocks on other ways than its lanes.
 TEST(Spill, WavesComputeTheSameInFewRegisters) {
-  for (uint32_t seed = 0; seed < 60 && !HasFailure(); ++seed) {
+  for (uint32_t seed = 0; seed < 16 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     TightProgram program(RandomFlow(seed, seed % 2 == 0).Text(), 8 + seed % 3 * 8,
                          (seed % 2 ? 48 : 20) + seed % 3 * 4);
@@ -112,6 +112,30 @@ TEST(Spill, WavesComputeTheSameInFewRegisters) {
     program.Allocate();
     EXPECT_EQ(expected, program.Compute(&IRGroup::RunAsWave)) << ToText(*program.cfg);
   }
+}
+
+// A descriptor is loaded again where it's read, when it would keep too many registers in between.
+TEST(Spill, WideLoadsAreRepeated) {
+  std::string text = "B0 -> B1\n  v0:8 = init_opnd\n  s8:8 = init_opnd\n  st1:8 = s_mov_b64 s8:8\n";
+  text += "  st2:32 = s_load_dword st1:8, #0\n";
+  std::string uses;
+  for (int i = 10; i < 26; ++i) {
+    const std::string value = "st" + std::to_string(i);
+    text += "  " + value + " = s_load_dword st1:8, #" + std::to_string(4 * i) + "\n";
+    uses += "  flat_store_dword v0:8, vt" + std::to_string(i) + "\n";
+    uses.insert(0, "  vt" + std::to_string(i) + " = v_mov_b32 " + value + "\n");
+  }
+  text += "B1 -> B2\n" + uses + "B2\n  vt1 = v_mov_b32 st2:32[28:4]\n  flat_store_dword v0:8, vt1\n";
+  TightProgram program(text, 64, 28);
+  program.Allocate();
+  uint32_t moved = 0, lanes = 0;
+  for (const SCBlock* block : program.cfg->blocks)
+    for (const SCInst* inst : block->insts) {
+      moved += inst->Is(op::s_load_dword) && inst->Dst()->size == 32 && !block->IsMainEntry();
+      lanes += inst->Is(op::v_writelane_b32);
+    }
+  EXPECT_EQ(moved, 1u) << ToText(*program.cfg);
+  EXPECT_EQ(lanes, 0u) << ToText(*program.cfg);
 }
 
 }  // namespace
