@@ -1,0 +1,153 @@
+#include <gtest/gtest.h>
+
+#include "kernels/compile.h"
+
+// The lanes of a wave share one program counter. Each still computes what it would compute alone.
+
+namespace {
+
+// The body finds the work-item's number in $s0 and leaves its result in $s1.
+std::string KernelAround(const std::string& body) {
+  return R"(version 0:95:$full:$large;
+kernel &k(kernarg_u64 %results) {
+  workitemabsid_u32 $s0, 0;
+)" + body +
+         R"(
+  shl_u32 $s0, $s0, 2;
+  cvt_u64_u32 $d0, $s0;
+  ld_kernarg_u64 $d1, [%results];
+  add_u64 $d0, $d1, $d0;
+  st_global_u32 $s1, [$d0];
+};
+)";
+}
+
+template <class Compute>
+void ExpectResults(const std::string& body, Compute compute, size_t leastCodeBytes = 0,
+                   const CompileSettings& settings = {}) {
+  constexpr uint32_t kItems = 96;
+  std::vector<uint32_t> results;
+  for (uint32_t item = 0; item < kItems; ++item) results.push_back(compute(item));
+  const KernelLaunch launch = KernelLaunch{{kItems, 1, 1}}.Result(results);
+  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
+    SCOPED_TRACE(testing::Message() << "on chip " << chip);
+    const CompiledKernel compiled = CompileKernel(KernelAround(body), chip, settings);
+    ASSERT_EQ(compiled.code, E_SC_OK);
+    EXPECT_GE(compiled.object.size(), leastCodeBytes);
+    EXPECT_EQ(RunKernel(compiled.object, chip, launch), "");
+  }
+}
+
+// $c1 comes from a comparison, $c2 from operations on masks. Lanes leave both loops in different rounds.
+TEST(ControlFlow, MasksAreReadBehindTwoLoops) {
+  const std::string body = R"(
+  mov_b32 $s1, $s0;
+  mov_b32 $s2, 0;
+@outer:
+  mov_b32 $s3, 0;
+@inner:
+  mad_u32 $s1, $s1, 5, 3;
+  and_b32 $s4, $s1, 16;
+  cmp_eq_b1_u32 $c1, $s4, 0;
+  and_b32 $s4, $s1, 64;
+  cmp_eq_b1_u32 $c3, $s4, 0;
+  not_b1 $c2, $c1;
+  and_b1 $c2, $c2, $c3;
+  and_b32 $s4, $s1, 7;
+  cmp_eq_b1_u32 $c0, $s4, 2;
+  cbr $c0, @next;
+  add_u32 $s3, $s3, 1;
+  cmp_lt_b1_u32 $c0, $s3, 5;
+  cbr $c0, @inner;
+@next:
+  and_b32 $s4, $s1, 0x300;
+  cmp_eq_b1_u32 $c0, $s4, 0x100;
+  cbr $c0, @done;
+  add_u32 $s2, $s2, 1;
+  and_b32 $s4, $s0, 7;
+  cmp_le_b1_u32 $c0, $s2, $s4;
+  cbr $c0, @outer;
+@done:
+  cmov_b32 $s4, $c1, 1, 0;
+  cmov_b32 $s5, $c2, 2, 0;
+  add_u32 $s4, $s4, $s5;
+  mad_u32 $s1, $s1, 4, $s4;)";
+  ExpectResults(body, [](uint32_t item) {
+    uint32_t x = item;
+    for (uint32_t outer = 0; outer <= item % 8; ++outer) {
+      for (uint32_t inner = 0; inner < 5; ++inner)
+        if (x = x * 5 + 3; x % 8 == 2) break;
+      if ((x & 0x300) == 0x100) break;
+    }
+    return 4 * x + (!(x & 16) ? 1 : !(x & 64) ? 2 : 0);
+  });
+}
+
+// ---- long kernels ----
+
+constexpr size_t kShortReach = 4 * 32768;  // bytes
+constexpr uint32_t kSteps = 8400;          // of four words each
+
+uint32_t ConstantOf(uint32_t step) { return 0x10001 * (step + 100); }
+
+std::string LongPart() {
+  std::string text;
+  for (uint32_t step = 0; step < kSteps; ++step)
+    text += "xor_b32 $s1, $s1, " + std::to_string(ConstantOf(step)) + ";\nmul_u32 $s1, $s1, 3;\n";
+  return text;
+}
+
+uint32_t ComputeLongPart(uint32_t x) {
+  for (uint32_t step = 0; step < kSteps; ++step) x = (x ^ ConstantOf(step)) * 3;
+  return x;
+}
+
+// The way back, the break and the way around the if are all too far for a short branch. The second wave has
+// no lane in the if.
+TEST(ControlFlow, BranchesLeadFartherThanShortOnes) {
+  const std::string body = R"(
+  mov_b32 $s1, $s0;
+  and_b32 $s2, $s0, 3;
+@again:
+  cmp_eq_b1_u32 $c0, $s2, 0;
+  cbr $c0, @done;
+  cmp_gt_b1_u32 $c0, $s0, 40;
+  cbr $c0, @around;
+)" + LongPart() + R"(
+@around:
+  add_u32 $s1, $s1, 7;
+  sub_u32 $s2, $s2, 1;
+  brn @again;
+@done:)";
+  const auto compute = [](uint32_t item) {
+    uint32_t x = item;
+    for (uint32_t round = item % 4; round > 0; --round) x = (item > 40 ? x : ComputeLongPart(x)) + 7;
+    return x;
+  };
+  ExpectResults(body, compute, kShortReach);
+}
+
+// Odd work-items jump into the middle of the loop.
+TEST(ControlFlow, LongLoopsMayHaveTwoEntries) {
+  const std::string body = R"(
+  mov_b32 $s1, $s0;
+  and_b32 $s2, $s0, 3;
+  and_b32 $s3, $s0, 1;
+  cmp_eq_b1_u32 $c0, $s3, 1;
+  cbr $c0, @middle;
+@again:
+)" + LongPart() + R"(
+@middle:
+  add_u32 $s1, $s1, 7;
+  sub_s32 $s2, $s2, 1;
+  cmp_gt_b1_s32 $c0, $s2, 0;
+  cbr $c0, @again;)";
+  const auto compute = [](uint32_t item) {
+    uint32_t x = (item % 2 ? item : ComputeLongPart(item)) + 7;
+    for (uint32_t round = item % 4; round > 1; --round) x = ComputeLongPart(x) + 7;
+    return x;
+  };
+  ExpectResults(body, compute, kShortReach);
+}
+
+}  // namespace
