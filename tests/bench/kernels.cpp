@@ -1,7 +1,7 @@
 // Tells how long kernels take to compile, in which pass, and with how much memory: those of the corpus, and
-// random ones of growing length.
+// kernels of several shapes that grow from 100 to 100,000 instructions. README.md has figures and notes.
 //
-//   build/bench-kernels [CHIP]
+//   build/bench-kernels [CHIP [SHAPE [INSTRUCTIONS]]]
 //
 // Or writes the report of what the corpus costs on the chips, which is checked in: a change of the compiler
 // shows there.
@@ -12,14 +12,14 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
-#include <map>
 #include <string>
 #include <vector>
 
+#include "bench/shapes.h"
 #include "hsail_asm/parser.h"
 #include "kernels/corpus.h"
-#include "kernels/random_kernel.h"
 #include "sc/brig/passes.h"
 #include "sc/core/pass_list.h"
 #include "sc/emit/hwshader.h"
@@ -133,6 +133,7 @@ void Print(const std::string& name, const Measurement& measurement) {
   for (size_t i = 0; i < 3; ++i)
     std::printf("  %s %.0f%%", passes[i].first.c_str(), 100 * passes[i].second / measurement.milliseconds);
   std::printf("\n");
+  std::fflush(stdout);
 }
 
 void PrintCosts() {
@@ -149,6 +150,12 @@ void PrintCosts() {
     }
 }
 
+void PrintGrowth(const KernelShape& shape, SCTargetChip chip, uint32_t longest) {
+  for (uint32_t length = 100; length <= longest; length *= 10)
+    Print(shape.name + (" " + std::to_string(length)),
+          Measure(shape.text(length), chip, length <= 10000 ? 3 : 1));
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -160,9 +167,9 @@ int main(int argc, char** argv) {
   }
   const auto target = static_cast<SCTargetChip>(SCCHIP_VESSA + static_cast<int>(*chip));
   std::printf("%-16s %10s %10s %10s    %s\n", "kernel", "ms", "MB", "code bytes", "slowest passes");
-  for (const CorpusKernel& kernel : kCorpus) Print(kernel.name, Measure(kernel.Text(), target, 10));
-  for (uint32_t statements : {10u, 100u, 1000u, 10000u, 30000u}) {
-    const RandomKernel kernel(1, target != SCCHIP_VESSA, statements);
-    Print("random " + std::to_string(statements), Measure(kernel.Text(), target, statements < 1000 ? 10 : 1));
-  }
+  if (argc <= 2)
+    for (const CorpusKernel& kernel : kCorpus) Print(kernel.name, Measure(kernel.Text(), target, 10));
+  for (const KernelShape& shape : kKernelShapes)
+    if (argc <= 2 || !std::strcmp(argv[2], shape.name))
+      PrintGrowth(shape, target, argc > 3 ? std::atoi(argv[3]) : 100000);
 }
