@@ -95,14 +95,14 @@ KCL_API int pemABIMultiBinaryAddSubConstantBuffers(PEMabiMultiBinaryRec record, 
 KCL_API int pemABIMultiBinaryFindEncoding(PEMabiEncodingRec* encoding, PEMabiMultiBinaryRec record,
                                           uint32_t machine, uint32_t type);
 KCL_API int pemABIMultiBinaryGetEncodingCount(uint32_t* count, PEMabiMultiBinaryRec record);
-/* The index has to be below the count. */
+/* 0 and null when the index isn't below the count. */
 KCL_API int pemABIMultiBinaryGetEncoding(PEMabiEncodingRec* encoding, PEMabiMultiBinaryRec record,
                                          uint32_t index);
 
 /* Fails when two encodings have the same machine and type. The image is released with free(). */
 KCL_API int pemABIMultiBinaryPack(uint32_t* size, void** image, PEMabiMultiBinaryRec record);
-/* Replaces what the record holds; after a failure it is empty. An image tells its own size, which this
- * function and the next have to believe: give them whole images. */
+/* Replaces what the record holds; after a failure it is empty. This function and the next refuse an image
+ * whose numbers contradict each other. They can't see where it ends: give them whole images. */
 KCL_API int pemABIMultiBinaryUnpack(PEMabiMultiBinaryRec record, const void* image);
 KCL_API int pemABIMultiBinaryGetSize(uint32_t* size, const void* image);
 
@@ -150,6 +150,14 @@ KCL_API bool isEncodingValidForTarget(const kclTargetInfo* target, uint32_t mach
 struct _SC_HWSHADER;
 KCL_API struct _SC_HWSHADER* convertPEMABIToSCHWSHADER(PEMabiMultiBinaryRec record, uint64_t* size,
                                                        const kclTargetInfo* target);
+/* What it calls for the chips from the family PD on, for those of Thornwick, Blick, GM and WZ, and for those
+ * of SelXX, whose programs can't be converted: the last one always gives null. */
+KCL_API struct _SC_HWSHADER* convertPEMABIToSCHWSHADERPD(PEMabiMultiBinaryRec record, uint64_t* size,
+                                                         const kclTargetInfo* target);
+KCL_API struct _SC_HWSHADER* convertPEMABIToSCHWSHADERMQX(PEMabiMultiBinaryRec record, uint64_t* size,
+                                                          const kclTargetInfo* target);
+KCL_API struct _SC_HWSHADER* convertPEMABIToSCHWSHADERDovXX(PEMabiMultiBinaryRec record, uint64_t* size,
+                                                            const kclTargetInfo* target);
 
 #ifdef __cplusplus
 }

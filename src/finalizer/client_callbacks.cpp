@@ -36,12 +36,14 @@ int32_t scClientFreeSysMem(void* client, void* memory) {
   return 0;
 }
 
-// Code and whatever else the output record refers to.
-void* allocateOutput(void* client, uint32_t size, void** address) {
+// For the code.
+void* scClientLocalAllocShaderMem(void* client, uint32_t size, void** address) {
   void* memory = client ? object(client).allocateOutput(size) : scClientAllocSysMem(client, size);
   if (address) *address = memory;
   return memory;
 }
+// For whatever else the output record refers to. The compile object owns both alike.
+constexpr auto scClientAllocRetainedSysMem = scClientLocalAllocShaderMem;
 
 int32_t scClientQueryRegistry(void*, const char*, uint32_t*) { return 0; }
 
@@ -80,7 +82,9 @@ int32_t scClientOutputDebugString(void* client, const char*, const char* format,
     return KCL_SUCCESS;
   });
   va_end(again);
-  return error == KCL_SUCCESS ? length : -1;
+  if (error == KCL_SUCCESS) return length;
+  object(client).loseDebugPrint();
+  return -1;
 }
 
 bool isSwitchedOff(const char* variable) {
@@ -97,8 +101,8 @@ void setupClientFunctions(_SC_SC2CLIENT_INTERFACE& client) {
   client.closeFile = scClientCloseFile;
   client.writeFile = scClientWriteFile;
   client.readFile = scClientReadFile;
-  client.allocShaderMem = allocateOutput;
-  client.allocRetainedSysMem = allocateOutput;
+  client.allocShaderMem = scClientLocalAllocShaderMem;
+  client.allocRetainedSysMem = scClientAllocRetainedSysMem;
   client.brigDirectiveAllocOffset = BrigDirectiveAllocOffset;
 }
 

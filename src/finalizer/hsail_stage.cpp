@@ -1,5 +1,6 @@
 #include "finalizer/hsail_stage.h"
 
+#include <algorithm>
 #include <sstream>
 #include <vector>
 
@@ -36,6 +37,17 @@ class KernelFilter {
   std::string name_;
 };
 
+bool fail(const CompilerStage& stage, const std::string& message) {
+  kcl::appendLogToCL(stage.compiler, message);
+  return false;
+}
+
+// The line that says what is wrong with a program; empty when nothing is.
+std::string faultOf(const BrigContainer& program) {
+  Validator validator(program);
+  return validator.validate() ? "" : validator.getErrorMsg() + "\n";
+}
+
 // ---- one kernel after the other ----
 
 class Finalizer {
@@ -50,9 +62,10 @@ class Finalizer {
   bool finalize(const DirectiveKernel& kernel);
 
  private:
-  bool fail(std::string message) const;
   void dump();
+  std::string symbolName(oclBIFSymbolID kind) const;
   bool store(oclBIFSymbolID kind, const void* data, size_t size) const;
+  void forget(oclBIFSymbolID kind) const;
   bool storeCode();
   bool storeMetadata(const DirectiveKernel& kernel) const;
 
@@ -64,18 +77,12 @@ class Finalizer {
   std::string name_;  // of the kernel in work
 };
 
-bool Finalizer::fail(std::string message) const {
-  kcl::appendLogToCL(stage_.compiler, message);
-  return false;
-}
-
 bool Finalizer::finalize(const DirectiveKernel& kernel) {
   name_ = kernel.name();
   if (!sc_.Finalize(program_, kernel.brigOffset(), level_, isDebug_)) {
     // The shader compiler tells only that a program is wrong, not why.
-    Validator validator(program_);
-    const std::string reason = validator.validate() ? sc_.BuildLog() : validator.getErrorMsg();
-    return fail(reason + ".\nError compiling program for kernel " + name_ + ".");
+    return fail(stage_,
+                faultOf(program_) + sc_.BuildLog() + ".\nError compiling program for kernel " + name_ + ".");
   }
   dump();
   if (!storeMetadata(kernel)) return false;
@@ -88,26 +95,37 @@ void Finalizer::dump() {
   dumpISA(stage_, root + "_" + name_, sc_.Disassemble());
 }
 
-bool Finalizer::store(oclBIFSymbolID kind, const void* data, size_t size) const {
+std::string Finalizer::symbolName(oclBIFSymbolID kind) const {
   const oclBIFSymbolStruct& symbol = bifSymbol(kind);
   // The kernels' debug data share a row with that of the program, which has the prefix.
-  const std::string name =
-      kind == BIF_SYMBOL_DEBUG_DATA ? std::string(symbol.suffix) + name_ : symbol.name(name_);
-  return stage_.compiler->cl.insertSymbol(stage_.compiler, stage_.binary, data, size, symbol.gpuSection,
-                                          name.c_str()) == KCL_SUCCESS;
+  return kind == BIF_SYMBOL_DEBUG_DATA ? std::string(symbol.suffix) + name_ : symbol.name(name_);
+}
+
+bool Finalizer::store(oclBIFSymbolID kind, const void* data, size_t size) const {
+  return stage_.compiler->cl.insertSymbol(stage_.compiler, stage_.binary, data, size,
+                                          bifSymbol(kind).gpuSection,
+                                          symbolName(kind).c_str()) == KCL_SUCCESS;
+}
+
+void Finalizer::forget(oclBIFSymbolID kind) const {
+  stage_.compiler->cl.removeSymbol(stage_.compiler, stage_.binary, bifSymbol(kind).gpuSection,
+                                   symbolName(kind).c_str());
 }
 
 bool Finalizer::storeCode() {
   const std::vector<uint8_t> code = sc_.getBinary();
   if (!store(BIF_SYMBOL_ISA_BINARY, code.data(), code.size()))
-    return fail("Error inserting EXE binary into ELF for " + name_ + ".");
+    return fail(stage_, "Error inserting EXE binary into ELF for " + name_ + ".");
+  // They would describe the code of an earlier compile.
+  forget(BIF_SYMBOL_DEBUG_DATA);
+  forget(BIF_SYMBOL_ISA_TEXT);
   const auto options = sc_.getMetadata();
   if (!store(BIF_SYMBOL_ISA_METADATA, options.data(), sizeof options))
-    return fail("Error inserting EXE metadata into ELF for " + name_ + ".");
+    return fail(stage_, "Error inserting EXE metadata into ELF for " + name_ + ".");
   if (!isDebug_) return true;
   const std::vector<uint8_t> debugData = sc_.getDebugBinary();
   return (!debugData.empty() && store(BIF_SYMBOL_DEBUG_DATA, debugData.data(), debugData.size())) ||
-         fail("Error inserting debug data into ELF for " + name_ + ".");
+         fail(stage_, "Error inserting debug data into ELF for " + name_ + ".");
 }
 
 // Code generators write what a runtime asks about a kernel into the program, and it is stored by now, without
@@ -126,28 +144,28 @@ bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
   const std::vector<uint8_t> record =
       serializeMetadata(target, describeKernel(target, kernel, sc_.kernelCode()));
   return store(BIF_SYMBOL_KERNEL_METADATA, record.data(), record.size()) ||
-         fail("Error inserting IL metadata into ELF for " + name_ + ".");
+         fail(stage_, "Error inserting IL metadata into ELF for " + name_ + ".");
 }
 
 }  // namespace
 
 bool finalize(CompilerStage& stage) {
   const StoredBrig brig(stage.compiler, stage.binary);
-  if (!brig.isComplete()) {
-    kcl::appendLogToCL(stage.compiler, "Error: the binary has no BRIG to compile.");
-    return false;
-  }
+  if (!brig.isComplete()) return fail(stage, "Error: the binary has no BRIG to compile.");
   const KernelFilter filter(stage.options ? stage.options->text("just-kernel") : nullptr);
-  Finalizer finalizer(stage, brig.program());
-  bool isDone = true;
-  const bool isWhole = walkItems(brig.program().directives(), [&](const Directive& directive) {
-    const DirectiveKernel kernel = directive;
-    if (!kernel || !filter.selects(kernel.name())) return true;
-    isDone = finalizer.finalize(kernel);
-    return isDone && filter.selectsAll();
+  std::vector<DirectiveKernel> kernels;
+  walkItems(brig.program().directives(), [&](const DirectiveKernel& kernel) {
+    if (kernel && filter.selects(kernel.name())) kernels.push_back(kernel);
+    return kernels.empty() || filter.selectsAll();
   });
-  if (!isWhole) kcl::appendLogToCL(stage.compiler, "Error: the binary's BRIG is damaged.");
-  return isWhole && isDone;
+  // The shader compiler checks the programs that it sees. Damage may also hide the kernels from it.
+  if (kernels.empty()) {
+    const std::string fault = faultOf(brig.program());
+    if (!fault.empty()) return fail(stage, fault + "Error: the binary's BRIG is damaged.");
+  }
+  Finalizer finalizer(stage, brig.program());
+  return std::all_of(kernels.begin(), kernels.end(),
+                     [&](const DirectiveKernel& kernel) { return finalizer.finalize(kernel); });
 }
 
 // ---- text ----

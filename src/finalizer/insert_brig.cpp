@@ -49,6 +49,7 @@ class MetadataCollector {
   void startKernel(std::string_view name);
   void addLine(std::string_view line);
   bool storeBlock();
+  bool refuse(const std::string& reason = "") const;
 
   const CompilerStage& stage_;
   const oclBIFSymbolStruct& symbol_ = bifSymbol(BIF_SYMBOL_KERNEL_METADATA);
@@ -63,9 +64,7 @@ bool MetadataCollector::visit(const Directive& directive) {
   if (BlockStart(directive)) lines_.clear();
   if (const BlockString line = directive) addLine(line.string());
   if (BlockEnd(directive)) return storeBlock();
-  if (BlockNumeric(directive))
-    return fail(stage_, "Error inserting IL metadata into ELF for " + kernel_ + ".");
-  return true;
+  return !BlockNumeric(directive) || refuse();
 }
 
 // What an earlier program of that name left behind goes. A kernel without a block gets its metadata when it
@@ -89,13 +88,17 @@ bool MetadataCollector::storeBlock() {
   if (!kcl::startsWith(lines_, ";ARGSTART")) return true;
   const llvm::CompUnit unit("func " + uniqueId_ + "; __OpenCL_dummy_kernel\nret\n" +
                             "endfunc ; __OpenCL_dummy_kernel\n" + lines_);
-  if (unit.syntaxError().empty() && !unit.empty()) {
-    const std::vector<uint8_t> record = serializeMetadata(stage_.binary->target, unit.getKernelMDStruct(0));
-    if (stage_.compiler->cl.insertSymbol(stage_.compiler, stage_.binary, record.data(), record.size(),
-                                         symbol_.gpuSection, symbol_.name(kernel_).c_str()) == KCL_SUCCESS)
-      return hasStored_ = true;
-  }
-  return fail(stage_, "Error inserting IL metadata into ELF for " + kernel_ + ".");
+  if (!unit.syntaxError().empty()) return refuse(unit.syntaxError() + ".\n");
+  if (unit.empty()) return refuse();
+  const std::vector<uint8_t> record = serializeMetadata(stage_.binary->target, unit.getKernelMDStruct(0));
+  hasStored_ =
+      stage_.compiler->cl.insertSymbol(stage_.compiler, stage_.binary, record.data(), record.size(),
+                                       symbol_.gpuSection, symbol_.name(kernel_).c_str()) == KCL_SUCCESS;
+  return hasStored_ || refuse();
+}
+
+bool MetadataCollector::refuse(const std::string& reason) const {
+  return fail(stage_, reason + "Error inserting IL metadata into ELF for " + kernel_ + ".");
 }
 
 // ---- sections ----

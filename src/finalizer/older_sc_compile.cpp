@@ -12,8 +12,6 @@ namespace {
 
 // ---- chips ----
 
-constexpr uint32_t kFirstFamily = 81;
-
 struct ChipOption {
   SCOption option;
   uint32_t family;
@@ -47,8 +45,6 @@ constexpr uint32_t kOtherIds[8] = {165, 166, 167, 168, 169, 170, 171, 172};
 
 class scStateSMQ : public scStateBase {
  public:
-  scStateSMQ(kclCompiler* compiler, kclBinary* binary, const devStateSMQ& device);
-
   // An output record without code.
   void reset();
 
@@ -56,28 +52,38 @@ class scStateSMQ : public scStateBase {
 
   OlderConstants constants;
 
- private:
-  void setOptions(const devStateSMQ& device);
-  void setupShaderState(const devStateSMQ& device);
+ protected:
+  scStateSMQ(kclCompiler* compiler, kclBinary* binary, const devStateSMQ& device, uint32_t outputSize);
 
   OlderCompileState compileState_{};
+
+ private:
+  void setupShaderState(const devStateSMQ& device);
+  void allocateConstants();
 };
 
-scStateSMQ::scStateSMQ(kclCompiler* compilerRecord, kclBinary* binaryRecord, const devStateSMQ& device)
-    : scStateBase(compilerRecord, binaryRecord, device,
-                  outputSizeOf(SC_STAGE_COMPUTE, device.family == kFirstFamily)) {
-  setOptions(device);
-  setupShaderState(device);
-  srcShader.fConstantsAvailable.words[7] = UINT32_MAX;
-  srcShader.iConstantsAvailable.words[0] = UINT32_MAX;
-  reset();
-}
+struct scStateSelXX : scStateSMQ {
+  scStateSelXX(kclCompiler* compilerRecord, kclBinary* binaryRecord, const devStateSMQ& device)
+      : scStateSMQ(compilerRecord, binaryRecord, device, outputSizeOf(SC_STAGE_COMPUTE, true)) {}
+};
 
-void scStateSMQ::setOptions(const devStateSMQ& device) {
+// For all later families. Their chips differ only in kChipOptions.
+struct scStateTWGM : scStateSMQ {
+  scStateTWGM(kclCompiler* compiler, kclBinary* binary, const devStateSMQ& device);
+};
+
+scStateSMQ::scStateSMQ(kclCompiler* compilerRecord, kclBinary* binaryRecord, const devStateSMQ& device,
+                       uint32_t outputSize)
+    : scStateBase(compilerRecord, binaryRecord, device, outputSize) {
   setOption(SCOption_DOVR_ERROR_ON_DOUBLE_MEMEXP, true);
   setOption(SCOption_SET_VPM_FOR_SCATTER, true);
   setOption(SCOption_SELECTIVE_INLINE, false);
-  if (device.family == kFirstFamily) return;
+  setupShaderState(device);
+  reset();
+}
+
+scStateTWGM::scStateTWGM(kclCompiler* compilerRecord, kclBinary* binaryRecord, const devStateSMQ& device)
+    : scStateSMQ(compilerRecord, binaryRecord, device, outputSizeOf(SC_STAGE_COMPUTE, false)) {
   for (int option : {SCOption_MARB_GLOBAL_RETURN_BUFFER, SCOption_MARB_DYNAMIC_UAV_RESOURCE_MAPPING,
                      SCOption_MARB_UAV_EXTENDED_CACHING, SCOption_MARB_UAV_NONUAV_SYNC_WORKAROUND_BUG216513_1,
                      SCOption_MARB_UAV_NONARRAY_FIXUP})
@@ -85,6 +91,8 @@ void scStateSMQ::setOptions(const devStateSMQ& device) {
   for (const ChipOption& each : kChipOptions)
     if (each.family == device.family && device.chip >= each.firstChip && device.chip <= each.lastChip)
       setOption(each.option, true);
+  std::memcpy(compileState_.uavIds, kUavIds, sizeof kUavIds);
+  std::memcpy(compileState_.otherIds, kOtherIds, sizeof kOtherIds);
 }
 
 void scStateSMQ::setupShaderState(const devStateSMQ& device) {
@@ -98,29 +106,33 @@ void scStateSMQ::setupShaderState(const devStateSMQ& device) {
   state.smallestFetchClause = 4;
   state.wavefrontSize = device.wavefrontSize;
   state.shaderEngines = device.shaderEngines;
-  if (device.family != kFirstFamily) {
-    std::memcpy(state.uavIds, kUavIds, sizeof kUavIds);
-    std::memcpy(state.otherIds, kOtherIds, sizeof kOtherIds);
-  }
   srcShader.state = reinterpret_cast<const SCClientCompileState*>(&state);
+}
+
+// The compiler may use the last 32 float constants and all integer ones for its own.
+void scStateSMQ::allocateConstants() {
+  srcShader.fConstantsAvailable.words[7] = UINT32_MAX;
+  srcShader.iConstantsAvailable.words[0] = UINT32_MAX;
+  constants = {};
+  setConstantTables(*output(), constants);
 }
 
 void scStateSMQ::reset() {
   const uint32_t size = output()->recordSize;
   std::memset(static_cast<void*>(output()), 0, size);
-  constants = {};
   OlderOutput& shader = this->shader();
   shader.head.recordSize = size;
-  setConstantTables(shader.head, constants);
+  allocateConstants();
   shader.code = &shader.code;  // the sign for none
   describeShader(shader.head, SC_STAGE_COMPUTE, client.instructionSet);
 }
 
 scStateSMQ& stateOf(const std::unique_ptr<scStateBase>& state) { return static_cast<scStateSMQ&>(*state); }
 
+template <class State>
 std::unique_ptr<scStateBase> makeState(kclCompiler* compiler, kclBinary* binary) {
   const kcl::Device& device = kcl::getDevice(binary->target);
-  return std::make_unique<scStateSMQ>(compiler, binary, devStateSMQ(device.familyId, device.chipId));
+  return std::make_unique<State>(compiler, binary, devStateSMQ(device.familyId, device.chipId));
 }
 
 std::string targetChipOf(const kclBinary* binary) {
@@ -210,9 +222,9 @@ bool scCompileSMQ::setBinary(const void* image, size_t size) {
 }
 
 scCompileSelXX::scCompileSelXX(kclCompiler* compiler, kclBinary* binary)
-    : scCompileSMQ(makeState(compiler, binary), targetChipOf(binary)) {}
+    : scCompileSMQ(makeState<scStateSelXX>(compiler, binary), targetChipOf(binary)) {}
 
 scCompileMQ::scCompileMQ(kclCompiler* compiler, kclBinary* binary)
-    : scCompileSMQ(makeState(compiler, binary), "") {}
+    : scCompileSMQ(makeState<scStateTWGM>(compiler, binary), "c") {}
 
 }  // namespace kivcl

@@ -3,12 +3,14 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <utility>
 
 #include "api/log.h"
 #include "api/options.h"
 #include "api/records.h"
 #include "finalizer/client_callbacks.h"
 
+// What the compile objects of all chip generations share.
 namespace kivcl {
 
 ClientMemory allocateClientMemory(const kclCompiler* compiler, size_t size) {
@@ -26,13 +28,22 @@ scStateBase::scStateBase(kclCompiler* compilerRecord, kclBinary* binaryRecord, c
       binary(binaryRecord),
       outputRecord_(allocateClientMemory(compiler, outputSize)) {
   output()->recordSize = outputSize;
-  client.chipFamily = device.family;
-  client.chipRevision = device.chip;
-  client.instructionSet = exports().getInstructionSet(device.family, device.chip);
-  client.reserved[7] = 1;
-  setupClientFunctions(client);
+  setupClientInterface(device);
+  setupSCCaps(device);
   for (int option : {SCOption_FLOAT_DO_NOT_REASSOC, SCOption_FLOAT_DO_NOT_DIST, SCOption_IGNORE_SAMPLE_L_BUG})
     setOption(option, true);
+}
+
+void scStateBase::setupClientInterface(const devStateBase& device) {
+  client.chipFamily = device.family;
+  client.chipRevision = device.chip;
+  client.reserved[7] = 1;
+  setupClientFunctions(client);
+}
+
+// The client claims no capabilities; the chip alone decides.
+void scStateBase::setupSCCaps(const devStateBase& device) {
+  client.instructionSet = exports().getInstructionSet(device.family, device.chip);
 }
 
 void scStateBase::setOption(int option, bool on) {
@@ -51,6 +62,10 @@ uint32_t scStateBase::registerLimit(const char* option, uint32_t limit, const ch
 
 scCompileImpl::scCompileImpl(std::unique_ptr<scStateBase> state, std::string targetChip)
     : state_(std::move(state)), targetChip_(std::move(targetChip)) {
+  allocateSC();
+}
+
+void scCompileImpl::allocateSC() {
   state_->client.client = this;
   instance_ = state_->exports().create(&state_->client, &state_->caps, 0);
 }
@@ -80,13 +95,22 @@ std::array<uint32_t, 4> scCompileImpl::getMetadata() const {
   return options;
 }
 
-std::string scCompileImpl::Disassemble() {
-  const SCExportTable& sc = state_->exports();
-  debugPrint_ = "ShaderType = IL_SHADER_COMPUTE\nTargetChip = " + targetChip_ + "\n";
-  sc.dumpSrcShaderData(this, &state_->srcShader, scClientOutputDebugString);
-  sc.dumpHwShader(this, state_->output(), code(), nullptr, scClientOutputDebugString);
-  sc.dumpHwShaderData(this, state_->output(), scClientOutputDebugString);
+template <class Print>
+std::string scCompileImpl::collectDebugPrint(Print print) {
+  debugPrint_.clear();
+  isDebugPrintLost_ = false;
+  print(state_->exports());
+  if (isDebugPrintLost_) throw std::bad_alloc();
   return std::move(debugPrint_);
+}
+
+std::string scCompileImpl::Disassemble() {
+  return collectDebugPrint([this](const SCExportTable& sc) {
+    appendDebugPrint("ShaderType = IL_SHADER_COMPUTE\nTargetChip = " + targetChip_ + "\n");
+    sc.dumpSrcShaderData(this, &state_->srcShader, scClientOutputDebugString);
+    sc.dumpHwShader(this, state_->output(), code(), nullptr, scClientOutputDebugString);
+    sc.dumpHwShaderData(this, state_->output(), scClientOutputDebugString);
+  });
 }
 
 // ---- the older road ----
@@ -98,10 +122,9 @@ bool scCompileImpl::Compile(const _il_binary_rec& tokens) {
 }
 
 std::string scCompileImpl::Stream2Text(const _il_binary_rec& tokens) {
-  debugPrint_.clear();
-  state_->exports().dumpILShader(this, tokens.tokens, static_cast<uint32_t>(tokens.size),
-                                 scClientOutputDebugString);
-  return std::move(debugPrint_);
+  return collectDebugPrint([&](const SCExportTable& sc) {
+    sc.dumpILShader(this, tokens.tokens, static_cast<uint32_t>(tokens.size), scClientOutputDebugString);
+  });
 }
 
 bool scCompileImpl::ILMacroExpand(_il_binary_rec& tokens) {

@@ -18,7 +18,7 @@ class Options;
 // The shader compiler as the finalizer uses it: the records that it reads and fills, and the operations on
 // them. A compile object serves one kernel after the other; what it gives out is always the last one's.
 //
-//   kivcl::scCompilePD sc(compiler, binary, log);
+//   kivcl::scCompilePD sc(compiler, binary);
 //   if (!sc.Finalize(program, kernel.brigOffset(), -1, false)) return fail(sc.BuildLog());
 //   store(sc.getBinary());
 namespace kivcl {
@@ -82,6 +82,9 @@ class scStateBase {
   _SC_CLIENT2SC_CAPS caps{};
 
  private:
+  void setupClientInterface(const devStateBase& device);
+  void setupSCCaps(const devStateBase& device);
+
   ClientMemory outputRecord_;
 };
 
@@ -124,6 +127,8 @@ class scCompileImpl {
   // Memory that the output refers to. It stays until `releaseOutput`. Null when there is none left.
   void* allocateOutput(uint32_t size);
   void appendDebugPrint(const std::string& text) { debugPrint_ += text; }
+  // Notes that there was no memory for some of the text.
+  void loseDebugPrint() { isDebugPrintLost_ = true; }
 
  protected:
   scCompileImpl(std::unique_ptr<scStateBase> state, std::string targetChip);
@@ -139,9 +144,15 @@ class scCompileImpl {
   std::string buildLog_;
 
  private:
+  void allocateSC();
+  // What the shader compiler prints meanwhile. Throws std::bad_alloc rather than give a text with holes.
+  template <class Print>
+  std::string collectDebugPrint(Print print);
+
   const std::string targetChip_;
   std::vector<ClientMemory> outputMemory_;
   std::string debugPrint_;
+  bool isDebugPrintLost_ = false;
 };
 
 // For the chips that this library compiles for.

@@ -147,6 +147,11 @@ uint64_t sizeOf(const Piece& piece, const void* record) {
   return uint64_t{kcl::loadAs<uint32_t>(static_cast<const uint8_t*>(record) + piece.count)} * piece.unit;
 }
 
+bool isKernel(const OutputRecord& record) {
+  const _SC_HWSHADER& head = record.common.head;
+  return head.recordSize == sizeof record && head.shaderStage == SC_STAGE_COMPUTE;
+}
+
 // What the record refers to besides has a symbol of its own in the binary, or is of no use there.
 void forgetOtherPieces(void* record) {
   constexpr size_t ranges[][2] = {
@@ -216,12 +221,14 @@ bool scCompilePD::setBinary(const void* image, size_t size) {
   stateOf(state_).reset(false);
   kcl::ByteReader reader(image, size);
   auto record = reader.read<OutputRecord>();
-  if (!reader.ok() || record.common.head.recordSize != sizeof record) return false;
+  if (!reader.ok() || !isKernel(record)) return false;
   forgetOtherPieces(&record);
   for (const Piece& piece : kPieces) {
+    uint8_t* pointer = reinterpret_cast<uint8_t*>(&record) + piece.pointer;
+    if (kcl::loadAs<uint64_t>(pointer) != size - reader.remaining()) return false;
     const std::string_view data = reader.readBytes(sizeOf(piece, &record));
     if (!reader.ok()) return false;
-    kcl::storeAs(reinterpret_cast<uint8_t*>(&record) + piece.pointer, copyOutput(data));
+    kcl::storeAs(pointer, copyOutput(data));
   }
   std::memcpy(static_cast<void*>(state_->output()), &record, sizeof record);
   return true;

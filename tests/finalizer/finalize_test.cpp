@@ -1,7 +1,9 @@
 #include <cstdlib>
 #include <thread>
 
+#include "finalizer/brig_walk.h"
 #include "finalizer/program.h"
+#include "hsail_asm/validator.h"
 
 namespace {
 
@@ -65,14 +67,10 @@ TEST(Finalize, GivesEqualBytesForEqualInput) {
 
   // The same program as BRIG, in sections or under their names.
   Program brig[2];
-  for (const char* name : {"__BRIG__strtab", "__BRIG__directives", "__BRIG__code", "__BRIG__operands"}) {
-    const kclSection section = std::strstr(name, "str")          ? KCL_SECTION_BRIG_STRTAB
-                               : std::strstr(name, "directives") ? KCL_SECTION_BRIG_DIRECTIVES
-                               : std::strstr(name, "code")       ? KCL_SECTION_BRIG_CODE
-                                                                 : KCL_SECTION_BRIG_OPERANDS;
+  for (const auto& [section, name] : kBrigSections) {
     const std::string data = first.symbol(section, name);
     kclInsertSection(brig[0].compiler, brig[0].binary, data.data(), data.size(), section);
-    kclInsertSymbol(brig[1].compiler, brig[1].binary, data.data(), data.size(), section, name);
+    brig[1].setSymbol(section, name, data);
   }
   for (Program& program : brig) {
     ASSERT_EQ(program.compile(KCL_TYPE_HSAIL_BINARY), KCL_SUCCESS) << program.log();
@@ -107,23 +105,120 @@ TEST(Finalize, SaysWhatIsWrongWithAProgram) {
   EXPECT_NE(empty.log().find("no BRIG"), std::string::npos) << empty.log();
 }
 
-TEST(Finalize, SurvivesDamagedBrig) {
-  Program good;
-  ASSERT_EQ(good.compileText(kVersion + storingKernel("k", 1)), KCL_SUCCESS);
-  const std::pair<kclSection, const char*> sections[] = {{KCL_SECTION_BRIG_DIRECTIVES, "__BRIG__directives"},
-                                                         {KCL_SECTION_BRIG_CODE, "__BRIG__code"}};
-  for (const auto& [section, name] : sections) {
-    const std::string whole = good.symbol(section, name);
-    for (size_t at = 0; at + 4 <= whole.size(); at += 4)
-      for (const uint32_t word : {0u, 1u, 0xFFFFFFFFu}) {
+TEST(Finalize, RefusesDamagedBrig) {
+  Program program;
+  ASSERT_EQ(program.compileText(kVersion + storingKernel("k", 1)), KCL_SUCCESS);
+  for (const auto& [section, name] : kBrigSections) {
+    const std::string whole = program.symbol(section, name);
+    for (size_t at = 0; at + 2 <= whole.size(); at += 2) {
+      for (const uint16_t value : {0, 1, 0xFFFF}) {
+        SCOPED_TRACE(testing::Message() << name << " at " << at << ": " << value);
         std::string damaged = whole;
-        std::memcpy(&damaged[at], &word, sizeof word);
-        kclInsertSymbol(good.compiler, good.binary, damaged.data(), damaged.size(), section, name);
-        good.compile(KCL_TYPE_HSAIL_BINARY);
+        std::memcpy(&damaged[at], &value, sizeof value);
+        program.setSymbol(section, name, damaged);
+        const kclError error = program.compile(KCL_TYPE_HSAIL_BINARY);
+        const kivcl::StoredBrig brig(program.compiler, program.binary);
+        if (!HSAIL_ASM::Validator(brig.program()).validate()) {
+          EXPECT_EQ(error, KCL_ERROR_CODEGEN);
+          EXPECT_NE(program.log().find("Error in ."), std::string::npos) << program.log();
+        }
+        kclDisassemble(program.compiler, program.binary, "&k", nullptr);
       }
-    kclInsertSymbol(good.compiler, good.binary, whole.data(), whole.size(), section, name);
+    }
+    program.setSymbol(section, name, whole);
   }
-  EXPECT_EQ(good.compile(KCL_TYPE_HSAIL_BINARY), KCL_SUCCESS);
+  EXPECT_EQ(program.compile(KCL_TYPE_HSAIL_BINARY), KCL_SUCCESS);
+}
+
+// ---- what is stored ----
+
+TEST(Finalize, StoresDebugDataOnlyWithTheirCode) {
+  const std::string text = kVersion + storingKernel("k", 1);
+  Program program, other;
+  const auto debugData = [](const Program& of) {
+    return of.symbol(KCL_SECTION_DEBUG_HSA, "__debug_isa__&k");
+  };
+  ASSERT_EQ(program.compileText(text, "-g"), KCL_SUCCESS) << program.log();
+  ASSERT_EQ(other.compileText(text, "-g"), KCL_SUCCESS);
+  EXPECT_EQ(debugData(program).substr(0, 4), "\177ELF");
+  EXPECT_EQ(debugData(program), debugData(other));
+  EXPECT_EQ(program.code("&k"), other.code("&k"));  // the record has no addresses of them
+
+  ASSERT_EQ(program.compileText(text), KCL_SUCCESS);
+  EXPECT_EQ(debugData(program), "(none)");
+}
+
+TEST(Finalize, FollowsTheEnvironment) {
+  const auto compile = [](const char* variable, const char* value) {
+    setenv(variable, value, 1);
+    Program program;
+    EXPECT_EQ(program.compileText(kVersion + storingKernel("k", 1)), KCL_SUCCESS) << program.log();
+    unsetenv(variable);
+    const std::string options = program.symbol(KCL_SECTION_RODATA, "__ISA_&k_metadata");
+    EXPECT_EQ(options.size(), 16u);
+    const bool usesBuffers = options.at(112 / 8) & 1, isAql = program.code("&k").at(2489) & 2;
+    return std::string(usesBuffers ? "buffers" : "flat") + (isAql ? ", packets" : "");
+  };
+  EXPECT_EQ(compile("HSA_ENABLE_FLAT", "00"), "flat, packets");
+  EXPECT_EQ(compile("HSA_ENABLE_FLAT", "0"), "buffers, packets");
+  EXPECT_EQ(compile("HSA_ENABLE_AQL", "0"), "flat");
+}
+
+std::string refusedSymbol;
+decltype(kclClLoader::insertSymbol) insertSymbol;
+
+TEST(Finalize, FailsWhenAnythingCannotBeStored) {
+  const struct {
+    const char* symbol;
+    const char* message;
+  } cases[] = {
+      {"__BRIG__strtab", "Error inserting BRIG into ELF."},
+      {"__BRIG__directives", "Error inserting BRIG into ELF."},
+      {"__BRIG__code", "Error inserting BRIG into ELF."},
+      {"__BRIG__operands", "Error inserting BRIG into ELF."},
+      {"__debug_brig__", "Error inserting BRIG into ELF."},
+      {"__OpenCL_&k_metadata", "Error inserting IL metadata into ELF for &k."},
+      {"__ISA_&k_binary", "Error inserting EXE binary into ELF for &k."},
+      {"__ISA_&k_metadata", "Error inserting EXE metadata into ELF for &k."},
+      {"__debug_isa__&k", "Error inserting debug data into ELF for &k."},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.symbol);
+    Program program;
+    refusedSymbol = c.symbol;
+    insertSymbol = program.compiler->cl.insertSymbol;
+    program.compiler->cl.insertSymbol = [](kclCompiler* compiler, kclBinary* binary, const void* data,
+                                           size_t size, kclSection section, const char* name) {
+      return name == refusedSymbol ? KCL_ERROR_ELF
+                                   : insertSymbol(compiler, binary, data, size, section, name);
+    };
+    EXPECT_EQ(program.compileText(kVersion + storingKernel("k", 1), "-g"), KCL_ERROR_CODEGEN);
+    EXPECT_EQ(program.log().find(c.message), 0u) << program.log();
+  }
+}
+
+size_t allocationsLeft;
+
+// Whichever of the runtime's allocations fails: an error or the right code, and nothing is lost.
+TEST(Finalize, SurvivesWantOfMemory) {
+  Program good;
+  ASSERT_EQ(good.compileText(threeKernels, "-g"), KCL_SUCCESS);
+  kclCompilerOptions options{};
+  options.size = sizeof options;
+  options.alloc = [](size_t size) { return allocationsLeft-- == 0 ? nullptr : std::malloc(size); };
+  options.free = std::free;
+  bool hasFailed = true;
+  for (size_t count = 0; hasFailed; ++count) {
+    allocationsLeft = SIZE_MAX;
+    Program program("Sabrel", &options);
+    allocationsLeft = count;
+    if (program.compileText(threeKernels, "-g") == KCL_SUCCESS) {
+      for (const char* kernel : {"&one", "&three"})
+        EXPECT_EQ(program.code(kernel), good.code(kernel)) << count;
+      kclDisassemble(program.compiler, program.binary, "&one", nullptr);
+    }
+    hasFailed = allocationsLeft > count;
+  }
 }
 
 // ---- disassembly ----
@@ -147,17 +242,18 @@ TEST(Disassemble, RefusesDamagedImages) {
   ASSERT_EQ(program.compileText(kVersion + storingKernel("k", 77)), KCL_SUCCESS);
   const std::string whole = program.code("&k");
   const auto disassemble = [&](const std::string& image) {
-    kclInsertSymbol(program.compiler, program.binary, image.data(), image.size(), KCL_SECTION_ISA,
-                    "__ISA_&k_binary");
+    program.setSymbol(KCL_SECTION_ISA, "__ISA_&k_binary", image);
     return kclDisassemble(program.compiler, program.binary, "&k", nullptr);
   };
   EXPECT_EQ(disassemble(whole), KCL_SUCCESS);
   EXPECT_EQ(disassemble(whole.substr(0, 2000)), KCL_ERROR_ISA);
   EXPECT_EQ(disassemble(whole.substr(0, whole.size() - 1)), KCL_ERROR_ISA);
-  for (size_t at : {0u, 192u, 2476u, 2492u, 2504u}) {  // the sizes in the record
-    std::string damaged = whole;
-    std::memset(&damaged[at], 0xFF, 4);
-    EXPECT_EQ(disassemble(damaged), KCL_ERROR_ISA) << at;
+  for (size_t at : {0u, 184u, 192u, 356u, 2464u, 2476u, 2492u, 2504u}) {  // sizes, places and the stage
+    for (const uint32_t value : {4u, 0xFFFFFFFFu}) {
+      std::string damaged = whole;
+      std::memcpy(&damaged[at], &value, sizeof value);
+      EXPECT_EQ(disassemble(damaged), KCL_ERROR_ISA) << at;
+    }
   }
 }
 

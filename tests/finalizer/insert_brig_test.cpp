@@ -1,4 +1,17 @@
-#include "program.h"
+#include "api/stage.h"
+#include "finalizer/hsail_stage.h"
+#include "finalizer/program.h"
+#include "hsail_asm/parser.h"
+
+TEST(InsertBrig, RefusesAnItemWithoutSize) {
+  HSAIL_ASM::BrigContainer brig;
+  ASSERT_TRUE(HSAIL_ASM::assemble(kVersion + storingKernel("k", 1), brig));
+  brig.directives().at(4).set<uint16_t>(0, 0);
+  Program program;
+  kivcl::CompilerStage stage(program.compiler, program.binary, nullptr);
+  EXPECT_FALSE(kivcl::HSAIL::insertBRIG(stage, brig));
+  EXPECT_EQ(program.symbol(KCL_SECTION_BRIG_CODE, "__BRIG__code"), "(none)");
+}
 
 TEST(Assemble, StoresDebugInformationWhenTheOptionsAskForIt) {
   const std::string text = kVersion + storingKernel("k", 1);

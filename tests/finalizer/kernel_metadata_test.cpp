@@ -133,7 +133,8 @@ TEST_F(KernelMetadata, ComesWithTheProgram) {
   Program damaged;
   EXPECT_EQ(damaged.compileText(kVersion + kernel("k", "ARGSTART:k\nvalue:x\nARGEND:k\n")),
             KCL_ERROR_CODEGEN);
-  EXPECT_NE(damaged.log().find("Error inserting IL metadata into ELF for &k."), std::string::npos)
+  EXPECT_NE(damaged.log().find("syntax error.\nError inserting IL metadata into ELF for &k."),
+            std::string::npos)
       << damaged.log();
 }
 
@@ -142,14 +143,8 @@ TEST_F(KernelMetadata, FollowsTheProgram) {
   ASSERT_EQ(program.compileText(kVersion + storingKernel("k", 1)), KCL_SUCCESS);
   Program other;
   ASSERT_EQ(other.compileText(std::string(kVersion) + "kernel &k(kernarg_u32 %n) { ret; };\n"), KCL_SUCCESS);
-  const std::pair<kclSection, const char*> sections[] = {{KCL_SECTION_BRIG_STRTAB, "__BRIG__strtab"},
-                                                         {KCL_SECTION_BRIG_DIRECTIVES, "__BRIG__directives"},
-                                                         {KCL_SECTION_BRIG_CODE, "__BRIG__code"},
-                                                         {KCL_SECTION_BRIG_OPERANDS, "__BRIG__operands"}};
-  for (const auto& [section, name] : sections) {
-    const std::string data = other.symbol(section, name);
-    kclInsertSymbol(program.compiler, program.binary, data.data(), data.size(), section, name);
-  }
+  for (const auto& [section, name] : kBrigSections)
+    program.setSymbol(section, name, other.symbol(section, name));
   ASSERT_EQ(program.compile(KCL_TYPE_HSAIL_BINARY), KCL_SUCCESS) << program.log();
   EXPECT_EQ(arguments("&k"), "%n 4: 1 1 0 8 0 0 0 0 0\n");
 }

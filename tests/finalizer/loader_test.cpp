@@ -113,8 +113,7 @@ TEST(Loader, RefusesWhatFitsNowhere) {
   for (const uint64_t count : {uint64_t{0x40000}, uint64_t{1} << 61, (uint64_t{1} << 61) + 1}) {
     std::string directives = whole;
     std::memcpy(&directives[dimension], &count, sizeof count);
-    kclInsertSymbol(program.compiler, program.binary, directives.data(), directives.size(),
-                    KCL_SECTION_BRIG_DIRECTIVES, "__BRIG__directives");
+    program.setSymbol(KCL_SECTION_BRIG_DIRECTIVES, "__BRIG__directives", directives);
     Runtime runtime;
     EXPECT_EQ(runtime.load(program), 0) << count;
     EXPECT_EQ(program.symbol(KCL_SECTION_CG, "__Loader_Map"), "(none)");
@@ -126,6 +125,25 @@ TEST(Loader, RefusesWhatFitsNowhere) {
   EXPECT_EQ(
       kclHsaLoader(program.compiler, program.binary, 0, nullptr, Runtime::samplerSize, Runtime::makeSampler),
       0);
+}
+
+TEST(Loader, RefusesDamagedPrograms) {
+  Program program;
+  assemble(program, "global_u8 &a[4] = {1, 2, 3, 4};");
+  const std::string whole = program.symbol(KCL_SECTION_BRIG_DIRECTIVES, "__BRIG__directives");
+  constexpr size_t variable = 4 + 28;
+  const struct {
+    size_t at;
+    char value;
+  } cases[] = {{variable, 0},        // its directive has no size
+               {variable + 20, 3}};  // it has more values than elements
+  for (const auto& c : cases) {
+    std::string directives = whole;
+    directives[c.at] = c.value;
+    program.setSymbol(KCL_SECTION_BRIG_DIRECTIVES, "__BRIG__directives", directives);
+    Runtime runtime;
+    EXPECT_EQ(runtime.load(program), 0) << c.at;
+  }
 }
 
 TEST(Loader, LetsKernelsFindTheirVariables) {

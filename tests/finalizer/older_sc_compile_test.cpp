@@ -90,7 +90,7 @@ TEST(OlderScCompile, LoadsTheImagesThatItMakes) {
   set(2464, uint64_t{kTables + 3});
   ASSERT_TRUE(sc.setBinary(image.data(), image.size()));
   EXPECT_EQ(sc.getBinary(), image);
-  EXPECT_NE(sc.Disassemble().find("TargetChip = \n"), std::string::npos);
+  EXPECT_NE(sc.Disassemble().find("TargetChip = c\n"), std::string::npos);
 
   for (size_t at = 0; at < kRecord; at += 4) {
     for (const uint32_t value : {1u, 0x7FFFFFF0u, 0xFFFFFFFFu}) {

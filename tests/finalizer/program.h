@@ -39,6 +39,9 @@ class Program {
     const void* data = kclExtractSymbol(compiler, binary, &size, section, name.c_str(), &error);
     return data ? std::string(static_cast<const char*>(data), size) : "(none)";
   }
+  void setSymbol(kclSection section, const char* name, const std::string& data) {
+    EXPECT_EQ(kclInsertSymbol(compiler, binary, data.data(), data.size(), section, name), KCL_SUCCESS);
+  }
   std::string code(const std::string& kernel) const {
     return symbol(KCL_SECTION_ISA, "__ISA_" + kernel + "_binary");
   }
@@ -47,6 +50,15 @@ class Program {
   kclCompiler* compiler;
   kclBinary* binary;
 };
+
+struct BrigSection {
+  kclSection section;
+  const char* name;
+};
+constexpr BrigSection kBrigSections[] = {{KCL_SECTION_BRIG_STRTAB, "__BRIG__strtab"},
+                                         {KCL_SECTION_BRIG_DIRECTIVES, "__BRIG__directives"},
+                                         {KCL_SECTION_BRIG_CODE, "__BRIG__code"},
+                                         {KCL_SECTION_BRIG_OPERANDS, "__BRIG__operands"}};
 
 // The kernel's header and machine code within its image.
 inline std::string machineCode(const std::string& image) {

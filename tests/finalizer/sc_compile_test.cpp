@@ -53,8 +53,11 @@ TEST(ScCompile, LoadsTheImagesThatItMakes) {
   // More user elements than any compile makes.
   const uint32_t count = 3000;
   std::memcpy(&image[offsetof(_SC_PD_HWSHADER, userElementCount)], &count, sizeof count);
-  image.resize(image.size() + count * sizeof(_SC_PD_USER_DATA_ELEMENT));
+  image.resize(image.size() + count * sizeof(_SC_PD_USER_DATA_ELEMENT), 7);
+  const uint64_t end = image.size();
+  std::memcpy(&image[offsetof(_SC_PD_HWSHADER, extUserElements)], &end, sizeof end);
   EXPECT_TRUE(to.setBinary(image.data(), image.size()));
+  EXPECT_EQ(bytes(to.getBinary()), bytes(image));
 }
 
 TEST(ScCompile, PrintsDamagedImages) {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <iostream>
 #include <limits>
-#include <ostream>
 
 #include "sc/emit/dwarf.h"
 #include "support/text.h"
@@ -125,11 +125,6 @@ class KIVILDwarf::Assembler {
   void finish();
 
  private:
-  using Labels = std::map<std::string, uint32_t>;
-  struct Function {
-    const ILFunc* function;
-    Labels labels;  // they hide those of its statements
-  };
   struct Fixup {
     DwarfSection section;
     size_t offset;
@@ -155,20 +150,19 @@ class KIVILDwarf::Assembler {
   uint32_t offset() { return static_cast<uint32_t>(bytes().size()); }
 
   KIVILDwarf& dwarf_;
-  std::vector<Function> functions_;
+  const std::vector<ILFunc*>& functions_;
   std::map<std::string_view, SameName> functionsByName_;
   std::vector<Fixup> fixups_;
 
   DwarfSection current_ = DEBUG_INFO;
-  Function* function_ = nullptr;       // whose labels are being defined
+  ILFunc* function_ = nullptr;         // whose labels are being defined
   const ILFunc* lineBlock_ = nullptr;  // that has its lines
 };
 
-KIVILDwarf::Assembler::Assembler(KIVILDwarf& dwarf, const std::vector<ILFunc*>& functions) : dwarf_(dwarf) {
-  for (size_t i = 0; i < functions.size(); ++i) {
-    functions_.push_back({functions[i], {}});
+KIVILDwarf::Assembler::Assembler(KIVILDwarf& dwarf, const std::vector<ILFunc*>& functions)
+    : dwarf_(dwarf), functions_(functions) {
+  for (size_t i = 0; i < functions.size(); ++i)
     functionsByName_.try_emplace(functions[i]->name, SameName{i, i}).first->second.last = i;
-  }
 }
 
 void KIVILDwarf::Assembler::add(const KIVILDwarfParser& line) {
@@ -200,7 +194,7 @@ void KIVILDwarf::Assembler::add(const KIVILDwarfParser& line) {
     case KIVILDwarfParser::OFFSET:
       return addFixup(line, 4);
     case KIVILDwarfParser::NONE:
-      throw KIVILDwarfError("Blank line");
+      throw KIVILDwarfError("Token: " + line.token() + " Value: " + line.value());
     default:
       return;  // directives that add nothing
   }
@@ -243,7 +237,7 @@ void KIVILDwarf::Assembler::defineLabel(const KIVILDwarfParser& line) {
     endFunction(label);
   } else if (begins(";.text_begin") || begins(";.text_end") || begins(";.data_begin") ||
              begins(";.data_end")) {
-    if (function_) function_->labels[label] = lineBlock_->getLineNum();
+    if (function_) function_->tmpLineTable[label] = lineBlock_->getLineNum();
   } else if (begins(kSections[current_].begin)) {
     dwarf_.labels_[label] = offset();
     text = line.rest();
@@ -261,20 +255,20 @@ void KIVILDwarf::Assembler::beginFunction(std::string_view token, std::string_vi
   if (const auto found = functionsByName_.find(name); found != functionsByName_.end()) {
     const size_t index = found->second.first;
     const bool isWrapper = kernelNameOf(name) != name && index + 1 < functions_.size();
-    function_ = &functions_[index];
-    lineBlock_ = functions_[isWrapper ? index + 1 : index].function;
+    function_ = functions_[index];
+    lineBlock_ = functions_[isWrapper ? index + 1 : index];
   }
   const size_t colon = std::min(token.find(':'), token.size());
   if (function_) {
     // The function's own label lacks the last digit of its number.
     const size_t length = colon < token.size() ? colon - 1 : colon;
-    function_->labels[std::string(token.substr(0, length))] = lineBlock_->baseLineNum;
+    function_->tmpLineTable[std::string(token.substr(0, length))] = lineBlock_->getBaseLineNum();
   }
-  dwarf_.labels_[std::string(token.substr(0, colon))] = function_ ? lineBlock_->baseLineNum : offset();
+  dwarf_.labels_[std::string(token.substr(0, colon))] = function_ ? lineBlock_->getBaseLineNum() : offset();
 }
 
 void KIVILDwarf::Assembler::endFunction(const std::string& label) {
-  if (function_) function_->labels[label] = lineBlock_->getLineNum();
+  if (function_) function_->tmpLineTable[label] = lineBlock_->getLineNum();
   dwarf_.labels_[label] = function_ ? lineBlock_->getLineNum() : offset();
 }
 
@@ -283,26 +277,21 @@ void KIVILDwarf::Assembler::defineGlobal(std::string_view value) {
   if (!function_) return;
   const size_t colon = value.find(':');
   if (colon != std::string_view::npos) {
-    function_->labels[std::string(value.substr(0, colon))] = numberIn<uint32_t>(value.substr(colon + 1));
+    function_->tmpLineTable[std::string(value.substr(0, colon))] =
+        numberIn<uint32_t>(value.substr(colon + 1));
     return;
   }
   const auto found = functionsByName_.find(kernelNameOf(value));
   if (found != functionsByName_.end())
-    function_->labels[std::string(value)] = functions_[found->second.last].function->baseLineNum;
+    function_->tmpLineTable[std::string(value)] = functions_[found->second.last]->getBaseLineNum();
 }
 
 // ---- references ----
 
 // What the debug sections define comes before the functions' labels, of which the first function's win.
 void KIVILDwarf::Assembler::finish() {
-  std::map<std::string, uint32_t>& labels = dwarf_.labels_;
-  for (Function& each : functions_) {
-    labels.merge(each.labels);
-    const std::vector<std::string>& statements = each.function->statements;
-    for (size_t i = statements.size(); i-- > 0;)  // the last one of a name counts
-      if (startsWith(statements[i], ";."))
-        labels.emplace(beforeColon(statements[i]), each.function->baseLineNum + static_cast<uint32_t>(i));
-  }
+  for (const ILFunc* function : functions_)
+    dwarf_.labels_.insert(function->tmpLineTable.begin(), function->tmpLineTable.end());
   for (const Fixup& fixup : fixups_) {
     const std::optional<uint32_t> value =
         fixup.isFormula ? evalFormula(dwarf_.tokenToFormula(fixup.value)) : dwarf_.tokenToValue(fixup.value);
@@ -384,9 +373,11 @@ std::ostream& operator<<(std::ostream& out, const KIVILDwarf& dwarf) {
   return out;
 }
 
+void KIVILDwarf::dump() const { std::cerr << *this; }
+
 const KIVILDwarf& CompUnit::getDebugData() {
-  if (!debugData_) debugData_ = std::make_shared<KIVILDwarf>(debugSections, functions);
-  return *debugData_;
+  if (!debugData) debugData = std::make_unique<KIVILDwarf>(debugSections, functions);
+  return *debugData;
 }
 
 }  // namespace kivil

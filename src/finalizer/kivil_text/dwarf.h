@@ -37,7 +37,8 @@ class KIVILDwarf {
     SECTION_COUNT,
   };
 
-  // Throws a KIVILDwarfError. The debug sections and the functions have to outlive the object.
+  // Throws a KIVILDwarfError. The debug sections have to outlive the object. The functions learn their
+  // labels.
   KIVILDwarf(const std::vector<DBSection*>& debugSections, const std::vector<ILFunc*>& functions);
 
   const std::vector<uint8_t>& getDwarfBitstream(DwarfSection section) const {
@@ -52,6 +53,8 @@ class KIVILDwarf {
   std::string tokenToFormula(std::string_view formula) const;
   // Numbers, plus, minus and parentheses; none when there is anything else.
   static std::optional<uint32_t> evalFormula(std::string_view formula);
+
+  void dump() const;  // for debugging: to the process's error stream
 
  private:
   class Assembler;

@@ -1,8 +1,8 @@
 #include "finalizer/kivil_text/dwarf_parser.h"
 
 #include <algorithm>
+#include <iostream>
 #include <iterator>
-#include <ostream>
 
 #include "support/text.h"
 
@@ -160,17 +160,16 @@ std::string KIVILDwarfParser::getSectionStr(const Range& range) {
   return text;
 }
 
-std::ostream& operator<<(std::ostream& out, const KIVILDwarfParser& parser) {
+void KIVILDwarfParser::dump() const {
   static constexpr const char* kNames[] = {
       "ascii",         "asciz",  "section",  "label",    "global",  "global_label", "unknown",     "byte",
       "short",         "long",   "unknown",  "sleb128",  "uleb128", "offset",       "calculation", "text",
       "data",          "string", "number",   "loc",      "file",    "debug_range",  "comment",     "align",
       "variable_type", "size",   "weak_ref", "weak_def", "unknown"};
-  static_assert(std::size(kNames) == KIVILDwarfParser::NONE + 1);
-  out << "{Token[" << kNames[parser.tokenKind()] << "]: " << parser.token();
-  if (parser.valueKind() != KIVILDwarfParser::NONE)
-    out << "\tValue[" << kNames[parser.valueKind()] << "]: " << parser.value();
-  return out << "}\n";
+  static_assert(std::size(kNames) == NONE + 1);
+  std::cerr << "{Token[" << kNames[tokenKind_] << "]: " << token_;
+  if (valueKind_ != NONE) std::cerr << "\tValue[" << kNames[valueKind_] << "]: " << value_;
+  std::cerr << "}\n";
 }
 
 }  // namespace kivil

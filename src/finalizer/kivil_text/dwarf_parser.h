@@ -1,6 +1,5 @@
 #pragma once
 #include <cstddef>
-#include <iosfwd>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -76,6 +75,8 @@ class KIVILDwarfParser {
 
   static std::string getSectionStr(const Range& range);
 
+  void dump() const;  // for debugging: the line that was read, to the process's error stream
+
  private:
   struct Directive;
   static const Directive kDirectives[];
@@ -91,9 +92,6 @@ class KIVILDwarfParser {
   std::string token_;
   std::string value_;
 };
-
-// The line that was read, for debugging.
-std::ostream& operator<<(std::ostream& out, const KIVILDwarfParser& parser);
 
 }  // namespace kivil
 }  // namespace llvm

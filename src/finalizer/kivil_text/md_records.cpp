@@ -1,7 +1,7 @@
 #include "finalizer/kivil_text/md_records.h"
 
+#include <iostream>
 #include <iterator>
-#include <ostream>
 
 // Metadata records as the lines that they came from.
 namespace llvm {
@@ -45,12 +45,8 @@ void print(std::ostream& out, const MDPrintf& record) {
   out << ':' << record.format << '\n';
 }
 
-void print(std::ostream& out, const MDArg& record) { join(out, record.name, record.argName); }
 void print(std::ostream& out, const MDSampler& record) {
   join(out, record.name, record.argName, record.id, !record.negatedFlag, record.value) << '\n';
-}
-void print(std::ostream& out, const MDCBArg& record) {
-  join(out << ':', record.constantBuffer, record.offset) << '\n';
 }
 void print(std::ostream& out, const MDImage& record) {
   join(out, record.name, record.argName, record.dimension, record.access, record.id, record.constantBuffer,
@@ -75,25 +71,21 @@ void print(std::ostream& out, const MDPointer& record) {
       << '\n';
 }
 
-template <class Kind>
-bool printAs(std::ostream& out, const MDType& record) {
-  const Kind* asKind = record.as<Kind>();
-  if (asKind) print(out, *asKind);
-  return asKind;
-}
-
-// Prints the record as the first of some kinds that it is.
-template <class... Kinds>
-void printAsFirst(std::ostream& out, const MDType& record) {
-  (printAs<Kinds>(out, record) || ...);
-}
-
 }  // namespace
 
 std::ostream& operator<<(std::ostream& out, const MDType& record) {
-  printAsFirst<MDStrings, MDMemory, MDFlag, MDReflection, MDConstArg, MDInt, MDPrintf, MDIntList, MDSampler,
-               MDImage, MDCounter, MDSemaphore, MDPointer, MDValue, MDCBArg, MDArg>(out, record);
+  if (visitRecord(record, [&out](const auto& kind) { print(out, kind); })) return out;
+  if (const MDCBArg* argument = record.getMDCBArg())
+    return join(out << ':', argument->constantBuffer, argument->offset) << '\n';
+  if (const MDArg* argument = record.getMDArg()) return join(out, argument->name, argument->argName);
   return out;
+}
+
+void MDType::dump() const {
+  if (getMDCBArg() || visitRecord(*this, [](const MDType&) {}))
+    std::cerr << *this;
+  else
+    std::cerr << "Node = " << name << " Type(" << typeID() << ") " << typeIDToName(typeID()) << '\n';
 }
 
 const char* MDType::typeIDToName(unsigned typeID) {

@@ -1,5 +1,8 @@
 #include "finalizer/kivil_text/model.h"
 
+#include <charconv>
+
+#include "finalizer/kivil_text/dwarf.h"
 #include "finalizer/kivil_text/parser.h"
 #include "support/text.h"
 
@@ -11,86 +14,104 @@ using kcl::endsWith;
 using kcl::startsWith;
 
 template <class Record>
-const Record* recordOf(const MDBlock& block, std::string_view name) {
-  const MDType* record = block.record(name);
-  return record ? record->as<Record>() : nullptr;
+const Record* recordOf(const MDBlock& block, const std::string& name,
+                       const Record* (MDType::*asKind)() const) {
+  const auto found = block.recordsByName.find(name);
+  return found == block.recordsByName.end() ? nullptr : (found->second->*asKind)();
 }
 
 }  // namespace
 
 // ---- components ----
 
-const MDType* MDBlock::record(std::string_view recordName) const {
-  for (auto record = records.rbegin(); record != records.rend(); ++record)
-    if ((*record)->name == recordName) return record->get();
-  return nullptr;
+void MDBlock::process() {
+  for (const std::unique_ptr<MDType>& record : records) recordsByName[record->name] = record.get();
+}
+
+void ILFunc::process() {
+  uint32_t line = getBaseLineNum();
+  for (const std::string& statement : statements) {
+    if (startsWith(statement, ";.")) tmpLineTable[statement.substr(0, statement.find(':'))] = line;
+    ++line;
+  }
 }
 
 bool ILFunc::isKernel() const { return startsWith(name, "__OpenCL") && endsWith(name, "_kernel"); }
 
-int64_t ILFunc::getTmpLineNumber(std::string_view label) const {
-  for (size_t i = statements.size(); i-- > 0;) {
-    const std::string_view statement = statements[i];
-    if (startsWith(statement, ";.") && statement.substr(0, statement.find(':')) == label)
-      return baseLineNum + static_cast<int64_t>(i);
-  }
-  return -1;
+int64_t ILFunc::getTmpLineNumber(const std::string& label) const {
+  const auto found = tmpLineTable.find(label);
+  return found == tmpLineTable.end() ? -1 : int64_t{found->second};
+}
+
+void Data::process() {
+  if (values.size() < 2) return;
+  offset = getAsUnsignedInteger(values[0]).value_or(offset);
+  second = getAsUnsignedInteger(values[1]).value_or(second);
+  values.erase(values.begin(), values.begin() + 2);
+}
+
+void DataSection::process() {
+  for (Data& data : dataLines) data.process();
+}
+
+std::optional<uint32_t> getAsUnsignedInteger(std::string_view text) {
+  uint32_t value = 0;
+  const char* end = text.data() + text.size();
+  const auto [stop, error] = std::from_chars(text.data(), end, value);
+  return error == std::errc() && stop == end ? std::optional(value) : std::nullopt;
 }
 
 // ---- the unit ----
 
 CompUnit::CompUnit(std::string_view text) {
   if (!KIVILMDParser(text, *this).parse()) syntaxError_ = "syntax error";
-  sortComponents();
-  numberLines();
-  linkFunctions();
+  process();
 }
 
 CompUnit::~CompUnit() = default;
 
-void CompUnit::sortComponents() {
-  for (const std::unique_ptr<Component>& component : components) {
-    if (auto* function = component->as<ILFunc>()) {
-      functions.push_back(function);
-      if (function->isKernel()) kernels.push_back(function);
-      funcsById[function->funcId] = function;
-    } else if (auto* dummy = component->as<DummyMacro>()) {
+void CompUnit::addComponents(std::vector<std::unique_ptr<Component>> run) {
+  for (std::unique_ptr<Component>& component : run) {
+    if (ILFunc* function = component->getIL()) functions.push_back(function);
+    if (DBSection* section = component->getDebug()) debugSections.push_back(section);
+    if (DataSection* section = component->getData()) dataSections.push_back(section);
+    if (MDBlock* block = component->getMetadata()) mdBlocks.push_back(block);
+    if (DummyMacro* dummy = component->getDummyMacro())
       dummyMacro = dummy;
-    } else if (auto* macro = component->as<Macro>()) {
+    else if (Macro* macro = component->getMacro())
       macros.push_back(macro);
-    } else if (auto* debugSection = component->as<DBSection>()) {
-      debugSections.push_back(debugSection);
-    } else if (auto* dataSection = component->as<DataSection>()) {
-      dataSections.push_back(dataSection);
-    } else if (auto* block = component->as<MDBlock>()) {
-      mdBlocks.push_back(block);
-    }
+    components.push_back(std::move(component));
   }
 }
 
-// The main function comes first, behind the lines of a dummy macro, and the others follow in text order.
-void CompUnit::numberLines() {
+// The main function has the first lines, behind those of a dummy macro, and the others follow in text order.
+void CompUnit::process() {
   uint32_t line = 0;
   if (mainFunc) {
-    mainFunc->baseLineNum = dummyMacro ? 6 : 0;
+    mainFunc->setLineNum(dummyMacro ? 6 : 0);
     line = mainFunc->getLineNum();
   }
   for (ILFunc* function : functions) {
-    function->baseLineNum = line;
+    function->setLineNum(line);
     line = function->getLineNum();
+    if (function->isKernel()) kernels.push_back(function);
+    funcsById[function->funcId] = function;
   }
+  for (const std::unique_ptr<Component>& component : components) component->process();
+  linkFunctions();
 }
 
 // A function's metadata names it and the functions that it calls by their ids.
 void CompUnit::linkFunctions() {
   std::map<uint32_t, const MDBlock*> blocksById;
   for (const MDBlock* block : mdBlocks)
-    if (const auto* id = recordOf<MDInt>(*block, ";uniqueid")) blocksById.emplace(id->value, block);
+    if (const auto* id = recordOf(*block, ";uniqueid", &MDType::getMDInt))
+      blocksById.emplace(id->value, block);
   for (const auto& [id, function] : funcsById) {
     const auto block = blocksById.find(id);
     if (block == blocksById.end()) continue;
     function->mdBlock = block->second;
-    const auto* calls = recordOf<MDIntList>(*block->second, ";function");
+    const auto* calls = recordOf(*block->second, ";function", &MDType::getMDIntList);
     if (calls && !calls->values.empty())  // the first number is the count
       function->callees.insert(calls->values.begin() + 1, calls->values.end());
   }

@@ -3,6 +3,7 @@
 #include <iosfwd>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -22,7 +23,15 @@ namespace llvm {
 // they are linked into one library.
 inline namespace kivil {
 
+class DBSection;
+class DataSection;
+class DummyMacro;
+class ILFunc;
 class KIVILDwarf;
+class MDBlock;
+class Macro;
+class MainFunc;
+class StmtBlock;
 
 class Component {
  public:
@@ -32,14 +41,19 @@ class Component {
   Component& operator=(const Component&) = delete;
 
   // The component as that kind or one derived from it, else null.
-  template <class Kind>
-  Kind* as() {
-    return dynamic_cast<Kind*>(this);
-  }
-  template <class Kind>
-  const Kind* as() const {
-    return dynamic_cast<const Kind*>(this);
-  }
+  virtual MDBlock* getMetadata() { return nullptr; }
+  virtual ILFunc* getIL() { return nullptr; }
+  virtual MainFunc* getMain() { return nullptr; }
+  virtual StmtBlock* getStmt() { return nullptr; }
+  virtual DBSection* getDebug() { return nullptr; }
+  virtual Macro* getMacro() { return nullptr; }
+  virtual DataSection* getData() { return nullptr; }
+  virtual DummyMacro* getDummyMacro() { return nullptr; }
+
+  // Works out what follows from the text, once the component has its place in the unit.
+  virtual void process() {}
+  // For debugging: to the process's error stream.
+  void dump();
 
   const std::string name;
 };
@@ -47,46 +61,60 @@ class Component {
 class StmtBlock : public Component {
  public:
   using Component::Component;
+  StmtBlock* getStmt() override { return this; }
 
+  // The line of the first statement; the others follow.
+  void setLineNum(uint32_t line) { baseLineNum = line; }
+  uint32_t getBaseLineNum() const { return baseLineNum; }
   // The line behind the block's last one.
   uint32_t getLineNum() const { return baseLineNum + static_cast<uint32_t>(statements.size()); }
 
   std::vector<std::string> statements;
-  uint32_t baseLineNum = 0;  // of the first statement; the others follow
+
+ private:
+  uint32_t baseLineNum = 0;
 };
 
 class MDBlock : public Component {
  public:
   using Component::Component;
+  MDBlock* getMetadata() override { return this; }
+  void process() override;
 
-  // The last record of that name, null when there is none.
-  const MDType* record(std::string_view recordName) const;
   void updateMetadata(KIVILMetadata& metadata) const;
 
   std::vector<std::unique_ptr<MDType>> records;
+  std::map<std::string, const MDType*> recordsByName;  // the last one of each name
 };
 
 class ILFunc : public StmtBlock {
  public:
   ILFunc(uint32_t id, std::string functionName) : StmtBlock(std::move(functionName)), funcId(id) {}
+  ILFunc* getIL() override { return this; }
+  void process() override;
 
   bool isKernel() const;  // by its name: "__OpenCL..._kernel"
-  // The line of a temporary label (";.L3"), the last one when several have that name; -1 when there is none.
-  int64_t getTmpLineNumber(std::string_view label) const;
+  // The line of a temporary label; -1 when there is none.
+  int64_t getTmpLineNumber(const std::string& label) const;
 
   const uint32_t funcId;
   const MDBlock* mdBlock = nullptr;
   std::set<uint32_t> callees;  // ids; some may have no function
+  // Lines by their labels (";.L3"): the last statement of each name, and what the debug sections add.
+  std::map<std::string, uint32_t> tmpLineTable;
 };
 
 class MainFunc : public StmtBlock {
  public:
   using StmtBlock::StmtBlock;
+  MainFunc* getMain() override { return this; }
 };
 
 class Macro : public StmtBlock {
  public:
   using StmtBlock::StmtBlock;
+  Macro* getMacro() override { return this; }
+
   std::string openKeyword;
   std::string closeKeyword;
 };
@@ -94,15 +122,23 @@ class Macro : public StmtBlock {
 class DummyMacro : public Macro {
  public:
   using Macro::Macro;
+  DummyMacro* getDummyMacro() override { return this; }
 };
 
 class DBSection : public StmtBlock {
  public:
   DBSection() : StmtBlock(std::string()) {}
+  DBSection* getDebug() override { return this; }
 };
+
+// The number that a whole text is, in decimal; none when it is anything else or needs more than 32 bits.
+std::optional<uint32_t> getAsUnsignedInteger(std::string_view text);
 
 // One line of a data section. Values that aren't numbers stay as they stand.
 struct Data {
+  // Takes the first two values as `offset` and `second`.
+  void process();
+
   std::string name;
   uint32_t offset = 0;
   uint32_t second = 0;
@@ -113,6 +149,8 @@ class DataSection : public Component {
  public:
   DataSection(std::string sectionName, uint32_t sectionSize)
       : Component(std::move(sectionName)), size(sectionSize) {}
+  DataSection* getData() override { return this; }
+  void process() override;
 
   const uint32_t size;  // in bytes
   std::vector<Data> dataLines;
@@ -159,7 +197,13 @@ class CompUnit {
   // Printed statements carry their line numbers from now on.
   void setLineNumberDisplay(bool display) { lineNumberDisplay = display; }
 
-  // ---- what the text holds; the parser fills the first two, the rest refers to them ----
+  void dump() const;  // for debugging: all components, to the process's error stream
+
+  // ---- for the parser ----
+  void addComponents(std::vector<std::unique_ptr<Component>> run);
+  void setMain(std::unique_ptr<MainFunc> function) { mainFunc = std::move(function); }
+
+  // ---- what the text holds; the first two own it ----
   std::vector<std::unique_ptr<Component>> components;  // in text order
   std::unique_ptr<MainFunc> mainFunc;
 
@@ -174,20 +218,15 @@ class CompUnit {
   bool lineNumberDisplay = false;
 
  private:
-  void sortComponents();
-  void numberLines();
+  void process();
   void linkFunctions();
 
   std::string syntaxError_;
-  std::shared_ptr<KIVILDwarf> debugData_;
+  std::unique_ptr<KIVILDwarf> debugData;
 };
 
-std::ostream& operator<<(std::ostream& out, const Component& component);
+std::ostream& operator<<(std::ostream& out, Component& component);
 std::ostream& operator<<(std::ostream& out, const CompUnit& unit);
-
-// For debugging: to the process's error stream, with all components.
-void dump(const Component& component);
-void dump(const CompUnit& unit);
 
 }  // namespace kivil
 }  // namespace llvm

@@ -1,7 +1,6 @@
 #include "finalizer/kivil_text/parser.h"
 
 #include <cstdlib>
-#include <iterator>
 #include <utility>
 
 namespace llvm {
@@ -11,18 +10,6 @@ namespace {
 // As much of a text as is a number. Numbers are as wide as a machine word and keep their low half.
 uint32_t toNumber(const std::string& text) {
   return static_cast<uint32_t>(std::strtol(text.c_str(), nullptr, 10));
-}
-
-// The first two values of a data line are numbers of their own.
-void splitOffPlaces(Data& data) {
-  if (data.values.size() < 2) return;
-  for (uint32_t* place : {&data.offset, &data.second}) {
-    const std::string& text = data.values.front();
-    char* end = nullptr;
-    const unsigned long long value = std::strtoull(text.c_str(), &end, 10);
-    if (*end == '\0' && value <= UINT32_MAX) *place = static_cast<uint32_t>(value);
-    data.values.erase(data.values.begin());
-  }
 }
 
 }  // namespace
@@ -80,11 +67,11 @@ void KIVILMDParser::parseRun() {
     if (!isAt(component.start)) continue;
     std::vector<std::unique_ptr<Component>> run;
     while (isAt(component.start)) run.push_back((this->*component.parse)());
-    std::move(run.begin(), run.end(), std::back_inserter(unit_.components));
+    unit_.addComponents(std::move(run));
     return;
   }
   if (isAt(KIVILToken::MAINSTART))
-    unit_.mainFunc = parseMainFunction();
+    unit_.setMain(parseMainFunction());
   else
     takeText();  // stray words behind a component's last one
 }
@@ -155,7 +142,6 @@ std::unique_ptr<Component> KIVILMDParser::parseDataSection() {
       take(':');
       data.values.push_back(takeText());
     } while (isAt(':'));
-    splitOffPlaces(data);
     section->dataLines.push_back(std::move(data));
   }
   if (section->dataLines.empty()) throw SyntaxError();

@@ -208,7 +208,8 @@ KIVILToken KIVILMDScanner::scanItem() {
   }
   // Code generators write some lines with a semicolon of their own, so that these have two.
   if (startsWith(rest_, ";;")) return take(kSkipped.kind, 1);
-  if (startsWith(rest_, ";printf_fmt:"))
+  // Others of their lines say nothing that a runtime gets.
+  if (startsWith(rest_, ";printf_fmt:") || startsWith(rest_, ";argmap:"))
     return take(kSkipped.kind, span(rest_, [](char c) { return c != '\n'; }));
   for (const Keyword& item : kItems) {
     if (!startsWith(rest_, item.text)) continue;

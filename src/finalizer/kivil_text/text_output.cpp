@@ -1,4 +1,3 @@
-#include <charconv>
 #include <iostream>
 #include <optional>
 #include <sstream>
@@ -27,17 +26,10 @@ std::string textOf(Print print) {
   return out.str();
 }
 
-std::optional<uint32_t> toNumber(std::string_view text) {
-  uint32_t value = 0;
-  const char* end = text.data() + text.size();
-  const auto [stop, error] = std::from_chars(text.data(), end, value);
-  return error == std::errc() && stop == end ? std::optional(value) : std::nullopt;
-}
-
 // ---- components ----
 
 void printStatements(std::ostream& out, const StmtBlock& block, bool withLineNumbers = false) {
-  uint32_t line = block.baseLineNum;
+  uint32_t line = block.getBaseLineNum();
   for (const std::string& statement : block.statements) {
     out << statement;
     if (withLineNumbers) out << " ; " << line++;
@@ -97,7 +89,7 @@ void print(std::ostream& out, const DataSection& section) {
 void fill(std::vector<uint8_t>& bytes, const Data& data, uint8_t& last) {
   uint64_t at = data.offset;
   for (const std::string& text : data.values) {
-    if (const std::optional<uint32_t> value = toNumber(text)) last = static_cast<uint8_t>(*value);
+    if (const std::optional<uint32_t> value = getAsUnsignedInteger(text)) last = static_cast<uint8_t>(*value);
     if (at < bytes.size()) bytes[at] = last;
     ++at;
   }
@@ -105,18 +97,18 @@ void fill(std::vector<uint8_t>& bytes, const Data& data, uint8_t& last) {
 
 }  // namespace
 
-std::ostream& operator<<(std::ostream& out, const Component& component) {
-  if (const auto* block = component.as<MDBlock>())
+std::ostream& operator<<(std::ostream& out, Component& component) {
+  if (const MDBlock* block = component.getMetadata())
     print(out, *block);
-  else if (const auto* debugSection = component.as<DBSection>())
+  else if (const DBSection* debugSection = component.getDebug())
     print(out, *debugSection);
-  else if (const auto* macro = component.as<Macro>())
+  else if (const Macro* macro = component.getMacro())
     print(out, *macro);
-  else if (const auto* dataSection = component.as<DataSection>())
+  else if (const DataSection* dataSection = component.getData())
     print(out, *dataSection);
-  else if (const auto* mainFunction = component.as<MainFunc>())
+  else if (const MainFunc* mainFunction = component.getMain())
     printMain(out, *mainFunction, false);
-  else if (const auto* statements = component.as<StmtBlock>())
+  else if (const StmtBlock* statements = component.getStmt())
     printStatements(out, *statements);
   return out;
 }
@@ -129,10 +121,10 @@ std::ostream& operator<<(std::ostream& out, const CompUnit& unit) {
     line = unit.mainFunc->getLineNum() + 1;
   }
   for (const std::unique_ptr<Component>& component : unit.components) {
-    if (const auto* function = component->as<ILFunc>()) {
+    if (const ILFunc* function = component->getIL()) {
       printStatements(out, *function, unit.lineNumberDisplay);
       line = function->getLineNum();
-    } else if (!component->as<DBSection>()) {
+    } else if (!component->getDebug()) {
       out << *component;
     }
   }
@@ -141,19 +133,19 @@ std::ostream& operator<<(std::ostream& out, const CompUnit& unit) {
   return out << '\n';
 }
 
-void dump(const Component& component) {
-  const auto* block = component.as<MDBlock>();
+void Component::dump() {
+  const MDBlock* block = getMetadata();
   if (!block) {
-    std::cerr << component;
+    std::cerr << *this;
     return;
   }
-  std::cerr << "MD Block: " << block->name << '\n';
-  for (const std::unique_ptr<MDType>& record : block->records) std::cerr << *record;
+  std::cerr << "MD Block: " << name << '\n';
+  for (const std::unique_ptr<MDType>& record : block->records) record->dump();
 }
 
-void dump(const CompUnit& unit) {
-  if (unit.mainFunc) dump(*unit.mainFunc);
-  for (const std::unique_ptr<Component>& component : unit.components) dump(*component);
+void CompUnit::dump() const {
+  if (mainFunc) mainFunc->dump();
+  for (const std::unique_ptr<Component>& component : components) component->dump();
 }
 
 std::string CompUnit::getILStr() const {
@@ -161,8 +153,7 @@ std::string CompUnit::getILStr() const {
     if (dummyMacro) out << *dummyMacro;
     if (mainFunc) out << *mainFunc;
     for (const std::unique_ptr<Component>& component : components)
-      if (component->as<ILFunc>() || (component->as<Macro>() && !component->as<DummyMacro>()))
-        out << *component;
+      if (component->getIL() || (component->getMacro() && !component->getDummyMacro())) out << *component;
     out << "end\n";
   });
 }
@@ -176,7 +167,7 @@ std::string CompUnit::getKernelStr(unsigned kernel) const {
       printStatements(out, *function(id), lineNumberDisplay);
       line = function(id)->getLineNum();
     }
-    for (const Macro* macro : macros) out << *macro;
+    for (const Macro* macro : macros) print(out, *macro);
     out << "end";
     if (lineNumberDisplay) out << " ; " << line;
     out << '\n';
@@ -186,7 +177,7 @@ std::string CompUnit::getKernelStr(unsigned kernel) const {
 std::string CompUnit::getKernelMD(unsigned kernel) const {
   return textOf([this, kernel](std::ostream& out) {
     for (const uint32_t id : getAllDepFuncs(*kernels[kernel]))
-      if (const MDBlock* block = function(id)->mdBlock) out << *block;
+      if (const MDBlock* block = function(id)->mdBlock) print(out, *block);
   });
 }
 
@@ -204,7 +195,7 @@ std::vector<KIVILDataSection> CompUnit::getDataSections() const {
   uint8_t last = 0;
   for (const DataSection* section : dataSections) {
     KIVILDataSection& image = images.emplace_back();
-    image.sectionId = toNumber(section->name).value_or(0);
+    image.sectionId = getAsUnsignedInteger(section->name).value_or(0);
     image.bytes.resize(section->size);
     for (const Data& data : section->dataLines) fill(image.bytes, data, last);
   }

@@ -91,22 +91,11 @@ class Updater {
   explicit Updater(KIVILMetadata& metadata) : metadata_(metadata) {}
 
   void add(const MDType& record) {
-    addAsFirst<MDStrings, MDMemory, MDFlag, MDReflection, MDConstArg, MDInt, MDPrintf, MDIntList, MDSampler,
-               MDImage, MDCounter, MDSemaphore, MDPointer, MDValue>(record);
+    visitRecord(record, [this](const auto& kind) { addLine(kind); });
   }
   void finish();
 
  private:
-  template <class... Kinds>
-  void addAsFirst(const MDType& record) {
-    (addAs(record.as<Kinds>()) || ...);
-  }
-  template <class Kind>
-  bool addAs(const Kind* record) {
-    if (record) addLine(*record);
-    return record;
-  }
-
   void addLine(const MDStrings& record);
   void addLine(const MDMemory& record);
   void addLine(const MDFlag& record);

@@ -149,11 +149,12 @@ void storeOlder(uint8_t* record, SCShaderStage stage, const PEMabiProgramInfo& i
 
 // ---- the PD family and those after it ----
 
+constexpr uint32_t kUserElementCount = 0x80001000;  // the address that tells it
 constexpr uint32_t kMostUserElements = 1024;
 constexpr size_t kUserElementSize = sizeof(_SC_PD_USER_DATA_ELEMENT);
 
 constexpr Field kCommonFields[] = {
-    {0x80001000, offsetof(_SC_PD_HWSHADER, userElementCount)},
+    {kUserElementCount, offsetof(_SC_PD_HWSHADER, userElementCount)},
     {0x80001041, offsetof(_SC_PD_HWSHADER, NumVgprs), 3},  // NumSgprs, FloatMode
     {0x80001044, offsetof(_SC_PD_HWSHADER, IeeeMode)},
     {0x80001045, offsetof(_SC_PD_HWSHADER, ScratchSize)},
@@ -248,7 +249,7 @@ Memory convertOlder(const PEMabiEncodingInfo& encoding, const kclTargetInfo& tar
   setConstantTables(output.head, *reinterpret_cast<OlderConstants*>(tables));
   output.code = code;
   output.CodeLen = encoding.textSize;
-  if (stage == SC_STAGE_VERTEX) resetVertexInputs(output);
+  if (encoding.type == kVertexShader) resetVertexInputs(output);
   describe(output.head, stage, target);
   size = wholeSize;
   return memory;
@@ -269,16 +270,24 @@ Memory convertPD(const PEMabiEncodingInfo& encoding, const kclTargetInfo& target
     const PEMabiProgramInfo info = infoOf(encoding, i);
     storePD(memory.get(), stage, info);
     storeUserElement(userElements, info);
+    if (info.address == kUserElementCount)
+      output.userElements = reinterpret_cast<_SC_PD_USER_DATA_ELEMENT*>(userElements);
   }
   output.head.recordSize = static_cast<uint32_t>(recordSize);
   output.objectHeader = code;
   output.codeLenInByte = encoding.textSize;
   output.userElementCount = std::min(output.userElementCount, kMostUserElements);
-  if (output.userElementCount > 0)
-    output.userElements = reinterpret_cast<_SC_PD_USER_DATA_ELEMENT*>(userElements);
   describe(output.head, stage, target);
   size = codeEnd + output.userElementCount * kUserElementSize;
   return memory;
+}
+
+_SC_HWSHADER* convertFirst(Memory (*convert)(const PEMabiEncodingInfo&, const kclTargetInfo&, uint64_t&),
+                           PEMabiMultiBinaryRec record, uint64_t* size, const kclTargetInfo* target) {
+  if (!target || !size) return nullptr;
+  *size = 0;
+  const PEMabiEncodingInfo* encoding = findEncoding(*record, *target);
+  return encoding ? reinterpret_cast<_SC_HWSHADER*>(convert(*encoding, *target, *size).release()) : nullptr;
 }
 
 }  // namespace
@@ -294,17 +303,37 @@ bool isEncodingValidForTarget(const kclTargetInfo* target, uint32_t machine) {
          std::find(std::begin(row->chips), std::end(row->chips), chip) != std::end(row->chips);
 }
 
+_SC_HWSHADER* convertPEMABIToSCHWSHADERPD(PEMabiMultiBinaryRec record, uint64_t* size,
+                                          const kclTargetInfo* target) {
+  return convertFirst(convertPD, record, size, target);
+}
+
+_SC_HWSHADER* convertPEMABIToSCHWSHADERMQX(PEMabiMultiBinaryRec record, uint64_t* size,
+                                           const kclTargetInfo* target) {
+  return convertFirst(convertOlder, record, size, target);
+}
+
+_SC_HWSHADER* convertPEMABIToSCHWSHADERDovXX(PEMabiMultiBinaryRec, uint64_t*, const kclTargetInfo*) {
+  return nullptr;
+}
+
 _SC_HWSHADER* convertPEMABIToSCHWSHADER(PEMabiMultiBinaryRec record, uint64_t* size,
                                         const kclTargetInfo* target) {
-  if (!target || !size) return nullptr;
-  const uint32_t family = getFamilyEnum(target);
-  const bool isOlder = family == 90 || family == 95 || family == 100 || family == 105;
-  const bool isPD = family == 110 || family == 120 || family == 125 || family == 130;
-  if (!isOlder && !isPD) return nullptr;
-  *size = 0;
-  const PEMabiEncodingInfo* encoding = findEncoding(*record, *target);
-  if (!encoding) return nullptr;
-  Memory memory = isPD ? convertPD(*encoding, *target, *size) : convertOlder(*encoding, *target, *size);
-  return reinterpret_cast<_SC_HWSHADER*>(memory.release());
+  switch (target ? getFamilyEnum(target) : 0) {
+    case 110:
+    case 120:
+    case 125:
+    case 130:
+      return convertPEMABIToSCHWSHADERPD(record, size, target);
+    case 90:
+    case 95:
+    case 100:
+    case 105:
+      return convertPEMABIToSCHWSHADERMQX(record, size, target);
+    case 81:
+      return convertPEMABIToSCHWSHADERDovXX(record, size, target);
+    default:
+      return nullptr;
+  }
 }
 }

@@ -32,9 +32,12 @@ namespace kcl::pemabi {
 // None when the record holds an encoding twice, or more than an image can.
 std::optional<std::vector<uint8_t>> pack(const PEMabiMultiBinaryInfo& record);
 
-// The size that an image has by its headers, 0 when it is none. Reads no more than `available` bytes.
-uint32_t sizeOf(const uint8_t* image, uint64_t available);
+// Callers don't tell how long an image is. But an image tells the size of each part twice, and nothing is
+// read by a number that the other one contradicts: one damaged number never leads outside.
+
+// The size that an image has by its headers, 0 when it is none.
+uint32_t sizeOf(const uint8_t* image);
 // Fills an empty record. False when the image is damaged or holds no encoding.
-bool unpack(PEMabiMultiBinaryInfo& record, const uint8_t* image, uint64_t available);
+bool unpack(PEMabiMultiBinaryInfo& record, const uint8_t* image);
 
 }  // namespace kcl::pemabi

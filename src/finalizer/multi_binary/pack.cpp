@@ -10,7 +10,6 @@
 namespace kcl::pemabi {
 namespace {
 
-constexpr std::string_view kSectionNames("\0.shstrtab\0.text\0.data\0.symtab\0.strtab\0", 40);
 constexpr uint32_t nameOf(std::string_view section) {
   return static_cast<uint32_t>(kSectionNames.find(section));
 }
@@ -100,26 +99,6 @@ Parts writeEncoding(ByteWriter& out, const PEMabiEncodingInfo& encoding) {
 }
 
 // ---- headers ----
-
-// Where they stand, for so many encodings.
-struct Headers {
-  explicit Headers(size_t encodings)
-      : programCount(static_cast<uint32_t>(2 * encodings + 1)),
-        sectionCount(static_cast<uint32_t>(4 * encodings + 2)),
-        dictionary(static_cast<uint32_t>(sizeof(Elf32_Ehdr) + programCount * sizeof(Elf32_Phdr))),
-        dictionarySize(static_cast<uint32_t>(encodings * sizeof(DictionaryEntry))),
-        sectionNames(dictionary + dictionarySize),
-        sections(sectionNames + static_cast<uint32_t>(kSectionNames.size())),
-        end(sections + static_cast<uint32_t>(sectionCount * sizeof(Elf32_Shdr))) {}
-
-  uint32_t programCount;
-  uint32_t sectionCount;
-  uint32_t dictionary;
-  uint32_t dictionarySize;
-  uint32_t sectionNames;
-  uint32_t sections;
-  uint32_t end;
-};
 
 void writeFileHeader(ByteWriter& out, const Headers& headers) {
   Elf32_Ehdr header{};

@@ -100,8 +100,8 @@ int pemABIMultiBinaryGetEncodingCount(uint32_t* count, PEMabiMultiBinaryRec reco
 }
 
 int pemABIMultiBinaryGetEncoding(PEMabiEncodingRec* encoding, PEMabiMultiBinaryRec record, uint32_t index) {
-  *encoding = record->encodings[index].get();
-  return kSuccess;
+  *encoding = index < record->encodings.size() ? record->encodings[index].get() : nullptr;
+  return *encoding ? kSuccess : kFailure;
 }
 
 int pemABIMultiBinaryPack(uint32_t* size, void** image, PEMabiMultiBinaryRec record) {
@@ -118,14 +118,13 @@ int pemABIMultiBinaryPack(uint32_t* size, void** image, PEMabiMultiBinaryRec rec
 
 int pemABIMultiBinaryUnpack(PEMabiMultiBinaryRec record, const void* image) {
   record->encodings.clear();
-  const int result =
-      guard([&] { return kcl::pemabi::unpack(*record, static_cast<const uint8_t*>(image), UINT32_MAX); });
+  const int result = guard([&] { return kcl::pemabi::unpack(*record, static_cast<const uint8_t*>(image)); });
   if (result == kFailure) record->encodings.clear();
   return result;
 }
 
 int pemABIMultiBinaryGetSize(uint32_t* size, const void* image) {
-  const uint32_t found = kcl::pemabi::sizeOf(static_cast<const uint8_t*>(image), UINT32_MAX);
+  const uint32_t found = kcl::pemabi::sizeOf(static_cast<const uint8_t*>(image));
   return found == 0 ? kFailure : give(size, found);
 }
 

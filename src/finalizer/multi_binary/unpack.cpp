@@ -17,29 +17,30 @@ using namespace std::string_view_literals;
 // ---- the file ----
 
 bool isHeader(const Elf32_Ehdr& header) {
+  const Headers expected(header.e_phnum / 2u);
   return std::equal(std::begin(kIdent), std::end(kIdent), header.e_ident) && header.e_type == ET_EXEC &&
-         header.e_machine == kMachine && header.e_phoff != 0 && header.e_shoff != 0 &&
-         header.e_phentsize == sizeof(Elf32_Phdr) && header.e_shentsize == sizeof(Elf32_Shdr);
+         header.e_machine == kMachine && header.e_ehsize == sizeof header &&
+         header.e_phoff == sizeof header && header.e_phentsize == sizeof(Elf32_Phdr) &&
+         header.e_phnum == expected.programCount && header.e_shoff == expected.sections &&
+         header.e_shentsize == sizeof(Elf32_Shdr) && header.e_shnum == expected.sectionCount;
 }
 
 class Image {
  public:
-  Image(const uint8_t* data, uint64_t available) : data_(data), size_(available) {}
+  explicit Image(const uint8_t* data) : data_(data) {}
 
-  // Reads the header, which must be one, and takes the size that it tells.
+  // Reads the headers. False when they are none, or don't agree on the image's size.
   bool open();
-  uint32_t size() const { return static_cast<uint32_t>(size_); }
+  uint32_t size() const { return size_; }
 
+  uint32_t encodingCount() const { return header_.e_phnum / 2u; }
+  DictionaryEntry entry(uint32_t i) const { return load<DictionaryEntry>(headers().dictionary, i); }
   uint32_t programCount() const { return header_.e_phnum; }
-  Elf32_Phdr program(uint32_t i) const { return load<Elf32_Phdr>(header_.e_phoff + i * sizeof(Elf32_Phdr)); }
+  Elf32_Phdr program(uint32_t i) const { return load<Elf32_Phdr>(header_.e_phoff, i); }
   uint32_t sectionCount() const { return header_.e_shnum; }
-  Elf32_Shdr section(uint32_t i) const { return load<Elf32_Shdr>(header_.e_shoff + i * sizeof(Elf32_Shdr)); }
+  Elf32_Shdr section(uint32_t i) const { return load<Elf32_Shdr>(header_.e_shoff, i); }
 
-  // Those of the sections; empty when they lie outside.
-  std::string_view sectionNames() const {
-    const Elf32_Shdr names = section(header_.e_shstrndx);
-    return holds(names.sh_offset, names.sh_size) ? contents(names) : std::string_view();
-  }
+  std::string_view sectionNames() const { return bytes(headers().sectionNames, kSectionNames.size()); }
 
   bool holds(uint64_t offset, uint64_t size) const { return fits(offset, size, size_); }
   std::string_view bytes(uint64_t offset, uint64_t size) const {
@@ -50,40 +51,29 @@ class Image {
   }
 
  private:
-  template <class T>
-  T load(uint64_t offset) const {
-    return loadAs<T>(data_ + offset);
+  Headers headers() const { return Headers(encodingCount()); }
+  template <class Entry>
+  Entry load(uint32_t table, uint32_t index) const {
+    return loadAs<Entry>(data_ + table + index * sizeof(Entry));
   }
-  uint64_t sizeByHeaders() const;
 
   const uint8_t* data_;
-  uint64_t size_;
+  uint32_t size_ = 0;
   Elf32_Ehdr header_{};
 };
 
-uint64_t Image::sizeByHeaders() const {
-  uint64_t size = header_.e_ehsize + uint64_t{programCount()} * sizeof(Elf32_Phdr) +
-                  uint64_t{sectionCount()} * sizeof(Elf32_Shdr) + section(header_.e_shstrndx).sh_size;
+bool Image::open() {
+  header_ = load<Elf32_Ehdr>(0, 0);
+  if (!isHeader(header_)) return false;
+  uint64_t bySegments = headers().end;
   for (uint32_t i = 0; i < programCount(); ++i) {
     const Elf32_Phdr segment = program(i);
-    if (segment.p_type == PT_LOAD || segment.p_type == PT_NOTE || segment.p_type == kDictionary)
-      size += segment.p_filesz;
+    if (segment.p_type == PT_LOAD || segment.p_type == PT_NOTE) bySegments += segment.p_filesz;
   }
-  return size;
-}
-
-bool Image::open() {
-  if (!holds(0, sizeof header_)) return false;
-  header_ = load<Elf32_Ehdr>(0);
-  const auto holdsHeaders = [this] {
-    return holds(header_.e_phoff, programCount() * sizeof(Elf32_Phdr)) &&
-           holds(header_.e_shoff, sectionCount() * sizeof(Elf32_Shdr));
-  };
-  if (!isHeader(header_) || header_.e_shstrndx >= sectionCount() || !holdsHeaders()) return false;
-  const uint64_t size = sizeByHeaders();
-  if (size > size_ || size > UINT32_MAX) return false;
-  size_ = size;
-  return holdsHeaders();
+  uint64_t byDictionary = headers().end;
+  for (uint32_t i = 0; i < encodingCount(); ++i) byDictionary += entry(i).size;
+  size_ = static_cast<uint32_t>(bySegments);
+  return bySegments == byDictionary && bySegments == size_;
 }
 
 // ---- notes ----
@@ -183,7 +173,7 @@ class Unpacker {
   // What begins at an offset belongs to the encoding whose range holds it.
   Parts* partsAt(uint64_t offset);
 
-  bool readDictionary(PEMabiMultiBinaryInfo& record, const Elf32_Phdr& segment);
+  bool readDictionary(PEMabiMultiBinaryInfo& record);
   bool readNoteSegments();
   bool readSections();
   bool readSection(const Elf32_Shdr& section, Parts& parts);
@@ -201,14 +191,11 @@ Parts* Unpacker::partsAt(uint64_t offset) {
   return offset < parts.end ? &parts : nullptr;
 }
 
-bool Unpacker::readDictionary(PEMabiMultiBinaryInfo& record, const Elf32_Phdr& segment) {
-  if (!image_.holds(segment.p_offset, segment.p_filesz)) return false;
-  const std::string_view bytes = image_.bytes(segment.p_offset, segment.p_filesz);
-  ByteReader reader(bytes.data(), bytes.size());
-  while (reader.remaining() > 0) {
-    const auto entry = reader.read<DictionaryEntry>();
+bool Unpacker::readDictionary(PEMabiMultiBinaryInfo& record) {
+  for (uint32_t i = 0; i < image_.encodingCount(); ++i) {
+    const DictionaryEntry entry = image_.entry(i);
     const uint64_t end = uint64_t{entry.offset} + entry.size;
-    if (!reader.ok() || entry.size == 0 || !image_.holds(entry.offset, entry.size)) return false;
+    if (entry.size == 0 || !image_.holds(entry.offset, entry.size)) return false;
     const auto next = parts_.lower_bound(entry.offset);
     if (partsAt(entry.offset) || (next != parts_.end() && next->first < end)) return false;
 
@@ -296,24 +283,20 @@ bool Unpacker::readSymbols(const Elf32_Shdr& section, Parts& parts) {
 }
 
 bool Unpacker::unpack(PEMabiMultiBinaryInfo& record) {
-  for (uint32_t i = 0; i < image_.programCount(); ++i) {
-    const Elf32_Phdr segment = image_.program(i);
-    if (segment.p_type == kDictionary && !readDictionary(record, segment)) return false;
-  }
-  if (parts_.empty() || !readNoteSegments() || !readSections()) return false;
+  if (!readDictionary(record) || parts_.empty() || !readNoteSegments() || !readSections()) return false;
   for (auto& [offset, parts] : parts_) parts.handOver();
   return true;
 }
 
 }  // namespace
 
-uint32_t sizeOf(const uint8_t* data, uint64_t available) {
-  Image image(data, available);
+uint32_t sizeOf(const uint8_t* data) {
+  Image image(data);
   return image.open() ? image.size() : 0;
 }
 
-bool unpack(PEMabiMultiBinaryInfo& record, const uint8_t* data, uint64_t available) {
-  Image image(data, available);
+bool unpack(PEMabiMultiBinaryInfo& record, const uint8_t* data) {
+  Image image(data);
   return image.open() && Unpacker(image).unpack(record);
 }
 

@@ -91,7 +91,7 @@ TEST(KivilDwarf, GivesFunctionsTheirLinesAsAddresses) {
       ";.func_end0:\n;.text_end0:\n",
       functions);
   const KIVILDwarf& dwarf = unit.getDebugData();
-  const uint32_t k = unit.functions[2]->baseLineNum;
+  const uint32_t k = unit.functions[2]->getBaseLineNum();
   const uint32_t end = unit.functions[2]->getLineNum();
   const struct {
     std::string label;
@@ -105,7 +105,7 @@ TEST(KivilDwarf, GivesFunctionsTheirLinesAsAddresses) {
                {";.func_end0", end},
                {";.text_end0", end},
                {";.L1", 2},
-               {";.L2", unit.functions[1]->baseLineNum + 3}};
+               {";.L2", unit.functions[1]->getBaseLineNum() + 3}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.label);
     EXPECT_EQ(dwarf.tokenToValue(c.label), c.value);

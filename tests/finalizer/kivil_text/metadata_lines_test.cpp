@@ -46,6 +46,7 @@ TEST(MetadataLines, AreReadAndPrinted) {
       {";uavid:", ""},
       {";;uavid:11", ";uavid:11"},
       {";printf_fmt:0:1:4:3:%d!\n;lws:1", ";lws:1"},
+      {";argmap:a$b:%arg_p0\n;lws:1", ";lws:1"},
       // Errors.
       {";sema:s:1:2:3:4", "syntax error"},
       {";pointer:p:float:1:1:0:uav:8:4:RO:1", "syntax error"},

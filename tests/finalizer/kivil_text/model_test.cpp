@@ -42,7 +42,7 @@ TEST(CompUnit, KnowsWhatItsTextHolds) {
 
   // The main function has four lines, and six stand in front of it.
   const ILFunc& first = *unit.kernels[0];
-  EXPECT_EQ(first.baseLineNum, 10u);
+  EXPECT_EQ(first.getBaseLineNum(), 10u);
   EXPECT_EQ(first.statements,
             (std::vector<std::string>{"func 3", ";__OpenCL_first_kernel", "\tcall 7 ", "; the helper",
                                       ";.L1:a", "  ;.L1", ";.L2", " \t", ";.L2:b", "ret", "endfunc ",
@@ -50,7 +50,7 @@ TEST(CompUnit, KnowsWhatItsTextHolds) {
   EXPECT_EQ(first.getTmpLineNumber(";.L1"), 14);
   EXPECT_EQ(first.getTmpLineNumber(";.L2"), 18);
   EXPECT_EQ(first.getTmpLineNumber(";.L"), -1);
-  EXPECT_EQ(unit.function(7)->baseLineNum, 22u);
+  EXPECT_EQ(unit.function(7)->getBaseLineNum(), 22u);
 
   ASSERT_EQ(unit.debugSections.size(), 2u);
   EXPECT_EQ(unit.debugSections[0]->statements, (std::vector<std::string>{": x", ";DIE 1"}));

@@ -146,6 +146,7 @@ TEST(ConvertEncoding, KnowsTheOlderRecords) {
       {4, SC_STAGE_COMPUTE, 2784, {{8, 125}, {12, 3}, {2760, 2}, {2768, 4}, {2712, 0xFF}}},
       {0, SC_STAGE_PIXEL, 3632, {{8, 125}, {3496, 1}, {3564, 0xFF}, {2536 + 20 * 31, 0x1F1F0A0B}}},
       {1, SC_STAGE_VERTEX, 3928, {{8, 128}, {12, 0}, {2548, 0xFFFF0000}, {2548 + 8 * 31, 0xFFFF1F00}}},
+      {2, SC_STAGE_VERTEX, 3928, {{8, 128}, {2548, 0}}},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.type);

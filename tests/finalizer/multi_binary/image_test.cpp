@@ -188,24 +188,26 @@ TEST_F(Encodings, CanBeOnlyOnceInAnImage) {
   EXPECT_TRUE(record->encodings.empty());
 }
 
-// Whatever comes out of a damaged image lies within it.
+// Whatever comes out of a damaged image lies within it, though no function is told where it ends.
 TEST_F(Encodings, SurviveDamage) {
   const std::vector<uint8_t> image = pack(record);
-  const auto readAll = [](const std::vector<uint8_t>& bytes) {
-    PEMabiMultiBinaryInfo read;
-    if (!kcl::pemabi::unpack(read, bytes.data(), bytes.size())) return;
-    kcl::pemabi::pack(read);
+  const auto readAll = [&](size_t at, auto value) {
+    std::vector<uint8_t> damaged = image;
+    kcl::storeAs(damaged.data() + at, value);
+    uint32_t size = 0;
+    if (pemABIMultiBinaryGetSize(&size, damaged.data())) {
+      EXPECT_EQ(size, image.size()) << at;
+    }
+    const Record read = create();
+    if (pemABIMultiBinaryUnpack(read.get(), damaged.data())) pack(read);
   };
   for (size_t at = 0; at + 4 <= image.size(); at += 4) {
     if (at > 4500 && at < image.size() - 6000 && at % 64 != 0) continue;  // values of constants
-    for (const uint32_t value : {0u, 1u, 0x7FFFFFFFu, 0xFFFFFFFFu, static_cast<uint32_t>(image.size() - 1)}) {
-      std::vector<uint8_t> damaged = image;
-      kcl::storeAs(damaged.data() + at, value);
-      readAll(damaged);
-    }
+    for (const uint32_t value : {0u, 1u, 0x7FFFFFFFu, 0xFFFFFFFFu, static_cast<uint32_t>(image.size() - 1)})
+      readAll(at, value);
   }
-  for (size_t size = 0; size < image.size(); size += 41)
-    readAll(std::vector<uint8_t>(image.begin(), image.begin() + static_cast<ptrdiff_t>(size)));
+  for (size_t at = 0; at < 52; at += 2)  // the counts in the header
+    for (const uint16_t value : {0, 1, 3, 7, 0x7FFF}) readAll(at, value);
 }
 
 TEST(Machines, AreForDeviceCodeOrKivil) {
