@@ -15,20 +15,31 @@
 //   std::vector<uint8_t> code = program.DeviceCode("&saxpy");
 class LibraryProgram {
  public:
-  LibraryProgram(const std::string& text, const std::string& chip, const char* options = "") {
+  LibraryProgram(const std::string& text, const std::string& chip, const char* options = "")
+      : LibraryProgram(chip) {
+    Insert(KCL_SECTION_SOURCE, text.data(), text.size());
+    Compile(KCL_TYPE_HSAIL_TEXT, options);
+  }
+  // Without a program yet.
+  explicit LibraryProgram(const std::string& chip) {
     const kclTargetInfo target = kclGetTargetInfo("hsail-64", chip.c_str(), &error_);
     Check("find the chip");
     compiler_ = kclCompilerInit(nullptr, &error_);
     binary_ = compiler_ ? kclBinaryInit(sizeof(kclBinary), &target, nullptr, &error_) : nullptr;
     Check("begin");
-    error_ = kclInsertSection(compiler_, binary_, text.data(), text.size(), KCL_SECTION_SOURCE);
-    if (error_ == KCL_SUCCESS)
-      error_ = kclCompile(compiler_, binary_, options, KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, nullptr);
-    Check("compile");
   }
   ~LibraryProgram() { Release(); }
   LibraryProgram(const LibraryProgram&) = delete;
   LibraryProgram& operator=(const LibraryProgram&) = delete;
+
+  void Insert(kclSection section, const void* data, size_t size) {
+    error_ = kclInsertSection(compiler_, binary_, data, size, section);
+    Check("compile");
+  }
+  void Compile(kclType from, const char* options = "") {
+    error_ = kclCompile(compiler_, binary_, options, from, KCL_TYPE_ISA, nullptr);
+    Check("compile");
+  }
 
   // A kernel's code object, by its name with the "&". In the device binary it stands behind a record, which
   // tells its place and size.
@@ -59,6 +70,8 @@ class LibraryProgram {
   void Release() {
     if (binary_) kclBinaryFini(binary_);
     if (compiler_) kclCompilerFini(compiler_);
+    binary_ = nullptr;
+    compiler_ = nullptr;
   }
 
   kclError error_ = KCL_SUCCESS;

@@ -28,6 +28,33 @@ TEST_P(Library, CompilesKernelsThatCompute) {
   }
 }
 
+// No HSAIL target names Brimmel. The shader compiler is told here that Sabrel has its instruction set, so
+// that its code, too, is made with all that the library sets.
+TEST_P(Library, CompilesForBrimmelsInstructionSet) {
+  const CorpusKernel& kernel = GetParam();
+  const std::string text = kernel.Text();
+  LibraryProgram program("Sabrel");
+  static_cast<SCExportTable*>(program.compiler()->sc.exports)->getInstructionSet =
+      [](uint32_t, uint32_t) -> uint32_t { return E_SC_INSTRUCTION_SET_BRIMMEL; };
+  program.Insert(KCL_SECTION_SOURCE, text.data(), text.size());
+  program.Compile(KCL_TYPE_HSAIL_TEXT);
+  EXPECT_EQ(RunKernel(program.DeviceCode(std::string("&") + kernel.name), SCCHIP_BRIMMEL, kernel.launch()),
+            "");
+}
+
+TEST_P(Library, GivesEqualCodeForTextAndBrig) {
+  LibraryProgram text(GetParam().Text(), "Sabrel"), brig("Sabrel");
+  for (const kclSection section : {KCL_SECTION_BRIG_CODE, KCL_SECTION_BRIG_DIRECTIVES,
+                                   KCL_SECTION_BRIG_OPERANDS, KCL_SECTION_BRIG_STRTAB}) {
+    size_t size = 0;
+    const void* data = kclExtractSection(text.compiler(), text.binary(), &size, section, nullptr);
+    brig.Insert(section, data, size);
+  }
+  brig.Compile(KCL_TYPE_HSAIL_BINARY);
+  const std::string name = std::string("&") + GetParam().name;
+  EXPECT_TRUE(brig.DeviceCode(name) == text.DeviceCode(name));
+}
+
 // Also when two threads compile at the same time.
 TEST(Library, GivesEqualCodeForEqualText) {
   for (const CorpusKernel& kernel : kCorpus) {
