@@ -8,6 +8,7 @@
 #include <cstring>
 #include <iostream>
 #include <limits>
+#include <system_error>
 
 #include "support/elf_image.h"
 
@@ -26,29 +27,19 @@ int fail(std::ostream& errs, const std::string& message) {
   return 1;
 }
 
-class MemoryReader : public ReadAdapter {
+class MemoryAdapter : public ReadWriteAdapter {
  public:
-  MemoryReader(const void* data, size_t size, std::ostream& errs)
-      : ReadAdapter(errs), data_(static_cast<const uint8_t*>(data)), size_(size) {}
+  MemoryAdapter(void* buffer, size_t size, std::ostream& errors)
+      : IOAdapter(errors), ReadWriteAdapter(errors), buffer_(static_cast<uint8_t*>(buffer)), size_(size) {}
 
   int pread(void* to, size_t count, uint64_t offset) override {
     if (!fits(offset, count, size_)) return fail(errs, "Reading beyond the end of the buffer");
-    if (count) std::memcpy(to, data_ + offset, count);
+    if (count) std::memcpy(to, buffer_ + offset, count);
     return 0;
   }
 
- private:
-  const uint8_t* data_;
-  size_t size_;
-};
-
-class MemoryWriter : public WriteAdapter {
- public:
-  MemoryWriter(void* buffer, size_t capacity, std::ostream& errs)
-      : WriteAdapter(errs), buffer_(static_cast<uint8_t*>(buffer)), capacity_(capacity) {}
-
   int write(const void* data, size_t count) override {
-    if (!fits(position_, count, capacity_)) return fail(errs, "Writing beyond the end of the buffer");
+    if (!fits(position_, count, size_)) return fail(errs, "Writing beyond the end of the buffer");
     if (count) std::memcpy(buffer_ + position_, data, count);
     position_ += count;
     return 0;
@@ -56,30 +47,51 @@ class MemoryWriter : public WriteAdapter {
 
  private:
   uint8_t* buffer_;
-  size_t capacity_;
+  size_t size_;
   size_t position_ = 0;
 };
 
 std::string systemError() {
   const int number = errno;
-  return "Error " + std::to_string(number) + " (" + std::strerror(number) + ")";
+  return "Error " + std::to_string(number) + " (" + std::generic_category().message(number) + ")";
 }
 
-class File {
+class FileAdapter : public ReadWriteAdapter {
  public:
-  File(const std::string& path, int flags) : descriptor_(::open(path.c_str(), flags | O_CLOEXEC, 0666)) {}
-  File(File&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
-  ~File() {
+  explicit FileAdapter(std::ostream& errors) : IOAdapter(errors), ReadWriteAdapter(errors) {}
+  ~FileAdapter() override {
     if (descriptor_ >= 0) ::close(descriptor_);
   }
-  bool isOpen() const { return descriptor_ >= 0; }
 
+  static std::unique_ptr<FileAdapter> open(const std::string& path, int flags, std::ostream& errors) {
+    auto file = std::make_unique<FileAdapter>(errors);
+    file->descriptor_ = ::open(path.c_str(), flags | O_CLOEXEC, 0666);
+    if (file->descriptor_ >= 0) return file;
+    errors << systemError() + " opening \"" + path + "\"";
+    return nullptr;
+  }
+
+  int pread(void* to, size_t count, uint64_t offset) override {
+    return transfer("Read ", count, [&](size_t done) {
+      return ::pread(descriptor_, static_cast<char*>(to) + done, count - done,
+                     static_cast<off_t>(offset + done));
+    });
+  }
+
+  int write(const void* data, size_t count) override {
+    return transfer("Wrote ", count, [&](size_t done) {
+      return ::write(descriptor_, static_cast<const char*>(data) + done, count - done);
+    });
+  }
+
+ private:
   // Moves bytes until `count` of them have passed or none do any more. `step` passes some of the rest.
   template <class Step>
-  int transfer(std::ostream& errs, const char* verb, size_t count, Step step) const {
+  int transfer(const char* verb, size_t count, Step step) {
     size_t done = 0;
     while (done < count) {
-      const ssize_t passed = step(descriptor_, done, count - done);
+      const ssize_t passed = step(done);
+      if (passed < 0 && errno == EINTR) continue;  // the host's signals are no failure of ours
       if (passed < 0) return fail(errs, systemError());
       if (passed == 0)
         return fail(errs, verb + std::to_string(done) + " bytes instead of " + std::to_string(count));
@@ -88,92 +100,65 @@ class File {
     return 0;
   }
 
- private:
-  int descriptor_;
+  int descriptor_ = -1;
 };
-
-class FileReader : public ReadAdapter {
- public:
-  FileReader(File file, std::ostream& errs) : ReadAdapter(errs), file_(std::move(file)) {}
-
-  int pread(void* to, size_t count, uint64_t offset) override {
-    return file_.transfer(errs, "Read ", count, [&](int descriptor, size_t done, size_t rest) {
-      return ::pread(descriptor, static_cast<char*>(to) + done, rest, static_cast<off_t>(offset + done));
-    });
-  }
-
- private:
-  File file_;
-};
-
-class FileWriter : public WriteAdapter {
- public:
-  FileWriter(File file, std::ostream& errs) : WriteAdapter(errs), file_(std::move(file)) {}
-
-  int write(const void* data, size_t count) override {
-    return file_.transfer(errs, "Wrote ", count, [&](int descriptor, size_t done, size_t rest) {
-      return ::write(descriptor, static_cast<const char*>(data) + done, rest);
-    });
-  }
-
- private:
-  File file_;
-};
-
-template <class Adapter>
-std::unique_ptr<Adapter> openFile(const std::string& path, int flags, std::ostream& errs) {
-  File file(path, flags);
-  if (file.isOpen()) return std::make_unique<Adapter>(std::move(file), errs);
-  errs << systemError() + " opening \"" + path + "\"";
-  return nullptr;
-}
 }  // namespace
 
 std::ostream& BrigIO::defaultErrs() { return std::cerr; }
 
 std::unique_ptr<ReadAdapter> BrigIO::memoryReadingAdapter(const void* data, size_t size, std::ostream& errs) {
-  return std::make_unique<MemoryReader>(data, size, errs);
+  return std::make_unique<MemoryAdapter>(const_cast<void*>(data), size, errs);  // a ReadAdapter can't write
 }
 std::unique_ptr<WriteAdapter> BrigIO::memoryWritingAdapter(void* buffer, size_t capacity,
                                                            std::ostream& errs) {
-  return std::make_unique<MemoryWriter>(buffer, capacity, errs);
+  return std::make_unique<MemoryAdapter>(buffer, capacity, errs);
 }
 std::unique_ptr<ReadAdapter> BrigIO::fileReadingAdapter(const std::string& path, std::ostream& errs) {
-  return openFile<FileReader>(path, O_RDONLY, errs);
+  return FileAdapter::open(path, O_RDONLY, errs);
 }
 std::unique_ptr<WriteAdapter> BrigIO::fileWritingAdapter(const std::string& path, std::ostream& errs) {
-  return openFile<FileWriter>(path, O_RDWR | O_CREAT | O_TRUNC, errs);
+  return FileAdapter::open(path, O_RDWR | O_CREAT | O_TRUNC, errs);
 }
 
 // ---- the sections in the image ----
 
 namespace {
+// The sections that ELF keeps for itself, numbered apart from those of BRIG.
+enum : int { kSymbolNames = -1, kSymbols = -2, kSectionNames = -3 };
+
 struct SectionDesc {
   int sectionId;
-  const char* brigName;    // FILE_FORMAT_PLAIN
+  const char* brigName;    // FILE_FORMAT_PLAIN; null: the format has no such section
   const char* bifName;     // FILE_FORMAT_BIF
-  const char* symbolName;  // FILE_FORMAT_BIF
-  uint64_t alignment;
+  const char* symbolName;  // FILE_FORMAT_BIF; null: no symbol
+  uint32_t sectionType;
+  uint64_t sectionFlags;
+  uint64_t sectionAlign;
 
   const char* name(FileFormat format) const { return format == FILE_FORMAT_BIF ? bifName : brigName; }
 };
 
-constexpr SectionDesc kSectionDescs[] = {
-    {BRIG_SECTION_DIRECTIVE, ".directives", ".brig_directives", "__BRIG__directives", 4},
-    {BRIG_SECTION_CODE, ".code", ".brig_code", "__BRIG__code", 4},
-    {BRIG_SECTION_OPERAND, ".operands", ".brig_operands", "__BRIG__operands", 4},
-    {BRIG_SECTION_DEBUG, ".debug", ".debug_hsa", "__debug_brig__", 4},
-    {BRIG_SECTION_STRING, ".strtab", ".brig_strtab", "__BRIG__strtab", 1},
+constexpr unsigned NUM_PREDEFINED_ELF_SECTIONS = 8;
+constexpr SectionDesc sectionDescs[NUM_PREDEFINED_ELF_SECTIONS] = {
+    {BRIG_SECTION_DIRECTIVE, ".directives", ".brig_directives", "__BRIG__directives", elf::kProgramBits, 0,
+     4},
+    {BRIG_SECTION_CODE, ".code", ".brig_code", "__BRIG__code", elf::kProgramBits, 0, 4},
+    {BRIG_SECTION_OPERAND, ".operands", ".brig_operands", "__BRIG__operands", elf::kProgramBits, 0, 4},
+    {BRIG_SECTION_DEBUG, ".debug", ".debug_hsa", "__debug_brig__", elf::kProgramBits, 0, 4},
+    {BRIG_SECTION_STRING, ".strtab", ".brig_strtab", "__BRIG__strtab", elf::kProgramBits, 0, 1},
+    {kSymbolNames, nullptr, ".strtab", nullptr, elf::kStringTable, elf::kStrings, 1},
+    {kSymbols, nullptr, ".symtab", nullptr, elf::kSymbolTable, 0, 8},
+    {kSectionNames, ".shstrtab", ".shstrtab", nullptr, elf::kStringTable, elf::kStrings, 1},
 };
 
-const SectionDesc& descById(int id) {
-  return *std::find_if(std::begin(kSectionDescs), std::end(kSectionDescs),
+const SectionDesc& descByKey(int id) {
+  return *std::find_if(std::begin(sectionDescs), std::end(sectionDescs),
                        [id](const SectionDesc& desc) { return desc.sectionId == id; });
 }
 
-const SectionDesc* descByName(const std::string& name, FileFormat format) {
-  for (const SectionDesc& desc : kSectionDescs)
-    if (name == desc.name(format)) return &desc;
+const SectionDesc* descByKey(const char* name, FileFormat format) {
+  for (const SectionDesc& desc : sectionDescs)
+    if (desc.name(format) && std::strcmp(name, desc.name(format)) == 0) return &desc;
   return nullptr;
 }
 
@@ -182,45 +167,46 @@ constexpr uint16_t kBifMachine32 = 0xAF5A;
 constexpr uint16_t kBifMachine64 = 0xAF5B;
 constexpr uint32_t kBifFlags = 0x16;
 
+// Gives the index of the new section.
+uint32_t addSection(kcl::ElfImage& image, FileFormat format, const SectionDesc& desc) {
+  kcl::ElfSection section;
+  section.name = desc.name(format);
+  section.type = desc.sectionType;
+  section.flags = desc.sectionFlags;
+  section.alignment = desc.sectionAlign;
+  return image.addSection(std::move(section));
+}
+
 std::optional<std::vector<uint8_t>> makeImage(const BrigContainer& container, FileFormat format) {
   const bool isBif = format == FILE_FORMAT_BIF;
   kcl::ElfImage image({ElfClass::k32, kcl::ElfByteOrder::kLittle});
-  const auto addSection = [&](const char* name, uint32_t type, uint64_t flags, uint64_t alignment) {
-    kcl::ElfSection section;
-    section.name = name;
-    section.type = type;
-    section.flags = flags;
-    section.alignment = alignment;
-    return image.addSection(std::move(section));
-  };
-
   for (int id = 0; id < BRIG_SECTION_COUNT; ++id) {
-    const SectionDesc& desc = descById(id);
+    const SectionDesc& desc = descByKey(id);
     const BrigSectionImpl& from = *container.sectionById(id);
-    const uint32_t index = addSection(desc.name(format), elf::kProgramBits, 0, desc.alignment);
-    image.append(index, from.data(), from.size(), desc.alignment);
+    const uint32_t index = addSection(image, format, desc);
+    image.append(index, from.data(), from.size(), desc.sectionAlign);
     if (isBif) image.addSymbol({desc.symbolName, 0, from.size(), elf::kObject, 0, index});
   }
   if (isBif) {
     image.type = elf::kTypeRelocatable;
     image.machine = kBifMachine32;
     image.flags = kBifFlags;
-    const uint32_t symbolNames = addSection(".strtab", elf::kStringTable, elf::kStrings, 1);
-    const uint32_t symbols = addSection(".symtab", elf::kSymbolTable, 0, 8);
+    const uint32_t symbolNames = addSection(image, format, descByKey(kSymbolNames));
+    const uint32_t symbols = addSection(image, format, descByKey(kSymbols));
     image.section(symbols).link = symbolNames;
     image.setSymbolTable(symbols);
   }
-  image.setNameTable(addSection(".shstrtab", elf::kStringTable, elf::kStrings, 1));
+  image.setNameTable(addSection(image, format, descByKey(kSectionNames)));
   return image.write();
 }
 
-// Reads one image. Every step gives 0 or, after its message, 1.
-class ImageReader {
+// Reads one image of either ELF class. Every step gives 0 or, after its message, 1.
+class BrigIOImpl {
  public:
-  ImageReader(ReadAdapter& from, FileFormat format, ElfClass elfClass)
+  BrigIOImpl(ReadAdapter& from, FileFormat format, ElfClass elfClass)
       : from_(from), format_(format), elf_{elfClass, kcl::ElfByteOrder::kLittle} {}
 
-  int read(BrigContainer& container) {
+  int readContainer(BrigContainer& container) {
     return readHeader() || detectFormat() || readSectionHeaders() || readNames() || readSections(container);
   }
 
@@ -270,8 +256,9 @@ class ImageReader {
   int readSections(BrigContainer& container) {
     std::array<uint32_t, BRIG_SECTION_COUNT> chosen = {};
     for (uint32_t i = 1; i < header_.sectionCount; ++i) {
-      const SectionDesc* desc = sections_[i].name < names_.size() ? descByName(nameOf(i), format_) : nullptr;
-      if (desc && sections_[i].size) chosen[desc->sectionId] = i;
+      if (sections_[i].name >= names_.size() || !sections_[i].size) continue;
+      const SectionDesc* desc = descByKey(names_.c_str() + sections_[i].name, format_);
+      if (desc && desc->sectionId >= 0) chosen[desc->sectionId] = i;
     }
     for (int id = 0; id < BRIG_SECTION_COUNT; ++id)
       if (chosen[id] && readSection(chosen[id], *container.sectionById(id))) return 1;
@@ -342,7 +329,7 @@ int BrigIO::load(BrigContainer& container, FileFormat format, ReadAdapter& from)
     if (from.pread(ident, sizeof ident, 0)) return 1;
     if (ident[4] != uint8_t(ElfClass::k32) && ident[4] != uint8_t(ElfClass::k64))
       return fail(from.errs, "Invalid ELFCLASS");
-    return ImageReader(from, format, ElfClass(ident[4])).read(container);
+    return BrigIOImpl(from, format, ElfClass(ident[4])).readContainer(container);
   });
 }
 

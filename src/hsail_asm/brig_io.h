@@ -24,18 +24,24 @@ class IOAdapter {
   std::ostream& errs;
 };
 
-class ReadAdapter : public IOAdapter {
+class ReadAdapter : public virtual IOAdapter {
  public:
-  using IOAdapter::IOAdapter;
+  explicit ReadAdapter(std::ostream& errors) : IOAdapter(errors) {}
   // Reads exactly `count` bytes; 0 when it did, else 1.
   virtual int pread(void* to, size_t count, uint64_t offset) = 0;
 };
 
-class WriteAdapter : public IOAdapter {
+class WriteAdapter : public virtual IOAdapter {
  public:
-  using IOAdapter::IOAdapter;
+  explicit WriteAdapter(std::ostream& errors) : IOAdapter(errors) {}
   // Writes all of the bytes behind those written before; 0 when it did, else 1.
   virtual int write(const void* data, size_t count) = 0;
+};
+
+class ReadWriteAdapter : public ReadAdapter, public WriteAdapter {
+ public:
+  explicit ReadWriteAdapter(std::ostream& errors)
+      : IOAdapter(errors), ReadAdapter(errors), WriteAdapter(errors) {}
 };
 
 enum FileFormat {

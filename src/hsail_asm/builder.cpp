@@ -296,20 +296,24 @@ Directive Brigantine::findSymbol(SRef name) const { return find<Directive>(name)
 // ---- labels and comments ----
 
 DirectiveLabel Brigantine::addLabel(SRef name, const SourceInfo* where) {
+  const DirectiveLabel label = addLabelInternal(name, where);
+  if (label) patchLabelRefs(label);
+  return label;
+}
+
+DirectiveLabel Brigantine::addLabelInternal(SRef name, const SourceInfo* where) {
   if (!hasFunctionScope(where)) return {};
   if (!check(!functionScope_->get<DirectiveLabel>(name), "Duplicate label declaration", where)) return {};
   const auto label = addDirective<DirectiveLabel>(where);
   label.name(name);
   functionScope_->add(label.name(), label);
-  patchLabelRefs(label);
   return label;
 }
 
 void Brigantine::patchLabelRefs(const DirectiveLabel& label) {
   const auto pending = pendingLabels_.find(label.nameRef());
   if (pending == pendingLabels_.end()) return;
-  for (const LabelUse& use : pending->second)
-    kcl::storeAs<uint32_t>(use.field.section->writableBytes(use.field.offset), label.brigOffset());
+  for (const LabelUse& use : pending->second) use.field.set(label);
   pendingLabels_.erase(pending);
 }
 
@@ -325,12 +329,9 @@ DirectiveLabelTargets Brigantine::createLabelTargets(SRef name, const SourceInfo
   return targets;
 }
 
-void Brigantine::recordLabelRef(const LabelField& field, SRef label, const SourceInfo* where) {
+void Brigantine::recordLabelRef(const ItemRef& field, SRef label, const SourceInfo* where) {
   if (!hasFunctionScope(where)) return;
-  if (const auto target = functionScope_->get<DirectiveLabel>(label)) {
-    kcl::storeAs<uint32_t>(field.section->writableBytes(field.offset), target.brigOffset());
-    return;
-  }
+  if (const auto target = functionScope_->get<DirectiveLabel>(label)) return field.set(target);
   pendingLabels_[container_.strings().addString(label)].push_back({field, where ? *where : kUnknownPlace});
 }
 
@@ -455,12 +456,11 @@ OperandAddress Brigantine::createRef(SRef variable, SRef reg, int64_t offset, co
   const auto operand = container_.append<OperandAddress>(where);
   operand.symbol(symbol);
   operand.offset(isLargeModel() ? static_cast<uint64_t>(offset) : static_cast<uint32_t>(offset));
-  if (!reg.empty()) {
-    operand.type(getRegisterType(reg) == BRIG_TYPE_B64 ? BRIG_TYPE_B64 : BRIG_TYPE_B32);
-    operand.reg(reg);
-  } else {
+  if (reg.size() >= 2)
+    operand.type(reg[1] == 'd' ? BRIG_TYPE_B64 : BRIG_TYPE_B32);
+  else
     operand.type(symbol ? getAddressType(symbol.segment()) : getMachineType());
-  }
+  if (!reg.empty()) operand.reg(reg);
   return operand;
 }
 

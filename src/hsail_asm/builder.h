@@ -45,9 +45,13 @@ class Scope {
 };
 
 // A field that refers to a label: the section of the item that has it, and its offset there.
-struct LabelField {
+struct ItemRef {
   BrigSectionImpl* section;
   uint32_t offset;
+
+  void set(const DirectiveLabel& label) const {
+    kcl::storeAs(section->writableBytes(offset), label.brigOffset());
+  }
 };
 
 class Brigantine {
@@ -64,7 +68,6 @@ class Brigantine {
   void endProgram();
   DirectiveVersion version(uint16_t hsailMajor, uint16_t hsailMinor, BrigMachineModel model,
                            BrigProfile profile, const SourceInfo* where = nullptr);
-  BrigMachineModel machineModel() const { return machineModel_; }
   BrigTypeX getMachineType() const;
   DirectiveKernel declKernel(SRef name, const SourceInfo* where = nullptr);
   DirectiveFunction declFunc(SRef name, const SourceInfo* where = nullptr);
@@ -73,16 +76,13 @@ class Brigantine {
   void addInputParameter(const DirectiveVariable& argument);
   bool startBody();
   bool endBody();
-  const DirectiveExecutable& currentExecutable() const { return executable_; }
 
   // ---- scopes and symbols ----
   DirectiveArgScopeStart startArgScope(const SourceInfo* where = nullptr);
   DirectiveArgScopeEnd endArgScope(const SourceInfo* where = nullptr);
   bool inArgScope() const { return argScope_ != nullptr; }
   bool inBody() const { return functionScope_ != nullptr; }
-  Scope* globalScope() { return globalScope_.get(); }
   Scope* functionScope() { return functionScope_.get(); }
-  Scope* argScope() { return argScope_.get(); }
   DirectiveVariable addVariable(SRef name, BrigSegment segment, BrigTypeX type,
                                 const SourceInfo* where = nullptr);
   DirectiveVariable addArrayVariable(SRef name, uint64_t count, BrigSegment segment, BrigTypeX type,
@@ -99,10 +99,13 @@ class Brigantine {
   Directive findSymbol(SRef name) const;
 
   // ---- labels, comments and other directives ----
+  // Defines a label and binds the references that wait for it: these are its two steps.
   DirectiveLabel addLabel(SRef name, const SourceInfo* where = nullptr);
+  DirectiveLabel addLabelInternal(SRef name, const SourceInfo* where = nullptr);
+  void patchLabelRefs(const DirectiveLabel& label);
   DirectiveLabelTargets createLabelTargets(SRef name, const SourceInfo* where = nullptr);
   // Fills the field now, or when the label comes.
-  void recordLabelRef(const LabelField& field, SRef label, const SourceInfo* where = nullptr);
+  void recordLabelRef(const ItemRef& field, SRef label, const SourceInfo* where = nullptr);
   bool appendLabelRef(const DirectiveLabelInit& list, SRef label, const SourceInfo* where = nullptr);
   bool appendLabelRef(const DirectiveLabelTargets& list, SRef label, const SourceInfo* where = nullptr);
   bool checkForUnboundLabels();
@@ -175,7 +178,7 @@ class Brigantine {
 
  private:
   struct LabelUse {
-    LabelField field;
+    ItemRef field;
     SourceInfo where;
   };
 
@@ -192,7 +195,6 @@ class Brigantine {
   bool addToGlobalScope(const T& symbol);
   template <class List>
   bool appendLabel(const List& list, SRef label, const SourceInfo* where);
-  void patchLabelRefs(const DirectiveLabel& label);
   template <class T>
   T find(SRef name) const;
   BrigTypeX getAddressType(BrigSegment segment) const;

@@ -3,6 +3,7 @@
 #include <functional>
 #include <limits>
 
+// The bytes of the sections: their growth, the initial values of new items, strings and source positions.
 namespace HSAIL_ASM {
 
 using kcl::alignUp;

@@ -30,6 +30,7 @@ struct SourceInfo {
   int line = 0;
   int column = 0;
 };
+using SrcLoc = SourceInfo;  // as the scanner calls it
 
 // What is wrong with a text or with the use of the builder, and where.
 class SyntaxError : public std::runtime_error {
@@ -197,7 +198,8 @@ class Inst : public ItemBase {
   void type(BrigTypeX value) const { set(6, value); }
   Operand operand(unsigned i) const;
   uint32_t operandRef(unsigned i) const { return get<uint32_t>(8 + 4 * i); }
-  void operand(unsigned i, const Operand& value) const { set<uint32_t>(8 + 4 * i, value.brigOffset()); }
+  void operandRef(unsigned i, uint32_t offset) const { set<uint32_t>(8 + 4 * i, offset); }
+  void operand(unsigned i, const Operand& value) const { operandRef(i, value.brigOffset()); }
 
  protected:
   void header(uint16_t size, unsigned kind) const {
@@ -208,9 +210,9 @@ class Inst : public ItemBase {
 
 // A list of references at the end of an item.
 template <class Target>
-class RefList {
+class TrailingRefs {
  public:
-  RefList(const ItemBase& item, unsigned at, unsigned count)
+  TrailingRefs(const ItemBase& item, unsigned at, unsigned count)
       : item_(item), at_(at), count_(std::min(count, capacity())) {}
 
   unsigned size() const { return count_; }
@@ -292,9 +294,9 @@ constexpr int64_t Unset = -1;
   uint32_t name##Ref() const { return get<uint32_t>(at); }                        \
   void name##Ref(uint32_t itemOffset) const { set<uint32_t>(at, itemOffset); }
 #define BRIG_LIST(Target, name, at, count) \
-  RefList<Target> name() const { return {*this, at, count()}; }
+  TrailingRefs<Target> name() const { return {*this, at, count()}; }
 #define BRIG_REGS(name, at, count) \
-  RefList<SRef> name() const { return {*this, at, count()}; }
+  TrailingRefs<SRef> name() const { return {*this, at, count()}; }
 #define BRIG_ARGS(name, at)                                               \
   DirectiveSignatureArguments name() const {                              \
     return {*this, at, unsigned(inArgCount()) + unsigned(outArgCount())}; \
@@ -370,7 +372,8 @@ class BrigSection : public BrigSectionImpl {
     return Item(const_cast<BrigSection*>(this), offset);
   }
 
-  // Steps by the items' sizes; ends early where one is damaged (see isWellFormed).
+  // Steps by the items' sizes; ends early where one is damaged (see isWellFormed). An item that is too short
+  // for its kind comes as the null view.
   class Iterator {
    public:
     Iterator(const BrigSection* section, uint32_t offset) : section_(section), offset_(offset) { stop(); }
@@ -492,7 +495,7 @@ Target ItemBase::ref(unsigned at) const {
   return section_ ? detail::resolve<Target>(*container(), get<uint32_t>(at)) : Target();
 }
 template <class Target>
-Target RefList<Target>::operator[](unsigned i) const {
+Target TrailingRefs<Target>::operator[](unsigned i) const {
   return item_ && i < count_ ? detail::resolve<Target>(*item_.container(), ref(i)) : Target();
 }
 inline Operand Inst::operand(unsigned i) const { return ref<Operand>(8 + 4 * i); }
@@ -502,7 +505,7 @@ inline Operand Inst::operand(unsigned i) const { return ref<Operand>(8 + 4 * i);
   if constexpr (std::is_same_v<typename Class::Family, Family>) \
     if (item.kind() == Kind) return void(visit(Class(item)));
 template <class Family, class Visitor>
-void dispatchByItemKind(const Family& item, Visitor&& visit) {
+void dispatchByItemKind_gen(const Family& item, Visitor&& visit) {
   if (!item) return;
 #include "hsail_asm/brig_items.def"
 }

@@ -115,7 +115,7 @@ void Disassembler::printDirectiveFmt(const Directive& directive) {
 void Disassembler::printDirectiveText(const Directive& directive) {
   checkReferences(directive);
   bool isKnown = false;
-  dispatchByItemKind(directive, [&](const auto& item) {
+  dispatchByItemKind_gen(directive, [&](const auto& item) {
     isKnown = true;
     printDirective(item);
   });

@@ -50,7 +50,7 @@ class Disassembler {
   void checkReferences(const Family& item);
   void checkReference(SRef field, uint32_t offset, bool found);
   template <class Target>
-  void checkList(SRef field, const RefList<Target>& list, SRef countField, unsigned count);
+  void checkList(SRef field, const TrailingRefs<Target>& list, SRef countField, unsigned count);
 
   // ---- program structure: disasm.cpp ----
   void printModules();
@@ -141,7 +141,7 @@ class Disassembler {
   void printOperand(const OperandSignatureRef& reference);
   void printOperand(const OperandLabelVariableRef& reference);
   template <class Target>
-  void printNames(const RefList<Target>& items) {
+  void printNames(const TrailingRefs<Target>& items) {
     for (unsigned i = 0; i < items.size(); ++i) out_ << (i > 0 ? ", " : "") << items[i].name();
   }
 

@@ -196,7 +196,7 @@ void Disassembler::printInstFmt(const Inst& inst) {
 
 void Disassembler::printInst(const Inst& inst) {
   bool isKnown = inst.kind() == 0;  // an instruction of no format is only a semicolon
-  dispatchByItemKind(inst, [&](const auto& item) {
+  dispatchByItemKind_gen(inst, [&](const auto& item) {
     isKnown = true;
     out_ << known(opcode2str(item.opcode()), "Opcode", item.opcode());
     printSuffixes(item);

@@ -22,7 +22,7 @@ void Disassembler::printOperand(const Inst& inst, unsigned i) {
 void Disassembler::printOperandText(const Operand& operand) {
   checkReferences(operand);
   bool isKnown = false;
-  dispatchByItemKind(operand, [&](const auto& item) {
+  dispatchByItemKind_gen(operand, [&](const auto& item) {
     isKnown = true;
     printOperand(item);
   });

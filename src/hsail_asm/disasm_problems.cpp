@@ -32,7 +32,7 @@ void Disassembler::checkReference(SRef field, uint32_t offset, bool found) {
 
 // Names the first bad reference of a list.
 template <class Target>
-void Disassembler::checkList(SRef field, const RefList<Target>& list, SRef countField, unsigned count) {
+void Disassembler::checkList(SRef field, const TrailingRefs<Target>& list, SRef countField, unsigned count) {
   if (list.size() < count) invalid(countField, count);
   for (unsigned i = 0; i < list.size(); ++i) {
     bool found;

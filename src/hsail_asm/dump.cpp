@@ -50,7 +50,7 @@ class BrigDumper {
   }
 
   template <class Target>
-  void list(SRef name, const RefList<Target>& items) {
+  void list(SRef name, const TrailingRefs<Target>& items) {
     out_ << name << "={ ";
     for (unsigned i = 0; i < items.size(); ++i) {
       if (i > 0) out_ << ',';

@@ -1,5 +1,6 @@
 #include "hsail_asm/values.h"
 
+// Halves from singles and back.
 namespace HSAIL_ASM {
 
 using kcl::loadAs;

@@ -71,7 +71,7 @@ ValueVariant variantOf(f64_t value) { return {BRIG_TYPE_F64, kcl::loadAs<uint64_
 bool hasLiterals(BrigTypeX type) { return isIntType(type) || isFloatType(type) || isPackedType(type); }
 
 TypedValue convertLiteral(const Scanner& scanner, const void* value, BrigTypeX from, BrigTypeX to,
-                          const SourceInfo& where) {
+                          const SrcLoc& where) {
   TypedValue result;
   try {
     result.size = convertValue(value, from, result.bytes.data(), to);
@@ -159,7 +159,7 @@ TypedValue readValue(Scanner& scanner, BrigTypeX type) {
 }
 
 TypedValue readPackedLiteral(Scanner& scanner, BrigTypeX type) {
-  const SourceInfo where = scanner.tokenLoc();
+  const SrcLoc where = scanner.tokenLoc();
   const auto literalType = static_cast<BrigTypeX>(scanner.tokenValue());
   scanner.expect(EPackedPrefix);
   scanner.expect(EOpenParen);
@@ -173,7 +173,7 @@ TypedValue readLiteral(Scanner& scanner, BrigTypeX type) {
   return scanner.tokenKind() == EPackedPrefix ? readPackedLiteral(scanner, type) : readValue(scanner, type);
 }
 
-uint32_t readValueList(Scanner& scanner, BrigTypeX type, uint32_t expectedCount, std::vector<uint8_t>& data) {
+uint32_t parseValueList(Scanner& scanner, BrigTypeX type, ArbitraryData& data, uint32_t expectedCount) {
   if (!hasLiterals(type)) return 0;
   for (uint32_t count = 0;;) {
     if (expectedCount && count == expectedCount) scanner.syntaxError("elements more than expected");
@@ -184,7 +184,7 @@ uint32_t readValueList(Scanner& scanner, BrigTypeX type, uint32_t expectedCount,
   }
 }
 
-void readImmediate(Scanner& scanner, const OperandImmed& operand, BrigTypeX type) {
+void ReadAndSetImmediate(Scanner& scanner, const OperandImmed& operand, BrigTypeX type) {
   if (!hasLiterals(type)) scanner.syntaxError("unexpected type");
   setImmed(operand, readLiteral(scanner, type).bytes.data(), type);
 }

@@ -16,6 +16,9 @@ struct ValueVariant {
   uint64_t bits;
 };
 
+// The bytes of a list of values.
+using ArbitraryData = std::vector<uint8_t>;
+
 // The value's bytes as they lie in memory, lane 0 first.
 struct TypedValue {
   std::array<uint8_t, 16> bytes{};
@@ -39,10 +42,10 @@ To readIntValue(Scanner& scanner);
 
 // Appends the bytes of a comma-separated list to `data` and returns the number of values. More than
 // `expectedCount` values are an error; 0 sets no limit. Types that have no literals read nothing.
-uint32_t readValueList(Scanner& scanner, BrigTypeX type, uint32_t expectedCount, std::vector<uint8_t>& data);
+uint32_t parseValueList(Scanner& scanner, BrigTypeX type, ArbitraryData& data, uint32_t expectedCount);
 
 // Reads a value of the type into an immediate, which must be the last operand.
-void readImmediate(Scanner& scanner, const OperandImmed& operand, BrigTypeX type);
+void ReadAndSetImmediate(Scanner& scanner, const OperandImmed& operand, BrigTypeX type);
 
 // ---- implementation ----
 

@@ -32,7 +32,7 @@ void visitSymbol(const Directive& directive, Visitor visit) {
 }
 
 // The symbols that modules share: each name's last definition, or its first declaration when there is none.
-SymbolTable collectExternSymbols(const BrigContainer& brig) {
+SymbolTable CollectExternDefs(const BrigContainer& brig) {
   SymbolTable symbols;
   forEachTopLevelDirective(brig, [&](const Directive& directive) {
     visitSymbol(directive, [&](const auto& symbol) {
@@ -47,8 +47,8 @@ SymbolTable collectExternSymbols(const BrigContainer& brig) {
 }
 
 // What references to each declaration should refer to.
-Offsets mapDeclarations(const BrigContainer& brig) {
-  const SymbolTable externSymbols = collectExternSymbols(brig);
+Offsets MakeDecl2DefMap(const BrigContainer& brig) {
+  const SymbolTable externSymbols = CollectExternDefs(brig);
   SymbolTable moduleSymbols;
   Offsets targets;
   forEachTopLevelDirective(brig, [&](const Directive& directive) {
@@ -69,7 +69,7 @@ Offsets mapDeclarations(const BrigContainer& brig) {
 }  // namespace
 
 void BrigContainer::patchDecl2Defs() {
-  const Offsets targets = mapDeclarations(*this);
+  const Offsets targets = MakeDecl2DefMap(*this);
   if (targets.empty()) return;
   const auto patched = [&](uint32_t directive) {
     const auto target = targets.find(directive);
@@ -94,7 +94,8 @@ class MergedOperands {
  public:
   explicit MergedOperands(const OperandSection& operands) : bytes_(4) {
     bytes_.reserve(operands.size());
-    for (const Operand operand : operands) moved_.emplace_back(operand.brigOffset(), place(operand));
+    for (const Operand operand : operands)
+      if (operand) moved_.emplace_back(operand.brigOffset(), CopyIfNotThere(operand));
   }
 
   uint32_t newOffset(uint32_t old) const {
@@ -106,7 +107,7 @@ class MergedOperands {
   std::vector<uint8_t> takeBytes() { return std::move(bytes_); }
 
  private:
-  uint32_t place(const Operand& operand) {
+  uint32_t CopyIfNotThere(const Operand& operand) {
     const auto end = static_cast<uint32_t>(bytes_.size());
     if (const OperandReg reg = operand) {
       const auto [known, isNew] = registers_.emplace(reg.regRef(), end);
@@ -126,9 +127,10 @@ class MergedOperands {
 void BrigContainer::optimizeOperands() {
   if (!operands_.isWellFormed()) return;  // what can't be walked can't be moved; the validator reports it
   MergedOperands merged(operands_);
-  for (const Inst inst : code_)
-    for (unsigned i = 0; i < Inst::kOperands; ++i)
-      inst.set<uint32_t>(8 + 4 * i, merged.newOffset(inst.operandRef(i)));
+  for (const Inst inst : code_) {
+    if (!inst) continue;
+    for (unsigned i = 0; i < Inst::kOperands; ++i) inst.operandRef(i, merged.newOffset(inst.operandRef(i)));
+  }
   for (const DirectiveControl control : directives_) {
     if (!control) continue;
     const auto values = control.values();

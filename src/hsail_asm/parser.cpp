@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "hsail_asm/literals.h"
+#include "support/float_environment.h"
 
 // The structure of a program: versions, kernels and functions, and the statements of their bodies.
 namespace HSAIL_ASM {
@@ -42,8 +43,14 @@ SRef Parser::takeText() {
   return text;
 }
 
+SRef Parser::takeText(ETokens kind, const char* what) {
+  scanner_.require(kind, what);
+  return takeText();
+}
+
 void Parser::parseSource() {
   if (scanner_.tokenKind() == EInputEnd) return;
+  const kcl::DefaultFloatEnvironment forLiterals;
   while (scanner_.tokenKind() != EInputEnd) parseProgram();
   // Links what the programs declare and define. That walks the whole container, so once must do for them all.
   builder_.endProgram();
@@ -80,14 +87,13 @@ void Parser::parseTopLevelStatement() {
   switch (scanner_.tokenKind()) {
     case EWordKernel:
     case EWordFunction:
-      return parseExecutable({});
     case EWordConst:
     case EWordAlign:
     case ELinkageWord:
     case ESegmentWord: {
       const DeclPrefix prefix = parseDeclPrefix();
-      if (scanner_.tokenKind() == EWordFunction || scanner_.tokenKind() == EWordKernel)
-        return parseExecutable(prefix);
+      if (scanner_.tokenKind() == EWordKernel) return parseKernel(prefix);
+      if (scanner_.tokenKind() == EWordFunction) return parseFunction(prefix);
       if (scanner_.tokenKind() != ESegmentWord)
         scanner_.syntaxError("Unexpected token after declaration prefix");
       parseDecl(Place::TopLevel, prefix);
@@ -112,45 +118,54 @@ void Parser::parseTopLevelStatement() {
   }
 }
 
-// A kernel or a function: its definition when a body follows, else its declaration.
-void Parser::parseExecutable(const DeclPrefix& prefix) {
-  const bool isKernel = scanner_.tokenKind() == EWordKernel;
-  refusePrefix(prefix);
+void Parser::parseKernel(const DeclPrefix& prefix) {
+  if (prefix.alignment) scanner_.syntaxError("Align is not allowed with kernels");
+  if (prefix.isConst) scanner_.syntaxError("Const is not allowed with kernels");
+  if (prefix.linkage) scanner_.syntaxError("Extern/static is not allowed with kernels");
   const SourceInfo where = scanner_.tokenLoc();
   scanner_.scan();
-  scanner_.require(EGlobalName);
-  const SRef name = takeText();
-  const DirectiveExecutable executable = isKernel ? DirectiveExecutable(builder_.declKernel(name, &where))
-                                                  : DirectiveExecutable(builder_.declFunc(name, &where));
-  ExecutableModifier modifier = executable.modifier();
-  if (prefix.linkage) modifier.linkage(*prefix.linkage);
-  modifier.isDeclaration(true);  // until a body starts
-  executable.modifier(modifier);
-
-  if (!isKernel)
-    parseFormalArguments([this](const DirectiveVariable& output) { builder_.addOutputParameter(output); });
-  parseFormalArguments([this](const DirectiveVariable& input) { builder_.addInputParameter(input); });
-  if (scanner_.tokenKind() == EOpenBrace) parseCodeBlock();
-  scanner_.expect(ESemicolon);
+  const DirectiveKernel kernel = builder_.declKernel(takeText(EGlobalName), &where);
+  parseFormalArguments(Input);
+  parseBodyIfAny(kernel);
 }
 
-void Parser::refusePrefix(const DeclPrefix& prefix) const {
-  const bool isKernel = scanner_.tokenKind() == EWordKernel;
-  const std::string refusal = isKernel ? " is not allowed with kernels" : " is not allowed with functions";
-  if (prefix.alignment) scanner_.syntaxError("Align" + refusal);
-  if (prefix.isConst) scanner_.syntaxError("Const" + refusal);
-  if (prefix.linkage && isKernel) scanner_.syntaxError("Extern/static" + refusal);
+void Parser::parseFunction(const DeclPrefix& prefix) {
+  if (prefix.alignment) scanner_.syntaxError("Align is not allowed with functions");
+  if (prefix.isConst) scanner_.syntaxError("Const is not allowed with functions");
+  const SourceInfo where = scanner_.tokenLoc();
+  scanner_.scan();
+  const DirectiveFunction function = builder_.declFunc(takeText(EGlobalName), &where);
+  ExecutableModifier modifier = function.modifier();
+  modifier.linkage(prefix.linkage.value_or(BRIG_LINKAGE_NONE));
+  function.modifier(modifier);
+  parseFormalArguments(Output);
+  parseFormalArguments(Input);
+  parseBodyIfAny(function);
 }
 
-template <class AddParameter>
-void Parser::parseFormalArguments(AddParameter addParameter) {
+void Parser::parseFormalArguments(ArgKind kind) {
   scanner_.expect(EOpenParen);
   if (scanner_.accept(ECloseParen)) return;
   do {
-    const DeclPrefix prefix = parseDeclPrefix();
-    addParameter(parseDecl(Place::Argument, prefix));
+    const DirectiveVariable argument = parseDecl(Place::Argument, parseDeclPrefix());
+    if (kind == Output)
+      builder_.addOutputParameter(argument);
+    else
+      builder_.addInputParameter(argument);
   } while (scanner_.accept(EComma));
   scanner_.expect(ECloseParen);
+}
+
+// A kernel or function without a body is only declared.
+void Parser::parseBodyIfAny(const DirectiveExecutable& executable) {
+  if (scanner_.tokenKind() == EOpenBrace) {
+    parseCodeBlock();
+  } else {
+    ExecutableModifier modifier = executable.modifier();
+    modifier.isDeclaration(true);
+    executable.modifier(modifier);
+  }
+  scanner_.expect(ESemicolon);
 }
 
 void Parser::parseCodeBlock() {
@@ -175,11 +190,9 @@ void Parser::parseBodyStatement() {
     case EWordConst:
     case EWordAlign:
     case ELinkageWord:
-    case ESegmentWord: {
-      const DeclPrefix prefix = parseDeclPrefix();
-      parseDecl(Place::Body, prefix);
+    case ESegmentWord:
+      parseDecl(Place::Body, parseDeclPrefix());
       return scanner_.expect(ESemicolon);
-    }
     case EWordPragma:
       return parsePragma();
     case EWordSection:
@@ -220,8 +233,7 @@ void Parser::parseLabel() {
 void Parser::parseFbarrier(ETokens nameKind) {
   scanner_.expect(EWordFbarrier);
   const SourceInfo where = scanner_.tokenLoc();
-  scanner_.require(nameKind);
-  builder_.addFbarrier(takeText(), &where);
+  builder_.addFbarrier(takeText(nameKind), &where);
   scanner_.expect(ESemicolon);
 }
 

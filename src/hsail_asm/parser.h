@@ -17,8 +17,11 @@ bool assemble(std::string_view text, BrigContainer& container, std::string* erro
 // view when no mnemonic stands there.
 Inst parseMnemo(std::string_view text, Brigantine& builder);
 // The same for a mnemonic that is the current token; the next scan reads what follows its suffixes.
-// `vectorSize` takes the number of its "_v" suffix, 1 without one.
-Inst parseMnemo(Scanner& scanner, Brigantine& builder, unsigned* vectorSize = nullptr);
+Inst parseMnemo(Scanner& scanner, Brigantine& builder);
+// The same for two formats whose operands may be vectors: that of ld and st, and that with a source type.
+// `vectorSize` takes the number of the "_v" suffix, 1 without one.
+Inst parseMnemoMem(Scanner& scanner, Brigantine& builder, unsigned* vectorSize);
+Inst parseMnemoSourceType(Scanner& scanner, Brigantine& builder, unsigned* vectorSize);
 
 // Every parse function starts at the first token of its construct and leaves the token after it current.
 // Items are written as soon as their part of a statement is read. Every error is a SyntaxError, which ends
@@ -40,15 +43,17 @@ class Parser {
     std::optional<BrigLinkage> linkage;
   };
   enum class Place { Argument, Body, TopLevel };
+  enum ArgKind { Input, Output };
+  using OperandParser = void (Parser::*)(const Inst&);
 
   // ---- program structure: parser.cpp ----
   void parseProgram();
   void parseVersion();
   void parseTopLevelStatement();
-  void parseExecutable(const DeclPrefix& prefix);
-  void refusePrefix(const DeclPrefix& prefix) const;
-  template <class AddParameter>
-  void parseFormalArguments(AddParameter addParameter);
+  void parseKernel(const DeclPrefix& prefix);
+  void parseFunction(const DeclPrefix& prefix);
+  void parseFormalArguments(ArgKind kind);
+  void parseBodyIfAny(const DirectiveExecutable& executable);
   void parseCodeBlock();
   void parseBodyStatement();
   void parseArgScope();
@@ -67,10 +72,9 @@ class Parser {
   void parseBlockNumeric(BrigSectionImpl& section);
   void parseBlockString(BrigSectionImpl& section);
   void parseSignature();
-  unsigned parseSigArgs(const DirectiveSignature& signature, unsigned recordCount);
+  void parseSigArgs(const DirectiveSignature& signature, ArgKind kind);
+  void parseSigArg(const DirectiveSignature& signature, ArgKind kind);
   void parseLabelTargets();
-  template <class T>
-  T addDirective(const SourceInfo& where);
   void growItem(const ItemBase& item, uint32_t size, const char* overflowMessage) const;
 
   // ---- declarations: parser_declarations.cpp ----
@@ -80,8 +84,8 @@ class Parser {
   DirectiveVariable addVariable(SRef name, BrigSegment segment, BrigTypeX type, const SourceInfo& where);
   void parseDimension(const DirectiveVariable& variable);
   void parseInitializer(const DirectiveVariable& variable);
-  Directive parseVariableInitializer(BrigTypeX type, uint32_t count);
-  DirectiveLabelInit parseLabelInitializer(uint32_t count);
+  Directive parseVariableInitializer(BrigTypeX type, uint32_t count, const SourceInfo& where);
+  void parseLabelList(const DirectiveLabelInit& list, uint32_t count);
   DirectiveImageInit parseImageInitializer();
   void parseImageProperty(const DirectiveImageInit& image);
   DirectiveSamplerInit parseSamplerInitializer();
@@ -89,13 +93,19 @@ class Parser {
 
   // ---- instructions: parser_instructions.cpp ----
   Inst parseInst();
-  void checkVectorOperand(const Inst& inst, unsigned vectorSize, const SourceInfo& mnemonic) const;
+  Inst parseInstLdSt();
+  Inst parseInstCombineExpand(unsigned vectorSlot);
+  void parseInstRest(const Inst& inst, const SourceInfo& mnemonic);
+  void checkVxIsValid(unsigned vectorSize, const Operand& operand) const;
+  static OperandParser getOperandParser(BrigOpcode opcode);
+  void parseNoOperands(const Inst&) {}
   void parseOperands(const Inst& inst);
-  Operand parseOperand(const Inst& inst, unsigned slot);
+  Operand parseOperandGeneric(const Inst& inst, unsigned slot);
+  OperandImmed parseConstantGeneric(BrigTypeX type);
+  OperandRef parseOperandRef();
   OperandRegVector parseOperandRegVector();
   Operand parseOperandInBraces();
-  int64_t readAbsoluteAddress();
-  int64_t readOffset();
+  void parseAddress(SRef& reg, int64_t& offset);
   OperandLabelRef parseLabelOperand();
   OperandFunctionRef parseFunctionRef();
   OperandSignatureRef parseSigRef();
@@ -107,6 +117,8 @@ class Parser {
   BrigContainer& container() { return builder_.container(); }
   // The current token's text; steps over it.
   SRef takeText();
+  // The same for a token that must be of this kind.
+  SRef takeText(ETokens kind, const char* what = nullptr);
 
   Scanner& scanner_;
   Brigantine builder_;

@@ -49,8 +49,8 @@ DirectiveVariable Parser::parseDecl(Place place, const DeclPrefix& prefix) {
   scanner_.require(ESegmentWord);
   const auto segment = static_cast<BrigSegment>(scanner_.tokenValue());
   const BrigTypeX type = readTypeSuffix();
-  scanner_.require(place == Place::TopLevel ? EGlobalName : ELocalName);
-  const DirectiveVariable variable = addVariable(takeText(), segment, type, where);
+  const SRef name = takeText(place == Place::TopLevel ? EGlobalName : ELocalName);
+  const DirectiveVariable variable = addVariable(name, segment, type, where);
   if (prefix.alignment) variable.align(*prefix.alignment);
   SymbolModifier modifier = variable.modifier();
   modifier.isConst(prefix.isConst);
@@ -95,8 +95,9 @@ void Parser::parseInitializer(const DirectiveVariable& variable) {
   } else if (type == BRIG_TYPE_ROIMG || type == BRIG_TYPE_RWIMG) {
     variable.init(parseImageInitializer());
   } else {
+    const SourceInfo where = scanner_.tokenLoc();
     if (modifier.isArray()) scanner_.expect(EOpenBrace);
-    const Directive init = parseVariableInitializer(type, static_cast<uint32_t>(variable.dim()));
+    const Directive init = parseVariableInitializer(type, static_cast<uint32_t>(variable.dim()), where);
     if (modifier.isArray()) scanner_.expect(ECloseBrace);
     variable.init(init);
     const DirectiveLabelInit labels = init;
@@ -107,32 +108,29 @@ void Parser::parseInitializer(const DirectiveVariable& variable) {
   if (modifier.isArray() && variable.dim() == 0) variable.dim(length);
 }
 
-// A list of values or of labels; `count` is the length that it must have, 0 for any.
-Directive Parser::parseVariableInitializer(BrigTypeX type, uint32_t count) {
-  if (scanner_.tokenKind() == ELabelName) return parseLabelInitializer(count);
-  const SourceInfo where = scanner_.tokenLoc();
+// A list of values or of labels; `count` is the declared length, 0 for any. Values may be fewer.
+Directive Parser::parseVariableInitializer(BrigTypeX type, uint32_t count, const SourceInfo& where) {
+  if (scanner_.tokenKind() == ELabelName) {
+    if (!builder_.inBody())
+      scanner_.syntaxError("label initializers can be placed only inside func/kernel body definition");
+    const DirectiveLabelInit labels = builder_.createLabelInit(&where);
+    parseLabelList(labels, count);
+    return labels;
+  }
   const DirectiveVariableInit init = builder_.createVariableInitializer(type, &where);
-  std::vector<uint8_t> bytes;
-  init.elementCount(readValueList(scanner_, type, count, bytes));
+  ArbitraryData bytes;
+  init.elementCount(parseValueList(scanner_, type, bytes, count));
   init.data({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   return init;
 }
 
-DirectiveLabelInit Parser::parseLabelInitializer(uint32_t count) {
-  if (!builder_.inBody())
-    scanner_.syntaxError("label initializers can be placed only inside func/kernel body definition");
-  const SourceInfo where = scanner_.tokenLoc();
-  const DirectiveLabelInit init = builder_.createLabelInit(&where);
-  uint32_t read = 0;
+void Parser::parseLabelList(const DirectiveLabelInit& list, uint32_t count) {
   do {
-    if (count != 0 && read == count) scanner_.syntaxError("Too many elements");
-    const SourceInfo labelAt = scanner_.tokenLoc();
-    scanner_.require(ELabelName);
-    builder_.appendLabelRef(init, takeText(), &labelAt);
-    ++read;
+    if (count != 0 && list.labelCount() == count) scanner_.syntaxError("Too many elements");
+    const SourceInfo where = scanner_.tokenLoc();
+    builder_.appendLabelRef(list, takeText(ELabelName), &where);
   } while (scanner_.accept(EComma));
-  if (read < count) scanner_.syntaxError("more labels expected");
-  return init;
+  if (list.labelCount() < count) scanner_.syntaxError("more labels expected");
 }
 
 DirectiveImageInit Parser::parseImageInitializer() {

@@ -5,14 +5,6 @@
 // data blocks, signatures and lists of jump targets.
 namespace HSAIL_ASM {
 
-// A new directive that stands before the next instruction.
-template <class T>
-T Parser::addDirective(const SourceInfo& where) {
-  const T directive = container().append<T>(&where);
-  directive.code(container().insts().size());
-  return directive;
-}
-
 // Makes room in the item that is being read, which is the last of its section.
 void Parser::growItem(const ItemBase& item, uint32_t size, const char* overflowMessage) const {
   if (size > BrigSectionImpl::kLargestItem) scanner_.syntaxError(overflowMessage);
@@ -30,7 +22,7 @@ void Parser::parsePragma() {
   scanner_.scan();
   const std::string text = scanner_.readString();
   scanner_.expect(ESemicolon);
-  addDirective<DirectivePragma>(where).name(text);
+  builder_.addDirective<DirectivePragma>(&where).name(text);
 }
 
 void Parser::parseExtension() {
@@ -43,7 +35,8 @@ void Parser::parseExtension() {
 }
 
 void Parser::parseControl() {
-  const auto directive = addDirective<DirectiveControl>(scanner_.tokenLoc());
+  const SourceInfo start = scanner_.tokenLoc();
+  const auto directive = builder_.addDirective<DirectiveControl>(&start);
   directive.control(static_cast<BrigControlDirective>(scanner_.tokenValue()));
   directive.type(BRIG_TYPE_U32);
   scanner_.scan();
@@ -67,7 +60,8 @@ void Parser::parseControl() {
 }
 
 void Parser::parseFileDecl() {
-  const auto directive = addDirective<DirectiveFile>(scanner_.tokenLoc());
+  const SourceInfo where = scanner_.tokenLoc();
+  const auto directive = builder_.addDirective<DirectiveFile>(&where);
   scanner_.scan();
   directive.fileid(readIntValue<uint32_t, ConvertIfPositiveInt>(scanner_));
   directive.filename(scanner_.readString());
@@ -90,7 +84,7 @@ void Parser::parseLocation() {
     if (isInteger()) options = readIntValue<uint32_t, ConvertIfNonNegativeInt>(scanner_);
   }
   scanner_.expect(ESemicolon);
-  const auto directive = addDirective<DirectiveLoc>(where);
+  const auto directive = builder_.addDirective<DirectiveLoc>(&where);
   directive.fileid(fileid);
   directive.line(line);
   directive.column(column);
@@ -136,9 +130,9 @@ void Parser::parseBlockNumeric(BrigSectionImpl& section) {
     scanner_.syntaxError("invalid blocknumeric type");
   if (scanner_.scanModifier() != EModNone) scanner_.throwTokenExpected(EModNone);
   scanner_.scan();
-  std::vector<uint8_t> bytes;
+  ArbitraryData bytes;
   block.type(type);
-  block.elementCount(readValueList(scanner_, type, 0, bytes));
+  block.elementCount(parseValueList(scanner_, type, bytes, 0));
   block.data({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   scanner_.expect(ESemicolon);
 }
@@ -154,67 +148,70 @@ void Parser::parseBlockString(BrigSectionImpl& section) {
 void Parser::parseSignature() {
   const SourceInfo where = scanner_.tokenLoc();
   scanner_.expect(EWordSignature);
-  scanner_.require(EGlobalName);
-  const DirectiveSignature signature = builder_.declSignature(takeText(), &where);
+  const DirectiveSignature signature = builder_.declSignature(takeText(EGlobalName), &where);
   if (scanner_.tokenKind() == EOpenParen) {
-    const unsigned first = parseSigArgs(signature, 0);
-    // A single list has the inputs; of two lists the first has the outputs.
+    parseSigArgs(signature, Output);
     if (scanner_.tokenKind() == EOpenParen) {
-      const unsigned second = parseSigArgs(signature, first);
-      signature.outArgCount(static_cast<uint16_t>(first));
-      signature.inArgCount(static_cast<uint16_t>(second));
+      parseSigArgs(signature, Input);
+    } else {  // a single list has the inputs
+      signature.inArgCount(signature.outArgCount());
+      signature.outArgCount(0);
     }
   }
   scanner_.expect(ESemicolon);
 }
 
-// Reads a list of arguments behind the records that the signature already has; gives the list's length.
-unsigned Parser::parseSigArgs(const DirectiveSignature& signature, unsigned recordCount) {
-  const unsigned before = recordCount;
+void Parser::parseSigArgs(const DirectiveSignature& signature, ArgKind kind) {
   scanner_.expect(EOpenParen);
-  if (scanner_.accept(ECloseParen)) return 0;
+  if (scanner_.accept(ECloseParen)) return;
   do {
-    const DeclPrefix prefix = parseDeclPrefix();
-    scanner_.require(ESegmentWord);
-    if (scanner_.tokenValue() != BRIG_SEGMENT_ARG)
-      scanner_.syntaxError("only arg segment allowed in signature declaration");
-    const BrigTypeX type = readTypeSuffix();
-    if (scanner_.tokenKind() == ELocalName) scanner_.scan();
-    SymbolModifier modifier;
-    modifier.isDeclaration(true);
-    uint64_t dim = 0;
-    if (scanner_.accept(EOpenBracket)) {
-      modifier.isArray(true);
-      modifier.isFlexArray(scanner_.tokenKind() == ECloseBracket);
-      if (!modifier.isFlexArray()) dim = readIntValue<uint64_t, ConvertIfPositiveInt>(scanner_);
-      scanner_.expect(ECloseBracket);
-    }
-    constexpr uint32_t kFixedPart = DirectiveSignature::kSize - DirectiveSignatureArgument::kSize;
-    growItem(signature, kFixedPart + DirectiveSignatureArgument::kSize * (recordCount + 1),
-             "too many signature arguments");
-    signature.inArgCount(static_cast<uint16_t>(recordCount + 1));
-    const DirectiveSignatureArgument argument = signature.args()[recordCount++];
-    argument.type(type);
-    argument.align(prefix.alignment.value_or(0));
-    argument.modifier(modifier);
-    argument.dim(dim);
+    parseSigArg(signature, kind);
   } while (scanner_.accept(EComma));
   scanner_.expect(ECloseParen);
-  return recordCount - before;
+}
+
+// Adds a record behind those that the signature has. Only type, alignment and shape count.
+void Parser::parseSigArg(const DirectiveSignature& signature, ArgKind kind) {
+  const DeclPrefix prefix = parseDeclPrefix();
+  scanner_.require(ESegmentWord);
+  if (scanner_.tokenValue() != BRIG_SEGMENT_ARG)
+    scanner_.syntaxError("only arg segment allowed in signature declaration");
+  const BrigTypeX type = readTypeSuffix();
+  scanner_.accept(ELocalName);
+  SymbolModifier modifier;
+  modifier.isDeclaration(true);
+  uint64_t dim = 0;
+  if (scanner_.accept(EOpenBracket)) {
+    modifier.isArray(true);
+    modifier.isFlexArray(scanner_.tokenKind() == ECloseBracket);
+    if (!modifier.isFlexArray()) dim = readIntValue<uint64_t, ConvertIfPositiveInt>(scanner_);
+    scanner_.expect(ECloseBracket);
+  }
+
+  const unsigned count = signature.args().size();  // a new signature has room for one
+  growItem(signature, DirectiveSignature::kSize + DirectiveSignatureArgument::kSize * count,
+           "too many signature arguments");
+  if (kind == Output)
+    signature.outArgCount(signature.outArgCount() + 1);
+  else
+    signature.inArgCount(signature.inArgCount() + 1);
+  const DirectiveSignatureArgument argument = signature.args()[count];
+  argument.type(type);
+  argument.align(prefix.alignment.value_or(0));
+  argument.modifier(modifier);
+  argument.dim(dim);
 }
 
 void Parser::parseLabelTargets() {
   const SourceInfo where = scanner_.tokenLoc();
   scanner_.expect(EWordLabelTargets);
-  scanner_.require(ELocalName);
-  const SRef name = takeText();
+  const SRef name = takeText(ELocalName);
   scanner_.expect(EEqualsSign);
   scanner_.expect(EOpenBrace);
   const DirectiveLabelTargets targets = builder_.createLabelTargets(name, &where);
   do {
     const SourceInfo labelAt = scanner_.tokenLoc();
-    scanner_.require(ELabelName);
-    builder_.appendLabelRef(targets, takeText(), &labelAt);
+    builder_.appendLabelRef(targets, takeText(ELabelName), &labelAt);
   } while (scanner_.accept(EComma));
   scanner_.expect(ECloseBrace);
   scanner_.expect(ESemicolon);

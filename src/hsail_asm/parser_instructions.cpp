@@ -6,30 +6,51 @@
 namespace HSAIL_ASM {
 
 Inst Parser::parseInst() {
-  const SourceInfo where = scanner_.tokenLoc();
-  const bool takesVector = scanner_.tokenKind() == EMnemonicVx;
-  unsigned vectorSize = 1;
-  const Inst inst = parseMnemo(scanner_, builder_, &vectorSize);
-  inst.annotate(where);
-  scanner_.scan();
-  if (inst.opcode() == BRIG_OPCODE_CALL)
-    parseCallOperands(inst);
-  else if (inst.opcode() != BRIG_OPCODE_NOP)
-    parseOperands(inst);
-  scanner_.expect(ESemicolon);
-  if (takesVector) checkVectorOperand(inst, vectorSize, where);
-  if (inst.opcode() >= BRIG_OPCODE_QRNMADU && !qrnExtensionEnabled_)
+  const auto opcode = static_cast<BrigOpcode>(scanner_.tokenValue());
+  Inst inst;
+  if (scanner_.tokenKind() == EMnemonic) {
+    const SourceInfo where = scanner_.tokenLoc();
+    inst = parseMnemo(scanner_, builder_);
+    parseInstRest(inst, where);
+  } else if (opcode == BRIG_OPCODE_COMBINE || opcode == BRIG_OPCODE_EXPAND) {
+    inst = parseInstCombineExpand(opcode == BRIG_OPCODE_COMBINE ? 1 : 0);
+  } else {
+    inst = parseInstLdSt();
+  }
+  if (opcode >= BRIG_OPCODE_QRNMADU && !qrnExtensionEnabled_)
     scanner_.syntaxError("Qrn extension isn't enabled");
   return inst;
 }
 
+Inst Parser::parseInstLdSt() {
+  const SourceInfo where = scanner_.tokenLoc();
+  unsigned vectorSize = 1;
+  const Inst inst = parseMnemoMem(scanner_, builder_, &vectorSize);
+  parseInstRest(inst, where);
+  checkVxIsValid(vectorSize, inst.operand(0));
+  return inst;
+}
+
+Inst Parser::parseInstCombineExpand(unsigned vectorSlot) {
+  const SourceInfo where = scanner_.tokenLoc();
+  unsigned vectorSize = 1;
+  const Inst inst = parseMnemoSourceType(scanner_, builder_, &vectorSize);
+  parseInstRest(inst, where);
+  if (vectorSize != 2 && vectorSize != 4) scanner_.syntaxError("Expected v2 or v4 modifier", where);
+  checkVxIsValid(vectorSize, inst.operand(vectorSlot));
+  return inst;
+}
+
+// What follows the suffixes of a mnemonic.
+void Parser::parseInstRest(const Inst& inst, const SourceInfo& mnemonic) {
+  inst.annotate(mnemonic);
+  scanner_.scan();
+  (this->*getOperandParser(inst.opcode()))(inst);
+  scanner_.expect(ESemicolon);
+}
+
 // The operand that a vector suffix speaks of must have as many registers.
-void Parser::checkVectorOperand(const Inst& inst, unsigned vectorSize, const SourceInfo& mnemonic) const {
-  const bool isCombine = inst.opcode() == BRIG_OPCODE_COMBINE;
-  const bool isExpand = inst.opcode() == BRIG_OPCODE_EXPAND;
-  if ((isCombine || isExpand) && vectorSize != 2 && vectorSize != 4)
-    scanner_.syntaxError("Expected v2 or v4 modifier", mnemonic);
-  const Operand operand = inst.operand(isCombine ? 1 : 0);
+void Parser::checkVxIsValid(unsigned vectorSize, const Operand& operand) const {
   const OperandRegVector vector = operand;
   if ((vector ? vector.regCount() : 1) == vectorSize) return;
   const SourceInfo* known = operand.srcInfo();
@@ -38,16 +59,21 @@ void Parser::checkVectorOperand(const Inst& inst, unsigned vectorSize, const Sou
   scanner_.syntaxError("Expected a " + std::to_string(vectorSize) + "-element vector operand", where);
 }
 
+Parser::OperandParser Parser::getOperandParser(BrigOpcode opcode) {
+  if (opcode == BRIG_OPCODE_NOP) return &Parser::parseNoOperands;
+  return opcode == BRIG_OPCODE_CALL ? &Parser::parseCallOperands : &Parser::parseOperands;
+}
+
 void Parser::parseOperands(const Inst& inst) {
   if (scanner_.tokenKind() == ESemicolon) return;
   for (unsigned slot = 0; slot < Inst::kOperands; ++slot) {
-    builder_.setOperand(inst, slot, parseOperand(inst, slot));
+    builder_.setOperand(inst, slot, parseOperandGeneric(inst, slot));
     if (!scanner_.accept(EComma)) return;
   }
 }
 
-Operand Parser::parseOperand(const Inst& inst, unsigned slot) {
-  const SourceInfo where = scanner_.tokenLoc();
+Operand Parser::parseOperandGeneric(const Inst& inst, unsigned slot) {
+  const auto constantType = [&] { return getImmOperandType(inst, slot, builder_.getMachineType()); };
   switch (scanner_.tokenKind()) {
     case ERegisterName:
       return parseOperandReg();
@@ -59,10 +85,12 @@ Operand Parser::parseOperand(const Inst& inst, unsigned slot) {
       return parseLabelOperand();
     case EGlobalName:
     case ELocalName:
-      return builder_.createDirectiveRef(takeText(), &where);
-    case EWordWavesize:
+      return parseOperandRef();
+    case EWordWavesize: {
+      const SourceInfo where = scanner_.tokenLoc();
       scanner_.scan();
-      return builder_.createWaveSz(getImmOperandType(inst, slot, builder_.getMachineType()), &where);
+      return builder_.createWaveSz(constantType(), &where);
+    }
     case EPlusSign:
     case EMinusSign:
     case EDecimalInteger:
@@ -77,14 +105,23 @@ Operand Parser::parseOperand(const Inst& inst, unsigned slot) {
     case EHalfHexFloat:
     case ESingleHexFloat:
     case EDoubleHexFloat:
-    case EPackedPrefix: {
-      const OperandImmed immediate = builder_.createImmed(&where);
-      readImmediate(scanner_, immediate, getImmOperandType(inst, slot, builder_.getMachineType()));
-      return immediate;
-    }
+    case EPackedPrefix:
+      return parseConstantGeneric(constantType());
     default:
       scanner_.syntaxError("unexpected operand");
   }
+}
+
+OperandImmed Parser::parseConstantGeneric(BrigTypeX type) {
+  const SourceInfo where = scanner_.tokenLoc();
+  const OperandImmed immediate = builder_.createImmed(&where);
+  ReadAndSetImmediate(scanner_, immediate, type);
+  return immediate;
+}
+
+OperandRef Parser::parseOperandRef() {
+  const SourceInfo where = scanner_.tokenLoc();
+  return builder_.createDirectiveRef(takeText(), &where);
 }
 
 OperandReg Parser::parseOperandReg() {
@@ -96,13 +133,12 @@ OperandRegVector Parser::parseOperandRegVector() {
   constexpr unsigned kMaxRegisters = 4;
   const SourceInfo where = scanner_.tokenLoc();
   scanner_.expect(EOpenParen);
-  std::vector<SRef> names;
-  names.reserve(kMaxRegisters);
+  SRef names[kMaxRegisters];
+  unsigned count = 0;
   do {
-    scanner_.require(ERegisterName, "register");
-    names.push_back(takeText());
-  } while (names.size() < kMaxRegisters && scanner_.accept(EComma));
-  const OperandRegVector vector = builder_.createOperandRegVec(names, &where);
+    names[count++] = takeText(ERegisterName, "register");
+  } while (count < kMaxRegisters && scanner_.accept(EComma));
+  const OperandRegVector vector = builder_.createOperandRegVec(names, count, &where);
   scanner_.expect(ECloseParen);
   return vector;
 }
@@ -124,33 +160,31 @@ Operand Parser::parseOperandInBraces() {
     scanner_.expect(ECloseBracket);
     if (!scanner_.accept(EOpenBracket)) return builder_.createRef(symbol, {}, 0, &where);
   }
-  SRef base;
-  if (scanner_.tokenKind() == ERegisterName) base = takeText();
-  const int64_t offset = base.empty() ? readAbsoluteAddress() : readOffset();
+  SRef reg;
+  int64_t offset = 0;
+  parseAddress(reg, offset);
   scanner_.expect(ECloseBracket);
-  return builder_.createRef(symbol, base, offset, &where);
+  return builder_.createRef(symbol, reg, offset, &where);
 }
 
-int64_t Parser::readAbsoluteAddress() {
+// Addresses wrap around, so any offset of 64 bits may be added or subtracted.
+void Parser::parseAddress(SRef& reg, int64_t& offset) {
   switch (scanner_.tokenKind()) {
+    case ERegisterName:
+      reg = takeText();
+      if (scanner_.accept(EPlusSign))
+        offset = static_cast<int64_t>(readIntValue<uint64_t, StaticCastConvert>(scanner_));
+      else if (scanner_.accept(EMinusSign))
+        offset = static_cast<int64_t>(0 - readIntValue<uint64_t, StaticCastConvert>(scanner_));
+      return;
     case EDecimalInteger:
     case EOctalInteger:
     case EHexInteger:
-      return readIntValue<int64_t, StaticCastConvert>(scanner_);
+      offset = readIntValue<int64_t, StaticCastConvert>(scanner_);
+      return;
     default:
       scanner_.syntaxError("Register or offset expected");
   }
-}
-
-// "+n", "-n" or nothing.
-int64_t Parser::readOffset() {
-  if (scanner_.accept(EPlusSign))
-    return static_cast<int64_t>(readIntValue<uint64_t, StaticCastConvert>(scanner_));
-  if (!scanner_.accept(EMinusSign)) return 0;
-  const SourceInfo where = scanner_.tokenLoc();
-  const auto magnitude = readIntValue<uint64_t, StaticCastConvert>(scanner_);
-  if (magnitude > uint64_t(1) << 63) scanner_.syntaxError("value is out of bounds", where);
-  return static_cast<int64_t>(-magnitude);
 }
 
 OperandLabelRef Parser::parseLabelOperand() {
@@ -165,8 +199,7 @@ OperandFunctionRef Parser::parseFunctionRef() {
 
 OperandSignatureRef Parser::parseSigRef() {
   const SourceInfo where = scanner_.tokenLoc();
-  scanner_.require(EGlobalName);
-  return builder_.createSigRef(takeText(), &where);
+  return builder_.createSigRef(takeText(EGlobalName), &where);
 }
 
 // target [(outputs)] (inputs) [its possible functions or their signature]

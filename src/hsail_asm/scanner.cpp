@@ -369,7 +369,7 @@ std::string Scanner::readString() {
 
 void Scanner::syntaxError(const std::string& message) const { syntaxError(message, tokenLoc()); }
 
-void Scanner::syntaxError(const std::string& message, const SourceInfo& where) const {
+void Scanner::syntaxError(const std::string& message, const SrcLoc& where) const {
   throw SyntaxError(message, where);
 }
 
@@ -379,7 +379,11 @@ void Scanner::throwTokenExpected(ETokens kind, const char* what) const {
   syntaxError(noun + " expected");
 }
 
-ContextLine getContextString(std::string_view source, const SourceInfo& where) {
+static void chop(std::string_view& line) {
+  if (!line.empty() && line.back() == '\r') line.remove_suffix(1);
+}
+
+ContextLine getContextString(std::string_view source, const SrcLoc& where) {
   constexpr int kShown = 80;
   for (int line = 0; line < where.line && !source.empty(); ++line) {
     source.remove_prefix(std::min(source.find('\n'), source.size() - 1) + 1);
@@ -388,12 +392,11 @@ ContextLine getContextString(std::string_view source, const SourceInfo& where) {
   const int caret = where.column < kShown ? where.column : kShown / 2;
   source = source.substr(std::min<size_t>(source.size(), where.column - caret), kShown);
   source = source.substr(0, source.find('\0'));
-  if (!source.empty() && source.back() == '\r') source.remove_suffix(1);
+  chop(source);
   return {std::string(source), caret};
 }
 
-void printError(std::ostream& out, std::string_view source, const SourceInfo& where,
-                std::string_view message) {
+void printError(std::ostream& out, std::string_view source, const SrcLoc& where, std::string_view message) {
   const ContextLine line = getContextString(source, where);
   std::string blanks;
   for (int i = 0; i < line.caret; ++i) {

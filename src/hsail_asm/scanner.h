@@ -122,7 +122,7 @@ class Scanner {
   int tokenValue() const { return tokenValue_; }
   SRef tokenText() const { return text_.substr(tokenStart_, cursor_ - tokenStart_); }
   // Line and column from 0, the column in bytes.
-  SourceInfo tokenLoc() const { return locationOf(tokenStart_); }
+  SrcLoc tokenLoc() const { return locationOf(tokenStart_); }
 
   // ---- moving on ----
   ETokens scan();
@@ -157,7 +157,7 @@ class Scanner {
 
   // ---- errors: at the current token unless a place is given ----
   [[noreturn]] void syntaxError(const std::string& message) const;
-  [[noreturn]] void syntaxError(const std::string& message, const SourceInfo& where) const;
+  [[noreturn]] void syntaxError(const std::string& message, const SrcLoc& where) const;
   // "<what or the kind's description> expected"
   [[noreturn]] void throwTokenExpected(ETokens kind, const char* what = nullptr) const;
 
@@ -167,7 +167,7 @@ class Scanner {
  private:
   // Bytes past the end read as NUL, which no token contains.
   char at(size_t offset) const { return offset < text_.size() ? text_[offset] : '\0'; }
-  SourceInfo locationOf(size_t offset) const {
+  SrcLoc locationOf(size_t offset) const {
     return {static_cast<int>(lineNumber_), static_cast<int>(offset - lineStart_)};
   }
   // Ends the current token, which is `length` bytes long.
@@ -210,10 +210,9 @@ struct ContextLine {
   std::string text;
   int caret;
 };
-ContextLine getContextString(std::string_view source, const SourceInfo& where);
+ContextLine getContextString(std::string_view source, const SrcLoc& where);
 
 // Shows the line of `source` with a caret under the place, then "input(line,column): message".
-void printError(std::ostream& out, std::string_view source, const SourceInfo& where,
-                std::string_view message);
+void printError(std::ostream& out, std::string_view source, const SrcLoc& where, std::string_view message);
 
 }  // namespace HSAIL_ASM

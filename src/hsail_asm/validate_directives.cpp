@@ -392,7 +392,7 @@ static void validateKind(ValidationState& state, const DirectiveKernel& kernel) 
 static void validateKind(ValidationState&, const Directive&) {}
 
 void validateDirective(ValidationState& state, const Directive& directive) {
-  dispatchByItemKind(directive, [&](const auto& item) { validateKind(state, item); });
+  dispatchByItemKind_gen(directive, [&](const auto& item) { validateKind(state, item); });
 }
 
 }  // namespace HSAIL_ASM

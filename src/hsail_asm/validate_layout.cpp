@@ -214,7 +214,7 @@ constexpr const char* nameOf(const char* className) {
 #include "hsail_asm/brig_items.def"
 
 void validateFields(const ValidationState& state, const Directive& directive) {
-  dispatchByItemKind(directive, [&](const auto& item) { validateFieldsOf(state, item); });
+  dispatchByItemKind_gen(directive, [&](const auto& item) { validateFieldsOf(state, item); });
 }
 
 void validateFields(const ValidationState& state, const Inst& inst) {
@@ -224,11 +224,11 @@ void validateFields(const ValidationState& state, const Inst& inst) {
   }
   validateValue(inst, inst.opcode());
   validateValue(inst, inst.type());
-  dispatchByItemKind(inst, [&](const auto& item) { validateFieldsOf(state, item); });
+  dispatchByItemKind_gen(inst, [&](const auto& item) { validateFieldsOf(state, item); });
 }
 
 void validateFields(const ValidationState& state, const Operand& operand) {
-  dispatchByItemKind(operand, [&](const auto& item) { validateFieldsOf(state, item); });
+  dispatchByItemKind_gen(operand, [&](const auto& item) { validateFieldsOf(state, item); });
 }
 
 }  // namespace HSAIL_ASM

@@ -143,7 +143,7 @@ static void validateKind(const ValidationState&, const OperandLabelVariableRef& 
 }
 
 void validateOperand(const ValidationState& state, const Operand& operand) {
-  dispatchByItemKind(operand, [&](const auto& item) { validateKind(state, item); });
+  dispatchByItemKind_gen(operand, [&](const auto& item) { validateKind(state, item); });
 }
 
 }  // namespace HSAIL_ASM

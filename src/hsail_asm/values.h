@@ -29,8 +29,12 @@ struct b128_t {
   bool operator==(const b128_t& other) const { return low == other.low && high == other.high; }
 };
 
-// The BRIG type that a host type stands for: CType2Brig<int16_t>::value is s16, that of std::array<float, 2>
-// is f32x2 (element 0 is lane 0, the lowest).
+// A packed value; element 0 is lane 0, the lowest.
+template <class T, size_t N>
+using MySmallArray = std::array<T, N>;
+
+// The BRIG type that a host type stands for: CType2Brig<int16_t>::value is s16, that of MySmallArray<float,
+// 2> is f32x2.
 template <class T, class = void>
 struct CType2Brig;
 
@@ -128,7 +132,7 @@ struct CType2Brig<T, std::enable_if_t<std::is_integral_v<T>>>
     : detail::TypeConstant<BrigTypeX((std::is_signed_v<T> ? BRIG_TYPE_S8 : BRIG_TYPE_U8) +
                                      detail::log2OfSize(sizeof(T)))> {};
 template <class T, size_t N>
-struct CType2Brig<std::array<T, N>>
+struct CType2Brig<MySmallArray<T, N>>
     : detail::TypeConstant<BrigTypeX(CType2Brig<T>::value +
                                      BRIG_TYPE_PACK_32 * (detail::log2OfSize(sizeof(T) * N) - 1))> {
   static_assert(sizeof(T) * N == 4 || sizeof(T) * N == 8 || sizeof(T) * N == 16);

@@ -1,11 +1,12 @@
 // Tells how fast HSAIL text is parsed, validated and printed, and how the time grows with the text.
 //
 //   build/bench-hsail [MEGABYTES]
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <sstream>
 #include <string>
+#include <vector>
 
 #include "hsail_asm/disasm.h"
 #include "hsail_asm/parser.h"
@@ -50,8 +51,8 @@ struct Times {
 };
 
 Times measure(const std::string& text) {
-  const auto now = [] { return std::chrono::steady_clock::now(); };
-  const auto seconds = [](auto from, auto to) { return std::chrono::duration<double>(to - from).count(); };
+  const auto now = [] { return std::clock(); };  // processor time, which other programs don't add to
+  const auto seconds = [](auto from, auto to) { return double(to - from) / CLOCKS_PER_SEC; };
   BrigContainer container;
   std::string error;
   const auto start = now();
@@ -76,10 +77,14 @@ Times measure(const std::string& text) {
 int main(int argc, char** argv) {
   const double megabytes = argc > 1 ? std::atof(argv[1]) : 8;
   std::printf("%10s %14s %14s %14s\n", "MB", "parse MB/s", "validate MB/s", "print MB/s");
+  std::vector<Times> times;
   for (double size : {megabytes, 2 * megabytes}) {
     const std::string text = makeProgram(static_cast<size_t>(size * 1e6));
     const double mb = text.size() / 1e6;
-    const Times times = measure(text);
-    std::printf("%10.1f %14.1f %14.1f %14.1f\n", mb, mb / times.parse, mb / times.validate, mb / times.print);
+    const Times& taken = times.emplace_back(measure(text));
+    std::printf("%10.1f %14.1f %14.1f %14.1f\n", mb, mb / taken.parse, mb / taken.validate, mb / taken.print);
   }
+  std::printf("Twice the text takes %.2f times as long to parse, %.2f to validate, %.2f to print.\n",
+              times[1].parse / times[0].parse, times[1].validate / times[0].validate,
+              times[1].print / times[0].print);
 }

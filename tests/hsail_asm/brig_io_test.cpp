@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <ctime>
 #include <sstream>
 
 using namespace HSAIL_ASM;
@@ -11,7 +12,7 @@ using Bytes = std::vector<uint8_t>;
 
 namespace {
 struct VectorAdapter : WriteAdapter {
-  using WriteAdapter::WriteAdapter;
+  explicit VectorAdapter(std::ostream& errors) : IOAdapter(errors), WriteAdapter(errors) {}
   int write(const void* data, size_t count) override {
     const auto* from = static_cast<const uint8_t*>(data);
     bytes.insert(bytes.end(), from, from + count);
@@ -178,6 +179,23 @@ TEST(BrigIO, SectionsThatTheImageLacksStay) {
   BrigContainer brig;
   EXPECT_EQ(load(brig, patched<uint32_t>(good, 56, 99)), "");
   EXPECT_FALSE(brig.directives().isWellFormed());  // the wrong size word is still there to be reported
+}
+
+// Names are compared where they lie: a copy for each section would be 260 gigabytes here.
+TEST(BrigIO, ManySectionsMayShareOneLongName) {
+  constexpr uint32_t kNameLength = 1 << 22;
+  Bytes image = saved(BrigContainer(), FILE_FORMAT_PLAIN);
+  const size_t names = 128 + 6 * 40;
+  kcl::storeAs<uint32_t>(&image[kHeadersAt], names);
+  kcl::storeAs<uint16_t>(&image[kHeaderSize], 0);  // every section has the same header
+  kcl::storeAs<uint16_t>(&image[kHeaderSize + 2], 0xFFFF);
+  kcl::storeAs<uint32_t>(&image[names + 16], image.size());
+  kcl::storeAs<uint32_t>(&image[names + 20], kNameLength);
+  image.resize(image.size() + kNameLength, 'x');
+  BrigContainer brig;
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(load(brig, image), "");
+  EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
 TEST(BrigIO, EveryDamagedWordLoadsOrFails) {

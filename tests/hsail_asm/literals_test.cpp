@@ -189,10 +189,10 @@ TEST(Literals, ListsHoldTheBytesOfTheirValues) {
   };
   for (const auto& c : cases) {
     Scanner scanner(c.text);
-    std::vector<uint8_t> data;
+    ArbitraryData data;
     std::string result;
     try {
-      result = std::to_string(readValueList(scanner, c.type, c.expected, data)) + ": ";
+      result = std::to_string(parseValueList(scanner, c.type, data, c.expected)) + ": ";
       result += hexOf(data.data(), data.size());
       EXPECT_EQ(scanner.tokenKind(), ECloseBrace);
     } catch (const SyntaxError& error) {
@@ -217,12 +217,12 @@ TEST(Literals, ImmediatesRecordTheirBitType) {
     BrigContainer brig;
     const auto operand = brig.append<OperandImmed>();
     Scanner scanner(c.text);
-    readImmediate(scanner, operand, c.type);
+    ReadAndSetImmediate(scanner, operand, c.type);
     EXPECT_EQ(operand.type(), c.stored) << c.text;
     EXPECT_EQ(hexOf(brig.operands().data() + operand.brigOffset() + 8, operand.byteCount()), c.bytes)
         << c.text;
   }
   BrigContainer brig;
   Scanner scanner("1");
-  EXPECT_THROW(readImmediate(scanner, brig.append<OperandImmed>(), BRIG_TYPE_ROIMG), SyntaxError);
+  EXPECT_THROW(ReadAndSetImmediate(scanner, brig.append<OperandImmed>(), BRIG_TYPE_ROIMG), SyntaxError);
 }

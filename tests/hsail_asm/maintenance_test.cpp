@@ -144,6 +144,18 @@ TEST(OptimizeOperands, ReferencesToNoOperandStayBad) {
   EXPECT_EQ(p.brig.operands().size(), size);
 }
 
+TEST(OptimizeOperands, PassesOverItemsTooShortForTheirKind) {
+  Program p;
+  p.reg("$s1");
+  const auto again = p.reg("$s1");
+  p.brig.append<OperandWavesize>().set<uint16_t>(2, BRIG_OPERAND_ADDRESS);
+  kcl::storeAs<uint32_t>(p.brig.insts().writableBytes(p.brig.insts().extend(4)), 4);  // a header alone
+  const auto inst = p.brig.append<InstBasic>();
+  inst.operand(0, again);
+  p.brig.optimizeOperands();
+  EXPECT_EQ(inst.operandRef(0), 4u);
+}
+
 TEST(DebugInformation, JoinsTheBlocksThatHoldDwarf) {
   BrigContainer brig;
   std::vector<char> bytes = {'>'};

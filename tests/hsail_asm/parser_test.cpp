@@ -1,7 +1,9 @@
 #include "hsail_asm/parser.h"
 
 #include <gtest/gtest.h>
+#include <xmmintrin.h>
 
+#include <cfenv>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -109,6 +111,9 @@ TEST(Parser, FillsInstructions) {
       {"ld_f32 $s0, [$d1-8];",
        "InstMem ld f32 width=1 segment=1 modifier=0 equivClass=0 | OperandReg reg=$s0 type=15 | "
        "OperandAddress symbol=- reg=$d1 offset=-8 type=16"},
+      {"ld_f32 $s0, [$d1 - 0xFFFFFFFFFFFFFFFF];",
+       "InstMem ld f32 width=1 segment=1 modifier=0 equivClass=0 | OperandReg reg=$s0 type=15 | "
+       "OperandAddress symbol=- reg=$d1 offset=1 type=16"},
       {"st_global_f32 $s0, [&g][$d1+16];",
        "InstMem st f32 width=0 segment=2 modifier=0 equivClass=0 | OperandReg reg=$s0 type=15 | "
        "OperandAddress symbol=&g reg=$d1 offset=16 type=16"},
@@ -289,6 +294,64 @@ TEST(Parser, LinksArgumentsAndBodies) {
   EXPECT_FALSE(function.modifier().isDeclaration());
 }
 
+TEST(Parser, LinksAFunctionThatAnotherProgramDefines) {
+  const std::string caller = kVersion + "extern function &f()(); kernel &k() { { call &f () (); } };";
+  const std::string callee = kVersion + "function &f()() { ret; };";
+  for (const std::string& text : {caller + callee, callee + caller}) {
+    BrigContainer container;
+    ASSERT_TRUE(assemble(text, container));
+    DirectiveFunction called;
+    for (const OperandFunctionRef target : container.operands())
+      if (target) called = target.ref();
+    EXPECT_EQ(called.name(), "&f");
+    EXPECT_FALSE(called.modifier().isDeclaration());
+  }
+  // Without a declaration of its own a program doesn't know the names of another.
+  EXPECT_EQ(complaintOf(callee + "\n" + kVersion + "kernel &k() {\ncall &f () (); };"),
+            "2,5 Unknown function");
+}
+
+TEST(Parser, RecordsWhereEachItemBegins) {
+  BrigContainer container;
+  ASSERT_TRUE(assemble(kVersion + "\nconst global_u8 &x[] = { 1 };\n"
+                                  " kernel &k() {\n"
+                                  "  @l: ld_v2_u8 ($s0, $s1), [&x][4];\n"
+                                  "};",
+                       container));
+  const auto placesIn = [](const auto& section) {
+    std::string places;
+    for (const ItemBase item : section) {
+      const SourceInfo* where = item.srcInfo();
+      places += where ? std::to_string(where->line) + "," + std::to_string(where->column) + " " : "- ";
+    }
+    return places;
+  };
+  EXPECT_EQ(placesIn(container.directives()), "0,0 1,6 1,23 2,1 3,2 ");
+  EXPECT_EQ(placesIn(container.insts()), "3,6 - ");
+  EXPECT_EQ(placesIn(container.operands()), "3,15 3,27 ");
+}
+
+TEST(Parser, ReadsFloatsAlikeHoweverTheHostComputes) {
+  const std::string text = kVersion +
+                           "global_f32 &x[] = {0.1, 0.7, 0.1f, 0.7f, 1e-40, 1e300};"
+                           "global_f64 &y[] = {0.1, 0.7, 0F00000001};";
+  const std::string expected = directivesOf(text, 1);
+  constexpr unsigned kFlushDenormals = 0x8040;
+  for (const int rounding : {FE_UPWARD, FE_DOWNWARD}) {
+    std::fenv_t usual;
+    std::fegetenv(&usual);
+    std::fesetround(rounding);
+    feenableexcept(FE_OVERFLOW);
+    _mm_setcsr(_mm_getcsr() | kFlushDenormals);
+    const unsigned hosts = _mm_getcsr();
+    const std::string read = directivesOf(text, 1);
+    const unsigned afterwards = _mm_getcsr();
+    std::fesetenv(&usual);
+    EXPECT_EQ(read, expected);
+    EXPECT_EQ(afterwards, hosts);
+  }
+}
+
 TEST(Parser, PutsDebugBlocksInTheirSection) {
   BrigContainer container;
   ASSERT_TRUE(assemble(kVersion + "block \"debug\" blockstring \"s\"; endblock;", container));
@@ -317,6 +380,9 @@ TEST(Parser, TellsWhereATextIsWrong) {
       {"extern kernel &k();", "1,7 Extern/static is not allowed with kernels"},
       {"align 4 function &f()();", "1,8 Align is not allowed with functions"},
       {"const kernel &k();", "1,6 Const is not allowed with kernels"},
+      {"align 4 kernel &k();", "1,8 Align is not allowed with kernels"},
+      {"const function &f()();", "1,6 Const is not allowed with functions"},
+      {"fbarrier &b; fbarrier &b;", "1,22 duplicate symbol declaration"},
       {"function &f();", "1,13 '(' expected"},
       {"kernel %k();", "1,7 global identifier expected"},
       {"kernel &k(kernarg_u32 %a = 1);", "1,25 ')' expected"},
@@ -331,6 +397,9 @@ TEST(Parser, TellsWhereATextIsWrong) {
       {"global_u64 &x = @l;",
        "1,16 label initializers can be placed only inside func/kernel body definition"},
       {"global_roimg &x = {width = 1, width = 2};", "1,38 Width already set"},
+      {"global_roimg &x = {height = 1, height = 2};", "1,40 Height already set"},
+      {"global_roimg &x = {depth = 1, depth = 2};", "1,38 Depth already set"},
+      {"global_roimg &x = {format = float, format = float};", "1,42 Format already set"},
       {"global_roimg &x = {order = r, order = r};", "1,36 Order already set"},
       {"global_roimg &x = {filter = linear};", "1,19 Invalid image property name"},
       {"global_samp &x = {coord = normalized, coord = normalized};", "1,46 Duplicate sampler property"},
@@ -369,10 +438,16 @@ TEST(Parser, TellsWhereATextIsWrong) {
       {"cmp_eq_b1 $c0, $s0, $s1;", "1,9 source type expected"},
       {"cmp_b1_f32 $c0, $s0, $s1;", "1,3 compare modifier expected"},
       {"ld_global_width(all)_u32 $s0, [$d0];", "1,9 data type expected"},
-      {"ld_width(0)_u32 $s0, [$d0];", "1,9 Invalid width"},
-      {"ld_width(3)_u32 $s0, [$d0];", "1,9 Width must be a power of two"},
-      {"ld_width(4294967297)_u32 $s0, [$d0];", "1,9 Invalid width"},
-      {"ld_equiv(256)_u32 $s0, [$d0];", "1,9 equivalence class should be in the 0..255 range"},
+      {"ld_width(0)_u32 $s0, [$d0];", "1,10 Invalid width"},
+      {"ld_width(3)_u32 $s0, [$d0];", "1,10 Width must be a power of two"},
+      {"ld_width(4294967297)_u32 $s0, [$d0];", "1,19 Invalid width"},
+      {"ld_equiv(256)_u32 $s0, [$d0];", "1,12 equivalence class should be in the 0..255 range"},
+      {"ld_width_u32 $s0, [$d0];", "1,8 Syntax error"},
+      {"ld_equiv(1_u32 $s0, [$d0];", "1,10 Syntax error"},
+      {"brn_width(2, 4) $d0;", "1,11 ')' expected"},
+      {"cvt $s0, $s1;", "1,3 destination type expected"},
+      {"ldimage_2d_f32_roimg_u32 $s0;", "1,7 vector size specifier expected"},
+      {"atomicimage_add_s32_rwimg_u32 $s0;", "1,15 geometry modifier expected"},
       {"atomic_global_add_u32 $s0, [$d0], 1;", "1,6 atomic operation expected"},
       {"rdimage_v2_2d_f32_roimg_f32 $s0;", "1,10 only v4 vector allowed"},
       // operands
@@ -388,7 +463,11 @@ TEST(Parser, TellsWhereATextIsWrong) {
       {"combine_b64_b32 $d0, ($s0, $s1);", "1,0 Expected v2 or v4 modifier"},
       {"ld_u32 $s0, [];", "1,13 Invalid operand"},
       {"ld_u32 $s0, [-4];", "1,13 Register or offset expected"},
-      {"ld_u32 $s0, [$d0-9223372036854775809];", "1,17 value is out of bounds"},
+      {"ld_u32 $s0, [$d0 8];", "1,17 ']' expected"},
+      {"mov_samp $d0, 1;", "1,14 unexpected type"},
+      {"mov_b64 $d0, -9223372036854775809;", "1,14 invalid literal"},
+      {"expand_v4_b32_b128 ($s0, $s1), $q0;", "1,19 Expected a 4-element vector operand"},
+      {"st_v3_u32; ret;", "1,11 Expected a 3-element vector operand"},
       {"ld_u32 $s0, [&nowhere];", "1,12 Symbol not found"},
       {"mov_u32 $s0, &nowhere;", "1,13 identifier not found"},
       {"mov_u32 $s0, &g;", "1,13 invalid symbol reference"},
@@ -428,6 +507,16 @@ TEST(Parser, RefusesListsThatNoItemHolds) {
   };
   EXPECT_EQ(complaintOf(call(16380)), "");
   EXPECT_NE(complaintOf(call(16381)).find("OperandArgumentList overflow"), std::string::npos);
+  const auto functions = [&](unsigned count) {
+    return inKernel("call $d0 () [" + repeat("&f", count) + "];");
+  };
+  EXPECT_EQ(complaintOf(functions(16380)), "");
+  EXPECT_EQ(complaintOf(functions(16381)), "1,49155 OperandFunctionList overflow");
+  const auto targets = [&](unsigned count) {
+    return inKernel("labeltargets %t = {" + repeat("@l", count) + "}; @l:");
+  };
+  EXPECT_EQ(complaintOf(targets(16378)), "");
+  EXPECT_EQ(complaintOf(targets(16379)), "1,49153 LabelList is full");
 }
 
 TEST(Parser, ReportsTheLineOfAnError) {
