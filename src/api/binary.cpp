@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 #include <cstdio>
 #include <cstring>
 #include <memory>
@@ -14,22 +13,16 @@
 namespace kcl {
 namespace {
 
-// Sizes of the records that came before. The second lacks the callbacks of the binary options; nothing but
-// the first 40 bytes is known of the first.
-constexpr size_t kOldestSize = 80, kOlderSize = 104;
 constexpr size_t kOlderOptionsSize = offsetof(kclBinaryOptions, alloc);
 
-// ELF machines by KCL_ARCH_...; images for anything else count as x86-64.
-constexpr std::array<uint16_t, 7> kMachines = {62, 3, 0x4154, 0xAF5A, 62, 0xAF5B, 0x4155};
-
-uint16_t machineOf(uint32_t arch) { return arch < kMachines.size() ? kMachines[arch] : 62; }
+uint16_t machineOf(uint32_t arch) { return kBifMachines[arch < kBifMachines.size() ? arch : 0]; }
 
 uint32_t archOf(const bifbase& container) {
   uint16_t machine = 0;
   uint32_t platform = 0;
   if (!container.getTarget(&machine, &platform) || platform != BIF_PLATFORM_30) return KCL_ARCH_X86_64;
-  const auto* found = std::find(kMachines.begin() + KCL_ARCH_X86, kMachines.end(), machine);
-  return found != kMachines.end() ? static_cast<uint32_t>(found - kMachines.begin()) : +KCL_ARCH_X86_64;
+  const auto* found = std::find(kBifMachines.begin() + KCL_ARCH_X86, kBifMachines.end(), machine);
+  return found != kBifMachines.end() ? static_cast<uint32_t>(found - kBifMachines.begin()) : +KCL_ARCH_X86_64;
 }
 
 bool is64Bit(const kclTargetInfo* target) {
@@ -56,14 +49,14 @@ kclAllocCallback allocatorOf(size_t recordSize, const kclBinaryOptions* options)
 
 // A record without container and options.
 BinaryPointer constructBinary(size_t size, const kclTargetInfo* target, const kclBinaryOptions* options) {
-  if (size == kOldestSize) size = kOlderSize;
-  if (size != kOlderSize && size != sizeof(kclBinary)) return nullptr;
+  if (size == kOldestBinarySize) size = kOlderBinarySize;
+  if (size != kOlderBinarySize && size != sizeof(kclBinary)) return nullptr;
   auto* binary = static_cast<kclBinary*>(allocatorOf(size, options)(size));
   if (!binary) return nullptr;
   std::memset(binary, 0, size);
   binary->size = size;
   binary->target = target ? *target : kclTargetInfo{sizeof(kclTargetInfo), KCL_ARCH_UNKNOWN, 0};
-  binary->binaryOptions.size = size == kOlderSize ? kOlderOptionsSize : sizeof(kclBinaryOptions);
+  binary->binaryOptions.size = size == kOlderBinarySize ? kOlderOptionsSize : sizeof(kclBinaryOptions);
   kclutCopyBinOpts(&binary->binaryOptions, options, is64Bit(target));
 
   kclDeviceCaps* caps = kclutGetCaps(binary);
@@ -73,77 +66,68 @@ BinaryPointer constructBinary(size_t size, const kclTargetInfo* target, const kc
   return BinaryPointer(binary);
 }
 
-// What a record owns lies in memory from its callback.
-template <class Object>
-void release(const kclBinary& binary, Object* object) {
-  if (!object) return;
-  object->~Object();
-  kclutFree (&binary)(object);
+bool hasKnownLayout(const kclBinary& binary) {
+  return binary.size == kOldestBinarySize || binary.size == kOlderBinarySize || binary.size == sizeof binary;
 }
 
-// Null, with the error, when the container can't be made of the arguments.
+// Null for whatever is no record or has no container.
+bifbase* containerOf(const kclBinary* binary) {
+  return binary && hasKnownLayout(*binary) ? kclutGetBIF(binary) : nullptr;
+}
+
+// Null when the container can't be made of the arguments.
 template <class Container, class... Arguments>
-bifbase* makeContainer(const kclBinary& binary, kclError* error, const Arguments&... arguments) {
-  void* memory = kclutAlloc(&binary)(sizeof(Container));
-  if (!memory) return *error = KCL_ERROR_MEMORY, nullptr;
-  bifbase* container = nullptr;
-  *error = guarded([&] {
-    container = new (memory) Container(arguments...);
-    return container->failed() ? KCL_ERROR_ELF : KCL_SUCCESS;
-  });
-  if (*error == KCL_SUCCESS) return container;
-  if (container) container->~bifbase();
-  kclutFree (&binary)(memory);
+bifbase* makeContainer(const kclBinary& binary, const Arguments&... arguments) {
+  bifbase* container = createOwned<Container>(binary, arguments...);
+  if (!container->failed()) return container;
+  destroyOwned(binary, container);
   return nullptr;
 }
 
 // A copy of the record with its container in another layout, or in the same one.
 template <class Layout>
-BinaryPointer copyAs(const kclBinary& source) {
-  const bool hasOptions = source.size != kOldestSize;
+BinaryPointer createELFCopy(const kclBinary& source) {
+  const bool hasOptions = source.size != kOldestBinarySize;
   BinaryPointer copy =
       constructBinary(source.size, &source.target, hasOptions ? &source.binaryOptions : nullptr);
   if (!copy) return nullptr;
   if (hasOptions) *kclutGetCaps(copy.get()) = *kclutGetCaps(const_cast<kclBinary*>(&source));
-  if (ensureOptions(*copy) != KCL_SUCCESS) return nullptr;
+  ensureOptions(*copy);
   if (source.options) {
     const std::string& text = kclutGetOptions(&source)->optionText;
     kiv::option::parseAllOptions(text, *kclutGetOptions(copy.get()), false);
   }
-  kclError error = KCL_SUCCESS;
-  copy->container = makeContainer<Layout>(*copy, &error, *kclutGetBIF(&source));
+  copy->container = makeContainer<Layout>(*copy, *kclutGetBIF(&source));
   return copy->container ? std::move(copy) : nullptr;
 }
 
 kclError makeEmpty(kclBinary& binary, const kclTargetInfo* target) {
   const auto elfClass = static_cast<uint8_t>(binary.binaryOptions.elfClass);
   const auto elfEncoding = static_cast<uint8_t>(binary.binaryOptions.elfEncoding);
-  kclError error = KCL_SUCCESS;
-  bifbase* container = makeContainer<bifbase>(binary, &error, elfClass, elfEncoding, nullptr, 0,
-                                              kclutAlloc(&binary), kclutFree(&binary));
-  if (!container) return error;
+  bifbase* container = makeContainer<bifbase>(binary, elfClass, elfEncoding, nullptr, 0, kclutAlloc(&binary),
+                                              kclutFree(&binary));
+  if (!container) return KCL_ERROR_ELF;
   binary.container = container;
   if (target) {
     container->setTarget(machineOf(target->arch), BIF_PLATFORM_30);
-    container->setChip(target->chip);
+    container->setElfFlags(target->chip);
   }
   container->setType(elf::kTypeRelocatable);
   container->detectBIFVersion();
-  return ensureOptions(binary);
+  ensureOptions(binary);
+  return KCL_SUCCESS;
 }
 
 kclError openImage(kclBinary& binary, const void* data, size_t size) {
   const auto elfEncoding = static_cast<uint8_t>(binary.binaryOptions.elfEncoding);
-  kclError error = KCL_SUCCESS;
-  bifbase* container = makeContainer<bifbase>(binary, &error, uint8_t{1}, elfEncoding, data, size);
-  if (!container) return error;
+  bifbase* container = makeContainer<bifbase>(binary, uint8_t{1}, elfEncoding, data, size);
+  if (!container) return KCL_ERROR_ELF;
   binary.container = container;
 
   // The library works on the 3.0 layout. What can't be brought into it stays as it is.
   if (container->version() != BIF_VERSION_30) {
-    kclError ignored = KCL_SUCCESS;
-    if (bifbase* newer = makeContainer<bif30>(binary, &ignored, *container)) {
-      release(binary, container);
+    if (bifbase* newer = makeContainer<bif30>(binary, *container)) {
+      destroyOwned(binary, container);
       binary.container = container = newer;
     }
   }
@@ -176,10 +160,9 @@ kclBinary* kclBinaryInit(size_t size, const kclTargetInfo* target, const kclBina
 
 kclError kclBinaryFini(kclBinary* binary) {
   if (!binary) return KCL_SUCCESS;
-  if (binary->size != kOldestSize && binary->size != kOlderSize && binary->size != sizeof *binary)
-    return KCL_ERROR_ARGUMENT;
-  release(*binary, kclutGetBIF(binary));
-  release(*binary, kclutGetOptions(binary));
+  if (!hasKnownLayout(*binary)) return KCL_ERROR_ARGUMENT;
+  destroyOwned(*binary, kclutGetBIF(binary));
+  destroyOwned(*binary, kclutGetOptions(binary));
   kclutFree(binary)(binary);
   return KCL_SUCCESS;
 }
@@ -204,7 +187,7 @@ kclBinary* kclReadFromFile(const char* path, kclError* error) {
 }
 
 kclError kclWriteToMem(kclBinary* binary, void** data, size_t* size) {
-  if (!binary || !binary->container || !data || !size) return KCL_ERROR_ARGUMENT;
+  if (!containerOf(binary) || !data || !size) return KCL_ERROR_ARGUMENT;
   *data = nullptr;
   *size = 0;
   return guarded([&] {
@@ -227,23 +210,23 @@ kclError kclWriteToFile(kclBinary* binary, const char* path) {
 }
 
 kclBinary* kclCreateFromBinary(const kclBinary* binary, uint32_t version) {
-  if (!binary || !binary->container) return nullptr;
+  if (!containerOf(binary)) return nullptr;
   BinaryPointer copy;
   guarded([&] {
-    if (version == BIF_VERSION_20) copy = copyAs<bif20>(*binary);
-    if (version == BIF_VERSION_21) copy = copyAs<bif21>(*binary);
-    if (version == BIF_VERSION_30) copy = copyAs<bif30>(*binary);
+    if (version == BIF_VERSION_20) copy = createELFCopy<bif20>(*binary);
+    if (version == BIF_VERSION_21) copy = createELFCopy<bif21>(*binary);
+    if (version == BIF_VERSION_30) copy = createELFCopy<bif30>(*binary);
     return KCL_SUCCESS;
   });
   return copy.release();
 }
 
 uint32_t kclBinaryVersion(const kclBinary* binary) {
-  return binary && binary->container ? kclutGetBIF(binary)->version() : 0;
+  return containerOf(binary) ? kclutGetBIF(binary)->version() : 0;
 }
 
 void kclDumpBinary(const kclBinary* binary) {
-  if (!binary || !binary->container) return;
+  if (!containerOf(binary)) return;
   guarded([&] { return kclutGetBIF(binary)->dump(), KCL_SUCCESS; });
 }
 

@@ -41,6 +41,8 @@ Place placeOf(kclType type, const char* name) {
     return Place{symbol.gpuSection, symbol.name(name)};
   };
   switch (type) {
+    case KCL_TYPE_ISA:
+      return ofKind(BIF_SYMBOL_ISA_BINARY);
     case KCL_TYPE_SPIR_TEXT:
     case KCL_TYPE_SPIR_BINARY:
       return {KCL_SECTION_SPIR, name};
@@ -136,16 +138,7 @@ kclError if_kclConvertType(kclCompiler* compiler, kclBinary* binary, const char*
 
 const void* if_kclGetDeviceBinary(kclCompiler* compiler, kclBinary* binary, const char* kernel, size_t* size,
                                   kclError* error) {
-  const void* code = nullptr;
-  const kclError result = guarded([&] {
-    const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_ISA_BINARY);
-    kclError missing = KCL_SUCCESS;
-    code = compiler->cl.extractSymbol(compiler, binary, size, symbol.gpuSection, symbol.name(kernel).c_str(),
-                                      &missing);
-    return missing;
-  });
-  if (error) *error = result;
-  return code;
+  return if_kclRetrieveType(compiler, binary, kernel, size, KCL_TYPE_ISA, error);
 }
 
 kclError if_kclDisassemble(kclCompiler* compiler, kclBinary* binary, const char* kernel, kclLogCallback log) {
@@ -158,8 +151,8 @@ kclError if_kclDisassemble(kclCompiler* compiler, kclBinary* binary, const char*
     kivcl::CompilerStage stage(compiler, binary, log);
     kivcl::HSAIL::disassembleBRIG(stage);
   };
-  const kclError error =
-      guarded([&] { return runPhase(*compiler, *binary, log, compiler->be, disassemble); });
+  const kclLoaderHeader& backEnd = headerFor(compiler->be, ownBackEnd, &kclBeLoader::disassemble);
+  const kclError error = guarded([&] { return runPhase(*compiler, *binary, log, backEnd, disassemble); });
   if (error != KCL_SUCCESS) reportFailure(compiler, error, log);
   return error;
 }

@@ -57,7 +57,8 @@ bool kclValidateTarget(const kclTargetInfo* target) {
 }
 
 bool kclValidateBinary(const kclBinary* binary) {
-  return binary && binary->container && kclValidateTarget(&binary->target);
+  if (!binary || (binary->size != sizeof *binary && binary->size != kOlderBinarySize)) return false;
+  return binary->container && kclValidateTarget(&binary->target);
 }
 
 bool brigLoweringDisabled() { return disableBrigLowering; }
@@ -66,7 +67,7 @@ kclLoaderData* if_kclCompilerInit(kclCompiler* compiler, kclBinary*, kclLogCallb
   static char initialised;
   if (!compiler->initMarker) compiler->initMarker = &initialised;
   disableBrigLowering = readBrigLoweringSwitch();
-  *error = KCL_SUCCESS;
+  if (error) *error = KCL_SUCCESS;
   return reinterpret_cast<kclLoaderData*>(compiler);
 }
 

@@ -2,6 +2,7 @@
 
 #include "api/devices.h"
 
+// Every chip that the library knows. Binaries store a chip as the number of its row, so rows never move.
 namespace kcl {
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+// Lookups in the device table, for the library and for its callers.
 namespace kcl {
 namespace {
 

@@ -38,6 +38,17 @@ struct Architecture {
 // By KCL_ARCH_...; the unknown architecture has no devices.
 extern const std::array<Architecture, 7> kArchitectures;
 
+// The kinds of architectures, each with 32 and 64 bits.
+inline bool isHsail(const kclTargetInfo& target) {
+  return target.arch == KCL_ARCH_HSAIL || target.arch == KCL_ARCH_HSAIL_64;
+}
+inline bool isKivil(const kclTargetInfo& target) {
+  return target.arch == KCL_ARCH_KIVIL || target.arch == KCL_ARCH_KIVIL_64;
+}
+inline bool isX86(const kclTargetInfo& target) {
+  return target.arch == KCL_ARCH_X86 || target.arch == KCL_ARCH_X86_64;
+}
+
 // The target's row; that of an unknown chip when the table has none for the target.
 const Device& getDevice(const kclTargetInfo& target);
 

@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <cstring>
 #include <memory>
-#include <new>
 
 #include "api/bif/bif.h"
 #include "api/compiler.h"
@@ -24,10 +23,6 @@ constexpr int dumpBinaryFlag = 0x80;
 // Tells the dump files of one binary from those of another.
 std::atomic<uint32_t> nextBuildIdentity = 0;
 
-bool isKivil(const kclTargetInfo& target) {
-  return target.arch == KCL_ARCH_KIVIL || target.arch == KCL_ARCH_KIVIL_64;
-}
-
 kclError parseOptions(kclCompiler* compiler, kclBinary* binary, const std::string& text, bool forLink) {
   kiv::option::Options& options = *kclutGetOptions(binary);
   bool parsed = kiv::option::parseAllOptions(text, options, forLink);
@@ -37,24 +32,20 @@ kclError parseOptions(kclCompiler* compiler, kclBinary* binary, const std::strin
 
 }  // namespace
 
-kclError ensureOptions(kclBinary& binary) {
-  if (binary.options) return KCL_SUCCESS;
-  void* memory = kclutAlloc(&binary)(sizeof(kiv::option::Options));
-  if (!memory) return KCL_ERROR_MEMORY;
-  auto* options = new (memory) kiv::option::Options;
+void ensureOptions(kclBinary& binary) {
+  if (binary.options) return;
+  auto* options = createOwned<kiv::option::Options>(binary);
   options->buildIdentity = nextBuildIdentity++;
   binary.options = options;
-  return KCL_SUCCESS;
 }
 
 kclError prepareCompile(kclCompiler* compiler, const char* optionText, kclBinary* binary) {
   if (!compiler || !binary) return KCL_ERROR_ARGUMENT;
-  kclError error = ensureOptions(*binary);
-  if (error != KCL_SUCCESS) return error;
+  ensureOptions(*binary);
 
   std::string text = optionText ? optionText : "";
   if (isKivil(binary->target)) text += " -Wb,-enable-tail-merge=0";
-  error = parseOptions(compiler, binary, text, false);
+  const kclError error = parseOptions(compiler, binary, text, false);
   if (error != KCL_SUCCESS) return error;
 
   kiv::option::Options& options = *kclutGetOptions(binary);
@@ -143,9 +134,8 @@ kclError checkLinkInput(kclBinary* binary, uint32_t count, kclBinary** binaries)
 }
 
 kclError prepareLink(kclCompiler* compiler, kclBinary* binary, const char* optionText) {
-  kclError error = ensureOptions(*binary);
-  if (error != KCL_SUCCESS) return error;
-  error = parseOptions(compiler, binary, optionText ? optionText : "", true);
+  ensureOptions(*binary);
+  const kclError error = parseOptions(compiler, binary, optionText ? optionText : "", true);
   int& libraryType = kclutGetOptions(binary)->libraryType;
   if (libraryType == 0) libraryType = getLibraryType(&binary->target);
   fillEmptySlots(*compiler);

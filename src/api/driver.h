@@ -13,7 +13,7 @@ namespace kcl {
 kclError prepareCompile(kclCompiler* compiler, const char* optionText, kclBinary* binary);
 
 // Gives the binary an option record when it has none.
-kclError ensureOptions(kclBinary& binary);
+void ensureOptions(kclBinary& binary);
 
 // What comes after every successful compile and link: records the library's version in the binary, and
 // writes the binary to a file when the options ask for that dump.
@@ -29,19 +29,19 @@ kclError recordComment(kclCompiler& compiler, kclBinary& binary, const std::stri
 std::optional<std::string> readFile(const std::string& path);
 
 // Sets a phase up, does the work with what it returned, and winds it up again. The result is the first error.
-template <class Loader, class Work>
-kclError runPhase(kclCompiler& compiler, kclBinary& binary, kclLogCallback log, const Loader& phase,
+template <class Work>
+kclError runPhase(kclCompiler& compiler, kclBinary& binary, kclLogCallback log, const kclLoaderHeader& phase,
                   Work work) {
   kclError error = KCL_SUCCESS;
-  kclLoaderData* data = phase.header.init(&compiler, &binary, log, &error);
+  kclLoaderData* data = phase.init(&compiler, &binary, log, &error);
   if (error != KCL_SUCCESS) return error;
   try {
     work(data, &error);
   } catch (...) {
-    phase.header.fini(data);
+    phase.fini(data);
     throw;
   }
-  kclError last = phase.header.fini(data);
+  kclError last = phase.fini(data);
   return error != KCL_SUCCESS ? error : last;
 }
 

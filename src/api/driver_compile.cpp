@@ -11,12 +11,14 @@
 
 #include "api/bif/bif.h"
 #include "api/compiler.h"
+#include "api/devices.h"
 #include "api/driver.h"
 #include "api/log.h"
 #include "api/options.h"
 #include "api/phases.h"
 #include "api/records.h"
 #include "api/stage.h"
+#include "finalizer/hsail_stage.h"
 
 // The built-in driver of a compile: chooses the phases between two representations and runs them one after
 // the other.
@@ -46,20 +48,10 @@ bool isAnyOf(uint32_t value, std::initializer_list<uint32_t> values) {
   return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-bool suitsArchitecture(kclType type, uint32_t arch) {
-  switch (type) {
-    case KCL_TYPE_X86_TEXT:
-    case KCL_TYPE_X86_BINARY:
-      return isAnyOf(arch, {KCL_ARCH_X86, KCL_ARCH_X86_64});
-    case KCL_TYPE_KIVIL_TEXT:
-    case KCL_TYPE_KIVIL_BINARY:
-      return isAnyOf(arch, {KCL_ARCH_KIVIL, KCL_ARCH_KIVIL_64});
-    case KCL_TYPE_HSAIL_TEXT:
-    case KCL_TYPE_HSAIL_BINARY:
-      return isAnyOf(arch, {KCL_ARCH_HSAIL, KCL_ARCH_HSAIL_64});
-    default:
-      return true;
-  }
+bool suitsArchitecture(kclType type, const kclTargetInfo& target) {
+  if (isAnyOf(type, {KCL_TYPE_X86_TEXT, KCL_TYPE_X86_BINARY})) return isX86(target);
+  if (isAnyOf(type, {KCL_TYPE_KIVIL_TEXT, KCL_TYPE_KIVIL_BINARY})) return isKivil(target);
+  return !isAnyOf(type, {KCL_TYPE_HSAIL_TEXT, KCL_TYPE_HSAIL_BINARY}) || isHsail(target);
 }
 
 // Kinds 2 to 11 come in pairs of a text and a binary form.
@@ -68,6 +60,7 @@ bool isOtherForm(kclType from, kclType to) {
 }
 
 bool isSource(kclType type) { return isAnyOf(type, {KCL_TYPE_DEFAULT, KCL_TYPE_OPENCL, KCL_TYPE_SOURCE}); }
+bool isAssembly(kclType type) { return isAnyOf(type, {KCL_TYPE_KIVIL_TEXT, KCL_TYPE_HSAIL_TEXT}); }
 bool isSpir(kclType type) { return isAnyOf(type, {KCL_TYPE_SPIR_TEXT, KCL_TYPE_SPIR_BINARY}); }
 
 // BRIG has been through the code generator already: the back end takes it from the binary.
@@ -89,12 +82,6 @@ kclSection sectionOf(kclType type) {
       return KCL_SECTION_LLVMIR;
   }
 }
-
-bool isBitcode(std::string_view data) {
-  return data.substr(0, 4) == "BC\xC0\xDE" || data.substr(0, 4) == "\xDE\xC0\x17\x0B";
-}
-
-constexpr uint16_t executableImage = 2;  // the ELF type of a binary that went through the code generator
 
 // Files of HSAIL text that take the place of the code generator's output, for debugging. Each compile takes
 // the next name of the list in the environment, which starts anew after its last.
@@ -126,6 +113,7 @@ void choose(Entry& slot, Entry own, Entry chosen) {
 
 kclFeLoader chooseFrontEnd(const kclFeLoader& table, kclType from, kclType to) {
   kclFeLoader fe = table;
+  if (isAssembly(from)) fe.header = headerFor(table, ownFrontEnd, &kclFeLoader::toIsa);
   if (isSpir(from)) {
     choose(fe.header.init, &OCLInit, &SPIRInit);
     choose(fe.header.fini, &OCLFini, &SPIRFini);
@@ -161,9 +149,12 @@ class Compile {
   bool holds(kclType type);
   kclError recordOptions(const char* optionText, kclType from);
 
-  template <class Loader, class Work>
-  kclError run(const Loader& phase, Work work) {
+  template <class Work>
+  kclError run(const kclLoaderHeader& phase, Work work) {
     return runPhase(compiler_, binary_, log_, phase, work);
+  }
+  const kclLoaderHeader& codeGenerator() const {
+    return headerFor(compiler_.cg, ownCodeGenerator, &kclCgLoader::codegen);
   }
   kclError runFrontEnd(const kclFeLoader& fe, Stage first, Stage end);
   kclError link();
@@ -208,9 +199,10 @@ kclError Compile::readInput(kclType& from) {
 }
 
 bool Compile::holds(kclType type) {
+  if (!suitsArchitecture(type, binary_.target)) return false;
   size_t size = 0;
   kclError error = KCL_SUCCESS;
-  if (type == KCL_TYPE_KIVIL_TEXT || type == KCL_TYPE_HSAIL_TEXT) {
+  if (isAssembly(type)) {
     std::string kernel = kernelName(binary_);
     return compiler_.cl.retrieveType(&compiler_, &binary_, kernel.c_str(), &size, type, &error) && size != 0;
   }
@@ -230,7 +222,7 @@ kclError Compile::recordOptions(const char* optionText, kclType from) {
 }
 
 kclError Compile::run(const char* optionText, kclType from, kclType to) {
-  if (!suitsArchitecture(from, binary_.target.arch)) return KCL_ERROR_BINARY;
+  if (!suitsArchitecture(from, binary_.target)) return KCL_ERROR_BINARY;
   if (isOtherForm(from, to)) {
     const char* kernel = kclutGetOptions(&binary_)->text("kernel");
     return compiler_.cl.convertType(&compiler_, &binary_, kernel, from);
@@ -247,8 +239,7 @@ kclError Compile::run(const char* optionText, kclType from, kclType to) {
   if (end == first) return holds(to) ? KCL_SUCCESS : KCL_ERROR_UNSUPPORTED;
 
   // The front ends of KIVIL and HSAIL text go all the way to device code by themselves.
-  bool isAssembly = from == KCL_TYPE_KIVIL_TEXT || from == KCL_TYPE_HSAIL_TEXT;
-  if (isAssembly) end = Linker;
+  if (isAssembly(from)) end = Linker;
   if (first == FrontEnd) error = recordOptions(optionText, from);
 
   auto runs = [&](Stage stage) { return error == KCL_SUCCESS && first <= stage && stage < end; };
@@ -264,7 +255,7 @@ kclError Compile::run(const char* optionText, kclType from, kclType to) {
 // ---- The phases ----
 
 kclError Compile::runFrontEnd(const kclFeLoader& fe, Stage first, Stage end) {
-  return run(fe, [&](kclLoaderData* data, kclError* error) {
+  return run(fe.header, [&](kclLoaderData* data, kclError* error) {
     if (first != FrontEnd)
       module_ = fe.toModule(data, text_.data(), text_.size(), context_, error);
     else if (end == Linker && fe.toIsa)
@@ -277,13 +268,15 @@ kclError Compile::runFrontEnd(const kclFeLoader& fe, Stage first, Stage end) {
 }
 
 kclError Compile::link() {
-  return run(compiler_.link, [&](kclLoaderData* data, kclError* error) {
+  const kclLoaderHeader& linker = headerFor(compiler_.link, ownLinker, &kclLinkLoader::link);
+  return run(linker, [&](kclLoaderData* data, kclError* error) {
     module_ = compiler_.link.link(data, module_, 0, nullptr, context_, error);
   });
 }
 
 kclError Compile::optimize() {
-  return run(compiler_.opt, [&](kclLoaderData* data, kclError* error) {
+  const kclLoaderHeader& optimizer = headerFor(compiler_.opt, ownOptimizer, &kclOptLoader::optimize);
+  return run(optimizer, [&](kclLoaderData* data, kclError* error) {
     module_ = compiler_.opt.optimize(data, module_, context_, error);
   });
 }
@@ -296,7 +289,7 @@ kclError Compile::generateCode() {
   } else {
     error = brigLoweringDisabled() ? generateHsail() : generateBrig();
   }
-  if (error == KCL_SUCCESS) kclutGetBIF(&binary_)->setType(executableImage);
+  if (error == KCL_SUCCESS) kclutGetBIF(&binary_)->setType(elf::kTypeExecutable);
   return error;
 }
 
@@ -315,7 +308,7 @@ kclError Compile::readDebugInput(const std::string& name) {
 }
 
 kclError Compile::generateHsail() {
-  kclError error = run(compiler_.cg, [&](kclLoaderData* data, kclError* error) {
+  kclError error = run(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
     void* text = compiler_.cg.codegen(data, module_, context_, error);
     if (text)
       text_ = static_cast<const char*>(text);
@@ -327,22 +320,24 @@ kclError Compile::generateHsail() {
 
 kclError Compile::assembleHsail() {
   kivcl::CompilerStage stage(&compiler_, &binary_, log_);
-  if (HSAILAssemble(stage, text_) == KCL_SUCCESS) return KCL_SUCCESS;
+  if (HSAILAssemble(stage.asLoaderData(), text_.c_str(), text_.size()) == KCL_SUCCESS) return KCL_SUCCESS;
   appendLogToCL(&compiler_, "ASSEMBLER_FAILURE");
   return KCL_ERROR_UNKNOWN;
 }
 
 kclError Compile::generateBrig() {
-  return run(compiler_.cg, [&](kclLoaderData* data, kclError* error) {
+  return run(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
     void* image = compiler_.cg.codegen(data, module_, context_, error);
     if (*error != KCL_SUCCESS) return;
     kivcl::CompilerStage stage(&compiler_, &binary_, log_);
-    if (!image || !insertBRIG(stage, *static_cast<std::string*>(image))) *error = KCL_ERROR_CODEGEN;
+    if (!image || !kivcl::HSAIL::insertBRIG(stage, *static_cast<std::string*>(image)))
+      *error = KCL_ERROR_CODEGEN;
   });
 }
 
 kclError Compile::finish() {
-  return run(compiler_.be, [&](kclLoaderData* data, kclError* error) {
+  const kclLoaderHeader& backEnd = headerFor(compiler_.be, ownBackEnd, &kclBeLoader::asmPhase);
+  return run(backEnd, [&](kclLoaderData* data, kclError* error) {
     *error = compiler_.be.asmPhase(data, text_.c_str(), text_.size());
   });
 }

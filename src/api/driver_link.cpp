@@ -33,18 +33,20 @@ kclError linkBinaries(kclCompiler& compiler, kclBinary& binary, uint32_t count, 
   kclLlvmModule* program = nullptr;
   std::vector<kclLlvmModule*> libraries(count);  // null for a binary that has no LLVM IR
 
-  kclError error = runPhase(compiler, binary, log, compiler.fe, [&](kclLoaderData* data, kclError* error) {
-    std::string bitcode;
-    *error = extractBitcode(compiler, binary, bitcode);
-    if (*error != KCL_SUCCESS) return;
-    program = compiler.fe.toModule(data, bitcode.data(), bitcode.size(), context, error);
-    for (uint32_t i = 0; i < count && *error == KCL_SUCCESS; ++i)
-      if (extractBitcode(compiler, *binaries[i], bitcode) == KCL_SUCCESS)
-        libraries[i] = compiler.fe.toModule(data, bitcode.data(), bitcode.size(), context, error);
-  });
+  kclError error =
+      runPhase(compiler, binary, log, compiler.fe.header, [&](kclLoaderData* data, kclError* error) {
+        std::string bitcode;
+        *error = extractBitcode(compiler, binary, bitcode);
+        if (*error != KCL_SUCCESS) return;
+        program = compiler.fe.toModule(data, bitcode.data(), bitcode.size(), context, error);
+        for (uint32_t i = 0; i < count && *error == KCL_SUCCESS; ++i)
+          if (extractBitcode(compiler, *binaries[i], bitcode) == KCL_SUCCESS)
+            libraries[i] = compiler.fe.toModule(data, bitcode.data(), bitcode.size(), context, error);
+      });
   if (error != KCL_SUCCESS) return error;
 
-  error = runPhase(compiler, binary, log, compiler.link, [&](kclLoaderData* data, kclError* error) {
+  const kclLoaderHeader& linker = headerFor(compiler.link, ownLinker, &kclLinkLoader::link);
+  error = runPhase(compiler, binary, log, linker, [&](kclLoaderData* data, kclError* error) {
     program = compiler.link.link(data, program, count, libraries.data(), context, error);
   });
   return error == KCL_SUCCESS ? storeLinkedModule(program) : error;

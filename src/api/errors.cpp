@@ -2,6 +2,7 @@
 
 #include "kcl.h"
 
+// The texts of the error codes.
 namespace {
 
 constexpr const char* errorTexts[] = {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "api/bif/bif.h"
+#include "api/devices.h"
 #include "api/driver_call.h"
 #include "api/phases.h"
 #include "finalizer/kernel_metadata.h"
@@ -83,10 +84,6 @@ bool isAnswered(kclQuery query, const kclBinary& binary) {
 
 constexpr const char* kDebugPrefix = "_debug_";
 constexpr uint32_t kSlotSize = 16;  // each argument begins a slot of the constant buffer
-
-bool isKivil(const kclBinary& binary) {
-  return binary.target.arch == KCL_ARCH_KIVIL || binary.target.arch == KCL_ARCH_KIVIL_64;
-}
 
 // Where the argument lies in the constant buffer; null for kinds that don't lie there.
 uint32_t* offsetOf(kclArgument& argument) {
@@ -172,7 +169,7 @@ kclError if_kclQueryInfo(kclCompiler* compiler, kclBinary* binary, kclQuery quer
 
 kclError if_kclDbgAddArgument(kclCompiler* compiler, kclBinary* binary, const char* kernel,
                               const char* argument, bool byValue) {
-  if (!isKivil(*binary)) return KCL_ERROR_UNSUPPORTED;
+  if (!isKivil(binary->target)) return KCL_ERROR_UNSUPPORTED;
   return guarded([&] {
     KernelMetadata metadata;
     const kclError error = readStored(*compiler, *binary, kernel, metadata);
@@ -187,7 +184,7 @@ kclError if_kclDbgAddArgument(kclCompiler* compiler, kclBinary* binary, const ch
 
 kclError if_kclDbgRemoveArgument(kclCompiler* compiler, kclBinary* binary, const char* kernel,
                                  const char* argument) {
-  if (!isKivil(*binary)) return KCL_ERROR_UNSUPPORTED;
+  if (!isKivil(binary->target)) return KCL_ERROR_UNSUPPORTED;
   return guarded([&] {
     KernelMetadata metadata;
     const kclError error = readStored(*compiler, *binary, kernel, metadata);

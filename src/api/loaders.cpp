@@ -1,6 +1,5 @@
 #include <cstdlib>
 #include <cstring>
-#include <iterator>
 #include <map>
 #include <mutex>
 
@@ -13,10 +12,6 @@
 // Loads phase libraries, and is one: kclLoader_OnLoad fills the tables of another instance.
 namespace kcl {
 namespace {
-
-constexpr kclLoaderHeader ownHeader(size_t size, kclPhaseInit init, kclPhaseFini fini) {
-  return {size, 1, {}, nullptr, nullptr, init, fini};
-}
 
 constexpr kclClLoader ownDriver = {ownHeader(sizeof(kclClLoader), if_kclCompilerInit, if_kclCompilerFini),
                                    if_kclCompile,
@@ -36,15 +31,6 @@ constexpr kclClLoader ownDriver = {ownHeader(sizeof(kclClLoader), if_kclCompiler
                                    if_kclQueryInfo,
                                    if_kclDbgAddArgument,
                                    if_kclDbgRemoveArgument};
-constexpr kclFeLoader ownFrontEnd = {ownHeader(sizeof(kclFeLoader), OCLInit, OCLFini), OCLFEToLLVMIR,
-                                     OCLFEToModule, OCLFEToISA};
-constexpr kclLinkLoader ownLinker = {ownHeader(sizeof(kclLinkLoader), LinkInit, LinkFini), OCLLinkPhase,
-                                     OCLLinkToLLVMIR, OCLLinkToSPIR};
-constexpr kclOptLoader ownOptimizer = {ownHeader(sizeof(kclOptLoader), OptInit, OptFini), OptOptimize};
-constexpr kclCgLoader ownCodeGenerator = {ownHeader(sizeof(kclCgLoader), CodegenInit, CodegenFini),
-                                          CodegenPhase};
-constexpr kclBeLoader ownBackEnd = {ownHeader(sizeof(kclBeLoader), BEInit, BEFini), BEAsmPhase, BEAssemble,
-                                    BEDisassemble};
 
 // Indexed by kclPhase. The shader compiler's table has one entry of its own kind, see below.
 struct OwnPhase {
@@ -120,7 +106,29 @@ kclError loadPhase(kclLoaderHeader& table, kclPhase phase, const char* path) {
   return loadPhaseLibrary(table, phase, path);
 }
 
-kclError loadShaderCompiler(kclCompiler& compiler, const char* path) {
+// The driver works from the start. The other phases get the library's own entries before a compile, in the
+// slots that no phase library has filled.
+kclError kclCLLoaderInit(kclClLoader& table, const char* path) {
+  copyOwnEntries(&table, KCL_PHASE_CL);
+  return loadPhase(table.header, KCL_PHASE_CL, path);
+}
+kclError kclFELoaderInit(kclFeLoader& table, const char* path) {
+  return loadPhase(table.header, KCL_PHASE_FE, path);
+}
+kclError kclOptLoaderInit(kclOptLoader& table, const char* path) {
+  return loadPhase(table.header, KCL_PHASE_OPT, path);
+}
+kclError kclLinkLoaderInit(kclLinkLoader& table, const char* path) {
+  return loadPhase(table.header, KCL_PHASE_LINK, path);
+}
+kclError kclCGLoaderInit(kclCgLoader& table, const char* path) {
+  return loadPhase(table.header, KCL_PHASE_CG, path);
+}
+kclError kclBELoaderInit(kclBeLoader& table, const char* path) {
+  return loadPhase(table.header, KCL_PHASE_BE, path);
+}
+
+kclError kclSCLoaderInit(kclCompiler& compiler, const char* path) {
   auto* exports = static_cast<SCExportTable*>(kclutAlloc(&compiler)(sizeof(SCExportTable)));
   if (!exports) return KCL_ERROR_MEMORY;
   compiler.sc.exports = exports;
@@ -135,6 +143,21 @@ kclError loadShaderCompiler(kclCompiler& compiler, const char* path) {
   }
   compiler.sc.exports = exports;
   return error;
+}
+
+void kclCLLoaderFini(kclClLoader& table) { unloadPhaseLibrary(table.header, KCL_PHASE_CL); }
+void kclFELoaderFini(kclFeLoader& table) { unloadPhaseLibrary(table.header, KCL_PHASE_FE); }
+void kclOptLoaderFini(kclOptLoader& table) { unloadPhaseLibrary(table.header, KCL_PHASE_OPT); }
+void kclLinkLoaderFini(kclLinkLoader& table) { unloadPhaseLibrary(table.header, KCL_PHASE_LINK); }
+void kclCGLoaderFini(kclCgLoader& table) { unloadPhaseLibrary(table.header, KCL_PHASE_CG); }
+void kclBELoaderFini(kclBeLoader& table) { unloadPhaseLibrary(table.header, KCL_PHASE_BE); }
+
+void kclSCLoaderFini(kclCompiler& compiler) {
+  void* exports = compiler.sc.exports;  // read first, as the handle
+  unloadPhaseLibrary(compiler.sc.header, KCL_PHASE_SC);
+  const kclFreeCallback release = kclutFree(&compiler);
+  if (exports) release(exports);
+  compiler.sc.exports = nullptr;
 }
 
 // Driver tables as kclLoader_OnLoad found them, by the table's address.
@@ -161,27 +184,24 @@ kclError loadPhases(kclCompiler& compiler, const kclCompilerOptions* options) {
   const kclCompilerOptions& o = options ? *options : ownPhasesOnly;
   auto pathOr = [&](const char* path) { return path ? path : o.commonLibrary; };
 
-  copyOwnEntries(&compiler.cl, KCL_PHASE_CL);
-  kclError error = loadPhase(compiler.cl.header, KCL_PHASE_CL, o.commonLibrary);
-  if (!error) error = loadPhase(compiler.fe.header, KCL_PHASE_FE, pathOr(o.feLibrary));
-  if (!error) error = loadPhase(compiler.opt.header, KCL_PHASE_OPT, pathOr(o.optLibrary));
-  if (!error) error = loadPhase(compiler.link.header, KCL_PHASE_LINK, pathOr(o.linkLibrary));
-  if (!error) error = loadPhase(compiler.cg.header, KCL_PHASE_CG, pathOr(o.cgLibrary));
-  if (!error) error = loadPhase(compiler.be.header, KCL_PHASE_BE, pathOr(o.beLibrary));
-  if (!error) error = loadShaderCompiler(compiler, pathOr(o.scLibrary));
+  kclError error = kclCLLoaderInit(compiler.cl, o.commonLibrary);
+  if (!error) error = kclFELoaderInit(compiler.fe, pathOr(o.feLibrary));
+  if (!error) error = kclOptLoaderInit(compiler.opt, pathOr(o.optLibrary));
+  if (!error) error = kclLinkLoaderInit(compiler.link, pathOr(o.linkLibrary));
+  if (!error) error = kclCGLoaderInit(compiler.cg, pathOr(o.cgLibrary));
+  if (!error) error = kclBELoaderInit(compiler.be, pathOr(o.beLibrary));
+  if (!error) error = kclSCLoaderInit(compiler, pathOr(o.scLibrary));
   return error;
 }
 
 void unloadPhases(kclCompiler& compiler) {
-  unloadPhaseLibrary(compiler.fe.header, KCL_PHASE_FE);
-  unloadPhaseLibrary(compiler.opt.header, KCL_PHASE_OPT);
-  unloadPhaseLibrary(compiler.link.header, KCL_PHASE_LINK);
-  unloadPhaseLibrary(compiler.cg.header, KCL_PHASE_CG);
-  unloadPhaseLibrary(compiler.be.header, KCL_PHASE_BE);
-  unloadPhaseLibrary(compiler.sc.header, KCL_PHASE_SC);
-  if (compiler.sc.exports) kclutFree (&compiler)(compiler.sc.exports);
-  compiler.sc.exports = nullptr;
-  unloadPhaseLibrary(compiler.cl.header, KCL_PHASE_CL);
+  kclFELoaderFini(compiler.fe);
+  kclOptLoaderFini(compiler.opt);
+  kclLinkLoaderFini(compiler.link);
+  kclCGLoaderFini(compiler.cg);
+  kclBELoaderFini(compiler.be);
+  kclSCLoaderFini(compiler);
+  kclCLLoaderFini(compiler.cl);
 }
 
 void fillEmptySlots(kclCompiler& compiler) {

@@ -5,6 +5,7 @@
 
 #include "api/records.h"
 
+// The build log lies in memory from the compiler record's callback.
 namespace kcl {
 
 void appendLogToCL(kclCompiler* compiler, std::string_view message) {
@@ -25,7 +26,8 @@ void appendLogToCL(kclCompiler* compiler, std::string_view message) {
 }
 
 void clearLog(kclCompiler& compiler) {
-  if (compiler.log) kclutFree (&compiler)(compiler.log);
+  const kclFreeCallback release = kclutFree(&compiler);
+  if (compiler.log) release(compiler.log);
   compiler.log = nullptr;
   compiler.logLength = 0;
 }

@@ -128,7 +128,7 @@ class OptionParser {
   void chooseDumps(uint32_t flags, const Value& prefix);
   void imply(size_t row, uint32_t number) { options_.values_[row] = {number, {}, true}; }
 
-  void resolveDependencies();
+  void postParseInit();
   void splitLlvmOptions();
 
   std::string_view text_;
@@ -159,7 +159,7 @@ bool OptionParser::run() {
     options_.message = "Invalid option: library link options used without -create-library";
     return false;
   }
-  resolveDependencies();
+  postParseInit();
   return true;
 }
 
@@ -347,7 +347,7 @@ std::string OptionParser::readWorkGroupSize(const std::string& text) {
   return {};
 }
 
-void OptionParser::resolveDependencies() {
+void OptionParser::postParseInit() {
   auto number = [this](size_t row) -> uint32_t& { return options_.values_[row].number; };
   if (!options_.boolean("enable-dump")) number(optionIndex("dump-flags")) = 0;
   number(optionIndex("use-jit")) =

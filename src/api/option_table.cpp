@@ -1,5 +1,6 @@
 #include "api/option_table.h"
 
+// The summary of options, written from their table.
 namespace kiv::option {
 namespace {
 

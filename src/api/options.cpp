@@ -5,6 +5,7 @@
 
 #include "api/option_table.h"
 
+// The option record: its defaults, its values by name, and what the driver adds.
 namespace kiv::option {
 
 ParsedOptions::ParsedOptions() : values_(optionCount) {

@@ -39,7 +39,8 @@ class ParsedOptions {
     std::string text;     // empty: none
     bool seen = false;
   };
-  std::vector<Value> values_;  // indexed as the table
+  using OptionVariables = std::vector<Value>;  // indexed as the table
+  OptionVariables values_;
 };
 
 // The option record of a binary: the latest option string, and what the driver adds to it.

@@ -11,12 +11,10 @@
 #include <cstdlib>
 #include <filesystem>
 
-namespace kiv {
+#include "support/text.h"
 
-std::mutex& globalLock() {
-  static std::mutex lock;
-  return lock;
-}
+// The services of the operating system, as Linux has them.
+namespace kiv {
 
 namespace Os {
 namespace {
@@ -31,9 +29,11 @@ std::string systemSpelling(const std::string& path) {
   std::string name = path.substr(file);
   size_t dot = name.rfind('.');
   if (dot != name.npos && dot != 0) name.resize(dot);
-  if (name.compare(0, 3, "lib") != 0) name.insert(0, "lib");
-  return path.substr(0, file) + name + ".so";
+  if (!kcl::startsWith(name, libraryPrefix())) name.insert(0, libraryPrefix());
+  return path.substr(0, file) + name + libraryExtension();
 }
+
+void* loadLibrary_(const std::string& path) { return dlopen(path.c_str(), RTLD_LAZY); }
 
 int protectionBits(MemProt protection) {
   constexpr int bits[] = {PROT_NONE, PROT_READ, PROT_READ | PROT_WRITE, PROT_READ | PROT_WRITE | PROT_EXEC};
@@ -46,9 +46,9 @@ int protectionBits(MemProt protection) {
 
 void* loadLibrary(const std::string& path) {
   if (path.empty()) return nullptr;
-  if (void* library = dlopen(path.c_str(), RTLD_LAZY)) return library;
+  if (void* library = loadLibrary_(path)) return library;
   std::string spelling = systemSpelling(path);
-  if (void* library = dlopen(spelling.c_str(), RTLD_LAZY)) return library;
+  if (void* library = loadLibrary_(spelling)) return library;
   return spelling.find('/') == spelling.npos ? loadLibrary("./" + path) : nullptr;
 }
 

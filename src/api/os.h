@@ -1,13 +1,9 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
-#include <mutex>
 #include <string>
 
 namespace kiv {
-
-// Guards the few things that all compiler records of a process share.
-std::mutex& globalLock();
 
 // What the library needs of the operating system.
 namespace Os {
@@ -24,6 +20,9 @@ void tearDown();
 bool skipIDIV(const uint8_t*& instruction);
 
 // ---- Libraries ----
+
+constexpr const char* libraryPrefix() { return "lib"; }
+constexpr const char* libraryExtension() { return ".so"; }
 
 // Looks for the path as it is, then for the system's spelling of it ("foo": "libfoo.so"), then for both in
 // the current directory. Null when there is no such library.

@@ -1,7 +1,8 @@
 #include <new>
 
-#include "api/compiler.h"
+#include "api/devices.h"
 #include "api/phases.h"
+#include "api/records.h"
 #include "api/stage.h"
 
 // The phases as the tables offer them. Those that need LLVM aren't part of the library yet: their stages can
@@ -9,10 +10,16 @@
 namespace kcl {
 namespace {
 
+std::nullptr_t fail(kclError* error, kclError code) {
+  if (error) *error = code;
+  return nullptr;
+}
+
 kclLoaderData* makeStage(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
   auto* stage = new (std::nothrow) kivcl::CompilerStage(compiler, binary, log);
-  *error = stage ? KCL_SUCCESS : KCL_ERROR_MEMORY;
-  return stage ? stage->asLoaderData() : nullptr;
+  if (!stage) return fail(error, KCL_ERROR_MEMORY);
+  if (error) *error = KCL_SUCCESS;
+  return stage->asLoaderData();
 }
 
 kclError destroyStage(kclLoaderData* data) {
@@ -21,28 +28,25 @@ kclError destroyStage(kclLoaderData* data) {
   return KCL_SUCCESS;
 }
 
-std::nullptr_t fail(kclError* error, kclError code) {
-  *error = code;
-  return nullptr;
+// Entries of the architectures that the library doesn't serve.
+kclLoaderData* refuseStage(kclCompiler*, kclBinary*, kclLogCallback, kclError* error) {
+  return fail(error, KCL_ERROR_SYSTEM);
+}
+template <class... Arguments>
+kclError refuse(kclLoaderData*, Arguments...) {
+  return KCL_ERROR_SYSTEM;
 }
 
-// The optimiser and the back end serve HSAIL targets only; for the others a phase library can be loaded.
-bool isHsail(const kclBinary& binary) {
-  return binary.target.arch == KCL_ARCH_HSAIL || binary.target.arch == KCL_ARCH_HSAIL_64;
-}
-bool isKivil(const kclBinary& binary) {
-  return binary.target.arch == KCL_ARCH_KIVIL || binary.target.arch == KCL_ARCH_KIVIL_64;
-}
-bool isHsail(kclLoaderData* data) { return isHsail(*kivcl::CompilerStage::from(data)->binary); }
-
-kclLoaderData* makeHsailStage(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  if (!binary) return fail(error, KCL_ERROR_ARGUMENT);
-  return isHsail(*binary) ? makeStage(compiler, binary, log, error) : fail(error, KCL_ERROR_SYSTEM);
+const kclTargetInfo& targetOf(kclLoaderData* data) {
+  return kivcl::CompilerStage::from(data)->binary->target;
 }
 
-kclError destroyHsailStage(kclLoaderData* data) {
-  if (!data) return KCL_ERROR_UNKNOWN;
-  return isHsail(data) ? destroyStage(data) : KCL_ERROR_SYSTEM;
+// The optimiser and the back end have entries for each kind of architecture. The library serves HSAIL
+// targets; for the others a phase library can be loaded.
+template <class Entries>
+const Entries& byArchitecture(const kclTargetInfo& target, const Entries& hsail, const Entries& kivil,
+                              const Entries& x86) {
+  return isHsail(target) ? hsail : isKivil(target) ? kivil : x86;
 }
 
 }  // namespace
@@ -64,8 +68,13 @@ kclLlvmModule* OCLFEToSPIR(kclLoaderData* data, const char* source, size_t size,
 kclLlvmModule* OCLFEToModule(kclLoaderData*, const char*, size_t, kclLlvmContext*, kclError* error) {
   return fail(error, KCL_ERROR_FRONTEND);
 }
-kclLlvmModule* RSLLVMIRToModule(kclLoaderData*, const char*, size_t, kclLlvmContext*, kclError* error) {
-  return fail(error, KCL_ERROR_FRONTEND);
+// RenderScript programs have pointers of 32 bits.
+kclLlvmModule* RSLLVMIRToModule(kclLoaderData* data, const char* bitcode, size_t size, kclLlvmContext*,
+                                kclError* error) {
+  if (!data || !bitcode) return fail(error, KCL_ERROR_ARGUMENT);
+  const uint32_t arch = targetOf(data).arch;
+  const bool isReadable = isBitcode({bitcode, size}) && (arch == KCL_ARCH_KIVIL || arch == KCL_ARCH_HSAIL);
+  return fail(error, isReadable ? KCL_ERROR_FRONTEND : KCL_ERROR_BINARY);
 }
 kclError OCLFEToISA(kclLoaderData*, const char*, size_t) { return KCL_ERROR_UNSUPPORTED; }
 
@@ -82,7 +91,7 @@ kclLoaderData* HSAILFEInit(kclCompiler* compiler, kclBinary* binary, kclLogCallb
 }
 kclError HSAILFEFini(kclLoaderData* data) { return destroyStage(data); }
 kclError HSAILFEToISA(kclLoaderData* data, const char* text, size_t size) {
-  kclError error = BEAssemble(data, text, size);
+  kclError error = HSAILAssemble(data, text, size);
   return error == KCL_SUCCESS ? BEAsmPhase(data, text, size) : error;
 }
 
@@ -98,9 +107,9 @@ kclLoaderData* LinkInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback
   return makeStage(compiler, binary, log, error);
 }
 kclError LinkFini(kclLoaderData* data) { return destroyStage(data); }
-kclLlvmModule* OCLLinkPhase(kclLoaderData*, kclLlvmModule*, uint32_t, kclLlvmModule**, kclLlvmContext*,
-                            kclError* error) {
-  return fail(error, KCL_ERROR_LINK);
+kclLlvmModule* OCLLinkPhase(kclLoaderData* data, kclLlvmModule* module, uint32_t, kclLlvmModule**,
+                            kclLlvmContext*, kclError* error) {
+  return fail(error, data && module ? KCL_ERROR_LINK : KCL_ERROR_ARGUMENT);
 }
 kclLlvmModule* OCLLinkToLLVMIR(kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kclError* error) {
   return fail(error, KCL_ERROR_UNSUPPORTED);
@@ -111,12 +120,39 @@ kclLlvmModule* OCLLinkToSPIR(kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kc
 
 // ---- Optimiser ----
 
-kclLoaderData* OptInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeHsailStage(compiler, binary, log, error);
+namespace {
+
+kclLlvmModule* GPUOptPhase(kclLoaderData*, kclLlvmModule* module, kclLlvmContext*, kclError* error) {
+  return fail(error, module ? KCL_ERROR_OPTIMIZE : KCL_ERROR_ARGUMENT);
 }
-kclError OptFini(kclLoaderData* data) { return destroyHsailStage(data); }
-kclLlvmModule* OptOptimize(kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kclError* error) {
-  return fail(error, KCL_ERROR_OPTIMIZE);
+kclLlvmModule* X86OptPhase(kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kclError* error) {
+  return fail(error, KCL_ERROR_SYSTEM);
+}
+
+constexpr kclPhaseInit HSAILOptInit = makeStage, KIVILOptInit = refuseStage, X86OptInit = refuseStage;
+constexpr kclPhaseFini HSAILOptFini = destroyStage, KIVILOptFini = refuse, X86OptFini = refuse;
+
+const kclOptLoader& optimizerOf(const kclTargetInfo& target) {
+  constexpr size_t size = sizeof(kclOptLoader);
+  static constexpr kclOptLoader hsail = {ownHeader(size, HSAILOptInit, HSAILOptFini), GPUOptPhase};
+  static constexpr kclOptLoader kivil = {ownHeader(size, KIVILOptInit, KIVILOptFini), GPUOptPhase};
+  static constexpr kclOptLoader x86 = {ownHeader(size, X86OptInit, X86OptFini), X86OptPhase};
+  return byArchitecture(target, hsail, kivil, x86);
+}
+
+}  // namespace
+
+kclLoaderData* OptInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
+  if (!binary) return fail(error, KCL_ERROR_ARGUMENT);
+  return optimizerOf(binary->target).header.init(compiler, binary, log, error);
+}
+kclError OptFini(kclLoaderData* data) {
+  return data ? optimizerOf(targetOf(data)).header.fini(data) : KCL_ERROR_UNKNOWN;
+}
+kclLlvmModule* OptOptimize(kclLoaderData* data, kclLlvmModule* module, kclLlvmContext* context,
+                           kclError* error) {
+  if (!data) return fail(error, KCL_ERROR_ARGUMENT);
+  return optimizerOf(targetOf(data)).optimize(data, module, context, error);
 }
 
 // ---- Code generator ----
@@ -125,36 +161,49 @@ kclLoaderData* CodegenInit(kclCompiler* compiler, kclBinary* binary, kclLogCallb
   return makeStage(compiler, binary, log, error);
 }
 kclError CodegenFini(kclLoaderData* data) { return destroyStage(data); }
-void* CodegenPhase(kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kclError* error) {
-  return fail(error, KCL_ERROR_CODEGEN);
+void* CodegenPhase(kclLoaderData* data, kclLlvmModule* module, kclLlvmContext*, kclError* error) {
+  return fail(error, data && module ? KCL_ERROR_CODEGEN : KCL_ERROR_ARGUMENT);
 }
 
 // ---- Back end ----
 
+namespace {
+
+kclError KIVILAsmPhase(kclLoaderData*, const char*, size_t) { return KCL_ERROR_CODEGEN; }
+
+constexpr kclPhaseInit HSAILAsmInit = makeStage, X86AsmInit = refuseStage;
+constexpr kclPhaseFini HSAILAsmFini = destroyStage, X86AsmFini = refuse;
+constexpr decltype(kclBeLoader::assemble) KIVILAssemble = refuse, X86Assemble = refuse, X86AsmPhase = refuse;
+constexpr decltype(kclBeLoader::disassemble) KIVILDisassemble = refuse, X86Disassemble = refuse;
+
+const kclBeLoader& backEndOf(const kclTargetInfo& target) {
+  constexpr size_t size = sizeof(kclBeLoader);
+  static constexpr kclBeLoader hsail = {ownHeader(size, HSAILAsmInit, HSAILAsmFini), HSAILAsmPhase,
+                                        HSAILAssemble, HSAILDisassemble};
+  static constexpr kclBeLoader kivil = {ownHeader(size, KIVILInit, KIVILFini), KIVILAsmPhase, KIVILAssemble,
+                                        KIVILDisassemble};
+  static constexpr kclBeLoader x86 = {ownHeader(size, X86AsmInit, X86AsmFini), X86AsmPhase, X86Assemble,
+                                      X86Disassemble};
+  return byArchitecture(target, hsail, kivil, x86);
+}
+
+}  // namespace
+
 kclLoaderData* BEInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeHsailStage(compiler, binary, log, error);
+  if (!binary) return fail(error, KCL_ERROR_ARGUMENT);
+  return backEndOf(binary->target).header.init(compiler, binary, log, error);
 }
-kclError BEFini(kclLoaderData* data) { return destroyHsailStage(data); }
-
-kclError BEAsmPhase(kclLoaderData* data, const char* text, size_t) {
-  if (!data) return KCL_ERROR_UNKNOWN;
-  kivcl::CompilerStage& stage = *kivcl::CompilerStage::from(data);
-  if (isKivil(*stage.binary)) return KCL_ERROR_CODEGEN;
-  if (!isHsail(*stage.binary)) return KCL_ERROR_SYSTEM;
-  return text ? HSAILAsmPhase(stage) : KCL_ERROR_BINARY;
+kclError BEFini(kclLoaderData* data) {
+  return data ? backEndOf(targetOf(data)).header.fini(data) : KCL_ERROR_UNKNOWN;
 }
-
+kclError BEAsmPhase(kclLoaderData* data, const char* text, size_t size) {
+  return data ? backEndOf(targetOf(data)).asmPhase(data, text, size) : KCL_ERROR_UNKNOWN;
+}
 kclError BEAssemble(kclLoaderData* data, const char* text, size_t size) {
-  if (!data) return KCL_ERROR_UNKNOWN;
-  if (!isHsail(data)) return KCL_ERROR_SYSTEM;
-  return HSAILAssemble(*kivcl::CompilerStage::from(data), {text, size});
+  return data ? backEndOf(targetOf(data)).assemble(data, text, size) : KCL_ERROR_UNKNOWN;
 }
-
 kclError BEDisassemble(kclLoaderData* data, const char* kernel, const void* code, size_t size) {
-  if (!data) return KCL_ERROR_UNKNOWN;
-  if (!isHsail(data)) return KCL_ERROR_SYSTEM;
-  if (!kernel || !code || size == 0) return KCL_ERROR_ARGUMENT;
-  return HSAILDisassemble(*kivcl::CompilerStage::from(data), kernel, code, size);
+  return data ? backEndOf(targetOf(data)).disassemble(data, kernel, code, size) : KCL_ERROR_UNKNOWN;
 }
 
 }  // namespace kcl

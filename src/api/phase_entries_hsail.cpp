@@ -11,20 +11,23 @@
 // The HSAIL back end's entries: HSAIL text to BRIG, BRIG to device code, device code to text.
 namespace kcl {
 
-kclError HSAILAssemble(kivcl::CompilerStage& stage, std::string_view text) {
+kclError HSAILAssemble(kclLoaderData* data, const char* text, size_t size) {
+  if (!data) return KCL_ERROR_CODEGEN;
+  if (!text) return KCL_ERROR_BINARY;
+  kivcl::CompilerStage& stage = *kivcl::CompilerStage::from(data);
   return guarded([&] {
-    bool assembled = kivcl::HSAIL::assemble(stage, text);
+    bool assembled = kivcl::HSAIL::assemble(stage, {text, size});
     if (!assembled) appendLogToCL(stage.compiler, "Error assembling HSAIL text.");
     stage.flushLog();
     return assembled ? KCL_SUCCESS : KCL_ERROR_CODEGEN;
   });
 }
 
-bool insertBRIG(kivcl::CompilerStage& stage, const std::string& image) {
-  return kivcl::HSAIL::insertBRIG(stage, image);
-}
-
-kclError HSAILAsmPhase(kivcl::CompilerStage& stage) {
+// The text is the program's, which the binary holds as BRIG by now.
+kclError HSAILAsmPhase(kclLoaderData* data, const char* text, size_t) {
+  if (!text) return KCL_ERROR_BINARY;
+  if (!data) return KCL_ERROR_CODEGEN;
+  kivcl::CompilerStage& stage = *kivcl::CompilerStage::from(data);
   return guarded([&] {
     bool finalized = kivcl::HSAIL::finalize(stage);
     stage.flushLog();
@@ -32,7 +35,9 @@ kclError HSAILAsmPhase(kivcl::CompilerStage& stage) {
   });
 }
 
-kclError HSAILDisassemble(kivcl::CompilerStage& stage, const char* kernel, const void* code, size_t size) {
+kclError HSAILDisassemble(kclLoaderData* data, const char* kernel, const void* code, size_t size) {
+  if (!data || !kernel || !code || size == 0) return KCL_ERROR_ARGUMENT;
+  kivcl::CompilerStage& stage = *kivcl::CompilerStage::from(data);
   return guarded([&] {
     std::string text;
     if (!kivcl::HSAIL::disassemble(stage, code, size, text)) return KCL_ERROR_ISA;

@@ -1,12 +1,5 @@
 #pragma once
-#include <string>
-#include <string_view>
-
 #include "kcl.h"
-
-namespace kivcl {
-class CompilerStage;
-}
 
 // The phases that this library has itself, as the entries of the phase tables. A phase's initialisation
 // makes a stage (stage.h), its work entries run it, its finalisation destroys it.
@@ -106,15 +99,34 @@ kclError BEAssemble(kclLoaderData*, const char* text, size_t size);
 kclError BEDisassemble(kclLoaderData*, const char* kernel, const void* data, size_t size);
 
 // ---- The HSAIL back end ----
-// Works for whatever stage has a binary.
+// Its work entries take any stage that has a binary.
 
-// Assembles text into the binary's BRIG sections.
-kclError HSAILAssemble(kivcl::CompilerStage&, std::string_view text);
-// Stores a BRIG image as the binary's BRIG sections.
-bool insertBRIG(kivcl::CompilerStage&, const std::string& image);
-// Makes device code of every kernel in the binary's BRIG.
-kclError HSAILAsmPhase(kivcl::CompilerStage&);
+kclError HSAILAsmPhase(kclLoaderData*, const char* text, size_t size);
+kclError HSAILAssemble(kclLoaderData*, const char* text, size_t size);
 // Stores the text of a kernel's device code in the binary and hands it to the log callback.
-kclError HSAILDisassemble(kivcl::CompilerStage&, const char* kernel, const void* code, size_t size);
+kclError HSAILDisassemble(kclLoaderData*, const char* kernel, const void* code, size_t size);
+
+// ---- The tables as the library fills them ----
+
+constexpr kclLoaderHeader ownHeader(size_t size, kclPhaseInit init, kclPhaseFini fini) {
+  return {size, 1, {}, nullptr, nullptr, init, fini};
+}
+
+inline constexpr kclFeLoader ownFrontEnd = {ownHeader(sizeof(kclFeLoader), OCLInit, OCLFini), OCLFEToLLVMIR,
+                                            OCLFEToModule, OCLFEToISA};
+inline constexpr kclLinkLoader ownLinker = {ownHeader(sizeof(kclLinkLoader), LinkInit, LinkFini),
+                                            OCLLinkPhase, OCLLinkToLLVMIR, OCLLinkToSPIR};
+inline constexpr kclOptLoader ownOptimizer = {ownHeader(sizeof(kclOptLoader), OptInit, OptFini), OptOptimize};
+inline constexpr kclCgLoader ownCodeGenerator = {ownHeader(sizeof(kclCgLoader), CodegenInit, CodegenFini),
+                                                 CodegenPhase};
+inline constexpr kclBeLoader ownBackEnd = {ownHeader(sizeof(kclBeLoader), BEInit, BEFini), BEAsmPhase,
+                                           BEAssemble, BEDisassemble};
+
+// Who makes the loader data for a work entry. A phase library may leave entries to the library, and those
+// can't work with its data.
+template <class Loader, class Entry>
+const kclLoaderHeader& headerFor(const Loader& table, const Loader& own, Entry Loader::*entry) {
+  return !table.header.builtIn && table.*entry == own.*entry ? own.header : table.header;
+}
 
 }  // namespace kcl

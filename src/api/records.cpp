@@ -4,6 +4,7 @@
 
 #include "api/options.h"
 
+// Allocators, binary options and capabilities of the records.
 namespace kcl {
 namespace {
 

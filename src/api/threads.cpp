@@ -107,13 +107,20 @@ void Thread::setCurrent() {
 
 Thread::Thread(HostTag) : name_("HostThread"), state_(Runnable) { setCurrent(); }
 
-Thread::Thread(std::string name, size_t stackSize) : name_(std::move(name)) {
+// The guard comes on top of the stack that was asked for.
+bool Thread::createOsThread(size_t stackSize) {
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
-  int error = stackSize ? pthread_attr_setstacksize(&attributes, stackSize) : 0;
+  size_t guardSize = 0;
+  int error = pthread_attr_getguardsize(&attributes, &guardSize);
+  if (error == 0 && stackSize != 0) error = pthread_attr_setstacksize(&attributes, stackSize + guardSize);
   if (error == 0) error = pthread_create(&handle_, &attributes, entry, this);
   pthread_attr_destroy(&attributes);
-  ownsThread_ = error == 0;
+  return error == 0;
+}
+
+Thread::Thread(std::string name, size_t stackSize) : name_(std::move(name)) {
+  ownsThread_ = createOsThread(stackSize);
   if (ownsThread_)
     created_.wait();
   else
@@ -123,11 +130,7 @@ Thread::Thread(std::string name, size_t stackSize) : name_(std::move(name)) {
 Thread::~Thread() {
   if (details::thread_ == this) details::thread_ = nullptr;
   if (!ownsThread_) return;
-  {
-    ScopedLock lock(monitor_);
-    if (state_ == Initialized) state_ = Finished;
-    monitor_.notify();
-  }
+  resume();
   pthread_join(handle_, nullptr);
 }
 
@@ -147,10 +150,16 @@ void Thread::main() {
     ScopedLock lock(monitor_);
     state_ = Initialized;
     created_.post();
-    while (state_ == Initialized) monitor_.wait();
+    monitor_.wait();
+    if (state_ == Initialized) state_ = Finished;  // resumed without work
   }
   if (state_ == Runnable) run(argument_);
   state_ = Finished;
+}
+
+void Thread::resume() {
+  ScopedLock lock(monitor_);
+  monitor_.notify();
 }
 
 bool Thread::start(void* argument) {

@@ -76,6 +76,8 @@ class Thread {
 
   // Begins the work; false when the thread isn't waiting for that.
   bool start(void* argument);
+  // Wakes a thread that waits for `start`, which then ends without doing its work.
+  void resume();
 
   virtual bool isHostThread() const { return false; }
   State state() const { return state_; }
@@ -90,6 +92,7 @@ class Thread {
   virtual void run(void* argument) = 0;
 
  private:
+  bool createOsThread(size_t stackSize);
   static void* entry(void* thread);
   void main();
   void setCurrent();

@@ -41,7 +41,7 @@ class DwarfImage {
   uint32_t addSection(kcl::ElfSection section);
   // The bytes must live until the image is written.
   void addBytes(uint32_t section, uint8_t* bytes, uint64_t size);
-  std::vector<uint8_t> write();
+  std::vector<uint8_t> finalizeElf();
 
   uint32_t codeSymbol() const { return codeSymbol_; }
   uint32_t directiveSymbol() const { return directiveSymbol_; }
@@ -91,7 +91,7 @@ void DwarfImage::setRelocationTypes(uint8_t* relocations, uint64_t size) const {
   }
 }
 
-std::vector<uint8_t> DwarfImage::write() {
+std::vector<uint8_t> DwarfImage::finalizeElf() {
   image_.section(image_.symbolTable()).info = image_.symbolCount();  // all are local
   std::optional<std::vector<uint8_t>> bytes = image_.write();
   if (!bytes) throw Error("the debug information is too large");
@@ -127,7 +127,7 @@ class DwarfProducer {
   void endLines(uint32_t codeOffset);
 
   // The image's sections point into the producer's memory.
-  void writeSections();
+  void createDwarfElfSections();
 
  private:
   // libdwarf's functions take the place of their error last.
@@ -140,9 +140,9 @@ class DwarfProducer {
   static std::string textOf(Dwarf_Error error) {
     return error ? dwarf_errmsg_by_number(dwarf_errno(error)) : "unknown";
   }
-  static int addSection(const char* name, int size, Dwarf_Unsigned type, Dwarf_Unsigned flags,
-                        Dwarf_Unsigned link, Dwarf_Unsigned info, Dwarf_Unsigned* symbol, void* image,
-                        int* error);
+  static int DwarfProducerCallback2(const char* name, int size, Dwarf_Unsigned type, Dwarf_Unsigned flags,
+                                    Dwarf_Unsigned link, Dwarf_Unsigned info, Dwarf_Unsigned* symbol,
+                                    void* image, int* error);
 
   DwarfImage& image_;
   Dwarf_P_Debug debug_ = nullptr;
@@ -153,8 +153,8 @@ DwarfProducer::DwarfProducer(DwarfImage& image) : image_(image) {
   // The name of an instruction set chooses the types of relocations; those that matter get ours.
   Dwarf_Error error = nullptr;
   const int result =
-      dwarf_producer_init(DW_DLC_WRITE | DW_DLC_POINTER32 | DW_DLC_STREAM_RELOCATIONS, addSection, nullptr,
-                          nullptr, &image, "x86", "V2", nullptr, &debug_, &error);
+      dwarf_producer_init(DW_DLC_WRITE | DW_DLC_POINTER32 | DW_DLC_STREAM_RELOCATIONS, DwarfProducerCallback2,
+                          nullptr, nullptr, &image, "x86", "V2", nullptr, &debug_, &error);
   if (result != DW_DLV_OK) throw Error("dwarf_producer_init_c: " + textOf(error));
 }
 
@@ -220,7 +220,7 @@ void DwarfProducer::addLine(uint32_t codeOffset, Dwarf_Unsigned file, const Sour
 
 void DwarfProducer::endLines(uint32_t codeOffset) { call(dwarf_lne_end_sequence_a, debug_, codeOffset); }
 
-void DwarfProducer::writeSections() {
+void DwarfProducer::createDwarfElfSections() {
   Dwarf_Signed count = 0;
   call(dwarf_transform_to_disk_form_a, debug_, &count);
   for (Dwarf_Signed i = 0; i < count; ++i) {
@@ -233,9 +233,9 @@ void DwarfProducer::writeSections() {
 }
 
 // Called by libdwarf for each section that it is about to fill; gives its number, or -1.
-int DwarfProducer::addSection(const char* name, int, Dwarf_Unsigned type, Dwarf_Unsigned flags,
-                              Dwarf_Unsigned link, Dwarf_Unsigned info, Dwarf_Unsigned* symbol, void* image,
-                              int* error) try {
+int DwarfProducer::DwarfProducerCallback2(const char* name, int, Dwarf_Unsigned type, Dwarf_Unsigned flags,
+                                          Dwarf_Unsigned link, Dwarf_Unsigned info, Dwarf_Unsigned* symbol,
+                                          void* image, int* error) try {
   auto& to = *static_cast<DwarfImage*>(image);
   *symbol = to.addSection({name, uint32_t(type), flags, 0, uint32_t(link), uint32_t(info)});
   return static_cast<int>(to.lastSection());
@@ -253,16 +253,16 @@ class ProgramDescriber {
   ProgramDescriber(const BrigContainer& program, DwarfProducer& dwarf, Entry unit, Dwarf_Unsigned file)
       : program_(program), dwarf_(dwarf), unit_(unit), file_(file) {}
 
-  void describeProgram();
+  void generateDwarfForBrig();
 
  private:
-  void describeExecutable(const DirectiveExecutable& executable);
+  void generateDwarfForBrigKernelFunction(const DirectiveExecutable& executable);
   // Both give the offset behind what they went over.
   uint32_t addLines(const DirectiveExecutable& executable);
-  uint32_t addParameters(const DirectiveExecutable& executable, Entry subprogram);
+  uint32_t generateDwarfForBrigParameters(const DirectiveExecutable& executable, Entry subprogram);
   uint32_t addParameterList(uint32_t next, unsigned count, bool isOutput, Entry subprogram);
-  void addBodyVariables(uint32_t next, uint32_t end, Entry subprogram);
-  Entry addVariable(Dwarf_Tag tag, const DirectiveVariable& variable, Entry parent);
+  void generateDwarfForBrigSubprogramBody(uint32_t next, uint32_t end, Entry subprogram);
+  Entry generateDwarfForBrigSymbol(Dwarf_Tag tag, const DirectiveVariable& variable, Entry parent);
   void addPlace(Entry entry, const Directive& directive);
 
   const BrigContainer& program_;
@@ -271,19 +271,20 @@ class ProgramDescriber {
   const Dwarf_Unsigned file_;
 };
 
-void ProgramDescriber::describeProgram() {
+void ProgramDescriber::generateDwarfForBrig() {
   uint32_t next = 4;
   while (const Directive directive = program_.directives().at(next)) {
     next = directive.brigEnd();
-    if (const DirectiveVariable variable = directive) addVariable(DW_TAG_variable, variable, unit_);
+    if (const DirectiveVariable variable = directive)
+      generateDwarfForBrigSymbol(DW_TAG_variable, variable, unit_);
     if (const DirectiveExecutable executable = directive) {
-      describeExecutable(executable);
+      generateDwarfForBrigKernelFunction(executable);
       next = std::max(next, executable.nextTopLevelDirectiveRef());
     }
   }
 }
 
-void ProgramDescriber::describeExecutable(const DirectiveExecutable& executable) {
+void ProgramDescriber::generateDwarfForBrigKernelFunction(const DirectiveExecutable& executable) {
   if (executable.instCount() == 0) return;  // a declaration
   const uint32_t codeEnd = addLines(executable);
   const Entry subprogram = dwarf_.addEntry(DW_TAG_subprogram, unit_);
@@ -292,8 +293,8 @@ void ProgramDescriber::describeExecutable(const DirectiveExecutable& executable)
   dwarf_.addCodeAddress(subprogram, DW_AT_high_pc, codeEnd);
   addPlace(subprogram, executable);
   if (DirectiveKernel(executable)) dwarf_.addFlag(subprogram, DW_AT_HSA_is_kernel);
-  const uint32_t body = addParameters(executable, subprogram);
-  addBodyVariables(body, executable.nextTopLevelDirectiveRef(), subprogram);
+  const uint32_t body = generateDwarfForBrigParameters(executable, subprogram);
+  generateDwarfForBrigSubprogramBody(body, executable.nextTopLevelDirectiveRef(), subprogram);
 }
 
 uint32_t ProgramDescriber::addLines(const DirectiveExecutable& executable) {
@@ -313,7 +314,8 @@ uint32_t ProgramDescriber::addLines(const DirectiveExecutable& executable) {
 }
 
 // Output parameters follow the function's directive, input parameters follow them.
-uint32_t ProgramDescriber::addParameters(const DirectiveExecutable& executable, Entry subprogram) {
+uint32_t ProgramDescriber::generateDwarfForBrigParameters(const DirectiveExecutable& executable,
+                                                          Entry subprogram) {
   const uint32_t outputsEnd =
       addParameterList(executable.brigEnd(), executable.outArgCount(), true, subprogram);
   const uint32_t inputsEnd =
@@ -325,7 +327,7 @@ uint32_t ProgramDescriber::addParameterList(uint32_t next, unsigned count, bool 
   for (; count != 0; --count) {
     const DirectiveVariable parameter = program_.directives().at(next);
     if (!parameter) break;
-    const Entry entry = addVariable(DW_TAG_formal_parameter, parameter, subprogram);
+    const Entry entry = generateDwarfForBrigSymbol(DW_TAG_formal_parameter, parameter, subprogram);
     if (isOutput) dwarf_.addFlag(entry, DW_AT_HSA_is_outParam);
     next = parameter.brigEnd();
   }
@@ -333,7 +335,7 @@ uint32_t ProgramDescriber::addParameterList(uint32_t next, unsigned count, bool 
 }
 
 // The arguments of each call have an entry around them.
-void ProgramDescriber::addBodyVariables(uint32_t next, uint32_t end, Entry subprogram) {
+void ProgramDescriber::generateDwarfForBrigSubprogramBody(uint32_t next, uint32_t end, Entry subprogram) {
   bool isInArgScope = false;
   Entry argScope = nullptr;
   while (const Directive directive = next < end ? program_.directives().at(next) : Directive()) {
@@ -346,12 +348,13 @@ void ProgramDescriber::addBodyVariables(uint32_t next, uint32_t end, Entry subpr
     if (!variable) continue;
     const bool isArgument = isInArgScope && variable.segment() == BRIG_SEGMENT_ARG;
     if (isArgument && !argScope) argScope = dwarf_.addEntry(DW_TAG_HSA_argument_scope, subprogram);
-    addVariable(DW_TAG_variable, variable, isArgument ? argScope : subprogram);
+    generateDwarfForBrigSymbol(DW_TAG_variable, variable, isArgument ? argScope : subprogram);
   }
 }
 
-ProgramDescriber::Entry ProgramDescriber::addVariable(Dwarf_Tag tag, const DirectiveVariable& variable,
-                                                      Entry parent) {
+ProgramDescriber::Entry ProgramDescriber::generateDwarfForBrigSymbol(Dwarf_Tag tag,
+                                                                     const DirectiveVariable& variable,
+                                                                     Entry parent) {
   const Entry entry = dwarf_.addEntry(tag, parent);
   dwarf_.addName(entry, variable.name());
   dwarf_.addDirectiveLocation(entry, variable.brigOffset());
@@ -387,9 +390,9 @@ bool BrigDwarfGenerator::generate(const BrigContainer& program, std::ostream& er
   dwarf.addDirectory(unit, compilationDirectory_);
   dwarf.addNumber(unit, DW_AT_language, kHsailLanguage);
   const Dwarf_Unsigned file = dwarf.addFile(sourceFileName_);
-  ProgramDescriber(program, dwarf, unit, file).describeProgram();
-  dwarf.writeSections();
-  image_ = image.write();
+  ProgramDescriber(program, dwarf, unit, file).generateDwarfForBrig();
+  dwarf.createDwarfElfSections();
+  image_ = image.finalizeElf();
   return true;
 } catch (const std::exception& error) {
   errs << "BrigDwarfGenerator_impl: error: " << error.what() << "\n";

@@ -114,10 +114,6 @@ void codeSymbol(Codec& codec, Entry& entry) {
   }
 }
 
-// Names may share their bytes in an image from outside, and alignment may ask for any gap; ours has each name
-// by itself and every gap in full. An image that would grow beyond this measure is none that a tool has made.
-uint64_t largestGrowth(uint64_t imageSize) { return 16 * imageSize + (uint64_t{1} << 20); }
-
 class NameReader {
  public:
   NameReader(ElfPiece table, uint64_t imageSize) : table_(table), budget_(largestGrowth(imageSize)) {}

@@ -81,6 +81,11 @@ ElfFileHeader decodeElfHeader(const void* from, ElfFormat format);
 ElfSectionHeader decodeElfSectionHeader(const void* from, ElfFormat format);
 ElfSymbolEntry decodeElfSymbol(const void* from, ElfFormat format);
 
+// Names and data may share their bytes in an image from outside, and alignment may ask for any gap; ours has
+// each by itself and every gap in full. An image that would grow beyond this measure is none that a tool has
+// made.
+constexpr uint64_t largestGrowth(uint64_t imageSize) { return 16 * imageSize + (uint64_t{1} << 20); }
+
 // A stretch of a section's contents. The bytes belong to someone else and outlive the image.
 struct ElfPiece {
   const uint8_t* data = nullptr;

@@ -19,7 +19,7 @@ bifbase make(uint16_t number, uint32_t platform, uint16_t type, uint32_t chip,
   bifbase bif(1, 1);
   bif.setTarget(number, platform);
   bif.setType(type);
-  bif.setChip(chip);
+  bif.setElfFlags(chip);
   bif.detectBIFVersion();
   for (const Item& item : items) {
     EXPECT_TRUE(bif.addSymbol(item.section, item.name.c_str(), item.data.data(), item.data.size()));
@@ -140,6 +140,38 @@ TEST(BifLayouts, HsailImageKeepsItsTarget) {
   const bif30 back(older);
   EXPECT_EQ(back.getChip(), 22u);
   expectItems(back, items);
+}
+
+TEST(BifLayouts, HsailImageShowsItsLayoutByItsNames) {
+  const struct {
+    Item item;
+    uint32_t version;
+  } cases[] = {{{KCL_SECTION_TEXT, "__OpenCL_foo_kernel", "code"}, BIF_VERSION_21},
+               {{KCL_SECTION_COMMENT, "__OpenCL_compile_options", "-O2"}, BIF_VERSION_21},
+               {{KCL_SECTION_ISA, "__ISA_foo_binary", "code"}, BIF_VERSION_30},
+               {{KCL_SECTION_LLVMIR, "__OpenCL_foo_kernel", "ir"}, BIF_VERSION_30}};
+  for (const auto& c : cases) {
+    bifbase bif = make(kHsail, BIF_PLATFORM_30, 1, 22, {c.item});
+    bif.detectBIFVersion();
+    EXPECT_EQ(bif.version(), c.version) << c.item.name;
+  }
+}
+
+TEST(BifConversion, RefusesToCopyWhatAllSymbolsShare) {
+  const std::string code(1 << 16, 'x');
+  kcl::ElfImage image({});
+  image.machine = 1021;
+  const uint32_t text = image.addSection({".text"});
+  image.append(text, code.data(), code.size(), 1);
+  for (int i = 0; i < 100; ++i)
+    image.addSymbol(
+        {"__OpenCL_" + std::to_string(i) + "_kernel", 0, code.size(), kcl::elf::kFunction, 0, text});
+  image.setNameTable(image.addSection({".strtab", kcl::elf::kStringTable}));
+  image.setSymbolTable(image.addSection({".symtab", kcl::elf::kSymbolTable, 0, 4, image.nameTable()}));
+  const std::vector<uint8_t> file = *image.write();
+  const bifbase older(1, 1, file.data(), file.size());
+  ASSERT_FALSE(older.failed());
+  EXPECT_TRUE(bif30(older).failed());
 }
 
 TEST(BifLayouts, TypeTellsWhetherA21ImageHoldsCode) {

@@ -221,7 +221,7 @@ TEST(Bif, HeaderTellsTargetAndLayout) {
   bif.setTarget(1036, BIF_PLATFORM_30);
   EXPECT_FALSE(bif.getTarget(&number, &platform));
   bif.setFlags(0x12345678);
-  bif.setChip(0x10009);
+  bif.setElfFlags(0x10009);
   EXPECT_EQ(bif.getFlags(), 0x12340009u);
 }
 
@@ -268,7 +268,7 @@ TEST(Bif, DumpShowsHeaderSectionsAndSymbols) {
   bif.dump();
   const std::string dump = testing::internal::GetCapturedStderr();
   for (const char* part :
-       {" Status: Ok Elf: ", "\tFlags: ELF_F_LAYOUT ELF_F_DIRTY unk4unk8\n", "11) .strtab\n",
+       {" Status: Ok Elf: ", "\tFlags: ELF_F_LAYOUT ELF_F_DIRTY unk4unk8\n", "\n0) .strtab\n",
         " SHT_SYMTAB 0 ", "                data\n", " SectionCount: 5 "}) {
     EXPECT_NE(dump.find(part), std::string::npos) << part << "\n" << dump;
   }

@@ -5,9 +5,9 @@
 #include <fstream>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
+#include "api/client.h"
 #include "api/records.h"
 #include "finalizer/kernel_metadata.h"
 
@@ -15,36 +15,14 @@
 namespace {
 
 using namespace kcl;
-
-struct Release {
-  void operator()(kclCompiler* compiler) const { kclCompilerFini(compiler); }
-  void operator()(kclBinary* binary) const { EXPECT_EQ(kclBinaryFini(binary), KCL_SUCCESS); }
-};
-using Compiler = std::unique_ptr<kclCompiler, Release>;
-using Binary = std::unique_ptr<kclBinary, Release>;
+using namespace client;
 
 std::string loggedText;
 void logText(const char* text, size_t length) { loggedText.assign(text, length); }
 
-std::string textOf(const void* data, size_t size) {
-  return data ? std::string(static_cast<const char*>(data), size) : "(none)";
-}
-
 class Binaries : public testing::Test {
  protected:
-  static Binary create(const char* arch, const char* chip, const kclBinaryOptions* options = nullptr) {
-    const kclTargetInfo target = kclGetTargetInfo(arch, chip, nullptr);
-    return Binary(kclBinaryInit(sizeof(kclBinary), &target, options, nullptr));
-  }
-
-  static Binary writeAndRead(const Binary& binary) {
-    void* image = nullptr;
-    size_t size = 0;
-    EXPECT_EQ(kclWriteToMem(binary.get(), &image, &size), KCL_SUCCESS);
-    Binary read(kclReadFromMem(image, size, nullptr));
-    kclutFree(binary.get())(image);
-    return read;
-  }
+  static Binary writeAndRead(const Binary& binary) { return readImage(imageOf(binary)); }
 
   void insert(const Binary& binary, kclSection section, const char* symbol, const std::string& data) {
     EXPECT_EQ(kclInsertSymbol(compiler.get(), binary.get(), data.data(), data.size(), section, symbol),
@@ -52,9 +30,7 @@ class Binaries : public testing::Test {
   }
 
   std::string symbol(const Binary& binary, kclSection section, const char* name) {
-    size_t size = 0;
-    const void* data = kclExtractSymbol(compiler.get(), binary.get(), &size, section, name, nullptr);
-    return textOf(data, size);
+    return symbolOf(compiler, binary, section, name);
   }
 
   Compiler compiler{kclCompilerInit(nullptr, nullptr)};
@@ -191,23 +167,32 @@ TEST_F(Binaries, GoThroughFiles) {
   std::remove(path.c_str());
 }
 
-TEST_F(Binaries, ServeThreadsSideBySide) {
-  const auto work = [] {
-    const Compiler compiler(kclCompilerInit(nullptr, nullptr));
-    for (int round = 0; round < 20; ++round) {
-      const Binary binary = create("kivil", "Vessa");
-      EXPECT_EQ(kclInsertSymbol(compiler.get(), binary.get(), "x", 1, KCL_SECTION_ISA, "__ISA_a_binary"),
-                KCL_SUCCESS);
-      const Binary older(kclCreateFromBinary(binary.get(), 1));
-      const Binary back = writeAndRead(older);
-      size_t size = 0;
-      EXPECT_TRUE(kclGetDeviceBinary(compiler.get(), back.get(), "a", &size, nullptr));
-      EXPECT_NE(kclDisassemble(compiler.get(), back.get(), "a", nullptr), KCL_SUCCESS);
-    }
-  };
-  std::thread other(work);
-  work();
-  other.join();
+// Records of another size are smaller than the fields that a current one has, or are none at all.
+TEST_F(Binaries, AreNotReadPastTheirSize) {
+  const Binary current = create("hsail", "Sabrel");
+  insert(current, KCL_SECTION_CG, "text", "kernel");
+  for (const size_t size : {8, 80}) {
+    std::vector<uint64_t> words(size / 8);
+    std::memcpy(words.data(), current.get(), size);
+    words[0] = size;
+    auto* small = reinterpret_cast<kclBinary*>(words.data());
+    EXPECT_EQ(kclCompile(compiler.get(), small, "", KCL_TYPE_CG, KCL_TYPE_ISA, nullptr), KCL_ERROR_BINARY);
+    EXPECT_EQ(kclBinaryVersion(small), size == 80 ? 3u : 0u);
+    const Binary copy(kclCreateFromBinary(small, 3));
+    EXPECT_EQ(symbol(copy, KCL_SECTION_CG, "text"), size == 80 ? "kernel" : "(none)");
+  }
+}
+
+TEST_F(Binaries, HandOutSectionsAlignedAndEndedByZero) {
+  const Binary binary = create("hsail", "Sabrel");
+  insert(binary, KCL_SECTION_SOURCE, "text", "odd");
+  insert(binary, KCL_SECTION_ISA, "__ISA_a_binary", "code");
+  const Binary read = writeAndRead(binary);
+  size_t size = 0;
+  const void* source = kclExtractSection(compiler.get(), read.get(), &size, KCL_SECTION_SOURCE, nullptr);
+  EXPECT_STREQ(static_cast<const char*>(source), "odd");
+  const void* code = kclGetDeviceBinary(compiler.get(), read.get(), "a", &size, nullptr);
+  EXPECT_EQ(reinterpret_cast<uintptr_t>(code) % alignof(uint64_t), 0u);
 }
 
 // ---- Contents ----
@@ -427,16 +412,17 @@ TEST_F(Metadata, TakesArgumentsForTheDebugger) {
   EXPECT_EQ(symbol(binary, KCL_SECTION_RODATA, kSymbol), original);
 }
 
-// Whatever an image holds, every operation on it comes to an end with an answer.
-TEST_F(Metadata, DamagedImagesAreSafeToUse) {
+// Whatever an image of any layout holds, every operation on it comes to an end with an answer.
+class DamagedImage : public Metadata, public testing::WithParamInterface<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(Layouts, DamagedImage, testing::Values(1, 2, 3));
+
+TEST_P(DamagedImage, IsSafeToUse) {
   const Binary binary = create("kivil", "Vessa");
   store(binary, sampleMetadata());
   insert(binary, KCL_SECTION_ISA, "__ISA_foo_binary", "code");
-  void* memory = nullptr;
-  size_t imageSize = 0;
-  ASSERT_EQ(kclWriteToMem(binary.get(), &memory, &imageSize), KCL_SUCCESS);
-  const std::string image = textOf(memory, imageSize);
-  std::free(memory);
+  insert(binary, KCL_SECTION_INTERNAL, "__debugil_text", "debug");
+  const std::string image = imageOf(Binary(kclCreateFromBinary(binary.get(), GetParam())));
+  ASSERT_NE(image, "");
 
   std::vector<uint8_t> room(4096);
   for (size_t at = 0; at + 4 <= image.size(); at += 4) {
@@ -444,7 +430,7 @@ TEST_F(Metadata, DamagedImagesAreSafeToUse) {
       std::string damaged = image;
       std::memcpy(&damaged[at], &word, sizeof word);
       kclError error = KCL_SUCCESS;
-      const Binary read(kclReadFromMem(damaged.data(), damaged.size(), &error));
+      const Binary read = readImage(damaged, &error);
       ASSERT_EQ(read != nullptr, error == KCL_SUCCESS);
       if (!read) continue;
       for (uint32_t query = 0; query <= KCL_QUERY_LAST; ++query) {

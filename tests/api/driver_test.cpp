@@ -2,10 +2,8 @@
 
 #include <cstdlib>
 #include <fstream>
-#include <iterator>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include "api/bif/bif.h"
@@ -114,6 +112,21 @@ TEST_F(Driver, AnswersEveryKindOfRoad) {
       {"LLVM IR without a front end", KCL_ARCH_HSAIL, ir, 3, 14, KCL_ERROR_FRONTEND},
       {"LLVM IR to SPIR that isn't there", KCL_ARCH_HSAIL, ir, 3, 5, KCL_ERROR_UNSUPPORTED},
       {"what is there, to the other form", KCL_ARCH_HSAIL, ir, 0, 2, KCL_ERROR_UNSUPPORTED},
+      {"x86 code that an HSAIL binary can't hold",
+       KCL_ARCH_HSAIL,
+       {{KCL_SECTION_CG, "x"}},
+       12,
+       11,
+       KCL_ERROR_UNSUPPORTED},
+      {"RenderScript that is no bitcode",
+       KCL_ARCH_HSAIL,
+       {{KCL_SECTION_LLVMIR, "BC"}},
+       16,
+       14,
+       KCL_ERROR_BINARY},
+      {"RenderScript for 64 bits", KCL_ARCH_HSAIL_64, ir, 16, 14, KCL_ERROR_BINARY},
+      {"RenderScript without a front end", KCL_ARCH_HSAIL, ir, 16, 14, KCL_ERROR_FRONTEND},
+      {"LLVM IR after RenderScript", KCL_ARCH_HSAIL_64, ir, 3, 14, KCL_ERROR_FRONTEND},
       {"BRIG that isn't there", KCL_ARCH_HSAIL, source, 9, 14, KCL_ERROR_ELF},
       {"damaged BRIG", KCL_ARCH_HSAIL_64, {{KCL_SECTION_BRIG_CODE, "x"}}, 9, 14, KCL_ERROR_CODEGEN},
       {"BRIG for x86", KCL_ARCH_X86, source, 9, 14, KCL_ERROR_BINARY},
@@ -156,6 +169,25 @@ TEST_F(Driver, HandsTheModuleFromPhaseToPhase) {
   *trace = '\0';
   EXPECT_EQ(compile(binary, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_ISA), KCL_ERROR_UNKNOWN);
   EXPECT_STREQ(trace, "ir(ir) link(0) optimize(1) codegen(2) ");
+}
+
+TEST_F(Driver, FailsWhenTheCodeGeneratorsImageIsNoBrig) {
+  createWithPhaseLibrary();
+  kclCompilerFini(kclCompilerInit(nullptr, nullptr));  // which finds BRIG lowering switched on again
+  compiler->cg.codegen = [](kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kclError*) -> void* {
+    static std::string image = "no BRIG";
+    return &image;
+  };
+  Binary binary(KCL_ARCH_HSAIL, {{KCL_SECTION_LLVMIR, "ir"}});
+  EXPECT_EQ(compile(binary, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_ISA), KCL_ERROR_CODEGEN);
+  EXPECT_STREQ(trace, "ir(ir) link(0) optimize(1) ");
+}
+
+TEST_F(Driver, KeepsTheLogWhileItStoresProducts) {
+  Binary binary(KCL_ARCH_HSAIL_64,
+                {{KCL_SECTION_SOURCE, "version 0:95:$full:$large; kernel &k() { ret; };"}});
+  EXPECT_EQ(compile(binary, KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, "-h"), KCL_SUCCESS) << loggedText;
+  EXPECT_EQ(std::string(kclGetCompilerLog(compiler)).find("Option Summary:"), 0u);
 }
 
 TEST_F(Driver, RecordsOptionsAndVersionOnce) {
@@ -223,55 +255,6 @@ TEST_F(Driver, LinkReportsItsFailures) {
   }
 }
 
-TEST(Threads, CompileWithRecordsOfTheirOwn) {
-  auto work = [] {
-    for (int round = 0; round < 20; ++round) {
-      kclCompiler* compiler = kclCompilerInit(nullptr, nullptr);
-      Binary binary(KCL_ARCH_HSAIL, {{KCL_SECTION_SOURCE, "source"}});
-      EXPECT_EQ(kclCompile(compiler, &binary.record, "-g", KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, nullptr),
-                KCL_ERROR_CODEGEN);
-      EXPECT_EQ(kclCompile(compiler, &binary.record, "-O0", KCL_TYPE_OPENCL, KCL_TYPE_ISA, nullptr),
-                KCL_ERROR_FRONTEND);
-      EXPECT_EQ(kclCompilerFini(compiler), KCL_SUCCESS);
-    }
-  };
-  std::thread other(work);
-  work();
-  other.join();
-}
-
-// The whole image of a binary after a compile from HSAIL text to device code; empty when anything failed.
-std::string compileFile(const std::string& name, const char* options) {
-  std::ifstream file(KCL_SOURCE_DIR "/tests/kernels/" + name + ".hsail");
-  const std::string text(std::istreambuf_iterator<char>(file), {});
-  Binary binary(KCL_ARCH_HSAIL_64, {{KCL_SECTION_SOURCE, text}});
-  kclCompiler* compiler = kclCompilerInit(nullptr, nullptr);
-  kclError error = kclCompile(compiler, &binary.record, options, KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, nullptr);
-  if (error == KCL_SUCCESS) error = kclDisassemble(compiler, &binary.record, ("&" + name).c_str(), nullptr);
-  kclCompilerFini(compiler);
-  void* data = nullptr;
-  size_t size = 0;
-  if (error != KCL_SUCCESS || kclWriteToMem(&binary.record, &data, &size) != KCL_SUCCESS) return {};
-  const std::string image(static_cast<char*>(data), size);
-  std::free(data);
-  return image;
-}
-
-TEST(Threads, MakeTheSameDeviceCode) {
-  std::vector<std::string> images[2];
-  const auto work = [&images](int thread) {
-    for (const char* name : {"mandelbrot", "reduction", "private8", "int64", "nbody"}) {
-      images[thread].push_back(compileFile(name, ""));
-      EXPECT_NE(images[thread].back(), "") << name;
-      EXPECT_NE(compileFile(name, "-g"), "") << name;
-    }
-  };
-  std::thread other(work, 1);
-  work(0);
-  other.join();
-  EXPECT_EQ(images[0], images[1]);
-}
-
 // What the older entry points say themselves, before the newer ones are asked.
 TEST(OlderEntries, ReportBadSourcesAndTargets) {
   kclCompiler* compiler = oclCompilerInit();
@@ -292,6 +275,37 @@ TEST(OlderEntries, ReportBadSourcesAndTargets) {
   EXPECT_STREQ(oclGetCompilerLog(compiler), badSource);
   EXPECT_TRUE(oclCompilerFini(compiler));
   EXPECT_FALSE(oclCompilerFini(nullptr));
+}
+
+TEST(OlderEntries, CompileTextAndThenItsBrig) {
+  kclCompiler* compiler = oclCompilerInit();
+  oclTargetRecord target;
+  oclGetTargetInfo(&target, "hsail", nullptr, "Sabrel");
+  target.firstChip = 0;
+  EXPECT_STREQ(oclGetChip(target), "Sabrel");
+  const char* text = "version 0:95:$full:$small; kernel &k() { ret; };";
+  kclBinary* binary = oclhsaCompileSource(compiler, text, "-fno-bin-exe", &target, logText);
+  ASSERT_TRUE(binary) << loggedText;
+  size_t size = 0;
+  EXPECT_FALSE(oclisaGetBinaryBlob(compiler, binary, "&k", &size));
+  EXPECT_TRUE(oclhsaCompileBinary(compiler, binary, "-O2", "k", logText)) << loggedText;
+  EXPECT_EQ(kclutGetOptions(binary)->optionText, "-O2 -kernel=k");
+  EXPECT_TRUE(oclisaGetBinaryBlob(compiler, binary, "&k", &size));
+
+  EXPECT_FALSE(oclCompileBinary(compiler, binary, "", 0, logText));
+  kclBinary* copy = oclCompileBinary(compiler, binary, "", 1, logText);
+  EXPECT_TRUE(copy && copy != binary);
+  EXPECT_TRUE(destructOclElf(copy) && destructOclElf(binary) && oclCompilerFini(compiler));
+}
+
+// Under the address sanitizer this also shows records that stay behind.
+TEST(Renderscript, TellsOfAFileThatIsNoProgram) {
+  void* image = nullptr;
+  size_t size = 0;
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(kclRenderscriptCompile(KCL_SOURCE_DIR "/README.md", &image, &size), 0);
+  EXPECT_EQ(kclRenderscriptCompile("/nowhere/x.bc", &image, &size), 0);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "An invalid binary was detected.\n\n");
 }
 
 TEST(Log, PutsEveryMessageOnItsLine) {

@@ -12,3 +12,9 @@ grep -hv '^#define' "$@" | tr '\n' ' ' | grep -o 'KCL_API [^(;]*(' | grep -o '[A
   sort > "$found/declared"
 test -s "$found/declared"
 diff "$found/declared" "$found/exported"
+
+# All of the first header's functions carry the version, but for five.
+nm -D --defined-only "$library" | awk '$2 != "A" && $3 !~ /@@KCL_API_0.8$/ { print $3 }' > "$found/plain"
+grep -ow -f "$found/plain" "$1" | LC_ALL=C sort -u > "$found/unversioned"
+printf '%s\n' kclDumpBinary kclFreeMem kclGetChipOptions kclGetTargetInfoFromChipID kclRenderscriptCompile |
+  diff - "$found/unversioned"

@@ -6,14 +6,13 @@
 #include <cstring>
 
 #include "support/bytes.h"
-#include "support/text.h"
+
+// The container's memory, sections, notes and header.
 
 namespace {
 
 constexpr uint16_t kFirstGpuMachine = 1001, kLastGpuMachine = 1035;
 constexpr uint16_t kFirstCpuMachine = 2001, kLastCpuMachine = 2016;
-constexpr uint16_t kMachineHsail = 0xAF5A, kMachineHsail64 = 0xAF5B;
-constexpr std::array<uint16_t, 6> kMachines30 = {3, 62, 0x4154, 0x4155, kMachineHsail, kMachineHsail64};
 
 // Notes hold their sizes in the byte order of the image.
 uint32_t inOrderOf(const kcl::ElfImage& image, uint32_t word) {
@@ -35,14 +34,15 @@ bifbase::Memory::Memory(kclAllocCallback alloc, kclFreeCallback free)
     : alloc_(alloc ? alloc : std::malloc), free_(free ? free : std::free) {}
 
 bifbase::Memory::~Memory() {
-  for (void* buffer : buffers_) free_(buffer);
+  for (void* buffer : buffers_)
+    if (buffer) free_(buffer);
 }
 
 const void* bifbase::Memory::keep(const void* data, size_t size) {
-  buffers_.reserve(buffers_.size() + 1);
+  buffers_.push_back(nullptr);  // first, so that no copy is lost when this throws
   auto* copy = size < SIZE_MAX ? static_cast<uint8_t*>(alloc_(size + 1)) : nullptr;
   if (!copy) return nullptr;
-  buffers_.push_back(copy);
+  buffers_.back() = copy;
   if (size != 0) std::memcpy(copy, data, size);
   copy[size] = 0;
   return copy;
@@ -51,33 +51,40 @@ const void* bifbase::Memory::keep(const void* data, size_t size) {
 bifbase::bifbase(uint8_t elfClass, uint8_t elfEncoding, const void* image, size_t size,
                  kclAllocCallback alloc, kclFreeCallback free)
     : memory_(alloc, free), image_(elfFormat(elfClass, elfEncoding)) {
-  failed_ = image && size != 0 ? !open(image, size) : !isElfFormat(elfClass, elfEncoding);
-  addTables();
+  failed_ = image && size != 0 ? !InitRaw(image, size) : !isElfFormat(elfClass, elfEncoding);
+  InitElf();
   detectBIFVersion();
 }
 
 bifbase::bifbase(const bifbase& source)
     : version_(source.version_), memory_(source.memory_), image_(source.image_.format()) {
   const std::optional<std::vector<uint8_t>> image = source.image_.write();
-  failed_ = source.failed_ || !image || !open(image->data(), image->size());
-  addTables();
+  failed_ = source.failed_ || !image || !InitRaw(image->data(), image->size());
+  InitElf();
 }
 
 bifbase::~bifbase() = default;
 
-bool bifbase::open(const void* image, size_t size) {
-  const void* copy = memory_.keep(image, size);
-  std::optional<kcl::ElfImage> opened = kcl::ElfImage::read(copy, copy ? size : 0);
+// Each section gets memory of its own: callers take its contents for records, or for a text that ends.
+bool bifbase::InitRaw(const void* image, size_t size) {
+  std::optional<kcl::ElfImage> opened = kcl::ElfImage::read(image, size);
   if (!opened) return false;
+  for (uint32_t i = 1; i < opened->sectionCount(); ++i) {
+    for (kcl::ElfPiece& piece : opened->section(i).pieces) {
+      piece.data = static_cast<const uint8_t*>(memory_.keep(piece.data, piece.size));
+      if (!piece.data) return false;
+    }
+  }
   image_ = std::move(*opened);
   return true;
 }
 
-// Images from elsewhere may lack what sections and symbols need.
-void bifbase::addTables() {
+// Adds the tables that sections and symbols need. Images from elsewhere may lack some, too.
+void bifbase::InitElf() {
   if (!image_.nameTable()) image_.setNameTable(newSection(KCL_SECTION_SHSTRTAB));
   if (image_.symbolNameTable()) return;
-  const uint32_t names = newSection(KCL_SECTION_STRTAB);
+  uint32_t names = image_.findSection(kBifSections[KCL_SECTION_STRTAB].name);
+  if (!names || image_.section(names).type != kcl::elf::kStringTable) names = newSection(KCL_SECTION_STRTAB);
   if (!image_.symbolTable()) image_.setSymbolTable(newSection(KCL_SECTION_SYMTAB));
   image_.section(image_.symbolTable()).link = names;
 }
@@ -99,7 +106,7 @@ bool bifbase::isTable(kclSection section) const {
   return section == KCL_SECTION_SHSTRTAB || section == KCL_SECTION_STRTAB || section == KCL_SECTION_SYMTAB;
 }
 
-uint32_t bifbase::findSection(kclSection section) const {
+uint32_t bifbase::getSectionDesc(kclSection section) const {
   if (section == KCL_SECTION_SHSTRTAB) return image_.nameTable();
   if (section == KCL_SECTION_STRTAB) return image_.symbolNameTable();
   if (section == KCL_SECTION_SYMTAB) return image_.symbolTable();
@@ -114,7 +121,7 @@ uint32_t bifbase::newSection(kclSection section) {
 const void* bifbase::getSection(kclSection section, size_t* size) {
   if (!size) return nullptr;
   *size = 0;
-  const uint32_t index = findSection(section);
+  const uint32_t index = getSectionDesc(section);
   if (!index) return nullptr;
   std::vector<kcl::ElfPiece>& pieces = image_.section(index).pieces;
   if (!isTable(section) && pieces.empty()) return nullptr;
@@ -139,7 +146,7 @@ bool bifbase::addSection(kclSection section, const void* data, size_t size) {
 }
 
 bool bifbase::removeSection(kclSection section) {
-  const uint32_t index = isTable(section) ? 0 : findSection(section);
+  const uint32_t index = isTable(section) ? 0 : getSectionDesc(section);
   if (index) image_.removeSection(index);
   return index != 0;
 }
@@ -156,7 +163,7 @@ bool bifbase::addNote(const char* name, const void* description, uint32_t nameSi
   record.writeBytes(description, descriptionSize);
   const void* copy = memory_.keep(record.bytes().data(), record.size());
   if (!copy) return false;
-  const uint32_t present = findSection(KCL_SECTION_NOTE);
+  const uint32_t present = getSectionDesc(KCL_SECTION_NOTE);
   image_.append(present ? present : newSection(KCL_SECTION_NOTE), copy, record.size(), 1);
   return true;
 }
@@ -190,7 +197,7 @@ void bifbase::setTarget(uint16_t number, uint32_t platform) {
 
 bool bifbase::getTarget(uint16_t* number, uint32_t* platform) const {
   const uint16_t machine = image_.machine;
-  if (std::find(kMachines30.begin(), kMachines30.end(), machine) != kMachines30.end()) {
+  if (std::find(kBifMachines.begin(), kBifMachines.end(), machine) != kBifMachines.end()) {
     *number = machine;
     *platform = BIF_PLATFORM_30;
   } else if (machine >= kFirstGpuMachine && machine <= kLastGpuMachine) {
@@ -206,17 +213,20 @@ bool bifbase::getTarget(uint16_t* number, uint32_t* platform) const {
 }
 
 // The 2.x layouts have no machine numbers for HSAIL targets. Such images show their layout in the names of
-// their device code.
+// their device code and options.
 bool bifbase::isHsail2x() const {
   if (image_.machine != kMachineHsail && image_.machine != kMachineHsail64) return false;
-  const auto has = [this](const oclBIFSymbolStruct& row) {
-    for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
-      const std::string& name = image_.symbol(i).name;
-      if (kcl::startsWith(name, row.prefix) && kcl::endsWith(name, row.suffix)) return true;
-    }
+  const auto has = [this](const BifSymbolTable& layout, oclBIFSymbolID kind) {
+    const oclBIFSymbolStruct& row = *layout.find(kind);
+    const uint32_t section = getSectionDesc(row.gpuSection);
+    for (uint32_t i = 1; section && i < image_.symbolCount(); ++i)
+      if (image_.symbol(i).section == section && row.kernelOf(image_.symbol(i).name)) return true;
     return false;
   };
-  return has(*kBif2xSymbols.find(BIF_SYMBOL_ISA_BINARY)) && !has(bifSymbol(BIF_SYMBOL_ISA_BINARY));
+  const auto isOf = [&](const BifSymbolTable& layout) {
+    return has(layout, BIF_SYMBOL_ISA_BINARY) || has(layout, BIF_SYMBOL_COMPILER_OPTIONS);
+  };
+  return isOf(kBif2xSymbols) && !isOf(kBif30Symbols);
 }
 
 void bifbase::detectBIFVersion() {

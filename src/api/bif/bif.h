@@ -2,8 +2,10 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "kcl.h"
@@ -67,6 +69,8 @@ struct oclBIFSymbolStruct {
 
   kclSection section(bool cpu) const { return cpu ? cpuSection : gpuSection; }
   std::string name(std::string_view kernel = {}) const;
+  // What stands between prefix and suffix; none when the name isn't one of this row's.
+  std::optional<std::string_view> kernelOf(std::string_view name) const;
 };
 
 struct BifSymbolTable {
@@ -93,13 +97,20 @@ enum _bif_platform_enum_0_8 : uint32_t {
   BIF_PLATFORM_30 = 2,      // e_machine is the number itself
 };
 
+constexpr uint16_t kMachineX86 = 3, kMachineX86_64 = 62, kMachineKivil = 0x4154, kMachineKivil64 = 0x4155;
+constexpr uint16_t kMachineHsail = 0xAF5A, kMachineHsail64 = 0xAF5B;
+// The machines of the 3.0 layout by KCL_ARCH_...; an unknown architecture counts as x86-64.
+constexpr std::array<uint16_t, 7> kBifMachines = {kMachineX86_64, kMachineX86,    kMachineKivil,
+                                                  kMachineHsail,  kMachineX86_64, kMachineHsail64,
+                                                  kMachineKivil64};
+
 enum BifVersion : uint32_t { BIF_VERSION_20 = 1, BIF_VERSION_21 = 2, BIF_VERSION_30 = 3 };
 
 class SymbolIter;
 
 // Sections and symbols in memory. What goes in is copied. Pointers that come out stay valid, with the same
-// bytes behind them, as long as the container lives, whatever is removed or replaced meanwhile; data read
-// from an image lies as it lay there, which need not be aligned.
+// bytes behind them, as long as the container lives, whatever is removed or replaced meanwhile. A section
+// begins aligned and has a zero behind its end; symbols read from an image lie in it as they lay there.
 //
 // The symbol table and the tables of names are the container's own: they can be read like other sections, but
 // not replaced or removed.
@@ -124,7 +135,7 @@ class bifbase {
   void* serialize(size_t* size) const;
 
   // Sections. Setting one replaces its contents and removes the symbols in it, as removing it does.
-  bool isSection(kclSection section) const { return findSection(section) != 0; }
+  bool isSection(kclSection section) const { return getSectionDesc(section) != 0; }
   const void* getSection(kclSection section, size_t* size);
   bool addSection(kclSection section, const void* data, size_t size);
   bool removeSection(kclSection section);
@@ -151,7 +162,7 @@ class bifbase {
   void setFlags(uint32_t flags) { image_.flags = flags; }
   // The low 16 bits of the flags, which hold the target's chip in the 3.0 layout.
   uint32_t getChip() const { return image_.flags & 0xFFFF; }
-  void setChip(uint32_t chip) { image_.flags = (image_.flags & ~0xFFFFu) | (chip & 0xFFFF); }
+  void setElfFlags(uint32_t chip) { image_.flags = (image_.flags & ~0xFFFFu) | (chip & 0xFFFF); }
   void setTarget(uint16_t number, uint32_t platform);
   // False, with both left alone, when the machine is none of ours.
   bool getTarget(uint16_t* number, uint32_t* platform) const;
@@ -186,16 +197,19 @@ class bifbase {
     std::vector<void*> buffers_;
   };
 
-  bool open(const void* image, size_t size);
-  void addTables();
+  bool InitRaw(const void* image, size_t size);
+  void InitElf();
   bool isHsail2x() const;
   bool isTable(kclSection section) const;
-  uint32_t findSection(kclSection section) const;
+  uint32_t getSectionDesc(kclSection section) const;  // its index in the image; 0: absent
   uint32_t newSection(kclSection section);
   uint32_t findSymbol(kclSection section, std::string_view name) const;
   const void* symbolData(const kcl::ElfSymbol& symbol) const;
   bool hasSymbols(uint32_t section) const;
 
+  bool canMoveSymbols() const;
+  std::vector<std::pair<std::string, std::string>> collectOrigSymbols() const;
+  void convertItems(const BifSymbolTable& from, const BifSymbolTable& to);
   bool moveSymbol(kclSection from, const std::string& name, kclSection to, const char* newName);
   bool moveSection(kclSection from, kclSection to, const std::string& name);
   void convertSymbols(const BifSymbolTable& from, const BifSymbolTable& to, bool cpu);

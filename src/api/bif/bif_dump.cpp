@@ -1,4 +1,5 @@
 #include <array>
+#include <cstring>
 #include <iomanip>
 #include <iostream>
 
@@ -117,15 +118,23 @@ class Dump {
     columns("Buffer", "Align", "Size", "Offset", "Type", "Version", "Section ");
     out_ << std::setw(15) << "Flags\n";
     for (uint32_t i = 1; i < sections_.size(); ++i) {
-      const kcl::ElfSectionHeader& section = sections_[i];
-      const bool isTable =
-          i == image_.nameTable() || i == image_.symbolTable() || i == image_.symbolNameTable();
-      if (isTable) {
-        printPiece(i, {file_.data() + section.offset, section.size, 0});
-      } else {
-        for (const kcl::ElfPiece& piece : image_.section(i).pieces) printPiece(i, piece);
-      }
+      for (const kcl::ElfPiece& piece : piecesOf(i)) printPiece(i, piece);
     }
+  }
+
+  // Each symbol and each name of the image's tables counts as a piece.
+  std::vector<kcl::ElfPiece> piecesOf(uint32_t index) const {
+    const bool isSymbols = index == image_.symbolTable();
+    if (!isSymbols && index != image_.nameTable() && index != image_.symbolNameTable())
+      return image_.section(index).pieces;
+    std::vector<kcl::ElfPiece> pieces;
+    const kcl::ElfSectionHeader& table = sections_[index];
+    for (uint64_t at = 0; at < table.size; at += pieces.back().size) {
+      const uint8_t* entry = file_.data() + table.offset + at;
+      const size_t size = isSymbols ? table.entrySize : std::strlen(reinterpret_cast<const char*>(entry)) + 1;
+      pieces.push_back({entry, size, at});
+    }
+    return pieces;
   }
 
   void printPiece(uint32_t index, const kcl::ElfPiece& piece) {
@@ -134,19 +143,15 @@ class Dump {
     columns(static_cast<const void*>(piece.data), section.alignment, piece.size, piece.offset,
             dataType(section.type), 1, pointerTo(index));
     out_ << ' ' << std::setw(15) << "" << '\n';
-    if (index == image_.symbolTable()) printSymbols(piece);
+    if (index == image_.symbolTable()) printSymbol(piece);
     if (section.type == kcl::elf::kStringTable) printStrings(piece);
   }
 
-  void printSymbols(const kcl::ElfPiece& piece) {
-    const size_t entrySize = kcl::elfSymbolSize(image_.format().elfClass);
-    for (uint32_t i = 0; i < image_.symbolCount(); ++i) {
-      const uint8_t* at = piece.data + i * entrySize;
-      const kcl::ElfSymbolEntry entry = kcl::decodeElfSymbol(at, image_.format());
-      out_ << ' ' << entry.name << ' ' << int{entry.info} << ' ' << int{entry.other} << ' ' << entry.section
-           << ' ' << entry.value << ' ' << entry.size << ' ' << static_cast<const void*>(at) << ' '
-           << std::setw(20) << image_.symbol(i).name << '\n';
-    }
+  void printSymbol(const kcl::ElfPiece& piece) {
+    const kcl::ElfSymbolEntry entry = kcl::decodeElfSymbol(piece.data, image_.format());
+    out_ << ' ' << entry.name << ' ' << int{entry.info} << ' ' << int{entry.other} << ' ' << entry.section
+         << ' ' << entry.value << ' ' << entry.size << ' ' << static_cast<const void*>(piece.data) << ' '
+         << std::setw(20) << image_.symbol(static_cast<uint32_t>(piece.offset / piece.size)).name << '\n';
   }
 
   void printStrings(const kcl::ElfPiece& piece) {

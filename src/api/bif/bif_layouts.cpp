@@ -1,14 +1,14 @@
 #include <algorithm>
 #include <array>
+#include <new>
 #include <optional>
 
 #include "api/bif/bif.h"
 
-// The conversions between the layouts. A conversion works on the new container's own copy of the image.
+// The conversions between the layouts. A conversion works on the new container's own copy of the image. It
+// throws std::bad_alloc when there is no memory for an item, which would otherwise keep its old name.
 
 namespace {
-
-constexpr uint16_t kMachineX86 = 3, kMachineX86_64 = 62, kMachineKivil = 0x4154, kMachineKivil64 = 0x4155;
 
 // The chips that the 2.x layouts number. Two numbers mean the same chip; the first is written.
 constexpr std::array<std::string_view, 35> kChips = {
@@ -47,16 +47,6 @@ const char* cpuName(uint16_t options) {
   return has(0x1) ? x86Name(35) : "i686";
 }
 
-// The symbol's name without prefix and suffix; none when it isn't one of the row's.
-std::optional<std::string_view> kernelOf(const oclBIFSymbolStruct& row, std::string_view name) {
-  const size_t affixes = row.prefix.size() + row.suffix.size();
-  if (name.size() < affixes || name.substr(0, row.prefix.size()) != row.prefix ||
-      name.substr(name.size() - row.suffix.size()) != row.suffix) {
-    return std::nullopt;
-  }
-  return name.substr(row.prefix.size(), name.size() - affixes);
-}
-
 bool isSameSection(kclSection a, kclSection b) { return kBifSections[a].name == kBifSections[b].name; }
 
 }  // namespace
@@ -68,38 +58,48 @@ bool bifbase::moveSymbol(kclSection from, const std::string& name, kclSection to
   const void* data = getSymbol(from, name.c_str(), &size);
   if (!data) return false;
   const bool added = newName ? addSymbol(to, newName, data, size) : addSection(to, data, size);
-  if (added) removeSymbol(from, name.c_str());
-  return added;
+  if (!added) throw std::bad_alloc();
+  removeSymbol(from, name.c_str());
+  return true;
 }
 
 // The contents become a symbol of the section that they move to.
 bool bifbase::moveSection(kclSection from, kclSection to, const std::string& name) {
+  const uint32_t index = getSectionDesc(from);
+  if (!index || image_.section(index).pieces.empty()) return false;
   size_t size = 0;
   const void* contents = getSection(from, &size);
-  if (!contents) return false;
-  if (!isSameSection(from, to)) return addSymbol(to, name.c_str(), contents, size) && removeSection(from);
-  kcl::ElfSymbol symbol{name, 0, size, kcl::elf::kFunction, 0, findSection(to)};
+  if (!contents) throw std::bad_alloc();
+  if (!isSameSection(from, to)) {
+    if (!addSymbol(to, name.c_str(), contents, size)) throw std::bad_alloc();
+    return removeSection(from);
+  }
+  kcl::ElfSymbol symbol{name, 0, size, kcl::elf::kFunction, 0, getSectionDesc(to)};
   image_.addSymbol(std::move(symbol));
   return true;
 }
 
-void bifbase::convertSymbols(const BifSymbolTable& from, const BifSymbolTable& to, bool cpu) {
-  // Taken before anything moves, so that nothing is converted twice.
+// Each symbol's section and name.
+std::vector<std::pair<std::string, std::string>> bifbase::collectOrigSymbols() const {
   std::vector<std::pair<std::string, std::string>> symbols;
   for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
     const kcl::ElfSymbol& symbol = image_.symbol(i);
     if (symbol.name.empty() || symbol.section >= image_.sectionCount()) continue;
     symbols.emplace_back(image_.section(symbol.section).name, symbol.name);
   }
+  return symbols;
+}
 
-  for (const auto& [sectionName, name] : symbols) {
+void bifbase::convertSymbols(const BifSymbolTable& from, const BifSymbolTable& to, bool cpu) {
+  // The list is taken before anything moves, so that nothing is converted twice.
+  for (const auto& [sectionName, name] : collectOrigSymbols()) {
     const auto* row = std::find_if(from.begin(), from.end(), [&](const oclBIFSymbolStruct& each) {
       const kclSection section = each.section(cpu);
-      return section != KCL_SECTION_NONE && kBifSections[section].name == sectionName && kernelOf(each, name);
+      return section != KCL_SECTION_NONE && kBifSections[section].name == sectionName && each.kernelOf(name);
     });
     const oclBIFSymbolStruct* toRow = row == from.end() ? nullptr : to.find(row->kind);
     if (!toRow || toRow->section(cpu) == KCL_SECTION_NONE) continue;
-    const std::string newName = toRow->name(*kernelOf(*row, name));
+    const std::string newName = toRow->name(*row->kernelOf(name));
     moveSymbol(row->section(cpu), name, toRow->section(cpu), newName.empty() ? nullptr : newName.c_str());
   }
 }
@@ -111,7 +111,7 @@ void bifbase::convertSections(const BifSymbolTable& from, const BifSymbolTable& 
     const oclBIFSymbolStruct* toRow = to.find(row.kind);
     if (!row.prefix.empty() || !row.suffix.empty() || section == KCL_SECTION_NONE || !toRow) continue;
     const std::string name(toRow->prefix);
-    if (hasSymbols(findSection(section))) {
+    if (hasSymbols(getSectionDesc(section))) {
       moveSymbol(section, "", toRow->section(cpu), name.c_str());
     } else {
       moveSection(section, toRow->section(cpu), name);
@@ -119,10 +119,32 @@ void bifbase::convertSections(const BifSymbolTable& from, const BifSymbolTable& 
   }
 }
 
+// A symbol that moves gets its data for itself. In an image from outside any number of symbols may share
+// theirs, and the copies would fill all memory.
+bool bifbase::canMoveSymbols() const {
+  uint64_t held = 0;
+  for (uint32_t i = 1; i < image_.sectionCount(); ++i)
+    for (const kcl::ElfPiece& piece : image_.section(i).pieces) held += piece.size;
+  uint64_t room = kcl::largestGrowth(held);
+  for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
+    const kcl::ElfSymbol& symbol = image_.symbol(i);
+    if (!symbolData(symbol)) continue;
+    if (symbol.size > room) return false;
+    room -= symbol.size;
+  }
+  return true;
+}
+
+void bifbase::convertItems(const BifSymbolTable& from, const BifSymbolTable& to) {
+  failed_ = !canMoveSymbols();
+  if (failed_) return;
+  convertSymbols(from, to, isCpu(image_.machine));
+  convertSections(from, to, isCpu(image_.machine));
+}
+
 void bifbase::convertBIF30To20() {
   const uint16_t machine = image_.machine;
-  convertSymbols(kBif30Symbols, kBif2xSymbols, isCpu(machine));
-  convertSections(kBif30Symbols, kBif2xSymbols, isCpu(machine));
+  convertItems(kBif30Symbols, kBif2xSymbols);
   setType(kcl::elf::kTypeNone);
 
   const bool isKivil = machine == kMachineKivil || machine == kMachineKivil64;
@@ -135,9 +157,10 @@ void bifbase::convertBIF30To20() {
     const uint32_t arch = machine == kMachineX86 ? KCL_ARCH_X86 : KCL_ARCH_X86_64;
     number = static_cast<uint16_t>(kclGetChipOptions(targetOf(arch, getChip())) & 0xF);
   }
-  if (number) setTarget(*number, isKivil ? BIF_PLATFORM_2X_GPU : BIF_PLATFORM_2X_CPU);
-  if (number) setFlags(0);
-  failed_ = !number;
+  if (!number) failed_ = true;
+  if (failed_) return;
+  setTarget(*number, isKivil ? BIF_PLATFORM_2X_GPU : BIF_PLATFORM_2X_CPU);
+  setFlags(0);
 }
 
 void bifbase::convertBIF2XTo30() {
@@ -149,11 +172,10 @@ void bifbase::convertBIF2XTo30() {
     const bool isGpu = platform == BIF_PLATFORM_2X_GPU;
     const char* arch = isGpu ? "kivil" : is32Bit ? "x86" : "x86-64";
     const char* chip = isGpu ? kChips[number].data() : cpuName(number);
-    setChip(kclGetTargetInfo(arch, chip, nullptr).chip);
+    setElfFlags(kclGetTargetInfo(arch, chip, nullptr).chip);
     setTarget(isGpu ? kMachineKivil : is32Bit ? kMachineX86 : kMachineX86_64, BIF_PLATFORM_30);
   }
-  convertSymbols(kBif2xSymbols, kBif30Symbols, isCpu(image_.machine));
-  convertSections(kBif2xSymbols, kBif30Symbols, isCpu(image_.machine));
+  convertItems(kBif2xSymbols, kBif30Symbols);
 }
 
 bif20::bif20(const bifbase& source) : bifbase(source) {

@@ -3,6 +3,8 @@
 #include "api/bif/bif.h"
 #include "support/bytes.h"
 
+// The container's symbols: named stretches of its sections.
+
 uint32_t bifbase::findSymbol(kclSection section, std::string_view name) const {
   if (section >= KCL_SECTION_NONE) return 0;
   for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
@@ -45,7 +47,7 @@ bool bifbase::addSymbol(kclSection section, const char* name, const void* data, 
   const void* copy = memory_.keep(data, size);
   if (!copy) return false;
   removeSymbol(section, name);
-  uint32_t index = findSection(section);
+  uint32_t index = getSectionDesc(section);
   if (!index) index = newSection(section);
   const BifSection& row = kBifSections[section];
   kcl::ElfSymbol symbol;

@@ -1,6 +1,9 @@
 #include <algorithm>
 
 #include "api/bif/bif.h"
+#include "support/text.h"
+
+// The sections of a container, and how each layout names its symbols.
 
 using namespace kcl::elf;
 
@@ -99,6 +102,13 @@ const BifSymbolTable kBif2xSymbols = {kRows2x.data(), kRows2x.size()};
 
 std::string oclBIFSymbolStruct::name(std::string_view kernel) const {
   return std::string(prefix).append(kernel).append(suffix);
+}
+
+std::optional<std::string_view> oclBIFSymbolStruct::kernelOf(std::string_view name) const {
+  const size_t affixes = prefix.size() + suffix.size();
+  if (name.size() < affixes || !kcl::startsWith(name, prefix) || !kcl::endsWith(name, suffix))
+    return std::nullopt;
+  return name.substr(prefix.size(), name.size() - affixes);
 }
 
 const oclBIFSymbolStruct* BifSymbolTable::find(oclBIFSymbolID kind) const {

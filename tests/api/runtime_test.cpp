@@ -1,0 +1,180 @@
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <thread>
+#include <vector>
+
+#include "api/client.h"
+#include "hsail_asm/parser.h"
+
+// Whole programs on their way through the interface, in the company that a runtime brings: threads, phase
+// libraries, allocators that run dry.
+namespace {
+
+using namespace client;
+
+std::string kernelText(const std::string& name) {
+  std::ifstream file(KCL_SOURCE_DIR "/tests/kernels/" + name + ".hsail");
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+kclError compileText(const Compiler& compiler, const Binary& binary, const std::string& text,
+                     const char* options = "") {
+  const kclError error =
+      kclInsertSection(compiler.get(), binary.get(), text.data(), text.size(), KCL_SECTION_SOURCE);
+  if (error != KCL_SUCCESS) return error;
+  return kclCompile(compiler.get(), binary.get(), options, KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, nullptr);
+}
+
+// The binary's image after a compile and a disassembly.
+std::string compiledImage(const Compiler& compiler, const std::string& name, const char* options = "") {
+  const Binary binary = create("hsail-64", "Sabrel");
+  EXPECT_EQ(compileText(compiler, binary, kernelText(name), options), KCL_SUCCESS) << name;
+  EXPECT_EQ(kclDisassemble(compiler.get(), binary.get(), ("&" + name).c_str(), nullptr), KCL_SUCCESS);
+  return imageOf(binary);
+}
+
+Compiler compilerWith(const char* kclCompilerOptions::*phase, const char* library) {
+  kclCompilerOptions options = {};
+  options.*phase = library;
+  return Compiler(kclCompilerInit(&options, nullptr));
+}
+
+Compiler ownCompiler() { return Compiler(kclCompilerInit(nullptr, nullptr)); }
+
+void expectBrigOfDirectParse(const Compiler& compiler, const std::string& name) {
+  using namespace HSAIL_ASM;
+  const std::string text = kernelText(name);
+  BrigContainer parsed;
+  std::string report;
+  ASSERT_TRUE(assemble(text, parsed, &report)) << report;
+  const Binary binary = create("hsail-64", "Vessa");
+  ASSERT_EQ(compileText(compiler, binary, text), KCL_SUCCESS) << kclGetCompilerLog(compiler.get());
+
+  const struct {
+    BrigSectionId id;
+    kclSection section;
+    const char* symbol;
+  } places[] = {{BRIG_SECTION_STRING, KCL_SECTION_BRIG_STRTAB, "__BRIG__strtab"},
+                {BRIG_SECTION_DIRECTIVE, KCL_SECTION_BRIG_DIRECTIVES, "__BRIG__directives"},
+                {BRIG_SECTION_CODE, KCL_SECTION_BRIG_CODE, "__BRIG__code"},
+                {BRIG_SECTION_OPERAND, KCL_SECTION_BRIG_OPERANDS, "__BRIG__operands"}};
+  for (const auto& place : places) {
+    const auto* section = parsed.sectionById(place.id);
+    EXPECT_EQ(symbolOf(compiler, binary, place.section, place.symbol),
+              textOf(section->data(), section->size()))
+        << place.symbol;
+  }
+}
+
+TEST(Runtime, FindsTheBrigOfItsText) { expectBrigOfDirectParse(ownCompiler(), "calls"); }
+
+// The shared library is another instance than the one that this program is made of.
+TEST(Runtime, GetsTheSameFromAnotherInstanceAsPhaseLibrary) {
+  const std::string own = compiledImage(ownCompiler(), "saxpy");
+  for (const auto phase :
+       {&kclCompilerOptions::commonLibrary, &kclCompilerOptions::beLibrary, &kclCompilerOptions::scLibrary}) {
+    const Compiler compiler = compilerWith(phase, KCL_LIBRARY);
+    ASSERT_FALSE(compiler->be.header.builtIn && compiler->sc.header.builtIn);
+    EXPECT_EQ(compiledImage(compiler, "saxpy"), own);
+  }
+}
+
+// This one makes loader data of its own, but takes no HSAIL text and doesn't disassemble.
+TEST(Runtime, GetsFromTheLibraryWhatItsPhaseLibraryLacks) {
+  EXPECT_EQ(compiledImage(compilerWith(&kclCompilerOptions::commonLibrary, PHASE_LIBRARY), "saxpy"),
+            compiledImage(ownCompiler(), "saxpy"));
+}
+
+// ---- Threads ----
+
+void editInEveryLayout(const Compiler& compiler, const std::string& image, const std::string& kernel) {
+  const std::string code = "__ISA_" + kernel + "_binary";
+  const Binary original = readImage(image);
+  for (uint32_t version = 1; version <= 3; ++version) {
+    const Binary copy(kclCreateFromBinary(original.get(), version));
+    for (const char* name : {"1", "22222", "333"})
+      kclInsertSymbol(compiler.get(), copy.get(), name, std::strlen(name), KCL_SECTION_HEADER, name);
+    EXPECT_EQ(kclRemoveSymbol(compiler.get(), copy.get(), KCL_SECTION_HEADER, "22222"), KCL_SUCCESS);
+    std::string written = imageOf(copy);
+    const Binary back = readImage(written);
+    EXPECT_EQ(symbolOf(compiler, back, KCL_SECTION_HEADER, "333"), "333");
+    EXPECT_EQ(symbolOf(compiler, back, KCL_SECTION_ISA, code.c_str()),
+              symbolOf(compiler, original, KCL_SECTION_ISA, code.c_str()));
+    written.pop_back();
+    EXPECT_FALSE(readImage(written));
+  }
+}
+
+void passOptions(const Compiler& compiler) {
+  const Binary binary = create("hsail", "Sabrel");
+  EXPECT_EQ(compileText(compiler, binary, "text", "-bogus"), KCL_ERROR_OPTION);
+  EXPECT_STREQ(kclGetCompilerLog(compiler.get()),
+               "Invalid option: -bogus\n\nAn invalid option was specified.\n");
+  EXPECT_EQ(compileText(compiler, binary, "text", "-g -h"), KCL_ERROR_CODEGEN);
+  EXPECT_EQ(kclCompile(compiler.get(), binary.get(), "-O0", KCL_TYPE_OPENCL, KCL_TYPE_ISA, nullptr),
+            KCL_ERROR_FRONTEND);
+}
+
+TEST(Runtime, WorksInTwoThreadsWithRecordsOfTheirOwn) {
+  // The thread sanitizer doesn't know of the lock under which libraries are set up, so this one stays loaded.
+  const Compiler holder = compilerWith(&kclCompilerOptions::commonLibrary, KCL_LIBRARY);
+  std::vector<std::string> images[2];
+  const auto work = [&images](int thread) {
+    for (const char* library : {"/nowhere/libphase.so", KCL_LIBRARY}) {
+      for (const std::string name : {"mandelbrot", "reduction", "private8", "int64"}) {
+        const Compiler compiler = compilerWith(&kclCompilerOptions::commonLibrary, library);
+        passOptions(compiler);
+        expectBrigOfDirectParse(compiler, name);
+        images[thread].push_back(compiledImage(compiler, name));
+        editInEveryLayout(compiler, compiledImage(compiler, name, "-g"), "&" + name);
+      }
+    }
+  };
+  std::thread other(work, 1);
+  work(0);
+  other.join();
+  EXPECT_EQ(images[0], images[1]);
+}
+
+// ---- Memory ----
+
+int allocationsLeft = 0;  // the one after them fails
+int liveBlocks = 0;
+
+void* scarceAlloc(size_t size) {
+  if (allocationsLeft-- == 0) return nullptr;
+  return ++liveBlocks, std::malloc(size);
+}
+void scarceFree(void* memory) { --liveBlocks, std::free(memory); }
+
+// Empty when anything said that it failed.
+std::string compileWithScarceMemory(const std::string& text) {
+  kclCompilerOptions options = {};
+  options.size = sizeof options;
+  options.alloc = scarceAlloc;
+  options.free = scarceFree;
+  const kclBinaryOptions binaryOptions = {sizeof binaryOptions, 2, 1, "", 0, scarceAlloc, scarceFree};
+  const Compiler compiler(kclCompilerInit(&options, nullptr));
+  const Binary binary = create("hsail-64", "Sabrel", &binaryOptions);
+  if (!compiler || !binary || compileText(compiler, binary, text, "-O1") != KCL_SUCCESS) return {};
+  const Binary older(kclCreateFromBinary(binary.get(), 1));
+  return older ? imageOf(older) : "";
+}
+
+TEST(Runtime, GetsAllOrAnErrorWhicheverAllocationFails) {
+  const std::string text = kernelText("saxpy");
+  allocationsLeft = -1;
+  const std::string whole = compileWithScarceMemory(text);
+  ASSERT_NE(whole, "");
+  const int allocations = -1 - allocationsLeft;
+  for (int failing = 0; failing < allocations; ++failing) {
+    allocationsLeft = failing;
+    const std::string image = compileWithScarceMemory(text);
+    EXPECT_TRUE(image.empty() || image == whole) << failing;
+    ASSERT_EQ(liveBlocks, 0) << failing;
+  }
+}
+
+}  // namespace
