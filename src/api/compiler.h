@@ -2,6 +2,7 @@
 #include <new>
 
 #include "kcl.h"
+#include "support/float_environment.h"
 
 // What every exported function does with the records that it is given.
 namespace kcl {
@@ -18,9 +19,11 @@ inline kclError validateRecords(kclCompiler* compiler, const kclBinary* binary) 
   return kclValidateBinary(binary) ? KCL_SUCCESS : KCL_ERROR_BINARY;
 }
 
-// No exception leaves the C interface: the body of an exported function that may throw runs in here.
+// No exception leaves the C interface: the body of an exported function that may throw runs in here. Nor do
+// the host's settings for floats reach it.
 template <class Body>
 kclError guarded(Body&& body) noexcept {
+  const DefaultFloatEnvironment floats;
   try {
     return body();
   } catch (const std::bad_alloc&) {
