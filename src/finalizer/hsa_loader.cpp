@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 #include <vector>
 
@@ -135,9 +136,21 @@ std::optional<uint64_t> findVariable(kclCompiler* compiler, kclBinary* binary, u
   const auto* map = static_cast<const uint8_t*>(
       compiler->cl.extractSymbol(compiler, binary, &size, kLoaderMapSection, kLoaderMapSymbol, &error));
   if (error != KCL_SUCCESS || !map) return std::nullopt;
-  for (size_t i = 0; i < size / sizeof(LoadMap); ++i) {
-    const auto entry = kcl::loadAs<LoadMap>(map + i * sizeof(LoadMap));
-    if (entry.directive == directive) return entry.address;
+  const auto entry = [map](size_t i) { return kcl::loadAs<LoadMap>(map + i * sizeof(LoadMap)); };
+  const size_t count = size / sizeof(LoadMap);
+  // The loader writes its entries in order, so halving finds them. In a runtime's own map it only chooses
+  // where the search begins.
+  size_t first = 0;
+  for (size_t end = count; first < end;) {
+    const size_t middle = first + (end - first) / 2;
+    if (entry(middle).directive < directive)
+      first = middle + 1;
+    else
+      end = middle;
+  }
+  for (size_t i = 0; i < count; ++i) {
+    const LoadMap found = entry((first + i) % count);
+    if (found.directive == directive) return found.address;
   }
   return std::nullopt;
 }

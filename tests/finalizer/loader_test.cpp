@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include "finalizer/loader_map.h"
 #include "finalizer/program.h"
 #include "wave.h"
 
@@ -161,6 +162,16 @@ TEST(Loader, LetsKernelsFindTheirVariables) {
   const std::string object = machineCode(program.code("&k"));
   machine.run(wave::readKernel(wave::Chip::Sabrel, object.data(), object.size()), {{1, 1, 1}, {1, 1, 1}});
   EXPECT_EQ(runtime.memory, (std::vector<uint8_t>{0, 0, 0, 0, 42, 0, 0, 0, 12, 0, 0, 0}));
+}
+
+TEST(Loader, ReadsMapsInAnyOrder) {
+  Program program;
+  const kivcl::LoadMap map[] = {{90, 1}, {10, 2}, {70, 3}, {30, 4}, {50, 5}};
+  // The last entry isn't whole.
+  program.setSymbol(KCL_SECTION_CG, "__Loader_Map", {reinterpret_cast<const char*>(map), sizeof map - 1});
+  for (const kivcl::LoadMap& entry : map)
+    EXPECT_EQ(kivcl::findVariable(program.compiler, program.binary, static_cast<uint32_t>(entry.directive)),
+              entry.directive == 50 ? std::nullopt : std::optional(entry.address));
 }
 
 // Places hold for the program that was loaded, however often it is compiled, and for no other.
