@@ -520,7 +520,8 @@ KCL_API const void* kclRetrieveType(kclCompiler* compiler, kclBinary* binary, co
 KCL_API kclError kclConvertType(kclCompiler* compiler, kclBinary* binary, const char* name, kclType type);
 /* Gives the device code of a kernel, an image that begins with a record of what the kernel needs. The 64-bit
  * number at byte 2464 tells where the code object begins, which is the kernel's header and machine code, the
- * 32-bit number at byte 2476 its size. */
+ * 32-bit number at byte 2476 its size. The 32-bit numbers at bytes 2520 and 2524 count the kernel's vector
+ * and scalar registers. */
 KCL_API const void* kclGetDeviceBinary(kclCompiler* compiler, kclBinary* binary, const char* kernel,
                                        size_t* size, kclError* error);
 /* Tells one thing about a kernel; without `data` it tells the size needed. */
