@@ -9,7 +9,7 @@
  *     kclTargetInfo target = kclGetTargetInfo("hsail", "Sabrel", &error);
  *     kclBinary* binary = kclBinaryInit(sizeof(kclBinary), &target, NULL, &error);
  *     kclInsertSection(compiler, binary, source, sourceLength, KCL_SECTION_SOURCE);
- *     kclCompile(compiler, binary, "", KCL_TYPE_OPENCL, KCL_TYPE_ISA, NULL);
+ *     kclCompile(compiler, binary, "", KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, NULL);
  *     ...
  *     kclBinaryFini(binary);
  *     kclCompilerFini(compiler);

@@ -162,19 +162,26 @@ void kclSCLoaderFini(kclCompiler& compiler) {
 
 // Driver tables as kclLoader_OnLoad found them, by the table's address.
 std::mutex savedDriversLock;
-std::map<void*, kclClLoader> savedDrivers;
+
+// Never destroyed: a host may release its compilers at exit, after the library's destructors have run.
+std::map<void*, kclClLoader>& savedDrivers() {
+  using Drivers = std::map<void*, kclClLoader>;
+  alignas(Drivers) static char memory[sizeof(Drivers)];
+  static auto* drivers = new (memory) Drivers;
+  return *drivers;
+}
 
 void saveDriver(void* table) {
   std::lock_guard lock(savedDriversLock);
-  std::memcpy(&savedDrivers[table], table, sizeof(kclClLoader));
+  std::memcpy(&savedDrivers()[table], table, sizeof(kclClLoader));
 }
 
 void restoreDriver(void* table) {
   std::lock_guard lock(savedDriversLock);
-  auto saved = savedDrivers.find(table);
-  if (saved == savedDrivers.end()) return;
+  auto saved = savedDrivers().find(table);
+  if (saved == savedDrivers().end()) return;
   std::memcpy(table, &saved->second, sizeof(kclClLoader));
-  savedDrivers.erase(saved);
+  savedDrivers().erase(saved);
 }
 
 }  // namespace

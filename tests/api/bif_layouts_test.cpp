@@ -148,6 +148,8 @@ TEST(BifLayouts, HsailImageShowsItsLayoutByItsNames) {
     uint32_t version;
   } cases[] = {{{KCL_SECTION_TEXT, "__OpenCL_foo_kernel", "code"}, BIF_VERSION_21},
                {{KCL_SECTION_COMMENT, "__OpenCL_compile_options", "-O2"}, BIF_VERSION_21},
+               {{KCL_SECTION_KIVIL, "__OpenCL_foo_kivil", "il"}, BIF_VERSION_21},
+               {{KCL_SECTION_RODATA, "__OpenCL_foo_metadata", "meta"}, BIF_VERSION_30},
                {{KCL_SECTION_ISA, "__ISA_foo_binary", "code"}, BIF_VERSION_30},
                {{KCL_SECTION_LLVMIR, "__OpenCL_foo_kernel", "ir"}, BIF_VERSION_30}};
   for (const auto& c : cases) {

@@ -1,9 +1,11 @@
 #include <dlfcn.h>
 #include <signal.h>
 #include <stdio.h>
+#include <stdlib.h>
 
-/* A host that loads and unloads the library has its own handler of SIGFPE back afterwards: the library's is
- * gone with its code. Argument: the library's path. */
+#include "kcl.h"
+
+/* A host that loads the library at run time. Argument: the library's path. */
 
 static void ownHandler(int signal) { (void)signal; }
 
@@ -12,14 +14,38 @@ static int hasOwnHandler(void) {
   return sigaction(SIGFPE, NULL, &action) == 0 && action.sa_handler == ownHandler;
 }
 
+/* The library's handler of SIGFPE has to go with its code. */
+static const char* loadAndUnload(const char* path) {
+  void* library = dlopen(path, RTLD_NOW);
+  if (!library) return dlerror();
+  if (hasOwnHandler()) return "the library has installed no handler";
+  dlclose(library);
+  return hasOwnHandler() ? NULL : "the library has left its handler behind";
+}
+
+static kclCompiler* compiler;
+static kclError (*compilerFini)(kclCompiler*);
+
+static void releaseCompiler(void) {
+  if (compiler && compilerFini(compiler) != KCL_SUCCESS) _Exit(1);
+}
+
+/* What the host has registered before it loads the library runs after the library's own destructors. */
+static const char* keepCompilerUntilExit(const char* path) {
+  atexit(releaseCompiler);
+  void* library = dlopen(path, RTLD_NOW);
+  kclCompiler* (*compilerInit)(const kclCompilerOptions*, kclError*) = dlsym(library, "kclCompilerInit");
+  compilerFini = dlsym(library, "kclCompilerFini");
+  const kclCompilerOptions options = {.commonLibrary = path};
+  compiler = compilerInit(&options, NULL);
+  return compiler ? NULL : "there is no compiler";
+}
+
 int main(int count, char** arguments) {
   if (count != 2 || signal(SIGFPE, ownHandler) == SIG_ERR) return 1;
-  for (int round = 0; round < 2; ++round) {
-    void* library = dlopen(arguments[1], RTLD_NOW);
-    if (!library) return puts(dlerror()), 1;
-    if (hasOwnHandler()) return puts("the library has installed no handler"), 1;
-    dlclose(library);
-    if (!hasOwnHandler()) return puts("the library has left its handler behind"), 1;
-  }
-  return 0;
+  const char* failure = loadAndUnload(arguments[1]);
+  if (!failure) failure = loadAndUnload(arguments[1]);
+  if (!failure) failure = keepCompilerUntilExit(arguments[1]);
+  if (failure) puts(failure);
+  return failure != NULL;
 }

@@ -212,21 +212,24 @@ bool bifbase::getTarget(uint16_t* number, uint32_t* platform) const {
   return true;
 }
 
-// The 2.x layouts have no machine numbers for HSAIL targets. Such images show their layout in the names of
-// their device code and options.
+// The 2.x layouts have no machine numbers for HSAIL targets. Such images show their layout in the symbols
+// that the layouts name apart.
 bool bifbase::isHsail2x() const {
   if (image_.machine != kMachineHsail && image_.machine != kMachineHsail64) return false;
-  const auto has = [this](const BifSymbolTable& layout, oclBIFSymbolID kind) {
-    const oclBIFSymbolStruct& row = *layout.find(kind);
+  const auto has = [this](const oclBIFSymbolStruct& row) {
     const uint32_t section = getSectionDesc(row.gpuSection);
     for (uint32_t i = 1; section && i < image_.symbolCount(); ++i)
       if (image_.symbol(i).section == section && row.kernelOf(image_.symbol(i).name)) return true;
     return false;
   };
-  const auto isOf = [&](const BifSymbolTable& layout) {
-    return has(layout, BIF_SYMBOL_ISA_BINARY) || has(layout, BIF_SYMBOL_COMPILER_OPTIONS);
-  };
-  return isOf(kBif2xSymbols) && !isOf(kBif30Symbols);
+  bool hasOlderName = false;
+  for (const oclBIFSymbolStruct& older : kBif2xSymbols) {
+    const oclBIFSymbolStruct& current = bifSymbol(older.kind);
+    if (older.name() == current.name()) continue;
+    if (has(current)) return false;
+    hasOlderName = hasOlderName || has(older);
+  }
+  return hasOlderName;
 }
 
 void bifbase::detectBIFVersion() {
