@@ -7,8 +7,8 @@
 namespace kivcl {
 
 void setConstantTables(_SC_HWSHADER& head, OlderConstants& constants) {
-  std::fill_n(head.reserved0 + 1, 3, kMostConstants);
-  std::fill_n(head.reserved1, 3, kMostConstants);
+  std::fill_n(head.internalConstantCapacities, 3, kMostConstants);
+  std::fill_n(head.definedConstantCapacities, 3, kMostConstants);
   std::copy(std::begin(constants.internal), std::end(constants.internal), head.internalConstants);
   std::copy(std::begin(constants.defined), std::end(constants.defined), head.definedConstants);
 }

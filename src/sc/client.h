@@ -206,18 +206,16 @@ struct SCSourceIntConstant {
   uint32_t reserved;
 };
 struct SCSourceFloatConstant {
-  uint32_t reserved;
+  uint32_t slot;  // the constant register that it is meant for
   float x, y, z, w;
 };
 static_assert(sizeof(SCSourceFloatConstant) == 20);
 
-// The constants of the vertex, the pixel and the geometry stage.
+// The constants that are known when the shader is drawn, by SCShaderStage: vertex to compute.
 template <class Constant>
 struct SCSourceConstants {
-  const Constant* lists[3];
-  uint32_t reserved0[2];
-  uint32_t counts[3];
-  uint32_t reserved1;
+  const Constant* lists[4];
+  uint32_t counts[4];
 };
 
 // One shader of the older road.
@@ -281,13 +279,14 @@ static_assert(sizeof(SCInternalConstant) == 44);
 struct _SC_HWSHADER {
   uint32_t recordSize;
   SingleShaderStats statistics;
-  uint32_t reserved0[4];
-  // Lists of floats, integers and booleans.
+  uint32_t reserved0;
+  // Lists of floats, integers and booleans, in the client's memory.
+  uint32_t internalConstantCapacities[3];
   uint32_t internalConstantCounts[3];
-  const SCInternalConstant* internalConstants[3];
-  uint32_t reserved1[3];
+  SCInternalConstant* internalConstants[3];
+  uint32_t definedConstantCapacities[3];
   uint32_t definedConstantCounts[3];
-  const SCDefinedConstant* definedConstants[3];
+  SCDefinedConstant* definedConstants[3];
   const void* tables;
   uint32_t tablesSize;
   _SC_CONSTANTUSAGE fConstantUsage;
@@ -306,8 +305,10 @@ struct _SC_HWSHADER {
   uint32_t constBufUsage;
   uint32_t reserved3[443];
 };
+SC_OFFSET(_SC_HWSHADER, internalConstantCapacities, 88);
 SC_OFFSET(_SC_HWSHADER, internalConstantCounts, 0x64);
 SC_OFFSET(_SC_HWSHADER, internalConstants, 0x70);
+SC_OFFSET(_SC_HWSHADER, definedConstantCapacities, 136);
 SC_OFFSET(_SC_HWSHADER, definedConstantCounts, 0x94);
 SC_OFFSET(_SC_HWSHADER, definedConstants, 0xa0);
 SC_OFFSET(_SC_HWSHADER, tables, 184);
@@ -366,6 +367,22 @@ uint32_t SCGetInstructionSet(uint32_t family, uint32_t revision);
 int SCGetSCOption(const uint32_t* words, int option);
 void SCSetSCOption(uint32_t* words, int option, int on);
 const char* SCGetErrorMessage(uint32_t code);
+
+// The older road, from token streams. The compiler behind a handle compiles none of them and reports success.
+_E_SC_RETURNCODE SCCompileShader(CompilerExternal* handle, const _SC_SRCSHADER* source, _SC_HWSHADER* output);
+_E_SC_RETURNCODE SCMergeShaderPair(CompilerExternal* handle, const _SC_SRCSHADER* first,
+                                   const _SC_SRCSHADER* second, _SC_HWSHADER* output);
+_E_SC_RETURNCODE SCCompileShaderPair(void* pair);
+
+// Records and code as text, piece by piece through the callback.
+void SCDumpILShader(void* client, const void* tokens, uint32_t count, SCPrintCallback print);
+void SCDumpSrcShaderData(void* client, const _SC_SRCSHADER* source, SCPrintCallback print);
+void SCDumpHwShader(void* client, const _SC_HWSHADER* shader, const void* code, const void* secondCode,
+                    SCPrintCallback print);
+void SCDumpHwShaderData(void* client, const _SC_HWSHADER* shader, SCPrintCallback print);
+void SCDumpHwFetchShader(void* client, const void* code, uint32_t size, uint32_t instructionSet,
+                         const SCPrintCallback* print);
+void SCDumpHwShaderRaw();  // prints nothing
 }
 
 // Built in: entry_points.cpp

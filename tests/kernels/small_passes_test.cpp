@@ -37,7 +37,7 @@ kernel &k(kernarg_u64 %out, kernarg_u64 %in) {
   ret;
 };
 )";
-  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
     const CompiledKernel kernel = CompileKernel(text, chip);
     ASSERT_EQ(kernel.code, E_SC_OK);
     EXPECT_EQ(RunKernel(kernel.object, chip, KernelLaunch().Result(expected).Buffer(input)), "") << chip;

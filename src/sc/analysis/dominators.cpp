@@ -12,16 +12,16 @@ SCBlock* Root(const FuncRegion* func, bool post) { return post ? func->exit : fu
 
 // The algorithm of Lengauer and Tarjan, with path compression. Blocks go by their number in a depth-first
 // walk of the graph, from 1 on; 0 is none.
-class TreeBuilder {
+class DominatorBase {
  public:
-  TreeBuilder(SCCFG* cfg, bool post, Vector<SCBlock*>* postOrder)
+  DominatorBase(SCCFG* cfg, bool post, Vector<SCBlock*>* postOrder)
       : post_(post),
         arena_(&cfg->compiler->passArena),
         numbers_(arena_->NewArray<uint32_t>(cfg->NumBlockIds())),
         nodes_(arena_, 64),
         path_(arena_, 64) {
     nodes_.push_back({});
-    for (const FuncRegion* func : cfg->functions) Walk(Root(func, post), postOrder);
+    for (const FuncRegion* func : cfg->functions) BuildDFSTree(Root(func, post), postOrder);
   }
 
   void FindDominators() {
@@ -73,7 +73,7 @@ class TreeBuilder {
     path_.push_back({number, 0});
   }
 
-  void Walk(SCBlock* root, Vector<SCBlock*>* postOrder) {
+  void BuildDFSTree(SCBlock* root, Vector<SCBlock*>* postOrder) {
     if (numbers_[root->id] == 0) Enter(root, 0);
     while (!path_.empty()) {
       Place& place = path_.back();
@@ -93,21 +93,27 @@ class TreeBuilder {
     for (const SCBlock* pred : In(node.block)) {
       const uint32_t v = numbers_[pred->id];
       if (v == 0) continue;  // unreachable
-      node.semi = std::min(node.semi, nodes_[FindLowest(v)].semi);
+      node.semi = std::min(node.semi, nodes_[EVAL(v)].semi);
     }
     node.nextOpen = std::exchange(nodes_[node.semi].firstOpen, w);
   }
 
   void DecideBelow(uint32_t parent) {
     for (uint32_t v = std::exchange(nodes_[parent].firstOpen, 0); v != 0; v = nodes_[v].nextOpen) {
-      const uint32_t lowest = FindLowest(v);
+      const uint32_t lowest = EVAL(v);
       nodes_[v].dominator = nodes_[lowest].semi == nodes_[v].semi ? nodes_[v].semi : lowest;
     }
   }
 
   // The node of smallest `semi` on the linked path above a node, itself included.
-  uint32_t FindLowest(uint32_t v) {
+  uint32_t EVAL(uint32_t v) {
     if (nodes_[v].ancestor == 0) return v;
+    Compress(v);
+    return nodes_[v].label;
+  }
+
+  // Links a node and those above it straight to the top of their path.
+  void Compress(uint32_t v) {
     for (uint32_t x = v; nodes_[nodes_[x].ancestor].ancestor != 0; x = nodes_[x].ancestor)
       path_.push_back({x, 0});
     while (!path_.empty()) {
@@ -116,7 +122,6 @@ class TreeBuilder {
       if (nodes_[above.label].semi < nodes_[node.label].semi) node.label = above.label;
       node.ancestor = above.ancestor;
     }
-    return nodes_[v].label;
   }
 
   struct Place {
@@ -139,7 +144,7 @@ SCDominator::SCDominator(SCCFG* cfg, bool post)
 void SCDominator::CalcDom() {
   for (SCBlock* block : cfg_->blocks) Links(block, post_) = {};
   postOrder_.clear();
-  TreeBuilder tree(cfg_, post_, &postOrder_);
+  DominatorBase tree(cfg_, post_, &postOrder_);
   tree.FindDominators();
   tree.Record();
 }

@@ -17,6 +17,7 @@ class SCDominator {
 
   // After CalcDom: the blocks of all functions, each behind its successors.
   const Vector<SCBlock*>& GetCFGPostOrder() const { return postOrder_; }
+  uint32_t GetDfoBlkCt() const { return postOrder_.size(); }
 
  protected:
   SCDominator(SCCFG* cfg, bool post);

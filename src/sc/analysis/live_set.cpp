@@ -69,11 +69,13 @@ uint32_t LiveSet::first() const { return FirstFrom(0); }
 uint32_t LiveSet::count() const { return many_ ? many_->Count() : few_.size(); }
 
 void LiveSet::Copy(const LiveSet& other) {
-  assert(universe_ == other.universe_);
   if (this == &other) return;
-  if (!many_ && !other.many_) return few_.Assign(other.few_);
   reset();
-  *this |= other;
+  if (universe_ == other.universe_) {
+    *this |= other;
+    return;
+  }
+  for (uint32_t n = other.first(); n < universe_; n = other.FirstFrom(n + 1)) set(n);
 }
 
 LiveSet& LiveSet::operator|=(const LiveSet& other) {
@@ -81,8 +83,13 @@ LiveSet& LiveSet::operator|=(const LiveSet& other) {
   if (other.many_)
     AddWords([&](uint32_t i) { return other.many_->words()[i]; });
   else
-    AddList(other.few_, [](uint32_t) { return true; });
+    merge_sort_or(other);
   return *this;
+}
+
+// Adds a set that is a list.
+void LiveSet::merge_sort_or(const LiveSet& other) {
+  AddList(other.few_, [](uint32_t) { return true; });
 }
 
 LiveSet& LiveSet::operator-=(const LiveSet& other) {

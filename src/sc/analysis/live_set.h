@@ -23,8 +23,9 @@ class LiveSet {
   uint32_t first() const;  // the smallest, or kNone
   uint32_t count() const;
 
-  // The other set must have the same universe.
+  // What lies beyond this set's universe is left out.
   void Copy(const LiveSet& other);
+  // For the rest, all sets must have the same universe.
   LiveSet& operator|=(const LiveSet& other);
   LiveSet& operator-=(const LiveSet& other);
   // target |= this & filter, target |= this - kill. Tell whether the target grew.
@@ -44,6 +45,7 @@ class LiveSet {
   uint32_t LowerBound(uint32_t n) const;  // place in the list of the first element not below n
   uint32_t FirstFrom(uint32_t n) const;
   void Few2Many();
+  void merge_sort_or(const LiveSet& other);
   template <class Wanted>
   bool AddList(const Vector<uint32_t>& list, Wanted&& wanted);
   template <class Wanted>

@@ -30,16 +30,20 @@ bool LeavesItsBlock(const SCOperand* operand, const SCInst* reader) {
 StandaloneLivenessAdapter::StandaloneLivenessAdapter(Arena* arena, FuncRegion* func, bool scalars)
     : arena_(arena), scalars_(scalars), blocks_(arena), sets_(arena), values_(arena) {
   SESERegionBuildPostOrder(scalars, func->header, func->exit, &blocks_);
+  NumberAllOperands();
+}
+
+void StandaloneLivenessAdapter::NumberAllOperands() {
   bool runsAllLanes = false;
   for (const SCBlock* block : blocks_) {
     for (const SCInst* inst : block->insts) {
       if (inst->Has(SCINST_REMOVED)) continue;
-      NumberSources(inst);
+      FindGlobalRanges(inst);
       for (const SCOperand* dst : inst->Dsts()) NumberPhysical(dst);
       runsAllLanes |= block->wholeQuad || inst->Has(SCINST_WHOLE_QUAD);
     }
   }
-  if (runsAllLanes && !scalars) wholeQuadUnits_ = arena->New<LiveSet>(arena, NumUnits());
+  if (runsAllLanes && !scalars_) wholeQuadUnits_ = arena_->New<LiveSet>(arena_, NumUnits());
 }
 
 bool StandaloneLivenessAdapter::IsTracked(const SCOperand* operand) const {
@@ -48,7 +52,7 @@ bool StandaloneLivenessAdapter::IsTracked(const SCOperand* operand) const {
   return operand->IsScalar() || operand->kind == SCREG_M_FIX || operand->kind == SCREG_MTEMP;
 }
 
-void StandaloneLivenessAdapter::NumberSources(const SCInst* inst) {
+void StandaloneLivenessAdapter::FindGlobalRanges(const SCInst* inst) {
   for (const SCInst::src_desc& src : inst->Srcs()) {
     NumberPhysical(src.operand);
     if (!IsTracked(src.operand) || IsPhysical(src.operand) || !LeavesItsBlock(src.operand, inst)) continue;
@@ -74,14 +78,31 @@ uint32_t StandaloneLivenessAdapter::FirstUnit(const SCOperand* operand) const {
 
 namespace {
 
-// Walks the blocks of a function backwards and counts what is live.
-class PressureMeter {
- public:
-  // Functions are known by their descriptors' ids.
-  PressureMeter(StandaloneLivenessAdapter& adapter, const Vector<uint32_t>& functions)
-      : adapter_(adapter), functions_(functions), live_(adapter.arena(), adapter.NumUnits()) {}
+// The pressures of one class of registers, as far as they are known.
+struct GlobalInfo {
+  explicit GlobalInfo(Arena* arena) : functions(arena), blocks(arena) {}
+  Vector<uint32_t> functions;  // by the ids of their descriptors
+  Vector<uint32_t> blocks;
+};
 
-  uint32_t Measure(SCBlock* block) {
+// Walks the blocks of a function backwards and counts what is live.
+class LiveRangePressure {
+ public:
+  LiveRangePressure(StandaloneLivenessAdapter& adapter, GlobalInfo& info)
+      : adapter_(adapter), info_(info), live_(adapter.arena(), adapter.NumUnits()) {}
+
+  // Notes the pressure of each block and returns the largest.
+  uint32_t ComputeLiveRangePressure() {
+    uint32_t most = 0;
+    for (SCBlock* block : adapter_.Blocks()) {
+      info_.blocks[block->id] = ComputeLiveRangePressureForBlock(block);
+      most = std::max(most, info_.blocks[block->id]);
+    }
+    return most;
+  }
+
+ private:
+  uint32_t ComputeLiveRangePressureForBlock(SCBlock* block) {
     live_ = adapter_.Sets(block)->liveOut;
     count_ = live_.count();
     const auto add = [this](uint32_t first, uint32_t count) { Add(first, count); };
@@ -98,7 +119,6 @@ class PressureMeter {
     return most;
   }
 
- private:
   void Add(uint32_t first, uint32_t count) {
     for (uint32_t unit = first; unit < first + count; ++unit) {
       if (live_.get(unit)) continue;
@@ -111,37 +131,33 @@ class PressureMeter {
   }
   uint32_t PressureOfCallee(const SCInst* call) const {
     const SCOperand* callee = call->GetSrcOperand(1);
-    return callee && callee->Subr() ? functions_[static_cast<uint32_t>(callee->Subr()->id)] : 0;
+    return callee && callee->Subr() ? info_.functions[static_cast<uint32_t>(callee->Subr()->id)] : 0;
   }
 
   StandaloneLivenessAdapter& adapter_;
-  const Vector<uint32_t>& functions_;
+  GlobalInfo& info_;
   LiveSet live_;
   uint32_t count_ = 0;
 };
 
-void ComputePressure(SCCFG* cfg, bool scalars, uint32_t SCPressure::*pressure,
-                     Vector<SCPressure>* pressures) {
-  Arena results(cfg->compiler);
-  Vector<uint32_t> functions(&results);
+// Callees mostly stand behind their callers, so the last function comes first.
+void MeasureFunctions(SCCFG* cfg, bool scalars, GlobalInfo& info) {
   for (FuncRegion* func : cfg->functions.Reversed()) {
     Arena arena(cfg->compiler);
     StandaloneLivenessAdapter adapter(&arena, func, scalars);
     BuildLiveness(adapter);
-    PressureMeter meter(adapter, functions);
-    uint32_t most = 0;
-    for (SCBlock* block : adapter.Blocks()) {
-      const uint32_t found = meter.Measure(block);
-      (*pressures)[block->id].*pressure = found;
-      most = std::max(most, found);
-    }
-    if (func->subr) functions[static_cast<uint32_t>(func->subr->id)] = most;
+    const uint32_t most = LiveRangePressure(adapter, info).ComputeLiveRangePressure();
+    if (func->subr) info.functions[static_cast<uint32_t>(func->subr->id)] = most;
   }
 }
 
 }  // namespace
 
 void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<SCPressure>* pressures) {
-  ComputePressure(cfg, true, &SCPressure::scalars, pressures);
-  ComputePressure(cfg, false, &SCPressure::vectors, pressures);
+  Arena arena(cfg->compiler);
+  GlobalInfo scalars(&arena), vectors(&arena);
+  MeasureFunctions(cfg, true, scalars);
+  MeasureFunctions(cfg, false, vectors);
+  for (const SCBlock* block : cfg->blocks)
+    (*pressures)[block->id] = {scalars.blocks[block->id], vectors.blocks[block->id]};
 }

@@ -3,9 +3,9 @@
 
 // How BuildLiveness does its work. See liveness.h for what an adapter has.
 template <class Adapter>
-class LivenessSolver {
+class Liveness {
  public:
-  explicit LivenessSolver(Adapter& adapter) : adapter_(adapter), wholeQuadUnits_(adapter.WholeQuadUnits()) {}
+  explicit Liveness(Adapter& adapter) : adapter_(adapter), wholeQuadUnits_(adapter.WholeQuadUnits()) {}
 
   void Solve() {
     for (SCBlock* block : adapter_.Blocks()) FindLocalSets(block);
@@ -129,7 +129,7 @@ class LivenessSolver {
       if (block->wholeQuad) {
         sets.liveIn |= sets.wholeQuadIn;
         sets.liveOut |= sets.wholeQuadOut;
-        KeepUntilIfEnds(block);
+        BuildLivenessWqmIfFooter(block);
       } else {
         sets.wholeQuadIn.differenceUnion(sets.liveIn, *wholeQuadUnits_);
         sets.wholeQuadOut.differenceUnion(sets.liveOut, *wholeQuadUnits_);
@@ -139,19 +139,24 @@ class LivenessSolver {
 
   // The lanes of an if's first way wait while the wave runs the second. What the second touches in all lanes
   // mustn't share a register with what they need afterwards.
-  void KeepUntilIfEnds(SCBlock* block) {
+  void BuildLivenessWqmIfFooter(SCBlock* block) {
     const SCBlockLiveness& sets = Sets(block);
-    SCBlock* inner = block;
-    while (CFRegion* enclosing = SCFindEnclosingIf(inner)) {
-      if (SCBlockLiveness* end = Sets(inner).onSecondPath ? adapter_.Sets(enclosing->IfEnd()) : nullptr) {
-        for (LiveSet* live : {&end->liveIn, &end->liveOut}) {
-          *live |= sets.liveIn;
-          *live |= sets.kill;
-        }
-        end->wholeQuad = true;
+    bool onSecondPath;
+    for (SCBlock* header = block; (header = SCFindEnclosingIfHeaderAndPath(header, &onSecondPath));) {
+      SCBlockLiveness* end = onSecondPath ? adapter_.Sets(header->region->IfEnd()) : nullptr;
+      if (!end) continue;
+      for (LiveSet* live : {&end->liveIn, &end->liveOut}) {
+        *live |= sets.liveIn;
+        *live |= sets.kill;
       }
-      inner = enclosing->header;
+      end->wholeQuad = true;
     }
+  }
+
+  SCBlock* SCFindEnclosingIfHeaderAndPath(SCBlock* block, bool* onSecondPath) {
+    const CFRegion* enclosing = SCFindEnclosingIf(block);
+    *onSecondPath = Sets(block).onSecondPath;
+    return enclosing ? enclosing->header : nullptr;
   }
 
   Adapter& adapter_;
@@ -160,5 +165,5 @@ class LivenessSolver {
 
 template <class Adapter>
 void BuildLiveness(Adapter& adapter) {
-  LivenessSolver<Adapter>(adapter).Solve();
+  Liveness<Adapter>(adapter).Solve();
 }

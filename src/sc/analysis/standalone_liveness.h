@@ -51,7 +51,8 @@ class StandaloneLivenessAdapter {
   }
 
   bool IsTracked(const SCOperand* operand) const;
-  void NumberSources(const SCInst* inst);
+  void NumberAllOperands();
+  void FindGlobalRanges(const SCInst* inst);
   void NumberPhysical(const SCOperand* operand);
 
   Arena* arena_;

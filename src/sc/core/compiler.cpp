@@ -9,12 +9,12 @@
 #include "sc/ir/inst.h"
 #include "sc/target/target_info.h"
 
-CompilerBase::CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, SCTargetChip chip)
+CompilerBase::CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, TargetChip chip)
     : client(client), targetChip(chip), irArena(this), passArena(this), tempArena(this), patternArena(this) {
-  options.SetChip(chip);
+  options.InitTargetOptFlags(chip);
 }
 
-CompilerBase::~CompilerBase() { DropCompile(); }
+CompilerBase::~CompilerBase() { ReleaseSpace(true); }
 
 SCErrorCode CompilerBase::CompileBRIG(const _SC_SRCBRIG& source, HSAIL_ASM::BrigContainer& program,
                                       _SC_HWSHADER* record) {
@@ -33,7 +33,7 @@ SCErrorCode CompilerBase::CompileBRIG(const _SC_SRCBRIG& source, HSAIL_ASM::Brig
   } catch (const std::exception&) {
     result = SCERR_INTERNAL;
   }
-  DropCompile();
+  ReleaseSpace(false);
   return result;
 }
 
@@ -44,13 +44,26 @@ void CompilerBase::Compile(HSAIL_ASM::BrigContainer& program, uint32_t kernelDir
   TranslateBrig(*this, state);
   passArena.ReleaseInternal();
   SCCreateShaderInfo(*this, state);
+  GenerateCodeUsingNewIR(state);
+}
+
+void CompilerBase::GenerateCodeUsingNewIR(SCPassState& state) {
   RunPasses(*this, state);
   if (!state.written) Error(SCERR_UNKNOWN);
 }
 
-void CompilerBase::DropCompile() {
+SCErrorCode CompilerBase::CompileShader(_SC_HWSHADER*, const void*, const uint32_t*, CompilerExternal*) {
+  return SCERR_NONE;
+}
+
+SCErrorCode CompilerBase::MergeShaderPair(_SC_HWSHADER*, const void*, const void*, const uint32_t*,
+                                          const uint32_t*, CompilerExternal*) {
+  return SCERR_NONE;
+}
+
+void CompilerBase::ReleaseSpace(bool all) {
   static_cast<SCCompileState&>(*this) = SCCompileState();
-  if (!patterns) patternArena.ReleaseInternal();
+  if (all || !patterns) ReleasePatterns();  // a set that an error left half built goes, too
   for (Arena* arena : {&tempArena, &passArena, &irArena}) arena->ReleaseInternal();
 }
 

@@ -5,27 +5,18 @@
 #include "sc/core/options.h"
 
 class SCCFG;
-class SCInstScheduler;
 class SCPatterns;
 class SCRegAllocator;
 class SCShaderInfo;
 class SCTargetInfo;
 struct KernelInfo;
+struct SCPassState;
 namespace HSAIL_ASM {
 class BrigContainer;
 }
 namespace llvm_sc {
 class DwarfWriterSC;
 }
-
-// Chips as the compiler numbers them. Older ones have lower numbers and another road.
-enum SCTargetChip : int32_t {
-  SCCHIP_NONE = 0,
-  SCCHIP_VESSA = 17,
-  SCCHIP_SABREL = 18,
-  SCCHIP_BRIMMEL = 19,
-  SCCHIP_QUOR = 20
-};
 
 // Kinds of temporary registers, each with numbers of its own.
 enum SCRegType : int32_t;
@@ -41,7 +32,6 @@ struct SCCompileState {
   KernelInfo* kernel = nullptr;  // what its translation found out
   SCShaderInfo* shaderInfo = nullptr;
   llvm_sc::DwarfWriterSC* debugWriter = nullptr;  // null: no debug information is wanted
-  SCInstScheduler* scheduler = nullptr;
   SCRegAllocator* regAllocator = nullptr;
 
   uint32_t maxGroupSize = 0;  // work-items that a group of the kernel may have; 0: unknown
@@ -54,19 +44,27 @@ struct SCCompileState {
 // follow one another on it; two compilers may work at the same time.
 class CompilerBase : public SCCompileState {
  public:
-  CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, SCTargetChip chip);
-  ~CompilerBase();
+  CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, TargetChip chip);
+  virtual ~CompilerBase();
   CompilerBase(const CompilerBase&) = delete;
   CompilerBase& operator=(const CompilerBase&) = delete;
 
   // Compiles one kernel of a program that has been checked. Returns SCERR_NONE and the filled record, or what
   // went wrong. Nothing is thrown.
   SCErrorCode CompileBRIG(const _SC_SRCBRIG& source, HSAIL_ASM::BrigContainer& program, _SC_HWSHADER* record);
+  // The older road, for a compiler of token streams to take. This one is content with compiling nothing.
+  virtual SCErrorCode CompileShader(_SC_HWSHADER* record, const void* tokens, const uint32_t* clientOptions,
+                                    CompilerExternal* external);
+  virtual SCErrorCode MergeShaderPair(_SC_HWSHADER* record, const void* firstTokens, const void* secondTokens,
+                                      const uint32_t* firstOptions, const uint32_t* secondOptions,
+                                      CompilerExternal* external);
 
   // Ends the compile.
   [[noreturn]] void Error(SCErrorCode code, int32_t value = -1);
 
   bool OptFlagIsOn(int flag) const { return options.IsOn(flag); }
+  void ResetOptFlag(int flag) { options.ResetOptFlag(flag); }
+  bool OptFlagState(SCOptState which, int value) const { return options.OptFlagState(which, value); }
   // The client wants debug information, or code that a debugger can stop.
   bool GenerateDebugInfo() const { return clientState->stageFlags & kStageWantsDebugInfo; }
   bool EnableDebugSupport() const { return clientState->stageFlags & kStageWantsDebugSupport; }
@@ -88,7 +86,7 @@ class CompilerBase : public SCCompileState {
   void ReleasePatterns();
 
   const _SC_SC2CLIENT_INTERFACE client;
-  const SCTargetChip targetChip;
+  const TargetChip targetChip;
   SCOptions options;
 
   Arena irArena;    // instructions, operands, blocks, regions: whatever outlives a pass
@@ -100,9 +98,14 @@ class CompilerBase : public SCCompileState {
   Arena patternArena;
   SCPatterns* patterns = nullptr;
 
+ protected:
+  // From the graph, in SSA form, to the client's record.
+  void GenerateCodeUsingNewIR(SCPassState& state);
+  // Gives back what a compile took or, with `all`, also what is kept between compiles.
+  void ReleaseSpace(bool all);
+
  private:
   void Compile(HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective);
-  void DropCompile();
 };
 
 // Built in: compiler.cpp

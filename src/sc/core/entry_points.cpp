@@ -53,36 +53,26 @@ CompilerExternal* Create(const _SC_SC2CLIENT_INTERFACE* client, const _SC_CLIENT
   return SCCreate(client, caps);
 }
 
-// The older road compiles nothing and is content with that.
-_E_SC_RETURNCODE CompileShader(CompilerExternal* handle, const _SC_SRCSHADER*, _SC_HWSHADER*) {
-  return handle ? E_SC_OK : E_SC_NOT_INITIALIZED;
-}
-_E_SC_RETURNCODE MergeShaderPair(CompilerExternal* handle, const _SC_SRCSHADER*, const _SC_SRCSHADER*,
-                                 _SC_HWSHADER*) {
-  return handle ? E_SC_OK : E_SC_NOT_INITIALIZED;
-}
-_E_SC_RETURNCODE CompileShaderPair(void* pair) { return pair ? E_SC_OK : E_SC_NOT_INITIALIZED; }
-
-void DumpHwShaderRaw() {}
+// Macros belong to token streams, which this compiler doesn't read.
 _E_SC_RETURNCODE ILMacroExpand(void*, const void*, uint32_t, void* (*)(void*, uint32_t), int, void*) {
   return E_SC_UNSUPPORTED_INSTRUCTION;
 }
 
 constexpr SCExportTable kExports = {Create,
                                     SCDestroy,
-                                    CompileShader,
+                                    SCCompileShader,
                                     SCCompileBRIG,
-                                    MergeShaderPair,
-                                    DumpILShader,
-                                    CompileShaderPair,
+                                    SCMergeShaderPair,
+                                    SCDumpILShader,
+                                    SCCompileShaderPair,
                                     SCGetInstructionSet,
                                     SCGetSCOption,
                                     SCSetSCOption,
-                                    DumpSrcShaderData,
-                                    DumpHwShader,
-                                    DumpHwShaderData,
-                                    DumpHwFetchShader,
-                                    DumpHwShaderRaw,
+                                    SCDumpSrcShaderData,
+                                    SCDumpHwShader,
+                                    SCDumpHwShaderData,
+                                    SCDumpHwFetchShader,
+                                    SCDumpHwShaderRaw,
                                     ILMacroExpand,
                                     SCGetErrorMessage,
                                     SCTrimMemory};
@@ -184,5 +174,45 @@ void SCSetSCOption(uint32_t* words, int option, int on) {
 const char* SCGetErrorMessage(uint32_t code) {
   return code < sizeof kMessages / sizeof *kMessages ? kMessages[code] : kUnknownError;
 }
+
+// ---- the older road ----
+
+_E_SC_RETURNCODE SCCompileShader(CompilerExternal* handle, const _SC_SRCSHADER* source,
+                                 _SC_HWSHADER* output) {
+  return handle ? handle->CompileShader(source, output) : E_SC_NOT_INITIALIZED;
+}
+
+_E_SC_RETURNCODE SCMergeShaderPair(CompilerExternal* handle, const _SC_SRCSHADER* first,
+                                   const _SC_SRCSHADER* second, _SC_HWSHADER* output) {
+  return handle ? handle->MergeShaderPair(first, second, output) : E_SC_NOT_INITIALIZED;
+}
+
+_E_SC_RETURNCODE SCCompileShaderPair(void* pair) { return pair ? E_SC_OK : E_SC_NOT_INITIALIZED; }
+
+// ---- dumps ----
+
+void SCDumpILShader(void* client, const void* tokens, uint32_t count, SCPrintCallback print) {
+  DumpILShader(client, tokens, count, print);
+}
+
+void SCDumpSrcShaderData(void* client, const _SC_SRCSHADER* source, SCPrintCallback print) {
+  DumpSrcShaderData(client, source, print);
+}
+
+void SCDumpHwShader(void* client, const _SC_HWSHADER* shader, const void* code, const void* secondCode,
+                    SCPrintCallback print) {
+  DumpHwShader(client, shader, code, secondCode, print);
+}
+
+void SCDumpHwShaderData(void* client, const _SC_HWSHADER* shader, SCPrintCallback print) {
+  DumpHwShaderData(client, shader, print);
+}
+
+void SCDumpHwFetchShader(void* client, const void* code, uint32_t size, uint32_t instructionSet,
+                         const SCPrintCallback* print) {
+  DumpHwFetchShader(client, code, size, instructionSet, print);
+}
+
+void SCDumpHwShaderRaw() {}
 
 }  // extern "C"

@@ -1,7 +1,7 @@
 #pragma once
 #include <cstdint>
 
-// What can end a compile. The client sees the return code that kReturnCodes in entry_points.cpp pairs with
+// What can end a compile. The client sees the return code that kReturnCodes in external.cpp pairs with
 // it.
 enum SCErrorCode : int32_t {
   SCERR_NONE = 0,

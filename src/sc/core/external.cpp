@@ -35,12 +35,12 @@ int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECT
 
 }  // namespace
 
-SCTargetChip TargetChipOf(uint32_t instructionSet) {
+TargetChip TargetChipOf(uint32_t instructionSet) {
   const bool known = instructionSet < sizeof kChips / sizeof *kChips;
-  return static_cast<SCTargetChip>(known ? kChips[instructionSet] : 0);
+  return static_cast<TargetChip>(known ? kChips[instructionSet] : 0);
 }
 
-const char* TargetChipName(SCTargetChip chip) {
+const char* TargetChipName(TargetChip chip) {
   constexpr const char* kNames[] = {"None",    "Vardik",  "Hobrin", "Lunsk",  "Perrow",  "Omba",
                                     "Quindle", "Morvith", "Drall",  "Tarsk",  "Tessup",  "Larrow",
                                     "Pallow",  "Kestrin", "Movell", "Zindar", "Velmont", "Vessa",
@@ -83,8 +83,27 @@ void CompilerExternal::TrimSpace() {
   compiler_->TrimSpace();
 }
 
+_E_SC_RETURNCODE CompilerExternal::CompileShader(const _SC_SRCSHADER* source, _SC_HWSHADER* output) {
+  if (!source || !output) return E_SC_NOT_INITIALIZED;
+  inShaders_.fill(source);
+  outShaders_.fill(output);
+  return ConvertErrorCode(compiler_->CompileShader(output, source->tokens, source->u32SCOptions, this));
+}
+
+_E_SC_RETURNCODE CompilerExternal::MergeShaderPair(const _SC_SRCSHADER* first, const _SC_SRCSHADER* second,
+                                                   _SC_HWSHADER* output) {
+  if (!first || !second || !output) return E_SC_NOT_INITIALIZED;
+  inShaders_[SC_STAGE_VERTEX] = inShaders_[SC_STAGE_PIXEL] = first;
+  inShaders_[SC_STAGE_GEOMETRY] = second;
+  outShaders_[SC_STAGE_VERTEX] = output;
+  return ConvertErrorCode(compiler_->MergeShaderPair(output, first->tokens, second->tokens,
+                                                     first->u32SCOptions, second->u32SCOptions, this));
+}
+
 _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HWSHADER* output) {
   if (!source || !source->state || !output) return E_SC_NOT_INITIALIZED;
+  inShaders_.fill(nullptr);
+  outShaders_.fill(output);
   try {
     HSAIL_ASM::BrigContainer program(Section(source->strings, source->stringsSize),
                                      Section(source->directives, source->directivesSize),

@@ -57,7 +57,8 @@ uint32_t HashInt32(uint32_t key) {
   return key ^ key >> 16;
 }
 
-uint32_t HashInt64(uint64_t key) {
+uint32_t SimpleHash(const void* pointer) {
+  uint64_t key = reinterpret_cast<uintptr_t>(pointer);
   key = ~key + (key << 21);
   key ^= key >> 24;
   key *= 265;

@@ -5,7 +5,7 @@
 uint32_t hashbytes(const void* data, uint32_t length, uint32_t seed);
 // Thomas Wang's integer hashes.
 uint32_t HashInt32(uint32_t key);
-uint32_t HashInt64(uint64_t key);
+uint32_t SimpleHash(const void* pointer);
 
 // How the tables below compare and hash their keys. Write one for each sort of key:
 //
@@ -18,7 +18,7 @@ uint32_t HashInt64(uint64_t key);
 // This one tells pointers apart by their address. Tables that use it can be asked but not walked.
 struct ByAddress {
   static constexpr bool kOrderIsStable = false;
-  static uint32_t Hash(const void* p) { return HashInt64(reinterpret_cast<uintptr_t>(p)); }
+  static uint32_t Hash(const void* p) { return SimpleHash(p); }
   static bool Equal(const void* a, const void* b) { return a == b; }
 };
 
@@ -137,7 +137,10 @@ class InternalAssociatedList {
   uint32_t size() const { return pairs_.size(); }
   Arena* arena() const { return pairs_.arena(); }
 
-  void Insert(K key, V value) { pairs_.Insert({key, value}); }
+  // Does nothing when the key has this value already.
+  void Insert(K key, V value) {
+    if (!pairs_.Find(Pair{key, value})) pairs_.Insert({key, value});
+  }
   V Lookup(const K& key) const {
     const Pair* pair = pairs_.Find(key);
     return pair ? pair->value : V{};
@@ -147,10 +150,11 @@ class InternalAssociatedList {
   V Replace(const K& key, V value) {
     auto* pair = const_cast<Pair*>(pairs_.Find(key));
     if (pair) return std::exchange(pair->value, value);
-    Insert(key, value);
+    pairs_.Insert({key, value});
     return V{};
   }
-  bool Remove(const K& key) { return pairs_.Remove(key); }
+  // Tells whether the key had this value.
+  bool Remove(const K& key, V value) { return pairs_.Remove(Pair{key, value}); }
   void Clear() { pairs_.Clear(); }
 
  private:
@@ -163,6 +167,7 @@ class InternalAssociatedList {
     static uint32_t Hash(const K& key) { return Key::Hash(key); }
     static uint32_t Hash(const Pair& pair) { return Key::Hash(pair.key); }
     static bool Equal(const Pair& pair, const K& key) { return Key::Equal(pair.key, key); }
+    static bool Equal(const Pair& a, const Pair& b) { return Equal(a, b.key) && a.value == b.value; }
   };
   InternalHashTable<Pair, ByKey> pairs_;
 };

@@ -24,6 +24,17 @@ class DListNode {
   }
   void InsertAfter(DListNode* position) { InsertBefore(position->next_); }
 
+  // Moves this node and those up to `last` behind another one, in this list or any other.
+  void MoveSubList(DListNode* last, DListNode* target) {
+    assert(IsLinked() && last->IsLinked() && target->IsLinked());
+    prev_->next_ = last->next_;
+    last->next_->prev_ = prev_;
+    last->next_ = target->next_;
+    last->next_->prev_ = last;
+    prev_ = target;
+    target->next_ = this;
+  }
+
   // The node still knows its old successor, so that a walk which stands on it can go on.
   void Remove() {
     assert(IsLinked());

@@ -1,31 +1,49 @@
 #include "sc/core/options.h"
 
+#include <initializer_list>
+#include <limits>
+
 #include "sc/client.h"
-#include "sc/core/compiler.h"
 
 namespace {
 
 struct FlagRange {
+  constexpr FlagRange(uint8_t flag) : first(flag), last(flag) {}
+  constexpr FlagRange(uint8_t first, uint8_t last) : first(first), last(last) {}
   uint8_t first;
   uint8_t last;
 };
+using FlagRanges = std::initializer_list<FlagRange>;
 
-// From which optimisation level on a flag is on. The flags that no list names wait for a client option.
-constexpr FlagRange kLevel0[] = {{1, 1},   {5, 5},   {7, 7},     {13, 13},   {16, 16},
-                                 {18, 18}, {45, 45}, {59, 59},   {64, 64},   {74, 74},
-                                 {85, 85}, {94, 94}, {184, 184}, {191, 192}, {218, 218}};
-constexpr FlagRange kLevel1[] = {{8, 8}, {12, 12}, {41, 42}, {67, 68}, {120, 120}};
-constexpr FlagRange kLevel2[] = {
-    {3, 3},     {10, 11},   {14, 14},   {19, 20},   {23, 26},   {28, 38},   {40, 40},   {43, 44},
-    {46, 54},   {58, 58},   {60, 61},   {63, 63},   {65, 65},   {70, 70},   {75, 76},   {81, 83},
-    {88, 88},   {92, 92},   {95, 98},   {100, 101}, {103, 107}, {113, 115}, {117, 117}, {119, 119},
-    {121, 125}, {128, 129}, {136, 136}, {140, 143}, {145, 166}, {205, 205}, {215, 215}};
+void Set(std::bitset<SCFLAG_COUNT>& flags, bool on, FlagRanges ranges) {
+  for (const FlagRange& range : ranges)
+    for (int flag = range.first; flag <= range.last; ++flag) flags.set(flag, on);
+}
 
-// What the chips from Vessa on allow.
-constexpr FlagRange kChipFlags[] = {{0, 33},    {35, 93},   {95, 95},   {99, 99},   {101, 101}, {103, 103},
-                                    {107, 107}, {110, 113}, {117, 118}, {120, 120}, {123, 127}, {130, 134},
-                                    {136, 146}, {148, 149}, {157, 158}, {166, 193}, {195, 195}, {198, 203},
-                                    {205, 206}, {209, 210}, {215, 217}, {219, 219}, {221, 229}, {232, 247}};
+// By level. The flags that no list names wait for a client option.
+constexpr FlagRanges kLevels[] = {
+    {{1}, {5}, {7}, {13}, {16}, {18}, {45}, {59}, {64}, {74}, {85}, {94}, {184}, {191, 192}, {218}},
+    {{8}, {12}, {41, 42}, {67, 68}, {120}},
+    {{3},        {10, 11},   {14},     {19, 20},   {23, 26},   {28, 38},   {40},     {43, 44},
+     {46, 54},   {58},       {60, 61}, {63},       {65},       {70},       {75, 76}, {81, 83},
+     {88},       {92},       {95, 98}, {100, 101}, {103, 107}, {113, 115}, {117},    {119},
+     {121, 125}, {128, 129}, {136},    {140, 143}, {145, 166}, {205},      {215}}};
+
+// The limits that bound something.
+constexpr struct {
+  int place;
+  int32_t value;
+} kLimits[] = {{13, 64},
+               {SCLIMIT_UNROLLED_SIZE, 24576},
+               {31, 0},
+               {SCLIMIT_ATTEMPTS, 32},
+               {SCLIMIT_PRESSURE_FACTOR, 30},
+               {34, 8},
+               {35, 0},
+               {36, 4},
+               {39, 4},
+               {40, 2},
+               {41, 5}};
 
 // What the client's options do to a compile's flags: option + i acts on flag + i.
 struct ClientEffect {
@@ -114,19 +132,60 @@ constexpr ClientEffect kClientEffects[] = {
     {SCOption_DISABLE_REMAP_MRTS, 4, true, 244},
 };
 
-template <size_t N>
-void TurnOn(std::bitset<SCFLAG_COUNT>& flags, const FlagRange (&ranges)[N]) {
-  for (const FlagRange& range : ranges)
-    for (int flag = range.first; flag <= range.last; ++flag) flags.set(flag);
-}
+constexpr struct {
+  SCOption option;
+  int state;
+} kIfConversion[] = {{SCOption_NO_IF_CONVERSION, 0},
+                     {SCOption_IF_CONVERSION_GUARANTEE, 0},
+                     {SCOption_IF_CONVERSION_HEURISTIC, 1},
+                     {SCOption_IF_CONVERSION_HEURISTIC_OGL, 2},
+                     {SCOption_IF_CONVERSION_ALWAYS, 3}};
 
 }  // namespace
 
-void SCOptions::SetChip(int targetChip) {
-  values_.reset();
-  if (targetChip < SCCHIP_VESSA || targetChip > SCCHIP_QUOR) return;
-  TurnOn(values_, kChipFlags);
+void SCOptions::OptLevelDefaults() {
+  levels_.fill(SCOPTLEVEL_CLIENT);
+  for (const _SCOptLevel level : {SCOPTLEVEL_0, SCOPTLEVEL_1, SCOPTLEVEL_2})
+    for (const FlagRange& range : kLevels[level])
+      for (int flag = range.first; flag <= range.last; ++flag) SetOptLevel(flag, level);
+  limits_.fill(std::numeric_limits<int32_t>::max());
+  for (const auto& limit : kLimits) limits_[limit.place] = limit.value;
 }
+
+// ---- the chip's part ----
+
+// Chips 12 and 13 and those before 5 have no flags of their own.
+void SCOptions::InitTargetOptFlags(TargetChip chip) {
+  values_.reset();
+  Set(values_, true, {{0, 93}});
+  if (chip < 5 || chip == 12 || chip == 13 || chip > SCCHIP_QUOR) return;
+  InitDSMQaCommonOptFlags(chip);
+  if (chip <= 10) return Set(values_, true, {{194}});
+  InitMQaCommonOptFlags();
+  if (chip >= SCCHIP_VESSA) {
+    Set(values_, false, {{34}, {114}, {153, 155}});
+    Set(values_, true, {{110, 111}, {146}, {184}, {216, 217}, {219}, {221, 226}, {228, 229}, {234, 247}});
+    return;
+  }
+  Set(values_, true, {{204}, {211}, {220}});
+  if (chip >= 15) Set(values_, true, {{184}, {207, 208}, {212, 214}, {231}});
+  if (chip == 16) Set(values_, true, {{218}, {230}});
+}
+
+void SCOptions::InitDSMQaCommonOptFlags(TargetChip chip) {
+  Set(values_, true, {{95},       {99},       {101},      {103},      {107},      {112, 115}, {117},
+                      {120},      {123, 127}, {130, 134}, {136, 145}, {148, 149}, {153, 155}, {157, 158},
+                      {166, 177}, {179, 182}, {185, 188}, {202, 203}, {227},      {232}});
+  if (chip == 9 || chip == 10 || chip == 11 || chip == 14) Set(values_, true, {{128, 129}});
+}
+
+void SCOptions::InitMQaCommonOptFlags() {
+  Set(values_, false, {{115}});
+  Set(values_, true,
+      {{118}, {178}, {183}, {189, 193}, {195}, {198, 201}, {205, 206}, {209, 210}, {215}, {233}});
+}
+
+// ---- the compile's part ----
 
 void SCOptions::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMode mode) {
   const auto isSet = [&](int option) { return SCGetSCOption(clientOptions, option) != 0; };
@@ -135,29 +194,16 @@ void SCOptions::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlags
   const uint32_t levels = clientOptions[0] & 0x1f;
   optLevel_ = levels == 1u << SCOption_C0 ? 0 : levels == 1u << SCOption_C1 ? 1 : 2;
 
-  mask_.reset();
-  TurnOn(mask_, kLevel0);
-  if (optLevel_ >= 1) TurnOn(mask_, kLevel1);
-  if (optLevel_ >= 2) TurnOn(mask_, kLevel2);
+  for (int flag = 0; flag < SCFLAG_COUNT; ++flag) mask_.set(flag, GetOptLevel(flag) <= optLevel_);
   if (mode == SCOPTMODE_BRIG) {
     if (mask_.test(SCFLAG_CODE_MOTION) && mask_.test(SCFLAG_VALUE_NUMBERING)) mask_.set(SCFLAG_BLOCK_VALUES);
-    mask_.reset(SCFLAG_VALUE_NUMBERING);
-    mask_.reset(SCFLAG_CODE_MOTION);
-    mask_.reset(SCFLAG_ALLOC_MOVE_HINTS);
+    Set(mask_, false, {SCFLAG_VALUE_NUMBERING, SCFLAG_CODE_MOTION, SCFLAG_ALLOC_MOVE_HINTS});
   }
 
-  ifConversion_ = 1;
   for (const ClientEffect& effect : kClientEffects)
     for (int i = 0; i < effect.count; ++i)
       if (isSet(effect.option + i)) mask_.set(effect.flag + i, effect.on);
-  constexpr struct {
-    SCOption option;
-    int state;
-  } kIfConversion[] = {{SCOption_NO_IF_CONVERSION, 0},
-                       {SCOption_IF_CONVERSION_GUARANTEE, 0},
-                       {SCOption_IF_CONVERSION_HEURISTIC, 1},
-                       {SCOption_IF_CONVERSION_HEURISTIC_OGL, 2},
-                       {SCOption_IF_CONVERSION_ALWAYS, 3}};
+  states_ = {1, 0};
   for (const auto& choice : kIfConversion)
-    if (isSet(choice.option)) ifConversion_ = choice.state;
+    if (isSet(choice.option)) states_[SCSTATE_IF_CONVERSION] = choice.state;
 }

@@ -3,6 +3,9 @@
 #include <bitset>
 #include <cstdint>
 
+#include "sc/core/chip.h"
+
+// From which optimisation level on a flag is on. The last is none: such flags wait for a client option.
 enum _SCOptLevel : uint8_t { SCOPTLEVEL_0, SCOPTLEVEL_1, SCOPTLEVEL_2, SCOPTLEVEL_CLIENT };
 
 // Option flags by number, of which the IL road knows more. Passes ask CompilerBase::OptFlagIsOn for them.
@@ -69,28 +72,53 @@ enum SCOptFlag : int {
 
 enum SetOptFlagsMode { SCOPTMODE_IL = 0, SCOPTMODE_BRIG = 1 };
 
+// Options with more than two values.
+enum SCOptState {
+  SCSTATE_IF_CONVERSION = 0,  // 0 none, 1 and 2 by estimate, 3 always
+  SCSTATE_PACKING = 1,        // always 0
+};
+
+// Bounds that passes keep to, by their place in the list of all. Most bound nothing.
+enum SCLimit {
+  SCLIMIT_UNROLLED_SIZE = 25,
+  SCLIMIT_ATTEMPTS = 32,         // to compile one token stream
+  SCLIMIT_PRESSURE_FACTOR = 33,  // times the chip's registers
+  SCLIMIT_COUNT = 42
+};
+
 // Which flags are on. A flag needs the chip's consent, given once, and that of the compile in progress, which
-// follows from the client's options and is given anew for each compile.
+// follows from the client's options and is given anew for each compile. A flag's number outside 0 to 247
+// throws std::out_of_range, as a fault of the caller.
 class SCOptions {
  public:
-  // The chip's part. `targetChip` is an SCTargetChip.
-  void SetChip(int targetChip);
+  SCOptions() { OptLevelDefaults(); }
+
+  // The chip's part.
+  void InitTargetOptFlags(TargetChip chip);
   // The compile's part, from the client's four words of option bits.
   void SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMode mode);
 
-  // A number outside 0 to 247 throws std::out_of_range, as a fault of the caller.
   bool IsOn(int flag) const { return mask_.test(flag) && values_.test(flag); }
   // Lasts until the end of the compile.
-  void Reset(int flag) { mask_.reset(flag); }
+  void ResetOptFlag(int flag) { mask_.reset(flag); }
+  bool OptFlagState(SCOptState which, int value) const { return states_[which] == value; }
 
   int optLevel() const { return optLevel_; }
-  int ifConversion() const { return ifConversion_; }
+  _SCOptLevel GetOptLevel(int flag) const { return levels_.at(flag); }
+  int32_t GetLimit(SCLimit limit) const { return limits_[limit]; }
 
  private:
+  void OptLevelDefaults();
+  void SetOptLevel(int flag, _SCOptLevel level) { levels_.at(flag) = level; }
+  void InitDSMQaCommonOptFlags(TargetChip chip);
+  void InitMQaCommonOptFlags();
+
+  std::array<_SCOptLevel, SCFLAG_COUNT> levels_;
+  std::array<int32_t, SCLIMIT_COUNT> limits_;
   std::bitset<SCFLAG_COUNT> mask_;
   std::bitset<SCFLAG_COUNT> values_;
   int optLevel_ = 2;
-  int ifConversion_ = 1;  // 0 never, 1 and 2 by estimate, 3 always
+  std::array<int, 2> states_ = {1, 0};
 };
 
 // Built in: options.cpp

@@ -112,5 +112,5 @@ void SwitchOffStructuredPasses(CompilerBase& compiler) {
   for (int flag : {SCFLAG_STRENGTH_REDUCTION, SCFLAG_BLOCK_VALUES, SCFLAG_VALUE_NUMBERING, SCFLAG_CODE_MOTION,
                    SCFLAG_INDUCTION, SCFLAG_LOOP_EXTRA_EDGE, SCFLAG_REMOVE_BRANCHES, SCFLAG_REFINE_MEMORY,
                    SCFLAG_FLATTEN_IFS, SCFLAG_TRANSFORM_SCRATCH})
-    compiler.options.Reset(flag);
+    compiler.ResetOptFlag(flag);
 }

@@ -8,7 +8,21 @@ SCInst* Settle(SCBlock* block, SCInst* inst) {
   return inst;
 }
 
+void Replace(Vector<SCBlock*>& edges, SCBlock* old, SCBlock* now) {
+  if (const int place = edges.Find(old); place >= 0) edges[static_cast<uint32_t>(place)] = now;
+}
+
 }  // namespace
+
+void SCBlock::RemoveAndDelete() {
+  assert(preds.empty() && succs.empty());
+  for (SCInst* inst : insts) cfg->RemoveFromRootSet(inst);
+  DListNode::Remove();
+}
+
+void SCBlock::ReplaceSuccessor(SCBlock* old, SCBlock* now) { Replace(succs, old, now); }
+
+void SCBlock::ReplacePredecessor(SCBlock* old, SCBlock* now) { Replace(preds, old, now); }
 
 void SCBlock::Insert(SCInst* inst) { insts.Insert(Settle(this, inst)); }
 

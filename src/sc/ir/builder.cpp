@@ -12,11 +12,6 @@ Bits BitsOf(T value) {
   return bits;
 }
 
-uint64_t Piece(uint64_t value, uint32_t from, uint32_t size) {
-  const uint64_t rest = from < 8 ? value >> (8 * from) : 0;
-  return size < 8 ? rest & ((uint64_t{1} << (8 * size)) - 1) : rest;
-}
-
 }  // namespace
 
 SCSource::SCSource(float value) : immed_(BitsOf<uint32_t>(value)), size_(4) {}
@@ -25,7 +20,7 @@ SCSource::SCSource(double value) : immed_(BitsOf<uint64_t>(value)), size_(8) {}
 SCSource::SCSource(const SCInst* reader, uint32_t i)
     : operand_(reader->GetSrcOperand(i)), size_(reader->GetSrcSize(i)), subLoc_(reader->GetSrcSubLoc(i)) {
   if (operand_ && operand_->IsImmed()) {
-    immed_ = Piece(operand_->Immed(), subLoc_, size_);
+    immed_ = BytesOfImmed(operand_->Immed(), subLoc_, size_);
     operand_ = nullptr;
     subLoc_ = 0;
   }
@@ -42,7 +37,7 @@ SCSource SCSource::Bytes(uint32_t from, uint32_t size) const {
   if (operand_)
     piece.subLoc_ = static_cast<uint16_t>(subLoc_ + from);
   else
-    piece.immed_ = Piece(immed_, from, size);
+    piece.immed_ = BytesOfImmed(immed_, from, size);
   return piece;
 }
 

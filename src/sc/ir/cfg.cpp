@@ -26,12 +26,6 @@ SCBlock* SCCFG::CreateBlockAfter(SCBlock* block) {
   return next ? CreateBlockBefore(next) : CreateBlockAtEnd();
 }
 
-void SCCFG::DeleteBlock(SCBlock* block) {
-  assert(block->preds.empty() && block->succs.empty());
-  for (SCInst* inst : block->insts) RemoveFromRootSet(inst);
-  block->DListNode::Remove();
-}
-
 namespace {
 
 SCBlock* FindMain(const SCCFG& cfg, SCBlock* CFRegion::*end) {
@@ -61,8 +55,8 @@ void SCCFGAddEdge(SCBlock* from, SCBlock* to) {
 }
 
 void SCCFGRemoveEdge(SCBlock* from, SCBlock* to) {
-  from->succs.RemoveAt(static_cast<uint32_t>(from->WhichSuccessor(to)));
-  to->preds.RemoveAt(static_cast<uint32_t>(to->WhichPredecessor(from)));
+  from->RemoveSuccessor(from->WhichSuccessor(to));
+  to->RemovePredecessor(to->WhichPredecessor(from));
 }
 
 // Few blocks have many successors, but joins may have many predecessors.
@@ -75,22 +69,20 @@ void SCCFGAddSequencingEdge(SCBlock* from, SCBlock* to) {
 }
 
 bool SCCFGHasSequencingEdge(const SCBlock* from, const SCBlock* to) {
-  return from->seqSuccs.Contains(const_cast<SCBlock*>(to));
+  return from->WhichSequencingSuccessor(to) >= 0;
 }
 
 void SCReplaceSuccessor(SCBlock* block, SCBlock* old, SCBlock* now) {
-  const int place = block->WhichSuccessor(old);
-  if (place < 0) return;
-  block->succs[static_cast<uint32_t>(place)] = now;
-  old->preds.RemoveAt(static_cast<uint32_t>(old->WhichPredecessor(block)));
+  if (!SCCFGHasEdge(block, old)) return;
+  block->ReplaceSuccessor(old, now);
+  old->RemovePredecessor(old->WhichPredecessor(block));
   now->preds.push_back(block);
 }
 
 void SCReplacePredecessor(SCBlock* block, SCBlock* old, SCBlock* now) {
-  const int place = block->WhichPredecessor(old);
-  if (place < 0) return;
-  block->preds[static_cast<uint32_t>(place)] = now;
-  old->succs.RemoveAt(static_cast<uint32_t>(old->WhichSuccessor(block)));
+  if (!SCCFGHasEdge(old, block)) return;
+  block->ReplacePredecessor(old, now);
+  old->RemoveSuccessor(old->WhichSuccessor(block));
   now->succs.push_back(block);
 }
 
@@ -174,8 +166,8 @@ SCBlock* SCCFGCreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
   mid->region = from->GetRegionBehind();
   InsertIntoTree(&SCBlock::dom, mid, from, to, to->preds);
   InsertIntoTree(&SCBlock::postDom, mid, to, from, from->succs);
-  from->succs[static_cast<uint32_t>(from->WhichSuccessor(to))] = mid;
-  to->preds[static_cast<uint32_t>(to->WhichPredecessor(from))] = mid;
+  from->ReplaceSuccessor(to, mid);
+  to->ReplacePredecessor(from, mid);
   mid->preds.push_back(from);
   mid->succs.push_back(to);
   return mid;
@@ -313,6 +305,6 @@ bool SCCFGFuseAdjacentBlocks(SCBlock* block) {
     SCCFGRemoveDirectPostDomRelation(next, block);
     TakePlace(&SCBlock::postDom, block, next);
   }
-  block->cfg->DeleteBlock(next);
+  next->RemoveAndDelete();
   return true;
 }

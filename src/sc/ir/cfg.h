@@ -12,6 +12,8 @@ class JumpTableRegion;
 class SCCFG;
 class WhileLoop;
 
+// The control-flow graph: blocks, their edges, and the regions that they form.
+
 // See SCInstPhaseData.
 struct SCBlockPhaseData {};
 struct CFRegionPhaseData {};
@@ -33,16 +35,32 @@ class SCBlock : public DListNode {
   SCBlock* Next() const { return static_cast<SCBlock*>(NextNode()); }
   SCBlock* Prev() const { return static_cast<SCBlock*>(PrevNode()); }
 
-  // ---- edges; change them by the functions below ----
+  // Takes the block out of the layout, with what it still holds. Its edges have to be gone.
+  void RemoveAndDelete();
+
+  // ---- edges; SCCFGAddEdge and the functions near it change both ends ----
 
   uint32_t NumSuccs() const { return succs.size(); }
   uint32_t NumPreds() const { return preds.size(); }
   // Null where there is none.
   SCBlock* GetSuccessor(int i) const { return succs[static_cast<uint32_t>(i)]; }
   SCBlock* GetPredecessor(int i) const { return preds[static_cast<uint32_t>(i)]; }
+  SCBlock* GetSequencingSuccessor(int i) const { return seqSuccs[static_cast<uint32_t>(i)]; }
+  SCBlock* GetSequencingPredecessor(int i) const { return seqPreds[static_cast<uint32_t>(i)]; }
   // The edge's place, or -1.
   int WhichSuccessor(const SCBlock* block) const { return succs.Find(const_cast<SCBlock*>(block)); }
   int WhichPredecessor(const SCBlock* block) const { return preds.Find(const_cast<SCBlock*>(block)); }
+  int WhichSequencingSuccessor(const SCBlock* block) const {
+    return seqSuccs.Find(const_cast<SCBlock*>(block));
+  }
+  int WhichSequencingPredecessor(const SCBlock* block) const {
+    return seqPreds.Find(const_cast<SCBlock*>(block));
+  }
+  // These change one end of an edge only. Where there is none they do nothing.
+  void RemoveSuccessor(int i) { succs.RemoveAt(static_cast<uint32_t>(i)); }
+  void RemovePredecessor(int i) { preds.RemoveAt(static_cast<uint32_t>(i)); }
+  void ReplaceSuccessor(SCBlock* old, SCBlock* now);
+  void ReplacePredecessor(SCBlock* old, SCBlock* now);
 
   // ---- instructions ----
 
@@ -79,8 +97,8 @@ class SCBlock : public DListNode {
   bool IsContinue() const;
   uint32_t LoopDepth() const;
   FuncRegion* GetOwningFunc() const;
-  // Where a new block belongs that follows this one: in the same region, or in the next one out when this block
-  // ends its region.
+  // Where a new block belongs that follows this one: in the same region, or in the next one out when this
+  // block ends its region.
   CFRegion* GetRegionBehind() const;
 
   // ---- dominators ----
@@ -158,6 +176,8 @@ class CFRegion : public DListNode {
   bool EnclosedIn(const CFRegion* region) const;
   // Of the nearest loop around, 0 outside loops.
   uint32_t LoopDepth() const;
+  // That loop, which may be this region, or null.
+  WhileLoop* GetLoopAround();
   // Where an if's ways meet again: the exit of an if-then-else, the footer of an if with a break.
   SCBlock* IfEnd() const { return IsIfWithBreak() ? footer : exit; }
 
@@ -226,7 +246,7 @@ class IfThenElse : public CFRegion {
   IfThenElse(SCBlock* header, SCBlock* join) : CFRegion(Kind::IfElse, header, join) {}
 };
 
-// An if in a loop (its parent) whose then part leaves the loop.
+// An if whose then part leaves the nearest loop around it.
 class IfWithBreak : public CFRegion {
  public:
   IfWithBreak(SCBlock* header, SCBlock* stay) : CFRegion(Kind::IfBreak, header, nullptr) { footer = stay; }
@@ -236,6 +256,10 @@ class JumpTableRegion : public CFRegion {
  public:
   JumpTableRegion(Arena* arena, SCBlock* header, SCBlock* join)
       : CFRegion(Kind::JumpTable, header, join), targetOffsets(arena) {}
+
+  void SetTargetOffset(uint32_t target, int32_t offset) { targetOffsets[target] = offset; }
+  int32_t GetTargetOffset(uint32_t target) const { return targetOffsets[target]; }
+
   Vector<int32_t> targetOffsets;  // in the code, by target
 };
 
@@ -261,8 +285,7 @@ class SCCFG {
   SCBlock* CreateBlockAtEnd();
   SCBlock* CreateBlockBefore(SCBlock* block);
   SCBlock* CreateBlockAfter(SCBlock* block);
-  // Takes a block out of the layout, with what it still holds. Its edges have to be gone.
-  void DeleteBlock(SCBlock* block);
+  void DeleteBlock(SCBlock* block) { block->RemoveAndDelete(); }
   uint32_t NumBlockIds() const { return nextBlockId_; }
 
   SCBlock* GetMainEntry() const;
@@ -281,8 +304,8 @@ class SCCFG {
   void NewVisit() { ++visit; }
 
   // The block that begins at an instruction, split off when it has to be; without an instruction, the block
-  // that follows `block` alone. Edges and branch go to the new block. What follows the instruction is moved: to
-  // split a block many times, begin at its end.
+  // that follows `block` alone. Edges and branch go to the new block. What follows the instruction is moved:
+  // to split a block many times, begin at its end.
   SCBlock* SplitBlockBefore(SCBlock* block, SCInst* inst);
 
   void Dump() const;
@@ -361,6 +384,8 @@ void SCCFGRemoveDirectPostDomRelation(SCBlock* parent, SCBlock* child);
 // the pass arena.
 void BuildDominatorFrontiers(bool withSequencing, SCCFG* cfg, Vector<Vector<SCBlock*>*>* frontiers,
                              bool includeSelf);
+// The same without blocks in their own frontiers, and with those that only sequencing edges make a join.
+void CalculateDominatorFrontiers(bool withSequencing, SCCFG* cfg, Vector<Vector<SCBlock*>*>* frontiers);
 
 // Built in: block.cpp (SCBlock), region.cpp (regions and the questions of blocks about them), cfg.cpp (SCCFG,
 // edges, splitting, fusing), cfg_order.cpp (orders, trees, frontiers), print.cpp (Dump)

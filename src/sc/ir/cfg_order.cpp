@@ -93,14 +93,20 @@ void AddToFrontiers(SCBlock* join, SCBlock* from, bool includeSelf, Vector<Vecto
   }
 }
 
+void AddJoin(SCBlock* join, bool withSequencing, bool includeSelf, Vector<Vector<SCBlock*>*>* frontiers) {
+  for (SCBlock* pred : join->preds) AddToFrontiers(join, pred, includeSelf, frontiers);
+  if (!withSequencing) return;
+  for (SCBlock* pred : join->seqPreds) AddToFrontiers(join, pred, includeSelf, frontiers);
+}
+
 }  // namespace
 
 void BuildDominatorFrontiers(bool withSequencing, SCCFG* cfg, Vector<Vector<SCBlock*>*>* frontiers,
                              bool includeSelf) {
-  for (SCBlock* join : cfg->blocks) {
-    if (join->NumPreds() < 2) continue;
-    for (SCBlock* pred : join->preds) AddToFrontiers(join, pred, includeSelf, frontiers);
-    if (!withSequencing) continue;
-    for (SCBlock* pred : join->seqPreds) AddToFrontiers(join, pred, includeSelf, frontiers);
-  }
+  for (SCBlock* join : cfg->blocks)
+    if (join->NumPreds() >= 2) AddJoin(join, withSequencing, includeSelf, frontiers);
+}
+
+void CalculateDominatorFrontiers(bool withSequencing, SCCFG* cfg, Vector<Vector<SCBlock*>*>* frontiers) {
+  for (SCBlock* join : cfg->blocks) AddJoin(join, withSequencing, false, frontiers);
 }

@@ -25,10 +25,9 @@ void CopyFields<SCInstOperandTable>(const SCInst&, SCInst*) {}
 
 }  // namespace
 
-SCInst* MakeSCInstInArena(Arena* arena, CompilerBase* compiler, SCOpcode opcode) {
+SCInst* MakeSCInstInArenaWithId(Arena* arena, CompilerBase* compiler, SCOpcode opcode, int32_t id) {
   const SCInstClass instClass = SCOpcodeInfoTable::Get(opcode).instClass;
   if (instClass == SCInstClass::None) return nullptr;
-  const int32_t id = compiler->nextInstId++;
   switch (instClass) {
 #define SC_CLASS(name, fields, ...) \
   case SCInstClass::name:           \
@@ -37,6 +36,12 @@ SCInst* MakeSCInstInArena(Arena* arena, CompilerBase* compiler, SCOpcode opcode)
 #undef SC_CLASS
   }
   return nullptr;
+}
+
+SCInst* MakeSCInstInArena(Arena* arena, CompilerBase* compiler, SCOpcode opcode) {
+  SCInst* inst = MakeSCInstInArenaWithId(arena, compiler, opcode, compiler->nextInstId);
+  if (inst) ++compiler->nextInstId;
+  return inst;
 }
 
 SCInst* MakeSCInst(CompilerBase* compiler, SCOpcode opcode) {
@@ -117,6 +122,11 @@ void SCInst::SetOpcode(SCOpcode opcode) {
   opcode_ = opcode;
 }
 
+void SCInst::RemoveAndDelete() {
+  block->cfg->RemoveFromRootSet(this);
+  block->Remove(this);
+}
+
 // ---- sources ----
 
 void SCInst::SetSrcOperand(uint32_t i, SCOperand* operand) {
@@ -133,9 +143,7 @@ void SCInst::SetSrcOperand(uint32_t i, SCOperand* operand) {
 
 void SCInst::SetSrcOperandSublocSize(uint32_t i, SCOperand* operand, uint16_t subLoc, uint16_t size) {
   if (operand && operand->IsImmed() && size < operand->size) {
-    uint64_t bits = subLoc < 8 ? operand->Immed() >> (8 * subLoc) : 0;
-    if (size < 8) bits &= (uint64_t{1} << (8 * size)) - 1;
-    SetImmedBits(i, bits, size > 4 ? 8 : 4);
+    SetImmedBits(i, BytesOfImmed(operand->Immed(), subLoc, size), size > 4 ? 8 : 4);
     return;
   }
   SetSrcOperand(i, operand);
@@ -262,6 +270,8 @@ bool SCInst::IsGroupFence() const {
   const auto* misc = As<SCInstInternalMisc>();
   return misc && misc->groupFence;
 }
+
+bool SCInst::GetLDS() const { return Class() == SCInstClass::UbufLoad && As<SCInstMemBuf>()->lds; }
 
 bool SCInst::IsOptRestrictedByExecMask() const {
   if (Has(SCINST_UNIFORM) || IsScalar()) return false;

@@ -10,6 +10,8 @@ class SCInst;
 class SCInstVectorAlu;
 class SubrDescriptor;
 
+// Instructions and their operands.
+
 // Records that a pass hangs on instructions, operands, blocks and regions while it runs. Derive yours, keep
 // it in the pass arena, and leave the pointers null when you are done.
 struct SCInstPhaseData {};
@@ -37,6 +39,13 @@ constexpr bool IsMemoryToken(SCRegType kind) { return kind >= SCMEM_LDS && kind 
 // "vt", or "SCREG_VTEMP" when the long name is asked for; null for labels.
 const char* GetOpndStr(SCRegType kind, bool longName);
 
+// The bits of an immediate, in the low end.
+using SCImmed = uint64_t;
+constexpr SCImmed BytesOfImmed(SCImmed value, uint32_t from, uint32_t size) {
+  const SCImmed rest = from < 8 ? value >> (8 * from) : 0;
+  return size < 8 ? rest & ((SCImmed{1} << (8 * size)) - 1) : rest;
+}
+
 // What instructions read and write. The operand of a register is one object for its definition and all its
 // uses, and knows the instruction that defines it. Immediates and labels belong to the one source they stand
 // in.
@@ -55,12 +64,11 @@ class SCOperand {
 
   // The instruction that defines a register or memory token; null for constants.
   SCInst* Def() const { return IsConstant() ? nullptr : value_.def; }
-  // The bits of an immediate, in the low end.
-  uint64_t Immed() const {
+  SCImmed Immed() const {
     assert(IsImmed());
     return value_.immed;
   }
-  bool IsImmed(uint64_t value) const { return IsImmed() && value_.immed == value; }
+  bool IsImmed(SCImmed value) const { return IsImmed() && value_.immed == value; }
   SCBlock* Label() const { return IsLabel() ? value_.label : nullptr; }
   SubrDescriptor* Subr() const { return kind == SCOPND_SUBRDESCRIPTOR ? value_.subr : nullptr; }
 
@@ -68,7 +76,7 @@ class SCOperand {
     assert(!IsConstant());
     value_.def = def;
   }
-  void SetImmed(uint64_t value) { value_.immed = value; }
+  void SetImmed(SCImmed value) { value_.immed = value; }
   void SetLabel(SCBlock* block) { value_.label = block; }
   void SetSubr(SubrDescriptor* subr) { value_.subr = subr; }
 
@@ -84,7 +92,7 @@ class SCOperand {
 
  private:
   union Value {
-    uint64_t immed = 0;
+    SCImmed immed = 0;
     SCInst* def;
     SCBlock* label;
     SubrDescriptor* subr;
@@ -92,10 +100,12 @@ class SCOperand {
 };
 
 // The key of an operand where equal ones are to be found: kind, number and, of immediates, the value.
+uint32_t HashSCOperand(const SCOperand* operand);
+int CompareSCOperand(const SCOperand* a, const SCOperand* b);  // 0 for equal keys, else -1
 struct SCOperandKey {
   static constexpr bool kOrderIsStable = true;
-  static uint32_t Hash(const SCOperand* operand);  // HashSCOperand
-  static bool Equal(const SCOperand* a, const SCOperand* b);
+  static uint32_t Hash(const SCOperand* operand) { return HashSCOperand(operand); }
+  static bool Equal(const SCOperand* a, const SCOperand* b) { return CompareSCOperand(a, b) == 0; }
 };
 
 // ---- instructions ----
@@ -218,6 +228,9 @@ class SCInst : public DListNode {
   // The one that runs before it, in this block or an earlier one, phis left out; or null.
   SCInst* PrevInstInLayout() const;
 
+  // Takes it out of the program for good: out of its block and out of the root set.
+  void RemoveAndDelete();
+
   bool Has(SCInstFlag flag) const { return flags & flag; }
   void Set(SCInstFlag flag, bool on = true) { flags = on ? flags | flag : flags & ~flag; }
 
@@ -250,7 +263,7 @@ class SCInst : public DListNode {
     return operand ? operand->Def() : nullptr;
   }
   bool SrcIsImmed(uint32_t i) const { return GetSrcOperand(i) && GetSrcOperand(i)->IsImmed(); }
-  uint64_t GetSrcImmed(uint32_t i) const { return GetSrcOperand(i)->Immed(); }
+  SCImmed GetSrcImmed(uint32_t i) const { return GetSrcOperand(i)->Immed(); }
 
   // Setting the source behind the last appends one. Immediates and labels are copied, registers are shared.
   void SetSrcOperand(uint32_t i, SCOperand* operand);
@@ -342,6 +355,7 @@ class SCInst : public DListNode {
   bool ResourceSampleC() const;
   bool IsSyncBarrier() const;
   bool IsGroupFence() const;
+  bool GetLDS() const;  // a buffer load that writes into the data share
   bool IsOptRestrictedByExecMask() const;
   bool ReadsVCC() const;
   bool WritesVCC() const;
@@ -396,6 +410,8 @@ class SCInst : public DListNode {
 // instruction can have, op::sc_op_unknown and op::v_nop.
 SCInst* MakeSCInst(CompilerBase* compiler, SCOpcode opcode);
 SCInst* MakeSCInstInArena(Arena* arena, CompilerBase* compiler, SCOpcode opcode);
+// For instructions outside the program, such as patterns, which don't draw on the compile's numbers.
+SCInst* MakeSCInstInArenaWithId(Arena* arena, CompilerBase* compiler, SCOpcode opcode, int32_t id);
 
-// Built in: operand.cpp (SCOperand, GetOpndStr, SCOperandKey), inst.cpp (SCInst, MakeSCInst), match.cpp
+// Built in: operand.cpp (SCOperand, GetOpndStr, keys), inst.cpp (SCInst, MakeSCInst), match.cpp
 // (Match, MatchModifiers), print.cpp (Dump)

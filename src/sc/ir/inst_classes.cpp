@@ -54,7 +54,7 @@ Denormals DenormalsOfWidth(const CompilerBase& compiler, int width) {
   const auto kept = [&](int flag) { return compiler.OptFlagIsOn(flag) ? Denormals::Keep : Denormals::Flush; };
   switch (width) {
     case 2:
-      if (!compiler.target->facts.f16DenormModes) return Denormals::Any;
+      if (!compiler.target->SupportsF16DenormModes()) return Denormals::Any;
       return kept(SCFLAG_KEEP_DENORMALS_F16);
     case 4:
       return kept(SCFLAG_KEEP_DENORMALS_F32);
@@ -66,7 +66,7 @@ Denormals DenormalsOfWidth(const CompilerBase& compiler, int width) {
 }
 
 DenormModeEnum DefaultDenormMode(const CompilerBase& compiler, SCOpcode opcode) {
-  static constexpr DenormModeEnum kModes[3][3] = {
+  static constexpr DenormModeEnum denorm_table[3][3] = {
       // [result][inputs]
       {DENORM_KEEP_KEEP, DENORM_KEEP_FLUSH, DENORM_KEEP_ANY},
       {DENORM_FLUSH_KEEP, DENORM_FLUSH_FLUSH, DENORM_FLUSH_ANY},
@@ -74,7 +74,7 @@ DenormModeEnum DefaultDenormMode(const CompilerBase& compiler, SCOpcode opcode) 
   };
   const Denormals inputs = DenormalsOfWidth(compiler, compiler.target->GetWidthOfFloatingInput(opcode));
   const Denormals result = DenormalsOfWidth(compiler, compiler.target->GetWidthOfFloatingOutput(opcode));
-  return kModes[static_cast<int>(result)][static_cast<int>(inputs)];
+  return denorm_table[static_cast<int>(result)][static_cast<int>(inputs)];
 }
 
 }  // namespace

@@ -160,6 +160,10 @@ class SCInstFlatAddress : public SCInstHsaMem {
 class SCInstDataShare : public SCInst {
  public:
   using SCInst::SCInst;
+  void SetOffset(uint32_t offset) { offset0 = offset; }
+  void SetOffset0(uint32_t offset) { offset0 = offset; }
+  void SetOffset1(uint32_t offset) { offset1 = offset; }
+
   uint32_t offset0 = 0;  // the only one, or the first of two
   uint32_t offset1 = 0;
   bool gds = false;
@@ -217,13 +221,10 @@ class SCInstOperandTable : public SCInst {
   SCInstOperandTable(Arena* arena, SCOpcode opcode, int32_t id)
       : SCInst(arena, opcode, id), table_(arena, 256) {}
 
-  // The size counts only when the operand is new.
-  SCOperand* FindOrCreateOperand(SCRegType kind, int32_t num, uint16_t size);
-  SCOperand* FindOrCreateImmed(uint64_t value, uint16_t size);
+  // The size counts only when the operand is new, the value only for immediates.
+  SCOperand* FindOrCreateOperand(SCRegType kind, int32_t num, uint16_t size, SCImmed value = 0);
 
  private:
-  SCOperand* FindOrCreate(const SCOperand& wanted);
-
   InternalHashTable<SCOperand*, SCOperandKey> table_;
 };
 

@@ -119,7 +119,7 @@ class HwOpcodes {
         numbers_[static_cast<size_t>(i)][chip] = NumberOf(static_cast<SCOpcode>(i), kBackends[chip]);
   }
 
-  int Get(SCOpcode opcode, SCTargetChip chip) const {
+  int Get(SCOpcode opcode, TargetChip chip) const {
     const auto column = static_cast<size_t>(chip - SCCHIP_VESSA);
     return column < kBackends.size() ? numbers_[opcode][column] : kNone;
   }
@@ -188,7 +188,7 @@ class OpcodesByName {
 
 }  // namespace
 
-int SCOpcodeInfoTable::HwOpcode(SCOpcode opcode, SCTargetChip chip) {
+int SCOpcodeInfoTable::HwOpcode(SCOpcode opcode, TargetChip chip) {
   static const HwOpcodes numbers;
   return numbers.Get(opcode, chip);
 }

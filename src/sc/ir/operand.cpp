@@ -24,31 +24,24 @@ const char* GetOpndStr(SCRegType kind, bool longName) {
 
 uint32_t SCOperand::UnitSize(SCRegType kind) { return kRegTypes[kind].unitSize; }
 
-uint32_t SCOperandKey::Hash(const SCOperand* operand) {
+uint32_t HashSCOperand(const SCOperand* operand) {
   const uint64_t value = operand->IsImmed() ? operand->Immed() : 0;
   const uint32_t words[] = {static_cast<uint32_t>(operand->kind), static_cast<uint32_t>(operand->num),
                             static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32)};
   return hashbytes(words, sizeof(words), 0);
 }
 
-bool SCOperandKey::Equal(const SCOperand* a, const SCOperand* b) {
-  return a->kind == b->kind && a->num == b->num && (!a->IsImmed() || a->Immed() == b->Immed());
+int CompareSCOperand(const SCOperand* a, const SCOperand* b) {
+  return a->kind == b->kind && a->num == b->num && (!a->IsImmed() || a->Immed() == b->Immed()) ? 0 : -1;
 }
 
-SCOperand* SCInstOperandTable::FindOrCreate(const SCOperand& wanted) {
+SCOperand* SCInstOperandTable::FindOrCreateOperand(SCRegType kind, int32_t num, uint16_t size,
+                                                   SCImmed value) {
+  SCOperand wanted(kind, num, size);
+  if (wanted.IsImmed()) wanted.SetImmed(value);
   if (SCOperand* known = table_.Lookup(&wanted)) return known;
   auto* operand = table_.arena()->New<SCOperand>(wanted);
   if (!operand->IsConstant()) operand->SetDef(this);
   table_.Insert(operand);
   return operand;
-}
-
-SCOperand* SCInstOperandTable::FindOrCreateOperand(SCRegType kind, int32_t num, uint16_t size) {
-  return FindOrCreate(SCOperand(kind, num, size));
-}
-
-SCOperand* SCInstOperandTable::FindOrCreateImmed(uint64_t value, uint16_t size) {
-  SCOperand wanted(SCOPND_IMMED, 0, size);
-  wanted.SetImmed(value);
-  return FindOrCreate(wanted);
 }

@@ -8,10 +8,15 @@ bool CFRegion::EnclosedIn(const CFRegion* region) const {
   return inner != nullptr;
 }
 
-uint32_t CFRegion::LoopDepth() const {
-  const CFRegion* region = this;
+WhileLoop* CFRegion::GetLoopAround() {
+  CFRegion* region = this;
   while (region && !region->IsWhileLoop()) region = region->parent;
-  return region ? static_cast<const WhileLoop*>(region)->depth : 0;
+  return static_cast<WhileLoop*>(region);
+}
+
+uint32_t CFRegion::LoopDepth() const {
+  const WhileLoop* loop = const_cast<CFRegion*>(this)->GetLoopAround();
+  return loop ? loop->depth : 0;
 }
 
 uint32_t WhileLoop::NumBreaks() const {
@@ -72,9 +77,8 @@ CFRegion* SCBlock::GetRegionBehind() const {
 namespace {
 
 const CFRegion* GetLoopAround(const SCBlock* block) {
-  const CFRegion* region = block->IsPostLoopFooter() ? block->region->parent : block->region;
-  while (region && !region->IsWhileLoop()) region = region->parent;
-  return region;
+  CFRegion* region = block->IsPostLoopFooter() ? block->region->parent : block->region;
+  return region ? region->GetLoopAround() : nullptr;
 }
 
 // Without regions, lanes that take turns may write a register anew wherever others wait.

@@ -139,7 +139,7 @@ bool RemoveHeaderExit(WhileLoop* loop) {
   if (from == loop->header) return true;
   SCCFGRemoveEdge(loop->header, from);
   SCCFGRemoveDirectDomRelation(loop->header, from);
-  from->cfg->DeleteBlock(from);
+  from->RemoveAndDelete();
   return true;
 }
 

@@ -52,11 +52,6 @@ bool ReadsOneForAll(const SCInst* inst) {
 
 bool IsGeneral(const SCOperand* operand) { return operand->IsVector() || operand->IsScalar(); }
 
-uint64_t Piece(uint64_t bits, uint32_t from, uint32_t size) {
-  bits = from < 8 ? bits >> (8 * from) : 0;
-  return size < 8 ? bits & ((uint64_t{1} << (8 * size)) - 1) : bits;
-}
-
 // ---- the way back through copies ----
 
 class SourceWalk {
@@ -87,7 +82,8 @@ class SourceWalk {
 
   void Write() {
     if (operand_->IsImmed())
-      reader_->SetImmedBits(src_, Piece(operand_->Immed(), from_, size_), static_cast<uint16_t>(size_));
+      reader_->SetImmedBits(src_, BytesOfImmed(operand_->Immed(), from_, size_),
+                            static_cast<uint16_t>(size_));
     else
       reader_->SetSrcOperandSublocSize(src_, operand_, static_cast<uint16_t>(from_),
                                        static_cast<uint16_t>(size_));
@@ -222,7 +218,7 @@ bool IsCopy(const SCInst* inst) {
 namespace {
 
 uint64_t Extend(uint64_t bits, uint32_t size, SCExtendType extend) {
-  bits = Piece(bits, 0, size);
+  bits = BytesOfImmed(bits, 0, size);
   const uint64_t sign = uint64_t{1} << (8 * size - 1);
   return extend == SCEXTEND_SIGN ? (bits ^ sign) - sign : bits;
 }
@@ -237,7 +233,7 @@ void FoldImmediateModifier(SCInst* inst, uint32_t src) {
     const uint64_t bits = alu->GetSrcImmed(src) >> (8 * (alu->GetSrcSubLoc(src) % 4));
     const uint64_t value = Extend(bits, alu->GetSrcSize(src), extend);
     alu->SetSrcExtend(src, SCEXTEND_NONE);
-    alu->SetImmedBits(src, Piece(value, 0, width), static_cast<uint16_t>(width));
+    alu->SetImmedBits(src, BytesOfImmed(value, 0, width), static_cast<uint16_t>(width));
   }
 
   const bool negate = alu->GetSrcNegate(src), absolute = alu->GetSrcAbsVal(src);

@@ -11,10 +11,11 @@ struct PhiReader {
 };
 
 // Hangs on phis while phis of one value are resolved.
-struct PhiRecord : SCInstPhaseData {
-  explicit PhiRecord(Arena* arena) : readers(arena) {}
+struct SCPhiUsesData : SCInstPhaseData {
+  SCPhiUsesData(Arena* arena, SCInstPhaseData* before) : readers(arena), before(before) {}
   Vector<PhiReader> readers;
-  bool found = false;  // to have one value
+  SCInstPhaseData* before;  // what hung there
+  bool found = false;       // to have one value
 };
 
 class DeadCode {
@@ -58,25 +59,25 @@ class DeadCode {
       if (IsUselessPhi(phi) >= 0) useless.push_back(phi);
     if (useless.empty()) return;
 
-    for (SCInst* phi : phis) phi->phaseData = arena_->New<PhiRecord>(arena_);
+    for (SCInst* phi : phis) phi->phaseData = arena_->New<SCPhiUsesData>(arena_, phi->phaseData);
     for (SCInst* phi : phis)
       for (uint32_t i = 0; i < phi->NumSrcs(); ++i) NoteReader(phi, i);
-    for (SCInst* phi : useless) phi->Data<PhiRecord>()->found = true;
+    for (SCInst* phi : useless) phi->Data<SCPhiUsesData>()->found = true;
     for (uint32_t next = 0; next < useless.size(); ++next)
-      for (const PhiReader& reader : useless[next]->Data<PhiRecord>()->readers) {
+      for (const PhiReader& reader : useless[next]->Data<SCPhiUsesData>()->readers) {
         if (!Propagate(reader.phi, reader.src)) continue;
         NoteReader(reader.phi, reader.src);
-        PhiRecord* record = reader.phi->Data<PhiRecord>();
+        SCPhiUsesData* record = reader.phi->Data<SCPhiUsesData>();
         if (record->found || IsUselessPhi(reader.phi) < 0) continue;
         record->found = true;
         useless.push_back(reader.phi);
       }
-    for (SCInst* phi : phis) phi->phaseData = nullptr;
+    for (SCInst* phi : phis) phi->phaseData = phi->Data<SCPhiUsesData>()->before;
   }
 
   static void NoteReader(SCInst* phi, uint32_t src) {
     const SCInst* def = phi->GetSrcDef(src);
-    if (def && def->IsPhi() && def != phi) def->Data<PhiRecord>()->readers.push_back({phi, src});
+    if (def && def->IsPhi() && def != phi) def->Data<SCPhiUsesData>()->readers.push_back({phi, src});
   }
 
   void Need(SCInst* inst) {

@@ -40,11 +40,13 @@ const ShareOp& FindShareOp(SCOpcode opcode) {
   return kOtherOp;
 }
 
+SCOpcode DsConvertToStride64(SCOpcode opcode) { return FindShareOp(opcode).stride64; }
+
 bool FitInSomeUnit(uint32_t a, uint32_t b, uint32_t unit) {
   return Ds2ValidOffsets(a, b, unit) || Ds2ValidOffsets(a, b, unit + kLog2Of64);
 }
 
-bool CanCombineOffsets(const SCInstDataShare* first, const SCInstDataShare* second) {
+bool DsCanCombineOffsets(const SCInstDataShare* first, const SCInstDataShare* second) {
   if (first->IsStore() && first->offset0 == second->offset0) return false;
   const uint32_t least = std::min(first->offset0, second->offset0);
   return FitInSomeUnit(first->offset0 - least, second->offset0 - least, Ds2OffsetUnit(first));
@@ -56,6 +58,11 @@ bool CanCombineOffsets(const SCInstDataShare* first, const SCInstDataShare* seco
 uint32_t StateIndex(const SCInst* access) { return access->IsStore() ? 2 : 1; }
 SCOperand* GetState(const SCInst* access) { return access->GetSrcOperand(StateIndex(access)); }
 SCOperand* GetM0(const SCInst* access) { return access->GetSrcOperand(StateIndex(access) + 1); }
+
+struct DsCombineInstPhaseData : SCInstPhaseData {
+  explicit DsCombineInstPhaseData(uint32_t place) : place(place) {}
+  uint32_t place;  // among the accesses of its block
+};
 
 // An address near the one that accesses read.
 struct Base {
@@ -74,7 +81,7 @@ struct AddressRecord {
 struct ByAddressRead {
   static constexpr bool kOrderIsStable = false;
   static uint32_t Hash(const SCInst::src_desc& address) {
-    return SCOperandKey::Hash(address.operand) + 7u * address.subLoc;
+    return HashSCOperand(address.operand) + 7u * address.subLoc;
   }
   static bool Equal(const SCInst::src_desc& a, const SCInst::src_desc& b) {
     return a.subLoc == b.subLoc &&
@@ -82,25 +89,23 @@ struct ByAddressRead {
   }
 };
 
+// Serves one block.
 class DsCombiner {
  public:
   explicit DsCombiner(SCCFG* cfg)
-      : arena_(&cfg->compiler->passArena),
-        b_(cfg->compiler),
-        addresses_(arena_),
-        readers_(arena_),
-        places_(arena_) {}
+      : arena_(&cfg->compiler->passArena), b_(cfg->compiler), addresses_(arena_), readers_(arena_) {}
 
   bool Run(SCBlock* block) {
-    addresses_.Clear();
-    readers_.Clear();
     bool changed = false;
     for (SCInst* inst : block->insts) {
-      places_[static_cast<uint32_t>(inst->id)] = ++place_;
       CountReaders(inst);
       auto* access = inst->As<SCInstDataShare>();
-      if (access && FindShareOp(access->Opcode()).paired != op::none) changed |= Visit(access);
+      if (!access || FindShareOp(access->Opcode()).paired == op::none) continue;
+      access->phaseData = arena_->New<DsCombineInstPhaseData>(++place_);
+      changed |= Visit(access);
     }
+    for (SCInst* inst : block->insts)
+      if (inst->AccessDataShare()) inst->phaseData = nullptr;
     return changed;
   }
 
@@ -131,7 +136,7 @@ class DsCombiner {
 
   bool CanCombine(const SCInstDataShare* earlier, const SCInstDataShare* access) const {
     if (!earlier->Is(access->Opcode()) || earlier->gds != access->gds || GetM0(earlier) != GetM0(access) ||
-        !CanCombineOffsets(earlier, access))
+        !DsCanCombineOffsets(earlier, access))
       return false;
     if (access->IsLoad())
       return GetState(earlier) == GetState(access) && earlier->NumDsts() == 1 && access->NumDsts() == 1;
@@ -153,16 +158,15 @@ class DsCombiner {
     if (base.operand) access->SetSrcOperandSublocSize(0, base.operand, 0, 4);
     first -= base.distance;
     second -= base.distance;
-    const bool isNear = Ds2ValidOffsets(first, second, unit);
-    if (!isNear) access->SetOpcode(FindShareOp(access->Opcode()).stride64);
-    access->offset0 = first >> (isNear ? unit : unit + kLog2Of64);
-    access->offset1 = second >> (isNear ? unit : unit + kLog2Of64);
+    if (!Ds2ValidOffsets(first, second, unit)) access->SetOpcode(DsConvertToStride64(access->Opcode()));
+    access->SetOffset0(first >> Ds2OffsetUnit(access));
+    access->SetOffset1(second >> Ds2OffsetUnit(access));
   }
 
   // Without an operand: the address that the access has.
   Base ChooseBase(SCInstDataShare* access, uint32_t first, uint32_t second, uint32_t unit,
                   AddressRecord* record) {
-    const uint32_t place = places_[static_cast<uint32_t>(access->id)];
+    const uint32_t place = access->Data<DsCombineInstPhaseData>()->place;
     if (FitInSomeUnit(first, second, unit)) return {nullptr, 0, 0};
     for (const Base& base : record->bases)
       if (base.place <= place && base.distance <= std::min(first, second) &&
@@ -206,11 +210,10 @@ class DsCombiner {
     const SCInst::src_desc data = earlier->Srcs()[1];
     for (uint32_t i = access->NumSrcs(); i > 1; --i) access->CopySrcOperand(i, i - 1, access);
     access->SetSrcOperandSublocSize(1, data.operand, data.subLoc, data.size);
-    SCOperand* const between = earlier->Dst();
-    if (access->GetSrcOperand(3) == between)
-      access->SetSrcOperand(3, GetState(earlier));
-    else
-      b_.After(access).into(between, op::mem_merge, access->Dst());
+    access->SetSrcOperand(3, GetState(earlier));
+    // Both states of memory keep a definition: later accesses may read either.
+    b_.After(access).into(access->Dst(), op::mem_merge, earlier->Dst());
+    access->SetDstOperand(0, earlier->Dst());
     earlier->block->Remove(earlier);
   }
 
@@ -218,7 +221,6 @@ class DsCombiner {
   SCBuilder b_;
   InternalAssociatedList<SCInst::src_desc, AddressRecord*, ByAddressRead> addresses_;
   InternalAssociatedList<const SCOperand*, uint32_t> readers_;  // of states of memory, so far
-  Vector<uint32_t> places_;                                     // by the numbers of instructions
   uint32_t place_ = 0;
 };
 
@@ -232,8 +234,7 @@ bool Ds2ValidOffsets(uint32_t a, uint32_t b, uint32_t shift) {
 }
 
 bool DsCombine(SCCFG* cfg) {
-  DsCombiner combiner(cfg);
   bool changed = false;
-  for (SCBlock* block : cfg->blocks) changed |= combiner.Run(block);
+  for (SCBlock* block : cfg->blocks) changed |= DsCombiner(cfg).Run(block);
   return changed;
 }

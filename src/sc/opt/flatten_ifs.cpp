@@ -65,11 +65,8 @@ class PhiSelector {
     SCOperand* result = phi->Dst();
     SCInst* now = result->kind == SCMEM_VALIDMASK ? phi->GetSrcDef(0) : Select(phi);
     now->SetDstOperand(0, result);
-    if (cfg_->IsInRootSet(phi)) {
-      cfg_->RemoveFromRootSet(phi);
-      cfg_->AddToRootSet(now);
-    }
-    phi->block->Remove(phi);
+    if (cfg_->IsInRootSet(phi)) cfg_->AddToRootSet(now);
+    phi->RemoveAndDelete();
   }
 
  private:
@@ -115,16 +112,13 @@ void CutOut(SCBlock* block) {
 }
 
 void Flatten(SCBlock* header) {
-  SCCFG* cfg = header->cfg;
   CFRegion* region = header->region;
   SCBlock* exit = region->exit;
-  SCInst* branch = header->GetCFInst();
-  cfg->RemoveFromRootSet(branch);
-  header->Remove(branch);
+  header->GetCFInst()->RemoveAndDelete();
   while (header->Next() != exit) {
     SCBlock* part = header->Next();
     CutOut(part);
-    cfg->DeleteBlock(part);
+    part->RemoveAndDelete();
   }
   SCCFGAddEdge(header, exit);
   header->region = exit->region = region->parent;

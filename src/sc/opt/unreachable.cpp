@@ -23,8 +23,7 @@ class UnreachableBlocks {
   bool Run() {
     bool removed = false;
     if (FindLoopsToKeep()) {
-      for (SCBlock* block : cfg_->blocks)
-        if (!IsKept(block)) removed |= Visit(block);
+      for (SCBlock* block : cfg_->blocks) removed |= Visit(block);
     }
     for (CFRegion* region : marked_) region->phaseData = nullptr;
     return removed;
@@ -49,7 +48,7 @@ class UnreachableBlocks {
       if (region->header != block || !Runs(block)) continue;
       if (region->IsWhileLoop() && !Runs(region->exit)) return false;
       if (region->IsWhileLoop() && !Runs(region->footer)) SetFate(region, Fate::Keep);
-      if (region->IsIfWithBreak() && !Runs(region->footer)) SetFate(region->parent, Fate::Keep);
+      if (region->IsIfWithBreak() && !Runs(region->footer)) SetFate(region->GetLoopAround(), Fate::Keep);
     }
     return true;
   }
@@ -61,8 +60,9 @@ class UnreachableBlocks {
   }
 
   bool Visit(SCBlock* block) {
-    if (block->IsIfHeader() && Runs(block)) Decide(block);
     if (block->region->header == block) block->region->parent = FindLasting(block->region->parent);
+    if (IsKept(block)) return false;
+    if (block->IsIfHeader() && Runs(block)) Decide(block);
     block->region = FindLasting(block->region);
     block->nonResidential &= block->region->IsIf();
     if (Runs(block)) return false;
@@ -80,13 +80,10 @@ class UnreachableBlocks {
     for (const SCBlock* succ : header->succs) decided |= !Runs(succ);
     if (!decided) return;
     SetFate(header->region, Fate::Dissolve);
-    SCInst* branch = header->GetCFInst();
-    if (!branch) return;
-    cfg_->RemoveFromRootSet(branch);
-    header->Remove(branch);
+    if (SCInst* branch = header->GetCFInst()) branch->RemoveAndDelete();
   }
 
-  void Remove(SCBlock* block) {
+  static void Remove(SCBlock* block) {
     while (!block->preds.empty()) SCCFGRemoveEdge(block->preds.back(), block);
     while (!block->succs.empty()) {
       SCBlock* succ = block->succs.back();
@@ -95,7 +92,7 @@ class UnreachableBlocks {
         phi->RemoveSrcOperand(way);
       SCCFGRemoveEdge(block, succ);
     }
-    cfg_->DeleteBlock(block);
+    block->RemoveAndDelete();
   }
 
   SCCFG* const cfg_;

@@ -48,7 +48,8 @@ class VccAllocator {
   }
 
   bool Run() {
-    Walk(&VccAllocator::Note);
+    Walk(&VccAllocator::NoteResults);
+    Walk(&VccAllocator::NoteSources);
     if (!vccLeavesStretch_) Walk(&VccAllocator::Choose);
     for (SCOperand* operand : noted_) operand->phaseData = nullptr;
     return changed_;
@@ -86,11 +87,11 @@ class VccAllocator {
 
   // ---- what is known about each mask ----
 
-  void Note(SCInst* inst) {
-    for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
-      if (Record* record = RecordOf(inst->GetSrcOperand(i))) NoteUse(inst, record);
+  void NoteResults(SCInst* inst) {
     for (SCOperand* dst : inst->Dsts()) {
-      if (!dst || (dst->kind != SCREG_BOOL && dst->kind != SCREG_VCC)) continue;
+      if (!dst) continue;
+      dst->phaseData = nullptr;
+      if (dst->kind != SCREG_BOOL && dst->kind != SCREG_VCC) continue;
       Record* record = arena_->New<Record>();
       record->defined = position_;
       record->stretch = stretch_;
@@ -99,6 +100,12 @@ class VccAllocator {
       dst->phaseData = record;
       noted_.push_back(dst);
     }
+  }
+
+  // In a walk of its own: the phis of a loop read what is defined behind them.
+  void NoteSources(SCInst* inst) {
+    for (const SCInst::src_desc& source : inst->Srcs())
+      if (Record* record = RecordOf(source.operand)) NoteUse(inst, record);
   }
 
   void NoteUse(const SCInst* inst, Record* record) {
@@ -144,8 +151,9 @@ class VccAllocator {
   }
 
   void Read(const SCInst* inst, SCOperand* operand) {
-    if (!loads_.empty() && operand->IsScalar() && loads_.Contains(operand)) loads_.clear();
-    if (operand != current_ || !current_ || RecordOf(current_)->lastUse != inst) return;
+    if (!operand) return;
+    if (operand->IsScalar() && loads_.Contains(operand)) loads_.clear();
+    if (operand != current_ || RecordOf(current_)->lastUse != inst) return;
     if (current_->kind != SCREG_VCC) {
       SCInst* def = current_->Def();
       def->SetDstRegWithSize(static_cast<uint32_t>(def->Dsts().Find(current_)), SCREG_VCC, 0, 8);

@@ -6,59 +6,69 @@ namespace {
 
 // ---- facts ----
 
-using ChipTable = std::array<SCChipFacts, 4>;
-
-template <class T>
-struct Column {
-  using type = T;
-};
-
-// One fact for all chips.
-template <class T>
-constexpr void Set(ChipTable& chips, T SCChipFacts::*fact, typename Column<T>::type vessa,
-                   typename Column<T>::type sabrel, typename Column<T>::type brimmel,
-                   typename Column<T>::type quor) {
-  chips[0].*fact = vessa;
-  chips[1].*fact = sabrel;
-  chips[2].*fact = brimmel;
-  chips[3].*fact = quor;
+// Each chip is the one before it, save for what changed. What none has set is 0 or false.
+constexpr SCChipFacts SCVessaInfo() {
+  SCChipFacts chip{};
+  chip.chip = SCCHIP_VESSA;
+  chip.totalLdsSize = 32768;
+  chip.waveHwIdSeIdSize = 1;
+  chip.log2LdsSizeUnit = 8;
+  chip.exportCodeSize = 4;
+  chip.memWriteNeedsExpWait = true;
+  chip.scalarValuVmemInterlock = true;
+  chip.fractBug301460 = true;
+  chip.largestScalarMemOffset = 4 * 255 + 3;
+  chip.stallsForValuVgprToStore = 3;
+  chip.stallsForValuVgprToExport = 2;
+  chip.stallsForValuExecVccToCBranch = 5;
+  return chip;
 }
 
-constexpr ChipTable MakeChips() {
-  using F = SCChipFacts;
-  ChipTable t{};
-  Set(t, &F::chip, SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR);
-  Set(t, &F::totalLdsSize, 32768, 65536, 65536, 65536);
-  Set(t, &F::waveHwIdSeIdSize, 1, 2, 2, 2);
-  Set(t, &F::log2LdsSizeUnit, 8, 9, 9, 9);
-  Set(t, &F::exportCodeSize, 4, 4, 6, 6);
-
-  Set(t, &F::bufferLoadToLDS, false, true, true, true);
-  Set(t, &F::memWriteNeedsExpWait, true, false, false, false);
-  Set(t, &F::storeToVGprReuseHazard, false, true, true, true);
-  Set(t, &F::scalarValuVmemInterlock, true, true, false, false);
-  Set(t, &F::subDWordAddressing, false, false, true, true);
-  Set(t, &F::imageD16, false, false, false, true);
-  Set(t, &F::twoPassQSAD, false, true, true, true);
-  Set(t, &F::saluM0toGdsOrSendDataDependency, false, false, true, true);
-  Set(t, &F::fractBug301460, true, false, false, false);
-  Set(t, &F::scalarMemOffsetCanBeLiteral, false, true, false, false);
-  Set(t, &F::largestScalarMemOffset, 4 * 255 + 3, 4 * 255 + 3, 0xfffff, 0xfffff);
-  Set(t, &F::f16DenormModes, false, false, true, true);
-  Set(t, &F::inlineInverseTwoPi, false, false, true, true);
-
-  Set(t, &F::stallsForValuVgprToStore, 3, 2, 2, 2);
-  Set(t, &F::stallsForValuVgprToExport, 2, 0, 0, 0);
-  Set(t, &F::stallsForValuExecVccToCBranch, 5, 5, 5, 5);
-  Set(t, &F::hazardForValuVgprToDPP, 0, 0, 2, 2);
-  Set(t, &F::hazardForValuExecToDPP, 0, 0, 5, 5);
-  Set(t, &F::hazardForHwRegToHwRegWrite, 0, 1, 2, 2);
-  Set(t, &F::hazardForValuSgprToVmem, 0, 0, 5, 5);
-  Set(t, &F::hazardForStore3x4xToVgpr, 0, 1, 1, 1);
-  return t;
+constexpr SCChipFacts SCSabrelInfo() {
+  SCChipFacts chip = SCVessaInfo();
+  chip.chip = SCCHIP_SABREL;
+  chip.totalLdsSize = 65536;
+  chip.waveHwIdSeIdSize = 2;
+  chip.log2LdsSizeUnit = 9;
+  chip.bufferLoadToLDS = true;
+  chip.memWriteNeedsExpWait = false;
+  chip.storeToVGprReuseHazard = true;
+  chip.twoPassQSAD = true;
+  chip.fractBug301460 = false;
+  chip.scalarMemOffsetCanBeLiteral = true;
+  chip.stallsForValuVgprToStore = 2;
+  chip.stallsForValuVgprToExport = 0;
+  chip.hazardForHwRegToHwRegWrite = 1;
+  chip.hazardForStore3x4xToVgpr = 1;
+  return chip;
 }
 
-constexpr ChipTable kChips = MakeChips();
+constexpr SCChipFacts SCBrimmelInfo() {
+  SCChipFacts chip = SCSabrelInfo();
+  chip.chip = SCCHIP_BRIMMEL;
+  chip.exportCodeSize = 6;
+  chip.scalarValuVmemInterlock = false;
+  chip.subDWordAddressing = true;
+  chip.saluM0toGdsOrSendDataDependency = true;
+  chip.scalarMemOffsetCanBeLiteral = false;
+  chip.largestScalarMemOffset = 0xfffff;
+  chip.f16DenormModes = true;
+  chip.inlineInverseTwoPi = true;
+  chip.hazardForValuVgprToDPP = 2;
+  chip.hazardForValuExecToDPP = 5;
+  chip.hazardForHwRegToHwRegWrite = 2;
+  chip.hazardForValuSgprToVmem = 5;
+  return chip;
+}
+
+constexpr SCChipFacts SCQuorInfo() {
+  SCChipFacts chip = SCBrimmelInfo();
+  chip.chip = SCCHIP_QUOR;
+  chip.imageD16 = true;
+  return chip;
+}
+
+constexpr SCChipFacts kChips[] = {SCVessaInfo(), SCSabrelInfo(), SCBrimmelInfo(), SCQuorInfo()};
 
 const SCChipFacts& FactsOf(CompilerBase* compiler) {
   for (const SCChipFacts& chip : kChips)
@@ -129,7 +139,7 @@ constexpr CompareBlock kCompares[] = {
     {op::s_cmpsel_u32, kScalar, {6, 6}, "", ""},
 };
 
-Encoding EncodingOf(SCTargetChip chip) { return chip >= SCCHIP_BRIMMEL ? kNew : kOld; }
+Encoding EncodingOf(TargetChip chip) { return chip >= SCCHIP_BRIMMEL ? kNew : kOld; }
 
 // The mnemonics of an encoding's compares, by their numbers.
 struct CompareNames {
@@ -270,14 +280,14 @@ bool SCTargetInfo::IsDenormModeSupported(SCOpcode opcode) const {
   if (SCOpcodeInfoTable::Get(opcode).flags & SCOP_DENORMS) return true;
   const bool convertsHalfs =
       opcode == op::v_cvt_f16_f32 || opcode == op::v_cvt_f32_f16 || opcode == op::v_cvt_pkrtz_f16_f32;
-  return convertsHalfs && facts.f16DenormModes;
+  return convertsHalfs && SupportsF16DenormModes();
 }
 
 SCModeFields SCTargetInfo::OperandsControlledBy(SCOpcode opcode) const {
   const auto fieldOf = [this](int width) {
     switch (width) {
       case 2:
-        return facts.f16DenormModes ? SCMODE_F16_F64 : SCMODE_F32;
+        return SupportsF16DenormModes() ? SCMODE_F16_F64 : SCMODE_F32;
       case 4:
         return SCMODE_F32;
       case 8:
@@ -319,7 +329,7 @@ uint32_t SCTargetInfo::EncodeImm64AsLiteral(SCOpcodeType type, uint64_t value) c
 }
 
 void SCTargetInfo::EncodeImmediateBuffer(uint32_t words[4], uint64_t address, bool translate,
-                                         uint32_t memoryType) const {
+                                         MTYPE memoryType) const {
   words[0] = static_cast<uint32_t>(address);
   words[1] = static_cast<uint32_t>(address >> 32) & 0xffff;
   words[2] = 0xffffffff;  // records

@@ -17,10 +17,13 @@ struct SCModeFields {
   SCModeField output;
 };
 
+// How a buffer's memory is cached: three bits of its descriptor.
+using MTYPE = uint32_t;
+
 // What differs between the chips, apart from their encodings. Numbers of wait states say how many
 // instructions have to stand between two that would otherwise meet; 0 is none.
 struct SCChipFacts {
-  SCTargetChip chip;
+  TargetChip chip;
   int totalLdsSize;      // in bytes
   int waveHwIdSeIdSize;  // bits of the shader engine in the hardware's wave id
   int log2LdsSizeUnit;
@@ -62,7 +65,7 @@ class SCTargetInfo {
 
   explicit SCTargetInfo(CompilerBase* compiler);
 
-  SCTargetChip chip() const { return facts.chip; }
+  TargetChip chip() const { return facts.chip; }
 
   // Registers, as the client and the kernel allow.
   int GetWaveFrontSize() const;
@@ -71,6 +74,38 @@ class SCTargetInfo {
   int GetScalarRegisterLimit() const;  // ends the compile when there are none
   int GetUserDataScalarRegisterLimit() const;
   int GetImmedConstBuffId() const;
+
+  // The codes of special registers as scalar operands.
+  static constexpr int GetExecMaskSGPRId() { return kExecMaskSGPRId; }
+  static constexpr int GetVccSGPRId() { return kVccSGPRId; }
+  static constexpr int GetM0SGPRId() { return kM0SGPRId; }
+
+  // Sizes, features and wait states: see SCChipFacts.
+  int GetTotalLdsSize() const { return facts.totalLdsSize; }
+  int GetWaveHwIdSeIdSize() const { return facts.waveHwIdSeIdSize; }
+  int GetLog2LdsSizeUnit() const { return facts.log2LdsSizeUnit; }
+  int GetExportCodeSize() const { return facts.exportCodeSize; }
+
+  bool HasBufferLoadToLDS() const { return facts.bufferLoadToLDS; }
+  bool MemWriteNeedsExpWait() const { return facts.memWriteNeedsExpWait; }
+  bool HasStoreToVGprReuseHazard() const { return facts.storeToVGprReuseHazard; }
+  bool HasScalarValuVmemInterlock() const { return facts.scalarValuVmemInterlock; }
+  bool HasSubDWordAddressing() const { return facts.subDWordAddressing; }
+  bool HasImageD16() const { return facts.imageD16; }
+  bool TwoPassQSAD() const { return facts.twoPassQSAD; }
+  bool SaluM0toGdsOrSendDataDependency() const { return facts.saluM0toGdsOrSendDataDependency; }
+  bool FractHasBug301460() const { return facts.fractBug301460; }
+  bool ScalarMemOffsetCanBeLiteral() const { return facts.scalarMemOffsetCanBeLiteral; }
+  bool SupportsF16DenormModes() const { return facts.f16DenormModes; }
+
+  int StallsForValuVgprToStore() const { return facts.stallsForValuVgprToStore; }
+  int StallsForValuVgprToExport() const { return facts.stallsForValuVgprToExport; }
+  int StallsForValuExecVccToCBranch() const { return facts.stallsForValuExecVccToCBranch; }
+  int HazardForValuVgprToDPP() const { return facts.hazardForValuVgprToDPP; }
+  int HazardForValuExecToDPP() const { return facts.hazardForValuExecToDPP; }
+  int HazardForHwRegToHwRegWrite() const { return facts.hazardForHwRegToHwRegWrite; }
+  int HazardForValuSgprToVmem() const { return facts.hazardForValuSgprToVmem; }
+  int HazardForStore3x4xToVgpr() const { return facts.hazardForStore3x4xToVgpr; }
 
   // Operations.
   bool OpcodeIsSupported(SCOpcode opcode) const;
@@ -99,7 +134,7 @@ class SCTargetInfo {
   bool ScalarMemOffsetInRange(uint32_t offset) const { return offset <= facts.largestScalarMemOffset; }
 
   // A buffer descriptor for untyped access to all memory from an address on.
-  void EncodeImmediateBuffer(uint32_t words[4], uint64_t address, bool translate, uint32_t memoryType) const;
+  void EncodeImmediateBuffer(uint32_t words[4], uint64_t address, bool translate, MTYPE memoryType) const;
 
   const SCChipFacts& facts;
 

@@ -38,6 +38,17 @@ TEST(ScLiveSet, TurnsIntoBitsWhenAListWouldBeLarger) {
   }
 }
 
+TEST(ScLiveSet, CopiesWhatFitsItsUniverse) {
+  TestCompiler c;
+  LiveSet large(&c->passArena, 200), small(&c->passArena, 40);
+  for (uint32_t n : {1, 39, 40, 63, 199}) large.set(n);
+  small.set(7);
+  small = large;
+  EXPECT_EQ(Elements(small), (Numbers{1, 39}));
+  large = small;
+  EXPECT_EQ(Elements(large), (Numbers{1, 39}));
+}
+
 TEST(ScLiveSet, CanChangeWhileItIsWalked) {
   TestCompiler c;
   LiveSet set(&c->passArena, 100);

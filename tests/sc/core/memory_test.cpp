@@ -132,6 +132,11 @@ TEST_F(ScList, MovesNodes) {
   list.Append(Make(7));
   other.Concat(list);
   EXPECT_EQ(Text(other), "213497");
+  items[2]->MoveSubList(items[1], items[4]);
+  EXPECT_EQ(Text(other), "342197");
+  list.Append(Make(8));
+  items[1]->MoveSubList(other.Last(), list.First());
+  EXPECT_EQ(Text(other) + " " + Text(list), "342 8197");
 }
 
 // Each walk changes the list when it stands on 3.
@@ -216,7 +221,10 @@ TEST(ScHash, MapGivesTheLatestValueOfAKey) {
   EXPECT_EQ(map.Lookup(&keys[42]), 242);
   EXPECT_EQ(map.Replace(&keys[42], 7), 242);
   EXPECT_EQ(map.Lookup(&keys[42]), 7);
-  EXPECT_TRUE(map.Remove(&keys[42]));
+  map.Insert(&keys[42], 142);
+  EXPECT_EQ(map.size(), 200u);
+  EXPECT_FALSE(map.Remove(&keys[42], 242));
+  EXPECT_TRUE(map.Remove(&keys[42], 7));
   EXPECT_EQ(map.Lookup(&keys[42]), 142);
   EXPECT_EQ(map.Replace(&c, 5), 0);
   EXPECT_EQ(map.Lookup(&c), 5);

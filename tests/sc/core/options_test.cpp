@@ -17,7 +17,7 @@ struct ClientOptions {
 
 SCOptions BrigOptions(const ClientOptions& client, int chip = SCCHIP_BRIMMEL) {
   SCOptions options;
-  options.SetChip(chip);
+  options.InitTargetOptFlags(static_cast<TargetChip>(chip));
   options.SetOptFlagsWithDriver(client.words, SCOPTMODE_BRIG);
   return options;
 }
@@ -71,12 +71,40 @@ TEST(ScOptions, FollowTheClient) {
     for (int flag : test.on) EXPECT_TRUE(options.IsOn(flag)) << flag;
     for (int flag : test.off) EXPECT_FALSE(options.IsOn(flag)) << flag;
   }
-  EXPECT_EQ(BrigOptions({SCOption_NO_IF_CONVERSION, SCOption_IF_CONVERSION_ALWAYS}).ifConversion(), 3);
+  EXPECT_TRUE(BrigOptions({}).OptFlagState(SCSTATE_IF_CONVERSION, 1));
+  EXPECT_TRUE(BrigOptions({SCOption_NO_IF_CONVERSION, SCOption_IF_CONVERSION_ALWAYS})
+                  .OptFlagState(SCSTATE_IF_CONVERSION, 3));
+}
+
+TEST(ScOptions, NeedTheChipsConsent) {
+  const ClientOptions client = {SCOption_SELK_ENABLE_UAV_BOUNDS_CHECK_IN_SHADER,
+                                SCOption_QUEN_HS_BARRIER_WORKAROUND,
+                                SCOption_QUEN_BRANCH_IN_NESTED_LOOPS_WORKAROUND_BUG281276,
+                                SCOption_MARB_UAV_EXTENDED_CACHING,
+                                SCOption_VELMONT_DBPATH_WAW_WORKAROUND,
+                                SCOption_BRUNE_FORCE_FLAT_64};
+  const struct {
+    int chip;
+    Flags on;
+  } cases[] = {{12, {34}},
+               {5, {34, 114, 115, 194}},
+               {10, {34, 114, 115, 128, 194}},
+               {14, {34, 114, 128, 211}},
+               {15, {34, 114, 207, 211, 212}},
+               {16, {34, 114, 207, 211, 212, 230}},
+               {SCCHIP_VESSA, {243}}};
+  for (const auto& test : cases) {
+    const SCOptions options = BrigOptions(client, test.chip);
+    Flags on;
+    for (int flag : {34, 114, 115, 128, 194, 207, 211, 212, 230, 243})
+      if (options.IsOn(flag)) on.push_back(flag);
+    EXPECT_EQ(on, test.on) << test.chip;
+  }
 }
 
 TEST(ScOptions, DontReachLaterCompiles) {
   SCOptions options = BrigOptions({SCOption_DISABLE_SCRATCH_TO_ARRAY, SCOption_C1});
-  options.Reset(SCFLAG_LEGALIZE);
+  options.ResetOptFlag(SCFLAG_LEGALIZE);
   options.SetOptFlagsWithDriver(ClientOptions({}).words, SCOPTMODE_BRIG);
   EXPECT_TRUE(options.IsOn(SCFLAG_TRANSFORM_SCRATCH));
   EXPECT_TRUE(options.IsOn(SCFLAG_LEGALIZE));

@@ -37,8 +37,8 @@ TEST(DumpHwShaderData, PrintsWhatAllStagesHave) {
   };
   _SC_PD_USER_DATA_ELEMENT extended[] = {{PTR_EXTENDED_USER_DATA, 2, 9, 3u << 24 | 4},
                                          {IMM_SAMPLER, 1, 4, 1}};
-  const SCDefinedConstant defined[] = {{4, bitsOf(1.5f), bitsOf(-2), bitsOf(1e20f), 7}};
-  const SCInternalConstant internal[] = {{5, 1, 2, 0, 3, 0, bitsOf(0.25f), {}}};
+  SCDefinedConstant defined[] = {{4, bitsOf(1.5f), bitsOf(-2), bitsOf(1e20f), 7}};
+  SCInternalConstant internal[] = {{5, 1, 2, 0, 3, 0, bitsOf(0.25f), {}}};
   _SC_PD_HWSHADER& common = shader.common;
   common.codeLenInByte = 40;
   common.objectHeaderByteSize = 4;

@@ -100,6 +100,17 @@ void ForEachPlace(Edit&& edit) {
   }
 }
 
+TEST(ScCfg, SequencingEdgesMakeJoinsForTheStandaloneFrontiers) {
+  Graph g("B0 -> B1, B2\n s_cbranch_execz B2\nB1 -> B3 ~> B2\nB2 -> B3\nB3");
+  for (const bool withSequencing : {false, true}) {
+    Vector<Vector<SCBlock*>*> frontiers(&g.cfg->compiler->passArena);
+    CalculateDominatorFrontiers(withSequencing, g.cfg, &frontiers);
+    EXPECT_TRUE(frontiers[1]->Contains(g[3]));
+    EXPECT_EQ(frontiers[1]->Contains(g[2]), withSequencing);
+    EXPECT_EQ(frontiers[0], nullptr);
+  }
+}
+
 TEST(ScCfg, SplittingKeepsTheGraphSound) {
   ForEachPlace([](Graph& g, SCBlock* block, SCInst* inst) {
     const uint32_t lastId = g.cfg->NumBlockIds();
@@ -317,7 +328,7 @@ TEST(ScCfg, DeletedBlocksTakeTheirRootsAlong) {
   SCInst* root = g[1]->insts.First();
   EXPECT_TRUE(g.cfg->IsInRootSet(root));
   SCCFGRemoveEdge(g[0], g[1]);
-  g.cfg->DeleteBlock(g[1]);
+  g[1]->RemoveAndDelete();
   EXPECT_FALSE(g.cfg->IsInRootSet(root));
   EXPECT_EQ(g.cfg->CreateBlockAtEnd()->id, 2u);
 }

@@ -120,9 +120,9 @@ TEST(ScOperandTable, HandsOutOneOperandForEachRegister) {
   EXPECT_EQ(vt5->size, 4);
   EXPECT_EQ(vt5->Def(), table);
   EXPECT_NE(table->FindOrCreateOperand(SCREG_STEMP, 5, 4), vt5);
-  SCOperand* seven = table->FindOrCreateImmed(7, 4);
-  EXPECT_EQ(table->FindOrCreateImmed(7, 4), seven);
-  EXPECT_NE(table->FindOrCreateImmed(8, 4), seven);
+  SCOperand* seven = table->FindOrCreateOperand(SCOPND_IMMED, 0, 4, 7);
+  EXPECT_EQ(table->FindOrCreateOperand(SCOPND_IMMED, 0, 4, 7), seven);
+  EXPECT_NE(table->FindOrCreateOperand(SCOPND_IMMED, 0, 4, 8), seven);
   EXPECT_EQ(seven->Immed(), 7u);
 }
 
@@ -301,7 +301,7 @@ TEST(ScInstVectorAlu, ShortEncodingsWantVectorRegisters) {
 }
 
 TEST(ScInstVectorAlu, TakesDenormalModesFromTheCompile) {
-  const auto modeOf = [](SCTargetChip chip, SCOpcode opcode) {
+  const auto modeOf = [](TargetChip chip, SCOpcode opcode) {
     TestCompiler c(chip);
     return MakeSCInst(c, opcode)->AsSCInstVectorAlu()->denormMode;
   };

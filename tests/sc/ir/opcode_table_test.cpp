@@ -61,7 +61,7 @@ TEST(SCOpcodeInfoTable, OnlyOperationsWithoutACodeLackNumbers) {
   uint32_t encodable = 0;
   for (int32_t i = 0; i < op::kCount; ++i) {
     const auto opcode = static_cast<SCOpcode>(i);
-    const auto has = [&](SCTargetChip chip) { return SCOpcodeInfoTable::HwOpcode(opcode, chip) >= 0; };
+    const auto has = [&](TargetChip chip) { return SCOpcodeInfoTable::HwOpcode(opcode, chip) >= 0; };
     encodable += has(SCCHIP_VESSA) || has(SCCHIP_SABREL) || has(SCCHIP_BRIMMEL) || has(SCCHIP_QUOR);
   }
   EXPECT_EQ(encodable, 696u);

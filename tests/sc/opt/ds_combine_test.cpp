@@ -41,10 +41,19 @@ TEST(DsCombine, SharesAddressesForFarOffsets) {
 TEST(DsCombine, PairsStoresThatNobodyLooksBetween) {
   const std::string first = "lds0 = ds_write_b32 vt1, vt2, lds0, mt1 {offset 8}\n";
   const std::string second = "lds0 = ds_write_b32 vt1, #5, lds0, mt1\n";
-  EXPECT_EQ(Combined(first + second), "  lds0 = ds_write2_b32 vt1, vt2, #5, lds0, mt1 {offset 2}\n");
+  EXPECT_EQ(Combined(first + second),
+            "  lds0 = ds_write2_b32 vt1, vt2, #5, lds0, mt1 {offset 2}\n  lds0 = mem_merge lds0\n");
   for (const std::string between : {"vt3 = ds_read_b32 vt4, lds0, mt1\n", "lds0 = fence lds0\n"})
     EXPECT_EQ(Combined(first + between + second).find("write2"), std::string::npos) << between;
   EXPECT_EQ(Combined(first + first).find("write2"), std::string::npos);
+}
+
+TEST(DsCombine, KeepsTheStateBetweenStoresForLaterReaders) {
+  EXPECT_EQ(Combined("lds1 = ds_write_b32 vt1, vt2, lds0, mt1 {offset 8}\n"
+                     "lds2 = ds_write_b32 vt1, #5, lds1, mt1\n"
+                     "vt3 = ds_read_b32 vt4, lds1, mt1\n"),
+            "  lds1 = ds_write2_b32 vt1, vt2, #5, lds0, mt1 {offset 2}\n  lds2 = mem_merge lds1\n"
+            "  vt3 = ds_read_b32 vt4, lds1, mt1\n");
 }
 
 TEST(DsCombine, LeavesOthersAlone) {

@@ -18,7 +18,7 @@ inline std::string Body(const SCCFG& cfg) {
 
 // What a pass makes of a graph, which stays sound.
 template <class Pass>
-std::string After(Pass pass, const char* text, bool structured = true, SCTargetChip chip = SCCHIP_SABREL) {
+std::string After(Pass pass, const char* text, bool structured = true, TargetChip chip = SCCHIP_SABREL) {
   TestCompiler c(chip);
   SCCFG* cfg = ParseIR(*c.get(), text);
   cfg->structured = structured;

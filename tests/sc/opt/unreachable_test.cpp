@@ -78,4 +78,26 @@ TEST(UnreachableBlocks, LeaveLoopsInOrder) {
   EXPECT_EQ(WithoutDead(kLoop, {3, 6, 9, 10}), all);
 }
 
+TEST(UnreachableBlocks, MoveALoopThatStaysOutOfADecidedIf) {
+  constexpr char kText[] = R"(
+    B0 -> B1
+      b1 = v_cmp_u32.eq #0, #0
+    B1 -> B2, B8  if exit B9
+      if_th_bit1 b1
+    B2 (B1, B6) -> B3  loop footer B6 exit B7
+    B3 -> B4, B5  break_if stay B5
+      if_th_bit1 b1
+    B4 -> B7
+    B5 -> B6
+    B6 -> B2
+    B7 -> B9
+    B8 -> B9
+    B9 -> B10
+    B10
+      s_endpgm)";
+  EXPECT_EQ(
+      WithoutDead(kText, {5, 6, 8}),
+      "B0\n  b1 = v_cmp_u32.eq #0, #0\nB1\nB2\nB3\n  if_th_bit1 b1\nB4\nB5\nB6\nB7\nB9\nB10\n  s_endpgm\n");
+}
+
 }  // namespace

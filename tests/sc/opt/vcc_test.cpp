@@ -52,6 +52,18 @@ TEST(AllocateVcc, LeavesItToThoseWhoGainMore) {
       {"B0 -> B1, B2\n b1 = v_cmp_u32.eq vt1, vt2\n s_cbranch_execz B2\nB1 -> B2\nB2\n"
        "vt3 = v_cndmask_b32 b1, vt1, vt2",
        "b1 "},
+      // read by a phi, too: behind its block, or at the start of its loop
+      {"B0 -> B1, B2\n b1 = v_cmp_u32.eq vt1, vt2\n vt3 = v_cndmask_b32 b1, vt1, vt2\n s_cbranch_execz B2\n"
+       "B1 -> B2\nB2\n b2 = phi b1, #0",
+       "b1 b2 "},
+      {"B0 -> B1\nB1 (B0, B2) -> B2, B3\n b2 = phi #0, b1\n s_cbranch_execz B3\n"
+       "B2 -> B1\n b1 = v_cmp_u32.eq vt1, vt2\n vt3 = v_cndmask_b32 b1, vt1, vt2\n vt4 = v_add_i32 vt1, "
+       "vt2\nB3",
+       "b2 b1 "},
+      // a borrow that nobody wants
+      {"B0\n b1 = v_cmp_u32.eq vt1, vt2\n vt3 = v_subbrev_u32 vt1, vt2, st1:8\n vt5 = v_cndmask_b32 b1, vt1, "
+       "vt2",
+       "b1 "},
   };
   for (const auto& test : cases) EXPECT_EQ(LeftInRegisters(test.text), test.left) << test.text;
 }

@@ -9,14 +9,14 @@
 namespace {
 
 struct Chip {
-  explicit Chip(SCTargetChip chip) : compiler(chip), info(compiler) {}
+  explicit Chip(TargetChip chip) : compiler(chip), info(compiler) {}
   const SCTargetInfo* operator->() const { return &info; }
 
   TestCompiler compiler;
   SCTargetInfo info;
 };
 
-constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR};
+constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR};
 constexpr hx5_backend kBackends[] = {hx5_backend::PD, hx5_backend::OX, hx5_backend::wlx8, hx5_backend::wlx81};
 
 // ---- limits ----
@@ -48,7 +48,7 @@ TEST(ScTargetInfo, RegistersOfTheKernel) {
 TEST(ScTargetInfo, OtherChipsAreRefused) { EXPECT_THROW(Chip{SCCHIP_NONE}, SCCompileError); }
 
 TEST(ScTargetInfo, ScalarMemoryOffsets) {
-  for (const SCTargetChip chip : kChips) {
+  for (const TargetChip chip : kChips) {
     const uint32_t largest = chip >= SCCHIP_BRIMMEL ? 1048575 : 1023;
     EXPECT_TRUE(Chip(chip)->ScalarMemOffsetInRange(largest));
     EXPECT_FALSE(Chip(chip)->ScalarMemOffsetInRange(largest + 1));
@@ -143,7 +143,7 @@ struct Inline {
 
 template <size_t N, class Encode>
 void CheckInline(const Inline (&cases)[N], Encode&& encode) {
-  for (const SCTargetChip chip : kChips)
+  for (const TargetChip chip : kChips)
     for (const Inline& test : cases)
       EXPECT_EQ(encode(*Chip(chip).operator->(), test.value), chip >= SCCHIP_BRIMMEL ? test.recent : test.old)
           << std::hex << test.value << " on chip " << chip;
@@ -205,7 +205,7 @@ TEST(ScTargetInfo, LiteralsFor64Bits) {
 }
 
 TEST(ScTargetInfo, BufferForAllMemory) {
-  for (const SCTargetChip chip : kChips) {
+  for (const TargetChip chip : kChips) {
     uint32_t words[4];
     Chip(chip)->EncodeImmediateBuffer(words, 0xffff123456789abc, true, 0xd);
     EXPECT_EQ(words[0], 0x56789abcu);
@@ -229,7 +229,7 @@ TEST(ScTargetInfo, ModesOfFloats) {
       {op::v_cmp_f64, 8, 0, {SCMODE_F16_F64, SCMODE_NONE}, {SCMODE_F16_F64, SCMODE_NONE}},
       {op::v_add_i32, 0, 0, {SCMODE_NONE, SCMODE_NONE}, {SCMODE_NONE, SCMODE_NONE}},
   };
-  for (const SCTargetChip chip : kChips) {
+  for (const TargetChip chip : kChips) {
     const Chip info(chip);
     const bool isRecent = chip >= SCCHIP_BRIMMEL;
     for (const auto& test : cases) {

@@ -1,0 +1,12 @@
+#pragma once
+#include <cstdint>
+
+// Chips as the compiler numbers them. Older ones have lower numbers and another road.
+enum TargetChip : int32_t {
+  SCCHIP_NONE = 0,
+  SCCHIP_VESSA = 17,
+  SCCHIP_SABREL = 18,
+  SCCHIP_BRIMMEL = 19,
+  SCCHIP_QUOR = 20
+};
+using SCTargetChip = TargetChip;
