@@ -1,3 +1,5 @@
+// Removes changes of EXEC that nothing depends on, and writes the others in fewer instructions.
+
 #include "sc/core/compiler.h"
 #include "sc/lower/wave_code.h"
 #include "sc/lower/wavecf.h"
@@ -57,13 +59,13 @@ SCInst* GetLastBeforeCF(const SCBlock* block) {
   return branch ? branch->Prev() : block->insts.Last();
 }
 
-class ExecCleaner {
+class SCCleanCFExec {
  public:
-  ExecCleaner(SCCFG* cfg, bool afterAllocation)
-      : cfg_(cfg), afterAllocation_(afterAllocation), isDead_(&cfg->compiler->passArena) {}
+  SCCleanCFExec(SCCFG* cfg, bool afterAllocation)
+      : cfg_(cfg), afterAllocation_(afterAllocation), execDeadAtEntry(&cfg->compiler->passArena) {}
 
   // What follows a block says whether EXEC is still needed behind it.
-  void Run() {
+  void RemoveUnneededControlFlowExec() {
     for (SCBlock* block : cfg_->blocks.Reversed()) Clean(block);
   }
 
@@ -77,7 +79,7 @@ class ExecCleaner {
     FoldRestore(block);
     FuseSaveAndNarrowing(block);
     RemoveOverwritten(block);
-    isDead_[block->id] = isDead && !BlockMayRequireLaterPhiMoves(block);
+    execDeadAtEntry[block->id] = isDead && !BlockMayRequireLaterPhiMoves(block);
   }
 
   // Copies for phis will stand at the ends of the blocks before this one. They need the lanes that go here.
@@ -95,11 +97,12 @@ class ExecCleaner {
   // Those that lead to where the wave comes anyway.
   void RemoveNeedlessBranch(SCBlock* block) {
     SCInst* branch = block->GetCFInst();
-    if (branch && branch->IsCBranch() && RunsOnTo(block, branch->GetSrcOperand(0)->Label()))
+    if (branch && branch->IsCBranch() &&
+        FollowSuccessorChainToTarget(block, branch->GetSrcOperand(0)->Label()))
       RemoveInst(branch);
   }
 
-  bool RunsOnTo(const SCBlock* from, const SCBlock* target) const {
+  bool FollowSuccessorChainToTarget(const SCBlock* from, const SCBlock* target) const {
     constexpr int kMostBlocks = 16;
     const SCBlock* block = from->Next();
     for (int i = 0; block && block != target; ++i, block = block->Next())
@@ -119,7 +122,7 @@ class ExecCleaner {
     return !label || !label->Label() || IsDeadIn(label->Label());
   }
   bool IsDeadIn(const SCBlock* block) const {
-    return block->id < isDead_.size() && isDead_.begin()[block->id];
+    return block->id < execDeadAtEntry.size() && execDeadAtEntry.begin()[block->id];
   }
 
   static bool IsDeadAtStart(const SCBlock* block, bool isDeadAtEnd) {
@@ -202,11 +205,11 @@ class ExecCleaner {
 
   SCCFG* cfg_;
   const bool afterAllocation_;
-  Vector<bool> isDead_;  // at the start of the block, by id: nobody needs EXEC as it is there
+  Vector<bool> execDeadAtEntry;  // by block id: nobody needs EXEC as it is there
 };
 
 }  // namespace
 
 void RemoveUnneededControlFlowExec(SCCFG* cfg, bool afterAllocation) {
-  ExecCleaner(cfg, afterAllocation).Run();
+  SCCleanCFExec(cfg, afterAllocation).RemoveUnneededControlFlowExec();
 }

@@ -1,3 +1,5 @@
+// Quotients and remainders of 32 bits in lanes: by a product with the divisor's reciprocal.
+
 #include "sc/lower/expansions.h"
 #include "sc/target/target_info.h"
 

@@ -1,14 +1,43 @@
 #include "sc/ir/structure.h"
 #include "sc/lower/expansions.h"
 
-// The scalar unit has only the lower half of a product, and branches for the whole wave.
+// Quotients and remainders of 32 bits for the whole wave. The scalar unit has only the lower half of a
+// product, and branches for the whole wave.
 
 // ---- constant divisors ----
 
 namespace {
 
+SCSource GenerateScalarMultiply(SCBuilder& b, const SCSource& x, uint32_t factor) {
+  if (factor == 0) return 0;
+  if (factor == 1) return x;
+  return IsPowerOf2(factor) ? b.sop(op::s_lshl_b32, x, Log2(factor)) : b.sop(op::s_mul_i32, x, factor);
+}
+
+// The top bits of a factor's halves. They are left out of the middle products, whose sum then fits 32 bits.
+constexpr uint32_t kTopOfLow = 1u << 15, kTopOfHigh = 1u << 31;
+
+// Adds what was left out of the middle products, and gives what they carry into the upper half.
+SCInst* GeneratePartialProductAdjustment(SCBuilder& b, SCInst* middle, uint32_t factor, SCInst* xHigh,
+                                         SCInst* xLow) {
+  if (!(factor & (kTopOfLow | kTopOfHigh))) return b.sop(op::s_lshr_b32, middle, 16);
+  SCInst* sum = b.sop(op::s_lshr_b32, middle, 15);
+  if (factor & kTopOfLow) sum = b.sop(op::s_add_u32, sum, xHigh);
+  if (factor & kTopOfHigh) sum = b.sop(op::s_add_u32, sum, xLow);
+  return b.sop(op::s_lshr_b32, sum, 1);
+}
+
+// The upper half of a product, from products of 16-bit pieces.
 SCInst* MultiplyHigh(SCBuilder& b, const SCSource& x, uint32_t factor) {
-  return GenerateScalarMultiplyHigh(b, x, factor & 0xffff, factor >> 16);
+  SCInst* xLow = b.sop(op::s_and_b32, x, 0xffff);
+  SCInst* xHigh = b.sop(op::s_lshr_b32, x, 16);
+  const SCSource low = GenerateScalarMultiply(b, xLow, factor & 0xffff);
+  const SCSource middle1 = GenerateScalarMultiply(b, xLow, factor >> 16 & 0x7fff);
+  const SCSource middle2 = GenerateScalarMultiply(b, xHigh, factor & 0x7fff);
+  const SCSource high = GenerateScalarMultiply(b, xHigh, factor >> 16);
+  SCInst* middle = b.sop(op::s_add_u32, middle1, middle2);
+  middle = b.sop(op::s_add_u32, b.sop(op::s_lshr_b32, low, 16), middle);
+  return b.sop(op::s_add_u32, GeneratePartialProductAdjustment(b, middle, factor, xHigh, xLow), high);
 }
 
 SCInst* DivideByConstant(SCBuilder& b, const SCSource& n, uint32_t d) {
@@ -69,29 +98,31 @@ SCInst* Join(const IfThenElse* region, const SCSource& then, const SCSource& oth
   return SCBuilder(region->exit->cfg->compiler).AtEnd(region->exit).sop(op::phi, otherwise, then);
 }
 
-// Long division, bit by bit, from the quotient's highest possible bit on. The dividend isn't smaller than the
-// divisor.
-SCInst* DivideBitByBit(SCBlock* block, const SCSource& n, const SCSource& d, StepResult wanted) {
+// Where a long division stands behind the quotient's highest possible bit.
+struct FirstStep {
+  SCInst* bitsLeft;
+  SCInst* divisor;  // shifted to that bit
+  Step step;
+};
+
+FirstStep GenerateScalarDividePreLoop(SCBlock* block, const SCSource& n, const SCSource& d) {
   SCBuilder b(block->cfg->compiler);
-  b.AtEnd(block);
-  SCInst* spareBits = b.sop(op::s_flbit_i32_b32, d);
+  SCInst* spareBits = b.AtEnd(block).sop(op::s_flbit_i32_b32, d);
   SCInst* shift = b.sop(op::s_sub_i32, spareBits, b.sop(op::s_flbit_i32_b32, n));
   SCInst* divisor = b.sop(op::s_lshl_b32, d, shift);
-  const Step first(b, 0, n, divisor);
+  return {shift, divisor, Step(b, 0, n, divisor)};
+}
 
-  IfThenElse* hasOneBit = InsertIfThenElseBefore(block, nullptr);
-  BranchIf(hasOneBit->header, SCCMP_EQ, 0, shift);
-
-  WhileLoop* loop = InsertLoopBefore(ElseOf(hasOneBit), nullptr, false);
-  b.AtEnd(loop->header);
-  SCInst* bitsBefore = b.sop(op::phi, shift);
-  SCInst* divisorBefore = b.sop(op::phi, divisor);
-  SCInst* quotientBefore = b.sop(op::phi, first.quotient);
-  SCInst* restBefore = b.sop(op::phi, first.rest);
+// A round for each of the other bits. Returns the step of the last one.
+Step GenerateScalarDivideLoop(WhileLoop* loop, const FirstStep& first) {
+  SCBuilder b(loop->header->cfg->compiler);
+  SCInst* bitsBefore = b.AtEnd(loop->header).sop(op::phi, first.bitsLeft);
+  SCInst* divisorBefore = b.sop(op::phi, first.divisor);
+  SCInst* quotientBefore = b.sop(op::phi, first.step.quotient);
+  SCInst* restBefore = b.sop(op::phi, first.step.rest);
 
   SCBlock* body = ThenOf(loop);
-  b.AtEnd(body);
-  SCInst* doubled = b.sop(op::s_add_u32, quotientBefore, quotientBefore);
+  SCInst* doubled = b.AtEnd(body).sop(op::s_add_u32, quotientBefore, quotientBefore);
   SCInst* halved = b.sop(op::s_lshr_b32, divisorBefore, 1);
   const Step step(b, doubled, restBefore, halved);
   SCInst* bits = b.sop(op::s_add_i32, bitsBefore, -1);
@@ -101,7 +132,16 @@ SCInst* DivideBitByBit(SCBlock* block, const SCSource& n, const SCSource& d, Ste
   divisorBefore->SetSrcOperand(1, halved->Dst());
   quotientBefore->SetSrcOperand(1, step.quotient);
   restBefore->SetSrcOperand(1, step.rest);
-  return Join(hasOneBit, first.*wanted, step.*wanted);
+  return step;
+}
+
+// Long division. The dividend isn't smaller than the divisor.
+SCInst* DivideBitByBit(SCBlock* block, const SCSource& n, const SCSource& d, StepResult wanted) {
+  const FirstStep first = GenerateScalarDividePreLoop(block, n, d);
+  IfThenElse* hasOneBit = InsertIfThenElseBefore(block, nullptr);
+  BranchIf(hasOneBit->header, SCCMP_EQ, 0, first.bitsLeft);
+  const Step last = GenerateScalarDivideLoop(InsertLoopBefore(ElseOf(hasOneBit), nullptr, false), first);
+  return Join(hasOneBit, first.step.*wanted, last.*wanted);
 }
 
 // The quotient or the rest, in front of an instruction. A zero divisor gives `forZero`.

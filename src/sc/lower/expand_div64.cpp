@@ -1,3 +1,6 @@
+// Quotients and remainders of 64 bits: by a product with the divisor's reciprocal, and corrections for the
+// lanes that need them.
+
 #include "sc/ir/structure.h"
 #include "sc/lower/expansions.h"
 
@@ -70,9 +73,9 @@ SCInst* DivideScalarSignedByConstant(SCBuilder& b, const SCSource& n, uint64_t d
 namespace {
 
 // 2^64 / d, nearly as exact as single floats allow. It must not be too large, or the product with the divisor
-// would leave 64 bits. So it is lowered by more than the chip's estimate and four roundings can be wrong.
+// would leave 64 bits. So it is lowered by as much as the chip's estimate and the roundings can be wrong.
 SCHalves GenerateReciprocalU64(SCBuilder& b, const SCHalves& d) {
-  constexpr float kScale = 0x1.ffffep63f;
+  constexpr float kScale = 0x1.fffff8p63f;
   SCInst* low = b.vop(op::v_cvt_f32_u32, d.lo);
   SCInst* divisor = b.vop(op::v_madmk_f32, b.vop(op::v_cvt_f32_u32, d.hi), 0x1p32f, low);
   SCInst* estimate = b.vop(op::v_mul_f32, b.vop(op::v_rcp_f32, divisor), kScale);

@@ -35,6 +35,12 @@ SCInst* WithDenorms(DenormModeEnum mode, SCInst* inst) {
   return inst;
 }
 
+// A step on the way to an exact result.
+template <class... Sources>
+SCInst* Exact(SCBuilder& b, SCOpcode opcode, const Sources&... sources) {
+  return WithDenorms(DENORM_KEEP_KEEP, b.vop(opcode, sources...));
+}
+
 // Rounds as the expanded instruction was told to. Steps on the way to the result round to nearest.
 SCInst* Rounding(const SCInst* expanded, SCInst* inst) {
   inst->AsSCInstVectorAlu()->roundMode = Alu(expanded).roundMode;
@@ -169,14 +175,11 @@ void ExpandVectorIeeeDivide(SCInst* inst) {
   SCOperand* isScaled = b.add(dividend, SCREG_BOOL, 8);
 
   const SCSource minusD = -SCSource(divisor);
-  const auto exact = [&](SCOpcode opcode, const auto&... sources) {
-    return WithDenorms(DENORM_KEEP_KEEP, b.vop(opcode, sources...));
-  };
   SCInst* r = b.vop(op::v_rcp_f32, divisor);
-  r = exact(op::v_fma_f32, exact(op::v_fma_f32, minusD, r, 1.0f), r, r);
-  SCInst* q = exact(op::v_mul_f32, dividend, r);
-  q = exact(op::v_fma_f32, exact(op::v_fma_f32, minusD, q, dividend), r, q);
-  SCInst* missing = exact(op::v_fma_f32, minusD, q, dividend);
+  r = Exact(b, op::v_fma_f32, Exact(b, op::v_fma_f32, minusD, r, 1.0f), r, r);
+  SCInst* q = Exact(b, op::v_mul_f32, dividend, r);
+  q = Exact(b, op::v_fma_f32, Exact(b, op::v_fma_f32, minusD, q, dividend), r, q);
+  SCInst* missing = Exact(b, op::v_fma_f32, minusD, q, dividend);
   q = Rounding(inst, WithDenorms(mode, b.vop(op::v_div_fmas_f32, missing, r, q, isScaled)));
   q = Rounding(inst, WithDenorms(mode, b.vop(op::v_div_fixup_f32, q, d, n)));
   ReplaceInst(inst, Finish(inst, q));
@@ -189,9 +192,6 @@ void ExpandVectorDoubleDivide(SCInst* inst) {
     SCInst* quotient = b.vop(op::v_mul_f64, Prepare(b, inst, 0), infinity);
     return ReplaceInst(inst, Finish(inst, WithDenorms(Alu(inst).denormMode, quotient)));
   }
-  const auto exact = [&](SCOpcode opcode, const auto&... sources) {
-    return WithDenorms(DENORM_KEEP_KEEP, b.vop(opcode, sources...));
-  };
   // The steps keep denormal values, so operands that shall lose theirs do so first.
   const auto prepare = [&](uint32_t i) -> SCSource {
     const SCSource x = Prepare(b, inst, i);
@@ -199,8 +199,8 @@ void ExpandVectorDoubleDivide(SCInst* inst) {
   };
   const SCSource d = prepare(1);
   const SCSource n = prepare(0);
-  SCInst* divisor = exact(op::v_div_scale_f64, d, d, n);
-  SCInst* dividend = exact(op::v_div_scale_f64, n, d, n);
+  SCInst* divisor = Exact(b, op::v_div_scale_f64, d, d, n);
+  SCInst* dividend = Exact(b, op::v_div_scale_f64, n, d, n);
   // Not every chip tells rightly whether the quotient has to be scaled back: it does when only one of the two
   // was scaled.
   SCInst* sameDivisor = b.cmp(op::v_cmp_i32, SCCMP_EQ, d.Hi(), SCSource(divisor).Hi());
@@ -208,17 +208,18 @@ void ExpandVectorDoubleDivide(SCInst* inst) {
   SCInst* isScaled = b.mask(op::s_xor_b64, sameDivisor, sameDividend);
 
   const SCSource minusD = -SCSource(divisor);
-  SCInst* r = exact(op::v_rcp_f64, divisor);
-  r = exact(op::v_fma_f64, r, exact(op::v_fma_f64, minusD, r, 1.0), r);
-  r = exact(op::v_fma_f64, r, exact(op::v_fma_f64, minusD, r, 1.0), r);
-  SCInst* q = exact(op::v_mul_f64, dividend, r);
-  SCInst* missing = exact(op::v_fma_f64, minusD, q, dividend);
-  if (Alu(inst).roundMode != SCROUND_NEAREST) {
-    // A quotient that needs no rounding has to be found first, or it would be rounded away from.
-    q = exact(op::v_fma_f64, missing, r, q);
-    missing = exact(op::v_fma_f64, minusD, q, dividend);
+  SCInst* r = Exact(b, op::v_rcp_f64, divisor);
+  r = Exact(b, op::v_fma_f64, r, Exact(b, op::v_fma_f64, minusD, r, 1.0), r);
+  r = Exact(b, op::v_fma_f64, r, Exact(b, op::v_fma_f64, minusD, r, 1.0), r);
+  SCInst* q = Exact(b, op::v_mul_f64, dividend, r);
+  SCInst* missing = Exact(b, op::v_fma_f64, minusD, q, dividend);
+  if (Alu(inst).roundMode != SCROUND_NEAREST || ResultDenorms(inst) == DENORM_KEEP_KEEP) {
+    // A quotient that needs no rounding has to be found first, or it would be rounded away from. So has one
+    // that lies just between two denormal values, or it would go to the odd one as often as to the even one.
+    q = Exact(b, op::v_fma_f64, missing, r, q);
+    missing = Exact(b, op::v_fma_f64, minusD, q, dividend);
   }
-  q = Rounding(inst, exact(op::v_div_fmas_f64, missing, r, q, isScaled));
+  q = Rounding(inst, Exact(b, op::v_div_fmas_f64, missing, r, q, isScaled));
   q = Rounding(inst, WithDenorms(ResultDenorms(inst), b.vop(op::v_div_fixup_f64, q, d, n)));
   ReplaceInst(inst, Finish(inst, q));
 }
@@ -253,35 +254,61 @@ void ExpandVectorF16Divide(SCInst* inst) {
 namespace {
 
 struct RootSteps {
-  SCOpcode compare, scale, estimate, multiply, fma;
-  SCSource smallest;  // below it, the input is scaled
+  SCOpcode move, compare, scale, estimate, multiply, fma;
+  uint64_t sign, infinity;
+  uint64_t smallest;  // below it, the input is scaled
   int exponent;       // by so many powers of two
-  SCSource half, zero, infinity;
+  uint64_t half;
   int corrections;
 };
+constexpr RootSteps kFloatRoot = {op::v_mov_b32,   op::v_cmp_f32,
+                                  op::v_ldexp_f32, op::v_rsq_f32,
+                                  op::v_mul_f32,   op::v_fma_f32,
+                                  kSign,           kInfinity,
+                                  0x0f800000,      32,
+                                  0x3f000000,      1};
+constexpr RootSteps kDoubleRoot = {op::v_mov_b64,      op::v_cmp_f64, op::v_ldexp_f64,    op::v_rsq_f64,
+                                   op::v_mul_f64,      op::v_fma_f64, kDoubleSign,        kDoubleInfinity,
+                                   0x1000000000000000, 256,           0x3fe0000000000000, 2};
+
+SCSource ConstantLike(const SCSource& x, uint64_t bits) { return SCSource(bits).Bytes(0, x.size()); }
+
+// Of a number that is neither small nor infinite.
+SCInst* FindRoot(SCBuilder& b, const SCInst* inst, const RootSteps& use, const SCSource& x) {
+  const SCSource half = ConstantLike(x, use.half);
+  SCInst* estimate = Exact(b, use.estimate, x);
+  SCInst* root = Exact(b, use.multiply, x, estimate);
+  SCInst* h = Exact(b, use.multiply, half, estimate);  // half of the reciprocal root
+  SCInst* error = Exact(b, use.fma, -SCSource(h), root, half);
+  root = Exact(b, use.fma, root, error, root);
+  h = Exact(b, use.fma, h, error, h);
+  for (int i = 0; i < use.corrections; ++i)
+    root = Exact(b, use.fma, Exact(b, use.fma, -SCSource(root), root, x), h, root);
+  return Rounding(inst, root);
+}
+
+// Null for constants that have to be treated as variables are.
+SCInst* FindRootOfConstant(SCBuilder& b, const SCInst* inst, const RootSteps& use, const SCSource& source) {
+  const uint64_t bits = ImmediateOf(inst, 0, use.sign);
+  if ((bits & ~use.sign) == 0 || bits == use.infinity) return b.vop(use.move, source);
+  return bits >= use.smallest && bits < use.infinity ? FindRoot(b, inst, use, source) : nullptr;
+}
 
 void ExpandSqrt(SCInst* inst, const RootSteps& use) {
   SCBuilder b = WriteBefore(inst);
-  const DenormModeEnum mode = Alu(inst).denormMode;
-  const auto exact = [&](SCOpcode opcode, const auto&... sources) {
-    return WithDenorms(DENORM_KEEP_KEEP, b.vop(opcode, sources...));
-  };
   const SCSource source = Prepare(b, inst, 0);
-  SCInst* isSmall = WithDenorms(mode, b.cmp(use.compare, SCCMP_LT, source, use.smallest));
+  if (inst->SrcIsImmed(0))
+    if (SCInst* root = FindRootOfConstant(b, inst, use, source)) return ReplaceBySelected(b, inst, root);
+
+  const DenormModeEnum mode = Alu(inst).denormMode;
+  SCInst* smallest = b.vop(use.move, ConstantLike(source, use.smallest));
+  SCInst* isSmall = WithDenorms(mode, b.cmp(use.compare, SCCMP_LT, source, smallest));
   SCInst* x = WithDenorms(mode, b.vop(use.scale, source, Select(b, isSmall, use.exponent, 0)));
+  SCInst* root = FindRoot(b, inst, use, x);
 
-  SCInst* estimate = exact(use.estimate, x);
-  SCInst* root = exact(use.multiply, x, estimate);
-  SCInst* h = exact(use.multiply, use.half, estimate);  // half of the reciprocal root
-  SCInst* error = exact(use.fma, -SCSource(h), root, use.half);
-  root = exact(use.fma, root, error, root);
-  h = exact(use.fma, h, error, h);
-  for (int i = 0; i < use.corrections; ++i)
-    root = exact(use.fma, exact(use.fma, -SCSource(root), root, x), h, root);
-  Rounding(inst, root);
-
-  SCInst* isZero = WithDenorms(DENORM_KEEP_KEEP, b.cmp(use.compare, SCCMP_EQ, use.zero, x));
-  SCInst* isInfinite = WithDenorms(DENORM_KEEP_KEEP, b.cmp(use.compare, SCCMP_EQ, use.infinity, x));
+  SCInst* isZero = WithDenorms(DENORM_KEEP_KEEP, b.cmp(use.compare, SCCMP_EQ, ConstantLike(x, 0), x));
+  SCInst* infinity = b.vop(use.move, ConstantLike(x, use.infinity));
+  SCInst* isInfinite = WithDenorms(DENORM_KEEP_KEEP, b.cmp(use.compare, SCCMP_EQ, infinity, x));
   SCInst* isItsRoot = b.mask(op::s_or_b64, isZero, isInfinite);
   root = b.vop(use.scale, root, Select(b, isSmall, -use.exponent / 2, 0));
   ReplaceBySelected(b, inst, Select(b, isItsRoot, x, WithDenorms(ResultDenorms(inst), root)));
@@ -289,17 +316,8 @@ void ExpandSqrt(SCInst* inst, const RootSteps& use) {
 
 }  // namespace
 
-void ExpandVectorFloatSqrt(SCInst* inst) {
-  SCBuilder b = WriteBefore(inst);
-  ExpandSqrt(inst, {op::v_cmp_f32, op::v_ldexp_f32, op::v_rsq_f32, op::v_mul_f32, op::v_fma_f32,
-                    b.vop(op::v_mov_b32, 0x1p-96f), 32, 0.5f, 0.0f, b.vop(op::v_mov_b32, kInfinity), 1});
-}
-
-void ExpandVectorDoubleSqrt(SCInst* inst) {
-  SCBuilder b = WriteBefore(inst);
-  ExpandSqrt(inst, {op::v_cmp_f64, op::v_ldexp_f64, op::v_rsq_f64, op::v_mul_f64, op::v_fma_f64,
-                    b.vop(op::v_mov_b64, 0x1p-767), 256, 0.5, 0.0, b.vop(op::v_mov_b64, kDoubleInfinity), 2});
-}
+void ExpandVectorFloatSqrt(SCInst* inst) { ExpandSqrt(inst, kFloatRoot); }
+void ExpandVectorDoubleSqrt(SCInst* inst) { ExpandSqrt(inst, kDoubleRoot); }
 
 // ---- operations of older chips ----
 

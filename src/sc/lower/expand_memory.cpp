@@ -1,22 +1,15 @@
+// Accesses to memory and to other lanes that the chip can make only in several steps.
+
 #include "sc/ir/structure.h"
 #include "sc/lower/expansions.h"
 
 // ---- descriptors ----
-
-namespace {
 
 bool ExpandDescriptor(SCInst* inst, int source, uint16_t size) {
   if (source < 0) return false;
   const auto i = static_cast<uint32_t>(source);
   const bool looped = ExpandNonUniformInst(inst, i, false);
   return ExpandDescriptorLoad(inst, i, size) || looped;
-}
-
-}  // namespace
-
-bool ExpandDescriptors(SCInst* inst) {
-  const bool resource = ExpandDescriptor(inst, inst->ResourceIndex(), inst->ResourceImage() ? 32 : 16);
-  return ExpandDescriptor(inst, inst->SamplerIndex(), 16) || resource;
 }
 
 // ---- three dwords at once ----

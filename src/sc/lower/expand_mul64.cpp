@@ -1,3 +1,5 @@
+// Products, sums and bit scans of 64 bits, from operations on their halves.
+
 #include "sc/lower/expansions.h"
 
 // ---- 64-bit arithmetic in lanes ----
@@ -85,12 +87,11 @@ SCInst* MultiplyScalarByConstant(SCBuilder& b, const SCSource& n, uint64_t facto
   return b.merge(SCREG_STEMP, {0, upper});
 }
 
-}  // namespace
-
-// From four products of 16-bit pieces. Each one still fits 32 bits with what it takes over from the one
-// before.
-SCInst* GenerateScalarMultiplyHigh(SCBuilder& b, const SCSource& x, const SCSource& yLow,
-                                   const SCSource& yHigh) {
+// The upper half of a 32-bit product, where the scalar unit has only the lower one: from four products of
+// 16-bit pieces. Each one still fits 32 bits with what it takes over from the one before.
+SCInst* GenerateScalarMultiplyHigh(SCBuilder& b, const SCSource& x, const SCSource& y) {
+  SCInst* yLow = b.sop(op::s_and_b32, y, 0xffff);
+  SCInst* yHigh = b.sop(op::s_lshr_b32, y, 16);
   SCInst* xLow = b.sop(op::s_and_b32, x, 0xffff);
   SCInst* xHigh = b.sop(op::s_lshr_b32, x, 16);
   SCInst* low = b.sop(op::s_lshr_b32, b.sop(op::s_mul_i32, xLow, yLow), 16);
@@ -101,6 +102,8 @@ SCInst* GenerateScalarMultiplyHigh(SCBuilder& b, const SCSource& x, const SCSour
   high = b.sop(op::s_add_u32, high, b.sop(op::s_lshr_b32, middle1, 16));
   return b.sop(op::s_add_u32, high, b.sop(op::s_lshr_b32, middle2, 16));
 }
+
+}  // namespace
 
 void ExpandVectorU64Multiply(SCInst* inst) {
   SCBuilder b = WriteBefore(inst);
@@ -121,9 +124,7 @@ void ExpandScalarU64Multiply(SCInst* inst) {
       return ReplaceInst(inst, product);
   SCInst* cross = b.sop(op::s_mul_i32, x.Lo(), y.Hi());
   cross = b.sop(op::s_add_i32, cross, b.sop(op::s_mul_i32, x.Hi(), y.Lo()));
-  SCInst* yLow = b.sop(op::s_and_b32, y.Lo(), 0xffff);
-  SCInst* yHigh = b.sop(op::s_lshr_b32, y.Lo(), 16);
-  SCInst* high = b.sop(op::s_add_i32, cross, GenerateScalarMultiplyHigh(b, x.Lo(), yLow, yHigh));
+  SCInst* high = b.sop(op::s_add_i32, cross, GenerateScalarMultiplyHigh(b, x.Lo(), y.Lo()));
   ReplaceInst(inst, b.merge(SCREG_STEMP, {b.sop(op::s_mul_i32, x.Lo(), y.Lo()), high}));
 }
 

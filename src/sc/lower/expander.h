@@ -3,13 +3,57 @@
 
 // Replaces operations that the chip doesn't have by code that it can run: division and remainder, exact
 // square roots, 64-bit multiplies, descriptors that differ between lanes. The new code may need new blocks
-// and regions. Each tells whether it changed something; the dominator tree is right afterwards, that of
-// post-dominators has to be computed anew.
+// and regions.
+class SCExpander {
+ public:
+  explicit SCExpander(SCCFG* cfg) : cfg_(cfg) {}
+
+  // Tells whether it changed something. The dominator tree is right afterwards, that of post-dominators has
+  // to be computed anew.
+  bool SCExpand();
+
+ protected:
+  ~SCExpander() = default;
+
+  // One for each class of instructions. They tell whether they changed something.
+  virtual bool SCExpandVectorOp1(SCInst*) { return false; }
+  virtual bool SCExpandVectorOp2(SCInst*) = 0;
+  virtual bool SCExpandVectorOp3(SCInst*) { return false; }
+  virtual bool SCExpandScalarOp2(SCInst*) { return false; }
+  virtual bool SCExpandMemBuf(SCInst*) { return false; }
+  virtual bool SCExpandImage(SCInst*) { return false; }
+  virtual bool SCExpandRecieveLane(SCInst*) { return false; }
+  virtual bool SCExpandDataShare(SCInst*) { return false; }
+
+ private:
+  bool ExpandInst(SCInst* inst);
+
+  SCCFG* cfg_;
+};
 
 // Divisions of single floats only. Runs before the peephole pass, which improves on their code.
-bool SCExpandEarly(SCCFG* cfg);
+class SCExpanderEarly final : public SCExpander {
+  using SCExpander::SCExpander;
+
+  bool SCExpandVectorOp2(SCInst* inst) override;
+};
+
 // All the rest.
-bool SCExpandLate(SCCFG* cfg);
+class SCExpanderLate final : public SCExpander {
+  using SCExpander::SCExpander;
+
+  bool SCExpandVectorOp1(SCInst* inst) override;
+  bool SCExpandVectorOp2(SCInst* inst) override;
+  bool SCExpandVectorOp3(SCInst* inst) override;
+  bool SCExpandScalarOp2(SCInst* inst) override;
+  bool SCExpandMemBuf(SCInst* inst) override;
+  bool SCExpandImage(SCInst* inst) override;
+  bool SCExpandRecieveLane(SCInst* inst) override;
+  bool SCExpandDataShare(SCInst* inst) override;
+};
+
+inline bool SCExpandEarly(SCCFG* cfg) { return SCExpanderEarly(cfg).SCExpand(); }
+inline bool SCExpandLate(SCCFG* cfg) { return SCExpanderLate(cfg).SCExpand(); }
 
 // Built in: expander.cpp, which says what becomes of each operation; the expansions stand in
 // expand_div32.cpp, expand_div32_scalar.cpp, expand_mul64.cpp, expand_div64.cpp, expand_float.cpp and

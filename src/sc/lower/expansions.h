@@ -3,9 +3,9 @@
 
 #include "sc/ir/builder.h"
 
-// The code behind SCExpandEarly and SCExpandLate. Each function here replaces one instruction: the new code
-// stands before it, and its result is read instead. What precedes the instruction in its block stays there;
-// new blocks follow in the layout.
+// The code behind SCExpanderEarly and SCExpanderLate. Each function here replaces one instruction: the new
+// code stands before it, and its result is read instead. What precedes the instruction in its block stays
+// there; new blocks follow in the layout.
 
 // expand_div32.cpp, expand_div32_scalar.cpp. A zero divisor gives the number with all bits set, or, signed,
 // the number that is farthest from zero with the dividend's sign.
@@ -52,9 +52,9 @@ void ExpandVectorFloatMullit(SCInst* inst);
 void ExpandReceiveLane(SCInst* inst);
 void ExpandBufferLoad(SCInst* inst);
 void ExpandBufferStore(SCInst* inst);
-// Gives an instruction its resource and its sampler in scalar registers. True when one of them had to be
-// brought there.
-bool ExpandDescriptors(SCInst* inst);
+// Gives an instruction a resource or a sampler in scalar registers. True when it had to be brought there; a
+// source of -1 is none.
+bool ExpandDescriptor(SCInst* inst, int source, uint16_t size);
 
 // ---- what they share ----
 
@@ -110,8 +110,3 @@ SCHalves GenerateSubU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
 // The product's lower and upper 64 bits.
 SCHalves GenerateMultiplyLowU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
 SCHalves GenerateMultiplyHighU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
-
-// The upper half of a 32-bit product in scalar registers, where the chip has only the lower one. The second
-// factor comes as its lower and its upper 16 bits.
-SCInst* GenerateScalarMultiplyHigh(SCBuilder& b, const SCSource& x, const SCSource& yLow,
-                                   const SCSource& yHigh);

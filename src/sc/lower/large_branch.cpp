@@ -7,11 +7,11 @@ namespace {
 // four times as far as is asked here, so there is room for what the register allocator adds.
 constexpr int32_t kReach = 8192;
 
-class BranchStretcher {
+class SCHandleLargeBranch {
  public:
-  explicit BranchStretcher(SCCFG* cfg) : cfg_(cfg), places_(&cfg->compiler->passArena) {}
+  explicit SCHandleLargeBranch(SCCFG* cfg) : cfg_(cfg), places_(&cfg->compiler->passArena) {}
 
-  bool Run() {
+  bool EstimateAndAllocateSREGForLargeBranch() {
     if (cfg_->blocks.TraverseAllToCount() < 4 || EstimateCodeSize() < kReach) return false;
     for (SCBlock* block : cfg_->blocks) {
       SCInst* branch = block->GetCFInst();
@@ -84,4 +84,6 @@ class BranchStretcher {
 
 }  // namespace
 
-bool EstimateAndAllocateSREGForLargeBranch(SCCFG* cfg) { return BranchStretcher(cfg).Run(); }
+bool EstimateAndAllocateSREGForLargeBranch(SCCFG* cfg) {
+  return SCHandleLargeBranch(cfg).EstimateAndAllocateSREGForLargeBranch();
+}

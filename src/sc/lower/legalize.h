@@ -2,9 +2,9 @@
 #include "sc/lower/expansions.h"
 #include "sc/target/target_info.h"
 
-// The pass behind SCTransformForLegality. Legalize chooses by an instruction's class what it needs; most
+// The pass behind SCTransformForLegality. LegalizeInst chooses by an instruction's class what it needs; most
 // needs are met by a move in front of it. Code that is added in places where the walk has been is legal when
-// it is made, or is given to Legalize.
+// it is made, or is given to LegalizeInst.
 //
 // A vector instruction is short or long. The short form takes vector registers but for one source, which may
 // also be a scalar value or a literal. The long form takes one scalar value wherever it likes, and no
@@ -13,10 +13,10 @@ class SCLegalizer {
  public:
   explicit SCLegalizer(SCCFG* cfg) : cfg_(cfg), compiler_(cfg->compiler), target_(*compiler_->target) {}
 
-  void Run();
+  void SCTransformForLegality();
 
  private:
-  void Legalize(SCInst* inst);
+  void LegalizeInst(SCInst* inst);
 
   // What makes a compile fail: there is no legal form.
   [[noreturn]] void FatalError(const char* message);
@@ -56,13 +56,18 @@ class SCLegalizer {
 
   // ---- legalizer.cpp: memory, scalar operations, control flow ----
 
-  void SCLegalizeMemBuf(SCInstMemBuf* access);
+  // These serve typed buffers, too, and the second one atomic operations.
+  void SCLegalizeUbufLoad(SCInstMemBuf* load);
+  void SCLegalizeUbufStore(SCInstMemBuf* store);
+  void LegalizeBufferAddress(SCInstMemBuf* access);
   void LegalizeOffset(SCInstMemBuf* access, uint32_t i);
   void SCLegalizeDataShare(SCInst* access);
   void SCLegalizeScalarMemLoad(SCInst* load);
   void SCLegalizeScalarMemStore(SCInst* store);
   void LegalizeScalarAddress(SCInst* access, const char* complaint);
   bool ScalarOffsetFits(const SCInst* access) const;
+  void SCLegalizeScalarOp1(SCInst* inst);
+  void SCLegalizeInternalMisc(SCInst* inst);
   void SCLegalizeExport(SCInstExport* inst);
   void SCLegalizeInternalCF(SCInst* branch);
   void SCLegalizeInternalOpn(SCInst* inst);
@@ -95,6 +100,7 @@ class SCLegalizer {
   bool CanSelectParts(const SCInstVectorAlu* inst) const;
   void RequireLaneMask(SCInst* inst, uint32_t i);
   bool ReplaceByLiteralMad(SCInstVectorAlu* mad);
+  bool SplitMad(SCInstVectorAlu* mad);
   // The value of source i with its sign as the modifiers want it.
   SCInst* ApplySign(SCInstVectorAlu* inst, uint32_t i, bool absolute, bool negate);
 
@@ -110,7 +116,7 @@ class SCLegalizer {
   SCCFG* const cfg_;
   CompilerBase* const compiler_;
   const SCTargetInfo& target_;
-  uint32_t instCount_ = 1;  // so many have been reached
+  uint32_t instCount = 1;  // so many have been reached
 };
 
 inline bool IsVReg(const SCInst* inst, uint32_t i) {

@@ -93,7 +93,7 @@ void SCLegalizer::ReplaceOpndWithExtract(SCInst* inst, uint32_t i, SCExtendType 
     SCBuilder b = WriteBefore(inst);
     SCInst* part = first + width >= 32 ? b.vop(isSigned ? op::v_ashrrev_i32 : op::v_lshrrev_b32, first, dword)
                                        : b.vop(isSigned ? op::v_bfe_i32 : op::v_bfe_u32, dword, first, width);
-    Legalize(part);
+    LegalizeInst(part);
     inst->SetSrcOperand(i, part->Dst());
   }
   if (SCInstVectorAlu* alu = inst->AsSCInstVectorAlu()) alu->SetSrcExtend(i, SCEXTEND_NONE);

@@ -202,7 +202,7 @@ SCInst* SCLegalizer::ApplySign(SCInstVectorAlu* inst, uint32_t i, bool absolute,
                     : negate  ? b.vop(op::v_or_b32, top, sign)
                               : b.vop(op::v_and_b32, top, ~sign);
   SCInst* whole = value.size() == 8 ? b.merge(SCREG_VTEMP, {value.Lo(), changed}) : changed;
-  Legalize(changed);
+  LegalizeInst(changed);
   return whole;
 }
 
@@ -304,11 +304,32 @@ bool SCLegalizer::ReplaceByLiteralMad(SCInstVectorAlu* mad) {
   return true;
 }
 
+// With a literal to add, and a factor that is one, too, or a scalar value, a product and a sum are shorter
+// than the moves that the long form would need.
+bool SCLegalizer::SplitMad(SCInstVectorAlu* mad) {
+  const auto isScalar = [&](uint32_t i) {
+    return OperandNeedsLiteral(mad, i) || mad->GetSrcOperand(i)->IsScalar();
+  };
+  if (mad->ModifiersForceVop3() || !OperandNeedsLiteral(mad, 2) || isScalar(0) == isScalar(1)) return false;
+  const uint32_t first = isScalar(0) ? 0 : 1;
+  SCBuilder b = WriteBefore(mad);
+  SCInst* product = b.vop(mad->Is(op::v_mad_f32) ? op::v_mul_f32 : op::v_mul_legacy_f32, SCSource(mad, first),
+                          SCSource(mad, 1 - first));
+  SCInst* sum = b.run(op::v_add_f32, SCSource(mad, 2), product);
+  ReplaceInst(mad, sum);
+  for (SCInst* step : {product, sum}) {
+    CopyModes(mad, step);
+    LegalizeInst(step);
+  }
+  return true;
+}
+
 // ---- the long form only ----
 
 void SCLegalizer::SCLegalizeVectorOp3(SCInstVectorAlu* inst) {
   LegalizeParts(inst);
   if (inst->Is(op::v_mad_f32) && ReplaceByLiteralMad(inst)) return;
+  if (inst->Is(op::v_mad_f32, op::v_mad_legacy_f32) && SplitMad(inst)) return;
   CheckForMaxInputs(inst, true);
 }
 

@@ -1,15 +1,17 @@
+// The legalizer's walk, and its rules for memory, scalar instructions and control flow.
+
 #include "sc/lower/legalizer.h"
 
 #include "sc/lower/legalize.h"
 
-void SCTransformForLegality(SCCFG* cfg) { SCLegalizer(cfg).Run(); }
+void SCTransformForLegality(SCCFG* cfg) { SCLegalizer(cfg).SCTransformForLegality(); }
 
-void SCLegalizer::Run() {
+void SCLegalizer::SCTransformForLegality() {
   for (SCBlock* block : cfg_->blocks) {
     for (SCInst* inst : block->insts) {
       if (!cfg_->structured) FixScalarLiveRange(inst);
-      Legalize(inst);
-      ++instCount_;
+      LegalizeInst(inst);
+      ++instCount;
     }
     for (SCInst* inst : block->insts) inst->phaseData = nullptr;
   }
@@ -17,7 +19,7 @@ void SCLegalizer::Run() {
 
 void SCLegalizer::FatalError(const char*) { compiler_->Error(SCERR_INTERNAL); }
 
-void SCLegalizer::Legalize(SCInst* inst) {
+void SCLegalizer::LegalizeInst(SCInst* inst) {
   using Class = SCInstClass;
   SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   switch (inst->Class()) {
@@ -66,11 +68,12 @@ void SCLegalizer::Legalize(SCInst* inst) {
     case Class::ImageMisc:
       return RequireVreg(inst, 0);
     case Class::UbufLoad:
+    case Class::TbufLoad:
+      return SCLegalizeUbufLoad(inst->As<SCInstMemBuf>());
     case Class::UbufStore:
     case Class::UbufAtomic:
-    case Class::TbufLoad:
     case Class::TbufStore:
-      return SCLegalizeMemBuf(inst->As<SCInstMemBuf>());
+      return SCLegalizeUbufStore(inst->As<SCInstMemBuf>());
     case Class::DataShareLoad:
     case Class::DataShareStore:
     case Class::DataShareAtomic:
@@ -84,10 +87,9 @@ void SCLegalizer::Legalize(SCInst* inst) {
       return SCLegalizeScalarMemLoad(inst);
     case Class::ScalarMemStore:
       return SCLegalizeScalarMemStore(inst);
-    case Class::ScalarOp1CF:
-      if (inst->Is(op::s_cbranch_join) && !inst->GetSrcOperand(0)->IsScalar()) ReplaceOpndWithSreg(inst, 0);
-      return CheckForMaxInputs(inst, false);
     case Class::ScalarOp1:
+    case Class::ScalarOp1CF:
+      return SCLegalizeScalarOp1(inst);
     case Class::ScalarOp2:
     case Class::ScalarOpc:
       return CheckForMaxInputs(inst, false);
@@ -97,8 +99,7 @@ void SCLegalizer::Legalize(SCInst* inst) {
     case Class::InternalCF:
       return SCLegalizeInternalCF(inst);
     case Class::InternalMisc:
-      if (inst->Is(op::s_memtime, op::s_memrealtime) && !inst->Dst()->IsScalar()) ReplaceDstWithSreg(inst, 0);
-      return;
+      return SCLegalizeInternalMisc(inst);
     case Class::InternalOpn:
       return SCLegalizeInternalOpn(inst);
 
@@ -119,10 +120,19 @@ void SCLegalizer::Legalize(SCInst* inst) {
 
 // ---- buffers ----
 
-void SCLegalizer::SCLegalizeMemBuf(SCInstMemBuf* access) {
+void SCLegalizer::SCLegalizeUbufLoad(SCInstMemBuf* load) {
+  LegalizeBufferAddress(load);
+  LegalizeOffset(load, 2);
+}
+
+void SCLegalizer::SCLegalizeUbufStore(SCInstMemBuf* store) {
+  LegalizeBufferAddress(store);
+  RequireVreg(store, 1);
+  LegalizeOffset(store, 3);
+}
+
+void SCLegalizer::LegalizeBufferAddress(SCInstMemBuf* access) {
   if (access->idxen || access->offen || access->addr64) RequireVreg(access, 0);
-  if (!access->IsLoad()) RequireVreg(access, 1);
-  LegalizeOffset(access, static_cast<uint32_t>(access->ResourceIndex()) + 1);
 }
 
 void SCLegalizer::LegalizeOffset(SCInstMemBuf* access, uint32_t i) {
@@ -193,6 +203,17 @@ void SCLegalizer::SCLegalizeScalarMemStore(SCInst* store) {
   if (store->SrcIsImmed(2)) ReplaceOpndWithSreg(store, 2);
   const uint32_t dwords = store->GetSrcDwordSize(2);
   Assert(IsPowerOf2(dwords) && dwords <= 4, "size for SCInstScalarMemStore is illegal");
+}
+
+// ---- other scalar instructions ----
+
+void SCLegalizer::SCLegalizeScalarOp1(SCInst* inst) {
+  if (inst->Is(op::s_cbranch_join) && !inst->GetSrcOperand(0)->IsScalar()) ReplaceOpndWithSreg(inst, 0);
+  CheckForMaxInputs(inst, false);
+}
+
+void SCLegalizer::SCLegalizeInternalMisc(SCInst* inst) {
+  if (inst->Is(op::s_memtime, op::s_memrealtime) && !inst->Dst()->IsScalar()) ReplaceDstWithSreg(inst, 0);
 }
 
 // ---- exports ----
@@ -288,6 +309,6 @@ SCInst* SCLegalizer::CvtImmedToVTemp(uint64_t value, SCBlock* block) {
   if (value == 0 || value == ~uint64_t{0}) return b.vop(op::v_mov_b32, static_cast<uint32_t>(value));
   SCInst* mask = b.mask(op::s_mov_b64, value);
   SCInst* lanes = b.vop(op::v_cndmask_b32, mask, 0, -1);
-  Legalize(mask);
+  LegalizeInst(mask);
   return lanes;
 }

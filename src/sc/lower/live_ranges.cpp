@@ -63,16 +63,16 @@ void SCLegalizer::LocalizeDataShareAddress(SCInst* access) {
   if (!data) def->phaseData = data = DescribeAddress(def);
   if (!data) return;
 
-  if (!data->isBaseOfOther && data->lastUse != 0 && instCount_ > data->lastUse + kFar) {
+  if (!data->isBaseOfOther && data->lastUse != 0 && instCount > data->lastUse + kFar) {
     SCBuilder b = WriteBefore(access);
     const SCSource base = SCSource(data->baseOperand).Bytes(data->baseSubLoc, 4);
     SCInst* again =
         def->Is(op::v_mov_b32) ? b.vop(op::v_mov_b32, base) : b.vop(op::v_add_i32, base, data->constOffset);
-    Legalize(again);
+    LegalizeInst(again);
     data->address = again->Dst();
   }
   access->SetSrcOperand(0, data->address);
-  data->lastUse = instCount_;
+  data->lastUse = instCount;
 }
 
 // ---- scalar values in graphs without regions ----
@@ -131,7 +131,7 @@ void SCLegalizer::RecomputeSource(SCInst* reader, uint32_t i) {
   const int dst = def->Dsts().Find(reader->GetSrcOperand(i));
   SCInst* again = WriteBeforeUse(reader, i).insert(def->Clone(def->arena(), compiler_));
   reader->ReplaceSrcOperand(i, again, static_cast<uint32_t>(dst));
-  Legalize(again);
+  LegalizeInst(again);
 }
 
 void SCLegalizer::PassMaskByLane(SCInst* reader, uint32_t i) {

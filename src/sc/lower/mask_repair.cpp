@@ -1,12 +1,15 @@
+// Lane masks that lanes carry out of a loop, or past a fork: each lane keeps its own bit in a vector
+// register.
+
 #include "sc/core/compiler.h"
 #include "sc/lower/wave_code.h"
 
 namespace {
 
 // What is known about a lane mask that is read on other ways.
-struct MaskRecord : SCOpndPhaseData {
-  SCOperand* vector = nullptr;      // each lane's bit as 0 or 1
-  const SCBlock* readIn = nullptr;  // where it was last made a mask again
+struct SCOpndBoolCleanupPhaseData : SCOpndPhaseData {
+  SCOperand* mergedValue = nullptr;  // each lane's bit as 0 or 1
+  const SCBlock* readIn = nullptr;   // where it was last made a mask again
   SCOperand* mask = nullptr;
 };
 
@@ -20,7 +23,7 @@ class MaskKeeper {
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
         if (IsMask(phi->Dst())) phis.push_back(phi);
-    for (SCInst* phi : phis) RecordOf(phi->Dst()).vector = MakeVectorPhi(phi)->Dst();
+    for (SCInst* phi : phis) RecordOf(phi->Dst()).mergedValue = MakeVectorPhi(phi)->Dst();
     for (SCInst* phi : phis) MergeByLane(phi);
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts)
@@ -36,12 +39,12 @@ class MaskKeeper {
     return def && def->block && !def->Has(SCINST_BALLOT);
   }
 
-  MaskRecord& RecordOf(SCOperand* mask) {
+  SCOpndBoolCleanupPhaseData& RecordOf(SCOperand* mask) {
     if (!mask->phaseData) {
-      mask->phaseData = arena_->New<MaskRecord>();
+      mask->phaseData = arena_->New<SCOpndBoolCleanupPhaseData>();
       noted_.push_back(mask);
     }
-    return *mask->Data<MaskRecord>();
+    return *mask->Data<SCOpndBoolCleanupPhaseData>();
   }
 
   SCInst* MakeVectorPhi(const SCInst* phi) {
@@ -54,7 +57,7 @@ class MaskKeeper {
   // Lanes come from several blocks, which the wave may run one after the other: each brings its own bit.
   void MergeByLane(SCInst* phi) {
     SCOperand* mask = phi->Dst();
-    SCOperand* vector = RecordOf(mask).vector;
+    SCOperand* vector = RecordOf(mask).mergedValue;
     for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
       SCOperand* source = phi->GetSrcOperand(i);
       if (source->IsImmed())
@@ -67,9 +70,9 @@ class MaskKeeper {
   }
 
   SCOperand* VectorOf(SCOperand* mask) {
-    MaskRecord& record = RecordOf(mask);
-    if (record.vector) return record.vector;
-    return record.vector = b_.After(mask->Def()).vop(op::v_cndmask_b32, mask, 0, 1)->Dst();
+    SCOpndBoolCleanupPhaseData& record = RecordOf(mask);
+    if (record.mergedValue) return record.mergedValue;
+    return record.mergedValue = b_.After(mask->Def()).vop(op::v_cndmask_b32, mask, 0, 1)->Dst();
   }
 
   SCInst* ToMask(SCBlock* block, SCOperand* vector) {
@@ -80,7 +83,7 @@ class MaskKeeper {
     SCOperand* mask = inst->GetSrcOperand(src);
     if (!IsMask(mask) || IsStillRight(mask->Def()->block, inst->block)) return;
     SCOperand* vector = VectorOf(mask);
-    MaskRecord& record = RecordOf(mask);
+    SCOpndBoolCleanupPhaseData& record = RecordOf(mask);
     if (record.readIn != inst->block) {
       record.mask = ToMask(inst->block, vector)->Dst();
       record.readIn = inst->block;

@@ -1,3 +1,5 @@
+// The legalizer gives each source a move of its own. Where equal ones stand close together, one serves all.
+
 #include "sc/ir/inst_classes.h"
 #include "sc/lower/latepasses.h"
 
@@ -69,9 +71,9 @@ class Window {
 
 // ---- one block ----
 
-class BlockCleanup {
+class SCLegalizerMoveCleanup {
  public:
-  explicit BlockCleanup(SCBlock* block) : block_(block) {}
+  explicit SCLegalizerMoveCleanup(SCBlock* block) : block_(block) {}
 
   int Run() {
     for (SCInst* inst : block_->insts) {
@@ -141,6 +143,6 @@ class BlockCleanup {
 
 int SCTransformForMoveCleanup(SCCFG* cfg) {
   int redirected = 0;
-  for (SCBlock* block : cfg->blocks) redirected += BlockCleanup(block).Run();
+  for (SCBlock* block : cfg->blocks) redirected += SCLegalizerMoveCleanup(block).Run();
   return redirected;
 }

@@ -25,20 +25,20 @@ uint32_t RegnumFromOperand(const SCOperand* operand, uint32_t byte = 0) {
   return kind == SCREG_S_FIX && reg < kScalars ? kVectors + reg : kNone;
 }
 
-// What a move copies: a constant, or a register as it was when the clock stood at `since`.
+// What a move copies: a constant, or a register as it was when the clock stood at `sourceTime`.
 struct CopiedValue {
-  SCOperand* operand = nullptr;  // null: unknown
-  uint16_t subLoc = 0;
-  uint32_t since = 0;
+  SCOperand* source = nullptr;  // null: unknown
+  uint16_t sourceSubLoc = 0;
+  uint32_t sourceTime = 0;
 };
 
 struct RegTrackElement {
-  explicit RegTrackElement(uint32_t run = 0, uint32_t since = 0) : run(run), since(since) {}
+  explicit RegTrackElement(uint32_t run = 0, uint32_t defTime = 0) : run(run), defTime(defTime) {}
 
-  uint32_t run;            // that it speaks of; see Clear
-  uint32_t since;          // when it was written
-  SCInst* move = nullptr;  // that wrote it, if a move did
-  bool isRead = false;     // since then
+  uint32_t run;               // that it speaks of; see Clear
+  uint32_t defTime;           // when it was written
+  SCInst* defMove = nullptr;  // that wrote it, if a move did
+  bool read = false;          // since then
   CopiedValue value;
 };
 
@@ -140,7 +140,7 @@ class SCRegisterTracking {
 
   void MarkRead(const SCInst* inst, uint32_t i) {
     VisitRegisters(inst->GetSrcOperand(i), inst->GetSrcSubLoc(i), inst->GetSrcDwordSize(i),
-                   [&](uint32_t reg) { At(reg).isRead = true; });
+                   [&](uint32_t reg) { At(reg).read = true; });
   }
 
   // Nobody else comes here, and no branch leads elsewhere from the block before.
@@ -153,9 +153,9 @@ class SCRegisterTracking {
   // The value that a register copies, as long as that can still be had.
   CopiedValue FindCopied(uint32_t reg) {
     const CopiedValue value = reg != kNone ? At(reg).value : CopiedValue();
-    if (!value.operand || value.operand->IsImmed()) return value;
-    const uint32_t original = RegnumFromOperand(value.operand, value.subLoc);
-    return At(original).since == value.since ? value : CopiedValue();
+    if (!value.source || value.source->IsImmed()) return value;
+    const uint32_t original = RegnumFromOperand(value.source, value.sourceSubLoc);
+    return At(original).defTime == value.sourceTime ? value : CopiedValue();
   }
 
   // ---- moves ----
@@ -163,34 +163,38 @@ class SCRegisterTracking {
   void ProcessMove32(SCInst* move) {
     const uint32_t to = RegnumFromOperand(move->Dst());
     uint32_t from = RegnumFromOperand(move->GetSrcOperand(0), move->GetSrcSubLoc(0));
-    if (const CopiedValue copied = FindCopied(from); copied.operand) {
-      move->SetSrcOperandSublocSize(0, copied.operand, copied.subLoc, 4);
-      from = RegnumFromOperand(copied.operand, copied.subLoc);
+    if (const CopiedValue copied = FindCopied(from); copied.source) {
+      move->SetSrcOperandSublocSize(0, copied.source, copied.sourceSubLoc, 4);
+      from = RegnumFromOperand(copied.source, copied.sourceSubLoc);
     }
     CopiedValue value;
     if (from != kNone)
-      value = {move->GetSrcOperand(0), move->GetSrcSubLoc(0), At(from).since};
+      value = {move->GetSrcOperand(0), move->GetSrcSubLoc(0), At(from).defTime};
     else if (move->SrcIsImmed(0))
       value = {move->GetSrcOperand(0), 0, 0};
-    if (to == from || (value.operand && IsSame(value, FindCopied(to)))) return RemoveInst(move);
+    if (to == from || (value.source && IsSame(value, FindCopied(to)))) return RemoveInst(move);
 
-    if (from != kNone) At(from).isRead = true;
-    Overwrite(to);
-    At(to).move = move;
-    At(to).value = value;
+    if (from != kNone) At(from).read = true;
+    SetRegDef(to, move, value);
+  }
+
+  void SetRegDef(uint32_t reg, SCInst* move, const CopiedValue& value) {
+    Overwrite(reg);
+    At(reg).defMove = move;
+    At(reg).value = value;
   }
 
   static bool IsSame(const CopiedValue& a, const CopiedValue& b) {
-    if (!b.operand) return false;
-    if (a.operand->IsImmed() || b.operand->IsImmed())
-      return a.operand->IsImmed() && b.operand->IsImmed() &&
-             static_cast<uint32_t>(a.operand->Immed()) == static_cast<uint32_t>(b.operand->Immed());
-    return RegnumFromOperand(a.operand, a.subLoc) == RegnumFromOperand(b.operand, b.subLoc);
+    if (!b.source) return false;
+    if (a.source->IsImmed() || b.source->IsImmed())
+      return a.source->IsImmed() && b.source->IsImmed() &&
+             static_cast<uint32_t>(a.source->Immed()) == static_cast<uint32_t>(b.source->Immed());
+    return RegnumFromOperand(a.source, a.sourceSubLoc) == RegnumFromOperand(b.source, b.sourceSubLoc);
   }
 
   // Nobody has read what a move put there.
   void DeleteUnusedReg(uint32_t reg) {
-    if (SCInst* move = At(reg).move; move && !At(reg).isRead) RemoveInst(move);
+    if (SCInst* move = At(reg).defMove; move && !At(reg).read) RemoveInst(move);
   }
 
   void Overwrite(uint32_t reg) {
@@ -210,7 +214,7 @@ class SCRegisterTracking {
     const bool keepsSome = ReadsItsResult(inst);
     for (const SCOperand* dst : inst->Dsts())
       VisitRegisters(dst, 0, dst ? dst->DwordSize() : 0, [&](uint32_t reg) {
-        if (keepsSome) At(reg).isRead = true;
+        if (keepsSome) At(reg).read = true;
         Overwrite(reg);
       });
     AttemptToReplaceMadWithMac(inst);
@@ -221,11 +225,11 @@ class SCRegisterTracking {
     if (i >= inst->NumFunctionalInputs() || inst->GetSrcDwordSize(i) != 1 || inst->IsCF()) return;
     if (ReadsItsResult(inst) || ReadsOtherLanes(inst) || ReadsFurtherScalars(inst, i)) return;
     const CopiedValue copied = FindCopied(RegnumFromOperand(source, inst->GetSrcSubLoc(i)));
-    if (!copied.operand || copied.operand->kind != source->kind) return;
-    const uint32_t original = RegnumFromOperand(copied.operand, copied.subLoc);
+    if (!copied.source || copied.source->kind != source->kind) return;
+    const uint32_t original = RegnumFromOperand(copied.source, copied.sourceSubLoc);
     if (Writes(inst, original) && !MayOverwriteSource(inst, source)) return;
-    const auto subLoc = static_cast<uint16_t>(copied.subLoc + inst->GetSrcSubLoc(i) % 4);
-    inst->SetSrcOperandSublocSize(i, copied.operand, subLoc, inst->GetSrcSize(i));
+    const auto subLoc = static_cast<uint16_t>(copied.sourceSubLoc + inst->GetSrcSubLoc(i) % 4);
+    inst->SetSrcOperandSublocSize(i, copied.source, subLoc, inst->GetSrcSize(i));
   }
 
   // A vector instruction has room for one scalar register, though several sources may read it.

@@ -52,11 +52,11 @@ void TakeFarRegister(SCInst* branch, const SCInst* other) {
   if (const SCOperand* reg = FarRegister(other)) branch->SetDstRegWithSize(0, reg->kind, reg->num, reg->size);
 }
 
-class BranchRemover {
+class SCRemoveBranches {
  public:
-  explicit BranchRemover(SCCFG* cfg) : cfg_(cfg) {}
+  explicit SCRemoveBranches(SCCFG* cfg) : cfg_(cfg) {}
 
-  void Run() {
+  void RemoveBranches() {
     for (SCBlock* block : cfg_->blocks)
       if (SCInst* branch = block->GetCFInst(); IsPlainBranch(branch)) {
         FollowJumps(branch);
@@ -229,4 +229,4 @@ class BranchRemover {
 
 }  // namespace
 
-void RemoveBranches(SCCFG* cfg) { BranchRemover(cfg).Run(); }
+void RemoveBranches(SCCFG* cfg) { SCRemoveBranches(cfg).RemoveBranches(); }

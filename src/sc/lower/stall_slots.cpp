@@ -1,3 +1,5 @@
+// A branch on EXEC waits until EXEC is written. Meanwhile the instructions behind it may as well run.
+
 #include "sc/lower/latepasses.h"
 #include "sc/lower/wave_code.h"
 

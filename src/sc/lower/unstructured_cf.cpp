@@ -7,9 +7,11 @@
 
 namespace {
 
-constexpr int32_t kStackRegisters =
-    24;                               // s0 and up: 4 for each half that a wave of 64 lanes may leave behind
-constexpr int kStackHeight = 0x1741;  // in the mode register
+// From s0 on: 4 for each half that a wave of 64 lanes may leave behind.
+constexpr int32_t kStackRegisters = 24;
+
+// Reads the stack's height, three bits of the mode register.
+SCInst* CreateCSPSave(SCBuilder& b) { return b.sop(op::s_getreg_b32, 1 | 29 << 6 | 2 << 11); }
 
 // ---- what would lie in the stack's way ----
 
@@ -79,7 +81,7 @@ class ForkJoiner {
     }
     if (!stack_) return;
     SaveEntryState();
-    if (!meetings.empty()) staying_ = b_.mask(op::s_mov_b64, GetActiveLanes(func_));
+    if (!meetings.empty()) staying_ = CreateExecSave(b_, GetActiveExec(func_));
     for (SCBlock* block : meetings) AppendJoin(GetBlockInFront(block), staying_);
     if (!func_->exit->preds.empty()) ConnectForks(JoinBeforeExit());
   }
@@ -109,15 +111,15 @@ class ForkJoiner {
 
   void SaveEntryState() {
     SCBlock* entry = func_->header;
-    lanes_ = b_.BeforeCF(entry).mask(op::s_mov_b64, GetActiveLanes(func_));
-    height_ = b_.sop(op::s_getreg_b32, kStackHeight);
+    lanes_ = CreateExecSave(b_.BeforeCF(entry), GetActiveExec(func_));
+    height_ = CreateCSPSave(b_);
   }
 
   // Behind the join all lanes go on that are left.
   void AppendJoin(SCBlock* front, const SCInst* lanes) {
     SCInst* join = b_.AtEnd(front).run(op::s_cbranch_join, height_, stack_);
     front->cfg->AddToRootSet(join);
-    SetActiveLanes(b_.AfterPhis(front->Next()).run(op::s_mov_b64, lanes));
+    CreateExecRestore(b_.AfterPhis(front->Next()), lanes);
   }
 
   // Returns the block with the join. Lanes that end here don't come to later meetings.
@@ -127,7 +129,7 @@ class ForkJoiner {
       SCBlock* behind = SCCFGCreateBlockOnEdge(front, func_->exit, true);
       SCInst* out = AppendBranch(front, op::break_, func_->exit);
       out->SetSrcOperand(1, staying_->Dst());
-      out->SetSrcOperand(2, GetActiveLanes(func_));
+      out->SetSrcOperand(2, GetActiveExec(func_));
       front = behind;
     }
     AppendJoin(front, lanes_);
@@ -178,7 +180,7 @@ void FollowFork(SCBlock* block) {
 
 }  // namespace
 
-void JoinForks(SCCFG* cfg) {
+void HandleBarierAndJoinForUnstructuredCF(SCCFG* cfg) {
   // Callees stand behind their callers.
   for (FuncRegion* func = cfg->functions.Last(); func; func = func->Prev()) {
     auto* record = cfg->compiler->passArena.New<FuncRecord>();

@@ -1,3 +1,5 @@
+// Instructions that only some of the active lanes may run, or more than those.
+
 #include "sc/core/compiler.h"
 #include "sc/emit/shader_info.h"
 #include "sc/lower/wave_code.h"
@@ -7,11 +9,11 @@ namespace {
 // ---- single instructions for some lanes ----
 
 // Runs an instruction with those of the active lanes that a mask names.
-void RestrictTo(const SCSource& mask, SCInst* inst, SCOperand* activeLanes) {
+void RestrictTo(const SCSource& mask, SCInst* inst, SCOperand* execInput) {
   SCBuilder b(inst->block->cfg->compiler);
-  SCInst* save = b.Before(inst).mask(op::s_and_saveexec_b64, mask, activeLanes);
+  SCInst* save = b.Before(inst).mask(op::s_and_saveexec_b64, mask, execInput);
   SetActiveLanes(save);
-  SetActiveLanes(b.After(inst).run(op::s_mov_b64, save));
+  CreateExecRestore(b.After(inst), save);
 }
 
 // A store that would leave its buffer says in its last source which lanes stay inside.
@@ -20,31 +22,33 @@ bool HasBoundsMask(const SCInst* inst) {
          inst->GetSrcOperand(inst->NumSrcs() - 1)->kind == SCREG_BOOL;
 }
 
-void RestrictStore(SCInst* store, SCOperand* activeLanes) {
+void RestrictStore(SCInst* store, SCOperand* execInput) {
   const uint32_t last = store->NumSrcs() - 1;
-  RestrictTo(SCSource(store, last), store, activeLanes);
+  RestrictTo(SCSource(store, last), store, execInput);
   store->RemoveSrcOperand(last);
 }
 
 // Vertices are emitted, and primitives cut, for some lanes.
-void RestrictMessage(SCInst* inst, SCOperand* activeLanes) {
+void RestrictMessage(SCInst* inst, SCOperand* execInput) {
   constexpr uint32_t kGeometry = 2, kCut = 4, kMask = 2;
   const auto* message = inst->Is(op::s_sendmsg) ? inst->As<SCInstScalarOppMisc>() : nullptr;
   if (!message || (message->message != kGeometry && message->message != kCut) || inst->NumSrcs() <= kMask)
     return;
   const bool forAll = inst->SrcIsImmed(kMask) && ~inst->GetSrcImmed(kMask) == 0;
-  if (!forAll) RestrictTo(SCSource(inst, kMask), inst, activeLanes);
+  if (!forAll) RestrictTo(SCSource(inst, kMask), inst, execInput);
   inst->RemoveSrcOperand(kMask);
 }
 
 // ---- blocks for whole quads ----
 
-void RunWholeQuads(SCBlock* block, SCOperand* activeLanes) {
+void CreateExecWQM(SCBuilder& b, SCOperand* execInput) { SetActiveLanes(b.run(op::s_wqm_b64, execInput)); }
+
+void RunWholeQuads(SCBlock* block, SCOperand* execInput) {
   if (!block->GetFirstAfterPhis()) return;
   SCBuilder b(block->cfg->compiler);
-  SCInst* save = b.AfterPhis(block).mask(op::s_mov_b64, activeLanes);
-  SetActiveLanes(b.run(op::s_wqm_b64, activeLanes));
-  SetActiveLanes(b.BeforeCF(block).run(op::s_mov_b64, save));
+  SCInst* save = CreateExecSave(b.AfterPhis(block), execInput);
+  CreateExecWQM(b, execInput);
+  CreateExecRestore(b.BeforeCF(block), save);
 }
 
 // ---- pixels ----
@@ -74,7 +78,7 @@ class PixelMasks {
   PixelMasks(SCCFG* cfg, const SCShaderInfoPS& info)
       : cfg_(cfg),
         b_(cfg->compiler),
-        activeLanes_(GetActiveLanes(cfg->GetMainEntry()->region->AsFuncRegion())),
+        execInput(GetActiveExec(cfg->GetMainEntry()->region->AsFuncRegion())),
         runsWholeQuads_(info.runsWholeQuads),
         restricts_(info.runsWholeQuads || info.validPixels != 0) {}
 
@@ -83,7 +87,7 @@ class PixelMasks {
       for (const SCInst* inst : block->insts) hasKills_ |= inst->IsKill();
     SCInst* input = FindInput();
     if (input) ReplaceInput(input);
-    for (SCBlock* block : cfg_->blocks) restricts_ ? Restrict(block) : Forget(block);
+    for (SCBlock* block : cfg_->blocks) restricts_ ? HandleValidPixelMode(block) : Forget(block);
   }
 
  private:
@@ -95,9 +99,9 @@ class PixelMasks {
 
   // At first all active lanes have pixels.
   void ReplaceInput(SCInst* input) {
-    b_.After(activeLanes_->Def());
-    if (restricts_ || hasKills_) b_.into(input->Dst(), op::s_mov_b64, activeLanes_);
-    if (runsWholeQuads_) SetActiveLanes(b_.run(op::s_wqm_b64, activeLanes_));
+    b_.After(execInput->Def());
+    if (restricts_ || hasKills_) b_.into(input->Dst(), op::s_mov_b64, execInput);
+    if (runsWholeQuads_) CreateExecWQM(b_, execInput);
     RemoveInst(input);
   }
 
@@ -113,11 +117,11 @@ class PixelMasks {
     }
   }
 
-  void Restrict(SCBlock* block) {
+  void HandleValidPixelMode(SCBlock* block) {
     SCOperand* applied = nullptr;  // the mask with which the code runs; null: none
     SCInst* save = nullptr;
     const auto end = [&](SCBuilder& b) {
-      if (applied) SetActiveLanes(b.run(op::s_mov_b64, save));
+      if (applied) CreateExecRestore(b, save);
       applied = nullptr;
     };
     for (SCInst* inst = block->GetFirstAfterPhis(); inst; inst = inst->Next()) {
@@ -131,8 +135,8 @@ class PixelMasks {
       inst->RemoveSrcOperand(static_cast<uint32_t>(source));
       if (mask == applied) continue;
       end(b_.Before(inst));
-      save = b_.Before(inst).mask(op::s_mov_b64, activeLanes_);
-      SetActiveLanes(b_.run(op::s_and_b64, activeLanes_, mask));
+      save = CreateExecSave(b_.Before(inst), execInput);
+      SetActiveLanes(b_.run(op::s_and_b64, execInput, mask));
       applied = mask;
     }
     end(b_.AtEnd(block));
@@ -150,16 +154,16 @@ class PixelMasks {
     const bool isAll = kill->SrcIsImmed(0) && ~kill->GetSrcImmed(0) == 0;
     kill->SetOpcode(op::killnz);
     if (keepsNamed ? isNone : isAll)
-      kill->SetSrcOperand(0, activeLanes_);
+      kill->SetSrcOperand(0, execInput);
     else if (keepsNamed)
-      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_andn2_b64, activeLanes_, SCSource(kill, 0))->Dst());
+      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_andn2_b64, execInput, SCSource(kill, 0))->Dst());
     else if (!isNone && !MaskConfinedToExec(kill->GetSrcOperand(0)))
-      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_and_b64, activeLanes_, SCSource(kill, 0))->Dst());
+      kill->SetSrcOperand(0, b_.Before(kill).mask(op::s_and_b64, execInput, SCSource(kill, 0))->Dst());
   }
 
   SCCFG* cfg_;
   SCBuilder b_;
-  SCOperand* activeLanes_;
+  SCOperand* execInput;
   const bool runsWholeQuads_;
   const bool restricts_;
   bool hasKills_ = false;
@@ -167,7 +171,7 @@ class PixelMasks {
 
 }  // namespace
 
-SCOperand* GetValidPixels(const WhileLoop* loop, const SCBlock* block) {
+SCOperand* GetCurValidMaskDefForLoop(const WhileLoop* loop, const SCBlock* block) {
   const SCShaderInfo* info = block->cfg->compiler->shaderInfo;
   const SCInst* first = loop->header->insts.First();
   if (!info || !info->IsPixelShader() || !first || !first->IsPhi() || !IsValidMask(first->Dst()))
@@ -184,13 +188,13 @@ void RestrictLanes(SCCFG* cfg) {
   if (info && info->IsPixelShader()) PixelMasks(cfg, *static_cast<const SCShaderInfoPS*>(info)).Run();
   const bool isGeometry = info && info->IsGeomShader();
 
-  SCOperand* activeLanes = nullptr;
+  SCOperand* execInput = nullptr;
   for (SCBlock* block : cfg->blocks) {
-    if (block->IsFuncEntry()) activeLanes = GetActiveLanes(block->region->AsFuncRegion());
-    if (block->wholeQuad) RunWholeQuads(block, activeLanes);
+    if (block->IsFuncEntry()) execInput = GetActiveExec(block->region->AsFuncRegion());
+    if (block->wholeQuad) RunWholeQuads(block, execInput);
     for (SCInst* inst : block->insts) {
-      if (isGeometry) RestrictMessage(inst, activeLanes);
-      if (HasBoundsMask(inst)) RestrictStore(inst, activeLanes);
+      if (isGeometry) RestrictMessage(inst, execInput);
+      if (HasBoundsMask(inst)) RestrictStore(inst, execInput);
     }
   }
 }

@@ -1,30 +1,40 @@
 #pragma once
 #include "sc/ir/builder.h"
 
-// The steps of GenerateWaveCF that stand in files of their own, in their order, and what they share.
+// The steps of GenerateWaveCF that stand in files of their own, and what they share.
 
+// simple_loops.cpp. Loops that count, with one test at their beginning. The lanes that are done simply stop:
+// nobody has to know which ones are left.
+bool CheckForSimpleSingleExitLoop(const WhileLoop* loop);
 // mask_repair.cpp. Lane masks are scalar: a wave that writes one writes the bits of all lanes. So a mask that
 // lanes read on another way than the one on which it was made goes there in a vector register.
 void KeepMasksByLane(SCCFG* cfg);
 // unstructured_cf.cpp. For graphs without regions.
-void JoinForks(SCCFG* cfg);
+void HandleBarierAndJoinForUnstructuredCF(SCCFG* cfg);
 // valid_mask.cpp. Instructions that only some of the active lanes may run.
 void RestrictLanes(SCCFG* cfg);
 // The pixels that are left at the end of a block, when the loop around it may kill some; else null.
-SCOperand* GetValidPixels(const WhileLoop* loop, const SCBlock* block);
+SCOperand* GetCurValidMaskDefForLoop(const WhileLoop* loop, const SCBlock* block);
 
 // ---- shared ----
 
 // The active lanes, for instructions that read them. Each function has an instruction that stands for what
 // its caller hands over.
-SCOperand* GetActiveLanes(const FuncRegion* func);
+SCOperand* GetActiveExec(const FuncRegion* func);
 // Makes the instruction write EXEC.
 SCInst* SetActiveLanes(SCInst* inst);
+// Keeps the active lanes in a new mask, and makes those of a mask the active ones again.
+inline SCInst* CreateExecSave(SCBuilder& b, SCOperand* execInput) { return b.mask(op::s_mov_b64, execInput); }
+inline SCInst* CreateExecRestore(SCBuilder& b, const SCSource& save) {
+  return SetActiveLanes(b.run(op::s_mov_b64, save));
+}
 
+// Each lane goes its own way.
+inline bool IsForLanes(const SCInst* branch) { return branch->Is(op::if_th_bit0, op::if_th_bit1); }
 // Ends a block that has no branch yet.
 SCInst* AppendBranch(SCBlock* from, SCOpcode opcode, SCBlock* to);
 // Ends a block, which has one successor, by going there.
-void JumpTo(SCBlock* from, SCBlock* to);
+void InsertUnconditionalJump(SCBlock* from, SCBlock* to);
 // Jumps wherever a block's only successor isn't the next block.
 void JumpToSuccessor(SCBlock* block);
 

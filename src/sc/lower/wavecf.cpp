@@ -1,3 +1,5 @@
+// Turns the regions of a program into changes of EXEC and into branches of the whole wave.
+
 #include "sc/lower/wavecf.h"
 
 #include <algorithm>
@@ -7,7 +9,7 @@
 
 // ---- what the steps share ----
 
-SCOperand* GetActiveLanes(const FuncRegion* func) {
+SCOperand* GetActiveExec(const FuncRegion* func) {
   SCBlock* entry = func->header;
   for (SCInst* inst = entry->GetFirstAfterPhis(); inst; inst = inst->Next())
     if (inst->Is(op::sys_input, op::init_opnd) && inst->Dst() && inst->Dst()->kind == SCREG_EXEC)
@@ -30,7 +32,7 @@ SCInst* AppendBranch(SCBlock* from, SCOpcode opcode, SCBlock* to) {
   return branch;
 }
 
-void JumpTo(SCBlock* from, SCBlock* to) {
+void InsertUnconditionalJump(SCBlock* from, SCBlock* to) {
   if (from->GetCFInst()) from = SCCFGCreateBlockOnEdge(from, to, true);
   AppendBranch(from, op::s_branch, to);
 }
@@ -38,7 +40,7 @@ void JumpTo(SCBlock* from, SCBlock* to) {
 void JumpToSuccessor(SCBlock* block) {
   SCBlock* succ = block->NumSuccs() == 1 ? block->GetSuccessor(0) : nullptr;
   const SCInst* last = block->GetCFInst();
-  if (succ && succ != block->Next() && !(last && last->IsBranch())) JumpTo(block, succ);
+  if (succ && succ != block->Next() && !(last && last->IsBranch())) InsertUnconditionalJump(block, succ);
 }
 
 namespace {
@@ -65,8 +67,6 @@ const WaveTest* FindWaveTest(const SCInst* branch) {
   return nullptr;
 }
 
-bool IsForLanes(const SCInst* branch) { return branch->Is(op::if_th_bit0, op::if_th_bit1); }
-
 // A vector instruction reads one scalar register at most, and comparisons want their second value in a vector
 // register.
 SCSource SecondInVector(SCBuilder& b, const SCInst* branch) {
@@ -91,11 +91,11 @@ Taken WriteFlag(SCInst* compare, SCRegType flag, SCOpcode opcode) {
   return {opcode, compare->Dst()};
 }
 
-Taken TestWave(const SCInst* branch, SCOperand* activeLanes, SCBuilder& b) {
+Taken TestWave(const SCInst* branch, SCOperand* execInput, SCBuilder& b) {
   const SCSource first(branch, 0);
   if (branch->Is(op::if_wv_vccnz, op::if_wv_vccz)) {
     // The mask may have bits for lanes that don't run.
-    SCInst* copy = b.run(op::s_and_b64, first, activeLanes);
+    SCInst* copy = b.run(op::s_and_b64, first, execInput);
     return WriteFlag(copy, SCREG_VCC, branch->Is(op::if_wv_vccnz) ? op::s_cbranch_vccz : op::s_cbranch_vccnz);
   }
   const WaveTest* test = FindWaveTest(branch);
@@ -111,10 +111,10 @@ Taken TestWave(const SCInst* branch, SCOperand* activeLanes, SCBuilder& b) {
 }
 
 // The wave goes on to the next block when the condition holds, to `otherwise` when it doesn't.
-void EmitWholeWaveBranch(SCInst* branch, SCOperand* activeLanes, SCBlock* otherwise) {
+void EmitWholeWaveBranch(SCInst* branch, SCOperand* execInput, SCBlock* otherwise) {
   SCBlock* block = branch->block;
   SCBuilder b(block->cfg->compiler);
-  const Taken taken = TestWave(branch, activeLanes, b.Before(branch));
+  const Taken taken = TestWave(branch, execInput, b.Before(branch));
   RemoveInst(branch);
   AppendBranch(block, taken.opcode, otherwise)->SetSrcOperand(1, taken.flag);
 }
@@ -146,78 +146,11 @@ void NarrowTo(const LaneCondition& condition, bool others, const SCSource& lanes
   SetActiveLanes(b.run(opcode, lanes, condition.mask));
 }
 
-// ---- loops that lanes leave in one way only ----
-
-// Goes on over empty blocks; the last one may be anything.
-SCBlock* SkipEmptyBlocks(SCBlock* block, const SCBlock* end) {
-  while (block && block != end && !block->HasInstructions() && block->NumSuccs() == 1 && !block->IsBreak())
-    block = block->GetSuccessor(0);
-  return block;
-}
-
-// What a loop doesn't change: constants, and what is known before it.
-bool IsInvariant(const SCInst* inst, uint32_t src, const WhileLoop* loop) {
-  const SCInst* def = inst->GetSrcDef(src);
-  return inst->SrcIsImmed(src) || (def && def->block && !def->block->region->EnclosedIn(loop));
-}
-
-bool IsPhiOf(const SCInst* def, const WhileLoop* loop) {
-  return def && def->IsPhi() && def->block == loop->header && def->NumSrcs() == 2;
-}
-
-// Counts a value of the loop's header up or down.
-bool IsStep(const SCInst* step, const WhileLoop* loop) {
-  if (!step || step->NumSrcs() < 2) return false;
-  const auto counts = [&](uint32_t phi) {
-    const SCInst* def = step->GetSrcDef(phi);
-    return IsPhiOf(def, loop) && def->GetSrcDef(1) == step && IsInvariant(step, 1 - phi, loop);
-  };
-  if (step->Is(op::s_add_i32, op::v_add_i32)) return counts(0) || counts(1);
-  if (step->Is(op::v_sub_i32)) return counts(0);
-  return step->Is(op::v_subrev_i32) && counts(1);
-}
-
-bool IsCounter(const SCInst* def, const WhileLoop* loop) {
-  return IsStep(def, loop) || (IsPhiOf(def, loop) && IsStep(def->GetSrcDef(1), loop));
-}
-
-bool ComparesCounter(const SCInst* compare, const WhileLoop* loop) {
-  if (!compare || !compare->IsCmp() || compare->NumSrcs() < 2) return false;
-  if (compare->cond == SCCMP_F || compare->cond == SCCMP_EQ || compare->cond == SCCMP_NE) return false;
-  for (uint32_t i : {0u, 1u})
-    if (IsCounter(compare->GetSrcDef(i), loop) && IsInvariant(compare, 1 - i, loop)) return true;
-  return false;
-}
-
-// The first block behind the loop's own ones, when only one way leads there.
-SCBlock* FindFirstTest(const WhileLoop* loop) {
-  SCBlock* block = loop->header;
-  while (block->region == loop && block != loop->footer) {
-    if (block->NumSuccs() != 1) return nullptr;
-    block = block->GetSuccessor(0);
-  }
-  return block;
-}
-
-// Loops that count, with one test at their beginning. The lanes that are done simply stop: nobody has to know
-// which ones are left.
-bool CheckForSimpleSingleExitLoop(const WhileLoop* loop) {
-  if (loop->HasContinue() || loop->exit->NumPreds() != 1) return false;
-  SCBlock* test = FindFirstTest(loop);
-  if (!test || !test->region->IsIfWithBreak() || test->region->header != test) return false;
-  const SCInst* branch = test->insts.Last();
-  if (!branch || !test->HasOneInst() || !IsForLanes(branch)) return false;
-  if (!ComparesCounter(branch->GetSrcDef(0), loop)) return false;
-  const SCBlock* stay = test->region->footer;
-  const SCBlock* out = SkipEmptyBlocks(test->GetSuccessor(0), stay);
-  return out->IsBreak() && !out->HasInstructions() && SkipEmptyBlocks(test->GetSuccessor(1), stay) == stay;
-}
-
 // ---- the walk ----
 
-class WaveCFGen {
+class SCWaveCFGen {
  public:
-  explicit WaveCFGen(SCCFG* cfg)
+  explicit SCWaveCFGen(SCCFG* cfg)
       : cfg_(cfg),
         b_(cfg->compiler),
         ifs_(&cfg->compiler->passArena, 16),
@@ -241,9 +174,9 @@ class WaveCFGen {
     uint32_t parted;  // ifs around the loop in which lanes are parted
     uint32_t left;    // breaks and continues so far that not all lanes take
     // Null until they are needed.
-    SCInst* lanes;    // those that came to the loop
-    SCInst* running;  // those that are still in it; breaks take lanes out
-    SCInst* waiting;  // those that aren't yet done with this round; continues take lanes out
+    SCInst* execSave;      // those that came to the loop
+    SCInst* breakMask;     // those that are still in it; breaks take lanes out
+    SCInst* continueMask;  // those that aren't yet done with this round; continues take lanes out
   };
 
   // The innermost one.
@@ -252,15 +185,15 @@ class WaveCFGen {
   void Visit(SCBlock* block) {
     CFRegion* region = block->region;
     if (region->header == block) {
-      if (region->IsFuncRegion()) activeLanes_ = GetActiveLanes(region->AsFuncRegion());
-      if (region->IsIf()) BeginIf(region);
-      if (region->IsWhileLoop()) BeginLoop(region->AsWhileLoop());
+      if (region->IsFuncRegion()) execInput = GetActiveExec(region->AsFuncRegion());
+      if (region->IsIf()) EmitIfStart(region);
+      if (region->IsWhileLoop()) EmitLoopStart(region->AsWhileLoop());
       if (region->IsJumpTableRegion()) EmitJumpTable(region->AsJumpTableRegion());
     } else if (!ifs_.empty() && ifs_.back().elseStart == block) {
-      BeginElse(block);
+      EmitElseStart(block);
     } else if (region->IfEnd() == block) {
-      if (region->IsIf()) EndIf(block);
-      if (region->IsWhileLoop()) EndLoop(block);
+      if (region->IsIf()) EmitIfEnd(block);
+      if (region->IsWhileLoop()) EmitLoopEnd(block);
     }
     if (block->IsLoopFooter()) GoBack(region->AsWhileLoop());
     LeaveLoop(block);
@@ -268,7 +201,7 @@ class WaveCFGen {
 
   // ---- ifs ----
 
-  void BeginIf(CFRegion* region) {
+  void EmitIfStart(CFRegion* region) {
     SCInst* branch = region->header->GetCFInst();
     SeparateWays(region);
     const uint32_t left = loops_.empty() ? 0 : loops_.back().left;
@@ -297,17 +230,16 @@ class WaveCFGen {
   // In loops that lanes leave in one way only.
   void StopLanes(SCInst* branch) {
     RunOnInto(branch->block->GetSuccessor(1));
-    NarrowTo(GetLaneCondition(branch, b_.Before(branch)), true, activeLanes_, b_);
+    NarrowTo(GetLaneCondition(branch, b_.Before(branch)), true, execInput, b_);
     RemoveInst(branch);
   }
 
   // The lanes of the first way run, then those of the other one.
   void PartLanes(CFRegion* region, SCInst* branch, uint32_t left) {
     SCBlock* header = region->header;
-    SCOperand* lanes = FindSavedLanes(branch);
     const LaneCondition condition = GetLaneCondition(branch, b_.Before(branch));
-    if (!lanes) lanes = b_.mask(op::s_mov_b64, activeLanes_)->Dst();
-    NarrowTo(condition, false, lanes, b_);
+    SCOperand* lanes = CreateExecSaveForIf(branch);
+    NarrowTo(condition, false, lanes, b_.Before(branch));
     RemoveInst(branch);
 
     SCBlock* others = SCCFGCreateBlockOnEdge(header, header->GetSuccessor(1), false);
@@ -318,32 +250,29 @@ class WaveCFGen {
 
   void ChooseWay(CFRegion* region, SCInst* branch, uint32_t left) {
     SCBlock* other = region->header->GetSuccessor(1);
-    EmitWholeWaveBranch(branch, activeLanes_, other);
+    EmitWholeWaveBranch(branch, execInput, other);
     ifs_.push_back({region, other == region->IfEnd() ? nullptr : other, nullptr, left});
   }
 
   void SkipWithoutLanes(SCBlock* block, SCBlock* to) {
-    AppendBranch(block, op::s_cbranch_execz, to)->SetSrcOperand(1, activeLanes_);
+    AppendBranch(block, op::s_cbranch_execz, to)->SetSrcOperand(1, execInput);
   }
 
-  void BeginElse(SCBlock* block) {
+  void EmitElseStart(SCBlock* block) {
     OpenIf& current = ifs_.back();
     SCBlock* end = current.region->IfEnd();
     if (!current.lanes) {
-      if (SCCFGHasEdge(block->Prev(), end)) JumpTo(block->Prev(), end);
+      if (SCCFGHasEdge(block->Prev(), end)) InsertUnconditionalJump(block->Prev(), end);
       return;
     }
-    SetActiveLanes(b_.AtEnd(block).run(op::s_andn2_b64, current.lanes, activeLanes_));
-    if (LanesHaveLeft(current)) {
-      SetActiveLanes(b_.run(op::s_and_b64, activeLanes_, loops_.back().running));
-      RemoveWaitingLanes();
-    }
+    SetActiveLanes(b_.AtEnd(block).run(op::s_andn2_b64, current.lanes, execInput));
+    if (LanesHaveLeft(current)) UpdateExecWithBreakContinue(execInput);
     SkipWithoutLanes(block, end);
     RunOnInto(block);
     parted_.back() = end;
   }
 
-  void EndIf(SCBlock* block) {
+  void EmitIfEnd(SCBlock* block) {
     if (ifs_.empty() || ifs_.back().region != block->region) return;  // lanes only stopped
     const OpenIf ended = ifs_.pop_back();
     if (!ended.lanes) return;
@@ -351,11 +280,10 @@ class WaveCFGen {
     RunOnInto(block);
     b_.AfterPhis(block);
     if (!LanesHaveLeft(ended)) {
-      SetActiveLanes(b_.run(op::s_mov_b64, ended.lanes));
+      CreateExecRestore(b_, ended.lanes);
       return;
     }
-    SCInst* last = SetActiveLanes(b_.run(op::s_and_b64, ended.lanes, loops_.back().running));
-    if (SCInst* narrowed = RemoveWaitingLanes()) last = narrowed;
+    SCInst* last = UpdateExecWithBreakContinue(ended.lanes);
     if (SCBlock* next = FindNextLanes()) {
       cfg_->SplitBlockBefore(block, last->Next());
       SkipWithoutLanes(block, next);
@@ -366,16 +294,18 @@ class WaveCFGen {
     return !loops_.empty() && since.region->IsIfWithBreak() && Loop().left != since.left;
   }
 
-  SCInst* RemoveWaitingLanes() {
-    SCInst* waiting = loops_.back().waiting;
-    return waiting ? SetActiveLanes(b_.run(op::s_and_b64, activeLanes_, waiting)) : nullptr;
+  // Makes those of the lanes active that have left neither the loop nor its round.
+  SCInst* UpdateExecWithBreakContinue(SCOperand* lanes) {
+    SCInst* inLoop = SetActiveLanes(b_.run(op::s_and_b64, lanes, Loop().breakMask));
+    return Loop().continueMask ? SetActiveLanes(b_.run(op::s_and_b64, execInput, Loop().continueMask))
+                               : inLoop;
   }
 
   // Where lanes of this round wait when none is active; null when there can't be any.
   SCBlock* FindNextLanes() const {
     const OpenLoop& loop = Loop();
     if (parted_.size() > loop.parted) return parted_.end()[-1];
-    return loop.waiting ? loop.loop->footer : nullptr;
+    return loop.continueMask ? loop.loop->footer : nullptr;
   }
 
   // The wave comes from the block before, which is on another way for lanes.
@@ -383,8 +313,13 @@ class WaveCFGen {
     if (!SCCFGHasEdge(block->Prev(), block)) SCCFGAddSequencingEdge(block->Prev(), block);
   }
 
+  SCOperand* CreateExecSaveForIf(SCInst* branch) {
+    SCOperand* saved = LocatePreviousExecSaveForIf(branch);
+    return saved ? saved : CreateExecSave(b_.Before(branch), execInput)->Dst();
+  }
+
   // The mask that the if before this one has just made active again, if nothing much happened since.
-  static SCOperand* FindSavedLanes(const SCInst* branch) {
+  static SCOperand* LocatePreviousExecSaveForIf(const SCInst* branch) {
     const SCBlock* block = branch->block;
     for (const SCInst* inst = branch->Prev(); inst; inst = inst->Prev())
       if (WritesExec(inst)) return nullptr;
@@ -409,17 +344,16 @@ class WaveCFGen {
     return first == loop->footer ? loop->header->GetPredecessor(1) : first;
   }
 
-  void BeginLoop(WhileLoop* loop) {
+  void EmitLoopStart(WhileLoop* loop) {
     loops_.push_back({loop, parted_.size(), 0, nullptr, nullptr, nullptr});
     if (SCInst* branch = loop->header->GetCFInst())
-      EmitWholeWaveBranch(branch, activeLanes_, loop->header->GetSuccessor(1));
+      EmitWholeWaveBranch(branch, execInput, loop->header->GetSuccessor(1));
     loop->simpleExit = CheckForSimpleSingleExitLoop(loop);
-    if (loop->simpleExit) loops_.back().lanes = SaveBefore(loop);
+    if (loop->simpleExit) loops_.back().execSave = SaveBefore(loop);
   }
 
   SCInst* SaveBefore(const WhileLoop* loop) {
-    b_.BeforeCF(GetPreheader(loop));
-    return b_.mask(op::s_mov_b64, activeLanes_);
+    return CreateExecSave(b_.BeforeCF(GetPreheader(loop)), execInput);
   }
 
   // All lanes that run in the loop take the block that the walk has come to.
@@ -444,49 +378,47 @@ class WaveCFGen {
   void EmitLoopBreak(SCBlock* block, SCBlock* exit) {
     OpenLoop& loop = loops_.back();
     if (loop.loop->simpleExit) return SkipWithoutLanes(block, exit);
-    if (AllLanesAreHere()) return JumpTo(block, exit);
+    if (AllLanesAreHere()) return InsertUnconditionalJump(block, exit);
     CountLanes(loop);
-    SCInst* out = TakeOut(block, op::break_, loop.running, exit);
-    if (SCOperand* pixels = GetValidPixels(loop.loop, block)) out->SetSrcOperand(3, pixels);
+    SCInst* out = TakeOut(block, op::break_, loop.breakMask, exit);
+    if (SCOperand* pixels = GetCurValidMaskDefForLoop(loop.loop, block)) out->SetSrcOperand(3, pixels);
   }
 
   void EmitLoopContinue(SCBlock* block, SCBlock* footer) {
     OpenLoop& loop = loops_.back();
     CountLanes(loop);
-    if (!loop.waiting) {
-      b_.AfterPhis(loop.loop->header->GetSuccessor(0));
-      loop.waiting = b_.mask(op::s_mov_b64, activeLanes_);
-    }
-    TakeOut(block, op::continue_, loop.waiting, footer);
+    if (!loop.continueMask)
+      loop.continueMask = CreateExecSave(b_.AfterPhis(loop.loop->header->GetSuccessor(0)), execInput);
+    TakeOut(block, op::continue_, loop.continueMask, footer);
   }
 
   void CountLanes(OpenLoop& loop) {
     ++loop.left;
-    if (loop.running) return;
-    loop.lanes = SaveBefore(loop.loop);
-    loop.running = SaveBefore(loop.loop);
+    if (loop.breakMask) return;
+    loop.execSave = SaveBefore(loop.loop);
+    loop.breakMask = SaveBefore(loop.loop);
   }
 
   // The wave goes to `to` when this takes the last lanes.
   SCInst* TakeOut(SCBlock* block, SCOpcode opcode, SCInst* mask, SCBlock* to) {
     SCInst* out = AppendBranch(block, opcode, to);
     out->SetSrcOperand(1, mask->Dst());
-    out->SetSrcOperand(2, activeLanes_);
+    out->SetSrcOperand(2, execInput);
     std::fill_n(out->location, 2, block->location);
     return out;
   }
 
   void GoBack(WhileLoop* loop) {
     const OpenLoop& current = loops_.back();
-    if (current.waiting) SetActiveLanes(b_.AfterPhis(loop->footer).run(op::s_mov_b64, current.running));
+    if (current.continueMask) CreateExecRestore(b_.AfterPhis(loop->footer), current.breakMask);
     SCInst* jump = AppendBranch(loop->footer, op::s_branch, loop->header);
-    if (current.running) jump->SetSrcOperand(1, current.running->Dst());  // needed in the next round
+    if (current.breakMask) jump->SetSrcOperand(1, current.breakMask->Dst());  // needed in the next round
   }
 
-  void EndLoop(SCBlock* exit) {
+  void EmitLoopEnd(SCBlock* exit) {
     const OpenLoop ended = loops_.pop_back();
-    if (!ended.lanes) return;
-    SetActiveLanes(b_.AfterPhis(exit).run(op::s_mov_b64, ended.lanes));
+    if (!ended.execSave) return;
+    CreateExecRestore(b_.AfterPhis(exit), ended.execSave);
     if (ended.loop->simpleExit) MovePhisBehind(exit, b_);
   }
 
@@ -513,7 +445,7 @@ class WaveCFGen {
       SCBlock* target = block->GetSuccessor(0);
       SCInst* test = b_.AtEnd(block).run(op::if_wv_u32, index, region->targetOffsets[i]);
       test->cond = SCCMP_NE;
-      EmitWholeWaveBranch(test, activeLanes_, target);
+      EmitWholeWaveBranch(test, execInput, target);
       block = MoveOtherWays(block);
     }
     JumpToSuccessor(block);
@@ -542,7 +474,7 @@ class WaveCFGen {
 
   SCCFG* cfg_;
   SCBuilder b_;
-  SCOperand* activeLanes_ = nullptr;
+  SCOperand* execInput = nullptr;
   Vector<OpenIf> ifs_;
   Vector<OpenLoop> loops_;
   // For each open if in which lanes are parted, where those go on that wait.
@@ -582,7 +514,7 @@ SCInst* FindReturnAddress(const FuncRegion* func) {
   return inst;
 }
 
-void EndFunction(FuncRegion* func) {
+void EmitFunc(FuncRegion* func) {
   SCBlock* exit = func->exit;
   if (exit->GetCFInst()) return;
   SCBuilder b(exit->cfg->compiler);
@@ -595,12 +527,12 @@ void EndFunction(FuncRegion* func) {
 }  // namespace
 
 void GenerateWaveCF(SCCFG* cfg) {
-  for (const FuncRegion* func : cfg->functions) GetActiveLanes(func);
+  for (const FuncRegion* func : cfg->functions) GetActiveExec(func);
   KeepMasksByLane(cfg);
   RestrictLanes(cfg);
   // Graphs without regions may have some that expansions inserted.
   MoveTestsBehindHeaders(cfg);
-  WaveCFGen(cfg).Run();
-  if (!cfg->structured) JoinForks(cfg);
-  for (FuncRegion* func : cfg->functions) EndFunction(func);
+  SCWaveCFGen(cfg).Run();
+  if (!cfg->structured) HandleBarierAndJoinForUnstructuredCF(cfg);
+  for (FuncRegion* func : cfg->functions) EmitFunc(func);
 }

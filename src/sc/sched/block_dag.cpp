@@ -7,7 +7,22 @@
 #include "sc/ir/inst_classes.h"
 #include "sc/target/target_info.h"
 
-bool WritesScalar(const SCInst* inst) {
+// ---- nodes ----
+
+namespace {
+
+SCLoadKind GetLoadKind(const SCInst* inst) {
+  if (!inst->IsLoad()) return SCLOAD_NONE;
+  if (inst->IsScalar()) return SCLOAD_SMEM;
+  return inst->AccessDataShare() ? SCLOAD_LDS : inst->AccessMemory() ? SCLOAD_VMEM : SCLOAD_NONE;
+}
+
+}  // namespace
+
+SCInstDAGNode::SCInstDAGNode(SCInst* inst, uint32_t order)
+    : inst(inst), dest(inst->Dst()), load(GetLoadKind(inst)), order(order) {}
+
+bool SCInstDAGNode::writes_sgpr() const {
   if (inst->Info().flags & SCOP_WRITES_VCC && inst->GetCarryOutIndex() < 0) return true;
   for (const SCOperand* dst : inst->Dsts())
     if (dst && dst->IsScalar()) return true;
@@ -44,8 +59,9 @@ int LatencyOfScalarAlu(const SCInst* from, const SCInst* to, const CompilerBase*
   return forwards && to->NumSrcs() == 2 && to->GetSrcDef(1) == from ? 2 : 1;
 }
 
-int Latency(const SCInst* from, const SCInst* to, const CompilerBase* compiler) {
-  if (to->IsVector() && to->IsLoad() && WritesScalar(from)) return 5;
+int Latency(const SCInstDAGNode* source, const SCInst* to, const CompilerBase* compiler) {
+  const SCInst* from = source->inst;
+  if (to->IsVector() && to->IsLoad() && source->writes_sgpr()) return 5;
   if (from->IsVector()) {
     if (from->IsLoad()) return from->AccessDataShare() ? 5 : from->AccessMemory() ? 80 : 1;
     const bool mayStall = from->IsAlu() && to->IsVector() && to->AccessMemory() &&
@@ -57,31 +73,127 @@ int Latency(const SCInst* from, const SCInst* to, const CompilerBase* compiler) 
   return from->IsAlu() ? LatencyOfScalarAlu(from, to, compiler) : 1;
 }
 
-// ---- places ----
+}  // namespace
 
-constexpr uint32_t kNoPlace = UINT32_MAX;
+// ---- dependences ----
 
-// Accesses to the same place keep their order. Values in SSA form need no place. Of other kinds than
-// registers, all numbers share one.
-uint32_t PlaceOf(SCRegType kind, int32_t num) {
-  constexpr uint32_t kRegisters = SCOPND_SUBRDESCRIPTOR + 1;
-  if (kind == SCREG_S_FIX) return kRegisters + 2 * static_cast<uint32_t>(num);
-  if (kind == SCREG_V_FIX) return kRegisters + 2 * static_cast<uint32_t>(num) + 1;
-  const bool isSpecial = kind >= SCREG_M_FIX && kind <= SCREG_HW;
-  return isSpecial || IsMemoryToken(kind) ? static_cast<uint32_t>(kind) : kNoPlace;
-}
+namespace {
 
-uint32_t PlacesOf(SCRegType kind, uint32_t dwords) {
-  return kind == SCREG_S_FIX || kind == SCREG_V_FIX ? dwords : 1;
-}
+// The last accesses to a register, or to a sort of memory.
+struct OperandUseInfo {
+  struct Reader {
+    SCInstDAGNode* node;
+    Reader* next;
+  };
+  SCInstDAGNode* last_writer;
+  Reader* readers;  // since the last write
+};
 
-SCLoadKind GetLoadKind(const SCInst* inst) {
-  if (!inst->IsLoad()) return SCLOAD_NONE;
-  if (inst->IsScalar()) return SCLOAD_SMEM;
-  return inst->AccessDataShare() ? SCLOAD_LDS : inst->AccessMemory() ? SCLOAD_VMEM : SCLOAD_NONE;
-}
+class OperandUseInfoTable {
+ public:
+  explicit OperandUseInfoTable(Arena* arena) : entries_(arena) {}
 
-// ---- the ends of a block ----
+  // Values in SSA form need no entry, and have none. Of other kinds than registers, all numbers share one.
+  // The entry may move with the next call.
+  OperandUseInfo* get_operand_usage(SCRegType kind, uint32_t num) {
+    constexpr uint32_t kRegisters = SCOPND_SUBRDESCRIPTOR + 1;
+    if (HasNumbers(kind)) return &entries_[kRegisters + 2 * num + (kind == SCREG_V_FIX)];
+    const bool isSpecial = kind >= SCREG_M_FIX && kind <= SCREG_HW;
+    return isSpecial || IsMemoryToken(kind) ? &entries_[static_cast<uint32_t>(kind)] : nullptr;
+  }
+
+  // Calls visit(entry) for each that a part of an operand has.
+  template <class Visit>
+  void VisitUsages(const SCOperand* operand, uint32_t subLoc, uint32_t size, Visit visit) {
+    const uint32_t first = static_cast<uint32_t>(operand->num) + subLoc / 4;
+    for (uint32_t k = 0; k < (HasNumbers(operand->kind) ? (size + 3) / 4 : 1); ++k)
+      if (OperandUseInfo* usage = get_operand_usage(operand->kind, first + k)) visit(usage);
+  }
+
+  static void set_write_inst(OperandUseInfo* usage, SCInstDAGNode* node) { *usage = {node, nullptr}; }
+  void add_to_read_insts(OperandUseInfo* usage, SCInstDAGNode* node) {
+    using Reader = OperandUseInfo::Reader;
+    if (!usage->readers || usage->readers->node != node)
+      usage->readers = entries_.arena()->New<Reader>(Reader{node, usage->readers});
+  }
+
+ private:
+  static bool HasNumbers(SCRegType kind) { return kind == SCREG_S_FIX || kind == SCREG_V_FIX; }
+
+  Vector<OperandUseInfo> entries_;
+};
+
+// Gives nodes the edges that lead to them, one node after the other.
+class DependenceFinder {
+ public:
+  DependenceFinder(SCBlockDAGInfo& dag, Arena* arena) : dag_(dag), use_table(arena) {}
+
+  void Run() {
+    for (const SCInst* inst : dag_.block->insts) NoteSpecialRegisters(inst);
+    for (uint32_t i = 0; i < dag_.inst_count; ++i) {
+      node_ = dag_.nodes[i];
+      if (!node_->inst->IsPhi()) ReadSources();
+      WriteResults();
+    }
+  }
+
+ private:
+  void NoteSpecialRegisters(const SCInst* inst) {
+    for (const SCOperand* dst : inst->Dsts()) writesExec_ |= dst && dst->kind == SCREG_EXEC;
+    for (const SCInst::src_desc& src : inst->Srcs()) {
+      readsVcc_ |= src.operand->kind == SCREG_VCC;
+      readsScc_ |= src.operand->kind == SCREG_SCC;
+    }
+  }
+
+  void ReadSources() {
+    for (const SCInst::src_desc& src : node_->inst->Srcs()) {
+      const SCInst* def = src.operand->IsTemp() ? src.operand->Def() : nullptr;
+      if (def && def->block == dag_.block && def->phaseData)
+        dag_.dag_add_edge_to(def->Data<SCInstDAGNode>(), node_, DAGEdgeInfo::DAG_EDGE_DATA);
+      use_table.VisitUsages(src.operand, src.subLoc, src.size,
+                            [this](OperandUseInfo* usage) { Read(usage, DAGEdgeInfo::DAG_EDGE_DATA); });
+    }
+    if (writesExec_ && node_->inst->IsVector())
+      Read(use_table.get_operand_usage(SCREG_EXEC, 0), DAGEdgeInfo::DAG_EDGE_EXEC);
+  }
+
+  void WriteResults() {
+    const SCInst* inst = node_->inst;
+    for (const SCOperand* dst : inst->Dsts())
+      if (dst) use_table.VisitUsages(dst, 0, dst->size, [this](OperandUseInfo* usage) { Write(usage); });
+
+    // Condition codes change without being named. Few blocks read them; in the others nobody minds.
+    if (readsVcc_ && inst->WritesVCC()) Write(use_table.get_operand_usage(SCREG_VCC, 0));
+    if (readsScc_ && inst->IsScalar()) Write(use_table.get_operand_usage(SCREG_SCC, 0));
+    // Work-items that meet here may rely on what the others did before, even where no memory is named.
+    if (!inst->IsSyncBarrier()) return;
+    for (int32_t memory = SCMEM_LDS; memory < SCMEM_VALIDMASK; ++memory)
+      Write(use_table.get_operand_usage(static_cast<SCRegType>(memory), 0));
+  }
+
+  void Read(OperandUseInfo* usage, DAGEdgeInfo::DAGEdgeType type) {
+    SCInstDAGNode* writer = usage->last_writer;
+    if (writer && !(writer->inst->IsKill() && node_->inst->IsKill()))
+      dag_.dag_add_edge_to(writer, node_, type);
+    use_table.add_to_read_insts(usage, node_);
+  }
+
+  void Write(OperandUseInfo* usage) {
+    if (usage->last_writer) dag_.dag_add_edge_to(usage->last_writer, node_, DAGEdgeInfo::DAG_EDGE_OUTPUT);
+    for (const OperandUseInfo::Reader* reader = usage->readers; reader; reader = reader->next)
+      dag_.dag_add_edge_to(reader->node, node_, DAGEdgeInfo::DAG_EDGE_ANTI);
+    use_table.set_write_inst(usage, node_);
+  }
+
+  SCBlockDAGInfo& dag_;
+  OperandUseInfoTable use_table;
+  SCInstDAGNode* node_ = nullptr;  // that gets its edges
+  // Special registers that matter in the block.
+  bool writesExec_ = false;
+  bool readsVcc_ = false;
+  bool readsScc_ = false;
+};
 
 // The allocator takes what lies in registers at the start to be there from the first instruction on.
 bool StandsFirst(const SCInst* inst) {
@@ -90,182 +202,107 @@ bool StandsFirst(const SCInst* inst) {
 
 bool StandsLast(const SCInst* inst) { return inst->IsCF() || inst->Is(op::ret_values, op::term_opnd); }
 
+bool KillsOrExportsPosition(const SCInstDAGNode* node) {
+  const bool isPosition = node->dest && (node->dest->kind == SCEXP_POS || node->dest->kind == SCEXP_SPRITE);
+  return node->inst->IsKill() || (node->inst->IsExport() && isPosition);
+}
+
 }  // namespace
 
-// ---- building ----
+// ---- the graph ----
 
-SCBlockDAG::SCBlockDAG(SCBlock* block, Arena* arena)
+SCBlockDAGInfo::SCBlockDAGInfo(SCBlock* block, Arena* arena)
     : block(block),
-      arena_(arena),
-      nodes_(arena->NewArray<DAGNode*>(block->insts.TraverseAllToCount())),
-      accesses_(arena),
-      killsAndExports_(arena) {
-  NumberNodes();
-  for (uint32_t i = 0; i < count_; ++i) FindDependences(nodes_[i]);
+      inst_count(block->insts.TraverseAllToCount()),
+      nodes(arena->NewArray<SCInstDAGNode*>(inst_count)),
+      arena_(arena) {}
+
+SCBlockDAGInfo::~SCBlockDAGInfo() {
+  for (uint32_t i = 0; i < next_order; ++i) nodes[i]->inst->phaseData = nullptr;
 }
 
-void SCBlockDAG::Detach() {
-  for (uint32_t i = 0; i < count_; ++i) nodes_[i]->inst->phaseData = nullptr;
-}
-
-void SCBlockDAG::NumberNodes() {
+void SCBlockDAGInfo::dag_build() {
   SCInst* end = block->insts.Last();
   while (end && StandsLast(end)) end = end->Prev();
   SCInst* behind = end ? end->Next() : block->insts.First();
   for (SCInst* inst = block->insts.First(); inst != behind; inst = inst->Next())
-    if (StandsFirst(inst)) AddNode(inst);
-  bodyBegin_ = count_;
+    if (StandsFirst(inst)) dag_add_to_node_set(inst);
+  bodyBegin_ = next_order;
   for (SCInst* inst = block->insts.First(); inst != behind; inst = inst->Next())
-    if (!StandsFirst(inst)) AddNode(inst);
-  bodyEnd_ = count_;
-  for (SCInst* inst = behind; inst; inst = inst->Next()) AddNode(inst);
+    if (!StandsFirst(inst)) dag_add_to_node_set(inst);
+  bodyEnd_ = next_order;
+  for (SCInst* inst = behind; inst; inst = inst->Next()) dag_add_to_node_set(inst);
+
+  DependenceFinder(*this, arena_).Run();
 }
 
-void SCBlockDAG::AddNode(SCInst* inst) {
-  auto* node = arena_->New<DAGNode>();
-  node->inst = inst;
-  node->order = count_;
-  node->load = GetLoadKind(inst);
-  nodes_[count_++] = node;
-  inst->phaseData = node;
-  NoteSpecialRegisters(inst);
+void SCBlockDAGInfo::dag_add_to_node_set(SCInst* inst) {
+  inst->phaseData = nodes[next_order] = arena_->New<SCInstDAGNode>(inst, next_order);
+  ++next_order;
 }
 
-void SCBlockDAG::NoteSpecialRegisters(const SCInst* inst) {
-  for (const SCOperand* dst : inst->Dsts()) writesExec_ |= dst && dst->kind == SCREG_EXEC;
-  for (const SCInst::src_desc& src : inst->Srcs()) {
-    readsVcc_ |= src.operand->kind == SCREG_VCC;
-    readsScc_ |= src.operand->kind == SCREG_SCC;
-  }
-}
-
-// The nodes before this one have their edges.
-void SCBlockDAG::FindDependences(DAGNode* node) {
-  const SCInst* inst = node->inst;
-  for (const SCInst::src_desc& src : inst->Srcs()) {
-    if (inst->IsPhi()) break;
-    const SCOperand* operand = src.operand;
-    if (operand->IsTemp()) {
-      SCInst* def = operand->Def();
-      if (def && def->block == block && def->phaseData) AddEdge(def->Data<DAGNode>(), node, DAG_EDGE_DATA);
-      continue;
-    }
-    const uint32_t first = PlaceOf(operand->kind, operand->num + src.subLoc / 4);
-    if (first == kNoPlace) continue;
-    for (uint32_t k = 0; k < PlacesOf(operand->kind, (src.size + 3u) / 4); ++k) Read(node, first + 2 * k);
-  }
-  if (writesExec_ && inst->IsVector()) Read(node, SCREG_EXEC, DAG_EDGE_EXEC);
-
-  for (const SCOperand* dst : inst->Dsts()) {
-    const uint32_t first = dst ? PlaceOf(dst->kind, dst->num) : kNoPlace;
-    if (first == kNoPlace) continue;
-    for (uint32_t k = 0; k < PlacesOf(dst->kind, dst->DwordSize()); ++k) Write(node, first + 2 * k);
-  }
-  WriteAside(node);
-  if (inst->IsKill() || (inst->IsExport() && inst->Dst() &&
-                         (inst->Dst()->kind == SCEXP_POS || inst->Dst()->kind == SCEXP_SPRITE)))
-    killsAndExports_.push_back(node);
-}
-
-void SCBlockDAG::Read(DAGNode* node, uint32_t place, DAGEdgeType type) {
-  Access& access = accesses_[place];
-  if (access.writer && !(access.writer->inst->IsKill() && node->inst->IsKill()))
-    AddEdge(access.writer, node, type);
-  if (!access.readers || access.readers->node != node)
-    access.readers = arena_->New<Reader>(Reader{node, access.readers});
-}
-
-void SCBlockDAG::Write(DAGNode* node, uint32_t place) {
-  Access& access = accesses_[place];
-  if (access.writer) AddEdge(access.writer, node, DAG_EDGE_OUTPUT);
-  for (const Reader* reader = access.readers; reader; reader = reader->next)
-    AddEdge(reader->node, node, DAG_EDGE_ANTI);
-  access = {node, nullptr};
-}
-
-// What an instruction changes without saying so. Few blocks read condition codes; in the others, nobody minds
-// who writes them.
-void SCBlockDAG::WriteAside(DAGNode* node) {
-  const SCInst* inst = node->inst;
-  if (readsVcc_ && inst->WritesVCC()) Write(node, SCREG_VCC);
-  if (readsScc_ && inst->IsScalar()) Write(node, SCREG_SCC);
-  // Work-items that meet here may rely on what the others did before, even where no memory is named.
-  if (!inst->IsSyncBarrier()) return;
-  for (uint32_t memory = SCMEM_LDS; memory < SCMEM_VALIDMASK; ++memory) Write(node, memory);
-}
-
-void SCBlockDAG::AddEdge(DAGNode* from, DAGNode* to, DAGEdgeType type) {
+void SCBlockDAGInfo::dag_add_edge_to(SCInstDAGNode* from, SCInstDAGNode* to, DAGEdgeInfo::DAGEdgeType type) {
   if (from == to) return;
-  if (from->lastTarget != to) {
-    from->lastTarget = to;
-    from->typesToTarget = 0;
+  if (from->last_target != to) {
+    from->last_target = to;
+    from->types_to_target = 0;
   }
-  if (from->typesToTarget >> type & 1) return;
-  from->typesToTarget |= 1u << type;
-  const int latency = Latency(from->inst, to->inst, block->cfg->compiler);
-  auto* edge = arena_->New<DAGEdge>(DAGEdge{from, to, nullptr, nullptr, latency, type});
-  (from->lastSucc ? from->lastSucc->nextSucc : from->succs) = edge;
-  (to->lastPred ? to->lastPred->nextPred : to->preds) = edge;
-  from->lastSucc = edge;
-  to->lastPred = edge;
-  ++to->predCount;
+  if (from->types_to_target >> type & 1) return;
+  from->types_to_target |= 1u << type;
+  const int latency = Latency(from, to->inst, block->cfg->compiler);
+  auto* edge = arena_->New<DAGEdgeInfo>(DAGEdgeInfo{from, to, nullptr, nullptr, latency, type});
+  from->succ_edges.Append(edge);
+  to->pred_edges.Append(edge);
+  ++to->num_preds;
 }
 
-void SCBlockDAG::RemoveEdge(DAGEdge* edge) {
-  const auto unlink = [edge](DAGEdge*& first, DAGEdge*& last, DAGEdge* DAGEdge::*next) {
-    DAGEdge* before = nullptr;
-    for (DAGEdge* it = first; it != edge; it = it->*next) before = it;
-    (before ? before->*next : first) = edge->*next;
-    if (last == edge) last = before;
-  };
-  unlink(edge->from->succs, edge->from->lastSucc, &DAGEdge::nextSucc);
-  unlink(edge->to->preds, edge->to->lastPred, &DAGEdge::nextPred);
-  --edge->to->predCount;
+void SCBlockDAGInfo::RemoveEdge(DAGEdgeInfo* edge) {
+  edge->from->succ_edges.Remove(edge);
+  edge->to->pred_edges.Remove(edge);
+  --edge->to->num_preds;
 }
 
-void SCBlockDAG::PutExportsFirst() {
-  if (killsAndExports_.empty()) return;
+void SCBlockDAGInfo::PutExportsFirst() {
+  SCSchedule wanted(arena_);
+  for (uint32_t i = 0; i < inst_count; ++i)
+    if (KillsOrExportsPosition(nodes[i])) wanted.push_back(nodes[i]);
+  if (wanted.empty()) return;
   const SCShaderInfo* shader = block->cfg->compiler->shaderInfo;
   const bool loadsFirst = shader && shader->IsVertexShaderLike();
-  BitSet needed(arena_, count_);
-  for (const DAGNode* node : killsAndExports_) needed.Add(node->order);
+  BitSet needed(arena_, inst_count);
+  for (const SCInstDAGNode* node : wanted) needed.Add(node->order);
   for (uint32_t i = bodyEnd_; i-- > bodyBegin_;) {
-    DAGNode* node = nodes_[i];
+    SCInstDAGNode* node = nodes[i];
     const SCInst* inst = node->inst;
     if (loadsFirst && inst->IsVector() && inst->AccessMemory()) needed.Add(i);
-    for (const DAGEdge* edge = node->succs; edge; edge = edge->nextSucc)
+    for (const DAGEdgeInfo* edge : node->succ_edges)
       if (needed.Has(edge->to->order)) needed.Add(i);
     if (!inst->IsLoad() || !inst->AccessMemory()) continue;
-    for (DAGNode* other : killsAndExports_)
-      if (!needed.Has(i) || (other->inst->IsKill() && other->order < i)) AddEdge(other, node, DAG_EDGE_ANTI);
+    for (SCInstDAGNode* other : wanted)
+      if (!needed.Has(i) || (other->inst->IsKill() && other->order < i))
+        dag_add_edge_to(other, node, DAGEdgeInfo::DAG_EDGE_ANTI);
   }
 
-  Vector<DAGNode*> ordered(arena_, count_);
-  for (bool wanted : {true, false})
-    for (uint32_t i = bodyBegin_; i < bodyEnd_; ++i)
-      if (needed.Has(i) == wanted) ordered.push_back(nodes_[i]);
-  for (uint32_t i = 0; i < ordered.size(); ++i) {
-    nodes_[bodyBegin_ + i] = ordered[i];
-    ordered[i]->order = bodyBegin_ + i;
-  }
+  std::stable_partition(nodes + bodyBegin_, nodes + bodyEnd_,
+                        [&](const SCInstDAGNode* node) { return needed.Has(node->order); });
+  for (uint32_t i = bodyBegin_; i < bodyEnd_; ++i) nodes[i]->order = i;
 }
 
 // ---- measures ----
 
 // No edge leads to a node before the one that it comes from.
-void SCBlockDAG::ComputeWeights() {
-  for (uint32_t i = count_; i-- > 0;) {
-    DAGNode* node = nodes_[i];
+void SCBlockDAGInfo::dag_compute_node_weight() {
+  for (uint32_t i = inst_count; i-- > 0;) {
+    SCInstDAGNode* node = nodes[i];
     node->weight = 1;
-    for (const DAGEdge* edge = node->succs; edge; edge = edge->nextSucc)
-      if (edge->type != DAG_EDGE_EXEC)
-        node->weight = std::max(node->weight, edge->latency + edge->to->weight);
+    for (const DAGEdgeInfo* edge : node->succ_edges)
+      if (edge->IsMeasured()) node->weight = std::max(node->weight, edge->latency + edge->to->weight);
   }
 }
 
-void SCBlockDAG::ForgetPlaces() {
-  for (uint32_t i = 0; i < count_; ++i) {
-    nodes_[i]->waitsFor = nodes_[i]->predCount;
-    nodes_[i]->placed = false;
+void SCBlockDAGInfo::reset_all_nodes_scheduled() {
+  for (uint32_t i = 0; i < inst_count; ++i) {
+    nodes[i]->waits_for = nodes[i]->num_preds;
+    nodes[i]->scheduled = false;
   }
 }

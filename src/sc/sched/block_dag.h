@@ -3,112 +3,133 @@
 
 // Which instructions of a block have to stay in which order, and how long one waits for another.
 
-// Why an instruction has to stay behind another.
-enum DAGEdgeType : uint8_t {
-  DAG_EDGE_DATA,     // it reads what the other wrote
-  DAG_EDGE_EXEC,     // it's a vector instruction, and the other changed the active lanes
-  DAG_EDGE_ANTI,     // it overwrites what the other read
-  DAG_EDGE_OUTPUT,   // it overwrites what the other wrote
-  DAG_EDGE_LINEAGE,  // it takes over the register that the other still reads, see min_reg_sequence.cpp
+struct SCInstDAGNode;
+
+struct DAGEdgeInfo {
+  // Why an instruction has to stay behind another.
+  enum DAGEdgeType : uint8_t {
+    DAG_EDGE_DATA = 1,  // it reads what the other wrote
+    DAG_EDGE_EXEC,      // it's a vector instruction, and the other changed the active lanes
+    DAG_EDGE_ANTI,      // it overwrites what the other read
+    DAG_EDGE_OUTPUT,    // it overwrites what the other wrote
+    DAG_EDGE_LINEAGE,   // it takes over the register that the other still reads, see min_reg_sequence.cpp
+  };
+
+  // The way along it counts in weights and heights.
+  bool IsMeasured() const { return type != DAG_EDGE_EXEC; }
+  bool CarriesValue() const { return type == DAG_EDGE_DATA || type == DAG_EDGE_OUTPUT; }
+  bool JoinsLineages() const { return type == DAG_EDGE_LINEAGE; }
+
+  SCInstDAGNode* from;
+  SCInstDAGNode* to;
+  DAGEdgeInfo* next_succ;  // the next edge from the same node
+  DAGEdgeInfo* next_pred;  // the next edge to the same node
+  int latency;             // cycles until the wait is over
+  DAGEdgeType type;
 };
 
-struct DAGNode;
+// The edges from a node, or to it, in the order in which they were made. They are linked by `Next`.
+template <DAGEdgeInfo* DAGEdgeInfo::*Next>
+class DAGEdgeList {
+ public:
+  struct Iterator {
+    DAGEdgeInfo* edge;
+    DAGEdgeInfo* operator*() const { return edge; }
+    void operator++() { edge = edge->*Next; }
+    bool operator!=(const Iterator& other) const { return edge != other.edge; }
+  };
+  Iterator begin() const { return {first_}; }
+  Iterator end() const { return {nullptr}; }
 
-struct DAGEdge {
-  DAGNode* from;
-  DAGNode* to;
-  DAGEdge* nextSucc;  // the next edge from the same node
-  DAGEdge* nextPred;  // the next edge to the same node
-  int latency;        // cycles until the wait is over
-  DAGEdgeType type;
+  void Append(DAGEdgeInfo* edge) {
+    (last_ ? last_->*Next : first_) = edge;
+    last_ = edge;
+  }
+  void Remove(DAGEdgeInfo* edge) {
+    DAGEdgeInfo* before = nullptr;
+    for (DAGEdgeInfo* other = first_; other != edge; other = other->*Next) before = other;
+    (before ? before->*Next : first_) = edge->*Next;
+    if (last_ == edge) last_ = before;
+  }
+
+ private:
+  DAGEdgeInfo* first_ = nullptr;
+  DAGEdgeInfo* last_ = nullptr;
 };
 
 // Loads, by the memory that they read.
 enum SCLoadKind : int8_t { SCLOAD_NONE = -1, SCLOAD_VMEM, SCLOAD_LDS, SCLOAD_SMEM, SCLOAD_KINDS };
 
-struct DAGNode : SCInstPhaseData {
-  SCInst* inst;
+struct SCInstDAGNode : SCInstPhaseData {
+  SCInstDAGNode(SCInst* inst, uint32_t order);
+
+  // Writes a scalar register or a condition code.
+  bool writes_sgpr() const;
+  bool may_be_scheduled() const { return waits_for == 0; }
+
+  SCInst* const inst;
+  const SCOperand* const dest;  // the first result, or null
+  const SCLoadKind load;
   uint32_t order;  // its number in the graph
-  SCLoadKind load;
-  DAGEdge* succs;
-  DAGEdge* preds;
-  uint32_t predCount;
-  int weight;  // cycles that the longest way from here to the end takes
+  DAGEdgeList<&DAGEdgeInfo::next_succ> succ_edges;
+  DAGEdgeList<&DAGEdgeInfo::next_pred> pred_edges;
+  uint32_t num_preds = 0;
+  int weight = -1;  // cycles that the longest way from here to the end takes
 
   // While an order is being built.
-  uint32_t waitsFor;  // edges from nodes without a place
-  int issueCycle;
-  bool placed;
+  uint32_t waits_for = 0;  // edges from nodes without a place
+  int issue_cycle = 0;
+  bool scheduled = false;
 
   // While the graph is being built.
-  DAGEdge* lastSucc;
-  DAGEdge* lastPred;
-  const DAGNode* lastTarget;  // whom the latest edges lead to, and
-  uint32_t typesToTarget;     // a bit for the type of each
+  const SCInstDAGNode* last_target = nullptr;  // whom the latest edges lead to, and
+  uint32_t types_to_target = 0;                // a bit for the type of each
 };
 
-class SCBlockDAG {
+using SCSchedule = Vector<SCInstDAGNode*>;
+
+// The graph of one block. While it exists, each instruction has its node as phase data.
+class SCBlockDAGInfo {
  public:
-  SCBlockDAG(SCBlock* block, Arena* arena);
-  // Instructions forget their nodes.
-  void Detach();
+  SCBlockDAGInfo(SCBlock* block, Arena* arena);
+  ~SCBlockDAGInfo();
+  SCBlockDAGInfo(const SCBlockDAGInfo&) = delete;
+  SCBlockDAGInfo& operator=(const SCBlockDAGInfo&) = delete;
 
-  SCBlock* const block;
+  // Makes nodes and edges.
+  void dag_build();
+  // Positions are wanted early, and pixels that are killed should load nothing. So what these need gets the
+  // lowest numbers, and loads for other things wait until they are done.
+  void PutExportsFirst();
 
-  uint32_t size() const { return count_; }
-  DAGNode& operator[](uint32_t order) const { return *nodes_[order]; }
+  // Does nothing when the edge joins a node with itself. Edges to one node have to be added one after the
+  // other, or else some may be there twice.
+  void dag_add_edge_to(SCInstDAGNode* from, SCInstDAGNode* to, DAGEdgeInfo::DAGEdgeType type);
+  void RemoveEdge(DAGEdgeInfo* edge);
+
+  void dag_compute_node_weight();
+  // Before an order is built.
+  void reset_all_nodes_scheduled();
 
   // Phis and what is there when the program or a function begins come first, in their order. What ends the
   // block comes last. Neither needs edges for that; the nodes between them may change places.
   uint32_t BodyBegin() const { return bodyBegin_; }
   uint32_t BodyEnd() const { return bodyEnd_; }
-  bool IsInBody(const DAGNode* node) const { return node->order >= bodyBegin_ && node->order < bodyEnd_; }
+  bool IsInBody(const SCInstDAGNode* node) const {
+    return node->order >= bodyBegin_ && node->order < bodyEnd_;
+  }
 
-  // Does nothing when the edge joins a node with itself. Edges to one node have to be added one after the
-  // other, or else some may be there twice.
-  void AddEdge(DAGNode* from, DAGNode* to, DAGEdgeType type);
-  void RemoveEdge(DAGEdge* edge);
-
-  // Positions are wanted early, and pixels that are killed should load nothing. So what these need gets the
-  // lowest numbers, and loads for other things wait until they are done.
-  void PutExportsFirst();
-
-  void ComputeWeights();
-  // Before an order is built.
-  void ForgetPlaces();
+  SCBlock* const block;
+  const uint32_t inst_count;
+  SCInstDAGNode** const nodes;  // by their order
 
  private:
-  struct Reader {
-    DAGNode* node;
-    Reader* next;
-  };
-  struct Access {
-    DAGNode* writer;
-    Reader* readers;  // since the last write
-  };
-
-  void NumberNodes();
-  void AddNode(SCInst* inst);
-  void NoteSpecialRegisters(const SCInst* inst);
-  void FindDependences(DAGNode* node);
-  void Read(DAGNode* node, uint32_t place, DAGEdgeType type = DAG_EDGE_DATA);
-  void Write(DAGNode* node, uint32_t place);
-  void WriteAside(DAGNode* node);
+  void dag_add_to_node_set(SCInst* inst);
 
   Arena* arena_;
-  DAGNode** nodes_;
-  uint32_t count_ = 0;
+  uint32_t next_order = 0;
   uint32_t bodyBegin_ = 0;
   uint32_t bodyEnd_ = 0;
-  Vector<Access> accesses_;  // by place: a register, or a sort of memory
-  // Special registers that matter here.
-  bool writesExec_ = false;
-  bool readsVcc_ = false;
-  bool readsScc_ = false;
-  Vector<DAGNode*> killsAndExports_;
 };
-
-// Writes a scalar register or a condition code.
-bool WritesScalar(const SCInst* inst);
 
 // Built in: block_dag.cpp

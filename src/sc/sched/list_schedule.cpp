@@ -1,144 +1,131 @@
 #include "sc/sched/list_schedule.h"
 
 #include <algorithm>
-#include <functional>
-
-// ---- ready lists ----
-
-void SCReadyList::Add(uint64_t key) {
-  keys_.push_back(key);
-  std::push_heap(keys_.begin(), keys_.end(), std::greater<>());
-}
-
-uint32_t SCReadyList::Take() {
-  std::pop_heap(keys_.begin(), keys_.end(), std::greater<>());
-  return static_cast<uint32_t>(keys_.pop_back());
-}
 
 // ---- orders ----
 
-SCListScheduler::SCListScheduler(SCBlockDAG& dag, const SCRegisterLimits& limits,
-                                 const SCLiveRegisters& before, Arena* arena)
-    : dag_(dag),
-      limits_(limits),
-      pressure_(dag, before),
-      types_(arena, dag.size()),
-      ready_{SCReadyList(arena), SCReadyList(arena), SCReadyList(arena),
-             SCReadyList(arena), SCReadyList(arena), SCReadyList(arena)} {
-  for (uint32_t i = 0; i < dag.size(); ++i) {
-    types_.push_back(TypeOf(dag[i].inst));
-    hasLoads_ |= types_.back() < LIST_OTHER;
-  }
-}
-
-SCListScheduler::ListType SCListScheduler::TypeOf(const SCInst* inst) {
-  if (inst->IsKill() || inst->IsExport()) return LIST_EXPORT_STORE;
-  if (!inst->IsVector()) return inst->IsScalar() && inst->IsLoad() ? LIST_SMEM_LOAD : LIST_OTHER;
-  if (!inst->AccessDataShare() && !inst->AccessMemory()) return LIST_OTHER;
-  if (inst->IsLoad() || (inst->IsAtomic() && inst->Dst() && inst->Dst()->IsVector()))
-    return inst->AccessDataShare() ? LIST_DS_LOAD : LIST_VMEM_LOAD;
-  if (!inst->IsStore() && !inst->IsAtomic()) return LIST_OTHER;
-  return inst->AccessDataShare() ? LIST_DS_STORE : LIST_EXPORT_STORE;
-}
-
-void SCListScheduler::KeepOrder(SCSchedule* schedule) {
+void SCListScheduler::dag_identical_schedule(SCSchedule* schedule) {
   pressure_.Restart();
-  for (uint32_t i = 0; i < dag_.size(); ++i) {
-    schedule->push_back(&dag_[i]);
-    pressure_.Issue(&dag_[i]);
+  for (uint32_t i = 0; i < dag_.inst_count; ++i) {
+    schedule->push_back(dag_.nodes[i]);
+    pressure_.get_register_usage_counts(dag_.nodes[i]);
   }
 }
 
-// `offer` takes nodes that wait for no others any more, `select` picks one of them.
-template <class Offer, class Select>
-void SCListScheduler::Schedule(SCSchedule* schedule, Offer offer, Select select) {
-  const auto place = [&](DAGNode* node) {
+void SCListScheduler::dag_latency_schedule(SCSchedule* schedule) {
+  dag_.dag_compute_node_weight();
+  const auto select = [this] { return select_issue_candidate_by_latency(); };
+  Schedule(ReadyLists::SORT_BY_WEIGHT, select, schedule);
+}
+
+void SCListScheduler::dag_list_schedule(const SCLoadGroupLimits& groups, SCSchedule* schedule) {
+  machine_state.limits = groups;
+  machine_state.CloseGroups();
+  const auto select = [this] {
+    SCInstDAGNode* node = select_issue_candidate();
+    machine_state.since_vmem_load = node->load == SCLOAD_VMEM ? 0 : machine_state.since_vmem_load + 1;
+    return node;
+  };
+  Schedule(ReadyLists::SORT_BY_ORDER, select, schedule);
+}
+
+template <class Select>
+void SCListScheduler::Schedule(ReadyLists::SortType sort, Select select, SCSchedule* schedule) {
+  pressure_.Restart();
+  dag_.reset_all_nodes_scheduled();
+  for (uint32_t i = 0; i < dag_.inst_count; ++i) Offer(dag_.nodes[i], sort);
+  for (uint32_t i = 0; i < dag_.inst_count; ++i) {
+    SCInstDAGNode* node = dag_.IsInBody(dag_.nodes[i]) ? select() : dag_.nodes[i];
     schedule->push_back(node);
-    pressure_.Issue(node);
-    for (const DAGEdge* edge = node->succs; edge; edge = edge->nextSucc)
-      if (--edge->to->waitsFor == 0 && dag_.IsInBody(edge->to)) offer(edge->to);
-  };
-  pressure_.Restart();
-  dag_.ForgetPlaces();
-  for (uint32_t i = dag_.BodyBegin(); i < dag_.BodyEnd(); ++i)
-    if (dag_[i].waitsFor == 0) offer(&dag_[i]);
-  for (uint32_t i = 0; i < dag_.BodyBegin(); ++i) place(&dag_[i]);
-  for (uint32_t i = dag_.BodyBegin(); i < dag_.BodyEnd(); ++i) place(&dag_[select()]);
-  for (uint32_t i = dag_.BodyEnd(); i < dag_.size(); ++i) place(&dag_[i]);
+    pressure_.get_register_usage_counts(node);
+    update_candidate_list(node, sort);
+  }
 }
 
-void SCListScheduler::ScheduleByLatency(SCSchedule* schedule) {
-  dag_.ComputeWeights();
-  SCReadyList& ready = ready_[LIST_OTHER];
-  // The heaviest first. Among equals vector loads, then scalar ones, then the rest.
-  const auto offer = [&](const DAGNode* node) {
-    constexpr uint64_t kMostWeight = (1 << 30) - 1;
-    const SCInst* inst = node->inst;
-    const uint64_t rank = !inst->IsLoad() ? 2 : inst->IsVector() ? 0 : 1;
-    ready.Add((kMostWeight - static_cast<uint64_t>(node->weight)) << 34 | rank << 32 | node->order);
-  };
-  Schedule(schedule, offer, [&] { return ready.Take(); });
+// Weights are compared across all sorts of instructions.
+void SCListScheduler::Offer(const SCInstDAGNode* node, ReadyLists::SortType sort) {
+  if (!node->may_be_scheduled() || !dag_.IsInBody(node)) return;
+  const bool byWeight = sort == ReadyLists::SORT_BY_WEIGHT;
+  ready_lists.add_candidate_dag_node(node, sort, byWeight ? ReadyLists::LIST_OTHER : ReadyLists::LIST_AUTO);
 }
 
-void SCListScheduler::ScheduleInGroups(const SCLoadGroupLimits& groups, SCSchedule* schedule) {
-  CloseGroups();
-  const auto offer = [&](const DAGNode* node) { ready_[types_[node->order]].Add(node->order); };
-  Schedule(schedule, offer, [&] {
-    const uint32_t order = SelectFromGroups(groups);
-    sinceVmemLoad_ = dag_[order].load == SCLOAD_VMEM ? 0 : sinceVmemLoad_ + 1;
-    return order;
-  });
+void SCListScheduler::update_candidate_list(const SCInstDAGNode* last_scheduled, ReadyLists::SortType sort) {
+  for (const DAGEdgeInfo* edge : last_scheduled->succ_edges) {
+    --edge->to->waits_for;
+    Offer(edge->to, sort);
+  }
+}
+
+// ---- the next instruction ----
+
+SCInstDAGNode* SCListScheduler::select_issue_candidate_by_latency() {
+  return ready_lists.delete_list_head(ReadyLists::LIST_OTHER);
+}
+
+SCInstDAGNode* SCListScheduler::select_issue_candidate() {
+  if (machine_state.left > 0 && IsUsable(machine_state.open)) {
+    --machine_state.left;
+    return ready_lists.delete_list_head(ReadyLists::OfLoads(machine_state.open));
+  }
+  for (ReadyLists::ListType stores : {ReadyLists::LIST_EXPORT_STORE, ReadyLists::LIST_DS_STORE})
+    if (!ready_lists.is_empty(stores)) return ready_lists.delete_list_head(stores);
+
+  machine_state.CloseGroups();
+  if (RegistersAreScarce() && !machine_state.limits.client_limits) return select_issue_candidate_in_order();
+  for (int kind = 0; kind < SCLOAD_KINDS; ++kind)
+    if (MayStartGroup(kind)) return StartGroup(kind);
+  if (ready_lists.is_empty(ReadyLists::LIST_OTHER)) return select_issue_candidate_in_order();
+  return ready_lists.delete_list_head(ReadyLists::LIST_OTHER);
+}
+
+SCInstDAGNode* SCListScheduler::select_issue_candidate_in_order() {
+  ReadyLists::ListType first = ReadyLists::LIST_AUTO;
+  uint32_t lowest = UINT32_MAX;
+  for (ReadyLists::ListType type : {ReadyLists::LIST_VMEM_LOAD, ReadyLists::LIST_DS_LOAD,
+                                    ReadyLists::LIST_SMEM_LOAD, ReadyLists::LIST_OTHER}) {
+    if (ready_lists.is_empty(type) || ready_lists.get_list_head(type)->order >= lowest) continue;
+    first = type;
+    lowest = ready_lists.get_list_head(type)->order;
+  }
+  return ready_lists.delete_list_head(first);
 }
 
 // ---- groups of loads ----
 
-void SCListScheduler::CloseGroups() { std::fill_n(groupLeft_, int{SCLOAD_KINDS}, 0); }
-
-bool SCListScheduler::IsUsable(int kind, const SCLoadGroupLimits& groups) const {
-  return !ready_[kind].IsEmpty() && pressure_.InFlight(kind) < groups.registers[kind];
+bool SCListScheduler::IsUsable(int kind) const {
+  return !ready_lists.is_empty(ReadyLists::OfLoads(kind)) &&
+         pressure_.InFlight(kind) < machine_state.limits.max_regs[kind];
 }
 
-uint32_t SCListScheduler::SelectFromGroups(const SCLoadGroupLimits& groups) {
-  for (int kind = 0; kind < SCLOAD_KINDS; ++kind) {
-    if (!IsUsable(kind, groups) || groupLeft_[kind] == 0) continue;
-    --groupLeft_[kind];
-    return ready_[kind].Take();
-  }
-  for (ListType stores : {LIST_EXPORT_STORE, LIST_DS_STORE})
-    if (!ready_[stores].IsEmpty()) return ready_[stores].Take();
-
+bool SCListScheduler::RegistersAreScarce() const {
   constexpr int kReserve = 8;
   const SCLiveRegisters& live = pressure_.live();
-  const bool fewLeft = live.sgprs >= limits_.sgprs - kReserve || live.vgprs >= limits_.vgprs - kReserve;
-  const bool keepsOrder = fewLeft && !groups.always;
-  for (int kind = 0; kind < SCLOAD_KINDS && !keepsOrder; ++kind) {
-    if (!MayStartGroup(kind, groups)) continue;
-    CloseGroups();
-    const uint32_t first = ready_[kind].Take();
-    groupLeft_[kind] = std::min(ready_[kind].size(), groups.sizes[kind] - 1);
-    return first;
-  }
-  CloseGroups();
-  return keepsOrder || ready_[LIST_OTHER].IsEmpty() ? SelectInOrder() : ready_[LIST_OTHER].Take();
+  return live.live_sgprs >= limits_.sgpr_limit - kReserve || live.live_vgprs >= limits_.vgpr_limit - kReserve;
 }
 
 // While there is other work, a group waits until it's complete, but not for too long.
-bool SCListScheduler::MayStartGroup(int kind, const SCLoadGroupLimits& groups) const {
-  constexpr uint32_t kMostBehind = 99;
-  constexpr uint32_t kVmemGap = 4;
-  if (!IsUsable(kind, groups)) return false;
-  const SCReadyList& others = ready_[LIST_OTHER];
-  bool hasOtherWork = !others.IsEmpty();
-  for (int later = kind + 1; later < SCLOAD_KINDS; ++later) hasOtherWork |= IsUsable(later, groups);
+bool SCListScheduler::MayStartGroup(int kind) const {
+  if (!IsUsable(kind)) return false;
+  bool hasOtherWork = !ready_lists.is_empty(ReadyLists::LIST_OTHER);
+  for (int later = kind + 1; later < SCLOAD_KINDS; ++later) hasOtherWork |= IsUsable(later);
   if (!hasOtherWork) return true;
-  const bool fallsBehind = !others.IsEmpty() && others.First() > ready_[kind].First() + kMostBehind;
-  if (ready_[kind].size() < groups.sizes[kind] && !fallsBehind) return false;
-  return kind != SCLOAD_VMEM || sinceVmemLoad_ >= kVmemGap;
+  const ReadyLists::ListType loads = ReadyLists::OfLoads(kind);
+  if (ready_lists.size(loads) < machine_state.limits.group_size[kind] && !group_falling_behind(loads))
+    return false;
+  return kind != SCLOAD_VMEM || machine_state.since_vmem_load >= MachineState::min_vmem_gap;
 }
 
-uint32_t SCListScheduler::SelectInOrder() {
-  SCReadyList* first = nullptr;
-  for (int type = 0; type <= LIST_OTHER; ++type)
-    if (!ready_[type].IsEmpty() && (!first || ready_[type].First() < first->First())) first = &ready_[type];
-  return first->Take();
+bool SCListScheduler::group_falling_behind(ReadyLists::ListType type) const {
+  constexpr uint32_t kMostBehind = 99;
+  return !ready_lists.is_empty(ReadyLists::LIST_OTHER) &&
+         ready_lists.get_list_head(ReadyLists::LIST_OTHER)->order >
+             ready_lists.get_list_head(type)->order + kMostBehind;
+}
+
+SCInstDAGNode* SCListScheduler::StartGroup(int kind) {
+  const ReadyLists::ListType loads = ReadyLists::OfLoads(kind);
+  SCInstDAGNode* first = ready_lists.delete_list_head(loads);
+  machine_state.open = kind;
+  machine_state.left = std::min(ready_lists.size(loads), machine_state.limits.group_size[kind] - 1);
+  return first;
 }

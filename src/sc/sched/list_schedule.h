@@ -1,84 +1,73 @@
 #pragma once
+#include "sc/sched/ready_lists.h"
 #include "sc/sched/register_pressure.h"
 
 // Registers that the program should do with.
 struct SCRegisterLimits {
-  int sgprs;
-  int vgprs;
+  int sgpr_limit;
+  int vgpr_limit;
 };
 
-// Loads run in groups, so that one wait serves several. Indexed by SCLoadKind.
+// Loads run in groups, so that one wait serves several. Arrays are indexed by SCLoadKind.
 struct SCLoadGroupLimits {
-  uint32_t sizes[SCLOAD_KINDS];
-  uint32_t registers[SCLOAD_KINDS];  // that may wait for loads
-  bool always;                       // even when registers become scarce
+  uint32_t group_size[SCLOAD_KINDS];
+  uint32_t max_regs[SCLOAD_KINDS];  // that may wait for loads
+  bool client_limits;               // they hold even when registers become scarce
 };
 
-using SCSchedule = Vector<DAGNode*>;
+// How far the grouping of loads has come.
+struct MachineState {
+  // Instructions between the last load from vector memory and the next group, while there is other work.
+  static constexpr uint32_t min_vmem_gap = 4;
 
-// Instructions that may come next. The one with the lowest key is the first.
-class SCReadyList {
- public:
-  explicit SCReadyList(Arena* arena) : keys_(arena) {}
+  void CloseGroups() { left = 0; }
 
-  bool IsEmpty() const { return keys_.empty(); }
-  uint32_t size() const { return keys_.size(); }
-  // The low half of a key is the node's number.
-  uint32_t First() const { return static_cast<uint32_t>(*keys_.begin()); }
-  void Add(uint64_t key);
-  uint32_t Take();
-
- private:
-  Vector<uint64_t> keys_;  // a heap
+  SCLoadGroupLimits limits = {};
+  int open = SCLOAD_NONE;        // the kind of the last group
+  uint32_t left = 0;             // loads that it may still take
+  uint32_t since_vmem_load = 0;  // instructions
 };
 
 // Builds orders of a block's instructions, each by another rule.
 class SCListScheduler {
  public:
-  SCListScheduler(SCBlockDAG& dag, const SCRegisterLimits& limits, const SCLiveRegisters& before,
-                  Arena* arena);
+  SCListScheduler(SCBlockDAGInfo& dag, const SCRegisterLimits& limits, const SCLiveRegisters& before,
+                  Arena* arena)
+      : dag_(dag), limits_(limits), pressure_(dag, before), ready_lists(dag, arena) {}
 
   // As they stand.
-  void KeepOrder(SCSchedule* schedule);
+  void dag_identical_schedule(SCSchedule* schedule);
   // What the end of the block waits for longest comes first.
-  void ScheduleByLatency(SCSchedule* schedule);
+  void dag_latency_schedule(SCSchedule* schedule);
   // Keeps the order, but for loads, which form groups, and for stores, which come as soon as possible.
-  void ScheduleInGroups(const SCLoadGroupLimits& groups, SCSchedule* schedule);
+  void dag_list_schedule(const SCLoadGroupLimits& groups, SCSchedule* schedule);
 
   // Without loads, one way to group them is as good as another.
-  bool HasLoads() const { return hasLoads_; }
+  bool HasLoads() const { return ready_lists.HasLoads(); }
   SCPressureTracker& pressure() { return pressure_; }
 
  private:
-  // Loads and what is like them stand in the order of SCLoadKind.
-  enum ListType : uint8_t {
-    LIST_VMEM_LOAD,
-    LIST_DS_LOAD,
-    LIST_SMEM_LOAD,
-    LIST_OTHER,
-    LIST_EXPORT_STORE,
-    LIST_DS_STORE,
-    LIST_COUNT
-  };
-  static ListType TypeOf(const SCInst* inst);
+  // `select` takes the next node out of the ready lists.
+  template <class Select>
+  void Schedule(ReadyLists::SortType sort, Select select, SCSchedule* schedule);
+  void Offer(const SCInstDAGNode* node, ReadyLists::SortType sort);
+  void update_candidate_list(const SCInstDAGNode* last_scheduled, ReadyLists::SortType sort);
 
-  template <class Offer, class Select>
-  void Schedule(SCSchedule* schedule, Offer offer, Select select);
+  SCInstDAGNode* select_issue_candidate();
+  SCInstDAGNode* select_issue_candidate_in_order();
+  SCInstDAGNode* select_issue_candidate_by_latency();
 
-  uint32_t SelectFromGroups(const SCLoadGroupLimits& groups);
-  bool MayStartGroup(int kind, const SCLoadGroupLimits& groups) const;
-  bool IsUsable(int kind, const SCLoadGroupLimits& groups) const;
-  uint32_t SelectInOrder();
-  void CloseGroups();
+  bool IsUsable(int kind) const;
+  bool RegistersAreScarce() const;
+  bool MayStartGroup(int kind) const;
+  bool group_falling_behind(ReadyLists::ListType type) const;
+  SCInstDAGNode* StartGroup(int kind);
 
-  SCBlockDAG& dag_;
+  SCBlockDAGInfo& dag_;
   const SCRegisterLimits& limits_;
   SCPressureTracker pressure_;
-  Vector<ListType> types_;  // by node
-  bool hasLoads_ = false;
-  SCReadyList ready_[LIST_COUNT];
-  uint32_t groupLeft_[SCLOAD_KINDS] = {};  // loads that the open group may still take
-  uint32_t sinceVmemLoad_ = 0;             // instructions
+  ReadyLists ready_lists;
+  MachineState machine_state;
 };
 
 // Built in: list_schedule.cpp

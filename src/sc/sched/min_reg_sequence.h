@@ -1,8 +1,8 @@
 #pragma once
-#include "sc/sched/list_schedule.h"
+#include "sc/sched/block_dag.h"
 
 // Puts a block's instructions in an order that needs few registers, whatever the waits. False when it finds
 // none.
-bool SequenceForFewRegisters(SCBlockDAG& dag, SCSchedule* schedule);
+bool mris_minimal_register_instruction_sequence(SCBlockDAGInfo& dag, SCSchedule* schedule);
 
 // Built in: min_reg_sequence.cpp

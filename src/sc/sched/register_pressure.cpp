@@ -24,7 +24,7 @@ void VisitRegisters(const SCCFG* cfg, Visit visit) {
 
 }  // namespace
 
-void CountOperandUses(const SCCFG* cfg) {
+void build_operand_usage_count(const SCCFG* cfg) {
   Arena& arena = cfg->compiler->passArena;
   VisitRegisters(cfg, [&](SCOperand* operand, bool isRead) {
     if (!operand->phaseData) {
@@ -32,7 +32,7 @@ void CountOperandUses(const SCCFG* cfg) {
       usage->inFlight = SCLOAD_NONE;
       operand->phaseData = usage;
     }
-    operand->Data<SCOperandUsage>()->reads += isRead;
+    operand->Data<SCOperandUsage>()->committed_uses += isRead;
   });
 }
 
@@ -44,8 +44,8 @@ void ForgetOperandUses(const SCCFG* cfg) {
 
 template <class Visit>
 void SCPressureTracker::VisitSources(Visit visit) const {
-  for (uint32_t i = 0; i < dag_.size(); ++i)
-    for (const SCInst::src_desc& src : dag_[i].inst->Srcs())
+  for (uint32_t i = 0; i < dag_.inst_count; ++i)
+    for (const SCInst::src_desc& src : dag_.nodes[i]->inst->Srcs())
       if (IsCounted(src.operand)) visit(src.operand->Data<SCOperandUsage>());
 }
 
@@ -53,28 +53,29 @@ void SCPressureTracker::Restart() {
   live_ = before_;
   std::fill_n(inFlight_, int{SCLOAD_KINDS}, 0);
   VisitSources([](SCOperandUsage* usage) {
-    usage->readsLeft = usage->reads;
-    usage->dead = usage->wasDead;
+    usage->uses_left = usage->committed_uses;
+    usage->dead = usage->committed_dead;
     usage->inFlight = SCLOAD_NONE;
   });
 }
 
 void SCPressureTracker::Finish() {
   VisitSources([](SCOperandUsage* usage) {
-    usage->reads = usage->readsLeft;
-    usage->wasDead = usage->dead;
+    usage->committed_uses = usage->uses_left;
+    usage->committed_dead = usage->dead;
   });
 }
 
-void SCPressureTracker::Issue(const DAGNode* node) {
+void SCPressureTracker::get_register_usage_counts(const SCInstDAGNode* node) {
   const SCInst* inst = node->inst;
   const auto change = [this](const SCOperand* operand, int sign) {
-    (operand->IsVector() ? live_.vgprs : live_.sgprs) += sign * static_cast<int>(operand->DwordSize());
+    (operand->IsVector() ? live_.live_vgprs : live_.live_sgprs) +=
+        sign * static_cast<int>(operand->DwordSize());
   };
   for (const SCOperand* dst : inst->Dsts()) {
     if (!IsCounted(dst)) continue;
     auto* usage = dst->Data<SCOperandUsage>();
-    if (usage->readsLeft > 0) {
+    if (usage->uses_left > 0) {
       change(dst, 1);
       usage->live = true;
     }
@@ -85,16 +86,16 @@ void SCPressureTracker::Issue(const DAGNode* node) {
   for (const SCInst::src_desc& src : inst->Srcs()) {
     if (!IsCounted(src.operand)) continue;
     auto* usage = src.operand->Data<SCOperandUsage>();
-    --usage->readsLeft;
+    --usage->uses_left;
     // A phi takes its value over, even if others still read it.
-    if (usage->live && !usage->dead && (usage->readsLeft == 0 || inst->IsPhi())) {
+    if (usage->live && !usage->dead && (usage->uses_left == 0 || inst->IsPhi())) {
       change(src.operand, -1);
       usage->dead = true;
     }
-    if (usage->readsLeft > 0 || usage->inFlight == SCLOAD_NONE) continue;
+    if (usage->uses_left > 0 || usage->inFlight == SCLOAD_NONE) continue;
     inFlight_[usage->inFlight] -= src.operand->DwordSize();
     usage->inFlight = SCLOAD_NONE;
   }
-  live_.peakSgprs = std::max(live_.peakSgprs, live_.sgprs);
-  live_.peakVgprs = std::max(live_.peakVgprs, live_.vgprs);
+  live_.peak_sgprs = std::max(live_.peak_sgprs, live_.live_sgprs);
+  live_.peak_vgprs = std::max(live_.peak_vgprs, live_.live_vgprs);
 }

@@ -6,32 +6,33 @@
 
 // A value in registers, hung on its operand.
 struct SCOperandUsage : SCOpndPhaseData {
-  uint32_t reads;      // that still come, behind the blocks that are done
-  uint32_t readsLeft;  // the same, in the order that is being built
-  bool live;           // counted as holding registers
-  bool dead;           // counted as having left them
-  bool wasDead;        // before this block
+  uint32_t committed_uses;  // that still come, behind the blocks that are done
+  uint32_t uses_left;       // the same, in the order that is being built
+  bool live;                // counted as holding registers
+  bool dead;                // counted as having left them
+  bool committed_dead;      // before this block
   SCLoadKind inFlight;
 };
 
 // Gives the usage to all register operands, and takes it away again.
-void CountOperandUses(const SCCFG* cfg);
+void build_operand_usage_count(const SCCFG* cfg);
 void ForgetOperandUses(const SCCFG* cfg);
 
 struct SCLiveRegisters {
-  int sgprs = 0;
-  int vgprs = 0;
-  int peakSgprs = 0;
-  int peakVgprs = 0;
+  int live_sgprs = 0;
+  int live_vgprs = 0;
+  int peak_sgprs = 0;
+  int peak_vgprs = 0;
 };
 
 // Follows an order of a block's instructions.
 class SCPressureTracker {
  public:
-  SCPressureTracker(const SCBlockDAG& dag, const SCLiveRegisters& before) : dag_(dag), before_(before) {}
+  SCPressureTracker(const SCBlockDAGInfo& dag, const SCLiveRegisters& before) : dag_(dag), before_(before) {}
 
   void Restart();
-  void Issue(const DAGNode* node);
+  // Counts the registers that the next instruction takes and leaves.
+  void get_register_usage_counts(const SCInstDAGNode* node);
   // The last order stands for the block: what it read is read.
   void Finish();
 
@@ -43,7 +44,7 @@ class SCPressureTracker {
   template <class Visit>
   void VisitSources(Visit visit) const;
 
-  const SCBlockDAG& dag_;
+  const SCBlockDAGInfo& dag_;
   const SCLiveRegisters before_;
   SCLiveRegisters live_;
   uint32_t inFlight_[SCLOAD_KINDS] = {};

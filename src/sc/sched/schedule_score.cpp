@@ -11,12 +11,13 @@ constexpr int kMemoryCycles = 80;
 constexpr int kShortCycles = 5;  // of the data share, and of scalars that vector instructions write
 
 // Cycles until a register that the instruction defines can be read.
-int CyclesUntilResult(const SCInst* def, const SCOperand* result) {
+int CyclesUntilResult(const SCInstDAGNode* node, const SCOperand* result) {
+  const SCInst* def = node->inst;
   if (def->IsScalar()) return def->IsLoad() ? kShortCycles : 0;
   if (!def->IsVector()) return 0;
   if (def->IsLoad() || (def->IsAtomic() && result->IsVector()))
     return def->AccessDataShare() ? kShortCycles : def->AccessMemory() ? kMemoryCycles : 0;
-  return WritesScalar(def) ? kShortCycles : 0;
+  return node->writes_sgpr() ? kShortCycles : 0;
 }
 
 uint32_t WavesOfGroup(const SCShaderInfo* shader) {
@@ -32,8 +33,8 @@ uint32_t WavesOfGroup(const SCShaderInfo* shader) {
 int EstimateWaves(const CompilerBase* compiler, const SCLiveRegisters& live) {
   constexpr int kVgprs = 256, kSgprs = 512, kMostWaves = 10;
   constexpr uint32_t kDataShare = 32768;
-  const int vgprs = std::min((live.peakVgprs + 3) / 4 * 4, kVgprs);
-  const int sgprs = std::min((live.peakSgprs + 7) / 8 * 8, kSgprs);
+  const int vgprs = std::min((live.peak_vgprs + 3) / 4 * 4, kVgprs);
+  const int sgprs = std::min((live.peak_sgprs + 7) / 8 * 8, kSgprs);
   int waves = kMostWaves;
   if (vgprs > 0) waves = std::min(waves, kVgprs / vgprs);
   if (sgprs > 0) waves = std::min(waves, kSgprs / sgprs);
@@ -47,11 +48,11 @@ int EstimateWaves(const CompilerBase* compiler, const SCLiveRegisters& live) {
 
 }  // namespace
 
-SCScheduleScorer::SCScheduleScorer(const SCBlockDAG& dag, const SCRegisterLimits& limits, Arena* arena)
-    : dag_(dag), limits_(limits), waits_(arena), firstWaits_(arena, dag.size() + 1) {
-  for (uint32_t i = 0; i < dag.size(); ++i) {
+SCScheduleScorer::SCScheduleScorer(const SCBlockDAGInfo& dag, const SCRegisterLimits& limits, Arena* arena)
+    : dag_(dag), limits_(limits), waits_(arena), firstWaits_(arena, dag.inst_count + 1) {
+  for (uint32_t i = 0; i < dag.inst_count; ++i) {
     firstWaits_.push_back(waits_.size());
-    if (!dag[i].inst->IsPhi()) FindWaits(dag[i].inst);
+    if (!dag.nodes[i]->inst->IsPhi()) FindWaits(dag.nodes[i]->inst);
   }
   firstWaits_.push_back(waits_.size());
 }
@@ -61,32 +62,33 @@ void SCScheduleScorer::FindWaits(const SCInst* inst) {
     if (!src.operand->IsVector() && !src.operand->IsScalar()) continue;
     const SCInst* def = src.operand->Def();
     if (!def || def->block != dag_.block || !def->phaseData) continue;
-    const int cycles = CyclesUntilResult(def, src.operand);
-    if (cycles > 0) waits_.push_back({def->Data<DAGNode>(), cycles});
+    const int cycles = CyclesUntilResult(def->Data<SCInstDAGNode>(), src.operand);
+    if (cycles > 0) waits_.push_back({def->Data<SCInstDAGNode>(), cycles});
   }
 }
 
-int SCScheduleScorer::StallOf(const DAGNode* node, int cycle) const {
+int SCScheduleScorer::StallOf(const SCInstDAGNode* node, int cycle) const {
   int stall = 0;
   for (uint32_t i = firstWaits_[node->order]; i < firstWaits_[node->order + 1]; ++i)
-    stall = std::max(stall, waits_[i].cycles - (cycle - waits_[i].def->issueCycle));
+    stall = std::max(stall, waits_[i].cycles - (cycle - waits_[i].def->issue_cycle));
   return stall;
 }
 
-float SCScheduleScorer::Score(const SCSchedule& schedule, const SCLiveRegisters& live) const {
+float SCScheduleScorer::compute_score_of_schedule(const SCSchedule& schedule,
+                                                  const SCLiveRegisters& live) const {
   constexpr int kStoreCycles = 4;  // until a store has taken its data out of the registers
   constexpr int kNever = -1000;
   int cycle = 0, stalls = 0, vectors = 0, scalars = 0;
   int lastLoad = kNever, lastStore = kNever;
-  for (DAGNode* node : schedule) {
+  for (SCInstDAGNode* node : schedule) {
     const SCInst* inst = node->inst;
     ++cycle;
     int stall = StallOf(node, cycle);
-    if (inst->Dst() && inst->Dst()->kind == SCREG_VTEMP)
+    if (node->dest && node->dest->kind == SCREG_VTEMP)
       stall = std::max(stall, kStoreCycles - (cycle - lastStore));
     stalls += stall;
     cycle += stall;
-    node->issueCycle = cycle;
+    node->issue_cycle = cycle;
     vectors += inst->IsVector();
     scalars += inst->IsScalar();
     if (node->load == SCLOAD_VMEM) lastLoad = cycle;
@@ -95,8 +97,8 @@ float SCScheduleScorer::Score(const SCSchedule& schedule, const SCLiveRegisters&
   stalls += std::max(0, lastLoad + kMemoryCycles - cycle);
 
   constexpr int kReserve = 16;
-  const int penalty = 200 * std::max(0, live.peakVgprs + kReserve - limits_.vgprs);
-  scalars += 8 * std::max(0, live.peakSgprs + kReserve - limits_.sgprs);
+  const int penalty = 200 * std::max(0, live.peak_vgprs + kReserve - limits_.vgpr_limit);
+  scalars += 8 * std::max(0, live.peak_sgprs + kReserve - limits_.sgpr_limit);
   const int waves = EstimateWaves(dag_.block->cfg->compiler, live);
   if (waves == 1) return static_cast<float>(stalls + vectors + penalty + scalars);
   return static_cast<float>(stalls + penalty) / static_cast<float>(waves) +

@@ -5,21 +5,21 @@
 // side. Fewer registers let more of them run.
 class SCScheduleScorer {
  public:
-  SCScheduleScorer(const SCBlockDAG& dag, const SCRegisterLimits& limits, Arena* arena);
+  SCScheduleScorer(const SCBlockDAGInfo& dag, const SCRegisterLimits& limits, Arena* arena);
 
   // Lower is better.
-  float Score(const SCSchedule& schedule, const SCLiveRegisters& live) const;
+  float compute_score_of_schedule(const SCSchedule& schedule, const SCLiveRegisters& live) const;
 
  private:
   // Until its value is there, whoever reads it stalls.
   struct Wait {
-    const DAGNode* def;
+    const SCInstDAGNode* def;
     int cycles;
   };
   void FindWaits(const SCInst* inst);
-  int StallOf(const DAGNode* node, int cycle) const;
+  int StallOf(const SCInstDAGNode* node, int cycle) const;
 
-  const SCBlockDAG& dag_;
+  const SCBlockDAGInfo& dag_;
   const SCRegisterLimits& limits_;
   Vector<Wait> waits_;
   Vector<uint32_t> firstWaits_;  // by node

@@ -6,7 +6,7 @@
 #include "sc/sched/schedule_score.h"
 #include "sc/target/target_info.h"
 
-bool MinRegSchedulerIsOn(const CompilerBase* compiler) {
+bool SCInstScheduler::MinRegSchedulerIsOn(const CompilerBase* compiler) {
   constexpr uint32_t kFewRegisters = 2;
   return compiler->OptFlagIsOn(SCFLAG_MIN_REG_SCHEDULE) ||
          compiler->clientState->schedulerStrategy == kFewRegisters;
@@ -51,12 +51,13 @@ bool GetClientGroups(const CompilerBase* compiler, SCLoadGroupLimits* groups) {
 // Tries orders of a block and keeps the cheapest, the earliest of equals.
 class ScheduleSearch {
  public:
-  ScheduleSearch(SCBlockDAG& dag, const SCRegisterLimits& limits, const SCLiveRegisters& before, Arena* arena)
+  ScheduleSearch(SCBlockDAGInfo& dag, const SCRegisterLimits& limits, const SCLiveRegisters& before,
+                 Arena* arena)
       : compiler_(dag.block->cfg->compiler),
         lists_(dag, limits, before, arena),
         scorer_(dag, limits, arena),
-        best_(arena, dag.size()),
-        trial_(arena, dag.size()) {}
+        best_(arena, dag.inst_count),
+        trial_(arena, dag.inst_count) {}
 
   const SCSchedule& Run(SCLiveRegisters* live) {
     SCLoadGroupLimits clientGroups;
@@ -65,7 +66,7 @@ class ScheduleSearch {
     } else if (SchedulesByLatencyOnly(compiler_)) {
       TryLatency();
     } else {
-      lists_.KeepOrder(&trial_);
+      lists_.dag_identical_schedule(&trial_);
       Judge();
       TryLatency();
       for (const SCLoadGroupLimits& groups : kGroupTrials) {
@@ -80,16 +81,16 @@ class ScheduleSearch {
 
  private:
   void TryLatency() {
-    lists_.ScheduleByLatency(&trial_);
+    lists_.dag_latency_schedule(&trial_);
     Judge();
   }
   void TryGroups(const SCLoadGroupLimits& groups) {
-    lists_.ScheduleInGroups(groups, &trial_);
+    lists_.dag_list_schedule(groups, &trial_);
     Judge();
   }
   void Judge() {
     const SCLiveRegisters& live = lists_.pressure().live();
-    const float score = scorer_.Score(trial_, live);
+    const float score = scorer_.compute_score_of_schedule(trial_, live);
     if (best_.empty() || score < bestScore_) {
       best_.Assign(trial_);
       bestScore_ = score;
@@ -109,46 +110,30 @@ class ScheduleSearch {
 
 // ---- merges ----
 
+// False when the node waits for nothing.
+bool PushMissing(const SCInstDAGNode* node, SCSchedule* path) {
+  const uint32_t before = path->size();
+  for (const DAGEdgeInfo* edge : node->pred_edges)
+    if (!edge->from->scheduled) path->push_back(edge->from);
+  return path->size() != before;
+}
+
 // Puts merges right before whoever needs them first, so that their sources and results can share registers.
-class MergePlacer {
- public:
-  MergePlacer(SCBlockDAG& dag, SCSchedule* result) : dag_(dag), result_(result), path_(result->arena()) {}
-
-  void Run(const SCSchedule& schedule) {
-    dag_.ForgetPlaces();
-    for (uint32_t i = 0; i < dag_.BodyEnd(); ++i)
-      if (!schedule.begin()[i]->inst->Is(op::merge)) PlaceWithMerges(schedule.begin()[i]);
-    for (DAGNode* node : schedule)
-      if (!node->placed) Place(node);
+void move_merges_near_consumers(SCBlockDAGInfo& dag, const SCSchedule& schedule, SCSchedule* result) {
+  const auto place = [result](SCInstDAGNode* node) {
+    if (!node->scheduled) result->push_back(node);
+    node->scheduled = true;
+  };
+  dag.reset_all_nodes_scheduled();
+  SCSchedule path(result->arena());
+  for (uint32_t i = 0; i < dag.BodyEnd(); ++i) {
+    if (schedule[i]->inst->Is(op::merge)) continue;
+    // All that is still missing before the node are merges.
+    for (path.push_back(schedule[i]); !path.empty();)
+      if (path.back()->scheduled || !PushMissing(path.back(), &path)) place(path.pop_back());
   }
-
- private:
-  void Place(DAGNode* node) {
-    node->placed = true;
-    result_->push_back(node);
-  }
-
-  // All that is still missing before the node are merges.
-  void PlaceWithMerges(DAGNode* wanted) {
-    path_.push_back(wanted);
-    while (!path_.empty()) {
-      DAGNode* node = path_.back();
-      if (!node->placed && PushMissing(node)) continue;
-      path_.pop_back();
-      if (!node->placed) Place(node);
-    }
-  }
-  bool PushMissing(const DAGNode* node) {
-    const uint32_t before = path_.size();
-    for (const DAGEdge* edge = node->preds; edge; edge = edge->nextPred)
-      if (!edge->from->placed) path_.push_back(edge->from);
-    return path_.size() != before;
-  }
-
-  SCBlockDAG& dag_;
-  SCSchedule* result_;
-  Vector<DAGNode*> path_;
-};
+  for (SCInstDAGNode* node : schedule) place(node);
+}
 
 // ---- vertex shaders ----
 
@@ -183,63 +168,47 @@ void JoinWithEnds(SCCFG* cfg) {
   if (shader && shader->IsVertexShader()) MoveEntryDown(cfg->GetMainEntry());
 }
 
-// ---- the pass ----
-
-class Scheduler {
- public:
-  explicit Scheduler(SCCFG* cfg)
-      : cfg_(cfg),
-        arena_(&cfg->compiler->tempArena),
-        limits_(GetRegisterLimits(cfg->compiler)),
-        fewRegisters_(MinRegSchedulerIsOn(cfg->compiler)) {}
-
-  void Run() {
-    CountOperandUses(cfg_);
-    for (SCBlock* block : cfg_->blocks) {
-      if (!fewRegisters_ || HasSizeForSequence(block)) Schedule(block);
-      if (arena_->Size() > kKeptMemory) arena_->ReleaseInternal();
-    }
-    ForgetOperandUses(cfg_);
-    arena_->ReleaseInternal();
-  }
-
- private:
-  static constexpr size_t kKeptMemory = 1 << 20;
-
-  // The effort grows with the square.
-  static bool HasSizeForSequence(const SCBlock* block) {
-    const uint32_t count = block->insts.TraverseAllToCount();
-    return count >= 3 && count <= 10000;
-  }
-
-  void Schedule(SCBlock* block) {
-    if (!block->HasInstructions()) return;
-    SCBlockDAG dag(block, arena_);
-    SCSchedule schedule(arena_, dag.size());
-    if (!fewRegisters_) {
-      dag.PutExportsFirst();
-      ScheduleSearch search(dag, limits_, live_, arena_);
-      MergePlacer(dag, &schedule).Run(search.Run(&live_));
-    } else if (SCSchedule sequence(arena_, dag.size()); SequenceForFewRegisters(dag, &sequence)) {
-      MergePlacer(dag, &schedule).Run(sequence);
-    }
-    for (DAGNode* node : schedule) {
-      node->inst->Remove();
-      block->insts.Append(node->inst);
-    }
-    dag.Detach();
-  }
-
-  SCCFG* cfg_;
-  Arena* arena_;
-  const SCRegisterLimits limits_;
-  const bool fewRegisters_;
-  SCLiveRegisters live_;
-};
+// The effort grows with the square.
+bool HasSizeForSequence(const SCBlockDAGInfo& dag) { return dag.inst_count >= 3 && dag.inst_count <= 10000; }
 
 }  // namespace
 
-void SCScheduleInstructionsPreRA(SCCFG* cfg) {
-  JoinWithEnds(cfg);
-  Scheduler(cfg).Run();
+// ---- the pass ----
+
+SCInstScheduler::SCInstScheduler(SCCFG* cfg)
+    : cfg_(cfg),
+      arena_(&cfg->compiler->tempArena),
+      limits_(GetRegisterLimits(cfg->compiler)),
+      fewRegisters_(MinRegSchedulerIsOn(cfg->compiler)) {}
+
+void SCInstScheduler::SCScheduleInstructionsPreRA() {
+  constexpr size_t kKeptMemory = 1 << 20;
+  JoinWithEnds(cfg_);
+  build_operand_usage_count(cfg_);
+  for (SCBlock* block : cfg_->blocks) {
+    if (block->HasInstructions()) Schedule(block);
+    if (arena_->Size() > kKeptMemory) arena_->ReleaseInternal();
+  }
+  ForgetOperandUses(cfg_);
+  arena_->ReleaseInternal();
+}
+
+void SCInstScheduler::Schedule(SCBlock* block) {
+  SCBlockDAGInfo dag(block, arena_);
+  if (fewRegisters_ && !HasSizeForSequence(dag)) return;
+  dag.dag_build();
+  SCSchedule schedule(arena_, dag.inst_count);
+  if (fewRegisters_) {
+    SCSchedule sequence(arena_, dag.inst_count);
+    if (!mris_minimal_register_instruction_sequence(dag, &sequence)) return;
+    move_merges_near_consumers(dag, sequence, &schedule);
+  } else {
+    dag.PutExportsFirst();
+    ScheduleSearch search(dag, limits_, live_, arena_);
+    move_merges_near_consumers(dag, search.Run(&live_), &schedule);
+  }
+  for (SCInstDAGNode* node : schedule) {
+    node->inst->Remove();
+    block->insts.Append(node->inst);
+  }
 }

@@ -1,0 +1,43 @@
+#include "sc/sched/ready_lists.h"
+
+#include <algorithm>
+#include <functional>
+
+ReadyLists::ReadyLists(const SCBlockDAGInfo& dag, Arena* arena)
+    : dag_(dag), types_(arena, dag.inst_count), lists_{Vector<uint64_t>(arena), Vector<uint64_t>(arena),
+                                                       Vector<uint64_t>(arena), Vector<uint64_t>(arena),
+                                                       Vector<uint64_t>(arena), Vector<uint64_t>(arena)} {
+  for (uint32_t i = 0; i < dag.inst_count; ++i) {
+    types_.push_back(list_type_from_dag_node(dag.nodes[i]));
+    hasLoads_ |= types_.back() >= LIST_VMEM_LOAD && types_.back() <= LIST_SMEM_LOAD;
+  }
+}
+
+ReadyLists::ListType ReadyLists::list_type_from_dag_node(const SCInstDAGNode* node) {
+  const SCInst* inst = node->inst;
+  if (inst->IsKill() || inst->IsExport()) return LIST_EXPORT_STORE;
+  if (!inst->IsVector()) return inst->IsScalar() && inst->IsLoad() ? LIST_SMEM_LOAD : LIST_OTHER;
+  if (!inst->AccessDataShare() && !inst->AccessMemory()) return LIST_OTHER;
+  if (inst->IsLoad() || (inst->IsAtomic() && node->dest && node->dest->IsVector()))
+    return inst->AccessDataShare() ? LIST_DS_LOAD : LIST_VMEM_LOAD;
+  if (!inst->IsStore() && !inst->IsAtomic()) return LIST_OTHER;
+  return inst->AccessDataShare() ? LIST_DS_STORE : LIST_EXPORT_STORE;
+}
+
+void ReadyLists::add_candidate_dag_node(const SCInstDAGNode* node, SortType sort, ListType type) {
+  uint64_t key = node->order;
+  if (sort == SORT_BY_WEIGHT) {
+    constexpr uint64_t kMostWeight = (1 << 30) - 1;
+    const uint64_t rank = !node->inst->IsLoad() ? 2 : node->inst->IsVector() ? 0 : 1;
+    key |= (kMostWeight - static_cast<uint64_t>(node->weight)) << 34 | rank << 32;
+  }
+  Vector<uint64_t>& keys = lists_[(type == LIST_AUTO ? types_[node->order] : type) - 1];
+  keys.push_back(key);
+  std::push_heap(keys.begin(), keys.end(), std::greater<>());
+}
+
+SCInstDAGNode* ReadyLists::delete_list_head(ListType type) {
+  Vector<uint64_t>& keys = lists_[type - 1];
+  std::pop_heap(keys.begin(), keys.end(), std::greater<>());
+  return dag_.nodes[static_cast<uint32_t>(keys.pop_back())];
+}
