@@ -19,7 +19,7 @@ kclError readStored(kclCompiler& compiler, kclBinary& binary, const char* kernel
   const void* data = compiler.cl.extractSymbol(&compiler, &binary, &size, symbol.gpuSection,
                                                symbol.name(kernel).c_str(), &error);
   if (error != KCL_SUCCESS) return error;
-  std::optional<KernelMetadata> stored = readMetadata(data, data ? size : 0);
+  std::optional<KernelMetadata> stored = deserializeCLMetadata(data, data ? size : 0);
   if (!stored) return KCL_ERROR_ELF;
   metadata = std::move(*stored);
   return KCL_SUCCESS;

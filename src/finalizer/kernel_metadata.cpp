@@ -49,7 +49,7 @@ const Item* nextPlace(const ByteWriter& writer, const void* place) {
 
 }  // namespace
 
-std::optional<KernelMetadata> readMetadata(const void* data, size_t size) {
+std::optional<KernelMetadata> deserializeCLMetadata(const void* data, size_t size) {
   ByteReader reader(data, size);
   KernelMetadata metadata;
   metadata.header = reader.read<kclMetadata>();

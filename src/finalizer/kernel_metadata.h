@@ -31,7 +31,7 @@ struct KernelMetadata {
 };
 
 // None when the data are damaged.
-std::optional<KernelMetadata> readMetadata(const void* data, size_t size);
+std::optional<KernelMetadata> deserializeCLMetadata(const void* data, size_t size);
 
 // The stored form, in which all pointers are null: its readers go by the lengths.
 std::vector<uint8_t> writeMetadata(const KernelMetadata& metadata);
