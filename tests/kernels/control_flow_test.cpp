@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "kernels/compile.h"
 
 // The lanes of a wave share one program counter. Each still computes what it would compute alone.
@@ -125,6 +127,42 @@ TEST(ControlFlow, BranchesLeadFartherThanShortOnes) {
     return x;
   };
   ExpectResults(body, compute, kShortReach);
+}
+
+// The loop is short enough for short branches until most of its values have to lie in memory.
+TEST(ControlFlow, BranchesReachAcrossSpills) {
+  constexpr uint32_t kValues = 40, kSums = 3900;
+  const auto value = [](uint32_t i) { return "$s" + std::to_string(4 + i % kValues); };
+  std::string start, loop, end;
+  for (uint32_t i = 0; i < kValues; ++i) {
+    start += "add_u32 " + value(i) + ", $s0, " + std::to_string(i) + ";\n";
+    end += "xor_b32 $s1, $s1, " + value(i) + ";\n";
+  }
+  for (uint32_t i = 0; i < kSums; ++i)
+    loop += "sad_u32_u32 " + value(i) + ", " + value(i + 10) + ", " + value(i + 20) + ", " + value(i + 29) +
+            ";\n";
+  const auto compute = [](uint32_t item) {
+    uint32_t x[kValues], all = 0;
+    std::iota(x, x + kValues, item);
+    for (uint32_t round = item < 64 ? item % 3 : 0; round > 0; --round)
+      for (uint32_t i = 0; i < kSums; ++i) {
+        const uint32_t a = x[(i + 10) % kValues], b = x[(i + 20) % kValues];
+        x[i % kValues] = std::max(a, b) - std::min(a, b) + x[(i + 29) % kValues];
+      }
+    for (const uint32_t one : x) all ^= one;
+    return all;
+  };
+  const std::string body = start + R"(
+  rem_u32 $s2, $s0, 3;
+  cmp_ge_b1_u32 $c0, $s0, 64;
+  cbr $c0, @done;
+@again:
+  cmp_eq_b1_u32 $c0, $s2, 0;
+  cbr $c0, @done;
+  sub_u32 $s2, $s2, 1;
+)" + loop + "brn @again;\n@done:\nmov_b32 $s1, 0;\n" +
+                           end;
+  ExpectResults(body, compute, kShortReach, {{}, 12});
 }
 
 // Odd work-items jump into the middle of the loop.

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cfenv>
+#include <cinttypes>
 
 #include "kernels/compile.h"
 #include "sc/lower/arithmetic.h"
@@ -117,6 +118,10 @@ std::vector<std::pair<T, T>> HardPairs() {
     pairs.insert(pairs.end(),
                  {{denormal, a}, {a, denormal}, {denormal * a, denormal}, {a * a, a}, {a * b, b}});
   }
+  // Just between two denormal values.
+  for (const T d : {T{0x1.f0002p+20}, static_cast<T>(0x1.c40383cp+27), static_cast<T>(0x1.63819f6p+28)})
+    for (const T times : {T{1.5}, T{2.5}, T{3.5}})
+      pairs.emplace_back(d * times * std::numeric_limits<T>::denorm_min(), d);
   return pairs;
 }
 
@@ -141,6 +146,22 @@ TEST(Division, OfFloatsIsExact) {
 TEST(Roots, AreExact) {
   CheckFloats<float>(true);
   CheckFloats<double>(true);
+}
+
+// The compiler knows which of these need scaling.
+TEST(Roots, OfConstantsAreExact) {
+  const std::vector<float> constants = {0.0f, -0.0f, 0x1p-149f, 0x1.8p-97f, 0x1p-96f, 2.0f, -2.0f, INFINITY};
+  std::vector<std::string> singles, doubles;
+  for (const float x : constants) {
+    char bits[20];
+    std::snprintf(bits, sizeof(bits), "0f%08x", ToBits(x));
+    singles.push_back("sqrt_f32 $s0, " + std::string(bits));
+    std::snprintf(bits, sizeof(bits), "0d%016" PRIx64, ToBits(std::pow(double{x}, 7)));
+    doubles.push_back("sqrt_f64 $d0, " + std::string(bits));
+  }
+  ExpectResults<float>(singles, {{}}, [&](size_t i, float, float) { return std::sqrt(constants[i]); });
+  ExpectResults<double>(
+      doubles, {{}}, [&](size_t i, double, double) { return std::sqrt(std::pow(double{constants[i]}, 7)); });
 }
 
 // Programs that give up their denormals get a reciprocal and a product.

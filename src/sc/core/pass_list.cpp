@@ -78,6 +78,7 @@ constexpr SCPass kPasses[] = {
     {"branches", SCFLAG_REMOVE_BRANCHES, OnGraph<RemoveBranches>},
     {"stall slots", SCFLAG_FILL_STALLS, OnGraph<FillStallSlots>},
     {"register tracking", SCFLAG_REGISTER_TRACKING, OnGraph<SCTransformForRegisterTracking>},
+    {"far branches", kAlways, OnGraph<RelayFarBranches>},
 
     {"assembly", kAlways, SCAssemble},
     {"output", kAlways, SCOutputShader},

@@ -1,10 +1,13 @@
+// Finds the branches that may not reach their targets, while they can still get registers to jump through.
+
 #include "sc/core/compiler.h"
 #include "sc/lower/wavecf.h"
 
 namespace {
 
 // Sizes are counted in words, two for each instruction. That is more than most have, and a branch reaches
-// four times as far as is asked here, so there is room for what the register allocator adds.
+// four times as far as is asked here, so there is room for what the register allocator adds. Where it adds
+// more, RelayFarBranches helps.
 constexpr int32_t kReach = 8192;
 
 class SCHandleLargeBranch {

@@ -1,7 +1,7 @@
 #pragma once
 #include "sc/ir/cfg.h"
 
-// Small passes behind the scheduler. Results say how much was changed.
+// Small passes behind the scheduler.
 
 // Lets readers of an equal move share the one before it and removes the rest; puts constant buffer addresses
 // into the instructions' offset fields. Runs on scheduled blocks.
@@ -19,5 +19,9 @@ void RemoveBranches(SCCFG* cfg);
 void FillStallSlots(SCCFG* cfg);
 // Follows what registers hold and removes moves that change nothing.
 void SCTransformForRegisterTracking(SCCFG* cfg);
+// Leads short branches that the code has outgrown to their targets over jumps on the way. Nothing may add
+// code behind it but the assembler.
+void RelayFarBranches(SCCFG* cfg);
 
-// Built in: move_cleanup.cpp, float_modes.cpp, remove_branches.cpp, stall_slots.cpp, register_tracking.cpp
+// Built in: move_cleanup.cpp, float_modes.cpp, remove_branches.cpp, stall_slots.cpp, register_tracking.cpp,
+// relay_branches.cpp

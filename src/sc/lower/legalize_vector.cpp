@@ -310,7 +310,7 @@ bool SCLegalizer::SplitMad(SCInstVectorAlu* mad) {
   const auto isScalar = [&](uint32_t i) {
     return OperandNeedsLiteral(mad, i) || mad->GetSrcOperand(i)->IsScalar();
   };
-  if (mad->ModifiersForceVop3() || !OperandNeedsLiteral(mad, 2) || isScalar(0) == isScalar(1)) return false;
+  if (HasModifiers(mad) || !OperandNeedsLiteral(mad, 2) || isScalar(0) == isScalar(1)) return false;
   const uint32_t first = isScalar(0) ? 0 : 1;
   SCBuilder b = WriteBefore(mad);
   SCInst* product = b.vop(mad->Is(op::v_mad_f32) ? op::v_mul_f32 : op::v_mul_legacy_f32, SCSource(mad, first),

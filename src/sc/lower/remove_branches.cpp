@@ -72,11 +72,8 @@ class SCRemoveBranches {
 
   void FollowJumps(SCInst* branch) {
     constexpr int kMostSteps = 16;
-    // So many short jumps together may lead farther than a short branch reaches.
-    constexpr int kMostShortJumps = 3;
     SCBlock* target = TargetOf(branch);
     const SCInst* lastFar = nullptr;
-    int shortJumps = 0;
     for (int step = 0; step < kMostSteps; ++step) {
       const SCInst* first = GetFirstCode(target);
       if (!first) {
@@ -85,10 +82,7 @@ class SCRemoveBranches {
         continue;
       }
       if (!first->Is(op::s_branch) || TargetOf(first) == target) break;
-      if (FarRegister(first))
-        lastFar = first;
-      else if (++shortJumps > kMostShortJumps && !lastFar && !FarRegister(branch))
-        break;
+      if (FarRegister(first)) lastFar = first;
       target = TargetOf(first);
     }
     if (target == TargetOf(branch)) return;

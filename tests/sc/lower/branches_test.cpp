@@ -147,7 +147,7 @@ B1:
 B2: s4 = s_mov_b32 #1
 B3: s_endpgm #0
 )"},
-      {"a jump at the end of a chain that is too long for one branch", R"(
+      {"a chain of jumps", R"(
     B0 -> B1, B2
       s_cbranch_scc0 B2, scc
     B1 -> B7
@@ -169,12 +169,12 @@ B3: s_endpgm #0
     B7
       s_endpgm #0)",
        R"(
-B0: s_cbranch_scc0 B5, scc
+B0: s_cbranch_scc0 B6, scc
 B1: s4 = s_mov_b32 #1; s_branch B7
 B2:
 B3:
 B4:
-B5: s_branch B6
+B5:
 B8: s4 = s_mov_b32 #3; s_branch B7
 B6: s4 = s_mov_b32 #2
 B7: s_endpgm #0

@@ -47,6 +47,7 @@ TEST(Legalizer, FindsTheShortestForm) {
       {"vt9 = v_mad_f32 vt1, vt2, #3.5", "vt9 = v_madak_f32 vt1, vt2, #3.5\n"},
       {"vt9 = v_mad_f32 -vt1, #3.5, vt2", "vt9 = v_madmk_f32 vt1, #-3.5, vt2\n"},
       {"vt9 = v_mad_f32 vt1, -#3.5, vt2", "vt9 = v_madmk_f32 vt1, #-3.5, vt2\n"},
+      {"vt9 = v_mad_f32 vt1, st2, #3.5", "vt10 = v_mul_f32 st2, vt1\nvt9 = v_add_f32 #3.5, vt10\n"},
       {"vcc = v_cmp_i32.lt vt1, st2", "vcc = v_cmp_i32.gt st2, vt1\n"},
       {"vt9 = v_mov_b32 -vt1", "vt9 = v_xor_b32 #0x80000000, vt1\n"},
       // Four instructions with one literal are shorter with a register.
