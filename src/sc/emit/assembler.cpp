@@ -1,12 +1,22 @@
+// The way from the finished graph to code words: the steps before encoding, the walk over the blocks,
+// branches, and what the client gets.
+
 #include "sc/emit/assembler.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "sc/emit/debug_info.h"
 #include "sc/ir/subr_descriptor.h"
 #include "sc/target/target_info.h"
+
+SCInstAssemblerPhaseData& SCInstAssemblerPhaseData::Of(SCInst* inst) {
+  if (!inst->phaseData)
+    inst->phaseData = inst->block->cfg->compiler->passArena.New<SCInstAssemblerPhaseData>();
+  return *inst->Data<SCInstAssemblerPhaseData>();
+}
 
 // ---- the whole program ----
 
@@ -18,7 +28,6 @@ SCAssembler::SCAssembler(CompilerBase* compiler)
       target(*compiler->target),
       shaderInfo(compiler->shaderInfo),
       emitter(compiler, &compiler->passArena, shaderInfo ? shaderInfo->statistics : nullptr),
-      lines(&compiler->passArena),
       exitBranches(&compiler->passArena, 8) {}
 
 void SCAssembler::SCGenerateAssembly() {
@@ -26,23 +35,43 @@ void SCAssembler::SCGenerateAssembly() {
     current->phaseData = compiler->passArena.New<SCBlockAssemblerPhaseData>(compiler);
     for (SCInst* inst : current->insts) inst->phaseData = nullptr;
   }
+  if (shaderInfo->IsVertexShader()) InsertFetchShaderCall();
   if (shaderInfo->IsPixelShader()) UpdateExecMaskBeforeLastExport();
   SCExpandAtomicOpsForHSA(compiler);
   SCInsertWaitcnt(compiler);
 
-  for (SCBlock* current : cfg->blocks) EncodeBlock(current);
-  emitter.hazards = nullptr;
+  EncodeBlocks();
   FixBranches();
   FixExitBranches();
   MarkLastExports();
   StoreCode();
   CountRegisters();
-  if (compiler->GenerateDebugInfo()) SCStoreDebugInfo(*this);
 
   for (SCBlock* current : cfg->blocks) {
     current->phaseData = nullptr;
     for (SCInst* inst : current->insts) inst->phaseData = nullptr;
   }
+}
+
+// A client that fetches the vertices with a shader of its own hands over that shader and its buffers.
+void SCAssembler::InsertFetchShaderCall() {
+  constexpr uint32_t kFetchShader = 11, kVertexBuffers = 16;  // kinds of inputs
+  SCBlock* entry = cfg->GetMainEntry();
+  SCInst *shader = nullptr, *buffers = nullptr;
+  for (SCInst* inst : entry->insts) {
+    if (!inst->Is(op::init_opnd)) continue;
+    const uint32_t kind = inst->As<SCInstInternalOp0>()->inputKind;
+    if (kind == kFetchShader) shader = inst;
+    if (kind == kVertexBuffers) buffers = inst;
+  }
+  if (!shader) return;
+  Assert(buffers, "a fetch shader without vertex buffers");
+  SCInst* call = MakeSCInst(compiler, op::s_swappc_b64);
+  call->SetDstRegWithSize(0, SCREG_S_FIX, shader->Dst()->num, 8);
+  call->SetSrcOperand(0, shader->Dst());
+  entry->Remove(shader);
+  entry->Remove(buffers);
+  for (SCInst* inst : {call, buffers, shader}) entry->Insert(inst);
 }
 
 // The last export is to come from the lanes that weren't killed.
@@ -104,6 +133,19 @@ SCWaveWays::SCWaveWays(const SCBlock* block) {
     if (const SCOperand* operand = branch->GetSrcOperand(i)) target = operand->Label();
 }
 
+void SCAssembler::EncodeBlocks() {
+  DebuggerInterface debugger(compiler);
+  if (compiler->GenerateDebugInfo()) {
+    debugger_ = &debugger;
+    debugger.SetupDefaultPrologue();
+  }
+  for (SCBlock* current : cfg->blocks) EncodeBlock(current);
+  emitter.hazards = nullptr;
+  if (!std::exchange(debugger_, nullptr)) return;
+  debugger.EncodeEndSequence(4 * emitter.Position());
+  debugger.DumpLineTableToBuffer();
+}
+
 void SCAssembler::EncodeBlock(SCBlock* current) {
   block = current;
   SCBlockAssemblerPhaseData& data = BlockData();
@@ -127,12 +169,12 @@ void SCAssembler::EncodeBlock(SCBlock* current) {
 void SCAssembler::EncodeInst(SCInst* inst) {
   if (!target.OpcodeIsSupported(inst->Opcode())) compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
   // The first block prepares the registers.
-  if ((compiler->GenerateDebugInfo() || compiler->EnableDebugSupport()) && !block->IsMainEntry())
-    NoteLine(inst);
+  if ((debugger_ || compiler->EnableDebugSupport()) && !block->IsMainEntry()) NoteLine(inst);
   if (compiler->OptFlagIsOn(SCFLAG_BARRIER_NOP)) {
     if (behindBarrier_ && IsBarrier(inst)) SCEmitSNop(1);
     behindBarrier_ = IsBarrier(inst);
   }
+  AwaitResultRegisters(inst);
   AlignLongInsts(inst);
   if (inst->IsCF()) {
     AwaitOperandsBehind(inst);
@@ -148,11 +190,12 @@ void SCAssembler::NoteLine(const SCInst* inst) {
   if (inst->IsEndPgm() && canStop) return SCEmitSNop(1);
   if (inst->location[0] <= 0) return;
   const uint32_t line = static_cast<uint32_t>(inst->location[0]) & ~3u;
-  const bool isNew = lines.empty() || lines.back().line != line;
-  lines.push_back({4 * emitter.Position(), line});
-  if (!isNew || !canStop) return;
-  SCEmitSNop(1);
-  lines.push_back({4 * emitter.Position(), line});
+  const bool isNew = std::exchange(lastLine_, line) != line;
+  if (isNew && canStop) {
+    if (debugger_) debugger_->Encode(line, 4 * emitter.Position());
+    SCEmitSNop(1);
+  }
+  if (debugger_) debugger_->Encode(line, 4 * emitter.Position());
 }
 
 // Many instructions of two words in a row are fetched faster from an even word on.
@@ -176,10 +219,15 @@ void SCAssembler::FixBranches() {
     const uint32_t start = to->Data<SCBlockAssemblerPhaseData>()->start;
     const bool isFork = branch->Is(op::s_cbranch_fork);
     const bool isFar = branch->Dst() && branch->Dst()->IsScalar() && (!isFork || branch->NumDsts() > 1);
-    if (isFar)
+    Assert(position < emitter.Position(), "Position of branch outside code buffer");
+    if (isFar) {
       FixFarBranch(position, start, !isFork && !branch->Is(op::call));
-    else
-      emitter.PatchShortBranchTo(position, start);
+      continue;
+    }
+    const int64_t distance = int64_t{start} - position - 1;
+    Assert(distance >= INT16_MIN, "Backward branch limit exceeded");
+    Assert(distance <= INT16_MAX, "Forward branch limit exceeded");
+    emitter.PatchShortBranchTo(position, start);
   }
 }
 
@@ -243,6 +291,8 @@ void SCAssembler::StoreCode() {
 }
 
 void SCAssembler::CountRegisters() {
+  if (shaderInfo->IsGeomShader())
+    vgprCount = std::max(vgprCount, static_cast<SCShaderInfoGS*>(shaderInfo)->GetInputRegisterCount());
   shaderInfo->RaiseVgprCount(vgprCount);
   shaderInfo->RaiseSgprCount(sgprCount);
   if (!shaderInfo->IsPixelShader()) shaderInfo->usesPrimitiveId = readsPrimitiveId;
@@ -251,7 +301,7 @@ void SCAssembler::CountRegisters() {
 // ---- one instruction ----
 
 void SCAssembler::AssembleInst(SCInst* inst) {
-  if (emitter.hazards) AwaitOperands(inst);
+  if (emitter.hazards) AwaitSources(inst);
   switch (inst->Class()) {
 #define SC_CLASS(name, fields, ...)               \
   case SCInstClass::name:                         \
@@ -270,12 +320,11 @@ void SCAssembler::SCEmitSNop(int waitStates) {
 // The literal is the way from behind the first instruction to the target; it is filled in when all blocks
 // have their places.
 void SCAssembler::SCEmitGetPCAddAndSwap(const SCInst* inst) {
-  constexpr uint32_t kZero = 128;
   const uint32_t pc = EncodeSDst7(inst, 0);
   emitter.SCEmitSOp1(HwOpcode(op::s_getpc_b64), pc, 0);
   emitter.SetLiteral(0);
   emitter.SCEmitSOp2(HwOpcode(op::s_add_u32), pc, pc, SCTargetInfo::kLiteral);
-  emitter.SCEmitSOp2(HwOpcode(op::s_addc_u32), pc + 1, pc + 1, kZero);
+  emitter.SCEmitSOp2(HwOpcode(op::s_addc_u32), pc + 1, pc + 1, sc_source::Constant(0));
   if (inst->Is(op::call)) return emitter.SCEmitSOp1(HwOpcode(op::s_swappc_b64), pc, pc);
   if (!inst->Is(op::s_cbranch_fork)) return emitter.SCEmitSOp1(HwOpcode(op::s_setpc_b64), 0, pc);
   const bool maskIsInVcc = inst->Dst()->num == inst->GetSrcOperand(0)->num;

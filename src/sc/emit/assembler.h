@@ -4,12 +4,18 @@
 #include "sc/ir/cfg.h"
 #include "sc/ir/inst_classes.h"
 
+class DebuggerInterface;
+
 // ---- what the assembler knows about instructions and blocks ----
 
 // For what an instruction waits, whatever registers it touches. Others have none of these.
 struct SCInstAssemblerPhaseData : SCInstPhaseData {
-  bool waitAllBefore = false;  // all that was begun
-  bool waitLdsBefore = false;  // the data share and scalar memory
+  bool waitAllBefore = false;     // all that was begun
+  bool waitLdsBefore = false;     // the data share and scalar memory
+  bool writesVcczSource = false;  // a branch asks whether the result is empty
+
+  // Made when the instruction has none yet.
+  static SCInstAssemblerPhaseData& Of(SCInst* inst);
 };
 
 struct SCBlockAssemblerPhaseData : SCBlockPhaseData {
@@ -34,12 +40,6 @@ struct SCWaveWays {
 
   SCBlock* next = nullptr;
   SCBlock* target = nullptr;
-};
-
-// From which instruction of the program the code from an address on was made.
-struct SCLineRow {
-  uint32_t address;  // in bytes from the code's start
-  uint32_t line;     // the instruction's offset in the BRIG code
 };
 
 // ---- the assembler ----
@@ -95,7 +95,7 @@ class SCAssembler {
   uint32_t EncodeImm32(uint32_t value);
 
   // Modifiers of the sources from `first` on, and of the result.
-  SCVop3Modifiers EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first = 0) const;
+  SCVop3Modifiers EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first = 0);
 
   // Give the emitter the word that makes the next instruction read or write parts of registers, or read other
   // lanes, and return the code that stands in place of source 0.
@@ -146,7 +146,6 @@ class SCAssembler {
   uint32_t vgprCount = 0;
   uint32_t sgprCount = 0;
   bool readsPrimitiveId = false;
-  Vector<SCLineRow> lines;        // by address; for debug information only
   Vector<uint32_t> exitBranches;  // positions of branches to the main program's end
 
   // The last exports, which tell the hardware that no more will come. Positions, -1 for none.
@@ -155,7 +154,9 @@ class SCAssembler {
   int32_t colorTarget = -1;  // of the last colour export, unless depth was exported after it
 
  private:
+  void InsertFetchShaderCall();
   void UpdateExecMaskBeforeLastExport();
+  void EncodeBlocks();
   void EncodeBlock(SCBlock* block);
   void EncodeInst(SCInst* inst);
   void NoteLine(const SCInst* inst);
@@ -169,14 +170,19 @@ class SCAssembler {
   void CountRegisters();
 
   // What the chip doesn't wait for by itself: hazard_waits.cpp.
-  void AwaitOperands(const SCInst* inst);
+  void AwaitResultRegisters(const SCInst* inst);
+  void AwaitSources(const SCInst* inst);
   void MarkOperands(const SCInst* inst);
   void AwaitOperandsBehind(const SCInst* branch);
 
+  DebuggerInterface* debugger_ = nullptr;  // while blocks are encoded, if debug information is wanted
+  uint32_t lastLine_ = 0;
   bool behindBarrier_ = false;
 
-  uint32_t EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32_t alignment, const char* complaint);
+  uint32_t EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32_t alignment, const char* noRegister,
+                               const char* misaligned = nullptr);
   uint32_t EncodeImmediate(const SCInst* inst, uint32_t i);
+  uint32_t EncodeResultShift(const SCInstVectorAlu* inst);
   uint32_t EncodeDppCtrl(const SCInstVectorAlu* inst);
 };
 

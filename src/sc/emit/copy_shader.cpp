@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <optional>
+#include <utility>
 #include <vector>
 
 #include "sc/emit/emitter.h"
@@ -11,11 +13,12 @@ namespace {
 
 using F = hx5_field;
 using Dcl = _SC_PD_SHADERDCL;
+using namespace sc_source;
 
 // ---- registers of the copy shader ----
 
-constexpr uint32_t kInternalTable =
-    0;  // two registers, or one with the place of the vertices in the data share
+// Two registers, or one with the place of the vertices in the data share.
+constexpr uint32_t kInternalTable = 0;
 constexpr uint32_t kStreamTable = 2;  // two; afterwards the lanes that stream out
 constexpr uint32_t kStreamInfo = 4;   // afterwards a scalar offset into the ring
 constexpr uint32_t kStreamVertex = 5;
@@ -27,11 +30,6 @@ constexpr uint32_t kStreamDescriptors = 16;  // four for each buffer
 constexpr uint32_t kRingOffset = 0;          // vector registers from here on
 constexpr uint32_t kSpare = 1;               // mostly 0
 constexpr uint32_t kData = 2;
-
-constexpr uint32_t kM0 = SCTargetInfo::kM0SGPRId, kLiteral = SCTargetInfo::kLiteral;
-constexpr uint32_t V(uint32_t reg) { return 256 + reg; }
-constexpr uint32_t Constant(uint32_t value) { return 128 + value; }
-constexpr uint32_t kMinusOne = 193;
 
 // ---- targets of exports ----
 
@@ -68,40 +66,34 @@ struct OutputVector {
 
 class SCCopyVSGen {
  public:
-  SCCopyVSGen(SCShaderInfoGS* info)
+  explicit SCCopyVSGen(SCShaderInfoGS* info)
       : info_(*info),
-        client_(*info->compiler->clientState),
         target_(*info->compiler->target),
-        emitter_(info->compiler, &info->compiler->passArena),
-        onChip_(client_.stageFlags & kStageOnchipGs),
-        streamsOut_(client_.stageFlags & kStageStreamIO) {}
+        emitter_(info->compiler, &info->compiler->passArena) {}
 
   void Generate();
 
   const Vector<uint32_t>& words() const { return emitter_.words; }
   uint32_t vgprCount() const { return vgprCount_; }
   uint32_t sgprCount() const { return sgprCount_; }
-  bool onChip() const { return onChip_; }
-  bool streamsOut() const { return streamsOut_; }
-  bool multiStream() const { return client_.rasterizerMultiStream == 2; }
-  uint32_t StreamBuffers() const {
-    return info_.streamOutBuffers[0] | info_.streamOutBuffers[1] | info_.streamOutBuffers[2] |
-           info_.streamOutBuffers[3];
-  }
 
  private:
   void GeneratePrelude();
   void GenerateStreamPrelude();
   void GeneratePerStream(std::vector<Dcl> dcls, uint32_t stream, bool rasterize);
+  void GenerateMissingExports(const std::vector<Dcl>& dcls);
+  void GenerateGroup(const std::vector<OutputVector>& group, bool rasterize);
   void FinishUp();
 
   std::vector<Dcl> SortOutputDCL(std::vector<Dcl> dcls, bool rasterize);
   std::vector<OutputVector> TakeGroup(const Dcl*& next, const Dcl* end, uint32_t base) const;
   void ExportGroup(const std::vector<OutputVector>& group);
   void ExportOutput(const Dcl& dcl, uint32_t mask, uint32_t reg);
+  void GeneratePositionExport(const Dcl& dcl, uint32_t reg);
   void GenerateMiscExport(const std::vector<OutputVector>& group);
   void GenerateStreamIdExport();
   void GenerateRingLoads(const std::vector<OutputVector>& group, uint32_t base);
+  void MoveRingBase(uint32_t offset, std::optional<uint32_t> base);
   void GenerateStreamStores(const OutputVector& vector);
 
   void AppendWait() { emitter_.SCEmitSOpP(Hw(op::s_waitcnt), 0); }
@@ -109,6 +101,11 @@ class SCCopyVSGen {
   void AppendScalarLoad4(uint32_t sdst, uint32_t sbase, uint32_t dwordOffset) {
     emitter_.SCEmitSMEMO(Hw(op::s_load_dword) + 2, sdst, sbase / 2, 4 * dwordOffset);
   }
+  void AppendRingLoad_LDS(uint32_t vdst, uint32_t vaddr, uint32_t offset) {
+    emitter_.SCEmitDS(Hw(op::ds_read_b32), false, vdst, vaddr, offset, 0);
+  }
+  void AppendRingLoad(uint32_t vdst, uint32_t soffset, uint32_t offset);
+  void AppendStore(uint32_t components, uint32_t vdata, uint32_t buffer, uint32_t offset);
   void AppendExport(uint32_t target, uint32_t mask, uint32_t x, uint32_t y, uint32_t z, uint32_t w);
   void AppendExport(uint32_t target, uint32_t mask, uint32_t reg) {
     AppendExport(target, mask, reg, reg + 1, reg + 2, reg + 3);
@@ -119,16 +116,16 @@ class SCCopyVSGen {
   }
 
   uint32_t Hw(SCOpcode opcode) const { return emitter_.GetHwOpcode(opcode); }
-  uint32_t DataBase(uint32_t base) const { return base + onChip_; }
+  uint32_t Compare(SCOpcode opcode, SCCmpCond cond) const {
+    return static_cast<uint32_t>(target_.ComparisonOpcode(opcode, cond));
+  }
+  uint32_t DataBase(uint32_t base) const { return base + info_.GetOnchipGs(); }
 
   SCShaderInfoGS& info_;
-  const SCClientCompileState& client_;
   const SCTargetInfo& target_;
   SCEmitter emitter_;
-  const bool onChip_;
-  const bool streamsOut_;
 
-  uint32_t vgprCount_ = 0;
+  uint32_t vgprCount_ = kData;
   uint32_t sgprCount_ = kStreamDescriptors;
   uint32_t bufferDescriptor_[4] = {};  // first registers
   uint32_t bufferOffset_[4] = {};
@@ -137,6 +134,7 @@ class SCCopyVSGen {
   uint32_t stream_ = 0;
   uint32_t nextParameter_ = 0;
   uint32_t distanceVectors_ = 0;  // clip and cull distances that were exported
+  bool miscExported_ = false;
   int32_t lastPosition_[4] = {-1, -1, -1, -1};
 };
 
@@ -162,6 +160,28 @@ void SCCopyVSGen::AppendExport(uint32_t target, uint32_t mask, uint32_t x, uint3
 void SCCopyVSGen::GenerateStreamIdExport() {
   emitter_.SCEmitVOp1(Hw(op::v_mov_b32), kSpare, kStreamId);
   AppendExport(kParameter, 0, 0);
+  Dcl id = {};
+  id.usage = SCUSAGE_STREAMID;
+  id.parameter = nextParameter_++;
+  id.mask = 15;
+  info_.SetOutputDcl(id);
+}
+
+// The rasterizer wants a position and a parameter in any case.
+void SCCopyVSGen::GenerateMissingExports(const std::vector<Dcl>& dcls) {
+  const auto isPosition = [](const Dcl& dcl) { return dcl.usage == SCUSAGE_POSITION; };
+  const bool hasPosition = std::any_of(dcls.begin(), dcls.end(), isPosition);
+  const bool hasParameter = nextParameter_ > 0 || !std::all_of(dcls.begin(), dcls.end(), isPosition);
+  if (hasPosition && hasParameter) return;
+  AppendClearVGpr(kSpare);
+  if (!hasPosition) AppendExport(kPosition, 0, 0);
+  if (!hasParameter) AppendExport(kParameter, 0, 0);
+}
+
+// Distances follow the position and the vector of point size and indices.
+void SCCopyVSGen::GeneratePositionExport(const Dcl& dcl, uint32_t reg) {
+  const uint32_t place = IsDistance(dcl) ? 1u + info_.writesMiscVector + (distanceVectors_ != 0) : 0;
+  AppendExport(kPosition + place, 15, reg);
 }
 
 // x is the point size, z the render target's index, w the viewport's.
@@ -179,10 +199,9 @@ void SCCopyVSGen::GenerateMiscExport(const std::vector<OutputVector>& group) {
 }
 
 void SCCopyVSGen::ExportOutput(const Dcl& dcl, uint32_t mask, uint32_t reg) {
-  if (dcl.usage == SCUSAGE_POSITION) return AppendExport(kPosition, 15, reg);
+  if (dcl.usage == SCUSAGE_POSITION) return GeneratePositionExport(dcl, reg);
   if (IsDistance(dcl)) {
-    const uint32_t place = 1u + info_.writesMiscVector + (distanceVectors_ != 0);
-    AppendExport(kPosition + place, 15, reg);
+    GeneratePositionExport(dcl, reg);
     uint32_t& distances = dcl.usage == SCUSAGE_CLIPDISTANCE ? info_.clipDistances : info_.cullDistances;
     distances |= mask << (distanceVectors_ ? 4 : 0);
     ++distanceVectors_;
@@ -212,89 +231,96 @@ void SCCopyVSGen::ExportGroup(const std::vector<OutputVector>& group) {
 
 // ---- loads and stores ----
 
+void SCCopyVSGen::AppendRingLoad(uint32_t vdst, uint32_t soffset, uint32_t offset) {
+  const bool slc = (info_.GetDrvReadSlcOverride() >> 4 & 3) != 2;
+  emitter_.SCEmitMUBUF(Hw(op::buffer_load_dword), {{F::VDATA, vdst},
+                                                   {F::VADDR, kRingOffset},
+                                                   {F::SOFFSET, soffset},
+                                                   {F::SRSRC, kRing / 4},
+                                                   {F::OFFSET, offset},
+                                                   {F::OFFEN, 1},
+                                                   {F::GLC, 1},
+                                                   {F::SLC, slc}});
+}
+
+// Puts an offset into the scalar register, which holds `base` if it was set before.
+void SCCopyVSGen::MoveRingBase(uint32_t offset, std::optional<uint32_t> base) {
+  if (offset <= INT16_MAX)
+    emitter_.SCEmitSOpK(emitter_.MapSOp1OpcodeToSopK(Hw(op::s_mov_b32)), kStreamInfo,
+                        static_cast<int32_t>(offset));
+  else if (base && offset - *base <= INT16_MAX)
+    emitter_.SCEmitSOpK(emitter_.MapSOp2OpcodeToSopK(Hw(op::s_add_i32)), kStreamInfo,
+                        static_cast<int32_t>(offset - *base));
+  else
+    MoveLiteral(kStreamInfo, offset);
+}
+
 void SCCopyVSGen::GenerateRingLoads(const std::vector<OutputVector>& group, uint32_t base) {
-  if (onChip_) emitter_.SCEmitVOp2(Hw(op::v_add_i32), base, kInternalTable, kRingOffset);
-  const bool slc = (client_.readSlcOverride >> 4 & 3) != 2;
-  uint32_t scalar = Constant(0), scalarValue = 0;
+  if (info_.GetOnchipGs()) emitter_.SCEmitVOp2(Hw(op::v_add_i32), base, kInternalTable, kRingOffset);
+  std::optional<uint32_t> ringBase;
   for (const OutputVector& vector : group) {
     for (uint32_t k = 0; k < 4; ++k) {
       if (!(vector.mask >> k & 1)) continue;
       const uint32_t vdst = vector.reg + k, component = 4 * vector.slot + k;
-      if (onChip_) {
-        emitter_.SCEmitDS(Hw(op::ds_read_b32),
-                          {{F::VDST, vdst}, {F::VADDR, base}, {F::OFFSET, 4 * component}});
+      if (info_.GetOnchipGs()) {
+        AppendRingLoad_LDS(vdst, base, 4 * component);
         continue;
       }
       // Each component has a place for every vertex of a wave. Offsets grow, so the instruction's own offset
       // mostly reaches from the last scalar one.
       const uint32_t offset = component * 64 * info_.maxOutputVertices;
-      if (offset - scalarValue > 4095) {
-        if (offset <= INT16_MAX) {
-          emitter_.SCEmitSOpK(emitter_.MapSOpOpcodeToSopK(op::s_mov_b32), kStreamInfo,
-                              static_cast<int32_t>(offset));
-        } else if (offset - scalarValue <= INT16_MAX && scalar == kStreamInfo) {
-          emitter_.SCEmitSOpK(emitter_.MapSOpOpcodeToSopK(op::s_add_i32), kStreamInfo,
-                              static_cast<int32_t>(offset - scalarValue));
-        } else {
-          MoveLiteral(kStreamInfo, offset);
-        }
-        scalar = kStreamInfo;
-        scalarValue = offset;
-      }
-      emitter_.SCEmitMUBUF(Hw(op::buffer_load_dword), {{F::VDATA, vdst},
-                                                       {F::VADDR, kRingOffset},
-                                                       {F::SOFFSET, scalar},
-                                                       {F::SRSRC, kRing / 4},
-                                                       {F::OFFSET, offset - scalarValue},
-                                                       {F::OFFEN, 1},
-                                                       {F::GLC, 1},
-                                                       {F::SLC, slc}});
+      if (offset - ringBase.value_or(0) > 4095) MoveRingBase(offset, std::exchange(ringBase, offset));
+      AppendRingLoad(vdst, ringBase ? kStreamInfo : Constant(0), offset - ringBase.value_or(0));
     }
   }
   AppendWait();
 }
 
-// Neighbours in a buffer are stored together.
-void SCCopyVSGen::GenerateStreamStores(const OutputVector& vector) {
+void SCCopyVSGen::AppendStore(uint32_t components, uint32_t vdata, uint32_t buffer, uint32_t offset) {
   static constexpr SCOpcode kStores[] = {op::tbuffer_store_format_x, op::tbuffer_store_format_xy,
                                          op::tbuffer_store_format_xyz, op::tbuffer_store_format_xyzw};
-  const uint32_t count = std::min<uint32_t>(client_.streamDclCount, std::size(client_.streamDcls));
-  for (uint32_t i = 0; i < count;) {
-    const SCStreamDcl& first = client_.streamDcls[i++];
-    uint32_t mask = first.writeMask & 15;
-    if (first.semanticIndex != vector.slot || first.stream != stream_ || mask == 0) continue;
-    for (uint32_t end = first.offset + ComponentCount(mask); i < count; ++i) {
-      const SCStreamDcl& next = client_.streamDcls[i];
-      const bool follows = next.semanticIndex == first.semanticIndex && next.slot == first.slot &&
-                           next.stream == first.stream && next.offset == end && !(next.writeMask & mask) &&
-                           next.writeMask > mask && IsContiguous(mask | next.writeMask);
+  const SCOpcode store = kStores[components - 1];
+  emitter_.SCEmitMTBUF(Hw(store), {{F::VDATA, vdata},
+                                   {F::VADDR, kSpare},
+                                   {F::SOFFSET, bufferOffset_[buffer]},
+                                   {F::SRSRC, bufferDescriptor_[buffer] / 4},
+                                   {F::OFFSET, offset},
+                                   {F::IDXEN, 1},
+                                   {F::GLC, 1},
+                                   {F::SLC, 1},
+                                   {F::DFMT, SCEmitter::MapBufDataFormat(0, store)},
+                                   {F::NFMT, SCEmitter::MapBufNumFormat(0)}});
+}
+
+// Neighbours in a buffer are stored together.
+void SCCopyVSGen::GenerateStreamStores(const OutputVector& vector) {
+  const auto belongs = [&](uint32_t i) {
+    return info_.GetStreamSemanticIndex(i) == vector.slot && info_.GetStreamId(i) == stream_;
+  };
+  for (uint32_t i = 0; i < info_.GetNumStreamDcls();) {
+    const uint32_t buffer = info_.GetStreamSlot(i), offset = info_.GetStreamOffset(i);
+    uint32_t mask = info_.GetStreamWriteMask(i) & 15;
+    if (!belongs(i++) || mask == 0) continue;
+    for (; belongs(i) && info_.GetStreamSlot(i) == buffer; ++i) {
+      const uint32_t more = info_.GetStreamWriteMask(i) & 15;
+      const bool follows = info_.GetStreamOffset(i) == offset + ComponentCount(mask) && !(more & mask) &&
+                           more > mask && IsContiguous(mask | more);
       if (!follows) break;
-      mask |= next.writeMask;
-      end += ComponentCount(next.writeMask);
+      mask |= more;
     }
-    const SCOpcode store = kStores[ComponentCount(mask) - 1];
-    emitter_.SCEmitMTBUF(Hw(store), {{F::VDATA, vector.reg + FirstComponent(mask)},
-                                     {F::VADDR, kSpare},
-                                     {F::SOFFSET, bufferOffset_[first.slot & 3]},
-                                     {F::SRSRC, bufferDescriptor_[first.slot & 3] / 4},
-                                     {F::OFFSET, 4 * first.offset},
-                                     {F::IDXEN, 1},
-                                     {F::GLC, 1},
-                                     {F::SLC, 1},
-                                     {F::DFMT, SCEmitter::MapBufDataFormat(0, store)},
-                                     {F::NFMT, SCEmitter::MapBufNumFormat(0)}});
+    AppendStore(ComponentCount(mask), vector.reg + FirstComponent(mask), buffer & 3, 4 * offset);
   }
 }
 
 // ---- the shader ----
 
 void SCCopyVSGen::GeneratePrelude() {
-  if (onChip_)
+  if (info_.GetOnchipGs())
     MoveLiteral(kM0, static_cast<uint32_t>(target_.facts.totalLdsSize));
   else
     AppendScalarLoad4(kRing, kInternalTable, 32);
   emitter_.SCEmitVOp2(Hw(op::v_lshlrev_b32), kRingOffset, Constant(2), kRingOffset);
-  if (streamsOut_)
+  if (info_.GSStreamIOEnabled())
     GenerateStreamPrelude();
   else if (info_.severalStreams)
     emitter_.SCEmitSOp2(Hw(op::s_lshr_b32), kStreamId, kStreamTable, Constant(24));
@@ -304,7 +330,7 @@ void SCCopyVSGen::GeneratePrelude() {
 void SCCopyVSGen::GenerateStreamPrelude() {
   uint32_t offset = kStreamOffsets;
   for (uint32_t b = 0; b < 4; ++b) {
-    if (!(StreamBuffers() >> b & 1)) continue;
+    if (!(info_.GetStreamOutBuffers() >> b & 1)) continue;
     AppendScalarLoad4(sgprCount_, kStreamTable, 4 * b);
     bufferDescriptor_[b] = sgprCount_;
     bufferOffset_[b] = offset++;
@@ -320,8 +346,8 @@ void SCCopyVSGen::GenerateStreamPrelude() {
   emitter_.SCEmitSOp2(Hw(op::s_bfe_u32), kStreamCount, kStreamInfo, kLiteral);
   emitter_.SCEmitVOp3(Hw(op::v_mbcnt_lo_u32_b32), kSpare, kMinusOne, Constant(0));
   emitter_.SCEmitVOp3(Hw(op::v_mbcnt_hi_u32_b32), kSpare, kMinusOne, V(kSpare));
-  emitter_.SCEmitVOp3(static_cast<uint32_t>(target_.ComparisonOpcode(op::v_cmp_u32, SCCMP_LT)), kStreamTable,
-                      V(kSpare), kStreamCount);
+  emitter_.SCEmitVOp3(emitter_.MapVOpCOpcodeToVop3(Compare(op::v_cmp_u32, SCCMP_LT)), kStreamTable, V(kSpare),
+                      kStreamCount);
 }
 
 // What the rasterizer needs for a position comes first. Within each kind the ring's order is kept.
@@ -363,68 +389,43 @@ std::vector<OutputVector> SCCopyVSGen::TakeGroup(const Dcl*& next, const Dcl* en
   return group;
 }
 
+void SCCopyVSGen::GenerateGroup(const std::vector<OutputVector>& group, bool rasterize) {
+  GenerateRingLoads(group, kData);
+  vgprCount_ = std::max(vgprCount_, group.back().reg + 4);
+  if (rasterize) {
+    AppendClearVGpr(kSpare);
+    const bool hasMisc = std::any_of(group.front().first, group.back().last, IsMisc);
+    if (hasMisc && !std::exchange(miscExported_, true)) GenerateMiscExport(group);
+    ExportGroup(group);
+  }
+  if (info_.streamOutBuffers[stream_]) {
+    AppendWait();
+    emitter_.SCEmitSOp1(Hw(op::s_and_saveexec_b64), kStreamTable, kStreamTable);
+    emitter_.SCEmitVOp1(Hw(op::v_mov_b32), kSpare, kStreamVertex);
+    for (const OutputVector& vector : group) GenerateStreamStores(vector);
+    emitter_.SCEmitSOp1(Hw(op::s_or_saveexec_b64), kStreamTable, kStreamTable);
+  }
+  AppendWait();
+}
+
 void SCCopyVSGen::GeneratePerStream(std::vector<Dcl> dcls, uint32_t stream, bool rasterize) {
   stream_ = stream;
   nextParameter_ = distanceVectors_ = 0;
-  if (rasterize && dcls.empty()) {
-    AppendClearVGpr(kSpare);
-    AppendExport(kPosition, 0, 0);
-    return AppendExport(kParameter, 0, 0);
-  }
+  miscExported_ = false;
+  if (rasterize && dcls.empty()) return GenerateMissingExports(dcls);
 
   uint32_t skip = 0;
   if (info_.severalStreams) {
-    emitter_.SCEmitSOpC(static_cast<uint32_t>(target_.ComparisonOpcode(op::s_cmp_u32, SCCMP_EQ)), kStreamId,
-                        Constant(stream));
+    emitter_.SCEmitSOpK(emitter_.MapSOpCOpcodeToSopK(Compare(op::s_cmp_u32, SCCMP_EQ)), kStreamId,
+                        static_cast<int32_t>(stream));
     skip = emitter_.Position();
     emitter_.SCEmitSOpP(Hw(op::s_cbranch_scc0));
   }
-
   dcls = SortOutputDCL(std::move(dcls), rasterize);
-  if (multiStream()) {
-    GenerateStreamIdExport();
-    Dcl id = {};
-    id.usage = SCUSAGE_STREAMID;
-    id.parameter = nextParameter_++;
-    id.mask = 15;
-    id.valid = true;
-    info_.SetOutputDcl(id);
-  }
-  const auto has = [&](auto&& wanted) { return std::any_of(dcls.begin(), dcls.end(), wanted); };
-  const bool hasPosition = has([](const Dcl& dcl) { return dcl.usage == SCUSAGE_POSITION; });
-  const bool hasParameter =
-      nextParameter_ > 0 || has([](const Dcl& d) { return d.usage != SCUSAGE_POSITION; });
-  if (rasterize && !(hasPosition && hasParameter)) {
-    AppendClearVGpr(kSpare);
-    if (!hasPosition) AppendExport(kPosition, 0, 0);
-    if (!hasParameter) AppendExport(kParameter, 0, 0);
-  }
-
-  bool miscExported = false;
-  const Dcl* next = dcls.data();
-  const Dcl* end = next + dcls.size();
-  while (next != end) {
-    const std::vector<OutputVector> group = TakeGroup(next, end, kData);
-    GenerateRingLoads(group, kData);
-    vgprCount_ = std::max(vgprCount_, DataBase(kData) + 4 * static_cast<uint32_t>(group.size()));
-    if (rasterize) {
-      AppendClearVGpr(kSpare);
-      const bool hasMisc = std::any_of(group.begin(), group.end(), [](const OutputVector& vector) {
-        return std::any_of(vector.first, vector.last, IsMisc);
-      });
-      if (hasMisc && !miscExported) GenerateMiscExport(group);
-      miscExported |= hasMisc;
-      ExportGroup(group);
-    }
-    if (info_.streamOutBuffers[stream]) {
-      AppendWait();
-      emitter_.SCEmitSOp1(Hw(op::s_and_saveexec_b64), kStreamTable, kStreamTable);
-      emitter_.SCEmitVOp1(Hw(op::v_mov_b32), kSpare, kStreamVertex);
-      for (const OutputVector& vector : group) GenerateStreamStores(vector);
-      emitter_.SCEmitSOp1(Hw(op::s_or_saveexec_b64), kStreamTable, kStreamTable);
-    }
-    AppendWait();
-  }
+  if (info_.GetRasterizerMultiStreamEnable()) GenerateStreamIdExport();
+  if (rasterize) GenerateMissingExports(dcls);
+  for (const Dcl *next = dcls.data(), *end = next + dcls.size(); next != end;)
+    GenerateGroup(TakeGroup(next, end, kData), rasterize);
   if (info_.severalStreams) emitter_.PatchShortBranchTo(skip, emitter_.Position());
 }
 
@@ -435,31 +436,31 @@ void SCCopyVSGen::FinishUp() {
 }
 
 void SCCopyVSGen::Generate() {
-  const uint32_t count = std::min<uint32_t>(client_.streamDclCount, std::size(client_.streamDcls));
-  for (uint32_t i = 0; streamsOut_ && i < count; ++i)
-    info_.streamOutBuffers[client_.streamDcls[i].stream & 3] |= 1u << (client_.streamDcls[i].slot & 3);
+  for (uint32_t i = 0; info_.GSStreamIOEnabled() && i < info_.GetNumStreamDcls(); ++i)
+    info_.streamOutBuffers[info_.GetStreamId(i) & 3] |= 1u << (info_.GetStreamSlot(i) & 3);
   GeneratePrelude();
 
   // The copy shader declares what it exports.
   const std::vector<Dcl> dcls(info_.outputDcls.begin(), info_.outputDcls.end());
   info_.outputDcls.clear();
   const int32_t rasterized = info_.rasterizerStream;
-  if (!info_.severalStreams) {
-    GeneratePerStream(dcls, 0, rasterized == 0);
-  } else {
-    for (uint32_t j = 0; j < 4; ++j) {
-      if (!(info_.activeStreams >> j & 1)) continue;
-      const auto& stream = info_.streams[j];
-      const bool rasterize = multiStream() ? rasterized >> j & 1 : rasterized == static_cast<int32_t>(j);
-      std::vector<Dcl> own(stream.dcls,
-                           stream.dcls + std::min<size_t>(stream.dclCount, std::size(stream.dcls)));
-      GeneratePerStream(rasterize && !multiStream() ? dcls : own, j, rasterize);
-    }
+  const bool rasterizesSeveral = info_.GetRasterizerMultiStreamEnable();
+  if (!info_.severalStreams) GeneratePerStream(dcls, 0, rasterized == 0);
+  for (uint32_t j = 0; info_.severalStreams && j < 4; ++j) {
+    if (!(info_.activeStreams >> j & 1)) continue;
+    const auto& stream = info_.streams[j];
+    const bool rasterize = rasterizesSeveral ? rasterized >> j & 1 : rasterized == static_cast<int32_t>(j);
+    std::vector<Dcl> own(std::begin(stream.dcls), std::end(stream.dcls));
+    if (rasterize && !rasterizesSeveral) own = dcls;
+    own.resize(std::min<size_t>(own.size(), stream.dclCount));
+    GeneratePerStream(std::move(own), j, rasterize);
   }
   FinishUp();
 }
 
 }  // namespace
+
+// ---- its record ----
 
 void SCShaderInfoGS::GenerateCopyVS(_SC_PD_HWSHADER_VS* copy) {
   SCCopyVSGen generator(this);
@@ -478,42 +479,39 @@ void SCShaderInfoGS::GenerateCopyVS(_SC_PD_HWSHADER_VS* copy) {
   common.NumSgprs = generator.sgprCount();
   common.ScratchSize = 0;
 
-  auto* elements = static_cast<_SC_PD_USER_DATA_ELEMENT*>(compiler->clientState->copyShaderUserElements);
-  if (!elements) compiler->Error(SCERR_INTERNAL);
-  elements[0] = generator.onChip()
-                    ? _SC_PD_USER_DATA_ELEMENT{IMM_LDS_ESGS_SIZE, 0, kInternalTable, 1}
-                    : _SC_PD_USER_DATA_ELEMENT{PTR_INTERNAL_GLOBAL_TABLE, 0, kInternalTable, 2};
-  if (generator.streamsOut()) elements[1] = {PTR_SO_BUFFER_TABLE, 0, kStreamTable, 2};
-  common.userElements = elements;
-  common.userElementCount = generator.streamsOut() ? 2 : 1;
-  common.extUserElements = nullptr;
-  common.extUserElementCount = 0;
-
-  OutputExports(*copy);
-  copy->SPI_SHADER_POS_FORMAT = GetPositionExportFormat();
-  copy->exportVertexSize = 4 * GetNumOutputVertexElements();
-
   copy->SPI_SHADER_PGM_RSRC2_VS = {};
-  copy->SPI_SHADER_PGM_RSRC2_VS.USER_SGPR = generator.streamsOut() ? 4 : 2;
-  copy->SPI_SHADER_PGM_RSRC2_VS.SO_EN = generator.streamsOut() || severalStreams;
-  SC_VGT_STRMOUT_CONFIG& streams = copy->VGT_STRMOUT_CONFIG;
-  streams = {};
-  if (generator.streamsOut()) {
-    const uint32_t buffers = generator.StreamBuffers();
-    copy->SPI_SHADER_PGM_RSRC2_VS.SO_BASE0_EN = buffers & 1;
-    copy->SPI_SHADER_PGM_RSRC2_VS.SO_BASE1_EN = buffers >> 1 & 1;
-    copy->SPI_SHADER_PGM_RSRC2_VS.SO_BASE2_EN = buffers >> 2 & 1;
-    copy->SPI_SHADER_PGM_RSRC2_VS.SO_BASE3_EN = buffers >> 3 & 1;
-    const uint32_t active = severalStreams ? activeStreams : 1;
-    streams.STREAMOUT_0_EN = active & 1;
-    streams.STREAMOUT_1_EN = active >> 1 & 1;
-    streams.STREAMOUT_2_EN = active >> 2 & 1;
-    streams.STREAMOUT_3_EN = active >> 3 & 1;
-  }
-  if (generator.multiStream()) {
-    streams.USE_RAST_STREAM_MASK = 1;
-    streams.RAST_STREAM_MASK = static_cast<uint32_t>(rasterizerStream) & 15;
+  OutputCopyUserData(*copy);
+  OutputExports(*copy);
+  SetPositionExportFormat(*copy);
+  copy->exportVertexSize = 4 * GetNumOutputVertexElements();
+  OutputCopyStreams(*copy);
+}
+
+void SCShaderInfoGS::OutputCopyUserData(_SC_PD_HWSHADER_VS& copy) const {
+  using Element = _SC_PD_USER_DATA_ELEMENT;
+  auto* elements = static_cast<Element*>(client().copyShaderUserElements);
+  if (!elements) compiler->Error(SCERR_INTERNAL);
+  uint32_t count = 0;
+  elements[count++] = GetOnchipGs() ? Element{IMM_LDS_ESGS_SIZE, 0, kInternalTable, 1}
+                                    : Element{PTR_INTERNAL_GLOBAL_TABLE, 0, kInternalTable, 2};
+  if (GSStreamIOEnabled()) elements[count++] = {PTR_SO_BUFFER_TABLE, 0, kStreamTable, 2};
+  copy.common.userElements = elements;
+  copy.common.userElementCount = count;
+  copy.common.extUserElements = nullptr;
+  copy.common.extUserElementCount = 0;
+  copy.SPI_SHADER_PGM_RSRC2_VS.USER_SGPR = GSStreamIOEnabled() ? 4 : 2;
+}
+
+void SCShaderInfoGS::OutputCopyStreams(_SC_PD_HWSHADER_VS& copy) const {
+  SC_VGT_STRMOUT_CONFIG& config = copy.VGT_STRMOUT_CONFIG;
+  config = {};
+  // With several streams the hardware has to tell which one a vertex belongs to, written or not.
+  copy.SPI_SHADER_PGM_RSRC2_VS.SO_EN = severalStreams;
+  if (GSStreamIOEnabled()) OutputStreamOut(copy, GetStreamOutBuffers(), severalStreams ? activeStreams : 1);
+  if (GetRasterizerMultiStreamEnable()) {
+    config.USE_RAST_STREAM_MASK = 1;
+    config.RAST_STREAM_MASK = static_cast<uint32_t>(rasterizerStream) & 15;
   } else {
-    streams.RAST_STREAM = GetRasterizedStream();
+    config.RAST_STREAM = GetRasterizedStream();
   }
 }

@@ -1,84 +1,159 @@
-#include "sc/emit/debug_info.h"
-#include "sc/emit/dwarf.h"
+#include "sc/emit/debug_line.h"
 
-// A line table is a program for a small machine that has a line and an address. Its special opcodes advance
-// both and add a row.
+#include <utility>
+
+// Writes line programs.
 
 namespace llvm_sc {
 
 namespace {
 
-enum : uint8_t {
-  DW_LNS_copy = 1,  // adds a row
-  DW_LNS_advance_pc = 2,
-  DW_LNS_advance_line = 3,
-  DW_LNS_const_add_pc = 8,
-};
+using Prologue = DWARFDebugLine::Prologue;
+using Row = DWARFDebugLine::Row;
 
-constexpr int64_t kLineBase = -5;  // the smallest step of a special opcode
-constexpr uint64_t kLineRange = 14;
-constexpr uint64_t kOpcodeBase = 13;  // the first special opcode
-constexpr uint64_t kConstAddPc = (255 - kOpcodeBase) / kLineRange;
+void Write(kcl::ByteWriter& out, DwarfLineOpcode opcode, uint64_t operand) {
+  out.write(opcode);
+  WriteULEB128(out, operand);
+}
 
-constexpr size_t kHeaderLengthAt = 6;
-constexpr size_t kHeaderLengthEnd = kHeaderLengthAt + 4;
+void AdvanceLine(kcl::ByteWriter& out, int64_t delta) {
+  out.write(DW_LNS_advance_line);
+  WriteSLEB128(out, delta);
+}
+
+void WriteExtended(kcl::ByteWriter& out, DwarfExtendedLineOpcode opcode, uint32_t operandSize = 0) {
+  Write(out, DW_LNS_extended_op, 1 + operandSize);
+  out.write(opcode);
+}
 
 }  // namespace
 
-// Readers know the standard opcodes: nobody needs the lengths that the header has for them.
-DWARFDebugLine::DWARFDebugLine() {
-  section_.write(uint32_t{0});  // the length of what follows
-  section_.write(uint16_t{2});  // the version
-  section_.write(uint32_t{0});  // the length of the rest of the header
-  const uint8_t facts[] = {1 /* byte is the unit of addresses */, 1 /* rows begin statements */,
-                           static_cast<uint8_t>(kLineBase), kLineRange, kOpcodeBase};
-  section_.writeBytes(facts, sizeof facts);
-  const uint8_t standardOpcodeLengths[kOpcodeBase - 1] = {};
-  section_.writeBytes(standardOpcodeLengths, sizeof standardOpcodeLengths);
-  constexpr char folders[] = "<no directory>\0";
-  section_.writeBytes(folders, sizeof folders);
-  constexpr char files[] = "<shader>\0\1\0\0";  // in the first folder, of no time and size
-  section_.writeBytes(files, sizeof files);
-  headerSize_ = section_.size();
+// ---- the header ----
+
+void Prologue::Append(kcl::ByteWriter& out) const {
+  out.write(unitLength);
+  out.write(version);
+  out.write(headerLength);
+  for (uint8_t fact : {minInstLength, defaultIsStmt, static_cast<uint8_t>(lineBase), lineRange, opcodeBase})
+    out.write(fact);
+  for (uint8_t length : standardOpcodeLengths) out.write(length);
+  for (const std::string& directory : includeDirectories) WriteCString(out, directory);
+  out.write(uint8_t{0});
+  for (const FileNameEntry& file : fileNames) {
+    WriteCString(out, file.name);
+    for (uint32_t number : {file.directory, file.time, file.length}) WriteULEB128(out, number);
+  }
+  out.write(uint8_t{0});
 }
+
+uint8_t Prologue::SpecialOpcode(int64_t lineDelta, uint64_t addressSteps) const {
+  if (lineDelta < lineBase || lineDelta >= lineBase + lineRange || addressSteps > 255) return 0;
+  const uint64_t opcode = static_cast<uint64_t>(lineDelta - lineBase) + lineRange * addressSteps + opcodeBase;
+  return opcode <= 255 ? static_cast<uint8_t>(opcode) : 0;
+}
+
+void DWARFDebugLine::SetupDefaultPrologue() {
+  Prologue& prologue = table_.prologue;
+  prologue.version = 2;
+  prologue.minInstLength = 1;
+  prologue.defaultIsStmt = 1;
+  prologue.lineBase = -5;
+  prologue.lineRange = 14;
+  prologue.opcodeBase = 13;
+  // Readers know the standard opcodes: nobody needs their lengths.
+  prologue.standardOpcodeLengths.assign(prologue.opcodeBase - 1u, 0);
+  prologue.includeDirectories = {"<no directory>"};
+  prologue.fileNames = {{"<shader>", 1}};
+  prologue.Append(section_);
+  executed_ = headerSize_ = section_.size();
+  state_.Reset();
+}
+
+void DWARFDebugLine::DumpLineTableToBuffer() {
+  constexpr size_t kHeaderLengthAt = 6;
+  Prologue& prologue = table_.prologue;
+  prologue.unitLength = static_cast<uint32_t>(section_.size() - sizeof prologue.unitLength);
+  prologue.headerLength = static_cast<uint32_t>(headerSize_ - kHeaderLengthAt - sizeof prologue.headerLength);
+  section_.patch(0, prologue.unitLength);
+  section_.patch(kHeaderLengthAt, prologue.headerLength);
+}
+
+// ---- row by row ----
 
 void DWARFDebugLine::Encode(int64_t lineDelta, uint64_t addressDelta) {
-  bool rowIsDue = lineDelta == 0 && addressDelta == 0;
-  if (lineDelta < kLineBase || lineDelta >= kLineBase + static_cast<int64_t>(kLineRange)) {
-    section_.write(DW_LNS_advance_line);
-    WriteSLEB128(section_, lineDelta);
-    lineDelta = 0;
-    rowIsDue = true;
+  const Prologue& prologue = table_.prologue;
+  const uint64_t constAdd = prologue.ConstAddSteps();
+  if (lineDelta == kEndSequence) {
+    if (addressDelta == constAdd)
+      section_.write(DW_LNS_const_add_pc);
+    else
+      Write(section_, DW_LNS_advance_pc, addressDelta);
+    return WriteExtended(section_, DW_LNE_end_sequence);
   }
-  if (rowIsDue && addressDelta == 0) return section_.write(DW_LNS_copy);
 
-  const uint64_t special = kOpcodeBase + static_cast<uint64_t>(lineDelta - kLineBase);
-  const uint64_t farthest = (255 - special) / kLineRange;
-  if (addressDelta <= farthest) {
-    section_.write(static_cast<uint8_t>(special + kLineRange * addressDelta));
-  } else if (addressDelta >= kConstAddPc && addressDelta - kConstAddPc <= farthest) {
+  const bool lineIsFar = !prologue.SpecialOpcode(lineDelta, 0);
+  if (lineIsFar) AdvanceLine(section_, std::exchange(lineDelta, 0));
+  if (lineDelta == 0 && addressDelta == 0) return section_.write(DW_LNS_copy);
+  if (const uint8_t special = prologue.SpecialOpcode(lineDelta, addressDelta)) return section_.write(special);
+  if (const uint8_t special = prologue.SpecialOpcode(lineDelta, addressDelta - constAdd)) {
     section_.write(DW_LNS_const_add_pc);
-    section_.write(static_cast<uint8_t>(special + kLineRange * (addressDelta - kConstAddPc)));
-  } else {
-    AdvanceAddress(addressDelta);
-    section_.write(rowIsDue ? uint8_t{DW_LNS_copy} : static_cast<uint8_t>(special));
+    return section_.write(special);
   }
+  Write(section_, DW_LNS_advance_pc, addressDelta);
+  section_.write(lineIsFar ? uint8_t{DW_LNS_copy} : prologue.SpecialOpcode(lineDelta, 0));
 }
 
-void DWARFDebugLine::EncodeEndSequence(uint64_t addressDelta) {
-  if (addressDelta == kConstAddPc)
-    section_.write(DW_LNS_const_add_pc);
-  else
-    AdvanceAddress(addressDelta);
-  constexpr uint8_t endSequence[] = {0, 1, 1};
-  section_.writeBytes(endSequence, sizeof endSequence);
-  section_.patch(0, static_cast<uint32_t>(section_.size() - 4));
-  section_.patch(kHeaderLengthAt, static_cast<uint32_t>(headerSize_ - kHeaderLengthEnd));
+void DWARFDebugLine::ExeLncmd() {
+  kcl::ByteReader opcodes(section_.bytes().data() + executed_, section_.size() - executed_);
+  ParseStatementTable(opcodes, state_);
+  executed_ = section_.size();
 }
 
-void DWARFDebugLine::AdvanceAddress(uint64_t delta) {
-  section_.write(DW_LNS_advance_pc);
-  WriteULEB128(section_, delta);
+// ---- all rows at once ----
+
+namespace {
+
+// Advances line and address and adds the row, with a special opcode where one helps.
+void AppendStep(const Prologue& prologue, int64_t lineDelta, uint64_t steps, kcl::ByteWriter& out) {
+  if (lineDelta >= prologue.lineBase + prologue.lineRange) AdvanceLine(out, std::exchange(lineDelta, 0));
+  if (const uint8_t both = prologue.SpecialOpcode(lineDelta, steps)) return out.write(both);
+  if (const uint8_t line = prologue.SpecialOpcode(lineDelta, 0); line && lineDelta != 0) {
+    Write(out, DW_LNS_advance_pc, steps);
+    return out.write(line);
+  }
+  if (lineDelta != 0) AdvanceLine(out, lineDelta);
+  if (const uint8_t address = prologue.SpecialOpcode(0, steps); address && steps != 0)
+    return out.write(address);
+  if (steps != 0) Write(out, DW_LNS_advance_pc, steps);
+  out.write(DW_LNS_copy);
+}
+
+}  // namespace
+
+void DWARFDebugLine::AppendLineTableData(const Prologue& prologue, const std::vector<Row>& rows,
+                                         uint8_t addressSize, kcl::ByteWriter& out) {
+  if (rows.empty()) return WriteExtended(out, DW_LNE_end_sequence);
+  const Row start(prologue.defaultIsStmt);
+  const Row* previous = &start;
+  for (const Row& row : rows) {
+    const bool begins = previous == &start;
+    if (begins) {
+      WriteExtended(out, DW_LNE_set_address, addressSize);
+      out.writeBytes(&row.address, addressSize);
+    }
+    const uint64_t steps = begins ? 0 : (row.address - previous->address) / prologue.minInstLength;
+    const int64_t lineDelta = int64_t{row.line} - previous->line;
+    if (row.file != previous->file) Write(out, DW_LNS_set_file, row.file);
+    if (row.column != previous->column) Write(out, DW_LNS_set_column, row.column);
+    if (row.endSequence) {
+      if (lineDelta != 0) AdvanceLine(out, lineDelta);
+      if (steps != 0) Write(out, DW_LNS_advance_pc, steps);
+      WriteExtended(out, DW_LNE_end_sequence);
+    } else if (begins || lineDelta != 0 || steps != 0) {
+      AppendStep(prologue, lineDelta, steps, out);
+    }
+    previous = row.endSequence ? &start : &row;
+  }
 }
 
 }  // namespace llvm_sc

@@ -1,12 +1,12 @@
 #include "sc/emit/emitter.h"
 
+// Puts instructions together from the tables of the chips' encodings, which the disassemblers read, too.
+
 namespace {
 
 using E = hx5_enc;
 using F = hx5_field;
-
-// Codes of sources that need a word behind the instruction.
-constexpr uint32_t kSDWA = 249, kDPP = 250, kLiteral = SCTargetInfo::kLiteral;
+using namespace sc_source;
 
 const hx5_isa& IsaOf(SCTargetChip chip) {
   static_assert(static_cast<int>(hx5_backend::wlx81) == SCCHIP_QUOR - SCCHIP_VESSA);
@@ -43,23 +43,23 @@ SCEmitter::SCEmitter(CompilerBase* compiler, Arena* arena, SingleShaderStats* st
 // ---- instructions ----
 
 void SCEmitter::SCEmitSOp1(uint32_t opcode, uint32_t sdst, uint32_t ssrc0) {
-  Emit(E::SOP1, opcode, {{F::SDST, sdst}, {F::SSRC0, ssrc0}});
+  SCEmit(E::SOP1, opcode, {{F::SDST, sdst}, {F::SSRC0, ssrc0}});
 }
 
 void SCEmitter::SCEmitSOp2(uint32_t opcode, uint32_t sdst, uint32_t ssrc0, uint32_t ssrc1) {
-  Emit(E::SOP2, opcode, {{F::SDST, sdst}, {F::SSRC0, ssrc0}, {F::SSRC1, ssrc1}});
+  SCEmit(E::SOP2, opcode, {{F::SDST, sdst}, {F::SSRC0, ssrc0}, {F::SSRC1, ssrc1}});
 }
 
 void SCEmitter::SCEmitSOpK(uint32_t opcode, uint32_t sdst, int32_t simm16) {
-  Emit(E::SOPK, opcode, {{F::SDST, sdst}, {F::SIMM16, Simm16(simm16)}});
+  SCEmit(E::SOPK, opcode, {{F::SDST, sdst}, {F::SIMM16, Simm16(simm16)}});
 }
 
 void SCEmitter::SCEmitSOpC(uint32_t opcode, uint32_t ssrc0, uint32_t ssrc1) {
-  Emit(E::SOPC, opcode, {{F::SSRC0, ssrc0}, {F::SSRC1, ssrc1}});
+  SCEmit(E::SOPC, opcode, {{F::SSRC0, ssrc0}, {F::SSRC1, ssrc1}});
 }
 
 void SCEmitter::SCEmitSOpP(uint32_t opcode, int32_t simm16) {
-  Emit(E::SOPP, opcode, {{F::SIMM16, Simm16(simm16)}});
+  SCEmit(E::SOPP, opcode, {{F::SIMM16, Simm16(simm16)}});
   if (hazards && opcode == GetHwOpcode(op::s_nop)) hazards->Advance(simm16);
 }
 
@@ -68,38 +68,38 @@ void SCEmitter::SCEmitSMEMO(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint
     if (offset % 4 != 0) compiler_->Error(SCERR_INTERNAL);
     offset /= 4;
   }
-  Emit(Has(E::SMRD) ? E::SMRD : E::SMEM, opcode,
-       {{F::SDST, sdst}, {F::SBASE, sbase}, {F::OFFSET, offset}, {F::IMM, 1}});
+  SCEmit(Has(E::SMRD) ? E::SMRD : E::SMEM, opcode,
+         {{F::SDST, sdst}, {F::SBASE, sbase}, {F::OFFSET, offset}, {F::IMM, 1}});
 }
 
 void SCEmitter::SCEmitSMEMX(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offsetRegister) {
-  Emit(Has(E::SMRD) ? E::SMRD : E::SMEM, opcode,
-       {{F::SDST, sdst}, {F::SBASE, sbase}, {F::OFFSET, offsetRegister}});
+  SCEmit(Has(E::SMRD) ? E::SMRD : E::SMEM, opcode,
+         {{F::SDST, sdst}, {F::SBASE, sbase}, {F::OFFSET, offsetRegister}});
 }
 
 void SCEmitter::SCEmitVOp1(uint32_t opcode, uint32_t vdst, uint32_t src0) {
-  Emit(E::VOP1, opcode, {{F::VDST, vdst}, {F::SRC0, src0}});
+  SCEmit(E::VOP1, opcode, {{F::VDST, vdst}, {F::SRC0, src0}});
 }
 
 void SCEmitter::SCEmitVOp2(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t vsrc1) {
-  Emit(E::VOP2, opcode, {{F::VDST, vdst}, {F::SRC0, src0}, {F::VSRC1, vsrc1}});
+  SCEmit(E::VOP2, opcode, {{F::VDST, vdst}, {F::SRC0, src0}, {F::VSRC1, vsrc1}});
 }
 
 void SCEmitter::SCEmitVOpC(uint32_t opcode, uint32_t src0, uint32_t vsrc1) {
-  Emit(E::VOPC, opcode, {{F::SRC0, src0}, {F::VSRC1, vsrc1}});
+  SCEmit(E::VOPC, opcode, {{F::SRC0, src0}, {F::VSRC1, vsrc1}});
 }
 
 void SCEmitter::SCEmitVOp3(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t src1, uint32_t src2,
                            const SCVop3Modifiers& modifiers) {
-  Emit(E::VOP3, opcode,
-       {{F::VDST, vdst},
-        {F::SRC0, src0},
-        {F::SRC1, src1},
-        {F::SRC2, src2},
-        {F::ABS, modifiers.abs},
-        {F::NEG, modifiers.neg},
-        {F::OMOD, modifiers.omod},
-        {F::CLAMP, modifiers.clamp}});
+  SCEmit(E::VOP3, opcode,
+         {{F::VDST, vdst},
+          {F::SRC0, src0},
+          {F::SRC1, src1},
+          {F::SRC2, src2},
+          {F::ABS, modifiers.abs},
+          {F::NEG, modifiers.neg},
+          {F::OMOD, modifiers.omod},
+          {F::CLAMP, modifiers.clamp}});
 }
 
 void SCEmitter::SCEmitVOp3S(uint32_t opcode, uint32_t vdst, uint32_t sdst, uint32_t src0, uint32_t src1,
@@ -108,28 +108,49 @@ void SCEmitter::SCEmitVOp3S(uint32_t opcode, uint32_t vdst, uint32_t sdst, uint3
   const hx5_bits scalar = isa_.bits(E::VOP3, F::SDST), clamp = isa_.bits(E::VOP3, F::CLAMP);
   const bool canClamp = clamp.low >= scalar.low + scalar.width;
   if (modifiers.abs != 0 || (modifiers.clamp && !canClamp)) compiler_->Error(SCERR_INTERNAL);
-  Emit(E::VOP3, opcode,
-       {{F::VDST, vdst},
-        {F::SDST, sdst},
-        {F::SRC0, src0},
-        {F::SRC1, src1},
-        {F::SRC2, src2},
-        {F::NEG, modifiers.neg},
-        {F::OMOD, modifiers.omod},
-        {F::CLAMP, modifiers.clamp}});
+  SCEmit(E::VOP3, opcode,
+         {{F::VDST, vdst},
+          {F::SDST, sdst},
+          {F::SRC0, src0},
+          {F::SRC1, src1},
+          {F::SRC2, src2},
+          {F::NEG, modifiers.neg},
+          {F::OMOD, modifiers.omod},
+          {F::CLAMP, modifiers.clamp}});
 }
 
 void SCEmitter::SCEmitVINTRP(uint32_t opcode, uint32_t vdst, uint32_t vsrc, uint32_t attribute,
                              uint32_t channel) {
-  Emit(E::VINTRP, opcode, {{F::VDST, vdst}, {F::VSRC0, vsrc}, {F::ATTR, attribute}, {F::CHAN, channel}});
+  SCEmit(E::VINTRP, opcode, {{F::VDST, vdst}, {F::VSRC0, vsrc}, {F::ATTR, attribute}, {F::CHAN, channel}});
 }
 
-void SCEmitter::SCEmitDS(uint32_t opcode, SCFields fields) { Emit(E::DS, opcode, fields); }
-void SCEmitter::SCEmitMUBUF(uint32_t opcode, SCFields fields) { Emit(E::MUBUF, opcode, fields); }
-void SCEmitter::SCEmitMTBUF(uint32_t opcode, SCFields fields) { Emit(E::MTBUF, opcode, fields); }
-void SCEmitter::SCEmitMIMG(uint32_t opcode, SCFields fields) { Emit(E::MIMG, opcode, fields); }
-void SCEmitter::SCEmitFLAT(uint32_t opcode, SCFields fields) { Emit(E::FLAT, opcode, fields); }
-void SCEmitter::SCEmitEXP(SCFields fields) { Emit(E::EXP, 0, fields); }
+void SCEmitter::SCEmitDS(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset,
+                         uint32_t data0) {
+  SCEmitDSA(opcode, gds, vdst, addr, offset, data0, 0);
+}
+
+void SCEmitter::SCEmitDS2(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset0,
+                          uint32_t offset1, uint32_t data0, uint32_t data1) {
+  const uint64_t offsets = Put(E::DS, {{F::OFFSET0, offset0}, {F::OFFSET1, offset1}});
+  SCEmitDSA(opcode, gds, vdst, addr, isa_.bits(E::DS, F::OFFSET).get(offsets), data0, data1);
+}
+
+void SCEmitter::SCEmitDSA(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset,
+                          uint32_t data0, uint32_t data1) {
+  SCEmit(E::DS, opcode,
+         {{F::GDS, gds},
+          {F::VDST, vdst},
+          {F::VADDR, addr},
+          {F::OFFSET, offset},
+          {F::VDATA, data0},
+          {F::VDATA1, data1}});
+}
+
+void SCEmitter::SCEmitMUBUF(uint32_t opcode, SCFields fields) { SCEmit(E::MUBUF, opcode, fields); }
+void SCEmitter::SCEmitMTBUF(uint32_t opcode, SCFields fields) { SCEmit(E::MTBUF, opcode, fields); }
+void SCEmitter::SCEmitMIMG(uint32_t opcode, SCFields fields) { SCEmit(E::MIMG, opcode, fields); }
+void SCEmitter::SCEmitFLAT(uint32_t opcode, SCFields fields) { SCEmit(E::FLAT, opcode, fields); }
+void SCEmitter::SCEmitEXP(SCFields fields) { SCEmit(E::EXP, 0, fields); }
 
 void SCEmitter::SetLiteral(uint32_t value) {
   if (literalPending_ && literal_ != value) compiler_->Error(SCERR_INTERNAL);
@@ -158,7 +179,7 @@ uint64_t SCEmitter::Put(hx5_enc encoding, SCFields fields) const {
   return bits;
 }
 
-void SCEmitter::Emit(hx5_enc encoding, uint32_t opcode, SCFields fields) {
+void SCEmitter::SCEmit(hx5_enc encoding, uint32_t opcode, SCFields fields) {
   const hx5_encoding_rec* format = isa_.lookup_encoding(encoding);
   if (!format) compiler_->Error(SCERR_UNSUPPORTED_INSTRUCTION);
   const uint64_t bits = format->match | Put(encoding, {{F::OP, opcode}}) | Put(encoding, fields);
@@ -211,22 +232,14 @@ uint32_t SCEmitter::GetHwOpcode(SCOpcode opcode) const {
   return static_cast<uint32_t>(number);
 }
 
-uint32_t SCEmitter::MapSOpOpcodeToSopK(SCOpcode opcode) const {
-  const auto nameOf = [](SCOpcode scalar) {
-    switch (scalar) {
-      case op::s_mov_b32:
-        return "s_movk_i32";
-      case op::s_cmov_b32:
-        return "s_cmovk_i32";
-      case op::s_add_i32:
-        return "s_addk_i32";
-      case op::s_mul_i32:
-        return "s_mulk_i32";
-      default:
-        return "";
-    }
-  };
-  const hx5_opcode_rec* found = isa_.find_opcode(nameOf(opcode));
+// Their names have a k behind the first word, and moves say that they extend the sign.
+uint32_t SCEmitter::MapOpcodeToSopK(hx5_enc encoding, uint32_t opcode) const {
+  const hx5_opcode_rec* plain = isa_.get_opcode(encoding, opcode);
+  if (!plain) compiler_->Error(SCERR_INTERNAL);
+  std::string name = plain->name;
+  name.insert(std::min(name.find('_', 2), name.size()), "k");
+  if (encoding == E::SOP1) name[name.rfind('_') + 1] = 'i';
+  const hx5_opcode_rec* found = isa_.find_opcode(name);
   if (!found) compiler_->Error(SCERR_INTERNAL);
   return found->opcode;
 }

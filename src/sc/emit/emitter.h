@@ -4,6 +4,16 @@
 #include "hx5/isa.h"
 #include "sc/emit/hazards.h"
 
+// Codes of sources, beside those of scalar registers.
+namespace sc_source {
+constexpr uint32_t kVcc = SCTargetInfo::kVccSGPRId, kM0 = SCTargetInfo::kM0SGPRId,
+                   kExec = SCTargetInfo::kExecMaskSGPRId, kScc = 253, kMinusOne = 193;
+// These need a word behind the instruction.
+constexpr uint32_t kSDWA = 249, kDPP = 250, kLiteral = SCTargetInfo::kLiteral;
+constexpr uint32_t Constant(uint32_t value) { return 128 + value; }  // up to 64
+constexpr uint32_t V(uint32_t reg) { return 256 + reg; }             // a vector register
+}  // namespace sc_source
+
 // The value of one bit field of an instruction.
 struct SCField {
   hx5_field field;
@@ -24,7 +34,8 @@ struct SCVop3Modifiers {
 //
 //   using F = hx5_field;
 //   emitter.SCEmitVOp2(emitter.GetHwOpcode(op::v_add_f32), vdst, src0, vsrc1);
-//   emitter.SCEmitDS(emitter.GetHwOpcode(op::ds_write_b32), {{F::VADDR, 1}, {F::VDATA, 2}, {F::OFFSET, 64}});
+//   emitter.SCEmitFLAT(emitter.GetHwOpcode(op::flat_store_dword), {{F::VADDR, 2}, {F::VDATA, 1}, {F::GLC,
+//   1}});
 //
 // Fields that aren't named are 0. What the instruction can't hold ends the compile: a value that is too large
 // for its field, one for a field that the chip lacks, a literal that has no place.
@@ -54,7 +65,12 @@ class SCEmitter {
                    uint32_t src2 = 0, const SCVop3Modifiers& modifiers = {});
   void SCEmitVINTRP(uint32_t opcode, uint32_t vdst, uint32_t vsrc, uint32_t attribute, uint32_t channel);
 
-  void SCEmitDS(uint32_t opcode, SCFields fields);  // with OFFSET, or OFFSET0 and OFFSET1
+  // The data share: one offset and one value, two offsets and two values, one offset and two values.
+  void SCEmitDS(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset, uint32_t data0);
+  void SCEmitDS2(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset0, uint32_t offset1,
+                 uint32_t data0, uint32_t data1);
+  void SCEmitDSA(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset, uint32_t data0,
+                 uint32_t data1);
   void SCEmitMUBUF(uint32_t opcode, SCFields fields);
   void SCEmitMTBUF(uint32_t opcode, SCFields fields);
   void SCEmitMIMG(uint32_t opcode, SCFields fields);
@@ -71,10 +87,13 @@ class SCEmitter {
 
   // The chip's number of an operation. Ends the compile when there is none.
   uint32_t GetHwOpcode(SCOpcode opcode) const;
-  // The number of the operation that does the same with a 16-bit constant: for s_mov_b32, s_cmov_b32,
-  // s_add_i32 and s_mul_i32.
-  uint32_t MapSOpOpcodeToSopK(SCOpcode opcode) const;
-  // From a number in a short encoding to that in the long one. Compares have the same in both.
+  // The number of the operation that does the same with a 16-bit constant: for s_mov_b32 and s_cmov_b32, for
+  // s_add_i32 and s_mul_i32, and for compares of integers.
+  uint32_t MapSOp1OpcodeToSopK(uint32_t opcode) const { return MapOpcodeToSopK(hx5_enc::SOP1, opcode); }
+  uint32_t MapSOp2OpcodeToSopK(uint32_t opcode) const { return MapOpcodeToSopK(hx5_enc::SOP2, opcode); }
+  uint32_t MapSOpCOpcodeToSopK(uint32_t opcode) const { return MapOpcodeToSopK(hx5_enc::SOPC, opcode); }
+  // From a number in a short encoding to that in the long one.
+  uint32_t MapVOpCOpcodeToVop3(uint32_t opcode) const { return MapOpcodeToVop3(hx5_enc::VOPC, opcode); }
   uint32_t MapVOp1OpcodeToVop3(uint32_t opcode) const { return MapOpcodeToVop3(hx5_enc::VOP1, opcode); }
   uint32_t MapVOp2OpcodeToVop3(uint32_t opcode) const { return MapOpcodeToVop3(hx5_enc::VOP2, opcode); }
   uint32_t MapVInterpOpcodeToVop3(uint32_t opcode) const { return MapOpcodeToVop3(hx5_enc::VINTRP, opcode); }
@@ -109,11 +128,12 @@ class SCEmitter {
   SCBlockHazards* hazards = nullptr;  // of the block that is being encoded; every instruction lets time go by
 
  private:
+  uint32_t MapOpcodeToSopK(hx5_enc encoding, uint32_t opcode) const;
   uint32_t MapOpcodeToVop3(hx5_enc encoding, uint32_t opcode) const;
   bool Has(hx5_enc encoding) const { return isa_.lookup_encoding(encoding) != nullptr; }
   uint32_t Simm16(int32_t value) const;
   uint64_t Put(hx5_enc encoding, SCFields fields) const;
-  void Emit(hx5_enc encoding, uint32_t opcode, SCFields fields);
+  void SCEmit(hx5_enc encoding, uint32_t opcode, SCFields fields);
   // Whether a word behind the instruction is pending exactly when the instruction wants one.
   bool LiteralFits(hx5_enc encoding, uint64_t bits) const;
 

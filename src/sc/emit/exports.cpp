@@ -7,6 +7,7 @@
 namespace {
 
 using F = hx5_field;
+using sc_source::V;
 
 // ---- colours and depth: two values of 16 bits each go into a register, or 32-bit values as they are ----
 
@@ -64,12 +65,11 @@ class ExportWriter {
         last_(SCAssembler::FollowedByEndPgm(inst)) {}
 
   void Pack(SCOpcode pack, uint32_t vdst, uint32_t low, uint32_t high) {
-    constexpr uint32_t kFirstVectorRegister = 256;
     const uint32_t opcode = out_.GetHwOpcode(pack);
     if (out_.CanMapVOp3OpcodeToVOp2(opcode))
-      out_.SCEmitVOp2(out_.MapVOp3OpcodeToVop2(opcode), vdst, kFirstVectorRegister + low, high);
+      out_.SCEmitVOp2(out_.MapVOp3OpcodeToVop2(opcode), vdst, V(low), high);
     else
-      out_.SCEmitVOp3(opcode, vdst, kFirstVectorRegister + low, kFirstVectorRegister + high);
+      out_.SCEmitVOp3(opcode, vdst, V(low), V(high));
   }
 
   void Export(uint32_t channels, bool packed, uint32_t v0, uint32_t v1 = 0, uint32_t v2 = 0,
@@ -116,6 +116,7 @@ void ExportPacked(SCAssembler& a, ExportWriter& out, const SCInstExport* inst, c
                   SCOpcode pack) {
   const auto [x, y, z, w] = c.reg;
   const auto temporary = [&](uint32_t i) { return a.EncodeVDst8(inst, i); };
+  if (c.mask == 0) return out.Export(0, true, inst->NumDsts() > 1 ? temporary(1) : 0);
   if (c.mask == 15 && x == z && y == w) {
     const uint32_t both = temporary(1);
     out.Pack(pack, both, x, y);

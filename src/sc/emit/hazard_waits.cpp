@@ -6,8 +6,6 @@
 
 namespace {
 
-const SCOperand kM0(SCREG_M_FIX, 0, 4), kActiveLanes(SCREG_EXEC, 0, 8), kHardwareRegisters(SCREG_HW, 0, 4);
-
 bool AccessesArray(const SCInst* inst) { return inst->Is(op::read_array, op::write_array); }
 bool IsVectorAlu(const SCInst* inst) {
   return (inst->IsVector() && inst->IsAlu()) || inst->Is(op::lane_id, op::lane_active) || AccessesArray(inst);
@@ -33,34 +31,44 @@ bool ReadsDataSlowly(const SCInst* inst) {
          inst->GetSrcSize(1) > 8;
 }
 
-int BeforeReads(const SCDataHazard& hazard, const SCInst* inst) {
-  int missing = 0;
-  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) missing = std::max(missing, hazard.BeforeRead(inst, i));
-  return missing;
+bool IsM0(const SCOperand* operand) { return operand->kind == SCREG_M_FIX || operand->kind == SCREG_MTEMP; }
+
+void ReadSources(const SCDataHazard& hazard, const SCInst* inst, int& nops) {
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) hazard.ReadOperand(inst, i, nops);
 }
 
-// Wait states that are missing before the instruction.
-int Missing(const SCBlockHazards& hazards, const SCInst* inst) {
-  int missing = 0;
+// Wait states that are missing before the instruction may write its results.
+int MissingForResults(const SCBlockHazards& hazards, const SCInst* inst) {
+  int nops = 0;
   for (const SCOperand* dst : inst->Dsts())
-    if (dst) missing = std::max(missing, hazards.storeData.BeforeWrite(dst));
-  const auto need = [&](int waitStates) { missing = std::max(missing, waitStates); };
-  if (inst->ResourceBuffer() || inst->ResourceImage()) need(BeforeReads(hazards.scalarToMemory, inst));
-  if (IsScalarMemory(inst)) need(BeforeReads(hazards.laneReads, inst));
-  if (ReadsM0TooSoon(inst)) need(hazards.m0.BeforeWrite(&kM0));
-  if (ReadsLane(inst)) need(hazards.interpolated.BeforeRead(inst, 0));
+    if (dst) hazards.storeData.WriteOperand(dst, nops);
+  return nops;
+}
+
+// And before it may read what it needs.
+int MissingForSources(const SCBlockHazards& hazards, const SCInst* inst) {
+  int nops = 0;
+  if (inst->ResourceBuffer() || inst->ResourceImage()) ReadSources(hazards.scalarToMemory, inst, nops);
+  if (IsScalarMemory(inst)) ReadSources(hazards.laneReads, inst, nops);
+  if (ReadsM0TooSoon(inst)) hazards.m0.ReadImplicit(nops);
+  if (ReadsLane(inst)) hazards.interpolated.ReadOperand(inst, 0, nops);
   if (inst->Is(op::v_read_other_b32)) {
-    need(hazards.vectorToDpp.BeforeRead(inst, 0));
-    need(hazards.execToDpp.BeforeWrite(&kActiveLanes));
+    hazards.vectorToDpp.ReadOperand(inst, 0, nops);
+    hazards.execToDpp.ReadImplicit(nops);
   }
-  if (SetsHardwareRegister(inst)) need(hazards.hardwareRegisters.BeforeWrite(&kHardwareRegisters));
-  return missing;
+  if (SetsHardwareRegister(inst)) hazards.hardwareRegisters.ReadImplicit(nops);
+  return nops;
 }
 
 }  // namespace
 
-void SCAssembler::AwaitOperands(const SCInst* inst) {
-  const int missing = Missing(*emitter.hazards, inst);
+void SCAssembler::AwaitResultRegisters(const SCInst* inst) {
+  const int missing = MissingForResults(*emitter.hazards, inst);
+  if (missing > 0) SCEmitSNop(missing);
+}
+
+void SCAssembler::AwaitSources(const SCInst* inst) {
+  const int missing = MissingForSources(*emitter.hazards, inst);
   if (missing > 0) SCEmitSNop(missing);
 }
 
@@ -70,17 +78,17 @@ void SCAssembler::MarkOperands(const SCInst* inst) {
   for (const SCOperand* dst : inst->Dsts()) {
     if (!dst) continue;
     if (IsVectorAlu(inst)) {
-      hazards.vectorToDpp.MarkBusy(dst);
-      hazards.scalarToMemory.MarkBusy(dst);
+      hazards.vectorToDpp.WriteOperand(dst);
+      hazards.scalarToMemory.WriteOperand(dst);
     }
-    if (ReadsLane(inst)) hazards.laneReads.MarkBusy(dst);
-    if (inst->IsInterp()) hazards.interpolated.MarkBusy(dst);
-    hazards.m0.MarkBusy(dst);
+    if (ReadsLane(inst)) hazards.laneReads.WriteOperand(dst);
+    if (inst->IsInterp()) hazards.interpolated.WriteOperand(dst);
+    if (IsM0(dst)) hazards.m0.WriteImplicit();
   }
-  if (SetsHardwareRegister(inst)) hazards.hardwareRegisters.MarkBusy(&kHardwareRegisters);
-  if (SetsActiveLanes(inst)) hazards.execToDpp.MarkBusy(&kActiveLanes);
-  if (AccessesArray(inst)) hazards.m0.MarkBusy(&kM0);
-  if (ReadsDataSlowly(inst)) hazards.storeData.MarkBusy(inst, 1);
+  if (SetsHardwareRegister(inst)) hazards.hardwareRegisters.WriteImplicit();
+  if (SetsActiveLanes(inst)) hazards.execToDpp.WriteImplicit();
+  if (AccessesArray(inst)) hazards.m0.WriteImplicit();
+  if (ReadsDataSlowly(inst)) hazards.storeData.HoldSource(inst, 1);
 }
 
 void SCAssembler::AwaitOperandsBehind(const SCInst* branch) {
@@ -98,7 +106,7 @@ void SCAssembler::AwaitOperandsBehind(const SCInst* branch) {
   int missing = 0;
   for (; isEncoded(target); target = target->GetCFInst() ? nullptr : target->Next()) {
     for (const SCInst* inst = target->insts.First(); inst && hazards.BeforeAll() > 0; inst = inst->Next()) {
-      missing = std::max(missing, Missing(hazards, inst));
+      missing = std::max({missing, MissingForResults(hazards, inst), MissingForSources(hazards, inst)});
       if (!inst->IsInternal()) hazards.Advance(1);  // others may come to nothing
     }
     if (hazards.BeforeAll() == 0) break;

@@ -4,19 +4,23 @@
 
 // ---- registers of one kind ----
 
-void SCDataHazard::MarkBusy(const SCOperand* operand, int32_t from, uint32_t count) {
-  if (operand->kind != kind_ || waitStates_ == 0) return;
-  for (uint32_t i = 0; i < count; ++i) Add(operand->num + from + static_cast<int32_t>(i), now_ + waitStates_);
+void SCDataHazard::WriteOperand(const SCOperand* operand) {
+  if (operand->kind == kind_) MarkRegBusy(operand->num, operand->DwordSize());
 }
 
-int SCDataHazard::BeforeRead(const SCInst* inst, uint32_t i) const {
+void SCDataHazard::HoldSource(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetSrcOperand(i);
-  if (!operand || operand->kind != kind_) return 0;
-  return MissingFor(operand->num + inst->GetSrcSubLoc(i) / 4, inst->GetSrcDwordSize(i));
+  if (operand->kind == kind_) MarkRegBusy(operand->num + inst->GetSrcSubLoc(i) / 4, inst->GetSrcDwordSize(i));
 }
 
-int SCDataHazard::BeforeWrite(const SCOperand* operand) const {
-  return operand->kind == kind_ ? MissingFor(operand->num, operand->DwordSize()) : 0;
+void SCDataHazard::ReadOperand(const SCInst* inst, uint32_t i, int& nops) const {
+  const SCOperand* operand = inst->GetSrcOperand(i);
+  if (operand && operand->kind == kind_)
+    Await(operand->num + inst->GetSrcSubLoc(i) / 4, inst->GetSrcDwordSize(i), nops);
+}
+
+void SCDataHazard::WriteOperand(const SCOperand* operand, int& nops) const {
+  if (operand->kind == kind_) Await(operand->num, operand->DwordSize(), nops);
 }
 
 int SCDataHazard::BeforeAll() const {
@@ -30,12 +34,15 @@ void SCDataHazard::Merge(const SCDataHazard& other) {
     if (reg.until > other.now_) Add(reg.num, now_ + reg.until - other.now_);
 }
 
-int SCDataHazard::MissingFor(int32_t first, uint32_t count) const {
-  int missing = 0;
+void SCDataHazard::MarkRegBusy(int32_t first, uint32_t count) {
+  if (waitStates_ == 0) return;
+  for (uint32_t i = 0; i < count; ++i) Add(first + static_cast<int32_t>(i), now_ + waitStates_);
+}
+
+void SCDataHazard::Await(int32_t first, uint32_t count, int& nops) const {
   for (const Register& reg : busy_)
     if (first <= reg.num && reg.num < first + static_cast<int32_t>(count))
-      missing = std::max(missing, reg.until - now_);
-  return missing;
+      nops = std::max(nops, reg.until - now_);
 }
 
 void SCDataHazard::Add(int32_t num, int32_t until) {
@@ -55,41 +62,33 @@ void SCDataHazard::Add(int32_t num, int32_t until) {
 
 // ---- a block's trackers ----
 
-namespace {
-
-constexpr SCDataHazard SCBlockHazards::*kTrackers[] = {
-    &SCBlockHazards::laneReads,         &SCBlockHazards::vectorToDpp, &SCBlockHazards::execToDpp,
-    &SCBlockHazards::scalarToMemory,    &SCBlockHazards::m0,          &SCBlockHazards::interpolated,
-    &SCBlockHazards::hardwareRegisters, &SCBlockHazards::storeData,
-};
-
-}  // namespace
-
 SCBlockHazards::SCBlockHazards(CompilerBase* compiler)
     : SCBlockHazards(&compiler->passArena, compiler->target->facts,
                      compiler->OptFlagIsOn(SCFLAG_SCALAR_MEMORY_HAZARDS),
                      compiler->OptFlagIsOn(SCFLAG_READLANE_HAZARDS)) {}
 
 SCBlockHazards::SCBlockHazards(Arena* arena, const SCChipFacts& chip, bool scalarMemory, bool readlane)
-    : laneReads(arena, SCREG_S_FIX, scalarMemory ? 4 : 0),
-      vectorToDpp(arena, SCREG_V_FIX, chip.hazardForValuVgprToDPP),
-      execToDpp(arena, SCREG_EXEC, chip.hazardForValuExecToDPP),
-      scalarToMemory(arena, SCREG_S_FIX, chip.hazardForValuSgprToVmem),
-      m0(arena, SCREG_M_FIX, chip.saluM0toGdsOrSendDataDependency),
-      interpolated(arena, SCREG_V_FIX, readlane),
-      hardwareRegisters(arena, SCREG_HW, chip.hazardForHwRegToHwRegWrite),
-      storeData(arena, SCREG_V_FIX, chip.hazardForStore3x4xToVgpr) {}
+    : laneReads(arena, scalarMemory ? 4 : 0),
+      vectorToDpp(arena, chip.hazardForValuVgprToDPP),
+      execToDpp(arena, chip.hazardForValuExecToDPP),
+      scalarToMemory(arena, chip.hazardForValuSgprToVmem),
+      m0(arena, chip.saluM0toGdsOrSendDataDependency),
+      interpolated(arena, readlane),
+      hardwareRegisters(arena, chip.hazardForHwRegToHwRegWrite),
+      storeData(arena, chip.hazardForStore3x4xToVgpr) {}
 
 void SCBlockHazards::Advance(int waitStates) {
-  for (const auto tracker : kTrackers) (this->*tracker).Advance(waitStates);
+  for (SCDataHazard* tracker : TrackersOf(*this)) tracker->Advance(waitStates);
 }
 
 int SCBlockHazards::BeforeAll() const {
   int missing = 0;
-  for (const auto tracker : kTrackers) missing = std::max(missing, (this->*tracker).BeforeAll());
+  for (const SCDataHazard* tracker : TrackersOf(*this)) missing = std::max(missing, tracker->BeforeAll());
   return missing;
 }
 
 void SCBlockHazards::Merge(const SCBlockHazards& predecessor) {
-  for (const auto tracker : kTrackers) (this->*tracker).Merge(predecessor.*tracker);
+  const auto own = TrackersOf(*this);
+  const auto others = TrackersOf(predecessor);
+  for (size_t i = 0; i < own.size(); ++i) own[i]->Merge(*others[i]);
 }

@@ -1,4 +1,6 @@
 #pragma once
+#include <array>
+
 #include "sc/target/target_info.h"
 
 // Some instructions may not follow others at once: the chip doesn't wait for the register that both touch. A
@@ -10,15 +12,17 @@ class SCDataHazard {
   SCDataHazard(Arena* arena, SCRegType kind, int waitStates)
       : kind_(kind), waitStates_(waitStates), busy_(arena) {}
 
-  // An instruction was emitted that touches the operand. Operands of other kinds don't count.
-  void MarkBusy(const SCOperand* operand) { MarkBusy(operand, 0, operand->DwordSize()); }
-  // The same for source i alone.
-  void MarkBusy(const SCInst* inst, uint32_t i) {
-    MarkBusy(inst->GetSrcOperand(i), inst->GetSrcSubLoc(i) / 4, inst->GetSrcDwordSize(i));
-  }
-  // Wait states that are missing before an instruction may read its source i, or write the operand.
-  int BeforeRead(const SCInst* inst, uint32_t i) const;
-  int BeforeWrite(const SCOperand* operand) const;
+  // An instruction was emitted that touches the operand, or its source i. Operands of other kinds don't
+  // count.
+  void WriteOperand(const SCOperand* operand);
+  void HoldSource(const SCInst* inst, uint32_t i);
+  // The same for kinds that have one register, which instructions don't always name.
+  void WriteImplicit() { MarkRegBusy(0, 1); }
+
+  // Raise `nops` to the wait states that are missing before an instruction may touch these.
+  void ReadOperand(const SCInst* inst, uint32_t i, int& nops) const;
+  void WriteOperand(const SCOperand* operand, int& nops) const;
+  void ReadImplicit(int& nops) const { Await(0, 1, nops); }
 
   // Wait states until no register is busy any more.
   int BeforeAll() const;
@@ -33,8 +37,8 @@ class SCDataHazard {
     int32_t until;  // by now_
   };
 
-  void MarkBusy(const SCOperand* operand, int32_t from, uint32_t count);
-  int MissingFor(int32_t first, uint32_t count) const;
+  void MarkRegBusy(int32_t first, uint32_t count);
+  void Await(int32_t first, uint32_t count, int& nops) const;
   void Add(int32_t num, int32_t until);
 
   SCRegType kind_;
@@ -42,6 +46,16 @@ class SCDataHazard {
   int32_t now_ = 0;
   Vector<Register> busy_;  // each once; may hold some that aren't any more
 };
+
+template <SCRegType kind>
+struct SCDataHazardOf : SCDataHazard {
+  SCDataHazardOf(Arena* arena, int waitStates) : SCDataHazard(arena, kind, waitStates) {}
+};
+using SCDataHazardVector = SCDataHazardOf<SCREG_V_FIX>;
+using SCDataHazardScalar = SCDataHazardOf<SCREG_S_FIX>;
+using SCDataHazardMemDescr = SCDataHazardOf<SCREG_M_FIX>;
+using SCDataHazardExec = SCDataHazardOf<SCREG_EXEC>;
+using SCDataHazardHardware = SCDataHazardOf<SCREG_HW>;
 
 // The trackers of a block. Whoever encodes an instruction asks those that matter to it before it is emitted,
 // and marks registers afterwards; the emitter lets the time go by.
@@ -53,17 +67,25 @@ struct SCBlockHazards {
   // Adds what is busy where the wave comes from.
   void Merge(const SCBlockHazards& predecessor);
 
-  SCDataHazard laneReads;          // scalar registers that v_readlane writes, for scalar memory
-  SCDataHazard vectorToDpp;        // results of vector instructions, for v_read_other
-  SCDataHazard execToDpp;          // lane masks in EXEC, for v_read_other
-  SCDataHazard scalarToMemory;     // scalar registers that vector instructions write, for vector memory
-  SCDataHazard m0;                 // M0 that scalar instructions write, for GDS and messages
-  SCDataHazard interpolated;       // results of interpolations, for v_readlane
-  SCDataHazard hardwareRegisters;  // for s_setreg
-  SCDataHazard storeData;          // what stores of three and more dwords still read, for writes
+  SCDataHazardScalar laneReads;       // scalar registers that v_readlane writes, for scalar memory
+  SCDataHazardVector vectorToDpp;     // results of vector instructions, for v_read_other
+  SCDataHazardExec execToDpp;         // lane masks in EXEC, for v_read_other
+  SCDataHazardScalar scalarToMemory;  // scalar registers that vector instructions write, for vector memory
+  SCDataHazardMemDescr m0;            // M0 that scalar instructions write, for GDS and messages
+  SCDataHazardVector interpolated;    // results of interpolations, for v_readlane
+  SCDataHazardHardware hardwareRegisters;  // for s_setreg
+  SCDataHazardVector storeData;            // what stores of three and more dwords still read, for writes
 
  private:
   SCBlockHazards(Arena* arena, const SCChipFacts& chip, bool scalarMemory, bool readlane);
+
+  template <class Self>
+  static auto TrackersOf(Self& self) {
+    using Tracker = std::conditional_t<std::is_const_v<Self>, const SCDataHazard, SCDataHazard>;
+    return std::array<Tracker*, 8>{&self.laneReads,         &self.vectorToDpp, &self.execToDpp,
+                                   &self.scalarToMemory,    &self.m0,          &self.interpolated,
+                                   &self.hardwareRegisters, &self.storeData};
+  }
 };
 
 // Built in: hazards.cpp

@@ -9,13 +9,7 @@
 
 namespace {
 
-constexpr uint32_t kVcc = SCTargetInfo::kVccSGPRId, kM0 = SCTargetInfo::kM0SGPRId,
-                   kExec = SCTargetInfo::kExecMaskSGPRId;
-constexpr uint32_t kFirstVectorRegister = 256;  // among the codes of sources
-constexpr uint32_t kMinusOne = 193;
-
-constexpr uint32_t Constant(uint32_t value) { return 128 + value; }  // up to 64
-constexpr uint32_t V(uint32_t reg) { return kFirstVectorRegister + reg; }
+using namespace sc_source;
 
 // Machine instructions by the names of their operations.
 struct Code {
@@ -33,7 +27,14 @@ struct Code {
   }
   // The result, a bit for each lane, goes to a pair of scalar registers.
   void compare(SCOpcode op, SCCmpCond cond, uint32_t mask, uint32_t src0, uint32_t src1) {
-    a.emitter.SCEmitVOp3(static_cast<uint32_t>(a.target.ComparisonOpcode(op, cond)), mask, src0, src1);
+    a.emitter.SCEmitVOp3(a.emitter.MapVOpCOpcodeToVop3(CompareOpcode(op, cond)), mask, src0, src1);
+  }
+  // Or to VCC.
+  void vopc(SCOpcode op, SCCmpCond cond, uint32_t src0, uint32_t vsrc1) {
+    a.emitter.SCEmitVOpC(CompareOpcode(op, cond), src0, vsrc1);
+  }
+  uint32_t CompareOpcode(SCOpcode op, SCCmpCond cond) const {
+    return static_cast<uint32_t>(a.target.ComparisonOpcode(op, cond));
   }
 
   SCAssembler& a;
@@ -102,7 +103,7 @@ void CountRegisterInput(SCAssembler& a, const SCOperand* input) {
 
 void AddUserData(SCAssembler& a, const SCInstInternalOp0* inst, SCUserDataClass dataClass) {
   const SCOperand* reg = inst->Dst();
-  if (reg->kind != SCREG_S_FIX) return;
+  if (a.shaderInfo->placedUserElements != 0 || reg->kind != SCREG_S_FIX) return;
   a.SetMaxSRegs(reg);
   const auto first = static_cast<uint32_t>(reg->num), count = reg->DwordSize();
   a.Assert(first + count <= 16, "Interface Sreg overflow, greater than HW limit of 16");
@@ -148,7 +149,11 @@ void IsLaneActive(SCAssembler& a, const SCInst* inst) {
     c.vop3(op::v_lshlrev_b64, bit, lane, Constant(1));
   c.vop2(op::v_and_b32, bit, kExec, bit);
   c.vop2(op::v_and_b32, bit + 1, kExec + 1, bit + 1);
-  c.compare(op::v_cmp_u64, SCCMP_NE, a.EncodeSDstBool(inst, 0), Constant(0), V(bit));
+  const uint32_t mask = a.EncodeSDstBool(inst, 0);
+  if (mask == kVcc)
+    c.vopc(op::v_cmp_u64, SCCMP_NE, Constant(0), bit);
+  else
+    c.compare(op::v_cmp_u64, SCCMP_NE, mask, Constant(0), V(bit));
 }
 
 // Counts the lanes before this one.
@@ -176,8 +181,8 @@ void InitFlatScratch(SCAssembler& a, const SCInst* inst) {
   const uint32_t words = (a.shaderInfo->GetTotalScratchSize() + 3) & ~3u;
   const uint32_t bytes = words * 4;
   if (bytes <= INT16_MAX)
-    a.emitter.SCEmitSOpK(a.emitter.MapSOpOpcodeToSopK(op::s_mov_b32), a.emitter.GetFlatScratchLo(),
-                         static_cast<int32_t>(bytes));
+    a.emitter.SCEmitSOpK(a.emitter.MapSOp1OpcodeToSopK(a.HwOpcode(op::s_mov_b32)),
+                         a.emitter.GetFlatScratchLo(), static_cast<int32_t>(bytes));
   else
     Code{a}.sop1(op::s_mov_b32, a.emitter.GetFlatScratchLo(), a.EncodeImm32(bytes));
   Code{a}.sop2(op::s_lshr_b32, a.emitter.GetFlatScratchHi(), a.EncodeSSrc8(inst, 0), Constant(8));

@@ -7,6 +7,7 @@
 namespace {
 
 using F = hx5_field;
+using namespace sc_source;
 
 bool ReturnsData(const SCInst* inst) { return inst->Dst() && inst->Dst()->IsVector(); }
 
@@ -33,7 +34,7 @@ uint32_t OverrideOf(uint32_t mask, GlcOverride memory) { return mask >> memory &
 
 // The last memory token that the instruction reads tells what it accesses; without one, its descriptor does.
 bool ForcedGLCRead(const SCAssembler& a, const SCInst* inst) {
-  const uint32_t mask = a.compiler->clientState->readGlcOverride;
+  const uint32_t mask = a.shaderInfo->GetDrvReadGlcOverride();
   for (uint32_t i = inst->NumSrcs(); i-- > 0;) {
     const SCOperand* operand = inst->GetSrcOperand(i);
     const SCRegType kind = operand ? operand->kind : SCREG_UNKNOWN;
@@ -45,7 +46,7 @@ bool ForcedGLCRead(const SCAssembler& a, const SCInst* inst) {
 }
 
 bool ForcedGLCWrite(const SCAssembler& a, const SCInst* inst) {
-  const uint32_t mask = a.compiler->clientState->writeGlcOverride;
+  const uint32_t mask = a.shaderInfo->GetDrvWriteGlcOverride();
   const SCRegType kind = inst->Dst() ? inst->Dst()->kind : SCREG_UNKNOWN;
   if (kind == SCMEM_SCRATCH) return OverrideOf(mask, kScratch) == 1;
   return kind == SCMEM_UAV && OverrideOf(mask, kUav) == 1;
@@ -58,18 +59,16 @@ bool ForcedGLCWrite(const SCAssembler& a, const SCInst* inst) {
 bool IndexedResourceCheckStart(SCAssembler& a, const SCInst* inst) {
   if (!inst->Has(SCINST_INDEXED_RESOURCE) || a.compiler->OptFlagIsOn(SCFLAG_NO_INDEXED_RESOURCE_CHECK))
     return false;
-  constexpr uint32_t kBit31 = 159;  // the constant's code
   const auto last = static_cast<uint32_t>(inst->GetSrcOperand(1)->num + 3);
   const auto invert = [&] { a.emitter.SCEmitSOp1(a.HwOpcode(op::s_not_b32), last, last); };
   if (inst->ResourceImage()) invert();
-  a.emitter.SCEmitSOpC(a.HwOpcode(op::s_setvskip), last, kBit31);
+  a.emitter.SCEmitSOpC(a.HwOpcode(op::s_setvskip), last, Constant(31));
   if (inst->ResourceImage()) invert();
   return true;
 }
 
 void IndexedResourceCheckEnd(SCAssembler& a, bool started) {
-  constexpr uint32_t kZero = 128;
-  if (started) a.emitter.SCEmitSOpC(a.HwOpcode(op::s_setvskip), kZero, kZero);
+  if (started) a.emitter.SCEmitSOpC(a.HwOpcode(op::s_setvskip), Constant(0), Constant(0));
 }
 
 // ---- buffers and images ----
@@ -178,7 +177,7 @@ void SCAssembler::SCAssembleImageSample(SCInstImage* inst) {
 }
 
 void SCAssembler::SCAssembleImageGather4(SCInstImage* inst) {
-  Assert((inst->dmask & (inst->dmask - 1)) == 0, "ImageGather4 requires exactly one source channel");
+  Assert(__builtin_popcount(inst->dmask) == 1, "ImageGather4 requires exactly one source channel");
   SCAssembleImageSample(inst);
 }
 
@@ -234,10 +233,11 @@ void SCAssembler::SCAssembleFlatAtomic(SCInstFlatAddress* inst) {
 namespace {
 
 // The operation's number for one dword, and those for 2, 4, 8 and 16 follow.
-uint32_t OpcodeForSize(SCAssembler& a, const SCInst* inst, uint32_t dwords, uint32_t largest) {
+uint32_t OpcodeForSize(SCAssembler& a, const SCInst* inst, uint32_t dwords, uint32_t largest,
+                       const char* complaint) {
   uint32_t steps = 0;
   while (1u << steps < dwords) ++steps;
-  if (1u << steps != dwords || dwords > largest) a.BadInstruction("the size is not 1, 2, 4, 8, or 16", inst);
+  if (1u << steps != dwords || dwords > largest) a.BadInstruction(complaint, inst);
   return a.HwOpcode(inst) + steps;
 }
 
@@ -247,24 +247,32 @@ void EmitScalarMemory(SCAssembler& a, const SCInst* inst, uint32_t opcode, uint3
   const SCOperand* offset = inst->GetSrcOperand(1);
   if (offset && offset->kind == index)
     return a.emitter.SCEmitSMEMX(opcode, sdata, sbase, a.EncodeSSrc8(inst, 1));
-  if (!inst->SrcIsImmed(1)) a.BadOperand("MEMRD/BUFRD do not support \"%s\"", offset);
+  if (!inst->SrcIsImmed(1))
+    a.BadOperand(inst->IsStore() ? "BUFWR do not support \"%s\"" : "MEMRD/BUFRD do not support \"%s\"",
+                 offset);
   const auto bytes = static_cast<uint32_t>(inst->GetSrcImmed(1));
   if (a.target.ScalarMemOffsetInRange(bytes)) return a.emitter.SCEmitSMEMO(opcode, sdata, sbase, bytes);
   a.Assert(a.target.facts.scalarMemOffsetCanBeLiteral && bytes % 4 == 0, "the offset doesn't fit");
   a.emitter.SetLiteral(bytes / 4);
-  a.emitter.SCEmitSMEMX(opcode, sdata, sbase, SCTargetInfo::kLiteral);
+  a.emitter.SCEmitSMEMX(opcode, sdata, sbase, kLiteral);
 }
 
 }  // namespace
 
 void SCAssembler::SCAssembleScalarMemLoad(SCInst* inst) {
+  Assert(inst->Is(op::s_load_dword, op::s_buffer_load_dword), "Unexpected opcode");
   const uint32_t sdst = EncodeSDst7(inst, 0);
-  EmitScalarMemory(*this, inst, OpcodeForSize(*this, inst, inst->Dst()->DwordSize(), 16), sdst, SCREG_S_FIX);
+  const uint32_t opcode = OpcodeForSize(*this, inst, inst->Dst()->DwordSize(), 16,
+                                        inst->Is(op::s_load_dword) ? "S_MEMRD size is not 1, 2, 4, 8, or 16"
+                                                                   : "S_BUFRD size is not 1, 2, 4, 8, or 16");
+  EmitScalarMemory(*this, inst, opcode, sdst, SCREG_S_FIX);
 }
 
 void SCAssembler::SCAssembleScalarMemStore(SCInst* inst) {
-  const uint32_t sdata = EncodeSSrc7(inst, 2);
-  EmitScalarMemory(*this, inst, OpcodeForSize(*this, inst, inst->GetSrcDwordSize(2), 4), sdata, SCREG_M_FIX);
+  Assert(inst->Is(op::s_buffer_store_dword), "Unexpected opcode");
+  const uint32_t opcode =
+      OpcodeForSize(*this, inst, inst->GetSrcDwordSize(2), 4, "S_BUFWR size is not 1, 2, or 4");
+  EmitScalarMemory(*this, inst, opcode, EncodeSSrc7(inst, 2), SCREG_M_FIX);
 }
 
 void SCAssembler::SCAssembleScalarMemOther(SCInst* inst) { emitter.SCEmitSMEMO(HwOpcode(inst), 0, 0, 0); }
@@ -278,15 +286,14 @@ void EmitDataShare(SCAssembler& a, const SCInstDataShare* inst) {
   const uint32_t opcode = a.HwOpcode(inst);
   const hx5_opf_set names = a.emitter.isa().get_opcode(hx5_enc::DS, opcode)->opf;
   const bool twoData = names.has(hx5_opf::DS2D), oneData = names.has(hx5_opf::DS1D);
-  const bool twoOffsets = inst->DoubleReference();
-  a.emitter.SCEmitDS(
-      opcode, {{F::VDST, names.has(hx5_opf::DSRTN) ? a.EncodeVDst8(inst, 0) : 0},
-               {F::VADDR, names.has(hx5_opf::DS1A) || names.has(hx5_opf::DS2A) ? a.EncodeVSrc8(inst, 0) : 0},
-               {F::VDATA, oneData || twoData ? EncodeData(a, inst, 1) : 0},
-               {F::VDATA1, twoData ? EncodeData(a, inst, 2) : 0},
-               {twoOffsets ? F::OFFSET0 : F::OFFSET, inst->offset0},
-               {F::OFFSET1, twoOffsets ? inst->offset1 : 0},
-               {F::GDS, inst->gds}});
+  const uint32_t vdst = names.has(hx5_opf::DSRTN) ? a.EncodeVDst8(inst, 0) : 0;
+  const uint32_t addr = names.has(hx5_opf::DS1A) || names.has(hx5_opf::DS2A) ? a.EncodeVSrc8(inst, 0) : 0;
+  const uint32_t data0 = oneData || twoData ? EncodeData(a, inst, 1) : 0;
+  const uint32_t data1 = twoData ? EncodeData(a, inst, 2) : 0;
+  if (inst->DoubleReference())
+    a.emitter.SCEmitDS2(opcode, inst->gds, vdst, addr, inst->offset0, inst->offset1, data0, data1);
+  else
+    a.emitter.SCEmitDSA(opcode, inst->gds, vdst, addr, inst->offset0, data0, data1);
 }
 
 }  // namespace
@@ -299,7 +306,6 @@ void SCAssembler::SCAssembleDataShareSrc2(SCInstDataShare* inst) { EmitDataShare
 // Source 0 is how many waves take part.
 void SCAssembler::SCAssembleDataShareGlobalWaveSync(SCInstDataShare* inst) {
   const bool counts = inst->Is(op::ds_gws_barrier, op::ds_gws_init, op::ds_gws_sema_br);
-  emitter.SCEmitDS(HwOpcode(inst), {{F::VDATA, counts ? EncodeVSrc8(inst, 0) : 0},
-                                    {F::OFFSET0, inst->waveSyncOffset},
-                                    {F::GDS, inst->gds}});
+  emitter.SCEmitDS2(HwOpcode(inst), inst->gds, 0, 0, inst->waveSyncOffset, 0,
+                    counts ? EncodeVSrc8(inst, 0) : 0, 0);
 }

@@ -16,16 +16,12 @@ bool Releases(MemoryOrderEnum order) {
   return order == SCORDER_RELEASE || order == SCORDER_ACQUIRE_RELEASE || order == SCORDER_SEQUENTIAL;
 }
 
-SCInstAssemblerPhaseData& WaitsOf(SCInst* inst) {
-  if (!inst->phaseData)
-    inst->phaseData = inst->block->cfg->compiler->passArena.New<SCInstAssemblerPhaseData>();
-  return *inst->Data<SCInstAssemblerPhaseData>();
-}
+using Waits = SCInstAssemblerPhaseData;
 
 void WaitBehind(SCInst* inst, SCOpcode opcode) {
   SCInst* waiting = MakeSCInst(inst->block->cfg->compiler, opcode);
   inst->block->InsertAfter(inst, waiting);
-  WaitsOf(waiting).waitAllBefore = true;
+  Waits::Of(waiting).waitAllBefore = true;
 }
 
 void InvalidateBehind(SCInst* inst) {
@@ -43,21 +39,21 @@ void OrderAccess(SCInstHsaMem* access) {
   const bool acquires = Acquires(access->order) && !access->IsStore();
   const bool releases = Releases(access->order) && !access->IsLoad();
   if (access->scope == SCSCOPE_WORKGROUP) {
-    if (releases) WaitsOf(access).waitLdsBefore = true;
+    if (releases) Waits::Of(access).waitLdsBefore = true;
     if (acquires) WaitBehind(access, op::fence);
     return;
   }
   if (!access->IsAtomic()) SetGlc(access, access->IsLoad());
-  if (releases) WaitsOf(access).waitAllBefore = true;
+  if (releases) Waits::Of(access).waitAllBefore = true;
   if (releases && access->IsStore()) WaitBehind(access, op::fence);
   if (acquires) InvalidateBehind(access);
 }
 
 void OrderFence(SCInstHsaMem* fence) {
   if (fence->scope == SCSCOPE_WORKGROUP) {
-    WaitsOf(fence).waitLdsBefore = true;
+    Waits::Of(fence).waitLdsBefore = true;
   } else if (fence->order != SCORDER_RELAXED) {
-    WaitsOf(fence).waitAllBefore = true;
+    Waits::Of(fence).waitAllBefore = true;
     if (Acquires(fence->order)) InvalidateBehind(fence);
   }
 }

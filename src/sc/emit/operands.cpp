@@ -5,10 +5,7 @@
 namespace {
 
 using F = hx5_field;
-
-constexpr uint32_t kScc = 253;
-constexpr uint32_t kSDWA = 249, kDPP = 250;
-constexpr uint32_t kFirstVectorRegister = 256;  // among the codes of sources
+using namespace sc_source;
 
 // The register in which source i begins.
 uint32_t FirstRegister(const SCInst* inst, uint32_t i) {
@@ -30,7 +27,10 @@ uint32_t SelectPart(uint32_t offset, uint32_t size) {
   return offset & 2 ? kWord1 : kWord0;
 }
 
-uint32_t EncodeResultShift(SCOutputModifier modifier) { return modifier == SCOMOD_DIV2 ? 3 : modifier; }
+uint32_t EncodeDstSel(const SCInstVectorAlu* inst) { return SelectPart(inst->dstOffset, inst->dstWidth); }
+uint32_t EncodeSrcSel(const SCInst* inst, uint32_t i) {
+  return SelectPart(inst->GetSrcSubLoc(i), inst->GetSrcSize(i));
+}
 
 }  // namespace
 
@@ -64,14 +64,13 @@ uint32_t SCAssembler::EncodeSSrc8(const SCInst* inst, uint32_t i) {
 }
 
 uint32_t SCAssembler::EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32_t alignment,
-                                          const char* complaint) {
+                                          const char* noRegister, const char* misaligned) {
   const SCOperand* operand = inst->GetSrcOperand(i);
   if (operand && IsUndefined(operand)) return 0;
-  if (!operand || operand->kind != SCREG_S_FIX) BadOperand(complaint, operand);
+  if (!operand || operand->kind != SCREG_S_FIX) BadOperand(noRegister, operand);
   SetMaxSRegs(operand);
   const uint32_t first = FirstRegister(inst, i);
-  if (first % alignment != 0)
-    BadOperand("the registers begin at a number that the field can't hold", operand);
+  Assert(first % alignment == 0, misaligned);
   return first / alignment;
 }
 
@@ -79,10 +78,12 @@ uint32_t SCAssembler::EncodeSSrc7(const SCInst* inst, uint32_t i) {
   return EncodeSSrcRegisters(inst, i, 1, "SSrc7 operand \"%s\" was not Sreg");
 }
 uint32_t SCAssembler::EncodeSSrc6(const SCInst* inst, uint32_t i) {
-  return EncodeSSrcRegisters(inst, i, 2, "SSrc6 operand \"%s\" was not Sreg");
+  return EncodeSSrcRegisters(inst, i, 2, "SSrc6 operand \"%s\" was not Sreg",
+                             "SSrc6 operand was not align 2");
 }
 uint32_t SCAssembler::EncodeSSrc5(const SCInst* inst, uint32_t i) {
-  return EncodeSSrcRegisters(inst, i, 4, "SSrc5 operand \"%s\" was not fixed Sreg");
+  return EncodeSSrcRegisters(inst, i, 4, "SSrc5 operand \"%s\" was not fixed Sreg",
+                             "SSrc5 operand was not align 4");
 }
 
 // ---- vector sources ----
@@ -98,7 +99,7 @@ uint32_t SCAssembler::EncodeVSrc8(const SCInst* inst, uint32_t i) {
 
 uint32_t SCAssembler::EncodeSrc9(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetSrcOperand(i);
-  return operand && operand->IsVector() ? kFirstVectorRegister + EncodeVSrc8(inst, i) : EncodeSSrc8(inst, i);
+  return operand && operand->IsVector() ? V(EncodeVSrc8(inst, i)) : EncodeSSrc8(inst, i);
 }
 
 // ---- constants ----
@@ -191,12 +192,18 @@ uint32_t SCAssembler::EncodeDstExp(const SCInst* inst) {
 
 // ---- modifiers ----
 
-SCVop3Modifiers SCAssembler::EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first) const {
+uint32_t SCAssembler::EncodeResultShift(const SCInstVectorAlu* inst) {
+  const SCOutputModifier shift = inst->outputModifier;
+  Assert(shift >= SCOMOD_DIV2 && shift <= SCOMOD_MUL4, "Bad ResultShift value");
+  return shift == SCOMOD_DIV2 ? 3 : static_cast<uint32_t>(shift);
+}
+
+SCVop3Modifiers SCAssembler::EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first) {
   const uint32_t sources = (1u << inst->NumFunctionalInputs()) - 1;
   SCVop3Modifiers modifiers;
   modifiers.abs = (inst->absMask & sources) >> first;
   modifiers.neg = (inst->negateMask & sources) >> first;
-  modifiers.omod = EncodeResultShift(inst->outputModifier);
+  modifiers.omod = EncodeResultShift(inst);
   modifiers.clamp = inst->clamp;
   return modifiers;
 }
@@ -204,18 +211,17 @@ SCVop3Modifiers SCAssembler::EncodeModifiers(const SCInstVectorAlu* inst, uint32
 uint32_t SCAssembler::EncodeSDWA(const SCInstVectorAlu* inst) {
   Assert(inst->outputModifier == SCOMOD_NONE, "parts of registers can't be scaled");
   constexpr uint32_t kPad = 0, kPreserve = 2;  // what becomes of the result's other bits
-  const auto select = [&](uint32_t i) { return SelectPart(inst->GetSrcSubLoc(i), inst->GetSrcSize(i)); };
   const auto extendSign = [&](uint32_t i) { return inst->GetSrcExtend(i) == SCEXTEND_SIGN; };
   const bool two = inst->NumFunctionalInputs() > 1;
   emitter.SetExtraWord(hx5_enc::SDWA, {{F::SRC0, EncodeVSrc8(inst, 0)},
-                                       {F::DST_SEL, SelectPart(inst->dstOffset, inst->dstWidth)},
+                                       {F::DST_SEL, EncodeDstSel(inst)},
                                        {F::DST_UNUSED, inst->dstWidth == 4 ? kPad : kPreserve},
                                        {F::CLAMP, inst->clamp},
-                                       {F::SRC0_SEL, select(0)},
+                                       {F::SRC0_SEL, EncodeSrcSel(inst, 0)},
                                        {F::SRC0_SEXT, extendSign(0)},
                                        {F::SRC0_NEG, inst->GetSrcNegate(0)},
                                        {F::SRC0_ABS, inst->GetSrcAbsVal(0)},
-                                       {F::SRC1_SEL, two ? select(1) : 0},
+                                       {F::SRC1_SEL, two ? EncodeSrcSel(inst, 1) : 0},
                                        {F::SRC1_SEXT, two && extendSign(1)},
                                        {F::SRC1_NEG, two && inst->GetSrcNegate(1)},
                                        {F::SRC1_ABS, two && inst->GetSrcAbsVal(1)}});

@@ -117,7 +117,7 @@ void ReportPatchConstants(const UsedInputs& used, _SC_PD_HWSHADER_VS& shader) {
 
 void SCShaderInfoVS::ReportDclArrays(_SC_PD_HWSHADER_VS& shader) {
   ReportVertexInputs(compiler, inputDcls, shader);
-  ReportOutputs(compiler, outputDcls, compiler->clientState->stageFlags & kStageOffchipPC, shader);
+  ReportOutputs(compiler, outputDcls, OffchipPC(), shader);
   std::stable_sort(shader.outputs, shader.outputs + shader.outputCount, kByUsage);
   if (!IsDomainShader()) return;
   ReportPatchConstants(UsedInputs(*this, SCInputUsage::PatchConstant), shader);

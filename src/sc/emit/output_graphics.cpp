@@ -24,8 +24,29 @@ void SCShaderInfoVS::OutputExports(_SC_PD_HWSHADER_VS& shader) const {
   shader.SPI_VS_OUT_CONFIG.VS_EXPORT_COUNT = (parameterExports - 1) & 31;
 }
 
+// Each export has four floats.
+void SCShaderInfoVS::SetPositionExportFormat(_SC_PD_HWSHADER_VS& shader) const {
+  uint32_t exports = writesMiscVector ? 2 : 1;
+  for (const _SC_PD_SHADERDCL& dcl : outputDcls)
+    exports += dcl.valid && (dcl.usage == SCUSAGE_CLIPDISTANCE || dcl.usage == SCUSAGE_CULLDISTANCE);
+  shader.SPI_SHADER_POS_FORMAT = 0x4444u >> 4 * (4 - std::min(exports, 4u));
+}
+
+void SCShaderInfoVS::OutputStreamOut(_SC_PD_HWSHADER_VS& shader, uint32_t buffers, uint32_t streams) {
+  SC_SPI_SHADER_PGM_RSRC2_VS& resources = shader.SPI_SHADER_PGM_RSRC2_VS;
+  resources.SO_EN = 1;
+  resources.SO_BASE0_EN = buffers & 1;
+  resources.SO_BASE1_EN = buffers >> 1 & 1;
+  resources.SO_BASE2_EN = buffers >> 2 & 1;
+  resources.SO_BASE3_EN = buffers >> 3 & 1;
+  SC_VGT_STRMOUT_CONFIG& config = shader.VGT_STRMOUT_CONFIG;
+  config.STREAMOUT_0_EN = streams & 1;
+  config.STREAMOUT_1_EN = streams >> 1 & 1;
+  config.STREAMOUT_2_EN = streams >> 2 & 1;
+  config.STREAMOUT_3_EN = streams >> 3 & 1;
+}
+
 void SCShaderInfoVS::OutputShader(_SC_HWSHADER* record) {
-  const uint32_t stageFlags = compiler->clientState->stageFlags;
   auto& shader = OutputCommon<_SC_PD_HWSHADER_VS>(record);
   shader.vsCompilerFlag = compilerFlag;
   if (NeedsDualExports()) {
@@ -38,23 +59,17 @@ void SCShaderInfoVS::OutputShader(_SC_HWSHADER* record) {
   resources = {};
   resources.SCRATCH_EN = shader.common.ScratchSize != 0;
   resources.USER_SGPR = userSgprCount & 31;
-  resources.OC_LDS_EN = IsDomainShader() && (stageFlags & kStageOffchipHs) != 0;
+  resources.OC_LDS_EN = IsDomainShader() && GetOffchipHs();
+  resources.WAVE_CNT_EN = readsWaveCount;
   shader.vgprCompCnt = vgprCompCnt;
-  shader.SPI_SHADER_POS_FORMAT = GetPositionExportFormat();
+  SetPositionExportFormat(shader);
   shader.exportVertexSize = 4 * GetNumOutputVertexElements();
-  if (RunsAsLS()) shader.lsStride = lsStride;
+  if (VertexForLS()) shader.lsStride = lsStride;
 
-  SC_VGT_STRMOUT_CONFIG& streams = shader.VGT_STRMOUT_CONFIG;
-  streams = {};
-  if (stageFlags & kStageStreamIO) {
-    const uint32_t buffers = streamOutBuffers[0];
-    resources.SO_EN = 1;
-    resources.SO_BASE0_EN = buffers & 1;
-    resources.SO_BASE1_EN = buffers >> 1 & 1;
-    resources.SO_BASE2_EN = buffers >> 2 & 1;
-    resources.SO_BASE3_EN = buffers >> 3 & 1;
-    streams.STREAMOUT_0_EN = 1;
-    streams.RAST_STREAM = GetRasterizedStream();
+  shader.VGT_STRMOUT_CONFIG = {};
+  if (GSStreamIOEnabled()) {
+    OutputStreamOut(shader, streamOutBuffers[0], 1);
+    shader.VGT_STRMOUT_CONFIG.RAST_STREAM = GetRasterizedStream();
   }
   ReportDclArrays(shader);
 }
@@ -79,9 +94,7 @@ SC_VGT_GS_OUT_PRIM_TYPE PrimitiveTypes(const SCShaderInfoGS& info) {
 
 // Of the streams that are rasterized, and of those that are written to memory.
 void SCShaderInfoGS::OutputVertexSizes(uint32_t sizes[4]) const {
-  const SCClientCompileState& client = *compiler->clientState;
-  const bool rasterizesSeveral = client.rasterizerMultiStream == 2;
-  const bool streamsOut = client.stageFlags & kStageStreamIO;
+  const bool rasterizesSeveral = GetRasterizerMultiStreamEnable();
   for (int32_t i = 0; i < 4; ++i) {
     const uint32_t own = 4 * GetNumOutputStreamVertexElements(static_cast<uint32_t>(i));
     sizes[i] = 0;
@@ -89,7 +102,7 @@ void SCShaderInfoGS::OutputVertexSizes(uint32_t sizes[4]) const {
       if (rasterizesSeveral && rasterizerStream >> i & 1) sizes[i] = own;
       if (!rasterizesSeveral && rasterizerStream == i) sizes[i] = 4 * GetNumOutputVertexElements();
     }
-    if (streamsOut && (severalStreams ? activeStreams >> i & 1 : i == 0)) sizes[i] = own;
+    if (GSStreamIOEnabled() && (severalStreams ? activeStreams >> i & 1 : i == 0)) sizes[i] = own;
   }
 }
 
@@ -118,7 +131,7 @@ void SCShaderInfoHS::OutputShader(_SC_HWSHADER* record) {
   resources = {};
   resources.SCRATCH_EN = shader.common.ScratchSize != 0;
   resources.USER_SGPR = userSgprCount & 31;
-  resources.OC_LDS_EN = (compiler->clientState->stageFlags & kStageOffchipHs) != 0;
+  resources.OC_LDS_EN = GetOffchipHs();
 
   const uint32_t domain = tessellation[5];
   if (domain >= std::size(kFactorBytes)) compiler->Error(SCERR_INTERNAL);
@@ -155,7 +168,7 @@ SC_DB_SHADER_CONTROL DepthControl(const SCShaderInfoPS& info) {
 }  // namespace
 
 uint32_t SCShaderInfoPS::GetColorFormat(uint32_t target) const {
-  const uint32_t format = compiler->clientState->colorFormats[target];
+  const uint32_t format = client().colorFormats[target];
   if (format > SPI_SHADER_32_ABGR) compiler->Error(SCERR_INTERNAL);
   return format;
 }
@@ -182,10 +195,9 @@ void SCShaderInfoPS::PatchColorExports(uint32_t variantWords) const {
 
 void SCShaderInfoPS::OutputShader(_SC_HWSHADER* record) {
   auto& shader = OutputCommon<_SC_PD_HWSHADER_PS>(record);
-  const bool offchipParameters = compiler->clientState->stageFlags & kStageOffchipPC;
   const uint32_t inputs = static_cast<uint32_t>(highestInputSlot + 1) & 63;
   shader.SPI_PS_IN_CONTROL = {};
-  shader.SPI_PS_IN_CONTROL.NUM_INTERP = offchipParameters ? std::min(inputs, 1u) : inputs;
+  shader.SPI_PS_IN_CONTROL.NUM_INTERP = OffchipPC() ? std::min(inputs, 1u) : inputs;
   shader.SPI_PS_IN_CONTROL.PARAM_GEN = pointSprite;
   shader.SPI_PS_INPUT_ADDR = inputAddr;
   shader.dx9TexCubeMask = cubeMask;
@@ -200,6 +212,7 @@ void SCShaderInfoPS::OutputShader(_SC_HWSHADER* record) {
   resources = {};
   resources.SCRATCH_EN = shader.common.ScratchSize != 0;
   resources.USER_SGPR = userSgprCount & 31;
+  resources.WAVE_CNT_EN = readsWaveCount;
   resources.EXTRA_LDS_SIZE = GetLdsUnits() & 0xff;
 
   shader.exportCodeSize = static_cast<uint32_t>(compiler->target->facts.exportCodeSize);

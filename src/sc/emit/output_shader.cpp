@@ -9,16 +9,17 @@
 #include "sc/target/target_info.h"
 #include "support/bytes.h"
 
+// Describes a finished shader in the client's record, and a kernel in the header before its code.
+
 // ---- what all stages have ----
 
 void SCShaderInfo::OutputCommon(_SC_PD_HWSHADER& common) {
-  const SCClientCompileState& client = *compiler->clientState;
   const bool hasFlatScratch = compiler->cfg->flatScratchInit != nullptr;
 
   common.objectHeader = objectHeader;
   common.objectHeaderByteSize = GetObjectHeaderByteSize();
   common.codeLenInByte = codeLength;
-  common.launchModeFlags = client.launchModeFlags;
+  common.launchModeFlags = client().launchModeFlags;
   common.FloatMode = kcl::loadAs<uint8_t>(&floatMode);
   common.dx10Clamp = dx10Clamp;
   common.IeeeMode = ieeeMode;
@@ -46,20 +47,27 @@ void SCShaderInfo::OutputCommon(_SC_PD_HWSHADER& common) {
 
 // Registers that the code doesn't read take up their places all the same.
 void SCShaderInfo::OutputUserElements(_SC_PD_HWSHADER& common) {
-  const SCClientCompileState& client = *compiler->clientState;
-  auto* elements = static_cast<_SC_PD_USER_DATA_ELEMENT*>(client.userElements);
-  uint32_t count = 0;
-  SortUserElements();
-  for (const SCUserElement& user : userElements) {
-    userSgprCount = std::max(userSgprCount, user.element.firstRegister + user.element.registerCount);
-    if (!user.used) continue;
-    if (!elements || count >= client.userElementCapacity) compiler->Error(SCERR_INTERNAL);
-    elements[count++] = user.element;
+  auto* elements = static_cast<_SC_PD_USER_DATA_ELEMENT*>(client().userElements);
+  const uint32_t capacity = elements ? client().userElementCapacity : 0;
+  const auto takeRegisters = [&](const _SC_PD_USER_DATA_ELEMENT& element) {
+    userSgprCount = std::max(userSgprCount, element.firstRegister + (element.registerCount & 0xffffff));
+  };
+  uint32_t count = placedUserElements;
+  if (count > capacity) compiler->Error(SCERR_INTERNAL);
+  std::for_each(elements, elements + count, takeRegisters);
+  if (placedUserElements == 0) {
+    SortUserElements();
+    for (const SCUserElement& user : userElements) {
+      takeRegisters(user.element);
+      if (!user.used) continue;
+      if (count == capacity) compiler->Error(SCERR_INTERNAL);
+      elements[count++] = user.element;
+    }
   }
   common.userElements = elements;
   common.userElementCount = count;
-  common.extUserElements = static_cast<_SC_PD_USER_DATA_ELEMENT*>(client.extUserElements);
-  common.extUserElementCount = 0;
+  common.extUserElements = static_cast<_SC_PD_USER_DATA_ELEMENT*>(client().extUserElements);
+  common.extUserElementCount = placedExtUserElements;
 }
 
 void SCShaderInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
@@ -98,6 +106,7 @@ void SCShaderInfoCS::OutputShader(_SC_HWSHADER* record) {
   resources.TGID_X_EN = workgroupIdEnable[0];
   resources.TGID_Y_EN = workgroupIdEnable[1];
   resources.TGID_Z_EN = workgroupIdEnable[2];
+  resources.TG_SIZE_EN = readsWorkgroupInfo;
   resources.TIDIG_COMP_CNT = workitemIdComponents & 3;
   resources.LDS_SIZE = GetLdsUnits() & 0x1ff;
 
@@ -118,13 +127,30 @@ void DescribeKernel(kiv_kernel_code_t& header, const KernelInfo& kernel) {
   header.kernarg_segment_byte_size = kernel.kernargSize;
   header.kernarg_segment_arguments_byte_size = kernel.kernargSize;
   header.control_directives = kernel.controls;
+}
 
-  header.enable_sgpr_private_segment_buffer = kernel.Uses(KernelInput::PrivateSegmentBuffer);
-  header.enable_sgpr_dispatch_ptr = kernel.Uses(KernelInput::DispatchPtr);
-  header.enable_sgpr_queue_ptr = kernel.Uses(KernelInput::QueuePtr);
-  header.enable_sgpr_kernarg_segment_ptr = kernel.Uses(KernelInput::KernargSegmentPtr);
-  header.enable_sgpr_dispatch_id = kernel.Uses(KernelInput::DispatchId);
-  header.enable_sgpr_flat_scratch_init = kernel.Uses(KernelInput::FlatScratchInit);
+void DescribeRequests(kiv_kernel_code_t& header, const SCShaderInfoHsaCS::Requests& requests) {
+  header.enable_sgpr_private_segment_buffer = requests.privateSegmentBuffer;
+  header.enable_sgpr_dispatch_ptr = requests.dispatchPtr;
+  header.enable_sgpr_queue_ptr = requests.queuePtr;
+  header.enable_sgpr_kernarg_segment_ptr = requests.kernargSegmentPtr;
+  header.enable_sgpr_dispatch_id = requests.dispatchId;
+  header.enable_sgpr_flat_scratch_init = requests.flatScratchInit;
+  header.enable_sgpr_grid_workgroup_count_x = requests.gridWorkgroupCount[0];
+  header.enable_sgpr_grid_workgroup_count_y = requests.gridWorkgroupCount[1];
+  header.enable_sgpr_grid_workgroup_count_z = requests.gridWorkgroupCount[2];
+}
+
+void DescribeExceptions(kiv_kernel_code_t& header, uint16_t exceptions) {
+  header.enable_exception_ieee_754_fp_invalid_operation = exceptions & 1;
+  header.enable_exception_fp_denormal_source = exceptions >> 1 & 1;
+  header.enable_exception_ieee_754_fp_division_by_zero = exceptions >> 2 & 1;
+  header.enable_exception_ieee_754_fp_overflow = exceptions >> 3 & 1;
+  header.enable_exception_ieee_754_fp_underflow = exceptions >> 4 & 1;
+  header.enable_exception_ieee_754_fp_inexact = exceptions >> 5 & 1;
+  header.enable_exception_int_divide_by_zero = exceptions >> 6 & 1;
+  header.enable_exception_address_watch = exceptions >> 7 & 1;
+  header.enable_exception_memory_violation = exceptions >> 8 & 1;
 }
 
 void DescribeResources(kiv_kernel_code_t& header, const _SC_PD_HWSHADER_CS& shader) {
@@ -154,6 +180,7 @@ void DescribeResources(kiv_kernel_code_t& header, const _SC_PD_HWSHADER_CS& shad
 }  // namespace
 
 void SCShaderInfoHsaCS::OutputShader(_SC_HWSHADER* record) {
+  userSgprCount = std::max(userSgprCount, requests.RegisterCount());
   SCShaderInfoCS::OutputShader(record);
   if (!objectHeader || codeLength <= sizeof(kiv_kernel_code_t)) compiler->Error(SCERR_INTERNAL);
 
@@ -162,7 +189,10 @@ void SCShaderInfoHsaCS::OutputShader(_SC_HWSHADER* record) {
   std::string_view("KIV").copy(header.device_vendor, sizeof header.device_vendor);
   std::string_view(TargetChipName(compiler->targetChip)).copy(header.device_name, sizeof header.device_name);
   DescribeKernel(header, kernel);
+  DescribeRequests(header, requests);
+  DescribeExceptions(header, exceptions);
   DescribeResources(header, shader);
+  header.workgroup_fbarrier_count = fbarrierCount;
   header.wavefront_size = static_cast<uint8_t>(compiler->target->GetWaveFrontSize());
   header.optimization_level = static_cast<uint8_t>(compiler->options.optLevel());
   header.enable_trap_handler = 1;

@@ -103,7 +103,8 @@ int32_t MessageOf(SCAssembler& a, const SCInstScalarOppMisc* inst) {
 
 void SCAssembler::SCAssembleScalarOp1(SCInst* inst) {
   if (const auto value = ShortConstant(inst, 0); value && inst->Is(op::s_mov_b32))
-    return emitter.SCEmitSOpK(emitter.MapSOpOpcodeToSopK(op::s_mov_b32), EncodeSDst7(inst, 0), *value);
+    return emitter.SCEmitSOpK(emitter.MapSOp1OpcodeToSopK(HwOpcode(op::s_mov_b32)), EncodeSDst7(inst, 0),
+                              *value);
   const uint32_t sdst = inst->Is(op::s_set_gpr_idx_idx) ? 0 : EncodeSDst7(inst, 0);
   const uint32_t ssrc0 = inst->Is(op::s_getpc_b64) ? 0 : EncodeSSrc8(inst, 0);
   emitter.SCEmitSOp1(HwOpcode(inst), sdst, ssrc0);
@@ -128,7 +129,7 @@ void SCAssembler::SCAssembleScalarOp2(SCInst* inst) {
 
   if (inst->Is(op::s_add_i32, op::s_mul_i32) && OverwritesSource(inst, 0))
     if (const auto value = ShortConstant(inst, 1))
-      return emitter.SCEmitSOpK(emitter.MapSOpOpcodeToSopK(inst->Opcode()), EncodeSDst7(inst, 0), *value);
+      return emitter.SCEmitSOpK(emitter.MapSOp2OpcodeToSopK(HwOpcode(inst)), EncodeSDst7(inst, 0), *value);
 
   if (compiler->OptFlagIsOn(SCFLAG_SGPR_FORWARDING) && ReadsResultOfPrevious(inst, 1)) SCEmitSNop(1);
   if (inst->Is(op::s_add_u64)) return AddU64(*this, inst);
@@ -145,7 +146,8 @@ void SCAssembler::SCAssembleScalarOpc(SCInst* inst) {
 
   // Then source 2 when the comparison holds, source 3 when it doesn't.
   if (const auto value = ShortConstant(inst, 2); value && OverwritesSource(inst, 3))
-    return emitter.SCEmitSOpK(emitter.MapSOpOpcodeToSopK(op::s_cmov_b32), EncodeSDst7(inst, 0), *value);
+    return emitter.SCEmitSOpK(emitter.MapSOp1OpcodeToSopK(HwOpcode(op::s_cmov_b32)), EncodeSDst7(inst, 0),
+                              *value);
   emitter.SCEmitSOp2(HwOpcode(op::s_cselect_b32), EncodeSDst7(inst, 0), EncodeSSrc8(inst, 2),
                      EncodeSSrc8(inst, 3));
 }

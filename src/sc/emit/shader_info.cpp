@@ -1,3 +1,5 @@
+// What the passes tell about a shader, and the answers that follow from it.
+
 #include "sc/emit/shader_info.h"
 
 #include <algorithm>
@@ -31,6 +33,10 @@ bool SCShaderInfo::RequireIEEECompliance(const SCInst* inst) const {
   if (!relaxed) return RequireIEEECompliance();
   const auto* alu = inst->As<SCInstVectorAlu>();
   return alu && alu->relaxIeee && !compiler->OptFlagIsOn(SCFLAG_NO_IEEE);
+}
+
+uint32_t SCShaderInfo::GetNumStreamDcls() const {
+  return std::min<uint32_t>(client().streamDclCount, std::size(client().streamDcls));
 }
 
 // ---- registers and memory ----
@@ -81,6 +87,7 @@ namespace {
 
 void Append(CompilerBase* compiler, Vector<_SC_PD_SHADERDCL>& dcls, uint32_t most, _SC_PD_SHADERDCL dcl) {
   if (dcls.size() >= most) compiler->Error(SCERR_INTERNAL);
+  dcl.valid = true;
   dcls.push_back(dcl);
 }
 
@@ -98,7 +105,6 @@ void SCShaderInfo::SetVertexInputSlot(uint32_t slot, uint32_t reg, uint32_t swiz
   dcl.usage = SCUSAGE_GENERIC;
   dcl.usageIndex = slot;
   dcl.reg = reg;
-  dcl.valid = true;
   for (uint32_t i = 0; i < 4; ++i) {
     if ((swizzle >> 8 * i & 0xff) == kUnused) continue;
     dcl.mask |= 1u << i;
@@ -136,11 +142,9 @@ void SCShaderInfo::SetInputUsageValidFlag(int32_t instId, bool valid) {
 // ---- vertices ----
 
 bool SCShaderInfoVS::HasStreamOutDcl(uint32_t semanticIndex) const {
-  const SCClientCompileState& client = *compiler->clientState;
-  const SCStreamDcl* end =
-      client.streamDcls + std::min<size_t>(client.streamDclCount, std::size(client.streamDcls));
-  return std::any_of(client.streamDcls, end,
-                     [semanticIndex](const SCStreamDcl& dcl) { return dcl.semanticIndex == semanticIndex; });
+  for (uint32_t i = 0; i < GetNumStreamDcls(); ++i)
+    if (GetStreamSemanticIndex(i) == semanticIndex) return true;
+  return false;
 }
 
 uint32_t SCShaderInfoVS::GetRasterizedStream() const {
@@ -148,12 +152,14 @@ uint32_t SCShaderInfoVS::GetRasterizedStream() const {
   return rasterizerStream < 0 ? kNone : static_cast<uint32_t>(rasterizerStream) & 7;
 }
 
-uint32_t SCShaderInfoVS::GetPositionExportFormat() const {
-  uint32_t exports = writesMiscVector ? 2 : 1;
-  for (const _SC_PD_SHADERDCL& dcl : outputDcls)
-    exports += dcl.valid && (dcl.usage == SCUSAGE_CLIPDISTANCE || dcl.usage == SCUSAGE_CULLDISTANCE);
-  constexpr uint32_t kFourFloats = 0x4444;
-  return exports >= 4 ? kFourFloats : kFourFloats & ((1u << 4 * exports) - 1);
+// Where the vertices lie in the ring, and behind these the number of the instance.
+uint32_t SCShaderInfoGS::GetInputRegisterCount() const {
+  if (instanceCount != 0) return 8;
+  return inputPrimitive == TriangleWithNeighbours ? 7 : inputPrimitive == LineWithNeighbours ? 5 : 0;
+}
+
+uint32_t SCShaderInfoGS::GetStreamOutBuffers() const {
+  return streamOutBuffers[0] | streamOutBuffers[1] | streamOutBuffers[2] | streamOutBuffers[3];
 }
 
 void SCShaderInfoGS::SetOutputSlotForStream(uint32_t stream, uint32_t slot) {
@@ -181,6 +187,12 @@ SCShaderInfoHsaCS::SCShaderInfoHsaCS(CompilerBase* compiler, const KernelInfo& k
   workgroupIdEnable[1] = kernel.Uses(KernelInput::WorkgroupIdY);
   workgroupIdEnable[2] = kernel.Uses(KernelInput::WorkgroupIdZ);
   workitemIdComponents = kernel.workitemIds;
+  requests.privateSegmentBuffer = kernel.Uses(KernelInput::PrivateSegmentBuffer);
+  requests.dispatchPtr = kernel.Uses(KernelInput::DispatchPtr);
+  requests.queuePtr = kernel.Uses(KernelInput::QueuePtr);
+  requests.kernargSegmentPtr = kernel.Uses(KernelInput::KernargSegmentPtr);
+  requests.dispatchId = kernel.Uses(KernelInput::DispatchId);
+  requests.flatScratchInit = kernel.Uses(KernelInput::FlatScratchInit);
   // They are filled even when the code doesn't read them in the end.
   userSgprCount = kernel.userRegisters;
   RaiseSgprCount(userSgprCount);
@@ -189,6 +201,12 @@ SCShaderInfoHsaCS::SCShaderInfoHsaCS(CompilerBase* compiler, const KernelInfo& k
   ldsByteSize = kernel.groupSize;
   const auto privateWords = static_cast<uint32_t>((uint64_t{kernel.privateSize} + 3) / 4);
   if (privateWords) AddScratchBuffer(1, privateWords);
+}
+
+uint32_t SCShaderInfoHsaCS::Requests::RegisterCount() const {
+  return 4u * privateSegmentBuffer +
+         2u * (dispatchPtr + queuePtr + kernargSegmentPtr + dispatchId + flatScratchInit) +
+         gridWorkgroupCount[0] + gridWorkgroupCount[1] + gridWorkgroupCount[2];
 }
 
 void SCCreateShaderInfo(CompilerBase& compiler, SCPassState&) {

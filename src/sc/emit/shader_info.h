@@ -18,7 +18,7 @@ struct _SC_PD_SHADERDCL {
   uint32_t defaultValue;  // of an input, see SCPixelInput
   uint32_t fetchSlot;     // of a vertex input, set when it is reported
   uint32_t mask;          // bits 0 to 3: x, y, z, w
-  bool valid;
+  bool valid;             // set when it is declared
   bool flatShading;
   bool linear;
   bool custom;
@@ -50,8 +50,7 @@ struct SCInputUsage {
 
 // ---- the shader that is being compiled ----
 
-// What passes find out about the shader, and how it is described to the client when it is finished. What the
-// client asks for stands in CompilerBase::clientState.
+// What passes find out about the shader, and how it is described to the client when it is finished.
 class SCShaderInfo {
  public:
   SCShaderInfo(CompilerBase* compiler, SCShaderStage stage);
@@ -75,6 +74,35 @@ class SCShaderInfo {
   // Whether results have to be those of IEEE 754, for the shader as a whole and for one instruction.
   bool RequireIEEECompliance() const;
   bool RequireIEEECompliance(const SCInst* inst) const;
+
+  // ---- what the client asks for ----
+
+  const SCClientCompileState& client() const { return *compiler->clientState; }
+
+  // Vertices may be made for tessellation (LS) or for a geometry shader (ES), not for the rasterizer.
+  uint32_t GetHWShaderStage() const { return client().hwShaderStage; }
+  bool VertexForLS() const { return IsVertexShader() && GetHWShaderStage() == 0; }
+  bool VertexForES() const { return IsVertexShader() && GetHWShaderStage() == 2; }
+  bool DomainForES() const { return IsDomainShader() && GetHWShaderStage() == 2; }
+  // Where stages leave their results.
+  bool GetOffchipHs() const { return client().stageFlags & kStageOffchipHs; }
+  bool GetOnchipGs() const { return client().stageFlags & kStageOnchipGs; }
+  bool OffchipPC() const { return client().stageFlags & kStageOffchipPC; }
+
+  // Vertices are written to buffers, value by value. Declarations that aren't there are all 0.
+  bool GSStreamIOEnabled() const { return client().stageFlags & kStageStreamIO; }
+  uint32_t GetNumStreamDcls() const;
+  uint32_t GetStreamSemanticIndex(uint32_t i) const { return GetStreamDcl(i).semanticIndex; }
+  uint32_t GetStreamOffset(uint32_t i) const { return GetStreamDcl(i).offset; }
+  uint32_t GetStreamSlot(uint32_t i) const { return GetStreamDcl(i).slot; }
+  uint32_t GetStreamWriteMask(uint32_t i) const { return GetStreamDcl(i).writeMask; }
+  uint32_t GetStreamId(uint32_t i) const { return GetStreamDcl(i).stream; }
+  bool GetRasterizerMultiStreamEnable() const { return client().rasterizerMultiStream == 2; }
+
+  // Which accesses bypass the caches: two bits each for scratch memory, UAVs, buffers and images.
+  uint32_t GetDrvReadGlcOverride() const { return client().readGlcOverride; }
+  uint32_t GetDrvWriteGlcOverride() const { return client().writeGlcOverride; }
+  uint32_t GetDrvReadSlcOverride() const { return client().readSlcOverride; }
 
   // ---- registers and memory ----
 
@@ -116,6 +144,12 @@ class SCShaderInfo {
   uint32_t gdsByteSize = 0;
   Vector<SCScratchBuffer> scratchBuffers;
   Vector<SCUserElement> userElements;
+  // Elements that stand in the client's buffers already. With any in the first, the list above doesn't count.
+  uint32_t placedUserElements = 0;
+  uint32_t placedExtUserElements = 0;
+  // Inputs that the hardware delivers on request.
+  bool readsWorkgroupInfo = false;
+  bool readsWaveCount = false;
   int32_t scratchWaveOffsetReg = -1;
   int32_t privateSegmentBufferReg = -1;
   uint32_t uavUsed[32] = {};  // a bit for each slot
@@ -155,6 +189,9 @@ class SCShaderInfo {
   uint32_t GetLdsUnits() const;  // as the hardware hands them out
 
  private:
+  SCStreamDcl GetStreamDcl(uint32_t i) const {
+    return i < GetNumStreamDcls() ? client().streamDcls[i] : SCStreamDcl{};
+  }
   void OutputCommon(_SC_PD_HWSHADER& common);
   void OutputUserElements(_SC_PD_HWSHADER& common);
   void OutputDebugData(_SC_PD_HWSHADER& common) const;
@@ -184,7 +221,23 @@ class SCShaderInfoHsaCS : public SCShaderInfoCS {
   void OutputShader(_SC_HWSHADER* record) override;
   uint32_t GetObjectHeaderByteSize() const override { return sizeof(kiv_kernel_code_t); }
 
+  // What the runtime has to put into the first scalar registers.
+  struct Requests {
+    uint32_t RegisterCount() const;
+
+    bool privateSegmentBuffer = false;
+    bool dispatchPtr = false;
+    bool queuePtr = false;
+    bool kernargSegmentPtr = false;
+    bool dispatchId = false;
+    bool flatScratchInit = false;
+    bool gridWorkgroupCount[3] = {};
+  };
+
   const KernelInfo& kernel;
+  Requests requests;
+  uint32_t fbarrierCount = 0;
+  uint16_t exceptions = 0;  // that trap: nine bits, in the order of the kernel code header
 };
 
 // ---- vertex, domain and geometry ----
@@ -196,13 +249,11 @@ class SCShaderInfoVS : public SCShaderInfo {
   void OutputShader(_SC_HWSHADER* record) override;
 
   // Whether positions and parameters are exported: not when another stage runs behind this one.
-  bool NeedsDualExports() const { return !RunsAsLS() && !RunsAsES() && IsVertexShaderLike(); }
-  bool RunsAsLS() const { return IsVertexShader() && compiler->clientState->hwShaderStage == 0; }
-  bool RunsAsES() const { return IsVertexShaderLike() && compiler->clientState->hwShaderStage == 2; }
+  bool NeedsDualExports() const {
+    return IsVertexShaderLike() && !VertexForLS() && !VertexForES() && !DomainForES();
+  }
   uint32_t GetNumOutputVertexElements() const { return static_cast<uint32_t>(highestOutputSlot + 1); }
   bool HasStreamOutDcl(uint32_t semanticIndex) const;
-  uint32_t GetPositionExportFormat() const;  // SPI_SHADER_POS_FORMAT
-  uint32_t GetRasterizedStream() const;      // RAST_STREAM
 
   uint32_t vgprCompCnt = 0;  // the highest input register that the hardware fills
   uint32_t lsStride = 0;
@@ -220,6 +271,10 @@ class SCShaderInfoVS : public SCShaderInfo {
  protected:
   // What is exported beside the position, and how many parameters.
   void OutputExports(_SC_PD_HWSHADER_VS& shader) const;
+  void SetPositionExportFormat(_SC_PD_HWSHADER_VS& shader) const;
+  // A bit for each buffer and each stream that is written.
+  static void OutputStreamOut(_SC_PD_HWSHADER_VS& shader, uint32_t buffers, uint32_t streams);
+  uint32_t GetRasterizedStream() const;  // RAST_STREAM
 
  private:
   void ReportDclArrays(_SC_PD_HWSHADER_VS& shader);
@@ -241,6 +296,12 @@ class SCShaderInfoGS : public SCShaderInfoVS {
   // its own afterwards.
   void GenerateCopyVS(_SC_PD_HWSHADER_VS* copy);
 
+  // Vector registers that the hardware fills, read or not.
+  uint32_t GetInputRegisterCount() const;
+  uint32_t GetStreamOutBuffers() const;  // of all streams
+
+  enum InputPrimitive : uint32_t { Point, Line, Triangle, LineWithNeighbours, TriangleWithNeighbours };
+  InputPrimitive inputPrimitive = Point;
   uint32_t maxOutputVertices = 0;
   uint32_t instanceCount = 0;
   bool severalStreams = false;
@@ -254,6 +315,8 @@ class SCShaderInfoGS : public SCShaderInfoVS {
   } streams[4];
 
  private:
+  void OutputCopyUserData(_SC_PD_HWSHADER_VS& copy) const;
+  void OutputCopyStreams(_SC_PD_HWSHADER_VS& copy) const;
   void OutputVertexSizes(uint32_t sizes[4]) const;
   void ReportDclArrays(_SC_PD_HWSHADER_GS& shader);
 };

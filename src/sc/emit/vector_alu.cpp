@@ -6,9 +6,9 @@
 
 namespace {
 
-constexpr uint32_t kFirstVectorRegister = 256;  // among the codes of sources
-constexpr uint32_t kZero = 128;                 // the constants' codes follow in order
-constexpr uint32_t kShortOpcodes = 64;          // with two sources
+using namespace sc_source;
+
+constexpr uint32_t kShortOpcodes = 64;  // with two sources
 
 bool IsVReg(const SCOperand* operand) { return operand && operand->IsVector(); }
 bool IsVcc(const SCOperand* operand) { return operand && operand->kind == SCREG_VCC; }
@@ -93,18 +93,17 @@ void EmitMove64(SCAssembler& a, const SCInstVectorAlu* inst) {
     value = a.EncodeSrc9(inst, 0);
   }
   if (a.target.HasHwOpcode(op::v_lshl_b64))
-    a.emitter.SCEmitVOp3(a.HwOpcode(op::v_lshl_b64), vdst, value, kZero + shift);
+    a.emitter.SCEmitVOp3(a.HwOpcode(op::v_lshl_b64), vdst, value, Constant(shift));
   else
-    a.emitter.SCEmitVOp3(a.HwOpcode(op::v_lshlrev_b64), vdst, kZero + shift, value);
+    a.emitter.SCEmitVOp3(a.HwOpcode(op::v_lshlrev_b64), vdst, Constant(shift), value);
 }
 
 // Some chips have lane accesses in the short form only, others in the long form only. Source 1 names the
 // lane.
 void EmitLaneAccess(SCAssembler& a, const SCInstVectorAlu* inst, uint32_t vdst) {
-  a.Assert(!IsModified(inst) && !UsesParts(inst), "lanes are read and written as they are");
   const uint32_t opcode = a.HwOpcode(inst);
   const uint32_t value = a.EncodeSrc9(inst, 0), lane = a.EncodeSSrc8(inst, 1);
-  a.Assert(value != SCTargetInfo::kLiteral && lane != SCTargetInfo::kLiteral, "a lane access has no literal");
+  a.Assert(value != kLiteral && lane != kLiteral, "a lane access has no literal");
   if (opcode < kShortOpcodes)
     a.emitter.SCEmitVOp2(opcode, vdst, value, lane);
   else
@@ -141,8 +140,9 @@ void SCAssembler::SCAssembleVectorMove(SCInstVectorAlu* inst) {
                               EncodeImm32(static_cast<uint16_t>(inst->GetSrcImmed(0))));
   // A shift by nothing clears the upper half.
   const uint32_t shift = HwOpcode(op::v_lshlrev_b16);
-  if (IsVReg(inst->GetSrcOperand(0))) return emitter.SCEmitVOp2(shift, vdst, kZero, EncodeVSrc8(inst, 0));
-  emitter.SCEmitVOp3(emitter.MapVOp2OpcodeToVop3(shift), vdst, kZero, EncodeSrc9(inst, 0));
+  if (IsVReg(inst->GetSrcOperand(0)))
+    return emitter.SCEmitVOp2(shift, vdst, Constant(0), EncodeVSrc8(inst, 0));
+  emitter.SCEmitVOp3(emitter.MapVOp2OpcodeToVop3(shift), vdst, Constant(0), EncodeSrc9(inst, 0));
 }
 
 // ---- two sources ----
@@ -180,11 +180,13 @@ void SCAssembler::SCAssembleVectorOp2Cndmask(SCInstVectorAlu* inst) {
 
 void SCAssembler::SCAssembleVectorOp2Readlane(SCInstVectorAlu* inst) {
   Assert(IsVReg(inst->GetSrcOperand(0)), "Readlane operand 0 must be VReg");
+  Assert(!IsModified(inst) && !UsesParts(inst), "Readlane cannot be coded as VOP3");
   EmitLaneAccess(*this, inst, EncodeSDst7(inst, 0));
 }
 
 void SCAssembler::SCAssembleVectorOp2Writelane(SCInstVectorAlu* inst) {
   Assert(!IsVReg(inst->GetSrcOperand(0)), "Writelane operand 0 must be SReg or literal 0");
+  Assert(!IsModified(inst) && !UsesParts(inst), "Writelane cannot be coded as VOP3");
   EmitLaneAccess(*this, inst, EncodeVDst8(inst, 0));
 }
 
@@ -193,6 +195,8 @@ void SCAssembler::SCAssembleVectorOp2MadXk(SCInstVectorAlu* inst) {
   Assert(!IsModified(inst) && !UsesParts(inst), "MADAK and MADMK cannot be coded as VOP3");
   const bool addsConstant = inst->Is(op::v_madak_f16, op::v_madak_f32);
   const uint32_t constant = addsConstant ? 2 : 1, other = addsConstant ? 1 : 2;
+  Assert(IsVReg(inst->GetSrcOperand(other)),
+         addsConstant ? "MADAK operand 1 must be VReg" : "MADMK operand 2 must be VReg");
   const auto bits = static_cast<uint32_t>(inst->GetSrcImmed(constant));
   const bool isHalf = inst->Is(op::v_madak_f16, op::v_madmk_f16);
   emitter.SetLiteral(isHalf ? bits & 0xffff : bits);
@@ -210,8 +214,7 @@ void SCAssembler::SCAssembleVectorOp3(SCInstVectorAlu* inst) {
 void SCAssembler::SCAssembleVectorOp3ReceiveLane(SCInstVectorAlu* inst) { SCAssembleVectorOp3(inst); }
 
 void SCAssembler::SCAssembleVectorOp3ReadsVcc(SCInstVectorAlu* inst) {
-  if (!IsVcc(inst->GetSrcOperand(3)))
-    emitter.SCEmitSOp1(HwOpcode(op::s_mov_b64), SCTargetInfo::kVccSGPRId, EncodeSSrc8(inst, 3));
+  if (!IsVcc(inst->GetSrcOperand(3))) emitter.SCEmitSOp1(HwOpcode(op::s_mov_b64), kVcc, EncodeSSrc8(inst, 3));
   SCAssembleVectorOp3(inst);
 }
 
@@ -241,7 +244,7 @@ void SCAssembler::SCAssembleVectorOpc(SCInstVectorAlu* inst) {
     return emitter.SCEmitVOpC(opcode, EncodeSDWA(inst), EncodeVSrc8(inst, 1));
   }
   if (inst->ModifiersForceVop3() || inst->NonVRegsForceVop3(target) || inst->NonVccBoolsForceVop3())
-    return EmitLong(*this, inst, opcode, EncodeSDstBool(inst, 0));
+    return EmitLong(*this, inst, emitter.MapVOpCOpcodeToVop3(opcode), EncodeSDstBool(inst, 0));
   if (IsVReg(inst->GetSrcOperand(1)))
     return emitter.SCEmitVOpC(opcode, EncodeSrc9(inst, 0), EncodeVSrc8(inst, 1));
   const auto swapped = static_cast<uint32_t>(target.GetCompareOp(number).swapped);
@@ -259,7 +262,7 @@ void SCAssembler::SCAssembleVectorInterp(SCInstVectorAlu* inst) {
   const uint32_t source = attribute | channel << 6 | uint32_t{inst->interpMode} << 8;
 
   if (inst->Is(op::v_interp_p1ll_f16, op::v_interp_p1lv_f16, op::v_interp_p2_f16)) {
-    const uint32_t third = inst->Is(op::v_interp_p1ll_f16) ? kFirstVectorRegister : EncodeSrc9(inst, 2);
+    const uint32_t third = inst->Is(op::v_interp_p1ll_f16) ? V(0) : EncodeSrc9(inst, 2);
     return emitter.SCEmitVOp3(opcode, vdst, source, EncodeSrc9(inst, 1), third, EncodeModifiers(inst));
   }
   if (inst->Is(op::v_interp_p2_f32))
@@ -269,6 +272,6 @@ void SCAssembler::SCAssembleVectorInterp(SCInstVectorAlu* inst) {
   const bool moves = inst->Is(op::v_interp_mov_f32);
   const uint32_t where = moves ? static_cast<uint32_t>(inst->GetSrcImmed(1)) : EncodeVSrc8(inst, 1);
   if (!inst->ModifiersForceVop3()) return emitter.SCEmitVINTRP(opcode, vdst, where, attribute, channel);
-  emitter.SCEmitVOp3(emitter.MapVInterpOpcodeToVop3(opcode), vdst, source,
-                     moves ? where : kFirstVectorRegister + where, 0, EncodeModifiers(inst));
+  emitter.SCEmitVOp3(emitter.MapVInterpOpcodeToVop3(opcode), vdst, source, moves ? where : V(where), 0,
+                     EncodeModifiers(inst));
 }

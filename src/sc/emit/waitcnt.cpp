@@ -9,13 +9,14 @@
 
 namespace {
 
-enum Counter : uint32_t { kVmcnt, kLgkmcnt, kExpcnt, kCounters };
-constexpr int32_t kMost[kCounters] = {15, 15, 7};  // a wait for so many doesn't wait
-constexpr uint32_t kShift[kCounters] = {0, 8, 4};  // in the constant of s_waitcnt
+enum InstCounterType : uint32_t { kVmcnt, kLgkmcnt, kExpcnt, kCounters };
+constexpr int32_t waitcnt_max[kCounters] = {15, 15, 7};  // a wait for so many doesn't wait
+constexpr uint32_t kShift[kCounters] = {0, 8, 4};        // in the constant of s_waitcnt
 
-// Operations of one kind are done in the order in which they were begun, apart from the first two kinds.
-enum Kind : uint32_t {
-  kAnywhere,  // by a flat address that may lead to group or private memory
+// Operations of one kind are done in the order in which they were begun, apart from the first three kinds.
+enum WaitEventType : uint32_t {
+  kAnywhere,   // by a flat address that may lead to group or private memory
+  kSkippable,  // under a check of its descriptor; when that fails it is never counted
   kScalarMemory,
   kVectorMemory,
   kDataShare,
@@ -97,6 +98,8 @@ bool AccessesScalarMemory(const SCInst* inst) {
          inst->Is(op::s_memtime, op::s_memrealtime);
 }
 
+bool MayBeSkipped(const SCInst* inst) { return inst->Has(SCINST_INDEXED_RESOURCE); }
+
 bool LoadsIntoGroupMemory(const SCInst* inst) {
   const auto* buffer = inst->As<SCInstMemBuf>();
   return buffer && buffer->lds;
@@ -110,7 +113,7 @@ struct Arrivals {
   // none, otherwise 16 less their number. So of two ways to the block the larger value holds.
   uint8_t urgency[kCounters][kPlaces];
   uint8_t unknown;    // anything may be
-  uint8_t vcczIsOld;  // see Tracker::RenewsVccz
+  uint8_t vcczIsOld;  // see SCBlockWaitcntBrackets::RenewsVccz
 
   // Adds another way. True when there is something new.
   bool Join(const Arrivals& way) {
@@ -128,9 +131,9 @@ struct Arrivals {
 // ---- what is under way at a place in a block ----
 
 // Operations are numbered, by each counter for itself.
-class Tracker {
+class SCBlockWaitcntBrackets {
  public:
-  explicit Tracker(CompilerBase* compiler)
+  explicit SCBlockWaitcntBrackets(CompilerBase* compiler)
       : compiler_(compiler),
         facts_(compiler->target->facts),
         checksVccz_(compiler->OptFlagIsOn(SCFLAG_VCCZ_HAZARD)) {
@@ -140,7 +143,7 @@ class Tracker {
     alwaysWaitsForAll_ = info && info->alwaysWaitForAll;
   }
 
-  void Enter(const Arrivals& arrivals) {
+  void MergeInputScoreBrackets(const Arrivals& arrivals) {
     unknown_ = arrivals.unknown;
     vcczIsOld_ = arrivals.unknown || arrivals.vcczIsOld;
     for (uint32_t c = 0; c < kCounters; ++c) {
@@ -166,7 +169,7 @@ class Tracker {
 
   // Lets the wave wait for whatever the instruction needs. Gives the constant of the s_waitcnt, or -1 when
   // there is nothing to wait for.
-  int32_t Await(const SCInst* inst) {
+  int32_t GenerateSWaitCntInstBefore(const SCInst* inst) {
     waits_ = 0;
     if (unknown_) {
       waits_ = (1u << kCounters) - 1;
@@ -179,24 +182,25 @@ class Tracker {
   }
 
   // Whether VCC has to be written again before a branch asks if it is empty. Scalar memory operations spoil
-  // the flag that tells when they are done.
+  // the flag that tells when they are done; mostly they were awaited before VCC was written.
   bool RenewsVccz(const SCInst* inst) const { return checksVccz_ && vcczIsOld_ && inst->ReadsVCCZ(); }
 
   // Notes what the instruction begins.
-  void Pass(const SCInst* inst) {
+  void UpdateEventWaitCntAfter(const SCInst* inst) {
     if (inst->WritesVCC() || inst->ReadsVCCZ()) vcczIsOld_ = IsUnderWay(kLgkmcnt, kScalarMemory);
     if (inst->AccessDataShare()) {
       const bool global = inst->As<SCInstDataShare>()->gds;
-      Begin(kLgkmcnt, global ? kGlobalDataShare : kDataShare, inst);
+      UpdateByEvent(kLgkmcnt, global ? kGlobalDataShare : kDataShare, inst);
       if (global) BeginReading(kGlobalDataShareData, inst);
     } else if (inst->IsFlatMemoryOp()) {
       const bool anywhere = MayGoAnywhere(inst);
-      Begin(kVmcnt, anywhere ? kAnywhere : kVectorMemory, inst);
-      Begin(kLgkmcnt, anywhere ? kAnywhere : kDataShare, inst);
+      UpdateByEvent(kVmcnt, anywhere ? kAnywhere : kVectorMemory, inst);
+      UpdateByEvent(kLgkmcnt, anywhere ? kAnywhere : kDataShare, inst);
     } else if (inst->ResourceBuffer() || inst->ResourceImage()) {
-      Begin(kVmcnt, kVectorMemory, inst);
+      const bool skippable = MayBeSkipped(inst);
+      UpdateByEvent(kVmcnt, skippable ? kSkippable : kVectorMemory, inst);
       if (facts_.memWriteNeedsExpWait && (inst->IsStore() || inst->IsAtomic()))
-        BeginReading(kStoreData, inst);
+        BeginReading(skippable ? kSkippable : kStoreData, inst);
     } else if (inst->IsExport()) {
       const SCRegType target = KindOf(inst->Dst());
       BeginReading(target == SCEXP_PARAM ? kParameterExport
@@ -204,33 +208,33 @@ class Tracker {
                                          : kExport,
                    inst);
     } else if (AccessesScalarMemory(inst)) {
-      Begin(kLgkmcnt, kScalarMemory, inst);
+      UpdateByEvent(kLgkmcnt, kScalarMemory, inst);
       vcczIsOld_ = true;
     }
   }
 
  private:
-  static constexpr std::initializer_list<Counter> kAll = {kVmcnt, kLgkmcnt, kExpcnt};
+  static constexpr std::initializer_list<InstCounterType> kAll = {kVmcnt, kLgkmcnt, kExpcnt};
 
   // ---- waiting ----
 
   bool IsUnderWay(uint32_t c, uint32_t place) const { return operation_[c][place] > done_[c]; }
 
-  void AwaitPlace(Counter c, uint32_t place) {
-    if (IsUnderWay(c, place)) AwaitOperation(c, KeepsOrder(c) ? operation_[c][place] : last_[c]);
+  void AwaitPlace(InstCounterType c, uint32_t place) {
+    if (IsUnderWay(c, place)) UpdateByWait(c, CounterOutOfOrder(c) ? last_[c] : operation_[c][place]);
   }
-  void AwaitAll(Counter c) {
-    if (done_[c] < last_[c]) AwaitOperation(c, last_[c]);
+  void AwaitAll(InstCounterType c) {
+    if (done_[c] < last_[c]) UpdateByWait(c, last_[c]);
   }
-  void AwaitOperation(Counter c, int32_t operation) {
+  void UpdateByWait(InstCounterType c, int32_t operation) {
     done_[c] = operation;
     waits_ |= 1u << c;
   }
 
-  bool KeepsOrder(Counter c) const {
+  bool CounterOutOfOrder(InstCounterType c) const {
     int kinds = 0;
     for (uint32_t kind = 0; kind < kKinds; ++kind) kinds += IsUnderWay(c, kind);
-    return kinds == 1 && !IsUnderWay(c, kAnywhere) && !IsUnderWay(c, kScalarMemory);
+    return kinds > 1 || IsUnderWay(c, kAnywhere) || IsUnderWay(c, kSkippable) || IsUnderWay(c, kScalarMemory);
   }
 
   int32_t Encode() {
@@ -240,9 +244,9 @@ class Tracker {
     }
     int32_t value = 0;
     for (uint32_t c = 0; c < kCounters; ++c) {
-      int32_t left = kMost[c];
+      int32_t left = waitcnt_max[c];
       if (waits_ >> c & 1) {
-        left = std::min(last_[c] - done_[c], kMost[c] - 1);
+        left = std::min(last_[c] - done_[c], waitcnt_max[c] - 1);
         done_[c] = last_[c] - left;
       }
       value |= left << kShift[c];
@@ -258,15 +262,16 @@ class Tracker {
     // Those who run next don't know what is under way. Other lanes only need their registers.
     if (inst->Is(op::s_cbranch_join)) AwaitPlaces({kFirstScalar, kPlaces - kFirstScalar}, kAll);
     if (inst->Is(op::ret, op::s_trap) || (waits && waits->waitAllBefore))
-      for (Counter c : kAll) AwaitAll(c);
+      for (InstCounterType c : kAll) AwaitAll(c);
     if ((waits && waits->waitLdsBefore) || RenewsVccz(inst)) AwaitAll(kLgkmcnt);
+    if (waits && waits->writesVcczSource) AwaitPlace(kLgkmcnt, kScalarMemory);
     if (inst->Is(op::fence)) AwaitFence(inst);
 
     constexpr uint32_t kGeometryDone = 1;
     if (inst->Is(op::s_sendmsg) && inst->As<SCInstScalarOppMisc>()->message == kGeometryDone)
       AwaitAll(kVmcnt);
     if (inst->IsExport() && KindOf(inst->Dst()) == SCEXP_PARAM && compiler_->shaderInfo->IsVertexShader() &&
-        (compiler_->clientState->stageFlags & kStageOffchipPC))
+        compiler_->shaderInfo->OffchipPC())
       AwaitAll(kVmcnt);
   }
 
@@ -316,25 +321,28 @@ class Tracker {
     }
   }
 
-  void AwaitPlaces(Places places, std::initializer_list<Counter> counters) {
-    for (Counter c : counters)
+  void AwaitPlaces(Places places, std::initializer_list<InstCounterType> counters) {
+    for (InstCounterType c : counters)
       for (uint32_t place = places.first; place < places.first + places.count; ++place) AwaitPlace(c, place);
   }
 
   // ---- what instructions begin ----
 
-  void Count(Counter c, Kind kind) {
+  void Count(InstCounterType c, WaitEventType kind) {
     operation_[c][kind] = ++last_[c];
-    // Full counters hold the wave back. The one of the data share doesn't.
-    if (c != kLgkmcnt) done_[c] = std::max(done_[c], last_[c] - kMost[c]);
+    // Full counters hold the wave back, apart from that of the data share. That tells nothing about the
+    // oldest operation when others may overtake it.
+    if (c != kLgkmcnt && !CounterOutOfOrder(c)) done_[c] = std::max(done_[c], last_[c] - waitcnt_max[c]);
   }
 
-  void Depend(Counter c, Places places) {
+  void Depend(InstCounterType c, Places places) {
     for (uint32_t place = places.first; place < places.first + places.count; ++place)
       operation_[c][place] = last_[c];
   }
 
-  void Begin(Counter c, Kind kind, const SCInst* inst) {
+  void set_exp_score(Places places) { Depend(kExpcnt, places); }
+
+  void UpdateByEvent(InstCounterType c, WaitEventType kind, const SCInst* inst) {
     Count(c, kind);
     for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
       const Places places = ResultPlaces(inst, i);
@@ -344,14 +352,15 @@ class Tracker {
     if (inst->Class() == SCInstClass::ScalarMemStore) Depend(c, SourcePlaces(inst, 2));
   }
 
-  void BeginReading(Kind kind, const SCInst* inst) {
+  // For operations that hold their registers until they have read them.
+  void BeginReading(WaitEventType kind, const SCInst* inst) {
     Count(kExpcnt, kind);
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       // Stores read their address at once.
-      const bool isSlow = kind != kStoreData || i == 1;
-      if (isSlow && KindOf(inst->GetSrcOperand(i)) == SCREG_V_FIX) Depend(kExpcnt, SourcePlaces(inst, i));
+      const bool isSlow = (kind != kStoreData && kind != kSkippable) || i == 1;
+      if (isSlow && KindOf(inst->GetSrcOperand(i)) == SCREG_V_FIX) set_exp_score(SourcePlaces(inst, i));
     }
-    for (uint32_t i = 1; inst->IsExport() && i < inst->NumDsts(); ++i) Depend(kExpcnt, ResultPlaces(inst, i));
+    for (uint32_t i = 1; inst->IsExport() && i < inst->NumDsts(); ++i) set_exp_score(ResultPlaces(inst, i));
   }
 
   CompilerBase* const compiler_;
@@ -375,13 +384,14 @@ class WaitInserter {
   explicit WaitInserter(CompilerBase* compiler)
       : compiler_(compiler),
         cfg_(compiler->cfg),
-        tracker_(compiler),
+        brackets_(compiler),
         records_(&compiler->passArena),
         places_(&compiler->passArena, cfg_->NumBlockIds()) {}
 
   void Run() {
     for (SCBlock* block : cfg_->blocks) {
       RemoveWaits(block);
+      if (compiler_->OptFlagIsOn(SCFLAG_VCCZ_HAZARD)) MarkVcczSource(block->GetCFInst());
       places_[block->id] = records_.size();
       records_.push_back({block, nullptr, 0, false});
     }
@@ -396,8 +406,8 @@ class WaitInserter {
       Settle();
     }
     for (const Record& record : records_) {
-      tracker_.Enter(*record.arrivals);
-      InsertWaits(record.block);
+      brackets_.MergeInputScoreBrackets(*record.arrivals);
+      SCInsertWaitcntInBlock(record.block);
     }
   }
 
@@ -414,6 +424,18 @@ class WaitInserter {
       if (inst->Is(op::s_waitcnt)) block->Remove(inst);
   }
 
+  static void MarkVcczSource(const SCInst* branch) {
+    if (!branch || !branch->ReadsVCCZ()) return;
+    for (const SCInst::src_desc& src : branch->Srcs()) {
+      SCInst* writer = KindOf(src.operand) == SCREG_VCC ? src.operand->Def() : nullptr;
+      while (writer && writer->block && !SCInstAssemblerPhaseData::Of(writer).writesVcczSource) {
+        SCInstAssemblerPhaseData::Of(writer).writesVcczSource = true;
+        const bool copies = writer->Is(op::s_mov_b64) && KindOf(writer->GetSrcOperand(0)) == SCREG_VCC;
+        writer = copies ? writer->GetSrcDef(0) : nullptr;
+      }
+    }
+  }
+
   // Visits blocks until each knows all that may be under way. Those of an inner loop are done first.
   void Settle() {
     while (next_ < records_.size()) {
@@ -427,16 +449,16 @@ class WaitInserter {
 
   void Visit(const Record& record) {
     Arrivals behind;
-    tracker_.Enter(*record.arrivals);
+    brackets_.MergeInputScoreBrackets(*record.arrivals);
     for (const SCInst* inst : record.block->insts) {
       if (!SCHasCode(inst)) continue;
-      tracker_.Await(inst);
-      tracker_.Pass(inst);
+      brackets_.GenerateSWaitCntInstBefore(inst);
+      brackets_.UpdateEventWaitCntAfter(inst);
       if (!inst->IsKill()) continue;
-      tracker_.Leave(&behind);  // it may end the program
+      brackets_.Leave(&behind);  // it may end the program
       Reach(cfg_->GetMainExit(), behind);
     }
-    tracker_.Leave(&behind);
+    brackets_.Leave(&behind);
     const SCWaveWays ways(record.block);
     if (ways.next) Reach(ways.next, behind);
     if (ways.target) Reach(ways.target, behind);
@@ -457,12 +479,12 @@ class WaitInserter {
 
   // ---- once that is known ----
 
-  void InsertWaits(SCBlock* block) {
+  void SCInsertWaitcntInBlock(SCBlock* block) {
     for (SCInst* inst : block->insts) {
       if (!SCHasCode(inst)) continue;
-      const bool renewsVccz = tracker_.RenewsVccz(inst);
-      const int32_t wait = tracker_.Await(inst);
-      tracker_.Pass(inst);
+      const bool renewsVccz = brackets_.RenewsVccz(inst);
+      const int32_t wait = brackets_.GenerateSWaitCntInstBefore(inst);
+      brackets_.UpdateEventWaitCntAfter(inst);
       if (wait >= 0) {
         SCInst* waiting = MakeSCInst(compiler_, op::s_waitcnt);
         waiting->SetSrcImmed(0, static_cast<uint16_t>(wait));
@@ -481,7 +503,7 @@ class WaitInserter {
 
   CompilerBase* const compiler_;
   SCCFG* const cfg_;
-  Tracker tracker_;
+  SCBlockWaitcntBrackets brackets_;
   Vector<Record> records_;   // in layout order
   Vector<uint32_t> places_;  // there, by block id
   uint32_t next_ = 0;        // to look at

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "sc/emit/debug_line.h"
 #include "sc/emit/program.h"
+#include "support/elf_image.h"
 
 // Branches, calls, and what the assembler puts between instructions.
 
@@ -78,6 +80,25 @@ TEST(Assembler, CallsReturn) {
   }
 }
 
+// The wait that a call's result needs stands before the code that is patched.
+TEST(Assembler, CallsMayOverwriteWhatAStoreStillReads) {
+  const std::string listing = Program(SCCHIP_SABREL, R"(
+    main:
+    B0 -> B1  calls func1
+      buffer_store_dwordx4 v0, v4:16, s4:16, #0
+      s20:8, v5 = call B2
+    B1
+      s_endpgm #0
+    func1:
+    B2
+      ret s20:8
+  )")
+                                  .Listing();
+  EXPECT_NE(listing.find("s_nop 0x0000\ns_getpc_b64 s[20:21]\ns_add_u32 s20, s20, 0x00000014\n"),
+            std::string::npos)
+      << listing;
+}
+
 // Nobody knows what is under way when a function begins, not even when its first block is empty.
 TEST(Assembler, FunctionsWaitForEverything) {
   const std::string listing = Program(SCCHIP_SABREL, R"(
@@ -121,21 +142,20 @@ TEST(Assembler, BarriersKeepTheirDistance) {
 }
 
 // A scalar load that arrives spoils the flag by which the branch knows that VCC is empty.
-TEST(Assembler, VccIsWrittenAgainBehindScalarLoads) {
-  const std::string text = R"(B0 -> B1, B2
-      s8 = s_load_dword s0:8, #0
-    B1 -> B2, B3
-      vcc = v_cmp_u32.eq v0, v1
-      s_cbranch_vccz B3, vcc
-    B2 -> B3
-      vcc = v_cmp_u32.eq v0, v2
-      s_cbranch_vccz B3, vcc
-    B3
-      s_endpgm #0)";
-  EXPECT_EQ(ListingWithOption(SCOption_TRAVOBRUNE_VCCZ_CLOBBER_WORKAROUND_BUG457939, text),
-            "s_load_dword s8, s[0:1], 0x00\nv_cmp_eq_u32 vcc, v0, v1\n"
-            "s_waitcnt lgkmcnt(0)\ns_mov_b64 vcc, vcc\ns_cbranch_vccz label_0007\n"
-            "v_cmp_eq_u32 vcc, v0, v2\ns_cbranch_vccz label_0007\ns_endpgm \n");
+TEST(Assembler, ScalarLoadsArriveBeforeVccIsWrittenForABranch) {
+  const std::string load = "s8 = s_load_dword s0:8, #0\n", compare = "vcc = v_cmp_u32.eq v0, v1\n";
+  const auto listing = [](const std::string& code) {
+    return ListingWithOption(
+        SCOption_TRAVOBRUNE_VCCZ_CLOBBER_WORKAROUND_BUG457939,
+        "B0 -> B1, B2\n" + code + "s_cbranch_vccz B2, vcc\n B1 -> B2\n B2\n s_endpgm #0");
+  };
+  EXPECT_EQ(listing(load + compare),
+            "s_load_dword s8, s[0:1], 0x00\ns_waitcnt lgkmcnt(0)\nv_cmp_eq_u32 vcc, v0, v1\n"
+            "s_cbranch_vccz label_0004\ns_endpgm \n");
+  // Otherwise it is written again.
+  EXPECT_EQ(listing(compare + load),
+            "v_cmp_eq_u32 vcc, v0, v1\ns_load_dword s8, s[0:1], 0x00\ns_waitcnt lgkmcnt(0)\n"
+            "s_mov_b64 vcc, vcc\ns_cbranch_vccz label_0005\ns_endpgm \n");
 }
 
 TEST(Assembler, UnknownOperationsEndTheCompile) {
@@ -163,18 +183,50 @@ TEST(Assembler, DebuggersFindLines) {
   for (SCBlock* block : program.compiler->cfg->blocks)
     for (SCInst* inst : block->insts) inst->location[0] = offset += 2;
   program.compiler.state.stageFlags = kStageWantsDebugInfo | kStageWantsDebugSupport;
-  SCAssembler assembler(program.compiler);
-  assembler.SCGenerateAssembly();
-  const Vector<uint32_t>& words = assembler.emitter.words;
-  EXPECT_EQ(ListingOf(SCCHIP_SABREL, words.begin(), words.size()),
+  EXPECT_EQ(program.Listing(),
             "s_movk_i32 s1, 0x0001\n"
             "s_nop 0x0000\ns_movk_i32 s2, 0x0002\n"
             "s_nop 0x0000\ns_movk_i32 s3, 0x0003\ns_movk_i32 s4, 0x0004\n"
             "s_nop 0x0000\ns_endpgm \n");
+  const auto image = kcl::ElfImage::read(program.info->debugData, program.info->debugDataSize);
+  ASSERT_TRUE(image);
+  const std::vector<uint8_t> section = image->contents(image->findSection(".debug_line"));
+  llvm_sc::DWARFDebugLine::LineTable table;
+  ASSERT_TRUE(llvm_sc::DWARFDebugLine::Parse({section.data(), section.size()}, table));
   std::string rows;
-  for (const SCLineRow& row : assembler.lines)
+  for (const auto& row : table.rows)
     rows += std::to_string(row.address) + ":" + std::to_string(row.line) + " ";
-  EXPECT_EQ(rows, "4:100 8:100 12:104 16:104 20:104 ");
+  EXPECT_EQ(rows, "4:100 8:100 12:104 16:104 20:104 32:104 ");
+}
+
+// The fetch shader fills the vertex's registers before anything reads them.
+TEST(Assembler, VertexShadersCallTheirFetchShader) {
+  const auto listing = [](const std::string& inputs) {
+    DeviceCode code(SCCHIP_SABREL, "v8 = v_mov_b32 v4\n" + inputs + "\n s_endpgm #0", InfoOf<SCShaderInfoVS>);
+    code.assembler.SCGenerateAssembly();
+    return code.Listing();
+  };
+  EXPECT_EQ(listing("s4:8 = init_opnd {kind 16}\n s2:8 = init_opnd {kind 11}"),
+            "s_swappc_b64 s[2:3], s[2:3]\nv_mov_b32 v8, v4\ns_endpgm \n");
+  EXPECT_EQ(listing("s4:8 = init_opnd {kind 16}"), "v_mov_b32 v8, v4\ns_endpgm \n");
+}
+
+TEST(Assembler, GeometryShadersCountRegistersThatTheHardwareFills) {
+  const struct {
+    SCShaderInfoGS::InputPrimitive primitive;
+    uint32_t instances, registers;
+  } cases[] = {{SCShaderInfoGS::Triangle, 0, 2},
+               {SCShaderInfoGS::LineWithNeighbours, 0, 5},
+               {SCShaderInfoGS::TriangleWithNeighbours, 0, 7},
+               {SCShaderInfoGS::Point, 2, 8}};
+  for (const auto& c : cases) {
+    DeviceCode code(SCCHIP_SABREL, "v1 = v_mov_b32 v0\n s_endpgm #0", InfoOf<SCShaderInfoGS>);
+    auto* info = static_cast<SCShaderInfoGS*>(code.compiler->shaderInfo);
+    info->inputPrimitive = c.primitive;
+    info->instanceCount = c.instances;
+    code.assembler.SCGenerateAssembly();
+    EXPECT_EQ(info->vgprCount, c.registers);
+  }
 }
 
 // Pixels that were killed aren't exported, and the last export says that it is the last.

@@ -19,7 +19,6 @@ class CopyShader : public testing::Test {
     dcl.usage = usage;
     dcl.parameter = slot;
     dcl.mask = mask;
-    dcl.valid = true;
     info->SetOutputDcl(dcl);
   }
   void StreamOut(uint32_t slot, uint32_t offset, uint32_t mask) {
@@ -50,6 +49,7 @@ exp pos0, v1, v1, v1, v1 done
 exp param0, v1, v1, v1, v1
 s_endpgm )"
                         "\n");
+  EXPECT_EQ(copy.common.NumVgprs, 2u);
   EXPECT_EQ(copy.common.userElementCount, 1u);
   EXPECT_EQ(elements[0].dataClass, PTR_INTERNAL_GLOBAL_TABLE);
   EXPECT_EQ(copy.SPI_SHADER_POS_FORMAT, 4u);
@@ -104,6 +104,41 @@ TEST_F(CopyShader, StreamsOutFromTheDataShare) {
   EXPECT_EQ(elements[0].dataClass, IMM_LDS_ESGS_SIZE);
   EXPECT_EQ(elements[1].dataClass, PTR_SO_BUFFER_TABLE);
   EXPECT_TRUE(copy.SPI_SHADER_PGM_RSRC2_VS.SO_BASE1_EN);
+}
+
+// A vertex runs the code of its own stream only, and only one stream reaches the rasterizer.
+TEST_F(CopyShader, TellsStreamsApart) {
+  Output(SCUSAGE_POSITION, 0, 1);
+  Output(SCUSAGE_GENERIC, 1, 1);
+  Output(SCUSAGE_GENERIC, 2, 1);  // of another stream
+  info->severalStreams = true;
+  info->activeStreams = 0b110;
+  info->rasterizerStream = 2;
+  info->streams[1].dcls[0] = info->outputDcls.back();
+  info->streams[1].dclCount = 1;
+  info->streams[2].dclCount = 2;
+  EXPECT_EQ(Generate(), R"(s_load_dwordx4 s[12:15], s[0:1], 0x20
+v_lshlrev_b32 v0, 2, v0
+s_lshr_b32 s10, s2, 24
+s_waitcnt 0x0000
+s_cmpk_eq_u32 s10, 0x0001
+s_cbranch_scc0 label_000A
+buffer_load_dword v2, v0, s[12:15], 0 offen offset:2048 glc slc
+s_waitcnt 0x0000
+s_waitcnt 0x0000
+s_cmpk_eq_u32 s10, 0x0002
+s_cbranch_scc0 label_0017
+buffer_load_dword v2, v0, s[12:15], 0 offen glc slc
+buffer_load_dword v6, v0, s[12:15], 0 offen offset:1024 glc slc
+s_waitcnt 0x0000
+v_mov_b32 v1, 0
+exp pos0, v2, v3, v4, v5 done
+exp param0, v6, v1, v1, v1
+s_waitcnt 0x0000
+s_endpgm )"
+                        "\n");
+  EXPECT_TRUE(copy.SPI_SHADER_PGM_RSRC2_VS.SO_EN);
+  EXPECT_EQ(copy.VGT_STRMOUT_CONFIG.RAST_STREAM, 2u);
 }
 
 }  // namespace

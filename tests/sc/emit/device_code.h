@@ -25,12 +25,17 @@ inline std::string ListingOf(SCTargetChip chip, const uint32_t* code, uint32_t c
   return listing;
 }
 
+template <class Info>
+SCShaderInfo* InfoOf(CompilerBase* compiler) {
+  return compiler->irArena.New<Info>(compiler);
+}
+
 // Instructions that have their registers already, written as the IR's text has them, and their machine code:
 //
 //   DeviceCode(SCCHIP_SABREL, "s4 = s_mov_b32 #7").Listing()  // "s_movk_i32 s4, 0x0007\n"
 struct DeviceCode {
   DeviceCode(SCTargetChip chip, const std::string& instructions,
-             SCShaderInfo* (*makeInfo)(CompilerBase*) = nullptr)
+             SCShaderInfo* (*makeInfo)(CompilerBase*) = InfoOf<SCShaderInfoCS>)
       : compiler(chip), cfg(Prepare(instructions, makeInfo)), assembler(compiler) {}
 
   const Vector<uint32_t>& Assemble() {
@@ -52,7 +57,7 @@ struct DeviceCode {
  private:
   SCCFG* Prepare(const std::string& instructions, SCShaderInfo* (*makeInfo)(CompilerBase*)) {
     compiler->output = &record.head;
-    if (makeInfo) compiler->shaderInfo = makeInfo(compiler);
+    compiler->shaderInfo = makeInfo(compiler);
     return compiler->cfg = ParseIR(compiler.compiler, "B0\n" + instructions);
   }
 };

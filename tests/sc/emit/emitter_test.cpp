@@ -48,20 +48,9 @@ const Case kCases[] = {
      [](SCEmitter& e) { e.SCEmitVOp3S(0x165, 0xc3, 0x6a, 0x1a5, 0x15a, 0x0c3, kForTwoResults); },
      0x6b0eb5a5'd2ca6ac3, 0x6b0eb5a5'd1656ac3},
     {"VINTRP", [](SCEmitter& e) { e.SCEmitVINTRP(1, 0xc3, 0x5a, 0x25, 2); }, 0xcb0d965a, 0xd70d965a},
-    {"DS",
-     [](SCEmitter& e) {
-       e.SCEmitDS(0x35, {{F::GDS, 1},
-                         {F::OFFSET, 0xa55a},
-                         {F::VADDR, 0x5a},
-                         {F::VDATA, 0xa5},
-                         {F::VDATA1, 0x3c},
-                         {F::VDST, 0xc3}});
-     },
-     0xc33ca55a'd8d6a55a, 0xc33ca55a'd86ba55a},
-    {"DS with two offsets",
-     [](SCEmitter& e) {
-       e.SCEmitDS(0x35, {{F::OFFSET0, 0x5a}, {F::OFFSET1, 0xa5}});
-     },
+    {"DS", [](SCEmitter& e) { e.SCEmitDSA(0x35, true, 0xc3, 0x5a, 0xa55a, 0xa5, 0x3c); }, 0xc33ca55a'd8d6a55a,
+     0xc33ca55a'd86ba55a},
+    {"DS with two offsets", [](SCEmitter& e) { e.SCEmitDS2(0x35, false, 0, 0, 0x5a, 0xa5, 0, 0); },
      0xd8d4a55a, 0xd86aa55a},
     {"MUBUF",
      [](SCEmitter& e) {
@@ -181,6 +170,8 @@ TEST(Emitter, RefusesWhatAnInstructionCannotHold) {
        [](SCEmitter& e) {
          e.SCEmitMUBUF(0x1c, {{F::OFFSET, 4096}});
        }},
+      {"a large one of two offsets", SCCHIP_VESSA,
+       [](SCEmitter& e) { e.SCEmitDS2(0x37, false, 0, 0, 256, 0, 0, 0); }},
       {"an offset within a dword", SCCHIP_VESSA, [](SCEmitter& e) { e.SCEmitSMEMO(0, 0, 0, 2); }},
       {"a 64-bit address", SCCHIP_BRIMMEL,
        [](SCEmitter& e) {
@@ -209,10 +200,12 @@ TEST(Emitter, MapsOpcodesBetweenEncodings) {
     EXPECT_EQ(e.emitter.MapVOp3OpcodeToVop2(319), 63u);
     EXPECT_FALSE(e.emitter.CanMapVOp3OpcodeToVOp2(255));
     EXPECT_FALSE(e.emitter.CanMapVOp3OpcodeToVOp2(320));
-    EXPECT_EQ(e.emitter.MapSOpOpcodeToSopK(op::s_mov_b32), 0u);
-    EXPECT_EQ(e.emitter.MapSOpOpcodeToSopK(op::s_cmov_b32), newer ? 1u : 2u);
-    EXPECT_EQ(e.emitter.MapSOpOpcodeToSopK(op::s_add_i32), newer ? 14u : 15u);
-    EXPECT_EQ(e.emitter.MapSOpOpcodeToSopK(op::s_mul_i32), newer ? 15u : 16u);
+    EXPECT_EQ(e.emitter.MapVOpCOpcodeToVop3(0xc1), 0xc1u);
+    EXPECT_EQ(e.emitter.MapSOp1OpcodeToSopK(newer ? 0 : 3), 0u);
+    EXPECT_EQ(e.emitter.MapSOp1OpcodeToSopK(newer ? 2 : 5), newer ? 1u : 2u);
+    EXPECT_EQ(e.emitter.MapSOp2OpcodeToSopK(2), newer ? 14u : 15u);
+    EXPECT_EQ(e.emitter.MapSOp2OpcodeToSopK(newer ? 36 : 38), newer ? 15u : 16u);
+    for (uint32_t i = 0; i < 12; ++i) EXPECT_EQ(e.emitter.MapSOpCOpcodeToSopK(i), i + (newer ? 2 : 3));
     if (newer)
       EXPECT_EQ(e.emitter.MapVInterpOpcodeToVop3(2), 626u);
     else

@@ -226,6 +226,9 @@ struct Chip {
 };
 
 void Check(const Chip& chip, Sample& s) {
+  _SC_HWSHADER record = {};
+  s.compiler->output = &record;
+  s.compiler->shaderInfo = s.compiler->irArena.New<SCShaderInfoCS>(s.compiler.get());
   SCAssembler assembler(s.compiler);
   SCOPED_TRACE(std::string(s.inst->Info().mnemonic) + " on " + chip.asic);
   try {

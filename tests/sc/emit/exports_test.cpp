@@ -5,11 +5,9 @@
 namespace {
 
 struct PixelShader {
-  explicit PixelShader(const std::string& instructions) : code(SCCHIP_SABREL, instructions, MakeInfo) {
+  explicit PixelShader(const std::string& instructions)
+      : code(SCCHIP_SABREL, instructions, InfoOf<SCShaderInfoPS>) {
     info = static_cast<SCShaderInfoPS*>(code.compiler->shaderInfo);
-  }
-  static SCShaderInfo* MakeInfo(CompilerBase* compiler) {
-    return compiler->irArena.New<SCShaderInfoPS>(compiler);
   }
 
   DeviceCode code;
@@ -36,6 +34,8 @@ TEST(Exports, TakeTheirFormatsShape) {
        "v_cvt_pkrtz_f16_f32 v6, v0, v1\nv_cvt_pkrtz_f16_f32 v2, v2, v3\nexp mrt2, v6, v6, v2, v2 compr\n"},
       {SCCHIP_VESSA, "color2, v4 = exp _, _, _, v3 {channels 8}", SPI_SHADER_FP16_ABGR,
        "v_cvt_pkrtz_f16_f32 v4, v3, v3\nexp mrt2, off, off, v4, v4 compr\n"},
+      {SCCHIP_VESSA, "color2, v4 = exp _, _, _, _", SPI_SHADER_FP16_ABGR,
+       "exp mrt2, off, off, off, off compr\n"},
       // The shader's last export happens in any case.
       {SCCHIP_VESSA, all, SPI_SHADER_ZERO, ""},
       {SCCHIP_VESSA, std::string(all) + "\ns_waitcnt #0\ns_endpgm", SPI_SHADER_ZERO,

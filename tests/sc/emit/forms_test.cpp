@@ -42,6 +42,10 @@ const Row kRows[] = {
     {ALL, "v4 = v_madmk_f32 v1, #0x40490fdb, v2", "v_madmk_f32 v4, v1, 0x40490fdb, v2\n"},
     {ALL, "s4 = v_readlane_b32 v7, #100", kRefused},
 
+    {BRIMMEL, "vcc0, v4:8 = lane_active v1",
+     "v_lshlrev_b64 v[4:5], v1, 1\nv_and_b32 v4, exec_lo, v4\nv_and_b32 v5, exec_hi, v5\n"
+     "v_cmp_ne_u64 vcc, 0, v[4:5]\n"},
+
     // Wide and narrow moves.
     {BRIMMEL, "v4:8 = v_mov_b64 v6:8", "v_lshlrev_b64 v[4:5], 0, v[6:7]\n"},
     {OLDER, "v4:8 = v_mov_b64 #0x500000000:8", "v_lshl_b64 v[4:5], 5, 32\n"},
@@ -96,6 +100,7 @@ const Row kRows[] = {
     {ALL, "lds0 = ds_write_b32 v1, v2, m0 {offset 256}", "ds_write_b32 v1, v2 offset:256\n"},
     {ALL, "lds0 = ds_write2_b64 v1, v2:8, v4:8, m0 {offset 1, offset1 2}",
      "ds_write2_b64 v1, v[2:3], v[4:5] offset0:1 offset1:2\n"},
+    {LATER, "v4:8 = ds_condxchg32_rtn_b64 v1, v2:8, m0", "ds_condxchg32_rtn_b64 v[4:5], v1, v[2:3]\n"},
     {ALL, "ds_add_rtn_u32 v1, v2, m0", kRefused},
 };
 

@@ -6,7 +6,7 @@
 
 namespace {
 
-SCShaderInfo* VertexInfo(CompilerBase* compiler) { return compiler->irArena.New<SCShaderInfoVS>(compiler); }
+constexpr auto VertexInfo = InfoOf<SCShaderInfoVS>;
 
 TEST(Inputs, AreCountedAndAskedFor) {
   DeviceCode code(SCCHIP_SABREL, R"(
@@ -31,6 +31,14 @@ TEST(Inputs, AreCountedAndAskedFor) {
   EXPECT_EQ(table.element.dataClass, PTR_VERTEX_BUFFER_TABLE);
   EXPECT_EQ(table.element.registerCount, 4u);
   EXPECT_FALSE(table.used);
+}
+
+TEST(Inputs, ThatHaveTheirPlacesAreNotAskedForAgain) {
+  DeviceCode code(SCCHIP_SABREL, "s4 = init_opnd {kind 6, value 5}", VertexInfo);
+  code.compiler->shaderInfo->placedUserElements = 1;
+  code.Assemble();
+  EXPECT_TRUE(code.compiler->shaderInfo->userElements.empty());
+  EXPECT_EQ(code.assembler.sgprCount, 0u);
 }
 
 TEST(Inputs, ClientsFillSixteenRegisters) {

@@ -57,4 +57,9 @@ TEST_P(MemoryOrder, IsKept) {
 }
 INSTANTIATE_TEST_SUITE_P(Accesses, MemoryOrder, testing::ValuesIn(kCases));
 
+TEST(MemoryOrderOnVessa, InvalidatesTheWholeCache) {
+  EXPECT_EQ(Program(SCCHIP_VESSA, "B0\n fence {scope component, order acquire}").Listing(),
+            "buffer_wbinvl1 \n");
+}
+
 }  // namespace

@@ -3,6 +3,7 @@
 #include "sc/emit/shader_info.h"
 #include "sc/ir/cfg.h"
 #include "sc/sc_test.h"
+#include "support/bytes.h"
 
 namespace {
 
@@ -42,7 +43,6 @@ _SC_PD_SHADERDCL Dcl(SCUsage usage, uint32_t usageIndex, uint32_t place, uint32_
   dcl.usageIndex = usageIndex;
   dcl.parameter = dcl.reg = place;
   dcl.mask = mask;
-  dcl.valid = true;
   return dcl;
 }
 
@@ -109,6 +109,20 @@ TEST(VertexRecord, ListsUserDataInOrder) {
 
   vertex.info->AddUserDataElement({IMM_RESOURCE, 2, 10, 4}, true);
   EXPECT_THROW(vertex.Output(), SCCompileError) << "the client has room for two";
+}
+
+TEST(VertexRecord, KeepsUserDataThatHasItsPlaces) {
+  VertexStage vertex;
+  vertex.elements[0] = {IMM_RESOURCE, 1, 2, 4};
+  vertex.info->placedUserElements = 1;
+  vertex.info->placedExtUserElements = 3;
+  vertex.info->readsWaveCount = true;
+  vertex.info->AddUserDataElement({PTR_RESOURCE_TABLE, 0, 8, 2}, true);
+  const _SC_PD_HWSHADER_VS& record = vertex.Output();
+  ASSERT_EQ(record.common.userElementCount, 1u);
+  EXPECT_EQ(record.common.userElements[0].dataClass, IMM_RESOURCE);
+  EXPECT_EQ(record.common.extUserElementCount, 3u);
+  EXPECT_EQ(kcl::loadAs<uint32_t>(&record.SPI_SHADER_PGM_RSRC2_VS), 1u << 24 | 6 << 1);
 }
 
 // ---- domain, hull and geometry ----

@@ -149,6 +149,29 @@ TEST(KernelCodeHeader, TellsWhatTheKernelNeeds) {
   EXPECT_EQ(kernel.info().GetMaxThreadGroupSize(), 128u);
 }
 
+TEST(KernelCodeHeader, HasItsBitsWhereRuntimesLook) {
+  const auto bytesOf = [](const DescribedKernel& kernel) {
+    return std::vector<uint8_t>(kernel.code.begin() + 236, kernel.code.begin() + 248);
+  };
+  DescribedKernel kernel("kernel &k() {};");
+  auto& info = static_cast<SCShaderInfoHsaCS&>(kernel.info());
+  info.requests = {};
+  info.userSgprCount = 0;
+  info.floatMode = {};
+  kernel.Describe();
+  EXPECT_EQ(bytesOf(kernel), (std::vector<uint8_t>{0, 0, 0x80, 0x08, 0, 0, 0, 0, 0, 0, 0, 0}));
+
+  info.requests = {true, true, true, true, true, true, {true, true, true}};
+  info.workgroupIdEnable[1] = info.readsWorkgroupInfo = info.ieeeMode = true;
+  info.workitemIdComponents = 2;
+  info.exceptions = 0x145;
+  info.floatMode = {SCFloatMode::UP, SCFloatMode::NEAREST, SCFloatMode::FLUSH_ALL, SCFloatMode::FLUSH_NONE};
+  info.fbarrierCount = 3;
+  EXPECT_EQ(kernel.Describe().workgroup_fbarrier_count, 3u);
+  EXPECT_EQ(bytesOf(kernel), (std::vector<uint8_t>{0xff, 1, 0xca, 0x0a, 0x45, 1, 0xc1, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(kernel.shader.COMPUTE_PGM_RSRC2.USER_SGPR, 17u);
+}
+
 TEST(KernelCodeHeader, HasWhatDebuggersNeed) {
   DescribedKernel kernel("kernel &k() { private_u32 %p[5]; ld_private_u32 $s0, [%p]; };", SCCHIP_SABREL,
                          kStageWantsDebugInfo | kStageWantsDebugSupport);

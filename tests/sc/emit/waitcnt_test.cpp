@@ -30,6 +30,15 @@ const Case kCases[] = {
     {"a full counter holds the wave back", SCCHIP_SABREL,
      "B0\n" + Repeat(16, "v? = buffer_load_dword v0, s4:16, #0") + "v1 = v_mov_b32 v20\n v2 = v_mov_b32 v21",
      "vmcnt(14) v_mov_b32 v2, v21\n"},
+    {"but not for what others overtake", SCCHIP_SABREL,
+     "B0\n v1 = buffer_load_dword v0, s4:16, #0\n" + Repeat(15, "flat_store_dword v2:8, v?, lds0, uav0") +
+         "v4 = v_mov_b32 v1",
+     "vmcnt(0) v_mov_b32 v4, v1\n"},
+    {"a load that may be skipped isn't counted on", SCCHIP_SABREL, R"(B0
+       v1 = buffer_load_dword v0, s4:16, #0
+       v2 = buffer_load_dword v0, s8:16, #0 {indexed_resource}
+       v3 = v_mov_b32 v1)",
+     "vmcnt(0) v_mov_b32 v3, v1\n"},
     {"more than the counter of the data share holds", SCCHIP_SABREL,
      "B0\n" + Repeat(17, "v? = ds_read_b32 v0") +
          "v1 = v_mov_b32 v20\n v2 = v_mov_b32 v21\n v2 = v_mov_b32 v24",
