@@ -35,6 +35,23 @@ TEST(RandomKernels, ComputeTheSameAsDeviceCode) {
   }
 }
 
+// Each option changes the code, none what it computes. Nor does a debugger's support.
+TEST(RandomKernels, ComputeTheSameWithAnyOptions) {
+  for (uint32_t seed = 201; seed <= 220; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    const auto chip = static_cast<TargetChip>(SCCHIP_VESSA + seed % 3);
+    std::mt19937 random(~seed);
+    CompileSettings settings;
+    for (int option = 0; option < SCOption_COUNT; ++option)
+      if (random() % 3 == 0) settings.options.push_back(static_cast<SCOption>(option));
+    if (seed % 2 == 0) settings.stageFlags = kStageWantsDebugSupport;
+    const std::string text = RandomKernel(seed, false).Text();
+    const CompiledKernel compiled = CompileKernel(text, chip, settings);
+    ASSERT_EQ(compiled.code, E_SC_OK);
+    ASSERT_EQ(RunKernel(compiled.object, chip, ExpectedLaunch(text, seed)), "");
+  }
+}
+
 // With few registers values have to go to memory and to lanes.
 TEST(RandomKernels, ComputeTheSameWithFewRegisters) {
   constexpr uint32_t kKernels = 30;

@@ -34,10 +34,13 @@ void MoveInputs(SCBlock* entry) {
 
 // ---- blocks that all lanes reach together ----
 
+// A barrier of one wave is a fence without an order. So is the one behind the debugger's stores, which lanes
+// may reach apart; unlike barriers it names their private memory.
 bool IsBarrier(const SCInst* inst) {
-  const auto* fence = inst->As<SCInstInternalMisc>();
-  return inst->Is(op::s_barrier) ||
-         (inst->Is(op::fence) && (fence->syncBarrier || fence->order == SCORDER_NONE));
+  if (!inst->Is(op::fence)) return inst->Is(op::s_barrier);
+  for (const SCOperand* memory : inst->Dsts())
+    if (memory->kind == SCMEM_SCRATCH) return false;
+  return inst->IsSyncBarrier() || inst->As<SCInstInternalMisc>()->order == SCORDER_NONE;
 }
 
 // What the walk over the functions finds out about each.
