@@ -99,14 +99,21 @@ void DIE::AddBlock(DwarfAttribute attribute, DIEBlock block) {
   AddValue(attribute, form, std::move(block));
 }
 
-// The number is filled in when the entry's end is known.
-void DIE::AddSiblingOffset() {
-  abbrev_.data.insert(abbrev_.data.begin(), {DW_AT_sibling, DW_FORM_ref4});
-  values_.insert(values_.begin(), DIEInteger{0});
+void DIE::AddSiblingOffset() { abbrev_.data.insert(abbrev_.data.begin(), {DW_AT_sibling, DW_FORM_ref4}); }
+
+void DIE::EmitValue(kcl::ByteWriter& out, const DIEValue& value, DwarfForm form) {
+  std::visit([&](const auto& held) { held.EmitValue(out, form); }, value);
 }
 
-void DIE::EmitValue(kcl::ByteWriter& out, size_t i) const {
-  std::visit([&](const auto& value) { value.EmitValue(out, abbrev_.data[i].form); }, values_[i]);
+void DIE::EmitWithoutChildren(kcl::ByteWriter& out) const {
+  WriteULEB128(out, abbrev_.number);
+  auto value = values_.begin();
+  for (const DIEAbbrevData& specification : abbrev_.data) {
+    if (specification.attribute == DW_AT_sibling)
+      out.write(offset_ + size_);
+    else
+      EmitValue(out, *value++, specification.form);
+  }
 }
 
 void DIE::Profile(kcl::ByteWriter& profile) const {
@@ -115,7 +122,7 @@ void DIE::Profile(kcl::ByteWriter& profile) const {
     if (const auto* entry = std::get_if<DIEntry>(&values_[i]))
       entry->target->Profile(profile);  // it has no offset yet
     else
-      EmitValue(profile, i);
+      EmitValue(profile, values_[i], abbrev_.data[i].form);
   }
   for (const auto& child : children_) child->Profile(profile);
   profile.write(uint8_t{0});
@@ -144,21 +151,18 @@ void DwarfDebug::SizeAndOffsets(CompileUnit& unit) {
 
 // Gives the offset behind the entry. One that others follow tells how to get past its children.
 uint32_t DwarfDebug::SizeAndOffsetDie(DIE& die, uint32_t offset, bool last) {
-  const bool hasSibling = !last && !die.children_.empty();
-  if (hasSibling) die.AddSiblingOffset();
+  if (!last && !die.children_.empty()) die.AddSiblingOffset();
   AssignAbbrevNumber(die.abbrev_);
   die.offset_ = offset;
 
   kcl::ByteWriter own;
-  WriteULEB128(own, die.abbrev_.number);
-  for (size_t i = 0; i < die.values_.size(); ++i) die.EmitValue(own, i);
+  die.EmitWithoutChildren(own);
   offset += static_cast<uint32_t>(own.size());
   for (const auto& child : die.children_)
     offset = SizeAndOffsetDie(*child, offset, child == die.children_.back());
   if (!die.children_.empty()) ++offset;
 
   die.size_ = offset - die.offset_;
-  if (hasSibling) die.values_.front() = DIEInteger{offset};
   return offset;
 }
 
@@ -187,8 +191,7 @@ void DwarfDebug::EmitDebugInfo(const CompileUnit& unit) {
 
 void DwarfDebug::EmitDIE(const DIE& die) {
   assert(info.size() == die.offset_);
-  WriteULEB128(info, die.abbrev_.number);
-  for (size_t i = 0; i < die.values_.size(); ++i) die.EmitValue(info, i);
+  die.EmitWithoutChildren(info);
   for (const auto& child : die.children_) EmitDIE(*child);
   if (die.abbrev_.children == DW_CHILDREN_yes) info.write(uint8_t{0});
 }

@@ -84,10 +84,11 @@ class DIE {
 
   void AddValue(DwarfAttribute attribute, DwarfForm form, DIEValue value);
   void AddSiblingOffset();
-  void EmitValue(kcl::ByteWriter& out, size_t i) const;
+  static void EmitValue(kcl::ByteWriter& out, const DIEValue& value, DwarfForm form);
+  void EmitWithoutChildren(kcl::ByteWriter& out) const;
 
   DIEAbbrev abbrev_;
-  std::vector<DIEValue> values_;  // in step with the abbreviation's data
+  std::vector<DIEValue> values_;  // for the abbreviation's data, but for the sibling
   std::vector<std::unique_ptr<DIE>> children_;
   // Known once the unit is laid out.
   uint32_t offset_ = 0;  // from the unit's header
