@@ -1,3 +1,4 @@
+// Finds the dominator trees, and numbers them for fast questions.
 #include "sc/analysis/dominators.h"
 
 #include <algorithm>

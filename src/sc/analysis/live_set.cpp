@@ -1,3 +1,4 @@
+// Sets of live values, as short lists or as bits.
 #include "sc/analysis/live_set.h"
 
 #include <algorithm>

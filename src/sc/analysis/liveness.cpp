@@ -1,3 +1,4 @@
+// Liveness and register pressure of a program that is not yet allocated.
 #include "sc/analysis/liveness.h"
 
 #include <algorithm>

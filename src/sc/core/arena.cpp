@@ -1,3 +1,4 @@
+// Arenas' chunks: how they come from the client and go back.
 #include "sc/core/arena.h"
 
 #include <cstring>

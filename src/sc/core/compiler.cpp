@@ -1,3 +1,4 @@
+// One compile from its start to its end, whether that is the client's record or an error.
 #include "sc/core/compiler.h"
 
 #include <exception>

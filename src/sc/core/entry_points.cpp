@@ -1,3 +1,4 @@
+// The functions that clients call, and their table.
 #include <new>
 
 #include "sc/client.h"

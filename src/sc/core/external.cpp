@@ -1,3 +1,4 @@
+// The client's handle. A program is checked here, before the compiler sees it.
 #include "sc/core/external.h"
 
 #include <algorithm>
@@ -25,10 +26,11 @@ std::string_view Bytes(const HSAIL_ASM::BrigSectionImpl& section) {
   return {reinterpret_cast<const char*>(section.data()), section.size()};
 }
 
-bool HasKernelAt(const HSAIL_ASM::BrigContainer& program, uint32_t offset) {
+std::vector<uint32_t> FindKernels(const HSAIL_ASM::BrigContainer& program) {
+  std::vector<uint32_t> offsets;
   for (const HSAIL_ASM::Directive directive : program.directives())
-    if (directive.brigOffset() == offset) return static_cast<bool>(HSAIL_ASM::DirectiveKernel(directive));
-  return false;
+    if (HSAIL_ASM::DirectiveKernel(directive)) offsets.push_back(directive.brigOffset());
+  return offsets;
 }
 
 int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECTIVE; }
@@ -74,12 +76,14 @@ bool CompilerExternal::IsValid(const HSAIL_ASM::BrigContainer& program) {
   if (!HSAIL_ASM::Validator(program).validate()) return false;
   std::array<std::string, 4> copy;
   std::copy(sections.begin(), sections.end(), copy.begin());
+  kernels_ = FindKernels(program);
   validated_.swap(copy);
   return true;
 }
 
 void CompilerExternal::TrimSpace() {
-  validated_ = {};
+  std::array<std::string, 4>().swap(validated_);
+  std::vector<uint32_t>().swap(kernels_);
   compiler_->TrimSpace();
 }
 
@@ -110,7 +114,8 @@ _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HW
                                      Section(source->code, source->codeSize),
                                      Section(source->operands, source->operandsSize), Section(nullptr, 0));
     if (!IsValid(program)) return E_SC_BAD_PROGRAM;
-    if (!HasKernelAt(program, source->kernelDirective)) return E_SC_NO_SUCH_DIRECTIVE;
+    if (!std::binary_search(kernels_.begin(), kernels_.end(), source->kernelDirective))
+      return E_SC_NO_SUCH_DIRECTIVE;
     return ConvertErrorCode(compiler_->CompileBRIG(*source, program, output));
   } catch (const std::bad_alloc&) {
     return E_SC_OUT_OF_MEMORY;

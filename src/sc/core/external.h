@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <string>
+#include <vector>
 
 #include "sc/core/compiler.h"
 
@@ -65,6 +66,7 @@ class CompilerExternal {
   // The sections of the latest good program. Its other kernels don't have to wait for a validation of the
   // whole.
   std::array<std::string, 4> validated_;
+  std::vector<uint32_t> kernels_;  // their directives, in order
   CompilerBase* compiler_ = nullptr;
   std::array<const _SC_SRCSHADER*, kStages> inShaders_ = {};
   std::array<_SC_HWSHADER*, kStages> outShaders_ = {};

@@ -1,3 +1,4 @@
+// Hash functions for the tables of hash.h.
 #include "sc/core/hash.h"
 
 namespace {

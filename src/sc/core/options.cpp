@@ -1,3 +1,4 @@
+// Which flags the chips, the optimisation levels and the client's options turn on.
 #include "sc/core/options.h"
 
 #include <initializer_list>

@@ -1,3 +1,4 @@
+// Where instructions stand in a block, and a block's own end of its edges.
 #include "sc/ir/cfg.h"
 
 namespace {

@@ -1,3 +1,4 @@
+// Instructions from short calls.
 #include "sc/ir/builder.h"
 
 #include <cstring>

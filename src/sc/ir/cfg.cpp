@@ -1,3 +1,4 @@
+// The graph and its edits, which keep edges, regions and dominator trees right.
 #include "sc/ir/cfg.h"
 
 #include "sc/core/compiler.h"

@@ -1,3 +1,4 @@
+// Orders of blocks, the links of the dominator trees, and dominance frontiers.
 #include "sc/core/compiler.h"
 #include "sc/ir/cfg.h"
 

@@ -1,3 +1,4 @@
+// Making and copying instructions, their operands, and what follows from their operation.
 #include <cstring>
 
 #include "sc/ir/cfg.h"

@@ -1,3 +1,4 @@
+// Vector operations: their denormal modes, and what forces their long encoding.
 #include "sc/ir/inst_classes.h"
 
 #include "sc/target/target_info.h"

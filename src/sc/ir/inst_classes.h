@@ -141,8 +141,9 @@ class SCInstMemBuf : public SCInstHsaMem {
   bool addr64 = false;   // the address is one 64-bit value
   bool scratch = false;  // private memory; not encoded
   bool tfe = false;
-  bool lds = false;   // a load writes into the data share
-  uint32_t dfmt = 0;  // typed buffers
+  bool lds = false;         // a load writes into the data share
+  bool rangeCheck = false;  // the assembler compares the scalar offset with the buffer's size
+  uint32_t dfmt = 0;        // typed buffers
   uint32_t nfmt = 0;
 };
 

@@ -108,6 +108,7 @@ void WalkFields(const SCInstMemBuf& inst, Visit&& visit) {
   visit("tfe", &SCInstMemBuf::tfe);
   visit("lds", &SCInstMemBuf::lds);
   visit("scratch", &SCInstMemBuf::scratch);
+  visit("range_check", &SCInstMemBuf::rangeCheck);
   visit("dfmt", &SCInstMemBuf::dfmt);
   visit("nfmt", &SCInstMemBuf::nfmt);
   WalkFields(static_cast<const SCInstHsaMem&>(inst), visit);

@@ -1,3 +1,4 @@
+// Compares instructions with those of patterns.
 #include "sc/ir/inst_classes.h"
 #include "sc/target/target_info.h"
 

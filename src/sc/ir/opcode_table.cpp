@@ -1,3 +1,4 @@
+// The rows of opcodes.def as a table, and each operation's number on the chips.
 #include <algorithm>
 #include <array>
 #include <string_view>

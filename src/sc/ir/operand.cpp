@@ -1,3 +1,4 @@
+// Kinds and keys of operands, and the table that hands out named registers.
 #include "sc/core/hash.h"
 #include "sc/ir/inst_classes.h"
 

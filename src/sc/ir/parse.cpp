@@ -1,3 +1,4 @@
+// Reads the IR's text.
 #include "sc/ir/parse.h"
 
 #include <algorithm>

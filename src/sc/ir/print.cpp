@@ -1,3 +1,4 @@
+// Writes the IR as text.
 #include "sc/ir/print.h"
 
 #include <charconv>

@@ -1,3 +1,4 @@
+// Finds the definition that a name in the IR's text stands for.
 #include "sc/ir/reaching_names.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// What regions know about their blocks, and blocks about their regions.
 #include "sc/ir/cfg.h"
 
 // ---- regions ----

@@ -1,3 +1,4 @@
+// New loops and ifs around instructions, and operands that have to be the same in all lanes.
 #include "sc/ir/structure.h"
 
 #include <array>

@@ -1,3 +1,4 @@
+// The registers of a subroutine's interface.
 #include "sc/ir/subr_descriptor.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Checks of a graph's edges, regions, values and dominator trees.
 #include "sc/ir/verify.h"
 
 #include <algorithm>

@@ -1,3 +1,4 @@
+// Removes the instructions that no root needs, once sources read past copies and phis of one value.
 #include "sc/core/bitset.h"
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"

@@ -1,3 +1,4 @@
+// Joins two data-share accesses with one address into an access with two offsets.
 #include <algorithm>
 
 #include "sc/core/compiler.h"

@@ -1,3 +1,4 @@
+// Turns ifs whose parts are empty into selects.
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"

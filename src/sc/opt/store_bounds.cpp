@@ -1,3 +1,4 @@
+// Checks the bounds of small buffer stores in code, for chips whose own check fails.
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"

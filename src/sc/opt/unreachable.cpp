@@ -1,3 +1,4 @@
+// Removes the blocks that value numbering found to be never run.
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
 

@@ -1,3 +1,4 @@
+// The chips' facts, their compares and their inline constants.
 #include "sc/target/target_info.h"
 
 #include "sc/ir/cfg.h"
