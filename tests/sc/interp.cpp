@@ -175,6 +175,7 @@ void IROp::SetBytes(const IRValue& value, size_t size, uint32_t i) {
   const SCOperand* dst = inst.GetDstOperand(i);
   if (!dst) Fault("destination " + std::to_string(i) + " is missing");
   if (dst->size != size) Fault("the result has " + std::to_string(size) + " bytes");
+  if (size > IRValue::kMostBytes) Fault("the result is too large for the interpreter");
   group_.items_[workitem].frames.back().registers[dst] = value;
 }
 

@@ -2,7 +2,9 @@
 #include <cmath>
 #include <limits>
 
+#include "sc/core/compiler.h"
 #include "sc/interp.h"
+#include "sc/target/target_info.h"
 #include "wave/half.h"
 
 // What float operations and conversions compute.
@@ -73,7 +75,17 @@ Int ToInt(Float value) {
   return static_cast<Int>(value);
 }
 
-float FromHalf(uint32_t bits) { return static_cast<float>(wave::toDouble({static_cast<uint16_t>(bits)})); }
+// Only the newer chips' conversions look at the mode for half floats.
+uint32_t FlushHalf(const IROp& o, uint32_t bits, DenormModeEnum flushing) {
+  const DenormModeEnum mode = o.inst.AsSCInstVectorAlu()->denormMode;
+  const bool flushes = o.inst.block->cfg->compiler->target->facts.f16DenormModes &&
+                       (mode == flushing || mode == DENORM_FLUSH_FLUSH);
+  return flushes && (bits & 0x7c00) == 0 ? bits & 0x8000 : bits;
+}
+
+float FromHalf(const IROp& o, uint32_t bits) {
+  return static_cast<float>(wave::toDouble({static_cast<uint16_t>(FlushHalf(o, bits, DENORM_ANY_FLUSH))}));
+}
 uint32_t ToHalf(const IROp& o, float value) {
   wave::Rounding rounding = wave::Rounding::NearestEven;
   switch (o.inst.AsSCInstVectorAlu()->roundMode) {
@@ -90,7 +102,7 @@ uint32_t ToHalf(const IROp& o, float value) {
     case SCROUND_NEAREST:
       break;
   }
-  return wave::toHalf(value, rounding, true).bits;
+  return FlushHalf(o, wave::toHalf(value, rounding, true).bits, DENORM_FLUSH_ANY);
 }
 
 // A number wins against a NaN, the first of equal ones wins.
@@ -135,7 +147,7 @@ void AddConversions(IROpTable& table) {
   table[op::v_cvt_i32_f64] = [](IROp& o) { o.Set(ToInt<int32_t>(o.F64(0))); };
   table[op::v_cvt_f64_f32] = [](IROp& o) { o.Set(static_cast<double>(o.F32(0))); };
   table[op::v_cvt_f32_f64] = [](IROp& o) { o.Set(static_cast<float>(o.F64(0))); };
-  table[op::v_cvt_f32_f16] = [](IROp& o) { o.Set(FromHalf(o.U32(0))); };
+  table[op::v_cvt_f32_f16] = [](IROp& o) { o.Set(FromHalf(o, o.U32(0))); };
   table[op::v_cvt_f16_f32] = [](IROp& o) { o.Set(ToHalf(o, o.F32(0))); };
 }
 

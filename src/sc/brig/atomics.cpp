@@ -3,6 +3,8 @@
 
 using namespace HSAIL_ASM;
 
+// Atomic operations on global, group and flat memory.
+
 namespace {
 
 // ---- which instruction does what ----
@@ -139,7 +141,7 @@ void GenAtomic(BrigTranslator& t, InstAtomic inst) {
   const uint32_t address = hasResult ? 1 : 0;
   const Addr addr = t.DecomposeAddrOperand(inst, address);
   const SCOpcode opcode = OpcodeFor(t, inst, addr.memKind, hasResult);
-  if (opcode == op::none) return t.Unsupported(inst);
+  if (opcode == op::none) return t.Unsupported(inst, MissingPart::AtomicOpcode);
 
   const AnyOperand dst = hasResult ? t.genBrigOperand(inst, 0) : AnyOperand();
   AnyOperand data = t.genBrigOperand(inst, address + 1);

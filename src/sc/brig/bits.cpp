@@ -4,6 +4,8 @@
 
 using namespace HSAIL_ASM;
 
+// Logic, shifts, fields of bits and counting.
+
 namespace {
 
 bool IsDword(uint32_t type) { return getBitSize(type) == 32; }
@@ -48,7 +50,7 @@ void GenBooleanOp(BrigTranslator& t, InstBasic inst) {
       break;
     }
     default:
-      t.Unsupported(inst);
+      t.UnsupportedType(inst);
   }
 }
 
@@ -69,7 +71,7 @@ SCOpcode ShiftOpcode(bool left, uint32_t type) {
 
 void Shift(BrigTranslator& t, InstBasic inst) {
   const SCOpcode opcode = ShiftOpcode(inst.opcode() == BRIG_OPCODE_SHL, inst.type());
-  if (opcode == op::none) return t.Unsupported(inst);
+  if (opcode == op::none) return t.UnsupportedType(inst);
   t.GenBrigOp(opcode, inst, 2);
 }
 
@@ -113,7 +115,7 @@ void GenBitExtract(BrigTranslator& t, InstBasic inst) {
     const BrigOperands x(t, inst);
     GenBitExtract64(t, x.dst, x.a, x.b, x.c, isSigned);
   } else {
-    t.Unsupported(inst);
+    t.UnsupportedType(inst);
   }
 }
 
@@ -132,7 +134,7 @@ void BitMask(BrigTranslator& t, InstBasic inst) {
   else if (IsLong(inst.type()))
     t.GenOp(x.dst, op::merge, GenBitMask64(t, x.a, x.b));
   else
-    t.Unsupported(inst);
+    t.UnsupportedType(inst);
 }
 
 void GenBitInsert(BrigTranslator& t, InstBasic inst) {
@@ -146,7 +148,7 @@ void GenBitInsert(BrigTranslator& t, InstBasic inst) {
     const AnyOperand field = t.GenOp(op::v_lshl_b64, insert, offset);
     t.GenOpHalves(x.dst, op::v_bfi_b32, mask, field, base);
   } else {
-    t.Unsupported(inst);
+    t.UnsupportedType(inst);
   }
 }
 
@@ -157,7 +159,7 @@ void BitSelect(BrigTranslator& t, InstBasic inst) {
   else if (IsLong(inst.type()))
     t.GenOpHalves(x.dst, op::v_bfi_b32, x.a, x.b, x.c);
   else
-    t.Unsupported(inst);
+    t.UnsupportedType(inst);
 }
 
 void BitReverse(BrigTranslator& t, InstBasic inst) {
@@ -169,7 +171,7 @@ void BitReverse(BrigTranslator& t, InstBasic inst) {
     SCInst* low = t.GenOp(op::v_bfrev_b32, x.a.hi32());
     t.GenOp(x.dst, op::merge, low, high);
   } else {
-    t.Unsupported(inst);
+    t.UnsupportedType(inst);
   }
 }
 
@@ -182,7 +184,7 @@ void PopCount(BrigTranslator& t, InstSourceType inst) {
   else if (IsLong(inst.sourceType()))
     t.GenOp(x.dst, op::v_bcnt_u32_b32, x.a.hi32(), t.GenOp(op::v_bcnt_u32_b32, x.a.lo32(), 0));
   else
-    t.Unsupported(inst);
+    t.UnsupportedSourceType(inst);
 }
 
 // The position of a bit found in the dword that is searched last: 32 more, unless there was none.
@@ -202,7 +204,7 @@ SCInst* GenFirstOf(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& p
 void FirstBit(BrigTranslator& t, InstSourceType inst) {
   const uint32_t type = inst.sourceType();
   const BrigOperands x(t, inst);
-  if (!IsDword(type) && !IsLong(type)) return t.Unsupported(inst);
+  if (!IsDword(type) && !IsLong(type)) return t.UnsupportedSourceType(inst);
   t.GenFirstbit(x.dst, x.a, getBitSize(type), isSignedType(type));
 }
 
@@ -215,7 +217,7 @@ void LastBit(BrigTranslator& t, InstSourceType inst) {
     SCInst* inLow = t.GenOp(op::v_ffbl_b32, x.a.lo32());
     GenFirstOf(t, x.dst, inLow, inHigh);
   } else {
-    t.Unsupported(inst);
+    t.UnsupportedSourceType(inst);
   }
 }
 

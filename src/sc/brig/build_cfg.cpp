@@ -2,6 +2,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/cfg.h"
 
+// Makes blocks and edges from labels and branches.
+
 namespace {
 
 class GraphBuilder {

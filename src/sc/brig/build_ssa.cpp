@@ -4,11 +4,13 @@
 #include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
 
+// Gives every value one definition: finds who writes and reads each register, places phis, renames.
+
 namespace {
 
 // A register that may be written at several places. While SSA form is built its operands know it.
-struct Variable : SCOpndPhaseData {
-  Variable(Arena* arena, const SCOperand* operand)
+struct SCSymbol : SCOpndPhaseData {
+  SCSymbol(Arena* arena, const SCOperand* operand)
       : kind(operand->kind), num(operand->num), size(operand->size), writers(arena), readers(arena) {}
 
   const SCRegType kind;
@@ -22,27 +24,27 @@ struct Variable : SCOpndPhaseData {
   const SCBlock* undefinedRoot = nullptr;
 };
 
-Variable* VariableOf(const SCOperand* operand) { return operand ? operand->Data<Variable>() : nullptr; }
+SCSymbol* SymbolOf(const SCOperand* operand) { return operand ? operand->Data<SCSymbol>() : nullptr; }
 
 // ---- who reads and writes what ----
 
-class VariableTable {
+class SCSymbolTable {
  public:
-  explicit VariableTable(SCCFG* cfg)
+  explicit SCSymbolTable(SCCFG* cfg)
       : arena_(&cfg->compiler->passArena), byKind_(arena_), all_(arena_), linked_(arena_) {
     for (SCBlock* block : cfg->blocks) {
       for (const SCInst* inst : block->insts) {
-        for (const SCInst::src_desc& src : inst->Srcs()) NoteRead(Find(src.operand), block);
-        for (SCOperand* dst : inst->Dsts()) NoteWrite(Find(dst), block);
+        for (const SCInst::src_desc& src : inst->Srcs()) AddUse(FindOrCreate(src.operand), block);
+        for (SCOperand* dst : inst->Dsts()) AddDef(FindOrCreate(dst), block);
       }
     }
   }
 
   // In the order in which they were found.
-  const Vector<Variable*>& all() const { return all_; }
+  const Vector<SCSymbol*>& all() const { return all_; }
 
-  void Link(SCOperand* operand, Variable* variable) {
-    operand->phaseData = variable;
+  void Link(SCOperand* operand, SCSymbol* symbol) {
+    operand->phaseData = symbol;
     linked_.push_back(operand);
   }
   void Unlink() {
@@ -51,60 +53,60 @@ class VariableTable {
 
  private:
   // Equal kinds and numbers are one register, even where its operands are several.
-  Variable* Find(SCOperand* operand) {
+  SCSymbol* FindOrCreate(SCOperand* operand) {
     if (!operand || operand->IsConstant() || operand->kind == SCREG_UNKNOWN) return nullptr;
-    if (Variable* known = VariableOf(operand)) return known;
-    Vector<Variable*>*& numbers = byKind_[static_cast<uint32_t>(operand->kind)];
-    if (!numbers) numbers = arena_->New<Vector<Variable*>>(arena_, 16);
-    Variable*& variable = (*numbers)[static_cast<uint32_t>(operand->num)];
-    if (!variable) all_.push_back(variable = arena_->New<Variable>(arena_, operand));
-    Link(operand, variable);
-    return variable;
+    if (SCSymbol* known = SymbolOf(operand)) return known;
+    Vector<SCSymbol*>*& numbers = byKind_[static_cast<uint32_t>(operand->kind)];
+    if (!numbers) numbers = arena_->New<Vector<SCSymbol*>>(arena_, 16);
+    SCSymbol*& symbol = (*numbers)[static_cast<uint32_t>(operand->num)];
+    if (!symbol) all_.push_back(symbol = arena_->New<SCSymbol>(arena_, operand));
+    Link(operand, symbol);
+    return symbol;
   }
 
   static bool EndsWith(Vector<SCBlock*>& blocks, const SCBlock* block) {
     return !blocks.empty() && blocks.back() == block;
   }
-  static void NoteRead(Variable* variable, SCBlock* block) {
-    if (variable && !EndsWith(variable->writers, block) && !EndsWith(variable->readers, block))
-      variable->readers.push_back(block);
+  static void AddUse(SCSymbol* symbol, SCBlock* block) {
+    if (symbol && !EndsWith(symbol->writers, block) && !EndsWith(symbol->readers, block))
+      symbol->readers.push_back(block);
   }
-  static void NoteWrite(Variable* variable, SCBlock* block) {
-    if (variable && !EndsWith(variable->writers, block)) variable->writers.push_back(block);
+  static void AddDef(SCSymbol* symbol, SCBlock* block) {
+    if (symbol && !EndsWith(symbol->writers, block)) symbol->writers.push_back(block);
   }
 
   Arena* arena_;
-  Vector<Vector<Variable*>*> byKind_;  // and by number
-  Vector<Variable*> all_;
+  Vector<Vector<SCSymbol*>*> byKind_;  // and by number
+  Vector<SCSymbol*> all_;
   Vector<SCOperand*> linked_;
 };
 
 // ---- phis ----
 
-// Puts phis where definitions meet and somebody still reads the variable. Definitions meet where the
+// Puts phis where definitions meet and somebody still reads the symbol. Definitions meet where the
 // dominance of one of them ends. Lists of these places could grow with the square of the program, so they are
-// looked up for each variable: from the deepest definition on, the tree below is searched for edges to blocks
-// that lie no deeper. The search keeps to where the variable is live, and enters no block twice.
+// looked up for each symbol: from the deepest definition on, the tree below is searched for edges to blocks
+// that lie no deeper. The search keeps to where the symbol is live, and enters no block twice.
 class PhiPlacer {
  public:
-  PhiPlacer(SCCFG* cfg, VariableTable& variables)
+  PhiPlacer(SCCFG* cfg, SCSymbolTable& symbols)
       : compiler_(cfg->compiler),
         dominators_(cfg, false),
-        variables_(variables),
+        symbols_(symbols),
         notes_(compiler_->passArena.NewArray<Notes>(cfg->NumBlockIds())),
         open_(&compiler_->passArena, 64),
         stack_(&compiler_->passArena, 64) {
     for (const SCBlock* block : cfg->blocks) notes_[block->id].depth = dominators_.DomDepth(block);
   }
 
-  void Place(Variable* variable) {
-    if (variable->writers.empty() || HasOneDefinition(*variable)) return;
+  void InsertPhis(SCSymbol* symbol) {
+    if (symbol->writers.empty() || HasOneDefinition(*symbol)) return;
     ++round_;
-    for (SCBlock* block : variable->writers) Open(block);
-    FindLive(*variable);
+    for (SCBlock* block : symbol->writers) Open(block);
+    FindLive(*symbol);
     while (!open_.empty()) {
       std::pop_heap(open_.begin(), open_.end());
-      Search(open_.pop_back(), variable);
+      Search(open_.pop_back(), symbol);
     }
   }
 
@@ -124,10 +126,10 @@ class PhiPlacer {
   };
 
   // That reaches all readers by itself.
-  bool HasOneDefinition(const Variable& variable) const {
-    const SCBlock* writer = variable.writers[0];
-    for (const SCBlock* reader : variable.readers)
-      if (variable.writers.size() > 1 || reader == writer || !dominators_.DominatesFast(writer, reader))
+  bool HasOneDefinition(const SCSymbol& symbol) const {
+    const SCBlock* writer = symbol.writers[0];
+    for (const SCBlock* reader : symbol.readers)
+      if (symbol.writers.size() > 1 || reader == writer || !dominators_.DominatesFast(writer, reader))
         return false;
     return true;
   }
@@ -144,37 +146,37 @@ class PhiPlacer {
     std::push_heap(open_.begin(), open_.end());
   }
 
-  void FindLive(const Variable& variable) {
-    for (SCBlock* reader : variable.readers)
+  void FindLive(const SCSymbol& symbol) {
+    for (SCBlock* reader : symbol.readers)
       if (Note(reader, &Notes::live)) stack_.push_back(reader);
     while (!stack_.empty())
       for (SCBlock* pred : stack_.pop_back()->preds)
         if (!Is(pred, &Notes::defines) && Note(pred, &Notes::live)) stack_.push_back(pred);
   }
 
-  void Search(const Def& def, Variable* variable) {
+  void Search(const Def& def, SCSymbol* symbol) {
     if (Note(def.block, &Notes::searched)) stack_.push_back(def.block);
     while (!stack_.empty()) {
       SCBlock* block = stack_.pop_back();
       for (SCBlock* succ : block->succs)
         if (Is(succ, &Notes::live) && notes_[succ->id].depth <= def.depth && Note(succ, &Notes::merges))
-          Merge(succ, variable);
+          InsertPhiNode(succ, symbol);
       for (SCBlock* child = block->dom.firstChild; child; child = child->dom.next)
         if (Is(child, &Notes::live) && Note(child, &Notes::searched)) stack_.push_back(child);
     }
   }
 
-  void Merge(SCBlock* block, Variable* variable) {
+  void InsertPhiNode(SCBlock* block, SCSymbol* symbol) {
     SCInst* phi = MakeSCInst(compiler_, op::phi);
-    phi->SetDstRegWithSize(0, variable->kind, variable->num, variable->size);
-    variables_.Link(phi->Dst(), variable);
+    phi->SetDstRegWithSize(0, symbol->kind, symbol->num, symbol->size);
+    symbols_.Link(phi->Dst(), symbol);
     block->Insert(phi);
     Open(block);
   }
 
   CompilerBase* compiler_;
   const SCDomInquirer dominators_;
-  VariableTable& variables_;
+  SCSymbolTable& symbols_;
   Notes* notes_;  // by block
   uint32_t round_ = 0;
   Vector<Def> open_;  // a heap, the deepest first
@@ -211,15 +213,15 @@ class EdgePlaces {
 // Gives every definition an operand of its own, and hands it to those whom it reaches.
 class Renamer {
  public:
-  Renamer(SCCFG* cfg, VariableTable& variables)
+  Renamer(SCCFG* cfg, SCSymbolTable& symbols)
       : compiler_(cfg->compiler),
-        variables_(variables),
+        symbols_(symbols),
         edges_(cfg),
         hidden_(&compiler_->passArena, 64),
         path_(&compiler_->passArena, 64) {}
 
   // Renames the blocks that the root dominates.
-  void Run(SCBlock* root) {
+  void Rename(SCBlock* root) {
     root_ = root;
     Enter(root);
     while (!path_.empty()) {
@@ -235,7 +237,7 @@ class Renamer {
 
  private:
   struct Hidden {  // a value that another one took the place of
-    Variable* variable;
+    SCSymbol* symbol;
     SCOperand* value;
   };
   struct Place {
@@ -252,54 +254,59 @@ class Renamer {
     for (uint32_t i = 0; i < block->NumSuccs(); ++i) {
       SCInst* phi = block->succs[i]->insts.First();
       for (; phi && phi->IsPhi(); phi = phi->Next())
-        phi->SetSrcOperand(edges_.Of(block, i), ValueOf(VariableOf(phi->Dst())));
+        phi->SetSrcOperand(edges_.Of(block, i), ValueOf(SymbolOf(phi->Dst())));
     }
   }
 
   void RestoreValues(uint32_t before) {
     while (hidden_.size() > before) {
       const Hidden hidden = hidden_.pop_back();
-      hidden.variable->value = hidden.value;
+      hidden.symbol->value = hidden.value;
     }
   }
 
   void RenameSources(SCInst* inst) {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       const SCOperand* operand = inst->GetSrcOperand(i);
-      if (operand && !operand->IsConstant() && VariableOf(operand))
-        inst->ReplaceSrcOperand(i, ValueOf(VariableOf(operand)));
+      if (operand && !operand->IsConstant() && SymbolOf(operand))
+        inst->ReplaceSrcOperand(i, ValueOf(SymbolOf(operand)));
     }
   }
 
   void Define(SCInst* inst, uint32_t i) {
     const SCOperand* operand = inst->GetDstOperand(i);
-    Variable* variable = VariableOf(operand);
-    if (!variable) return;
-    hidden_.push_back({variable, variable->value});
-    variable->value = MakeResult(inst, i, *variable, operand->size);
-    variables_.Link(variable->value, variable);
+    SCSymbol* symbol = SymbolOf(operand);
+    if (!symbol) return;
+    hidden_.push_back({symbol, symbol->value});
+    symbol->value = MakeResult(inst, i, *symbol, operand->size);
+    symbols_.Link(symbol->value, symbol);
   }
 
   // Registers that aren't temporary keep their number.
-  SCOperand* MakeResult(SCInst* inst, uint32_t i, const Variable& variable, uint16_t size) {
-    const int32_t num = IsTempReg(variable.kind) ? compiler_->NewTemp(variable.kind) : variable.num;
-    inst->SetDstRegWithSize(i, variable.kind, num, size);
+  int32_t NextSSANum(const SCSymbol& symbol) {
+    return IsTempReg(symbol.kind) ? compiler_->NewTemp(symbol.kind) : symbol.num;
+  }
+
+  SCOperand* MakeResult(SCInst* inst, uint32_t i, const SCSymbol& symbol, uint16_t size) {
+    inst->SetDstRegWithSize(i, symbol.kind, NextSSANum(symbol), size);
     return inst->GetDstOperand(i);
   }
 
-  SCOperand* ValueOf(Variable* variable) {
-    if (variable->value) return variable->value;
-    if (variable->undefinedRoot != root_) {
-      SCInst* init = MakeSCInst(compiler_, op::init_opnd);
-      variable->undefined = MakeResult(init, 0, *variable, variable->size);
-      variable->undefinedRoot = root_;
-      root_->Insert(init);
-    }
-    return variable->undefined;
+  void CreateFakeInitAtEntry(SCSymbol* symbol) {
+    SCInst* init = MakeSCInst(compiler_, op::init_opnd);
+    symbol->undefined = MakeResult(init, 0, *symbol, symbol->size);
+    symbol->undefinedRoot = root_;
+    root_->Insert(init);
+  }
+
+  SCOperand* ValueOf(SCSymbol* symbol) {
+    if (symbol->value) return symbol->value;
+    if (symbol->undefinedRoot != root_) CreateFakeInitAtEntry(symbol);
+    return symbol->undefined;
   }
 
   CompilerBase* compiler_;
-  VariableTable& variables_;
+  SCSymbolTable& symbols_;
   EdgePlaces edges_;
   SCBlock* root_ = nullptr;
   Vector<Hidden> hidden_;
@@ -310,14 +317,14 @@ class Renamer {
 
 void SCBuildSSA(SCCFG* cfg) {
   SCDominator(cfg).CalcDom();
-  VariableTable variables(cfg);
-  PhiPlacer placer(cfg, variables);
-  for (Variable* variable : variables.all()) placer.Place(variable);
-  Renamer renamer(cfg, variables);
+  SCSymbolTable symbols(cfg);
+  PhiPlacer placer(cfg, symbols);
+  for (SCSymbol* symbol : symbols.all()) placer.InsertPhis(symbol);
+  Renamer renamer(cfg, symbols);
   for (const FuncRegion* func : cfg->functions) {
-    renamer.Run(func->header);
+    renamer.Rename(func->header);
     // No way leads to the end of a function that runs forever.
-    if (func->exit->preds.empty()) renamer.Run(func->exit);
+    if (func->exit->preds.empty()) renamer.Rename(func->exit);
   }
-  variables.Unlink();
+  symbols.Unlink();
 }

@@ -1,7 +1,12 @@
+#include <algorithm>
+
 #include "sc/brig/handlers.h"
+#include "sc/ir/subr_descriptor.h"
 #include "sc/target/target_info.h"
 
 using namespace HSAIL_ASM;
+
+// Calls, and the frames of the functions that are called. Arguments and results lie in registers.
 
 // ---- calls ----
 
@@ -29,9 +34,9 @@ void ForEachActual(BrigTranslator& t, OperandArgumentList list, Visit visit) {
 
 // Destinations: the return address, the results. Sources: the callee and its description, the arguments.
 // What the callee needs from outside follows when that is known.
-void Call(BrigTranslator& t, InstBr inst) {
+void GenSCCall(BrigTranslator& t, InstBr inst) {
   const OperandFunctionRef target = inst.operand(1);
-  if (!target) return t.Unsupported(inst);
+  if (!target) return t.Unsupported(inst, MissingPart::Address);
   if (target.ref().modifier().isDeclaration()) t.Fail(SCERR_UNDEFINED_LABEL, "Call of undefined function");
   HSAFunction* callee = t.symbols.Function(target.ref());
 
@@ -47,13 +52,20 @@ void Call(BrigTranslator& t, InstBr inst) {
   }
   t.GenSrcOperand(callee->Value(HSAValue::EntryLabel), call, 0);
   t.GenSrcOperand(callee->subr, call, 1);
-  ForEachActual(t, inst.operand(2),
-                [&](SCOperand* argument) { t.GenSrcOperand(argument, call, call->NumSrcs()); });
+  if (OperandArgumentList(inst.operand(2)).elements().size() != callee->directive.inArgCount())
+    t.Fail(SCERR_BAD_PROGRAM, "A call has other arguments than its function");
+  uint32_t count = 0;
+  ForEachActual(t, inst.operand(2), [&](SCOperand* argument) {
+    // Of an array whose length it leaves open, the callee has room for one element.
+    const uint32_t size = callee->subr->arguments[count++].size;
+    t.GenSrcOperand(AnyOperand(argument).Piece(0, std::min<uint32_t>(size, argument->size)), call,
+                    call->NumSrcs());
+  });
   t.cfg->AddToRootSet(t.AppendToIRList(call));
-  t.symbols.function()->calls.push_back({callee, call});
+  t.symbols.function()->AddCallSite(callee, call);
 }
 
-constexpr BrigHandler kRows[] = {BrigHandler::Of<Call>(BRIG_OPCODE_CALL)};
+constexpr BrigHandler kRows[] = {BrigHandler::Of<GenSCCall>(BRIG_OPCODE_CALL)};
 
 }  // namespace
 
@@ -61,11 +73,20 @@ const BrigHandlers kCallHandlers = kRows;
 
 // ---- who calls whom ----
 
+void BrigTranslator::FindCalledFunctions() {
+  for (uint32_t next = 0; next < symbols.functions().size(); ++next) {
+    ForEachInst(symbols.functions()[next]->directive, [&](const Inst& inst) {
+      if (inst.opcode() != BRIG_OPCODE_CALL) return;
+      if (const OperandFunctionRef callee = inst.operand(1)) symbols.Function(callee.ref());
+    });
+  }
+}
+
 namespace {
 
 // Fills BrigTranslator::calledFunctions. Frames lie in registers, of which each function has its own, so a
 // function can't be called again while it runs.
-void OrderFunctions(BrigTranslator& t) {
+void BuildPostOrderCallGraph(BrigTranslator& t) {
   struct Place {
     HSAFunction* function;
     uint32_t nextCall;
@@ -106,16 +127,6 @@ bool IsPassed(LazyOperand& value) {
   return value.Exists() && (value.Sc()->kind == SCREG_VTEMP || value.Sc()->kind == SCREG_STEMP);
 }
 
-struct TokenFacts {
-  HSAValue token;
-  MemorySpace space;
-};
-constexpr TokenFacts kTokens[] = {
-    {HSAValue::PrivateToken, SPACE_PRIVATE},
-    {HSAValue::GroupToken, SPACE_GROUP},
-    {HSAValue::GlobalToken, SPACE_GLOBAL},
-};
-
 // ---- frames ----
 
 void FrameEntry(BrigTranslator& t, HSAFunction* function) {
@@ -123,7 +134,7 @@ void FrameEntry(BrigTranslator& t, HSAFunction* function) {
   SCInst* initArgs = function->initArgs;
   for (LazyOperand& value : function->values)
     if (IsPassed(value)) function->AddFormalArg(value.Sc());
-  for (const TokenFacts& facts : kTokens) {
+  for (const MemoryToken& facts : kMemoryTokens) {
     if (!function->Uses(facts.token)) continue;
     t.cfg->AddToRootSet(t.GenOp(t.Value(facts.token), op::init_opnd));
     t.GenSrcOperand(t.Value(facts.token), initArgs, initArgs->NumSrcs());
@@ -139,7 +150,7 @@ void FrameEntry(BrigTranslator& t, HSAFunction* function) {
 // The jump back is written together with the main program's end, when the graph becomes that of a wave.
 void FrameExit(BrigTranslator& t, HSAFunction* function) {
   BrigBlockScope in(t, function->region->exit);
-  for (const TokenFacts& facts : kTokens)
+  for (const MemoryToken& facts : kMemoryTokens)
     if (function->Uses(facts.token))
       t.cfg->AddToRootSet(t.GenOp(AnyOperand::NullDst(), op::term_opnd, t.Value(facts.token)));
   t.cfg->AddToRootSet(t.AppendToIRList(function->retValues));
@@ -150,7 +161,7 @@ void PassNeeds(BrigTranslator& t, const HSACall& call) {
   for (uint32_t i = 0; i < kHSAValueCount; ++i)
     if (IsPassed(call.callee->values[i]))
       t.GenSrcOperand(t.symbols.function()->values[i], call.inst, call.inst->NumSrcs());
-  for (const TokenFacts& facts : kTokens)
+  for (const MemoryToken& facts : kMemoryTokens)
     if (call.callee->Uses(facts.token)) t.AddMemoryTokens(call.inst, facts.space, facts.space);
   // Callees share this register. The call reads it, so that its definition stays.
   if (call.callee->Uses(HSAValue::FlatScratch))
@@ -160,7 +171,7 @@ void PassNeeds(BrigTranslator& t, const HSACall& call) {
 }  // namespace
 
 void BrigTranslator::SetupFunctionCalls() {
-  OrderFunctions(*this);
+  BuildPostOrderCallGraph(*this);
   for (HSAFunction* function : calledFunctions)
     for (const HSACall& call : function->calls) TakeNeeds(function, call.callee);
   for (HSAFunction* function : calledFunctions) {

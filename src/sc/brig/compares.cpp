@@ -1,9 +1,12 @@
 #include "sc/brig/compares.h"
 
+#include "sc/brig/arithmetic.h"
 #include "sc/brig/handlers.h"
 #include "sc/brig/packed_elements.h"
 
 using namespace HSAIL_ASM;
+
+// `cmp` and `cmov`.
 
 namespace {
 
@@ -101,8 +104,8 @@ SCInst* GenBoolCmp(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a
   if (type == BRIG_TYPE_B1)
     return t.GenOp(dst, compare == BRIG_COMPARE_EQ ? op::s_xnor_b64 : op::s_xor_b64, a, b);
   if (type == BRIG_TYPE_F16) {
-    SCInst* wideA = t.GenOp(VTemp(4), op::v_cvt_f32_f16, a);
-    SCInst* wideB = t.GenOp(VTemp(4), op::v_cvt_f32_f16, b);
+    SCInst* wideA = GenF16ToF32(t, VTemp(4), a);
+    SCInst* wideB = GenF16ToF32(t, VTemp(4), b);
     return GenBoolCmp(t, dst, wideA, wideB, BRIG_TYPE_F32, compare);
   }
   const SCOpcode opcode = CompareOpcode(type);
@@ -161,7 +164,7 @@ void Cmp(BrigTranslator& t, InstCmp inst) {
   const AnyOperand a = t.genBrigOperand(inst, 1);
   const AnyOperand b = t.genBrigOperand(inst, 2);
   const bool isPacked = inst.pack() == BRIG_PACK_PP;
-  if (!(isPacked ? GenPackedCmp : GenScalarCmp)(t, inst, a, b)) t.Unsupported(inst);
+  if (!(isPacked ? GenPackedCmp : GenScalarCmp)(t, inst, a, b)) t.UnsupportedType(inst);
 }
 
 // ---- conditional moves ----
@@ -184,7 +187,7 @@ void Cmov(BrigTranslator& t, InstBasic inst) {
   else if (inst.type() == BRIG_TYPE_B32 || inst.type() == BRIG_TYPE_B64)
     t.GenCndMask(dst, cond, ifFalse, ifTrue);
   else
-    t.Unsupported(inst);
+    t.UnsupportedType(inst);
 }
 
 constexpr BrigHandler kRows[] = {

@@ -4,21 +4,26 @@
 
 using namespace HSAIL_ASM;
 
+// Branches, barriers and system calls.
+
 namespace {
 
 // ---- branches ----
 
 // Blocks and edges are made when everything is translated. Until then branches name labels.
+void GenFork(BrigTranslator& t, const AnyOperand& cond, SCOperand* label) {
+  t.cfg->AddToRootSet(t.GenOp(AnyOperand::NullDst(), op::s_cbranch_fork, cond, label));
+}
+
 void CBr(BrigTranslator& t, InstBr inst) {
   const OperandLabelRef target = inst.operand(1);
-  if (!target) return t.Unsupported(inst);
-  SCOperand* label = t.symbols.function()->Label(target.ref());
-  t.cfg->AddToRootSet(t.GenOp(AnyOperand::NullDst(), op::s_cbranch_fork, t.genBrigOperand(inst, 0), label));
+  if (!target) return t.Unsupported(inst, MissingPart::Address);
+  GenFork(t, t.genBrigOperand(inst, 0), t.symbols.function()->Label(target.ref()));
 }
 
 void Br(BrigTranslator& t, InstBr inst) {
   const OperandLabelRef target = inst.operand(0);
-  if (!target) return t.Unsupported(inst);
+  if (!target) return t.Unsupported(inst, MissingPart::Address);
   t.GenOp(AnyOperand::NullDst(), op::s_branch, t.symbols.function()->Label(target.ref()));
 }
 
@@ -77,7 +82,7 @@ SubrDescriptor* DescribeSyscall(SCCFG* cfg) {
 
 void Syscall(BrigTranslator& t, InstBasic inst) {
   constexpr uint32_t kSyscallTrap = 64;
-  if (getTypeSize(inst.type()) != 32) return t.Unsupported(inst);
+  if (getTypeSize(inst.type()) != 32) return t.UnsupportedType(inst);
   SCInst* trap = t.MakeInst(op::s_trap);
   const AnyOperand sources[] = {kSyscallTrap,
                                 DescribeSyscall(t.cfg),

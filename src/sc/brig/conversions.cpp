@@ -1,20 +1,18 @@
+#include <algorithm>
+#include <utility>
+
 #include "sc/brig/arithmetic.h"
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
 
 using namespace HSAIL_ASM;
 
+// `cvt`, between all scalar types.
+
 namespace {
 
 // One `cvt`.
 struct Conversion {
-  Conversion(BrigTranslator& t, const InstCvt& inst)
-      : type(inst.type()),
-        sourceType(inst.sourceType()),
-        round(inst.modifier().round()),
-        dst(t.genBrigOperand(inst, 0)),
-        src(t.genBrigOperand(inst, 1)) {}
-
   uint32_t type;
   uint32_t sourceType;
   uint32_t round;
@@ -56,7 +54,7 @@ SCInst* GenSmallIntToFloat(BrigTranslator& t, const Conversion& c) {
   if (c.type == BRIG_TYPE_F64) return t.GenOp(c.dst, isSigned ? op::v_cvt_f64_i32 : op::v_cvt_f64_u32, src);
   const SCOpcode opcode = isSigned ? op::v_cvt_f32_i32 : op::v_cvt_f32_u32;
   if (c.type == BRIG_TYPE_F32) return t.GenOp(c.dst, opcode, src);
-  return t.GenOp(c.dst, op::v_cvt_f16_f32, t.GenOp(VTemp(4), opcode, src));
+  return GenF32ToF16(t, c.dst, t.GenOp(VTemp(4), opcode, src));
 }
 
 SCInst* GenLongToF64(BrigTranslator& t, const Conversion& c) {
@@ -125,7 +123,7 @@ SCInst* GenLongToF32(BrigTranslator& t, const AnyOperand& dst, const Conversion&
 SCInst* GenLongToFloat(BrigTranslator& t, const Conversion& c) {
   if (c.type == BRIG_TYPE_F64) return GenLongToF64(t, c);
   if (c.type == BRIG_TYPE_F32) return GenLongToF32(t, c.dst, c);
-  return t.GenOp(c.dst, op::v_cvt_f16_f32, GenLongToF32(t, VTemp(4), c));
+  return GenF32ToF16(t, c.dst, GenLongToF32(t, VTemp(4), c));
 }
 
 // ---- integers from floats ----
@@ -137,7 +135,7 @@ uint32_t IntegerRoundOf(const Conversion& c) {
   return c.round - BRIG_ROUND_INTEGER_NEAR_EVEN_SAT + BRIG_ROUND_INTEGER_NEAR_EVEN;
 }
 
-SCOpcode RoundingOpcode(BrigTranslator& t, uint32_t round, bool isDouble) {
+SCOpcode roundingOpcode(BrigTranslator& t, uint32_t round, bool isDouble) {
   switch (round) {
     case BRIG_ROUND_INTEGER_NEAR_EVEN:
       return isDouble ? op::v_rndne_f64 : op::v_rndne_f32;
@@ -153,29 +151,33 @@ SCOpcode RoundingOpcode(BrigTranslator& t, uint32_t round, bool isDouble) {
 }
 
 // The chip's conversions cut off the fraction, stop at the limits of 32 bits and make 0 of NaNs.
+SCOpcode cvtOpcode(bool isDouble, bool isSigned) {
+  if (isDouble) return isSigned ? op::v_cvt_i32_f64 : op::v_cvt_u32_f64;
+  return isSigned ? op::v_cvt_i32_f32 : op::v_cvt_u32_f32;
+}
+
 SCInst* GenCvtB32F(BrigTranslator& t, const AnyOperand& dst, bool isSigned, const AnyOperand& src,
                    uint32_t sourceType, uint32_t round) {
   const bool isDouble = sourceType == BRIG_TYPE_F64;
   AnyOperand value = src;
-  if (sourceType == BRIG_TYPE_F16) value = t.GenOp(VTemp(4), op::v_cvt_f32_f16, src);
-  const SCOpcode rounding = RoundingOpcode(t, round, isDouble);
+  if (sourceType == BRIG_TYPE_F16) value = GenF16ToF32(t, VTemp(4), src);
+  const SCOpcode rounding = roundingOpcode(t, round, isDouble);
   const bool cutsOff =
       round == BRIG_ROUND_INTEGER_ZERO || (round == BRIG_ROUND_INTEGER_MINUS_INFINITY && !isSigned);
   if (!cutsOff) value = isDouble ? GenRoundF64(t, VTemp(8), rounding, value) : t.GenOp(rounding, value);
-  if (isDouble) return t.GenOp(dst, isSigned ? op::v_cvt_i32_f64 : op::v_cvt_u32_f64, value);
-  return t.GenOp(dst, isSigned ? op::v_cvt_i32_f32 : op::v_cvt_u32_f32, value);
+  return t.GenOp(dst, cvtOpcode(isDouble, isSigned), value);
 }
 
-// To 8 or 16 bits.
-SCInst* GenFloatToNarrowInt(BrigTranslator& t, const Conversion& c) {
-  const bool isSigned = BrigTranslator::IsSignedType(c.type);
-  SCInst* value = GenCvtB32F(t, VTemp(4), isSigned, c.src, c.sourceType, IntegerRoundOf(c));
-  const uint32_t bits = BrigTranslator::GetTypeBits(c.type);
-  if (c.round < BRIG_ROUND_INTEGER_NEAR_EVEN_SAT)
-    return t.GenOp(c.dst, isSigned ? op::v_bfe_i32 : op::v_bfe_u32, value, 0, bits);
-  const AnyOperand max = GetTypeMaxValue(c.type);
-  return isSigned ? t.GenOp(c.dst, op::v_med3_i32, value, GetTypeMinValue(c.type), max)
-                  : t.GenOp(c.dst, op::v_min_u32, max, value);
+// From 32 bits to 8 or 16.
+SCInst* genClamping(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& value, uint32_t type,
+                    bool saturate) {
+  const bool isSigned = BrigTranslator::IsSignedType(type);
+  if (!saturate)
+    return t.GenOp(dst, isSigned ? op::v_bfe_i32 : op::v_bfe_u32, value, 0,
+                   BrigTranslator::GetTypeBits(type));
+  const AnyOperand max = GetTypeMaxValue(type);
+  return isSigned ? t.GenOp(dst, op::v_med3_i32, value, GetTypeMinValue(type), max)
+                  : t.GenOp(dst, op::v_min_u32, max, value);
 }
 
 // Both dwords of a 64-bit integer, each replaced where a condition holds.
@@ -223,14 +225,14 @@ SCInst* GenF32ToU64(BrigTranslator& t, const Conversion& c) {
   return t.GenOp(c.dst, op::merge, parts.low, parts.high);
 }
 
-SCInst* GenF64ToLong(BrigTranslator& t, const Conversion& c, const AnyOperand& src) {
+SCInst* GenCvtB64F64(BrigTranslator& t, const Conversion& c, const AnyOperand& src) {
   const bool isSigned = c.type == BRIG_TYPE_S64;
-  SCInst* whole = GenRoundF64(t, VTemp(8), RoundingOpcode(t, IntegerRoundOf(c), true), src);
+  SCInst* whole = GenRoundF64(t, VTemp(8), roundingOpcode(t, IntegerRoundOf(c), true), src);
   SCInst* scaled = t.GenOp(op::v_mul_f64, whole, 0x1p-32);
   SCInst* high = t.GenOp(op::v_floor_f64, scaled);
   SCInst* rest = t.GenOp(op::v_add_f64, scaled, -AnyOperand(high));
   LongParts parts;
-  parts.high = t.GenOp(isSigned ? op::v_cvt_i32_f64 : op::v_cvt_u32_f64, high);
+  parts.high = t.GenOp(cvtOpcode(true, isSigned), high);
   parts.low = t.GenOp(op::v_cvt_u32_f64, t.GenOp(op::v_mul_f64, rest, 0x1p32));
 
   // Values out of range have to stop at a limit with both dwords.
@@ -243,17 +245,41 @@ SCInst* GenF64ToLong(BrigTranslator& t, const Conversion& c, const AnyOperand& s
 
 SCInst* GenFloatToInt(BrigTranslator& t, const Conversion& c) {
   const uint32_t bits = BrigTranslator::GetTypeBits(c.type);
-  if (bits < 32) return GenFloatToNarrowInt(t, c);
   const bool isSigned = BrigTranslator::IsSignedType(c.type);
+  if (bits < 32) {
+    SCInst* value = GenCvtB32F(t, VTemp(4), isSigned, c.src, c.sourceType, IntegerRoundOf(c));
+    return genClamping(t, c.dst, value, c.type, c.round >= BRIG_ROUND_INTEGER_NEAR_EVEN_SAT);
+  }
   if (bits == 32) return GenCvtB32F(t, c.dst, isSigned, c.src, c.sourceType, IntegerRoundOf(c));
   if (c.sourceType == BRIG_TYPE_F16) return GenF16ToLong(t, c);
-  if (c.sourceType == BRIG_TYPE_F64) return GenF64ToLong(t, c, c.src);
-  return isSigned ? GenF64ToLong(t, c, t.GenOp(VTemp(8), op::v_cvt_f64_f32, c.src)) : GenF32ToU64(t, c);
+  if (c.sourceType == BRIG_TYPE_F64) return GenCvtB64F64(t, c, c.src);
+  return isSigned ? GenCvtB64F64(t, c, t.GenOp(VTemp(8), op::v_cvt_f64_f32, c.src)) : GenF32ToU64(t, c);
 }
 
 // ---- floats from floats ----
 
+// The older chips' conversions keep denormal half floats in any mode.
+bool MustFlushHalves(const BrigTranslator& t) {
+  return t.floatMode == FloatMode::Flush && !t.compiler->target->facts.f16DenormModes;
+}
+
 }  // namespace
+
+SCInst* GenF16ToF16(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
+  if (t.floatMode != FloatMode::Flush) return t.GenOp(dst, op::v_mov_b32, src);
+  constexpr uint32_t kExponent = 0x7c00, kSign = 0x8000;
+  SCInst* isTiny = t.GenOp(op::v_cmp_u32, t.GenOp(op::v_and_b32, src, kExponent), 0, SCCMP_EQ);
+  return t.GenCndMask(dst, isTiny, src, t.GenOp(op::v_and_b32, src, kSign));
+}
+
+SCInst* GenF16ToF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
+  return t.GenOp(dst, op::v_cvt_f32_f16, MustFlushHalves(t) ? GenF16ToF16(t, VTemp(4), src) : src);
+}
+
+SCInst* GenF32ToF16(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
+  if (!MustFlushHalves(t)) return t.GenOp(dst, op::v_cvt_f16_f32, src);
+  return GenF16ToF16(t, dst, t.GenOp(VTemp(4), op::v_cvt_f16_f32, src));
+}
 
 SCInst* GenF64ToF16(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
   // What doesn't fit into a single float leaves a trace in its last digit.
@@ -267,13 +293,13 @@ SCInst* GenF64ToF16(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& 
     const BrigDenormScope any(t, isFree ? DENORM_ANY_ANY : t.denormOverride);
     single = t.GenOp(VTemp(4), op::v_cvt_f32_f64, exact);
   }
-  return t.GenOp(dst, op::v_cvt_f16_f32, single);
+  return GenF32ToF16(t, dst, single);
 }
 
 namespace {
 
 SCInst* GenF16ToF64(BrigTranslator& t, const Conversion& c) {
-  SCInst* single = t.GenOp(VTemp(4), op::v_cvt_f32_f16, c.src);
+  SCInst* single = GenF16ToF32(t, VTemp(4), c.src);
   const BrigDenormScope any(t, DENORM_ANY_ANY);
   return t.GenOp(c.dst, op::v_cvt_f64_f32, single);
 }
@@ -285,14 +311,13 @@ SCInst* GenToNarrower(BrigTranslator& t, const Conversion& c) {
   const bool keeps = isDirected && t.floatMode == FloatMode::Keep;
   const BrigDenormScope denorms(t, keeps ? DENORM_KEEP_KEEP : DENORM_UNSET);
   if (c.type == BRIG_TYPE_F32) return t.GenOp(c.dst, op::v_cvt_f32_f64, c.src);
-  return c.sourceType == BRIG_TYPE_F64 ? GenF64ToF16(t, c.dst, c.src)
-                                       : t.GenOp(c.dst, op::v_cvt_f16_f32, c.src);
+  return c.sourceType == BRIG_TYPE_F64 ? GenF64ToF16(t, c.dst, c.src) : GenF32ToF16(t, c.dst, c.src);
 }
 
 SCInst* GenFloatToFloat(BrigTranslator& t, const Conversion& c) {
   const bool fromHalf = c.sourceType == BRIG_TYPE_F16;
-  if (c.type == BRIG_TYPE_F16) return fromHalf ? t.GenOp(c.dst, op::v_mov_b32, c.src) : GenToNarrower(t, c);
-  if (fromHalf) return c.type == BRIG_TYPE_F64 ? GenF16ToF64(t, c) : t.GenOp(c.dst, op::v_cvt_f32_f16, c.src);
+  if (c.type == BRIG_TYPE_F16) return fromHalf ? GenF16ToF16(t, c.dst, c.src) : GenToNarrower(t, c);
+  if (fromHalf) return c.type == BRIG_TYPE_F64 ? GenF16ToF64(t, c) : GenF16ToF32(t, c.dst, c.src);
   // Between equal types, the multiplication flushes denormals where that is asked for.
   if (c.type == BRIG_TYPE_F64)
     return c.sourceType == BRIG_TYPE_F64 ? t.GenOp(c.dst, op::v_mul_f64, c.src, 1.0)
@@ -339,7 +364,7 @@ SCInst* GenFromB1(BrigTranslator& t, const Conversion& c) {
   }
 }
 
-// ---- the handler ----
+// ---- any from any ----
 
 bool IsNumber(uint32_t type) { return type >= BRIG_TYPE_U8 && type <= BRIG_TYPE_B1; }
 
@@ -355,20 +380,50 @@ SCInst* GenConversion(BrigTranslator& t, const Conversion& c) {
   return BrigTranslator::GetTypeSize(c.sourceType) == 8 ? GenLongToFloat(t, c) : GenSmallIntToFloat(t, c);
 }
 
-// Those by GenF64ToLong, which not all chips can do.
+// Those by GenCvtB64F64, which not all chips can do.
 bool RoundsDoubles(const Conversion& c) {
   const bool isLong = c.type == BRIG_TYPE_U64 || c.type == BRIG_TYPE_S64;
   return isLong &&
          (c.sourceType == BRIG_TYPE_F64 || (c.sourceType == BRIG_TYPE_F32 && c.type == BRIG_TYPE_S64));
 }
 
+// ---- registers that are wider than their type ----
+
+bool IsLaneMask(const AnyOperand& value) { return value.IsImmed() || value.operand()->kind == SCREG_BOOL; }
+
+// Only the bits of the type count.
+AnyOperand GenNarrowSource(BrigTranslator& t, const AnyOperand& src, uint32_t type) {
+  if (type != BRIG_TYPE_B1) return t.GenCastOperand(src, type);
+  return IsLaneMask(src) ? src : t.GenOp(op::v_cmp_u32, t.GenOp(op::v_and_b32, src.lo32(), 1), 0, SCCMP_NE);
+}
+
+bool IsWider(const AnyOperand& dst, uint32_t type) {
+  return type == BRIG_TYPE_B1 ? !IsLaneMask(dst)
+                              : dst.size() > std::max(4u, BrigTranslator::GetTypeSize(type));
+}
+
+// The result is extended by its type.
+SCInst* GenIntoWider(BrigTranslator& t, Conversion c) {
+  const AnyOperand dst = std::exchange(c.dst, c.type == BRIG_TYPE_B1 ? BTemp() : VTemp(4));
+  SCInst* result = GenConversion(t, c);
+  if (!result) return nullptr;
+  if (c.type == BRIG_TYPE_B1) return t.GenMovTruncate(dst, t.GenCndMask(VTemp(4), result, 0, 1));
+  return t.GenExtend32to64(dst, result, BrigTranslator::IsSignedType(c.type));
+}
+
+// ---- the handler ----
+
 void Cvt(BrigTranslator& t, InstCvt inst) {
-  const Conversion conversion(t, inst);
+  const Conversion conversion{inst.type(), inst.sourceType(), inst.modifier().round(),
+                              t.genBrigOperand(inst, 0),
+                              GenNarrowSource(t, t.genBrigOperand(inst, 1), inst.sourceType())};
   if (RoundsDoubles(conversion) && !t.compiler->target->OpcodeIsSupported(op::v_rndne_f64))
     return t.Unsupported(inst, MissingPart::DoubleRounding);
   const BrigRoundScope rounding(t, conversion.round);
   const bool isTooWide = inst.type() == BRIG_TYPE_B128 || inst.sourceType() == BRIG_TYPE_B128;
-  if (isTooWide || !GenConversion(t, conversion)) t.Unsupported(inst);
+  const bool isWider = IsWider(conversion.dst, conversion.type);
+  if (isTooWide || !(isWider ? GenIntoWider(t, conversion) : GenConversion(t, conversion)))
+    t.UnsupportedType(inst);
 }
 
 constexpr BrigHandler kRows[] = {BrigHandler::Of<Cvt>(BRIG_OPCODE_CVT)};

@@ -5,6 +5,8 @@
 
 using namespace HSAIL_ASM;
 
+// From an opcode to its handler.
+
 namespace {
 
 constexpr uint32_t kOpcodes = BRIG_OPCODE_WORKITEMID + 1;

@@ -3,6 +3,8 @@
 
 using namespace HSAIL_ASM;
 
+// Ids, sizes and pointers that a work-item may ask for.
+
 namespace {
 
 // ---- what the dispatch says ----

@@ -3,6 +3,8 @@
 #include "sc/brig/translator.h"
 #include "sc/target/target_info.h"
 
+// How handlers write instructions.
+
 // ---- one instruction ----
 
 DenormModeEnum BrigTranslator::DenormModeFor(SCOpcode opcode) const {
@@ -113,7 +115,7 @@ void BrigTranslator::GenDstOperand(const AnyOperand& dst, SCInst* inst, uint32_t
     case ANYOPND_NEWDST: {
       const SCRegType kind = dst.newKind() != SCREG_UNKNOWN ? dst.newKind() : ResultKind(*inst, i);
       const uint32_t size = kind == SCREG_BOOL ? 8 : dst.size() ? dst.size() : ResultSize(*inst, i);
-      inst->SetDstRegWithSize(i, kind, compiler->NewTemp(kind), static_cast<uint16_t>(size));
+      symbols.CreateScSSA(kind, static_cast<uint16_t>(size), inst, i);
       break;
     }
     default:

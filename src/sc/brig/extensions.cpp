@@ -51,7 +51,7 @@ void OneInstruction(BrigTranslator& t, InstBasic inst) {
   const auto row = std::find_if(std::begin(kExtensions), std::end(kExtensions), [&](const ExtensionRow& r) {
     return r.opcode == inst.opcode() && r.type == inst.type();
   });
-  if (row == std::end(kExtensions)) return t.Unsupported(inst);
+  if (row == std::end(kExtensions)) return t.UnsupportedType(inst);
   SCInst* result = t.GenBrigOp(row->chip, inst, row->sources);
   // As max and min have it.
   if (result->Is(op::v_max_f32, op::v_max_f64, op::v_min_f32, op::v_min_f64))
@@ -66,7 +66,7 @@ void Mantissa(BrigTranslator& t, InstBasic inst) {
 // Of the second source, the chip takes four bytes.
 template <SCOpcode opcode>
 void ManySumsOfDifferences(BrigTranslator& t, InstBasic inst) {
-  if (inst.type() != BRIG_TYPE_U64 && inst.type() != BRIG_TYPE_B64) return t.Unsupported(inst);
+  if (inst.type() != BRIG_TYPE_U64 && inst.type() != BRIG_TYPE_B64) return t.UnsupportedType(inst);
   const BrigOperands x(t, inst);
   t.GenOp(x.dst, opcode, x.a, x.b.lo32(), x.c);
 }

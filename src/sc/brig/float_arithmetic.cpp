@@ -4,6 +4,8 @@
 
 using namespace HSAIL_ASM;
 
+// Arithmetic that only floats have, their roundings, and half floats.
+
 // ---- rounding ----
 
 namespace {
@@ -21,6 +23,11 @@ SCRoundMode RoundModeOf(uint32_t round) {
   }
 }
 
+void SetFloatRoundingMode(SCInst* inst, SCRoundMode mode) {
+  SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  if (alu && inst->Info().outputType == SCTYPE_FLOAT) alu->roundMode = mode;
+}
+
 }  // namespace
 
 BrigRoundScope::BrigRoundScope(BrigTranslator& t, uint32_t round)
@@ -32,9 +39,7 @@ BrigRoundScope::~BrigRoundScope() {
   t_.roundMode = SCROUND_NEAREST;
   if (mode_ == SCROUND_NEAREST) return;
   SCInst* inst = last_ ? last_->Next() : t_.curBlock->insts.First();
-  for (; inst; inst = inst->Next())
-    if (SCInstVectorAlu* alu = inst->AsSCInstVectorAlu(); alu && inst->Info().outputType == SCTYPE_FLOAT)
-      alu->roundMode = mode_;
+  for (; inst; inst = inst->Next()) SetFloatRoundingMode(inst, mode_);
 }
 
 namespace {
@@ -63,8 +68,20 @@ AnyOperand GenFlushDenorms(BrigTranslator& t, const AnyOperand& src) {
                          : t.GenOp(VTemp(4), op::v_mul_f32, src, 1.0f);
 }
 
-SCInst* GenMaxOrMin(BrigTranslator& t, const AnyOperand& dst, SCOpcode opcode, const AnyOperand& a,
-                    const AnyOperand& b) {
+SCInst* GenFma(BrigTranslator& t, const AnyOperand& dst, const ArithmeticSources& src, uint32_t type) {
+  return t.GenOp(dst, type == BRIG_TYPE_F64 ? op::v_fma_f64 : op::v_fma_f32, src[0], src[1], src[2]);
+}
+
+SCInst* GenCopysign(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& value, const AnyOperand& sign,
+                    uint32_t type) {
+  if (type == BRIG_TYPE_F32) return t.GenOp(dst, op::v_bfi_b32, kSignF32, sign, value);
+  return t.GenOp(dst, op::merge, value.lo32(), t.GenOp(op::v_bfi_b32, kSignF32, sign.hi32(), value.hi32()));
+}
+
+}  // namespace
+
+SCInst* GenFloatMaxOrMin(BrigTranslator& t, const AnyOperand& dst, SCOpcode opcode, const AnyOperand& a,
+                         const AnyOperand& b) {
   if (t.floatMode != FloatMode::Flush) return t.GenOp(dst, opcode, a, b, SCIEEE_OFF);
   const AnyOperand flushedB = GenFlushDenorms(t, b);
   const AnyOperand flushedA = GenFlushDenorms(t, a);
@@ -88,87 +105,14 @@ SCInst* GenDivF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a,
   return t.GenOp(dst, op::v_div_f32, a, b);
 }
 
-SCInst* GenArithmeticF32(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
-                         const ArithmeticSources& src) {
-  const AnyOperand& a = src[0];
-  const AnyOperand& b = src[1];
-  switch (opcode) {
-    case BRIG_OPCODE_ADD:
-      return t.GenOp(dst, op::v_add_f32, a, b);
-    case BRIG_OPCODE_SUB:
-      return t.GenOp(dst, op::v_add_f32, a, -b);
-    case BRIG_OPCODE_MUL:
-      return t.GenOp(dst, op::v_mul_f32, a, b);
-    case BRIG_OPCODE_DIV:
-      return GenDivF32(t, dst, a, b);
-    case BRIG_OPCODE_FMA:
-      return t.GenOp(dst, op::v_fma_f32, a, b, src[2]);
-    case BRIG_OPCODE_NFMA:
-      return t.GenOp(dst, op::v_mad_f32, a, b, src[2]);
-    case BRIG_OPCODE_MAX:
-      return GenMaxOrMin(t, dst, op::v_max_f32, a, b);
-    case BRIG_OPCODE_MIN:
-      return GenMaxOrMin(t, dst, op::v_min_f32, a, b);
-    case BRIG_OPCODE_ABS:
-      return a.IsImmed() ? t.GenOp(dst, op::v_mov_b32, static_cast<uint32_t>(a.immed()) & ~kSignF32)
-                         : t.GenOp(dst, op::v_and_b32, a, ~kSignF32);
-    case BRIG_OPCODE_NEG:
-      return t.GenOp(dst, op::v_mov_b32, -a);
-    case BRIG_OPCODE_COPYSIGN:
-      return t.GenOp(dst, op::v_bfi_b32, kSignF32, b, a);
-    default:
-      return nullptr;
-  }
-}
-
-SCInst* GenMagnitudeF64(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
+SCInst* GenFloatAbs(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
+  if (src.kind() == ANYOPND_IMMED32) return t.GenMov(dst, static_cast<uint32_t>(src.immed()) & ~kSignF32);
+  if (src.kind() == ANYOPND_IMMED64) return t.GenMov(dst, src.immed() & ~kSignF64);
+  if (src.size() == 4) return t.GenOp(dst, op::v_and_b32, src, ~kSignF32);
   return t.GenOp(dst, op::merge, src.lo32(), t.GenOp(op::v_and_b32, src.hi32(), ~kSignF32));
-}
-SCInst* GenWithSignF64(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& value,
-                       const AnyOperand& sign) {
-  return t.GenOp(dst, op::merge, value.lo32(), t.GenOp(op::v_bfi_b32, kSignF32, sign.hi32(), value.hi32()));
-}
-
-SCInst* GenArithmeticF64(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
-                         const ArithmeticSources& src) {
-  const AnyOperand& a = src[0];
-  const AnyOperand& b = src[1];
-  switch (opcode) {
-    case BRIG_OPCODE_ADD:
-      return t.GenOp(dst, op::v_add_f64, a, b);
-    case BRIG_OPCODE_SUB:
-      return t.GenOp(dst, op::v_add_f64, a, -b);
-    case BRIG_OPCODE_MUL:
-      return t.GenOp(dst, op::v_mul_f64, a, b);
-    case BRIG_OPCODE_DIV:
-      return t.GenOp(dst, op::v_div_f64, a, b);
-    case BRIG_OPCODE_FMA:
-    case BRIG_OPCODE_NFMA:
-      return t.GenOp(dst, op::v_fma_f64, a, b, src[2]);
-    case BRIG_OPCODE_MAX:
-      return GenMaxOrMin(t, dst, op::v_max_f64, a, b);
-    case BRIG_OPCODE_MIN:
-      return GenMaxOrMin(t, dst, op::v_min_f64, a, b);
-    case BRIG_OPCODE_ABS:
-      if (a.IsImmed()) return t.GenOp(dst, op::v_mov_b64, a.immed() & ~kSignF64);
-      return GenMagnitudeF64(t, dst, a);
-    case BRIG_OPCODE_NEG:
-      return t.GenOp(dst, op::v_mov_b64, -a);
-    case BRIG_OPCODE_COPYSIGN:
-      return GenWithSignF64(t, dst, a, b);
-    default:
-      return nullptr;
-  }
 }
 
 // ---- half precision ----
-
-// A single float doesn't always hold enough of a sum of product and addend to be rounded again.
-SCInst* GenFmaF16(BrigTranslator& t, const AnyOperand& dst, const ArithmeticSources& singles) {
-  AnyOperand wide[3];
-  for (size_t i = 0; i < 3; ++i) wide[i] = t.GenOp(VTemp(8), op::v_cvt_f64_f32, singles[i]);
-  return GenF64ToF16(t, dst, t.GenOp(op::v_fma_f64, wide[0], wide[1], wide[2]));
-}
 
 // Single precision has more than twice the digits of half precision, so rounding twice does no harm.
 SCInst* GenArithmeticF16(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
@@ -180,22 +124,30 @@ SCInst* GenArithmeticF16(BrigTranslator& t, uint32_t opcode, const AnyOperand& d
       return t.GenOp(dst, op::v_xor_b32, src[0], kSignF16);
     case BRIG_OPCODE_COPYSIGN:
       return t.GenOp(dst, op::v_bfi_b32, kSignF16, src[1], src[0]);
+    case BRIG_OPCODE_FRACT:
+      return GenFloatArithmetic(t, opcode, dst, src, BRIG_TYPE_F16);
     default:
       break;
   }
   ArithmeticSources wide;
   for (size_t i = 0; i < 3; ++i)
-    if (!src[i].IsNone()) wide[i] = t.GenOp(VTemp(4), op::v_cvt_f32_f16, src[i]);
-  if (opcode == BRIG_OPCODE_FMA) return GenFmaF16(t, dst, wide);
+    if (!src[i].IsNone()) wide[i] = GenF16ToF32(t, VTemp(4), src[i]);
+  // A single float doesn't always hold enough of a sum of product and addend to be rounded again.
+  if (opcode == BRIG_OPCODE_FMA) {
+    for (AnyOperand& value : wide) value = t.GenOp(VTemp(8), op::v_cvt_f64_f32, value);
+    return GenF64ToF16(t, dst, GenFma(t, VTemp(8), wide, BRIG_TYPE_F64));
+  }
   SCInst* result;
   {
     NoDenormalsScope none(t);
-    result = GenArithmeticF32(t, opcode, VTemp(4), wide);
+    result = GenArithmetic(t, opcode, VTemp(4), wide, BRIG_TYPE_F32);
   }
-  return result ? t.GenOp(dst, op::v_cvt_f16_f32, result) : nullptr;
+  return result ? GenF32ToF16(t, dst, result) : nullptr;
 }
 
 // ---- operations with one source ----
+
+namespace {
 
 struct NativeOp {
   uint32_t opcode;
@@ -238,19 +190,19 @@ SCInst* GenRoundF64(BrigTranslator& t, const AnyOperand& dst, SCOpcode opcode, c
     const bool flushes = seesDenormals && t.floatMode == FloatMode::Flush;
     return t.GenOp(dst, opcode, flushes ? GenFlushDenorms(t, src) : src);
   }
-  const AnyOperand magnitude = GenMagnitudeF64(t, VTemp(8), src);
+  const AnyOperand magnitude = GenFloatAbs(t, VTemp(8), src);
   if (opcode == op::v_trunc_f64)
-    return GenWithSignF64(t, dst, GenRoundF64(t, VTemp(8), op::v_floor_f64, magnitude), src);
+    return GenCopysign(t, dst, GenRoundF64(t, VTemp(8), op::v_floor_f64, magnitude), src, BRIG_TYPE_F64);
 
   // Sums with this number have no digits for a fraction, and larger numbers have no fraction.
   constexpr double kNoFraction = 0x1p52;
   SCInst* sum = t.GenOp(op::v_add_f64, magnitude, kNoFraction);
-  SCInst* result = GenWithSignF64(t, VTemp(8), t.GenOp(op::v_add_f64, sum, -kNoFraction), src);
+  SCInst* result = GenCopysign(t, VTemp(8), t.GenOp(op::v_add_f64, sum, -kNoFraction), src, BRIG_TYPE_F64);
   if (opcode != op::v_rndne_f64) {
     const bool up = opcode == op::v_ceil_f64;
     SCInst* isWrongSide = t.GenOp(op::v_cmp_f64, result, src, up ? SCCMP_LT : SCCMP_GT);
     SCInst* next = t.GenOp(op::v_add_f64, result, up ? 1.0 : -1.0);
-    result = GenWithSignF64(t, VTemp(8), t.GenCndMask(VTemp(8), isWrongSide, result, next), src);
+    result = GenCopysign(t, VTemp(8), t.GenCndMask(VTemp(8), isWrongSide, result, next), src, BRIG_TYPE_F64);
   }
   SCInst* hasFraction = t.GenOp(op::v_cmp_f64, magnitude, kNoFraction, SCCMP_LT);
   return t.GenCndMask(dst, hasFraction, src, result);
@@ -287,27 +239,29 @@ SCInst* BrigTranslator::GenNativeFloatOp(const AnyOperand& dst, const AnyOperand
     return GenOp(dst, op::v_cvt_f64_f32, GenNativeF32(*this, VTemp(4), narrow, opcode32));
   }
   if (type != BRIG_TYPE_F16) return GenNativeF32(*this, dst, src, opcode32);
-  SCInst* wide = GenOp(VTemp(4), op::v_cvt_f32_f16, src);
+  SCInst* wide = GenF16ToF32(*this, VTemp(4), src);
   SCInst* result;
   {
     NoDenormalsScope none(*this);
     result = GenNativeF32(*this, VTemp(4), wide, opcode32);
   }
-  return GenOp(dst, op::v_cvt_f16_f32, result);
+  return GenF32ToF16(*this, dst, result);
 }
 
 SCInst* GenFloatArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
                            const ArithmeticSources& src, uint32_t type) {
-  if (opcode == BRIG_OPCODE_FRACT) return GenFract(t, dst, src[0], type);
   if (const NativeOp* native = FindNativeOp(opcode))
     return t.GenNativeFloatOp(dst, src[0], type, native->single, native->twice);
-  switch (type) {
-    case BRIG_TYPE_F16:
-      return GenArithmeticF16(t, opcode, dst, src);
-    case BRIG_TYPE_F32:
-      return GenArithmeticF32(t, opcode, dst, src);
-    case BRIG_TYPE_F64:
-      return GenArithmeticF64(t, opcode, dst, src);
+  switch (opcode) {
+    case BRIG_OPCODE_FRACT:
+      return GenFract(t, dst, src[0], type);
+    case BRIG_OPCODE_COPYSIGN:
+      return GenCopysign(t, dst, src[0], src[1], type);
+    case BRIG_OPCODE_NFMA:
+      if (type == BRIG_TYPE_F32) return t.GenOp(dst, op::v_mad_f32, src[0], src[1], src[2]);
+      [[fallthrough]];
+    case BRIG_OPCODE_FMA:
+      return GenFma(t, dst, src, type);
     default:
       return nullptr;
   }
@@ -348,7 +302,7 @@ void Class(BrigTranslator& t, InstSourceType inst) {
       ClassF16(t, inst);
       break;
     default:
-      t.Unsupported(inst);
+      t.UnsupportedSourceType(inst);
   }
 }
 

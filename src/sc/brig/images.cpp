@@ -3,6 +3,8 @@
 
 using namespace HSAIL_ASM;
 
+// Images and samplers: reads, writes, atomic operations and queries.
+
 // ---- geometries ----
 
 namespace {
@@ -77,11 +79,16 @@ ObjectPlace PlaceOf(BrigTranslator& t, Inst inst, uint32_t i) {
   return {t.GenMovTruncate(VTemp(8), t.GenAddrValue(t.PerLaneAddr(addr))), {}};
 }
 
+SCInst* GenStaticDataLoad(BrigTranslator& t, uint32_t size, Addr addr, uint32_t offset) {
+  addr.offset += offset;
+  return t.GenMemoryOp(op::s_load_dword, STemp(size), addr, {});
+}
+
 // The descriptor in scalar registers, or the object's address, from which the instruction gets it later.
 AnyOperand GenDescriptor(BrigTranslator& t, Inst inst, uint32_t i, uint32_t size) {
   const ObjectPlace place = PlaceOf(t, inst, i);
   if (!place.handle.IsNone()) return place.handle;
-  return t.GenMemoryOp(op::s_load_dword, STemp(size), place.addr, {});
+  return GenStaticDataLoad(t, size, place.addr, 0);
 }
 
 AnyOperand GenImageDescriptor(BrigTranslator& t, Inst inst, uint32_t i, uint32_t geometry) {
@@ -99,10 +106,9 @@ AnyOperand LoadResourceDword(BrigTranslator& t, const AnyOperand& object, uint32
 }
 
 AnyOperand LoadResourceDword(BrigTranslator& t, Inst inst, uint32_t i, uint32_t dword) {
-  ObjectPlace place = PlaceOf(t, inst, i);
+  const ObjectPlace place = PlaceOf(t, inst, i);
   if (!place.handle.IsNone()) return LoadResourceDword(t, place.handle, dword);
-  place.addr.offset += 4 * dword;
-  return t.GenLoad(STemp(4), BRIG_TYPE_B32, place.addr);
+  return GenStaticDataLoad(t, 4, place.addr, 4 * dword);
 }
 
 SCInst* ExtractField(BrigTranslator& t, const AnyOperand& dword, const ObjectField& field) {

@@ -11,9 +11,9 @@ namespace {
 
 constexpr uint64_t kMostInstructions = 1 << 20;  // of a kernel with its callees
 
-class CallInliner {
+class SCCallInliner {
  public:
-  CallInliner(BrigTranslator& t, HSAFunction* caller, const HSACall& call)
+  SCCallInliner(BrigTranslator& t, HSAFunction* caller, const HSACall& call)
       : t_(t),
         callee_(call.callee),
         call_(call.inst),
@@ -25,10 +25,10 @@ class CallInliner {
       if (callee_->values[i].Exists()) registers_.Insert(callee_->values[i].Sc(), caller->values[i].Sc());
   }
 
-  void Run() {
+  void InsertClonedCallee() {
     for (uint32_t i = 0; i < callee_->inputs.size(); ++i)
       builder_.into(CopyOf(callee_->inputs[i]->sc), op::merge, SCSource(call_, i + 2));
-    CopyBody();
+    CloneFuncBody();
     for (uint32_t i = 0; i < callee_->outputs.size(); ++i)
       builder_.into(call_->GetDstOperand(i + 1), op::merge, CopyOf(callee_->outputs[i]->sc));
     t_.cfg->RemoveFromRootSet(call_);
@@ -41,7 +41,7 @@ class CallInliner {
   }
 
   // Returns from the middle jump behind the copy.
-  void CopyBody() {
+  void CloneFuncBody() {
     const int32_t exitLabel = callee_->Value(HSAValue::ExitLabel).Sc()->num;
     for (const SCInst* inst : callee_->body->insts) {
       if (!inst->Next() && IsReturn(inst, exitLabel)) break;
@@ -127,7 +127,7 @@ void SCInlineAllCalls(BrigTranslator& translator) {
     translator.Fail(SCERR_OUT_OF_MEMORY, "The kernel gets too large when its calls are inlined");
   for (HSAFunction* caller : translator.calledFunctions)
     for (const HSACall& call : caller->calls) {
-      CallInliner(translator, caller, call).Run();
+      SCCallInliner(translator, caller, call).InsertClonedCallee();
       translator.compiler->tempArena.ReleaseInternal();
     }
 }

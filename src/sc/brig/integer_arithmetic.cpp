@@ -1,11 +1,39 @@
 #include "sc/brig/arithmetic.h"
+#include "sc/brig/compares.h"
 #include "sc/brig/handlers.h"
 
 using namespace HSAIL_ASM;
 
+// Arithmetic on integers, and the operations that they share with floats.
+
 namespace {
 
 bool IsLong(uint32_t type) { return type == BRIG_TYPE_U64 || type == BRIG_TYPE_S64; }
+
+AnyOperand ValueOfType(uint64_t bits, uint32_t type) {
+  return BrigTranslator::GetTypeBits(type) == 64 ? AnyOperand(bits) : AnyOperand(static_cast<uint32_t>(bits));
+}
+
+// One operation for the types of 32 and 64 bits; op::none where it takes more than an instruction.
+struct TypedOpcodes {
+  SCOpcode u32, s32, u64, s64, f32, f64;
+
+  SCOpcode For(uint32_t type) const {
+    if (isFloatType(type)) return type == BRIG_TYPE_F64 ? f64 : f32;
+    if (IsLong(type)) return isSignedType(type) ? s64 : u64;
+    return isSignedType(type) ? s32 : u32;
+  }
+};
+constexpr TypedOpcodes kMul = {op::v_mul_lo_u32, op::v_mul_lo_i32, op::none,
+                               op::none,         op::v_mul_f32,    op::v_mul_f64};
+constexpr TypedOpcodes kDiv = {op::v_div_u32, op::v_div_i32, op::v_div_u64,
+                               op::v_div_i64, op::none,      op::v_div_f64};
+constexpr TypedOpcodes kRem = {op::v_mod_u32, op::v_mod_i32, op::v_mod_u64,
+                               op::v_mod_i64, op::none,      op::none};
+constexpr TypedOpcodes kMax = {op::v_max_u32, op::v_max_i32, op::none,
+                               op::none,      op::v_max_f32, op::v_max_f64};
+constexpr TypedOpcodes kMin = {op::v_min_u32, op::v_min_i32, op::none,
+                               op::none,      op::v_min_f32, op::v_min_f64};
 
 bool IsPowerOf2(uint64_t value) { return value != 0 && (value & (value - 1)) == 0; }
 uint32_t Log2(uint64_t value) { return static_cast<uint32_t>(__builtin_ctzll(value)); }
@@ -133,137 +161,122 @@ SCInst* GenMulHi64(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& x
   return t.GenOp(dst, op::merge, resultLow, resultHigh);
 }
 
-// ---- one operation on 64 bits ----
+// ---- operations that integers and floats have ----
 
-SCInst* GenAbs64(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
-  if (src.IsImmed()) {
-    const uint64_t value = src.immed();
-    return t.GenOp(dst, op::v_mov_b64, value >> 63 ? 0 - value : value);
-  }
+SCInst* GenMul(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b,
+               uint32_t type) {
+  if (IsLong(type)) return GenMulAdd64(t, dst, a, b, uint64_t{0});
+  return t.GenOp(dst, kMul.For(type), a, b);
+}
+
+SCInst* GenDiv(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b,
+               uint32_t type) {
+  return type == BRIG_TYPE_F32 ? GenDivF32(t, dst, a, b) : t.GenOp(dst, kDiv.For(type), a, b);
+}
+
+SCInst* GenMax(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b,
+               uint32_t type) {
+  if (isFloatType(type)) return GenFloatMaxOrMin(t, dst, kMax.For(type), a, b);
+  if (IsLong(type)) return t.GenCndMask(dst, GenBoolCmp(t, BTemp(), a, b, type, BRIG_COMPARE_LT), a, b);
+  return t.GenOp(dst, kMax.For(type), a, b);
+}
+
+SCInst* GenMin(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b,
+               uint32_t type) {
+  if (isFloatType(type)) return GenFloatMaxOrMin(t, dst, kMin.For(type), a, b);
+  if (IsLong(type)) return t.GenCndMask(dst, GenBoolCmp(t, BTemp(), a, b, type, BRIG_COMPARE_GT), a, b);
+  return t.GenOp(dst, kMin.For(type), a, b);
+}
+
+SCInst* GenNeg(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src, uint32_t type) {
+  if (isFloatType(type)) return t.GenMov(dst, -src);
+  if (!isSignedType(type)) return nullptr;
+  if (src.IsImmed()) return t.GenMov(dst, ValueOfType(0 - src.immed(), type));
+  return t.GenOpWithCarry(dst, kSub.low, kSub.high, GetTypeZeroValue(type), src);
+}
+
+SCInst* GenAbs(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src, uint32_t type) {
+  if (isFloatType(type)) return GenFloatAbs(t, dst, src);
+  if (!isSignedType(type)) return nullptr;
+  if (src.IsImmed())
+    return src.immed() > GetTypeMaxValue(type).immed() ? GenNeg(t, dst, src, type) : t.GenMov(dst, src);
+  if (!IsLong(type)) return t.GenOp(dst, op::v_max_i32, src, t.GenOp(op::v_sub_i32, 0, src));
   SCInst* sign = t.GenOp(op::v_ashr_i64, src, 63);
-  SCInst* sum = t.GenOpWithCarry(VTemp(8), op::v_add_i32, op::v_addc_u32, src, sign);
+  SCInst* sum = t.GenOpWithCarry(VTemp(8), kAdd.low, kAdd.high, src, sign);
   return t.GenOpHalves(dst, op::v_xor_b32, sign, sum);
 }
 
-SCInst* GenChoice64(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b,
-                    uint32_t type, SCCmpCond takeB) {
-  SCInst* isB = t.GenOp(type == BRIG_TYPE_S64 ? op::v_cmp_i64 : op::v_cmp_u64, a, b, takeB);
-  return t.GenCndMask(dst, isB, a, b);
+// ---- those that only integers have ----
+
+SCInst* GenMulhi(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b,
+                 uint32_t type) {
+  if (IsLong(type)) return GenMulHi64(t, dst, a, b, isSignedType(type));
+  return t.GenOp(dst, isSignedType(type) ? op::v_mul_hi_i32 : op::v_mul_hi_u32, a, b);
 }
 
-SCInst* GenArithmetic64(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst, const AnyOperand& a,
-                        const AnyOperand& b, const AnyOperand& c, uint32_t type) {
-  const bool isSigned = type == BRIG_TYPE_S64;
+// Products of the low 24 bits. Null for other opcodes.
+SCInst* GenMul24(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst, const ArithmeticSources& src,
+                 bool isSigned) {
+  const auto& [a, b, c] = src;
+  const SCOpcode high = isSigned ? op::v_mul_hi_i32_i24 : op::v_mul_hi_u32_u24;
   switch (opcode) {
-    case BRIG_OPCODE_ADD:
-      return t.GenOpWithCarry(dst, kAdd.low, kAdd.high, a, b);
-    case BRIG_OPCODE_SUB:
-      return t.GenOpWithCarry(dst, kSub.low, kSub.high, a, b);
-    case BRIG_OPCODE_MUL:
-      return GenMulAdd64(t, dst, a, b, uint64_t{0});
-    case BRIG_OPCODE_MULHI:
-      return GenMulHi64(t, dst, a, b, isSigned);
-    case BRIG_OPCODE_MAD:
-      return GenMulAdd64(t, dst, a, b, c);
-    case BRIG_OPCODE_DIV:
-      return t.GenOp(dst, isSigned ? op::v_div_i64 : op::v_div_u64, a, b);
-    case BRIG_OPCODE_REM:
-      return t.GenOp(dst, isSigned ? op::v_mod_i64 : op::v_mod_u64, a, b);
-    case BRIG_OPCODE_MAX:
-      return GenChoice64(t, dst, a, b, type, SCCMP_LT);
-    case BRIG_OPCODE_MIN:
-      return GenChoice64(t, dst, a, b, type, SCCMP_GT);
-    case BRIG_OPCODE_ABS:
-      return isSigned ? GenAbs64(t, dst, a) : nullptr;
-    case BRIG_OPCODE_NEG:
-      if (!isSigned) return nullptr;
-      if (a.IsImmed()) return t.GenOp(dst, op::v_mov_b64, 0 - a.immed());
-      return t.GenOpWithCarry(dst, kSub.low, kSub.high, uint64_t{0}, a);
+    case BRIG_OPCODE_MUL24:
+      return t.GenOp(dst, isSigned ? op::v_mul_i32_i24 : op::v_mul_u32_u24, a, b);
+    case BRIG_OPCODE_MUL24HI:
+      return t.GenOp(dst, high, a, b);
+    case BRIG_OPCODE_MAD24:
+      return t.GenOp(dst, isSigned ? op::v_mad_i32_i24 : op::v_mad_u32_u24, a, b, c);
+    case BRIG_OPCODE_MAD24HI:
+      return t.GenOp(dst, op::v_add_i32, t.GenOp(high, a, b), c);
     default:
       return nullptr;
   }
 }
 
-SCInst* GenAbs32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& src) {
-  if (!src.IsImmed()) return t.GenOp(dst, op::v_max_i32, src, t.GenOp(op::v_sub_i32, 0, src));
-  const auto value = static_cast<uint32_t>(src.immed());
-  return t.GenOp(dst, op::v_mov_b32, value >> 31 ? 0 - value : value);
-}
-
-SCInst* GenArithmetic32(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst, const AnyOperand& a,
-                        const AnyOperand& b, const AnyOperand& c, uint32_t type) {
-  const bool isSigned = type == BRIG_TYPE_S32;
-  const auto one = [&](SCOpcode forSigned, SCOpcode forUnsigned) {
-    return t.GenOp(dst, isSigned ? forSigned : forUnsigned, a, b);
-  };
+SCInst* GenIntegerArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
+                             const ArithmeticSources& src, uint32_t type) {
+  const auto& [a, b, c] = src;
   switch (opcode) {
-    case BRIG_OPCODE_ADD:
-      return t.GenOp(dst, op::v_add_i32, a, b);
-    case BRIG_OPCODE_SUB:
-      return t.GenOp(dst, op::v_sub_i32, a, b);
-    case BRIG_OPCODE_MUL:
-      return one(op::v_mul_lo_i32, op::v_mul_lo_u32);
+    case BRIG_OPCODE_CARRY:
+      return GenCarryOrBorrow(t, dst, kAdd, a, b, type);
+    case BRIG_OPCODE_BORROW:
+      return GenCarryOrBorrow(t, dst, kSub, a, b, type);
     case BRIG_OPCODE_MULHI:
-      return one(op::v_mul_hi_i32, op::v_mul_hi_u32);
+      return GenMulhi(t, dst, a, b, type);
     case BRIG_OPCODE_MAD:
-      return t.GenOp(dst, op::v_add_i32, t.GenOp(isSigned ? op::v_mul_lo_i32 : op::v_mul_lo_u32, a, b), c);
-    case BRIG_OPCODE_DIV:
-      return one(op::v_div_i32, op::v_div_u32);
+      if (IsLong(type)) return GenMulAdd64(t, dst, a, b, c);
+      return t.GenOp(dst, op::v_add_i32, t.GenOp(kMul.For(type), a, b), c);
     case BRIG_OPCODE_REM:
-      return one(op::v_mod_i32, op::v_mod_u32);
-    case BRIG_OPCODE_MAX:
-      return one(op::v_max_i32, op::v_max_u32);
-    case BRIG_OPCODE_MIN:
-      return one(op::v_min_i32, op::v_min_u32);
-    case BRIG_OPCODE_MUL24:
-      return one(op::v_mul_i32_i24, op::v_mul_u32_u24);
-    case BRIG_OPCODE_MUL24HI:
-      return one(op::v_mul_hi_i32_i24, op::v_mul_hi_u32_u24);
-    case BRIG_OPCODE_MAD24:
-      return t.GenOp(dst, isSigned ? op::v_mad_i32_i24 : op::v_mad_u32_u24, a, b, c);
-    case BRIG_OPCODE_MAD24HI:
-      return t.GenOp(dst, op::v_add_i32,
-                     t.GenOp(isSigned ? op::v_mul_hi_i32_i24 : op::v_mul_hi_u32_u24, a, b), c);
-    case BRIG_OPCODE_ABS:
-      return isSigned ? GenAbs32(t, dst, a) : nullptr;
-    case BRIG_OPCODE_NEG:
-      if (!isSigned) return nullptr;
-      if (a.IsImmed()) return t.GenOp(dst, op::v_mov_b32, 0 - static_cast<uint32_t>(a.immed()));
-      return t.GenOp(dst, op::v_sub_i32, 0, a);
+      return t.GenOp(dst, kRem.For(type), a, b);
     default:
-      return nullptr;
+      return IsLong(type) ? nullptr : GenMul24(t, opcode, dst, src, isSignedType(type));
   }
 }
 
 }  // namespace
 
-SCInst* GenIntegerArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
-                             const ArithmeticSources& src, uint32_t type) {
-  const bool isLong = IsLong(type);
-  if (!isLong && type != BRIG_TYPE_U32 && type != BRIG_TYPE_S32) return nullptr;
-  if (opcode == BRIG_OPCODE_CARRY) return GenCarryOrBorrow(t, dst, kAdd, src[0], src[1], type);
-  if (opcode == BRIG_OPCODE_BORROW) return GenCarryOrBorrow(t, dst, kSub, src[0], src[1], type);
-  return (isLong ? GenArithmetic64 : GenArithmetic32)(t, opcode, dst, src[0], src[1], src[2], type);
-}
-
-// ---- saturation ----
+// ---- limits and sums ----
 
 AnyOperand GetTypeMaxValue(uint32_t type) {
-  const uint32_t bits = BrigTranslator::GetTypeBits(type);
-  const uint64_t max = ~uint64_t{0} >> (64 - bits + BrigTranslator::IsSignedType(type));
-  return bits == 64 ? AnyOperand(max) : AnyOperand(static_cast<uint32_t>(max));
+  return ValueOfType(~uint64_t{0} >> (64 - BrigTranslator::GetTypeBits(type) + isSignedType(type)), type);
 }
 
 AnyOperand GetTypeMinValue(uint32_t type) {
-  const uint64_t min = BrigTranslator::IsSignedType(type) ? ~GetTypeMaxValue(type).immed() : 0;
-  return BrigTranslator::GetTypeBits(type) == 64 ? AnyOperand(min) : AnyOperand(static_cast<uint32_t>(min));
+  return ValueOfType(isSignedType(type) ? ~GetTypeMaxValue(type).immed() : 0, type);
 }
 
-SCInst* GenSaturatingAddOrSub(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a,
-                              const AnyOperand& b, uint32_t type, bool subtract) {
+AnyOperand GetTypeZeroValue(uint32_t type) { return ValueOfType(0, type); }
+
+SCInst* GenAddOrSub(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a, const AnyOperand& b,
+                    uint32_t type, bool subtract, bool saturate) {
+  if (isFloatType(type))
+    return t.GenOp(dst, type == BRIG_TYPE_F64 ? op::v_add_f64 : op::v_add_f32, a, subtract ? -b : b);
+  const SumOpcodes opcodes = subtract ? kSub : kAdd;
+  if (!saturate) return t.GenOpWithCarry(dst, opcodes.low, opcodes.high, a, b);
+
   const bool isLong = IsLong(type);
   SCInst* low;
-  SCInst* high = GenHighestSum(t, subtract ? kSub : kAdd, a, b, isLong, &low);
+  SCInst* high = GenHighestSum(t, opcodes, a, b, isLong, &low);
   const bool isSigned = BrigTranslator::IsSignedType(type);
   const AnyOperand overflow = isSigned ? AnyOperand() : t.CarryOut(high);
   SCInst* result = isLong ? t.GenOp(VTemp(8), op::merge, low, high) : low;
@@ -280,7 +293,27 @@ SCInst* GenSaturatingAddOrSub(BrigTranslator& t, const AnyOperand& dst, const An
 
 SCInst* GenArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst, const ArithmeticSources& src,
                       uint32_t type) {
-  return (isFloatType(type) ? GenFloatArithmetic : GenIntegerArithmetic)(t, opcode, dst, src, type);
+  if (type == BRIG_TYPE_F16) return GenArithmeticF16(t, opcode, dst, src);
+  if (!isFloatType(type) && !IsLong(type) && type != BRIG_TYPE_U32 && type != BRIG_TYPE_S32) return nullptr;
+  switch (opcode) {
+    case BRIG_OPCODE_ADD:
+    case BRIG_OPCODE_SUB:
+      return GenAddOrSub(t, dst, src[0], src[1], type, opcode == BRIG_OPCODE_SUB, false);
+    case BRIG_OPCODE_MUL:
+      return GenMul(t, dst, src[0], src[1], type);
+    case BRIG_OPCODE_DIV:
+      return GenDiv(t, dst, src[0], src[1], type);
+    case BRIG_OPCODE_MAX:
+      return GenMax(t, dst, src[0], src[1], type);
+    case BRIG_OPCODE_MIN:
+      return GenMin(t, dst, src[0], src[1], type);
+    case BRIG_OPCODE_ABS:
+      return GenAbs(t, dst, src[0], type);
+    case BRIG_OPCODE_NEG:
+      return GenNeg(t, dst, src[0], type);
+    default:
+      return (isFloatType(type) ? GenFloatArithmetic : GenIntegerArithmetic)(t, opcode, dst, src, type);
+  }
 }
 
 void Arithmetic(BrigTranslator& t, Inst inst) {
@@ -288,7 +321,8 @@ void Arithmetic(BrigTranslator& t, Inst inst) {
                                      t.genBrigOperand(inst, 3)};
   const InstMod mod = inst;
   const BrigRoundScope rounding(t, mod ? mod.modifier().round() : BRIG_ROUND_NONE);
-  if (!GenArithmetic(t, inst.opcode(), t.genBrigOperand(inst, 0), sources, inst.type())) t.Unsupported(inst);
+  if (!GenArithmetic(t, inst.opcode(), t.genBrigOperand(inst, 0), sources, inst.type()))
+    t.UnsupportedType(inst);
 }
 
 namespace {

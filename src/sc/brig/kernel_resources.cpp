@@ -6,6 +6,8 @@
 
 using namespace HSAIL_ASM;
 
+// What the hardware hands a kernel, and the values that are computed from that at its start.
+
 // ---- the debugger's view ----
 
 void BrigTranslator::InjectKernelDebugPrologue() {
@@ -256,25 +258,19 @@ void KernelSetup::ComputeDim() {
 // Of all dimensions in use. What the kernel leaves open is read from the packet at once.
 void KernelSetup::LoadSizes(HSAValue size, uint64_t offset, uint32_t type) {
   AnyOperand dsts[3];
-  uint32_t first = 3;
-  uint32_t end = 0;
+  bool isOpen = false;
   for (uint32_t dim = 0; dim < 3; ++dim) {
     uint32_t known;
     if (!Uses(size, dim)) continue;
     if (size == HSAValue::GridSize ? controls.IsRequiredGridSize(dim, &known)
                                    : controls.IsRequiredWorkgroupSize(dim, &known)) {
       t.GenOp(Value(size, dim), op::s_mov_b32, known);
-      continue;
+    } else {
+      dsts[dim] = Value(size, dim);
+      isOpen = true;
     }
-    dsts[dim] = Value(size, dim);
-    first = std::min(first, dim);
-    end = dim + 1;
   }
-  if (first >= end) return;
-  for (uint32_t dim = first; dim < end; ++dim)
-    if (dsts[dim].IsNone()) dsts[dim] = STemp(4);
-  const Addr sizes = t.AqlDataAddr(Value(HSAValue::DispatchPtr), offset + first * t.GetTypeSize(type));
-  t.GenLoad(dsts + first, end - first, type, sizes);
+  if (isOpen) t.GenMinimalLoad3(dsts, type, t.AqlDataAddr(Value(HSAValue::DispatchPtr), offset));
 }
 
 // x + size of x * (y + size of y * z)
@@ -331,17 +327,6 @@ void KernelSetup::ComputeCurrentWorkgroupSize(uint32_t dim) {
 
 // ---- the record ----
 
-// Work-items that a group may have, as far as the kernel promises it.
-uint32_t MaxGroupSize(const ControlDirectivesManager& controls) {
-  uint32_t size[3];
-  bool known = true;
-  for (uint32_t dim = 0; dim < 3; ++dim) known = known && controls.IsRequiredWorkgroupSize(dim, &size[dim]);
-  if (known) return size[0] * std::max(size[1], 1u) * std::max(size[2], 1u);
-  uint32_t most = 0;
-  controls.IsMaxFlatWorkgroupSize(&most);
-  return most;
-}
-
 void KernelSetup::Record() {
   info.kernargSize = t.kernargAllocator.next();
   const auto bytes = [](uint64_t size) {
@@ -352,7 +337,7 @@ void KernelSetup::Record() {
   info.controls = controls.record();
   for (uint32_t dim = 0; dim < 3; ++dim)
     controls.IsRequiredWorkgroupSize(dim, &info.requiredWorkgroupSize[dim]);
-  t.compiler->maxGroupSize = MaxGroupSize(controls);
+  controls.IsMaxFlatWorkgroupSize(&t.compiler->maxGroupSize);
 }
 
 }  // namespace

@@ -5,6 +5,8 @@
 
 using namespace HSAIL_ASM;
 
+// `ld` and `st`: values of all types, in the accesses that each kind of memory has.
+
 // ---- the accesses of each kind of memory ----
 
 namespace {
@@ -230,6 +232,15 @@ SCInst* BrigTranslator::GenLoad(const AnyOperand& dst, uint32_t type, const Addr
   return last;
 }
 
+void BrigTranslator::GenMinimalLoad3(const AnyOperand (&dsts)[3], uint32_t type, const Addr& addr) {
+  uint32_t first = 0;
+  uint32_t end = 3;
+  while (first < end && dsts[first].IsNone()) ++first;
+  while (first < end && dsts[end - 1].IsNone()) --end;
+  const AnyOperand withoutGap[] = {dsts[0], dsts[1].IsNone() ? STemp(4) : dsts[1], dsts[2]};
+  GenLoad(withoutGap + first, end - first, type, Behind(addr, first * ElementSize(type)));
+}
+
 // ---- stores ----
 
 void BrigTranslator::GenStore(const AnyOperand* srcs, uint32_t count, uint32_t type, const Addr& addr) {
@@ -276,11 +287,13 @@ void WriteNarrow(BrigTranslator& t, SCOperand* reg, uint32_t from, const AnyOper
   WritePart(t, reg, from / 4 * 4, dword);
 }
 
+// `argumentSize` is that of the variable, whose register may be larger.
 void StoreArgument(BrigTranslator& t, const AnyOperand* srcs, uint32_t count, uint32_t type, const Addr& addr,
-                   bool isArray) {
+                   uint64_t argumentSize) {
   const uint32_t size = ElementSize(type);
   auto from = static_cast<uint32_t>(addr.offset);
-  if (size >= 4 || !isArray) return WritePart(t, addr.base, from, t.GenJoinOperands(srcs, count, type));
+  const bool isWhole = from == 0 && count * size >= argumentSize;
+  if (size >= 4 || isWhole) return WritePart(t, addr.base, from, t.GenJoinOperands(srcs, count, type));
   for (uint32_t i = 0; i < count; ++i, from += size)
     WriteNarrow(t, addr.base, from, t.GenCastOperand(srcs[i], type), size);
 }
@@ -306,9 +319,16 @@ bool CanAccess(BrigTranslator& t, const Addr& addr, uint32_t count, uint32_t typ
   }
 }
 
-// What all lanes read alike, from memory that nobody writes while the kernel runs.
+// Scalar loads go through a cache that doesn't see what the kernel writes.
+bool IsUnchanged(const BrigTranslator& t, InstMem inst) {
+  if (inst.segment() == BRIG_SEGMENT_READONLY) return true;
+  return inst.segment() == BRIG_SEGMENT_GLOBAL && t.symbols.function() == t.kernel &&
+         inst.brigOffset() < t.firstGlobalWrite;
+}
+
+// Whether all lanes read the same, so that one scalar load serves them.
 bool IsUniform(BrigTranslator& t, InstMem inst, const Addr& addr, uint32_t count) {
-  if (inst.width() == BRIG_WIDTH_NONE || inst.segment() != BRIG_SEGMENT_READONLY) return false;
+  if (inst.width() == BRIG_WIDTH_NONE || !IsUnchanged(t, inst)) return false;
   const uint64_t lanes = uint64_t{1} << std::min<uint32_t>(inst.width() - 1, 63);
   const uint32_t size = ElementSize(inst.type());
   const bool isAligned = size >= 4 || !addr.base;
@@ -330,7 +350,7 @@ void Load(BrigTranslator& t, InstMem inst) {
   const uint32_t count = t.genBrigVecOperand(dsts, inst, 0);
   const Addr addr = t.DecomposeAddrOperand(inst, 1);
   const uint32_t type = inst.type();
-  if (!CanAccess(t, addr, count, type)) return t.Unsupported(inst);
+  if (!CanAccess(t, addr, count, type)) return t.Unsupported(inst, MissingPart::Address);
   if (IsObject(inst)) {
     const uint32_t size = t.GetTypeSize(type);
     for (uint32_t i = 0; i < count; ++i)
@@ -338,8 +358,13 @@ void Load(BrigTranslator& t, InstMem inst) {
   } else if (addr.memKind == ADDR_ARG) {
     for (uint32_t i = 0; i < count; ++i)
       ExtractElement(t, dsts[i], addr.base, static_cast<uint32_t>(addr.offset) + i * ElementSize(type), type);
+  } else if (IsUniform(t, inst, addr, count)) {
+    Addr uniform = t.UniformAddr(addr);
+    // Later stores have to stay behind it.
+    if (inst.segment() == BRIG_SEGMENT_GLOBAL) uniform.spaces = SPACE_GLOBAL;
+    t.GenLoad(dsts, count, type, uniform);
   } else {
-    t.GenLoad(dsts, count, type, IsUniform(t, inst, addr, count) ? t.UniformAddr(addr) : addr);
+    t.GenLoad(dsts, count, type, addr);
   }
 }
 
@@ -349,10 +374,9 @@ void Store(BrigTranslator& t, InstMem inst) {
   if (srcs[0].IsNone()) return;
   const Addr addr = t.DecomposeAddrOperand(inst, 1);
   const uint32_t type = inst.type();
-  if (!CanAccess(t, addr, count, type)) return t.Unsupported(inst);
+  if (!CanAccess(t, addr, count, type) || IsObject(inst)) return t.Unsupported(inst, MissingPart::Address);
   if (addr.memKind != ADDR_ARG) return t.GenStore(srcs, count, type, addr);
-  const bool isArray = OperandAddress(inst.operand(1)).symbol().modifier().isArray();
-  StoreArgument(t, srcs, count, type, addr, isArray);
+  StoreArgument(t, srcs, count, type, addr, t.UseVariable(OperandAddress(inst.operand(1)).symbol())->size);
 }
 
 constexpr BrigHandler kRows[] = {

@@ -5,6 +5,8 @@
 
 using namespace HSAIL_ASM;
 
+// Addresses, and single accesses with the tokens that keep them in order.
+
 // ---- addresses ----
 
 namespace {
@@ -18,6 +20,15 @@ AddrKind GlobalAccess(const BrigTranslator& t, bool wide) {
 void SetMemory(Addr* addr, AddrKind kind, uint32_t spaces) {
   addr->memKind = kind;
   addr->spaces = spaces;
+}
+
+// In group and private memory the chip's sum of register and offset doesn't wrap around, but a program's
+// does: its register may hold a negative number. SCFoldAddressOffsets takes the addition back where it
+// doesn't.
+void AddOffsetToBase(BrigTranslator& t, Addr* addr, uint32_t offset) {
+  if (!addr->base || offset == 0 || offset > INT32_MAX) return;
+  addr->base = t.GenOp(VTemp(4), op::v_add_i32, AnyOperand(addr->base).lo32(), offset)->Dst();
+  addr->offset = static_cast<uint32_t>(addr->offset - offset);
 }
 
 }  // namespace
@@ -34,12 +45,11 @@ bool BrigTranslator::use64bitAddresses(uint32_t segment) const {
   }
 }
 
-Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i, bool scalar) {
+Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i) {
   const OperandAddress operand = inst.operand(i);
   if (!operand) Fail(SCERR_BAD_PROGRAM, "An instruction lacks its address");
   const DirectiveVariable symbol = operand.symbol();
-  const HSAVariable* variable = symbol ? symbols.scope()->LookupVariable(symbol) : nullptr;
-  if (symbol && !variable) Fail(SCERR_BAD_PROGRAM, "A variable is used outside of its scope");
+  const HSAVariable* variable = symbol ? UseVariable(symbol) : nullptr;
   uint32_t segment = getSegment(inst);
   if (segment == BRIG_SEGMENT_NONE && symbol) segment = symbol.segment();
 
@@ -71,8 +81,6 @@ Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i, bool scalar) {
     case BRIG_SEGMENT_ARG:
       // A register can't be picked by the value of another one.
       if (addr.base || !variable) break;
-      // An image's or sampler's holds the address of the object.
-      if (scalar) return UniformAddr(GlobalAddr(variable->sc, 0));
       SetMemory(&addr, ADDR_ARG, 0);
       addr.base = variable->sc;
       addr.offset = operand.offset();
@@ -80,7 +88,9 @@ Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i, bool scalar) {
     default:
       break;
   }
-  return scalar ? UniformAddr(addr) : addr;
+  if ((addr.memKind == ADDR_DS || addr.memKind == ADDR_SCRATCH) && inst.opcode() != BRIG_OPCODE_LDA)
+    AddOffsetToBase(*this, &addr, static_cast<uint32_t>(operand.offset()));
+  return addr;
 }
 
 Addr BrigTranslator::GlobalAddr(const AnyOperand& pointer, uint64_t offset) {
@@ -138,12 +148,56 @@ Addr BrigTranslator::UniformAddr(const Addr& addr) {
   return place;
 }
 
-// ---- one access ----
+// ---- what scalar loads may read ----
 
 namespace {
 
-constexpr uint32_t kBufferOffsetBits = 12;
-constexpr uint32_t kDataShareOffsets = 1 << 16;
+// Whether global memory may hold something else afterwards, written by this work-item or one that it waits
+// for.
+bool MayChangeGlobalMemory(const Inst& inst) {
+  switch (inst.opcode()) {
+    case BRIG_OPCODE_ST:
+      return getSegment(inst) == BRIG_SEGMENT_GLOBAL || getSegment(inst) == BRIG_SEGMENT_FLAT;
+    case BRIG_OPCODE_ATOMIC:
+    case BRIG_OPCODE_ATOMICNORET:
+    case BRIG_OPCODE_STIMAGE:
+    case BRIG_OPCODE_ATOMICIMAGE:
+    case BRIG_OPCODE_ATOMICIMAGENORET:
+    case BRIG_OPCODE_BARRIER:
+    case BRIG_OPCODE_SYNC:
+    case BRIG_OPCODE_CALL:
+    case BRIG_OPCODE_SYSCALL:
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
+void BrigTranslator::FindFirstGlobalWrite() {
+  struct Jump {
+    uint32_t from;
+    uint32_t to;
+  };
+  Vector<Jump> jumps(&compiler->passArena);
+  firstGlobalWrite = UINT32_MAX;
+  ForEachInst(kernel->directive, [&](const Inst& inst) {
+    if (MayChangeGlobalMemory(inst)) firstGlobalWrite = std::min(firstGlobalWrite, inst.brigOffset());
+    if (inst.opcode() != BRIG_OPCODE_BRN && inst.opcode() != BRIG_OPCODE_CBR) return;
+    if (const OperandLabelRef target = inst.operand(inst.opcode() == BRIG_OPCODE_CBR ? 1 : 0))
+      jumps.push_back({inst.brigOffset(), DirectiveLabel(target.ref()).code()});
+  });
+  // Loops bring later writes before earlier instructions.
+  while (!jumps.empty()) {
+    const Jump jump = jumps.pop_back();
+    if (jump.from >= firstGlobalWrite) firstGlobalWrite = std::min(firstGlobalWrite, jump.to);
+  }
+}
+
+// ---- one access ----
+
+namespace {
 
 // What an access reads to find its place.
 struct PlaceSources {
@@ -173,7 +227,7 @@ PlaceSources InitMemoryOpBuf(BrigTranslator& t, SCInstMemBuf* access, Addr addr)
   access->scratch = addr.memKind == ADDR_SCRATCH;
   // A negative offset has to meet its base before the chip looks at the sum.
   const bool negative = !addr.wide && addr.offset > INT32_MAX;
-  access->offset = negative ? 0 : addr.offset % (1 << kBufferOffsetBits);
+  access->offset = negative ? 0 : addr.offset % kBufferOffsets;
   addr.offset -= access->offset;
   const bool hasAddress = addr.base || addr.offset != 0;
   access->addr64 = hasAddress && addr.wide;
@@ -239,18 +293,24 @@ SCInst* BrigTranslator::GenMemoryOp(SCOpcode opcode, const AnyOperand& dst, cons
   return throughScalar ? GenMov(dst, inst) : inst;
 }
 
+namespace {
+
+void AddDstSym(BrigTranslator& t, SCInst* inst, HSAValue token) {
+  t.GenDstOperand(t.Value(token), inst, inst->NumDsts());
+}
+void AddSrcSym(BrigTranslator& t, SCInst* inst, HSAValue token) { AddSource(t, inst, t.Value(token)); }
+
+void ApplyTokens(BrigTranslator& t, SCInst* inst, uint32_t spaces, decltype(&AddSrcSym) add) {
+  for (const MemoryToken& memory : kMemoryTokens)
+    if (spaces & memory.space) add(t, inst, memory.token);
+}
+
+}  // namespace
+
 void BrigTranslator::AddMemoryTokens(SCInst* inst, uint32_t writes, uint32_t reads) {
-  constexpr struct {
-    MemorySpace space;
-    HSAValue token;
-  } kTokens[] = {{SPACE_PRIVATE, HSAValue::PrivateToken},
-                 {SPACE_GROUP, HSAValue::GroupToken},
-                 {SPACE_GLOBAL, HSAValue::GlobalToken}};
-  for (const auto& [space, token] : kTokens)
-    if (writes & space) GenDstOperand(Value(token), inst, inst->NumDsts());
-  for (const auto& [space, token] : kTokens)
-    if (reads & space) GenSrcOperand(Value(token), inst, inst->NumSrcs());
-  if (inst->AccessDataShare()) GenSrcOperand(Value(HSAValue::M0), inst, inst->NumSrcs());
+  ApplyTokens(*this, inst, writes, AddDstSym);
+  ApplyTokens(*this, inst, reads, AddSrcSym);
+  if (inst->AccessDataShare()) AddSrcSym(*this, inst, HSAValue::M0);
   const uint32_t lasting = SPACE_GLOBAL | (compiler->EnableDebugSupport() ? SPACE_PRIVATE : 0u);
   if (writes & lasting) cfg->AddToRootSet(inst);
 }

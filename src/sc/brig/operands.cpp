@@ -5,6 +5,8 @@
 #include "sc/target/target_info.h"
 #include "support/bytes.h"
 
+// BRIG's operands and types as the translator sees them.
+
 // ---- AnyOperand ----
 
 AnyOperand AnyOperand::NewDst(SCRegType kind, uint32_t size) {
@@ -71,7 +73,7 @@ AnyOperand BrigTranslator::genBrigOperand(Inst inst, uint32_t i) {
   const uint32_t bits = getTypeSize(getOperandType(operand));
   const uint64_t value = getImmValue(inst, i);
   if (bits == 1) return value & 1 ? ~uint64_t{0} : uint64_t{0};
-  if (bits == 128) return GenOp(VTemp(16), op::merge, ImmedBits(immed), ImmedBits(immed, 8));
+  if (bits == 128) return GenOp(VTemp(16), op::merge, value, immed ? ImmedBits(immed, 8) : 0);
   return bits == 64 ? AnyOperand(value) : AnyOperand(static_cast<uint32_t>(value));
 }
 

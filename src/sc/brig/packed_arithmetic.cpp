@@ -3,6 +3,8 @@
 
 using namespace HSAIL_ASM;
 
+// Arithmetic on the elements of packed values.
+
 // ---- elements ----
 
 PackedType::PackedType(uint32_t packedType)
@@ -64,7 +66,7 @@ SCInst* GenNarrowClamp(BrigTranslator& t, SCInst* value, const PackedType& type,
 SCInst* GenSaturatingMul(BrigTranslator& t, const ArithmeticSources& src, const PackedType& type) {
   const uint32_t size = type.bits / 8;
   const bool isLong = size == 8;
-  const AnyOperand zero = isLong ? AnyOperand(uint64_t{0}) : AnyOperand(0);
+  const AnyOperand zero = GetTypeZeroValue(type.element);
   SCInst* low = GenArithmetic(t, BRIG_OPCODE_MUL, VTemp(size), src, type.element);
   SCInst* high = GenArithmetic(t, BRIG_OPCODE_MULHI, VTemp(size), src, type.element);
   const SCOpcode compare = isLong ? op::v_cmp_u64 : op::v_cmp_u32;
@@ -90,7 +92,7 @@ SCInst* GenElement(BrigTranslator& t, uint32_t opcode, const ArithmeticSources& 
     if (!saturate || isFloatType(type.element) || !(isSum || isMul))
       return GenArithmetic(t, opcode, dst, src, type.element);
     return isMul ? GenSaturatingMul(t, src, type)
-                 : GenSaturatingAddOrSub(t, dst, src[0], src[1], type.element, opcode == BRIG_OPCODE_SUB);
+                 : GenAddOrSub(t, dst, src[0], src[1], type.element, opcode == BRIG_OPCODE_SUB, true);
   }
   SCInst* value = isMul || opcode == BRIG_OPCODE_MULHI
                       ? GenNarrowMul(t, src[0], src[1], type, !isMul)
@@ -127,7 +129,7 @@ bool IsPackedOpcode(uint32_t opcode) {
 void BrigTranslator::GenPackedOperation(InstMod inst) {
   const uint32_t pack = inst.pack();
   if (!IsPackedOpcode(inst.opcode()) || !isPackedType(inst.type()) || !pack2str(pack))
-    return Unsupported(inst);
+    return UnsupportedType(inst);
   const PackedType type(inst.type());
   const uint32_t sources = isBinPacking(pack) ? 2 : 1;
   AnyOperand packed[2];
@@ -144,7 +146,7 @@ void BrigTranslator::GenPackedOperation(InstMod inst) {
       if (i == 0 || getPackingControl(j, pack) == 'p')
         elements[j] = GenPackedElement(*this, packed[j], type, i);
     SCInst* element = GenElement(*this, inst.opcode(), elements, type, isSatPacking(pack));
-    if (!element) return Unsupported(inst);
+    if (!element) return UnsupportedType(inst);
     result.Set(i, element);
   }
   result.Merge(genBrigOperand(inst, 0));

@@ -2,6 +2,8 @@
 
 using namespace HSAIL_ASM;
 
+// Moves, operations that rearrange packed values, and those on bytes and pixels.
+
 // ---- one instruction of the chip ----
 
 namespace {
@@ -25,7 +27,7 @@ void SumOfDifferences(BrigTranslator& t, InstSourceType inst) {
   if (type == BRIG_TYPE_U8X4) opcode = high ? op::v_sad_hi_u8 : op::v_sad_u8;
   if (type == BRIG_TYPE_U16X2 && !high) opcode = op::v_sad_u16;
   if (type == BRIG_TYPE_U32 && !high) opcode = op::v_sad_u32;
-  if (opcode == op::none) return t.Unsupported(inst);
+  if (opcode == op::none) return t.UnsupportedSourceType(inst);
   t.GenBrigOp(opcode, inst, 3);
 }
 
@@ -33,7 +35,7 @@ void ByteToFloat(BrigTranslator& t, InstSourceType inst) {
   constexpr SCOpcode kOpcodes[] = {op::v_cvt_f32_ubyte0, op::v_cvt_f32_ubyte1, op::v_cvt_f32_ubyte2,
                                    op::v_cvt_f32_ubyte3};
   const uint32_t byte = t.getImmValue32(inst, 2);
-  if (byte >= std::size(kOpcodes)) return t.Unsupported(inst);
+  if (byte >= std::size(kOpcodes)) return t.UnsupportedType(inst);
   t.GenBrigOp(kOpcodes[byte], inst, 1);
 }
 
@@ -132,10 +134,10 @@ struct DwordParts {
 };
 
 void GenShuffleOrUnpack(BrigTranslator& t, InstBasic inst) {
-  if (!isPackedType(inst.type())) return t.Unsupported(inst);
+  if (!isPackedType(inst.type())) return t.UnsupportedType(inst);
   const Packing packing(inst.type());
   const uint32_t bits = packing.bits;
-  if (bits > 32) return t.Unsupported(inst);
+  if (bits > 32) return t.UnsupportedType(inst);
   const BrigOperands x(t, inst);
   const uint64_t control = t.getImmValue(inst, 3);
   DwordParts dwords[4];
@@ -218,7 +220,7 @@ void InsertAnywhere(BrigTranslator& t, const Packing& packing, AnyOperand (&chun
 }
 
 void Pack(BrigTranslator& t, InstSourceType inst) {
-  if (!isPackedType(inst.type())) return t.Unsupported(inst);
+  if (!isPackedType(inst.type())) return t.UnsupportedType(inst);
   const Packing packing(inst.type());
   const BrigOperands x(t, inst);
   const AnyOperand value = x.b.Piece(0, packing.chunkSize);
@@ -251,7 +253,7 @@ AnyOperand PickChunk(BrigTranslator& t, const Packing& packing, const AnyOperand
 }
 
 void Unpack(BrigTranslator& t, InstSourceType inst) {
-  if (!isPackedType(inst.sourceType())) return t.Unsupported(inst);
+  if (!isPackedType(inst.sourceType())) return t.UnsupportedSourceType(inst);
   const Packing packing(inst.sourceType());
   const bool isSigned = isSignedType(inst.type());
   const BrigOperands x(t, inst);

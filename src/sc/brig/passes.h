@@ -20,8 +20,10 @@ void SCBuildCFG(SCCFG* cfg);
 bool SCAnalyzeStructure(SCCFG* cfg);
 // Gives every value one definition.
 void SCBuildSSA(SCCFG* cfg);
+// Lets accesses to group and private memory add the constants of their addresses, where that gives the same.
+void SCFoldAddressOffsets(SCCFG* cfg);
 // Ends the compile when the program needs an instruction that the translator had no code for.
 void SCRefuseUnsupported(SCCFG* cfg);
 
 // Built in: translate.cpp, inline_calls.cpp, build_cfg.cpp, unsupported.cpp, structure_analysis.cpp,
-// build_ssa.cpp
+// build_ssa.cpp, address_offsets.cpp

@@ -6,13 +6,15 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 
+// The course of the analysis, and what follows it: layout, the tree of regions, structured branches.
+
 SCStructureAnalyzer::SCStructureAnalyzer(SCCFG* cfg)
     : cfg_(cfg),
       compiler_(cfg->compiler),
       arena_(&cfg->compiler->passArena),
       loops_(arena_),
       roots_(arena_),
-      haveBarriers_(arena_),
+      haveBarriers_(arena_, cfg->NumBlockIds()),
       sections_(arena_, 16),
       order_(arena_, 64) {}
 
@@ -77,7 +79,7 @@ void SCStructureAnalyzer::NoteBarriers() {
     const SCBlock* end = func->exit->Next();
     for (const SCBlock* block = func->header; block != end; block = block->Next()) {
       if (!StartsWithBarrier(block)) continue;
-      haveBarriers_.push_back(func);
+      haveBarriers_.Add(func->header->id);
       break;
     }
   }
@@ -86,7 +88,7 @@ void SCStructureAnalyzer::NoteBarriers() {
 bool SCStructureAnalyzer::StartsWithBarrier(const SCBlock* block) const {
   const SCInst* first = block->insts.First();
   return (first && first->IsSyncBarrier()) ||
-         (block->calledFunc && haveBarriers_.Contains(block->calledFunc));
+         (block->calledFunc && haveBarriers_.Has(block->calledFunc->header->id));
 }
 
 // ---- blocks ----

@@ -1,5 +1,6 @@
 #pragma once
 #include "sc/analysis/dominators.h"
+#include "sc/core/bitset.h"
 #include "sc/ir/cfg.h"
 
 // A loop while the analysis runs. Each function has one more, its root, which holds the blocks outside loops.
@@ -103,7 +104,7 @@ class SCStructureAnalyzer {
   void NormalizeEnd(SCLoop* loop);
   static void PutBackEdgeLast(SCLoop* loop);
   bool NormalizeLoops();
-  void BuildWhileLoopRegion(SCLoop* loop);
+  void BuildWhileLoopRegion_Impl(SCLoop* loop);
 
   // ---- structure_ifs.cpp ----
   struct Sides {
@@ -113,17 +114,18 @@ class SCStructureAnalyzer {
   };
   bool BuildPostOrderInRegion(const Section& section, Vector<SCBlock*>* order) const;
   bool BuildReversePostOrderInRegion(const Section& section);
-  int GetRegionNumber(const SCBlock* block) const;
+  int GetBlockRegionRPONum(const SCBlock* block) const;
   bool NormalizeIFs(SCLoop* root);
   bool NormalizeIFInRegion(const Section& section);
   void CreateIfWithBreakRegion(SCBlock* block);
   int ReStructureIf(SCBlock* block, uint32_t depth);
   bool ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*>* shared);
   SCBlock* GetLastOfSide(SCBlock* join, BlockPathColor side);
-  void SetColor(SCBlock* block, BlockPathColor color);
-  void AddColor(SCBlock* block, BlockPathColor color);
-  BlockPathColor GetColor(const SCBlock* block) const;
-  BlockPathColor GetEffectivePredColor(const SCBlock* pred) const;
+  bool NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock** last1);
+  void SetBlockPathColor(SCBlock* block, BlockPathColor color);
+  void AddBlockPathColor(SCBlock* block, BlockPathColor color);
+  BlockPathColor GetBlockPathColor(const SCBlock* block) const;
+  BlockPathColor GetEffectivePredPathColor(const SCBlock* pred) const;
   void CloneAndRecolorPath(SCBlock* block);
   SCBlock* CloneBlock(const SCBlock* block, SCLoop* loop);
   SCBlock* CloneSingle(SCBlock* block);
@@ -133,9 +135,9 @@ class SCStructureAnalyzer {
   SCCFG* cfg_;
   CompilerBase* compiler_;
   Arena* arena_;
-  Vector<SCLoop*> loops_;  // of the function in question, inner ones first, its root last
-  Vector<SCLoop*> roots_;  // by function
-  Vector<FuncRegion*> haveBarriers_;
+  Vector<SCLoop*> loops_;       // of the function in question, inner ones first, its root last
+  Vector<SCLoop*> roots_;       // by function
+  BitSet haveBarriers_;         // functions, by the ids of their entries
   FuncRegion* func_ = nullptr;  // the one in question
 
   Vector<Section> sections_;  // whose ifs are still to be looked at

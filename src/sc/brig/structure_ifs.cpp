@@ -3,6 +3,8 @@
 #include "sc/brig/structure_analyzer.h"
 #include "sc/core/compiler.h"
 
+// Finds where the sides of each if meet, and copies what they share before that.
+
 // ---- sections ----
 
 // The blocks between two blocks, each behind its successors. Loops inside are represented by their headers,
@@ -47,7 +49,7 @@ bool SCStructureAnalyzer::BuildReversePostOrderInRegion(const Section& section) 
   return true;
 }
 
-int SCStructureAnalyzer::GetRegionNumber(const SCBlock* block) const {
+int SCStructureAnalyzer::GetBlockRegionRPONum(const SCBlock* block) const {
   const auto* data = block->Data<StructAnalData>();
   return data->region == region_ ? static_cast<int>(data->number) : -1;
 }
@@ -92,36 +94,36 @@ void SCStructureAnalyzer::CreateIfWithBreakRegion(SCBlock* block) {
 
 // ---- one if ----
 
-void SCStructureAnalyzer::SetColor(SCBlock* block, BlockPathColor color) {
+void SCStructureAnalyzer::SetBlockPathColor(SCBlock* block, BlockPathColor color) {
   DataOf(block)->coloredFor = currentIf_;
   DataOf(block)->color = color;
 }
 
-BlockPathColor SCStructureAnalyzer::GetColor(const SCBlock* block) const {
+BlockPathColor SCStructureAnalyzer::GetBlockPathColor(const SCBlock* block) const {
   const auto* data = block->Data<StructAnalData>();
   return data->coloredFor == currentIf_ ? data->color : PATH_NONE;
 }
 
-void SCStructureAnalyzer::AddColor(SCBlock* block, BlockPathColor color) {
-  SetColor(block, static_cast<BlockPathColor>(GetColor(block) | color));
+void SCStructureAnalyzer::AddBlockPathColor(SCBlock* block, BlockPathColor color) {
+  SetBlockPathColor(block, static_cast<BlockPathColor>(GetBlockPathColor(block) | color));
 }
 
 // Loops are colored at their headers.
-BlockPathColor SCStructureAnalyzer::GetEffectivePredColor(const SCBlock* pred) const {
-  return GetColor(pred->IsPostLoopFooter() ? pred->region->header : pred);
+BlockPathColor SCStructureAnalyzer::GetEffectivePredPathColor(const SCBlock* pred) const {
+  return GetBlockPathColor(pred->IsPostLoopFooter() ? pred->region->header : pred);
 }
 
 // Follows both sides until they meet for good. False when they don't.
 bool SCStructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*>* shared) {
   ++currentIf_;
-  SetColor(block->GetSuccessor(0), PATH_0);
-  SetColor(block->GetSuccessor(1), PATH_1);
-  const int first = GetRegionNumber(block->GetSuccessor(0));
-  int join = GetRegionNumber(block->GetSuccessor(1));
+  SetBlockPathColor(block->GetSuccessor(0), PATH_0);
+  SetBlockPathColor(block->GetSuccessor(1), PATH_1);
+  const int first = GetBlockRegionRPONum(block->GetSuccessor(0));
+  int join = GetBlockRegionRPONum(block->GetSuccessor(1));
   if (first < 0 || join < first) return false;
   for (int i = first; i < join; ++i) {
     SCBlock* part = order_[static_cast<uint32_t>(i)];
-    const BlockPathColor color = GetColor(part);
+    const BlockPathColor color = GetBlockPathColor(part);
     const SCBlock* behind = SkipLoop(part);
     if (color == PATH_BOTH) {
       shared->push_back(part);
@@ -131,9 +133,9 @@ bool SCStructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBloc
     sides->hasBreak |= leaves >= 0;
     for (int way = 0; SCBlock* succ = behind->GetSuccessor(way); ++way) {
       if (way == leaves) continue;
-      if (GetRegionNumber(succ) <= i) return false;
-      AddColor(succ, color);
-      join = std::max(join, GetRegionNumber(succ));
+      if (GetBlockRegionRPONum(succ) <= i) return false;
+      AddBlockPathColor(succ, color);
+      join = std::max(join, GetBlockRegionRPONum(succ));
     }
   }
   sides->join = static_cast<uint32_t>(join);
@@ -144,9 +146,22 @@ bool SCStructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBloc
 SCBlock* SCStructureAnalyzer::GetLastOfSide(SCBlock* join, BlockPathColor side) {
   Vector<SCBlock*> lasts(arena_);
   for (SCBlock* pred : join->preds)
-    if (GetEffectivePredColor(pred) == side) lasts.push_back(pred);
+    if (GetEffectivePredPathColor(pred) == side) lasts.push_back(pred);
   if (lasts.size() < 2) return lasts.empty() ? nullptr : lasts[0];
   return Gather(lasts, join, LoopOf(join));
+}
+
+// Lets each side come to the join through one block, and gives the if a join that ends no other region.
+bool SCStructureAnalyzer::NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock** last1) {
+  *last0 = GetLastOfSide(*join, PATH_0);
+  *last1 = GetLastOfSide(*join, PATH_1);
+  if (!*last0 || !*last1) return false;
+  if (!(*join)->region) return true;
+  Vector<SCBlock*> lasts(arena_);
+  lasts.push_back(*last0);
+  lasts.push_back(*last1);
+  *join = Gather(lasts, *join, LoopOf(*join));
+  return true;
 }
 
 // Returns the number of the block in which the sides meet, or -1.
@@ -161,15 +176,9 @@ int SCStructureAnalyzer::ReStructureIf(SCBlock* block, uint32_t depth) {
 
   SCBlock* join = order_[sides.join];
   if (join->IsLoopHeader()) return -1;
-  SCBlock* last0 = GetLastOfSide(join, PATH_0);
-  SCBlock* last1 = GetLastOfSide(join, PATH_1);
-  if (!last0 || !last1) return -1;
-  if (join->region) {
-    Vector<SCBlock*> lasts(arena_);
-    lasts.push_back(last0);
-    lasts.push_back(last1);
-    join = Gather(lasts, join, LoopOf(join));
-  }
+  SCBlock* last0;
+  SCBlock* last1;
+  if (!NormalizeIfEnd(&join, &last0, &last1)) return -1;
   Arena& arena = compiler_->irArena;
   CFRegion* region = nullptr;
   if (sides.hasBreak)
@@ -190,13 +199,13 @@ int SCStructureAnalyzer::ReStructureIf(SCBlock* block, uint32_t depth) {
 void SCStructureAnalyzer::CloneAndRecolorPath(SCBlock* block) {
   Vector<SCBlock*> preds(arena_);
   for (SCBlock* pred : block->preds)
-    if (GetEffectivePredColor(pred) == PATH_0) preds.push_back(pred);
+    if (GetEffectivePredPathColor(pred) == PATH_0) preds.push_back(pred);
 
   SCBlock* copy = block->IsLoopHeader() ? CloneLoop(LoopOf(block)) : CloneSingle(block);
   for (SCBlock* pred : preds) MoveEdge(pred, block, copy);
   if (copy->IsLoopHeader()) PutBackEdgeLast(LoopOf(copy));
-  SetColor(copy, PATH_0);
-  SetColor(block, PATH_1);
+  SetBlockPathColor(copy, PATH_0);
+  SetBlockPathColor(block, PATH_1);
 }
 
 SCBlock* SCStructureAnalyzer::CloneBlock(const SCBlock* block, SCLoop* loop) {
@@ -258,8 +267,9 @@ SCBlock* SCStructureAnalyzer::CloneLoop(SCLoop* original) {
     copy->header = DataOf(from->header)->duplicate;
     copy->end = DataOf(from->end)->duplicate;
     copy->exit = DataOf(from->exit)->duplicate;
+    copy->selector = from->selector;
     PutBackEdgeLast(copy);
-    BuildWhileLoopRegion(copy);
+    BuildWhileLoopRegion_Impl(copy);
   }
   SCBlock* header = DataOf(original->header)->duplicate;
   for (SCBlock* block : blocks) DataOf(block)->duplicate = nullptr;

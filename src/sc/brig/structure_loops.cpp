@@ -4,6 +4,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 
+// Finds loops, and gives each one way in and one way out.
+
 // ---- the tree of loops ----
 
 void SCLoop::InsertChildLoop(SCLoop* child) {
@@ -179,11 +181,11 @@ bool SCStructureAnalyzer::NormalizeLoops() {
   for (uint32_t i = 0; i < count; ++i)
     if (!NormalizeExits(loops_[i])) return false;
   for (uint32_t i = 0; i < count; ++i) NormalizeEnd(loops_[i]);
-  for (uint32_t i = count; i-- > 0;) BuildWhileLoopRegion(loops_[i]);
+  for (uint32_t i = count; i-- > 0;) BuildWhileLoopRegion_Impl(loops_[i]);
   return true;
 }
 
-void SCStructureAnalyzer::BuildWhileLoopRegion(SCLoop* loop) {
+void SCStructureAnalyzer::BuildWhileLoopRegion_Impl(SCLoop* loop) {
   loop->depth = loop->parent->depth + 1;
   auto* region = compiler_->irArena.New<WhileLoop>(loop->header, loop->exit, loop->end, loop->depth);
   for (SCBlock* block : {loop->header, loop->end, loop->exit}) block->region = region;

@@ -129,8 +129,12 @@ SubrDescriptor* DescribeInterface(SCCFG* cfg, HSAIL_ASM::DirectiveExecutable fun
 
 }  // namespace
 
+HSAFunction* HSASymbolTable::FindFunction(HSAIL_ASM::DirectiveExecutable directive) const {
+  return byDirective_.Lookup(directive.brigOffset());
+}
+
 HSAFunction* HSASymbolTable::Function(HSAIL_ASM::DirectiveExecutable directive) {
-  if (HSAFunction* known = byDirective_.Lookup(directive.brigOffset())) return known;
+  if (HSAFunction* known = FindFunction(directive)) return known;
   const bool isKernel = static_cast<bool>(HSAIL_ASM::DirectiveKernel(directive));
   SubrDescriptor* subr = isKernel ? nullptr : DescribeInterface(compiler->cfg, directive);
   auto* function = compiler->passArena.New<HSAFunction>(this, directive, subr);
@@ -155,4 +159,8 @@ SCOperand* HSASymbolTable::CreateSc(SCRegType kind, uint16_t size) {
 
 SCOperand* HSASymbolTable::CreateScPhys(SCRegType kind, uint16_t size, int32_t num) {
   return operands_->FindOrCreateOperand(kind, num, size);
+}
+
+void HSASymbolTable::CreateScSSA(SCRegType kind, uint16_t size, SCInst* inst, uint32_t i) {
+  inst->SetDstRegWithSize(i, kind, compiler->NewTemp(kind), size);
 }

@@ -22,6 +22,17 @@ constexpr uint32_t kHSAValueCount =
     static_cast<uint32_t>(HSAValue::CurrentWorkgroupSize) + 1 + 2 * kHSADimValues;
 static_assert(kHSAValueCount == 34);
 
+struct MemoryToken {
+  HSAValue token;
+  MemorySpace space;
+};
+// In the order in which instructions name them.
+inline constexpr MemoryToken kMemoryTokens[] = {
+    {HSAValue::PrivateToken, SPACE_PRIVATE},
+    {HSAValue::GroupToken, SPACE_GROUP},
+    {HSAValue::GlobalToken, SPACE_GLOBAL},
+};
+
 // An operand that is made when somebody first asks for it.
 class LazyOperand {
  public:
@@ -108,6 +119,7 @@ class HSAFunction {
   }
   bool Uses(HSAValue value, uint32_t dim = 0) { return Value(value, dim).Exists(); }
 
+  void AddCallSite(HSAFunction* callee, SCInst* call) { calls.push_back({callee, call}); }
   // Adds a register to what the function takes from its callers, behind its declared arguments.
   void AddFormalArg(SCOperand* operand);
 
@@ -161,13 +173,23 @@ void ForEachOutput(HSAIL_ASM::DirectiveExecutable executable, Visit&& visit) {
                   visit);
 }
 
+// Calls `visit` with each instruction of a kernel or function, in order.
+template <class Visit>
+void ForEachInst(HSAIL_ASM::DirectiveExecutable executable, Visit&& visit) {
+  const auto& insts = executable.container()->insts();
+  HSAIL_ASM::Inst inst = insts.at(executable.code());
+  for (uint32_t i = executable.instCount(); i > 0 && inst; --i, inst = insts.at(inst.brigEnd())) visit(inst);
+}
+
 // ---- the program ----
 
 class HSASymbolTable {
  public:
   explicit HSASymbolTable(CompilerBase* compiler);
 
+  // The function of a directive, made when there is none yet; or null then.
   HSAFunction* Function(HSAIL_ASM::DirectiveExecutable directive);
+  HSAFunction* FindFunction(HSAIL_ASM::DirectiveExecutable directive) const;
   // In the order in which they were first named.
   const Vector<HSAFunction*>& functions() const { return functions_; }
 
@@ -182,6 +204,8 @@ class HSASymbolTable {
   // A register that may be written many times, as BRIG's are: with a number of its own, or a physical one.
   SCOperand* CreateSc(SCRegType kind, uint16_t size);
   SCOperand* CreateScPhys(SCRegType kind, uint16_t size, int32_t num);
+  // A temporary that only this destination of the instruction writes.
+  void CreateScSSA(SCRegType kind, uint16_t size, SCInst* inst, uint32_t i);
 
   CompilerBase* const compiler;
 

@@ -7,13 +7,15 @@
 
 using namespace HSAIL_ASM;
 
+// The walk through a program: its directives, the bodies of the kernel and its functions, their instructions.
+
 namespace {
 
 constexpr uint32_t kDebugAreaSize = 32;  // at the start of private memory, for a debugger
 
 }  // namespace
 
-BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelDirective, CompilerBase* compiler)
+BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelOffset, CompilerBase* compiler)
     : compiler(compiler),
       cfg(compiler->cfg = compiler->irArena.New<SCCFG>(compiler)),
       program(program),
@@ -26,12 +28,12 @@ BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelDirective,
       flatForGlobal(!compiler->OptFlagIsOn(SCFLAG_BUFFER_FOR_GLOBAL) &&
                     compiler->target->OpcodeIsSupported(op::flat_load_dword)),
       calledFunctions(&compiler->passArena),
-      kernelDirective_(program.directives().at(kernelDirective)) {
+      kernelDirective_(program.directives().at(kernelOffset)) {
   if (!kernelDirective_ || kernelDirective_.modifier().isDeclaration())
     Fail(SCERR_NO_SUCH_DIRECTIVE, "The kernel to compile has no body");
   kernel = symbols.Function(kernelDirective_);
   info->debugSupport = compiler->EnableDebugSupport();
-  if (info->debugSupport) privateAllocator.AllocateSegmentVariable(kDebugAreaSize, 4);
+  if (info->debugSupport) privateAllocator.AllocateSegmentVariableAtFixedOffset(0, kDebugAreaSize);
 }
 
 void BrigTranslator::Fail(SCErrorCode code, const char* message) {
@@ -41,36 +43,43 @@ void BrigTranslator::Fail(SCErrorCode code, const char* message) {
 
 // ---- the program ----
 
+BrigTranslator* brig_to_ir(BrigContainer& program, uint32_t kernelOffset, CompilerBase* compiler) {
+  auto* translator = compiler->passArena.New<BrigTranslator>(program, kernelOffset, compiler);
+  translator->Translate();
+  return translator;
+}
+
 void BrigTranslator::Translate() {
+  FindCalledFunctions();
+  FindFirstGlobalWrite();
   for (Directive d = *program.directives().begin(); d;) {
     VisitTopLevel(d);
     const DirectiveExecutable executable = d;
     d = executable ? executable.nextTopLevelDirective() : program.directives().at(d.brigEnd());
   }
+  EndProgram();
+}
+
+void BrigTranslator::EndProgram() {
   SetupFunctionCalls();
   SetKernelResources();
 }
 
+// A program may have many kernels. Each pays only for the functions and global variables that it uses.
 void BrigTranslator::VisitTopLevel(const Directive& directive) {
-  switch (directive.kind()) {
-    case BRIG_DIRECTIVE_VERSION:
-      VisitVersion(directive);
-      break;
-    case BRIG_DIRECTIVE_VARIABLE:
-      DeclBrigVariable(directive);
-      break;
-    case BRIG_DIRECTIVE_KERNEL:
-      if (directive == kernelDirective_) VisitExecutable(directive);
-      break;
-    case BRIG_DIRECTIVE_FUNCTION:
-      if (!DirectiveFunction(directive).modifier().isDeclaration()) VisitExecutable(directive);
-      break;
-    default:
-      break;
+  if (const DirectiveVersion version = directive) {
+    VisitDirective(version);
+  } else if (const DirectiveVariable variable = directive) {
+    const bool isPlacedByClient =
+        variable.segment() == BRIG_SEGMENT_GLOBAL || variable.segment() == BRIG_SEGMENT_READONLY;
+    if (!isPlacedByClient || compiler->GenerateDebugInfo()) DeclBrigVariable(variable);
+  } else if (const DirectiveExecutable executable = directive) {
+    const bool isOtherKernel = DirectiveKernel(executable) && executable != kernelDirective_;
+    if (!isOtherKernel && !executable.modifier().isDeclaration()) VisitExecutable(executable);
   }
 }
 
-void BrigTranslator::VisitVersion(const DirectiveVersion& version) {
+void BrigTranslator::VisitDirective(const DirectiveVersion& version) {
   info->hsailMajor = version.hsailMajor();
   info->hsailMinor = version.hsailMinor();
   info->fullProfile = version.profile() == BRIG_PROFILE_FULL;
@@ -79,15 +88,20 @@ void BrigTranslator::VisitVersion(const DirectiveVersion& version) {
 
 // ---- kernels and functions ----
 
+// Of a function that the kernel never calls, debuggers learn only the name: its variables have no place.
 void BrigTranslator::VisitExecutable(const DirectiveExecutable& executable) {
-  StartExecutable(executable);
-  VisitBody(executable);
-  symbols.LeaveFunction();
-  curBlock = nullptr;
+  HSAFunction* function = symbols.FindFunction(executable);
+  if (compiler->GenerateDebugInfo())
+    info->symbols.push_back({function == kernel ? KernelSymbol::Kernel : KernelSymbol::Function,
+                             executable.name(), executable.brigOffset(), 0, 0, 0, nullptr, 0});
+  if (!function) return;
+  StartExecutable(function);
+  visitExecutableBody(executable);
+  EndExecutable();
 }
 
-void BrigTranslator::StartExecutable(const DirectiveExecutable& executable) {
-  HSAFunction* function = symbols.Function(executable);
+void BrigTranslator::StartExecutable(HSAFunction* function) {
+  const DirectiveExecutable executable = function->directive;
   symbols.EnterFunction(function);
   argAllocator.Reset();
 
@@ -108,16 +122,20 @@ void BrigTranslator::StartExecutable(const DirectiveExecutable& executable) {
     GenOp(AnyOperand(), op::label, Value(label));
   }
   curBlock = function->body;
-  if (compiler->GenerateDebugInfo())
-    info->symbols.push_back({function == kernel ? KernelSymbol::Kernel : KernelSymbol::Function,
-                             executable.name(), executable.brigOffset(), 0, 0, 0, nullptr, 0});
   DeclareArguments(function);
   if (compiler->EnableDebugSupport()) InjectKernelDebugPrologue();
 }
 
+void BrigTranslator::EndExecutable() {
+  symbols.LeaveFunction();
+  curBlock = nullptr;
+}
+
 void BrigTranslator::DeclareArguments(HSAFunction* function) {
-  ForEachOutput(function->directive,
-                [&](DirectiveVariable argument) { function->outputs.push_back(DeclBrigVariable(argument)); });
+  ForEachOutput(function->directive, [&](DirectiveVariable argument) {
+    function->outputs.push_back(DeclBrigVariable(argument));
+    ForgetArgument(argument, *function->outputs.back());
+  });
   ForEachInput(function->directive,
                [&](DirectiveVariable argument) { function->inputs.push_back(DeclBrigVariable(argument)); });
   if (function == kernel) return;
@@ -149,7 +167,7 @@ bool BelongsBefore(const Directive& directive, uint32_t code) {
 
 }  // namespace
 
-void BrigTranslator::VisitBody(const DirectiveExecutable& executable) {
+void BrigTranslator::visitExecutableBody(const DirectiveExecutable& executable) {
   const DirectiveSection& directives = program.directives();
   const uint32_t end = executable.nextTopLevelDirectiveRef();
   const auto next = [&](const Directive& d) {
@@ -157,11 +175,10 @@ void BrigTranslator::VisitBody(const DirectiveExecutable& executable) {
   };
   Directive local =
       executable.firstScopedDirectiveRef() < end ? executable.firstScopedDirective() : Directive();
-  Inst inst = program.insts().at(executable.code());
-  for (uint32_t i = executable.instCount(); i > 0 && inst; --i, inst = program.insts().at(inst.brigEnd())) {
+  ForEachInst(executable, [&](const Inst& inst) {
     for (; local && BelongsBefore(local, inst.brigOffset()); local = next(local)) VisitLocal(local);
     VisitInst(inst);
-  }
+  });
   for (; local; local = next(local)) VisitLocal(local);
 }
 
@@ -174,7 +191,7 @@ void BrigTranslator::VisitLocal(const Directive& directive) {
       EndArgScope(directive);
       break;
     case BRIG_DIRECTIVE_CONTROL:
-      VisitControl(directive);
+      VisitDirective(DirectiveControl(directive));
       break;
     case BRIG_DIRECTIVE_LABEL:
       GenOp(AnyOperand(), op::label, symbols.function()->Label(directive));
@@ -187,7 +204,7 @@ void BrigTranslator::VisitLocal(const Directive& directive) {
   }
 }
 
-void BrigTranslator::VisitControl(const DirectiveControl& control) {
+void BrigTranslator::VisitDirective(const DirectiveControl& control) {
   ControlDirectivesManager& controls = symbols.function()->controls;
   uint32_t values[3] = {};
   for (uint32_t i = 0; i < 3; ++i) values[i] = brigImmediateValue(control.values()[i]);

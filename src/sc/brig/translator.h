@@ -3,7 +3,7 @@
 #include "sc/brig/kernel_info.h"
 #include "sc/brig/symbols.h"
 
-// Turns a BRIG program into IR: one kernel, and every function that has a body. `brig_to_ir` walks the
+// Turns a BRIG program into IR: one kernel, and the functions that it calls. `brig_to_ir` walks the
 // program; for each instruction it calls the handler of its opcode (handlers.h), which appends instructions
 // to the current block. Branches name labels; blocks and edges are made from them afterwards (passes.h).
 //
@@ -45,12 +45,12 @@ class BrigSegmentAllocator {
 enum class FloatMode : uint8_t { None, Keep, Flush };
 
 // Why an instruction has no code.
-enum class MissingPart : uint8_t { Type, DoubleRounding };
+enum class MissingPart : uint8_t { Operation, Type, SourceType, Address, AtomicOpcode, DoubleRounding };
 
 class BrigTranslator {
  public:
   // Makes the compile's graph and the record of the kernel.
-  BrigTranslator(HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective, CompilerBase* compiler);
+  BrigTranslator(HSAIL_ASM::BrigContainer& program, uint32_t kernelOffset, CompilerBase* compiler);
 
   // ---- the program: translator.cpp ----
 
@@ -58,7 +58,9 @@ class BrigTranslator {
 
   // Handlers call it for what the chip or the compiler can't do. A program fails only if such an instruction
   // is left when dead code is gone.
-  void Unsupported(HSAIL_ASM::Inst inst, MissingPart missing = MissingPart::Type);
+  void Unsupported(HSAIL_ASM::Inst inst, MissingPart missing = MissingPart::Operation);
+  void UnsupportedType(HSAIL_ASM::Inst inst) { Unsupported(inst, MissingPart::Type); }
+  void UnsupportedSourceType(HSAIL_ASM::Inst inst) { Unsupported(inst, MissingPart::SourceType); }
   // Ends the compile with a message on the standard output.
   [[noreturn]] void Fail(SCErrorCode code, const char* message);
 
@@ -130,8 +132,8 @@ class BrigTranslator {
 
   // ---- memory: memory.cpp, load_store.cpp, atomics.cpp ----
 
-  // Of operand i, which is an address. With `scalar`, global memory is read through scalar loads.
-  Addr DecomposeAddrOperand(HSAIL_ASM::Inst inst, uint32_t i, bool scalar = false);
+  // Of operand i, which is an address.
+  Addr DecomposeAddrOperand(HSAIL_ASM::Inst inst, uint32_t i);
   // A place in global memory, by a pointer that may differ between lanes.
   Addr GlobalAddr(const AnyOperand& pointer, uint64_t offset);
   // A place in a record that the runtime wrote.
@@ -140,6 +142,9 @@ class BrigTranslator {
   // The same place for an access by each lane, and for a scalar load, which takes the first lane's address.
   Addr PerLaneAddr(const Addr& addr);
   Addr UniformAddr(const Addr& addr);
+
+  // Sets `firstGlobalWrite`. Once, at the start.
+  void FindFirstGlobalWrite();
 
   // One access, with the tokens of the memory that it touches. `data` is none for loads, `dst` for stores.
   // Arguments of calls are no memory.
@@ -157,6 +162,8 @@ class BrigTranslator {
                SCInst** last = nullptr);
   SCInst* GenLoad(const AnyOperand& dst, uint32_t type, const Addr& addr);
   void GenStore(const AnyOperand* srcs, uint32_t count, uint32_t type, const Addr& addr);
+  // Of up to three elements, those that have a destination.
+  void GenMinimalLoad3(const AnyOperand (&dsts)[3], uint32_t type, const Addr& addr);
   // Elements as one value, and the elements of a value, `first` of which are passed over.
   AnyOperand GenJoinOperands(const AnyOperand* srcs, uint32_t count, uint32_t type);
   void GenSplitOperand(const AnyOperand* dsts, uint32_t count, uint32_t first, SCInst* load, uint32_t type,
@@ -167,6 +174,10 @@ class BrigTranslator {
   // ---- variables, arguments, dispatch values: variables.cpp, kernel_resources.cpp ----
 
   HSAVariable* DeclBrigVariable(HSAIL_ASM::DirectiveVariable directive);
+  // The variable that an address names. Those outside all functions are declared when they are first needed.
+  const HSAVariable* UseVariable(HSAIL_ASM::DirectiveVariable directive);
+  // Says that an argument which is written part by part holds nothing yet.
+  void ForgetArgument(HSAIL_ASM::DirectiveVariable directive, const HSAVariable& argument);
   // Bytes of the register that holds an argument of calls.
   static uint16_t GetArgumentSize(HSAIL_ASM::DirectiveVariable argument);
   uint16_t BrigToIsaMemory(uint32_t segment) const;
@@ -180,6 +191,8 @@ class BrigTranslator {
   bool inlineCalls() const { return compiler->OptFlagIsOn(SCFLAG_INLINE_ALL); }
   void StartArgScope(HSAIL_ASM::DirectiveArgScopeStart directive);
   void EndArgScope(HSAIL_ASM::DirectiveArgScopeEnd directive);
+  // Enters the functions that the kernel calls, directly or not, in the symbol table. Once, at the start.
+  void FindCalledFunctions();
   // Lets callers pass on what their callees use from outside, and frames the functions. Once, at the end.
   void SetupFunctionCalls();
 
@@ -220,25 +233,33 @@ class BrigTranslator {
   // When set, what float instructions do with denormals, whatever BRIG's instruction asks for.
   DenormModeEnum denormOverride = DENORM_UNSET;
 
+  // The kernel's instructions before this one run before it writes global memory or waits for others.
+  uint32_t firstGlobalWrite = 0;
+
   // What the kernel calls, directly or not: each function behind its callees, the kernel last. Known when all
   // is translated.
   Vector<HSAFunction*> calledFunctions;
 
  private:
   void VisitTopLevel(const HSAIL_ASM::Directive& directive);
-  void VisitVersion(const HSAIL_ASM::DirectiveVersion& version);
+  void VisitDirective(const HSAIL_ASM::DirectiveVersion& version);
+  void VisitDirective(const HSAIL_ASM::DirectiveControl& control);
   void VisitExecutable(const HSAIL_ASM::DirectiveExecutable& executable);
-  void StartExecutable(const HSAIL_ASM::DirectiveExecutable& executable);
+  void StartExecutable(HSAFunction* function);
+  void EndExecutable();
+  void EndProgram();
   void DeclareArguments(HSAFunction* function);
-  void VisitBody(const HSAIL_ASM::DirectiveExecutable& executable);
+  void visitExecutableBody(const HSAIL_ASM::DirectiveExecutable& executable);
   void VisitLocal(const HSAIL_ASM::Directive& directive);
-  void VisitControl(const HSAIL_ASM::DirectiveControl& control);
   void VisitInst(const HSAIL_ASM::Inst& inst);
 
   DenormModeEnum DenormModeFor(SCOpcode opcode) const;
 
   const HSAIL_ASM::DirectiveKernel kernelDirective_;
 };
+
+// Translates the kernel at that place among the directives. The translator lies in the pass arena.
+BrigTranslator* brig_to_ir(HSAIL_ASM::BrigContainer& program, uint32_t kernelOffset, CompilerBase* compiler);
 
 // While it lives, instructions go to another block.
 class BrigBlockScope {

@@ -6,10 +6,42 @@
 
 using namespace HSAIL_ASM;
 
+// Instructions for which there is no code leave a mark. A program fails only when it needs one of them.
+
 namespace {
 
 // SCInstInternalOp0::inputKind of what stands for such an instruction.
 uint32_t KindOfMark(MissingPart missing) { return 1 + static_cast<uint32_t>(missing); }
+
+// Its `inputValue`: what the message has to name.
+uint32_t ValueOfMark(const Inst& inst, MissingPart missing) {
+  if (missing != MissingPart::AtomicOpcode) return inst.opcode();
+  return uint32_t{InstAtomic(inst).atomicOperation()} << 16 | inst.type();
+}
+
+void PrintWhatIsMissing(MissingPart missing, uint32_t value) {
+  const auto refuse = [&](const char* detail) {
+    std::printf("Error: The instruction %s isn't supported%s\n", opcode2str(value), detail);
+  };
+  switch (missing) {
+    case MissingPart::Operation:
+      return refuse("");
+    case MissingPart::Type:
+      return refuse(" for its type");
+    case MissingPart::SourceType:
+      return refuse(" for its source type");
+    case MissingPart::Address:
+      return refuse(" for its address");
+    case MissingPart::AtomicOpcode:
+      std::printf("ao=%d type=%d\n", static_cast<int>(value >> 16), static_cast<int>(value & 0xffff));
+      return;
+    case MissingPart::DoubleRounding:
+      std::printf(
+          "Error: Double to Int64 conversion requires V_RNDNE_F64,V_CEIL_F64,V_FLOOR_F64              "
+          "HW instructions availabe only on OX and onwards\n");
+      return;
+  }
+}
 
 // Whether the instruction matters only to those who read its result.
 bool OnlyComputes(const Inst& inst) {
@@ -47,7 +79,7 @@ bool OnlyComputes(const Inst& inst) {
 void BrigTranslator::Unsupported(Inst inst, MissingPart missing) {
   SCInst* mark = MakeInst(op::undefined);
   mark->As<SCInstInternalOp0>()->inputKind = KindOfMark(missing);
-  mark->As<SCInstInternalOp0>()->inputValue = inst.opcode();
+  mark->As<SCInstInternalOp0>()->inputValue = ValueOfMark(inst, missing);
   if (OnlyComputes(inst)) {
     AnyOperand results[4];
     const uint32_t count = genBrigVecOperand(results, inst, 0);
@@ -99,11 +131,6 @@ void SCRefuseUnsupported(SCCFG* cfg) {
   const SCInst* mark = HasMarks(*cfg) ? FindNeededMark(*cfg) : nullptr;
   if (!mark) return;
   const auto* what = mark->As<SCInstInternalOp0>();
-  if (what->inputKind == KindOfMark(MissingPart::DoubleRounding))
-    std::printf(
-        "Error: Double to Int64 conversion requires V_RNDNE_F64,V_CEIL_F64,V_FLOOR_F64              "
-        "HW instructions availabe only on OX and onwards\n");
-  else
-    std::printf("Error: The instruction %s isn't supported for its type\n", opcode2str(what->inputValue));
+  PrintWhatIsMissing(static_cast<MissingPart>(what->inputKind - 1), what->inputValue);
   cfg->compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
 }

@@ -5,6 +5,8 @@
 
 using namespace HSAIL_ASM;
 
+// Where variables lie, and the conversions between their addresses and flat ones.
+
 // ---- declarations ----
 
 uint16_t BrigTranslator::BrigToIsaMemory(uint32_t segment) const {
@@ -101,15 +103,30 @@ HSAVariable* BrigTranslator::DeclBrigVariable(DirectiveVariable directive) {
   const HSAScope::ScopeKind scope = symbols.scope()->kind;
   if (segment == BRIG_SEGMENT_ARG) {
     variable->CreateSc(&symbols, SCREG_VTEMP, GetArgumentSize(directive));
-    // Arrays are written element by element, the first time, too.
-    if (scope == HSAScope::ArgumentScope && directive.modifier().isArray())
-      GenOp(variable->sc, op::undefined);
+    if (scope == HSAScope::ArgumentScope) ForgetArgument(directive, *variable);
   }
   const DebugFacts debug = DebugFactsOf(segment, scope);
   if (compiler->GenerateDebugInfo() && debug.typeName)
     info->symbols.push_back({debug.kind, directive.name(), directive.brigOffset(), size, variable->offset,
                              BrigToIsaMemory(segment), debug.typeName, GetTypeBits(directive.type())});
   return variable;
+}
+
+const HSAVariable* BrigTranslator::UseVariable(DirectiveVariable directive) {
+  HSAScope* scope = symbols.scope();
+  if (const HSAVariable* variable = scope->LookupVariable(directive)) return variable;
+  // Uses of a declaration name the definition, which may still be to come.
+  if (directive.name().substr(0, 1) != "&")
+    Fail(SCERR_BAD_PROGRAM, "A variable is used outside of its scope");
+  symbols.EnterScope(symbols.globalScope());
+  const HSAVariable* variable = DeclBrigVariable(directive);
+  symbols.EnterScope(scope);
+  return variable;
+}
+
+// Otherwise the first write would seem to keep what the register held before, all the way from the start.
+void BrigTranslator::ForgetArgument(DirectiveVariable directive, const HSAVariable& argument) {
+  if (directive.modifier().isArray() || isPackedType(directive.type())) GenOp(argument.sc, op::undefined);
 }
 
 // ---- flat addresses ----
@@ -165,6 +182,8 @@ AnyOperand KernargAddress(BrigTranslator& t) {
 }
 
 void LoadAddress(BrigTranslator& t, InstAddr inst) {
+  // Arguments of calls lie in registers.
+  if (inst.segment() == BRIG_SEGMENT_ARG) return t.Unsupported(inst, MissingPart::Address);
   const AnyOperand address = t.GenAddrValue(t.DecomposeAddrOperand(inst, 1));
   t.GenMovTruncate(t.genBrigOperand(inst, 0), address);
 }
@@ -175,7 +194,7 @@ void SegmentToFlat(BrigTranslator& t, InstSeg inst) {
   const AnyOperand src = t.genBrigOperand(inst, 1);
   switch (segment) {
     case SegmentKind::None:
-      return t.Unsupported(inst);
+      return t.Unsupported(inst, MissingPart::Address);
     case SegmentKind::Global:
       t.GenMov(dst, src);
       return;
@@ -198,7 +217,7 @@ void FlatToSegment(BrigTranslator& t, InstSeg inst) {
   const AnyOperand src = t.genBrigOperand(inst, 1);
   switch (segment) {
     case SegmentKind::None:
-      return t.Unsupported(inst);
+      return t.Unsupported(inst, MissingPart::Address);
     case SegmentKind::Global:
       t.GenMov(dst, src);
       return;
@@ -234,7 +253,7 @@ void IsInSegment(BrigTranslator& t, InstSeg inst) {
   const AnyOperand src = t.genBrigOperand(inst, 1);
   switch (segment) {
     case SegmentKind::None:
-      return t.Unsupported(inst);
+      return t.Unsupported(inst, MissingPart::Address);
     case SegmentKind::Global:
     case SegmentKind::Kernarg:
       return IsGlobal(t, dst, src);

@@ -8,10 +8,6 @@ namespace {
 struct Calls : testing::TestWithParam<bool> {
   static constexpr uint32_t kInlineAll = 113;  // the client's option
 
-  void SetUp() override {
-    if (!TranslatesArithmetic()) GTEST_SKIP();
-  }
-
   HsailProgram Translate(std::string_view text) {
     uint32_t options[4] = {};
     if (GetParam()) options[kInlineAll / 32] |= 1u << kInlineAll % 32;

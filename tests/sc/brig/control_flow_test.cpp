@@ -128,7 +128,6 @@ constexpr Branches kBranches[] = {
 };
 
 TEST(ControlFlow, Branches) {
-  if (!TranslatesArithmetic()) GTEST_SKIP();
   const std::vector<uint32_t> numbers = {1, 2, 3, 4, 5, 8, 13};
   for (const Branches& branches : kBranches) {
     SCOPED_TRACE(branches.what);

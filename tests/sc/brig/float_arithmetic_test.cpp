@@ -156,7 +156,18 @@ constexpr Case<Half> kHalf[] = {
     {"add_up_f16 $s0, $s1, $s2;", [](H a, H b, H) { return Narrow(Wide(a) + Wide(b), wave::Rounding::Up); }},
 };
 
+Half Flush(Half x) { return x.bits & 0x7c00 ? x : Half{static_cast<uint16_t>(x.bits & 0x8000)}; }
+// Only the newest chip's conversions flush them by themselves.
+constexpr Case<Half> kFlushedHalf[] = {
+    {"mul_ftz_f16 $s0, $s1, $s2;",
+     [](H a, H b, H) { return Flush(Narrow(Wide(Flush(a)) * Wide(Flush(b)))); }},
+    {"ceil_ftz_f16 $s0, $s1;", [](H a, H, H) { return Narrow(std::ceil(Wide(Flush(a)))); }},
+    {"cvt_ftz_f16_f16 $s0, $s1;", [](H a, H, H) { return Flush(a); }},
+};
+
 TEST(FloatArithmetic, EqualsTheHosts) {
+  for (const SCTargetChip chip : {SCCHIP_SABREL, SCCHIP_BRIMMEL})
+    for (const auto& test : kFlushedHalf) Check(test, FloatValues<Half>(), chip);
   for (const auto& test : kSingle) Check(test, FloatValues<float>());
   for (const auto& test : kDouble) Check(test, FloatValues<double>());
   for (const auto& test : kHalf) Check(test, FloatValues<Half>());

@@ -9,7 +9,6 @@ namespace {
 
 TEST(BrigGraph, BlocksAndEdges) {
   HsailProgram program(R"(
-    function &unused()() {};
     kernel &k() {
       laneid_u32 $s0;
     @first:
@@ -23,18 +22,18 @@ TEST(BrigGraph, BlocksAndEdges) {
     };)");
   program.BuildGraph();
   const std::string text = program.Text();
-  EXPECT_EQ(text.substr(text.find("B4 (")), R"(B4 (B3) -> B6
+  EXPECT_EQ(text.substr(text.find("B1 (")), R"(B1 (B0) -> B3
   vt7 = lane_id
-B6 (B4, B9) -> B7
+B3 (B1, B6) -> B4
   vt8 = lane_id
-B7 (B6) -> B8, B11
-  null = s_cbranch_fork b1, B11
-B8 (B7) -> B9
+B4 (B3) -> B5, B8
+  null = s_cbranch_fork b1, B8
+B5 (B4) -> B6
   vt9 = lane_id
-B11 (B7) -> B9
-B9 (B11, B8) -> B6
+B8 (B4) -> B6
+B6 (B8, B5) -> B3
   vt10 = lane_id
-B5
+B2
 )");
 }
 
@@ -98,7 +97,6 @@ std::vector<uint32_t> Result(HsailProgram& program) {
 }
 
 TEST(BrigGraph, GraphsDoWhatTheirProgramsDo) {
-  if (!TranslatesArithmetic()) GTEST_SKIP();
   const uint32_t inlineAll[4] = {0, 0, 0, 1u << 17};
   for (uint32_t seed = 0; seed < 60; ++seed) {
     const std::string text = RandomKernel(seed);

@@ -26,9 +26,7 @@ HsailProgram::HsailProgram(std::string_view text, SCTargetChip chip, const uint3
                            &errors))
     throw std::runtime_error(errors);
   PlaceVariables();
-  translator_ = compiler_->passArena.New<BrigTranslator>(brig_, FindKernel(brig_, kernel).brigOffset(),
-                                                         compiler_.get());
-  translator_->Translate();
+  translator_ = brig_to_ir(brig_, FindKernel(brig_, kernel).brigOffset(), compiler_.get());
 }
 
 void HsailProgram::BuildGraph(bool structured) {
@@ -36,6 +34,7 @@ void HsailProgram::BuildGraph(bool structured) {
   SCBuildCFG(&cfg());
   cfg().structured = structured && SCAnalyzeStructure(&cfg());
   SCBuildSSA(&cfg());
+  SCFoldAddressOffsets(&cfg());
   const std::string faults = VerifyCFG(cfg()) + VerifyDominators(cfg(), false) + VerifyValues(cfg());
   if (!faults.empty()) throw std::runtime_error(faults + Text());
   SCRefuseUnsupported(&cfg());
@@ -126,23 +125,3 @@ void HsailProgram::RunGroup(const HsailGrid& grid, const std::array<uint32_t, 3>
 }
 
 std::string HsailProgram::Text() const { return ToText(*compiler_.compiler.cfg); }
-
-bool TranslatesArithmetic() {
-  try {
-    HsailProgram program(R"(
-      kernel &k(kernarg_u64 %to) {
-        ld_kernarg_u64 $d0, [%to];
-        cvt_u32_u64 $s0, $d0;
-        cmp_eq_b1_u32 $c0, $s0, 0;
-        cbr $c0, @end;
-        mov_b32 $s1, $s0;
-        add_u32 $s0, $s0, $s1;
-      @end:
-        st_global_u32 $s0, [$d0];
-      };)");
-    program.BuildGraph();
-    return true;
-  } catch (const SCCompileError&) {
-    return false;
-  }
-}

@@ -67,9 +67,6 @@ class HsailProgram {
   BrigTranslator* translator_;
 };
 
-// Tests that calculate wait until the handlers for it are written.
-bool TranslatesArithmetic();
-
 // A few instructions, which run on registers alone:
 //
 //   HsailOps ops("add_u32 $s0, $s1, $s2;");

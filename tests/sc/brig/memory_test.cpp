@@ -219,6 +219,8 @@ TEST(BrigMemory, RefusesWhatCantBeReached) {
   const std::pair<SCTargetChip, const char*> kCases[] = {
       {SCCHIP_VESSA, "kernel &k() { ld_u32 $s0, [$d0]; st_global_u32 $s0, [$d1]; };"},
       {SCCHIP_SABREL, "kernel &k() { { arg_u32 %a[4]; st_arg_u32 5, [%a][$s0]; } };"},
+      {SCCHIP_SABREL, "kernel &k() { { arg_u32 %a; lda_arg_u32 $s0, [%a]; } st_global_u32 $s0, [$d0]; };"},
+      {SCCHIP_SABREL, "global_roimg &image; kernel &k() { st_global_roimg $d0, [&image]; };"},
   };
   for (const auto& [chip, text] : kCases) {
     HsailProgram program(text, chip);
@@ -267,15 +269,40 @@ TEST(BrigMemory, TakesNoMoreAccessesThanNeeded) {
        "buffer_store_byte v_bfi_b32 v_lshl_b32 v_bfi_b32 buffer_store_short buffer_store_byte"},
       {"ld_v2_u8 ($s0, $s1), [$d0];", "flat_load_ubyte v_add_i32 v_addc_u32 merge flat_load_ubyte"},
       {"ld_kernarg_u32 $s0, [%arg];", "s_load_dword v_mov_b32"},
-      // What all lanes read alike comes through scalar registers, unless the kernel may write it.
+      // What all lanes read alike comes through scalar registers, unless the kernel may have written it.
       {"ld_width(all)_readonly_u32 $s0, [&fixed];", "s_mov_b64 s_load_dword v_mov_b32"},
       {"ld_width(WAVESIZE)_readonly_u32 $s0, [$d0];",
        "v_readfirstlane_b32 v_readfirstlane_b32 merge s_load_dword v_mov_b32"},
       {"ld_width(32)_readonly_u32 $s0, [&fixed];", "flat_load_dword"},
-      {"ld_width(all)_global_u32 $s0, [&global];", "flat_load_dword"},
+      {"ld_width(all)_global_u32 $s0, [&global]; st_global_u32 1, [$d0];",
+       "s_mov_b64 s_load_dword v_mov_b32 flat_store_dword"},
+      {"st_global_u32 1, [$d0]; ld_width(all)_global_u32 $s0, [&global];",
+       "flat_store_dword flat_load_dword"},
+      {"barrier; ld_width(all)_global_u32 $s0, [&global];", "fence flat_load_dword"},
+      {"@a: ld_width(all)_global_u32 $s0, [&global]; @b: cbr $c0, @a; st_global_u32 1, [$d0]; brn @b;",
+       "label flat_load_dword label s_cbranch_fork flat_store_dword s_branch"},
   };
   for (const auto& [text, operations, clientOptions] : kCases)
     EXPECT_EQ(Operations(text, clientOptions), operations) << text;
+}
+
+// The chip's sum of register and offset doesn't wrap around.
+TEST(BrigMemory, OffsetsStayInAccessesWhoseRegisterIsNotNegative) {
+  const std::pair<const char*, uint32_t> kCases[] = {
+      {"workitemid_u32 $s0, 0; workgroupsize_u32 $s1, 0; mad_u32 $s0, $s1, 4, $s0;", 24},
+      {"ld_global_u32 $s0, [$d0]; and_b32 $s0, $s0, 60;", 24},
+      {"mov_b32 $s0, 0; @loop: add_u32 $s0, $s0, 4; cbr $c0, @loop;", 24},
+      {"mov_b32 $s0, 0; @loop: add_u32 $s0, $s0, -4; cbr $c0, @loop;", 16},
+      {"ld_global_u32 $s0, [$d0];", 16},
+      {"workitemid_u32 $s0, 0; sub_u32 $s0, 0, $s0;", 16},
+  };
+  for (const auto& [address, offset] : kCases) {
+    HsailProgram program("kernel &k() { group_u8 %first[16]; group_u8 %g[64];" + std::string(address) +
+                         "st_group_u32 1, [%g][$s0+8]; };");
+    program.BuildGraph();
+    EXPECT_NE(program.Text().find("{offset " + std::to_string(offset) + "}"), std::string::npos)
+        << program.Text();
+  }
 }
 
 // The low bits of an address count, whether they come from the register or from the offset.

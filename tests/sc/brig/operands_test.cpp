@@ -54,7 +54,7 @@ TEST(BrigOperands, WideImmediatesLieInRegisters) {
 }
 
 TEST(BrigOperands, EachFunctionHasItsRegisters) {
-  HsailProgram program("function &f()() {}; kernel &k() {};");
+  HsailProgram program("function &f()() {}; kernel &k() { { call &f () (); } };");
   BrigTranslator& t = program.translator();
   HSAFunction* f = t.symbols.functions()[1];
   EXPECT_EQ(t.kernel->Reg("$s1"), t.kernel->Reg("$s1"));

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "hsail_asm/parser.h"
 #include "sc/brig/hsail.h"
 
 namespace {
@@ -71,13 +72,42 @@ TEST_F(Emission, DenormalsFollowTheInstruction) {
   }
 }
 
-TEST(BrigTranslator, TranslatesOneKernelAndAllFunctions) {
-  HsailProgram program(
-      "function &f()() { @a: @b: ret; }; kernel &k() {}; kernel &other() {}; function &g()();");
+TEST(BrigTranslator, TranslatesOneKernelAndWhatItCalls) {
+  HsailProgram program(R"(
+    function &undefined()();
+    function &unused()() { private_u8 %p[100]; group_u8 %g[100]; { call &undefined () (); } };
+    function &inner()() { private_u32 %p; @a: @b: ret; };
+    function &outer()() { group_u8 %g[3]; { call &inner () (); } };
+    kernel &k() { private_u32 %p; { call &outer () (); } };
+    kernel &other() { group_u32 %g; { call &unused () (); } };)");
   std::vector<bool> isMain;
   for (const FuncRegion* function : program.cfg().functions) isMain.push_back(function->isMain);
-  EXPECT_EQ(isMain, (std::vector<bool>{false, true}));
+  EXPECT_EQ(isMain, (std::vector<bool>{false, false, true}));
   EXPECT_EQ(program.cfg().functions.First()->header->Next()->insts.TraverseAllToCount(), 3u);
+  EXPECT_EQ(program.compiler().kernel->privateSize, 8u);
+  EXPECT_EQ(program.compiler().kernel->groupSize, 3u);
+}
+
+SCErrorCode TranslateAt(const std::string& text, bool atKernel) {
+  HSAIL_ASM::BrigContainer brig;
+  EXPECT_TRUE(HSAIL_ASM::assemble("version 0:95:$full:$large;" + text, brig));
+  HSAIL_ASM::Directive place = *brig.directives().begin();
+  while (atKernel && !HSAIL_ASM::DirectiveKernel(place)) place = brig.directives().at(place.brigEnd());
+  TestCompiler compiler;
+  try {
+    brig_to_ir(brig, place.brigOffset(), compiler.get());
+  } catch (const SCCompileError& error) {
+    return error.code;
+  }
+  return SCERR_NONE;
+}
+
+// The client here knows the place of no variable.
+TEST(BrigTranslator, NeedsTheKernelAndTheVariablesThatItUses) {
+  EXPECT_EQ(TranslateAt("global_u32 &g; kernel &k() {};", true), SCERR_NONE);
+  EXPECT_EQ(TranslateAt("global_u32 &g; kernel &k() {};", false), SCERR_NO_SUCH_DIRECTIVE);
+  EXPECT_EQ(TranslateAt("global_u32 &g; kernel &k() { st_global_u32 1, [&g]; };", true),
+            SCERR_NO_SUCH_DIRECTIVE);
 }
 
 TEST(BrigTranslator, KeepsControlsOfTheKernel) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "sc/brig/hsail.h"
 #include "sc/brig/passes.h"
 #include "sc/ir/parse.h"
 #include "sc/sc_test.h"
@@ -36,6 +37,30 @@ TEST(Unsupported, OnlyWhatIsNeeded) {
       vt1 = undefined
       uav1 = buffer_store_dword vt1, vt1, st3:16, #0, uav0 {root}
   )"));
+}
+
+TEST(Unsupported, NothingVanishesWithoutAWord) {
+  const std::pair<const char*, const char*> kCases[] = {
+      {"shl_u8x4 $s0, $s1, 1;", "Error: The instruction shl isn't supported for its type\n"},
+      {"cmov_u8x4 $s0, $s1, $s2, $s3;", "Error: The instruction cmov isn't supported for its type\n"},
+      {"countlane_u32_u32 $s0, $s1;", "Error: The instruction countlane isn't supported\n"},
+      {"alloca_private_u32 $s0, 4;", "Error: The instruction alloca isn't supported\n"},
+      {"initfbar $s1;", "Error: The instruction initfbar isn't supported\n"},
+      {"atomic_or_rlx_cmp_b32 $s0, [$d1], 1;", "ao=11 type=15\n"},
+      {"nop; debugtrap_u32 1; cleardetectexcept_u32 1;", ""},
+  };
+  for (const auto& [text, message] : kCases) {
+    HsailProgram program("kernel &k() {" + std::string(text) + "st_global_u32 $s0, [$d0]; };", SCCHIP_VESSA);
+    testing::internal::CaptureStdout();
+    bool fails = false;
+    try {
+      program.BuildGraph();
+    } catch (const SCCompileError&) {
+      fails = true;
+    }
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), message);
+    EXPECT_EQ(fails, *message != 0) << text;
+  }
 }
 
 }  // namespace
