@@ -5,6 +5,8 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "hsail_asm/names.h"
+
 // The structure of a program: its directives in order, and the bodies of kernels and functions, in which
 // directives stand between instructions.
 namespace HSAIL_ASM {
@@ -13,12 +15,12 @@ namespace HSAIL_ASM {
 
 template <class Print>
 void Disassembler::print(std::ostream& out, Print contents) {
-  out_.open(out);
+  outStream_.open(out);
   indentLevel_ = 0;
   codeLeft_ = container_.insts().size();
   try {
     contents();
-    out_.flush();
+    outStream_.flush();
   } catch (const std::length_error&) {
     tooLong();
   }
@@ -57,12 +59,15 @@ std::string Disassembler::get(const Operand& operand) {
 // ---- the walk ----
 
 void Disassembler::printModules() {
-  uint32_t next = 4;
-  while (const Directive directive = directiveAt(next, container_.directives().size())) {
+  const uint32_t end = container_.directives().size();
+  for (Directive directive = directiveAt(4, end); directive; directive = directiveAt(next(directive), end))
     printDirectiveFmt(directive);
-    const DirectiveExecutable executable = directive;
-    next = executable ? endOf(executable) : directive.brigEnd();
-  }
+}
+
+// The place of the next directive at the top level.
+uint32_t Disassembler::next(const Directive& directive) const {
+  const DirectiveExecutable executable = directive;
+  return executable ? endOf(executable) : directive.brigEnd();
 }
 
 // The null view at the end of a walk, and where a directive is damaged.
@@ -80,12 +85,13 @@ uint32_t Disassembler::endOf(const DirectiveExecutable& executable) const {
 }
 
 void Disassembler::indent() {
-  for (unsigned i = 0; i < indentLevel_; ++i) out_ << '\t';
+  for (unsigned i = 0; i < indentLevel_; ++i) outStream_ << '\t';
 }
 
 // The line of a directive.
 void Disassembler::printDirectiveFmt(const Directive& directive) {
   constexpr unsigned kDeepest = 8;  // scopes don't nest; damaged ones must not make ever longer lines
+  if (const DirectiveVersion version = directive) currentModel_ = version.machineModel();
   switch (directive.kind()) {
     case BRIG_DIRECTIVE_IMAGE_INIT:
     case BRIG_DIRECTIVE_LABEL_INIT:
@@ -93,11 +99,11 @@ void Disassembler::printDirectiveFmt(const Directive& directive) {
     case BRIG_DIRECTIVE_VARIABLE_INIT:
       return;  // part of the declaration that refers to it
     case BRIG_DIRECTIVE_LABEL:
-      out_ << '\n';
+      outStream_ << '\n';
       break;
     case BRIG_DIRECTIVE_FUNCTION:
     case BRIG_DIRECTIVE_KERNEL:
-      out_ << '\n';
+      outStream_ << '\n';
       indent();
       break;
     case BRIG_DIRECTIVE_ARG_SCOPE_END:
@@ -108,7 +114,7 @@ void Disassembler::printDirectiveFmt(const Directive& directive) {
       indent();
   }
   printDirectiveText(directive);
-  out_ << '\n';
+  outStream_ << '\n';
   if (DirectiveArgScopeStart(directive) && indentLevel_ < kDeepest) ++indentLevel_;
 }
 
@@ -129,48 +135,52 @@ void Disassembler::printExecutable(const DirectiveExecutable& executable) {
   const uint32_t end = endOf(executable);
   if (end != executable.nextTopLevelDirectiveRef())
     invalid("nextTopLevelDirective", executable.nextTopLevelDirectiveRef());
-  uint32_t next = executable.brigEnd();
-  if (function) next = printArgs(next, end, function.outArgCount());
-  if (executable.inArgCount() != 0 && executable.firstInArgRef() != next)
+  uint32_t at = executable.brigEnd();
+  if (function) at = printArgs(at, end, function.outArgCount());
+  if (executable.inArgCount() != 0 && executable.firstInArgRef() != at)
     invalid("firstInArg", executable.firstInArgRef());
-  next = printArgs(next, end, executable.inArgCount());
+  at = printArgs(at, end, executable.inArgCount());
   if (function && function.modifier().isDeclaration())
-    out_ << ';';
+    outStream_ << ';';
   else
-    printBody(executable, next, end);
+    printBody(executable, at, end);
+}
+
+void Disassembler::printArgDecl(const Directive& argument) {
+  checkReferences(argument);
+  if (const DirectiveVariable variable = argument)
+    printSymDecl(variable);
+  else
+    unsupported("Directive Kind", argument.kind(), argument);
 }
 
 // Gives the place behind the arguments.
-uint32_t Disassembler::printArgs(uint32_t next, uint32_t end, unsigned count) {
+uint32_t Disassembler::printArgs(uint32_t at, uint32_t end, unsigned count) {
   const bool hasLines = count > 1;
   if (hasLines) ++indentLevel_;
-  out_ << '(';
+  outStream_ << '(';
   for (unsigned i = 0; i < count; ++i) {
-    const Directive argument = directiveAt(next, end);
+    const Directive argument = directiveAt(at, end);
     if (!argument) {
       invalid("argument count", count);
       break;
     }
-    if (i > 0) out_ << ',';
+    if (i > 0) outStream_ << ',';
     if (hasLines) {
-      out_ << '\n';
+      outStream_ << '\n';
       indent();
     }
-    checkReferences(argument);
-    if (const DirectiveVariable variable = argument)
-      printSymDecl(variable);
-    else
-      unsupported("Directive Kind", argument.kind(), argument);
-    next = argument.brigEnd();
+    printArgDecl(argument);
+    at = argument.brigEnd();
   }
-  out_ << ')';
+  outStream_ << ')';
   if (hasLines) --indentLevel_;
-  return next;
+  return at;
 }
 
 void Disassembler::printBody(const DirectiveExecutable& executable, uint32_t scoped, uint32_t end) {
   const unsigned outerLevel = indentLevel_++;
-  out_ << "\n{\n";
+  outStream_ << "\n{\n";
   uint32_t code = executable.code();
   for (uint32_t i = 0; i < executable.instCount(); ++i) {
     const Inst inst = container_.insts().at(code);
@@ -184,38 +194,25 @@ void Disassembler::printBody(const DirectiveExecutable& executable, uint32_t sco
     code = inst.brigEnd();
   }
   printContextDir(scoped, end, ~0u);
-  out_ << "};";
+  outStream_ << "};";
   indentLevel_ = outerLevel;
 }
 
-// The offset of the instruction before which a directive stands; 0 for a kind that has none.
-static uint32_t codeOf(const Directive& directive) {
-  switch (directive.kind()) {
-    case BRIG_DIRECTIVE_BLOCK_END:
-    case BRIG_DIRECTIVE_BLOCK_NUMERIC:
-    case BRIG_DIRECTIVE_BLOCK_STRING:
-    case BRIG_DIRECTIVE_SAMPLER_INIT:
-      return 0;
-    default:
-      return directive.size() >= 8 ? directive.get<uint32_t>(4) : 0;
-  }
-}
-
 // Prints the directives that stand before an instruction. Gives the place of the first one that doesn't.
-uint32_t Disassembler::printContextDir(uint32_t next, uint32_t end, uint32_t code) {
-  while (next < end) {
-    const Directive directive = directiveAt(next, end);
+uint32_t Disassembler::printContextDir(uint32_t at, uint32_t end, uint32_t code) {
+  while (at < end) {
+    const Directive directive = directiveAt(at, end);
     if (!directive) return end;
-    if (codeOf(directive) > code) break;
+    if (getCode(directive) > code) break;
     if (DirectiveExecutable(directive)) {  // its body would be this one again
       unsupported("Directive Kind", directive.kind(), directive);
-      out_ << '\n';
+      outStream_ << '\n';
     } else {
       printDirectiveFmt(directive);
     }
-    next = directive.brigEnd();
+    at = directive.brigEnd();
   }
-  return next;
+  return at;
 }
 
 }  // namespace HSAIL_ASM

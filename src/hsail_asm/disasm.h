@@ -1,4 +1,5 @@
 #pragma once
+#include <initializer_list>
 #include <iosfwd>
 #include <string>
 
@@ -21,7 +22,7 @@ class Disassembler {
       : container_(container), formatOptions_(formatOptions) {}
 
   // Where problems are reported from now on.
-  void log(std::ostream& errors) { errors_ = &errors; }
+  void log(std::ostream& errors) { errStream_ = &errors; }
 
   // Prints the whole container. Gives 0, or 1 when this object has met a problem by now or the text could not
   // be written.
@@ -62,7 +63,12 @@ class Disassembler {
   void printExecutable(const DirectiveExecutable& executable);
   uint32_t printArgs(uint32_t from, uint32_t end, unsigned count);
   void printBody(const DirectiveExecutable& executable, uint32_t scoped, uint32_t end);
+  void printArgDecl(const Directive& argument);
+  uint32_t next(const Directive& directive) const;
   void indent();
+  BrigTypeX getMachineType() const {
+    return currentModel_ == BRIG_MACHINE_SMALL ? BRIG_TYPE_B32 : BRIG_TYPE_B64;
+  }
 
   // ---- directives: disasm_directives.cpp ----
   void printDirective(const DirectiveArgScopeEnd& scope);
@@ -89,6 +95,7 @@ class Disassembler {
   void printDirective(const DirectiveVariable& variable);
   void printDirective(const DirectiveVariableInit& init);
   void printDirective(const DirectiveVersion& version);
+  void printComment(SRef text);
   void printSymDecl(const DirectiveVariable& variable);
   void printInitializer(const DirectiveVariable& variable);
   void printProtoType(const DirectiveSignatureArgument& argument);
@@ -114,12 +121,11 @@ class Disassembler {
   void printSuffixes(const InstSeg& inst);
   void printSuffixes(const InstSourceType& inst);
   void suffix(SRef text);
-  template <class... Numbers>
-  void suffixes(Numbers... numbers);
+  void suffixes(std::initializer_list<SRef> texts);
   void typeSuffix(const Inst& inst);
   void widthSuffix(const Inst& inst, BrigWidth width);
   void roundingSuffixes(AluModifier modifier, BrigRound usual);
-  void vectorSuffix(const Inst& inst);
+  void print_v(const Inst& inst);
   void printInstArgs(const Inst& inst);
   void printCallArgs(const Inst& call);
 
@@ -142,32 +148,32 @@ class Disassembler {
   void printOperand(const OperandLabelVariableRef& reference);
   template <class Target>
   void printNames(const TrailingRefs<Target>& items) {
-    for (unsigned i = 0; i < items.size(); ++i) out_ << (i > 0 ? ", " : "") << items[i].name();
+    for (unsigned i = 0; i < items.size(); ++i) outStream_ << (i > 0 ? ", " : "") << items[i].name();
   }
 
   // ---- numbers as HSAIL's words ----
   SRef known(const char* text, SRef field, unsigned value) {
     return text ? SRef(text) : invalid(field, value);
   }
-  SRef text(BrigAtomicOperation value);
-  SRef text(BrigCompareOperation value);
-  SRef text(BrigImageGeometry value);
-  SRef text(BrigMemoryFence value);
-  SRef text(BrigMemoryOrder value);
-  SRef text(BrigMemoryScope value);
-  SRef text(BrigPack value);
-  SRef text(BrigRound value);
-  SRef text(BrigSegment value);
-  SRef text(BrigTypeX value);
-  SRef text(BrigWidth value);
+  SRef type2str(BrigTypeX value);
+  SRef seg2str(BrigSegment value);
+  SRef cmpOp2str(BrigCompareOperation value);
+  SRef atomicOperation2str(BrigAtomicOperation value);
+  SRef imageGeometry2str(BrigImageGeometry value);
+  SRef memoryFence2str(BrigMemoryFence value);
+  SRef memoryOrder2str(BrigMemoryOrder value);
+  SRef memoryScope2str(BrigMemoryScope value);
+  SRef pack2str(BrigPack value);
+  SRef round2str(BrigRound value);
+  SRef width2str(BrigWidth value);
 
   const BrigContainer& container_;
   const unsigned formatOptions_;
-  std::ostream* errors_ = nullptr;
+  std::ostream* errStream_ = nullptr;
   bool errorSeen_ = false;
-  TextOutput out_;
+  TextOutput outStream_;
   unsigned indentLevel_ = 0;
-  BrigTypeX machineType_ = BRIG_TYPE_B64;  // of an address, by the last version directive printed
+  BrigMachineModel currentModel_ = BRIG_MACHINE_LARGE;  // of the last version directive that a walk printed
   uint32_t codeLeft_ = 0;
 };
 

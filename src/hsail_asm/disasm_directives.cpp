@@ -4,61 +4,62 @@
 // The text of each directive.
 namespace HSAIL_ASM {
 
-void Disassembler::printDirective(const DirectiveArgScopeEnd&) { out_ << '}'; }
-void Disassembler::printDirective(const DirectiveArgScopeStart&) { out_ << '{'; }
+void Disassembler::printDirective(const DirectiveArgScopeEnd&) { outStream_ << '}'; }
+void Disassembler::printDirective(const DirectiveArgScopeStart&) { outStream_ << '{'; }
 
 void Disassembler::printDirective(const DirectiveFunction& function) {
   printLinkage(function.modifier().linkage());
-  out_ << "function " << function.name();
+  outStream_ << "function " << function.name();
   printExecutable(function);
 }
 
 void Disassembler::printDirective(const DirectiveKernel& kernel) {
-  out_ << "kernel " << kernel.name();
+  outStream_ << "kernel " << kernel.name();
   printExecutable(kernel);
 }
 
 void Disassembler::printDirective(const DirectiveVersion& version) {
-  machineType_ = version.machineModel() == BRIG_MACHINE_SMALL ? BRIG_TYPE_B32 : BRIG_TYPE_B64;
-  out_ << "version " << version.hsailMajor() << ':' << version.hsailMinor() << ':'
-       << known(profile2str(version.profile()), "Profile", version.profile()) << ':'
-       << known(machineModel2str(version.machineModel()), "Machine", version.machineModel()) << ';';
+  outStream_ << "version " << version.hsailMajor() << ':' << version.hsailMinor() << ':'
+             << known(profile2str(version.profile()), "Profile", version.profile()) << ':'
+             << known(machineModel2str(version.machineModel()), "Machine", version.machineModel()) << ';';
 }
 
 // ---- annotations ----
 
-void Disassembler::printDirective(const DirectiveComment& comment) {
-  for (const char character : comment.name()) out_ << (character >= 32 && character <= 126 ? character : '.');
+void Disassembler::printDirective(const DirectiveComment& comment) { printComment(comment.name()); }
+
+void Disassembler::printComment(SRef text) {
+  for (const char character : text) outStream_ << (character >= 32 && character <= 126 ? character : '.');
 }
 
 void Disassembler::printDirective(const DirectiveExtension& extension) {
-  out_ << "extension ";
-  printStringLiteral(out_, extension.name());
-  out_ << ';';
+  outStream_ << "extension ";
+  printStringLiteral(outStream_, extension.name());
+  outStream_ << ';';
 }
 
 void Disassembler::printDirective(const DirectivePragma& pragma) {
-  out_ << "pragma ";
-  printStringLiteral(out_, pragma.name());
-  out_ << ';';
+  outStream_ << "pragma ";
+  printStringLiteral(outStream_, pragma.name());
+  outStream_ << ';';
 }
 
 void Disassembler::printDirective(const DirectiveFile& file) {
-  out_ << "file " << file.fileid() << ' ';
-  printStringLiteral(out_, file.filename());
-  out_ << ';';
+  outStream_ << "file " << file.fileid() << ' ';
+  printStringLiteral(outStream_, file.filename());
+  outStream_ << ';';
 }
 
 void Disassembler::printDirective(const DirectiveLoc& location) {
-  out_ << "loc " << location.fileid() << ' ' << location.line();
-  if (location.column() != 0) out_ << ' ' << location.column();
-  out_ << ';';
+  outStream_ << "loc " << location.fileid() << ' ' << location.line();
+  if (location.column() != 0) outStream_ << ' ' << location.column();
+  outStream_ << ';';
 }
 
 void Disassembler::printDirective(const DirectiveControl& control) {
-  out_ << known(controlDirective2str(control.control()), "ControlDirective", control.control());
+  outStream_ << known(controlDirective2str(control.control()), "ControlDirective", control.control());
   for (unsigned i = 0; i < control.values().size(); ++i) {
-    out_ << (i == 0 ? " " : ", ");
+    outStream_ << (i == 0 ? " " : ", ");
     const Operand value = control.values()[i];
     if (const OperandImmed immediate = value)
       printOperandImmed(immediate, BRIG_TYPE_U32);
@@ -67,101 +68,101 @@ void Disassembler::printDirective(const DirectiveControl& control) {
     else
       unsupported("Operand Kind", value.kind(), value);
   }
-  out_ << ';';
+  outStream_ << ';';
 }
 
 // ---- blocks ----
 
 void Disassembler::printDirective(const BlockStart& block) {
-  out_ << "block ";
-  printStringLiteral(out_, block.name());
+  outStream_ << "block ";
+  printStringLiteral(outStream_, block.name());
 }
 
 void Disassembler::printDirective(const BlockNumeric& block) {
-  out_ << "blocknumeric";
-  suffix(text(block.type()));
-  out_ << ' ';
+  outStream_ << "blocknumeric";
+  suffix(type2str(block.type()));
+  outStream_ << ' ';
   printValueList(block.data(), block.type(), block.elementCount());
-  out_ << ';';
+  outStream_ << ';';
 }
 
 void Disassembler::printDirective(const BlockString& block) {
-  out_ << "blockstring ";
-  printStringLiteral(out_, block.string());
-  out_ << ';';
+  outStream_ << "blockstring ";
+  printStringLiteral(outStream_, block.string());
+  outStream_ << ';';
 }
 
-void Disassembler::printDirective(const BlockEnd&) { out_ << "endblock;"; }
+void Disassembler::printDirective(const BlockEnd&) { outStream_ << "endblock;"; }
 
 // ---- names ----
 
 void Disassembler::printDirective(const DirectiveFbarrier& fbarrier) {
-  out_ << "fbarrier " << fbarrier.name() << ';';
+  outStream_ << "fbarrier " << fbarrier.name() << ';';
 }
 
-void Disassembler::printDirective(const DirectiveLabel& label) { out_ << label.name() << ':'; }
+void Disassembler::printDirective(const DirectiveLabel& label) { outStream_ << label.name() << ':'; }
 
 void Disassembler::printDirective(const DirectiveLabelTargets& targets) {
-  out_ << "labeltargets " << targets.name() << " = {";
+  outStream_ << "labeltargets " << targets.name() << " = {";
   printNames(targets.labels());
-  out_ << "};";
+  outStream_ << "};";
 }
 
 void Disassembler::printDirective(const DirectiveSignature& signature) {
   const DirectiveSignatureArguments arguments = signature.args();
   const unsigned outputs = std::min<unsigned>(signature.outArgCount(), arguments.size());
-  out_ << "signature " << signature.name() << '(';
+  outStream_ << "signature " << signature.name() << '(';
   for (unsigned i = 0; i < arguments.size(); ++i) {
-    if (i == outputs) out_ << ")(";
-    if (i != 0 && i != outputs) out_ << ", ";
+    if (i == outputs) outStream_ << ")(";
+    if (i != 0 && i != outputs) outStream_ << ", ";
     printProtoType(arguments[i]);
   }
-  if (arguments.size() == outputs) out_ << ")(";
-  out_ << ");";
+  if (arguments.size() == outputs) outStream_ << ")(";
+  outStream_ << ");";
 }
 
 void Disassembler::printProtoType(const DirectiveSignatureArgument& argument) {
   printAlignment(argument.align());
-  out_ << "arg";
-  suffix(text(argument.type()));
+  outStream_ << "arg";
+  suffix(type2str(argument.type()));
   if (!argument.modifier().isArray()) return;
-  out_ << '[';
-  if (!argument.modifier().isFlexArray()) out_ << argument.dim();
-  out_ << ']';
+  outStream_ << '[';
+  if (!argument.modifier().isFlexArray()) outStream_ << argument.dim();
+  outStream_ << ']';
 }
 
 // ---- variables ----
 
 void Disassembler::printLinkage(BrigLinkage linkage) {
   const SRef word = known(linkage2str(linkage), "Attribute", linkage);
-  if (!word.empty()) out_ << word << ' ';
+  if (!word.empty()) outStream_ << word << ' ';
 }
 
 void Disassembler::printAlignment(unsigned alignment) {
-  if (alignment > 1) out_ << "align " << alignment << ' ';
+  if (alignment > 1) outStream_ << "align " << alignment << ' ';
 }
 
 void Disassembler::printSymDecl(const DirectiveVariable& variable) {
   const SymbolModifier modifier = variable.modifier();
   printLinkage(modifier.linkage());
-  if (modifier.isConst()) out_ << "const ";
+  if (modifier.isConst()) outStream_ << "const ";
   printAlignment(variable.align());
-  out_ << text(variable.segment());
-  suffix(text(variable.type()));
-  out_ << ' ' << variable.name();
+  outStream_ << seg2str(variable.segment());
+  suffix(type2str(variable.type()));
+  outStream_ << ' ' << variable.name();
   if (modifier.isFlexArray() || (modifier.isArray() && variable.dim() == 0 && modifier.isDeclaration()))
-    out_ << "[]";
+    outStream_ << "[]";
   else if (modifier.isArray())
-    out_ << '[' << variable.dim() << ']';
+    outStream_ << '[' << variable.dim() << ']';
 }
 
 void Disassembler::printDirective(const DirectiveVariable& variable) {
   printSymDecl(variable);
   if (variable.initRef() != 0) {
-    out_ << " = ";
+    outStream_ << " = ";
     printInitializer(variable);
   }
-  out_ << ';';
+  outStream_ << ';';
 }
 
 void Disassembler::printInitializer(const DirectiveVariable& variable) {
@@ -169,13 +170,13 @@ void Disassembler::printInitializer(const DirectiveVariable& variable) {
   if (const DirectiveVariableInit values = init) {
     const bool isArray = variable.modifier().isArray();
     checkReferences(init);
-    if (isArray) out_ << '{';
+    if (isArray) outStream_ << '{';
     printValueList(values.data(), variable.type(), values.elementCount());
-    if (isArray) out_ << '}';
+    if (isArray) outStream_ << '}';
   } else if (DirectiveLabelInit(init) || DirectiveImageInit(init) || DirectiveSamplerInit(init)) {
-    out_ << '{';
+    outStream_ << '{';
     printDirectiveText(init);
-    out_ << '}';
+    outStream_ << '}';
   } else {
     invalid("init", variable.initRef());
   }
@@ -192,55 +193,42 @@ void Disassembler::printValueList(SRef data, BrigTypeX type, uint32_t count) {
   const unsigned size = valueSize(type);
   if (size == 0) return;
   for (size_t i = 0; i < std::min<size_t>(count, data.size() / size); ++i) {
-    if (i > 0) out_ << ", ";
-    printValue(out_, formatOptions_ & floatFormatMask, type, data.data() + i * size);
+    if (i > 0) outStream_ << ", ";
+    printValue(outStream_, formatOptions_ & floatFormatMask, type, data.data() + i * size);
   }
 }
 
 // ---- images and samplers ----
 
-namespace {
-// "name = value, name = value", without those that have no value.
-class PropertyList {
- public:
-  explicit PropertyList(TextOutput& out) : out_(out) {}
-
-  void add(SRef name, SRef value) {
-    if (!value.empty()) begin(name) << value;
-  }
-  void add(SRef name, const char* value) { add(name, value ? SRef(value) : SRef()); }
-  void add(SRef name, uint32_t value) {
-    if (value != 0) begin(name) << value;
-  }
-
- private:
-  TextOutput& begin(SRef name) {
-    out_ << separator_ << name << " = ";
-    separator_ = ", ";
-    return out_;
-  }
-
-  TextOutput& out_;
-  SRef separator_;
-};
-}  // namespace
+// Adds to "name = value, name = value". A property without a value is left out.
+static void add2ValList(std::string& list, SRef name, SRef value) {
+  if (!value.empty()) list.append(list.empty() ? "" : ", ").append(name).append(" = ").append(value);
+}
+static void add2ValList(std::string& list, SRef name, const char* value) {
+  if (value) add2ValList(list, name, SRef(value));
+}
+static void add2ValList(std::string& list, SRef name, uint32_t value) {
+  if (value != 0) add2ValList(list, name, std::to_string(value));
+}
 
 void Disassembler::printDirective(const DirectiveImageInit& image) {
-  PropertyList properties(out_);
-  properties.add("width", image.width());
-  properties.add("height", image.height());
-  properties.add("depth", image.depth());
-  properties.add("format", known(imageFormat2str(image.format()), "ImageFormat", image.format()));
-  properties.add("order", known(imageOrder2str(image.order()), "ImageOrder", image.order()));
+  std::string list;
+  add2ValList(list, "width", image.width());
+  add2ValList(list, "height", image.height());
+  add2ValList(list, "depth", image.depth());
+  add2ValList(list, "format", known(imageFormat2str(image.format()), "ImageFormat", image.format()));
+  add2ValList(list, "order", known(imageOrder2str(image.order()), "ImageOrder", image.order()));
+  outStream_ << list;
 }
 
 void Disassembler::printDirective(const DirectiveSamplerInit& sampler) {
-  PropertyList properties(out_);
-  properties.add("coord", sampler.modifier().isUnnormalized() ? "unnormalized" : "normalized");
-  properties.add("filter", samplerFilter2str(sampler.modifier().filter()));
-  properties.add("boundaryU", samplerBoundaryMode2str(sampler.boundaryU()));
-  properties.add("boundaryV", samplerBoundaryMode2str(sampler.boundaryV()));
-  properties.add("boundaryW", samplerBoundaryMode2str(sampler.boundaryW()));
+  std::string list;
+  add2ValList(list, "coord", sampler.modifier().isUnnormalized() ? "unnormalized" : "normalized");
+  add2ValList(list, "filter", samplerFilter2str(sampler.modifier().filter()));
+  add2ValList(list, "boundaryU", samplerBoundaryMode2str(sampler.boundaryU()));
+  add2ValList(list, "boundaryV", samplerBoundaryMode2str(sampler.boundaryV()));
+  add2ValList(list, "boundaryW", samplerBoundaryMode2str(sampler.boundaryW()));
+  outStream_ << list;
 }
 
 }  // namespace HSAIL_ASM

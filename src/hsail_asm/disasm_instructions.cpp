@@ -4,47 +4,10 @@
 // An instruction: its opcode, the suffixes of its format, and its operands.
 namespace HSAIL_ASM {
 
-// ---- numbers as HSAIL's words ----
+// ---- opcodes ----
 
-SRef Disassembler::text(BrigAtomicOperation value) {
-  return known(atomicOperation2str(value), "AtomicOperation", value);
-}
-SRef Disassembler::text(BrigCompareOperation value) {
-  return known(compareOperation2str(value), "CompareOperation", value);
-}
-SRef Disassembler::text(BrigImageGeometry value) { return known(imageGeometry2str(value), "Geom", value); }
-SRef Disassembler::text(BrigMemoryOrder value) { return known(memoryOrder2str(value), "MemoryOrder", value); }
-SRef Disassembler::text(BrigPack value) { return known(pack2str(value), "Packing", value); }
-SRef Disassembler::text(BrigSegment value) { return known(segment2str(value), "Segment", value); }
-SRef Disassembler::text(BrigTypeX value) { return known(typeX2str(value), "Type", value); }
-SRef Disassembler::text(BrigWidth value) { return known(width2str(value), "width", value); }
-SRef Disassembler::text(BrigRound value) {
-  return value == BRIG_ROUND_NONE ? SRef() : known(round2str(value), "round aluModifiers", value);
-}
-
-// An unknown scope or fence is left out like one that isn't named.
-SRef Disassembler::text(BrigMemoryScope value) {
-  const char* text = memoryScope2str(value);
-  return text ? text : SRef();
-}
-SRef Disassembler::text(BrigMemoryFence value) {
-  const char* text = memoryFence2str(value);
-  return text && value != BRIG_MEMORY_FENCE_BOTH ? text : SRef();
-}
-
-// ---- suffixes ----
-
-void Disassembler::suffix(SRef text) {
-  if (!text.empty()) out_ << '_' << text;
-}
-
-template <class... Numbers>
-void Disassembler::suffixes(Numbers... numbers) {
-  (suffix(text(numbers)), ...);
-}
-
-// The type, unless the opcode has none in its text.
-void Disassembler::typeSuffix(const Inst& inst) {
+// Whether the opcode's text names a type.
+static bool hasType(const Inst& inst) {
   switch (inst.opcode()) {
     case BRIG_OPCODE_NOP:
     case BRIG_OPCODE_CBR:
@@ -63,23 +26,71 @@ void Disassembler::typeSuffix(const Inst& inst) {
     case BRIG_OPCODE_QRNMADS:
     case BRIG_OPCODE_QRNREGIONALLOC:
     case BRIG_OPCODE_QRNMQSAD4:
-      return;
+      return false;
     default:
-      suffix(text(inst.type()));
+      return true;
   }
 }
 
+static bool isCall(const Inst& inst) { return InstBr(inst) && inst.opcode() == BRIG_OPCODE_CALL; }
+
+// ---- numbers as HSAIL's words ----
+
+SRef Disassembler::atomicOperation2str(BrigAtomicOperation value) {
+  return known(HSAIL_ASM::atomicOperation2str(value), "AtomicOperation", value);
+}
+SRef Disassembler::cmpOp2str(BrigCompareOperation value) {
+  return known(compareOperation2str(value), "CompareOperation", value);
+}
+SRef Disassembler::imageGeometry2str(BrigImageGeometry value) {
+  return known(HSAIL_ASM::imageGeometry2str(value), "Geom", value);
+}
+SRef Disassembler::memoryOrder2str(BrigMemoryOrder value) {
+  return known(HSAIL_ASM::memoryOrder2str(value), "MemoryOrder", value);
+}
+SRef Disassembler::pack2str(BrigPack value) { return known(HSAIL_ASM::pack2str(value), "Packing", value); }
+SRef Disassembler::seg2str(BrigSegment value) { return known(segment2str(value), "Segment", value); }
+SRef Disassembler::type2str(BrigTypeX value) { return known(typeX2str(value), "Type", value); }
+SRef Disassembler::width2str(BrigWidth value) { return known(HSAIL_ASM::width2str(value), "width", value); }
+SRef Disassembler::round2str(BrigRound value) {
+  return value == BRIG_ROUND_NONE ? SRef() : known(HSAIL_ASM::round2str(value), "round aluModifiers", value);
+}
+
+// An unknown scope or fence is left out like one that isn't named.
+SRef Disassembler::memoryScope2str(BrigMemoryScope value) {
+  const char* text = HSAIL_ASM::memoryScope2str(value);
+  return text ? text : SRef();
+}
+SRef Disassembler::memoryFence2str(BrigMemoryFence value) {
+  const char* text = HSAIL_ASM::memoryFence2str(value);
+  return text && value != BRIG_MEMORY_FENCE_BOTH ? text : SRef();
+}
+
+// ---- suffixes ----
+
+void Disassembler::suffix(SRef text) {
+  if (!text.empty()) outStream_ << '_' << text;
+}
+
+void Disassembler::suffixes(std::initializer_list<SRef> texts) {
+  for (const SRef text : texts) suffix(text);
+}
+
+void Disassembler::typeSuffix(const Inst& inst) {
+  if (hasType(inst)) suffix(type2str(inst.type()));
+}
+
 void Disassembler::widthSuffix(const Inst& inst, BrigWidth width) {
-  if (width != getDefWidth(inst)) suffix(text(width));
+  if (width != getDefWidth(inst)) suffix(width2str(width));
 }
 
 void Disassembler::roundingSuffixes(AluModifier modifier, BrigRound usual) {
-  if (modifier.ftz()) out_ << "_ftz";
-  if (modifier.round() != usual) suffix(text(modifier.round()));
+  if (modifier.ftz()) outStream_ << "_ftz";
+  if (modifier.round() != usual) suffix(round2str(modifier.round()));
 }
 
 // The number of registers in the operand that may be a vector.
-void Disassembler::vectorSuffix(const Inst& inst) {
+void Disassembler::print_v(const Inst& inst) {
   unsigned i = 0;
   switch (inst.opcode()) {
     case BRIG_OPCODE_COMBINE:
@@ -101,7 +112,7 @@ void Disassembler::vectorSuffix(const Inst& inst) {
   if (const OperandRegVector vector = operand) {
     const unsigned count = vector.regCount();
     if (count < 2 || count > 4) return suffix(invalid("vX register count", count));
-    out_ << "_v" << count;
+    outStream_ << "_v" << count;
   } else if (!operand) {
     suffix(invalid("vX operand", ~0u));
   } else if (!OperandReg(operand) && !OperandImmed(operand) && !OperandWavesize(operand)) {
@@ -114,16 +125,19 @@ void Disassembler::vectorSuffix(const Inst& inst) {
 void Disassembler::printSuffixes(const InstBasic& inst) { typeSuffix(inst); }
 
 void Disassembler::printSuffixes(const InstAtomic& inst) {
-  suffixes(inst.atomicOperation(), inst.segment(), inst.memoryOrder(), inst.memoryScope(), inst.type());
+  suffixes({atomicOperation2str(inst.atomicOperation()), seg2str(inst.segment()),
+            memoryOrder2str(inst.memoryOrder()), memoryScope2str(inst.memoryScope()), type2str(inst.type())});
 }
 
 void Disassembler::printSuffixes(const InstAtomicImage& inst) {
-  suffixes(inst.atomicOperation(), inst.geometry(), inst.type(), inst.imageType(), inst.coordType());
+  suffixes({atomicOperation2str(inst.atomicOperation()), imageGeometry2str(inst.geometry()),
+            type2str(inst.type()), type2str(inst.imageType()), type2str(inst.coordType())});
 }
 
 void Disassembler::printSuffixes(const InstBar& inst) {
   widthSuffix(inst, inst.width());
-  suffixes(inst.memoryOrder(), inst.memoryScope(), inst.memoryFence());
+  suffixes({memoryOrder2str(inst.memoryOrder()), memoryScope2str(inst.memoryScope()),
+            memoryFence2str(inst.memoryFence())});
   typeSuffix(inst);
 }
 
@@ -133,54 +147,55 @@ void Disassembler::printSuffixes(const InstBr& inst) {
 }
 
 void Disassembler::printSuffixes(const InstCmp& inst) {
-  suffixes(inst.compare());
+  suffix(cmpOp2str(inst.compare()));
   roundingSuffixes(inst.modifier(), getDefRounding(inst.opcode(), inst.type()));
-  suffixes(inst.pack(), inst.type(), inst.sourceType());
+  suffixes({pack2str(inst.pack()), type2str(inst.type()), type2str(inst.sourceType())});
 }
 
 void Disassembler::printSuffixes(const InstCvt& inst) {
   roundingSuffixes(inst.modifier(), getDefRoundingForCvt(inst.sourceType(), inst.type()));
-  suffixes(inst.type(), inst.sourceType());
+  suffixes({type2str(inst.type()), type2str(inst.sourceType())});
 }
 
 void Disassembler::printSuffixes(const InstImage& inst) {
-  vectorSuffix(inst);
-  suffixes(inst.geometry(), inst.type(), inst.imageType(), inst.coordType());
+  print_v(inst);
+  suffixes({imageGeometry2str(inst.geometry()), type2str(inst.type()), type2str(inst.imageType()),
+            type2str(inst.coordType())});
 }
 
 void Disassembler::printSuffixes(const InstLane& inst) {
   widthSuffix(inst, inst.width());
-  suffixes(inst.type(), inst.sourceType());
+  suffixes({type2str(inst.type()), type2str(inst.sourceType())});
 }
 
 void Disassembler::printSuffixes(const InstMem& inst) {
-  vectorSuffix(inst);
+  print_v(inst);
   widthSuffix(inst, inst.width());
-  suffixes(inst.segment());
-  if (inst.modifier().aligned()) out_ << "_aligned";
-  if (inst.equivClass() != 0) out_ << "_equiv(" << inst.equivClass() << ')';
-  suffixes(inst.type());
+  suffix(seg2str(inst.segment()));
+  if (inst.modifier().aligned()) outStream_ << "_aligned";
+  if (inst.equivClass() != 0) outStream_ << "_equiv(" << inst.equivClass() << ')';
+  suffix(type2str(inst.type()));
 }
 
 void Disassembler::printSuffixes(const InstAddr& inst) {
   const bool isVendors = inst.opcode() >= BRIG_OPCODE_QRNMADU && inst.opcode() <= BRIG_OPCODE_QRNAPPEND;
-  if (!isVendors) suffixes(inst.segment());
-  suffixes(inst.type());
+  if (!isVendors) suffix(seg2str(inst.segment()));
+  suffix(type2str(inst.type()));
 }
 
 void Disassembler::printSuffixes(const InstMod& inst) {
   roundingSuffixes(inst.modifier(), getDefRounding(inst.opcode(), inst.type()));
-  suffixes(inst.pack());
+  suffix(pack2str(inst.pack()));
   typeSuffix(inst);
 }
 
 void Disassembler::printSuffixes(const InstSeg& inst) {
-  suffixes(inst.segment(), inst.type(), inst.sourceType());
+  suffixes({seg2str(inst.segment()), type2str(inst.type()), type2str(inst.sourceType())});
 }
 
 void Disassembler::printSuffixes(const InstSourceType& inst) {
-  vectorSuffix(inst);
-  suffixes(inst.type(), inst.sourceType());
+  print_v(inst);
+  suffixes({type2str(inst.type()), type2str(inst.sourceType())});
 }
 
 // ---- instructions ----
@@ -189,41 +204,41 @@ void Disassembler::printSuffixes(const InstSourceType& inst) {
 void Disassembler::printInstFmt(const Inst& inst) {
   if (inst.opcode() == BRIG_OPCODE_CODEBLOCKEND) return;
   indent();
-  if (formatOptions_ & showInstOffsets) out_ << "/* I@" << inst.brigOffset() << " */\t";
+  if (formatOptions_ & showInstOffsets) outStream_ << "/* I@" << inst.brigOffset() << " */\t";
   printInst(inst);
-  out_ << '\n';
+  outStream_ << '\n';
 }
 
 void Disassembler::printInst(const Inst& inst) {
   bool isKnown = inst.kind() == 0;  // an instruction of no format is only a semicolon
   dispatchByItemKind_gen(inst, [&](const auto& item) {
     isKnown = true;
-    out_ << known(opcode2str(item.opcode()), "Opcode", item.opcode());
+    outStream_ << known(opcode2str(item.opcode()), "Opcode", item.opcode());
     printSuffixes(item);
-    if (InstBr(item) && item.opcode() == BRIG_OPCODE_CALL)
+    if (isCall(item))
       printCallArgs(item);
     else
       printInstArgs(item);
   });
   if (!isKnown) unsupported("Instruction Format", inst.kind(), inst);
-  out_ << ';';
+  outStream_ << ';';
 }
 
 void Disassembler::printInstArgs(const Inst& inst) {
   for (unsigned i = 0; i < Inst::kOperands && inst.operandRef(i) != 0; ++i) {
-    out_ << (i == 0 ? "\t" : ", ");
+    outStream_ << (i == 0 ? "\t" : ", ");
     printOperand(inst, i);
   }
 }
 
 // The function, the outputs if there are any, the inputs, and the functions that an indirect call may reach.
 void Disassembler::printCallArgs(const Inst& call) {
-  out_ << '\t';
+  outStream_ << '\t';
   printOperand(call, 1);
   for (const unsigned i : {0, 2, 3}) {
     if (call.operandRef(i) == 0) continue;
     if (i == 0 && call.operand(i) && OperandArgumentList(call.operand(i)).elements().size() == 0) continue;
-    out_ << ' ';
+    outStream_ << ' ';
     printOperand(call, i);
   }
 }

@@ -6,8 +6,8 @@ namespace HSAIL_ASM {
 template <class... Pieces>
 void Disassembler::report(const Pieces&... pieces) {
   errorSeen_ = true;
-  if (!errors_) return;
-  TextOutput line(*errors_);
+  if (!errStream_) return;
+  TextOutput line(*errStream_);
   (line << ... << pieces) << '\n';
   line.flush();
 }
@@ -19,7 +19,7 @@ SRef Disassembler::invalid(SRef field, uint64_t value) {
 
 void Disassembler::unsupported(SRef what, unsigned number, const ItemBase& item) {
   report("Unsupported ", what, ' ', number, " at offset ", item.brigOffset());
-  out_ << "/* Unsupported " << what << ' ' << number << " */";
+  outStream_ << "/* Unsupported " << what << ' ' << number << " */";
 }
 
 void Disassembler::tooLong() { report("Text is too long"); }

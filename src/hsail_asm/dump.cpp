@@ -33,16 +33,20 @@ class BrigDumper {
 
   // ---- fields, each "name=value; " ----
 
+  void pNumField(SRef name, uint64_t value) { out_ << name << '=' << value << "; "; }
+
+  template <class Enum>
+  void pEnumField(SRef name, Enum value) {
+    out_ << name << '=' << anyEnum2str(value) << '(' << unsigned(value) << "); ";
+  }
+
+  // Types are shown as numbers.
   template <class Number>
-  void number(SRef name, Number value) {
-    out_ << name << '=';
-    if constexpr (std::is_integral_v<Number>)
-      out_ << value;
-    else if constexpr (std::is_same_v<Number, BrigTypeX>)
-      out_ << unsigned(value);
+  void pField(SRef name, Number value) {
+    if constexpr (std::is_enum_v<Number> && !std::is_same_v<Number, BrigTypeX>)
+      pEnumField(name, value);
     else
-      out_ << anyEnum2str(value) << '(' << unsigned(value) << ')';
-    out_ << "; ";
+      pNumField(name, value);
   }
 
   void reference(SRef name, char section, uint32_t offset) {
@@ -59,7 +63,7 @@ class BrigDumper {
     out_ << " }; ";
   }
 
-  void string(SRef name, const StringSection& strings, uint32_t offset) {
+  void pStringField(SRef name, const StringSection& strings, uint32_t offset) {
     out_ << name << "=S@" << offset;
     if (strings.holdsString(offset)) {
       out_ << '=';
@@ -69,8 +73,8 @@ class BrigDumper {
   }
 
   void operands(const Inst& inst) {
-    number("opcode", inst.opcode());
-    number("type", inst.type());
+    pEnumField("opcode", inst.opcode());
+    pNumField("type", inst.type());
     for (unsigned i = 0; i < Inst::kOperands; ++i)
       out_ << "operands[" << i << "]=O@" << inst.operandRef(i) << "; ";
   }
@@ -78,35 +82,35 @@ class BrigDumper {
   // ---- records of bits ----
 
   void bits(AluModifier modifier) {
-    number("allBits", modifier.allBits);
-    number("round", unsigned(modifier.round()));
-    number("ftz", unsigned(modifier.ftz()));
+    pNumField("allBits", modifier.allBits);
+    pNumField("round", modifier.round());
+    pNumField("ftz", modifier.ftz());
   }
   void bits(MemoryModifier modifier) {
-    number("allBits", modifier.allBits);
-    number("aligned", unsigned(modifier.aligned()));
+    pNumField("allBits", modifier.allBits);
+    pNumField("aligned", modifier.aligned());
   }
   void bits(ExecutableModifier modifier) {
-    number("allBits", modifier.allBits);
-    number("linkage", unsigned(modifier.linkage()));
-    number("isDeclaration", unsigned(modifier.isDeclaration()));
+    pNumField("allBits", modifier.allBits);
+    pNumField("linkage", modifier.linkage());
+    pNumField("isDeclaration", modifier.isDeclaration());
   }
   void bits(SymbolModifier modifier) {
     bits(ExecutableModifier{modifier.allBits});  // it begins like this one
-    number("isConst", unsigned(modifier.isConst()));
-    number("isArray", unsigned(modifier.isArray()));
-    number("isFlexArray", unsigned(modifier.isFlexArray()));
+    pNumField("isConst", modifier.isConst());
+    pNumField("isArray", modifier.isArray());
+    pNumField("isFlexArray", modifier.isFlexArray());
   }
   void bits(SamplerModifier modifier) {
-    number("allBits", modifier.allBits);
-    number("filter", unsigned(modifier.filter()));
-    number("isUnnormalized", unsigned(modifier.isUnnormalized()));
+    pNumField("allBits", modifier.allBits);
+    pNumField("filter", modifier.filter());
+    pNumField("isUnnormalized", modifier.isUnnormalized());
   }
 
   // ---- values ----
 
   // The immediate's bytes as a value of its type, whatever number of bytes it gives itself.
-  void value(const OperandImmed& immediate, unsigned at) {
+  void pValue(const OperandImmed& immediate, unsigned at) {
     const unsigned size = valueSize(immediate.type());
     if (size == 0 || at + size > immediate.size()) return;
     out_ << "value=";
@@ -116,7 +120,7 @@ class BrigDumper {
   }
 
   // The first values of an initializer.
-  void values(const DirectiveVariableInit& init) {
+  void pValueList(const DirectiveVariableInit& init) {
     constexpr size_t kShown = 10;
     const unsigned size = valueSize(init.type());
     if (size == 0) return;
@@ -131,7 +135,7 @@ class BrigDumper {
     out_ << " }; ";
   }
   template <class Item>
-  void values(const Item&) {}
+  void pValueList(const Item&) {}
 
   TextOutput& out_;
 };
@@ -139,21 +143,21 @@ class BrigDumper {
 #define BRIG_CODE(at) reference("code", 'I', item.code());
 // A version shows only what it is made for.
 #define BRIG_NUM(type_, name, at, initial) \
-  if constexpr (!std::is_same_v<Item, DirectiveVersion> || std::is_enum_v<type_>) number(#name, item.name());
-#define BRIG_WIDE(name, at, initial)         \
-  number(#name "Lo", uint32_t(item.name())); \
-  number(#name, item.name());                \
-  number(#name "Hi", uint32_t(item.name() >> 32));
+  if constexpr (!std::is_same_v<Item, DirectiveVersion> || std::is_enum_v<type_>) pField(#name, item.name());
+#define BRIG_WIDE(name, at, initial)            \
+  pNumField(#name "Lo", uint32_t(item.name())); \
+  pNumField(#name, item.name());                \
+  pNumField(#name "Hi", uint32_t(item.name() >> 32));
 #define BRIG_MOD(type_, name, at) bits(item.name());
 #define BRIG_STR(name, at, initial) \
-  if (SRef(#name) != "data") string(#name, item.container()->strings(), item.name##Ref());
+  if (SRef(#name) != "data") pStringField(#name, item.container()->strings(), item.name##Ref());
 #define BRIG_REF(Target, name, at) reference(#name, kLetter<Target>, item.name##Ref());
 #define BRIG_LIST(Target, name, at, count) list(#name, item.name());
-#define BRIG_REGS(name, at, count)      \
-  number("elementCount", item.count()); \
+#define BRIG_REGS(name, at, count)         \
+  pNumField("elementCount", item.count()); \
   out_ << #name "=; ";
 #define BRIG_ARGS(name, at) out_ << #name "=; ";
-#define BRIG_BYTES(name, at, count) value(item, at);
+#define BRIG_BYTES(name, at, count) pValue(item, at);
 #define BRIG_ITEM(Class, Base, Kind, Size)                      \
   if constexpr (std::is_same_v<typename Class::Family, Family>) \
     if (const Class item = any) {                               \
@@ -161,7 +165,7 @@ class BrigDumper {
       begin(#Class, kLetter<Class>, item);                      \
       if constexpr (std::is_same_v<Family, Inst>) operands(any);
 #define BRIG_ITEM_END(Class) \
-  values(item);              \
+  pValueList(item);          \
   out_ << '\n';              \
   return;                    \
   }

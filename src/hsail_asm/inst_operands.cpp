@@ -1,14 +1,13 @@
-#include "hsail_asm/inst_operands.h"
-
+// An operand must have a form and a size that its place in the instruction allows.
 #include "hsail_asm/inst_props.h"
 #include "hsail_asm/operand_checks.h"
-#include "hsail_asm/validator.h"
+#include "hsail_asm/validate.h"
 
 namespace HSAIL_ASM {
 
 namespace {
 struct Slot {
-  const ValidationState& state;
+  BrigTypeX machineType;
   const Inst& inst;
   unsigned index;
   Operand operand;
@@ -43,7 +42,7 @@ bool isImmediate(const Slot& slot) {
 }
 
 template <unsigned greatest>
-bool isImmediateUpTo(const Slot& slot) {
+bool isImmInRange(const Slot& slot) {
   const OperandImmed immediate = slot.operand;
   return immediate.type() == BRIG_TYPE_B32 && kcl::loadAs<uint32_t>(immediate.bytes().data()) <= greatest;
 }
@@ -53,7 +52,7 @@ bool namesSymbolOf(const Slot& slot) {
   return OperandAddress(slot.operand).symbol().type() == type;
 }
 
-bool isAddress(const Slot& slot) {
+bool checkAddrSeg(const Slot& slot) {
   const OperandAddress address = slot.operand;
   if (!address) return false;
   const BrigSegment segment = getSegment(slot.inst);
@@ -62,13 +61,13 @@ bool isAddress(const Slot& slot) {
                  "Address segment does not match instruction segment (expected flat address)");
     slot.require(symbol.segment() == segment, "Address segment does not match instruction segment");
   }
-  slot.require(fitsSegment(slot.state, address.type(), segment),
+  slot.require(fitsSegment(address.type(), segment, slot.machineType),
                "Address size does not match instruction type");
   return true;
 }
 
-bool isTypedAddress(const Slot& slot) {
-  if (!isAddress(slot)) return false;
+bool checkAddrTSeg(const Slot& slot) {
+  if (!checkAddrSeg(slot)) return false;
   const DirectiveVariable symbol = OperandAddress(slot.operand).symbol();
   if (!symbol || symbol.type() == slot.inst.type()) return true;
   slot.require(!isOpaqueType(slot.inst.type()), "Instruction type does not match address symbol type");
@@ -76,11 +75,11 @@ bool isTypedAddress(const Slot& slot) {
   return true;
 }
 
-bool isCallTable(const Slot& slot) {
+bool isCallTab(const Slot& slot) {
   return OperandFunctionList(slot.operand) || OperandSignatureRef(slot.operand);
 }
 
-bool isJumpTable(const Slot& slot) {
+bool isJumpTab(const Slot& slot) {
   if (OperandLabelTargetsRef(slot.operand)) return true;
   const OperandLabelVariableRef reference = slot.operand;
   if (!reference) return false;
@@ -94,8 +93,7 @@ bool isJumpTable(const Slot& slot) {
                "a non-empty array initialized with labels");
   const BrigTypeX type = table.type();
   slot.require(type == BRIG_TYPE_U32 || type == BRIG_TYPE_U64, "Array of labels must have type u32 or u64");
-  slot.require(getTypeSize(type) == getTypeSize(slot.state.machineType()),
-               "Array type does not match machine model");
+  slot.require(getTypeSize(type) == getTypeSize(slot.machineType), "Array type does not match machine model");
   requireArray(bool(table.init<DirectiveLabelInit>()), "an array initialized with labels");
   return true;
 }
@@ -105,21 +103,21 @@ struct Form {
   bool (*matches)(const Slot& slot);
 };
 
-// By the bit numbers of operands::Form.
+// By the bit numbers of OperandValues.
 constexpr Form kForms[] = {
-    {"an address", isAddress},
-    {"an address", isTypedAddress},
+    {"an address", checkAddrSeg},
+    {"an address", checkAddrTSeg},
     {"a list of arguments", is<OperandArgumentList>},
-    {"a list of call targets", isCallTable},
+    {"a list of call targets", isCallTab},
     {"an fbarrier", is<OperandFbarrierRef>},
     {"a function", is<OperandFunctionRef>},
     {"an immediate or wavesize", isImmediate<0>},
     {"an 1-bit immediate or wavesize", isImmediate<1>},
     {"a 32-bit immediate or wavesize", isImmediate<32>},
     {"a 64-bit immediate or wavesize", isImmediate<64>},
-    {"a 32-bit immediate with value 0, 1 or 2", isImmediateUpTo<2>},
-    {"a 32-bit immediate with value 0, 1, 2 or 3", isImmediateUpTo<3>},
-    {"a list of jump targets", isJumpTable},
+    {"a 32-bit immediate with value 0, 1 or 2", isImmInRange<2>},
+    {"a 32-bit immediate with value 0, 1, 2 or 3", isImmInRange<3>},
+    {"a list of jump targets", isJumpTab},
     {"a label", is<OperandLabelRef>},
     {"null", [](const Slot& slot) { return !slot.operand; }},
     {"a register", isRegister<0>},
@@ -135,45 +133,46 @@ constexpr Form kForms[] = {
     {"a sampler", namesSymbolOf<BRIG_TYPE_SAMP>},
 };
 
-bool matchesAny(const Slot& slot, uint32_t forms) {
-  for (unsigned i = 0; i < std::size(kForms); ++i)
-    if ((forms >> i & 1) && kForms[i].matches(slot)) return true;
+const Form& firstOf(OperandValues values) { return kForms[__builtin_ctz(values)]; }
+
+bool checkOperandKind(const Slot& slot, OperandValues values) {
+  for (; values != 0; values &= values - 1)
+    if (firstOf(values).matches(slot)) return true;
   return false;
 }
 
-std::string mismatchMessage(const Slot& slot, uint32_t forms) {
-  std::vector<std::string> allowed;
-  for (unsigned i = 0; i < std::size(kForms); ++i)
-    if (forms >> i & 1) allowed.push_back(kForms[i].text);
-  return (slot.operand ? "Invalid operand " : "Missing operand ") + std::to_string(slot.index) +
-         expectedText(allowed);
+std::vector<std::string> textsOf(OperandValues values) {
+  std::vector<std::string> texts;
+  for (; values != 0; values &= values - 1) texts.push_back(firstOf(values).text);
+  return texts;
 }
 
 // ---- sizes ----
 
-// "" when the size is right.
-std::string sizeProblem(const Slot& slot, const OperandRule& rule) {
-  using namespace operands;
-  if (rule.size == ANY_SIZE) return "";
-  if (rule.size == LIKE_MODEL)
-    return validateOperandTypeSize(slot.inst, slot.index, slot.state.machineType());
-  const Widening allowed{rule.size == LIKE_TYPE_OR_WIDER || rule.size == LIKE_SOURCE_OR_WIDER, false};
-  if (rule.isWritten) return validateDstOperand(slot.inst, slot.index, allowed);
-  const bool isOperation = rule.size == LIKE_TYPE || rule.size == LIKE_TYPE_OR_WIDER;
+std::string sizeProblem(const Slot& slot, OperandAttr attr, bool isWritten) {
+  if (attr == OPERAND_ATTR_MODEL) return validateOperandTypeSize(slot.inst, slot.index, slot.machineType);
+  const Widening allowed{attr == OPERAND_ATTR_TYPE_EXP || attr == OPERAND_ATTR_STYPE_EXP, false};
+  if (isWritten) return validateDstOperand(slot.inst, slot.index, allowed);
+  const bool isOperation = attr == OPERAND_ATTR_TYPE || attr == OPERAND_ATTR_TYPE_EXP;
   return validateSrcOperand(slot.inst, slot.index, allowed,
                             isOperation ? SourceSize::kOperation : SourceSize::kSourceType);
 }
+
+void validateOperandAttr(const Slot& slot, OperandAttr attr, bool isWritten) {
+  const std::string problem = sizeProblem(slot, attr, isWritten);
+  slot.require(problem.empty(), problem);
+}
 }  // namespace
 
-void validateOperands(const ValidationState& state, const Inst& inst, const OperandRule& rule) {
-  for (unsigned i = rule.first; i <= rule.last; ++i) {
-    const Slot slot{state, inst, i, inst.operand(i)};
-    if (!matchesAny(slot, rule.forms)) slot.require(false, mismatchMessage(slot, rule.forms));
-    slot.require(!rule.isWritten || validateDstVector(slot.operand),
-                 "Destination vector operand must not include the same register more than once");
-    const std::string problem = sizeProblem(slot, rule);
-    slot.require(problem.empty(), problem);
+void PropValidator::validateOperand(const Inst& inst, unsigned i, const OperandRule& rule) const {
+  const Slot slot{machineType_, inst, i, inst.operand(i)};
+  if (!checkOperandKind(slot, rule.values)) {
+    slot.require(false, (slot.operand ? "Invalid operand " : "Missing operand ") + std::to_string(i) +
+                            expectedText(textsOf(rule.values)));
   }
+  slot.require(!rule.isWritten || validateDstVector(slot.operand),
+               "Destination vector operand must not include the same register more than once");
+  if (rule.attr != OPERAND_ATTR_NONE) validateOperandAttr(slot, rule.attr, rule.isWritten);
 }
 
 }  // namespace HSAIL_ASM

@@ -2,7 +2,8 @@
 
 #include <cstring>
 
-#include "hsail_asm/names.h"
+#include "hsail_asm/operand_checks.h"
+#include "hsail_asm/validate.h"
 
 namespace HSAIL_ASM {
 
@@ -14,7 +15,7 @@ static AluModifier aluModifierOf(const Inst& inst) {
   return InstCvt(inst).modifier();
 }
 
-static BrigRound roundOf(const Inst& inst) {
+static BrigRound getRounding(const Inst& inst) {
   return InstBasic(inst) ? getDefRounding(inst.opcode(), inst.type()) : aluModifierOf(inst).round();
 }
 
@@ -45,13 +46,13 @@ unsigned valueOf(const Inst& inst, InstProperty property) {
     case InstProperty::coordType:
       return getSrcType(inst);
     case InstProperty::imageType:
-      return eitherOf<InstImage, InstAtomicImage>(inst, [](auto i) { return i.imageType(); });
+      return getImageType(inst);
     case InstProperty::pack:
       return getPacking(inst);
     case InstProperty::compare:
       return InstCmp(inst).compare();
     case InstProperty::round:
-      return roundOf(inst);
+      return getRounding(inst);
     case InstProperty::ftz:
       return aluModifierOf(inst).ftz();
     case InstProperty::atomicOperation:
@@ -123,16 +124,15 @@ constexpr PropertyTexts kProperties[] = {
 };
 const PropertyTexts& textsOf(InstProperty property) { return kProperties[unsigned(property)]; }
 
-std::string valueText(InstProperty property, unsigned value) {
+std::string val2str(InstProperty property, unsigned value) {
   const char* text = textsOf(property).textOf(value);
   if (text && *text) return text;
   return value == 0 ? "none" : "";
 }
-}  // namespace
 
-const char* nameOf(InstProperty property) { return textsOf(property).name; }
+const char* prop2str(InstProperty property) { return textsOf(property).name; }
 
-static std::vector<std::string> textsOf(InstProperty property, const ValueSet& allowed) {
+std::vector<std::string> textsOf(InstProperty property, const ValueSet& allowed) {
   const auto enumeratorOf = textsOf(property).enumeratorOf;
   std::vector<unsigned> values;
   for (unsigned value = 0; value < ValueSet::kLimit; ++value)
@@ -140,20 +140,56 @@ static std::vector<std::string> textsOf(InstProperty property, const ValueSet& a
   std::sort(values.begin(), values.end(),
             [&](unsigned a, unsigned b) { return std::strcmp(enumeratorOf(a), enumeratorOf(b)) < 0; });
   std::vector<std::string> texts;
-  for (const unsigned value : values) texts.push_back(valueText(property, value));
+  for (const unsigned value : values) texts.push_back(val2str(property, value));
   return texts;
 }
 
-std::string expectedText(const std::vector<std::string>& allowed) {
+void require(const Inst& inst, bool holds, SRef message) { Validator::validate(inst, -1, message, holds); }
+}  // namespace
+
+std::string PropValidator::expectedText(const std::vector<std::string>& allowed) {
   std::string text = allowed.size() == 1 ? ", expected: " : ", expected one of: ";
   for (size_t i = 0; i < allowed.size(); ++i) text += (i ? ", " : "") + allowed[i];
   return text;
 }
 
-std::string invalidValueMessage(InstProperty property, unsigned value, const ValueSet& allowed) {
-  const std::string given = valueText(property, value);
-  return std::string("Instruction has invalid ") + nameOf(property) +
-         (given.empty() ? "" : " (" + given + ")") + expectedText(textsOf(property, allowed));
+void PropValidator::brigPropError(const Inst& inst, InstProperty property, unsigned value,
+                                  const ValueSet& allowed) {
+  const std::string given = val2str(property, value);
+  require(inst, false,
+          std::string("Instruction has invalid ") + prop2str(property) +
+              (given.empty() ? "" : " (" + given + ")") + expectedText(textsOf(property, allowed)));
+}
+
+void PropValidator::invalidVariant(const Inst& inst, InstProperty first, InstProperty second) {
+  const std::string name = prop2str(first);
+  require(inst, false,
+          "Instruction has invalid " +
+              (first == second ? name : "combination of " + name + " and " + prop2str(second)));
+}
+
+void PropValidator::invalidFormat(const Inst& inst, const ValueSet& kinds) {
+  std::string expected;
+#define BRIG_ITEM(Class, Base, Kind, Size)                \
+  if (std::is_same_v<Base, Inst> && kinds.contains(Kind)) \
+    expected += expected.empty() ? #Class : " or " #Class;
+#include "hsail_asm/brig_items.def"
+  require(inst, false, "Invalid instruction format, expected " + expected);
+}
+
+// ---- sizes ----
+
+void PropValidator::validateTypeSz(const Inst& inst, bool isSource, TypeSizeRule rule) const {
+  if (rule == TYPESIZE_VALUES_SEG) {
+    require(inst, fitsSegment(isSource ? getSrcType(inst) : inst.type(), getSegment(inst), machineType_),
+            isSource ? "Src type must match segment kind and machine model"
+                     : "Instruction type must match segment kind and machine model");
+    return;
+  }
+  const std::string problem = rule == TYPESIZE_VALUES_MODEL
+                                  ? validateInstTypeSize(inst, machineType_, isSource)
+                                  : validateAtomicTypeSize(inst, machineType_);
+  require(inst, problem.empty(), problem);
 }
 
 }  // namespace HSAIL_ASM

@@ -97,6 +97,12 @@ bool isBodyOnly(const Directive& directive) {
   return isOneOf(kinds, directive);
 }
 
+uint32_t getCode(const Directive& directive) {
+  constexpr uint32_t kindsWithout = kindSet(BRIG_DIRECTIVE_BLOCK_END, BRIG_DIRECTIVE_BLOCK_NUMERIC,
+                                            BRIG_DIRECTIVE_BLOCK_STRING, BRIG_DIRECTIVE_SAMPLER_INIT);
+  return isOneOf(kindsWithout, directive) || directive.size() < 8 ? 0 : directive.get<uint32_t>(4);
+}
+
 // ---- default memory semantics ----
 
 static bool isFbarManagement(BrigOpcode opcode) {
@@ -157,9 +163,9 @@ bool isIntPackedType(unsigned type) { return packedBits(type) && !isFloatType(el
 bool isFloatPackedType(unsigned type) { return packedBits(type) && isFloatType(elementOf(type)); }
 bool isPackedType(unsigned type) { return packedBits(type) != 0; }
 
-static bool isHandleType(unsigned type) { return type >= BRIG_TYPE_SAMP && type <= BRIG_TYPE_RWIMG; }
+bool isOpaqueType(unsigned type) { return type >= BRIG_TYPE_SAMP && type <= BRIG_TYPE_RWIMG; }
 
-unsigned getTypeSize(unsigned type) { return isHandleType(type) ? 64 : brigtype_get_length(type); }
+unsigned getTypeSize(unsigned type) { return isOpaqueType(type) ? 64 : brigtype_get_length(type); }
 unsigned getBitSize(unsigned type) { return type == BRIG_TYPE_B1 ? 8 : getTypeSize(type); }
 
 BrigTypeX convType2BitType(unsigned type) {
@@ -278,7 +284,7 @@ BrigTypeX getSrcType(const Inst& inst) {
   return BRIG_TYPE_NONE;
 }
 
-static BrigTypeX getImageType(const Inst& inst) {
+BrigTypeX getImageType(const Inst& inst) {
   if (const InstImage i = inst) return i.imageType();
   if (const InstAtomicImage i = inst) return i.imageType();
   return BRIG_TYPE_NONE;
@@ -314,7 +320,8 @@ BrigWidth getDefWidth(const Inst& inst) {
     case BRIG_OPCODE_QRNLD:
       return BRIG_WIDTH_1;
     case BRIG_OPCODE_BRN:
-    case BRIG_OPCODE_CALL:  // an indirect target may differ from work-item to work-item
+    case BRIG_OPCODE_CALL:  // its operand 0 is the list of results, so even an indirect call is taken as
+                            // uniform
       return OperandReg(inst.operand(0)) ? BRIG_WIDTH_1 : BRIG_WIDTH_ALL;
     case BRIG_OPCODE_BARRIER:
       return BRIG_WIDTH_ALL;
@@ -461,27 +468,17 @@ constexpr OperandTypes kOperandTypes[] = {
     {BRIG_OPCODE_QRNB32XCHG, {B32, B32, B32, B32, B32}},
 };
 
-// The rows above by opcode: the core opcodes first, the vendor's after them.
-constexpr unsigned kCoreOpcodes = BRIG_OPCODE_WORKITEMID + 1;
-constexpr unsigned kOpcodes = kCoreOpcodes + (BRIG_OPCODE_QRNMIN - BRIG_OPCODE_QRNMADU) + 1;
-
-constexpr unsigned slotOf(unsigned opcode) {
-  if (opcode < kCoreOpcodes) return opcode;
-  return opcode >= BRIG_OPCODE_QRNMADU ? opcode - BRIG_OPCODE_QRNMADU + kCoreOpcodes : kOpcodes;
-}
-
 struct RowByOpcode {
-  uint8_t rows[kOpcodes] = {};  // 1 and above; 0: not listed
+  uint8_t rows[kOpcodeCount + 1] = {};  // 1 and above; 0: not listed
   constexpr RowByOpcode() {
     for (unsigned i = 0; i < std::size(kOperandTypes); ++i)
-      rows[slotOf(kOperandTypes[i].opcode)] = uint8_t(i + 1);
+      rows[opcodeIndex(kOperandTypes[i].opcode)] = uint8_t(i + 1);
   }
 };
 constexpr RowByOpcode kRowByOpcode;
 
 TypeRule ruleFor(unsigned opcode, unsigned i) {
-  const unsigned slot = slotOf(opcode);
-  const unsigned row = slot < kOpcodes ? kRowByOpcode.rows[slot] : 0;
+  const unsigned row = kRowByOpcode.rows[opcodeIndex(opcode)];
   if (!row) return Unlisted;
   return i < Inst::kOperands ? kOperandTypes[row - 1].rules[i] : Type;
 }

@@ -42,6 +42,8 @@ int size_of_inst(unsigned kind);
 int size_of_operand(unsigned kind);
 bool isToplevelOnly(const Directive& directive);
 bool isBodyOnly(const Directive& directive);
+// The field `code`: the offset of the instruction before which the directive stands. 0 for a kind without it.
+uint32_t getCode(const Directive& directive);
 
 // ---- memory semantics that an instruction has when its text names none ----
 BrigMemoryOrder getDefOrder(BrigOpcode opcode);
@@ -59,6 +61,7 @@ bool isIntType(unsigned type);  // signed, unsigned and bit types
 bool isIntPackedType(unsigned type);
 bool isFloatPackedType(unsigned type);
 bool isPackedType(unsigned type);
+bool isOpaqueType(unsigned type);     // the handles of images and samplers
 unsigned getTypeSize(unsigned type);  // bits; handles have 64, b1 has 1
 unsigned getBitSize(unsigned type);   // bits in memory: as getTypeSize, but 8 for b1
 BrigTypeX convType2BitType(unsigned type);
@@ -78,9 +81,21 @@ bool isBinPacking(unsigned pack);
 char getPackingControl(unsigned source, unsigned pack);
 unsigned getPackedDstDim(unsigned type, unsigned pack);
 
+// ---- opcodes ----
+constexpr unsigned kCoreOpcodeCount = BRIG_OPCODE_WORKITEMID + 1;
+constexpr unsigned kOpcodeCount = kCoreOpcodeCount + (BRIG_OPCODE_QRNMIN - BRIG_OPCODE_QRNMADU) + 1;
+
+// An opcode's place in a table without gaps, the vendor's behind the core's. kOpcodeCount for other numbers.
+constexpr unsigned opcodeIndex(unsigned opcode) {
+  if (opcode < kCoreOpcodeCount) return opcode;
+  const bool isVendors = opcode >= BRIG_OPCODE_QRNMADU && opcode <= BRIG_OPCODE_QRNMIN;
+  return isVendors ? opcode - BRIG_OPCODE_QRNMADU + kCoreOpcodeCount : kOpcodeCount;
+}
+
 // ---- instructions and operands ----
 BrigTypeX getType(const Inst& inst);
 BrigTypeX getSrcType(const Inst& inst);
+BrigTypeX getImageType(const Inst& inst);
 BrigSegment getSegment(const Inst& inst);
 BrigPack getPacking(const Inst& inst);
 bool isImageInst(unsigned opcode);

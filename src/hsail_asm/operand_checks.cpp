@@ -48,7 +48,7 @@ std::string validateSrcOperand(const Inst& inst, unsigned i, Widening allowed, S
 
   bool matches = true;
   if (isWavesize || OperandImmed(operand)) {
-    if (type == BRIG_TYPE_SAMP || type == BRIG_TYPE_ROIMG || type == BRIG_TYPE_RWIMG)
+    if (isOpaqueType(type))
       return operandMessage(i, "cannot be immediate or wavesize; incompatible with " + typeName);
     matches = getTypeSize(type) == getTypeSize(operandType);
   } else if (isRegister(operand)) {

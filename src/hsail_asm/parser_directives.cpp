@@ -1,4 +1,5 @@
 #include "hsail_asm/literals.h"
+#include "hsail_asm/names.h"
 #include "hsail_asm/parser.h"
 
 // Directives other than declarations: comments, pragmas, extensions, control directives, source positions,
@@ -126,8 +127,7 @@ void Parser::parseBlockNumeric(BrigSectionImpl& section) {
   const auto block = container().appendTo<BlockNumeric>(section, &where);
   if (scanner_.scanModifier() != EModDataType) scanner_.throwTokenExpected(EModDataType);
   const auto type = static_cast<BrigTypeX>(scanner_.tokenValue());
-  if (type == BRIG_TYPE_SAMP || type == BRIG_TYPE_ROIMG || type == BRIG_TYPE_RWIMG)
-    scanner_.syntaxError("invalid blocknumeric type");
+  if (isOpaqueType(type)) scanner_.syntaxError("invalid blocknumeric type");
   if (scanner_.scanModifier() != EModNone) scanner_.throwTokenExpected(EModNone);
   scanner_.scan();
   ArbitraryData bytes;

@@ -7,7 +7,7 @@
 #include "hsail_asm/names.h"
 #include "hsail_asm/validator.h"
 
-// What the rules of the validator share. Each file validate_*.cpp and inst_rules.cpp holds one family of
+// What the rules of the validator share. Each file validate_*.cpp and inst_*.cpp holds one family of
 // rules; the first rule that fails raises a BrigFormatError, which ends the validation.
 namespace HSAIL_ASM {
 
@@ -51,8 +51,8 @@ class OffsetSet {
 };
 
 // One validation. What a rule reads here was found by those that ran before it.
-struct ValidationState {
-  explicit ValidationState(const BrigContainer& program)
+struct ValidatorImpl {
+  explicit ValidatorImpl(const BrigContainer& program)
       : container(program), bodyInsts(program.insts().size()), identifiers(program.strings().size()) {}
 
   const BrigContainer& container;
@@ -73,44 +73,42 @@ struct ValidationState {
 // ---- the families of rules, in the order in which they run ----
 
 // Walks the items of a section and finds where they start.
-void validateSection(ValidationState& state, BrigSectionId section);
-void validateFields(const ValidationState& state, const Directive& directive);
-void validateFields(const ValidationState& state, const Inst& inst);
-void validateFields(const ValidationState& state, const Operand& operand);
+void validateSection(ValidatorImpl& state, BrigSectionId section);
+void ValidateDirectiveFields(const ValidatorImpl& state, const Directive& directive);
+void ValidateInstFields(const ValidatorImpl& state, const Inst& inst);
+void ValidateOperandFields(const ValidatorImpl& state, const Operand& operand);
 // From here on, every field that refers to an item refers to one.
 
-void validateDirective(ValidationState& state, const Directive& directive);
-void validateOperand(const ValidationState& state, const Operand& operand);
-// The rules of the instruction's opcode.
-void validateInst(const ValidationState& state, const Inst& inst);
-void validateCall(ValidationState& state, const Inst& call);
+void validateDirective(ValidatorImpl& state, const Directive& directive);
+void validateOperand(const ValidatorImpl& state, const Operand& operand);
+// After the rules of its opcode, which are InstValidator's.
+void validateCall(ValidatorImpl& state, const Inst& call);
 // Where names are declared and used, and how kernels and functions are built.
-void validateBrigDefs(const ValidationState& state);
+void validateBrigDefs(const ValidatorImpl& state);
 
 // ---- rules and facts that several families need ----
 
-// An offset that an item holds in an element of a list must lead to an item of the section.
-void validateListOffset(const ValidationState& state, const ItemBase& item, BrigSectionId section,
-                        uint32_t offset, const char* structure, const char* field);
+// What an offset may hold besides the start of an item.
+struct Allowed {
+  bool zero = false;
+  bool end = false;  // behind the section's last item
+};
 
-// Whether the directive stands before an instruction, and so has the field `code`.
-inline bool hasCode(const Directive& directive) {
-  return !BlockEnd(directive) && !BlockNumeric(directive) && !BlockString(directive) &&
-         !DirectiveSamplerInit(directive);
-}
+// An offset that an item holds in a field must lead to an item of the section.
+void validateOffset(const ValidatorImpl& state, const ItemBase& item, BrigSectionId section, uint32_t offset,
+                    const char* structure, const char* field, Allowed allowed = {});
+
+// The field `align` of a variable or of a signature's argument.
+void validateAlignmentValue(const ItemBase& item, unsigned bytes);
 
 // A program of the large model may reach segments with 32-bit addresses through 64-bit ones as well.
-bool fitsSegment(const ValidationState& state, BrigTypeX addressType, BrigSegment segment);
+bool fitsSegment(BrigTypeX addressType, BrigSegment segment, BrigTypeX machineType);
 
 // In bytes. A declaration that names no alignment has that of its type.
 inline unsigned naturalAlignment(unsigned type) { return std::max(1u, getTypeSize(type) / 8); }
 template <class Declaration>
-unsigned alignmentOf(const Declaration& declaration) {
+unsigned getPhysicalAlignment(const Declaration& declaration) {
   return declaration.align() ? declaration.align() : naturalAlignment(declaration.type());
-}
-
-inline bool isOpaqueType(unsigned type) {
-  return type == BRIG_TYPE_SAMP || type == BRIG_TYPE_ROIMG || type == BRIG_TYPE_RWIMG;
 }
 
 }  // namespace HSAIL_ASM

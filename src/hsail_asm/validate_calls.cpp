@@ -13,7 +13,7 @@ struct Formal {
 
 template <class Declaration>
 Formal formalOf(const Declaration& declared) {
-  return {declared.type(), alignmentOf(declared), declared.modifier().isArray(), declared.dim()};
+  return {declared.type(), getPhysicalAlignment(declared), declared.modifier().isArray(), declared.dim()};
 }
 
 struct ArgumentLists {
@@ -27,7 +27,7 @@ static void validateCallArg(const OperandArgumentList& list, const DirectiveVari
   const SymbolModifier modifier = actual.modifier();
   validate(list, actual.segment() == BRIG_SEGMENT_ARG, "Call arguments must be defined in arg segment");
   validate(list, actual.type() == formal.type, "Incompatible types of formal and actual parameters");
-  validate(list, alignmentOf(actual) == formal.alignment,
+  validate(list, getPhysicalAlignment(actual) == formal.alignment,
            "Incompatible alignment of formal and actual parameters");
   if (!formal.isArray) {
     validate(list, !modifier.isArray(), "Actual parameter must be scalar (not array)");
@@ -41,7 +41,7 @@ static void validateCallArg(const OperandArgumentList& list, const DirectiveVari
 
 // Calls may share lists of functions and of arguments, so that a small program could ask for ever more
 // comparisons. No program whose calls have lists of their own comes near the limit.
-static void countComparisons(ValidationState& state, const Inst& call, const ArgumentLists& lists) {
+static void countComparisons(ValidatorImpl& state, const Inst& call, const ArgumentLists& lists) {
   const BrigContainer& program = state.container;
   const uint64_t size =
       uint64_t(program.directives().size()) + program.insts().size() + program.operands().size();
@@ -50,22 +50,15 @@ static void countComparisons(ValidationState& state, const Inst& call, const Arg
            "Calls share too long lists of functions or arguments");
 }
 
-static void requireLists(const Inst& call, const ArgumentLists& lists) {
-  validate(call, bool(lists.out), "Missing list of output arguments");
-  validate(call, bool(lists.in), "Missing list of input arguments");
-}
-
 // `formal` is the first of the function's arguments that the list stands for.
-static void validateArguments(const ValidationState& state, const OperandArgumentList& list,
-                              Directive formal) {
+static void validateArguments(const ValidatorImpl& state, const OperandArgumentList& list, Directive formal) {
   const auto actuals = list.elements();
   for (unsigned i = 0; i < actuals.size(); ++i, formal = state.next(formal))
     validateCallArg(list, actuals[i], formalOf(DirectiveVariable(formal)));
 }
 
-static void validateFuncArgs(ValidationState& state, const Inst& call, const ArgumentLists& lists,
+static void validateFuncArgs(ValidatorImpl& state, const Inst& call, const ArgumentLists& lists,
                              const DirectiveFunction& function) {
-  requireLists(call, lists);
   countComparisons(state, call, lists);
   if (lists.out.elementCount() != 0) {  // a call may drop the results
     validate(lists.out, lists.out.elementCount() == function.outArgCount(),
@@ -76,9 +69,8 @@ static void validateFuncArgs(ValidationState& state, const Inst& call, const Arg
   validateArguments(state, lists.in, function.firstInArg());
 }
 
-static void validateSignatureArgs(ValidationState& state, const Inst& call, const ArgumentLists& lists,
+static void validateSignatureArgs(ValidatorImpl& state, const Inst& call, const ArgumentLists& lists,
                                   const DirectiveSignature& signature) {
-  requireLists(call, lists);
   countComparisons(state, call, lists);
   const auto formals = signature.args();
   const auto outputs = lists.out.elements();
@@ -91,18 +83,16 @@ static void validateSignatureArgs(ValidationState& state, const Inst& call, cons
     validateCallArg(lists.in, inputs[i], formalOf(formals[signature.outArgCount() + i]));
 }
 
-void validateCall(ValidationState& state, const Inst& call) {
+// The rules of the opcode have seen to both lists, and to the kinds of the other operands.
+void validateCall(ValidatorImpl& state, const Inst& call) {
   const ArgumentLists lists{call.operand(0), call.operand(2)};
   if (const OperandFunctionRef direct = call.operand(1)) {
     validateFuncArgs(state, call, lists, direct.ref());
     return;
   }
-  const Operand targets = call.operand(3);
-  if (!targets) return;
-  const OperandFunctionList functions = targets;
-  const OperandSignatureRef signature = targets;
-  validate(call, functions || signature, "Operand 3 must be a list of functions or a signature");
-  if (signature) validateSignatureArgs(state, call, lists, signature.ref());
+  if (const OperandSignatureRef signature = call.operand(3))
+    validateSignatureArgs(state, call, lists, signature.ref());
+  const OperandFunctionList functions = call.operand(3);
   for (unsigned i = 0; i < functions.elements().size(); ++i)
     validateFuncArgs(state, call, lists, functions.elements()[i]);
 }

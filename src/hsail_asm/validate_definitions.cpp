@@ -1,6 +1,5 @@
 // A program is a row of modules, a module a row of definitions, and a body ends where it should: the walk
 // over all of them in order, with everything that is in force at each point.
-#include <algorithm>
 #include <set>
 
 #include "hsail_asm/validate_scopes.h"
@@ -12,8 +11,6 @@ namespace {
 // Extensions that a module enables.
 enum Extension : unsigned { EXT_CORE = 1, EXT_IMAGE = 2, EXT_QRN = 4, EXT_OTHER = 8 };
 
-constexpr unsigned kFirstQrnOpcode = 0x8000;
-
 Extension extensionOf(SRef name) {
   if (name == "CORE") return EXT_CORE;
   if (name == "IMAGE") return EXT_IMAGE;
@@ -22,7 +19,7 @@ Extension extensionOf(SRef name) {
 
 class DefinitionWalk {
  public:
-  explicit DefinitionWalk(const ValidationState& state)
+  explicit DefinitionWalk(const ValidatorImpl& state)
       : state_(state), context_(state), checkedLists_(state.container.operands().size()) {}
 
   void run();
@@ -39,19 +36,19 @@ class DefinitionWalk {
   void enableExtension(const DirectiveExtension& extension);
   void checkBlockSection(const Directive& directive);
   void closeBlockSection() const;
-  void define(const Directive& directive);
+  void validateDef(const Directive& directive);
 
   // ---- bodies ----
-  void walkBody(const DirectiveExecutable& executable);
+  void validateSbr(const DirectiveExecutable& executable);
   void declareArguments(const DirectiveExecutable& executable);
   void visitDirective(const Directive& directive, bool hasInstsLeft);
   void visitInst(const Inst& inst, bool isLast);
   void checkOpcode(const Inst& inst, bool isLast) const;
   void checkOpcodeUse(const Inst& inst);
-  void use(const Operand& operand);
+  void validateUse(const Operand& operand);
   void useList(const OperandFunctionList& list);
 
-  const ValidationState& state_;
+  const ValidatorImpl& state_;
   ValidatorContext context_;
   Directive openBlock_;
   unsigned enabledExtensions_ = 0;
@@ -85,7 +82,7 @@ void DefinitionWalk::run() {
     validate(directive, !isBodyOnly(directive), "Directive is not allowed at top level");
     checkBlockSection(directive);
     if (const DirectiveExecutable executable = directive) {
-      walkBody(executable);
+      validateSbr(executable);
     } else if (const DirectiveVersion version = directive) {
       enterModule(version);
       isPreamble = true;
@@ -94,7 +91,7 @@ void DefinitionWalk::run() {
                "Extension directive(s) must appear after version directive but before other directives");
       enableExtension(extension);
     } else {
-      define(directive);
+      validateDef(directive);
     }
     return true;
   });
@@ -105,14 +102,14 @@ void DefinitionWalk::run() {
 void DefinitionWalk::announceLinkedSymbols() {
   forTopLevel(state_.version, [&](const Directive& directive) {
     const bool isLinked = DirectiveVariable(directive) || DirectiveExecutable(directive);
-    if (isLinked && !isStatic(directive)) context_.announceLinked(directive);
+    if (isLinked && !BrigHelper::isStatic(directive)) context_.announceLinked(directive);
     return true;
   });
 }
 
 void DefinitionWalk::announceStaticSymbols(const Directive& version) {
   forTopLevel(state_.next(version), [&](const Directive& directive) {
-    if (isStatic(directive)) context_.announceStatic(directive);
+    if (BrigHelper::isStatic(directive)) context_.announceStatic(directive);
     return !DirectiveVersion(directive);
   });
 }
@@ -166,14 +163,14 @@ void DefinitionWalk::closeBlockSection() const {
   if (openBlock_) fail(openBlock_, "Block section without endblock");
 }
 
-void DefinitionWalk::define(const Directive& directive) {
+void DefinitionWalk::validateDef(const Directive& directive) {
   if (DirectiveVariable(directive) || DirectiveFbarrier(directive)) context_.defineVar(directive);
-  if (DirectiveSignature(directive)) context_.declareGlobal(directive);
+  if (DirectiveSignature(directive)) context_.addGlobalSym(directive);
   if (const DirectiveLabel label = directive) context_.defineLabel(label);
-  if (const DirectiveLabelInit labels = directive) context_.useLabels(labels);
+  if (const DirectiveLabelInit labels = directive) context_.checkLabelUses(labels);
   if (const DirectiveLabelTargets labels = directive) {
     context_.defineVar(labels);
-    context_.useLabels(labels);
+    context_.checkLabelUses(labels);
   }
   if (const DirectiveFile file = directive)
     validate(file, fileIds_.insert(file.fileid()).second, "File id must be unique");
@@ -195,8 +192,8 @@ void DefinitionWalk::declareArguments(const DirectiveExecutable& executable) {
 
 // Directives and instructions as the program has them: a directive comes before the instruction at its
 // `code`.
-void DefinitionWalk::walkBody(const DirectiveExecutable& executable) {
-  context_.declareGlobal(executable);
+void DefinitionWalk::validateSbr(const DirectiveExecutable& executable) {
+  context_.addGlobalSym(executable);
   context_.enterBody();
   declareArguments(executable);
   isControlAllowed_ = true;
@@ -209,7 +206,7 @@ void DefinitionWalk::walkBody(const DirectiveExecutable& executable) {
   while (directiveAt != end || instsLeft != 0) {
     const Directive directive =
         directiveAt != end ? state_.container.directives().at(directiveAt) : Directive();
-    if (directive && (instsLeft == 0 || !hasCode(directive) || directive.get<uint32_t>(4) <= instAt)) {
+    if (directive && (instsLeft == 0 || getCode(directive) <= instAt)) {
       visitDirective(directive, instsLeft != 0);
       directiveAt = directive.brigEnd();
     } else {
@@ -233,7 +230,7 @@ void DefinitionWalk::visitDirective(const Directive& directive, bool hasInstsLef
   } else if (DirectiveArgScopeEnd(directive)) {
     context_.leaveArgScope(directive);
   } else {
-    define(directive);
+    validateDef(directive);
   }
   validate(directive, hasInstsLeft,
            "Invalid directive code offset; must refer an instruction in the same code block");
@@ -243,7 +240,7 @@ void DefinitionWalk::visitDirective(const Directive& directive, bool hasInstsLef
 
 void DefinitionWalk::checkOpcode(const Inst& inst, bool isLast) const {
   const bool isEnd = inst.opcode() == BRIG_OPCODE_CODEBLOCKEND;
-  if (inst.opcode() >= kFirstQrnOpcode) {
+  if (inst.opcode() >= BRIG_OPCODE_QRNMADU) {
     validate(inst, (enabledExtensions_ & EXT_QRN) != 0, "QRN extension is not enabled");
   } else if (isImageInst(inst.opcode())) {
     validate(inst, (enabledExtensions_ & EXT_IMAGE) != 0, "IMAGE extension is not enabled");
@@ -255,7 +252,7 @@ void DefinitionWalk::checkOpcode(const Inst& inst, bool isLast) const {
 
 void DefinitionWalk::visitInst(const Inst& inst, bool isLast) {
   checkOpcode(inst, isLast);
-  for (unsigned i = 0; i < Inst::kOperands; ++i) use(inst.operand(i));
+  for (unsigned i = 0; i < Inst::kOperands; ++i) validateUse(inst.operand(i));
   checkOpcodeUse(inst);
   isAfterJump_ = inst.opcode() == BRIG_OPCODE_BRN || inst.opcode() == BRIG_OPCODE_RET;
   isControlAllowed_ = true;
@@ -278,24 +275,24 @@ void DefinitionWalk::useList(const OperandFunctionList& list) {
   for (unsigned i = 0; i < list.elements().size(); ++i) context_.checkSymUse(list, list.elements()[i]);
 }
 
-void DefinitionWalk::use(const Operand& operand) {
+void DefinitionWalk::validateUse(const Operand& operand) {
   if (const OperandAddress address = operand)
     if (const auto variable = address.symbol()) context_.checkVarUse(address, variable);
   if (const OperandArgumentList list = operand)
     for (unsigned i = 0; i < list.elements().size(); ++i) context_.checkVarUse(list, list.elements()[i]);
   if (const OperandFunctionList list = operand) useList(list);
   if (const OperandLabelRef reference = operand) {
-    context_.useLabel(reference.label());
+    context_.checkLabelUse(reference.label());
   } else if (const OperandRef symbol = operand) {
     context_.checkVarUse(symbol, symbol.ref());
   }
-  if (const OperandLabelTargetsRef reference = operand) context_.useLabels(reference.targets());
+  if (const OperandLabelTargetsRef reference = operand) context_.checkLabelUses(reference.targets());
   if (const OperandLabelVariableRef reference = operand)
-    if (const DirectiveLabelInit labels = reference.symbol().init()) context_.useLabels(labels);
+    if (const DirectiveLabelInit labels = reference.symbol().init()) context_.checkLabelUses(labels);
 }
 
 }  // namespace
 
-void validateBrigDefs(const ValidationState& state) { DefinitionWalk(state).run(); }
+void validateBrigDefs(const ValidatorImpl& state) { DefinitionWalk(state).run(); }
 
 }  // namespace HSAIL_ASM

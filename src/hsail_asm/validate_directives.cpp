@@ -15,7 +15,7 @@ static bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <
 static bool isLetterOrDigit(char c) { return isLetter(c) || (c >= '0' && c <= '9'); }
 
 template <class Declaration>
-static void validateName(ValidationState& state, const Declaration& directive, SRef prefixes) {
+static void validateName(ValidatorImpl& state, const Declaration& directive, SRef prefixes) {
   const SRef name = directive.name();
   validate(directive, !name.empty() && prefixes.find(name[0]) != SRef::npos, "Invalid identifier prefix");
   if (!state.identifiers.insert(directive.nameRef())) return;
@@ -32,34 +32,38 @@ static void validateAlignment(const Directive& directive, unsigned alignment, un
 
 // ---- data ----
 
-static bool isInitializerType(unsigned type) { return isBitType(type) && type != BRIG_TYPE_B1; }
-
-template <class Data>
-static void validateDataSize(const Data& values, const char* message) {
-  const uint64_t size = uint64_t(getTypeSize(values.type()) / 8) * values.elementCount();
-  validate(values, values.data().size() == size, message);
+static void validateInitializerType(const DirectiveVariableInit& init) {
+  validate(init, isBitType(init.type()) && init.type() != BRIG_TYPE_B1,
+           "Invalid DirectiveVariableInit type, expected b8, b16, b32, b64 or b128");
 }
 
-static void validateKind(ValidationState&, const BlockNumeric& block) {
+template <class Data>
+static void validateDataSize(const ValidatorImpl& state, const Data& values, const char* structure) {
+  validateOffset(state, values, BRIG_SECTION_STRING, values.dataRef(), structure, "data");
+  if (values.data().size() != uint64_t(getTypeSize(values.type()) / 8) * values.elementCount())
+    fail(values, std::string("Expected size of ") + structure + ".data does not match actual data size");
+}
+
+static void validateKind(ValidatorImpl& state, const BlockNumeric& block) {
   const BrigTypeX type = block.type();
   validate(block, block.elementCount() != 0, "Empty blocknumeric, expected at least one value");
   validate(block, !isOneOf(type, {BRIG_TYPE_NONE, BRIG_TYPE_B1, BRIG_TYPE_B128}) && !isOpaqueType(type),
            "Invalid blocknumeric type");
-  validateDataSize(block, "Expected size of BlockNumeric.data does not match actual data size");
+  validateDataSize(state, block, "BlockNumeric");
 }
 
-static void validateKind(ValidationState&, const DirectiveVariableInit& init) {
-  validate(init, isInitializerType(init.type()),
-           "Invalid DirectiveVariableInit type, expected b8, b16, b32, b64 or b128");
+static void validateKind(ValidatorImpl& state, const DirectiveVariableInit& init) {
+  validateInitializerType(init);
+  // No empty one passes: the check of its fields has refused data = 0.
   validate(init, init.elementCount() != 0, "Empty initializer must have data = 0");
-  validateDataSize(init, "Expected size of DirectiveVariableInit.data does not match actual data size");
+  validateDataSize(state, init, "DirectiveVariableInit");
 }
 
-static void validateKind(ValidationState&, const BlockStart& block) {
+static void validateKind(ValidatorImpl&, const BlockStart& block) {
   validate(block, block.name() == "rti", "Invalid block section name, expected \"rti\"");
 }
 
-static void validateKind(ValidationState&, const DirectiveComment& comment) {
+static void validateKind(ValidatorImpl&, const DirectiveComment& comment) {
   validate(comment, comment.name().substr(0, 2) == "//", "Comment must start with \"//\"");
 }
 
@@ -100,46 +104,48 @@ static void validateControlValue(const DirectiveControl& directive, const Operan
   validate(value, number >= rule.least && number <= rule.most, "Invalid operand (incorrect immediate value)");
 }
 
-static void validateKind(ValidationState& state, const DirectiveControl& directive) {
-  const auto* rule = std::find_if(std::begin(kControlRules), std::end(kControlRules),
-                                  [&](const ControlRule& row) { return row.control == directive.control(); });
-  if (rule == std::end(kControlRules)) return;
-  validate(directive, directive.valueCount() == rule->values,
+static void validateControlArgs(const ValidatorImpl& state, const DirectiveControl& directive,
+                                const ControlRule& rule) {
+  validate(directive, directive.valueCount() == rule.values,
            "Control directive has invalid number of operands");
-  validate(directive, directive.size() - 16u >= 4u * rule->values, "Invalid DirectiveControl size");
+  validate(directive, directive.size() - 16u >= 4u * rule.values, "Invalid DirectiveControl size");
   const auto values = directive.values();
-  for (unsigned i = 0; i < rule->values; ++i) {
-    validate(directive, state.items[BRIG_SECTION_OPERAND].contains(values.ref(i)),
-             "Control directive has an invalid operand");
-    validateControlValue(directive, values[i], *rule);
+  for (unsigned i = 0; i < rule.values; ++i) {
+    const bool isOperand = state.items[BRIG_SECTION_OPERAND].contains(values.ref(i));
+    validateControlValue(directive, isOperand ? values[i] : Operand(), rule);
   }
+}
+
+static void validateKind(ValidatorImpl& state, const DirectiveControl& directive) {
+  for (const ControlRule& rule : kControlRules)
+    if (rule.control == directive.control()) validateControlArgs(state, directive, rule);
 }
 
 // ---- labels and barriers ----
 
 template <class List>
-static void validateLabels(const ValidationState& state, const List& list, const char* structure) {
+static void validateLabels(const ValidatorImpl& state, const List& list, const char* structure) {
   const unsigned count = list.labelCount();
   validate(list, count != 0, "Empty list of labels");
   validate(list, list.size() - (List::kSize - 4u) >= 4 * count, "Invalid DirectiveLabelList size");
   const auto labels = list.labels();
   for (unsigned i = 0; i < count; ++i) {
-    validateListOffset(state, list, BRIG_SECTION_DIRECTIVE, labels.ref(i), structure, "labels[*]");
+    validateOffset(state, list, BRIG_SECTION_DIRECTIVE, labels.ref(i), structure, "labels[*]");
     validate(list, bool(labels[i]), "Invalid reference to label");
   }
 }
 
-static void validateKind(ValidationState& state, const DirectiveLabelInit& list) {
+static void validateKind(ValidatorImpl& state, const DirectiveLabelInit& list) {
   validateLabels(state, list, "DirectiveLabelInit");
 }
-static void validateKind(ValidationState& state, const DirectiveLabelTargets& list) {
+static void validateKind(ValidatorImpl& state, const DirectiveLabelTargets& list) {
   validateName(state, list, "%");
   validateLabels(state, list, "DirectiveLabelTargets");
 }
-static void validateKind(ValidationState& state, const DirectiveLabel& label) {
+static void validateKind(ValidatorImpl& state, const DirectiveLabel& label) {
   validateName(state, label, "@");
 }
-static void validateKind(ValidationState& state, const DirectiveFbarrier& fbarrier) {
+static void validateKind(ValidatorImpl& state, const DirectiveFbarrier& fbarrier) {
   validateName(state, fbarrier, "%&");
 }
 
@@ -148,15 +154,14 @@ static void validateKind(ValidationState& state, const DirectiveFbarrier& fbarri
 static void validateInitializer(const DirectiveVariable& variable, const DirectiveVariableInit& init) {
   validate(variable, !isOpaqueType(variable.type()),
            "Images and Samplers cannot be initialized with VariableInit");
-  validate(init, isInitializerType(init.type()),
-           "Invalid DirectiveVariableInit type, expected b8, b16, b32, b64 or b128");
+  validateInitializerType(init);
   validate(init, getTypeSize(init.type()) == getTypeSize(variable.type()),
            "Invalid initializer type; does not match variable type");
   validate(init, init.elementCount() <= std::max<uint64_t>(1, variable.dim()),
            "Invalid initializer; too many initial values");
 }
 
-static void validateInitializer(const ValidationState& state, const DirectiveVariable& variable,
+static void validateInitializer(const ValidatorImpl& state, const DirectiveVariable& variable,
                                 const DirectiveLabelInit& labels) {
   const BrigTypeX type = variable.type();
   validate(variable, !isOpaqueType(type), "Images and Samplers cannot be initialized with LabelInit");
@@ -188,7 +193,7 @@ static void validateInitializer(const DirectiveVariable& variable, const Directi
            "Wrap, mirror and mirroronce require normalized coordinates");
 }
 
-static void validateInit(const ValidationState& state, const DirectiveVariable& variable) {
+static void validateInit(const ValidatorImpl& state, const DirectiveVariable& variable) {
   const Directive init = variable.init();
   const bool isProgramMemory = isOneOf(variable.segment(), {BRIG_SEGMENT_GLOBAL, BRIG_SEGMENT_READONLY});
   validate(variable,
@@ -239,7 +244,7 @@ static void validateSymAttr(const DirectiveVariable& variable) {
   validateDim(variable);
 }
 
-static void validateKind(ValidationState& state, const DirectiveVariable& variable) {
+static void validateKind(ValidatorImpl& state, const DirectiveVariable& variable) {
   const BrigTypeX type = variable.type();
   const BrigSegment segment = variable.segment();
   validate(variable, type != BRIG_TYPE_NONE, "Invalid symbol type");
@@ -268,8 +273,7 @@ static void validateArgument(const DirectiveSignature& signature, const Directiv
   const bool isFlexible = modifier.isArray() && modifier.isFlexArray();
   validate(signature, typeX2str(type) && type != BRIG_TYPE_NONE && type != BRIG_TYPE_B1,
            "Invalid argument type");
-  validate(signature, isOneOf(argument.align(), {0, 1, 2, 4, 8, 16}), "Invalid alignment value",
-           argument.align());
+  validateAlignmentValue(signature, argument.align());
   validateAlignment(signature, argument.align(), type);
   validate(signature, modifier.isDeclaration(), "Signature arguments cannot be defined, only declared");
   validate(signature, modifier.linkage() == BRIG_LINKAGE_NONE, "Signature arguments must have linkage none");
@@ -280,7 +284,7 @@ static void validateArgument(const DirectiveSignature& signature, const Directiv
   validate(signature, !modifier.isArray() || isFlexible || hasDim, "Array declarations must have dim > 0");
 }
 
-static void validateKind(ValidationState& state, const DirectiveSignature& signature) {
+static void validateKind(ValidatorImpl& state, const DirectiveSignature& signature) {
   const unsigned count = unsigned(signature.inArgCount()) + signature.outArgCount();
   validateName(state, signature, "&");
   validate(signature, signature.outArgCount() <= 1, "Signature cannot have more than one output parameter");
@@ -293,7 +297,7 @@ static void validateKind(ValidationState& state, const DirectiveSignature& signa
 // ---- kernels and functions ----
 
 // Checks a run of formal arguments and gives the directive behind it.
-static Directive validateSbrArgs(const ValidationState& state, const DirectiveExecutable& executable,
+static Directive validateSbrArgs(const ValidatorImpl& state, const DirectiveExecutable& executable,
                                  Directive argument, unsigned count, bool areInputs) {
   const BrigSegment segment = DirectiveKernel(executable) ? BRIG_SEGMENT_KERNARG : BRIG_SEGMENT_ARG;
   for (unsigned i = 0; i < count; ++i) {
@@ -336,7 +340,7 @@ static void validateScopedDirective(const Directive& directive) {
            "Flexible array may only be defined as the last function argument");
 }
 
-static void validateScopedDirectives(const ValidationState& state, const DirectiveExecutable& executable) {
+static void validateScopedDirectives(const ValidatorImpl& state, const DirectiveExecutable& executable) {
   const uint32_t begin = executable.firstScopedDirectiveRef();
   const uint32_t end = executable.nextTopLevelDirectiveRef();
   validate(executable, !executable.modifier().isDeclaration() || begin == end,
@@ -350,7 +354,7 @@ static void validateScopedDirectives(const ValidationState& state, const Directi
 
 // A body may not share instructions with another: a program of many bodies over the same code would take
 // forever to check.
-static void claimInstructions(ValidationState& state, const DirectiveExecutable& executable) {
+static void claimInstructions(ValidatorImpl& state, const DirectiveExecutable& executable) {
   const CodeSection& code = state.container.insts();
   Inst inst = code.at(executable.code());
   for (uint32_t i = 0; i < executable.instCount(); ++i) {
@@ -361,7 +365,7 @@ static void claimInstructions(ValidationState& state, const DirectiveExecutable&
   }
 }
 
-static void validateExecutable(ValidationState& state, const DirectiveExecutable& executable) {
+static void validateExecutable(ValidatorImpl& state, const DirectiveExecutable& executable) {
   const bool isKernel = bool(DirectiveKernel(executable));
   validateName(state, executable, "&");
   validate(executable, executable.outArgCount() <= (isKernel ? 0 : 1),
@@ -381,17 +385,17 @@ static void validateExecutable(ValidationState& state, const DirectiveExecutable
   claimInstructions(state, executable);
 }
 
-static void validateKind(ValidationState& state, const DirectiveFunction& function) {
+static void validateKind(ValidatorImpl& state, const DirectiveFunction& function) {
   validateExecutable(state, function);
 }
-static void validateKind(ValidationState& state, const DirectiveKernel& kernel) {
+static void validateKind(ValidatorImpl& state, const DirectiveKernel& kernel) {
   validateExecutable(state, kernel);
 }
 
 // Every other kind: its fields say it all.
-static void validateKind(ValidationState&, const Directive&) {}
+static void validateKind(ValidatorImpl&, const Directive&) {}
 
-void validateDirective(ValidationState& state, const Directive& directive) {
+void validateDirective(ValidatorImpl& state, const Directive& directive) {
   dispatchByItemKind_gen(directive, [&](const auto& item) { validateKind(state, item); });
 }
 

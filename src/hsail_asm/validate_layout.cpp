@@ -37,7 +37,7 @@ static uint32_t validateItem(const BrigSectionImpl& section, uint32_t offset) {
   return static_cast<uint32_t>(size);
 }
 
-void validateSection(ValidationState& state, BrigSectionId id) {
+void validateSection(ValidatorImpl& state, BrigSectionId id) {
   const BrigSectionImpl& section = *state.container.sectionById(id);
   if (section.size() < 4 || loadAs<uint32_t>(section.data()) != section.size())
     fail(id, 0, "Section must start with 32-bit section size");
@@ -66,29 +66,28 @@ static const char* sectionText(BrigSectionId section) {
   }
 }
 
-struct Allowed {
-  bool zero = false;
-  bool end = false;  // behind the section's last item
-};
+[[noreturn]] static void invalidOffset(const ItemBase& item, BrigSectionId section, const char* structure,
+                                       const char* field, const char* reason) {
+  fail(item, std::string("Invalid offset to ") + sectionText(section) + " section: " + structure + "." +
+                 field + " " + reason);
+}
 
-static void validateOffset(const ValidationState& state, const ItemBase& item, BrigSectionId section,
-                           uint32_t offset, const char* structure, const char* field, Allowed allowed) {
+void validateOffset(const ValidatorImpl& state, const ItemBase& item, BrigSectionId section, uint32_t offset,
+                    const char* structure, const char* field, Allowed allowed) {
   if (state.items[section].contains(offset)) return;
   const uint32_t end = state.container.sectionById(section)->size();
   if ((offset == 0 && allowed.zero) || (offset == end && allowed.end)) return;
-  const char* fault = offset == 0    ? "cannot be 0"
-                      : offset < end ? "points at the middle of an item"
-                                     : "is out of section";
-  fail(item, std::string("Invalid offset to ") + sectionText(section) + " section: " + structure + "." +
-                 field + " " + fault);
-}
-
-void validateListOffset(const ValidationState& state, const ItemBase& item, BrigSectionId section,
-                        uint32_t offset, const char* structure, const char* field) {
-  validateOffset(state, item, section, offset, structure, field, {});
+  invalidOffset(item, section, structure, field,
+                offset == 0    ? "cannot be 0"
+                : offset < end ? "points at the middle of an item"
+                               : "is out of section");
 }
 
 // ---- values ----
+
+void validateAlignmentValue(const ItemBase& item, unsigned bytes) {
+  validate(item, bytes <= 16 && (bytes & (bytes - 1)) == 0, "Invalid alignment value", bytes);
+}
 
 namespace {
 struct ValueRule {
@@ -122,56 +121,97 @@ constexpr ValueRule ruleOf(BrigSegment) { return {segment2str, "Invalid segment 
 constexpr ValueRule ruleOf(BrigTypeX) { return {typeX2str, "Invalid data type value"}; }
 constexpr ValueRule ruleOf(BrigWidth) { return {width2str, "Invalid width value"}; }
 
-template <class Number>
-void validateValue(const ItemBase& item, Number value) {
-  if constexpr (std::is_enum_v<Number>) {
-    constexpr ValueRule rule = ruleOf(Number());
-    validate(item, rule.textOf(value) != nullptr, rule.message, value);
-  }
+template <class Enum>
+void validateValue(const ItemBase& item, Enum value) {
+  constexpr ValueRule rule = ruleOf(Enum());
+  validate(item, rule.textOf(value) != nullptr, rule.message, value);
 }
 
 void validateLinkage(const ItemBase& item, BrigLinkage linkage) {
   validate(item, linkage <= BRIG_LINKAGE_EXTERN, "Invalid linkage value", linkage);
 }
-void validateModifier(const ItemBase& item, AluModifier modifier) {
+void validateValue(const ItemBase& item, AluModifier modifier) {
   validate(item, modifier.allBits < 32, "Invalid ALU modifier value", modifier.allBits);
 }
-void validateModifier(const ItemBase& item, MemoryModifier modifier) {
+void validateValue(const ItemBase& item, MemoryModifier modifier) {
   validate(item, modifier.allBits <= 1, "Invalid memory modifier value", modifier.allBits);
 }
-void validateModifier(const ItemBase& item, SamplerModifier modifier) {
+void validateValue(const ItemBase& item, SamplerModifier modifier) {
   validate(item, modifier.allBits < 128, "Invalid sampler modifier value", modifier.allBits);
 }
-void validateModifier(const ItemBase& item, ExecutableModifier modifier) {
+void validateValue(const ItemBase& item, ExecutableModifier modifier) {
   validate(item, modifier.allBits < 8, "Invalid executable modifier value", modifier.allBits);
   validateLinkage(item, modifier.linkage());
 }
-void validateModifier(const ItemBase& item, SymbolModifier modifier) {
+void validateValue(const ItemBase& item, SymbolModifier modifier) {
   validate(item, modifier.allBits < 64, "Invalid symbol modifier value", modifier.allBits);
   validate(item, modifier.isArray() || !modifier.isFlexArray(),
            "Invalid symbol modifier value ('flex' = 1, but 'array' = 0)", modifier.allBits);
   validateLinkage(item, modifier.linkage());
 }
 
-// ---- items ----
-
-// The numbers with rules of their own.
-template <class Item>
-void validateNumbers(const Item&) {}
-void validateNumbers(const DirectiveFile& file) {
-  validate(file, file.fileid() != 0, "Invalid DirectiveFile; file id must be positive");
-}
-void validateNumbers(const DirectiveLoc& location) {
-  validate(location, location.fileid() != 0, "Invalid DirectiveLoc; file id must be positive");
-}
-void validateNumbers(const DirectiveImageInit& image) {
-  validate(image, image.array() != 0, "Invalid image initializer; 'array' value must be positive");
+template <class... Values>
+void validateEach(const ItemBase& item, Values... values) {
+  (validateValue(item, values), ...);
 }
 
-bool isAlignment(unsigned bytes) { return bytes <= 16 && (bytes & (bytes - 1)) == 0; }
-void validateNumbers(const DirectiveVariable& variable) {
-  validate(variable, isAlignment(variable.align()), "Invalid alignment value", variable.align());
+// ---- the values of each kind, in the order in which faults are told ----
+
+void validateValues(const ItemBase&) {}
+
+void validateValues(const BlockNumeric& d) { validateEach(d, d.type()); }
+void validateValues(const DirectiveControl& d) { validateEach(d, d.control(), d.type()); }
+void validateValues(const DirectiveExecutable& d) { validateEach(d, d.modifier()); }
+void validateValues(const DirectiveVariableInit& d) { validateEach(d, d.type()); }
+void validateValues(const DirectiveVersion& d) { validateEach(d, d.machineModel(), d.profile()); }
+void validateValues(const DirectiveFile& d) {
+  validate(d, d.fileid() != 0, "Invalid DirectiveFile; file id must be positive");
 }
+void validateValues(const DirectiveLoc& d) {
+  validate(d, d.fileid() != 0, "Invalid DirectiveLoc; file id must be positive");
+}
+void validateValues(const DirectiveImageInit& d) {
+  validate(d, d.array() != 0, "Invalid image initializer; 'array' value must be positive");
+  validateEach(d, d.order(), d.format());
+}
+void validateValues(const DirectiveSamplerInit& d) {
+  validateEach(d, d.modifier(), d.boundaryU(), d.boundaryV(), d.boundaryW());
+}
+void validateValues(const DirectiveVariable& d) {
+  validateEach(d, d.type());
+  validateAlignmentValue(d, d.align());
+  validateEach(d, d.segment(), d.modifier());
+}
+
+void validateValues(const InstAddr& i) { validateEach(i, i.segment()); }
+void validateValues(const InstBr& i) { validateEach(i, i.width()); }
+void validateValues(const InstCvt& i) { validateEach(i, i.sourceType(), i.modifier()); }
+void validateValues(const InstImage& i) { validateEach(i, i.imageType(), i.coordType(), i.geometry()); }
+void validateValues(const InstLane& i) { validateEach(i, i.sourceType(), i.width()); }
+void validateValues(const InstMem& i) { validateEach(i, i.segment(), i.modifier(), i.width()); }
+void validateValues(const InstMod& i) { validateEach(i, i.modifier(), i.pack()); }
+void validateValues(const InstSeg& i) { validateEach(i, i.sourceType(), i.segment()); }
+void validateValues(const InstSourceType& i) { validateEach(i, i.sourceType()); }
+void validateValues(const InstAtomic& i) {
+  validateEach(i, i.segment(), i.memoryOrder(), i.memoryScope(), i.atomicOperation());
+}
+void validateValues(const InstAtomicImage& i) {
+  validateEach(i, i.imageType(), i.coordType(), i.geometry(), i.atomicOperation());
+}
+void validateValues(const InstBar& i) {
+  validateEach(i, i.memoryOrder(), i.memoryScope(), i.memoryFence(), i.width());
+}
+void validateValues(const InstCmp& i) {
+  validateEach(i, i.sourceType(), i.modifier(), i.compare(), i.pack());
+}
+
+void validateValues(const OperandAddress& o) { validateEach(o, o.type()); }
+void validateValues(const OperandImmed& o) { validateEach(o, o.type()); }
+void validateValues(const OperandReg& o) { validateEach(o, o.type()); }
+void validateValues(const OperandRegVector& o) { validateEach(o, o.type()); }
+void validateValues(const OperandWavesize& o) { validateEach(o, o.type()); }
+
+// ---- the offsets and reserved fields of each kind ----
 
 // What the references of an item to directives may hold besides one.
 template <class Item>
@@ -188,47 +228,58 @@ constexpr const char* nameOf(const char* className) {
   if (std::is_same_v<Item, BlockString>) return "DirectiveBlockString";
   return className;
 }
-}  // namespace
 
 #define BRIG_CODE(at) \
   validateOffset(state, item, BRIG_SECTION_CODE, item.code(), structure, "code", {false, true});
-#define BRIG_NUM(type_, name, at, initial) validateValue(item, item.name());
-#define BRIG_MOD(type_, name, at) validateModifier(item, item.name());
-#define BRIG_RSV(type_, at)                                                         \
-  validate(item, item.template get<type_>(at) == 0, "Invalid reserved field value", \
-           item.template get<type_>(at));
-#define BRIG_STR(name, at, initial)                                                    \
-  validateOffset(state, item, BRIG_SECTION_STRING, item.name##Ref(), structure, #name, \
-                 {std::is_same_v<OperandAddress, View>, false});
+// The data of a numeric block are checked together with their size.
+#define BRIG_STR(name, at, initial)                                                      \
+  if constexpr (!std::is_same_v<BlockNumeric, View>)                                     \
+    validateOffset(state, item, BRIG_SECTION_STRING, item.name##Ref(), structure, #name, \
+                   {std::is_same_v<OperandAddress, View>, false});
 #define BRIG_REF(Target, name, at)                                                 \
   validateOffset(state, item, BRIG_SECTION_DIRECTIVE, item.name##Ref(), structure, \
                  std::is_base_of_v<OperandRef, View> ? "ref" : #name, allowedIn<View>(at));
-#define BRIG_ITEM(Class, Base, Kind, Size)                                        \
-  static void validateFieldsOf(const ValidationState& state, const Class& item) { \
-    using View = Class;                                                           \
-    constexpr const char* structure = nameOf<View>(#Class);                       \
-    (void)state, (void)structure;
-#define BRIG_ITEM_END(Class) \
-  validateNumbers(item);     \
-  }
+#define BRIG_ITEM(Class, Base, Kind, Size)                                                                \
+  void validateOffsets([[maybe_unused]] const ValidatorImpl& state, [[maybe_unused]] const Class& item) { \
+    using View = Class;                                                                                   \
+    [[maybe_unused]] constexpr const char* structure = nameOf<View>(#Class);
+#define BRIG_ITEM_END(Class) }
 #include "hsail_asm/brig_items.def"
 
-void validateFields(const ValidationState& state, const Directive& directive) {
-  dispatchByItemKind_gen(directive, [&](const auto& item) { validateFieldsOf(state, item); });
+void validate_Reserved(const ItemBase& item, unsigned value) {
+  validate(item, value == 0, "Invalid reserved field value", value);
 }
 
-void validateFields(const ValidationState& state, const Inst& inst) {
+#define BRIG_RSV(type_, at) validate_Reserved(item, item.get<type_>(at));
+#define BRIG_ITEM(Class, Base, Kind, Size) void validateReservedFields([[maybe_unused]] const Class& item) {
+#define BRIG_ITEM_END(Class) }
+#include "hsail_asm/brig_items.def"
+
+template <class Family>
+void validateFields(const ValidatorImpl& state, const Family& any) {
+  dispatchByItemKind_gen(any, [&](const auto& item) {
+    validateOffsets(state, item);
+    validateValues(item);
+    validateReservedFields(item);
+  });
+}
+}  // namespace
+
+void ValidateDirectiveFields(const ValidatorImpl& state, const Directive& directive) {
+  validateFields(state, directive);
+}
+
+void ValidateInstFields(const ValidatorImpl& state, const Inst& inst) {
   for (unsigned i = 0; i < Inst::kOperands; ++i) {
     validateOffset(state, inst, BRIG_SECTION_OPERAND, inst.operandRef(i), "Inst", "operands[*]",
                    {true, false});
   }
-  validateValue(inst, inst.opcode());
-  validateValue(inst, inst.type());
-  dispatchByItemKind_gen(inst, [&](const auto& item) { validateFieldsOf(state, item); });
+  validateEach(inst, inst.opcode(), inst.type());
+  validateFields(state, inst);
 }
 
-void validateFields(const ValidationState& state, const Operand& operand) {
-  dispatchByItemKind_gen(operand, [&](const auto& item) { validateFieldsOf(state, item); });
+void ValidateOperandFields(const ValidatorImpl& state, const Operand& operand) {
+  validateFields(state, operand);
 }
 
 }  // namespace HSAIL_ASM

@@ -44,7 +44,7 @@ static bool holdsList(const Operand& operand, unsigned count) { return operand.s
 
 // ---- the kinds of operands ----
 
-static void validateKind(const ValidationState&, const OperandImmed& immediate) {
+static void validateKind(const ValidatorImpl&, const OperandImmed& immediate) {
   const BrigTypeX type = immediate.type();
   const unsigned byteCount = immediate.byteCount();
   validate(immediate, isBitType(type), "Invalid type of immediate operand");
@@ -55,15 +55,15 @@ static void validateKind(const ValidationState&, const OperandImmed& immediate) 
            "Immediate value of b1 type must be either 0 or 1");
 }
 
-static void validateKind(const ValidationState&, const OperandWavesize& wavesize) {
+static void validateKind(const ValidatorImpl&, const OperandWavesize& wavesize) {
   validate(wavesize, isBitType(wavesize.type()), "Invalid wavesize type");
 }
 
-static void validateKind(const ValidationState&, const OperandReg& reg) {
+static void validateKind(const ValidatorImpl&, const OperandReg& reg) {
   validate(reg, validateRegName(reg, reg.reg()) == reg.type(), "Invalid register type");
 }
 
-static void validateKind(const ValidationState& state, const OperandRegVector& vector) {
+static void validateKind(const ValidatorImpl& state, const OperandRegVector& vector) {
   const BrigTypeX type = vector.type();
   const unsigned count = vector.regCount();
   validate(vector, count >= 2 && count <= 4, "Vector must include 2, 3 or 4 registers");
@@ -73,7 +73,7 @@ static void validateKind(const ValidationState& state, const OperandRegVector& v
   const auto regs = vector.regs();
   BrigTypeX first = BRIG_TYPE_NONE;
   for (unsigned i = 0; i < count; ++i) {
-    validateListOffset(state, vector, BRIG_SECTION_STRING, regs.ref(i), "OperandRegVector", "regs[*]");
+    validateOffset(state, vector, BRIG_SECTION_STRING, regs.ref(i), "OperandRegVector", "regs[*]");
     const BrigTypeX regType = validateRegName(vector, regs[i]);
     if (i == 0) first = regType;
     validate(vector, regType == first, "All registers in a vector must be of the same type");
@@ -81,20 +81,20 @@ static void validateKind(const ValidationState& state, const OperandRegVector& v
   validate(vector, first == type, "Registers in a vector must have the same type as the vector");
 }
 
-bool fitsSegment(const ValidationState& state, BrigTypeX addressType, BrigSegment segment) {
+bool fitsSegment(BrigTypeX addressType, BrigSegment segment, BrigTypeX machineType) {
+  const bool isLargeModel = machineType == BRIG_TYPE_B64;
   const unsigned size = getTypeSize(addressType);
-  const unsigned expected = getSegAddrSize(segment, state.isLargeModel());
-  return size == expected || (state.isLargeModel() && size == 64);
+  return size == getSegAddrSize(segment, isLargeModel) || (isLargeModel && size == 64);
 }
 
-static void validateKind(const ValidationState& state, const OperandAddress& address) {
+static void validateKind(const ValidatorImpl& state, const OperandAddress& address) {
   const BrigTypeX type = address.type();
   validate(address, type == BRIG_TYPE_B32 || type == BRIG_TYPE_B64,
            "Invalid address type; must be b32 or b64");
   if (address.symbolRef()) {
     const auto variable = address.symbol();
     validate(address, bool(variable), "Invalid symbol reference");
-    validate(address, fitsSegment(state, type, variable.segment()),
+    validate(address, fitsSegment(type, variable.segment(), state.machineType()),
              "Address type does not match segment address size");
   }
   if (address.regRef()) {
@@ -104,45 +104,45 @@ static void validateKind(const ValidationState& state, const OperandAddress& add
 }
 
 template <class List>
-static void validateOperandList(const ValidationState& state, const List& list, const char* structure) {
+static void validateOperandList(const ValidatorImpl& state, const List& list, const char* structure) {
   const unsigned count = list.elementCount();
   validate(list, holdsList(list, count), "Invalid OperandList size");
   const auto elements = list.elements();
   for (unsigned i = 0; i < count; ++i) {
-    validateListOffset(state, list, BRIG_SECTION_DIRECTIVE, elements.ref(i), structure, "elements[*]");
+    validateOffset(state, list, BRIG_SECTION_DIRECTIVE, elements.ref(i), structure, "elements[*]");
     if (!elements[i]) fail(BRIG_SECTION_DIRECTIVE, elements.ref(i), "Invalid element kind");
   }
 }
 
-static void validateKind(const ValidationState& state, const OperandArgumentList& list) {
+static void validateKind(const ValidatorImpl& state, const OperandArgumentList& list) {
   validateOperandList(state, list, "OperandArgumentList");
 }
 
-static void validateKind(const ValidationState& state, const OperandFunctionList& list) {
+static void validateKind(const ValidatorImpl& state, const OperandFunctionList& list) {
   validate(list, list.elementCount() != 0, "List of functions must include at least one element");
   validateOperandList(state, list, "OperandFunctionList");
 }
 
-static void validateKind(const ValidationState&, const OperandFbarrierRef& reference) {
+static void validateKind(const ValidatorImpl&, const OperandFbarrierRef& reference) {
   validate(reference, bool(reference.ref()), "Invalid reference to fbarrier");
 }
-static void validateKind(const ValidationState&, const OperandFunctionRef& reference) {
+static void validateKind(const ValidatorImpl&, const OperandFunctionRef& reference) {
   validate(reference, bool(reference.ref()), "Invalid reference to function");
 }
-static void validateKind(const ValidationState&, const OperandLabelRef& reference) {
+static void validateKind(const ValidatorImpl&, const OperandLabelRef& reference) {
   validate(reference, bool(reference.label()), "Invalid reference to label");
 }
-static void validateKind(const ValidationState&, const OperandLabelTargetsRef& reference) {
+static void validateKind(const ValidatorImpl&, const OperandLabelTargetsRef& reference) {
   validate(reference, bool(reference.targets()), "Invalid reference to labeltargets");
 }
-static void validateKind(const ValidationState&, const OperandSignatureRef& reference) {
+static void validateKind(const ValidatorImpl&, const OperandSignatureRef& reference) {
   validate(reference, bool(reference.ref()), "Invalid reference to signature");
 }
-static void validateKind(const ValidationState&, const OperandLabelVariableRef& reference) {
+static void validateKind(const ValidatorImpl&, const OperandLabelVariableRef& reference) {
   validate(reference, bool(reference.symbol()), "Invalid reference to variable");
 }
 
-void validateOperand(const ValidationState& state, const Operand& operand) {
+void validateOperand(const ValidatorImpl& state, const Operand& operand) {
   dispatchByItemKind_gen(operand, [&](const auto& item) { validateKind(state, item); });
 }
 

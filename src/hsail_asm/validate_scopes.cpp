@@ -6,31 +6,31 @@
 
 namespace HSAIL_ASM {
 
+using namespace BrigHelper;
+
 constexpr const char* kGlobalInBody =
     "Identifiers starting with '&' must be defined outside of kernels and functions";
 constexpr const char* kRedefinition = "Invalid identifier redefinition";
 
 // ---- what directives say of their symbols ----
 
-static BrigLinkage linkageOf(const Directive& symbol) {
+BrigLinkage BrigHelper::getSymLinkage(const Directive& symbol) {
   if (const DirectiveVariable variable = symbol) return variable.modifier().linkage();
   if (const DirectiveExecutable executable = symbol) return executable.modifier().linkage();
   return DirectiveSignature(symbol) || DirectiveFbarrier(symbol) ? BRIG_LINKAGE_STATIC : BRIG_LINKAGE_NONE;
 }
 
-bool isStatic(const Directive& symbol) { return linkageOf(symbol) == BRIG_LINKAGE_STATIC; }
-
-bool isDeclaration(const Directive& symbol) {
+bool BrigHelper::isDecl(const Directive& symbol) {
   if (const DirectiveVariable variable = symbol) return variable.modifier().isDeclaration();
   if (const DirectiveExecutable executable = symbol) return executable.modifier().isDeclaration();
   return bool(DirectiveSignature(symbol));
 }
 
 // Every directive that declares a name has it at the same place.
-uint32_t nameOf(const Directive& symbol) { return symbol.get<uint32_t>(8); }
+uint32_t BrigHelper::getName(const Directive& symbol) { return symbol.get<uint32_t>(8); }
 
 static bool isLocal(const Directive& symbol) {
-  return symbol.container()->strings().get(nameOf(symbol)).substr(0, 1) == "%";
+  return symbol.container()->strings().get(getName(symbol)).substr(0, 1) == "%";
 }
 
 // ---- the walk's place ----
@@ -46,7 +46,7 @@ void ValidatorContext::Scope::clear() {
   for (ScopeSet* set : {&labelDefs, &labelUses, &labelLists, &vars, &names}) set->clear();
 }
 
-ValidatorContext::ValidatorContext(const ValidationState& state)
+ValidatorContext::ValidatorContext(const ValidatorImpl& state)
     : state_(state),
       body_(state.container),
       arg_(state.container),
@@ -60,7 +60,7 @@ ValidatorContext::ValidatorContext(const ValidationState& state)
       containerDefs_(state.container) {}
 
 void ValidatorContext::announce(SymbolTable& table, const Directive& symbol) {
-  if (!table.find(nameOf(symbol)) || !isDeclaration(symbol)) table.set(nameOf(symbol), symbol);
+  if (!table.find(getName(symbol)) || !isDecl(symbol)) table.set(getName(symbol), symbol);
 }
 
 void ValidatorContext::leaveModule() {
@@ -68,7 +68,7 @@ void ValidatorContext::leaveModule() {
   DirectiveFunction first;  // by name
   for (const uint32_t name : moduleSyms_.names()) {
     const DirectiveFunction function = moduleSyms_.find(name);
-    const bool isMissing = isDeclaration(function) && isStatic(function) && usedFunctions_.contains(name);
+    const bool isMissing = isDecl(function) && isStatic(function) && usedFunctions_.contains(name);
     if (isMissing && (!first || strings.get(name) < first.name())) first = function;
   }
   if (first) fail(first, "Undefined static function");
@@ -78,43 +78,43 @@ void ValidatorContext::leaveModule() {
 }
 
 void ValidatorContext::leaveBody() {
-  if (depth_ == SCOPE_ARG) fail(argScopeStart_, "Unpaired argument scope brackets");
+  if (scopeDepth_ == SCOPE_ARG) fail(argScopeStart_, "Unpaired argument scope brackets");
   settleLabels(body_);
   body_.clear();
   labelNames_.clear();
-  depth_ = SCOPE_TOPLEVEL;
+  scopeDepth_ = SCOPE_TOPLEVEL;
 }
 
 void ValidatorContext::enterArgScope(const Directive& start) {
-  validate(start, depth_ != SCOPE_ARG, "Nested argument scope is not allowed");
-  depth_ = SCOPE_ARG;
+  validate(start, scopeDepth_ != SCOPE_ARG, "Nested argument scope is not allowed");
+  scopeDepth_ = SCOPE_ARG;
   argScopeStart_ = start;
-  isCallSeen_ = false;
+  argScopeCalls_ = 0;
 }
 
 void ValidatorContext::leaveArgScope(const Directive& end) {
-  validate(end, depth_ == SCOPE_ARG, "Unpaired argument scope brackets");
+  validate(end, scopeDepth_ == SCOPE_ARG, "Unpaired argument scope brackets");
   settleLabels(arg_);
   arg_.clear();
   callInputArgs_.clear();
   callOutputArgs_.clear();
-  depth_ = SCOPE_BODY;
+  scopeDepth_ = SCOPE_BODY;
 }
 
 // ---- declarations ----
 
-static bool agree(const DirectiveVariable& a, const DirectiveVariable& b) {
+static bool eqSymDecl(const DirectiveVariable& a, const DirectiveVariable& b) {
   const SymbolModifier ours = a.modifier();
   const SymbolModifier theirs = b.modifier();
   const bool isParameter = a.segment() == BRIG_SEGMENT_ARG || a.segment() == BRIG_SEGMENT_KERNARG;
   const bool isOpenArray = ours.isArray() && !isParameter && (a.dim() == 0 || b.dim() == 0);
   return isStatic(a) == isStatic(b) && a.segment() == b.segment() && a.type() == b.type() &&
-         alignmentOf(a) == alignmentOf(b) && ours.isFlexArray() == theirs.isFlexArray() &&
+         getPhysicalAlignment(a) == getPhysicalAlignment(b) && ours.isFlexArray() == theirs.isFlexArray() &&
          ours.isConst() == theirs.isConst() && ours.isArray() == theirs.isArray() &&
          (isOpenArray || a.dim() == b.dim());
 }
 
-static bool agree(const ValidationState& state, const DirectiveExecutable& a, const DirectiveExecutable& b) {
+static bool agree(const ValidatorImpl& state, const DirectiveExecutable& a, const DirectiveExecutable& b) {
   if (isStatic(a) != isStatic(b) || a.inArgCount() != b.inArgCount() || a.outArgCount() != b.outArgCount())
     return false;
   Directive ours = a;
@@ -122,7 +122,7 @@ static bool agree(const ValidationState& state, const DirectiveExecutable& a, co
   for (unsigned left = unsigned(a.inArgCount()) + a.outArgCount(); left != 0; --left) {
     ours = state.next(ours);
     theirs = state.next(theirs);
-    if (!agree(DirectiveVariable(ours), DirectiveVariable(theirs))) return false;
+    if (!eqSymDecl(DirectiveVariable(ours), DirectiveVariable(theirs))) return false;
   }
   return true;
 }
@@ -134,29 +134,29 @@ static bool agree(const DirectiveSignature& a, const DirectiveSignature& b) {
     const DirectiveSignatureArgument theirs = b.args()[i];
     const bool hasEqualSize = !ours.modifier().isArray() || ours.dim() == theirs.dim();
     if (ours.type() != theirs.type() || ours.modifier().allBits != theirs.modifier().allBits ||
-        !hasEqualSize || alignmentOf(ours) != alignmentOf(theirs)) {
+        !hasEqualSize || getPhysicalAlignment(ours) != getPhysicalAlignment(theirs)) {
       return false;
     }
   }
   return true;
 }
 
-static bool agree(const ValidationState& state, const Directive& a, const Directive& b) {
+static bool agree(const ValidatorImpl& state, const Directive& a, const Directive& b) {
   if (a.kind() != b.kind()) return false;
-  if (DirectiveVariable(a)) return agree(DirectiveVariable(a), DirectiveVariable(b));
+  if (DirectiveVariable(a)) return eqSymDecl(DirectiveVariable(a), DirectiveVariable(b));
   if (DirectiveSignature(a)) return agree(DirectiveSignature(a), DirectiveSignature(b));
   return agree(state, DirectiveExecutable(a), DirectiveExecutable(b));
 }
 
 void ValidatorContext::validateDecl(const Directive& symbol, SymbolTable& table) const {
-  const Directive known = table.find(nameOf(symbol));
-  const bool isRepeated = known && !isDeclaration(symbol) && !isDeclaration(known);
+  const Directive known = table.find(getName(symbol));
+  const bool isRepeated = known && !isDecl(symbol) && !isDecl(known);
   validate(symbol, !known || (!isRepeated && agree(state_, symbol, known)), kRedefinition);
-  if (!known || !isDeclaration(symbol)) table.set(nameOf(symbol), symbol);
+  if (!known || !isDecl(symbol)) table.set(getName(symbol), symbol);
 }
 
-void ValidatorContext::declareGlobal(const Directive& symbol) {
-  validate(symbol, depth_ == SCOPE_TOPLEVEL, kGlobalInBody);
+void ValidatorContext::addGlobalSym(const Directive& symbol) {
+  validate(symbol, scopeDepth_ == SCOPE_TOPLEVEL, kGlobalInBody);
   validateDecl(symbol, moduleSyms_);
   if (!isStatic(symbol)) validateDecl(symbol, linkedSyms_);
 }
@@ -166,33 +166,35 @@ void ValidatorContext::defineVar(const Directive& symbol, VariableRole role) {
   const bool isFormal = role != VariableRole::kPlain;
   validate(symbol, segment != BRIG_SEGMENT_KERNARG || role == VariableRole::kKernelArgument,
            "Kernarg segment variables must be defined as kernel parameters");
-  validate(symbol, segment != BRIG_SEGMENT_ARG || isFormal || depth_ == SCOPE_ARG,
+  validate(symbol, segment != BRIG_SEGMENT_ARG || isFormal || scopeDepth_ == SCOPE_ARG,
            "Arg segment variables must be defined as function parameters or in an arg scope");
   if (!isLocal(symbol)) {
-    declareGlobal(symbol);
+    addGlobalSym(symbol);
     return;
   }
-  validate(symbol, depth_ != SCOPE_TOPLEVEL,
+  validate(symbol, scopeDepth_ != SCOPE_TOPLEVEL,
            "Variables starting with '%' must be defined in kernels or functions");
-  if (depth_ == SCOPE_ARG) {
-    validate(symbol, arg_.names.insert(nameOf(symbol)), "Variable redefinition");
+  if (scopeDepth_ == SCOPE_ARG) {
+    validate(symbol, arg_.names.insert(getName(symbol)), "Variable redefinition");
     arg_.vars.insert(symbol.brigOffset());
     if (segment == BRIG_SEGMENT_ARG) return;  // gone with the scope, so the body may have its name too
   }
-  validate(symbol, body_.names.insert(nameOf(symbol)),
+  validate(symbol, body_.names.insert(getName(symbol)),
            isFormal ? "Duplicate argument declaration" : "Variable redefinition");
   body_.vars.insert(symbol.brigOffset());
 }
 
 void ValidatorContext::defineLabel(const DirectiveLabel& label) {
-  validate(label, labelNames_.insert(nameOf(label)), "Duplicate label name");
+  validate(label, labelNames_.insert(getName(label)), "Duplicate label name");
   scope().labelDefs.insert(label.brigOffset());
 }
 
 // ---- uses ----
 
 // A label may be used before it comes, so references wait for the end of their scope.
-void ValidatorContext::useLabel(const DirectiveLabel& label) { scope().labelUses.insert(label.brigOffset()); }
+void ValidatorContext::checkLabelUse(const DirectiveLabel& label) {
+  scope().labelUses.insert(label.brigOffset());
+}
 
 void ValidatorContext::settleLabels(const Scope& scope) const {
   uint32_t first = 0;
@@ -204,7 +206,7 @@ void ValidatorContext::settleLabels(const Scope& scope) const {
 void ValidatorContext::checkSymUse(const Operand& user, const Directive& symbol) const {
   constexpr const char* kInvisible =
       "Identifier is not defined/declared or is not visible in the current scope";
-  const uint32_t name = nameOf(symbol);
+  const uint32_t name = getName(symbol);
   if (!isLocal(symbol)) {
     validate(user, bool(moduleSyms_.find(name)), kInvisible);
     const SymbolTable& announced = isStatic(symbol) ? moduleStaticDefs_ : containerDefs_;
@@ -242,12 +244,12 @@ void ValidatorContext::validateCallArgScope(const Inst& call, const OperandArgum
 }
 
 void ValidatorContext::enterCall(const Inst& call) {
-  validate(call, depth_ == SCOPE_ARG, "Calls cannot be used outside of an argument scope");
-  validate(call, !isCallSeen_, "Code block must not include more than one call operation");
+  validate(call, scopeDepth_ == SCOPE_ARG, "Calls cannot be used outside of an argument scope");
+  validate(call, argScopeCalls_ == 0, "Code block must not include more than one call operation");
   validateCallArgScope(call, call.operand(0), true);
   validateCallArgScope(call, call.operand(2), false);
   if (const OperandFunctionRef callee = call.operand(1)) useFunction(callee.ref());
-  isCallSeen_ = true;
+  ++argScopeCalls_;
 }
 
 }  // namespace HSAIL_ASM

@@ -58,13 +58,17 @@ enum ScopeDepth { SCOPE_TOPLEVEL, SCOPE_BODY, SCOPE_ARG };
 
 enum class VariableRole { kPlain, kFunctionArgument, kKernelArgument };
 
-bool isStatic(const Directive& symbol);
-bool isDeclaration(const Directive& symbol);
-uint32_t nameOf(const Directive& symbol);  // the offset of its string
+// What a directive says of the symbol that it declares, whatever its kind.
+namespace BrigHelper {
+uint32_t getName(const Directive& symbol);  // the offset of its string
+BrigLinkage getSymLinkage(const Directive& symbol);
+inline bool isStatic(const Directive& symbol) { return getSymLinkage(symbol) == BRIG_LINKAGE_STATIC; }
+bool isDecl(const Directive& symbol);
+}  // namespace BrigHelper
 
 class ValidatorContext {
  public:
-  explicit ValidatorContext(const ValidationState& state);
+  explicit ValidatorContext(const ValidatorImpl& state);
 
   // ---- where the walk stands ----
   // Symbols that the whole program, or the module that begins, will declare. A reference must lead to the
@@ -72,27 +76,29 @@ class ValidatorContext {
   void announceLinked(const Directive& symbol) { announce(containerDefs_, symbol); }
   void announceStatic(const Directive& symbol) { announce(moduleStaticDefs_, symbol); }
   void leaveModule();
-  void enterBody() { depth_ = SCOPE_BODY; }
+  void enterBody() { scopeDepth_ = SCOPE_BODY; }
   void leaveBody();
   void enterArgScope(const Directive& start);
   void leaveArgScope(const Directive& end);
 
   // ---- declarations ----
-  void declareGlobal(const Directive& symbol);
+  void addGlobalSym(const Directive& symbol);
   void defineVar(const Directive& symbol, VariableRole role = VariableRole::kPlain);
   void defineLabel(const DirectiveLabel& label);
 
   // ---- uses ----
-  void useLabel(const DirectiveLabel& label);
+  void checkLabelUse(const DirectiveLabel& label);
   // The labels of a label list.
   template <class List>
-  void useLabels(const List& list) {
+  void checkLabelUses(const List& list) {
     if (!scope().labelLists.insert(list.brigOffset())) return;
-    for (unsigned i = 0; i < list.labels().size(); ++i) useLabel(list.labels()[i]);
+    for (unsigned i = 0; i < list.labels().size(); ++i) checkLabelUse(list.labels()[i]);
   }
   void checkSymUse(const Operand& user, const Directive& symbol) const;
   void checkVarUse(const Operand& user, const Directive& variable) const;
-  void useFunction(const DirectiveFunction& function) { usedFunctions_.insert(nameOf(function)); }
+  void useFunction(const DirectiveFunction& function) {
+    usedFunctions_.insert(BrigHelper::getName(function));
+  }
 
   // One call may stand in each argument scope. Its input arguments are gone after it.
   void enterCall(const Inst& call);
@@ -107,16 +113,16 @@ class ValidatorContext {
     ScopeSet names;                                   // strings
   };
 
-  Scope& scope() { return depth_ == SCOPE_ARG ? arg_ : body_; }
+  Scope& scope() { return scopeDepth_ == SCOPE_ARG ? arg_ : body_; }
   void settleLabels(const Scope& scope) const;
   void announce(SymbolTable& table, const Directive& symbol);
   void validateDecl(const Directive& symbol, SymbolTable& table) const;
   void validateCallArgScope(const Inst& call, const OperandArgumentList& list, bool areOutputs);
 
-  const ValidationState& state_;
-  ScopeDepth depth_ = SCOPE_TOPLEVEL;
+  const ValidatorImpl& state_;
+  ScopeDepth scopeDepth_ = SCOPE_TOPLEVEL;
   Directive argScopeStart_;
-  bool isCallSeen_ = false;  // in the argument scope
+  unsigned argScopeCalls_ = 0;
   Scope body_;
   Scope arg_;
   ScopeSet labelNames_;  // of the body with its argument scopes

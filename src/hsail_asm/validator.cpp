@@ -1,3 +1,4 @@
+// The rules of the program as a whole, the order in which all rules run, and the text of an error.
 #include "hsail_asm/validator.h"
 
 #include <algorithm>
@@ -5,6 +6,7 @@
 #include <tuple>
 
 #include "hsail_asm/disasm.h"
+#include "hsail_asm/inst_rules.h"
 #include "hsail_asm/scanner.h"
 #include "hsail_asm/validate.h"
 
@@ -31,7 +33,7 @@ void Validator::validate(const Inst& inst, int operand, SRef message, bool holds
 // ---- rules of the program as a whole ----
 
 // Blames the first string that comes again.
-static void validateStrings(const ValidationState& state) {
+static void validateStrings(const ValidatorImpl& state) {
   const StringSection& strings = state.container.strings();
   std::vector<std::tuple<size_t, SRef, uint32_t>> all;  // equal texts lie side by side once they are sorted
   for (uint32_t at = 4; strings.holdsString(at); at += uint32_t(4 + kcl::alignUp(strings.get(at).size(), 4)))
@@ -45,7 +47,7 @@ static void validateStrings(const ValidationState& state) {
     fail(BRIG_SECTION_STRING, first, "Identical entries in string section are not allowed");
 }
 
-static void validateVersion(ValidationState& state) {
+static void validateVersion(ValidatorImpl& state) {
   const DirectiveVersion version = state.container.directives().at(4);
   if (!version) fail(BRIG_SECTION_DIRECTIVE, 0, "Program must start with Version directive");
   validate(version, version.hsailMajor() == 0, "Unsupported major HSAIL version");
@@ -55,34 +57,35 @@ static void validateVersion(ValidationState& state) {
   state.version = version;
 }
 
-static void validateOrder(const ValidationState& state) {
+static void validateOrder(const ValidatorImpl& state) {
   uint32_t previous = 4;
   for (const Directive directive : state.container.directives()) {
-    if (!hasCode(directive)) continue;
-    const auto code = directive.get<uint32_t>(4);
+    const uint32_t code = getCode(directive);
+    if (code == 0) continue;
     validate(directive, code >= previous, "Directives must be ordered with respect to 'code' values");
     previous = code;
   }
 }
 
-static void validateInsts(ValidationState& state) {
+static void validateInsts(ValidatorImpl& state) {
+  const InstValidator rules(state.machineType());
   for (const Inst inst : state.container.insts()) {
-    validateInst(state, inst);
+    rules.validateInst(inst);
     validate(inst, state.bodyInsts.contains(inst.brigOffset()),
              "Instruction does not belong to any kernel/function");
     if (inst.opcode() == BRIG_OPCODE_CALL) validateCall(state, inst);
   }
 }
 
-static void validateProgram(ValidationState& state) {
+static void validateProgram(ValidatorImpl& state) {
   const BrigContainer& program = state.container;
   validateSection(state, BRIG_SECTION_STRING);
   validateStrings(state);
   for (const auto id : {BRIG_SECTION_DIRECTIVE, BRIG_SECTION_CODE, BRIG_SECTION_OPERAND})
     validateSection(state, id);
-  for (const Directive directive : program.directives()) validateFields(state, directive);
-  for (const Inst inst : program.insts()) validateFields(state, inst);
-  for (const Operand operand : program.operands()) validateFields(state, operand);
+  for (const Directive directive : program.directives()) ValidateDirectiveFields(state, directive);
+  for (const Inst inst : program.insts()) ValidateInstFields(state, inst);
+  for (const Operand operand : program.operands()) ValidateOperandFields(state, operand);
   validateVersion(state);
   validateOrder(state);
   for (const Directive directive : program.directives()) validateDirective(state, directive);
@@ -97,7 +100,7 @@ bool Validator::validate(ValidationMode, bool withItemText) {
   withItemText_ = withItemText;
   error_ = {};
   try {
-    ValidationState state(container_);
+    ValidatorImpl state(container_);
     validateProgram(state);
   } catch (const BrigFormatError& error) {
     error_ = error;

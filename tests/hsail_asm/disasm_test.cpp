@@ -207,6 +207,8 @@ TEST(Disassembler, MarksWhatHasNoMeaning) {
        "Invalid Brig::vX operand value 4294967295\n"},
       {"ld_u32 $s0, [$d0];", [](const Inst& i) { i.operand(1).set<uint32_t>(8, 2); }, "ld_u32\t$s0, [];",
        "Invalid Brig::reg value 2\n"},
+      {"ld_u32 $s0, [$d0];", [](const Inst& i) { i.operand(1).set<uint32_t>(4, 32); },
+       "ld_u32\t$s0, [&k][$d0];", "Invalid Brig::symbol value 32\n"},
       {"atomic_add_u32 $s0, [$d0], 1;", [](const Inst& i) { InstAtomic(i).memoryScope(BrigMemoryScope(9)); },
        "atomic_add_rlx_u32\t$s0, [$d0], 1;", ""},
   };

@@ -1,4 +1,6 @@
 // The rules that opcodes set for their instructions, and the messages that tell which one is broken.
+#include "hsail_asm/inst_rules.h"
+
 #include <gtest/gtest.h>
 
 #include <functional>
@@ -21,10 +23,10 @@ struct Complaint {
 };
 
 Complaint complaintAbout(const BrigContainer& program, const Inst& inst) {
-  ValidationState state(program);
+  ValidatorImpl state(program);
   state.version = program.directives().at(4);
   try {
-    validateInst(state, inst);
+    InstValidator(state.machineType()).validateInst(inst);
     return {};
   } catch (const BrigFormatError& error) {
     EXPECT_EQ(error.code, kBrokenInstRule);
@@ -208,6 +210,12 @@ TEST(InstRules, NameTheFormsOfAnOperand) {
       {"ld_v2_global_b128 ($d0, $d1), [&word];", "Invalid operand 0, expected: a register", 0},
       {"combine_v2_b128_b32 $q0, ($s0, $s1);", "Invalid operand 1, expected: a vector of 4 registers", 1},
       {"atomic_add_global_u32 $s0, [&word], 1, 2;", "Invalid operand 3, expected: null", 3},
+      {"unpackcvt_f32_u8x4 $s0, $s1, 4;",
+       "Invalid operand 2, expected: a 32-bit immediate with value 0, 1, 2 or 3", 2},
+      {"cmov_b32 $s0, $s1, $s2, $s3;",
+       "Invalid operand 1, expected one of: an 1-bit immediate or wavesize, a 'c' register", 1},
+      {"qrn_madu $d0, $s1, $s2, $s3;",
+       "Invalid operand 3, expected one of: a 64-bit immediate or wavesize, a 'd' register", 3},
       {"initfbar $d0;", "Invalid operand 0, expected one of: an fbarrier, an 's' register", 0},
 
       // images are registers or symbols
@@ -218,6 +226,10 @@ TEST(InstRules, NameTheFormsOfAnOperand) {
        "Invalid operand 2, expected one of: a 'd' register, a sampler", 2},
       {"ldimage_v4_2d_f32_roimg_u32 ($s0, $s1, $s2, $s3), $d0, $s4;",
        "Invalid operand 2, expected: a vector of 2 registers", 2},
+      {"ldimage_v4_3d_f32_roimg_u32 ($s0, $s1, $s2, $s3), $d0, ($s4, $s5);",
+       "Invalid operand 2, expected: a vector of 3 registers", 2},
+      {"queryimagewidth_u32_roimg $s0, [&canvas];",
+       "Invalid operand 1, expected one of: a 'd' register, a read-only image", 1},
 
       // of two faults the row's first one counts
       {"st_global_u32 $c0, 5;", "Operand 0 size does not match operation size", 0},
@@ -275,6 +287,10 @@ TEST(InstRules, CheckTablesOfTargets) {
 
       {"{ call $d0 () () [&f]; }", ""},
       {"{ call $d0 () () &sig; }", ""},
+      {"{ call &f () (); }", "Missing operand 2, expected: a list of arguments", kInstruction,
+       change<Inst>([](const Inst& i) { i.operand(2, Operand()); })},
+      {"{ call $d0 () (); }", "Invalid operand 3, expected one of: a list of call targets, null", 3,
+       change<Inst>([](const Inst& i) { i.operand(3, i.operand(1)); })},
       {"{ call $d0 () () &sig; }", "Invalid operand 3, expected: null", 3, change<Inst>([](const Inst& i) {
          i.operand(1, i.container()->append<OperandFunctionRef>());
          InstBr(i).width(BRIG_WIDTH_ALL);

@@ -2,7 +2,11 @@
 
 #include <cstring>
 #include <functional>
+#include <sstream>
 
+#include "hsail_asm/brig_io.h"
+#include "hsail_asm/disasm.h"
+#include "hsail_asm/dump.h"
 #include "hsail_asm/parser.h"
 #include "hsail_asm/validator.h"
 
@@ -159,6 +163,19 @@ BlockStart addBlock(BrigContainer& program) {
   return start;
 }
 
+std::vector<uint8_t> imageOf(const BrigContainer& program, FileFormat format) {
+  struct Collector : WriteAdapter {
+    explicit Collector(std::ostream& errors) : IOAdapter(errors), WriteAdapter(errors) {}
+    int write(const void* data, size_t count) override {
+      bytes.insert(bytes.end(), static_cast<const uint8_t*>(data), static_cast<const uint8_t*>(data) + count);
+      return 0;
+    }
+    std::vector<uint8_t> bytes;
+  } image(BrigIO::defaultErrs());
+  EXPECT_EQ(BrigIO::save(program, format, image), 0);
+  return image.bytes;
+}
+
 }  // namespace
 
 TEST(ValidatorDamage, ChecksTheLayoutOfItems) {
@@ -228,6 +245,19 @@ TEST(ValidatorDamage, ChecksTheValuesOfFields) {
   });
 }
 
+// Not always the one that is stored first.
+TEST(ValidatorDamage, TellsOneOfTwoBadFields) {
+  expectComplaints({
+      {"Invalid machine model value = 3", put<DirectiveVersion>(24, uint16_t(0x0302))},
+      {"Invalid alignment value = 3", put<DirectiveVariable>(18, uint16_t(0x030A))},
+      {"Invalid image initializer; 'array' value must be positive",
+       put<DirectiveImageInit>(20, uint64_t(18) << 32)},
+      {"Invalid memoryOrder value = 255", put<InstBar>(28, ~0u)},
+      {"Invalid segment value = 255", put<InstMem>(28, ~0u)},
+      {"Empty blocknumeric, expected at least one value", put<BlockNumeric>(8, uint64_t(0))},
+  });
+}
+
 TEST(ValidatorDamage, ChecksTheProgramAsAWhole) {
   expectComplaints({
       {"Identical entries in string section are not allowed",
@@ -244,6 +274,12 @@ TEST(ValidatorDamage, ChecksTheProgramAsAWhole) {
          StringSection& strings = program.strings();
          std::memcpy(strings.writableBytes(strings.extend(8)), "\3\0\0\0abcd", 8);
          return ItemBase(&strings, strings.size() - 8);
+       }},
+      {"Item does not fit in section",  // with its padding, this length would wrap to a size of 4
+       [](BrigContainer& program) {
+         StringSection& strings = program.strings();
+         kcl::storeAs(strings.writableBytes(strings.extend(4)), 0xFFFFFFFDu);
+         return ItemBase(&strings, strings.size() - 4);
        }},
       {"Unsupported major HSAIL version", in<DirectiveVersion>([](auto item) { item.hsailMajor(1); })},
       {"Unsupported minor HSAIL version", in<DirectiveVersion>([](auto item) { item.hsailMinor(99); })},
@@ -273,6 +309,7 @@ TEST(ValidatorDamage, ChecksDirectives) {
       {"Invalid block section name, expected \"rti\"", in<BlockStart>(nameIs("rti2"))},
       {"Empty blocknumeric, expected at least one value",
        in<BlockNumeric>([](auto block) { block.elementCount(0); })},
+      {"Invalid offset to string section: BlockNumeric.data cannot be 0", put<BlockNumeric>(12, 0)},
       {"Expected size of BlockNumeric.data does not match actual data size",
        in<BlockNumeric>([](auto block) { block.elementCount(0x40000002); })},
 
@@ -440,6 +477,13 @@ TEST(ValidatorDamage, ChecksOperands) {
       {"Invalid register type", in<OperandReg>(typeIs(BRIG_TYPE_B64))},
 
       {"Vector must include 2, 3 or 4 registers", in<OperandRegVector>([](auto item) { item.regCount(1); })},
+      {"Invalid OperandRegVector size",
+       [](BrigContainer& program) {
+         const auto vector = program.append<OperandRegVector>();
+         vector.type(BRIG_TYPE_B32);
+         vector.regCount(2);
+         return vector;
+       }},
       {"Invalid vector type, expected b1, b32 or b64", in<OperandRegVector>(typeIs(BRIG_TYPE_B128))},
       {"Registers in a vector must have the same type as the vector",
        in<OperandRegVector>(typeIs(BRIG_TYPE_B64))},
@@ -618,34 +662,38 @@ TEST(ValidatorDamage, RefusesSectionsWithoutTheirSize) {
   EXPECT_EQ(check({4, 0, 0, 0}), head + "0:\nProgram must start with Version directive");
 }
 
+// From an image to its texts. What the validator lets pass can be printed without a complaint.
 TEST(ValidatorDamage, SurvivesEveryDamagedWord) {
   BrigContainer program;
   ASSERT_TRUE(assemble(kProgram, program));
-  std::vector<uint8_t> sections[BRIG_SECTION_COUNT];
-  for (int id = 0; id < BRIG_SECTION_COUNT; ++id) {
-    const BrigSectionImpl& section = *program.sectionById(id);
-    sections[id].assign(section.data(), section.data() + section.size());
-  }
-  const auto bytes = [&](BrigSectionId id) {
-    return BrigContainer::Bytes{sections[id].data(), sections[id].size()};
-  };
-  const BrigContainer view(bytes(BRIG_SECTION_STRING), bytes(BRIG_SECTION_DIRECTIVE),
-                           bytes(BRIG_SECTION_CODE), bytes(BRIG_SECTION_OPERAND), bytes(BRIG_SECTION_DEBUG));
-  ASSERT_EQ(complaintOf(view), "");
-  unsigned refused = 0;
-  for (auto& section : sections) {
-    for (size_t at = 0; at + 4 <= section.size(); at += 4) {
-      const auto word = kcl::loadAs<uint32_t>(section.data() + at);
+  ASSERT_EQ(complaintOf(program), "");
+  for (const FileFormat format : {FILE_FORMAT_PLAIN, FILE_FORMAT_BIF}) {
+    std::vector<uint8_t> image = imageOf(program, format);
+    unsigned unloaded = 0, refused = 0, passed = 0;
+    for (size_t at = 0; at + 4 <= image.size(); at += 4) {
+      const auto word = kcl::loadAs<uint32_t>(image.data() + at);
       for (const uint32_t other : {0u, 1u, 0xFFFFFFFFu}) {
-        kcl::storeAs(section.data() + at, other);
-        Validator validator(view);
-        refused += !validator.validate(Validator::kWholeProgram, true);
-        validator.getErrorMsg();
+        if (other == word) continue;
+        kcl::storeAs(image.data() + at, other);
+        BrigContainer loaded;
+        std::ostringstream text;
+        const bool isLoaded =
+            BrigIO::load(loaded, format, *BrigIO::memoryReadingAdapter(image.data(), image.size(), text)) ==
+            0;
+        Validator validator(loaded);
+        const bool isValid = validator.validate(Validator::kWholeProgram, true);
+        EXPECT_EQ(validator.getErrorMsg().empty(), isValid);
+        const bool isPrinted = Disassembler(loaded).run(text) == 0;
+        EXPECT_TRUE(isPrinted || !isValid) << other << " at " << at;
+        dump(loaded, text);
+        ++(!isLoaded ? unloaded : isValid ? passed : refused);
       }
-      kcl::storeAs(section.data() + at, word);
+      kcl::storeAs(image.data() + at, word);
     }
+    EXPECT_GT(unloaded, 10u);
+    EXPECT_GT(refused, 1000u);
+    EXPECT_GT(passed, 10u);
   }
-  EXPECT_GT(refused, 1000u);
 }
 
 // Many calls over the same lists: few bytes, and hundreds of functions times hundreds of arguments for each.

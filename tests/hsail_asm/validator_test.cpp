@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "hsail_asm/parser.h"
 
@@ -194,6 +195,16 @@ TEST(Validator, ComparesTheArgumentsOfACall) {
   });
 }
 
+TEST(Validator, BlamesTheItemThatBreaksAnOpcodesRule) {
+  expectComplaints({
+      {inKernel("^mad_u8 $s0, $s1, $s2, $s3;"),
+       "Instruction has invalid type (u8), expected one of: s32, s64, u32, u64"},
+      {inKernel("^not_b32 $s0;"), "Missing operand 1, expected one of: an immediate or wavesize, a register"},
+      {inKernel("add_u32 $s0, $s1, ^$d2;"), "Operand 2 size does not match operation size"},
+      {inKernel("ld_group_u32 $s0, ^[&g];"), "Address segment does not match instruction segment"},
+  });
+}
+
 TEST(Validator, TellsWhereAndWhat) {
   const std::string text = kVersion + "global_u32 &x;\nglobal_b1 &y;";
   BrigContainer program;
@@ -209,6 +220,20 @@ TEST(Validator, TellsWhereAndWhat) {
   EXPECT_TRUE(validator.validate());
   EXPECT_EQ(validator.getErrorCode(), 0);
   EXPECT_EQ(validator.getErrorMsg(text), "");
+}
+
+// Each of these programs is wrong in the other one's machine model.
+TEST(Validator, ServesTwoThreadsAtOnce) {
+  const auto validateOften = [](const std::string& model, const std::string& load) {
+    std::string text = "version 0:95:$full:" + model + "; kernel &k() {";
+    for (int i = 0; i < 200; ++i) text += load;
+    BrigContainer program;
+    ASSERT_TRUE(assemble(text + "};", program));
+    for (int i = 0; i < 50; ++i) ASSERT_TRUE(Validator(program).validate());
+  };
+  std::thread other(validateOften, "$small", "ld_global_u32 $s0, [$s1];");
+  validateOften("$large", "ld_global_u32 $s0, [$d1];");
+  other.join();
 }
 
 TEST(Validator, TakesTimeInProportionToTheProgram) {
