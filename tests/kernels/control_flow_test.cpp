@@ -8,9 +8,22 @@
 
 namespace {
 
+constexpr uint32_t kItems = 96;  // one group, of one and a half waves
+
 // The body finds the work-item's number in $s0 and leaves its result in $s1.
 std::string KernelAround(const std::string& body) {
   return R"(version 0:95:$full:$large;
+group_u32 &shared[96];
+
+// Its division needs scalar registers for lane masks.
+function &raise(arg_u32 %out)(arg_u32 %in) {
+  ld_arg_u32 $s0, [%in];
+  add_u32 $s1, $s0, 1;
+  rem_s32 $s1, 1000, $s1;
+  add_u32 $s0, $s0, $s1;
+  st_arg_u32 $s0, [%out];
+};
+
 kernel &k(kernarg_u64 %results) {
   workitemabsid_u32 $s0, 0;
 )" + body +
@@ -27,10 +40,9 @@ kernel &k(kernarg_u64 %results) {
 template <class Compute>
 void ExpectResults(const std::string& body, Compute compute, size_t leastCodeBytes = 0,
                    const CompileSettings& settings = {}) {
-  constexpr uint32_t kItems = 96;
   std::vector<uint32_t> results;
   for (uint32_t item = 0; item < kItems; ++item) results.push_back(compute(item));
-  const KernelLaunch launch = KernelLaunch{{kItems, 1, 1}}.Result(results);
+  const KernelLaunch launch = KernelLaunch{{kItems, 1, 1}, {kItems, 1, 1}}.Result(results);
   for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
     SCOPED_TRACE(testing::Message() << "on chip " << chip);
     const CompiledKernel compiled = CompileKernel(KernelAround(body), chip, settings);
@@ -82,6 +94,63 @@ TEST(ControlFlow, MasksAreReadBehindTwoLoops) {
       if ((x & 0x300) == 0x100) break;
     }
     return 4 * x + (!(x & 16) ? 1 : !(x & 64) ? 2 : 0);
+  });
+}
+
+// ---- loops with two entries ----
+
+// Lanes that have parted at the loop's end come back to what stands before the first fork.
+std::string LoopThatParts(const std::string& start) {
+  return "mov_b32 $s1, $s0; mov_b32 $s2, 3;\n@round:\n" + start + R"(
+  and_b32 $s3, $s1, 2;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cbr $c0, @test;
+@again:
+  add_u32 $s1, $s1, 1;
+@test:
+  and_b32 $s3, $s1, 7;
+  cmp_gt_b1_u32 $c0, $s3, 2;
+  cbr $c0, @again;
+  sub_u32 $s2, $s2, 1;
+  cmp_ne_b1_u32 $c0, $s2, 0;
+  cbr $c0, @round;)";
+}
+
+uint32_t Part(uint32_t x) {
+  if (x & 2) ++x;
+  while (x % 8 > 2) ++x;
+  return x;
+}
+
+TEST(ControlFlow, PartedLanesComeBackToABarrier) {
+  const std::string body = LoopThatParts(R"(
+  barrier;
+  shl_u32 $s4, $s0, 2;
+  st_group_u32 $s1, [&shared][$s4];
+  barrier;
+  sub_u32 $s4, 380, $s4;
+  ld_group_u32 $s3, [&shared][$s4];
+  mad_u32 $s1, $s1, 2, $s3;)");
+  std::vector<uint32_t> x(kItems);
+  std::iota(x.begin(), x.end(), 0);
+  for (int round = 0; round < 3; ++round) {
+    const std::vector<uint32_t> shared = x;
+    for (uint32_t i = 0; i < kItems; ++i) x[i] = Part(2 * x[i] + shared[kItems - 1 - i]);
+  }
+  ExpectResults(body, [&](uint32_t item) { return x[item]; });
+}
+
+TEST(ControlFlow, PartedLanesComeBackToACall) {
+  const std::string body = LoopThatParts(R"({
+  arg_u32 %in;
+  arg_u32 %out;
+  st_arg_u32 $s1, [%in];
+  call &raise (%out) (%in);
+  ld_arg_u32 $s1, [%out];
+})");
+  ExpectResults(body, [](uint32_t x) {
+    for (int round = 0; round < 3; ++round) x = Part(x + 1000 % (x + 1));
+    return x;
   });
 }
 

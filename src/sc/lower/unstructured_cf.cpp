@@ -48,7 +48,10 @@ struct FuncRecord : CFRegionPhaseData {
   bool hasBarrier = false;  // or calls a function that has one
 };
 
-bool CallsBarrier(const SCBlock* block) {
+// They do so at the start of the block, wherever in it the barrier has come to stand.
+bool LanesMeet(const SCBlock* block) {
+  for (const SCInst* inst : block->insts)
+    if (IsBarrier(inst)) return true;
   return block->calledFunc && block->calledFunc->Data<FuncRecord>()->hasBarrier;
 }
 
@@ -74,15 +77,14 @@ class ForkJoiner {
   ForkJoiner(FuncRegion* func, SCBlock* end) : func_(func), end_(end), b_(func->header->cfg->compiler) {}
 
   void Run() {
-    Vector<SCBlock*> meetings(&func_->header->cfg->compiler->passArena);
-    for (SCBlock* block = func_->header; block != end_; block = block->Next()) {
-      if (block->IsFork())
-        TakeStack(block->GetCFInst());
-      else if (stack_ && LanesMeet(block))
-        meetings.push_back(block);
-      if (stack_ && block->calledFunc) KeepStackAcross(block);
-    }
+    Arena* arena = &func_->header->cfg->compiler->passArena;
+    Vector<SCBlock*> parted(arena), meetings(arena);
+    FindPartedBlocks(&parted);
     if (!stack_) return;
+    for (SCBlock* block : parted) {
+      if (LanesMeet(block)) meetings.push_back(block);
+      if (block->calledFunc) KeepStackAcross(block);
+    }
     SaveEntryState();
     if (!meetings.empty()) staying_ = CreateExecSave(b_, GetActiveExec(func_));
     for (SCBlock* block : meetings) AppendJoin(GetBlockInFront(block), staying_);
@@ -90,9 +92,19 @@ class ForkJoiner {
   }
 
  private:
-  static bool LanesMeet(const SCBlock* block) {
-    const SCInst* first = block->GetFirstAfterPhis();
-    return (first && IsBarrier(first)) || CallsBarrier(block);
+  // Those that a wave may run while other lanes wait on the stack: all that a fork leads to, be it backwards.
+  void FindPartedBlocks(Vector<SCBlock*>* parted) {
+    const auto addSuccessors = [parted](const SCBlock* block) {
+      for (SCBlock* succ : block->succs)
+        if (succ->VisitOnce()) parted->push_back(succ);
+    };
+    func_->header->cfg->NewVisit();
+    for (SCBlock* block = func_->header; block != end_; block = block->Next()) {
+      if (!block->IsFork()) continue;
+      TakeStack(block->GetCFInst());
+      addSuccessors(block);
+    }
+    for (uint32_t i = 0; i < parted->size(); ++i) addSuccessors((*parted)[i]);
   }
 
   // Every fork reads the stack, the first one, too: in a loop, lanes of earlier rounds wait there. So the
@@ -167,11 +179,8 @@ class ForkJoiner {
 SCBlock* EndOf(const FuncRegion* func) { return func->Next() ? func->Next()->header : nullptr; }
 
 bool HasBarrier(const FuncRegion* func) {
-  for (const SCBlock* block = func->header; block != EndOf(func); block = block->Next()) {
-    if (CallsBarrier(block)) return true;
-    for (const SCInst* inst : block->insts)
-      if (IsBarrier(inst)) return true;
-  }
+  for (const SCBlock* block = func->header; block != EndOf(func); block = block->Next())
+    if (LanesMeet(block)) return true;
   return false;
 }
 
