@@ -17,7 +17,7 @@ void SCLegalizer::SCTransformForLegality() {
   }
 }
 
-void SCLegalizer::FatalError(const char* message) { compiler_->Fail(SCERR_INTERNAL, message); }
+void SCLegalizer::FatalError(const char*) { compiler_->Error(SCERR_INTERNAL); }
 
 void SCLegalizer::LegalizeInst(SCInst* inst) {
   using Class = SCInstClass;
