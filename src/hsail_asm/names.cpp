@@ -320,8 +320,7 @@ BrigWidth getDefWidth(const Inst& inst) {
     case BRIG_OPCODE_QRNLD:
       return BRIG_WIDTH_1;
     case BRIG_OPCODE_BRN:
-    case BRIG_OPCODE_CALL:  // its operand 0 is the list of results, so even an indirect call is taken as
-                            // uniform
+    case BRIG_OPCODE_CALL:  // its operand 0 lists the results, so an indirect call too counts as uniform
       return OperandReg(inst.operand(0)) ? BRIG_WIDTH_1 : BRIG_WIDTH_ALL;
     case BRIG_OPCODE_BARRIER:
       return BRIG_WIDTH_ALL;
