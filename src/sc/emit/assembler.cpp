@@ -39,6 +39,7 @@ void SCAssembler::SCGenerateAssembly() {
   if (shaderInfo->IsPixelShader()) UpdateExecMaskBeforeLastExport();
   SCExpandAtomicOpsForHSA(compiler);
   SCInsertWaitcnt(compiler);
+  if (compiler->OptFlagIsOn(SCFLAG_CHECK_VECTOR_MEMORY)) SCInsertRangeChecks(compiler);
 
   EncodeBlocks();
   FixBranches();
@@ -272,7 +273,7 @@ void SCAssembler::MarkLastExports() {
   }
   if (!shaderInfo->IsPixelShader()) return;
   // The client puts one of these into the code. Each ends with its export, which takes two words.
-  const int place = target.facts.exportCodeSize - 2;
+  const int place = target.GetExportCodeSize() - 2;
   const uint64_t done = emitter.isa().bits(hx5_enc::EXP, hx5_field::DONE).put(1);
   for (auto& variant : static_cast<SCShaderInfoPS*>(shaderInfo)->exports[colorTarget].variants)
     if (emitter.IsEXP(variant[place])) variant[place] |= static_cast<uint32_t>(done);
@@ -320,16 +321,23 @@ void SCAssembler::SCEmitSNop(int waitStates) {
 // The literal is the way from behind the first instruction to the target; it is filled in when all blocks
 // have their places.
 void SCAssembler::SCEmitGetPCAddAndSwap(const SCInst* inst) {
+  // A wave may skip this code, or find a short branch in its place: it lets no time go by.
+  SCBlockHazards* const hazards = std::exchange(emitter.hazards, nullptr);
   const uint32_t pc = EncodeSDst7(inst, 0);
   emitter.SCEmitSOp1(HwOpcode(op::s_getpc_b64), pc, 0);
   emitter.SetLiteral(0);
-  emitter.SCEmitSOp2(HwOpcode(op::s_add_u32), pc, pc, SCTargetInfo::kLiteral);
+  emitter.SCEmitSOp2(HwOpcode(op::s_add_u32), pc, pc, sc_source::kLiteral);
   emitter.SCEmitSOp2(HwOpcode(op::s_addc_u32), pc + 1, pc + 1, sc_source::Constant(0));
-  if (inst->Is(op::call)) return emitter.SCEmitSOp1(HwOpcode(op::s_swappc_b64), pc, pc);
-  if (!inst->Is(op::s_cbranch_fork)) return emitter.SCEmitSOp1(HwOpcode(op::s_setpc_b64), 0, pc);
-  const bool maskIsInVcc = inst->Dst()->num == inst->GetSrcOperand(0)->num;
-  emitter.SCEmitSOp2(HwOpcode(op::s_cbranch_g_fork), 0,
-                     maskIsInVcc ? SCTargetInfo::kVccSGPRId : EncodeSSrc8(inst, 0), pc);
+  if (inst->Is(op::call)) {
+    emitter.SCEmitSOp1(HwOpcode(op::s_swappc_b64), pc, pc);
+  } else if (inst->Is(op::s_cbranch_fork)) {
+    const bool maskIsInVcc = inst->Dst()->num == inst->GetSrcOperand(0)->num;
+    emitter.SCEmitSOp2(HwOpcode(op::s_cbranch_g_fork), 0,
+                       maskIsInVcc ? sc_source::kVcc : EncodeSSrc8(inst, 0), pc);
+  } else {
+    emitter.SCEmitSOp1(HwOpcode(op::s_setpc_b64), 0, pc);
+  }
+  emitter.hazards = hazards;
 }
 
 bool SCAssembler::FollowedByEndPgm(const SCInst* inst) {

@@ -192,10 +192,13 @@ class SCAssembler {
 void SCExpandAtomicOpsForHSA(CompilerBase* compiler);
 // Removes all s_waitcnt and puts in those that the code needs.
 void SCInsertWaitcnt(CompilerBase* compiler);
+// Makes buffer accesses that ask for it compare their scalar offset with the buffer's size: beyond it, stores
+// are skipped and loads give zeros.
+void SCInsertRangeChecks(CompilerBase* compiler);
 
 // A compile's step: the whole assembly.
 void SCAssemble(CompilerBase& compiler, SCPassState& state);
 
 // Built in: assembler.cpp (the driver), memory_order.cpp (SCExpandAtomicOpsForHSA), waitcnt.cpp
-// (SCInsertWaitcnt), operands.cpp (Encode...), and by class: scalar_alu.cpp, vector_alu.cpp,
-// memory_access.cpp, internal.cpp, exports.cpp
+// (SCInsertWaitcnt), range_checks.cpp, operands.cpp (Encode...), and by class: scalar_alu.cpp,
+// vector_alu.cpp, memory_access.cpp, internal.cpp, exports.cpp

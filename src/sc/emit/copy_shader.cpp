@@ -316,7 +316,7 @@ void SCCopyVSGen::GenerateStreamStores(const OutputVector& vector) {
 
 void SCCopyVSGen::GeneratePrelude() {
   if (info_.GetOnchipGs())
-    MoveLiteral(kM0, static_cast<uint32_t>(target_.facts.totalLdsSize));
+    MoveLiteral(kM0, static_cast<uint32_t>(target_.GetTotalLdsSize()));
   else
     AppendScalarLoad4(kRing, kInternalTable, 32);
   emitter_.SCEmitVOp2(Hw(op::v_lshlrev_b32), kRingOffset, Constant(2), kRingOffset);

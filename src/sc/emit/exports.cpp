@@ -60,7 +60,7 @@ class ExportWriter {
   ExportWriter(SCAssembler& a, SCEmitter& out, const SCInstExport* inst)
       : a_(a),
         out_(out),
-        end_(out.Position() + static_cast<uint32_t>(a.target.facts.exportCodeSize)),
+        end_(out.Position() + static_cast<uint32_t>(a.target.GetExportCodeSize())),
         target_(a.EncodeDstExp(inst)),
         last_(SCAssembler::FollowedByEndPgm(inst)) {}
 

@@ -63,19 +63,19 @@ void SCDataHazard::Add(int32_t num, int32_t until) {
 // ---- a block's trackers ----
 
 SCBlockHazards::SCBlockHazards(CompilerBase* compiler)
-    : SCBlockHazards(&compiler->passArena, compiler->target->facts,
+    : SCBlockHazards(&compiler->passArena, *compiler->target,
                      compiler->OptFlagIsOn(SCFLAG_SCALAR_MEMORY_HAZARDS),
                      compiler->OptFlagIsOn(SCFLAG_READLANE_HAZARDS)) {}
 
-SCBlockHazards::SCBlockHazards(Arena* arena, const SCChipFacts& chip, bool scalarMemory, bool readlane)
+SCBlockHazards::SCBlockHazards(Arena* arena, const SCTargetInfo& target, bool scalarMemory, bool readlane)
     : laneReads(arena, scalarMemory ? 4 : 0),
-      vectorToDpp(arena, chip.hazardForValuVgprToDPP),
-      execToDpp(arena, chip.hazardForValuExecToDPP),
-      scalarToMemory(arena, chip.hazardForValuSgprToVmem),
-      m0(arena, chip.saluM0toGdsOrSendDataDependency),
+      vectorToDpp(arena, target.HazardForValuVgprToDPP()),
+      execToDpp(arena, target.HazardForValuExecToDPP()),
+      scalarToMemory(arena, target.HazardForValuSgprToVmem()),
+      m0(arena, target.SaluM0toGdsOrSendDataDependency()),
       interpolated(arena, readlane),
-      hardwareRegisters(arena, chip.hazardForHwRegToHwRegWrite),
-      storeData(arena, chip.hazardForStore3x4xToVgpr) {}
+      hardwareRegisters(arena, target.HazardForHwRegToHwRegWrite()),
+      storeData(arena, target.HazardForStore3x4xToVgpr()) {}
 
 void SCBlockHazards::Advance(int waitStates) {
   for (SCDataHazard* tracker : TrackersOf(*this)) tracker->Advance(waitStates);

@@ -77,7 +77,7 @@ struct SCBlockHazards {
   SCDataHazardVector storeData;            // what stores of three and more dwords still read, for writes
 
  private:
-  SCBlockHazards(Arena* arena, const SCChipFacts& chip, bool scalarMemory, bool readlane);
+  SCBlockHazards(Arena* arena, const SCTargetInfo& target, bool scalarMemory, bool readlane);
 
   template <class Self>
   static auto TrackersOf(Self& self) {

@@ -89,7 +89,7 @@ void EmitBuffer(SCAssembler& a, const SCInstMemBuf* inst, uint32_t vdata, bool g
       {F::GLC, glc},
       {F::SLC, inst->slc},
       {F::TFE, isLoad && inst->tfe},
-      {F::LDS, isLoad && inst->lds},
+      {F::LDS, inst->GetLDS()},
       {F::DFMT, isTyped ? SCEmitter::MapBufDataFormat(inst->dfmt, inst->Opcode()) : 0},
       {F::NFMT, isTyped ? SCEmitter::MapBufNumFormat(inst->nfmt) : 0},
   };
@@ -137,7 +137,7 @@ void CountAddressRegisters(SCAssembler& a, const SCInst* inst) {
 
 void SCAssembler::SCAssembleUbufLoad(SCInstMemBuf* inst) {
   const bool checked = IndexedResourceCheckStart(*this, inst);
-  const uint32_t vdata = inst->lds ? 0 : EncodeVDst8(inst, 0);
+  const uint32_t vdata = inst->GetLDS() ? 0 : EncodeVDst8(inst, 0);
   EmitBuffer(*this, inst, vdata, inst->glc || ForcedGLCRead(*this, inst));
   IndexedResourceCheckEnd(*this, checked);
 }
@@ -252,7 +252,7 @@ void EmitScalarMemory(SCAssembler& a, const SCInst* inst, uint32_t opcode, uint3
                  offset);
   const auto bytes = static_cast<uint32_t>(inst->GetSrcImmed(1));
   if (a.target.ScalarMemOffsetInRange(bytes)) return a.emitter.SCEmitSMEMO(opcode, sdata, sbase, bytes);
-  a.Assert(a.target.facts.scalarMemOffsetCanBeLiteral && bytes % 4 == 0, "the offset doesn't fit");
+  a.Assert(a.target.ScalarMemOffsetCanBeLiteral() && bytes % 4 == 0, "the offset doesn't fit");
   a.emitter.SetLiteral(bytes / 4);
   a.emitter.SCEmitSMEMX(opcode, sdata, sbase, kLiteral);
 }

@@ -215,7 +215,7 @@ void SCShaderInfoPS::OutputShader(_SC_HWSHADER* record) {
   resources.WAVE_CNT_EN = readsWaveCount;
   resources.EXTRA_LDS_SIZE = GetLdsUnits() & 0xff;
 
-  shader.exportCodeSize = static_cast<uint32_t>(compiler->target->facts.exportCodeSize);
+  shader.exportCodeSize = static_cast<uint32_t>(compiler->target->GetExportCodeSize());
   std::copy(std::begin(exports), std::end(exports), shader.exports);
   PatchColorExports(shader.exportCodeSize);
   ReportDclArrays(shader);

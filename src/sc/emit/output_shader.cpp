@@ -88,9 +88,9 @@ void SCShaderInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
 }
 
 uint32_t SCShaderInfo::GetLdsUnits() const {
-  const SCChipFacts& chip = compiler->target->facts;
-  if (ldsByteSize > static_cast<uint32_t>(chip.totalLdsSize)) compiler->Error(SCERR_LDS_LIMIT);
-  const uint32_t unit = 1u << chip.log2LdsSizeUnit;
+  const SCTargetInfo& target = *compiler->target;
+  if (ldsByteSize > static_cast<uint32_t>(target.GetTotalLdsSize())) compiler->Error(SCERR_LDS_LIMIT);
+  const uint32_t unit = 1u << target.GetLog2LdsSizeUnit();
   return (ldsByteSize + unit - 1) / unit;
 }
 

@@ -98,11 +98,9 @@ bool AccessesScalarMemory(const SCInst* inst) {
          inst->Is(op::s_memtime, op::s_memrealtime);
 }
 
-bool MayBeSkipped(const SCInst* inst) { return inst->Has(SCINST_INDEXED_RESOURCE); }
-
-bool LoadsIntoGroupMemory(const SCInst* inst) {
+bool MayBeSkipped(const SCInst* inst) {
   const auto* buffer = inst->As<SCInstMemBuf>();
-  return buffer && buffer->lds;
+  return inst->Has(SCINST_INDEXED_RESOURCE) || (buffer && buffer->rangeCheck);
 }
 
 // ---- what is under way at the start of a block ----
@@ -135,11 +133,11 @@ class SCBlockWaitcntBrackets {
  public:
   explicit SCBlockWaitcntBrackets(CompilerBase* compiler)
       : compiler_(compiler),
-        facts_(compiler->target->facts),
+        target_(*compiler->target),
         checksVccz_(compiler->OptFlagIsOn(SCFLAG_VCCZ_HAZARD)) {
     const SCShaderInfo* info = compiler->shaderInfo;
     const uint32_t groupSize = info ? info->GetMaxThreadGroupSize() : 0;
-    groupHasOneWave_ = groupSize != 0 && groupSize <= compiler->clientState->wavefrontSize;
+    groupHasOneWave_ = groupSize != 0 && groupSize <= static_cast<uint32_t>(target_.GetWaveFrontSize());
     alwaysWaitsForAll_ = info && info->alwaysWaitForAll;
   }
 
@@ -199,7 +197,7 @@ class SCBlockWaitcntBrackets {
     } else if (inst->ResourceBuffer() || inst->ResourceImage()) {
       const bool skippable = MayBeSkipped(inst);
       UpdateByEvent(kVmcnt, skippable ? kSkippable : kVectorMemory, inst);
-      if (facts_.memWriteNeedsExpWait && (inst->IsStore() || inst->IsAtomic()))
+      if (target_.MemWriteNeedsExpWait() && (inst->IsStore() || inst->IsAtomic()))
         BeginReading(skippable ? kSkippable : kStoreData, inst);
     } else if (inst->IsExport()) {
       const SCRegType target = KindOf(inst->Dst());
@@ -282,7 +280,7 @@ class SCBlockWaitcntBrackets {
       switch (KindOf(src.operand)) {
         case SCMEM_LDS:
           AwaitAll(kLgkmcnt);
-          if (facts_.bufferLoadToLDS) AwaitAll(kVmcnt);
+          if (target_.HasBufferLoadToLDS()) AwaitAll(kVmcnt);
           break;
         case SCMEM_GDS:
           if (!reachesOthers) break;
@@ -347,7 +345,7 @@ class SCBlockWaitcntBrackets {
     for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
       const Places places = ResultPlaces(inst, i);
       // Accesses to group memory follow each other, unless one of them comes from outside.
-      if (places.first != kGroupMemory || LoadsIntoGroupMemory(inst)) Depend(c, places);
+      if (places.first != kGroupMemory || inst->GetLDS()) Depend(c, places);
     }
     if (inst->Class() == SCInstClass::ScalarMemStore) Depend(c, SourcePlaces(inst, 2));
   }
@@ -364,7 +362,7 @@ class SCBlockWaitcntBrackets {
   }
 
   CompilerBase* const compiler_;
-  const SCChipFacts& facts_;
+  const SCTargetInfo& target_;
   const bool checksVccz_;
   bool groupHasOneWave_;
   bool alwaysWaitsForAll_;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "sc/emit/debug_line.h"
+#include "sc/emit/hazard_checker.h"
 #include "sc/emit/program.h"
 #include "support/elf_image.h"
 
@@ -48,6 +49,17 @@ TEST(Assembler, BranchesLeadOverAnyDistance) {
 TEST(Assembler, NearBranchesNeedNoRegister) {
   EXPECT_EQ(Program(SCCHIP_SABREL, "B0 -> B1\n s20:8 = s_branch B1\n B1\n s_endpgm #0").Listing(),
             "s_branch label_0005\ns_nop 0x0000\ns_nop 0x0000\ns_nop 0x0000\ns_nop 0x0000\ns_endpgm \n");
+}
+
+// Of the code for a long way, a wave may run the first instruction only.
+TEST(Assembler, LongWaysCountForNoWaitStates) {
+  const std::string load = "v1 = buffer_load_dword v0, s4:16, s8\n";
+  Program program(SCCHIP_BRIMMEL,
+                  "B0 -> B1, B2\n s8 = v_readfirstlane_b32 v0\n s20:8 = s_cbranch_scc1 B2, scc\n"
+                  "B1 -> B2\n" +
+                      load + "s_endpgm #0\n B2\n" + load + "s_endpgm #0");
+  EXPECT_EQ(HazardChecker(program.compiler->target->facts, program.Assemble(), false).FindFault(), "")
+      << program.Listing();
 }
 
 TEST(Assembler, ShortBranchesHaveTheirLimit) {

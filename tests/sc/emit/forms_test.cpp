@@ -146,6 +146,12 @@ TEST(Forms, ClientsCanMakeAccessesBypassTheCache) {
   }
 }
 
+TEST(Forms, WideSumsCountTheirRegisters) {
+  DeviceCode code(SCCHIP_SABREL, "s4:8 = s_add_u64 s30:8, s6:8");
+  code.Assemble();
+  EXPECT_EQ(code.assembler.sgprCount, 32u);
+}
+
 TEST(Forms, ImagesMayReadFourAddressRegisters) {
   const auto registers = [](const char* text) {
     DeviceCode code(SCCHIP_SABREL, text);

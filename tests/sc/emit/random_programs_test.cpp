@@ -18,6 +18,7 @@ namespace {
 //   s8:8      a pointer to the buffer, as in v44:8
 //   s40, s41  how many branches may still go back; what decides about others
 //   s42       the size of group memory
+//   s60:8     the way of branches over any distance
 constexpr uint32_t kMemorySize = 4096;
 
 class RandomText {
@@ -113,13 +114,15 @@ class RandomText {
 
   void Branch(int target, bool back) {
     const std::string label = " B" + std::to_string(target);
+    const std::string way = Below(4) == 0 ? " s60:8 =" : "";  // for any distance
     if (back)
-      text_ += " s40 = s_add_i32 s40, #-1\n scc = s_cmp_i32.gt s40, #0\n s_cbranch_scc1" + label + ", scc\n";
+      text_ += " s40 = s_add_i32 s40, #-1\n scc = s_cmp_i32.gt s40, #0\n" + way + " s_cbranch_scc1" + label +
+               ", scc\n";
     else if (Below(3) == 0)
-      text_ += " vcc = v_cmp_u32.lt " + V() + ", " + V() + "\n s_cbranch_vccz" + label + ", vcc\n";
+      text_ += " vcc = v_cmp_u32.lt " + V() + ", " + V() + "\n" + way + " s_cbranch_vccz" + label + ", vcc\n";
     else
-      text_ += " s41 = s_add_i32 s41, #7\n s43 = s_and_b32 s41, #4\n scc = s_cmp_u32.eq s43, #0\n" +
-               std::string(" s_cbranch_scc1") + label + ", scc\n";
+      text_ += " s41 = s_add_i32 s41, #7\n s43 = s_and_b32 s41, #4\n scc = s_cmp_u32.eq s43, #0\n" + way +
+               " s_cbranch_scc1" + label + ", scc\n";
   }
 
   const SCTargetChip chip_;
