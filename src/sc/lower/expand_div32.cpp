@@ -166,6 +166,15 @@ uint32_t FoldSignedRemainder(int32_t n, int32_t d) {
   return d == -1 ? 0 : static_cast<uint32_t>(n % d);
 }
 
+void ExpandSignedByConstant(SCInst* inst, uint32_t (*fold)(int32_t, int32_t),
+                            SCInst* (*byConstant)(SCBuilder&, const SCSource&, int32_t)) {
+  SCBuilder b = WriteBefore(inst);
+  const auto d = static_cast<int32_t>(inst->GetSrcImmed(1));
+  if (!inst->SrcIsImmed(0)) return ReplaceInst(inst, byConstant(b, SCSource(inst, 0), d));
+  const uint32_t result = fold(static_cast<int32_t>(inst->GetSrcImmed(0)), d);
+  ReplaceInst(inst, b.run(inst->IsScalar() ? op::s_mov_b32 : op::v_mov_b32, result));
+}
+
 namespace {
 
 SCInst* IsNegative(SCBuilder& b, const SCSource& x) { return b.cmp(op::v_cmp_i32, SCCMP_LT, x, 0); }
@@ -215,17 +224,10 @@ SCInst* AddSign(SCBuilder& b, SCInst* result, const SCSource& d, SCInst* negativ
 }  // namespace
 
 void ExpandVectorSignedDivide(SCInst* inst) {
+  if (inst->SrcIsImmed(1)) return ExpandSignedByConstant(inst, FoldSignedDivide, DivideSignedByConstant);
   SCBuilder b = WriteBefore(inst);
   const SCSource n(inst, 0);
   const SCSource d(inst, 1);
-  if (inst->SrcIsImmed(1)) {
-    const auto divisor = static_cast<int32_t>(inst->GetSrcImmed(1));
-    if (inst->SrcIsImmed(0)) {
-      const auto dividend = static_cast<int32_t>(inst->GetSrcImmed(0));
-      return ReplaceInst(inst, b.vop(op::v_mov_b32, FoldSignedDivide(dividend, divisor)));
-    }
-    return ReplaceInst(inst, DivideSignedByConstant(b, n, divisor));
-  }
   SCInst* nIsNegative = IsNegative(b, n);
   SCInst* nMagnitude = Magnitude(b, n);
   SCInst* dIsNegative = IsNegative(b, d);
@@ -235,17 +237,11 @@ void ExpandVectorSignedDivide(SCInst* inst) {
 }
 
 void ExpandVectorSignedRemainder(SCInst* inst) {
+  if (inst->SrcIsImmed(1))
+    return ExpandSignedByConstant(inst, FoldSignedRemainder, RemainderSignedByConstant);
   SCBuilder b = WriteBefore(inst);
   const SCSource n(inst, 0);
   const SCSource d(inst, 1);
-  if (inst->SrcIsImmed(1)) {
-    const auto divisor = static_cast<int32_t>(inst->GetSrcImmed(1));
-    if (inst->SrcIsImmed(0)) {
-      const auto dividend = static_cast<int32_t>(inst->GetSrcImmed(0));
-      return ReplaceInst(inst, b.vop(op::v_mov_b32, FoldSignedRemainder(dividend, divisor)));
-    }
-    return ReplaceInst(inst, RemainderSignedByConstant(b, n, divisor));
-  }
   SCInst* negative = IsNegative(b, n);
   SCInst* nMagnitude = Magnitude(b, n);
   SCInst* rest = Remainder(b, nMagnitude, Magnitude(b, d));

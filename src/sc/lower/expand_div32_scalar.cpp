@@ -214,17 +214,10 @@ SCInst* RemainderSignedByConstant(SCBuilder& b, const SCSource& n, int32_t d) {
 }  // namespace
 
 void ExpandScalarSignedDivide(SCInst* inst) {
+  if (inst->SrcIsImmed(1)) return ExpandSignedByConstant(inst, FoldSignedDivide, DivideSignedByConstant);
   SCBuilder b = WriteBefore(inst);
   const SCSource n(inst, 0);
   const SCSource d(inst, 1);
-  if (inst->SrcIsImmed(1)) {
-    const auto divisor = static_cast<int32_t>(inst->GetSrcImmed(1));
-    if (inst->SrcIsImmed(0)) {
-      const auto dividend = static_cast<int32_t>(inst->GetSrcImmed(0));
-      return ReplaceInst(inst, b.sop(op::s_mov_b32, FoldSignedDivide(dividend, divisor)));
-    }
-    return ReplaceInst(inst, DivideSignedByConstant(b, n, divisor));
-  }
   SCInst* nMagnitude = Magnitude(b, n);
   SCInst* dMagnitude = Magnitude(b, d);
   SCInst* quotient = DivideByVariable(inst, nMagnitude, dMagnitude, &Step::quotient, kLargestInt);
@@ -235,17 +228,11 @@ void ExpandScalarSignedDivide(SCInst* inst) {
 }
 
 void ExpandScalarSignedRemainder(SCInst* inst) {
+  if (inst->SrcIsImmed(1))
+    return ExpandSignedByConstant(inst, FoldSignedRemainder, RemainderSignedByConstant);
   SCBuilder b = WriteBefore(inst);
   const SCSource n(inst, 0);
   const SCSource d(inst, 1);
-  if (inst->SrcIsImmed(1)) {
-    const auto divisor = static_cast<int32_t>(inst->GetSrcImmed(1));
-    if (inst->SrcIsImmed(0)) {
-      const auto dividend = static_cast<int32_t>(inst->GetSrcImmed(0));
-      return ReplaceInst(inst, b.sop(op::s_mov_b32, FoldSignedRemainder(dividend, divisor)));
-    }
-    return ReplaceInst(inst, RemainderSignedByConstant(b, n, divisor));
-  }
   SCInst* nMagnitude = Magnitude(b, n);
   SCInst* dMagnitude = Magnitude(b, d);
   SCInst* rest = DivideByVariable(inst, nMagnitude, dMagnitude, &Step::rest, kLargestInt);

@@ -96,6 +96,9 @@ inline constexpr uint32_t kLargestInt = 0x7fffffff;
 // What signed operations on two constants give.
 uint32_t FoldSignedDivide(int32_t n, int32_t d);
 uint32_t FoldSignedRemainder(int32_t n, int32_t d);
+// Replaces a signed operation whose divisor is a constant, by its result when the dividend is one, too.
+void ExpandSignedByConstant(SCInst* inst, uint32_t (*fold)(int32_t, int32_t),
+                            SCInst* (*byConstant)(SCBuilder&, const SCSource&, int32_t));
 
 // A 64-bit value in lanes, in two registers.
 struct SCHalves {

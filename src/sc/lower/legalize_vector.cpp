@@ -127,7 +127,7 @@ void CopyModes(const SCInstVectorAlu* from, SCInst* to) {
 
 bool SCLegalizer::CanSelectParts(const SCInstVectorAlu* inst) const {
   const bool isMove = inst->Is(op::v_mov_b32) || inst->Class() == SCInstClass::VectorMove;
-  return target_.facts.subDWordAddressing && !NeedsLongForm(inst) && inst->outputModifier == SCOMOD_NONE &&
+  return target_.HasSubDWordAddressing() && !NeedsLongForm(inst) && inst->outputModifier == SCOMOD_NONE &&
          !inst->Is(op::v_readfirstlane_b32) && !(isMove && HasModifiers(inst));
 }
 

@@ -443,7 +443,7 @@ class SCWaveCFGen {
     RemoveInst(jump);
     for (uint32_t i = 0; block->NumSuccs() > 1; ++i) {
       SCBlock* target = block->GetSuccessor(0);
-      SCInst* test = b_.AtEnd(block).run(op::if_wv_u32, index, region->targetOffsets[i]);
+      SCInst* test = b_.AtEnd(block).run(op::if_wv_u32, index, region->GetTargetOffset(i));
       test->cond = SCCMP_NE;
       EmitWholeWaveBranch(test, execInput, target);
       block = MoveOtherWays(block);

@@ -19,5 +19,5 @@ void RemoveUnneededControlFlowExec(SCCFG* cfg, bool afterAllocation);
 // then writes a jump through that register. True when there was such a branch.
 bool EstimateAndAllocateSREGForLargeBranch(SCCFG* cfg);
 
-// Built in: wavecf.cpp, mask_repair.cpp (lane masks that are read behind loops), unstructured_cf.cpp,
-// valid_mask.cpp (pixel and geometry shaders), clean_exec.cpp, large_branch.cpp
+// Built in: wavecf.cpp, simple_loops.cpp, mask_repair.cpp (lane masks that are read behind loops),
+// unstructured_cf.cpp, valid_mask.cpp (pixel and geometry shaders), clean_exec.cpp, large_branch.cpp

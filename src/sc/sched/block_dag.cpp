@@ -1,3 +1,5 @@
+// Builds the graph of a block: its nodes, and the edges between them with their latencies.
+
 #include "sc/sched/block_dag.h"
 
 #include <algorithm>
@@ -52,7 +54,7 @@ bool SendsWithM0(const SCInst* inst) {
 }
 
 int LatencyOfScalarAlu(const SCInst* from, const SCInst* to, const CompilerBase* compiler) {
-  if (compiler->target->facts.saluM0toGdsOrSendDataDependency && SendsWithM0(to) &&
+  if (compiler->target->SaluM0toGdsOrSendDataDependency() && SendsWithM0(to) &&
       std::any_of(from->Dsts().begin(), from->Dsts().end(), IsM0))
     return 2;
   const bool forwards = compiler->OptFlagIsOn(SCFLAG_SGPR_FORWARDING) && to->IsScalar() && to->IsAlu();
@@ -65,7 +67,7 @@ int Latency(const SCInstDAGNode* source, const SCInst* to, const CompilerBase* c
   if (from->IsVector()) {
     if (from->IsLoad()) return from->AccessDataShare() ? 5 : from->AccessMemory() ? 80 : 1;
     const bool mayStall = from->IsAlu() && to->IsVector() && to->AccessMemory() &&
-                          !compiler->target->facts.scalarValuVmemInterlock;
+                          !compiler->target->HasScalarValuVmemInterlock();
     return mayStall && ReadsScalarOf(to, from) ? 5 : 1;
   }
   if (!from->IsScalar()) return 1;

@@ -1,3 +1,5 @@
+// Sorts instructions into the ready lists and takes them out again.
+
 #include "sc/sched/ready_lists.h"
 
 #include <algorithm>

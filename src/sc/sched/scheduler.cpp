@@ -1,3 +1,5 @@
+// The scheduler's walk over the blocks: which orders are tried, and what becomes of the best.
+
 #include <algorithm>
 
 #include "sc/emit/shader_info.h"

@@ -95,6 +95,15 @@ TEST(ScExpander, FindsRemainders) {
   CheckDivision<int64_t>("v_mod_i64", Remainder);
 }
 
+TEST(ScExpander, FoldsSignedConstants) {
+  for (const std::string unit : {"v", "s"})
+    for (const auto& [n, d] : {std::pair{-7, 2}, {-7, 0}, {kLeast<int32_t>, -1}}) {
+      const std::string begin = unit + "t3 = " + unit, operands = Immediate(n) + ", " + Immediate(d);
+      Check<int32_t>(begin + "_div_i32 " + operands, {{n, d}}, Divide);
+      Check<int32_t>(begin + "_mod_i32 " + operands, {{n, d}}, Remainder);
+    }
+}
+
 // Next to whole quotients, a reciprocal that is a digit too small or too large would show.
 TEST(ScExpander, DividesWhereEstimatesMatter) {
   std::vector<std::pair<uint32_t, uint32_t>> pairs = {{kMost<uint32_t>, 16976155}};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <random>
+#include <sstream>
 
 #include "sc/emit/hwshader.h"
 #include "sc/emit/shader_info.h"
@@ -219,6 +220,29 @@ TEST(Scheduler, NeedsFewRegistersWhenAsked) {
   for (uint32_t i = 0; i < kChains; ++i) text += "ds_write_b32 vt1, vt" + number(300 + i) + "\n";
   EXPECT_GE(CountLive("B0\n" + text), kChains);
   EXPECT_LE(CountLive("B0\n" + Scheduled(text, kStrategies[2])), 4u);
+}
+
+// The write of EXEC would have to be the mask's last reader, but the other one has to follow it.
+TEST(Scheduler, KeepsTheOrderWhenLineagesLeadInACircle) {
+  const std::string text =
+      "b1 = v_cmp_u32.lt vt7, #1\n"
+      "exec = s_mov_b64 b1\n"
+      "vt2 = v_cndmask_b32 b1, #0, #1\n"
+      "vt3 = v_not_b32 vt2\n"
+      "vt4 = v_not_b32 vt3\n";
+  EXPECT_EQ(Scheduled(text, kStrategies[2]), text);
+}
+
+// Three loads at once, of which five registers may wait.
+TEST(Scheduler, GroupsLoadsAsTheClientSays) {
+  std::string text;
+  for (int i = 10; i < 17; ++i)
+    text += "vt" + std::to_string(i) + " = flat_load_dword vt1:8\nvt" + std::to_string(10 + i) +
+            " = v_not_b32 vt" + std::to_string(i) + "\n";
+  std::istringstream lines(Scheduled(text, kStrategies[3]));
+  std::string order;
+  for (std::string line; std::getline(lines, line);) order += line.find("load") != line.npos ? 'L' : '.';
+  EXPECT_EQ(order, "LLL...LLL...L.");
 }
 
 // Pixels that are killed load nothing.
