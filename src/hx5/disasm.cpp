@@ -1,3 +1,4 @@
+// A shader's listing: which words are instructions, where labels stand, and the comments of a line.
 #include "hx5/disasm.h"
 
 #include <cstdio>
@@ -22,13 +23,17 @@ class code_walk {
   code_walk(hx5_vm& image, uint64_t base, const hx5_isa& isa)
       : image_(image), base_(base), isa_(isa), rules_(hx5_get_listing_rules(isa.backend())) {}
 
-  // Takes the words one after the other. A literal isn't looked at: it may look like a branch.
-  void sweep(uint64_t count) {
+  // Takes the words one after the other. A literal isn't looked at: it may look like a branch. Returns the
+  // first word that no encoding has.
+  std::optional<uint32_t> sweep(uint64_t count) {
+    std::optional<uint32_t> unknown;
     for (uint64_t offset = 0; offset < count;) {
       hx5_inst inst = take(offset);
+      if (inst.isa && !inst.encoding && !unknown) unknown = inst.first();
       if (is_branch(inst)) add_mark(target(inst, offset), label);
       offset += inst.length;
     }
+    return unknown;
   }
 
   void follow(uint64_t start) {
@@ -53,7 +58,7 @@ class code_walk {
   const std::map<uint64_t, std::vector<uint32_t>>& marks() const { return marks_.segments; }
 
  private:
-  // Without an encoding for a word that is absent or no instruction.
+  // Without an encoding for a word that is no instruction, and empty for one that is absent.
   hx5_inst take(uint64_t offset) {
     if (!hx5_vm_present(image_, base_ + offset)) return {};
     hx5_inst inst = isa_.decode(hx5_vm_read(image_, base_ + offset), 0);
@@ -83,11 +88,17 @@ class code_walk {
   hx5_vm marks_;
 };
 
+std::string no_encoding(uint32_t word) {
+  char message[64];
+  snprintf(message, sizeof message, "No encoding found for instruction pattern 0x%08x", word);
+  return message;
+}
+
 void print_code(hx5_state& ctx, hx5_vm& image, const shader_to_print& shader) {
   const hx5_isa& isa = hx5_get_isa(asics[ctx.asic].backend);
   code_walk walk(image, shader.base, isa);
   if (shader.flags & HX5_DISASM_SWEEP) {
-    walk.sweep(shader.count);
+    if (auto unknown = walk.sweep(shader.count)) et_warning(ctx, "ENCODE", no_encoding(*unknown));
   } else {
     walk.follow(0);
     if (hx5_get_listing_rules(isa.backend()).wlx8)
@@ -144,9 +155,7 @@ void print_line(hx5_state& ctx, const hx5_inst& inst, uint64_t base, uint64_t ad
   } else if (rules.wlx8) {
     bprintf(ctx.out, "  invalid_%08x ", inst.first());
   } else {
-    char message[64];
-    snprintf(message, sizeof message, "No encoding found for instruction pattern 0x%08x", inst.first());
-    et_error("ENCODE", message);
+    et_error("ENCODE", no_encoding(inst.first()));
   }
   if (auto text = ask(ctx.comment_after, comment)) bcmt(ctx.out, *text, "  // ", "    // ", "\n");
   if (!(flags & HX5_DISASM_NO_ADDRESS)) print_address(ctx.out, inst, address, rules);

@@ -1,3 +1,4 @@
+// The lines of a listing that tell the shader's settings.
 #include <cstring>
 
 #include "hx5/disasm.h"

@@ -1,3 +1,4 @@
+// One instruction's opcode, operands and modifiers as text.
 #include <string>
 
 #include "hx5/disasm.h"

@@ -27,10 +27,10 @@ enum class hx5_backend : uint8_t { PD, OX, wlx8, wlx81 };
 struct asic_entry {
   const char* name;
   hx5_backend backend;
-  int thread_size;        // ASIC_THREAD_SIZE
-  bool fed_instructions;  // ASIC_FED_INSTRUCTIONS
-  bool legacy_log;        // ASIC_LEGACY_LOG
-  bool large_ds_read;     // ASIC_LARGE_DS_READ
+  int thread_size;
+  bool fed_instructions;
+  bool legacy_log;
+  bool large_ds_read;
 };
 
 // A chip's id is its row here.
@@ -39,7 +39,23 @@ extern const std::array<asic_entry, 16> asics;
 // The row of that name, whatever its letters' case; -1 when no chip has it.
 int find_asic(std::string_view name);
 
-// The value of a chip's capability; 0 for a shader type's name, -1 for a name that is no capability.
+// What a program may ask of a chip. The shader types have ids among these, too: the type in the low byte.
+enum asic_cap : int {
+  ASIC_THREAD_SIZE = 1,
+  ASIC_FED_INSTRUCTIONS,
+  ASIC_LEGACY_LOG,
+  ASIC_LARGE_DS_READ,
+  ASIC_SHADER_TYPE = 0x8100,
+};
+
+struct asiccap_entry {
+  const char* name;
+  int id;
+};
+extern const std::array<asiccap_entry, 11> asiccaps;
+
+// The value of a chip's capability; 0 for a shader type, -1 for a name that `asiccaps` lacks.
+int asic_capbyid(int asic, int id);
 int asic_capbyname(int asic, std::string_view capability);
 
 // ---- Memory images ----
@@ -55,6 +71,7 @@ struct hx5_vm {
   hx5_fill_fn fill;
 };
 
+hx5_vm hx5_vm_new_fill(hx5_fill_fn);
 hx5_vm hx5_vm_new_ptr(uint64_t base, uint64_t count, const uint32_t* words);
 // The word's place; null when it is absent and isn't to be created.
 uint32_t* hx5_vm_find(hx5_vm&, uint64_t address, bool create);
@@ -145,14 +162,33 @@ struct hx5_state {
 
   std::ostream* messages;    // standard error unless the caller sets another
   std::string error_header;  // stands before every message
+  bool warnings_are_errors = false;
   int warning_count = 0;
 };
 
-std::unique_ptr<hx5_state> hx5_new();
+const char* hx5_version();
 
-// Each returns false, with a message written, when it refuses its arguments.
+// Those of the following that return a bool return false after an error, whose message they have written.
+
+std::unique_ptr<hx5_state> hx5_new();
+// Fails when there were warnings and these count as errors. A context that is just dropped isn't asked.
+bool hx5_close(std::unique_ptr<hx5_state>);
+
 bool hx5_setasic(hx5_state&, std::string_view name);
 const char* hx5_getasic(const hx5_state&);
+// A capability of the selected chip, as asic_capbyname tells it.
+int hx5_asicinfo(const hx5_state&, std::string_view capability);
+
+// "Werror" is the only option. It is turned on by "1", "on", "true" or no value, off by their opposites.
+bool hx5_set_option(hx5_state&, std::string_view name, std::optional<std::string_view> value = {});
+void hx5_set_error_header(hx5_state&, std::string text);
+
+// For HX5_DISASM_COMMENTS: the image holds a comment's id at its instruction's address, and stays the
+// caller's.
+void hx5_setcomments(hx5_state&, hx5_vm* image, hx5_comment_fn before, hx5_comment_fn after);
+// Word addresses from which the code is followed besides its base; PD and OX don't look at them.
+void hx5_setentrypoint(hx5_state&, uint64_t address);
+void hx5_clearentrypoints(hx5_state&);
 
 // Flags of the disassembly.
 enum : uint32_t {
@@ -166,7 +202,7 @@ enum : uint32_t {
 
 // The listing of the code at the word address `base`: from the line "shader NAME" to the line "end", with
 // `text` after the settings. Empty for an image without words; nothing, with a message written, after an
-// error.
+// error. A sweep leaves out words that no encoding has, and warns of the first.
 std::optional<std::string> hx5_disasm(hx5_state&, hx5_vm& image, uint64_t base, std::string_view name,
                                       int type, std::string_view text, uint64_t count, uint32_t flags);
 
@@ -180,8 +216,10 @@ std::optional<std::string> hx5_disasm_inst(hx5_state&, const uint32_t words[2], 
 // Writes one line, "*W,TAG: message", and counts it.
 void et_warning(hx5_state&, std::string_view tag, const std::string& message);
 [[noreturn]] void et_error(std::string_view tag, const std::string& message);
-// Writes the error that ended an operation, "*E,TAG: message".
-void et_report(hx5_state&, const hx5_error&);
+// Runs an operation of the interface. When an error ends it, writes "*E,TAG: message" and returns false.
+bool et_catch(hx5_state&, const std::function<void()>& operation);
+// Ends the operation when there were warnings and these count as errors.
+void et_check_warnings(const hx5_state&);
 
 // Formats as printf does.
 void bprintf(hx5_text&, const char* format, ...) __attribute__((format(printf, 2, 3)));

@@ -1,4 +1,6 @@
+// Warnings and errors, and the option that makes errors of warnings.
 #include <ostream>
+#include <utility>
 
 #include "hx5/hx5.h"
 
@@ -13,4 +15,33 @@ void et_warning(hx5_state& ctx, std::string_view tag, const std::string& message
 
 void et_error(std::string_view tag, const std::string& message) { throw hx5_error(tag, message); }
 
-void et_report(hx5_state& ctx, const hx5_error& error) { write(ctx, 'E', error.tag, error.what()); }
+bool et_catch(hx5_state& ctx, const std::function<void()>& operation) {
+  try {
+    operation();
+    return true;
+  } catch (const hx5_error& error) {
+    write(ctx, 'E', error.tag, error.what());
+    return false;
+  }
+}
+
+void et_check_warnings(const hx5_state& ctx) {
+  if (!ctx.warnings_are_errors || ctx.warning_count == 0) return;
+  et_error("WERROR", std::to_string(ctx.warning_count) + (ctx.warning_count == 1 ? " warning" : " warnings") +
+                         " encountered - treating warnings as errors.\n");
+}
+
+static bool boolean_of(std::string_view value) {
+  if (value == "1" || value == "on" || value == "true") return true;
+  if (value == "0" || value == "off" || value == "false") return false;
+  et_error("OPTION", "'" + std::string(value) + "' is not a valid Boolean value");
+}
+
+bool hx5_set_option(hx5_state& ctx, std::string_view name, std::optional<std::string_view> value) {
+  return et_catch(ctx, [&] {
+    if (name != "Werror") et_error("OPTION", "'" + std::string(name) + "' is not a valid hx5 option");
+    ctx.warnings_are_errors = !value || boolean_of(*value);
+  });
+}
+
+void hx5_set_error_header(hx5_state& ctx, std::string text) { ctx.error_header = std::move(text); }

@@ -1,3 +1,4 @@
+// The text that listings are written into.
 #include <algorithm>
 #include <cstdarg>
 #include <cstdio>

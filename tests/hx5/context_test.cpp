@@ -21,6 +21,42 @@ TEST(Context, SelectsChips) {
   EXPECT_NE(messages.str().find("*W,DEPREC: old\n"), std::string::npos);
 }
 
+TEST(Context, TellsWhatItsChipCanDo) {
+  auto ctx = hx5_new();
+  for (size_t row = 0; row < asics.size(); ++row) {
+    hx5_setasic(*ctx, asics[row].name);
+    EXPECT_EQ(hx5_asicinfo(*ctx, "ASIC_THREAD_SIZE"), 64);
+    EXPECT_EQ(hx5_asicinfo(*ctx, "ASIC_FED_INSTRUCTIONS"), row <= 1 || row == 13) << row;
+  }
+}
+
+TEST(Context, TreatsWarningsAsErrorsOnRequest) {
+  const std::string encountered = " encountered - treating warnings as errors.\n\n";
+  const struct {
+    const char* option;
+    std::optional<std::string_view> value;
+    int warnings;
+    std::string error;
+  } cases[] = {
+      {"Werror", {}, 1, "*E,WERROR: 1 warning" + encountered},
+      {"Werror", "on", 2, "*E,WERROR: 2 warnings" + encountered},
+      {"Werror", "true", 0, ""},
+      {"Werror", "0", 1, ""},
+      {"Werror", "TRUE", 1, "*E,OPTION: 'TRUE' is not a valid Boolean value\n"},
+      {"werror", "1", 1, "*E,OPTION: 'werror' is not a valid hx5 option\n"},
+  };
+  for (const auto& c : cases) {
+    auto ctx = hx5_new();
+    std::ostringstream warnings, errors;
+    ctx->messages = &warnings;
+    for (int i = 0; i < c.warnings; ++i) et_warning(*ctx, "DEPREC", "old");
+    ctx->messages = &errors;
+    bool isSet = hx5_set_option(*ctx, c.option, c.value);
+    EXPECT_EQ(hx5_close(std::move(ctx)) && isSet, c.error.empty());
+    EXPECT_EQ(errors.str(), c.error);
+  }
+}
+
 // First address and length of each segment.
 std::map<uint64_t, size_t> segments(const hx5_vm& image) {
   std::map<uint64_t, size_t> result;
@@ -51,12 +87,11 @@ TEST(Image, JoinsSegmentsThatTouch) {
 }
 
 TEST(Image, IsFilledOnDemand) {
-  hx5_vm image;
   int asked = 0;
-  image.fill = [&](hx5_vm& vm, uint64_t address) {
+  hx5_vm image = hx5_vm_new_fill([&](hx5_vm& vm, uint64_t address) {
     ++asked;
     if (address < 64) hx5_vm_write(vm, address, 0xBF810000);
-  };
+  });
   EXPECT_FALSE(hx5_vm_present(image, 64));
   auto ctx = hx5_new();
   auto text =

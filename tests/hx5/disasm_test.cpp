@@ -264,11 +264,13 @@ TEST(Disasm, FollowsTheCode) {
   EXPECT_EQ(Context("OX").listing(code, flags), start + "  s_setpc_b64   s[0:1]\nend\n");
 
   Context context("FN");
-  context.ctx->entry_points = {6};
+  hx5_setentrypoint(*context.ctx, 6);
   std::vector<uint32_t> with_jump = code;
   with_jump[4] = 0xBE801D00;
   EXPECT_EQ(context.listing(with_jump, flags),
             start + "  s_setpc_b64   s[0:1]\n  s_add_u32     s1, s0, s0\n  s_endpgm      \nend\n");
+  hx5_clearentrypoints(*context.ctx);
+  EXPECT_EQ(context.listing(with_jump, flags), start + "  s_setpc_b64   s[0:1]\nend\n");
 }
 
 TEST(Disasm, CountsLabelsFromTheBase) {
@@ -320,9 +322,9 @@ TEST(Disasm, AsksForComments) {
   Context context("PD");
   hx5_vm comments;
   hx5_vm_write(comments, 1, 42);
-  context.ctx->comments = &comments;
-  context.ctx->comment_before = [](uint32_t id) { return "before " + std::to_string(id) + "\nmore"; };
-  context.ctx->comment_after = [](uint32_t) { return std::nullopt; };
+  hx5_setcomments(
+      *context.ctx, &comments, [](uint32_t id) { return "before " + std::to_string(id) + "\nmore"; },
+      [](uint32_t) { return std::nullopt; });
   uint32_t flags = HX5_DISASM_NO_HEADER | HX5_DISASM_NO_ADDRESS;
   EXPECT_EQ(context.listing({0xBF800000, s_endpgm}, flags | HX5_DISASM_COMMENTS),
             "shader main\n\n"
@@ -335,7 +337,7 @@ TEST(Disasm, AsksForComments) {
 TEST(Disasm, RefusesWordsWithoutEncoding) {
   Context context("PD");
   uint32_t words[] = {0xFFFFFFFF, 0};
-  context.ctx->error_header = "kernel f: ";
+  hx5_set_error_header(*context.ctx, "kernel f: ");
   EXPECT_FALSE(hx5_disasm_inst(*context.ctx, words, 0, 0, 0));
   EXPECT_EQ(context.messages.str(),
             "kernel f: *E,ENCODE: No encoding found for instruction pattern 0xffffffff\n");

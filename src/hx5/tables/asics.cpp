@@ -1,3 +1,4 @@
+// The chips, and what each of them can do.
 #include <strings.h>
 
 #include "hx5/hx5.h"
@@ -30,13 +31,38 @@ int find_asic(std::string_view name) {
   return -1;
 }
 
-int asic_capbyname(int asic, std::string_view capability) {
+const std::array<asiccap_entry, 11> asiccaps = {{
+    {"ASIC_THREAD_SIZE", ASIC_THREAD_SIZE},
+    {"ASIC_FED_INSTRUCTIONS", ASIC_FED_INSTRUCTIONS},
+    {"ASIC_LEGACY_LOG", ASIC_LEGACY_LOG},
+    {"ASIC_LARGE_DS_READ", ASIC_LARGE_DS_READ},
+    {"PS", ASIC_SHADER_TYPE + HX5_PS},
+    {"VS", ASIC_SHADER_TYPE + HX5_VS},
+    {"GS", ASIC_SHADER_TYPE + HX5_GS},
+    {"ES", ASIC_SHADER_TYPE + HX5_ES},
+    {"HS", ASIC_SHADER_TYPE + HX5_HS},
+    {"LS", ASIC_SHADER_TYPE + HX5_LS},
+    {"CS", ASIC_SHADER_TYPE + HX5_CS},
+}};
+
+int asic_capbyid(int asic, int id) {
   const asic_entry& row = asics[asic];
-  if (capability == "ASIC_THREAD_SIZE") return row.thread_size;
-  if (capability == "ASIC_FED_INSTRUCTIONS") return row.fed_instructions;
-  if (capability == "ASIC_LEGACY_LOG") return row.legacy_log;
-  if (capability == "ASIC_LARGE_DS_READ") return row.large_ds_read;
-  for (const char* type : {"PS", "VS", "GS", "ES", "HS", "LS", "CS"})
-    if (capability == type) return 0;
+  switch (id) {
+    case ASIC_THREAD_SIZE:
+      return row.thread_size;
+    case ASIC_FED_INSTRUCTIONS:
+      return row.fed_instructions;
+    case ASIC_LEGACY_LOG:
+      return row.legacy_log;
+    case ASIC_LARGE_DS_READ:
+      return row.large_ds_read;
+    default:
+      return 0;
+  }
+}
+
+int asic_capbyname(int asic, std::string_view capability) {
+  for (const asiccap_entry& row : asiccaps)
+    if (capability == row.name) return asic_capbyid(asic, row.id);
   return -1;
 }

@@ -1,3 +1,4 @@
+// Lookups in the tables of an instruction set, and instructions taken apart by them.
 #include "hx5/isa.h"
 
 #include <algorithm>

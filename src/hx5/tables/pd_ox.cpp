@@ -63,7 +63,8 @@ constexpr hx5_operand_rec operands[] = {
 #include "hx5/tables/pd_ox_operands.inc"
 };
 static_assert(in_order(operands));
-static_assert(in_order(pd_sdst_special) && in_order(ox_sdst_special) && in_order(pd_ssrc_special));
+static_assert(in_order(rows(pd_sdst_special)) && in_order(rows(ox_sdst_special)) &&
+              in_order(rows(pd_ssrc_special)));
 
 }  // namespace
 

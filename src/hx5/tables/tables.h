@@ -129,9 +129,8 @@ constexpr bool in_order(const hx5_operand_rec (&forms)[N]) {
     if (form_key(forms[i - 1]) > form_key(forms[i])) return false;
   return true;
 }
-template <size_t N>
-constexpr bool in_order(const hx5_enum_rec (&names)[N]) {
-  for (size_t i = 1; i < N; ++i)
+constexpr bool in_order(hx5_rows<hx5_enum_rec> names) {
+  for (size_t i = 1; i < names.size(); ++i)
     if (names[i - 1].value >= names[i].value) return false;
   return true;
 }

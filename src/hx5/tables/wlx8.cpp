@@ -85,7 +85,7 @@ constexpr hx5_isa_tables::register_field register_fields[] = {
 };
 
 static_assert(in_order(operands) && in_order(register_fields));
-static_assert(in_order(wlx8_sdst_special) && in_order(wlx8_ssrc_special));
+static_assert(in_order(rows(wlx8_sdst_special)) && in_order(rows(wlx8_ssrc_special)));
 
 }  // namespace
 

@@ -1,3 +1,4 @@
+// What the output records of all stages have, on the chips of the PD family.
 #include <string>
 
 #include "sc/dump/records.h"

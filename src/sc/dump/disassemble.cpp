@@ -1,3 +1,4 @@
+// Device code of the PD family, listed by hx5.
 #include "sc/dump/disassemble.h"
 
 #include <algorithm>
@@ -27,13 +28,13 @@ uint64_t CountCode(const std::vector<uint32_t>& words) {
 
 }  // namespace
 
-void DisassembleTravo(const SCDumpOutput& out, SCTargetChip chip, const void* code, uint32_t byteLength,
-                      const char* name, hx5_shader_type type) {
+void TravoDisassembler::Disassemble(const void* code, uint32_t byteLength, const char* name,
+                                    hx5_shader_type hx5Kind) const {
   if (byteLength == 0) return;
   if (name)
-    DumpPrint(out, "; -------- Disassembly of %s --------------------\n", name);
+    DumpPrint(out_, "; -------- Disassembly of %s --------------------\n", name);
   else
-    DumpPrint(out, "; -------- Disassembly --------------------\n");
+    DumpPrint(out_, "; -------- Disassembly --------------------\n");
 
   std::vector<uint32_t> words(byteLength / 4);
   std::copy_n(static_cast<const uint8_t*>(code), words.size() * 4, reinterpret_cast<uint8_t*>(words.data()));
@@ -41,9 +42,10 @@ void DisassembleTravo(const SCDumpOutput& out, SCTargetChip chip, const void* co
   std::ostringstream messages;
   const std::unique_ptr<hx5_state> context = hx5_new();
   context->messages = &messages;
-  hx5_setasic(*context, AsicOf(chip));
+  hx5_set_error_header(*context, "; ");
+  hx5_setasic(*context, AsicOf(chip_));
   hx5_vm image = hx5_vm_new_ptr(0, words.size(), words.data());
   const auto listing =
-      hx5_disasm(*context, image, 0, name ? name : "main", type, {}, CountCode(words), HX5_DISASM_SWEEP);
-  DumpPrint(out, "%s", listing.value_or(messages.str()).c_str());
+      hx5_disasm(*context, image, 0, name ? name : "main", hx5Kind, {}, CountCode(words), HX5_DISASM_SWEEP);
+  DumpPrint(out_, "%s%s", listing ? listing->c_str() : "", messages.str().c_str());
 }

@@ -5,8 +5,17 @@
 #include "sc/core/compiler.h"
 #include "sc/dump/output.h"
 
-// Prints the device code of a PD-family chip, or what is wrong with it. The name may be null.
-void DisassembleTravo(const SCDumpOutput& out, SCTargetChip chip, const void* code, uint32_t byteLength,
-                      const char* name, hx5_shader_type type);
+// Prints the device code of a PD-family chip.
+class TravoDisassembler {
+ public:
+  TravoDisassembler(const SCDumpOutput& out, SCTargetChip chip) : out_(out), chip_(chip) {}
+
+  // The listing, and behind it what is wrong with the code. The name may be null.
+  void Disassemble(const void* code, uint32_t byteLength, const char* name, hx5_shader_type hx5Kind) const;
+
+ private:
+  SCDumpOutput out_;
+  SCTargetChip chip_;
+};
 
 // Built in: disassemble.cpp

@@ -1,3 +1,4 @@
+// The entries that print output records and device code, by chip and stage.
 #include "sc/dump/dump.h"
 
 #include <iterator>
@@ -30,13 +31,17 @@ bool IsPrintable(const SCDumpOutput& out, SCTargetChip chip) {
   return false;
 }
 
+void ReportDamage(const SCDumpOutput& out) {
+  DumpPrint(out, "The shader's record is damaged: its lengths don't fit together.\n");
+}
+
 // The record as that of its stage; null, and a message, when its lengths can't be true.
 template <class Record>
 const Record* As(const SCDumpOutput& out, const _SC_HWSHADER* shader) {
   const auto* common = reinterpret_cast<const _SC_PD_HWSHADER*>(shader);
   if (shader->recordSize >= sizeof(Record) && common->objectHeaderByteSize <= common->codeLenInByte)
     return reinterpret_cast<const Record*>(shader);
-  DumpPrint(out, "The shader's record is damaged: its lengths don't fit together.\n");
+  ReportDamage(out);
   return nullptr;
 }
 
@@ -46,23 +51,36 @@ void DumpData(const SCDumpOutput& out, const _SC_HWSHADER* shader,
   if (const auto* record = As<Record>(out, shader)) dump(out, *record);
 }
 
-void DumpCode(const SCDumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
-  constexpr hx5_shader_type kTypes[] = {HX5_VS, HX5_PS, HX5_GS, HX5_CS, HX5_HS, HX5_VS};
+// The code of an object of `length` bytes, which begins with a header as long as the record says.
+void DumpBehindHeader(const SCDumpOutput& out, const _SC_PD_HWSHADER& record, const void* object,
+                      uint32_t length, const char* name, hx5_shader_type kind) {
+  const uint32_t header = record.objectHeaderByteSize;
+  TravoDisassembler(out, TargetChipOf(record.head.instructionSet))
+      .Disassemble(static_cast<const uint8_t*>(object) + header, length - header, name, kind);
+}
+
+void DumpShaderTravo(const SCDumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
+  constexpr hx5_shader_type kKinds[] = {HX5_VS, HX5_PS, HX5_GS, HX5_CS, HX5_HS, HX5_VS};  // by stage
   const auto* record = As<_SC_PD_HWSHADER>(out, shader);
   if (!record) return;
-  const uint32_t header = record->objectHeaderByteSize;
-  DisassembleTravo(out, TargetChipOf(shader->instructionSet), static_cast<const uint8_t*>(code) + header,
-                   record->codeLenInByte - header, nullptr,
-                   shader->shaderStage < std::size(kTypes) ? kTypes[shader->shaderStage] : HX5_GS);
+  DumpBehindHeader(out, *record, code, record->codeLenInByte, nullptr,
+                   shader->shaderStage < std::size(kKinds) ? kKinds[shader->shaderStage] : HX5_GS);
   DumpPrint(out, "\n");
 }
 
-void DumpCopyShaderCode(const SCDumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
+// The copy shader's header is as long as the geometry shader's.
+void DumpShaderTravoGSCopy(const SCDumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
   const auto* record = As<_SC_PD_HWSHADER_GS>(out, shader);
   if (!record) return;
-  DisassembleTravo(out, TargetChipOf(shader->instructionSet), code, record->copyShader.common.codeLenInByte,
-                   "Copy_Shader", HX5_VS);
+  const uint32_t length = record->copyShader.common.codeLenInByte;
+  if (length < record->common.objectHeaderByteSize) return ReportDamage(out);
+  DumpBehindHeader(out, record->common, code, length, "Copy_Shader", HX5_VS);
   SHPrint(out, "cs", "\n");
+}
+
+void DumpFetchShaderTravo(const SCDumpOutput& out, const void* code, uint32_t byteLength, SCTargetChip chip) {
+  TravoDisassembler(out, chip).Disassemble(code, byteLength, "FS", HX5_VS);
+  DumpPrint(out, "\n");
 }
 
 }  // namespace
@@ -78,9 +96,9 @@ void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, cons
   const SCDumpOutput out = {user, print};
   if (!IsPrintable(out, TargetChipOf(shader->instructionSet))) return;
   DumpGuarded(out, [&] {
-    if (code) DumpCode(out, shader, code);
+    if (code) DumpShaderTravo(out, shader, code);
     if (copyShaderCode && shader->shaderStage == SC_STAGE_GEOMETRY)
-      DumpCopyShaderCode(out, shader, copyShaderCode);
+      DumpShaderTravoGSCopy(out, shader, copyShaderCode);
   });
 }
 
@@ -111,8 +129,5 @@ void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32
   const SCDumpOutput out = {user, *print};
   const SCTargetChip chip = TargetChipOf(instructionSet);
   if (!IsPrintable(out, chip)) return;
-  DumpGuarded(out, [&] {
-    DisassembleTravo(out, chip, code, byteLength, "FS", HX5_VS);
-    DumpPrint(out, "\n");
-  });
+  DumpGuarded(out, [&] { DumpFetchShaderTravo(out, code, byteLength, chip); });
 }

@@ -1,3 +1,4 @@
+// A kernel's code header, field by field.
 #include <string>
 
 #include "sc/core/external.h"

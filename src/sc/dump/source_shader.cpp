@@ -1,3 +1,4 @@
+// The record that a client hands in with a program of the older road.
 #include <charconv>
 #include <cmath>
 #include <cstdlib>

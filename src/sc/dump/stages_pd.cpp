@@ -1,3 +1,4 @@
+// What each stage's output record has of its own, on the chips of the PD family.
 #include <algorithm>
 #include <iterator>
 

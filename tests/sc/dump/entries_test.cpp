@@ -53,14 +53,15 @@ end
 
 TEST(DumpHwShader, ListsTheCopyShaderOfGeometryShaders) {
   auto shader = recordOf<_SC_PD_HWSHADER_GS>(SC_STAGE_GEOMETRY, E_SC_INSTRUCTION_SET_VESSA);
-  const std::vector<uint32_t> code = {kMoveOne, kEndProgram};
-  shader.common.codeLenInByte = 8;
-  shader.copyShader.common.codeLenInByte = 4;
+  const std::vector<uint32_t> code = {kMoveOne, kMoveOne, kEndProgram};
+  shader.common.objectHeaderByteSize = 4;
+  shader.common.codeLenInByte = 12;
+  shader.copyShader.common.codeLenInByte = 8;
   Printed printed;
   DumpHwShader(&printed, &shader.common.head, code.data(), &code[1], Printed::print);
   EXPECT_NE(printed.text.find("shader main\n  asic(PD)\n  type(GS)\n"), std::string::npos) << printed.text;
   EXPECT_NE(printed.text.find("; -------- Disassembly of Copy_Shader --------------------\n"
-                              "shader Copy_Shader\n  asic(PD)\n  type(VS)\n"),
+                              "shader Copy_Shader\n  asic(PD)\n  type(VS)\n\n  s_endpgm"),
             std::string::npos)
       << printed.text;
   EXPECT_EQ(printed.tags, "cs");
@@ -79,6 +80,14 @@ TEST(DumpHwFetchShader, LeavesOutTheZerosBehindTheCodeAlone) {
   for (const auto& c : cases)
     EXPECT_EQ(instructionsOf(fetchShader(c.code, E_SC_INSTRUCTION_SET_BRIMMEL, 4 * c.code.size())),
               c.instructions);
+}
+
+TEST(DumpHwFetchShader, TellsOfWordsThatAreNoInstructions) {
+  const std::string text =
+      fetchShader({kMoveOne, 0xfffffff1, 0xfffffff2, kEndProgram}, E_SC_INSTRUCTION_SET_BRIMMEL, 16);
+  EXPECT_EQ(instructionsOf(text), "v_mov_b32     v0, 1\ns_endpgm\n");
+  EXPECT_EQ(text.substr(text.find("end\n")),
+            "end\n; *W,ENCODE: No encoding found for instruction pattern 0xfffffff1\n\n");
 }
 
 TEST(DumpHwFetchShader, SaysWhatItCannotPrint) {
@@ -120,6 +129,11 @@ TEST(Dumps, SayWhenLengthsAreDamaged) {
   }
   shader.common.head.shaderStage = SC_STAGE_GEOMETRY;
   expectMessage(shader.common.head, code);
+
+  auto geometry = recordOf<_SC_PD_HWSHADER_GS>(SC_STAGE_GEOMETRY);
+  geometry.common.objectHeaderByteSize = geometry.common.codeLenInByte = 8;
+  geometry.copyShader.common.codeLenInByte = 4;
+  expectMessage(geometry.common.head, code);
 }
 
 TEST(Dumps, PrintNothingWithoutWhatTheyNeed) {
