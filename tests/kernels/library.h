@@ -5,8 +5,14 @@
 #include <string>
 #include <vector>
 
+#include "sc/client.h"
 #include "sc/emit/hwshader.h"
 #include "support/bytes.h"
+
+struct LibraryTarget {
+  std::string chip;
+  const char* architecture = "hsail-64";
+};
 
 // HSAIL text that was compiled through the library's interface, as a runtime does it. Throws the library's
 // messages when that fails.
@@ -21,12 +27,20 @@ class LibraryProgram {
     Compile(KCL_TYPE_HSAIL_TEXT, options);
   }
   // Without a program yet.
-  explicit LibraryProgram(const std::string& chip) {
-    const kclTargetInfo target = kclGetTargetInfo("hsail-64", chip.c_str(), &error_);
+  explicit LibraryProgram(const std::string& chip) : LibraryProgram(LibraryTarget{chip}) {}
+  // No HSAIL target names Brimmel. For it, the shader compiler is told that Sabrel has its instruction set,
+  // so that its code, too, is made with all that the library sets.
+  explicit LibraryProgram(const LibraryTarget& wanted) {
+    const bool isBrimmel = wanted.chip == "Brimmel";
+    const kclTargetInfo target =
+        kclGetTargetInfo(wanted.architecture, isBrimmel ? "Sabrel" : wanted.chip.c_str(), &error_);
     Check("find the chip");
     compiler_ = kclCompilerInit(nullptr, &error_);
     binary_ = compiler_ ? kclBinaryInit(sizeof(kclBinary), &target, nullptr, &error_) : nullptr;
     Check("begin");
+    if (isBrimmel)
+      static_cast<SCExportTable*>(compiler_->sc.exports)->getInstructionSet =
+          [](uint32_t, uint32_t) -> uint32_t { return E_SC_INSTRUCTION_SET_BRIMMEL; };
   }
   ~LibraryProgram() { Release(); }
   LibraryProgram(const LibraryProgram&) = delete;

@@ -28,16 +28,9 @@ TEST_P(Library, CompilesKernelsThatCompute) {
   }
 }
 
-// No HSAIL target names Brimmel. The shader compiler is told here that Sabrel has its instruction set, so
-// that its code, too, is made with all that the library sets.
 TEST_P(Library, CompilesForBrimmelsInstructionSet) {
   const CorpusKernel& kernel = GetParam();
-  const std::string text = kernel.Text();
-  LibraryProgram program("Sabrel");
-  static_cast<SCExportTable*>(program.compiler()->sc.exports)->getInstructionSet =
-      [](uint32_t, uint32_t) -> uint32_t { return E_SC_INSTRUCTION_SET_BRIMMEL; };
-  program.Insert(KCL_SECTION_SOURCE, text.data(), text.size());
-  program.Compile(KCL_TYPE_HSAIL_TEXT);
+  LibraryProgram program(kernel.Text(), "Brimmel");
   EXPECT_EQ(RunKernel(program.DeviceCode(std::string("&") + kernel.name), SCCHIP_BRIMMEL, kernel.launch()),
             "");
 }

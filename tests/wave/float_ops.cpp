@@ -220,7 +220,8 @@ T divisionFma(T a, T b, T c, bool isScaled, const Modes& m) {
   using Limits = DivisionLimits<T>;
   if (isNan(a) || isNan(b) || isNan(c) || isInfinite(a) || isInfinite(b) || isInfinite(c))
     return std::fma(a, b, c);
-  bool hostKeeps = m.wave.keepsSources(sizeof(T) == 8) || (exponentField(a) && exponentField(c));
+  bool hostKeeps =
+      m.wave.keepsSources(sizeof(T) == 8) || (exponentField(a) && exponentField(b) && exponentField(c));
   if (!isScaled && hostKeeps) return std::fma(a, b, c);
 
   int one = Format<T>::exponentMask / 2, exponent = exponentField(c) > one ? Limits::scale : -Limits::scale;
@@ -323,7 +324,7 @@ void addSingleFunctions(Table& t) {
   t["v_sqrt_f32"] = single([](double x) { return squareRoot(x); });
   t["v_exp_f32"] = t["v_exp_legacy_f32"] = single([](double x) { return std::exp2(x); });
   t["v_log_f32"] = t["v_log_legacy_f32"] = single([](double x) { return logarithm(x); });
-  t["v_sin_f32"] = single([](double x) { return sine(x); });
+  t["v_sin_f32"] = lanes([](float x) { return static_cast<float>(sine(x)); }, Floats::NearestSingle);
   t["v_cos_f32"] = single([](double x) { return cosine(x); });
 
   t["v_rcp_clamp_f32"] = single([](double x) { return x == 0 ? std::copysign(largest<float>, x) : 1 / x; });
@@ -353,12 +354,14 @@ double trigonometricSegment(double x, uint32_t segment) {
 }
 
 void addDoubleFunctions(Table& t) {
-  t["v_rcp_f64"] = lanes([](double x) { return 1 / x; });
-  t["v_rsq_f64"] = lanes([](double x) { return reciprocalRoot(x); });
-  t["v_sqrt_f64"] = lanes([](double x) { return squareRoot(x); });
-  t["v_rcp_clamp_f64"] = lanes([](double x) { return clampedToFinite(1 / x); });
-  t["v_rsq_clamp_f64"] = lanes([](double x) { return clampedToFinite(reciprocalRoot(x)); });
-  t["v_trig_preop_f64"] = lanes([](double x, uint32_t segment) { return trigonometricSegment(x, segment); });
+  constexpr Floats nearest = Floats::NearestDouble;
+  t["v_rcp_f64"] = lanes([](double x) { return 1 / x; }, nearest);
+  t["v_rsq_f64"] = lanes([](double x) { return reciprocalRoot(x); }, nearest);
+  t["v_sqrt_f64"] = lanes([](double x) { return squareRoot(x); }, nearest);
+  t["v_rcp_clamp_f64"] = lanes([](double x) { return clampedToFinite(1 / x); }, nearest);
+  t["v_rsq_clamp_f64"] = lanes([](double x) { return clampedToFinite(reciprocalRoot(x)); }, nearest);
+  t["v_trig_preop_f64"] =
+      lanes([](double x, uint32_t segment) { return trigonometricSegment(x, segment); }, nearest);
 }
 
 // ---- Cube maps ----

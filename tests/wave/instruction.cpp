@@ -1,3 +1,4 @@
+// Instruction words taken apart, and joined with the semantics of their opcode.
 #include "instruction.h"
 
 #include "lanes.h"
@@ -103,11 +104,6 @@ void setScalar(Instruction& i) {
   i.immediate = static_cast<int16_t>(i.get(B::SIMM16));
 }
 
-// A scalar load whose offset doesn't fit takes it from the next word.
-bool hasFarOffset(const Instruction& i) {
-  return i.raw.encoding->id == E::SMRD && !i.get(B::IMM) && i.get(B::OFFSET) == LITERAL;
-}
-
 std::string describe(const hx5_inst& inst) {
   if (!inst.encoding) return hex(inst.first()) + " is no instruction";
   if (!inst.opcode)
@@ -136,10 +132,6 @@ Instruction decode(Chip chip, const std::vector<uint32_t>& code, uint32_t at) {
   Operation operation = i.raw.opcode ? findOperation(i.raw.opcode->name) : Operation{};
   if (!operation.step || !i.raw.operands) throw Trouble(describe(i.raw));
   i.literal = i.raw.length == 2 && i.raw.encoding->size == 4 && !i.raw.extra();
-  if (hasFarOffset(i)) {
-    i.next = at + 2;
-    i.literal = true;
-  }
   if (i.next > code.size()) throw Trouble("lies across the end of the code");
 
   i.floats = operation.floats;

@@ -21,12 +21,14 @@ enum : uint16_t {
 
 // How the host must calculate for an instruction.
 enum class Floats : uint8_t {
-  Any,      // no floating point, or none that depends on this
-  Single,   // by the mode register's fields of single precision
-  Double,   // by those of double and half precision
-  Flushed,  // single precision's rounding, without denormals
-  Nearest,  // to nearest even, without denormals
-  Exact,    // to nearest even, with denormals
+  Any,            // no floating point, or none that depends on this
+  Single,         // by the mode register's fields of single precision
+  Double,         // by those of double and half precision
+  Flushed,        // single precision's rounding, without denormals
+  Nearest,        // to nearest even, without denormals
+  NearestSingle,  // to nearest even, with denormals as the mode register has them for single precision
+  NearestDouble,  // the same for double precision
+  Exact,          // to nearest even, with denormals
 };
 
 // An instruction taken apart once, so that running it costs a call.

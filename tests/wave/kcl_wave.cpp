@@ -6,7 +6,7 @@
 #include <fstream>
 #include <iostream>
 #include <iterator>
-#include <sstream>
+#include <regex>
 
 #include "kernels/library.h"
 #include "wave.h"
@@ -28,8 +28,9 @@ ARG      the kernel's arguments in their order:
            u32:5  s32:-1  u64:7  f32:1.5  f64:0.1
            in:FILE     the address of a buffer with the file's bytes
            inout:FILE  the same, written back afterwards
+         An address has 64 bits, or 32 in a program of the small model.
 
-With HSAIL text:
+With HSAIL text, whose global variables get memory of their own:
 --kernel '&NAME'   the kernel to run; otherwise the first one
 --options TEXT     options for the compiler
 
@@ -65,6 +66,7 @@ template <class T>
 T number(const std::string& text) {
   char* end = nullptr;
   errno = 0;
+  [[maybe_unused]] int base = text.find_first_of("xX") == std::string::npos ? 10 : 16;
   bool valid = true;
   T value{};
   if constexpr (std::is_same_v<T, float>) {
@@ -72,11 +74,11 @@ T number(const std::string& text) {
   } else if constexpr (std::is_same_v<T, double>) {
     value = std::strtod(text.c_str(), &end);
   } else if constexpr (std::is_signed_v<T>) {
-    long long wide = std::strtoll(text.c_str(), &end, 0);
+    long long wide = std::strtoll(text.c_str(), &end, base);
     value = static_cast<T>(wide);
     valid = value == wide;
   } else {
-    unsigned long long wide = std::strtoull(text.c_str(), &end, 0);
+    unsigned long long wide = std::strtoull(text.c_str(), &end, base);
     value = static_cast<T>(wide);
     valid = value == wide && text.find('-') == std::string::npos;
   }
@@ -103,17 +105,51 @@ bool hasEnding(const std::string& text, const std::string& ending) {
          text.compare(text.size() - ending.size(), ending.size(), ending) == 0;
 }
 
-// The name behind the first "kernel" at the start of a line.
-std::string firstKernel(const std::string& text) {
-  std::istringstream lines(text);
-  for (std::string line; std::getline(lines, line);) {
-    std::istringstream words(line);
-    std::string first, name;
-    if (words >> first && first == "kernel" && std::getline(words >> std::ws, name, '('))
-      return name.substr(0, name.find_last_not_of(" \t") + 1);
+// HSAIL text with a blank for each comment and string.
+std::string bareText(const std::string& text) {
+  std::string bare;
+  for (size_t at = 0; at < text.size(); ++at) {
+    size_t last = at;
+    if (!text.compare(at, 2, "//")) {
+      last = text.find('\n', at);
+    } else if (!text.compare(at, 2, "/*")) {
+      last = std::min(text.find("*/", at + 2), text.size()) + 1;
+    } else if (text[at] == '"') {
+      for (++last; last < text.size() && text[last] != '"'; ++last) last += text[last] == '\\';
+    }
+    bare += last == at ? text[at] : ' ';
+    at = std::min(last, text.size());
   }
-  throw Misuse("the program's kernel has to be named by --kernel");
+  return bare;
 }
+
+std::string firstKernel(const std::string& bare) {
+  std::smatch found;
+  if (!std::regex_search(bare, found, std::regex(R"(\bkernel\s*(&[\w.$]+))")))
+    throw Misuse("the program has no kernel");
+  return found[1];
+}
+
+// A program's global variables, as a runtime keeps them.
+struct Variables {
+  wave::Machine* machine = nullptr;
+  std::vector<uint8_t> bytes;
+
+  void place(LibraryProgram& program) {
+    auto allocate = [](uint64_t context, size_t size, uint64_t* address, size_t) -> void* {
+      auto& self = *reinterpret_cast<Variables*>(context);
+      self.bytes.resize(size);
+      *address = self.machine->addBuffer(self.bytes.data(), size, "of the program's variables");
+      return self.bytes.data();
+    };
+    // Samplers get room, but no meaning: there are no images here.
+    auto samplerSize = [](uint32_t* size, uint32_t* alignment) { *size = *alignment = 16; };
+    auto makeSampler = [](uint64_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, void*) {};
+    if (!kclHsaLoader(program.compiler(), program.binary(), reinterpret_cast<uint64_t>(this), allocate,
+                      samplerSize, makeSampler))
+      throw Misuse("the program's variables can't be placed");
+  }
+};
 
 class Command {
  public:
@@ -122,7 +158,8 @@ class Command {
   void run() {
     parse();
     wave::Kernel kernel = load();
-    machine_.run(kernel, grid_, arguments_.bytes);
+    for (const std::string& word : argumentWords_) addArgument(word);
+    machine_->run(kernel, grid_, arguments_.bytes);
     for (const File& file : files_)
       if (file.written) writeFile(file);
   }
@@ -160,7 +197,7 @@ class Command {
       } else if (program_.empty()) {
         program_ = word;
       } else {
-        addArgument(word);
+        argumentWords_.push_back(word);
       }
     }
     if (program_.empty() || !chip_ || !hasGrid || !hasGroup)
@@ -179,23 +216,44 @@ class Command {
     if (kind != "in" && kind != "inout") throw Misuse("\"" + word + "\" is no argument; see --help");
     files_.push_back({value, readFile(value), kind == "inout"});
     std::vector<char>& bytes = files_.back().bytes;
-    arguments_.add(machine_.addBuffer(bytes.data(), bytes.size(), value));
+    uint64_t address = machine_->addBuffer(bytes.data(), bytes.size(), value);
+    if (model_ == wave::Model::Small) return arguments_.add(static_cast<uint32_t>(address));
+    arguments_.add(address);
   }
 
-  wave::Kernel compile(const std::string& text) const {
-    const std::string name = kernelName_.empty() ? firstKernel(text) : kernelName_;
-    constexpr const char* chips[] = {"Vessa", "Sabrel", "Brimmel"};
-    const char* chip = chips[static_cast<size_t>(*chip_)];
-    const std::vector<uint8_t> code = LibraryProgram(text, chip, options_.c_str()).DeviceCode(name);
+  void setUp(wave::Model model) {
+    model_ = model;
+    variables_.machine = &machine_.emplace(model);
+  }
+
+  // Code holds the addresses of variables, so the text first becomes BRIG alone, for the loader.
+  wave::Kernel compile(const std::string& text) {
+    const std::string bare = bareText(text);
+    const bool isSmall = std::regex_search(bare.substr(0, bare.find(';')), std::regex(R"(\$small\b)"));
+    setUp(isSmall ? wave::Model::Small : wave::Model::Large);
+
+    LibraryProgram program(LibraryTarget{wave::nameOf(*chip_), isSmall ? "hsail" : "hsail-64"});
+    program.Insert(KCL_SECTION_SOURCE, text.data(), text.size());
+    program.Compile(KCL_TYPE_HSAIL_TEXT, "-just-kernel=none");
+    variables_.place(program);
+    program.Compile(KCL_TYPE_HSAIL_BINARY, options_.c_str());
+    const std::vector<uint8_t> code =
+        program.DeviceCode(kernelName_.empty() ? firstKernel(bare) : kernelName_);
     return wave::readKernel(*chip_, code.data(), code.size());
   }
 
-  wave::Kernel load() const {
+  wave::Kernel load() {
     std::vector<char> bytes = readFile(program_);
     if (hasEnding(program_, ".hsail")) return compile({bytes.begin(), bytes.end()});
     constexpr size_t vendorAt = 8;
-    if (bytes.size() > vendorAt + 4 && !std::memcmp(bytes.data() + vendorAt, "KIV", 4))
-      return wave::readKernel(*chip_, bytes.data(), bytes.size());
+    const bool hasHeader = bytes.size() > vendorAt + 4 && !std::memcmp(bytes.data() + vendorAt, "KIV", 4);
+    wave::Kernel kernel =
+        hasHeader ? wave::readKernel(*chip_, bytes.data(), bytes.size()) : bareKernel(bytes);
+    setUp(kernel.model);
+    return kernel;
+  }
+
+  wave::Kernel bareKernel(const std::vector<char>& bytes) const {
     if (bytes.empty() || bytes.size() % 4) throw Misuse(program_ + " holds no instruction words");
 
     wave::Kernel kernel;
@@ -208,7 +266,7 @@ class Command {
     return kernel;
   }
 
-  std::vector<std::string> words_;
+  std::vector<std::string> words_, argumentWords_;
   size_t at_ = 0;
   std::string program_, kernelName_, options_;
   std::optional<wave::Chip> chip_;
@@ -216,7 +274,9 @@ class Command {
   uint32_t groupBytes_ = 0, privateBytes_ = 0;
   wave::Arguments arguments_;
   std::deque<File> files_;  // whose bytes stay where they are
-  wave::Machine machine_;
+  wave::Model model_ = wave::Model::Large;
+  std::optional<wave::Machine> machine_;
+  Variables variables_;
 };
 
 }  // namespace

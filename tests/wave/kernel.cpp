@@ -7,8 +7,11 @@
 
 namespace wave {
 
+constexpr const char* names[] = {"Vessa", "Sabrel", "Brimmel"};
+
+const char* nameOf(Chip chip) { return names[static_cast<size_t>(chip)]; }
+
 std::optional<Chip> findChip(std::string_view name) {
-  constexpr const char* names[] = {"Vessa", "Sabrel", "Brimmel"};
   for (size_t chip = 0; chip < std::size(names); ++chip)
     if (strlen(names[chip]) == name.size() && strncasecmp(names[chip], name.data(), name.size()) == 0)
       return static_cast<Chip>(chip);
@@ -25,6 +28,7 @@ Kernel readKernel(Chip chip, const void* object, size_t size) {
 
   Kernel kernel;
   kernel.chip = chip;
+  kernel.model = bytes[49] ? Model::Large : Model::Small;
   kernel.code.resize((size - entry) / 4);
   if (!kernel.code.empty()) std::memcpy(kernel.code.data(), bytes + entry, kernel.code.size() * 4);
 

@@ -1,3 +1,4 @@
+// Sources and results of vector instructions, with their modifiers.
 #include "lanes.h"
 
 #include <emmintrin.h>

@@ -1,3 +1,4 @@
+// A grid's run: what waves start with, and how they take turns.
 #include <immintrin.h>
 
 #include <algorithm>
@@ -10,6 +11,8 @@ namespace wave {
 namespace {
 
 using Triple = std::array<uint32_t, 3>;
+
+constexpr uint32_t maxItems = 2048;  // of a work-group
 
 uint32_t product(const Triple& t) { return t[0] * t[1] * t[2]; }
 
@@ -108,7 +111,7 @@ class Run {
 
  private:
   void checkLimits() const {
-    constexpr uint32_t maxItems = 2048, maxPrivateBytes = 1 << 20;
+    constexpr uint32_t maxPrivateBytes = 1 << 20;
     uint32_t maxGroupBytes = kernel_.chip == Chip::Vessa ? 32768 : 65536;
     uint64_t items = 1;
     for (unsigned d = 0; d < 3; ++d) {
@@ -117,6 +120,8 @@ class Run {
       if (items > maxItems)
         throw Fault("A work-group has more than " + std::to_string(maxItems) + " work-items.");
     }
+    if (kernel_.model != memory_.model)
+      throw Fault("The kernel's addresses aren't as long as the machine's.");
     if (kernel_.groupBytes > maxGroupBytes)
       throw Fault("The kernel wants more group memory than the chip has.");
     if (kernel_.privateBytes > maxPrivateBytes)
@@ -149,6 +154,7 @@ class Run {
 
     storeAs(&queue_[104], groupAperture);
     storeAs(&queue_[108], privateAperture);
+    storeAs(&queue_[116], maxItems / laneCount - 1);  // the highest id of a wave
     queueAddress_ = show(queue_, "the queue's record");
   }
 
@@ -161,11 +167,11 @@ class Run {
   }
 
   void group(const Triple& id) {
-    Group group{memory_,           kernel_,      {},    global_, privateAddress_,
-                privateWaveBytes_, codeAddress_, time_, {},      {}};
+    Group group{memory_, kernel_, {}, global_, privateAddress_, privateWaveBytes_, codeAddress_,
+                time_,   {},      {}, {}};
     constexpr uint8_t garbage = 0xDB;
     group.shared.assign(kernel_.groupBytes, garbage);
-    group.writers.resize(kernel_.groupBytes / 4 + 1);
+    group.writers.resize(kernel_.groupBytes);
     std::fill(private_.begin(), private_.end(), garbage);
 
     Triple size = sizeOf(id);
@@ -270,7 +276,7 @@ class Run {
 
 }  // namespace
 
-Machine::Machine() : memory_(std::make_unique<Memory>()) {}
+Machine::Machine(Model model) : memory_(std::make_unique<Memory>(model)) {}
 Machine::~Machine() = default;
 
 uint64_t Machine::addBuffer(void* bytes, size_t size, std::string name) {

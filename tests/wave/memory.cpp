@@ -1,3 +1,4 @@
+// Buffers of the host at addresses of the device.
 #include "memory.h"
 
 #include <algorithm>
@@ -10,6 +11,8 @@ namespace wave {
 uint64_t Memory::add(void* bytes, uint64_t size, std::string name, bool writable) {
   constexpr uint64_t gap = 0x10000, alignment = 256;
   uint64_t address = next_;
+  if (model == Model::Small && !kcl::fits(address, size, uint64_t{1} << 32))
+    throw Fault("The buffer " + name + " doesn't fit into the memory of the small model.");
   next_ = (address + size + gap + alignment - 1) / alignment * alignment;
   regions_.push_back({address, size, static_cast<uint8_t*>(bytes), std::move(name), writable});
   return address;

@@ -3,12 +3,21 @@
 #include <string>
 #include <vector>
 
+#include "wave.h"
+
 namespace wave {
+
+// Where group and private memory appear among the flat addresses: the upper half of an address of the large
+// model, and the first address in the small one.
+constexpr uint32_t groupAperture = 0x10000, privateAperture = 0x200000;
 
 // The device's global memory: the host's buffers at addresses of its own, far from each other, so that an
 // access beside a buffer finds none.
 class Memory {
  public:
+  explicit Memory(Model model) : model(model), next_(model == Model::Large ? firstLarge : firstSmall) {}
+  const Model model;
+
   uint64_t add(void* bytes, uint64_t size, std::string name, bool writable);
   // Takes away the buffers that were added last, so that `count` stay.
   void shrink(size_t count);
@@ -35,11 +44,12 @@ class Memory {
   uint8_t* search(uint64_t address, uint64_t size, bool write);
 
   std::vector<Region> regions_;  // by address
-  uint64_t next_ = firstAddress;
+  uint64_t next_;
   size_t last_ = 0;
 
   // Above four gigabytes, so that an address that lost its upper half is found out.
-  static constexpr uint64_t firstAddress = 0x500'0000'0000;
+  static constexpr uint64_t firstLarge = 0x500'0000'0000;
+  static constexpr uint64_t firstSmall = 0x1000'0000;  // behind the apertures
 };
 
 }  // namespace wave

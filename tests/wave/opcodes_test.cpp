@@ -163,6 +163,8 @@ TEST(Opcodes, VectorTable) {
       {"v_add_f32", {bitsOf(1.0f), 0x33000000}, 0x3F800001, -1, up},
       {"v_sub_f32", {bitsOf(1.0f), 0x33000000}, 0x3F7FFFFF, -1, zero},
       {"v_add_f32", {bitsOf(1.0f), bitsOf(-1.0f)}, 0x80000000, -1, down},
+      {"v_min_f32", {bitsOf(1.0f), denormal32}, denormal32},  // chosen as a zero, but handed on as it is
+      {"v_max_f32", {denormal32, 0}, denormal32},
       {"v_add_f32", {denormal32, denormal32}, 0},
       {"v_add_f32", {denormal32, denormal32}, 2, -1, keeps},
       {"v_mul_f32", {inf32, 0}, nan32},
@@ -199,6 +201,7 @@ TEST(Opcodes, VectorTable) {
       {"v_exp_f32", {0xFF800000}, 0},
       {"v_exp_f32", {bitsOf(-2.0f)}, bitsOf(0.25f)},
       {"v_sin_f32", {bitsOf(0.25f)}, bitsOf(1.0f)},
+      {"v_sin_f32", {denormal32}, 6, -1, keeps},
       {"v_cos_f32", {bitsOf(0.5f)}, bitsOf(-1.0f)},
       // Division
       {"v_div_scale_f32", {bitsOf(3.0f), bitsOf(3.0f), bitsOf(1.0f)}, bitsOf(3.0f), 0},
@@ -206,6 +209,7 @@ TEST(Opcodes, VectorTable) {
       {"v_div_scale_f32", {bitsOf(1.0f), 0, bitsOf(1.0f)}, nan32, 1},
       {"v_div_fmas_f32", {bitsOf(2.0f), bitsOf(3.0f), bitsOf(4.0f), 0}, bitsOf(10.0f)},
       {"v_div_fmas_f32", {bitsOf(2.0f), bitsOf(3.0f), bitsOf(4.0f), 1}, bitsOf(10.0f * 0x1p64f)},
+      {"v_div_fmas_f32", {bitsOf(0x1p100f), denormal32, bitsOf(0x1p-49f), 0}, bitsOf(0x1p-48f)},
       {"v_div_fmas_f32", {0, 0, bitsOf(1.0f), 1}, bitsOf(0x1p-64f)},
       {"v_div_fixup_f32", {bitsOf(9.0f), bitsOf(-2.0f), bitsOf(1.0f)}, bitsOf(-9.0f)},
       {"v_div_fixup_f32", {bitsOf(9.0f), 0, bitsOf(-1.0f)}, 0xFF800000},
@@ -220,6 +224,7 @@ TEST(Opcodes, VectorTable) {
       {"v_div_fmas_f64", {bitsOf(2.0), bitsOf(3.0), bitsOf(4.0), 1}, bitsOf(10.0 * 0x1p128)},
       {"v_fract_f64", {bitsOf(2.75)}, bitsOf(0.75)},
       {"v_rcp_f64", {0}, 0x7FF0000000000000},
+      {"v_rcp_f64", {bitsOf(3.0)}, 0x3FD5555555555555, -1, 0x1C4},  // to nearest, though doubles round up
       {"v_sqrt_f64", {bitsOf(-1.0)}, nan64},
       {"v_trig_preop_f64", {bitsOf(1.0), 0}, 0x3FE45F306DC9C882},
       // Conversions

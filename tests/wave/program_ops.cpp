@@ -88,7 +88,7 @@ void addForks(Table& t) {
 
 // ---- Hardware registers ----
 
-enum : unsigned { modeRegister = 1, statusRegister = 2, trapRegister = 3 };
+enum : unsigned { modeRegister = 1, statusRegister = 2, trapRegister = 3, idRegister = 4 };
 
 struct HardwareField {
   unsigned id, shift;
@@ -104,6 +104,8 @@ uint32_t readHardware(const Wave& w, unsigned id) {
   constexpr unsigned execZero = 9, vccZero = 10, valid = 16;
   if (id == modeRegister) return w.mode;
   if (id == trapRegister) return w.trapStatus;
+  // The device has one compute unit, whose four SIMD units take a work-group's waves in turn.
+  if (id == idRegister) return w.index / 4 | w.index % 4 << 4;
   if (id == statusRegister)
     return w.scc | (w.exec() == 0) << execZero | (w.pair(VCC) == 0) << vccZero | 1u << valid;
   throw Trouble("reads the hardware register " + std::to_string(id) + ", which the executor doesn't have");
@@ -172,7 +174,7 @@ void addProgramOperations(Table& t) {
   t["s_nop"] = {
       [](Wave& w, const Instruction& i) { w.hazards.pass(static_cast<uint16_t>(i.immediate) & 15); }};
   t["s_sendmsg"] = {[](Wave& w, const Instruction&) { w.hazards.check(Hazard::M0ToDataShare); }};
-  t["s_barrier"] = {[](Wave& w, const Instruction&) { w.state = Wave::AtBarrier; }};
+  t["s_barrier"] = {[](Wave& w, const Instruction&) { w.reachBarrier(); }};
   t["s_endpgm"] = t["s_endpgm_saved"] = {[](Wave& w, const Instruction&) { w.state = Wave::Ended; }};
   t["s_trap"] = t["s_sethalt"] = t["s_sendmsghalt"] =
       t["s_setkill"] = {[](Wave&, const Instruction&) { throw Trouble("stops the wave"); }};

@@ -68,20 +68,17 @@ class Programs : public testing::TestWithParam<Chip> {
     machine.run(kernel, {items, group}, arguments.bytes);
   }
   // The message of the fault that the program ends with.
-  std::string fault() {
+  std::string fault(uint32_t items = 64) {
     try {
-      run();
+      run({items, 1, 1}, {items, 1, 1});
     } catch (const Fault& fault) {
       return fault.what();
     }
     return "none";
   }
 };
-std::string nameOf(const testing::TestParamInfo<Chip>& info) {
-  constexpr const char* names[] = {"Vessa", "Sabrel", "Brimmel"};
-  return names[static_cast<size_t>(info.param)];
-}
-INSTANTIATE_TEST_SUITE_P(Chips, Programs, testing::Values(Chip::Vessa, Chip::Sabrel, Chip::Brimmel), nameOf);
+INSTANTIATE_TEST_SUITE_P(Chips, Programs, testing::Values(Chip::Vessa, Chip::Sabrel, Chip::Brimmel),
+                         [](const auto& info) { return nameOf(info.param); });
 
 TEST_P(Programs, ScalarAndVectorArithmeticOverAPartialGrid) {
   begin();
@@ -138,19 +135,27 @@ TEST_P(Programs, WavesMeetAtABarrierAndReadEachOthersGroupMemory) {
 
 TEST_P(Programs, StoresMustArriveBeforeABarrierLetsOthersRead) {
   kernel.groupBytes = 128 * 4;
-  begin(128);
-  code("s_mov_b32", {{B::SDST, M0}, {B::SSRC0, integer(-1)}});
-  code("v_xor_b32", {{B::VDST, 3}, {B::SRC0, LITERAL}, {B::VSRC1, 1}}).word(127 * 4);
-  code("ds_write_b32", {{B::VADDR, 1}, {B::VDATA, 0}});
-  code("s_barrier");
-  code("ds_read_b32", {{B::VDST, 2}, {B::VADDR, 3}});
-  end();
-  try {
-    run({128, 1, 1}, {128, 1, 1});
-    FAIL();
-  } catch (const Fault& fault) {
-    EXPECT_NE(std::string(fault.what()).find("but wave 1 hasn't waited for ds_write_b32"), std::string::npos)
-        << fault.what();
+  const auto faultOf = [&](const std::string& store, const char* load, bool waits) {
+    const bool inGroup = store[0] == 'd';
+    code.words.clear();
+    begin(128);
+    code("s_mov_b32", {{B::SDST, M0}, {B::SSRC0, integer(-1)}});
+    inGroup ? void(code(store, {{B::VADDR, 1}, {B::VDATA, 0}})) : buffer(store.c_str(), 0);
+    if (waits) code("s_waitcnt", {{B::SIMM16, waitForAll}});
+    code("s_barrier");
+    code("v_xor_b32", {{B::VDST, 1}, {B::SRC0, LITERAL}, {B::VSRC1, 1}}).word(127 * 4);
+    inGroup ? void(code(load, {{B::VDST, 2}, {B::VADDR, 1}})) : buffer(load, 2);
+    end();
+    return fault(128);
+  };
+  const std::pair<std::string, const char*> cases[] = {{"ds_write_b32", "ds_read_b32"},
+                                                       {"ds_write_b8", "ds_read_u8"},
+                                                       {"buffer_store_dword", "buffer_load_dword"},
+                                                       {"buffer_store_short", "buffer_load_ubyte"}};
+  for (const auto& [store, load] : cases) {
+    EXPECT_EQ(faultOf(store, load, true), "none");
+    const std::string message = faultOf(store, load, false);
+    EXPECT_NE(message.find("but wave 1 hasn't waited for " + store), std::string::npos) << message;
   }
 }
 
@@ -188,10 +193,10 @@ TEST_P(Programs, PrivateMemoryIsEachItemsOwn) {
 
 TEST_P(Programs, ScalarLoadsReachFar) {
   begin();
-  if (isBrimmel)
-    loadScalars("s_load_dword", 12, 8, 1020);
-  else
+  if (chip == Chip::Sabrel)  // which alone takes the offset from a literal
     code("s_load_dword", {{B::SDST, 12}, {B::SBASE, 4}, {B::OFFSET, LITERAL}}).word(255);
+  else
+    loadScalars("s_load_dword", 12, 8, 1020);
   code("s_waitcnt", {{B::SIMM16, waitForAll}});
   code("v_mov_b32", {{B::VDST, 2}, {B::SRC0, 12}});
   buffer("buffer_store_dword", 2);
@@ -466,6 +471,7 @@ TEST_P(Programs, DamagedCodeEndsWithAMessage) {
 
 TEST(KernelHeader, TellsRegistersAndModes) {
   std::vector<uint8_t> object(256 + 8);
+  object[49] = 1;
   storeAs(&object[52], uint32_t{1000});
   storeAs(&object[64], uint32_t{40});
   storeAs(&object[204], uint16_t{20});
@@ -478,6 +484,7 @@ TEST(KernelHeader, TellsRegistersAndModes) {
   storeAs(&object[256], uint32_t{0xBF810000});
   Kernel kernel = readKernel(Chip::Sabrel, object.data(), object.size());
   EXPECT_EQ(kernel.code, (std::vector<uint32_t>{0xBF810000, 0}));
+  EXPECT_EQ(kernel.model, Model::Large);
   EXPECT_EQ(kernel.groupBytes, 1000u);
   EXPECT_EQ(kernel.privateBytes, 40u);
   EXPECT_EQ(kernel.scalarRegisters, 20u);

@@ -29,11 +29,11 @@ class Shared {
     writers_ = global ? nullptr : w.group.writers.data();
   }
 
-  // With the instruction's offset.
-  uint8_t* at(uint32_t address, unsigned size) const { return exactlyAt(uint64_t{address} + offset_, size); }
-  uint8_t* exactlyAt(uint64_t address, unsigned size) const {
+  // With the instruction's offset. Addresses have 32 bits, so the sum may wrap.
+  uint8_t* at(uint32_t address, unsigned size) const { return exactlyAt(address + offset_, size); }
+  uint8_t* exactlyAt(uint32_t address, unsigned size) const {
     if (!kcl::fits(address, size, std::min(size_, limit_)) || address % (size & -size)) fail(address, size);
-    if (writers_) trace(static_cast<uint32_t>(address), size);
+    if (writers_) trace(address, size);
     return bytes_ + address;
   }
 
@@ -49,21 +49,8 @@ class Shared {
   }
 
   void trace(uint32_t address, unsigned size) const {
-    for (uint32_t word = address / 4; word < (address + size) / 4; ++word) {
-      Writer& writer = writers_[word];
-      if (access_ == Write)
-        writer = self_;
-      else if (writer.step && writer.wave != self_.wave)
-        checkArrival(writer, word * 4);
-    }
-  }
-
-  // Another wave has to wait for its store before it lets others know.
-  [[gnu::noinline]] void checkArrival(const Writer& writer, uint64_t address) const {
-    const Pending* store = wave_.group.waves[writer.wave]->pendingSince(writer.step);
-    if (store)
-      throw Trouble("reads group memory at " + hex(address) + ", but wave " + std::to_string(writer.wave) +
-                    " hasn't waited for " + store->by->raw.opcode->name + " at " + hex(store->by->at * 4));
+    if (access_ == Write) return void(std::fill_n(writers_ + address, size, self_));
+    for (unsigned n = 0; n < size; ++n) wave_.group.checkArrival(writers_[address + n], self_.wave);
   }
 
   Wave& wave_;
@@ -145,7 +132,7 @@ class Places {
       : shared_(w, i, access),
         offsets_{i.get(B::OFFSET0) * words * 4 * stride, i.get(B::OFFSET1) * words * 4 * stride} {}
   uint8_t* at(uint32_t address, unsigned index) const {
-    return shared_.exactlyAt(uint64_t{address} + offsets_[index], words * 4);
+    return shared_.exactlyAt(address + offsets_[index], words * 4);
   }
 
  private:

@@ -11,25 +11,10 @@ namespace {
 
 using B = hx5_field;
 
-// The bytes of each active lane; finding them checks every address before anything is written.
-struct LaneBytes {
-  uint64_t lanes;
-  Order order = Order::Vector;
-  uint8_t* at[laneCount];
-
-  template <class F>
-  void each(F f) const {
-    for (uint64_t left = lanes; left; left &= left - 1) {
-      auto lane = static_cast<unsigned>(__builtin_ctzll(left));
-      f(lane, at[lane]);
-    }
-  }
-};
-
 // ---- Private memory ----
 
 // Words of neighbouring lanes lie next to each other.
-uint64_t privatePlace(const Wave& w, unsigned lane, uint64_t offset, unsigned size) {
+uint64_t privatePlace(const Wave& w, unsigned lane, uint32_t offset, unsigned size) {
   constexpr unsigned element = 4;
   if (!kcl::fits(offset, size, w.group.kernel.privateBytes))
     throw Trouble("accesses " + std::to_string(size) + " bytes at " + hex(offset) +
@@ -79,6 +64,7 @@ LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes)
 
   LaneBytes bytes;
   bytes.lanes = w.exec();
+  bytes.size = size;
   bytes.each([&](unsigned l, uint8_t*) {
     uint64_t place;
     if (wide) {
@@ -87,7 +73,7 @@ LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes)
       uint64_t index = (hasIndex ? address[l] : 0) + (r.addsLane() ? l : 0);
       uint64_t offset = (hasOffset ? address[hasIndex ? laneCount + l : l] : 0) + constant;
       if (isPrivate) {
-        place = privatePlace(w, l, offset, size);
+        place = privatePlace(w, l, static_cast<uint32_t>(offset), size);
       } else if (r.swizzles()) {
         place = swizzled(r, index, offset, size);
       } else {
@@ -121,19 +107,29 @@ uint8_t* flatShared(Wave& w, uint32_t offset, unsigned size) {
   return w.group.shared.data() + offset;
 }
 
+// The address's distance from the aperture's start, if it lies there.
+std::optional<uint32_t> inAperture(const Wave& w, uint64_t address, uint32_t aperture) {
+  constexpr uint32_t smallApertureBytes = 1 << 20;
+  bool isLarge = w.group.kernel.model == Model::Large;
+  uint64_t offset = address - (isLarge ? uint64_t{aperture} << 32 : aperture);
+  if (offset >= (isLarge ? uint64_t{1} << 32 : smallApertureBytes)) return {};
+  return static_cast<uint32_t>(offset);
+}
+
 LaneBytes flatBytes(Wave& w, const Instruction& i, unsigned size, bool writes) {
-  const uint32_t* address = w.readVector(i.get(B::VADDR), 2);
+  bool isLarge = w.group.kernel.model == Model::Large;
+  const uint32_t* rows = w.readVector(i.get(B::VADDR), isLarge ? 2 : 1);
   LaneBytes bytes;
   bytes.lanes = w.exec();
+  bytes.size = size;
   bytes.order = Order::Flat;
   bytes.each([&](unsigned l, uint8_t*) {
-    uint32_t low = address[l], high = address[laneCount + l];
-    if (high == groupAperture || high == privateAperture) {
-      bytes.order = Order::Mixed;
-      bytes.at[l] = high == groupAperture ? flatShared(w, low, size) : flatPrivate(w, l, low, size);
-    } else {
-      bytes.at[l] = w.group.memory.at(uint64_t{high} << 32 | low, size, writes);
-    }
+    uint64_t address = (isLarge ? uint64_t{rows[laneCount + l]} << 32 : 0) | rows[l];
+    auto inGroup = inAperture(w, address, groupAperture), inPrivate = inAperture(w, address, privateAperture);
+    if (inGroup || inPrivate) bytes.order = Order::Mixed;
+    bytes.at[l] = inGroup     ? flatShared(w, *inGroup, size)
+                  : inPrivate ? flatPrivate(w, l, *inPrivate, size)
+                              : w.group.memory.at(address, size, writes);
   });
   return bytes;
 }
@@ -145,6 +141,25 @@ bool isFlat(const Instruction& i) { return i.raw.encoding->id == hx5_enc::FLAT; 
 LaneBytes laneBytes(Wave& w, const Instruction& i, unsigned size, bool writes) {
   if (i.get(B::LDS)) throw Trouble("goes past the registers to group memory, which the executor lacks");
   return isFlat(i) ? flatBytes(w, i, size, writes) : bufferBytes(w, i, size, writes);
+}
+
+// A coherent load may meet another wave's store on purpose, as atomics do. Others rely on a barrier.
+LaneBytes loadedBytes(Wave& w, const Instruction& i, unsigned size) {
+  LaneBytes bytes = laneBytes(w, i, size, false);
+  const auto& writers = w.group.lateWriters;
+  if (writers.empty() || i.get(B::GLC)) return bytes;
+  bytes.each([&](unsigned, const uint8_t* at) {
+    for (unsigned n = 0; n < size; ++n)
+      if (auto writer = writers.find(at + n); writer != writers.end())
+        w.group.checkArrival(writer->second, w.index);
+  });
+  return bytes;
+}
+
+LaneBytes storedBytes(Wave& w, const Instruction& i, unsigned size) {
+  LaneBytes bytes = laneBytes(w, i, size, true);
+  w.noteStore(bytes);
+  return bytes;
 }
 
 unsigned resultRegister(const Instruction& i) { return i.get(isFlat(i) ? B::VDST : B::VDATA); }
@@ -170,7 +185,7 @@ void clearStatus(Wave& w, const Instruction& i, unsigned words, const LaneBytes&
 
 template <class T>
 void loadSmall(Wave& w, const Instruction& i) {
-  LaneBytes bytes = laneBytes(w, i, sizeof(T), false);
+  LaneBytes bytes = loadedBytes(w, i, sizeof(T));
   issue(w, i, bytes.order, 1 + statusWords(i), 0);
   uint32_t* to = w.vector[resultRegister(i)];
   bytes.each([&](unsigned l, uint8_t* at) { to[l] = static_cast<uint32_t>(int32_t{loadAs<T>(at)}); });
@@ -179,13 +194,13 @@ void loadSmall(Wave& w, const Instruction& i) {
 template <class T>
 void storeSmall(Wave& w, const Instruction& i) {
   const uint32_t* data = w.readVector(i.get(B::VDATA), 1);
-  LaneBytes bytes = laneBytes(w, i, sizeof(T), true);
+  LaneBytes bytes = storedBytes(w, i, sizeof(T));
   issue(w, i, bytes.order, 0, 1);
   bytes.each([&](unsigned l, uint8_t* at) { storeAs(at, static_cast<T>(data[l])); });
 }
 template <unsigned words>
 void load(Wave& w, const Instruction& i) {
-  LaneBytes bytes = laneBytes(w, i, words * 4, false);
+  LaneBytes bytes = loadedBytes(w, i, words * 4);
   issue(w, i, bytes.order, words + statusWords(i), 0);
   uint32_t* to = w.vector[resultRegister(i)];
   bytes.each([&](unsigned l, uint8_t* at) {
@@ -196,7 +211,7 @@ void load(Wave& w, const Instruction& i) {
 template <unsigned words>
 void store(Wave& w, const Instruction& i) {
   const uint32_t* data = w.readVector(i.get(B::VDATA), words);
-  LaneBytes bytes = laneBytes(w, i, words * 4, true);
+  LaneBytes bytes = storedBytes(w, i, words * 4);
   issue(w, i, bytes.order, 0, words);
   bytes.each([&](unsigned l, uint8_t* at) {
     for (unsigned n = 0; n < words; ++n) storeAs(at + 4 * n, data[n * laneCount + l]);
@@ -277,7 +292,7 @@ void loadFormat(Wave& w, const Instruction& i) {
   BufferFormat format = formatOf(w, i);
   Resource r(w, i.get(B::SRSRC) * 4);
   bool isInteger = format.number == 4 || format.number == 5;
-  LaneBytes bytes = laneBytes(w, i, format.bytes(), false);
+  LaneBytes bytes = loadedBytes(w, i, format.bytes());
   issue(w, i, bytes.order, count + statusWords(i), 0);
   uint32_t* to = w.vector[resultRegister(i)];
   bytes.each([&](unsigned l, uint8_t* at) {
@@ -296,7 +311,7 @@ void storeFormat(Wave& w, const Instruction& i) {
   BufferFormat format = formatOf(w, i);
   bool isInteger = format.number == 4 || format.number == 5;
   const uint32_t* data = w.readVector(i.get(B::VDATA), count);
-  LaneBytes bytes = laneBytes(w, i, format.bytes(), true);
+  LaneBytes bytes = storedBytes(w, i, format.bytes());
   issue(w, i, bytes.order, 0, count);
   bytes.each([&](unsigned l, uint8_t* at) {
     uint32_t values[4] = {};

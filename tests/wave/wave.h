@@ -19,13 +19,17 @@
 //   machine.run(kernel, {{1024, 1, 1}, {64, 1, 1}}, arguments.bytes);
 //
 // A program that goes wrong ends with a Fault. What hardware would quietly get wrong is a fault, too: a
-// register that is used before its load has arrived, an address outside every buffer, a misaligned access.
+// register that is used before its load has arrived, an address outside every buffer, a misaligned atomic.
 namespace wave {
 
 enum class Chip : uint8_t { Vessa, Sabrel, Brimmel };
 
+const char* nameOf(Chip);
 // By its name, whatever its letters' case.
 std::optional<Chip> findChip(std::string_view name);
+
+// How long addresses are: 32 or 64 bits.
+enum class Model : uint8_t { Small, Large };
 
 // Names the instruction, its place in the code and what is wrong.
 struct Fault : std::runtime_error {
@@ -34,6 +38,7 @@ struct Fault : std::runtime_error {
 
 struct Kernel {
   Chip chip = Chip::Vessa;
+  Model model = Model::Large;
   std::vector<uint32_t> code;
 
   uint32_t groupBytes = 0;    // of group memory for a work-group
@@ -87,7 +92,8 @@ class Memory;
 
 class Machine {
  public:
-  Machine();
+  // Kernels of the small model need a machine of that model, whose memory lies below four gigabytes.
+  explicit Machine(Model = Model::Large);
   ~Machine();
 
   // Shows the caller's bytes to the device, at an address aligned to 256. They must outlive every run.

@@ -1,3 +1,4 @@
+// A wave's registers and operands, and the memory operations that it has under way.
 #include "wave_state.h"
 
 #include <immintrin.h>
@@ -173,6 +174,30 @@ const Pending* Wave::pendingSince(uint64_t step) const {
   return at == pending_.end() || state == Ended ? nullptr : &*at;
 }
 
+void Wave::noteStore(const LaneBytes& bytes) {
+  if (group.waves.size() == 1) return;
+  while (!stores_.empty() && !pendingSince(stores_.front().first)) stores_.pop_front();
+  stores_.emplace_back(steps, bytes);
+}
+
+void Wave::reachBarrier() {
+  state = AtBarrier;
+  for (const auto& store : stores_) {
+    if (!pendingSince(store.first)) continue;
+    const Writer self = {index, static_cast<uint32_t>(store.first)};
+    store.second.each([&](unsigned, const uint8_t* at) {
+      for (unsigned n = 0; n < store.second.size; ++n) group.lateWriters[at + n] = self;
+    });
+  }
+  stores_.clear();
+}
+
+void Group::checkWriter(const Writer& writer) const {
+  if (const Pending* store = waves[writer.wave]->pendingSince(writer.step))
+    throw Trouble("reads what another wave stored, but wave " + std::to_string(writer.wave) +
+                  " hasn't waited for " + store->by->raw.opcode->name + " at " + hex(store->by->at * 4));
+}
+
 void Wave::wait(unsigned vmcnt, unsigned expcnt, unsigned lgkmcnt) {
   settle(VMCNT, vmcnt);
   settle(EXPCNT, expcnt);
@@ -215,7 +240,7 @@ void Wave::use(Floats floats) {
   constexpr unsigned masked = 0x1F80, flushSources = 0x40, flushResults = 0x8000;
   constexpr unsigned hostRounding[] = {0x0000, 0x4000, 0x2000, 0x6000};
   unsigned control = masked;
-  bool isDouble = floats == Floats::Double;
+  bool isDouble = floats == Floats::Double || floats == Floats::NearestDouble;
   if (floats == Floats::Single || floats == Floats::Double || floats == Floats::Flushed)
     control |= hostRounding[rounding(isDouble)];
   if (floats == Floats::Flushed || floats == Floats::Nearest) {

@@ -1,7 +1,9 @@
 #pragma once
 #include <cstdint>
+#include <deque>
 #include <stdexcept>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "half.h"
@@ -27,7 +29,7 @@ struct Trouble : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-// Who wrote a word of group memory last, and in which step.
+// Who wrote a byte last, and in which step.
 struct Writer {
   uint32_t wave;
   uint32_t step = 0;  // 0: nobody
@@ -44,11 +46,16 @@ struct Group {
   uint64_t codeAddress = 0;
   uint64_t time = 0;
   std::vector<std::unique_ptr<Wave>> waves;
-  std::vector<Writer> writers;  // of each word of group memory
-};
+  std::vector<Writer> writers;  // of each byte of group memory
+  // Bytes of other memory whose store was still on its way when its wave came to a barrier.
+  std::unordered_map<const uint8_t*, Writer> lateWriters;
 
-// The upper halves of flat addresses that lie in group and private memory.
-constexpr uint32_t groupAperture = 0x10000, privateAperture = 0x20000;
+  // Throws when the byte is another wave's, which hasn't waited for its store before it let others know.
+  void checkArrival(const Writer& writer, unsigned reader) const {
+    if (writer.step && writer.wave != reader) checkWriter(writer);
+  }
+  void checkWriter(const Writer&) const;
+};
 
 enum Counter : uint8_t { VMCNT = 1, EXPCNT = 2, LGKMCNT = 4 };
 
@@ -76,6 +83,22 @@ struct Pending {
   uint64_t step;
   RegisterRange written, read;
   const Instruction* by;
+};
+
+// The host's bytes that the active lanes access; finding them checks every address before any is written.
+struct LaneBytes {
+  uint64_t lanes;
+  unsigned size;  // of a lane's
+  Order order = Order::Vector;
+  uint8_t* at[laneCount];
+
+  template <class F>
+  void each(F f) const {
+    for (uint64_t left = lanes; left; left &= left - 1) {
+      auto lane = static_cast<unsigned>(__builtin_ctzll(left));
+      f(lane, at[lane]);
+    }
+  }
 };
 
 struct Wave {
@@ -156,6 +179,9 @@ struct Wave {
   void issue(const Instruction&, uint8_t counters, Order, RegisterRange written, RegisterRange read = {});
   // The operation of that step; null when it has arrived.
   const Pending* pendingSince(uint64_t step) const;
+  // What the store at hand writes by buffers or flat addresses.
+  void noteStore(const LaneBytes&);
+  void reachBarrier();
   void wait(unsigned vmcnt, unsigned expcnt, unsigned lgkmcnt);
   void checkRead(unsigned code, unsigned count) const;
   void checkWrite(unsigned code, unsigned count) const;
@@ -198,7 +224,8 @@ struct Wave {
   [[noreturn]] void conflict(unsigned code, const char* how, const Pending&) const;
 
   const unsigned vectorLimit_, scalarLimit_;
-  std::vector<Pending> pending_;  // oldest first
+  std::vector<Pending> pending_;                       // oldest first
+  std::deque<std::pair<uint64_t, LaneBytes>> stores_;  // with their steps; those that may be pending
   Floats floats_ = Floats::Any;
   uint64_t execOfWords_ = ~uint64_t{0};
   alignas(64) uint32_t execWords_[laneCount];

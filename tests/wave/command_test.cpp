@@ -1,0 +1,180 @@
+// The command kcl-wave, run as its user runs it.
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+namespace {
+
+using Words = std::vector<uint32_t>;
+
+// A folder of its own for the program, "k.hsail", and a buffer, "data".
+class Command : public testing::TestWithParam<const char*> {
+ protected:
+  void SetUp() override {
+    std::string name = testing::TempDir() + "kcl-wave-XXXXXX";
+    ASSERT_TRUE(mkdtemp(name.data()));
+    folder_ = name;
+  }
+  void TearDown() override { std::filesystem::remove_all(folder_); }
+
+  void write(const char* name, std::string_view bytes) { std::ofstream(folder_ / name) << bytes; }
+  void write(const char* name, const Words& words) {
+    write(name, {reinterpret_cast<const char*>(words.data()), words.size() * 4});
+  }
+  std::string read(const char* name) {
+    std::ifstream in(folder_ / name);
+    return {std::istreambuf_iterator<char>(in), {}};
+  }
+  Words data() {
+    const std::string bytes = read("data");
+    Words words(bytes.size() / 4);
+    std::memcpy(words.data(), bytes.data(), words.size() * 4);
+    return words;
+  }
+
+  // What the command writes to standard error, which is nothing exactly when it succeeds.
+  std::string run(const std::string& words, const std::string& file = "k.hsail") {
+    const std::string line = "cd '" + folder_.string() + "' && '" KCL_WAVE "' " + file + " --chip " +
+                             GetParam() + " " + words + " 2>messages";
+    const int status = std::system(line.c_str());
+    const std::string messages = read("messages");
+    EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == !messages.empty()) << status << " " << messages;
+    return messages;
+  }
+
+ private:
+  std::filesystem::path folder_;
+};
+INSTANTIATE_TEST_SUITE_P(Chips, Command, testing::Values("Vessa", "Sabrel", "Brimmel"),
+                         [](const auto& info) { return info.param; });
+
+TEST_P(Command, HandsArgumentsToTheKernel) {
+  write("k.hsail", R"(/* This is no
+    kernel &comment() */ version 0:95:$full:$large; // nor kernel &this()
+    kernel &copy(kernarg_u32 %a, kernarg_u64 %out, kernarg_s32 %b, kernarg_f64 %c, kernarg_f32 %d,
+                 kernarg_u64 %e, kernarg_u64 %in) {
+      ld_kernarg_u64 $d0, [%out];
+      ld_kernarg_u32 $s0, [%a];  st_global_u32 $s0, [$d0];
+      ld_kernarg_s32 $s0, [%b];  st_global_u32 $s0, [$d0+4];
+      ld_kernarg_f64 $d1, [%c];  st_global_f64 $d1, [$d0+8];
+      ld_kernarg_u64 $d1, [%e];  st_global_u64 $d1, [$d0+16];
+      ld_kernarg_f32 $s0, [%d];  st_global_f32 $s0, [$d0+24];
+      ld_kernarg_u64 $d1, [%in];
+      ld_global_u32 $s0, [$d1];  st_global_u32 $s0, [$d0+28];
+      st_global_u32 0, [$d1];
+      ret;
+    };
+    kernel &place(kernarg_u64 %out) {
+      workitemabsid_u32 $s0, 0;
+      workitemabsid_u32 $s1, 1;
+      mad_u32 $s0, $s1, 3, $s0;
+      shl_u32 $s0, $s0, 2;
+      cvt_u64_u32 $d1, $s0;
+      ld_kernarg_u64 $d0, [%out];
+      add_u64 $d0, $d0, $d1;
+      workgroupid_u32 $s2, 0;
+      mad_u32 $s2, $s1, 10, $s2;
+      st_global_u32 $s2, [$d0];
+      ret;
+    };)");
+  write("data", Words(8));
+  write("input", "abcd");
+  EXPECT_EQ(run("--grid 1 --group 1 u32:010 inout:data s32:-1 f64:0.1 f32:1.5 u64:0x700000005 in:input"), "");
+  EXPECT_EQ(data(), (Words{10, 0xFFFFFFFF, 0x9999999A, 0x3FB99999, 5, 7, 0x3FC00000, 0x64636261}));
+  EXPECT_EQ(read("input"), "abcd");
+
+  write("data", Words(6));
+  EXPECT_EQ(run("--kernel '&place' --grid 3,2,1 --group 2,1,1 inout:data"), "");
+  EXPECT_EQ(data(), (Words{0, 0, 1, 10, 10, 11}));
+}
+
+TEST_P(Command, PlacesVariablesAndKnowsItsWaves) {
+  write("k.hsail", R"(version 0:95:$full:$large;
+    readonly_u32 &table[3] = {5, 6, 7};
+    global_u32 &total = 100;
+    kernel &k(kernarg_u64 %out) {
+      ld_kernarg_u64 $d0, [%out];
+      ld_readonly_u32 $s0, [&table][8];
+      atomic_add_global_u32 $s1, [&total], $s0;
+      atomicnoret_max_global_u32 [$d0], $s1;
+      waveid_u32 $s1;
+      shl_u32 $s0, 1, $s1;
+      atomicnoret_or_global_b32 [$d0+4], $s0;
+      maxwaveid_u32 $s2;
+      cuid_u32 $s3;
+      maxcuid_u32 $s4;
+      cmp_gt_b1_u32 $c0, $s1, $s2;
+      cmp_gt_b1_u32 $c1, $s3, $s4;
+      or_b1 $c0, $c0, $c1;
+      cmov_b32 $s0, $c0, 1, 0;
+      atomicnoret_or_global_b32 [$d0+8], $s0;
+      ret;
+    };)");
+  write("data", Words(3));
+  EXPECT_EQ(run("--grid 384 --group 384 inout:data"), "");
+  EXPECT_EQ(data(), (Words{100 + 383 * 7, 0x3F, 0}));
+}
+
+TEST_P(Command, RunsProgramsOfTheSmallModel) {
+  const bool hasFlat = GetParam() != std::string("Vessa");
+  write("k.hsail", std::string(R"(version 0:95:$full:$small;
+    global_u32 &seven = 7;
+    kernel &k(kernarg_u32 %out, kernarg_u32 %factor) {
+      group_u32 %shared;
+      private_u32 %own;
+      ld_kernarg_u32 $s0, [%out];
+      ld_kernarg_u32 $s1, [%factor];
+      ld_global_u32 $s2, [&seven];
+      st_group_u32 $s1, [%shared];
+      st_private_u32 $s2, [%own];)") +
+                       (hasFlat ? R"(
+      lda_group_u32 $s3, [%shared];  stof_group_u32_u32 $s3, $s3;  ld_u32 $s1, [$s3];
+      lda_private_u32 $s3, [%own];  stof_private_u32_u32 $s3, $s3;  ld_u32 $s2, [$s3];)"
+                                : "") +
+                       R"(
+      mul_u32 $s1, $s1, $s2;
+      st_global_u32 $s1, [$s0+4];
+      ret;
+    };)");
+  write("data", Words(2));
+  EXPECT_EQ(run("--grid 1 --group 1 inout:data u32:6"), "");
+  EXPECT_EQ(data(), (Words{0, 42}));
+}
+
+TEST_P(Command, SaysWhatGoesWrong) {
+  write("k.hsail", R"(version 0:95:$full:$large;
+    kernel &k(kernarg_u64 %out) {
+      ld_kernarg_u64 $d0, [%out];
+      st_global_u32 1, [$d0];
+      st_global_u32 2, [$d0+8];
+      ret;
+    };)");
+  write("wrong.hsail", "version 0:95:$full:$large; kernel &k() { jump; };");
+  write("words", Words{0xBF800000, 0xFFFFFFFF});
+  write("data", Words(2));
+  const struct {
+    const char *file, *words, *message;
+  } cases[] = {
+      {"k.hsail", "--grid 1 --group 1 inout:data", "_store_dword: writes 4 bytes"},
+      {"k.hsail", "--grid 1 --group 1", "the kernel's arguments, which has 0"},
+      {"k.hsail", "--grid 1 --group 1 --kernel '&other'", "there is no kernel &other"},
+      {"k.hsail", "--grid 1 --group 1 u32:-1", "is no such number"},
+      {"k.hsail", "--grid 1 --group 1 in:nothing", "can't read nothing"},
+      {"k.hsail", "--grid 1", "--group are needed"},
+      {"wrong.hsail", "--grid 1 --group 1", "can't compile"},
+      {"words", "--grid 1 --group 1", "0x4: 0xffffffff is no instruction"},
+  };
+  for (const auto& c : cases) {
+    const std::string messages = run(c.words, c.file);
+    EXPECT_NE(messages.find(c.message), std::string::npos) << messages;
+  }
+  EXPECT_EQ(data(), Words(2)) << "nothing is written back after a fault";
+}
+
+}  // namespace
