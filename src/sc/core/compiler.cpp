@@ -1,6 +1,7 @@
 // One compile from its start to its end, whether that is the client's record or an error.
 #include "sc/core/compiler.h"
 
+#include <cstdarg>
 #include <exception>
 #include <new>
 
@@ -9,6 +10,17 @@
 #include "sc/emit/shader_info.h"
 #include "sc/ir/inst.h"
 #include "sc/target/target_info.h"
+
+namespace {
+
+void PrintTo(const _SC_SC2CLIENT_INTERFACE& client, const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  if (client.outputDebugString) client.outputDebugString(client.client, "", format, arguments);
+  va_end(arguments);
+}
+
+}  // namespace
 
 CompilerBase::CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, TargetChip chip)
     : client(client), targetChip(chip), irArena(this), passArena(this), tempArena(this), patternArena(this) {
@@ -69,6 +81,11 @@ void CompilerBase::ReleaseSpace(bool all) {
 }
 
 void CompilerBase::Error(SCErrorCode code, int32_t value) { throw SCCompileError{code, value}; }
+
+void CompilerBase::Fail(SCErrorCode code, const char* reason) {
+  PrintTo(client, "Error: %s\n", reason);
+  Error(code);
+}
 
 int32_t CompilerBase::NewTemp(SCRegType kind) {
   assert(IsTempReg(kind));

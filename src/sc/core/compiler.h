@@ -61,6 +61,8 @@ class CompilerBase : public SCCompileState {
 
   // Ends the compile.
   [[noreturn]] void Error(SCErrorCode code, int32_t value = -1);
+  // The same, where there is more to say than the code's text: the client gets the reason for its build log.
+  [[noreturn]] void Fail(SCErrorCode code, const char* reason);
 
   bool OptFlagIsOn(int flag) const { return options.IsOn(flag); }
   void ResetOptFlag(int flag) { options.ResetOptFlag(flag); }

@@ -4,6 +4,7 @@
 #include "sc/client.h"
 #include "sc/core/external.h"
 #include "sc/dump/dump.h"
+#include "support/float_environment.h"
 
 namespace {
 
@@ -114,6 +115,7 @@ _E_SC_RETURNCODE SCDestroy(CompilerExternal* handle) {
 }
 
 _E_SC_RETURNCODE SCCompileBRIG(CompilerExternal* handle, const _SC_SRCBRIG* source, _SC_HWSHADER* output) {
+  const kcl::DefaultFloatEnvironment floats;
   return handle ? handle->CompileBRIG(source, output) : E_SC_NOT_INITIALIZED;
 }
 
@@ -197,20 +199,24 @@ void SCDumpILShader(void* client, const void* tokens, uint32_t count, SCPrintCal
 }
 
 void SCDumpSrcShaderData(void* client, const _SC_SRCSHADER* source, SCPrintCallback print) {
+  const kcl::DefaultFloatEnvironment floats;
   DumpSrcShaderData(client, source, print);
 }
 
 void SCDumpHwShader(void* client, const _SC_HWSHADER* shader, const void* code, const void* secondCode,
                     SCPrintCallback print) {
+  const kcl::DefaultFloatEnvironment floats;
   DumpHwShader(client, shader, code, secondCode, print);
 }
 
 void SCDumpHwShaderData(void* client, const _SC_HWSHADER* shader, SCPrintCallback print) {
+  const kcl::DefaultFloatEnvironment floats;
   DumpHwShaderData(client, shader, print);
 }
 
 void SCDumpHwFetchShader(void* client, const void* code, uint32_t size, uint32_t instructionSet,
                          const SCPrintCallback* print) {
+  const kcl::DefaultFloatEnvironment floats;
   DumpHwFetchShader(client, code, size, instructionSet, print);
 }
 

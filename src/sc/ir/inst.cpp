@@ -153,7 +153,13 @@ void SCInst::SetSrcOperandSublocSize(uint32_t i, SCOperand* operand, uint16_t su
 }
 
 void SCInst::ReplaceSrcOperand(uint32_t i, SCOperand* operand) {
-  SetSrcOperandSublocSize(i, operand, GetSrcSubLoc(i), GetSrcSize(i));
+  const src_desc read = srcs_[i];
+  const SCInstVectorAlu* alu = AsSCInstVectorAlu();
+  // A piece that is widened by its sign has to stay as narrow as it is.
+  if (operand && operand->IsImmed() && alu && alu->GetSrcExtend(i) == SCEXTEND_SIGN)
+    SetImmedBits(i, BytesOfImmed(operand->Immed(), read.subLoc, read.size), read.size);
+  else
+    SetSrcOperandSublocSize(i, operand, read.subLoc, read.size);
 }
 
 void SCInst::ReplaceSrcOperand(uint32_t i, SCInst* def, uint32_t dst) {

@@ -2,10 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cfenv>
+
 #include "hsail_asm/parser.h"
 #include "sc/core/external.h"
 #include "sc/emit/hwshader.h"
 #include "sc/sc_test.h"
+#include "support/float_environment.h"
 
 namespace {
 
@@ -145,6 +148,43 @@ TEST(ScClient, SurvivesWhenMemoryEnds) {
     requests = std::max(requests, client.requests);
   }
   EXPECT_GT(requests, 2);
+}
+
+TEST(ScClient, IgnoresTheThreadsRoundingAndTraps) {
+  const Source source(
+      "version 0:95:$full:$large; kernel &k() { ld_group_f32 $s0, [0];"
+      "div_f32 $s0, $s0, 3.0f; div_ftz_f32 $s0, $s0, 7.0f; st_global_f32 $s0, [0]; };");
+  const auto compile = [&] {
+    const SCExportTable sc = Exports();
+    const _SC_CLIENT2SC_CAPS caps = {};
+    TestClient client;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    CompilerExternal* handle = sc.create(&interface, &caps, 0);
+    _SC_PD_HWSHADER_CS output = {};
+    EXPECT_EQ(sc.compileBRIG(handle, &source.brig, &output.common.head), E_SC_OK);
+    const auto* code = static_cast<const char*>(output.common.objectHeader);
+    const std::string bytes(code, code + output.common.codeLenInByte);
+    sc.destroy(handle);
+    return bytes;
+  };
+  const std::string expected = compile();
+  const kcl::DefaultFloatEnvironment restored;
+  std::fesetround(FE_TOWARDZERO);
+  feenableexcept(FE_ALL_EXCEPT);
+  EXPECT_TRUE(compile() == expected);
+  EXPECT_EQ(std::fegetround(), FE_TOWARDZERO);
+}
+
+TEST(ScClient, FailedCompilesLeaveNothingBehind) {
+  Source source;
+  TestClient client;
+  CompilerBase compiler(client.interface(), SCCHIP_SABREL);
+  compiler.patternArena.Malloc(8);  // patterns that never became a whole set
+  client.failAt = client.requests + 3;
+  _SC_PD_HWSHADER_CS output = {};
+  EXPECT_EQ(compiler.CompileBRIG(source.brig, source.program, &output.common.head), SCERR_OUT_OF_MEMORY);
+  EXPECT_EQ(client.live, 0);
+  EXPECT_TRUE(!compiler.cfg && !compiler.target && !compiler.kernel);
 }
 
 TEST(ScClient, ReportsWhatIsWrongWithASource) {

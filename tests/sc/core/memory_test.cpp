@@ -45,8 +45,10 @@ TEST(ScArena, EndsTheCompileWhenMemoryEnds) {
   TestCompiler c;
   Arena& arena = c->passArena;
   EXPECT_EQ(ErrorOf([&] { arena.Malloc(size_t{1} << 31); }), SCERR_OUT_OF_MEMORY);
+  EXPECT_EQ(ErrorOf([&] { Vector<char>{&arena}[1u << 31] = 1; }), SCERR_OUT_OF_MEMORY);
   EXPECT_EQ(ErrorOf([&] { arena.Malloc(~size_t{0}); }), SCERR_OUT_OF_MEMORY);
   EXPECT_EQ(ErrorOf([&] { arena.Calloc(size_t{1} << 33, size_t{1} << 31); }), SCERR_OUT_OF_MEMORY);
+  EXPECT_EQ(ErrorOf([&] { Vector<char>{&arena}[1u << 31] = 1; }), SCERR_OUT_OF_MEMORY);
   c.client.failAt = c.client.requests + 1;
   EXPECT_EQ(ErrorOf([&] { arena.Malloc(1); }), SCERR_OUT_OF_MEMORY);
   EXPECT_NE(arena.Malloc(1), nullptr);

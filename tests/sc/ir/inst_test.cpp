@@ -3,6 +3,7 @@
 #include "sc/ir/builder.h"
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
+#include "sc/opt/cfg_passes.h"
 #include "sc/sc_test.h"
 
 namespace {
@@ -51,6 +52,18 @@ TEST(ScInst, TakesPiecesOfImmediates) {
     EXPECT_EQ(i[0]->GetSrcImmed(0), test.piece);
     EXPECT_EQ(i[0]->GetSrcSize(0), 4);
     EXPECT_EQ(i[0]->GetSrcSubLoc(0), 0);
+  }
+}
+
+TEST(ScInst, WidensAnImmediateAsTheRegisterThatItReplaces) {
+  for (const SCExtendType extend : {SCEXTEND_ZERO, SCEXTEND_SIGN}) {
+    Insts i("vt1 = v_add_i32 vt0[1:1], vt2");
+    i[0]->AsSCInstVectorAlu()->SetSrcExtend(0, extend);
+    SCOperand immed(SCOPND_IMMED, 0, 4);
+    immed.SetImmed(0x1122f344);
+    i[0]->ReplaceSrcOperand(0, &immed);
+    FoldImmediateModifier(i[0], 0);
+    EXPECT_EQ(i[0]->GetSrcImmed(0), extend == SCEXTEND_SIGN ? 0xfffffff3 : 0xf3);
   }
 }
 
