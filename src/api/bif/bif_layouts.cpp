@@ -92,7 +92,8 @@ std::vector<std::pair<std::string, std::string>> bifbase::collectOrigSymbols() c
 
 void bifbase::convertSymbols(const BifSymbolTable& from, const BifSymbolTable& to, bool cpu) {
   // The list is taken before anything moves, so that nothing is converted twice.
-  for (const auto& [sectionName, name] : collectOrigSymbols()) {
+  for (const auto& symbol : collectOrigSymbols()) {
+    const std::string &sectionName = symbol.first, &name = symbol.second;
     const auto* row = std::find_if(from.begin(), from.end(), [&](const oclBIFSymbolStruct& each) {
       const kclSection section = each.section(cpu);
       return section != KCL_SECTION_NONE && kBifSections[section].name == sectionName && each.kernelOf(name);
