@@ -95,8 +95,7 @@ std::array<uint32_t, 4> scCompileImpl::getMetadata() const {
   return options;
 }
 
-template <class Print>
-std::string scCompileImpl::collectDebugPrint(Print print) {
+std::string scCompileImpl::collectDebugPrint(const std::function<void(const SCExportTable&)>& print) {
   debugPrint_.clear();
   isDebugPrintLost_ = false;
   print(state_->exports());

@@ -1,6 +1,7 @@
 #pragma once
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -133,6 +134,9 @@ class scCompileImpl {
  protected:
   scCompileImpl(std::unique_ptr<scStateBase> state, std::string targetChip);
 
+  // What the shader compiler prints meanwhile. Throws std::bad_alloc rather than give a text with holes.
+  std::string collectDebugPrint(const std::function<void(const SCExportTable&)>& print);
+
   // The code of the output record, for the disassembly.
   virtual const void* code() const = 0;
   void releaseOutput() { outputMemory_.clear(); }
@@ -145,9 +149,6 @@ class scCompileImpl {
 
  private:
   void allocateSC();
-  // What the shader compiler prints meanwhile. Throws std::bad_alloc rather than give a text with holes.
-  template <class Print>
-  std::string collectDebugPrint(Print print);
 
   const std::string targetChip_;
   std::vector<ClientMemory> outputMemory_;

@@ -188,9 +188,11 @@ bool scCompilePD::Finalize(const HSAIL_ASM::BrigContainer& program, uint32_t ker
   source.codeSize = program.insts().size();
   source.kernelDirective = kernelDirective;
 
-  const _E_SC_RETURNCODE code = sc.compileBRIG(instance_, &source, state_->output());
+  _E_SC_RETURNCODE code = E_SC_OK;
+  const std::string reasons = collectDebugPrint(
+      [&](const SCExportTable&) { code = sc.compileBRIG(instance_, &source, state_->output()); });
   if (code == E_SC_OK) return true;
-  buildLog_ = "SCERR " + std::to_string(code) + ": " + sc.getErrorMessage(code);
+  buildLog_ = reasons + "SCERR " + std::to_string(code) + ": " + sc.getErrorMessage(code);
   stateOf(state_).reset(debug);
   return false;
 }

@@ -44,6 +44,7 @@ TEST(Finalize, KeepsTheKernelsBeforeTheOneThatFails) {
   EXPECT_EQ(program.compileText(kVersion + storingKernel("one", 1) + failing + storingKernel("three", 3)),
             KCL_ERROR_CODEGEN);
   EXPECT_EQ(program.log(),
+            "Error: Call of undefined function\n"
             "SCERR 23: There is a call to an undefined label.\n"
             "Error compiling program for kernel &failing.\n" +
                 std::string(kclGetErrorString(KCL_ERROR_CODEGEN)));

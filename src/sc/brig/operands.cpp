@@ -128,7 +128,8 @@ uint32_t BrigTranslator::GetTypeNaturalAlignment(uint32_t type) {
 uint64_t BrigSegmentAllocator::AllocateSegmentVariable(uint64_t size, uint32_t align) {
   constexpr uint64_t kLimit = uint64_t{1} << 32;
   const uint64_t offset = kcl::alignUp(next_, std::max(align, 1u));
-  if (!kcl::fits(offset, size, kLimit)) compiler_->Error(whenFull_);
+  if (!kcl::fits(offset, size, kLimit))
+    compiler_->Fail(whenFull_, "The variables of a segment need more than 4 GiB");
   next_ = offset + size;
   return offset;
 }

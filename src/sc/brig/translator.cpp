@@ -38,7 +38,7 @@ BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelOffset, Co
 
 void BrigTranslator::Fail(SCErrorCode code, const char* message) {
   std::printf("Error: %s\n", message);
-  compiler->Error(code);
+  compiler->Fail(code, message);
 }
 
 // ---- the program ----

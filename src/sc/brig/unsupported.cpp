@@ -1,4 +1,5 @@
 #include <cstdio>
+#include <string>
 
 #include "sc/brig/passes.h"
 #include "sc/brig/translator.h"
@@ -19,13 +20,13 @@ uint32_t ValueOfMark(const Inst& inst, MissingPart missing) {
   return uint32_t{InstAtomic(inst).atomicOperation()} << 16 | inst.type();
 }
 
-void PrintWhatIsMissing(MissingPart missing, uint32_t value) {
+std::string WhatIsMissing(MissingPart missing, uint32_t value) {
   const auto refuse = [&](const char* detail) {
-    std::printf("Error: The instruction %s isn't supported%s\n", opcode2str(value), detail);
+    return std::string("The instruction ") + opcode2str(value) + " isn't supported" + detail;
   };
   switch (missing) {
     case MissingPart::Operation:
-      return refuse("");
+      break;
     case MissingPart::Type:
       return refuse(" for its type");
     case MissingPart::SourceType:
@@ -33,14 +34,12 @@ void PrintWhatIsMissing(MissingPart missing, uint32_t value) {
     case MissingPart::Address:
       return refuse(" for its address");
     case MissingPart::AtomicOpcode:
-      std::printf("ao=%d type=%d\n", static_cast<int>(value >> 16), static_cast<int>(value & 0xffff));
-      return;
+      return "An atomic operation isn't supported for its segment and type";
     case MissingPart::DoubleRounding:
-      std::printf(
-          "Error: Double to Int64 conversion requires V_RNDNE_F64,V_CEIL_F64,V_FLOOR_F64              "
-          "HW instructions availabe only on OX and onwards\n");
-      return;
+      return "Double to Int64 conversion requires V_RNDNE_F64,V_CEIL_F64,V_FLOOR_F64              "
+             "HW instructions availabe only on OX and onwards";
   }
+  return refuse("");
 }
 
 // Whether the instruction matters only to those who read its result.
@@ -131,6 +130,12 @@ void SCRefuseUnsupported(SCCFG* cfg) {
   const SCInst* mark = HasMarks(*cfg) ? FindNeededMark(*cfg) : nullptr;
   if (!mark) return;
   const auto* what = mark->As<SCInstInternalOp0>();
-  PrintWhatIsMissing(static_cast<MissingPart>(what->inputKind - 1), what->inputValue);
-  cfg->compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
+  const auto missing = static_cast<MissingPart>(what->inputKind - 1);
+  const std::string reason = WhatIsMissing(missing, what->inputValue);
+  if (missing == MissingPart::AtomicOpcode)
+    std::printf("ao=%d type=%d\n", static_cast<int>(what->inputValue >> 16),
+                static_cast<int>(what->inputValue & 0xffff));
+  else
+    std::printf("Error: %s\n", reason.c_str());
+  cfg->compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, reason.c_str());
 }

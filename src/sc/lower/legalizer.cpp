@@ -17,7 +17,7 @@ void SCLegalizer::SCTransformForLegality() {
   }
 }
 
-void SCLegalizer::FatalError(const char*) { compiler_->Error(SCERR_INTERNAL); }
+void SCLegalizer::FatalError(const char* message) { compiler_->Fail(SCERR_INTERNAL, message); }
 
 void SCLegalizer::LegalizeInst(SCInst* inst) {
   using Class = SCInstClass;
@@ -209,6 +209,8 @@ void SCLegalizer::SCLegalizeScalarMemStore(SCInst* store) {
 
 void SCLegalizer::SCLegalizeScalarOp1(SCInst* inst) {
   if (inst->Is(op::s_cbranch_join) && !inst->GetSrcOperand(0)->IsScalar()) ReplaceOpndWithSreg(inst, 0);
+  // The field for a fork's mask holds only registers.
+  if (inst->Is(op::s_cbranch_fork) && inst->SrcIsImmed(0)) ReplaceOpndWithSreg(inst, 0);
   CheckForMaxInputs(inst, false);
 }
 
