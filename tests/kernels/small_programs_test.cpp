@@ -64,6 +64,31 @@ const SmallProgram kPrograms[] = {
         }
         st_global_u32 $s0, [$d0];)",
      {71}},
+    {"CalleesSetRegistersOnSomeWays",
+     R"(function &inner(arg_u32 %out)(arg_u32 %in) {
+          ld_arg_u32 $s0, [%in];
+          cmp_gt_b1_u32 $c0, $s0, 5;
+          cbr $c0, @unset;
+          cmp_eq_b1_u32 $c1, $s0, 1;
+          add_u32 $s1, $s0, 10;
+        @unset:
+          cbr $c0, @end;
+          cmov_b32 $s0, $c1, $s1, 3;
+        @end:
+          st_arg_u32 $s0, [%out];
+        };
+        function &outer(arg_u32 %out)(arg_u32 %in) {
+          ld_arg_u32 $s0, [%in];
+          { arg_u32 %a; arg_u32 %r; st_arg_u32 $s0, [%a]; call &inner (%r) (%a); ld_arg_u32 $s1, [%r]; }
+          { arg_u32 %a; arg_u32 %r; st_arg_u32 $s1, [%a]; call &inner (%r) (%a); ld_arg_u32 $s2, [%r]; }
+          mad_u32 $s0, $s2, 100, $s0;
+          st_arg_u32 $s0, [%out];
+        };)",
+     R"(ld_v2_global_u32 ($s0, $s1), [$d0];
+        { arg_u32 %a; arg_u32 %r; st_arg_u32 $s0, [%a]; call &outer (%r) (%a); ld_arg_u32 $s0, [%r]; }
+        { arg_u32 %a; arg_u32 %r; st_arg_u32 $s1, [%a]; call &outer (%r) (%a); ld_arg_u32 $s1, [%r]; }
+        st_v2_global_u32 ($s0, $s1), [$d0];)",
+     {1101, 302}},
     {"VariableIsUsedBeforeItsDefinition",
      R"(extern group_u32 &g;
         function &f()() { st_group_u32 77, [&g]; };

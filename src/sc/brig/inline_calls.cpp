@@ -5,7 +5,7 @@
 #include "sc/ir/builder.h"
 
 // Puts a copy of the callee's body in place of each call. Bodies are still single lists of instructions, with
-// labels in them. Callees come first, so what is copied holds no calls any more.
+// labels in them. Only the kernel grows: calls in a copy take their turn later.
 
 namespace {
 
@@ -13,7 +13,7 @@ constexpr uint64_t kMostInstructions = 1 << 20;  // of a kernel with its callees
 
 class SCCallInliner {
  public:
-  SCCallInliner(BrigTranslator& t, HSAFunction* caller, const HSACall& call)
+  SCCallInliner(BrigTranslator& t, const HSACall& call)
       : t_(t),
         callee_(call.callee),
         call_(call.inst),
@@ -22,10 +22,12 @@ class SCCallInliner {
         labels_(&t.compiler->tempArena) {
     builder_.Before(call_);
     for (uint32_t i = 0; i < kHSAValueCount; ++i)
-      if (callee_->values[i].Exists()) registers_.Insert(callee_->values[i].Sc(), caller->values[i].Sc());
+      if (callee_->values[i].Exists()) registers_.Insert(callee_->values[i].Sc(), t.kernel->values[i].Sc());
   }
 
   void InsertClonedCallee() {
+    // What a callee sets on some ways only would otherwise seem to come from the kernel's start.
+    for (SCOperand* reg : callee_->registers) builder_.into(CopyOf(reg), op::undefined);
     for (uint32_t i = 0; i < callee_->inputs.size(); ++i)
       builder_.into(CopyOf(callee_->inputs[i]->sc), op::merge, SCSource(call_, i + 2));
     CloneFuncBody();
@@ -43,10 +45,12 @@ class SCCallInliner {
   // Returns from the middle jump behind the copy.
   void CloneFuncBody() {
     const int32_t exitLabel = callee_->Value(HSAValue::ExitLabel).Sc()->num;
+    uint32_t calls = 0;
     for (const SCInst* inst : callee_->body->insts) {
       if (!inst->Next() && IsReturn(inst, exitLabel)) break;
       SCInst* copy = builder_.insert(Copy(inst));
       if (t_.cfg->IsInRootSet(inst)) t_.cfg->AddToRootSet(copy);
+      if (inst->Is(op::call)) t_.kernel->AddCallSite(callee_->calls[calls++].callee, copy);
     }
     if (labels_.Contains(exitLabel)) {
       SCInst* end = MakeSCInst(t_.compiler, op::label);
@@ -125,9 +129,9 @@ void SCInlineAllCalls(BrigTranslator& translator) {
   if (!translator.inlineCalls()) return;
   if (MeasureInlined(translator) > kMostInstructions)
     translator.Fail(SCERR_OUT_OF_MEMORY, "The kernel gets too large when its calls are inlined");
-  for (HSAFunction* caller : translator.calledFunctions)
-    for (const HSACall& call : caller->calls) {
-      SCCallInliner(translator, caller, call).InsertClonedCallee();
-      translator.compiler->tempArena.ReleaseInternal();
-    }
+  Vector<HSACall>& calls = translator.kernel->calls;
+  for (uint32_t i = 0; i < calls.size(); ++i) {
+    SCCallInliner(translator, calls[i]).InsertClonedCallee();
+    translator.compiler->tempArena.ReleaseInternal();
+  }
 }

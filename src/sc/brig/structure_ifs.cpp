@@ -267,6 +267,7 @@ SCBlock* SCStructureAnalyzer::CloneLoop(SCLoop* original) {
     copy->header = DataOf(from->header)->duplicate;
     copy->end = DataOf(from->end)->duplicate;
     copy->exit = DataOf(from->exit)->duplicate;
+    copy->depth = from->depth;
     copy->selector = from->selector;
     PutBackEdgeLast(copy);
     BuildWhileLoopRegion_Impl(copy);

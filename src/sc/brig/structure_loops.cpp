@@ -177,6 +177,11 @@ void SCStructureAnalyzer::PutBackEdgeLast(SCLoop* loop) {
 // Inner loops come first: where they lead is what the outer ones have to put in order.
 bool SCStructureAnalyzer::NormalizeLoops() {
   const uint32_t count = loops_.size() - 1;  // without the root
+  // A way out of many loops is gathered anew by each of them, so deep nests are turned away at once.
+  for (uint32_t i = count; i-- > 0;) {
+    loops_[i]->depth = loops_[i]->parent->depth + 1;
+    if (loops_[i]->depth > kMostMasks) return false;
+  }
   for (uint32_t i = 0; i < count; ++i) NormalizeHeader(loops_[i]);
   for (uint32_t i = 0; i < count; ++i)
     if (!NormalizeExits(loops_[i])) return false;
@@ -186,7 +191,6 @@ bool SCStructureAnalyzer::NormalizeLoops() {
 }
 
 void SCStructureAnalyzer::BuildWhileLoopRegion_Impl(SCLoop* loop) {
-  loop->depth = loop->parent->depth + 1;
   auto* region = compiler_->irArena.New<WhileLoop>(loop->header, loop->exit, loop->end, loop->depth);
   for (SCBlock* block : {loop->header, loop->end, loop->exit}) block->region = region;
 }

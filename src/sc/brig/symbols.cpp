@@ -56,9 +56,10 @@ HSAFunction::HSAFunction(HSASymbolTable* table, HSAIL_ASM::DirectiveExecutable d
       scope(&table->compiler->passArena, HSAScope::FunctionScope, table->globalScope()),
       outputs(&table->compiler->passArena),
       inputs(&table->compiler->passArena),
+      registers(&table->compiler->passArena),
       calls(&table->compiler->passArena),
       subr(subr),
-      registers_(&table->compiler->passArena),
+      byName_(&table->compiler->passArena),
       labels_(&table->compiler->passArena) {
   for (uint32_t i = 0; i < kHSAValueCount; ++i) {
     const ValueFacts& facts =
@@ -68,7 +69,7 @@ HSAFunction::HSAFunction(HSASymbolTable* table, HSAIL_ASM::DirectiveExecutable d
 }
 
 SCOperand* HSAFunction::Reg(HSAIL_ASM::SRef name) {
-  if (SCOperand* known = registers_.Lookup(name)) return known;
+  if (SCOperand* known = byName_.Lookup(name)) return known;
   SCOperand* operand = nullptr;
   switch (name.size() > 1 ? name[1] : 0) {
     case 's':
@@ -86,7 +87,8 @@ SCOperand* HSAFunction::Reg(HSAIL_ASM::SRef name) {
     default:
       table->compiler->Error(SCERR_BAD_PROGRAM);
   }
-  registers_.Insert(name, operand);
+  byName_.Insert(name, operand);
+  registers.push_back(operand);
   return operand;
 }
 

@@ -133,6 +133,7 @@ class HSAFunction {
   SCBlock* body = nullptr;
   Vector<HSAVariable*> outputs;  // its declared arguments
   Vector<HSAVariable*> inputs;
+  Vector<SCOperand*> registers;  // of BRIG, in the order in which they were first named
 
   Vector<HSACall> calls;  // that it makes, in the order of the program
 
@@ -150,7 +151,7 @@ class HSAFunction {
     }
     static bool Equal(HSAIL_ASM::SRef a, HSAIL_ASM::SRef b) { return a == b; }
   };
-  InternalAssociatedList<HSAIL_ASM::SRef, SCOperand*, ByName> registers_;
+  InternalAssociatedList<HSAIL_ASM::SRef, SCOperand*, ByName> byName_;
   InternalAssociatedList<uint32_t, SCOperand*, ByDirective> labels_;
 };
 

@@ -214,6 +214,18 @@ TEST_P(Calls, FunctionsWithoutCallersDontMatter) {
             SCERR_NONE);
 }
 
+TEST_P(Calls, LongChainsAreCopiedOnce) {
+  constexpr int kFunctions = 200;
+  std::string text = "function &f0()() {};";
+  for (int i = 1; i <= kFunctions; ++i)
+    text += "function &f" + std::to_string(i) + "()() { laneid_u32 $s0; { call &f" + std::to_string(i - 1) +
+            " () (); } };";
+  HsailProgram program =
+      Translate(text + "kernel &k() { { call &f" + std::to_string(kFunctions) + " () (); } };");
+  program.BuildGraph();
+  EXPECT_LT(program.compiler().nextInstId, 20 * kFunctions);
+}
+
 // Each function calls the one before it twice.
 TEST_P(Calls, InlinedCallsMayNotMultiply) {
   std::string text = "function &f0()() {};";

@@ -214,6 +214,19 @@ TEST(StructureAnalysis, KeepsResultsOfRandomGraphs) {
   EXPECT_LT(structured, kGraphs);
 }
 
+// Each loop would pass on the breaks of all loops inside it.
+TEST(StructureAnalysis, DoesNotGrowDeepNestsOfLoops) {
+  std::string body;
+  std::string ends;
+  for (uint32_t i = 0; i < 60; ++i) {
+    const std::string label = "@l" + std::to_string(i);
+    body += label + ": add_u32 $s1, $s1, 1; cmp_gt_b1_u32 $c0, $s1, 99; cbr $c0, @end;";
+    ends = "cmp_lt_b1_u32 $c0, $s1, 70; cbr $c0, " + label + ";" + ends;
+  }
+  const std::string text = Kernel(body + ends + "@end:");
+  EXPECT_EQ(Compile(text, true).instructions, Compile(text, false).instructions);
+}
+
 // Lanes that wait take registers, which a chip has few of.
 TEST(StructureAnalysis, LeavesDeepNestsWithoutRegions) {
   for (const uint32_t depth : {10u, 60u}) {
