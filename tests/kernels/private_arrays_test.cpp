@@ -154,8 +154,12 @@ TEST_P(PrivateArrays, HoldTheirValues) {
 TEST(PrivateArrays, OfTheCorpusNeedNoScratchMemory) {
   for (const CorpusKernel& kernel : kCorpus) {
     if (std::string(kernel.name).rfind("private", 0) != 0) continue;
-    for (SCTargetChip chip : kChips)
-      EXPECT_EQ(CompileKernel(kernel.Text(), chip).record.common.ScratchSize, 0u) << kernel.name;
+    for (SCTargetChip chip : kChips) {
+      const CompiledKernel compiled = CompileKernel(kernel.Text(), chip);
+      EXPECT_EQ(compiled.record.common.ScratchSize, 0u) << kernel.name;
+      // The scalar registers that led there serve the indexing.
+      EXPECT_LE(compiled.record.common.NumSgprs, 22u) << kernel.name;
+    }
   }
 }
 

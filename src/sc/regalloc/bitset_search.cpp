@@ -2,7 +2,9 @@
 
 #include "sc/regalloc/interference.h"
 
-int32_t FirstUnset(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment) {
+// Finds room for values of several registers.
+
+int32_t first_unset_after(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment) {
   const uint64_t step = std::max(alignment, 1u);
   const auto align = [&](uint64_t bit) { return (bit + step - 1) / step * step; };
   for (uint64_t first = align(from); first + count <= set.size();) {

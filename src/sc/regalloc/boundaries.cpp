@@ -41,7 +41,7 @@ class BoundaryRegisters {
     const SCRegGroups group = GroupOf(value->kind);
     if (group == SCREGS_NONE) return true;
     const uint32_t dwords = value->DwordSize();
-    const int32_t first = FirstUnset(taken_[group], 0, dwords, dwords);
+    const int32_t first = first_unset(taken_[group], dwords, dwords);
     if (first < 0) return false;
     *place = {FixedKind(group), first, static_cast<int32_t>(4 * dwords)};
     Take(*place);
@@ -56,13 +56,12 @@ void Pin(DstDesc* desc, const SCRegisterRange& place) {
   if (GroupOf(place) != SCREGS_NONE) desc->Pin(GroupOf(place), place.first);
 }
 
-// The callee changes what it uses, and its spill slots are taken.
+// What the callee uses and changes, its caller does, too.
 void MergeSubrDescriptorRegs(const SubrDescriptor& callee, SubrDescriptor* caller) {
   caller->clobberedScalars.AddAll(callee.clobberedScalars);
   caller->clobberedVectors.AddAll(callee.clobberedVectors);
   caller->usedScalars.AddAll(callee.usedScalars);
   caller->usedVectors.AddAll(callee.usedVectors);
-  if (callee.spillEnd > caller->spillBegin) caller->spillBegin = caller->spillEnd = callee.spillEnd;
 }
 
 void RaiseFixedCounts(const SubrDescriptor& subr, SCRegContext* context) {
@@ -110,11 +109,11 @@ bool SCRegAlloc::AllocateOneFunctionBoundary(SCRegContext& function) {
 
 void SCRegAlloc::ConnectCallsInFuncReg(SCRegContext& function) {
   RaiseFixedCounts(*function.Subr(), &function);
-  for (SCBlock* block : function.calls) ConnectCall(function, block);
-  for (SCInst* trap : function.traps) ConnectTrap(function, trap);
+  for (SCBlock* block : function.calls) ConnectCallReg(function, block);
+  for (SCInst* trap : function.traps) ConnectTrapReg(trap);
 }
 
-void SCRegAlloc::ConnectCall(SCRegContext& function, SCBlock* block) {
+void SCRegAlloc::ConnectCallReg(SCRegContext& function, SCBlock* block) {
   SCInst* call = block->GetCFInst();
   const SubrDescriptor& callee = *GetSubrDescriptor(call);
   for (uint32_t i = 0; i < callee.arguments.size(); ++i)
@@ -128,22 +127,30 @@ void SCRegAlloc::ConnectCall(SCRegContext& function, SCBlock* block) {
     MoveToStart(copy, block->GetSuccessor(0));
     Pin(&RegData(call)->dsts[i + 1], callee.results[i]);
   }
-  UpdateSrcs(call);
+  AllocateLastUse(call);
   RaiseFixedCounts(callee, &function);
-  MergeSubrDescriptorRegs(callee, function.Subr());
 }
 
-void SCRegAlloc::ConnectTrap(SCRegContext& function, SCInst* trap) {
+void SCRegAlloc::ConnectTrapReg(SCInst* trap) {
   const SubrDescriptor& callee = *GetSubrDescriptor(trap);
   for (uint32_t i = 0; i < callee.arguments.size(); ++i)
     ConstrainSrcToPhysical(trap, i + 2, GroupOf(callee.arguments[i]), callee.arguments[i].first);
   for (uint32_t i = 0; i < callee.results.size(); ++i)
     ConstrainDstToPhysical(trap, i, GroupOf(callee.results[i]), callee.results[i].first);
-  UpdateSrcs(trap);
-  MergeSubrDescriptorRegs(callee, function.Subr());
+  AllocateLastUse(trap);
 }
 
-// Lets a result of a call be copied where the call returns to.
+void SCRegAlloc::MergeCallees() {
+  for (const SCInst* trap : context->traps)
+    MergeSubrDescriptorRegs(*GetSubrDescriptor(trap), context->Subr());
+  for (const SCBlock* block : context->calls) {
+    MergeSubrDescriptorRegs(*GetSubrDescriptor(block->GetCFInst()), context->Subr());
+    const int32_t end = RegData(block->calledFunc->header)->context->SlotsEnd(group);
+    context->SlotsBegin(group) = context->SlotsEnd(group) = std::max(context->SlotsBegin(group), end);
+  }
+}
+
+// The copy is the last one that was made.
 void SCRegAlloc::MoveToStart(SCInst* copy, SCBlock* block) {
   Vector<SCInst*>& merges = RegData(copy->block)->merges;
   if (copy->Is(op::merge)) {
@@ -205,19 +212,17 @@ bool SCRegAlloc::InsertCalleeSaveCode() {
   }
 
   // The return reads them, so that nothing is put there in the meantime.
-  SCInst* results = FindFirst(ret->block, op::ret_values);
   RecordedBuilder exit(*this);
-  exit.b.Before(results ? results : ret);
+  exit.b.Before(ret);
   for (uint32_t reg = first; reg < end; ++reg) {
     SCInst* restored = exit.EmitValue(move, saved[reg - first]->Dst());
     RegData(restored)->dsts[0].Pin(group, static_cast<int32_t>(reg));
     ret->SetSrcOperand(ret->NumSrcs(), restored->Dst());
   }
-  UpdateSrcs(ret);
+  AllocateLastUse(ret);
 
   context->firstCalleeSave[group] = static_cast<int32_t>(first);
-  // The spiller's own registers aren't kept.
-  if (group == SCREGS_VECTOR) context->Clobbered(group).AddRun(end, available.TotalRegs(group) - end);
+  context->endCalleeSave[group] = static_cast<int32_t>(end);
   return true;
 }
 

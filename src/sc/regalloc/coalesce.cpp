@@ -3,6 +3,8 @@
 #include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 
+// Lets copies share registers with their sources, after all ranges have one.
+
 // ---- the graph ----
 
 namespace {
@@ -75,16 +77,14 @@ class GraphBuilder {
       for (uint32_t k = 0; k < dst->DwordSize(); ++k)
         AddEdges(live_, dst->num + static_cast<int32_t>(k),
                  dword + k < copied_.size() ? copied_[dword + k] : SCInterference::kHole);
-      if (const LiveSet* waiting = RegData(inst)->liveAcross)
-        AddEdges(*waiting, dst->num, SCInterference::kHole);
       const DstDesc& desc = RegData(inst)->dsts[i];
-      graph_.SetRangeAggregate(dst->num, dst->DwordSize(), desc.alignment);
+      graph_.SetRangeAggregrate(dst->num, dst->DwordSize(), desc.alignment);
       if (desc.rule == SCRULE_PHYSICAL) graph_.PinNodes(dst->num, dst->DwordSize());
     });
     forEachDst([&](const SCOperand* dst, uint32_t i, uint32_t) {
       // What is there from the start mustn't be overwritten before it's read.
       const bool physical = dst->kind == FixedKind(group_) || RegData(inst)->dsts[i].rule == SCRULE_PHYSICAL;
-      if (physical && inst->NumSrcs() == 0) return;
+      if (physical && DefinesInput(inst)) return;
       for (uint32_t k = 0; k < dst->DwordSize(); ++k) live_.reset(static_cast<uint32_t>(dst->num) + k);
     });
   }
@@ -133,18 +133,17 @@ class Coalescer {
         involved_(alloc.arena, graph.size()),
         involvedNodes_(alloc.arena),
         conflicts_(alloc.arena, budget_),
-        taken_(alloc.arena, budget_) {
-    for (uint32_t range = 0; range < graph.size(); ++range) {
-      const SCRegColor color = ranges_.colors[range];
-      const auto node = static_cast<int32_t>(range);
-      graph[node].color = color.reg;
-      // Physical registers and what lies in single lanes.
-      if (range < alloc.context->fixedCount[group_] || color.lane) graph.PinNodes(node, 1);
-    }
+        taken_(alloc.arena, budget_) {}
+
+  // The ranges that stand for physical registers keep theirs.
+  void ApplyColors() {
+    for (uint32_t range = 0; range < graph_.size(); ++range)
+      graph_[static_cast<int32_t>(range)].color = ranges_.colors[range].reg;
+    graph_.PinNodes(0, alloc_.context->fixedCount[group_]);
   }
 
   // Where an instruction has to write over its source, both go on sharing their registers.
-  void KeepRequired() {
+  void CoalesceNodesRequiringSameColor() {
     const auto colorOf = [this](uint32_t range) { return ranges_.colors[range]; };
     const Vector<SCBlock*>& postOrder = alloc_.context->blocks[group_];
     for (uint32_t b = postOrder.size(); b-- > 0;)
@@ -153,20 +152,20 @@ class Coalescer {
         for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
           const SCOperand* dst = inst->GetDstOperand(i);
           if (!dst || dst->kind != TempKind(group_)) continue;
-          const SCRegConstraint constraint = alloc_.GetConstraint(inst, i, group_, colorOf);
+          const Constraint constraint = alloc_.RegConstraint(inst, i, group_, colorOf);
           if (!constraint.constrained || !constraint.required || constraint.range < 0) continue;
           source_.clear();
-          AddSource(constraint.range, std::min(constraint.dwords, dst->DwordSize()));
-          KeepTogether(dst->num);
+          NodeListsToNodeArray(constraint.range, std::min(constraint.dwords, dst->DwordSize()));
+          CoalesceNodesOfSameColor(dst->num);
         }
       }
   }
 
-  void KeepEqual(const Vector<SCInst*>& copies) {
-    for (const SCInst* copy : copies) KeepTogether(ReadCopy(copy));
+  void CoalesceNodesPreservingSameColor(const Vector<SCInst*>& copies) {
+    for (const SCInst* copy : copies) CoalesceNodesOfSameColor(ReadCopy(copy));
   }
 
-  bool MergeAll(const Vector<SCInst*>& copies) {
+  bool CoalesceNodesDifferentColors(const Vector<SCInst*>& copies) {
     constexpr uint32_t kManyCopies = 1000;
     constexpr uint32_t kMostRounds = 24;
     Vector<SCInst*> open(alloc_.arena);
@@ -176,7 +175,7 @@ class Coalescer {
       uint32_t merged = 0;
       uint32_t left = 0;
       for (SCInst* copy : open) {
-        const Outcome outcome = Merge(ReadCopy(copy));
+        const Outcome outcome = CoalescePostColor(ReadCopy(copy));
         merged += outcome == Outcome::Merged;
         if (outcome == Outcome::TryAgain) open[left++] = copy;
       }
@@ -187,10 +186,10 @@ class Coalescer {
     }
   }
 
-  void WriteColors() {
+  void FinalizeColors() {
     for (uint32_t range = 0; range < graph_.size(); ++range) {
       SCRegColor& color = ranges_.colors[range];
-      if (color.IsNone() || color.lane) continue;
+      if (color.IsNone()) continue;
       color.reg = static_cast<int16_t>(graph_[graph_.Find(static_cast<int32_t>(range))].color);
       alloc_.result->assigned[group_].Add(static_cast<uint32_t>(color.reg));
     }
@@ -217,7 +216,7 @@ class Coalescer {
 
   // ---- laying both sides side by side ----
 
-  void AddSource(int32_t range, uint32_t dwords) {
+  void NodeListsToNodeArray(int32_t range, uint32_t dwords) {
     for (uint32_t k = 0; k < dwords; ++k)
       source_.push_back(range < 0 ? kHole : graph_.Find(range + static_cast<int32_t>(k)));
   }
@@ -226,7 +225,7 @@ class Coalescer {
   int32_t ReadCopy(const SCInst* copy) {
     source_.clear();
     for (uint32_t i = 0; i < copy->NumSrcs(); ++i)
-      AddSource(alloc_.GetSrcRangeId(copy, i, group_), copy->GetSrcDwordSize(i));
+      NodeListsToNodeArray(alloc_.GetSrcRangeId(copy, i, group_), copy->GetSrcDwordSize(i));
     const SCInst* phi = RegData(copy)->tiedTo;
     return (phi ? phi : copy)->Dst()->num;
   }
@@ -259,7 +258,7 @@ class Coalescer {
   }
 
   // Keeps only sources whose whole values can be laid beside the target's, with the alignments of all.
-  void KeepWholeValues(uint32_t targetPosition) {
+  void GetCoalesceableNodes(uint32_t targetPosition) {
     alignment_ = AlignmentOf(target_[0]);
     complete_ = true;
     uint32_t inFront = 0;  // of the target's first node
@@ -299,7 +298,7 @@ class Coalescer {
   // Both sides are equally long afterwards. False when no source is left.
   bool LaySideBySide(int32_t target) {
     const uint32_t position = FindValue(target, &target_);
-    KeepWholeValues(position);
+    GetCoalesceableNodes(position);
     if (std::all_of(source_.begin(), source_.end(), [](int32_t node) { return node == kHole; })) return false;
     const uint32_t inFront = graph_.ExpandNodeArrayToFullAggregates(&source_);
     for (int32_t& node : source_)
@@ -381,7 +380,7 @@ class Coalescer {
   }
 
   // Merges without changing registers, or else sees to it that nobody changes them.
-  void KeepTogether(int32_t target) {
+  void CoalesceNodesOfSameColor(int32_t target) {
     original_.Assign(source_);
     if (LaySideBySide(target) && complete_ && !IsPinned(target_) && !IsPinned(source_)) {
       const Pairs pairs = Compare();
@@ -399,7 +398,7 @@ class Coalescer {
     }
   }
 
-  Outcome Merge(int32_t target) {
+  Outcome CoalescePostColor(int32_t target) {
     const uint32_t inPlace = CountInPlace(target);
     if (!LaySideBySide(target)) return Outcome::TryAgain;
     const Pairs pairs = Compare();
@@ -439,7 +438,7 @@ class Coalescer {
     if (targetPinned) return -1;
     const int32_t sourceColor = sourcePinned ? FirstRegister(source_) : -1;
     if (CanMove(target_, sourceColor)) return sourceColor;
-    return sourcePinned ? -1 : FirstUnset(taken_, 0, target_.size(), alignment_);
+    return sourcePinned ? -1 : first_unset(taken_, target_.size(), alignment_);
   }
 
   // Whether the nodes can lie in the registers from `color` on. Notes which registers they can't take.
@@ -488,7 +487,8 @@ void SCRegAlloc::Coalesce() {
   if (copies.empty()) return;
 
   Coalescer coalescer(*this, *BuildGraph());
-  coalescer.KeepRequired();
-  coalescer.KeepEqual(classes.equal);
-  if (coalescer.MergeAll(copies)) coalescer.WriteColors();
+  coalescer.ApplyColors();
+  coalescer.CoalesceNodesRequiringSameColor();
+  coalescer.CoalesceNodesPreservingSameColor(classes.equal);
+  if (coalescer.CoalesceNodesDifferentColors(copies)) coalescer.FinalizeColors();
 }

@@ -2,6 +2,8 @@
 
 #include "sc/regalloc/interference.h"
 
+// Colours a graph that has no colours yet, for the scheduler's estimates.
+
 namespace {
 
 // Colours the nodes of one class. Those with few neighbours are taken out of the graph first and get their
@@ -88,11 +90,11 @@ class ClassColoring {
     const auto size = static_cast<uint32_t>(node.size);
     for (int32_t partner : node.preferences) {
       const int32_t color = graph_[partner].color;
-      if (color < 0 || FirstUnset(taken_, static_cast<uint32_t>(color), size, 0) != color) continue;
+      if (color < 0 || first_unset_after(taken_, static_cast<uint32_t>(color), size, 0) != color) continue;
       node.color = color;
       return;
     }
-    node.color = FirstUnset(taken_, 0, size, 0);
+    node.color = first_unset(taken_, size, 0);
   }
 
   SCInterference& graph_;

@@ -11,17 +11,13 @@ bool ReadsRelative(const SCInst* inst) {
 // Walks the blocks from their ends, with the ranges that are live at each instruction.
 class ColorInput {
  public:
-  ColorInput(SCRegAlloc& alloc, SCRegAlloc::PrepareFlags flags)
+  ColorInput(SCRegAlloc& alloc, SCRegAlloc::Delete which)
       : alloc_(alloc),
         group_(alloc.group),
-        flags_(flags),
+        deletesAll_(which == SCRegAlloc::Delete::All),
         info_(alloc.ranges[group_]),
         live_(alloc.arena, alloc.context->rangeCount[group_]),
-        laneHolders_(alloc.arena),
-        visibleVectors_(alloc.arena, GetNumRegs(alloc.compiler, SCREGS_VECTOR)) {
-    visibleVectors_.AddAll(alloc.context->Clobbered(SCREGS_VECTOR));
-    relateRanges_ = !alloc.CanCoalesce();
-  }
+        relateRanges_(!alloc.CanCoalesce()) {}
 
   void Run() {
     for (SCBlock* block : alloc_.context->blocks[group_]) {
@@ -31,25 +27,21 @@ class ColorInput {
         if (!inst->Has(SCINST_REMOVED) && RegData(inst)->touches[group_]) Visit(inst);
       }
     }
-    // Lanes are written whether they are active or not. Nobody saves what other functions keep there.
-    for (uint32_t range : laneHolders_) Forbid(range, visibleVectors_);
   }
 
  private:
   void Visit(SCInst* inst) {
-    if (group_ == SCREGS_VECTOR && inst->Is(op::v_writelane_b32))
-      laneHolders_.push_back(static_cast<uint32_t>(inst->Dst()->num));
     if (!RegData(inst)->noRange) {
       const DeadState dead = FindDead(inst);
       if (dead == DeadState::All && MayDelete(inst)) return Delete(inst);
       if (relateRanges_ && inst->IsPhi()) RelateInputs(inst);
       EndRanges(inst);
     }
-    if (flags_.conflicts) KeepOffFixedRegisters(inst);
-    if (SubrDescriptor* callee = flags_.conflicts ? GetSubrDescriptor(inst) : nullptr)
+    KeepOffFixedRegisters(inst);
+    if (SubrDescriptor* callee = GetSubrDescriptor(inst))
       ForbidToAll(SCRegContext::ClobberedBy(callee, group_));
     BeginRanges(inst);
-    if (flags_.deleteSpillCode && inst->Is(op::merge)) DropDeadReloads(inst);
+    if (!deletesAll_ && inst->Is(op::merge)) DropDeadReloads(inst);
   }
 
   // ---- dead code ----
@@ -67,7 +59,6 @@ class ColorInput {
         state = DeadState::Mixed;
         continue;
       }
-      NoteVisible(desc);
       for (uint32_t k = 0; k < dst->DwordSize(); ++k) {
         if (!live_.get(static_cast<uint32_t>(dst->num) + k)) desc.dead.Add(k);
         if (!desc.dead.Has(k) && state == DeadState::All) state = DeadState::Alive;
@@ -76,20 +67,11 @@ class ColorInput {
     return state;
   }
 
-  // Registers in which callers or callees find something.
-  void NoteVisible(const DstDesc& desc) {
-    if (group_ != SCREGS_VECTOR || desc.rule != SCRULE_PHYSICAL) return;
-    const int32_t firstCalleeSave = alloc_.context->firstCalleeSave[SCREGS_VECTOR];
-    if (firstCalleeSave < 0 || desc.arg < firstCalleeSave) visibleVectors_.Add(desc.arg);
-  }
-
   bool MayDelete(const SCInst* inst) const {
-    if (RegData(inst)->keep) return false;
-    if (flags_.deleteAll) return true;
-    const bool isReload = inst->Is(group_ == SCREGS_SCALAR ? op::v_readlane_b32 : op::buffer_load_dword);
-    return flags_.deleteSpillCode &&
-           (isReload || inst->Is(op::merge) || (group_ == SCREGS_VECTOR && inst->IsPhi()) ||
-            RegData(inst)->spillAddress);
+    const SCInstRegAllocData* record = RegData(inst);
+    if (record->keep) return false;
+    return deletesAll_ || inst->Is(GetReloadOpc(group_), op::merge, op::phi) || record->IsSpillCode() ||
+           record->rematerializable;
   }
 
   // Merges and phis stand in lists, so they stay until the end.
@@ -102,10 +84,9 @@ class ColorInput {
 
   // A merge of reloads of which some aren't needed: those needn't be made.
   void DropDeadReloads(SCInst* merge) {
-    const SCOpcode reload = group_ == SCREGS_SCALAR ? op::v_readlane_b32 : op::buffer_load_dword;
     for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
       const SCOperand* source = merge->GetSrcOperand(i);
-      if (source->kind != merge->Dst()->kind || !source->Def() || !source->Def()->Is(reload)) return;
+      if (!source->IsImmed() && (!source->Def() || GetSpillSlot(source->Def(), group_) < 0)) return;
     }
     for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
       if (!RegData(merge)->dsts[0].dead.Has(i) || !RegData(merge)->lastUses[i].Has(0)) continue;
@@ -192,66 +173,42 @@ class ColorInput {
 
   SCRegAlloc& alloc_;
   const SCRegGroups group_;
-  const SCRegAlloc::PrepareFlags flags_;
+  const bool deletesAll_;
   SCRegAlloc::RangeInfo& info_;
   LiveSet live_;
-  Vector<uint32_t> laneHolders_;
-  BitSet visibleVectors_;
-  bool relateRanges_;
+  const bool relateRanges_;
 };
 
 }  // namespace
 
-void SCRegAlloc::RemoveDeadInstsPrepareForColor(PrepareFlags flags) {
-  RangeInfo& info = ranges[group];
-  info.forbidden.clear();
-  info.related.clear();
-  if (const uint32_t count = context->rangeCount[group]) {
-    info.forbidden[count - 1] = nullptr;
-    info.related[count - 1] = nullptr;
-  }
-  ColorInput(*this, flags).Run();
-  if (flags.conflicts && group == SCREGS_VECTOR) BuildLivenessWqmInst();
-}
+void SCRegAlloc::RemoveDeadInstsPrepareForColor(Delete which) { ColorInput(*this, which).Run(); }
 
 // ---- before spilling ----
 
-// A value that a phi reads and that is needed afterwards, too, gets a copy of its own for the phi.
-void SCRegAlloc::SplitPhiInputs(SCBlock* block) {
-  SCInst* firstCopy = nullptr;
-  for (SCInst* copy : RegData(block)->phiCopies) {
-    if (copy->Has(SCINST_REMOVED)) continue;
-    if (!firstCopy) firstCopy = copy;
-    if (!RegData(copy)->tiedTo->Dst()->IsVector()) continue;
-    const int32_t range = GetSrcRangeId(copy, 0, SCREGS_VECTOR);
-    bool needed = range < 0;
-    for (uint32_t k = 0; range >= 0 && k < copy->GetSrcDwordSize(0); ++k)
-      needed |= RegData(block)->live->liveOut.get(static_cast<uint32_t>(range) + k);
-    if (!needed) continue;
-    SCInst* own = CopySource(copy, 0, SCREG_VTEMP, true);
-    block->Remove(own);
-    block->InsertBefore(firstCopy, own);
-    copy->SetSrcOperandSublocSize(0, own->Dst(), 0, copy->GetSrcSize(0));
-  }
+namespace {
+
+// The spiller has to hold all inputs of phis at once, or to store them one after the other.
+bool NeedsOwnInput(const SCInst* copy, SCRegGroups group) {
+  const SCInst* phi = RegData(copy)->tiedTo;
+  const SCOperand* input = copy->GetSrcOperand(0);
+  if (GroupOf(phi->Dst()->kind) != group) return GroupOf(input->kind) == group;
+  if (input->kind != TempKind(group) || input->DwordSize() != phi->Dst()->DwordSize()) return true;
+  return input->Def() != phi && input->Def()->IsPhi() && input->Def()->block == phi->block;
 }
 
-// The phis of a loop get short lives, and what the loop reads is a copy that may be spilled.
-void SCRegAlloc::SplitLoopPhis(SCBlock* header) {
-  SCInst* position = RegData(header)->entryPosition;
-  for (SCInst* phi = header->insts.First(); phi && phi->IsPhi(); phi = phi->Next()) {
-    if (phi->Has(SCINST_REMOVED) || !phi->Dst()->IsVector()) continue;
-    SCInst* copy = CopyDestination(phi, 0);
-    header->Remove(copy);
-    header->InsertAfter(position, copy);
-    position = copy;
-  }
-}
+}  // namespace
 
 void SCRegAlloc::PrepareForSpill() {
-  if (group != SCREGS_VECTOR) return;
-  for (SCBlock* block : context->blocks[SCREGS_VECTOR]) {
-    SplitPhiInputs(block);
-    if (block->IsLoopHeader() && RegData(block)->entryPosition) SplitLoopPhis(block);
+  for (SCBlock* block : context->blocks[group]) {
+    const Vector<SCInst*>& copies = RegData(block)->phiCopies;
+    for (SCInst* copy : copies) {
+      if (copy->Has(SCINST_REMOVED) || !NeedsOwnInput(copy, group)) continue;
+      SCInst* own = CopySource(copy, 0, copy->Dst()->kind, true);
+      block->Remove(own);
+      block->InsertBefore(copies[0], own);
+      copy->SetSrcOperandSublocSize(0, own->Dst(), 0, copy->GetSrcSize(0));
+      RegData(copy)->touches[group] = GroupOf(own->Dst()->kind) == group;
+    }
   }
 }
 

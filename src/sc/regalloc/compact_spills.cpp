@@ -4,148 +4,153 @@
 #include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 
+// Each spilled dword has a slot of its own at first. Here those that aren't needed at the same time get the
+// same one.
+
 namespace {
 
-// Each spilled value has a slot of its own in scratch memory. Here values that aren't needed at the same time
-// get the same one.
 class SpillCompactor {
  public:
   explicit SpillCompactor(SCRegAlloc& alloc)
       : alloc_(alloc),
-        subr_(*alloc.context->Subr()),
-        blocks_(alloc.context->blocks[SCREGS_VECTOR]),
-        count_(static_cast<uint32_t>(subr_.spillEnd - subr_.spillBegin)),
-        fixed_(alloc.arena, count_),
-        ends_(alloc.arena),
-        newSlots_(alloc.arena, count_) {}
+        group_(alloc.group),
+        blocks_(alloc.context->blocks[group_]),
+        firstSlot_(alloc.context->SlotsBegin(group_)),
+        count_(static_cast<uint32_t>(alloc.context->SlotsEnd(group_) - firstSlot_)),
+        slots_(alloc.arena->NewArray<Slot>(count_)),
+        byBegin_(alloc.arena) {}
 
   void Run() {
     if (count_ < 2) return;
     alloc_.BuildLivenessForSpills();
-    FindEnds();
-    for (uint32_t slot = 0; slot < count_; ++slot) newSlots_.push_back(kNone);
-    ShareSlots();
-    const uint32_t count = NumberSlots();
-    if (count == count_) return;
+    FindLives();
+    const uint32_t places = ShareSlots();
+    NumberPlaces(places);
     for (SCBlock* block : blocks_)
       for (SCInst* inst : block->insts)
-        if (const uint32_t slot = SlotOf(inst); slot != kNone && !fixed_.Has(slot))
-          MoveAccess(inst, subr_.spillBegin + static_cast<int32_t>(newSlots_[slot]));
-    subr_.spillEnd = subr_.spillBegin + static_cast<int32_t>(count);
+        if (const Slot* slot = SlotOf(inst)) MoveOrRemove(inst, *slot);
+    alloc_.context->SlotsEnd(group_) = firstSlot_ + static_cast<int32_t>(places);
   }
 
  private:
-  static constexpr uint32_t kNone = 0xffffffff;
-  static constexpr uint32_t kLargestOffset = 4095;
-
-  // Where a slot is needed for the last time, in the order of the code.
-  struct End {
-    const SCBlock* block;  // at its end
-    const SCInst* reload;  // or here
-    uint32_t slot;
+  // It is needed somewhere from `begin` to `end`, which count accesses and the borders of blocks from 1 on.
+  struct Slot {
+    uint32_t begin;
+    uint32_t end;
+    bool isLoaded;
+    uint32_t place;  // where it goes
   };
 
-  // What spill code accesses, counted from the function's first slot.
-  uint32_t SlotOf(const SCInst* inst) const {
-    if (!inst->Is(op::buffer_load_dword, op::buffer_store_dword, op::s_buffer_load_dword,
-                  op::s_buffer_store_dword))
-      return kNone;
-    const SCInstRegAllocData* record = RegData(inst);
-    if (!record->IsSpillCode() || record->spillSlot < subr_.spillBegin) return kNone;
-    const auto slot = static_cast<uint32_t>(record->spillSlot - subr_.spillBegin);
-    return slot < count_ ? slot : kNone;
+  Slot* SlotOf(const SCInst* inst) const {
+    const int32_t slot = GetSpillSlot(inst, group_);
+    return slot < 0 ? nullptr : &slots_[slot - firstSlot_];
   }
 
-  static void RemoveAddress(SCInst* access) {
-    SCInst* address = access->GetSrcDef(0);
-    if (address && RegData(address) && RegData(address)->spillAddress && address->IsLinked())
-      address->block->Remove(address);
-  }
-
-  // Walks against the order of the code. A store whose value isn't needed behind it goes.
-  void FindEnds() {
-    BitSet seen(alloc_.arena, count_);
-    const auto end = [&](const SCBlock* block, const SCInst* reload, uint32_t slot) {
-      if (seen.Has(slot)) return;
-      seen.Add(slot);
-      ends_.push_back({block, reload, slot});
+  void FindLives() {
+    uint32_t now = 0;
+    const auto need = [&](Slot* slot) {
+      if (slot->begin == 0) {
+        slot->begin = now;
+        byBegin_.push_back(slot);
+      }
+      slot->end = now;
     };
-    for (SCBlock* block : blocks_) {
-      LiveSetIterator it(RegData(block)->live->liveOut);
-      for (uint32_t slot; (slot = it.NextBit()) != LiveSet::kNone;) end(block, nullptr, slot);
-      for (SCInst *inst = block->insts.Last(), *before; inst; inst = before) {
-        before = inst->Prev();
-        const uint32_t slot = SlotOf(inst);
-        if (slot == kNone) continue;
-        if (inst->Is(op::buffer_load_dword)) {
-          end(nullptr, inst, slot);
-        } else if (!inst->Is(op::buffer_store_dword)) {
-          fixed_.Add(slot);  // scalar values keep their places
-        } else if (!seen.Has(slot)) {
-          RemoveAddress(inst);
-          before = inst->Prev();
-          block->Remove(inst);
-        }
+    const auto needAll = [&](const LiveSet& live) {
+      ++now;
+      LiveSetIterator it(live);
+      for (uint32_t slot; (slot = it.NextBit()) != LiveSet::kNone;) need(&slots_[slot]);
+    };
+    for (uint32_t b = blocks_.size(); b-- > 0;) {
+      needAll(RegData(blocks_[b])->live->liveIn);
+      for (const SCInst* inst : blocks_[b]->insts) {
+        Slot* slot = SlotOf(inst);
+        if (!slot) continue;
+        ++now;
+        need(slot);
+        slot->isLoaded |= inst->Is(GetReloadOpc(group_));
       }
+      needAll(RegData(blocks_[b])->live->liveOut);
     }
   }
 
-  // Takes the lowest place that is free when a slot is needed first, and gives it back where it ends.
-  void ShareSlots() {
+  // Each slot takes the lowest place that is free where it begins. Returns how many places there are.
+  uint32_t ShareSlots() {
+    const auto endsLater = [](const Slot* a, const Slot* b) { return a->end > b->end; };
+    Vector<Slot*> open(alloc_.arena);  // a heap
     BitSet busy(alloc_.arena, count_);
-    for (uint32_t b = blocks_.size(); b-- > 0;) {
-      for (const SCInst* inst : blocks_[b]->insts) {
-        const uint32_t slot = SlotOf(inst);
-        if (slot == kNone || fixed_.Has(slot)) continue;
-        if (newSlots_[slot] == kNone) newSlots_[slot] = static_cast<uint32_t>(FirstUnset(busy, 0, 1, 1));
-        busy.Add(newSlots_[slot]);
-        if (!ends_.empty() && ends_.back().reload == inst) busy.Remove(newSlots_[ends_.pop_back().slot]);
+    uint32_t places = 0;
+    for (Slot* slot : byBegin_) {
+      if (!slot->isLoaded) continue;
+      while (!open.empty() && open[0]->end < slot->begin) {
+        std::pop_heap(open.begin(), open.end(), endsLater);
+        busy.Remove(open.pop_back()->place);
       }
-      while (!ends_.empty() && ends_.back().block == blocks_[b])
-        busy.Remove(newSlots_[ends_.pop_back().slot]);
+      slot->place = static_cast<uint32_t>(first_unset(busy, 1, 1));
+      busy.Add(slot->place);
+      places = std::max(places, slot->place + 1);
+      open.push_back(slot);
+      std::push_heap(open.begin(), open.end(), endsLater);
     }
+    return places;
   }
 
   // Gives the places their numbers so that no value moves up: an access may have no room for a larger offset.
-  // Returns how many slots are left.
-  uint32_t NumberSlots() {
-    Vector<uint32_t> numbers(alloc_.arena, count_);
-    for (uint32_t slot = 0; slot < count_; ++slot) numbers.push_back(kNone);
-    uint32_t next = 0;
-    uint32_t count = 0;
-    for (uint32_t slot = 0; slot < count_; ++slot) {
-      if (fixed_.Has(slot)) count = slot + 1;
-      if (fixed_.Has(slot) || newSlots_[slot] == kNone) continue;
-      uint32_t& number = numbers[newSlots_[slot]];
-      if (number == kNone) {
-        while (fixed_.Has(next)) ++next;
-        number = next++;
-      }
-      newSlots_[slot] = number;
+  void NumberPlaces(uint32_t places) {
+    auto* numbers = alloc_.arena->NewArray<uint32_t>(places);  // from 1 on
+    uint32_t last = 0;
+    for (Slot* slot = slots_; slot != slots_ + count_; ++slot) {
+      if (!slot->isLoaded) continue;
+      if (numbers[slot->place] == 0) numbers[slot->place] = ++last;
+      slot->place = numbers[slot->place] - 1;
     }
-    return std::max(count, next);
+  }
+
+  static void RemoveAddress(const SCInst* access) {
+    SCInst* address = access->GetSrcDef(0);
+    if (address && RegData(address)->spillAddress) address->block->Remove(address);
+  }
+
+  static void RemoveAccess(SCInst* access) {
+    RemoveAddress(access);
+    access->block->Remove(access);
+  }
+
+  // Of a store that only copies another slot, the load; else null.
+  static SCInst* GetTransfer(const SCInst* access) {
+    SCInst* load = access->Is(op::buffer_store_dword) ? access->GetSrcDef(1) : nullptr;
+    return load && load->Is(op::buffer_load_dword) &&
+                   RegData(load)->dsts[0].color.reg == SCRegColor::kSpillReload
+               ? load
+               : nullptr;
+  }
+
+  void MoveOrRemove(SCInst* access, const Slot& slot) {
+    const int32_t now = firstSlot_ + static_cast<int32_t>(slot.place);
+    SCInst* transfer = GetTransfer(access);
+    if (slot.isLoaded && (!transfer || RegData(transfer)->spillSlot != now)) return MoveAccess(access, now);
+    if (transfer) RemoveAccess(transfer);
+    RemoveAccess(access);
   }
 
   void MoveAccess(SCInst* inst, int32_t slot) {
-    auto* access = inst->As<SCInstMemBuf>();
-    const uint32_t offset = 4 * (alloc_.spillArea.offset + static_cast<uint32_t>(slot));
     RegData(inst)->spillSlot = slot;
-    if (access->offen && offset > kLargestOffset) return access->GetSrcDef(0)->SetSrcImmed(0, offset);
-    if (access->offen) {
-      RemoveAddress(inst);
-      inst->SetSrcImmed(0, 0);
-      access->offen = false;
-    }
+    auto* access = inst->As<SCInstMemBuf>();
+    if (!access) return;
+    const uint32_t offset = alloc_.spillArea.OffsetOf(slot);
+    if (offset > SCRegAlloc::SpillArea::kLargestOffset) return access->GetSrcDef(0)->SetSrcImmed(0, offset);
+    RemoveAddress(inst);
+    inst->SetSrcImmed(0, 0);
+    access->offen = false;
     access->offset = offset;
   }
 
   SCRegAlloc& alloc_;
-  SubrDescriptor& subr_;
+  const SCRegGroups group_;
   const Vector<SCBlock*>& blocks_;
+  const int32_t firstSlot_;
   const uint32_t count_;
-  BitSet fixed_;
-  Vector<End> ends_;  // the last first
-  Vector<uint32_t> newSlots_;
+  Slot* const slots_;
+  Vector<Slot*> byBegin_;
 };
 
 }  // namespace

@@ -10,7 +10,7 @@ uint16_t Bytes(uint32_t dwords) { return static_cast<uint16_t>(4 * dwords); }
 }  // namespace
 
 // Source 0 of the copy is set. Its first destination gets the register of its source, if that's possible.
-void SCRegAlloc::InsertCopy(SCInst* copy, SCInst* inst, bool before) {
+void SCRegAlloc::CreateCopyInst(SCInst* copy, SCInst* inst, bool before) {
   SCInstRegAllocData* record = MakeRecord(copy);
   if (inst->IsPhi())
     inst->block->InsertAfterPhis(copy);
@@ -27,7 +27,7 @@ SCInst* SCRegAlloc::CopySource(SCInst* inst, uint32_t src, SCRegType kind, bool 
   SCInst* copy = MakeSCInst(compiler, GetMovOpc(kind, dwords));
   copy->SetSrcOperandSublocSize(0, inst->GetSrcOperand(src), inst->GetSrcSubLoc(src) & ~3u, Bytes(dwords));
   copy->SetDstRegWithSize(0, kind, GetNewTempId(compiler, GroupOf(kind)), Bytes(dwords));
-  InsertCopy(copy, inst, before);
+  CreateCopyInst(copy, inst, before);
   return copy;
 }
 
@@ -39,7 +39,7 @@ SCInst* SCRegAlloc::CopyDestination(SCInst* inst, uint32_t dst) {
   copy->SetDstOperand(0, result);
   inst->SetDstRegWithSize(dst, kind, GetNewTempId(compiler, GroupOf(kind)), Bytes(dwords));
   copy->SetSrcOperandSublocSize(0, inst->GetDstOperand(dst), 0, Bytes(dwords));
-  InsertCopy(copy, inst, false);
+  CreateCopyInst(copy, inst, false);
   return copy;
 }
 
@@ -64,14 +64,17 @@ void SCRegAlloc::ConstrainDstSrcSame(SCInst* inst, uint32_t src) {
   RegData(inst)->dsts[0].Require(src);
 }
 
-// The copy reads the source behind the instruction and has no other use.
+// The source is still needed behind the instruction.
 void SCRegAlloc::ConstrainDstSrcDifferent(SCInst* inst, uint32_t src) {
   const SCOperand* source = inst->GetSrcOperand(src);
   if (source->IsConstant()) return;
-  SCInst* copy = CopySource(inst, src, TempKindOf(source->kind), false);
+  KeepAlive(CopySource(inst, src, TempKindOf(source->kind), false));
+}
+
+void SCRegAlloc::KeepAlive(SCInst* copy) {
   copy->Set(SCINST_ALLOC_COPY);
-  RegData(copy)->noRange = true;
-  RegData(inst->block)->constraintCopies.push_back(copy);
+  RegData(copy)->noRange = RegData(copy)->keepsAlive = true;
+  RegData(copy->block)->constraintCopies.push_back(copy);
 }
 
 void SCRegAlloc::ZeroDstRegister(SCInst* inst) {
@@ -86,7 +89,7 @@ void SCRegAlloc::ZeroDstRegister(SCInst* inst) {
 
   const uint32_t src = inst->NumSrcs();
   inst->SetSrcOperand(src, zeros->Dst());
-  UpdateSrcs(inst);
+  AllocateLastUse(inst);
   CopyDestination(inst, 0);
   RegData(inst)->dsts[0].Require(src);
 }

@@ -4,6 +4,8 @@
 
 #include "sc/core/hash.h"
 
+// Edges between nodes, and the merging of nodes.
+
 SCInterference::SCInterference(Arena* arena, uint32_t nodes)
     : arena_(arena),
       count_(nodes),
@@ -213,7 +215,7 @@ void SCInterference::PinNodes(int32_t first, uint32_t count) {
 
 // ---- values of several registers ----
 
-void SCInterference::SetRangeAggregate(int32_t first, uint32_t count, uint32_t alignment) {
+void SCInterference::SetRangeAggregrate(int32_t first, uint32_t count, uint32_t alignment) {
   if (count < 2) return;
   auto* aggregate = arena_->New<SCRange::Aggregate>(arena_, alignment);
   for (uint32_t i = 0; i < count; ++i) {

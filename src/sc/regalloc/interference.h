@@ -4,7 +4,10 @@
 
 // Where the first `count` bits in a row are clear, from `from` on and at a multiple of `alignment` (0 counts
 // as 1); -1 when there is no such place.
-int32_t FirstUnset(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment);
+int32_t first_unset_after(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment);
+inline int32_t first_unset(const BitSet& set, uint32_t count, uint32_t alignment) {
+  return first_unset_after(set, 0, count, alignment);
+}
 
 class SCInterference;
 
@@ -78,7 +81,7 @@ class SCInterference {
   void MergeNodes(NodeArray& a, const NodeArray& b, int32_t color);
 
   void PinNodes(int32_t first, uint32_t count);
-  void SetRangeAggregate(int32_t first, uint32_t count, uint32_t alignment);
+  void SetRangeAggregrate(int32_t first, uint32_t count, uint32_t alignment);
 
   // The aggregate around a node, or the node alone. Returns the node's position in it.
   uint32_t AggregateToNodeArray(int32_t node, NodeArray* array);
@@ -131,4 +134,4 @@ class SCInterference {
   bool hasCounts_ = false;  // of neighbours' colours, for some node
 };
 
-// Built in: bitset_search.cpp (FirstUnset), interference.cpp, color_graph.cpp (ColorGraph)
+// Built in: bitset_search.cpp (first_unset_after), interference.cpp, color_graph.cpp (ColorGraph)

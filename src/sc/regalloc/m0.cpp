@@ -11,15 +11,6 @@ int FindM0(const SCInst* inst) {
   return -1;
 }
 
-uint32_t CountM0Values(const SCCFG* cfg) {
-  uint32_t count = 0;
-  for (const SCBlock* block : cfg->blocks)
-    for (const SCInst* inst : block->insts)
-      for (const SCOperand* dst : inst->Dsts())
-        count += dst && (dst->kind == SCREG_MTEMP || dst->kind == SCREG_M_FIX);
-  return count;
-}
-
 // Puts the instruction's value into M0 itself. False when it has none.
 bool WritesM0(SCInst* inst) {
   for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
@@ -33,13 +24,23 @@ bool WritesM0(SCInst* inst) {
 
 }  // namespace
 
-// Makes M0 hold what source `src` reads. `carried`: the reader's last source is what it was loaded from.
-SCInst* SCRegAlloc::ReloadM0(SCInst* reader, uint32_t src, bool carried) {
+uint32_t CountM0Values(const SCCFG* cfg) {
+  uint32_t count = 0;
+  for (const SCBlock* block : cfg->blocks)
+    for (const SCInst* inst : block->insts)
+      for (const SCOperand* dst : inst->Dsts())
+        count += dst && (dst->kind == SCREG_MTEMP || dst->kind == SCREG_M_FIX);
+  return count;
+}
+
+// Makes M0 hold what source `src` reads. With M0 among arguments, the reader's last source is what it was
+// loaded from.
+SCInst* SCRegAlloc::ReloadM0(SCInst* reader, uint32_t src) {
   const SCInst* def = reader->GetSrcDef(src);
   const SCOperand* m0 = reader->GetSrcOperand(src);
   SCInst* load = def->Duplicate(&compiler->irArena, compiler);
   load->SetDstRegWithSize(GetDstIdOfSrcDef(reader, src), SCREG_M_FIX, 0, m0->size);
-  if (carried)
+  if (m0Arguments)
     load->CopySrcOperand(0, reader->NumSrcs() - 1, reader);
   else
     for (uint32_t i = 0; i < def->NumSrcs(); ++i) load->CopySrcOperand(i, i, def);
@@ -59,11 +60,11 @@ void SCRegAlloc::RematerializeM0() {
         const uint32_t dst = GetDstIdOfSrcDef(inst, src);
         const SCInst* def = inst->GetSrcDef(src);
         if (def != held && !single) {
-          reload = ReloadM0(inst, src, CarriesM0Inputs());
+          reload = ReloadM0(inst, src);
           held = def;
         }
         if (reload) inst->ReplaceSrcOperand(src, reload, dst);
-        if (CarriesM0Inputs()) inst->RemoveSrcOperand(inst->NumSrcs() - 1);
+        if (m0Arguments) inst->RemoveSrcOperand(inst->NumSrcs() - 1);
       }
       if (WritesM0(inst)) {
         held = inst;

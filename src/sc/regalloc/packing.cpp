@@ -6,13 +6,15 @@
 #include "sc/lower/wave_code.h"
 #include "sc/target/target_info.h"
 
+// Values of one or two bytes move into the free bytes of others, block by block.
+
 namespace {
 
 // ---- what is known about values and instructions ----
 
 // Hangs on a value's operand.
-struct PackedValue : SCOpndPhaseData {
-  SCOperand* successor = nullptr;  // has taken over the register, with this value in it
+struct SCOpndRegPackingData : SCOpndPhaseData {
+  SCOperand* continuation = nullptr;  // has taken over the register, with this value in it
   uint32_t lastUse = 0;
   uint32_t execWrites = 0;  // in the block, before the definition
   uint8_t bytes = 0;        // of the register that are in use
@@ -23,13 +25,13 @@ struct PackedValue : SCOpndPhaseData {
   bool IsSmall() const { return isLocal && (bytes == 1 || bytes == 3); }
 };
 
-struct PackedInst : SCInstPhaseData {
-  uint32_t position = 0;    // in the block
-  bool takesParts = false;  // can read and write parts of registers
+struct SCInstRegPackingData : SCInstPhaseData {
+  uint32_t position = 0;  // in the block
+  bool packable = false;  // can read and write parts of registers
 };
 
-PackedValue* ValueOf(const SCOperand* operand) {
-  return operand && !operand->IsConstant() ? operand->Data<PackedValue>() : nullptr;
+SCOpndRegPackingData* ValueOf(const SCOperand* operand) {
+  return operand && !operand->IsConstant() ? operand->Data<SCOpndRegPackingData>() : nullptr;
 }
 
 // Whether there is an encoding of the operation that chooses parts of registers, if it reads no others.
@@ -82,23 +84,23 @@ uint8_t BytesRead(const SCInst* inst, uint32_t i) {
 
 // ---- the pass ----
 
-class RegisterPacker {
+class SCRegPacking {
  public:
-  explicit RegisterPacker(SCCFG* cfg)
+  explicit SCRegPacking(SCCFG* cfg)
       : cfg_(cfg),
         compiler_(cfg->compiler),
         arena_(&compiler_->passArena),
         target_(*compiler_->target),
-        lowHomes_(arena_),
-        otherHomes_(arena_) {}
+        lowerOnlyList_(arena_),
+        anywhereList_(arena_) {}
 
-  bool Run() {
+  bool PackRegisters() {
     for (SCBlock* block : cfg_->blocks) {
-      ShareImmediates(block);
-      Describe(block);
+      ImmediatesCSE(block);
+      InitRegPacking(block);
     }
-    for (SCBlock* block : cfg_->blocks) FindUses(block);
-    for (SCBlock* block : cfg_->blocks) Pack(block);
+    for (SCBlock* block : cfg_->blocks) DetectGlobalRegs(block);
+    for (SCBlock* block : cfg_->blocks) PackSomeRegisters(block);
     for (SCBlock* block : cfg_->blocks)
       for (SCInst* inst : block->insts) {
         inst->phaseData = nullptr;
@@ -113,7 +115,7 @@ class RegisterPacker {
 
   // An instruction that reads a constant can't write a part of a register. Where several near each other read
   // the same one, a register has it.
-  void ShareImmediates(SCBlock* block) {
+  void ImmediatesCSE(SCBlock* block) {
     struct Reader {
       SCInst* inst;
       uint32_t immed;
@@ -154,7 +156,7 @@ class RegisterPacker {
 
   // ---- which values are small ----
 
-  void Describe(SCBlock* block) {
+  void InitRegPacking(SCBlock* block) {
     uint32_t position = 0, execWrites = 0;
     for (SCInst* inst : block->insts) {
       inst->phaseData = nullptr;
@@ -162,11 +164,11 @@ class RegisterPacker {
       const bool isCandidate = alu && !alu->IsInterp() && !alu->Has(SCINST_WHOLE_QUAD) && alu->Dst() &&
                                alu->Dst()->kind == SCREG_VTEMP && alu->Dst()->size <= 4;
       if (isCandidate) {
-        auto* record = arena_->New<PackedInst>();
+        auto* record = arena_->New<SCInstRegPackingData>();
         record->position = position;
-        record->takesParts = HasPartsEncoding(alu, target_) && ReadsSmallVregsOnly(alu);
+        record->packable = HasPartsEncoding(alu, target_) && ReadsSmallVregsOnly(alu);
         inst->phaseData = record;
-        auto* value = arena_->New<PackedValue>();
+        auto* value = arena_->New<SCOpndRegPackingData>();
         value->execWrites = execWrites;
         value->isLocal = alu->dstWidth == 4;
         alu->Dst()->phaseData = value;
@@ -176,11 +178,11 @@ class RegisterPacker {
     }
   }
 
-  void FindUses(SCBlock* block) {
+  void DetectGlobalRegs(SCBlock* block) {
     uint32_t position = 0, execWrites = 0;
     for (SCInst* inst : block->insts) {
       for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-        PackedValue* value = ValueOf(inst->GetSrcOperand(i));
+        SCOpndRegPackingData* value = ValueOf(inst->GetSrcOperand(i));
         if (!value) continue;
         if (inst->GetSrcDef(i)->block != block || value->execWrites != execWrites || inst->IsInternal())
           value->isLocal = false;
@@ -194,20 +196,21 @@ class RegisterPacker {
 
   // ---- registers that have room ----
 
-  void Pack(SCBlock* block) {
+  void PackSomeRegisters(SCBlock* block) {
     for (SCInst* inst = block->insts.First(); inst; inst = inst->Next()) {
-      inst = ReadFromNewPlaces(inst);
-      const auto* record = inst->Data<PackedInst>();
+      inst = RedirectInputs(inst);
+      const auto* record = inst->Data<SCInstRegPackingData>();
       if (!record || !ValueOf(inst->Dst())->IsSmall()) continue;
-      for (Vector<SCOperand*>* homes : {&lowHomes_, &otherHomes_}) ForgetUnused(homes, record->position);
-      if (!record->takesParts)
-        AddHome(&lowHomes_, inst->Dst());
-      else if (!FindHome(&lowHomes_, inst) && !FindHome(&otherHomes_, inst))
-        AddHome(&otherHomes_, inst->Dst());
+      for (Vector<SCOperand*>* homes : {&lowerOnlyList_, &anywhereList_})
+        PruneCandidateLists(homes, record->position);
+      if (!record->packable)
+        AddHome(&lowerOnlyList_, inst->Dst());
+      else if (!SelectAHome(&lowerOnlyList_, inst) && !SelectAHome(&anywhereList_, inst))
+        AddHome(&anywhereList_, inst->Dst());
     }
     lastExtract_ = nullptr;
-    lowHomes_.clear();
-    otherHomes_.clear();
+    lowerOnlyList_.clear();
+    anywhereList_.clear();
   }
 
   static void AddHome(Vector<SCOperand*>* homes, SCOperand* value) {
@@ -215,14 +218,14 @@ class RegisterPacker {
     if (homes->size() < kMostHomes) homes->push_back(value);
   }
 
-  static void ForgetUnused(Vector<SCOperand*>* homes, uint32_t position) {
+  static void PruneCandidateLists(Vector<SCOperand*>* homes, uint32_t position) {
     SCOperand** end = std::remove_if(homes->begin(), homes->end(), [position](const SCOperand* home) {
       return ValueOf(home)->lastUse < position;
     });
     homes->Truncate(static_cast<uint32_t>(end - homes->begin()));
   }
 
-  bool FindHome(Vector<SCOperand*>* homes, SCInst* inst) {
+  bool SelectAHome(Vector<SCOperand*>* homes, SCInst* inst) {
     const uint32_t bytes = ValueOf(inst->Dst())->bytes;
     const uint32_t width = bytes == 1 ? 1 : 2;
     for (uint32_t i = 0; i < homes->size(); ++i) {
@@ -230,14 +233,14 @@ class RegisterPacker {
       for (uint32_t place = 0; place < 4; place += width) {
         if (ValueOf(home)->bytes & bytes << place) continue;
         homes->RemoveAt(i);
-        PutInto(inst, home, place, width);
+        PerformThePacking(inst, home, place, width);
         return true;
       }
     }
     return false;
   }
 
-  void PutInto(SCInst* inst, SCOperand* home, uint32_t place, uint32_t width) {
+  void PerformThePacking(SCInst* inst, SCOperand* home, uint32_t place, uint32_t width) {
     SCOperand* result = inst->Dst();
     SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
     alu->dstOffset = static_cast<uint8_t>(place);
@@ -245,32 +248,32 @@ class RegisterPacker {
     inst->SetDstRegWithSize(0, result->kind, result->num, 4);
     ReadAs(inst, inst->NumSrcs(), home, 0, 4);
 
-    PackedValue* value = ValueOf(result);
+    SCOpndRegPackingData* value = ValueOf(result);
     value->place = alu->dstOffset;
     value->width = alu->dstWidth;
     value->bytes = static_cast<uint8_t>(value->bytes << place | ValueOf(home)->bytes);
-    ValueOf(home)->successor = result;
-    if (value->bytes != 15) AddHome(&otherHomes_, result);
+    ValueOf(home)->continuation = result;
+    if (value->bytes != 15) AddHome(&anywhereList_, result);
     changed_ = true;
   }
 
   // ---- readers ----
 
   // Returns the instruction, or what takes its place.
-  SCInst* ReadFromNewPlaces(SCInst* inst) {
+  SCInst* RedirectInputs(SCInst* inst) {
     bool becomesMac = false;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-      const PackedValue* value = ValueOf(inst->GetSrcOperand(i));
-      if (!value || (!value->successor && value->place == 0)) continue;
+      const SCOpndRegPackingData* value = ValueOf(inst->GetSrcOperand(i));
+      if (!value || (!value->continuation && value->place == 0)) continue;
       SCOperand* now = inst->GetSrcOperand(i);
-      while (ValueOf(now)->successor) now = ValueOf(now)->successor;
+      while (ValueOf(now)->continuation) now = ValueOf(now)->continuation;
       const uint32_t from = inst->GetSrcSubLoc(i) + value->place;
       const uint32_t size = inst->GetSrcSize(i);
       const uint32_t width = std::min<uint32_t>(size, value->width);
-      const auto* record = inst->Data<PackedInst>();
+      const auto* record = inst->Data<SCInstRegPackingData>();
       if (value->place == 0) {
         ReadAs(inst, i, now, from, size);
-      } else if (record && record->takesParts) {
+      } else if (record && record->packable) {
         ReadAs(inst, i, now, from, width);
       } else if (inst->Is(op::v_perm_b32) && i < 2 && size == 4) {
         ReadAs(inst, i, now, 0, 4);
@@ -279,7 +282,7 @@ class RegisterPacker {
         ReadAs(inst, i, now, from, width);
         becomesMac = true;
       } else {
-        ReadExtract(inst, i, now, from, width);
+        ReplaceOpndWithExtract(inst, i, now, from, width);
       }
     }
     return becomesMac ? MakeMac(inst) : inst;
@@ -317,7 +320,7 @@ class RegisterPacker {
   }
 
   // Lets source i read a part of a register from a register of its own.
-  void ReadExtract(SCInst* inst, uint32_t i, SCOperand* reg, uint32_t from, uint32_t width) {
+  void ReplaceOpndWithExtract(SCInst* inst, uint32_t i, SCOperand* reg, uint32_t from, uint32_t width) {
     SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
     const bool isSigned = alu && alu->GetSrcExtend(i) == SCEXTEND_SIGN;
     const bool isTop = from + width == 4;
@@ -343,8 +346,8 @@ class RegisterPacker {
   const SCTargetInfo& target_;
 
   // Values of the current block beside which there is room: first those that stay where they are.
-  Vector<SCOperand*> lowHomes_;
-  Vector<SCOperand*> otherHomes_;
+  Vector<SCOperand*> lowerOnlyList_;
+  Vector<SCOperand*> anywhereList_;
   SCInst* lastExtract_ = nullptr;
   bool changed_ = false;
 };
@@ -352,5 +355,5 @@ class RegisterPacker {
 }  // namespace
 
 bool PackRegisters(SCCFG* cfg) {
-  return cfg->compiler->target->facts.subDWordAddressing && RegisterPacker(cfg).Run();
+  return cfg->compiler->target->facts.subDWordAddressing && SCRegPacking(cfg).PackRegisters();
 }

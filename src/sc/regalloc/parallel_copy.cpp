@@ -2,6 +2,8 @@
 
 #include "sc/regalloc/interference.h"
 
+// Orders moves that act all at once, and breaks their cycles.
+
 void CopyPiece::SetAsSource(SCInst* inst, uint32_t i) const {
   if (operand->IsImmed())
     inst->SetImmedBits(i, fromByte < 8 ? static_cast<uint32_t>(operand->Immed() >> (8 * fromByte)) : 0, 4);
@@ -17,7 +19,7 @@ ParallelCopy::ParallelCopy(SCRegAlloc& alloc)
     readers_[group][GetNumRegs(alloc.compiler, group) - 1] = 0;
 }
 
-SCInst* ParallelCopy::MakeMove(SCRegType kind, int32_t reg, const CopyPiece& source) {
+SCInst* ParallelCopy::CreateMovForParallelCopy(SCRegType kind, int32_t reg, const CopyPiece& source) {
   SCInst* move = MakeSCInst(alloc_.compiler, GetMovOpc(kind, 1));
   source.SetAsSource(move, 0);
   move->SetDstRegWithSize(0, kind, reg, 4);
@@ -35,7 +37,7 @@ uint32_t* ParallelCopy::ReadersOf(SCRegType kind, int32_t reg) {
 }
 
 SCOperand* ParallelCopy::Add(SCRegType kind, int32_t reg, const CopyPiece& source) {
-  SCInst* move = MakeMove(kind, reg, source);
+  SCInst* move = CreateMovForParallelCopy(kind, reg, source);
   if (uint32_t* readers = ReadersOf(source.operand->kind, source.Register())) ++*readers;
   moves_.push_back(move);
   return move->Dst();
@@ -54,14 +56,14 @@ void ParallelCopy::DropRead(const SCInst* move) {
     --*readers;
 }
 
-void ParallelCopy::Emit(SCBlock* block, SCInst* before) {
+void ParallelCopy::ImplementParallelCopies(SCBlock* block, SCInst* before) {
   block_ = block;
   before_ = before;
-  for (EmitFreeMoves(); !moves_.empty(); EmitFreeMoves()) BreakCycle();
+  for (MaterializeMovsForParallelCopy(); !moves_.empty(); MaterializeMovsForParallelCopy()) BreakCycle();
 }
 
 // Writes the moves whose registers nobody reads any more. Those that stay form cycles.
-void ParallelCopy::EmitFreeMoves() {
+void ParallelCopy::MaterializeMovsForParallelCopy() {
   for (bool emitted = true; emitted && !moves_.empty();) {
     uint32_t left = 0;
     for (SCInst* move : moves_) {
@@ -83,7 +85,7 @@ void ParallelCopy::BreakCycle() {
   const SCRegType kind = first->Dst()->kind;
   const SCRegGroups of = GroupOf(kind);
   if (const int32_t spare = FindSpare(of); spare >= 0) {
-    SCInst* save = MakeMove(kind, spare, SourceOf(first));
+    SCInst* save = CreateMovForParallelCopy(kind, spare, SourceOf(first));
     Insert(save);
     DropRead(first);
     first->SetSrcOperand(0, save->Dst());
@@ -96,7 +98,7 @@ void ParallelCopy::BreakCycle() {
 int32_t ParallelCopy::FindSpare(SCRegGroups of) {
   BitSet& assigned = alloc_.result->assigned[of];
   int32_t& spare = alloc_.firstFree[of];
-  if (spare < 0) spare = FirstUnset(assigned, 0, 1, 1);
+  if (spare < 0) spare = first_unset(assigned, 1, 1);
   if (spare >= 0) assigned.Add(static_cast<uint32_t>(spare));
   return spare;
 }
@@ -115,9 +117,6 @@ bool ParallelCopy::RepeatConstants(SCRegGroups of) {
   return changed;
 }
 
-namespace {
-
-// Whether an instruction from here on needs the condition code that is there.
 bool NeedsConditionCode(const SCInst* inst) {
   for (; inst; inst = inst->Next()) {
     for (const SCInst::src_desc& src : inst->Srcs())
@@ -127,8 +126,6 @@ bool NeedsConditionCode(const SCInst* inst) {
   }
   return false;
 }
-
-}  // namespace
 
 // Without a spare register, exclusive-ors exchange two registers at a time: one of them is right afterwards.
 void ParallelCopy::ExchangeRegisters(SCRegGroups of) {

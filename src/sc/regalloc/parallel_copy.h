@@ -11,13 +11,16 @@ struct CopyPiece {
   void SetAsSource(SCInst* inst, uint32_t i) const;
 };
 
+// Whether an instruction from here on needs the condition code that is there.
+bool NeedsConditionCode(const SCInst* inst);
+
 // Moves of registers that happen all at once: each reads what was there before any of them wrote. They are
 // written in an order in which no register is overwritten while it is still needed.
 //
 //   ParallelCopy moves(alloc);
 //   moves.Add(SCREG_V_FIX, 1, {two, 0});
 //   moves.Add(SCREG_V_FIX, 2, {one, 0});
-//   moves.Emit(block, inst);
+//   moves.ImplementParallelCopies(block, inst);
 class ParallelCopy {
  public:
   explicit ParallelCopy(SCRegAlloc& alloc);
@@ -26,17 +29,17 @@ class ParallelCopy {
   // Returns what the move defines. No register may be written twice.
   SCOperand* Add(SCRegType kind, int32_t reg, const CopyPiece& source);
   // Before an instruction, or with null before the block's control flow. Nothing is left to move afterwards.
-  void Emit(SCBlock* block, SCInst* before);
+  void ImplementParallelCopies(SCBlock* block, SCInst* before);
 
  private:
-  SCInst* MakeMove(SCRegType kind, int32_t reg, const CopyPiece& source);
+  SCInst* CreateMovForParallelCopy(SCRegType kind, int32_t reg, const CopyPiece& source);
   static CopyPiece SourceOf(const SCInst* move);
   // How many moves still read a register; null for what isn't one.
   uint32_t* ReadersOf(SCRegType kind, int32_t reg);
   void Insert(SCInst* inst);
   void DropRead(const SCInst* move);
 
-  void EmitFreeMoves();
+  void MaterializeMovsForParallelCopy();
   void BreakCycle();
   int32_t FindSpare(SCRegGroups of);
   bool RepeatConstants(SCRegGroups of);

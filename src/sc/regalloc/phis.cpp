@@ -1,6 +1,8 @@
 #include "sc/regalloc/parallel_copy.h"
 #include "sc/regalloc/regalloc.h"
 
+// Copies that stand for the inputs of phis, and the moves that they and merges become.
+
 namespace {
 
 // The blocks from which a phi's inputs come, in their order.
@@ -62,7 +64,7 @@ SCInst* SCRegAlloc::InsertBranchPhi(SCBlock* block) {
   phi->SetDstRegWithSize(0, SCREG_STEMP, GetNewTempId(compiler, SCREGS_SCALAR), 8);
   block->InsertAfterPhis(phi);
   MakeRecord(phi);
-  RegData(phi)->keep = RegData(phi)->branchPhi = true;
+  RegData(phi)->keep = RegData(phi)->fixed = RegData(phi)->branchPhi = true;
   return phi;
 }
 
@@ -97,7 +99,7 @@ class CopyRealizer {
         ++dst;
       }
     if (moves_.IsEmpty()) return;
-    moves_.Emit(merge->block, merge);
+    moves_.ImplementParallelCopies(merge->block, merge);
     for (uint32_t i = 0; i < pieces_.size(); ++i) pieces_[i].SetAsSource(merge, i);
   }
 
@@ -115,7 +117,7 @@ class CopyRealizer {
       if (copy->IsLinked()) copy->block->Remove(copy);
     }
     if (inputs.empty()) return;
-    if (!moves_.IsEmpty()) moves_.Emit(block, nullptr);
+    if (!moves_.IsEmpty()) moves_.ImplementParallelCopies(block, nullptr);
     for (SCInst* merge : merges) block->InsertBeforeCF(merge);
     const int way = GetWaysTo(inputs[0].phi->block).Find(block);
     for (const Input& input : inputs) {

@@ -5,6 +5,9 @@
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
 
+// Brings the program into the shape that the allocator needs: records, copies around what has its place, and
+// rules for results.
+
 // ---- records and functions ----
 
 namespace {
@@ -186,7 +189,7 @@ void SCRegAlloc::SplitM0Definition(SCInst* inst) {
     inst->block->InsertAfter(inst, move);
     MakeRecord(move);
   }
-  UpdateDsts(inst);
+  AllocateDstInfo(inst);
 }
 
 // ---- the shape that colouring needs ----
@@ -194,7 +197,7 @@ void SCRegAlloc::SplitM0Definition(SCInst* inst) {
 void SCRegAlloc::Preprocess() {
   for (SCBlock* block : cfg->blocks.Reversed()) {
     for (SCInst* inst : block->insts) {
-      if (CarriesM0Inputs()) CarryM0Input(inst);
+      if (m0Arguments) CarryM0Input(inst);
       SCInstRegAllocData* record = RegData(inst);
       if (cfg->IsInRootSet(inst)) record->keep = true;
       PrepareBoundary(inst);
@@ -206,7 +209,6 @@ void SCRegAlloc::Preprocess() {
       if (inst->Is(op::merge)) RegData(block)->merges.push_back(inst);
     }
     InsertBranchPhi(block);
-    SetEntryPosition(block);
   }
   CopyScratchInit();
 }
@@ -217,7 +219,7 @@ void SCRegAlloc::CarryM0Input(SCInst* inst) {
     if (inst->GetSrcOperand(i)->kind != SCREG_MTEMP) continue;
     const SCInst* move = inst->GetSrcDef(i);
     inst->CopySrcOperand(inst->Is(op::call) ? i : inst->NumSrcs(), 0, move);
-    UpdateSrcs(inst);
+    AllocateLastUse(inst);
     return;
   }
 }
@@ -225,10 +227,7 @@ void SCRegAlloc::CarryM0Input(SCInst* inst) {
 void SCRegAlloc::PrepareBoundary(SCInst* inst) {
   SCInstRegAllocData* record = RegData(inst);
   if (inst->Is(op::ret)) {
-    if (SCInst* address = inst->GetSrcDef(0)) {
-      address->Set(SCINST_ALLOC_COPY);
-      if (RegData(address)) RegData(address)->returnValue = true;
-    }
+    if (SCInst* address = inst->GetSrcDef(0)) address->Set(SCINST_ALLOC_COPY);
   } else if (inst->Is(op::break_, op::continue_)) {
     // It takes lanes out of the mask where the mask lies, so that nothing else may lie there.
     if (SCInst* mask = inst->GetSrcDef(1); mask && RegData(mask)) {
@@ -250,9 +249,9 @@ void SCRegAlloc::PrepareBoundary(SCInst* inst) {
     // The return reads them, too, so that nothing is put there in the meantime.
     if (SCInst* ret = inst->block->GetCFInst(); ret && ret->Is(op::ret)) {
       for (const SCInst::src_desc& value : inst->Srcs()) ret->SetSrcOperand(ret->NumSrcs(), value.operand);
-      UpdateSrcs(ret);
+      AllocateLastUse(ret);
     }
-    UpdateSrcs(inst);
+    AllocateLastUse(inst);
     record->fixed = true;
   } else if (inst->Is(op::call)) {
     record->fixed = true;
@@ -277,7 +276,6 @@ void SCRegAlloc::ReleaseFixedDestinations(SCInst* inst) {
       inst->SetDstRegWithSize(i, FixedKind(of), reg, size);
       copy->SetDstRegWithSize(0, TempKind(of), GetNewTempId(compiler, of), size);
       RegData(copy)->dsts[0].global = false;
-      RegData(copy)->fixed = inst == cfg->scratchBase || inst == cfg->scratchOffset;
     } else if (relativeRegs[of].Has(static_cast<uint32_t>(dst->num))) {
       RegData(inst)->fixed = true;
     } else {
@@ -348,6 +346,8 @@ bool IsPlainMove(const SCInst* inst) {
 void SCRegAlloc::ConstrainRegisters(SCInst* inst) {
   if (inst->Is(op::v_interp_p1_f32) && (compiler->clientState->stageFlags & kStageHalfLDS)) {
     ConstrainDstSrcDifferent(inst, 1);
+  } else if (inst->Is(op::v_readlane_b32)) {
+    KeepForOtherLanes(inst);
   } else if (MayLeaveResultUnwritten(inst)) {
     ZeroDstRegister(inst);
   } else if (WritesBeforeReading(inst, *compiler->target)) {
@@ -371,17 +371,29 @@ void SCRegAlloc::PreferSourceOfMove(SCInst* inst) {
     RegData(inst)->dsts[0].Prefer(0);
 }
 
-// ---- the start of blocks, and scratch memory ----
+// A loop that serves some lanes in each round reads lanes that have left it already. So what it reads stays
+// in one register, for all lanes, until the loop has ended.
+void SCRegAlloc::KeepForOtherLanes(SCInst* read) {
+  CFRegion* loop = read->block->region;
+  while (loop && !loop->IsWhileLoop()) loop = loop->parent;
+  const SCInst* def = read->GetSrcDef(0);
+  if (!loop || !read->GetSrcOperand(0)->IsVector() || !def) return;
+  if (def->block->region->EnclosedIn(loop) && def->block != loop->exit) return;
 
-// Code for the block's start has to run with the lanes that the block restores.
-void SCRegAlloc::SetEntryPosition(SCBlock* block) {
-  SCInst* first = block->GetFirstAfterPhis();
-  SCInst*& position = RegData(block)->entryPosition;
-  position = first ? first->Prev() : block->insts.Last();
-  if (!first) return;
-  for (const SCOperand* dst : first->Dsts())
-    if (dst && dst->kind == SCREG_EXEC) position = first;
+  const SCBlock* header = loop->header;
+  SCBlock* before = header->GetPredecessor(header->GetPredecessor(0) == loop->footer ? 1 : 0);
+  SCInst* own = CopySource(read, 0, SCREG_VTEMP, true);
+  read->block->Remove(own);
+  before->InsertBeforeCF(own);
+  RegData(own)->fixed = true;
+  read->SetSrcOperand(0, own->Dst());
+
+  SCInst* behind = CopySource(read, 0, SCREG_VTEMP, true);
+  MoveToStart(behind, loop->exit);
+  KeepAlive(behind);
 }
+
+// ---- scratch memory ----
 
 // Spill code finds scratch memory by a copy of its base and offset. The copy gets registers when everyone
 // else has theirs.
@@ -398,16 +410,12 @@ void SCRegAlloc::CopyScratchInit() {
     const uint32_t i = copy->NumDsts();
     copy->SetSrcOperand(i, init->Dst());
     copy->SetDstRegWithSize(i, SCREG_STEMP, GetNewTempId(compiler, SCREGS_SCALAR), init->Dst()->size);
-    RegData(init)->fixed = RegData(init)->keep = true;
+    RegData(init)->keep = true;
   }
   block->InsertAfter(last, copy);
   MakeRecord(copy)->noRange = true;
   RegData(block)->merges.push_back(copy);
   result->scratchSetup = copy;
 
-  for (SCInst* inst = copy->Prev(); inst; inst = inst->Prev()) {
-    SCInstRegAllocData* record = RegData(inst);
-    record->beforeScratchSetup =
-        record->touches[SCREGS_VECTOR] || (scalarSpillsToScratch && record->touches[SCREGS_SCALAR]);
-  }
+  for (SCInst* inst = copy->Prev(); inst; inst = inst->Prev()) RegData(inst)->beforeScratchSetup = true;
 }

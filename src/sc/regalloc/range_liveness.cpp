@@ -1,6 +1,8 @@
 #include "sc/analysis/liveness_solver.h"
 #include "sc/regalloc/regalloc.h"
 
+// Which ranges and which spill slots are needed at the borders of blocks.
+
 namespace {
 
 // Ranges of the current group and function. A range that isn't read in other blocks doesn't take part.
@@ -62,30 +64,29 @@ class LivenessAdapter {
   LiveSet* const wholeQuadUnits_;
 };
 
-// The spill slots of the current function, counted from its first.
+// The spill slots of the current group and function, counted from its first.
 class SpillSlotLivenessAdapter : public LivenessAdapter {
  public:
   explicit SpillSlotLivenessAdapter(SCRegAlloc& alloc)
-      : LivenessAdapter(alloc, static_cast<uint32_t>(alloc.context->Subr()->spillEnd -
-                                                     alloc.context->Subr()->spillBegin)),
-        firstSlot_(alloc.context->Subr()->spillBegin) {}
+      : LivenessAdapter(alloc, static_cast<uint32_t>(alloc.context->SlotsEnd(alloc.group) -
+                                                     alloc.context->SlotsBegin(alloc.group))),
+        firstSlot_(alloc.context->SlotsBegin(alloc.group)) {}
 
   void InitBlock(SCBlock* block) { MakeSets(block); }
   template <class Use>
   void VisitUses(const SCInst* inst, Use&& use) const {
-    if (inst->Is(op::buffer_load_dword)) VisitSlot(inst, use);
+    if (inst->Is(GetReloadOpc(group_))) VisitSlot(inst, use);
   }
   template <class Def>
   void VisitDefs(const SCInst* inst, Def&& def) const {
-    if (inst->Is(op::buffer_store_dword)) VisitSlot(inst, def);
+    if (inst->Is(GetSpillOpc(group_))) VisitSlot(inst, def);
   }
 
  private:
   template <class Visit>
   void VisitSlot(const SCInst* inst, Visit&& visit) const {
-    const SCInstRegAllocData* record = RegData(inst);
-    if (record->IsSpillCode() && record->spillSlot >= 0)
-      visit(static_cast<uint32_t>(record->spillSlot - firstSlot_), 1u);
+    if (const int32_t slot = GetSpillSlot(inst, group_); slot >= 0)
+      visit(static_cast<uint32_t>(slot - firstSlot_), 1u);
   }
 
   const int32_t firstSlot_;
@@ -98,61 +99,10 @@ void SCRegAlloc::BuildLiveness() {
   LivenessAdapter adapter(*this, context->rangeCount[group]);
   ::BuildLiveness(adapter);
   for (SCBlock* block : adapter.Blocks()) RegData(block)->wholeQuad |= RegData(block)->live->wholeQuad;
-  AllocateRangeInfoStorage(false, false);
 }
 
 void SCRegAlloc::BuildLivenessForSpills() {
   livenessArena->ReleaseInternal();
   SpillSlotLivenessAdapter adapter(*this);
   ::BuildLiveness(adapter);
-}
-
-// ---- code for all lanes ----
-
-namespace {
-
-// Follows the vector ranges that code for all lanes mustn't touch through one block.
-class WholeQuadWalk {
- public:
-  WholeQuadWalk(SCRegAlloc& alloc, LiveSet& live) : alloc_(alloc), live_(live) {}
-
-  void Run(SCBlock* block) {
-    live_.Copy(RegData(block)->live->wholeQuadIn);
-    for (SCInst* inst : block->insts)
-      if (!inst->Has(SCINST_REMOVED) && RegData(inst)->touches[SCREGS_VECTOR]) Visit(inst);
-  }
-
- private:
-  void Visit(SCInst* inst) {
-    EndUses(inst);
-    if (RegData(inst)->noRange) return;
-    if (inst->Has(SCINST_WHOLE_QUAD) && inst->Dst() && inst->Dst()->IsVector()) Remember(inst);
-    for (const SCOperand* dst : inst->Dsts())
-      if (dst && dst->kind == SCREG_VTEMP) live_.set(static_cast<uint32_t>(dst->num), dst->DwordSize());
-  }
-
-  void Remember(SCInst* inst) {
-    LiveSet*& liveAcross = RegData(inst)->liveAcross;
-    liveAcross = alloc_.livenessArena->New<LiveSet>(alloc_.livenessArena, live_.universe());
-    liveAcross->Copy(live_);
-  }
-
-  void EndUses(const SCInst* inst) {
-    for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-      const int32_t range = alloc_.GetSrcRangeId(inst, i, SCREGS_VECTOR);
-      for (uint32_t k = 0; range >= 0 && k < inst->GetSrcDwordSize(i); ++k)
-        if (RegData(inst)->lastUses[i].Has(k)) live_.reset(static_cast<uint32_t>(range) + k);
-    }
-  }
-
-  SCRegAlloc& alloc_;
-  LiveSet& live_;
-};
-
-}  // namespace
-
-void SCRegAlloc::BuildLivenessWqmInst() {
-  LiveSet live(arena, context->rangeCount[SCREGS_VECTOR]);
-  for (SCBlock* block : context->blocks[SCREGS_VECTOR])
-    if (RegData(block)->scalarReloads) WholeQuadWalk(*this, live).Run(block);
 }

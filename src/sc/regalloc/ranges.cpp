@@ -5,10 +5,11 @@
 namespace {
 
 template <class Visit>
-void ForEachInst(const SCRegContext& context, Visit&& visit) {
+void ForEachInst(const SCRegContext& context, SCRegGroups group, Visit&& visit) {
   const Vector<SCBlock*>& postOrder = context.blocks[SCREGS_SCALAR];
   for (uint32_t i = postOrder.size(); i-- > 0;)
-    for (SCInst* inst : postOrder[i]->insts) visit(inst);
+    for (SCInst* inst : postOrder[i]->insts)
+      if (RegData(inst)->touches[group]) visit(inst);
 }
 
 }  // namespace
@@ -34,17 +35,17 @@ void SCRegAlloc::AssignNewGlobalRange(const SCInst* inst, uint32_t src) {
 
 // Physical registers keep their numbers. Behind them come the values that are read in other blocks, in the
 // order in which they are read, then the others.
-void SCRegAlloc::RenumberGroup(SCRegGroups of) {
-  context->rangeCount[of] = context->globalCount[of] = context->fixedCount[of];
-  const SCRegType kind = TempKind(of);
+void SCRegAlloc::Renumber() {
+  context->rangeCount[group] = context->globalCount[group] = context->fixedCount[group];
+  const SCRegType kind = TempKind(group);
   const auto forEachDst = [&](auto&& visit) {
-    ForEachInst(*context, [&](SCInst* inst) {
+    ForEachInst(*context, group, [&](SCInst* inst) {
       for (uint32_t i = 0; i < inst->NumDsts(); ++i)
         if (const SCOperand* dst = inst->GetDstOperand(i); dst && dst->kind == kind) visit(inst, i);
     });
   };
   forEachDst([](SCInst* inst, uint32_t i) { RegData(inst)->dsts[i].global = false; });
-  ForEachInst(*context, [&](SCInst* inst) {
+  ForEachInst(*context, group, [&](SCInst* inst) {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
       if (inst->GetSrcOperand(i)->kind == kind) AssignNewGlobalRange(inst, i);
   });
@@ -53,30 +54,16 @@ void SCRegAlloc::RenumberGroup(SCRegGroups of) {
   });
 }
 
-void SCRegAlloc::Renumber() {
-  RenumberGroup(SCREGS_SCALAR);
-  RenumberGroup(SCREGS_VECTOR);
-}
-
-void SCRegAlloc::RenumberCurrentGroup() {
-  // Scalars that were spilled into lanes made new vector values.
-  if (group == SCREGS_SCALAR) RenumberGroup(SCREGS_SCALAR);
-  RenumberGroup(SCREGS_VECTOR);
-}
-
-void SCRegAlloc::AllocateRangeInfoStorage(bool reset, bool newMap) {
+void SCRegAlloc::AllocateRangeInfoStorage() {
   RangeInfo& info = ranges[group];
-  const uint32_t count = context->rangeCount[group];
-  if (newMap) {
-    info.forbidden.clear();
-    if (count) info.forbidden[count - 1] = nullptr;
-  }
-  if (reset) info.colors.clear();
-  while (info.colors.size() < count) {
-    SCRegColor color;
+  info.colors.clear();
+  info.forbidden.clear();
+  info.related.clear();
+  for (uint32_t range = 0; range < context->rangeCount[group]; ++range) {
     // The first ranges are the physical registers.
-    const uint32_t range = info.colors.size();
-    if (range < context->fixedCount[group]) color.reg = static_cast<int16_t>(range);
-    info.colors.push_back(color);
+    info.colors.push_back(range < context->fixedCount[group] ? SCRegColor(static_cast<int32_t>(range))
+                                                             : SCRegColor());
+    info.forbidden.push_back(nullptr);
+    info.related.push_back(nullptr);
   }
 }

@@ -4,6 +4,9 @@
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
 
+// What all steps of the allocator ask about operands, how many registers they may use, and the records on
+// instructions.
+
 // ---- what is known about operands ----
 
 uint32_t GetNumRegs(const CompilerBase* compiler, SCRegGroups group) {
@@ -55,6 +58,10 @@ uint32_t GetDstIdOfSrcDef(const SCInst* inst, uint32_t src) {
   return static_cast<uint32_t>(std::max(place, 0));
 }
 
+bool DefinesInput(const SCInst* inst) {
+  return inst->Is(op::sys_input, op::init_opnd, op::init_args, op::init_ret_addr);
+}
+
 // ---- how many registers there are ----
 
 RegistersAvailable::RegistersAvailable(const CompilerBase* compiler)
@@ -62,9 +69,9 @@ RegistersAvailable::RegistersAvailable(const CompilerBase* compiler)
       capVectors_(compiler->OptFlagIsOn(SCFLAG_ALLOC_CAP_VECTOR)) {}
 
 uint32_t RegistersAvailable::TotalRegs(SCRegGroups group) const {
-  if (group == SCREGS_SCALAR) return limits_[group] - std::min(reservedScalars, limits_[group]);
-  if (!capVectors_) return limits_[group];
-  return std::min(std::max(vectorBase + 14, 18u), limits_[group]);
+  const bool isCapped = group == SCREGS_VECTOR && capVectors_;
+  const uint32_t limit = isCapped ? std::min(std::max(vectorBase + 14, 18u), limits_[group]) : limits_[group];
+  return limit - std::min(reserved[group], limit);
 }
 
 uint32_t RegistersAvailable::SpillingRegAvail(SCRegGroups group) const {
@@ -81,10 +88,10 @@ uint32_t RegistersAvailable::GetNumCalleeSavedRegs(const SCRegContext& context) 
   return context.func->isMain ? 0 : kHeldBack;
 }
 
-int32_t RegistersAvailable::GetReservedRangeColor(int16_t code) const {
+SCRegColor RegistersAvailable::GetReservedRangeColor(SCRegColor color) const {
   const auto total = static_cast<int32_t>(TotalRegs(SCREGS_VECTOR));
-  if (code == SCRegColor::kSpillAddress) return total - 1;
-  return code == SCRegColor::kSpillReload ? total - 2 : -1;
+  if (color.reg == SCRegColor::kSpillAddress) return SCRegColor(total - 1);
+  return color.reg == SCRegColor::kSpillReload ? SCRegColor(total - 2) : color;
 }
 
 // ---- records ----
@@ -110,12 +117,12 @@ void Touch(SCInstRegAllocData* record, const SCOperand* operand) {
 
 SCInstRegAllocData* SCRegAlloc::MakeRecord(SCInst* inst) {
   inst->phaseData = arena->New<SCInstRegAllocData>();
-  UpdateDsts(inst);
-  UpdateSrcs(inst);
+  AllocateDstInfo(inst);
+  AllocateLastUse(inst);
   return RegData(inst);
 }
 
-void SCRegAlloc::UpdateDsts(SCInst* inst) {
+void SCRegAlloc::AllocateDstInfo(SCInst* inst) {
   SCInstRegAllocData* record = RegData(inst);
   record->dsts = arena->NewArray<DstDesc>(inst->NumDsts());
   bool allocatable = inst->NumDsts() == 0;
@@ -132,7 +139,7 @@ void SCRegAlloc::UpdateDsts(SCInst* inst) {
   if (!allocatable) inst->Set(SCINST_ALLOC_COPY);
 }
 
-void SCRegAlloc::UpdateSrcs(SCInst* inst) {
+void SCRegAlloc::AllocateLastUse(SCInst* inst) {
   SCInstRegAllocData* record = RegData(inst);
   record->lastUses = arena->NewArray<SCDwordMask>(inst->NumSrcs());
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) Touch(record, inst->GetSrcOperand(i));

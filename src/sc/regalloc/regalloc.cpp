@@ -6,6 +6,8 @@
 #include "sc/regalloc/spill.h"
 #include "sc/target/target_info.h"
 
+// The order of the allocator's steps.
+
 // ---- the result ----
 
 SCRegAllocator::SCRegAllocator(SCCFG* cfg)
@@ -19,6 +21,25 @@ uint32_t SCRegAllocator::GetHighestAssignedReg(SCRegGroups group) const {
   uint32_t reg = assigned[group].size();
   while (reg > 0 && !assigned[group].Has(reg - 1)) --reg;
   return reg > 0 ? reg - 1 : 0;
+}
+
+void SCRegAllocator::FindAssignedRegisters() {
+  const auto add = [this](const SCOperand* operand, uint32_t from, uint32_t dwords) {
+    if (operand->kind == SCREG_S_FIX || operand->kind == SCREG_V_FIX)
+      assigned[GroupOf(operand->kind)].AddRun(static_cast<uint32_t>(operand->num) + from, dwords);
+  };
+  for (BitSet& registers : assigned) registers.Clear();
+  for (const SCBlock* block : cfg->blocks)
+    for (const SCInst* inst : block->insts) {
+      if (inst->Has(SCINST_REMOVED)) continue;
+      for (const SCOperand* dst : inst->Dsts())
+        if (dst) add(dst, 0, dst->DwordSize());
+      for (const SCInst::src_desc& src : inst->Srcs()) add(src.operand, src.subLoc / 4u, (src.size + 3u) / 4);
+      if (const SubrDescriptor* handler = inst->Is(op::s_trap) ? GetSubrDescriptor(inst) : nullptr) {
+        assigned[SCREGS_SCALAR].AddAll(handler->usedScalars);
+        assigned[SCREGS_VECTOR].AddAll(handler->usedVectors);
+      }
+    }
 }
 
 // ---- set-up ----
@@ -38,8 +59,6 @@ SCRegAlloc::SCRegAlloc(SCRegAllocator* result)
       functions(arena),
       available(compiler),
       ranges{RangeInfo(arena), RangeInfo(arena)},
-      laneRegs{BitSet(arena, GetNumRegs(compiler, SCREGS_VECTOR)),
-               BitSet(arena, GetNumRegs(compiler, SCREGS_VECTOR))},
       relativeRegs{BitSet(arena, GetNumRegs(compiler, SCREGS_SCALAR)),
                    BitSet(arena, GetNumRegs(compiler, SCREGS_VECTOR))},
       validMaskWriters(arena),
@@ -60,17 +79,14 @@ SCRegAlloc::SCRegAlloc(SCRegAllocator* result)
 void SCRegAlloc::AllocateRegisters() {
   SplitEdgesToPhis(cfg);
   InitAllocator();
-  if (!CarriesM0Inputs()) RematerializeM0();
+  if (!m0Arguments) RematerializeM0();
   Preprocess();
   if (!AllocateFunctionBoundaries()) compiler->Error(SCERR_OUT_OF_REGISTERS);
-  ReserveScalars();
-  for (SCRegContext* function : functions) AllocateFunction(*function);
-  AssignScratchForSpill();
-  AssignVMask();
+  for (SCRegContext* function : functions) ConnectCallsInFuncReg(*function);
+  Allocate();
   Postprocess();
   CleanUp();
-  if (CarriesM0Inputs()) RematerializeM0();
-  result->spilledToScratch = spilled[SCREGS_VECTOR] || (spilled[SCREGS_SCALAR] && scalarSpillsToScratch);
+  if (m0Arguments) RematerializeM0();
   for (SCBlock* block : cfg->blocks) {
     block->phaseData = nullptr;
     for (SCInst* inst : block->insts) inst->phaseData = nullptr;
@@ -78,12 +94,28 @@ void SCRegAlloc::AllocateRegisters() {
   livenessArena->ReleaseInternal();
 }
 
-// The copy of the scratch set-up and the valid mask get their registers last.
+// The main program stays the current function.
+void SCRegAlloc::Allocate() {
+  ReserveScalars();
+  group = SCREGS_SCALAR;
+  for (SCRegContext* function : functions) AllocateFunction(*function);
+  ReserveLaneHolders();
+  group = SCREGS_VECTOR;
+  for (SCRegContext* function : functions) AllocateFunction(*function);
+
+  SettleScratch();
+  result->FindAssignedRegisters();
+  AssignScratchForSpill();
+  AssignVMask();
+  PlaceScalarSpills();
+}
+
+// For the copy of the scratch set-up, for the valid mask, and for what stores of scalars have to save.
 void SCRegAlloc::ReserveScalars() {
-  uint32_t count = validMaskWriters.empty() ? 0 : 2;
+  uint32_t count = (validMaskWriters.empty() ? 0 : 2) + (scalarSpillsToScratch ? 2 : 0);
   if (const SCInst* setup = result->scratchSetup)
     for (const SCOperand* dst : setup->Dsts()) count += dst->DwordSize();
-  available.reservedScalars = (count + 3) & ~3u;
+  available.reserved[SCREGS_SCALAR] = (count + 3) & ~3u;
 }
 
 namespace {
@@ -114,51 +146,40 @@ void SCRegAlloc::CleanUp() {
 
 void SCRegAlloc::AllocateFunction(SCRegContext& function) {
   context = &function;
-  ConnectCallsInFuncReg(function);
-  Renumber();
-  bool colored[2];
-  for (SCRegGroups of : {SCREGS_SCALAR, SCREGS_VECTOR}) {
-    group = of;
-    colored[of] = ColorGroup();
-    if (!colored[of])
-      AssignRegisterFromSpill(of);
-    else if (CanCoalesce())
-      Coalesce();
-  }
-  if (compiler->OptFlagIsOn(SCFLAG_ALLOC_COMPACT_SPILLS)) ReallocateSpills();
-  if (function.func->isMain) SettleScratch();
-  for (SCRegGroups of : {SCREGS_SCALAR, SCREGS_VECTOR})
-    if (colored[of]) AssignRegister(of);
-  laneRegs.ofCallees.AddAll(laneRegs.ofFunction);
-  laneRegs.ofFunction.Clear();
+  MergeCallees();
+  const bool colored = ColorGroup();
+  if (colored && CanCoalesce()) Coalesce();
+  if (colored)
+    AssignRegister(group);
+  else
+    AssignRegisterFromSpill(group);
+  // Lanes are too precious to be used only once.
+  if (group == SCREGS_SCALAR || compiler->OptFlagIsOn(SCFLAG_ALLOC_COMPACT_SPILLS)) ReallocateSpills();
 }
 
 bool SCRegAlloc::CanCoalesce() const {
   return compiler->OptFlagIsOn(SCFLAG_ALLOC_COALESCE) && context->rangeCount[group] <= kMaxCoalescedRanges;
 }
 
-void SCRegAlloc::AnalyzeRanges(PrepareFlags flags) {
-  AllocateRangeInfoStorage(true, true);
+void SCRegAlloc::AnalyzeRanges(Delete which) {
+  Renumber();
+  AllocateRangeInfoStorage();
   BuildLiveness();
-  RemoveDeadInstsPrepareForColor(flags);
-  if (group == SCREGS_VECTOR && (context->spilled[SCREGS_SCALAR] || laneRegs.ofCallees.Count() > 0))
-    PlaceLanes();
+  RemoveDeadInstsPrepareForColor(which);
 }
 
 // False when the spiller's registers have to be taken.
 bool SCRegAlloc::ColorGroup() {
-  AnalyzeRanges({true, true, false});
+  AnalyzeRanges(Delete::All);
   if (Color(false)) return true;
   if (group == SCREGS_SCALAR && compiler->OptFlagIsOn(SCFLAG_ALLOC_REMATERIALIZE)) {
     SCRegSpill(*this).Rematerialize();
-    RenumberCurrentGroup();
-    AnalyzeRanges({true, true, false});
+    AnalyzeRanges(Delete::All);
     if (Color(false)) return true;
   }
   if (!compiler->OptFlagIsOn(SCFLAG_SPILL)) compiler->Error(SCERR_OUT_OF_REGISTERS);
   SpillGroup();
-  RenumberCurrentGroup();
-  AnalyzeRanges({true, false, true});
+  AnalyzeRanges(Delete::SpillCode);
   if (!compiler->OptFlagIsOn(SCFLAG_ALLOC_RECOLOR)) return false;
   return Color(false) || (group == SCREGS_VECTOR && CanCoalesce() && Color(true));
 }
@@ -166,23 +187,21 @@ bool SCRegAlloc::ColorGroup() {
 void SCRegAlloc::SpillGroup() {
   PrepareForSpill();
   InsertCalleeSaveCode();
-  RenumberCurrentGroup();
-  AnalyzeRanges({true, false, true});
+  AnalyzeRanges(Delete::SpillCode);
   SCRegSpill(*this).Spill();
   context->spilled[group] = true;
-  if (group == SCREGS_SCALAR)
-    for (SCBlock* block : cfg->blocks) SetWqmRegion(block);
 }
 
 // Makes the scratch buffer of the spills as large as the program needs it, or removes what leads there.
 void SCRegAlloc::SettleScratch() {
-  const bool spills = spilled[SCREGS_VECTOR] || (spilled[SCREGS_SCALAR] && scalarSpillsToScratch);
+  const auto slots = static_cast<uint32_t>(context->SlotsEnd(SCREGS_VECTOR) +
+                                           (scalarSpillsToScratch ? context->SlotsEnd(SCREGS_SCALAR) : 0));
   SCShaderInfo* info = compiler->shaderInfo;
+  if (slots != 0) SpillingScratchBase();
+  if (spillArea.definition) info->scratchBuffers[static_cast<uint32_t>(spillArea.buffer)].count = slots;
+  result->spilledToScratch = slots != 0;
   const bool debugger = compiler->EnableDebugSupport() && info && info->GetTotalScratchSize() != 0;
-  if (spills)
-    info->scratchBuffers[static_cast<uint32_t>(spillArea.buffer)].count =
-        static_cast<uint32_t>(context->Subr()->spillEnd);
-  else if (compiler->OptFlagIsOn(SCFLAG_SPILL) && !debugger)
+  if (slots == 0 && compiler->OptFlagIsOn(SCFLAG_SPILL) && !debugger)
     result->RemoveUnusedScratchInit(result->programUsesScratch, false);
 }
 

@@ -5,10 +5,10 @@
 
 // Gives every value a register of the chip.
 //
-// Scalar registers come first, then vector registers; functions come after those that they call. For each,
-// the values are numbered (a value of n dwords is a range of n numbers, which replace the numbers of its
-// temporary), liveness says where they are needed, and Color picks registers in the order in which the code
-// runs. Since every value has one definition, that works without an interference graph; one is built
+// Scalar registers come first, then vector registers; for both, functions come after those that they call.
+// There, the values are numbered (a value of n dwords is a range of n numbers, which replace the numbers of
+// its temporary), liveness says where they are needed, and Color picks registers in the order in which the
+// code runs. Since every value has one definition, that works without an interference graph; one is built
 // afterwards, to let copies and their sources share registers. When there aren't enough registers, SCRegSpill
 // (spill.h) keeps values elsewhere.
 //
@@ -19,6 +19,7 @@
 class SCInterference;
 class SCRegAlloc;
 struct SCRegContext;
+struct SCSpillBlock;
 
 enum SCRegGroups : int32_t { SCREGS_SCALAR, SCREGS_VECTOR, SCREGS_NONE };
 
@@ -45,6 +46,13 @@ uint32_t GetNumRegs(const CompilerBase* compiler, SCRegGroups group);
 bool IsPreAssignedReg(const CompilerBase* compiler, const SCOperand* operand);
 // What copies so many dwords: merge, unless it's one.
 SCOpcode GetMovOpc(SCRegType kind, uint32_t dwords);
+// What brings a spilled dword of the group back, and what stores it.
+constexpr SCOpcode GetReloadOpc(SCRegGroups group) {
+  return group == SCREGS_SCALAR ? op::v_readlane_b32 : op::buffer_load_dword;
+}
+constexpr SCOpcode GetSpillOpc(SCRegGroups group) {
+  return group == SCREGS_SCALAR ? op::v_writelane_b32 : op::buffer_store_dword;
+}
 // The number for a new temporary; -1 for SCREGS_NONE.
 int32_t GetNewTempId(CompilerBase* compiler, SCRegGroups group);
 // An immediate of 16 bits that isn't an inline constant: some scalar instructions hold it when they write
@@ -59,23 +67,29 @@ SubrDescriptor* GetSubrDescriptor(const SCInst* inst);
 // Which of its definition's destinations a source reads.
 uint32_t GetDstIdOfSrcDef(const SCInst* inst, uint32_t src);
 
+// What the instruction defines lies in its registers when the function begins.
+bool DefinesInput(const SCInst* inst);
+uint32_t CountM0Values(const SCCFG* cfg);
+
 // Gives phis a block on each way to them that has room for copies.
 void SplitEdgesToPhis(SCCFG* cfg);
 
 // ---- what hangs on an instruction ----
 
-// Where a range lies. A scalar value may be kept in one lane of a vector register.
+// The register of a range.
 struct SCRegColor {
-  int16_t reg = -1;
-  int16_t lane = 0;  // 0: the whole register; n + 1: lane n
+  SCRegColor() = default;
+  explicit SCRegColor(int32_t reg) : reg(static_cast<int16_t>(reg)) {}
 
-  // The spiller's two vector registers, which no value gets otherwise.
+  // The spiller's two vector registers, which it gives to no value.
   static constexpr int16_t kSpillAddress = -2;
   static constexpr int16_t kSpillReload = -3;
 
   bool IsNone() const { return reg == -1; }
-  bool operator==(const SCRegColor& other) const { return reg == other.reg && lane == other.lane; }
-  bool operator!=(const SCRegColor& other) const { return !(*this == other); }
+  bool operator==(const SCRegColor& other) const { return reg == other.reg; }
+  bool operator!=(const SCRegColor& other) const { return reg != other.reg; }
+
+  int16_t reg = -1;
 };
 
 // Dwords of one operand. Those behind the 64th are never in it, so that they count as used and alive.
@@ -130,29 +144,52 @@ struct SCInstRegAllocData : SCInstPhaseData {
   DstDesc* dsts = nullptr;          // one for each destination
   SCDwordMask* lastUses = nullptr;  // for each source: dwords whose value ends here
 
-  bool touches[2] = {};      // reads or writes registers of the group
-  bool fixed = false;        // the spiller leaves its results where they are
-  bool noRange = false;      // its destinations have no registers of their own
-  bool keep = false;         // stays, even if nobody reads it
-  bool branchPhi = false;    // see InsertBranchPhi
-  bool returnValue = false;  // what a `ret` reads
+  bool touches[2] = {};     // reads or writes registers of the group
+  bool fixed = false;       // the spiller leaves its results where they are
+  bool noRange = false;     // its destinations have no registers of their own
+  bool keep = false;        // stays, even if nobody reads it
+  bool keepsAlive = false;  // see KeepAlive
+  bool branchPhi = false;   // see InsertBranchPhi
   // Stands before the scratch set-up copy: code that stores its value has to wait for that.
   bool beforeScratchSetup = false;
-  // Set and read by the spiller.
-  bool rematerializable = false;
-  bool vectorReload = false;
+  // Set by the spiller.
+  bool rematerializable = false;  // computed again instead of stored
   bool spillAddress = false;
 
-  SCInst* tiedTo = nullptr;       // of a phi's copy or a branch: the phi
-  LiveSet* liveAcross = nullptr;  // of code for all lanes: vector ranges that it mustn't touch
+  SCInst* tiedTo = nullptr;  // of a phi's copy or a branch: the phi
 
-  // Of spills and reloads: the range, and its slot in scratch memory or -1.
+  // Of the spiller's code: the range that it serves, and the slot that it accesses or -1.
   int32_t spillRange = -1;
   int32_t spillSlot = -1;
+  void SetSpillInfo(uint32_t range, int32_t slot) {
+    spillRange = static_cast<int32_t>(range);
+    spillSlot = slot;
+  }
   bool IsSpillCode() const { return spillRange >= 0; }
 };
 
 inline SCInstRegAllocData* RegData(const SCInst* inst) { return inst->Data<SCInstRegAllocData>(); }
+
+// Reads an input of a phi, at the end of the block from which it comes.
+inline bool IsPhiCopy(const SCInst* inst) { return RegData(inst)->tiedTo && !inst->IsCF(); }
+// Only keeps its source alive.
+inline bool IsConstraintCopy(const SCInst* inst) { return RegData(inst)->keepsAlive; }
+// The slot that a spill or a reload of the group accesses; -1 for other instructions.
+inline int32_t GetSpillSlot(const SCInst* inst, SCRegGroups group) {
+  return inst->Is(GetReloadOpc(group), GetSpillOpc(group)) ? RegData(inst)->spillSlot : -1;
+}
+
+// The registers in which a function finds what its callers hand over. They are taken from its start on.
+template <class Visit>
+void ForEachArgumentRegister(const SCBlock* entry, SCRegGroups group, Visit&& visit) {
+  for (const SCInst* inst : entry->insts)
+    for (uint32_t i = 0; i < inst->NumDsts() && DefinesInput(inst); ++i) {
+      const SCOperand* dst = inst->GetDstOperand(i);
+      const DstDesc& desc = RegData(inst)->dsts[i];
+      if (!dst || dst->kind != TempKind(group) || desc.rule != SCRULE_PHYSICAL) continue;
+      for (uint32_t k = 0; k < dst->DwordSize(); ++k) visit(desc.arg + k);
+    }
+}
 
 // ---- what hangs on a block ----
 
@@ -161,16 +198,13 @@ struct SCBlockRegAllocData : SCBlockPhaseData {
 
   SCRegContext* context = nullptr;  // of the block's function
 
-  // From the last BuildLiveness, for one group. The spiller puts what is held in registers at the block's
-  // start and end into liveIn and liveOut.
-  SCBlockLiveness* live = nullptr;
-  bool wholeQuad = false;      // the region that the block heads has code for all lanes
-  bool scalarReloads = false;  // the spiller reads or writes lanes here
+  SCBlockLiveness* live = nullptr;  // from the last BuildLiveness, for one group
+  SCSpillBlock* spill = nullptr;    // while the spiller runs
+  bool wholeQuad = false;           // the region that the block heads has code for all lanes
 
   Vector<SCInst*> merges;            // to be made into moves
   Vector<SCInst*> phiCopies;         // for the phis of the successor; they act all at once
   Vector<SCInst*> constraintCopies;  // they keep values alive, and go away
-  SCInst* entryPosition = nullptr;   // code for the block's start goes behind it; null: to the start
 };
 
 inline SCBlockRegAllocData* RegData(const SCBlock* block) { return block->Data<SCBlockRegAllocData>(); }
@@ -191,9 +225,17 @@ struct SCRegContext {
   Vector<SCBlock*> calls;        // blocks that end in a call
   Vector<SCInst*> traps;         // that are handled like calls
   bool spilled[2] = {};
-  int32_t firstCalleeSave[2] = {-1, -1};
+  // The registers that the function saves for its callers.
+  int32_t firstCalleeSave[2] = {};
+  int32_t endCalleeSave[2] = {};
+  int32_t scalarSlots[2] = {};  // the first and one past the last
 
   SubrDescriptor* Subr() const { return func->subr; }
+  // The function's own spill slots. They come behind those of the functions that it calls.
+  int32_t& SlotsBegin(SCRegGroups group) {
+    return group == SCREGS_SCALAR ? scalarSlots[0] : Subr()->spillBegin;
+  }
+  int32_t& SlotsEnd(SCRegGroups group) { return group == SCREGS_SCALAR ? scalarSlots[1] : Subr()->spillEnd; }
   BitSet& Clobbered(SCRegGroups group) const { return ClobberedBy(Subr(), group); }
   BitSet& Used(SCRegGroups group) const {
     return group == SCREGS_SCALAR ? Subr()->usedScalars : Subr()->usedVectors;
@@ -220,11 +262,12 @@ class RegistersAvailable {
   // Functions leave some to their callers until they have to spill.
   uint32_t ColoringRegAvail(SCRegGroups group, const SCRegContext& context) const;
   uint32_t GetNumCalleeSavedRegs(const SCRegContext& context) const;
-  // The register behind SCRegColor::kSpillAddress or kSpillReload.
-  int32_t GetReservedRangeColor(int16_t code) const;
+  // The register behind SCRegColor::kSpillAddress or kSpillReload; other colours stay.
+  SCRegColor GetReservedRangeColor(SCRegColor color) const;
 
-  uint32_t reservedScalars = 0;  // for the scratch set-up and the valid mask
-  uint32_t vectorBase = 0;       // vector registers that the kernel's interface takes
+  // Given out last: scalar ones for the scratch set-up and the valid mask, vector ones for spilled scalars.
+  uint32_t reserved[2] = {};
+  uint32_t vectorBase = 0;  // vector registers that the kernel's interface takes
 
  private:
   static constexpr uint32_t kHeldBack = 10;
@@ -235,7 +278,7 @@ class RegistersAvailable {
 // ---- the allocator ----
 
 // What a destination's rule comes to.
-struct SCRegConstraint {
+struct Constraint {
   bool constrained = false;
   bool required = false;
   SCRegColor color;    // where it has to lie; none while its source has no register
@@ -245,6 +288,7 @@ struct SCRegConstraint {
 
 // Which registers each range must not take. Ranges without any have none of the sets.
 using SCRegRangeToPhysicalMap = Vector<BitSet*>;
+using RelatedRangeMap = Vector<Vector<uint32_t>*>;
 
 // What the last step leaves to the steps behind it. Lies in the compile's long-lived memory.
 class SCRegAllocator {
@@ -256,6 +300,9 @@ class SCRegAllocator {
   bool UseScratch() const { return programUsesScratch || spilledToScratch; }
   // 0 when none is used, too.
   uint32_t GetHighestAssignedReg(SCRegGroups group) const;
+  uint32_t GetHighestAssignedRegVector() const { return GetHighestAssignedReg(SCREGS_VECTOR); }
+  // Makes `assigned` tell the registers that the whole program names now.
+  void FindAssignedRegisters();
 
   // Takes out the code that sets up scratch memory: all of it, or only the copy that the allocator added.
   // With `now` unset, merges are only marked as removed.
@@ -282,27 +329,23 @@ class SCRegAlloc {
   int32_t GetSrcRangeId(const SCInst* inst, uint32_t src, SCRegGroups group, bool globalOnly = false) const;
   // `colorOf(range)` says where a range lies.
   template <class ColorOf>
-  SCRegConstraint GetConstraint(const SCInst* inst, uint32_t dst, SCRegGroups group, ColorOf&& colorOf) const;
+  Constraint RegConstraint(const SCInst* inst, uint32_t dst, SCRegGroups group, ColorOf&& colorOf) const;
 
+  // Numbers the values of the current group and function.
   void Renumber();
-  void RenumberCurrentGroup();
   // Makes a source's value known in other blocks than its own, with new numbers.
   void AssignNewGlobalRange(const SCInst* inst, uint32_t src);
-  void AllocateRangeInfoStorage(bool reset, bool newMap);
+  void AllocateRangeInfoStorage();
 
   // For the current group of the current function.
   void BuildLiveness();
   void BuildLivenessForSpills();
-  void BuildLivenessWqmInst();
 
   // Removes what nobody reads, notes last uses, dead dwords and registers that ranges must not take.
-  struct PrepareFlags {
-    bool conflicts;
-    bool deleteAll;
-    bool deleteSpillCode;
-  };
-  void RemoveDeadInstsPrepareForColor(PrepareFlags flags);
-  // Splits vector values whose place the spiller couldn't choose otherwise. Ranges have to be numbered anew.
+  enum class Delete : uint8_t { All, SpillCode };
+  void RemoveDeadInstsPrepareForColor(Delete which);
+  // Lets each copy for a phi read a whole value of the phi's group, and no other phi of its block. Ranges
+  // have to be numbered anew.
   void PrepareForSpill();
 
   // Copies that may be coalesced, by how likely it is that they share registers with their sources.
@@ -323,9 +366,7 @@ class SCRegAlloc {
   void AssignRegister(SCRegGroups group);
   void AssignRegisterFromSpill(SCRegGroups group);
   void ResetAssignedRegisters(SCRegGroups group);
-  // Gives spilled scalars their registers and lanes.
-  void PlaceLanes();
-  // Lets spills share slots whose values aren't needed at the same time.
+  // Lets spills of the current group share slots whose values aren't needed at the same time.
   void ReallocateSpills();
 
   bool CanCoalesce() const;
@@ -337,11 +378,11 @@ class SCRegAlloc {
 
   // ---- copies and constraints ----
 
-  // Every new instruction needs a record, and parts of it anew when its operands have changed. UpdateDsts
-  // forgets the rules.
+  // Every new instruction needs a record, and parts of it anew when its operands have changed.
+  // AllocateDstInfo forgets the rules.
   SCInstRegAllocData* MakeRecord(SCInst* inst);
-  void UpdateDsts(SCInst* inst);
-  void UpdateSrcs(SCInst* inst);
+  void AllocateDstInfo(SCInst* inst);
+  void AllocateLastUse(SCInst* inst);
 
   // Copies what source `src` reads into a new temporary of a kind, before or after the instruction.
   SCInst* CopySource(SCInst* inst, uint32_t src, SCRegType kind, bool before);
@@ -353,6 +394,8 @@ class SCRegAlloc {
   void ConstrainDstSrcSame(SCInst* inst, uint32_t src);
   void ConstrainDstSrcDifferent(SCInst* inst, uint32_t src);
   void ZeroDstRegister(SCInst* inst);
+  // Lets a copy that has no other use keep its source alive.
+  void KeepAlive(SCInst* copy);
 
   // ---- phis ----
 
@@ -370,18 +413,32 @@ class SCRegAlloc {
 
   bool AllocateFunctionBoundaries();
   void ConnectCallsInFuncReg(SCRegContext& context);
+  // Notes what the functions that the current one calls need of the current group.
+  void MergeCallees();
   bool InsertCalleeSaveCode();
   void AllocateShaderPhysicals(SCBlock* block);
 
   // ---- scratch memory and single registers ----
 
   struct SpillArea {
-    int32_t buffer;      // number of the scratch buffer
-    uint32_t offset;     // of its first dword
-    SCInst* definition;  // of its memory token
+    static constexpr uint32_t kLargestOffset = 4095;  // that an instruction can hold
+    // In bytes, for one lane.
+    uint32_t OffsetOf(int32_t slot) const { return 4 * (offset + static_cast<uint32_t>(slot)); }
+
+    int32_t buffer = -1;           // number of the scratch buffer
+    uint32_t offset = 0;           // of its first dword
+    SCInst* definition = nullptr;  // of its memory token
+    SCOperand* resource = nullptr;
+    SCOperand* waveOffset = nullptr;
   };
   // Made when first asked for.
   const SpillArea& SpillingScratchBase();
+  bool SpillsToScratch(SCRegGroups of) const { return of == SCREGS_VECTOR || scalarSpillsToScratch; }
+  // A run of registers that no value got.
+  int32_t TakeRegisters(SCRegGroups of, uint32_t count, uint32_t alignment);
+  // When all functions have their scalar registers, and when they have all registers.
+  void ReserveLaneHolders();
+  void PlaceScalarSpills();
   void AssignScratchForSpill();
   void AssignVMask();
   void RematerializeM0();
@@ -407,36 +464,26 @@ class SCRegAlloc {
     SCRegRangeToPhysicalMap forbidden;
     // Ranges that should get the same register, in the order in which they were found; null for none. Used
     // when there are too many ranges to coalesce.
-    Vector<Vector<uint32_t>*> related;
+    RelatedRangeMap related;
   };
   RangeInfo ranges[2];
-
-  // Vector registers whose lanes hold spilled scalars: in the current function, and in those before it.
-  struct LaneRegs {
-    BitSet ofFunction;
-    BitSet ofCallees;
-  } laneRegs;
 
   BitSet relativeRegs[2];            // physical registers that are accessed by index
   int32_t firstFree[2] = {-1, -1};   // a register for breaking cycles of moves; -1: none
   Vector<SCInst*> validMaskWriters;  // pixel shaders only
-  SpillArea spillArea = {-1, 0, nullptr};
+  SpillArea spillArea;
 
   bool moveHints;
   enum class Budget : uint8_t { Balanced, Tight, All } budget = Budget::Balanced;
   bool wholeQuadMode = false;  // there is code that runs with all lanes
   bool scalarSpillsToScratch;  // not into lanes
-  bool m0Arguments = false;
+  bool m0Arguments = false;    // M0 is loaded again from scalar registers, after they have been assigned
   bool fixedWritesOutsideEntry = false;
-  bool spilled[2] = {};  // reloads were made for the group, in any function
 
   // Above this, the interference graph takes too much memory.
   static constexpr uint32_t kMaxCoalescedRanges = 46339;
 
  private:
-  // M0 is loaded again from scalar registers, after they have been assigned.
-  bool CarriesM0Inputs() const { return scalarSpillsToScratch || m0Arguments; }
-
   void InitAllocator();
   void InitFunction(FuncRegion* func);
   void NoteRegisters(const SCInst* inst);
@@ -449,38 +496,34 @@ class SCRegAlloc {
   void ReleaseFixedDestinations(SCInst* inst);
   void ConstrainRegisters(SCInst* inst);
   void PreferSourceOfMove(SCInst* inst);
-  void SetEntryPosition(SCBlock* block);
+  void KeepForOtherLanes(SCInst* read);
   void CopyScratchInit();
-  void InsertCopy(SCInst* copy, SCInst* inst, bool before);
+  void CreateCopyInst(SCInst* copy, SCInst* inst, bool before);
 
   void AssignRangeId(SCInst* inst, uint32_t dst, bool global);
-  void RenumberGroup(SCRegGroups of);
 
   bool AllocateOneFunctionBoundary(SCRegContext& function);
-  void ConnectCall(SCRegContext& function, SCBlock* block);
-  void ConnectTrap(SCRegContext& function, SCInst* trap);
+  void ConnectCallReg(SCRegContext& function, SCBlock* block);
+  void ConnectTrapReg(SCInst* trap);
   static void MoveToStart(SCInst* copy, SCBlock* block);
 
-  int32_t TakeScalars(uint32_t count, uint32_t alignment);
-  SCInst* ReloadM0(SCInst* reader, uint32_t src, bool carried);
+  SCInst* ReloadM0(SCInst* reader, uint32_t src);
 
-  void SplitPhiInputs(SCBlock* block);
-  void SplitLoopPhis(SCBlock* header);
-
+  void Allocate();
   void ReserveScalars();
   void AllocateFunction(SCRegContext& function);
   bool ColorGroup();
-  void AnalyzeRanges(PrepareFlags flags);
+  void AnalyzeRanges(Delete which);
   void SpillGroup();
   void SettleScratch();
   void CleanUp();
 };
 
 template <class ColorOf>
-SCRegConstraint SCRegAlloc::GetConstraint(const SCInst* inst, uint32_t dst, SCRegGroups of,
-                                          ColorOf&& colorOf) const {
+Constraint SCRegAlloc::RegConstraint(const SCInst* inst, uint32_t dst, SCRegGroups of,
+                                     ColorOf&& colorOf) const {
   const DstDesc& desc = RegData(inst)->dsts[dst];
-  SCRegConstraint constraint;
+  Constraint constraint;
   constraint.required = desc.rule == SCRULE_PHYSICAL || desc.rule == SCRULE_SAME_AS_SRC;
   if (desc.rule == SCRULE_PHYSICAL) {
     constraint.constrained = true;
@@ -507,7 +550,7 @@ SCRegConstraint SCRegAlloc::GetConstraint(const SCInst* inst, uint32_t dst, SCRe
 //   scratch_setup.cpp  scratch memory, the valid mask, SetWqmRegion, RemoveUnusedScratchInit
 //   m0.cpp             RematerializeM0
 //   color.cpp          Color
-//   lanes.cpp          PlaceLanes
+//   scalar_spills.cpp  ReserveLaneHolders, PlaceScalarSpills
 //   assign.cpp         ResetAssignedRegisters, AssignRegister, AssignRegisterFromSpill
 //   compact_spills.cpp ReallocateSpills
 //   coalesce.cpp       BuildGraph, Coalesce

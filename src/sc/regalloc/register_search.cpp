@@ -4,87 +4,160 @@
 
 // Which registers the spiller takes, and from whom.
 
-int32_t SCRegSpill::RegisterOf(const Value& value, const SCInst* by) {
-  return RegData(by)->dsts[by == value.def ? value.dst : 0].color.reg;
+int32_t SCRegSpill::GetCurrentRangeColor(const Value& value, const SCOperand* holder) {
+  return (holder == value.operand ? value.desc : RegData(holder->Def())->dsts)->color.reg;
 }
 
-void SCRegSpill::Hold(Value* value, SCInst* by) {
-  value->current = by;
-  const auto first = static_cast<uint32_t>(RegisterOf(*value, by));
+void SCRegSpill::Hold(Value* value, SCOperand* holder) {
+  const auto first = static_cast<uint32_t>(GetCurrentRangeColor(*value, holder));
+  // Arguments may have been promised registers that turned out to be needed for lanes.
+  if (first + value->dwords > numRegsAvail_) regAlloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
+  value->holder = holder;
   for (uint32_t k = 0; k < value->dwords; ++k)
-    if (live_.get(value->range + k) && first + k < numRegs_) owners_[first + k] = value;
+    if (live_.get(value->range + k)) physToRange_[first + k] = value;
 }
 
 // ---- the end of values ----
 
 void SCRegSpill::Evict(Value* value) {
-  const auto first = static_cast<uint32_t>(RegisterOf(*value, value->current));
-  for (uint32_t reg = first; reg < std::min(first + value->dwords, numRegs_); ++reg)
-    if (owners_[reg] == value) owners_[reg] = nullptr;
-  value->current = nullptr;
+  if (value->fixed) regAlloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
+  const auto first = static_cast<uint32_t>(GetCurrentRangeColor(*value, value->holder));
+  for (uint32_t reg = first; reg < first + value->dwords; ++reg)
+    if (physToRange_[reg] == value) physToRange_[reg] = nullptr;
+  value->holder = nullptr;
   value->pinned = false;
 }
 
-void SCRegSpill::EvictRun(uint32_t first, uint32_t count) {
-  for (uint32_t reg = first; reg < std::min(first + count, numRegs_); ++reg)
-    if (owners_[reg] && owners_[reg] != &physical_) Evict(owners_[reg]);
+void SCRegSpill::EvictAssignedRegs(uint32_t first, uint32_t count) {
+  for (uint32_t reg = first; reg < std::min(first + count, numRegsAvail_); ++reg)
+    if (Value* owner = physToRange_[reg]; owner && owner != &physical_) Evict(owner);
+}
+
+// Those that the current instruction reads, too.
+void SCRegSpill::EvictAll() {
+  for (Value* owner : physToRange_) {
+    if (owner) owner->pinned = false;
+    if (owner && MayEvict(*owner)) Evict(owner);
+  }
 }
 
 // The callee writes there.
-void SCRegSpill::EvictClobbered(const SCInst* call) {
+void SCRegSpill::EvictCallerSaveRegisters(const SCInst* call) {
   const BitSet& clobbered = SCRegContext::ClobberedBy(GetSubrDescriptor(call), group_);
-  for (uint32_t reg = 0; reg < numRegs_; ++reg)
-    if (clobbered.Has(reg)) EvictRun(reg, 1);
+  for (uint32_t reg = 0; reg < numRegsAvail_; ++reg)
+    if (clobbered.Has(reg)) EvictAssignedRegs(reg, 1);
+}
+
+// What the block has loaded is there only for the lanes that were active.
+void SCRegSpill::EvictReloads() {
+  for (Value* owner : physToRange_)
+    if (owner && owner->holder != owner->operand && owner->holder->Def()->block == block_) Evict(owner);
 }
 
 void SCRegSpill::EndDword(Value* value, uint32_t dword) {
   live_.reset(value->range + dword);
-  if (!value->current) return;
-  const auto reg = static_cast<uint32_t>(RegisterOf(*value, value->current)) + dword;
-  if (reg < numRegs_ && owners_[reg] == value) owners_[reg] = nullptr;
-  if (live_.none(value->range, value->dwords)) value->current = nullptr;
+  if (!value->holder) return;
+  const auto reg = static_cast<uint32_t>(GetCurrentRangeColor(*value, value->holder)) + dword;
+  if (physToRange_[reg] == value) physToRange_[reg] = nullptr;
+  if (!IsLive(*value, live_)) value->holder = nullptr;
 }
 
 void SCRegSpill::FreePhysical(uint32_t reg) {
-  if (reg < numRegs_ && owners_[reg] == &physical_ && !laneRegs_.Has(reg)) owners_[reg] = nullptr;
+  if (reg < numRegsAvail_ && physToRange_[reg] == &physical_) physToRange_[reg] = nullptr;
 }
 
-// ---- the search ----
+// ---- who has to leave ----
 
 // A value can't be stored before scratch memory is set up.
 bool SCRegSpill::MayEvict(const Value& value) const {
   if (&value == &physical_ || value.fixed || value.pinned) return false;
-  return scratchIsReady_ || value.constant || !RegData(value.def)->beforeScratchSetup;
+  return scratchIsReady_ || IsRecomputed(value);
 }
 
-// Free registers cost nothing. Constants go before what has to be loaded, and what is needed late before what
-// is needed soon. Registers that the value has to leave later are better than a value less.
-uint64_t SCRegSpill::CostOf(const Value& value, uint32_t first) const {
-  constexpr uint64_t kForbidden = 1, kEvicted = 2, kLoad = uint64_t{1} << 40;
+bool SCRegSpill::CanEvictAssignedRegs(uint32_t first, uint32_t count) const {
+  for (uint32_t reg = first; reg < first + count; ++reg)
+    if (physToRange_[reg] && !MayEvict(*physToRange_[reg])) return false;
+  return true;
+}
+
+namespace {
+
+// What a run of registers costs: nothing when it is free; a little when the value will have to leave it, such
+// as at a call; more when another one has to leave now.
+constexpr uint64_t kForbidden = 1;
+constexpr uint64_t kEvicted = 2;
+constexpr uint64_t kNeededInBlock = uint64_t{1} << 32;
+constexpr uint64_t kLoaded = uint64_t{1} << 40;
+
+constexpr uint32_t kBehindLoop = 1u << 24;  // in blocks
+constexpr uint32_t kNever = ~0u;
+
+}  // namespace
+
+bool SCRegSpill::Run::Evicts() const { return cost >= kEvicted; }
+
+// How many blocks behind the current one the value is read. Loops go round many times before they end.
+uint32_t SCRegSpill::DistanceToReader(const Value& value) const {
+  const auto firstFrom = [&](uint32_t position) {
+    const uint32_t* found = std::lower_bound(value.readIn.begin(), value.readIn.end(), position);
+    return found == value.readIn.end() ? kNever : *found;
+  };
+  constexpr uint32_t kMostLoops = 8;
+  const uint32_t here = State(block_).position;
+  const uint32_t next = firstFrom(here + 1);
+  uint32_t left = 0;
+  for (const SCSpillBlock::Loop* loop = State(block_).loop; loop && next > loop->last && left < kMostLoops;
+       loop = loop->outer, ++left) {
+    const uint32_t again = State(value.def->block).position < loop->first ? firstFrom(loop->first) : kNever;
+    if (again <= here) return left * kBehindLoop + (loop->last - here) + (again - loop->first) + 1;
+  }
+  return next == kNever ? kNever : left * kBehindLoop + (next - here);
+}
+
+// Constants go before what has to be loaded, and what is needed late before what is needed soon.
+uint64_t SCRegSpill::EvictWeight(Value* value) {
+  const uint64_t base = kEvicted + (IsRecomputed(*value) ? 0 : kLoaded);
+  if (value->nextUseIn == block_ && value->nextUse != 0) return base + kNeededInBlock + value->nextUse;
+  if (value->distanceFrom != block_) {
+    value->distanceFrom = block_;
+    value->distance = DistanceToReader(*value);
+  }
+  return base + (kNever - value->distance);
+}
+
+// ---- the search ----
+
+uint64_t SCRegSpill::CostOf(const Value& value, uint32_t first) {
   uint64_t cost = 0;
   for (uint32_t k = 0; k < value.dwords; ++k) {
-    const Value* owner = owners_[first + k];
-    if (owner && !MayEvict(*owner)) return kImpossible;
-    if (owner) cost = std::max(cost, (owner->constant ? 0 : kLoad) + kEvicted + owner->nextUse);
-    const BitSet* forbidden = alloc_.ranges[group_].forbidden[value.range + k];
+    Value* owner = physToRange_[first + k];
+    if ((owner && !MayEvict(*owner)) || avoidRegs_.Has(first + k)) return kImpossible;
+    if (owner) cost = std::max(cost, EvictWeight(owner));
+    const BitSet* forbidden = regAlloc_.ranges[group_].forbidden[value.range + k];
     if (!forbidden || !forbidden->Has(first + k)) continue;
     if (value.fixed) return kImpossible;
-    if (!takeAny_) cost = std::max(cost, kForbidden);
+    if (!relaxed_) cost = std::max(cost, kForbidden);
   }
   return cost;
 }
 
-int32_t SCRegSpill::FindRegisters(const Value& value) {
-  const uint32_t step = std::max<uint32_t>(RegData(value.def)->dsts[value.dst].alignment, 1);
-  uint64_t lowest = kImpossible;
-  uint32_t best = 0;
-  for (uint32_t first = 0; first + value.dwords <= numRegs_ && lowest != 0; first += step) {
-    const uint64_t cost = CostOf(value, first);
-    if (cost >= lowest) continue;
-    lowest = cost;
-    best = first;
+SCRegSpill::Run SCRegSpill::FindCheapestRun(const Value& value) {
+  const uint32_t step = std::max<uint32_t>(value.desc->alignment, 1);
+  Run best;
+  // Free registers are found without asking what the others would cost.
+  for (bool freeOnly : {true, false}) {
+    for (uint32_t first = 0; first + value.dwords <= numRegsAvail_ && best.cost != 0; first += step) {
+      if (freeOnly && physToRange_[first]) continue;
+      if (const uint64_t cost = CostOf(value, first); cost < best.cost)
+        best = {static_cast<int32_t>(first), cost};
+    }
+    if (!best.Evicts()) break;
   }
-  if (lowest == kImpossible) return -1;
-  EvictRun(best, value.dwords);
-  return static_cast<int32_t>(best);
+  return best;
+}
+
+int32_t SCRegSpill::FindUnusedRegsForRange(const Value& value) {
+  const Run run = FindCheapestRun(value);
+  if (run.first >= 0) EvictAssignedRegs(static_cast<uint32_t>(run.first), value.dwords);
+  return run.first;
 }

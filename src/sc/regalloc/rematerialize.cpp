@@ -1,7 +1,47 @@
+#include <algorithm>
+
 #include "sc/regalloc/spill.h"
 
-// Scalar loads of many dwords, such as descriptors, are made again near their readers when they would take
-// too many registers in between.
+// Values that are cheaper to make again than to keep.
+
+// ---- constants ----
+
+// Copies of constants, directly or through another copy. Nothing else gives the same everywhere without
+// touching VCC or the condition code: reads of hardware registers and of other lanes don't.
+bool SCRegSpill::CanRematerializeInst(const SCInst* inst, uint32_t depth) {
+  constexpr uint32_t kDepthLimit = 2;
+  if (depth >= kDepthLimit || inst->NumDsts() != 1 || WritesPartOfRegister(inst)) return false;
+  if (!inst->Is(op::s_mov_b32, op::v_mov_b32) &&
+      (depth > 0 || !inst->Is(op::s_mov_b64, op::merge, op::undefined)))
+    return false;
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+    if (InstHasSrcModifiers(inst, i)) return false;
+    if (inst->SrcIsImmed(i)) continue;
+    const SCInst* def = inst->GetSrcDef(i);
+    if (!def || inst->GetSrcSize(i) != 4 || !CanRematerializeInst(def, depth + 1)) return false;
+  }
+  return true;
+}
+
+void SCRegSpill::MarkRematerialize() {
+  for (const Value* value : rangeInfo_)
+    if (value) RegData(value->def)->rematerializable = !value->fixed && CanRematerializeInst(value->def, 0);
+}
+
+SCInst* SCRegSpill::CreateRM(SCInst* reader, const Value& value, SCRegColor color) {
+  SCInst* again = GetReloadInstPosition(reader).insert(
+      value.def->Clone(&regAlloc_.compiler->irArena, regAlloc_.compiler));
+  for (uint32_t i = 0; i < again->NumSrcs() && !IsWideLoad(value); ++i)
+    if (const SCInst* constant = again->GetSrcDef(i)) again->CopySrcOperand(i, 0, constant);
+  Record(again, color, value.range);
+  if (again->Is(op::merge)) RegData(again->block)->merges.push_back(again);
+  return again;
+}
+
+// ---- wide scalar loads ----
+
+// Such as descriptors. They are made again near their readers when they would take too many registers in
+// between.
 
 namespace {
 
@@ -11,23 +51,26 @@ constexpr uint32_t kSpare = 12;  // registers
 }  // namespace
 
 bool SCRegSpill::IsWideLoad(const Value& value) const {
-  return value.def->Is(op::s_load_dword) && value.dwords > kNarrow && value.def != alloc_.cfg->scratchBase;
+  return value.def->Is(op::s_load_dword) && value.dwords > kNarrow && value.def != regAlloc_.cfg->scratchBase;
 }
 
 void SCRegSpill::Rematerialize() {
+  if (numRegsAvail_ < kSpare) return;
   FindValues();
+  if (std::none_of(rangeInfo_.begin(), rangeInfo_.end(),
+                   [this](const Value* value) { return value && IsWideLoad(*value); }))
+    return;
   for (const SCBlock* block : context_.blocks[group_]) ChooseLoads(block);
   for (SCBlock* block : context_.blocks[group_]) RepeatLoads(block);
 }
 
 // Follows the live values against the order of the code. Chosen ones don't count any more.
 void SCRegSpill::ChooseLoads(const SCBlock* block) {
-  if (numRegs_ < kSpare) return;
   live_.reset();
   uint32_t count = 0;
   const auto add = [&](uint32_t range) {
-    const Value* value = values_[range];
-    if (live_.get(range) || (value && value->constant && IsWideLoad(*value))) return;
+    const Value* value = rangeInfo_[range];
+    if (live_.get(range) || (value && IsRecomputed(*value))) return;
     live_.set(range);
     ++count;
   };
@@ -39,14 +82,14 @@ void SCRegSpill::ChooseLoads(const SCBlock* block) {
       for (uint32_t k = 0; dst && GroupOf(dst->kind) == group_ && k < dst->DwordSize(); ++k)
         count -= live_.reset(static_cast<uint32_t>(dst->num) + k);
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-      const int32_t first = alloc_.GetSrcRangeId(inst, i, group_);
+      const int32_t first = regAlloc_.GetSrcRangeId(inst, i, group_);
       for (uint32_t k = 0; first >= 0 && k < inst->GetSrcDwordSize(i); ++k)
         add(static_cast<uint32_t>(first) + k);
     }
-    while (count > numRegs_ - kSpare) {
+    while (count > numRegsAvail_ - kSpare) {
       Value* load = FindWidestLoad();
       if (!load) break;
-      load->constant = true;
+      RegData(load->def)->rematerializable = true;
       for (uint32_t k = 0; k < load->dwords; ++k) count -= live_.reset(load->range + k);
     }
   }
@@ -56,7 +99,7 @@ SCRegSpill::Value* SCRegSpill::FindWidestLoad() const {
   Value* widest = nullptr;
   LiveSetIterator it(live_);
   for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) {
-    Value* value = values_[range];
+    Value* value = rangeInfo_[range];
     if (value && IsWideLoad(*value) && (!widest || value->dwords > widest->dwords)) widest = value;
   }
   return widest;
@@ -66,21 +109,21 @@ SCRegSpill::Value* SCRegSpill::FindWidestLoad() const {
 void SCRegSpill::RepeatLoads(SCBlock* block) {
   const Value* last = nullptr;
   SCInst* again = nullptr;
+  bool startsAnew = false;
   for (SCInst* inst = block->GetFirstAfterPhis(); inst; inst = inst->Next()) {
     if (!IsConcerned(inst)) continue;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       const Value* value = ValueRead(inst, i);
-      if (!value || !value->constant || !IsWideLoad(*value) || value->def->block == block) continue;
+      if (!value || !IsRecomputed(*value) || value->def->block == block) continue;
       if (!ScalarHoldsIn(value->def->block, block)) continue;
-      if (value != last) {
-        SCBuilder b = PlaceFor(inst);
-        again = Repeat(b, *value, {});
+      if (value != last || (startsAnew && !IsConstraintCopy(inst))) {
+        again = CreateRM(inst, *value, {});
         RegData(again)->spillRange = -1;
         last = value;
+        startsAnew = false;
       }
       inst->ReplaceSrcOperand(i, again, 0);
     }
-    for (const SCOperand* dst : inst->Dsts())
-      if (dst && GroupOf(dst->kind) == group_) last = nullptr;
+    for (const SCOperand* dst : inst->Dsts()) startsAnew |= dst && GroupOf(dst->kind) == group_;
   }
 }

@@ -6,8 +6,11 @@
 #include "sc/emit/assembler.h"
 #include "sc/ir/builder.h"
 #include "sc/lower/wave_code.h"
+#include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
+
+// Private arrays that fit into the vector registers that are left move there.
 
 namespace {
 
@@ -80,7 +83,7 @@ class SpecialLiveness {
 // ---- arrays and accesses ----
 
 // A scratch buffer that may move into registers.
-struct ScratchArray {
+struct TransformScratchElement {
   uint32_t begin;  // in bytes
   uint32_t dwords;
   uint32_t number;
@@ -142,27 +145,30 @@ uint32_t StrideOf(const SCInst* access) {
 
 // ---- the transformation ----
 
-class ScratchTransformer {
+class SCTransformScratch {
  public:
-  ScratchTransformer(SCCFG* cfg, SCRegAllocator& allocator)
+  SCTransformScratch(SCCFG* cfg, SCRegAllocator& allocator)
       : cfg_(cfg),
         compiler_(cfg->compiler),
         allocator_(allocator),
         liveness_(cfg),
-        arrays_(&compiler_->passArena) {}
+        arrays_(&compiler_->passArena),
+        borrowed_(&compiler_->passArena) {}
 
-  bool Run() {
+  bool TransformScratch() {
     ListArrays();
-    Visit(&ScratchTransformer::Note);
+    Visit(&SCTransformScratch::NoticeAccess);
     const bool any = !others_ && Place();
-    if (any) Visit(&ScratchTransformer::Replace);
-    return RemoveSetup() || any;
+    if (any) Visit(&SCTransformScratch::Replace);
+    const bool removed = RemoveSetup();
+    AssignScalars();
+    return removed || any;
   }
 
  private:
   // Calls the function for whatever touches scratch memory, with the special registers that are needed
   // behind.
-  void Visit(void (ScratchTransformer::*visit)(SCInst*, uint8_t)) {
+  void Visit(void (SCTransformScratch::*visit)(SCInst*, uint8_t)) {
     for (SCBlock* block : cfg_->blocks) {
       uint8_t live = liveness_.Behind(block);
       for (SCInst* inst : block->insts.Reversed()) {
@@ -184,17 +190,17 @@ class ScratchTransformer {
     }
   }
 
-  ScratchArray* FindArray(const SCInstMemBuf* access) {
+  TransformScratchElement* GetElement(const SCInstMemBuf* access) {
     const uint64_t offset = ConstantOffset(access);
-    for (ScratchArray& array : arrays_)
+    for (TransformScratchElement& array : arrays_)
       if (offset >= array.begin && offset < array.end()) return &array;
     return nullptr;
   }
 
-  void Note(SCInst* inst, uint8_t live) {
+  void NoticeAccess(SCInst* inst, uint8_t live) {
     if (IsBookkeeping(inst)) return;
     const SCInstMemBuf* access = GetDwordAccess(inst);
-    ScratchArray* array = access ? FindArray(access) : nullptr;
+    TransformScratchElement* array = access ? GetElement(access) : nullptr;
     if (!array) {
       others_ = true;
       return;
@@ -204,18 +210,23 @@ class ScratchTransformer {
     if (ConstantOffset(access) % 4 != 0 || (IsIndexed(access) && (live & kScc))) array->suits = false;
   }
 
+  void SortCandidates() {
+    VectorSort(arrays_.begin(), arrays_.size(),
+               [](const TransformScratchElement& a, const TransformScratchElement& b) {
+                 const auto key = [](const TransformScratchElement& array) {
+                   return std::make_tuple(array.dwords, array.indexed, -int64_t{array.direct}, array.number);
+                 };
+                 return key(a) < key(b) ? -1 : 1;
+               });
+  }
+
   // False when no array moves.
   bool Place() {
-    uint32_t next = allocator_.GetHighestAssignedReg(SCREGS_VECTOR) + 1;
+    uint32_t next = allocator_.GetHighestAssignedRegVector() + 1;
     if (!ReserveRegisters(&next)) return false;
-    VectorSort(arrays_.begin(), arrays_.size(), [](const ScratchArray& a, const ScratchArray& b) {
-      const auto key = [](const ScratchArray& array) {
-        return std::make_tuple(array.dwords, array.indexed, -int64_t{array.direct}, array.number);
-      };
-      return key(a) < key(b) ? -1 : 1;
-    });
+    SortCandidates();
     bool any = false;
-    for (ScratchArray& array : arrays_) {
+    for (TransformScratchElement& array : arrays_) {
       if (!array.suits || array.direct + array.indexed == 0) continue;
       // Branches were laid out for less code.
       constexpr uint32_t kMostIndexed = 256;
@@ -234,29 +245,57 @@ class ScratchTransformer {
 
   // What code with an index needs for itself.
   bool ReserveRegisters(uint32_t* nextVector) {
-    const bool any = std::any_of(arrays_.begin(), arrays_.end(),
-                                 [](const ScratchArray& array) { return array.suits && array.indexed != 0; });
+    const bool any = std::any_of(arrays_.begin(), arrays_.end(), [](const TransformScratchElement& array) {
+      return array.suits && array.indexed != 0;
+    });
     if (!any) return true;
     address_ = static_cast<int32_t>((*nextVector)++);
     value_ = static_cast<int32_t>((*nextVector)++);
 
-    uint32_t next = allocator_.GetHighestAssignedReg(SCREGS_SCALAR) + 1;
-    const auto take = [&next](uint32_t count) {
-      next += count;
-      return static_cast<int32_t>(next - count);
-    };
-    groupIndex_ = take(1);
-    savedM0_ = next % 2 ? take(1) : -1;
-    for (int32_t* pair : {&active_, &left_, &mask_}) *pair = take(2);
-    if (savedM0_ < 0) savedM0_ = take(1);
-    return next <= GetNumRegs(compiler_, SCREGS_SCALAR) && *nextVector < GetNumRegs(compiler_, SCREGS_VECTOR);
+    BitSet taken(&compiler_->passArena, GetNumRegs(compiler_, SCREGS_SCALAR));
+    taken.AddAll(allocator_.assigned[SCREGS_SCALAR]);
+    for (int32_t role = 0; role < kScalarRoles; ++role)
+      if (TakeScalars(&taken, role) < 0) return false;
+    return *nextVector < GetNumRegs(compiler_, SCREGS_VECTOR);
+  }
+
+  // ---- scalar registers for code with an index, see op::read_array ----
+
+  enum ScalarRole : int32_t { kMask, kActive, kLeft, kGroupIndex, kSavedM0, kScalarRoles };
+  static uint16_t DwordsFor(int32_t role) { return role < kGroupIndex ? 2 : 1; }
+
+  static int32_t TakeScalars(BitSet* taken, int32_t role) {
+    const int32_t first = first_unset(*taken, DwordsFor(role), DwordsFor(role));
+    if (first >= 0) taken->AddRun(static_cast<uint32_t>(first), DwordsFor(role));
+    return first;
+  }
+
+  // Gives the instruction another result, whose number is its role for now.
+  void Borrow(SCInst* inst, ScalarRole role) {
+    inst->SetDstRegWithSize(inst->NumDsts(), SCREG_STEMP, role, static_cast<uint16_t>(4 * DwordsFor(role)));
+    borrowed_.push_back(inst->GetDstOperand(inst->NumDsts() - 1));
+  }
+
+  // In the end, when those may be free that led to scratch memory.
+  void AssignScalars() {
+    if (borrowed_.empty()) return;
+    allocator_.FindAssignedRegisters();
+    for (int32_t role = 0; role < kScalarRoles; ++role) {
+      int32_t reg = -1;
+      for (SCOperand* operand : borrowed_) {
+        if (operand->kind != SCREG_STEMP || operand->num != role) continue;
+        if (reg < 0) reg = TakeScalars(&allocator_.assigned[SCREGS_SCALAR], role);
+        operand->kind = SCREG_S_FIX;
+        operand->num = reg;
+      }
+    }
   }
 
   // ---- accesses ----
 
   void Replace(SCInst* inst, uint8_t live) {
     const SCInstMemBuf* access = IsBookkeeping(inst) ? nullptr : GetDwordAccess(inst);
-    const ScratchArray* array = access ? FindArray(access) : nullptr;
+    const TransformScratchElement* array = access ? GetElement(access) : nullptr;
     if (!array || !array->registers) return;
     const uint32_t byte = static_cast<uint32_t>(ConstantOffset(access)) - array->begin;
     SCBuilder b(compiler_);
@@ -268,7 +307,8 @@ class ScratchTransformer {
     RemoveInst(inst);
   }
 
-  void Load(SCBuilder& b, const SCInstMemBuf* load, const ScratchArray& array, uint32_t byte, uint8_t live) {
+  void Load(SCBuilder& b, const SCInstMemBuf* load, const TransformScratchElement& array, uint32_t byte,
+            uint8_t live) {
     constexpr uint32_t kMostSelects = 8;
     const uint32_t limit = compiler_->clientState->fastDynamicIndexingLimit;
     const SCSource elements(array.registers);
@@ -277,12 +317,12 @@ class ScratchTransformer {
     } else if (array.dwords / StrideOf(load) <= (limit ? limit : kMostSelects)) {
       Select(b, load, array, byte, live);
     } else {
-      SCInst* index = Index(b, load, byte);
+      SCInst* index = GenerateAddShiftRightByTwoWithoutVcc(b, load, byte);
       AddLoopRegisters(b.into(load->Dst(), op::read_array, index, elements, array.dwords), live);
     }
   }
 
-  void Store(SCBuilder& b, const SCInstMemBuf* store, const ScratchArray& array, uint32_t byte,
+  void Store(SCBuilder& b, const SCInstMemBuf* store, const TransformScratchElement& array, uint32_t byte,
              uint8_t live) {
     const SCSource value(store, 1);
     const int32_t first = array.registers->num;
@@ -290,7 +330,7 @@ class ScratchTransformer {
       Write(b.run(op::v_mov_b32, value), first + static_cast<int32_t>(byte / 4));
       return;
     }
-    SCInst* index = Index(b, store, byte);
+    SCInst* index = GenerateAddShiftRightByTwoWithoutVcc(b, store, byte);
     SCInst* write = b.run(op::write_array, index, value, array.dwords, array.registers);
     write->SetDstRegWithSize(0, SCREG_V_FIX, first, array.registers->size);
     AddLoopRegisters(write, live);
@@ -302,11 +342,11 @@ class ScratchTransformer {
   }
 
   // Compares the address with that of each dword and takes the one that it leads to.
-  void Select(SCBuilder& b, const SCInstMemBuf* load, const ScratchArray& array, uint32_t byte,
+  void Select(SCBuilder& b, const SCInstMemBuf* load, const TransformScratchElement& array, uint32_t byte,
               uint8_t live) {
     SCOperand* vcc = compiler_->irArena.New<SCOperand>(SCREG_VCC, 0, 8);
     SCInst* saved = live & kVcc ? b.run(op::s_mov_b64, vcc) : nullptr;
-    if (saved) saved->SetDstRegWithSize(0, SCREG_S_FIX, mask_, 8);
+    if (saved) Borrow(saved, kMask);
 
     const uint32_t stride = StrideOf(load);
     SCSource chosen(0);
@@ -324,7 +364,7 @@ class ScratchTransformer {
   }
 
   // The dword's number in the array. Most additions write VCC. This one doesn't, and its 24 bits are enough.
-  SCInst* Index(SCBuilder& b, const SCInstMemBuf* access, uint32_t byte) {
+  SCInst* GenerateAddShiftRightByTwoWithoutVcc(SCBuilder& b, const SCInstMemBuf* access, uint32_t byte) {
     constexpr uint32_t kLargestInline = 64;
     SCSource address(access, 0);
     if (byte != 0) {
@@ -336,15 +376,10 @@ class ScratchTransformer {
   }
 
   void AddLoopRegisters(SCInst* inst, uint8_t live) {
-    const auto add = [inst](SCRegType kind, int32_t reg, uint16_t size) {
-      inst->SetDstRegWithSize(inst->NumDsts(), kind, reg, size);
-    };
-    add(SCREG_S_FIX, groupIndex_, 4);
-    add(SCREG_S_FIX, left_, 8);
-    add(SCREG_S_FIX, mask_, 8);
-    add(SCREG_V_FIX, value_, 4);
-    add(SCREG_S_FIX, active_, 8);
-    if (live & kM0) add(SCREG_S_FIX, savedM0_, 4);
+    for (ScalarRole role : {kGroupIndex, kLeft, kMask}) Borrow(inst, role);
+    inst->SetDstRegWithSize(inst->NumDsts(), SCREG_V_FIX, value_, 4);
+    Borrow(inst, kActive);
+    if (live & kM0) Borrow(inst, kSavedM0);
   }
 
   // ---- what leads to scratch memory ----
@@ -366,22 +401,18 @@ class ScratchTransformer {
   CompilerBase* const compiler_;
   SCRegAllocator& allocator_;
   SpecialLiveness liveness_;
-  Vector<ScratchArray> arrays_;
+  Vector<TransformScratchElement> arrays_;
   bool others_ = false;  // accesses that may mean any array
   uint32_t indexed_ = 0;
 
   // Registers for code with an index, see op::read_array.
   int32_t address_ = -1;
   int32_t value_ = -1;
-  int32_t groupIndex_ = -1;
-  int32_t savedM0_ = -1;
-  int32_t active_ = -1;
-  int32_t left_ = -1;
-  int32_t mask_ = -1;
+  Vector<SCOperand*> borrowed_;
 };
 
 }  // namespace
 
 bool TransformScratch(SCCFG* cfg, SCRegAllocator& allocator) {
-  return ScratchTransformer(cfg, allocator).Run();
+  return SCTransformScratch(cfg, allocator).TransformScratch();
 }

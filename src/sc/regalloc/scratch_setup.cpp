@@ -9,6 +9,9 @@
 
 const SCRegAlloc::SpillArea& SCRegAlloc::SpillingScratchBase() {
   if (spillArea.definition) return spillArea;
+  if (!result->scratchSetup) compiler->Error(SCERR_OUT_OF_REGISTERS);
+  spillArea.resource = result->scratchSetup->GetDstOperand(0);
+  spillArea.waveOffset = result->scratchSetup->GetDstOperand(1);
   SCShaderInfo* info = compiler->shaderInfo;
   spillArea.buffer = static_cast<int32_t>(info->scratchBuffers.size());
   spillArea.offset = info->GetTotalScratchSize();
@@ -20,10 +23,9 @@ const SCRegAlloc::SpillArea& SCRegAlloc::SpillingScratchBase() {
   return spillArea;
 }
 
-// A run of scalar registers that no value got.
-int32_t SCRegAlloc::TakeScalars(uint32_t count, uint32_t alignment) {
-  BitSet& assigned = result->assigned[SCREGS_SCALAR];
-  const int32_t first = FirstUnset(assigned, 0, count, alignment);
+int32_t SCRegAlloc::TakeRegisters(SCRegGroups of, uint32_t count, uint32_t alignment) {
+  BitSet& assigned = result->assigned[of];
+  const int32_t first = first_unset(assigned, count, alignment);
   if (first < 0) compiler->Error(SCERR_OUT_OF_REGISTERS);
   assigned.AddRun(static_cast<uint32_t>(first), count);
   return first;
@@ -37,7 +39,8 @@ void SCRegAlloc::AssignScratchForSpill() {
     const SCOperand* dst = setup->GetDstOperand(i);
     DstDesc& desc = RegData(setup)->dsts[i];
     desc.dead.Clear();
-    setup->SetDstRegWithSize(i, SCREG_S_FIX, TakeScalars(dst->DwordSize(), desc.alignment), dst->size);
+    setup->SetDstRegWithSize(i, SCREG_S_FIX, TakeRegisters(SCREGS_SCALAR, dst->DwordSize(), desc.alignment),
+                             dst->size);
   }
   if (!compiler->shaderInfo) return;
   compiler->shaderInfo->privateSegmentBufferReg = setup->GetDstOperand(0)->num;
@@ -97,7 +100,7 @@ void SCRegAllocator::RemoveUnusedScratchInit(bool onlyMerge, bool now) {
 
 void SCRegAlloc::AssignVMask() {
   if (validMaskWriters.empty()) return;
-  const int32_t reg = TakeScalars(2, 2);
+  const int32_t reg = TakeRegisters(SCREGS_SCALAR, 2, 2);
   for (SCInst* writer : validMaskWriters)
     for (uint32_t i = 0; i < writer->NumDsts(); ++i)
       if (const SCOperand* dst = writer->GetDstOperand(i); dst && dst->kind == SCMEM_VALIDMASK) {
@@ -107,7 +110,7 @@ void SCRegAlloc::AssignVMask() {
 }
 
 void SCRegAlloc::SetWqmRegion(SCBlock* block) {
-  if (!block->wholeQuad && !RegData(block)->scalarReloads) return;
+  if (!block->wholeQuad) return;
   wholeQuadMode = true;
   for (const CFRegion* region = block->region; region && !region->IsFuncRegion(); region = region->parent) {
     bool& wholeQuad = RegData(region->header)->wholeQuad;

@@ -6,98 +6,117 @@
 //
 // It walks the blocks in the order in which they run and keeps track of what each register holds. When an
 // instruction needs a register and none is free, a value is evicted: it just isn't in a register any more.
-// The next instruction that reads it gets it back from memory or, when it's a constant, computes it again.
-// Only then is it stored, right behind its definition. Scalar values go to lanes of vector registers, vector
-// values to scratch memory.
+// The next instruction that reads it gets it back from its slot or, when it's a constant, computes it again.
+// Only then is it stored, right behind its definition; a phi, at the end of each way to it. The slots of
+// vector values lie in scratch memory. Where those of scalar values lie is settled in the end
+// (PlaceScalarSpills).
 //
-// A block counts on a value's register when every way to it has the value there. Ways back into a loop aren't
-// known yet at the loop's start; where one of them turns out not to have the value, the blocks that counted
-// on it get it back before they read it.
+// A value in registers is held by an operand: that of its definition, or that of a reload. A block counts on
+// such a holder when every way to it has the same one. Ways back into a loop aren't known yet at the loop's
+// start; where one of them turns out not to have the holder, the blocks that counted on it get the value back
+// before they read it.
 //
-//   SCRegSpill(alloc).Spill();
+//   SCRegSpill(regAlloc).Spill();
+
+// A result of an instruction, as it was before the spiller began.
+struct SCSpillValue {
+  explicit SCSpillValue(Arena* arena) : readIn(arena) {}
+
+  SCOperand* operand = nullptr;
+  SCInst* def = nullptr;
+  DstDesc* desc = nullptr;
+  uint32_t range = 0;  // its first
+  uint32_t dwords = 0;
+  bool fixed = false;   // never to be evicted
+  bool pinned = false;  // not to be evicted now
+
+  SCOperand* holder = nullptr;  // has it in registers now
+
+  int32_t slot = -1;                // of its first dword, once it is stored
+  SCOperand** spillInst = nullptr;  // by dword: what its stores write
+
+  // ---- when it is needed again ----
+
+  Vector<uint32_t> readIn;  // positions of blocks, ascending
+  uint32_t nextUse = 0;     // in the block `nextUseIn`, counted from its end; 0: none
+  const SCBlock* nextUseIn = nullptr;
+  uint32_t distance = 0;  // to the next reader behind the block `distanceFrom`
+  const SCBlock* distanceFrom = nullptr;
+
+  // ---- for questions about ways between blocks; valid while the stamp is the spiller's ----
+
+  uint32_t stamp = 0;
+  SCOperand* found = nullptr;     // its holder
+  uint32_t ways = 0;              // that have it
+  bool isLost = false;            // the holder doesn't hold it any more
+  SCOperand* restored = nullptr;  // what was loaded in its place
+};
+
+// What the spiller knows about a block.
+struct SCSpillBlock {
+  explicit SCSpillBlock(Arena* arena) : ways(arena), atEntry(arena), atExit(arena), lost(arena) {}
+
+  // By the positions of its first and its last block.
+  struct Loop {
+    uint32_t first;
+    uint32_t last;
+    Loop* outer;
+  };
+  // A holder that the block counted on in vain, and the reload that stands for it at the block's end, or
+  // null.
+  struct Lost {
+    SCOperand* holder;
+    SCOperand* restored;
+  };
+
+  uint32_t position = 0;  // in the layout
+  uint32_t order = 0;     // in the walk
+  const Loop* loop = nullptr;
+  Vector<SCSpillBlock*> ways;  // from which the group's values come here
+
+  bool phisPlanned = false;
+  bool phiInputsPlaced = false;  // for the phis behind it
+  bool done = false;
+  Vector<SCOperand*> atEntry;  // holders
+  Vector<SCOperand*> atExit;
+  Vector<Lost> lost;
+};
+
 class SCRegSpill {
  public:
   // For the allocator's current group and function.
-  explicit SCRegSpill(SCRegAlloc& alloc);
+  explicit SCRegSpill(SCRegAlloc& regAlloc);
 
   void Spill();
   // Lets wide scalar loads be repeated where they are used, instead of keeping their values.
   void Rematerialize();
 
  private:
-  // A result of an instruction, as it was before the spiller began.
-  struct Value {
-    SCInst* def = nullptr;
-    uint32_t dst = 0;
-    uint32_t range = 0;  // its first
-    uint32_t dwords = 0;
-    uint32_t order = 0;     // of its block, in the order in which blocks run
-    bool fixed = false;     // never to be evicted
-    bool constant = false;  // computed again instead of stored
-    bool pinned = false;    // not to be evicted now
-
-    SCInst* current = nullptr;  // whose result has it in registers now: the definition or a reload
-    uint32_t nextUse = 0;       // in this block, counted from its end; 0: none
-    const SCBlock* usedIn = nullptr;
-
-    SCInst** stores = nullptr;  // by dword
-    int32_t slot = -1;          // in scratch memory
-    int32_t inputSlot = -1;     // of a phi in memory: where the ways to it leave the value
-
-    const SCBlock* leftFrom = nullptr;  // the block at whose end it was seen last
-    // How it reaches the block that is being entered.
-    const SCBlock* seenIn = nullptr;
-    SCInst* entering = nullptr;
-    uint32_t ways = 0;
-
-    SCInst* repaired = nullptr;           // a reload ...
-    const SCBlock* repairedIn = nullptr;  // ... for this block
-  };
-
-  struct Held {
-    Value* value;
-    SCInst* by;  // whose result it is
-  };
-  struct Lost {
-    Value* value;
-    const SCBlock* in;
-  };
-  struct BlockState {
-    BlockState(Arena* arena, uint32_t ranges) : atExit(arena), counted(arena, ranges), lost(arena, ranges) {}
-    uint32_t order = 0;
-    bool done = false;
-    Vector<Held> atExit;
-    // First ranges of values that the block expects where their definitions put them, and of those that
-    // aren't there on every way.
-    LiveSet counted;
-    LiveSet lost;
-  };
+  using Value = SCSpillValue;
+  static SCSpillBlock& State(const SCBlock* block) { return *RegData(block)->spill; }
 
   // ---- spill.cpp: the walk ----
 
   void FindValues();
-  void SpillBlock(SCBlock* block, uint32_t order);
-  void EnterBlock(SCBlock* block, uint32_t order);
+  void DescribeBlocks();
+  void FindWays(const SCBlock* block);
+  void SpillBlock(SCBlock* block);
+  void EnterBlock(const SCBlock* block);
   void HoldArguments(const SCBlock* block);
-  void FindEnteringValues(const SCBlock* block, BlockState* state);
-  bool ReachesOnAllWays(const Value& value, const SCBlock* block, uint32_t knownWays) const;
-  void FindNextUses(const SCBlock* block);
-  void LeaveBlock(SCBlock* block);
+  void FindEnteringValues();
+  bool ReachesOnAllWays(const Value& value, uint32_t knownWays) const;
+  void FindNextUses();
+  void LeaveBlock();
 
-  void PlacePhis(SCBlock* block);
-  bool HasAllInputs(const SCInst* phi) const;
   void Visit(SCInst* inst);
-  void PlacePhiInputs(SCBlock* block);
   void PlaceSources(SCInst* inst);
   bool BringBack(SCInst* inst, const Vector<Value*>& values);
-  void BringBackAll(SCInst* inst, const Vector<Value*>& values);
-  static void UseCurrent(SCInst* inst, uint32_t src, const Value* value);
   void EndSources(const SCInst* inst);
   void ReleaseSources(const SCInst* inst);
   void PlaceDestinations(SCInst* inst);
   int32_t BoundRegister(const SCInst* inst, uint32_t dst) const;
   void PlacePhysical(const SCInst* inst, uint32_t dst);
-  void PlaceDestination(SCInst* inst, uint32_t dst, int32_t reg);
+  void PlaceDestination(Value* value, int32_t reg);
   void EndDeadResults(const SCInst* inst);
 
   bool IsConcerned(const SCInst* inst) const {
@@ -105,93 +124,117 @@ class SCRegSpill {
   }
   // Spill code has its registers.
   bool IsVisited(const SCInst* inst) const { return IsConcerned(inst) && !RegData(inst)->IsSpillCode(); }
-  // Null for what isn't a value of the group.
-  Value* ValueRead(const SCInst* inst, uint32_t src) const;
-  // Lanes follow the first edges only, the wave the others, too.
-  template <class Visit>
-  void ForEachWayTo(const SCBlock* block, Visit&& visit) const {
-    for (const SCBlock* from : block->preds) visit(from);
-    if (group_ == SCREGS_SCALAR)
-      for (const SCBlock* from : block->seqPreds) visit(from);
-  }
-  template <class Visit>
-  void ForEachWayFrom(const SCBlock* block, Visit&& visit) const {
-    for (const SCBlock* to : block->succs) visit(to);
-    if (group_ == SCREGS_SCALAR)
-      for (const SCBlock* to : block->seqSuccs) visit(to);
-  }
+  // The value that an operand is or holds. Null for what isn't one of the group.
+  Value* ValueOf(const SCOperand* operand) const;
+  Value* ValueRead(const SCInst* inst, uint32_t src) const { return ValueOf(inst->GetSrcOperand(src)); }
+  static bool IsLive(const Value& value, const LiveSet& live);
+  // Takes back all answers that were noted in values.
+  void NewStamp() { ++stamp_; }
+
+  // ---- spill_phis.cpp ----
+
+  Value* TargetOf(const SCInst* copy) const;
+  void PlanPhis(const SCBlock* block, const Vector<SCInst*>& copies);
+  void PlanPhi(Value* phi, bool mayEvict);
+  void Plan(Value* phi, int32_t reg);
+  bool IsPhiInputLive(const SCInst* copy) const;
+  bool MayTakeOver(const Value& phi, const Value& input) const;
+  void PlacePhis();
+  void PlacePhiInputs();
+  void StoreInputsOfSpilledPhis();
+  bool BringBackPhiInputs();
 
   // ---- register_search.cpp ----
 
   static constexpr uint64_t kImpossible = ~uint64_t{0};
+  struct Run {
+    int32_t first = -1;
+    uint64_t cost = kImpossible;
+    bool Evicts() const;
+  };
 
   // A run of registers for the value, free now; -1 when none can be freed.
-  int32_t FindRegisters(const Value& value);
-  uint64_t CostOf(const Value& value, uint32_t first) const;
+  int32_t FindUnusedRegsForRange(const Value& value);
+  Run FindCheapestRun(const Value& value);
+  uint64_t CostOf(const Value& value, uint32_t first);
+  uint64_t EvictWeight(Value* value);
+  uint32_t DistanceToReader(const Value& value) const;
   bool MayEvict(const Value& value) const;
-  void Hold(Value* value, SCInst* by);
+  bool CanEvictAssignedRegs(uint32_t first, uint32_t count) const;
+  void Hold(Value* value, SCOperand* holder);
   void Evict(Value* value);
-  void EvictRun(uint32_t first, uint32_t count);
-  void EvictClobbered(const SCInst* call);
+  void EvictAssignedRegs(uint32_t first, uint32_t count);
+  void EvictAll();
+  void EvictCallerSaveRegisters(const SCInst* call);
+  void EvictReloads();
   void EndDword(Value* value, uint32_t dword);
   void FreePhysical(uint32_t reg);
-  static int32_t RegisterOf(const Value& value, const SCInst* by);
+  static int32_t GetCurrentRangeColor(const Value& value, const SCOperand* holder);
 
   // ---- spill_code.cpp ----
 
   // Where code for an instruction's sources goes. Copies for phis act all at once, so it stands before them.
-  SCBuilder PlaceFor(SCInst* inst) const;
-  SCBuilder PlaceBehind(const Value& value) const;
+  SCBuilder GetReloadInstPosition(SCInst* inst) const;
   SCInst* Record(SCInst* inst, SCRegColor color, uint32_t range);
-  SCSource AddressOf(SCBuilder& b, uint32_t offset, SCRegColor color);
-  void Store(Value* value);
-  SCInst* StoreDword(SCBuilder& b, int32_t slot, const SCSource& source, uint32_t range);
-  SCInst* LoadDword(SCBuilder& b, Value* value, uint32_t dword, SCRegColor color);
-  SCInst* Repeat(SCBuilder& b, const Value& value, SCRegColor color);
-  // Only the dwords that are live.
-  SCInst* Reload(SCBuilder& b, Value* value, int32_t reg, const LiveSet& live);
-  bool ReloadBefore(SCInst* inst, Value* value);
-  int32_t NewSlots(uint32_t count);
-  // Keeps a phi in memory: every way to it stores the value there.
-  void SpillPhi(SCInst* phi, Value* value);
-  void StorePhiInput(SCInst* copy, const Value& phi);
+  SCSource AddressOf(SCBuilder& b, int32_t slot, SCRegColor color);
+  void CreateOneSpill(SCBuilder& b, Value* value, uint32_t dword, const SCSource& source);
+  SCInst* CreateOneVectorSpill(SCBuilder& b, const Value& value, uint32_t dword, const SCSource& source);
+  SCInst* CreateOneScalarSpill(SCBuilder& b, const Value& value, uint32_t dword, const SCSource& source);
+  SCInst* CreateOneReload(SCBuilder& b, const Value& value, uint32_t dword, SCRegColor color);
+  SCInst* CreateOneVectorReload(SCBuilder& b, const Value& value, uint32_t dword, SCRegColor color);
+  SCInst* CreateOneScalarReload(SCBuilder& b, const Value& value, uint32_t dword, SCRegColor color);
+  void CreateSpill(Value* value);
+  // Only the dwords that are live. Returns the new holder.
+  SCOperand* CreateReload(SCInst* reader, Value* value, int32_t reg, const LiveSet& live);
+  SCOperand* NoteHolder(SCInst* inst, Value* value);
+  void ReloadInto(SCInst* reader, Value* value, int32_t reg);
+  // Keeps a phi out of registers: every way to it stores the value.
+  void CreatePhiSpill(Value* phi);
+  void StorePhiInput(SCInst* copy, Value* phi);
 
-  // ---- loops.cpp ----
+  // ---- ssa_repair.cpp ----
 
-  void FindLostValues(const SCBlock* block);
-  void Lose(const SCBlock* block, Value* value);
-  void RestoreLostValues();
-  void RestoreLostValues(SCBlock* block, const LiveSet& lost);
+  void ReconstructSSA();
+  void NoteExit(const SCSpillBlock& way);
+  bool FindLostHolders(SCSpillBlock* block);
+  void FindRestored(SCSpillBlock* block);
+  void RestoreLostValues(SCBlock* block);
 
   // ---- rematerialize.cpp ----
 
+  static bool CanRematerializeInst(const SCInst* inst, uint32_t depth);
+  void MarkRematerialize();
+  static bool IsRecomputed(const Value& value) { return RegData(value.def)->rematerializable; }
+  SCInst* CreateRM(SCInst* reader, const Value& value, SCRegColor color);
   bool IsWideLoad(const Value& value) const;
   void ChooseLoads(const SCBlock* block);
   Value* FindWidestLoad() const;
   void RepeatLoads(SCBlock* block);
 
-  SCRegAlloc& alloc_;
+  SCRegAlloc& regAlloc_;
   const SCRegGroups group_;
   SCRegContext& context_;
   Arena* const arena_;
-  const uint32_t numRegs_;
-  const uint32_t numRanges_;
+  const uint32_t numRegsAvail_;
 
-  Vector<Value*> values_;       // by range
-  Vector<BlockState*> blocks_;  // by id, null before the block is entered
-  Vector<Lost> lost_;           // to be followed to further blocks
+  Vector<Value*> rangeInfo_;  // by range, for those of reloads, too
+  uint32_t stamp_ = 0;
 
   // ---- at the current instruction ----
 
-  Vector<Value*> owners_;  // by register, null: free
-  Value physical_;         // owns what the program itself put into a register
-  BitSet laneRegs_;        // hold spilled scalars
+  SCBlock* block_ = nullptr;
+  Vector<Value*> physToRange_;  // by register, null: free
+  Value physical_;              // owns what the program itself put into a register
+  BitSet avoidRegs_;            // promised to phis
   LiveSet live_;
   Vector<uint32_t> nextUses_;  // of the sources still to come in the block, the last first
   Vector<Value*> sources_;     // of the instruction
-  bool phiInputsPlaced_ = false;
-  bool takeAny_ = false;  // registers that values should avoid are as good as others
-  bool scratchIsReady_;  // its set-up has run
+  Vector<Value*> work_;
+  bool relaxed_ = false;  // registers that values should avoid are as good as others
+  bool scratchIsReady_;   // its set-up has run, or isn't needed
 };
 
-// Built in: spill.cpp, register_search.cpp, spill_code.cpp, loops.cpp, rematerialize.cpp
+// More lanes may be active behind the instruction than before it.
+bool ActivatesLanes(const SCInst* inst);
+
+// Built in: spill.cpp, spill_phis.cpp, register_search.cpp, spill_code.cpp, ssa_repair.cpp, rematerialize.cpp

@@ -20,7 +20,7 @@ TEST(FirstUnset, FindsAlignedRuns) {
       {73, 1, 1, 73}, {74, 1, 1, -1}, {0, 75, 1, -1},
   };
   for (const auto& test : cases)
-    EXPECT_EQ(FirstUnset(set, test.from, test.count, test.alignment), test.found)
+    EXPECT_EQ(first_unset_after(set, test.from, test.count, test.alignment), test.found)
         << test.from << " " << test.count << " " << test.alignment;
 }
 

@@ -188,10 +188,6 @@ void ReallocateSpills(SCCFG* cfg) {
     RegData(block)->context = alloc.context;
     for (SCInst* inst : block->insts) {
       alloc.MakeRecord(inst);
-      if (inst->Is(op::s_buffer_store_dword, op::s_buffer_load_dword)) {
-        RegData(inst)->spillRange = 0;
-        RegData(inst)->spillSlot = static_cast<int32_t>(inst->GetSrcImmed(1) / 256);
-      }
       const auto* access = inst->As<SCInstMemBuf>();
       if (!access) continue;
       SCInst* address = inst->GetSrcDef(0);
@@ -222,32 +218,6 @@ TEST(CompactSpills, SlotsAreSharedByValuesThatDontMeet) {
         }
   }
   EXPECT_LT(slots, 200 * static_cast<int32_t>(kSlots) * 7 / 8);
-}
-
-// Scalar values stay where they are, and nobody comes to them.
-TEST(CompactSpills, ScalarValuesKeepTheirSlots) {
-  const auto access = [](const std::string& operation, uint32_t slot) {
-    return operation + ", s4:16, #0 {scratch, no offen, offset " + std::to_string(4 * (kAreaBegin + slot)) +
-           "}\n";
-  };
-  std::string text = "B0 -> B1\n  v0:8 = init_opnd\n  s8 = s_buffer_load_dword s4:16, #256\n";
-  for (uint32_t slot : {0u, 2u, 3u}) {
-    const std::string value = "vt" + std::to_string(slot + 1);
-    text +=
-        access("  buffer_store_dword #0, v0", slot) + access("  " + value + " = buffer_load_dword #0", slot);
-    if (slot == 0) text += access("  buffer_store_dword #0, v0", 4);
-  }
-  text += access("  vt9 = buffer_load_dword #0", 4) + "B1\n";
-  TestCompiler c(SCCHIP_BRIMMEL);
-  SCCFG* cfg = ParseIR(*c.get(), text);
-  ReallocateSpills(cfg);
-  std::vector<uint32_t> slots;
-  for (const SCInst* inst : cfg->GetMainEntry()->insts)
-    if (const auto* store = inst->As<SCInstMemBuf>(); store && inst->Is(op::buffer_store_dword))
-      slots.push_back(store->offset / 4 - kAreaBegin);
-  // The second value is needed until the end.
-  EXPECT_EQ(slots, (std::vector<uint32_t>{0, 0, 2, 2})) << ToText(*cfg);
-  EXPECT_EQ(cfg->functions.First()->subr->spillEnd, 3);
 }
 
 }  // namespace

@@ -27,9 +27,9 @@ class Interference : public testing::Test {
 TEST_F(Interference, LaysValuesSideBySide) {
   constexpr int32_t kHole = SCInterference::kHole;
   SCInterference graph(&arena, 10);
-  graph.SetRangeAggregate(1, 1, 0);
+  graph.SetRangeAggregrate(1, 1, 0);
   EXPECT_EQ(nullptr, graph[1].aggregate);
-  graph.SetRangeAggregate(2, 4, 4);
+  graph.SetRangeAggregrate(2, 4, 4);
 
   SCInterference::NodeArray& nodes = Array({});
   EXPECT_EQ(2u, graph.AggregateToNodeArray(4, &nodes));
@@ -48,8 +48,8 @@ TEST_F(Interference, LaysValuesSideBySide) {
 
 TEST_F(Interference, MergesValues) {
   SCInterference graph(&arena, 8);
-  graph.SetRangeAggregate(0, 2, 0);
-  graph.SetRangeAggregate(4, 3, 2);
+  graph.SetRangeAggregrate(0, 2, 0);
+  graph.SetRangeAggregrate(4, 3, 2);
   graph.AddEdge(5, 7);
   SCInterference::NodeArray& target = Array({0, 1, SCInterference::kHole});
   graph.MergeNodes(target, Array({4, 5, 6}), 8);

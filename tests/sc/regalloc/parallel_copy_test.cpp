@@ -78,7 +78,7 @@ TEST(ParallelCopy, MovesAllAtOnce) {
       }
     }
     SCBlock* block = cfg->GetMainEntry();
-    moves.Emit(block, nullptr);
+    moves.ImplementParallelCopies(block, nullptr);
     registers.Run(*block);
     for (const auto& [place, value] : wanted)
       ASSERT_EQ(registers[place], value) << place.second << "\n" << ToText(*cfg);
@@ -97,7 +97,7 @@ TEST(ParallelCopy, TwoRegistersChangePlacesInThreeMoves) {
   ParallelCopy moves(alloc);
   moves.Add(SCREG_V_FIX, 1, {Load(cfg, SCREG_V_FIX, 2, false), 0});
   moves.Add(SCREG_V_FIX, 2, {Load(cfg, SCREG_V_FIX, 1, false), 0});
-  moves.Emit(cfg->GetMainEntry(), nullptr);
+  moves.ImplementParallelCopies(cfg->GetMainEntry(), nullptr);
   uint32_t count = 0;
   for (const SCInst* inst : cfg->GetMainEntry()->insts) count += inst->Is(op::v_mov_b32);
   EXPECT_EQ(count, 3u) << ToText(*cfg);

@@ -7,6 +7,7 @@
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
 #include "sc/ir/verify.h"
+#include "sc/lower/expander.h"
 #include "sc/lower/random_flow.h"
 #include "sc/lower/wavecf.h"
 #include "sc/regalloc/check.h"
@@ -29,6 +30,11 @@ struct TightProgram {
     c->output = &record.head;
     c->shaderInfo = c->irArena.New<Info>(c.get());
     cfg = ParseIR(*c.get(), text);
+  }
+
+  // The registers stay as the spiller chose them.
+  void WalkOnly(bool on) {
+    if (on) c->ResetOptFlag(SCFLAG_ALLOC_RECOLOR);
   }
 
   void SetUpScratch() {
@@ -64,6 +70,13 @@ struct TightProgram {
     setup->block->Remove(setup);
   }
 
+  uint32_t Count(SCOpcode opcode) const {
+    uint32_t count = 0;
+    for (const SCBlock* block : cfg->blocks)
+      for (const SCInst* inst : block->insts) count += inst->Is(opcode);
+    return count;
+  }
+
   // The work-items' results.
   std::vector<uint32_t> Compute(void (IRGroup::*run)() = &IRGroup::Run) const {
     constexpr uint32_t kWorkitems = 4;
@@ -90,8 +103,9 @@ struct TightProgram {
 TEST(Spill, ProgramsComputeTheSameInFewRegisters) {
   for (uint32_t seed = 1; seed <= 90 && !HasFailure(); seed += 3) {
     SCOPED_TRACE(seed);
-    const std::string text = RandomProgram({seed, 20 + seed, 1 + seed % 40, seed % 6, seed % 5}).Text();
-    TightProgram program(text, 8 + seed % 4 * 4, 24 + seed % 3 * 4);
+    const std::string text = RandomProgram({seed, 20 + seed, 1 + seed % 40, seed % 23, seed % 5}).Text();
+    TightProgram program(text, 8 + seed % 4 * 4, 16 + seed % 3 * 4);
+    program.WalkOnly(seed % 5 == 0);
     const std::vector<uint32_t> expected = program.Compute();
     program.Allocate();
     EXPECT_EQ(expected, program.Compute()) << text << ToText(*program.cfg);
@@ -103,7 +117,8 @@ TEST(Spill, WavesComputeTheSameInFewRegisters) {
   for (uint32_t seed = 0; seed < 16 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
     TightProgram program(RandomFlow(seed, seed % 2 == 0).Text(), 8 + seed % 3 * 8,
-                         (seed % 2 ? 48 : 20) + seed % 3 * 4);
+                         (seed % 2 ? 44 : 20) + seed % 3 * 4);
+    program.WalkOnly(seed % 5 == 0);
     SCBuildSSA(program.cfg);
     const std::vector<uint32_t> expected = program.Compute();
     program.c->passArena.ReleaseInternal();
@@ -111,6 +126,95 @@ TEST(Spill, WavesComputeTheSameInFewRegisters) {
     program.c->passArena.ReleaseInternal();
     program.Allocate();
     EXPECT_EQ(expected, program.Compute(&IRGroup::RunAsWave)) << ToText(*program.cfg);
+  }
+}
+
+// So many values of a kind that everything else has to leave the registers. `make` defines one.
+std::string Crowd(const std::string& kind, const std::string& make, uint32_t count) {
+  std::string made, read;
+  for (uint32_t i = 100; i < 100 + count; ++i) {
+    const std::string number = std::to_string(i), copy = "vt1" + number;
+    made += "  " + kind + number + " = " + make + ", #" + number + "\n";
+    read += "  " + copy + " = v_not_b32 " + kind + number + "\n  flat_store_dword v0:8, " + copy + "\n";
+  }
+  return made + read;
+}
+
+TEST(Spill, OnlyConstantsAreComputedAgain) {
+  const struct {
+    const char* definition;
+    SCOpcode opcode;
+    bool isStored;
+  } cases[] = {
+      {"st2 = s_mov_b32 #1234", op::s_mov_b32, false},
+      {"st3 = s_mov_b32 #1234\n  st2 = s_mov_b32 st3", op::s_mov_b32, false},
+      {"st2 = s_getreg_b32 #1", op::s_getreg_b32, true},
+      {"st2 = v_readfirstlane_b32 v0", op::v_readfirstlane_b32, true},
+  };
+  // Beside the address there is room for exactly so many.
+  const std::string crowd = Crowd("st", "s_load_dword st1:8", 12);
+  for (const auto& test : cases) {
+    TightProgram program(
+        std::string("B0 -> B1\n  v0:8 = init_opnd\n  s6:8 = init_opnd\n  st1:8 = s_mov_b64 s6:8\n  ") +
+            test.definition + "\n" + crowd +
+            "  vt1 = v_not_b32 st2\n  flat_store_dword v0:8, vt1\n"
+            "  vt2:8 = merge st1:8\n  flat_store_dword vt2:8, vt1\nB1\n",
+        64, 22);
+    program.c->ResetOptFlag(SCFLAG_ALLOC_REMATERIALIZE);
+    program.Allocate();
+    EXPECT_EQ(program.Count(op::v_writelane_b32) != 0, test.isStored) << ToText(*program.cfg);
+    EXPECT_TRUE(!test.isStored || program.Count(test.opcode) == 1) << ToText(*program.cfg);
+  }
+}
+
+// What was loaded again before a loop serves all its rounds.
+TEST(Spill, LoopsWithRoomLoadNothing) {
+  TightProgram program("B0 -> B1\n  v0:8 = init_opnd\n  v2 = sys_input\n  vt1 = v_not_b32 v2\n" +
+                           Crowd("vt", "v_add_i32 v2", 10) + R"(
+      vt2 = v_not_b32 vt1
+    B1 (B0, B2) -> B2, B3
+      vt3 = phi vt2, vt4
+      s_cbranch_vccz B3
+    B2 -> B1
+      vt4 = v_add_i32 vt3, vt1
+      flat_store_dword v0:8, vt4
+      s_branch B1
+    B3
+  )",
+                       12, 32);
+  program.Allocate();
+  EXPECT_NE(program.Count(op::buffer_load_dword), 0u);
+  for (const SCBlock* block : program.cfg->blocks)
+    for (const SCInst* inst : block->insts)
+      EXPECT_FALSE(inst->Is(op::buffer_load_dword) && !block->IsMainEntry()) << ToText(*program.cfg);
+}
+
+// Lanes get their values in turns, also from those that have left the loop with theirs.
+TEST(Spill, ValuesStayForOtherLanes) {
+  for (uint32_t vectors : {8u, 64u}) {
+    TightProgram program("B0 -> B1\n  v0:8 = init_opnd\n  v2 = sys_input\n  vt1 = v_not_b32 v2\n" +
+                             Crowd("vt", "v_add_i32 v2", 10) + R"(
+        vt2 = v_receivelane_b32 vt1, v2
+        flat_store_dword v0:8, vt2
+        flat_store_dword v0:8, v2
+      B1
+    )",
+                         vectors, 32);
+    SCExpandEarly(program.cfg);
+    SCExpandLate(program.cfg);
+    GenerateWaveCF(program.cfg);
+    program.Allocate();
+    ASSERT_EQ(program.Count(op::v_readlane_b32), 1u) << ToText(*program.cfg);
+    int32_t read = -1;
+    std::vector<int32_t> written;
+    for (const SCBlock* block : program.cfg->blocks)
+      for (const SCInst* inst : block->insts) {
+        if (inst->Is(op::v_readlane_b32)) read = inst->GetSrcOperand(0)->num;
+        if (block->LoopDepth() > 0 && !block->IsPostLoopFooter() && inst->Dst() && inst->Dst()->IsVector())
+          written.push_back(inst->Dst()->num);
+      }
+    EXPECT_FALSE(written.empty());
+    EXPECT_EQ(std::count(written.begin(), written.end(), read), 0) << ToText(*program.cfg);
   }
 }
 
@@ -125,17 +229,20 @@ TEST(Spill, WideLoadsAreRepeated) {
     uses += "  flat_store_dword v0:8, vt" + std::to_string(i) + "\n";
     uses.insert(0, "  vt" + std::to_string(i) + " = v_mov_b32 " + value + "\n");
   }
-  text += "B1 -> B2\n" + uses + "B2\n  vt1 = v_mov_b32 st2:32[28:4]\n  flat_store_dword v0:8, vt1\n";
+  text += "B1 -> B2\n" + uses + "B2\n";
+  for (int i = 0; i < 8; ++i) {
+    const std::string value = "vt" + std::to_string(i + 1);
+    text += "  " + value + " = v_mov_b32 st2:32[" + std::to_string(4 * i) + ":4]\n";
+    text += "  flat_store_dword v0:8, " + value + "\n";
+  }
   TightProgram program(text, 64, 28);
   program.Allocate();
-  uint32_t moved = 0, lanes = 0;
+  uint32_t moved = 0;
   for (const SCBlock* block : program.cfg->blocks)
-    for (const SCInst* inst : block->insts) {
+    for (const SCInst* inst : block->insts)
       moved += inst->Is(op::s_load_dword) && inst->Dst()->size == 32 && !block->IsMainEntry();
-      lanes += inst->Is(op::v_writelane_b32);
-    }
   EXPECT_EQ(moved, 1u) << ToText(*program.cfg);
-  EXPECT_EQ(lanes, 0u) << ToText(*program.cfg);
+  EXPECT_EQ(program.Count(op::v_writelane_b32), 0u) << ToText(*program.cfg);
 }
 
 }  // namespace

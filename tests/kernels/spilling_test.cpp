@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include "kernels/compile.h"
+#include "kernels/crowded_kernel.h"
+
+// Kernels compute the same when their values don't fit into the registers that they may use.
+
+namespace {
+
+constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
+
+// Returns what the kernel takes.
+_SC_PD_HWSHADER ExpectRight(const std::string& text, SCTargetChip chip, const CompileSettings& settings,
+                            const KernelLaunch& launch) {
+  SCOPED_TRACE("chip " + std::to_string(chip) + ", " + std::to_string(settings.vectorRegisters) +
+               " vector and " + std::to_string(settings.scalarRegisters) + " scalar registers");
+  const CompiledKernel kernel = CompileKernel(text, chip, settings);
+  EXPECT_EQ(kernel.code, E_SC_OK);
+  if (kernel.code != E_SC_OK) return {};
+  EXPECT_LE(kernel.record.common.NumVgprs, settings.vectorRegisters);
+  EXPECT_LE(kernel.record.common.NumSgprs, settings.scalarRegisters);
+  EXPECT_EQ(RunKernel(kernel.object, chip, launch), "");
+  return kernel.record.common;
+}
+
+// The body finds the work-item in $s0 and leaves its result in $s1.
+std::string Kernel(const std::string& body) {
+  return R"(version 0:95:$full:$large;
+kernel &k(kernarg_u64 %out) {
+  workitemid_u32 $s0, 0;
+)" + body +
+         R"(
+  shl_u32 $s0, $s0, 2;
+  cvt_u64_u32 $d0, $s0;
+  ld_kernarg_u64 $d1, [%out];
+  add_u64 $d0, $d1, $d0;
+  st_global_u32 $s1, [$d0];
+};
+)";
+}
+
+template <class Function>
+KernelLaunch Results(Function ofItem) {
+  std::vector<uint32_t> results;
+  for (uint32_t i = 0; i < 64; ++i) results.push_back(ofItem(i));
+  return KernelLaunch().Result(results);
+}
+
+// Values from $s10 on, which are all needed across `between`, and are then added to $s1.
+std::string Crowd(uint32_t count, const std::string& between) {
+  std::string before, behind;
+  for (uint32_t i = 0; i < count; ++i) {
+    const std::string value = "$s" + std::to_string(10 + i);
+    before += "mad_u32 " + value + ", $s0, " + std::to_string(i + 1) + ", 1;\n";
+    behind += "add_u32 $s1, $s1, " + value + ";\n";
+  }
+  return before + "cmp_eq_b1_u32 $c6, $s0, 1000;\ncbr $c6, @never;\n" + between +
+         "brn @sum;\n@never:\nmov_b32 $s1, 0;\n@sum:\n" + behind;
+}
+uint32_t SumOfCrowd(uint32_t count, uint32_t item) { return count * (count + 1) / 2 * item + count; }
+
+TEST(Spilling, KernelsOfTheCorpusFitIntoFewRegisters) {
+  uint32_t turn = 0, inScratch = 0;
+  for (const CorpusKernel& kernel : kCorpus) {
+    SCOPED_TRACE(kernel.name);
+    const std::string text = kernel.Text();
+    const KernelLaunch launch = kernel.launch();
+    // Lanes that part at will wait in 24 scalar registers.
+    const uint32_t scalars = kernel.name == std::string("irreducible") ? 40 : 24;
+    const uint32_t vectors = kernel.name == std::string("calls") ? 16 : 12;
+    inScratch += ExpectRight(text, kChips[++turn % 3], {{}, vectors, 102}, launch).ScratchSize != 0;
+    ExpectRight(text, kChips[(turn + 1) % 3], {{}, 256, scalars}, launch);
+  }
+  EXPECT_GE(inScratch, 4u);
+}
+
+TEST(Spilling, CrowdedKernelsComputeTheSame) {
+  const struct { uint32_t vectors, scalars; } limits[] = {{32, 102}, {256, 40}, {16, 40}};
+  for (uint32_t seed = 1; seed <= 18 && !HasFailure(); ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    const CrowdedKernel kernel({seed, 8 + seed * 7 % 40, seed * 11 % 41, seed / 2 % 4, 10, seed % 5 == 0});
+    const KernelLaunch launch = kernel.Launch();
+    // At this level copies aren't coalesced, and slots not shared.
+    const auto options = seed % 4 == 2 ? std::vector{SCOption_C1} : std::vector<SCOption>{};
+    for (const auto& limit : limits)
+      ExpectRight(kernel.Text(), kChips[seed % 3], {options, limit.vectors, limit.scalars}, launch);
+  }
+}
+
+TEST(Spilling, ScalarsGoToScratchMemoryOnRequest) {
+  const CompileSettings inLanes{{}, 256, 32}, inScratch{{SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH}, 256, 32};
+  for (uint32_t seed = 1; seed <= 3; ++seed) {
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    const CrowdedKernel kernel({seed, 24, 40, seed - 1, 10});
+    const KernelLaunch launch = kernel.Launch();
+    EXPECT_EQ(ExpectRight(kernel.Text(), SCCHIP_BRIMMEL, inLanes, launch).ScratchSize, 0u);
+    EXPECT_NE(ExpectRight(kernel.Text(), SCCHIP_BRIMMEL, inScratch, launch).ScratchSize, 0u);
+    // Vector values have their slots beside them.
+    ExpectRight(kernel.Text(), SCCHIP_BRIMMEL, {inScratch.options, 16, 32}, launch);
+    // The older chips can't store scalars.
+    EXPECT_EQ(ExpectRight(kernel.Text(), SCCHIP_SABREL, inScratch, launch).ScratchSize, 0u);
+  }
+}
+
+// Group memory needs its bound in M0, through which scalars are stored.
+TEST(Spilling, StoresOfScalarsKeepM0) {
+  std::string body = "group_u32 %shared[64];\nshl_u32 $s2, $s0, 2;\nst_group_u32 $s0, [%shared][$s2];\n";
+  std::string ends;
+  for (uint32_t i = 0; i < 12; ++i) {
+    const std::string end = "@end" + std::to_string(i);
+    body += "cmp_lt_b1_u32 $c0, $s0, " + std::to_string(4 * i) + ";\ncbr $c0, " + end +
+            ";\natomicnoret_add_group_u32 [%shared][$s2], 100;\n";
+    ends.insert(0, end + ":\natomicnoret_add_group_u32 [%shared][$s2], 1000;\n");
+  }
+  const std::string text = Kernel(body + ends + "ld_group_u32 $s1, [%shared][$s2];");
+  const KernelLaunch launch = Results(
+      [](uint32_t i) { return i + 100 * std::min(i / 4 + 1, 12u) + 1000 * std::min(i / 4 + 2, 12u); });
+  EXPECT_NE(ExpectRight(text, SCCHIP_BRIMMEL, {{SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH}, 256, 24}, launch)
+                .ScratchSize,
+            0u);
+}
+
+TEST(Spilling, SlotsMayLieBeyondTheReachOfOffsets) {
+  const std::string body =
+      "private_u32 %own[1016];\nshl_u32 $s2, $s0, 5;\nst_private_u32 $s0, [%own][$s2];\n" +
+      Crowd(40, "ld_private_u32 $s1, [%own][$s2];\n");
+  const KernelLaunch launch = Results([](uint32_t i) { return i + SumOfCrowd(40, i); });
+  for (SCTargetChip chip : kChips)
+    EXPECT_GT(ExpectRight(Kernel(body), chip, {{}, 12}, launch).ScratchSize, 1024u);
+}
+
+// Of a long kernel's scalars, few are away at the same time.
+TEST(Spilling, LanesAreUsedAgain) {
+  constexpr uint32_t kRounds = 16, kDepth = 14;
+  std::string body = "mov_b32 $s1, 0;\n";
+  for (uint32_t round = 0; round < kRounds; ++round) {
+    std::string ends;
+    for (uint32_t i = 0; i < kDepth; ++i) {
+      const std::string end = "@end" + std::to_string(round * kDepth + i);
+      body += "cmp_lt_b1_u32 $c0, $s0, " + std::to_string(4 * i) + ";\ncbr $c0, " + end +
+              ";\nadd_u32 $s1, $s1, 1;\n";
+      ends.insert(0, end + ":\nadd_u32 $s1, $s1, 100;\n");
+    }
+    body += ends;
+  }
+  const KernelLaunch launch = Results([=](uint32_t i) {
+    return kRounds * (std::min(i / 4 + 1, kDepth) + 100 * std::min(i / 4 + 2, kDepth));
+  });
+  const uint32_t free = ExpectRight(Kernel(body), SCCHIP_SABREL, {}, launch).NumVgprs;
+  EXPECT_EQ(ExpectRight(Kernel(body), SCCHIP_SABREL, {{}, 256, 24}, launch).NumVgprs, free + 1);
+}
+
+TEST(Spilling, LimitsThatNothingFitsIntoAreRefused) {
+  for (const CompileSettings& settings :
+       {CompileSettings{{}, 256, 8}, {{}, 0, 102}, {{SCOption_C0}, 12, 102}}) {
+    const CompiledKernel kernel =
+        CompileKernel(Kernel(Crowd(20, "mov_b32 $s1, 1;\n")), SCCHIP_SABREL, settings);
+    EXPECT_STREQ(SCGetErrorMessage(static_cast<uint32_t>(kernel.code)),
+                 "Not enough gprs to compile the shader");
+  }
+}
+
+}  // namespace
