@@ -170,7 +170,7 @@ void RemoveDeadBlocks(SCCFG* cfg) {
   for (SCBlock* dead : cfg->blocks) {
     dead->succs.clear();
     dead->preds.clear();
-    cfg->DeleteBlock(dead);
+    dead->RemoveAndDelete();
   }
   cfg->blocks.Concat(live);
 }

@@ -144,7 +144,7 @@ void FrameEntry(BrigTranslator& t, HSAFunction* function) {
   t.cfg->AddToRootSet(t.GenOp(STemp(8), op::init_ret_addr));
   // The callers' definition would be dropped where they don't need it themselves.
   if (function->Uses(HSAValue::M0))
-    t.GenOp(t.Value(HSAValue::M0), op::s_mov_b32, t.compiler->target->facts.totalLdsSize);
+    t.GenOp(t.Value(HSAValue::M0), op::s_mov_b32, t.compiler->target->GetTotalLdsSize());
 }
 
 // The jump back is written together with the main program's end, when the graph becomes that of a wave.

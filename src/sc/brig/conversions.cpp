@@ -260,7 +260,7 @@ SCInst* GenFloatToInt(BrigTranslator& t, const Conversion& c) {
 
 // The older chips' conversions keep denormal half floats in any mode.
 bool MustFlushHalves(const BrigTranslator& t) {
-  return t.floatMode == FloatMode::Flush && !t.compiler->target->facts.f16DenormModes;
+  return t.floatMode == FloatMode::Flush && !t.compiler->target->SupportsF16DenormModes();
 }
 
 }  // namespace

@@ -61,7 +61,7 @@ SCInst* GetHwId(BrigTranslator& t, uint32_t firstBit, uint32_t bits) {
 }
 
 void CuId(BrigTranslator& t, InstBasic inst) {
-  const uint32_t bits = 5 + static_cast<uint32_t>(t.compiler->target->facts.waveHwIdSeIdSize);
+  const uint32_t bits = 5 + static_cast<uint32_t>(t.compiler->target->GetWaveHwIdSeIdSize());
   t.GenOp(t.genBrigOperand(inst, 0), op::v_mov_b32, GetHwId(t, 8, bits));
 }
 

@@ -17,7 +17,7 @@ DenormModeEnum BrigTranslator::DenormModeFor(SCOpcode opcode) const {
   const auto freeInputs = [&] {
     return static_cast<DenormModeEnum>(DenormModifierTraits::dont_care_in[mode]);
   };
-  const bool halvesHaveModes = compiler->target->facts.f16DenormModes;
+  const bool halvesHaveModes = compiler->target->SupportsF16DenormModes();
   // A denormal of the narrow type is an ordinary number of the wide one.
   switch (opcode) {
     case op::v_cvt_f64_f32:

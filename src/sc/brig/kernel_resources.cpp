@@ -224,7 +224,7 @@ void KernelSetup::ComputeDescriptors() {
     target.EncodeImmediateBuffer(words, 0, true, 1);
     t.GenOp(Value(HSAValue::GlobalBuffer), op::merge, words[0], words[1], words[2], words[3]);
   }
-  if (Uses(HSAValue::M0)) t.GenOp(Value(HSAValue::M0), op::s_mov_b32, target.facts.totalLdsSize);
+  if (Uses(HSAValue::M0)) t.GenOp(Value(HSAValue::M0), op::s_mov_b32, target.GetTotalLdsSize());
   if (Uses(HSAValue::FlatScratch)) ComputeFlatScratch();
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-const char* AsicOf(SCTargetChip chip) {
+const char* AsicOf(TargetChip chip) {
   switch (chip) {
     case SCCHIP_SABREL:
       return "OX";

@@ -24,7 +24,7 @@ void DumpPrint(const SCDumpOutput& out, const char* format, ...) {
 namespace {
 
 // Says so when the chip's code and records can't be printed. Numbers that no chip has are passed over.
-bool IsPrintable(const SCDumpOutput& out, SCTargetChip chip) {
+bool IsPrintable(const SCDumpOutput& out, TargetChip chip) {
   if (chip == SCCHIP_NONE) return false;
   if (chip >= SCCHIP_VESSA) return true;
   DumpPrint(out, "Code and records of %s can't be printed yet.\n", TargetChipName(chip));
@@ -78,7 +78,7 @@ void DumpShaderTravoGSCopy(const SCDumpOutput& out, const _SC_HWSHADER* shader, 
   SHPrint(out, "cs", "\n");
 }
 
-void DumpFetchShaderTravo(const SCDumpOutput& out, const void* code, uint32_t byteLength, SCTargetChip chip) {
+void DumpFetchShaderTravo(const SCDumpOutput& out, const void* code, uint32_t byteLength, TargetChip chip) {
   TravoDisassembler(out, chip).Disassemble(code, byteLength, "FS", HX5_VS);
   DumpPrint(out, "\n");
 }
@@ -127,7 +127,7 @@ void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32
                        const SCDumpPrintFunc* print) {
   if (!print || !*print || !code || byteLength == 0) return;
   const SCDumpOutput out = {user, *print};
-  const SCTargetChip chip = TargetChipOf(instructionSet);
+  const TargetChip chip = TargetChipOf(instructionSet);
   if (!IsPrintable(out, chip)) return;
   DumpGuarded(out, [&] { DumpFetchShaderTravo(out, code, byteLength, chip); });
 }

@@ -10,12 +10,12 @@ namespace {
 
 constexpr const char* kStages[] = {"VS", "PS", "GS"};
 
-constexpr const char* kOptionNames[] = {
+constexpr const char* sc_option_names[] = {
 #define SC_OPTION(name) "SCOption_" #name,
 #include "sc/client_options.def"
 #undef SC_OPTION
 };
-static_assert(std::size(kOptionNames) == SCOption_COUNT);
+static_assert(std::size(sc_option_names) == SCOption_COUNT);
 
 void DumpConstant(const SCDumpOutput& out, uint32_t number, const SCSourceIntConstant& constant) {
   DumpPrint(out, "SC_SHADERSTATE: i%d = Count(%d), LoopStart(%d), LoopStep(%d)\n", number, constant.count,
@@ -61,7 +61,7 @@ void DumpOptions(const SCDumpOutput& out, const uint32_t* words) {
   for (int word = 0; word < 4; ++word) {
     DumpPrint(out, "u32SCOptions[%d] = 0x%08X", word, words[word]);
     for (int option = 32 * word; option < 32 * word + 32 && option < SCOption_COUNT; ++option)
-      if (SCGetSCOption(words, option)) DumpPrint(out, " %s", kOptionNames[option]);
+      if (SCGetSCOption(words, option)) DumpPrint(out, " %s", sc_option_names[option]);
     DumpPrint(out, "\n");
   }
 }

@@ -8,7 +8,7 @@ using E = hx5_enc;
 using F = hx5_field;
 using namespace sc_source;
 
-const hx5_isa& IsaOf(SCTargetChip chip) {
+const hx5_isa& IsaOf(TargetChip chip) {
   static_assert(static_cast<int>(hx5_backend::wlx81) == SCCHIP_QUOR - SCCHIP_VESSA);
   return hx5_get_isa(static_cast<hx5_backend>(chip - SCCHIP_VESSA));
 }

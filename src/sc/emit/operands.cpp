@@ -46,11 +46,11 @@ uint32_t SCAssembler::EncodeSSrc8(const SCInst* inst, uint32_t i) {
       return FirstRegister(inst, i);
     case SCREG_M_FIX:
     case SCREG_MTEMP:
-      return SCTargetInfo::kM0SGPRId;
+      return SCTargetInfo::GetM0SGPRId();
     case SCREG_EXEC:
-      return SCTargetInfo::kExecMaskSGPRId + dword;
+      return SCTargetInfo::GetExecMaskSGPRId() + dword;
     case SCREG_VCC:
-      return SCTargetInfo::kVccSGPRId + dword;
+      return SCTargetInfo::GetVccSGPRId() + dword;
     case SCREG_FLAT_SCRATCH:
       return emitter.GetFlatScratchLo() + dword;
     case SCREG_SCC:
@@ -146,11 +146,11 @@ uint32_t SCAssembler::EncodeSDst7(const SCInst* inst, uint32_t i) {
       return static_cast<uint32_t>(operand->num);
     case SCREG_M_FIX:
     case SCREG_MTEMP:
-      return SCTargetInfo::kM0SGPRId;
+      return SCTargetInfo::GetM0SGPRId();
     case SCREG_EXEC:
-      return SCTargetInfo::kExecMaskSGPRId;
+      return SCTargetInfo::GetExecMaskSGPRId();
     case SCREG_VCC:
-      return SCTargetInfo::kVccSGPRId;
+      return SCTargetInfo::GetVccSGPRId();
     case SCREG_FLAT_SCRATCH:
       return emitter.GetFlatScratchLo();
     default:
@@ -160,7 +160,7 @@ uint32_t SCAssembler::EncodeSDst7(const SCInst* inst, uint32_t i) {
 
 uint32_t SCAssembler::EncodeSDstBool(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetDstOperand(i);
-  if (!operand || operand->kind == SCREG_VCC) return SCTargetInfo::kVccSGPRId;
+  if (!operand || operand->kind == SCREG_VCC) return SCTargetInfo::GetVccSGPRId();
   if (operand->kind != SCREG_S_FIX) BadOperand("SDstBool operand was not Sreg Bool", operand);
   return EncodeSDst7(inst, i);
 }

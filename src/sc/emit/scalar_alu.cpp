@@ -118,7 +118,7 @@ void SCAssembler::SCAssembleScalarOp1CF(SCInst* inst) {
   if (inst->NumDsts() < 2) return emitter.SCEmitSOpK(opcode, EncodeSSrc8(inst, 0), 0);
   // The way takes the registers in which the mask lies.
   if (inst->Dst()->num == inst->GetSrcOperand(0)->num)
-    emitter.SCEmitSOp1(HwOpcode(op::s_mov_b64), SCTargetInfo::kVccSGPRId, EncodeSSrc8(inst, 0));
+    emitter.SCEmitSOp1(HwOpcode(op::s_mov_b64), SCTargetInfo::GetVccSGPRId(), EncodeSSrc8(inst, 0));
   SCEmitFarBranch(inst);
 }
 

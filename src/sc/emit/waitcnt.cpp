@@ -57,11 +57,11 @@ Places PlacesOf(const SCOperand* operand, uint32_t subLoc, uint32_t dwords) {
     case SCREG_S_FIX:
       return from(kFirstScalar + static_cast<uint32_t>(operand->num), kGroupMemory);
     case SCREG_VCC:
-      return from(kFirstScalar + SCTargetInfo::kVccSGPRId, kGroupMemory);
+      return from(kFirstScalar + SCTargetInfo::GetVccSGPRId(), kGroupMemory);
     case SCREG_M_FIX:
-      return from(kFirstScalar + SCTargetInfo::kM0SGPRId, kGroupMemory);
+      return from(kFirstScalar + SCTargetInfo::GetM0SGPRId(), kGroupMemory);
     case SCREG_EXEC:
-      return from(kFirstScalar + SCTargetInfo::kExecMaskSGPRId, kGroupMemory);
+      return from(kFirstScalar + SCTargetInfo::GetExecMaskSGPRId(), kGroupMemory);
     case SCMEM_LDS:
       return {kGroupMemory, 1};
     default:

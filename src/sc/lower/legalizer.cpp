@@ -178,7 +178,7 @@ void SCLegalizer::LegalizeScalarAddress(SCInst* access, const char* complaint) {
 bool SCLegalizer::ScalarOffsetFits(const SCInst* access) const {
   if (!access->SrcIsImmed(1)) return true;
   const auto offset = static_cast<uint32_t>(access->GetSrcImmed(1));
-  const bool mayBeLiteral = target_.facts.scalarMemOffsetCanBeLiteral && access->IsLoad();
+  const bool mayBeLiteral = target_.ScalarMemOffsetCanBeLiteral() && access->IsLoad();
   return target_.ScalarMemOffsetInRange(offset) || (mayBeLiteral && offset % 4 == 0);
 }
 
