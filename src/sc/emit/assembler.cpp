@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "sc/emit/debug_info.h"
+#include "sc/ir/print.h"
 #include "sc/ir/subr_descriptor.h"
 #include "sc/target/target_info.h"
 
@@ -373,6 +374,13 @@ void SCAssembler::MarkPrimId(const SCOperand* operand) {
 
 // ---- ways out ----
 
-void SCAssembler::FatalError(const char*) { compiler->Error(SCERR_INTERNAL); }
-void SCAssembler::BadOperand(const char* message, const SCOperand*) { FatalError(message); }
+void SCAssembler::FatalError(const char* message) { compiler->Fail(SCERR_INTERNAL, message); }
+
+void SCAssembler::BadOperand(const char* message, const SCOperand* operand) {
+  std::string text = message;
+  if (const size_t place = text.find("%s"); place != std::string::npos)
+    text.replace(place, 2, operand ? ToText(*operand) : "_");
+  FatalError(text.c_str());
+}
+
 void SCAssembler::BadInstruction(const char* message, const SCInst*) { FatalError(message); }

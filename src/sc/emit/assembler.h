@@ -66,7 +66,7 @@ class SCAssembler {
   void AssembleInst(SCInst* inst);
 
   // SCAssembleVectorOp1, SCAssembleUbufLoad ...: one for each class, with the type that holds its
-  // instructions. They only encode: AssembleInst sees to the hazards before and after them.
+  // instructions. They only encode: the driver sees to the hazards before and after them.
 #define SC_CLASS(name, fields, ...) void SCAssemble##name(fields* inst);
 #include "sc/ir/inst_classes.def"
 #undef SC_CLASS
@@ -125,7 +125,7 @@ class SCAssembler {
 
   SCBlockAssemblerPhaseData& BlockData() const { return *block->Data<SCBlockAssemblerPhaseData>(); }
 
-  // ---- ways out of the compile; the messages are for those who read the code or debug it ----
+  // ---- ways out of the compile; the client gets the message, with the operand in place of %s ----
 
   [[noreturn]] void FatalError(const char* message);
   [[noreturn]] void BadOperand(const char* message, const SCOperand* operand);
