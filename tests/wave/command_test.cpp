@@ -121,6 +121,26 @@ TEST_P(Command, PlacesVariablesAndKnowsItsWaves) {
   EXPECT_EQ(data(), (Words{100 + 383 * 7, 0x3F, 0}));
 }
 
+// A fence for global memory waits for one of the two counters that count a flat store.
+TEST_P(Command, LetsWavesMeetInGlobalMemory) {
+  write("k.hsail", R"(version 0:95:$full:$large;
+    kernel &k(kernarg_u64 %out) {
+      workitemid_u32 $s0, 0;
+      ld_kernarg_u64 $d0, [%out];
+      cvt_u64_u32 $d1, $s0;
+      add_u64 $d2, $d0, $d1;
+      st_global_u8 $s0, [$d2+128];
+      barrier_fglobal;
+      sub_u64 $d3, $d0, $d1;
+      ld_global_u8 $s1, [$d3+255];
+      st_global_u8 $s1, [$d2];
+      ret;
+    };)");
+  write("data", Words(64));
+  EXPECT_EQ(run("--grid 128 --group 128 inout:data"), "");
+  EXPECT_EQ(data()[0], 0x7C7D7E7Fu);
+}
+
 TEST_P(Command, RunsProgramsOfTheSmallModel) {
   const bool hasFlat = GetParam() != std::string("Vessa");
   write("k.hsail", std::string(R"(version 0:95:$full:$small;

@@ -50,7 +50,8 @@ class Shared {
 
   void trace(uint32_t address, unsigned size) const {
     if (access_ == Write) return void(std::fill_n(writers_ + address, size, self_));
-    for (unsigned n = 0; n < size; ++n) wave_.group.checkArrival(writers_[address + n], self_.wave);
+    for (uint32_t at = address; at < address + size; ++at)
+      wave_.group.checkArrival(bytes_ + at, writers_[at], self_.wave);
   }
 
   Wave& wave_;

@@ -151,7 +151,7 @@ LaneBytes loadedBytes(Wave& w, const Instruction& i, unsigned size) {
   bytes.each([&](unsigned, const uint8_t* at) {
     for (unsigned n = 0; n < size; ++n)
       if (auto writer = writers.find(at + n); writer != writers.end())
-        w.group.checkArrival(writer->second, w.index);
+        w.group.checkArrival(at + n, writer->second, w.index);
   });
   return bytes;
 }

@@ -169,8 +169,9 @@ void Wave::issue(const Instruction& i, uint8_t counters, Order order, RegisterRa
   settle(EXPCNT, 7);
 }
 
-const Pending* Wave::pendingSince(uint64_t step) const {
-  auto at = std::find_if(pending_.begin(), pending_.end(), [&](const Pending& p) { return p.step == step; });
+const Pending* Wave::pendingSince(uint64_t step, uint8_t counters) const {
+  auto at = std::find_if(pending_.begin(), pending_.end(),
+                         [&](const Pending& p) { return p.step == step && (p.counters & counters); });
   return at == pending_.end() || state == Ended ? nullptr : &*at;
 }
 
@@ -192,8 +193,11 @@ void Wave::reachBarrier() {
   stores_.clear();
 }
 
-void Group::checkWriter(const Writer& writer) const {
-  if (const Pending* store = waves[writer.wave]->pendingSince(writer.step))
+// Both counters count a flat store, but only one tells of the memory that it went to.
+void Group::checkWriter(const uint8_t* byte, const Writer& writer) const {
+  bool isShared =
+      reinterpret_cast<uintptr_t>(byte) - reinterpret_cast<uintptr_t>(shared.data()) < shared.size();
+  if (const Pending* store = waves[writer.wave]->pendingSince(writer.step, isShared ? LGKMCNT : VMCNT))
     throw Trouble("reads what another wave stored, but wave " + std::to_string(writer.wave) +
                   " hasn't waited for " + store->by->raw.opcode->name + " at " + hex(store->by->at * 4));
 }

@@ -47,14 +47,14 @@ struct Group {
   uint64_t time = 0;
   std::vector<std::unique_ptr<Wave>> waves;
   std::vector<Writer> writers;  // of each byte of group memory
-  // Bytes of other memory whose store was still on its way when its wave came to a barrier.
+  // Bytes whose store by a buffer or flat address was still on its way when its wave came to a barrier.
   std::unordered_map<const uint8_t*, Writer> lateWriters;
 
   // Throws when the byte is another wave's, which hasn't waited for its store before it let others know.
-  void checkArrival(const Writer& writer, unsigned reader) const {
-    if (writer.step && writer.wave != reader) checkWriter(writer);
+  void checkArrival(const uint8_t* byte, const Writer& writer, unsigned reader) const {
+    if (writer.step && writer.wave != reader) checkWriter(byte, writer);
   }
-  void checkWriter(const Writer&) const;
+  void checkWriter(const uint8_t* byte, const Writer&) const;
 };
 
 enum Counter : uint8_t { VMCNT = 1, EXPCNT = 2, LGKMCNT = 4 };
@@ -177,8 +177,8 @@ struct Wave {
   // ---- Pending operations ----
 
   void issue(const Instruction&, uint8_t counters, Order, RegisterRange written, RegisterRange read = {});
-  // The operation of that step; null when it has arrived.
-  const Pending* pendingSince(uint64_t step) const;
+  // The operation of that step; null when these counters say that it has arrived.
+  const Pending* pendingSince(uint64_t step, uint8_t counters = VMCNT | LGKMCNT) const;
   // What the store at hand writes by buffers or flat addresses.
   void noteStore(const LaneBytes&);
   void reachBarrier();
