@@ -89,6 +89,16 @@ const SmallProgram kPrograms[] = {
         { arg_u32 %a; arg_u32 %r; st_arg_u32 $s1, [%a]; call &outer (%r) (%a); ld_arg_u32 $s1, [%r]; }
         st_v2_global_u32 ($s0, $s1), [$d0];)",
      {1101, 302}},
+    {"CalleeMayRunForever",
+     "function &hang(arg_u32 %out)(arg_u64 %to) { ld_arg_u64 $d0, [%to]; @l: st_global_u32 0, [$d0]; brn @l; "
+     "};",
+     R"(ld_global_u32 $s0, [$d0];
+        cmp_eq_b1_u32 $c0, $s0, 1;
+        cbr $c0, @fine;
+        { arg_u64 %to; arg_u32 %r; st_arg_u64 $d0, [%to]; call &hang (%r) (%to); ld_arg_u32 $s0, [%r]; }
+      @fine:
+        st_global_u32 $s0, [$d0+4];)",
+     {1, 1}},
     {"VariableIsUsedBeforeItsDefinition",
      R"(extern group_u32 &g;
         function &f()() { st_group_u32 77, [&g]; };

@@ -153,6 +153,14 @@ void MoveLiveBlocks(const FuncRegion* func, DList<SCBlock>* live) {
   }
 }
 
+// A function that runs forever has no results.
+void DropResults(SCBlock* exit) {
+  SCInst* results = exit->insts.Last();
+  if (!results || !results->Is(op::ret_values)) return;
+  exit->cfg->RemoveFromRootSet(results);
+  exit->Remove(results);
+}
+
 // The main program comes first, callees behind their callers.
 void RemoveDeadBlocks(SCCFG* cfg) {
   Vector<FuncRegion*> functions(&cfg->compiler->passArena);
@@ -162,6 +170,7 @@ void RemoveDeadBlocks(SCCFG* cfg) {
   while (!functions.empty()) {
     FuncRegion* func = functions.pop_back();
     MoveLiveBlocks(func, &live);
+    if (func->exit->preds.empty()) DropResults(func->exit);
     func->Remove();
     called.Append(func);
   }

@@ -518,8 +518,10 @@ void EmitFunc(FuncRegion* func) {
   SCBlock* exit = func->exit;
   if (exit->GetCFInst()) return;
   SCBuilder b(exit->cfg->compiler);
+  // The return address doesn't reach the end of a function that runs forever.
+  const bool returns = !func->isMain && !exit->preds.empty();
   SCInst* end =
-      func->isMain ? b.AtEnd(exit).run(op::s_endpgm, 0) : b.AtEnd(exit).run(op::ret, FindReturnAddress(func));
+      returns ? b.AtEnd(exit).run(op::ret, FindReturnAddress(func)) : b.AtEnd(exit).run(op::s_endpgm, 0);
   if (func->isMain) end->Set(SCINST_MAIN_END);
   exit->cfg->AddToRootSet(end);
 }

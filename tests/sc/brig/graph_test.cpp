@@ -4,6 +4,7 @@
 #include <random>
 
 #include "sc/brig/hsail.h"
+#include "sc/brig/passes.h"
 
 namespace {
 
@@ -35,6 +36,18 @@ B6 (B8, B5) -> B3
   vt10 = lane_id
 B2
 )");
+}
+
+// Each block dominates the next. A call for each of them would be more than a stack holds.
+TEST(BrigGraph, TreesOfAnyDepthAreRenamed) {
+  constexpr uint32_t kBlocks = 50000;
+  std::string text = "kernel &k() { laneid_u32 $s0;";
+  for (uint32_t i = 0; i < kBlocks; ++i) text += "@l" + std::to_string(i) + ":";
+  HsailProgram program(text + "mov_b32 $s1, $s0; };");
+  SCBuildCFG(&program.cfg());
+  SCBuildSSA(&program.cfg());
+  EXPECT_GT(program.cfg().NumBlockIds(), kBlocks);
+  EXPECT_TRUE(program.cfg().GetMainExit()->preds[0]->insts.Last()->GetSrcDef(0)->Is(op::lane_id));
 }
 
 TEST(BrigGraph, DebuggersMayStopAtJumps) {
