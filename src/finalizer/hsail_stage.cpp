@@ -174,6 +174,7 @@ std::string disassembleBRIG(CompilerStage& stage) {
   const StoredBrig brig(stage.compiler, stage.binary);
   if (!brig.isComplete()) return "";
   std::ostringstream text;
+  text.exceptions(std::ios::badbit);  // a stream would hide that memory ran out
   std::ostringstream problems;
   Disassembler disassembler(brig.program());
   disassembler.log(problems);

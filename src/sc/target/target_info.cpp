@@ -1,6 +1,8 @@
 // The chips' facts, their compares and their inline constants.
 #include "sc/target/target_info.h"
 
+#include <algorithm>
+
 #include "sc/ir/cfg.h"
 
 namespace {
@@ -226,7 +228,9 @@ int SCTargetInfo::GetVectorRegisterLimit() const {
   const uint64_t waveSize = compiler_->clientState->wavefrontSize;
   if (compiler_->maxGroupSize != 0 && waveSize != 0) {
     // The waves of a group run at the same time, spread over four units with registers of their own.
-    const uint64_t waves = (compiler_->maxGroupSize + waveSize - 1) / waveSize;
+    // A program may name a bound above the largest group that they can hold.
+    constexpr uint64_t kMostWaves = 40;
+    const uint64_t waves = std::min((compiler_->maxGroupSize + waveSize - 1) / waveSize, kMostWaves);
     limit /= (waves + 3) / 4;
   }
   return static_cast<int>(limit / 4 * 4);

@@ -28,7 +28,7 @@ TEST(ScTargetInfo, RegistersOfTheKernel) {
     int limit;
   } cases[] = {
       {256, 0, 256},   {255, 0, 252},   {256, 1, 256},  {256, 256, 256},
-      {256, 257, 128}, {256, 1024, 64}, {84, 1024, 20}, {256, 0xffffffff, 0},
+      {256, 257, 128}, {256, 1024, 64}, {84, 1024, 20}, {256, 0xffffffff, 24},
   };
   Chip chip(SCCHIP_SABREL);
   for (const auto& test : cases) {
