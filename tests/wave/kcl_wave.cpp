@@ -1,4 +1,5 @@
 // Runs a kernel's device code on the host.
+#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -105,7 +106,7 @@ bool hasEnding(const std::string& text, const std::string& ending) {
          text.compare(text.size() - ending.size(), ending.size(), ending) == 0;
 }
 
-// HSAIL text with a blank for each comment and string.
+// HSAIL text with one blank for each run of white space, comments and strings.
 std::string bareText(const std::string& text) {
   std::string bare;
   for (size_t at = 0; at < text.size(); ++at) {
@@ -117,7 +118,10 @@ std::string bareText(const std::string& text) {
     } else if (text[at] == '"') {
       for (++last; last < text.size() && text[last] != '"'; ++last) last += text[last] == '\\';
     }
-    bare += last == at ? text[at] : ' ';
+    if (last == at && !std::isspace(static_cast<unsigned char>(text[at])))
+      bare += text[at];
+    else if (!hasEnding(bare, " "))
+      bare += ' ';
     at = std::min(last, text.size());
   }
   return bare;
