@@ -263,6 +263,9 @@ class SCBlockWaitcntBrackets {
       for (InstCounterType c : kAll) AwaitAll(c);
     if ((waits && waits->waitLdsBefore) || RenewsVccz(inst)) AwaitAll(kLgkmcnt);
     if (waits && waits->writesVcczSource) AwaitPlace(kLgkmcnt, kScalarMemory);
+    // Spilled scalars share their slots, and accesses to them would overtake each other.
+    if (AccessesScalarMemory(inst) && KindOf(inst->GetSrcOperand(inst->NumSrcs() - 1)) == SCMEM_SCRATCH)
+      AwaitPlace(kLgkmcnt, kScalarMemory);
     if (inst->Is(op::fence)) AwaitFence(inst);
 
     constexpr uint32_t kGeometryDone = 1;

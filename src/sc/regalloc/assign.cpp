@@ -12,7 +12,7 @@ class Assignment {
   // `colorOf(inst, i)` says where destination i lies.
   template <class ColorOf>
   void Run(ColorOf&& colorOf) {
-    const Vector<SCBlock*>& postOrder = context_.blocks[SCREGS_VECTOR];
+    const Vector<SCBlock*>& postOrder = context_.blocks[group_];
     for (uint32_t b = postOrder.size(); b-- > 0;)
       for (SCInst* inst : postOrder[b]->insts) {
         if (inst->Has(SCINST_REMOVED) || RegData(inst)->noRange) continue;

@@ -22,7 +22,7 @@ SCOperand* GetFarBranchRegister(const SCInst* branch, const SCBlock* target) {
 
 }  // namespace
 
-void SCRegAlloc::TransformPhi(SCInst* phi, bool numbered) {
+void SCRegAlloc::TransformPhi(SCInst* phi) {
   const SCOperand* dst = phi->Dst();
   const SCRegType kind = TempKindOf(dst->kind);
   const SCRegGroups of = GroupOf(kind);
@@ -33,8 +33,7 @@ void SCRegAlloc::TransformPhi(SCInst* phi, bool numbered) {
     SCBlock* from = ways[i];
     SCInst* copy = MakeSCInst(compiler, GetMovOpc(kind, dwords));
     copy->SetSrcOperandSublocSize(0, phi->GetSrcOperand(i), phi->GetSrcSubLoc(i), size);
-    copy->SetDstRegWithSize(0, kind, numbered ? context->NewRange(of, dwords) : GetNewTempId(compiler, of),
-                            size);
+    copy->SetDstRegWithSize(0, kind, GetNewTempId(compiler, of), size);
     copy->Set(SCINST_ALLOC_COPY);
     from->InsertBeforeCF(copy);
     MakeRecord(copy);

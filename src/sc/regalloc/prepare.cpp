@@ -202,7 +202,7 @@ void SCRegAlloc::Preprocess() {
       if (cfg->IsInRootSet(inst)) record->keep = true;
       PrepareBoundary(inst);
       if (inst->NumDsts() == 0 || record->noRange) continue;
-      if (inst->IsPhi()) TransformPhi(inst, false);
+      if (inst->IsPhi()) TransformPhi(inst);
       ReleaseFixedDestinations(inst);
       ConstrainRegisters(inst);
       if (moveHints) PreferSourceOfMove(inst);

@@ -14,12 +14,11 @@ void ForEachInst(const SCRegContext& context, SCRegGroups group, Visit&& visit) 
 
 }  // namespace
 
-void SCRegAlloc::AssignRangeId(SCInst* inst, uint32_t dst, bool global) {
+void SCRegAlloc::AssignRangeId(SCInst* inst, uint32_t dst) {
   const SCOperand* operand = inst->GetDstOperand(dst);
   const SCRegGroups of = GroupOf(operand->kind);
   const uint32_t first = context->rangeCount[of];
   context->rangeCount[of] = first + operand->DwordSize();
-  if (global) context->globalCount[of] = context->rangeCount[of];
   inst->SetDstRegWithSize(dst, operand->kind, static_cast<int32_t>(first), operand->size);
 }
 
@@ -30,13 +29,13 @@ void SCRegAlloc::AssignNewGlobalRange(const SCInst* inst, uint32_t src) {
   DstDesc& desc = RegData(def)->dsts[dst];
   if (desc.global) return;
   desc.global = true;
-  AssignRangeId(def, dst, true);
+  AssignRangeId(def, dst);
 }
 
 // Physical registers keep their numbers. Behind them come the values that are read in other blocks, in the
 // order in which they are read, then the others.
-void SCRegAlloc::Renumber() {
-  context->rangeCount[group] = context->globalCount[group] = context->fixedCount[group];
+void SCRegAlloc::RenumberCurrentGroup() {
+  context->rangeCount[group] = context->fixedCount[group];
   const SCRegType kind = TempKind(group);
   const auto forEachDst = [&](auto&& visit) {
     ForEachInst(*context, group, [&](SCInst* inst) {
@@ -50,7 +49,7 @@ void SCRegAlloc::Renumber() {
       if (inst->GetSrcOperand(i)->kind == kind) AssignNewGlobalRange(inst, i);
   });
   forEachDst([&](SCInst* inst, uint32_t i) {
-    if (!RegData(inst)->dsts[i].global) AssignRangeId(inst, i, false);
+    if (!RegData(inst)->dsts[i].global) AssignRangeId(inst, i);
   });
 }
 

@@ -162,7 +162,7 @@ bool SCRegAlloc::CanCoalesce() const {
 }
 
 void SCRegAlloc::AnalyzeRanges(Delete which) {
-  Renumber();
+  RenumberCurrentGroup();
   AllocateRangeInfoStorage();
   BuildLiveness();
   RemoveDeadInstsPrepareForColor(which);

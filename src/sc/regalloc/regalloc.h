@@ -5,8 +5,8 @@
 
 // Gives every value a register of the chip.
 //
-// Scalar registers come first, then vector registers; for both, functions come after those that they call.
-// There, the values are numbered (a value of n dwords is a range of n numbers, which replace the numbers of
+// Scalar registers come first, then vector registers, each time for callees before their callers. A
+// function's values are numbered (a value of n dwords is a range of n numbers, which replace the numbers of
 // its temporary), liveness says where they are needed, and Color picks registers in the order in which the
 // code runs. Since every value has one definition, that works without an interference graph; one is built
 // afterwards, to let copies and their sources share registers. When there aren't enough registers, SCRegSpill
@@ -218,12 +218,11 @@ struct SCRegContext {
       : func(func), blocks{Vector<SCBlock*>(arena), Vector<SCBlock*>(arena)}, calls(arena), traps(arena) {}
 
   FuncRegion* func;
-  uint32_t rangeCount[2] = {};   // the next free number
-  uint32_t globalCount[2] = {};  // one past the last value that is read in other blocks
-  uint32_t fixedCount[2] = {};   // one past the highest physical register that the function writes
-  Vector<SCBlock*> blocks[2];    // each behind its successors; for scalars, along sequencing edges, too
-  Vector<SCBlock*> calls;        // blocks that end in a call
-  Vector<SCInst*> traps;         // that are handled like calls
+  uint32_t rangeCount[2] = {};  // the next free number
+  uint32_t fixedCount[2] = {};  // one past the highest physical register that the function writes
+  Vector<SCBlock*> blocks[2];   // each behind its successors; for scalars, along sequencing edges, too
+  Vector<SCBlock*> calls;       // blocks that end in a call
+  Vector<SCInst*> traps;        // that are handled like calls
   bool spilled[2] = {};
   // The registers that the function saves for its callers.
   int32_t firstCalleeSave[2] = {};
@@ -244,10 +243,10 @@ struct SCRegContext {
     return group == SCREGS_SCALAR ? subr->clobberedScalars : subr->clobberedVectors;
   }
 
-  // Numbers for a new range. Behind the liveness of the moment, it counts as read in other blocks.
+  // Numbers for a new range.
   int32_t NewRange(SCRegGroups group, uint32_t dwords) {
     const uint32_t first = rangeCount[group];
-    rangeCount[group] = globalCount[group] = first + dwords;
+    rangeCount[group] = first + dwords;
     return static_cast<int32_t>(first);
   }
 };
@@ -332,9 +331,7 @@ class SCRegAlloc {
   Constraint RegConstraint(const SCInst* inst, uint32_t dst, SCRegGroups group, ColorOf&& colorOf) const;
 
   // Numbers the values of the current group and function.
-  void Renumber();
-  // Makes a source's value known in other blocks than its own, with new numbers.
-  void AssignNewGlobalRange(const SCInst* inst, uint32_t src);
+  void RenumberCurrentGroup();
   void AllocateRangeInfoStorage();
 
   // For the current group of the current function.
@@ -399,9 +396,8 @@ class SCRegAlloc {
 
   // ---- phis ----
 
-  // Lets every input be read by a copy at the end of its block. `numbered`: ranges have their numbers
-  // already.
-  void TransformPhi(SCInst* phi, bool numbered);
+  // Lets every input be read by a copy at the end of its block.
+  void TransformPhi(SCInst* phi);
   // Branches that may have to jump far need scalar registers. A phi in the block that they lead to keeps the
   // same ones free for all of them. Null when there is no such branch.
   SCInst* InsertBranchPhi(SCBlock* block);
@@ -500,7 +496,9 @@ class SCRegAlloc {
   void CopyScratchInit();
   void CreateCopyInst(SCInst* copy, SCInst* inst, bool before);
 
-  void AssignRangeId(SCInst* inst, uint32_t dst, bool global);
+  void AssignRangeId(SCInst* inst, uint32_t dst);
+  // Makes a source's value known in other blocks than its own, with new numbers.
+  void AssignNewGlobalRange(const SCInst* inst, uint32_t src);
 
   bool AllocateOneFunctionBoundary(SCRegContext& function);
   void ConnectCallReg(SCRegContext& function, SCBlock* block);
@@ -543,7 +541,7 @@ Constraint SCRegAlloc::RegConstraint(const SCInst* inst, uint32_t dst, SCRegGrou
 //   prepare.cpp        InitAllocator, Preprocess
 //   edges.cpp          SplitEdgesToPhis
 //   constraints.cpp    copies and constraints
-//   ranges.cpp         Renumber and others up to AllocateRangeInfoStorage
+//   ranges.cpp         RenumberCurrentGroup and others up to AllocateRangeInfoStorage
 //   range_liveness.cpp BuildLiveness...
 //   color_input.cpp    RemoveDeadInstsPrepareForColor, PrepareForSpill, ClassifyInstructions
 //   boundaries.cpp     functions

@@ -68,6 +68,8 @@ bool SCRegSpill::IsLive(const Value& value, const LiveSet& live) {
 
 // Where blocks stand, and which of them read each value.
 void SCRegSpill::DescribeBlocks() {
+  // The wave may pass blocks that no lane comes to.
+  for (const SCBlock* block : context_.blocks[SCREGS_SCALAR]) RegData(block)->spill = nullptr;
   const Vector<SCBlock*>& postOrder = context_.blocks[group_];
   for (uint32_t i = 0; i < postOrder.size(); ++i) {
     RegData(postOrder[i])->spill = arena_->New<SCSpillBlock>(arena_);
@@ -77,7 +79,7 @@ void SCRegSpill::DescribeBlocks() {
   uint32_t position = 0;
   for (const SCBlock* block = context_.func->header; block && position < postOrder.size();
        block = block->Next()) {
-    if (RegData(block)->context != &context_) continue;
+    if (!RegData(block)->spill) continue;
     SCSpillBlock& state = State(block);
     state.position = ++position;
     if (block->IsLoopHeader())
@@ -100,7 +102,7 @@ void SCRegSpill::DescribeBlocks() {
 // lanes.
 void SCRegSpill::FindWays(const SCBlock* block) {
   const auto leadsTo = [&](const SCBlock* to) {
-    if (to && RegData(to)->context == &context_) State(to).ways.push_back(&State(block));
+    if (to && RegData(to)->spill) State(to).ways.push_back(&State(block));
   };
   for (const SCBlock* to : block->succs) leadsTo(to);
   if (group_ != SCREGS_SCALAR) return;

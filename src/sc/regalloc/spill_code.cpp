@@ -114,8 +114,7 @@ void SCRegSpill::CreateSpill(Value* value) {
   SCInst* def = value->def;
   if (def->IsPhi()) {
     for (uint32_t i = 0; i < def->NumSrcs(); ++i)
-      if (SCInst* copy = def->GetSrcDef(i);
-          RegData(copy->block)->context && State(copy->block).phiInputsPlaced)
+      if (SCInst* copy = def->GetSrcDef(i); RegData(copy->block)->spill && State(copy->block).phiInputsPlaced)
         StorePhiInput(copy, value);
     return;
   }

@@ -50,6 +50,10 @@ const Case kCases[] = {
        s8 = s_load_dword s0:8, #0
        v4 = v_mov_b32 v2)",
      "lgkmcnt(1) v_mov_b32 v3, v1\nlgkmcnt(0) v_mov_b32 v4, v2\n"},
+    {"a spilled scalar is there before it is loaded", SCCHIP_BRIMMEL, R"(B0
+       scratch1 = s_buffer_store_dword s4:16, m0, s8, scratch0
+       s9 = s_buffer_load_dword s4:16, s9, scratch0)",
+     "lgkmcnt(0) s_buffer_load_dword s9, s[4:7], s9\n"},
     {"loads follow each other into a register", SCCHIP_SABREL, R"(B0
        v1 = buffer_load_dword v0, s4:16, #0
        v1 = buffer_load_dword v0, s4:16, #0

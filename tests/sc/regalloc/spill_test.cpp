@@ -24,7 +24,9 @@ struct Info : SCShaderInfo {
 
 // A program for few registers. Scratch memory is set up as kernels do it.
 struct TightProgram {
-  TightProgram(const std::string& text, uint32_t vectors, uint32_t scalars) {
+  TightProgram(const std::string& text, uint32_t vectors, uint32_t scalars, SCTargetChip chip = SCCHIP_SABREL,
+               const uint32_t* options = nullptr)
+      : c(chip, options) {
     c.state.vectorRegisters = vectors;
     c.state.scalarRegisters = scalars;
     c->output = &record.head;
@@ -164,6 +166,29 @@ TEST(Spill, OnlyConstantsAreComputedAgain) {
     program.Allocate();
     EXPECT_EQ(program.Count(op::v_writelane_b32) != 0, test.isStored) << ToText(*program.cfg);
     EXPECT_TRUE(!test.isStored || program.Count(test.opcode) == 1) << ToText(*program.cfg);
+  }
+}
+
+// The offset of a scalar's slot is a sum, which writes the condition code.
+TEST(Spill, ScalarsInScratchMemoryKeepTheConditionCode) {
+  uint32_t options[4] = {};
+  SCSetSCOption(options, SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH, 1);
+  TightProgram program(R"(B0 -> B1, B2
+      v0:8 = init_opnd
+      s6:8 = init_opnd
+      st1:8 = s_mov_b64 s6:8
+      st2 = s_load_dword st1:8, #0
+      scc = s_cmp_u32.lt st2, #5
+  )" + Crowd("st", "s_load_dword st1:8", 20) +
+                           "  s_cbranch_scc0 B2, scc\nB1 -> B2\nB2\n",
+                       64, 22, SCCHIP_BRIMMEL, options);
+  program.Allocate();
+  EXPECT_NE(program.Count(op::s_buffer_store_dword), 0u);
+  for (const SCInst* inst : program.cfg->GetMainEntry()->insts) {
+    if (!inst->Is(op::s_add_u32)) continue;
+    EXPECT_TRUE(inst->Prev()->Is(op::s_cselect_b32) && inst->Next()->Is(op::s_cmp_u32) &&
+                inst->Next()->GetSrcDef(0) == inst->Prev())
+        << ToText(*program.cfg);
   }
 }
 
