@@ -155,6 +155,26 @@ const SmallProgram kPrograms[] = {
         cmp_gt_b1_s32 $c0, $s1, 0;
         cbr $c0, @again;)",
      {8, 2, 0}},
+    {"CallEndsOneWayToAJoin",
+     R"(function &store()(arg_u64 %to, arg_u32 %value) {
+          ld_arg_u64 $d0, [%to];
+          ld_arg_u32 $s0, [%value];
+          st_global_u32 $s0, [$d0];
+        };)",
+     R"(ld_global_u32 $s0, [$d0];
+        mov_b32 $s1, 5;
+        cmp_ne_b1_u32 $c0, $s0, 1;
+        cbr $c0, @join;
+        workgroupsize_u32 $s1, 0;
+        {
+          arg_u64 %to;
+          arg_u32 %value;
+          st_arg_u64 $d0, [%to]; st_arg_u32 7, [%value];
+          call &store () (%to, %value);
+        }
+      @join:
+        st_global_u32 $s1, [$d0+4];)",
+     {7, 1}},
 };
 
 struct SmallPrograms : testing::TestWithParam<SmallProgram> {};

@@ -1,7 +1,9 @@
 #include "sc/regalloc/regalloc.h"
 
 // Copies for a phi stand at the end of the block from which the lanes come. When that block has other
-// successors, they would be made on those ways, too, so the way to the phi gets a block of its own.
+// successors, they would be made on those ways, too, so the way to the phi gets a block of its own. So does
+// the way on from a call: before it the copies would overwrite its arguments, and its results are taken in
+// the block behind it.
 
 namespace {
 
@@ -37,6 +39,9 @@ void JumpToNext(SCBlock* block) {
 }  // namespace
 
 void SplitEdgesToPhis(SCCFG* cfg) {
+  for (SCBlock* block : cfg->blocks)
+    if (block->calledFunc && block->GetSuccessor(0)->NumPreds() > 1)
+      SCCFGCreateBlockOnEdge(block, block->GetSuccessor(0), true);
   // First where a block runs on into the next one, then where it jumps.
   for (bool jumps : {false, true})
     for (SCBlock* block : cfg->blocks) {
