@@ -17,6 +17,17 @@ std::string Kernel(const std::string& body) {
   return "kernel &k() { workitemabsid_u32 $s0, 0;\n" + body + "\nst_global_u32 $s1, [0]; };\n";
 }
 
+// `count` copies of a text, with their numbers in place of '#'.
+std::string Repeat(const std::string& text, int count, bool downwards = false) {
+  std::string all;
+  for (int i = 0; i < count; ++i) {
+    const std::string number = std::to_string(downwards ? count - 1 - i : i);
+    for (const char c : text) all += c == '#' ? number : std::string(1, c);
+    all += '\n';
+  }
+  return all;
+}
+
 // Empty when the program compiles, else the library's messages.
 std::string Refusal(const std::string& declarations, const char* chip, const char* options) {
   try {
@@ -47,6 +58,8 @@ TEST(OddPrograms, Compile) {
       Kernel("ret; @never: add_u32 $s1, $s1, 1; cbr $c0, @never;"),
       // A variable that is defined behind its use.
       "extern global_u32 &a; kernel &k() { st_global_u32 1, [&a]; ret; }; global_u32 &a = 5;",
+      // A bound that would leave a work-item no register, if a group could be that large.
+      "kernel &k() { maxflatworkgroupsize 0x100000; st_global_u32 1, [0]; };",
       // A constant condition, in a loop with two entries.
       Kernel("mov_b1 $c1, 1; cbr $c2, @b; @a: @b: cbr $c1, @a;"),
   };
@@ -54,6 +67,18 @@ TEST(OddPrograms, Compile) {
     for (const char* chip : kChips)
       for (const char* options : kOptions)
         EXPECT_EQ(Refusal(program, chip, options), "") << program << " on " << chip << " " << options;
+}
+
+// Without optimisation nothing is spilled.
+TEST(OddPrograms, CompileWithFewRegisters) {
+  const std::string kBodies[] = {
+      // Registers that were never written.
+      Repeat("st_global_b128 $q#, [0];", 20),
+  };
+  for (const std::string& body : kBodies)
+    for (const char* options : {"", "-g"})
+      EXPECT_EQ(Refusal("kernel &k() { maxflatworkgroupsize 1024;" + body + "};", "Sabrel", options), "")
+          << body << options;
 }
 
 TEST(OddPrograms, AreRefusedWithAReason) {
@@ -74,17 +99,6 @@ TEST(OddPrograms, AreRefusedWithAReason) {
 }
 
 // ---- depth ----
-
-// `count` copies of a text, with their numbers in place of '#'.
-std::string Repeat(const std::string& text, int count, bool downwards = false) {
-  std::string all;
-  for (int i = 0; i < count; ++i) {
-    const std::string number = std::to_string(downwards ? count - 1 - i : i);
-    for (const char c : text) all += c == '#' ? number : std::string(1, c);
-    all += '\n';
-  }
-  return all;
-}
 
 // Runtimes compile on worker threads.
 void RunOnSmallStack(std::function<void()> work) {

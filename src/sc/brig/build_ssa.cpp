@@ -293,7 +293,10 @@ class Renamer {
   }
 
   void CreateFakeInitAtEntry(SCSymbol* symbol) {
-    SCInst* init = MakeSCInst(compiler_, op::init_opnd);
+    // An input would hold registers from the start, before any can be spilled. What the program never wrote
+    // needn't be kept at all.
+    const bool isProgramsOwn = symbol->kind == SCREG_VTEMP || symbol->kind == SCREG_BOOL;
+    SCInst* init = MakeSCInst(compiler_, isProgramsOwn ? op::undefined : op::init_opnd);
     symbol->undefined = MakeResult(init, 0, *symbol, symbol->size);
     symbol->undefinedRoot = root_;
     root_->Insert(init);
