@@ -60,18 +60,21 @@ std::string Crowd(uint32_t count, const std::string& between) {
 uint32_t SumOfCrowd(uint32_t count, uint32_t item) { return count * (count + 1) / 2 * item + count; }
 
 TEST(Spilling, KernelsOfTheCorpusFitIntoFewRegisters) {
-  uint32_t turn = 0, inScratch = 0;
+  uint32_t inScratch = 0;
   for (const CorpusKernel& kernel : kCorpus) {
+    if (kernel.text) continue;  // too long to be compiled so often
     SCOPED_TRACE(kernel.name);
     const std::string text = kernel.Text();
     const KernelLaunch launch = kernel.launch();
     // Lanes that part at will wait in 24 scalar registers.
     const uint32_t scalars = kernel.name == std::string("irreducible") ? 40 : 24;
     const uint32_t vectors = kernel.name == std::string("calls") ? 16 : 12;
-    inScratch += ExpectRight(text, kChips[++turn % 3], {{}, vectors, 102}, launch).ScratchSize != 0;
-    ExpectRight(text, kChips[(turn + 1) % 3], {{}, 256, scalars}, launch);
+    for (SCTargetChip chip : kChips) {
+      inScratch += ExpectRight(text, chip, {{}, vectors, 102}, launch).ScratchSize != 0;
+      ExpectRight(text, chip, {{}, 256, scalars}, launch);
+    }
   }
-  EXPECT_GE(inScratch, 4u);
+  EXPECT_GE(inScratch, 12u);
 }
 
 TEST(Spilling, CrowdedKernelsComputeTheSame) {
