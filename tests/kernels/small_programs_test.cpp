@@ -175,6 +175,14 @@ const SmallProgram kPrograms[] = {
       @join:
         st_global_u32 $s1, [$d0+4];)",
      {7, 1}},
+    {"HalfIsTheLowEndOfAConstant",
+     "",
+     R"(mov_b32 $s0, 0x40800000;
+        cvt_f32_f16 $s1, $s0;
+        class_b1_f16 $c0, $s0, 0x40;
+        cvt_u32_b1 $s2, $c0;
+        st_v2_global_u32 ($s1, $s2), [$d0];)",
+     {0, 1}},
 };
 
 struct SmallPrograms : testing::TestWithParam<SmallProgram> {};

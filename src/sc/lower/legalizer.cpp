@@ -19,9 +19,22 @@ void SCLegalizer::SCTransformForLegality() {
 
 void SCLegalizer::FatalError(const char* message) { compiler_->Fail(SCERR_INTERNAL, message); }
 
+namespace {
+
+// Where a half is read, the code of a float constant stands for that number as a half, not for the low bits
+// of the single float.
+void NarrowImmediates(SCInstVectorAlu* inst) {
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+    if (inst->SrcIsImmed(i) && inst->GetSrcSize(i) == 4 && inst->GetInputWidth(i) == 2)
+      inst->SetImmedBits(i, static_cast<uint16_t>(inst->GetSrcImmed(i)), 2);
+}
+
+}  // namespace
+
 void SCLegalizer::LegalizeInst(SCInst* inst) {
   using Class = SCInstClass;
   SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  if (alu) NarrowImmediates(alu);
   switch (inst->Class()) {
     case Class::VectorOp1:
       return SCLegalizeVectorOp1(alu);
