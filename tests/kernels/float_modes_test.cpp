@@ -103,4 +103,18 @@ TEST(FloatModes, LanesRoundAsTheirInstructionsSay) {
     }
 }
 
+TEST(FloatModes, BytesAreRoundedToNearestBehindAnotherMode) {
+  constexpr char kPack[] = R"(version 0:95:$full:$large;
+kernel &pack(kernarg_u64 %bytes, kernarg_f32 %x) {
+  ld_kernarg_u64 $d0, [%bytes];
+  ld_kernarg_f32 $s0, [%x];
+  add_down_f32 $s0, $s0, 1.0f;
+  packcvt_u8x4_f32 $s1, $s0, $s0, $s0, $s0;
+  st_global_u32 $s1, [$d0];
+};)";
+  const KernelLaunch launch =
+      KernelLaunch().Buffer(std::vector<uint32_t>{0}, std::vector<uint32_t>{0x03030303}).Value(1.75f);
+  EXPECT_EQ(RunKernel(CompileKernel(kPack, SCCHIP_SABREL).object, SCCHIP_SABREL, launch), "");
+}
+
 }  // namespace

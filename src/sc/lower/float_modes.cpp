@@ -124,7 +124,9 @@ class SCLegalizeFloatModes {
   void RoundDenormIeee(const SCInstVectorAlu* inst, RoundDenormIeeeMode& mode) const {
     const SCModeFields fields = target_.OperandsControlledBy(inst->Opcode());
     const uint32_t flags = inst->Info().flags;
-    if (flags & SCOP_ROUNDS) SetRounding(mode, fields.output, inst->roundMode);
+    // What rounds to an integer follows the field of its inputs.
+    if (flags & SCOP_ROUNDS)
+      SetRounding(mode, fields.output == SCMODE_NONE ? fields.inputs : fields.output, inst->roundMode);
     if (target_.IsDenormModeSupported(inst->Opcode())) SetDenorms(mode, fields, inst->denormMode);
     if (TellsDenormalsFromZeros(inst)) SetBits(mode, DenormBit(fields.inputs, false), true);
     if ((flags & SCOP_MINMAX) && inst->ieeeMode != SCIEEE_ANY)
