@@ -153,6 +153,15 @@ TEST(Spilling, LanesAreUsedAgain) {
   EXPECT_EQ(ExpectRight(Kernel(body), SCCHIP_SABREL, {{}, 256, 24}, launch).NumVgprs, free + 1);
 }
 
+// Groups are counted by scalar divisions, in loops.
+TEST(Spilling, QuotientsOfScalarsMayBeSpilled) {
+  std::string body = "mov_b32 $s1, 0;\n";
+  for (const std::string dim : {"0", "1", "2"})
+    for (const char* query : {"gridgroups_u32 $s2, ", "currentworkgroupsize_u32 $s2, "})
+      body += query + dim + ";\nmad_u32 $s1, $s1, 10, $s2;\n";
+  ExpectRight(Kernel(body), SCCHIP_SABREL, {{}, 256, 24}, Results([](uint32_t) { return 741111u; }));
+}
+
 TEST(Spilling, LimitsThatNothingFitsIntoAreRefused) {
   for (const CompileSettings& settings :
        {CompileSettings{{}, 256, 8}, {{}, 0, 102}, {{SCOption_C0}, 12, 102}}) {

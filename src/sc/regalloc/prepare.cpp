@@ -256,6 +256,8 @@ void SCRegAlloc::PrepareBoundary(SCInst* inst) {
   } else if (inst->Is(op::call)) {
     record->fixed = true;
   } else if (inst->Is(op::div_step_u32)) {
+    // Its results can't be spilled, so copies last in their place.
+    for (uint32_t i : {0u, 1u}) CopyDestination(inst, i);
     record->fixed = true;
     for (uint32_t i : {0u, 1u})
       if (inst->GetSrcOperand(i)->IsScalar()) ConstrainDstSrcDifferent(inst, i);
