@@ -6,8 +6,8 @@ set -euo pipefail
 root=$(cd "$(dirname "$0")/.." && pwd)
 "$root/scripts/setup.sh"
 
-cmake -S "$root" -B "$root/build" -G Ninja -DCMAKE_BUILD_TYPE=Release -DKCL_BUILD_EXAMPLES=ON >/dev/null
-ninja -C "$root/build" --quiet
+cmake -S "$root" -B "$root/build" -G Ninja -DCMAKE_BUILD_TYPE=Release >/dev/null
+ninja -C "$root/build" --quiet compile
 if [ $# -eq 0 ]; then
   set -- "$root/examples/saxpy.hsail" '&saxpy'
 fi
