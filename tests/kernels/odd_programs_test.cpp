@@ -74,6 +74,9 @@ TEST(OddPrograms, CompileWithFewRegisters) {
   const std::string kBodies[] = {
       // Registers that were never written.
       Repeat("st_global_b128 $q#, [0];", 20),
+      // Scalars are spilled around the loop of a scalar division.
+      "ld_kernarg_b128 $q3, [0]; cbr $c2, @b; cmp_ge_pp_u8x16_s8x16 $q5, $q3, $q3; @a: @b: cbr $c4, @a;"
+      "gridgroups_u32 $s6, 1; st_global_u32 $s6, [0]; st_global_b128 $q5, [0];",
   };
   for (const std::string& body : kBodies)
     for (const char* options : {"", "-g"})
@@ -90,6 +93,9 @@ TEST(OddPrograms, AreRefusedWithAReason) {
        "Error: An atomic operation isn't supported for its segment and type\nSCERR 28: "},
       {"kernel &k(kernarg_u64 %a[0x40000000]) {};",
        "Error: The variables of a segment need more than 4 GiB\nSCERR 4: "},
+      {"extension \"IMAGE\"; kernel &k(kernarg_roimg %a) {"
+       "queryimagewidth_u32_roimg $s0, [%a][2]; st_global_u32 $s0, [0]; };",
+       "Error: An image or sampler isn't aligned\nSCERR 4: "},
       {"group_u32 &a[0x100000];" + Kernel("ld_group_u32 $s1, [&a][$s0];"), "local data storage limit"},
   };
   for (const auto& [program, reason] : kCases) {

@@ -75,6 +75,7 @@ ObjectPlace PlaceOf(BrigTranslator& t, Inst inst, uint32_t i) {
   // The runtime places the objects themselves in global memory, unless variables hold addresses.
   const bool holdsAddress = t.GetTypeSize(operand.symbol().type()) == 8 || (addr.spaces & ~SPACE_GLOBAL) != 0;
   if (holdsAddress) return {t.GenLoad(VTemp(8), BRIG_TYPE_B64, addr), {}};
+  if (!addr.base && addr.offset % 4 != 0) t.Fail(SCERR_BAD_PROGRAM, "An image or sampler isn't aligned");
   if (!addr.base) return {{}, t.UniformAddr(addr)};
   return {t.GenMovTruncate(VTemp(8), t.GenAddrValue(t.PerLaneAddr(addr))), {}};
 }
