@@ -24,6 +24,7 @@
 #include "sc/core/pass_list.h"
 #include "sc/emit/hwshader.h"
 #include "sc/emit/shader_info.h"
+#include "sc/ir/cfg.h"
 #include "sc/sc_test.h"
 #include "wave.h"
 
@@ -44,10 +45,16 @@ int32_t Release(void*, void* memory) {
   return 0;
 }
 
+struct Limits {
+  uint32_t vectors = 256;
+  uint32_t scalars = 102;
+};
+
 struct Measurement {
   double milliseconds = 0;
   size_t memory = 0;  // the most at a time, in bytes
   _SC_PD_HWSHADER_CS record = {};
+  uint32_t spills = 0, reloads = 0;                    // instructions, for one dword each
   std::vector<std::pair<std::string, double>> passes;  // milliseconds of each, in their order
 };
 
@@ -68,8 +75,18 @@ class Stopwatch {
   Clock::time_point start_ = Clock::now();
 };
 
+// Among the instructions from `firstId` on, which the register allocator has made.
+void CountSpillCode(const SCCFG& cfg, int32_t firstId, Measurement* result) {
+  for (const SCBlock* block : cfg.blocks)
+    for (const SCInst* inst : block->insts) {
+      if (inst->id < firstId) continue;
+      result->spills += inst->Is(op::buffer_store_dword, op::v_writelane_b32);
+      result->reloads += inst->Is(op::buffer_load_dword, op::v_readlane_b32);
+    }
+}
+
 // The same steps as in CompilerBase::Compile.
-Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip) {
+Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip, const Limits& limits) {
   held = mostHeld = 0;
   Measurement result;
   {
@@ -83,8 +100,8 @@ Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip) {
     SCClientCompileState clientState = {};
     clientState.wavefrontSize = 64;
     clientState.shaderEngines = 2;
-    clientState.vectorRegisters = 256;
-    clientState.scalarRegisters = 102;
+    clientState.vectorRegisters = limits.vectors;
+    clientState.scalarRegisters = limits.scalars;
     clientState.userDataScalarRegisters = 16;
 
     CompilerBase compiler(interface, chip);
@@ -100,7 +117,9 @@ Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip) {
     SCCreateShaderInfo(compiler, state);
     watch.Stop("translation");
     for (const SCPass& pass : GetPasses()) {
+      const int32_t firstId = compiler.nextInstId;
       RunPass(pass, compiler, state);
+      if (!std::strcmp(pass.name, "register allocation")) CountSpillCode(*compiler.cfg, firstId, &result);
       watch.Stop(pass.name);
     }
   }
@@ -109,13 +128,13 @@ Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip) {
 }
 
 // The shortest of several runs, since others disturb.
-Measurement Measure(const std::string& text, SCTargetChip chip, int runs) {
+Measurement Measure(const std::string& text, SCTargetChip chip, int runs, const Limits& limits = {}) {
   HSAIL_ASM::BrigContainer program;
   std::string errors;
   if (!HSAIL_ASM::assemble(text, program, &errors)) throw std::runtime_error(errors);
-  Measurement best = Compile(program, chip);
+  Measurement best = Compile(program, chip, limits);
   while (--runs > 0)
-    if (Measurement next = Compile(program, chip); next.milliseconds < best.milliseconds) best = next;
+    if (Measurement next = Compile(program, chip, limits); next.milliseconds < best.milliseconds) best = next;
   return best;
 }
 
@@ -136,18 +155,33 @@ void Print(const std::string& name, const Measurement& measurement) {
   std::fflush(stdout);
 }
 
-void PrintCosts() {
+// `limitsOf(kernel)` tells the registers that a kernel may use.
+template <class LimitsOf>
+void PrintCostTable(const char* title, LimitsOf limitsOf) {
   constexpr const char* kChips[] = {"Vessa", "Sabrel", "Brimmel"};
-  std::printf("%-16s %-8s %8s %8s %8s %8s %8s\n", "kernel", "chip", "vgprs", "sgprs", "scratch", "insts",
-              "bytes");
+  std::printf("%s\n\n%-16s %-8s", title, "kernel", "chip");
+  for (const char* column : {"vgprs", "sgprs", "scratch", "spills", "reloads", "insts", "bytes"})
+    std::printf(" %8s", column);
+  std::printf("\n");
   for (const CorpusKernel& kernel : kCorpus)
     for (int chip = 0; chip < 3; ++chip) {
-      const Measurement costs = Measure(kernel.Text(), static_cast<SCTargetChip>(SCCHIP_VESSA + chip), 1);
+      const Measurement costs =
+          Measure(kernel.Text(), static_cast<SCTargetChip>(SCCHIP_VESSA + chip), 1, limitsOf(kernel));
       const _SC_PD_HWSHADER& shader = costs.record.common;
-      std::printf("%-16s %-8s %8u %8u %8u %8u %8u\n", kernel.name, kChips[chip], shader.NumVgprs,
-                  shader.NumSgprs, 4 * shader.ScratchSize, shader.head.statistics.instructions,
-                  CodeBytes(costs));
+      std::printf("%-16s %-8s %8u %8u %8u %8u %8u %8u %8u\n", kernel.name, kChips[chip], shader.NumVgprs,
+                  shader.NumSgprs, 4 * shader.ScratchSize, costs.spills, costs.reloads,
+                  shader.head.statistics.instructions, CodeBytes(costs));
     }
+}
+
+void PrintCosts() {
+  PrintCostTable("With all registers", [](const CorpusKernel&) { return Limits{}; });
+  PrintCostTable("\nWith few vector registers (fewVectors in corpus.h)", [](const CorpusKernel& kernel) {
+    return Limits{kernel.fewVectors, Limits{}.scalars};
+  });
+  PrintCostTable("\nWith few scalar registers (fewScalars in corpus.h)", [](const CorpusKernel& kernel) {
+    return Limits{Limits{}.vectors, kernel.fewScalars};
+  });
 }
 
 void PrintGrowth(const KernelShape& shape, SCTargetChip chip, uint32_t longest) {

@@ -67,6 +67,9 @@ struct CorpusKernel {
   const char* name;  // of the kernel and, when it isn't written by `text`, of its file
   KernelLaunch (*launch)();
   std::string (*text)() = nullptr;
+  // Tight limits: it gets by with so few registers, if need be by spilling.
+  uint32_t fewVectors = 12;
+  uint32_t fewScalars = 24;
 
   std::string Text() const;
 };

@@ -66,12 +66,9 @@ TEST(Spilling, KernelsOfTheCorpusFitIntoFewRegisters) {
     SCOPED_TRACE(kernel.name);
     const std::string text = kernel.Text();
     const KernelLaunch launch = kernel.launch();
-    // Lanes that part at will wait in 24 scalar registers.
-    const uint32_t scalars = kernel.name == std::string("irreducible") ? 40 : 24;
-    const uint32_t vectors = kernel.name == std::string("calls") ? 16 : 12;
     for (SCTargetChip chip : kChips) {
-      inScratch += ExpectRight(text, chip, {{}, vectors, 102}, launch).ScratchSize != 0;
-      ExpectRight(text, chip, {{}, 256, scalars}, launch);
+      inScratch += ExpectRight(text, chip, {{}, kernel.fewVectors, 102}, launch).ScratchSize != 0;
+      ExpectRight(text, chip, {{}, 256, kernel.fewScalars}, launch);
     }
   }
   EXPECT_GE(inScratch, 12u);
