@@ -84,6 +84,13 @@ TEST(OddPrograms, CompileWithFewRegisters) {
           << body << options;
 }
 
+TEST(OddPrograms, SpillInAFunctionThatNeverReturns) {
+  const std::string program = "function &f()() {" + Repeat("ld_global_b128 $q#, [#00];", 20) +
+                              "@again:" + Repeat("st_global_b128 $q#, [0];", 20) + "brn @again; };" +
+                              "kernel &k() { maxflatworkgroupsize 1024; { call &f (); } };";
+  EXPECT_EQ(Refusal(program, "Sabrel", ""), "");
+}
+
 TEST(OddPrograms, AreRefusedWithAReason) {
   const std::pair<std::string, const char*> kCases[] = {
       {"function &f()() { { call &f (); } };" + Kernel("{ call &f (); }"),

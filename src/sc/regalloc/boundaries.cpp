@@ -196,6 +196,7 @@ bool SCRegAlloc::InsertCalleeSaveCode() {
   const uint32_t count = available.GetNumCalleeSavedRegs(*context) + 1;
   SCInst* ret = context->func->exit->GetCFInst();
   if (context->func->isMain || count > end || !ret) return false;
+  if (context->func->exit->preds.empty()) return false;  // it never returns
   // Arguments, results and the return address may lie that high.
   const auto firstFree = static_cast<uint32_t>(context->Subr()->GetHighestPhyRegister(FixedKind(group)));
   const uint32_t first = std::max(end - count, firstFree);
