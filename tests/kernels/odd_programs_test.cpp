@@ -131,7 +131,11 @@ void RunOnSmallStack(std::function<void()> work) {
 TEST(OddPrograms, NestDeeplyOnASmallStack) {
   constexpr int kDepth = 1000;
   const std::string step = "add_u32 $s1, $s1, 1; cmp_lt_b1_u32 $c0, $s1, $s0; ";
+  std::string functions = "function &f0()() { st_global_u32 1, [0]; };";
+  for (int i = 1; i <= kDepth; ++i)
+    functions += "function &f" + std::to_string(i) + "()() { { call &f" + std::to_string(i - 1) + " (); } };";
   const std::pair<const char*, std::string> kCases[] = {
+      {"calls", functions + Kernel("{ call &f" + std::to_string(kDepth) + " (); }")},
       {"ifs", Kernel(Repeat(step + "cbr $c0, @e#;", kDepth) + Repeat("@e#: " + step, kDepth, true))},
       {"loops with a break out of all", Kernel(Repeat("@l#: " + step + "cbr $c0, @out;", kDepth) +
                                                Repeat(step + "cbr $c0, @l#;", kDepth, true) + "@out:")},
