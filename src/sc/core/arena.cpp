@@ -5,11 +5,6 @@
 
 #include "sc/core/compiler.h"
 
-void* Arena::Calloc(size_t count, size_t size) {
-  if (size != 0 && count > kLargestRequest / size) owner_->Error(SCERR_OUT_OF_MEMORY);
-  return Malloc(count * size);
-}
-
 void Arena::Grow(size_t bytes) {
   if (bytes > kLargestRequest) owner_->Error(SCERR_OUT_OF_MEMORY);
   const size_t total = sizeof(Chunk) + (bytes > kChunkPayload ? bytes : kChunkPayload);

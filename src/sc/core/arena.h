@@ -31,7 +31,9 @@ class Arena {
     current_ += rounded;
     return piece;
   }
-  void* Calloc(size_t count, size_t size);
+  void* Calloc(size_t count, size_t size) {
+    return Malloc(size != 0 && count > kLargestRequest / size ? kLargestRequest + 1 : count * size);
+  }
 
   template <class T, class... Args>
   T* New(Args&&... args) {

@@ -33,7 +33,7 @@ SCAssembler::SCAssembler(CompilerBase* compiler)
 
 void SCAssembler::SCGenerateAssembly() {
   for (SCBlock* current : cfg->blocks) {
-    current->phaseData = compiler->passArena.New<SCBlockAssemblerPhaseData>(compiler);
+    current->phaseData = compiler->passArena.New<SCBlockAssemblerPhaseData>();
     for (SCInst* inst : current->insts) inst->phaseData = nullptr;
   }
   if (shaderInfo->IsVertexShader()) InsertFetchShaderCall();
@@ -141,6 +141,7 @@ void SCAssembler::EncodeBlocks() {
     debugger_ = &debugger;
     debugger.SetupDefaultPrologue();
   }
+  emitter.hazards = compiler->passArena.New<SCBlockHazards>(compiler);
   for (SCBlock* current : cfg->blocks) EncodeBlock(current);
   emitter.hazards = nullptr;
   if (!std::exchange(debugger_, nullptr)) return;
@@ -151,12 +152,16 @@ void SCAssembler::EncodeBlocks() {
 void SCAssembler::EncodeBlock(SCBlock* current) {
   block = current;
   SCBlockAssemblerPhaseData& data = BlockData();
-  emitter.hazards = &data.hazards;
+  SCBlockHazards& hazards = *emitter.hazards;
+  hazards.Clear();
+  if (data.hazards) hazards.Merge(*data.hazards);
   data.start = emitter.Position();
   data.encoded = true;
   const auto goOn = [&](const SCBlock* way) {
     auto* behind = way ? way->Data<SCBlockAssemblerPhaseData>() : nullptr;
-    if (behind && !behind->encoded) behind->hazards.Merge(data.hazards);
+    if (!behind || behind->encoded || hazards.BeforeAll() == 0) return;
+    if (!behind->hazards) behind->hazards = compiler->passArena.New<SCBlockHazards>(compiler);
+    behind->hazards->Merge(hazards);
   };
   for (SCInst* inst = block->insts.First(); inst; inst = inst->Next()) {
     if (!SCHasCode(inst)) continue;

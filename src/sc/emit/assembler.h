@@ -19,9 +19,7 @@ struct SCInstAssemblerPhaseData : SCInstPhaseData {
 };
 
 struct SCBlockAssemblerPhaseData : SCBlockPhaseData {
-  explicit SCBlockAssemblerPhaseData(CompilerBase* compiler) : hazards(compiler) {}
-
-  SCBlockHazards hazards;
+  SCBlockHazards* hazards = nullptr;  // what is busy at its start; null for nothing
   // Positions in the code.
   uint32_t start = 0;
   uint32_t branch = 0;  // of the control-flow instruction, or of the sequence that takes it far

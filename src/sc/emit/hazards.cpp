@@ -81,6 +81,10 @@ void SCBlockHazards::Advance(int waitStates) {
   for (SCDataHazard* tracker : TrackersOf(*this)) tracker->Advance(waitStates);
 }
 
+void SCBlockHazards::Clear() {
+  for (SCDataHazard* tracker : TrackersOf(*this)) tracker->Clear();
+}
+
 int SCBlockHazards::BeforeAll() const {
   int missing = 0;
   for (const SCDataHazard* tracker : TrackersOf(*this)) missing = std::max(missing, tracker->BeforeAll());

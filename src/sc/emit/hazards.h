@@ -28,6 +28,7 @@ class SCDataHazard {
   int BeforeAll() const;
 
   void Advance(int waitStates) { now_ += waitStates; }
+  void Clear() { busy_.clear(); }
   // Registers that are busy at the other tracker's end are busy here, too.
   void Merge(const SCDataHazard& other);
 
@@ -63,6 +64,7 @@ struct SCBlockHazards {
   explicit SCBlockHazards(CompilerBase* compiler);
 
   void Advance(int waitStates);
+  void Clear();
   int BeforeAll() const;
   // Adds what is busy where the wave comes from.
   void Merge(const SCBlockHazards& predecessor);

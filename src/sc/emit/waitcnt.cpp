@@ -105,25 +105,46 @@ bool MayBeSkipped(const SCInst* inst) {
 
 // ---- what is under way at the start of a block ----
 
+// A place that waits for an operation. Few do at any time, so the others aren't listed.
+struct Dependence {
+  uint32_t Key() const { return counter * kPlaces + place; }
+  bool operator<(const Dependence& other) const { return Key() < other.Key(); }
+
+  uint16_t place;
+  uint8_t counter;
+  // 16 less the number of operations that there may have been since. So of two ways to a block the larger
+  // value holds.
+  uint8_t urgency;
+};
+
 struct Arrivals {
-  uint8_t underWay[kCounters];
-  // By how many operations there may have been since the one on which the place depends: 0 when there is
-  // none, otherwise 16 less their number. So of two ways to the block the larger value holds.
-  uint8_t urgency[kCounters][kPlaces];
-  uint8_t unknown;    // anything may be
-  uint8_t vcczIsOld;  // see SCBlockWaitcntBrackets::RenewsVccz
+  explicit Arrivals(Arena* arena) : dependences(arena) {}
 
   // Adds another way. True when there is something new.
   bool Join(const Arrivals& way) {
     bool changed = false;
-    auto* mine = reinterpret_cast<uint8_t*>(this);
-    const auto* others = reinterpret_cast<const uint8_t*>(&way);
-    for (size_t i = 0; i < sizeof *this; ++i) {
-      changed |= mine[i] < others[i];
-      mine[i] = std::max(mine[i], others[i]);
+    const auto raise = [&changed](auto& mine, auto other) {
+      changed |= mine < other;
+      mine = std::max(mine, other);
+    };
+    for (uint32_t c = 0; c < kCounters; ++c) raise(underWay[c], way.underWay[c]);
+    raise(unknown, way.unknown);
+    raise(vcczIsOld, way.vcczIsOld);
+    dependences.Reserve(way.dependences.size());
+    uint32_t i = 0;
+    for (const Dependence& other : way.dependences) {
+      while (i < dependences.size() && dependences[i] < other) ++i;
+      if (i == dependences.size() || other < dependences[i])
+        dependences.InsertAt(i, {other.place, other.counter, 0});
+      raise(dependences[i].urgency, other.urgency);
     }
     return changed;
   }
+
+  Vector<Dependence> dependences;  // sorted
+  uint8_t underWay[kCounters] = {};
+  bool unknown = false;    // anything may be
+  bool vcczIsOld = false;  // see SCBlockWaitcntBrackets::RenewsVccz
 };
 
 // ---- what is under way at a place in a block ----
@@ -134,7 +155,8 @@ class SCBlockWaitcntBrackets {
   explicit SCBlockWaitcntBrackets(CompilerBase* compiler)
       : compiler_(compiler),
         target_(*compiler->target),
-        checksVccz_(compiler->OptFlagIsOn(SCFLAG_VCCZ_HAZARD)) {
+        checksVccz_(compiler->OptFlagIsOn(SCFLAG_VCCZ_HAZARD)),
+        noted_(&compiler->passArena) {
     const SCShaderInfo* info = compiler->shaderInfo;
     const uint32_t groupSize = info ? info->GetMaxThreadGroupSize() : 0;
     groupHasOneWave_ = groupSize != 0 && groupSize <= static_cast<uint32_t>(target_.GetWaveFrontSize());
@@ -144,25 +166,29 @@ class SCBlockWaitcntBrackets {
   void MergeInputScoreBrackets(const Arrivals& arrivals) {
     unknown_ = arrivals.unknown;
     vcczIsOld_ = arrivals.unknown || arrivals.vcczIsOld;
+    for (const Dependence& old : noted_) operation_[old.counter][old.place] = 0;
     for (uint32_t c = 0; c < kCounters; ++c) {
       done_[c] = 0;
       last_[c] = arrivals.underWay[c];
-      for (uint32_t place = 0; place < kPlaces; ++place)
-        operation_[c][place] = arrivals.urgency[c][place] ? last_[c] - 16 + arrivals.urgency[c][place] : 0;
     }
+    noted_.Assign(arrivals.dependences);
+    for (const Dependence& next : noted_)
+      operation_[next.counter][next.place] = last_[next.counter] - 16 + next.urgency;
   }
 
   void Leave(Arrivals* arrivals) const {
     arrivals->unknown = unknown_;
     arrivals->vcczIsOld = checksVccz_ && vcczIsOld_;
-    for (uint32_t c = 0; c < kCounters; ++c) {
+    for (uint32_t c = 0; c < kCounters; ++c)
       arrivals->underWay[c] = static_cast<uint8_t>(std::min(last_[c] - done_[c], 16));
-      for (uint32_t place = 0; place < kPlaces; ++place)
-        arrivals->urgency[c][place] =
-            IsUnderWay(c, place)
-                ? static_cast<uint8_t>(16 - std::min(last_[c] - operation_[c][place], int32_t{15}))
-                : uint8_t{0};
+    arrivals->dependences.clear();
+    for (Dependence next : noted_) {
+      if (!IsUnderWay(next.counter, next.place)) continue;
+      const int32_t since = last_[next.counter] - operation_[next.counter][next.place];
+      next.urgency = static_cast<uint8_t>(16 - std::min(since, 15));
+      arrivals->dependences.push_back(next);
     }
+    std::sort(arrivals->dependences.begin(), arrivals->dependences.end());
   }
 
   // Lets the wave wait for whatever the instruction needs. Gives the constant of the s_waitcnt, or -1 when
@@ -174,8 +200,10 @@ class SCBlockWaitcntBrackets {
       for (uint32_t c = 0; c < kCounters; ++c) done_[c] = last_[c];
       unknown_ = false;
     }
-    AwaitOrder(inst);
-    AwaitRegisters(inst);
+    if (!std::equal(done_, done_ + kCounters, last_)) {
+      AwaitOrder(inst);
+      AwaitRegisters(inst);
+    }
     return waits_ ? Encode() : -1;
   }
 
@@ -330,15 +358,19 @@ class SCBlockWaitcntBrackets {
   // ---- what instructions begin ----
 
   void Count(InstCounterType c, WaitEventType kind) {
-    operation_[c][kind] = ++last_[c];
+    ++last_[c];
+    Depend(c, {kind, 1});
     // Full counters hold the wave back, apart from that of the data share. That tells nothing about the
     // oldest operation when others may overtake it.
     if (c != kLgkmcnt && !CounterOutOfOrder(c)) done_[c] = std::max(done_[c], last_[c] - waitcnt_max[c]);
   }
 
   void Depend(InstCounterType c, Places places) {
-    for (uint32_t place = places.first; place < places.first + places.count; ++place)
+    for (uint32_t place = places.first; place < places.first + places.count; ++place) {
+      if (operation_[c][place] == 0)
+        noted_.push_back({static_cast<uint16_t>(place), static_cast<uint8_t>(c), 0});
       operation_[c][place] = last_[c];
+    }
   }
 
   void set_exp_score(Places places) { Depend(kExpcnt, places); }
@@ -376,6 +408,7 @@ class SCBlockWaitcntBrackets {
   int32_t last_[kCounters] = {};                // begun
   int32_t done_[kCounters] = {};                // and all before it
   int32_t operation_[kCounters][kPlaces] = {};  // on which the place depends
+  Vector<Dependence> noted_;                    // the places for which that isn't 0
 };
 
 // ---- the program ----
@@ -386,7 +419,8 @@ class WaitInserter {
       : compiler_(compiler),
         cfg_(compiler->cfg),
         brackets_(compiler),
-        records_(&compiler->passArena),
+        behind_(&compiler->passArena),
+        records_(&compiler->passArena, cfg_->NumBlockIds()),
         places_(&compiler->passArena, cfg_->NumBlockIds()) {}
 
   void Run() {
@@ -396,10 +430,10 @@ class WaitInserter {
       places_[block->id] = records_.size();
       records_.push_back({block, nullptr, 0, false});
     }
-    Reach(cfg_->GetMainEntry(), {});
+    Reach(cfg_->GetMainEntry(), Arrivals(&compiler_->passArena));
     Settle();
     // Functions, and what nothing seems to lead to.
-    Arrivals anything = {};
+    Arrivals anything(&compiler_->passArena);
     anything.unknown = true;
     for (const Record& record : records_) {
       const bool isCalled = record.block->IsFuncEntry() && !record.block->IsMainEntry();
@@ -449,20 +483,19 @@ class WaitInserter {
   }
 
   void Visit(const Record& record) {
-    Arrivals behind;
     brackets_.MergeInputScoreBrackets(*record.arrivals);
     for (const SCInst* inst : record.block->insts) {
       if (!SCHasCode(inst)) continue;
       brackets_.GenerateSWaitCntInstBefore(inst);
       brackets_.UpdateEventWaitCntAfter(inst);
       if (!inst->IsKill()) continue;
-      brackets_.Leave(&behind);  // it may end the program
-      Reach(cfg_->GetMainExit(), behind);
+      brackets_.Leave(&behind_);  // it may end the program
+      Reach(cfg_->GetMainExit(), behind_);
     }
-    brackets_.Leave(&behind);
+    brackets_.Leave(&behind_);
     const SCWaveWays ways(record.block);
-    if (ways.next) Reach(ways.next, behind);
-    if (ways.target) Reach(ways.target, behind);
+    if (ways.next) Reach(ways.next, behind_);
+    if (ways.target) Reach(ways.target, behind_);
   }
 
   void Reach(const SCBlock* block, const Arrivals& way) {
@@ -471,7 +504,7 @@ class WaitInserter {
     const uint32_t place = places_[block->id];
     Record& record = records_[place];
     const bool isNew = !record.arrivals;
-    if (isNew) record.arrivals = compiler_->passArena.New<Arrivals>();
+    if (isNew) record.arrivals = compiler_->passArena.New<Arrivals>(&compiler_->passArena);
     if (record.arrivals->unknown || (!record.arrivals->Join(way) && !isNew)) return;
     if (record.visits >= kMostVisits) record.arrivals->unknown = true;
     record.changed = true;
@@ -505,6 +538,7 @@ class WaitInserter {
   CompilerBase* const compiler_;
   SCCFG* const cfg_;
   SCBlockWaitcntBrackets brackets_;
+  Arrivals behind_;          // what the block that is being visited leaves
   Vector<Record> records_;   // in layout order
   Vector<uint32_t> places_;  // there, by block id
   uint32_t next_ = 0;        // to look at
