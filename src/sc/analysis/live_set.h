@@ -22,6 +22,14 @@ class LiveSet {
   bool empty() const { return first() == kNone; }
   uint32_t first() const;  // the smallest, or kNone
   uint32_t count() const;
+  // From the smallest element to the largest. The set mustn't change meanwhile.
+  template <class Visit>
+  void ForEach(Visit&& visit) const {
+    for (uint32_t n : few_) visit(n);
+    for (uint32_t i = 0; many_ && i < many_->wordCount(); ++i)
+      for (uint32_t word = many_->words()[i]; word != 0; word &= word - 1)
+        visit(32 * i + static_cast<uint32_t>(__builtin_ctz(word)));
+  }
 
   // What lies beyond this set's universe is left out.
   void Copy(const LiveSet& other);

@@ -12,23 +12,35 @@ namespace {
 // Walks the function against its order and notes which ranges are needed at the same time.
 class GraphBuilder {
  public:
-  GraphBuilder(SCRegAlloc& alloc, SCInterference& graph)
+  GraphBuilder(SCRegAlloc& alloc, const BitSet& mergeable, SCInterference& graph)
       : alloc_(alloc),
         group_(alloc.group),
+        mergeable_(mergeable),
         graph_(graph),
-        live_(alloc.arena, alloc.context->rangeCount[group_]),
+        liveMergeable_(alloc.arena, graph.size()),
+        liveOthers_(alloc.arena, graph.size()),
         copied_(alloc.arena) {}
 
   void Run() {
     const Vector<SCBlock*>& postOrder = alloc_.context->blocks[group_];
     for (uint32_t i = postOrder.size(); i-- > 0;) {
-      live_.Copy(RegData(postOrder[i])->live->liveOut);
+      liveMergeable_.reset();
+      liveOthers_.reset();
+      RegData(postOrder[i])->live->liveOut.ForEach([this](uint32_t range) { SetLive(range, 1); });
       for (SCInst* inst = postOrder[i]->insts.Last(); inst; inst = inst->Prev())
         if (!inst->Has(SCINST_REMOVED) && RegData(inst)->touches[group_]) Visit(inst);
     }
   }
 
  private:
+  LiveSet& LiveSetOf(uint32_t range) { return mergeable_.Has(range) ? liveMergeable_ : liveOthers_; }
+  void SetLive(uint32_t first, uint32_t count) {
+    for (uint32_t range = first; range < first + count; ++range) LiveSetOf(range).set(range);
+  }
+  void SetDead(uint32_t first, uint32_t count) {
+    for (uint32_t range = first; range < first + count; ++range) LiveSetOf(range).reset(range);
+  }
+
   void Visit(const SCInst* inst) {
     if (!RegData(inst)->noRange) {
       FindCopied(inst);
@@ -36,7 +48,7 @@ class GraphBuilder {
     }
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       const int32_t range = inst->IsPhi() ? -1 : alloc_.GetSrcRangeId(inst, i, group_);
-      if (range >= 0) live_.set(static_cast<uint32_t>(range), inst->GetSrcDwordSize(i));
+      if (range >= 0) SetLive(static_cast<uint32_t>(range), inst->GetSrcDwordSize(i));
     }
   }
 
@@ -71,11 +83,11 @@ class GraphBuilder {
       }
     };
     forEachDst([&](const SCOperand* dst, uint32_t, uint32_t) {
-      live_.set(static_cast<uint32_t>(dst->num), dst->DwordSize());
+      SetLive(static_cast<uint32_t>(dst->num), dst->DwordSize());
     });
     forEachDst([&](const SCOperand* dst, uint32_t i, uint32_t dword) {
       for (uint32_t k = 0; k < dst->DwordSize(); ++k)
-        AddEdges(live_, dst->num + static_cast<int32_t>(k),
+        AddEdges(static_cast<uint32_t>(dst->num) + k,
                  dword + k < copied_.size() ? copied_[dword + k] : SCInterference::kHole);
       const DstDesc& desc = RegData(inst)->dsts[i];
       graph_.SetRangeAggregrate(dst->num, dst->DwordSize(), desc.alignment);
@@ -85,36 +97,90 @@ class GraphBuilder {
       // What is there from the start mustn't be overwritten before it's read.
       const bool physical = dst->kind == FixedKind(group_) || RegData(inst)->dsts[i].rule == SCRULE_PHYSICAL;
       if (physical && DefinesInput(inst)) return;
-      for (uint32_t k = 0; k < dst->DwordSize(); ++k) live_.reset(static_cast<uint32_t>(dst->num) + k);
+      SetDead(static_cast<uint32_t>(dst->num), dst->DwordSize());
     });
   }
 
-  void AddEdges(const LiveSet& live, int32_t node, int32_t copied) {
-    LiveSetIterator it(live);
-    for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) {
-      const auto other = static_cast<int32_t>(range);
-      if (other != node && other != copied) graph_.AddEdge(node, other);
-    }
+  void AddEdges(uint32_t range, int32_t copied) {
+    const auto forEachNeighbor = [copied](const LiveSet& live, auto&& visit) {
+      live.ForEach([&](uint32_t other) {
+        if (static_cast<int32_t>(other) != copied) visit(other);
+      });
+    };
+    if (!mergeable_.Has(range))
+      return forEachNeighbor(liveMergeable_, [&](uint32_t other) { KeepOff(other, range); });
+    forEachNeighbor(liveOthers_, [&](uint32_t other) { KeepOff(range, other); });
+    forEachNeighbor(liveMergeable_, [&](uint32_t other) {
+      graph_.AddEdge(static_cast<int32_t>(range), static_cast<int32_t>(other));
+    });
+  }
+  void KeepOff(uint32_t range, uint32_t settled) {
+    alloc_.Forbidden(range).Add(static_cast<uint32_t>(alloc_.ranges[group_].colors[settled].reg));
   }
 
   SCRegAlloc& alloc_;
   const SCRegGroups group_;
+  const BitSet& mergeable_;
   SCInterference& graph_;
-  LiveSet live_;
+  LiveSet liveMergeable_;
+  LiveSet liveOthers_;
   Vector<int32_t> copied_;
 };
 
 }  // namespace
 
-SCInterference* SCRegAlloc::BuildGraph() {
+SCInterference* SCRegAlloc::BuildGraph(const BitSet& mergeable) {
   auto* graph = arena->New<SCInterference>(arena, context->rangeCount[group]);
-  GraphBuilder(*this, *graph).Run();
+  GraphBuilder(*this, mergeable, *graph).Run();
   return graph;
 }
 
 // ---- merging ----
 
 namespace {
+
+// Calls visit(instruction, destination, source) where the one has to be written over the other.
+template <class Visit>
+void ForEachOverwrite(const SCRegAlloc& alloc, Visit&& visit) {
+  const Vector<SCBlock*>& postOrder = alloc.context->blocks[alloc.group];
+  for (uint32_t b = postOrder.size(); b-- > 0;)
+    for (const SCInst* inst : postOrder[b]->insts) {
+      if (inst->Has(SCINST_REMOVED) || RegData(inst)->noRange) continue;
+      for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
+        const DstDesc& desc = RegData(inst)->dsts[i];
+        const SCOperand* dst = inst->GetDstOperand(i);
+        if (dst && dst->kind == TempKind(alloc.group) && desc.rule == SCRULE_SAME_AS_SRC &&
+            alloc.GetSrcRangeId(inst, desc.arg, alloc.group) >= 0)
+          visit(inst, dst, desc.arg);
+      }
+    }
+}
+
+// A copy for a phi writes the phi's registers.
+const SCOperand* TargetOf(const SCInst* copy) {
+  const SCInst* phi = RegData(copy)->tiedTo;
+  return (phi ? phi : copy)->Dst();
+}
+
+// The physical registers, and the values that are copied or written over, on both sides.
+BitSet FindMergeableRanges(const SCRegAlloc& alloc, const SCRegAlloc::CopyClasses& classes) {
+  BitSet ranges(alloc.arena, alloc.context->rangeCount[alloc.group]);
+  ranges.AddRun(0, alloc.context->fixedCount[alloc.group]);
+  const auto add = [&](const SCOperand* value) {
+    if (GroupOf(value->kind) == alloc.group)
+      ranges.AddRun(static_cast<uint32_t>(value->num), value->DwordSize());
+  };
+  for (const Vector<SCInst*>* copies : {&classes.single, &classes.wide, &classes.equal})
+    for (const SCInst* copy : *copies) {
+      add(TargetOf(copy));
+      for (const SCInst::src_desc& src : copy->Srcs()) add(src.operand);
+    }
+  ForEachOverwrite(alloc, [&](const SCInst* inst, const SCOperand* dst, uint32_t src) {
+    add(dst);
+    add(inst->GetSrcOperand(src));
+  });
+  return ranges;
+}
 
 // Lets copies share registers with what they copy. Values of several dwords move as a whole: the target's
 // nodes and the sources' are laid side by side, and each pair becomes one node.
@@ -144,21 +210,12 @@ class Coalescer {
 
   // Where an instruction has to write over its source, both go on sharing their registers.
   void CoalesceNodesRequiringSameColor() {
-    const auto colorOf = [this](uint32_t range) { return ranges_.colors[range]; };
-    const Vector<SCBlock*>& postOrder = alloc_.context->blocks[group_];
-    for (uint32_t b = postOrder.size(); b-- > 0;)
-      for (const SCInst* inst : postOrder[b]->insts) {
-        if (inst->Has(SCINST_REMOVED) || RegData(inst)->noRange) continue;
-        for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
-          const SCOperand* dst = inst->GetDstOperand(i);
-          if (!dst || dst->kind != TempKind(group_)) continue;
-          const Constraint constraint = alloc_.RegConstraint(inst, i, group_, colorOf);
-          if (!constraint.constrained || !constraint.required || constraint.range < 0) continue;
-          source_.clear();
-          NodeListsToNodeArray(constraint.range, std::min(constraint.dwords, dst->DwordSize()));
-          CoalesceNodesOfSameColor(dst->num);
-        }
-      }
+    ForEachOverwrite(alloc_, [this](const SCInst* inst, const SCOperand* dst, uint32_t src) {
+      source_.clear();
+      NodeListsToNodeArray(alloc_.GetSrcRangeId(inst, src, group_),
+                           std::min(inst->GetSrcDwordSize(src), dst->DwordSize()));
+      CoalesceNodesOfSameColor(dst->num);
+    });
   }
 
   void CoalesceNodesPreservingSameColor(const Vector<SCInst*>& copies) {
@@ -226,8 +283,7 @@ class Coalescer {
     source_.clear();
     for (uint32_t i = 0; i < copy->NumSrcs(); ++i)
       NodeListsToNodeArray(alloc_.GetSrcRangeId(copy, i, group_), copy->GetSrcDwordSize(i));
-    const SCInst* phi = RegData(copy)->tiedTo;
-    return (phi ? phi : copy)->Dst()->num;
+    return TargetOf(copy)->num;
   }
 
   // The values that a node is part of, from its first to its last dword.
@@ -486,7 +542,7 @@ void SCRegAlloc::Coalesce() {
   for (SCInst* copy : classes.wide) copies.push_back(copy);
   if (copies.empty()) return;
 
-  Coalescer coalescer(*this, *BuildGraph());
+  Coalescer coalescer(*this, *BuildGraph(FindMergeableRanges(*this, classes)));
   coalescer.ApplyColors();
   coalescer.CoalesceNodesRequiringSameColor();
   coalescer.CoalesceNodesPreservingSameColor(classes.equal);

@@ -54,14 +54,13 @@ class Coloring {
  private:
   void EnterBlock(const SCBlock* block) {
     inUse_.Clear();
-    LiveSetIterator it(RegData(block)->live->liveIn);
-    for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) {
+    RegData(block)->live->liveIn.ForEach([this](uint32_t range) {
       const SCRegColor color = ranges_.colors[range];
       // A wave may come to a value's readers round its definition. None of its lanes reads then.
-      if (color.IsNone()) continue;
+      if (color.IsNone()) return;
       inUse_.Take(color);
       assigned_.Add(static_cast<uint32_t>(color.reg));
-    }
+    });
     if (block != alloc_.context->func->header) return;
     ForEachArgumentRegister(block, group_,
                             [&](uint32_t reg) { inUse_.Take(SCRegColor(static_cast<int32_t>(reg))); });

@@ -156,19 +156,12 @@ class ColorInput {
     }
   }
 
-  BitSet& Forbidden(uint32_t range) {
-    BitSet*& set = info_.forbidden[range];
-    if (!set) set = alloc_.arena->New<BitSet>(alloc_.arena, GetNumRegs(alloc_.compiler, group_));
-    return *set;
-  }
-  void Forbid(uint32_t range, const BitSet& regs) { Forbidden(range).AddAll(regs); }
+  void Forbid(uint32_t range, const BitSet& regs) { alloc_.Forbidden(range).AddAll(regs); }
   void ForbidToAll(const BitSet& regs) {
-    LiveSetIterator it(live_);
-    for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) Forbid(range, regs);
+    live_.ForEach([&](uint32_t range) { Forbid(range, regs); });
   }
   void ForbidToAll(uint32_t first, uint32_t count) {
-    LiveSetIterator it(live_);
-    for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) Forbidden(range).AddRun(first, count);
+    live_.ForEach([&](uint32_t range) { alloc_.Forbidden(range).AddRun(first, count); });
   }
 
   SCRegAlloc& alloc_;

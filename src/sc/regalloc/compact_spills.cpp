@@ -57,8 +57,7 @@ class SpillCompactor {
     };
     const auto needAll = [&](const LiveSet& live) {
       ++now;
-      LiveSetIterator it(live);
-      for (uint32_t slot; (slot = it.NextBit()) != LiveSet::kNone;) need(&slots_[slot]);
+      live.ForEach([&](uint32_t slot) { need(&slots_[slot]); });
     };
     for (uint32_t b = blocks_.size(); b-- > 0;) {
       needAll(RegData(blocks_[b])->live->liveIn);

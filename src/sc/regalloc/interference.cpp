@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "sc/core/hash.h"
-
 // Edges between nodes, and the merging of nodes.
 
 SCInterference::SCInterference(Arena* arena, uint32_t nodes)
@@ -44,7 +42,8 @@ struct PairPlace {
 
 // The word of that place, or the free one where it belongs.
 SCInterference::PairSet::Word& SCInterference::PairSet::Find(uint32_t place) const {
-  uint32_t i = HashInt32(place) & (capacity_ - 1);
+  constexpr uint32_t kGoldenRatio = 0x9e3779b9;  // of 2^32: spreads places that follow each other
+  auto i = static_cast<uint32_t>(uint64_t{place * kGoldenRatio} * capacity_ >> 32);
   while (words_[i].place != 0 && words_[i].place != place) i = (i + 1) & (capacity_ - 1);
   return words_[i];
 }

@@ -66,3 +66,9 @@ void SCRegAlloc::AllocateRangeInfoStorage() {
     info.related.push_back(nullptr);
   }
 }
+
+BitSet& SCRegAlloc::Forbidden(uint32_t range) {
+  BitSet*& set = ranges[group].forbidden[range];
+  if (!set) set = arena->New<BitSet>(arena, GetNumRegs(compiler, group));
+  return *set;
+}

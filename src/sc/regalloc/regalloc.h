@@ -333,6 +333,8 @@ class SCRegAlloc {
   // Numbers the values of the current group and function.
   void RenumberCurrentGroup();
   void AllocateRangeInfoStorage();
+  // The registers that a range of the current group must not take, to add some.
+  BitSet& Forbidden(uint32_t range);
 
   // For the current group of the current function.
   void BuildLiveness();
@@ -369,7 +371,9 @@ class SCRegAlloc {
   bool CanCoalesce() const;
   // Gives copies the registers of their sources, where that does no harm.
   void Coalesce();
-  SCInterference* BuildGraph();
+  // Only the ranges in `mergeable` get edges. The others keep their registers, so it's enough to forbid these
+  // to their neighbours.
+  SCInterference* BuildGraph(const BitSet& mergeable);
   // How many registers coalescing may use.
   uint32_t NumberOfRegistersToUse() const;
 
@@ -541,7 +545,7 @@ Constraint SCRegAlloc::RegConstraint(const SCInst* inst, uint32_t dst, SCRegGrou
 //   prepare.cpp        InitAllocator, Preprocess
 //   edges.cpp          SplitEdgesToPhis
 //   constraints.cpp    copies and constraints
-//   ranges.cpp         RenumberCurrentGroup and others up to AllocateRangeInfoStorage
+//   ranges.cpp         RenumberCurrentGroup and others up to Forbidden
 //   range_liveness.cpp BuildLiveness...
 //   color_input.cpp    RemoveDeadInstsPrepareForColor, PrepareForSpill, ClassifyInstructions
 //   boundaries.cpp     functions
