@@ -277,24 +277,7 @@ namespace {
 
 bool Compares(const IROp& o) {
   const bool isSigned = o.inst.Is(op::if_wv_i32, op::if_wv_i64);
-  const auto holds = [&](auto a, auto b) {
-    switch (o.inst.cond) {
-      case SCCMP_EQ:
-        return a == b;
-      case SCCMP_NE:
-        return a != b;
-      case SCCMP_GT:
-        return a > b;
-      case SCCMP_GE:
-        return a >= b;
-      case SCCMP_LT:
-        return a < b;
-      case SCCMP_LE:
-        return a <= b;
-      default:
-        o.Fault("unknown condition");
-    }
-  };
+  const auto holds = [&](auto a, auto b) { return Compare(o.inst.cond, a, b); };
   if (o.inst.GetInputWidth(0) == 8) return isSigned ? holds(o.S64(0), o.S64(1)) : holds(o.U64(0), o.U64(1));
   return isSigned ? holds(o.S32(0), o.S32(1)) : holds(o.U32(0), o.U32(1));
 }

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <stdexcept>
 #include <string>
+#include <type_traits>
 #include <unordered_map>
 #include <vector>
 
@@ -26,6 +27,42 @@
 struct IRFault : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
+
+template <class T>
+bool Compare(SCCmpCond cond, T a, T b) {
+  const bool isForFloats = cond == SCCMP_LG || cond == SCCMP_NGT || cond == SCCMP_NGE || cond == SCCMP_NLT ||
+                           cond == SCCMP_NLE || cond == SCCMP_NLG;
+  if (std::is_integral_v<T> && isForFloats) throw IRFault("integers can't be compared like that");
+  switch (cond) {
+    case SCCMP_F:
+      return false;
+    case SCCMP_EQ:
+      return a == b;
+    case SCCMP_NE:
+      return a != b;
+    case SCCMP_GT:
+      return a > b;
+    case SCCMP_GE:
+      return a >= b;
+    case SCCMP_LT:
+      return a < b;
+    case SCCMP_LE:
+      return a <= b;
+    case SCCMP_LG:
+      return a < b || a > b;
+    case SCCMP_NGT:
+      return !(a > b);
+    case SCCMP_NGE:
+      return !(a >= b);
+    case SCCMP_NLT:
+      return !(a < b);
+    case SCCMP_NLE:
+      return !(a <= b);
+    case SCCMP_NLG:
+      return !(a < b || a > b);
+  }
+  return false;
+}
 
 // Global memory.
 class IRMemory {

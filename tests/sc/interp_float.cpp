@@ -11,39 +11,6 @@
 
 namespace {
 
-template <class T>
-bool Compare(SCCmpCond cond, T a, T b) {
-  switch (cond) {
-    case SCCMP_F:
-      return false;
-    case SCCMP_EQ:
-      return a == b;
-    case SCCMP_NE:
-      return a != b;
-    case SCCMP_GT:
-      return a > b;
-    case SCCMP_GE:
-      return a >= b;
-    case SCCMP_LT:
-      return a < b;
-    case SCCMP_LE:
-      return a <= b;
-    case SCCMP_LG:
-      return a < b || a > b;
-    case SCCMP_NGT:
-      return !(a > b);
-    case SCCMP_NGE:
-      return !(a >= b);
-    case SCCMP_NLT:
-      return !(a < b);
-    case SCCMP_NLE:
-      return !(a <= b);
-    case SCCMP_NLG:
-      return !(a < b || a > b);
-  }
-  return false;
-}
-
 template <uint32_t byte>
 void ByteToFloat(IROp& o) {
   o.Set(static_cast<float>(o.U32(0) >> 8 * byte & 255));

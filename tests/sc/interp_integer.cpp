@@ -6,28 +6,6 @@
 
 namespace {
 
-template <class T>
-bool Compare(SCCmpCond cond, T a, T b) {
-  switch (cond) {
-    case SCCMP_F:
-      return false;
-    case SCCMP_EQ:
-      return a == b;
-    case SCCMP_NE:
-      return a != b;
-    case SCCMP_GT:
-      return a > b;
-    case SCCMP_GE:
-      return a >= b;
-    case SCCMP_LT:
-      return a < b;
-    case SCCMP_LE:
-      return a <= b;
-    default:
-      throw IRFault("integers can't be compared like that");
-  }
-}
-
 uint64_t Ones(uint32_t count) { return count < 64 ? (uint64_t{1} << count) - 1 : ~uint64_t{0}; }
 
 // The value of a field; a width that leaves the register cuts the field there.

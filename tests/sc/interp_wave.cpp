@@ -283,33 +283,9 @@ void IRGroup::RunAsWave() { IRWave(*this).Run(); }
 
 // ---- operations that only this code has ----
 
-namespace {
-
-template <class T>
-bool Holds(SCCmpCond cond, T a, T b) {
-  switch (cond) {
-    case SCCMP_EQ:
-      return a == b;
-    case SCCMP_NE:
-      return a != b;
-    case SCCMP_GT:
-      return a > b;
-    case SCCMP_GE:
-      return a >= b;
-    case SCCMP_LT:
-      return a < b;
-    case SCCMP_LE:
-      return a <= b;
-    default:
-      throw IRFault("integers can't be compared like that");
-  }
-}
-
-}  // namespace
-
 void AddWaveOps(IROpTable& table) {
-  table[op::s_cmp_u32] = [](IROp& o) { o.Set(uint32_t{Holds(o.inst.cond, o.U32(0), o.U32(1))}); };
-  table[op::s_cmp_i32] = [](IROp& o) { o.Set(uint32_t{Holds(o.inst.cond, o.S32(0), o.S32(1))}); };
+  table[op::s_cmp_u32] = [](IROp& o) { o.Set(uint32_t{Compare(o.inst.cond, o.U32(0), o.U32(1))}); };
+  table[op::s_cmp_i32] = [](IROp& o) { o.Set(uint32_t{Compare(o.inst.cond, o.S32(0), o.S32(1))}); };
   table[op::s_bitcmp0_b32] = [](IROp& o) { o.Set(uint32_t{(o.U32(0) >> (o.U32(1) & 31) & 1) == 0}); };
   table[op::s_bitcmp1_b32] = [](IROp& o) { o.Set(uint32_t{(o.U32(0) >> (o.U32(1) & 31) & 1) != 0}); };
   // A lane that was written is a value of its own. Which lane that is, CheckAllocation looks after.

@@ -154,15 +154,8 @@ namespace {
 
 // Whether a directive stands before the instruction at that place, or before none: some don't say.
 bool BelongsBefore(const Directive& directive, uint32_t code) {
-  switch (directive.kind()) {
-    case BRIG_DIRECTIVE_BLOCK_END:
-    case BRIG_DIRECTIVE_BLOCK_NUMERIC:
-    case BRIG_DIRECTIVE_BLOCK_STRING:
-    case BRIG_DIRECTIVE_SAMPLER_INIT:
-      return true;
-    default:
-      return directive.get<uint32_t>(4) == code;
-  }
+  const uint32_t place = getCode(directive);
+  return place == code || place == 0;
 }
 
 }  // namespace
