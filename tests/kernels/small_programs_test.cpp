@@ -175,6 +175,16 @@ const SmallProgram kPrograms[] = {
       @join:
         st_global_u32 $s1, [$d0+4];)",
      {7, 1}},
+    {"CallWithoutArgumentsKeepsTheCallersValues",
+     R"(group_u32 &word;
+        function &set()() { st_group_u32 9, [&word]; };)",
+     R"(workitemid_u32 $s0, 0;
+        add_u32 $s0, $s0, 4;
+        { call &set () (); }
+        ld_group_u32 $s1, [&word];
+        st_global_u32 $s0, [$d0];
+        st_global_u32 $s1, [$d0+4];)",
+     {4, 9}},
     {"HalfIsTheLowEndOfAConstant",
      "",
      R"(mov_b32 $s0, 0x40800000;

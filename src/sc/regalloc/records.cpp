@@ -119,6 +119,8 @@ SCInstRegAllocData* SCRegAlloc::MakeRecord(SCInst* inst) {
   inst->phaseData = arena->New<SCInstRegAllocData>();
   AllocateDstInfo(inst);
   AllocateLastUse(inst);
+  // A callee writes vector registers, whether it is handed any or not.
+  if (inst->Is(op::call)) RegData(inst)->touches[SCREGS_VECTOR] = true;
   return RegData(inst);
 }
 
