@@ -5,6 +5,12 @@
 std::string RandomKernel::Text() const {
   return R"(version 0:95:$full:$large;
 
+group_u32 &calls;
+
+function &count()() {
+  atomicnoret_add_group_u32 [&calls], 1;
+};
+
 function &mix(arg_u32 %out)(arg_u32 %a, arg_u32 %b) {
   ld_arg_u32 $s0, [%a];
   ld_arg_u32 $s1, [%b];
@@ -81,7 +87,7 @@ void RandomKernel::Statement(uint32_t depth, bool jumps) {
   const uint32_t choice = depth < 3 ? Below(10) : 9;
   if (choice < 2) return If(depth + 1, jumps);
   if (choice < 4) return Loop(depth, jumps);
-  if (choice == 4 && OneIn(2)) return Call();
+  if (choice == 4) return Call();
   if (!breaks_.empty() && OneIn(6)) return LeaveLoop();
   Operation();
 }
@@ -136,11 +142,15 @@ void RandomKernel::Land(uint32_t keep) {
 }
 
 void RandomKernel::Call() {
+  if (OneIn(3)) {
+    body_ += "  { call &count () (); }\n";
+    return;
+  }
   body_ += "  {\n    arg_u32 %a;\n    arg_u32 %b;\n    arg_u32 %out;\n";
   Line("  st_arg_u32 " + S() + ", [%a]");
   Line("  st_arg_u32 " + S() + ", [%b]");
   Line("  call &mix (%out) (%a, %b)");
-  Line("  ld_arg_u32 " + S() + ", [%out]");
+  if (!OneIn(4)) Line("  ld_arg_u32 " + S() + ", [%out]");
   body_ += "  }\n";
 }
 
@@ -173,9 +183,19 @@ void RandomKernel::Operation() {
                   C() + ", " + S() + ", " + SOrNumber());
     case 6:
       return Line(Pick({"and", "or", "xor"}) + "_b1 " + C() + ", " + C() + ", " + C());
+    case 7:
+      return Uniform();
     default:
       return Arithmetic32();
   }
+}
+
+// Values that all lanes share reach their readers as constants or in scalar registers.
+void RandomKernel::Uniform() {
+  if (OneIn(2))
+    return Line("mov_b32 " + S() + ", " + Pick({"0", "7", "-3", "0x3f800000", "0xc0800000", "0x12345678"}));
+  Line(Pick({"workgroupid_u32 ", "workgroupsize_u32 ", "currentworkgroupsize_u32 ", "gridgroups_u32 "}) +
+       S() + ", " + Pick({"0", "0", "1"}));
 }
 
 void RandomKernel::Arithmetic32() {
@@ -254,13 +274,15 @@ void RandomKernel::Float() {
 }
 
 void RandomKernel::Convert() {
-  switch (Below(4)) {
+  switch (Below(5)) {
     case 0:
       return Line(Pick({"cvt_u64_u32 ", "cvt_s64_s32 "}) + D() + ", " + S());
     case 1:
       return Line("cvt_u32_u64 " + S() + ", " + D());
     case 2:
       return Line("combine_v2_b64_b32 " + D() + ", (" + S() + ", " + S() + ")");
+    case 3:
+      return Line("cvt_zeroi_sat_s32_f16 " + S() + ", " + S());
     default:
       return Line(Pick({"cvt_s32_s8 ", "cvt_u32_u16 ", "cvt_u32_u8 ", "cvt_s32_s16 "}) + S() + ", " + S());
   }

@@ -4,9 +4,10 @@
 #include <string>
 #include <vector>
 
-// Writes kernels at random: arithmetic of all sorts on a few registers, memory of all segments, ifs, loops
-// with breaks and continues, jumps into the middle of other statements, calls, and work-items that exchange
-// values in group memory. Every kernel ends, and none does what HSAIL leaves open.
+// Writes kernels at random: arithmetic of all sorts on a few registers, values that all work-items share,
+// memory of all segments, ifs, loops with breaks and continues, jumps into the middle of other statements,
+// calls with and without arguments, and work-items that exchange values in group memory. Every kernel ends,
+// and none does what HSAIL leaves open.
 //
 //   kernel &random(kernarg_u64 %data)    128 bytes of each work-item's own, in groups of kGroupSize
 class RandomKernel {
@@ -53,6 +54,7 @@ class RandomKernel {
   void Land(uint32_t keep);
 
   void Operation();
+  void Uniform();
   void Arithmetic32();
   void Arithmetic64();
   void Float();
