@@ -150,6 +150,31 @@ TEST_P(PrivateArrays, HoldTheirValues) {
   }
 }
 
+// The small model knows a private address by the size of private memory.
+TEST(PrivateArrays, StayInTheirSegmentWhenTheSmallModelAsks) {
+  const CompiledKernel kernel = CompileKernel(R"(version 0:95:$full:$small;
+    kernel &k(kernarg_u32 %out) {
+      private_u32 %a[2];
+      ld_kernarg_u32 $s0, [%out];
+      st_private_u32 7, [%a][4];
+      lda_private_u32 $s1, [%a][4];
+      stof_private_u32_u32 $s1, $s1;
+      segmentp_private_b1_u32 $c0, $s1;
+      ld_private_u32 $s2, [%a][4];
+      cmov_b32 $s2, $c0, $s2, 1;
+      st_global_u32 $s2, [$s0];
+    };)",
+                                              SCCHIP_SABREL);
+  ASSERT_EQ(kernel.code, E_SC_OK);
+  uint32_t result = 0;
+  wave::Machine machine(wave::Model::Small);
+  wave::Arguments arguments;
+  arguments.add(static_cast<uint32_t>(machine.addBuffer(&result, sizeof result, "result")));
+  machine.run(wave::readKernel(wave::Chip::Sabrel, kernel.object.data(), kernel.object.size()), {},
+              arguments.bytes);
+  EXPECT_EQ(result, 7u);
+}
+
 // Their results are checked with those of the other kernels.
 TEST(PrivateArrays, OfTheCorpusNeedNoScratchMemory) {
   for (const CorpusKernel& kernel : kCorpus) {

@@ -163,6 +163,8 @@ AnyOperand GenApertureBase(BrigTranslator& t, SegmentKind segment) {
 }
 
 AnyOperand GenApertureSize(BrigTranslator& t, SegmentKind segment) {
+  // Variables that have moved into registers would lie outside of it.
+  if (segment == SegmentKind::Private) t.compiler->ResetOptFlag(SCFLAG_TRANSFORM_SCRATCH);
   const uint64_t offset = segment == SegmentKind::Group ? 28 : 24;
   return t.GenLoad(STemp(4), BRIG_TYPE_B32, t.AqlDataAddr(t.Value(HSAValue::DispatchPtr), offset));
 }
