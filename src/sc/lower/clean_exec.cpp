@@ -40,6 +40,13 @@ bool ReadsExec(const SCInst* inst) {
   return false;
 }
 
+bool KeepsLanesForPhis(const SCBlock* block) {
+  if (block->NumPreds() > 1 && !block->IsIfFooter()) return true;
+  for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
+    if (phi->Dst()->IsVector()) return true;
+  return false;
+}
+
 namespace {
 
 // A mask in scalar registers.
@@ -85,11 +92,7 @@ class SCCleanCFExec {
   // Copies for phis will stand at the ends of the blocks before this one. They need the lanes that go here.
   bool BlockMayRequireLaterPhiMoves(const SCBlock* block) const {
     if (block->IsFuncExit() && !block->IsMainExit()) return true;
-    if (afterAllocation_) return false;
-    if (block->NumPreds() > 1 && !block->IsIfFooter()) return true;
-    for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
-      if (phi->Dst()->IsVector()) return true;
-    return false;
+    return !afterAllocation_ && KeepsLanesForPhis(block);
   }
 
   // ---- branches ----

@@ -43,6 +43,8 @@ void JumpToSuccessor(SCBlock* block);
 bool WritesExec(const SCInst* inst);
 // What the instruction does depends on which lanes are active.
 bool ReadsExec(const SCInst* inst);
+// Until registers are allocated, each way to the block ends with just those lanes active that take it.
+bool KeepsLanesForPhis(const SCBlock* block);
 // How many branches name each block, by block id.
 Vector<uint32_t>* CountLabels(SCCFG* cfg);
 void RemoveInst(SCInst* inst);

@@ -50,8 +50,10 @@ void SCRegSpill::EvictCallerSaveRegisters(const SCInst* call) {
 
 // What the block has loaded is there only for the lanes that were active.
 void SCRegSpill::EvictReloads() {
-  for (Value* owner : physToRange_)
-    if (owner && owner->holder != owner->operand && owner->holder->Def()->block == block_) Evict(owner);
+  for (Value* owner : physToRange_) {
+    const SCInst* reload = owner && owner->holder != owner->operand ? owner->holder->Def() : nullptr;
+    if (reload && reload->block == block_ && !reload->IsPhi()) Evict(owner);
+  }
 }
 
 void SCRegSpill::EndDword(Value* value, uint32_t dword) {

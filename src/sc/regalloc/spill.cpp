@@ -13,13 +13,16 @@ SCRegSpill::SCRegSpill(SCRegAlloc& regAlloc)
       arena_(regAlloc.arena),
       numRegsAvail_(regAlloc.available.SpillingRegAvail(group_)),
       rangeInfo_(arena_, context_.rangeCount[group_]),
+      reloadPhis_(arena_),
+      keptPhis_(arena_),
       physToRange_(arena_, numRegsAvail_),
       physical_(arena_),
       avoidRegs_(arena_, numRegsAvail_),
       live_(arena_, context_.rangeCount[group_]),
       nextUses_(arena_),
       sources_(arena_),
-      work_(arena_) {
+      work_(arena_),
+      queued_(arena_) {
   const SCInst* setup = regAlloc.result->scratchSetup;
   scratchIsReady_ = !setup || !context_.func->isMain || !regAlloc.SpillsToScratch(group_);
 }
@@ -64,6 +67,12 @@ bool SCRegSpill::IsLive(const Value& value, const LiveSet& live) {
   for (uint32_t k = 0; k < value.dwords; ++k)
     if (live.get(value.range + k)) return true;
   return false;
+}
+
+bool SCRegSpill::IsWhole(const Value& value, const LiveSet& live) {
+  for (uint32_t k = 0; k < value.dwords; ++k)
+    if (!live.get(value.range + k)) return false;
+  return true;
 }
 
 // Where blocks stand, and which of them read each value.
@@ -118,6 +127,7 @@ void SCRegSpill::SpillBlock(SCBlock* block) {
   EnterBlock(block);
   FindNextUses();
   PlacePhis();
+  PlaceEntryPhis();
   for (SCInst *inst = block->GetFirstAfterPhis(), *next; inst; inst = next) {
     next = inst->Next();
     if (IsVisited(inst)) Visit(inst);
@@ -162,14 +172,16 @@ void SCRegSpill::FindEnteringValues() {
         value->stamp = stamp_;
         value->found = holder;
         value->ways = 0;
+        value->waysDiffer = false;
         work_.push_back(value);
       }
       ++value->ways;
-      if (value->found != holder) value->found = nullptr;
+      value->waysDiffer |= value->found != holder;
     }
   }
   for (Value* value : work_) {
-    if (!value->found || !IsLive(*value, live_) || !ReachesOnAllWays(*value, ways)) continue;
+    if (value->waysDiffer && value->ways == state.ways.size()) queued_.push_back(value);
+    if (value->waysDiffer || !IsLive(*value, live_) || !ReachesOnAllWays(*value, ways)) continue;
     const auto first = static_cast<uint32_t>(GetCurrentRangeColor(*value, value->found));
     bool isFree = true;
     for (uint32_t k = 0; k < value->dwords && first + k < numRegsAvail_; ++k)
@@ -179,6 +191,18 @@ void SCRegSpill::FindEnteringValues() {
     Hold(value, value->found);
     state.atEntry.push_back(value->found);
   }
+}
+
+// Values that the ways have in different holders take the registers that are left.
+void SCRegSpill::PlaceEntryPhis() {
+  for (Value* value : queued_) {
+    if (!MayGetPhi(block_, *value)) continue;
+    const int32_t reg = GetCurrentRangeColor(*value, value->found);
+    Run run{reg, CostOf(*value, static_cast<uint32_t>(reg))};
+    if (run.cost != 0) run = FindCheapestRun(*value);
+    if (!run.Evicts()) Hold(value, CreateReloadPhi(block_, value, run.first));
+  }
+  queued_.clear();
 }
 
 // A wave may come round a value's definition. None of its lanes reads the value then.

@@ -11,10 +11,9 @@
 // vector values lie in scratch memory. Where those of scalar values lie is settled in the end
 // (PlaceScalarSpills).
 //
-// A value in registers is held by an operand: that of its definition, or that of a reload. A block counts on
-// such a holder when every way to it has the same one. Ways back into a loop aren't known yet at the loop's
-// start; where one of them turns out not to have the holder, the blocks that counted on it get the value back
-// before they read it.
+// A value in registers is held by an operand: that of its definition, of a reload, or of a phi that joins
+// these. A block counts on a holder when every way to it has the same one. Ways back into a loop aren't known
+// yet at the loop's start; what they turn out not to have is repaired in the end (ReconstructSSA).
 //
 //   SCRegSpill(regAlloc).Spill();
 
@@ -48,6 +47,7 @@ struct SCSpillValue {
   uint32_t stamp = 0;
   SCOperand* found = nullptr;     // its holder
   uint32_t ways = 0;              // that have it
+  bool waysDiffer = false;        // not all of them in that holder
   bool isLost = false;            // the holder doesn't hold it any more
   SCOperand* restored = nullptr;  // what was loaded in its place
 };
@@ -62,11 +62,12 @@ struct SCSpillBlock {
     uint32_t last;
     Loop* outer;
   };
-  // A holder that the block counted on in vain, and the reload that stands for it at the block's end, or
-  // null.
+  // A holder that the block counted on in vain, and the reload or phi that stands for it at the block's end,
+  // or null.
   struct Lost {
     SCOperand* holder;
     SCOperand* restored;
+    bool isOnAllWays = true;  // in some holder
   };
 
   uint32_t position = 0;  // in the layout
@@ -104,6 +105,7 @@ class SCRegSpill {
   void EnterBlock(const SCBlock* block);
   void HoldArguments(const SCBlock* block);
   void FindEnteringValues();
+  void PlaceEntryPhis();
   bool ReachesOnAllWays(const Value& value, uint32_t knownWays) const;
   void FindNextUses();
   void LeaveBlock();
@@ -128,6 +130,7 @@ class SCRegSpill {
   Value* ValueOf(const SCOperand* operand) const;
   Value* ValueRead(const SCInst* inst, uint32_t src) const { return ValueOf(inst->GetSrcOperand(src)); }
   static bool IsLive(const Value& value, const LiveSet& live);
+  static bool IsWhole(const Value& value, const LiveSet& live);
   // Takes back all answers that were noted in values.
   void NewStamp() { ++stamp_; }
 
@@ -194,10 +197,16 @@ class SCRegSpill {
 
   // ---- ssa_repair.cpp ----
 
+  bool MayGetPhi(const SCBlock* block, const Value& value) const;
+  SCOperand* CreateReloadPhi(SCBlock* block, Value* value, int32_t reg);
+  void KeepReloadPhis();
+  void KeepIfReloadPhi(const SCOperand* holder);
+  SCOperand* GetBlkLastReloadInst(const SCBlock* block, const Value* value) const;
+  void EmitOrFixupBackedgePhiReload(SCInst* copy, Value* value);
   void ReconstructSSA();
   void NoteExit(const SCSpillBlock& way);
   bool FindLostHolders(SCSpillBlock* block);
-  void FindRestored(SCSpillBlock* block);
+  void FindRestored(SCBlock* block);
   void RestoreLostValues(SCBlock* block);
 
   // ---- rematerialize.cpp ----
@@ -219,6 +228,8 @@ class SCRegSpill {
 
   Vector<Value*> rangeInfo_;  // by range, for those of reloads, too
   uint32_t stamp_ = 0;
+  Vector<SCInst*> reloadPhis_;  // that join the holders of a value
+  Vector<SCInst*> keptPhis_;    // those that are read, while their inputs are still to be found
 
   // ---- at the current instruction ----
 
@@ -230,8 +241,9 @@ class SCRegSpill {
   Vector<uint32_t> nextUses_;  // of the sources still to come in the block, the last first
   Vector<Value*> sources_;     // of the instruction
   Vector<Value*> work_;
-  bool relaxed_ = false;  // registers that values should avoid are as good as others
-  bool scratchIsReady_;   // its set-up has run, or isn't needed
+  Vector<Value*> queued_;  // for phis at the block's entry
+  bool relaxed_ = false;   // registers that values should avoid are as good as others
+  bool scratchIsReady_;    // its set-up has run, or isn't needed
 };
 
 // More lanes may be active behind the instruction than before it.

@@ -127,9 +127,7 @@ void SCRegSpill::CreateSpill(Value* value) {
 
 SCOperand* SCRegSpill::CreateReload(SCInst* reader, Value* value, int32_t reg, const LiveSet& live) {
   // Others may lie where dwords lay that have ended. Merges leave them alone.
-  bool isWhole = true;
-  for (uint32_t k = 0; k < value->dwords; ++k) isWhole &= live.get(value->range + k);
-  if (IsRecomputed(*value) && (isWhole || value->def->Is(op::merge, op::undefined)))
+  if (IsRecomputed(*value) && (IsWhole(*value, live) || value->def->Is(op::merge, op::undefined)))
     return NoteHolder(CreateRM(reader, *value, SCRegColor(reg)), value);
 
   if (value->slot < 0) CreateSpill(value);

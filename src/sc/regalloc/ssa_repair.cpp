@@ -1,7 +1,22 @@
+#include <algorithm>
+
+#include "sc/lower/wave_code.h"
 #include "sc/regalloc/spill.h"
 
-// Values that a loop's first block expects in registers although a way back to it has lost them. The blocks
-// that counted on such a holder load the value again, into the same registers, before they read it.
+// Values that come to a block in several holders, and values that a loop's first block expects in a holder
+// which a way back to it has lost. Where every way has the value in some registers, a phi joins them. Else
+// the blocks that counted on the holder load the value again, into the same registers, before they read it.
+// To load it on the way back instead would cost as much in every round, also in those that don't read it.
+
+namespace {
+
+// The walk comes to one of its ways only later.
+bool IsPredProvisional(const SCSpillBlock& block) {
+  return std::any_of(block.ways.begin(), block.ways.end(),
+                     [&](const SCSpillBlock* way) { return way->order >= block.order; });
+}
+
+}  // namespace
 
 void SCRegSpill::ReconstructSSA() {
   const Vector<SCBlock*>& postOrder = context_.blocks[group_];
@@ -11,6 +26,7 @@ void SCRegSpill::ReconstructSSA() {
   }
   for (uint32_t i = postOrder.size(); i-- > 0;)
     if (!State(postOrder[i]).lost.empty()) RestoreLostValues(postOrder[i]);
+  KeepReloadPhis();
 }
 
 // Notes in the values how a block leaves them.
@@ -52,22 +68,31 @@ bool SCRegSpill::FindLostHolders(SCSpillBlock* block) {
   return block->lost.size() > before;
 }
 
-// A reload serves the block, too, when all ways bring it.
-void SCRegSpill::FindRestored(SCSpillBlock* block) {
-  for (uint32_t i = 0; i < block->ways.size(); ++i) {
-    const SCSpillBlock& way = *block->ways[i];
+// What stands for a lost holder at the block's entry: the reload that all ways bring, or a phi of theirs.
+void SCRegSpill::FindRestored(SCBlock* block) {
+  SCSpillBlock& state = State(block);
+  const bool isHeader = IsPredProvisional(state);
+  for (uint32_t i = 0; i < state.ways.size(); ++i) {
+    const SCSpillBlock& way = *state.ways[i];
     NoteExit(way);
-    for (SCSpillBlock::Lost& lost : block->lost) {
+    for (SCSpillBlock::Lost& lost : state.lost) {
       const Value& value = *ValueOf(lost.holder);
-      const bool arrives = way.order < block->order && value.stamp == stamp_ && value.found == lost.holder;
+      const bool isHeld = value.stamp == stamp_;
+      const bool arrives = !isHeader && isHeld && value.found == lost.holder;
       lost.restored = arrives && (i == 0 || lost.restored == value.restored) ? value.restored : nullptr;
+      lost.isOnAllWays &= isHeld && (isHeader || !value.isLost || value.restored);
     }
+  }
+  for (SCSpillBlock::Lost& lost : state.lost) {
+    Value* value = ValueOf(lost.holder);
+    if (!lost.restored && lost.isOnAllWays && MayGetPhi(block, *value))
+      lost.restored = CreateReloadPhi(block, value, GetCurrentRangeColor(*value, lost.holder));
   }
 }
 
 void SCRegSpill::RestoreLostValues(SCBlock* block) {
   SCSpillBlock& state = State(block);
-  FindRestored(&state);
+  FindRestored(block);
   NewStamp();
   for (const SCSpillBlock::Lost& lost : state.lost) {
     Value* value = ValueOf(lost.holder);
@@ -88,4 +113,74 @@ void SCRegSpill::RestoreLostValues(SCBlock* block) {
     for (const SCSpillBlock::Lost& lost : state.lost) ValueOf(lost.holder)->restored = lost.restored;
   }
   for (SCSpillBlock::Lost& lost : state.lost) lost.restored = ValueOf(lost.holder)->restored;
+}
+
+// ---- phis that join holders ----
+
+// Copies for it must have a place at the end of each way, with the right lanes. A scalar is back from its
+// lane as fast as it is copied, and so is a constant.
+bool SCRegSpill::MayGetPhi(const SCBlock* block, const Value& value) const {
+  if (group_ != SCREGS_VECTOR || IsRecomputed(value) || !IsWhole(value, RegData(block)->live->liveIn))
+    return false;
+  if (block->NumPreds() != State(block).ways.size() || !KeepsLanesForPhis(block)) return false;
+  return std::all_of(block->preds.begin(), block->preds.end(),
+                     [](const SCBlock* pred) { return pred->NumSuccs() == 1; });
+}
+
+// It has no inputs until it turns out to be read.
+SCOperand* SCRegSpill::CreateReloadPhi(SCBlock* block, Value* value, int32_t reg) {
+  SCInst* phi = MakeSCInst(regAlloc_.compiler, op::phi);
+  phi->SetDstRegWithSize(0, TempKind(group_), 0, static_cast<uint16_t>(4 * value->dwords));
+  block->InsertAfterPhis(phi);
+  reloadPhis_.push_back(phi);
+  return NoteHolder(Record(phi, SCRegColor(reg), value->range), value);
+}
+
+// Keeps those that the program reads, directly or through others of them.
+void SCRegSpill::KeepReloadPhis() {
+  if (reloadPhis_.empty()) return;
+  for (const SCBlock* block : context_.blocks[group_])
+    for (const SCInst* inst = block->GetFirstAfterPhis(); inst; inst = inst->Next())
+      for (uint32_t i = 0; i < inst->NumSrcs() && IsConcerned(inst); ++i)
+        KeepIfReloadPhi(inst->GetSrcOperand(i));
+  while (!keptPhis_.empty()) {
+    SCInst* phi = keptPhis_.pop_back();
+    regAlloc_.TransformPhi(phi);
+    for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
+      SCInst* copy = phi->GetSrcDef(i);
+      EmitOrFixupBackedgePhiReload(copy, ValueOf(phi->Dst()));
+      KeepIfReloadPhi(copy->GetSrcOperand(0));
+    }
+  }
+  for (SCInst* phi : reloadPhis_)
+    if (phi->NumSrcs() == 0) phi->block->Remove(phi);
+}
+
+void SCRegSpill::KeepIfReloadPhi(const SCOperand* holder) {
+  const Value* value = ValueOf(holder);
+  if (!value || holder == value->operand) return;
+  SCInst* phi = holder->Def();
+  if (!phi->IsPhi() || phi->NumSrcs() != 0) return;
+  for (uint32_t i = 0; i < phi->block->NumPreds(); ++i)
+    phi->SetSrcOperandSublocSize(i, GetBlkLastReloadInst(phi->block->preds[i], value), 0, holder->size);
+  regAlloc_.AllocateLastUse(phi);
+  keptPhis_.push_back(phi);
+}
+
+// The holder with which the walk left the block. There is one.
+SCOperand* SCRegSpill::GetBlkLastReloadInst(const SCBlock* block, const Value* value) const {
+  const Vector<SCOperand*>& holders = State(block).atExit;
+  return *std::find_if(holders.begin(), holders.end(),
+                       [&](const SCOperand* holder) { return ValueOf(holder) == value; });
+}
+
+// The holder that the copy reads may be a lost one.
+void SCRegSpill::EmitOrFixupBackedgePhiReload(SCInst* copy, Value* value) {
+  for (const SCSpillBlock::Lost& lost : State(copy->block).lost) {
+    if (lost.holder != copy->GetSrcOperand(0)) continue;
+    const int32_t reg = GetCurrentRangeColor(*value, lost.holder);
+    return copy->ReplaceSrcOperand(
+        0,
+        lost.restored ? lost.restored : CreateReload(copy, value, reg, RegData(copy->block)->live->liveOut));
+  }
 }

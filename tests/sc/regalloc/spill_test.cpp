@@ -214,6 +214,67 @@ TEST(Spill, LoopsWithRoomLoadNothing) {
       EXPECT_FALSE(inst->Is(op::buffer_load_dword) && !block->IsMainEntry()) << ToText(*program.cfg);
 }
 
+// vt1 has to leave its register on one way to the block that reads it with 77.
+TEST(Spill, PhisJoinReloads) {
+  const std::string start = "  v0:8 = init_opnd\n  v2 = sys_input\n  vt1 = v_not_b32 v2\n";
+  const std::string crowd = Crowd("vt", "v_add_i32 v2", 10), back = "  flat_store_dword v0:8, vt1\n";
+  const std::string read = "  vt2 = v_xor_b32 #77, vt1\n  flat_store_dword v0:8, vt2\n";
+  const std::string keep = "  flat_store_dword v0:8, v2\n";
+  const auto join = [&](const std::string& way) {
+    return "B0 -> B1, B2\n" + start + "  s_cbranch_vccz B2\nB1 -> B3\n" + way + "  s_branch B3\nB2 -> B3\n" +
+           "B3 (B1, B2)\n" + read + keep;
+  };
+  const auto loop = [&](const std::string& way) {
+    return "B0 -> B1\n" + start + "B1 (B0, B2) -> B2, B3\n" + read + "  s_cbranch_vccz B3\nB2 -> B1\n" + way +
+           "  s_branch B1\nB3\n" + keep;
+  };
+  const struct {
+    std::string text;
+    bool loads;
+  } cases[] = {
+      {join(crowd + back), false}, {join(crowd), true}, {loop(crowd + back), false}, {loop(crowd), true}};
+  for (const auto& test : cases) {
+    TightProgram program(test.text, 12, 32);
+    program.Allocate();
+    uint32_t readers = 0;
+    for (const SCBlock* block : program.cfg->blocks)
+      for (const SCInst* inst : block->insts) {
+        if (!inst->Is(op::v_xor_b32)) continue;
+        ++readers;
+        EXPECT_EQ(inst->GetSrcDef(1)->Is(op::buffer_load_dword), test.loads) << ToText(*program.cfg);
+        EXPECT_EQ(inst->GetSrcDef(1)->IsPhi(), !test.loads) << ToText(*program.cfg);
+      }
+    EXPECT_EQ(readers, 1u);
+  }
+}
+
+// The wave never turns to the lanes that skip an if without phis, so nothing can be copied for them.
+TEST(Spill, IfsThatOnlyStoreGetNoPhis) {
+  TightProgram program(R"(B0 -> B1
+      v0:8 = init_opnd
+      v2 = sys_input
+      vt1 = v_not_b32 v2
+      b1 = v_cmp_u32.lt v2, #2
+    B1 -> B2, B3  if exit B4
+      if_th_bit1 b1
+    B2 -> B4
+  )" + Crowd("vt", "v_add_i32 v2", 10) +
+                           R"(
+      flat_store_dword v0:8, vt1
+    B3 -> B4
+    B4 -> B5
+      flat_store_dword v0:8, vt1
+    B5
+  )",
+                       12, 32);
+  program.WalkOnly(true);
+  const std::vector<uint32_t> expected = program.Compute();
+  GenerateWaveCF(program.cfg);
+  RemoveUnneededControlFlowExec(program.cfg, false);
+  program.Allocate();
+  EXPECT_EQ(expected, program.Compute(&IRGroup::RunAsWave)) << ToText(*program.cfg);
+}
+
 // Lanes get their values in turns, also from those that have left the loop with theirs.
 TEST(Spill, ValuesStayForOtherLanes) {
   for (uint32_t vectors : {8u, 64u}) {
