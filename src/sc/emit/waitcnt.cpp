@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 
 #include "sc/emit/assembler.h"
 #include "sc/target/target_info.h"
@@ -421,7 +422,8 @@ class WaitInserter {
         brackets_(compiler),
         behind_(&compiler->passArena),
         records_(&compiler->passArena, cfg_->NumBlockIds()),
-        places_(&compiler->passArena, cfg_->NumBlockIds()) {}
+        places_(&compiler->passArena, cfg_->NumBlockIds()),
+        open_(&compiler->passArena) {}
 
   void Run() {
     for (SCBlock* block : cfg_->blocks) {
@@ -473,9 +475,9 @@ class WaitInserter {
 
   // Visits blocks until each knows all that may be under way. Those of an inner loop are done first.
   void Settle() {
-    while (next_ < records_.size()) {
-      Record& record = records_[next_++];
-      if (!record.changed) continue;
+    while (!open_.empty()) {
+      std::pop_heap(open_.begin(), open_.end(), std::greater<>());
+      Record& record = records_[open_.pop_back()];
       record.changed = false;
       ++record.visits;
       Visit(record);
@@ -507,8 +509,9 @@ class WaitInserter {
     if (isNew) record.arrivals = compiler_->passArena.New<Arrivals>(&compiler_->passArena);
     if (record.arrivals->unknown || (!record.arrivals->Join(way) && !isNew)) return;
     if (record.visits >= kMostVisits) record.arrivals->unknown = true;
-    record.changed = true;
-    next_ = std::min(next_, place);
+    if (std::exchange(record.changed, true)) return;
+    open_.push_back(place);
+    std::push_heap(open_.begin(), open_.end(), std::greater<>());
   }
 
   // ---- once that is known ----
@@ -541,7 +544,7 @@ class WaitInserter {
   Arrivals behind_;          // what the block that is being visited leaves
   Vector<Record> records_;   // in layout order
   Vector<uint32_t> places_;  // there, by block id
-  uint32_t next_ = 0;        // to look at
+  Vector<uint32_t> open_;    // places of those that changed: a heap, the first on top
 };
 
 }  // namespace

@@ -40,6 +40,7 @@ void SCRegAlloc::TransformPhi(SCInst* phi) {
     RegData(copy)->noRange = true;
     RegData(copy)->tiedTo = phi;
     RegData(from)->phiCopies.push_back(copy);
+    RegData(from)->phiInput = i;
     phi->SetSrcOperandSublocSize(i, copy->Dst(), 0, phi->GetSrcSize(i));
   }
 }
@@ -118,9 +119,9 @@ class CopyRealizer {
     if (inputs.empty()) return;
     if (!moves_.IsEmpty()) moves_.ImplementParallelCopies(block, nullptr);
     for (SCInst* merge : merges) block->InsertBeforeCF(merge);
-    const int way = GetWaysTo(inputs[0].phi->block).Find(block);
+    const uint32_t src = RegData(block)->phiInput;
     for (const Input& input : inputs) {
-      const auto src = static_cast<uint32_t>(way);
+      assert(GetWaysTo(input.phi->block)[src] == block);
       const uint16_t size = input.phi->GetSrcSize(src);
       input.phi->SetSrcOperandSublocSize(src, input.value.operand,
                                          static_cast<uint16_t>(input.value.fromByte), size);

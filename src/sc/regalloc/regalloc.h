@@ -201,6 +201,7 @@ struct SCBlockRegAllocData : SCBlockPhaseData {
   SCBlockLiveness* live = nullptr;  // from the last BuildLiveness, for one group
   SCSpillBlock* spill = nullptr;    // while the spiller runs
   bool wholeQuad = false;           // the region that the block heads has code for all lanes
+  uint32_t phiInput = 0;            // which input of the phis behind it comes from here
 
   Vector<SCInst*> merges;            // to be made into moves
   Vector<SCInst*> phiCopies;         // for the phis of the successor; they act all at once
@@ -372,7 +373,7 @@ class SCRegAlloc {
   // Gives copies the registers of their sources, where that does no harm.
   void Coalesce();
   // Only the ranges in `mergeable` get edges. The others keep their registers, so it's enough to forbid these
-  // to their neighbours.
+  // to their neighbours. The graph lasts as long as the liveness.
   SCInterference* BuildGraph(const BitSet& mergeable);
   // How many registers coalescing may use.
   uint32_t NumberOfRegistersToUse() const;
