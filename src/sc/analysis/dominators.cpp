@@ -15,12 +15,11 @@ SCBlock* Root(const FuncRegion* func, bool post) { return post ? func->exit : fu
 // walk of the graph, from 1 on; 0 is none.
 class DominatorBase {
  public:
-  DominatorBase(SCCFG* cfg, bool post, Vector<SCBlock*>* postOrder)
+  DominatorBase(Arena* arena, SCCFG* cfg, bool post, Vector<SCBlock*>* postOrder)
       : post_(post),
-        arena_(&cfg->compiler->passArena),
-        numbers_(arena_->NewArray<uint32_t>(cfg->NumBlockIds())),
-        nodes_(arena_, 64),
-        path_(arena_, 64) {
+        numbers_(arena->NewArray<uint32_t>(cfg->NumBlockIds())),
+        nodes_(arena, cfg->NumBlockIds() + 1),
+        path_(arena, cfg->NumBlockIds()) {
     nodes_.push_back({});
     for (const FuncRegion* func : cfg->functions) BuildDFSTree(Root(func, post), postOrder);
   }
@@ -131,7 +130,6 @@ class DominatorBase {
   };
 
   bool post_;
-  Arena* arena_;
   uint32_t* numbers_;  // by block id
   Vector<Node> nodes_;
   Vector<Place> path_;  // empty between the functions that use it
@@ -145,13 +143,14 @@ SCDominator::SCDominator(SCCFG* cfg, bool post)
 void SCDominator::CalcDom() {
   for (SCBlock* block : cfg_->blocks) Links(block, post_) = {};
   postOrder_.clear();
-  DominatorBase tree(cfg_, post_, &postOrder_);
+  postOrder_.Reserve(cfg_->NumBlockIds());
+  DominatorBase tree(&cfg_->compiler->passArena, cfg_, post_, &postOrder_);
   tree.FindDominators();
   tree.Record();
 }
 
 SCDomInquirer::SCDomInquirer(SCCFG* cfg, bool post)
-    : cfg_(cfg), post_(post), places_(&cfg->compiler->passArena) {
+    : cfg_(cfg), post_(post), places_(&cfg->compiler->passArena, cfg->NumBlockIds()) {
   DFSDomTree();
 }
 

@@ -3,15 +3,6 @@
 
 #include <algorithm>
 
-// The most elements for which a list takes no more room than bits.
-uint32_t LiveSet::SparseLimit() const {
-  const uint32_t words = universe_ / 32;
-  if (words < 8) return 3;
-  uint32_t power = 16;
-  while (power <= words) power *= 2;
-  return power / 2 - 1;
-}
-
 uint32_t LiveSet::LowerBound(uint32_t n) const {
   return static_cast<uint32_t>(std::lower_bound(few_.begin(), few_.end(), n) - few_.begin());
 }
@@ -24,20 +15,13 @@ void LiveSet::Few2Many() {
   few_.clear();
 }
 
-bool LiveSet::get(uint32_t n) const {
-  if (many_) return many_->Has(n);
-  return std::binary_search(few_.begin(), few_.end(), n);
-}
-
 void LiveSet::set(uint32_t n) {
   assert(n < universe_);
   if (!many_) {
-    const uint32_t place = LowerBound(n);
-    if (place < few_.size() && few_[place] == n) return;
-    if (few_.size() < SparseLimit()) {
-      few_.InsertAt(place, n);
-      return;
-    }
+    const bool isLargest = few_.empty() || few_.back() < n;
+    const uint32_t place = isLargest ? few_.size() : LowerBound(n);
+    if (!isLargest && few_[place] == n) return;
+    if (few_.size() < sparseLimit_) return isLargest ? few_.push_back(n) : few_.InsertAt(place, n);
     Few2Many();
   }
   many_->Add(n);
@@ -130,6 +114,13 @@ bool LiveSet::diffCompUnion(LiveSet& target, const LiveSet& kill) const {
 // Adds the elements of a sorted list that are wanted.
 template <class Wanted>
 bool LiveSet::AddList(const Vector<uint32_t>& list, Wanted&& wanted) {
+  // Most blocks only hand on what their one successor needs.
+  if (!many_ && few_.empty() && list.size() <= sparseLimit_) {
+    few_.Reserve(list.size());
+    for (uint32_t n : list)
+      if (wanted(n)) few_.push_back(n);
+    return !few_.empty();
+  }
   if (!many_) {
     uint32_t fresh = 0;
     const uint32_t* own = few_.begin();
@@ -138,7 +129,7 @@ bool LiveSet::AddList(const Vector<uint32_t>& list, Wanted&& wanted) {
       if ((own == few_.end() || *own != n) && wanted(n)) ++fresh;
     }
     if (fresh == 0) return false;
-    if (few_.size() + fresh <= SparseLimit()) {
+    if (few_.size() + fresh <= sparseLimit_) {
       MergeFromEnd(list, fresh, wanted);
       return true;
     }

@@ -1,4 +1,6 @@
 #pragma once
+#include <algorithm>
+
 #include "sc/core/bitset.h"
 #include "sc/core/vector.h"
 
@@ -8,12 +10,15 @@ class LiveSet {
  public:
   static constexpr uint32_t kNone = 0xffffffff;
 
-  LiveSet(Arena* arena, uint32_t universe) : few_(arena), universe_(universe) {}
+  LiveSet(Arena* arena, uint32_t universe)
+      : few_(arena), universe_(universe), sparseLimit_(SparseLimit(universe)) {}
 
   uint32_t universe() const { return universe_; }
   bool IsDense() const { return many_ != nullptr; }
 
-  bool get(uint32_t n) const;
+  bool get(uint32_t n) const {
+    return many_ ? many_->Has(n) : std::binary_search(few_.begin(), few_.end(), n);
+  }
   void set(uint32_t n);
   void set(uint32_t first, uint32_t count);
   bool reset(uint32_t n);  // tells whether it was there
@@ -49,7 +54,11 @@ class LiveSet {
  private:
   friend class LiveSetIterator;
 
-  uint32_t SparseLimit() const;
+  // The most elements for which a list takes no more room than bits.
+  static uint32_t SparseLimit(uint32_t universe) {
+    const uint32_t words = universe / 32;
+    return words < 8 ? 3 : (1u << (31 - __builtin_clz(words))) - 1;
+  }
   uint32_t LowerBound(uint32_t n) const;  // place in the list of the first element not below n
   uint32_t FirstFrom(uint32_t n) const;
   void Few2Many();
@@ -64,6 +73,7 @@ class LiveSet {
   BitSet* many_ = nullptr;  // null while the set is a list
   Vector<uint32_t> few_;
   uint32_t universe_;
+  uint32_t sparseLimit_;
 };
 
 // From the smallest element to the largest. The set may change meanwhile.

@@ -1,4 +1,5 @@
 #pragma once
+#include <algorithm>
 #include <cassert>
 #include <cstring>
 #include <limits>
@@ -77,17 +78,22 @@ class Vector {
     }
     count_ = other.count_;
   }
+  void Assign(uint32_t count, T value) {
+    clear();
+    Reserve(count);
+    std::fill_n(items_, count, value);
+    count_ = count;
+  }
 
   T* begin() { return items_; }
   T* end() { return items_ + count_; }
   const T* begin() const { return items_; }
   const T* end() const { return items_ + count_; }
 
-  // Room for at least so many elements; capacities double.
+  // Room for at least so many elements, and for at least twice as many as before.
   void Reserve(uint64_t wanted) {
     if (wanted <= capacity_) return;
-    uint64_t capacity = capacity_ ? capacity_ : 2;
-    while (capacity < wanted) capacity *= 2;
+    const uint64_t capacity = std::max(wanted, capacity_ ? 2 * uint64_t{capacity_} : 2);
     T* items = arena_->NewArray<T>(capacity);
     if (count_) std::memcpy(items, items_, count_ * sizeof(T));
     items_ = items;

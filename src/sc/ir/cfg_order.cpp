@@ -12,7 +12,8 @@ uint32_t SESERegionBuildPostOrder(bool withSequencing, SCBlock* entry, SCBlock* 
   };
   const uint32_t before = order->size();
   entry->cfg->NewVisit();
-  Vector<Place> path(&entry->cfg->compiler->passArena, 16);
+  Arena arena(entry->cfg->compiler);  // the path may hold most blocks
+  Vector<Place> path(&arena, 16);
   entry->Visit();
   path.push_back({entry, 0});
   while (!path.empty()) {

@@ -192,7 +192,7 @@ struct MatchFlags {
 //   if (auto* access = inst->As<SCInstMemBuf>()) access->glc = true;
 class SCInst : public DListNode {
  public:
-  SCInst(Arena* arena, SCOpcode opcode, int32_t id) : id(id), dsts_(arena), srcs_(arena), opcode_(opcode) {}
+  SCInst(Arena* arena, SCOpcode opcode, int32_t id) : id(id), opcode_(opcode), dsts_(arena), srcs_(arena) {}
   SCInst(const SCInst&) = delete;
   // Copies what the instruction does (with the fields of its type), not its operands, number or place.
   SCInst& operator=(const SCInst& other) {
@@ -390,10 +390,10 @@ class SCInst : public DListNode {
 
   const int32_t id;
   uint32_t flags = 0;              // SCINST_ bits
-  SCCmpCond cond = SCCMP_F;        // of compares and of branches that compare
   SCBlock* block = nullptr;        // whose list it is or was in
   int32_t location[2] = {-1, -1};  // in the source program, for debug information
   SCInstPhaseData* phaseData = nullptr;
+  SCCmpCond cond = SCCMP_F;  // of compares and of branches that compare
 
  protected:
   bool Is(SCOpFlags flag) const { return Info().flags & flag; }
@@ -401,9 +401,9 @@ class SCInst : public DListNode {
  private:
   bool HasScalarResult() const;
 
+  SCOpcode opcode_;
   Vector<SCOperand*> dsts_;
   Vector<src_desc> srcs_;
-  SCOpcode opcode_;
 };
 
 // A new instruction, in the compile's long-lived memory or in an arena. Null for the two operations that no

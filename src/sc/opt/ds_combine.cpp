@@ -225,6 +225,12 @@ class DsCombiner {
   uint32_t place_ = 0;
 };
 
+bool AccessesDataShare(const SCBlock* block) {
+  for (const SCInst* inst : block->insts)
+    if (inst->As<SCInstDataShare>()) return true;
+  return false;
+}
+
 }  // namespace
 
 uint32_t Ds2OffsetUnit(const SCInst* inst) { return FindShareOp(inst->Opcode()).unit; }
@@ -236,6 +242,7 @@ bool Ds2ValidOffsets(uint32_t a, uint32_t b, uint32_t shift) {
 
 bool DsCombine(SCCFG* cfg) {
   bool changed = false;
-  for (SCBlock* block : cfg->blocks) changed |= DsCombiner(cfg).Run(block);
+  for (SCBlock* block : cfg->blocks)
+    if (AccessesDataShare(block)) changed |= DsCombiner(cfg).Run(block);
   return changed;
 }

@@ -130,7 +130,7 @@ class GraphBuilder {
 }  // namespace
 
 SCInterference* SCRegAlloc::BuildGraph(const BitSet& mergeable) {
-  auto* graph = arena->New<SCInterference>(arena, context->rangeCount[group]);
+  auto* graph = livenessArena->New<SCInterference>(livenessArena, context->rangeCount[group]);
   GraphBuilder(*this, mergeable, *graph).Run();
   return graph;
 }

@@ -55,16 +55,13 @@ void SCRegAlloc::RenumberCurrentGroup() {
 
 void SCRegAlloc::AllocateRangeInfoStorage() {
   RangeInfo& info = ranges[group];
-  info.colors.clear();
-  info.forbidden.clear();
-  info.related.clear();
-  for (uint32_t range = 0; range < context->rangeCount[group]; ++range) {
-    // The first ranges are the physical registers.
-    info.colors.push_back(range < context->fixedCount[group] ? SCRegColor(static_cast<int32_t>(range))
-                                                             : SCRegColor());
-    info.forbidden.push_back(nullptr);
-    info.related.push_back(nullptr);
-  }
+  const uint32_t count = context->rangeCount[group];
+  info.colors.Assign(count, SCRegColor());
+  info.forbidden.Assign(count, nullptr);
+  info.related.Assign(count, nullptr);
+  // The first ranges are the physical registers.
+  for (uint32_t range = 0; range < context->fixedCount[group]; ++range)
+    info.colors[range] = SCRegColor(static_cast<int32_t>(range));
 }
 
 BitSet& SCRegAlloc::Forbidden(uint32_t range) {

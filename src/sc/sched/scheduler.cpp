@@ -184,7 +184,7 @@ SCInstScheduler::SCInstScheduler(SCCFG* cfg)
       fewRegisters_(MinRegSchedulerIsOn(cfg->compiler)) {}
 
 void SCInstScheduler::SCScheduleInstructionsPreRA() {
-  constexpr size_t kKeptMemory = 1 << 20;
+  constexpr size_t kKeptMemory = 1 << 16;  // small enough to stay in the processor's cache
   JoinWithEnds(cfg_);
   build_operand_usage_count(cfg_);
   for (SCBlock* block : cfg_->blocks) {

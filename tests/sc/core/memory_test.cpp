@@ -69,10 +69,12 @@ TEST(ScVector, GrowsWhereItIsWritten) {
   Vector<int> v(&c->passArena, 2);
   v[10] = 7;
   EXPECT_EQ(v.size(), 11u);
-  EXPECT_EQ(v.capacity(), 16u);
+  EXPECT_EQ(v.capacity(), 11u);
   EXPECT_EQ(std::count(v.begin(), v.end(), 0), 10);
   EXPECT_EQ(std::as_const(v)[50], 0);
   EXPECT_EQ(v.size(), 11u);
+  v.Reserve(12);
+  EXPECT_EQ(v.capacity(), 22u);  // or else small steps would copy again and again
 
   v.Truncate(3);
   v[4] = 1;  // what stood there before doesn't show again
