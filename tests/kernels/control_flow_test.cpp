@@ -154,6 +154,35 @@ TEST(ControlFlow, PartedLanesComeBackToACall) {
   });
 }
 
+// Lanes wait for the next round with a scalar, while the others run on and need scalar registers, too.
+TEST(ControlFlow, PartedLanesTakeAScalarIntoTheNextRound) {
+  const std::string body = R"(
+  dispatchptr_global_u64 $d2;
+  mov_b32 $s1, 0;
+  mov_b32 $s6, $s0;
+  and_b32 $s5, $s0, 7;
+  cmp_ne_b1_u32 $c0, $s5, 0;
+  cbr $c0, @sum;
+@never:
+  brn @summed;
+@sum:
+  add_u32 $s1, $s1, $s6;
+  ld_width(all)_global_u32 $s6, [$d2+12];
+  sub_s32 $s5, $s5, 1;
+  cmp_gt_b1_s32 $c0, $s5, 0;
+  cbr $c0, @sum;
+@summed:
+  cmp_eq_b1_u32 $c0, $s1, 12345;
+  cbr $c0, @never;
+  add_u32 $s2, $s0, 1;
+  rem_s32 $s2, 1000, $s2;
+  add_u32 $s1, $s1, $s2;)";
+  ExpectResults(body, [](uint32_t item) {
+    const uint32_t sum = item % 8 == 0 ? 0 : item + (item % 8 - 1) * kItems;
+    return sum + 1000 % (item + 1);
+  });
+}
+
 // ---- long kernels ----
 
 constexpr size_t kShortReach = 4 * 32768;  // bytes

@@ -85,7 +85,7 @@ bool IsWithinReach(const SCBlock* from, const SCBlock* to) {
   constexpr int kLongestWay = 4;
   const SCBlock* entry = to->region->header;
   if (!from || from == entry || from == to || from->region != to->region) return true;
-  if (entry->NumSuccs() == 1 && entry->GetSuccessor(0) == from) return true;
+  if (entry->NumSuccs() == 1 && entry->GetSuccessor(0) == from && from->NumPreds() == 1) return true;
   for (int steps = 0; steps < kLongestWay && from->NumSuccs() == 1; ++steps) {
     from = from->GetSuccessor(0);
     const SCInst* first = from->GetFirstAfterPhis();
@@ -102,7 +102,10 @@ void SCLegalizer::FixScalarLiveRange(SCInst* inst) {
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     const SCOperand* value = inst->GetSrcOperand(i);
     const SCInst* def = value->IsScalar() ? value->Def() : nullptr;
-    if (!def || def->IsCF() || IsWithinReach(def->block, inst->block)) continue;
+    if (!def || def->IsCF()) continue;
+    // Lanes take a phi's input along at the end of their way to it, which may lie behind a fork.
+    const bool isLanePhi = inst->IsPhi() && inst->Dst()->IsVector();
+    if (IsWithinReach(def->block, isLanePhi ? WriteBeforeUse(inst, i).block() : inst->block)) continue;
     if (CanRecompute(def, inst->block->region))
       RecomputeSource(inst, i);
     else if (value->kind == SCREG_BOOL && !def->Has(SCINST_BALLOT))
