@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -52,7 +53,8 @@ struct Limits {
 
 struct Measurement {
   double milliseconds = 0;
-  size_t memory = 0;  // the most at a time, in bytes
+  double coldMilliseconds = 0;  // when the system has to supply all memory first
+  size_t memory = 0;            // the most at a time, in bytes
   _SC_PD_HWSHADER_CS record = {};
   uint32_t spills = 0, reloads = 0;                    // instructions, for one dword each
   std::vector<std::pair<std::string, double>> passes;  // milliseconds of each, in their order
@@ -127,14 +129,17 @@ Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip, const 
   return result;
 }
 
-// The shortest of several runs, since others disturb.
+// The shortest of several runs, since others disturb. Those after the first find its memory in the heap.
 Measurement Measure(const std::string& text, SCTargetChip chip, int runs, const Limits& limits = {}) {
   HSAIL_ASM::BrigContainer program;
   std::string errors;
   if (!HSAIL_ASM::assemble(text, program, &errors)) throw std::runtime_error(errors);
+  malloc_trim(0);
   Measurement best = Compile(program, chip, limits);
+  const double first = best.milliseconds;
   while (--runs > 0)
     if (Measurement next = Compile(program, chip, limits); next.milliseconds < best.milliseconds) best = next;
+  best.coldMilliseconds = first;
   return best;
 }
 
@@ -144,8 +149,9 @@ uint32_t CodeBytes(const Measurement& measurement) {
 }
 
 void Print(const std::string& name, const Measurement& measurement) {
-  std::printf("%-16s %10.2f %10.2f %10u  ", name.c_str(), measurement.milliseconds,
-              static_cast<double>(measurement.memory) / 1e6, CodeBytes(measurement));
+  std::printf("%-16s %10.2f %10.2f %10.2f %10u  ", name.c_str(), measurement.milliseconds,
+              measurement.coldMilliseconds, static_cast<double>(measurement.memory) / 1e6,
+              CodeBytes(measurement));
   auto passes = measurement.passes;
   std::stable_sort(passes.begin(), passes.end(),
                    [](const auto& a, const auto& b) { return a.second > b.second; });
@@ -187,7 +193,7 @@ void PrintCosts() {
 void PrintGrowth(const KernelShape& shape, SCTargetChip chip, uint32_t longest) {
   for (uint32_t length = 100; length <= longest; length *= 10)
     Print(shape.name + (" " + std::to_string(length)),
-          Measure(shape.text(length), chip, length <= 10000 ? 3 : 1));
+          Measure(shape.text(length), chip, length <= 10000 ? 3 : 2));
 }
 
 }  // namespace
@@ -200,7 +206,11 @@ int main(int argc, char** argv) {
     return 1;
   }
   const auto target = static_cast<SCTargetChip>(SCCHIP_VESSA + static_cast<int>(*chip));
-  std::printf("%-16s %10s %10s %10s    %s\n", "kernel", "ms", "MB", "code bytes", "slowest passes");
+  // Left to itself, the heap keeps freed memory in some runs and returns it in others.
+  mallopt(M_TRIM_THRESHOLD, INT_MAX);
+  mallopt(M_MMAP_MAX, 0);
+  std::printf("%-16s %10s %10s %10s %10s    %s\n", "kernel", "ms", "cold ms", "MB", "code bytes",
+              "slowest passes");
   if (argc <= 2)
     for (const CorpusKernel& kernel : kCorpus) Print(kernel.name, Measure(kernel.Text(), target, 10));
   for (const KernelShape& shape : kKernelShapes)
