@@ -4,21 +4,54 @@
 
 // Values that are cheaper to make again than to keep.
 
-// ---- constants ----
+// ---- what is computed from constants ----
 
-// Copies of constants, directly or through another copy. Nothing else gives the same everywhere without
-// touching VCC or the condition code: reads of hardware registers and of other lanes don't.
-bool SCRegSpill::CanRematerializeInst(const SCInst* inst, uint32_t depth) {
-  constexpr uint32_t kDepthLimit = 2;
-  if (depth >= kDepthLimit || inst->NumDsts() != 1 || WritesPartOfRegister(inst)) return false;
-  if (!inst->Is(op::s_mov_b32, op::v_mov_b32) &&
-      (depth > 0 || !inst->Is(op::s_mov_b64, op::merge, op::undefined)))
+namespace {
+
+constexpr uint32_t kDepthLimit = 2;
+
+bool IsCopy(const SCInst* inst) {
+  if (!inst->Is(op::s_mov_b32, op::s_mov_b64, op::v_mov_b32, op::v_mov_b64, op::merge, op::undefined))
     return false;
-  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
     if (InstHasSrcModifiers(inst, i)) return false;
+  return true;
+}
+
+// Gives the same anywhere, and disturbs nothing there. Reads of hardware registers and of other lanes don't,
+// nor do operations that follow the float modes or write VCC or the condition code.
+bool IsSelfContained(const SCInst* inst) {
+  if (inst->Is(op::s_mul_i32, op::s_bfm_b32, op::s_brev_b32, op::s_sext_i32_i8, op::s_sext_i32_i16))
+    return true;
+  const SCOpcodeInfo& info = inst->Info();
+  if (info.inputType == SCTYPE_FLOAT || info.outputType == SCTYPE_FLOAT) return false;
+  if (inst->WritesVCC() || !inst->Dst()->IsVector() || inst->Has(SCINST_EXEC_DEPENDENT)) return false;
+  return info.instClass == SCInstClass::VectorOp1 || info.instClass == SCInstClass::VectorOp2 ||
+         info.instClass == SCInstClass::VectorOp3 || info.instClass == SCInstClass::VectorOp3WithTwoOperands;
+}
+
+// A copy needs no register for such a source: it takes the constant itself.
+bool TakesConstant(const SCInst* inst, uint32_t src) {
+  const SCInst* def = inst->GetSrcDef(src);
+  return IsCopy(inst) && inst->GetSrcSize(src) == 4 && def->Is(op::s_mov_b32, op::v_mov_b32) && IsCopy(def);
+}
+
+}  // namespace
+
+// Another source is computed in the register of the result, so there can be one.
+bool SCRegSpill::CanRematerializeInst(const SCInst* inst, uint32_t depth) {
+  if (depth >= kDepthLimit || inst->NumDsts() != 1 || !inst->Dst() || WritesPartOfRegister(inst))
+    return false;
+  if (inst->Dst()->IsVector() && (inst->Has(SCINST_WHOLE_QUAD) || inst->block->wholeQuad)) return false;
+  if (!IsCopy(inst) && !IsSelfContained(inst)) return false;
+  uint32_t dwords = 0;
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     if (inst->SrcIsImmed(i)) continue;
-    const SCInst* def = inst->GetSrcDef(i);
-    if (!def || inst->GetSrcSize(i) != 4 || !CanRematerializeInst(def, depth + 1)) return false;
+    const SCOperand* source = inst->GetSrcOperand(i);
+    if (!source->Def() || !CanRematerializeInst(source->Def(), depth + 1)) return false;
+    if (TakesConstant(inst, i)) continue;
+    dwords += source->DwordSize();
+    if (source->kind != inst->Dst()->kind || dwords > 1 || inst->Dst()->DwordSize() > 1) return false;
   }
   return true;
 }
@@ -29,13 +62,22 @@ void SCRegSpill::MarkRematerialize() {
 }
 
 SCInst* SCRegSpill::CreateRM(SCInst* reader, const Value& value, SCRegColor color) {
-  SCInst* again = GetReloadInstPosition(reader).insert(
-      value.def->Clone(&regAlloc_.compiler->irArena, regAlloc_.compiler));
-  for (uint32_t i = 0; i < again->NumSrcs() && !IsWideLoad(value); ++i)
-    if (const SCInst* constant = again->GetSrcDef(i)) again->CopySrcOperand(i, 0, constant);
-  Record(again, color, value.range);
-  if (again->Is(op::merge)) RegData(again->block)->merges.push_back(again);
-  return again;
+  const auto repeat = [&](const SCInst* def) {
+    SCInst* again = def->Clone(&regAlloc_.compiler->irArena, regAlloc_.compiler);
+    if (again->Is(op::merge)) RegData(reader->block)->merges.push_back(again);
+    return again;
+  };
+  SCBuilder b = GetReloadInstPosition(reader);
+  SCInst* again = repeat(value.def);
+  for (uint32_t i = 0; i < again->NumSrcs() && !IsWideLoad(value); ++i) {
+    const SCInst* def = again->GetSrcDef(i);
+    if (!def) continue;
+    if (TakesConstant(again, i))
+      again->CopySrcOperand(i, 0, def);
+    else
+      again->ReplaceSrcOperand(i, Record(b.insert(repeat(def)), color, value.range)->Dst());
+  }
+  return Record(b.insert(again), color, value.range);
 }
 
 // ---- wide scalar loads ----

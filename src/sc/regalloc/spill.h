@@ -6,9 +6,9 @@
 //
 // It walks the blocks in the order in which they run and keeps track of what each register holds. When an
 // instruction needs a register and none is free, a value is evicted: it just isn't in a register any more.
-// The next instruction that reads it gets it back from its slot or, when it's a constant, computes it again.
-// Only then is it stored, right behind its definition; a phi, at the end of each way to it. The slots of
-// vector values lie in scratch memory. Where those of scalar values lie is settled in the end
+// The next instruction that reads it gets it back from its slot or, when it follows from constants, computes
+// it again. Only then is it stored, right behind its definition; a phi, at the end of each way to it. The
+// slots of vector values lie in scratch memory. Where those of scalar values lie is settled in the end
 // (PlaceScalarSpills).
 //
 // A value in registers is held by an operand: that of its definition, of a reload, or of a phi that joins

@@ -79,6 +79,14 @@ struct TightProgram {
     return count;
   }
 
+  // Of source 1 of the first such instruction.
+  const SCInst* DefinitionReadBy(SCOpcode opcode) const {
+    for (const SCBlock* block : cfg->blocks)
+      for (const SCInst* inst : block->insts)
+        if (inst->Is(opcode)) return inst->GetSrcDef(1);
+    throw std::runtime_error("no such instruction in\n" + ToText(*cfg));
+  }
+
   // The work-items' results.
   std::vector<uint32_t> Compute(void (IRGroup::*run)() = &IRGroup::Run) const {
     constexpr uint32_t kWorkitems = 4;
@@ -150,6 +158,8 @@ TEST(Spill, OnlyConstantsAreComputedAgain) {
   } cases[] = {
       {"st2 = s_mov_b32 #1234", op::s_mov_b32, false},
       {"st3 = s_mov_b32 #1234\n  st2 = s_mov_b32 st3", op::s_mov_b32, false},
+      {"st3 = s_mov_b32 #1234\n  st2 = s_mul_i32 st3, #5", op::s_mul_i32, false},
+      {"st2 = s_not_b32 #1234", op::s_not_b32, true},  // writes the condition code
       {"st2 = s_getreg_b32 #1", op::s_getreg_b32, true},
       {"st2 = v_readfirstlane_b32 v0", op::v_readfirstlane_b32, true},
   };
@@ -166,6 +176,32 @@ TEST(Spill, OnlyConstantsAreComputedAgain) {
     program.Allocate();
     EXPECT_EQ(program.Count(op::v_writelane_b32) != 0, test.isStored) << ToText(*program.cfg);
     EXPECT_TRUE(!test.isStored || program.Count(test.opcode) == 1) << ToText(*program.cfg);
+  }
+}
+
+TEST(Spill, VectorsAreComputedAgainWhereThatDisturbsNothing) {
+  const struct {
+    const char* definition;
+    bool isAgain;
+  } cases[] = {
+      {"vt1 = v_mul_lo_u32 #3, #5", true},
+      {"vt2 = v_not_b32 #7\n  vt1 = v_xor_b32 #9, vt2", true},
+      {"vt2 = v_not_b32 #7\n  vt1 = v_mov_b32 vt2", true},
+      {"vt2 = v_not_b32 #7\n  vt3 = v_bfrev_b32 vt2\n  vt1 = v_not_b32 vt3", false},    // too deep
+      {"vt2 = v_not_b32 #7\n  vt3 = v_not_b32 #9\n  vt1 = v_xor_b32 vt2, vt3", false},  // no room for both
+      {"vt1 = v_add_i32 #3, #5", false},                                                // writes VCC
+      {"vt1 = v_cvt_f32_u32 #0x7fffffff", false},  // follows the rounding mode
+  };
+  for (const auto& test : cases) {
+    TightProgram program("B0 -> B1\n  v0:8 = init_opnd\n  v2 = sys_input\n  " + std::string(test.definition) +
+                             "\n" + Crowd("vt", "v_add_i32 v2", 10) +
+                             "  vt4 = v_or_b32 #64, vt1\n  flat_store_dword v0:8, vt4\nB1\n",
+                         8, 32);
+    const std::vector<uint32_t> expected = program.Compute();
+    program.Allocate();
+    EXPECT_EQ(program.DefinitionReadBy(op::v_or_b32)->Is(op::buffer_load_dword), !test.isAgain)
+        << ToText(*program.cfg);
+    EXPECT_EQ(expected, program.Compute()) << ToText(*program.cfg);
   }
 }
 
@@ -230,21 +266,15 @@ TEST(Spill, PhisJoinReloads) {
   };
   const struct {
     std::string text;
-    bool loads;
-  } cases[] = {
-      {join(crowd + back), false}, {join(crowd), true}, {loop(crowd + back), false}, {loop(crowd), true}};
+    SCOpcode holder;
+  } cases[] = {{join(crowd + back), op::phi},
+               {join(crowd), op::buffer_load_dword},
+               {loop(crowd + back), op::phi},
+               {loop(crowd), op::buffer_load_dword}};
   for (const auto& test : cases) {
     TightProgram program(test.text, 12, 32);
     program.Allocate();
-    uint32_t readers = 0;
-    for (const SCBlock* block : program.cfg->blocks)
-      for (const SCInst* inst : block->insts) {
-        if (!inst->Is(op::v_xor_b32)) continue;
-        ++readers;
-        EXPECT_EQ(inst->GetSrcDef(1)->Is(op::buffer_load_dword), test.loads) << ToText(*program.cfg);
-        EXPECT_EQ(inst->GetSrcDef(1)->IsPhi(), !test.loads) << ToText(*program.cfg);
-      }
-    EXPECT_EQ(readers, 1u);
+    EXPECT_TRUE(program.DefinitionReadBy(op::v_xor_b32)->Is(test.holder)) << ToText(*program.cfg);
   }
 }
 
