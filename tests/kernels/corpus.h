@@ -69,7 +69,7 @@ struct CorpusKernel {
   std::string (*text)() = nullptr;
   // Tight limits: it gets by with so few registers, if need be by spilling.
   uint32_t fewVectors = 12;
-  uint32_t fewScalars = 24;
+  uint32_t fewScalars = 16;
 
   std::string Text() const;
 };
