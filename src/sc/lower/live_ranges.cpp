@@ -95,16 +95,25 @@ bool IsWithinReach(const SCBlock* from, const SCBlock* to) {
   return false;
 }
 
+// On an edge that leads straight from a fork to a phi, lanes may wait before they have taken its input.
+void TakeInputsBeforeForks(SCInst* phi) {
+  for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
+    SCBuilder b = WriteBeforeUse(phi, i);
+    if (phi->GetSrcOperand(i)->IsScalar() && b.block()->IsFork())
+      phi->SetSrcOperand(i, b.merge(SCREG_VTEMP, {SCSource(phi, i)})->Dst());
+  }
+}
+
 }  // namespace
 
 void SCLegalizer::FixScalarLiveRange(SCInst* inst) {
   if (inst->IsPhi() && inst->Dst()->kind == SCREG_BOOL) return;  // such values come together by lane
+  const bool isLanePhi = inst->IsPhi() && inst->Dst()->IsVector();
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     const SCOperand* value = inst->GetSrcOperand(i);
     const SCInst* def = value->IsScalar() ? value->Def() : nullptr;
     if (!def || def->IsCF()) continue;
     // Lanes take a phi's input along at the end of their way to it, which may lie behind a fork.
-    const bool isLanePhi = inst->IsPhi() && inst->Dst()->IsVector();
     if (IsWithinReach(def->block, isLanePhi ? WriteBeforeUse(inst, i).block() : inst->block)) continue;
     if (CanRecompute(def, inst->block->region))
       RecomputeSource(inst, i);
@@ -113,6 +122,7 @@ void SCLegalizer::FixScalarLiveRange(SCInst* inst) {
     else
       PassInVregs(inst, i);
   }
+  if (isLanePhi) TakeInputsBeforeForks(inst);
 }
 
 // True for arithmetic on constants and one register that can be read anywhere.

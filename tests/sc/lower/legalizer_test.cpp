@@ -428,4 +428,22 @@ B5 (B3, B4) -> B7
 )");
 }
 
+TEST(Legalizer, TakesAScalarForAPhiBeforeTheForkThatLeadsToIt) {
+  TestCompiler c;
+  SCCFG* cfg = ParseIR(c.compiler, R"(
+    B0 -> B1
+      b1 = v_cmp_u32.eq vt1, #0
+      st2 = s_load_dword st1:8, #0
+    B1 -> B2, B3
+      s_cbranch_fork b1, B3
+    B2 -> B3
+    B3
+      vt2 = phi st2, #5
+  )");
+  SCTransformForLegality(cfg);
+  const std::string text = ToText(*cfg);
+  EXPECT_NE(text.find("vt3 = merge st2\n  s_cbranch_fork"), std::string::npos) << text;
+  EXPECT_NE(text.find("vt2 = phi vt3, #5"), std::string::npos) << text;
+}
+
 }  // namespace
