@@ -88,7 +88,7 @@ void CountSpillCode(const SCCFG& cfg, int32_t firstId, Measurement* result) {
 }
 
 // The same steps as in CompilerBase::Compile.
-Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip, const Limits& limits) {
+Measurement Compile(HSAIL_ASM::BrigContainer& program, TargetChip chip, const Limits& limits) {
   held = mostHeld = 0;
   Measurement result;
   {
@@ -130,7 +130,7 @@ Measurement Compile(HSAIL_ASM::BrigContainer& program, SCTargetChip chip, const 
 }
 
 // The shortest of several runs, since others disturb. Those after the first find its memory in the heap.
-Measurement Measure(const std::string& text, SCTargetChip chip, int runs, const Limits& limits = {}) {
+Measurement Measure(const std::string& text, TargetChip chip, int runs, const Limits& limits = {}) {
   HSAIL_ASM::BrigContainer program;
   std::string errors;
   if (!HSAIL_ASM::assemble(text, program, &errors)) throw std::runtime_error(errors);
@@ -172,7 +172,7 @@ void PrintCostTable(const char* title, LimitsOf limitsOf) {
   for (const CorpusKernel& kernel : kCorpus)
     for (int chip = 0; chip < 3; ++chip) {
       const Measurement costs =
-          Measure(kernel.Text(), static_cast<SCTargetChip>(SCCHIP_VESSA + chip), 1, limitsOf(kernel));
+          Measure(kernel.Text(), static_cast<TargetChip>(SCCHIP_VESSA + chip), 1, limitsOf(kernel));
       const _SC_PD_HWSHADER& shader = costs.record.common;
       std::printf("%-16s %-8s %8u %8u %8u %8u %8u %8u %8u\n", kernel.name, kChips[chip], shader.NumVgprs,
                   shader.NumSgprs, 4 * shader.ScratchSize, costs.spills, costs.reloads,
@@ -190,7 +190,7 @@ void PrintCosts() {
   });
 }
 
-void PrintGrowth(const KernelShape& shape, SCTargetChip chip, uint32_t longest) {
+void PrintGrowth(const KernelShape& shape, TargetChip chip, uint32_t longest) {
   for (uint32_t length = 100; length <= longest; length *= 10)
     Print(shape.name + (" " + std::to_string(length)),
           Measure(shape.text(length), chip, length <= 10000 ? 3 : 2));
@@ -205,7 +205,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "there is no chip %s\n", argv[1]);
     return 1;
   }
-  const auto target = static_cast<SCTargetChip>(SCCHIP_VESSA + static_cast<int>(*chip));
+  const auto target = static_cast<TargetChip>(SCCHIP_VESSA + static_cast<int>(*chip));
   // Left to itself, the heap keeps freed memory in some runs and returns it in others.
   mallopt(M_TRIM_THRESHOLD, INT_MAX);
   mallopt(M_MMAP_MAX, 0);

@@ -3,7 +3,7 @@
 #include "hsail_asm/parser.h"
 #include "sc/sc_test.h"
 
-CompiledKernel CompileKernel(const std::string& text, SCTargetChip chip, const CompileSettings& settings) {
+CompiledKernel CompileKernel(const std::string& text, TargetChip chip, const CompileSettings& settings) {
   HSAIL_ASM::BrigContainer program;
   std::string errors;
   if (!HSAIL_ASM::assemble(text, program, &errors)) throw std::runtime_error(errors);
@@ -44,7 +44,7 @@ CompiledKernel CompileKernel(const std::string& text, SCTargetChip chip, const C
   return kernel;
 }
 
-std::string RunKernel(const std::vector<uint8_t>& object, SCTargetChip chip, const KernelLaunch& launch) {
+std::string RunKernel(const std::vector<uint8_t>& object, TargetChip chip, const KernelLaunch& launch) {
   wave::Machine machine;
   std::vector<std::vector<uint8_t>> buffers;
   std::vector<uint64_t> addresses;

@@ -22,8 +22,7 @@ struct CompiledKernel {
   std::vector<uint8_t> debugImage;
   _SC_PD_HWSHADER_CS record = {};
 };
-CompiledKernel CompileKernel(const std::string& text, SCTargetChip chip,
-                             const CompileSettings& settings = {});
+CompiledKernel CompileKernel(const std::string& text, TargetChip chip, const CompileSettings& settings = {});
 
 // Runs a kernel's device code and says how its results differ from those of the host, or what went wrong.
-std::string RunKernel(const std::vector<uint8_t>& object, SCTargetChip chip, const KernelLaunch& launch);
+std::string RunKernel(const std::vector<uint8_t>& object, TargetChip chip, const KernelLaunch& launch);

@@ -43,7 +43,7 @@ void ExpectResults(const std::string& body, Compute compute, size_t leastCodeByt
   std::vector<uint32_t> results;
   for (uint32_t item = 0; item < kItems; ++item) results.push_back(compute(item));
   const KernelLaunch launch = KernelLaunch{{kItems, 1, 1}, {kItems, 1, 1}}.Result(results);
-  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
     SCOPED_TRACE(testing::Message() << "on chip " << chip);
     const CompiledKernel compiled = CompileKernel(KernelAround(body), chip, settings);
     ASSERT_EQ(compiled.code, E_SC_OK);

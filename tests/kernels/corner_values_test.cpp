@@ -59,7 +59,7 @@ kernel &k(kernarg_u64 %data) {
 
 TEST(CornerValues, AreWhatInstructionsSay) {
   for (const CornerCase& test : kCases)
-    for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
+    for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
       SCOPED_TRACE(testing::Message() << test.instructions << " on chip " << chip);
       const CompiledKernel compiled = CompileKernel(KernelAround(test.instructions), chip);
       ASSERT_EQ(compiled.code, E_SC_OK);

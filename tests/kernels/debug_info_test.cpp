@@ -13,9 +13,9 @@
 
 namespace {
 
-constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
+constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
 
-CompiledKernel CompileToDebug(const std::string& text, SCTargetChip chip, bool stops = true) {
+CompiledKernel CompileToDebug(const std::string& text, TargetChip chip, bool stops = true) {
   const uint32_t flags = kStageWantsDebugInfo | (stops ? kStageWantsDebugSupport : 0);
   return CompileKernel(text, chip, {{}, 256, 102, flags});
 }
@@ -85,7 +85,7 @@ TEST(DebugInfo, LeadsFromTheCodeToTheProgram) {
   HSAIL_ASM::BrigContainer program;
   std::string errors;
   ASSERT_TRUE(HSAIL_ASM::assemble(kDistinctive, program, &errors)) << errors;
-  for (const SCTargetChip chip : kChips) {
+  for (const TargetChip chip : kChips) {
     for (const bool stops : {false, true}) {
       SCOPED_TRACE(std::to_string(chip) + (stops ? ", with stops" : ""));
       const CompiledKernel kernel = CompileToDebug(kDistinctive, chip, stops);
@@ -173,7 +173,7 @@ compile_unit HSA
 
 TEST(DebugInfo, LeavesResultsAsTheyAre) {
   for (const CorpusKernel& kernel : kCorpus) {
-    for (const SCTargetChip chip : kChips) {
+    for (const TargetChip chip : kChips) {
       SCOPED_TRACE(std::string(kernel.name) + " on " + std::to_string(chip));
       const CompiledKernel compiled = CompileToDebug(kernel.Text(), chip);
       ASSERT_EQ(compiled.code, E_SC_OK);

@@ -6,10 +6,10 @@
 
 namespace {
 
-constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
+constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
 constexpr const char* kChipNames[] = {"Vessa", "Sabrel", "Brimmel"};
 
-using KernelOnChip = std::tuple<CorpusKernel, SCTargetChip>;
+using KernelOnChip = std::tuple<CorpusKernel, TargetChip>;
 struct DeviceCode : testing::TestWithParam<KernelOnChip> {};
 std::string NameOf(const testing::TestParamInfo<KernelOnChip>& info) {
   const auto& [kernel, chip] = info.param;

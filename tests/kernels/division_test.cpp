@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
+constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
 
 template <class T>
 std::string Reg(int number) {
@@ -51,7 +51,7 @@ void ExpectResults(const std::vector<std::string>& instructions, const std::vect
   }
   KernelLaunch launch = {{static_cast<uint32_t>(operands.size()), 1, 1}};
   launch.Buffer(before, after, tolerance);
-  for (SCTargetChip chip : kChips) {
+  for (TargetChip chip : kChips) {
     SCOPED_TRACE(testing::Message() << instructions[0] << " and more, on chip " << chip);
     const CompiledKernel compiled = CompileKernel(KernelFor<T>(instructions), chip);
     ASSERT_EQ(compiled.code, E_SC_OK);

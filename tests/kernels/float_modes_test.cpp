@@ -92,7 +92,7 @@ TEST(FloatModes, LanesRoundAsTheirInstructionsSay) {
     after.push_back(Compute(before.back(), item, kSmall));
   }
   const KernelLaunch launch = KernelLaunch().Buffer(before, after).Value(kSmall);
-  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
     for (const bool inlined : {false, true}) {
       SCOPED_TRACE(testing::Message() << "chip " << chip << (inlined ? ", inlined" : ""));
       CompileSettings settings;

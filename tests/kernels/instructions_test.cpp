@@ -107,7 +107,7 @@ TEST(Instructions, ComputeTheSameAsDeviceCode) {
   int ran = 0;
   for (size_t i = 0; i < instructions.size(); ++i) {
     SCOPED_TRACE(instructions[i]);
-    const auto chip = static_cast<SCTargetChip>(SCCHIP_VESSA + i % 3);
+    const auto chip = static_cast<TargetChip>(SCCHIP_VESSA + i % 3);
     const std::string text = KernelAround(instructions[i]);
     const std::vector<uint32_t> before = Input(instructions[i]);
     std::vector<uint32_t> after;

@@ -24,7 +24,7 @@ TEST_P(Library, CompilesKernelsThatCompute) {
     SCOPED_TRACE(kChips[chip]);
     const std::vector<uint8_t> code =
         LibraryProgram(text, kChips[chip]).DeviceCode(std::string("&") + kernel.name);
-    EXPECT_EQ(RunKernel(code, static_cast<SCTargetChip>(SCCHIP_VESSA + chip), kernel.launch()), "");
+    EXPECT_EQ(RunKernel(code, static_cast<TargetChip>(SCCHIP_VESSA + chip), kernel.launch()), "");
   }
 }
 

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
+constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
 constexpr uint32_t kItems = 64;
 
 struct PrivateArrayCase {
@@ -140,7 +140,7 @@ TEST_P(PrivateArrays, HoldTheirValues) {
 )";
   std::vector<uint32_t> expected(kItems);
   for (uint32_t i = 0; i < kItems; ++i) expected[i] = test.expected(i);
-  for (SCTargetChip chip : kChips) {
+  for (TargetChip chip : kChips) {
     SCOPED_TRACE(chip);
     const CompiledKernel kernel = CompileKernel(text, chip, {{}, test.vectorRegisters});
     if (kernel.code == E_SC_UNSUPPORTED_INSTRUCTION) continue;
@@ -179,7 +179,7 @@ TEST(PrivateArrays, StayInTheirSegmentWhenTheSmallModelAsks) {
 TEST(PrivateArrays, OfTheCorpusNeedNoScratchMemory) {
   for (const CorpusKernel& kernel : kCorpus) {
     if (std::string(kernel.name).rfind("private", 0) != 0) continue;
-    for (SCTargetChip chip : kChips) {
+    for (TargetChip chip : kChips) {
       const CompiledKernel compiled = CompileKernel(kernel.Text(), chip);
       EXPECT_EQ(compiled.record.common.ScratchSize, 0u) << kernel.name;
       // The scalar registers that led there serve the indexing.

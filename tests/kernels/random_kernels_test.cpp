@@ -26,7 +26,7 @@ TEST(RandomKernels, ComputeTheSameAsDeviceCode) {
   constexpr uint32_t kKernels = 60;
   for (uint32_t seed = 1; seed <= kKernels; ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
-    const auto chip = static_cast<SCTargetChip>(SCCHIP_VESSA + seed % 3);
+    const auto chip = static_cast<TargetChip>(SCCHIP_VESSA + seed % 3);
     const std::string text = RandomKernel(seed, chip != SCCHIP_VESSA).Text();
     const KernelLaunch launch = ExpectedLaunch(text, seed);
     const CompiledKernel compiled = CompileKernel(text, chip);
@@ -60,7 +60,7 @@ TEST(RandomKernels, ComputeTheSameWithFewRegisters) {
   } limits[] = {{24, 102}, {16, 102}, {12, 102}, {256, 40}, {16, 40}};
   uint32_t refused = 0;
   for (uint32_t seed = 1; seed <= kKernels; ++seed) {
-    const auto chip = static_cast<SCTargetChip>(SCCHIP_VESSA + seed % 3);
+    const auto chip = static_cast<TargetChip>(SCCHIP_VESSA + seed % 3);
     const std::string text = RandomKernel(seed, chip != SCCHIP_VESSA, 20).Text();
     const KernelLaunch launch = ExpectedLaunch(text, seed);
     for (const auto& limit : limits) {

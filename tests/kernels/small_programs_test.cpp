@@ -209,7 +209,7 @@ TEST_P(SmallPrograms, Compute) {
   std::vector<uint32_t> after = before;
   std::copy(program.expected.begin(), program.expected.end(), after.begin());
   const KernelLaunch launch = KernelLaunch{{1, 1, 1}, {1, 1, 1}}.Buffer(before, after);
-  for (const SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
+  for (const TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
     for (const CompileSettings& settings : {CompileSettings(), CompileSettings{{SCOption_HSA_INLINE_ALL}}}) {
       SCOPED_TRACE("chip " + std::to_string(chip) + (settings.options.empty() ? "" : ", inlined"));
       const CompiledKernel compiled = CompileKernel(text, chip, settings);

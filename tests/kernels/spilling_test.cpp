@@ -7,10 +7,10 @@
 
 namespace {
 
-constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
+constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
 
 // Returns what the kernel takes.
-_SC_PD_HWSHADER ExpectRight(const std::string& text, SCTargetChip chip, const CompileSettings& settings,
+_SC_PD_HWSHADER ExpectRight(const std::string& text, TargetChip chip, const CompileSettings& settings,
                             const KernelLaunch& launch) {
   SCOPED_TRACE("chip " + std::to_string(chip) + ", " + std::to_string(settings.vectorRegisters) +
                " vector and " + std::to_string(settings.scalarRegisters) + " scalar registers");
@@ -66,7 +66,7 @@ TEST(Spilling, KernelsOfTheCorpusFitIntoFewRegisters) {
     SCOPED_TRACE(kernel.name);
     const std::string text = kernel.Text();
     const KernelLaunch launch = kernel.launch();
-    for (SCTargetChip chip : kChips) {
+    for (TargetChip chip : kChips) {
       inScratch += ExpectRight(text, chip, {{}, kernel.fewVectors, 102}, launch).ScratchSize != 0;
       ExpectRight(text, chip, {{}, 256, kernel.fewScalars}, launch);
     }
@@ -125,7 +125,7 @@ TEST(Spilling, SlotsMayLieBeyondTheReachOfOffsets) {
       "private_u32 %own[1016];\nshl_u32 $s2, $s0, 5;\nst_private_u32 $s0, [%own][$s2];\n" +
       Crowd(40, "ld_private_u32 $s1, [%own][$s2];\n");
   const KernelLaunch launch = Results([](uint32_t i) { return i + SumOfCrowd(40, i); });
-  for (SCTargetChip chip : kChips)
+  for (TargetChip chip : kChips)
     EXPECT_GT(ExpectRight(Kernel(body), chip, {{}, 12}, launch).ScratchSize, 1024u);
 }
 

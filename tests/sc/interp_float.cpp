@@ -45,7 +45,7 @@ Int ToInt(Float value) {
 // Only the newer chips' conversions look at the mode for half floats.
 uint32_t FlushHalf(const IROp& o, uint32_t bits, DenormModeEnum flushing) {
   const DenormModeEnum mode = o.inst.AsSCInstVectorAlu()->denormMode;
-  const bool flushes = o.inst.block->cfg->compiler->target->facts.f16DenormModes &&
+  const bool flushes = o.inst.block->cfg->compiler->target->SupportsF16DenormModes() &&
                        (mode == flushing || mode == DENORM_FLUSH_FLUSH);
   return flushes && (bits & 0x7c00) == 0 ? bits & 0x8000 : bits;
 }

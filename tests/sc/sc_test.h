@@ -63,7 +63,7 @@ struct TestClient {
 //   TestCompiler c;
 //   c->cfg = c->irArena.New<SCCFG>(c.get());
 struct TestCompiler {
-  explicit TestCompiler(SCTargetChip chip = SCCHIP_SABREL, const uint32_t* clientOptions = nullptr)
+  explicit TestCompiler(TargetChip chip = SCCHIP_SABREL, const uint32_t* clientOptions = nullptr)
       : compiler(client.interface(), chip) {
     static constexpr uint32_t kNoOptions[4] = {};
     state.wavefrontSize = 64;

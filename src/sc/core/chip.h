@@ -9,4 +9,3 @@ enum TargetChip : int32_t {
   SCCHIP_BRIMMEL = 19,
   SCCHIP_QUOR = 20
 };
-using SCTargetChip = TargetChip;

@@ -14,9 +14,6 @@ struct SCPassState;
 namespace HSAIL_ASM {
 class BrigContainer;
 }
-namespace llvm_sc {
-class DwarfWriterSC;
-}
 
 // Kinds of temporary registers, each with numbers of its own.
 enum SCRegType : int32_t;
@@ -31,7 +28,6 @@ struct SCCompileState {
   SCTargetInfo* target = nullptr;
   KernelInfo* kernel = nullptr;  // what its translation found out
   SCShaderInfo* shaderInfo = nullptr;
-  llvm_sc::DwarfWriterSC* debugWriter = nullptr;  // null: no debug information is wanted
   SCRegAllocator* regAllocator = nullptr;
 
   uint32_t maxGroupSize = 0;  // work-items that a group of the kernel may have; 0: unknown

@@ -6,8 +6,8 @@
 
 // Codes of sources, beside those of scalar registers.
 namespace sc_source {
-constexpr uint32_t kVcc = SCTargetInfo::kVccSGPRId, kM0 = SCTargetInfo::kM0SGPRId,
-                   kExec = SCTargetInfo::kExecMaskSGPRId, kScc = 253, kMinusOne = 193;
+constexpr uint32_t kVcc = SCTargetInfo::GetVccSGPRId(), kM0 = SCTargetInfo::GetM0SGPRId(),
+                   kExec = SCTargetInfo::GetExecMaskSGPRId(), kScc = 253, kMinusOne = 193;
 // These need a word behind the instruction.
 constexpr uint32_t kSDWA = 249, kDPP = 250, kLiteral = SCTargetInfo::kLiteral;
 constexpr uint32_t Constant(uint32_t value) { return 128 + value; }  // up to 64

@@ -285,7 +285,6 @@ class SCCFG {
   SCBlock* CreateBlockAtEnd();
   SCBlock* CreateBlockBefore(SCBlock* block);
   SCBlock* CreateBlockAfter(SCBlock* block);
-  void DeleteBlock(SCBlock* block) { block->RemoveAndDelete(); }
   uint32_t NumBlockIds() const { return nextBlockId_; }
 
   SCBlock* GetMainEntry() const;

@@ -355,5 +355,5 @@ class SCRegPacking {
 }  // namespace
 
 bool PackRegisters(SCCFG* cfg) {
-  return cfg->compiler->target->facts.subDWordAddressing && SCRegPacking(cfg).PackRegisters();
+  return cfg->compiler->target->HasSubDWordAddressing() && SCRegPacking(cfg).PackRegisters();
 }

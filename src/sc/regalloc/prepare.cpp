@@ -293,8 +293,7 @@ namespace {
 
 // Operations that write their result in several steps, while they still read.
 bool WritesBeforeReading(const SCInst* inst, const SCTargetInfo& target) {
-  return target.facts.twoPassQSAD &&
-         inst->Is(op::v_mqsad_pk_u16_u8, op::v_mqsad_u32_u8, op::v_qsad_pk_u16_u8);
+  return target.TwoPassQSAD() && inst->Is(op::v_mqsad_pk_u16_u8, op::v_mqsad_u32_u8, op::v_qsad_pk_u16_u8);
 }
 
 bool WritesCarry(const SCInst* inst) {

@@ -57,9 +57,6 @@ struct SCChipFacts {
 // the scalar register limit, which the code's use of flat scratch lowers.
 class SCTargetInfo {
  public:
-  static constexpr int kExecMaskSGPRId = 126;
-  static constexpr int kVccSGPRId = 106;
-  static constexpr int kM0SGPRId = 124;
   // The code of a source that isn't an inline constant and has to follow the instruction.
   static constexpr int kLiteral = 255;
 
@@ -76,9 +73,9 @@ class SCTargetInfo {
   int GetImmedConstBuffId() const;
 
   // The codes of special registers as scalar operands.
-  static constexpr int GetExecMaskSGPRId() { return kExecMaskSGPRId; }
-  static constexpr int GetVccSGPRId() { return kVccSGPRId; }
-  static constexpr int GetM0SGPRId() { return kM0SGPRId; }
+  static constexpr int GetExecMaskSGPRId() { return 126; }
+  static constexpr int GetVccSGPRId() { return 106; }
+  static constexpr int GetM0SGPRId() { return 124; }
 
   // Sizes, features and wait states: see SCChipFacts.
   int GetTotalLdsSize() const { return facts.totalLdsSize; }

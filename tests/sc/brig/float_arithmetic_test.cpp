@@ -13,7 +13,7 @@ struct Case {
 
 // All combinations of values for the registers that the instruction reads.
 template <class T>
-void Check(const Case<T>& test, const std::vector<T>& values, SCTargetChip chip = SCCHIP_SABREL) {
+void Check(const Case<T>& test, const std::vector<T>& values, TargetChip chip = SCCHIP_SABREL) {
   HsailOps ops(test.text, chip);
   const std::string text = test.text;
   const auto valuesOf = [&](int number) {
@@ -166,12 +166,12 @@ constexpr Case<Half> kFlushedHalf[] = {
 };
 
 TEST(FloatArithmetic, EqualsTheHosts) {
-  for (const SCTargetChip chip : {SCCHIP_SABREL, SCCHIP_BRIMMEL})
+  for (const TargetChip chip : {SCCHIP_SABREL, SCCHIP_BRIMMEL})
     for (const auto& test : kFlushedHalf) Check(test, FloatValues<Half>(), chip);
   for (const auto& test : kSingle) Check(test, FloatValues<float>());
   for (const auto& test : kDouble) Check(test, FloatValues<double>());
   for (const auto& test : kHalf) Check(test, FloatValues<Half>());
-  for (const SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL})
+  for (const TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL})
     for (const auto& test : kDoubleRoundings) Check(test, FloatValues<double>(), chip);
 }
 

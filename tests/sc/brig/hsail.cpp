@@ -17,8 +17,7 @@ HSAIL_ASM::DirectiveKernel FindKernel(const HSAIL_ASM::BrigContainer& program, i
 
 }  // namespace
 
-HsailProgram::HsailProgram(std::string_view text, SCTargetChip chip, const uint32_t* clientOptions,
-                           int kernel)
+HsailProgram::HsailProgram(std::string_view text, TargetChip chip, const uint32_t* clientOptions, int kernel)
     : compiler_(chip, clientOptions) {
   const bool hasVersion = text.find("version ") != std::string_view::npos;
   std::string errors;

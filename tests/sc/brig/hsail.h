@@ -27,7 +27,7 @@ struct HsailGrid {
 // Text without a version gets the usual one. The kernel to compile is the first, unless a number is given.
 class HsailProgram {
  public:
-  explicit HsailProgram(std::string_view text, SCTargetChip chip = SCCHIP_SABREL,
+  explicit HsailProgram(std::string_view text, TargetChip chip = SCCHIP_SABREL,
                         const uint32_t* clientOptions = nullptr, int kernel = 0);
 
   // Makes the graph and brings it into SSA form, with regions when that is possible and wanted. Throws when
@@ -78,7 +78,7 @@ class HsailProgram {
 // Set others and run again to try more values. Control registers hold a mask, whose lowest bit counts.
 class HsailOps {
  public:
-  explicit HsailOps(const std::string& instructions, SCTargetChip chip = SCCHIP_SABREL)
+  explicit HsailOps(const std::string& instructions, TargetChip chip = SCCHIP_SABREL)
       : program_("kernel &k() {" + instructions + "};", chip), group_(program_.cfg(), program_.memory, 1) {}
 
   template <class T>

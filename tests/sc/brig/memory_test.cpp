@@ -111,7 +111,7 @@ std::string CopyAll(const Place& place) {
   return text + "};";
 }
 
-void ExpectCopies(const Place& place, SCTargetChip chip, const uint32_t* clientOptions = nullptr) {
+void ExpectCopies(const Place& place, TargetChip chip, const uint32_t* clientOptions = nullptr) {
   SCOPED_TRACE(place.what);
   HsailProgram program(CopyAll(place), chip, clientOptions);
   const std::vector<uint8_t> in = Pattern(4096);
@@ -216,7 +216,7 @@ TEST(BrigMemory, ArgumentsOfCallsKeepTheirTypes) {
 }
 
 TEST(BrigMemory, RefusesWhatCantBeReached) {
-  const std::pair<SCTargetChip, const char*> kCases[] = {
+  const std::pair<TargetChip, const char*> kCases[] = {
       {SCCHIP_VESSA, "kernel &k() { ld_u32 $s0, [$d0]; st_global_u32 $s0, [$d1]; };"},
       {SCCHIP_SABREL, "kernel &k() { { arg_u32 %a[4]; st_arg_u32 5, [%a][$s0]; } };"},
       {SCCHIP_SABREL, "kernel &k() { { arg_u32 %a; lda_arg_u32 $s0, [%a]; } st_global_u32 $s0, [$d0]; };"},

@@ -30,10 +30,10 @@ std::string Count(int digit) {
   return " s10 = s_mul_i32 s10, #10\n s10 = s_add_i32 s10, #" + std::to_string(digit) + "\n";
 }
 
-const SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
+const TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
 
 TEST(Assembler, BranchesLeadOverAnyDistance) {
-  for (SCTargetChip chip : kChips) {
+  for (TargetChip chip : kChips) {
     for (int between : {0, 1000, 40000}) {
       const std::string text = "B0 -> B3\n" + Count(1) + "s20:8 = s_branch B3\n B1 -> B2\n" + Count(4) +
                                "scc = s_cmp_u32.eq s9, #0\n s20:8 = s_cbranch_scc1 B4, scc\n B2 -> B3\n" +
@@ -73,7 +73,7 @@ TEST(Assembler, ShortBranchesHaveTheirLimit) {
 }
 
 TEST(Assembler, CallsReturn) {
-  for (SCTargetChip chip : kChips) {
+  for (TargetChip chip : kChips) {
     Program program(chip, R"(
       main:
       B0 -> B1  calls func1

@@ -7,7 +7,7 @@
 #include "sc/ir/parse.h"
 #include "sc/sc_test.h"
 
-inline std::string ListingOf(SCTargetChip chip, const uint32_t* code, uint32_t count) {
+inline std::string ListingOf(TargetChip chip, const uint32_t* code, uint32_t count) {
   static constexpr const char* kNames[] = {"PD", "OX", "FN", "QUOR"};
   const std::unique_ptr<hx5_state> state = hx5_new();
   hx5_setasic(*state, kNames[chip - SCCHIP_VESSA]);
@@ -34,7 +34,7 @@ SCShaderInfo* InfoOf(CompilerBase* compiler) {
 //
 //   DeviceCode(SCCHIP_SABREL, "s4 = s_mov_b32 #7").Listing()  // "s_movk_i32 s4, 0x0007\n"
 struct DeviceCode {
-  DeviceCode(SCTargetChip chip, const std::string& instructions,
+  DeviceCode(TargetChip chip, const std::string& instructions,
              SCShaderInfo* (*makeInfo)(CompilerBase*) = InfoOf<SCShaderInfoCS>)
       : compiler(chip), cfg(Prepare(instructions, makeInfo)), assembler(compiler) {}
 

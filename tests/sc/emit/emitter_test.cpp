@@ -10,7 +10,7 @@ using F = hx5_field;
 
 // An emitter for a chip, with the statistics that it counts.
 struct Emitting {
-  explicit Emitting(SCTargetChip chip) : compiler(chip), emitter(compiler, &compiler->irArena, &statistics) {}
+  explicit Emitting(TargetChip chip) : compiler(chip), emitter(compiler, &compiler->irArena, &statistics) {}
 
   std::vector<uint32_t> Words() const { return {emitter.words.begin(), emitter.words.end()}; }
 
@@ -115,12 +115,12 @@ const Case kCases[] = {
      0x04030201'f8001e1b, 0x04030201'c4001e1b},
 };
 
-bool IsNewer(SCTargetChip chip) { return chip >= SCCHIP_BRIMMEL; }
+bool IsNewer(TargetChip chip) { return chip >= SCCHIP_BRIMMEL; }
 
-constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR};
+constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR};
 
 TEST(Emitter, PlacesFields) {
-  for (SCTargetChip chip : kChips) {
+  for (TargetChip chip : kChips) {
     for (const Case& c : kCases) {
       SCOPED_TRACE(std::string(c.format) + " on chip " + std::to_string(chip));
       Emitting e(chip);
@@ -157,7 +157,7 @@ TEST(Emitter, LiteralsFollowTheirInstruction) {
 TEST(Emitter, RefusesWhatAnInstructionCannotHold) {
   const struct {
     const char* what;
-    SCTargetChip chip;
+    TargetChip chip;
     void (*emit)(SCEmitter& e);
   } cases[] = {
       {"two literals", SCCHIP_BRIMMEL, [](SCEmitter& e) { e.SetLiteral(1), e.SetLiteral(2); }},
@@ -191,7 +191,7 @@ TEST(Emitter, RefusesWhatAnInstructionCannotHold) {
 }
 
 TEST(Emitter, MapsOpcodesBetweenEncodings) {
-  for (SCTargetChip chip : kChips) {
+  for (TargetChip chip : kChips) {
     SCOPED_TRACE(chip);
     Emitting e(chip);
     const bool newer = IsNewer(chip);

@@ -19,7 +19,7 @@ constexpr SCRegType V = SCREG_V_FIX, S = SCREG_S_FIX, VCC = SCREG_VCC;
 // An instruction that gets its operands one by one.
 class Sample {
  public:
-  Sample(SCTargetChip chip, SCOpcode opcode) : compiler(chip) {
+  Sample(TargetChip chip, SCOpcode opcode) : compiler(chip) {
     compiler->cfg = compiler->irArena.New<SCCFG>(compiler.get());
     inst = MakeSCInst(compiler, opcode);
     compiler->cfg->CreateBlockAtEnd()->Append(inst);
@@ -221,7 +221,7 @@ std::string MachineName(const SCInst* inst, bool newer, bool oldest) {
 }
 
 struct Chip {
-  SCTargetChip id;
+  TargetChip id;
   const char* asic;
 };
 

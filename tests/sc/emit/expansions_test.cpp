@@ -16,7 +16,7 @@ struct Registers {
   uint64_t Pair(uint32_t first) const { return s[first] | uint64_t{s[first + 1]} << 32; }
 };
 
-class Expansions : public testing::TestWithParam<SCTargetChip> {
+class Expansions : public testing::TestWithParam<TargetChip> {
  protected:
   // Changes the registers as the chip does.
   void Run(const std::string& instructions) {
@@ -42,7 +42,7 @@ class Expansions : public testing::TestWithParam<SCTargetChip> {
   Registers r;
 };
 
-std::string NameOf(const testing::TestParamInfo<SCTargetChip>& info) {
+std::string NameOf(const testing::TestParamInfo<TargetChip>& info) {
   constexpr const char* kNames[] = {"Vessa", "Sabrel", "Brimmel"};
   return kNames[info.param - SCCHIP_VESSA];
 }

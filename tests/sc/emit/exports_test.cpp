@@ -17,7 +17,7 @@ struct PixelShader {
 TEST(Exports, TakeTheirFormatsShape) {
   const char* all = "color2, v4, v5, v6 = exp v0, v1, v2, v3 {channels 15}";
   const struct {
-    SCTargetChip chip;
+    TargetChip chip;
     std::string text;
     SPI_SHADER_EX_FORMAT format;
     const char* listing;  // without the instructions that only fill up

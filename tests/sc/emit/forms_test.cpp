@@ -104,7 +104,7 @@ const Row kRows[] = {
     {ALL, "ds_add_rtn_u32 v1, v2, m0", kRefused},
 };
 
-std::string Encode(SCTargetChip chip, const char* text) {
+std::string Encode(TargetChip chip, const char* text) {
   DeviceCode code(chip, text);
   try {
     return code.Listing();
@@ -114,7 +114,7 @@ std::string Encode(SCTargetChip chip, const char* text) {
 }
 
 TEST(Forms, FollowFromOperands) {
-  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
     for (const Row& row : kRows) {
       if (!(row.chips >> (chip - SCCHIP_VESSA) & 1)) continue;
       EXPECT_EQ(Encode(chip, row.text), row.listing) << row.text << " on chip " << chip;

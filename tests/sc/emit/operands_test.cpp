@@ -8,7 +8,7 @@ namespace {
 
 // An instruction on registers, and an assembler that has seen nothing yet.
 struct Encoding {
-  Encoding(SCTargetChip chip, const std::string& text)
+  Encoding(TargetChip chip, const std::string& text)
       : compiler(chip),
         cfg(ParseIR(compiler.compiler, "B0\n" + text)),
         inst(cfg->GetMainEntry()->insts.First()),
@@ -110,7 +110,7 @@ const Row kRows[] = {
 };
 
 TEST(Operands, HaveTheirCodes) {
-  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR}) {
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR}) {
     for (const Row& row : kRows) {
       if (!(row.chips >> (chip - SCCHIP_VESSA) & 1)) continue;
       SCOPED_TRACE(std::string(row.text) + " on chip " + std::to_string(chip));

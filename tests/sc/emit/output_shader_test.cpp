@@ -10,8 +10,7 @@ namespace {
 
 // A kernel that was translated and stands in its code buffer: only its description is missing.
 struct DescribedKernel {
-  explicit DescribedKernel(const std::string& text, SCTargetChip chip = SCCHIP_SABREL,
-                           uint32_t stageFlags = 0)
+  explicit DescribedKernel(const std::string& text, TargetChip chip = SCCHIP_SABREL, uint32_t stageFlags = 0)
       : program(text, chip), compiler(program.compiler()) {
     client = *compiler.clientState;
     client.stageFlags = stageFlags;
@@ -46,7 +45,7 @@ struct DescribedKernel {
 };
 
 // Whoever starts the kernel knows its registers from the header, and the code from the translation.
-void ExpectFilledRegisters(const char* text, SCTargetChip chip) {
+void ExpectFilledRegisters(const char* text, TargetChip chip) {
   SCOPED_TRACE(text);
   DescribedKernel kernel(text, chip);
   const uint32_t privateBytes = kernel.Describe().workitem_private_segment_byte_size;
@@ -96,7 +95,7 @@ TEST(KernelCodeHeader, FillsTheRegistersThatTheCodeReads) {
         st_global_u32 $s2, [$d0];
       };)",
   };
-  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
     for (const char* text : kernels) ExpectFilledRegisters(text, chip);
   // Vessa has no flat addresses.
   ExpectFilledRegisters(R"(kernel &k(kernarg_u64 %to) {
@@ -202,7 +201,7 @@ SCErrorCode ErrorOf(DescribedKernel& kernel) {
 // Sizes that the record or the chip can't hold must not come out as small ones.
 TEST(KernelCodeHeader, RefusesWhatNoChipCanRun) {
   const struct {
-    SCTargetChip chip;
+    TargetChip chip;
     uint32_t groupBytes;
     uint32_t scratchWords;
     SCErrorCode error;

@@ -9,7 +9,7 @@
 //
 //   Program(SCCHIP_SABREL, "B0\n v1 = buffer_load_dword v0, s4:16, #0\n ...").Listing()
 struct Program {
-  explicit Program(SCTargetChip chip, const std::string& text, const uint32_t* clientOptions = nullptr)
+  explicit Program(TargetChip chip, const std::string& text, const uint32_t* clientOptions = nullptr)
       : compiler(chip, clientOptions) {
     compiler->output = &record.head;
     compiler->shaderInfo = info = compiler->irArena.New<Info>(compiler.get());

@@ -31,7 +31,7 @@ constexpr SCOpcode kOperations[] = {
 
 class RandomInstruction {
  public:
-  RandomInstruction(SCTargetChip chip, SCOpcode opcode, std::mt19937& random)
+  RandomInstruction(TargetChip chip, SCOpcode opcode, std::mt19937& random)
       : code_(chip, "v0 = init_opnd"), random_(random), inst_(MakeSCInst(code_.compiler, opcode)) {
     inst_->block = code_.cfg->GetMainEntry();
     ChooseResults();
@@ -195,7 +195,7 @@ class RandomInstruction {
 
 TEST(RandomInstructions, ComputeWhatTheyStandFor) {
   std::mt19937 random(1);
-  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
     int encoded = 0;
     for (SCOpcode opcode : kOperations) {
       for (int round = 0; round < 10; ++round) {

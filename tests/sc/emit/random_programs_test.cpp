@@ -23,7 +23,7 @@ constexpr uint32_t kMemorySize = 4096;
 
 class RandomText {
  public:
-  RandomText(SCTargetChip chip, uint32_t seed) : chip_(chip), random_(seed) {}
+  RandomText(TargetChip chip, uint32_t seed) : chip_(chip), random_(seed) {}
 
   std::string Write() {
     const int blocks = 2 + Below(8);
@@ -125,7 +125,7 @@ class RandomText {
                " s_cbranch_scc1" + label + ", scc\n";
   }
 
-  const SCTargetChip chip_;
+  const TargetChip chip_;
   std::mt19937 random_;
   std::string text_;
 };
@@ -158,7 +158,7 @@ void RunProgram(Program& program) {
   machine.run(kernel, {});
 }
 
-class RandomPrograms : public testing::TestWithParam<SCTargetChip> {};
+class RandomPrograms : public testing::TestWithParam<TargetChip> {};
 
 TEST_P(RandomPrograms, WaitForAllTheyNeed) {
   uint32_t options[4] = {};

@@ -9,7 +9,7 @@ namespace {
 
 struct Case {
   const char* name;
-  SCTargetChip chip;
+  TargetChip chip;
   std::string text;
   const char* waits;  // each with the instruction behind it
   void (*change)(Program&) = nullptr;

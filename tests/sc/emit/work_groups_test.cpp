@@ -9,7 +9,7 @@
 
 namespace {
 
-class WorkGroups : public testing::TestWithParam<SCTargetChip> {
+class WorkGroups : public testing::TestWithParam<TargetChip> {
  protected:
   static constexpr uint32_t kItems = 256;
 

@@ -13,12 +13,12 @@
 
 namespace {
 
-constexpr SCTargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
+constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
 
 // A program that has a buffer's descriptor in s0:16.
 class DeviceProgram {
  public:
-  DeviceProgram(SCTargetChip chip, const std::string& text, uint32_t schedulerStrategy = 0)
+  DeviceProgram(TargetChip chip, const std::string& text, uint32_t schedulerStrategy = 0)
       : program_(chip, text) {
     CompilerBase& compiler = program_.compiler.compiler;
     program_.compiler.state.schedulerStrategy = schedulerStrategy;
@@ -66,7 +66,7 @@ void CheckScalar(const std::string& opcode, const T* constant, const std::vector
                            " = init_opnd\n v2 = sys_input\nB1 -> B2\n " + operation +
                            "\n buffer_store_dword" + (sizeof(T) == 8 ? "x2" : "") + " v2, st1" + width +
                            ", s0:16, #0\nB2\n";
-  for (SCTargetChip chip : kChips) {
+  for (TargetChip chip : kChips) {
     const auto waves = static_cast<uint32_t>(pairs.size());
     const std::vector<T> results = DeviceProgram(chip, text).Run<T>(waves, 1, [&](wave::Wave& w, uint32_t i) {
       kcl::storeAs(&w.scalar[4], pairs[i].first);

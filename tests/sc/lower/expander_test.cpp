@@ -15,7 +15,7 @@ namespace {
 class Expanded {
  public:
   // The text's last instruction; its register sources are 1 and 2.
-  Expanded(bool (*expand)(SCCFG*), const std::string& text, SCTargetChip chip = SCCHIP_SABREL)
+  Expanded(bool (*expand)(SCCFG*), const std::string& text, TargetChip chip = SCCHIP_SABREL)
       : c_(chip), cfg_(ParseIR(*c_.get(), "B0 -> B1\n " + text + "\nB1")) {
     SCDominator(cfg_).CalcDom();
     const SCInst* inst = cfg_->GetMainEntry()->insts.Last();

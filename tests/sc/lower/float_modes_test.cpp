@@ -42,7 +42,7 @@ struct Case {
   const char* what;
   const char* text;
   const char* writes;
-  SCTargetChip chip = SCCHIP_SABREL;
+  TargetChip chip = SCCHIP_SABREL;
 };
 
 // The programs start with 0xc0: denormals of doubles are kept.

@@ -26,7 +26,7 @@ std::string TextOf(const SCBlock& block) {
   return text;
 }
 
-std::string Legalized(SCTargetChip chip, const std::string& instructions) {
+std::string Legalized(TargetChip chip, const std::string& instructions) {
   TestCompiler c(chip);
   SCCFG* cfg = ParseIR(c.compiler, "B0\n" + instructions);
   SCTransformForLegality(cfg);
@@ -214,7 +214,7 @@ using Results = std::map<std::pair<SCRegType, int32_t>, std::vector<uint64_t>>;
 // A legal block with each value in a register of its own, run by the chip.
 class OnDevice {
  public:
-  OnDevice(SCTargetChip chip, const std::string& text)
+  OnDevice(TargetChip chip, const std::string& text)
       : code_(chip, text + "s_endpgm"), block_(*code_.cfg->GetMainEntry()) {}
 
   void Legalize() {
@@ -316,7 +316,7 @@ class OnDevice {
   int32_t nextScalar_ = 0;
 };
 
-void ExpectSameResults(SCTargetChip chip, const std::string& text) {
+void ExpectSameResults(TargetChip chip, const std::string& text) {
   OnDevice device(chip, text);
   device.Legalize();
   SCOPED_TRACE("on chip " + std::to_string(chip) + "\n" + text + "became\n" + device.Text());
@@ -350,7 +350,7 @@ void ExpectSameResults(SCTargetChip chip, const std::string& text) {
 }
 
 TEST(Legalizer, KeepsWhatBlocksCompute) {
-  for (SCTargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
     for (uint32_t seed = 0; seed < 60 && !HasFailure(); ++seed)
       ExpectSameResults(chip, RandomBlock(seed).text());
 }

@@ -9,7 +9,7 @@
 namespace {
 
 // The program's instructions behind the pass, in short.
-std::string Track(SCTargetChip chip, const std::string& text) {
+std::string Track(TargetChip chip, const std::string& text) {
   Program program(chip, text);
   SCTransformForRegisterTracking(program.compiler->cfg);
   std::string left;
@@ -23,7 +23,7 @@ struct Case {
   const char* what;
   const char* text;
   const char* left;
-  SCTargetChip chip = SCCHIP_SABREL;
+  TargetChip chip = SCCHIP_SABREL;
 };
 
 const Case kCases[] = {

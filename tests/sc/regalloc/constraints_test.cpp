@@ -24,7 +24,7 @@ bool Overlap(const SCInst& inst, const SCOperand& dst, uint32_t src) {
 }
 
 struct Case {
-  SCTargetChip chip;
+  TargetChip chip;
   SCOpcode opcode;
   enum Demand { Same, Different } demand;
   std::vector<uint32_t> srcs;

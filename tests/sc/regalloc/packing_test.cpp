@@ -13,7 +13,7 @@ struct PackingCase {
   const char* name;
   const char* before;  // behind the definition of vt1
   const char* after;
-  SCTargetChip chip = SCCHIP_BRIMMEL;
+  TargetChip chip = SCCHIP_BRIMMEL;
 };
 std::ostream& operator<<(std::ostream& out, const PackingCase& test) { return out << test.name; }
 

@@ -24,7 +24,7 @@ struct Info : SCShaderInfo {
 
 // A program for few registers. Scratch memory is set up as kernels do it.
 struct TightProgram {
-  TightProgram(const std::string& text, uint32_t vectors, uint32_t scalars, SCTargetChip chip = SCCHIP_SABREL,
+  TightProgram(const std::string& text, uint32_t vectors, uint32_t scalars, TargetChip chip = SCCHIP_SABREL,
                const uint32_t* options = nullptr)
       : c(chip, options) {
     c.state.vectorRegisters = vectors;
