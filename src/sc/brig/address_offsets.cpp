@@ -13,6 +13,11 @@ bool IsNatural(const SCInst* inst, uint32_t src) {
   return inst->SrcIsImmed(src) && inst->GetSrcImmed(src) <= INT32_MAX;
 }
 
+// A larger one may be a negative number without its top bits, which a shift behind it drops anyway.
+bool IsSmallNatural(const SCInst* inst, uint32_t src) {
+  return inst->SrcIsImmed(src) && inst->GetSrcImmed(src) < 1u << 20;
+}
+
 // Whatever it reads.
 bool IsNeverNegative(const SCInst* inst) {
   if (inst->Is(op::v_and_b32)) return IsNatural(inst, 0) || IsNatural(inst, 1);
@@ -59,7 +64,7 @@ class Signs {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       if (const SCInst* def = inst->SrcIsImmed(i) ? nullptr : inst->GetSrcDef(i))
         readers_[def->id] = arena_->New<Reader>(Reader{inst, readers_[def->id]});
-      else if (!IsNatural(inst, i))
+      else if (!IsSmallNatural(inst, i))
         NoteNegative(inst);
     }
   }

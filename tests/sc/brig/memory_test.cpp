@@ -295,6 +295,7 @@ TEST(BrigMemory, OffsetsStayInAccessesWhoseRegisterIsNotNegative) {
       {"mov_b32 $s0, 0; @loop: add_u32 $s0, $s0, -4; cbr $c0, @loop;", 16},
       {"ld_global_u32 $s0, [$d0];", 16},
       {"workitemid_u32 $s0, 0; sub_u32 $s0, 0, $s0;", 16},
+      {"workitemid_u32 $s0, 0; add_u32 $s0, $s0, 0x3fffffff; shl_u32 $s0, $s0, 2;", 16},
   };
   for (const auto& [address, offset] : kCases) {
     HsailProgram program("kernel &k() { group_u8 %first[16]; group_u8 %g[64];" + std::string(address) +
