@@ -5,8 +5,10 @@
 #include "api/driver_call.h"
 #include "api/phases.h"
 #include "finalizer/kernel_metadata.h"
+#include "finalizer/loader_map.h"
 
-// What a runtime asks about a kernel, and the arguments that its debugger adds.
+// What a runtime asks about a kernel, the arguments that its debugger adds, and the entry that places
+// variables.
 namespace kcl {
 namespace {
 
@@ -227,4 +229,16 @@ kclError kclDbgRemoveArgument(kclCompiler* compiler, kclBinary* binary, const ch
                               const char* argument) {
   if (!kernel || !argument) return KCL_ERROR_ARGUMENT;
   return callDriver(&kclClLoader::dbgRemoveArgument, compiler, binary, kernel, argument);
+}
+
+int kclHsaLoader(kclCompiler* compiler, kclBinary* binary, uint64_t context, kclProgramAllocCallback alloc,
+                 kclSamplerSizeCallback samplerSize, kclSamplerCallback sampler) {
+  if (!alloc || !samplerSize || !sampler) return 0;
+  if (validateRecords(compiler, binary) != KCL_SUCCESS) return 0;
+  bool loaded = false;
+  guarded([&] {
+    loaded = kivcl::loadVariables(compiler, binary, context, alloc, samplerSize, sampler);
+    return KCL_SUCCESS;
+  });
+  return loaded;
 }

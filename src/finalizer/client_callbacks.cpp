@@ -5,7 +5,6 @@
 #include <cstring>
 #include <new>
 
-#include "api/compiler.h"
 #include "api/records.h"
 #include "finalizer/loader_map.h"
 #include "finalizer/sc_compile.h"
@@ -74,17 +73,19 @@ int32_t scClientOutputDebugString(void* client, const char*, const char* format,
   va_list again;
   va_copy(again, arguments);
   const int length = std::vsnprintf(nullptr, 0, format, arguments);
-  const kclError error = kcl::guarded([&] {
-    if (length <= 0) return KCL_SUCCESS;
-    std::string text(static_cast<size_t>(length), '\0');
-    std::vsnprintf(text.data(), text.size() + 1, format, again);
-    object(client).appendDebugPrint(text);
-    return KCL_SUCCESS;
-  });
+  int32_t result = length;
+  try {
+    if (length > 0) {
+      std::string text(static_cast<size_t>(length), '\0');
+      std::vsnprintf(text.data(), text.size() + 1, format, again);
+      object(client).appendDebugPrint(text);
+    }
+  } catch (const std::bad_alloc&) {
+    object(client).loseDebugPrint();
+    result = -1;
+  }
   va_end(again);
-  if (error == KCL_SUCCESS) return length;
-  object(client).loseDebugPrint();
-  return -1;
+  return result;
 }
 
 bool isSwitchedOff(const char* variable) {

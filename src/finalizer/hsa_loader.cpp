@@ -2,7 +2,6 @@
 #include <cstring>
 #include <vector>
 
-#include "api/driver_call.h"
 #include "finalizer/brig_walk.h"
 #include "finalizer/loader_map.h"
 #include "hsail_asm/names.h"
@@ -99,8 +98,10 @@ bool storeMap(kclCompiler* compiler, kclBinary* binary, const Layout& layout, ui
                                    kLoaderMapSection, kLoaderMapSymbol) == KCL_SUCCESS;
 }
 
-bool load(kclCompiler* compiler, kclBinary* binary, uint64_t context, kclProgramAllocCallback alloc,
-          kclSamplerSizeCallback samplerSize, kclSamplerCallback makeSampler) {
+}  // namespace
+
+bool loadVariables(kclCompiler* compiler, kclBinary* binary, uint64_t context, kclProgramAllocCallback alloc,
+                   kclSamplerSizeCallback samplerSize, kclSamplerCallback makeSampler) {
   SamplerSize sampler;
   samplerSize(&sampler.size, &sampler.alignment);
   const BrigContainer program(storedBrigSection(compiler, binary, BRIG_SECTION_STRING),
@@ -128,8 +129,6 @@ bool load(kclCompiler* compiler, kclBinary* binary, uint64_t context, kclProgram
   return storeMap(compiler, binary, layout, program.directives().size(), deviceAddress);
 }
 
-}  // namespace
-
 std::optional<uint64_t> findVariable(kclCompiler* compiler, kclBinary* binary, uint32_t directive) {
   size_t size = 0;
   kclError error = KCL_SUCCESS;
@@ -156,15 +155,3 @@ std::optional<uint64_t> findVariable(kclCompiler* compiler, kclBinary* binary, u
 }
 
 }  // namespace kivcl
-
-int kclHsaLoader(kclCompiler* compiler, kclBinary* binary, uint64_t context, kclProgramAllocCallback alloc,
-                 kclSamplerSizeCallback samplerSize, kclSamplerCallback sampler) {
-  if (!alloc || !samplerSize || !sampler) return 0;
-  if (kcl::validateRecords(compiler, binary) != KCL_SUCCESS) return 0;
-  bool loaded = false;
-  kcl::guarded([&] {
-    loaded = kivcl::load(compiler, binary, context, alloc, samplerSize, sampler);
-    return KCL_SUCCESS;
-  });
-  return loaded;
-}

@@ -19,6 +19,10 @@ static_assert(sizeof(LoadMap) == 16);
 constexpr const char* kLoaderMapSymbol = "__Loader_Map";
 constexpr kclSection kLoaderMapSection = KCL_SECTION_CG;
 
+// Gives the variables their places and first values in memory from `alloc`, and stores the map.
+bool loadVariables(kclCompiler* compiler, kclBinary* binary, uint64_t context, kclProgramAllocCallback alloc,
+                   kclSamplerSizeCallback samplerSize, kclSamplerCallback makeSampler);
+
 // The address of the variable that a directive declares; none when the binary has no map or the map lacks it.
 std::optional<uint64_t> findVariable(kclCompiler* compiler, kclBinary* binary, uint32_t directive);
 

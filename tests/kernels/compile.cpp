@@ -3,6 +3,21 @@
 #include "hsail_asm/parser.h"
 #include "sc/sc_test.h"
 
+std::string KernelAround(const std::string& body, const std::string& declarations) {
+  return "version 0:95:$full:$large;\n" + declarations + R"(
+kernel &k(kernarg_u64 %results) {
+  workitemid_u32 $s0, 0;
+)" + body +
+         R"(
+  shl_u32 $s0, $s0, 2;
+  cvt_u64_u32 $d0, $s0;
+  ld_kernarg_u64 $d1, [%results];
+  add_u64 $d0, $d1, $d0;
+  st_global_u32 $s1, [$d0];
+};
+)";
+}
+
 CompiledKernel CompileKernel(const std::string& text, TargetChip chip, const CompileSettings& settings) {
   HSAIL_ASM::BrigContainer program;
   std::string errors;

@@ -7,6 +7,10 @@
 #include "sc/emit/hwshader.h"
 #include "wave.h"
 
+// A program whose kernel stores one number for each work-item. The body finds the work-item's number in $s0
+// and leaves its result in $s1.
+std::string KernelAround(const std::string& body, const std::string& declarations = "");
+
 // What a client may change about a compile.
 struct CompileSettings {
   std::vector<SCOption> options;

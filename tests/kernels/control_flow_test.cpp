@@ -10,9 +10,7 @@ namespace {
 
 constexpr uint32_t kItems = 96;  // one group, of one and a half waves
 
-// The body finds the work-item's number in $s0 and leaves its result in $s1.
-std::string KernelAround(const std::string& body) {
-  return R"(version 0:95:$full:$large;
+constexpr const char* kDeclarations = R"(
 group_u32 &shared[96];
 
 // Its division needs scalar registers for lane masks.
@@ -23,19 +21,7 @@ function &raise(arg_u32 %out)(arg_u32 %in) {
   add_u32 $s0, $s0, $s1;
   st_arg_u32 $s0, [%out];
 };
-
-kernel &k(kernarg_u64 %results) {
-  workitemabsid_u32 $s0, 0;
-)" + body +
-         R"(
-  shl_u32 $s0, $s0, 2;
-  cvt_u64_u32 $d0, $s0;
-  ld_kernarg_u64 $d1, [%results];
-  add_u64 $d0, $d1, $d0;
-  st_global_u32 $s1, [$d0];
-};
 )";
-}
 
 template <class Compute>
 void ExpectResults(const std::string& body, Compute compute, size_t leastCodeBytes = 0,
@@ -45,7 +31,7 @@ void ExpectResults(const std::string& body, Compute compute, size_t leastCodeByt
   const KernelLaunch launch = KernelLaunch{{kItems, 1, 1}, {kItems, 1, 1}}.Result(results);
   for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
     SCOPED_TRACE(testing::Message() << "on chip " << chip);
-    const CompiledKernel compiled = CompileKernel(KernelAround(body), chip, settings);
+    const CompiledKernel compiled = CompileKernel(KernelAround(body, kDeclarations), chip, settings);
     ASSERT_EQ(compiled.code, E_SC_OK);
     EXPECT_GE(compiled.object.size(), leastCodeBytes);
     EXPECT_EQ(RunKernel(compiled.object, chip, launch), "");

@@ -23,22 +23,6 @@ _SC_PD_HWSHADER ExpectRight(const std::string& text, TargetChip chip, const Comp
   return kernel.record.common;
 }
 
-// The body finds the work-item in $s0 and leaves its result in $s1.
-std::string Kernel(const std::string& body) {
-  return R"(version 0:95:$full:$large;
-kernel &k(kernarg_u64 %out) {
-  workitemid_u32 $s0, 0;
-)" + body +
-         R"(
-  shl_u32 $s0, $s0, 2;
-  cvt_u64_u32 $d0, $s0;
-  ld_kernarg_u64 $d1, [%out];
-  add_u64 $d0, $d1, $d0;
-  st_global_u32 $s1, [$d0];
-};
-)";
-}
-
 template <class Function>
 KernelLaunch Results(Function ofItem) {
   std::vector<uint32_t> results;
@@ -112,7 +96,7 @@ TEST(Spilling, StoresOfScalarsKeepM0) {
             ";\natomicnoret_add_group_u32 [%shared][$s2], 100;\n";
     ends.insert(0, end + ":\natomicnoret_add_group_u32 [%shared][$s2], 1000;\n");
   }
-  const std::string text = Kernel(body + ends + "ld_group_u32 $s1, [%shared][$s2];");
+  const std::string text = KernelAround(body + ends + "ld_group_u32 $s1, [%shared][$s2];");
   const KernelLaunch launch = Results(
       [](uint32_t i) { return i + 100 * std::min(i / 4 + 1, 12u) + 1000 * std::min(i / 4 + 2, 12u); });
   EXPECT_NE(ExpectRight(text, SCCHIP_BRIMMEL, {{SCOption_HALVEK_SPILL_SCALARS_TO_SCRATCH}, 256, 24}, launch)
@@ -126,7 +110,7 @@ TEST(Spilling, SlotsMayLieBeyondTheReachOfOffsets) {
       Crowd(40, "ld_private_u32 $s1, [%own][$s2];\n");
   const KernelLaunch launch = Results([](uint32_t i) { return i + SumOfCrowd(40, i); });
   for (TargetChip chip : kChips)
-    EXPECT_GT(ExpectRight(Kernel(body), chip, {{}, 12}, launch).ScratchSize, 1024u);
+    EXPECT_GT(ExpectRight(KernelAround(body), chip, {{}, 12}, launch).ScratchSize, 1024u);
 }
 
 // Of a long kernel's scalars, few are away at the same time.
@@ -146,8 +130,8 @@ TEST(Spilling, LanesAreUsedAgain) {
   const KernelLaunch launch = Results([=](uint32_t i) {
     return kRounds * (std::min(i / 4 + 1, kDepth) + 100 * std::min(i / 4 + 2, kDepth));
   });
-  const uint32_t free = ExpectRight(Kernel(body), SCCHIP_SABREL, {}, launch).NumVgprs;
-  EXPECT_EQ(ExpectRight(Kernel(body), SCCHIP_SABREL, {{}, 256, 24}, launch).NumVgprs, free + 1);
+  const uint32_t free = ExpectRight(KernelAround(body), SCCHIP_SABREL, {}, launch).NumVgprs;
+  EXPECT_EQ(ExpectRight(KernelAround(body), SCCHIP_SABREL, {{}, 256, 24}, launch).NumVgprs, free + 1);
 }
 
 // Groups are counted by scalar divisions, in loops.
@@ -156,14 +140,14 @@ TEST(Spilling, QuotientsOfScalarsMayBeSpilled) {
   for (const std::string dim : {"0", "1", "2"})
     for (const char* query : {"gridgroups_u32 $s2, ", "currentworkgroupsize_u32 $s2, "})
       body += query + dim + ";\nmad_u32 $s1, $s1, 10, $s2;\n";
-  ExpectRight(Kernel(body), SCCHIP_SABREL, {{}, 256, 24}, Results([](uint32_t) { return 741111u; }));
+  ExpectRight(KernelAround(body), SCCHIP_SABREL, {{}, 256, 24}, Results([](uint32_t) { return 741111u; }));
 }
 
 TEST(Spilling, LimitsThatNothingFitsIntoAreRefused) {
   for (const CompileSettings& settings :
        {CompileSettings{{}, 256, 8}, {{}, 0, 102}, {{SCOption_C0}, 12, 102}}) {
     const CompiledKernel kernel =
-        CompileKernel(Kernel(Crowd(20, "mov_b32 $s1, 1;\n")), SCCHIP_SABREL, settings);
+        CompileKernel(KernelAround(Crowd(20, "mov_b32 $s1, 1;\n")), SCCHIP_SABREL, settings);
     EXPECT_STREQ(SCGetErrorMessage(static_cast<uint32_t>(kernel.code)),
                  "Not enough gprs to compile the shader");
   }

@@ -5,7 +5,7 @@
 #include <iostream>
 #include <limits>
 
-#include "sc/emit/dwarf.h"
+#include "support/leb128.h"
 #include "support/text.h"
 
 namespace llvm {
@@ -188,9 +188,9 @@ void KIVILDwarf::Assembler::add(const KIVILDwarfParser& line) {
     case KIVILDwarfParser::QUAD:
       return addNumberOrFixup(line, 8);
     case KIVILDwarfParser::SLEB128:
-      return llvm_sc::WriteSLEB128(bytes(), numberIn<int64_t>(line.value()));
+      return kcl::WriteSLEB128(bytes(), numberIn<int64_t>(line.value()));
     case KIVILDwarfParser::ULEB128:
-      return llvm_sc::WriteULEB128(bytes(), numberIn<uint64_t>(line.value()));
+      return kcl::WriteULEB128(bytes(), numberIn<uint64_t>(line.value()));
     case KIVILDwarfParser::OFFSET:
       return addFixup(line, 4);
     case KIVILDwarfParser::NONE:

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <cstdlib>
 
 #include "sc/brig/translator.h"
 #include "sc/target/target_info.h"
@@ -111,19 +110,6 @@ uint32_t BrigTranslator::brigImmediateValue(Operand operand) {
 }
 
 // ---- types and places ----
-
-uint32_t BrigTranslator::GetTypeSize(uint32_t type) {
-  if (type != BRIG_TYPE_SAMP && type != BRIG_TYPE_ROIMG && type != BRIG_TYPE_RWIMG)
-    return getBitSize(type) / 8;
-  // A variable holds the object itself, or its address when different lanes may use different ones.
-  if (std::getenv("NON_UNIFORM_IMG_SAMP")) return 8;
-  return type == BRIG_TYPE_SAMP ? 32 : 48;
-}
-
-uint32_t BrigTranslator::GetTypeNaturalAlignment(uint32_t type) {
-  const bool isHandle = type == BRIG_TYPE_SAMP || type == BRIG_TYPE_ROIMG || type == BRIG_TYPE_RWIMG;
-  return isHandle ? 16 : GetTypeSize(type);
-}
 
 uint64_t BrigSegmentAllocator::AllocateSegmentVariable(uint64_t size, uint32_t align) {
   constexpr uint64_t kLimit = uint64_t{1} << 32;

@@ -2,6 +2,7 @@
 #include "hsail_asm/names.h"
 #include "sc/brig/kernel_info.h"
 #include "sc/brig/symbols.h"
+#include "sc/variable_layout.h"
 
 // Turns a BRIG program into IR: one kernel, and the functions that it calls. `brig_to_ir` walks the
 // program; for each instruction it calls the handler of its opcode (handlers.h), which appends instructions
@@ -123,9 +124,9 @@ class BrigTranslator {
   uint32_t brigImmediateValue(HSAIL_ASM::Operand operand);  // of a control directive
 
   static bool IsSignedType(uint32_t type) { return HSAIL_ASM::isSignedType(type); }
-  static uint32_t GetTypeSize(uint32_t type);  // in bytes, as variables have it
+  static uint32_t GetTypeSize(uint32_t type) { return SCVariableTypeSize(type); }
   static uint32_t GetTypeBits(uint32_t type) { return 8 * GetTypeSize(type); }
-  static uint32_t GetTypeNaturalAlignment(uint32_t type);
+  static uint32_t GetTypeNaturalAlignment(uint32_t type) { return SCVariableTypeAlignment(type); }
 
   // What the current function has from outside: t.Value(HSAValue::QueuePtr).
   AnyOperand Value(HSAValue value, uint32_t dim = 0) { return symbols.function()->Value(value, dim); }

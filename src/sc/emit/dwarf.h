@@ -2,6 +2,7 @@
 #include <cstdint>
 
 #include "support/bytes.h"
+#include "support/leb128.h"
 
 // The numbers of DWARF 2 that describe kernels.
 namespace llvm_sc {
@@ -93,12 +94,8 @@ enum DwarfLineOpcode : uint8_t {
 };
 enum DwarfExtendedLineOpcode : uint8_t { DW_LNE_end_sequence = 1, DW_LNE_set_address, DW_LNE_define_file };
 
-// Numbers in as few bytes as they need, and texts that end with a zero.
-void WriteULEB128(kcl::ByteWriter& out, uint64_t value);
-void WriteSLEB128(kcl::ByteWriter& out, int64_t value);
+// Texts that end with a zero.
 void WriteCString(kcl::ByteWriter& out, std::string_view text);
-uint64_t ReadULEB128(kcl::ByteReader& in);
-int64_t ReadSLEB128(kcl::ByteReader& in);
 std::string ReadCString(kcl::ByteReader& in);
 
 }  // namespace llvm_sc
