@@ -3,11 +3,11 @@
 #include <cstring>
 #include <memory>
 
-#include "api/bif/bif.h"
 #include "api/compiler.h"
 #include "api/driver.h"
-#include "api/options.h"
-#include "api/records.h"
+#include "frame/bif/bif.h"
+#include "frame/options.h"
+#include "frame/records.h"
 
 // The life of a binary record: made anew, from an image or from another record, and written out again.
 namespace kcl {

@@ -1,13 +1,13 @@
 #include <string>
 
-#include "api/bif/bif.h"
 #include "api/driver.h"
 #include "api/driver_call.h"
-#include "api/log.h"
 #include "api/phases.h"
-#include "api/records.h"
-#include "api/stage.h"
 #include "finalizer/hsail_stage.h"
+#include "frame/bif/bif.h"
+#include "frame/log.h"
+#include "frame/records.h"
+#include "frame/stage.h"
 
 // What a binary holds: its sections and symbols, and the representations of the program that lie in them.
 namespace kcl {

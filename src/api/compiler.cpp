@@ -4,11 +4,11 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "api/devices.h"
-#include "api/log.h"
 #include "api/phases.h"
-#include "api/record_layout.h"
-#include "api/records.h"
+#include "frame/devices.h"
+#include "frame/log.h"
+#include "frame/record_layout.h"
+#include "frame/records.h"
 
 // The life of a compiler record, and the checks that every operation makes.
 namespace kcl {

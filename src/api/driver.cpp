@@ -5,13 +5,13 @@
 #include <cstring>
 #include <memory>
 
-#include "api/bif/bif.h"
 #include "api/compiler.h"
-#include "api/devices.h"
-#include "api/log.h"
-#include "api/options.h"
 #include "api/phases.h"
-#include "api/records.h"
+#include "frame/bif/bif.h"
+#include "frame/devices.h"
+#include "frame/log.h"
+#include "frame/options.h"
+#include "frame/records.h"
 
 // The exported compile and link, and what the built-in driver shares between them.
 namespace kcl {

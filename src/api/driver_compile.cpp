@@ -9,16 +9,16 @@
 #include <string>
 #include <string_view>
 
-#include "api/bif/bif.h"
 #include "api/compiler.h"
-#include "api/devices.h"
 #include "api/driver.h"
-#include "api/log.h"
-#include "api/options.h"
 #include "api/phases.h"
-#include "api/records.h"
-#include "api/stage.h"
 #include "finalizer/hsail_stage.h"
+#include "frame/bif/bif.h"
+#include "frame/devices.h"
+#include "frame/log.h"
+#include "frame/options.h"
+#include "frame/records.h"
+#include "frame/stage.h"
 
 // The built-in driver of a compile: chooses the phases between two representations and runs them one after
 // the other.

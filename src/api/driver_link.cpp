@@ -3,8 +3,8 @@
 
 #include "api/compiler.h"
 #include "api/driver.h"
-#include "api/log.h"
 #include "api/phases.h"
+#include "frame/log.h"
 
 // The built-in driver of a link: joins the LLVM IR of several binaries in the first.
 namespace kcl {

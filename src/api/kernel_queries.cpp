@@ -1,11 +1,11 @@
 #include <algorithm>
 
-#include "api/bif/bif.h"
-#include "api/devices.h"
 #include "api/driver_call.h"
 #include "api/phases.h"
 #include "finalizer/kernel_metadata.h"
 #include "finalizer/loader_map.h"
+#include "frame/bif/bif.h"
+#include "frame/devices.h"
 
 // What a runtime asks about a kernel, the arguments that its debugger adds, and the entry that places
 // variables.

@@ -4,9 +4,9 @@
 #include <mutex>
 
 #include "api/compiler.h"
-#include "api/os.h"
 #include "api/phases.h"
-#include "api/records.h"
+#include "frame/os.h"
+#include "frame/records.h"
 #include "sc/client.h"
 
 // Loads phase libraries, and is one: kclLoader_OnLoad fills the tables of another instance.

@@ -2,7 +2,7 @@
 #include <string>
 
 #include "api/compiler.h"
-#include "api/log.h"
+#include "frame/log.h"
 
 // The older interface, each function over one or a few of the newer one.
 using namespace kcl;

@@ -1,9 +1,9 @@
 #include <new>
 
-#include "api/devices.h"
 #include "api/phases.h"
-#include "api/records.h"
-#include "api/stage.h"
+#include "frame/devices.h"
+#include "frame/records.h"
+#include "frame/stage.h"
 
 // The phases as the tables offer them. Those that need LLVM aren't part of the library yet: their stages can
 // be made, and their work ends with the phase's own error.

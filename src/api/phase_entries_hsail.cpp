@@ -1,12 +1,12 @@
 #include <string>
 
-#include "api/bif/bif.h"
 #include "api/compiler.h"
-#include "api/log.h"
-#include "api/options.h"
 #include "api/phases.h"
-#include "api/stage.h"
 #include "finalizer/hsail_stage.h"
+#include "frame/bif/bif.h"
+#include "frame/log.h"
+#include "frame/options.h"
+#include "frame/stage.h"
 
 // The HSAIL back end's entries: HSAIL text to BRIG, BRIG to device code, device code to text.
 namespace kcl {

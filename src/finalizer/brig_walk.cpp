@@ -1,18 +1,18 @@
 #include "finalizer/brig_walk.h"
 
-#include "api/bif/bif.h"
+#include "frame/bif/bif.h"
 
 namespace kivcl {
 namespace {
 
-constexpr oclBIFSymbolID kSymbols[HSAIL_ASM::BRIG_SECTION_COUNT] = {
-    BIF_SYMBOL_BRIG_STRING_TABLE, BIF_SYMBOL_BRIG_DIRECTIVES, BIF_SYMBOL_BRIG_CODE, BIF_SYMBOL_BRIG_OPERANDS,
-    BIF_SYMBOL_DEBUG_DATA};
+constexpr kcl::oclBIFSymbolID kSymbols[HSAIL_ASM::BRIG_SECTION_COUNT] = {
+    kcl::BIF_SYMBOL_BRIG_STRING_TABLE, kcl::BIF_SYMBOL_BRIG_DIRECTIVES, kcl::BIF_SYMBOL_BRIG_CODE,
+    kcl::BIF_SYMBOL_BRIG_OPERANDS, kcl::BIF_SYMBOL_DEBUG_DATA};
 
 }  // namespace
 
 BrigSymbol brigSymbol(HSAIL_ASM::BrigSectionId section) {
-  const oclBIFSymbolStruct& symbol = bifSymbol(kSymbols[section]);
+  const kcl::oclBIFSymbolStruct& symbol = kcl::bifSymbol(kSymbols[section]);
   return {symbol.gpuSection, std::string(symbol.prefix)};
 }
 

@@ -5,9 +5,9 @@
 #include <cstring>
 #include <new>
 
-#include "api/records.h"
 #include "finalizer/loader_map.h"
 #include "finalizer/sc_compile.h"
+#include "frame/records.h"
 
 // What the shader compiler calls back for: memory, files, text and the places of variables. It is built apart
 // from its clients, so no exception may reach it.

@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "api/devices.h"
 #include "finalizer/metadata.h"
+#include "frame/devices.h"
 #include "hsail_asm/names.h"
 #include "sc/emit/hwshader.h"
 #include "sc/variable_layout.h"

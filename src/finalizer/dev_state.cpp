@@ -1,7 +1,7 @@
 #include <cstdint>
 
-#include "api/options.h"
 #include "finalizer/older_sc_compile.h"
+#include "frame/options.h"
 
 // Facts about devices that the shader compiler asks its client for.
 namespace kivcl {

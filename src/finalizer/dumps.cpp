@@ -2,9 +2,9 @@
 #include <cstdlib>
 #include <string>
 
-#include "api/options.h"
-#include "api/stage.h"
 #include "finalizer/hsail_stage.h"
+#include "frame/options.h"
+#include "frame/stage.h"
 
 // Texts in files, for debugging.
 namespace kivcl::HSAIL {

@@ -4,15 +4,15 @@
 #include <sstream>
 #include <vector>
 
-#include "api/bif/bif.h"
-#include "api/log.h"
-#include "api/options.h"
-#include "api/records.h"
-#include "api/stage.h"
 #include "finalizer/brig_walk.h"
 #include "finalizer/kernel_metadata.h"
 #include "finalizer/metadata.h"
 #include "finalizer/sc_compile.h"
+#include "frame/bif/bif.h"
+#include "frame/log.h"
+#include "frame/options.h"
+#include "frame/records.h"
+#include "frame/stage.h"
 #include "hsail_asm/disasm.h"
 #include "hsail_asm/validator.h"
 
@@ -63,9 +63,9 @@ class Finalizer {
 
  private:
   void dump();
-  std::string symbolName(oclBIFSymbolID kind) const;
-  bool store(oclBIFSymbolID kind, const void* data, size_t size) const;
-  void forget(oclBIFSymbolID kind) const;
+  std::string symbolName(kcl::oclBIFSymbolID kind) const;
+  bool store(kcl::oclBIFSymbolID kind, const void* data, size_t size) const;
+  void forget(kcl::oclBIFSymbolID kind) const;
   bool storeCode();
   bool storeMetadata(const DirectiveKernel& kernel) const;
 
@@ -95,36 +95,36 @@ void Finalizer::dump() {
   dumpISA(stage_, root + "_" + name_, sc_.Disassemble());
 }
 
-std::string Finalizer::symbolName(oclBIFSymbolID kind) const {
-  const oclBIFSymbolStruct& symbol = bifSymbol(kind);
+std::string Finalizer::symbolName(kcl::oclBIFSymbolID kind) const {
+  const kcl::oclBIFSymbolStruct& symbol = kcl::bifSymbol(kind);
   // The kernels' debug data share a row with that of the program, which has the prefix.
-  return kind == BIF_SYMBOL_DEBUG_DATA ? std::string(symbol.suffix) + name_ : symbol.name(name_);
+  return kind == kcl::BIF_SYMBOL_DEBUG_DATA ? std::string(symbol.suffix) + name_ : symbol.name(name_);
 }
 
-bool Finalizer::store(oclBIFSymbolID kind, const void* data, size_t size) const {
+bool Finalizer::store(kcl::oclBIFSymbolID kind, const void* data, size_t size) const {
   return stage_.compiler->cl.insertSymbol(stage_.compiler, stage_.binary, data, size,
-                                          bifSymbol(kind).gpuSection,
+                                          kcl::bifSymbol(kind).gpuSection,
                                           symbolName(kind).c_str()) == KCL_SUCCESS;
 }
 
-void Finalizer::forget(oclBIFSymbolID kind) const {
-  stage_.compiler->cl.removeSymbol(stage_.compiler, stage_.binary, bifSymbol(kind).gpuSection,
+void Finalizer::forget(kcl::oclBIFSymbolID kind) const {
+  stage_.compiler->cl.removeSymbol(stage_.compiler, stage_.binary, kcl::bifSymbol(kind).gpuSection,
                                    symbolName(kind).c_str());
 }
 
 bool Finalizer::storeCode() {
   const std::vector<uint8_t> code = sc_.getBinary();
-  if (!store(BIF_SYMBOL_ISA_BINARY, code.data(), code.size()))
+  if (!store(kcl::BIF_SYMBOL_ISA_BINARY, code.data(), code.size()))
     return fail(stage_, "Error inserting EXE binary into ELF for " + name_ + ".");
   // They would describe the code of an earlier compile.
-  forget(BIF_SYMBOL_DEBUG_DATA);
-  forget(BIF_SYMBOL_ISA_TEXT);
+  forget(kcl::BIF_SYMBOL_DEBUG_DATA);
+  forget(kcl::BIF_SYMBOL_ISA_TEXT);
   const auto options = sc_.getMetadata();
-  if (!store(BIF_SYMBOL_ISA_METADATA, options.data(), sizeof options))
+  if (!store(kcl::BIF_SYMBOL_ISA_METADATA, options.data(), sizeof options))
     return fail(stage_, "Error inserting EXE metadata into ELF for " + name_ + ".");
   if (!isDebug_) return true;
   const std::vector<uint8_t> debugData = sc_.getDebugBinary();
-  return (!debugData.empty() && store(BIF_SYMBOL_DEBUG_DATA, debugData.data(), debugData.size())) ||
+  return (!debugData.empty() && store(kcl::BIF_SYMBOL_DEBUG_DATA, debugData.data(), debugData.size())) ||
          fail(stage_, "Error inserting debug data into ELF for " + name_ + ".");
 }
 
@@ -132,7 +132,7 @@ bool Finalizer::storeCode() {
 // the kernel's name, unless the program came as BRIG. For other programs it follows from the kernel, anew
 // each time.
 bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
-  const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_KERNEL_METADATA);
+  const kcl::oclBIFSymbolStruct& symbol = kcl::bifSymbol(kcl::BIF_SYMBOL_KERNEL_METADATA);
   size_t size = 0;
   kclError error = KCL_SUCCESS;
   const void* data = stage_.compiler->cl.extractSymbol(stage_.compiler, stage_.binary, &size,
@@ -143,7 +143,7 @@ bool Finalizer::storeMetadata(const DirectiveKernel& kernel) const {
   const kclTargetInfo& target = stage_.binary->target;
   const std::vector<uint8_t> record =
       serializeMetadata(target, describeKernel(target, kernel, sc_.kernelCode()));
-  return store(BIF_SYMBOL_KERNEL_METADATA, record.data(), record.size()) ||
+  return store(kcl::BIF_SYMBOL_KERNEL_METADATA, record.data(), record.size()) ||
          fail(stage_, "Error inserting IL metadata into ELF for " + name_ + ".");
 }
 

@@ -3,15 +3,15 @@
 #include <sstream>
 #include <vector>
 
-#include "api/bif/bif.h"
-#include "api/log.h"
-#include "api/options.h"
-#include "api/stage.h"
 #include "finalizer/brig_walk.h"
 #include "finalizer/hsail_stage.h"
 #include "finalizer/kivil_text/model.h"
 #include "finalizer/loader_map.h"
 #include "finalizer/metadata.h"
+#include "frame/bif/bif.h"
+#include "frame/log.h"
+#include "frame/options.h"
+#include "frame/stage.h"
 #include "hsail_asm/brig_io.h"
 #include "hsail_asm/debug_info.h"
 #include "hsail_asm/parser.h"
@@ -52,7 +52,7 @@ class MetadataCollector {
   bool refuse(const std::string& reason = "") const;
 
   const CompilerStage& stage_;
-  const oclBIFSymbolStruct& symbol_ = bifSymbol(BIF_SYMBOL_KERNEL_METADATA);
+  const kcl::oclBIFSymbolStruct& symbol_ = kcl::bifSymbol(kcl::BIF_SYMBOL_KERNEL_METADATA);
   std::string kernel_;
   std::string lines_;
   std::string uniqueId_ = "0";

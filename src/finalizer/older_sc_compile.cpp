@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "api/devices.h"
 #include "finalizer/older_output.h"
+#include "frame/devices.h"
 #include "support/bytes.h"
 
 namespace kivcl {

@@ -5,10 +5,10 @@
 #include <new>
 #include <utility>
 
-#include "api/log.h"
-#include "api/options.h"
-#include "api/records.h"
 #include "finalizer/client_callbacks.h"
+#include "frame/log.h"
+#include "frame/options.h"
+#include "frame/records.h"
 
 // What the compile objects of all chip generations share.
 namespace kivcl {

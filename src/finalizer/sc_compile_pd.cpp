@@ -4,11 +4,11 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "api/devices.h"
-#include "api/options.h"
-#include "api/records.h"
 #include "finalizer/client_callbacks.h"
 #include "finalizer/sc_compile.h"
+#include "frame/devices.h"
+#include "frame/options.h"
+#include "frame/records.h"
 #include "sc/emit/hwshader.h"
 #include "support/bytes.h"
 

@@ -1,9 +1,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "api/devices.h"
 #include "finalizer/kernel_metadata.h"
 #include "finalizer/metadata.h"
+#include "frame/devices.h"
 
 namespace kivcl {
 namespace {

@@ -2,7 +2,9 @@
 
 #include <string>
 
-#include "api/bif/bif.h"
+#include "frame/bif/bif.h"
+
+using namespace kcl;
 
 namespace {
 

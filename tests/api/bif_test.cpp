@@ -1,4 +1,4 @@
-#include "api/bif/bif.h"
+#include "frame/bif/bif.h"
 
 #include <gtest/gtest.h>
 
@@ -8,6 +8,8 @@
 #include <string>
 
 #include "support/bytes.h"
+
+using namespace kcl;
 
 namespace {
 

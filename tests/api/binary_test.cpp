@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "api/client.h"
-#include "api/records.h"
 #include "finalizer/kernel_metadata.h"
+#include "frame/records.h"
 
 // Binaries as a runtime handles them: through the C interface alone.
 namespace {

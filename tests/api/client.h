@@ -5,9 +5,13 @@
 #include <string>
 
 #include "kcl.h"
+#include "source_path.h"
 
 // Records as a runtime handles them: through the C interface alone.
 namespace client {
+
+inline const std::string kLibrary = buildPath("libkcl.so");
+inline const std::string kPhaseLibrary = buildPath("tests/api/libphase_library.so");
 
 struct Release {
   void operator()(kclCompiler* compiler) const { EXPECT_EQ(kclCompilerFini(compiler), KCL_SUCCESS); }

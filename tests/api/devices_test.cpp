@@ -1,4 +1,4 @@
-#include "api/devices.h"
+#include "frame/devices.h"
 
 #include <gtest/gtest.h>
 

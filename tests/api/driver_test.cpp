@@ -6,11 +6,12 @@
 #include <string>
 #include <vector>
 
-#include "api/bif/bif.h"
-#include "api/log.h"
-#include "api/options.h"
-#include "api/os.h"
-#include "api/records.h"
+#include "frame/bif/bif.h"
+#include "frame/log.h"
+#include "frame/options.h"
+#include "frame/os.h"
+#include "frame/records.h"
+#include "source_path.h"
 
 namespace {
 
@@ -65,7 +66,8 @@ class Driver : public testing::Test {
   // The library's code generator returns HSAIL text, which the driver expects only when it is told to.
   void createWithPhaseLibrary() {
     kclCompilerOptions options = {};
-    options.commonLibrary = PHASE_LIBRARY;
+    const std::string phaseLibrary = buildPath("tests/api/libphase_library.so");
+    options.commonLibrary = phaseLibrary.c_str();
     setenv("disable_brig_lowering", "1", 1);
     create(options);
     unsetenv("disable_brig_lowering");
@@ -303,7 +305,7 @@ TEST(Renderscript, TellsOfAFileThatIsNoProgram) {
   void* image = nullptr;
   size_t size = 0;
   testing::internal::CaptureStdout();
-  EXPECT_EQ(kclRenderscriptCompile(KCL_SOURCE_DIR "/README.md", &image, &size), 0);
+  EXPECT_EQ(kclRenderscriptCompile(sourcePath("README.md").c_str(), &image, &size), 0);
   EXPECT_EQ(kclRenderscriptCompile("/nowhere/x.bc", &image, &size), 0);
   EXPECT_EQ(testing::internal::GetCapturedStdout(), "An invalid binary was detected.\n\n");
 }

@@ -1,15 +1,17 @@
-#include "api/options.h"
+#include "frame/options.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <memory>
 
-#include "api/bif/bif.h"
-#include "api/option_table.h"
+#include "frame/bif/bif.h"
+#include "frame/option_table.h"
 #include "kcl.h"
 
 namespace kiv::option {
+using namespace kcl;
+
 namespace {
 
 // Every value that isn't the default, in the order of the table: "name=value name=value".

@@ -1,4 +1,4 @@
-#include "api/os.h"
+#include "frame/os.h"
 
 #include <gtest/gtest.h>
 #include <signal.h>
@@ -9,7 +9,8 @@
 #include <fstream>
 #include <vector>
 
-#include "api/threads.h"
+#include "frame/threads.h"
+#include "source_path.h"
 
 namespace kiv {
 namespace {
@@ -100,7 +101,7 @@ TEST_F(DivisionFaultHandler, GivesWayToTheProcessesOwnHandler) {
 // ---- Libraries ----
 
 TEST(Libraries, AreFoundBySeveralSpellings) {
-  const std::filesystem::path library = PHASE_LIBRARY;  // .../libphase_library.so
+  const std::filesystem::path library = buildPath("tests/api/libphase_library.so");
   const std::filesystem::path here = std::filesystem::current_path();
   std::filesystem::current_path(library.parent_path());
   const std::string folder = library.parent_path().string() + "/";

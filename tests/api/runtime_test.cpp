@@ -15,7 +15,7 @@ namespace {
 using namespace client;
 
 std::string kernelText(const std::string& name) {
-  std::ifstream file(KCL_SOURCE_DIR "/tests/kernels/" + name + ".hsail");
+  std::ifstream file(sourcePath("tests/kernels/") + name + ".hsail");
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
@@ -75,7 +75,7 @@ TEST(Runtime, GetsTheSameFromAnotherInstanceAsPhaseLibrary) {
   const std::string own = compiledImage(ownCompiler(), "saxpy");
   for (const auto phase :
        {&kclCompilerOptions::commonLibrary, &kclCompilerOptions::beLibrary, &kclCompilerOptions::scLibrary}) {
-    const Compiler compiler = compilerWith(phase, KCL_LIBRARY);
+    const Compiler compiler = compilerWith(phase, kLibrary.c_str());
     ASSERT_FALSE(compiler->be.header.builtIn && compiler->sc.header.builtIn);
     EXPECT_EQ(compiledImage(compiler, "saxpy"), own);
   }
@@ -83,7 +83,7 @@ TEST(Runtime, GetsTheSameFromAnotherInstanceAsPhaseLibrary) {
 
 // This one makes loader data of its own, but takes no HSAIL text and doesn't disassemble.
 TEST(Runtime, GetsFromTheLibraryWhatItsPhaseLibraryLacks) {
-  EXPECT_EQ(compiledImage(compilerWith(&kclCompilerOptions::commonLibrary, PHASE_LIBRARY), "saxpy"),
+  EXPECT_EQ(compiledImage(compilerWith(&kclCompilerOptions::commonLibrary, kPhaseLibrary.c_str()), "saxpy"),
             compiledImage(ownCompiler(), "saxpy"));
 }
 
@@ -119,10 +119,10 @@ void passOptions(const Compiler& compiler) {
 
 TEST(Runtime, WorksInTwoThreadsWithRecordsOfTheirOwn) {
   // The thread sanitizer doesn't know of the lock under which libraries are set up, so this one stays loaded.
-  const Compiler holder = compilerWith(&kclCompilerOptions::commonLibrary, KCL_LIBRARY);
+  const Compiler holder = compilerWith(&kclCompilerOptions::commonLibrary, kLibrary.c_str());
   std::vector<std::string> images[2];
   const auto work = [&images](int thread) {
-    for (const char* library : {"/nowhere/libphase.so", KCL_LIBRARY}) {
+    for (const char* library : {"/nowhere/libphase.so", kLibrary.c_str()}) {
       for (const std::string name : {"mandelbrot", "reduction", "private8", "int64"}) {
         const Compiler compiler = compilerWith(&kclCompilerOptions::commonLibrary, library);
         passOptions(compiler);

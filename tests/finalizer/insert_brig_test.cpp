@@ -1,6 +1,6 @@
-#include "api/stage.h"
 #include "finalizer/hsail_stage.h"
 #include "finalizer/program.h"
+#include "frame/stage.h"
 #include "hsail_asm/parser.h"
 
 TEST(InsertBrig, RefusesAnItemWithoutSize) {

@@ -1,8 +1,8 @@
 #include "finalizer/older_sc_compile.h"
 
-#include "api/devices.h"
 #include "finalizer/older_output.h"
 #include "finalizer/program.h"
+#include "frame/devices.h"
 #include "support/bytes.h"
 
 namespace {

@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
-#include "api/options.h"
 #include "finalizer/program.h"
+#include "frame/options.h"
 #include "hsail_asm/parser.h"
 #include "sc/emit/hwshader.h"
 

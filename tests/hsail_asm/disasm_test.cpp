@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "hsail_asm/parser.h"
+#include "source_path.h"
 
 using namespace HSAIL_ASM;
 
@@ -52,7 +53,7 @@ void expectEqualSections(const BrigContainer& a, const BrigContainer& b) {
 }  // namespace
 
 TEST(Disassembler, PrintsWhatTheParserReadsBack) {
-  const std::filesystem::path corpus = KCL_SOURCE_DIR "/tests/hsail_asm/corpus";
+  const std::filesystem::path corpus = sourcePath("tests/hsail_asm/corpus");
   for (const auto& entry : std::filesystem::directory_iterator(corpus)) {
     SCOPED_TRACE(entry.path());
     std::ifstream file(entry.path(), std::ios::binary);

@@ -10,6 +10,7 @@
 #include <set>
 
 #include "item_text.h"
+#include "source_path.h"
 
 using namespace HSAIL_ASM;
 
@@ -551,8 +552,7 @@ TEST(Parser, ReadsAnFbarCount) {
 // Whatever is wrong with a text, its report says something and the container can be walked.
 TEST(Parser, SurvivesDamagedTexts) {
   for (const char* name : {"control", "directives", "small_model"}) {
-    const std::string text =
-        readFile(KCL_SOURCE_DIR "/tests/hsail_asm/corpus/" + std::string(name) + ".hsail");
+    const std::string text = readFile(sourcePath("tests/hsail_asm/corpus/") + std::string(name) + ".hsail");
     for (size_t at = 0; at < text.size(); at += 11) {
       for (const std::string& damaged : {text.substr(0, at), text.substr(0, at) + text.substr(at + 1)}) {
         BrigContainer container;
@@ -589,7 +589,7 @@ TEST(Parser, TakesTimeInProportionToTheText) {
 // The corpus is what the tests of everything behind the parser use.
 TEST(Parser, CorpusHasEveryOpcodeAndKindOfItem) {
   std::set<std::string> seen;
-  for (const auto& entry : std::filesystem::directory_iterator(KCL_SOURCE_DIR "/tests/hsail_asm/corpus")) {
+  for (const auto& entry : std::filesystem::directory_iterator(sourcePath("tests/hsail_asm/corpus"))) {
     BrigContainer container;
     std::string report;
     ASSERT_TRUE(assemble(readFile(entry.path()), container, &report)) << entry.path() << report;

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "hsail_asm/parser.h"
+#include "source_path.h"
 
 using namespace HSAIL_ASM;
 
@@ -54,7 +55,7 @@ std::string inKernel(const std::string& statements) {
 }  // namespace
 
 TEST(Validator, AcceptsGoodPrograms) {
-  for (const auto& entry : std::filesystem::directory_iterator(KCL_SOURCE_DIR "/tests/hsail_asm/corpus")) {
+  for (const auto& entry : std::filesystem::directory_iterator(sourcePath("tests/hsail_asm/corpus"))) {
     std::ifstream file(entry.path());
     EXPECT_EQ(complaintOf(std::string(std::istreambuf_iterator<char>(file), {})), "") << entry.path();
   }

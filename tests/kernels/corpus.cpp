@@ -8,6 +8,7 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "source_path.h"
 #include "support/bytes.h"
 #include "wave/half.h"
 
@@ -452,7 +453,7 @@ const std::vector<CorpusKernel> kCorpus = {
 
 std::string CorpusKernel::Text() const {
   if (text) return text();
-  const std::string path = std::string(KCL_SOURCE_DIR "/tests/kernels/") + name + ".hsail";
+  const std::string path = sourcePath("tests/kernels/") + name + ".hsail";
   std::ifstream file(path);
   if (!file) throw std::runtime_error("can't read " + path);
   return {std::istreambuf_iterator<char>(file), {}};

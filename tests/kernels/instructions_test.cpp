@@ -6,6 +6,7 @@
 
 #include "kernels/compile.h"
 #include "sc/brig/hsail.h"
+#include "source_path.h"
 
 // Every arithmetic instruction of HSAIL gives the same as device code and as the program that the translation
 // makes. The instructions are those of the parser's corpus.
@@ -18,7 +19,7 @@ constexpr uint32_t kWordsOfItem = 32;
 std::vector<std::string> Instructions() {
   std::vector<std::string> instructions;
   for (const char* name : {"arithmetic", "bits", "conversions"}) {
-    std::ifstream file(std::string(KCL_SOURCE_DIR "/tests/hsail_asm/corpus/") + name + ".hsail");
+    std::ifstream file(sourcePath("tests/hsail_asm/corpus/") + name + ".hsail");
     for (std::string line; std::getline(file, line);)
       if (line.rfind("  ", 0) == 0 && line.find(';') != std::string::npos)
         instructions.push_back(line.substr(2, line.find(';') - 1));

@@ -9,6 +9,8 @@
 #include <iterator>
 #include <vector>
 
+#include "source_path.h"
+
 namespace {
 
 using Words = std::vector<uint32_t>;
@@ -40,8 +42,8 @@ class Command : public testing::TestWithParam<const char*> {
 
   // What the command writes to standard error, which is nothing exactly when it succeeds.
   std::string run(const std::string& words, const std::string& file = "k.hsail") {
-    const std::string line = "cd '" + folder_.string() + "' && '" KCL_WAVE "' " + file + " --chip " +
-                             GetParam() + " " + words + " 2>messages";
+    const std::string line = "cd '" + folder_.string() + "' && '" + buildPath("kcl-wave") + "' " + file +
+                             " --chip " + GetParam() + " " + words + " 2>messages";
     const int status = std::system(line.c_str());
     const std::string messages = read("messages");
     EXPECT_TRUE(WIFEXITED(status) && WEXITSTATUS(status) == !messages.empty()) << status << " " << messages;

@@ -4,9 +4,9 @@
 #include <memory>
 #include <new>
 
-#include "api/devices.h"
 #include "finalizer/multi_binary/encoding.h"
 #include "finalizer/older_output.h"
+#include "frame/devices.h"
 #include "sc/emit/hwshader.h"
 #include "support/bytes.h"
 

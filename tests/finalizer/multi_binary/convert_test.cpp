@@ -2,9 +2,9 @@
 
 #include <cstring>
 
-#include "api/devices.h"
 #include "finalizer/multi_binary/encoding.h"
 #include "finalizer/older_output.h"
+#include "frame/devices.h"
 #include "sc/emit/hwshader.h"
 #include "support/bytes.h"
 

@@ -5,6 +5,7 @@
 
 #include "sc/brig/hsail.h"
 #include "sc/brig/passes.h"
+#include "source_path.h"
 
 namespace {
 
@@ -127,7 +128,7 @@ TEST(BrigGraph, GraphsDoWhatTheirProgramsDo) {
 // Every operation occurs there. What can't be compiled is refused after the graph was checked.
 constexpr std::string_view kDeclared = "function &done()();";  // and called
 TEST(BrigGraph, GraphsOfTheCorpusAreSound) {
-  const std::string folder = std::string(KCL_SOURCE_DIR) + "/tests/hsail_asm/corpus/";
+  const std::string folder = sourcePath("tests/hsail_asm/corpus/");
   for (const char* name :
        {"arithmetic", "bits", "control", "conversions", "directives", "memory", "special"}) {
     std::ifstream file(folder + name + ".hsail");

@@ -1,6 +1,6 @@
-#include "api/stage.h"
+#include "frame/stage.h"
 
-#include "api/log.h"
+#include "frame/log.h"
 
 namespace kivcl {
 

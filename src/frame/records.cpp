@@ -1,8 +1,8 @@
-#include "api/records.h"
+#include "frame/records.h"
 
 #include <cstdlib>
 
-#include "api/options.h"
+#include "frame/options.h"
 
 // Allocators, binary options and capabilities of the records.
 namespace kcl {

@@ -3,7 +3,9 @@
 #include <iomanip>
 #include <iostream>
 
-#include "api/bif/bif.h"
+#include "frame/bif/bif.h"
+
+namespace kcl {
 
 // What a developer sees of a container: the image as it would be written, and the pieces behind it.
 
@@ -37,8 +39,8 @@ std::string_view sectionType(uint32_t type) {
 }
 
 std::string_view dataType(uint32_t sectionType) {
-  if (sectionType == kcl::elf::kSymbolTable) return "ELF_T_SYM";
-  return sectionType == kcl::elf::kNote ? "ELF_T_NOTE" : "ELF_T_BYTE";
+  if (sectionType == elf::kSymbolTable) return "ELF_T_SYM";
+  return sectionType == elf::kNote ? "ELF_T_NOTE" : "ELF_T_BYTE";
 }
 
 // Every flag word goes by these names, whatever its bits mean.
@@ -57,11 +59,11 @@ std::string flagNames(uint64_t flags) {
 
 class Dump {
  public:
-  Dump(const kcl::ElfImage& image, const std::vector<uint8_t>& file, std::ostream& out)
-      : image_(image), file_(file), out_(out), header_(kcl::decodeElfHeader(file.data(), image.format())) {
+  Dump(const ElfImage& image, const std::vector<uint8_t>& file, std::ostream& out)
+      : image_(image), file_(file), out_(out), header_(decodeElfHeader(file.data(), image.format())) {
     for (uint32_t i = 0; i < image.sectionCount(); ++i) {
       const size_t at = header_.sectionHeaderOffset + size_t{i} * header_.sectionHeaderSize;
-      sections_.push_back(kcl::decodeElfSectionHeader(file.data() + at, image.format()));
+      sections_.push_back(decodeElfSectionHeader(file.data() + at, image.format()));
     }
   }
 
@@ -80,7 +82,7 @@ class Dump {
 
   void printHeader() {
     out_ << "Elf Header:\n\tPointer: " << static_cast<const void*>(&image_) << " Magic: ";
-    for (size_t i = 0; i < kcl::elf::kIdentSize; ++i) out_ << int{file_[i]} << ' ';
+    for (size_t i = 0; i < elf::kIdentSize; ++i) out_ << int{file_[i]} << ' ';
     out_ << "\n\tType: " << header_.type << "\n\tMachine: " << header_.machine
          << "\n\tVersion: " << header_.version << "\n\tStart Address: " << header_.entry
          << "\n\tPHDR File Offset: " << header_.programHeaderOffset
@@ -94,7 +96,7 @@ class Dump {
 
   void printSectionHeaders() {
     for (uint32_t i = 0; i < sections_.size(); ++i) {
-      const kcl::ElfSectionHeader& section = sections_[i];
+      const ElfSectionHeader& section = sections_[i];
       out_ << "SHeader:  " << std::setw(12) << ' ' << section.name << ' ' << sectionType(section.type) << ' '
            << section.address << ' ' << section.offset << ' ' << section.size << ' ' << section.link << ' '
            << section.info << ' ' << section.alignment << ' ' << section.entrySize
@@ -118,17 +120,17 @@ class Dump {
     columns("Buffer", "Align", "Size", "Offset", "Type", "Version", "Section ");
     out_ << std::setw(15) << "Flags\n";
     for (uint32_t i = 1; i < sections_.size(); ++i) {
-      for (const kcl::ElfPiece& piece : piecesOf(i)) printPiece(i, piece);
+      for (const ElfPiece& piece : piecesOf(i)) printPiece(i, piece);
     }
   }
 
   // Each symbol and each name of the image's tables counts as a piece.
-  std::vector<kcl::ElfPiece> piecesOf(uint32_t index) const {
+  std::vector<ElfPiece> piecesOf(uint32_t index) const {
     const bool isSymbols = index == image_.symbolTable();
     if (!isSymbols && index != image_.nameTable() && index != image_.symbolNameTable())
       return image_.section(index).pieces;
-    std::vector<kcl::ElfPiece> pieces;
-    const kcl::ElfSectionHeader& table = sections_[index];
+    std::vector<ElfPiece> pieces;
+    const ElfSectionHeader& table = sections_[index];
     for (uint64_t at = 0; at < table.size; at += pieces.back().size) {
       const uint8_t* entry = file_.data() + table.offset + at;
       const size_t size = isSymbols ? table.entrySize : std::strlen(reinterpret_cast<const char*>(entry)) + 1;
@@ -137,24 +139,24 @@ class Dump {
     return pieces;
   }
 
-  void printPiece(uint32_t index, const kcl::ElfPiece& piece) {
-    const kcl::ElfSectionHeader& section = sections_[index];
+  void printPiece(uint32_t index, const ElfPiece& piece) {
+    const ElfSectionHeader& section = sections_[index];
     out_ << static_cast<const void*>(&piece);
     columns(static_cast<const void*>(piece.data), section.alignment, piece.size, piece.offset,
             dataType(section.type), 1, pointerTo(index));
     out_ << ' ' << std::setw(15) << "" << '\n';
     if (index == image_.symbolTable()) printSymbol(piece);
-    if (section.type == kcl::elf::kStringTable) printStrings(piece);
+    if (section.type == elf::kStringTable) printStrings(piece);
   }
 
-  void printSymbol(const kcl::ElfPiece& piece) {
-    const kcl::ElfSymbolEntry entry = kcl::decodeElfSymbol(piece.data, image_.format());
+  void printSymbol(const ElfPiece& piece) {
+    const ElfSymbolEntry entry = decodeElfSymbol(piece.data, image_.format());
     out_ << ' ' << entry.name << ' ' << int{entry.info} << ' ' << int{entry.other} << ' ' << entry.section
          << ' ' << entry.value << ' ' << entry.size << ' ' << static_cast<const void*>(piece.data) << ' '
          << std::setw(20) << image_.symbol(static_cast<uint32_t>(piece.offset / piece.size)).name << '\n';
   }
 
-  void printStrings(const kcl::ElfPiece& piece) {
+  void printStrings(const ElfPiece& piece) {
     const std::string_view text(reinterpret_cast<const char*>(piece.data), piece.size);
     for (size_t at = 0; at < text.size();) {
       const std::string_view string = text.substr(at, text.find('\0', at) - at);
@@ -165,11 +167,11 @@ class Dump {
 
   const void* pointerTo(uint32_t section) const { return &image_.section(section); }
 
-  const kcl::ElfImage& image_;
+  const ElfImage& image_;
   const std::vector<uint8_t>& file_;
   std::ostream& out_;
-  const kcl::ElfFileHeader header_;
-  std::vector<kcl::ElfSectionHeader> sections_;
+  const ElfFileHeader header_;
+  std::vector<ElfSectionHeader> sections_;
 };
 
 }  // namespace
@@ -190,3 +192,5 @@ void bifbase::dump() const {
   Dump(image_, *file, out).print();
   out << '\n';
 }
+
+}  // namespace kcl

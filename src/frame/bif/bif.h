@@ -13,6 +13,7 @@
 
 // BIF, the container of every representation of a program: an ELF image whose sections have fixed names and
 // whose symbols name the pieces that belong to a kernel or to the program.
+namespace kcl {
 
 // ---- Sections ----
 
@@ -204,7 +205,7 @@ class bifbase {
   uint32_t getSectionDesc(kclSection section) const;  // its index in the image; 0: absent
   uint32_t newSection(kclSection section);
   uint32_t findSymbol(kclSection section, std::string_view name) const;
-  const void* symbolData(const kcl::ElfSymbol& symbol) const;
+  const void* symbolData(const ElfSymbol& symbol) const;
   bool hasSymbols(uint32_t section) const;
 
   bool canMoveSymbols() const;
@@ -216,7 +217,7 @@ class bifbase {
   void convertSections(const BifSymbolTable& from, const BifSymbolTable& to, bool cpu);
 
   Memory memory_;
-  kcl::ElfImage image_;
+  ElfImage image_;
 };
 
 // Walks the symbols in the order of the table:
@@ -237,7 +238,7 @@ class SymbolIter {
   size_t size() const { return symbol().size; }
 
  private:
-  const kcl::ElfSymbol& symbol() const { return container_->image_.symbol(index_); }
+  const ElfSymbol& symbol() const { return container_->image_.symbol(index_); }
 
   const bifbase* container_;
   uint32_t index_;
@@ -261,3 +262,5 @@ class bif30 : public bifbase {
  public:
   explicit bif30(const bifbase& source);
 };
+
+}  // namespace kcl

@@ -1,11 +1,13 @@
 #include <algorithm>
 
-#include "api/bif/bif.h"
+#include "frame/bif/bif.h"
 #include "support/text.h"
+
+namespace kcl {
 
 // The sections of a container, and how each layout names its symbols.
 
-using namespace kcl::elf;
+using namespace elf;
 
 const std::array<BifSection, KCL_SECTION_NONE> kBifSections = {{
     {".llvmir", 1, kProgramBits, 0, "ASIC-independent LLVM IR"},
@@ -106,8 +108,7 @@ std::string oclBIFSymbolStruct::name(std::string_view kernel) const {
 
 std::optional<std::string_view> oclBIFSymbolStruct::kernelOf(std::string_view name) const {
   const size_t affixes = prefix.size() + suffix.size();
-  if (name.size() < affixes || !kcl::startsWith(name, prefix) || !kcl::endsWith(name, suffix))
-    return std::nullopt;
+  if (name.size() < affixes || !startsWith(name, prefix) || !endsWith(name, suffix)) return std::nullopt;
   return name.substr(prefix.size(), name.size() - affixes);
 }
 
@@ -117,3 +118,5 @@ const oclBIFSymbolStruct* BifSymbolTable::find(oclBIFSymbolID kind) const {
 }
 
 const oclBIFSymbolStruct& bifSymbol(oclBIFSymbolID kind) { return kRows30[kind]; }
+
+}  // namespace kcl

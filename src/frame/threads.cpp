@@ -1,9 +1,9 @@
-#include "api/threads.h"
+#include "frame/threads.h"
 
 #include <csignal>
 #include <utility>
 
-#include "api/os.h"
+#include "frame/os.h"
 
 namespace kiv {
 

@@ -1,4 +1,4 @@
-#include "api/os.h"
+#include "frame/os.h"
 
 #include <dlfcn.h>
 #include <pthread.h>

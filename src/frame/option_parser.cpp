@@ -3,8 +3,8 @@
 #include <limits>
 #include <optional>
 
-#include "api/option_table.h"
-#include "api/options.h"
+#include "frame/option_table.h"
+#include "frame/options.h"
 
 // Reads option strings. Words end at blanks; other white space is part of a word.
 namespace kiv::option {

@@ -5,13 +5,14 @@
 
 #include "kcl.h"
 
-class bifbase;
 namespace kiv::option {
 class Options;
 }
 
 // Small services around the records that cross the interface, whichever layout a record has.
 namespace kcl {
+
+class bifbase;
 
 // Who allocates for a record: its callback, or malloc and free where it has none.
 kclAllocCallback kclutAlloc(const kclCompilerOptions* options);

@@ -1,9 +1,9 @@
-#include "api/options.h"
+#include "frame/options.h"
 
 #include <algorithm>
 #include <iterator>
 
-#include "api/option_table.h"
+#include "frame/option_table.h"
 
 // The option record: its defaults, its values by name, and what the driver adds.
 namespace kiv::option {

@@ -1,4 +1,4 @@
-#include "api/bif/bif.h"
+#include "frame/bif/bif.h"
 
 #include <algorithm>
 #include <array>
@@ -6,6 +6,8 @@
 #include <cstring>
 
 #include "support/bytes.h"
+
+namespace kcl {
 
 // The container's memory, sections, notes and header.
 
@@ -15,17 +17,17 @@ constexpr uint16_t kFirstGpuMachine = 1001, kLastGpuMachine = 1035;
 constexpr uint16_t kFirstCpuMachine = 2001, kLastCpuMachine = 2016;
 
 // Notes hold their sizes in the byte order of the image.
-uint32_t inOrderOf(const kcl::ElfImage& image, uint32_t word) {
-  return image.format().byteOrder == kcl::ElfByteOrder::kLittle ? word : __builtin_bswap32(word);
+uint32_t inOrderOf(const ElfImage& image, uint32_t word) {
+  return image.format().byteOrder == ElfByteOrder::kLittle ? word : __builtin_bswap32(word);
 }
 
 bool isElfFormat(uint8_t elfClass, uint8_t elfEncoding) {
   return elfClass >= 1 && elfClass <= 2 && elfEncoding >= 1 && elfEncoding <= 2;
 }
 
-kcl::ElfFormat elfFormat(uint8_t elfClass, uint8_t elfEncoding) {
+ElfFormat elfFormat(uint8_t elfClass, uint8_t elfEncoding) {
   if (!isElfFormat(elfClass, elfEncoding)) return {};
-  return {static_cast<kcl::ElfClass>(elfClass), static_cast<kcl::ElfByteOrder>(elfEncoding)};
+  return {static_cast<ElfClass>(elfClass), static_cast<ElfByteOrder>(elfEncoding)};
 }
 
 }  // namespace
@@ -67,10 +69,10 @@ bifbase::~bifbase() = default;
 
 // Each section gets memory of its own: callers take its contents for records, or for a text that ends.
 bool bifbase::InitRaw(const void* image, size_t size) {
-  std::optional<kcl::ElfImage> opened = kcl::ElfImage::read(image, size);
+  std::optional<ElfImage> opened = ElfImage::read(image, size);
   if (!opened) return false;
   for (uint32_t i = 1; i < opened->sectionCount(); ++i) {
-    for (kcl::ElfPiece& piece : opened->section(i).pieces) {
+    for (ElfPiece& piece : opened->section(i).pieces) {
       piece.data = static_cast<const uint8_t*>(memory_.keep(piece.data, piece.size));
       if (!piece.data) return false;
     }
@@ -84,7 +86,7 @@ void bifbase::InitElf() {
   if (!image_.nameTable()) image_.setNameTable(newSection(KCL_SECTION_SHSTRTAB));
   if (image_.symbolNameTable()) return;
   uint32_t names = image_.findSection(kBifSections[KCL_SECTION_STRTAB].name);
-  if (!names || image_.section(names).type != kcl::elf::kStringTable) names = newSection(KCL_SECTION_STRTAB);
+  if (!names || image_.section(names).type != elf::kStringTable) names = newSection(KCL_SECTION_STRTAB);
   if (!image_.symbolTable()) image_.setSymbolTable(newSection(KCL_SECTION_SYMTAB));
   image_.section(image_.symbolTable()).link = names;
 }
@@ -123,7 +125,7 @@ const void* bifbase::getSection(kclSection section, size_t* size) {
   *size = 0;
   const uint32_t index = getSectionDesc(section);
   if (!index) return nullptr;
-  std::vector<kcl::ElfPiece>& pieces = image_.section(index).pieces;
+  std::vector<ElfPiece>& pieces = image_.section(index).pieces;
   if (!isTable(section) && pieces.empty()) return nullptr;
   if (isTable(section) || pieces.size() > 1 || pieces[0].offset != 0) {
     const std::vector<uint8_t> contents = image_.contents(index);
@@ -155,7 +157,7 @@ bool bifbase::addNote(const char* name, const void* description, uint32_t nameSi
                       uint32_t descriptionSize) {
   if (nameSize == 0 && descriptionSize == 0) return false;
   if ((nameSize != 0 && !name) || (descriptionSize != 0 && !description)) return false;
-  kcl::ByteWriter record;
+  ByteWriter record;
   record.write(inOrderOf(image_, nameSize));
   record.write(inOrderOf(image_, descriptionSize));
   record.write(uint32_t{0});  // type
@@ -173,7 +175,7 @@ const void* bifbase::getNote(const char* name, size_t* size) {
   size_t notesSize = 0;
   const void* notes = getSection(KCL_SECTION_NOTE, &notesSize);
   *size = 0;
-  kcl::ByteReader reader(notes, notesSize);
+  ByteReader reader(notes, notesSize);
   while (reader.remaining() != 0) {
     const uint32_t nameSize = inOrderOf(image_, reader.read<uint32_t>());
     const uint32_t descriptionSize = inOrderOf(image_, reader.read<uint32_t>());
@@ -236,7 +238,9 @@ void bifbase::detectBIFVersion() {
   uint16_t number = 0;
   uint32_t platform = BIF_PLATFORM_30;
   getTarget(&number, &platform);
-  const bool is21 = image_.type == kcl::elf::kTypeRelocatable || image_.type == kcl::elf::kTypeExecutable;
+  const bool is21 = image_.type == elf::kTypeRelocatable || image_.type == elf::kTypeExecutable;
   const bool is30 = platform == BIF_PLATFORM_30 && !isHsail2x();
   version_ = is30 ? BIF_VERSION_30 : is21 ? BIF_VERSION_21 : BIF_VERSION_20;
 }
+
+}  // namespace kcl

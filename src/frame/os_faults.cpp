@@ -5,8 +5,8 @@
 
 #include <atomic>
 
-#include "api/os.h"
-#include "api/threads.h"
+#include "frame/os.h"
+#include "frame/threads.h"
 
 // What happens to the process when the library is loaded, above all to its integer divisions that fault.
 namespace kiv::Os {

@@ -1,4 +1,4 @@
-#include "api/option_table.h"
+#include "frame/option_table.h"
 
 // The summary of options, written from their table.
 namespace kiv::option {

@@ -1,9 +1,9 @@
-#include "api/log.h"
+#include "frame/log.h"
 
 #include <cstring>
 #include <limits>
 
-#include "api/records.h"
+#include "frame/records.h"
 
 // The build log lies in memory from the compiler record's callback.
 namespace kcl {

@@ -3,7 +3,9 @@
 #include <new>
 #include <optional>
 
-#include "api/bif/bif.h"
+#include "frame/bif/bif.h"
+
+namespace kcl {
 
 // The conversions between the layouts. A conversion works on the new container's own copy of the image. It
 // throws std::bad_alloc when there is no memory for an item, which would otherwise keep its old name.
@@ -74,7 +76,7 @@ bool bifbase::moveSection(kclSection from, kclSection to, const std::string& nam
     if (!addSymbol(to, name.c_str(), contents, size)) throw std::bad_alloc();
     return removeSection(from);
   }
-  kcl::ElfSymbol symbol{name, 0, size, kcl::elf::kFunction, 0, getSectionDesc(to)};
+  ElfSymbol symbol{name, 0, size, elf::kFunction, 0, getSectionDesc(to)};
   image_.addSymbol(std::move(symbol));
   return true;
 }
@@ -83,7 +85,7 @@ bool bifbase::moveSection(kclSection from, kclSection to, const std::string& nam
 std::vector<std::pair<std::string, std::string>> bifbase::collectOrigSymbols() const {
   std::vector<std::pair<std::string, std::string>> symbols;
   for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
-    const kcl::ElfSymbol& symbol = image_.symbol(i);
+    const ElfSymbol& symbol = image_.symbol(i);
     if (symbol.name.empty() || symbol.section >= image_.sectionCount()) continue;
     symbols.emplace_back(image_.section(symbol.section).name, symbol.name);
   }
@@ -125,10 +127,10 @@ void bifbase::convertSections(const BifSymbolTable& from, const BifSymbolTable& 
 bool bifbase::canMoveSymbols() const {
   uint64_t held = 0;
   for (uint32_t i = 1; i < image_.sectionCount(); ++i)
-    for (const kcl::ElfPiece& piece : image_.section(i).pieces) held += piece.size;
-  uint64_t room = kcl::largestGrowth(held);
+    for (const ElfPiece& piece : image_.section(i).pieces) held += piece.size;
+  uint64_t room = largestGrowth(held);
   for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
-    const kcl::ElfSymbol& symbol = image_.symbol(i);
+    const ElfSymbol& symbol = image_.symbol(i);
     if (!symbolData(symbol)) continue;
     if (symbol.size > room) return false;
     room -= symbol.size;
@@ -146,7 +148,7 @@ void bifbase::convertItems(const BifSymbolTable& from, const BifSymbolTable& to)
 void bifbase::convertBIF30To20() {
   const uint16_t machine = image_.machine;
   convertItems(kBif30Symbols, kBif2xSymbols);
-  setType(kcl::elf::kTypeNone);
+  setType(elf::kTypeNone);
 
   const bool isKivil = machine == kMachineKivil || machine == kMachineKivil64;
   if (!isCpu(machine) && !isKivil) return;  // 2.x has no number for these; the header stays as in 3.0
@@ -169,7 +171,7 @@ void bifbase::convertBIF2XTo30() {
   uint32_t platform = BIF_PLATFORM_30;
   getTarget(&number, &platform);
   if (platform != BIF_PLATFORM_30) {
-    const bool is32Bit = getType() == kcl::elf::kTypeRelocatable;
+    const bool is32Bit = getType() == elf::kTypeRelocatable;
     const bool isGpu = platform == BIF_PLATFORM_2X_GPU;
     const char* arch = isGpu ? "kivil" : is32Bit ? "x86" : "x86-64";
     const char* chip = isGpu ? kChips[number].data() : cpuName(number);
@@ -181,7 +183,7 @@ void bifbase::convertBIF2XTo30() {
 
 bif20::bif20(const bifbase& source) : bifbase(source) {
   if (!failed_ && version_ == BIF_VERSION_30) convertBIF30To20();
-  setType(kcl::elf::kTypeNone);
+  setType(elf::kTypeNone);
   version_ = BIF_VERSION_20;
 }
 
@@ -189,7 +191,7 @@ bif20::bif20(const bifbase& source) : bifbase(source) {
 bif21::bif21(const bifbase& source) : bifbase(source) {
   if (!failed_ && version_ == BIF_VERSION_30) convertBIF30To20();
   if (version_ != BIF_VERSION_21) {
-    setType(isSection(KCL_SECTION_TEXT) ? kcl::elf::kTypeExecutable : kcl::elf::kTypeRelocatable);
+    setType(isSection(KCL_SECTION_TEXT) ? elf::kTypeExecutable : elf::kTypeRelocatable);
   }
   version_ = BIF_VERSION_21;
 }
@@ -198,3 +200,5 @@ bif30::bif30(const bifbase& source) : bifbase(source) {
   if (!failed_ && version_ != BIF_VERSION_30) convertBIF2XTo30();
   version_ = BIF_VERSION_30;
 }
+
+}  // namespace kcl

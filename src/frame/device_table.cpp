@@ -1,6 +1,6 @@
 #include <iterator>
 
-#include "api/devices.h"
+#include "frame/devices.h"
 
 // Every chip that the library knows. Binaries store a chip as the number of its row, so rows never move.
 namespace kcl {

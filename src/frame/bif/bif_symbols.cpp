@@ -1,14 +1,16 @@
 #include <algorithm>
 
-#include "api/bif/bif.h"
+#include "frame/bif/bif.h"
 #include "support/bytes.h"
+
+namespace kcl {
 
 // The container's symbols: named stretches of its sections.
 
 uint32_t bifbase::findSymbol(kclSection section, std::string_view name) const {
   if (section >= KCL_SECTION_NONE) return 0;
   for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
-    const kcl::ElfSymbol& symbol = image_.symbol(i);
+    const ElfSymbol& symbol = image_.symbol(i);
     if (symbol.name != name || symbol.section == 0 || symbol.section >= image_.sectionCount()) continue;
     if (image_.section(symbol.section).name == kBifSections[section].name) return i;
   }
@@ -16,10 +18,10 @@ uint32_t bifbase::findSymbol(kclSection section, std::string_view name) const {
 }
 
 // A symbol's data lies in one piece: pieces are appended whole, and nothing is cut out that a symbol covers.
-const void* bifbase::symbolData(const kcl::ElfSymbol& symbol) const {
+const void* bifbase::symbolData(const ElfSymbol& symbol) const {
   if (symbol.section >= image_.sectionCount()) return nullptr;
-  for (const kcl::ElfPiece& piece : image_.section(symbol.section).pieces) {
-    if (symbol.value >= piece.offset && kcl::fits(symbol.value - piece.offset, symbol.size, piece.size)) {
+  for (const ElfPiece& piece : image_.section(symbol.section).pieces) {
+    if (symbol.value >= piece.offset && fits(symbol.value - piece.offset, symbol.size, piece.size)) {
       return piece.data + (symbol.value - piece.offset);
     }
   }
@@ -50,11 +52,11 @@ bool bifbase::addSymbol(kclSection section, const char* name, const void* data, 
   uint32_t index = getSectionDesc(section);
   if (!index) index = newSection(section);
   const BifSection& row = kBifSections[section];
-  kcl::ElfSymbol symbol;
+  ElfSymbol symbol;
   symbol.name = name;
   symbol.value = size != 0 ? image_.append(index, copy, size, row.alignment) : 0;
   symbol.size = size;
-  symbol.info = (row.flags & kcl::elf::kExecutable) != 0 ? kcl::elf::kFunction : kcl::elf::kObject;
+  symbol.info = (row.flags & elf::kExecutable) != 0 ? elf::kFunction : elf::kObject;
   symbol.section = index;
   image_.addSymbol(std::move(symbol));
   return true;
@@ -73,7 +75,7 @@ bool bifbase::removeSymbol(kclSection section, const char* name) {
 kclSection bifbase::getSectionID(const char* name) const {
   if (!name) return KCL_SECTION_NONE;
   for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
-    const kcl::ElfSymbol& symbol = image_.symbol(i);
+    const ElfSymbol& symbol = image_.symbol(i);
     if (symbol.name != name || symbol.section >= image_.sectionCount()) continue;
     const auto* row = std::find_if(kBifSections.begin(), kBifSections.end(), [&](const BifSection& each) {
       return each.name == image_.section(symbol.section).name;
@@ -85,3 +87,5 @@ kclSection bifbase::getSectionID(const char* name) const {
 
 SymbolIter bifbase::symbol_begin() const { return {*this, 1}; }
 SymbolIter bifbase::symbol_end() const { return {*this, image_.symbolCount()}; }
+
+}  // namespace kcl

@@ -1,0 +1,9 @@
+# LLVM 14, linked statically and without any of its code generators. Whatever includes its headers links `llvm`.
+find_package(LLVM 14 REQUIRED CONFIG HINTS /usr/lib/llvm-14)
+
+llvm_map_components_to_libnames(components
+  asmprinter bitreader bitwriter codegen instcombine ipo irreader linker mc scalaropts selectiondag target
+  transformutils vectorize)
+add_library(llvm INTERFACE)
+target_include_directories(llvm SYSTEM INTERFACE ${LLVM_INCLUDE_DIRS})
+target_link_libraries(llvm INTERFACE ${components})
