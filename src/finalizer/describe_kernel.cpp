@@ -3,7 +3,7 @@
 #include "finalizer/metadata.h"
 #include "frame/devices.h"
 #include "hsail_asm/names.h"
-#include "sc/emit/hwshader.h"
+#include "kcl_shader.h"
 #include "sc/variable_layout.h"
 #include "support/bytes.h"
 
@@ -37,11 +37,11 @@ uint32_t typeCode(unsigned type, unsigned bits) {
 }
 
 uint64_t sizeOf(const DirectiveVariable& variable) {
-  return std::max<uint64_t>(variable.dim(), 1) * SCVariableTypeSize(variable.type());
+  return std::max<uint64_t>(variable.dim(), 1) * sc::SCVariableTypeSize(variable.type());
 }
 
 uint32_t ArgumentList::place(const DirectiveVariable& variable) {
-  const uint32_t naturalAlignment = SCVariableTypeAlignment(variable.type());
+  const uint32_t naturalAlignment = sc::SCVariableTypeAlignment(variable.type());
   const uint64_t offset = kcl::alignUp(end_, std::max<uint32_t>({naturalAlignment, variable.align(), 1}));
   end_ = offset + sizeOf(variable);
   return static_cast<uint32_t>(offset);

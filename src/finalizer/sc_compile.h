@@ -144,7 +144,7 @@ class scCompileImpl {
   void* copyOutput(std::string_view content);
 
   const std::unique_ptr<scStateBase> state_;
-  CompilerExternal* instance_ = nullptr;  // null when the shader compiler refuses to serve
+  sc::CompilerExternal* instance_ = nullptr;  // null when the shader compiler refuses to serve
   std::string buildLog_;
 
  private:

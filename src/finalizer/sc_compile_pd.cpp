@@ -9,7 +9,7 @@
 #include "frame/devices.h"
 #include "frame/options.h"
 #include "frame/records.h"
-#include "sc/emit/hwshader.h"
+#include "kcl_shader.h"
 #include "support/bytes.h"
 
 // Compiles kernels for the chips of the PD family and those after it.

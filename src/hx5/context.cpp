@@ -5,6 +5,8 @@
 #include "hx5/disasm.h"
 #include "hx5/hx5.h"
 
+namespace hx5 {
+
 const char* hx5_version() { return "internal"; }
 
 std::unique_ptr<hx5_state> hx5_new() {
@@ -58,3 +60,5 @@ std::optional<std::string> hx5_disasm_inst(hx5_state& ctx, const uint32_t words[
     print_line(ctx, hx5_get_isa(asics[ctx.asic].backend).decode(words[0], words[1]), base, address, flags);
   });
 }
+
+}  // namespace hx5

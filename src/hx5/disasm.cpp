@@ -3,6 +3,8 @@
 
 #include <cstdio>
 
+namespace hx5 {
+
 const hx5_listing_rules& hx5_get_listing_rules(hx5_backend backend) {
   constexpr auto bits = [](auto... numbers) { return ((uint64_t{1} << numbers) | ...); };
   static constexpr hx5_listing_rules all[] = {
@@ -172,3 +174,5 @@ void print_shader(hx5_state& ctx, hx5_vm& image, const shader_to_print& shader) 
   print_code(ctx, image, shader);
   bprintf(ctx.out, "end\n");
 }
+
+}  // namespace hx5

@@ -2,6 +2,8 @@
 #include "hx5/hx5.h"
 #include "hx5/isa.h"
 
+namespace hx5 {
+
 // How the generations' listings differ, beyond what their tables tell.
 struct hx5_listing_rules {
   uint64_t sop1_ends;  // opcodes after which the code doesn't go on, a bit for each
@@ -34,3 +36,5 @@ void print_line(hx5_state&, const hx5_inst&, uint64_t base, uint64_t address, ui
 void print_inst(hx5_text&, const hx5_inst&, uint64_t base, uint64_t address);
 // The name of the word that lies so many words behind the shader's first; negative before it.
 void print_label(hx5_text&, int64_t offset);
+
+}  // namespace hx5

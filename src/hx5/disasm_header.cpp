@@ -3,6 +3,7 @@
 
 #include "hx5/disasm.h"
 
+namespace hx5 {
 namespace {
 
 class header {
@@ -99,3 +100,5 @@ void print_header(hx5_state& ctx, int type, uint32_t flags) {
   if (type != HX5_NO_TYPE) bprintf(ctx.out, "  type(%cS)\n", letter_of(type));
   header(ctx, type).print(flags);
 }
+
+}  // namespace hx5

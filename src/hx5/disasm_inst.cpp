@@ -3,6 +3,7 @@
 
 #include "hx5/disasm.h"
 
+namespace hx5 {
 namespace {
 
 using E = hx5_enc;
@@ -524,3 +525,5 @@ class inst_printer {
 void print_inst(hx5_text& out, const hx5_inst& inst, uint64_t base, uint64_t address) {
   inst_printer(out, inst, base, address).print();
 }
+
+}  // namespace hx5

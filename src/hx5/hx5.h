@@ -19,6 +19,7 @@
 //   std::optional<std::string> text = hx5_disasm(*ctx, code, 0, "main", HX5_CS, {}, count, HX5_DISASM_SWEEP);
 //
 // Contexts share nothing but constant tables: each thread may use its own.
+namespace hx5 {
 
 // ---- Chips ----
 
@@ -230,3 +231,5 @@ void bcmt(hx5_text&, std::string_view text, std::string_view prefix, std::string
           std::string_view suffix);
 // Hands the text out and starts a new one.
 std::string bget(hx5_text&);
+
+}  // namespace hx5

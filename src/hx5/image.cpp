@@ -3,6 +3,8 @@
 
 #include "hx5/hx5.h"
 
+namespace hx5 {
+
 static constexpr uint64_t segment_step = 64;
 
 hx5_vm hx5_vm_new_fill(hx5_fill_fn fill) { return {{}, std::move(fill)}; }
@@ -63,3 +65,5 @@ uint32_t hx5_vm_read(hx5_vm& image, uint64_t address) {
 void hx5_vm_write(hx5_vm& image, uint64_t address, uint32_t value) {
   *hx5_vm_find(image, address, true) = value;
 }
+
+}  // namespace hx5

@@ -17,6 +17,7 @@
 //
 //   const hx5_opcode_rec* add = isa.find_opcode("v_add_f32");
 //   isa.bits(add->encoding, hx5_field::VDST).put(5);
+namespace hx5 {
 
 // Encodings in the order of the tables; no generation has all. SDWA and DPP aren't encodings but the extra
 // words of VOP1, VOP2 and VOPC instructions: they are here so that their fields can be looked up.
@@ -505,3 +506,5 @@ const hx5_isa& hx5_get_isa(hx5_backend);
 
 // False when the opcode needs a capability that the chip lacks.
 bool hx5_opcode_asic_compatible(const hx5_opcode_rec&, const asic_entry&);
+
+}  // namespace hx5

@@ -4,6 +4,8 @@
 
 #include "hx5/hx5.h"
 
+namespace hx5 {
+
 static void write(hx5_state& ctx, char kind, std::string_view tag, std::string_view message) {
   *ctx.messages << ctx.error_header << '*' << kind << ',' << tag << ": " << message << std::endl;
 }
@@ -45,3 +47,5 @@ bool hx5_set_option(hx5_state& ctx, std::string_view name, std::optional<std::st
 }
 
 void hx5_set_error_header(hx5_state& ctx, std::string text) { ctx.error_header = std::move(text); }
+
+}  // namespace hx5

@@ -6,6 +6,8 @@
 
 #include "hx5/hx5.h"
 
+namespace hx5 {
+
 static void append(hx5_text& out, std::string_view text) {
   out.text += text;
   size_t newline = text.rfind('\n');
@@ -49,3 +51,5 @@ void bcmt(hx5_text& out, std::string_view text, std::string_view prefix, std::st
 }
 
 std::string bget(hx5_text& out) { return std::exchange(out, {}).text; }
+
+}  // namespace hx5

@@ -4,16 +4,20 @@
 #include <cstdint>
 #include <cstdio>
 
+#include "kcl_shader.h"
+
 // What crosses the border between the shader compiler and its client: the entry points in their table, the
 // records that they take, and the codes that they return. Clients include this and nothing else of the shader
 // compiler.
 //
-//   SCExportTable sc;
-//   SCGetExportFunctions(&sc);
-//   CompilerExternal* handle = sc.create(&interface, &caps, 0);
-//   _E_SC_RETURNCODE code = sc.compileBRIG(handle, &source, &output);
+//   SCExportTable table;
+//   SCGetExportFunctions(&table);
+//   sc::CompilerExternal* handle = table.create(&interface, &caps, 0);
+//   _E_SC_RETURNCODE code = table.compileBRIG(handle, &source, &output);
 
+namespace sc {
 class CompilerExternal;
+}
 
 #define SC_OFFSET(record, field, bytes) \
   static_assert(offsetof(record, field) == bytes, #record "::" #field " has to stay in its place")
@@ -33,24 +37,6 @@ enum _E_SC_RETURNCODE : int32_t {
   E_SC_UNSUPPORTED_INSTRUCTION = 28,
   E_SC_NO_SUCH_DIRECTIVE = 29,
   // The others have only a text: see SCGetErrorMessage.
-};
-
-// Instruction sets, as SCGetInstructionSet numbers them. The lower ones are those of older chips.
-enum E_SC_INSTRUCTION_SET_ : uint32_t {
-  E_SC_INSTRUCTION_SET_UNKNOWN = 0,
-  E_SC_INSTRUCTION_SET_VESSA = 11,
-  E_SC_INSTRUCTION_SET_SABREL = 12,
-  E_SC_INSTRUCTION_SET_BRIMMEL = 13,
-  E_SC_INSTRUCTION_SET_QUOR = 14,
-};
-
-enum SCShaderStage : uint32_t {
-  SC_STAGE_VERTEX = 0,
-  SC_STAGE_PIXEL = 1,
-  SC_STAGE_GEOMETRY = 2,
-  SC_STAGE_COMPUTE = 3,
-  SC_STAGE_HULL = 4,
-  SC_STAGE_DOMAIN = 5,
 };
 
 enum SCOption : int {
@@ -194,11 +180,6 @@ SC_OFFSET(_SC_SRCBRIG, code, 264);
 SC_OFFSET(_SC_SRCBRIG, kernelDirective, 276);
 static_assert(sizeof(_SC_SRCBRIG) == 280);
 
-// A bit for each of 256 constants.
-struct _SC_CONSTANTUSAGE {
-  uint32_t words[8];
-};
-
 struct SCSourceIntConstant {
   int32_t count;
   int32_t loopStart;
@@ -240,97 +221,17 @@ SC_OFFSET(_SC_SRCSHADER, tokens, 216);
 SC_OFFSET(_SC_SRCSHADER, fConstantsAvailable, 0xe4);
 static_assert(sizeof(_SC_SRCSHADER) == 336);
 
-// Counts of a finished shader.
-struct SingleShaderStats {
-  uint32_t instructions;
-  uint32_t vectorRegisters;
-  uint32_t reserved0[6];
-  uint32_t vectorAlu;
-  uint32_t vectorMemory;
-  uint32_t dataShare;
-  uint32_t exports;
-  uint32_t scalar;
-  uint32_t reserved1;
-  uint32_t scalarRegisters;
-  uint32_t reserved2[5];
-};
-SC_OFFSET(SingleShaderStats, vectorAlu, 32);
-SC_OFFSET(SingleShaderStats, scalarRegisters, 56);
-static_assert(sizeof(SingleShaderStats) == 80);
-
-// Constants that the shader defines, and those that the compiler made. Floats are kept as their bits.
-struct SCDefinedConstant {
-  uint32_t number;
-  uint32_t x, y, z, w;
-};
-struct SCInternalConstant {
-  uint32_t number;
-  uint32_t component;
-  uint32_t sourceType;
-  uint32_t reserved0;
-  uint32_t sourceNumber;
-  uint32_t reserved1;
-  uint32_t value;
-  uint32_t reserved2[4];
-};
-static_assert(sizeof(SCInternalConstant) == 44);
-
-// The head that the output records of all chips and stages share. The client supplies the record.
-struct _SC_HWSHADER {
-  uint32_t recordSize;
-  SingleShaderStats statistics;
-  uint32_t reserved0;
-  // Lists of floats, integers and booleans, in the client's memory.
-  uint32_t internalConstantCapacities[3];
-  uint32_t internalConstantCounts[3];
-  SCInternalConstant* internalConstants[3];
-  uint32_t definedConstantCapacities[3];
-  uint32_t definedConstantCounts[3];
-  SCDefinedConstant* definedConstants[3];
-  const void* tables;
-  uint32_t tablesSize;
-  _SC_CONSTANTUSAGE fConstantUsage;
-  _SC_CONSTANTUSAGE bConstantUsage;
-  _SC_CONSTANTUSAGE iConstantUsage;
-  _SC_CONSTANTUSAGE fArrayConstantUsage;
-  uint32_t reserved2[8];
-  uint32_t shaderStage;
-  uint32_t instructionSet;
-  // A bit for each slot.
-  uint32_t texResourceUsage[8];
-  uint32_t fetch4ResourceUsage[8];
-  uint32_t uavResourceUsage[32];
-  uint32_t uavReadOnlyUsage[32];
-  uint32_t texSamplerUsage;
-  uint32_t constBufUsage;
-  uint32_t reserved3[443];
-};
-SC_OFFSET(_SC_HWSHADER, internalConstantCapacities, 88);
-SC_OFFSET(_SC_HWSHADER, internalConstantCounts, 0x64);
-SC_OFFSET(_SC_HWSHADER, internalConstants, 0x70);
-SC_OFFSET(_SC_HWSHADER, definedConstantCapacities, 136);
-SC_OFFSET(_SC_HWSHADER, definedConstantCounts, 0x94);
-SC_OFFSET(_SC_HWSHADER, definedConstants, 0xa0);
-SC_OFFSET(_SC_HWSHADER, tables, 184);
-SC_OFFSET(_SC_HWSHADER, fConstantUsage, 0xc4);
-SC_OFFSET(_SC_HWSHADER, shaderStage, 356);
-SC_OFFSET(_SC_HWSHADER, instructionSet, 360);
-SC_OFFSET(_SC_HWSHADER, uavResourceUsage, 428);
-SC_OFFSET(_SC_HWSHADER, uavReadOnlyUsage, 556);
-SC_OFFSET(_SC_HWSHADER, texSamplerUsage, 0x2ac);
-static_assert(sizeof(_SC_HWSHADER) == 2464);
-
 // ---- entry points ----
 
 using SCPrintCallback = int32_t (*)(void* client, const char* prefix, const char* format, va_list arguments);
 
 struct SCExportTable {
-  CompilerExternal* (*create)(const _SC_SC2CLIENT_INTERFACE*, const _SC_CLIENT2SC_CAPS*, int);
-  _E_SC_RETURNCODE (*destroy)(CompilerExternal*);
-  _E_SC_RETURNCODE (*compileShader)(CompilerExternal*, const _SC_SRCSHADER*, _SC_HWSHADER*);
-  _E_SC_RETURNCODE (*compileBRIG)(CompilerExternal*, const _SC_SRCBRIG*, _SC_HWSHADER*);
+  sc::CompilerExternal* (*create)(const _SC_SC2CLIENT_INTERFACE*, const _SC_CLIENT2SC_CAPS*, int);
+  _E_SC_RETURNCODE (*destroy)(sc::CompilerExternal*);
+  _E_SC_RETURNCODE (*compileShader)(sc::CompilerExternal*, const _SC_SRCSHADER*, _SC_HWSHADER*);
+  _E_SC_RETURNCODE (*compileBRIG)(sc::CompilerExternal*, const _SC_SRCBRIG*, _SC_HWSHADER*);
   _E_SC_RETURNCODE(*mergeShaderPair)
-  (CompilerExternal*, const _SC_SRCSHADER*, const _SC_SRCSHADER*, _SC_HWSHADER*);
+  (sc::CompilerExternal*, const _SC_SRCSHADER*, const _SC_SRCSHADER*, _SC_HWSHADER*);
   void (*dumpILShader)(void* client, const void* tokens, uint32_t count, SCPrintCallback);
   _E_SC_RETURNCODE (*compileShaderPair)(void*);
   uint32_t (*getInstructionSet)(uint32_t family, uint32_t revision);
@@ -347,7 +248,7 @@ struct SCExportTable {
   (void* client, const void* tokens, uint32_t count, void* (*allocate)(void* client, uint32_t size), int,
    void* result);
   const char* (*getErrorMessage)(uint32_t code);
-  _E_SC_RETURNCODE (*trimMemory)(CompilerExternal*);
+  _E_SC_RETURNCODE (*trimMemory)(sc::CompilerExternal*);
 };
 static_assert(sizeof(SCExportTable) == 144);
 
@@ -357,11 +258,11 @@ _E_SC_RETURNCODE SCCheckCompatibility(uint32_t version, uint32_t tableSize);
 _E_SC_RETURNCODE SCGetExportFunctions(SCExportTable* table);
 
 // Null when the interface lacks a function that has to be there, or memory ends.
-CompilerExternal* SCCreate(const _SC_SC2CLIENT_INTERFACE* interface, const _SC_CLIENT2SC_CAPS* caps);
-_E_SC_RETURNCODE SCDestroy(CompilerExternal* handle);
-_E_SC_RETURNCODE SCCompileBRIG(CompilerExternal* handle, const _SC_SRCBRIG* source, _SC_HWSHADER* output);
+sc::CompilerExternal* SCCreate(const _SC_SC2CLIENT_INTERFACE* interface, const _SC_CLIENT2SC_CAPS* caps);
+_E_SC_RETURNCODE SCDestroy(sc::CompilerExternal* handle);
+_E_SC_RETURNCODE SCCompileBRIG(sc::CompilerExternal* handle, const _SC_SRCBRIG* source, _SC_HWSHADER* output);
 // Gives back what a handle keeps between compiles.
-_E_SC_RETURNCODE SCTrimMemory(CompilerExternal* handle);
+_E_SC_RETURNCODE SCTrimMemory(sc::CompilerExternal* handle);
 uint32_t SCGetInstructionSet(uint32_t family, uint32_t revision);
 // Options are bits in four words; the rest of the 128 has no meaning yet.
 int SCGetSCOption(const uint32_t* words, int option);
@@ -369,8 +270,9 @@ void SCSetSCOption(uint32_t* words, int option, int on);
 const char* SCGetErrorMessage(uint32_t code);
 
 // The older road, from token streams. The compiler behind a handle compiles none of them and reports success.
-_E_SC_RETURNCODE SCCompileShader(CompilerExternal* handle, const _SC_SRCSHADER* source, _SC_HWSHADER* output);
-_E_SC_RETURNCODE SCMergeShaderPair(CompilerExternal* handle, const _SC_SRCSHADER* first,
+_E_SC_RETURNCODE SCCompileShader(sc::CompilerExternal* handle, const _SC_SRCSHADER* source,
+                                 _SC_HWSHADER* output);
+_E_SC_RETURNCODE SCMergeShaderPair(sc::CompilerExternal* handle, const _SC_SRCSHADER* first,
                                    const _SC_SRCSHADER* second, _SC_HWSHADER* output);
 _E_SC_RETURNCODE SCCompileShaderPair(void* pair);
 
@@ -384,5 +286,3 @@ void SCDumpHwFetchShader(void* client, const void* code, uint32_t size, uint32_t
                          const SCPrintCallback* print);
 void SCDumpHwShaderRaw();  // prints nothing
 }
-
-// Built in: entry_points.cpp

@@ -6,6 +6,7 @@
 
 // The bytes that the shader compiler gives variables of BRIG's types. A client that describes a kernel's
 // arguments has to count the same.
+namespace sc {
 
 inline uint32_t SCVariableTypeSize(uint32_t type) {
   if (type != Brig::BRIG_TYPE_SAMP && type != Brig::BRIG_TYPE_ROIMG && type != Brig::BRIG_TYPE_RWIMG)
@@ -20,3 +21,5 @@ inline uint32_t SCVariableTypeAlignment(uint32_t type) {
       type == Brig::BRIG_TYPE_SAMP || type == Brig::BRIG_TYPE_ROIMG || type == Brig::BRIG_TYPE_RWIMG;
   return isHandle ? 16 : SCVariableTypeSize(type);
 }
+
+}  // namespace sc

@@ -20,14 +20,16 @@
 
 #include "bench/shapes.h"
 #include "hsail_asm/parser.h"
+#include "kcl_shader.h"
 #include "kernels/corpus.h"
 #include "sc/brig/passes.h"
-#include "sc/core/pass_list.h"
-#include "sc/emit/hwshader.h"
-#include "sc/emit/shader_info.h"
+#include "sc/driver/pass_list.h"
+#include "sc/emit/stage_info.h"
 #include "sc/ir/cfg.h"
 #include "sc/sc_test.h"
 #include "wave.h"
+
+using namespace sc;
 
 namespace {
 
@@ -87,7 +89,7 @@ void CountSpillCode(const SCCFG& cfg, int32_t firstId, Measurement* result) {
     }
 }
 
-// The same steps as in CompilerBase::Compile.
+// The same steps as in CompileKernel.
 Measurement Compile(HSAIL_ASM::BrigContainer& program, TargetChip chip, const Limits& limits) {
   held = mostHeld = 0;
   Measurement result;

@@ -1,6 +1,6 @@
 #include "finalizer/metadata.h"
 #include "finalizer/program.h"
-#include "sc/emit/hwshader.h"
+#include "kcl_shader.h"
 #include "support/bytes.h"
 
 // What a runtime learns of a kernel.

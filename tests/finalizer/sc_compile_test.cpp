@@ -5,7 +5,7 @@
 #include "finalizer/program.h"
 #include "frame/options.h"
 #include "hsail_asm/parser.h"
-#include "sc/emit/hwshader.h"
+#include "kcl_shader.h"
 
 using namespace HSAIL_ASM;
 

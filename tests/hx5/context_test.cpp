@@ -4,6 +4,8 @@
 
 #include "hx5/hx5.h"
 
+using namespace hx5;
+
 namespace {
 
 TEST(Context, SelectsChips) {

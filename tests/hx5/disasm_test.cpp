@@ -7,6 +7,8 @@
 #include "hx5/hx5.h"
 #include "hx5/isa.h"
 
+using namespace hx5;
+
 namespace {
 
 // A context whose messages are kept.

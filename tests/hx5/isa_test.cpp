@@ -4,6 +4,8 @@
 
 #include <string>
 
+using namespace hx5;
+
 namespace {
 
 using E = hx5_enc;

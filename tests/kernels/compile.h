@@ -2,10 +2,12 @@
 #include <string>
 #include <vector>
 
+#include "kcl_shader.h"
 #include "kernels/corpus.h"
 #include "sc/core/compiler.h"
-#include "sc/emit/hwshader.h"
 #include "wave.h"
+
+using namespace sc;
 
 // A program whose kernel stores one number for each work-item. The body finds the work-item's number in $s0
 // and leaves its result in $s1.

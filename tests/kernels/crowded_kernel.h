@@ -7,6 +7,8 @@
 #include "kernels/corpus.h"
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 // Writes kernels at random that need many registers at once: values of one, two and four dwords, arguments
 // that are the same for all work-items, and conditions. They live through ifs, loops, jumps and calls of
 // functions that are as crowded, and all count for the result.

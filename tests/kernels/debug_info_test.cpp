@@ -9,6 +9,8 @@
 #include "kernels/compile.h"
 #include "sc/emit/device_code.h"
 
+using namespace sc;
+
 // What debuggers get, as readelf understands it.
 
 namespace {

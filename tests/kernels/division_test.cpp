@@ -6,6 +6,8 @@
 #include "kernels/compile.h"
 #include "sc/lower/arithmetic.h"
 
+using namespace sc;
+
 // The chips neither divide nor find exact roots. The code that does it for them gives what the host gives.
 
 namespace {

@@ -8,6 +8,8 @@
 #include "sc/brig/hsail.h"
 #include "source_path.h"
 
+using namespace sc;
+
 // Every arithmetic instruction of HSAIL gives the same as device code and as the program that the translation
 // makes. The instructions are those of the parser's corpus.
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "kcl_shader.h"
 #include "sc/client.h"
-#include "sc/emit/hwshader.h"
 #include "support/bytes.h"
 
 struct LibraryTarget {

@@ -4,6 +4,8 @@
 #include "kernels/random_kernel.h"
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 // Device code computes the same as the program that the translation makes, for kernels written at random.
 
 namespace {

@@ -5,6 +5,8 @@
 #include "kernels/compile.h"
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 // Kernels with many bytes and halves alive at a time: on Brimmel several of them share a register.
 
 namespace {

@@ -5,6 +5,8 @@
 #include "kernels/corpus.h"
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 // The validator accepts the kernels, and they compute the right numbers as the compiler's first stage leaves
 // them. What goes wrong later is the fault of a later pass.
 

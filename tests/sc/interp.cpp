@@ -6,6 +6,8 @@
 #include "sc/ir/print.h"
 #include "sc/target/target_info.h"
 
+using namespace sc;
+
 // ---- memory ----
 
 uint64_t IRMemory::Allocate(size_t bytes) {

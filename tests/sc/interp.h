@@ -10,6 +10,8 @@
 #include "sc/ir/cfg.h"
 #include "sc/ir/inst_classes.h"
 
+using namespace sc;
+
 // Runs IR on the host, so that tests can compare what a program does before and after a pass. It takes graphs
 // as the BRIG translator leaves them (blocks full of labels), with edges, in SSA form, and with regions,
 // until wave control flow is generated. Every work-item runs by itself, up to the next barrier.

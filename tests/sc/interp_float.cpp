@@ -7,6 +7,8 @@
 #include "sc/target/target_info.h"
 #include "wave/half.h"
 
+using namespace sc;
+
 // What float operations and conversions compute.
 
 namespace {

@@ -5,6 +5,8 @@
 #include "sc/ir/parse.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 // Runs a program that leaves its result in global memory at vt0:8, which every work-item finds in v0 and v1.

@@ -7,6 +7,8 @@
 #include "sc/interp.h"
 #include "sc/ir/print.h"
 
+using namespace sc;
+
 // Code behind wave control flow: the lanes of a wave share one place in the program, and EXEC says who takes
 // part. Scalar registers are kept with every work-item, all with the same value.
 

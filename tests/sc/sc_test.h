@@ -8,6 +8,8 @@
 #include "sc/core/compiler.h"
 #include "sc/target/target_info.h"
 
+using namespace sc;
+
 // A client of the shader compiler that counts its memory and can run out of it.
 struct TestClient {
   std::map<uint32_t, uint64_t> variables;  // addresses of the program's global variables, by directive

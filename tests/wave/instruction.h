@@ -7,6 +7,8 @@
 
 namespace wave {
 
+using namespace hx5;
+
 struct Instruction;
 using Step = void (*)(Wave&, const Instruction&);
 

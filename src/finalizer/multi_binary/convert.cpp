@@ -7,7 +7,7 @@
 #include "finalizer/multi_binary/encoding.h"
 #include "finalizer/older_output.h"
 #include "frame/devices.h"
-#include "sc/emit/hwshader.h"
+#include "kcl_shader.h"
 #include "support/bytes.h"
 
 // Turns encodings into the output records of the shader compiler.

@@ -3,6 +3,8 @@
 
 #include "hx5/hx5.h"
 
+namespace hx5 {
+
 const std::array<asic_entry, 16> asics = {{
     {"PD", hx5_backend::PD, 64, true, false, false},
     {"VESSA", hx5_backend::PD, 64, true, false, false},
@@ -66,3 +68,5 @@ int asic_capbyname(int asic, std::string_view capability) {
     if (capability == row.name) return asic_capbyid(asic, row.id);
   return -1;
 }
+
+}  // namespace hx5

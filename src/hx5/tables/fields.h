@@ -1,8 +1,10 @@
 #pragma once
 #include "hx5/tables/tables.h"
 
+namespace hx5 {
+
 // Bit fields that lie in the same place on all four generations.
-namespace hx5_tables {
+namespace tables {
 
 using E = hx5_enc;
 using B = hx5_field;
@@ -62,4 +64,6 @@ constexpr field_row common_fields[] = {
     {E::FLAT, B::VDST, {56, 8}},
 };
 
-}  // namespace hx5_tables
+}  // namespace tables
+
+}  // namespace hx5

@@ -5,9 +5,11 @@
 
 #include "hx5/tables/tables.h"
 
+namespace hx5 {
+
 const hx5_isa& hx5_get_isa(hx5_backend backend) {
-  static constexpr hx5_isa all[] = {hx5_isa(hx5_tables::pd), hx5_isa(hx5_tables::ox),
-                                    hx5_isa(hx5_tables::wlx8), hx5_isa(hx5_tables::wlx81)};
+  static constexpr hx5_isa all[] = {hx5_isa(tables::pd), hx5_isa(tables::ox), hx5_isa(tables::wlx8),
+                                    hx5_isa(tables::wlx81)};
   return all[static_cast<size_t>(backend)];
 }
 
@@ -64,7 +66,7 @@ const hx5_opcode_rec* hx5_isa::find_opcode(std::string_view name) const {
 
 const hx5_operand_rec* hx5_isa::get_operand(hx5_enc encoding, hx5_enc native, hx5_sen sen,
                                             hx5_opf_set flags) const {
-  using hx5_tables::form_key;
+  using tables::form_key;
   uint32_t key = form_key(encoding, native, sen);
   auto row = std::lower_bound(t_.operands.begin(), t_.operands.end(), key,
                               [](const hx5_operand_rec& r, uint32_t k) { return form_key(r) < k; });
@@ -139,3 +141,5 @@ bool hx5_opcode_asic_compatible(const hx5_opcode_rec& opcode, const asic_entry& 
          (asic.large_ds_read || !opcode.opf.has(hx5_opf::ASIC_LARGE_DS_READ)) &&
          (asic.legacy_log || !opcode.opf.has(hx5_opf::ASIC_LEGACY_LOG));
 }
+
+}  // namespace hx5

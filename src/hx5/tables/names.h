@@ -1,8 +1,10 @@
 #pragma once
 #include "hx5/isa.h"
 
+namespace hx5 {
+
 // Names of registers, constants and formats, each table by value.
-namespace hx5_tables {
+namespace tables {
 
 // An older generation's table with more rows, each at the place of its value.
 template <size_t N, size_t M>
@@ -278,4 +280,6 @@ constexpr auto wlx81_img_data_format = renamed(img_data_format, {{"IMG_DATA_FORM
                                                                  {"IMG_DATA_FORMAT_ETC2_RG", 27},
                                                                  {"IMG_DATA_FORMAT_ETC2_RGBA1", 28}});
 
-}  // namespace hx5_tables
+}  // namespace tables
+
+}  // namespace hx5

@@ -5,6 +5,7 @@
 
 #include "hx5/tables/tables.h"
 
+namespace hx5 {
 namespace {
 
 using optional_value = std::optional<uint32_t>;
@@ -90,7 +91,7 @@ optional_value either(optional_value first, More... more) {
 }  // namespace
 
 optional_value hx5_isa::lookup(hx5_nametree tree, std::string_view name) const {
-  using hx5_tables::rows;
+  using tables::rows;
   // Of hardware registers and messages, which listings write in capitals.
   auto find_message = [&](std::string_view n) {
     return either(find(names(hx5_enum::hw_reg), n), find(names(hx5_enum::msg), n),
@@ -127,3 +128,5 @@ optional_value hx5_isa::lookup(hx5_nametree tree, std::string_view name) const {
   }
   return {};
 }
+
+}  // namespace hx5

@@ -3,7 +3,9 @@
 #include "hx5/tables/names.h"
 #include "hx5/tables/tables.h"
 
-namespace hx5_tables {
+namespace hx5 {
+
+namespace tables {
 namespace {
 
 using F = hx5_opf;
@@ -104,4 +106,6 @@ constexpr hx5_isa_tables ox = {
     {},
 };
 
-}  // namespace hx5_tables
+}  // namespace tables
+
+}  // namespace hx5

@@ -4,6 +4,7 @@
 #include "hx5/isa.h"
 
 // What the instruction sets are made of, and how their constant indexes come about.
+namespace hx5 {
 
 struct hx5_isa_tables {
   using fields = std::array<std::array<hx5_bits, hx5_num_field>, hx5_num_enc>;
@@ -43,7 +44,7 @@ struct hx5_isa_tables {
   hx5_rows<register_field> register_fields;  // by name
 };
 
-namespace hx5_tables {
+namespace tables {
 
 template <class T, size_t N>
 constexpr hx5_rows<T> rows(const std::array<T, N>& a) {
@@ -168,4 +169,6 @@ constexpr hx5_opf_set types(operand_type d, operand_type s0 = NO, operand_type s
 
 extern const hx5_isa_tables pd, ox, wlx8, wlx81;
 
-}  // namespace hx5_tables
+}  // namespace tables
+
+}  // namespace hx5

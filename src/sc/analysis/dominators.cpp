@@ -6,6 +6,7 @@
 
 #include "sc/core/compiler.h"
 
+namespace sc {
 namespace {
 
 SCBlock::TreeLinks& Links(SCBlock* block, bool post) { return post ? block->postDom : block->dom; }
@@ -202,3 +203,5 @@ SCBlock* SCDomInquirer::FindLCA(SCBlock* a, SCBlock* b) const {
   }
   return a;
 }
+
+}  // namespace sc

@@ -7,6 +7,7 @@
 //   SCDominator(cfg).CalcDom();                   // fills SCBlock::dom
 //   SCDomInquirer inquirer(cfg, false);
 //   if (inquirer.DominatesFast(a, b)) ...
+namespace sc {
 
 class SCDominator {
  public:
@@ -65,4 +66,4 @@ class SCDomInquirer {
   Vector<Place> places_;  // by block id
 };
 
-// Built in: dominators.cpp
+}  // namespace sc

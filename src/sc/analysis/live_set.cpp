@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+namespace sc {
+
 uint32_t LiveSet::LowerBound(uint32_t n) const {
   return static_cast<uint32_t>(std::lower_bound(few_.begin(), few_.end(), n) - few_.begin());
 }
@@ -192,3 +194,5 @@ uint32_t LiveSet::FirstFrom(uint32_t n) const {
   }
   return 32 * i + static_cast<uint32_t>(__builtin_ctz(word));
 }
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/core/bitset.h"
 #include "sc/core/vector.h"
 
+namespace sc {
+
 // A set of numbers below a fixed limit. Most are nearly empty and a few are large, so a set begins as a
 // sorted list and becomes an array of bits when the list would take more room. It never turns back.
 class LiveSet {
@@ -90,4 +92,4 @@ class LiveSetIterator {
   uint32_t next_ = 0;  // the smallest number still to come
 };
 
-// Built in: live_set.cpp
+}  // namespace sc

@@ -8,6 +8,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/subr_descriptor.h"
 
+namespace sc {
+
 CFRegion* SCFindEnclosingIf(const SCBlock* block) {
   CFRegion* region = block->IsIfHeader() ? block->region->parent : block->region;
   while (region && !region->IsIf()) region = region->parent;
@@ -162,3 +164,5 @@ void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<SCPressure>* pressures) {
   for (const SCBlock* block : cfg->blocks)
     (*pressures)[block->id] = {scalars.blocks[block->id], vectors.blocks[block->id]};
 }
+
+}  // namespace sc

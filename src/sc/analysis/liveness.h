@@ -5,6 +5,7 @@
 // Which values are needed where, found by walking the blocks of a function backwards until nothing changes.
 // What a value is, the adapter says: BuildLiveness serves the register allocator's ranges, its spill slots,
 // and the registers of a program that is not yet allocated.
+namespace sc {
 
 // What the solver finds for a block.
 struct SCBlockLiveness {
@@ -50,5 +51,4 @@ struct SCPressure {
 };
 void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<SCPressure>* pressures);
 
-// Built in: liveness_solver.h (BuildLiveness; include it where you instantiate), liveness.cpp (the rest).
-// standalone_liveness.h has the adapter for programs that are not yet allocated.
+}  // namespace sc

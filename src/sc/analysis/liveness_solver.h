@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/analysis/liveness.h"
 
+namespace sc {
+
 // How BuildLiveness does its work. See liveness.h for what an adapter has.
 template <class Adapter>
 class Liveness {
@@ -167,3 +169,5 @@ template <class Adapter>
 void BuildLiveness(Adapter& adapter) {
   Liveness<Adapter>(adapter).Solve();
 }
+
+}  // namespace sc

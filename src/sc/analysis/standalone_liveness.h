@@ -2,6 +2,8 @@
 #include "sc/analysis/liveness.h"
 #include "sc/core/hash.h"
 
+namespace sc {
+
 // Serves BuildLiveness with the scalar or the vector registers of a function that is not yet allocated. A
 // unit is one 32-bit register. Physical registers are units by their numbers; behind them come the values
 // that are read outside their block or by phis. Other values have no units.
@@ -65,4 +67,4 @@ class StandaloneLivenessAdapter {
   LiveSet* wholeQuadUnits_ = nullptr;
 };
 
-// Built in: liveness.cpp
+}  // namespace sc

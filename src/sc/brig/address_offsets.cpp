@@ -4,6 +4,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // Moves constants that are added to addresses of group and private memory into the accesses, which add them
 // for nothing. Their sum doesn't wrap around, so the rest of the address must not be negative.
 
@@ -113,3 +115,5 @@ void SCFoldAddressOffsets(SCCFG* cfg) {
   for (SCInst* access : accesses)
     if (const SCInst* sum = GetFoldableSum(access); !signs.MayBeNegative(sum)) Fold(access, sum);
 }
+
+}  // namespace sc

@@ -3,6 +3,8 @@
 
 #include "sc/ir/inst_classes.h"
 
+namespace sc {
+
 class LazyOperand;
 
 enum AnyOperandKind : uint8_t {
@@ -119,4 +121,4 @@ struct Addr {
   uint64_t offset = 0;           // added to the base or pointer
 };
 
-// Built in: operands.cpp
+}  // namespace sc

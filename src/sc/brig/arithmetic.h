@@ -3,6 +3,7 @@
 
 // Arithmetic on values of one scalar type. Plain instructions apply it to their operands, packed ones to each
 // element. All of these give the last instruction.
+namespace sc {
 
 using ArithmeticSources = AnyOperand[3];
 
@@ -60,4 +61,4 @@ class BrigRoundScope {
 // The handler of opcodes that do the above on their operands.
 void Arithmetic(BrigTranslator& t, HSAIL_ASM::Inst inst);
 
-// Built in: integer_arithmetic.cpp, float_arithmetic.cpp, conversions.cpp (half floats)
+}  // namespace sc

@@ -1,6 +1,8 @@
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Atomic operations on global, group and flat memory.
@@ -168,3 +170,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kAtomicHandlers = kRows;
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include "sc/brig/handlers.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Logic, shifts, fields of bits and counting.
@@ -280,3 +282,5 @@ AnyOperand BrigTranslator::GenBitMask32(const AnyOperand& offset, const AnyOpera
   if (offset.IsImmed() && width.IsImmed()) return ((1u << LowBits(width, 32)) - 1) << LowBits(offset, 32);
   return GenOp(op::v_bfm_b32, width, offset);
 }
+
+}  // namespace sc

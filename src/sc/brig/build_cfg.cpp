@@ -2,6 +2,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // Makes blocks and edges from labels and branches.
 
 namespace {
@@ -213,3 +215,5 @@ void SCBuildCFG(SCCFG* cfg) {
   RemoveDeadBlocks(cfg);
   SplitCriticalEdges(cfg);
 }
+
+}  // namespace sc

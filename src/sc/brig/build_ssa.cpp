@@ -4,6 +4,8 @@
 #include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
 
+namespace sc {
+
 // Gives every value one definition: finds who writes and reads each register, places phis, renames.
 
 namespace {
@@ -331,3 +333,5 @@ void SCBuildSSA(SCCFG* cfg) {
   }
   symbols.Unlink();
 }
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/ir/subr_descriptor.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Calls, and the frames of the functions that are called. Arguments and results lie in registers.
@@ -185,3 +187,5 @@ void BrigTranslator::SetupFunctionCalls() {
     symbols.LeaveFunction();
   }
 }
+
+}  // namespace sc

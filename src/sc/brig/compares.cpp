@@ -4,6 +4,8 @@
 #include "sc/brig/handlers.h"
 #include "sc/brig/packed_elements.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // `cmp` and `cmov`.
@@ -198,3 +200,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kCompareHandlers = kRows;
+
+}  // namespace sc

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+namespace sc {
 namespace {
 
 // As far as 32 bits tell.
@@ -125,3 +126,5 @@ bool ControlDirectivesManager::IsMaxFlatWorkgroupSize(uint32_t* size) const {
   }
   return true;
 }
+
+}  // namespace sc

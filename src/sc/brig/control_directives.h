@@ -1,38 +1,7 @@
 #pragma once
-#include <cstddef>
-#include <cstdint>
+#include "kcl_shader.h"
 
-// Which of the record's fields are set.
-enum HsaControl : uint64_t {
-  HSACONTROL_BREAK_EXCEPTIONS = 1u << 0,
-  HSACONTROL_DETECT_EXCEPTIONS = 1u << 1,
-  HSACONTROL_MAX_DYNAMIC_GROUP_SIZE = 1u << 2,
-  HSACONTROL_MAX_FLAT_GRID_SIZE = 1u << 3,
-  HSACONTROL_MAX_FLAT_WORKGROUP_SIZE = 1u << 4,
-  HSACONTROL_REQUESTED_WORKGROUPS_PER_CU = 1u << 5,
-  HSACONTROL_REQUIRED_GRID_SIZE = 1u << 6,
-  HSACONTROL_REQUIRED_WORKGROUP_SIZE = 1u << 7,
-  HSACONTROL_REQUIRED_DIM = 1u << 8,
-  HSACONTROL_NO_PARTIAL_WORKGROUPS = 1u << 9,
-};
-
-// What a kernel promises about its dispatches, as it stands in the kernel's code header.
-struct hsa_control_directives_t {
-  uint64_t enabled;  // HSACONTROL_ bits
-  uint16_t enable_break_exceptions;
-  uint16_t enable_detect_exceptions;
-  uint32_t max_dynamic_group_size;
-  uint32_t max_flat_grid_size;
-  uint32_t max_flat_workgroup_size;
-  uint32_t requested_workgroups_per_cu;
-  uint32_t required_grid_size[3];
-  uint32_t required_workgroup_size[3];
-  uint8_t required_dim;
-  uint8_t reserved[59];
-};
-static_assert(offsetof(hsa_control_directives_t, required_grid_size) == 28);
-static_assert(offsetof(hsa_control_directives_t, required_dim) == 52);
-static_assert(sizeof(hsa_control_directives_t) == 112);
+namespace sc {
 
 // Collects a kernel's promises and draws conclusions from them. The questions answer false for what the
 // kernel leaves open, and set the value only when they answer true. Dimensions count from 0.
@@ -69,4 +38,4 @@ class ControlDirectivesManager {
   hsa_control_directives_t record_ = {};
 };
 
-// Built in: control_directives.cpp
+}  // namespace sc

@@ -2,6 +2,8 @@
 #include "sc/ir/subr_descriptor.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Branches, barriers and system calls.
@@ -115,3 +117,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kControlFlowHandlers = kRows;
+
+}  // namespace sc

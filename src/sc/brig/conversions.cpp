@@ -5,6 +5,8 @@
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // `cvt`, between all scalar types.
@@ -431,3 +433,5 @@ constexpr BrigHandler kRows[] = {BrigHandler::Of<Cvt>(BRIG_OPCODE_CVT)};
 }  // namespace
 
 const BrigHandlers kConversionHandlers = kRows;
+
+}  // namespace sc

@@ -3,6 +3,8 @@
 #include "sc/brig/handlers.h"
 #include "sc/brig/passes.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // From an opcode to its handler.
@@ -40,3 +42,5 @@ void visitOpcode_gen(BrigTranslator& t, Inst inst) {
   static const HandlerTable kHandlers = CollectHandlers();
   kHandlers[PlaceOf(inst.opcode())](t, inst);
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Ids, sizes and pointers that a work-item may ask for.
@@ -110,3 +112,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kDispatchQueryHandlers = kRows;
+
+}  // namespace sc

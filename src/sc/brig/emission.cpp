@@ -3,6 +3,8 @@
 #include "sc/brig/translator.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // How handlers write instructions.
 
 // ---- one instruction ----
@@ -205,3 +207,5 @@ AnyOperand BrigTranslator::GenAddrValue(const Addr& addr) {
   if (offset.IsImmed(0)) return base;
   return GenOpWithCarry(VTemp(size), op::v_add_i32, op::v_addc_u32, base, offset);
 }
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include "sc/brig/handlers.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // The vendor's operations. Most are one instruction of the chip.
@@ -106,3 +108,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kExtensionHandlers = kRows;
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Arithmetic that only floats have, their roundings, and half floats.
@@ -321,3 +323,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kFloatArithmeticHandlers = kRows;
+
+}  // namespace sc

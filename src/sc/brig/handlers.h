@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/brig/translator.h"
 
+namespace sc {
+
 // Which function translates which opcode. Each file of handlers exports a list of rows:
 //
 //   void Shift(BrigTranslator& t, HSAIL_ASM::InstBasic inst) { ... }
@@ -74,4 +76,4 @@ extern const BrigHandlers kExtensionHandlers;          // extensions.cpp
 // Calls the handler of the instruction's opcode.
 void visitOpcode_gen(BrigTranslator& t, HSAIL_ASM::Inst inst);
 
-// Built in: dispatch.cpp
+}  // namespace sc

@@ -1,6 +1,8 @@
 #include "sc/brig/handlers.h"
 #include "support/bytes.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Images and samplers: reads, writes, atomic operations and queries.
@@ -423,3 +425,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kImageHandlers = kRows;
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/brig/translator.h"
 #include "sc/ir/builder.h"
 
+namespace sc {
+
 // Puts a copy of the callee's body in place of each call. Bodies are still single lists of instructions, with
 // labels in them. Only the kernel grows: calls in a copy take their turn later.
 
@@ -135,3 +137,5 @@ void SCInlineAllCalls(BrigTranslator& translator) {
     translator.compiler->tempArena.ReleaseInternal();
   }
 }
+
+}  // namespace sc

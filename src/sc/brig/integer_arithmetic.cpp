@@ -2,6 +2,8 @@
 #include "sc/brig/compares.h"
 #include "sc/brig/handlers.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Arithmetic on integers, and the operations that they share with floats.
@@ -342,3 +344,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kIntegerArithmeticHandlers = kRows;
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/brig/control_directives.h"
 #include "sc/brig/symbols.h"
 
+namespace sc {
+
 // How the hardware hands a kernel its inputs. Scalar registers are given out in the order of this table, to
 // those inputs that the kernel uses; vector registers have fixed places.
 enum class KernelInput : uint8_t {
@@ -91,4 +93,4 @@ struct KernelInfo {
   Vector<KernelSymbol> symbols;
 };
 
-// Built in: kernel_resources.cpp
+}  // namespace sc

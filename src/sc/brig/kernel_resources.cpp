@@ -4,6 +4,8 @@
 #include "sc/target/target_info.h"
 #include "support/bytes.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // What the hardware hands a kernel, and the values that are computed from that at its start.
@@ -349,3 +351,5 @@ void BrigTranslator::SetKernelResources() {
   KernelSetup(*this).Run();
   symbols.LeaveFunction();
 }
+
+}  // namespace sc

@@ -3,6 +3,8 @@
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // `ld` and `st`: values of all types, in the accesses that each kind of memory has.
@@ -387,3 +389,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kMemoryHandlers = kRows;
+
+}  // namespace sc

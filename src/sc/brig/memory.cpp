@@ -3,6 +3,8 @@
 #include "sc/brig/translator.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Addresses, and single accesses with the tokens that keep them in order.
@@ -322,3 +324,5 @@ SCInstInternalMisc* BrigTranslator::GenFence(uint32_t spaces) {
   cfg->AddToRootSet(AppendToIRList(fence));
   return fence->As<SCInstInternalMisc>();
 }
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/target/target_info.h"
 #include "support/bytes.h"
 
+namespace sc {
+
 // BRIG's operands and types as the translator sees them.
 
 // ---- AnyOperand ----
@@ -124,3 +126,5 @@ uint64_t BrigSegmentAllocator::AllocateSegmentVariableAtFixedOffset(uint64_t off
   next_ = offset;
   return AllocateSegmentVariable(size, 1);
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #include "sc/brig/arithmetic.h"
 #include "sc/brig/packed_elements.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Arithmetic on the elements of packed values.
@@ -151,3 +153,5 @@ void BrigTranslator::GenPackedOperation(InstMod inst) {
   }
   result.Merge(genBrigOperand(inst, 0));
 }
+
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/brig/handlers.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Moves, operations that rearrange packed values, and those on bytes and pixels.
@@ -297,3 +299,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kPackedDataHandlers = kRows;
+
+}  // namespace sc

@@ -3,6 +3,7 @@
 
 // The elements of packed values. They are worked on one by one: elements narrower than a register are taken
 // out of theirs, extended by their type, and put back into the dwords of the result.
+namespace sc {
 
 struct PackedType {
   explicit PackedType(uint32_t packedType);
@@ -31,4 +32,4 @@ class PackedValue {
   AnyOperand chunks_[4];
 };
 
-// Built in: packed_arithmetic.cpp
+}  // namespace sc

@@ -1,5 +1,7 @@
 #pragma once
-#include "sc/core/pass_list.h"
+#include "sc/core/pass_state.h"
+
+namespace sc {
 
 class BrigTranslator;
 class SCCFG;
@@ -25,5 +27,4 @@ void SCFoldAddressOffsets(SCCFG* cfg);
 // Ends the compile when the program needs an instruction that the translator had no code for.
 void SCRefuseUnsupported(SCCFG* cfg);
 
-// Built in: translate.cpp, inline_calls.cpp, build_cfg.cpp, unsupported.cpp, structure_analysis.cpp,
-// build_ssa.cpp, address_offsets.cpp
+}  // namespace sc

@@ -6,6 +6,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 
+namespace sc {
+
 // The course of the analysis, and what follows it: layout, the tree of regions, structured branches.
 
 SCStructureAnalyzer::SCStructureAnalyzer(SCCFG* cfg)
@@ -284,3 +286,5 @@ void SCStructureAnalyzer::LeaveUnstructured() {
 }
 
 bool SCAnalyzeStructure(SCCFG* cfg) { return SCStructureAnalyzer(cfg).Run(); }
+
+}  // namespace sc

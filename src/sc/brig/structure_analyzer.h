@@ -3,6 +3,8 @@
 #include "sc/core/bitset.h"
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // A loop while the analysis runs. Each function has one more, its root, which holds the blocks outside loops.
 struct SCLoop {
   SCLoop(Arena* arena, SCBlock* header) : header(header), blocks(arena) {}
@@ -147,4 +149,4 @@ class SCStructureAnalyzer {
   int64_t copies_ = 0;  // instructions that may still be copied
 };
 
-// Built in: structure_analysis.cpp, structure_loops.cpp, structure_ifs.cpp
+}  // namespace sc

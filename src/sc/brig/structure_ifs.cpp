@@ -3,6 +3,8 @@
 #include "sc/brig/structure_analyzer.h"
 #include "sc/core/compiler.h"
 
+namespace sc {
+
 // Finds where the sides of each if meet, and copies what they share before that.
 
 // ---- sections ----
@@ -287,3 +289,5 @@ void SCStructureAnalyzer::CloneEdges(const Vector<SCBlock*>& blocks) {
     }
   }
 }
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 
+namespace sc {
+
 // Finds loops, and gives each one way in and one way out.
 
 // ---- the tree of loops ----
@@ -194,3 +196,5 @@ void SCStructureAnalyzer::BuildWhileLoopRegion_Impl(SCLoop* loop) {
   auto* region = compiler_->irArena.New<WhileLoop>(loop->header, loop->exit, loop->end, loop->depth);
   for (SCBlock* block : {loop->header, loop->end, loop->exit}) block->region = region;
 }
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/subr_descriptor.h"
 
+namespace sc {
+
 // ---- variables and scopes ----
 
 SCOperand* LazyOperand::Sc() {
@@ -166,3 +168,5 @@ SCOperand* HSASymbolTable::CreateScPhys(SCRegType kind, uint16_t size, int32_t n
 void HSASymbolTable::CreateScSSA(SCRegType kind, uint16_t size, SCInst* inst, uint32_t i) {
   inst->SetDstRegWithSize(i, kind, compiler->NewTemp(kind), size);
 }
+
+}  // namespace sc

@@ -5,6 +5,8 @@
 #include "sc/core/hash.h"
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 class HSAFunction;
 class HSASymbolTable;
 
@@ -220,4 +222,4 @@ class HSASymbolTable {
   int32_t nextNumber_[SCOPND_SUBRDESCRIPTOR + 1] = {};  // by kind, but for temporaries
 };
 
-// Built in: symbols.cpp
+}  // namespace sc

@@ -5,6 +5,8 @@
 #include "sc/brig/handlers.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // The walk through a program: its directives, the bodies of the kernel and its functions, their instructions.
@@ -282,3 +284,5 @@ void BrigTranslator::VisitInst(const Inst& inst) {
     visitOpcode_gen(*this, inst);
   floatMode = FloatMode::None;
 }
+
+}  // namespace sc

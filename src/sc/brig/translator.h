@@ -22,6 +22,7 @@
 // definition, so nobody else's result may be a destination. A 64-bit value is worked on in two halves and put
 // together by `merge`, the lowest part first; a b1 value is a lane mask; narrower values lie in 32 bits,
 // extended by their type, and an f16 is its bits.
+namespace sc {
 
 // Gives out places in a segment. Ends the compile when the segment gets too large.
 class BrigSegmentAllocator {
@@ -297,13 +298,4 @@ constexpr MemoryScopeEnum MemoryScopeOf(HSAIL_ASM::BrigMemoryScope scope) {
   return scope <= 3 ? static_cast<MemoryScopeEnum>(scope) : SCSCOPE_NONE;
 }
 
-// Built in:
-// - the program: translate.cpp, translator.cpp, dispatch.cpp, unsupported.cpp, symbols.cpp
-// - emission and operands: emission.cpp, operands.cpp
-// - memory: memory.cpp, load_store.cpp, atomics.cpp, variables.cpp
-// - kernel inputs: kernel_resources.cpp, control_directives.cpp
-// - calls and control flow: calls.cpp, inline_calls.cpp, control_flow.cpp, dispatch_queries.cpp
-// - arithmetic: integer_arithmetic.cpp, float_arithmetic.cpp, packed_arithmetic.cpp
-// - compares and conversions: compares.cpp, conversions.cpp
-// - bits and packed data: bits.cpp, packed_data.cpp
-// - images and extensions: images.cpp, extensions.cpp
+}  // namespace sc

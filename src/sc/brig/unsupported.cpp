@@ -5,6 +5,8 @@
 #include "sc/brig/translator.h"
 #include "sc/core/bitset.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Instructions for which there is no code leave a mark. A program fails only when it needs one of them.
@@ -139,3 +141,5 @@ void SCRefuseUnsupported(SCCFG* cfg) {
     std::printf("Error: %s\n", reason.c_str());
   cfg->compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, reason.c_str());
 }
+
+}  // namespace sc

@@ -3,6 +3,8 @@
 #include "sc/brig/handlers.h"
 #include "support/bytes.h"
 
+namespace sc {
+
 using namespace HSAIL_ASM;
 
 // Where variables lie, and the conversions between their addresses and flat ones.
@@ -279,3 +281,5 @@ constexpr BrigHandler kRows[] = {
 }  // namespace
 
 const BrigHandlers kVariableHandlers = kRows;
+
+}  // namespace sc

@@ -5,6 +5,8 @@
 
 #include "sc/core/compiler.h"
 
+namespace sc {
+
 void Arena::Grow(size_t bytes) {
   if (bytes > kLargestRequest) owner_->Error(SCERR_OUT_OF_MEMORY);
   const size_t total = sizeof(Chunk) + (bytes > kChunkPayload ? bytes : kChunkPayload);
@@ -29,3 +31,5 @@ size_t Arena::Size() const {
   for (const Chunk* chunk = chunks_; chunk; chunk = chunk->previous) size += chunk->size;
   return size - static_cast<size_t>(end_ - current_);
 }
+
+}  // namespace sc

@@ -6,6 +6,8 @@
 #include <type_traits>
 #include <utility>
 
+namespace sc {
+
 class CompilerBase;
 
 // A region of memory whose objects die together. Pieces are taken by moving a pointer and never given back
@@ -98,4 +100,4 @@ class ProviderAllocator {
   Arena* arena_;
 };
 
-// Built in: arena.cpp
+}  // namespace sc

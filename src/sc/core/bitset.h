@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/core/arena.h"
 
+namespace sc {
+
 // A set of small numbers as bits in an arena, all absent at first. Its size is fixed.
 class BitSet {
  public:
@@ -43,3 +45,5 @@ class BitSet {
   uint32_t* words_;
   uint32_t bits_;
 };
+
+}  // namespace sc

@@ -1,16 +1,9 @@
-// One compile from its start to its end, whether that is the client's record or an error.
+// What the compiler does for its passes: memory, and the way out of a failed compile.
 #include "sc/core/compiler.h"
 
 #include <cstdarg>
-#include <exception>
-#include <new>
 
-#include "sc/brig/passes.h"
-#include "sc/core/pass_list.h"
-#include "sc/emit/shader_info.h"
-#include "sc/ir/inst.h"
-#include "sc/target/target_info.h"
-
+namespace sc {
 namespace {
 
 void PrintTo(const _SC_SC2CLIENT_INTERFACE& client, const char* format, ...) {
@@ -28,42 +21,6 @@ CompilerBase::CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, TargetChip chi
 }
 
 CompilerBase::~CompilerBase() { ReleaseSpace(true); }
-
-SCErrorCode CompilerBase::CompileBRIG(const _SC_SRCBRIG& source, HSAIL_ASM::BrigContainer& program,
-                                      _SC_HWSHADER* record) {
-  SCErrorCode result = SCERR_NONE;
-  try {
-    clientState = source.state;
-    output = record;
-    output->shaderStage = SC_STAGE_COMPUTE;
-    output->instructionSet = client.instructionSet;
-    options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_BRIG);
-    Compile(program, source.kernelDirective);
-  } catch (const SCCompileError& error) {
-    result = error.code;
-  } catch (const std::bad_alloc&) {
-    result = SCERR_OUT_OF_MEMORY;
-  } catch (const std::exception&) {
-    result = SCERR_INTERNAL;
-  }
-  ReleaseSpace(false);
-  return result;
-}
-
-void CompilerBase::Compile(HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective) {
-  if (targetChip < SCCHIP_VESSA || targetChip > SCCHIP_BRIMMEL) Error(SCERR_UNKNOWN_CHIP);
-  target = irArena.New<SCTargetInfo>(this);
-  SCPassState state{program, kernelDirective};
-  TranslateBrig(*this, state);
-  passArena.ReleaseInternal();
-  SCCreateShaderInfo(*this, state);
-  GenerateCodeUsingNewIR(state);
-}
-
-void CompilerBase::GenerateCodeUsingNewIR(SCPassState& state) {
-  RunPasses(*this, state);
-  if (!state.written) Error(SCERR_UNKNOWN);
-}
 
 SCErrorCode CompilerBase::CompileShader(_SC_HWSHADER*, const void*, const uint32_t*, CompilerExternal*) {
   return SCERR_NONE;
@@ -85,11 +42,6 @@ void CompilerBase::Error(SCErrorCode code, int32_t value) { throw SCCompileError
 void CompilerBase::Fail(SCErrorCode code, const char* reason) {
   PrintTo(client, "Error: %s\n", reason);
   Error(code);
-}
-
-int32_t CompilerBase::NewTemp(SCRegType kind) {
-  assert(IsTempReg(kind));
-  return nextTemp[kind - SCREG_VTEMP]++;
 }
 
 void* CompilerBase::Malloc(uint32_t bytes) {
@@ -118,3 +70,12 @@ void CompilerBase::ReleasePatterns() {
   patterns = nullptr;
   patternArena.ReleaseInternal();
 }
+
+void CompilerBase::SwitchOffStructuredPasses() {
+  for (int flag : {SCFLAG_STRENGTH_REDUCTION, SCFLAG_BLOCK_VALUES, SCFLAG_VALUE_NUMBERING, SCFLAG_CODE_MOTION,
+                   SCFLAG_INDUCTION, SCFLAG_LOOP_EXTRA_EDGE, SCFLAG_REMOVE_BRANCHES, SCFLAG_REFINE_MEMORY,
+                   SCFLAG_FLATTEN_IFS, SCFLAG_TRANSFORM_SCRATCH})
+    ResetOptFlag(flag);
+}
+
+}  // namespace sc

@@ -4,16 +4,14 @@
 #include "sc/core/error.h"
 #include "sc/core/options.h"
 
+namespace sc {
+
 class SCCFG;
 class SCPatterns;
 class SCRegAllocator;
 class SCShaderInfo;
 class SCTargetInfo;
 struct KernelInfo;
-struct SCPassState;
-namespace HSAIL_ASM {
-class BrigContainer;
-}
 
 // Kinds of temporary registers, each with numbers of its own.
 enum SCRegType : int32_t;
@@ -45,9 +43,6 @@ class CompilerBase : public SCCompileState {
   CompilerBase(const CompilerBase&) = delete;
   CompilerBase& operator=(const CompilerBase&) = delete;
 
-  // Compiles one kernel of a program that has been checked. Returns SCERR_NONE and the filled record, or what
-  // went wrong. Nothing is thrown.
-  SCErrorCode CompileBRIG(const _SC_SRCBRIG& source, HSAIL_ASM::BrigContainer& program, _SC_HWSHADER* record);
   // The older road, for a compiler of token streams to take. This one is content with compiling nothing.
   virtual SCErrorCode CompileShader(_SC_HWSHADER* record, const void* tokens, const uint32_t* clientOptions,
                                     CompilerExternal* external);
@@ -62,6 +57,8 @@ class CompilerBase : public SCCompileState {
 
   bool OptFlagIsOn(int flag) const { return options.IsOn(flag); }
   void ResetOptFlag(int flag) { options.ResetOptFlag(flag); }
+  // For a graph without regions: switches off what relies on them, for this compile.
+  void SwitchOffStructuredPasses();
   bool OptFlagState(SCOptState which, int value) const { return options.OptFlagState(which, value); }
   // The client wants debug information, or code that a debugger can stop.
   bool GenerateDebugInfo() const { return clientState->stageFlags & kStageWantsDebugInfo; }
@@ -79,6 +76,8 @@ class CompilerBase : public SCCompileState {
   void* VessaCodeBuffer(uint32_t bytes, void** address);
   void* VessaClientBuffer(uint32_t bytes);
 
+  // Gives back what a compile took or, with `all`, also what is kept between compiles.
+  void ReleaseSpace(bool all);
   // Gives back what is kept between compiles.
   void TrimSpace() { ReleasePatterns(); }
   void ReleasePatterns();
@@ -95,15 +94,6 @@ class CompilerBase : public SCCompileState {
   // the set is whole.
   Arena patternArena;
   SCPatterns* patterns = nullptr;
-
- protected:
-  // From the graph, in SSA form, to the client's record.
-  void GenerateCodeUsingNewIR(SCPassState& state);
-  // Gives back what a compile took or, with `all`, also what is kept between compiles.
-  void ReleaseSpace(bool all);
-
- private:
-  void Compile(HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective);
 };
 
-// Built in: compiler.cpp
+}  // namespace sc

@@ -1,6 +1,8 @@
 #pragma once
 #include <cstdint>
 
+namespace sc {
+
 // What can end a compile. The client sees the return code that kReturnCodes in external.cpp pairs with
 // it.
 enum SCErrorCode : int32_t {
@@ -25,3 +27,5 @@ struct SCCompileError {
   SCErrorCode code;
   int32_t value;
 };
+
+}  // namespace sc

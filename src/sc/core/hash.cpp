@@ -1,6 +1,7 @@
 // Hash functions for the tables of hash.h.
 #include "sc/core/hash.h"
 
+namespace sc {
 namespace {
 
 constexpr uint32_t rotate(uint32_t value, int by) { return value << by | value >> (32 - by); }
@@ -69,3 +70,5 @@ uint32_t SimpleHash(const void* pointer) {
   key += key << 31;
   return static_cast<uint32_t>(key);
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/core/vector.h"
 
+namespace sc {
+
 // A hash of some bytes: lookup3, one byte at a time, each taken as a signed number.
 uint32_t hashbytes(const void* data, uint32_t length, uint32_t seed);
 // Thomas Wang's integer hashes.
@@ -172,4 +174,4 @@ class InternalAssociatedList {
   InternalHashTable<Pair, ByKey> pairs_;
 };
 
-// Built in: hash.cpp
+}  // namespace sc

@@ -2,6 +2,8 @@
 #include <cassert>
 #include <cstdint>
 
+namespace sc {
+
 template <class T>
 class DList;
 
@@ -150,3 +152,5 @@ class DList {
   DListNode head_;
   DListNode tail_;
 };
+
+}  // namespace sc

@@ -6,6 +6,7 @@
 
 #include "sc/client.h"
 
+namespace sc {
 namespace {
 
 struct FlagRange {
@@ -208,3 +209,5 @@ void SCOptions::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlags
   for (const auto& choice : kIfConversion)
     if (isSet(choice.option)) states_[SCSTATE_IF_CONVERSION] = choice.state;
 }
+
+}  // namespace sc

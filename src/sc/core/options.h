@@ -5,6 +5,8 @@
 
 #include "sc/core/chip.h"
 
+namespace sc {
+
 // From which optimisation level on a flag is on. The last is none: such flags wait for a client option.
 enum _SCOptLevel : uint8_t { SCOPTLEVEL_0, SCOPTLEVEL_1, SCOPTLEVEL_2, SCOPTLEVEL_CLIENT };
 
@@ -121,4 +123,4 @@ class SCOptions {
   std::array<int, 2> states_ = {1, 0};
 };
 
-// Built in: options.cpp
+}  // namespace sc

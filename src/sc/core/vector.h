@@ -6,6 +6,8 @@
 
 #include "sc/core/arena.h"
 
+namespace sc {
+
 // A growing array in an arena. Writing to an element past the end makes the array longer, and the elements in
 // between read as zero; reading one through a const vector gives zero and changes nothing. So a vector
 // indexed by block or instruction number needs no size of its own.
@@ -142,3 +144,5 @@ void VectorSimpleSort(T* items, uint32_t count, Compare&& compare) {
     for (uint32_t a = first, b = last - 1; a < b; ++a, --b) std::swap(items[a], items[b]);
   }
 }
+
+}  // namespace sc

@@ -4,6 +4,7 @@
 #include "sc/dump/records.h"
 #include "support/bytes.h"
 
+namespace sc {
 namespace {
 
 // By SCUserDataClass.
@@ -206,3 +207,5 @@ void DumpCommonShaderDataPd(const SCDumpOutput& out, const _SC_PD_HWSHADER& shad
   DumpDefinedConstants(out, shader.head);
   DumpInternalConstants(out, shader.head);
 }
+
+}  // namespace sc

@@ -5,6 +5,10 @@
 #include <sstream>
 #include <vector>
 
+namespace sc {
+
+using namespace hx5;
+
 namespace {
 
 const char* AsicOf(TargetChip chip) {
@@ -49,3 +53,5 @@ void TravoDisassembler::Disassemble(const void* code, uint32_t byteLength, const
       hx5_disasm(*context, image, 0, name ? name : "main", hx5Kind, {}, CountCode(words), HX5_DISASM_SWEEP);
   DumpPrint(out_, "%s%s", listing ? listing->c_str() : "", messages.str().c_str());
 }
+
+}  // namespace sc

@@ -3,9 +3,13 @@
 
 #include <iterator>
 
-#include "sc/core/external.h"
+#include "sc/core/chip.h"
 #include "sc/dump/disassemble.h"
 #include "sc/dump/records.h"
+
+namespace sc {
+
+using namespace hx5;
 
 void SHPrint(const SCDumpOutput& out, const char* tag, const char* format, ...) {
   va_list arguments;
@@ -131,3 +135,5 @@ void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32
   if (!IsPrintable(out, chip)) return;
   DumpGuarded(out, [&] { DumpFetchShaderTravo(out, code, byteLength, chip); });
 }
+
+}  // namespace sc

@@ -6,6 +6,7 @@
 // What the shader compiler takes and what it makes, as text for people. Every piece of the text goes to the
 // client's function, which formats it; a format may leave its line open. Without that function, or without
 // the record or the code, nothing is printed.
+namespace sc {
 
 using SCDumpPrintFunc = SCPrintCallback;
 
@@ -24,4 +25,4 @@ void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32
 // Ten significant digits.
 std::string ShFloatToString(float value);
 
-// Built in: dump.cpp, source_shader.cpp
+}  // namespace sc

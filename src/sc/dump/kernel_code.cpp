@@ -1,9 +1,10 @@
 // A kernel's code header, field by field.
 #include <string>
 
-#include "sc/core/external.h"
+#include "sc/core/chip.h"
 #include "sc/dump/records.h"
 
+namespace sc {
 namespace {
 
 struct Flag {
@@ -175,3 +176,5 @@ void DumpKivKernelCodeHeader(const SCDumpOutput& out, const kiv_kernel_code_t& h
   dump.Modes();
   dump.Debug();
 }
+
+}  // namespace sc

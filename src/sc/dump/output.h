@@ -3,6 +3,8 @@
 
 #include "sc/dump/dump.h"
 
+namespace sc {
+
 // Where a dump's text goes.
 struct SCDumpOutput {
   void* user;
@@ -25,4 +27,4 @@ void DumpGuarded(const SCDumpOutput& out, Dump dump) {
   }
 }
 
-// Built in: dump.cpp
+}  // namespace sc

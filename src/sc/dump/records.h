@@ -1,6 +1,8 @@
 #pragma once
+#include "kcl_shader.h"
 #include "sc/dump/output.h"
-#include "sc/emit/hwshader.h"
+
+namespace sc {
 
 // The fields of output records. The records' lengths have been checked.
 void DumpVSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader);  // domain shaders, too
@@ -14,4 +16,4 @@ void DumpCommonShaderDataPd(const SCDumpOutput& out, const _SC_PD_HWSHADER& shad
 
 void DumpKivKernelCodeHeader(const SCDumpOutput& out, const kiv_kernel_code_t& header);
 
-// Built in: stages_pd.cpp, common_pd.cpp, kernel_code.cpp
+}  // namespace sc

@@ -2,6 +2,7 @@
 #include <cstdint>
 
 // The fields of the registers that a shader sets up, as the dumps show them.
+namespace sc {
 
 struct PdRegisterField {
   const char* label;  // filled up with blanks
@@ -144,3 +145,5 @@ constexpr PdRegisterField kCOMPUTE_PGM_RSRC2[] = {
     {"COMPUTE_PGM_RSRC2:LDS_SIZE       ", 15, 23, false},
     {"COMPUTE_PGM_RSRC2:EXCP_EN        ", 24, 30, false},
 };
+
+}  // namespace sc

@@ -6,6 +6,7 @@
 
 #include "sc/dump/output.h"
 
+namespace sc {
 namespace {
 
 constexpr const char* kStages[] = {"VS", "PS", "GS"};
@@ -103,3 +104,5 @@ std::string ShFloatToString(float value) {
   fixed.resize(last + (fixed[last] == '.' ? 2 : 1));
   return sign + fixed;
 }
+
+}  // namespace sc

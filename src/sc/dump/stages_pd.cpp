@@ -6,6 +6,7 @@
 #include "sc/dump/registers_pd.h"
 #include "support/bytes.h"
 
+namespace sc {
 namespace {
 
 const char* UsageName(uint8_t usage) {
@@ -259,3 +260,5 @@ void DumpCSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_CS& shader) 
         "size of %u bytes\n",
         kHeaderSize);
 }
+
+}  // namespace sc

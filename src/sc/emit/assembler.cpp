@@ -13,6 +13,8 @@
 #include "sc/ir/subr_descriptor.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 SCInstAssemblerPhaseData& SCInstAssemblerPhaseData::Of(SCInst* inst) {
   if (!inst->phaseData)
     inst->phaseData = inst->block->cfg->compiler->passArena.New<SCInstAssemblerPhaseData>();
@@ -121,19 +123,7 @@ bool IsLong(const SCTargetInfo& target, const SCInst* inst) {
          alu->Is(op::v_read_other_b32) || HasLiteral(target, alu, 0);
 }
 
-// Whether the wave never comes to the next block this way.
-bool LeadsAway(const SCInst* branch) {
-  return branch->Is(op::s_branch, op::s_endpgm, op::ret, op::s_setpc_b64);
-}
-
 }  // namespace
-
-SCWaveWays::SCWaveWays(const SCBlock* block) {
-  const SCInst* branch = block->GetCFInst();
-  if (!branch || !LeadsAway(branch)) next = block->Next();
-  for (uint32_t i = 0; branch && !target && i < branch->NumSrcs(); ++i)
-    if (const SCOperand* operand = branch->GetSrcOperand(i)) target = operand->Label();
-}
 
 void SCAssembler::EncodeBlocks() {
   DebuggerInterface debugger(compiler);
@@ -168,7 +158,7 @@ void SCAssembler::EncodeBlock(SCBlock* current) {
     EncodeInst(inst);
     if (inst->IsKill()) goOn(cfg->GetMainExit());
   }
-  const SCWaveWays ways(block);
+  const SCWaveSuccessors ways(block);
   goOn(ways.next);
   goOn(ways.target);
 }
@@ -220,7 +210,7 @@ void SCAssembler::AlignLongInsts(const SCInst* inst) {
 void SCAssembler::FixBranches() {
   for (const SCBlock* from : cfg->blocks) {
     const SCInst* branch = from->GetCFInst();
-    const SCBlock* to = SCWaveWays(from).target;
+    const SCBlock* to = SCWaveSuccessors(from).target;
     if (!to || !SCHasCode(branch)) continue;
     const uint32_t position = from->Data<SCBlockAssemblerPhaseData>()->branch;
     const uint32_t start = to->Data<SCBlockAssemblerPhaseData>()->start;
@@ -389,3 +379,5 @@ void SCAssembler::BadOperand(const char* message, const SCOperand* operand) {
 }
 
 void SCAssembler::BadInstruction(const char* message, const SCInst*) { FatalError(message); }
+
+}  // namespace sc

@@ -1,8 +1,10 @@
 #pragma once
 #include "sc/emit/emitter.h"
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
 #include "sc/ir/cfg.h"
 #include "sc/ir/inst_classes.h"
+
+namespace sc {
 
 class DebuggerInterface;
 
@@ -30,15 +32,6 @@ struct SCBlockAssemblerPhaseData : SCBlockPhaseData {
 inline bool SCHasCode(const SCInst* inst) {
   return !inst->Is(op::phi, op::merge) && !inst->Has(SCINST_NO_CODE);
 }
-
-// Where a wave goes on behind a block: to the next one, to its branch's target, or to either. Edges tell
-// where lanes go, and lanes that don't take part go along with the others. Null where there is no such way.
-struct SCWaveWays {
-  explicit SCWaveWays(const SCBlock* block);
-
-  SCBlock* next = nullptr;
-  SCBlock* target = nullptr;
-};
 
 // ---- the assembler ----
 
@@ -197,6 +190,4 @@ void SCInsertRangeChecks(CompilerBase* compiler);
 // A compile's step: the whole assembly.
 void SCAssemble(CompilerBase& compiler, SCPassState& state);
 
-// Built in: assembler.cpp (the driver), memory_order.cpp (SCExpandAtomicOpsForHSA), waitcnt.cpp
-// (SCInsertWaitcnt), range_checks.cpp, operands.cpp (Encode...), and by class: scalar_alu.cpp,
-// vector_alu.cpp, memory_access.cpp, internal.cpp, exports.cpp
+}  // namespace sc

@@ -4,7 +4,9 @@
 #include <vector>
 
 #include "sc/emit/emitter.h"
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
+
+namespace sc {
 
 // A geometry shader leaves its vertices in a ring, in memory or in the data share. The copy shader is a
 // vertex shader that fetches them from there, hands them to the rasterizer and streams them out.
@@ -515,3 +517,5 @@ void SCShaderInfoGS::OutputCopyStreams(_SC_PD_HWSHADER_VS& copy) const {
     config.RAST_STREAM = GetRasterizedStream();
   }
 }
+
+}  // namespace sc

@@ -4,7 +4,9 @@
 
 #include "sc/brig/kernel_info.h"
 #include "sc/emit/elf_writer.h"
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
+
+namespace sc {
 
 // ---- lines ----
 
@@ -80,3 +82,5 @@ void DebuggerInterface::DumpLineTableToBuffer() {
   info.debugData = memory;
   info.debugDataSize = size;
 }
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 #include "sc/emit/debug_line.h"
 #include "sc/emit/dwarf_writer.h"
 
+namespace sc {
+
 class CompilerBase;
 
 // What debuggers are told about a kernel: sections of DWARF 2 in a small ELF image. They speak of the BRIG
@@ -29,4 +31,4 @@ class DebuggerInterface {
   llvm_sc::DWARFDebugLine lines_;
 };
 
-// Built in: debug_info.cpp
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+namespace sc {
+
 // Writes line programs.
 
 namespace llvm_sc {
@@ -157,3 +159,5 @@ void DWARFDebugLine::AppendLineTableData(const Prologue& prologue, const std::ve
 }
 
 }  // namespace llvm_sc
+
+}  // namespace sc

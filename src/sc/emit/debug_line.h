@@ -4,6 +4,8 @@
 
 #include "sc/emit/dwarf.h"
 
+namespace sc {
+
 namespace llvm_sc {
 
 // .debug_line: from which lines the code was made. The section is a program for a small machine that has a
@@ -119,4 +121,4 @@ class DWARFDebugLine {
 
 }  // namespace llvm_sc
 
-// Built in: debug_line.cpp, debug_line_reader.cpp
+}  // namespace sc

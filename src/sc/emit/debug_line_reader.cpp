@@ -1,5 +1,7 @@
 #include "sc/emit/debug_line.h"
 
+namespace sc {
+
 // Runs line programs.
 
 namespace llvm_sc {
@@ -152,3 +154,5 @@ bool DWARFDebugLine::Parse(kcl::ByteReader in, LineTable& table) {
 }
 
 }  // namespace llvm_sc
+
+}  // namespace sc

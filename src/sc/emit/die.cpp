@@ -2,6 +2,8 @@
 
 #include <cassert>
 
+namespace sc {
+
 namespace llvm_sc {
 
 // ---- values of attributes ----
@@ -205,3 +207,5 @@ void DwarfDebug::EmitAbbreviations() {
 }
 
 }  // namespace llvm_sc
+
+}  // namespace sc

@@ -7,6 +7,8 @@
 
 #include "sc/emit/dwarf.h"
 
+namespace sc {
+
 // The tree of debugging information entries, and how it becomes .debug_info and .debug_abbrev.
 namespace llvm_sc {
 
@@ -133,4 +135,4 @@ class DwarfDebug {
 
 }  // namespace llvm_sc
 
-// Built in: die.cpp
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/emit/dwarf.h"
 
+namespace sc {
+
 // A LEB128 number has seven bits in each byte, the lowest first; the eighth says that more follow.
 
 namespace llvm_sc {
@@ -16,3 +18,5 @@ std::string ReadCString(kcl::ByteReader& in) {
 }
 
 }  // namespace llvm_sc
+
+}  // namespace sc

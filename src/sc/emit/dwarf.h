@@ -4,6 +4,8 @@
 #include "support/bytes.h"
 #include "support/leb128.h"
 
+namespace sc {
+
 // The numbers of DWARF 2 that describe kernels.
 namespace llvm_sc {
 
@@ -100,4 +102,4 @@ std::string ReadCString(kcl::ByteReader& in);
 
 }  // namespace llvm_sc
 
-// Built in: dwarf.cpp
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/emit/dwarf_writer.h"
 
+namespace sc {
+
 namespace llvm_sc {
 
 namespace {
@@ -157,3 +159,5 @@ void DwarfWriterSC::AddAddress(DIE& die, DwarfAttribute attribute, const Machine
 }
 
 }  // namespace llvm_sc
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 
 #include "sc/emit/die.h"
 
+namespace sc {
+
 // .debug_info and .debug_abbrev of a kernel: its functions and variables, in the terms of the BRIG program.
 namespace llvm_sc {
 
@@ -94,4 +96,4 @@ class DwarfWriterSC {
 
 }  // namespace llvm_sc
 
-// Built in: dwarf_writer.cpp
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include "sc/emit/dwarf.h"
 
+namespace sc {
+
 namespace llvm_sc {
 
 namespace {
@@ -80,3 +82,5 @@ void ELFWriter::OutputSectionsAndSectionTable() {
 }
 
 }  // namespace llvm_sc
+
+}  // namespace sc

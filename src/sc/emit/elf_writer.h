@@ -5,6 +5,8 @@
 #include "support/bytes.h"
 #include "support/elf_image.h"
 
+namespace sc {
+
 namespace llvm_sc {
 
 // The small ELF image that holds a kernel's debug sections. Debuggers know it by these bytes, which aren't
@@ -41,4 +43,4 @@ class ELFWriter {
 
 }  // namespace llvm_sc
 
-// Built in: elf_writer.cpp
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/emit/emitter.h"
 
+namespace sc {
+
 // Puts instructions together from the tables of the chips' encodings, which the disassemblers read, too.
 
 namespace {
@@ -321,3 +323,5 @@ bool SCEmitter::IsEXP(uint32_t word) const {
   const hx5_encoding_rec* format = isa_.get_encoding(word);
   return format && format->id == E::EXP;
 }
+
+}  // namespace sc

@@ -4,6 +4,10 @@
 #include "hx5/isa.h"
 #include "sc/emit/hazards.h"
 
+namespace sc {
+
+using namespace hx5;  // the encoder speaks in the words of the instruction tables
+
 // Codes of sources, beside those of scalar registers.
 namespace sc_source {
 constexpr uint32_t kVcc = SCTargetInfo::GetVccSGPRId(), kM0 = SCTargetInfo::GetM0SGPRId(),
@@ -144,4 +148,4 @@ class SCEmitter {
   uint32_t literal_ = 0;
 };
 
-// Built in: emitter.cpp
+}  // namespace sc

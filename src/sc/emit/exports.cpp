@@ -2,6 +2,8 @@
 
 #include "sc/emit/assembler.h"
 
+namespace sc {
+
 // What shaders hand on to the next stage.
 
 namespace {
@@ -223,3 +225,5 @@ void SCAssembler::SCAssembleExport(SCInstExport* inst) {
       return ExportAsIs(*this, inst);
   }
 }
+
+}  // namespace sc

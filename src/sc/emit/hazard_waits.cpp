@@ -2,6 +2,8 @@
 
 #include "sc/emit/assembler.h"
 
+namespace sc {
+
 // Which hazards concern which instructions. What the trackers remember depends on the chip.
 
 namespace {
@@ -95,7 +97,7 @@ void SCAssembler::AwaitOperandsBehind(const SCInst* branch) {
   const auto isEncoded = [](const SCBlock* way) {
     return way && way->Data<SCBlockAssemblerPhaseData>()->encoded;
   };
-  const SCBlock* target = SCWaveWays(branch->block).target;
+  const SCBlock* target = SCWaveSuccessors(branch->block).target;
   const bool leaves = branch->Is(op::ret, op::s_cbranch_join, op::s_setpc_b64, op::s_swappc_b64);
   if (!isEncoded(target) && !leaves) return;
 
@@ -114,3 +116,5 @@ void SCAssembler::AwaitOperandsBehind(const SCInst* branch) {
   missing = std::max(missing, hazards.BeforeAll());
   if (missing > 0) SCEmitSNop(missing);
 }
+
+}  // namespace sc

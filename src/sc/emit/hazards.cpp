@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace sc {
+
 // ---- registers of one kind ----
 
 void SCDataHazard::WriteOperand(const SCOperand* operand) {
@@ -96,3 +98,5 @@ void SCBlockHazards::Merge(const SCBlockHazards& predecessor) {
   const auto others = TrackersOf(predecessor);
   for (size_t i = 0; i < own.size(); ++i) own[i]->Merge(*others[i]);
 }
+
+}  // namespace sc

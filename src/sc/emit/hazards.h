@@ -3,6 +3,8 @@
 
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // Some instructions may not follow others at once: the chip doesn't wait for the register that both touch. A
 // tracker remembers registers of one kind that were touched during the last wait states, and tells how many
 // more have to go by.
@@ -90,4 +92,4 @@ struct SCBlockHazards {
   }
 };
 
-// Built in: hazards.cpp
+}  // namespace sc

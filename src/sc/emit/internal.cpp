@@ -4,6 +4,8 @@
 #include "sc/emit/assembler.h"
 #include "sc/ir/subr_descriptor.h"
 
+namespace sc {
+
 // Operations that have no machine instruction of their own: each becomes several, or none when it only told
 // earlier steps something.
 
@@ -339,3 +341,5 @@ void SCAssembler::SCAssembleInternalCF(SCInst* inst) {
 void SCAssembler::SCAssembleInternalOp1(SCInst*) {}
 void SCAssembler::SCAssembleOperandTable(SCInstOperandTable*) {}
 void SCAssembler::SCAssembleNone(SCInst* inst) { BadInstruction("no operation", inst); }
+
+}  // namespace sc

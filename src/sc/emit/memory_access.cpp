@@ -2,6 +2,8 @@
 
 #include "sc/emit/assembler.h"
 
+namespace sc {
+
 // Everything that reaches memory: buffers, images, flat addresses, scalar memory and the data share.
 
 namespace {
@@ -309,3 +311,5 @@ void SCAssembler::SCAssembleDataShareGlobalWaveSync(SCInstDataShare* inst) {
   emitter.SCEmitDS2(HwOpcode(inst), inst->gds, 0, 0, inst->waveSyncOffset, 0,
                     counts ? EncodeVSrc8(inst, 0) : 0, 0);
 }
+
+}  // namespace sc

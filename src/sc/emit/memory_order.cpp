@@ -1,6 +1,8 @@
 #include "sc/emit/assembler.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // Accesses and fences by which work-items order their memory accesses.
 //
 // The waves of a work-group share a first-level cache, which runs their accesses in order; the data share
@@ -72,3 +74,5 @@ void SCExpandAtomicOpsForHSA(CompilerBase* compiler) {
     }
   }
 }
+
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/emit/assembler.h"
 
+namespace sc {
+
 // Operands and modifiers as the bit fields of instructions have them.
 
 namespace {
@@ -267,3 +269,5 @@ uint32_t SCAssembler::EncodeDppCtrl(const SCInstVectorAlu* inst) {
   }
   FatalError("ReadOther operation unknown");
 }
+
+}  // namespace sc

@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <array>
 
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
+
+namespace sc {
 
 // How the inputs and outputs of a shader stand in its stage's record.
 
@@ -136,3 +138,5 @@ void SCShaderInfoHS::ReportDclArrays(_SC_PD_HWSHADER_HS& shader) {
 }
 
 void SCShaderInfoPS::ReportDclArrays(_SC_PD_HWSHADER_PS& shader) { ReportPixelInputs(inputDcls, shader); }
+
+}  // namespace sc

@@ -1,8 +1,10 @@
 #include <algorithm>
 
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
 #include "sc/target/target_info.h"
 #include "support/bytes.h"
+
+namespace sc {
 
 // The records of the stages that draw.
 
@@ -220,3 +222,5 @@ void SCShaderInfoPS::OutputShader(_SC_HWSHADER* record) {
   PatchColorExports(shader.exportCodeSize);
   ReportDclArrays(shader);
 }
+
+}  // namespace sc

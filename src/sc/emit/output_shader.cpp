@@ -3,17 +3,19 @@
 #include <string_view>
 
 #include "sc/brig/kernel_info.h"
-#include "sc/core/external.h"
-#include "sc/emit/shader_info.h"
+#include "sc/core/chip.h"
+#include "sc/emit/stage_info.h"
 #include "sc/ir/cfg.h"
 #include "sc/target/target_info.h"
 #include "support/bytes.h"
+
+namespace sc {
 
 // Describes a finished shader in the client's record, and a kernel in the header before its code.
 
 // ---- what all stages have ----
 
-void SCShaderInfo::OutputCommon(_SC_PD_HWSHADER& common) {
+void SCStageInfo::OutputCommon(_SC_PD_HWSHADER& common) {
   const bool hasFlatScratch = compiler->cfg->flatScratchInit != nullptr;
 
   common.objectHeader = objectHeader;
@@ -46,7 +48,7 @@ void SCShaderInfo::OutputCommon(_SC_PD_HWSHADER& common) {
 }
 
 // Registers that the code doesn't read take up their places all the same.
-void SCShaderInfo::OutputUserElements(_SC_PD_HWSHADER& common) {
+void SCStageInfo::OutputUserElements(_SC_PD_HWSHADER& common) {
   auto* elements = static_cast<_SC_PD_USER_DATA_ELEMENT*>(client().userElements);
   const uint32_t capacity = elements ? client().userElementCapacity : 0;
   const auto takeRegisters = [&](const _SC_PD_USER_DATA_ELEMENT& element) {
@@ -70,7 +72,7 @@ void SCShaderInfo::OutputUserElements(_SC_PD_HWSHADER& common) {
   common.extUserElementCount = placedExtUserElements;
 }
 
-void SCShaderInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
+void SCStageInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
   common.debugDataName = debugDataName;
   common.debugData = debugData;
   common.debugDataSize = debugDataSize;
@@ -87,7 +89,7 @@ void SCShaderInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
                  [](const SCScratchBuffer& buffer) { return buffer.offset; });
 }
 
-uint32_t SCShaderInfo::GetLdsUnits() const {
+uint32_t SCStageInfo::GetLdsUnits() const {
   const SCTargetInfo& target = *compiler->target;
   if (ldsByteSize > static_cast<uint32_t>(target.GetTotalLdsSize())) compiler->Error(SCERR_LDS_LIMIT);
   const uint32_t unit = 1u << target.GetLog2LdsSizeUnit();
@@ -213,3 +215,5 @@ void SCOutputShader(CompilerBase& compiler, SCPassState& state) {
   compiler.shaderInfo->OutputShader(compiler.output);
   state.written = true;
 }
+
+}  // namespace sc

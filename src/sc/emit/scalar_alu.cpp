@@ -2,6 +2,8 @@
 
 #include "sc/emit/assembler.h"
 
+namespace sc {
+
 // Scalar operations, branches, and what else steers the program.
 
 namespace {
@@ -194,3 +196,5 @@ void SCAssembler::SCAssembleScalarOppMisc(SCInstScalarOppMisc* inst) {
   const SCOperand* handler = inst->GetSrcOperand(1);
   if (handler && handler->Subr()) SetMaxRegsSubrDescriptor(*handler->Subr());
 }
+
+}  // namespace sc

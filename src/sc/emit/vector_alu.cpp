@@ -1,5 +1,7 @@
 #include "sc/emit/assembler.h"
 
+namespace sc {
+
 // Vector operations. Most have a short form of one word, whose second source is a vector register and whose
 // lane masks are VCC, and a long form of two, which takes modifiers but no literal. On some chips a word
 // behind the short form chooses parts of registers.
@@ -275,3 +277,5 @@ void SCAssembler::SCAssembleVectorInterp(SCInstVectorAlu* inst) {
   emitter.SCEmitVOp3(emitter.MapVInterpOpcodeToVop3(opcode), vdst, source, moves ? where : V(where), 0,
                      EncodeModifiers(inst));
 }
+
+}  // namespace sc

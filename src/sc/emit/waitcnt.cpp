@@ -4,6 +4,8 @@
 #include "sc/emit/assembler.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // The chip counts operations on memory and exports that are under way, but doesn't stop a wave which uses
 // their registers too early. The program has to wait until a counter has fallen far enough: then all
 // operations but the latest are done.
@@ -495,7 +497,7 @@ class WaitInserter {
       Reach(cfg_->GetMainExit(), behind_);
     }
     brackets_.Leave(&behind_);
-    const SCWaveWays ways(record.block);
+    const SCWaveSuccessors ways(record.block);
     if (ways.next) Reach(ways.next, behind_);
     if (ways.target) Reach(ways.target, behind_);
   }
@@ -550,3 +552,5 @@ class WaitInserter {
 }  // namespace
 
 void SCInsertWaitcnt(CompilerBase* compiler) { WaitInserter(compiler).Run(); }
+
+}  // namespace sc

@@ -1,6 +1,7 @@
 // Where instructions stand in a block, and a block's own end of its edges.
 #include "sc/ir/cfg.h"
 
+namespace sc {
 namespace {
 
 SCInst* Settle(SCBlock* block, SCInst* inst) {
@@ -80,3 +81,21 @@ bool SCBlock::DominateOwningFuncExit() const {
   const FuncRegion* func = GetOwningFunc();
   return func && DominatesSlow(func->exit);
 }
+
+namespace {
+
+// Whether the wave never comes to the next block this way.
+bool LeadsAway(const SCInst* branch) {
+  return branch->Is(op::s_branch, op::s_endpgm, op::ret, op::s_setpc_b64);
+}
+
+}  // namespace
+
+SCWaveSuccessors::SCWaveSuccessors(const SCBlock* block) {
+  const SCInst* branch = block->GetCFInst();
+  if (!branch || !LeadsAway(branch)) next = block->Next();
+  for (uint32_t i = 0; branch && !target && i < branch->NumSrcs(); ++i)
+    if (const SCOperand* operand = branch->GetSrcOperand(i)) target = operand->Label();
+}
+
+}  // namespace sc

@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+namespace sc {
 namespace {
 
 template <class Bits, class T>
@@ -97,3 +98,5 @@ SCInst* SCBuilder::insert(SCInst* inst) {
     block_->Append(inst);
   return inst;
 }
+
+}  // namespace sc

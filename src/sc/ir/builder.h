@@ -4,6 +4,8 @@
 #include "sc/ir/cfg.h"
 #include "sc/ir/inst_classes.h"
 
+namespace sc {
+
 // What an instruction shall read: a register, an instruction's result, an immediate, or a piece of one of
 // these, possibly negated or without its sign.
 class SCSource {
@@ -118,4 +120,4 @@ class SCBuilder {
   SCInst* next_ = nullptr;  // null: the block's end
 };
 
-// Built in: builder.cpp
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/subr_descriptor.h"
 
+namespace sc {
+
 // ---- the graph ----
 
 SCCFG::SCCFG(CompilerBase* compiler)
@@ -309,3 +311,5 @@ bool SCCFGFuseAdjacentBlocks(SCBlock* block) {
   next->RemoveAndDelete();
   return true;
 }
+
+}  // namespace sc

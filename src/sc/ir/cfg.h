@@ -4,6 +4,8 @@
 #include "sc/core/vector.h"
 #include "sc/ir/inst.h"
 
+namespace sc {
+
 class CFRegion;
 class FuncRegion;
 class IfThenElse;
@@ -386,5 +388,13 @@ void BuildDominatorFrontiers(bool withSequencing, SCCFG* cfg, Vector<Vector<SCBl
 // The same without blocks in their own frontiers, and with those that only sequencing edges make a join.
 void CalculateDominatorFrontiers(bool withSequencing, SCCFG* cfg, Vector<Vector<SCBlock*>*>* frontiers);
 
-// Built in: block.cpp (SCBlock), region.cpp (regions and the questions of blocks about them), cfg.cpp (SCCFG,
-// edges, splitting, fusing), cfg_order.cpp (orders, trees, frontiers), print.cpp (Dump)
+// Where a wave goes on behind a block: to the next one, to its branch's target, or to either. Edges tell
+// where lanes go, and lanes that don't take part go along with the others. Null where there is no such path.
+struct SCWaveSuccessors {
+  explicit SCWaveSuccessors(const SCBlock* block);
+
+  SCBlock* next = nullptr;
+  SCBlock* target = nullptr;
+};
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // ---- orders ----
 
 uint32_t SESERegionBuildPostOrder(bool withSequencing, SCBlock* entry, SCBlock* exit,
@@ -112,3 +114,5 @@ void BuildDominatorFrontiers(bool withSequencing, SCCFG* cfg, Vector<Vector<SCBl
 void CalculateDominatorFrontiers(bool withSequencing, SCCFG* cfg, Vector<Vector<SCBlock*>*>* frontiers) {
   for (SCBlock* join : cfg->blocks) AddJoin(join, withSequencing, false, frontiers);
 }
+
+}  // namespace sc

@@ -5,6 +5,8 @@
 #include "sc/ir/inst_classes.h"
 #include "sc/ir/subr_descriptor.h"
 
+namespace sc {
+
 // ---- making ----
 
 namespace {
@@ -367,3 +369,5 @@ uint32_t SCInst::TimeCost() const {
                             alu->outputModifier == SCOMOD_NONE);
   return isPlainMove ? 0 : Info().timeCost;
 }
+
+}  // namespace sc

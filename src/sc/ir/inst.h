@@ -5,6 +5,8 @@
 #include "sc/core/vector.h"
 #include "sc/ir/opcode.h"
 
+namespace sc {
+
 class SCBlock;
 class SCInst;
 class SCInstVectorAlu;
@@ -413,5 +415,4 @@ SCInst* MakeSCInstInArena(Arena* arena, CompilerBase* compiler, SCOpcode opcode)
 // For instructions outside the program, such as patterns, which don't draw on the compile's numbers.
 SCInst* MakeSCInstInArenaWithId(Arena* arena, CompilerBase* compiler, SCOpcode opcode, int32_t id);
 
-// Built in: operand.cpp (SCOperand, GetOpndStr, keys), inst.cpp (SCInst, MakeSCInst), match.cpp
-// (Match, MatchModifiers), print.cpp (Dump)
+}  // namespace sc

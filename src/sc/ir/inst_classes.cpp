@@ -3,6 +3,8 @@
 
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 const uint8_t DenormModifierTraits::replaceability[DENORM_COUNT][DENORM_COUNT] = {
     {1, 0, 0, 0, 0, 0, 0, 0, 0, 0},  // DENORM_UNSET
     {0, 1, 0, 0, 0, 1, 1, 0, 1, 0},  // DENORM_FLUSH_FLUSH
@@ -180,3 +182,5 @@ bool SCInstVectorAlu::NonVRegsForceVop3(const SCTargetInfo& target) const {
       return false;
   }
 }
+
+}  // namespace sc

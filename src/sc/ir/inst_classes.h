@@ -6,6 +6,7 @@
 
 // The types of instructions that have fields of their own. inst_classes.def tells which class of instructions
 // is held by which type. Reach them by SCInst::As<>.
+namespace sc {
 
 // How a float operation treats denormal values, as result and as inputs: flushes them to zero, keeps them, or
 // may do either.
@@ -248,4 +249,4 @@ T* SCInst::As() {
 }
 inline SCInstVectorAlu* SCInst::AsSCInstVectorAlu() { return As<SCInstVectorAlu>(); }
 
-// Built in: inst_classes.cpp, operand.cpp (SCInstOperandTable)
+}  // namespace sc

@@ -8,6 +8,7 @@
 
 // What the writer and the reader of the IR's text share. First the names that the IR's text has for fields of
 // instructions, their values, flags and conditions.
+namespace sc {
 
 struct SCValueNames {
   const char* const* names;
@@ -188,3 +189,5 @@ class SCRegionNesting {
 
   std::vector<CFRegion*> open_;
 };
+
+}  // namespace sc

@@ -2,6 +2,7 @@
 #include "sc/ir/inst_classes.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
 namespace {
 
 // Compares fields of an instruction and a pattern, save for those whose flag says that they may differ.
@@ -151,3 +152,5 @@ bool SCInst::MatchModifiers(uint32_t i, const SCInst* other, uint32_t j, const M
          (a.absolute == b.absolute || mayDiffer(flags.absolute)) &&
          (a.extend == b.extend || mayDiffer(flags.extend));
 }
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 
 #include "sc/core/compiler.h"
 
+namespace sc {
+
 // The shader compiler's operations and what is known about each. Their names are those of the machine's
 // instructions; operations without one (phi, merge, if_th_bit1, v_div_f64 ...) are gone before the code is
 // encoded. Write `op::v_add_f32`; `break` and `continue` have an underscore behind them.
@@ -97,4 +99,4 @@ struct SCOpcodeInfoTable {
   static SCOpcode Find(std::string_view mnemonic);
 };
 
-// Built in: opcode_table.cpp
+}  // namespace sc

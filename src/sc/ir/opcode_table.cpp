@@ -6,6 +6,10 @@
 #include "hx5/isa.h"
 #include "sc/ir/opcode.h"
 
+namespace sc {
+
+using namespace hx5;
+
 namespace {
 
 // The words that the rows of opcodes.def and inst_classes.def are written in.
@@ -198,3 +202,5 @@ SCOpcode SCOpcodeInfoTable::Find(std::string_view mnemonic) {
   static const OpcodesByName names;
   return names.Find(mnemonic);
 }
+
+}  // namespace sc

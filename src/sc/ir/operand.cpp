@@ -1,7 +1,9 @@
 // Kinds and keys of operands, and the table that hands out named registers.
+#include "sc/core/compiler.h"
 #include "sc/core/hash.h"
 #include "sc/ir/inst_classes.h"
 
+namespace sc {
 namespace {
 
 struct RegTypeInfo {
@@ -46,3 +48,10 @@ SCOperand* SCInstOperandTable::FindOrCreateOperand(SCRegType kind, int32_t num, 
   table_.Insert(operand);
   return operand;
 }
+
+int32_t CompilerBase::NewTemp(SCRegType kind) {
+  assert(IsTempReg(kind));
+  return nextTemp[kind - SCREG_VTEMP]++;
+}
+
+}  // namespace sc

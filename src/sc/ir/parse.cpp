@@ -14,6 +14,7 @@
 #include "sc/ir/inst_fields.h"
 #include "sc/ir/reaching_names.h"
 
+namespace sc {
 namespace {
 
 // ---- characters ----
@@ -572,3 +573,5 @@ class IrParser {
 }  // namespace
 
 SCCFG* ParseIR(CompilerBase& compiler, std::string_view text) { return IrParser(compiler, text).Parse(); }
+
+}  // namespace sc

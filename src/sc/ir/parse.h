@@ -3,6 +3,8 @@
 
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // Builds a graph from the text that print.h describes, so that tests can write down what a pass shall do.
 // Nothing has to be said that follows from the rest:
 //
@@ -24,4 +26,4 @@
 // std::runtime_error, which names the line, for text that can't be read.
 SCCFG* ParseIR(CompilerBase& compiler, std::string_view text);
 
-// Built in: parse.cpp
+}  // namespace sc

@@ -10,6 +10,7 @@
 #include "sc/ir/inst_fields.h"
 #include "sc/ir/reaching_names.h"
 
+namespace sc {
 namespace {
 
 // ---- operands ----
@@ -277,6 +278,8 @@ std::string ToText(const SCCFG& cfg) {
   return text;
 }
 
-void SCInst::Dump() const { ::Dump(ToText(*this) + "\n"); }
-void SCBlock::Dump() const { ::Dump(ToText(*this)); }
-void SCCFG::Dump() const { ::Dump(ToText(*this)); }
+void SCInst::Dump() const { sc::Dump(ToText(*this) + "\n"); }
+void SCBlock::Dump() const { sc::Dump(ToText(*this)); }
+void SCCFG::Dump() const { sc::Dump(ToText(*this)); }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #pragma once
 #include <string>
 
+namespace sc {
+
 class SCBlock;
 class SCCFG;
 class SCInst;
@@ -30,4 +32,4 @@ std::string ToText(const SCInst& inst);
 std::string ToText(const SCBlock& block);
 std::string ToText(const SCCFG& cfg);
 
-// Built in: print.cpp
+}  // namespace sc

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+namespace sc {
+
 SCReachingNames::SCReachingNames(const SCCFG& cfg)
     : places_(static_cast<size_t>(cfg.compiler->nextInstId)), blocks_(cfg.NumBlockIds()) {
   uint32_t place = 0;
@@ -72,3 +74,5 @@ SCOperand* SCReachingNames::FindAbove(const Name& name, const SCBlock& block) {
   for (const SCBlock* each : passed) atEntry_[{name, each->id}] = found;
   return found;
 }
+
+}  // namespace sc

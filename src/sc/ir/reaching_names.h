@@ -4,6 +4,8 @@
 
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // Tells which definition a name stands for in the IR's text. Registers and memory tokens may have several: a
 // name in a source then means the one that reaches the place.
 class SCReachingNames {
@@ -39,4 +41,4 @@ class SCReachingNames {
   std::vector<Range> blocks_;                                // by block id
 };
 
-// Built in: reaching_names.cpp
+}  // namespace sc

@@ -1,6 +1,8 @@
 // What regions know about their blocks, and blocks about their regions.
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // ---- regions ----
 
 bool CFRegion::EnclosedIn(const CFRegion* region) const {
@@ -97,3 +99,5 @@ bool ScalarHoldsIn(const SCBlock* written, const SCBlock* read) {
   const CFRegion* loop = GetLoopAround(written);
   return !loop || (read->region->EnclosedIn(loop) && read != loop->exit);
 }
+
+}  // namespace sc

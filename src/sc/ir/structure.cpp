@@ -6,6 +6,8 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 
+namespace sc {
+
 // ---- dominators ----
 
 namespace {
@@ -230,3 +232,5 @@ bool ExpandDescriptorLoad(SCInst* inst, uint32_t src, uint16_t size) {
   inst->Set(SCINST_EXEC_DEPENDENT);
   return true;
 }
+
+}  // namespace sc

@@ -5,6 +5,7 @@
 // used at any time before wave control flow is generated. Post-dominators have to be computed anew. Where a
 // block has many instructions to wrap, wrap the last one first: each time, what follows the instruction is
 // moved.
+namespace sc {
 
 // Each splits the block before the instruction and puts empty blocks between: header, then, else and join;
 // header, break and stay; header, body, footer and the block after the loop. Without an instruction they go
@@ -31,4 +32,4 @@ SCInst* InsertMultiDwordCompareEQ(SCOperand* scalar, uint16_t scalarSubLoc, SCOp
 // True when the source changed.
 bool ExpandDescriptorLoad(SCInst* inst, uint32_t src, uint16_t size);
 
-// Built in: structure.cpp
+}  // namespace sc

@@ -5,6 +5,7 @@
 
 #include "sc/target/target_info.h"
 
+namespace sc {
 namespace {
 
 uint32_t Registers(int limit) { return static_cast<uint32_t>(limit); }
@@ -30,3 +31,5 @@ int32_t SubrDescriptor::GetHighestPhyRegister(SCRegType kind) const {
   count(returnAddress);
   return end;
 }
+
+}  // namespace sc

@@ -3,6 +3,8 @@
 #include "sc/core/vector.h"
 #include "sc/ir/inst.h"
 
+namespace sc {
+
 // Registers that carry a value across a call.
 struct SCRegisterRange {
   SCRegType kind;  // SCREG_S_FIX, SCREG_V_FIX, or anything else for a value outside registers
@@ -38,4 +40,4 @@ class SubrDescriptor {
   int32_t spillBegin = 0;
 };
 
-// Built in: subr_descriptor.cpp
+}  // namespace sc

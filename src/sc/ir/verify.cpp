@@ -7,6 +7,7 @@
 #include "sc/core/compiler.h"
 #include "sc/ir/cfg.h"
 
+namespace sc {
 namespace {
 
 // ---- how faults are told ----
@@ -349,3 +350,5 @@ std::string VerifyDominators(const SCCFG& cfg, bool post) {
   }
   return report.text;
 }
+
+}  // namespace sc

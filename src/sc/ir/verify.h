@@ -1,6 +1,8 @@
 #pragma once
 #include <string>
 
+namespace sc {
+
 class SCCFG;
 
 // Checks that a program is sound. The functions say what is wrong, in one line for each fault, and nothing
@@ -21,4 +23,4 @@ std::string VerifyValues(const SCCFG& cfg);
 // blocks hold the right tree.
 std::string VerifyDominators(const SCCFG& cfg, bool post);
 
-// Built in: verify.cpp (VerifyCFG, VerifyValues, VerifyDominators)
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/lower/wave_code.h"
 #include "sc/lower/wavecf.h"
 
+namespace sc {
+
 // ---- what instructions have to do with EXEC ----
 
 void RemoveInst(SCInst* inst) {
@@ -216,3 +218,5 @@ class SCCleanCFExec {
 void RemoveUnneededControlFlowExec(SCCFG* cfg, bool afterAllocation) {
   SCCleanCFExec(cfg, afterAllocation).RemoveUnneededControlFlowExec();
 }
+
+}  // namespace sc

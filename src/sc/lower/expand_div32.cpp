@@ -3,6 +3,8 @@
 #include "sc/lower/expansions.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // ---- constant divisors ----
 
 namespace {
@@ -247,3 +249,5 @@ void ExpandVectorSignedRemainder(SCInst* inst) {
   SCInst* rest = Remainder(b, nMagnitude, Magnitude(b, d));
   ReplaceInst(inst, AddSign(b, rest, d, negative));
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #include "sc/ir/structure.h"
 #include "sc/lower/expansions.h"
 
+namespace sc {
+
 // Quotients and remainders of 32 bits for the whole wave. The scalar unit has only the lower half of a
 // product, and branches for the whole wave.
 
@@ -239,3 +241,5 @@ void ExpandScalarSignedRemainder(SCInst* inst) {
   b.Before(inst);
   ReplaceInst(inst, Select(b, n, SCCMP_LT, 0, Negate(b, rest), rest));
 }
+
+}  // namespace sc

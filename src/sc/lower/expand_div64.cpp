@@ -4,6 +4,7 @@
 #include "sc/ir/structure.h"
 #include "sc/lower/expansions.h"
 
+namespace sc {
 namespace {
 
 constexpr uint64_t kSmallestLong = 0x8000000000000000;
@@ -224,3 +225,5 @@ void ExpandScalarI64Divide(SCInst* inst) { ExpandDivide(inst, DivideScalarSigned
 
 void ExpandVectorU64Remainder(SCInst* inst) { ExpandUnsigned(inst, Wanted::Rest); }
 void ExpandVectorI64Remainder(SCInst* inst) { ExpandSigned(inst, Wanted::Rest); }
+
+}  // namespace sc

@@ -3,6 +3,8 @@
 
 #include "sc/lower/expansions.h"
 
+namespace sc {
+
 // The chip's reciprocals and roots are a little wrong. Newton's method makes them exact: each step finds what
 // is missing with fused multiply-adds, which round only once. Operands are scaled where something on the way
 // would become a denormal value or infinite.
@@ -378,3 +380,5 @@ void ExpandVectorFloatMullit(SCInst* inst) {
   isUnusable = b.mask(op::v_cmp_class_f32, SCSource(inst, 2), kUnusableExponent);
   ReplaceBySelected(b, inst, Select(b, isUnusable, kLowestFloat, result));
 }
+
+}  // namespace sc

@@ -3,6 +3,8 @@
 #include "sc/ir/structure.h"
 #include "sc/lower/expansions.h"
 
+namespace sc {
+
 // ---- descriptors ----
 
 bool ExpandDescriptor(SCInst* inst, int source, uint16_t size) {
@@ -99,3 +101,5 @@ void ExpandReceiveLane(SCInst* inst) {
   SCBuilder b = WriteBefore(inst);
   ReplaceInst(inst, b.vop(op::v_mov_b32, SCSource(inst, 0)));
 }
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include "sc/lower/expansions.h"
 
+namespace sc {
+
 // ---- 64-bit arithmetic in lanes ----
 
 namespace {
@@ -166,3 +168,5 @@ void ExpandVectorI64FindFirstHigh(SCInst* inst) {
   SCInst* high = b.vop(op::v_cndmask_b32, negative, x.Hi(), b.vop(op::v_not_b32, x.Hi()));
   ReplaceInst(inst, FindBit(b, op::v_ffbh_u32, high, low));
 }
+
+}  // namespace sc

@@ -3,6 +3,8 @@
 #include "sc/lower/expansions.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // ---- the walk ----
 
 // Expansions that split a block move what follows their instruction. So each block is walked from its end.
@@ -134,3 +136,5 @@ bool SCExpanderLate::SCExpandDataShare(SCInst* inst) {
   inst->RemoveSrcOperand(1);
   return true;
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // Replaces operations that the chip doesn't have by code that it can run: division and remainder, exact
 // square roots, 64-bit multiplies, descriptors that differ between lanes. The new code may need new blocks
 // and regions.
@@ -55,6 +57,4 @@ class SCExpanderLate final : public SCExpander {
 inline bool SCExpandEarly(SCCFG* cfg) { return SCExpanderEarly(cfg).SCExpand(); }
 inline bool SCExpandLate(SCCFG* cfg) { return SCExpanderLate(cfg).SCExpand(); }
 
-// Built in: expander.cpp, which says what becomes of each operation; the expansions stand in
-// expand_div32.cpp, expand_div32_scalar.cpp, expand_mul64.cpp, expand_div64.cpp, expand_float.cpp and
-// expand_memory.cpp
+}  // namespace sc

@@ -6,6 +6,7 @@
 // The code behind SCExpanderEarly and SCExpanderLate. Each function here replaces one instruction: the new
 // code stands before it, and its result is read instead. What precedes the instruction in its block stays
 // there; new blocks follow in the layout.
+namespace sc {
 
 // expand_div32.cpp, expand_div32_scalar.cpp. A zero divisor gives the number with all bits set, or, signed,
 // the number that is farthest from zero with the dividend's sign.
@@ -113,3 +114,5 @@ SCHalves GenerateSubU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
 // The product's lower and upper 64 bits.
 SCHalves GenerateMultiplyLowU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
 SCHalves GenerateMultiplyHighU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
+
+}  // namespace sc

@@ -1,12 +1,13 @@
 #include <algorithm>
 
 #include "sc/core/compiler.h"
-#include "sc/emit/assembler.h"
-#include "sc/emit/shader_info.h"
 #include "sc/ir/builder.h"
+#include "sc/ir/shader_info.h"
 #include "sc/lower/latepasses.h"
 #include "sc/target/target_info.h"
 #include "support/bytes.h"
+
+namespace sc {
 
 // Instructions say how they round and treat denormals, but the chip does what its mode register says, which a
 // wave has one of. The pass follows what the register holds, and writes it where an instruction wants
@@ -181,7 +182,7 @@ class SCLegalizeFloatModes {
       BlockData* data = waiting_.pop_back();
       data->isWaiting = false;
       const KnownMode end = Follow(data->block, [](SCInst*, RoundDenormIeeeMode) {});
-      const SCWaveWays ways(data->block);
+      const SCWaveSuccessors ways(data->block);
       if (ways.next) Reach(ways.next, end);
       if (ways.target) Reach(ways.target, end);
     }
@@ -215,3 +216,5 @@ class SCLegalizeFloatModes {
 }  // namespace
 
 int InsertSetRegs(SCCFG* cfg) { return SCLegalizeFloatModes(cfg).InsertSetRegs(); }
+
+}  // namespace sc

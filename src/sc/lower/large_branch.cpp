@@ -3,6 +3,7 @@
 #include "sc/core/compiler.h"
 #include "sc/lower/wavecf.h"
 
+namespace sc {
 namespace {
 
 // Sizes are counted in words, two for each instruction. That is more than most have, and a branch reaches
@@ -90,3 +91,5 @@ class SCHandleLargeBranch {
 bool EstimateAndAllocateSREGForLargeBranch(SCCFG* cfg) {
   return SCHandleLargeBranch(cfg).EstimateAndAllocateSREGForLargeBranch();
 }
+
+}  // namespace sc

@@ -2,6 +2,7 @@
 #include "sc/ir/cfg.h"
 
 // Small passes behind the scheduler.
+namespace sc {
 
 // Lets readers of an equal move share the one before it and removes the rest; puts constant buffer addresses
 // into the instructions' offset fields. Runs on scheduled blocks.
@@ -23,5 +24,4 @@ void SCTransformForRegisterTracking(SCCFG* cfg);
 // code behind it but the assembler.
 void RelayFarBranches(SCCFG* cfg);
 
-// Built in: move_cleanup.cpp, float_modes.cpp, remove_branches.cpp, stall_slots.cpp, register_tracking.cpp,
-// relay_branches.cpp
+}  // namespace sc

@@ -2,6 +2,8 @@
 #include "sc/lower/expansions.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // The pass behind SCTransformForLegality. LegalizeInst chooses by an instruction's class what it needs; most
 // needs are met by a move in front of it. Code that is added in places where the walk has been is legal when
 // it is made, or is given to LegalizeInst.
@@ -132,3 +134,5 @@ inline SCSource PlainSource(const SCInst* inst, uint32_t i) {
 SCBuilder WriteBeforeUse(SCInst* reader, uint32_t i);
 // Right behind a definition.
 SCBuilder WriteBehind(SCInst* def);
+
+}  // namespace sc

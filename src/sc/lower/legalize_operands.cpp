@@ -1,5 +1,7 @@
 #include "sc/lower/legalize.h"
 
+namespace sc {
+
 // Moves values to places from which instructions can read them.
 
 // ---- constants ----
@@ -287,3 +289,5 @@ bool SCLegalizer::ShareLiteral(SCInst* inst, uint32_t i) {
   }
   return true;
 }
+
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/lower/legalize.h"
 
+namespace sc {
+
 // Vector operations: chooses between their short and long forms, and operations that say the same with
 // sources that the short form can hold.
 
@@ -377,3 +379,5 @@ void SCLegalizer::SCLegalizeVectorInterp(SCInstVectorAlu* inst) {
   if (inst->Is(op::v_interp_p1lv_f16, op::v_interp_p2_f16)) RequireVreg(inst, 2);
   RequireVreg(inst, 1);
 }
+
+}  // namespace sc

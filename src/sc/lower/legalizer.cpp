@@ -4,6 +4,8 @@
 
 #include "sc/lower/legalize.h"
 
+namespace sc {
+
 void SCTransformForLegality(SCCFG* cfg) { SCLegalizer(cfg).SCTransformForLegality(); }
 
 void SCLegalizer::SCTransformForLegality() {
@@ -327,3 +329,5 @@ SCInst* SCLegalizer::CvtImmedToVTemp(uint64_t value, SCBlock* block) {
   LegalizeInst(mask);
   return lanes;
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // Gives every instruction a form that the chip can encode: values go to registers where it takes no others,
 // and whatever reads too many scalar values or literals gets some of them from vector registers. The moves
 // that it adds for one source have SCINST_LEGALIZER_MOVE. An instruction that has no such form ends the
@@ -9,5 +11,4 @@
 // From here on, nobody may put a new source into an instruction without knowing that it can be encoded.
 void SCTransformForLegality(SCCFG* cfg);
 
-// Built in: legalizer.cpp (the walk; memory, scalar instructions, control flow), legalize_vector.cpp,
-// legalize_operands.cpp (values in other places), live_ranges.cpp (values that would be live for too long)
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/lower/legalize.h"
 
+namespace sc {
+
 // Values that are cheaper to make again, or to keep elsewhere, than to hold in a register all the way to
 // their readers.
 
@@ -182,3 +184,5 @@ void SCLegalizer::PassInVregs(SCInst* reader, uint32_t i) {
   reader->ReplaceSrcOperand(i,
                             b.add(whole, value->kind == SCREG_BOOL ? SCREG_BOOL : SCREG_STEMP, value->size));
 }
+
+}  // namespace sc

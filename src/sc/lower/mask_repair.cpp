@@ -4,6 +4,7 @@
 #include "sc/core/compiler.h"
 #include "sc/lower/wave_code.h"
 
+namespace sc {
 namespace {
 
 // What is known about a lane mask that is read on other ways.
@@ -114,3 +115,5 @@ class MaskKeeper {
 }  // namespace
 
 void KeepMasksByLane(SCCFG* cfg) { MaskKeeper(cfg).Run(); }
+
+}  // namespace sc

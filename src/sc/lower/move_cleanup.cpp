@@ -3,6 +3,7 @@
 #include "sc/ir/inst_classes.h"
 #include "sc/lower/latepasses.h"
 
+namespace sc {
 namespace {
 
 // ---- moves that may serve other readers, too ----
@@ -146,3 +147,5 @@ int SCTransformForMoveCleanup(SCCFG* cfg) {
   for (SCBlock* block : cfg->blocks) redirected += SCLegalizerMoveCleanup(block).Run();
   return redirected;
 }
+
+}  // namespace sc

@@ -1,9 +1,11 @@
 #include "sc/core/compiler.h"
-#include "sc/emit/shader_info.h"
 #include "sc/ir/inst_classes.h"
+#include "sc/ir/shader_info.h"
 #include "sc/lower/latepasses.h"
 #include "sc/lower/wave_code.h"
 #include "sc/target/target_info.h"
+
+namespace sc {
 
 // Copies that the allocator and others left behind are followed through their registers, as long as nobody
 // else comes to the code and the same lanes run: whoever reads a copy may as well read the original, and
@@ -280,3 +282,5 @@ class SCRegisterTracking {
 void SCTransformForRegisterTracking(SCCFG* cfg) {
   cfg->compiler->passArena.New<SCRegisterTracking>(cfg)->SCTransformForRegisterTracking();
 }
+
+}  // namespace sc

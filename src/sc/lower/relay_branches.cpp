@@ -8,6 +8,7 @@
 #include "sc/lower/latepasses.h"
 #include "sc/lower/wave_code.h"
 
+namespace sc {
 namespace {
 
 // In words.
@@ -146,3 +147,5 @@ class BranchRelayer {
 }  // namespace
 
 void RelayFarBranches(SCCFG* cfg) { BranchRelayer(cfg).Run(); }
+
+}  // namespace sc

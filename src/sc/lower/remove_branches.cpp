@@ -2,6 +2,8 @@
 #include "sc/lower/latepasses.h"
 #include "sc/lower/wave_code.h"
 
+namespace sc {
+
 // Registers are allocated, and the wave runs through the blocks as they stand in the layout: a block without
 // a branch goes on into the next one, wherever its edges lead. A branch may name a block that it has no edge
 // to.
@@ -224,3 +226,5 @@ class SCRemoveBranches {
 }  // namespace
 
 void RemoveBranches(SCCFG* cfg) { SCRemoveBranches(cfg).RemoveBranches(); }
+
+}  // namespace sc

@@ -2,6 +2,7 @@
 
 #include "sc/lower/wave_code.h"
 
+namespace sc {
 namespace {
 
 // Goes on over empty blocks; the last one may be anything.
@@ -69,3 +70,5 @@ bool CheckForSimpleSingleExitLoop(const WhileLoop* loop) {
   const SCBlock* out = SkipEmptyBlocks(test->GetSuccessor(0), stay);
   return out->IsBreak() && !out->HasInstructions() && SkipEmptyBlocks(test->GetSuccessor(1), stay) == stay;
 }
+
+}  // namespace sc

@@ -3,6 +3,7 @@
 #include "sc/lower/latepasses.h"
 #include "sc/lower/wave_code.h"
 
+namespace sc {
 namespace {
 
 // The block into which the wave runs when it doesn't branch, if nobody else comes there.
@@ -32,3 +33,5 @@ void FillStallSlots(SCCFG* cfg) {
     }
   }
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #include "sc/core/compiler.h"
 #include "sc/lower/wave_code.h"
 
+namespace sc {
+
 // A fork runs some of the lanes first and puts the others onto a stack in scalar registers, from where a join
 // takes them. Lanes that were parted meet again before they have to do something together, and at the end of
 // their function.
@@ -211,3 +213,5 @@ void HandleBarierAndJoinForUnstructuredCF(SCCFG* cfg) {
       JumpToSuccessor(block);
   for (FuncRegion* func : cfg->functions) func->phaseData = nullptr;
 }
+
+}  // namespace sc

@@ -1,9 +1,10 @@
 // Instructions that only some of the active lanes may run, or more than those.
 
 #include "sc/core/compiler.h"
-#include "sc/emit/shader_info.h"
+#include "sc/ir/shader_info.h"
 #include "sc/lower/wave_code.h"
 
+namespace sc {
 namespace {
 
 // ---- single instructions for some lanes ----
@@ -75,7 +76,7 @@ bool MaskConfinedToExec(const SCOperand* mask, int depth = 4) {
 
 class PixelMasks {
  public:
-  PixelMasks(SCCFG* cfg, const SCShaderInfoPS& info)
+  PixelMasks(SCCFG* cfg, const SCShaderInfo& info)
       : cfg_(cfg),
         b_(cfg->compiler),
         execInput(GetActiveExec(cfg->GetMainEntry()->region->AsFuncRegion())),
@@ -185,7 +186,7 @@ SCOperand* GetCurValidMaskDefForLoop(const WhileLoop* loop, const SCBlock* block
 
 void RestrictLanes(SCCFG* cfg) {
   const SCShaderInfo* info = cfg->compiler->shaderInfo;
-  if (info && info->IsPixelShader()) PixelMasks(cfg, *static_cast<const SCShaderInfoPS*>(info)).Run();
+  if (info && info->IsPixelShader()) PixelMasks(cfg, *info).Run();
   const bool isGeometry = info && info->IsGeomShader();
 
   SCOperand* execInput = nullptr;
@@ -198,3 +199,5 @@ void RestrictLanes(SCCFG* cfg) {
     }
   }
 }
+
+}  // namespace sc

@@ -2,6 +2,7 @@
 #include "sc/ir/builder.h"
 
 // The steps of GenerateWaveCF that stand in files of their own, and what they share.
+namespace sc {
 
 // simple_loops.cpp. Loops that count, with one test at their beginning. The lanes that are done simply stop:
 // nobody has to know which ones are left.
@@ -48,3 +49,5 @@ bool KeepsLanesForPhis(const SCBlock* block);
 // How many branches name each block, by block id.
 Vector<uint32_t>* CountLabels(SCCFG* cfg);
 void RemoveInst(SCInst* inst);
+
+}  // namespace sc

@@ -7,6 +7,8 @@
 #include "sc/core/compiler.h"
 #include "sc/lower/wave_code.h"
 
+namespace sc {
+
 // ---- what the steps share ----
 
 SCOperand* GetActiveExec(const FuncRegion* func) {
@@ -538,3 +540,5 @@ void GenerateWaveCF(SCCFG* cfg) {
   if (!cfg->structured) HandleBarierAndJoinForUnstructuredCF(cfg);
   for (FuncRegion* func : cfg->functions) EmitFunc(func);
 }
+
+}  // namespace sc

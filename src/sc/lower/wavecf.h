@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/ir/cfg.h"
 
+namespace sc {
+
 // Until here the program speaks of one work-item. Behind GenerateWaveCF it speaks of a wave, whose lanes
 // share one program counter: EXEC holds the lanes that take part.
 //
@@ -19,5 +21,4 @@ void RemoveUnneededControlFlowExec(SCCFG* cfg, bool afterAllocation);
 // then writes a jump through that register. True when there was such a branch.
 bool EstimateAndAllocateSREGForLargeBranch(SCCFG* cfg);
 
-// Built in: wavecf.cpp, simple_loops.cpp, mask_repair.cpp (lane masks that are read behind loops),
-// unstructured_cf.cpp, valid_mask.cpp (pixel and geometry shaders), clean_exec.cpp, large_branch.cpp
+}  // namespace sc

@@ -3,6 +3,7 @@
 #include "sc/ir/inst_classes.h"
 
 // Small passes over the whole graph. Each tells whether it changed something.
+namespace sc {
 
 // Makes small indexed stores compare their address with the buffer's size, lane by lane, since the chip's own
 // check fails for them. Adds the lane mask as the store's last source.
@@ -41,5 +42,4 @@ struct SCBlockExecuteFlag : SCBlockPhaseData {
 // an if without a branch join the region around it. The dominator trees have to be computed anew.
 bool RemoveUnreachableBlks(SCCFG* cfg);
 
-// Built in: store_bounds.cpp, ds_combine.cpp, dead_code.cpp, copies.cpp (also immediates and phis), vcc.cpp,
-// flatten_ifs.cpp, unreachable.cpp
+}  // namespace sc

@@ -1,6 +1,8 @@
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
 
+namespace sc {
+
 // Lets instructions read the values that copies pass on, rather than the copies.
 
 // ---- what sources can do to their value ----
@@ -271,3 +273,5 @@ int IsUselessPhi(const SCInst* phi) {
   }
   return value;
 }
+
+}  // namespace sc

@@ -3,6 +3,7 @@
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
 
+namespace sc {
 namespace {
 
 // Where a phi reads another.
@@ -121,3 +122,5 @@ class DeadCode {
 }  // namespace
 
 bool SCEliminateDeadCode(SCCFG* cfg) { return DeadCode(cfg).Run(); }
+
+}  // namespace sc

@@ -5,6 +5,7 @@
 #include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"
 
+namespace sc {
 namespace {
 
 // ---- what the operations have in common ----
@@ -246,3 +247,5 @@ bool DsCombine(SCCFG* cfg) {
     if (AccessesDataShare(block)) changed |= DsCombiner(cfg).Run(block);
   return changed;
 }
+
+}  // namespace sc

@@ -3,6 +3,7 @@
 #include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"
 
+namespace sc {
 namespace {
 
 // ---- which ifs may go ----
@@ -142,3 +143,5 @@ bool SCFlattenIfs(SCCFG* cfg) {
   for (SCBlock* header : headers) Flatten(header);
   return changed;
 }
+
+}  // namespace sc

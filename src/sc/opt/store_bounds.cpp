@@ -3,6 +3,7 @@
 #include "sc/ir/builder.h"
 #include "sc/opt/cfg_passes.h"
 
+namespace sc {
 namespace {
 
 // These reach memory that the driver lays out, within its bounds.
@@ -57,3 +58,5 @@ bool HwBug452151StoreBoundsCheck(SCCFG* cfg) {
     }
   return changed;
 }
+
+}  // namespace sc

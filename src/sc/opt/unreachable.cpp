@@ -2,6 +2,7 @@
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
 
+namespace sc {
 namespace {
 
 bool Runs(const SCBlock* block) {
@@ -104,3 +105,5 @@ class UnreachableBlocks {
 }  // namespace
 
 bool RemoveUnreachableBlks(SCCFG* cfg) { return cfg->structured && UnreachableBlocks(cfg).Run(); }
+
+}  // namespace sc

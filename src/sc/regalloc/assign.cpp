@@ -1,5 +1,7 @@
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // Writes the registers that were chosen into the instructions.
 
 namespace {
@@ -58,3 +60,5 @@ void SCRegAlloc::AssignRegisterFromSpill(SCRegGroups of) {
     return available.GetReservedRangeColor(RegData(inst)->dsts[i].color);
   });
 }
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include "sc/regalloc/interference.h"
 
+namespace sc {
+
 // Finds room for values of several registers.
 
 int32_t first_unset_after(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment) {
@@ -20,3 +22,5 @@ int32_t first_unset_after(const BitSet& set, uint32_t from, uint32_t count, uint
   }
   return -1;
 }
+
+}  // namespace sc

@@ -5,6 +5,8 @@
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // Subroutines. Their descriptors tell where arguments, results and the return address lie, which registers a
 // call changes, and which spill slots are taken.
 
@@ -238,3 +240,5 @@ void SCRegAlloc::AllocateShaderPhysicals(SCBlock* block) {
         RegData(block)->live->liveIn.set(static_cast<uint32_t>(dst->num), dst->DwordSize());
   }
 }
+
+}  // namespace sc

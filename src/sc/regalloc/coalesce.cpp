@@ -3,6 +3,8 @@
 #include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // Lets copies share registers with their sources, after all ranges have one.
 
 // ---- the graph ----
@@ -548,3 +550,5 @@ void SCRegAlloc::Coalesce() {
   coalescer.CoalesceNodesPreservingSameColor(classes.equal);
   if (coalescer.CoalesceNodesDifferentColors(copies)) coalescer.FinalizeColors();
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // Chooses a register for every range, or finds that there are too few.
 
 namespace {
@@ -175,3 +177,5 @@ bool SCRegAlloc::Color(bool reservedMode) {
   ResetAssignedRegisters(group);
   return Coloring(*this, reservedMode).Run();
 }
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include "sc/regalloc/interference.h"
 
+namespace sc {
+
 // Colours a graph that has no colours yet, for the scheduler's estimates.
 
 namespace {
@@ -113,3 +115,5 @@ void SCInterference::ColorGraph(const Limits& limits) {
   for (int32_t colorClass : {0, 1}) ClassColoring(*this, colorClass, limits.perClass[colorClass]).Run();
   for (uint32_t i = 0; i < count_; ++i) nodes_[i]->color = nodes_[parents_[i]]->color;
 }
+
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // What has to be known about ranges and instructions before registers are chosen.
 
 namespace {
@@ -287,3 +289,5 @@ void SCRegAlloc::ClassifyInstructions(CopyClasses& classes) {
   for (uint32_t i = postOrder.size(); i-- > 0;)
     for (SCInst* inst : postOrder[i]->insts) classifier.Classify(inst);
 }
+
+}  // namespace sc

@@ -4,6 +4,8 @@
 #include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // Each spilled dword has a slot of its own at first. Here those that aren't needed at the same time get the
 // same one.
 
@@ -155,3 +157,5 @@ class SpillCompactor {
 }  // namespace
 
 void SCRegAlloc::ReallocateSpills() { SpillCompactor(*this).Run(); }
+
+}  // namespace sc

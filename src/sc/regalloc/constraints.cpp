@@ -1,5 +1,7 @@
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // Instructions that can't take just any register get copies around them, so that the demand concerns values
 // of their own: what others read lies wherever it likes.
 
@@ -93,3 +95,5 @@ void SCRegAlloc::ZeroDstRegister(SCInst* inst) {
   CopyDestination(inst, 0);
   RegData(inst)->dsts[0].Require(src);
 }
+
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // Copies for a phi stand at the end of the block from which the lanes come. When that block has other
 // successors, they would be made on those ways, too, so the way to the phi gets a block of its own. So does
 // the way on from a call: before it the copies would overwrite its arguments, and its results are taken in
@@ -59,3 +61,5 @@ void SplitEdgesToPhis(SCCFG* cfg) {
       }
     }
 }
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace sc {
+
 // Edges between nodes, and the merging of nodes.
 
 SCInterference::SCInterference(Arena* arena, uint32_t nodes)
@@ -253,3 +255,5 @@ void SCInterference::PadNodes(NodeArray* a, uint32_t shiftA, NodeArray* b, uint3
   while (a->size() < b->size()) a->push_back(kHole);
   while (b->size() < a->size()) b->push_back(kHole);
 }
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 #include "sc/core/bitset.h"
 #include "sc/core/vector.h"
 
+namespace sc {
+
 // Where the first `count` bits in a row are clear, from `from` on and at a multiple of `alignment` (0 counts
 // as 1); -1 when there is no such place.
 int32_t first_unset_after(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment);
@@ -134,4 +136,4 @@ class SCInterference {
   bool hasCounts_ = false;  // of neighbours' colours, for some node
 };
 
-// Built in: bitset_search.cpp (first_unset_after), interference.cpp, color_graph.cpp (ColorGraph)
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // There is one M0. Each instruction that reads a value from it gets that value loaded again when another one
 // may have been there in between.
 
@@ -73,3 +75,5 @@ void SCRegAlloc::RematerializeM0() {
     }
   }
 }
+
+}  // namespace sc

@@ -6,6 +6,8 @@
 #include "sc/lower/wave_code.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // Values of one or two bytes move into the free bytes of others, block by block.
 
 namespace {
@@ -357,3 +359,5 @@ class SCRegPacking {
 bool PackRegisters(SCCFG* cfg) {
   return cfg->compiler->target->HasSubDWordAddressing() && SCRegPacking(cfg).PackRegisters();
 }
+
+}  // namespace sc

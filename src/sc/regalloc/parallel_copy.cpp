@@ -2,6 +2,8 @@
 
 #include "sc/regalloc/interference.h"
 
+namespace sc {
+
 // Orders moves that act all at once, and breaks their cycles.
 
 void CopyPiece::SetAsSource(SCInst* inst, uint32_t i) const {
@@ -172,3 +174,5 @@ void ParallelCopy::ExchangeRegisters(SCRegGroups of) {
   }
   moves_.Truncate(left);
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // One dword of an operand.
 struct CopyPiece {
   SCOperand* operand;
@@ -52,4 +54,4 @@ class ParallelCopy {
   SCInst* before_ = nullptr;
 };
 
-// Built in: parallel_copy.cpp
+}  // namespace sc

@@ -1,6 +1,8 @@
 #include "sc/regalloc/parallel_copy.h"
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // Copies that stand for the inputs of phis, and the moves that they and merges become.
 
 namespace {
@@ -173,3 +175,5 @@ void SCRegAlloc::Postprocess() {
     for (SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
       if (RegData(phi)->branchPhi) phi->Set(SCINST_REMOVED);
 }
+
+}  // namespace sc

@@ -1,9 +1,11 @@
 #include <algorithm>
 
-#include "sc/emit/shader_info.h"
 #include "sc/ir/inst_classes.h"
+#include "sc/ir/shader_info.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
+
+namespace sc {
 
 // Brings the program into the shape that the allocator needs: records, copies around what has its place, and
 // rules for results.
@@ -420,3 +422,5 @@ void SCRegAlloc::CopyScratchInit() {
 
   for (SCInst* inst = copy->Prev(); inst; inst = inst->Prev()) RegData(inst)->beforeScratchSetup = true;
 }
+
+}  // namespace sc

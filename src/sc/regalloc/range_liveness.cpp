@@ -1,6 +1,8 @@
 #include "sc/analysis/liveness_solver.h"
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // Which ranges and which spill slots are needed at the borders of blocks.
 
 namespace {
@@ -97,12 +99,14 @@ class SpillSlotLivenessAdapter : public LivenessAdapter {
 void SCRegAlloc::BuildLiveness() {
   livenessArena->ReleaseInternal();
   LivenessAdapter adapter(*this, context->rangeCount[group]);
-  ::BuildLiveness(adapter);
+  sc::BuildLiveness(adapter);
   for (SCBlock* block : adapter.Blocks()) RegData(block)->wholeQuad |= RegData(block)->live->wholeQuad;
 }
 
 void SCRegAlloc::BuildLivenessForSpills() {
   livenessArena->ReleaseInternal();
   SpillSlotLivenessAdapter adapter(*this);
-  ::BuildLiveness(adapter);
+  sc::BuildLiveness(adapter);
 }
+
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/regalloc/regalloc.h"
 
+namespace sc {
+
 // Numbers the values of a function. The number of a value's temporary becomes that of its first range.
 
 namespace {
@@ -69,3 +71,5 @@ BitSet& SCRegAlloc::Forbidden(uint32_t range) {
   if (!set) set = arena->New<BitSet>(arena, GetNumRegs(compiler, group));
   return *set;
 }
+
+}  // namespace sc

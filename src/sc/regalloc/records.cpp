@@ -4,6 +4,8 @@
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // What all steps of the allocator ask about operands, how many registers they may use, and the records on
 // instructions.
 
@@ -157,3 +159,5 @@ int32_t SCRegAlloc::GetSrcRangeId(const SCInst* inst, uint32_t src, SCRegGroups 
   }
   return operand->num + inst->GetSrcSubLoc(src) / 4;
 }
+
+}  // namespace sc

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
-#include "sc/emit/shader_info.h"
+#include "sc/ir/shader_info.h"
 #include "sc/regalloc/spill.h"
 #include "sc/target/target_info.h"
+
+namespace sc {
 
 // The order of the allocator's steps.
 
@@ -213,3 +215,5 @@ uint32_t SCRegAlloc::NumberOfRegistersToUse() const {
   if (budget == Budget::All) return most;
   return std::min(least + (least > 129 ? least / 10 : 12), most);
 }
+
+}  // namespace sc

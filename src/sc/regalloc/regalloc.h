@@ -15,6 +15,7 @@
 // Phis are out of the way meanwhile: each input is read by a copy at the end of the block that it comes from.
 // These copies have no registers of their own. Postprocess turns them into moves right into the phi's
 // register.
+namespace sc {
 
 class SCInterference;
 class SCRegAlloc;
@@ -540,21 +541,4 @@ Constraint SCRegAlloc::RegConstraint(const SCInst* inst, uint32_t dst, SCRegGrou
   return constraint;
 }
 
-// Built in:
-//   regalloc.cpp       SCRegAllocator, the driver
-//   records.cpp        the functions about operands, RegistersAvailable, records, GetSrcRangeId
-//   prepare.cpp        InitAllocator, Preprocess
-//   edges.cpp          SplitEdgesToPhis
-//   constraints.cpp    copies and constraints
-//   ranges.cpp         RenumberCurrentGroup and others up to Forbidden
-//   range_liveness.cpp BuildLiveness...
-//   color_input.cpp    RemoveDeadInstsPrepareForColor, PrepareForSpill, ClassifyInstructions
-//   boundaries.cpp     functions
-//   scratch_setup.cpp  scratch memory, the valid mask, SetWqmRegion, RemoveUnusedScratchInit
-//   m0.cpp             RematerializeM0
-//   color.cpp          Color
-//   scalar_spills.cpp  ReserveLaneHolders, PlaceScalarSpills
-//   assign.cpp         ResetAssignedRegisters, AssignRegister, AssignRegisterFromSpill
-//   compact_spills.cpp ReallocateSpills
-//   coalesce.cpp       BuildGraph, Coalesce
-//   phis.cpp           phis
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include "sc/regalloc/spill.h"
 
+namespace sc {
+
 // Which registers the spiller takes, and from whom.
 
 int32_t SCRegSpill::GetCurrentRangeColor(const Value& value, const SCOperand* holder) {
@@ -163,3 +165,5 @@ int32_t SCRegSpill::FindUnusedRegsForRange(const Value& value) {
   if (run.first >= 0) EvictAssignedRegs(static_cast<uint32_t>(run.first), value.dwords);
   return run.first;
 }
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 
 #include "sc/regalloc/spill.h"
 
+namespace sc {
+
 // Values that are cheaper to make again than to keep.
 
 // ---- what is computed from constants ----
@@ -169,3 +171,5 @@ void SCRegSpill::RepeatLoads(SCBlock* block) {
     for (const SCOperand* dst : inst->Dsts()) startsAnew |= dst && GroupOf(dst->kind) == group_;
   }
 }
+
+}  // namespace sc

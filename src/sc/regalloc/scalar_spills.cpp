@@ -3,6 +3,8 @@
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
+
 // Where the slots of spilled scalars lie: in lanes of vector registers, or in scratch memory behind the slots
 // of vector values. A lane is written whether it's active or not, so these registers hold nothing else in any
 // function.
@@ -125,3 +127,5 @@ void SCRegAlloc::PlaceScalarSpills() {
   else
     PlaceInLanes(*this);
 }
+
+}  // namespace sc

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <tuple>
 
-#include "sc/emit/assembler.h"
 #include "sc/ir/builder.h"
+#include "sc/ir/shader_info.h"
 #include "sc/lower/wave_code.h"
 #include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
+
+namespace sc {
 
 // Private arrays that fit into the vector registers that are left move there.
 
@@ -58,7 +60,7 @@ class SpecialLiveness {
   }
 
   uint8_t Behind(const SCBlock* block) {
-    const SCWaveWays ways(block);
+    const SCWaveSuccessors ways(block);
     uint8_t live = kNone;
     for (const SCBlock* way : {ways.next, ways.target})
       if (way) live |= blocks_[way->id].live;
@@ -416,3 +418,5 @@ class SCTransformScratch {
 bool TransformScratch(SCCFG* cfg, SCRegAllocator& allocator) {
   return SCTransformScratch(cfg, allocator).TransformScratch();
 }
+
+}  // namespace sc

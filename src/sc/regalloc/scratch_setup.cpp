@@ -1,6 +1,8 @@
-#include "sc/emit/shader_info.h"
+#include "sc/ir/shader_info.h"
 #include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
+
+namespace sc {
 
 // What exists once for the whole program: scratch memory for spills, the registers that lead there, the valid
 // mask, and which regions have code for all lanes.
@@ -118,3 +120,5 @@ void SCRegAlloc::SetWqmRegion(SCBlock* block) {
     wholeQuad = true;
   }
 }
+
+}  // namespace sc

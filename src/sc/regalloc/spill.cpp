@@ -4,6 +4,8 @@
 
 #include "sc/lower/wave_code.h"
 
+namespace sc {
+
 // The spiller's walk through blocks and instructions.
 
 SCRegSpill::SCRegSpill(SCRegAlloc& regAlloc)
@@ -383,3 +385,5 @@ void SCRegSpill::EndDeadResults(const SCInst* inst) {
     }
   }
 }
+
+}  // namespace sc

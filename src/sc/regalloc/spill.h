@@ -16,6 +16,7 @@
 // yet at the loop's start; what they turn out not to have is repaired in the end (ReconstructSSA).
 //
 //   SCRegSpill(regAlloc).Spill();
+namespace sc {
 
 // A result of an instruction, as it was before the spiller began.
 struct SCSpillValue {
@@ -249,4 +250,4 @@ class SCRegSpill {
 // More lanes may be active behind the instruction than before it.
 bool ActivatesLanes(const SCInst* inst);
 
-// Built in: spill.cpp, spill_phis.cpp, register_search.cpp, spill_code.cpp, ssa_repair.cpp, rematerialize.cpp
+}  // namespace sc

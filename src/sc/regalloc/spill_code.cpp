@@ -1,6 +1,8 @@
 #include "sc/ir/inst_classes.h"
 #include "sc/regalloc/spill.h"
 
+namespace sc {
+
 // The instructions that keep values in slots and bring them back.
 
 SCBuilder SCRegSpill::GetReloadInstPosition(SCInst* inst) const {
@@ -177,3 +179,5 @@ void SCRegSpill::StorePhiInput(SCInst* copy, Value* phi) {
                           : SCSource(copy, 0).Dword(k));
   }
 }
+
+}  // namespace sc

@@ -1,5 +1,7 @@
 #include "sc/regalloc/spill.h"
 
+namespace sc {
+
 // Phis in the spiller's walk. The first way that reaches a block decides which of its phis get registers, and
 // which ones. The others lie in their slots, where every way stores its input.
 
@@ -144,3 +146,5 @@ bool SCRegSpill::BringBackPhiInputs() {
   }
   return true;
 }
+
+}  // namespace sc

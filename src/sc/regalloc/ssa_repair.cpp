@@ -3,6 +3,8 @@
 #include "sc/lower/wave_code.h"
 #include "sc/regalloc/spill.h"
 
+namespace sc {
+
 // Values that come to a block in several holders, and values that a loop's first block expects in a holder
 // which a way back to it has lost. Where every way has the value in some registers, a phi joins them. Else
 // the blocks that counted on the holder load the value again, into the same registers, before they read it.
@@ -184,3 +186,5 @@ void SCRegSpill::EmitOrFixupBackedgePhiReload(SCInst* copy, Value* value) {
         lost.restored ? lost.restored : CreateReload(copy, value, reg, RegData(copy->block)->live->liveOut));
   }
 }
+
+}  // namespace sc

@@ -5,9 +5,11 @@
 #include <algorithm>
 
 #include "sc/core/bitset.h"
-#include "sc/emit/shader_info.h"
 #include "sc/ir/inst_classes.h"
+#include "sc/ir/shader_info.h"
 #include "sc/target/target_info.h"
+
+namespace sc {
 
 // ---- nodes ----
 
@@ -308,3 +310,5 @@ void SCBlockDAGInfo::reset_all_nodes_scheduled() {
     nodes[i]->scheduled = false;
   }
 }
+
+}  // namespace sc

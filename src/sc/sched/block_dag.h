@@ -2,6 +2,7 @@
 #include "sc/ir/cfg.h"
 
 // Which instructions of a block have to stay in which order, and how long one waits for another.
+namespace sc {
 
 struct SCInstDAGNode;
 
@@ -132,4 +133,4 @@ class SCBlockDAGInfo {
   uint32_t bodyEnd_ = 0;
 };
 
-// Built in: block_dag.cpp
+}  // namespace sc

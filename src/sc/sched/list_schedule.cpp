@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace sc {
+
 // ---- orders ----
 
 void SCListScheduler::dag_identical_schedule(SCSchedule* schedule) {
@@ -129,3 +131,5 @@ SCInstDAGNode* SCListScheduler::StartGroup(int kind) {
   machine_state.left = std::min(ready_lists.size(loads), machine_state.limits.group_size[kind] - 1);
   return first;
 }
+
+}  // namespace sc

@@ -2,6 +2,8 @@
 #include "sc/sched/ready_lists.h"
 #include "sc/sched/register_pressure.h"
 
+namespace sc {
+
 // Registers that the program should do with.
 struct SCRegisterLimits {
   int sgpr_limit;
@@ -70,4 +72,4 @@ class SCListScheduler {
   MachineState machine_state;
 };
 
-// Built in: list_schedule.cpp
+}  // namespace sc

@@ -4,6 +4,8 @@
 
 #include "sc/regalloc/interference.h"
 
+namespace sc {
+
 // The block's values are drawn up in lineages: chains in which each instruction may write into the register
 // that the one before it wrote. Colours tell which lineages can follow each other in one register. Then the
 // instructions are taken by ranks that keep lineages together, and none begins one while its register is
@@ -429,3 +431,5 @@ class Sequencer {
 bool mris_minimal_register_instruction_sequence(SCBlockDAGInfo& dag, SCSchedule* schedule) {
   return Sequencer(dag, schedule).Run();
 }
+
+}  // namespace sc

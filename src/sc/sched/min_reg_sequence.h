@@ -1,8 +1,10 @@
 #pragma once
 #include "sc/sched/block_dag.h"
 
+namespace sc {
+
 // Puts a block's instructions in an order that needs few registers, whatever the waits. False when it finds
 // none.
 bool mris_minimal_register_instruction_sequence(SCBlockDAGInfo& dag, SCSchedule* schedule);
 
-// Built in: min_reg_sequence.cpp
+}  // namespace sc

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <functional>
 
+namespace sc {
+
 ReadyLists::ReadyLists(const SCBlockDAGInfo& dag, Arena* arena)
     : dag_(dag), types_(arena, dag.inst_count), lists_{Vector<uint64_t>(arena), Vector<uint64_t>(arena),
                                                        Vector<uint64_t>(arena), Vector<uint64_t>(arena),
@@ -43,3 +45,5 @@ SCInstDAGNode* ReadyLists::delete_list_head(ListType type) {
   std::pop_heap(keys.begin(), keys.end(), std::greater<>());
   return dag_.nodes[static_cast<uint32_t>(keys.pop_back())];
 }
+
+}  // namespace sc

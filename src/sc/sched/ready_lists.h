@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/sched/block_dag.h"
 
+namespace sc {
+
 // Instructions that may come next, by their sort.
 class ReadyLists {
  public:
@@ -45,4 +47,4 @@ class ReadyLists {
   Vector<uint64_t> lists_[LIST_OTHER];
 };
 
-// Built in: ready_lists.cpp
+}  // namespace sc

@@ -4,6 +4,8 @@
 
 #include "sc/core/compiler.h"
 
+namespace sc {
+
 // ---- uses ----
 
 namespace {
@@ -99,3 +101,5 @@ void SCPressureTracker::get_register_usage_counts(const SCInstDAGNode* node) {
   live_.peak_sgprs = std::max(live_.peak_sgprs, live_.live_sgprs);
   live_.peak_vgprs = std::max(live_.peak_vgprs, live_.live_vgprs);
 }
+
+}  // namespace sc

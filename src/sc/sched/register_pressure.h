@@ -3,6 +3,7 @@
 
 // How many registers values hold while instructions are put in order. Only an estimate: blocks are taken in
 // their layout, as if the program ran straight through them.
+namespace sc {
 
 // A value in registers, hung on its operand.
 struct SCOperandUsage : SCOpndPhaseData {
@@ -50,4 +51,4 @@ class SCPressureTracker {
   uint32_t inFlight_[SCLOAD_KINDS] = {};
 };
 
-// Built in: register_pressure.cpp
+}  // namespace sc

@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/sched/list_schedule.h"
 
+namespace sc {
+
 // Orders the instructions of each block so that waits for memory are hidden and registers suffice. None is
 // made or removed, and but for the ends of vertex shaders none leaves its block.
 class SCInstScheduler {
@@ -24,6 +26,4 @@ class SCInstScheduler {
 
 inline void SCScheduleInstructionsPreRA(SCCFG* cfg) { SCInstScheduler(cfg).SCScheduleInstructionsPreRA(); }
 
-// Built in: scheduler.cpp. The other files here hold its parts: what has to stay in which order
-// (block_dag.h), the orders that are tried (list_schedule.h, ready_lists.h), what they cost
-// (schedule_score.h, register_pressure.h), and the one for few registers (min_reg_sequence.h).
+}  // namespace sc

@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
-#include "sc/emit/shader_info.h"
+#include "sc/ir/shader_info.h"
 #include "sc/target/target_info.h"
 
+namespace sc {
 namespace {
 
 constexpr int kMemoryCycles = 80;
@@ -23,7 +24,7 @@ int CyclesUntilResult(const SCInstDAGNode* node, const SCOperand* result) {
 uint32_t WavesOfGroup(const SCShaderInfo* shader) {
   constexpr uint32_t kMostWaves = 16;
   if (!shader->IsComputeShader()) return kMostWaves;
-  const auto& size = static_cast<const SCShaderInfoCS*>(shader)->workgroupSize;
+  const auto& size = shader->workgroupSize;
   if (size[1] == 0 && size[2] == 0) return kMostWaves;
   const auto waveSize = static_cast<uint32_t>(shader->compiler->target->GetWaveFrontSize());
   return (size[0] * std::max(size[1], 1u) * std::max(size[2], 1u) + waveSize - 1) / waveSize;
@@ -104,3 +105,5 @@ float SCScheduleScorer::compute_score_of_schedule(const SCSchedule& schedule,
   return static_cast<float>(stalls + penalty) / static_cast<float>(waves) +
          static_cast<float>(std::max(scalars, vectors));
 }
+
+}  // namespace sc

@@ -1,6 +1,8 @@
 #pragma once
 #include "sc/sched/list_schedule.h"
 
+namespace sc {
+
 // Estimates what an order costs: cycles in which the wave stalls, shared among the waves that run side by
 // side. Fewer registers let more of them run.
 class SCScheduleScorer {
@@ -25,4 +27,4 @@ class SCScheduleScorer {
   Vector<uint32_t> firstWaits_;  // by node
 };
 
-// Built in: schedule_score.cpp
+}  // namespace sc

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
-#include "sc/emit/shader_info.h"
+#include "sc/ir/shader_info.h"
 #include "sc/sched/min_reg_sequence.h"
 #include "sc/sched/sched.h"
 #include "sc/sched/schedule_score.h"
 #include "sc/target/target_info.h"
+
+namespace sc {
 
 bool SCInstScheduler::MinRegSchedulerIsOn(const CompilerBase* compiler) {
   constexpr uint32_t kFewRegisters = 2;
@@ -214,3 +216,5 @@ void SCInstScheduler::Schedule(SCBlock* block) {
     block->insts.Append(node->inst);
   }
 }
+
+}  // namespace sc

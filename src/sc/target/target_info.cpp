@@ -5,6 +5,7 @@
 
 #include "sc/ir/cfg.h"
 
+namespace sc {
 namespace {
 
 // ---- facts ----
@@ -341,3 +342,5 @@ void SCTargetInfo::EncodeImmediateBuffer(uint32_t words[4], uint64_t address, bo
   words[3] = 0x00027fac;  // x, y, z, w of 32-bit floats
   if (chip() != SCCHIP_VESSA) words[3] |= (translate ? 1u << 24 : 0) | (memoryType & 7) << 27;
 }
+
+}  // namespace sc

@@ -3,6 +3,8 @@
 
 #include "sc/ir/inst.h"
 
+namespace sc {
+
 // A compare instruction of the chip.
 struct SCCompareOpEntry {
   int16_t opcode = -1;   // its own number; -1: there is no such compare
@@ -140,4 +142,4 @@ class SCTargetInfo {
   const std::array<SCCompareOpEntry, 256>& compares_;
 };
 
-// Built in: target_info.cpp
+}  // namespace sc

@@ -5,7 +5,7 @@
 #include "finalizer/multi_binary/encoding.h"
 #include "finalizer/older_output.h"
 #include "frame/devices.h"
-#include "sc/emit/hwshader.h"
+#include "kcl_shader.h"
 #include "support/bytes.h"
 
 namespace {

@@ -5,6 +5,8 @@
 #include "sc/analysis/random_graph.h"
 #include "sc/ir/shapes.h"
 
+using namespace sc;
+
 namespace {
 
 struct Trees {

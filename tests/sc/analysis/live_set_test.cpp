@@ -7,6 +7,8 @@
 
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 using Numbers = std::vector<uint32_t>;

@@ -12,6 +12,8 @@
 #include "sc/ir/shapes.h"
 #include "sc/target/target_info.h"
 
+using namespace sc;
+
 namespace {
 
 // "block: live at its start > live at its end", for blocks with something live.

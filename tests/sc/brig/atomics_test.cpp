@@ -2,6 +2,8 @@
 
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 namespace {
 
 // What an operation leaves in memory.

@@ -2,6 +2,8 @@
 
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 namespace {
 
 // Every program runs with real calls and with inlined ones.

@@ -1,6 +1,8 @@
 #include "sc/brig/float_cases.h"
 #include "sc/brig/operation_cases.h"
 
+using namespace sc;
+
 namespace {
 
 // ---- scalar compares ----

@@ -4,6 +4,8 @@
 
 #include <optional>
 
+using namespace sc;
+
 namespace {
 
 using Controls = ControlDirectivesManager;

@@ -8,6 +8,8 @@
 #include "sc/ir/print.h"
 #include "sc/ir/subr_descriptor.h"
 
+using namespace sc;
+
 namespace {
 
 // ---- branches ----

@@ -3,6 +3,8 @@
 
 #include "sc/brig/float_cases.h"
 
+using namespace sc;
+
 namespace {
 
 // ---- types ----

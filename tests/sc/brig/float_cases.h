@@ -8,6 +8,8 @@
 #include "sc/brig/hsail.h"
 #include "wave/half.h"
 
+using namespace sc;
+
 using wave::Half;
 
 // Every kind of number that a float type has.

@@ -7,6 +7,8 @@
 #include "sc/brig/passes.h"
 #include "source_path.h"
 
+using namespace sc;
+
 namespace {
 
 TEST(BrigGraph, BlocksAndEdges) {

@@ -7,6 +7,8 @@
 #include "sc/ir/print.h"
 #include "sc/ir/verify.h"
 
+using namespace sc;
+
 namespace {
 
 HSAIL_ASM::DirectiveKernel FindKernel(const HSAIL_ASM::BrigContainer& program, int number) {

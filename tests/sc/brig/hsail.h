@@ -10,6 +10,8 @@
 #include "sc/sc_test.h"
 #include "support/bytes.h"
 
+using namespace sc;
+
 // How a kernel is started.
 struct HsailGrid {
   std::array<uint32_t, 3> size = {1, 1, 1};  // in work-items

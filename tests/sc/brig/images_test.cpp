@@ -5,6 +5,8 @@
 #include "sc/brig/hsail.h"
 #include "sc/brig/passes.h"
 
+using namespace sc;
+
 namespace {
 
 using Image = std::array<uint32_t, 12>;

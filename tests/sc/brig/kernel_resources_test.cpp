@@ -4,6 +4,8 @@
 #include "sc/brig/hsail.h"
 #include "sc/ir/print.h"
 
+using namespace sc;
+
 namespace {
 
 // ---- dispatch values ----

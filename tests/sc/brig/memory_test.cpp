@@ -3,6 +3,8 @@
 #include "sc/brig/hsail.h"
 #include "sc/ir/print.h"
 
+using namespace sc;
+
 namespace {
 
 struct Type {

@@ -4,6 +4,8 @@
 
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 namespace {
 
 using namespace HSAIL_ASM;

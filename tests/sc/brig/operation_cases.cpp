@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace sc;
+
 namespace {
 
 // The bits of a register that the instruction names, 0 when it doesn't name it.

@@ -4,6 +4,8 @@
 
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 // What an HSAIL instruction reads: a, b and c from registers number 1 to 3 ($s1, $d1, $q1 or $c1 ...), i and
 // j, which are small numbers, from $s5 and $s6. Each value is as wide as its register.
 using Bits128 = unsigned __int128;

@@ -4,6 +4,8 @@
 
 #include "sc/brig/operation_cases.h"
 
+using namespace sc;
+
 namespace {
 
 using In = OperationInputs;

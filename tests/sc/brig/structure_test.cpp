@@ -4,6 +4,8 @@
 
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 // Graphs with regions compute the same as those without. HsailProgram::BuildGraph checks the regions.
 
 namespace {

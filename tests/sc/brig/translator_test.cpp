@@ -3,6 +3,8 @@
 #include "hsail_asm/parser.h"
 #include "sc/brig/hsail.h"
 
+using namespace sc;
+
 namespace {
 
 // An empty kernel, into which a test emits code by itself.

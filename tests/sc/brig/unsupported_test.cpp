@@ -5,6 +5,8 @@
 #include "sc/ir/parse.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 bool Refuses(const char* text) {

@@ -8,6 +8,8 @@
 #include "sc/core/vector.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 TEST(ScArena, TakesPiecesFromChunksAndGivesAllBack) {

@@ -4,6 +4,8 @@
 
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 using Flags = std::vector<int>;

@@ -5,6 +5,8 @@
 
 #include "sc/dump/printed.h"
 
+using namespace sc;
+
 namespace {
 
 constexpr uint32_t kMoveOne = 0x7e000281;  // v_mov_b32 v0, 1

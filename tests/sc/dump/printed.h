@@ -2,8 +2,10 @@
 #include <cstdio>
 #include <string>
 
+#include "kcl_shader.h"
 #include "sc/dump/dump.h"
-#include "sc/emit/hwshader.h"
+
+using namespace sc;
 
 // Collects what a dump prints, as a client does.
 struct Printed {

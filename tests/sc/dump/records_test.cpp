@@ -5,6 +5,8 @@
 #include "sc/dump/printed.h"
 #include "support/bytes.h"
 
+using namespace sc;
+
 namespace {
 
 template <class Register>
@@ -171,8 +173,7 @@ TEST(DumpHwShaderData, PrintsKernelsWithTheirHeader) {
   header.enable_exception_ieee_754_fp_invalid_operation = 1;
   header.enable_exception_memory_violation = 1;
   header.enable_exception_reserved = 0x1a;
-  header.float_mode = {SCFloatMode::ZERO, SCFloatMode::UP, SCFloatMode::FLUSH_OUTPUT,
-                       SCFloatMode::FLUSH_NONE};
+  header.float_mode = {SCMODE_ZERO, SCMODE_UP, SCMODE_FLUSH_OUTPUT, SCMODE_FLUSH_NONE};
   header.float_mode_reserved = 0x1b;
   header.debug_wavefront_private_segment_offset_sgpr = 19;
   header.debug_private_segment_buffer_sgpr = 20;

@@ -5,6 +5,8 @@
 #include "sc/emit/program.h"
 #include "support/elf_image.h"
 
+using namespace sc;
+
 // Branches, calls, and what the assembler puts between instructions.
 
 namespace {

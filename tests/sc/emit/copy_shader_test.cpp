@@ -2,6 +2,8 @@
 
 #include "sc/emit/device_code.h"
 
+using namespace sc;
+
 namespace {
 
 // A geometry shader with outputs, and the shader that copies them.

@@ -5,6 +5,8 @@
 #include "sc/emit/hex.h"
 #include "sc/emit/program.h"
 
+using namespace sc;
+
 // The bytes by which debuggers know entries and the image around them.
 
 namespace {

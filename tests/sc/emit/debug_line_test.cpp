@@ -4,6 +4,8 @@
 
 #include "sc/emit/hex.h"
 
+using namespace sc;
+
 namespace {
 
 using Lines = llvm_sc::DWARFDebugLine;

@@ -7,6 +7,9 @@
 #include "sc/ir/parse.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+using namespace hx5;
+
 inline std::string ListingOf(TargetChip chip, const uint32_t* code, uint32_t count) {
   static constexpr const char* kNames[] = {"PD", "OX", "FN", "QUOR"};
   const std::unique_ptr<hx5_state> state = hx5_new();

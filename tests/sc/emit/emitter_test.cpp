@@ -4,6 +4,8 @@
 
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 using F = hx5_field;

@@ -7,6 +7,9 @@
 #include "sc/emit/assembler.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+using namespace hx5;
+
 // Encodes every operation that a chip has, on registers that are all different, and reads the code back: the
 // listing has to name the operation and those registers.
 

@@ -3,6 +3,8 @@
 #include "sc/emit/device_code.h"
 #include "wave/wave_state.h"
 
+using namespace sc;
+
 // Runs operations that become several instructions.
 
 namespace {

@@ -2,6 +2,8 @@
 
 #include "sc/emit/device_code.h"
 
+using namespace sc;
+
 namespace {
 
 struct PixelShader {

@@ -2,6 +2,8 @@
 
 #include "sc/emit/device_code.h"
 
+using namespace sc;
+
 // Which form of an instruction the operands and modifiers lead to.
 
 namespace {

@@ -2,6 +2,8 @@
 
 #include "sc/emit/device_code.h"
 
+using namespace sc;
+
 // Registers that are filled before the program starts.
 
 namespace {

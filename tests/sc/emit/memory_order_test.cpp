@@ -2,6 +2,8 @@
 
 #include "sc/emit/program.h"
 
+using namespace sc;
+
 // How work-items see each other's accesses in order. Group memory and a buffer were accessed before, and are
 // afterwards.
 

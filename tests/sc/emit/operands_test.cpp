@@ -4,6 +4,8 @@
 #include "sc/ir/parse.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 // An instruction on registers, and an assembler that has seen nothing yet.

@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
 #include "sc/ir/cfg.h"
 #include "sc/sc_test.h"
 #include "support/bytes.h"
+
+using namespace sc;
 
 namespace {
 

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include "sc/brig/hsail.h"
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
 #include "sc/ir/cfg.h"
 #include "wave.h"
 #include "wave_state.h"
+
+using namespace sc;
 
 namespace {
 
@@ -164,7 +166,7 @@ TEST(KernelCodeHeader, HasItsBitsWhereRuntimesLook) {
   info.workgroupIdEnable[1] = info.readsWorkgroupInfo = info.ieeeMode = true;
   info.workitemIdComponents = 2;
   info.exceptions = 0x145;
-  info.floatMode = {SCFloatMode::UP, SCFloatMode::NEAREST, SCFloatMode::FLUSH_ALL, SCFloatMode::FLUSH_NONE};
+  info.floatMode = {SCMODE_UP, SCMODE_NEAREST, SCMODE_FLUSH_ALL, SCMODE_FLUSH_NONE};
   info.fbarrierCount = 3;
   EXPECT_EQ(kernel.Describe().workgroup_fbarrier_count, 3u);
   EXPECT_EQ(bytesOf(kernel), (std::vector<uint8_t>{0xff, 1, 0xca, 0x0a, 0x45, 1, 0xc1, 0, 0, 0, 0, 0}));

@@ -5,6 +5,8 @@
 #include "sc/emit/device_code.h"
 #include "wave/wave_state.h"
 
+using namespace sc;
+
 // A whole program, written as the IR's text has it, from its registers to its machine code:
 //
 //   Program(SCCHIP_SABREL, "B0\n v1 = buffer_load_dword v0, s4:16, #0\n ...").Listing()

@@ -7,6 +7,8 @@
 #include "sc/ir/print.h"
 #include "wave/wave_state.h"
 
+using namespace sc;
+
 // Encodes instructions with random operands and modifiers, and runs them: the chip has to compute what the
 // operation stands for, whatever form it took.
 

@@ -5,6 +5,8 @@
 #include "sc/emit/hazard_checker.h"
 #include "sc/emit/program.h"
 
+using namespace sc;
+
 // Assembles programs of random operations and branches, and runs them: the wave executor finds registers that
 // are used before their values have arrived. Whether the chip gets the time that it needs between
 // instructions is checked on all ways through the code.

@@ -2,6 +2,8 @@
 
 #include "sc/emit/program.h"
 
+using namespace sc;
+
 // Accesses whose scalar offset lies beyond their buffer.
 
 namespace {

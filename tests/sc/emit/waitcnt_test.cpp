@@ -2,6 +2,8 @@
 
 #include "sc/emit/program.h"
 
+using namespace sc;
+
 // What programs wait for. That they wait for enough is the matter of random_programs_test.cpp; here it is
 // that they don't wait for more.
 

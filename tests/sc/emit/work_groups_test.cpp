@@ -4,6 +4,8 @@
 
 #include "sc/emit/program.h"
 
+using namespace sc;
+
 // Programs whose waves work together. The wave executor notices when one reads from group memory what another
 // hasn't waited for.
 

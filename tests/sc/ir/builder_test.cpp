@@ -6,6 +6,8 @@
 #include "sc/ir/print.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 TEST(SCBuilder, WritesInstructionsWhereTheyAreWanted) {

@@ -6,6 +6,8 @@
 #include "sc/ir/print.h"
 #include "sc/ir/shapes.h"
 
+using namespace sc;
+
 namespace {
 
 // ---- orders ----

@@ -6,6 +6,8 @@
 #include "sc/opt/cfg_passes.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 // Some instructions, in the order of their text, and what they look like.

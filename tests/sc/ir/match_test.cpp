@@ -3,6 +3,8 @@
 #include "sc/ir/parse.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 TEST(ScInstMatch, ComparesWhatAnInstructionDoes) {

@@ -2,6 +2,8 @@
 
 #include "sc/ir/opcode.h"
 
+using namespace sc;
+
 namespace {
 
 TEST(SCOpcodeInfoTable, KnowsTheNumbersOfEachChip) {

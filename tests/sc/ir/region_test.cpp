@@ -2,6 +2,8 @@
 
 #include "sc/ir/shapes.h"
 
+using namespace sc;
+
 namespace {
 
 std::string Roles(const SCBlock* block) {

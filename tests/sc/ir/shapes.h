@@ -6,6 +6,8 @@
 #include "sc/ir/verify.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 // Control flow of every sort, for tests of what has to work on all of it.
 struct Shape {
   const char* name;

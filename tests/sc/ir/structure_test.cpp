@@ -5,6 +5,8 @@
 #include "sc/ir/print.h"
 #include "sc/ir/shapes.h"
 
+using namespace sc;
+
 namespace {
 
 TEST(ScStructure, IfsNestInTheirArms) {

@@ -5,6 +5,8 @@
 #include "sc/sc_test.h"
 #include "sc/target/target_info.h"
 
+using namespace sc;
+
 namespace {
 
 TEST(SubrDescriptor, FindsTheHighestRegisterOfItsInterface) {

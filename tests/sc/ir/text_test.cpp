@@ -6,6 +6,8 @@
 #include "sc/ir/print.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 // The text of each line without its indentation, so that tests may indent as they like.

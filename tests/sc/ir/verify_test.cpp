@@ -2,6 +2,8 @@
 
 #include "sc/ir/shapes.h"
 
+using namespace sc;
+
 namespace {
 
 constexpr const char* kSound = R"(

@@ -6,6 +6,8 @@
 #include "sc/lower/wavecf.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 struct Case {

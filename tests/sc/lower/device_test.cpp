@@ -2,11 +2,13 @@
 
 #include "hsail_asm/container.h"
 #include "sc/brig/passes.h"
-#include "sc/core/pass_list.h"
+#include "sc/driver/pass_list.h"
 #include "sc/emit/program.h"
 #include "sc/interp.h"
 #include "sc/lower/arithmetic.h"
 #include "sc/lower/random_flow.h"
+
+using namespace sc;
 
 // Programs with scalar arithmetic and branches of the whole wave go through all steps of a compile, and their
 // device code runs in the wave executor.
@@ -24,7 +26,7 @@ class DeviceProgram {
     program_.compiler.state.schedulerStrategy = schedulerStrategy;
     SCBuildSSA(compiler.cfg);
     compiler.passArena.ReleaseInternal();
-    if (!compiler.cfg->structured) SwitchOffStructuredPasses(compiler);
+    if (!compiler.cfg->structured) compiler.SwitchOffStructuredPasses();
     HSAIL_ASM::BrigContainer none;
     SCPassState state{none, 0};
     RunPasses(compiler, state);

@@ -7,6 +7,8 @@
 #include "sc/ir/shapes.h"
 #include "sc/lower/arithmetic.h"
 
+using namespace sc;
+
 // Each operation is expanded and run; the host says what it should give.
 
 namespace {

@@ -12,6 +12,8 @@
 #include "sc/lower/wavecf.h"
 #include "support/bytes.h"
 
+using namespace sc;
+
 namespace {
 
 bool WritesMode(const SCInst* inst) { return inst->Is(op::s_setreg_b32, op::s_setreg_imm32_b32); }
@@ -125,8 +127,8 @@ TEST(FloatModes, WritesTheRegisterWhereWishesChange) {
   for (const Case& test : kCases) {
     SCOPED_TRACE(test.what);
     Program program(test.chip, test.text);
-    program.info->floatMode.denorm16_64 = SCFloatMode::FLUSH_NONE;
-    program.info->floatMode.denorm32 = SCFloatMode::FLUSH_ALL;
+    program.info->floatMode.denorm16_64 = SCMODE_FLUSH_NONE;
+    program.info->floatMode.denorm32 = SCMODE_FLUSH_ALL;
     EXPECT_EQ(ModeWrites(program), test.writes);
     EXPECT_EQ(VerifyCFG(*program.compiler->cfg) + VerifyValues(*program.compiler->cfg), "");
   }
@@ -143,7 +145,7 @@ TEST(FloatModes, PixelsAreExportedInTheFirstMode) {
   program.compiler->shaderInfo = program.compiler->irArena.New<SCShaderInfoPS>(program.compiler.get());
   const uint32_t first = kcl::loadAs<uint8_t>(&program.compiler->shaderInfo->floatMode);
   char expected[64];
-  std::snprintf(expected, sizeof(expected), "vt1 %#x, color0 %#x", first | SCFloatMode::UP, first);
+  std::snprintf(expected, sizeof(expected), "vt1 %#x, color0 %#x", first | SCMODE_UP, first);
   EXPECT_EQ(ModeWrites(program), expected);
 }
 
@@ -174,7 +176,7 @@ std::string Walk(const SCCFG* cfg, std::mt19937& random) {
       if (wanted != SCROUND_ANY && static_cast<uint32_t>(wanted - SCROUND_NEAREST) != rounding)
         return ToText(*inst) + " in B" + std::to_string(block->id);
     }
-    const SCWaveWays ways(block);
+    const SCWaveSuccessors ways(block);
     const bool takesTarget = ways.target && (!ways.next || random() % 2);
     const SCBlock* next = takesTarget ? ways.target : ways.next;
     const SCInst* last = block->GetCFInst();

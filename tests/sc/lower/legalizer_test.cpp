@@ -16,6 +16,8 @@
 #include "sc/lower/random_flow.h"
 #include "wave/wave_state.h"
 
+using namespace sc;
+
 namespace {
 
 // ---- what becomes of instructions, as text ----

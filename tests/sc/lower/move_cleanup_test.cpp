@@ -6,6 +6,8 @@
 #include "sc/lower/latepasses.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 // "{for one}" marks moves that were made for one reader.

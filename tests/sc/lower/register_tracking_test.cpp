@@ -6,6 +6,8 @@
 #include "sc/ir/print.h"
 #include "sc/lower/latepasses.h"
 
+using namespace sc;
+
 namespace {
 
 // The program's instructions behind the pass, in short.

@@ -10,6 +10,8 @@
 #include "sc/lower/random_flow.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 constexpr uint32_t kLanes = 16;

@@ -2,6 +2,8 @@
 
 #include "sc/opt/opt_test.h"
 
+using namespace sc;
+
 namespace {
 
 // The last line when its sources have read past the copies before it.

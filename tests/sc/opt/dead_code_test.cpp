@@ -3,6 +3,8 @@
 #include "sc/brig/hsail.h"
 #include "sc/opt/opt_test.h"
 
+using namespace sc;
+
 namespace {
 
 TEST(DeadCode, KeepsWhatStoresAndBranchesNeed) {

@@ -2,6 +2,8 @@
 
 #include "sc/opt/opt_test.h"
 
+using namespace sc;
+
 namespace {
 
 std::string Combined(const std::string& accesses) {

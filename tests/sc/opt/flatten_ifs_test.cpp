@@ -2,6 +2,8 @@
 
 #include "sc/opt/opt_test.h"
 
+using namespace sc;
+
 namespace {
 
 std::string Flattened(const std::string& branch, const std::string& phi, const char* elsePart = "") {

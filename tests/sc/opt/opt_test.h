@@ -6,6 +6,8 @@
 #include "sc/opt/cfg_passes.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 // A graph as text without the parts of blocks' lines that only say where they come from.
 inline std::string Body(const SCCFG& cfg) {
   std::string text;

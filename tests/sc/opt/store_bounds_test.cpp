@@ -2,6 +2,8 @@
 
 #include "sc/opt/opt_test.h"
 
+using namespace sc;
+
 namespace {
 
 // What stands before the store, and the store.

@@ -4,6 +4,8 @@
 
 #include "sc/opt/opt_test.h"
 
+using namespace sc;
+
 namespace {
 
 std::string WithoutDead(const char* text, std::initializer_list<uint32_t> dead) {

@@ -2,6 +2,8 @@
 
 #include "sc/opt/opt_test.h"
 
+using namespace sc;
+
 namespace {
 
 // The masks that stay in other registers.

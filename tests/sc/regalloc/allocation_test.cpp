@@ -12,6 +12,8 @@
 #include "sc/regalloc/regalloc.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 // What a program leaves behind, for each of its work-items.

@@ -3,6 +3,8 @@
 #include "sc/regalloc/interference.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 TEST(FirstUnset, FindsAlignedRuns) {

@@ -8,6 +8,8 @@
 #include "sc/regalloc/regalloc.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 // A program with calls, which the text can't name.

@@ -12,6 +12,8 @@
 #include "sc/ir/print.h"
 #include "sc/ir/subr_descriptor.h"
 
+using namespace sc;
+
 namespace {
 
 // ---- places ----

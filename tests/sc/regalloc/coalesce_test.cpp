@@ -6,6 +6,8 @@
 #include "sc/regalloc/regalloc.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 struct Case {

@@ -5,6 +5,8 @@
 #include "sc/regalloc/interference.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 struct Node {

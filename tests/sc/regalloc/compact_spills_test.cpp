@@ -10,6 +10,8 @@
 #include "sc/regalloc/regalloc.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 constexpr uint32_t kSlots = 16;

@@ -7,6 +7,8 @@
 
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 using Nodes = std::vector<int32_t>;

@@ -7,6 +7,8 @@
 #include "sc/ir/verify.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 struct PackingCase {

@@ -9,6 +9,8 @@
 #include "sc/ir/print.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+
 namespace {
 
 using Place = std::pair<SCRegType, int32_t>;

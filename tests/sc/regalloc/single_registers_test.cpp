@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
 #include "sc/regalloc/check.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/sc_test.h"
+
+using namespace sc;
 
 namespace {
 

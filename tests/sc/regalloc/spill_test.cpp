@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "sc/brig/passes.h"
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
 #include "sc/interp.h"
 #include "sc/ir/builder.h"
 #include "sc/ir/parse.h"
@@ -14,6 +14,8 @@
 #include "sc/regalloc/random_program.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/sc_test.h"
+
+using namespace sc;
 
 namespace {
 

@@ -4,14 +4,16 @@
 #include <random>
 #include <sstream>
 
-#include "sc/emit/hwshader.h"
-#include "sc/emit/shader_info.h"
+#include "kcl_shader.h"
+#include "sc/emit/stage_info.h"
 #include "sc/interp.h"
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
 #include "sc/ir/verify.h"
 #include "sc/sc_test.h"
 #include "sc/sched/sched.h"
+
+using namespace sc;
 
 namespace {
 

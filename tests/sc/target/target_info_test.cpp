@@ -6,6 +6,9 @@
 #include "sc/ir/cfg.h"
 #include "sc/sc_test.h"
 
+using namespace sc;
+using namespace hx5;
+
 namespace {
 
 struct Chip {

@@ -1,5 +1,5 @@
 // The client's handle. A program is checked here, before the compiler sees it.
-#include "sc/core/external.h"
+#include "sc/driver/external.h"
 
 #include <algorithm>
 #include <exception>
@@ -7,12 +7,10 @@
 #include <string_view>
 
 #include "hsail_asm/validator.h"
+#include "sc/driver/compile.h"
 
+namespace sc {
 namespace {
-
-// By instruction set.
-constexpr int32_t kChips[] = {
-    0, 5, 6, 8, 9, 7, 10, 11, 14, 15, 16, SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR};
 
 // By SCErrorCode.
 constexpr uint8_t kReturnCodes[] = {0,  1,  2,  20, 5,  6,  7,  8,  9,  10, 5,  11, 12,
@@ -36,20 +34,6 @@ std::vector<uint32_t> FindKernels(const HSAIL_ASM::BrigContainer& program) {
 int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECTIVE; }
 
 }  // namespace
-
-TargetChip TargetChipOf(uint32_t instructionSet) {
-  const bool known = instructionSet < sizeof kChips / sizeof *kChips;
-  return static_cast<TargetChip>(known ? kChips[instructionSet] : 0);
-}
-
-const char* TargetChipName(TargetChip chip) {
-  constexpr const char* kNames[] = {"None",    "Vardik",  "Hobrin", "Lunsk",  "Perrow",  "Omba",
-                                    "Quindle", "Morvith", "Drall",  "Tarsk",  "Tessup",  "Larrow",
-                                    "Pallow",  "Kestrin", "Movell", "Zindar", "Velmont", "Vessa",
-                                    "Sabrel",  "Brimmel", "Quor",   "GenIL",  "GenDxAsm"};
-  static_assert(std::size(kNames) == 23);
-  return kNames[static_cast<size_t>(chip) < std::size(kNames) ? chip : 0];
-}
 
 _E_SC_RETURNCODE ConvertErrorCode(int32_t error) {
   if (error < 0 || error >= SCERR_COUNT) return E_SC_UNCLEAR;
@@ -116,10 +100,12 @@ _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HW
     if (!IsValid(program)) return E_SC_BAD_PROGRAM;
     if (!std::binary_search(kernels_.begin(), kernels_.end(), source->kernelDirective))
       return E_SC_NO_SUCH_DIRECTIVE;
-    return ConvertErrorCode(compiler_->CompileBRIG(*source, program, output));
+    return ConvertErrorCode(CompileKernel(*compiler_, *source, program, output));
   } catch (const std::bad_alloc&) {
     return E_SC_OUT_OF_MEMORY;
   } catch (const std::exception&) {
     return E_SC_UNCLEAR;
   }
 }
+
+}  // namespace sc

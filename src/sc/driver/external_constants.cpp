@@ -3,7 +3,9 @@
 #include <cstring>
 #include <iterator>
 
-#include "sc/core/external.h"
+#include "sc/driver/external.h"
+
+namespace sc {
 
 // ---- from the client ----
 
@@ -118,3 +120,5 @@ bool CompilerExternal::ExtRenderstateConstComponentToDriver(uint32_t index, uint
                                                             uint32_t component, _SC_HWSHADER* record) {
   return AddLiteral({kFloat.list, type}, index, value, component, record);
 }
+
+}  // namespace sc

@@ -1,14 +1,102 @@
-#pragma once
-#include "sc/brig/control_directives.h"
-#include "sc/client.h"
+/* What a finished shader looks like to a runtime: an output record for each stage, whose size stands in its
+ * first word, and the header in front of a kernel's code. The image that kclGetDeviceBinary gives begins with
+ * an _SC_PD_HWSHADER_CS; it need not be aligned, and the pointers in it mean nothing. For C99 and C++. */
+#ifndef KCL_SHADER_H
+#define KCL_SHADER_H
 
-// What a finished shader of a PD-family chip looks like to the client: an output record for each stage, whose
-// size stands in its first word, and the header in front of a kernel's code. The client supplies the record.
+#include <stdint.h>
+
+// ---- the head of every record ----
+
+// Instruction sets, as SCGetInstructionSet numbers them. The lower ones are those of older chips.
+typedef enum E_SC_INSTRUCTION_SET_ {
+  E_SC_INSTRUCTION_SET_UNKNOWN = 0,
+  E_SC_INSTRUCTION_SET_VESSA = 11,
+  E_SC_INSTRUCTION_SET_SABREL = 12,
+  E_SC_INSTRUCTION_SET_BRIMMEL = 13,
+  E_SC_INSTRUCTION_SET_QUOR = 14,
+} E_SC_INSTRUCTION_SET_;
+
+typedef enum SCShaderStage {
+  SC_STAGE_VERTEX = 0,
+  SC_STAGE_PIXEL = 1,
+  SC_STAGE_GEOMETRY = 2,
+  SC_STAGE_COMPUTE = 3,
+  SC_STAGE_HULL = 4,
+  SC_STAGE_DOMAIN = 5,
+} SCShaderStage;
+
+// A bit for each of 256 constants.
+typedef struct _SC_CONSTANTUSAGE {
+  uint32_t words[8];
+} _SC_CONSTANTUSAGE;
+
+// Counts of a finished shader.
+typedef struct SingleShaderStats {
+  uint32_t instructions;
+  uint32_t vectorRegisters;
+  uint32_t reserved0[6];
+  uint32_t vectorAlu;
+  uint32_t vectorMemory;
+  uint32_t dataShare;
+  uint32_t exports;
+  uint32_t scalar;
+  uint32_t reserved1;
+  uint32_t scalarRegisters;
+  uint32_t reserved2[5];
+} SingleShaderStats;
+
+// Constants that the shader defines, and those that the compiler made. Floats are kept as their bits.
+typedef struct SCDefinedConstant {
+  uint32_t number;
+  uint32_t x, y, z, w;
+} SCDefinedConstant;
+typedef struct SCInternalConstant {
+  uint32_t number;
+  uint32_t component;
+  uint32_t sourceType;
+  uint32_t reserved0;
+  uint32_t sourceNumber;
+  uint32_t reserved1;
+  uint32_t value;
+  uint32_t reserved2[4];
+} SCInternalConstant;
+
+// The head that the output records of all chips and stages share. The client supplies the record.
+typedef struct _SC_HWSHADER {
+  uint32_t recordSize;
+  SingleShaderStats statistics;
+  uint32_t reserved0;
+  // Lists of floats, integers and booleans, in the client's memory.
+  uint32_t internalConstantCapacities[3];
+  uint32_t internalConstantCounts[3];
+  SCInternalConstant* internalConstants[3];
+  uint32_t definedConstantCapacities[3];
+  uint32_t definedConstantCounts[3];
+  SCDefinedConstant* definedConstants[3];
+  const void* tables;
+  uint32_t tablesSize;
+  _SC_CONSTANTUSAGE fConstantUsage;
+  _SC_CONSTANTUSAGE bConstantUsage;
+  _SC_CONSTANTUSAGE iConstantUsage;
+  _SC_CONSTANTUSAGE fArrayConstantUsage;
+  uint32_t reserved2[8];
+  uint32_t shaderStage;
+  uint32_t instructionSet;
+  // A bit for each slot.
+  uint32_t texResourceUsage[8];
+  uint32_t fetch4ResourceUsage[8];
+  uint32_t uavResourceUsage[32];
+  uint32_t uavReadOnlyUsage[32];
+  uint32_t texSamplerUsage;
+  uint32_t constBufUsage;
+  uint32_t reserved3[443];
+} _SC_HWSHADER;
 
 // ---- lists in the records ----
 
 // What a user-data element holds. The numbers stand in the records.
-enum SCUserDataClass : uint32_t {
+typedef enum SCUserDataClass {
   IMM_RESOURCE,
   IMM_SAMPLER,
   IMM_CONST_BUFFER,
@@ -42,19 +130,18 @@ enum SCUserDataClass : uint32_t {
   IMM_LDS_ESGS_SIZE,
   IMM_GLOBAL_OFFSET,
   IMM_GENERIC_USER_DATA,
-};
+} SCUserDataClass;
 
 // Scalar registers that the client has to fill before the shader starts.
-struct _SC_PD_USER_DATA_ELEMENT {
+typedef struct _SC_PD_USER_DATA_ELEMENT {
   SCUserDataClass dataClass;
   uint32_t value;          // bits 0 to 23: slot, offset or count; the rest by class
   uint32_t firstRegister;  // of an extended element, its dword in the extended table
   uint32_t registerCount;  // bits 24 to 31, of an extended element: the table that holds it
-};
-static_assert(sizeof(_SC_PD_USER_DATA_ELEMENT) == 16);
+} _SC_PD_USER_DATA_ELEMENT;
 
 // What a declared input or output is for.
-enum SCUsage : uint8_t {
+typedef enum SCUsage {
   SCUSAGE_POSITION,
   SCUSAGE_POINTSIZE,
   SCUSAGE_COLOR,
@@ -81,19 +168,18 @@ enum SCUsage : uint8_t {
   SCUSAGE_DETAIL_TESSFACTOR,
   SCUSAGE_DENSITY_TESSFACTOR,
   SCUSAGE_STREAMID,
-};
+} SCUsage;
 
-struct SCVertexInput {
+typedef struct SCVertexInput {
   uint8_t usage;
   uint8_t usageIndex;
   uint16_t mask : 4;
   uint16_t reg : 8;
   uint16_t highestComponent : 2;
   uint16_t reserved : 2;
-};
-static_assert(sizeof(SCVertexInput) == 4);
+} SCVertexInput;
 
-struct SCPixelInput {
+typedef struct SCPixelInput {
   uint8_t usage;
   uint8_t usageIndex;
   uint16_t mask : 4;
@@ -107,53 +193,54 @@ struct SCPixelInput {
   uint8_t pair : 1;
   uint8_t reserved0 : 3;
   uint8_t reserved1[3];
-};
-static_assert(sizeof(SCPixelInput) == 8);
+} SCPixelInput;
 
-struct SCShaderOutput {
+typedef struct SCShaderOutput {
   uint8_t usage;
   uint8_t usageIndex;
   uint8_t parameter;
   uint8_t d16 : 1;
   uint8_t pair : 1;
   uint8_t reserved : 6;
-};
-static_assert(sizeof(SCShaderOutput) == 4);
+} SCShaderOutput;
 
 // One element that is read from a list of elements, or from one for each vertex.
-struct SCUsedConstant {
+typedef struct SCUsedConstant {
   uint8_t element;
   uint8_t mask;
   uint8_t reserved[2];
-};
-struct SCUsedElement {
+} SCUsedConstant;
+typedef struct SCUsedElement {
   uint8_t vertex;
   uint8_t element;
   uint8_t mask;
   uint8_t reserved;
-};
-struct SCUsedElements {
+} SCUsedElement;
+typedef struct SCUsedElements {
   uint32_t indexUnknown;  // an element was read whose index isn't known
   uint32_t count;
   SCUsedElement entries[1024];
-};
-static_assert(sizeof(SCUsedElements) == 4104);
+} SCUsedElements;
 
 // ---- what all stages have ----
 
-// What the wave's mode register starts with. The kernel code header has it, too.
-struct SCFloatMode {
-  enum Round : uint8_t { NEAREST, UP, DOWN, ZERO };
-  enum Denorm : uint8_t { FLUSH_ALL, FLUSH_OUTPUT, FLUSH_SOURCE, FLUSH_NONE };
+typedef enum SCModeRound { SCMODE_NEAREST, SCMODE_UP, SCMODE_DOWN, SCMODE_ZERO } SCModeRound;
+typedef enum SCModeDenorm {
+  SCMODE_FLUSH_ALL,
+  SCMODE_FLUSH_OUTPUT,
+  SCMODE_FLUSH_SOURCE,
+  SCMODE_FLUSH_NONE
+} SCModeDenorm;
 
+// What the wave's mode register starts with. The kernel code header has it, too.
+typedef struct SCFloatMode {
   uint8_t round32 : 2;
   uint8_t round16_64 : 2;
   uint8_t denorm32 : 2;
   uint8_t denorm16_64 : 2;
-};
-static_assert(sizeof(SCFloatMode) == 1);
+} SCFloatMode;
 
-struct _SC_PD_HWSHADER {
+typedef struct _SC_PD_HWSHADER {
   _SC_HWSHADER head;
   void* objectHeader;  // the code with what stands before it; null when there is none
   uint32_t objectHeaderByteSize;
@@ -182,26 +269,11 @@ struct _SC_PD_HWSHADER {
   const char* scratchOffsetName;
   uint32_t* scratchOffsets;  // of the scratch buffers, in words
   uint32_t scratchOffsetsSize;
-};
-SC_OFFSET(_SC_PD_HWSHADER, objectHeader, 2464);
-SC_OFFSET(_SC_PD_HWSHADER, codeLenInByte, 2476);
-SC_OFFSET(_SC_PD_HWSHADER, launchModeFlags, 2488);
-SC_OFFSET(_SC_PD_HWSHADER, userElements, 2496);
-SC_OFFSET(_SC_PD_HWSHADER, extUserElementCount, 2504);
-SC_OFFSET(_SC_PD_HWSHADER, extUserElements, 2512);
-SC_OFFSET(_SC_PD_HWSHADER, NumVgprs, 2520);
-SC_OFFSET(_SC_PD_HWSHADER, FloatMode, 2528);
-SC_OFFSET(_SC_PD_HWSHADER, LDSByteSize, 2552);
-SC_OFFSET(_SC_PD_HWSHADER, privateSegmentBufferReg, 2558);
-SC_OFFSET(_SC_PD_HWSHADER, debugDataName, 2560);
-SC_OFFSET(_SC_PD_HWSHADER, debugDataSize, 2576);
-SC_OFFSET(_SC_PD_HWSHADER, scratchOffsetName, 2584);
-SC_OFFSET(_SC_PD_HWSHADER, scratchOffsetsSize, 2600);
-static_assert(sizeof(_SC_PD_HWSHADER) == 2608);
+} _SC_PD_HWSHADER;
 
 // ---- compute ----
 
-struct SC_COMPUTE_PGM_RSRC2 {
+typedef struct SC_COMPUTE_PGM_RSRC2 {
   uint32_t SCRATCH_EN : 1;
   uint32_t USER_SGPR : 5;
   uint32_t TRAP_PRESENT : 1;
@@ -214,10 +286,9 @@ struct SC_COMPUTE_PGM_RSRC2 {
   uint32_t LDS_SIZE : 9;
   uint32_t EXCP_EN : 7;
   uint32_t reserved : 1;
-};
-static_assert(sizeof(SC_COMPUTE_PGM_RSRC2) == 4);
+} SC_COMPUTE_PGM_RSRC2;
 
-struct _SC_PD_HWSHADER_CS {
+typedef struct _SC_PD_HWSHADER_CS {
   _SC_PD_HWSHADER common;
   SC_COMPUTE_PGM_RSRC2 COMPUTE_PGM_RSRC2;
   uint32_t NumGDSBytes;
@@ -225,13 +296,39 @@ struct _SC_PD_HWSHADER_CS {
   uint32_t NumThreadY;
   uint32_t NumThreadZ;
   uint32_t bOrderedAppendEnable;
-};
-SC_OFFSET(_SC_PD_HWSHADER_CS, COMPUTE_PGM_RSRC2, 2608);
-SC_OFFSET(_SC_PD_HWSHADER_CS, bOrderedAppendEnable, 2628);
-static_assert(sizeof(_SC_PD_HWSHADER_CS) == 2632);
+} _SC_PD_HWSHADER_CS;
+
+// Which of the record's fields are set.
+typedef enum HsaControl {
+  HSACONTROL_BREAK_EXCEPTIONS = 1u << 0,
+  HSACONTROL_DETECT_EXCEPTIONS = 1u << 1,
+  HSACONTROL_MAX_DYNAMIC_GROUP_SIZE = 1u << 2,
+  HSACONTROL_MAX_FLAT_GRID_SIZE = 1u << 3,
+  HSACONTROL_MAX_FLAT_WORKGROUP_SIZE = 1u << 4,
+  HSACONTROL_REQUESTED_WORKGROUPS_PER_CU = 1u << 5,
+  HSACONTROL_REQUIRED_GRID_SIZE = 1u << 6,
+  HSACONTROL_REQUIRED_WORKGROUP_SIZE = 1u << 7,
+  HSACONTROL_REQUIRED_DIM = 1u << 8,
+  HSACONTROL_NO_PARTIAL_WORKGROUPS = 1u << 9,
+} HsaControl;
+
+// What a kernel promises about its dispatches, as it stands in the kernel's code header.
+typedef struct hsa_control_directives_t {
+  uint64_t enabled;  // HSACONTROL_ bits
+  uint16_t enable_break_exceptions;
+  uint16_t enable_detect_exceptions;
+  uint32_t max_dynamic_group_size;
+  uint32_t max_flat_grid_size;
+  uint32_t max_flat_workgroup_size;
+  uint32_t requested_workgroups_per_cu;
+  uint32_t required_grid_size[3];
+  uint32_t required_workgroup_size[3];
+  uint8_t required_dim;
+  uint8_t reserved[59];
+} hsa_control_directives_t;
 
 // Stands in front of a kernel's machine code.
-struct kiv_kernel_code_t {
+typedef struct kiv_kernel_code_t {
   uint64_t size_bytes;
   char device_vendor[16];
   char device_name[16];  // without an end when it fills the field
@@ -258,7 +355,7 @@ struct kiv_kernel_code_t {
   uint64_t kernel_code_entry_byte_offset;
   uint32_t gds_segment_byte_size;
 
-  // What lies in registers when the kernel starts. They are filled in the order of kKernelInputs.
+  // What lies in registers when the kernel starts. They are filled in this order.
   uint32_t enable_sgpr_private_segment_buffer : 1;
   uint32_t enable_sgpr_dispatch_ptr : 1;
   uint32_t enable_sgpr_queue_ptr : 1;
@@ -300,24 +397,11 @@ struct kiv_kernel_code_t {
   uint16_t debug_wavefront_private_segment_offset_sgpr;  // 0xffff: none
   uint16_t debug_private_segment_buffer_sgpr;            // the first of four; 0xffff: none
   uint8_t reserved3[8];
-};
-SC_OFFSET(kiv_kernel_code_t, hsail_version_major, 40);
-SC_OFFSET(kiv_kernel_code_t, kernarg_segment_byte_size, 56);
-SC_OFFSET(kiv_kernel_code_t, wavefront_size, 72);
-SC_OFFSET(kiv_kernel_code_t, control_directives, 80);
-SC_OFFSET(kiv_kernel_code_t, kiv_version_major, 192);
-SC_OFFSET(kiv_kernel_code_t, target_chip, 200);
-SC_OFFSET(kiv_kernel_code_t, kernarg_segment_arguments_byte_size, 208);
-SC_OFFSET(kiv_kernel_code_t, kernel_code_entry_byte_offset, 224);
-SC_OFFSET(kiv_kernel_code_t, gds_segment_byte_size, 232);
-SC_OFFSET(kiv_kernel_code_t, float_mode, 242);
-SC_OFFSET(kiv_kernel_code_t, debug_wavefront_private_segment_offset_sgpr, 244);
-SC_OFFSET(kiv_kernel_code_t, reserved3, 248);
-static_assert(sizeof(kiv_kernel_code_t) == 256);
+} kiv_kernel_code_t;
 
 // ---- vertex and domain ----
 
-struct SC_SPI_SHADER_PGM_RSRC2_VS {
+typedef struct SC_SPI_SHADER_PGM_RSRC2_VS {
   uint32_t SCRATCH_EN : 1;
   uint32_t USER_SGPR : 5;
   uint32_t TRAP_PRESENT : 1;
@@ -331,9 +415,9 @@ struct SC_SPI_SHADER_PGM_RSRC2_VS {
   uint32_t reserved0 : 2;
   uint32_t WAVE_CNT_EN : 1;
   uint32_t reserved1 : 7;
-};
+} SC_SPI_SHADER_PGM_RSRC2_VS;
 
-struct SC_PA_CL_VS_OUT_CNTL {
+typedef struct SC_PA_CL_VS_OUT_CNTL {
   uint32_t CLIP_DIST_ENA : 8;  // a bit for each distance
   uint32_t CULL_DIST_ENA : 8;
   uint32_t USE_VTX_POINT_SIZE : 1;
@@ -347,18 +431,18 @@ struct SC_PA_CL_VS_OUT_CNTL {
   uint32_t VS_OUT_MISC_SIDE_BUS_ENA : 1;
   uint32_t USE_VTX_GS_CUT_FLAG : 1;
   uint32_t reserved : 6;
-};
+} SC_PA_CL_VS_OUT_CNTL;
 
-struct SC_SPI_VS_OUT_CONFIG {
+typedef struct SC_SPI_VS_OUT_CONFIG {
   uint32_t reserved0 : 1;
   uint32_t VS_EXPORT_COUNT : 5;
   uint32_t VS_HALF_PACK : 1;
   uint32_t VS_EXPORTS_FOG : 1;
   uint32_t VS_OUT_FOG_VEC_ADDR : 5;
   uint32_t reserved1 : 19;
-};
+} SC_SPI_VS_OUT_CONFIG;
 
-struct SC_VGT_STRMOUT_CONFIG {
+typedef struct SC_VGT_STRMOUT_CONFIG {
   uint32_t STREAMOUT_0_EN : 1;
   uint32_t STREAMOUT_1_EN : 1;
   uint32_t STREAMOUT_2_EN : 1;
@@ -368,9 +452,9 @@ struct SC_VGT_STRMOUT_CONFIG {
   uint32_t RAST_STREAM_MASK : 4;
   uint32_t reserved1 : 19;
   uint32_t USE_RAST_STREAM_MASK : 1;
-};
+} SC_VGT_STRMOUT_CONFIG;
 
-struct _SC_PD_HWSHADER_VS {
+typedef struct _SC_PD_HWSHADER_VS {
   _SC_PD_HWSHADER common;
   uint32_t inputCount;
   SCVertexInput inputs[32];  // the client gives usages, the shader what it does with them
@@ -390,26 +474,19 @@ struct _SC_PD_HWSHADER_VS {
   uint32_t patchConstantCount;
   SCUsedConstant patchConstants[32];
   SCUsedElements controlPoints;
-};
-SC_OFFSET(_SC_PD_HWSHADER_VS, inputs, 2612);
-SC_OFFSET(_SC_PD_HWSHADER_VS, outputs, 2744);
-SC_OFFSET(_SC_PD_HWSHADER_VS, SPI_SHADER_PGM_RSRC2_VS, 2872);
-SC_OFFSET(_SC_PD_HWSHADER_VS, vsCompilerFlag, 2904);
-SC_OFFSET(_SC_PD_HWSHADER_VS, patchConstants, 2916);
-SC_OFFSET(_SC_PD_HWSHADER_VS, controlPoints, 3044);
-static_assert(sizeof(_SC_PD_HWSHADER_VS) == 7152);
+} _SC_PD_HWSHADER_VS;
 
 // ---- geometry ----
 
-struct SC_SPI_SHADER_PGM_RSRC2_GS {
+typedef struct SC_SPI_SHADER_PGM_RSRC2_GS {
   uint32_t SCRATCH_EN : 1;
   uint32_t USER_SGPR : 5;
   uint32_t TRAP_PRESENT : 1;
   uint32_t EXCP_EN : 9;
   uint32_t reserved : 16;
-};
+} SC_SPI_SHADER_PGM_RSRC2_GS;
 
-struct SC_VGT_GS_OUT_PRIM_TYPE {
+typedef struct SC_VGT_GS_OUT_PRIM_TYPE {
   uint32_t OUTPRIM_TYPE : 6;
   uint32_t reserved0 : 2;
   uint32_t OUTPRIM_TYPE_1 : 6;
@@ -418,16 +495,16 @@ struct SC_VGT_GS_OUT_PRIM_TYPE {
   uint32_t OUTPRIM_TYPE_3 : 6;
   uint32_t reserved2 : 3;
   uint32_t UNIQUE_TYPE_PER_STREAM : 1;
-};
+} SC_VGT_GS_OUT_PRIM_TYPE;
 
-struct SC_VGT_GS_INSTANCE_CNT {
+typedef struct SC_VGT_GS_INSTANCE_CNT {
   uint32_t ENABLE : 1;
   uint32_t reserved0 : 1;
   uint32_t CNT : 7;
   uint32_t reserved1 : 23;
-};
+} SC_VGT_GS_INSTANCE_CNT;
 
-struct _SC_PD_HWSHADER_GS {
+typedef struct _SC_PD_HWSHADER_GS {
   _SC_PD_HWSHADER common;
   SC_SPI_SHADER_PGM_RSRC2_GS SPI_SHADER_PGM_RSRC2_GS;
   SC_VGT_GS_OUT_PRIM_TYPE VGT_GS_OUT_PRIM_TYPE;
@@ -437,15 +514,11 @@ struct _SC_PD_HWSHADER_GS {
   uint32_t streamVertexSize[4];
   uint32_t gsCompilerFlag;
   SCUsedElements inputs;
-};
-SC_OFFSET(_SC_PD_HWSHADER_GS, copyShader, 2624);
-SC_OFFSET(_SC_PD_HWSHADER_GS, maxOutputVertexCount, 9776);
-SC_OFFSET(_SC_PD_HWSHADER_GS, inputs, 9800);
-static_assert(sizeof(_SC_PD_HWSHADER_GS) == 13904);
+} _SC_PD_HWSHADER_GS;
 
 // ---- hull ----
 
-struct SC_SPI_SHADER_PGM_RSRC2_HS {
+typedef struct SC_SPI_SHADER_PGM_RSRC2_HS {
   uint32_t SCRATCH_EN : 1;
   uint32_t USER_SGPR : 5;
   uint32_t TRAP_PRESENT : 1;
@@ -453,9 +526,9 @@ struct SC_SPI_SHADER_PGM_RSRC2_HS {
   uint32_t TG_SIZE_EN : 1;
   uint32_t EXCP_EN : 9;
   uint32_t reserved : 14;
-};
+} SC_SPI_SHADER_PGM_RSRC2_HS;
 
-struct _SC_PD_HWSHADER_HS {
+typedef struct _SC_PD_HWSHADER_HS {
   _SC_PD_HWSHADER common;
   SC_SPI_SHADER_PGM_RSRC2_HS SPI_SHADER_PGM_RSRC2_HS;
   uint32_t tessellation0[5];
@@ -464,15 +537,11 @@ struct _SC_PD_HWSHADER_HS {
   uint32_t tessellation5[4];
   SCUsedElements inputs;
   SCUsedElements controlPoints;
-};
-SC_OFFSET(_SC_PD_HWSHADER_HS, tessFactorBytes, 2632);
-SC_OFFSET(_SC_PD_HWSHADER_HS, inputs, 2656);
-SC_OFFSET(_SC_PD_HWSHADER_HS, controlPoints, 6760);
-static_assert(sizeof(_SC_PD_HWSHADER_HS) == 10864);
+} _SC_PD_HWSHADER_HS;
 
 // ---- pixel ----
 
-struct SC_SPI_SHADER_PGM_RSRC2_PS {
+typedef struct SC_SPI_SHADER_PGM_RSRC2_PS {
   uint32_t SCRATCH_EN : 1;
   uint32_t USER_SGPR : 5;
   uint32_t TRAP_PRESENT : 1;
@@ -480,18 +549,18 @@ struct SC_SPI_SHADER_PGM_RSRC2_PS {
   uint32_t EXTRA_LDS_SIZE : 8;
   uint32_t EXCP_EN : 9;
   uint32_t reserved : 7;
-};
+} SC_SPI_SHADER_PGM_RSRC2_PS;
 
-struct SC_SPI_PS_IN_CONTROL {
+typedef struct SC_SPI_PS_IN_CONTROL {
   uint32_t NUM_INTERP : 6;
   uint32_t PARAM_GEN : 1;
   uint32_t FOG_ADDR : 7;
   uint32_t BC_OPTIMIZE_DISABLE : 1;
   uint32_t PASS_FOG_THROUGH_PS : 1;
   uint32_t reserved : 16;
-};
+} SC_SPI_PS_IN_CONTROL;
 
-struct SC_DB_SHADER_CONTROL {
+typedef struct SC_DB_SHADER_CONTROL {
   uint32_t Z_EXPORT_ENABLE : 1;
   uint32_t STENCIL_TEST_VAL_EXPORT_ENABLE : 1;
   uint32_t STENCIL_OP_VAL_EXPORT_ENABLE : 1;
@@ -506,10 +575,10 @@ struct SC_DB_SHADER_CONTROL {
   uint32_t DEPTH_BEFORE_SHADER : 1;
   uint32_t CONSERVATIVE_Z_EXPORT : 2;
   uint32_t reserved1 : 17;
-};
+} SC_DB_SHADER_CONTROL;
 
 // How a pixel's values are packed for the target that receives them.
-enum SPI_SHADER_EX_FORMAT : uint32_t {
+typedef enum SPI_SHADER_EX_FORMAT {
   SPI_SHADER_ZERO,
   SPI_SHADER_32_R,
   SPI_SHADER_32_GR,
@@ -520,16 +589,15 @@ enum SPI_SHADER_EX_FORMAT : uint32_t {
   SPI_SHADER_UINT16_ABGR,
   SPI_SHADER_SINT16_ABGR,
   SPI_SHADER_32_ABGR,
-};
+} SPI_SHADER_EX_FORMAT;
 
 // Where a colour target's export stands in the code, and what may stand there instead, by format.
-struct SCExportPatchTable {
+typedef struct SCExportPatchTable {
   int32_t position;  // in words; -1: the target has no export
   uint32_t variants[10][6];
-};
-static_assert(sizeof(SCExportPatchTable) == 244);
+} SCExportPatchTable;
 
-struct _SC_PD_HWSHADER_PS {
+typedef struct _SC_PD_HWSHADER_PS {
   _SC_PD_HWSHADER common;
   uint32_t inputCount;
   SCPixelInput inputs[32];
@@ -544,9 +612,6 @@ struct _SC_PD_HWSHADER_PS {
   uint32_t exportCodeSize;  // words of one variant
   SCExportPatchTable exports[8];
   uint32_t dx9TexCubeMask;
-};
-SC_OFFSET(_SC_PD_HWSHADER_PS, inputs, 2612);
-SC_OFFSET(_SC_PD_HWSHADER_PS, SPI_SHADER_PGM_RSRC2_PS, 2868);
-SC_OFFSET(_SC_PD_HWSHADER_PS, exports, 2904);
-SC_OFFSET(_SC_PD_HWSHADER_PS, dx9TexCubeMask, 4856);
-static_assert(sizeof(_SC_PD_HWSHADER_PS) == 4864);
+} _SC_PD_HWSHADER_PS;
+
+#endif

@@ -1,4 +1,5 @@
-#include "sc/core/pass_list.h"
+// The steps of a compile, in their order.
+#include "sc/driver/pass_list.h"
 
 #include <cassert>
 #include <cstdio>
@@ -6,7 +7,7 @@
 
 #include "sc/core/compiler.h"
 #include "sc/emit/assembler.h"
-#include "sc/emit/shader_info.h"
+#include "sc/emit/stage_info.h"
 #include "sc/ir/structure.h"
 #include "sc/ir/verify.h"
 #include "sc/lower/expander.h"
@@ -19,6 +20,7 @@
 #include "sc/regalloc/scratch.h"
 #include "sc/sched/sched.h"
 
+namespace sc {
 namespace {
 
 // A pass that is a function of the graph alone.
@@ -109,9 +111,4 @@ void RunPasses(CompilerBase& compiler, SCPassState& state) {
   for (const SCPass& pass : kPasses) RunPass(pass, compiler, state);
 }
 
-void SwitchOffStructuredPasses(CompilerBase& compiler) {
-  for (int flag : {SCFLAG_STRENGTH_REDUCTION, SCFLAG_BLOCK_VALUES, SCFLAG_VALUE_NUMBERING, SCFLAG_CODE_MOTION,
-                   SCFLAG_INDUCTION, SCFLAG_LOOP_EXTRA_EDGE, SCFLAG_REMOVE_BRANCHES, SCFLAG_REFINE_MEMORY,
-                   SCFLAG_FLATTEN_IFS, SCFLAG_TRANSFORM_SCRATCH})
-    compiler.ResetOptFlag(flag);
-}
+}  // namespace sc

@@ -5,6 +5,12 @@
 
 #include "sc/core/compiler.h"
 
+namespace HSAIL_ASM {
+class BrigContainer;
+}
+
+namespace sc {
+
 // A client's handle: turns the client's records into what the compiler takes, and its errors into return
 // codes.
 class CompilerExternal {
@@ -72,9 +78,6 @@ class CompilerExternal {
   std::array<_SC_HWSHADER*, kStages> outShaders_ = {};
 };
 
-// The chip of an instruction set, SCCHIP_NONE when the compiler knows none.
-TargetChip TargetChipOf(uint32_t instructionSet);
-const char* TargetChipName(TargetChip chip);
 _E_SC_RETURNCODE ConvertErrorCode(int32_t error);
 
-// Built in: external.cpp, external_constants.cpp
+}  // namespace sc

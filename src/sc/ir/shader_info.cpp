@@ -1,11 +1,12 @@
 // What the passes tell about a shader, and the answers that follow from it.
 
-#include "sc/emit/shader_info.h"
+#include "sc/ir/shader_info.h"
 
 #include <algorithm>
 
-#include "sc/brig/kernel_info.h"
 #include "sc/ir/inst_classes.h"
+
+namespace sc {
 
 SCShaderInfo::SCShaderInfo(CompilerBase* compiler, SCShaderStage stage)
     : compiler(compiler),
@@ -18,8 +19,8 @@ SCShaderInfo::SCShaderInfo(CompilerBase* compiler, SCShaderStage stage)
       inputUsage(&compiler->irArena),
       stage_(stage) {
   *statistics = {};
-  if (compiler->OptFlagIsOn(SCFLAG_KEEP_DENORMALS_F32)) floatMode.denorm32 = SCFloatMode::FLUSH_NONE;
-  if (compiler->OptFlagIsOn(SCFLAG_KEEP_DENORMALS_F64)) floatMode.denorm16_64 = SCFloatMode::FLUSH_NONE;
+  if (compiler->OptFlagIsOn(SCFLAG_KEEP_DENORMALS_F32)) floatMode.denorm32 = SCMODE_FLUSH_NONE;
+  if (compiler->OptFlagIsOn(SCFLAG_KEEP_DENORMALS_F64)) floatMode.denorm16_64 = SCMODE_FLUSH_NONE;
 }
 
 bool SCShaderInfo::RequireIEEECompliance() const {
@@ -139,93 +140,4 @@ void SCShaderInfo::SetInputUsageValidFlag(int32_t instId, bool valid) {
   if (SCInputUsage* usage = GetInputUsage(instId)) usage->valid = valid;
 }
 
-// ---- vertices ----
-
-bool SCShaderInfoVS::HasStreamOutDcl(uint32_t semanticIndex) const {
-  for (uint32_t i = 0; i < GetNumStreamDcls(); ++i)
-    if (GetStreamSemanticIndex(i) == semanticIndex) return true;
-  return false;
-}
-
-uint32_t SCShaderInfoVS::GetRasterizedStream() const {
-  constexpr uint32_t kNone = 4;
-  return rasterizerStream < 0 ? kNone : static_cast<uint32_t>(rasterizerStream) & 7;
-}
-
-// Where the vertices lie in the ring, and behind these the number of the instance.
-uint32_t SCShaderInfoGS::GetInputRegisterCount() const {
-  if (instanceCount != 0) return 8;
-  return inputPrimitive == TriangleWithNeighbours ? 7 : inputPrimitive == LineWithNeighbours ? 5 : 0;
-}
-
-uint32_t SCShaderInfoGS::GetStreamOutBuffers() const {
-  return streamOutBuffers[0] | streamOutBuffers[1] | streamOutBuffers[2] | streamOutBuffers[3];
-}
-
-void SCShaderInfoGS::SetOutputSlotForStream(uint32_t stream, uint32_t slot) {
-  if (stream >= 4 || slot >= 32) compiler->Error(SCERR_INTERNAL);
-  streams[stream].outputSlots |= 1u << slot;
-  streams[stream].highestOutputSlot = std::max(streams[stream].highestOutputSlot, static_cast<int32_t>(slot));
-}
-
-uint32_t SCShaderInfoGS::GetNumOutputStreamVertexElements(uint32_t stream) const {
-  return severalStreams ? static_cast<uint32_t>(streams[stream].highestOutputSlot + 1)
-                        : GetNumOutputVertexElements();
-}
-
-// ---- compute ----
-
-// Sizes that are open in y and z count as 1.
-uint32_t SCShaderInfoCS::GetMaxThreadGroupSize() const {
-  return workgroupSize[0] * std::max(workgroupSize[1], 1u) * std::max(workgroupSize[2], 1u);
-}
-
-SCShaderInfoHsaCS::SCShaderInfoHsaCS(CompilerBase* compiler, const KernelInfo& kernel)
-    : SCShaderInfoCS(compiler), kernel(kernel) {
-  std::copy_n(kernel.requiredWorkgroupSize, 3, workgroupSize);
-  workgroupIdEnable[0] = kernel.Uses(KernelInput::WorkgroupIdX);
-  workgroupIdEnable[1] = kernel.Uses(KernelInput::WorkgroupIdY);
-  workgroupIdEnable[2] = kernel.Uses(KernelInput::WorkgroupIdZ);
-  workitemIdComponents = kernel.workitemIds;
-  requests.privateSegmentBuffer = kernel.Uses(KernelInput::PrivateSegmentBuffer);
-  requests.dispatchPtr = kernel.Uses(KernelInput::DispatchPtr);
-  requests.queuePtr = kernel.Uses(KernelInput::QueuePtr);
-  requests.kernargSegmentPtr = kernel.Uses(KernelInput::KernargSegmentPtr);
-  requests.dispatchId = kernel.Uses(KernelInput::DispatchId);
-  requests.flatScratchInit = kernel.Uses(KernelInput::FlatScratchInit);
-  // They are filled even when the code doesn't read them in the end.
-  userSgprCount = kernel.userRegisters;
-  RaiseSgprCount(userSgprCount);
-
-  flatPtr32 = !kernel.largeModel;
-  ldsByteSize = kernel.groupSize;
-  const auto privateWords = static_cast<uint32_t>((uint64_t{kernel.privateSize} + 3) / 4);
-  if (privateWords) AddScratchBuffer(1, privateWords);
-}
-
-uint32_t SCShaderInfoHsaCS::Requests::RegisterCount() const {
-  return 4u * privateSegmentBuffer +
-         2u * (dispatchPtr + queuePtr + kernargSegmentPtr + dispatchId + flatScratchInit) +
-         gridWorkgroupCount[0] + gridWorkgroupCount[1] + gridWorkgroupCount[2];
-}
-
-void SCCreateShaderInfo(CompilerBase& compiler, SCPassState&) {
-  compiler.shaderInfo = compiler.irArena.New<SCShaderInfoHsaCS>(&compiler, *compiler.kernel);
-}
-
-// ---- pixels ----
-
-SCShaderInfoPS::SCShaderInfoPS(CompilerBase* compiler) : SCShaderInfo(compiler, SC_STAGE_PIXEL) {
-  constexpr uint32_t kVectorNop = 0x7e000000;
-  for (SCExportPatchTable& table : exports) {
-    table.position = -1;
-    for (auto& variant : table.variants) std::fill(std::begin(variant), std::end(variant), kVectorNop);
-  }
-}
-
-uint32_t SCShaderInfoPS::ZExportFormat(bool depth, bool stencil, bool mask, bool alpha) {
-  if (mask || (stencil && alpha)) return SPI_SHADER_32_ABGR;
-  if (alpha) return SPI_SHADER_32_AR;
-  if (stencil) return SPI_SHADER_32_GR;
-  return depth ? SPI_SHADER_32_R : SPI_SHADER_ZERO;
-}
+}  // namespace sc

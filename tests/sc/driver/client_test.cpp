@@ -5,10 +5,13 @@
 #include <cfenv>
 
 #include "hsail_asm/parser.h"
-#include "sc/core/external.h"
-#include "sc/emit/hwshader.h"
+#include "kcl_shader.h"
+#include "sc/driver/compile.h"
+#include "sc/driver/external.h"
 #include "sc/sc_test.h"
 #include "support/float_environment.h"
+
+using namespace sc;
 
 namespace {
 
@@ -182,7 +185,7 @@ TEST(ScClient, FailedCompilesLeaveNothingBehind) {
   compiler.patternArena.Malloc(8);  // patterns that never became a whole set
   client.failAt = client.requests + 3;
   _SC_PD_HWSHADER_CS output = {};
-  EXPECT_EQ(compiler.CompileBRIG(source.brig, source.program, &output.common.head), SCERR_OUT_OF_MEMORY);
+  EXPECT_EQ(CompileKernel(compiler, source.brig, source.program, &output.common.head), SCERR_OUT_OF_MEMORY);
   EXPECT_EQ(client.live, 0);
   EXPECT_TRUE(!compiler.cfg && !compiler.target && !compiler.kernel);
 }

@@ -2,9 +2,11 @@
 #include <new>
 
 #include "sc/client.h"
-#include "sc/core/external.h"
+#include "sc/driver/external.h"
 #include "sc/dump/dump.h"
 #include "support/float_environment.h"
+
+using namespace sc;
 
 namespace {
 

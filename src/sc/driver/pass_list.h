@@ -1,18 +1,7 @@
 #pragma once
-#include <cstdint>
+#include "sc/core/pass_state.h"
 
-class CompilerBase;
-namespace HSAIL_ASM {
-class BrigContainer;
-}
-
-// What the steps of one compile hand on to each other, apart from the graph, which the compiler holds.
-struct SCPassState {
-  HSAIL_ASM::BrigContainer& program;
-  uint32_t kernelDirective;
-  int unrolledLoops = 0;
-  bool written = false;  // the client's record holds the finished kernel
-};
+namespace sc {
 
 // A step on the way from the translated program to the client's record. The pass arena is emptied behind
 // each.
@@ -37,7 +26,4 @@ struct SCPassRange {
 SCPassRange GetPasses();
 void RunPass(const SCPass& pass, CompilerBase& compiler, SCPassState& state);
 
-// For a graph without regions: switches off what relies on them, for this compile.
-void SwitchOffStructuredPasses(CompilerBase& compiler);
-
-// Built in: pass_list.cpp, which holds the list
+}  // namespace sc

@@ -1,9 +1,11 @@
-#include "sc/core/pass_list.h"
+#include "sc/driver/pass_list.h"
 
 #include <gtest/gtest.h>
 
 #include "hsail_asm/container.h"
 #include "sc/sc_test.h"
+
+using namespace sc;
 
 namespace {
 

@@ -1,0 +1,20 @@
+#pragma once
+#include <cstdint>
+
+namespace HSAIL_ASM {
+class BrigContainer;
+}
+
+namespace sc {
+
+class CompilerBase;
+
+// What the steps of one compile hand on to each other, apart from the graph, which the compiler holds.
+struct SCPassState {
+  HSAIL_ASM::BrigContainer& program;
+  uint32_t kernelDirective;
+  int unrolledLoops = 0;
+  bool written = false;  // the client's record holds the finished kernel
+};
+
+}  // namespace sc
