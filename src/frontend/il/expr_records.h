@@ -1,0 +1,78 @@
+// The records of expressions. Operands are chained through `next`, so an operation points to its first only.
+#pragma once
+
+#include "frontend/il/type_records.h"
+
+namespace fe {
+
+enum an_expr_node_kind : uint8_t {
+  enk_error,
+  enk_operation,
+  enk_constant,
+  enk_variable,
+  enk_field,
+  enk_temp_init,    // a temporary with its initialisation: a compound or vector literal
+  enk_statement,    // `({ ... })`
+  enk_reuse_value,  // the value of an earlier enk_temp_init, as in `a ?: b`
+  enk_routine,
+};
+
+enum an_expr_operator_kind : uint8_t {
+#define OPERATOR(kind, text, debug_text) kind,
+#include "frontend/il/operators.def"
+  eok_last
+};
+
+constexpr bool is_incr_or_decr_operator(an_expr_operator_kind op) {
+  return op >= eok_post_incr && op <= eok_pre_decr;
+}
+constexpr bool is_comparison_operator(an_expr_operator_kind op) { return op >= eok_eq && op <= eok_le; }
+constexpr bool is_assignment_operator(an_expr_operator_kind op) {
+  return op >= eok_assign && op <= eok_psubtract_assign;
+}
+constexpr bool is_compound_assignment_operator(an_expr_operator_kind op) {
+  return is_assignment_operator(op) && op != eok_assign;
+}
+
+struct an_expr_node {
+  a_type* type = nullptr;
+  an_expr_node* next = nullptr;  // the next operand or argument
+  an_expr_node_kind kind = enk_error;
+  bool is_lvalue = false;  // the node designates an object; otherwise it yields the value
+  bool result_is_not_used = false;
+  bool marked_as_gnu_extension = false;
+  bool is_non_normalized_boolean_controlling_expr = false;
+
+  struct {
+    an_expr_operator_kind kind = eok_last;
+    a_type_kind type_kind = tk_unknown;  // the kind of type in which it is carried out
+    bool returns_lvalue_instead_of_usual_rvalue = false;
+    bool compiler_generated = false;
+    bool is_reinterpret_cast = false;
+    bool implicit_in_member_naming = false;
+    bool implicit_step_of_explicit_cast = false;
+    bool is_gnu_two_operand_question_mark = false;
+    bool pointer_operand_is_second = false;
+  } operation;
+
+  union {
+    an_expr_node* operands = nullptr;   // enk_operation
+    a_constant* constant;               // enk_constant
+    a_variable* variable;               // enk_variable
+    a_field* field;                     // enk_field
+    a_dynamic_init* dynamic_init;       // enk_temp_init
+    a_statement* statement;             // enk_statement
+    a_dynamic_init* reused_value_init;  // enk_reuse_value
+    a_routine* routine;                 // enk_routine
+  };
+  const char* component_selector = nullptr;  // eok_vector_proj: "xz", "s13", "hi", "even"
+
+  a_source_range expr_range;
+  a_source_position operator_position;
+};
+
+inline bool is_operation(const an_expr_node* node, an_expr_operator_kind op) {
+  return node->kind == enk_operation && node->operation.kind == op;
+}
+
+}  // namespace fe

@@ -1,0 +1,107 @@
+// The records of statements, and of initialisations that happen at run time.
+#pragma once
+
+#include "frontend/il/entry.h"
+
+namespace fe {
+
+enum a_statement_kind : uint8_t {
+  stmk_expr,
+  stmk_if,
+  stmk_while,
+  stmk_goto,  // also break and continue
+  stmk_label,
+  stmk_return,
+  stmk_block,
+  stmk_end_test_while,  // do ... while
+  stmk_for,
+  stmk_switch_case,
+  stmk_switch,
+  stmk_init,
+  stmk_asm,
+  stmk_decl,
+  stmk_assigned_goto,
+  stmk_empty,
+};
+
+struct a_block {
+  a_source_position final_position;  // of the closing brace
+  a_scope* assoc_scope = nullptr;    // null if nothing is declared
+  bool end_of_block_reachable = true;
+  bool is_statement_expression = false;
+};
+
+struct a_for_loop {
+  a_statement* initialization = nullptr;
+  an_expr_node* increment = nullptr;
+  a_scope* for_init_scope = nullptr;
+  int unrollfactor = -1;  // negative: no `#pragma unroll`
+};
+
+struct a_switch_case_entry {
+  a_statement* stmt = nullptr;
+  a_constant* case_value = nullptr;  // null for default
+  a_constant* range_end = nullptr;   // of `case a ... b`
+  a_switch_case_entry* next = nullptr;
+  a_switch_case_entry* next_on_sorted_list = nullptr;
+  a_source_position position;
+  bool reachable_by_fall_through = true;
+};
+
+struct a_switch_stmt_descr {
+  a_switch_case_entry* cases = nullptr;  // in source order
+  a_switch_case_entry* default_case = nullptr;
+  a_switch_case_entry* sorted_cases = nullptr;
+};
+
+struct a_statement {
+  a_source_position position;
+  a_source_position end_position;
+  a_statement* next = nullptr;
+  an_attribute* attributes = nullptr;
+  a_statement_kind kind = stmk_empty;
+  bool has_associated_pragma = false;
+  an_expr_node* expr = nullptr;  // the expression, condition, selector, target or returned value
+
+  union {
+    a_statement* then_statement = nullptr;  // stmk_if
+    a_statement* loop_statement;            // stmk_while, stmk_end_test_while, stmk_for
+    a_statement* body_statement;            // stmk_switch
+    a_statement* statements;                // stmk_block
+    a_statement* switch_statement;          // stmk_switch_case
+    a_label* label;                         // stmk_goto, stmk_label
+    a_dynamic_init* dynamic_init;           // stmk_init
+    an_asm_entry* asm_entry;                // stmk_asm
+    an_il_entity_list_entry* entities;      // stmk_decl
+  };
+  union {
+    a_statement* else_statement = nullptr;  // stmk_if
+    a_for_loop* for_loop;                   // stmk_for
+    a_switch_stmt_descr* switch_descr;      // stmk_switch
+    a_block* block;                         // stmk_block
+    a_switch_case_entry* case_entry;        // stmk_switch_case
+  };
+};
+
+enum a_dynamic_init_kind : uint8_t {
+  dik_none,
+  dik_zero,
+  dik_constant,
+  dik_expression,
+  dik_nonconstant_aggregate,  // `constant` has members of kind ck_dynamic_init
+};
+
+struct a_dynamic_init {
+  a_dynamic_init* next = nullptr;
+  a_variable* variable = nullptr;  // null for a temporary
+  a_constant* constant = nullptr;
+  an_expr_node* expression = nullptr;
+  a_dynamic_init_kind kind = dik_none;
+  bool static_temp = false;
+  bool follows_an_exec_statement = false;
+  bool is_compound_literal = false;
+  bool is_partially_initialized_compound_literal = false;
+  bool is_reused_value = false;  // an enk_reuse_value refers to it
+};
+
+}  // namespace fe

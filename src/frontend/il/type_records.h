@@ -1,0 +1,171 @@
+// The records of types. Types are shared, and all of them live in the file-scope region.
+#pragma once
+
+#include "frontend/il/entry.h"
+
+namespace fe {
+
+enum a_type_kind : uint8_t {
+  tk_error,
+  tk_void,
+  tk_integer,  // also enumerations and bool
+  tk_float,
+  tk_imaginary,
+  tk_complex,
+  tk_pointer,  // also the references that stand for a kernel's __local variables
+  tk_routine,
+  tk_array,
+  tk_struct,
+  tk_union,
+  tk_typeref,  // a typedef, a typeof, or qualifiers on another type
+  tk_vector,
+  tk_unknown,
+};
+
+enum an_integer_kind : uint8_t {
+  ik_char,
+  ik_signed_char,
+  ik_unsigned_char,
+  ik_short,
+  ik_unsigned_short,
+  ik_int,
+  ik_unsigned_int,
+  ik_long,
+  ik_unsigned_long,
+  ik_long_long,
+  ik_unsigned_long_long,
+  ik_none,  // also the number of kinds
+};
+
+enum a_float_kind : uint8_t { fk_half, fk_float, fk_double, fk_long_double, fk_none };
+
+// The code of a named address space.
+enum an_address_space : uint8_t { as_none, as_global, as_constant, as_local, as_private, as_region };
+
+// const, volatile, restrict and an address space in one word.
+using a_type_qualifier_set = unsigned;
+inline constexpr a_type_qualifier_set TQ_NONE = 0;
+inline constexpr a_type_qualifier_set TQ_CONST = 0x1;
+inline constexpr a_type_qualifier_set TQ_VOLATILE = 0x2;
+inline constexpr a_type_qualifier_set TQ_RESTRICT = 0x4;
+inline constexpr int TQ_ADDRESS_SPACE_SHIFT = 6;
+inline constexpr a_type_qualifier_set TQ_ADDRESS_SPACE = 7u << TQ_ADDRESS_SPACE_SHIFT;
+
+constexpr a_type_qualifier_set getAddressSpaceQualifier(an_address_space space) {
+  return a_type_qualifier_set{space} << TQ_ADDRESS_SPACE_SHIFT;
+}
+constexpr an_address_space address_space_in(a_type_qualifier_set qualifiers) {
+  return an_address_space((qualifiers & TQ_ADDRESS_SPACE) >> TQ_ADDRESS_SPACE_SHIFT);
+}
+
+enum a_calling_convention : uint8_t { cc_default, cc_cdecl, cc_stdcall, cc_kernel };
+
+// How the variable arguments of a call are checked.
+enum an_arg_format : uint8_t { af_none, af_printf, af_scanf };
+
+struct a_param_type {
+  a_param_type* next = nullptr;
+  a_type* type = nullptr;           // adjusted, and without qualifiers
+  a_type* declared_type = nullptr;  // as written
+  const char* name = nullptr;
+  an_attribute* attributes = nullptr;
+  a_type_qualifier_set qualifiers = TQ_NONE;  // those that were taken off `type`
+  uint32_t param_num = 0;                     // from 1
+  bool is_transparent = false;
+  bool nonnull = false;
+  bool duplicate_name = false;
+};
+
+struct a_routine_type_supplement {
+  a_param_type* param_type_list = nullptr;
+  a_routine* assoc_routine = nullptr;  // the routine this type was made for, if any
+  a_scope* prototype_scope = nullptr;
+  int fmt_arg = 0;       // the number of the format argument
+  int sentinel_pos = 0;  // 0: none
+  int lint_varargs_count = -1;
+  an_arg_format arg_pragma = af_none;
+  a_calling_convention calling_convention = cc_default;
+  bool explicit_calling_convention = false;
+  bool has_ellipsis = false;
+  bool prototyped = false;
+  bool lint_argsused_flag = false;
+  bool does_not_return = false;
+  bool result_should_be_used = false;
+  bool is_const = false;  // touches no memory
+};
+
+enum a_based_type_kind : uint8_t { btk_qualified, btk_reference, btk_unqualified_array_type, btk_pointer };
+
+// A type that was derived from the owner of the list, kept so that it is made only once.
+struct a_based_type_list_member {
+  a_based_type_list_member* next = nullptr;
+  a_type* type = nullptr;
+  a_based_type_kind kind = btk_qualified;
+  a_type_qualifier_set qualifiers = TQ_NONE;  // btk_qualified
+};
+
+struct a_type {
+  a_source_correspondence source_corresp;  // the name is that of the typedef or tag
+  a_type* next = nullptr;                  // on the `types` of a scope
+  a_based_type_list_member* based_types = nullptr;
+  a_targ_size_t size = 0;      // of a typeref 0: ask size_of_type
+  an_alignment alignment = 1;  // of a typeref only if set explicitly: ask alignment_of_type
+  a_type_kind kind = tk_error;
+  bool incomplete = false;
+  bool declared_in_function_prototype = false;
+  bool alignment_set_explicitly = false;
+  bool variables_are_implicitly_referenced = false;
+  bool may_alias = false;
+  bool is_builtin_va_list = false;
+  bool originally_unnamed = false;  // an enumeration, struct or union without a tag
+  bool is_packed = false;           // an enumeration, struct or union
+
+  // tk_integer
+  an_integer_kind int_kind = ik_int;
+  bool explicitly_signed = false;
+  bool enum_type = false;
+  bool bool_type = false;
+  struct {
+    a_constant* constant_list = nullptr;  // of an enumeration: its enumerators
+    a_type* affiliated_type = nullptr;    // of the int type of enumerators: their enumeration
+  } enum_info;
+
+  // tk_float, tk_imaginary, tk_complex
+  a_float_kind float_kind = fk_float;
+
+  // tk_pointer
+  bool is_reference = false;
+  a_type* type_pointed_to = nullptr;
+
+  // tk_routine
+  a_type* return_type = nullptr;
+  a_routine_type_supplement* routine_type_supplement = nullptr;
+
+  // tk_array, tk_vector
+  a_type* element_type = nullptr;
+  a_targ_size_t number_of_elements = 0;  // a vector of 3 has the size and alignment of 4
+  bool bound_is_zero = false;            // written `[0]`, not `[]`
+  bool is_static = false;                // `static` in the brackets of a parameter
+
+  // tk_struct, tk_union
+  a_field* field_list = nullptr;
+  a_scope* assoc_scope = nullptr;
+  an_alignment max_member_alignment = 0;  // 0: no limit
+  bool any_const_member = false;
+  bool any_volatile_member = false;
+  bool contains_flexible_array_member = false;
+  bool is_nonstd_anonymous_union_type = false;
+  bool is_empty_class = false;
+  bool is_transparent = false;
+
+  // tk_typeref
+  a_type* typeref_type = nullptr;
+  a_type_qualifier_set qualifiers = TQ_NONE;  // of an array: those in the brackets of a parameter
+  bool predeclared = false;
+  bool is_ocltype = false;  // the name of one of OpenCL's own types
+  bool is_annotatedtype = false;
+  bool is_typeof = false;
+  bool for_type_attributes = false;  // only there to carry attributes
+};
+
+}  // namespace fe
