@@ -6,6 +6,7 @@
  * KERNEL is the kernel's name with its "&". */
 #include <inttypes.h>
 #include <kcl.h>
+#include <kcl_shader.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -46,23 +47,15 @@ static kclError build(kclCompiler* compiler, kclBinary* binary, const char* text
 
 /* ---- What a launch needs ---- */
 
-/* Places of 32-bit numbers in the record with which a kernel's image begins. */
-enum { CODE_SIZE = 2476, VECTOR_REGISTERS = 2520, SCALAR_REGISTERS = 2524 };
-
-static uint32_t numberAt(const char* image, size_t offset) {
-  uint32_t number;
-  memcpy(&number, image + offset, sizeof number);
-  return number;
-}
-
 static kclError showNeeds(kclCompiler* compiler, kclBinary* binary, const char* kernel) {
   kclError error = KCL_SUCCESS;
   size_t size = 0;
   const char* image = kclGetDeviceBinary(compiler, binary, kernel, &size, &error);
   if (!image) return error;
-  printf("\ncode object: %" PRIu32 " bytes\n", numberAt(image, CODE_SIZE));
-  printf("registers:   %" PRIu32 " vector, %" PRIu32 " scalar\n", numberAt(image, VECTOR_REGISTERS),
-         numberAt(image, SCALAR_REGISTERS));
+  _SC_PD_HWSHADER record;
+  memcpy(&record, image, sizeof record);
+  printf("\ncode object: %" PRIu32 " bytes\n", record.codeLenInByte);
+  printf("registers:   %" PRIu32 " vector, %" PRIu32 " scalar\n", record.NumVgprs, record.NumSgprs);
 
   uint64_t memory[6];
   size = sizeof memory;

@@ -350,7 +350,7 @@ struct _kcl_compiler_rec_0_8_1 {
   kclScLoader sc;
   kclAllocCallback alloc;
   kclFreeCallback free;
-  void* reserved;
+  void* reserved; /* the library's: what it keeps for the next compile, 16 MB at most */
   void* initMarker;
   char* log; /* text of the latest operation; null when there is none */
   uint32_t logLength;

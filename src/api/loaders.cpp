@@ -5,6 +5,7 @@
 
 #include "api/compiler.h"
 #include "api/phases.h"
+#include "finalizer/hsail_stage.h"
 #include "frame/os.h"
 #include "frame/records.h"
 #include "sc/client.h"
@@ -153,6 +154,7 @@ void kclCGLoaderFini(kclCgLoader& table) { unloadPhaseLibrary(table.header, KCL_
 void kclBELoaderFini(kclBeLoader& table) { unloadPhaseLibrary(table.header, KCL_PHASE_BE); }
 
 void kclSCLoaderFini(kclCompiler& compiler) {
+  kivcl::releaseShaderCompiler(compiler);
   void* exports = compiler.sc.exports;  // read first, as the handle
   unloadPhaseLibrary(compiler.sc.header, KCL_PHASE_SC);
   const kclFreeCallback release = kclutFree(&compiler);

@@ -14,14 +14,15 @@
 namespace kivcl {
 namespace {
 
-scCompileImpl& object(void* client) { return *static_cast<scCompileImpl*>(client); }
+ShaderCompilerHandle& handle(void* client) { return *static_cast<ShaderCompilerHandle*>(client); }
+scCompileImpl& object(void* client) { return *handle(client).user; }
 
 // Without a client the memory is the C library's.
 kclAllocCallback allocatorOf(void* client) {
-  return client ? kcl::kclutAlloc(object(client).state()->compiler) : std::malloc;
+  return client ? kcl::kclutAlloc(handle(client).compiler) : std::malloc;
 }
 kclFreeCallback releaserOf(void* client) {
-  return client ? kcl::kclutFree(object(client).state()->compiler) : std::free;
+  return client ? kcl::kclutFree(handle(client).compiler) : std::free;
 }
 
 void* scClientAllocSysMem(void* client, uint32_t size) {

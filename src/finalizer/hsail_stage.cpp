@@ -57,7 +57,9 @@ class Finalizer {
         program_(program),
         sc_(stage.compiler, stage.binary),
         isDebug_(stage.options && stage.options->boolean("g")),
-        level_(stage.options && stage.options->integer("O") == 0 ? 0 : -1) {}
+        level_(stage.options && stage.options->integer("O") == 0 ? 0 : -1) {
+    sc_.keepToOneProgram();
+  }
 
   bool finalize(const DirectiveKernel& kernel);
 

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "hsail_asm/container.h"
+#include "kcl.h"
 
 namespace kivcl {
 class CompilerStage;
@@ -38,3 +39,10 @@ void dumpISA(const CompilerStage& stage, std::string_view name, std::string_view
 void dumpHSAIL(const CompilerStage& stage, std::string_view text);
 
 }  // namespace kivcl::HSAIL
+
+namespace kivcl {
+
+// Destroys the shader compiler that a compiler record keeps between compiles.
+void releaseShaderCompiler(kclCompiler& compiler);
+
+}  // namespace kivcl

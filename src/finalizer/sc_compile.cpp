@@ -3,9 +3,11 @@
 #include <cstdlib>
 #include <cstring>
 #include <new>
+#include <tuple>
 #include <utility>
 
 #include "finalizer/client_callbacks.h"
+#include "finalizer/hsail_stage.h"
 #include "frame/log.h"
 #include "frame/options.h"
 #include "frame/records.h"
@@ -58,21 +60,57 @@ uint32_t scStateBase::registerLimit(const char* option, uint32_t limit, const ch
   return wanted == 0 || wanted > limit ? limit : wanted;
 }
 
+// ---- the shader compiler between compiles ----
+
+namespace {
+
+std::unique_ptr<ShaderCompilerHandle> exchangeResting(kclCompiler& compiler, ShaderCompilerHandle* handle) {
+  return std::unique_ptr<ShaderCompilerHandle>(
+      static_cast<ShaderCompilerHandle*>(std::exchange(compiler.reserved, handle)));
+}
+
+}  // namespace
+
+ShaderCompilerHandle::ShaderCompilerHandle(scStateBase& state)
+    : compiler(state.compiler), client_(state.client), exports_(state.exports()) {
+  state.client.client = this;
+  instance = exports_.create(&state.client, &state.caps, 0);
+}
+
+ShaderCompilerHandle::~ShaderCompilerHandle() {
+  if (instance) exports_.destroy(instance);
+}
+
+std::unique_ptr<ShaderCompilerHandle> ShaderCompilerHandle::take(scStateBase& state) {
+  std::unique_ptr<ShaderCompilerHandle> handle = exchangeResting(*state.compiler, nullptr);
+  const auto chipOf = [](const _SC_SC2CLIENT_INTERFACE& client) {
+    return std::tie(client.chipFamily, client.chipRevision, client.instructionSet);
+  };
+  if (!handle || !handle->instance || chipOf(handle->client_) != chipOf(state.client) ||
+      handle->exports_.create != state.exports().create)
+    handle.reset(new ShaderCompilerHandle(state));
+  state.client.client = handle.get();
+  return handle;
+}
+
+void ShaderCompilerHandle::rest(std::unique_ptr<ShaderCompilerHandle> handle) {
+  kclCompiler& compiler = *handle->compiler;
+  handle->user = nullptr;
+  exchangeResting(compiler, handle.release());
+}
+
+void releaseShaderCompiler(kclCompiler& compiler) { exchangeResting(compiler, nullptr); }
+
 // ---- compile objects ----
 
 scCompileImpl::scCompileImpl(std::unique_ptr<scStateBase> state, std::string targetChip)
-    : state_(std::move(state)), targetChip_(std::move(targetChip)) {
-  allocateSC();
+    : state_(std::move(state)),
+      handle_(ShaderCompilerHandle::take(*state_)),
+      targetChip_(std::move(targetChip)) {
+  handle_->user = this;
 }
 
-void scCompileImpl::allocateSC() {
-  state_->client.client = this;
-  instance_ = state_->exports().create(&state_->client, &state_->caps, 0);
-}
-
-scCompileImpl::~scCompileImpl() {
-  if (instance_) state_->exports().destroy(instance_);
-}
+scCompileImpl::~scCompileImpl() { ShaderCompilerHandle::rest(std::move(handle_)); }
 
 void* scCompileImpl::allocateOutput(uint32_t size) {
   try {
@@ -106,9 +144,9 @@ std::string scCompileImpl::collectDebugPrint(const std::function<void(const SCEx
 std::string scCompileImpl::Disassemble() {
   return collectDebugPrint([this](const SCExportTable& sc) {
     appendDebugPrint("ShaderType = IL_SHADER_COMPUTE\nTargetChip = " + targetChip_ + "\n");
-    sc.dumpSrcShaderData(this, &state_->srcShader, scClientOutputDebugString);
-    sc.dumpHwShader(this, state_->output(), code(), nullptr, scClientOutputDebugString);
-    sc.dumpHwShaderData(this, state_->output(), scClientOutputDebugString);
+    sc.dumpSrcShaderData(handle_.get(), &state_->srcShader, scClientOutputDebugString);
+    sc.dumpHwShader(handle_.get(), state_->output(), code(), nullptr, scClientOutputDebugString);
+    sc.dumpHwShaderData(handle_.get(), state_->output(), scClientOutputDebugString);
   });
 }
 
@@ -117,12 +155,13 @@ std::string scCompileImpl::Disassemble() {
 bool scCompileImpl::Compile(const _il_binary_rec& tokens) {
   state_->srcShader.tokens = tokens.tokens;
   state_->srcShader.tokensSize = static_cast<uint32_t>(tokens.size);
-  return state_->exports().compileShader(instance_, &state_->srcShader, state_->output()) == E_SC_OK;
+  return state_->exports().compileShader(handle_->instance, &state_->srcShader, state_->output()) == E_SC_OK;
 }
 
 std::string scCompileImpl::Stream2Text(const _il_binary_rec& tokens) {
   return collectDebugPrint([&](const SCExportTable& sc) {
-    sc.dumpILShader(this, tokens.tokens, static_cast<uint32_t>(tokens.size), scClientOutputDebugString);
+    sc.dumpILShader(handle_.get(), tokens.tokens, static_cast<uint32_t>(tokens.size),
+                    scClientOutputDebugString);
   });
 }
 
@@ -135,13 +174,13 @@ bool scCompileImpl::ILMacroExpand(_il_binary_rec& tokens) {
     uint32_t size;
   } expanded{};
   const _SC_SC2CLIENT_INTERFACE& client = state_->client;
-  state_->exports().ilMacroExpand(this, tokens.tokens, static_cast<uint32_t>(tokens.size), client.allocSysMem,
-                                  0, &expanded);
+  state_->exports().ilMacroExpand(handle_.get(), tokens.tokens, static_cast<uint32_t>(tokens.size),
+                                  client.allocSysMem, 0, &expanded);
   if (expanded.status > 1 || !expanded.tokens) {
-    client.freeSysMem(this, expanded.tokens);
+    client.freeSysMem(handle_.get(), expanded.tokens);
     return false;
   }
-  client.freeSysMem(this, tokens.tokens);
+  client.freeSysMem(handle_.get(), tokens.tokens);
   tokens = {expanded.tokens, expanded.size};
   return true;
 }

@@ -11,7 +11,6 @@
 #include "kcl.h"
 #include "sc/client.h"
 
-struct kiv_kernel_code_t;
 namespace kiv::option {
 class Options;
 }
@@ -97,6 +96,30 @@ struct _il_binary_rec {
   size_t size = 0;
 };
 
+class scCompileImpl;
+
+// A shader compiler, and the client that its callbacks get. It serves one compile object at a time. Between
+// them it rests in the compiler record, with the memory and the tables that it keeps for the next compile.
+class ShaderCompilerHandle {
+ public:
+  // The record's resting one if that was made for the same chip, else a new one.
+  static std::unique_ptr<ShaderCompilerHandle> take(scStateBase& state);
+  // Lets it rest in its record, in place of any other.
+  static void rest(std::unique_ptr<ShaderCompilerHandle> handle);
+  ~ShaderCompilerHandle();
+
+  kclCompiler* const compiler;
+  scCompileImpl* user = nullptr;
+  sc::CompilerExternal* instance = nullptr;  // null when the shader compiler refuses to serve
+  uint32_t programs = 0;                     // that got a serial number
+
+ private:
+  explicit ShaderCompilerHandle(scStateBase& state);
+
+  const _SC_SC2CLIENT_INTERFACE client_;
+  const SCExportTable exports_;
+};
+
 class scCompileImpl {
  public:
   using OptLevel = int;  // -1: none
@@ -144,12 +167,10 @@ class scCompileImpl {
   void* copyOutput(std::string_view content);
 
   const std::unique_ptr<scStateBase> state_;
-  sc::CompilerExternal* instance_ = nullptr;  // null when the shader compiler refuses to serve
+  std::unique_ptr<ShaderCompilerHandle> handle_;
   std::string buildLog_;
 
  private:
-  void allocateSC();
-
   const std::string targetChip_;
   std::vector<ClientMemory> outputMemory_;
   std::string debugPrint_;
@@ -161,6 +182,8 @@ class scCompilePD : public scCompileImpl {
  public:
   scCompilePD(kclCompiler* compiler, kclBinary* binary);
 
+  // Promises that all kernels from now on are those of one program, which is then validated only once.
+  void keepToOneProgram() { state_->srcBrig.programSerial = ++handle_->programs; }
   // Compiles one kernel of the program, which is named by the offset of its directive. On failure `BuildLog`
   // says why.
   bool Finalize(const HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective, OptLevel level,

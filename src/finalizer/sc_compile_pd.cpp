@@ -190,7 +190,7 @@ bool scCompilePD::Finalize(const HSAIL_ASM::BrigContainer& program, uint32_t ker
 
   _E_SC_RETURNCODE code = E_SC_OK;
   const std::string reasons = collectDebugPrint(
-      [&](const SCExportTable&) { code = sc.compileBRIG(instance_, &source, state_->output()); });
+      [&](const SCExportTable&) { code = sc.compileBRIG(handle_->instance, &source, state_->output()); });
   if (code == E_SC_OK) return true;
   buildLog_ = reasons + "SCERR " + std::to_string(code) + ": " + sc.getErrorMessage(code);
   stateOf(state_).reset(debug);

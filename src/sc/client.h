@@ -158,7 +158,9 @@ static_assert(sizeof(SCClientCompileState) == 10568);
 
 // One kernel to compile: a BRIG program and the kernel's directive in it.
 struct _SC_SRCBRIG {
-  uint32_t reserved0[48];
+  uint32_t reserved0[47];
+  // 0, or a number that the client gives to no other program. It saves the comparison with the latest one.
+  uint32_t programSerial;
   const SCClientCompileState* state;
   uint32_t u32SCOptions[4];  // see SCGetSCOption
   const void* directives;

@@ -185,7 +185,7 @@ ElfImage::ElfImage(ElfFormat format) : format_(format) {
   sections_.push_back(std::move(null));
   ElfSymbol nullSymbol;
   nullSymbol.info = 0;
-  symbols_.push_back(std::move(nullSymbol));
+  symbols_.push_back({std::move(nullSymbol), 0});
 }
 
 std::optional<ElfImage> ElfImage::read(const void* data, size_t size) {
@@ -257,7 +257,7 @@ bool ElfImage::readSymbols(uint64_t imageSize) {
     ElfSymbol symbol{{}, entry.value, entry.size, entry.info, entry.other, entry.section};
     if (!names.read(entry.name, symbol.name)) return false;
     if (entry.section >= sections_.size() && entry.section < elf::kFirstReservedSection) return false;
-    symbols_.push_back(std::move(symbol));
+    addSymbol(std::move(symbol));
   }
   return true;
 }
@@ -280,6 +280,8 @@ void ElfImage::removeSection(uint32_t index) {
     if (reference == index) reference = 0;
     if (reference > index && reference < elf::kFirstReservedSection) --reference;
   };
+  for (const NumberedSymbol& symbol : symbols_)
+    if (symbol.section == index) byName_.erase({symbol.name, symbol.serial});
   symbols_.erase(std::remove_if(symbols_.begin() + 1, symbols_.end(),
                                 [index](const ElfSymbol& symbol) { return symbol.section == index; }),
                  symbols_.end());
@@ -304,12 +306,32 @@ uint64_t ElfImage::append(uint32_t section, const void* data, uint64_t size, uin
 }
 
 uint32_t ElfImage::addSymbol(ElfSymbol symbol) {
-  symbols_.push_back(std::move(symbol));
+  const uint64_t serial = symbols_.back().serial + 1;
+  const auto entry = byName_.emplace(symbol.name, serial).first;
+  try {
+    symbols_.push_back({std::move(symbol), serial});
+  } catch (...) {
+    byName_.erase(entry);
+    throw;
+  }
   return symbolCount() - 1;
+}
+
+std::vector<uint32_t> ElfImage::findSymbols(std::string_view name) const {
+  std::vector<uint32_t> numbers;
+  for (auto entry = byName_.lower_bound({std::string(name), 0});
+       entry != byName_.end() && entry->first == name; ++entry) {
+    const auto place = std::partition_point(
+        symbols_.begin(), symbols_.end(),
+        [serial = entry->second](const NumberedSymbol& symbol) { return symbol.serial < serial; });
+    numbers.push_back(static_cast<uint32_t>(place - symbols_.begin()));
+  }
+  return numbers;
 }
 
 void ElfImage::removeSymbol(uint32_t index) {
   assert(index != 0 && index < symbols_.size());
+  byName_.erase({symbols_[index].name, symbols_[index].serial});
   const ElfSymbol removed = std::move(symbols_[index]);
   symbols_.erase(symbols_.begin() + index);
   if (removed.size == 0 || removed.section == 0 || removed.section >= sections_.size()) return;

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -169,7 +170,8 @@ class ElfImage {
   // The null symbol, number 0, is always there.
   uint32_t symbolCount() const { return static_cast<uint32_t>(symbols_.size()); }
   const ElfSymbol& symbol(uint32_t index) const { return symbols_[index]; }
-  ElfSymbol& symbol(uint32_t index) { return symbols_[index]; }
+  // The numbers of the symbols of that name, ascending.
+  std::vector<uint32_t> findSymbols(std::string_view name) const;
   uint32_t addSymbol(ElfSymbol symbol);
 
   // A section's contents as they stand in the file.
@@ -187,9 +189,15 @@ class ElfImage {
   bool readSymbols(uint64_t imageSize);
   void removeBytes(uint32_t section, uint64_t offset, uint64_t size);
 
+  // Numbers change when a symbol goes, so the index knows symbols by serials, which ascend as the numbers do.
+  struct NumberedSymbol : ElfSymbol {
+    uint64_t serial;
+  };
+
   ElfFormat format_;
   std::vector<ElfSection> sections_;
-  std::vector<ElfSymbol> symbols_;
+  std::vector<NumberedSymbol> symbols_;
+  std::set<std::pair<std::string, uint64_t>> byName_;  // names and serials
   uint32_t nameTable_ = 0;
   uint32_t symbolTable_ = 0;
 };

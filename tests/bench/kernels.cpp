@@ -89,7 +89,7 @@ void CountSpillCode(const SCCFG& cfg, int32_t firstId, Measurement* result) {
     }
 }
 
-// The same steps as in CompileKernel.
+// The same steps as in CompileBRIG.
 Measurement Compile(HSAIL_ASM::BrigContainer& program, TargetChip chip, const Limits& limits) {
   held = mostHeld = 0;
   Measurement result;

@@ -30,8 +30,15 @@ kernel &random(kernarg_u64 %data) {
   workitemabsid_u32 $s0, 0;
   mul_u32 $s1, $s0, 128;
   cvt_u64_u32 $d0, $s1;
-  ld_kernarg_u64 $d8, [%data];
-  add_u64 $d8, $d8, $d0;
+  ld_kernarg_u64 $d9, [%data];
+  add_u64 $d8, $d9, $d0;
+  workgroupid_u32 $s1, 0;
+  mul_u32 $s1, $s1, 12288;
+  cvt_u64_u32 $d0, $s1;
+  add_u64 $d9, $d9, $d0;
+  ld_v4_width(all)_global_u32 ($s32, $s33, $s34, $s35), [$d9+64];
+  ld_v4_width(all)_global_u32 ($s36, $s37, $s38, $s39), [$d9+96];
+  barrier;
   ld_v4_global_u32 ($s0, $s1, $s2, $s3), [$d8];
   ld_v4_global_u32 ($s4, $s5, $s6, $s7), [$d8+16];
   ld_v2_global_u64 ($d0, $d1), [$d8+32];
@@ -191,7 +198,9 @@ void RandomKernel::Operation() {
 }
 
 // Values that all lanes share reach their readers as constants or in scalar registers.
+// $s32 to $s39 hold words of the group's first work-item, which it may have overwritten since.
 void RandomKernel::Uniform() {
+  if (OneIn(3)) return Line("add_u32 " + S() + ", " + S() + ", $s" + std::to_string(32 + Below(8)));
   if (OneIn(2))
     return Line("mov_b32 " + S() + ", " + Pick({"0", "7", "-3", "0x3f800000", "0xc0800000", "0x12345678"}));
   Line(Pick({"workgroupid_u32 ", "workgroupsize_u32 ", "currentworkgroupsize_u32 ", "gridgroups_u32 "}) +

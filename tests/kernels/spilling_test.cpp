@@ -143,6 +143,36 @@ TEST(Spilling, QuotientsOfScalarsMayBeSpilled) {
   ExpectRight(KernelAround(body), SCCHIP_SABREL, {{}, 256, 24}, Results([](uint32_t) { return 741111u; }));
 }
 
+TEST(Spilling, UniformLoadsAreNotRepeatedBehindStores) {
+  constexpr uint32_t kLoads = 24;
+  std::string loads, stores, sum;
+  for (uint32_t i = 0; i < kLoads; ++i) {
+    const std::string address = "[$d0+" + std::to_string(16 * i) + "]";
+    std::string values;
+    for (uint32_t k = 0; k < 4; ++k) {
+      const std::string value = "$s" + std::to_string(10 + 4 * i + k);
+      values += (k ? ", " : "") + value;
+      sum += "add_u32 $s1, $s1, " + value + ";\n";
+    }
+    loads += "ld_v4_width(all)_global_u32 (" + values + "), " + address + ";\n";
+    stores += "st_v4_global_u32 ($s1, $s1, $s1, $s1), " + address + ";\n";
+  }
+  const std::string text = R"(version 0:95:$full:$large;
+kernel &k(kernarg_u64 %ones, kernarg_u64 %sum) {
+ld_kernarg_u64 $d0, [%ones];
+ld_kernarg_u64 $d1, [%sum];
+workitemabsid_u32 $s0, 0;
+mov_b32 $s1, 0;
+)" + loads + "barrier;\n" + stores +
+                           "cmp_eq_b1_u32 $c0, $s0, 1000;\ncbr $c0, @end;\n" + sum +
+                           "@end:\nst_global_u32 $s1, [$d1];\n};";
+  const KernelLaunch launch =
+      KernelLaunch()
+          .Buffer(std::vector<uint32_t>(4 * kLoads, 1), std::vector<uint32_t>(4 * kLoads, 0))
+          .Result(std::vector<uint32_t>{4 * kLoads});
+  for (const TargetChip chip : kChips) ExpectRight(text, chip, {}, launch);
+}
+
 TEST(Spilling, LimitsThatNothingFitsIntoAreRefused) {
   for (const CompileSettings& settings :
        {CompileSettings{{}, 256, 8}, {{}, 0, 102}, {{SCOption_C0}, 12, 102}}) {

@@ -9,9 +9,9 @@ namespace kcl {
 
 uint32_t bifbase::findSymbol(kclSection section, std::string_view name) const {
   if (section >= KCL_SECTION_NONE) return 0;
-  for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
+  for (const uint32_t i : image_.findSymbols(name)) {
     const ElfSymbol& symbol = image_.symbol(i);
-    if (symbol.name != name || symbol.section == 0 || symbol.section >= image_.sectionCount()) continue;
+    if (symbol.section == 0 || symbol.section >= image_.sectionCount()) continue;
     if (image_.section(symbol.section).name == kBifSections[section].name) return i;
   }
   return 0;
@@ -20,12 +20,12 @@ uint32_t bifbase::findSymbol(kclSection section, std::string_view name) const {
 // A symbol's data lies in one piece: pieces are appended whole, and nothing is cut out that a symbol covers.
 const void* bifbase::symbolData(const ElfSymbol& symbol) const {
   if (symbol.section >= image_.sectionCount()) return nullptr;
-  for (const ElfPiece& piece : image_.section(symbol.section).pieces) {
-    if (symbol.value >= piece.offset && fits(symbol.value - piece.offset, symbol.size, piece.size)) {
-      return piece.data + (symbol.value - piece.offset);
-    }
-  }
-  return nullptr;
+  const std::vector<ElfPiece>& pieces = image_.section(symbol.section).pieces;
+  const auto piece = std::partition_point(pieces.begin(), pieces.end(), [&](const ElfPiece& each) {
+    return !fits(symbol.value, symbol.size, each.offset + each.size);
+  });
+  return piece != pieces.end() && piece->offset <= symbol.value ? piece->data + (symbol.value - piece->offset)
+                                                                : nullptr;
 }
 
 bool bifbase::hasSymbols(uint32_t section) const {
@@ -74,9 +74,9 @@ bool bifbase::removeSymbol(kclSection section, const char* name) {
 
 kclSection bifbase::getSectionID(const char* name) const {
   if (!name) return KCL_SECTION_NONE;
-  for (uint32_t i = 1; i < image_.symbolCount(); ++i) {
+  for (const uint32_t i : image_.findSymbols(name)) {
     const ElfSymbol& symbol = image_.symbol(i);
-    if (symbol.name != name || symbol.section >= image_.sectionCount()) continue;
+    if (symbol.section >= image_.sectionCount()) continue;
     const auto* row = std::find_if(kBifSections.begin(), kBifSections.end(), [&](const BifSection& each) {
       return each.name == image_.section(symbol.section).name;
     });

@@ -1,5 +1,6 @@
 #include "sc/brig/translator.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "sc/brig/handlers.h"
@@ -54,11 +55,9 @@ BrigTranslator* brig_to_ir(BrigContainer& program, uint32_t kernelOffset, Compil
 void BrigTranslator::Translate() {
   FindCalledFunctions();
   FindFirstGlobalWrite();
-  for (Directive d = *program.directives().begin(); d;) {
-    VisitTopLevel(d);
-    const DirectiveExecutable executable = d;
-    d = executable ? executable.nextTopLevelDirective() : program.directives().at(d.brigEnd());
-  }
+  const std::vector<uint32_t> directives =
+      compiler->outline ? ChooseDirectives(*compiler->outline) : ChooseDirectives(ProgramOutline(program));
+  for (const uint32_t offset : directives) VisitTopLevel(program.directives().at(offset));
   EndProgram();
 }
 
@@ -67,18 +66,26 @@ void BrigTranslator::EndProgram() {
   SetKernelResources();
 }
 
-// A program may have many kernels. Each pays only for the functions and global variables that it uses.
+// A program may have many kernels. Each pays only for the functions and global variables that it uses, unless
+// a debugger is to be told of all.
+std::vector<uint32_t> BrigTranslator::ChooseDirectives(const ProgramOutline& outline) const {
+  std::vector<uint32_t> chosen = outline.common;
+  for (const HSAFunction* function : symbols.functions())
+    if (!function->directive.modifier().isDeclaration()) chosen.push_back(function->directive.brigOffset());
+  if (compiler->GenerateDebugInfo())
+    chosen.insert(chosen.end(), outline.usedOnDemand.begin(), outline.usedOnDemand.end());
+  std::sort(chosen.begin(), chosen.end());
+  chosen.erase(std::unique(chosen.begin(), chosen.end()), chosen.end());
+  return chosen;
+}
+
 void BrigTranslator::VisitTopLevel(const Directive& directive) {
-  if (const DirectiveVersion version = directive) {
+  if (const DirectiveVersion version = directive)
     VisitDirective(version);
-  } else if (const DirectiveVariable variable = directive) {
-    const bool isPlacedByClient =
-        variable.segment() == BRIG_SEGMENT_GLOBAL || variable.segment() == BRIG_SEGMENT_READONLY;
-    if (!isPlacedByClient || compiler->GenerateDebugInfo()) DeclBrigVariable(variable);
-  } else if (const DirectiveExecutable executable = directive) {
-    const bool isOtherKernel = DirectiveKernel(executable) && executable != kernelDirective_;
-    if (!isOtherKernel && !executable.modifier().isDeclaration()) VisitExecutable(executable);
-  }
+  else if (const DirectiveVariable variable = directive)
+    DeclBrigVariable(variable);
+  else
+    VisitExecutable(directive);
 }
 
 void BrigTranslator::VisitDirective(const DirectiveVersion& version) {

@@ -1,6 +1,7 @@
 #pragma once
 #include "hsail_asm/names.h"
 #include "sc/brig/kernel_info.h"
+#include "sc/brig/program_outline.h"
 #include "sc/brig/symbols.h"
 #include "sc/variable_layout.h"
 
@@ -243,6 +244,7 @@ class BrigTranslator {
   Vector<HSAFunction*> calledFunctions;
 
  private:
+  std::vector<uint32_t> ChooseDirectives(const ProgramOutline& outline) const;
   void VisitTopLevel(const HSAIL_ASM::Directive& directive);
   void VisitDirective(const HSAIL_ASM::DirectiveVersion& version);
   void VisitDirective(const HSAIL_ASM::DirectiveControl& control);

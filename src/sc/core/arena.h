@@ -10,6 +10,39 @@ namespace sc {
 
 class CompilerBase;
 
+// The client's memory in chunks, for the arenas of one compiler. A chunk that comes back is kept for the next
+// request: a heap that got it would return its pages to the system, and faulting them in again takes a lock
+// that all threads of the process share.
+class ChunkPool {
+ public:
+  struct Chunk {
+    Chunk* next;
+    uint64_t size;  // header included
+  };
+
+  explicit ChunkPool(CompilerBase* owner) : owner_(owner) {}
+  ChunkPool(const ChunkPool&) = delete;
+  ChunkPool& operator=(const ChunkPool&) = delete;
+  ~ChunkPool() { Trim(0); }
+
+  // A chunk with at least that many zero bytes behind its header.
+  Chunk* Take(size_t bytes);
+  void Keep(Chunk* chunk);
+  // Returns chunks to the client until no more than `bytes` are kept.
+  void Trim(size_t bytes);
+
+ private:
+  static constexpr size_t kUsualSize = sizeof(Chunk) + 16340;
+
+  Chunk* Find(size_t size);
+  void ReturnFirst(Chunk*& list);
+
+  CompilerBase* owner_;
+  Chunk* usual_ = nullptr;
+  Chunk* large_ = nullptr;
+  size_t kept_ = 0;
+};
+
 // A region of memory whose objects die together. Pieces are taken by moving a pointer and never given back
 // one by one; ReleaseInternal returns everything at once, without running destructors.
 //
@@ -57,11 +90,7 @@ class Arena {
   CompilerBase* owner() const { return owner_; }
 
  private:
-  struct Chunk {
-    Chunk* previous;
-    uint64_t size;  // header included
-  };
-  static constexpr size_t kChunkPayload = 16340;
+  using Chunk = ChunkPool::Chunk;
   static constexpr size_t kLargestRequest = std::numeric_limits<int32_t>::max() - sizeof(Chunk) - 8;
 
   void Grow(size_t bytes);

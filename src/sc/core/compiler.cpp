@@ -6,6 +6,9 @@
 namespace sc {
 namespace {
 
+// Bytes kept for the next compile: enough for kernels of about ten thousand instructions.
+constexpr size_t kReserve = size_t{16} << 20;
+
 void PrintTo(const _SC_SC2CLIENT_INTERFACE& client, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
@@ -35,6 +38,7 @@ void CompilerBase::ReleaseSpace(bool all) {
   static_cast<SCCompileState&>(*this) = SCCompileState();
   if (all || !patterns) ReleasePatterns();  // a set that an error left half built goes, too
   for (Arena* arena : {&tempArena, &passArena, &irArena}) arena->ReleaseInternal();
+  chunks.Trim(all ? 0 : kReserve);
 }
 
 void CompilerBase::Error(SCErrorCode code, int32_t value) { throw SCCompileError{code, value}; }

@@ -12,6 +12,7 @@ class SCRegAllocator;
 class SCShaderInfo;
 class SCTargetInfo;
 struct KernelInfo;
+struct ProgramOutline;
 
 // Kinds of temporary registers, each with numbers of its own.
 enum SCRegType : int32_t;
@@ -21,6 +22,7 @@ enum SCRegType : int32_t;
 struct SCCompileState {
   const SCClientCompileState* clientState = nullptr;
   _SC_HWSHADER* output = nullptr;
+  const ProgramOutline* outline = nullptr;  // null: the translation makes its own
 
   SCCFG* cfg = nullptr;
   SCTargetInfo* target = nullptr;
@@ -79,13 +81,14 @@ class CompilerBase : public SCCompileState {
   // Gives back what a compile took or, with `all`, also what is kept between compiles.
   void ReleaseSpace(bool all);
   // Gives back what is kept between compiles.
-  void TrimSpace() { ReleasePatterns(); }
+  void TrimSpace() { ReleaseSpace(true); }
   void ReleasePatterns();
 
   const _SC_SC2CLIENT_INTERFACE client;
   const TargetChip targetChip;
   SCOptions options;
 
+  ChunkPool chunks{this};
   Arena irArena;    // instructions, operands, blocks, regions: whatever outlives a pass
   Arena passArena;  // a pass's own objects; emptied after each pass
   Arena tempArena;  // for a pass to empty whenever it likes

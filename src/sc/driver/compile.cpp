@@ -31,8 +31,8 @@ void Compile(CompilerBase& compiler, HSAIL_ASM::BrigContainer& program, uint32_t
 
 }  // namespace
 
-SCErrorCode CompileKernel(CompilerBase& compiler, const _SC_SRCBRIG& source,
-                          HSAIL_ASM::BrigContainer& program, _SC_HWSHADER* record) {
+SCErrorCode CompileBRIG(CompilerBase& compiler, const _SC_SRCBRIG& source, HSAIL_ASM::BrigContainer& program,
+                        _SC_HWSHADER* record) {
   SCErrorCode result = SCERR_NONE;
   try {
     compiler.clientState = source.state;

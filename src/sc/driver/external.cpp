@@ -24,13 +24,6 @@ std::string_view Bytes(const HSAIL_ASM::BrigSectionImpl& section) {
   return {reinterpret_cast<const char*>(section.data()), section.size()};
 }
 
-std::vector<uint32_t> FindKernels(const HSAIL_ASM::BrigContainer& program) {
-  std::vector<uint32_t> offsets;
-  for (const HSAIL_ASM::Directive directive : program.directives())
-    if (HSAIL_ASM::DirectiveKernel(directive)) offsets.push_back(directive.brigOffset());
-  return offsets;
-}
-
 int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECTIVE; }
 
 }  // namespace
@@ -52,22 +45,21 @@ CompilerExternal::~CompilerExternal() {
   client_.freeSysMem(client_.client, compiler_);
 }
 
-bool CompilerExternal::IsValid(const HSAIL_ASM::BrigContainer& program) {
+bool CompilerExternal::IsValid(const HSAIL_ASM::BrigContainer& program, uint32_t serial) {
   const std::array<std::string_view, 4> sections = {Bytes(program.strings()), Bytes(program.directives()),
                                                     Bytes(program.insts()), Bytes(program.operands())};
-  const bool isKnown = std::equal(sections.begin(), sections.end(), validated_.begin());
-  if (isKnown && !validated_[0].empty()) return true;
+  if (valid_ && valid_->serial == serial &&
+      (serial != 0 || std::equal(sections.begin(), sections.end(), valid_->sections.begin())))
+    return true;
   if (!HSAIL_ASM::Validator(program).validate()) return false;
-  std::array<std::string, 4> copy;
-  std::copy(sections.begin(), sections.end(), copy.begin());
-  kernels_ = FindKernels(program);
-  validated_.swap(copy);
+  ValidProgram latest{serial, {}, ProgramOutline(program)};
+  if (serial == 0) std::copy(sections.begin(), sections.end(), latest.sections.begin());
+  valid_ = std::move(latest);
   return true;
 }
 
 void CompilerExternal::TrimSpace() {
-  std::array<std::string, 4>().swap(validated_);
-  std::vector<uint32_t>().swap(kernels_);
+  valid_.reset();
   compiler_->TrimSpace();
 }
 
@@ -97,10 +89,12 @@ _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HW
                                      Section(source->directives, source->directivesSize),
                                      Section(source->code, source->codeSize),
                                      Section(source->operands, source->operandsSize), Section(nullptr, 0));
-    if (!IsValid(program)) return E_SC_BAD_PROGRAM;
-    if (!std::binary_search(kernels_.begin(), kernels_.end(), source->kernelDirective))
+    if (!IsValid(program, source->programSerial)) return E_SC_BAD_PROGRAM;
+    const std::vector<uint32_t>& kernels = valid_->outline.kernels;
+    if (!std::binary_search(kernels.begin(), kernels.end(), source->kernelDirective))
       return E_SC_NO_SUCH_DIRECTIVE;
-    return ConvertErrorCode(CompileKernel(*compiler_, *source, program, output));
+    compiler_->outline = &valid_->outline;
+    return ConvertErrorCode(sc::CompileBRIG(*compiler_, *source, program, output));
   } catch (const std::bad_alloc&) {
     return E_SC_OUT_OF_MEMORY;
   } catch (const std::exception&) {

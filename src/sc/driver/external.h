@@ -1,8 +1,9 @@
 #pragma once
 #include <array>
+#include <optional>
 #include <string>
-#include <vector>
 
+#include "sc/brig/program_outline.h"
 #include "sc/core/compiler.h"
 
 namespace HSAIL_ASM {
@@ -66,13 +67,17 @@ class CompilerExternal {
  private:
   static constexpr uint32_t kStages = SC_STAGE_HULL + 1;
 
-  bool IsValid(const HSAIL_ASM::BrigContainer& program);
+  bool IsValid(const HSAIL_ASM::BrigContainer& program, uint32_t serial);
 
   _SC_SC2CLIENT_INTERFACE client_;
-  // The sections of the latest good program. Its other kernels don't have to wait for a validation of the
-  // whole.
-  std::array<std::string, 4> validated_;
-  std::vector<uint32_t> kernels_;  // their directives, in order
+  // The latest good program, known by its serial number or else by its sections. Its other kernels don't have
+  // to wait for a validation of the whole.
+  struct ValidProgram {
+    uint32_t serial = 0;
+    std::array<std::string, 4> sections;
+    ProgramOutline outline;
+  };
+  std::optional<ValidProgram> valid_;
   CompilerBase* compiler_ = nullptr;
   std::array<const _SC_SRCSHADER*, kStages> inShaders_ = {};
   std::array<_SC_HWSHADER*, kStages> outShaders_ = {};

@@ -92,10 +92,18 @@ namespace {
 constexpr uint32_t kNarrow = 3;  // dwords
 constexpr uint32_t kSpare = 12;  // registers
 
+bool ReadsMemoryToken(const SCInst* inst) {
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i)
+    if (const SCOperand* source = inst->GetSrcOperand(i); source && IsMemoryToken(source->kind)) return true;
+  return false;
+}
+
 }  // namespace
 
+// A load that reads a memory token may find other contents behind a store, so it is never repeated.
 bool SCRegSpill::IsWideLoad(const Value& value) const {
-  return value.def->Is(op::s_load_dword) && value.dwords > kNarrow && value.def != regAlloc_.cfg->scratchBase;
+  return value.def->Is(op::s_load_dword) && value.dwords > kNarrow &&
+         value.def != regAlloc_.cfg->scratchBase && !ReadsMemoryToken(value.def);
 }
 
 void SCRegSpill::Rematerialize() {

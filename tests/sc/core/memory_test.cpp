@@ -12,7 +12,7 @@ using namespace sc;
 
 namespace {
 
-TEST(ScArena, TakesPiecesFromChunksAndGivesAllBack) {
+TEST(ScArena, TakesPiecesFromChunksThatAreKeptUntilTrimmed) {
   TestCompiler c;
   Arena& arena = c->passArena;
   const int before = c.client.live;
@@ -29,9 +29,16 @@ TEST(ScArena, TakesPiecesFromChunksAndGivesAllBack) {
   EXPECT_EQ(c.client.live, before + 3);
 
   arena.ReleaseInternal();
-  EXPECT_EQ(c.client.live, before);
   EXPECT_EQ(arena.Size(), 0u);
-  EXPECT_EQ(*arena.NewArray<uint64_t>(1), 0u);
+  EXPECT_EQ(c->irArena.NewArray<uint64_t>(5000), large);
+  EXPECT_EQ(large[4999], 0u);
+  EXPECT_EQ(c.client.live, before + 3);
+
+  for (int i = 0; i < 64; ++i) arena.Malloc(1 << 20);
+  c->ReleaseSpace(false);
+  EXPECT_LE(c.client.live, before + 18);
+  c->TrimSpace();
+  EXPECT_EQ(c.client.live, before);
 }
 
 SCErrorCode ErrorOf(const std::function<void()>& action) {

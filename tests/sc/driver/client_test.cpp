@@ -185,7 +185,8 @@ TEST(ScClient, FailedCompilesLeaveNothingBehind) {
   compiler.patternArena.Malloc(8);  // patterns that never became a whole set
   client.failAt = client.requests + 3;
   _SC_PD_HWSHADER_CS output = {};
-  EXPECT_EQ(CompileKernel(compiler, source.brig, source.program, &output.common.head), SCERR_OUT_OF_MEMORY);
+  EXPECT_EQ(CompileBRIG(compiler, source.brig, source.program, &output.common.head), SCERR_OUT_OF_MEMORY);
+  compiler.TrimSpace();
   EXPECT_EQ(client.live, 0);
   EXPECT_TRUE(!compiler.cfg && !compiler.target && !compiler.kernel);
 }
