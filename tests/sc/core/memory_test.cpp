@@ -38,7 +38,7 @@ TEST(ScArena, TakesPiecesFromChunksThatAreKeptUntilTrimmed) {
   c->ReleaseSpace(false);
   EXPECT_LE(c.client.live, before + 18);
   c->TrimSpace();
-  EXPECT_EQ(c.client.live, before);
+  EXPECT_EQ(c.client.live, 0);
 }
 
 SCErrorCode ErrorOf(const std::function<void()>& action) {
