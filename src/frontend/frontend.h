@@ -1,0 +1,29 @@
+// The front end's one entry: OpenCL C in, IL for a back end out.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace fe {
+
+enum an_exit_status : int {
+  exit_compiled = 0,  // perhaps with warnings
+  exit_errors = 2,
+  exit_terminated = 4,
+};
+
+struct a_compilation {
+  std::vector<std::string> options;  // the words of a command line, without a program or a source file
+  std::string source_name;           // for messages and __FILE__; no file of this name is opened
+  std::string_view source;
+  // Is handed a program without errors, on the run's thread, while `il_header`, the settings and the kernel
+  // data are alive. It may report messages as the front end does; its errors fail the run.
+  std::function<void()> back_end;
+};
+
+// Compiles on a thread of its own, so that runs share nothing and may overlap. Whatever the run has to say is
+// appended to `log`. An exception of the back end's own passes through.
+an_exit_status dizcpfe(const a_compilation& compilation, std::string& log);
+
+}  // namespace fe

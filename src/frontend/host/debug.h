@@ -1,0 +1,40 @@
+// Traces for the front end's developers, which the option "db_ocl" asks for. They go to `f_debug`.
+#pragma once
+
+#include <string_view>
+
+#include "frontend/host/output.h"
+
+namespace fe {
+
+inline thread_local int debug_level = 0;
+inline thread_local bool db_active = false;
+
+bool debug_flag_is_set(std::string_view name);
+
+// False for a malformed argument.
+bool proc_debug_option(std::string_view argument);
+
+// Writes the entry to a function and the exit from it when the debug level is at least `level`, and applies
+// what the options ask for inside a function of this name.
+class a_debug_trace {
+ public:
+  a_debug_trace(int level, const char* name) {
+    if (db_active) debug_enter(level, name);
+  }
+  ~a_debug_trace() {
+    if (name_) debug_exit();
+  }
+  a_debug_trace(const a_debug_trace&) = delete;
+  a_debug_trace& operator=(const a_debug_trace&) = delete;
+
+ private:
+  void debug_enter(int level, const char* name);
+  void debug_exit();
+
+  const char* name_ = nullptr;
+  int saved_level_ = 0;
+  bool traced_ = false;
+};
+
+}  // namespace fe

@@ -1,0 +1,110 @@
+// The parser's view of the source: the current token, looking ahead, and recovery from syntax errors.
+#pragma once
+
+#include <array>
+#include <initializer_list>
+#include <string_view>
+#include <vector>
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/lex/tokens.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+struct a_pending_pragma;
+
+// The current token. An identifier, and a keyword too, is in `locator_for_curr_id`.
+inline thread_local a_token_kind curr_token = tok_error;
+inline thread_local a_source_position pos_curr_token{};
+inline thread_local a_source_position end_pos_curr_token{};
+inline thread_local a_constant const_for_curr_token{};        // of a literal; adjacent strings are joined
+inline thread_local uint64_t curr_token_sequence_number = 0;  // differs from token to token
+
+// The tokens are those of a #if: integers are 64 bits wide, and a name has become the constant 0.
+inline thread_local bool in_pp_if_expression = false;
+// The name that the current constant 0 stands for in a #if, or null.
+inline thread_local const a_symbol_header* undefined_id_for_curr_token = nullptr;
+
+// Makes the next token current, and moves `error_position` to it.
+a_token_kind get_token();
+
+// Takes the current token if it is of this kind.
+bool loop_token(a_token_kind kind);
+// The same; but any other token is a syntax error, and is passed over as far as recovery goes.
+bool required_token(a_token_kind kind, an_error_code message);
+bool required_token_no_advance(a_token_kind kind, an_error_code message);
+
+bool curr_token_is_identifier_string(std::string_view text);
+// The current token as it was written.
+const char* il_string_for_curr_token();
+// Whether `candidate` is `name` or `__name__`.
+bool same_string_ignoring_underscores(std::string_view name, std::string_view candidate);
+
+// Looking ahead.
+
+// All that is known of a token.
+struct a_cached_token {
+  a_token_kind kind = tok_error;
+  a_source_position position;
+  a_source_position end_position;
+  uint64_t sequence_number = 0;
+  std::string_view text;
+  a_symbol_header* header = nullptr;     // of an identifier or keyword
+  const a_constant* constant = nullptr;  // of a literal
+  a_pending_pragma* pragmas = nullptr;   // those that stand before it
+};
+using a_token_cache = std::vector<a_cached_token>;
+
+// The token that many places behind the current one. The reference holds until that token is taken.
+const a_cached_token& peek_token(size_t distance = 1);
+inline a_token_kind next_token() { return peek_token().kind; }
+
+void cache_curr_token(a_token_cache& cache);
+// Makes the first of the cache's tokens current; the current token follows the last. The cache is emptied.
+void rescan_cached_tokens(a_token_cache& cache);
+
+// Recovery.
+
+// Reports an error at `error_position`, then skips to a stop token.
+void syntax_error(an_error_code message);
+void flush_tokens();
+void flush_tokens_without_warning();
+// Commas don't stop it.
+void flush_to_end_of_arg_list();
+void flush_to_closing_paren();
+// From an opening bracket to its partner, which is then current.
+void flush_until_matching_token();
+
+// How many of the constructs that are being scanned stop recovery at each kind of token.
+using a_stop_token_set = std::array<uint32_t, tok_last>;
+inline thread_local a_stop_token_set curr_stop_tokens{};
+
+inline void add_stop_token(a_token_kind kind) { ++curr_stop_tokens[kind]; }
+inline void remove_stop_token(a_token_kind kind) { --curr_stop_tokens[kind]; }
+
+// Recovery stops at a kind of token while this lives.
+class a_stop_token {
+ public:
+  explicit a_stop_token(a_token_kind kind) : kind_(kind) { add_stop_token(kind); }
+  ~a_stop_token() { remove_stop_token(kind_); }
+  a_stop_token(const a_stop_token&) = delete;
+  a_stop_token& operator=(const a_stop_token&) = delete;
+
+ private:
+  a_token_kind kind_;
+};
+
+// The stop tokens of the enclosing constructs don't count while this lives.
+class a_fresh_stop_token_set {
+ public:
+  a_fresh_stop_token_set() : saved_(curr_stop_tokens) { curr_stop_tokens = {}; }
+  ~a_fresh_stop_token_set() { curr_stop_tokens = saved_; }
+  a_fresh_stop_token_set(const a_fresh_stop_token_set&) = delete;
+  a_fresh_stop_token_set& operator=(const a_fresh_stop_token_set&) = delete;
+
+ private:
+  a_stop_token_set saved_;
+};
+
+}  // namespace fe

@@ -1,0 +1,66 @@
+// Pragmas between their directive and their effect. Each waits at the token that follows it, until the parser
+// binds it to a declaration or statement, or moves on.
+#pragma once
+
+#include "frontend/lex/scanner.h"
+
+namespace fe {
+
+enum a_pragma_kind : uint8_t {
+  pk_printf_args,
+  pk_scanf_args,
+  pk_lint_argsused,
+  pk_lint_varargs,
+  pk_lint_notreached,
+  pk_pack,
+  pk_ident,
+  pk_once,
+  pk_hdrstop,
+  pk_no_pch,
+  pk_stdc,
+  pk_opencl,
+  pk_unroll,
+  pk_gcc,
+  pk_diag_suppress,
+  pk_diag_remark,
+  pk_diag_warning,
+  pk_diag_error,
+  pk_diag_once,
+  pk_diag_default,
+  pk_db_opt,
+  pk_last
+};
+
+struct a_pending_pragma {
+  a_pending_pragma* next = nullptr;
+  a_pragma_kind kind{};
+  a_source_position position;  // of the "#", the operator or the comment
+  a_source_position name_position;
+  a_token_cache tokens;  // those behind the name
+  int lint_count = 0;    // of a VARARGS comment
+};
+
+// Those before the current token.
+inline thread_local a_pending_pragma* curr_token_pragmas = nullptr;
+
+// Runs the pragmas before the current token, and reports those that needed a construct.
+void process_curr_token_pragmas();
+// At the first token of a declaration or statement: sets aside, in the innermost scope, the pragmas that bind
+// to it, and runs the others. Tells whether any were set aside.
+bool select_curr_construct_pragmas(bool keep_earlier = false);
+// Binds them to a declared symbol or to a statement.
+void process_curr_construct_pragmas(a_symbol* symbol, a_statement* statement = nullptr);
+// Drops them, with a message or without.
+void cannot_bind_to_curr_construct();
+void discard_curr_construct_pragmas();
+// Takes those of one kind from them.
+a_pending_pragma* extract_specific_pragmas(a_pragma_kind kind);
+// Where STDC pragmas may stand: between the file scope's declarations, and at the head of a block.
+void check_for_stdc_pragmas();
+
+// For a handler: between these two calls the scanner gives the pragma's tokens, then tok_end_of_source.
+// Tokens that are left over are an error, unless one has been reported.
+void begin_rescan_of_pragma_tokens(const a_pending_pragma& pragma);
+void wrapup_rescan_of_pragma_tokens(bool error_reported);
+
+}  // namespace fe

@@ -1,0 +1,17 @@
+// The macros that exist before the first line of the source.
+#pragma once
+
+#include <string_view>
+
+namespace fe {
+
+struct a_symbol;
+
+// Defines an object-like macro. One of that name which the program or an option has defined stays as it is.
+// `text` must live as long as the run.
+a_symbol* enter_predef_macro(std::string_view text, std::string_view name, bool cannot_be_redefined = true);
+
+// The standard's macros and the compiler's, then what the options define and undefine.
+void init_predefined_macros();
+
+}  // namespace fe
