@@ -1,0 +1,36 @@
+// What a name stands for at the current point of the source.
+//
+// Each lookup answers null for a locator in error. It leaves its answer in the locator, and answers a
+// locator that has a symbol with that symbol: clear it before another kind of lookup.
+#pragma once
+
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+// Among the ordinary identifiers. A name that only an `extern` in a closed block declares is declared
+// again, with a warning.
+a_symbol* normal_id_lookup(a_locator& locator);
+// The typedef that the name stands for, or null. It declares nothing and leaves no answer.
+a_symbol* type_name_lookup(const a_symbol_header* header);
+// The innermost ordinary symbol as the table has it, without builtins that are still pending.
+inline a_symbol* peek_id_lookup(const a_symbol_header* header) {
+  return header->current_symbols[ns_ordinary];
+}
+
+// Only in the scope that receives declarations.
+a_symbol* curr_scope_id_lookup(a_locator& locator, a_name_space name_space = ns_ordinary);
+a_symbol* file_scope_id_lookup(a_locator& locator);
+
+// The innermost tag of the name, of whatever kind.
+a_symbol* curr_tag_symbol(a_locator& locator);
+// A field of a struct or union, also one that an anonymous member brings in.
+a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type);
+// A label of the current function, or a local label of a block that is open.
+a_symbol* find_label_symbol(const a_symbol_header* header);
+
+// The extern symbol to which a declaration with linkage refers. For a routine, `routine_type` chooses
+// among overloads; null takes the newest.
+a_symbol* find_external_symbol(const a_locator& locator, a_type* routine_type = nullptr);
+
+}  // namespace fe

@@ -1,0 +1,86 @@
+// The scopes that are open where the parser stands, with the file scope at depth 0.
+#pragma once
+
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+struct a_pending_pragma;
+
+// An `extern` in a block may refine its entity's type; the earlier type comes back when the block ends.
+struct an_etype_fixup {
+  an_etype_fixup* next;
+  a_type* earlier_type;
+  a_variable* variable;
+  a_routine* routine;  // instead
+};
+
+struct a_scope_stack_entry {
+  a_scope_number number;  // greater than those of the entries below
+  a_scope_kind kind;
+  int depth;
+  int loop_body_depth;  // of the innermost block that is a loop's body, this one included; else 0
+
+  a_symbol* symbols;  // in the order of their declarations
+  a_symbol* last_symbol;
+  a_scope* il_scope;   // null for a block or prototype until ensure_il_scope_exists
+  a_type* type;        // the struct or union, or a prototype's routine type
+  a_routine* routine;  // of a function
+
+  an_etype_fixup* etype_fixups;
+  a_pending_pragma* end_of_scope_pragmas;
+  a_pending_pragma* curr_construct_pragmas;
+
+  int decl_scope_at_push;
+  int function_depth;  // depth_innermost_function_scope while this entry is the innermost
+};
+
+// Entries never move, so a reference to one stays good until it is popped.
+struct a_scope_stack {
+  a_scope_stack_entry** entries = nullptr;
+  int size = 0;
+
+  a_scope_stack_entry& operator[](int depth) const { return *entries[depth]; }
+};
+
+constexpr int file_scope_depth = 0;
+constexpr a_scope_number file_scope_number = 0;
+
+inline thread_local a_scope_stack scope_stack{};
+inline thread_local int depth_scope_stack = -1;
+// The entry that receives declarations: the innermost that isn't a struct or union.
+inline thread_local int decl_scope_level = -1;
+inline thread_local int depth_innermost_function_scope = -1;
+inline thread_local a_scope* innermost_function_scope = nullptr;
+
+inline a_scope_stack_entry& innermost_scope() { return scope_stack[depth_scope_stack]; }
+inline a_scope_stack_entry& decl_scope() { return scope_stack[decl_scope_level]; }
+
+void push_file_scope(a_scope* file_scope);
+// Returns the IL scope, which only a struct and a function have at once.
+a_scope* push_scope(a_scope_kind kind, a_type* type = nullptr, a_routine* routine = nullptr);
+
+// The entry's IL scope. That of a block or a prototype is made when it is first asked for.
+a_scope* ensure_il_scope_exists(a_scope_stack_entry& entry);
+
+// Reports what the scope declared in vain and unlinks its symbols; a function's body is lowered. The list
+// of the symbols stays linked, for reactivate_prototype_scope_symbols. The file scope is never popped.
+void pop_scope();
+// The end of the source: resolves aliases, and reports what is unused or missing.
+void wrapup_file_scope();
+
+// The depth of the symbol's scope, or -1 when that isn't open.
+int scope_depth_of_symbol(const a_symbol* symbol);
+
+// A cleared record on the innermost scope's list.
+an_etype_fixup* alloc_etype_fixup();
+
+// An array of an incomplete struct, union or enum gets its size when the tag is completed.
+void add_to_dependent_type_fixup_list(a_type* incomplete_type, a_type* array_type,
+                                      a_source_position position);
+void check_dependent_type_fixup_list(a_symbol* tag);
+
+// Whether the routine, or what it is an alias of, has a body.
+bool routine_defined(const a_routine* routine);
+
+}  // namespace fe

@@ -1,0 +1,145 @@
+// The records of the symbol table. Each spelling of a name has one header; each thing that the name
+// stands for has a symbol, which hangs from the header while it is visible.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "frontend/il/il_def.h"
+
+namespace fe {
+
+struct a_label_jumps;
+struct a_macro_def;
+struct a_param_id;
+struct a_pending_builtin;
+struct a_saved_macro_state;
+struct a_dependent_type_fixup;
+
+enum a_symbol_kind : uint8_t {
+  sk_keyword,
+  sk_macro,
+  sk_constant,  // an enumerator
+  sk_type,      // a typedef name
+  sk_struct,
+  sk_union,
+  sk_enum,
+  sk_variable,
+  sk_field,
+  sk_routine,
+  sk_label,
+  sk_undefined,  // a name that was used without a declaration
+  sk_extern_variable,
+  sk_extern_routine,
+  sk_overloaded_function,
+  sk_parameter,  // a name in a prototype; the body's parameters are variables
+  sk_named_address_space,
+};
+
+// Only symbols of one name space hide each other or conflict.
+enum a_name_space : uint8_t {
+  ns_label,
+  ns_tag,
+  ns_ordinary,
+  ns_macro,
+  ns_keyword,
+  ns_extern,
+  ns_member,
+  ns_count,
+};
+
+const char* symbol_kind_name(a_symbol_kind kind);
+a_name_space name_space_for_symbol_kind(a_symbol_kind kind);
+
+struct a_symbol_header {
+  const char* name;  // ends with a NUL, and lives as long as the file scope's IL
+  size_t name_length;
+  uint32_t hash_value;
+  a_symbol* current_symbols[ns_count];      // by name space, the innermost scope's first
+  a_pending_builtin* pending_builtins;      // declared when the name is first looked up at file scope
+  a_saved_macro_state* saved_macro_states;  // by `#pragma push_macro`
+
+  std::string_view text() const { return {name, name_length}; }
+};
+
+// Ties together the declarations of one variable or routine with linkage, whatever their scopes.
+struct an_extern_symbol_descr {
+  a_type* type;
+  a_variable* variable;
+  a_routine* routine;
+  bool implicitly_declared;
+};
+
+constexpr a_scope_number no_scope_number = -1;
+
+struct a_symbol {
+  a_symbol_header* header;
+  a_symbol* next_in_name_chain;  // the symbol that this one hides; in an overload set, the next member
+  a_symbol* next_in_scope;
+  a_symbol* prev_in_scope;
+  a_scope_number scope_number;
+  uint64_t decl_seq_number;  // 0 until the declaration is recorded
+  a_source_position position;
+  a_type* member_of;  // of a field
+  a_symbol_kind kind;
+
+  bool referenced;
+  bool defined;
+  bool reactivated_prototype_symbol;
+  bool outside_name_chains;  // made for a name in error: it hides nothing and is never found
+  bool ambiguous;            // a name that an identifier list repeats
+  bool invisible;            // a field of an anonymous member that another field hides
+  bool in_overload_set;
+  bool declared_as_alias;
+  bool value_set;  // of a variable
+  bool value_used;
+
+  struct a_keyword {
+    uint16_t token;
+    bool in_directives;
+    int first_use_diagnostic;  // of a word that is only reserved; 0 once it was given
+  };
+  union {
+    a_keyword keyword;
+    a_macro_def* macro;
+    a_constant* constant;
+    a_type* type;  // also of a tag
+    a_variable* variable;
+    a_field* field;
+    a_routine* routine;
+    a_label* label;
+    an_extern_symbol_descr* extern_descr;  // made with the symbol
+    a_symbol* overloads;                   // the newest first
+    a_param_id* param_id;
+    an_address_space address_space;
+  };
+  union {
+    a_symbol* anonymous_parent;  // a field's: the unnamed member through which it is reached, or null
+    a_dependent_type_fixup* dependent_type_fixups;  // a tag's
+    a_label_jumps* jumps;                           // a label's
+  };
+
+  const char* name() const { return header->name; }
+  bool is_tag() const { return kind == sk_struct || kind == sk_union || kind == sk_enum; }
+  bool is_function() const { return kind == sk_routine || kind == sk_overloaded_function; }
+};
+
+// A name as it was written at one place.
+struct a_locator {
+  a_symbol_header* header = nullptr;
+  a_source_position position{};
+  a_symbol* symbol = nullptr;  // what was found for it, or made from it
+  bool error_name = false;     // nothing is found for it, and its symbol enters no scope
+};
+
+// The identifier that is the current token.
+inline thread_local a_locator locator_for_curr_id{};
+
+inline a_symbol* find_macro_symbol(const a_symbol_header* header) {
+  return header->current_symbols[ns_macro];
+}
+inline a_symbol* find_keyword_symbol(const a_symbol_header* header) {
+  return header->current_symbols[ns_keyword];
+}
+
+}  // namespace fe
