@@ -1,0 +1,37 @@
+// What happens to an operand when its value is used: the standard transformations, promotions and casts.
+// Whether a conversion is allowed is the caller's question.
+#pragma once
+
+#include "frontend/expr/operand.h"
+
+namespace fe {
+
+// What do_operand_transformations leaves alone.
+enum a_transformation_option : unsigned {
+  keep_nothing = 0,
+  keep_functions = 1,
+  keep_arrays = 2,
+  keep_lvalues = 4,
+  keep_all = keep_functions | keep_arrays | keep_lvalues,
+};
+
+// Arrays and functions become pointers, and lvalues their values.
+void do_operand_transformations(an_operand& operand, unsigned options = keep_nothing);
+void conv_lvalue_to_rvalue(an_operand& operand);
+void take_address_of_lvalue(an_operand& operand, a_source_position operator_position);
+// Folds a pointer whose value is an address constant.
+void force_operand_to_constant_if_possible(an_operand& operand);
+
+// Converts an rvalue; a scalar reaches a vector through the element type.
+void cast_operand(a_type* type, an_operand& operand, bool is_implicit = true);
+
+a_type* operand_type_after_integral_promotion(const an_operand& operand);
+void promote_operand(an_operand& operand);
+void arg_default_promote_operand(an_operand& operand);
+// The common type of the usual arithmetic conversions.
+a_type* determine_arithmetic_conversions(const an_operand& left, const an_operand& right);
+
+bool is_bit_field_extract_node(const an_expr_node* node);
+a_type* type_after_bit_field_integral_promotion(const an_expr_node* node);
+
+}  // namespace fe

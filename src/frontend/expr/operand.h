@@ -1,0 +1,75 @@
+// The operand: an expression while it is being checked, and the ways to make one.
+//
+// An operation that finds an error reports it once and yields an error operand; an operation that is given
+// an error operand yields one without a further message.
+#pragma once
+
+#include <vector>
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/il/il_def.h"
+
+namespace fe {
+
+struct a_ref_entry;
+struct a_symbol;
+
+enum an_operand_kind : unsigned char {
+  ok_error,
+  ok_expression,
+  ok_constant,
+  ok_indefinite_function,  // an overload set, which only a call can resolve
+  ok_undefined_symbol,     // an undeclared name, which only a call can declare
+};
+
+enum an_operand_state : unsigned char { os_none, os_lvalue, os_rvalue, os_function };
+
+struct an_operand {
+  a_type* type = nullptr;
+  an_operand_kind kind = ok_error;
+  an_operand_state state = os_none;
+  bool string_literal = false;
+  a_source_position position{};
+  a_source_position end_position{};
+  a_ref_entry* ref_entry = nullptr;  // the pending reference to the object that the operand designates
+  a_symbol* symbol = nullptr;        // ok_indefinite_function, ok_undefined_symbol
+  an_expr_node* expr = nullptr;      // ok_expression
+  a_constant constant{};             // ok_constant
+
+  bool is_error() const;
+  bool is_constant() const { return kind == ok_constant; }
+  bool is_expression() const { return kind == ok_expression; }
+  bool is_lvalue() const { return state == os_lvalue; }
+};
+
+using an_arg_operand_list = std::vector<an_operand>;
+
+// New operands stand at the current token.
+an_operand make_error_operand();
+an_operand make_expression_operand(an_expr_node* node);  // an lvalue if the node is one
+an_operand make_constant_operand(const a_constant& constant);
+an_operand make_integer_constant_operand(long long value, an_integer_kind kind);
+an_operand make_lvalue_variable_operand(a_variable* variable);
+an_operand make_function_designator_operand(a_routine* routine);
+
+// An lvalue of a new static variable that has the constant as its value.
+an_operand make_lvalue_operand_from_compound_constant(const a_constant& constant);
+// An lvalue of a new temporary.
+an_operand make_temporary_operand(a_type* type, a_dynamic_init* init);
+
+an_expr_node* make_node_from_operand(const an_operand& operand);
+// The operand's value; anything but a constant is reported, and gives the error constant.
+a_constant extract_constant_from_operand(an_operand& operand);
+
+// Gives the operand another value; its place in the source and its pending reference stay.
+void replace_operand(an_operand& operand, const an_operand& value);
+void set_operand_positions(an_operand& operand, a_source_position start, a_source_position end);
+
+void conv_to_error_operand(an_operand& operand);
+void error_in_operand(an_error_code message, an_operand& operand);
+
+// A second operand with the same value. The operand may be rewritten to save its value, so that it is
+// computed once: the operand must be evaluated before the copy.
+an_operand make_reusable_operand_copy(an_operand& operand);
+
+}  // namespace fe
