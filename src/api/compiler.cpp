@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "api/llvm/context.h"
 #include "api/phases.h"
 #include "frame/devices.h"
 #include "frame/log.h"
@@ -66,6 +67,7 @@ bool brigLoweringDisabled() { return disableBrigLowering; }
 kclLoaderData* if_kclCompilerInit(kclCompiler* compiler, kclBinary*, kclLogCallback, kclError* error) {
   static char initialised;
   if (!compiler->initMarker) compiler->initMarker = &initialised;
+  configureLlvm();
   disableBrigLowering = readBrigLoweringSwitch();
   if (error) *error = KCL_SUCCESS;
   return reinterpret_cast<kclLoaderData*>(compiler);

@@ -26,6 +26,10 @@ std::string kernelName(const kclBinary& binary);
 kclError recordComment(kclCompiler& compiler, kclBinary& binary, const std::string& symbol,
                        std::string_view text);
 
+// The front end for one road. Only the library's own entries are exchanged: what a phase library put into the
+// table stays.
+kclFeLoader chooseFrontEnd(const kclFeLoader& table, kclType from, kclType to);
+
 std::optional<std::string> readFile(const std::string& path);
 
 // Sets a phase up, does the work with what it returned, and winds it up again. The result is the first error.

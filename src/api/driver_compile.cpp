@@ -11,6 +11,7 @@
 
 #include "api/compiler.h"
 #include "api/driver.h"
+#include "api/llvm/context.h"
 #include "api/phases.h"
 #include "finalizer/hsail_stage.h"
 #include "frame/bif/bif.h"
@@ -104,35 +105,9 @@ std::optional<std::string> nextDebugInput(const kclBinary& binary) {
   return name;
 }
 
-// A front end chosen for one compile. It replaces only the library's own entries: what a phase library put
-// into the table stays.
 template <class Entry>
 void choose(Entry& slot, Entry own, Entry chosen) {
   if (slot == own) slot = chosen;
-}
-
-kclFeLoader chooseFrontEnd(const kclFeLoader& table, kclType from, kclType to) {
-  kclFeLoader fe = table;
-  if (isAssembly(from)) fe.header = headerFor(table, ownFrontEnd, &kclFeLoader::toIsa);
-  if (isSpir(from)) {
-    choose(fe.header.init, &OCLInit, &SPIRInit);
-    choose(fe.header.fini, &OCLFini, &SPIRFini);
-    choose(fe.toModule, &OCLFEToModule, &SPIRToModule);
-  } else if (from == KCL_TYPE_RENDERSCRIPT) {
-    choose(fe.toModule, &OCLFEToModule, &RSLLVMIRToModule);
-  } else if (from == KCL_TYPE_KIVIL_TEXT) {
-    choose(fe.header.init, &OCLInit, &KIVILInit);
-    choose(fe.header.fini, &OCLFini, &KIVILFini);
-    choose(fe.toIsa, &OCLFEToISA, &KIVILFEToISA);
-  } else if (from == KCL_TYPE_HSAIL_TEXT) {
-    choose(fe.header.init, &OCLInit, &HSAILFEInit);
-    choose(fe.header.fini, &OCLFini, &HSAILFEFini);
-    choose(fe.toIsa, &OCLFEToISA, &HSAILFEToISA);
-  } else if (isSource(from) && stageOf[to] == Linker) {
-    if (isSpir(to)) choose(fe.toLlvmIr, &OCLFEToLLVMIR, &OCLFEToSPIR);
-    if (to != KCL_TYPE_RENDERSCRIPT) fe.toIsa = nullptr;
-  }
-  return fe;
 }
 
 // One compile, from its input to the products that its phases leave in the binary.
@@ -170,10 +145,8 @@ class Compile {
   kclBinary& binary_;
   const kclLogCallback log_;
   std::string text_;  // the input, later HSAIL text
-  // The module that travels between the phases, and its context. The library has no LLVM of its own yet, so
-  // only phase libraries make modules, in contexts of theirs.
-  kclLlvmContext* context_ = nullptr;
-  kclLlvmModule* module_ = nullptr;
+  CompileContext context_;
+  kclLlvmModule* module_ = nullptr;  // travels between the phases
 };
 
 kclError Compile::readSection(kclSection section) {
@@ -257,11 +230,11 @@ kclError Compile::run(const char* optionText, kclType from, kclType to) {
 kclError Compile::runFrontEnd(const kclFeLoader& fe, Stage first, Stage end) {
   return run(fe.header, [&](kclLoaderData* data, kclError* error) {
     if (first != FrontEnd)
-      module_ = fe.toModule(data, text_.data(), text_.size(), context_, error);
+      module_ = fe.toModule(data, text_.data(), text_.size(), context_.get(), error);
     else if (end == Linker && fe.toIsa)
       *error = fe.toIsa(data, text_.data(), text_.size());
     else if (fe.toLlvmIr)
-      module_ = fe.toLlvmIr(data, text_.data(), text_.size(), context_, error);
+      module_ = fe.toLlvmIr(data, text_.data(), text_.size(), context_.get(), error);
     else
       *error = KCL_ERROR_SYSTEM;
   });
@@ -270,14 +243,14 @@ kclError Compile::runFrontEnd(const kclFeLoader& fe, Stage first, Stage end) {
 kclError Compile::link() {
   const kclLoaderHeader& linker = headerFor(compiler_.link, ownLinker, &kclLinkLoader::link);
   return run(linker, [&](kclLoaderData* data, kclError* error) {
-    module_ = compiler_.link.link(data, module_, 0, nullptr, context_, error);
+    module_ = compiler_.link.link(data, module_, 0, nullptr, context_.get(), error);
   });
 }
 
 kclError Compile::optimize() {
   const kclLoaderHeader& optimizer = headerFor(compiler_.opt, ownOptimizer, &kclOptLoader::optimize);
   return run(optimizer, [&](kclLoaderData* data, kclError* error) {
-    module_ = compiler_.opt.optimize(data, module_, context_, error);
+    module_ = compiler_.opt.optimize(data, module_, context_.get(), error);
   });
 }
 
@@ -309,7 +282,7 @@ kclError Compile::readDebugInput(const std::string& name) {
 
 kclError Compile::generateHsail() {
   kclError error = run(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
-    void* text = compiler_.cg.codegen(data, module_, context_, error);
+    void* text = compiler_.cg.codegen(data, module_, context_.get(), error);
     if (text)
       text_ = static_cast<const char*>(text);
     else if (*error == KCL_SUCCESS)
@@ -327,7 +300,7 @@ kclError Compile::assembleHsail() {
 
 kclError Compile::generateBrig() {
   return run(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
-    void* image = compiler_.cg.codegen(data, module_, context_, error);
+    void* image = compiler_.cg.codegen(data, module_, context_.get(), error);
     if (*error != KCL_SUCCESS) return;
     kivcl::CompilerStage stage(&compiler_, &binary_, log_);
     if (!image || !kivcl::HSAIL::insertBRIG(stage, *static_cast<std::string*>(image)))
@@ -343,6 +316,30 @@ kclError Compile::finish() {
 }
 
 }  // namespace
+
+kclFeLoader chooseFrontEnd(const kclFeLoader& table, kclType from, kclType to) {
+  kclFeLoader fe = table;
+  if (isAssembly(from)) fe.header = headerFor(table, ownFrontEnd, &kclFeLoader::toIsa);
+  if (isSpir(from)) {
+    choose(fe.header.init, &OCLInit, &SPIRInit);
+    choose(fe.header.fini, &OCLFini, &SPIRFini);
+    choose(fe.toModule, &OCLFEToModule, &SPIRToModule);
+  } else if (from == KCL_TYPE_RENDERSCRIPT) {
+    choose(fe.toModule, &OCLFEToModule, &RSLLVMIRToModule);
+  } else if (from == KCL_TYPE_KIVIL_TEXT) {
+    choose(fe.header.init, &OCLInit, &KIVILInit);
+    choose(fe.header.fini, &OCLFini, &KIVILFini);
+    choose(fe.toIsa, &OCLFEToISA, &KIVILFEToISA);
+  } else if (from == KCL_TYPE_HSAIL_TEXT) {
+    choose(fe.header.init, &OCLInit, &HSAILFEInit);
+    choose(fe.header.fini, &OCLFini, &HSAILFEFini);
+    choose(fe.toIsa, &OCLFEToISA, &HSAILFEToISA);
+  } else if (isSource(from) && stageOf[to] == Linker) {
+    if (isSpir(to)) choose(fe.toLlvmIr, &OCLFEToLLVMIR, &OCLFEToSPIR);
+    if (to != KCL_TYPE_RENDERSCRIPT) fe.toIsa = nullptr;
+  }
+  return fe;
+}
 
 kclError if_kclCompile(kclCompiler* compiler, kclBinary* binary, const char* optionText, kclType from,
                        kclType to, kclLogCallback log) {

@@ -3,53 +3,76 @@
 
 #include "api/compiler.h"
 #include "api/driver.h"
+#include "api/llvm/context.h"
 #include "api/phases.h"
+#include "frame/bif/bif.h"
 #include "frame/log.h"
+#include "frame/records.h"
 
 // The built-in driver of a link: joins the LLVM IR of several binaries in the first.
 namespace kcl {
 namespace {
 
-// Gives the LLVM IR of a binary, or else its SPIR.
-kclError extractBitcode(kclCompiler& compiler, kclBinary& binary, std::string& bitcode) {
-  kclError error = KCL_SUCCESS;
-  for (kclSection section : {KCL_SECTION_LLVMIR, KCL_SECTION_SPIR}) {
+class Link {
+ public:
+  Link(kclCompiler& compiler, kclBinary& binary, kclLogCallback log)
+      : compiler_(compiler), binary_(binary), log_(log) {}
+
+  kclError run(uint32_t count, kclBinary** binaries);
+
+ private:
+  kclError load(kclBinary& input, kclLlvmModule*& module);
+  kclError store(kclLlvmModule* program);
+
+  kclCompiler& compiler_;
+  kclBinary& binary_;
+  const kclLogCallback log_;
+  CompileContext context_;
+};
+
+// Takes the LLVM IR of a binary, or else its SPIR. With neither, the module stays null.
+kclError Link::load(kclBinary& input, kclLlvmModule*& module) {
+  for (const kclSection section : {KCL_SECTION_LLVMIR, KCL_SECTION_SPIR}) {
     size_t size = 0;
-    error = KCL_SUCCESS;
-    const void* data = compiler.cl.extractSection(&compiler, &binary, &size, section, &error);
-    if (error != KCL_SUCCESS || !data) continue;
-    bitcode.assign(static_cast<const char*>(data), size);
-    return KCL_SUCCESS;
+    kclError missing = KCL_SUCCESS;
+    const void* bytes = compiler_.cl.extractSection(&compiler_, &input, &size, section, &missing);
+    if (missing != KCL_SUCCESS || !bytes) continue;
+
+    const std::string copy(static_cast<const char*>(bytes), size);
+    const kclType type = section == KCL_SECTION_SPIR ? KCL_TYPE_SPIR_BINARY : KCL_TYPE_LLVMIR_BINARY;
+    const kclFeLoader fe = chooseFrontEnd(compiler_.fe, type, KCL_TYPE_LLVMIR_BINARY);
+    return runPhase(compiler_, binary_, log_, fe.header, [&](kclLoaderData* data, kclError* error) {
+      module = fe.toModule(data, copy.data(), copy.size(), context_.get(), error);
+    });
   }
-  return error == KCL_SUCCESS ? KCL_ERROR_ELF : error;
+  return KCL_SUCCESS;
 }
 
-// The library has no LLVM of its own yet to write a linked module with.
-kclError storeLinkedModule(kclLlvmModule*) { return KCL_ERROR_LINK; }
+kclError Link::store(kclLlvmModule* program) {
+  std::string bitcode;
+  kclError error = context_.writeBitcode(compiler_, binary_, program, bitcode);
+  if (error != KCL_SUCCESS) return error;
+  compiler_.cl.removeSection(&compiler_, &binary_, KCL_SECTION_LLVMIR);  // a binary of SPIR has none
+  error =
+      compiler_.cl.insertSection(&compiler_, &binary_, bitcode.data(), bitcode.size(), KCL_SECTION_LLVMIR);
+  if (error != KCL_SUCCESS) return error;
+  kclutGetBIF(&binary_)->setType(elf::kTypeShared);
+  return finalizeBinary(&compiler_, &binary_);
+}
 
-kclError linkBinaries(kclCompiler& compiler, kclBinary& binary, uint32_t count, kclBinary** binaries,
-                      kclLogCallback log) {
-  kclLlvmContext* context = nullptr;
+kclError Link::run(uint32_t count, kclBinary** binaries) {
   kclLlvmModule* program = nullptr;
-  std::vector<kclLlvmModule*> libraries(count);  // null for a binary that has no LLVM IR
-
-  kclError error =
-      runPhase(compiler, binary, log, compiler.fe.header, [&](kclLoaderData* data, kclError* error) {
-        std::string bitcode;
-        *error = extractBitcode(compiler, binary, bitcode);
-        if (*error != KCL_SUCCESS) return;
-        program = compiler.fe.toModule(data, bitcode.data(), bitcode.size(), context, error);
-        for (uint32_t i = 0; i < count && *error == KCL_SUCCESS; ++i)
-          if (extractBitcode(compiler, *binaries[i], bitcode) == KCL_SUCCESS)
-            libraries[i] = compiler.fe.toModule(data, bitcode.data(), bitcode.size(), context, error);
-      });
+  kclError error = load(binary_, program);
+  if (error == KCL_SUCCESS && !program) error = KCL_ERROR_ELF;
+  std::vector<kclLlvmModule*> libraries(count);
+  for (uint32_t i = 0; i < count && error == KCL_SUCCESS; ++i) error = load(*binaries[i], libraries[i]);
   if (error != KCL_SUCCESS) return error;
 
-  const kclLoaderHeader& linker = headerFor(compiler.link, ownLinker, &kclLinkLoader::link);
-  error = runPhase(compiler, binary, log, linker, [&](kclLoaderData* data, kclError* error) {
-    program = compiler.link.link(data, program, count, libraries.data(), context, error);
+  const kclLoaderHeader& linker = headerFor(compiler_.link, ownLinker, &kclLinkLoader::link);
+  error = runPhase(compiler_, binary_, log_, linker, [&](kclLoaderData* data, kclError* error) {
+    program = compiler_.link.link(data, program, count, libraries.data(), context_.get(), error);
   });
-  return error == KCL_SUCCESS ? storeLinkedModule(program) : error;
+  return error == KCL_SUCCESS ? store(program) : error;
 }
 
 }  // namespace
@@ -59,7 +82,7 @@ kclError if_kclLink(kclCompiler* compiler, kclBinary* binary, uint32_t count, kc
   if (!compiler || !binary || (count != 0 && !binaries)) return KCL_ERROR_ARGUMENT;
   kclError error = guarded([&] {
     if (type != KCL_TYPE_LLVMIR_BINARY && type != KCL_TYPE_RENDERSCRIPT) return KCL_ERROR_UNSUPPORTED;
-    return linkBinaries(*compiler, *binary, count, binaries, log);
+    return Link(*compiler, *binary, log).run(count, binaries);
   });
   if (error != KCL_SUCCESS) reportFailure(compiler, error, log);
   return error;

@@ -1,32 +1,13 @@
-#include <new>
-
+#include "api/llvm/stage.h"
+#include "api/phase_support.h"
 #include "api/phases.h"
 #include "frame/devices.h"
 #include "frame/records.h"
 #include "frame/stage.h"
 
-// The phases as the tables offer them. Those that need LLVM aren't part of the library yet: their stages can
-// be made, and their work ends with the phase's own error.
+// The phases as the tables offer them. The work on modules is done by the stages in llvm/.
 namespace kcl {
 namespace {
-
-std::nullptr_t fail(kclError* error, kclError code) {
-  if (error) *error = code;
-  return nullptr;
-}
-
-kclLoaderData* makeStage(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  auto* stage = new (std::nothrow) kivcl::CompilerStage(compiler, binary, log);
-  if (!stage) return fail(error, KCL_ERROR_MEMORY);
-  if (error) *error = KCL_SUCCESS;
-  return stage->asLoaderData();
-}
-
-kclError destroyStage(kclLoaderData* data) {
-  if (!data) return KCL_ERROR_ARGUMENT;
-  delete kivcl::CompilerStage::from(data);
-  return KCL_SUCCESS;
-}
 
 // Entries of the architectures that the library doesn't serve.
 kclLoaderData* refuseStage(kclCompiler*, kclBinary*, kclLogCallback, kclError* error) {
@@ -54,7 +35,7 @@ const Entries& byArchitecture(const kclTargetInfo& target, const Entries& hsail,
 // ---- Front end ----
 
 kclLoaderData* OCLInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeStage(compiler, binary, log, error);
+  return makeStage<kivcl::LLVMCompilerStage>(compiler, binary, log, error);
 }
 kclError OCLFini(kclLoaderData* data) { return destroyStage(data); }
 kclLlvmModule* OCLFEToLLVMIR(kclLoaderData*, const char*, size_t, kclLlvmContext*, kclError* error) {
@@ -65,8 +46,14 @@ kclLlvmModule* OCLFEToSPIR(kclLoaderData* data, const char* source, size_t size,
                            kclError* error) {
   return OCLFEToLLVMIR(data, source, size, context, error);
 }
-kclLlvmModule* OCLFEToModule(kclLoaderData*, const char*, size_t, kclLlvmContext*, kclError* error) {
-  return fail(error, KCL_ERROR_FRONTEND);
+kclLlvmModule* OCLFEToModule(kclLoaderData* data, const char* ir, size_t size, kclLlvmContext* context,
+                             kclError* error) {
+  if (!data || !ir) return fail(error, KCL_ERROR_ARGUMENT);
+  auto& stage = stageAs<kivcl::LLVMCompilerStage>(data);
+  return stage.runForModule(context, KCL_ERROR_FRONTEND, error, [&] {
+    stage.module = stage.loadBitcode({ir, size});
+    return stage.module != nullptr;
+  });
 }
 // RenderScript programs have pointers of 32 bits.
 kclLlvmModule* RSLLVMIRToModule(kclLoaderData* data, const char* bitcode, size_t size, kclLlvmContext*,
@@ -79,7 +66,7 @@ kclLlvmModule* RSLLVMIRToModule(kclLoaderData* data, const char* bitcode, size_t
 kclError OCLFEToISA(kclLoaderData*, const char*, size_t) { return KCL_ERROR_UNSUPPORTED; }
 
 kclLoaderData* SPIRInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeStage(compiler, binary, log, error);
+  return makeStage<kivcl::LLVMCompilerStage>(compiler, binary, log, error);
 }
 kclError SPIRFini(kclLoaderData* data) { return destroyStage(data); }
 kclLlvmModule* SPIRToModule(kclLoaderData*, const char*, size_t, kclLlvmContext*, kclError* error) {
@@ -87,7 +74,7 @@ kclLlvmModule* SPIRToModule(kclLoaderData*, const char*, size_t, kclLlvmContext*
 }
 
 kclLoaderData* HSAILFEInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeStage(compiler, binary, log, error);
+  return makeStage<kivcl::CompilerStage>(compiler, binary, log, error);
 }
 kclError HSAILFEFini(kclLoaderData* data) { return destroyStage(data); }
 kclError HSAILFEToISA(kclLoaderData* data, const char* text, size_t size) {
@@ -104,7 +91,7 @@ kclError KIVILFEToISA(kclLoaderData*, const char*, size_t) { return KCL_ERROR_SY
 // ---- Linker ----
 
 kclLoaderData* LinkInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeStage(compiler, binary, log, error);
+  return makeStage<kivcl::LLVMCompilerStage>(compiler, binary, log, error);
 }
 kclError LinkFini(kclLoaderData* data) { return destroyStage(data); }
 kclLlvmModule* OCLLinkPhase(kclLoaderData* data, kclLlvmModule* module, uint32_t, kclLlvmModule**,
@@ -129,7 +116,8 @@ kclLlvmModule* X86OptPhase(kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kclE
   return fail(error, KCL_ERROR_SYSTEM);
 }
 
-constexpr kclPhaseInit HSAILOptInit = makeStage, KIVILOptInit = refuseStage, X86OptInit = refuseStage;
+constexpr kclPhaseInit HSAILOptInit = makeStage<kivcl::CompilerStage>, KIVILOptInit = refuseStage,
+                       X86OptInit = refuseStage;
 constexpr kclPhaseFini HSAILOptFini = destroyStage, KIVILOptFini = refuse, X86OptFini = refuse;
 
 const kclOptLoader& optimizerOf(const kclTargetInfo& target) {
@@ -158,7 +146,7 @@ kclLlvmModule* OptOptimize(kclLoaderData* data, kclLlvmModule* module, kclLlvmCo
 // ---- Code generator ----
 
 kclLoaderData* CodegenInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeStage(compiler, binary, log, error);
+  return makeStage<kivcl::LLVMCompilerStage>(compiler, binary, log, error);
 }
 kclError CodegenFini(kclLoaderData* data) { return destroyStage(data); }
 void* CodegenPhase(kclLoaderData* data, kclLlvmModule* module, kclLlvmContext*, kclError* error) {
@@ -171,7 +159,7 @@ namespace {
 
 kclError KIVILAsmPhase(kclLoaderData*, const char*, size_t) { return KCL_ERROR_CODEGEN; }
 
-constexpr kclPhaseInit HSAILAsmInit = makeStage, X86AsmInit = refuseStage;
+constexpr kclPhaseInit HSAILAsmInit = makeStage<kivcl::CompilerStage>, X86AsmInit = refuseStage;
 constexpr kclPhaseFini HSAILAsmFini = destroyStage, X86AsmFini = refuse;
 constexpr decltype(kclBeLoader::assemble) KIVILAssemble = refuse, X86Assemble = refuse, X86AsmPhase = refuse;
 constexpr decltype(kclBeLoader::disassemble) KIVILDisassemble = refuse, X86Disassemble = refuse;

@@ -23,7 +23,7 @@ struct ElfFormat {
 namespace elf {
 constexpr size_t kIdentSize = 16;
 constexpr std::array<uint8_t, 4> kMagic = {0x7F, 'E', 'L', 'F'};
-constexpr uint16_t kTypeNone = 0, kTypeRelocatable = 1, kTypeExecutable = 2;
+constexpr uint16_t kTypeNone = 0, kTypeRelocatable = 1, kTypeExecutable = 2, kTypeShared = 3;
 constexpr uint32_t kNull = 0, kProgramBits = 1, kSymbolTable = 2, kStringTable = 3, kRela = 4, kNote = 7,
                    kNoBits = 8, kRel = 9;
 constexpr uint64_t kAlloc = 0x2, kExecutable = 0x4, kStrings = 0x20, kInfoLink = 0x40;

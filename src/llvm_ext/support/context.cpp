@@ -1,0 +1,78 @@
+// What we keep for a context hangs on its diagnostic handler, so there is no table and no lock.
+#include "llvm_ext/support/context.h"
+
+#include <mutex>
+#include <utility>
+
+#include "llvm/IR/DiagnosticHandler.h"
+#include "llvm/IR/DiagnosticInfo.h"
+#include "llvm/IR/DiagnosticPrinter.h"
+#include "llvm/IR/LLVMContext.h"
+#include "llvm/Support/BuryPointer.h"
+#include "llvm/Support/ErrorHandling.h"
+#include "llvm/Support/raw_ostream.h"
+#include "llvm_ext/support/hook.h"
+
+namespace llvm {
+namespace {
+
+struct ContextState : DiagnosticHandler {
+  // An error that no handler takes ends the process.
+  bool handleDiagnostics(const DiagnosticInfo& diagnostic) override {
+    if (diagnostic.getSeverity() != DS_Error) return true;
+    raw_string_ostream stream(errors);
+    DiagnosticPrinterRawOStream printer(stream);
+    diagnostic.print(printer);
+    if (!StringRef(errors).endswith("\n")) stream << '\n';
+    return true;
+  }
+
+  KIVLLVMContextHook* hook = nullptr;
+  std::string errors;
+  bool isAbandoned = false;
+};
+
+ContextState* findState(const LLVMContext& context) {
+  return dynamic_cast<ContextState*>(const_cast<DiagnosticHandler*>(context.getDiagHandlerPtr()));
+}
+
+ContextState& stateOf(LLVMContext& context) {
+  if (!findState(context)) context.setDiagnosticHandler(std::make_unique<ContextState>());
+  return *findState(context);
+}
+
+void installErrorHandlers() {
+  install_fatal_error_handler([](void*, const char* reason, bool) { throw FatalError(reason); });
+  install_bad_alloc_error_handler([](void*, const char*, bool) { throw std::bad_alloc(); });
+}
+
+}  // namespace
+
+OwnedContext createContext() {
+  static std::once_flag once;
+  std::call_once(once, installErrorHandlers);
+  OwnedContext context(new LLVMContext);
+  stateOf(*context);
+  return context;
+}
+
+void ContextDeleter::operator()(LLVMContext* context) const {
+  const ContextState* state = findState(*context);
+  if (state && state->isAbandoned)
+    BuryPointer(context);
+  else
+    delete context;
+}
+
+void abandonContext(LLVMContext& context) { stateOf(context).isAbandoned = true; }
+
+std::string takeErrors(LLVMContext& context) { return std::exchange(stateOf(context).errors, {}); }
+
+void setKIVLLVMContextHook(LLVMContext& context, KIVLLVMContextHook* hook) { stateOf(context).hook = hook; }
+
+const KIVLLVMContextHook* getKIVLLVMContextHook(const LLVMContext& context) {
+  const ContextState* state = findState(context);
+  return state ? state->hook : nullptr;
+}
+
+}  // namespace llvm

@@ -1,0 +1,37 @@
+#pragma once
+#include <cstdint>
+#include <set>
+#include <string>
+
+// The settings of a compile stage, which passes find through the context of the IR that they work on.
+namespace llvm {
+class LLVMContext;
+
+struct KIVLLVMContextHook {
+  std::string* StageLog = nullptr;                          // for reports to the user; null: none are wanted
+  const std::set<std::string>* PreservedSymbols = nullptr;  // functions that stay external
+  bool IsGPU = false;
+  bool IsPreLink = false;     // the built-in library is still to come, so any of its functions may be called
+  bool WholeProgram = false;  // nothing outside calls a function that isn't a kernel
+  bool CPUWorkGroupLevel = false;
+  bool EnableLiveness = true;
+  bool PrintLiveness = false;
+  int32_t RegisterBudget = 128;  // of one work-item
+  bool EnableSimplifyLibCalls = true;
+  bool FDivToFMul = true;
+  bool PromoteAtO0 = true;
+  bool EnableLICM = true;
+  bool UseOpenCLAliasAnalysis = true;
+  bool UnsafeMath = false;
+  bool NoSignedZeros = false;
+  bool FiniteMathOnly = false;
+  bool FastRelaxedMath = false;
+  int32_t MemCombineMaxVecGen = 64;  // in bytes; 1 or less turns memory combining off
+  int32_t ScalarReplThreshold = 128;
+};
+
+// The context doesn't own the record. Without one, passes behave as LLVM's own.
+void setKIVLLVMContextHook(LLVMContext& context, KIVLLVMContextHook* hook);
+const KIVLLVMContextHook* getKIVLLVMContextHook(const LLVMContext& context);
+
+}  // namespace llvm

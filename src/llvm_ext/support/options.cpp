@@ -1,0 +1,84 @@
+// Sets LLVM's options one by one. Its own parser would end the process on "-help" and read the file of
+// "@name".
+#include "llvm_ext/support/options.h"
+
+#include <atomic>
+
+#include "llvm/ADT/STLExtras.h"
+#include "llvm/IR/PassTimingInfo.h"
+#include "llvm/Pass.h"
+#include "llvm/Support/CommandLine.h"
+
+namespace llvm {
+namespace {
+
+std::shared_mutex optionsLock;
+std::mutex turnstile;  // lets a scope that needs the options alone get its turn among many that share them
+std::atomic<bool> timePasses = false;
+
+// Options with these in their names end the process, start a program, write a file or can't be put back.
+constexpr StringLiteral kForbiddenNames[] = {"help",  "version", "view-",         "dot-",         "abort",
+                                             "crash", "bisect",  "debug-counter", "print-changed"};
+
+// Texts are names of files, mostly.
+bool takesText(const cl::Option& option) {
+  return dynamic_cast<const cl::opt<std::string>*>(&option) ||
+         dynamic_cast<const cl::opt<std::string, true>*>(&option) ||
+         dynamic_cast<const cl::list<std::string>*>(&option);
+}
+
+bool isAllowed(const cl::Option& option) {
+  return !takesText(option) && !dynamic_cast<const cl::alias*>(&option) &&
+         none_of(kForbiddenNames, [&](StringRef part) { return option.ArgStr.contains(part); });
+}
+
+bool suitsValue(const cl::Option& option, bool hasValue) {
+  return option.getValueExpectedFlag() != (hasValue ? cl::ValueDisallowed : cl::ValueRequired);
+}
+
+// A loop that is doubled for a condition costs a wave both copies.
+void setFixedOptions() {
+  if (cl::Option* option = cl::getRegisteredOptions().lookup("loop-unswitch-threshold"))
+    static_cast<cl::opt<unsigned>*>(option)->setInitialValue(0);
+}
+
+}  // namespace
+
+OptionScope::OptionScope(std::vector<std::string> words) {
+  static std::once_flag once;
+  std::call_once(once, setFixedOptions);
+  if (timePasses) words.push_back("-time-passes");
+
+  const std::lock_guard turn(turnstile);
+  if (words.empty())
+    shared_ = std::shared_lock(optionsLock);
+  else
+    alone_ = std::unique_lock(optionsLock);
+  changed_.reserve(words.size());
+  for (const std::string& word : words)
+    if (refusal_.empty()) apply(word);
+}
+
+OptionScope::~OptionScope() {
+  if (TimePassesIsEnabled) reportAndResetTimings();
+  for (cl::Option* option : changed_) option->reset();
+}
+
+void OptionScope::apply(const std::string& word) {
+  const auto [name, value] = StringRef(word).ltrim('-').split('=');
+  cl::Option* option = word[0] == '-' ? cl::getRegisteredOptions().lookup(name) : nullptr;
+  if (!option) {
+    refusal_ = "Error: unknown back-end option '" + word + "'.\n";
+  } else if (!isAllowed(*option)) {
+    refusal_ = "Error: the back-end option '" + word + "' is not allowed.\n";
+  } else {
+    changed_.push_back(option);
+    if (option->getNumOccurrencesFlag() == cl::Optional) option->reset();  // the later word holds
+    if (!suitsValue(*option, StringRef(word).contains('=')) || option->addOccurrence(0, name, value))
+      refusal_ = "Error: bad value in the back-end option '" + word + "'.\n";
+  }
+}
+
+void setPassTiming(bool isOn) { timePasses = isOn; }
+
+}  // namespace llvm
