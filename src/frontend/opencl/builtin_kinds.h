@@ -19,8 +19,8 @@ enum a_builtin_function_kind : uint16_t {
   // at the end; the families guide the call of a generic routine, when overloading is switched off.
   bfk_as = 450,
   bfk_convert,
-  bfk_float1,  // also whatever the tables declare over one generic type
-  bfk_float2,  // also whatever they declare over two
+  bfk_float1,
+  bfk_float2,
   bfk_float_int,
   bfk_fmax_fmin,
   bfk_float_int_pointer,
@@ -69,8 +69,9 @@ enum a_builtin_function_kind : uint16_t {
   bfk_image_other,
   bfk_misc,
   bfk_other,
+  bfk_tabled,  // whatever the family: it is never resolved by its kind
 };
 
-constexpr bool is_opencl_builtin_kind(int kind) { return kind >= bfk_as && kind <= bfk_other; }
+constexpr bool is_opencl_builtin_kind(int kind) { return kind >= bfk_as && kind <= bfk_tabled; }
 
 }  // namespace fe

@@ -82,17 +82,19 @@ an_image_access analyze_image_type(a_type* type);
 const an_image_info* get_image_type_info(a_type* type);  // null for other types
 bool is_opencl_image(a_type* type, an_image_kind kind);
 
+inline constexpr std::string_view read_only_annotation = "__read_only";
+inline constexpr std::string_view write_only_annotation = "__write_only";
+
 // What the text of an `annotate` attribute asks for; not_an_image for any other text.
 an_image_access get_opencl_imagetype_access_code(std::string_view annotation);
 a_type* get_opencl_annotated_imagetype(a_type* image_type, an_image_access access);
 
 // Scalars and vectors.
 
-// The integer type of the same size; null for `long long`.
-a_type* opencl_get_signed(a_type* integer_type);
-a_type* opencl_get_unsigned(a_type* integer_type);
-// The unsigned type of an integer's, a float's or a double's size; else null.
-a_type* get_shuffle_mask_type(a_type* type);
+// The integer type of the size of an integer, a float or a double; null for other types and `long long`.
+a_type* opencl_get_signed(a_type* scalar);
+a_type* opencl_get_unsigned(a_type* scalar);
+inline a_type* get_shuffle_mask_type(a_type* element) { return opencl_get_unsigned(element); }
 // For a count of 1, the element itself.
 a_type* opencl_get_vectortype(a_type* element, int count);
 

@@ -28,9 +28,18 @@ struct a_scope_stack_entry {
   a_routine* routine;  // of a function
 
   an_etype_fixup* etype_fixups;
-  a_pending_pragma* end_of_scope_pragmas;
   a_pending_pragma* curr_construct_pragmas;
 
+  uint64_t last_label_decl_seq;  // of a function: decl_seq_counter when its newest label was defined
+
+  // The IL scopes of the blocks inside that have ended; they go to the nearest entry that has an IL scope.
+  a_scope* first_child_scope;
+  a_scope* last_child_scope;
+
+  // What the pop restores.
+  a_stdc_pragma_value fp_contract_at_push;
+  a_stdc_pragma_value fenv_access_at_push;
+  a_stdc_pragma_value cx_limited_range_at_push;
   int decl_scope_at_push;
   int function_depth;  // depth_innermost_function_scope while this entry is the innermost
 };
@@ -38,7 +47,7 @@ struct a_scope_stack_entry {
 // Entries never move, so a reference to one stays good until it is popped.
 struct a_scope_stack {
   a_scope_stack_entry** entries = nullptr;
-  int size = 0;
+  int capacity = 0;
 
   a_scope_stack_entry& operator[](int depth) const { return *entries[depth]; }
 };

@@ -1,0 +1,155 @@
+// Decides what a program finds declared: by its language version, its device and the extensions it enables.
+#include "frontend/opencl/environment.h"
+
+#include <iterator>
+#include <string>
+
+#include "frontend/driver/settings.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/make_types.h"
+#include "frontend/opencl/builtins.h"
+#include "frontend/opencl/predeclared_types.h"
+#include "frontend/opencl/x86_builtins.h"
+#include "frontend/preproc/extensions.h"
+#include "frontend/preproc/predefined_macros.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+using Group = a_builtin_group;
+
+struct a_predefined_macro {
+  std::string_view name;
+  std::string_view text;
+};
+
+constexpr a_predefined_macro opencl_predefined_macros[] = {
+#define OPENCL_MACRO(name, text) {name, text},
+#define DOUBLE_MACRO(name, text)
+#include "frontend/opencl/macros.def"
+};
+
+constexpr a_predefined_macro double_macros[] = {
+#define OPENCL_MACRO(name, text)
+#define DOUBLE_MACRO(name, text) {name, text},
+#include "frontend/opencl/macros.def"
+};
+
+// From opencl_1_0 on.
+constexpr a_predefined_macro version_macros[] = {
+    {"CL_VERSION_1_0", "100"},
+    {"CL_VERSION_1_1", "110"},
+    {"CL_VERSION_1_2", "120"},
+    {"CL_VERSION_2_0", "200"},
+};
+
+void enter_macro(const a_predefined_macro& macro) { enter_predef_macro(macro.text, macro.name); }
+
+void enter_named_address_spaces() {
+  for (size_t space = 0; space < std::size(named_address_spaces); ++space) {
+    if (!named_address_spaces[space].enabled) continue;
+    full_enter_symbol(named_address_spaces[space].keyword, sk_named_address_space, file_scope_depth)
+        ->address_space = static_cast<an_address_space>(space);
+  }
+}
+
+void enter_version_macros() {
+  const int chosen = kiv_opencl_language_version - opencl_1_0;
+  for (int version = 0; version <= chosen; ++version) enter_macro(version_macros[version]);
+  enter_macro({"__OPENCL_VERSION__", version_macros[chosen].text});
+  if (kiv_opencl_language_version >= opencl_1_2)
+    enter_macro({"__OPENCL_C_VERSION__", version_macros[chosen].text});
+}
+
+void enter_rounding_alias(const std::string& function, std::string_view rounding) {
+  enter_predef_macro(find_symbol_header(function)->text(), std::string(function).append(rounding));
+}
+
+// To ask for the rounding that a conversion has anyway is to call the plain one.
+void enter_default_rounding_macros() {
+  for (int code = ec_char; code <= ec_double; ++code) {
+    for (const int width : all_widths) {
+      const std::string function =
+          "convert_" + opencl_get_type_name(opencl_get_vectortype(opencl_scalar_type(code), width));
+      const bool to_integer = code < ec_float;
+      enter_rounding_alias(function, to_integer ? "_rtz" : "_rte");
+      if (to_integer) enter_rounding_alias(function + "_sat", "_rtz");
+    }
+  }
+}
+
+void enter_language_builtins() {
+  if (kiv_enable_builtin_table) {
+    enter_builtin_group(Group::tabled);
+  } else {
+    enter_builtin_group(Group::generated);
+    if (kiv_opencl_language_version == opencl_1_0) enter_builtin_group(Group::generated_1_0);
+    if (kiv_enable_builtin_impl_overload) enter_builtin_group(Group::generated_overloads);
+  }
+  enter_builtin_group(Group::conversions);
+  enter_default_rounding_macros();
+}
+
+void enter_device_builtins() {
+  enter_builtin_group(is_x86_target() ? Group::cpu : Group::gpu);
+  if (is_x86_target() && kiv_opencl_enable_pvt_space) enter_builtin_group(Group::cpu_private_space);
+}
+
+void enter_opencl_environment() {
+  enter_named_address_spaces();
+  enter_opencl_basic_typedefs();
+  if (kiv_opencl_language_version >= opencl_2_0) enter_memory_model_types();
+  for (const a_predefined_macro& macro : opencl_predefined_macros) enter_macro(macro);
+  enter_version_macros();
+  enter_language_builtins();
+  enter_device_builtins();
+  opencl_pragma_enable_default();
+}
+
+}  // namespace
+
+void enter_system_specific_predeclared_symbols() {
+  enter_builtin_group(Group::gnu);
+  enter_x86_vector_builtins();
+  if (marchAction == march_x86_64) enter_macro({"__x86_64__", "1"});
+  if (kiv_opencl_language_version != opencl_none) enter_opencl_environment();
+}
+
+void enter_opencl_double_vectors_macros() {
+  enter_vector_typedefs(float_type(fk_double));
+  for (const a_predefined_macro& macro : double_macros) enter_macro(macro);
+}
+
+void enter_opencl_ocl20_atomics() {
+  enter_opencl_ocl20_atomic_types();
+  enter_macro({"ATOMIC_FLAG_INIT", "false"});
+  enter_macro({"ATOMIC_VAR_INIT", ""});  // the parentheses of its use stay
+  enter_builtin_group(Group::c11_atomics);
+}
+
+void enter_opencl_semaphore() {
+  opencl_basic_types.sema = enter_opaque_type("sema_t");
+  enter_builtin_group(Group::semaphore);
+}
+
+void enter_opencl_global_int32_base_atomics() { enter_builtin_group(Group::global_int32_base_atomics); }
+void enter_opencl_global_int32_extended_atomics() {
+  enter_builtin_group(Group::global_int32_extended_atomics);
+}
+void enter_opencl_local_int32_base_atomics() { enter_builtin_group(Group::local_int32_base_atomics); }
+void enter_opencl_local_int32_extended_atomics() { enter_builtin_group(Group::local_int32_extended_atomics); }
+void enter_opencl_int64_base_atomics() { enter_builtin_group(Group::int64_base_atomics); }
+void enter_opencl_int64_extended_atomics() { enter_builtin_group(Group::int64_extended_atomics); }
+void enter_opencl_debug_printf() { enter_builtin_group(Group::printf); }
+void enter_opencl_video_builtin() { enter_builtin_group(Group::media_ops); }
+void enter_opencl_video_builtin2() { enter_builtin_group(Group::media_ops2); }
+void enter_opencl_atomic_counter32() { enter_builtin_group(Group::counters32); }
+void enter_opencl_atomic_counter64() { enter_builtin_group(Group::counters64); }
+void enter_opencl_popcnt_builtin() { enter_builtin_group(Group::popcnt); }
+void enter_opencl_region_address_space() { enter_builtin_group(Group::region); }
+void enter_opencl_subgroups() { enter_builtin_group(Group::subgroups); }
+
+}  // namespace fe

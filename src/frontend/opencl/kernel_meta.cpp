@@ -1,0 +1,67 @@
+// Collects the data of kernels, and gives kernels their long names.
+#include "frontend/opencl/kernel_meta.h"
+
+#include "frontend/driver/settings.h"
+#include "frontend/il/make_types.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+an_auto_array_block& arrays_in(OclKernel& kernel, an_address_space space) {
+  if (space == as_local) return kernel.localArrays;
+  return space == as_region ? kernel.regionArrays : kernel.privateArrays;
+}
+
+std::string_view name_of(const a_routine* routine) {
+  return routine->source_corresp.name ? routine->source_corresp.name : "";
+}
+
+void cook_kernel_name(a_routine* routine) {
+  std::string name(kernelNamePrefix);
+  set_routine_mangled_name(name.append(name_of(routine)).append(kernelNameSuffix), routine);
+  routine_type_info(routine->type)->calling_convention = cc_kernel;
+}
+
+}  // namespace
+
+void OclMeta::recordKernel(const a_routine* routine) { recordedKernels.emplace(name_of(routine)); }
+
+OclKernel& OclMeta::kernelEntry(std::string_view name) { return kernels[std::string(name)]; }
+
+const OclKernel* OclMeta::getKernelEntry(std::string_view name) const {
+  const auto found = kernels.find(name);
+  return found == kernels.end() ? nullptr : &found->second;
+}
+
+uint64_t OclMeta::recordKernelAutoArray(const a_routine* kernel, a_variable* variable, uint64_t alignment,
+                                        uint64_t size, an_address_space space) {
+  an_auto_array_block& block = arrays_in(kernelEntry(name_of(kernel)), space);
+  const uint64_t offset = (block.size + alignment - 1) / alignment * alignment;
+  block.variables.push_back(variable);
+  block.size = offset + size;
+  return offset;
+}
+
+bool OclMeta::hasKernelAutoArray(const a_routine* kernel) const {
+  const OclKernel* entry = getKernelEntry(name_of(kernel));
+  return entry && (!entry->localArrays.variables.empty() || !entry->regionArrays.variables.empty() ||
+                   (kiv_opencl_enable_pvt_space && !entry->privateArrays.variables.empty()));
+}
+
+void OclMeta::cookName(a_scope* file_scope) const {
+  // A kernel may share its name with the overloads of a builtin, or with a function of a block's own.
+  for (a_routine* routine : each(file_scope->routines))
+    if (routine->is_ocl_kernel && recordedKernels.count(name_of(routine))) cook_kernel_name(routine);
+}
+
+std::optional<std::string_view> OclMeta::decodeKernel(const a_routine* routine) {
+  if (!routine->is_ocl_kernel) return std::nullopt;
+  std::string_view name = name_of(routine);
+  name.remove_prefix(kernelNamePrefix.size());
+  name.remove_suffix(kernelNameSuffix.size());
+  return name;
+}
+
+}  // namespace fe

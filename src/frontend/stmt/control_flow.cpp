@@ -1,0 +1,139 @@
+// Finds the initialisations that a jump bypasses.
+//
+// A passage runs from an initialisation to the end of its block, or is a statement expression. Passages
+// nest, so those around a point form a chain that all later points share. A jump enters those at the head
+// of its target's chain that begin behind the jump or have ended before it; so a check costs no more than
+// what it reports.
+#include "frontend/stmt/control_flow.h"
+
+#include <algorithm>
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/stmt/statements.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+struct a_passage {
+  a_passage* enclosing;
+  uint64_t start_time;
+  const a_variable* variable;  // null for a statement expression
+  bool has_ended;
+  bool reported_for_switch;
+};
+
+struct a_forward_goto {
+  a_forward_goto* next;
+  a_flow_point point;
+  a_source_position position;
+};
+
+struct a_label_jumps {
+  bool is_defined;
+  a_flow_point point;
+  a_forward_goto* first_goto;
+  a_forward_goto* last_goto;
+};
+
+namespace {
+
+// Else a thousand jumps past a thousand variables would fill the log with a million lines.
+constexpr size_t most_listed_for_goto = 32;
+
+thread_local a_flow_point curr_point;
+
+a_passage* begin_passage(a_passage* enclosing, const a_variable* variable) {
+  return alloc_record<a_passage>(enclosing, ++curr_point.time, variable, false, false);
+}
+
+void end_passages(a_passage*& innermost, a_passage* remaining) {
+  for (; innermost != remaining; innermost = innermost->enclosing) innermost->has_ended = true;
+}
+
+// `passage` is one around the jump's target; the later of jump and target is the current point.
+bool is_entered_from(const a_flow_point& jump, const a_passage* passage) {
+  return passage && (passage->start_time > jump.time || passage->has_ended);
+}
+
+bool report_branch_into_statement_expr(const a_flow_point& jump, const a_flow_point& target,
+                                       a_source_position position) {
+  if (!is_entered_from(jump, target.statement_expression)) return false;
+  pos_error(ec_branch_into_statement_expr, position);
+  return true;
+}
+
+void report_bypassed(std::vector<const a_passage*>& passages, a_source_position position) {
+  if (passages.empty()) return;
+  std::sort(passages.begin(), passages.end(),
+            [](const a_passage* a, const a_passage* b) { return a->start_time < b->start_time; });
+  a_diagnostic message(es_warning, ec_branch_past_initialization, position);
+  for (const a_passage* passage : passages)
+    message.add_diag_info(ec_bypassed_entity, {passage->variable->source_corresp.symbol});
+  message.issue();
+}
+
+void check_jump(const a_flow_point& jump, const a_flow_point& target, a_source_position position) {
+  if (report_branch_into_statement_expr(jump, target, position)) return;
+  std::vector<const a_passage*> bypassed;
+  for (const a_passage* passage = target.initializations;
+       is_entered_from(jump, passage) && bypassed.size() < most_listed_for_goto; passage = passage->enclosing)
+    bypassed.push_back(passage);
+  report_bypassed(bypassed, position);
+}
+
+a_label_jumps& jumps_to(const a_label* label) {
+  a_label_jumps*& jumps = label->source_corresp.symbol->jumps;
+  if (!jumps) jumps = alloc_record<a_label_jumps>();
+  return *jumps;
+}
+
+}  // namespace
+
+a_flow_block::a_flow_block(bool is_statement_expression) : start_(curr_point) {
+  if (is_statement_expression)
+    curr_point.statement_expression = begin_passage(curr_point.statement_expression, nullptr);
+}
+
+a_flow_block::~a_flow_block() {
+  end_passages(curr_point.initializations, start_.initializations);
+  end_passages(curr_point.statement_expression, start_.statement_expression);
+}
+
+void update_init_statement_control_flow(a_statement* statement) {
+  const a_variable* variable = statement->dynamic_init->variable;
+  if (variable && variable->source_corresp.symbol && !has_static_storage(variable))
+    curr_point.initializations = begin_passage(curr_point.initializations, variable);
+}
+
+void check_goto(a_label* label, a_source_position position) {
+  a_label_jumps& jumps = jumps_to(label);
+  if (jumps.is_defined) return check_jump(curr_point, jumps.point, position);
+  auto* jump = alloc_record<a_forward_goto>(nullptr, curr_point, position);
+  (jumps.last_goto ? jumps.last_goto->next : jumps.first_goto) = jump;
+  jumps.last_goto = jump;
+}
+
+void check_gotos_to_label(a_label* label) {
+  a_label_jumps& jumps = jumps_to(label);
+  jumps.is_defined = true;
+  jumps.point = curr_point;
+  for (const a_forward_goto* jump : each(jumps.first_goto))
+    check_jump(jump->point, curr_point, jump->position);
+}
+
+a_switch_jumps::a_switch_jumps(a_source_position position) : start_(curr_point), position_(position) {}
+
+void a_switch_jumps::add_case_label() {
+  if (report_branch_into_statement_expr(start_, curr_point, position_)) return;
+  for (a_passage* passage = curr_point.initializations;
+       is_entered_from(start_, passage) && !passage->reported_for_switch; passage = passage->enclosing) {
+    passage->reported_for_switch = true;
+    bypassed_.push_back(passage);
+  }
+}
+
+void a_switch_jumps::report() { report_bypassed(bypassed_, position_); }
+
+}  // namespace fe

@@ -1,0 +1,50 @@
+// The scanners of the kinds of statement. Each starts at the statement's first token.
+#pragma once
+
+#include "frontend/driver/settings.h"
+#include "frontend/stmt/stmt_stack.h"
+
+namespace fe {
+
+// A GPU runs irreducible control flow only at a price.
+inline bool restricts_control_flow() {
+  return kiv_opencl_language_version != opencl_none && !is_x86_target();
+}
+
+// statements.cpp
+
+// A statement with the labels before it.
+void statement();
+// The statement that an `if`, a `switch` or a loop controls; it is always a block.
+void dependent_statement(bool is_loop_body = false);
+// C99 makes a block of each selection and iteration statement.
+void scan_in_implicit_block(void (*scan)(), bool is_loop_body = false);
+void declaration_statement(bool extension_seen = false);
+void expression_statement();
+// Warns if it can't be reached, and binds the waiting pragmas to it.
+a_statement* start_statement(a_statement_kind kind);
+// "(" expression ")"
+an_expr_node* scan_condition(an_expr_node* (*scan_expression)());
+
+// selection.cpp
+void if_statement();
+void switch_statement();
+void case_label();
+void default_label();
+bool is_constant_true(const an_expr_node* condition);
+
+// iteration.cpp
+void while_statement();
+void do_statement();
+void for_statement();
+
+// jumps.cpp
+void user_label();
+void break_statement();
+void continue_statement();
+void goto_statement();
+void return_statement();
+// The return at the end of a body that control can fall out of.
+void add_implicit_return();
+
+}  // namespace fe

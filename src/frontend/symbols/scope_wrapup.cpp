@@ -1,0 +1,127 @@
+// What can only be judged when a scope ends: whether its entities were used, and whether those that were
+// used are defined.
+#include "frontend/symbols/scope_wrapup.h"
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/il/expr_queries.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/positions.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool is_from_include_file(const a_symbol* symbol) { return seq_is_in_include_file(symbol->position.seq); }
+
+// A header's author can't know what each of its users needs.
+void report_unused_entity(const a_symbol* symbol, an_error_code code,
+                          an_error_severity severity = es_warning) {
+  if (symbol->scope_number == file_scope_number && is_from_include_file(symbol)) severity = es_remark;
+  pos_diagnostic(severity, code, symbol->position, symbol);
+}
+
+bool type_is_marked_unused(const a_type* type) {
+  while (!type->variables_are_implicitly_referenced && type->kind == tk_typeref) type = type->typeref_type;
+  return type->variables_are_implicitly_referenced;
+}
+
+bool may_stay_unused(const a_variable* variable) {
+  return variable->has_gnu_unused_attribute || variable->has_gnu_used_attribute || variable->is_weakref ||
+         variable->asm_name || type_is_marked_unused(variable->type) || is_error_type(variable->type);
+}
+
+void check_parameter(const a_symbol* symbol, const a_routine* routine) {
+  if (symbol->referenced) {
+    if (symbol->variable->param_value_has_been_changed && !symbol->value_used)
+      report_unused_entity(symbol, ec_set_but_not_used);
+  } else if (!routine_type_info(routine->type)->lint_argsused_flag && routine != il_header.main_routine) {
+    report_unused_entity(symbol, ec_unreferenced_function_param, es_remark);
+  }
+}
+
+void check_variable(const a_symbol* symbol, const a_scope_stack_entry& scope) {
+  const a_variable* variable = symbol->variable;
+  if (!variable || may_stay_unused(variable)) return;
+  if (variable->storage_class == sc_extern || variable->storage_class == sc_unspecified) return;
+  if (variable->is_parameter) return check_parameter(symbol, scope.routine);
+  if (symbol->referenced && (symbol->value_used || !symbol->value_set)) return;
+
+  const bool has_effect =
+      variable->init_kind == initk_dynamic && dynamic_init_has_side_effects(variable->initializer.dynamic);
+  report_unused_entity(symbol, symbol->referenced ? ec_set_but_not_used : ec_declared_but_not_referenced,
+                       has_effect ? es_remark : es_warning);
+}
+
+void check_routine(a_symbol* symbol) {
+  a_routine* routine = symbol->routine;
+  if (!routine) return;
+  if (routine->storage_class == sc_unspecified && !routine->is_inline)
+    routine->source_corresp.referenced = true;
+  if (routine->storage_class != sc_static || routine->is_weakref) return;
+  if (symbol->scope_number != file_scope_number) return;
+
+  if (symbol->referenced || routine->source_corresp.referenced) {
+    if (!routine_defined(routine)) pos_error(ec_never_defined, symbol->position, symbol);
+  } else if (!routine->has_gnu_unused_attribute && !routine->has_gnu_used_attribute &&
+             !(routine->is_inline && is_from_include_file(symbol))) {
+    report_unused_entity(symbol, ec_declared_but_not_referenced);
+  }
+}
+
+void check_label(const a_symbol* symbol) {
+  if (!symbol->label->exec_stmt)
+    pos_error(ec_never_defined, symbol->position, symbol);
+  else if (!symbol->referenced && !symbol->label->has_gnu_unused_attribute)
+    report_unused_entity(symbol, ec_declared_but_not_referenced);
+}
+
+void complete_tentative_definition(const a_symbol* external) {
+  const an_extern_symbol_descr& descr = *external->extern_descr;
+  a_variable* variable = descr.variable;
+  if (!variable || variable->storage_class == sc_extern) return;
+  if (variable->storage_class == sc_unspecified) variable->source_corresp.referenced = true;
+  if (!is_incomplete_type(variable->type) || is_void_type(variable->type)) return;
+
+  if (!is_array_type(variable->type) || is_incomplete_type(array_element_type(variable->type))) {
+    pos_error(ec_var_retained_incomp_type, external->position, external->name());
+  } else if (is_incomplete_type(descr.type)) {
+    variable->type = make_array_type(array_element_type(variable->type), 1);
+    pos_remark(ec_array_size_one_assumed, external->position, variable->source_corresp.symbol);
+  } else {
+    variable->type = descr.type;
+  }
+}
+
+void check_symbol_at_scope_end(a_symbol* symbol, const a_scope_stack_entry& scope) {
+  switch (symbol->kind) {
+    case sk_variable:
+      return check_variable(symbol, scope);
+    case sk_routine:
+      return check_routine(symbol);
+    case sk_overloaded_function:
+      for (a_symbol* member = symbol->overloads; member; member = member->next_in_name_chain)
+        check_routine(member);
+      return;
+    case sk_label:
+      return check_label(symbol);
+    case sk_extern_variable:
+      return complete_tentative_definition(symbol);
+    default:
+      return;
+  }
+}
+
+}  // namespace
+
+void check_symbols_at_scope_end(const a_scope_stack_entry& scope) {
+  if (scope.kind == sck_func_prototype) return;
+  for (a_symbol* symbol = scope.symbols; symbol; symbol = symbol->next_in_scope)
+    check_symbol_at_scope_end(symbol, scope);
+}
+
+// An alias is resolved only to what is defined.
+bool routine_defined(const a_routine* routine) {
+  return routine->defined || routine->assoc_scope || routine->aliased_routine;
+}
+
+}  // namespace fe

@@ -1,0 +1,203 @@
+// Enters symbols into their scopes and name chains, and takes them out again.
+//
+// A name chain is ordered by scope, the innermost first. Scope numbers grow with the depth, so the chain is
+// ordered by them too, and a symbol finds its place without a look at the scope stack.
+#include "frontend/symbols/symbol_table.h"
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/host/memory.h"
+#include "frontend/opencl/environment.h"
+#include "frontend/symbols/members.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+a_symbol*& name_chain_of(const a_symbol* symbol) {
+  return symbol->header->current_symbols[name_space_for_symbol_kind(symbol->kind)];
+}
+
+// The pointer that leads to the symbol in its name chain, or the null at the chain's end.
+a_symbol*& link_to(const a_symbol* symbol) {
+  a_symbol** link = &name_chain_of(symbol);
+  while (*link && *link != symbol) link = &(*link)->next_in_name_chain;
+  return *link;
+}
+
+// The two pointers that lead to a symbol in its scope's list.
+a_symbol*& forward_link(a_scope_stack_entry& scope, const a_symbol* symbol) {
+  return symbol->prev_in_scope ? symbol->prev_in_scope->next_in_scope : scope.symbols;
+}
+a_symbol*& backward_link(a_scope_stack_entry& scope, const a_symbol* symbol) {
+  return symbol->next_in_scope ? symbol->next_in_scope->prev_in_scope : scope.last_symbol;
+}
+
+void link_symbol_into_scope(a_symbol* symbol, a_scope_stack_entry& scope) {
+  symbol->prev_in_scope = scope.last_symbol;
+  symbol->next_in_scope = nullptr;
+  forward_link(scope, symbol) = backward_link(scope, symbol) = symbol;
+}
+
+// Of two symbols with one name, in one scope and name space.
+void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
+  if (symbol->kind == sk_field && (older->anonymous_parent || quiet)) {
+    if (!symbol->invisible) pos_warning(ec_hidden_anonymous_union_field, symbol->position, older);
+    symbol->invisible = true;
+  } else if (quiet) {
+    return;
+  } else if (symbol->kind == sk_type && older->kind == sk_type) {
+    pos_error(ec_bad_type_name_redeclaration, symbol->position, older);
+  } else {
+    pos_error(ec_id_already_declared, symbol->position, symbol->name());
+  }
+}
+
+bool is_local_variable(const a_symbol* symbol) {
+  return symbol->kind == sk_variable && symbol->variable &&
+         symbol->variable->source_corresp.is_local_to_function;
+}
+
+void link_symbol_into_name_chain(a_symbol* symbol, bool quiet) {
+  a_symbol** link = &name_chain_of(symbol);
+  while (*link && (*link)->scope_number > symbol->scope_number) link = &(*link)->next_in_name_chain;
+
+  const a_symbol* older = *link;
+  while (older && older->kind == sk_undefined) older = older->next_in_name_chain;
+  if (older && older->scope_number == symbol->scope_number) {
+    check_redeclaration(symbol, older, quiet);
+    if (symbol->invisible) link = &(*link)->next_in_name_chain;
+  } else if (older && symbol->kind == sk_variable && is_local_variable(older)) {
+    pos_remark(ec_local_variable_hidden, symbol->position, older);
+  }
+  symbol->next_in_name_chain = *link;
+  *link = symbol;
+}
+
+void push_on_name_chain(a_symbol* symbol) {
+  symbol->next_in_name_chain = std::exchange(name_chain_of(symbol), symbol);
+}
+
+void add_to_overload_set(a_symbol* member, a_symbol* set) {
+  member->next_in_name_chain = std::exchange(set->overloads, member);
+  member->scope_number = set->scope_number;
+  member->in_overload_set = true;
+}
+
+// The set takes the routine's place in the name chain and in the scope.
+a_symbol* make_overload_set(a_symbol* routine) {
+  a_symbol* set = alloc_symbol(sk_overloaded_function, routine->header, routine->position);
+  set->scope_number = routine->scope_number;
+  set->decl_seq_number = routine->decl_seq_number;
+  set->next_in_name_chain = routine->next_in_name_chain;
+  link_to(routine) = set;
+
+  a_scope_stack_entry& scope = scope_stack[scope_depth_of_symbol(routine)];
+  set->prev_in_scope = std::exchange(routine->prev_in_scope, nullptr);
+  set->next_in_scope = std::exchange(routine->next_in_scope, nullptr);
+  forward_link(scope, set) = backward_link(scope, set) = set;
+
+  add_to_overload_set(routine, set);
+  return set;
+}
+
+}  // namespace
+
+void add_symbol_to_symbol_table(a_symbol* symbol, int scope_depth, bool quiet) {
+  if (scope_depth == no_scope_depth) {
+    symbol->scope_number = no_scope_number;
+    if (!symbol->outside_name_chains) push_on_name_chain(symbol);
+    return;
+  }
+  a_scope_stack_entry& scope = scope_stack[scope_depth];
+  symbol->scope_number = scope.number;
+  if (symbol->kind == sk_field) symbol->member_of = scope.type;
+  if (symbol->outside_name_chains) return;
+
+  if (scope_depth == file_scope_depth && name_space_for_symbol_kind(symbol->kind) == ns_ordinary)
+    declare_pending_builtins(symbol->header);
+  link_symbol_into_scope(symbol, scope);
+  if (is_unnamed_symbol(symbol)) return;
+  link_symbol_into_name_chain(symbol, quiet);
+  if (symbol->kind == sk_field && !symbol->invisible) add_to_member_table(symbol);
+}
+
+a_symbol* enter_symbol(a_symbol_kind kind, a_locator& locator, int scope_depth, bool quiet) {
+  a_symbol* symbol = make_symbol(kind, locator);
+  add_symbol_to_symbol_table(symbol, scope_depth, quiet);
+  return symbol;
+}
+
+a_symbol* full_enter_symbol(std::string_view name, a_symbol_kind kind, int scope_depth) {
+  a_locator locator = make_locator(name);
+  return enter_symbol(kind, locator, scope_depth);
+}
+
+a_symbol* enter_copy_of_symbol(const a_symbol* symbol, int scope_depth, bool quiet) {
+  auto* copy = alloc_record<a_symbol>(*symbol);
+  copy->next_in_name_chain = copy->next_in_scope = copy->prev_in_scope = nullptr;
+  add_symbol_to_symbol_table(copy, scope_depth, quiet);
+  return copy;
+}
+
+a_symbol* enter_typedef_symbol(a_type* type, a_locator& locator, int scope_depth, bool quiet) {
+  if (scope_stack[scope_depth].kind == sck_func_prototype && !locator.error_name && !is_error_type(type))
+    pos_warning(ec_decl_in_prototype_scope, locator.position);
+  a_symbol* symbol = make_symbol(sk_type, locator);
+  symbol->type = type;
+  add_symbol_to_symbol_table(symbol, scope_depth, quiet);
+  return symbol;
+}
+
+a_symbol* enter_keyword(int token, std::string_view text) {
+  a_symbol* symbol = full_enter_symbol(text, sk_keyword, no_scope_depth);
+  symbol->keyword = {static_cast<uint16_t>(token), false, 0};
+  return symbol;
+}
+
+a_symbol* enter_extern_symbol(a_symbol_kind kind, const a_locator& locator) {
+  a_locator name = locator;
+  a_symbol* symbol = make_symbol(kind, name);
+  symbol->scope_number = file_scope_number;
+  if (!symbol->outside_name_chains) {
+    push_on_name_chain(symbol);
+    link_symbol_into_scope(symbol, scope_stack[file_scope_depth]);
+  }
+  return symbol;
+}
+
+void enter_undefined_symbol(a_symbol* symbol) {
+  add_symbol_to_symbol_table(symbol, decl_scope_level, /*quiet=*/true);
+}
+
+void reactivate_prototype_scope_symbols(a_symbol* first) {
+  while (a_symbol* symbol = first) {
+    first = symbol->next_in_scope;
+    symbol->reactivated_prototype_symbol = true;
+    add_symbol_to_symbol_table(symbol, depth_scope_stack, /*quiet=*/true);
+  }
+}
+
+a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier) {
+  a_symbol* set = earlier->kind == sk_overloaded_function ? earlier : make_overload_set(earlier);
+  a_symbol* member = make_symbol(sk_routine, locator);
+  add_to_overload_set(member, set);
+  return member;
+}
+
+void unlink_symbol_from_symbol_table(a_symbol* symbol) {
+  if (a_symbol*& link = link_to(symbol)) link = std::exchange(symbol->next_in_name_chain, nullptr);
+}
+
+void remove_symbol(a_symbol* symbol) {
+  if (symbol->outside_name_chains) return;
+  unlink_symbol_from_symbol_table(symbol);
+  if (symbol->scope_number == no_scope_number) return;
+
+  a_scope_stack_entry& scope = scope_stack[scope_depth_of_symbol(symbol)];
+  forward_link(scope, symbol) = symbol->next_in_scope;
+  backward_link(scope, symbol) = symbol->prev_in_scope;
+  symbol->next_in_scope = symbol->prev_in_scope = nullptr;
+}
+
+}  // namespace fe
