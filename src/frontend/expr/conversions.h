@@ -17,12 +17,11 @@ enum a_transformation_option : unsigned {
 
 // Arrays and functions become pointers, and lvalues their values.
 void do_operand_transformations(an_operand& operand, unsigned options = keep_nothing);
-void conv_lvalue_to_rvalue(an_operand& operand);
 void take_address_of_lvalue(an_operand& operand, a_source_position operator_position);
-// Folds a pointer whose value is an address constant.
-void force_operand_to_constant_if_possible(an_operand& operand);
+// The value of a compound literal in a constant context, or null for any other operand.
+const a_constant* compound_literal_constant(const an_operand& operand);
 
-// Converts an rvalue; a scalar reaches a vector through the element type.
+// Converts an rvalue; a scalar reaches a vector through the element type, and true fills it with -1.
 void cast_operand(a_type* type, an_operand& operand, bool is_implicit = true);
 
 a_type* operand_type_after_integral_promotion(const an_operand& operand);

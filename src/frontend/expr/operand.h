@@ -8,6 +8,7 @@
 
 #include "frontend/diag/diagnostics.h"
 #include "frontend/il/il_def.h"
+#include "frontend/types/conversions.h"
 
 namespace fe {
 
@@ -19,7 +20,6 @@ enum an_operand_kind : unsigned char {
   ok_expression,
   ok_constant,
   ok_indefinite_function,  // an overload set, which only a call can resolve
-  ok_undefined_symbol,     // an undeclared name, which only a call can declare
 };
 
 enum an_operand_state : unsigned char { os_none, os_lvalue, os_rvalue, os_function };
@@ -32,7 +32,7 @@ struct an_operand {
   a_source_position position{};
   a_source_position end_position{};
   a_ref_entry* ref_entry = nullptr;  // the pending reference to the object that the operand designates
-  a_symbol* symbol = nullptr;        // ok_indefinite_function, ok_undefined_symbol
+  a_symbol* symbol = nullptr;        // ok_indefinite_function
   an_expr_node* expr = nullptr;      // ok_expression
   a_constant constant{};             // ok_constant
 
@@ -48,12 +48,12 @@ using an_arg_operand_list = std::vector<an_operand>;
 an_operand make_error_operand();
 an_operand make_expression_operand(an_expr_node* node);  // an lvalue if the node is one
 an_operand make_constant_operand(const a_constant& constant);
-an_operand make_integer_constant_operand(long long value, an_integer_kind kind);
+an_operand make_integer_constant_operand(an_integer_value value, a_type* type);
+an_operand make_string_constant_operand(const a_constant& string);
 an_operand make_lvalue_variable_operand(a_variable* variable);
-an_operand make_function_designator_operand(a_routine* routine);
+// For a routine or an overload set whose name stands at the position.
+an_operand make_function_operand(a_symbol* symbol, a_source_position position);
 
-// An lvalue of a new static variable that has the constant as its value.
-an_operand make_lvalue_operand_from_compound_constant(const a_constant& constant);
 // An lvalue of a new temporary.
 an_operand make_temporary_operand(a_type* type, a_dynamic_init* init);
 
@@ -61,15 +61,25 @@ an_expr_node* make_node_from_operand(const an_operand& operand);
 // The operand's value; anything but a constant is reported, and gives the error constant.
 a_constant extract_constant_from_operand(an_operand& operand);
 
+// What the tests of conversions need to know.
+a_conversion_source conversion_source(const an_operand& operand);
+
 // Gives the operand another value; its place in the source and its pending reference stay.
 void replace_operand(an_operand& operand, const an_operand& value);
+// Also those of its node. Later messages point at `start`.
 void set_operand_positions(an_operand& operand, a_source_position start, a_source_position end);
 
 void conv_to_error_operand(an_operand& operand);
-void error_in_operand(an_error_code message, an_operand& operand);
 
-// A second operand with the same value. The operand may be rewritten to save its value, so that it is
-// computed once: the operand must be evaluated before the copy.
+// Reports at the operand, unless it is in error already, and makes it an error.
+template <class... Inserts>
+void error_in_operand(an_error_code message, an_operand& operand, const Inserts&... inserts) {
+  if (!operand.is_error()) pos_error(message, operand.position, inserts...);
+  conv_to_error_operand(operand);
+}
+
+// A second operand with the same value as an rvalue. The operand may be rewritten to save its value, so that
+// it is computed once: the operand must be evaluated before the copy.
 an_operand make_reusable_operand_copy(an_operand& operand);
 
 }  // namespace fe

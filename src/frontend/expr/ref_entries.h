@@ -13,7 +13,6 @@ struct an_operand;
 
 struct a_ref_entry {
   unsigned kind;  // the symbol table's reference kinds
-  bool recorded;
   a_symbol* symbol;
   a_source_position position;
   a_ref_entry* next;

@@ -1,0 +1,67 @@
+// What the rest of the front end asks of the declaration scanner.
+#pragma once
+
+#include "frontend/il/il_def.h"
+
+namespace fe {
+
+struct a_locator;
+struct a_symbol;
+
+// Scans the declarations of the source, from its first token to its end.
+void translation_unit();
+
+// Scans a declaration in a block, with its ";".
+void local_declaration(bool extension_seen = false);
+
+// How far is_decl_start takes an undeclared identifier for a mistyped type name.
+enum class an_undeclared_name_guess {
+  never,
+  before_identifier,         // `flaot x`
+  before_identifier_or_star  // also `flaot *x`
+};
+
+bool is_decl_start(an_undeclared_name_guess guess = an_undeclared_name_guess::never);
+bool is_type_start();
+bool curr_id_is_named_address_space();
+
+// The typedef that the current token names, or null.
+a_symbol* curr_type_symbol();
+
+// The adjusted type of an sk_parameter, or null while it has none.
+a_type* type_of_parameter_symbol(const a_symbol* parameter);
+
+// The type that the current keyword names by itself, or null.
+a_type* type_keyword();
+
+// Scans specifiers and an abstract declarator: the operand of a cast, of sizeof or of typeof.
+a_type* type_name();
+
+// Scans the name of a label and returns the label, which is made at its first mention.
+a_label* scan_label(bool is_definition, bool is_local_declaration);
+
+// Scans from `asm` to the ";", both included.
+an_asm_entry* asm_declaration(bool in_function);
+
+// Turns the undefined symbol of a called name into `extern int name()`.
+void decl_default_function(a_symbol* symbol);
+
+// Declare a name that the source doesn't, in the current scope. They return its symbol.
+a_symbol* decl_predeclared_typedef(a_locator& locator, a_type* type);
+a_symbol* decl_implicit_extern(a_locator& locator, a_type* type);  // a routine or a variable, by `type`
+
+// A routine in the file-scope region, on the list of the scope at `scope_depth` unless that is -1.
+a_routine* make_routine(a_type* type, a_storage_class storage_class, int scope_depth);
+
+// False, after a message, when a function of this type can't be called or defined for what it returns.
+bool check_function_return_type(a_type* routine_type, const a_source_position& position, bool in_call,
+                                a_routine* routine);
+
+// Scans the "{...}" of `(type){...}`; an array of unknown bound is completed. Null after an error.
+a_dynamic_init* scan_compound_literal_initializer(a_type*& type, bool is_static);
+
+// Scans the "(...)" of `(vector_type)(...)`. The result is dik_constant, dik_nonconstant_aggregate or
+// dik_expression; null after an error.
+a_dynamic_init* scan_vector_literal_initializer(a_type* vector_type, bool constant_context);
+
+}  // namespace fe

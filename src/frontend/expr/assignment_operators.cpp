@@ -1,0 +1,93 @@
+// Assignment, compound assignment and the comma.
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/expr/vector_operations.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/overload/initialization.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool check_target(const a_binary_operation& operation) {
+  return check_not_in_constant_expression(operation.position) &&
+         check_modifiable_lvalue_operand(operation.left, operation.op != eok_assign);
+}
+
+// The right operand gets the type in which the operation is carried out; the left stays what it is.
+void convert_right_operand(const a_binary_operation& operation, bool (*check)(an_operand&)) {
+  if (check(operation.left) && check(operation.right))
+    cast_operand(determine_arithmetic_conversions(operation.left, operation.right), operation.right);
+}
+
+void convert_shift_count(const a_binary_operation& operation) {
+  if (!check_integral_or_enum_operand(operation.left) || !check_integral_or_enum_operand(operation.right))
+    return;
+  promote_operand(operation.right);
+  warn_about_shift_count(operation, operand_type_after_integral_promotion(operation.left));
+}
+
+void prepare_scalar_operands(const a_binary_operation& operation) {
+  switch (operation.op) {
+    case eok_add_assign:
+    case eok_subtract_assign:
+      if (!check_scalar_operand(operation.left)) break;
+      [[fallthrough]];
+    case eok_multiply_assign:
+    case eok_divide_assign:
+      convert_right_operand(operation, check_arithmetic_or_enum_operand);
+      break;
+    case eok_shiftl_assign:
+    case eok_shiftr_assign:
+      convert_shift_count(operation);
+      break;
+    default:
+      convert_right_operand(operation, check_integral_or_enum_operand);
+  }
+  warn_about_zero_divisor(operation);
+}
+
+an_operand do_pointer_assignment_operator(const a_binary_operation& operation) {
+  const auto& [op, position, left, right] = operation;
+  if (!check_object_pointer_operand(left, ec_expr_not_scalar, position) ||
+      !check_integral_or_enum_operand(right))
+    return operation.fail();
+  const an_expr_operator_kind pointer_op = op == eok_add_assign ? eok_padd_assign : eok_psubtract_assign;
+  return build_binary_result_operand({pointer_op, position, left, right}, rvalue_type(left.type));
+}
+
+}  // namespace
+
+an_operand do_simple_assignment_operator(const a_binary_operation& operation) {
+  if (!check_target(operation)) return operation.fail();
+  a_type* type = rvalue_type(operation.left.type);
+  prep_initializer_operand(operation.right, type, ec_incompatible_assignment_operands);
+  return build_binary_result_operand(operation, type);
+}
+
+an_operand do_compound_assignment_operator(const a_binary_operation& operation) {
+  if (!check_target(operation)) return operation.fail();
+  const bool adds = operation.op == eok_add_assign || operation.op == eok_subtract_assign;
+  if (operation.has_vector())
+    determine_vector_operation_type(operation);
+  else if (adds && is_pointer_type(operation.left.type))
+    return do_pointer_assignment_operator(operation);
+  else
+    prepare_scalar_operands(operation);
+  return build_binary_result_operand(operation, rvalue_type(operation.left.type));
+}
+
+an_operand do_comma_operator(const a_binary_operation& operation) {
+  if (!check_not_in_constant_expression(operation.position)) return operation.fail();
+  if (expr_stack->kind >= ek_normal) warn_expression_has_no_effect(operation.left);
+  warn_if_result_should_be_used(operation.left);
+  an_operand result = build_binary_result_operand(operation, operation.right.type);
+  // A comma on the left has marked its own left operand, however long the chain.
+  if (result.is_expression()) set_expr_result_not_used(result.expr->operands);
+  return result;
+}
+
+}  // namespace fe

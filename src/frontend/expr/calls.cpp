@@ -1,0 +1,123 @@
+// Function calls: finds the callee, has the arguments converted for it, and builds the node.
+#include "frontend/expr/calls.h"
+
+#include "frontend/decl/declarations.h"
+#include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operators.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/expr_queries.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/opencl/builtin_kinds.h"
+#include "frontend/opencl/kernel_meta.h"
+#include "frontend/overload/arguments.h"
+#include "frontend/overload/resolution.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+an_arg_operand_list scan_argument_expression_list() {
+  an_arg_operand_list arguments;
+  if (curr_token == tok_rparen) return arguments;
+  a_stop_token stop(tok_comma);
+  a_scoped_value in_arguments(expr_stack->in_call_arguments, true);
+  do {
+    arguments.push_back(scan_rvalue(prec_assignment));
+  } while (loop_token(tok_comma));
+  return arguments;
+}
+
+// Makes the callee a pointer to a function. Calling a function doesn't count as taking its address.
+void resolve_callee(an_operand& function, const an_arg_operand_list& arguments) {
+  if (function.kind == ok_indefinite_function) {
+    a_symbol* chosen = select_overloaded_function(function.symbol, arguments, function.position);
+    if (!chosen) return conv_to_error_operand(function);
+    replace_operand(function, make_function_operand(chosen, function.position));
+  }
+  if (function.state == os_function && function.expr->kind == enk_routine)
+    return replace_operand(function, make_expression_operand(function_rvalue_expr(function.expr->routine)));
+  do_operand_transformations(function);
+  if (!is_pointer_type(function.type) || !is_function_type(type_pointed_to(function.type)))
+    error_in_operand(ec_expr_not_ptr_to_function, function);
+}
+
+bool check_callee(a_routine* routine, a_type* function_type, a_source_position position) {
+  if (!check_function_return_type(function_type, position, true, routine)) return false;
+  if (routine && expr_stack->potentially_evaluated) routine->called = true;
+  if (kiv_opencl_language_version == opencl_none) return true;
+  if (routine && routine->is_ocl_kernel && oclMetaInstance->hasKernelAutoArray(routine))
+    pos_warning(ec_opencl_sema_localstorage, position);
+  if (routine || kiv_opencl_enable_relaxlang) return true;
+  pos_error(ec_opencl_sema_funcptr, position);
+  return false;
+}
+
+// as_type has no prototype: it takes any one scalar or vector of its result's size, unpromoted.
+bool check_reinterpretation(const a_type* result_type, an_arg_operand_list& arguments,
+                            a_source_position end) {
+  if (arguments.size() != 1) {
+    pos_error(ec_opencl_builtin_bad_num_arg, arguments.empty() ? end : arguments[1].position);
+    return false;
+  }
+  an_operand& value = arguments[0];
+  if (is_pointer_type(value.type)) cast_operand(integer_type(targ_size_t_int_kind), value, false);
+  const a_type* lane = skip_vector_type(value.type);
+  if (!(is_integral_type(lane) || is_real_floating_type(lane)) ||
+      size_of_type(value.type) != size_of_type(result_type))
+    error_in_operand(ec_opencl_builtin_as_bad_type, value);
+  return !value.is_error();
+}
+
+an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
+  if (expr_stack->needs_constant()) error_in_operand(ec_bad_constant_function_call, function);
+  resolve_callee(function, arguments);
+  if (function.is_error()) return function;
+  an_expr_node* callee = make_node_from_operand(function);
+  a_routine* routine = routine_from_function_expr(callee);
+  a_type* type = f_skip_typerefs(type_pointed_to(function.type));
+  const bool is_reinterpretation = routine && routine->builtin_function_kind == bfk_as;
+  const bool arguments_fit = is_reinterpretation ? check_reinterpretation(type->return_type, arguments, end)
+                                                 : process_call_argument_list(arguments, type, routine, end);
+  if (!arguments_fit || !check_callee(routine, type, function.position)) return make_error_operand();
+
+  an_expr_node* last = callee;
+  for (const an_operand& argument : arguments) last = last->next = make_node_from_operand(argument);
+  an_expr_node* call = make_operator_node(eok_call, return_type_of(type), callee);
+  call->operator_position = function.position;
+  return make_expression_operand(call);
+}
+
+}  // namespace
+
+// ( assignment-expression , ... )
+an_operand scan_function_call(an_operand& function) {
+  get_token();
+  a_stop_token stop(tok_rparen);
+  an_arg_operand_list arguments = scan_argument_expression_list();
+  // Without its end the list is in doubt, and messages about it would only follow from that.
+  an_operand result =
+      curr_token == tok_rparen ? make_call(function, arguments, pos_curr_token) : make_error_operand();
+  set_operand_positions(result, function.position, close_parenthesis());
+  return result;
+}
+
+an_operand call_builtin_function(std::string_view name, an_arg_operand_list arguments,
+                                 a_source_position position) {
+  a_locator locator = make_locator(name, position);
+  a_symbol* symbol = file_scope_id_lookup(locator);
+  if (!symbol || !symbol->is_function()) {
+    pos_error(ec_opencl_builtin_bad_arg, position);
+    return make_error_operand();
+  }
+  an_operand function = make_function_operand(symbol, position);
+  return make_call(function, arguments, position);
+}
+
+}  // namespace fe

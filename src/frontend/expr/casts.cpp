@@ -1,0 +1,212 @@
+// All that a "(" can open at the start of an operand: a parenthesized expression, a statement expression,
+// a cast, a compound literal and a vector literal.
+#include "frontend/decl/declarations.h"
+#include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/overload/initialization.h"
+#include "frontend/stmt/statements.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// Statement expressions.
+
+a_type* type_of_last_statement(const a_statement* block) {
+  const a_statement* last = block->statements;
+  while (last && last->next) last = last->next;
+  return last && last->kind == stmk_expr && !last->expr->result_is_not_used ? last->expr->type : void_type();
+}
+
+an_operand scan_statement_expression(a_source_position lparen) {
+  const a_scope_kind scope = innermost_scope().kind;
+  const bool in_block = scope == sck_block || scope == sck_function;
+  if (!in_block || expr_stack->kind < ek_normal) {
+    pos_error(in_block ? ec_expr_not_constant : ec_statement_expression_in_function_only, lparen);
+    flush_until_matching_token();
+    loop_token(tok_rbrace);
+    return make_error_operand();
+  }
+  if (report_gnu_extensions) pos_warning(ec_statement_expression_is_gnu_extension, lparen);
+  an_expr_node* node = alloc_expr_node(enk_statement);
+  node->statement = statement_expression_body();
+  node->type = type_of_last_statement(node->statement);
+  innermost_function_scope->routine->contains_statement_expression = true;
+  return make_expression_operand(node);
+}
+
+// Literals.
+
+bool starts_type_name(const a_cached_token& token) {
+  switch (token.kind) {
+    case tok_identifier:
+      return type_name_lookup(token.header) != nullptr;
+    case tok_char:
+    case tok_short:
+    case tok_int:
+    case tok_long:
+    case tok_signed:
+    case tok_unsigned:
+    case tok_half:
+    case tok_float:
+    case tok_double:
+    case tok_void:
+    case tok_c99_bool:
+    case tok_complex:
+    case tok_enum:
+    case tok_typeof:
+    case tok_const:
+    case tok_volatile:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// `(float4)(float)x` is a cast of a cast.
+bool vector_literal_follows(const a_type* type) {
+  return kiv_opencl_language_version != opencl_none && !kiv_enable_clang && is_vector_type(type) &&
+         curr_token == tok_lparen && !starts_type_name(peek_token());
+}
+
+an_operand scan_vector_literal(a_type* type) {
+  type = rvalue_type(type);
+  a_dynamic_init* init = scan_vector_literal_initializer(type, expr_stack->needs_constant());
+  if (!init) return make_error_operand();
+  if (init->kind == dik_constant) return make_constant_operand(*init->constant);
+  return init->kind == dik_expression ? make_expression_operand(init->expression)
+                                      : make_temporary_operand(type, init);
+}
+
+// In a constant expression a compound literal is a static object, so that its address is a constant too.
+an_operand make_lvalue_operand_from_compound_constant(a_type* type, a_constant* constant) {
+  a_variable* variable = make_variable(type, sc_static, scope_stack[file_scope_depth].il_scope);
+  variable->is_compound_literal = true;
+  variable->init_kind = initk_static;
+  variable->initializer.constant = constant;
+  return make_lvalue_variable_operand(variable);
+}
+
+a_type* check_compound_literal_type(a_type* type, a_source_position position) {
+  if (is_error_type(type)) return type;
+  const bool is_complete = is_object_type(is_array_type(type) ? array_element_type(type) : type);
+  if (address_space_of(type) != as_none)
+    pos_error(ec_type_with_named_address_space_not_allowed, position);
+  else if (!is_complete)
+    pos_error(ec_bad_compound_literal_type, position, type);
+  else
+    return type;
+  return error_type();
+}
+
+// Casts.
+
+a_type* check_cast_target_type(a_type* type, a_source_position position) {
+  if (is_error_type(type) || check_for_half_type(type, position)) return error_type();
+  if (is_array_type(type) || is_function_type(type)) {
+    pos_error(ec_cast_to_bad_type, position, type);
+    return error_type();
+  }
+  if (is_incomplete_type(type) && !is_void_type(type)) {
+    pos_error(ec_incomplete_type_not_allowed, position);
+    return error_type();
+  }
+  if (type->kind == tk_typeref && type->qualifiers != TQ_NONE)
+    pos_warning(ec_cast_to_qualified_type, position);
+  return rvalue_type(type);
+}
+
+// GNU C casts a struct to its own type, and a value to a union that has a member for it.
+bool cast_to_class(a_type* type, an_operand& operand, a_source_position position) {
+  if (f_identical_types(type, operand.type, TCF_IGNORE_QUALIFIERS)) return true;
+  if (!is_union_type(type)) return false;
+  a_field* member = transparent_union_conversion_possible(operand, type);
+  if (!member) {
+    member = transparent_union_conversion_possible(operand, type, true);
+    if (!member) return false;
+    pos_warning(ec_opencl_sema_cast_to_union, position);
+  }
+  prep_transparent_union_conversion_operand(type, member, operand);
+  return true;
+}
+
+void apply_explicit_type_conversion(a_type* type, an_operand& operand, a_source_position position) {
+  if (is_error_type(type) || operand.is_error()) return conv_to_error_operand(operand);
+  a_std_conv_descr conversion;
+  if (is_void_type(type)) {
+    warn_if_result_should_be_used(operand);
+    return cast_operand(type, operand, false);
+  }
+  if (is_class_struct_union_type(type)) {
+    if (cast_to_class(type, operand, position)) return;
+    pos_error(ec_cast_to_bad_type, position, type);
+  } else if (expl_conversion_possible(conversion_source(operand), type, ec_bad_cast, conversion)) {
+    if (conversion.message != ec_no_error) pos_warning(conversion.message, position, operand.type, type);
+    return cast_operand(type, operand, false);
+  } else {
+    pos_error(ec_bad_cast, position);
+  }
+  conv_to_error_operand(operand);
+}
+
+an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position type_position) {
+  type = check_cast_target_type(type, type_position);
+  an_operand operand = scan_rvalue(prec_postfix);
+  apply_explicit_type_conversion(type, operand, lparen);
+  operand.string_literal = false;
+  set_operand_positions(operand, lparen, operand.end_position);
+  return operand;
+}
+
+an_operand scan_after_type_name(a_source_position lparen) {
+  const a_source_position type_position = pos_curr_token;
+  a_type* type = nullptr;
+  {
+    a_stop_token stop(tok_rparen);
+    type = type_name();
+    close_parenthesis();
+  }
+  if (curr_token == tok_lbrace) return scan_compound_literal(type, lparen);
+  if (!vector_literal_follows(type)) return scan_cast(type, lparen, type_position);
+  an_operand literal = scan_vector_literal(type);
+  set_operand_positions(literal, lparen, pos_curr_token);
+  return literal;
+}
+
+}  // namespace
+
+an_operand scan_compound_literal(a_type* type, a_source_position lparen) {
+  type = check_compound_literal_type(type, lparen);
+  const bool is_static = expr_stack->needs_constant();
+  a_dynamic_init* init = scan_compound_literal_initializer(type, is_static);
+  an_operand literal = make_error_operand();
+  if (init && !is_error_type(type))
+    literal = is_static && init->kind == dik_constant
+                  ? make_lvalue_operand_from_compound_constant(type, init->constant)
+                  : make_temporary_operand(type, init);
+  set_operand_positions(literal, lparen, pos_curr_token);
+  return literal;
+}
+
+an_operand scan_cast_or_expr(a_source_position lparen) {
+  const bool in_source = expr_stack->kind != ek_pp;
+  if (in_source && is_type_start()) return scan_after_type_name(lparen);
+  a_stop_token stop(tok_rparen);
+  an_operand operand =
+      in_source && curr_token == tok_lbrace ? scan_statement_expression(lparen) : scan_expr_full(prec_comma);
+  set_operand_positions(operand, lparen, close_parenthesis());
+  return operand;
+}
+
+}  // namespace fe

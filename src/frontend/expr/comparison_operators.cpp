@@ -1,0 +1,88 @@
+// The relational, equality and logical operators. On scalars they give 0 or 1, on vectors 0 or -1 in each
+// lane.
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/expr/vector_operations.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool is_relational(an_expr_operator_kind op) { return op != eok_eq && op != eok_ne; }
+
+bool is_unsigned_value(const an_operand& operand) {
+  return operand.is_expression() && is_integral_type(operand.type) && !is_signed_integral_type(operand.type);
+}
+
+bool is_signed_value(const an_operand& operand) {
+  return operand.is_expression() && is_signed_integral_type(operand.type);
+}
+
+// An unsigned value was compared with this constant, which has been converted.
+void warn_about_pointless_comparison(const a_binary_operation& operation, bool constant_is_right) {
+  const an_operand& constant = constant_is_right ? operation.right : operation.left;
+  if (!expr_stack->evaluated || !constant.is_constant() || constant.constant.kind != ck_integer) return;
+  const a_wide_integer value = value_of_integer_constant(constant.constant);
+  const an_expr_operator_kind op = operation.op;
+  const bool asks_for_sign = constant_is_right ? op == eok_lt || op == eok_ge : op == eok_gt || op == eok_le;
+  if (value < 0) pos_warning(ec_unsigned_compare_with_negative, operation.position);
+  if (value == 0 && asks_for_sign) pos_warning(ec_unsigned_compare_with_zero, operation.position);
+}
+
+void convert_arithmetic_comparands(const a_binary_operation& operation) {
+  const auto& [op, position, left, right] = operation;
+  if (!check_arithmetic_or_enum_operand(right)) return;
+  for (an_operand* operand : {&left, &right})
+    if (is_relational(op) && is_complex_type(operand->type))
+      return error_in_operand(ec_complex_type_not_allowed, *operand);
+  const bool unsigned_left = is_unsigned_value(left);
+  const bool unsigned_right = is_unsigned_value(right);
+  const bool has_signed_value = is_signed_value(left) || is_signed_value(right);
+  const a_type* type = do_arithmetic_conversions(operation);
+  if (is_relational(op) && has_signed_value && is_integral_type(type) && !is_signed_integral_type(type))
+    pos_remark(ec_signed_unsigned_comparison, position);
+  if (unsigned_left != unsigned_right) warn_about_pointless_comparison(operation, unsigned_left);
+}
+
+an_operand do_vector_test(const a_binary_operation& operation) {
+  a_type* type = determine_common_vector_type(operation);
+  a_type* result_type = determine_vector_rel_result_type(type);
+  if (is_error_type(result_type)) return operation.fail(ec_incompatible_operands);
+  return do_binary_operation(operation, result_type);
+}
+
+}  // namespace
+
+an_operand do_comparison_operator(const a_binary_operation& operation) {
+  if (operation.has_error()) return operation.fail();
+  if (!is_vector_type(operation.left.type) && !check_scalar_operand(operation.left)) return operation.fail();
+  if (operation.has_vector()) return do_vector_test(operation);
+  if (operation.has_pointer())
+    change_binary_operand_types(check_compatibility_of_pointer_operands(operation), operation);
+  else
+    convert_arithmetic_comparands(operation);
+  return do_binary_operation(operation, boolean_result_type());
+}
+
+bool short_circuits(an_expr_operator_kind op, const an_operand& left) {
+  return (op == eok_land || op == eok_lor) && known_truth_value(left) == (op == eok_lor);
+}
+
+an_operand do_logical_operator(const a_binary_operation& operation) {
+  const auto& [op, position, left, right] = operation;
+  if (!check_boolean_controlling_expr(left) || !check_boolean_controlling_expr(right))
+    return operation.fail();
+  if (operation.has_vector()) return do_vector_test(operation);
+  // Outside a constant expression the skipped operand stays: it may hold a label.
+  if (short_circuits(op, left) && (right.is_constant() || expr_stack->needs_constant()))
+    return make_integer_constant_operand(op == eok_lor, boolean_result_type());
+  const std::optional<bool> right_truth = known_truth_value(right);
+  if (known_truth_value(left) && right_truth)
+    return make_integer_constant_operand(*right_truth, boolean_result_type());
+  return build_binary_result_operand(operation, boolean_result_type());
+}
+
+}  // namespace fe

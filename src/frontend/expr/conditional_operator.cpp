@@ -1,0 +1,96 @@
+// condition ? expression : conditional-expression, and GNU C's form without the middle operand.
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/expr/vector_operations.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+a_type* common_arithmetic_type(const a_binary_operation& values) {
+  a_type* type = determine_arithmetic_conversions(values.left, values.right);
+  // Two values of one enumeration stay in it.
+  const bool keeps_type = cast_identical_types(values.left.type, values.right.type) &&
+                          !is_bool_type(values.left.type) && is_integral_type(type) &&
+                          f_skip_typerefs(values.left.type)->int_kind == type->int_kind;
+  return keeps_type ? values.left.type : type;
+}
+
+// The type of the result under a scalar condition.
+a_type* determine_result_type(const a_binary_operation& values) {
+  a_type* left = values.left.type;
+  a_type* right = values.right.type;
+  if (is_void_type(left) || is_void_type(right)) return void_type();
+  if (values.has_vector()) return determine_common_vector_type(values);
+  if (values.has_pointer()) return check_compatibility_of_pointer_operands(values);
+  if (is_arithmetic_type(left) && is_arithmetic_type(right)) return common_arithmetic_type(values);
+  if (f_types_are_compatible(left, right, TCF_IGNORE_QUALIFIERS)) return left;
+  return values.fail(ec_incompatible_operands).type;
+}
+
+an_operand do_question_operation(an_operand& condition, const a_binary_operation& values, bool omits_value) {
+  const std::optional<bool> truth = known_truth_value(condition);
+  a_type* type = determine_result_type(values);
+  for (an_operand* value : {&values.left, &values.right}) {
+    const bool is_skipped = truth == (value == &values.right);
+    a_scoped_value evaluated(expr_stack->evaluated, expr_stack->evaluated && !is_skipped);
+    if (!is_class_struct_union_type(type)) cast_operand(type, *value);
+  }
+  if (values.has_error()) return values.fail();
+
+  // Outside a constant expression a skipped operand stays: it may hold a label.
+  const bool are_constants = values.left.is_constant() && values.right.is_constant();
+  if (truth && (are_constants || expr_stack->needs_constant())) return *truth ? values.left : values.right;
+  if (expr_stack->needs_constant()) {
+    error_in_operand(ec_constant_value_not_known, condition);
+    return values.fail();
+  }
+  an_expr_node* node =
+      make_operator_node(eok_question, type,
+                         chain({make_node_from_operand(condition), make_node_from_operand(values.left),
+                                make_node_from_operand(values.right)}));
+  node->operator_position = values.position;
+  node->operation.is_gnu_two_operand_question_mark = omits_value;
+  return make_expression_operand(node);
+}
+
+an_operand scan_second_operand(bool is_skipped) {
+  a_stop_token stop(tok_colon);
+  return scan_conditional_rvalue(prec_comma, is_skipped);
+}
+
+}  // namespace
+
+an_operand scan_conditional_operator(an_operand& condition) {
+  do_operand_transformations(condition);
+  check_boolean_controlling_expr(condition);
+  const std::optional<bool> truth = known_truth_value(condition);
+  get_token();
+
+  const bool omits_value = curr_token == tok_colon;
+  an_operand second =
+      omits_value ? make_reusable_operand_copy(condition) : scan_second_operand(truth == false);
+  const a_source_position colon = pos_curr_token;
+  an_operand third = required_token(tok_colon, ec_exp_colon)
+                         ? scan_conditional_rvalue(prec_conditional, truth == true)
+                         : make_error_operand();
+
+  const a_binary_operation values{eok_question, colon, second, third};
+  an_operand result = condition.is_error() || values.has_error() ? values.fail()
+                      : is_vector_type(condition.type)
+                          ? build_select_result_operand(condition, values)
+                          : do_question_operation(condition, values, omits_value);
+  result.ref_entry = nullptr;
+  result.string_literal = false;
+  set_operand_positions(result, condition.position, third.end_position);
+  return result;
+}
+
+}  // namespace fe

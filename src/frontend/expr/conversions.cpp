@@ -1,0 +1,108 @@
+// Converts values to other types, and finds the types of the promotions and the usual conversions.
+#include "frontend/expr/conversions.h"
+
+#include <algorithm>
+
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operations.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+void convert_value(a_type* type, an_operand& operand, bool is_implicit) {
+  if (operand.is_error()) return;
+  if (is_implicit && cast_identical_types(operand.type, type)) return;
+  if (operand.is_constant()) {
+    a_constant constant = operand.constant;
+    if (type_change_constant(constant, type, is_implicit, fold_context_at(operand.position)))
+      return replace_operand(operand, make_constant_operand(constant));
+  }
+  if (expr_stack->needs_constant()) return error_in_operand(ec_expr_not_constant, operand);
+  an_expr_node* cast = make_operator_node(is_bool_type(type) ? eok_bool_cast : eok_cast, type,
+                                          make_node_from_operand(operand));
+  cast->operation.compiler_generated = is_implicit;
+  replace_operand(operand, make_expression_operand(cast));
+}
+
+// What a scalar becomes in each lane of a vector.
+void convert_to_lane(a_type* element_type, an_operand& operand, bool is_implicit) {
+  if (is_bool_type(operand.type)) {
+    promote_operand(operand);
+    replace_operand(operand, do_unary_operation(eok_negate, operand, operand.type, operand.position));
+    is_implicit = false;  // all ones are meant, also in an unsigned lane
+  }
+  if (!f_identical_types(operand.type, element_type)) convert_value(element_type, operand, is_implicit);
+}
+
+a_type* common_floating_type(const a_type* left, const a_type* right) {
+  const auto kind_or_least = [](const a_type* type) {
+    return is_floating_type(type) ? f_skip_typerefs(type)->float_kind : fk_float;
+  };
+  const a_float_kind kind = std::max(kind_or_least(left), kind_or_least(right));
+  return is_nonreal_floating_type(left) || is_nonreal_floating_type(right) ? complex_type(kind)
+                                                                           : float_type(kind);
+}
+
+// From `int` on, the kinds are ordered by rank, each unsigned one behind its signed one.
+a_type* common_integer_type(an_integer_kind left, an_integer_kind right) {
+  const auto [lower, higher] = std::minmax(left, right);
+  const bool holds_lower = !int_kind_is_signed(higher) || int_kind_is_signed(lower) ||
+                           size_of_integer_kind(higher) > size_of_integer_kind(lower);
+  return holds_lower ? integer_type(higher) : other_signedness_integer_type(higher);
+}
+
+}  // namespace
+
+void cast_operand(a_type* type, an_operand& operand, bool is_implicit) {
+  if (is_error_type(type)) return conv_to_error_operand(operand);
+  type = rvalue_type(type);
+  if (is_vector_type(type) && is_arithmetic_type(operand.type))
+    convert_to_lane(skip_vector_type(type), operand, is_implicit);
+  convert_value(type, operand, is_implicit);
+}
+
+bool is_bit_field_extract_node(const an_expr_node* node) {
+  return (is_operation(node, eok_dot_field) || is_operation(node, eok_points_to_field)) &&
+         node->operands->next->field->is_bit_field;
+}
+
+a_type* type_after_bit_field_integral_promotion(const an_expr_node* node) {
+  const a_field* field = node->operands->next->field;
+  const int int_bits = bits_in_integer_kind(ik_int);
+  if (field->bit_size > int_bits) return rvalue_type(node->type);
+  return integer_type(field->bit_size == int_bits && !field->bit_field_is_signed ? ik_unsigned_int : ik_int);
+}
+
+a_type* operand_type_after_integral_promotion(const an_operand& operand) {
+  if (operand.is_expression() && is_bit_field_extract_node(operand.expr))
+    return type_after_bit_field_integral_promotion(operand.expr);
+  return type_after_integral_promotion(rvalue_type(operand.type));
+}
+
+void promote_operand(an_operand& operand) {
+  if (is_integral_type(operand.type)) cast_operand(operand_type_after_integral_promotion(operand), operand);
+}
+
+void arg_default_promote_operand(an_operand& operand) {
+  do_operand_transformations(operand);
+  if (is_incomplete_type(operand.type)) return error_in_operand(ec_incomplete_type_not_allowed, operand);
+  promote_operand(operand);
+  if (is_floating_type(operand.type)) cast_operand(default_argument_promotion(operand.type), operand);
+}
+
+a_type* determine_arithmetic_conversions(const an_operand& left, const an_operand& right) {
+  if (left.is_error() || right.is_error()) return error_type();
+  if (is_floating_type(left.type) || is_floating_type(right.type))
+    return common_floating_type(left.type, right.type);
+  const auto promoted_kind = [](const an_operand& operand) {
+    return f_skip_typerefs(operand_type_after_integral_promotion(operand))->int_kind;
+  };
+  return common_integer_type(promoted_kind(left), promoted_kind(right));
+}
+
+}  // namespace fe

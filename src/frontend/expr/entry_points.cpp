@@ -1,0 +1,132 @@
+// The entry points: each opens the context of its place in the grammar, scans, and converts the result as
+// that place demands.
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/expressions.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/overload/initialization.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// Scans a full expression, whose value `finish` checks and converts.
+template <class Finish>
+an_expr_node* scan_full_expression(Finish finish) {
+  return in_expr_context(ek_normal, [&] {
+    an_operand operand = scan_rvalue(prec_comma);
+    finish(operand);
+    return make_node_from_operand(operand);
+  });
+}
+
+a_constant scan_integral_constant(an_expr_kind kind) {
+  return in_expr_context(kind, [] {
+    an_operand operand = scan_rvalue(prec_assignment);
+    if (operand.is_constant() && (operand.constant.kind != ck_integer || !is_integral_type(operand.type)))
+      error_in_operand(ec_expr_not_integral_constant, operand);
+    return extract_constant_from_operand(operand);
+  });
+}
+
+bool ends_statement_expression() {
+  return curr_token == tok_rbrace || (curr_token == tok_semicolon && next_token() == tok_rbrace);
+}
+
+an_expr_kind initializer_context(bool is_static) { return is_static ? ek_init_constant : ek_normal; }
+
+// Only a compound literal of its type initializes a whole array.
+void prep_array_initializer(an_operand& operand, a_type* type) {
+  const a_constant* literal = compound_literal_constant(operand);
+  if (literal && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS))
+    replace_operand(operand, make_constant_operand(*literal));
+  else
+    error_in_operand(ec_bad_initializer_type, operand, operand.type, type);
+}
+
+}  // namespace
+
+an_expr_node* scan_void_expression(bool in_statement_expression) {
+  bool is_used = false;
+  an_expr_node* node = scan_full_expression([&](const an_operand& operand) {
+    is_used = in_statement_expression && ends_statement_expression();
+    if (is_used) return;
+    warn_expression_has_no_effect(operand);
+    warn_if_result_should_be_used(operand);
+  });
+  if (!is_used) set_expr_result_not_used(node);
+  return node;
+}
+
+an_expr_node* scan_boolean_controlling_expression() {
+  return scan_full_expression([](an_operand& operand) {
+    if (is_vector_type(operand.type)) error_in_operand(ec_expr_not_arithmetic_or_enum_or_pointer, operand);
+    check_boolean_controlling_expr(operand);
+  });
+}
+
+an_expr_node* scan_integer_expression() {
+  return scan_full_expression([](an_operand& operand) {
+    if (check_integral_or_enum_operand(operand)) promote_operand(operand);
+  });
+}
+
+an_expr_node* scan_typed_expression(a_type* type, an_error_code mismatch) {
+  return scan_full_expression(
+      [&](an_operand& operand) { prep_initializer_operand(operand, type, mismatch); });
+}
+
+an_expr_node* scan_return_expression(a_type* return_type, an_error_code mismatch) {
+  if (!is_void_type(return_type)) {
+    return scan_full_expression([&](an_operand& operand) {
+      prep_initializer_operand(operand, return_type, mismatch);
+      warn_about_returned_local_address(operand);
+    });
+  }
+  an_expr_node* node = scan_full_expression([](const an_operand& operand) {
+    warn_if_result_should_be_used(operand);
+    if (!operand.is_error() && !is_void_type(operand.type))
+      pos_warning(ec_value_returned_in_void_function, operand.position);
+  });
+  set_expr_result_not_used(node);
+  return node;
+}
+
+a_constant scan_pp_expression() { return scan_integral_constant(ek_pp); }
+
+a_constant scan_integral_constant_expression() { return scan_integral_constant(ek_init_constant); }
+
+void scan_initializer_operand(an_operand& operand, bool is_static) {
+  operand = in_expr_context(initializer_context(is_static), [] {
+    an_operand value = scan_expr_full(prec_assignment);
+    do_operand_transformations(value, keep_arrays);
+    // The reference ends with the context, and all that can happen to a named array is that it decays.
+    if (is_array_type(value.type)) taking_address_of_lvalue(value);
+    value.ref_entry = nullptr;
+    return value;
+  });
+}
+
+an_initializer_value convert_initializer_operand(an_operand& operand, a_type* type, bool is_static) {
+  return in_expr_context(initializer_context(is_static), [&]() -> an_initializer_value {
+    if (is_array_type(type))
+      prep_array_initializer(operand, type);
+    else
+      prep_initializer_operand(operand, type, ec_bad_initializer_type);
+    if (operand.is_expression() && !is_static) return {nullptr, operand.expr};
+    return {alloc_unshared_constant(extract_constant_from_operand(operand)), nullptr};
+  });
+}
+
+a_constant* string_literal_of_operand(const an_operand& operand) {
+  return operand.is_constant() && operand.constant.kind == ck_string
+             ? alloc_unshared_constant(operand.constant)
+             : nullptr;
+}
+
+}  // namespace fe

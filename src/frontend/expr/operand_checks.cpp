@@ -1,0 +1,189 @@
+// Checks single operands: their types, and whether they may be read or written.
+#include "frontend/expr/operand_checks.h"
+
+#include <utility>
+
+#include "frontend/driver/settings.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/vector_selector.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/expr_queries.h"
+#include "frontend/preproc/extensions.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/layout.h"
+
+namespace fe {
+namespace {
+
+constexpr a_targ_size_t kSmallestStoreWithoutExtension = 4;
+
+bool require(bool condition, an_error_code message, an_operand& operand) {
+  if (!condition) error_in_operand(message, operand);
+  return !operand.is_error();
+}
+
+// Whether a subscript or a sum names the element just behind an array. An array of one element is exempt:
+// it stands for one of any length at the end of a struct.
+bool is_just_past_end(const an_expr_node* node) {
+  if (!is_operation(node, eok_subscript) && !is_operation(node, eok_padd)) return false;
+  const an_expr_node* pointer = node->operands;
+  const an_expr_node* index = pointer->next;
+  if (!is_operation(pointer, eok_array_to_pointer) || index->kind != enk_constant) return false;
+  const a_targ_size_t bound = f_skip_typerefs(pointer->operands->type)->number_of_elements;
+  return bound > 1 && index->constant->kind == ck_integer && index->constant->integer_value == bound;
+}
+
+void warn_about_access_past_end(const an_operand& operand) {
+  if (!operand.is_expression() || !expr_stack->evaluated) return;
+  const an_expr_node* node = operand.expr;
+  if (is_just_past_end(node))
+    pos_warning(ec_subscript_out_of_range, operand.position);
+  else if (is_operation(node, eok_indirect) && is_operation(node->operands, eok_padd) &&
+           is_just_past_end(node->operands))
+    pos_warning(ec_pointer_outside_base_object, operand.position);
+}
+
+bool check_no_repeated_components(an_operand& operand) {
+  for (const an_expr_node* node = operand.expr; is_operation(node, eok_vector_proj); node = node->operands) {
+    if (const unsigned offset = vector_project_duplicated_index(node->component_selector)) {
+      operand.position.column += offset;
+      return require(false, ec_vector_dup_field, operand);
+    }
+  }
+  return true;
+}
+
+bool is_narrow_store_to_memory(const an_operand& operand) {
+  if (kiv_opencl_language_version == opencl_none || cl_khr_byte_addressable_store_enable) return false;
+  const an_expr_node* node = operand.expr;
+  return size_of_type(operand.type) < kSmallestStoreWithoutExtension &&
+         (is_operation(node, eok_indirect) || is_operation(node, eok_subscript) ||
+          is_operation(node, eok_dot_field) || is_operation(node, eok_points_to_field));
+}
+
+// The object in which an lvalue lies, or into which a pointer points, as far as the expression tells.
+const an_expr_node* designated_object(const an_expr_node* node) {
+  while (node->kind == enk_operation) {
+    switch (node->operation.kind) {
+      case eok_cast:
+        if (!is_pointer_type(node->operands->type)) return nullptr;
+        [[fallthrough]];
+      case eok_padd:
+      case eok_psubtract:
+      case eok_address_of:
+      case eok_array_to_pointer:
+        break;
+      case eok_indirect:
+      case eok_subscript:
+      case eok_dot_field:
+      case eok_points_to_field:
+        if (!node->is_lvalue) return nullptr;
+        break;
+      default:
+        return nullptr;
+    }
+    node = node->operands;
+  }
+  return node->is_lvalue ? node : nullptr;
+}
+
+}  // namespace
+
+bool check_scalar_operand(an_operand& operand) {
+  return require(is_scalar_type(operand.type), ec_expr_not_scalar, operand);
+}
+
+bool check_arithmetic_or_enum_operand(an_operand& operand) {
+  return require(is_arithmetic_type(operand.type), ec_expr_not_arithmetic, operand);
+}
+
+bool check_integral_or_enum_operand(an_operand& operand) {
+  return require(is_integral_type(operand.type), ec_expr_not_integral, operand);
+}
+
+bool check_vector_integral_or_enum_operand(an_operand& operand) {
+  return require(is_integral_type(skip_vector_type(operand.type)), ec_expr_not_integral, operand);
+}
+
+bool check_pointer_operand(an_operand& operand, an_error_code message) {
+  return require(is_pointer_type(operand.type), message, operand);
+}
+
+bool check_object_pointer_operand(an_operand& operand, an_error_code message,
+                                  a_source_position operator_position) {
+  if (!check_pointer_operand(operand, message)) return false;
+  const a_type* target = type_pointed_to(operand.type);
+  if (!is_void_type(target) && !is_function_type(target))
+    return require(is_object_type(target), ec_expr_not_object_pointer, operand);
+  pos_warning(ec_nonobject_pointer_arithmetic, operator_position);
+  return true;
+}
+
+bool check_boolean_controlling_expr(an_operand& operand) {
+  if (is_vector_type(operand.type)) return true;
+  if (!check_scalar_operand(operand)) return false;
+  if (!operand.is_expression()) return true;
+  const an_expr_node* node = operand.expr;
+  if (is_operation(node, eok_assign) && node->operands->next->kind == enk_constant)
+    pos_warning(ec_assign_where_compare_meant, operand.position);
+  a_constant address;
+  if (is_pointer_type(operand.type) && constant_rvalue_pointer(node, address, false) &&
+      constant_truth_value(address))
+    pos_warning(ec_boolean_controlling_expr_is_constant, operand.position);
+  return true;
+}
+
+// Without cl_khr_fp16 a half is only a format in memory, which vload_half and vstore_half read and write.
+bool check_lvalue_access(an_operand& operand) {
+  if (is_half_type(operand.type)) {
+    if (!std::exchange(expr_stack->half_reported, true)) check_for_half_type(operand.type, operand.position);
+    conv_to_error_operand(operand);
+  }
+  warn_about_access_past_end(operand);
+  return !operand.is_error();
+}
+
+bool check_modifiable_lvalue_operand(an_operand& operand, bool also_read) {
+  const a_type* type = operand.type;
+  const bool is_writable_object = operand.is_lvalue() && !is_incomplete_type(type) && !is_array_type(type) &&
+                                  address_space_of(type) != as_constant;
+  if (!require(is_writable_object, ec_expr_not_a_modifiable_lvalue, operand)) return false;
+  if (!check_lvalue_access(operand) || !check_no_repeated_components(operand)) return false;
+  if (!require(!is_narrow_store_to_memory(operand), ec_opencl_sema_writesmallsize, operand)) return false;
+  // The store itself can be made, so the program may lower the severity.
+  if (is_const_qualified_type(type) || f_skip_typerefs(type)->any_const_member)
+    pos_diagnostic(es_discretionary_error, ec_expr_not_a_modifiable_lvalue, operand.position);
+  modifying_lvalue(operand, also_read);
+  return true;
+}
+
+void warn_expression_has_no_effect(const an_operand& operand) {
+  if (operand.is_error() || !expr_stack->potentially_evaluated) return;
+  if (operand.is_expression()) {
+    // A comma has had its say on its left operand, and a cast to void drops the value on purpose.
+    if (is_operation(operand.expr, eok_comma) || is_void_type(operand.type)) return;
+    if (node_has_side_effects(operand.expr)) return;
+  }
+  pos_warning(ec_expr_has_no_effect, operand.position);
+}
+
+void warn_if_result_should_be_used(const an_operand& operand) {
+  if (!operand.is_expression()) return;
+  const an_expr_node* node = operand.expr;
+  while (is_operation(node, eok_cast) && !is_void_type(node->type)) node = node->operands;
+  if (is_operation(node, eok_call) &&
+      routine_type_info(type_pointed_to(node->operands->type))->result_should_be_used)
+    pos_warning(ec_call_result_should_be_used, operand.position);
+}
+
+void warn_about_returned_local_address(const an_operand& operand) {
+  if (!operand.is_expression() || !is_pointer_type(operand.type)) return;
+  const an_expr_node* object = designated_object(operand.expr);
+  if (!object) return;
+  if (object->kind == enk_variable && !has_static_storage(object->variable))
+    pos_warning(ec_returning_ptr_to_local_variable, operand.position);
+  else if (object->kind == enk_temp_init)
+    pos_warning(ec_returning_ptr_to_local_temp, operand.position);
+}
+
+}  // namespace fe

@@ -1,0 +1,98 @@
+// The scanners of the operators, as they call each other.
+//
+// One that starts at a token leaves the token behind its construct current, and gives its result positions.
+// A binary operator's function is handed both operands, and the caller sets the positions.
+#pragma once
+
+#include "frontend/expr/operations.h"
+
+namespace fe {
+
+enum a_precedence : unsigned char {
+  prec_none,  // no operator
+  prec_comma,
+  prec_assignment,
+  prec_conditional,
+  prec_logical_or,
+  prec_logical_and,
+  prec_bit_or,
+  prec_bit_xor,
+  prec_bit_and,
+  prec_equality,
+  prec_relational,
+  prec_shift,
+  prec_additive,
+  prec_multiplicative,
+  prec_postfix,
+};
+
+// An expression whose operators have at least that precedence.
+an_operand scan_expr_full(a_precedence level);
+// The same, when its first token, a "(", has been taken.
+an_operand scan_expr_after_lparen(a_source_position lparen, a_precedence level);
+// The same, for its value.
+an_operand scan_rvalue(a_precedence level);
+// An operand that a constant condition may have skipped.
+an_operand scan_conditional_rvalue(a_precedence level, bool is_skipped);
+
+// Takes the closing token, and returns where it ends.
+a_source_position close_parenthesis();
+
+// Operands.
+an_operand scan_literal();
+an_operand scan_function_name();
+an_operand scan_identifier();
+an_operand scan_address_of_label_operator();
+an_operand scan_cast_or_expr(a_source_position lparen);
+// Behind `( type-name )`, at the "{".
+an_operand scan_compound_literal(a_type* type, a_source_position lparen);
+
+// Prefix operators.
+an_operand scan_prefix_incr_decr();
+an_operand scan_ampersand_operator();
+an_operand scan_indirection_operator();
+an_operand scan_arith_prefix_operator();
+an_operand scan_real_imag_operator();
+
+// Operators that are keywords.
+an_operand scan_sizeof_operator();
+an_operand scan_alignof_operator();
+an_operand scan_vecstep_operator();
+an_operand scan_builtin_offsetof_operator();
+an_operand scan_builtin_types_compatible_operator();
+an_operand scan_intaddr_operator();
+an_operand scan_type_generic_operator();
+
+// Postfix operators, and the conditional one.
+an_operand scan_subscript_operator(an_operand& left);
+an_operand scan_selection_operator(an_operand& left);
+an_operand scan_function_call(an_operand& function);
+an_operand scan_postfix_incr_decr(an_operand& operand);
+an_operand scan_conditional_operator(an_operand& condition);
+
+// The name of a field of the struct or union, which is current, and the selection of that field.
+an_operand scan_field_name(an_operand& object, bool through_pointer);
+
+// Binary operators. Both operands are rvalues, but for the left one of an assignment.
+an_operand do_mult_operator(const a_binary_operation& operation);
+an_operand do_add_operator(const a_binary_operation& operation);
+an_operand do_shift_operator(const a_binary_operation& operation);
+an_operand do_bit_operator(const a_binary_operation& operation);
+an_operand do_comparison_operator(const a_binary_operation& operation);
+an_operand do_logical_operator(const a_binary_operation& operation);
+an_operand do_simple_assignment_operator(const a_binary_operation& operation);
+an_operand do_compound_assignment_operator(const a_binary_operation& operation);
+an_operand do_comma_operator(const a_binary_operation& operation);
+
+// Whether the left operand of && or || settles the result.
+bool short_circuits(an_expr_operator_kind op, const an_operand& left);
+
+// Warnings that the compound assignments share.
+void warn_about_zero_divisor(const a_binary_operation& operation);
+void warn_about_shift_count(const a_binary_operation& operation, const a_type* shifted_type);
+
+// Reports an operator that has no place in a constant expression, or in a #if; then false.
+bool check_not_in_constant_expression(a_source_position position);
+bool check_not_in_pp_expression(a_source_position position);
+
+}  // namespace fe

@@ -1,0 +1,173 @@
+// The operands that are one token: literals and names.
+#include <cstring>
+#include <limits>
+
+#include "frontend/decl/declarations.h"
+#include "frontend/driver/settings.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operators.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/opencl/opencl_types.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// Gives the operand the current token's place, and takes the token.
+an_operand take_token_as(an_operand operand) {
+  const a_source_range range{pos_curr_token, end_pos_curr_token};
+  get_token();
+  set_operand_positions(operand, range.start, range.end);
+  return operand;
+}
+
+an_operand error_at_curr_token(an_error_code message) {
+  pos_error(message, pos_curr_token);
+  return make_error_operand();
+}
+
+an_operand make_float_operand(long double value) {
+  a_constant constant;
+  set_float_constant(constant, value, float_type(fk_float));
+  return make_constant_operand(constant);
+}
+
+an_operand make_imaginary_unit_operand() {
+  a_constant constant;
+  clear_constant(constant, ck_complex);
+  constant.type = complex_type(fk_float);
+  constant.complex_value = new_il(an_internal_complex_value{0.0L, 1.0L});
+  return make_constant_operand(constant);
+}
+
+an_operand operand_for_literal() {
+  switch (curr_token) {
+    case tok_nan:
+      return make_float_operand(std::numeric_limits<long double>::quiet_NaN());
+    case tok_infinity:
+      return make_float_operand(std::numeric_limits<long double>::infinity());
+    case tok_imaginary_unit:
+      return make_imaginary_unit_operand();
+    case tok_string_literal:
+      return make_string_constant_operand(const_for_curr_token);
+    default:
+      return make_constant_operand(const_for_curr_token);
+  }
+}
+
+an_operand operand_for_variable(a_variable* variable, a_ref_entry* reference) {
+  an_operand operand = make_lvalue_variable_operand(variable);
+  operand.ref_entry = reference;
+  // A reference is read at once; what is done to its object isn't done to the variable.
+  if (is_reference_type(variable->type)) reading_lvalue(operand);
+  const bool is_misused_image = analyze_image_type(variable->type) != not_an_image &&
+                                expr_stack->potentially_evaluated && !expr_stack->in_call_arguments;
+  if (is_misused_image) error_in_operand(ec_opencl_sema_use_image, operand);
+  if (operand.is_error()) conv_to_error_operand(operand);
+  return operand;
+}
+
+// A later parameter of a prototype may ask for the size or the type of an earlier one.
+an_operand operand_for_parameter(const a_symbol* parameter) {
+  a_type* type = type_of_parameter_symbol(parameter);
+  if (expr_stack->potentially_evaluated || !type) return error_at_curr_token(ec_param_not_allowed);
+  a_variable* variable = alloc_variable(sc_auto);
+  variable->type = type;
+  return make_lvalue_variable_operand(variable);
+}
+
+an_operand operand_for_symbol(a_symbol* symbol) {
+  if (symbol->is_function()) return make_function_operand(symbol, pos_curr_token);
+  a_ref_entry* reference = ref_entry(symbol, pos_curr_token);
+  switch (symbol->kind) {
+    case sk_variable:
+      return operand_for_variable(symbol->variable, reference);
+    case sk_constant:
+      return make_constant_operand(*symbol->constant);
+    case sk_parameter:
+      return operand_for_parameter(symbol);
+    case sk_type:
+      return error_at_curr_token(ec_type_identifier_not_allowed);
+    case sk_named_address_space:
+      return error_at_curr_token(ec_named_address_space_not_allowed);
+    default:
+      return make_error_operand();  // an undeclared name that has had its message
+  }
+}
+
+// A name that is called declares a function; any other is reported once.
+a_symbol* declare_undefined_name(a_locator& locator) {
+  a_symbol* symbol = make_symbol(sk_undefined, locator);
+  if (next_token() == tok_lparen && !expr_stack->needs_constant()) {
+    decl_default_function(symbol);
+    pos_warning(ec_implicit_func_decl, locator.position, symbol->name());
+  } else {
+    enter_undefined_symbol(symbol);
+    pos_error(ec_undefined_identifier, locator.position, symbol->name());
+  }
+  return symbol;
+}
+
+}  // namespace
+
+an_operand scan_literal() {
+  if (expr_stack->kind == ek_pp) {
+    if (curr_token != tok_int_constant && curr_token != tok_char_constant)
+      return take_token_as(error_at_curr_token(ec_expr_not_integral));
+    if (undefined_id_for_curr_token && expr_stack->evaluated)
+      pos_remark(ec_undefined_preproc_id, pos_curr_token, undefined_id_for_curr_token->text());
+  }
+  return take_token_as(operand_for_literal());
+}
+
+// __func__, __FUNCTION__, __PRETTY_FUNCTION__: a string in __constant, so that printf takes it.
+an_operand scan_function_name() {
+  const char* name =
+      innermost_function_scope ? innermost_function_scope->routine->source_corresp.name : nullptr;
+  a_constant string;
+  clear_constant(string, ck_string);
+  string.value = copy_string_to_il(name ? name : "");
+  string.length = std::strlen(string.value) + 1;
+  string.type = string_literal_type(chk_char, string.length);
+  return take_token_as(make_string_constant_operand(string));
+}
+
+an_operand scan_identifier() {
+  a_locator locator = locator_for_curr_id;
+  locator.symbol = nullptr;
+  if (locator.error_name) return take_token_as(make_error_operand());
+  a_symbol* symbol = normal_id_lookup(locator);
+  return take_token_as(operand_for_symbol(symbol ? symbol : declare_undefined_name(locator)));
+}
+
+// && identifier
+an_operand scan_address_of_label_operator() {
+  const a_source_position start = pos_curr_token;
+  an_operand result = make_error_operand();
+  if (expr_stack->kind == ek_pp || next_token() != tok_identifier) {
+    error_position = start;
+    syntax_error(ec_exp_primary_expr);
+    return result;
+  }
+  if (report_gnu_extensions) pos_warning(ec_nonstd_address_of_label, start);
+  get_token();
+  const a_source_position end = end_pos_curr_token;
+  if (innermost_function_scope) {
+    a_constant address;
+    set_label_address_constant(scan_label(false, false), address);
+    result = make_constant_operand(address);
+  } else {
+    take_token_as(error_at_curr_token(ec_nonlocal_label_reference));
+  }
+  set_operand_positions(result, start, end);
+  return result;
+}
+
+}  // namespace fe

@@ -1,0 +1,219 @@
+// Scans an expression by precedence climbing: one operand, then every postfix and binary operator that binds
+// tightly enough. The tables here say who handles a token; the handlers check the types.
+#include "frontend/lex/scanner.h"
+
+#include <array>
+
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operators.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
+
+namespace fe {
+namespace {
+
+an_operand scan_parenthesis() {
+  const a_source_position lparen = pos_curr_token;
+  get_token();
+  return scan_cast_or_expr(lparen);
+}
+
+an_operand scan_extension() {
+  get_token();
+  return scan_expr_full(prec_postfix);
+}
+
+using an_operand_scanner = an_operand (*)();
+
+constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
+    {tok_identifier, scan_identifier},
+    {tok_int_constant, scan_literal},
+    {tok_char_constant, scan_literal},
+    {tok_float_constant, scan_literal},
+    {tok_string_literal, scan_literal},
+    {tok_imaginary_unit, scan_literal},
+    {tok_nan, scan_literal},
+    {tok_infinity, scan_literal},
+    {tok_func_name, scan_function_name},
+    {tok_function_name, scan_function_name},
+    {tok_pretty_function_name, scan_function_name},
+    {tok_lparen, scan_parenthesis},
+    {tok_plus_plus, scan_prefix_incr_decr},
+    {tok_minus_minus, scan_prefix_incr_decr},
+    {tok_ampersand, scan_ampersand_operator},
+    {tok_star, scan_indirection_operator},
+    {tok_plus, scan_arith_prefix_operator},
+    {tok_minus, scan_arith_prefix_operator},
+    {tok_compl, scan_arith_prefix_operator},
+    {tok_not, scan_arith_prefix_operator},
+    {tok_and_and, scan_address_of_label_operator},
+    {tok_gnu_real, scan_real_imag_operator},
+    {tok_gnu_imag, scan_real_imag_operator},
+    {tok_sizeof, scan_sizeof_operator},
+    {tok_alignof, scan_alignof_operator},
+    {tok_vec_step, scan_vecstep_operator},
+    {tok_builtin_offsetof, scan_builtin_offsetof_operator},
+    {tok_builtin_types_compatible, scan_builtin_types_compatible_operator},
+    {tok_intaddr, scan_intaddr_operator},
+    {tok_generic, scan_type_generic_operator},
+    {tok_extension, scan_extension},
+};
+
+// A token behind an operand. It has either a scanner of its own, or an operator and a function to apply it.
+struct an_operator_info {
+  a_precedence precedence = prec_none;
+  an_operand (*scan)(an_operand& left) = nullptr;
+  an_expr_operator_kind op = eok_error;
+  an_operand (*apply)(const a_binary_operation&) = nullptr;
+};
+
+constexpr an_operator_info binary(a_precedence precedence, an_expr_operator_kind op,
+                                  an_operand (*apply)(const a_binary_operation&)) {
+  return {precedence, nullptr, op, apply};
+}
+
+constexpr an_operator_info compound(an_expr_operator_kind op) {
+  return binary(prec_assignment, op, do_compound_assignment_operator);
+}
+
+constexpr std::pair<a_token_kind, an_operator_info> kOperators[] = {
+    {tok_lbracket, {prec_postfix, scan_subscript_operator}},
+    {tok_lparen, {prec_postfix, scan_function_call}},
+    {tok_period, {prec_postfix, scan_selection_operator}},
+    {tok_arrow, {prec_postfix, scan_selection_operator}},
+    {tok_plus_plus, {prec_postfix, scan_postfix_incr_decr}},
+    {tok_minus_minus, {prec_postfix, scan_postfix_incr_decr}},
+    {tok_star, binary(prec_multiplicative, eok_multiply, do_mult_operator)},
+    {tok_divide, binary(prec_multiplicative, eok_divide, do_mult_operator)},
+    {tok_remainder, binary(prec_multiplicative, eok_remainder, do_mult_operator)},
+    {tok_plus, binary(prec_additive, eok_add, do_add_operator)},
+    {tok_minus, binary(prec_additive, eok_subtract, do_add_operator)},
+    {tok_shift_left, binary(prec_shift, eok_shiftl, do_shift_operator)},
+    {tok_shift_right, binary(prec_shift, eok_shiftr, do_shift_operator)},
+    {tok_lt, binary(prec_relational, eok_lt, do_comparison_operator)},
+    {tok_gt, binary(prec_relational, eok_gt, do_comparison_operator)},
+    {tok_le, binary(prec_relational, eok_le, do_comparison_operator)},
+    {tok_ge, binary(prec_relational, eok_ge, do_comparison_operator)},
+    {tok_eq, binary(prec_equality, eok_eq, do_comparison_operator)},
+    {tok_ne, binary(prec_equality, eok_ne, do_comparison_operator)},
+    {tok_ampersand, binary(prec_bit_and, eok_and, do_bit_operator)},
+    {tok_excl_or, binary(prec_bit_xor, eok_xor, do_bit_operator)},
+    {tok_or, binary(prec_bit_or, eok_or, do_bit_operator)},
+    {tok_and_and, binary(prec_logical_and, eok_land, do_logical_operator)},
+    {tok_or_or, binary(prec_logical_or, eok_lor, do_logical_operator)},
+    {tok_quest_mark, {prec_conditional, scan_conditional_operator}},
+    {tok_assign, binary(prec_assignment, eok_assign, do_simple_assignment_operator)},
+    {tok_times_assign, compound(eok_multiply_assign)},
+    {tok_divide_assign, compound(eok_divide_assign)},
+    {tok_remainder_assign, compound(eok_remainder_assign)},
+    {tok_plus_assign, compound(eok_add_assign)},
+    {tok_minus_assign, compound(eok_subtract_assign)},
+    {tok_shift_left_assign, compound(eok_shiftl_assign)},
+    {tok_shift_right_assign, compound(eok_shiftr_assign)},
+    {tok_and_assign, compound(eok_and_assign)},
+    {tok_excl_or_assign, compound(eok_xor_assign)},
+    {tok_or_assign, compound(eok_or_assign)},
+    {tok_comma, binary(prec_comma, eok_comma, do_comma_operator)},
+};
+
+template <class Entry, size_t count>
+constexpr auto index_by_token(const std::pair<a_token_kind, Entry> (&rows)[count]) {
+  std::array<Entry, tok_last> table{};
+  for (const auto& row : rows) table[row.first] = row.second;
+  return table;
+}
+
+constexpr auto kOperandScannerFor = index_by_token(kOperandStarts);
+constexpr auto kOperatorFor = index_by_token(kOperators);
+
+an_operand scan_operand() {
+  if (const an_operand_scanner scan = kOperandScannerFor[curr_token]) return scan();
+  const an_operand nothing = make_error_operand();
+  error_position = pos_curr_token;
+  syntax_error(ec_exp_primary_expr);
+  return nothing;
+}
+
+// Assignments group to the right, and their target stays an lvalue.
+an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) {
+  const a_source_position position = pos_curr_token;
+  const bool is_assignment = info.precedence == prec_assignment;
+  do_operand_transformations(left, is_assignment ? keep_all : keep_nothing);
+  get_token();
+  const a_precedence level = is_assignment ? prec_assignment : a_precedence(info.precedence + 1);
+  an_operand right = scan_conditional_rvalue(level, short_circuits(info.op, left));
+  an_operand result = info.apply({info.op, position, left, right});
+  set_operand_positions(result, left.position, right.end_position);
+  return result;
+}
+
+bool is_sequence_point(a_precedence precedence) {
+  return precedence == prec_comma || (precedence >= prec_conditional && precedence <= prec_logical_and);
+}
+
+// The references behind `mark` are those of this expression.
+void scan_operators(an_operand& operand, a_precedence level, a_ref_entry* mark) {
+  for (;;) {
+    const an_operator_info& info = kOperatorFor[curr_token];
+    const bool ends = info.precedence < level;
+    if (ends || is_sequence_point(info.precedence)) flush_ref_entries_except(mark, operand.ref_entry);
+    if (ends) break;
+    operand = info.scan ? info.scan(operand) : scan_binary_operator(info, operand);
+  }
+  error_position = operand.position;
+}
+
+}  // namespace
+
+bool is_expr_start_token(a_token_kind token) { return kOperandScannerFor[token] != nullptr; }
+
+an_operand scan_expr_full(a_precedence level) {
+  check_stack();
+  a_ref_entry* mark = expr_stack->pending_refs.last;
+  an_operand operand = scan_operand();
+  scan_operators(operand, level, mark);
+  return operand;
+}
+
+an_operand scan_expr_after_lparen(a_source_position lparen, a_precedence level) {
+  a_ref_entry* mark = expr_stack->pending_refs.last;
+  an_operand operand = scan_cast_or_expr(lparen);
+  scan_operators(operand, level, mark);
+  return operand;
+}
+
+an_operand scan_rvalue(a_precedence level) {
+  a_ref_entry* mark = expr_stack->pending_refs.last;
+  an_operand operand = scan_expr_full(level);
+  do_operand_transformations(operand);
+  // A read is recorded now, before an assignment around it sets the variable.
+  flush_ref_entries_except(mark, operand.ref_entry);
+  return operand;
+}
+
+an_operand scan_conditional_rvalue(a_precedence level, bool is_skipped) {
+  a_scoped_value evaluated(expr_stack->evaluated, expr_stack->evaluated && !is_skipped);
+  return scan_rvalue(level);
+}
+
+a_source_position close_parenthesis() {
+  const a_source_position end = end_pos_curr_token;
+  required_token(tok_rparen, ec_exp_rparen);
+  return end;
+}
+
+bool check_not_in_constant_expression(a_source_position position) {
+  if (!expr_stack->needs_constant()) return true;
+  pos_error(ec_bad_constant_operator, position);
+  return false;
+}
+
+bool check_not_in_pp_expression(a_source_position position) {
+  if (expr_stack->kind != ek_pp) return true;
+  pos_error(ec_bad_pp_operator, position);
+  return false;
+}
+
+}  // namespace fe

@@ -1,0 +1,195 @@
+// The postfix operators that pick a part of something: a field, components of a vector, an element.
+#include "frontend/expr/selection.h"
+
+#include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/expr/vector_operations.h"
+#include "frontend/expr/vector_selector.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// A part of an lvalue is an lvalue, with the qualifiers and the address space of the whole.
+an_operand make_part_operand(an_expr_operator_kind op, a_type* type, const an_operand& whole,
+                             an_expr_node* selector = nullptr) {
+  an_expr_node* operands = make_node_from_operand(whole);
+  operands->next = selector;
+  type =
+      whole.is_lvalue() ? f_make_qualified_type(type, f_get_type_qualifiers(whole.type)) : rvalue_type(type);
+  an_expr_node* node = whole.is_lvalue() ? make_lvalue_operator_node(op, type, operands)
+                                         : make_operator_node(op, type, operands);
+  an_operand part = whole;
+  replace_operand(part, make_expression_operand(node));
+  return part;
+}
+
+an_operand make_field_operand(const an_operand& object, a_field* field, bool through_pointer) {
+  if (!through_pointer) return make_part_operand(eok_dot_field, field->type, object, field_expr(field));
+  a_type* type = make_field_selection_type(field, f_get_type_qualifiers(type_pointed_to(object.type)));
+  an_expr_node* operands = chain({make_node_from_operand(object), field_expr(field)});
+  an_operand part = object;
+  replace_operand(part,
+                  make_expression_operand(make_lvalue_operator_node(eok_points_to_field, type, operands)));
+  return part;
+}
+
+// The way to a field leads through the unnamed members that hold it.
+an_operand select_field(const an_operand& object, const a_symbol* field, bool through_pointer) {
+  check_stack();
+  if (!field->anonymous_parent) return make_field_operand(object, field->field, through_pointer);
+  const an_operand holder = select_field(object, field->anonymous_parent, through_pointer);
+  return holder.is_error() ? holder : make_field_operand(holder, field->field, false);
+}
+
+bool check_selected_object(an_operand& object, bool through_pointer) {
+  do_operand_transformations(object, through_pointer ? keep_nothing : keep_lvalues);
+  if (through_pointer && !check_pointer_operand(object, ec_expr_not_pointer)) return false;
+  const a_type* type = through_pointer ? type_pointed_to(object.type) : object.type;
+  if (is_error_type(type))
+    conv_to_error_operand(object);
+  else if (!is_class_struct_union_type(type))
+    error_in_operand(through_pointer ? ec_expr_not_ptr_to_struct_or_union : ec_expr_not_struct_or_union,
+                     object);
+  else if (is_incomplete_type(type))
+    error_in_operand(
+        through_pointer ? ec_ptr_to_incomplete_class_type_not_allowed : ec_incomplete_type_not_allowed,
+        object);
+  return !object.is_error();
+}
+
+an_operand select_named_field(an_operand& object, bool through_pointer) {
+  if (!check_selected_object(object, through_pointer)) return object;
+  a_type* type = f_skip_typerefs(through_pointer ? type_pointed_to(object.type) : object.type);
+  a_locator locator = locator_for_curr_id;
+  locator.symbol = nullptr;
+  if (a_symbol* field = class_qualified_id_lookup(locator, type)) {
+    ref_entry(field, pos_curr_token);
+    return select_field(object, field, through_pointer);
+  }
+  pos_error(ec_not_a_field, pos_curr_token, type->source_corresp.symbol, locator.header->text());
+  conv_to_error_operand(object);
+  return object;
+}
+
+an_operand select_named_components(an_operand& vector) {
+  const std::string_view selector = locator_for_curr_id.header->text();
+  const a_vector_selection selection =
+      vector_project_parse_selector(vector_num_element(vector.type), selector);
+  if (selection.valid) return construct_vector_projection(vector, selector);
+  a_source_position position = pos_curr_token;
+  position.column += selection.error_offset;
+  pos_error(ec_vector_not_a_field, position, vector.type, selector.substr(selection.error_offset));
+  conv_to_error_operand(vector);
+  return vector;
+}
+
+an_operand do_vector_subscript(const a_binary_operation& operation) {
+  const auto& [op, position, vector, index] = operation;
+  if (kiv_opencl_language_version != opencl_none && !kiv_enable_vecsubscript)
+    error_in_operand(ec_opencl_vector_subscript, index);
+  if (!check_integral_or_enum_operand(index)) return operation.fail();
+  if (!index.is_constant() || index.constant.kind != ck_integer)
+    return make_part_operand(eok_vector_subscript, skip_vector_type(vector.type), vector,
+                             make_node_from_operand(index));
+  if (index.constant.integer_value < vector_num_element(vector.type))
+    return construct_vector_projection(vector, vector_element_selector(index.constant.integer_value));
+  error_in_operand(ec_subscript_out_of_range, index);
+  return operation.fail();
+}
+
+// The pointer is the first operand of the node, also in `3[p]`.
+an_operand do_subscript(const a_binary_operation& operation) {
+  if (operation.has_error()) return operation.fail();
+  const bool pointer_is_second = is_integral_type(operation.left.type);
+  an_operand& pointer = pointer_is_second ? operation.right : operation.left;
+  an_operand& index = pointer_is_second ? operation.left : operation.right;
+  if (is_pointer_type(pointer.type) && is_function_type(type_pointed_to(pointer.type)))
+    error_in_operand(ec_expr_not_object_pointer, pointer);
+  if (!check_object_pointer_operand(pointer, ec_expr_not_pointer_to_object, operation.position) ||
+      !check_integral_or_enum_operand(index))
+    return operation.fail();
+  an_operand result = build_binary_result_operand({eok_subscript, operation.position, pointer, index},
+                                                  type_pointed_to(pointer.type), true);
+  if (result.is_expression()) result.expr->operation.pointer_operand_is_second = pointer_is_second;
+  result.ref_entry = pointer.ref_entry;
+  return result;
+}
+
+}  // namespace
+
+an_operand construct_vector_projection(const an_operand& vector, std::string_view selector) {
+  const a_vector_selection selection =
+      vector_project_parse_selector(vector_num_element(vector.type), selector);
+  a_type* element_type = skip_vector_type(vector.type);
+  a_type* type = selection.count == 1 ? element_type : get_vector_type(element_type, selection.count);
+  if (vector.is_constant()) {
+    const auto lane = [&](unsigned index) {
+      return vector_constant_lane(vector.constant, selection.indices[index]);
+    };
+    an_operand part = vector;
+    replace_operand(part, selection.count == 1 ? make_constant_operand(lane(0))
+                                               : make_vector_constant_operand(type, lane));
+    return part;
+  }
+  an_operand part = make_part_operand(eok_vector_proj, type, vector);
+  part.expr->component_selector = copy_string_to_il(selector);
+  return part;
+}
+
+an_expr_node* vectorele_lvalue_selection_expr(an_expr_node* vector, unsigned index) {
+  an_expr_node* node =
+      vector_lvalue_proj_expr(vector, skip_vector_type(vector->type), vector_element_selector(index).data());
+  node->operation.compiler_generated = true;
+  return node;
+}
+
+an_operand scan_field_name(an_operand& object, bool through_pointer) {
+  if (curr_token != tok_identifier) {
+    syntax_error(ec_exp_field_name);
+    conv_to_error_operand(object);
+    return object;
+  }
+  const a_source_position end = end_pos_curr_token;
+  an_operand result = is_vector_type(object.type) ? select_named_components(object)
+                                                  : select_named_field(object, through_pointer);
+  get_token();
+  set_operand_positions(result, object.position, end);
+  return result;
+}
+
+// . identifier   -> identifier
+an_operand scan_selection_operator(an_operand& left) {
+  const bool through_pointer = curr_token == tok_arrow;
+  if (!check_not_in_pp_expression(pos_curr_token)) conv_to_error_operand(left);
+  get_token();
+  return scan_field_name(left, through_pointer);
+}
+
+// [ expression ]
+an_operand scan_subscript_operator(an_operand& left) {
+  const a_source_position position = pos_curr_token;
+  if (!check_not_in_pp_expression(position)) conv_to_error_operand(left);
+  const bool is_vector = is_vector_type(left.type);
+  if (!is_vector) do_operand_transformations(left);
+  get_token();
+  a_stop_token stop(tok_rbracket);
+  an_operand index = scan_rvalue(prec_comma);
+  const a_binary_operation operation{eok_subscript, position, left, index};
+  an_operand result = is_vector ? do_vector_subscript(operation) : do_subscript(operation);
+  const a_source_position end = end_pos_curr_token;
+  required_token(tok_rbracket, ec_exp_rbracket);
+  set_operand_positions(result, left.position, end);
+  return result;
+}
+
+}  // namespace fe

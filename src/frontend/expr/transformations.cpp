@@ -1,0 +1,150 @@
+// Reads lvalues, lets arrays and functions decay, and takes addresses. Where a constant is needed the
+// result is one, or an error.
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+const a_variable* variable_of(const an_operand& operand) {
+  return operand.is_expression() && operand.expr->kind == enk_variable ? operand.expr->variable : nullptr;
+}
+
+// The value of a `const` integer variable, or null.
+const a_constant* var_constant_value(const a_variable* variable) {
+  const a_type* type = variable->type;
+  const bool is_const = is_const_qualified_type(type) || address_space_of(type) == as_constant;
+  if (!is_const || !is_integral_type(type) || is_volatile_qualified_type(type)) return nullptr;
+  const a_constant* value = nullptr;
+  if (variable->init_kind == initk_static) value = variable->initializer.constant;
+  if (variable->init_kind == initk_dynamic && variable->initializer.dynamic->kind == dik_constant)
+    value = variable->initializer.dynamic->constant;
+  return value && value->kind == ck_integer ? value : nullptr;
+}
+
+// "abc"[1]
+std::optional<an_operand> character_of_string_literal(const an_operand& operand) {
+  if (!operand.is_expression() || !is_operation(operand.expr, eok_subscript)) return std::nullopt;
+  const an_expr_node* pointer = operand.expr->operands;
+  const an_expr_node* index = pointer->next;
+  const a_constant* string = expr_is_pointer_to_string_literal(pointer);
+  if (!string || !is_character_type(operand.type)) return std::nullopt;
+  if (index->kind != enk_constant || index->constant->kind != ck_integer) return std::nullopt;
+  if (index->constant->integer_value >= string->length) return std::nullopt;
+  return make_integer_constant_operand(string->value[index->constant->integer_value],
+                                       rvalue_type(operand.type));
+}
+
+void read_lvalue_as_constant(an_operand& operand) {
+  const a_variable* variable = variable_of(operand);
+  if (const a_constant* literal = compound_literal_constant(operand)) {
+    replace_operand(operand, make_constant_operand(*literal));
+  } else if (const a_constant* value = variable ? var_constant_value(variable) : nullptr) {
+    pos_warning(ec_const_var_in_C_const_expr, operand.position);
+    replace_operand(operand, make_integer_constant_operand(value->integer_value, rvalue_type(operand.type)));
+  } else if (const std::optional<an_operand> character = character_of_string_literal(operand)) {
+    replace_operand(operand, *character);
+  } else {
+    error_in_operand(ec_expr_not_constant, operand);
+  }
+}
+
+void conv_lvalue_to_rvalue(an_operand& operand) {
+  const bool is_void = is_void_type(operand.type);
+  if (is_incomplete_type(operand.type) && !is_void) error_in_operand(ec_incomplete_type_not_allowed, operand);
+  if (!check_lvalue_access(operand)) return;
+  reading_lvalue(operand);
+  if (expr_stack->needs_constant()) return read_lvalue_as_constant(operand);
+  an_expr_node* node = operand.expr;
+  if (is_void) {
+    // There is nothing to read behind a `void*`; only the address is computed.
+    node = add_cast(add_address_of_to_node(node), void_type());
+  } else {
+    node->is_lvalue = false;
+    node->type = rvalue_type(node->type);
+  }
+  replace_operand(operand, make_expression_operand(node));
+}
+
+// Replaces an lvalue by a pointer to it, or to its first element.
+void conv_lvalue_to_pointer(an_operand& operand, an_expr_operator_kind op, a_type* pointer_type) {
+  taking_address_of_lvalue(operand);
+  an_expr_node* node = make_node_from_operand(operand);
+  if (expr_stack->needs_constant()) {
+    a_constant address;
+    if (!node->is_lvalue || !constant_lvalue_address(node, address, true))
+      return error_in_operand(ec_expr_not_constant, operand);
+    if (address.type != pointer_type) implicit_cast(address, pointer_type);
+    return replace_operand(operand, make_constant_operand(address));
+  }
+  if (op == eok_address_of && is_operation(node, eok_indirect)) {
+    node = add_cast_if_necessary(node->operands, pointer_type);
+  } else {
+    node = make_operator_node(op, pointer_type, node);
+    node->operation.compiler_generated = op == eok_array_to_pointer;
+  }
+  replace_operand(operand, make_expression_operand(node));
+}
+
+void do_array_to_pointer_conversion(an_operand& operand) {
+  const bool string_literal = operand.string_literal;
+  conv_lvalue_to_pointer(operand, eok_array_to_pointer,
+                         type_after_array_to_pointer_transformation(operand.type));
+  operand.string_literal = string_literal;
+}
+
+void conv_function_designator_to_ptr_to_function(an_operand& operand) {
+  if (operand.expr->kind == enk_routine && !expr_stack->needs_constant())
+    return replace_operand(operand, make_expression_operand(function_addr_expr(operand.expr->routine)));
+  conv_lvalue_to_pointer(operand, eok_address_of, make_pointer_type(operand.type));
+}
+
+bool is_vector_component_operand(const an_operand& operand) {
+  return operand.is_expression() &&
+         (is_operation(operand.expr, eok_vector_proj) || is_operation(operand.expr, eok_vector_subscript));
+}
+
+}  // namespace
+
+const a_constant* compound_literal_constant(const an_operand& operand) {
+  const a_variable* variable = variable_of(operand);
+  const bool is_literal = variable && variable->is_compound_literal && variable->init_kind == initk_static;
+  return is_literal ? variable->initializer.constant : nullptr;
+}
+
+void do_operand_transformations(an_operand& operand, unsigned options) {
+  if (operand.is_error()) return;
+  if (operand.kind == ok_indefinite_function) {
+    error_in_operand(ec_indeterminate_overloaded_function, operand, operand.symbol);
+  } else if (is_array_type(operand.type)) {
+    if (!(options & keep_arrays)) do_array_to_pointer_conversion(operand);
+  } else if (operand.state == os_function) {
+    if (!(options & keep_functions)) conv_function_designator_to_ptr_to_function(operand);
+  } else if (operand.is_lvalue()) {
+    if (!(options & keep_lvalues)) conv_lvalue_to_rvalue(operand);
+  }
+}
+
+void take_address_of_lvalue(an_operand& operand, a_source_position operator_position) {
+  do_operand_transformations(operand, keep_all);
+  if (is_vector_component_operand(operand)) {
+    error_in_operand(ec_opencl_address_of_vectorfield, operand);
+  } else if (operand.state == os_function) {
+    conv_function_designator_to_ptr_to_function(operand);
+  } else if (!operand.is_lvalue()) {
+    error_in_operand(ec_expr_not_an_lvalue_or_function_designator, operand);
+  } else if (operand.is_expression() && is_bit_field_extract_node(operand.expr)) {
+    pos_error(ec_address_of_bit_field, operator_position);
+    conv_to_error_operand(operand);
+  } else {
+    conv_lvalue_to_pointer(operand, eok_address_of, make_pointer_type(operand.type));
+  }
+}
+
+}  // namespace fe

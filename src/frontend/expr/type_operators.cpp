@@ -1,0 +1,248 @@
+// The operators that ask about types: sizeof and its kin, typeof, offsetof, and the choice by type.
+#include "frontend/decl/declarations.h"
+#include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+a_type* size_type() { return integer_type(targ_size_t_int_kind); }
+
+// keyword ( ... ), where `scan` reads the inside.
+template <class Scan>
+an_operand scan_keyword_with_parentheses(Scan scan) {
+  const a_source_position start = pos_curr_token;
+  get_token();
+  a_stop_token stop(tok_rparen);
+  required_token(tok_lparen, ec_exp_lparen);
+  an_operand result = scan();
+  set_operand_positions(result, start, close_parenthesis());
+  return result;
+}
+
+a_type* scan_type_argument() {
+  a_stop_token stop(tok_comma);
+  return type_name();
+}
+
+// sizeof, __alignof__ and vec_step.
+
+// What is measured: a type, or an expression that isn't evaluated.
+struct a_measured_operand {
+  a_type* type;
+  const an_expr_node* expr;  // null for a type name
+  a_source_range range;
+};
+
+a_measured_operand measured_expression(an_operand operand) {
+  do_operand_transformations(operand, keep_all);
+  return {operand.type, make_node_from_operand(operand), {operand.position, operand.end_position}};
+}
+
+a_measured_operand scan_measured_operand() {
+  if (curr_token != tok_lparen) return measured_expression(scan_expr_full(prec_postfix));
+  const a_source_position lparen = pos_curr_token;
+  get_token();
+  if (!is_type_start()) return measured_expression(scan_expr_after_lparen(lparen, prec_postfix));
+  a_stop_token stop(tok_rparen);
+  const a_source_position start = pos_curr_token;
+  a_type* type = type_name();
+  const a_source_position end = close_parenthesis();
+  if (curr_token == tok_lbrace) return measured_expression(scan_compound_literal(type, lparen));
+  return {type, nullptr, {start, end}};
+}
+
+an_operand scan_measuring_operator(an_operand (*measure)(const a_measured_operand&)) {
+  const a_source_position start = pos_curr_token;
+  get_token();
+  const a_measured_operand operand = in_expr_context(ek_sizeof, scan_measured_operand);
+  an_operand result = is_error_type(operand.type) ? make_error_operand() : measure(operand);
+  set_operand_positions(result, start, operand.range.end);
+  return result;
+}
+
+an_operand refuse(an_error_code message, const a_measured_operand& operand) {
+  pos_error(message, operand.range.start);
+  return make_error_operand();
+}
+
+bool is_bit_field(const a_measured_operand& operand) {
+  return operand.expr && is_bit_field_extract_node(operand.expr);
+}
+
+// GNU C gives void and functions the size 1.
+an_operand measure_size(const a_measured_operand& operand) {
+  if (is_bit_field(operand)) return refuse(ec_sizeof_bit_field, operand);
+  if (is_void_type(operand.type) || is_function_type(operand.type))
+    return make_integer_constant_operand(1, size_type());
+  if (is_incomplete_type(operand.type)) return refuse(ec_incomplete_type_not_allowed, operand);
+  return make_integer_constant_operand(size_of_type(operand.type), size_type());
+}
+
+an_alignment alignment_of(const a_measured_operand& operand) {
+  const an_expr_node* expr = operand.expr;
+  if (expr && (is_operation(expr, eok_dot_field) || is_operation(expr, eok_points_to_field)))
+    return alignment_of_field(expr->operands->next->field);
+  if (expr && expr->kind == enk_variable) return alignment_of_variable(expr->variable);
+  return alignment_of_type(operand.type);
+}
+
+an_operand measure_alignment(const a_measured_operand& operand) {
+  if (is_incomplete_type(operand.type)) {
+    if (!operand.expr && !is_void_type(operand.type)) return refuse(ec_alignof_incomplete_type, operand);
+    pos_warning(ec_alignof_incomplete_type, operand.range.start);
+  }
+  return make_integer_constant_operand(alignment_of(operand), size_type());
+}
+
+// Three elements take the room of four.
+an_operand measure_lanes(const a_measured_operand& operand) {
+  const a_type* type = operand.type;
+  if (is_bit_field(operand)) return refuse(ec_sizeof_bit_field, operand);
+  if (is_function_type(type)) return refuse(ec_sizeof_function, operand);
+  if (is_incomplete_type(type)) return refuse(ec_incomplete_type_not_allowed, operand);
+  const a_targ_size_t lanes =
+      is_vector_type(type) ? size_of_type(type) / size_of_type(skip_vector_type(type)) : 1;
+  return make_integer_constant_operand(lanes, integer_type(ik_int));
+}
+
+// __builtin_offsetof.
+
+// The member that `, designator` names in an object at address 0.
+an_operand scan_offsetof_designator(a_type* type) {
+  an_operand member = make_error_operand();
+  if (!required_token(tok_comma, ec_exp_comma)) return member;
+  if (!is_error_type(type)) {
+    an_expr_node* null = make_node_from_operand(make_integer_constant_operand(0, make_pointer_type(type)));
+    member = make_expression_operand(make_lvalue_operator_node(eok_indirect, type, null));
+  }
+  member = scan_field_name(member, false);
+  while (curr_token == tok_period || curr_token == tok_lbracket)
+    member = curr_token == tok_period ? scan_selection_operator(member) : scan_subscript_operator(member);
+  return member;
+}
+
+an_operand scan_offsetof_arguments() {
+  const a_source_position type_position = pos_curr_token;
+  a_type* type = scan_type_argument();
+  if (!is_class_struct_union_type(type) && !is_error_type(type)) {
+    pos_error(ec_exp_class_type, type_position);
+    type = error_type();
+  }
+  an_operand member = in_expr_context(ek_sizeof, [&] { return scan_offsetof_designator(type); });
+  a_constant address;
+  if (member.is_expression() && is_bit_field_extract_node(member.expr))
+    error_in_operand(ec_offsetof_bit_field, member);
+  else if (!member.is_expression() || !constant_lvalue_address(member.expr, address, false) ||
+           address.kind != ck_integer)
+    error_in_operand(ec_nonconstant_offsetof, member);
+  return member.is_error() ? member : make_integer_constant_operand(address.integer_value, size_type());
+}
+
+// __generic ( a , b , c , double-choice , float-choice , long-double-choice , and three complex ones )
+
+constexpr int kSelectingArguments = 3;
+constexpr a_float_kind kGenericChoices[] = {fk_double, fk_float, fk_long_double};
+constexpr int kRealChoices = std::size(kGenericChoices);
+
+bool argument_is_absent() { return curr_token == tok_comma || curr_token == tok_rparen; }
+
+// Integers count as double.
+an_operand scan_selecting_argument() {
+  an_operand argument = scan_rvalue(prec_assignment);
+  if (check_arithmetic_or_enum_operand(argument) && is_integral_type(argument.type))
+    cast_operand(float_type(fk_double), argument);
+  return argument;
+}
+
+a_type* scan_selecting_type() {
+  an_operand widest = scan_selecting_argument();
+  for (int count = 1; count < kSelectingArguments && required_token(tok_comma, ec_exp_comma); ++count)
+    if (!argument_is_absent())
+      cast_operand(determine_arithmetic_conversions(widest, scan_selecting_argument()), widest);
+  return f_skip_typerefs(widest.type);
+}
+
+an_operand scan_generic_arguments() {
+  a_stop_token stop(tok_comma);
+  a_type* type = in_expr_context(ek_sizeof, scan_selecting_type);
+  std::optional<an_operand> result;
+  for (int place = 0; place < 2 * kRealChoices && loop_token(tok_comma); ++place) {
+    if (argument_is_absent()) continue;
+    const a_float_kind kind = kGenericChoices[place % kRealChoices];
+    if (type == (place < kRealChoices ? float_type(kind) : complex_type(kind)))
+      result = scan_rvalue(prec_assignment);
+    else
+      in_expr_context(ek_sizeof, [] { return scan_expr_full(prec_assignment); });
+  }
+  if (!result && !is_error_type(type)) pos_error(ec_type_generic_function_mismatch, pos_curr_token, type);
+  return result.value_or(make_error_operand());
+}
+
+// Only a variable keeps its qualifiers.
+a_type* scan_typeof_expression() {
+  an_operand operand = scan_expr_full(prec_comma);
+  do_operand_transformations(operand, keep_all);
+  const bool is_variable = operand.is_expression() && operand.expr->kind == enk_variable;
+  return is_variable ? operand.type
+                     : type_without_named_address_space_qualifiers(make_unqualified_type(operand.type));
+}
+
+}  // namespace
+
+an_operand scan_sizeof_operator() { return scan_measuring_operator(measure_size); }
+an_operand scan_alignof_operator() { return scan_measuring_operator(measure_alignment); }
+an_operand scan_vecstep_operator() { return scan_measuring_operator(measure_lanes); }
+an_operand scan_builtin_offsetof_operator() { return scan_keyword_with_parentheses(scan_offsetof_arguments); }
+an_operand scan_type_generic_operator() { return scan_keyword_with_parentheses(scan_generic_arguments); }
+
+an_operand scan_builtin_types_compatible_operator() {
+  return scan_keyword_with_parentheses([] {
+    const a_type* first = scan_type_argument();
+    required_token(tok_comma, ec_exp_comma);
+    const a_type* second = type_name();
+    if (is_error_type(first) || is_error_type(second)) return make_error_operand();
+    return make_integer_constant_operand(f_types_are_compatible(first, second, TCF_IGNORE_QUALIFIERS),
+                                         integer_type(ik_int));
+  });
+}
+
+// The integer that a constant made from a null pointer stands for, as in a macro for offsetof.
+an_operand scan_intaddr_operator() {
+  return scan_keyword_with_parentheses([] {
+    return in_expr_context(ek_init_constant, [] {
+      an_operand value = scan_rvalue(prec_comma);
+      if (!value.is_constant() || (value.constant.kind != ck_integer && value.constant.kind != ck_float))
+        error_in_operand(ec_expr_not_integral_constant, value);
+      cast_operand(size_type(), value, false);
+      return value;
+    });
+  });
+}
+
+a_type* scan_typeof_operator() {
+  if (report_gnu_extensions) pos_warning(ec_typeof_is_gnu_extension, pos_curr_token);
+  get_token();
+  a_stop_token stop(tok_rparen);
+  required_token(tok_lparen, ec_exp_lparen);
+  a_type* operand_type = is_type_start() ? type_name() : in_expr_context(ek_sizeof, scan_typeof_expression);
+  close_parenthesis();
+  if (is_error_type(operand_type)) return operand_type;
+  a_type* type = alloc_type(tk_typeref);
+  type->typeref_type = operand_type;
+  type->is_typeof = true;
+  return type;
+}
+
+}  // namespace fe

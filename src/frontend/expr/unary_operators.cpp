@@ -1,0 +1,145 @@
+// The prefix operators, and postfix ++ and --.
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/expr/vector_operations.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// A prefix operator with its operand as it was scanned.
+struct a_prefix_operation {
+  a_token_kind token;
+  a_source_position position;
+  an_operand operand;
+};
+
+an_operand scan_prefix_operator(an_operand (*apply)(a_prefix_operation&)) {
+  const a_token_kind token = curr_token;
+  const a_source_position position = pos_curr_token;
+  get_token();
+  a_prefix_operation operation{token, position, scan_expr_full(prec_postfix)};
+  const a_source_position end = operation.operand.end_position;
+  an_operand result = apply(operation);
+  set_operand_positions(result, position, end);
+  return result;
+}
+
+bool check_incr_decr_operand(an_operand& operand, a_source_position position) {
+  if (is_vector_type(operand.type)) return check_vector_integral_or_enum_operand(operand);
+  if (is_pointer_type(operand.type))
+    return check_object_pointer_operand(operand, ec_expr_not_pointer_to_object, position);
+  return is_array_type(operand.type) || check_scalar_operand(operand);  // an array is refused as a target
+}
+
+an_operand do_incr_decr(an_expr_operator_kind op, an_operand& operand, a_source_position position) {
+  do_operand_transformations(operand, keep_all);
+  if (!check_not_in_constant_expression(position) || !check_incr_decr_operand(operand, position) ||
+      !check_modifiable_lvalue_operand(operand, true)) {
+    conv_to_error_operand(operand);
+    return operand;
+  }
+  return do_unary_operation(op, operand, rvalue_type(operand.type), position);
+}
+
+an_operand do_prefix_incr_decr(a_prefix_operation& operation) {
+  const an_expr_operator_kind op = operation.token == tok_plus_plus ? eok_pre_incr : eok_pre_decr;
+  return do_incr_decr(op, operation.operand, operation.position);
+}
+
+an_operand do_address_of(a_prefix_operation& operation) {
+  if (!check_not_in_pp_expression(operation.position)) return make_error_operand();
+  take_address_of_lvalue(operation.operand, operation.position);
+  return operation.operand;
+}
+
+an_operand do_indirection(a_prefix_operation& operation) {
+  an_operand& pointer = operation.operand;
+  if (!check_not_in_pp_expression(operation.position)) return make_error_operand();
+  do_operand_transformations(pointer);
+  if (!check_pointer_operand(pointer, ec_bad_indirection_operand)) return pointer;
+  an_expr_node* node =
+      make_lvalue_operator_node(eok_indirect, type_pointed_to(pointer.type), make_node_from_operand(pointer));
+  node->operator_position = operation.position;
+  replace_operand(pointer, make_expression_operand(node));
+  return pointer;
+}
+
+an_operand do_logical_not(an_operand& operand, a_source_position position) {
+  if (!check_boolean_controlling_expr(operand)) return operand;
+  a_type* type =
+      is_vector_type(operand.type) ? determine_vector_rel_result_type(operand.type) : boolean_result_type();
+  if (is_error_type(type)) error_in_operand(ec_expr_not_scalar, operand);
+  return do_unary_operation(eok_not, operand, type, position);
+}
+
+// On a complex value ~ is the conjugate.
+an_expr_operator_kind check_complement_operand(an_operand& operand) {
+  if (is_complex_type(operand.type)) return eok_xconj;
+  if (!is_vector_type(operand.type))
+    check_integral_or_enum_operand(operand);
+  else if (!is_integral_type(skip_vector_type(operand.type)))
+    error_in_operand(ec_vector_operation_requires_integer_vector, operand);
+  return eok_complement;
+}
+
+an_operand do_arith_prefix_operator(a_prefix_operation& operation) {
+  an_operand& operand = operation.operand;
+  do_operand_transformations(operand);
+  if (operation.token == tok_not) return do_logical_not(operand, operation.position);
+  an_expr_operator_kind op = operation.token == tok_plus ? eok_unary_plus : eok_negate;
+  if (operation.token == tok_compl)
+    op = check_complement_operand(operand);
+  else if (!is_vector_type(operand.type))
+    check_arithmetic_or_enum_operand(operand);
+  promote_operand(operand);
+  return do_unary_operation(op, operand, operand.type, operation.position);
+}
+
+an_operand part_of_real_value(a_prefix_operation& operation) {
+  an_operand& operand = operation.operand;
+  pos_warning(ec_real_and_imag_applied_to_real_value, operation.position);
+  if (operation.token == tok_gnu_real) return operand;
+  a_constant zero;
+  make_zero_of_proper_type(rvalue_type(operand.type), zero);
+  return make_constant_operand(zero);
+}
+
+an_operand do_real_imag_operator(a_prefix_operation& operation) {
+  an_operand& operand = operation.operand;
+  if (!is_arithmetic_type(operand.type)) {
+    error_in_operand(ec_real_and_imag_require_complex_argument, operand);
+    return operand;
+  }
+  if (!is_complex_type(operand.type)) return part_of_real_value(operation);
+  const an_expr_operator_kind op = operation.token == tok_gnu_real ? eok_real_part : eok_imag_part;
+  a_type* type = float_type(f_skip_typerefs(operand.type)->float_kind);
+  if (!operand.is_lvalue()) return do_unary_operation(op, operand, type, operation.position);
+  type = f_make_qualified_type(type, f_get_type_qualifiers(operand.type));
+  replace_operand(operand, make_expression_operand(make_lvalue_operator_node(op, type, operand.expr)));
+  return operand;
+}
+
+}  // namespace
+
+an_operand scan_prefix_incr_decr() { return scan_prefix_operator(do_prefix_incr_decr); }
+an_operand scan_ampersand_operator() { return scan_prefix_operator(do_address_of); }
+an_operand scan_indirection_operator() { return scan_prefix_operator(do_indirection); }
+an_operand scan_arith_prefix_operator() { return scan_prefix_operator(do_arith_prefix_operator); }
+an_operand scan_real_imag_operator() { return scan_prefix_operator(do_real_imag_operator); }
+
+an_operand scan_postfix_incr_decr(an_operand& operand) {
+  const a_source_position end = end_pos_curr_token;
+  an_operand result =
+      do_incr_decr(curr_token == tok_plus_plus ? eok_post_incr : eok_post_decr, operand, pos_curr_token);
+  get_token();
+  set_operand_positions(result, operand.position, end);
+  return result;
+}
+
+}  // namespace fe

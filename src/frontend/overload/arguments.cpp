@@ -1,0 +1,121 @@
+// Matches the arguments of a call with the parameters, and checks what attributes demand of them.
+#include "frontend/overload/arguments.h"
+
+#include <algorithm>
+#include <functional>
+
+#include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/il/constants.h"
+#include "frontend/opencl/builtin_kinds.h"
+#include "frontend/overload/initialization.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/folding.h"
+#include "frontend/types/layout.h"
+
+namespace fe {
+namespace {
+
+bool op_is_null_pointer_value(const an_operand& operand) {
+  return operand.is_constant() && is_pointer_type(operand.type) && is_false_constant(operand.constant);
+}
+
+// A GPU need not have double, so its printf takes a float as it is.
+bool skip_default_argument_promotion(const a_routine* routine, const a_type* type) {
+  return routine && routine->builtin_function_kind == bfk_printf && !is_x86_target() &&
+         is_real_floating_type(type);
+}
+
+// How loudly to complain about a promoted argument for a parameter of a definition without a prototype.
+an_error_severity old_style_argument_compatibility(const an_operand& argument, const a_type* parameter) {
+  if (f_types_are_compatible(argument.type, parameter, TCF_ERROR_MATCHES_ALL)) return es_none;
+  if (interchangeable_types(argument.type, parameter)) return es_remark;
+  const bool is_null =
+      is_pointer_type(parameter) && argument.is_constant() && is_null_pointer_constant(argument.constant);
+  return is_null && size_of_type(argument.type) == size_of_type(parameter) ? es_remark : es_warning;
+}
+
+void prepare_argument(an_operand& argument, const a_param_type* parameter, bool prototyped,
+                      const a_routine* routine) {
+  if (parameter && prototyped) {
+    prep_argument_operand(argument, *parameter);
+    if (parameter->nonnull && op_is_null_pointer_value(argument))
+      pos_warning(ec_null_argument_for_nonnull_parameter, argument.position);
+    return;
+  }
+  if (!skip_default_argument_promotion(routine, argument.type)) arg_default_promote_operand(argument);
+  if (!parameter) return;
+  const an_error_severity severity =
+      old_style_argument_compatibility(argument, default_argument_promotion(parameter->type));
+  if (severity != es_none) pos_diagnostic(severity, ec_old_style_incompatible_param, argument.position);
+}
+
+// Without a prototype a wrong number is only a warning, and only if the definition has been seen.
+bool check_argument_count(const an_arg_operand_list& arguments, const a_routine_type_supplement& info,
+                          a_source_position end) {
+  if (!info.prototyped && !info.param_type_list) return true;
+  const bool is_varargs = !info.prototyped && info.lint_varargs_count >= 0;
+  const size_t wanted = is_varargs ? info.lint_varargs_count : list_length(info.param_type_list);
+  const an_error_severity severity = info.prototyped ? es_error : es_warning;
+  if (arguments.size() < wanted)
+    pos_diagnostic(severity, ec_too_few_arguments, end);
+  else if (arguments.size() > wanted && !info.has_ellipsis && !is_varargs)
+    pos_diagnostic(severity, ec_too_many_arguments, arguments[wanted].position);
+  else
+    return true;
+  return !info.prototyped;
+}
+
+// Only a narrow string literal can be checked.
+const a_constant* find_format_string_literal(const an_operand& argument) {
+  if (!argument.is_expression()) return nullptr;
+  const an_expr_node* node = argument.expr;
+  while (is_operation(node, eok_cast)) node = node->operands;
+  const a_constant* string = expr_is_pointer_to_string_literal(node);
+  const bool is_usable = string && is_ordinary_string_constant(*string) && string->length > 0 &&
+                         !string->value[string->length - 1];
+  return is_usable ? string : nullptr;
+}
+
+void check_format(const an_arg_operand_list& arguments, const a_routine_type_supplement& info,
+                  a_source_position end) {
+  const size_t named = list_length(info.param_type_list);
+  const size_t format_number = info.fmt_arg > 0 ? info.fmt_arg : named;
+  if (format_number == 0 || format_number > arguments.size()) return;
+  if (const a_constant* format = find_format_string_literal(arguments[format_number - 1]))
+    check_format_string(info.arg_pragma, format->value, arguments, named, end);
+}
+
+// The sentinel is counted from the last argument, which is 1.
+void check_sentinel(const an_arg_operand_list& arguments, const a_routine_type_supplement& info,
+                    a_source_position end) {
+  if (size_t(info.sentinel_pos) > arguments.size()) return pos_warning(ec_no_gnu_sentinel_argument, end);
+  const size_t index = arguments.size() - info.sentinel_pos;
+  const an_operand& sentinel = arguments[index];
+  if (index >= list_length(info.param_type_list)) {
+    if (!op_is_null_pointer_value(sentinel)) pos_warning(ec_invalid_gnu_sentinel_argument, sentinel.position);
+  } else if (op_is_null_pointer_value(sentinel)) {
+    pos_warning(ec_gnu_sentinel_must_be_ellipsis_argument, sentinel.position);
+  } else {
+    pos_warning(ec_no_gnu_sentinel_argument, end);
+  }
+}
+
+}  // namespace
+
+bool process_call_argument_list(an_arg_operand_list& arguments, const a_type* function_type,
+                                const a_routine* routine, a_source_position end) {
+  const a_routine_type_supplement& info = *routine_type_info(function_type);
+  const a_param_type* parameter = info.param_type_list;
+  for (an_operand& argument : arguments) {
+    prepare_argument(argument, parameter, info.prototyped, routine);
+    if (parameter) parameter = parameter->next;
+  }
+  if (!check_argument_count(arguments, info, end)) return false;
+  if (std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error))) return false;
+  if (info.arg_pragma != af_none) check_format(arguments, info, end);
+  if (info.sentinel_pos > 0) check_sentinel(arguments, info, end);
+  return true;
+}
+
+}  // namespace fe

@@ -1,0 +1,102 @@
+// Decides whether a value converts implicitly to a type, and converts it.
+#include "frontend/overload/initialization.h"
+
+#include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/opencl/opencl_types.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// Gives the warnings that the conversion calls for.
+bool conversion_possible(const an_operand& operand, a_type* type, an_error_code mismatch) {
+  if (is_class_struct_union_type(type))
+    return f_types_are_compatible(operand.type, type, TCF_ERROR_MATCHES_ALL | TCF_IGNORE_QUALIFIERS);
+  if (is_integral_type(operand.type) && is_opencl_sampler(type)) return true;
+  a_std_conv_descr conversion;
+  if (impl_conversion_possible(conversion_source(operand), type, mismatch, conversion)) {
+    if (conversion.message != ec_no_error)
+      pos_warning(conversion.message, operand.position, operand.type, type);
+    return true;
+  }
+  return kiv_opencl_enable_relaxlang && same_type_with_added_address_qualifiers(type, operand.type);
+}
+
+void convert_operand_to_type(an_operand& operand, a_type* type, an_error_code mismatch, bool is_transparent) {
+  do_operand_transformations(operand);
+  if (operand.is_error() || is_error_type(type)) return conv_to_error_operand(operand);
+  if (conversion_possible(operand, type, mismatch)) {
+    if (!is_class_struct_union_type(type)) cast_operand(type, operand);
+  } else if (a_field* member =
+                 is_transparent ? transparent_union_conversion_possible(operand, type) : nullptr) {
+    prep_transparent_union_conversion_operand(type, member, operand);
+  } else {
+    error_in_operand(mismatch, operand, operand.type, type);
+  }
+}
+
+bool fits_pointer_member(const an_operand& operand, const a_type* member_type) {
+  if (!is_pointer_type(member_type)) return false;
+  if (operand.is_constant() && is_null_pointer_constant(operand.constant)) return true;
+  return is_pointer_type(operand.type) && !pointer_cast_different_addrspace(operand.type, member_type) &&
+         (is_void_type(type_pointed_to(operand.type)) || is_void_type(type_pointed_to(member_type)));
+}
+
+a_constant* member_value(const an_operand& operand) {
+  if (operand.is_constant()) return alloc_unshared_constant(operand.constant);
+  a_constant* value = alloc_constant(ck_dynamic_init);
+  value->type = operand.type;
+  value->dynamic_init = alloc_dynamic_init(dik_expression);
+  value->dynamic_init->expression = operand.expr;
+  return value;
+}
+
+}  // namespace
+
+void prep_initializer_operand(an_operand& operand, a_type* type, an_error_code mismatch) {
+  convert_operand_to_type(operand, type, mismatch, false);
+}
+
+void prep_argument_operand(an_operand& operand, const a_param_type& parameter) {
+  a_type* type = parameter.type;
+  const bool is_transparent =
+      is_union_type(type) && (parameter.is_transparent || f_skip_typerefs(type)->is_transparent);
+  convert_operand_to_type(operand, type, ec_incompatible_param, is_transparent);
+}
+
+a_field* transparent_union_conversion_possible(const an_operand& operand, a_type* union_type, bool loose) {
+  for (a_field* member : each(f_skip_typerefs(union_type)->field_list)) {
+    const bool has_type = loose ? interchangeable_types(operand.type, member->type)
+                                : f_types_are_compatible(operand.type, member->type, TCF_IGNORE_QUALIFIERS);
+    if (has_type || fits_pointer_member(operand, member->type)) return member;
+  }
+  return nullptr;
+}
+
+void prep_transparent_union_conversion_operand(a_type* union_type, a_field* member, an_operand& operand) {
+  if (!is_class_struct_union_type(member->type)) cast_operand(member->type, operand);
+  if (operand.is_error()) return;
+  a_constant* aggregate = alloc_constant(ck_aggregate);
+  aggregate->type = union_type;
+  if (member != next_initializable_field(f_skip_typerefs(union_type)->field_list)) {
+    a_constant* designator = alloc_constant(ck_designator);
+    designator->field = member;
+    append_to_aggregate(*aggregate, designator);
+  }
+  append_to_aggregate(*aggregate, member_value(operand));
+  if (expr_stack->needs_constant()) return replace_operand(operand, make_constant_operand(*aggregate));
+
+  a_dynamic_init* init = alloc_dynamic_init(operand.is_constant() ? dik_constant : dik_nonconstant_aggregate);
+  init->constant = aggregate;
+  operand.ref_entry = nullptr;
+  replace_operand(operand, make_temporary_operand(union_type, init));
+  do_operand_transformations(operand);
+}
+
+}  // namespace fe

@@ -1,0 +1,13 @@
+// Chooses among overloaded functions, which most of OpenCL's builtins are.
+#pragma once
+
+#include "frontend/expr/operand.h"
+
+namespace fe {
+
+// The member of the set that takes the arguments, which are rvalues, better than any other. When there is
+// none that is reported, unless an argument is in error, and the answer is null.
+a_symbol* select_overloaded_function(a_symbol* overload_set, const an_arg_operand_list& arguments,
+                                     a_source_position position);
+
+}  // namespace fe
