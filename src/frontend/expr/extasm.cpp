@@ -9,6 +9,7 @@
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/lex/scanner.h"
 
@@ -57,8 +58,7 @@ const a_register_info* find_register(std::string_view name) {
 
 // Takes the current token, a string literal.
 const char* take_string() {
-  const char* text =
-      copy_string_to_il(const_for_curr_token.kind == ck_string ? const_for_curr_token.value : "");
+  const char* text = copy_string(const_for_curr_token.kind == ck_string ? const_for_curr_token.value : "");
   get_token();
   return text;
 }

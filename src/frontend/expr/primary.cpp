@@ -6,6 +6,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operators.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
@@ -133,7 +134,7 @@ an_operand scan_function_name() {
       innermost_function_scope ? innermost_function_scope->routine->source_corresp.name : nullptr;
   a_constant string;
   clear_constant(string, ck_string);
-  string.value = copy_string_to_il(name ? name : "");
+  string.value = copy_string(name ? name : "");
   string.length = std::strlen(string.value) + 1;
   string.type = string_literal_type(chk_char, string.length);
   return take_token_as(make_string_constant_operand(string));

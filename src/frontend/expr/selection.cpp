@@ -142,7 +142,7 @@ an_operand construct_vector_projection(const an_operand& vector, std::string_vie
     return part;
   }
   an_operand part = make_part_operand(eok_vector_proj, type, vector);
-  part.expr->component_selector = copy_string_to_il(selector);
+  part.expr->component_selector = copy_string(selector);
   return part;
 }
 

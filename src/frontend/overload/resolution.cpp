@@ -57,7 +57,7 @@ a_match_level determine_arg_match_level(const an_operand& argument, a_type* para
   const bool keeps_pointee = is_pointer_type(argument.type) && is_pointer_type(parameter) &&
                              f_types_are_compatible(type_pointed_to(argument.type),
                                                     type_pointed_to(parameter), TCF_IGNORE_QUALIFIERS);
-  if (keeps_pointee) return ml_qualifiers_added;
+  if (keeps_pointee && conversion.message == ec_no_error) return ml_qualifiers_added;
   const a_type* lane = f_skip_typerefs(skip_vector_type(parameter));
   candidate.scalars_widened += is_vector_type(parameter);
   candidate.promotions += conversion.promotion;
