@@ -109,8 +109,8 @@ a_type* check_compatibility_of_pointer_operands(const a_binary_operation& operat
     for (const auto& [source, target] : {std::pair{&right, &left}, std::pair{&left, &right}}) {
       a_std_conv_descr conversion;
       if (!may_take_type_of(*source, *target) ||
-          !impl_pointer_conversion(conversion_source(*source), target->type, ec_incompatible_operands,
-                                   conversion, strictness | CONV_IGNORE_QUALIFIERS))
+          !impl_conversion_possible(conversion_source(*source), target->type, ec_incompatible_operands,
+                                    conversion, strictness | CONV_IGNORE_QUALIFIERS))
         continue;
       if (conversion.message != ec_no_error)
         pos_warning(conversion.message, operation.position, left.type, right.type);
