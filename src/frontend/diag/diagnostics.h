@@ -61,7 +61,6 @@ class a_diagnostic {
   void issue();
 
  private:
-  an_error_code code_;
   a_source_position position_;
   an_error_severity severity_;  // es_none: it is dropped
   std::string text_;

@@ -36,6 +36,8 @@ bool required_token(a_token_kind kind, an_error_code message);
 bool required_token_no_advance(a_token_kind kind, an_error_code message);
 
 bool curr_token_is_identifier_string(std::string_view text);
+// Takes the current token if it is this identifier.
+bool loop_identifier(std::string_view text);
 // The current token as it was written.
 const char* il_string_for_curr_token();
 // Whether `candidate` is `name` or `__name__`.

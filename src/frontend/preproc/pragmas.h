@@ -58,9 +58,20 @@ a_pending_pragma* extract_specific_pragmas(a_pragma_kind kind);
 // Where STDC pragmas may stand: between the file scope's declarations, and at the head of a block.
 void check_for_stdc_pragmas();
 
+// For the scanner: a pragma that a comment stands for, and those that have been met since the last token.
+a_pending_pragma& add_pseudo_pragma(a_pragma_kind kind, a_source_position position);
+a_pending_pragma* take_pragmas_before_token();
+
 // For a handler: between these two calls the scanner gives the pragma's tokens, then tok_end_of_source.
 // Tokens that are left over are an error, unless one has been reported.
 void begin_rescan_of_pragma_tokens(const a_pending_pragma& pragma);
 void wrapup_rescan_of_pragma_tokens(bool error_reported);
+
+// The same around a call of `read`, which returns false when it has reported something.
+template <class Reader>
+void read_pragma(const a_pending_pragma& pragma, Reader read) {
+  begin_rescan_of_pragma_tokens(pragma);
+  wrapup_rescan_of_pragma_tokens(!read());
+}
 
 }  // namespace fe

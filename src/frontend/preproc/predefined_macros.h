@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 namespace fe {
 
@@ -11,7 +12,13 @@ struct a_symbol;
 // `text` must live as long as the run.
 a_symbol* enter_predef_macro(std::string_view text, std::string_view name, bool cannot_be_redefined = true);
 
+// A "-D" or "-U" option.
+struct a_def_undef {
+  std::string_view text;
+  bool is_undef;
+};
+
 // The standard's macros and the compiler's, then what the options define and undefine.
-void init_predefined_macros();
+void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line);
 
 }  // namespace fe

@@ -1,0 +1,50 @@
+// The tables of the messages' texts and tags.
+#include "frontend/diag/catalogue.h"
+
+#include <unordered_map>
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/host/memory.h"
+
+namespace fe {
+namespace {
+
+struct a_tag_row {
+  const char* tag;
+  unsigned number;
+};
+
+constexpr a_tag_row tag_rows[] = {
+#define MESSAGE(number, name, text) {#name, number},
+#define PHRASE(number, name, text)
+#include "frontend/diag/messages.def"
+};
+
+// Few runs name a tag, so the index is made when one does.
+struct the_tag_index {
+  the_tag_index() {
+    for (const a_tag_row& row : tag_rows) numbers.emplace(row.tag, row.number);
+  }
+  std::unordered_map<std::string_view, unsigned> numbers;
+};
+
+}  // namespace
+
+const char* error_text(an_error_code code) {
+  switch (code) {
+#define MESSAGE(number, name, text) \
+  case ec_##name:                   \
+    return text;
+#define PHRASE MESSAGE
+#include "frontend/diag/messages.def"
+  }
+  return error_text(ec_no_error);
+}
+
+std::optional<unsigned> error_number_for_tag(std::string_view tag) {
+  const auto& numbers = run_state<the_tag_index>().numbers;
+  const auto found = numbers.find(tag);
+  return found == numbers.end() ? std::nullopt : std::optional(found->second);
+}
+
+}  // namespace fe

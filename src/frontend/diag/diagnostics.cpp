@@ -1,0 +1,164 @@
+// Composes a message of header, body and source line, writes it, and counts it.
+#include "frontend/diag/diagnostics.h"
+
+#include <algorithm>
+
+#include "frontend/diag/message_text.h"
+#include "frontend/diag/severity.h"
+#include "frontend/diag/termination.h"
+#include "frontend/host/characters.h"
+#include "frontend/host/output.h"
+#include "frontend/lex/positions.h"
+
+namespace fe {
+namespace {
+
+constexpr size_t supplement_indentation = 12;
+
+struct a_severity_row {
+  an_error_code word;
+  an_error_code capitalised_word;  // at the start of a line
+  char listing_letter;
+};
+
+const a_severity_row& row_of(an_error_severity severity) {
+  static constexpr a_severity_row rows[] = {
+      {ec_remark, ec_Remark, 'R'},
+      {ec_warning, ec_Warning, 'W'},
+      {ec_error, ec_Error, 'E'},
+      {ec_error, ec_Error, 'E'},
+      {ec_catastrophe, ec_Catastrophe, 'C'},
+      {ec_command_line_error, ec_Command_line_error, 'C'},
+      {ec_internal_error, ec_Internal_error, 'C'},
+  };
+  return rows[severity - es_remark];
+}
+
+uint64_t& counter_of(an_error_severity severity) {
+  if (severity == es_remark) return total_remarks;
+  if (severity == es_warning) return total_warnings;
+  return severity <= es_error ? total_errors : total_catastrophes;
+}
+
+std::string location_text(a_source_position position) {
+  const a_file_and_line place = conv_seq_to_file_and_line(position.seq);
+  if (!place.file) return {};
+  if (place.at_end_of_source) return std::string(error_text(ec_At_end_of_source)) + ": ";
+  std::string text = '"' + std::string(place.file_name()) + "\", " + error_text(ec_line) + ' ';
+  text += std::to_string(place.line);
+  if (brief_diagnostics && position.column) {
+    text += std::string(" (") + error_text(ec_column) + ' ' + std::to_string(position.column) + ')';
+  }
+  return text + ": ";
+}
+
+std::string header_text(an_error_severity severity, an_error_code code, a_source_position position) {
+  std::string text = location_text(position);
+  text += error_text(text.empty() ? row_of(severity).capitalised_word : row_of(severity).word);
+  if (display_error_number) {
+    text += " #" + std::to_string(code);
+    if (severity < es_error) text += error_text(ec_discretionary_suffix);
+  }
+  return text + ": ";
+}
+
+std::string body_line(const std::string& head, const a_message_text& body, size_t indentation) {
+  const bool wraps = !brief_diagnostics && !do_not_wrap_diagnostics;
+  return head + (wraps ? body.wrapped(head.size(), indentation) : body.joined()) + '\n';
+}
+
+std::string listing_line(char letter, a_source_position position, const a_message_text& body) {
+  if (!f_raw_listing) return {};
+  const a_file_and_line place = conv_seq_to_file_and_line(position.seq);
+  return letter + (" \"" + std::string(place.file_name())) + "\" " + std::to_string(place.line) + ' ' +
+         std::to_string(position.column) + ' ' + body.joined() + '\n';
+}
+
+// The line of the source, and one with a caret below the column. Of a generated line of megabytes only the
+// surroundings are shown, or the log would grow with the square of its length.
+std::string source_excerpt(a_source_position position) {
+  constexpr size_t surroundings = 512;
+  const std::optional<std::string_view> whole_line = source_line_text(position.seq);
+  if (!whole_line) return {};
+  const size_t caret = std::min<size_t>(position.column ? position.column - 1 : 0, whole_line->size());
+  const size_t start = caret - std::min(caret, surroundings);
+
+  std::string line(whole_line->substr(start, 2 * surroundings));
+  std::replace_if(
+      line.begin(), line.end(), [](char c) { return c == '\r' || c == '\0'; }, ' ');
+  std::string below = line.substr(0, caret - start);
+  std::replace_if(
+      below.begin(), below.end(), [](char c) { return c != '\t'; }, ' ');
+  return "  " + line + "\n  " + below + (position.column ? "^\n" : "\n");
+}
+
+void end_run_if_due(an_error_severity severity) {
+  if (severity >= es_catastrophe) term_compilation();
+  if (total_errors + total_catastrophes < error_limit) return;
+  f_error->print("%s\n", error_text(ec_error_limit_reached));
+  if (f_raw_listing) f_raw_listing->write("C \"\" 0 0 error limit reached\n");
+  term_compilation();
+}
+
+void write_diagnostic(an_error_severity severity, a_source_position position, const std::string& text,
+                      const std::string& listing_text) {
+  f_error->write(brief_diagnostics ? text : text + source_excerpt(position) + '\n');
+  if (f_raw_listing) f_raw_listing->write(listing_text);
+  ++counter_of(severity);
+  end_run_if_due(severity);
+}
+
+// Options and pragmas have no say about these messages, whose texts end where the word begins.
+void report_command_line_word(an_error_severity severity, an_error_code code, std::string_view word) {
+  const a_message_text body("%s1%s2", {error_text(code), word});
+  write_diagnostic(severity, {}, body_line(header_text(severity, code, {}), body, 0),
+                   listing_line(row_of(severity).listing_letter, {}, body));
+}
+
+}  // namespace
+
+a_diagnostic::a_diagnostic(an_error_severity severity, an_error_code code, a_source_position position,
+                           an_insert_list inserts)
+    : position_(position), severity_(decide_severity(code, severity, position)) {
+  if (severity_ == es_none) return;
+  if (curr_command_line_macro_def) command_line_error(ec_bad_cmd_line_macro, curr_command_line_macro_def);
+  const a_message_text body(error_text(code), inserts, position);
+  text_ = body_line(header_text(severity_, code, position), body, 0);
+  listing_text_ = listing_line(row_of(severity_).listing_letter, position, body);
+}
+
+void a_diagnostic::add_diag_info(an_error_code code, an_insert_list inserts) {
+  if (severity_ == es_none) return;
+  const a_message_text body(error_text(code), inserts, position_);
+  text_ += body_line(std::string(supplement_indentation, ' '), body, supplement_indentation);
+  listing_text_ += listing_line(to_lower(row_of(severity_).listing_letter), position_, body);
+}
+
+void a_diagnostic::issue() {
+  if (severity_ != es_none) write_diagnostic(severity_, position_, text_, listing_text_);
+}
+
+void issue_diagnostic(an_error_severity severity, an_error_code code, a_source_position position,
+                      an_insert_list inserts) {
+  a_diagnostic(severity, code, position, inserts).issue();
+}
+
+void pos_catastrophe(an_error_code code, a_source_position position, an_insert_list inserts) {
+  issue_diagnostic(es_catastrophe, code, position, inserts);
+  __builtin_unreachable();
+}
+
+void catastrophe(an_error_code code, an_insert_list inserts) {
+  pos_catastrophe(code, error_position, inserts);
+}
+
+void command_line_error(an_error_code code, std::string_view word) {
+  report_command_line_word(es_command_line_error, code, word);
+  __builtin_unreachable();
+}
+
+void command_line_warning(an_error_code code, std::string_view word) {
+  if (error_threshold <= es_warning) report_command_line_word(es_warning, code, word);
+}
+
+}  // namespace fe

@@ -1,0 +1,199 @@
+// What the options do, where that is more than setting a flag; options.def lists them all.
+#include "frontend/driver/command_line.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+
+#include "frontend/decl/attributes.h"
+#include "frontend/diag/severity.h"
+#include "frontend/driver/option_words.h"
+#include "frontend/driver/settings.h"
+#include "frontend/host/characters.h"
+#include "frontend/host/debug.h"
+#include "frontend/host/files.h"
+#include "frontend/host/memory.h"
+#include "frontend/lex/literals.h"
+#include "frontend/preproc/includes.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+// What counts only when all options have been read.
+struct the_requests {
+  std::vector<a_def_undef> defs_from_cmd_line;
+  std::optional<std::string> output, raw_listing, cross_reference, error_output;
+  bool no_preproc_only = false;
+};
+
+the_requests& requests() { return run_state<the_requests>(); }
+the_include_options& includes() { return run_state<the_include_options>(); }
+
+std::vector<std::string> split_without_blanks(std::string_view text, char separator) {
+  std::vector<std::string> items(1);
+  for (const char c : text) {
+    if (c == separator) {
+      items.emplace_back();
+    } else if (c != ' ') {
+      items.back() += c;
+    }
+  }
+  return items;
+}
+
+uint64_t number_of(std::string_view text) {
+  uint64_t value = 0;
+  if (!text.empty() && (!conv_digit_sequence(text, value) || value > INT64_MAX)) {
+    command_line_error(ec_cl_invalid_number, text);
+  }
+  return value;
+}
+
+// The enumerators are numbered like the names, from `first`.
+template <class Kind>
+Kind kind_named(std::string_view name, std::initializer_list<std::string_view> names, Kind first,
+                std::string_view option) {
+  const auto found = std::find(names.begin(), names.end(), name);
+  if (found == names.end()) command_line_error(ec_cl_invalid_option, std::string(option).append(name));
+  return static_cast<Kind>(first + (found - names.begin()));
+}
+
+void set_language_version(std::string_view name) {
+  kiv_opencl_language_version = kind_named(name, {"0", "1.0", "1.1", "1.2", "2.0"}, opencl_none, "--opencl=");
+}
+
+void set_target(std::string_view name) {
+  marchAction = kind_named(name, {"gpu", "gpu-64", "x86", "x86-64"}, march_gpu, "--march=");
+}
+
+void set_output_form(std::string_view name) {
+  emitAction = kind_named(name, {"llvm", "llvmbc", "spir", "spirbc"}, emit_llvm, "--emit=");
+}
+
+// The macro that names the device also tells how large its work-groups may be.
+void define_macro(std::string_view text) {
+  requests().defs_from_cmd_line.push_back({text, false});
+  const size_t equals_sign = text.rfind('=');
+  if (equals_sign != text.npos && text.substr(equals_sign + 1, 1) == "0") return;
+  const std::string_view name = text.substr(0, equals_sign);
+  if (name == "__CPU__") setMaxWorkGroupSize(a_work_group_device::cpu);
+  if (name == "__Pallow__") setMaxWorkGroupSize(a_work_group_device::small_gpu);
+}
+
+void add_include_directory(std::string_view name, bool is_system) {
+  if (name == "-") {
+    includes().first_for_angle_brackets = includes().search_path.size();
+    includes().search_beside_includer = false;
+  } else {
+    includes().search_path.push_back({std::string(name), is_system});
+  }
+}
+
+void set_include_suffixes(std::string_view list) {
+  if (!list.empty() && list[0] == ':') list.remove_prefix(1);
+  if (!list.empty() && list.back() == ':') list.remove_suffix(1);
+  includes().suffixes = split_without_blanks(list, ':');
+  for (std::string& suffix : includes().suffixes) {
+    if (!suffix.empty()) suffix.insert(0, ".");
+  }
+}
+
+void preprocess_only(bool with_output) {
+  do_preprocessing_only = true;
+  generate_pp_output = with_output;
+}
+
+void preprocess(bool with_line_info) {
+  preprocess_only(true);
+  gen_line_info_in_pp_output = with_line_info;
+}
+
+void list_files(bool for_make) {
+  if (for_make) preprocess_only(false);
+  list_makefile_dependencies = for_make;
+  list_included_files = !for_make;
+}
+
+void list_macros() {
+  preprocess_only(false);
+  list_macro_definitions = true;
+}
+
+void proc_diag_control_option(std::string_view list, a_severity_change change) {
+  for (const std::string& item : split_without_blanks(list, ',')) {
+    if (item.empty() || !is_digit(item[0])) {
+      if (!set_severity_for_error_tag(item, change, true)) command_line_error(ec_cl_invalid_error_tag, item);
+    } else if (!set_severity_for_error_number(number_of(item), change, true)) {
+      command_line_error(ec_cl_invalid_error_number, item);
+    }
+  }
+}
+
+void set_error_limit(std::string_view text) {
+  error_limit = number_of(text);
+  if (error_limit == 0) command_line_error(ec_cl_invalid_error_limit, text);
+}
+
+void set_pack_alignment(std::string_view text) {
+  const uint64_t alignment = number_of(text);
+  if (!check_pack_alignment_value(alignment)) command_line_error(ec_bad_pack_alignment);
+  default_max_member_alignment = alignment;
+}
+
+void set_debug_option(std::string_view text) {
+  if (!proc_debug_option(text)) command_line_error(ec_cl_error_in_debug_option_argument);
+}
+
+constexpr bool with_argument = true, alone = false;
+
+constexpr an_option_descriptor option_descriptors[] = {
+#define OPTION(name, letter, takes_arg, ...) \
+  {name, letter, takes_arg, []([[maybe_unused]] std::string_view argument) { __VA_ARGS__; }},
+#define ACCEPTED(name, letter, takes_arg) OPTION(name, letter, takes_arg, )
+#define REFUSED(name, letter, takes_arg) \
+  OPTION(name, letter, takes_arg, command_line_error(ec_cl_option_not_supported, "--" name))
+#include "frontend/driver/options.def"
+};
+
+void derive_settings() {
+  select_target(is_64_bit_target(), kiv_opencl_language_version != opencl_none);
+  kiv_opencl_enable_llvmmeta = is_x86_target();
+  kiv_enable_vecsubscript |= kiv_opencl_sse_level != sse_none;
+  if (list_macro_definitions) generate_pp_output = false;
+  if (requests().no_preproc_only) do_preprocessing_only = false;
+  if (!do_preprocessing_only) return;
+  suppress_back_end = true;
+  const bool is_listing = list_makefile_dependencies || list_included_files || list_macro_definitions;
+  if (is_listing && error_threshold == es_warning) error_threshold = es_discretionary_error;
+}
+
+an_output* open_if_named(const std::optional<std::string>& name, an_error_code kind) {
+  return name ? open_output_file(*name, kind, es_command_line_error) : nullptr;
+}
+
+void open_output_files() {
+  f_raw_listing = open_if_named(requests().raw_listing, ec_raw_listing);
+  f_xref_info = open_if_named(requests().cross_reference, ec_cross_reference);
+  if (an_output* file = open_if_named(requests().error_output, ec_error)) f_error = f_debug = file;
+  if (generate_pp_output || list_makefile_dependencies || list_macro_definitions) {
+    an_output* file = open_if_named(requests().output, ec_preprocessing_output);
+    f_pp_output = file ? file : f_error;
+  }
+}
+
+}  // namespace
+
+std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words) {
+  if (const char* level = std::getenv("KIV_DIZ_DEBUG_LEVEL")) debug_level = std::atoi(level);
+  setMaxWorkGroupSize(a_work_group_device::gpu);
+  set_default_severities();
+  apply_options(words, option_descriptors, std::size(option_descriptors));
+  derive_settings();
+  complete_include_search_path();
+  open_output_files();
+  return requests().defs_from_cmd_line;
+}
+
+}  // namespace fe

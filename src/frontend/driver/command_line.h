@@ -1,0 +1,15 @@
+// Turns the words of a command line into settings.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "frontend/preproc/predefined_macros.h"
+
+namespace fe {
+
+// Also opens the files that the options name. A wrong word ends the run. Returns the "-D" and "-U" options,
+// which point into the words.
+std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words);
+
+}  // namespace fe

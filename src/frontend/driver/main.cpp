@@ -1,0 +1,133 @@
+// A run from its start to its end.
+#include <ctime>
+
+#include "frontend/decl/declarations.h"
+#include "frontend/diag/termination.h"
+#include "frontend/driver/command_line.h"
+#include "frontend/driver/settings.h"
+#include "frontend/frontend.h"
+#include "frontend/host/debug.h"
+#include "frontend/host/files.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/needed.h"
+#include "frontend/lex/keywords.h"
+#include "frontend/lower/lower.h"
+#include "frontend/opencl/environment.h"
+#include "frontend/opencl/kernel_meta.h"
+#include "frontend/preproc/directives.h"
+#include "frontend/preproc/extensions.h"
+#include "frontend/preproc/includes.h"
+#include "frontend/preproc/listings.h"
+#include "frontend/preproc/macros.h"
+#include "frontend/symbols/scope_stack.h"
+#include "support/large_stack.h"
+
+namespace fe {
+namespace {
+
+constexpr std::string_view kernel_exec_definition =
+    "kernel_exec(X, typen)=kernel __attribute__((work_group_size_hint(X, 1, 1))) "
+    "__attribute__((vec_type_hint(typen)))";
+
+class a_timer {
+ public:
+  void display_time_used(const char* label) const {
+    if (!display_compilation_time) return;
+    f_error->print("%-30s %10.2f (CPU) %10.2f (elapsed)\n", label,
+                   seconds(CLOCK_THREAD_CPUTIME_ID) - processor_, seconds(CLOCK_MONOTONIC) - elapsed_);
+  }
+
+ private:
+  static double seconds(clockid_t clock) {
+    timespec time{};
+    clock_gettime(clock, &time);
+    return time.tv_sec + time.tv_nsec * 1e-9;
+  }
+
+  double processor_ = seconds(CLOCK_THREAD_CPUTIME_ID);
+  double elapsed_ = seconds(CLOCK_MONOTONIC);
+};
+
+// Enters all that the source finds in place.
+void fe_translation_unit_init(std::vector<a_def_undef> defs_from_cmd_line) {
+  cl_khr_fp64_enable = kiv_opencl_language_version == opencl_none || kiv_enable_clang;
+  keyword_init();
+  defs_from_cmd_line.push_back({kernel_exec_definition, false});
+  init_predefined_macros(defs_from_cmd_line);
+  opencl_record_supported_extension();
+
+  il_header.primary_scope = alloc_scope(sck_file, file_scope_number);
+  push_file_scope(il_header.primary_scope);
+  enter_system_specific_predeclared_symbols();
+}
+
+void process_translation_unit(std::string_view source) {
+  const a_debug_trace trace(1, "process_translation_unit");
+  open_primary_source(source);
+  do_preprocessing_only ? cpp_driver() : translation_unit();
+  finish_listings();
+  if (list_macro_definitions) gen_pp_output_for_macro_definitions();
+}
+
+// Makes the IL what the back end expects.
+void fe_wrapup() {
+  const a_debug_trace trace(1, "fe_wrapup");
+  oclMetaInstance->cookName(il_header.primary_scope);
+  wrapup_file_scope();
+  if (total_errors || suppress_il_lowering) return;
+  lower_il_memory_region(0);
+  set_needed_flags_at_end_of_file_scope();
+  if (remove_unneeded_entities) eliminate_unneeded_il_entries();
+}
+
+void close_listing_files() {
+  if (f_pp_output != f_error) close_output_file(f_pp_output, ec_preprocessing_output);
+  close_output_file(f_raw_listing, ec_raw_listing);
+  close_output_file(f_xref_info, ec_cross_reference);
+}
+
+an_exit_status compile(const a_compilation& compilation) {
+  const a_timer whole_run;
+  const OclMeta kernel_data;
+  fe_translation_unit_init(proc_command_line(compilation.options));
+  process_translation_unit(compilation.source);
+  if (!do_preprocessing_only) fe_wrapup();
+  close_listing_files();
+  whole_run.display_time_used("Front end time");
+
+  if (!total_errors && !suppress_back_end && compilation.back_end) {
+    const a_timer back_end;
+    compilation.back_end();
+    back_end.display_time_used("Back end time");
+  }
+  write_signoff();
+  whole_run.display_time_used("Total compilation time");
+  return total_errors ? exit_errors : exit_compiled;
+}
+
+an_exit_status run(const a_compilation& compilation, std::string& log) {
+  an_output log_output(log);
+  f_error = f_debug = &log_output;
+  primary_source_file_name = compilation.source_name.c_str();
+  a_run_memory memory;
+  try {
+    try {
+      return compile(compilation);
+    } catch (const std::bad_alloc&) {
+      pos_catastrophe(ec_out_of_memory, {});
+    }
+  } catch (const a_terminated_compilation&) {
+    return exit_terminated;
+  }
+}
+
+}  // namespace
+
+an_exit_status dizcpfe(const a_compilation& compilation, std::string& log) {
+  an_exit_status status = exit_terminated;
+  kcl::runOnLargeStack([&] { status = run(compilation, log); });
+  return status;
+}
+
+}  // namespace fe

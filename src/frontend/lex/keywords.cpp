@@ -1,0 +1,66 @@
+// Enters the keywords that the language version and the options have.
+#include "frontend/lex/keywords.h"
+
+#include "frontend/driver/settings.h"
+#include "frontend/host/debug.h"
+#include "frontend/lex/tokens.h"
+#include "frontend/preproc/extensions.h"
+#include "frontend/symbols/symbol_table.h"
+
+namespace fe {
+namespace {
+
+// Beside the spellings of tokens.def.
+constexpr std::pair<std::string_view, a_token_kind> other_spellings[] = {
+    {"__alignof", tok_alignof},
+    {"__alignof__", tok_alignof},
+    {"__asm", tok_asm},
+    {"__asm__", tok_asm},
+    {"__attribute", tok_attribute},
+    {"__builtin_types_compatible_p__", tok_builtin_types_compatible},
+    {"__complex", tok_complex},
+    {"__complex__", tok_complex},
+    {"__const", tok_const},
+    {"__const__", tok_const},
+    {"__imag__", tok_gnu_imag},
+    {"__inline", tok_inline},
+    {"__inline__", tok_inline},
+    {"__kernel", tok_kernel},
+    {"__real__", tok_gnu_real},
+    {"__restrict__", tok_gnu_restrict},
+    {"__signed", tok_signed},
+    {"__signed__", tok_signed},
+    {"__typeof", tok_typeof},
+    {"__volatile", tok_volatile},
+    {"__volatile__", tok_volatile},
+};
+
+bool is_keyword_at_start(a_token_kind kind) {
+  switch (kind) {
+    case tok_double:
+      return cl_khr_fp64_enable;  // else it comes with its extension
+    case tok_kernel:
+      return kiv_opencl_language_version != opencl_none;
+    case tok_vec_step:
+      return kiv_opencl_language_version >= opencl_1_1;
+    case tok_restrict:
+      return restrict_keyword_enabled;
+    default:
+      return is_keyword_token(kind);
+  }
+}
+
+}  // namespace
+
+void keyword_init() {
+  const a_debug_trace trace(5, "keyword_init");
+  for (int kind = 0; kind < tok_last; ++kind) {
+    if (is_keyword_at_start(static_cast<a_token_kind>(kind))) enter_keyword(kind, token_names[kind]);
+  }
+  for (const auto& [spelling, kind] : other_spellings) {
+    if (is_keyword_at_start(kind)) enter_keyword(kind, spelling);
+  }
+  if (nonstd_gnu_keywords_enabled) enter_keyword(tok_typeof, "typeof");
+}
+
+}  // namespace fe

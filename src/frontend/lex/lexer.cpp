@@ -1,0 +1,193 @@
+// White space, comments and the places of tokens.
+#include "frontend/lex/lexer.h"
+
+#include <charconv>
+#include <utility>
+
+#include "frontend/driver/settings.h"
+#include "frontend/host/characters.h"
+#include "frontend/lex/input.h"
+#include "frontend/lex/positions.h"
+#include "frontend/preproc/listings.h"
+#include "frontend/preproc/pragmas.h"
+#include "support/text.h"
+
+namespace fe {
+namespace {
+
+thread_local std::string_view unscanned;  // the rest of the current line
+thread_local bool space_skipped = false;  // since the last token
+thread_local bool at_start_of_line = false;
+
+a_source_position scan_position() { return conv_line_loc_to_source_pos(unscanned.data()); }
+
+bool read_next_line() {
+  if (!read_logical_source_line()) return false;
+  unscanned = curr_source_line;
+  return true;
+}
+
+std::string_view without_leading_blanks(std::string_view text) {
+  return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
+}
+
+// The comments by which a program silences warnings of the checker `lint`.
+void note_lint_comment(std::string_view comment, a_source_position position) {
+  static constexpr std::pair<std::string_view, a_pragma_kind> markers[] = {
+      {"ARGSUSED", pk_lint_argsused}, {"VARARGS", pk_lint_varargs}, {"NOTREACHED", pk_lint_notreached}};
+  comment = without_leading_blanks(comment);
+  for (const auto& [word, kind] : markers) {
+    if (!kcl::startsWith(comment, word)) continue;
+    if (comment.size() > word.size() && is_letter(comment[word.size()])) return;
+    const std::string_view count_text = without_leading_blanks(comment.substr(word.size()));
+    int16_t count = 0;
+    std::from_chars(count_text.data(), count_text.data() + count_text.size(), count);
+    add_pseudo_pragma(kind, position).lint_count = std::max<int>(count, 0);
+    return;
+  }
+}
+
+bool is_outside_directives() { return !in_preprocessing_directive && !currently_in_pp_if_skip; }
+
+bool comments_are_kept() { return keep_comments_in_pp_output && is_outside_directives(); }
+
+// Skips the part of a block comment that lies on this line, and tells whether the comment ends here.
+bool skip_comment_text() {
+  const size_t end = unscanned.find("*/");
+  const std::string_view text = unscanned.substr(0, end);
+  for (size_t at = text.find("/*"); at != text.npos; at = text.find("/*", at + 1)) {
+    pos_warning(ec_nested_comment, conv_line_loc_to_source_pos(text.data() + at));
+  }
+  unscanned.remove_prefix(end == text.npos ? text.size() : end + 2);
+  return end != text.npos;
+}
+
+void skip_block_comment() {
+  const a_source_position position = scan_position();
+  const char* start_on_line = unscanned.data();
+  unscanned.remove_prefix(2);
+  if (is_outside_directives()) note_lint_comment(unscanned, position);
+
+  std::string kept_text;
+  for (;;) {
+    const bool ended = skip_comment_text();
+    if (comments_are_kept()) kept_text.append(start_on_line, unscanned.data()).append(ended ? "" : "\n");
+    if (ended) break;
+    if (!read_next_line()) return pos_error(ec_comment_unclosed_at_eof, position);
+    start_on_line = unscanned.data();
+  }
+  if (comments_are_kept()) list_comment(kept_text, position);
+}
+
+void skip_line_comment() {
+  if (comments_are_kept()) list_comment(unscanned, scan_position());
+  unscanned.remove_prefix(unscanned.size());
+}
+
+// Passes over one piece of white space within a line; false if a token begins here.
+bool skip_separator() {
+  switch (unscanned[0]) {
+    case '/':
+      if (unscanned.size() == 1 || (unscanned[1] != '*' && unscanned[1] != '/')) return false;
+      unscanned[1] == '*' ? skip_block_comment() : skip_line_comment();
+      return true;
+    case '\r':
+      pos_remark(ec_stray_carriage_return, scan_position());
+      break;
+    case '\0':
+      pos_warning(ec_null_char_ignored, scan_position());
+      break;
+    case ' ':
+    case '\t':
+    case '\v':
+    case '\f':
+      break;
+    default:
+      return false;
+  }
+  unscanned.remove_prefix(1);
+  return true;
+}
+
+// False at the end of the input.
+bool skip_white_space() {
+  for (;; space_skipped = true) {
+    if (!unscanned.empty()) {
+      if (!skip_separator()) return true;
+    } else if (!in_preprocessing_directive && read_next_line()) {
+      at_start_of_line = true;
+    } else {
+      return false;
+    }
+  }
+}
+
+a_pp_token take_token(a_pp_token token) {
+  token.position = scan_position();
+  token.space_before = std::exchange(space_skipped, false);
+  lexed_token_starts_line = std::exchange(at_start_of_line, false);
+  unscanned.remove_prefix(token.length);
+  return token;
+}
+
+a_pp_token end_of_input_token() {
+  a_pp_token token;
+  token.kind = in_preprocessing_directive ? tok_newline : tok_end_of_source;
+  token.position =
+      in_preprocessing_directive ? scan_position() : a_source_position{seq_number_last_read() + 1};
+  return token;
+}
+
+}  // namespace
+
+a_pp_token lex_token() {
+  if (!skip_white_space()) return end_of_input_token();
+  a_pp_token token = take_token(cut_pp_token(unscanned));
+  if (token.kind != tok_identifier || currently_in_pp_if_skip) return token;
+  look_up_identifier(token);
+  if (token.text() == "__VA_ARGS__" && !va_args_allowed) {
+    pos_error(ec_VA_ARGS_not_allowed, token.position);
+  }
+  return token;
+}
+
+char next_token_character() { return skip_white_space() ? unscanned[0] : '\0'; }
+
+std::optional<a_pp_token> lex_header_name() {
+  const char opening = next_token_character();
+  if (opening != '<' && opening != '"') return std::nullopt;
+  const size_t closing = unscanned.find(opening == '<' ? '>' : '"', 1);
+  if (closing == unscanned.npos) return std::nullopt;
+  return take_token({unscanned.data(), static_cast<uint32_t>(closing + 1), tok_header_name});
+}
+
+std::string_view rest_of_source_line() {
+  skip_white_space();
+  return unscanned;
+}
+
+a_pp_token_list tokenize(std::string_view text, a_source_position position) {
+  a_pp_token_list tokens;
+  bool space_before = false;
+  while (!text.empty() && !kcl::startsWith(text, "//")) {
+    size_t length = 1;
+    const bool is_comment = kcl::startsWith(text, "/*");
+    const bool is_space = is_comment || (text[0] >= '\0' && text[0] <= ' ');
+    if (is_comment) {
+      const size_t end = text.find("*/", 2);
+      if (end == text.npos) pos_error(ec_comment_unclosed_at_eof, position);
+      length = end == text.npos ? text.size() : end + 2;
+    } else if (!is_space) {
+      a_pp_token& token = tokens.emplace_back(cut_pp_token(text));
+      token.position = position;
+      token.space_before = space_before;
+      look_up_identifier(token);
+      length = token.length;
+    }
+    space_before = is_space;
+    text.remove_prefix(length);
+  }
+  return tokens;
+}
+
+}  // namespace fe

@@ -1,0 +1,103 @@
+// Tokens that the grammar demands, and finding one's feet again when they are missing.
+#include "frontend/host/scoped_value.h"
+#include "frontend/lex/scanner.h"
+
+namespace fe {
+namespace {
+
+// A bracket that isn't closed within so many lines probably never is.
+constexpr a_seq_number max_lines_in_parentheses = 2;
+constexpr a_seq_number max_lines_in_braces = 20;
+// A longer skip is worth telling.
+constexpr a_seq_number max_lines_skipped_silently = 2;
+
+bool at_end_of_input() { return curr_token == tok_end_of_source || curr_token == tok_newline; }
+
+bool is_opening_bracket(a_token_kind kind) {
+  return kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace;
+}
+
+a_token_kind partner_of(a_token_kind opening) {
+  return opening == tok_lparen ? tok_rparen : opening == tok_lbracket ? tok_rbracket : tok_rbrace;
+}
+
+struct a_bracket_counts {
+  void count(a_token_kind kind) {
+    count(parentheses, kind, tok_lparen);
+    count(brackets, kind, tok_lbracket);
+    count(braces, kind, tok_lbrace);
+  }
+  static void count(size_t& open, a_token_kind kind, a_token_kind opening) {
+    if (kind == opening) ++open;
+    if (kind == partner_of(opening) && open > 0) --open;
+  }
+  bool all_closed() const { return !parentheses && !brackets && !braces; }
+
+  size_t parentheses = 0;
+  size_t brackets = 0;
+  size_t braces = 0;
+};
+
+}  // namespace
+
+void flush_until_matching_token() {
+  const a_token_kind partner = partner_of(curr_token);
+  const a_seq_number last_seq =
+      pos_curr_token.seq + (curr_token == tok_lbrace ? max_lines_in_braces : max_lines_in_parentheses);
+  a_bracket_counts open;
+  for (get_token(); !at_end_of_input() && pos_curr_token.seq <= last_seq; get_token()) {
+    if (curr_token == partner && open.all_closed()) return;
+    open.count(curr_token);
+  }
+}
+
+void flush_tokens_without_warning() {
+  while (!curr_stop_tokens[curr_token] && !at_end_of_input()) {
+    if (is_opening_bracket(curr_token)) flush_until_matching_token();
+    if (!at_end_of_input()) get_token();
+  }
+  error_position = pos_curr_token;
+}
+
+void flush_tokens() {
+  const a_seq_number start = pos_curr_token.seq;
+  flush_tokens_without_warning();
+  if (pos_curr_token.seq > start + max_lines_skipped_silently) warning(ec_end_of_flush);
+}
+
+void flush_to_end_of_arg_list() {
+  const a_scoped_value no_commas(curr_stop_tokens[tok_comma], 0);
+  flush_tokens();
+}
+
+void flush_to_closing_paren() {
+  const a_fresh_stop_token_set only_these;
+  const a_stop_token parenthesis(tok_rparen), brace(tok_rbrace);
+  flush_tokens();
+}
+
+void syntax_error(an_error_code message) {
+  error(message);
+  flush_tokens();
+}
+
+bool loop_token(a_token_kind kind) {
+  error_position = pos_curr_token;
+  if (curr_token != kind) return false;
+  get_token();
+  return true;
+}
+
+bool required_token_no_advance(a_token_kind kind, an_error_code message) {
+  if (curr_token == kind) return true;
+  const a_stop_token stop(kind);
+  error_position = pos_curr_token;
+  syntax_error(message);
+  return curr_token == kind;
+}
+
+bool required_token(a_token_kind kind, an_error_code message) {
+  return required_token_no_advance(kind, message) && loop_token(kind);
+}
+
+}  // namespace fe

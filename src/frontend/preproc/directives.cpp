@@ -1,0 +1,159 @@
+// Finds the directives among the lines of the source, and carries out the small ones.
+#include "frontend/preproc/directives.h"
+
+#include <algorithm>
+
+#include "frontend/driver/settings.h"
+#include "frontend/host/characters.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/lex/input.h"
+#include "frontend/lex/lexer.h"
+#include "frontend/lex/literals.h"
+#include "frontend/preproc/assertions.h"
+#include "frontend/preproc/conditionals.h"
+#include "frontend/preproc/expansion.h"
+#include "frontend/preproc/includes.h"
+#include "frontend/preproc/macros.h"
+#include "frontend/preproc/pragma_recording.h"
+#include "frontend/symbols/references.h"
+
+namespace fe {
+namespace {
+
+struct a_directive {
+  a_source_position position;  // of the "#"
+  a_pp_token name;
+};
+
+void proc_undef() {
+  const a_pp_token name = lex_token();
+  if (name.kind != tok_identifier) return pos_error(ec_exp_identifier, name.position);
+  undefine_macro(name.header, name.position);
+  check_end_of_directive();
+}
+
+bool is_digit_sequence(const a_pp_token& token) {
+  return token.kind == tok_pp_number && std::all_of(token.start, token.start + token.length, is_digit);
+}
+
+// number [ string-literal ]. In the form without the word "line", flags may follow.
+void proc_line_directive(const a_pp_token& number, bool is_gnu_form) {
+  if (!is_digit_sequence(number)) return pos_error(ec_exp_line_number, number.position);
+  a_line_number line = 0;
+  if (!conv_digit_sequence(number.text(), line) || (line == 0 && !is_gnu_form)) {
+    return pos_error(ec_bad_line_number, number.position);
+  }
+
+  a_source_file section = *curr_input->source_file;
+  a_pp_token token = next_expanded_token();
+  if (!token.ends_input()) {
+    if (token.kind != tok_string_literal || token.start[0] != '"') {
+      return pos_error(ec_exp_file_name, token.position);
+    }
+    section.file_name = copy_string(string_literal_value(token));
+    section.from_system_include_dir = curr_input->is_system_header;
+    token = next_expanded_token();
+  }
+  for (; is_gnu_form && is_digit_sequence(token); token = next_expanded_token()) {
+    constexpr std::string_view system_header_flag = "3";
+    section.from_system_include_dir |= token.text() == system_header_flag;
+  }
+  if (!token.ends_input())
+    pos_diagnostic(es_discretionary_error, ec_extra_text_in_pp_directive, token.position);
+  skip_rest_of_directive();
+  renumber_input(alloc_record<a_source_file>(section), std::max<a_line_number>(line, 1));
+}
+
+// `tokens` are those of the pragma that have been read.
+void proc_pragma(const a_directive& directive, a_pp_token_list tokens = {}) {
+  for (a_pp_token token; !(token = lex_token()).ends_input();) tokens.push_back(token);
+  record_pragma(tokens, directive.position, a_pragma_form::directive);
+}
+
+struct a_directive_row {
+  std::string_view name;
+  void (*handler)(const a_directive&);
+};
+
+constexpr a_directive_row directive_rows[] = {
+    {"define", [](const a_directive&) { proc_define(); }},
+    {"undef", [](const a_directive&) { proc_undef(); }},
+    {"include", [](const a_directive&) { proc_include_directive(false); }},
+    {"include_next", [](const a_directive&) { proc_include_directive(true); }},
+    {"pragma", [](const a_directive& directive) { proc_pragma(directive); }},
+    {"ident", [](const a_directive& directive) { proc_pragma(directive, {directive.name}); }},
+    {"line", [](const a_directive&) { proc_line_directive(next_expanded_token(), false); }},
+    {"error", [](const a_directive&) { catastrophe(ec_error_directive, {rest_of_source_line()}); }},
+    {"warning", [](const a_directive&) { warning(ec_warning_directive, rest_of_source_line()); }},
+    {"assert", [](const a_directive&) { proc_assert(); }},
+    {"unassert", [](const a_directive&) { proc_unassert(); }},
+};
+
+void dispatch(const a_directive& directive) {
+  const a_pp_token& name = directive.name;
+  if (name.ends_input()) return;
+  if (name.kind == tok_pp_number) return proc_line_directive(name, true);
+  for (const a_directive_row& row : directive_rows) {
+    if (name.is_identifier(row.name)) return row.handler(directive);
+  }
+  diagnostic(es_discretionary_error, ec_bad_pp_directive_keyword);
+}
+
+// Anything outside the one conditional means that the file has no include guard.
+void note_text_of_file() {
+  if (curr_input->guard_state != a_guard_state::open) curr_input->guard_state = a_guard_state::not_guarded;
+}
+
+void pp_directive(a_source_position position) {
+  const a_scoped_value within_line(in_preprocessing_directive, true);
+  const a_directive directive{position, lex_token()};
+  const a_scoped_value at_name(error_position, directive.name.position);
+  if (!proc_conditional_directive(directive.name)) {
+    note_text_of_file();
+    dispatch(directive);
+  }
+  skip_rest_of_directive();
+}
+
+}  // namespace
+
+a_pp_token next_source_token() {
+  for (;;) {
+    const a_pp_token token = lex_token();
+    if (token.kind == tok_end_of_source) {
+      if (!leave_source_file()) return token;
+    } else if (token.kind == tok_sharp && lexed_token_starts_line) {
+      pp_directive(token.position);
+    } else {
+      if (!in_preprocessing_directive) note_text_of_file();
+      return token;
+    }
+  }
+}
+
+void cpp_driver() {
+  const auto next = generate_pp_output ? next_preprocessed_token : next_source_token;
+  while (next().kind != tok_end_of_source) {
+  }
+}
+
+void check_end_of_directive() {
+  const a_pp_token token = next_unexpanded_token();
+  if (!token.ends_input()) pos_warning(ec_extra_text_in_pp_directive, token.position);
+  skip_rest_of_directive();
+}
+
+void skip_rest_of_directive() {
+  const a_scoped_value quietly(currently_in_pp_if_skip, true);
+  while (!next_unexpanded_token().ends_input()) {
+  }
+}
+
+bool test_macro_defined(const a_pp_token& name) {
+  a_symbol* macro = find_defined_macro(name.header);
+  if (macro) record_symbol_reference(rk_reference, macro, name.position);
+  return macro;
+}
+
+}  // namespace fe

@@ -1,0 +1,192 @@
+// Macro expansion. The replacement of an invocation is pushed on a stack of tokens that are read before any
+// more of the source, and so it is rescanned together with what follows it. Its macro stays switched off
+// until a token behind the replacement is asked for; the macro's name, met in the meantime, is inert for
+// good.
+#include "frontend/preproc/expansion.h"
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/output.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/lex/lexer.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/preproc/directives.h"
+#include "frontend/preproc/listings.h"
+#include "frontend/preproc/macros.h"
+#include "frontend/preproc/special_macros.h"
+#include "frontend/preproc/substitution.h"
+#include "frontend/symbols/references.h"
+
+namespace fe {
+namespace {
+
+// Forty lines of macros that double each other would fill any memory, or run for days.
+constexpr size_t max_tokens_of_an_invocation = size_t{1} << 22;
+constexpr size_t max_tokens_of_a_run = size_t{1} << 27;
+
+// A run of tokens on the stack.
+struct a_context {
+  a_macro_def* macro;  // null for an argument, behind which the input seems to end
+  size_t base;
+};
+
+struct the_expander {
+  a_pp_token_list stack;  // the next token is the last
+  std::vector<a_context> contexts;
+  size_t argument_depth = 0;
+  bool space_pending = false;  // stood before an invocation
+  size_t tokens_of_invocation = 0;
+  size_t tokens_of_run = 0;
+};
+
+the_expander& expander() { return run_state<the_expander>(); }
+
+void push_context(a_macro_def* macro, const a_pp_token* first, const a_pp_token* last) {
+  the_expander& state = expander();
+  state.contexts.push_back({macro, state.stack.size()});
+  state.stack.insert(state.stack.end(), std::reverse_iterator(last), std::reverse_iterator(first));
+  if (macro) macro->is_expanding = true;
+}
+
+enum class a_token_origin { source, stack, end_of_argument };
+
+// Leaves the expansions that have been read to their end.
+a_token_origin origin_of_next_token(the_expander& state) {
+  for (; !state.contexts.empty(); state.contexts.pop_back()) {
+    const a_context& context = state.contexts.back();
+    if (state.stack.size() > context.base) return a_token_origin::stack;
+    if (!context.macro) return a_token_origin::end_of_argument;
+    context.macro->is_expanding = false;
+  }
+  return a_token_origin::source;
+}
+
+bool lparen_follows() {
+  const a_token_origin origin = origin_of_next_token(expander());
+  if (origin == a_token_origin::source) return next_token_character() == '(';
+  return origin == a_token_origin::stack && expander().stack.back().kind == tok_lparen;
+}
+
+// Reads from behind the "(" to the ")". False if that is missing.
+bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_token& name,
+                       a_macro_arguments& arguments) {
+  const size_t parameters = macro.parameters.size();
+  size_t depth = 0;
+  for (a_pp_token token; (token = next_unexpanded_token()).kind != tok_rparen || depth > 0;) {
+    if (token.ends_input()) {
+      pos_error(ec_exp_rparen, token.position.seq ? token.position : name.position);
+      pos_error(ec_improperly_terminated_macro_call, name.position);
+      return false;
+    }
+    charge_expansion(1);
+    depth += (token.kind == tok_lparen) - (token.kind == tok_rparen);
+    const bool takes_the_rest = macro.variadic && arguments.count() + 1 == parameters;
+    token.kind == tok_comma&& depth == 0 && !takes_the_rest ? arguments.end_argument() : arguments.add(token);
+  }
+  if (parameters > 0 || !arguments.is_empty()) arguments.end_argument();
+
+  if (arguments.count() > parameters) {
+    pos_diagnostic(es_discretionary_error, ec_too_many_macro_args, name.position, symbol);
+  } else if (arguments.count() + macro.variadic < parameters) {
+    pos_diagnostic(es_discretionary_error, ec_too_few_macro_args, name.position, symbol);
+  }
+  while (arguments.count() < parameters) arguments.end_argument();
+  return true;
+}
+
+void replace_invocation(a_symbol* symbol, a_macro_def& macro, const a_pp_token& name) {
+  a_macro_arguments arguments;
+  if (macro.function_like) {
+    next_unexpanded_token();
+    if (!collect_arguments(symbol, macro, name, arguments)) return;
+  }
+  const a_pp_token_list replacement = substitute(symbol, macro, arguments, name.position);
+  push_context(&macro, replacement.data(), replacement.data() + replacement.size());
+  expander().space_pending = name.space_before;
+}
+
+// Tells whether the name is gone. If not, it may have become the token that it stands for.
+bool invoke_special_macro(a_special_macro macro, a_pp_token& name) {
+  if (macro == a_special_macro::pragma_operator) {
+    // Within an argument it waits for the rescan, or it would run as often as the argument isn't used.
+    if (expander().argument_depth > 0 || in_preprocessing_directive) return false;
+    proc_pragma_operator(name);
+    return true;
+  }
+  if (macro == a_special_macro::defined && !in_pp_if_expression) return false;
+  const bool space_before = name.space_before;
+  name = make_pp_token(special_macro_text(macro, name), name.position);
+  name.space_before = space_before;
+  return false;
+}
+
+// The same for any macro.
+bool macro_invocation(a_symbol* symbol, a_pp_token& name) {
+  check_stack();
+  // A directive among the arguments may give the symbol another definition.
+  a_macro_def& macro = *symbol->macro;
+  if (macro.special != a_special_macro::none) return invoke_special_macro(macro.special, name);
+  if (expander().contexts.empty()) expander().tokens_of_invocation = 0;
+  if (macro.function_like && !lparen_follows()) return false;
+  record_symbol_reference(rk_reference, symbol, name.position);
+  replace_invocation(symbol, macro, name);
+  return true;
+}
+
+}  // namespace
+
+void charge_expansion(size_t tokens) {
+  the_expander& state = expander();
+  state.tokens_of_invocation += tokens;
+  state.tokens_of_run += tokens;
+  if (state.tokens_of_invocation > max_tokens_of_an_invocation || state.tokens_of_run > max_tokens_of_a_run) {
+    catastrophe(ec_requested_size_too_large);
+  }
+}
+
+a_pp_token next_unexpanded_token() {
+  the_expander& state = expander();
+  const bool space_pending = std::exchange(state.space_pending, false);
+  a_pp_token token;
+  const a_token_origin origin = origin_of_next_token(state);
+  if (origin == a_token_origin::source) {
+    token = next_source_token();
+  } else if (origin == a_token_origin::stack) {
+    token = state.stack.back();
+    state.stack.pop_back();
+    const a_symbol* symbol = token.header ? find_macro_symbol(token.header) : nullptr;
+    token.inert |= symbol && symbol->macro->is_expanding;
+  }
+  token.space_before |= space_pending;
+  return token;
+}
+
+a_pp_token next_expanded_token() {
+  for (;;) {
+    a_pp_token token = next_unexpanded_token();
+    a_symbol* symbol = token.header && !token.inert ? find_macro_symbol(token.header) : nullptr;
+    if (!symbol) return token;
+    const a_scoped_value place_of_catastrophes(error_position, token.position);
+    if (!macro_invocation(symbol, token)) return token;
+  }
+}
+
+a_pp_token next_preprocessed_token() {
+  const a_pp_token token = next_expanded_token();
+  if (f_pp_output || f_raw_listing) list_token(token);
+  return token;
+}
+
+a_pp_token_list expand_tokens(const a_pp_token* first, const a_pp_token* last) {
+  the_expander& state = expander();
+  const a_scoped_value nested(state.argument_depth, state.argument_depth + 1);
+  push_context(nullptr, first, last);
+  a_pp_token_list expanded;
+  expanded.reserve(last - first);
+  for (a_pp_token token; (token = next_expanded_token()).kind != tok_end_of_source;)
+    expanded.push_back(token);
+  state.contexts.pop_back();
+  return expanded;
+}
+
+}  // namespace fe

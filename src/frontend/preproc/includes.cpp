@@ -1,0 +1,198 @@
+// The include search, and the order in which files follow each other.
+#include "frontend/preproc/includes.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "frontend/driver/settings.h"
+#include "frontend/host/memory.h"
+#include "frontend/lex/input.h"
+#include "frontend/lex/lexer.h"
+#include "frontend/preproc/conditionals.h"
+#include "frontend/preproc/directives.h"
+#include "frontend/preproc/expansion.h"
+#include "frontend/preproc/listings.h"
+#include "frontend/preproc/macros.h"
+#include "support/text.h"
+
+namespace fe {
+namespace {
+
+the_include_options& options() { return run_state<the_include_options>(); }
+
+bool in_primary_source() { return input_stack().size() == 1; }
+
+enum class a_search_start { beside_includer, angle_brackets, behind_current_file };
+
+class an_include_search {
+ public:
+  explicit an_include_search(std::string_view name) : name_(name) {}
+
+  // The input is not yet on the stack. False after a message.
+  bool find(a_search_start start, an_input& input) {
+    if (!search(start)) {
+      file_open_error(generate_pp_output && do_preprocessing_only ? es_discretionary_error : es_catastrophe,
+                      ec_source, name_, failure_);
+      return false;
+    }
+    input = found_;
+    return true;
+  }
+
+ private:
+  bool search(a_search_start start) {
+    found_.is_system_header = curr_input->is_system_header;
+    if (kcl::startsWith(name_, "/")) return try_path(std::string(name_));
+    if (start == a_search_start::beside_includer && options().search_beside_includer &&
+        try_directory(in_primary_source() ? "" : directory_of(curr_input->path))) {
+      return true;
+    }
+    const std::vector<an_include_directory>& path = options().search_path;
+    for (size_t i = first_directory(start); i < path.size(); ++i) {
+      if (!try_directory(path[i].name)) continue;
+      found_.is_system_header = path[i].is_system;
+      found_.next_search_directory = i + 1;
+      return true;
+    }
+    return false;
+  }
+
+  static size_t first_directory(a_search_start start) {
+    if (start == a_search_start::behind_current_file) return curr_input->next_search_directory;
+    return start == a_search_start::angle_brackets ? options().first_for_angle_brackets : 0;
+  }
+
+  bool try_directory(std::string_view directory) {
+    const std::string path = combine_dir_and_file_name(directory, name_);
+    if (!suffix_of(name_).empty()) return try_path(path);
+    return std::any_of(options().suffixes.begin(), options().suffixes.end(),
+                       [&](const std::string& suffix) { return try_path(path + suffix); });
+  }
+
+  bool try_path(const std::string& path) {
+    an_open_failure failure;
+    found_.contents = read_source_file(path, failure);
+    if (found_.contents) found_.path = copy_string(path);
+    // A file that is there but can't be read tells more than the places where there is none.
+    if (failure.reason != an_open_failure::missing) failure_ = failure;
+    return found_.contents;
+  }
+
+  std::string_view name_;
+  an_input found_;
+  an_open_failure failure_;
+};
+
+void enter_file(an_input input, bool is_include) {
+  a_source_file* file = alloc_record<a_source_file>();
+  file->file_name = input.path;
+  file->is_include_file = is_include;
+  file->from_system_include_dir = input.is_system_header;
+  input.source_file = file;
+  input.base_pp_if_stack_depth = pp_if_stack_depth();
+  if (!is_include) il_header.primary_source_file = file;
+  list_dependency(input.path);
+  push_input_stack(input);
+}
+
+// False if nothing is entered.
+bool include_file(std::string_view name, a_search_start start) {
+  an_input input;
+  if (!an_include_search(name).find(start, input)) return false;
+  list_included_file(input.path);
+  if (input.contents->once || (input.contents->guard && find_defined_macro(input.contents->guard)))
+    return false;
+  enter_file(input, true);
+  return true;
+}
+
+void process_macro_preincludes() {
+  for (const std::string& name : options().macro_preincludes) {
+    if (!include_file(name, a_search_start::beside_includer)) continue;
+    curr_input->macros_only = true;
+    while (next_expanded_token().kind != tok_end_of_source) {
+    }
+    pop_input_stack();
+  }
+}
+
+void push_next_preinclude_file() {
+  for (std::deque<std::string>& names = options().preincludes; !names.empty();) {
+    const bool entered = include_file(names.front(), a_search_start::beside_includer);
+    names.pop_front();
+    if (entered) return;
+  }
+}
+
+// The name with its delimiters; empty if there is none. It may come from macros.
+std::string scan_directive_header_name() {
+  const std::optional<a_pp_token> written = lex_header_name();
+  a_pp_token token = written ? *written : next_expanded_token();
+  error_position = token.position;
+  if (written || (token.kind == tok_string_literal && token.start[0] == '"'))
+    return std::string(token.text());
+  if (token.kind != tok_lt) return {};
+
+  a_pp_token_list tokens{token};
+  while (token.kind != tok_gt) {
+    token = next_expanded_token();
+    if (token.ends_input()) return {};
+    tokens.push_back(token);
+  }
+  return spell_tokens(tokens);
+}
+
+}  // namespace
+
+void complete_include_search_path() {
+  std::vector<an_include_directory>& path = options().search_path;
+  const char* chosen = std::getenv("USR_INCLUDE");
+  path.push_back({chosen ? chosen : "/usr/include", true});
+
+  for (size_t i = 0; i < path.size();) {
+    const auto repeats = [&](const an_include_directory& other) {
+      return other.is_system && is_same_directory(other.name, path[i].name);
+    };
+    if (path[i].is_system || std::none_of(path.begin(), path.end(), repeats)) {
+      ++i;
+      continue;
+    }
+    warning(ec_incl_dir_both_sys_and_nonsys, path[i].name);
+    path.erase(path.begin() + i);
+    if (i < options().first_for_angle_brackets) --options().first_for_angle_brackets;
+  }
+}
+
+void open_primary_source(std::string_view text) {
+  an_input input;
+  input.contents = alloc_record<a_file_contents>(text);
+  input.path = primary_source_file_name;
+  enter_file(input, false);
+  process_macro_preincludes();
+  push_next_preinclude_file();
+}
+
+bool leave_source_file() {
+  verify_that_all_pp_ifs_were_closed();
+  if (in_primary_source() || curr_input->macros_only) return false;
+  pop_input_stack();
+  if (in_primary_source()) push_next_preinclude_file();
+  return true;
+}
+
+void proc_include_directive(bool is_include_next) {
+  if (is_include_next && in_primary_source()) {
+    warning(ec_include_next_in_primary_source_file);
+    is_include_next = false;
+  }
+  const std::string header_name = scan_directive_header_name();
+  if (header_name.size() <= 2) catastrophe(ec_exp_file_name);
+  check_end_of_directive();
+
+  a_search_start start =
+      header_name[0] == '<' ? a_search_start::angle_brackets : a_search_start::beside_includer;
+  if (is_include_next) start = a_search_start::behind_current_file;
+  include_file(header_name.substr(1, header_name.size() - 2), start);
+}
+
+}  // namespace fe

@@ -1,0 +1,36 @@
+// Finds included files, and enters and leaves them.
+#pragma once
+
+#include <deque>
+#include <string>
+#include <vector>
+
+namespace fe {
+
+struct an_include_directory {
+  std::string name;
+  bool is_system = false;
+};
+
+// What the options have said.
+struct the_include_options {
+  std::vector<an_include_directory> search_path;
+  size_t first_for_angle_brackets = 0;  // those before it serve only quoted names
+  bool search_beside_includer = true;
+  std::vector<std::string> suffixes{"", ".stdh"};  // tried for a name without one
+  std::vector<std::string> macro_preincludes;
+  std::deque<std::string> preincludes;
+};
+
+// Appends the system's directory, and drops those of the user that repeat a system directory.
+void complete_include_search_path();
+
+// Starts on the source, whose quoted includes are looked for in the working directory first.
+void open_primary_source(std::string_view text);
+
+// At the end of the current file: goes back to its includer. False if the source ends here.
+bool leave_source_file();
+
+void proc_include_directive(bool is_include_next);
+
+}  // namespace fe

@@ -1,0 +1,280 @@
+// Reads macro definitions, and keeps the table of macros.
+#include "frontend/preproc/macros.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "frontend/diag/severity.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/output.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/lex/lexer.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/symbol_table.h"
+
+namespace fe {
+namespace {
+
+struct the_macro_list {
+  std::vector<const a_symbol*> symbols;  // in the order of their entry; some have been undefined since
+};
+
+// Parses what follows a macro's name.
+class a_definition_parser {
+ public:
+  // The last token ends the input.
+  explicit a_definition_parser(const a_pp_token_list& tokens) : next_(tokens.data()) {}
+
+  // "(" [ name { "," name } ] [ [ "," ] "..." ] ")"
+  void parse_parameters() {
+    if (next_->kind != tok_lparen || next_->space_before) return;
+    ++next_;
+    definition_.function_like = true;
+    if (take(tok_rparen)) return;
+    do {
+      if (!parse_parameter()) return skip_parameters(ec_exp_identifier);
+    } while (!definition_.variadic && take(tok_comma));
+    if (!take(tok_rparen)) skip_parameters(ec_exp_rparen);
+  }
+
+  // In an option, "=" stands between the head and the text. The blank behind it keeps "==" from forming.
+  void skip_equals_sign() { take(tok_assign); }
+
+  void check_space_behind_name(const a_pp_token& name) const {
+    if (!definition_.function_like && !next_->ends_input() && !next_->space_before) {
+      pos_warning(ec_white_space_required_after_macro_name, next_->position, name.text());
+    }
+  }
+
+  a_macro_def parse_replacement() {
+    std::vector<a_macro_element>& replacement = definition_.replacement;
+    bool pasted = false;
+    while (!next_->ends_input()) {
+      const a_pp_token& token = *next_++;
+      if (token.kind == tok_paste) {
+        pasted = check_paste(token);
+        if (pasted) leave_unexpanded(replacement.back());
+      } else if (std::optional<a_macro_element> element = parse_element(token)) {
+        element->pasted = std::exchange(pasted, false);
+        if (element->pasted) leave_unexpanded(*element);
+        if (element->pasted || replacement.empty()) element->token.space_before = false;
+        replacement.push_back(*element);
+      }
+    }
+    return std::move(definition_);
+  }
+
+ private:
+  bool take(a_token_kind kind) {
+    if (next_->kind != kind) return false;
+    ++next_;
+    return true;
+  }
+
+  bool parse_parameter() {
+    if (next_->kind == tok_ellipsis) {
+      add_parameter(find_symbol_header("__VA_ARGS__"));
+    } else if (next_->kind == tok_identifier) {
+      check_not_va_args(*next_);
+      add_parameter(next_->header);
+      ++next_;
+    } else {
+      return false;
+    }
+    definition_.variadic = take(tok_ellipsis);
+    return true;
+  }
+
+  void add_parameter(const a_symbol_header* name) {
+    if (parameter_numbers_.emplace(name, definition_.parameters.size()).second) {
+      definition_.parameters.push_back(name);
+    } else {
+      pos_error(ec_duplicate_macro_param_name, next_->position);
+    }
+  }
+
+  void skip_parameters(an_error_code message) {
+    pos_error(message, next_->position);
+    while (!next_->ends_input() && !take(tok_rparen)) ++next_;
+  }
+
+  static void check_not_va_args(const a_pp_token& token) {
+    if (token.is_identifier("__VA_ARGS__")) pos_error(ec_VA_ARGS_not_allowed, token.position);
+  }
+
+  bool check_paste(const a_pp_token& token) const {
+    if (definition_.replacement.empty()) {
+      pos_error(ec_paste_cannot_be_first, token.position);
+    } else if (next_->ends_input()) {
+      pos_error(ec_paste_cannot_be_last, token.position);
+    } else {
+      return true;
+    }
+    return false;
+  }
+
+  static void leave_unexpanded(a_macro_element& element) {
+    if (element.kind == a_macro_element::expanded_argument) element.kind = a_macro_element::raw_argument;
+  }
+
+  std::optional<a_macro_element> argument_element(const a_pp_token& token,
+                                                  a_macro_element::a_kind kind) const {
+    const auto found = parameter_numbers_.find(token.header);
+    if (found == parameter_numbers_.end()) return std::nullopt;
+    return a_macro_element{token, kind, false, found->second};
+  }
+
+  std::optional<a_macro_element> parse_element(const a_pp_token& token) {
+    if (token.kind == tok_sharp && definition_.function_like) return parse_stringizing(token);
+    if (auto element = argument_element(token, a_macro_element::expanded_argument)) return element;
+    check_not_va_args(token);
+    return a_macro_element{token};
+  }
+
+  std::optional<a_macro_element> parse_stringizing(const a_pp_token& sharp) {
+    std::optional<a_macro_element> element = argument_element(*next_, a_macro_element::stringized_argument);
+    if (element) {
+      element->token.space_before = sharp.space_before;
+      ++next_;
+    } else {
+      pos_error(ec_exp_macro_param, next_->position);
+    }
+    return element;
+  }
+
+  const a_pp_token* next_;
+  a_macro_def definition_;
+  std::unordered_map<const a_symbol_header*, uint32_t> parameter_numbers_;
+};
+
+bool same_element(const a_macro_element& a, const a_macro_element& b) {
+  return a.kind == b.kind && a.pasted == b.pasted && a.token.space_before == b.token.space_before &&
+         a.token.text() == b.token.text();
+}
+
+bool same_definition(const a_macro_def& a, const a_macro_def& b) {
+  return a.special == b.special && a.function_like == b.function_like && a.variadic == b.variadic &&
+         a.parameters == b.parameters &&
+         std::equal(a.replacement.begin(), a.replacement.end(), b.replacement.begin(), b.replacement.end(),
+                    same_element);
+}
+
+// Tells whether the new definition is to replace the macro's.
+bool check_redefinition(const a_symbol* macro, const a_macro_def& definition, a_source_position position) {
+  const bool is_protected = macro->macro->cannot_be_redefined;
+  if (same_definition(*macro->macro, definition)) {
+    if (is_protected && !curr_command_line_macro_def) {
+      pos_diagnostic(es_discretionary_error, ec_cannot_redef_predef_macro, position, macro);
+    }
+    return false;
+  }
+  if (is_protected) {
+    pos_warning(ec_predef_macro_redefined, position, macro);
+  } else {
+    pos_diagnostic(curr_command_line_macro_def ? es_error : es_warning, ec_bad_macro_redef, position, macro);
+  }
+  return true;
+}
+
+void define_macro(const a_pp_token& name, a_macro_def definition) {
+  a_symbol* macro = find_macro_symbol(name.header);
+  if (!macro) {
+    macro = enter_macro(name.header, std::move(definition), name.position);
+  } else if (check_redefinition(macro, definition, name.position)) {
+    macro->macro = alloc_record<a_macro_def>(std::move(definition));
+    macro->position = name.position;
+  } else {
+    return;
+  }
+  if (name.position.seq) record_symbol_declaration(rk_declaration | rk_definition, macro, name.position);
+}
+
+std::string definition_text(const a_symbol& symbol) {
+  const a_macro_def& macro = *symbol.macro;
+  std::string text = std::string("#define ") + symbol.name();
+  if (macro.function_like) {
+    text += '(';
+    for (const a_symbol_header* parameter : macro.parameters) {
+      if (parameter != macro.parameters.front()) text += ',';
+      if (parameter->text() != "__VA_ARGS__") text += parameter->text();
+    }
+    text += macro.variadic ? "...)" : ")";
+  }
+  text += ' ';
+  for (const a_macro_element& element : macro.replacement) {
+    if (element.token.space_before) text += ' ';
+    if (element.pasted) text += "##";
+    if (element.kind == a_macro_element::stringized_argument) text += '#';
+    text += element.token.text();
+  }
+  return text + '\n';
+}
+
+}  // namespace
+
+a_symbol* find_defined_macro(const a_symbol_header* header) {
+  a_symbol* symbol = find_macro_symbol(header);
+  if (!symbol) return nullptr;
+  const a_special_macro special = symbol->macro->special;
+  return special == a_special_macro::defined || special == a_special_macro::pragma_operator ? nullptr
+                                                                                            : symbol;
+}
+
+a_symbol* enter_macro(a_symbol_header* name, a_macro_def definition, a_source_position position) {
+  a_locator locator{name, position};
+  a_symbol* symbol = enter_symbol(sk_macro, locator, no_scope_depth);
+  symbol->macro = alloc_record<a_macro_def>(std::move(definition));
+  if (f_pp_output) run_state<the_macro_list>().symbols.push_back(symbol);
+  return symbol;
+}
+
+void proc_define() {
+  const a_pp_token name = lex_token();
+  if (name.kind != tok_identifier) return pos_error(ec_exp_identifier, name.position);
+
+  const a_scoped_value parser_checks(va_args_allowed, true);
+  a_pp_token_list tokens;
+  do tokens.push_back(lex_token());
+  while (!tokens.back().ends_input());
+
+  a_definition_parser parser(tokens);
+  parser.parse_parameters();
+  parser.check_space_behind_name(name);
+  define_macro(name, parser.parse_replacement());
+}
+
+void define_command_line_macro(std::string_view text) {
+  if (text.find('\n') != text.npos) command_line_error(ec_cl_invalid_macro_definition, text);
+  const a_scoped_value blamed(curr_command_line_macro_def, copy_string(text));
+  std::string line(text);
+  const size_t equals_sign = line.find('=');
+  equals_sign == line.npos ? line.append(" 1") : line.insert(equals_sign + 1, " ");
+
+  a_pp_token_list tokens = tokenize(copy_string(line), {});
+  tokens.emplace_back();
+  const a_pp_token name = tokens.front();
+  if (name.kind != tok_identifier) command_line_error(ec_bad_cmd_line_macro, text);
+  tokens.erase(tokens.begin());
+
+  a_definition_parser parser(tokens);
+  parser.parse_parameters();
+  parser.skip_equals_sign();
+  define_macro(name, parser.parse_replacement());
+}
+
+void undefine_macro(a_symbol_header* name, a_source_position position) {
+  a_symbol* macro = find_macro_symbol(name);
+  if (!macro) return;
+  if (position.seq) record_symbol_reference(rk_reference, macro, position);
+  remove_symbol(macro);
+}
+
+void gen_pp_output_for_macro_definitions() {
+  for (const a_symbol* symbol : run_state<the_macro_list>().symbols) {
+    if (find_macro_symbol(symbol->header) == symbol && !symbol->macro->unlisted) {
+      f_pp_output->write(definition_text(*symbol));
+    }
+  }
+}
+
+}  // namespace fe

@@ -1,0 +1,99 @@
+// `__LINE__` and its kin, `defined` and `_Pragma`.
+#include "frontend/preproc/special_macros.h"
+
+#include "frontend/driver/settings.h"
+#include "frontend/host/files.h"
+#include "frontend/host/memory.h"
+#include "frontend/lex/input.h"
+#include "frontend/lex/lexer.h"
+#include "frontend/lex/positions.h"
+#include "frontend/preproc/directives.h"
+#include "frontend/preproc/expansion.h"
+#include "frontend/preproc/pragma_recording.h"
+#include "frontend/symbols/references.h"
+
+namespace fe {
+namespace {
+
+thread_local uint64_t counter_macro_value = 0;
+
+// An expansion that ends too early has no position of its own.
+void report_operand(an_error_code message, const a_pp_token& token, const a_pp_token& name) {
+  pos_error(message, token.position.seq ? token.position : name.position);
+}
+
+// defined name | defined "(" name ")"
+bool evaluate_defined(const a_pp_token& name) {
+  a_pp_token operand = next_unexpanded_token();
+  const bool parenthesized = operand.kind == tok_lparen;
+  if (parenthesized) operand = next_unexpanded_token();
+  if (operand.kind != tok_identifier) {
+    report_operand(ec_exp_identifier, operand, name);
+    return false;
+  }
+  if (parenthesized) {
+    const a_pp_token closing = next_unexpanded_token();
+    if (closing.kind != tok_rparen) report_operand(ec_exp_rparen, closing, name);
+  }
+  return test_macro_defined(operand);
+}
+
+// The line that is being read, except for a name that waited in an argument on an earlier one.
+a_seq_number line_of_use(const a_pp_token& name) {
+  return name.from_macro ? curr_seq_number : std::min(name.position.seq, curr_seq_number);
+}
+
+std::string timestamp_text() {
+  const std::time_t time = curr_input->contents->modification_time;
+  return '"' + (time ? format_time(time, "%a %b %e %T %Y") : "<unknown>") + '"';
+}
+
+std::string destringize(std::string_view literal) {
+  std::string text;
+  for (size_t i = literal.find('"') + 1; i + 1 < literal.size(); ++i) {
+    if (literal[i] == '\\' && (literal[i + 1] == '\\' || literal[i + 1] == '"')) ++i;
+    text += literal[i];
+  }
+  return text;
+}
+
+}  // namespace
+
+std::string special_macro_text(a_special_macro macro, const a_pp_token& name) {
+  switch (macro) {
+    case a_special_macro::line:
+      return std::to_string(conv_seq_to_file_and_line(line_of_use(name)).line);
+    case a_special_macro::file:
+      return quoted_file_name(conv_seq_to_file_and_line(name.position.seq).file_name());
+    case a_special_macro::base_file:
+      return quoted_file_name(primary_source_file_name);
+    case a_special_macro::counter:
+      return std::to_string(counter_macro_value++);
+    case a_special_macro::timestamp:
+      return timestamp_text();
+    default:
+      return evaluate_defined(name) ? "1L" : "0L";
+  }
+}
+
+// _Pragma "(" string-literal ")"
+void proc_pragma_operator(const a_pp_token& name) {
+  const a_pp_token opening = next_expanded_token();
+  if (opening.kind != tok_lparen) return report_operand(ec_exp_lparen, opening, name);
+  const a_pp_token literal = next_expanded_token();
+  const bool has_string = literal.kind == tok_string_literal;
+  if (!has_string) report_operand(ec_exp_string_literal, literal, name);
+  if (literal.kind == tok_rparen) return;
+
+  const a_pp_token closing = next_expanded_token();
+  if (!has_string) return;
+  if (closing.kind != tok_rparen) report_operand(ec_exp_rparen, closing, name);
+
+  const std::string text = destringize(literal.text());
+  charge_expansion(text.size());
+  a_pp_token_list tokens = tokenize({copy_string(text), text.size()}, name.position);
+  for (a_pp_token& token : tokens) token.from_macro = true;
+  record_pragma(tokens, name.position, a_pragma_form::pragma_operator);
+}
+
+}  // namespace fe

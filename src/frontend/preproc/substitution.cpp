@@ -1,0 +1,139 @@
+// Argument substitution, and the operators "#" and "##".
+#include "frontend/preproc/substitution.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
+#include "frontend/preproc/expansion.h"
+
+namespace fe {
+namespace {
+
+// Text stays for the rest of the run, so it weighs more than the room that it takes on the stack.
+constexpr size_t characters_per_token = 4;
+
+a_pp_token make_charged_token(const std::string& text, a_source_position position) {
+  charge_expansion(text.size() / characters_per_token);
+  return make_pp_token(text, position);
+}
+
+a_pp_token stringize(a_token_range argument, a_source_position position) {
+  std::string literal = "\"";
+  for (const a_pp_token& token : argument) {
+    if (token.space_before && &token != argument.first) literal += ' ';
+    const bool is_quoted = token.text().find_first_of("\"'") != std::string_view::npos;
+    for (const char c : token.text()) {
+      if (is_quoted && (c == '"' || c == '\\')) literal += '\\';
+      literal += c;
+    }
+    charge_expansion(token.length / characters_per_token);
+  }
+  return make_pp_token(literal + '"', position);
+}
+
+class a_substitution {
+ public:
+  a_substitution(const a_symbol* symbol, const a_macro_def& macro, a_macro_arguments& arguments,
+                 a_source_position position)
+      : symbol_(symbol), macro_(macro), arguments_(arguments), position_(position) {}
+
+  a_pp_token_list run() {
+    result_.reserve(macro_.replacement.size());
+    for (const a_macro_element& element : macro_.replacement) add_element(element);
+    return std::move(result_);
+  }
+
+ private:
+  void add_element(const a_macro_element& element) {
+    switch (element.kind) {
+      case a_macro_element::text:
+        return add(element, {&element.token, &element.token + 1});
+      case a_macro_element::expanded_argument:
+        return add(element, arguments_.expanded(element.parameter));
+      case a_macro_element::raw_argument:
+        if (is_optional_comma_before(element)) return add_behind_optional_comma(element);
+        return add(element, arguments_.raw(element.parameter));
+      case a_macro_element::stringized_argument:
+        const a_pp_token literal = stringize(arguments_.raw(element.parameter), position_);
+        return add(element, {&literal, &literal + 1});
+    }
+  }
+
+  // GNU C's `, ## __VA_ARGS__` pastes nothing; the comma goes if the argument is empty.
+  bool is_optional_comma_before(const a_macro_element& element) const {
+    return element.pasted && macro_.variadic && element.parameter + 1 == macro_.parameters.size() &&
+           (&element)[-1].token.kind == tok_comma && !result_.empty() && result_.back().kind == tok_comma;
+  }
+
+  void add_behind_optional_comma(const a_macro_element& element) {
+    const a_token_range argument = arguments_.raw(element.parameter);
+    if (argument.empty()) result_.pop_back();
+    has_left_operand_ = false;
+    add(element, argument);
+  }
+
+  void add(const a_macro_element& element, a_token_range tokens) {
+    charge_expansion(1 + (tokens.last - tokens.first));
+    if (!element.pasted) has_left_operand_ = false;
+    space_pending_ |= element.token.space_before;
+    for (const a_pp_token& token : tokens) {
+      const bool is_first = &token == tokens.first;
+      if (is_first && has_left_operand_ && paste(token)) continue;
+      a_pp_token& added = result_.emplace_back(token);
+      added.position = position_;
+      added.from_macro = true;
+      if (is_first) added.space_before = std::exchange(space_pending_, false);
+    }
+    has_left_operand_ |= !tokens.empty();
+  }
+
+  // Joins a token to the last one; false if they make no token, and stay apart.
+  bool paste(const a_pp_token& right) {
+    a_pp_token& left = result_.back();
+    const std::string text = std::string(left.text()).append(right.text());
+    a_pp_token joined = make_charged_token(text, position_);
+    if (joined.length != text.size()) {
+      if (check_concatenations) pos_warning(ec_concat_yields_invalid_token, position_, right.text(), symbol_);
+      return false;
+    }
+    joined.space_before = left.space_before;
+    left = joined;
+    return true;
+  }
+
+  const a_symbol* symbol_;
+  const a_macro_def& macro_;
+  a_macro_arguments& arguments_;
+  a_source_position position_;
+  a_pp_token_list result_;
+  bool has_left_operand_ = false;  // for a "##" that comes next; an empty argument is none
+  bool space_pending_ = false;
+};
+
+}  // namespace
+
+a_token_range a_macro_arguments::raw(size_t index) const {
+  return {tokens_.data() + (index ? arguments_[index - 1].end : 0), tokens_.data() + arguments_[index].end};
+}
+
+a_token_range a_macro_arguments::expanded(size_t index) {
+  const a_token_range tokens = raw(index);
+  std::optional<a_pp_token_list>& expanded = arguments_[index].expanded;
+  if (!expanded) {
+    const auto names_macro = [](const a_pp_token& token) {
+      return token.header && find_macro_symbol(token.header);
+    };
+    if (std::none_of(tokens.begin(), tokens.end(), names_macro)) return tokens;
+    expanded = expand_tokens(tokens.first, tokens.last);
+  }
+  return {expanded->data(), expanded->data() + expanded->size()};
+}
+
+a_pp_token_list substitute(const a_symbol* symbol, const a_macro_def& macro, a_macro_arguments& arguments,
+                           a_source_position position) {
+  return a_substitution(symbol, macro, arguments, position).run();
+}
+
+}  // namespace fe
