@@ -1,26 +1,20 @@
-// Makes IL entries. All of them live in the IL region, until the run ends.
+// Makes IL entries. All of them live until the run ends.
 #pragma once
 
 #include <new>
-#include <string_view>
 #include <type_traits>
 
+#include "frontend/host/memory.h"
 #include "frontend/il/il_def.h"
 
 namespace fe {
-
-// A zeroed block.
-void* alloc_il(size_t size);
 
 // A record that needs no more than its default values, or a copy: `new_il<a_field>()`, `new_il(*field)`.
 template <class Record>
 Record* new_il(const Record& value = {}) {
   static_assert(std::is_trivially_destructible_v<Record>);
-  return new (alloc_il(sizeof(Record))) Record(value);
+  return new (alloc_in_region(sizeof(Record))) Record(value);
 }
-
-// A copy with a terminator.
-char* copy_string_to_il(std::string_view text);
 
 // These also make the supplements that belong to the kind.
 a_type* alloc_type(a_type_kind kind);

@@ -25,6 +25,9 @@ void set_label_address_constant(a_label* label, a_constant& constant);
 // The member must be unshared.
 void append_to_aggregate(a_constant& aggregate, a_constant* member);
 
+// The routine, variable, constant or label that a ck_address is based on; null for other kinds.
+const void* addressed_entity(const a_constant& constant);
+
 bool is_enum_constant(const a_constant& constant);
 inline bool is_ordinary_string_constant(const a_constant& constant) {
   return constant.kind == ck_string && constant.character_kind == chk_char;

@@ -173,7 +173,7 @@ struct a_scope {
   bool function_body_finished = false;
 
   a_type* assoc_type = nullptr;        // sck_func_prototype, sck_class_struct_union
-  a_routine* routine = nullptr;        // sck_function
+  a_routine* routine = nullptr;        // sck_function, and the scopes nested in it
   a_variable* parameters = nullptr;    // sck_function
   a_statement* assoc_block = nullptr;  // sck_function, sck_block
 

@@ -18,7 +18,7 @@ enum an_expr_node_kind : uint8_t {
 };
 
 enum an_expr_operator_kind : uint8_t {
-#define OPERATOR(kind, text, debug_text) kind,
+#define OPERATOR(kind, text) kind,
 #include "frontend/il/operators.def"
   eok_last
 };

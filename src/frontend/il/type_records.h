@@ -1,4 +1,4 @@
-// The records of types. Types are shared, and all of them live in the file-scope region.
+// The records of types. A type is shared by all that have it.
 #pragma once
 
 #include "frontend/il/entry.h"
@@ -94,7 +94,7 @@ struct a_routine_type_supplement {
   bool is_const = false;  // touches no memory
 };
 
-enum a_based_type_kind : uint8_t { btk_qualified, btk_reference, btk_unqualified_array_type, btk_pointer };
+enum a_based_type_kind : uint8_t { btk_qualified, btk_reference, btk_pointer };
 
 // A type that was derived from the owner of the list, kept so that it is made only once.
 struct a_based_type_list_member {

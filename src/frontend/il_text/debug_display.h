@@ -13,6 +13,7 @@ std::string db_abbreviated_type(const a_type* type);
 
 // On one line, with every operation in parentheses and every conversion shown.
 std::string db_expression(const an_expr_node* expr);
+std::string db_dynamic_initializer(const a_dynamic_init* init);
 
 // One line for each statement, indented by its depth.
 std::string db_statement(const a_statement* statement);

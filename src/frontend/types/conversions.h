@@ -38,9 +38,6 @@ inline constexpr a_conversion_flags CONV_STRICT = 0x2;  // none of GNU C's lax c
 bool impl_conversion_possible(const a_conversion_source& source, const a_type* destination,
                               an_error_code lax_message, a_std_conv_descr& conversion,
                               a_conversion_flags flags = CONV_NONE);
-bool impl_pointer_conversion(const a_conversion_source& source, const a_type* destination,
-                             an_error_code lax_message, a_std_conv_descr& conversion,
-                             a_conversion_flags flags = CONV_NONE);
 bool expl_conversion_possible(const a_conversion_source& source, const a_type* destination,
                               an_error_code lax_message, a_std_conv_descr& conversion);
 

@@ -5,6 +5,8 @@
 
 namespace fe {
 
+struct a_pending_pragma;
+
 inline a_targ_size_t size_of_type(const a_type* type) { return f_skip_typerefs(type)->size; }
 
 // An aligned typedef has its own.
@@ -27,7 +29,6 @@ an_alignment current_max_alignment_for_class_members();
 // A power of two, at most targ_maximum_pack_alignment.
 bool check_pack_alignment_value(uint64_t value);
 
-// Reads a `#pragma pack`; the current token is the one after `pack`.
-void pack_pragma();
+void pack_pragma(const a_pending_pragma& pragma);
 
 }  // namespace fe

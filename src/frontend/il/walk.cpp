@@ -1,0 +1,97 @@
+// Knows the children of every entry of a function body.
+#include "frontend/il/walk.h"
+
+#include "frontend/host/memory.h"
+
+namespace fe {
+
+void an_il_walker::traverse(an_expr_node* expr) {
+  if (!expr || terminated_) return;
+  check_stack();
+  if (enter_expr(expr)) traverse_children(expr);
+  if (!terminated_) leave_expr(expr);
+}
+
+void an_il_walker::traverse_children(an_expr_node* expr) {
+  switch (expr->kind) {
+    case enk_operation:
+      for (an_expr_node* operand : each(expr->operands)) traverse(operand);
+      break;
+    case enk_constant:
+      return traverse(expr->constant);
+    case enk_temp_init:
+      return traverse(expr->dynamic_init);
+    case enk_statement:
+      return traverse(expr->statement);
+    default:
+      break;
+  }
+}
+
+void an_il_walker::traverse(a_constant* constant) {
+  if (!constant || terminated_) return;
+  check_stack();
+  if (!enter_constant(constant)) return;
+  switch (constant->kind) {
+    case ck_address:
+      if (constant->address.kind == abk_constant) traverse(constant->address.constant);
+      break;
+    case ck_aggregate:
+      for (a_constant* member : each(constant->first_constant)) traverse(member);
+      break;
+    case ck_dynamic_init:
+      return traverse(constant->dynamic_init);
+    case ck_init_repeat:
+      return traverse(constant->constant);
+    default:
+      break;
+  }
+}
+
+void an_il_walker::traverse(a_dynamic_init* init) {
+  if (!init) return;
+  if (init->kind == dik_expression) traverse(init->expression);
+  if (init->kind == dik_constant || init->kind == dik_nonconstant_aggregate) traverse(init->constant);
+}
+
+void an_il_walker::traverse(a_statement* statement) {
+  if (!statement || terminated_) return;
+  check_stack();
+  if (enter_statement(statement)) traverse_children(statement);
+  if (!terminated_) leave_statement(statement);
+}
+
+void an_il_walker::traverse_children(a_statement* statement) {
+  switch (statement->kind) {
+    case stmk_if:
+      traverse(statement->expr);
+      traverse(statement->then_statement);
+      return traverse(statement->else_statement);
+    case stmk_while:
+      traverse(statement->expr);
+      return traverse(statement->loop_statement);
+    case stmk_end_test_while:
+      traverse(statement->loop_statement);
+      return traverse(statement->expr);
+    case stmk_for:
+      traverse(statement->for_loop->initialization);
+      traverse(statement->expr);
+      traverse(statement->loop_statement);
+      return traverse(statement->for_loop->increment);
+    case stmk_switch:
+      traverse(statement->expr);
+      return traverse(statement->body_statement);
+    case stmk_block:
+      for (a_statement* inner : each(statement->statements)) traverse(inner);
+      break;
+    case stmk_init:
+      return traverse(statement->dynamic_init);
+    case stmk_asm:
+      for (an_asm_operand* operand : each(statement->asm_entry->operands)) traverse(operand->expr);
+      break;
+    default:
+      return traverse(statement->expr);
+  }
+}
+
+}  // namespace fe

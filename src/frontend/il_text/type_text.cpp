@@ -1,0 +1,170 @@
+// Writes types as C declares them: one part before the declared name, and one behind it.
+#include "frontend/driver/settings.h"
+#include "frontend/host/memory.h"
+#include "frontend/il_text/il_text.h"
+#include "frontend/opencl/opencl_types.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// The type that is written for a chain of typerefs, and the qualifiers that stand before it.
+struct a_shown_type {
+  const a_type* type;
+  a_type_qualifier_set qualifiers = TQ_NONE;
+
+  explicit a_shown_type(const a_type* chain) : type(chain) {
+    for (; type->kind == tk_typeref && !is_shown_by_name(type); type = type->typeref_type)
+      qualifiers |= type->qualifiers;
+  }
+
+  // A vector is better known by its own name than by a typedef's.
+  static bool is_shown_by_name(const a_type* typeref) {
+    const char* name = typeref->source_corresp.name;
+    return name && (name[0] == '_' || !is_vector_type(typeref));
+  }
+};
+
+std::string tag_name(const char* keyword, const a_type& type) {
+  return keyword + form_name(type.source_corresp);
+}
+
+std::string type_specifier(const a_type& type) {
+  switch (type.kind) {
+    case tk_error:
+      return "<error-type>";
+    case tk_void:
+      return "void";
+    case tk_integer:
+      if (type.enum_type) return tag_name("enum ", type);
+      if (type.bool_type) return "_Bool";
+      return std::string(type.explicitly_signed ? "signed " : "") + int_kind_name(type.int_kind);
+    case tk_float:
+      return float_kind_name(type.float_kind);
+    case tk_imaginary:
+      return float_kind_name(type.float_kind) + std::string(" _Imaginary");
+    case tk_complex:
+      return float_kind_name(type.float_kind) + std::string(" __complex__");
+    case tk_vector:
+      return type_specifier(*f_skip_typerefs(type.element_type)) + std::to_string(type.number_of_elements);
+    case tk_struct:
+      return tag_name("struct ", type);
+    case tk_union:
+      return tag_name("union ", type);
+    case tk_typeref:
+      return form_name(
+          (get_image_type_info(const_cast<a_type*>(&type)) ? skip_typerefs_not_is_ocltype(&type) : &type)
+              ->source_corresp);
+    default:
+      return "<unknown-type>";
+  }
+}
+
+void append_qualifiers(std::string& text, a_type_qualifier_set qualifiers) {
+  if (qualifiers != TQ_NONE) text += form_type_qualifier(qualifiers) + ' ';
+}
+
+// Ends in a blank wherever a name couldn't follow at once.
+void form_type_first_part(std::string& text, const a_type* whole, bool is_pointed_to) {
+  check_stack();
+  if (!whole) {
+    text += "<something> ";
+    return;
+  }
+  const auto [type, qualifiers] = a_shown_type(whole);
+  switch (type->kind) {
+    case tk_pointer:
+      form_type_first_part(text, type->type_pointed_to, true);
+      text += type->is_reference ? '&' : '*';
+      return append_qualifiers(text, qualifiers);
+    case tk_array:
+    case tk_routine:
+      form_type_first_part(text, f_underlying_type_of_derived_type(type), false);
+      if (is_pointed_to) text += '(';
+      return append_qualifiers(text, qualifiers);
+    default:
+      append_qualifiers(text, qualifiers);
+      text += type_specifier(*type) + ' ';
+  }
+}
+
+void form_type_second_part(std::string& text, const a_type* whole) {
+  for (bool is_pointed_to = false; whole;) {
+    const a_type* type = a_shown_type(whole).type;
+    if (type->kind != tk_pointer && type->kind != tk_array && type->kind != tk_routine) return;
+    if (is_pointed_to && type->kind != tk_pointer) text += ')';
+    if (type->kind == tk_routine) text += form_function_declarator(type);
+    if (type->kind == tk_array) {
+      text += '[';
+      append_qualifiers(text, type->qualifiers);
+      if (!is_incomplete_array_type(type)) text += std::to_string(type->number_of_elements);
+      text += ']';
+    }
+    is_pointed_to = type->kind == tk_pointer;
+    whole = f_underlying_type_of_derived_type(type);
+  }
+}
+
+}  // namespace
+
+const char* int_kind_name(an_integer_kind kind) {
+  static constexpr const char* names[ik_none] = {"char",
+                                                 "char",
+                                                 "uchar",
+                                                 "short",
+                                                 "ushort",
+                                                 "int",
+                                                 "uint",
+                                                 "long",
+                                                 "ulong",
+                                                 "long long",
+                                                 "unsigned long long"};
+  if (kiv_opencl_language_version && kind >= ik_long_long)
+    kind = kind == ik_long_long ? ik_long : ik_unsigned_long;
+  return names[kind];
+}
+
+const char* float_kind_name(a_float_kind kind) {
+  static constexpr const char* names[fk_none] = {"half", "float", "double", "ldouble"};
+  return names[kind];
+}
+
+std::string form_name(const a_source_correspondence& entity) {
+  const char* name = entity.has_unmangled_name ? entity.unmangled_name_or_mangled_encoding : entity.name;
+  return name && !entity.has_generated_name ? name : "<unnamed>";
+}
+
+std::string form_type_qualifier(a_type_qualifier_set qualifiers) {
+  std::string text;
+  const auto add_if = [&](a_type_qualifier_set bits, const char* word) {
+    if (qualifiers & bits) text.append(text.empty() ? "" : " ").append(word);
+  };
+  add_if(TQ_CONST, "const");
+  add_if(TQ_VOLATILE, "volatile");
+  add_if(TQ_RESTRICT, "__restrict__");
+  add_if(TQ_ADDRESS_SPACE, named_address_spaces[address_space_in(qualifiers)].keyword);
+  return text;
+}
+
+std::string form_function_declarator(const a_type* routine_type) {
+  const a_routine_type_supplement& info = *routine_type_info(routine_type);
+  if (!info.prototyped) return "()";
+  std::string text;
+  for (const a_param_type* param : each(info.param_type_list))
+    text += (text.empty() ? "" : ", ") + form_type(param->type);
+  if (info.has_ellipsis) text += text.empty() ? "..." : ", ...";
+  return '(' + (text.empty() ? "void" : text) + ')';
+}
+
+std::string form_declaration(const a_type* type, std::string_view name) {
+  std::string text;
+  form_type_first_part(text, type, false);
+  text += name;
+  form_type_second_part(text, type);
+  if (text.back() == ' ') text.pop_back();
+  return text;
+}
+
+std::string form_type(const a_type* type) { return type ? form_declaration(type, "") : "<null-type>"; }
+
+}  // namespace fe

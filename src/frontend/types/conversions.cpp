@@ -1,0 +1,269 @@
+// Which conversions C allows, with GNU C's laxness and OpenCL's limits: a scalar widens to any vector, a
+// vector converts to no other, and a pointer stays in its address space.
+#include "frontend/types/conversions.h"
+
+#include <cstring>
+
+#include "frontend/driver/settings.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/make_types.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/folding.h"
+#include "frontend/types/layout.h"
+
+namespace fe {
+namespace {
+
+constexpr a_type_compare_flags loosely = TCF_ERROR_MATCHES_ALL | TCF_IGNORE_QUALIFIERS;
+
+bool lacks_a_qualifier_of(const a_type* destination, const a_type* source) {
+  return address_space_of(source) != address_space_of(destination) ||
+         (f_get_type_qualifiers(source) & ~f_get_type_qualifiers(destination));
+}
+
+// Steps from two pointers, or from two arrays of one length, to what they are made of.
+bool step_down(const a_type*& a, const a_type*& b) {
+  const a_type* bare_a = f_skip_typerefs(a);
+  const a_type* bare_b = f_skip_typerefs(b);
+  if (bare_a->kind != bare_b->kind || bare_a->number_of_elements != bare_b->number_of_elements) return false;
+  if (bare_a->kind != tk_pointer && bare_a->kind != tk_array) return false;
+  a = f_underlying_type_of_derived_type(bare_a);
+  b = f_underlying_type_of_derived_type(bare_b);
+  return true;
+}
+
+// How the qualifiers change, level by level, between what two pointers point to.
+struct a_qualification {
+  bool removes = false;
+  bool adds = false;
+  bool adds_unsafely = false;  // below a level that isn't const
+  bool same_type = false;      // but for the qualifiers
+
+  a_qualification(const a_type* source, const a_type* destination) {
+    bool const_so_far = true;
+    do {
+      if (is_array_type(source) && is_array_type(destination)) continue;
+      removes |= lacks_a_qualifier_of(destination, source);
+      const bool adds_here = lacks_a_qualifier_of(source, destination);
+      adds |= adds_here;
+      adds_unsafely |= adds_here && !const_so_far;
+      const_so_far &= is_const_qualified_type(destination);
+    } while (step_down(source, destination));
+    same_type = f_types_are_compatible(source, destination, loosely);
+  }
+};
+
+bool points_to_sampler(const a_type* pointer) {
+  const char* name = f_skip_typerefs(type_pointed_to(pointer))->source_corresp.name;
+  return name && std::strcmp(name, "_sampler_t") == 0;
+}
+
+// The enumeration that a type is, or whose enumerators have it.
+const a_type* enumeration_of(const a_type* type) {
+  return type->enum_type ? type : type->enum_info.affiliated_type;
+}
+
+// One test of an implicit conversion.
+class a_conversion_test {
+ public:
+  a_conversion_test(const a_conversion_source& source, const a_type* destination, an_error_code lax_message,
+                    a_std_conv_descr& conversion, a_conversion_flags flags)
+      : source_(source),
+        from_(f_skip_typerefs(source.type)),
+        to_(f_skip_typerefs(destination)),
+        lax_message_(lax_message),
+        conversion_(conversion = {}),
+        flags_(flags) {}
+
+  bool possible() {
+    if (from_->kind == tk_error || to_->kind == tk_error) return true;
+    if (to_->incomplete) return false;
+    if (to_->kind == tk_vector) return is_arithmetic_type(from_) || f_identical_types(from_, to_);
+    if (to_->bool_type) return to_bool();
+    if (is_arithmetic_type(to_)) return to_arithmetic();
+    return is_pointer_type(to_) && to_pointer();
+  }
+
+ private:
+  bool is_strict() const { return flags_ & CONV_STRICT; }
+
+  bool laxly() {
+    conversion_.message = lax_message_;
+    return true;
+  }
+
+  void note(an_error_code message) {
+    conversion_.message = message;
+    conversion_.is_portability_message = true;
+  }
+
+  bool to_bool() {
+    conversion_.conversion_needed = !from_->bool_type;
+    conversion_.boolean_conversion = is_pointer_type(from_);
+    return is_scalar_type(from_);
+  }
+
+  bool to_arithmetic() {
+    if (!is_arithmetic_type(from_)) return is_pointer_type(from_) && to_->kind == tk_integer && laxly();
+    conversion_.conversion_needed = !f_identical_types(from_, to_);
+    if (!conversion_.conversion_needed) return true;
+    conversion_.promotion = f_types_are_compatible(default_argument_promotion(from_), to_);
+
+    const bool is_zero = source_.constant && is_zero_constant(*source_.constant);
+    const bool crosses_axes = (from_->kind == tk_imaginary) != (to_->kind == tk_imaginary) &&
+                              from_->kind != tk_complex && to_->kind != tk_complex;
+    if (enumeration_of(to_) && enumeration_of(to_) != enumeration_of(from_))
+      note(ec_mixed_enum_type);
+    else if (crosses_axes && !is_zero)
+      note(ec_real_imaginary_conversion);
+    else if (!source_.constant && narrows_64_bit_integer())
+      note(ec_impl_narrowing_64_bit_int);
+    return true;
+  }
+
+  bool narrows_64_bit_integer() const {
+    return from_->kind == tk_integer && to_->kind == tk_integer && !from_->enum_type && !to_->enum_type &&
+           from_->size == sizeof(int64_t) && to_->size < from_->size;
+  }
+
+  bool to_pointer() {
+    if (source_.constant && is_null_pointer_constant(*source_.constant)) {
+      conversion_.pointer_conversion = !f_types_are_compatible(from_, to_, TCF_ERROR_MATCHES_ALL);
+      return true;
+    }
+    if (!is_pointer_type(from_))
+      return from_->kind == tk_integer && !is_strict() && (points_to_sampler(to_) || laxly());
+
+    const a_type* from = from_->type_pointed_to;
+    const a_type* to = to_->type_pointed_to;
+    if (is_error_type(from) || is_error_type(to)) return true;
+    if (address_space_of(from) != address_space_of(to) || !pointees_agree(from, to)) return false;
+    if (!(flags_ & CONV_IGNORE_QUALIFIERS)) check_pointee_qualifiers(from, to);
+    return true;
+  }
+
+  bool pointees_agree(const a_type* from, const a_type* to) {
+    if (f_types_are_compatible(from, to, loosely)) {
+      conversion_.conversion_needed = false;
+      return true;
+    }
+    if (is_void_type(to)) {
+      conversion_.pointer_conversion = true;
+      return !is_function_type(from) || !is_strict();
+    }
+    if (is_void_type(from) && !is_function_type(to)) return true;
+    if (is_strict()) return false;
+    if (source_.is_string_literal && is_character_type(from) && is_character_type(to)) return true;
+
+    const a_qualification change(from, to);
+    if (!change.same_type || change.removes) return laxly();
+    conversion_.conversion_needed = false;
+    conversion_.qualification_conversion = change.adds;
+    return !change.adds_unsafely || laxly();
+  }
+
+  // A string literal may lose its const: C's own literals have none.
+  void check_pointee_qualifiers(const a_type* from, const a_type* to) {
+    const a_type_qualifier_set before = f_get_type_qualifiers(from);
+    const a_type_qualifier_set after = f_get_type_qualifiers(to);
+    const a_type_qualifier_set lost = before & ~after;
+    if (lost == TQ_NONE)
+      conversion_.qualification_conversion |= before != after;
+    else if (lost != TQ_CONST || !source_.is_string_literal)
+      laxly();
+  }
+
+  const a_conversion_source& source_;
+  a_type* const from_;
+  const a_type* const to_;
+  const an_error_code lax_message_;
+  a_std_conv_descr& conversion_;
+  const a_conversion_flags flags_;
+};
+
+// The casts that keep the bits and change their meaning.
+bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, an_error_code& message) {
+  if (is_pointer_type(from) && is_pointer_type(to)) return !pointer_cast_different_addrspace(from, to);
+  if (is_pointer_type(from) && to->kind == tk_integer) {
+    if (to->size < from->size) message = ec_pointer_conversion_loses_bits;
+    if (to->size == from->size) message = ec_pointer_conversion_to_same_size_int;
+    return true;
+  }
+  if (from->kind == tk_integer && is_pointer_type(to)) {
+    if (to->size < from->size)
+      message = ec_conversion_to_pointer_loses_bits;
+    else if (!kiv_opencl_enable_relaxlang && get_pointee_address_space(to) != as_none)
+      message = ec_opencl_sema_cast_int_to_pointer;
+    return true;
+  }
+  const auto holds_bits = [](const a_type* type) {
+    return type->kind == tk_vector || type->kind == tk_integer;
+  };
+  const bool has_gnu_vector_casts = !kiv_opencl_language_version || kiv_enable_clang;
+  return has_gnu_vector_casts && holds_bits(from) && holds_bits(to) && from->size == to->size;
+}
+
+}  // namespace
+
+a_type* type_after_integral_promotion(a_type* type) {
+  const a_type* bare = f_skip_typerefs(type);
+  const bool is_narrow = bare->kind == tk_integer && (bare->bool_type || bare->int_kind < ik_int);
+  return is_narrow ? integer_type(ik_int) : type;
+}
+
+a_type* default_argument_promotion(a_type* type) {
+  const a_type* bare = f_skip_typerefs(type);
+  if (bare->kind == tk_float && bare->float_kind == fk_float) return float_type(fk_double);
+  if (bare->kind == tk_imaginary && bare->float_kind == fk_float) return imaginary_type(fk_double);
+  return type_after_integral_promotion(type);
+}
+
+bool impl_conversion_possible(const a_conversion_source& source, const a_type* destination,
+                              an_error_code lax_message, a_std_conv_descr& conversion,
+                              a_conversion_flags flags) {
+  return a_conversion_test(source, destination, lax_message, conversion, flags).possible();
+}
+
+bool expl_conversion_possible(const a_conversion_source& source, const a_type* destination,
+                              an_error_code lax_message, a_std_conv_descr& conversion) {
+  conversion = {};
+  if (is_void_type(destination)) return true;
+  if (is_incomplete_type(destination)) return false;
+
+  // Any message will do to tell a lax conversion from a clean one.
+  const bool is_implicit =
+      impl_conversion_possible(source, destination, ec_bad_cast, conversion, CONV_IGNORE_QUALIFIERS);
+  if (is_implicit && conversion.message != ec_bad_cast) {
+    if (conversion.message == ec_mixed_enum_type) conversion.message = ec_no_error;
+    if (conversion.message == ec_impl_narrowing_64_bit_int) conversion.message = ec_expl_narrowing_64_bit_int;
+    return true;
+  }
+  conversion = {};
+  conversion.is_reinterpret = reinterpret_cast_conversion_possible(
+      f_skip_typerefs(source.type), f_skip_typerefs(destination), conversion.message);
+  if (is_implicit && conversion.message == ec_conversion_to_pointer_loses_bits)
+    conversion.message = lax_message;
+  else
+    conversion.is_portability_message = conversion.message != ec_no_error;
+  return conversion.is_reinterpret;
+}
+
+bool pointer_cast_different_addrspace(const a_type* source, const a_type* destination) {
+  return !kiv_opencl_enable_relaxlang && is_pointer_type(source) && is_pointer_type(destination) &&
+         get_pointee_address_space(source) != get_pointee_address_space(destination);
+}
+
+bool cast_removes_qualifiers(const a_type* source, const a_type* destination) {
+  if (!is_pointer_type(source) || !is_pointer_type(destination)) return false;
+  const a_qualification change(type_pointed_to(source), type_pointed_to(destination));
+  return change.removes || change.adds_unsafely;
+}
+
+bool same_type_with_added_address_qualifiers(const a_type* a, const a_type* b) {
+  while (step_down(a, b)) continue;
+  const auto is_shared = [](an_address_space space) { return space >= as_global && space <= as_local; };
+  return f_types_are_compatible(a, b, loosely) &&
+         (is_shared(address_space_of(a)) || is_shared(address_space_of(b)));
+}
+
+}  // namespace fe
