@@ -1,0 +1,90 @@
+// Broadcasts, reductions and scans over a work-group, and over its one sub-group.
+//
+// Every function begins with free scratch memory and leaves it so: a barrier follows its last read.
+#include "work_group.h"
+
+PURE local void* __get_group_scratch(void);
+
+#if IS_FLOAT(T)
+#define min_IDENTITY ((T)__builtin_inf())
+#define max_IDENTITY (-min_IDENTITY)
+#else
+#define min_IDENTITY HIGHEST(T)
+#define max_IDENTITY LOWEST(T)
+#endif
+#define add_IDENTITY 0
+
+T NAME(min, )(T a, T b);
+T NAME(max, )(T a, T b);
+INLINE T NAME(add, )(T a, T b) { return a + b; }
+
+INLINE local T* scratch(void) { return __get_group_scratch(); }
+
+INLINE T last_read(uint place) {
+  const T value = scratch()[place];
+  __hsail_barrier_group();
+  return value;
+}
+
+T NAME(sub_group_broadcast, )(T x, uint place) {
+  if (own_place() == place) scratch()[0] = x;
+  __hsail_barrier_group();
+  return last_read(0);
+}
+
+#if __SIZE_WIDTH__ == 64
+#define ID _u64
+#else
+#define ID _u32
+#endif
+#define BROADCAST NAME(work_group_broadcast, )
+
+T JOIN4(BROADCAST, ID, ID, ID)(T value, size_t x, size_t y, size_t z) {
+  return NAME(sub_group_broadcast, )(value, place_of(x, y, z));
+}
+T JOIN3(BROADCAST, ID, ID)(T value, size_t x, size_t y) { return JOIN4(BROADCAST, ID, ID, ID)(value, x, y, 0); }
+T JOIN(BROADCAST, ID)(T value, size_t x) { return NAME(sub_group_broadcast, )(value, x); }
+
+// A scan leaves in each item's place the result up to and with that item. Its reach doubles with each round.
+#define DEFINE_SCAN(operation) \
+  static void scan_##operation(T x) { \
+    const uint place = own_place(); \
+    scratch()[place] = x; \
+    __hsail_barrier_group(); \
+    for (uint reach = 1; reach < group_size(); reach *= 2) { \
+      if (place >= reach) x = NAME(operation, )(scratch()[place - reach], x); \
+      __hsail_barrier_group(); \
+      scratch()[place] = x; \
+      __hsail_barrier_group(); \
+    } \
+  }
+
+#define DEFINE_COLLECTIVES(group, operation) \
+  T NAME(group##_reduce_##operation, )(T x) { \
+    scan_##operation(x); \
+    return last_read(group_size() - 1); \
+  } \
+  T NAME(group##_scan_inclusive_##operation, )(T x) { \
+    scan_##operation(x); \
+    return last_read(own_place()); \
+  } \
+  T NAME(group##_scan_exclusive_##operation, )(T x) { \
+    scan_##operation(x); \
+    const bool is_first = own_place() == 0; \
+    const T before = last_read(own_place() - !is_first); \
+    return is_first ? operation##_IDENTITY : before; \
+  }
+
+#define DEFINE_OPERATION(operation) \
+  DEFINE_SCAN(operation) DEFINE_COLLECTIVES(work_group, operation) DEFINE_COLLECTIVES(sub_group, operation)
+
+DEFINE_OPERATION(add)
+DEFINE_OPERATION(min)
+DEFINE_OPERATION(max)
+
+#if BITS(T) == 32 && !HAS_SIGN(T)
+int work_group_all(int holds) { return NAME(work_group_reduce_min, )(holds != 0); }
+int work_group_any(int holds) { return NAME(work_group_reduce_max, )(holds != 0); }
+int sub_group_all(int holds) { return work_group_all(holds); }
+int sub_group_any(int holds) { return work_group_any(holds); }
+#endif
