@@ -37,7 +37,6 @@ inline thread_local bool kiv_opencl_enable_pvt_space = false;
 inline thread_local bool kiv_opencl_enable_support_all_extension = false;
 inline thread_local bool kiv_enable_clang = false;
 inline thread_local bool kiv_enable_vecsubscript = false;
-inline thread_local bool kiv_enable_builtin_impl_overload = true;
 inline thread_local bool kiv_enable_builtin_table = true;
 inline thread_local bool kiv_enable_builtin_lazy = true;
 inline thread_local bool short_enums = false;

@@ -19,7 +19,7 @@ enum class a_builtin_group : uint8_t {
   tabled,     // the language's functions under the names that the built-in library has
   generated,  // instead, with --no_table_builtin
   generated_1_0,
-  generated_overloads,
+  image_queries,
   conversions,
   gpu,
   cpu,

@@ -39,10 +39,7 @@ constexpr a_code_set images =
     image_set(image1d, image1d_array, image1d_buffer, image2d, image2d_array, image3d);
 constexpr a_code_set images_with_height = image_set(image2d, image2d_array, image3d);
 constexpr a_code_set image_arrays = image_set(image1d_array, image2d_array);
-constexpr a_code_set images_1_0 = image_set(image2d, image3d);
-constexpr a_code_set images_1_2 = image_set(image1d, image1d_array, image1d_buffer, image2d_array);
-constexpr a_code_set sampled_images_1_2 = image_set(image1d, image1d_array, image2d_array);
-constexpr a_code_set image2d_array_only = image_set(image2d_array);
+constexpr a_code_set sampled_images = image_set(image1d, image1d_array, image2d, image2d_array, image3d);
 
 // Sets of widths.
 
@@ -125,21 +122,19 @@ constexpr a_type_pattern const_pointer(a_type_pattern target, a_space_code space
   return {target.element, target.width, space, TQ_CONST};
 }
 
-constexpr a_builtin_function_kind with_one_more_argument(a_builtin_function_kind atomic) {
-  return static_cast<a_builtin_function_kind>(atomic + 1);
-}
-
 constexpr std::string_view half_stores =
     "vstore_half# vstore_half#_rte vstore_half#_rtz vstore_half#_rtp vstore_half#_rtn "
     "vstorea_half# vstorea_half#_rte vstorea_half#_rtz vstorea_half#_rtp vstorea_half#_rtn";
 
 #define ROW(form, group, version, kind, domain, names, suffix, ...) \
   {a_builtin_form::form, a_builtin_group::group, version, kind, domain, names, suffix, {{__VA_ARGS__}}},
-#define PLAIN(group, version, kind, names, ...) ROW(plain, group, version, kind, once, names, "", __VA_ARGS__)
+#define PLAIN(group, version, names, ...) ROW(plain, group, version, bfk_other, once, names, "", __VA_ARGS__)
+#define GNU(kind, names, ...) ROW(plain, gnu, any_version, kind, once, names, "", __VA_ARGS__)
 #define VARIADIC(group, kind, domain, names, ...) \
   ROW(variadic, group, any_version, kind, domain, names, "", __VA_ARGS__)
-#define FAMILY(...) ROW(overloaded, __VA_ARGS__)
-#define TABLED(version, ...) FAMILY(tabled, version, bfk_tabled, __VA_ARGS__)
+#define FAMILY(group, version, ...) ROW(overloaded, group, version, bfk_other, __VA_ARGS__)
+#define CONVERSION(...) ROW(overloaded, conversions, v1_0, bfk_convert, __VA_ARGS__)
+#define TABLED(...) FAMILY(tabled, __VA_ARGS__)
 #define GENERATED(...) FAMILY(generated, __VA_ARGS__)
 
 constexpr a_builtin_row rows[] = {

@@ -73,24 +73,10 @@ void declare_plain_builtin(a_symbol_header* name, a_type* type, a_builtin_functi
   external.routine = routine;
 }
 
-// It takes any arguments; the expression scanner goes from their types to the instance's name.
-void declare_generic_builtin(a_symbol_header* name, a_type* result, a_builtin_function_kind kind) {
-  if (a_locator locator{name}; file_scope_id_lookup(locator)) return;
-  a_type* type = make_routine_type(result);
-  routine_type_info(type)->has_ellipsis = true;
-  declare_plain_builtin(name, type, kind);
-}
-
 void declare_instance(a_symbol_header* name, std::string_view instance_name, a_type* type,
                       a_builtin_function_kind kind) {
-  if (kiv_enable_builtin_impl_overload || kind == bfk_tabled) {
-    if (a_routine* routine = declare_builtin_routine(name, type, kind))
-      set_routine_mangled_name(instance_name, routine);
-    return;
-  }
-  declare_generic_builtin(name, type->return_type, kind);
-  // A generic conversion is itself what is called.
-  if (kind != bfk_convert) enter_opencl_builtin_nonoverloaded(instance_name, type, kind);
+  if (a_routine* routine = declare_builtin_routine(name, type, kind))
+    set_routine_mangled_name(instance_name, routine);
 }
 
 // Expanding a row.
@@ -173,8 +159,7 @@ void add_pending_builtin(std::string_view name, const a_pending_builtin& pending
   a_pending_builtin** link = &header->pending_builtins;
   while (*link) link = &(*link)->next;
   *link = alloc_record<a_pending_builtin>(pending);
-  // Without overloading the instances have names of their own, which nobody would find.
-  if (!kiv_enable_builtin_lazy || !kiv_enable_builtin_impl_overload) declare_pending_builtins(header);
+  if (!kiv_enable_builtin_lazy) declare_pending_builtins(header);
 }
 
 void enter_row_name(const a_builtin_row& row, std::string_view pattern) {

@@ -12,7 +12,7 @@ void enter_builtin_group(a_builtin_group group);
 
 // A function that the linker knows by its own name.
 void enter_opencl_builtin_nonoverloaded(std::string_view name, a_type* type, a_builtin_function_kind kind);
-// One of the overloads of `name`; with overloading switched off, a function of its own beside a generic one.
+// One of the overloads of `name`, which the linker knows as `instance_name`.
 void enter_builtin_instance(std::string_view name, std::string_view instance_name, a_type* type,
                             a_builtin_function_kind kind);
 

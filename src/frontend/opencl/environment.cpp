@@ -87,8 +87,8 @@ void enter_language_builtins() {
   } else {
     enter_builtin_group(Group::generated);
     if (kiv_opencl_language_version == opencl_1_0) enter_builtin_group(Group::generated_1_0);
-    if (kiv_enable_builtin_impl_overload) enter_builtin_group(Group::generated_overloads);
   }
+  enter_builtin_group(Group::image_queries);
   enter_builtin_group(Group::conversions);
   enter_default_rounding_macros();
 }
