@@ -1,0 +1,131 @@
+// Scans the three loops. `break` and `continue` become jumps to labels behind the loop and behind its body.
+#include "frontend/decl/declarations.h"
+#include "frontend/driver/settings.h"
+#include "frontend/expr/expr.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/stmt/scanners.h"
+#include "frontend/stmt/statements.h"
+
+namespace fe {
+namespace {
+
+// What the loops have in common.
+class a_loop {
+ public:
+  // Takes the keyword. A label in the body may make a loop useful that can't be reached from before, so
+  // that is only judged behind the body.
+  explicit a_loop(a_statement_kind kind)
+      : statement(add_statement_at_stmt_pos(kind, pos_curr_token)),
+        entry_flow_(std::exchange(curr_flow, reachable)) {
+    process_curr_construct_pragmas(nullptr, statement);
+    breakable_.loop = &breakable_;
+    breakable_.switch_statement = curr_body.breakable ? curr_body.breakable->switch_statement : nullptr;
+    get_token();
+  }
+
+  void scan_body();
+  void finish();
+
+  a_statement* const statement;
+
+ private:
+  void warn_if_unreachable(uint64_t labels_before_body);
+
+  const a_reachability entry_flow_;
+  a_breakable breakable_;
+};
+
+void a_loop::warn_if_unreachable(uint64_t labels_before_body) {
+  if (entry_flow_.stmt_is_reachable || entry_flow_.unreachable_reported) return;
+  if (curr_body.labels_seen != labels_before_body) return;
+  pos_warning(ec_loop_not_reachable, statement->position);
+  curr_flow.unreachable_reported = true;
+}
+
+void a_loop::scan_body() {
+  const uint64_t labels_before_body = curr_body.labels_seen;
+  const a_scoped_value innermost(curr_body.breakable, &breakable_);
+  a_statement_slot slot(statement->loop_statement);
+  dependent_statement(/*is_loop_body=*/true);
+  warn_if_unreachable(labels_before_body);
+  if (breakable_.continue_label) define_label(breakable_.continue_label, null_source_position);
+  slot.close();
+}
+
+void a_loop::finish() {
+  statement->end_position = curr_body.construct_end;
+  if (!statement->expr || is_constant_true(statement->expr))
+    curr_flow = unreachable;
+  else if (statement->kind != stmk_end_test_while)
+    curr_flow |= entry_flow_;  // the body may not run at all
+  if (breakable_.break_label) define_label(breakable_.break_label, null_source_position);
+}
+
+// "while" "(" expression ")" statement
+void scan_while() {
+  a_loop loop(stmk_while);
+  loop.statement->expr = scan_condition(scan_boolean_controlling_expression);
+  loop.scan_body();
+  loop.finish();
+}
+
+// "do" statement "while" "(" expression ")" ";"
+void scan_do() {
+  a_loop loop(stmk_end_test_while);
+  {
+    const a_stop_token while_keyword(tok_while);
+    loop.scan_body();
+    required_token(tok_while, ec_exp_while);
+  }
+  const a_stop_token semicolon(tok_semicolon);
+  loop.statement->expr = scan_condition(scan_boolean_controlling_expression);
+  finish_with_semicolon(loop.statement);
+  loop.finish();
+}
+
+void for_init_statement(a_for_loop& for_loop) {
+  a_statement_slot slot(for_loop.initialization);
+  const bool extension_seen = loop_token(tok_extension);
+  if (is_decl_start(an_undeclared_name_guess::before_identifier_or_star))
+    declaration_statement(extension_seen);
+  else if (!loop_token(tok_semicolon))
+    expression_statement();
+  slot.close();
+}
+
+// It runs behind the body, which may set what it reads.
+an_expr_node* scan_for_increment() {
+  const a_scoped_value flow(curr_flow, reachable);
+  const a_scoped_value quiet(suppress_used_before_set_warnings, true);
+  return scan_void_expression();
+}
+
+// "(" (declaration | [expression] ";") [expression] ";" [expression] ")"
+void scan_for_header(a_statement* statement) {
+  required_token(tok_lparen, ec_exp_lparen);
+  const a_stop_token parenthesis(tok_rparen);
+  {
+    const a_stop_token semicolon(tok_semicolon);
+    for_init_statement(*statement->for_loop);
+    if (curr_token != tok_semicolon) statement->expr = scan_boolean_controlling_expression();
+    required_token(tok_semicolon, ec_exp_semicolon);
+  }
+  if (curr_token != tok_rparen) statement->for_loop->increment = scan_for_increment();
+  required_token(tok_rparen, ec_exp_rparen);
+}
+
+void scan_for() {
+  a_loop loop(stmk_for);
+  scan_for_header(loop.statement);
+  loop.scan_body();
+  loop.finish();
+}
+
+}  // namespace
+
+void while_statement() { scan_in_implicit_block(scan_while); }
+void do_statement() { scan_in_implicit_block(scan_do); }
+void for_statement() { scan_in_implicit_block(scan_for); }
+
+}  // namespace fe

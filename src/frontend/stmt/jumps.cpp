@@ -1,0 +1,152 @@
+// Scans labels and the statements that jump: `goto`, `break`, `continue` and `return`.
+#include "frontend/decl/attributes.h"
+#include "frontend/decl/declarations.h"
+#include "frontend/expr/expr.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/stmt/control_flow.h"
+#include "frontend/stmt/scanners.h"
+#include "frontend/stmt/statements.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// Takes the keyword and the ";". `label` is null where the statement is misplaced.
+void scan_jump_to(a_label* label, an_error_code misplaced) {
+  const a_stop_token semicolon(tok_semicolon);
+  if (!label) error(misplaced);
+  a_statement* statement = start_statement(label ? stmk_goto : stmk_empty);
+  if (label) statement->label = label;
+  get_token();
+  finish_with_semicolon(statement);
+}
+
+a_label* break_label_of(a_breakable& target) {
+  if (!target.break_label) {
+    target.break_label = alloc_local_label();
+    target.break_label->break_label = true;
+    target.break_label->switch_break_label = !target.is_loop();
+  }
+  return target.break_label;
+}
+
+a_label* continue_label_of(a_breakable& loop) {
+  if (!loop.continue_label) {
+    loop.continue_label = alloc_local_label();
+    loop.continue_label->continue_label = true;
+  }
+  return loop.continue_label;
+}
+
+const a_routine* curr_routine() { return innermost_function_scope->routine; }
+
+a_type* curr_return_type() { return f_skip_typerefs(curr_routine()->type)->return_type; }
+
+// What a return without a value returns all the same: 0 for `main`, else nothing.
+an_expr_node* check_missing_return_value(bool at_end, a_source_position position) {
+  a_type* type = curr_return_type();
+  if (is_void_type(type) || is_error_type(type)) return nullptr;
+  const a_symbol* function = curr_routine()->source_corresp.symbol;
+
+  if (curr_routine() == il_header.main_routine && is_integral_type(type)) {
+    if (!at_end) pos_warning(ec_no_value_returned_in_non_void_function, position, function);
+    a_constant zero;
+    make_zero_of_proper_type(type, zero);
+    return alloc_node_for_constant(zero);
+  }
+  if (!at_end || curr_flow.end_is_reachable) {
+    pos_diagnostic(
+        curr_body.missing_return_is_warning ? es_warning : es_remark,
+        at_end ? ec_implicit_return_from_non_void_function : ec_no_value_returned_in_non_void_function,
+        position, function);
+  }
+  return nullptr;
+}
+
+a_statement* add_return(an_expr_node* value, a_source_position position) {
+  if (curr_flow.end_is_reachable && routine_type_info(curr_routine()->type)->does_not_return)
+    pos_warning(ec_noreturn_function_does_return, position.seq ? position : pos_curr_token);
+  a_statement* statement = add_statement_at_stmt_pos(stmk_return, position);
+  statement->expr = value;
+  return statement;
+}
+
+}  // namespace
+
+// identifier ":" {attributes}
+void user_label() {
+  const a_source_position position = pos_curr_token;
+  ++curr_body.labels_seen;
+  scope_stack[depth_innermost_function_scope].last_label_decl_seq = decl_seq_counter;
+  a_label* label = scan_label(/*is_definition=*/true, /*is_local_declaration=*/false);
+  if (label->exec_stmt) {
+    pos_error(ec_already_defined, position, label->source_corresp.symbol);
+    curr_flow = reachable;
+  } else {
+    define_label(label, position)->end_position = end_pos_curr_token;
+    check_gotos_to_label(label);
+  }
+  required_token(tok_colon, ec_exp_colon);
+  if (curr_token == tok_attribute) attach_attributes(scan_attributes(), label, iek_label);
+}
+
+void break_statement() {
+  a_breakable* target = curr_body.breakable;
+  if (target) target->break_flow |= curr_flow;
+  scan_jump_to(target ? break_label_of(*target) : nullptr, ec_break_must_be_in_loop_or_switch);
+}
+
+void continue_statement() {
+  a_breakable* loop = curr_body.breakable ? curr_body.breakable->loop : nullptr;
+  scan_jump_to(loop ? continue_label_of(*loop) : nullptr, ec_continue_must_be_in_loop);
+}
+
+// "goto" (identifier | "*" expression) ";"
+void goto_statement() {
+  const a_stop_token semicolon(tok_semicolon);
+  a_statement* statement = start_statement(next_token() == tok_star ? stmk_assigned_goto : stmk_goto);
+  get_token();
+  if (loop_token(tok_star)) {
+    a_type* address = make_pointer_type(f_make_qualified_type(void_type(), TQ_CONST));
+    statement->expr = scan_typed_expression(address, ec_assigned_goto_requires_void_ptr);
+  } else if (curr_token == tok_identifier) {
+    statement->label = scan_label(/*is_definition=*/false, /*is_local_declaration=*/false);
+    check_goto(statement->label, statement->position);
+  } else {
+    statement->kind = stmk_empty;
+    syntax_error(ec_exp_identifier);
+  }
+  if (restricts_control_flow()) pos_warning(ec_opencl_sema_goto, statement->position);
+  finish_with_semicolon(statement);
+}
+
+// "return" [expression] ";"
+void return_statement() {
+  const a_stop_token semicolon(tok_semicolon);
+  const a_source_position position = pos_curr_token;
+  warn_if_code_is_unreachable(ec_code_is_unreachable, position);
+  cannot_bind_to_curr_construct();
+  get_token();
+
+  an_expr_node* value = nullptr;
+  if (curr_token == tok_semicolon) {
+    value = check_missing_return_value(/*at_end=*/false, position);
+  } else {
+    value = scan_return_expression(curr_return_type(), ec_bad_return_value_type);
+    // GNU C lets a void function return a value, which is dropped.
+    if (is_void_type(curr_return_type()))
+      add_statement_at_stmt_pos(stmk_expr, position)->expr = std::exchange(value, nullptr);
+  }
+  finish_with_semicolon(add_return(value, position));
+}
+
+void add_implicit_return() {
+  add_return(check_missing_return_value(/*at_end=*/true, pos_curr_token), null_source_position);
+}
+
+}  // namespace fe

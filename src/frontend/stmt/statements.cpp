@@ -1,0 +1,279 @@
+// Scans blocks, tells the kinds of statement apart, and scans the simple ones.
+#include "frontend/stmt/statements.h"
+
+#include "frontend/decl/declarations.h"
+#include "frontend/expr/expr.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/stmt/control_flow.h"
+#include "frontend/stmt/scanners.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool at_user_label() { return curr_token == tok_identifier && next_token() == tok_colon; }
+
+bool at_declaration() {
+  return !at_user_label() && is_decl_start(an_undeclared_name_guess::before_identifier_or_star);
+}
+
+// Sets aside the pragmas that bind to the next statement. A NOTREACHED comment has done its work at once.
+void select_statement_pragmas(bool keep_earlier) {
+  if (select_curr_construct_pragmas(keep_earlier) && extract_specific_pragmas(pk_lint_notreached))
+    note_no_return();
+}
+
+bool calls_noreturn_function(const an_expr_node* expr) {
+  while (is_operation(expr, eok_cast) && is_void_type(expr->type)) expr = expr->operands;
+  if (!is_operation(expr, eok_call)) return false;
+  const a_type* callee = expr->operands->type;
+  if (is_pointer_type(callee)) callee = type_pointed_to(callee);
+  return is_function_type(callee) && routine_type_info(callee)->does_not_return;
+}
+
+void empty_statement() {
+  cannot_bind_to_curr_construct();
+  finish_with_semicolon(add_statement_at_stmt_pos(stmk_empty, pos_curr_token));
+}
+
+void missing_statement() {
+  {
+    const a_stop_token semicolon(tok_semicolon), brace(tok_rbrace);
+    syntax_error(ec_exp_statement);
+  }
+  discard_curr_construct_pragmas();
+  add_statement_at_stmt_pos(stmk_empty, pos_curr_token);
+  loop_token(tok_semicolon);
+}
+
+void asm_statement() {
+  warn_if_code_is_unreachable(ec_code_is_unreachable, pos_curr_token);
+  const a_source_position position = pos_curr_token;
+  an_asm_entry* entry = asm_declaration(/*in_function=*/true);
+  add_statement_at_stmt_pos(stmk_asm, position)->asm_entry = entry;
+}
+
+// "__label__" identifier {"," identifier} ";"
+void local_label_declarations() {
+  while (curr_token_is_identifier_string("__label__")) {
+    const a_stop_token semicolon(tok_semicolon);
+    ensure_il_scope_exists(innermost_scope());
+    get_token();
+    do {
+      if (curr_token == tok_identifier)
+        scan_label(/*is_definition=*/false, /*is_local_declaration=*/true);
+      else
+        syntax_error(ec_exp_identifier);
+    } while (loop_token(tok_comma));
+    required_token(tok_semicolon, ec_exp_semicolon);
+  }
+}
+
+void block_item() {
+  const uint64_t first_token = curr_token_sequence_number;
+  bool extension_seen = false;
+  while (loop_token(tok_extension)) extension_seen = true;
+  if (at_declaration()) {
+    select_statement_pragmas(/*keep_earlier=*/false);
+    declaration_statement(extension_seen);
+  } else {
+    statement();
+  }
+  // Recovery may have stopped at a token that only an enclosing construct could take.
+  if (curr_token_sequence_number == first_token) get_token();
+}
+
+// "{" {local labels} {declaration | statement}, up to the "}". The caller has opened the scope and the slot.
+void scan_block_items(bool is_statement_expression) {
+  const a_flow_block flow(is_statement_expression);
+  const a_scoped_value directly(curr_body.directly_in_statement_expression, is_statement_expression);
+  const a_scoped_value no_declaration(curr_body.decl_statement, nullptr);
+  // An `else` in here belongs to no `if` outside.
+  const a_scoped_value no_else(curr_stop_tokens[tok_else], 0u);
+  const a_stop_token brace(tok_rbrace);
+
+  required_token(tok_lbrace, ec_exp_lbrace);
+  check_for_stdc_pragmas();
+  local_label_declarations();
+  while (curr_token != tok_rbrace && curr_token != tok_end_of_source) block_item();
+  select_statement_pragmas(/*keep_earlier=*/false);
+  cannot_bind_to_curr_construct();
+}
+
+void note_closing_brace(a_statement* block) {
+  block->block->final_position = pos_curr_token;
+  block->end_position = curr_body.construct_end = end_pos_curr_token;
+}
+
+void scan_braced_block(a_statement* block, bool is_loop_body) {
+  start_block_scope(is_loop_body);
+  {
+    const a_statement_slot slot(block->statements);
+    scan_block_items(block->block->is_statement_expression);
+  }
+  finish_block_scope(block);
+  note_closing_brace(block);
+  required_token(tok_rbrace, ec_exp_rbrace);
+}
+
+void compound_statement(bool is_loop_body) {
+  a_statement* block = add_statement_at_stmt_pos(stmk_block, pos_curr_token);
+  process_curr_construct_pragmas(nullptr, block);
+  scan_braced_block(block, is_loop_body);
+}
+
+// Only a block may hold a declaration, but the meaning is plain.
+void misplaced_declaration(bool after_label, bool extension_seen) {
+  if (after_label)
+    warning(ec_labeled_declaration);
+  else
+    error(ec_dependent_stmt_is_declaration);
+  declaration_statement(extension_seen);
+}
+
+bool scan_label_if_any() {
+  if (curr_token == tok_case)
+    case_label();
+  else if (curr_token == tok_default)
+    default_label();
+  else if (at_user_label())
+    user_label();
+  else
+    return false;
+  return true;
+}
+
+void unlabelled_statement(bool after_label) {
+  switch (curr_token) {
+    case tok_lbrace:
+      return compound_statement(/*is_loop_body=*/false);
+    case tok_semicolon:
+      return empty_statement();
+    case tok_if:
+      return if_statement();
+    case tok_switch:
+      return switch_statement();
+    case tok_while:
+      return while_statement();
+    case tok_do:
+      return do_statement();
+    case tok_for:
+      return for_statement();
+    case tok_break:
+      return break_statement();
+    case tok_continue:
+      return continue_statement();
+    case tok_goto:
+      return goto_statement();
+    case tok_return:
+      return return_statement();
+    case tok_asm:
+      return asm_statement();
+    case tok_else:
+      return missing_statement();
+    case tok_rbrace:
+      if (!after_label) return missing_statement();
+      warning(ec_exp_statement);
+      return cannot_bind_to_curr_construct();
+    default: {
+      const bool extension_seen = loop_token(tok_extension);
+      return at_declaration() ? misplaced_declaration(after_label, extension_seen) : expression_statement();
+    }
+  }
+}
+
+}  // namespace
+
+void statement() {
+  check_stack();
+  bool after_label = false;
+  select_statement_pragmas(after_label);
+  while (scan_label_if_any()) {
+    after_label = true;
+    select_statement_pragmas(after_label);
+  }
+  unlabelled_statement(after_label);
+}
+
+void scan_in_implicit_block(void (*scan)(), bool is_loop_body) {
+  a_statement* block = add_statement_at_stmt_pos(stmk_block, null_source_position);
+  a_pending_pragma* pragmas = std::exchange(innermost_scope().curr_construct_pragmas, nullptr);
+  start_block_scope(is_loop_body);
+  innermost_scope().curr_construct_pragmas = pragmas;
+  {
+    const a_flow_block flow;
+    const a_statement_slot slot(block->statements);
+    const a_scoped_value directly(curr_body.directly_in_statement_expression, false);
+    scan();
+  }
+  finish_block_scope(block);
+}
+
+void dependent_statement(bool is_loop_body) {
+  if (curr_token != tok_lbrace) return scan_in_implicit_block(statement, is_loop_body);
+  select_statement_pragmas(/*keep_earlier=*/false);
+  compound_statement(is_loop_body);
+}
+
+void declaration_statement(bool extension_seen) {
+  a_statement* statement = add_statement_at_stmt_pos(stmk_decl, pos_curr_token);
+  const a_scoped_value declaration(curr_body.decl_statement, statement);
+  const a_scoped_value entities(curr_body.next_entity_link, &statement->entities);
+  local_declaration(extension_seen);
+}
+
+void expression_statement() {
+  const a_stop_token semicolon(tok_semicolon);
+  a_statement* statement = start_statement(stmk_expr);
+  statement->expr = scan_void_expression(curr_body.directly_in_statement_expression);
+  if (calls_noreturn_function(statement->expr)) note_no_return();
+  finish_with_semicolon(statement);
+}
+
+a_statement* start_statement(a_statement_kind kind) {
+  warn_if_code_is_unreachable(ec_code_is_unreachable, pos_curr_token);
+  a_statement* statement = add_statement_at_stmt_pos(kind, pos_curr_token);
+  process_curr_construct_pragmas(nullptr, statement);
+  return statement;
+}
+
+an_expr_node* scan_condition(an_expr_node* (*scan_expression)()) {
+  required_token(tok_lparen, ec_exp_lparen);
+  const a_stop_token parenthesis(tok_rparen);
+  an_expr_node* condition = scan_expression();
+  required_token(tok_rparen, ec_exp_rparen);
+  return condition;
+}
+
+a_statement* function_body(bool missing_return_is_warning) {
+  curr_body = {};
+  curr_body.missing_return_is_warning = missing_return_is_warning;
+  curr_flow = reachable;
+
+  a_statement* block = alloc_statement(stmk_block);
+  block->position = pos_curr_token;
+  block->block->end_of_block_reachable = false;
+  const a_statement_slot slot(block->statements);
+  scan_block_items(/*is_statement_expression=*/false);
+  if (curr_flow.stmt_is_reachable) add_implicit_return();
+  note_closing_brace(block);
+  return block;
+}
+
+a_statement* statement_expression_body() {
+  check_stack();
+  a_statement* block = alloc_statement(stmk_block);
+  block->position = pos_curr_token;
+  block->block->is_statement_expression = true;
+  const a_scoped_value inside(curr_body.inside_statement_expression, true);
+  // The expression around it may well not evaluate it, so a jump out of it says nothing of what follows.
+  const a_scoped_value flow(curr_flow, curr_flow);
+  scan_braced_block(block, /*is_loop_body=*/false);
+  return block;
+}
+
+}  // namespace fe
