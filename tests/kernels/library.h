@@ -50,8 +50,8 @@ class LibraryProgram {
     error_ = kclInsertSection(compiler_, binary_, data, size, section);
     Check("compile");
   }
-  void Compile(kclType from, const char* options = "") {
-    error_ = kclCompile(compiler_, binary_, options, from, KCL_TYPE_ISA, nullptr);
+  void Compile(kclType from, const char* options = "", kclType to = KCL_TYPE_ISA) {
+    error_ = kclCompile(compiler_, binary_, options, from, to, nullptr);
     Check("compile");
   }
 

@@ -141,7 +141,7 @@ class Run {
     uint32_t dimensions = 1;
     for (uint32_t d = 1; d < 3; ++d)
       if (grid_.items[d] > 1 || grid_.group[d] > 1) dimensions = d + 1;
-    storeAs(&packet_[0], dimensions << 15);
+    storeAs(&packet_[0], std::max(dimensions, grid_.dimensions) << 15);
     for (unsigned d = 0; d < 3; ++d) {
       storeAs(&packet_[4 + 2 * d], static_cast<uint16_t>(grid_.group[d]));
       storeAs(&packet_[12 + 4 * d], grid_.items[d]);
@@ -167,8 +167,8 @@ class Run {
   }
 
   void group(const Triple& id) {
-    Group group{memory_, kernel_, {}, global_, privateAddress_, privateWaveBytes_, codeAddress_,
-                time_,   {},      {}, {}};
+    Group group{memory_, kernel_, {}, global_, privateAddress_,   privateWaveBytes_, codeAddress_,
+                time_,   {},      {}, {},      machine_.onSyscall};
     constexpr uint8_t garbage = 0xDB;
     group.shared.assign(kernel_.groupBytes, garbage);
     group.writers.resize(kernel_.groupBytes);

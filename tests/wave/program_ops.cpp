@@ -88,6 +88,35 @@ void addForks(Table& t) {
 
 // ---- Hardware registers ----
 
+// Private memory has words of four bytes, those of a wave's lanes side by side.
+std::vector<uint8_t> privateBytes(Wave& w, unsigned lane, uint32_t begin, uint32_t end) {
+  if (begin > end || end > w.group.privateWaveBytes / laneCount)
+    throw Trouble("names bytes outside the work-item's private memory");
+  const uint64_t base = w.group.privateAddress + uint64_t{w.index} * w.group.privateWaveBytes;
+  std::vector<uint8_t> bytes;
+  for (uint32_t at = begin; at < end; ++at)
+    bytes.push_back(*w.group.memory.at(base + (at / 4 * laneCount + lane) * 4 + at % 4, 1, false));
+  return bytes;
+}
+
+// The system's handler takes its operands in v0 and v1, and answers in v0.
+void trap(Wave& w, const Instruction& i) {
+  constexpr uint16_t syscallTrap = 64;
+  if (static_cast<uint16_t>(i.immediate) != syscallTrap || !w.group.onSyscall)
+    throw Trouble("stops the wave");
+  const auto readString = [&](uint64_t address) {
+    std::string text;
+    while (const uint8_t byte = *w.group.memory.at(address++, 1, false)) text += static_cast<char>(byte);
+    return text;
+  };
+  for (unsigned lane = 0; lane < laneCount; ++lane) {
+    if (!(w.exec() >> lane & 1)) continue;
+    w.group.onSyscall(
+        {privateBytes(w, lane, w.readVector(0, 1)[lane], w.readVector(1, 1)[lane]), readString});
+    w.writeVector(0, 1)[lane] = 0;
+  }
+}
+
 enum : unsigned { modeRegister = 1, statusRegister = 2, trapRegister = 3, idRegister = 4 };
 
 struct HardwareField {
@@ -176,7 +205,8 @@ void addProgramOperations(Table& t) {
   t["s_sendmsg"] = {[](Wave& w, const Instruction&) { w.hazards.check(Hazard::M0ToDataShare); }};
   t["s_barrier"] = {[](Wave& w, const Instruction&) { w.reachBarrier(); }};
   t["s_endpgm"] = t["s_endpgm_saved"] = {[](Wave& w, const Instruction&) { w.state = Wave::Ended; }};
-  t["s_trap"] = t["s_sethalt"] = t["s_sendmsghalt"] =
+  t["s_trap"] = {trap};
+  t["s_sethalt"] = t["s_sendmsghalt"] =
       t["s_setkill"] = {[](Wave&, const Instruction&) { throw Trouble("stops the wave"); }};
   for (const char* name : {"s_sleep", "s_setprio", "s_icache_inv", "s_incperflevel", "s_decperflevel",
                            "s_ttracedata", "s_wakeup"})

@@ -85,6 +85,13 @@ struct Arguments {
 struct Grid {
   std::array<uint32_t, 3> items = {64, 1, 1};
   std::array<uint32_t, 3> group = {64, 1, 1};
+  uint32_t dimensions = 0;  // 0: as many as its sizes need
+};
+
+// What one work-item asks of the system, as `printf` does.
+struct Syscall {
+  std::vector<uint8_t> record;  // the private bytes from its first operand up to its second
+  std::function<std::string(uint64_t address)> readString;  // of global memory, up to a zero
 };
 
 struct Wave;
@@ -107,6 +114,9 @@ class Machine {
   // See a wave's registers (wave_state.h) before its first instruction and after its last.
   std::function<void(Wave&)> onStart;
   std::function<void(Wave&)> onEnd;
+
+  // Serves `syscall`, lane after lane, and its result is 0. Without it the instruction is a fault.
+  std::function<void(const Syscall&)> onSyscall;
 
  private:
   std::unique_ptr<Memory> memory_;

@@ -49,6 +49,7 @@ struct Group {
   std::vector<Writer> writers;  // of each byte of group memory
   // Bytes whose store by a buffer or flat address was still on its way when its wave came to a barrier.
   std::unordered_map<const uint8_t*, Writer> lateWriters;
+  std::function<void(const Syscall&)> onSyscall;
 
   // Throws when the byte is another wave's, which hasn't waited for its store before it let others know.
   void checkArrival(const uint8_t* byte, const Writer& writer, unsigned reader) const {
