@@ -1,0 +1,25 @@
+// OpenCL C in, an LLVM module out: the front end with the translator as its back end.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace diz2llvm {
+
+struct FrontEndCommand {
+  std::vector<std::string> words;  // the front end's options
+  std::string sourceName;          // for messages, __FILE__ and the module; no such file is opened
+  std::string_view source;
+};
+
+// Appends the words of a text of options for the front end. False when a quote stays open.
+bool splitOptions(std::string_view text, std::vector<std::string>& words);
+
+// Compiles on a thread of its own and gives the front end's status: 0, or 2 after errors, or 4 when the run
+// was cut short. `output` receives the module as bitcode or text, `typeInfo` the types of the kernels'
+// arguments if the options ask for them; messages are appended to `log`.
+int openclFrontEnd(const FrontEndCommand& command, std::string& output, std::string& log,
+                   std::string* typeInfo = nullptr);
+
+}  // namespace diz2llvm
