@@ -7,8 +7,15 @@
 
 namespace fe {
 
+enum an_attribute_kind : uint8_t {
+  ak_unrecognized,  // also one that couldn't take effect
+#define ATTRIBUTE(name, arguments, targets, ignored_on, requirement, handler) ak_##name,
+#include "frontend/decl/attributes.def"
+  ak_last
+};
+
 // Scans any number of `__attribute__((...))`. A list that was given back by unscan_attributes comes first.
-an_attribute* scan_attributes();
+an_attribute* scan_attributes(an_attribute_location location = al_prefix);
 void unscan_attributes(an_attribute* list);
 
 // Appends the list to the entity's own and applies each attribute. `entity` is null for iek_none.
@@ -23,7 +30,6 @@ bool check_transparent_union(a_type* union_type, const a_source_position& positi
 // The limit on a kernel's work-group attributes; environment variables may change a device's own.
 enum class a_work_group_device { cpu, gpu, small_gpu };
 void setMaxWorkGroupSize(a_work_group_device device);
-int getMaxWorkGroupSize();
 
 // For `#pragma GCC visibility`.
 an_elf_visibility_kind ELF_visibility_from_string(std::string_view name);

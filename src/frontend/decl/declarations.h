@@ -12,7 +12,7 @@ struct a_symbol;
 void translation_unit();
 
 // Scans a declaration in a block, with its ";".
-void local_declaration(bool extension_seen = false);
+void local_declaration();
 
 // How far is_decl_start takes an undeclared identifier for a mistyped type name.
 enum class an_undeclared_name_guess {
@@ -43,15 +43,15 @@ a_label* scan_label(bool is_definition, bool is_local_declaration);
 // Scans from `asm` to the ";", both included.
 an_asm_entry* asm_declaration(bool in_function);
 
-// Turns the undefined symbol of a called name into `extern int name()`.
-void decl_default_function(a_symbol* symbol);
+// Declares a called name that has only an undefined symbol as `extern int name()`.
+a_symbol* decl_default_function(a_symbol* undefined);
 
 // Declare a name that the source doesn't, in the current scope. They return its symbol.
 a_symbol* decl_predeclared_typedef(a_locator& locator, a_type* type);
 a_symbol* decl_implicit_extern(a_locator& locator, a_type* type);  // a routine or a variable, by `type`
 
-// A routine in the file-scope region, on the list of the scope at `scope_depth` unless that is -1.
-a_routine* make_routine(a_type* type, a_storage_class storage_class, int scope_depth);
+// A routine without a name, on the list of the file scope.
+a_routine* make_routine(a_type* type, a_storage_class storage_class);
 
 // False, after a message, when a function of this type can't be called or defined for what it returns.
 bool check_function_return_type(a_type* routine_type, const a_source_position& position, bool in_call,

@@ -1,0 +1,132 @@
+// How entities appear to the linker: their ELF visibility, and the aliases among them.
+#include <unordered_map>
+#include <vector>
+
+#include "frontend/decl/attribute_handlers.h"
+#include "frontend/decl/linkage.h"
+#include "frontend/host/memory.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+
+namespace fe {
+namespace {
+
+// An alias may name what is defined later, so it is resolved at the end.
+struct an_alias_fixup {
+  a_symbol* alias;
+  const char* target;
+  a_source_position position;
+};
+
+struct a_linker_names_state {
+  std::vector<an_elf_visibility_kind> visibility_stack;
+  std::vector<an_alias_fixup> alias_fixups;
+  std::unordered_map<std::string_view, a_symbol*> asm_names;
+};
+
+a_linker_names_state& state() { return run_state<a_linker_names_state>(); }
+
+bool is_definition_or_alias(const a_symbol* symbol) { return symbol->defined || symbol->declared_as_alias; }
+
+// Null if nothing has the name.
+a_symbol* find_alias_target(const an_alias_fixup& fixup) {
+  a_locator locator = make_locator(fixup.target, fixup.position);
+  a_symbol* target = file_scope_id_lookup(locator);
+  if (target && (target->kind != fixup.alias->kind || is_definition_or_alias(target))) return target;
+  const auto named = state().asm_names.find(fixup.target);
+  return named != state().asm_names.end() ? named->second : target;
+}
+
+template <class Entity>
+void resolve_alias(const an_alias_fixup& fixup, Entity* a_symbol::*entity, Entity* Entity::*aliased) {
+  Entity* alias = fixup.alias->*entity;
+  a_symbol* target = find_alias_target(fixup);
+  if (target && target->kind != fixup.alias->kind) {
+    return pos_error(ec_aliased_name_bad_kind, fixup.alias->position, target);
+  }
+  if (!target || (!is_definition_or_alias(target) && !alias->is_weakref)) {
+    alias->asm_name = fixup.target;
+    if (alias->is_weakref) return;
+    return pos_diagnostic(es_discretionary_error, ec_aliased_name_undeclared, fixup.position, fixup.target);
+  }
+  for (const Entity* link = target->*entity; link; link = link->*aliased) {
+    if (link == alias) return pos_error(ec_alias_loop, fixup.position);
+  }
+  alias->*aliased = target->*entity;
+  record_symbol_reference(rk_reference | rk_read, target, fixup.alias->position);
+}
+
+bool has_own_definition(const a_symbol* alias) {
+  if (alias->kind == sk_routine) return alias->routine->assoc_scope != nullptr;
+  return alias->variable->init_kind != initk_none || alias->variable->storage_class == sc_unspecified;
+}
+
+}  // namespace
+
+an_elf_visibility_kind ELF_visibility_from_string(std::string_view name) {
+  if (name == "hidden") return evk_hidden;
+  if (name == "protected") return evk_protected;
+  if (name == "internal") return evk_internal;
+  return name == "default" ? evk_default : evk_unspecified;
+}
+
+void push_ELF_visibility(an_elf_visibility_kind visibility) {
+  state().visibility_stack.push_back(visibility);
+}
+
+void pop_ELF_visibility() {
+  if (state().visibility_stack.empty()) return warning(ec_ELF_visibility_stack_empty);
+  state().visibility_stack.pop_back();
+}
+
+void update_for_default_ELF_visibility(an_elf_visibility_kind& visibility) {
+  if (visibility != evk_unspecified || innermost_function_scope || state().visibility_stack.empty()) return;
+  visibility = state().visibility_stack.back();
+}
+
+void apply_visibility(an_attribute_use& use) {
+  if (use.type()) return use.reject(es_warning, ec_attribute_does_not_apply_to_type, use.type());
+  const an_elf_visibility_kind wanted = ELF_visibility_from_string(use.string());
+  if (wanted == evk_unspecified) return use.reject(es_error, ec_unrecognized_visibility);
+  an_elf_visibility_kind& visibility =
+      use.routine() ? use.routine()->ELF_visibility : use.variable()->ELF_visibility;
+  if (visibility != evk_unspecified && visibility != wanted)
+    return use.reject(es_warning, ec_gnu_visibility_conflict);
+  visibility = wanted;
+}
+
+void apply_alias(an_attribute_use& use) {
+  if (use.routine() && innermost_function_scope) {
+    return use.reject(es_warning, ec_local_function_attribute_ignored, use.attribute.name);
+  }
+  a_symbol* alias = (use.routine() ? use.routine()->source_corresp : use.variable()->source_corresp).symbol;
+  alias->declared_as_alias = true;
+  state().alias_fixups.push_back({alias, use.string(), use.attribute.position});
+}
+
+void apply_weakref(an_attribute_use& use) {
+  apply_weak(use);
+  (use.routine() ? use.routine()->is_weakref : use.variable()->is_weakref) = true;
+  if (use.attribute.arguments) apply_alias(use);
+}
+
+void record_asm_name_for_lookup(a_symbol* symbol, const char* asm_name) {
+  a_symbol*& known = state().asm_names[asm_name];
+  if (!known || !is_definition_or_alias(known)) known = symbol;
+}
+
+void process_alias_fixup_list() {
+  for (const an_alias_fixup& fixup : state().alias_fixups) {
+    if (has_own_definition(fixup.alias)) {
+      pos_error(ec_alias_cannot_have_definition, fixup.alias->position);
+    } else if (fixup.alias->kind == sk_routine) {
+      resolve_alias(fixup, &a_symbol::routine, &a_routine::aliased_routine);
+    } else {
+      resolve_alias(fixup, &a_symbol::variable, &a_variable::aliased_variable);
+    }
+  }
+}
+
+}  // namespace fe

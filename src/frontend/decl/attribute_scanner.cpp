@@ -1,0 +1,174 @@
+// Scans `__attribute__((name, name(arguments), ...))`.
+#include <bitset>
+#include <utility>
+
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/expr/expr.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+
+namespace fe {
+namespace {
+
+struct an_attribute_syntax {
+  std::string_view name;
+  std::string_view arguments;
+  std::string_view targets;
+};
+
+// By an_attribute_kind.
+constexpr an_attribute_syntax attribute_syntaxes[] = {
+    {},
+#define ATTRIBUTE(name, arguments, targets, ignored_on, requirement, handler) {#name, arguments, targets},
+#include "frontend/decl/attributes.def"
+};
+
+thread_local an_attribute* unscanned_attributes = nullptr;
+
+an_attribute_kind attribute_kind_for(std::string_view name) {
+  for (int kind = ak_unrecognized + 1; kind != ak_last; ++kind) {
+    if (same_string_ignoring_underscores(attribute_syntaxes[kind].name, name)) return an_attribute_kind(kind);
+  }
+  return ak_unrecognized;
+}
+
+bool curr_token_is_name() { return curr_token == tok_identifier || is_keyword_token(curr_token); }
+
+// The scanners of arguments answer false after an error.
+
+bool scan_name_argument(an_attribute_arg& argument) {
+  if (!curr_token_is_name()) {
+    error(ec_exp_identifier);
+    return false;
+  }
+  argument.kind = aak_token;
+  argument.token = locator_for_curr_id.header->name;
+  get_token();
+  return true;
+}
+
+bool scan_string_argument(an_attribute_arg& argument, bool may_be_wide) {
+  if (curr_token != tok_string_literal) {
+    error(ec_exp_string_literal);
+    return false;
+  }
+  if (const_for_curr_token.kind != ck_string) return false;
+  if (!may_be_wide && !is_ordinary_string_constant(const_for_curr_token)) {
+    error(ec_wide_string_not_allowed);
+    return false;
+  }
+  argument.kind = aak_constant;
+  argument.constant = alloc_unshared_constant(const_for_curr_token);
+  get_token();
+  return true;
+}
+
+bool scan_argument(an_attribute_arg& argument, char letter) {
+  argument.position = pos_curr_token;
+  switch (letter) {
+    case 'n':
+      return scan_name_argument(argument);
+    case 'i':
+      argument.kind = aak_constant;
+      argument.constant = alloc_unshared_constant(scan_integral_constant_expression());
+      return argument.constant->kind == ck_integer;
+    case 't':
+      argument.kind = aak_type;
+      argument.type = type_name();
+      return argument.type->kind != tk_error;
+    default:
+      return scan_string_argument(argument, letter == 'x');
+  }
+}
+
+// From behind the "(" up to the ")".
+bool scan_arguments(an_attribute& attribute, std::string_view syntax) {
+  if (syntax.empty() || (curr_token == tok_rparen && syntax.back() != '+')) {
+    error(syntax.empty() ? ec_arguments_provided_for_attribute : ec_invalid_empty_attribute_arg_list,
+          attribute.name);
+    return false;
+  }
+  const a_stop_token comma(tok_comma);
+  an_attribute_arg** link = &attribute.arguments;
+  if (curr_token == tok_rparen) {
+    *link = new_il<an_attribute_arg>();
+    return true;
+  }
+  for (;;) {
+    if (syntax.front() == '?') syntax.remove_prefix(1);
+    *link = new_il<an_attribute_arg>();
+    if (!scan_argument(**link, syntax.front())) return false;
+    link = &(*link)->next;
+    const bool repeats = syntax.substr(1) == "+";
+    if (!repeats) syntax.remove_prefix(1);
+    if (syntax.empty()) return true;
+    if (loop_token(tok_comma)) continue;
+    if (repeats || syntax.front() == '?') return true;
+    error(ec_missing_attribute_arguments, attribute.name);
+    return false;
+  }
+}
+
+// Null for an attribute that is unknown or in error.
+an_attribute* scan_attribute(an_attribute_location location) {
+  an_attribute* attribute = new_il<an_attribute>();
+  attribute->name = locator_for_curr_id.header->name;
+  attribute->position = pos_curr_token;
+  attribute->syntactic_location = location;
+  attribute->kind = attribute_kind_for(attribute->name);
+  const an_attribute_syntax& syntax = attribute_syntaxes[attribute->kind];
+  attribute->transforms_type_specifier = syntax.targets.substr(0, 1) == "T";
+  bool valid = attribute->kind != ak_unrecognized;
+  if (!valid) warning(ec_unrecognized_attribute, attribute->name);
+  get_token();
+
+  if (loop_token(tok_lparen)) {
+    valid = valid && scan_arguments(*attribute, syntax.arguments);
+    if (!valid) flush_to_closing_paren();
+    required_token(tok_rparen, ec_exp_rparen);
+  } else if (!syntax.arguments.empty() && syntax.arguments.front() != '?') {
+    error(ec_exp_lparen);
+    valid = false;
+  }
+  return valid ? attribute : nullptr;
+}
+
+// What stands between the double parentheses.
+void scan_attribute_list(an_attribute_list& list, an_attribute_location location) {
+  std::bitset<ak_last> seen;
+  do {
+    if (curr_token == tok_comma || curr_token == tok_rparen) continue;
+    if (!curr_token_is_name()) return syntax_error(ec_exp_identifier);
+    an_attribute* attribute = scan_attribute(location);
+    if (!attribute) continue;
+    if (seen[attribute->kind]) pos_remark(ec_attr_twice_in_group, attribute->position);
+    seen[attribute->kind] = true;
+    list.append(attribute);
+  } while (loop_token(tok_comma));
+}
+
+void scan_attribute_group(an_attribute_list& list, an_attribute_location location) {
+  if (report_gnu_extensions) warning(ec_attribute_is_gnu_extension);
+  get_token();
+  const a_stop_token parenthesis(tok_rparen);
+  if (!required_token(tok_lparen, ec_exp_lparen)) return;
+  if (required_token(tok_lparen, ec_exp_lparen)) {
+    scan_attribute_list(list, location);
+    if (!required_token(tok_rparen, ec_exp_rparen)) loop_token(tok_rparen);
+  }
+  required_token(tok_rparen, ec_exp_rparen);
+}
+
+}  // namespace
+
+an_attribute* scan_attributes(an_attribute_location location) {
+  an_attribute_list list;
+  list.append(std::exchange(unscanned_attributes, nullptr));
+  while (curr_token == tok_attribute) scan_attribute_group(list, location);
+  return list.first();
+}
+
+void unscan_attributes(an_attribute* list) { unscanned_attributes = list; }
+
+}  // namespace fe

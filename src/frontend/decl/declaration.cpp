@@ -1,0 +1,138 @@
+// The top of the grammar: scans one declaration after the other, and hands each declarator to its declarer.
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/host/debug.h"
+#include "frontend/host/memory.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/stmt/statements.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool is_declarator_start() {
+  return curr_token == tok_identifier || curr_token == tok_star || curr_token == tok_lparen;
+}
+
+void declaration_without_declarator(const a_decl_specifiers& specifiers) {
+  if (specifiers.storage_class == sc_typedef) {
+    warning(ec_missing_typedef_name);
+  } else if (!specifiers.declares_something) {
+    warning(ec_useless_decl);
+  } else if (specifiers.storage_class != sc_unspecified) {
+    pos_warning(ec_storage_class_requires_function_or_variable, specifiers.position);
+  } else if (specifiers.has_qualifier) {
+    pos_warning(ec_useless_type_qualifiers, specifiers.qualifier_position);
+  }
+  if (specifiers.is_inline) pos_warning(ec_inline_and_nonfunction, specifiers.inline_position);
+  check_prefix_attributes_without_a_declarator(specifiers);
+  discard_curr_construct_pragmas();
+}
+
+// Tells whether it was a function definition.
+bool scan_init_declarator(const a_decl_specifiers& specifiers) {
+  const a_stop_token comma(tok_comma);
+  a_decl_parse_state state(specifiers, a_decl_context::ordinary);
+  declarator(state);
+  const bool is_typedef = state.storage_class == sc_typedef;
+  if (is_function_type(state.type) && !is_typedef) return declare_function_declarator(state);
+
+  if (specifiers.is_inline) pos_warning(ec_inline_and_nonfunction, specifiers.inline_position);
+  report_missing_type_specifier(state);
+  if (is_typedef) {
+    decl_typedef(state);
+  } else {
+    declare_variable_declarator(state);
+  }
+  return false;
+}
+
+// specifiers [declarator [= initializer], ...] ;  or a function definition
+void ordinary_declaration() {
+  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  if (curr_token == tok_semicolon) {
+    declaration_without_declarator(specifiers);
+  } else if (is_declarator_start() || !specifiers.has_type_specifier) {
+    do {
+      if (scan_init_declarator(specifiers)) return;
+    } while (loop_token(tok_comma));
+  } else if (specifiers.defines_tag && is_decl_start()) {
+    return error(ec_exp_semicolon);
+  } else {
+    syntax_error(ec_exp_identifier);
+    loop_token(tok_semicolon);
+    return;
+  }
+  required_token(tok_semicolon, ec_exp_semicolon);
+}
+
+void skip_stray_block() {
+  error(ec_exp_declaration);
+  flush_until_matching_token();
+  loop_token(tok_rbrace);
+}
+
+void file_scope_declaration() {
+  const a_stop_token semicolon(tok_semicolon);
+  select_curr_construct_pragmas();
+  loop_token(tok_extension);
+  if (is_decl_start() || is_declarator_start()) {
+    ordinary_declaration();
+  } else if (curr_token == tok_asm) {
+    asm_declaration(false);
+  } else if (curr_token == tok_lbrace) {
+    skip_stray_block();
+  } else {
+    if (curr_token == tok_semicolon) {
+      remark(ec_extra_semicolon);
+    } else {
+      syntax_error(ec_exp_declaration);
+    }
+    loop_token(tok_semicolon);
+  }
+  cannot_bind_to_curr_construct();
+}
+
+}  // namespace
+
+void translation_unit() {
+  get_token();
+  while (curr_token != tok_end_of_source) {
+    const a_debug_trace trace(3, "declaration");
+    const uint64_t first_token = curr_token_sequence_number;
+    check_for_stdc_pragmas();
+    file_scope_declaration();
+    if (curr_token_sequence_number == first_token) get_token();
+  }
+  check_for_stdc_pragmas();
+  process_curr_token_pragmas();
+}
+
+void local_declaration() {
+  check_stack();
+  const a_stop_token semicolon(tok_semicolon);
+  loop_token(tok_extension);
+  ordinary_declaration();
+}
+
+a_symbol* enter_local_symbol(a_symbol_kind kind, a_locator& locator) {
+  if (decl_scope().kind == sck_func_prototype && kind != sk_constant && !locator.error_name) {
+    pos_warning(ec_decl_in_prototype_scope, locator.position);
+  }
+  locator.symbol = nullptr;
+  return enter_symbol(kind, locator, decl_scope_level);
+}
+
+a_scope* il_scope_for_declaration(a_source_correspondence& entity) {
+  entity.is_local_to_function = innermost_function_scope != nullptr;
+  return ensure_il_scope_exists(decl_scope());
+}
+
+void attach_decl_attributes(const a_decl_parse_state& state, void* entity, an_il_entry_kind kind) {
+  attach_attributes(state.attributes, entity, kind);
+  attach_attributes(copy_of_attributes_list(state.specifiers.attributes), entity, kind);
+}
+
+}  // namespace fe

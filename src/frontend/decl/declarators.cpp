@@ -1,0 +1,258 @@
+// Scans declarators.
+//
+// A declarator is read from the name outwards, but its type is built from the specifiers inwards: in
+// `int (*a[3])[4]`, `a` is an array of pointers to arrays of int. So the operators are first collected, in
+// that order, and then applied to the specifiers' type from the last to the first.
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/expr/expr.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/make_types.h"
+#include "frontend/opencl/opencl_types.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/layout.h"
+
+namespace fe {
+namespace {
+
+// One operator of a declarator.
+struct a_derivation {
+  a_type* type;  // an array or function whose component is open, the error type, or null for a pointer
+  a_source_position position;
+  a_type_qualifier_set qualifiers = TQ_NONE;  // of a pointer
+};
+
+a_type* report(an_error_code message, a_source_position position) {
+  pos_error(message, position);
+  return error_type();
+}
+
+a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
+  if (analyze_image_type(target) != not_an_image)
+    return report(ec_opencl_sema_pointer_image, pointer.position);
+  a_type* type = make_pointer_type(target);
+  a_type_qualifier_set qualifiers = pointer.qualifiers;
+  if ((qualifiers & TQ_RESTRICT) && !restrict_qualifier_is_allowed(type, pointer.position)) {
+    qualifiers &= ~TQ_RESTRICT;
+  }
+  return f_make_qualified_type(type, qualifiers);
+}
+
+a_type* derive_array(const a_derivation& array, a_type* element) {
+  if (is_function_type(element)) return report(ec_array_of_function, array.position);
+  if (is_void_type(element)) return report(ec_array_of_void, array.position);
+  if (is_incomplete_array_type(element) || analyze_image_type(element) != not_an_image) {
+    return report(ec_bad_array_element_type, array.position);
+  }
+  if (f_skip_typerefs(element)->contains_flexible_array_member) {
+    pos_warning(ec_nonstandard_array_with_flexible_array_element, array.position);
+  }
+  array.type->element_type = element;
+  if (is_incomplete_type(element)) {
+    add_to_dependent_type_fixup_list(f_skip_typerefs(skip_array_types(element)), array.type, array.position);
+    return array.type;
+  }
+  error_position = array.position;
+  return set_array_type_size(array.type) ? array.type : error_type();
+}
+
+a_type* checked_return_type(a_type* type, a_source_position position, const a_decl_specifiers& specifiers) {
+  if (is_function_type(type)) return report(ec_function_returning_function, position);
+  if (is_array_type(type)) return report(ec_function_returning_array, position);
+  if (address_space_of(type) != as_none) return report(ec_function_returning_named_address_space, position);
+  if (check_for_half_type(type, specifiers.position)) return error_type();
+  const bool is_specifier_type = type == specifiers.type;
+  if ((f_get_type_qualifiers(type) & ~TQ_RESTRICT) && (specifiers.has_qualifier || !is_specifier_type)) {
+    const bool is_noreturn_idiom = is_void_type(type) && f_get_type_qualifiers(type) == TQ_VOLATILE;
+    pos_diagnostic(is_noreturn_idiom ? es_remark : es_warning, ec_useless_type_qualifier_on_return_type,
+                   is_specifier_type ? specifiers.qualifier_position : position);
+  }
+  return type;
+}
+
+// False after an error.
+bool scan_array_bound(a_type* array) {
+  const a_source_position position = pos_curr_token;
+  const a_constant bound = scan_integral_constant_expression();
+  if (bound.kind != ck_integer) return false;
+  if (value_of_integer_constant(bound) < 0) {
+    pos_error(ec_array_size_must_be_positive, position);
+    return false;
+  }
+  array->number_of_elements = bound.integer_value;
+  array->bound_is_zero = bound.integer_value == 0;
+  if (array->bound_is_zero && report_gnu_extensions)
+    pos_warning(ec_zero_length_array_is_gnu_extension, position);
+  return true;
+}
+
+class a_declarator_scanner {
+ public:
+  explicit a_declarator_scanner(a_decl_parse_state& state) : state_(state) {}
+
+  void scan() {
+    state_.locator.position = pos_curr_token;
+    r_declarator();
+    scan_gnu_asm_name();
+    an_attribute* postfix = scan_attributes(al_postfix);
+    attributes_.append(postfix);
+    state_.first_postfix = postfix;
+    state_.attributes = attributes_.first();
+
+    const a_source_position resume_position = error_position;
+    state_.type = declared_type();
+    error_position = resume_position;
+  }
+
+ private:
+  bool may_be_abstract() const {
+    return state_.context == a_decl_context::parameter || state_.context == a_decl_context::type_name;
+  }
+
+  // {* qualifiers} (name | "(" declarator ")") {"[" bound "]" | "(" parameters ")"}
+  void r_declarator() {
+    check_stack();
+    std::vector<a_derivation> pointers;
+    attributes_.append(scan_attributes(al_declarator_id));
+    while (curr_token == tok_star) pointers.push_back(pointer_declarator());
+    if (curr_token == tok_lparen) {
+      scan_parenthesis();
+    } else {
+      scan_declarator_id();
+    }
+    while (curr_token == tok_lbracket || curr_token == tok_lparen) {
+      const a_source_position position = pos_curr_token;
+      if (loop_token(tok_lparen)) {
+        scan_parameter_list(position);
+      } else {
+        derivations_.push_back({array_declarator(), position});
+      }
+    }
+    derivations_.insert(derivations_.end(), pointers.rbegin(), pointers.rend());
+  }
+
+  a_derivation pointer_declarator() {
+    a_derivation pointer{nullptr, pos_curr_token};
+    get_token();
+    while (is_type_qualifier_start() || curr_token == tok_attribute) {
+      const a_type_qualifier_set qualifiers = collect_type_qualifiers();
+      if (qualifiers & TQ_ADDRESS_SPACE) pointer.qualifiers &= ~TQ_ADDRESS_SPACE;
+      pointer.qualifiers |= qualifiers;
+      attributes_.append(scan_attributes(al_post_ptr_or_ref));
+    }
+    return pointer;
+  }
+
+  // A nested declarator, or the parameters of an abstract one.
+  void scan_parenthesis() {
+    const a_source_position position = pos_curr_token;
+    get_token();
+    unscan_attributes(scan_attributes(al_declarator_id));
+    if (may_be_abstract() && (curr_token == tok_rparen || curr_token == tok_ellipsis || is_decl_start())) {
+      return scan_parameter_list(position);
+    }
+    const a_stop_token parenthesis(tok_rparen);
+    r_declarator();
+    attributes_.append(scan_attributes(al_declarator_id));
+    required_token(tok_rparen, ec_exp_rparen);
+  }
+
+  void scan_declarator_id() {
+    if (curr_token == tok_identifier && state_.context != a_decl_context::type_name) {
+      state_.locator = locator_for_curr_id;
+      state_.locator.symbol = nullptr;
+      get_token();
+    } else if (!may_be_abstract()) {
+      state_.locator = make_error_locator();
+      syntax_error(ec_exp_identifier);
+    }
+  }
+
+  void scan_parameter_list(a_source_position position) {
+    const bool is_own = derivations_.empty() && state_.context == a_decl_context::ordinary;
+    a_func_info other_info;
+    a_func_info& info = is_own ? state_.func_info : other_info;
+    derivations_.push_back({function_declarator(info, is_own && state_.specifiers.is_kernel), position});
+    if (other_info.has_identifier_list) pos_warning(ec_param_id_list_needs_function_def, position);
+  }
+
+  a_type* array_declarator() {
+    const a_stop_token bracket(tok_rbracket);
+    get_token();
+    a_type* array = alloc_type(tk_array);
+    if (state_.context == a_decl_context::parameter && derivations_.empty()) {
+      scan_parameter_array_qualifiers(array);
+    } else if (is_type_qualifier_start()) {
+      const a_source_position position = pos_curr_token;
+      const bool is_restrict = collect_type_qualifiers() == TQ_RESTRICT;
+      pos_error(is_restrict ? ec_restrict_not_allowed : ec_type_qualifier_not_allowed, position);
+    }
+    const bool has_bound = curr_token != tok_rbracket || array->is_static;
+    const bool valid = !has_bound || scan_array_bound(array);
+    required_token(tok_rbracket, ec_exp_rbracket);
+    return valid ? array : error_type();
+  }
+
+  // They are meant for the pointer that the parameter becomes.
+  static void scan_parameter_array_qualifiers(a_type* array) {
+    array->is_static = loop_token(tok_static);
+    const a_source_position position = pos_curr_token;
+    const a_type_qualifier_set qualifiers = collect_type_qualifiers();
+    if (qualifiers & TQ_ADDRESS_SPACE) pos_error(ec_named_address_space_not_allowed, position);
+    array->qualifiers = qualifiers & ~TQ_ADDRESS_SPACE;
+    if (!array->is_static) array->is_static = loop_token(tok_static);
+  }
+
+  // asm ("name")
+  void scan_gnu_asm_name() {
+    if (curr_token != tok_asm || may_be_abstract()) return;
+    if (report_gnu_extensions) warning(ec_asm_name_is_gnu_extension);
+    get_token();
+    const a_stop_token parenthesis(tok_rparen);
+    required_token(tok_lparen, ec_exp_lparen);
+    if (required_token_no_advance(tok_string_literal, ec_exp_string_literal)) {
+      if (const_for_curr_token.kind == ck_string) state_.asm_name = copy_string(const_for_curr_token.value);
+      state_.asm_name_position = pos_curr_token;
+      get_token();
+    }
+    required_token(tok_rparen, ec_exp_rparen);
+  }
+
+  a_type* derive(const a_derivation& derivation, a_type* type) const {
+    if (derivation.type && derivation.type->kind == tk_routine) {
+      derivation.type->return_type = checked_return_type(type, derivation.position, state_.specifiers);
+      return derivation.type;
+    }
+    if (is_error_type(type) || derivation.type == error_type()) return error_type();
+    return derivation.type ? derive_array(derivation, type) : derive_pointer(derivation, type);
+  }
+
+  a_type* declared_type() {
+    // Wherever these two stand, they are about the specifiers' type.
+    an_attribute* for_base = extract_attributes(state_.attributes, {ak_vector_size, ak_annotate});
+    a_type* type = transform_type_with_gnu_attributes(state_.type, for_base);
+    for (auto derivation = derivations_.rbegin(); derivation != derivations_.rend(); ++derivation) {
+      type = derive(*derivation, type);
+    }
+    type = transform_type_with_gnu_attributes(type, state_.attributes);
+    return declares_object() && check_for_half_type(skip_array_types(type), state_.specifiers.position)
+               ? error_type()
+               : type;
+  }
+
+  // A parameter is looked at once its type is adjusted.
+  bool declares_object() const { return !may_be_abstract() && state_.storage_class != sc_typedef; }
+
+  a_decl_parse_state& state_;
+  std::vector<a_derivation> derivations_;
+  an_attribute_list attributes_;
+};
+
+}  // namespace
+
+void declarator(a_decl_parse_state& state) { a_declarator_scanner(state).scan(); }
+
+}  // namespace fe

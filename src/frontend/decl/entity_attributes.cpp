@@ -1,0 +1,144 @@
+// The attributes that set properties of a variable, routine, field or type.
+#include <algorithm>
+
+#include "frontend/decl/attribute_handlers.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/make_types.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/conversions.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+constexpr int greatest_reserved_priority = 100;
+
+// Zero where the attribute has no effect.
+an_alignment requested_alignment(an_attribute_use& use) {
+  const an_attribute_arg* argument = use.attribute.arguments;
+  if (!argument) return targ_maximum_intrinsic_alignment;
+  const int value = use.integer(*argument, 0).value_or(0);
+  if (value == 0 || check_pack_alignment_value(value)) return value;
+  use.reject(es_error, ec_bad_attribute_alignment);
+  return 0;
+}
+
+// Whether the routine can be called with the variable's address.
+bool can_clean_up(const a_routine* routine, a_variable* variable, a_source_position position) {
+  const a_routine_type_supplement& type = *routine_type_info(routine->type);
+  if (!type.prototyped) return true;
+  a_std_conv_descr conversion;
+  if (list_length(type.param_type_list) != 1 ||
+      !impl_conversion_possible({make_pointer_type(variable->type)}, type.param_type_list->type,
+                                ec_nonstandard_conversion_for_cleanup, conversion)) {
+    return false;
+  }
+  if (conversion.message != ec_no_error) pos_warning(ec_nonstandard_conversion_for_cleanup, position);
+  return true;
+}
+
+}  // namespace
+
+void apply_aligned(an_attribute_use& use) {
+  const an_alignment alignment = requested_alignment(use);
+  if (alignment == 0) return;
+  if (a_field* field = use.field()) {
+    const an_alignment pack = current_max_alignment_for_class_members();
+    field->alignment = pack == 0 ? alignment : std::min(alignment, pack);
+  } else if (a_variable* variable = use.variable()) {
+    variable->alignment = alignment;
+  } else {
+    a_type* type = use.routine() ? use.routine()->type : use.type();
+    type->alignment = alignment;
+    type->alignment_set_explicitly = true;
+  }
+}
+
+void apply_packed(an_attribute_use& use) {
+  if (a_field* field = use.field()) {
+    field->is_packed = true;
+    return;
+  }
+  use.type()->is_packed = true;
+  if (!is_enum_type(use.type())) use.type()->max_member_alignment = 1;
+}
+
+void apply_always_inline(an_attribute_use& use) {
+  use.routine()->is_inline = use.routine()->always_inline = true;
+}
+
+void apply_noinline(an_attribute_use& use) {
+  use.routine()->never_inline = true;
+  if (use.routine()->is_inline) pos_warning(ec_inline_gnu_noinline_conflict, use.attribute.position);
+}
+
+void apply_gnu_inline(an_attribute_use& use) {
+  if (!use.routine()->is_inline) return use.reject(es_warning, ec_gnu_inline_requires_inline);
+  use.routine()->gnu_c89_inline = true;
+}
+
+void apply_cleanup(an_attribute_use& use) {
+  const an_attribute_arg& name = *use.attribute.arguments;
+  a_locator locator = make_locator(name.token, name.position);
+  a_symbol* symbol = normal_id_lookup(locator);
+  a_variable* variable = use.variable();
+  if (!symbol || symbol->kind != sk_routine) return use.reject(es_warning, ec_invalid_cleanup_routine);
+  if (!can_clean_up(symbol->routine, variable, name.position)) {
+    return use.reject(es_error, ec_bad_type_for_cleanup_routine);
+  }
+  if (variable->storage_class != sc_auto) {
+    return use.reject(es_warning, ec_attribute_cleanup_requires_automatic_storage);
+  }
+  record_symbol_reference(rk_reference, symbol, name.position);
+  symbol->routine->called = true;
+  variable->cleanup_routine = symbol->routine;
+  variable->source_corresp.symbol->referenced = variable->source_corresp.symbol->value_used = true;
+}
+
+void apply_constructor_or_destructor(an_attribute_use& use) {
+  a_routine* routine = use.routine();
+  const bool is_constructor = use.attribute.kind == ak_constructor;
+  record_symbol_reference(rk_reference, routine->source_corresp.symbol, use.attribute.position);
+  if (const an_attribute_arg* argument = use.attribute.arguments) {
+    const std::optional<int> priority = use.integer(*argument, 1, std::numeric_limits<uint16_t>::max());
+    if (!priority) return;
+    if (*priority <= greatest_reserved_priority)
+      pos_warning(ec_ctor_dtor_priority_reserved, argument->position);
+    (is_constructor ? routine->ctor_priority : routine->dtor_priority) = uint16_t(*priority);
+  }
+  (is_constructor ? routine->is_initialization_routine : routine->is_finalization_routine) = true;
+}
+
+void apply_deprecated(an_attribute_use& use) {
+  if (use.type() && use.type()->for_type_attributes) {
+    return use.reject(es_warning, ec_wrong_entity_for_attribute, use.attribute.name);
+  }
+  // The text came with a later version of GNU C.
+  if (use.attribute.arguments) use.reject(es_error, ec_invalid_argument_to_attribute, use.attribute.name);
+  source_corresp_for_il_entry(use.entity, use.kind)->is_deprecated = true;
+}
+
+void apply_section(an_attribute_use& use) {
+  (use.routine() ? use.routine()->section : use.variable()->section) = use.string();
+}
+
+void apply_unused(an_attribute_use& use) {
+  if (use.routine()) use.routine()->has_gnu_unused_attribute = true;
+  if (use.variable()) use.variable()->has_gnu_unused_attribute = true;
+  if (use.label()) use.label()->has_gnu_unused_attribute = true;
+  if (use.type()) use.type()->variables_are_implicitly_referenced = true;
+}
+
+void apply_used(an_attribute_use& use) {
+  (use.routine() ? use.routine()->has_gnu_used_attribute : use.variable()->has_gnu_used_attribute) = true;
+}
+
+void apply_weak(an_attribute_use& use) {
+  (use.routine() ? use.routine()->is_weak : use.variable()->is_weak) = true;
+}
+
+}  // namespace fe

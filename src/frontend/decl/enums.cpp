@@ -1,0 +1,141 @@
+// Scans enumerations, and chooses the integer type that holds their values.
+#include <algorithm>
+
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/tags.h"
+#include "frontend/expr/expr.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/layout.h"
+
+namespace fe {
+namespace {
+
+constexpr an_integer_kind largest_enum_kind = ik_unsigned_long_long;
+
+// Zero is in every range, so it needn't be left out.
+struct a_value_range {
+  a_wide_integer least = 0;
+  a_wide_integer greatest = 0;
+
+  bool fits(an_integer_kind kind) const {
+    return in_range_for_integer_kind(least, kind) && in_range_for_integer_kind(greatest, kind);
+  }
+  // The kinds are ordered by size. ik_none if none will do.
+  an_integer_kind first_fitting_kind(an_integer_kind first) const {
+    int kind = first;
+    while (kind != ik_none && !fits(an_integer_kind(kind))) ++kind;
+    return an_integer_kind(kind);
+  }
+};
+
+// `next` is the value that it has without an "=".
+a_constant scan_enumerator_value(a_wide_integer next) {
+  a_constant value;
+  if (loop_token(tok_assign)) {
+    value = scan_integral_constant_expression();
+    if (value.kind != ck_integer) return value;
+    next = value_of_integer_constant(value);
+  }
+  const an_integer_kind kind = a_value_range{next, next}.first_fitting_kind(ik_int);
+  if (kind == ik_none) {
+    error(ec_enum_value_out_of_int_range);
+    set_error_constant(value);
+  } else {
+    value = {};
+    set_integer_constant(value, an_integer_value(next), kind);
+  }
+  return value;
+}
+
+a_constant* declare_enumerator(a_locator& locator, const a_constant& value) {
+  a_constant* constant = alloc_unshared_constant(value);
+  a_symbol* symbol = enter_local_symbol(sk_constant, locator);
+  symbol->constant = constant;
+  set_source_corresp(constant->source_corresp, symbol);
+  set_parent_scope(constant->source_corresp, il_scope_for_declaration(constant->source_corresp));
+  record_symbol_declaration(rk_declaration | rk_definition, symbol, locator.position);
+  return constant;
+}
+
+// { name [= value], ... [,] }, up to the "}"
+a_value_range scan_enumerators(a_type* type) {
+  const a_stop_token comma(tok_comma), brace(tok_rbrace);
+  a_value_range range;
+  a_wide_integer next = 0;
+  a_constant** link = &type->enum_info.constant_list;
+  get_token();
+  do {
+    if (curr_token != tok_identifier) {
+      syntax_error(ec_exp_identifier);
+      continue;
+    }
+    a_locator locator = locator_for_curr_id;
+    get_token();
+    a_constant* constant = declare_enumerator(locator, scan_enumerator_value(next));
+    *link = constant;
+    link = &constant->next;
+    if (constant->kind != ck_integer) continue;
+    const a_wide_integer value = value_of_integer_constant(*constant);
+    range = {std::min(range.least, value), std::max(range.greatest, value)};
+    next = value + 1;
+  } while (loop_token(tok_comma) && curr_token != tok_rbrace);
+  return range;
+}
+
+// `packed` and `mode` behind the brace are the enumeration's; the others are the declared entities'.
+an_attribute* attach_own_attributes(a_type* type, an_attribute* attributes) {
+  attach_attributes(extract_attributes(attributes, {ak_packed, ak_mode}), type, iek_type);
+  for (an_attribute* attribute : each(attributes)) attribute->syntactic_location = al_specifier;
+  return attributes;
+}
+
+an_integer_kind choose_kind(const a_type* type, const a_value_range& range) {
+  // A `mode` attribute has set the kind.
+  const an_integer_kind least = type->int_kind != ik_int                   ? type->int_kind
+                                : type->is_packed || il_header.short_enums ? ik_char
+                                                                           : ik_int;
+  const an_integer_kind kind = range.first_fitting_kind(least);
+  if (kind != ik_none) return kind;
+  pos_warning(ec_insufficient_enum_range, type->source_corresp.decl_position);
+  return largest_enum_kind;
+}
+
+void complete_enum(a_type* type, const a_value_range& range) {
+  const an_integer_kind kind = choose_kind(type, range);
+  a_type* enumerator_type = alloc_type(tk_integer);
+  enumerator_type->int_kind = kind;
+  enumerator_type->enum_info.affiliated_type = type;
+  set_type_size(enumerator_type);
+  for (a_constant* constant : each(type->enum_info.constant_list)) {
+    if (constant->kind == ck_integer) constant->type = enumerator_type;
+  }
+
+  // In GNU C an enumeration without negative values is unsigned, though its enumerators aren't.
+  type->int_kind = range.least < 0 ? kind : int_kind_for_bit_size(bits_in_integer_kind(kind), false);
+  type->incomplete = false;
+  set_type_size(type);
+  check_dependent_type_fixup_list(type->source_corresp.symbol);
+}
+
+}  // namespace
+
+a_type* enum_specifier(a_decl_specifiers& specifiers, bool starts_declaration) {
+  a_type* type = scan_tag_head(specifiers, starts_declaration);
+  if (!type) return error_type();
+  if (!specifiers.defines_tag) return type;
+
+  specifiers.declares_something = true;
+  const a_value_range range = scan_enumerators(type);
+  specifiers.attributes = attach_own_attributes(type, scan_end_of_tag_definition());
+  complete_enum(type, range);
+  return type;
+}
+
+}  // namespace fe

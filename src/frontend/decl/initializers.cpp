@@ -1,0 +1,52 @@
+// Records the initial values of variables and of compound literals.
+#include "frontend/decl/initializer_lists.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/stmt/statements.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// An automatic variable that is private memory of its own lies in the file scope, but is initialized each
+// time.
+bool is_initialized_once(const a_variable* variable) {
+  return has_static_storage(variable) && variable->source_corresp.symbol;
+}
+
+}  // namespace
+
+void add_init_statement(a_variable* variable, a_dynamic_init* init, a_source_position position) {
+  variable->init_kind = initk_dynamic;
+  variable->initializer.dynamic = init;
+  variable->source_corresp.referenced = true;
+  init->variable = variable;
+  a_statement* statement = add_statement_at_stmt_pos(stmk_init, position);
+  statement->dynamic_init = init;
+  if (variable->source_corresp.symbol) update_init_statement_control_flow(statement);
+}
+
+void initializer(a_variable* variable) {
+  const a_source_position position = pos_curr_token;
+  a_type* type = variable ? variable->type : error_type();
+  a_dynamic_init* init = get_initializer(type, variable && is_initialized_once(variable));
+  if (!variable) return;
+  variable->type = type;
+  if (!is_initialized_once(variable)) {
+    warn_if_code_is_unreachable(ec_initialization_not_reachable, position);
+    return add_init_statement(variable, init, position);
+  }
+  variable->init_kind = initk_static;
+  variable->initializer.constant = init->constant;
+  const a_constant* last_member = init->constant->last_constant;
+  variable->has_flexible_array_initializer = last_member && last_member->flexible_array_initializer;
+}
+
+a_dynamic_init* scan_compound_literal_initializer(a_type*& type, bool is_static) {
+  a_dynamic_init* init = get_initializer(type, is_static);
+  init->is_compound_literal = true;
+  return init->constant && init->constant->kind == ck_error ? nullptr : init;
+}
+
+}  // namespace fe

@@ -1,0 +1,40 @@
+// Ties the declarations of one variable or routine together, whatever scopes they stand in.
+#pragma once
+
+#include "frontend/decl/parse_state.h"
+
+namespace fe {
+
+// What is known of a name with linkage when it is declared once more.
+struct a_redecl_info {
+  a_symbol* linked_symbol = nullptr;    // of the name in the declaration's own scope, of whatever kind
+  a_symbol* external_symbol = nullptr;  // of an earlier declaration with linkage, anywhere
+};
+
+a_redecl_info find_linked_symbol(const a_locator& locator);
+
+// Whether the declaration goes on with the entity of `info`. One of another kind, or one whose type doesn't
+// go with the new one, is reported, and the locator is marked.
+bool reconcile_with_earlier_declaration(a_decl_parse_state& state, const a_redecl_info& info,
+                                        const a_type* earlier_type);
+
+// Gives a new entity its external symbol.
+an_extern_symbol_descr* create_external_symbol_for_linked_entity(const a_decl_parse_state& state,
+                                                                 a_symbol_kind kind);
+
+// The storage class of an entity once it has been declared again: sc_static for internal linkage,
+// sc_unspecified when it is defined with external linkage, else sc_extern. `declared` says the same of the
+// new declaration alone, and `inherits` that this takes the linkage of an earlier one.
+a_storage_class merged_storage_class(a_storage_class earlier, a_storage_class declared, bool inherits,
+                                     a_source_position position);
+
+void record_name_linkage(a_source_correspondence& entity, a_storage_class storage_class);
+
+// Takes the declaration's asm name, unless the entity has another.
+void record_asm_name(const a_decl_parse_state& state, const char*& asm_name, bool was_defined);
+
+// In aliases.cpp.
+void record_asm_name_for_lookup(a_symbol* symbol, const char* asm_name);
+void update_for_default_ELF_visibility(an_elf_visibility_kind& visibility);
+
+}  // namespace fe

@@ -1,0 +1,166 @@
+// Scans the parameter list of a function declarator.
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/make_types.h"
+#include "frontend/opencl/opencl_types.h"
+#include "frontend/preproc/extensions.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+a_type* adjust_parameter_type(a_type* type, a_source_position position) {
+  if (is_array_type(type)) {
+    return f_make_qualified_type(type_after_array_to_pointer_transformation(type),
+                                 f_skip_typerefs(type)->qualifiers);
+  }
+  if (is_function_type(type)) return make_pointer_type(type);
+  if (analyze_image_type(type) != unannotated_image) return type;
+  if (is_image_supported) {
+    return get_opencl_annotated_imagetype(skip_typerefs_not_is_ocltype(type), read_only_image);
+  }
+  pos_error(ec_opencl_sema_notsupported_image, position);
+  return error_type();
+}
+
+a_type* check_and_adjust_parameter_type(a_type* type, a_source_position position) {
+  if (check_for_half_type(type, position)) return error_type();
+  if (is_void_type(type)) {
+    pos_error(ec_void_param_not_allowed, position);
+    return error_type();
+  }
+  type = adjust_parameter_type(type, position);
+  if (address_space_of(type) == as_none) return type;
+  if (address_space_of(type) != as_private) pos_error(ec_named_address_space_for_parameter, position);
+  return type_without_named_address_space_qualifiers(type);
+}
+
+// The name hides others for the rest of the list. A repeated one is dropped.
+void enter_parameter_name(a_locator& locator, a_type* type) {
+  a_locator sought = locator;
+  const a_symbol* earlier = curr_scope_id_lookup(sought);
+  if (earlier && earlier->kind == sk_parameter) {
+    pos_error(ec_dupl_param_name, locator.position);
+    locator.error_name = true;
+  } else {
+    enter_symbol(sk_parameter, locator, decl_scope_level)->type = type;
+  }
+  locator.symbol = nullptr;
+}
+
+// Where private memory is an address space of its own, that is where a plain pointer leads.
+void qualify_private_pointer_target(a_decl_specifiers& specifiers) {
+  if (kiv_opencl_enable_pvt_space && !is_x86_target() && curr_token == tok_star &&
+      address_space_of(specifiers.type) == as_none && !is_void_type(specifiers.type)) {
+    specifiers.type = f_make_qualified_type(specifiers.type, getAddressSpaceQualifier(as_private));
+  }
+}
+
+// Null for the `void` that stands for no parameters.
+a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
+  a_decl_specifiers specifiers = decl_specifiers(a_decl_context::parameter);
+  if (info.param_ids.empty() && curr_token == tok_rparen && is_void_type(specifiers.type) &&
+      f_get_type_qualifiers(specifiers.type) == TQ_NONE && specifiers.storage_class == sc_unspecified) {
+    return nullptr;
+  }
+  if (!is_kernel) qualify_private_pointer_target(specifiers);
+  a_decl_parse_state state(specifiers, a_decl_context::parameter);
+  if (specifiers.is_empty) {
+    state.locator = make_error_locator();
+    state.type = error_type();
+    syntax_error(ec_exp_type_specifier);
+  } else {
+    declarator(state);
+    report_missing_type_specifier(state);
+  }
+  if (curr_token == tok_assign) syntax_error(ec_initializer_in_param);
+  a_param_type* parameter = declare_parameter(state);
+  if (state.is_named()) enter_parameter_name(state.locator, parameter->type);
+  info.param_ids.push_back({state.locator, state.storage_class == sc_register ? sc_register : sc_auto});
+  return parameter;
+}
+
+void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, bool is_kernel) {
+  prototype.prototyped = true;
+  a_param_type** link = &prototype.param_type_list;
+  do {
+    prototype.has_ellipsis = loop_token(tok_ellipsis);
+    if (prototype.has_ellipsis) return;
+    *link = scan_parameter(info, is_kernel);
+    if (!*link) return;
+    (*link)->param_num = uint32_t(info.param_ids.size());
+    link = &(*link)->next;
+  } while (loop_token(tok_comma));
+}
+
+bool is_identifier_list_start() {
+  return curr_token == tok_identifier && !is_type_start() &&
+         (next_token() == tok_comma || next_token() == tok_rparen);
+}
+
+// (a, b, c)
+void scan_identifier_list(a_func_info& info) {
+  info.has_identifier_list = true;
+  do {
+    if (curr_token != tok_identifier) {
+      syntax_error(curr_token == tok_ellipsis ? ec_ellipsis_not_allowed : ec_exp_identifier);
+      continue;
+    }
+    if (curr_type_symbol()) error(ec_typedef_cannot_be_param_name);
+    a_locator locator = locator_for_curr_id;
+    locator.symbol = nullptr;
+    enter_parameter_name(locator, integer_type(ik_int));
+    info.param_ids.push_back({locator});
+    get_token();
+  } while (loop_token(tok_comma));
+}
+
+// Returns what else the list has declared; a body declares the parameters anew, as variables.
+a_symbol* pop_prototype_scope() {
+  for (a_symbol *symbol = innermost_scope().symbols, *next; symbol; symbol = next) {
+    next = symbol->next_in_scope;
+    if (symbol->kind == sk_parameter) remove_symbol(symbol);
+  }
+  a_symbol* others = innermost_scope().symbols;
+  pop_scope();
+  return others;
+}
+
+}  // namespace
+
+a_param_type* declare_parameter(a_decl_parse_state& state) {
+  a_type* type = check_and_adjust_parameter_type(state.type, state.specifiers.position);
+  a_param_type* parameter = make_param_type(make_unqualified_type(type));
+  parameter->qualifiers = f_get_type_qualifiers(type);
+  parameter->declared_type = state.type;
+  if (state.is_named()) parameter->name = state.locator.header->name;
+  attach_decl_attributes(state, parameter, iek_param_type);
+  return parameter;
+}
+
+a_type* type_of_parameter_symbol(const a_symbol* parameter) { return parameter->type; }
+
+a_type* function_declarator(a_func_info& info, bool is_kernel) {
+  a_type* type = alloc_type(tk_routine);
+  info.from_declarator = true;
+  const a_stop_token parenthesis(tok_rparen);
+  if (curr_token != tok_rparen) {
+    const a_stop_token comma(tok_comma);
+    push_scope(sck_func_prototype, type);
+    if (is_identifier_list_start()) {
+      scan_identifier_list(info);
+    } else {
+      scan_prototype(*type->routine_type_supplement, info, is_kernel);
+    }
+    info.prototype_symbols = pop_prototype_scope();
+  }
+  unscan_attributes(nullptr);
+  required_token(tok_rparen, ec_exp_rparen);
+  return type;
+}
+
+}  // namespace fe

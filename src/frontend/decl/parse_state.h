@@ -1,0 +1,116 @@
+// The record of one declaration while it is scanned, and the steps that fill it: specifiers first, then a
+// declarator and its declarer for each name.
+#pragma once
+
+#include <vector>
+
+#include "frontend/decl/declarations.h"
+#include "frontend/driver/settings.h"
+#include "frontend/lex/scanner.h"
+
+namespace fe {
+
+enum class a_decl_context { ordinary, parameter, member, type_name };
+
+// What holds for all declarators of a declaration.
+struct a_decl_specifiers {
+  a_type* type = nullptr;
+  an_attribute* attributes = nullptr;  // those that belong to the declared entities
+  a_storage_class storage_class = sc_unspecified;
+  a_source_position position;
+  a_source_position qualifier_position;
+  a_source_position inline_position;
+  bool is_inline = false;
+  bool is_kernel = false;
+  bool is_empty = true;
+  bool has_type_specifier = false;
+  bool has_qualifier = false;
+  bool declares_something = false;  // a tag or an enumerator; also set after an error
+  bool defines_tag = false;
+};
+
+// A parameter as it was written.
+struct a_param_id {
+  a_locator locator;  // without a header if it has no name
+  a_storage_class storage_class = sc_auto;
+};
+
+// What a definition needs of its function declarator.
+struct a_func_info {
+  std::vector<a_param_id> param_ids;
+  a_symbol* prototype_symbols = nullptr;  // tags and enumerators
+  bool from_declarator = false;           // otherwise the function's type is a typedef's
+  bool has_identifier_list = false;
+};
+
+// One declared name.
+struct a_decl_parse_state {
+  a_decl_parse_state(const a_decl_specifiers& shared, a_decl_context where)
+      : specifiers(shared), context(where), type(shared.type), storage_class(shared.storage_class) {}
+
+  const a_decl_specifiers& specifiers;
+  const a_decl_context context;
+  a_type* type;
+  a_storage_class storage_class;
+  a_locator locator;
+  a_func_info func_info;
+  an_attribute* attributes = nullptr;           // those in and behind the declarator
+  const an_attribute* first_postfix = nullptr;  // the first of them that stands behind it
+  const char* asm_name = nullptr;
+  a_source_position asm_name_position;
+  a_symbol* symbol = nullptr;  // once it is declared
+
+  bool is_named() const { return locator.header != nullptr; }
+};
+
+inline bool is_opencl() { return kiv_opencl_language_version != opencl_none; }
+
+// Specifiers.
+
+a_decl_specifiers decl_specifiers(a_decl_context context);
+// The qualifiers behind a "*" or a "[".
+a_type_qualifier_set collect_type_qualifiers();
+bool is_type_qualifier_start();
+// Reports a `restrict` that the type can't have.
+bool restrict_qualifier_is_allowed(const a_type* type, a_source_position position);
+void report_missing_type_specifier(const a_decl_parse_state& state, bool is_function_definition = false);
+void check_prefix_attributes_without_a_declarator(const a_decl_specifiers& specifiers);
+
+// These start at their keyword.
+a_type* class_specifier(a_decl_specifiers& specifiers, bool starts_declaration);
+a_type* enum_specifier(a_decl_specifiers& specifiers, bool starts_declaration);
+// From the "{" to behind the "}" and its attributes.
+void scan_class_definition(a_type* type);
+
+// Declarators.
+
+// With the asm name and the attributes behind it. A parameter may have no name, and a type name has none.
+void declarator(a_decl_parse_state& state);
+// From behind the "(" to behind the ")". The return type is left open.
+a_type* function_declarator(a_func_info& info, bool is_kernel);
+// The entry for a parameter whose declarator has been scanned.
+a_param_type* declare_parameter(a_decl_parse_state& state);
+
+// Declarers.
+
+// Warns of a tag that nothing outside its prototype can see.
+a_symbol* enter_local_symbol(a_symbol_kind kind, a_locator& locator);
+// The IL scope of what is declared here.
+a_scope* il_scope_for_declaration(a_source_correspondence& entity);
+void attach_decl_attributes(const a_decl_parse_state& state, void* entity, an_il_entry_kind kind);
+
+void decl_typedef(a_decl_parse_state& state);
+void declare_variable_declarator(a_decl_parse_state& state);
+void decl_variable(a_decl_parse_state& state, bool has_initializer);
+// Tells whether it was a definition, which ends the declaration.
+bool declare_function_declarator(a_decl_parse_state& state);
+void decl_routine(a_decl_parse_state& state, bool is_definition);
+void function_definition(a_decl_parse_state& state);
+// Those of the return type and the parameters.
+void check_opencl_routine(const a_decl_parse_state& state);
+
+// Scans from behind the "=" and records the value in the variable; without a variable it is dropped.
+void initializer(a_variable* variable);
+void add_init_statement(a_variable* variable, a_dynamic_init* init, a_source_position position);
+
+}  // namespace fe

@@ -1,0 +1,309 @@
+// Declares functions.
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/linkage.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/opencl/builtin_kinds.h"
+#include "frontend/opencl/kernel_meta.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/stmt/statements.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+bool at_file_scope() { return decl_scope_level == file_scope_depth; }
+
+bool has_attribute(const a_decl_parse_state& state, an_attribute_kind kind) {
+  return f_find_attribute(kind, state.attributes) || f_find_attribute(kind, state.specifiers.attributes);
+}
+
+// Builtins.
+
+bool is_builtin(const a_symbol* symbol) {
+  return symbol && (symbol->kind == sk_overloaded_function ||
+                    (symbol->kind == sk_routine && symbol->routine->builtin_function_kind != bfk_none));
+}
+
+// The builtin of the name that has this type, or null.
+a_symbol* matching_builtin(a_symbol* builtin, const a_type* type) {
+  if (builtin->kind == sk_routine)
+    return f_types_are_compatible(builtin->routine->type, type) ? builtin : nullptr;
+  if (!routine_type_info(type)->prototyped) return nullptr;
+  for (a_symbol* member = builtin->overloads; member; member = member->next_in_name_chain) {
+    if (f_types_are_compatible(member->routine->type, type)) return member;
+  }
+  return nullptr;
+}
+
+// A declaration with a builtin's name declares that builtin again, or else hides all of the name.
+a_redecl_info look_past_builtin(const a_decl_parse_state& state, a_symbol* builtin) {
+  if (a_symbol* match = matching_builtin(builtin, state.type)) return {match, nullptr};
+  pos_warning(ec_builtin_function_hidden, state.locator.position, builtin);
+  remove_symbol(builtin);
+  return {};
+}
+
+// The program's own body for a builtin is called like any other, and is no business of the library's.
+void take_over_builtin(const a_decl_parse_state& state, a_routine* routine) {
+  if (has_attribute(state, ak_overloadable)) return;
+  routine->builtin_function_kind = bfk_none;
+  routine->storage_class = sc_static;
+}
+
+// Redeclarations.
+
+// Null if the name stands for something else.
+a_routine* earlier_routine(const a_redecl_info& info) {
+  if (const a_symbol* symbol = info.linked_symbol)
+    return symbol->kind == sk_routine ? symbol->routine : nullptr;
+  const a_symbol* external = info.external_symbol;
+  return external && external->kind == sk_extern_routine ? external->extern_descr->routine : nullptr;
+}
+
+// What attributes said about an earlier declaration holds for the later ones.
+void copy_gnu_type_properties(a_type* type, const a_type* earlier_type) {
+  a_routine_type_supplement& now = *routine_type_info(type);
+  const a_routine_type_supplement& earlier = *routine_type_info(earlier_type);
+  now.does_not_return |= earlier.does_not_return;
+  now.is_const |= earlier.is_const;
+  now.result_should_be_used |= earlier.result_should_be_used;
+  if (earlier.explicit_calling_convention) {
+    now.explicit_calling_convention = true;
+    now.calling_convention = earlier.calling_convention;
+  }
+  if (earlier.arg_pragma != af_none) {
+    now.arg_pragma = earlier.arg_pragma;
+    now.fmt_arg = earlier.fmt_arg;
+  }
+  a_param_type* parameter = now.param_type_list;
+  for (const a_param_type* before = earlier.param_type_list; before && parameter; before = before->next) {
+    parameter->nonnull |= before->nonnull;
+    parameter = parameter->next;
+  }
+}
+
+// The definition's type is the one that stays, because the body's parameters are made from it.
+void reconcile_routine_types(a_routine* routine, const a_decl_parse_state& state, bool is_definition) {
+  if (routine->assoc_scope) return;
+  const bool takes_over = routine_type_info(state.type)->prototyped
+                              ? is_definition
+                              : is_definition && !routine_type_info(routine->type)->prototyped;
+  a_type* type =
+      takes_over ? state.type : copy_type(f_skip_typerefs(composite_type(routine->type, state.type)));
+  copy_gnu_type_properties(type, routine->type);
+  routine->type = type;
+}
+
+// A second body is an error, unless the first was `extern inline` and so only meant for inlining.
+bool may_be_defined(a_decl_parse_state& state, const a_routine* routine) {
+  if (!routine->assoc_scope) return true;
+  const bool replaces = routine->definition_for_inlining_only;
+  pos_diagnostic(replaces ? es_warning : es_error, ec_already_defined, state.locator.position,
+                 routine->source_corresp.symbol);
+  state.locator.error_name = !replaces;
+  return replaces;
+}
+
+void discard_inline_body(a_routine* routine) {
+  routine->assoc_scope = nullptr;
+  routine->defined = routine->is_inline = routine->inlinable = false;
+  routine->definition_for_inlining_only = routine->suppress_inline_body = false;
+}
+
+void enter_routine_symbol(a_decl_parse_state& state, a_routine* routine) {
+  state.symbol = enter_local_symbol(sk_routine, state.locator);
+  state.symbol->routine = routine;
+  if (!routine->source_corresp.symbol || at_file_scope())
+    set_source_corresp(routine->source_corresp, state.symbol);
+}
+
+void redeclare_routine(a_decl_parse_state& state, a_routine* routine, const a_redecl_info& info,
+                       bool is_definition) {
+  if (is_definition) {
+    if (routine->assoc_scope) discard_inline_body(routine);
+    if (routine->builtin_function_kind != bfk_none) take_over_builtin(state, routine);
+    move_to_end_of_routines_list(routine);
+  }
+  reconcile_routine_types(routine, state, is_definition);
+  if (info.external_symbol) info.external_symbol->extern_descr->type = routine->type;
+  routine->storage_class = merged_storage_class(routine->storage_class, state.storage_class,
+                                                state.storage_class != sc_static, state.locator.position);
+  routine->compiler_generated = false;
+  if (state.specifiers.is_inline && routine->called && !routine->is_inline) {
+    pos_remark(ec_called_function_redeclared_inline, state.locator.position, routine->source_corresp.symbol);
+  }
+  state.symbol = info.linked_symbol;
+  if (!state.symbol) enter_routine_symbol(state, routine);
+}
+
+a_routine* new_routine(const a_decl_parse_state& state) {
+  // Attributes change the type, which must not be a typedef's.
+  a_type* type = state.func_info.from_declarator ? state.type : copy_type(f_skip_typerefs(state.type));
+  a_routine* routine = make_routine(type, state.storage_class);
+  if (auto* external = create_external_symbol_for_linked_entity(state, sk_extern_routine)) {
+    external->routine = routine;
+  }
+  return routine;
+}
+
+a_routine* find_or_make_routine(a_decl_parse_state& state, bool is_definition) {
+  a_redecl_info info = find_linked_symbol(state.locator);
+  if (is_builtin(info.linked_symbol)) info = look_past_builtin(state, info.linked_symbol);
+  a_routine* routine = earlier_routine(info);
+  if (reconcile_with_earlier_declaration(state, info, routine ? routine->type : nullptr) &&
+      (!is_definition || may_be_defined(state, routine))) {
+    redeclare_routine(state, routine, info, is_definition);
+  } else {
+    routine = new_routine(state);
+    enter_routine_symbol(state, routine);
+  }
+  return routine;
+}
+
+// `inline` is GNU C89's: only an `extern inline` definition leaves the external one to another source.
+void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, bool is_definition) {
+  if (!state.specifiers.is_inline) return;
+  const bool says_gnu_inline = has_attribute(state, ak_gnu_inline);
+  if (routine->gnu_c89_inline && !says_gnu_inline) {
+    pos_error(ec_missing_gnu_inline_attr_on_redeclaration, state.locator.position,
+              routine->source_corresp.decl_position);
+  } else if (says_gnu_inline && routine->is_inline && !routine->gnu_c89_inline) {
+    pos_error(ec_first_decl_not_gnu_inline, state.locator.position);
+  }
+  routine->is_inline = true;
+  if (is_definition && state.specifiers.storage_class == sc_extern && routine->storage_class != sc_static) {
+    routine->definition_for_inlining_only = true;
+  }
+}
+
+// The function-declarator step.
+
+void check_main_function(const a_decl_parse_state& state) {
+  const a_source_position position = state.locator.position;
+  const auto is_int = [](const a_type* type) { return f_identical_types(type, integer_type(ik_int)); };
+  if (!is_int(return_type_of(state.type))) pos_warning(ec_bad_return_type_on_main, position);
+  if (state.specifiers.is_inline) pos_error(ec_inline_main, position);
+  const a_param_type* first = routine_type_info(state.type)->param_type_list;
+  if (!first) return;
+  if (!is_int(first->type)) pos_remark(ec_main_first_param_not_int, position, first->type);
+  a_type* argv_type = make_pointer_type(make_pointer_type(integer_type(plain_char_int_kind)));
+  if (first->next && !f_identical_types(first->next->type, argv_type)) {
+    pos_remark(ec_main_second_param_wrong_type, position, first->next->type);
+  }
+  if (list_length(first) != 2) pos_remark(ec_main_wrong_num_params, position);
+}
+
+bool declares_main(const a_decl_parse_state& state) {
+  return state.is_named() && state.locator.header->text() == "main" && !state.specifiers.is_kernel &&
+         state.storage_class != sc_static;
+}
+
+// Leaves sc_static, sc_extern for a declaration, or sc_unspecified for a definition.
+void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
+  const a_source_position position = state.specifiers.position;
+  if (state.storage_class == sc_static) {
+    if (is_opencl() && kiv_opencl_language_version < opencl_1_2 && !kiv_opencl_enable_relaxlang) {
+      pos_warning(ec_opencl_sema_storageclass_rout, position);
+    } else if (!at_file_scope()) {
+      pos_diagnostic(es_discretionary_error, ec_block_scope_function_must_be_extern, position);
+    } else {
+      return;
+    }
+  } else if (state.storage_class != sc_extern && state.storage_class != sc_unspecified) {
+    pos_error(ec_bad_function_storage_class, position);
+  }
+  state.storage_class = is_definition ? sc_unspecified : sc_extern;
+}
+
+bool body_follows(const a_decl_parse_state& state) {
+  if (!at_file_scope()) return false;
+  return curr_token == tok_lbrace || (state.func_info.has_identifier_list && is_decl_start());
+}
+
+}  // namespace
+
+a_routine* make_routine(a_type* type, a_storage_class storage_class) {
+  a_routine* routine = new_il<a_routine>();
+  routine->type = type;
+  routine->storage_class = storage_class;
+  routine->source_corresp.referenced = false;
+  add_to_routines_list(routine);
+  return routine;
+}
+
+void decl_routine(a_decl_parse_state& state, bool is_definition) {
+  if (is_opencl()) check_opencl_routine(state);
+  a_routine* routine = find_or_make_routine(state, is_definition);
+  record_name_linkage(routine->source_corresp, routine->storage_class);
+  apply_inline_rules(state, routine, is_definition);
+  if (state.specifiers.is_kernel) {
+    routine->is_ocl_kernel = true;
+    oclMetaInstance->recordKernel(routine);
+  }
+  record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, state.symbol,
+                            state.locator.position);
+  attach_decl_attributes(state, routine, iek_routine);
+  record_asm_name(state, routine->asm_name, routine->assoc_scope != nullptr);
+  update_for_default_ELF_visibility(routine->ELF_visibility);
+  if (!routine->source_corresp.is_deprecated)
+    warn_about_use_of_deprecated_type(state.type, state.locator.position);
+}
+
+bool declare_function_declarator(a_decl_parse_state& state) {
+  const bool is_definition = body_follows(state);
+  settle_storage_class(state, is_definition);
+  if (declares_main(state)) {
+    check_main_function(state);
+  } else {
+    report_missing_type_specifier(state, is_definition);
+  }
+  if (is_definition) {
+    function_definition(state);
+    return true;
+  }
+
+  if (state.func_info.has_identifier_list)
+    pos_warning(ec_param_id_list_needs_function_def, state.locator.position);
+  decl_routine(state, false);
+  process_curr_construct_pragmas(state.symbol);
+  record_entity_in_decl_stmt_if_needed(state.symbol);
+  if (loop_token(tok_assign)) {
+    pos_error(ec_cannot_initialize, state.locator.position, state.symbol);
+    initializer(nullptr);
+  }
+  return false;
+}
+
+a_symbol* decl_implicit_extern(a_locator& locator, a_type* type) {
+  a_decl_specifiers specifiers;
+  specifiers.type = type;
+  specifiers.storage_class = sc_extern;
+  specifiers.position = locator.position;
+  a_decl_parse_state state(specifiers, a_decl_context::ordinary);
+  state.locator = locator;
+  state.locator.symbol = nullptr;
+  if (is_function_type(type)) {
+    decl_routine(state, false);
+  } else {
+    decl_variable(state, false);
+  }
+  return locator.symbol = state.symbol;
+}
+
+a_symbol* decl_default_function(a_symbol* undefined) {
+  a_type* type = alloc_type(tk_routine);
+  type->return_type = integer_type(ik_int);
+  a_locator locator = make_locator(undefined->header->text(), undefined->position);
+  a_symbol* symbol = decl_implicit_extern(locator, type);
+  symbol->routine->source_corresp.referenced = true;
+  return symbol;
+}
+
+}  // namespace fe

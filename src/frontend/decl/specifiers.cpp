@@ -1,0 +1,401 @@
+// Scans the specifiers that open a declaration, and combines them into a type.
+#include <optional>
+#include <utility>
+
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/expr/expr.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/make_types.h"
+#include "frontend/opencl/opencl_types.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+enum class a_length { plain, short_int, long_int, long_long_int };
+
+// The keywords that name a type together.
+struct a_type_keywords {
+  a_token_kind basic = tok_error;  // tok_identifier: the type is named in another way
+  a_token_kind sign = tok_error;
+  a_length length = a_length::plain;
+  bool is_complex = false;
+
+  bool has_basic() const { return basic != tok_error; }
+  bool is_modified() const { return sign != tok_error || length != a_length::plain; }
+};
+
+a_type* integer_type_for(const a_type_keywords& keywords) {
+  // By a_length: the signed kind, and the unsigned one.
+  constexpr an_integer_kind kinds[][2] = {{ik_int, ik_unsigned_int},
+                                          {ik_short, ik_unsigned_short},
+                                          {ik_long, ik_unsigned_long},
+                                          {ik_long_long, ik_unsigned_long_long}};
+  const an_integer_kind kind = kinds[int(keywords.length)][keywords.sign == tok_unsigned];
+  return keywords.sign == tok_signed ? signed_integer_type(kind) : integer_type(kind);
+}
+
+a_type* floating_type_for(const a_type_keywords& keywords) {
+  a_float_kind kind = keywords.basic == tok_half    ? fk_half
+                      : keywords.basic == tok_float ? fk_float
+                                                    : fk_double;
+  if (keywords.is_modified()) {
+    if (keywords.sign != tok_error || keywords.length != a_length::long_int || kind != fk_double)
+      return nullptr;
+    kind = fk_long_double;
+  }
+  return keywords.is_complex ? complex_type(kind) : float_type(kind);
+}
+
+// Null for keywords that don't go together.
+a_type* type_for(const a_type_keywords& keywords) {
+  switch (keywords.basic) {
+    case tok_error:
+      return keywords.is_complex ? floating_type_for(keywords) : integer_type_for(keywords);
+    case tok_int:
+      return integer_type_for(keywords);
+    case tok_char:
+      if (keywords.length != a_length::plain) return nullptr;
+      if (keywords.sign == tok_error) return integer_type(plain_char_int_kind);
+      return integer_type(keywords.sign == tok_signed ? ik_signed_char : ik_unsigned_char);
+    case tok_half:
+    case tok_float:
+    case tok_double:
+      return floating_type_for(keywords);
+    case tok_void:
+      return keywords.is_modified() ? nullptr : void_type();
+    case tok_c99_bool:
+      return keywords.is_modified() ? nullptr : bool_type();
+    default:
+      return nullptr;
+  }
+}
+
+std::optional<a_storage_class> storage_class_of(a_token_kind token) {
+  switch (token) {
+    case tok_auto:
+      return sc_auto;
+    case tok_extern:
+      return sc_extern;
+    case tok_register:
+      return sc_register;
+    case tok_static:
+      return sc_static;
+    case tok_typedef:
+      return sc_typedef;
+    default:
+      return std::nullopt;
+  }
+}
+
+// What the current token adds to a type's qualifiers, if anything.
+a_type_qualifier_set qualifier_for_curr_token() {
+  switch (curr_token) {
+    case tok_const:
+      return TQ_CONST;
+    case tok_volatile:
+      return TQ_VOLATILE;
+    case tok_restrict:
+    case tok_gnu_restrict:
+      return TQ_RESTRICT;
+    default:
+      if (!curr_id_is_named_address_space()) return TQ_NONE;
+      return getAddressSpaceQualifier(peek_id_lookup(locator_for_curr_id.header)->address_space);
+  }
+}
+
+void scan_type_qualifier(a_type_qualifier_set& qualifiers) {
+  const a_type_qualifier_set qualifier = qualifier_for_curr_token();
+  if (curr_token == tok_gnu_restrict && report_gnu_extensions) warning(ec_gnu_restrict_is_nonstandard);
+  if ((qualifier & TQ_ADDRESS_SPACE) && (qualifiers & TQ_ADDRESS_SPACE)) {
+    error(ec_multiple_named_address_spaces);
+  } else {
+    if (qualifiers & qualifier) warning(ec_dupl_type_qualifier);
+    qualifiers |= qualifier;
+  }
+  get_token();
+}
+
+// What has no address space is private, so `__private` says nothing unless it is a space of its own.
+a_type_qualifier_set without_implied_address_space(a_type_qualifier_set qualifiers) {
+  const bool is_explicit = kiv_opencl_enable_pvt_space && !is_x86_target();
+  if (address_space_in(qualifiers) != as_private || is_explicit) return qualifiers;
+  return qualifiers & ~TQ_ADDRESS_SPACE;
+}
+
+a_type* apply_qualifiers(a_type* type, a_type_qualifier_set qualifiers, a_source_position position) {
+  if (qualifiers == TQ_NONE || is_error_type(type)) return type;
+  if (analyze_image_type(type) != not_an_image) {
+    pos_error(ec_type_qualifier_not_allowed, position);
+    return type;
+  }
+  const an_address_space space = address_space_in(qualifiers);
+  if (is_function_type(type)) {
+    if (space != as_none) {
+      pos_error(ec_named_address_space_on_function_type, position);
+    } else {
+      pos_warning(ec_cv_qualified_function_type, position);
+    }
+    return type;
+  }
+  if (space != as_none && address_space_of(type) != as_none) {
+    pos_diagnostic(space == address_space_of(type) ? es_warning : es_error, ec_multiple_named_address_spaces,
+                   position);
+    qualifiers &= ~TQ_ADDRESS_SPACE;
+  }
+  if (qualifiers & f_get_type_qualifiers(type) & ~TQ_ADDRESS_SPACE)
+    pos_remark(ec_dupl_type_qualifier, position);
+  if ((qualifiers & TQ_RESTRICT) && !restrict_qualifier_is_allowed(skip_array_types(type), position)) {
+    qualifiers &= ~TQ_RESTRICT;
+  }
+  return f_make_qualified_type(type, without_implied_address_space(qualifiers));
+}
+
+class a_specifier_scanner {
+ public:
+  explicit a_specifier_scanner(a_decl_context context) : context_(context) {}
+
+  a_decl_specifiers scan() {
+    result_.position = pos_curr_token;
+    attributes_.append(scan_attributes(al_prefix));
+    while (scan_specifier()) result_.is_empty = false;
+
+    result_.has_type_specifier = has_type() || keywords_.is_complex || in_error_;
+    result_.has_qualifier = qualifiers_ != TQ_NONE;
+    result_.attributes = attributes_.first();
+    a_type* type = transform_type_with_gnu_attributes(combined_type(), result_.attributes);
+    result_.type = apply_qualifiers(type, qualifiers_, result_.qualifier_position);
+    if (is_error_type(result_.type)) result_.declares_something = true;
+    return result_;
+  }
+
+ private:
+  bool has_type() const { return keywords_.has_basic() || keywords_.is_modified(); }
+
+  // False at a token that is no specifier.
+  bool scan_specifier() {
+    if (is_type_qualifier_start()) {
+      if (qualifiers_ == TQ_NONE) result_.qualifier_position = pos_curr_token;
+      scan_type_qualifier(qualifiers_);
+      return true;
+    }
+    switch (curr_token) {
+      case tok_identifier:
+        return scan_identifier();
+      case tok_attribute:
+        attributes_.append(scan_attributes(al_specifier));
+        return true;
+      case tok_struct:
+      case tok_union:
+      case tok_enum:
+      case tok_typeof:
+        return scan_compound_specifier();
+      default:
+        if (!note_keyword()) return false;
+        get_token();
+        return true;
+    }
+  }
+
+  bool note_keyword() {
+    if (const std::optional<a_storage_class> storage_class = storage_class_of(curr_token)) {
+      note_storage_class(*storage_class);
+    } else if (curr_token == tok_inline || curr_token == tok_kernel) {
+      note_function_specifier();
+    } else if (curr_token == tok_complex || type_keyword()) {
+      if (lacks_semicolon_after_definition()) return false;
+      note_type_keyword();
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  // `struct S { ... } int f();` is two declarations.
+  bool lacks_semicolon_after_definition() const {
+    return result_.defines_tag && result_.storage_class != sc_typedef;
+  }
+
+  void note_storage_class(a_storage_class storage_class) {
+    if (context_ == a_decl_context::member) {
+      error(storage_class == sc_static ? ec_bad_member_storage_class : ec_storage_class_not_allowed);
+    } else if (context_ == a_decl_context::type_name) {
+      error(ec_storage_class_not_allowed);
+    } else if (result_.storage_class != sc_unspecified) {
+      error(ec_mult_storage_classes);
+    } else if (context_ == a_decl_context::parameter && storage_class != sc_register) {
+      error(storage_class == sc_typedef ? ec_typedef_not_allowed : ec_bad_param_storage_class);
+    } else if (storage_class == sc_auto && decl_scope_level == file_scope_depth) {
+      warning(ec_auto_ignored);
+    } else {
+      if (has_type() || qualifiers_ != TQ_NONE) remark(ec_storage_class_not_first);
+      result_.storage_class = storage_class;
+    }
+  }
+
+  void note_function_specifier() {
+    if (context_ == a_decl_context::parameter) {
+      error(ec_bad_param_specifier);
+    } else if (curr_token == tok_kernel) {
+      result_.is_kernel = true;
+    } else if (context_ != a_decl_context::ordinary) {
+      warning(ec_inline_not_allowed);
+    } else {
+      if (result_.is_inline) warning(ec_dupl_decl_specifier);
+      result_.is_inline = true;
+      result_.inline_position = pos_curr_token;
+    }
+  }
+
+  void note_type_keyword() {
+    switch (curr_token) {
+      case tok_short:
+      case tok_long:
+        return note_length();
+      case tok_signed:
+      case tok_unsigned:
+        if (keywords_.sign == curr_token) return error(ec_dupl_decl_specifier);
+        if (keywords_.sign != tok_error) return report_bad_combination();
+        keywords_.sign = curr_token;
+        return;
+      case tok_complex:
+        if (keywords_.is_complex) error(ec_dupl_decl_specifier);
+        keywords_.is_complex = true;
+        return;
+      default:
+        if (keywords_.has_basic()) return report_bad_combination();
+        keywords_.basic = curr_token;
+    }
+  }
+
+  void note_length() {
+    const a_length length = curr_token == tok_short ? a_length::short_int : a_length::long_int;
+    if (keywords_.length == a_length::plain) {
+      keywords_.length = length;
+    } else if (keywords_.length != length) {
+      report_bad_combination();
+    } else if (length == a_length::short_int) {
+      error(ec_dupl_decl_specifier);
+    } else {
+      if (is_opencl()) error(ec_nonstd_long_long);
+      keywords_.length = a_length::long_long_int;
+    }
+  }
+
+  void report_bad_combination() {
+    if (!in_error_) error(ec_bad_combination_of_type_specifiers);
+    in_error_ = true;
+  }
+
+  void note_named_type(a_type* type) {
+    keywords_.basic = tok_identifier;
+    named_type_ = type;
+  }
+
+  bool scan_compound_specifier() {
+    if (lacks_semicolon_after_definition()) return false;
+    if (keywords_.has_basic()) report_bad_combination();
+    const bool starts_declaration = result_.is_empty && context_ == a_decl_context::ordinary;
+    if (curr_token == tok_typeof) {
+      note_named_type(scan_typeof_operator());
+    } else if (curr_token == tok_enum) {
+      note_named_type(enum_specifier(result_, starts_declaration));
+      attributes_.append(std::exchange(result_.attributes, nullptr));
+    } else {
+      note_named_type(class_specifier(result_, starts_declaration));
+    }
+    return true;
+  }
+
+  // An identifier is a typedef name, a mistake for one, or the declarator's.
+  bool scan_identifier() {
+    if (has_type() || keywords_.is_complex) return false;
+    if (a_symbol* symbol = curr_type_symbol()) {
+      record_symbol_reference(rk_reference, symbol, pos_curr_token);
+      note_named_type(symbol->type);
+    } else if (context_ == a_decl_context::type_name) {
+      error(ec_exp_type_specifier);
+      note_named_type(error_type());
+    } else if (next_token() == tok_identifier || next_token() == tok_star) {
+      report_bad_type_name();
+      note_named_type(error_type());
+    } else {
+      return false;
+    }
+    get_token();
+    return true;
+  }
+
+  static void report_bad_type_name() {
+    const a_symbol* symbol = peek_id_lookup(locator_for_curr_id.header);
+    if (symbol && symbol->kind != sk_undefined) {
+      pos_error(ec_sym_not_a_type_name, pos_curr_token, symbol);
+    } else {
+      pos_error(ec_undefined_identifier, pos_curr_token, locator_for_curr_id.header->name);
+    }
+    reference_to_invalid_name(locator_for_curr_id);
+  }
+
+  a_type* combined_type() const {
+    if (in_error_ || (named_type_ && is_error_type(named_type_))) return error_type();
+    const a_token_kind basic = keywords_.basic;
+    if (keywords_.is_complex && keywords_.has_basic() && basic != tok_float && basic != tok_double) {
+      pos_error(ec_only_applies_to_float_types, result_.position, token_names[tok_complex]);
+      return error_type();
+    }
+    if (named_type_ && !keywords_.is_modified()) return named_type_;
+    if (a_type* type = type_for(keywords_)) return type;
+    pos_error(ec_bad_combination_of_type_specifiers, result_.position);
+    return error_type();
+  }
+
+  const a_decl_context context_;
+  a_decl_specifiers result_;
+  an_attribute_list attributes_;
+  a_type_keywords keywords_;
+  a_type* named_type_ = nullptr;
+  a_type_qualifier_set qualifiers_ = TQ_NONE;
+  bool in_error_ = false;
+};
+
+}  // namespace
+
+a_decl_specifiers decl_specifiers(a_decl_context context) {
+  check_stack();
+  return a_specifier_scanner(context).scan();
+}
+
+bool is_type_qualifier_start() { return qualifier_for_curr_token() != TQ_NONE; }
+
+a_type_qualifier_set collect_type_qualifiers() {
+  a_type_qualifier_set qualifiers = TQ_NONE;
+  while (is_type_qualifier_start()) scan_type_qualifier(qualifiers);
+  return without_implied_address_space(qualifiers);
+}
+
+bool restrict_qualifier_is_allowed(const a_type* type, a_source_position position) {
+  if (is_error_type(type)) return true;
+  if (is_pointer_type(type) && !is_function_type(type_pointed_to(type))) return true;
+  pos_error(is_pointer_type(type) ? ec_restrict_pointer_to_function : ec_restrict_not_allowed, position);
+  return false;
+}
+
+void report_missing_type_specifier(const a_decl_parse_state& state, bool is_function_definition) {
+  const a_decl_specifiers& specifiers = state.specifiers;
+  if (specifiers.has_type_specifier || state.locator.error_name) return;
+  const bool has_none = specifiers.is_empty && !is_function_definition;
+  pos_warning(has_none ? ec_missing_decl_specifiers : ec_missing_type_specifier, specifiers.position);
+}
+
+void check_prefix_attributes_without_a_declarator(const a_decl_specifiers& specifiers) {
+  for (const an_attribute* attribute : each(specifiers.attributes)) {
+    if (attribute->kind != ak_unrecognized) return pos_warning(ec_unattached_attribute, attribute->position);
+  }
+}
+
+}  // namespace fe

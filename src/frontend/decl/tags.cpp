@@ -1,0 +1,134 @@
+// Decides whether `struct S`, `union U` or `enum E` refers to a tag or declares one.
+#include "frontend/decl/tags.h"
+
+#include <cstring>
+
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/positions.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+
+namespace fe {
+namespace {
+
+enum class a_tag_use { reference, forward_declaration, definition };
+
+a_symbol_kind tag_kind_for(a_token_kind keyword) {
+  return keyword == tok_struct ? sk_struct : keyword == tok_union ? sk_union : sk_enum;
+}
+
+// Without a name, the locator has only a position.
+a_symbol* declare_tag(a_symbol_kind kind, a_locator& locator) {
+  a_type* type = alloc_type(kind == sk_struct ? tk_struct : kind == sk_union ? tk_union : tk_integer);
+  type->enum_type = kind == sk_enum;
+  type->incomplete = true;
+  type->originally_unnamed = !locator.header;
+  type->declared_in_function_prototype = decl_scope().kind == sck_func_prototype;
+
+  locator.symbol = nullptr;
+  a_symbol* symbol =
+      locator.header ? enter_local_symbol(kind, locator) : make_unnamed_symbol(kind, locator.position);
+  symbol->type = type;
+  set_source_corresp(type->source_corresp, symbol);
+  if (type->originally_unnamed) type->source_corresp.name = nullptr;
+  add_to_types_list(type, il_scope_for_declaration(type->source_corresp));
+  return symbol;
+}
+
+// The tag that the name stands for in this use; null if it declares a new one.
+a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
+  a_symbol* symbol =
+      use == a_tag_use::reference ? curr_tag_symbol(locator) : curr_scope_id_lookup(locator, ns_tag);
+  if (!symbol) return nullptr;
+  if (symbol->kind != kind) {
+    pos_error(ec_tag_kind_incompatible_with_declaration, locator.position, symbol_kind_name(kind), symbol);
+    locator.error_name = true;
+    return nullptr;
+  }
+  // Entering the name a second time reports the second definition.
+  return use == a_tag_use::definition && symbol->defined ? nullptr : symbol;
+}
+
+a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_declaration) {
+  a_locator locator = locator_for_curr_id;
+  locator.symbol = nullptr;
+  get_token();
+  a_tag_use use = a_tag_use::reference;
+  if (curr_token == tok_lbrace) use = a_tag_use::definition;
+  if (curr_token == tok_semicolon && starts_declaration) use = a_tag_use::forward_declaration;
+
+  a_symbol* symbol = find_tag(kind, locator, use);
+  is_declaration = !symbol || use != a_tag_use::reference;
+  if (!symbol) symbol = declare_tag(kind, locator);
+  if (!is_declaration) {
+    record_symbol_reference(rk_reference, symbol, locator.position);
+  } else {
+    const bool is_definition = use == a_tag_use::definition;
+    record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, symbol,
+                              locator.position);
+    if (is_definition) symbol->defined = true;
+  }
+  return symbol;
+}
+
+void check_for_file_with_unterminated_type_definition(a_source_position brace) {
+  if (curr_token == tok_semicolon || brace.seq == pos_curr_token.seq) return;
+  const char* file = conv_seq_to_file_and_line(brace.seq).file_name();
+  if (seq_is_in_include_file(brace.seq) &&
+      std::strcmp(file, conv_seq_to_file_and_line(pos_curr_token.seq).file_name()) != 0) {
+    pos_warning(ec_file_ends_with_unterminated_type_definition, brace);
+  }
+}
+
+}  // namespace
+
+a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
+  const a_symbol_kind kind = tag_kind_for(curr_token);
+  a_locator unnamed;
+  unnamed.position = pos_curr_token;
+  get_token();
+  an_attribute* attributes = scan_attributes(al_tag_name);
+
+  a_symbol* symbol;
+  if (curr_token == tok_identifier) {
+    symbol = scan_tag_name(kind, starts_declaration, specifiers.declares_something);
+  } else if (curr_token == tok_lbrace) {
+    symbol = declare_tag(kind, unnamed);
+  } else {
+    syntax_error(ec_exp_definition_of_tag);
+    return nullptr;
+  }
+
+  specifiers.defines_tag = curr_token == tok_lbrace;
+  if (specifiers.defines_tag || symbol->type->incomplete) {
+    attach_attributes(attributes, symbol->type, iek_type);
+  } else if (attributes) {
+    // The layout is fixed by now.
+    pos_warning(kind == sk_enum ? ec_enum_attribute_ignored : ec_attribute_ignored_on_incomplete_class_decl,
+                attributes->position);
+  }
+  return symbol->type;
+}
+
+an_attribute* scan_end_of_tag_definition() {
+  process_curr_token_pragmas();
+  const a_source_position brace = pos_curr_token;
+  if (!required_token(tok_rbrace, ec_exp_rbrace)) return nullptr;
+  check_for_file_with_unterminated_type_definition(brace);
+  return scan_attributes(al_post_tag_definition);
+}
+
+a_type* class_specifier(a_decl_specifiers& specifiers, bool starts_declaration) {
+  a_type* type = scan_tag_head(specifiers, starts_declaration);
+  if (!type) return error_type();
+  if (specifiers.defines_tag) scan_class_definition(type);
+  return type;
+}
+
+}  // namespace fe

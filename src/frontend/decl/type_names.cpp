@@ -1,0 +1,123 @@
+// Tells the start of a declaration or a type from that of an expression, and scans type names.
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/il/make_types.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+a_type* type_for_keyword(a_token_kind token) {
+  switch (token) {
+    case tok_void:
+      return void_type();
+    case tok_c99_bool:
+      return bool_type();
+    case tok_char:
+      return integer_type(plain_char_int_kind);
+    case tok_short:
+      return integer_type(ik_short);
+    case tok_int:
+    case tok_signed:
+      return integer_type(ik_int);
+    case tok_unsigned:
+      return integer_type(ik_unsigned_int);
+    case tok_long:
+      return integer_type(ik_long);
+    case tok_half:
+      return float_type(fk_half);
+    case tok_float:
+      return float_type(fk_float);
+    case tok_double:
+      return float_type(fk_double);
+    default:
+      return nullptr;
+  }
+}
+
+bool names_address_space(const a_symbol_header* name) {
+  const a_symbol* symbol = peek_id_lookup(name);
+  return symbol && symbol->kind == sk_named_address_space;
+}
+
+// `name` is that of an identifier.
+bool starts_type(a_token_kind token, const a_symbol_header* name) {
+  switch (token) {
+    case tok_identifier:
+      return type_name_lookup(name) || names_address_space(name);
+    case tok_complex:
+    case tok_struct:
+    case tok_union:
+    case tok_enum:
+    case tok_typeof:
+    case tok_const:
+    case tok_volatile:
+    case tok_restrict:
+    case tok_gnu_restrict:
+    case tok_inline:
+    case tok_kernel:
+      return true;
+    default:
+      return type_for_keyword(token) != nullptr;
+  }
+}
+
+bool starts_declaration(a_token_kind token, const a_symbol_header* name) {
+  switch (token) {
+    case tok_auto:
+    case tok_extern:
+    case tok_register:
+    case tok_static:
+    case tok_typedef:
+    case tok_attribute:
+      return true;
+    default:
+      return starts_type(token, name);
+  }
+}
+
+bool looks_like_mistyped_type_name(an_undeclared_name_guess guess) {
+  if (guess == an_undeclared_name_guess::never || curr_token != tok_identifier) return false;
+  const a_symbol_header* name = locator_for_curr_id.header;
+  if (peek_id_lookup(name) || name->pending_builtins) return false;
+  return next_token() == tok_identifier ||
+         (guess == an_undeclared_name_guess::before_identifier_or_star && next_token() == tok_star);
+}
+
+}  // namespace
+
+a_type* type_keyword() { return type_for_keyword(curr_token); }
+
+a_symbol* curr_type_symbol() {
+  return curr_token == tok_identifier ? type_name_lookup(locator_for_curr_id.header) : nullptr;
+}
+
+bool curr_id_is_named_address_space() {
+  return curr_token == tok_identifier && names_address_space(locator_for_curr_id.header);
+}
+
+bool is_type_start() { return starts_type(curr_token, locator_for_curr_id.header); }
+
+bool is_decl_start(an_undeclared_name_guess guess) {
+  if (curr_token == tok_extension) return starts_declaration(peek_token().kind, peek_token().header);
+  return starts_declaration(curr_token, locator_for_curr_id.header) || looks_like_mistyped_type_name(guess);
+}
+
+a_type* type_name() {
+  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::type_name);
+  if (specifiers.is_empty) {
+    syntax_error(ec_exp_type_specifier);
+    return error_type();
+  }
+  a_decl_parse_state state(specifiers, a_decl_context::type_name);
+  report_missing_type_specifier(state);
+  declarator(state);
+  if (!specifiers.attributes && !state.attributes) return state.type;
+
+  a_type* type = make_typeref_for_attributes(state.type);
+  attach_decl_attributes(state, type, iek_type);
+  return type;
+}
+
+}  // namespace fe

@@ -1,0 +1,193 @@
+// Declares variables.
+#include "frontend/decl/linkage.h"
+#include "frontend/decl/opencl_storage.h"
+#include "frontend/expr/extasm.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/stmt/statements.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool at_file_scope() { return decl_scope_level == file_scope_depth; }
+
+void enter_variable_symbol(a_decl_parse_state& state, a_variable* variable) {
+  state.symbol = enter_local_symbol(sk_variable, state.locator);
+  state.symbol->variable = variable;
+  if (!variable->source_corresp.symbol || at_file_scope())
+    set_source_corresp(variable->source_corresp, state.symbol);
+}
+
+a_variable* new_variable(const a_decl_parse_state& state) {
+  a_variable* variable = alloc_variable(state.storage_class);
+  variable->type = state.type;
+  variable->source_corresp.referenced = false;
+  return variable;
+}
+
+void declare_local_variable(a_decl_parse_state& state) {
+  a_variable* variable = new_variable(state);
+  enter_variable_symbol(state, variable);
+  add_to_variables_list(variable, il_scope_for_declaration(variable->source_corresp));
+  if (state.storage_class == sc_static)
+    innermost_function_scope->routine->contains_local_static_variable = true;
+}
+
+// Null if the name stands for something else.
+a_variable* earlier_variable(const a_redecl_info& info) {
+  if (const a_symbol* symbol = info.linked_symbol) {
+    const bool has_linkage =
+        symbol->kind == sk_variable && symbol->variable->source_corresp.name_linkage != nlk_none;
+    return has_linkage ? symbol->variable : nullptr;
+  }
+  const a_symbol* external = info.external_symbol;
+  return external && external->kind == sk_extern_variable ? external->extern_descr->variable : nullptr;
+}
+
+void redeclare_variable(a_decl_parse_state& state, a_variable* variable, const a_redecl_info& info) {
+  if (!at_file_scope()) {
+    an_etype_fixup* fixup = alloc_etype_fixup();
+    fixup->earlier_type = variable->type;
+    fixup->variable = variable;
+  }
+  variable->type = composite_type(variable->type, state.type);
+  if (info.external_symbol) info.external_symbol->extern_descr->type = variable->type;
+  variable->storage_class =
+      merged_storage_class(variable->storage_class, state.storage_class,
+                           state.specifiers.storage_class == sc_extern, state.locator.position);
+  state.symbol = info.linked_symbol;
+  if (!state.symbol) enter_variable_symbol(state, variable);
+}
+
+void declare_variable_with_linkage(a_decl_parse_state& state, bool has_initializer) {
+  if (has_initializer && at_file_scope() && state.storage_class == sc_extern)
+    state.storage_class = sc_unspecified;
+  const a_redecl_info info = find_linked_symbol(state.locator);
+  a_variable* variable = earlier_variable(info);
+  if (reconcile_with_earlier_declaration(state, info, variable ? variable->type : nullptr)) {
+    redeclare_variable(state, variable, info);
+    if (has_initializer) {
+      // Definitions stand in their order.
+      remove_from_variables_list(variable, il_header.primary_scope);
+      add_to_variables_list(variable, il_header.primary_scope);
+    }
+  } else {
+    variable = new_variable(state);
+    enter_variable_symbol(state, variable);
+    add_to_variables_list(variable, il_header.primary_scope);
+    if (auto* external = create_external_symbol_for_linked_entity(state, sk_extern_variable)) {
+      external->variable = variable;
+    }
+  }
+  record_name_linkage(variable->source_corresp, variable->storage_class);
+}
+
+void apply_asm_name(const a_decl_parse_state& state, a_variable* variable) {
+  if (!state.asm_name) return;
+  const char* register_name = name_to_register(state.asm_name);
+  if (state.specifiers.storage_class == sc_register) {
+    if (!register_name) pos_error(ec_bad_reg_name, state.asm_name_position, state.asm_name);
+    variable->asm_name = register_name;
+  } else if (!has_static_storage(variable)) {
+    pos_warning(ec_asm_name_on_auto_variable, state.asm_name_position);
+  } else if (register_name) {
+    pos_error(ec_register_name_on_nonregister, state.asm_name_position);
+  } else {
+    record_asm_name(state, variable->asm_name, variable->init_kind != initk_none);
+  }
+}
+
+unsigned declaration_kind(const a_decl_parse_state& state, bool has_initializer) {
+  if (has_initializer) return rk_declaration | rk_definition;
+  if (state.storage_class == sc_extern) return rk_declaration;
+  return rk_declaration | rk_definition | (at_file_scope() ? rk_keep_position : 0u);
+}
+
+// The error that an initializer of this variable is, if any.
+an_error_code objection_to_initializer(const a_decl_parse_state& state, const a_variable* variable,
+                                       an_address_space moved_to) {
+  if (!at_file_scope() && state.storage_class == sc_extern) return ec_cannot_initialize;
+  if (moved_to == as_local || moved_to == as_region) return ec_cannot_initialize;
+  return variable->init_kind == initk_none ? ec_no_error : ec_already_initialized;
+}
+
+void scan_variable_initializer(const a_decl_parse_state& state, a_variable* object,
+                               an_address_space moved_to) {
+  const an_error_code objection = objection_to_initializer(state, object, moved_to);
+  if (objection != ec_no_error) pos_error(objection, state.locator.position, state.symbol);
+  get_token();
+  initializer(objection == ec_no_error ? object : nullptr);
+}
+
+void check_for_missing_initializer(const a_decl_parse_state& state) {
+  if (state.storage_class == sc_extern) return;
+  const bool is_const = is_const_qualified_type(state.type) || address_space_of(state.type) == as_constant;
+  if (is_const && !at_file_scope()) {
+    pos_warning(ec_missing_initializer_on_const, state.locator.position, state.symbol);
+  } else if (!is_const && !at_file_scope() && is_struct_type(skip_array_types(state.type)) &&
+             f_skip_typerefs(skip_array_types(state.type))->any_const_member) {
+    pos_warning(ec_var_with_uninitialized_field, state.locator.position, state.symbol);
+  }
+}
+
+// A tentative definition may still be completed, and an initializer gives an array its bound.
+void check_complete_type(a_decl_parse_state& state, bool has_initializer) {
+  if (!is_incomplete_type(state.type)) return;
+  if (has_initializer) {
+    if (is_incomplete_array_type(state.type) && !is_incomplete_type(array_element_type(state.type))) return;
+  } else if (state.storage_class == sc_extern || (at_file_scope() && !is_void_type(state.type))) {
+    return;
+  }
+  pos_error(ec_incomplete_type_not_allowed, state.locator.position);
+  state.type = error_type();
+}
+
+}  // namespace
+
+void decl_variable(a_decl_parse_state& state, bool has_initializer) {
+  if (!innermost_function_scope || state.storage_class == sc_extern) {
+    declare_variable_with_linkage(state, has_initializer);
+  } else {
+    declare_local_variable(state);
+  }
+  a_variable* variable = state.symbol->variable;
+  attach_decl_attributes(state, variable, iek_variable);
+  apply_asm_name(state, variable);
+  update_for_default_ELF_visibility(variable->ELF_visibility);
+  warn_about_use_of_deprecated_type(state.type, state.locator.position);
+  record_symbol_declaration(declaration_kind(state, has_initializer), state.symbol, state.locator.position);
+  if (is_or_has_volatile_qualified_type(state.type)) variable->source_corresp.referenced = true;
+}
+
+void declare_variable_declarator(a_decl_parse_state& state) {
+  if (state.storage_class == sc_register && at_file_scope()) {
+    if (!state.asm_name) pos_error(ec_bad_file_scope_storage_class, state.specifiers.position);
+    state.storage_class = state.asm_name ? sc_extern : sc_unspecified;
+  }
+  const bool has_initializer = curr_token == tok_assign;
+  check_complete_type(state, has_initializer);
+  const an_address_space moved_to = apply_opencl_storage_rules(state);
+  decl_variable(state, has_initializer);
+  process_curr_construct_pragmas(state.symbol);
+  record_entity_in_decl_stmt_if_needed(state.symbol);
+
+  a_variable* variable = state.symbol->variable;
+  a_variable* object =
+      moved_to == as_none ? variable : make_kernel_scope_storage_variable(variable, moved_to);
+  if (has_initializer) {
+    scan_variable_initializer(state, object, moved_to);
+    if (object != variable) variable->type = make_reference_type(object->type);
+  } else {
+    check_for_missing_initializer(state);
+  }
+  if (has_initializer || has_static_storage(object)) mark_variable_value_set(state.symbol);
+}
+
+}  // namespace fe
