@@ -1,0 +1,128 @@
+// What stands around a function's instructions: its arguments, a kernel's metadata, variables, and labels.
+#include "hsail_asm/names.h"
+#include "llvm/ADT/StringExtras.h"
+#include "llvm/IR/Module.h"
+#include "llvm_ext/target/brig/printer.h"
+#include "llvm_ext/target/passes/passes.h"
+
+namespace llvm {
+
+using namespace HSAIL_ASM;
+
+namespace {
+
+bool isBranchTarget(const MachineBasicBlock& block) {
+  return any_of(block.predecessors(), [&](const MachineBasicBlock* from) {
+    return any_of(from->terminators(), [&](const MachineInstr& branch) {
+      return any_of(branch.operands(),
+                    [&](const MachineOperand& to) { return to.isMBB() && to.getMBB() == &block; });
+    });
+  });
+}
+
+}  // namespace
+
+void BRIGAsmPrinter::declareFunction(const Function& function) {
+  const TargetLowering& lowering = *subtarget_.getTargetLowering();
+  const bool isKernel = isKernelFunc(function);
+  if (isKernel)
+    builder_.declKernel(nameOf(function));
+  else
+    builder_.declFunc(nameOf(function));
+  for (const HSAIL::Parameter& result : HSAIL::getResult(function, lowering).variables)
+    builder_.addOutputParameter(declareParameter(result, BRIG_SEGMENT_ARG));
+  for (const HSAIL::Parameter& argument : HSAIL::getFormalArguments(function, lowering).variables)
+    builder_.addInputParameter(
+        declareParameter(argument, isKernel ? BRIG_SEGMENT_KERNARG : BRIG_SEGMENT_ARG));
+}
+
+void BRIGAsmPrinter::emitFunction(const MachineFunction& machineFunction) {
+  const Function& function = machineFunction.getFunction();
+  declareSamplers();
+  declareFunction(function);
+  builder_.startBody();
+  if (isKernelFunc(function)) emitMetadata(machineFunction);
+  for (const GlobalVariable* variable : subtarget_.moduleInfo.ownVariables.lookup(&function))
+    emitGlobalVariable(*variable);
+  const auto& info = *machineFunction.getInfo<HSAILMachineFunctionInfo>();
+  declareStack(info.privateStack);
+  declareStack(info.spillStack);
+  builder_.addLabel("@" + function.getName().str() + "_entry");
+  last_ = {};
+  for (const MachineBasicBlock& block : machineFunction) emitBlock(block);
+  builder_.endBody();
+}
+
+// The kernel's own variables lie in their order. Where the shader compiler puts those of the module isn't
+// known, so each counts with the most padding that it can need.
+HSAIL::SegmentSizes BRIGAsmPrinter::segmentSizesOf(const MachineFunction& kernel) const {
+  const Function& function = kernel.getFunction();
+  HSAIL::SegmentSizes sizes;
+  const auto add = [&](const GlobalVariable& variable, bool isOwn) {
+    uint64_t& size = variable.getAddressSpace() == HSAIL::kGroup ? sizes.groupBytes : sizes.privateBytes;
+    const uint64_t bytes =
+        std::max<uint64_t>(module_.getDataLayout().getTypeAllocSize(variable.getValueType()), 1);
+    size = isOwn ? alignTo(size, std::max(variable.getAlign().valueOrOne(), Align(4))) + bytes
+                 : alignTo(size, HSAIL::kMaxAlignment) + bytes;
+  };
+  for (const GlobalVariable* variable : subtarget_.moduleInfo.ownVariables.lookup(&function))
+    add(*variable, true);
+  for (const GlobalValue* global : HSAIL::reachableFrom(&function))
+    if (const auto* variable = dyn_cast<GlobalVariable>(global))
+      if (HSAIL::isPerLaunch(variable->getAddressSpace()) && !subtarget_.moduleInfo.owners.lookup(variable))
+        add(*variable, false);
+  const auto& info = *kernel.getInfo<HSAILMachineFunctionInfo>();
+  sizes.privateBytes += info.privateStack.size + info.spillStack.size;
+  return sizes;
+}
+
+void BRIGAsmPrinter::emitMetadata(const MachineFunction& machineFunction) {
+  const Function& function = machineFunction.getFunction();
+  const HSAILKernel& kernel = subtarget_.moduleInfo.kernels[&function];
+  if (kernel.reqGroupSize) {
+    const auto control = builder_.addDirective<DirectiveControl>();
+    control.section()->growItem(control.brigOffset(),
+                                DirectiveControl::kSize + (HSAIL::kDimensions - 1) * sizeof(uint32_t));
+    control.control(BRIG_CONTROL_REQUIREDWORKGROUPSIZE);
+    control.type(BRIG_TYPE_U32);
+    control.valueCount(HSAIL::kDimensions);
+    for (unsigned i = 0; i < HSAIL::kDimensions; ++i)
+      control.values().ref(i, builder_.createImmed((*kernel.reqGroupSize)[i], BRIG_TYPE_U32).brigOffset());
+  }
+  builder_.addDirective<BlockStart>().name("rti");
+  for (const std::string& entry :
+       describeKernel(function, kernel, segmentSizesOf(machineFunction), subtarget_.settings))
+    container_.append<BlockString>().string(entry);
+  container_.append<BlockEnd>();
+}
+
+void BRIGAsmPrinter::declareStack(const HSAIL::Stack& stack) {
+  if (stack.size)
+    builder_.addArrayVariable(stack.name, stack.size, stack.segment, BRIG_TYPE_U8)
+        .align(stack.alignment.value());
+}
+
+std::string BRIGAsmPrinter::labelOf(const MachineBasicBlock& block) {
+  return "@BB" + utostr(block.getParent()->getFunctionNumber()) + "_" + utostr(block.getNumber());
+}
+
+void BRIGAsmPrinter::emitBlock(const MachineBasicBlock& block) {
+  const auto hasLeft = [&] { return isOneOf(last_.opcode(), BRIG_OPCODE_BRN, BRIG_OPCODE_RET); };
+  std::string comment;
+  if (isBranchTarget(block) || hasLeft()) {
+    builder_.addLabel(labelOf(block));
+    last_ = {};
+  } else {
+    comment = "// BB#" + utostr(block.getNumber()) + ":";
+  }
+  const StringRef name = block.getBasicBlock() ? block.getBasicBlock()->getName() : "";
+  if (!name.empty() && all_of(name, isPrint))
+    comment += std::string(comment.empty() ? 0 : 32, ' ') + "// %" + name.str();
+  if (!comment.empty()) builder_.addComment(comment);
+
+  for (const MachineInstr& instruction : block) emitInstruction(instruction);
+  // A block that the program never leaves must not run into the next one.
+  if (block.succ_empty() && !hasLeft()) emitPlain("ret", {});
+}
+
+}  // namespace llvm

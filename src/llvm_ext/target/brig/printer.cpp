@@ -1,0 +1,106 @@
+// The beginning and the end of a module in BRIG.
+#include "llvm_ext/target/brig/printer.h"
+
+#include <sstream>
+
+#include "hsail_asm/brig_io.h"
+#include "hsail_asm/disasm.h"
+#include "hsail_asm/validator.h"
+#include "llvm/CodeGen/MachineFunctionPass.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Support/Debug.h"
+
+namespace llvm {
+
+using namespace HSAIL_ASM;
+
+namespace {
+
+constexpr char kPassName[] = "BRIG Container Filler";
+constexpr uint16_t kHsailMajor = 0, kHsailMinor = 95;
+
+class StreamWriteAdapter : public WriteAdapter {
+ public:
+  StreamWriteAdapter(std::ostream& out, std::ostream& errors)
+      : IOAdapter(errors), WriteAdapter(errors), out_(out) {}
+  int write(const void* data, size_t count) override {
+    return !out_.write(static_cast<const char*>(data), count);
+  }
+
+ private:
+  std::ostream& out_;
+};
+
+HSAIL::Product writeOut(const BrigContainer& container, bool asText) {
+  std::ostringstream out, errors;
+  Disassembler disassembler(container);
+  disassembler.log(errors);
+  StreamWriteAdapter adapter(out, errors);
+  if (asText ? disassembler.run(out) : BrigIO::save(container, FILE_FORMAT_PLAIN, adapter))
+    return {"", "Error: the BRIG container can't be written: " + errors.str() + "\n"};
+  return {out.str(), ""};
+}
+
+}  // namespace
+
+// An exception must not pass through LLVM's frames.
+template <class Step>
+void BRIGAsmPrinter::attempt(Step step) {
+  try {
+    if (failure_.empty()) step();
+  } catch (const SyntaxError& error) {
+    failure_ = std::string(error.what()) + " Caught exception from libHSAIL\n";
+  }
+}
+
+class BRIGAsmPrinter::Pass : public MachineFunctionPass {
+ public:
+  explicit Pass(BRIGAsmPrinter& printer) : MachineFunctionPass(ID), printer_(printer) {}
+  StringRef getPassName() const override { return kPassName; }
+  void getAnalysisUsage(AnalysisUsage& usage) const override {
+    usage.setPreservesAll();
+    MachineFunctionPass::getAnalysisUsage(usage);
+  }
+  bool runOnMachineFunction(MachineFunction& function) override {
+    printer_.attempt([&] { printer_.emitFunction(function); });
+    return false;
+  }
+
+ private:
+  static inline char ID;
+  BRIGAsmPrinter& printer_;
+};
+
+BRIGAsmPrinter::BRIGAsmPrinter(const Module& module, const HSAILSubtarget& subtarget)
+    : module_(module), subtarget_(subtarget) {
+  if (subtarget.settings.printBeforeBrig) dbgs() << "*** IR Dump Before " << kPassName << " ***" << module;
+  attempt([&] { emitPrologue(); });
+}
+
+FunctionPass* BRIGAsmPrinter::createPass() { return new Pass(*this); }
+
+void BRIGAsmPrinter::emitPrologue() {
+  builder_.startProgram();
+  builder_.version(kHsailMajor, kHsailMinor,
+                   subtarget_.settings.is64Bit ? BRIG_MACHINE_LARGE : BRIG_MACHINE_SMALL, BRIG_PROFILE_FULL);
+  builder_.addExtension("kiv:qrn");
+  builder_.addExtension("IMAGE");
+  for (const GlobalVariable& variable : module_.globals())
+    if (!subtarget_.moduleInfo.owners.lookup(&variable)) emitGlobalVariable(variable);
+  for (const Function& function : module_)
+    if (!function.isDeclaration() && !isKernelFunc(function)) declareFunction(function);
+}
+
+HSAIL::Product BRIGAsmPrinter::finish() {
+  attempt([&] {
+    builder_.endProgram();
+    container_.optimizeOperands();
+  });
+  if (!failure_.empty()) return {"", failure_};
+  Validator validator(container_);
+  if (subtarget_.settings.validate && !validator.validate(Validator::kWholeProgram, /*withItemText=*/true))
+    return {"", validator.getErrorMsg() + "\n Brig container validation has failed in BRIGAsmPrinter\n"};
+  return writeOut(container_, subtarget_.settings.asText);
+}
+
+}  // namespace llvm

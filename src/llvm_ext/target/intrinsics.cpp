@@ -1,0 +1,214 @@
+// Spells out the families of intrinsics.def, once for the process, and finds intrinsics by their names.
+#include "llvm_ext/target/intrinsics.h"
+
+#include <array>
+
+#include "llvm/ADT/StringMap.h"
+#include "llvm/ADT/StringSwitch.h"
+#include "llvm/IR/Intrinsics.h"
+#include "llvm/IR/Module.h"
+#include "llvm_ext/target/types.h"
+
+namespace llvm {
+namespace HSAIL {
+namespace {
+
+constexpr unsigned kFirstId = llvm::Intrinsic::num_intrinsics;
+constexpr StringLiteral kPrefix = "llvm.HSAIL.";
+
+enum Column { kBuiltinName, kName, kMnemonic, kTypes, kColumns };
+using Spellings = std::array<const char*, kColumns>;
+using Texts = std::array<std::string, kColumns>;
+
+// clang-format off
+#define WORD(word) Spellings{word, word, word, word}
+#define TYPE(name, mnemonic, type) Spellings{name, name, mnemonic, type}
+#define SHAPE(name, types) Spellings{name, name, name, types}
+// clang-format on
+
+Slot parseSlot(StringRef word) {
+  Slot slot;
+  if (word.front() >= '1' && word.front() <= '4') {
+    slot.registers = word.front() - '0';
+    word = word.drop_front();
+  }
+  slot.kind = StringSwitch<Slot::Kind>(word)
+                  .Case("i1", Slot::I1)
+                  .Case("i32", Slot::I32)
+                  .Case("i64", Slot::I64)
+                  .Case("f32", Slot::F32)
+                  .Case("f64", Slot::F64)
+                  .Case("address", Slot::Address)
+                  .Case("image", Slot::Image)
+                  .Case("sampler", Slot::SamplerHandle)
+                  .Case("immediate", Slot::Immediate)
+                  .Case("unused", Slot::Unused)
+                  .Default(Slot::None);
+  return slot;
+}
+
+class Vocabulary {
+ public:
+  Vocabulary() {
+#define SET(name, ...) sets_["{" name "}"] = {__VA_ARGS__};
+#define FAMILY(builtinName, name, mnemonic, types, treatment) \
+  spellOut({builtinName, name, mnemonic, types}, Treatment::treatment);
+#include "llvm_ext/target/intrinsics.def"
+  }
+
+  const Intrinsic* find(StringRef name) const {
+    const auto found = indexes_.find(name);
+    return found == indexes_.end() ? nullptr : &intrinsics[found->second];
+  }
+
+  std::vector<Intrinsic> intrinsics;
+
+ private:
+  // Replaces the first set of the builtin name by each of its members.
+  void spellOut(const Texts& texts, Treatment treatment) {
+    const StringRef builtinName = texts[kBuiltinName];
+    const size_t open = builtinName.find('{');
+    if (open == StringRef::npos) return add(texts, treatment);
+    const StringRef set = builtinName.slice(open, builtinName.find('}') + 1);
+    for (const Spellings& member : sets_[set]) {
+      Texts spelt = texts;
+      for (unsigned column = 0; column < kColumns; ++column)
+        for (size_t at; (at = StringRef(spelt[column]).find(set)) != StringRef::npos;)
+          spelt[column].replace(at, set.size(), member[column]);
+      spellOut(spelt, treatment);
+    }
+  }
+
+  void add(const Texts& texts, Treatment treatment) {
+    const unsigned index = intrinsics.size();
+    SmallVector<StringRef, 6> types;
+    StringRef(texts[kTypes]).split(types, ' ');
+    Intrinsic intrinsic{texts[kBuiltinName],
+                        kPrefix.str() + texts[kName],
+                        texts[kMnemonic],
+                        parseSlot(types[0]),
+                        {},
+                        treatment,
+                        kFirstId + index};
+    for (const StringRef type : drop_begin(types)) intrinsic.operands.push_back(parseSlot(type));
+    indexes_[intrinsic.builtinName] = indexes_[intrinsic.name] = index;
+    intrinsics.push_back(std::move(intrinsic));
+  }
+
+  StringMap<std::vector<Spellings>> sets_;
+  StringMap<unsigned> indexes_;
+};
+
+const Vocabulary& vocabulary() {
+  static const Vocabulary words;
+  return words;
+}
+
+// The name of an intrinsic that takes operands may be followed by their types.
+const Intrinsic* findWithSuffixes(StringRef name) {
+  for (name = name.rsplit('.').first; name.size() > kPrefix.size(); name = name.rsplit('.').first)
+    if (const Intrinsic* found = vocabulary().find(name)) return found->operands.empty() ? nullptr : found;
+  return nullptr;
+}
+
+Type* typeOf(Slot::Kind kind, LLVMContext& context) {
+  switch (kind) {
+    case Slot::None:
+      return Type::getVoidTy(context);
+    case Slot::I1:
+      return Type::getInt1Ty(context);
+    case Slot::I64:
+      return Type::getInt64Ty(context);
+    case Slot::F32:
+      return Type::getFloatTy(context);
+    case Slot::F64:
+      return Type::getDoubleTy(context);
+    case Slot::Address:
+    case Slot::Image:
+      return Type::getInt8PtrTy(context, kGlobal);
+    default:
+      return Type::getInt32Ty(context);
+  }
+}
+
+bool fitsOperand(Slot::Kind kind, Type* type) {
+  if (type->isPointerTy()) return kind == Slot::Address || kind == Slot::Image || kind == Slot::SamplerHandle;
+  return type == typeOf(kind, type->getContext());
+}
+
+bool fitsResult(const Intrinsic& intrinsic, Type* type) {
+  if (intrinsic.treatment == Treatment::AtomicStore && type->isVoidTy()) return true;
+  Type* const element = typeOf(intrinsic.result.kind, type->getContext());
+  const unsigned count = intrinsic.result.registers;
+  if (count == 0) return type == element;
+  if (type->isVectorTy()) return type == FixedVectorType::get(element, count);
+  return type->isStructTy() && type->getStructNumElements() == count &&
+         all_of(type->subtypes(), [&](Type* member) { return member == element; });
+}
+
+}  // namespace
+
+bool Intrinsic::isOrdered() const {
+  return isOneOf(treatment, Treatment::Ordered, Treatment::Barrier, Treatment::Atomic,
+                 Treatment::AtomicStore);
+}
+
+Slot::Kind Intrinsic::kindOfArgument(unsigned argumentNo) const {
+  for (const Slot& operand : operands) {
+    if (argumentNo < operand.valueCount()) return operand.kind;
+    argumentNo -= operand.valueCount();
+  }
+  return Slot::None;
+}
+
+Brig::BrigSegment Intrinsic::segment() const {
+  return StringRef(mnemonic).contains("_group_") ? Brig::BRIG_SEGMENT_GROUP : Brig::BRIG_SEGMENT_GLOBAL;
+}
+
+FunctionType* Intrinsic::getType(LLVMContext& context) const {
+  SmallVector<Type*, 8> parameters;
+  for (const Slot& operand : operands) parameters.append(operand.valueCount(), typeOf(operand.kind, context));
+  Type* returned = typeOf(result.kind, context);
+  if (result.registers)
+    returned = StructType::get(context, SmallVector<Type*, 4>(result.registers, returned));
+  return FunctionType::get(returned, parameters, false);
+}
+
+bool Intrinsic::fits(const FunctionType& type) const {
+  const unsigned count = type.getNumParams();
+  for (unsigned i = 0; i < count; ++i)
+    if (!fitsOperand(kindOfArgument(i), type.getParamType(i))) return false;
+  return kindOfArgument(count) == Slot::None && !type.isVarArg() && fitsResult(*this, type.getReturnType());
+}
+
+const std::vector<Intrinsic>& allIntrinsics() { return vocabulary().intrinsics; }
+
+const Intrinsic& getIntrinsic(unsigned id) { return allIntrinsics()[id - kFirstId]; }
+
+const Intrinsic* findIntrinsic(StringRef name) {
+  if (const Intrinsic* found = vocabulary().find(name)) return found;
+  if (name.consume_front("__atom_")) return vocabulary().find("__atomic_" + name.str());
+  return name.startswith(kPrefix) ? findWithSuffixes(name) : nullptr;
+}
+
+const Intrinsic* findIntrinsic(const Function& function) {
+  return function.isDeclaration() ? findIntrinsic(function.getName()) : nullptr;
+}
+
+Function* declareIntrinsic(Module& module, StringRef builtinName) {
+  const Intrinsic& intrinsic = *findIntrinsic(builtinName);
+  FunctionType* type = intrinsic.getType(module.getContext());
+  Function* known = module.getFunction(intrinsic.name);
+  if (known && known->getFunctionType() == type) return known;
+  // A name that is taken gets a suffix, with which it still names the intrinsic.
+  return Function::Create(type, Function::ExternalLinkage, intrinsic.name, module);
+}
+
+}  // namespace HSAIL
+
+unsigned HSAILIntrinsicInfo::lookupName(const char* name, unsigned length) const {
+  const HSAIL::Intrinsic* intrinsic = HSAIL::findIntrinsic(StringRef(name, length));
+  return intrinsic ? intrinsic->id : 0;
+}
+
+}  // namespace llvm

@@ -1,0 +1,94 @@
+// Gives loops the shape that suits a wave best: one block behind the loop, at which its lanes meet again, and
+// branches that stay in the loop when their condition holds.
+#include "llvm/Analysis/LoopInfo.h"
+#include "llvm/IR/Dominators.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/Transforms/Utils/LoopUtils.h"
+#include "llvm_ext/target/passes/passes.h"
+
+namespace llvm::HSAIL {
+namespace {
+
+using Edges = SmallVector<Loop::Edge, 8>;
+
+// None when the loop has too few or too many exits, or a block that leaves it in two ways.
+Edges edgesToUnify(const Loop& loop, unsigned exitLimit) {
+  Edges edges;
+  loop.getExitEdges(edges);
+  SmallPtrSet<BasicBlock*, 8> exiting, exits;
+  for (const auto& [from, to] : edges) {
+    exiting.insert(from);
+    exits.insert(to);
+  }
+  return exits.size() >= 2 && exits.size() < exitLimit && exiting.size() == edges.size() ? edges : Edges();
+}
+
+// What the phi took from the loop's edges now comes through a phi of the unified exit.
+void reroute(PHINode& phi, const Edges& edges, BasicBlock& unified) {
+  PHINode* carried =
+      PHINode::Create(phi.getType(), edges.size(), phi.getName() + ".loop_unified", unified.getTerminator());
+  for (const auto& [from, to] : edges)
+    carried->addIncoming(
+        to == phi.getParent() ? phi.removeIncomingValue(from, false) : UndefValue::get(phi.getType()), from);
+  phi.addIncoming(carried, &unified);
+}
+
+// The new block remembers where the taken edge led, and goes there.
+void unifyLoopExits(const Edges& edges, Function& function) {
+  SetVector<BasicBlock*> exits;
+  for (const auto& [from, to] : edges) exits.insert(to);
+  BasicBlock* unified =
+      BasicBlock::Create(function.getContext(), "unified_loop_exit", &function, exits.front());
+  IRBuilder<> builder(unified);
+  PHINode* selector = builder.CreatePHI(builder.getInt32Ty(), edges.size());
+  SwitchInst* dispatch = builder.CreateSwitch(selector, exits.front());
+  for (unsigned i = 1; i < exits.size(); ++i) dispatch->addCase(builder.getInt32(i), exits[i]);
+  for (const auto& [from, to] : edges) {
+    selector->addIncoming(builder.getInt32(find(exits, to) - exits.begin()), from);
+    from->getTerminator()->replaceSuccessorWith(to, unified);
+  }
+  for (BasicBlock* exit : exits)
+    for (PHINode& phi : exit->phis()) reroute(phi, edges, *unified);
+}
+
+bool simplifyConditions(const Loop& loop) {
+  bool changed = false;
+  SmallVector<BasicBlock*, 8> exiting;
+  loop.getExitingBlocks(exiting);
+  for (BasicBlock* block : exiting) {
+    auto* branch = dyn_cast<BranchInst>(block->getTerminator());
+    if (!branch || loop.contains(branch->getSuccessor(0))) continue;
+    branch->setCondition(IRBuilder<>(branch).CreateNot(branch->getCondition(), "negate_loop_exit_cond"));
+    branch->swapSuccessors();
+    changed = true;
+  }
+  return changed;
+}
+
+// A loop's exit may be entered from elsewhere, too, and so from another loop's unified exit. The blocks of
+// loops stay as they are, so the loops remain known. Values that were defined on the way to one exit only
+// would no longer dominate their uses; phis at the exits carry them.
+bool unifyExits(Function& function, const LoopInfo& loops, const DominatorTree& dominators,
+                unsigned exitLimit) {
+  std::vector<Loop*> chosen;
+  for (Loop* loop : loops)
+    if (!edgesToUnify(*loop, exitLimit).empty()) chosen.push_back(loop);
+  for (Loop* loop : chosen) formLCSSARecursively(*loop, dominators, &loops, nullptr);
+  for (Loop* loop : chosen) unifyLoopExits(edgesToUnify(*loop, exitLimit), function);
+  return !chosen.empty();
+}
+
+}  // namespace
+
+bool shapeLoops(Function& function, const Settings& settings) {
+  if (function.size() == 1) return false;
+  const DominatorTree dominators(function);
+  const LoopInfo loops(dominators);
+  bool changed =
+      settings.loopExitUnification && unifyExits(function, loops, dominators, settings.maxLoopExitsToUnify);
+  if (settings.loopConditionSimplification)
+    for (const Loop* loop : loops.getLoopsInPreorder()) changed |= simplifyConditions(*loop);
+  return changed;
+}
+
+}  // namespace llvm::HSAIL

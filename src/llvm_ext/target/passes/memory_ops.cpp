@@ -1,0 +1,170 @@
+// Within a block, drops the stores that put back what was just loaded, and joins accesses to neighbouring
+// elements.
+#include "hsail_asm/names.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
+#include "llvm_ext/target/passes/passes.h"
+#include "llvm_ext/target/target.h"
+
+namespace llvm::HSAIL {
+namespace {
+
+// A load or store of one element that needn't be made just as it was written.
+bool isPlainAccess(const MachineInstr& instruction) {
+  return isAccess(instruction) && getLaneCount(instruction) == 1 && instruction.hasOneMemOperand() &&
+         !instruction.hasOrderedMemoryRef();
+}
+
+bool mayChangeMemory(const MachineInstr& instruction) {
+  return instruction.mayStore() || instruction.hasUnmodeledSideEffects() || instruction.hasOrderedMemoryRef();
+}
+
+bool agree(const MachineInstr& a, const MachineInstr& b, std::initializer_list<MemoryOperand> operands) {
+  return all_of(operands, [&](MemoryOperand which) {
+    return getMemoryOperand(a, which).isIdenticalTo(getMemoryOperand(b, which));
+  });
+}
+
+int64_t offsetOf(const MachineInstr* access) { return getMemoryOperand(*access, kOffset).getImm(); }
+unsigned sizeOf(const MachineInstr& access) {
+  return HSAIL_ASM::getBitSize(getMemoryOperand(access, kType).getImm()) / 8;
+}
+
+// ---- dead stores ----
+
+bool eliminateDeadStores(MachineBasicBlock& block) {
+  const MachineRegisterInfo& registers = block.getParent()->getRegInfo();
+  SmallPtrSet<const MachineInstr*, 16> current;  // the loads since memory last may have changed
+  bool changed = false;
+  for (MachineInstr& instruction : make_early_inc_range(block)) {
+    if (isPlainAccess(instruction) && instruction.mayStore()) {
+      const MachineInstr* load = registers.getVRegDef(instruction.getOperand(0).getReg());
+      if (current.count(load) && sizeOf(*load) == sizeOf(instruction) &&
+          agree(*load, instruction, {kBase, kIndex, kOffset, kSegment})) {
+        instruction.eraseFromParent();
+        changed = true;
+        continue;
+      }
+    }
+    if (mayChangeMemory(instruction))
+      current.clear();
+    else if (isPlainAccess(instruction))
+      current.insert(&instruction);
+  }
+  return changed;
+}
+
+// ---- vectors ----
+
+// Accesses that differ only in their offsets, in the order of the block. They may all be made at once: loads
+// where the first one stands, stores where the last one does.
+class Run {
+ public:
+  explicit Run(MachineInstr& first) : members_{&first} {}
+
+  bool take(MachineInstr& access) {
+    const MachineInstr& first = *members_.front();
+    if (access.getOpcode() != first.getOpcode() ||
+        !agree(access, first, {kBase, kIndex, kType, kSegment, kWidth}))
+      return false;
+    const bool fits = all_of(members_, [&](const MachineInstr* member) {
+      const int64_t distance = uint64_t(offsetOf(&access)) - offsetOf(member);
+      return distance != 0 && distance % int64_t(sizeOf(first)) == 0;
+    });
+    if (!fits || members_.size() == kMostMembers) return false;
+    members_.push_back(&access);
+    return true;
+  }
+
+  bool combine() const {
+    SmallVector<MachineInstr*, kMostMembers> sorted = members_;
+    sort(sorted, [](auto* a, auto* b) { return offsetOf(a) < offsetOf(b); });
+    bool changed = false;
+    for (ArrayRef<MachineInstr*> rest = sorted; !rest.empty();) {
+      const Lanes lanes = takeLanes(rest);
+      if (lanes.size() < 2) continue;
+      replace(lanes);
+      changed = true;
+    }
+    return changed;
+  }
+
+ private:
+  static constexpr unsigned kMostMembers = 16;
+  // Null for a lane that is loaded only because it lies between others.
+  using Lanes = SmallVector<MachineInstr*, kMaxLanes>;
+
+  static Lanes takeLanes(ArrayRef<MachineInstr*>& sorted) {
+    const MachineInstr* first = sorted.front();
+    Lanes lanes;
+    for (; !sorted.empty(); sorted = sorted.drop_front()) {
+      const uint64_t lane = (uint64_t(offsetOf(sorted.front())) - offsetOf(first)) / sizeOf(*first);
+      if (lane >= kMaxLanes || (lane > lanes.size() && first->mayStore())) break;
+      lanes.resize(lane);
+      lanes.push_back(sorted.front());
+    }
+    return lanes;
+  }
+
+  void replace(const Lanes& lanes) const {
+    const MachineInstr& lowest = *lanes.front();
+    MachineFunction& function = *lanes.front()->getMF();
+    MachineRegisterInfo& registers = function.getRegInfo();
+    const TargetRegisterClass* kind = registers.getRegClass(lowest.getOperand(0).getReg());
+    const bool isStore = lowest.mayStore();
+    const auto isLane = [&](MachineInstr* member) { return is_contained(lanes, member); };
+    MachineInstr& place = isStore ? **find_if(reverse(members_), isLane) : **find_if(members_, isLane);
+
+    const unsigned opcode = getAccessOpcode(isStore, kind == &GPR64RegClass, lanes.size());
+    const auto vector = BuildMI(*place.getParent(), place, lowest.getDebugLoc(),
+                                subtargetOf(function).getInstrInfo()->get(opcode));
+    for (const MachineInstr* lane : lanes)
+      vector.addReg(lane ? lane->getOperand(0).getReg() : registers.createVirtualRegister(kind),
+                    getDefRegState(!isStore));
+    for (const MachineOperand& operand : drop_begin(lowest.operands())) vector.add(operand);
+    vector.addMemOperand(
+        function.getMachineMemOperand(lowest.memoperands().front(), 0, lanes.size() * sizeOf(lowest)));
+    for (const MachineOperand& operand : vector->uses())
+      if (operand.isReg() && operand.getReg()) registers.clearKillFlags(operand.getReg());
+    for (MachineInstr* lane : lanes)
+      if (lane) lane->eraseFromParent();
+  }
+
+  SmallVector<MachineInstr*, kMostMembers> members_;
+};
+
+// Loads may pass each other, and a store only the stores of its own run.
+bool combineVectorLoadStores(MachineBasicBlock& block) {
+  constexpr size_t kMostOpenRuns = 8;  // a load that moves far keeps its register for long
+  std::vector<Run> runs;
+  size_t firstOpen = 0;
+  bool areStores = false;
+  for (MachineInstr& instruction : block) {
+    if (!isPlainAccess(instruction)) {
+      if (instruction.mayLoad() || mayChangeMemory(instruction)) firstOpen = runs.size();
+      continue;
+    }
+    if (instruction.mayStore() != areStores) firstOpen = runs.size();
+    areStores = instruction.mayStore();
+    if (any_of(drop_begin(runs, firstOpen), [&](Run& run) { return run.take(instruction); })) continue;
+    if (areStores) firstOpen = runs.size();
+    runs.emplace_back(instruction);
+    if (runs.size() - firstOpen > kMostOpenRuns) ++firstOpen;
+  }
+  bool changed = false;
+  for (const Run& run : runs) changed |= run.combine();
+  return changed;
+}
+
+}  // namespace
+
+bool optimizeMemoryOps(MachineFunction& function) {
+  const Settings& settings = subtargetOf(function).settings;
+  bool changed = false;
+  for (MachineBasicBlock& block : function) {
+    if (settings.deadStoreElimination) changed |= eliminateDeadStores(block);
+    if (settings.vectorAccesses) changed |= combineVectorLoadStores(block);
+  }
+  return changed;
+}
+
+}  // namespace llvm::HSAIL

@@ -1,0 +1,80 @@
+#pragma once
+#include <string>
+#include <vector>
+
+#include "llvm/ADT/SetVector.h"
+#include "llvm_ext/target/codegen.h"
+
+// The target's own passes. codegen.cpp runs those that prepare the module, pass_config.cpp the others.
+namespace llvm {
+class CallInst;
+class Function;
+class GlobalValue;
+class IRBuilderBase;
+class MachineFunction;
+class TargetTransformInfo;
+class Value;
+struct HSAILModuleInfo;
+
+namespace HSAIL {
+
+// ---- what several passes need ----
+
+// The calls that name the function itself; none for null.
+std::vector<CallInst*> callsOf(Function* function);
+using GlobalSet = SetVector<const GlobalValue*>;
+// The functions and variables that a body or an initial value names.
+GlobalSet namedBy(const GlobalValue& global);
+// Those that code run from these roots may reach, the roots among them.
+GlobalSet reachableFrom(ArrayRef<const GlobalValue*> roots);
+// The value of a dimension that need not be constant, or `beyond` when there is no such dimension.
+Value* selectByDimension(IRBuilderBase& builder, Value* dimension, Value* beyond,
+                         function_ref<Value*(unsigned)> valueOf);
+
+// ---- preparing the module ----
+
+void resolveAliases(Module& module);
+// Calls of a kernel go to a copy of it that is a plain function.
+void separateCalledKernels(Module& module);
+// The annotations go, too.
+void removeUnreachableGlobals(Module& module);
+// Calls of printf become records in private memory and a system call.
+void convertPrintf(Module& module);
+// Kernels get three offsets as their first arguments, and global ids get them added.
+void insertGlobalOffsets(Module& module, HSAILModuleInfo& info);
+// A struct by value arrives as a pointer to the caller's or the runtime's copy.
+void copyByValueArguments(Module& module);
+// Private memory has no initial values, so kernels store them.
+void initializePrivateVariables(Module& module);
+void limitAlignments(Module& module);
+// Replaces the instructions that selection can't take by others.
+void lowerUnselectable(Function& function, const TargetTransformInfo& costs);
+// Image and sampler operands become handles.
+void propagateImageOperands(Function& function);
+// Gives the intrinsics' declarations their attributes, and rewrites the calls that aren't one instruction.
+void lowerIntrinsicCalls(Module& module);
+void cleanUpIdentifiers(Module& module);
+void findVariableOwners(const Module& module, HSAILModuleInfo& info);
+
+// A line for each thing in the module that the target can't compile.
+std::string findRefusals(Module& module, const Settings& settings);
+
+// ---- on IR, among LLVM's passes; true when they changed something ----
+
+bool coarsenVectors(Function& function, const Settings& settings);
+bool shapeLoops(Function& function, const Settings& settings);
+
+// Marks the loads whose address is the same for a whole wave, with metadata of this name that holds their
+// width.
+constexpr char kWidthMetadata[] = "hsail.width";
+bool markUniformLoads(Function& function, const Settings& settings);
+
+// ---- on machine instructions ----
+
+bool optimizeMemoryOps(MachineFunction& function);
+bool resizeLocalPointers(MachineFunction& function);
+bool foldImmediates(MachineFunction& function);
+bool expandNegatedBranches(MachineFunction& function);
+
+}  // namespace HSAIL
+}  // namespace llvm

@@ -1,0 +1,71 @@
+#pragma once
+#include "llvm/CodeGen/SelectionDAGTargetInfo.h"
+#include "llvm/CodeGen/TargetFrameLowering.h"
+#include "llvm/CodeGen/TargetSubtargetInfo.h"
+#include "llvm/Target/TargetMachine.h"
+#include "llvm_ext/target/instructions.h"
+#include "llvm_ext/target/intrinsics.h"
+#include "llvm_ext/target/isel/lowering.h"
+#include "llvm_ext/target/kernel_info.h"
+#include "llvm_ext/target/types.h"
+
+// The target machine and its parts. One is made for each module, so machines share nothing.
+namespace llvm {
+
+// HSAIL has no stack pointer: frame objects lie in two arrays of the function.
+class HSAILFrameLowering : public TargetFrameLowering {
+ public:
+  HSAILFrameLowering()
+      : TargetFrameLowering(StackGrowsUp, Align(HSAIL::kMaxAlignment), 0, Align(1), /*StackReal=*/false) {}
+  void emitPrologue(MachineFunction&, MachineBasicBlock&) const override {}
+  void emitEpilogue(MachineFunction&, MachineBasicBlock&) const override {}
+  bool hasFP(const MachineFunction&) const override { return false; }
+  void processFunctionBeforeFrameFinalized(MachineFunction& function, RegScavenger*) const override;
+};
+
+class HSAILSubtarget : public TargetSubtargetInfo {
+ public:
+  HSAILSubtarget(const TargetMachine& machine, const HSAIL::Settings& settings, HSAILModuleInfo& moduleInfo);
+
+  const HSAILInstrInfo* getInstrInfo() const override { return &instructions_; }
+  const HSAILRegisterInfo* getRegisterInfo() const override { return &registers_; }
+  const HSAILFrameLowering* getFrameLowering() const override { return &frames_; }
+  const HSAILTargetLowering* getTargetLowering() const override { return &lowering_; }
+  const SelectionDAGTargetInfo* getSelectionDAGInfo() const override { return &dagInfo_; }
+
+  const HSAIL::Settings& settings;
+  HSAILModuleInfo& moduleInfo;
+
+ private:
+  HSAILInstrInfo instructions_;
+  HSAILRegisterInfo registers_;
+  HSAILFrameLowering frames_;
+  HSAILTargetLowering lowering_;
+  SelectionDAGTargetInfo dagInfo_;
+};
+
+inline const HSAILSubtarget& subtargetOf(const MachineFunction& function) {
+  return function.getSubtarget<HSAILSubtarget>();
+}
+
+class HSAILTargetMachine : public LLVMTargetMachine {
+ public:
+  // It takes the module's triple and data layout.
+  HSAILTargetMachine(const Module& module, const HSAIL::Settings& settings, HSAILModuleInfo& moduleInfo);
+  ~HSAILTargetMachine() override;
+
+  const HSAILSubtarget& subtarget() const { return subtarget_; }
+  const HSAILSubtarget* getSubtargetImpl(const Function&) const override { return &subtarget_; }
+  const TargetIntrinsicInfo* getIntrinsicInfo() const override { return &intrinsics_; }
+  TargetLoweringObjectFile* getObjFileLowering() const override { return objectFile_.get(); }
+  TargetTransformInfo getTargetTransformInfo(const Function& function) override;
+  TargetPassConfig* createPassConfig(PassManagerBase& passes) override;
+  bool isNoopAddrSpaceCast(unsigned from, unsigned to) const override;
+
+ private:
+  HSAILSubtarget subtarget_;
+  HSAILIntrinsicInfo intrinsics_;
+  std::unique_ptr<TargetLoweringObjectFile> objectFile_;
+};
+
+}  // namespace llvm
