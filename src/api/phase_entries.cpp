@@ -143,16 +143,6 @@ kclLlvmModule* OptOptimize(kclLoaderData* data, kclLlvmModule* module, kclLlvmCo
   return optimizerOf(targetOf(data)).optimize(data, module, context, error);
 }
 
-// ---- Code generator ----
-
-kclLoaderData* CodegenInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeStage<kivcl::LLVMCompilerStage>(compiler, binary, log, error);
-}
-kclError CodegenFini(kclLoaderData* data) { return destroyStage(data); }
-void* CodegenPhase(kclLoaderData* data, kclLlvmModule* module, kclLlvmContext*, kclError* error) {
-  return fail(error, data && module ? KCL_ERROR_CODEGEN : KCL_ERROR_ARGUMENT);
-}
-
 // ---- Back end ----
 
 namespace {

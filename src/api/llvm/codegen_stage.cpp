@@ -1,0 +1,110 @@
+// The code generator's stage: an optimised module in, a BRIG image or HSAIL text out.
+#include <algorithm>
+#include <sstream>
+
+#include "api/compiler.h"
+#include "api/llvm/stage.h"
+#include "api/phase_support.h"
+#include "api/phases.h"
+#include "finalizer/hsail_stage.h"
+#include "frame/bif/bif.h"
+#include "frame/devices.h"
+#include "frame/options.h"
+#include "frame/records.h"
+#include "hsail_asm/brig_io.h"
+#include "hsail_asm/disasm.h"
+#include "llvm_ext/target/codegen.h"
+
+namespace kivcl {
+namespace {
+
+// Empty when the image is damaged.
+std::string textOfImage(const std::string& image) {
+  using namespace HSAIL_ASM;
+  BrigContainer container;
+  std::ostringstream text;
+  const auto from = BrigIO::memoryReadingAdapter(image.data(), image.size(), BrigIO::defaultErrs());
+  if (BrigIO::load(container, FILE_FORMAT_AUTO, *from) || Disassembler(container).run(text)) return "";
+  return text.str();
+}
+
+class CLCodeGen : public LLVMCompilerStage {
+ public:
+  using LLVMCompilerStage::LLVMCompilerStage;
+
+  bool codegen(llvm::Module* input) {
+    const Stopwatch stopwatch;
+    module = input;
+    const bool isDone = llvmCodeGen();
+    reportTime("    LLVM CodeGen time: " + stopwatch.elapsed() + "us\n");
+    if (!output.empty()) dump(Dump::GeneratedCode, ".il", output);
+    return isDone;
+  }
+
+  // Stores the program's text in a binary that keeps it.
+  kclError keepText() {
+    if (!kcl::checkFlag(kcl::kclutGetCaps(binary), KCL_CAP_KEEP_CG)) return KCL_SUCCESS;
+    const std::string text = writesText ? output : textOfImage(output);
+    if (text.empty()) return KCL_ERROR_CODEGEN;
+    if (!writesText) HSAIL::dumpHSAIL(*this, text);
+    const kcl::oclBIFSymbolStruct& symbol = kcl::bifSymbol(kcl::BIF_SYMBOL_HSAIL_TEXT);
+    return compiler->cl.insertSymbol(compiler, binary, text.data(), text.size(), symbol.gpuSection,
+                                     symbol.name("main").c_str());
+  }
+
+  const bool writesText = kcl::brigLoweringDisabled();
+
+ private:
+  bool llvmCodeGen() {
+    const kcl::Device& device = kcl::getDevice(binary->target);
+    if (!device.isEnabled) return false;
+    if (!kcl::isHsail(binary->target)) {
+      log +=
+          ": ERROR: invalid target '" + std::string(kcl::kArchitectures[binary->target.arch].name) + "'.\n";
+      return false;
+    }
+    llvm::HSAIL::Product product = llvm::HSAIL::generateCode(*module, settingsFor(device));
+    output = std::move(product.bytes);
+    log += product.failure;
+    return product.failure.empty();
+  }
+
+  llvm::HSAIL::Settings settingsFor(const kcl::Device& device) const {
+    constexpr unsigned kLevels[] = {0, 1, 2, 3, 3, 2};  // by option "O"; the last is for size
+    llvm::HSAIL::Settings settings = llvm::HSAIL::settingsFromOptions();
+    settings.is64Bit = pointerBits() == 64;
+    settings.optLevel = kLevels[std::min<size_t>(options->integer("O"), std::size(kLevels) - 1)];
+    settings.asText = writesText;
+    settings.deviceName = device.codeGenerator;
+    settings.lessPreciseMad = options->boolean("cl-mad-enable") || options->boolean("mad-enable");
+    settings.unsafeMath = options->boolean("cl-unsafe-math-optimizations");
+    settings.noInfinities = options->boolean("cl-finite-math-only");
+    settings.noNaNs = options->boolean("cl-fast-relaxed-math");
+    return settings;
+  }
+};
+
+}  // namespace
+}  // namespace kivcl
+
+namespace kcl {
+
+kclLoaderData* CodegenInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
+  return makeStage<kivcl::CLCodeGen>(compiler, binary, log, error);
+}
+
+kclError CodegenFini(kclLoaderData* data) { return destroyStage(data); }
+
+// Gives the text, or the string that holds the image. Both belong to the stage.
+void* CodegenPhase(kclLoaderData* data, kclLlvmModule* module, kclLlvmContext* context, kclError* error) {
+  if (!data || !module) return fail(error, KCL_ERROR_ARGUMENT);
+  auto& stage = stageAs<kivcl::CLCodeGen>(data);
+  kclError result =
+      stage.run(context, KCL_ERROR_CODEGEN, [&] { return stage.codegen(kivcl::unwrap(module)); });
+  if (result == KCL_SUCCESS) result = guarded([&] { return stage.keepText(); });
+  if (result != KCL_SUCCESS) return fail(error, result);
+  if (error) *error = KCL_SUCCESS;
+  return stage.writesText ? static_cast<void*>(stage.output.data()) : &stage.output;
+}
+
+}  // namespace kcl
