@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"

@@ -76,7 +76,7 @@ void fe_wrapup() {
   oclMetaInstance->cookName(il_header.primary_scope);
   wrapup_file_scope();
   if (total_errors || suppress_il_lowering) return;
-  lower_il_memory_region(0);
+  lower_file_scope();
   set_needed_flags_at_end_of_file_scope();
   if (remove_unneeded_entities) eliminate_unneeded_il_entries();
 }

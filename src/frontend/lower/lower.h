@@ -1,4 +1,7 @@
 // Lowering rewrites finished IL into the few forms that the translator reads.
+//
+// Afterwards there are no compound assignments, no literals that need a temporary, no casts to bool, no
+// complex arithmetic, and no aggregates with members that are computed at run time.
 #pragma once
 
 #include "frontend/il/il_def.h"
@@ -10,20 +13,13 @@ inline thread_local bool il_lowering_underway = false;
 // The position that statements made by lowering get.
 inline thread_local a_source_position code_pos_for_lowering{};
 
-// Lowers a finished function body or, at the end, the file scope. After an error it does nothing.
-void lower_il_memory_region(int region);
+// For the end of a function, while its scope is the innermost. After an error it does nothing.
+void lower_function_body(a_scope* body);
+
+// For the end of a source without errors.
+void lower_file_scope();
 
 // An unnamed automatic variable of the function being lowered.
 a_variable* make_lowered_temporary(a_type* type);
-
-// The same for a value that is dead at the end of the current statement; later statements use the variable
-// again.
-a_variable* make_local_temporary(a_type* type);
-
-// Simplifies `*&x`, `&*p`, `(&s)->f` and their like at this node.
-void fold_address_arithmetic(an_expr_node* node);
-
-// Whether the truth of a scalar is known without evaluating it.
-bool bool_value_is_known_at_compile_time(const an_expr_node* node, bool& value);
 
 }  // namespace fe

@@ -86,9 +86,9 @@ void scan_do() {
 
 void for_init_statement(a_for_loop& for_loop) {
   a_statement_slot slot(for_loop.initialization);
-  const bool extension_seen = loop_token(tok_extension);
+  loop_token(tok_extension);
   if (is_decl_start(an_undeclared_name_guess::before_identifier_or_star))
-    declaration_statement(extension_seen);
+    declaration_statement();
   else if (!loop_token(tok_semicolon))
     expression_statement();
   slot.close();

@@ -75,11 +75,10 @@ void local_label_declarations() {
 
 void block_item() {
   const uint64_t first_token = curr_token_sequence_number;
-  bool extension_seen = false;
-  while (loop_token(tok_extension)) extension_seen = true;
+  while (curr_token == tok_extension) get_token();
   if (at_declaration()) {
     select_statement_pragmas(/*keep_earlier=*/false);
-    declaration_statement(extension_seen);
+    declaration_statement();
   } else {
     statement();
   }
@@ -127,12 +126,12 @@ void compound_statement(bool is_loop_body) {
 }
 
 // Only a block may hold a declaration, but the meaning is plain.
-void misplaced_declaration(bool after_label, bool extension_seen) {
+void misplaced_declaration(bool after_label) {
   if (after_label)
     warning(ec_labeled_declaration);
   else
     error(ec_dependent_stmt_is_declaration);
-  declaration_statement(extension_seen);
+  declaration_statement();
 }
 
 bool scan_label_if_any() {
@@ -180,8 +179,8 @@ void unlabelled_statement(bool after_label) {
       warning(ec_exp_statement);
       return cannot_bind_to_curr_construct();
     default: {
-      const bool extension_seen = loop_token(tok_extension);
-      return at_declaration() ? misplaced_declaration(after_label, extension_seen) : expression_statement();
+      loop_token(tok_extension);
+      return at_declaration() ? misplaced_declaration(after_label) : expression_statement();
     }
   }
 }
@@ -219,11 +218,11 @@ void dependent_statement(bool is_loop_body) {
   compound_statement(is_loop_body);
 }
 
-void declaration_statement(bool extension_seen) {
+void declaration_statement() {
   a_statement* statement = add_statement_at_stmt_pos(stmk_decl, pos_curr_token);
   const a_scoped_value declaration(curr_body.decl_statement, statement);
   const a_scoped_value entities(curr_body.next_entity_link, &statement->entities);
-  local_declaration(extension_seen);
+  local_declaration();
 }
 
 void expression_statement() {

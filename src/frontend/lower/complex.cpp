@@ -1,0 +1,199 @@
+// Computes with complex numbers part by part.
+#include "frontend/lower/complex.h"
+
+#include <array>
+
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lower/temporaries.h"
+#include "frontend/types/layout.h"
+
+namespace fe {
+namespace {
+
+enum a_part : a_targ_size_t { real_part, imaginary_part };
+
+// By a_float_kind; there is no complex half.
+constexpr const char* lowered_type_names[] = {nullptr, "_Complex_float", "_Complex_double",
+                                              "_Complex_long_double"};
+thread_local std::array<a_type*, fk_none> lowered_complex_types{};
+
+a_type* lowered_complex_type(a_float_kind kind) {
+  a_type*& type = lowered_complex_types[kind];
+  if (type) return type;
+  type = alloc_type(tk_struct);
+  type->source_corresp.name = lowered_type_names[kind];
+  type->field_list = new_il<a_field>();
+  type->field_list->source_corresp.name = "_Vals";
+  type->field_list->type = make_array_type(float_type(kind), 2);
+  type->field_list->compiler_generated = true;
+  do_class_layout(type);
+  return type;
+}
+
+a_float_kind float_kind_of(const a_type* type) { return f_skip_typerefs(type)->float_kind; }
+
+an_expr_node* part_lvalue(an_expr_node* complex, a_part part) {
+  a_field* parts = lowered_complex_type(float_kind_of(complex->type))->field_list;
+  return array_element_lvalue_expr(field_lvalue_selection_expr(chain({complex}), parts), part);
+}
+
+an_expr_node* read(an_expr_node* lvalue) {
+  lvalue->is_lvalue = false;
+  lvalue->type = rvalue_type(lvalue->type);
+  return lvalue;
+}
+
+// An operand that has been saved, so that its parts can be read as often as needed.
+struct a_complex_operand {
+  a_variable* saved;
+
+  an_expr_node* re() const { return read(part_lvalue(var_lvalue_expr(saved), real_part)); }
+  an_expr_node* im() const { return read(part_lvalue(var_lvalue_expr(saved), imaginary_part)); }
+};
+
+an_expr_node* apply(an_expr_operator_kind op, an_expr_node* left, an_expr_node* right) {
+  const bool is_test = is_comparison_operator(op);
+  return make_operator_node(op, is_test ? integer_type(ik_int) : left->type, chain({left, right}));
+}
+an_expr_node* times(an_expr_node* left, an_expr_node* right) { return apply(eok_multiply, left, right); }
+an_expr_node* negated(an_expr_node* value) { return make_operator_node(eok_negate, value->type, value); }
+
+class a_complex_lowering {
+ public:
+  explicit a_complex_lowering(an_expr_node* node) : node_(node) {}
+
+  void lower_cast() {
+    an_expr_node* operand = node_->operands;
+    if (!is_complex_type(operand->type)) return finish(operand, node_for_integer_constant(0, ik_int));
+    const a_complex_operand z{steps_.save(operand)};
+    if (is_complex_type(node_->type)) return finish(z.re(), z.im());
+    finish(add_cast_if_necessary(z.re(), node_->type));
+  }
+
+  void lower_unary() {
+    const a_complex_operand z{steps_.save(node_->operands)};
+    switch (node_->operation.kind) {
+      case eok_real_part:
+        return finish(z.re());
+      case eok_imag_part:
+        return finish(z.im());
+      case eok_xconj:
+        return finish(z.re(), negated(z.im()));
+      default:
+        return finish(negated(z.re()), negated(z.im()));
+    }
+  }
+
+  void lower_binary() {
+    const an_expr_operator_kind op = node_->operation.kind;
+    an_expr_node* right = node_->operands->next;
+    const a_complex_operand a{steps_.save(node_->operands)};
+    const a_complex_operand b{steps_.save(right)};
+    switch (op) {
+      case eok_eq:
+      case eok_ne:
+        return finish(
+            apply(op == eok_eq ? eok_and : eok_or, apply(op, a.re(), b.re()), apply(op, a.im(), b.im())));
+      case eok_multiply:
+        return finish(apply(eok_subtract, times(a.re(), b.re()), times(a.im(), b.im())),
+                      apply(eok_add, times(a.re(), b.im()), times(a.im(), b.re())));
+      case eok_divide:
+        return divide(a, b);
+      default:
+        return finish(apply(op, a.re(), b.re()), apply(op, a.im(), b.im()));
+    }
+  }
+
+ private:
+  void divide(const a_complex_operand& a, const a_complex_operand& b) {
+    a_variable* norm = steps_.save(apply(eok_add, times(b.re(), b.re()), times(b.im(), b.im())));
+    finish(apply(eok_divide, apply(eok_add, times(a.re(), b.re()), times(a.im(), b.im())),
+                 var_rvalue_expr(norm)),
+           apply(eok_divide, apply(eok_subtract, times(a.im(), b.re()), times(a.re(), b.im())),
+                 var_rvalue_expr(norm)));
+  }
+
+  void finish(an_expr_node* value) { overwrite_node(node_, steps_.yield(value)); }
+
+  void finish(an_expr_node* re, an_expr_node* im) {
+    a_variable* result = make_local_temporary(rvalue_type(node_->type));
+    a_type* part_type = float_type(float_kind_of(result->type));
+    steps_.add(make_assignment_expr(part_lvalue(var_lvalue_expr(result), real_part),
+                                    add_cast_if_necessary(re, part_type)));
+    steps_.add(make_assignment_expr(part_lvalue(var_lvalue_expr(result), imaginary_part),
+                                    add_cast_if_necessary(im, part_type)));
+    finish(var_rvalue_expr(result));
+  }
+
+  an_expr_node* const node_;
+  an_expr_sequence steps_;
+};
+
+void lower_complex_projection(an_expr_node* node) {
+  if (!node->operands->is_lvalue) return a_complex_lowering(node).lower_unary();
+  an_expr_node* part =
+      part_lvalue(node->operands, node->operation.kind == eok_real_part ? real_part : imaginary_part);
+  overwrite_node(node, node->is_lvalue ? part : read(part));
+}
+
+}  // namespace
+
+void lower_complex_operator(an_expr_node* node) {
+  const an_expr_operator_kind op = node->operation.kind;
+  const bool has_complex_operand = node->operands && is_complex_type(node->operands->type);
+  if (op == eok_cast && !is_void_type(node->type) && (has_complex_operand || is_complex_type(node->type))) {
+    return a_complex_lowering(node).lower_cast();
+  }
+  if (!has_complex_operand) return;
+  switch (op) {
+    case eok_real_part:
+    case eok_imag_part:
+      return lower_complex_projection(node);
+    case eok_negate:
+    case eok_xconj:
+      return a_complex_lowering(node).lower_unary();
+    case eok_add:
+    case eok_subtract:
+    case eok_multiply:
+    case eok_divide:
+    case eok_eq:
+    case eok_ne:
+      return a_complex_lowering(node).lower_binary();
+    default:
+      return;
+  }
+}
+
+void lower_c99_complex_constant(a_constant& constant) {
+  if (constant.kind != ck_complex) return;
+  const a_float_kind kind = float_kind_of(constant.type);
+  a_constant* parts = alloc_constant(ck_aggregate);
+  parts->type = lowered_complex_type(kind)->field_list->type;
+  for (const long double value : {constant.complex_value->real, constant.complex_value->imag}) {
+    a_constant part;
+    set_float_constant(part, value, float_type(kind));
+    append_to_aggregate(*parts, alloc_unshared_constant(part));
+  }
+  constant.kind = ck_aggregate;
+  constant.complex_value = nullptr;
+  append_to_aggregate(constant, parts);
+}
+
+void lower_complex_constant_expr(an_expr_node* node) {
+  if (node->constant->kind != ck_complex) return;
+  node->constant = alloc_unshared_constant(*node->constant);
+  lower_c99_complex_constant(*node->constant);
+}
+
+void lower_c99_nonreal_float_types() {
+  for (const a_float_kind kind : {fk_float, fk_double, fk_long_double}) {
+    a_type* type = complex_type(kind);
+    type->typeref_type = lowered_complex_type(kind);
+    type->kind = tk_typeref;
+  }
+}
+
+}  // namespace fe

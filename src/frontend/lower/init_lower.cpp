@@ -1,0 +1,158 @@
+// An aggregate with members that are computed at run time is first set to its constant part, with zeros in
+// their places, and then these members are assigned.
+#include "frontend/lower/init_lower.h"
+
+#include <string>
+#include <vector>
+
+#include "frontend/expr/vector_selector.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lower/complex.h"
+#include "frontend/lower/temporaries.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// Where a member lies in the variable that is initialized.
+struct an_init_pos_descr {
+  const an_init_pos_descr* parent;  // null: the variable itself
+  a_variable* variable;
+  a_field* field = nullptr;
+  a_targ_size_t index = 0;
+};
+
+an_expr_node* make_init_entity_lvalue(const an_init_pos_descr& position) {
+  check_stack();
+  if (!position.parent) return var_lvalue_expr(position.variable);
+  an_expr_node* parent = make_init_entity_lvalue(*position.parent);
+  if (position.field) return field_lvalue_selection_expr(parent, position.field);
+  return array_element_lvalue_expr(parent, position.index);
+}
+
+a_constant* zero_of(a_type* type) {
+  a_constant zero;
+  make_zero_of_proper_type(rvalue_type(type), zero);
+  lower_c99_complex_constant(zero);
+  return alloc_unshared_constant(zero);
+}
+
+// "s23"
+const char* lane_selector(a_targ_size_t first, a_targ_size_t count) {
+  std::string selector = "s";
+  for (a_targ_size_t lane = first; lane != first + count; ++lane)
+    selector += vector_element_selector(lane).back();
+  return copy_string(selector);
+}
+
+using an_assignment_list = std::vector<an_expr_node*>;
+
+// A computed member of a vector may be a shorter vector.
+void extract_dynamic_lanes(a_constant& vector, const an_init_pos_descr& position,
+                           an_assignment_list& assignments) {
+  a_constant* members = vector.first_constant;
+  vector.first_constant = vector.last_constant = nullptr;
+  a_targ_size_t lane = 0;
+  for (a_constant* member : each(members)) {
+    member->next = nullptr;
+    if (member->kind != ck_dynamic_init) {
+      append_to_aggregate(vector, member);
+      ++lane;
+      continue;
+    }
+    an_expr_node* value = member->dynamic_init->expression;
+    const a_targ_size_t count =
+        is_vector_type(value->type) ? f_skip_typerefs(value->type)->number_of_elements : 1;
+    an_expr_node* lanes = vector_lvalue_proj_expr(make_init_entity_lvalue(position), rvalue_type(value->type),
+                                                  lane_selector(lane, count));
+    assignments.push_back(make_assignment_expr(lanes, value));
+    for (const a_targ_size_t end = lane + count; lane != end; ++lane) {
+      append_to_aggregate(vector, zero_of(array_element_type(vector.type)));
+    }
+  }
+}
+
+// Leaves zeros in their places.
+void extract_dynamic_members(a_constant& value, const an_init_pos_descr& position,
+                             an_assignment_list& assignments) {
+  check_stack();
+  if (value.kind == ck_dynamic_init) {
+    assignments.push_back(
+        make_assignment_expr(make_init_entity_lvalue(position), value.dynamic_init->expression));
+    a_constant* next = value.next;
+    value = *zero_of(value.type);
+    value.next = next;
+    return;
+  }
+  if (value.kind != ck_aggregate) return;
+  if (is_vector_type(value.type)) return extract_dynamic_lanes(value, position, assignments);
+
+  an_init_pos_descr inner{&position, position.variable,
+                          next_initializable_field(f_skip_typerefs(value.type)->field_list)};
+  for (a_constant* member : each(value.first_constant)) {
+    if (member->kind == ck_designator) {
+      inner.field = member->field;
+      continue;
+    }
+    extract_dynamic_members(*member, inner, assignments);
+    inner.index += member->kind == ck_init_repeat ? member->count : 1;
+    if (inner.field) inner.field = next_initializable_field(inner.field->next);
+  }
+}
+
+// Makes a dik_constant of a dik_nonconstant_aggregate, and returns what is left to do after it.
+an_assignment_list lower_dynamic_init(a_dynamic_init& init) {
+  an_assignment_list assignments;
+  if (init.kind != dik_nonconstant_aggregate) return assignments;
+  if (init.expression) assignments.push_back(init.expression);
+  extract_dynamic_members(*init.constant, {nullptr, init.variable}, assignments);
+  init.kind = dik_constant;
+  init.expression = nullptr;
+  return assignments;
+}
+
+an_expr_node* initial_value(const a_dynamic_init& init) {
+  return init.kind == dik_expression ? init.expression : alloc_node_for_allocated_constant(init.constant);
+}
+
+}  // namespace
+
+void lower_init_statement(a_statement* statement) {
+  if (statement->dynamic_init->kind != dik_nonconstant_aggregate) return;
+  const an_assignment_list assignments = lower_dynamic_init(*statement->dynamic_init);
+  a_statement* last = change_statement_into_block(statement);
+  for (an_expr_node* assignment : assignments) {
+    last = last->next = alloc_expr_statement(assignment);
+    last->position = last->end_position = code_pos_for_lowering;
+  }
+}
+
+void lower_temp_init(an_expr_node* node) {
+  a_dynamic_init& init = *node->dynamic_init;
+  const bool is_object = node->is_lvalue || is_array_type(node->type);
+  if (!is_object && !init.is_reused_value && init.kind != dik_nonconstant_aggregate) {
+    return overwrite_node(node, initial_value(init));
+  }
+  // A compound literal lives to the end of its block.
+  init.variable =
+      is_object ? make_lowered_temporary(node->type) : make_local_temporary(rvalue_type(node->type));
+  init.variable->is_compound_literal = is_object && init.is_compound_literal;
+  const an_assignment_list assignments = lower_dynamic_init(init);
+
+  an_expr_sequence steps;
+  steps.add(make_assignment_expr(var_lvalue_expr(init.variable), initial_value(init)));
+  for (an_expr_node* assignment : assignments) steps.add(assignment);
+  overwrite_node(node, is_object ? add_indirection_to_node(steps.yield(var_addr_expr(init.variable)))
+                                 : steps.yield(var_rvalue_expr(init.variable)));
+}
+
+void lower_reuse_value_expr(an_expr_node* node) {
+  overwrite_node(node, var_rvalue_expr(node->reused_value_init->variable));
+}
+
+}  // namespace fe
