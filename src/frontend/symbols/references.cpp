@@ -1,0 +1,152 @@
+// Records where symbols are declared and used, and warns of uses that look wrong.
+#include "frontend/symbols/references.h"
+
+#include <cinttypes>
+
+#include "frontend/decl/attributes.h"
+#include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
+#include "frontend/host/output.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/expr_queries.h"
+#include "frontend/lex/positions.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// Through an address anything may happen.
+constexpr unsigned may_read_or_modify = rk_address_taken | rk_error | rk_read_and_modified;
+constexpr unsigned may_read = rk_read | may_read_or_modify;
+constexpr unsigned may_modify = rk_modified | may_read_or_modify;
+
+void give_decl_seq_number(a_symbol* symbol) {
+  if (symbol->decl_seq_number == 0) symbol->decl_seq_number = ++decl_seq_counter;
+}
+
+char xref_letter(unsigned kind) {
+  if (kind & rk_declaration) return kind & rk_definition ? 'D' : 'd';
+  if (kind & rk_read) return kind & rk_modified ? 'C' : 'U';
+  if (kind & rk_modified) return 'M';
+  if (kind & rk_address_taken) return 'A';
+  return kind & rk_error ? 'E' : 'R';
+}
+
+// The sequence number tells apart the symbols of one name.
+void write_xref_entry(unsigned kind, a_symbol* symbol, a_source_position position) {
+  if (!f_xref_info || position.seq == 0) return;
+  if (name_space_for_symbol_kind(symbol->kind) == ns_extern || is_unnamed_symbol(symbol)) return;
+  give_decl_seq_number(symbol);
+  const a_file_and_line place = conv_seq_to_file_and_line(position.seq);
+  f_xref_info->print("%" PRIu64 "\t%s\t%c\t%s\t%" PRIu64 "\t%" PRIu32 "\n", symbol->decl_seq_number,
+                     symbol->name(), xref_letter(kind), place.file_name(), place.line, position.column);
+}
+
+// In a loop or behind a label, an assignment further down may have run before.
+bool may_be_set_further_down(const a_symbol* symbol) {
+  return decl_scope().loop_body_depth > scope_depth_of_symbol(symbol) ||
+         symbol->decl_seq_number <= scope_stack[depth_innermost_function_scope].last_label_decl_seq;
+}
+
+bool is_surely_unset(const a_symbol* symbol) {
+  const a_variable* variable = symbol->variable;
+  return !symbol->value_set && innermost_function_scope && !has_static_storage(variable) &&
+         !is_reference_type(variable->type) && !may_be_set_further_down(symbol);
+}
+
+void mark_variable_value_used(unsigned kind, a_symbol* symbol, a_source_position position) {
+  if (symbol->value_used) {
+    if (symbol->variable->is_parameter) symbol->variable->param_used_more_than_once = true;
+  } else if ((kind & rk_read) && !suppress_used_before_set_warnings && is_surely_unset(symbol)) {
+    pos_warning(ec_used_before_set, position, symbol);
+  }
+  symbol->value_used = true;
+}
+
+void mark_address_taken(const a_symbol* symbol) {
+  if (symbol->kind == sk_variable) set_variable_address_taken(symbol->variable);
+  if (symbol->kind == sk_routine) symbol->routine->address_taken = true;
+}
+
+// An `extern` in a block is a second symbol for its entity; the first is the one that is checked in the end.
+void pass_marks_on(const a_symbol* symbol, a_symbol* first) {
+  first->referenced = true;
+  first->value_used |= symbol->value_used;
+  first->value_set |= symbol->value_set;
+}
+
+bool in_deprecated_definition() {
+  if (innermost_function_scope && innermost_function_scope->routine->source_corresp.is_deprecated)
+    return true;
+  for (int depth = depth_scope_stack; depth > decl_scope_level; --depth) {
+    const a_type* type = scope_stack[depth].type;
+    if (type && type->source_corresp.is_deprecated) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void record_symbol_declaration(unsigned kind, a_symbol* symbol, a_source_position position) {
+  // Of a variable's tentative definitions the last one counts.
+  const bool moves = symbol->kind == sk_variable && !(kind & rk_keep_position);
+  if ((kind & rk_definition) && (!symbol->defined || moves)) {
+    symbol->defined = true;
+    symbol->position = position;
+    if (a_source_correspondence* entity = source_corresp_entry_for_symbol(symbol))
+      entity->decl_position = position;
+  }
+  give_decl_seq_number(symbol);
+  write_xref_entry(kind, symbol, position);
+}
+
+void record_symbol_reference(unsigned kind, a_symbol* symbol, a_source_position position, bool is_use) {
+  write_xref_entry(kind, symbol, position);
+  symbol->referenced = true;
+  a_source_correspondence* entity = source_corresp_entry_for_symbol(symbol);
+  if (!entity) return;
+
+  if (is_use) entity->referenced = true;
+  if (is_use && (kind & rk_address_taken)) mark_address_taken(symbol);
+  if (symbol->kind == sk_variable) {
+    if (kind & may_read) mark_variable_value_used(kind, symbol, position);
+    if (kind & may_modify) mark_variable_value_set(symbol);
+  }
+  if (entity->symbol) pass_marks_on(symbol, entity->symbol);
+  // Types are checked where a declaration uses them.
+  if (symbol->kind != sk_type && !symbol->is_tag()) check_use_of_deprecated_entity(*entity, position);
+}
+
+void reference_to_invalid_name(const a_locator& locator) {
+  if (!f_xref_info || (locator.error_name && !locator.symbol)) return;
+  a_symbol* symbol =
+      locator.symbol ? locator.symbol : alloc_symbol(sk_undefined, locator.header, locator.position);
+  write_xref_entry(rk_reference | rk_error, symbol, locator.position);
+}
+
+void mark_variable_value_set(a_symbol* symbol) {
+  if (symbol->value_set && symbol->variable->is_parameter)
+    symbol->variable->param_value_has_been_changed = true;
+  symbol->value_set = true;
+}
+
+an_attribute* deprecation_arg_attr_for(const a_source_correspondence& entity) {
+  for (an_attribute* attribute : each(entity.attributes))
+    if (attribute->kind == ak_deprecated && attribute->arguments) return attribute;
+  return nullptr;
+}
+
+void check_use_of_deprecated_entity(const a_source_correspondence& entity, a_source_position position) {
+  if (!entity.is_deprecated || !entity.symbol || in_deprecated_definition()) return;
+  const an_attribute* attribute = deprecation_arg_attr_for(entity);
+  const a_constant* text = attribute ? attribute->arguments->constant : nullptr;
+  if (text && is_ordinary_string_constant(*text))
+    pos_warning(ec_deprecated_entity_with_custom_message, position, entity.symbol, text->value);
+  else
+    pos_warning(ec_deprecated_entity, position, entity.symbol);
+}
+
+}  // namespace fe

@@ -1,0 +1,150 @@
+// Opens and closes scopes, and gives them their IL scopes.
+#include "frontend/symbols/scope_stack.h"
+
+#include <algorithm>
+
+#include "frontend/decl/attributes.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/lower/lower.h"
+#include "frontend/symbols/scope_wrapup.h"
+#include "frontend/symbols/symbol_table.h"
+
+namespace fe {
+namespace {
+
+constexpr int first_capacity = 32;
+
+thread_local a_scope_number next_scope_number = file_scope_number;
+
+void grow_scope_stack() {
+  const int capacity = std::max(first_capacity, 2 * scope_stack.capacity);
+  auto** entries = alloc_array<a_scope_stack_entry*>(capacity);
+  std::copy_n(scope_stack.entries, scope_stack.capacity, entries);
+  for (int depth = scope_stack.capacity; depth < capacity; ++depth)
+    entries[depth] = alloc_record<a_scope_stack_entry>();
+  scope_stack = {entries, capacity};
+}
+
+a_scope_stack_entry& push_entry(a_scope_kind kind) {
+  if (++depth_scope_stack == scope_stack.capacity) grow_scope_stack();
+  a_scope_stack_entry& entry = innermost_scope() = {};
+  entry.number = next_scope_number++;
+  entry.kind = kind;
+  entry.depth = depth_scope_stack;
+  entry.fp_contract_at_push = curr_fp_contract_state;
+  entry.fenv_access_at_push = curr_fenv_access_state;
+  entry.cx_limited_range_at_push = curr_cx_limited_range_state;
+  entry.decl_scope_at_push = decl_scope_level;
+  entry.function_depth = depth_innermost_function_scope;
+  if (kind != sck_file) entry.loop_body_depth = scope_stack[entry.depth - 1].loop_body_depth;
+  // What a struct declares besides its fields belongs to the scope around it.
+  if (kind != sck_class_struct_union && kind != sck_pragma) decl_scope_level = entry.depth;
+  return entry;
+}
+
+void append_child_scopes(a_scope_stack_entry& entry, a_scope* first, a_scope* last) {
+  (entry.last_child_scope ? entry.last_child_scope->next : entry.first_child_scope) = first;
+  entry.last_child_scope = last;
+}
+
+// Only at its end is it known whether a block has an IL scope, and so whose the blocks inside it are.
+void link_il_scopes(const a_scope_stack_entry& entry) {
+  a_scope_stack_entry& enclosing = scope_stack[entry.depth - 1];
+  if (!entry.il_scope) {
+    if (entry.first_child_scope)
+      append_child_scopes(enclosing, entry.first_child_scope, entry.last_child_scope);
+    return;
+  }
+  for (a_scope* child : each(entry.first_child_scope)) {
+    child->parent = entry.il_scope;
+    child->next = nullptr;
+    add_to_scopes_list(child, entry.il_scope);
+  }
+  if (entry.kind == sck_block) append_child_scopes(enclosing, entry.il_scope, entry.il_scope);
+}
+
+void restore_external_types(const a_scope_stack_entry& entry) {
+  for (const an_etype_fixup* fixup : each(entry.etype_fixups))
+    (fixup->routine ? fixup->routine->type : fixup->variable->type) = fixup->earlier_type;
+}
+
+void finish_function_body_processing(a_scope* body) {
+  lower_function_body(body);
+  body->function_body_finished = true;
+  body->routine->defined = true;
+}
+
+}  // namespace
+
+void push_file_scope(a_scope* file_scope) { push_entry(sck_file).il_scope = file_scope; }
+
+a_scope* push_scope(a_scope_kind kind, a_type* type, a_routine* routine) {
+  a_scope_stack_entry& entry = push_entry(kind);
+  entry.type = type;
+  entry.routine = routine;
+  if (kind == sck_class_struct_union || kind == sck_function) {
+    entry.il_scope = alloc_scope(kind, entry.number, routine);
+    entry.il_scope->parent = ensure_il_scope_exists(scope_stack[entry.decl_scope_at_push]);
+    entry.il_scope->assoc_type = type;
+  }
+  if (kind == sck_function) {
+    routine->assoc_scope = innermost_function_scope = entry.il_scope;
+    entry.function_depth = depth_innermost_function_scope = entry.depth;
+  }
+  return entry.il_scope;
+}
+
+a_scope* ensure_il_scope_exists(a_scope_stack_entry& entry) {
+  if (entry.il_scope) return entry.il_scope;
+  a_scope* scope = entry.il_scope = alloc_scope(entry.kind, entry.number);
+  scope->parent =
+      innermost_function_scope ? innermost_function_scope : scope_stack[file_scope_depth].il_scope;
+  if (entry.kind == sck_func_prototype && entry.type) {
+    scope->assoc_type = entry.type;
+    entry.type->routine_type_supplement->prototype_scope = scope;
+  }
+  return scope;
+}
+
+void pop_scope() {
+  const a_scope_stack_entry& entry = innermost_scope();
+  check_symbols_at_scope_end(entry);
+  for (a_symbol* symbol = entry.last_symbol; symbol; symbol = symbol->prev_in_scope)
+    unlink_symbol_from_symbol_table(symbol);
+  link_il_scopes(entry);
+  restore_external_types(entry);
+  if (entry.kind == sck_function) {
+    finish_function_body_processing(entry.il_scope);
+    innermost_function_scope = nullptr;
+    depth_innermost_function_scope = no_scope_depth;
+  }
+  if (entry.kind != sck_pragma) {
+    curr_fp_contract_state = entry.fp_contract_at_push;
+    curr_fenv_access_state = entry.fenv_access_at_push;
+    curr_cx_limited_range_state = entry.cx_limited_range_at_push;
+  }
+  decl_scope_level = entry.decl_scope_at_push;
+  --depth_scope_stack;
+}
+
+void wrapup_file_scope() {
+  process_alias_fixup_list();
+  check_symbols_at_scope_end(scope_stack[file_scope_depth]);
+}
+
+int scope_depth_of_symbol(const a_symbol* symbol) {
+  a_scope_stack_entry** const end = scope_stack.entries + (depth_scope_stack + 1);
+  a_scope_stack_entry** const found = std::partition_point(
+      scope_stack.entries, end,
+      [=](const a_scope_stack_entry* entry) { return entry->number < symbol->scope_number; });
+  return found != end && (*found)->number == symbol->scope_number ? (*found)->depth : no_scope_depth;
+}
+
+an_etype_fixup* alloc_etype_fixup() {
+  an_etype_fixup*& list = innermost_scope().etype_fixups;
+  return list = alloc_record<an_etype_fixup>(list, nullptr, nullptr, nullptr);
+}
+
+}  // namespace fe
