@@ -7,3 +7,8 @@ llvm_map_components_to_libnames(components
 add_library(llvm INTERFACE)
 target_include_directories(llvm SYSTEM INTERFACE ${LLVM_INCLUDE_DIRS})
 target_link_libraries(llvm INTERFACE ${components})
+
+# The two entries of LLVM's constant folder, which llvm_ext/libcalls/constant_folding.cpp stands in front of.
+set(KCL_WRAPPED_FOLDER
+  -Wl,--wrap=_ZN4llvm21canConstantFoldCallToEPKNS_8CallBaseEPKNS_8FunctionE
+  -Wl,--wrap=_ZN4llvm16ConstantFoldCallEPKNS_8CallBaseEPNS_8FunctionENS_8ArrayRefIPNS_8ConstantEEEPKNS_17TargetLibraryInfoE)

@@ -1,4 +1,4 @@
-#include "api/llvm/stage.h"
+#include "api/llvm/optimizer_stage.h"
 #include "api/phase_support.h"
 #include "api/phases.h"
 #include "frame/devices.h"
@@ -90,14 +90,7 @@ kclError KIVILFEToISA(kclLoaderData*, const char*, size_t) { return KCL_ERROR_SY
 
 // ---- Linker ----
 
-kclLoaderData* LinkInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeStage<kivcl::LLVMCompilerStage>(compiler, binary, log, error);
-}
 kclError LinkFini(kclLoaderData* data) { return destroyStage(data); }
-kclLlvmModule* OCLLinkPhase(kclLoaderData* data, kclLlvmModule* module, uint32_t, kclLlvmModule**,
-                            kclLlvmContext*, kclError* error) {
-  return fail(error, data && module ? KCL_ERROR_LINK : KCL_ERROR_ARGUMENT);
-}
 kclLlvmModule* OCLLinkToLLVMIR(kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kclError* error) {
   return fail(error, KCL_ERROR_UNSUPPORTED);
 }
@@ -109,14 +102,20 @@ kclLlvmModule* OCLLinkToSPIR(kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kc
 
 namespace {
 
-kclLlvmModule* GPUOptPhase(kclLoaderData*, kclLlvmModule* module, kclLlvmContext*, kclError* error) {
-  return fail(error, module ? KCL_ERROR_OPTIMIZE : KCL_ERROR_ARGUMENT);
+kclLlvmModule* GPUOptPhase(kclLoaderData* data, kclLlvmModule* module, kclLlvmContext* context,
+                           kclError* error) {
+  if (!module) return fail(error, KCL_ERROR_ARGUMENT);
+  auto& optimizer = stageAs<kivcl::GPUOptimizer>(data);
+  return optimizer.runForModule(context, KCL_ERROR_OPTIMIZE, error, [&] {
+    optimizer.optimize(*kivcl::unwrap(module));
+    return true;
+  });
 }
 kclLlvmModule* X86OptPhase(kclLoaderData*, kclLlvmModule*, kclLlvmContext*, kclError* error) {
   return fail(error, KCL_ERROR_SYSTEM);
 }
 
-constexpr kclPhaseInit HSAILOptInit = makeStage<kivcl::CompilerStage>, KIVILOptInit = refuseStage,
+constexpr kclPhaseInit HSAILOptInit = makeStage<kivcl::GPUOptimizer>, KIVILOptInit = refuseStage,
                        X86OptInit = refuseStage;
 constexpr kclPhaseFini HSAILOptFini = destroyStage, KIVILOptFini = refuse, X86OptFini = refuse;
 

@@ -21,7 +21,6 @@ struct KIVLLVMContextHook {
   bool FDivToFMul = true;
   bool PromoteAtO0 = true;
   bool EnableLICM = true;
-  bool UseOpenCLAliasAnalysis = true;
   bool UnsafeMath = false;
   bool NoSignedZeros = false;
   bool FiniteMathOnly = false;

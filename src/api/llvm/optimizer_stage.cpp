@@ -1,0 +1,20 @@
+// Hands the options to the pipeline, and reports its time and its result.
+#include "api/llvm/optimizer_stage.h"
+
+#include "frame/options.h"
+#include "llvm_ext/opencl_passes/pipeline.h"
+
+namespace kivcl {
+
+void CLOptimizer::optimize(llvm::Module& program) {
+  module = &program;
+  hook.WholeProgram = true;
+  prepare();
+  const Stopwatch stopwatch;
+  optimizeModule(program,
+                 {options->integer("O"), options->boolean("inline"), options->boolean("prt-opt-liveness")});
+  reportTime("    LLVM Opt time: " + stopwatch.elapsed() + "us\n");
+  dump(Dump::OptimizedModule, "_optimized.bc", program);
+}
+
+}  // namespace kivcl

@@ -1,0 +1,103 @@
+// The folding rules for pow, powr, pown and rootn.
+#include <cmath>
+
+#include "llvm/IR/PatternMatch.h"
+#include "llvm_ext/libcalls/engine.h"
+
+namespace llvm {
+namespace {
+
+using namespace PatternMatch;
+
+constexpr double kMaxMultipliedPower = 12;
+
+// Of a scalar, or of a vector whose lanes are equal.
+std::optional<double> constantOf(Value* value) {
+  const APFloat* real = nullptr;
+  const APInt* integer = nullptr;
+  if (match(value, m_APFloat(real))) return real->convertToDouble();
+  if (match(value, m_APInt(integer))) return integer->getSExtValue();
+  return {};
+}
+
+bool isWhole(double number) { return std::trunc(number) == number; }
+
+Value* multiplyOut(IRBuilder<>& builder, Value* base, unsigned exponent) {
+  Value* product = nullptr;
+  for (;; base = builder.CreateFMul(base, base, "__powx2")) {
+    if (exponent & 1) product = product ? builder.CreateFMul(product, base, "__powprod") : base;
+    exponent >>= 1;
+    if (exponent == 0) return product;
+  }
+}
+
+// Null unless the value is a constant without a negative lane.
+Constant* constantLogarithm(Value* value) {
+  if (const auto* number = dyn_cast<ConstantFP>(value))
+    return number->isNegative()
+               ? nullptr
+               : ConstantFP::get(value->getType(), std::log(number->getValue().convertToDouble()));
+  const auto* vector = dyn_cast<ConstantDataVector>(value);
+  if (!vector) return nullptr;
+  SmallVector<Constant*, 16> lanes;
+  for (unsigned lane = 0; lane < vector->getNumElements(); ++lane)
+    lanes.push_back(constantLogarithm(vector->getElementAsConstant(lane)));
+  return is_contained(lanes, nullptr) ? nullptr : ConstantVector::get(lanes);
+}
+
+}  // namespace
+
+// The square root of -0 is -0, but its second root +0.
+Value* KIVLibCalls::foldRootn(Call& call) {
+  const std::optional<double> degree = constantOf(call.argument(1));
+  MathBuiltin plain = call.builtin;
+  plain.kind = MathBuiltin::Plain;
+  Value* x = call.argument(0);
+  if (degree == 1) return x;
+  if (degree == 2 && unsafeMath_) return callUnary(call, plain.getFunctionName("sqrt"), x, "__rootn2sqrt");
+  if (degree == 3) return callUnary(call, plain.getFunctionName("cbrt"), x, "__rootn2cbrt");
+  return nullptr;
+}
+
+// powr is NaN for a negative base, and for 0 to the power of 0.
+Value* KIVLibCalls::foldPow(Call& call) {
+  if (call.builtin.function->rule == MathRule::Powr && !unsafeMath_) return nullptr;
+  const std::optional<double> exponent = constantOf(call.argument(1));
+  if (Value* power = exponent ? foldConstantPower(call, *exponent) : nullptr) return power;
+  return unsafeMath_ ? foldPowThroughLogarithm(call, exponent) : nullptr;
+}
+
+// Roots differ from powers at -0 and at minus infinity.
+Value* KIVLibCalls::foldConstantPower(Call& call, double exponent) {
+  Value* x = call.argument(0);
+  if (exponent == 0) return call.number(1);
+  if (exponent == 1) return x;
+  if (exponent == 2) return call.CreateFMul(x, x, "__pow2");
+  if (exponent == -1) return call.reciprocal(x, "__powrecip");
+  if (!unsafeMath_) return nullptr;
+  if (exponent == 0.5) return callUnary(call, call.builtin.getFunctionName("sqrt"), x, "__pow2sqrt");
+  if (exponent == -0.5) return callUnary(call, call.builtin.getFunctionName("rsqrt"), x, "__pow2rsqrt");
+  if (!isWhole(exponent) || std::abs(exponent) > kMaxMultipliedPower) return nullptr;
+  Value* product = multiplyOut(call, x, static_cast<unsigned>(std::abs(exponent)));
+  return exponent < 0 ? call.reciprocal(product, "__1powprod") : product;
+}
+
+// A negative base has whole powers, but no logarithm. So the rule keeps away where either is known to be
+// meant.
+Value* KIVLibCalls::foldPowThroughLogarithm(Call& call, std::optional<double> exponent) {
+  const MathRule rule = call.builtin.function->rule;
+  Value *x = call.argument(0), *y = call.argument(1);
+  Value* logarithm = constantLogarithm(x);
+  const bool hasWholeExponent =
+      rule == MathRule::Pown || (rule == MathRule::Pow && exponent && isWhole(*exponent));
+  if (!logarithm && (hasWholeExponent || isa<Constant>(x))) return nullptr;
+
+  const std::string exp = call.builtin.getFunctionName("exp"), log = call.builtin.getFunctionName("log");
+  if (!getUnaryFunction(call, exp)) return nullptr;
+  if (!logarithm) logarithm = callUnary(call, log, x, log);
+  if (!logarithm) return nullptr;
+  if (rule == MathRule::Pown) y = call.CreateSIToFP(y, x->getType(), "pownI2F");
+  return callUnary(call, exp, call.CreateFMul(y, logarithm, "__ylogx"), exp);
+}
+
+}  // namespace llvm

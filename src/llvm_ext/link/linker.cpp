@@ -1,0 +1,168 @@
+// The library's modules are opened as the index names them. What the program reaches in them is marked, all
+// else becomes a declaration, and LLVM's linker does the rest.
+#include "llvm_ext/link/linker.h"
+
+#include "llvm/ADT/MapVector.h"
+#include "llvm/ADT/SmallPtrSet.h"
+#include "llvm/Bitcode/BitcodeReader.h"
+#include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Linker/Linker.h"
+#include "llvm_ext/link/library.h"
+#include "llvm_ext/link/vector_expansion.h"
+
+namespace llvm {
+namespace {
+
+// Adds the time that it lives to a sum.
+class Timing {
+ public:
+  explicit Timing(std::chrono::nanoseconds& sum) : sum_(sum) {}
+  ~Timing() { sum_ += std::chrono::steady_clock::now() - start_; }
+
+ private:
+  std::chrono::nanoseconds& sum_;
+  const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+};
+
+// One round: all that the program's present declarations reach.
+class LibraryResolver {
+ public:
+  LibraryResolver(Module& program, LibraryTimes& times) : program_(program), times_(times) {}
+
+  bool resolve(ArrayRef<StringRef> alsoWanted);  // false when a module can't be read
+  bool hasFoundAny() const { return !needed_.empty(); }
+  bool link();
+
+ private:
+  Module* open(const kiv::LibraryDescriptor& descriptor);
+  void request(StringRef name);
+  void take(GlobalValue& value);
+  void scan(Function& function);
+  void keepOnlyNeeded(Module& library) const;
+
+  Module& program_;
+  LibraryTimes& times_;
+  MapVector<const kiv::LibraryDescriptor*, std::unique_ptr<Module>> libraries_;
+  SmallPtrSet<const GlobalValue*, 32> needed_;
+  SmallVector<Function*, 32> unscanned_;
+  bool isReadable_ = true;
+};
+
+Module* LibraryResolver::open(const kiv::LibraryDescriptor& descriptor) {
+  std::unique_ptr<Module>& library = libraries_[&descriptor];
+  if (library) return library.get();
+  const Timing timing(times_.loading);
+  const MemoryBufferRef bitcode(StringRef(descriptor.start, descriptor.size), "");
+  if (errorToBool(getLazyBitcodeModule(bitcode, program_.getContext()).moveInto(library))) {
+    isReadable_ = false;
+    return nullptr;
+  }
+  library->setTargetTriple(program_.getTargetTriple());
+  library->setDataLayout(program_.getDataLayout());
+  return library.get();
+}
+
+void LibraryResolver::request(StringRef name) {
+  const GlobalValue* own = program_.getNamedValue(name);
+  if (own && !own->isDeclaration() && !own->hasLocalLinkage()) return;
+  const kiv::LibraryDescriptor* descriptor =
+      kiv::findLibraryModule({name.data(), name.size()}, program_.getDataLayout().getPointerSizeInBits());
+  Module* library = descriptor ? open(*descriptor) : nullptr;
+  GlobalValue* definition = library ? library->getNamedValue(name) : nullptr;
+  if (definition && !definition->isDeclaration()) take(*definition);
+}
+
+void LibraryResolver::take(GlobalValue& value) {
+  if (value.isDeclaration()) return request(value.getName());
+  if (!needed_.insert(&value).second) return;
+  if (auto* function = dyn_cast<Function>(&value)) unscanned_.push_back(function);
+  if (auto* alias = dyn_cast<GlobalAlias>(&value)) take(*alias->getAliaseeObject());
+}
+
+void LibraryResolver::scan(Function& function) {
+  if (errorToBool(function.materialize())) isReadable_ = false;
+  for (Instruction& instruction : instructions(function))
+    for (Value* operand : instruction.operand_values())
+      if (auto* value =
+              dyn_cast<GlobalValue>(isa<Constant>(operand) ? operand->stripPointerCasts() : operand))
+        take(*value);
+}
+
+bool LibraryResolver::resolve(ArrayRef<StringRef> alsoWanted) {
+  const std::chrono::nanoseconds loadingBefore = times_.loading;
+  const Timing timing(times_.resolving);
+  for (const Function& function : program_)
+    if (function.isDeclaration() && !function.use_empty()) request(function.getName());
+  for (const StringRef name : alsoWanted) request(name);
+  while (!unscanned_.empty()) scan(*unscanned_.pop_back_val());
+  times_.resolving -= times_.loading - loadingBefore;
+  return isReadable_;
+}
+
+void LibraryResolver::keepOnlyNeeded(Module& library) const {
+  for (GlobalAlias& alias : make_early_inc_range(library.aliases()))
+    if (!needed_.contains(&alias)) alias.eraseFromParent();
+  for (Function& function : library) {
+    if (needed_.contains(&function)) continue;
+    function.setIsMaterializable(false);
+    function.deleteBody();
+    function.setComdat(nullptr);
+  }
+}
+
+bool LibraryResolver::link() {
+  const Timing timing(times_.linking);
+  Linker linker(program_);
+  for (auto& [descriptor, library] : libraries_) {
+    keepOnlyNeeded(*library);
+    if (linker.linkInModule(std::move(library))) return false;
+  }
+  return true;
+}
+
+// A library brings all of its variables along.
+void UnlinkGlobals(Module& program, const SmallPtrSetImpl<const GlobalVariable*>& keep) {
+  for (GlobalVariable& variable : make_early_inc_range(program.globals())) {
+    if (keep.contains(&variable) || variable.hasAppendingLinkage()) continue;
+    variable.removeDeadConstantUsers();
+    if (variable.use_empty()) variable.eraseFromParent();
+  }
+}
+
+}  // namespace
+
+bool linkModules(Module& program, std::unique_ptr<Module> further) {
+  return !Linker::linkModules(program, std::move(further));
+}
+
+// Library functions may call wide variants that only the expansion makes, so the two take turns.
+LibraryResult linkBuiltinLibrary(Module& program, ArrayRef<StringRef> alsoWanted, LibraryTimes& times) {
+  SmallPtrSet<const GlobalVariable*, 32> ownVariables;
+  for (const GlobalVariable& variable : program.globals()) ownVariables.insert(&variable);
+  for (;; alsoWanted = {}) {
+    clpVectorExpansion(program);
+    LibraryResolver resolver(program, times);
+    if (!resolver.resolve(alsoWanted)) return LibraryResult::Unreadable;
+    if (!resolver.hasFoundAny()) break;
+    if (!resolver.link()) return LibraryResult::LinkFailed;
+  }
+  UnlinkGlobals(program, ownVariables);
+  return LibraryResult::Linked;
+}
+
+void defineConstantFunction(Module& module, StringRef name, uint32_t value) {
+  IRBuilder<> builder(module.getContext());
+  auto* function = dyn_cast<Function>(module.getOrInsertFunction(name, builder.getInt32Ty()).getCallee());
+  if (!function) return;  // the program has taken the name for something else
+  function->deleteBody();
+  function->setLinkage(GlobalValue::WeakODRLinkage);  // linked programs may be linked again
+  function->setAttributes({});
+  for (const Attribute::AttrKind kind : {Attribute::NoUnwind, Attribute::ReadNone, Attribute::AlwaysInline})
+    function->addFnAttr(kind);
+  builder.SetInsertPoint(BasicBlock::Create(module.getContext(), "entry", function));
+  builder.CreateRet(builder.getInt32(value));
+}
+
+}  // namespace llvm

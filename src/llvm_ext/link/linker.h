@@ -1,0 +1,32 @@
+#pragma once
+#include <chrono>
+#include <memory>
+#include <string>
+
+#include "llvm/ADT/ArrayRef.h"
+#include "llvm/ADT/StringRef.h"
+
+// Joins modules, and gives a program the functions of the built-in library that it calls.
+namespace llvm {
+class Module;
+
+// False when the two can't be joined; the context has been told why.
+bool linkModules(Module& program, std::unique_ptr<Module> further);
+
+enum class LibraryResult { Linked, Unreadable, LinkFailed };
+
+struct LibraryTimes {
+  std::chrono::nanoseconds loading{}, resolving{}, linking{};
+};
+
+// Links what the program's declarations and the names in `alsoWanted` lead to, and nothing else; the bodies
+// of other functions aren't even read. The width of the program's pointers picks the library.
+LibraryResult linkBuiltinLibrary(Module& program, ArrayRef<StringRef> alsoWanted, LibraryTimes& times);
+
+// Gives `i32 name()` a body that returns the value, in place of any that an earlier link gave it.
+void defineConstantFunction(Module& module, StringRef name, uint32_t value);
+
+// A kernel with a local array must not be called by another kernel. False, and why, when one is.
+bool KIVCheckLocalArrayUsage(const Module& module, std::string* message);
+
+}  // namespace llvm

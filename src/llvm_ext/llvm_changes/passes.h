@@ -1,0 +1,55 @@
+#pragma once
+
+// What we want done otherwise than LLVM's passes do it. They stay as they are; these run before, behind or in
+// place of them, and follow the hook record of the context.
+namespace llvm {
+class DataLayout;
+class Pass;
+class TargetTransformInfo;
+
+// Calls of the GPU's builtins are single instructions, and of all costs of a loop its registers count first.
+TargetTransformInfo createKIVTargetTransformInfo(const DataLayout& layout);
+Pass* createKIVTargetTransformInfoPass();
+
+// Behind instruction combining: divisions, indices, comparisons and calls of the math library.
+Pass* createKIVInstCombinerPass();
+
+// Behind value numbering: a load of one element of a stored vector takes that element, not bits of an
+// integer.
+Pass* createKIVForwardElementsPass();
+
+// ---- Branches ----
+
+// Behind CFG simplification: turns longer conditionals into selects than that does.
+Pass* createKIVFlattenBranchesPass();
+
+// Around a pass that threads branches: where work-items run in step, a block with a call isn't duplicated.
+Pass* createKIVHoldCallsPass();
+Pass* createKIVReleaseCallsPass();
+
+// ---- Loops ----
+
+// Before loop-invariant code motion: takes the loops away from it whose invariants don't all fit into the
+// free registers, and hoists as many as do.
+Pass* createKIVBudgetedHoistingPass();
+
+// Moves the front end's unroll requests from the branches of loops to their properties, which LLVM keeps.
+Pass* createKIVLoopPragmasPass();
+
+// Around loop deletion: reports the requests that go with their loops.
+struct DeadLoopWatch {
+  Pass* before;
+  Pass* after;
+};
+DeadLoopWatch createKIVDeadLoopWatch();
+
+struct UnrollLimits {
+  unsigned threshold = 150;  // of the unrolled loop's size
+  unsigned count = 0;        // 0: the trip count
+  bool allowsPartial = false;
+  unsigned scratchThreshold = 700;  // in its place, for a loop that indexes a private array
+};
+// Unrolls loops whose trip count is known: as their requests say, or within the limits.
+Pass* createKIVLoopUnrollPass(const UnrollLimits& limits = {});
+
+}  // namespace llvm

@@ -1,0 +1,95 @@
+// A GPU program ends as its kernels alone: all else becomes private to the module, is inlined and deleted.
+#include "llvm/Analysis/CallGraph.h"
+#include "llvm/Analysis/InlineCost.h"
+#include "llvm/IR/Constants.h"
+#include "llvm/IR/Module.h"
+#include "llvm/Transforms/IPO/Inliner.h"
+#include "llvm_ext/opencl_passes/passes.h"
+#include "llvm_ext/opencl_passes/symbols.h"
+#include "llvm_ext/support/pass.h"
+
+namespace llvm {
+namespace {
+
+void internalize(GlobalValue& value) {
+  value.setLinkage(GlobalValue::InternalLinkage);
+  if (auto* object = dyn_cast<GlobalObject>(&value)) object->setComdat(nullptr);
+}
+
+bool internalizeProgram(Module& module, const std::set<std::string>* preserved) {
+  bool changed = false;
+  for (GlobalValue& value : module.global_values()) {
+    if (value.isDeclaration() || isEntryPoint(value) || value.hasAppendingLinkage()) continue;
+    if (preserved && isa<Function>(value) && preserved->count(value.getName().str())) continue;
+    internalize(value);
+    changed = true;
+  }
+  return changed;
+}
+
+bool makeCallsDirect(Module& module) {
+  bool changed = false;
+  for (GlobalAlias& alias : module.aliases()) {
+    if (alias.isWeakForLinker() || alias.hasAvailableExternallyLinkage() ||
+        !isa<Function>(alias.getAliasee()))
+      continue;
+    alias.replaceAllUsesWith(alias.getAliasee());
+    changed = true;
+  }
+  return changed;
+}
+
+class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
+ public:
+  explicit KIVInlineAll(bool wholeProgram) : NamedPass(PassId::InlineAll), wholeProgram_(wholeProgram) {}
+
+  InlineCost getInlineCost(CallBase& call) override {
+    Function* callee = call.getCalledFunction();
+    if (!callee || callee->isDeclaration()) return InlineCost::getNever("no body");
+    if (!wholeProgram_ && callee->isInterposable()) return InlineCost::getNever("may be overridden");
+    if (callee->hasFnAttribute(Attribute::NoInline) && !call.getCaller()->hasFnAttribute(Attribute::NoInline))
+      return InlineCost::getNever("noinline");
+    if (!isInlineViable(*callee).isSuccess()) return InlineCost::getNever("not viable");
+    return InlineCost::getAlways("inline all");
+  }
+
+  // A function that goes may have been the last user of another.
+  using LegacyInlinerBase::doFinalization;
+  bool doFinalization(CallGraph& graph) override {
+    bool changed = false;
+    for (;; changed = true) {
+      if (wholeProgram_) giveUpUnused(graph.getModule());
+      if (!removeDeadFunctions(graph)) return changed;
+    }
+  }
+
+ private:
+  static void giveUpUnused(Module& module) {
+    for (GlobalAlias& alias : make_early_inc_range(module.aliases()))
+      if (alias.use_empty() && isa_and_nonnull<Function>(alias.getAliaseeObject()) &&
+          !isEntryPoint(*alias.getAliaseeObject()))
+        alias.eraseFromParent();
+    for (Function& function : module) {
+      function.removeDeadConstantUsers();
+      if (!function.isDeclaration() && function.use_empty() && !isEntryPoint(function)) internalize(function);
+    }
+  }
+
+  const bool wholeProgram_;
+};
+
+}  // namespace
+
+Pass* createKIVSymbolLinkagePass(bool wholeProgram, const std::set<std::string>* preserved) {
+  return makeModulePass(PassId::SymbolLinkage, preservesCFG, [=](Module& module) {
+    return wholeProgram && internalizeProgram(module, preserved);
+  });
+}
+
+Pass* createKIVSimplifyCallPass() {
+  return makeModulePass(PassId::SimplifyCall, preservesCFG, makeCallsDirect);
+}
+
+Pass* createKIVInlineAllPass(bool wholeProgram) { return new KIVInlineAll(wholeProgram); }
+
+}  // namespace llvm

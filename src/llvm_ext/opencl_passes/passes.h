@@ -1,0 +1,61 @@
+#pragma once
+#include <set>
+#include <string>
+
+// The passes that know OpenCL. Whoever adds one to a pass manager hands it over.
+namespace llvm {
+class Pass;
+
+// ---- Linkage and inlining ----
+
+// In a whole program, all that is defined becomes internal but the entry points and the preserved functions.
+Pass* createKIVSymbolLinkagePass(bool wholeProgram = false, const std::set<std::string>* preserved = nullptr);
+// Replaces aliases of functions by the functions, so that their calls can be inlined.
+Pass* createKIVSimplifyCallPass();
+// Inlines every call that may be, and deletes the functions that are then unused.
+Pass* createKIVInlineAllPass(bool wholeProgram = false);
+
+// ---- Barriers ----
+
+// Makes barriers, fences and the functions that reach one convergent, so that no pass gives work-items copies
+// of their own.
+Pass* createKIVFenceInfoAnalysisPass();
+// Other work-items write through a `restrict` pointer while this one waits at a barrier. Takes `noalias` from
+// the parameters for which that can be.
+Pass* createKIVRemoveNoaliasPass();
+
+// ---- Memory ----
+
+// Tells LLVM's alias analysis that address spaces don't overlap.
+Pass* createKIVAliasAnalysisPass();
+// Merges adjacent loads, and adjacent stores, into vectors of up to `maxBytes`. Their address must be aligned
+// to their size or to `minAlignment`. 0 stands for no limit. The second form takes LLVM's options.
+Pass* createKIVMemCombinePass(unsigned maxBytes, unsigned minAlignment);
+Pass* createKIVMemCombinePass();
+// Splits local arrays of wide elements into one array for each bank of an element, so that neighbouring
+// work-items use neighbouring banks. The second form takes LLVM's options.
+Pass* createKIVScalarReplArrayElemPass(unsigned bankBytes, unsigned halfWavefront, unsigned maxElementBytes);
+Pass* createKIVScalarReplArrayElemPass();
+
+// ---- Unoptimised code ----
+
+// The code generator must see which image or sampler an operation uses: their stack slots become registers.
+Pass* createKIVPromoteHandlesPass();
+// A constant that is stored to a variable gets an instruction, which keeps the source line when the variable
+// becomes a register.
+Pass* createKIVDbgmovePass();
+
+// ---- Others ----
+
+// Prints the live values of each function that exceeds the register budget.
+Pass* createKIVLivenessPrinterPass();
+
+// A plug-in is asked whether it wants the module, is handed its bitcode and gives other bitcode back, and is
+// then told to release that.
+enum PlugInPhase : int { kPlugInAsk, kPlugInOptimize, kPlugInRelease };
+using PlugIn = bool (*)(int selector, int phase, const char* data, size_t size, const char** output,
+                        size_t* outputSize);
+// Loads the library that the environment variable QUELLOR names. Without a plug-in the pass changes nothing.
+Pass* createKIVExternalPass(char selector = 0, PlugIn plugIn = nullptr);
+
+}  // namespace llvm

@@ -1,0 +1,54 @@
+// Passes that are made of a function.
+#include "llvm_ext/support/pass.h"
+
+namespace llvm {
+namespace {
+
+constexpr PassDescription kDescriptions[] = {
+#define KCL_PASS(id, argument, name) {argument, name},
+#include "llvm_ext/support/passes.def"
+};
+
+template <class Base, class Body>
+struct PassOfBody : NamedPass<Base> {
+  PassOfBody(PassId id, DeclareUsage usage, std::function<Body> run)
+      : NamedPass<Base>(id), declare(std::move(usage)), run(std::move(run)) {}
+  void getAnalysisUsage(AnalysisUsage& usage) const override { declare(usage); }
+
+  const DeclareUsage declare;
+  const std::function<Body> run;
+};
+
+struct PassOverFunction : PassOfBody<FunctionPass, bool(Function&, Pass&)> {
+  using PassOfBody::PassOfBody;
+  bool runOnFunction(Function& function) override { return run(function, *this); }
+};
+
+struct PassOverModule : PassOfBody<ModulePass, bool(Module&)> {
+  using PassOfBody::PassOfBody;
+  bool runOnModule(Module& module) override { return run(module); }
+};
+
+}  // namespace
+
+const PassDescription& describe(PassId id) { return kDescriptions[static_cast<size_t>(id)]; }
+
+char& identityOf(PassId id) {
+  static char identities[std::size(kDescriptions)];
+  return identities[static_cast<size_t>(id)];
+}
+
+Pass* makeFunctionPass(PassId id, DeclareUsage usage, std::function<bool(Function&, Pass&)> run) {
+  return new PassOverFunction(id, std::move(usage), std::move(run));
+}
+
+Pass* makeFunctionPass(PassId id, DeclareUsage usage, std::function<bool(Function&)> run) {
+  return new PassOverFunction(id, std::move(usage),
+                              [run](Function& function, Pass&) { return run(function); });
+}
+
+Pass* makeModulePass(PassId id, DeclareUsage usage, std::function<bool(Module&)> run) {
+  return new PassOverModule(id, std::move(usage), std::move(run));
+}
+
+}  // namespace llvm
