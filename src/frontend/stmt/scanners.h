@@ -19,7 +19,7 @@ void statement();
 void dependent_statement(bool is_loop_body = false);
 // C99 makes a block of each selection and iteration statement.
 void scan_in_implicit_block(void (*scan)(), bool is_loop_body = false);
-void declaration_statement(bool extension_seen = false);
+void declaration_statement();
 void expression_statement();
 // Warns if it can't be reached, and binds the waiting pragmas to it.
 a_statement* start_statement(a_statement_kind kind);
