@@ -21,7 +21,7 @@
 #include "bench/shapes.h"
 #include "hsail_asm/parser.h"
 #include "kcl_shader.h"
-#include "kernels/corpus.h"
+#include "kernels/compile.h"
 #include "sc/brig/passes.h"
 #include "sc/driver/pass_list.h"
 #include "sc/emit/stage_info.h"
@@ -163,22 +163,32 @@ void Print(const std::string& name, const Measurement& measurement) {
   std::fflush(stdout);
 }
 
+// By all waves of the kernel's launch.
+uint64_t Executed(const CorpusKernel& kernel, TargetChip chip, const Limits& limits) {
+  uint64_t executed = 0;
+  const CompiledKernel compiled = CompileKernel(kernel.Text(), chip, {{}, limits.vectors, limits.scalars});
+  const std::string faults = RunKernel(compiled.object, chip, kernel.launch(), &executed);
+  if (!faults.empty()) throw std::runtime_error(kernel.name + (": " + faults));
+  return executed;
+}
+
 // `limitsOf(kernel)` tells the registers that a kernel may use.
 template <class LimitsOf>
 void PrintCostTable(const char* title, LimitsOf limitsOf) {
   constexpr const char* kChips[] = {"Vessa", "Sabrel", "Brimmel"};
   std::printf("%s\n\n%-16s %-8s", title, "kernel", "chip");
-  for (const char* column : {"vgprs", "sgprs", "scratch", "spills", "reloads", "insts", "bytes"})
+  for (const char* column : {"vgprs", "sgprs", "scratch", "spills", "reloads", "insts", "bytes", "executed"})
     std::printf(" %8s", column);
   std::printf("\n");
   for (const CorpusKernel& kernel : kCorpus)
     for (int chip = 0; chip < 3; ++chip) {
-      const Measurement costs =
-          Measure(kernel.Text(), static_cast<TargetChip>(SCCHIP_VESSA + chip), 1, limitsOf(kernel));
+      const auto target = static_cast<TargetChip>(SCCHIP_VESSA + chip);
+      const Measurement costs = Measure(kernel.Text(), target, 1, limitsOf(kernel));
       const _SC_PD_HWSHADER& shader = costs.record.common;
-      std::printf("%-16s %-8s %8u %8u %8u %8u %8u %8u %8u\n", kernel.name, kChips[chip], shader.NumVgprs,
+      std::printf("%-16s %-8s %8u %8u %8u %8u %8u %8u %8u %8lu\n", kernel.name, kChips[chip], shader.NumVgprs,
                   shader.NumSgprs, 4 * shader.ScratchSize, costs.spills, costs.reloads,
-                  shader.head.statistics.instructions, CodeBytes(costs));
+                  shader.head.statistics.instructions, CodeBytes(costs),
+                  Executed(kernel, target, limitsOf(kernel)));
     }
 }
 

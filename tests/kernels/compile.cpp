@@ -2,6 +2,7 @@
 
 #include "hsail_asm/parser.h"
 #include "sc/sc_test.h"
+#include "wave_state.h"
 
 std::string KernelAround(const std::string& body, const std::string& declarations) {
   return "version 0:95:$full:$large;\n" + declarations + R"(
@@ -59,8 +60,13 @@ CompiledKernel CompileKernel(const std::string& text, TargetChip chip, const Com
   return kernel;
 }
 
-std::string RunKernel(const std::vector<uint8_t>& object, TargetChip chip, const KernelLaunch& launch) {
+std::string RunKernel(const std::vector<uint8_t>& object, TargetChip chip, const KernelLaunch& launch,
+                      uint64_t* executed) {
   wave::Machine machine;
+  if (executed) {
+    *executed = 0;
+    machine.onEnd = [executed](wave::Wave& wave) { *executed += wave.steps; };
+  }
   std::vector<std::vector<uint8_t>> buffers;
   std::vector<uint64_t> addresses;
   for (const KernelArgument& argument : launch.arguments) buffers.push_back(argument.bytes);

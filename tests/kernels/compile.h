@@ -31,4 +31,6 @@ struct CompiledKernel {
 CompiledKernel CompileKernel(const std::string& text, TargetChip chip, const CompileSettings& settings = {});
 
 // Runs a kernel's device code and says how its results differ from those of the host, or what went wrong.
-std::string RunKernel(const std::vector<uint8_t>& object, TargetChip chip, const KernelLaunch& launch);
+// `executed` gets the instructions that all its waves executed.
+std::string RunKernel(const std::vector<uint8_t>& object, TargetChip chip, const KernelLaunch& launch,
+                      uint64_t* executed = nullptr);

@@ -410,6 +410,42 @@ kernel &far_branches(kernarg_u64 %numbers) {
 )";
 }
 
+// ---- as a front end leaves them ----
+
+KernelLaunch Stencil() {
+  constexpr uint32_t kWidth = 18, kHeight = 10;
+  const Words in = Random<uint32_t>(kWidth * kHeight, 1000);
+  const Words out = Map(in, [&](uint32_t centre, uint32_t i) {
+    const uint32_t x = i % kWidth, y = i / kWidth;
+    if (x == 0 || y == 0 || x == kWidth - 1 || y == kHeight - 1) return 0u;
+    return 4 * centre + in[i - 1] + in[i + 1] + in[i - kWidth] + in[i + kWidth];
+  });
+  return KernelLaunch{{kWidth - 2, kHeight - 2, 1}, {8, 8, 1}}.Buffer(in).Result(out).Value(kWidth);
+}
+
+KernelLaunch Filter() {
+  constexpr uint32_t kTaps = 10;
+  const Words in = Random<uint32_t>(64 + kTaps, 1000);
+  const Words out = Map(Words(64), [&](uint32_t sum, uint32_t i) {
+    for (uint32_t k = 0; k < kTaps; ++k) sum += in[i + k] * (3 * k + 1);
+    return sum;
+  });
+  return KernelLaunch().Buffer(in).Result(out);
+}
+
+KernelLaunch PrivateStruct() {
+  const Words before = Random<uint32_t>(64, 1000);
+  return KernelLaunch().Buffer(before, Map(before, [](uint32_t n, uint32_t i) {
+                                 const uint32_t low = std::min(n, 10 * i), high = std::max(n, 10 * i);
+                                 return (high - low) * 3 + low;
+                               }));
+}
+
+KernelLaunch ConstantBranch() {
+  const Words before = Random<uint32_t>(64, 1000);
+  return KernelLaunch().Buffer(before, Map(before, [](uint32_t n, uint32_t) { return n * 12 + 7; }));
+}
+
 KernelLaunch FarBranches() {
   const Words before = {5, 1000, 2000, 999, 1u << 31, 1999, 0, 4000};
   const Words after = Map(before, [](uint32_t n, uint32_t) {
@@ -448,6 +484,10 @@ const std::vector<CorpusKernel> kCorpus = {
     {"irreducible", Irreducible, nullptr, 12, 40},  // lanes that part at will wait in 24 scalar registers
     {"release_acquire", ReleaseAcquire},
     {"hand_over", HandOver},
+    {"stencil", Stencil},
+    {"filter", Filter},
+    {"private_struct", PrivateStruct, nullptr, 12, 24},
+    {"constant_branch", ConstantBranch},
     {"far_branches", FarBranches, FarBranchesText},
 };
 

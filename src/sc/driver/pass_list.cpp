@@ -89,7 +89,8 @@ constexpr SCPass kPasses[] = {
 // Debug builds name the pass that broke the graph.
 void CheckGraph([[maybe_unused]] const SCPass& pass, [[maybe_unused]] const SCCFG* cfg) {
 #ifndef NDEBUG
-  const std::string faults = VerifyCFG(*cfg);
+  std::string faults = VerifyCFG(*cfg);
+  if (faults.empty() && !cfg->compiler->regAllocator) faults = VerifyValues(*cfg);
   if (!faults.empty()) std::fprintf(stderr, "%s broke the graph:\n%s\n", pass.name, faults.c_str());
   assert(faults.empty());
 #endif
