@@ -10,9 +10,11 @@
 #include "frontend/il/expr_queries.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/opencl/kernel_meta.h"
+#include "frontend/opencl/opencl_types.h"
 #include "frontend/overload/arguments.h"
 #include "frontend/overload/resolution.h"
 #include "frontend/symbols/lookup.h"
@@ -75,6 +77,17 @@ bool check_reinterpretation(const a_type* result_type, an_arg_operand_list& argu
   return !value.is_error();
 }
 
+// The image functions are declared for images of any access.
+void check_image_access(const a_routine& builtin, an_operand& image) {
+  const an_image_access access = analyze_image_type(image.type);
+  if (access != read_only_image && access != write_only_image) return;
+  const std::string name = form_name(builtin.source_corresp);
+  if (access == write_only_image && name.rfind("read_image", 0) == 0)
+    error_in_operand(ec_opencl_builtin_image_expectreadonlyimage, image);
+  if (access == read_only_image && name.rfind("write_image", 0) == 0)
+    error_in_operand(ec_opencl_builtin_image_expectwriteonlyimage, image);
+}
+
 an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
   if (expr_stack->needs_constant()) error_in_operand(ec_bad_constant_function_call, function);
   resolve_callee(function, arguments);
@@ -82,6 +95,8 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
   an_expr_node* callee = make_node_from_operand(function);
   a_routine* routine = routine_from_function_expr(callee);
   a_type* type = f_skip_typerefs(type_pointed_to(function.type));
+  if (routine && is_opencl_builtin_kind(routine->builtin_function_kind) && !arguments.empty())
+    check_image_access(*routine, arguments.front());
   const bool is_reinterpretation = routine && routine->builtin_function_kind == bfk_as;
   const bool arguments_fit = is_reinterpretation ? check_reinterpretation(type->return_type, arguments, end)
                                                  : process_call_argument_list(arguments, type, routine, end);

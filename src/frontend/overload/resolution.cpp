@@ -36,17 +36,9 @@ struct a_candidate_function {
 
 using a_candidate_list = std::vector<a_candidate_function>;
 
-// An image that may only be read doesn't serve a function that writes it, nor the other way round.
-bool image_access_conflicts(a_type* argument, a_type* parameter) {
-  const an_image_access wanted = analyze_image_type(parameter);
-  if (wanted != read_only_image && wanted != write_only_image) return false;
-  const an_image_access given = analyze_image_type(argument);
-  return (given == read_only_image || given == write_only_image) && given != wanted;
-}
-
 a_match_level determine_arg_match_level(const an_operand& argument, a_type* parameter,
                                         a_candidate_function& candidate) {
-  if (is_void_type(argument.type) || image_access_conflicts(argument.type, parameter)) return ml_none;
+  if (is_void_type(argument.type)) return ml_none;
   if (f_types_are_compatible(argument.type, parameter, TCF_IGNORE_QUALIFIERS)) return ml_exact;
   if (is_integral_type(argument.type) && is_opencl_sampler(parameter)) return ml_exact;
   a_std_conv_descr conversion;
