@@ -4,13 +4,11 @@
 #include <string>
 
 #include "frontend/driver/settings.h"
-#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/builtin_row.h"
-#include "frontend/preproc/predefined_macros.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/layout.h"
@@ -45,7 +43,7 @@ void enter_type(std::string_view name, a_symbol_kind kind, a_type* type) {
   a_symbol* symbol = make_symbol(kind, locator);
   symbol->type = type;
   symbol->defined = !type->incomplete;
-  // An extension's name gives way to none of the program's, nor is it the program's fault.
+  // Where an extension brings a name that the program has used before, it hides the program's.
   add_symbol_to_symbol_table(symbol, file_scope_depth, /*quiet=*/true);
   set_source_corresp(type->source_corresp, symbol);
   add_to_types_list(type, scope_stack[file_scope_depth].il_scope);
@@ -85,6 +83,12 @@ a_type* enter_enumeration(std::string_view name, const an_enumerator (&enumerato
   enumerator_type->enum_info.affiliated_type = enumeration;
   for (const an_enumerator& enumerator : enumerators) enter_enumerator(enumerator, enumerator_type);
   return enter_opencl_typedef(name, enumeration);
+}
+
+// The flags are combined with "|", of whose result an enumerated type would warn.
+a_type* enter_fence_flags() {
+  for (const an_enumerator& flag : fence_flags) enter_enumerator(flag, integer_type(ik_int));
+  return enter_opencl_typedef("cl_mem_fence_flags", integer_type(ik_int));
 }
 
 // The blank in its name keeps the source from spelling it.
@@ -144,7 +148,7 @@ void enter_opencl_basic_typedefs() {
   enter_opencl_imagetypes();
   types.sampler = enter_opaque_type("sampler_t", as_constant);
   types.event = enter_opaque_type("event_t");
-  types.mem_fence_flags = enter_enumeration("cl_mem_fence_flags", fence_flags);
+  types.mem_fence_flags = enter_fence_flags();
   types.counter32 = enter_opaque_type("counter32_t");
   types.counter64 = enter_opaque_type("counter64_t");
 }
@@ -153,8 +157,6 @@ void enter_memory_model_types() {
   if (opencl_basic_types.memory_order) return;
   opencl_basic_types.memory_order = enter_enumeration("memory_order", memory_orders);
   opencl_basic_types.memory_scope = enter_enumeration("memory_scope", memory_scopes);
-  for (const an_enumerator& scope : memory_scopes)
-    enter_predef_macro(copy_string(std::to_string(scope.value)), scope.name);
 }
 
 void enter_opencl_ocl20_atomic_types() {

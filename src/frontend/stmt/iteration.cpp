@@ -3,6 +3,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/il/expressions.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/scanners.h"
 #include "frontend/stmt/statements.h"
@@ -76,10 +77,10 @@ void scan_do() {
   {
     const a_stop_token while_keyword(tok_while);
     loop.scan_body();
-    required_token(tok_while, ec_exp_while);
   }
   const a_stop_token semicolon(tok_semicolon);
-  loop.statement->expr = scan_condition(scan_boolean_controlling_expression);
+  const bool has_condition = required_token(tok_while, ec_exp_while);
+  loop.statement->expr = has_condition ? scan_condition(scan_boolean_controlling_expression) : error_node();
   finish_with_semicolon(loop.statement);
   loop.finish();
 }
