@@ -34,13 +34,7 @@ const Entries& byArchitecture(const kclTargetInfo& target, const Entries& hsail,
 
 // ---- Front end ----
 
-kclLoaderData* OCLInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeStage<kivcl::LLVMCompilerStage>(compiler, binary, log, error);
-}
 kclError OCLFini(kclLoaderData* data) { return destroyStage(data); }
-kclLlvmModule* OCLFEToLLVMIR(kclLoaderData*, const char*, size_t, kclLlvmContext*, kclError* error) {
-  return fail(error, KCL_ERROR_FRONTEND);
-}
 // Whether LLVM IR or SPIR comes out is a matter of the options.
 kclLlvmModule* OCLFEToSPIR(kclLoaderData* data, const char* source, size_t size, kclLlvmContext* context,
                            kclError* error) {

@@ -1,0 +1,197 @@
+// The stage that compiles OpenCL C: it tells the front end what the device is, and loads the module that
+// comes back.
+#include <algorithm>
+#include <fstream>
+
+#include "api/llvm/stage.h"
+#include "api/phase_support.h"
+#include "api/phases.h"
+#include "e2l/e2l.h"
+#include "frame/devices.h"
+#include "frame/log.h"
+#include "frame/options.h"
+#include "frame/os.h"
+#include "frame/records.h"
+#include "support/large_stack.h"
+
+namespace kivcl {
+namespace {
+
+using Words = std::vector<std::string>;
+
+// The source stays in memory, under one name: equal input gives equal logs and modules.
+constexpr const char* kSourceName = "program.cl";
+
+constexpr uint32_t kOpenCL10Family = 81;
+
+// What the built-in library serves.
+constexpr const char* kExtensions[] = {"cl_khr_fp64",
+                                       "cl_kiv_fp64",
+                                       "cl_khr_byte_addressable_store",
+                                       "cl_khr_global_int32_base_atomics",
+                                       "cl_khr_global_int32_extended_atomics",
+                                       "cl_khr_local_int32_base_atomics",
+                                       "cl_khr_local_int32_extended_atomics",
+                                       "cl_khr_3d_image_writes",
+                                       "cl_khr_subgroups",
+                                       "cl_kiv_c11_atomics",
+                                       "cl_kiv_printf",
+                                       "cl_kiv_media_ops",
+                                       "cl_kiv_media_ops2",
+                                       "cl_kiv_popcnt",
+                                       "cl_kiv_vec3"};
+constexpr const char* kExtensionsOfWideTargets[] = {"cl_khr_int64_base_atomics",
+                                                    "cl_khr_int64_extended_atomics"};
+
+const char* architectureMacro(uint32_t arch) {
+  switch (arch) {
+    case KCL_ARCH_X86:
+      return "__X86__";
+    case KCL_ARCH_KIVIL:
+      return "__KIVIL__";
+    case KCL_ARCH_KIVIL_64:
+      return "__KIVIL_64__";
+    case KCL_ARCH_HSAIL:
+    case KCL_ARCH_HSAIL_64:
+      return "__HSAIL__";
+    default:
+      return "__X86_64__";
+  }
+}
+
+bool definesMacro(const Words& words, const std::string& name) {
+  for (size_t i = 0; i < words.size(); ++i) {
+    if (words[i].compare(0, 2, "-D") != 0) continue;
+    const std::string definition =
+        words[i].size() > 2 || i + 1 == words.size() ? words[i].substr(2) : words[i + 1];
+    if (definition.substr(0, definition.find('=')) == name) return true;
+  }
+  return false;
+}
+
+class OCLFrontend : public LLVMCompilerStage {
+ public:
+  using LLVMCompilerStage::LLVMCompilerStage;
+
+  bool compileCommand(std::string_view source);
+
+ private:
+  bool getFrontendCommand(diz2llvm::FrontEndCommand& command);
+  void appendCLVersionFlag(Words& words) const;
+  Words deviceMacros() const;
+  std::string keepSourceForDebugger(std::string_view source);
+  void dumpPreprocessed(diz2llvm::FrontEndCommand command) const;
+  void keepSection(kclSection section, bool keeps, std::string_view contents = {});
+
+  bool has(uint32_t capability) const { return kcl::checkFlag(kcl::kclutGetCaps(binary), capability); }
+  bool isForCpu() const { return !kcl::isHsail(binary->target) && !kcl::isKivil(binary->target); }
+};
+
+void OCLFrontend::appendCLVersionFlag(Words& words) const {
+  const std::string version = options->text("cl-std") ? options->text("cl-std") : "";
+  const bool isKnown = version == "CL1.0" || version == "CL1.1" || version == "CL1.2" || version == "CL2.0";
+  if (!isKnown)
+    kcl::runOnCallersThread(
+        [&] { kcl::appendLogToCL(compiler, "Warning: invalid value for -cl-std, defaulting to CL1.2"); });
+  words.push_back("--opencl=" + (isKnown ? version.substr(2) : "1.2"));
+  if (binary->target.arch == KCL_ARCH_KIVIL && kcl::getFamilyEnum(&binary->target) == kOpenCL10Family)
+    words.push_back("--opencl=1.0");
+}
+
+Words OCLFrontend::deviceMacros() const {
+  Words macros = {"__KIV__", architectureMacro(binary->target.arch),
+                  "__" + std::string(kcl::getDevice(binary->target).chip) + "__",
+                  isForCpu() ? "__CPU__" : "__GPU__"};
+  if (has(KCL_CAP_IMAGES) || options->boolean("image-support")) macros.push_back("__IMAGE_SUPPORT__");
+  if (has(KCL_CAP_FAST_FMA) || options->boolean("fast-fma")) macros.push_back("FP_FAST_FMA");
+  if (has(KCL_CAP_FAST_FMA) || options->boolean("fast-fmaf")) macros.push_back("FP_FAST_FMAF");
+  macros.insert(macros.end(), std::begin(kExtensions), std::end(kExtensions));
+  if (pointerBits() == 64)
+    macros.insert(macros.end(), std::begin(kExtensionsOfWideTargets), std::end(kExtensionsOfWideTargets));
+  return macros;
+}
+
+// A runtime may define the device's macros itself; its word holds then.
+bool OCLFrontend::getFrontendCommand(diz2llvm::FrontEndCommand& command) {
+  Words given;
+  if (!diz2llvm::splitOptions(options->frontEndOptions, given)) {
+    log += "Error: a quote in the options for the front end is not closed.\n";
+    return false;
+  }
+  Words& words = command.words;
+  words.push_back("--emit=llvmbc");
+  appendCLVersionFlag(words);
+  for (const std::string& macro : deviceMacros())
+    if (!definesMacro(given, macro)) words.push_back("-D" + macro + "=1");
+  const bool isWide = pointerBits() == 64;
+  words.push_back(std::string("--march=") +
+                  (isForCpu() ? (isWide ? "x86-64" : "x86") : (isWide ? "gpu-64" : "gpu")));
+  words.insert(words.end(), given.begin(), given.end());
+  return true;
+}
+
+// A debugger of programs for the CPU reads their source from a file. Gives the name to compile under.
+std::string OCLFrontend::keepSourceForDebugger(std::string_view source) {
+  const std::string base = isForCpu() && options->boolean("g") ? kiv::Os::getTempFileName() : "";
+  if (base.empty() || !(std::ofstream(base + ".cl", std::ios::binary) << source)) return kSourceName;
+  return options->debugSourceName = base + ".cl";
+}
+
+void OCLFrontend::dumpPreprocessed(diz2llvm::FrontEndCommand command) const {
+  if (!wantsDump(Dump::Preprocessed)) return;
+  command.words.insert(command.words.end(), {"-E", "-o", options->dumpFileRoot + ".i"});
+  std::string nothing, messages;
+  diz2llvm::openclFrontEnd(command, nothing, messages);
+}
+
+void OCLFrontend::keepSection(kclSection section, bool keeps, std::string_view contents) {
+  kcl::runOnCallersThread([&] {
+    if (!keeps)
+      compiler->cl.removeSection(compiler, binary, section);
+    else if (!contents.empty() && compiler->cl.insertSection(compiler, binary, contents.data(),
+                                                             contents.size(), section) == KCL_ERROR_MEMORY)
+      throw std::bad_alloc();
+  });
+}
+
+bool OCLFrontend::compileCommand(std::string_view source) {
+  diz2llvm::FrontEndCommand command;
+  if (!getFrontendCommand(command)) return false;
+  command.sourceName = keepSourceForDebugger(source);
+  command.source = source;
+  dump(Dump::Source, ".cl", source);
+
+  const Stopwatch stopwatch;
+  const bool compiled = diz2llvm::openclFrontEnd(command, output, log) == 0;
+  dumpPreprocessed(command);
+  reportTime("    OpenCL FE time: " + stopwatch.elapsed() + "us\n");
+
+  if (compiled && output.empty()) log += "Error: with these options the front end makes no module.\n";
+  module = compiled && !output.empty() ? loadBitcode(output) : nullptr;
+  keepSection(KCL_SECTION_SOURCE, has(KCL_CAP_KEEP_SOURCE));  // only now: the source may lie in it
+  keepSection(KCL_SECTION_LLVMIR, module && has(KCL_CAP_KEEP_LLVMIR), output);
+  return module != nullptr;
+}
+
+}  // namespace
+}  // namespace kivcl
+
+namespace kcl {
+
+kclLoaderData* OCLInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
+  return makeStage<kivcl::OCLFrontend>(compiler, binary, log, error);
+}
+
+kclLlvmModule* OCLFEToLLVMIR(kclLoaderData* data, const char* source, size_t size, kclLlvmContext* context,
+                             kclError* error) {
+  if (!data || !source) return fail(error, KCL_ERROR_ARGUMENT);
+  auto& stage = stageAs<kivcl::OCLFrontend>(data);
+  if (!stage.options) return fail(error, KCL_ERROR_OPTION);
+  // A runtime may store text with the zero that ends it.
+  if (size > 0 && source[size - 1] == '\0') --size;
+  return stage.runForModule(context, KCL_ERROR_FRONTEND, error, [&] {
+    return stage.compileCommand({source, size});
+  });
+}
+
+}  // namespace kcl
