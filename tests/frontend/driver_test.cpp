@@ -1,0 +1,118 @@
+// The command line, and runs that overlap.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
+#include "frontend/fixture.h"
+
+namespace fe::test {
+namespace {
+
+TEST(Driver, RefusesWrongWordsInTheLog) {
+  const std::pair<Options, std::string> cases[] = {
+      {{"other.cl"}, "invalid option: other.cl"},
+      {{"-"}, "invalid option: -"},
+      {{"-I"}, "invalid option: -I"},
+      {{"--include_directory="}, "invalid option: --include_directory="},
+      {{"--opencl=1.20"}, "invalid option: --opencl=1.20"},
+      {{"--c++"}, "option is not supported: --c++"},
+      {{"-K"}, "option is not supported: --old_c"},
+      {{"-e0"}, "invalid error limit: 0"},
+      {{"--error_limit=12a"}, "invalid number: 12a"},
+      {{"--diag_error=2361"}, "invalid error number in diagnostic control option: 2361"},
+      {{"--pack_alignment=3"}, "invalid packing alignment value"},
+      {{"-D1A"}, "invalid macro definition: 1A"},
+      {{"-DA=1", "-DA=2"}, "invalid macro definition: A=2"},
+      {{"-DF(a)=#b"}, "invalid macro definition: F(a)=#b"},
+      {{"-U__FILE__"}, "invalid macro undefinition: __FILE__"},
+      {{"--no_wrap_diagnostics", "--pch_m", "--pch_"}, "option is not supported: --pch_messages"},
+      {{"--no_wrap_diagnostics", "--diag_"},
+       "more than one command line option matches the abbreviation \"--diag_\":\n            "
+       "--diag_suppress\n"
+       "            --diag_remark\n            --diag_warning\n            --diag_error\n            "
+       "--diag_once"},
+  };
+  for (const auto& [options, text] : cases) {
+    const Compiled result = compileWithOnly("", options);
+    EXPECT_EQ(result.status, exit_terminated);
+    EXPECT_EQ(result.log, "Command-line error: " + text +
+                              "\n\n1 catastrophic error detected in the compilation of \"test.cl\".\n"
+                              "Compilation terminated.\n");
+  }
+}
+
+TEST(Driver, ReadsGroupsAndAbbreviations) {
+  bool inspected = false;
+  const Compiled result =
+      compileWithOnly("", {"-gq", "--op=1.0", "--march", "x86-64", "--msse2", "--version"}, [&] {
+        inspected = true;
+        EXPECT_TRUE(kiv_opencl_enable_debuginfo && kiv_enable_vecsubscript && kiv_opencl_enable_llvmmeta);
+        EXPECT_EQ(kiv_opencl_language_version, opencl_1_0);
+      });
+  EXPECT_TRUE(inspected);
+  EXPECT_EQ(result.status, exit_compiled);
+  EXPECT_EQ(result.log.rfind("Warning: invalid option: -gq\n", 0), 0u);
+}
+
+TEST(Driver, SizeTypeFollowsTheTarget) {
+  const std::string source =
+      "typedef int t[sizeof(__SIZE_TYPE__) == sizeof(void*) && sizeof(__PTRDIFF_TYPE__) == N ? 1 : -1];";
+  EXPECT_EQ(compile(source, {"-DN=4"}).log, "");
+  EXPECT_EQ(compile(source, {"-DN=8", "--march=gpu-64"}).log, "");
+}
+
+TEST(Driver, TheBackEndSeesOnlyGoodProgramsAndMayFailThem) {
+  const auto refuse = [] { pos_error(ec_program_too_large, {1, 1}); };
+  EXPECT_EQ(compile("#a", {}, refuse).messages(), "1: error 11");
+  EXPECT_EQ(compile("\n", {"-n"}, refuse).status, exit_compiled);
+  EXPECT_EQ(compile("\n", {}, refuse).status, exit_errors);
+  EXPECT_EQ(compile("\n", {}, [] { throw std::bad_alloc(); }).messages(), "0: error 4");
+  EXPECT_THROW(compile("\n", {}, [] { throw std::logic_error("its own"); }), std::logic_error);
+}
+
+TEST(Driver, Traces) {
+  EXPECT_EQ(compile("", {"--db_ocl=keyword_init+=2,-a,#a"}).log,
+            "==> keyword_init (debug level changed from 0 to 2)\n<== keyword_init (debug level changed from "
+            "2 to 0)\n");
+  EXPECT_EQ(compile("", {"--db_ocl=fe_wrapup*2"}).status, exit_terminated);
+}
+
+TEST(Driver, RunsSideBySideGiveWhatEachGivesAlone) {
+  const std::string kernel =
+      "#define N __COUNTER__\nstruct s { char c; size_t n; };\n"
+      "kernel void k(global float4* p) { size_t i = get_global_id(0); p[i] = sin(p[i]) * sizeof(struct s) + "
+      "N; }\n";
+  const std::pair<std::string, Options> programs[] = {
+      {kernel, {}},
+      {kernel, {"--march=gpu-64", "--opencl=2.0"}},
+      {"#pragma pack(1)\n#pragma diag_suppress 1108\n" + kernel, {"--opencl=1.0"}},
+      {"#warning a\n" + kernel, {"--werror"}},
+      {"#warning b\n" + kernel, {}},
+      {"void f(void) { if (1) { int a[] = {1, (u\n", {}},
+      {"#define F(x) x\nvoid f(int i) { while (i) { struct { int a[F(1 +\n#error fatal\n", {}},
+      {kernel, {"-E"}},
+      {kernel, {"--c++"}},
+  };
+  constexpr size_t kCount = std::size(programs), kThreads = 8, kRounds = 3;
+  const auto outcomeOf = [&](size_t index) {
+    const Compiled result = compile(programs[index].first, programs[index].second);
+    return std::to_string(result.status) + result.log + result.il;
+  };
+  std::string alone[kCount], statuses;
+  for (size_t i = 0; i < kCount; ++i) statuses += (alone[i] = outcomeOf(i))[0];
+  EXPECT_EQ(statuses, "000202404");
+
+  std::vector<std::thread> threads;
+  for (size_t first = 0; first < kThreads; ++first) {
+    threads.emplace_back([&, first] {
+      for (size_t i = first; i < first + kRounds * kCount; ++i)
+        EXPECT_EQ(outcomeOf(i % kCount), alone[i % kCount]);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace fe::test
