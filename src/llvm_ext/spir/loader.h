@@ -1,0 +1,21 @@
+// Rewrites SPIR, and RenderScript by way of SPIR, into the IR that our front end would have made.
+#pragma once
+#include <string>
+
+namespace llvm {
+class Module;
+}
+
+namespace KivSpir {
+
+struct Target {
+  std::string triple;
+  unsigned pointerBits;
+};
+
+// Both take a verified module and leave one. They give false, with the reason added to `log`, for a module
+// that they can't serve; that module is then of no further use.
+bool loadSpir(llvm::Module& module, const Target& target, std::string& log);
+bool loadRenderScript(llvm::Module& module, const Target& target, std::string& log);
+
+}  // namespace KivSpir
