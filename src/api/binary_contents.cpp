@@ -2,6 +2,7 @@
 
 #include "api/driver.h"
 #include "api/driver_call.h"
+#include "api/llvm/spir_stage.h"
 #include "api/phases.h"
 #include "finalizer/hsail_stage.h"
 #include "frame/bif/bif.h"
@@ -118,8 +119,7 @@ const void* if_kclRetrieveType(kclCompiler* compiler, kclBinary* binary, const c
   return data;
 }
 
-// Between the forms of LLVM IR, HSAIL and x86 code there is no converter. That of SPIR needs LLVM, which
-// isn't part of the library yet.
+// Between the forms of LLVM IR, HSAIL and x86 code there is no converter.
 kclError if_kclConvertType(kclCompiler* compiler, kclBinary* binary, const char* name, kclType type) {
   const bool isSpir = type == KCL_TYPE_SPIR_TEXT || type == KCL_TYPE_SPIR_BINARY;
   size_t size = 0;
@@ -127,13 +127,16 @@ kclError if_kclConvertType(kclCompiler* compiler, kclBinary* binary, const char*
   if (type == KCL_TYPE_KIVIL_TEXT || type == KCL_TYPE_KIVIL_BINARY) return KCL_ERROR_SYSTEM;
   if (isSpir || type == KCL_TYPE_LLVMIR_TEXT || type == KCL_TYPE_LLVMIR_BINARY) {
     const kclSection section = isSpir ? KCL_SECTION_SPIR : KCL_SECTION_LLVMIR;
-    compiler->cl.extractSection(compiler, binary, &size, section, &error);
+    const void* data = compiler->cl.extractSection(compiler, binary, &size, section, &error);
+    if (isSpir && error == KCL_SUCCESS)
+      return guarded([&] {
+        return convertSpir(*compiler, *binary, type, {static_cast<const char*>(data), size});
+      });
   } else {
     if (!name) return KCL_ERROR_ARGUMENT;
     if_kclRetrieveType(compiler, binary, name, &size, type, &error);
   }
-  if (error != KCL_SUCCESS) return error;
-  return isSpir ? KCL_ERROR_SPIR_TARGET : KCL_ERROR_UNSUPPORTED;
+  return error != KCL_SUCCESS ? error : KCL_ERROR_UNSUPPORTED;
 }
 
 const void* if_kclGetDeviceBinary(kclCompiler* compiler, kclBinary* binary, const char* kernel, size_t* size,

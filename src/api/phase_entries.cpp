@@ -49,23 +49,7 @@ kclLlvmModule* OCLFEToModule(kclLoaderData* data, const char* ir, size_t size, k
     return stage.module != nullptr;
   });
 }
-// RenderScript programs have pointers of 32 bits.
-kclLlvmModule* RSLLVMIRToModule(kclLoaderData* data, const char* bitcode, size_t size, kclLlvmContext*,
-                                kclError* error) {
-  if (!data || !bitcode) return fail(error, KCL_ERROR_ARGUMENT);
-  const uint32_t arch = targetOf(data).arch;
-  const bool isReadable = isBitcode({bitcode, size}) && (arch == KCL_ARCH_KIVIL || arch == KCL_ARCH_HSAIL);
-  return fail(error, isReadable ? KCL_ERROR_FRONTEND : KCL_ERROR_BINARY);
-}
 kclError OCLFEToISA(kclLoaderData*, const char*, size_t) { return KCL_ERROR_UNSUPPORTED; }
-
-kclLoaderData* SPIRInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
-  return makeStage<kivcl::LLVMCompilerStage>(compiler, binary, log, error);
-}
-kclError SPIRFini(kclLoaderData* data) { return destroyStage(data); }
-kclLlvmModule* SPIRToModule(kclLoaderData*, const char*, size_t, kclLlvmContext*, kclError* error) {
-  return fail(error, KCL_ERROR_FRONTEND);
-}
 
 kclLoaderData* HSAILFEInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback log, kclError* error) {
   return makeStage<kivcl::CompilerStage>(compiler, binary, log, error);

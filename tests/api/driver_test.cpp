@@ -127,7 +127,7 @@ TEST_F(Driver, AnswersEveryKindOfRoad) {
        14,
        KCL_ERROR_BINARY},
       {"RenderScript for 64 bits", KCL_ARCH_HSAIL_64, ir, 16, 14, KCL_ERROR_BINARY},
-      {"RenderScript without a front end", KCL_ARCH_HSAIL, ir, 16, 14, KCL_ERROR_FRONTEND},
+      {"RenderScript that is damaged", KCL_ARCH_HSAIL, ir, 16, 14, KCL_ERROR_BINARY},
       {"LLVM IR after RenderScript", KCL_ARCH_HSAIL_64, ir, 3, 14, KCL_ERROR_FRONTEND},
       {"BRIG that isn't there", KCL_ARCH_HSAIL, source, 9, 14, KCL_ERROR_ELF},
       {"damaged BRIG", KCL_ARCH_HSAIL_64, {{KCL_SECTION_BRIG_CODE, "x"}}, 9, 14, KCL_ERROR_CODEGEN},

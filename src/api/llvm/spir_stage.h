@@ -1,0 +1,12 @@
+// What the frame needs of the SPIR stage, besides its entries in phases.h.
+#pragma once
+#include <string_view>
+
+#include "kcl.h"
+
+namespace kcl {
+
+// Replaces the binary's SPIR, which is `spir` and of the kind `from`, by its other form.
+kclError convertSpir(kclCompiler& compiler, kclBinary& binary, kclType from, std::string_view spir);
+
+}  // namespace kcl
