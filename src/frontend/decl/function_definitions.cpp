@@ -128,7 +128,7 @@ void scan_function_body(a_routine* routine, const a_decl_parse_state& state) {
   reactivate_prototype_scope_symbols(state.func_info.prototype_symbols);
   scope->assoc_block = function_body(state.specifiers.has_type_specifier);
   pop_scope();
-  loop_token(tok_rbrace);
+  required_token(tok_rbrace, ec_exp_rbrace);
 }
 
 }  // namespace
