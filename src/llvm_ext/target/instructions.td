@@ -53,6 +53,7 @@ class Inst<string text, Layout form, dag outputs, dag inputs, list<dag> pattern 
   let hasSideEffects = 0;
   let mayLoad = 0;
   let mayStore = 0;
+  let isPseudo = !eq(form, Pseudo);
 
   Instruction opcode = !cast<Instruction>(NAME);
   string mnemonic = text;

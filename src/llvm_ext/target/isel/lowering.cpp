@@ -69,6 +69,7 @@ void HSAILTargetLowering::allowOperations() {
                FRINT, FNEARBYINT, FROUNDEVEN, FP_EXTEND, FP_ROUND, FP16_TO_FP, FP_TO_FP16},
       Legal);
   set(MVT(MVT::Other), {BR_JT, BRIND}, Expand);
+  set(integers, BUILD_PAIR, Expand);
 
   set(MVT(MVT::i1),
       {ADD, SUB, MUL, SDIV, UDIV, SREM, UREM, SHL, SRL, SRA, SETCC, SINT_TO_FP, UINT_TO_FP, FP_TO_SINT,
