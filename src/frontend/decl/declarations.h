@@ -23,6 +23,7 @@ enum class an_undeclared_name_guess {
 
 bool is_decl_start(an_undeclared_name_guess guess = an_undeclared_name_guess::never);
 bool is_type_start();
+bool next_is_type_start();
 bool curr_id_is_named_address_space();
 
 // The typedef that the current token names, or null.

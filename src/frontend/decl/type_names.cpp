@@ -99,6 +99,8 @@ bool curr_id_is_named_address_space() {
 
 bool is_type_start() { return starts_type(curr_token, locator_for_curr_id.header); }
 
+bool next_is_type_start() { return starts_type(peek_token().kind, peek_token().header); }
+
 bool is_decl_start(an_undeclared_name_guess guess) {
   if (curr_token == tok_extension) return starts_declaration(peek_token().kind, peek_token().header);
   return starts_declaration(curr_token, locator_for_curr_id.header) || looks_like_mistyped_type_name(guess);

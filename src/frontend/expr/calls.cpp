@@ -88,7 +88,22 @@ void check_image_access(const a_routine& builtin, an_operand& image) {
     error_in_operand(ec_opencl_builtin_image_expectwriteonlyimage, image);
 }
 
+// Of the GNU builtins that count as constant expressions, only the popcounts are declared.
+bool is_foldable_call(const an_operand& function, const an_arg_operand_list& arguments) {
+  const a_routine* routine = function.is_expression() ? routine_from_function_expr(function.expr) : nullptr;
+  return routine && routine->builtin_function_kind == bfk_builtin_popcount && arguments.size() == 1 &&
+         arguments[0].is_constant() && arguments[0].constant.kind == ck_integer;
+}
+
+an_operand fold_popcount(const an_operand& function, an_operand& argument) {
+  const a_type* type = routine_from_function_expr(function.expr)->type;
+  cast_operand(routine_type_info(type)->param_type_list->type, argument, true);
+  return make_integer_constant_operand(__builtin_popcountll(argument.constant.integer_value),
+                                       return_type_of(type));
+}
+
 an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
+  if (is_foldable_call(function, arguments)) return fold_popcount(function, arguments[0]);
   if (expr_stack->needs_constant()) error_in_operand(ec_bad_constant_function_call, function);
   resolve_callee(function, arguments);
   if (function.is_error()) return function;

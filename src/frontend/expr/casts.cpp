@@ -13,7 +13,6 @@
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/initialization.h"
 #include "frontend/stmt/statements.h"
-#include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -48,36 +47,10 @@ an_operand scan_statement_expression(a_source_position lparen) {
 
 // Literals.
 
-bool starts_type_name(const a_cached_token& token) {
-  switch (token.kind) {
-    case tok_identifier:
-      return type_name_lookup(token.header) != nullptr;
-    case tok_char:
-    case tok_short:
-    case tok_int:
-    case tok_long:
-    case tok_signed:
-    case tok_unsigned:
-    case tok_half:
-    case tok_float:
-    case tok_double:
-    case tok_void:
-    case tok_c99_bool:
-    case tok_complex:
-    case tok_enum:
-    case tok_typeof:
-    case tok_const:
-    case tok_volatile:
-      return true;
-    default:
-      return false;
-  }
-}
-
 // `(float4)(float)x` is a cast of a cast.
 bool vector_literal_follows(const a_type* type) {
   return kiv_opencl_language_version != opencl_none && !kiv_enable_clang && is_vector_type(type) &&
-         curr_token == tok_lparen && !starts_type_name(peek_token());
+         curr_token == tok_lparen && !next_is_type_start();
 }
 
 an_operand scan_vector_literal(a_type* type) {

@@ -39,6 +39,13 @@ void convert_to_lane(a_type* element_type, an_operand& operand, bool is_implicit
   if (!f_identical_types(operand.type, element_type)) convert_value(element_type, operand, is_implicit);
 }
 
+a_type* type_after_bit_field_integral_promotion(const an_expr_node* node) {
+  const a_field* field = node->operands->next->field;
+  const int int_bits = bits_in_integer_kind(ik_int);
+  if (field->bit_size > int_bits) return rvalue_type(node->type);
+  return integer_type(field->bit_size == int_bits && !field->bit_field_is_signed ? ik_unsigned_int : ik_int);
+}
+
 a_type* common_floating_type(const a_type* left, const a_type* right) {
   const auto kind_or_least = [](const a_type* type) {
     return is_floating_type(type) ? f_skip_typerefs(type)->float_kind : fk_float;
@@ -69,13 +76,6 @@ void cast_operand(a_type* type, an_operand& operand, bool is_implicit) {
 bool is_bit_field_extract_node(const an_expr_node* node) {
   return (is_operation(node, eok_dot_field) || is_operation(node, eok_points_to_field)) &&
          node->operands->next->field->is_bit_field;
-}
-
-a_type* type_after_bit_field_integral_promotion(const an_expr_node* node) {
-  const a_field* field = node->operands->next->field;
-  const int int_bits = bits_in_integer_kind(ik_int);
-  if (field->bit_size > int_bits) return rvalue_type(node->type);
-  return integer_type(field->bit_size == int_bits && !field->bit_field_is_signed ? ik_unsigned_int : ik_int);
 }
 
 a_type* operand_type_after_integral_promotion(const an_operand& operand) {

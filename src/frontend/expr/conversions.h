@@ -31,6 +31,5 @@ void arg_default_promote_operand(an_operand& operand);
 a_type* determine_arithmetic_conversions(const an_operand& left, const an_operand& right);
 
 bool is_bit_field_extract_node(const an_expr_node* node);
-a_type* type_after_bit_field_integral_promotion(const an_expr_node* node);
 
 }  // namespace fe

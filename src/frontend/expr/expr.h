@@ -6,11 +6,8 @@
 #pragma once
 
 #include "frontend/expr/operand.h"
-#include "frontend/lex/tokens.h"
 
 namespace fe {
-
-bool is_expr_start_token(a_token_kind token);
 
 // Statements.
 

@@ -5,7 +5,6 @@
 #include <array>
 
 #include "frontend/expr/conversions.h"
-#include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
@@ -166,8 +165,6 @@ void scan_operators(an_operand& operand, a_precedence level, a_ref_entry* mark) 
 }
 
 }  // namespace
-
-bool is_expr_start_token(a_token_kind token) { return kOperandScannerFor[token] != nullptr; }
 
 an_operand scan_expr_full(a_precedence level) {
   check_stack();

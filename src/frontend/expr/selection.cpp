@@ -1,6 +1,4 @@
 // The postfix operators that pick a part of something: a field, components of a vector, an element.
-#include "frontend/expr/selection.h"
-
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -81,6 +79,26 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
   return object;
 }
 
+// The components that a valid selector names. Those of a constant are a constant.
+an_operand construct_vector_projection(const an_operand& vector, std::string_view selector) {
+  const a_vector_selection selection =
+      vector_project_parse_selector(vector_num_element(vector.type), selector);
+  a_type* element_type = skip_vector_type(vector.type);
+  a_type* type = selection.count == 1 ? element_type : get_vector_type(element_type, selection.count);
+  if (vector.is_constant()) {
+    const auto lane = [&](unsigned index) {
+      return vector_constant_lane(vector.constant, selection.indices[index]);
+    };
+    an_operand part = vector;
+    replace_operand(part, selection.count == 1 ? make_constant_operand(lane(0))
+                                               : make_vector_constant_operand(type, lane));
+    return part;
+  }
+  an_operand part = make_part_operand(eok_vector_proj, type, vector);
+  part.expr->component_selector = copy_string(selector);
+  return part;
+}
+
 an_operand select_named_components(an_operand& vector) {
   const std::string_view selector = locator_for_curr_id.header->text();
   const a_vector_selection selection =
@@ -126,32 +144,6 @@ an_operand do_subscript(const a_binary_operation& operation) {
 }
 
 }  // namespace
-
-an_operand construct_vector_projection(const an_operand& vector, std::string_view selector) {
-  const a_vector_selection selection =
-      vector_project_parse_selector(vector_num_element(vector.type), selector);
-  a_type* element_type = skip_vector_type(vector.type);
-  a_type* type = selection.count == 1 ? element_type : get_vector_type(element_type, selection.count);
-  if (vector.is_constant()) {
-    const auto lane = [&](unsigned index) {
-      return vector_constant_lane(vector.constant, selection.indices[index]);
-    };
-    an_operand part = vector;
-    replace_operand(part, selection.count == 1 ? make_constant_operand(lane(0))
-                                               : make_vector_constant_operand(type, lane));
-    return part;
-  }
-  an_operand part = make_part_operand(eok_vector_proj, type, vector);
-  part.expr->component_selector = copy_string(selector);
-  return part;
-}
-
-an_expr_node* vectorele_lvalue_selection_expr(an_expr_node* vector, unsigned index) {
-  an_expr_node* node =
-      vector_lvalue_proj_expr(vector, skip_vector_type(vector->type), vector_element_selector(index).data());
-  node->operation.compiler_generated = true;
-  return node;
-}
 
 an_operand scan_field_name(an_operand& object, bool through_pointer) {
   if (curr_token != tok_identifier) {
