@@ -85,7 +85,10 @@ Value* E2lBuild::offsetAddress(Value* address, uint64_t bytes, llvm::Type* type)
 // A bit-field is reached through just the bytes that it touches.
 EValue E2lBuild::emitStructElementPtr(const EValue& object, const a_field* field, const a_type* type) {
   const llvm::Align alignment = llvm::commonAlignment(object.alignment, field->offset);
-  const bool isVolatile = is_volatile_qualified_type(object.type) || is_or_has_volatile_qualified_type(type);
+  // The type of a selection that is read has lost its qualifiers.
+  const bool isVolatile = is_volatile_qualified_type(object.type) ||
+                          is_or_has_volatile_qualified_type(type) ||
+                          is_or_has_volatile_qualified_type(field->type);
   if (field->is_bit_field) {
     llvm::Type* bytes =
         getIntNTy(llvm::alignTo(field->offset_bit_remainder + field->bit_size, targ_char_bit));

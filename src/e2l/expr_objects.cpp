@@ -129,11 +129,13 @@ EValue E2lExpr::transVarDecl(const a_variable* variable) {
 
 // An array within a packed struct is less aligned than the type of its elements tells.
 EValue E2lExpr::transDeref(const an_expr_node* pointer, const a_type* type) {
+  EValue object;
   if (is_operation(pointer, eok_array_to_pointer)) {
     const EValue array = transAddressable(pointer->operands);
-    return builder_.objectAt(array.address, type, array.alignment);
+    object = builder_.objectAt(array.address, type, array.alignment);
+  } else {
+    object = builder_.objectAt(translate(pointer), type, astExpPointerToAlignment(pointer));
   }
-  EValue object = builder_.objectAt(translate(pointer), type, astExpPointerToAlignment(pointer));
   object.isVolatile |= is_or_has_volatile_qualified_type(type_pointed_to(pointer->type));
   return object;
 }

@@ -4,7 +4,6 @@
 #include "frontend/expr/ref_entries.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
-#include "frontend/il/expr_queries.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
@@ -40,7 +39,6 @@ void save_value_for_reuse(an_expr_node* node) {
 }
 
 an_expr_node* clone_expr_for_reuse(an_expr_node* node) {
-  if (node->kind == enk_reuse_value || is_invariant_expr(node, true)) return copy_expr_tree(node);
   if (node->kind != enk_temp_init || !node->dynamic_init->is_reused_value) save_value_for_reuse(node);
   an_expr_node* reuse = alloc_expr_node(enk_reuse_value);
   reuse->type = node->type;

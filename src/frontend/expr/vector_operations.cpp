@@ -68,9 +68,11 @@ a_type* check_opencl_select_operands(an_operand& condition, const a_binary_opera
     if (!widen_scalar_operand(values) || !f_identical_types(values.left.type, values.right.type))
       error_in_operand(ec_opencl_builtin_bad_type, values.right, values.left.type, values.right.type);
   } else if (is_arithmetic_type(values.left.type) && is_arithmetic_type(values.right.type)) {
-    // Two scalars of one type aren't promoted, so that there are values for a condition of narrow lanes.
-    if (!f_identical_types(values.left.type, values.right.type) || is_bool_type(values.left.type))
-      do_arithmetic_conversions(values);
+    // Two scalars of one type that fill the lanes aren't promoted, or narrow lanes could have no values.
+    const a_type* scalar = values.left.type;
+    const bool fill_lanes = f_identical_types(scalar, values.right.type) && !is_bool_type(scalar) &&
+                            size_of_type(scalar) == size_of_type(skip_vector_type(condition.type));
+    if (!fill_lanes) do_arithmetic_conversions(values);
     if (a_type* type = get_vector_type(f_skip_typerefs(values.left.type), vector_num_element(condition.type)))
       change_binary_operand_types(type, values);
   }

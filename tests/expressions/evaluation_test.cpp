@@ -1,0 +1,114 @@
+// Swizzles, the order and number of evaluations, and the rarer operators, as device code.
+#include <gtest/gtest.h>
+
+#include "wave/runtime.h"
+
+namespace {
+
+using Numbers = std::vector<int>;
+
+// Runs the statements in one work-item, optimised and not, and compares what they `put`. `one` is 1, but
+// the compiler doesn't know; `tick(&n)` counts its calls in n and returns the count.
+void expectPut(const std::string& statements, const Numbers& expected, const std::string& options = "") {
+  const std::string source =
+      "int tick(int* n) { return ++*n; }\n"
+      "#define put(x) (*out++ = (x))\n"
+      "#define put4(value) ({ int4 t = (value); put(t.x); put(t.y); put(t.z); put(t.w); })\n"
+      "kernel void k(global int* out, global int4* memory, int one) { int n = 0;\n" +
+      statements + "\n}";
+  for (const char* level : {"", "-O0"}) {
+    Numbers numbers(expected.size()), memory(64);
+    wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, options + ' ' + level})
+        .run("k", {{1}, {1}}, {numbers, memory, 1});
+    EXPECT_EQ(numbers, expected) << level << '\n' << statements;
+  }
+}
+
+// Each leaves `p` pointing to four vectors in another memory.
+constexpr const char* kPlaces[] = {
+    "#define SPACE private\nint4 a[4]; int4* p = a;\n",
+    "#define SPACE local\nlocal int4 a[4]; local int4* p = a;\n",
+    "#define SPACE global\nglobal int4* p = memory;\n",
+};
+
+class Swizzles : public testing::TestWithParam<std::string> {};
+
+TEST_P(Swizzles, AreValues) {
+  expectPut(GetParam() + R"(
+      p[0] = (int4)(1, 2, 3, 4) * one; p[1] = p[0] + 4;
+      int8 v = (int8)(p[0], p[1]);
+      put4(p[0].wzyx); put4(p[one].xxzz.wzyx); put4(v.odd); put4((int4)(v.hi.lo, v.even.hi.y, v.S7));
+      put4((int4)((*(SPACE int3*)p).hi.x, p[1].xyz.zxy)); put((p[0] + p[1]).zw.y);)",
+            {4, 3, 2, 1, 7, 7, 5, 5, 2, 4, 6, 8, 5, 6, 7, 8, 3, 7, 5, 6, 12});
+}
+
+TEST_P(Swizzles, AreTargets) {
+  expectPut(GetParam() + R"(
+      for (int i = 0; i < 4; ++i) p[i] = 0;
+      p[0].wx = (int2)(1, 2) * one; p[0].yz.y = 3; p[0].hi.odd += 10; put4(p[0]);
+      p[one].zyxw.lo = 5; put((p[1].xw = (int2)(7, 8)).y); put(p[1].y++); put((--p[1].even).y); put4(p[1]);
+      SPACE int3* q = (SPACE int3*)&p[2];
+      (*q).hi = (int2)(6, 9); (*q).lo = (int2)(4, 5); (*q).odd *= 2; put4((int4)(*q, p[3].x));
+      p[0].xy = p[0].yx; p[0].wzyx = p[0]; put4(p[0]);)",
+            {2, 0, 3, 11, 8, 5, 4, 6, 6, 4, 8, 4, 10, 6, 0, 11, 3, 2, 0});
+}
+
+TEST_P(Swizzles, EvaluateEachPartOnce) {
+  expectPut(GetParam() + R"(
+      p[0] = p[1] = p[2] = 10;
+      int i = one;
+      p[i++].xy += tick(&n); p[i++].zw.y <<= tick(&n); p[--i].s2++;
+      put(i); put(n); put4(p[0]); put4(p[1]); put4(p[2]);)",
+            {2, 2, 10, 10, 10, 10, 11, 11, 10, 10, 10, 10, 11, 40});
+}
+
+INSTANTIATE_TEST_SUITE_P(Memories, Swizzles,
+                         testing::ValuesIn(std::vector<std::string>(kPlaces, std::end(kPlaces))),
+                         [](const auto& test) { return test.param.substr(14, test.param.find('\n') - 14); });
+
+TEST(Evaluation, VectorConditionsGoByLane) {
+  expectPut(R"(
+      int4 v = (int4)(-1, 0, 1, INT_MIN) * one; float4 f = (float4)(0.0f, -0.0f, NAN, 2.0f) * one;
+      put4(v ? (int4)(1, 2, 3, 4) : 9); put4(convert_int4((v ? 1 : 2.5f) * 2)); put4(as_uint4(v) ? 1 : 0);
+      put4(!v); put4(!f); put4(v && v.wzyx); put4(f || 0); put4(v ?: 7);
+      put4(0 && (int4)tick(&n)); put4(1 || (int4)tick(&n)); put(n);
+      put4((int4)(-tick(&n), 0, 0, 0) ? n : 0);)",
+            {1,  9, 9, 4,  2,  5,  5, 2, 1,         0, 0, 1, 0, -1, 0,  0,  -1, -1, 0, 0, -1, 0, 0,
+             -1, 0, 0, -1, -1, -1, 7, 7, INT32_MIN, 0, 0, 0, 0, -1, -1, -1, -1, 2,  3, 0, 0,  0});
+}
+
+TEST(Evaluation, ScalarConditionsSkipOperands) {
+  expectPut(R"(
+      put(!one && tick(&n)); put(one || tick(&n)); put(0 && tick(&n)); put(one ? 5 : tick(&n)); put(n);
+      put(1 && 4 * one); put(tick(&n) ?: 9); put((tick(&n) - 2) ?: 9); put(n);
+      put(sizeof(tick(&n)) + vec_step((int3)tick(&n))); put((tick(&n), tick(&n)));)",
+            {0, 1, 0, 5, 0, 1, 1, 9, 2, 8, 4});
+}
+
+TEST(Evaluation, ScalarsReachVectorsThroughTheElementType) {
+  expectPut(R"(
+      bool yes = one; int4 v = one;
+      put(((int4)yes).y); put(((uint4)(bool)1).y); put(((float4)yes).y); put((v + yes).y); put((v + 1.9f).y);
+      put(((char4)(one * 257)).z); put4((int4)(tick(&n))); put4(as_int4((uint4)1 << (int4)(0, 1, 33, -1) * one));)",
+            {-1, -1, -1, 2, 2, 1, 1, 1, 1, 1, 1, 2, 2, INT32_MIN});
+}
+
+TEST(Evaluation, MembersAndPointers) {
+  expectPut(R"(
+      struct S { char c; union { int i; struct { short lo, hi; }; }; int a[3]; } s = {0}, t = s;
+      struct S* p = &s;
+      p->i = 0x20001 * one; put(s.hi); s.c = 127; put(++p->c); put(s.c -= 1.5f * -one);
+      2[s.a] = 6; put(*(one + s.a + 1)); put(&s.a[2] - s.a); put((one ? s : t).a[2]); put((t = s).lo);
+      put(__builtin_offsetof(struct S, a[1]) - __builtin_offsetof(struct S, hi)); put(((int[]){4, 5})[one]);
+      put(((union U { float f; int i; })(3 * one)).i); put(__func__[0]); put(__generic(1.0f,,, 1, 2, 3,,,));)",
+            {2, -128, -126, 6, 2, 6, 1, 6, 5, 3, 'k', 2});
+}
+
+TEST(Evaluation, VectorSubscriptsWhereTheyAreAllowed) {
+  expectPut(
+      "int4 v = (int4)(1, 2, 3, 4); v[tick(&n)] += v[3]; memory[0] = v; memory[0][one + 1] = v[one]; "
+      "put4(memory[0]);",
+      {1, 6, 6, 4}, "-Wf,--vecsubscript");
+}
+
+}  // namespace

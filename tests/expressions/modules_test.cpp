@@ -1,0 +1,133 @@
+// From source to a module: long programs compile, and damaged ones are refused or give a valid module.
+#include <gtest/gtest.h>
+
+#include <iterator>
+#include <random>
+#include <sstream>
+
+#include "e2l/e2l.h"
+#include "frontend/frontend.h"
+
+namespace {
+
+const std::vector<std::string> kOptions = {"--support_all_extensions"};
+
+// The translator verifies every module that it makes.
+testing::AssertionResult translates(const std::string& source) {
+  std::string module, log;
+  if (diz2llvm::openclFrontEnd({kOptions, "test.cl", source}, module, log) == 0 && !module.empty())
+    return testing::AssertionSuccess();
+  return testing::AssertionFailure() << log.substr(0, 2000);
+}
+
+// `pattern` that many times, with the number for each "#" and the one before it for each "@".
+std::string numbered(const std::string& pattern, int count) {
+  std::string text;
+  for (int i = 1; i <= count; ++i)
+    for (const char c : pattern)
+      text += c == '#' ? std::to_string(i) : c == '@' ? std::to_string(i - 1) : std::string(1, c);
+  return text;
+}
+
+std::string kernel(const std::string& body) {
+  return "kernel void k(global int* p, int x) {\n" + body + "}\n";
+}
+
+TEST(LongPrograms, Sum) { EXPECT_TRUE(translates(kernel("*p = x" + numbered(" + p[#]\n", 10000) + ";"))); }
+
+TEST(LongPrograms, ElseIfs) {
+  EXPECT_TRUE(translates(kernel(numbered("if (x == #) *p = @; else\n", 5000) + "*p = 0;")));
+}
+
+TEST(LongPrograms, DescendingCases) {
+  EXPECT_TRUE(translates(kernel("switch (x) {" + numbered("case -#: *p = #; break;\n", 10000) + "}")));
+}
+
+TEST(LongPrograms, ChainOfCalls) {
+  for (const std::string specifiers : {"", "static inline "})
+    EXPECT_TRUE(translates("int f0(int x) { return x; }\n" +
+                           numbered(specifiers + "int f#(int x) { return f@(x) + 1; }\n", 5000) +
+                           kernel("*p = f5000(x);")));
+}
+
+// Reading takes the qualifiers off an expression's type, but not off the access.
+TEST(Volatile, EveryWayToAnObjectKeepsIt) {
+  for (const std::string object :
+       {"*p", "p[1]", "s->b", "(*s).b", "*s->c", "s->c[1]", "s->v.y", "t->a", "t->d[1]", "l", "*m", "x"}) {
+    const std::string source =
+        "struct S { int a; volatile int b, c[2]; int d[2]; volatile int2 v; };"
+        "kernel void k(volatile global int* p, global struct S* s, volatile global struct S* t, global int* "
+        "out) {"
+        "volatile local int l, m[2]; volatile int x; *out = " +
+        object + "; }";
+    std::string module, log;
+    diz2llvm::openclFrontEnd({kOptions, "test.cl", source}, module, log);
+    EXPECT_NE(module.find("load volatile"), std::string::npos) << object << log;
+  }
+}
+
+// Blanks part the tokens.
+constexpr const char* kSample = R"(
+typedef struct S { int a [ 2 ] ; uchar b ; union { float f ; char c ; } ; float3 v ; } T ;
+enum E { A , B = 1 << 2 } ;
+constant T t = { { 1 , B } , . v = ( float3 ) ( 1.0f ) } ;
+constant int * constant q = & t . a [ 1 ] ;
+static inline float g ( T s , const int * p ) { return * p ? s . f : - s . v . z ; }
+void h ( global half * o , bool b ) { vstore_half ( b ++ , 0 , o ) ; }
+kernel void k ( global float4 * p , local int * l , int n , ulong w , read_only image2d_t m ) {
+  local short s [ 2 ] [ 3 ] ;
+  size_t i = get_global_id ( 0 ) ;
+  T u = t , x [ ] = { [ 1 ] = { n , 2 } , u } ;
+  int4 c = p [ i ] > 0.5f && ! * p ;
+  p [ i ++ ] . xy += c . hi ? ( float2 ) ( g ( u , & n ) , n ) : 1 ;
+  for ( int j = 0 ; j < n ; ++ j ) s [ j & 1 ] [ j % 3 ] <<= ( u . b = j , x -> a [ 0 ] ) ;
+  switch ( w >> 3 ) { case A : case 1 ... 3 : n = sizeof ( T ) ? : * q ; break ; default : return ; }
+  do * l ++ -= ( { int y = ~ n ; y | as_int ( u . f ) ; } ) ; while ( n -- != ( char ) w || l == 0 ) ;
+  if ( l - & l [ 1 ] ) * p = read_imagef ( m , 0 , c . lo ) ; else h ( ( global half * ) p , ( T ) { 0 } . c ) ;
+  printf ( "%d" , atomic_add ( l , max ( n , 2 ) ) ) ;
+}
+)";
+
+using Tokens = std::vector<std::string>;
+
+std::string joined(const Tokens& tokens) {
+  std::string text;
+  for (const std::string& token : tokens) text += token + (token == ";" ? '\n' : ' ');
+  return text;
+}
+
+// Most changes that put a word for a word, or a sign for a sign, get past the grammar to the checks.
+const std::string& similarToken(const Tokens& tokens, const std::string& token, std::mt19937& random) {
+  for (;;) {
+    const std::string& other = tokens[random() % tokens.size()];
+    if (other != token && !std::isalnum(other[0]) == !std::isalnum(token[0])) return other;
+  }
+}
+
+class Mutations : public testing::TestWithParam<unsigned> {};
+
+TEST_P(Mutations, AreRefusedOrGiveValidModules) {
+  std::istringstream sample(kSample);
+  const Tokens tokens(std::istream_iterator<std::string>(sample), {});
+  ASSERT_TRUE(translates(joined(tokens)));
+  std::mt19937 random(GetParam());
+  int accepted = 0;
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    Tokens mutant = tokens;
+    mutant[i] = GetParam() == 0 ? "" : similarToken(tokens, tokens[i], random);
+    const std::string source = joined(mutant);
+    std::string log;
+    if (fe::dizcpfe({kOptions, "test.cl", source, [] {}}, log) == fe::exit_compiled) {
+      ++accepted;
+      EXPECT_TRUE(translates(source)) << "token " << i << " of\n" << source;
+    } else {
+      EXPECT_NE(log.find("error"), std::string::npos) << source;
+    }
+  }
+  EXPECT_GT(accepted, 10);
+}
+
+// The first round drops each token in turn, the others replace it.
+INSTANTIATE_TEST_SUITE_P(Rounds, Mutations, testing::Range(0u, 4u));
+
+}  // namespace
