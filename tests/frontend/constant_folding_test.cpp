@@ -139,6 +139,12 @@ TEST(ConstantFolding, AddressesAreAnObjectAndAnOffset) {
   });
 }
 
+TEST(ConstantFolding, CountsBitsForTheGnuBuiltin) {
+  const Compiled compiled =
+      compile("__constant int n = __builtin_popcountl(0xf0000000fUL);", {"--march=x86-64"});
+  EXPECT_EQ(compiled.il, "__constant int n = 8\n") << compiled.log;
+}
+
 TEST(ConstantFolding, WhatFailsOutsideAConstantIsLeftToRunTime) {
   const Compiled compiled = compile("int f(void) { return 1 / 0; }\nint g(void) { return (int)3e9f; }");
   EXPECT_EQ(compiled.messages(), "1: warning 39; 2: warning 176");

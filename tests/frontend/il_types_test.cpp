@@ -78,6 +78,20 @@ TEST(TypeCompatibility, DecidesOverRedeclarations) {
   }
 }
 
+TEST(TypeCompatibility, EndsOnTypesThatGrowWithoutBound) {
+  std::string typedefs = "typedef int t0;";
+  std::string functions = "typedef int t0, u0;";
+  for (int i = 0; i < 100'000; ++i) {
+    const std::string before = std::to_string(i), after = std::to_string(i + 1);
+    typedefs += "typedef t" + before + " t" + after + ";";
+    if (i < 60)
+      for (const std::string name : {"t", "u"})
+        functions += "typedef void " + name + after + "(" + name + before + "*, " + name + before + "*);";
+  }
+  EXPECT_EQ(compile(typedefs).status, exit_terminated);
+  EXPECT_EQ(compile(functions + "t60 f; u60 f;").status, exit_terminated);
+}
+
 std::string namesInFileScope(const std::string& source, const Options& options = {}) {
   std::string names;
   const Compiled compiled = compile(source, options, [&] {

@@ -23,13 +23,6 @@ a_constant* alloc_constant(a_constant_kind kind) {
   return constant;
 }
 
-void set_expr_node_kind(an_expr_node* node, an_expr_node_kind kind) {
-  node->kind = kind;
-  node->operation = {};
-  node->operands = nullptr;
-  node->component_selector = nullptr;
-}
-
 an_expr_node* alloc_expr_node(an_expr_node_kind kind) {
   auto* node = new_il<an_expr_node>();
   node->kind = kind;

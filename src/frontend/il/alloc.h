@@ -30,7 +30,6 @@ a_scope* alloc_scope(a_scope_kind kind, a_scope_number number, a_routine* routin
 void clear_constant(a_constant& constant, a_constant_kind kind);
 
 // Reset what belongs to the old kind, and keep the rest.
-void set_expr_node_kind(an_expr_node* node, an_expr_node_kind kind);
 void set_statement_kind(a_statement* statement, a_statement_kind kind);
 
 // Null for the kinds that no declaration introduces.

@@ -53,18 +53,14 @@ struct a_constant {
   a_source_correspondence source_corresp;  // only enumerators have a name
   a_constant* next = nullptr;              // the next enumerator, or member of an aggregate
   a_type* type = nullptr;
-  a_variable* assoc_var = nullptr;
   a_constant_kind kind = ck_error;
   a_character_kind character_kind = chk_char;
   bool implicit_cast = false;  // `type` isn't the one that the value had by itself
   bool explicit_cast_applied = false;
   bool non_arithmetic = false;  // written in octal or hexadecimal, or the result of a bit operation
   bool is_simple_zero = false;  // written "0"
-  bool null_pointer_constant_ruled_out = false;
-  bool explicit_braces_on_aggregate = false;
   bool from_undefined_preproc_id = false;
   bool flexible_array_initializer = false;
-  bool uses_designated_initializers = false;
 
   an_integer_value integer_value = 0;                  // ck_integer
   a_float_value float_value;                           // ck_float, ck_imaginary

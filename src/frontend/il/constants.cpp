@@ -185,10 +185,6 @@ const void* addressed_entity(const a_constant& constant) {
   return nullptr;
 }
 
-bool is_enum_constant(const a_constant& constant) {
-  return constant.kind == ck_integer && f_skip_typerefs(constant.type)->enum_info.affiliated_type;
-}
-
 bool is_address_of_string_constant(const a_constant& constant) {
   return constant.kind == ck_address && constant.address.kind == abk_constant &&
          constant.address.constant->kind == ck_string;
@@ -206,19 +202,6 @@ bool is_zero_constant(const a_constant& constant) {
     default:
       return false;
   }
-}
-
-a_variable* con_is_exact_addr_of_variable(const a_constant& constant, bool allow_array_decay) {
-  if (constant.kind != ck_address || constant.address.kind != abk_variable || constant.address.offset != 0 ||
-      !is_ptr_or_ref_type(constant.type))
-    return nullptr;
-  a_variable* variable = constant.address.variable;
-  const a_type* pointee = type_pointed_to(constant.type);
-  const bool is_exact = allow_array_decay
-                            ? f_identical_types(skip_array_types(pointee), skip_array_types(variable->type),
-                                                TCF_IGNORE_QUALIFIERS)
-                            : f_identical_types(pointee, variable->type);
-  return is_exact || !constant.implicit_cast ? variable : nullptr;
 }
 
 bool eq_constants(const a_constant& a, const a_constant& b) {

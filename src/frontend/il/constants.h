@@ -28,7 +28,6 @@ void append_to_aggregate(a_constant& aggregate, a_constant* member);
 // The routine, variable, constant or label that a ck_address is based on; null for other kinds.
 const void* addressed_entity(const a_constant& constant);
 
-bool is_enum_constant(const a_constant& constant);
 inline bool is_ordinary_string_constant(const a_constant& constant) {
   return constant.kind == ck_string && constant.character_kind == chk_char;
 }
@@ -36,9 +35,6 @@ bool is_address_of_string_constant(const a_constant& constant);
 
 // An arithmetic zero that wasn't cast.
 bool is_zero_constant(const a_constant& constant);
-
-// The variable whose very address the constant is, or null.
-a_variable* con_is_exact_addr_of_variable(const a_constant& constant, bool allow_array_decay);
 
 // Equal values of compatible types.
 bool eq_constants(const a_constant& a, const a_constant& b);

@@ -118,11 +118,6 @@ a_type* type_without_named_address_space_qualifiers(a_type* type) {
   return copy_array_levels(type, bare);
 }
 
-a_type* add_pointee_qualifier(a_type* pointer_type, a_type_qualifier_set qualifiers) {
-  a_type* pointer = make_pointer_type(f_make_qualified_type(type_pointed_to(pointer_type), qualifiers));
-  return f_make_qualified_type(pointer, f_get_type_qualifiers(pointer_type));
-}
-
 a_type* type_after_array_to_pointer_transformation(const a_type* array_type) {
   return make_pointer_type(array_element_type(array_type));
 }

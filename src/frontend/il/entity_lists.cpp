@@ -46,10 +46,6 @@ void add_to_scopes_list(a_scope* scope, a_scope* parent) {
   append(scope, parent->scopes, parent->last.scope);
 }
 
-void add_to_constants_list(a_constant* constant, a_scope* scope) {
-  append_entity(constant, scope, scope->constants, scope->last.constant);
-}
-
 void add_to_types_list(a_type* type, a_scope* scope) {
   append_entity(type, scope, scope->types, scope->last.type);
 }
@@ -64,10 +60,6 @@ void add_to_labels_list(a_label* label, a_scope* scope) {
 
 void add_to_asm_entries_list(an_asm_entry* entry, a_scope* scope) {
   append_entity(entry, scope, scope->asm_entries, scope->last.asm_entry);
-}
-
-void add_to_pragma_list(a_pragma* pragma, a_scope* scope) {
-  append(pragma, scope->pragmas, scope->last.pragma);
 }
 
 void add_to_variables_list(a_variable* variable, a_scope* scope) {

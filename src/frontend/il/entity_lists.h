@@ -9,12 +9,10 @@ namespace fe {
 void set_parent_scope(a_source_correspondence& entity, a_scope* scope);
 
 void add_to_scopes_list(a_scope* scope, a_scope* parent);
-void add_to_constants_list(a_constant* constant, a_scope* scope);
 void add_to_types_list(a_type* type, a_scope* scope);
 void add_to_parameters_list(a_variable* parameter, a_scope* scope);
 void add_to_labels_list(a_label* label, a_scope* scope);
 void add_to_asm_entries_list(an_asm_entry* entry, a_scope* scope);
-void add_to_pragma_list(a_pragma* pragma, a_scope* scope);
 
 // To `variables` or `nonstatic_variables`, by the storage class.
 void add_to_variables_list(a_variable* variable, a_scope* scope);

@@ -62,7 +62,6 @@ struct a_routine {
   bool always_inline = false;
   bool never_inline = false;
   bool gnu_c89_inline = false;
-  bool explicit_extern_inline = false;
   bool definition_for_inlining_only = false;
   bool suppress_inline_body = false;
   bool inlinable = false;
@@ -71,7 +70,6 @@ struct a_routine {
 
   // What attributes say.
   bool never_throws = false;
-  bool is_naked = false;
   bool is_initialization_routine = false;
   bool is_finalization_routine = false;
   bool is_pure = false;
@@ -98,7 +96,6 @@ struct a_variable {
     a_constant* constant = nullptr;     // initk_static
     a_dynamic_init* dynamic = nullptr;  // initk_dynamic
   } initializer;
-  bool is_partially_initialized = false;
   bool has_flexible_array_initializer = false;
   bool initialization_rewritten_as_assignment = false;
 
@@ -107,7 +104,6 @@ struct a_variable {
   bool param_used_as_lvalue = false;
   bool param_used_more_than_once = false;
   bool address_taken = false;
-  bool referenced_non_locally = false;
   bool superseded_external = false;
   bool lowering_generated = false;
   bool is_compound_literal = false;
@@ -177,7 +173,6 @@ struct a_scope {
   a_variable* parameters = nullptr;    // sck_function
   a_statement* assoc_block = nullptr;  // sck_function, sck_block
 
-  a_constant* constants = nullptr;
   a_type* types = nullptr;
   a_variable* variables = nullptr;  // those with static storage
   a_variable* nonstatic_variables = nullptr;
@@ -185,12 +180,10 @@ struct a_scope {
   a_routine* routines = nullptr;
   an_asm_entry* asm_entries = nullptr;
   a_scope* scopes = nullptr;
-  a_pragma* pragmas = nullptr;
 
   // The tails of the lists; see entity_lists.h.
   struct {
     a_variable* parameter = nullptr;
-    a_constant* constant = nullptr;
     a_type* type = nullptr;
     a_variable* variable = nullptr;
     a_variable* nonstatic_variable = nullptr;
@@ -198,7 +191,6 @@ struct a_scope {
     a_routine* routine = nullptr;
     an_asm_entry* asm_entry = nullptr;
     a_scope* scope = nullptr;
-    a_pragma* pragma = nullptr;
   } last;
 };
 

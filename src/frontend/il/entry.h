@@ -20,7 +20,6 @@ struct a_variable;
 struct an_asm_entry;
 struct an_attribute;
 struct an_expr_node;
-struct a_pragma;
 
 using a_targ_size_t = uint64_t;
 using a_targ_ptrdiff_t = int64_t;
@@ -40,9 +39,7 @@ enum an_il_entry_kind : uint8_t {
   iek_field,
   iek_routine,
   iek_label,
-  iek_expr_node,
   iek_statement,
-  iek_scope,
   iek_asm_entry,
 };
 
@@ -57,7 +54,6 @@ struct a_source_range {
 };
 
 inline constexpr a_source_position null_source_position{};
-inline constexpr a_source_range null_source_range{};
 
 enum a_name_linkage_kind : uint8_t { nlk_none, nlk_internal, nlk_external };
 
@@ -73,7 +69,6 @@ struct a_source_correspondence {
   a_name_linkage_kind name_linkage = nlk_none;
   bool referenced = true;
   bool needed = false;  // the back end must see it
-  bool has_associated_pragma = false;
   bool is_local_to_function = false;
   bool is_class_member = false;
   bool has_unmangled_name = false;  // `name` is mangled; messages show the other one

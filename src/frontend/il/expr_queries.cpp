@@ -148,33 +148,6 @@ bool is_operator_returning_bool(an_expr_operator_kind op) {
          op == eok_lor;
 }
 
-bool operator_takes_lvalue_operand(an_expr_operator_kind op) {
-  return changes_its_operand(op) || op == eok_address_of || op == eok_lvalue_cast || op == eok_lvalue_adjust;
-}
-
-bool is_rvalueable_node(const an_expr_node* expr) {
-  if (expr->kind != enk_operation)
-    return expr->kind == enk_error || expr->kind == enk_variable || expr->kind == enk_temp_init ||
-           expr->kind == enk_routine;
-  switch (expr->operation.kind) {
-    case eok_indirect:
-    case eok_ref_indirect:
-    case eok_lvalue_adjust:
-    case eok_real_part:
-    case eok_imag_part:
-    case eok_subscript:
-    case eok_points_to_field:
-    case eok_va_arg:
-    case eok_vector_proj:
-    case eok_vector_subscript:
-      return true;
-    case eok_dot_field:
-      return expr->operands->is_lvalue;
-    default:
-      return false;
-  }
-}
-
 a_routine* routine_from_function_expr(const an_expr_node* expr) {
   if (expr->kind == enk_constant) {
     const a_constant& address = *expr->constant;

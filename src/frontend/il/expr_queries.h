@@ -7,10 +7,6 @@ namespace fe {
 
 bool is_cast_operation_node(const an_expr_node* expr);
 bool is_operator_returning_bool(an_expr_operator_kind op);
-bool operator_takes_lvalue_operand(an_expr_operator_kind op);
-
-// Whether clearing `is_lvalue` is all that it takes to read the object.
-bool is_rvalueable_node(const an_expr_node* expr);
 
 // The routine that the first operand of a call names; null if it is computed.
 a_routine* routine_from_function_expr(const an_expr_node* expr);

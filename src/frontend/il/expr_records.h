@@ -40,7 +40,6 @@ struct an_expr_node {
   an_expr_node_kind kind = enk_error;
   bool is_lvalue = false;  // the node designates an object; otherwise it yields the value
   bool result_is_not_used = false;
-  bool marked_as_gnu_extension = false;
   bool is_non_normalized_boolean_controlling_expr = false;
 
   struct {
@@ -48,9 +47,6 @@ struct an_expr_node {
     a_type_kind type_kind = tk_unknown;  // the kind of type in which it is carried out
     bool returns_lvalue_instead_of_usual_rvalue = false;
     bool compiler_generated = false;
-    bool is_reinterpret_cast = false;
-    bool implicit_in_member_naming = false;
-    bool implicit_step_of_explicit_cast = false;
     bool is_gnu_two_operand_question_mark = false;
     bool pointer_operand_is_second = false;
   } operation;

@@ -183,14 +183,6 @@ an_expr_node* add_cast_if_necessary(an_expr_node* expr, a_type* type) {
   return cast_identical_types(expr->type, type) ? expr : add_cast(expr, type);
 }
 
-an_expr_node* add_cast_to_lvalue(an_expr_node* expr, a_type* type) {
-  return generated_node(eok_lvalue_adjust, type, true, {expr});
-}
-
-an_expr_node* add_cast_to_lvalue_if_necessary(an_expr_node* expr, a_type* type) {
-  return cast_identical_types(expr->type, type) ? expr : add_cast_to_lvalue(expr, type);
-}
-
 an_expr_node* add_address_of_to_node(an_expr_node* expr) {
   if (expr->kind == enk_error) return expr;
   if (can_be_undone(expr, eok_indirect)) return expr->operands;
@@ -216,10 +208,6 @@ an_expr_node* make_comma_node(an_expr_node* first, an_expr_node* second) {
   return comma;
 }
 
-an_expr_node* vector_lvalue_subscript_expr(an_expr_node* vector, a_type* element_type, an_expr_node* index) {
-  return generated_node(eok_vector_subscript, element_type, true, {vector, index});
-}
-
 an_expr_node* vector_lvalue_proj_expr(an_expr_node* vector, a_type* type, const char* selector) {
   an_expr_node* node = generated_node(eok_vector_proj, type, true, {vector});
   node->component_selector = copy_string(selector);
@@ -232,23 +220,6 @@ an_expr_node* field_lvalue_selection_expr(an_expr_node* object, a_field* field) 
   return generated_node(is_arrow ? eok_points_to_field : eok_dot_field,
                         make_field_selection_type(field, f_get_type_qualifiers(parent)), true,
                         {object, field_expr(field)});
-}
-
-an_expr_node* field_rvalue_selection_expr(an_expr_node* object, a_field* field) {
-  an_expr_node* selection = field_lvalue_selection_expr(object, field);
-  selection->is_lvalue = false;
-  selection->type = rvalue_type(selection->type);
-  return selection;
-}
-
-an_expr_node* adjust_anonymous_union_field_selection(an_expr_node* selection, a_field* anonymous_field) {
-  an_expr_node* object = selection->operands;
-  an_expr_node* field = object->next;
-  an_expr_node* step = field_lvalue_selection_expr(object, anonymous_field);
-  step->is_lvalue = is_operation(step, eok_points_to_field) || object->is_lvalue;
-  selection->operation.kind = eok_dot_field;
-  selection->operands = chain({step, field});
-  return step;
 }
 
 void set_expr_result_not_used(an_expr_node* expr) {
@@ -279,14 +250,9 @@ a_statement* alloc_expr_statement(an_expr_node* expr) {
   return statement;
 }
 
-a_statement* make_assignment_statement(an_expr_node* target, an_expr_node* source) {
-  return alloc_expr_statement(make_operator_node(eok_assign, source->type, chain({target, source})));
-}
-
 void copy_statement(const a_statement* from, a_statement* to) {
   a_statement copy = *from;
   copy.next = to->next;
-  copy.has_associated_pragma = to->has_associated_pragma;
   *to = copy;
   if (to->kind == stmk_label) to->label->exec_stmt = to;
   if (to->kind == stmk_switch_case) to->case_entry->stmt = to;

@@ -31,21 +31,14 @@ an_expr_node* chain(std::initializer_list<an_expr_node*> nodes);
 // These mark their node as compiler_generated, and take the operand off its chain.
 an_expr_node* add_cast(an_expr_node* expr, a_type* type);
 an_expr_node* add_cast_if_necessary(an_expr_node* expr, a_type* type);
-an_expr_node* add_cast_to_lvalue(an_expr_node* expr, a_type* type);
-an_expr_node* add_cast_to_lvalue_if_necessary(an_expr_node* expr, a_type* type);
 an_expr_node* add_address_of_to_node(an_expr_node* expr);
 an_expr_node* add_indirection_to_node(an_expr_node* expr);
 an_expr_node* add_ref_indirection_to_node(an_expr_node* expr);  // eok_indirect; the operand becomes a pointer
 an_expr_node* make_comma_node(an_expr_node* first, an_expr_node* second);
-an_expr_node* vector_lvalue_subscript_expr(an_expr_node* vector, a_type* element_type, an_expr_node* index);
 an_expr_node* vector_lvalue_proj_expr(an_expr_node* vector, a_type* type, const char* selector);
 
 // `object.field`, or `object->field` for a pointer.
 an_expr_node* field_lvalue_selection_expr(an_expr_node* object, a_field* field);
-an_expr_node* field_rvalue_selection_expr(an_expr_node* object, a_field* field);
-
-// Puts the step through an unnamed struct or union member into a selection, and returns the new inner node.
-an_expr_node* adjust_anonymous_union_field_selection(an_expr_node* selection, a_field* anonymous_field);
 
 void set_expr_result_not_used(an_expr_node* expr);
 
@@ -59,7 +52,6 @@ an_expr_node* copy_node(const an_expr_node* node);
 an_expr_node* copy_expr_tree(const an_expr_node* expr);
 
 a_statement* alloc_expr_statement(an_expr_node* expr);
-a_statement* make_assignment_statement(an_expr_node* target, an_expr_node* source);
 
 // `to` keeps its place in its list.
 void copy_statement(const a_statement* from, a_statement* to);

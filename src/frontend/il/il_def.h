@@ -18,14 +18,8 @@ struct an_il_header {
   a_source_file* primary_source_file = nullptr;
   a_scope* primary_scope = nullptr;
   a_routine* main_routine = nullptr;
-  a_seq_number_lookup_entry* seq_number_lookup_entries = nullptr;
-  const char* compiler_version = nullptr;
-  const char* time_of_compilation = nullptr;
-  an_alignment default_max_member_alignment = 0;  // 0: none
-  bool plain_chars_are_signed = true;
   bool short_enums = false;
   bool default_nocommon = false;
-  bool UCN_identifiers_used = false;
 };
 
 inline thread_local an_il_header il_header;

@@ -46,7 +46,6 @@ inline a_type* rvalue_type(a_type* type) { return make_unqualified_type(type); }
 
 // Also takes the address space off the elements of an array.
 a_type* type_without_named_address_space_qualifiers(a_type* type);
-a_type* add_pointee_qualifier(a_type* pointer_type, a_type_qualifier_set qualifiers);
 a_type* type_after_array_to_pointer_transformation(const a_type* array_type);
 
 // The type of a field of an object that has the qualifiers.

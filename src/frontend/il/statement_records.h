@@ -60,7 +60,6 @@ struct a_statement {
   a_statement* next = nullptr;
   an_attribute* attributes = nullptr;
   a_statement_kind kind = stmk_empty;
-  bool has_associated_pragma = false;
   an_expr_node* expr = nullptr;  // the expression, condition, selector, target or returned value
 
   union {
@@ -97,10 +96,7 @@ struct a_dynamic_init {
   a_constant* constant = nullptr;
   an_expr_node* expression = nullptr;
   a_dynamic_init_kind kind = dik_none;
-  bool static_temp = false;
-  bool follows_an_exec_statement = false;
   bool is_compound_literal = false;
-  bool is_partially_initialized_compound_literal = false;
   bool is_reused_value = false;  // an enk_reuse_value refers to it
 };
 

@@ -73,7 +73,6 @@ struct a_param_type {
   uint32_t param_num = 0;                     // from 1
   bool is_transparent = false;
   bool nonnull = false;
-  bool duplicate_name = false;
 };
 
 struct a_routine_type_supplement {
@@ -116,7 +115,6 @@ struct a_type {
   bool alignment_set_explicitly = false;
   bool variables_are_implicitly_referenced = false;
   bool may_alias = false;
-  bool is_builtin_va_list = false;
   bool originally_unnamed = false;  // an enumeration, struct or union without a tag
   bool is_packed = false;           // an enumeration, struct or union
 

@@ -48,7 +48,7 @@ bool can_become_temporary(const a_variable& variable) {
 bool declares_only_plain_variables(const a_scope& body) {
   for (const a_variable* variable : each(body.nonstatic_variables))
     if (!can_become_temporary(*variable)) return false;
-  return !body.variables && !body.constants && !body.types && !body.scopes;
+  return !body.variables && !body.types && !body.scopes;
 }
 
 const a_statement* last_statement_of(const a_statement* statement) {

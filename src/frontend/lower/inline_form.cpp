@@ -37,7 +37,6 @@ an_inline_form form_of_block(const a_statement& block, a_sequel sequel) {
 an_inline_form form_of(const a_statement* statement, a_sequel sequel) {
   check_stack();
   if (!statement) return an_inline_form::expression;
-  if (statement->has_associated_pragma) return an_inline_form::none;
   switch (statement->kind) {
     case stmk_expr:
     case stmk_decl:

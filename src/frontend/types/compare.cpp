@@ -60,6 +60,14 @@ bool related_functions(a_relation relation, const a_type& a, const a_type& b, a_
           calling_conventions_are_compatible(info_a.calling_convention, info_b.calling_convention));
 }
 
+// Function types that take pointers to each other can double the work with every typedef. OpenCL has no such
+// pointers, so no real program comes near the limit.
+void count_comparison_behind_pointer(const a_type& pointer) {
+  constexpr int most_comparisons = 100'000;
+  static thread_local int comparisons = 0;
+  if (is_function_type(pointer.type_pointed_to) && ++comparisons > most_comparisons) stack_exhausted();
+}
+
 // Of two different records of one kind.
 bool related_parts(a_relation relation, const a_type& a, const a_type& b, a_type_compare_flags flags) {
   const a_type_compare_flags of_parts = flags & inherited_flags;
@@ -71,6 +79,7 @@ bool related_parts(a_relation relation, const a_type& a, const a_type& b, a_type
     case tk_complex:
       return a.float_kind == b.float_kind;
     case tk_pointer:
+      count_comparison_behind_pointer(a);
       return a.is_reference == b.is_reference &&
              related(relation, a.type_pointed_to, b.type_pointed_to, of_parts);
     case tk_array:
@@ -238,14 +247,6 @@ bool integral_types_the_same_except_for_signedness(const a_type* a, const a_type
     return int_kind_is_signed(kind) ? kind : kind - 1;
   };
   return signed_kind(a) == signed_kind(b);
-}
-
-bool overload_distinguishable(const a_type* function_a, const a_type* function_b) {
-  const a_routine_type_supplement& a = *routine_type_info(function_a);
-  const a_routine_type_supplement& b = *routine_type_info(function_b);
-  return a.has_ellipsis != b.has_ellipsis ||
-         !parameters_match(a.param_type_list, b.param_type_list,
-                           [](const a_type* x, const a_type* y) { return f_types_are_compatible(x, y); });
 }
 
 a_type* composite_type(a_type* a, a_type* b) {

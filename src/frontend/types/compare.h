@@ -26,9 +26,6 @@ bool param_types_are_compatible(const a_type* function_a, const a_type* function
 bool interchangeable_types(const a_type* a, const a_type* b);
 bool integral_types_the_same_except_for_signedness(const a_type* a, const a_type* b);
 
-// Whether two functions differ in their parameters, so that they can be overloads of one name.
-bool overload_distinguishable(const a_type* function_a, const a_type* function_b);
-
 // Of two compatible types.
 a_type* composite_type(a_type* a, a_type* b);
 

@@ -253,12 +253,6 @@ bool pointer_cast_different_addrspace(const a_type* source, const a_type* destin
          get_pointee_address_space(source) != get_pointee_address_space(destination);
 }
 
-bool cast_removes_qualifiers(const a_type* source, const a_type* destination) {
-  if (!is_pointer_type(source) || !is_pointer_type(destination)) return false;
-  const a_qualification change(type_pointed_to(source), type_pointed_to(destination));
-  return change.removes || change.adds_unsafely;
-}
-
 bool same_type_with_added_address_qualifiers(const a_type* a, const a_type* b) {
   while (step_down(a, b)) continue;
   const auto is_shared = [](an_address_space space) { return space >= as_global && space <= as_local; };

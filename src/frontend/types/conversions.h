@@ -44,9 +44,6 @@ bool expl_conversion_possible(const a_conversion_source& source, const a_type* d
 // Two pointers into different address spaces, unless the language is relaxed.
 bool pointer_cast_different_addrspace(const a_type* source, const a_type* destination);
 
-// Between pointers: some level of the destination lacks a qualifier of the source.
-bool cast_removes_qualifiers(const a_type* source, const a_type* destination);
-
 // The types differ in qualifiers at most, and what they end in is __global, __constant or __local on one
 // side.
 bool same_type_with_added_address_qualifiers(const a_type* a, const a_type* b);

@@ -96,10 +96,6 @@ a_float_result fp_operation(an_expr_operator_kind op, a_float_kind kind, long do
   return result;
 }
 
-bool fp_is_normalized(long double value, a_float_kind kind) {
-  return std::isfinite(value) && std::fabs(value) >= std::ldexp(0.5L, float_formats[kind].min_exponent);
-}
-
 bool fp_same_representation(long double a, long double b) {
   return std::signbit(a) == std::signbit(b) && (a == b || (std::isnan(a) && std::isnan(b)));
 }

@@ -26,8 +26,6 @@ a_float_result fp_string_to_float(a_float_kind kind, std::string_view text);
 // `op` is eok_add, eok_subtract, eok_multiply or eok_divide.
 a_float_result fp_operation(an_expr_operator_kind op, a_float_kind kind, long double left, long double right);
 
-bool fp_is_normalized(long double value, a_float_kind kind);
-
 // Tells the two zeros apart, and takes a NaN for equal to itself.
 bool fp_same_representation(long double a, long double b);
 

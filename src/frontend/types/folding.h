@@ -51,14 +51,4 @@ bool constant_rvalue_pointer(const an_expr_node* pointer, a_constant& result, bo
 // The lane of a constant vector; those that the aggregate leaves out are zero.
 a_constant vector_constant_lane(const a_constant& vector, a_targ_size_t index);
 
-// GNU builtins with constant arguments.
-enum class a_bit_count { clz, ctz, ffs, parity, popcount };
-enum class a_float_test { isnan, isinf, isfinite, isnormal };
-bool fold_bit_count_operation_if_possible(a_bit_count operation, const a_constant& argument,
-                                          a_type* result_type, a_constant& result);
-bool fold_fptest_if_possible(a_float_test test, const a_constant& argument, a_type* result_type,
-                             a_constant& result);
-bool fold_pow_if_possible(const a_constant& base, const a_constant& exponent, a_type* result_type,
-                          a_constant& result);
-
 }  // namespace fe

@@ -1,6 +1,8 @@
 // Sizes and ranges of the integer kinds, and the values of integer constants.
 #include "frontend/types/integers.h"
 
+#include <limits>
+
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 

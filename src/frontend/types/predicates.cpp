@@ -26,34 +26,25 @@ a_type_qualifier_set qualifiers_of_typerefs(const a_type* type) {
 
 bool is_typedef(const a_type& type) { return type.kind == tk_typeref && type.source_corresp.name; }
 
-// The first of the types that `type` is built from for which `is_sought` holds. Fields are no such parts.
-template <class Sought>
-const a_type* find_component(const a_type* type, bool enter_typedefs, Sought is_sought) {
+// What a typedef or typeof is made of was looked at where that was written.
+const a_type* find_deprecated_part(const a_type* type) {
   check_stack();
   for (; type; type = f_underlying_type_of_derived_type(type)) {
-    if (is_sought(*type)) return type;
-    if (!enter_typedefs && is_typedef(*type)) break;
+    if (type->source_corresp.is_deprecated) return type;
+    if (is_typedef(*type) || type->is_typeof) break;
     if (type->kind != tk_routine) continue;
     for (const a_param_type* param : each(type->routine_type_supplement->param_type_list))
-      if (const a_type* found = find_component(param->type, enter_typedefs, is_sought)) return found;
+      if (const a_type* found = find_deprecated_part(param->type)) return found;
   }
   return nullptr;
 }
 
 }  // namespace
 
-a_type* skip_typedefs(const a_type* type) {
-  return skip_typerefs_until(type, [](const a_type& typeref) { return typeref.qualifiers != TQ_NONE; });
-}
-
 a_type* skip_typerefs_not_typedefs(const a_type* type) { return skip_typerefs_until(type, is_typedef); }
 
 a_type* skip_typerefs_not_is_ocltype(const a_type* type) {
   return skip_typerefs_until(type, [](const a_type& typeref) { return typeref.is_ocltype; });
-}
-
-bool is_possibly_qualified_typedef(const a_type* type) {
-  return is_typedef(*skip_typerefs_not_typedefs(type));
 }
 
 bool is_signed_integral_type(const a_type* type) {
@@ -78,19 +69,11 @@ bool is_incomplete_array_type(const a_type* type) {
   return type->kind == tk_array && type->number_of_elements == 0 && !type->bound_is_zero;
 }
 
-bool is_char_array_type(const a_type* type) {
-  return is_array_type(type) && is_character_type(array_element_type(type));
-}
-
 bool is_string_type(const a_type* type) {
   if (!is_array_type(type)) return false;
   const a_type* element = f_skip_typerefs(array_element_type(type));
   return is_character_type(element) ||
          (element->kind == tk_integer && !element->bool_type && element->int_kind == targ_wchar_t_int_kind);
-}
-
-bool is_or_contains_error_type(const a_type* type) {
-  return find_component(type, true, [](const a_type& part) { return part.kind == tk_error; });
 }
 
 bool is_or_has_volatile_qualified_type(const a_type* type) {
@@ -106,15 +89,8 @@ bool backend_is_sampler_t(const a_type* type) {
 }
 
 a_type* skip_array_types(const a_type* type) {
-  while (is_array_type(type)) type = array_element_type(type);
+  for (int length = 0; is_array_type(type); type = array_element_type(type)) check_chain_length(++length);
   return const_cast<a_type*>(type);
-}
-
-a_targ_size_t num_array_elements(const a_type* type) {
-  a_targ_size_t count = 1;
-  for (; is_array_type(type); type = array_element_type(type))
-    count *= f_skip_typerefs(type)->number_of_elements;
-  return count;
 }
 
 a_type* skip_vector_type(const a_type* type) {
@@ -136,11 +112,6 @@ a_type* f_underlying_type_of_derived_type(const a_type* type) {
   }
 }
 
-a_type* find_bottom_of_type(const a_type* type) {
-  while (const a_type* underlying = f_underlying_type_of_derived_type(type)) type = underlying;
-  return const_cast<a_type*>(type);
-}
-
 a_type_qualifier_set f_get_type_qualifiers(const a_type* type) {
   const a_type_qualifier_set own = qualifiers_of_typerefs(type);
   return is_array_type(type) ? own | (get_original_type_qualifiers(type) & TQ_ADDRESS_SPACE) : own;
@@ -155,22 +126,14 @@ an_address_space get_pointee_address_space(const a_type* type) {
   return is_array_type(type) ? address_space_of(type) : as_none;
 }
 
-bool f_any_qualifier_missing(const a_type* first, const a_type* second) {
-  const a_type_qualifier_set wanted = get_original_type_qualifiers(second);
-  const a_type_qualifier_set present = f_get_type_qualifiers(first);
-  return wanted != TQ_NONE && ((wanted & ~present) || address_space_in(wanted) != address_space_in(present));
-}
-
 bool check_for_half_type(const a_type* type, const a_source_position& position) {
   if (!is_half_type(type)) return false;
   pos_error(ec_opencl_half_not_supported, position);
   return true;
 }
 
-// What a typedef is made of was reported at the typedef.
 void warn_about_use_of_deprecated_type(const a_type* type, const a_source_position& position) {
-  if (const a_type* deprecated =
-          find_component(type, false, [](const a_type& part) { return part.source_corresp.is_deprecated; }))
+  if (const a_type* deprecated = find_deprecated_part(type))
     check_use_of_deprecated_entity(deprecated->source_corresp, position);
 }
 

@@ -1,19 +1,24 @@
 // Asks what a type is. Every test looks through typedefs and qualifiers.
 #pragma once
 
+#include "frontend/host/memory.h"
 #include "frontend/il/il_def.h"
 
 namespace fe {
 
+// Every use of a type walks its typedefs and dimensions, so endless chains of them would take quadratic time.
+inline void check_chain_length(int length) {
+  constexpr int longest_chain = 1024;
+  if (length > longest_chain) stack_exhausted();
+}
+
 // Types are shared and belong to nobody, so what lies behind a const one isn't const.
 inline a_type* f_skip_typerefs(const a_type* type) {
-  while (type->kind == tk_typeref) type = type->typeref_type;
+  for (int length = 0; type->kind == tk_typeref; type = type->typeref_type) check_chain_length(++length);
   return const_cast<a_type*>(type);
 }
-a_type* skip_typedefs(const a_type* type);                 // stops at qualifiers
 a_type* skip_typerefs_not_typedefs(const a_type* type);    // stops at a name
 a_type* skip_typerefs_not_is_ocltype(const a_type* type);  // stops at one of OpenCL's own names
-bool is_possibly_qualified_typedef(const a_type* type);
 
 inline a_type_kind kind_of(const a_type* type) { return f_skip_typerefs(type)->kind; }
 
@@ -62,9 +67,7 @@ bool is_character_type(const a_type* type);
 bool is_half_type(const a_type* type);
 bool is_void_star_type(const a_type* type);         // `void*`, the void without qualifiers
 bool is_incomplete_array_type(const a_type* type);  // `[]`
-bool is_char_array_type(const a_type* type);
-bool is_string_type(const a_type* type);  // an array that some string literal can initialise
-bool is_or_contains_error_type(const a_type* type);
+bool is_string_type(const a_type* type);            // an array that some string literal can initialise
 bool is_or_has_volatile_qualified_type(const a_type* type);
 bool backend_is_sampler_t(const a_type* type);  // also through typedefs
 
@@ -77,14 +80,12 @@ inline a_routine_type_supplement* routine_type_info(const a_type* type) {
 
 // The element below all dimensions; any other type itself.
 a_type* skip_array_types(const a_type* type);
-a_targ_size_t num_array_elements(const a_type* type);  // over all dimensions
 
 // The element of a vector; any other type itself.
 a_type* skip_vector_type(const a_type* type);
 
 // What a pointer, array, function or typeref is derived from; null for other types.
 a_type* f_underlying_type_of_derived_type(const a_type* type);
-a_type* find_bottom_of_type(const a_type* type);
 
 // The qualifiers on the type's chain of typerefs. An array has none of its own but the address space of its
 // elements.
@@ -103,9 +104,6 @@ inline an_address_space address_space_of(const a_type* type) {
 
 // Of a pointer or array; as_none for other types.
 an_address_space get_pointee_address_space(const a_type* type);
-
-// Whether `second` has a qualifier or address space that `first` lacks.
-bool f_any_qualifier_missing(const a_type* first, const a_type* second);
 
 struct a_named_address_space {
   const char* keyword;
