@@ -188,7 +188,11 @@ typedef void* (*kclProgramAllocCallback)(uint64_t context, size_t size, uint64_t
 typedef void (*kclSamplerCallback)(uint64_t context, uint32_t unnormalized, uint32_t filter, uint32_t modeU,
                                    uint32_t modeV, uint32_t modeW, void* sampler);
 
-typedef struct _kcl_loader_data_0_8 kclLoaderData;   /* what a phase's initialisation returns */
+typedef struct _kcl_loader_data_0_8 kclLoaderData; /* what a phase's initialisation returns */
+
+/* The library has a copy of LLVM 14 of its own, which the host doesn't see. A module can't pass between two
+ * copies: a phase library that makes modules must also bring every later phase that takes them, and can't use
+ * the context that it is handed. That context owns the library's own modules, and ends with the compile. */
 typedef struct _kcl_llvm_module_0_8 kclLlvmModule;   /* an llvm::Module */
 typedef struct _kcl_llvm_context_0_8 kclLlvmContext; /* an llvm::LLVMContext */
 
@@ -449,7 +453,9 @@ KCL_API const char* kclGetCompilerLog(kclCompiler* compiler);
 /* Gives the fixed text of an error code. */
 KCL_API const char* kclGetErrorString(kclError error);
 
-/* Turns what the binary holds from one representation into another. On failure `log` gets the messages. */
+/* Turns what the binary holds from one representation into another. On failure `log` gets the messages.
+ * LLVM IR and SPIR are verified once they are read, but LLVM's reader itself isn't proof against damage: they
+ * must be whole, and come from a source that the runtime trusts. */
 KCL_API kclError kclCompile(kclCompiler* compiler, kclBinary* binary, const char* options, kclType from,
                             kclType to, kclLogCallback log);
 /* Links the LLVM IR of `binaries` into that of `binary`. On failure `log` gets the messages. */
