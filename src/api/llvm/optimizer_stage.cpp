@@ -17,4 +17,8 @@ void CLOptimizer::optimize(llvm::Module& program) {
   dump(Dump::OptimizedModule, "_optimized.bc", program);
 }
 
+void CPUOptimizer::prepare() {
+  prepareForCpu(*module, options->boolean("wg-level") && options->integer("O") != 0);
+}
+
 }  // namespace kivcl

@@ -23,4 +23,13 @@ class GPUOptimizer : public CLOptimizer {
   void prepare() override { hook.IsGPU = true; }
 };
 
+// For whoever brings a code generator for x86: none of the library's own phases makes one.
+class CPUOptimizer : public CLOptimizer {
+ public:
+  using CLOptimizer::CLOptimizer;
+
+ private:
+  void prepare() override;
+};
+
 }  // namespace kivcl

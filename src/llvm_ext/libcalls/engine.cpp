@@ -149,13 +149,15 @@ Value* KIVLibCalls::foldFmaMad(Call& call) {
   return nullptr;
 }
 
-// Code from the front end loads a variable anew for each use. The load itself is left to later passes.
+// Code from the front end loads a variable anew for each use.
 void KIVLibCalls::forwardLoadedArgument(Call& call) {
   auto* load = dyn_cast<LoadInst>(call.argument(0));
   if (!load || load->getParent() != call.instruction.getParent()) return;
   BasicBlock::iterator from = load->getIterator();
   Value* known = FindAvailableLoadedValue(load, load->getParent(), from, kSearchLength, aliases_);
-  if (known && known->getType() == load->getType()) load->replaceAllUsesWith(known);
+  if (!known || known->getType() != load->getType()) return;
+  load->replaceAllUsesWith(known);
+  load->eraseFromParent();
 }
 
 // A sine and a cosine of one value share the reduction of their argument.

@@ -21,7 +21,9 @@ SmallVector<CallInst*, 16> directCalls(Function& function) {
 
 // ---- Native forms ----
 
+// A program that was linked before holds library functions, whose accuracy mustn't suffer.
 bool useNativeCalls(Function& function, StringRef names) {
+  if (function.hasWeakODRLinkage() && function.getName().startswith("__")) return false;
   SmallVector<StringRef, 8> listed;
   names.split(listed, ',');
   bool changed = false;

@@ -10,27 +10,23 @@
 namespace llvm {
 namespace {
 
-// Through any chain of calls.
-const Function* findCallingKernel(const Function& kernel) {
-  SetVector<const Function*> callees;
-  callees.insert(&kernel);
-  for (size_t i = 0; i < callees.size(); ++i)
-    for (const Function* caller : callersOf(*callees[i]))
-      if (callees.insert(caller) && isKernel(*caller)) return caller;
+const Function* findCallingKernel(Function* kernel) {
+  for (const Function* caller : withAllCallers(kernel))
+    if (caller != kernel && isKernel(*caller)) return caller;
   return nullptr;
 }
 
 }  // namespace
 
 bool KIVCheckLocalArrayUsage(const Module& module, std::string* message) {
-  SetVector<const Function*> kernels;
+  SetVector<Function*> kernels;
   for (const GlobalVariable& variable : module.globals())
     if (variable.getAddressSpace() == kLocalSpace)
-      for (const Instruction* user : instructionsUsing(variable))
+      for (Instruction* user : instructionsUsing(variable))
         if (isKernel(*user->getFunction())) kernels.insert(user->getFunction());
 
-  for (const Function* kernel : kernels) {
-    const Function* caller = findCallingKernel(*kernel);
+  for (Function* kernel : kernels) {
+    const Function* caller = findCallingKernel(kernel);
     if (!caller) continue;
     if (message)
       *message =

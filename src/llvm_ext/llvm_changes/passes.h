@@ -50,6 +50,8 @@ struct UnrollLimits {
   unsigned scratchThreshold = 700;  // in its place, for a loop that indexes a private array
 };
 // Unrolls loops whose trip count is known: as their requests say, or within the limits.
-Pass* createKIVLoopUnrollPass(const UnrollLimits& limits = {});
+// The second form takes its scratch threshold from LLVM's options.
+Pass* createKIVLoopUnrollPass(const UnrollLimits& limits);
+Pass* createKIVLoopUnrollPass();
 
 }  // namespace llvm

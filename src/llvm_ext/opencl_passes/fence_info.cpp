@@ -2,6 +2,7 @@
 #include "llvm_ext/opencl_passes/fence_info.h"
 
 #include "llvm/IR/Module.h"
+#include "llvm_ext/cpu/passes.h"
 #include "llvm_ext/opencl_passes/passes.h"
 #include "llvm_ext/support/pass.h"
 #include "llvm_ext/support/uses.h"
@@ -36,6 +37,7 @@ constexpr Word kMemories[] = {
     {"local", kFenceLocal}, {"group", kFenceLocal}, {"global", kFenceGlobal}, {"region", kFenceRegion}};
 
 unsigned flagsOfBuiltin(StringRef name) {
+  if (name == kBarrierName) return kBothWays | kAllMemory;  // on a CPU nothing lies below it
   for (const Word& family : kFamilies) {
     if (!name.consume_front(family.text)) continue;
     unsigned memories = 0;

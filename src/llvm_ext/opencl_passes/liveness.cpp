@@ -46,16 +46,18 @@ LivenessAnalysis::LivenessAnalysis(const Function& function) : function_(&functi
   for (const Argument& argument : function.args()) values_.push_back(&argument);
   for (const Instruction& instruction : instructions(function))
     if (!instruction.use_empty()) values_.push_back(&instruction);
+  for (const BasicBlock& block : function) blocks_.try_emplace(&block);
+  for (unsigned number = 1; number < values_.size(); ++number) trace(number);
 }
 
 std::optional<LivenessAnalysis> LivenessAnalysis::calculateLiveness(const Function& function) {
   const KIVLLVMContextHook* hook = getKIVLLVMContextHook(function.getContext());
   if (!hook || !hook->EnableLiveness) return {};
-  LivenessAnalysis analysis(function);
-  if (analysis.values_.size() <= static_cast<uint32_t>(hook->RegisterBudget)) return {};
-  for (const BasicBlock& block : function) analysis.blocks_.try_emplace(&block);
-  for (unsigned number = 1; number < analysis.values_.size(); ++number) analysis.trace(number);
-  return analysis;
+  const size_t values = function.arg_size() + count_if(instructions(function), [](const Instruction& each) {
+                          return !each.use_empty();
+                        });
+  if (values < static_cast<uint32_t>(hook->RegisterBudget)) return {};
+  return LivenessAnalysis(function);
 }
 
 void LivenessAnalysis::trace(unsigned number) {

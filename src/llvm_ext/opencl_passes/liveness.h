@@ -1,5 +1,6 @@
 #pragma once
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "llvm/ADT/DenseMap.h"
@@ -20,10 +21,13 @@ struct BasicBlockLiveInfo {
 
 class LivenessAnalysis {
  public:
+  explicit LivenessAnalysis(const Function& function);
   // Nothing unless the hook record asks for it, and the function has more values than there are registers.
   static std::optional<LivenessAnalysis> calculateLiveness(const Function& function);
 
   const BasicBlockLiveInfo& infoOf(const BasicBlock& block) const { return blocks_.find(&block)->second; }
+
+  const Value* valueOf(unsigned number) const { return values_[number]; }
 
   // Where the most values are live: just before the instruction.
   struct FatPoint {
@@ -36,7 +40,6 @@ class LivenessAnalysis {
   void print(raw_ostream& out) const;
 
  private:
-  explicit LivenessAnalysis(const Function& function);
   void trace(unsigned number);
   unsigned numberOf(const Value* value) const { return numbers_.lookup(value); }
   void printBlock(raw_ostream& out, const BasicBlock& block, const std::vector<std::string>& names) const;

@@ -2,6 +2,8 @@
 #include <set>
 #include <string>
 
+#include "llvm-c/Types.h"
+
 // The passes that know OpenCL. Whoever adds one to a pass manager hands it over.
 namespace llvm {
 class Pass;
@@ -36,6 +38,12 @@ Pass* createKIVMemCombinePass();
 // work-items use neighbouring banks. The second form takes LLVM's options.
 Pass* createKIVScalarReplArrayElemPass(unsigned bankBytes, unsigned halfWavefront, unsigned maxElementBytes);
 Pass* createKIVScalarReplArrayElemPass();
+
+// The same two, beside LLVM's C interface.
+extern "C" void LLVMAddKIVMemCombinePass(LLVMPassManagerRef manager, unsigned maxBytes,
+                                         unsigned minAlignment);
+extern "C" void LLVMAddKIVScalarReplArrayElemPass(LLVMPassManagerRef manager, unsigned bankBytes,
+                                                  unsigned halfWavefront, unsigned maxElementBytes);
 
 // ---- Unoptimised code ----
 

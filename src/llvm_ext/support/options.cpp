@@ -36,10 +36,15 @@ bool suitsValue(const cl::Option& option, bool hasValue) {
   return option.getValueExpectedFlag() != (hasValue ? cl::ValueDisallowed : cl::ValueRequired);
 }
 
-// A loop that is doubled for a condition costs a wave both copies.
+constexpr std::pair<StringLiteral, unsigned> kFixedOptions[] = {
+    {"loop-unswitch-threshold", 0},      // a loop that is doubled for a condition costs a wave both copies
+    {"memdep-block-number-limit", 200},  // value numbering is quadratic up to this many blocks
+};
+
 void setFixedOptions() {
-  if (cl::Option* option = cl::getRegisteredOptions().lookup("loop-unswitch-threshold"))
-    static_cast<cl::opt<unsigned>*>(option)->setInitialValue(0);
+  for (const auto& [name, value] : kFixedOptions)
+    if (cl::Option* option = cl::getRegisteredOptions().lookup(name))
+      static_cast<cl::opt<unsigned>*>(option)->setInitialValue(value);
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 // Walks from a constant to the instructions that name it.
 #include "llvm_ext/support/uses.h"
 
-#include "llvm/ADT/SetVector.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/GlobalAlias.h"
 #include "llvm/IR/Instructions.h"
@@ -21,11 +20,26 @@ SmallVector<Instruction*, 8> instructionsUsing(const Constant& value) {
   return found;
 }
 
+SmallVector<CallInst*, 8> callsOf(const Function& function) {
+  SmallSetVector<CallInst*, 8> calls;
+  for (Instruction* user : instructionsUsing(function))
+    if (auto* call = dyn_cast<CallInst>(user);
+        call && call->getCalledOperand()->stripPointerCastsAndAliases() == &function)
+      calls.insert(call);
+  return calls.takeVector();
+}
+
 SmallVector<Function*, 8> callersOf(const Function& function) {
   SmallSetVector<Function*, 8> callers;
   for (Instruction* user : instructionsUsing(function))
     if (isa<CallBase>(user)) callers.insert(user->getFunction());
   return callers.takeVector();
+}
+
+SetVector<Function*> withAllCallers(ArrayRef<Function*> functions) {
+  SetVector<Function*> found(functions.begin(), functions.end());
+  for (size_t i = 0; i < found.size(); ++i) found.set_union(callersOf(*found[i]));
+  return found;
 }
 
 }  // namespace llvm
