@@ -164,6 +164,30 @@ define internal i32 @next(i32* %object) noinline {
         });
 }
 
+TEST_P(Program, SeesTheAlignmentsThatItAskedFor) {
+  check(
+      "@first = internal addrspace(3) global i32 undef\n@tile = internal addrspace(3) global [20 x i32] "
+      "undef, align 128\n" +
+          rowKernel(R"(
+  %small = alloca i32
+  %own = alloca <16 x i32>, align 64
+  store volatile i32 1, i32* %small
+  store volatile i32 1, i32 addrspace(3)* @first
+  %group = getelementptr [20 x i32], [20 x i32] addrspace(3)* @tile, i32 0, i32 %id
+  %private = getelementptr <16 x i32>, <16 x i32>* %own, i32 0, i32 15
+  %a = ptrtoint i32 addrspace(3)* %group to i32
+  %b = ptrtoint i32* %private to i32
+  store volatile i32 %a, i32* %private
+  store volatile i32 %b, i32 addrspace(3)* %group
+  %c = load volatile i32, i32* %private
+  %d = load volatile i32, i32 addrspace(3)* %group
+  %e = and i32 %c, 127
+  %f = and i32 %d, 63
+  %sum = add i32 %e, %f
+  store i32 %sum, i32 addrspace(1)* %out32)"),
+      [](uint32_t id, const Row&, Row& out) { put(out, 0, 4 * id + 60); });
+}
+
 TEST_P(Program, FlatPointersReachEverySegment) {
   if (GetParam().chip == wave::Chip::Vessa) GTEST_SKIP() << "it has no flat accesses";
   check("@tile = internal addrspace(3) global [20 x i32] undef\n" + rowKernel(R"(
@@ -335,7 +359,7 @@ TEST_P(Program, AnUnrolledSha512) {
 
 TEST(Machines, ShareNothing) {
   const std::string texts[] = {
-      manyValues(100, "%v$i = load volatile i32, i32 addrspace(1)* %in32\n",
+      manyValues(150, "%v$i = load volatile i32, i32 addrspace(1)* %in32\n",
                  "%s$next = xor i32 %s$i, %v$i\n"),
       manyValues(2, "%v$i = ptrtoint i8 addrspace(1)* %in to i32\n", "%s$next = add i32 %s$i, %v$i\n")};
   const auto all = [&](bool reversed) {

@@ -72,8 +72,8 @@ void HSAILTargetLowering::allowOperations() {
   set(integers, BUILD_PAIR, Expand);
 
   set(MVT(MVT::i1),
-      {ADD, SUB, MUL, SDIV, UDIV, SREM, UREM, SHL, SRL, SRA, SETCC, SINT_TO_FP, UINT_TO_FP, FP_TO_SINT,
-       FP_TO_UINT, LOAD, STORE},
+      {ADD, SUB, MUL, SDIV, UDIV, SREM, UREM, SHL, SRL, SRA, SINT_TO_FP, UINT_TO_FP, FP_TO_SINT, FP_TO_UINT,
+       LOAD, STORE},
       Custom);
   set(MVT(MVT::i64), {FP_TO_SINT, FP_TO_UINT}, Custom);
   set({MVT::i64, MVT::f64}, {LOAD, STORE}, Custom);

@@ -30,17 +30,6 @@ struct Nodes {
 
 // ---- truth values: control registers know only logic ----
 
-SDValue lowerBitComparison(SDValue comparison, const Nodes& make) {
-  SDValue a = comparison.getOperand(0), b = comparison.getOperand(1);
-  const ISD::CondCode condition = cast<CondCodeSDNode>(comparison.getOperand(2))->get();
-  const auto negate = [&](SDValue value) { return make.dag.getNOT(make.at, value, MVT::i1); };
-  if (condition == ISD::SETNE) return make(ISD::XOR, a, b);
-  if (condition == ISD::SETEQ) return negate(make(ISD::XOR, a, b));
-  // With a sign, true is the smaller value.
-  if (isOneOf(condition, ISD::SETUGT, ISD::SETUGE, ISD::SETLT, ISD::SETLE)) std::swap(a, b);
-  return make(ISD::isTrueWhenEqual(condition) ? ISD::OR : ISD::AND, negate(a), b);
-}
-
 SDValue lowerBitToFloat(SDValue conversion, const Nodes& make) {
   const double value = conversion.getOpcode() == ISD::SINT_TO_FP ? -1 : 1;
   return make.select(conversion.getOperand(0), make.real(value, conversion), make.real(0, conversion));
@@ -147,8 +136,6 @@ SDValue HSAILTargetLowering::LowerOperation(SDValue operation, SelectionDAG& dag
     case ISD::SREM:
     case ISD::UREM:
       return dag.getConstant(0, make.at, MVT::i1);
-    case ISD::SETCC:
-      return lowerBitComparison(operation, make);
     case ISD::SINT_TO_FP:
     case ISD::UINT_TO_FP:
       return lowerBitToFloat(operation, make);

@@ -67,6 +67,18 @@ def : Pat<(sext_inreg i64:$a, i32), (cvt_s64_s32 (cvt_u32_u64 $a))>;
 def : Pat<(i1 (trunc i32:$a)), (cvt_b1_u32 (and_b32 $a, (i32 1)))>;
 def : Pat<(i1 (trunc i64:$a)), (cvt_b1_u32 (and_b32 (cvt_u32_u64 $a), (i32 1)))>;
 
+// ---- truth values: with a sign, true is the smaller one ----
+
+def : Pat<(i1 (setne i1:$a, i1:$b)), (xor_b1 $a, $b)>;
+def : Pat<(i1 (seteq i1:$a, i1:$b)), (not_b1 (xor_b1 $a, $b))>;
+foreach test = [setult, setgt] in def : Pat<(i1 (test i1:$a, i1:$b)), (and_b1 (not_b1 $a), $b)>;
+foreach test = [setugt, setlt] in def : Pat<(i1 (test i1:$a, i1:$b)), (and_b1 $a, (not_b1 $b))>;
+foreach test = [setule, setge] in def : Pat<(i1 (test i1:$a, i1:$b)), (or_b1 (not_b1 $a), $b)>;
+foreach test = [setuge, setle] in def : Pat<(i1 (test i1:$a, i1:$b)), (or_b1 $a, (not_b1 $b))>;
+
+// LLVM writes a branch's negated condition as a comparison.
+def : Pat<(brcond (i1 (setne i1:$c, -1)), bb:$target), (branch_unless $c, bb:$target)>;
+
 // ---- floats ----
 
 def One      : FPImmLeaf<fAny, [{ return Imm.isExactlyValue(1.0); }]>;

@@ -82,7 +82,7 @@ void HSAILDAGToDAGISel::Select(SDNode* node) {
     case ISD::ConstantFP:
       return selectConstant(node);
     case ISD::SETCC:
-      return selectComparison(node);
+      return node->getOperand(0).getValueType() == MVT::i1 ? SelectCode(node) : selectComparison(node);
     case ISD::FrameIndex:
       return selectAddress(node, BRIG_SEGMENT_PRIVATE);
     case ISD::GlobalAddress:

@@ -1,6 +1,7 @@
 // What has to be in a work-item's private memory before its code runs, and how memory can be aligned.
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm/IR/Module.h"
 #include "llvm_ext/target/passes/passes.h"
 #include "llvm_ext/target/types.h"
@@ -53,6 +54,55 @@ void storeValue(IRBuilder<>& builder, Constant* value, Value* place, Align align
   }
 }
 
+// Whether the program may learn the address, and not only access what lies there.
+bool isAddressSeen(const Value& pointer) {
+  return any_of(pointer.users(), [&](const User* user) {
+    if (isa<GEPOperator>(user) || isa<BitCastOperator>(user)) return isAddressSeen(*user);
+    if (const auto* store = dyn_cast<StoreInst>(user)) return store->getValueOperand() == &pointer;
+    return !isa<LoadInst>(user) && !isa<IntrinsicInst>(user);
+  });
+}
+
+// The first address from `room` on that is aligned as wanted, as a pointer of the object's type.
+Value* roundUp(IRBuilderBase& builder, Value* room, Align wanted, const Value& object,
+               const DataLayout& layout) {
+  Value* const bytes =
+      builder.CreateBitCast(room, builder.getInt8PtrTy(room->getType()->getPointerAddressSpace()));
+  Value* const address = builder.CreatePtrToInt(bytes, layout.getIntPtrType(bytes->getType()));
+  Value* const gap = builder.CreateAnd(builder.CreateNeg(address), wanted.value() - 1);
+  return builder.CreateBitCast(builder.CreateInBoundsGEP(builder.getInt8Ty(), bytes, gap), object.getType());
+}
+
+Type* roomFor(uint64_t size, Align wanted, LLVMContext& context) {
+  return ArrayType::get(Type::getInt8Ty(context), size + wanted.value() - kMaxAlignment);
+}
+
+void limitAlignment(AllocaInst& object, const DataLayout& layout) {
+  const Align wanted = object.getAlign();
+  if (wanted <= kMaxAlignment) return;
+  object.setAlignment(Align(kMaxAlignment));
+  const auto bits = object.getAllocationSizeInBits(layout);
+  if (!bits || !isAddressSeen(object)) return;
+  IRBuilder<> builder(&object);
+  AllocaInst* room = builder.CreateAlloca(roomFor(bits->getKnownMinSize() / 8, wanted, object.getContext()));
+  room->setAlignment(object.getAlign());
+  object.replaceAllUsesWith(roundUp(builder, room, wanted, object, layout));
+  object.eraseFromParent();
+}
+
+void limitAlignment(GlobalVariable& variable, const DataLayout& layout) {
+  const Align wanted = layout.getPreferredAlign(&variable);
+  variable.setAlignment(std::min(wanted, Align(kMaxAlignment)));
+  if (wanted <= kMaxAlignment || variable.getAddressSpace() != kGroup || !isAddressSeen(variable)) return;
+  Type* const type = roomFor(layout.getTypeAllocSize(variable.getValueType()), wanted, variable.getContext());
+  auto* room = new GlobalVariable(*variable.getParent(), type, false, variable.getLinkage(),
+                                  UndefValue::get(type), "", &variable, GlobalValue::NotThreadLocal, kGroup);
+  room->setAlignment(variable.getAlign());
+  room->takeName(&variable);
+  IRBuilder<> constants(variable.getContext());
+  variable.replaceAllUsesWith(roundUp(constants, room, wanted, variable, layout));
+}
+
 }  // namespace
 
 void copyByValueArguments(Module& module) {
@@ -80,16 +130,14 @@ void initializePrivateVariables(Module& module) {
   }
 }
 
-// Selection computes with the low bits of addresses that it believes to be zero.
+// Selection computes with the low bits of addresses that it believes to be zero. An object whose address the
+// program sees keeps its alignment within a larger one.
 void limitAlignments(Module& module) {
-  const Align most(kMaxAlignment);
   for (GlobalVariable& variable : module.globals())
-    if (variable.getValueType()->isSized())
-      variable.setAlignment(std::min(module.getDataLayout().getPreferredAlign(&variable), most));
+    if (variable.getValueType()->isSized()) limitAlignment(variable, module.getDataLayout());
   for (Function& function : module)
-    for (Instruction& instruction : instructions(function))
-      if (auto* object = dyn_cast<AllocaInst>(&instruction))
-        object->setAlignment(std::min(object->getAlign(), most));
+    for (Instruction& instruction : make_early_inc_range(instructions(function)))
+      if (auto* object = dyn_cast<AllocaInst>(&instruction)) limitAlignment(*object, module.getDataLayout());
 }
 
 }  // namespace llvm::HSAIL
