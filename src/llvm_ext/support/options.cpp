@@ -17,8 +17,8 @@ std::mutex turnstile;  // lets a scope that needs the options alone get its turn
 std::atomic<bool> timePasses = false;
 
 // Options with these in their names end the process, start a program, write a file or can't be put back.
-constexpr StringLiteral kForbiddenNames[] = {"help",  "version", "view-",         "dot-",         "abort",
-                                             "crash", "bisect",  "debug-counter", "print-changed"};
+constexpr StringLiteral kForbiddenNames[] = {"help",  "view-",  "dot-",          "abort",
+                                             "crash", "bisect", "debug-counter", "print-changed"};
 
 // Texts are names of files, mostly.
 bool takesText(const cl::Option& option) {
@@ -28,7 +28,7 @@ bool takesText(const cl::Option& option) {
 }
 
 bool isAllowed(const cl::Option& option) {
-  return !takesText(option) && !dynamic_cast<const cl::alias*>(&option) &&
+  return option.ArgStr != "version" && !takesText(option) && !dynamic_cast<const cl::alias*>(&option) &&
          none_of(kForbiddenNames, [&](StringRef part) { return option.ArgStr.contains(part); });
 }
 
