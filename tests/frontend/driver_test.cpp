@@ -63,6 +63,14 @@ TEST(Driver, SizeTypeFollowsTheTarget) {
   EXPECT_EQ(compile(source, {"-DN=8", "--march=gpu-64"}).log, "");
 }
 
+TEST(Driver, OptionsReachTheTypes) {
+  const std::string source =
+      "enum e { E }; struct s { char c; enum e e; long l; }; typedef int t[sizeof(struct s) == N ? 1 : -1];";
+  EXPECT_EQ(compile(source, {"-DN=16"}).log, "");
+  EXPECT_EQ(compile(source, {"-DN=13", "--pack_alignment=1"}).log, "");
+  EXPECT_EQ(compile(source, {"-DN=10", "--pack_alignment=1", "--short_enums"}).log, "");
+}
+
 TEST(Driver, TheBackEndSeesOnlyGoodProgramsAndMayFailThem) {
   const auto refuse = [] { pos_error(ec_program_too_large, {1, 1}); };
   EXPECT_EQ(compile("#a", {}, refuse).messages(), "1: error 11");

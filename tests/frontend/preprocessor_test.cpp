@@ -213,6 +213,22 @@ TEST(Preprocessor, Reports) {
   for (const Case& c : cases) EXPECT_EQ(compile(c.source).messages(), c.expected) << c.source;
 }
 
+TEST(Preprocessor, DirectivesLeaveTheParserWhereItWas) {
+  const std::string directives = "\n#if 2 > 1 || 1/0\n#pragma diag_warning 20\n#endif\n";
+  std::string plain, interrupted;
+  for (const char* token :
+       {"typedef", "int",   "t", ";", "kernel", "void", "f",  "(", "global", "t", "*",      "p",
+        ")",       "{",     "l", ":", "*",      "p",    "=",  "(", "t",      ")", "sizeof", "(",
+        "\"a\"",   "\"b\"", ")", "+", "(",      "0",    "&&", "1", ")",      ";", "if",     "(",
+        "p",       "[",     "1", "]", ")",      "goto", "l",  ";", "}"}) {
+    plain += token + std::string(" ");
+    interrupted += token + directives;
+  }
+  const Compiled expected = compile(plain), actual = compile(interrupted);
+  EXPECT_EQ(actual.status, exit_compiled) << actual.log;
+  EXPECT_EQ(actual.il, expected.il);
+}
+
 TEST(Preprocessor, BindsUnrollToItsLoop) {
   const auto factorOf = [](const std::string& pragma) {
     int factor = -2;

@@ -18,6 +18,8 @@ constexpr a_tag_row tag_rows[] = {
 #define MESSAGE(number, name, text) {#name, number},
 #define PHRASE(number, name, text)
 #include "frontend/diag/messages.def"
+#define RESERVED(number, name) {#name, number},
+#include "frontend/diag/reserved_tags.def"
 };
 
 // Few runs name a tag, so the index is made when one does.

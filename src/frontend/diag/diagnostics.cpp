@@ -29,15 +29,8 @@ const a_severity_row& row_of(an_error_severity severity) {
       {ec_error, ec_Error, 'E'},
       {ec_catastrophe, ec_Catastrophe, 'C'},
       {ec_command_line_error, ec_Command_line_error, 'C'},
-      {ec_internal_error, ec_Internal_error, 'C'},
   };
   return rows[severity - es_remark];
-}
-
-uint64_t& counter_of(an_error_severity severity) {
-  if (severity == es_remark) return total_remarks;
-  if (severity == es_warning) return total_warnings;
-  return severity <= es_error ? total_errors : total_catastrophes;
 }
 
 std::string location_text(a_source_position position) {
@@ -104,7 +97,7 @@ void write_diagnostic(an_error_severity severity, a_source_position position, co
                       const std::string& listing_text) {
   f_error->write(brief_diagnostics ? text : text + source_excerpt(position) + '\n');
   if (f_raw_listing) f_raw_listing->write(listing_text);
-  ++counter_of(severity);
+  if (severity > es_warning) ++(severity <= es_error ? total_errors : total_catastrophes);
   end_run_if_due(severity);
 }
 

@@ -26,14 +26,11 @@ enum an_error_severity : uint8_t {
   es_error,
   es_catastrophe,
   es_command_line_error,
-  es_internal_error,
 };
 
 // Where the construct that is being scanned begins.
 inline thread_local a_source_position error_position{};
 
-inline thread_local uint64_t total_remarks = 0;
-inline thread_local uint64_t total_warnings = 0;
 inline thread_local uint64_t total_errors = 0;
 inline thread_local uint64_t total_catastrophes = 0;
 
@@ -103,9 +100,6 @@ template <class... Inserts>
 void remark(an_error_code code, const Inserts&... inserts) {
   diagnostic(es_remark, code, inserts...);
 }
-
-// Whether the message would count as an error, after options and pragmas have had their say.
-bool is_effective_error(an_error_code code, an_error_severity severity);
 
 // These end the run.
 [[noreturn]] void pos_catastrophe(an_error_code code, a_source_position position,

@@ -79,15 +79,10 @@ bool set_severity_for_error_tag(std::string_view tag, a_severity_change change, 
 
 void set_default_severities() {
   set_severity_for_error_number(ec_implicit_func_decl, a_severity_change::to_error, true);
-  set_severity_for_error_number(ec_ilp64_will_narrow, a_severity_change::to_remark, true);
   for (const an_error_code code :
        {ec_impl_narrowing_64_bit_int, ec_expl_narrowing_64_bit_int, ec_pointer_conversion_to_same_size_int}) {
     set_severity_for_error_number(code, a_severity_change::suppress, true);
   }
-}
-
-bool is_effective_error(an_error_code code, an_error_severity severity) {
-  return overridden_severity(code, severity) > es_warning;
 }
 
 an_error_severity decide_severity(an_error_code code, an_error_severity severity,

@@ -39,8 +39,6 @@ inline thread_local bool kiv_enable_clang = false;
 inline thread_local bool kiv_enable_vecsubscript = false;
 inline thread_local bool kiv_enable_builtin_table = true;
 inline thread_local bool kiv_enable_builtin_lazy = true;
-inline thread_local bool short_enums = false;
-inline thread_local bool default_nocommon = false;
 inline thread_local uint32_t default_max_member_alignment = 0;  // 0: no packing
 
 inline bool is_x86_target() { return marchAction == march_x86 || marchAction == march_x86_64; }

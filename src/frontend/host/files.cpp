@@ -125,11 +125,6 @@ void close_output_file(an_output*& output, an_error_code kind) {
   }
 }
 
-bool is_directory(const std::string& name) {
-  struct stat status;
-  return stat(name.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
-}
-
 bool is_same_directory(const std::string& a, const std::string& b) {
   struct stat of_a, of_b;
   return stat(a.c_str(), &of_a) == 0 && stat(b.c_str(), &of_b) == 0 && of_a.st_dev == of_b.st_dev &&

@@ -37,7 +37,6 @@ void file_open_error(an_error_severity severity, an_error_code kind, std::string
 an_output* open_output_file(const std::string& name, an_error_code kind, an_error_severity severity);
 void close_output_file(an_output*& output, an_error_code kind);
 
-bool is_directory(const std::string& name);
 bool is_same_directory(const std::string& a, const std::string& b);
 
 // Up to the last "/", with it.

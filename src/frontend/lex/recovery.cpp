@@ -1,5 +1,4 @@
 // Tokens that the grammar demands, and finding one's feet again when they are missing.
-#include "frontend/host/scoped_value.h"
 #include "frontend/lex/scanner.h"
 
 namespace fe {
@@ -51,23 +50,14 @@ void flush_until_matching_token() {
   }
 }
 
-void flush_tokens_without_warning() {
+void flush_tokens() {
+  const a_seq_number start = pos_curr_token.seq;
   while (!curr_stop_tokens[curr_token] && !at_end_of_input()) {
     if (is_opening_bracket(curr_token)) flush_until_matching_token();
     if (!at_end_of_input()) get_token();
   }
   error_position = pos_curr_token;
-}
-
-void flush_tokens() {
-  const a_seq_number start = pos_curr_token.seq;
-  flush_tokens_without_warning();
   if (pos_curr_token.seq > start + max_lines_skipped_silently) warning(ec_end_of_flush);
-}
-
-void flush_to_end_of_arg_list() {
-  const a_scoped_value no_commas(curr_stop_tokens[tok_comma], 0);
-  flush_tokens();
 }
 
 void flush_to_closing_paren() {

@@ -20,6 +20,7 @@ namespace {
 // The state of a token stream while another one is read.
 struct a_suspended_stream {
   a_cached_token current;
+  a_locator locator;
   a_constant constant;
   a_source_position error_position;
   a_stop_token_set stop_tokens;
@@ -176,19 +177,6 @@ const a_cached_token& peek_token(size_t distance) {
   return ahead[std::min(distance, ahead.size()) - 1];
 }
 
-void cache_curr_token(a_token_cache& cache) {
-  cache.push_back(with_own_constant(current_token(), const_for_curr_token));
-  curr_token_pragmas = nullptr;
-}
-
-void rescan_cached_tokens(a_token_cache& cache) {
-  if (cache.empty()) return;
-  cache_curr_token(cache);
-  scanner().ahead.insert(scanner().ahead.begin(), cache.begin(), cache.end());
-  cache.clear();
-  take_token_from_ahead();
-}
-
 a_cached_token convert_directive_token(const a_pp_token& source) {
   a_cached_token token = start_token(source);
   a_constant value;
@@ -204,7 +192,8 @@ a_cached_token convert_directive_token(const a_pp_token& source) {
 
 void push_token_stream(const a_token_cache& tokens) {
   the_scanner& state = scanner();
-  state.suspended.push_back({current_token(), const_for_curr_token, error_position, curr_stop_tokens, {}});
+  state.suspended.push_back(
+      {current_token(), locator_for_curr_id, const_for_curr_token, error_position, curr_stop_tokens, {}});
   state.suspended.back().ahead.swap(state.ahead);
   state.ahead.assign(tokens.begin(), tokens.end());
   curr_stop_tokens = {};
@@ -215,6 +204,7 @@ void pop_token_stream() {
   the_scanner& state = scanner();
   a_suspended_stream& stream = state.suspended.back();
   make_current(stream.current);
+  locator_for_curr_id = stream.locator;
   const_for_curr_token = stream.constant;
   error_position = stream.error_position;
   curr_stop_tokens = stream.stop_tokens;

@@ -62,18 +62,11 @@ using a_token_cache = std::vector<a_cached_token>;
 const a_cached_token& peek_token(size_t distance = 1);
 inline a_token_kind next_token() { return peek_token().kind; }
 
-void cache_curr_token(a_token_cache& cache);
-// Makes the first of the cache's tokens current; the current token follows the last. The cache is emptied.
-void rescan_cached_tokens(a_token_cache& cache);
-
 // Recovery.
 
 // Reports an error at `error_position`, then skips to a stop token.
 void syntax_error(an_error_code message);
 void flush_tokens();
-void flush_tokens_without_warning();
-// Commas don't stop it.
-void flush_to_end_of_arg_list();
 void flush_to_closing_paren();
 // From an opening bracket to its partner, which is then current.
 void flush_until_matching_token();
@@ -83,13 +76,12 @@ using a_stop_token_set = std::array<uint32_t, tok_last>;
 inline thread_local a_stop_token_set curr_stop_tokens{};
 
 inline void add_stop_token(a_token_kind kind) { ++curr_stop_tokens[kind]; }
-inline void remove_stop_token(a_token_kind kind) { --curr_stop_tokens[kind]; }
 
 // Recovery stops at a kind of token while this lives.
 class a_stop_token {
  public:
   explicit a_stop_token(a_token_kind kind) : kind_(kind) { add_stop_token(kind); }
-  ~a_stop_token() { remove_stop_token(kind_); }
+  ~a_stop_token() { --curr_stop_tokens[kind_]; }
   a_stop_token(const a_stop_token&) = delete;
   a_stop_token& operator=(const a_stop_token&) = delete;
 

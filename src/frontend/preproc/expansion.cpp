@@ -108,7 +108,8 @@ void replace_invocation(a_symbol* symbol, a_macro_def& macro, const a_pp_token& 
 // Tells whether the name is gone. If not, it may have become the token that it stands for.
 bool invoke_special_macro(a_special_macro macro, a_pp_token& name) {
   if (macro == a_special_macro::pragma_operator) {
-    // Within an argument it waits for the rescan, or it would run as often as the argument isn't used.
+    // Within an argument it waits for the rescan, so that it runs where, and as often as, the argument is
+    // used.
     if (expander().argument_depth > 0 || in_preprocessing_directive) return false;
     proc_pragma_operator(name);
     return true;
@@ -123,10 +124,10 @@ bool invoke_special_macro(a_special_macro macro, a_pp_token& name) {
 // The same for any macro.
 bool macro_invocation(a_symbol* symbol, a_pp_token& name) {
   check_stack();
+  if (expander().contexts.empty()) expander().tokens_of_invocation = 0;
   // A directive among the arguments may give the symbol another definition.
   a_macro_def& macro = *symbol->macro;
   if (macro.special != a_special_macro::none) return invoke_special_macro(macro.special, name);
-  if (expander().contexts.empty()) expander().tokens_of_invocation = 0;
   if (macro.function_like && !lparen_follows()) return false;
   record_symbol_reference(rk_reference, symbol, name.position);
   replace_invocation(symbol, macro, name);
