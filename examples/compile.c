@@ -1,9 +1,10 @@
-/* Compiles a file of HSAIL text as a runtime does, and shows one of its kernels: the device code, the
- * registers and memory that it needs, and its arguments.
+/* Compiles a program as a runtime does, and shows one of its kernels: the device code, the registers and
+ * memory that it needs, and its arguments.
  *
- *     compile FILE.hsail KERNEL [CHIP]
+ *     compile FILE KERNEL [CHIP]
  *
- * KERNEL is the kernel's name with its "&". */
+ * FILE holds OpenCL C (.cl), SPIR for 64 bits (.spir), LLVM IR (.ll, .bc) or HSAIL text (.hsail). KERNEL is
+ * the kernel's name in the source; in HSAIL it begins with "&". */
 #include <inttypes.h>
 #include <kcl.h>
 #include <kcl_shader.h>
@@ -14,7 +15,31 @@
 /* The library gives texts to callbacks: what was asked for, or the messages of a failure. */
 static void print(const char* text, size_t length) { fwrite(text, 1, length, stdout); }
 
-/* ---- From text to device code ---- */
+/* ---- From a program to device code ---- */
+
+/* Where a binary holds each kind of program, and how far it is compiled before its variables are placed. */
+typedef struct {
+  const char* ending;
+  kclSection section;
+  kclType type;
+  kclType beforeLoading;
+  const char* options;
+} Language;
+
+static const Language languages[] = {
+    {".cl", KCL_SECTION_SOURCE, KCL_TYPE_OPENCL, KCL_TYPE_CG, ""},
+    {".spir", KCL_SECTION_SPIR, KCL_TYPE_SPIR_BINARY, KCL_TYPE_CG, ""},
+    {".ll", KCL_SECTION_LLVMIR, KCL_TYPE_LLVMIR_TEXT, KCL_TYPE_CG, ""},
+    {".bc", KCL_SECTION_LLVMIR, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_CG, ""},
+    {".hsail", KCL_SECTION_SOURCE, KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, "-just-kernel=none"},
+};
+
+static const Language* languageOf(const char* path) {
+  const char* ending = strrchr(path, '.');
+  for (size_t i = 0; ending && i < sizeof languages / sizeof *languages; ++i)
+    if (strcmp(ending, languages[i].ending) == 0) return &languages[i];
+  return NULL;
+}
 
 /* There is no device here. Its memory is the host's, at a made-up address, and samplers are a word each. */
 static void* allocateVariables(uint64_t context, size_t size, uint64_t* deviceAddress, size_t entryCount) {
@@ -32,13 +57,13 @@ static void makeSampler(uint64_t context, uint32_t unnormalized, uint32_t filter
   *(uint32_t*)sampler = modeU | modeV << 3 | modeW << 6 | filter << 9 | unnormalized << 10;
 }
 
-/* Code holds the addresses of the program's global variables, so these get their places first. A program
- * without any can go from KCL_TYPE_HSAIL_TEXT to KCL_TYPE_ISA in one call. */
-static kclError build(kclCompiler* compiler, kclBinary* binary, const char* text, size_t length,
-                      void** variables) {
-  kclError error = kclInsertSection(compiler, binary, text, length, KCL_SECTION_SOURCE);
+/* Code holds the addresses of the program's constants, strings and samplers, so these get their places first.
+ * A program without any can go to KCL_TYPE_ISA in one call. */
+static kclError build(kclCompiler* compiler, kclBinary* binary, const Language* language, const char* text,
+                      size_t length, void** variables) {
+  kclError error = kclInsertSection(compiler, binary, text, length, language->section);
   if (error != KCL_SUCCESS) return error;
-  error = kclCompile(compiler, binary, "-just-kernel=none", KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, NULL);
+  error = kclCompile(compiler, binary, language->options, language->type, language->beforeLoading, NULL);
   if (error != KCL_SUCCESS) return error;
   if (!kclHsaLoader(compiler, binary, (uintptr_t)variables, allocateVariables, tellSamplerSize, makeSampler))
     return KCL_ERROR_MEMORY;
@@ -80,19 +105,18 @@ static const char* nameOfType(uint32_t dataType) {
 }
 
 static void showArgument(const kclArgument* argument) {
-  printf("  %-12s", argument->name);
+  printf("  %-16s", argument->name);
   switch (argument->kind) {
     case KCL_ARGUMENT_VALUE:
       printf(" %s", nameOfType(argument->info.value.dataType));
       if (argument->info.value.elements != 1) printf("[%" PRIu32 "]", argument->info.value.elements);
-      printf(" at byte %" PRIu32 "\n", argument->info.value.offset);
+      puts("");
       break;
     case KCL_ARGUMENT_POINTER:
-      printf(" %s* at byte %" PRIu32 "\n", nameOfType(argument->info.pointer.dataType),
-             argument->info.pointer.offset);
+      printf(" %s*\n", nameOfType(argument->info.pointer.dataType));
       break;
     case KCL_ARGUMENT_IMAGE:
-      printf(" image at byte %" PRIu32 "\n", argument->info.image.offset);
+      puts(" image");
       break;
     default:
       puts(argument->kind == KCL_ARGUMENT_SAMPLER   ? " sampler"
@@ -119,8 +143,8 @@ static kclError showArguments(kclCompiler* compiler, kclBinary* binary, const ch
 
 /* ---- The program ---- */
 
-static kclError compileAndShow(kclCompiler* compiler, const char* text, size_t length, const char* kernel,
-                               const char* chip) {
+static kclError compileAndShow(kclCompiler* compiler, const Language* language, const char* text,
+                               size_t length, const char* kernel, const char* chip) {
   kclError error = KCL_SUCCESS;
   const kclTargetInfo target = kclGetTargetInfo("hsail-64", chip, &error);
   if (error != KCL_SUCCESS) return error;
@@ -129,7 +153,7 @@ static kclError compileAndShow(kclCompiler* compiler, const char* text, size_t l
 
   void* variables = NULL;
   size_t size = 0;
-  error = build(compiler, binary, text, length, &variables);
+  error = build(compiler, binary, language, text, length, &variables);
   if (error == KCL_SUCCESS && !kclGetDeviceBinary(compiler, binary, kernel, &size, &error))
     fprintf(stderr, "The program has no kernel %s.\n", kernel);
   if (error == KCL_SUCCESS) error = kclDisassemble(compiler, binary, kernel, print);
@@ -152,8 +176,9 @@ static char* readText(const char* path, size_t* length) {
 }
 
 int main(int argc, char** argv) {
-  if (argc < 3) {
-    fprintf(stderr, "usage: %s FILE.hsail KERNEL [CHIP]\n", argv[0]);
+  const Language* language = argc < 3 ? NULL : languageOf(argv[1]);
+  if (!language) {
+    fprintf(stderr, "usage: %s FILE.{cl,spir,ll,bc,hsail} KERNEL [CHIP]\n", argv[0]);
     return 2;
   }
   size_t length = 0;
@@ -163,9 +188,14 @@ int main(int argc, char** argv) {
     return 1;
   }
 
+  /* The library knows a kernel by its name in HSAIL. */
+  char kernel[1024];
+  snprintf(kernel, sizeof kernel, argv[2][0] == '&' ? "%s" : "&__OpenCL_%s_kernel", argv[2]);
+
   kclError error = KCL_SUCCESS;
   kclCompiler* compiler = kclCompilerInit(NULL, &error);
-  if (compiler) error = compileAndShow(compiler, text, length, argv[2], argc > 3 ? argv[3] : "Sabrel");
+  if (compiler)
+    error = compileAndShow(compiler, language, text, length, kernel, argc > 3 ? argv[3] : "Sabrel");
   if (error != KCL_SUCCESS) {
     /* Not every failure leaves messages. Those that do end them with the error's text. */
     const char* log = compiler ? kclGetCompilerLog(compiler) : "";

@@ -35,11 +35,6 @@ const Entries& byArchitecture(const kclTargetInfo& target, const Entries& hsail,
 // ---- Front end ----
 
 kclError OCLFini(kclLoaderData* data) { return destroyStage(data); }
-// Whether LLVM IR or SPIR comes out is a matter of the options.
-kclLlvmModule* OCLFEToSPIR(kclLoaderData* data, const char* source, size_t size, kclLlvmContext* context,
-                           kclError* error) {
-  return OCLFEToLLVMIR(data, source, size, context, error);
-}
 kclLlvmModule* OCLFEToModule(kclLoaderData* data, const char* ir, size_t size, kclLlvmContext* context,
                              kclError* error) {
   if (!data || !ir) return fail(error, KCL_ERROR_ARGUMENT);

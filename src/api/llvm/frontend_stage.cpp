@@ -1,6 +1,7 @@
 // The stage that compiles OpenCL C: it tells the front end what the device is, and loads the module that
 // comes back.
-#include <algorithm>
+#include <strings.h>
+
 #include <fstream>
 
 #include "api/llvm/stage.h"
@@ -73,11 +74,12 @@ class OCLFrontend : public LLVMCompilerStage {
  public:
   using LLVMCompilerStage::LLVMCompilerStage;
 
-  bool compileCommand(std::string_view source);
+  // `section` is where the binary gets the module.
+  bool compileCommand(std::string_view source, kclSection section);
 
  private:
   bool getFrontendCommand(diz2llvm::FrontEndCommand& command);
-  void appendCLVersionFlag(Words& words) const;
+  bool appendCLVersionFlag(Words& words);
   Words deviceMacros() const;
   std::string keepSourceForDebugger(std::string_view source);
   void dumpPreprocessed(diz2llvm::FrontEndCommand command) const;
@@ -87,8 +89,14 @@ class OCLFrontend : public LLVMCompilerStage {
   bool isForCpu() const { return !kcl::isHsail(binary->target) && !kcl::isKivil(binary->target); }
 };
 
-void OCLFrontend::appendCLVersionFlag(Words& words) const {
+// A version that this library doesn't know gets a warning. What is no version at all is refused, as OpenCL
+// asks.
+bool OCLFrontend::appendCLVersionFlag(Words& words) {
   const std::string version = options->text("cl-std") ? options->text("cl-std") : "";
+  if (!version.empty() && strncasecmp(version.c_str(), "CL", 2) != 0) {
+    log += "Error: invalid value for -cl-std: " + version + "\n";
+    return false;
+  }
   const bool isKnown = version == "CL1.0" || version == "CL1.1" || version == "CL1.2" || version == "CL2.0";
   if (!isKnown)
     kcl::runOnCallersThread(
@@ -96,6 +104,7 @@ void OCLFrontend::appendCLVersionFlag(Words& words) const {
   words.push_back("--opencl=" + (isKnown ? version.substr(2) : "1.2"));
   if (binary->target.arch == KCL_ARCH_KIVIL && kcl::getFamilyEnum(&binary->target) == kOpenCL10Family)
     words.push_back("--opencl=1.0");
+  return true;
 }
 
 Words OCLFrontend::deviceMacros() const {
@@ -120,7 +129,7 @@ bool OCLFrontend::getFrontendCommand(diz2llvm::FrontEndCommand& command) {
   }
   Words& words = command.words;
   words.push_back("--emit=llvmbc");
-  appendCLVersionFlag(words);
+  if (!appendCLVersionFlag(words)) return false;
   for (const std::string& macro : deviceMacros())
     if (!definesMacro(given, macro)) words.push_back("-D" + macro + "=1");
   const bool isWide = pointerBits() == 64;
@@ -154,7 +163,7 @@ void OCLFrontend::keepSection(kclSection section, bool keeps, std::string_view c
   });
 }
 
-bool OCLFrontend::compileCommand(std::string_view source) {
+bool OCLFrontend::compileCommand(std::string_view source, kclSection section) {
   diz2llvm::FrontEndCommand command;
   if (!getFrontendCommand(command)) return false;
   command.sourceName = keepSourceForDebugger(source);
@@ -170,7 +179,20 @@ bool OCLFrontend::compileCommand(std::string_view source) {
   module = compiled && !output.empty() ? loadBitcode(output) : nullptr;
   keepSection(KCL_SECTION_SOURCE, has(KCL_CAP_KEEP_SOURCE));  // only now: the source may lie in it
   keepSection(KCL_SECTION_LLVMIR, module && has(KCL_CAP_KEEP_LLVMIR), output);
+  if (section != KCL_SECTION_LLVMIR) keepSection(section, module, output);
   return module != nullptr;
+}
+
+kclLlvmModule* compileSource(kclLoaderData* data, const char* source, size_t size, kclSection section,
+                             kclLlvmContext* context, kclError* error) {
+  if (!data || !source) return kcl::fail(error, KCL_ERROR_ARGUMENT);
+  auto& stage = kcl::stageAs<OCLFrontend>(data);
+  if (!stage.options) return kcl::fail(error, KCL_ERROR_OPTION);
+  // A runtime may store text with the zero that ends it.
+  if (size > 0 && source[size - 1] == '\0') --size;
+  return stage.runForModule(context, KCL_ERROR_FRONTEND, error, [&] {
+    return stage.compileCommand({source, size}, section);
+  });
 }
 
 }  // namespace
@@ -184,14 +206,13 @@ kclLoaderData* OCLInit(kclCompiler* compiler, kclBinary* binary, kclLogCallback 
 
 kclLlvmModule* OCLFEToLLVMIR(kclLoaderData* data, const char* source, size_t size, kclLlvmContext* context,
                              kclError* error) {
-  if (!data || !source) return fail(error, KCL_ERROR_ARGUMENT);
-  auto& stage = stageAs<kivcl::OCLFrontend>(data);
-  if (!stage.options) return fail(error, KCL_ERROR_OPTION);
-  // A runtime may store text with the zero that ends it.
-  if (size > 0 && source[size - 1] == '\0') --size;
-  return stage.runForModule(context, KCL_ERROR_FRONTEND, error, [&] {
-    return stage.compileCommand({source, size});
-  });
+  return kivcl::compileSource(data, source, size, KCL_SECTION_LLVMIR, context, error);
+}
+
+// The module is the same, in this library's own conventions. The SPIR stage knows it by its triple.
+kclLlvmModule* OCLFEToSPIR(kclLoaderData* data, const char* source, size_t size, kclLlvmContext* context,
+                           kclError* error) {
+  return kivcl::compileSource(data, source, size, KCL_SECTION_SPIR, context, error);
 }
 
 }  // namespace kcl

@@ -7,6 +7,7 @@
 #include "api/phases.h"
 #include "frame/devices.h"
 #include "frame/records.h"
+#include "llvm/IR/Module.h"
 #include "llvm_ext/spir/loader.h"
 #include "llvm_ext/support/modules.h"
 
@@ -26,7 +27,9 @@ class SPIR final : public LLVMCompilerStage {
 
   bool toModule(std::string_view data) {
     const KivSpir::Target target{kcl::kArchitectures[binary->target.arch].triple, pointerBits()};
-    return loadSPIR(data) && KivSpir::loadSpir(*module, target, log);
+    if (!loadSPIR(data)) return false;
+    const bool isFromOurFrontEnd = llvm::StringRef(module->getTargetTriple()).endswith("-kivopencl");
+    return isFromOurFrontEnd || KivSpir::loadSpir(*module, target, log);
   }
 
   // Into `output`.

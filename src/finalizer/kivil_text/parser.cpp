@@ -39,7 +39,8 @@ uint32_t KIVILMDParser::takeNumber() { return toNumber(take(KIVILToken::NUMBER))
 std::string KIVILMDParser::takeWords(const char* separator) {
   std::string words;
   while (isAt(KIVILToken::TEXT) || isAt(KIVILToken::NUMBER)) {
-    if (!words.empty()) words += separator;
+    const bool isTag = words == "struct" || words == "union" || words == "enum";  // in the name of a type
+    if (!words.empty()) words += isTag ? " " : separator;
     words += isAt(KIVILToken::NUMBER) ? std::to_string(takeNumber()) : takeText();
   }
   return words;

@@ -12,6 +12,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/preproc/extensions.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
@@ -105,6 +106,8 @@ an_operand operand_for_symbol(a_symbol* symbol) {
 
 // A name that is called declares a function; any other is reported once.
 a_symbol* declare_undefined_name(a_locator& locator) {
+  if (enable_extensions_for_undeclared(locator.header->text()) && normal_id_lookup(locator))
+    return locator.symbol;
   a_symbol* symbol = make_symbol(sk_undefined, locator);
   if (next_token() == tok_lparen && !expr_stack->needs_constant()) {
     decl_default_function(symbol);

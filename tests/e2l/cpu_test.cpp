@@ -1,0 +1,107 @@
+// Programs for x86 run on the host.
+#include <llvm/Support/TargetSelect.h>
+
+#include <cstdarg>
+
+#include "kernels/library.h"
+#include "llvm_ext/opt/program.h"
+#include "translate.h"
+
+namespace {
+
+// Through the library's interface.
+std::string irOf(const std::string& source, const char* options = "") {
+  const char* chips[64];
+  size_t count = std::size(chips);
+  EXPECT_EQ(kclGetDeviceInfo("x86-64", chips, &count), KCL_SUCCESS);
+  LibraryProgram program(LibraryTarget{chips[0], "x86-64"});
+  program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
+  program.Compile(KCL_TYPE_OPENCL, options, KCL_TYPE_LLVMIR_BINARY);
+  size_t size = 0;
+  const void* bitcode =
+      kclExtractSection(program.compiler(), program.binary(), &size, KCL_SECTION_LLVMIR, nullptr);
+  return {static_cast<const char*>(bitcode), size};
+}
+
+TEST(Cpu, AKernelRunsThroughItsStub) {
+  Program program(irOf(R"(
+    typedef struct { int i; float f; } S;
+    kernel __attribute__((reqd_work_group_size(4, 2, 1)))
+    void k(char c, global float* restrict out, S s, float4 v) { local int t[3]; t[0] = c; *out = t[0] + s.i * s.f + v.w; })"));
+  static int groupMemory[3];
+  program.provide("__kiv_get_local_mem_addr", reinterpret_cast<void*>(+[] { return groupMemory; }));
+  float result = 0;
+  struct {
+    char c;
+    float* out;
+    int i;
+    float f;
+    alignas(16) float v[4];
+  } block = {1, &result, 4, 2.5f, {0, 0, 0, 100}};
+  program.function<void(void*)>("__OpenCL_k_stub")(&block);
+  EXPECT_EQ(result, 111);
+
+  struct [[gnu::packed]] Entry {
+    uint32_t type, space, qualifiers;
+    const char* name;
+  };
+  const auto* record = static_cast<const uint64_t*>(program.addressOf("__OpenCL_k_metadata"));
+  EXPECT_EQ(std::vector<uint64_t>(record, record + 5), (std::vector<uint64_t>{16 * 12 + 64, 12, 4, 2, 1}));
+  std::string entries;
+  for (const auto* entry = reinterpret_cast<const Entry*>(record + 8); entry->name; ++entry)
+    entries += std::to_string(entry->type) + "," + std::to_string(entry->space) + "," +
+               std::to_string(entry->qualifiers) + " " + entry->name + "; ";
+  EXPECT_EQ(entries,
+            "1,0,0 c; 0,0,0 char; 7,3,8 out; 0,0,0 float*; 40,0,0 s; 3,0,0 s; 5,0,0 s; 0,0,0 s; 0,0,0 S; "
+            "30,0,0 v; 0,0,0 float4; ");
+}
+
+std::string printed;
+int print(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  char text[200];
+  std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  printed += text;
+  return 0;
+}
+
+TEST(Cpu, PrintsVectorsLaneByLane) {
+  Program program(irOf(
+      R"(void f(void) { printf("%d%% v=%.1v2hlf %v3hhd %v2u\n", 5, (float2)(1, 2), (char3)(-1), (uint2)(7)); })"));
+  program.provide("__kiv_get_builtin_fptr", reinterpret_cast<void*>(+[](int) { return &print; }));
+  program.function<void()>("f")();
+  EXPECT_EQ(printed, "5% v=1.0,2.0 -1,-1,-1 7,7\n");
+}
+
+TEST(Cpu, RunsInlineAssembly) {
+  llvm::InitializeNativeTargetAsmParser();
+  Program program(irOf(R"(
+    int f(int x, int y) {
+      int memory = 0, twice;
+      __asm__("addl %2, %0; movl %0, %1; incl %%ecx" : "+r"(x), "=m"(memory) : "r"(y) : "ecx");
+      __asm__("shll $1, %k0" : "=a"(twice) : "0"((long)x));
+      return memory * 100 + twice;
+    })"));
+  EXPECT_EQ(program.function<int(int, int)>("f")(3, 4), 714);
+}
+
+TEST(Cpu, VectorBuiltinsAreIntrinsicsOrPlainIr) {
+  Program program(irOf(R"(
+    void f(float4* p, int4* q) {
+      p[0] = __builtin_ia32_maxps(__builtin_ia32_sqrtps(p[0]), p[1]);
+      p[1] = __builtin_ia32_blendps(p[0], p[1], 5);
+      *q = __builtin_ia32_pabsd128(*q) + __builtin_popcountl(7);
+      __builtin_ia32_storehps((void*)(p + 2), p[0]);
+      __builtin_prefetch(p);
+    })",
+                       "-Wf,--msse4.1"));
+  alignas(16) float p[12] = {4, 9, 16, 25, 3, 1, 0, 9};
+  alignas(16) int q[4] = {-1, 2, -3, 0};
+  program.function<void(float*, int*)>("f")(p, q);
+  EXPECT_EQ(std::vector<float>(p, p + 10), (std::vector<float>{3, 3, 4, 9, 3, 3, 0, 9, 4, 9}));
+  EXPECT_EQ(std::vector<int>(q, q + 4), (std::vector<int>{4, 5, 6, 3}));
+}
+
+}  // namespace

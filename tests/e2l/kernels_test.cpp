@@ -1,0 +1,128 @@
+// What the translator makes computes right, as device code.
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+#include "runtime.h"
+
+namespace {
+
+using Ints = std::vector<int32_t>;
+
+// The body runs in one work-item. `in` holds 0, 1, 2 and so on, which the optimiser doesn't know.
+struct Case {
+  const char* name;
+  const char* declarations;
+  const char* body;
+  Ints expected;
+};
+
+std::ostream& operator<<(std::ostream& out, const Case& c) { return out << c.name; }
+
+const Case kCases[] = {
+    {"TablesOfPaddedStructs",
+     "constant struct { char a; int b; short c[2]; } t[] = {{1, 2, {3}}, {4, 5, {6, 7}}};",
+     "out[0] = t[in[1]].b; out[1] = t[in[1]].c[1]; out[2] = t[in[0]].c[1]; out[3] = sizeof t;",
+     {5, 7, 0, 24}},
+    {"UnionsAndStrings",
+     R"(constant union { long l; char c[3]; } u[] = {{.c = {1, 2}}, {7}}; constant char s[2][8] = {"ab", "c"};)",
+     "out[0] = u[in[0]].c[1]; out[1] = u[in[1]].l; out[2] = s[in[1]][0]; out[3] = s[in[0]][7];",
+     {2, 7, 'c', 0}},
+    {"SparseAndRepeated",
+     "constant int t[20000] = {[3 ... 5] = 9, [19999] = 4};",
+     "out[0] = t[in[2]]; out[1] = t[in[5]]; out[2] = t[19998 + in[1]]; constant int* p = &t[4]; out[3] = "
+     "p[in[1]];",
+     {0, 9, 4, 9}},
+    {"PackedMembers",
+     "struct __attribute__((packed)) P { char c; int i; long l; short s[2]; };",
+     "local struct P p[2]; p[in[1]].i = 70000; p[in[1]].l = -3; p[in[1]].s[in[1]] = 5; p[in[1]].c = 1;"
+     "struct P q = p[in[1]]; out[0] = q.i; out[1] = q.l; out[2] = q.s[1]; out[3] = sizeof q;",
+     {70000, -3, 5, 17}},
+    {"StructsAreValues",
+     "typedef struct { int a[40]; float3 v; } S; S bump(S s, int i) { s.a[i]++; s.v.z = i; return s; }",
+     "S a = {{1, 2}}; S b = bump(a, in[1]); a = in[0] ? a : bump(b, in[2]); out[0] = b.a[1] + b.a[2]; out[1] "
+     "= a.a[2];"
+     "out[2] = bump(a, 3).v.z; out[3] = (b = a).a[0];",
+     {3, 1, 3, 1}},
+    {"LargePrivateInitialiser",
+     "#define T(n) n, n + 1, n + 2, n + 3, n + 4, n + 5, n + 6, n + 7\n",
+     "for (int k = 0; k < in[2]; ++k) { int t[] = {T(1), T(9), T(17), T(25), T(33)}; t[in[39]] += k; out[k] "
+     "= t[39]; }",
+     {40, 41}},
+    {"TablesOfOneName",
+     "static const int t[] = {1, 2}; int f(int i) { return t[i]; }",
+     "constant int t[] = {3, 4}; out[0] = f(in[1]); out[1] = t[in[1]];",
+     {2, 4}},
+    {"CaseRanges",
+     "int f(int i) { switch (i) { case -9 ... 1: return 1; case 3: i++; case 5 ... 2000000000: return i; }"
+     "return 0; }",
+     "for (int i = 0; i < 6; ++i) out[i] = f(in[i]);",
+     {1, 1, 0, 4, 0, 5}},
+    {"DivisionsWithoutResultLeaveTheRest",
+     "",
+     "int a = 5 / in[0], b = (int)0x80000000 / -in[1], c = 1e30f * in[1]; out[0] = 1;"
+     "if ((a ^ b ^ c) == 12345) out[2] = 0; out[1] = 2;",
+     {1, 2, 0}},
+    {"NarrowIntegersWrap",
+     "",
+     "char c = 126 + in[1]; c++; out[0] = c < 0; char2 v = (char2)(127, in[1]); v += (char)1;"
+     "out[1] = v.x < 0; out[2] = in[1] << in[33];",
+     {1, 1, 2}},
+    {"Subscripts",
+     "",
+     "out[0] = 3[in]; out[1] = (in + 9)[(char)-in[2]]; out[2] = &in[7] - &in[2]; out[3] = \"xyz\"[in[1]];",
+     {3, 7, 5, 'y'}},
+    {"ThreeLanes",
+     "",
+     "int3 v = (int3)(in[1], in[2], in[3]); v.hi = (int2)(8, 9); out[0] = v.z; out[1] = v.odd.x;"
+     "out[2] = as_int4(v).z; out[3] = as_float3((int4)(0x40000000)).z;",
+     {8, 2, 8, 2}},
+    {"StatementExpressions",
+     "typedef struct { int a, b; } S;",
+     "out[0] = ({ int t = in[2]; t * t; }); out[1] = ({ S s = {1, in[7]}; s; }).b;",
+     {4, 7}},
+    {"OwnFunctionsOfTheCLibrary",
+     "int toascii(int x) { return x + 1; } int ffs(int x) { return 50; }",
+     "out[0] = toascii(in[3]); out[1] = ffs(4);",
+     {4, 50}},
+    {"AtomicsWithoutTheirPragma", "", "atom_add(out, 3); atom_max(out + 1, 4);", {3, 4}},
+};
+
+class Kernels : public testing::TestWithParam<Case> {};
+
+TEST_P(Kernels, ComputeRight) {
+  const Case& c = GetParam();
+  const std::string source =
+      std::string(c.declarations) + "\nkernel void k(global int* out, global int* in) {" + c.body + "}";
+  const wave::Build builds[] = {{wave::Chip::Sabrel, ""}, {wave::Chip::Vessa, "-O0", wave::Model::Small}};
+  for (const wave::Build& build : builds) {
+    Ints out(c.expected.size()), in(64);
+    std::iota(in.begin(), in.end(), 0);
+    wave::Executable(wave::Language::OpenCl, source, build).run("k", {{1}, {1}}, {out, in});
+    EXPECT_EQ(out, c.expected) << build.options;
+  }
+}
+INSTANTIATE_TEST_SUITE_P(Translator, Kernels, testing::ValuesIn(kCases),
+                         [](const auto& info) { return info.param.name; });
+
+TEST(Translator, WorkItemsWriteLanesOfOneVector) {
+  wave::Executable program(wave::Language::OpenCl, R"(
+    kernel void k(global int4* v) {
+      if (get_global_id(0) == 0) (*v).xz = (int2)(1, 3);
+      if (get_global_id(0) == 1) v[0].y = 2;
+    })");
+  Ints v = {0, 0, 0, 4};
+  program.run("k", {{2}, {2}}, {v});
+  EXPECT_EQ(v, (Ints{1, 2, 3, 4}));
+}
+
+TEST(Translator, OneBufferMayBePassedTwice) {
+  wave::Executable program(wave::Language::OpenCl, R"(
+    void twice(global const int* from, global int* to) { to[0] = from[0] + 1; to[1] = from[0] + 1; }
+    kernel void k(global const int* from, global int* to, int shift) { twice(from, (global int*)from + shift); })");
+  Ints data = {1, 0}, unused(1);
+  program.run("k", {{1}, {1}}, {data, unused, 0});
+  EXPECT_EQ(data, (Ints{2, 3}));
+}
+
+}  // namespace

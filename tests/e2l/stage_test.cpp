@@ -1,0 +1,166 @@
+// OpenCL C through the library's interface: every road from it, and what a wrong program leaves behind.
+#include <filesystem>
+
+#include "api/client.h"
+#include "kcl_shader.h"
+#include "runtime.h"
+
+using namespace client;
+
+namespace {
+
+class Source : public testing::Test {
+ protected:
+  Binary holding(const std::string& source, const char* architecture = "hsail-64") {
+    Binary binary = create(architecture, "Sabrel");
+    EXPECT_EQ(
+        kclInsertSection(compiler.get(), binary.get(), source.data(), source.size(), KCL_SECTION_SOURCE),
+        KCL_SUCCESS);
+    return binary;
+  }
+  kclError compile(const Binary& binary, kclType from, kclType to, const char* options = "") {
+    return kclCompile(compiler.get(), binary.get(), options, from, to, nullptr);
+  }
+  std::string log() const { return kclGetCompilerLog(compiler.get()); }
+
+  std::string deviceCode(const Binary& binary) {
+    size_t size = 0;
+    const void* image =
+        kclGetDeviceBinary(compiler.get(), binary.get(), "&__OpenCL_k_kernel", &size, nullptr);
+    return textOf(image, size);
+  }
+
+  // Of a kernel that takes one buffer.
+  int32_t resultOf(const Binary& binary) {
+    const std::string image = deviceCode(binary);
+    const auto record = kcl::loadAs<_SC_PD_HWSHADER>(image.data());
+    const char* object = image.data() + reinterpret_cast<uintptr_t>(record.objectHeader);
+    int32_t result = 0;
+    wave::Machine machine;
+    wave::Arguments arguments;
+    for (const uint64_t word : {0ul, 0ul, 0ul, machine.addBuffer(&result, sizeof result, "result")})
+      arguments.add(word);
+    machine.run(wave::readKernel(wave::Chip::Sabrel, object, record.codeLenInByte), {}, arguments.bytes);
+    return result;
+  }
+
+  const Compiler compiler{kclCompilerInit(nullptr, nullptr)};
+};
+
+TEST_F(Source, ReachesDeviceCodeThroughEachRepresentation) {
+  const std::string source = "kernel void k(global int* out) { *out = mad24((int)get_local_size(0), 2, 3); }";
+  const std::pair<kclType, kclType> stops[] = {{KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_LLVMIR_BINARY},
+                                               {KCL_TYPE_LLVMIR_TEXT, KCL_TYPE_LLVMIR_TEXT},
+                                               {KCL_TYPE_SPIR_BINARY, KCL_TYPE_SPIR_BINARY},
+                                               {KCL_TYPE_SPIR_TEXT, KCL_TYPE_SPIR_TEXT},
+                                               {KCL_TYPE_CG, KCL_TYPE_HSAIL_BINARY},
+                                               {KCL_TYPE_HSAIL_BINARY, KCL_TYPE_HSAIL_BINARY}};
+  const Binary direct = holding(source);
+  ASSERT_EQ(compile(direct, KCL_TYPE_OPENCL, KCL_TYPE_ISA), KCL_SUCCESS) << log();
+  EXPECT_EQ(resultOf(direct), 131);
+  for (const auto& [stop, start] : stops) {
+    const Binary first = holding(source);
+    ASSERT_EQ(compile(first, KCL_TYPE_OPENCL, stop), KCL_SUCCESS) << stop << log();
+    const Binary second = readImage(imageOf(first));
+    ASSERT_EQ(compile(second, start, KCL_TYPE_ISA), KCL_SUCCESS) << stop << log();
+    EXPECT_TRUE(deviceCode(second) == deviceCode(direct)) << stop;
+  }
+}
+
+TEST_F(Source, IsCompiledApartAndLinked) {
+  const Binary user = holding(
+      "static int own(int x) { return x + 1; } int twice(int);"
+      "kernel void k(global int* out) { *out = own(twice(get_local_size(0))); }");
+  const Binary library =
+      holding("static int own(int x) { return 2 * x; } int twice(int x) { return own(x); }");
+  ASSERT_EQ(compile(user, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY), KCL_SUCCESS) << log();
+  ASSERT_EQ(compile(library, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY), KCL_SUCCESS) << log();
+  const Binary joined = readImage(imageOf(user)), other = readImage(imageOf(library));
+  kclBinary* others[] = {other.get()};
+  ASSERT_EQ(kclLink(compiler.get(), joined.get(), 1, others, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
+            KCL_SUCCESS)
+      << log();
+  ASSERT_EQ(compile(joined, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_ISA), KCL_SUCCESS) << log();
+  EXPECT_EQ(resultOf(joined), 129);
+}
+
+TEST_F(Source, TellsTheRuntimeOfItsKernels) {
+  const Binary binary = holding(R"(
+    typedef struct { int a; } pair; struct S { int a; };
+    kernel __attribute__((reqd_work_group_size(16, 4, 1)))
+    void k(global const float4* restrict in, local volatile uint* t, pair p, struct S s, write_only image2d_t i) {})");
+  ASSERT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_ISA), KCL_SUCCESS) << log();
+  const auto query = [&](kclQuery what) {
+    size_t size = 0;
+    kclQueryInfo(compiler.get(), binary.get(), what, "&__OpenCL_k_kernel", nullptr, &size);
+    std::vector<uint64_t> answer((size + 7) / 8);
+    EXPECT_EQ(kclQueryInfo(compiler.get(), binary.get(), what, "&__OpenCL_k_kernel", answer.data(), &size),
+              KCL_SUCCESS);
+    return answer;
+  };
+  EXPECT_EQ(query(KCL_QUERY_WORKGROUP_SIZE), (std::vector<uint64_t>{16, 4, 1}));
+
+  const std::vector<uint64_t> arguments = query(KCL_QUERY_ARGUMENTS);
+  std::string text;
+  for (const kclArgument* a = reinterpret_cast<const kclArgument*>(arguments.data()) + 3; a->size != 0; ++a) {
+    const bool isPointer = a->kind == KCL_ARGUMENT_POINTER;
+    text += std::string(a->isConstant ? "const " : "") +
+            (isPointer && a->info.pointer.isVolatile ? "volatile " : "") +
+            (a->kind == KCL_ARGUMENT_IMAGE && a->info.image.access == 2 ? "write_only " : "") + a->typeName +
+            (isPointer && a->info.pointer.isRestrict ? " restrict " : " ") + a->name + "; ";
+  }
+  EXPECT_EQ(text,
+            "const float4* restrict in; volatile uint* t; pair p; struct S s; write_only image2d_t i; ");
+}
+
+TEST_F(Source, KnowsItsTarget) {
+  const char* const checks = R"(
+    #if !defined __Sabrel__ || !__GPU__ || !__HSAIL__ || !__ENDIAN_LITTLE__ || !defined cl_khr_fp64
+    #error
+    #endif
+    typedef char check[sizeof(size_t) == BYTES && sizeof(global int*) == BYTES ? 1 : -1];)";
+  EXPECT_EQ(
+      compile(holding(checks), KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY, "-DBYTES=8 -Dcl_khr_fp64=2 -Werror"),
+      KCL_SUCCESS)
+      << log();
+  EXPECT_EQ(compile(holding(checks, "hsail"), KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY, "-D BYTES=4"),
+            KCL_SUCCESS)
+      << log();
+}
+
+TEST_F(Source, WithBadOptionsIsRefused) {
+  for (const char* options : {"-Wf,other.cl", "-Wf,-", "-Wf,-D\"open", "-Wf,-E", "-cl-std=x.1", "-x clc++"}) {
+    EXPECT_NE(compile(holding("kernel void k() {}"), KCL_TYPE_OPENCL, KCL_TYPE_ISA, options), KCL_SUCCESS)
+        << options;
+    EXPECT_NE(log(), "");
+  }
+  EXPECT_EQ(compile(holding("kernel void k() {}"), KCL_TYPE_OPENCL, KCL_TYPE_ISA, "-cl-std=CL3.0"),
+            KCL_SUCCESS);
+  EXPECT_EQ(log().find("Warning: invalid value for -cl-std, defaulting to CL1.2"), 0u);
+}
+
+TEST_F(Source, ThatIsWrongLeavesOnlyALog) {
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / ("kcl-source-" + std::to_string(getpid()));
+  const std::filesystem::path before = std::filesystem::current_path();
+  std::filesystem::create_directory(folder);
+  std::filesystem::current_path(folder);
+  setenv("TMP", folder.c_str(), 1);
+  testing::internal::CaptureStdout();
+  testing::internal::CaptureStderr();
+  const kclError error = compile(holding("kernel void k(global int* out) {\n  *out = missing;\n}\n"),
+                                 KCL_TYPE_OPENCL, KCL_TYPE_ISA);
+  EXPECT_EQ(testing::internal::GetCapturedStdout() + testing::internal::GetCapturedStderr(), "");
+  unsetenv("TMP");
+  std::filesystem::current_path(before);
+  EXPECT_TRUE(std::filesystem::is_empty(folder));
+  std::filesystem::remove_all(folder);
+
+  EXPECT_EQ(error, KCL_ERROR_FRONTEND);
+  EXPECT_NE(log().find("\"program.cl\", line 2: error: identifier \"missing\" is undefined\n    *out = "
+                       "missing;\n           ^\n"),
+            std::string::npos)
+      << log();
+}
+
+}  // namespace
