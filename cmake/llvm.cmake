@@ -7,6 +7,8 @@ llvm_map_components_to_libnames(components
 add_library(llvm INTERFACE)
 target_include_directories(llvm SYSTEM INTERFACE ${LLVM_INCLUDE_DIRS})
 target_link_libraries(llvm INTERFACE ${components})
+# Once it has inlined LLVM's containers, gcc warns of their unused storage, although the headers are the system's.
+target_compile_options(llvm INTERFACE $<$<AND:$<CXX_COMPILER_ID:GNU>,$<NOT:$<CONFIG:Debug>>>:-Wno-maybe-uninitialized>)
 
 # The two entries of LLVM's constant folder, which llvm_ext/libcalls/constant_folding.cpp stands in front of.
 set(KCL_WRAPPED_FOLDER
