@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "frontend/fixture.h"
+#include "frontend/il_text/debug_display.h"
 #include "frontend/il_text/il_text.h"
+#include "frontend/types/predicates.h"
 
 namespace fe::test {
 namespace {
@@ -26,6 +28,16 @@ TEST(TypeText, IsADeclarationAsCWritesIt) {
     });
     EXPECT_EQ(text, expected) << compiled.log;
   }
+}
+
+TEST(TypeText, ShowsEveryLevelToADeveloper) {
+  std::string text;
+  compile("typedef int Number; struct S { const Number* p; short2 v[3]; } s(void) {}", {},
+          [&] { text = db_type(f_skip_typerefs(il_header.primary_scope->last.routine->type->return_type)); });
+  EXPECT_EQ(text, R"(struct S {
+  field "p", type = ptr to const typeref typeref "Number" int, offset = 0
+  field "v", type = array [3] of typeref "short2" vector of short (size = 2 ), offset = 4
+} : size = 16, alignment = 4)");
 }
 
 TEST(TypeConversions, KeepAddressSpacesAndVectorsApart) {

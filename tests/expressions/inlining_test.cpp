@@ -1,0 +1,41 @@
+// Inlined calls do what the calls would.
+#include <gtest/gtest.h>
+
+#include "wave/runtime.h"
+
+namespace {
+
+TEST(Inlining, KeepsValuesEffectsAndTheirOrder) {
+  const char* source = R"(
+      typedef struct { int a; float2 b; } Pair;
+      inline int both(int a, int b) { return a && b; }
+      inline int is_null(global int* p) { return p == 0; }
+      inline int old_value(int a, int* p) { *p = 99; return a; }
+      inline int twice(int a) { int r = a; if (a > 0) r += a; else r = 0; return r; }
+      inline int ignores(int a) { return 7; }
+      inline Pair bump(Pair p) { p.a++; p.b.y = 4; return p; }
+      inline void sum(int n, int* out) { int i, s = 0; for (i = 0; i <= n; ++i) s += i; *out = s; }
+      inline void store_if(int c, global int* p) { if (c) *p = 5; }
+      kernel void k(global int* out, global int* null, int three) {
+        int x = three, y = three;
+        Pair p = {1, (float2)(2, 3)};
+        *out++ = both(1, three);
+        *out++ = is_null(null);
+        *out++ = old_value(x, &x);
+        *out++ = twice(twice(y++)) + twice(-three);
+        ignores(y++);
+        *out++ = y;
+        *out++ = bump(bump(p)).a * 10 + p.a;
+        for (int i = 0; i < 2; ++i) { sum(three + i, &x); *out++ = x; }
+        three ? store_if(three, out++) : store_if(0, out);
+        store_if(0, out);
+      })";
+  for (const char* level : {"", "-O0"}) {
+    std::vector<int> out(10);
+    wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, level})
+        .run("k", {{1}, {1}}, {out, nullptr, 3});
+    EXPECT_EQ(out, (std::vector<int>{1, 1, 3, 12, 5, 31, 6, 10, 5, 0})) << level;
+  }
+}
+
+}  // namespace
