@@ -1,0 +1,157 @@
+// Switches, loops and jumps of OpenCL C as device code, against the same statements on the host.
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <random>
+
+#include "wave/runtime.h"
+
+namespace {
+
+constexpr int kLowest = -20;
+constexpr uint32_t kItems = 96;
+
+// `body` is that of `int f(int x)`. Neighbouring work-items get neighbouring x, so the lanes of a wave part.
+void expectAsOnHost(const std::string& body, const std::function<int(int)>& host) {
+  const std::string source = "int f(int x) {" + body + "}\n" +
+                             "kernel void k(global int* p) { p[get_global_id(0)] = f(p[get_global_id(0)]); }";
+  std::vector<int> arguments, expected;
+  for (int x = kLowest; arguments.size() < kItems; ++x) {
+    arguments.push_back(x);
+    expected.push_back(host(x));
+  }
+  for (const wave::Build& build : {wave::Build{wave::Chip::Sabrel}, wave::Build{wave::Chip::Vessa, "-O0"}}) {
+    std::vector<int> numbers = arguments;
+    wave::Executable(wave::Language::OpenCl, source, build).run("k", {{kItems}, {kItems}}, {numbers});
+    EXPECT_EQ(numbers, expected) << build.options << '\n' << body;
+  }
+}
+
+#pragma GCC diagnostic ignored "-Wimplicit-fallthrough"
+#define EXPECT_AS_ON_HOST(...) expectAsOnHost(#__VA_ARGS__, [](int x) -> int { __VA_ARGS__ })
+
+// clang-format off
+
+TEST(Switch, FallsThrough) {
+  EXPECT_AS_ON_HOST(
+      int r = 0;
+      switch (x) {
+        case 7: r += 1;
+        case -3: r += 10; break;
+        default: r += 100;
+        case 0: case 40: r += 1000; if (x & 1) break;
+        case 2: { r += 10000; }
+      }
+      return r;);
+  EXPECT_AS_ON_HOST(switch (x) {} switch (x) case 3: x = 99; switch (x++) default: x *= 2; return x;);
+}
+
+TEST(Switch, HasRanges) {
+  EXPECT_AS_ON_HOST(
+      switch (x) {
+        case 10 ... 19: x += 100;
+        case -5 ... 5: return x * 2;
+        case 6 ... 6: return -1;
+        case 30 ... 2000000000: return -2;
+        case -2147483647 - 1 ... -15: return -3;
+      }
+      return x;);
+  EXPECT_AS_ON_HOST(switch ((unsigned)x) { case 50 ... 0xfffffff5u: return 1; default: return 0; });
+  EXPECT_AS_ON_HOST(
+      switch (x * 0x100000000L) { case 0x100000000L ... 0x500000000L: return 1; case 0: return 2; }
+      return 3;);
+}
+
+TEST(Switch, HasLabelsInsideOtherStatements) {
+  EXPECT_AS_ON_HOST(
+      int r = 0;
+      switch (x & 7) {
+        case 0: if (x > 20) { r = 1; case 1: r += 2; } else { case 2: r += 4; }
+          switch (x >> 3) { case 0: r += 8; break; default: r += 16; }
+          r += 32;
+          break;
+        case 3: while (r < 3) { r += 2; default: r += 5; }
+      }
+      return r;);
+}
+
+TEST(Loops, BreakAndContinueFindTheirStatement) {
+  EXPECT_AS_ON_HOST(
+      int r = 0;
+      for (int i = 0, j = x; i < 9; ++i, j -= 3) {
+        switch (j & 3) { case 0: continue; case 1: break; default: r += i; }
+        int n = 0;
+        do { if (++n == 2) continue; if (n > i) break; r += n; } while (n < 4);
+        while (n--) { if (n == 1) continue; r ^= j; }
+        if (r > 50) break;
+      }
+      return r;);
+  EXPECT_AS_ON_HOST(for (;;) if (++x % 7 == 0) return x;);
+}
+
+TEST(Goto, LeavesAndEntersLoops) {
+  EXPECT_AS_ON_HOST(
+      int i, j, r = 0;
+      for (i = 0; i < 6; ++i)
+        for (j = 0; j < 6; ++j) { if (i * j == x) goto found; if (i + j == x) goto next; r++; next:; }
+      return -r;
+      found: return r + i * 100 + j * 1000;);
+  EXPECT_AS_ON_HOST(
+      int r = 0;
+      if (x & 1) goto inside;
+      while (x > 0) { r += x; inside: x -= 3; r *= 2; r %= 1009; }
+      return r;);
+}
+
+TEST(Goto, InitialisesAgainWhatItPassesAgain) {
+  EXPECT_AS_ON_HOST(
+      int r = 0, n = 0;
+      again:;
+      int a[4] = {x};
+      r += a[0] + a[1] + a[3];
+      a[n & 3] = 50;
+      if (++n < 5) goto again;
+      switch (x & 1) { case 0: r++; case 1: { int b[3] = {r}; r += b[x & 1] + b[2]; } }
+      return r;);
+}
+
+TEST(Goto, LeavesStatementExpressions) {
+  EXPECT_AS_ON_HOST(
+      int r = 0;
+      for (int i = 0; i < 5; ++i)
+        r += ({ __label__ done; int t = i; if (x == i) continue; if (x == 9 + i) break; if (x < 0) goto done;
+                t *= x; done: t + 1; });
+      return r + ({ if (x == 30) return -1; 2; }););
+}
+
+// clang-format on
+
+// Blocks that jump to each other at will, which mostly gives irreducible flow.
+TEST(Goto, RandomGraphs) {
+  struct Block {
+    int factor, bit, target;
+  };
+  constexpr int kBlocks = 7, kSteps = 25, kModulus = 8191;
+  std::mt19937 random(1);
+  for (int round = 0; round < 12; ++round) {
+    std::vector<Block> blocks;
+    std::string body = "int steps = 0; x += 100;\n";
+    for (int i = 0; i < kBlocks; ++i) {
+      const Block& block =
+          blocks.emplace_back(Block{int(random() % 90 + 2), 1 << random() % 4, int(random() % kBlocks)});
+      body += "b" + std::to_string(i) + ": x = (x * " + std::to_string(block.factor) + " + 1) % " +
+              std::to_string(kModulus) + "; if (++steps < " + std::to_string(kSteps) + " && x & " +
+              std::to_string(block.bit) + ") goto b" + std::to_string(block.target) + ";\n";
+    }
+    expectAsOnHost(body + "return x;", [&](int x) {
+      x += 100;
+      for (int i = 0, steps = 0; i < kBlocks;) {
+        x = (x * blocks[i].factor + 1) % kModulus;
+        i = ++steps < kSteps && (x & blocks[i].bit) ? blocks[i].target : i + 1;
+      }
+      return x;
+    });
+  }
+}
+
+}  // namespace
