@@ -47,9 +47,8 @@ an_asm_entry* asm_declaration(bool in_function);
 // Declares a called name that has only an undefined symbol as `extern int name()`.
 a_symbol* decl_default_function(a_symbol* undefined);
 
-// Declare a name that the source doesn't, in the current scope. They return its symbol.
-a_symbol* decl_predeclared_typedef(a_locator& locator, a_type* type);
-a_symbol* decl_implicit_extern(a_locator& locator, a_type* type);  // a routine or a variable, by `type`
+// Declares a routine or a variable that the source doesn't, in the current scope.
+a_symbol* decl_implicit_extern(a_locator& locator, a_type* type);
 
 // A routine without a name, on the list of the file scope.
 a_routine* make_routine(a_type* type, a_storage_class storage_class);

@@ -225,9 +225,7 @@ void an_initializer_tree::append_fields(a_constant& aggregate, const a_node& nod
   a_targ_size_t next = 0;
   for (const auto& [place, run] : node.members) {
     for (; next <= place; ++next, field = next_initializable_field(field->next)) {
-      a_constant* member = next == place ? to_constant(run.node) : zero_of(field->type);
-      member->flexible_array_initializer = is_incomplete_array_type(field->type);
-      append_to_aggregate(aggregate, member);
+      append_to_aggregate(aggregate, next == place ? to_constant(run.node) : zero_of(field->type));
     }
   }
 }

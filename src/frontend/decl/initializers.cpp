@@ -39,8 +39,6 @@ void initializer(a_variable* variable) {
   }
   variable->init_kind = initk_static;
   variable->initializer.constant = init->constant;
-  const a_constant* last_member = init->constant->last_constant;
-  variable->has_flexible_array_initializer = last_member && last_member->flexible_array_initializer;
 }
 
 a_dynamic_init* scan_compound_literal_initializer(a_type*& type, bool is_static) {

@@ -158,7 +158,7 @@ a_type* function_declarator(a_func_info& info, bool is_kernel) {
     }
     info.prototype_symbols = pop_prototype_scope();
   }
-  unscan_attributes(nullptr);
+  unscan_attributes(nullptr);  // those of `(__attribute__((x)))` belong to nothing
   required_token(tok_rparen, ec_exp_rparen);
   return type;
 }

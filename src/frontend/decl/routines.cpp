@@ -55,6 +55,8 @@ void take_over_builtin(const a_decl_parse_state& state, a_routine* routine) {
   if (has_attribute(state, ak_overloadable)) return;
   routine->builtin_function_kind = bfk_none;
   routine->storage_class = sc_static;
+  routine->source_corresp.name = state.locator.header->name;
+  routine->source_corresp.has_unmangled_name = false;
 }
 
 // Redeclarations.

@@ -69,6 +69,4 @@ void decl_typedef(a_decl_parse_state& state) {
   }
 }
 
-a_symbol* decl_predeclared_typedef(a_locator& locator, a_type* type) { return enter_typedef(locator, type); }
-
 }  // namespace fe

@@ -60,7 +60,6 @@ struct a_constant {
   bool non_arithmetic = false;  // written in octal or hexadecimal, or the result of a bit operation
   bool is_simple_zero = false;  // written "0"
   bool from_undefined_preproc_id = false;
-  bool flexible_array_initializer = false;
 
   an_integer_value integer_value = 0;                  // ck_integer
   a_float_value float_value;                           // ck_float, ck_imaginary

@@ -96,7 +96,6 @@ struct a_variable {
     a_constant* constant = nullptr;     // initk_static
     a_dynamic_init* dynamic = nullptr;  // initk_dynamic
   } initializer;
-  bool has_flexible_array_initializer = false;
   bool initialization_rewritten_as_assignment = false;
 
   bool is_parameter = false;

@@ -40,7 +40,6 @@ struct an_expr_node {
   an_expr_node_kind kind = enk_error;
   bool is_lvalue = false;  // the node designates an object; otherwise it yields the value
   bool result_is_not_used = false;
-  bool is_non_normalized_boolean_controlling_expr = false;
 
   struct {
     an_expr_operator_kind kind = eok_last;

@@ -238,7 +238,6 @@ void overwrite_node(an_expr_node* target, const an_expr_node* source) {
   an_expr_node replacement = *source;
   replacement.next = target->next;
   replacement.result_is_not_used = target->result_is_not_used;
-  replacement.is_non_normalized_boolean_controlling_expr = target->is_non_normalized_boolean_controlling_expr;
   *target = replacement;
   if (target->result_is_not_used) set_expr_result_not_used(target);
 }

@@ -171,8 +171,6 @@ void normalize_boolean_controlling_expr(an_expr_node* condition) {
     overwrite_node(condition, compare_with_zero(copy_node(condition)));
   } else if (const std::optional<bool> holds = known_truth_value(condition)) {
     overwrite_node(condition, node_for_integer_constant(*holds, ik_int));
-  } else {
-    condition->is_non_normalized_boolean_controlling_expr = true;
   }
 }
 

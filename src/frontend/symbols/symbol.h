@@ -11,7 +11,6 @@ namespace fe {
 
 struct a_label_jumps;
 struct a_macro_def;
-struct a_param_id;
 struct a_pending_builtin;
 struct a_saved_macro_state;
 struct a_dependent_type_fixup;
@@ -110,7 +109,6 @@ struct a_symbol {
     a_label* label;
     an_extern_symbol_descr* extern_descr;  // made with the symbol
     a_symbol* overloads;                   // the newest first
-    a_param_id* param_id;
     an_address_space address_space;
   };
   union {
