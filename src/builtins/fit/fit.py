@@ -100,7 +100,8 @@ def print_format(digits):
 
 
 def print_two_over_pi(count):
-    words = [f'0x{int(floor(2 / pi * 2**(32 * i))) % 2**32:08x}' for i in range(count)]
+    with workprec(32 * count + 64):
+        words = [f'0x{int(floor(2 / pi * 2**(32 * i))) % 2**32:08x}' for i in range(count)]
     lines = (', '.join(words[i:i + 8]) for i in range(0, count, 8))
     print('\n// The bits of 2 / pi; the first word stands before the point.\n#define TWO_OVER_PI_WORDS \\')
     print(', \\\n'.join(f'  {line}' for line in lines))

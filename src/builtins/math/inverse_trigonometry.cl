@@ -44,7 +44,7 @@ INLINE Pair arc_tangent(T x) {
 INLINE Pair angle_of_point(T x, T y) {
   const T far = larger(magnitude(x), magnitude(y)), near = smaller(magnitude(x), magnitude(y));
   const Parts run = split(far);
-  T slope = quotient(scaled(near, -run.exponent), run.fraction);
+  T slope = quotient(scaled(near, 1 - run.exponent), 2 * run.fraction);
   if (!is_ordinary(far)) slope = is_infinite(near) ? 1 : 0;
   if (is_nan(x) || is_nan(y)) slope = NOT_A_NUMBER;
   return angle_of_slope(slope, magnitude(y) > magnitude(x), has_sign_bit(x));

@@ -3,6 +3,7 @@
 // A sampler ends up as the front end's pointer; a literal one is its recoded bits, cast to that. SPIR 1.2 has
 // an integer for a sampler. clang has a pointer, and makes a literal one by a call.
 #include "llvm/ADT/SetVector.h"
+#include "llvm/IR/Operator.h"
 #include "llvm_ext/spir/steps.h"
 
 namespace KivSpir {
@@ -17,6 +18,10 @@ uint32_t convertSamplerValue(uint32_t value) {
 
 // Null unless the value is a literal sampler, or the content of a variable that is one.
 Constant* recodedLiteral(Value* value) {
+  if (Operator::getOpcode(value) == Instruction::IntToPtr) {
+    Constant* bits = recodedLiteral(cast<User>(value)->getOperand(0));
+    return bits ? ConstantExpr::getIntToPtr(bits, value->getType()) : nullptr;
+  }
   if (auto* load = dyn_cast<LoadInst>(value))
     if (auto* variable = dyn_cast<GlobalVariable>(load->getPointerOperand());
         variable && variable->hasInitializer())
@@ -51,10 +56,6 @@ class LiteralFinder {
       for (Use& callee : argument->getParent()->uses())
         if (auto* call = dyn_cast<CallInst>(callee.getUser()); call && call->isCallee(&callee))
           start(call->getArgOperandUse(argument->getArgNo()));
-    if (auto* pointer = dyn_cast<ConstantExpr>(value);
-        pointer && pointer->getOpcode() == Instruction::IntToPtr)
-      if (Constant* literal = recodedLiteral(pointer->getOperand(0)))
-        use.set(ConstantExpr::getIntToPtr(literal, pointer->getType()));
   }
 
   SetVector<Use*> uses_;

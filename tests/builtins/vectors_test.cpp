@@ -1,0 +1,149 @@
+// Vector forms equal the scalar ones; loads, stores, shuffles and geometry keep to their elements.
+#include <cmath>
+#include <numeric>
+
+#include "kernels.h"
+
+namespace {
+
+// T is float, I int and L long, with N elements; a, b and c are T, n is I. They give a T.
+const char* const kCalls[] = {
+    "pow(a, b)",
+    "ldexp(a, n)",
+    "fma(a, b, c)",
+    "smoothstep(a, a + 4, c)",
+    "sincos(a, &t) * t",
+    "fract(a, shared) * *shared",
+    "frexp(a, &i) + CONVERT(float)(i)",
+    "remquo(a, b, &i) + CONVERT(float)(i)",
+    "CONVERT(float)(ilogb(a) + clz(n) + rotate(n, n) + mad_sat(n, n, n))",
+    "CONVERT(float)(upsample(CONVERT(char)(n), CONVERT(uchar)(n)))",
+    "CONVERT(float)(JOIN(CONVERT(char), _sat_rtp)(a * 30))",
+    "JOIN(CONVERT(float), _rtn)(CONVERT(double)(a) / 3)",
+    "select(a, b, isless(a, c)) + bitselect(a, b, c)",
+    "CONVERT(float)((isnormal(a) & 1) + (signbit(CONVERT(float)(n)) & 1) * 2 + (islessgreater(a, b) & 1))",
+};
+
+// Sixteen elements of each call. Three of them don't fill the room.
+std::vector<float> resultsWith(const std::string& width) {
+  std::string source = "#define N " + width + R"(
+    #define PASTE(a, b) a##b
+    #define JOIN(a, b) PASTE(a, b)
+    #define CONVERT(type) JOIN(convert_##type, N)
+    typedef JOIN(float, N) T;
+    typedef JOIN(int, N) I;
+    kernel void run(global T* out, global T* as, global T* bs, global T* cs, global I* ns, local T* shared) {
+      const size_t id = get_global_id(0);
+      T a = as[id], b = bs[id], c = cs[id], t;
+      I n = ns[id], i;
+      shared += id;)";
+  for (const char* call : kCalls)
+    source += std::string("out[id] = ") + call + "; out += get_global_size(0);\n";
+  std::vector<float> a(16), b(16), c(16), out(16 * std::size(kCalls));
+  std::vector<int> n(16);
+  for (int i = 0; i < 16; ++i)
+    a[i] = 0.3f + i * 0.7f, b[i] = 3.1f - i * 0.4f, c[i] = i % 5 * 2.1f, n[i] = 7 * i - 40;
+  const size_t items = width.empty() ? 16 : width == "3" ? 4 : 16 / std::stoi(width);
+  compile(source + "}").run("run", itemsInRow(items), {out, a, b, c, n, wave::Argument::local(64)});
+  return out;
+}
+
+TEST(Vectors, EqualTheirElements) {
+  const std::vector<float> scalars = resultsWith("");
+  for (const std::string width : {"2", "3", "8", "16"}) {
+    const std::vector<float> vectors = resultsWith(width);
+    for (size_t i = 0; i < scalars.size(); ++i) {
+      if (width == "3" && i % 4 == 3) continue;
+      ASSERT_EQ(std::memcmp(&vectors[i], &scalars[i], sizeof(float)), 0)
+          << kCalls[i / 16] << ", element " << i % 16 << " of width " << width << ": " << vectors[i];
+    }
+  }
+}
+
+TEST(Vectors, AreLoadedAndStoredWithoutTheirNeighbours) {
+  std::vector<int16_t> in(64), out(40, -1);
+  std::iota(in.begin(), in.end(), 0);
+  compile(R"(kernel void run(global short* out, constant short* in) {
+    local short shared[32];
+    short own[16];
+    vstore3(vload3(1, in), 0, out);
+    vstore8(vload8(1, in + 1), 1, shared + 1);
+    vstore4(vload4(1, shared + 7), 1, own + 1);
+    vstore2(vload2(1, own + 4), 2, out + 1);
+    vstore_half3(vloada_half3(2, (constant half*)in), 3, (global half*)out);
+    vstorea_half3(vload_half3(2, (constant half*)in), 4, (global half*)out);
+    vstore16(vload16(2, in + 3), 1, out + 5);
+  })")
+      .run("run", itemsInRow(1), {out, in});
+  EXPECT_EQ(out, (std::vector<int16_t>{3,  4,  5,  -1, -1, 12, 13, -1, -1, 8,  9,  10, -1, -1,
+                                       -1, -1, 6,  7,  8,  -1, -1, 35, 36, 37, 38, 39, 40, 41,
+                                       42, 43, 44, 45, 46, 47, 48, 49, 50, -1, -1, -1}));
+}
+
+TEST(Vectors, AreShuffledByTheLowBitsOfAMask) {
+  std::vector<uint32_t> mask{5, 2, 31, 16, 9, 0, 39, 12}, out(24);
+  compile(R"(kernel void run(global uint8* out, global uint8* mask) {
+    const uint16 x = (uint16)(100, 101, 102, 103, 104, 105, 106, 107, 108, 109, 110, 111, 112, 113, 114, 115);
+    out[0] = shuffle(x.s0123, *mask);
+    out[1] = shuffle2(x, x + 100, *mask);
+    out[2].lo = shuffle2(x.s01, x.sef, mask->lo);
+  })")
+      .run("run", itemsInRow(1), {out, mask});
+  EXPECT_EQ(out, (std::vector<uint32_t>{101, 102, 103, 100, 101, 100, 103, 100, 105, 102, 215, 200,
+                                        109, 100, 107, 112, 101, 114, 115, 100, 0,   0,   0,   0}));
+}
+
+template <class T>
+void checkGeometry() {
+  using Limits = std::numeric_limits<T>;
+  const std::string type = nameOf<T>();
+  wave::Executable program = compile("typedef " + type + " T; typedef " + type + R"(3 V;
+    kernel void run(global T* out, T x, T y, T z) {
+      const V v = (V)(x, y, z);
+      vstore3(normalize(v), 0, out);
+      vstore3(cross(v, (V)(0, 1, 0)), 1, out);
+      vstore3((V)(length(v), distance(v.xy, (V)(x, 0, 0).xy), dot(v, (V)(1, -1, 1))), 2, out);
+    })");
+  const auto run = [&](T x, T y, T z) {
+    std::vector<T> out(9);
+    program.run("run", itemsInRow(1), {out, x, y, z});
+    return out;
+  };
+  // Neither end of the range overflows on the way.
+  for (const T scale : {T(1), Limits::max() / 16, Limits::min()}) {
+    const std::vector<T> out = run(3 * scale, 4 * scale, 12 * scale);
+    const T expected[] = {T(3) / 13, T(4) / 13,  T(12) / 13, -12 * scale, 0,
+                          3 * scale, 13 * scale, 4 * scale,  11 * scale};
+    for (size_t i = 0; i < out.size(); ++i)
+      EXPECT_LE(std::fabs(out[i] - expected[i]), 4 * Limits::epsilon() * std::fabs(expected[i]))
+          << i << " at " << scale;
+  }
+  EXPECT_EQ(run(0, 0, 0), std::vector<T>(9));
+  const std::vector<T> endless = run(-INFINITY, 5, 0);
+  EXPECT_EQ(std::vector({endless[0], endless[1], endless[6]}), (std::vector<T>{-1, 0, INFINITY}));
+}
+
+TEST(Geometry, HoldsOverTheWholeRange) {
+  checkGeometry<float>();
+  checkGeometry<double>();
+}
+
+TEST(Bits, NextafterAndNanKeepWhatArithmeticWouldLose) {
+  const float tiny = std::numeric_limits<float>::denorm_min();
+  const std::vector<float> values{
+      0.0f, -0.0f, tiny, -tiny, 3 * tiny, 1, -1, std::numeric_limits<float>::max(), -INFINITY};
+  wave::Executable program = compile(R"(kernel void run(global uint* out, float x, float y) {
+    out[0] = as_uint(nextafter(x, y));
+    out[1] = as_uint(nan(5u));
+  })");
+  for (const float x : values) {
+    for (const float y : values) {
+      std::vector<uint32_t> out(2);
+      program.run("run", itemsInRow(1), {out, x, y});
+      const float next = std::nextafter(x, y);
+      EXPECT_EQ(out, (std::vector{kcl::loadAs<uint32_t>(&next), 0x7fc00005u})) << x << ' ' << y;
+    }
+  }
+}
+
+}  // namespace

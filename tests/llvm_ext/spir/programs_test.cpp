@@ -1,0 +1,274 @@
+// SPIR and RenderScript through the library's interface, and as device code in the wave executor.
+#include <numeric>
+
+#include "llvm_ext/opt/program.h"
+#include "modules.h"
+#include "runtime.h"
+#include "source_path.h"
+
+namespace {
+
+using wave::Argument;
+
+class Programs : public testing::TestWithParam<std::tuple<const char*, unsigned>> {};
+INSTANTIATE_TEST_SUITE_P(Spir, Programs,
+                         testing::Combine(testing::Values("-O0", "-O2"), testing::Values(32, 64)));
+
+void checkArithmetic(wave::Executable& program) {
+  std::vector<float> x{1, 2, 3}, y{10, 20, 30};
+  program.run("saxpy", {{64}, {64}}, {y, x, 2.0f, 3});
+  EXPECT_EQ(y, (std::vector<float>{12, 24, 36}));
+
+  std::vector<float> mixed(16);
+  program.run("mixed", {{1}, {1}}, {mixed, Argument::value(std::array{0.0f, 5.0f}), 2.0f});
+  EXPECT_EQ(mixed, (std::vector<float>{2, 10, 0, 1, 2, 4, 0, 15, 0, 0.5, 0, 20, 0, 2, 0, 127}));
+}
+
+void checkCooperation(wave::Executable& program) {
+  std::vector<int> numbers(128), sums(2), bins(8);
+  std::iota(numbers.begin(), numbers.end(), 0);
+  program.run("reduce", {{128}, {64}}, {sums, numbers});
+  EXPECT_EQ(sums, (std::vector{2016, 6112}));
+  program.run("histogram", {{100}, {50}}, {bins, numbers});
+  EXPECT_EQ(bins, (std::vector{13, 13, 13, 13, 12, 12, 12, 12}));
+
+  constexpr int kSide = 16;
+  std::vector<float> a(kSide * kSide), b = a, product = a, expected = a;
+  for (size_t i = 0; i < a.size(); ++i) a[i] = i % 7, b[i] = i % 5;
+  for (size_t i = 0; i < a.size(); ++i)
+    for (int k = 0; k < kSide; ++k) expected[i] += a[i / kSide * kSide + k] * b[k * kSide + i % kSide];
+  program.run("multiply", {{kSide, kSide}, {8, 8}}, {product, a, b, kSide});
+  EXPECT_EQ(product, expected);
+}
+
+void checkData(wave::Executable& program) {
+  struct Record {
+    int32_t count;
+    int64_t sum;
+    alignas(16) float place[4];
+  };
+  std::vector<Record> records(3, {0, 7, {}});
+  program.run("records", {{3}, {3}}, {records, Argument::value(Record{1, 1l << 40, {1, 2, 3}})});
+  EXPECT_EQ(std::tuple(records[2].count, records[2].sum, records[2].place[2]),
+            std::tuple(3, (1l << 40) + 7, 6.0f));
+
+  std::vector<int> out(6);
+  program.run("table", {{6}, {6}}, {out});
+  program.run("calls_f", {{2}, {2}, {1}}, {out});
+  program.run("f", {{1}, {1}}, {out, 100});
+  EXPECT_EQ(out, (std::vector{102, 8, 10, 7, 11, 2}));
+}
+
+TEST_P(Programs, EqualTheHost) {
+  const auto [level, bits] = GetParam();
+  wave::Executable program(wave::Language::Spir,
+                           spirOf(readText(sourcePath("tests/llvm_ext/spir/programs.cl")), level, bits),
+                           {bits == 64 ? wave::Chip::Sabrel : wave::Chip::Vessa});
+  checkArithmetic(program);
+  checkCooperation(program);
+  checkData(program);
+}
+
+TEST(Spir, KernelsWithImagesAreDescribedToTheRuntime) {
+  const std::string source = R"(
+    constant sampler_t kNearest = CLK_ADDRESS_CLAMP_TO_EDGE | CLK_FILTER_NEAREST;
+    __attribute__((reqd_work_group_size(8, 4, 2)))
+    kernel void copy(read_only image2d_t in, write_only image2d_t out, sampler_t given,
+                     global const uint4* restrict a, local volatile int* b) {
+      const float4 texel = read_imagef(in, kNearest, (int2)*b) + read_imagef(in, given, (float2)a->x);
+      write_imagef(out, get_image_dim(out) - get_image_dim(in), texel);
+      printf("%d\n", get_image_channel_order(in) == CLK_RGBA);
+    })";
+  for (const char* level : {"-O0", "-O2"}) {
+    wave::Executable program(wave::Language::Spir, spirOf(source, level), {wave::Chip::Sabrel, level});
+    EXPECT_FALSE(program.deviceCode("copy").code.empty());
+    const auto query = [&](kclQuery what, void* data, size_t size) {
+      return kclQueryInfo(program.library().compiler(), program.library().binary(), what,
+                          program.symbolOf("copy").c_str(), data, &size);
+    };
+    std::array<uint64_t, 3> groupSize;
+    ASSERT_EQ(query(KCL_QUERY_WORKGROUP_SIZE, &groupSize, sizeof groupSize), KCL_SUCCESS);
+    EXPECT_EQ(groupSize, (std::array<uint64_t, 3>{8, 4, 2}));
+
+    kclArgument records[64];
+    ASSERT_EQ(query(KCL_QUERY_ARGUMENTS, records, sizeof records), KCL_SUCCESS);
+    const kclArgument* own = records + 3;  // behind the global offsets
+    std::string typeNames;
+    for (int i = 0; i < 5; ++i) typeNames += std::string(own[i].typeName) + ' ';
+    EXPECT_EQ(typeNames, "image2d_t image2d_t sampler_t uint4* int* ");
+    EXPECT_EQ(std::pair(own[0].info.image.access, own[1].info.image.access), std::pair(1u, 2u));
+    EXPECT_EQ(own[2].kind, KCL_ARGUMENT_SAMPLER);
+    EXPECT_TRUE(own[3].isConstant && own[3].info.pointer.isRestrict && !own[3].info.pointer.isVolatile);
+    EXPECT_TRUE(!own[4].isConstant && own[4].info.pointer.isVolatile);
+  }
+}
+
+std::string sectionOf(LibraryProgram& program, kclSection section) {
+  size_t size = 0;
+  kclError error = KCL_SUCCESS;
+  const void* data = kclExtractSection(program.compiler(), program.binary(), &size, section, &error);
+  return {static_cast<const char*>(data), size};
+}
+
+TEST(Spir, LinkedBinariesKeepTheirOverloadsApart) {
+  const std::string declarations =
+      "__attribute__((overloadable)) int twice(float), __attribute__((overloadable)) twice(int);";
+  const std::string sources[] = {
+      declarations + "kernel void run(global int* out) { out[0] = twice(3); out[1] = twice(1.5f); }",
+      declarations + R"(__attribute__((overloadable)) int twice(int x) { return max(x, 0) * 2; }
+                        __attribute__((overloadable)) int twice(float x) { return fabs(x) * 2; })"};
+  LibraryProgram programs[] = {LibraryProgram("Sabrel"), LibraryProgram("Sabrel")};
+  for (int i = 0; i < 2; ++i) {
+    const std::string spir = spirOf(sources[i]);
+    programs[i].Insert(KCL_SECTION_SPIR, spir.data(), spir.size());
+  }
+  kclBinary* other = programs[1].binary();
+  ASSERT_EQ(
+      kclLink(programs[0].compiler(), programs[0].binary(), 1, &other, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
+      KCL_SUCCESS);
+  std::vector<int> out(2);
+  wave::Executable(wave::Language::LlvmIr, sectionOf(programs[0], KCL_SECTION_LLVMIR))
+      .run("run", {{1}, {1}}, {out});
+  EXPECT_EQ(out, (std::vector{6, 3}));
+}
+
+TEST(Spir, IsConvertedBetweenItsFormsUnchanged) {
+  LibraryProgram program("Sabrel");
+  const std::string spir =
+      spirOf(readText(sourcePath("tests/llvm_ext/spir/programs.cl")), "-O2 -Xclang -no-emit-llvm-uselists");
+  program.Insert(KCL_SECTION_SPIR, spir.data(), spir.size());
+  program.Compile(KCL_TYPE_SPIR_BINARY, "", KCL_TYPE_SPIR_TEXT);
+  const std::string text = sectionOf(program, KCL_SECTION_SPIR);
+  EXPECT_NE(text.find("spir_kernel void @saxpy"), std::string::npos);
+  program.Compile(KCL_TYPE_SPIR_TEXT, "", KCL_TYPE_SPIR_BINARY);
+  EXPECT_EQ(sectionOf(program, KCL_SECTION_SPIR).substr(0, 2), "BC");
+  program.Compile(KCL_TYPE_SPIR_BINARY, "", KCL_TYPE_SPIR_TEXT);
+  EXPECT_EQ(sectionOf(program, KCL_SECTION_SPIR), text);
+}
+
+TEST(Spir, WhatCantBeServedIsRefusedWithItsReason) {
+  const std::pair<std::string, const char*> rows[] = {
+      {spirOf("kernel void k(void) {}", "", 32), "pointers of 32 bits"},
+      {spirOf("int g(int* p); kernel void k(global int* p) { g(p); }", "-cl-std=CL2.0"), "generic pointers"},
+      {spirOf(
+           "#pragma OPENCL EXTENSION cl_khr_fp16 : enable\nkernel void k(global half* p) { p[0] *= p[1]; }"),
+       "arithmetic on half"},
+      {"define spir_kernel void @k(i32 %a) !kernel_arg_type !{} { ret void }",
+       "kernel_arg_type of the kernel k"},
+      {"define spir_kernel void @k() !reqd_work_group_size !{i32 1, i32 1, !\"x\"} { ret void }",
+       "wrong shape"},
+      {"define void @k() { %a = add i32 %a, 1\n ret void }", "loadBitcode failed"},
+  };
+  for (const auto& [spir, reason] : rows) {
+    LibraryProgram program("Sabrel");
+    program.Insert(KCL_SECTION_SPIR, spir.data(), spir.size());
+    const kclType type = spir[0] == 'B' ? KCL_TYPE_SPIR_BINARY : KCL_TYPE_SPIR_TEXT;
+    EXPECT_EQ(kclCompile(program.compiler(), program.binary(), "", type, KCL_TYPE_ISA, nullptr),
+              KCL_ERROR_FRONTEND)
+        << reason;
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, reason, kclGetCompilerLog(program.compiler()));
+  }
+}
+
+// ---- RenderScript ----
+
+// Its pointers pass through a call, a stack slot, a cast and a phi.
+const char kScript[] = R"(
+  target triple = "armv7-none-linux-gnueabi"
+  declare arm_aapcscc float @_Z4sqrtf(float)
+  define internal arm_aapcscc void @put(i8* %where, float %value) {
+    %slot = alloca i8*
+    store i8* %where, i8** %slot
+    %again = load i8*, i8** %slot
+    %place = bitcast i8* %again to float*
+    store float %value, float* %place
+    ret void
+  }
+  define arm_aapcscc void @root(float* readonly %in, float* %small, float* %large, float %limit) {
+  entry:
+    %x = load float, float* %in
+    %isLarge = fcmp ogt float %x, %limit
+    br i1 %isLarge, label %other, label %join
+  other:
+    br label %join
+  join:
+    %out = phi float* [%small, %entry], [%large, %other]
+    %bytes = bitcast float* %out to i8*
+    %root = call arm_aapcscc float @_Z4sqrtf(float %x)
+    call arm_aapcscc void @put(i8* %bytes, float %root)
+    ret void
+  }
+  !\23pragma = !{!0}
+  !\23rs_export_foreach_name = !{!1, !2}
+  !0 = !{!"version", !"1"}
+  !1 = !{!"root"}
+  !2 = !{!"absent"}
+)";
+
+std::string bitcodeOf(const std::string& text) {
+  const llvm::OwnedContext context = llvm::createContext();
+  std::string log;
+  const auto module = llvm::readModule(text, *context, log);
+  return module ? llvm::toBitcode(*module) : throw std::runtime_error(log);
+}
+
+// The entry keeps its temporary files, in the current folder.
+class RenderScript : public testing::Test {
+ protected:
+  RenderScript() { std::filesystem::current_path(mkdtemp(folder_.data())); }
+  ~RenderScript() override {
+    std::filesystem::current_path(home_);
+    std::filesystem::remove_all(folder_);
+  }
+
+ private:
+  const std::filesystem::path home_ = std::filesystem::current_path();
+  std::string folder_ = testing::TempDir() + "kcl-script-XXXXXX";
+};
+
+TEST_F(RenderScript, ComputesEachElement) {
+  std::ofstream("script.bc") << bitcodeOf(kScript);
+  void* image = nullptr;
+  size_t size = 0;
+  ASSERT_EQ(kclRenderscriptCompile("script.bc", &image, &size), 1);
+  LibraryProgram program(LibraryTarget{"Sabrel", "hsail"});
+  kclError error = KCL_SUCCESS;
+  kclBinary* binary = kclReadFromMem(image, size, &error);
+  std::free(image);
+  ASSERT_NE(binary, nullptr);
+  std::swap(*binary, *program.binary());
+  kclBinaryFini(binary);
+
+  const char* const name = "&__OpenCL_root_kernel";
+  std::vector<kclArgument> parameters(32);
+  size = parameters.size() * sizeof(kclArgument);
+  ASSERT_EQ(
+      kclQueryInfo(program.compiler(), program.binary(), KCL_QUERY_ARGUMENTS, name, parameters.data(), &size),
+      KCL_SUCCESS);
+  EXPECT_STREQ(parameters[3].typeName, "float*");
+  parameters.resize(7);
+  const std::vector<uint8_t> code = program.DeviceCode(name);
+  std::vector<float> in{4, 100, 9}, small(3), large(3);
+  wave::Machine machine(wave::Model::Small);
+  launchKernel(machine, wave::readKernel(wave::Chip::Sabrel, code.data(), code.size()), {{3}, {3}},
+               {in, small, large, 50.0f}, &parameters);
+  EXPECT_EQ(small, (std::vector<float>{2, 0, 3}));
+  EXPECT_EQ(large, (std::vector<float>{0, 10, 0}));
+}
+
+TEST_F(RenderScript, IsRefusedWithAnotherVersionOrTripleOrWithMixedPointers) {
+  for (const std::string& text :
+       {with(kScript, "!\"1\"", "!\"2\""), with(kScript, "gnueabi", "gnueabihf"),
+        with(with(kScript, "[%large,", "[%own,"), "other:", "other: %own = alloca float")}) {
+    LibraryProgram program(LibraryTarget{"Sabrel", "hsail"});
+    const std::string bitcode = bitcodeOf(text);
+    program.Insert(KCL_SECTION_LLVMIR, bitcode.data(), bitcode.size());
+    EXPECT_EQ(
+        kclCompile(program.compiler(), program.binary(), "", KCL_TYPE_RENDERSCRIPT, KCL_TYPE_ISA, nullptr),
+        KCL_ERROR_BINARY);
+    EXPECT_PRED_FORMAT2(testing::IsSubstring, "RenderScript can't be loaded",
+                        kclGetCompilerLog(program.compiler()));
+  }
+}
+
+}  // namespace
