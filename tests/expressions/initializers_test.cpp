@@ -139,6 +139,17 @@ TEST(DeclaredObjects, FlexibleMembersAndTablesWithoutAnAddressSpace) {
                {7, 9, 1, 11});
 }
 
+TEST(DeclaredObjects, MayLieInAPrivateAddressSpaceOfTheirOwn) {
+  expectOutput(R"(
+      int second(int *p) { return p[1]; }
+      kernel void k(global int *out, int one) {
+        int a[] = {one, 2, 3};
+        private int *p = &a[one];
+        put(second(a)); put(second(p));
+      })",
+               {2, 3}, "-Wf,--enable-pvt-space");
+}
+
 TEST(DeclaredFunctions, OldStyleImplicitAndBuiltinNames) {
   expectOutput(R"(
       int narrow(c, f) char c; float f; { return c + f; }

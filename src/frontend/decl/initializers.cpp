@@ -7,15 +7,6 @@
 #include "frontend/types/predicates.h"
 
 namespace fe {
-namespace {
-
-// An automatic variable that is private memory of its own lies in the file scope, but is initialized each
-// time.
-bool is_initialized_once(const a_variable* variable) {
-  return has_static_storage(variable) && variable->source_corresp.symbol;
-}
-
-}  // namespace
 
 void add_init_statement(a_variable* variable, a_dynamic_init* init, a_source_position position) {
   variable->init_kind = initk_dynamic;
@@ -24,16 +15,16 @@ void add_init_statement(a_variable* variable, a_dynamic_init* init, a_source_pos
   init->variable = variable;
   a_statement* statement = add_statement_at_stmt_pos(stmk_init, position);
   statement->dynamic_init = init;
-  if (variable->source_corresp.symbol) update_init_statement_control_flow(statement);
+  update_init_statement_control_flow(statement);
 }
 
 void initializer(a_variable* variable) {
   const a_source_position position = pos_curr_token;
   a_type* type = variable ? variable->type : error_type();
-  a_dynamic_init* init = get_initializer(type, variable && is_initialized_once(variable));
+  a_dynamic_init* init = get_initializer(type, variable && has_static_storage(variable));
   if (!variable) return;
   variable->type = type;
-  if (!is_initialized_once(variable)) {
+  if (!has_static_storage(variable)) {
     warn_if_code_is_unreachable(ec_initialization_not_reachable, position);
     return add_init_statement(variable, init, position);
   }

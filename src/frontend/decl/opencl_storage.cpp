@@ -58,9 +58,8 @@ an_address_space check_automatic_variable(a_decl_parse_state& state) {
   const an_address_space space = address_space_of(state.type);
   if (space == as_none || space == as_private) {
     const bool is_explicit = kiv_opencl_enable_pvt_space && !is_x86_target() && !is_pointer_type(state.type);
-    if (!is_explicit) return as_none;
-    state.type = f_make_qualified_type(state.type, getAddressSpaceQualifier(as_private));
-    return as_private;
+    if (is_explicit) state.type = f_make_qualified_type(state.type, getAddressSpaceQualifier(as_private));
+    return as_none;
   }
   const a_routine* routine = innermost_function_scope->routine;
   const bool in_outermost_block = decl_scope().kind == sck_function;
@@ -83,7 +82,6 @@ struct a_storage_names {
 };
 
 a_storage_names storage_names(an_address_space space) {
-  if (space == as_private) return {"_clprivate_", "__kiv_get_private_mem_addr"};
   if (space == as_region) return {"_clregion_", "__kiv_get_region_mem_addr"};
   return {"_cllocal_", "__kiv_get_local_mem_addr"};
 }
@@ -131,7 +129,7 @@ an_address_space apply_opencl_storage_rules(a_decl_parse_state& state) {
   return as_none;
 }
 
-a_variable* make_kernel_scope_storage_variable(a_variable* variable, an_address_space space) {
+void make_kernel_scope_storage_variable(a_variable* variable, an_address_space space) {
   const a_source_correspondence& declared = variable->source_corresp;
   if (space == as_local && decl_scope().kind != sck_function) {
     pos_error(ec_cannot_be_declared_in_scope, declared.decl_position, declared.symbol);
@@ -154,7 +152,6 @@ a_variable* make_kernel_scope_storage_variable(a_variable* variable, an_address_
   } else {
     bind_to_storage(variable, storage);
   }
-  return storage;
 }
 
 }  // namespace fe

@@ -9,8 +9,7 @@ namespace fe {
 // a file-scope variable must stand for it, or as_none.
 an_address_space apply_opencl_storage_rules(a_decl_parse_state& state);
 
-// Moves the storage of an automatic variable to the file scope, and leaves a reference to it. Returns the
-// new variable.
-a_variable* make_kernel_scope_storage_variable(a_variable* variable, an_address_space space);
+// Moves the storage of an automatic variable to the file scope, and leaves a reference to it.
+void make_kernel_scope_storage_variable(a_variable* variable, an_address_space space);
 
 }  // namespace fe

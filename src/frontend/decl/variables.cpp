@@ -114,16 +114,16 @@ unsigned declaration_kind(const a_decl_parse_state& state, bool has_initializer)
 an_error_code objection_to_initializer(const a_decl_parse_state& state, const a_variable* variable,
                                        an_address_space moved_to) {
   if (!at_file_scope() && state.storage_class == sc_extern) return ec_cannot_initialize;
-  if (moved_to == as_local || moved_to == as_region) return ec_cannot_initialize;
+  if (moved_to != as_none) return ec_cannot_initialize;
   return variable->init_kind == initk_none ? ec_no_error : ec_already_initialized;
 }
 
-void scan_variable_initializer(const a_decl_parse_state& state, a_variable* object,
+void scan_variable_initializer(const a_decl_parse_state& state, a_variable* variable,
                                an_address_space moved_to) {
-  const an_error_code objection = objection_to_initializer(state, object, moved_to);
+  const an_error_code objection = objection_to_initializer(state, variable, moved_to);
   if (objection != ec_no_error) pos_error(objection, state.locator.position, state.symbol);
   get_token();
-  initializer(objection == ec_no_error ? object : nullptr);
+  initializer(objection == ec_no_error ? variable : nullptr);
 }
 
 void check_for_missing_initializer(const a_decl_parse_state& state) {
@@ -179,15 +179,14 @@ void declare_variable_declarator(a_decl_parse_state& state) {
   record_entity_in_decl_stmt_if_needed(state.symbol);
 
   a_variable* variable = state.symbol->variable;
-  a_variable* object =
-      moved_to == as_none ? variable : make_kernel_scope_storage_variable(variable, moved_to);
+  if (moved_to != as_none) make_kernel_scope_storage_variable(variable, moved_to);
   if (has_initializer) {
-    scan_variable_initializer(state, object, moved_to);
-    if (object != variable) variable->type = make_reference_type(object->type);
+    scan_variable_initializer(state, variable, moved_to);
   } else {
     check_for_missing_initializer(state);
   }
-  if (has_initializer || has_static_storage(object)) mark_variable_value_set(state.symbol);
+  if (has_initializer || moved_to != as_none || has_static_storage(variable))
+    mark_variable_value_set(state.symbol);
 }
 
 }  // namespace fe
