@@ -6,10 +6,10 @@
  *
  *     kclError error;
  *     kclCompiler* compiler = kclCompilerInit(NULL, &error);
- *     kclTargetInfo target = kclGetTargetInfo("hsail", "Sabrel", &error);
+ *     kclTargetInfo target = kclGetTargetInfo("hsail-64", "Sabrel", &error);
  *     kclBinary* binary = kclBinaryInit(sizeof(kclBinary), &target, NULL, &error);
  *     kclInsertSection(compiler, binary, source, sourceLength, KCL_SECTION_SOURCE);
- *     kclCompile(compiler, binary, "", KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, NULL);
+ *     kclCompile(compiler, binary, "", KCL_TYPE_OPENCL, KCL_TYPE_ISA, NULL);
  *     ...
  *     kclBinaryFini(binary);
  *     kclCompilerFini(compiler);
@@ -372,6 +372,11 @@ enum {
   KCL_ARGUMENT_SEMAPHORE = 6,
 };
 
+/* A kernel's argument. The offsets in this record count slots of 16 bytes and are not its place in the
+ * argument segment. There the launch's three global offsets come first, each as wide as a pointer, and then
+ * every argument at its natural alignment, a vector element by element. A struct by value is a pointer to a
+ * copy in global memory; a local pointer is an offset into group memory, behind the kernel's own variables.
+ */
 typedef struct _kcl_argument_rec_0_8 {
   uint64_t size;
   uint64_t nameLength;
@@ -455,7 +460,8 @@ KCL_API const char* kclGetErrorString(kclError error);
 
 /* Turns what the binary holds from one representation into another. On failure `log` gets the messages.
  * LLVM IR and SPIR are verified once they are read, but LLVM's reader itself isn't proof against damage: they
- * must be whole, and come from a source that the runtime trusts. */
+ * must be whole, and come from a source that the runtime trusts. So must the options: "-save-temps" and words
+ * behind "-Wf," can name files to write. OpenCL C can include any file that the process may read. */
 KCL_API kclError kclCompile(kclCompiler* compiler, kclBinary* binary, const char* options, kclType from,
                             kclType to, kclLogCallback log);
 /* Links the LLVM IR of `binaries` into that of `binary`. On failure `log` gets the messages. */
@@ -467,7 +473,9 @@ KCL_API kclError kclDisassemble(kclCompiler* compiler, kclBinary* binary, const 
 /* Places the global variables of the binary's BRIG in memory of the runtime's, initialises them, and records
  * where they are: kernels that are compiled afterwards find them there. Before that, those that use such
  * variables can't be compiled. HSAIL text becomes BRIG alone when it is compiled with "-just-kernel=none", or
- * another name that no kernel has. Non-zero on success. */
+ * another name that no kernel has. OpenCL C, SPIR and LLVM IR have such variables for constants, strings,
+ * `printf` and literal samplers: compile them to KCL_TYPE_CG, load, and compile on from
+ * KCL_TYPE_HSAIL_BINARY. Non-zero on success. */
 KCL_API int kclHsaLoader(kclCompiler* compiler, kclBinary* binary, uint64_t context,
                          kclProgramAllocCallback alloc, kclSamplerSizeCallback samplerSize,
                          kclSamplerCallback sampler);
