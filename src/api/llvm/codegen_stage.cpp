@@ -55,6 +55,12 @@ class CLCodeGen : public LLVMCompilerStage {
   const bool writesText = kcl::brigLoweringDisabled();
 
  private:
+  std::vector<std::string> llvmWords() const override {
+    std::vector<std::string> words = LLVMCompilerStage::llvmWords();
+    for (std::string& word : llvm::HSAIL::schedulerOverrides()) words.push_back(std::move(word));
+    return words;
+  }
+
   bool llvmCodeGen() {
     const kcl::Device& device = kcl::getDevice(binary->target);
     if (!device.isEnabled) return false;

@@ -35,11 +35,6 @@ void copySettings(const kiv::option::Options& options, llvm::KIVLLVMContextHook&
   hook.ScalarReplThreshold = options.integer("srt");
 }
 
-std::vector<std::string> llvmWords(const kiv::option::Options* options) {
-  if (!options || options->llvmArguments.empty()) return {};
-  return {options->llvmArguments.begin() + 1, options->llvmArguments.end()};
-}
-
 }  // namespace
 
 LLVMCompilerStage::LLVMCompilerStage(kclCompiler* compiler, kclBinary* binary, kclLogCallback logCallback)
@@ -57,8 +52,13 @@ void LLVMCompilerStage::setContext(llvm::LLVMContext* newContext) {
   setKIVLLVMContextHook(*context, &hook);
 }
 
+std::vector<std::string> LLVMCompilerStage::llvmWords() const {
+  if (!options || options->llvmArguments.empty()) return {};
+  return {options->llvmArguments.begin() + 1, options->llvmArguments.end()};
+}
+
 kclError LLVMCompilerStage::runWithOptions(kclError failure, const std::function<bool()>& work) {
-  const llvm::OptionScope scope(llvmWords(options));
+  const llvm::OptionScope scope(llvmWords());
   log += scope.refusal();
   if (!scope.refusal().empty()) return KCL_ERROR_OPTION;
   try {

@@ -1,7 +1,9 @@
 #pragma once
 #include <cstdint>
 #include <functional>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "frame/stage.h"
 #include "llvm_ext/support/hook.h"
@@ -48,6 +50,9 @@ class LLVMCompilerStage : public CompilerStage {
   llvm::KIVLLVMContextHook hook;
 
  protected:
+  // The options of LLVM that hold while the stage works.
+  virtual std::vector<std::string> llvmWords() const;
+
   // The width of the target's pointers.
   unsigned pointerBits() const;
 

@@ -1,5 +1,6 @@
 #pragma once
 #include <string>
+#include <vector>
 
 // From an LLVM module to HSAIL: all that the frame sees of the target.
 namespace llvm {
@@ -46,6 +47,9 @@ struct Settings {
 
 // The settings that LLVM's options and the environment give now. The caller keeps the options from changing.
 Settings settingsFromOptions();
+
+// The words for LLVM's options by which the environment steers the scheduler.
+std::vector<std::string> schedulerOverrides();
 
 struct Product {
   std::string bytes;    // the BRIG image or the text

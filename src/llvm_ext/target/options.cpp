@@ -1,4 +1,6 @@
 // The target's options, which "-Wb," words set. They belong to the process, so a compile works with a copy.
+#include <atomic>
+#include <cstdio>
 #include <cstdlib>
 
 #include "llvm/Support/CommandLine.h"
@@ -65,6 +67,24 @@ Option<bool> EnableAlignmentInfo("hsail-enable-ld-st-alignment-info", true, "Not
 Option<unsigned> UniformOpsDepth("hsail-uniform-ops-depth", 20, "Uniform operation analysis depth treshold");
 
 }  // namespace
+
+// Each override is told once for the process.
+std::vector<std::string> schedulerOverrides() {
+  static std::atomic_flag hasToldWindow = ATOMIC_FLAG_INIT, hasToldPath = ATOMIC_FLAG_INIT;
+  std::vector<std::string> words;
+  if (const char* window = std::getenv("KIV_DEBUG_SCHEDULER_MAX_REORDER")) {
+    words.push_back("-max-sched-reorder=" + std::to_string(int(std::strtol(window, nullptr, 10))));
+    if (!hasToldWindow.test_and_set())
+      std::printf("Overriding scheduler max reorder window with %s\n", window);
+  }
+  if (const char* path = std::getenv("KIV_DEBUG_SCHEDULER_CRIT_PATH")) {
+    const int isDisabled = path[0] != '1';
+    words.push_back("-disable-sched-critical-path=" + std::to_string(isDisabled));
+    if (!hasToldPath.test_and_set())
+      std::printf("Overriding -disable-sched-critical-path with %d\n", isDisabled);
+  }
+  return words;
+}
 
 Settings settingsFromOptions() {
   Settings settings;

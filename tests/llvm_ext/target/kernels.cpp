@@ -28,6 +28,19 @@ std::string typesOf(llvm::StringRef arguments) {
   return types;
 }
 
+llvm::HSAIL::Product productOf(const std::string& text, bool is64Bit, bool asText,
+                               std::vector<std::string> words) {
+  const llvm::OwnedContext context = llvm::createContext();
+  const llvm::OptionScope options(std::move(words));
+  std::string log = options.refusal();
+  const auto module = llvm::readModule(withDeclarations(text), *context, log);
+  if (!log.empty()) throw std::runtime_error(log);
+  llvm::HSAIL::Settings settings = llvm::HSAIL::settingsFromOptions();
+  settings.is64Bit = is64Bit;
+  settings.asText = asText;
+  return llvm::HSAIL::generateCode(*module, settings);
+}
+
 }  // namespace
 
 std::string withDeclarations(const std::string& text) {
@@ -64,16 +77,14 @@ wave::Executable compile(const std::string& text, const wave::Build& build) {
 }
 
 Generated generate(const std::string& text, bool is64Bit, std::vector<std::string> words) {
-  const llvm::OwnedContext context = llvm::createContext();
-  const llvm::OptionScope options(std::move(words));
-  std::string log = options.refusal();
-  const auto module = llvm::readModule(withDeclarations(text), *context, log);
-  if (!log.empty()) throw std::runtime_error(log);
-  llvm::HSAIL::Settings settings = llvm::HSAIL::settingsFromOptions();
-  settings.is64Bit = is64Bit;
-  settings.asText = true;
-  auto [bytes, failure] = llvm::HSAIL::generateCode(*module, settings);
+  auto [bytes, failure] = productOf(text, is64Bit, /*asText=*/true, std::move(words));
   return {std::move(bytes), std::move(failure)};
+}
+
+std::string generateImage(const std::string& text, bool is64Bit) {
+  auto [bytes, failure] = productOf(text, is64Bit, /*asText=*/false, {});
+  if (!failure.empty()) throw std::runtime_error(failure);
+  return bytes;
 }
 
 size_t countOf(const std::string& text, const std::string& part) { return llvm::StringRef(text).count(part); }

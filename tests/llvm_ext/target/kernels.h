@@ -27,6 +27,9 @@ struct Generated {
 // By the code generator alone, with "-Wb," words.
 Generated generate(const std::string& text, bool is64Bit = true, std::vector<std::string> words = {});
 
+// The BRIG image, by the code generator alone.
+std::string generateImage(const std::string& text, bool is64Bit);
+
 size_t countOf(const std::string& text, const std::string& part);
 
 class EveryBuild : public testing::TestWithParam<wave::Build> {

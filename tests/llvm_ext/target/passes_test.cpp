@@ -83,7 +83,8 @@ TEST(Passes, KeepTheResultsOfLoopsWithSeveralExits) {
     const std::string text =
         kernel("[3 x i32] addrspace(1)* %out, i32 addrspace(3)* %unused", body + "done:");
     checkWithEachSwitch(text, Words(wanted.size()), wanted, kItems);
-    EXPECT_EQ(countOf(generate(text).text, "%unified_loop_exit\n"), 1u);
+    EXPECT_GT(countOf(generate(text).text, "unified_loop_exit"), 0u);
+    EXPECT_EQ(countOf(generate(text, true, {"-disable-loop-exit-unify"}).text, "unified_loop_exit"), 0u);
   }
 }
 

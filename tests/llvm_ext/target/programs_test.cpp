@@ -1,9 +1,12 @@
 // Kernels whose memory, control flow or number of values is hard for the code generator.
 #include <cstring>
+#include <fstream>
 #include <numeric>
+#include <sstream>
 #include <thread>
 
 #include "kernels.h"
+#include "source_path.h"
 
 namespace target_test {
 namespace {
@@ -40,13 +43,35 @@ class Program : public EveryBuild {
     uint32_t state = 1;
     for (Row& row : ins)
       for (uint8_t& byte : row) byte = (state = state * 1664525 + 1013904223) >> 24;
-    compile(text).run("k", {{uint32_t(ins.size())}, {uint32_t(ins.size())}}, {ins, outs});
+    wave::Executable program = compile(text);
+    program.run("k", {{uint32_t(ins.size())}, {uint32_t(ins.size())}}, {ins, outs});
+    code_ = program.deviceCode("k");
     for (uint32_t id = 0; id < ins.size(); ++id) {
       Row wanted = {};
       host(id, ins[id], wanted);
       ASSERT_EQ(outs[id], wanted) << "work-item " << id;
     }
   }
+
+  // Of the kernel that was checked last.
+  void compareCosts(const std::string& name) const {
+    const std::string build = target_test::nameOf({GetParam(), 0});
+    const unsigned costs[] = {code_.vectorRegisters, code_.scalarRegisters, code_.privateBytes};
+    SCOPED_TRACE(testing::Message() << "now: " << name << " " << build << " " << costs[0] << " " << costs[1]
+                                    << " " << costs[2]);
+    std::ifstream file(sourcePath("tests/llvm_ext/target/costs.txt"));
+    for (std::string line, kernel, listedBuild; std::getline(file, line);) {
+      std::istringstream row(line);
+      if (!(row >> kernel >> listedBuild) || kernel != name || listedBuild != build) continue;
+      unsigned listed = 0;
+      for (const unsigned cost : costs) EXPECT_TRUE(row >> listed && cost <= listed + listed / 4);
+      return;
+    }
+    ADD_FAILURE() << "it isn't listed";
+  }
+
+ private:
+  wave::Kernel code_;
 };
 INSTANTIATE_TEST_SUITE_P(, Program, testing::ValuesIn(everyBuild()), target_test::nameOf);
 
@@ -241,7 +266,9 @@ done:)"),
 
 // All values are made before the barrier and used behind it.
 std::string manyValues(unsigned count, const std::string& make, const std::string& use) {
-  std::string before = "%seed = load i32, i32 addrspace(1)* %in32\n%s0 = add i32 %id, 0\n", behind;
+  std::string before = "%seed = load i32, i32 addrspace(1)* %in32\n";
+  std::string behind =
+      "store volatile i32 %id, i32 addrspace(1)* %out32\n%s0 = load volatile i32, i32 addrspace(1)* %out32\n";
   for (unsigned i = 0; i < count; ++i) {
     before += substitute(make, {{"i", number(i)}});
     behind += substitute(use, {{"i", number(i)}, {"next", number(i + 1)}});
@@ -265,6 +292,7 @@ TEST_P(Program, TwoHundredLiveFloats) {
         }
         put(out, 0, sum);
       });
+  compareCosts("200-floats");
 }
 
 TEST_P(Program, TwentyLiveConditions) {
@@ -279,6 +307,7 @@ TEST_P(Program, TwentyLiveConditions) {
             sum = int32_t(at<uint32_t>(in, 0) << i) > 1000 ? sum * 3 : at<uint32_t>(in, 0);
           put(out, 0, sum);
         });
+  compareCosts("20-conditions");
 }
 
 // The rounds of SHA-512, for the host and as IR. Their constants are any.
@@ -355,6 +384,7 @@ TEST_P(Program, AnUnrolledSha512) {
     HostWords host;
     put(out, 0, compress(host, at<std::array<uint64_t, 8>>(in, 0)));
   });
+  compareCosts("sha-512");
 }
 
 TEST(Machines, ShareNothing) {

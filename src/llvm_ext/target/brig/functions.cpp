@@ -31,9 +31,14 @@ void BRIGAsmPrinter::declareFunction(const Function& function) {
     builder_.declFunc(nameOf(function));
   for (const HSAIL::Parameter& result : HSAIL::getResult(function, lowering).variables)
     builder_.addOutputParameter(declareParameter(result, BRIG_SEGMENT_ARG));
-  for (const HSAIL::Parameter& argument : HSAIL::getFormalArguments(function, lowering).variables)
-    builder_.addInputParameter(
-        declareParameter(argument, isKernel ? BRIG_SEGMENT_KERNARG : BRIG_SEGMENT_ARG));
+  if (debug_) debug_->places.arguments.assign(function.arg_size(), {});
+  for (const HSAIL::Parameter& argument : HSAIL::getFormalArguments(function, lowering).variables) {
+    const Variable variable = declareParameter(argument, isKernel ? BRIG_SEGMENT_KERNARG : BRIG_SEGMENT_ARG);
+    builder_.addInputParameter(variable);
+    if (debug_)
+      debug_->places.arguments[argument.argumentNo].push_back(
+          {variable.brigOffset(), getBitSize(argument.type) / 8});
+  }
 }
 
 void BRIGAsmPrinter::emitFunction(const MachineFunction& machineFunction) {
@@ -45,12 +50,18 @@ void BRIGAsmPrinter::emitFunction(const MachineFunction& machineFunction) {
   for (const GlobalVariable* variable : subtarget_.moduleInfo.ownVariables.lookup(&function))
     emitGlobalVariable(*variable);
   const auto& info = *machineFunction.getInfo<HSAILMachineFunctionInfo>();
-  declareStack(info.privateStack);
+  const uint32_t privateStack = declareStack(info.privateStack);
   declareStack(info.spillStack);
   builder_.addLabel("@" + function.getName().str() + "_entry");
   last_ = {};
+  const uint32_t begin = container_.insts().size();
   for (const MachineBasicBlock& block : machineFunction) emitBlock(block);
   builder_.endBody();
+  if (!debug_) return;
+  debug_->places.privateStack = privateStack;
+  debug_->places.code = {begin, container_.insts().size()};
+  debug_->describe(machineFunction);
+  debug_->places.instructions.clear();
 }
 
 // The kernel's own variables lie in their order. Where the shader compiler puts those of the module isn't
@@ -96,10 +107,12 @@ void BRIGAsmPrinter::emitMetadata(const MachineFunction& machineFunction) {
   container_.append<BlockEnd>();
 }
 
-void BRIGAsmPrinter::declareStack(const HSAIL::Stack& stack) {
-  if (stack.size)
-    builder_.addArrayVariable(stack.name, stack.size, stack.segment, BRIG_TYPE_U8)
-        .align(stack.alignment.value());
+// Gives the offset of its directive, or 0 for an empty stack, which has none.
+uint32_t BRIGAsmPrinter::declareStack(const HSAIL::Stack& stack) {
+  if (stack.size == 0) return 0;
+  const Variable variable = builder_.addArrayVariable(stack.name, stack.size, stack.segment, BRIG_TYPE_U8);
+  variable.align(stack.alignment.value());
+  return variable.brigOffset();
 }
 
 std::string BRIGAsmPrinter::labelOf(const MachineBasicBlock& block) {
@@ -120,7 +133,11 @@ void BRIGAsmPrinter::emitBlock(const MachineBasicBlock& block) {
     comment += std::string(comment.empty() ? 0 : 32, ' ') + "// %" + name.str();
   if (!comment.empty()) builder_.addComment(comment);
 
-  for (const MachineInstr& instruction : block) emitInstruction(instruction);
+  for (const MachineInstr& instruction : block) {
+    const uint32_t begin = container_.insts().size();
+    emitInstruction(instruction);
+    if (debug_) debug_->places.instructions[&instruction] = {begin, container_.insts().size()};
+  }
   // A block that the program never leaves must not run into the next one.
   if (block.succ_empty() && !hasLeft()) emitPlain("ret", {});
 }

@@ -74,6 +74,8 @@ class BRIGAsmPrinter::Pass : public MachineFunctionPass {
 BRIGAsmPrinter::BRIGAsmPrinter(const Module& module, const HSAILSubtarget& subtarget)
     : module_(module), subtarget_(subtarget) {
   if (subtarget.settings.printBeforeBrig) dbgs() << "*** IR Dump Before " << kPassName << " ***" << module;
+  if (!module.debug_compile_units().empty() && !subtarget.settings.asText)
+    debug_.emplace(module, subtarget.settings.is64Bit);
   attempt([&] { emitPrologue(); });
 }
 
@@ -94,6 +96,10 @@ void BRIGAsmPrinter::emitPrologue() {
 HSAIL::Product BRIGAsmPrinter::finish() {
   attempt([&] {
     builder_.endProgram();
+    if (debug_) {
+      const std::vector<uint8_t> object = debug_->finish(container_.insts().size());
+      builder_.storeDWARF(object.data(), object.size());
+    }
     container_.optimizeOperands();
   });
   if (!failure_.empty()) return {"", failure_};

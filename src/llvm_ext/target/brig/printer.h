@@ -1,5 +1,6 @@
 #pragma once
 #include "hsail_asm/builder.h"
+#include "llvm_ext/target/brig/debug_info.h"
 #include "llvm_ext/target/function_info.h"
 #include "llvm_ext/target/target.h"
 
@@ -39,7 +40,7 @@ class BRIGAsmPrinter {
   void declareFunction(const Function& function);
   HSAIL::SegmentSizes segmentSizesOf(const MachineFunction& kernel) const;
   void emitMetadata(const MachineFunction& kernel);
-  void declareStack(const HSAIL::Stack& stack);
+  uint32_t declareStack(const HSAIL::Stack& stack);
   void emitBlock(const MachineBasicBlock& block);
   static std::string labelOf(const MachineBasicBlock& block);
 
@@ -59,6 +60,8 @@ class BRIGAsmPrinter {
   HSAIL_ASM::BrigContainer container_;
   HSAIL_ASM::Brigantine builder_{container_};
   std::string failure_;  // the builder's first error; nothing is added after it
+
+  std::optional<BRIGDwarfDebug> debug_;  // for a module with debug metadata
 
   size_t declaredSamplers_ = 0;
   std::vector<Variable> callInputs_, callOutputs_;  // of the open argument scope

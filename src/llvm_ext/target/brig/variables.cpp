@@ -98,6 +98,7 @@ void BRIGAsmPrinter::emitGlobalVariable(const GlobalVariable& global) {
                                 : builder_.addVariable(nameOf(global), segment, element);
   variable.align(
       std::max({global.getAlign().valueOrOne().value(), elementSize, uint64_t{count > 1 ? 4u : 1u}}));
+  if (debug_) debug_->places.variables[&global] = variable.brigOffset();
   if (global.hasInitializer() && !HSAIL::isPerLaunch(global.getAddressSpace()))
     emitVariableInitializer(variable, *global.getInitializer());
 }
