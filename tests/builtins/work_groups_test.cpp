@@ -114,7 +114,7 @@ TEST_P(WorkGroups, CountAtomically) {
     int __atomic_fetch_max_explicit_gi32(volatile global int*, int, int, int), __atomic_fetch_add_li32(volatile local int*, int),
         __atomic_load_explicit_no_mem_scope_li32(volatile local int*, int), __atomic_fetch_xor_pi32(volatile int*, int);
     void __atomic_store_li32(volatile local int*, int), __atomic_work_item_fence(int, int, int);
-    uchar __atomic_compare_exchange_strong_gi64(volatile global long*, long*, long),
+    int __atomic_compare_exchange_strong_gi64(volatile global long*, long*, long),
         __atomic_flag_test_and_set_gi32(volatile global int*);
     kernel void run(global int* counts, global int* tickets, global long* wide, int order, int scope) {
       local int sum;

@@ -23,7 +23,9 @@ std::string BuiltinInstance::caller(const std::string& callerName) const {
   std::string declarations, arguments;
   for (size_t i = 0; i < parameters.size(); ++i) {
     const std::string separator = i ? ", " : "", argument = 'a' + std::to_string(i);
-    declarations += separator + parameters[i] + ' ' + argument;
+    const bool needsAnnotation =
+        i == 0 && name.rfind("write_image", 0) == 0 && parameters[i].rfind("image", 0) == 0;
+    declarations += separator + (needsAnnotation ? "write_only " : "") + parameters[i] + ' ' + argument;
     arguments += separator + argument;
   }
   return result + ' ' + callerName + '(' + (parameters.empty() ? "void" : declarations) + ") { " +

@@ -50,7 +50,6 @@ a_type* fixed_element(an_element_code code) {
 }
 
 a_type* element_for(an_element_code code, const a_builtin_instance& instance) {
-  const bool is_scalar = instance.width == 1;
   switch (code) {
     case ec_generic:
       return fixed_element(instance.element);
@@ -65,9 +64,7 @@ a_type* element_for(an_element_code code, const a_builtin_instance& instance) {
     case ec_wider:
       return opencl_scalar_type(instance.element + codes_to_wider_integer);
     case ec_relation:
-      return element_for(is_scalar ? ec_int : ec_signed, instance);
-    case ec_mask:
-      return element_for(is_scalar ? ec_uint : ec_unsigned, instance);
+      return element_for(instance.width == 1 ? ec_int : ec_signed, instance);
     case ec_read_only:
       return image_typedefs(instance.element).read_only;
     case ec_write_only:

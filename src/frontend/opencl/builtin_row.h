@@ -80,7 +80,6 @@ enum an_element_code : uint8_t {
   ec_floating,  // of the same size
   ec_wider,     // of twice the size
   ec_relation,  // what a comparison yields: int for a scalar, else signed and of the same size
-  ec_mask,      // what selects a lane: uint for a scalar, else unsigned and of the same size
   ec_read_only,
   ec_write_only,
 };

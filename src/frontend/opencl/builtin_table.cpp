@@ -60,6 +60,7 @@ constexpr a_code_set c11_spaces = {sp_none, sp_local, sp_global, sp_region};
 // Domains.
 
 constexpr a_builtin_domain once{};
+constexpr a_builtin_domain shuffles{scalars, vector_widths, {sp_none}, vector_widths};
 
 constexpr a_builtin_domain over(a_code_set elements, a_code_set widths = all_widths,
                                 a_code_set spaces = {sp_none}) {
@@ -67,7 +68,6 @@ constexpr a_builtin_domain over(a_code_set elements, a_code_set widths = all_wid
 }
 constexpr a_builtin_domain each_of(a_code_set elements) { return {elements}; }
 constexpr a_builtin_domain atomics(a_code_set elements, a_code_set spaces) { return {elements, {1}, spaces}; }
-constexpr a_builtin_domain shuffles(a_code_set widths) { return {scalars, widths, {sp_none}, vector_widths}; }
 constexpr a_builtin_domain towards(a_code_set destinations, a_code_set sources = int_only) {
   return {sources, all_widths, {sp_none}, {1}, destinations};
 }
@@ -104,7 +104,7 @@ constexpr a_type_pattern Unsigned{ec_unsigned, wc_generic};
 constexpr a_type_pattern Floating{ec_floating, wc_generic};
 constexpr a_type_pattern Wider{ec_wider, wc_generic};
 constexpr a_type_pattern Relation{ec_relation, wc_generic};
-constexpr a_type_pattern Mask{ec_mask, wc_second};
+constexpr a_type_pattern Mask{ec_unsigned, wc_second};
 constexpr a_type_pattern Shuffled{ec_generic, wc_second};
 constexpr a_type_pattern Atomic{ec_generic, 1, sp_generic, TQ_VOLATILE};
 constexpr a_type_pattern Image{ec_generic};
