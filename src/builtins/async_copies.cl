@@ -2,30 +2,30 @@
 #include "widths.h"
 #include "work_group.h"
 
-// One loop serves both directions and strides on either side.
-#define COPY(to, to_stride, from, from_stride, count) \
-  for (size_t i = own_place(); i < (count); i += group_size()) (to)[i * (to_stride)] = (from)[i * (from_stride)]
+typedef struct _event_t* Event;
 
-#define DEFINE_COPIES(n, unused_a, unused_b) \
-  struct _event_t* POINTER_NAME(async_work_group_strided_copy, local, n)( \
-      local VECTOR(T, n)* to, const global VECTOR(T, n)* from, size_t count, size_t stride, struct _event_t* event) { \
-    COPY(to, 1, from, stride, count); \
-    return event; \
-  } \
-  struct _event_t* POINTER_NAME(async_work_group_strided_copy, global, n)( \
-      global VECTOR(T, n)* to, const local VECTOR(T, n)* from, size_t count, size_t stride, struct _event_t* event) { \
-    COPY(to, stride, from, 1, count); \
-    return event; \
-  } \
-  DEFINE_DENSE_COPY(n, local, global) \
-  DEFINE_DENSE_COPY(n, global, local) \
-  /* The chip has no instruction for this hint. */ \
-  void POINTER_NAME(prefetch, global, n)(const global VECTOR(T, n)* from, size_t count) {}
+// The stride is that of the global side.
+#define STRIDE_global stride
+#define STRIDE_local 1
 
-#define DEFINE_DENSE_COPY(n, to_space, from_space) \
-  struct _event_t* POINTER_NAME(async_work_group_copy, to_space, n)( \
-      to_space VECTOR(T, n)* to, const from_space VECTOR(T, n)* from, size_t count, struct _event_t* event) { \
-    return POINTER_NAME(async_work_group_strided_copy, to_space, n)(to, from, count, 1, event); \
+#define COPY(space, n) POINTER_NAME(async_work_group_copy, space, n)
+#define STRIDED_COPY(space, n) POINTER_NAME(async_work_group_strided_copy, space, n)
+
+#define DEFINE_COPIES(n, to_space, from_space)                                                      \
+  Event STRIDED_COPY(to_space, n)(to_space VECTOR(T, n)* to, const from_space VECTOR(T, n)* from,   \
+                                  size_t count, size_t stride, Event event) {                       \
+    for (size_t i = own_place(); i < count; i += group_size())                                      \
+      to[i * STRIDE_##to_space] = from[i * STRIDE_##from_space];                                    \
+    return event;                                                                                   \
+  }                                                                                                 \
+  Event COPY(to_space, n)(to_space VECTOR(T, n)* to, const from_space VECTOR(T, n)* from,           \
+                          size_t count, Event event) {                                              \
+    return STRIDED_COPY(to_space, n)(to, from, count, 1, event);                                    \
   }
+EACH_WIDTH(DEFINE_COPIES, local, global)
+EACH_WIDTH(DEFINE_COPIES, global, local)
 
-EACH_WIDTH(DEFINE_COPIES, , )
+// The chip has no instruction for this hint.
+#define DEFINE_PREFETCH(n, unused_a, unused_b) \
+  void POINTER_NAME(prefetch, global, n)(const global VECTOR(T, n)* from, size_t count) {}
+EACH_WIDTH(DEFINE_PREFETCH, , )

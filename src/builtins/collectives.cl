@@ -42,37 +42,39 @@ T NAME(sub_group_broadcast, )(T x, uint place) {
 T JOIN4(BROADCAST, ID, ID, ID)(T value, size_t x, size_t y, size_t z) {
   return NAME(sub_group_broadcast, )(value, place_of(x, y, z));
 }
-T JOIN3(BROADCAST, ID, ID)(T value, size_t x, size_t y) { return JOIN4(BROADCAST, ID, ID, ID)(value, x, y, 0); }
+T JOIN3(BROADCAST, ID, ID)(T value, size_t x, size_t y) {
+  return JOIN4(BROADCAST, ID, ID, ID)(value, x, y, 0);
+}
 T JOIN(BROADCAST, ID)(T value, size_t x) { return NAME(sub_group_broadcast, )(value, x); }
 
 // A scan leaves in each item's place the result up to and with that item. Its reach doubles with each round.
-#define DEFINE_SCAN(operation) \
-  static void scan_##operation(T x) { \
-    const uint place = own_place(); \
-    scratch()[place] = x; \
-    __hsail_barrier_group(); \
-    for (uint reach = 1; reach < group_size(); reach *= 2) { \
+#define DEFINE_SCAN(operation)                                                \
+  static void scan_##operation(T x) {                                         \
+    const uint place = own_place();                                           \
+    scratch()[place] = x;                                                     \
+    __hsail_barrier_group();                                                  \
+    for (uint reach = 1; reach < group_size(); reach *= 2) {                  \
       if (place >= reach) x = NAME(operation, )(scratch()[place - reach], x); \
-      __hsail_barrier_group(); \
-      scratch()[place] = x; \
-      __hsail_barrier_group(); \
-    } \
+      __hsail_barrier_group();                                                \
+      scratch()[place] = x;                                                   \
+      __hsail_barrier_group();                                                \
+    }                                                                         \
   }
 
-#define DEFINE_COLLECTIVES(group, operation) \
-  T NAME(group##_reduce_##operation, )(T x) { \
-    scan_##operation(x); \
-    return last_read(group_size() - 1); \
-  } \
-  T NAME(group##_scan_inclusive_##operation, )(T x) { \
-    scan_##operation(x); \
-    return last_read(own_place()); \
-  } \
-  T NAME(group##_scan_exclusive_##operation, )(T x) { \
-    scan_##operation(x); \
-    const bool is_first = own_place() == 0; \
+#define DEFINE_COLLECTIVES(group, operation)             \
+  T NAME(group##_reduce_##operation, )(T x) {            \
+    scan_##operation(x);                                 \
+    return last_read(group_size() - 1);                  \
+  }                                                      \
+  T NAME(group##_scan_inclusive_##operation, )(T x) {    \
+    scan_##operation(x);                                 \
+    return last_read(own_place());                       \
+  }                                                      \
+  T NAME(group##_scan_exclusive_##operation, )(T x) {    \
+    scan_##operation(x);                                 \
+    const bool is_first = own_place() == 0;              \
     const T before = last_read(own_place() - !is_first); \
-    return is_first ? operation##_IDENTITY : before; \
+    return is_first ? operation##_IDENTITY : before;     \
   }
 
 #define DEFINE_OPERATION(operation) \

@@ -4,13 +4,14 @@
 
 #define CONVERT(D, n, suffix) NAME(JOIN4(convert_, D, n, suffix), n)
 
-#define DEFINE_VECTOR(n, D, suffix) \
-  VECTOR(D, n) CONVERT(D, n, suffix)(VECTOR(T, n) x) { \
-    return (VECTOR(D, n))(CONVERT(D, LOW(n), suffix)(LOWER(n, x)), CONVERT(D, HIGH(n), suffix)(UPPER(n, x))); \
+#define DEFINE_VECTOR(n, D, suffix)                                  \
+  VECTOR(D, n) CONVERT(D, n, suffix)(VECTOR(T, n) x) {               \
+    return (VECTOR(D, n))(CONVERT(D, LOW(n), suffix)(LOWER(n, x)),   \
+                          CONVERT(D, HIGH(n), suffix)(UPPER(n, x))); \
   }
 
 // A conversion in all widths, from its expression for a scalar x.
-#define DEFINE(D, suffix, expression) \
+#define DEFINE(D, suffix, expression)                \
   D CONVERT(D, , suffix)(T x) { return expression; } \
   EACH_VECTOR(DEFINE_VECTOR, D, suffix)
 
@@ -21,9 +22,9 @@
 #define ROUNDED(operation, x) JOIN4(__hsail_, operation, _, CODE(T))(x)
 
 // The highest integer may have no float, but the one after it has. NaN gives 0.
-#define DEFINE_SATURATION(D) \
-  INLINE D saturate_##D(T x) { \
-    const T beyond = (T)2 * (HIGHEST(D) / 2 + 1); \
+#define DEFINE_SATURATION(D)                                                            \
+  INLINE D saturate_##D(T x) {                                                          \
+    const T beyond = (T)2 * (HIGHEST(D) / 2 + 1);                                       \
     return x >= beyond ? HIGHEST(D) : x > (T)LOWEST(D) ? (D)x : x == x ? LOWEST(D) : 0; \
   }
 
@@ -33,21 +34,21 @@
 
 #else
 
-#define DEFINE_SATURATION(D) \
-  INLINE D saturate_##D(T x) { \
+#define DEFINE_SATURATION(D)                                        \
+  INLINE D saturate_##D(T x) {                                      \
     if (x < 0) return (long)x < (long)LOWEST(D) ? LOWEST(D) : (D)x; \
-    return (ulong)x > (ulong)HIGHEST(D) ? HIGHEST(D) : (D)x; \
+    return (ulong)x > (ulong)HIGHEST(D) ? HIGHEST(D) : (D)x;        \
   }
 
 #define DEFINE_ROUNDING(D, suffix, operation) DEFINE(D, _sat##suffix, saturate_##D(x))
 
 #endif
 
-#define DEFINE_TO_INTEGER(D) \
-  DEFINE_SATURATION(D) \
+#define DEFINE_TO_INTEGER(D)       \
+  DEFINE_SATURATION(D)             \
   DEFINE(D, _sat, saturate_##D(x)) \
-  DEFINE_ROUNDING(D, _rte, round) \
-  DEFINE_ROUNDING(D, _rtp, ceil) \
+  DEFINE_ROUNDING(D, _rte, round)  \
+  DEFINE_ROUNDING(D, _rtp, ceil)   \
   DEFINE_ROUNDING(D, _rtn, floor)
 
 DEFINE_TO_INTEGER(char)

@@ -100,8 +100,8 @@ T NAME(rotate, )(T x, T count) {
 int NAME(any, )(T x) { return x < 0; }
 int NAME(all, )(T x) { return x < 0; }
 
-#define DEFINE_SIGN_TEST(n, builtin, operator) \
-  int NAME(builtin, n)(VECTOR(T, n) x) { \
+#define DEFINE_SIGN_TEST(n, builtin, operator)                                              \
+  int NAME(builtin, n)(VECTOR(T, n) x) {                                                    \
     return NAME(builtin, LOW(n))(LOWER(n, x)) operator NAME(builtin, HIGH(n))(UPPER(n, x)); \
   }
 EACH_VECTOR(DEFINE_SIGN_TEST, any, |)

@@ -9,7 +9,7 @@
 uint kiv_pack(float4 x) { return __hsail_packcvt_u8x4_f32(x.x, x.y, x.z, x.w); }
 
 #define VECTOR_UNPACK(n, builtin, unused) BY_PARTS_1(n, builtin, float, uint)
-#define DEFINE_UNPACK(which) \
+#define DEFINE_UNPACK(which)                                                                       \
   float __kiv_unpack##which##_u32(uint bytes) { return __hsail_unpackcvt_f32_u8x4(bytes, which); } \
   EACH_VECTOR(VECTOR_UNPACK, kiv_unpack##which, )
 DEFINE_UNPACK(0)
@@ -19,7 +19,7 @@ DEFINE_UNPACK(3)
 
 // ---- functions of three words ----
 
-#define DEFINE_OF_THREE(builtin, type, from_a_b_c) \
+#define DEFINE_OF_THREE(builtin, type, from_a_b_c)                              \
   type NAME_FOR(builtin, , type)(type a, type b, type c) { return from_a_b_c; } \
   EACH_VECTOR(VECTOR_OF_THREE, builtin, type)
 
@@ -46,12 +46,12 @@ uint kiv_sad4(uint4 a, uint4 b, uint sum) {
 
 // Four sums of 16 bits, each for a window that lies one byte further up.
 #define VECTOR_QUAD(n, builtin, unused) BY_PARTS_3(n, builtin, ulong, uint, ulong)
-#define DEFINE_QUAD(builtin, sad) \
-  ulong NAME_FOR(builtin, , ulong)(ulong bytes, uint reference, ulong packed_sums) { \
-    const ushort4 sums = AS(ushort4, packed_sums); \
-    return AS(ulong, ((ushort4)(sad(bytes, reference, sums.x), sad(bytes >> 8, reference, sums.y), \
+#define DEFINE_QUAD(builtin, sad)                                                                            \
+  ulong NAME_FOR(builtin, , ulong)(ulong bytes, uint reference, ulong packed_sums) {                         \
+    const ushort4 sums = AS(ushort4, packed_sums);                                                           \
+    return AS(ulong, ((ushort4)(sad(bytes, reference, sums.x), sad(bytes >> 8, reference, sums.y),           \
                                 sad(bytes >> 16, reference, sums.z), sad(bytes >> 24, reference, sums.w)))); \
-  } \
+  }                                                                                                          \
   EACH_VECTOR(VECTOR_QUAD, builtin, )
 DEFINE_QUAD(kiv_qsad, __kiv_sad_u32)
 DEFINE_QUAD(kiv_mqsad, __kiv_msad_u32)
@@ -62,18 +62,18 @@ uint __kiv_bfm_u32(uint width, uint offset) { return ((1u << width) - 1) << offs
 EACH_VECTOR(BY_PARTS_2, kiv_bfm, uint)
 
 #define VECTOR_EXTRACT(n, type, unused) BY_PARTS_3(n, kiv_bfe, type, uint, uint)
-#define DEFINE_EXTRACT(type) \
-  type NAME_FOR(kiv_bfe, , type)(type x, uint offset, uint width) { \
+#define DEFINE_EXTRACT(type)                                                      \
+  type NAME_FOR(kiv_bfe, , type)(type x, uint offset, uint width) {               \
     return width % 32 == 0 ? 0 : (type)((uint)(x >> offset) << -width) >> -width; \
-  } \
+  }                                                                               \
   EACH_VECTOR(VECTOR_EXTRACT, type, )
 DEFINE_EXTRACT(uint)
 DEFINE_EXTRACT(int)
 
 // ---- the order of three numbers ----
 
-#define DEFINE_RANKS(type, min, max) \
-  type min(type a, type b), max(type a, type b); \
+#define DEFINE_RANKS(type, min, max)                 \
+  type min(type a, type b), max(type a, type b);     \
   DEFINE_OF_THREE(kiv_min3, type, min(min(a, b), c)) \
   DEFINE_OF_THREE(kiv_max3, type, max(max(a, b), c)) \
   DEFINE_OF_THREE(kiv_median3, type, max(min(a, b), min(max(a, b), c)))

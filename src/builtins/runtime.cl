@@ -29,7 +29,9 @@ ulong __kivrt_mod_u64(ulong a, ulong b) {
   return remainder;
 }
 
-long __kivrt_div_i64(long a, long b) { return negate_if((a ^ b) < 0, __kivrt_div_u64(magnitude(a), magnitude(b))); }
+long __kivrt_div_i64(long a, long b) {
+  return negate_if((a ^ b) < 0, __kivrt_div_u64(magnitude(a), magnitude(b)));
+}
 long __kivrt_mod_i64(long a, long b) { return negate_if(a < 0, __kivrt_mod_u64(magnitude(a), magnitude(b))); }
 
 ulong __kivrt_cvt_f64_to_u64(double x) {

@@ -17,7 +17,9 @@ size_t get_local_id(uint dimension) { return IN_DIMENSION(__hsail_get_local_id, 
 size_t get_local_size(uint dimension) { return IN_DIMENSION(__hsail_get_local_size, dimension, 1); }
 size_t get_enqueued_local_size(uint dimension) { return get_local_size(dimension); }
 
-INLINE uint distance_from_offset(uint dimension) { return get_global_id(dimension) - get_global_offset(dimension); }
+INLINE uint distance_from_offset(uint dimension) {
+  return get_global_id(dimension) - get_global_offset(dimension);
+}
 
 size_t get_global_linear_id(void) {
   const size_t row = distance_from_offset(2) * get_global_size(1) + distance_from_offset(1);
@@ -66,5 +68,6 @@ void mem_fence(int flags) {
 void read_mem_fence(int flags) { mem_fence(flags); }
 void write_mem_fence(int flags) { mem_fence(flags); }
 
-// Each work-item has done its share of a copy when the call returns; what is left is to see the others' shares.
+// Each work-item has done its share of a copy when the call returns; what is left is to see the others'
+// shares.
 void wait_group_events(int count, struct _event_t** events) { __hsail_barrier(); }

@@ -56,7 +56,9 @@ T WITH_INT(frexp, , private)(T x, int* exponent) {
 DEFINE_FORMS_WITH_INT(frexp, 1)
 
 // FP_ILOGB0 and FP_ILOGBNAN are both the lowest int.
-int NAME(ilogb, )(T x) { return is_ordinary(x) ? split(x).exponent - 1 : is_infinite(x) ? HIGHEST(int) : LOWEST(int); }
+int NAME(ilogb, )(T x) {
+  return is_ordinary(x) ? split(x).exponent - 1 : is_infinite(x) ? HIGHEST(int) : LOWEST(int);
+}
 
 T NAME(logb, )(T x) { return is_ordinary(x) ? split(x).exponent - 1 : x == 0 ? -INFINITE : magnitude(x); }
 

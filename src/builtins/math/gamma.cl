@@ -22,7 +22,8 @@ INLINE Pair log_gamma(T x) {
   Pair lifted = as_pair(magnitude(x));
   Pair divisor = as_pair(1);
   for (; lifted.hi < STIRLING_START; lifted = plus(lifted, 1)) divisor = pair_product(divisor, lifted);
-  if (x < 0) divisor = pair_quotient(pair_product(divisor, PI), exact_product(-x, magnitude(NAME(sinpi, )(x))));
+  if (x < 0)
+    divisor = pair_quotient(pair_product(divisor, PI), exact_product(-x, magnitude(NAME(sinpi, )(x))));
   const Pair series = times_exactly(half_stirling(lifted), 2);
   if (!is_finite(series.hi)) return as_pair(INFINITE);
   const Pair difference = pair_difference(series, log_of(divisor));

@@ -2,7 +2,9 @@
 #include "real.h"
 
 VECTOR(T, 3) NAME(cross, 3)(VECTOR(T, 3) a, VECTOR(T, 3) b) { return a.yzx * b.zxy - a.zxy * b.yzx; }
-VECTOR(T, 4) NAME(cross, 4)(VECTOR(T, 4) a, VECTOR(T, 4) b) { return (VECTOR(T, 4))(NAME(cross, 3)(a.xyz, b.xyz), 0); }
+VECTOR(T, 4) NAME(cross, 4)(VECTOR(T, 4) a, VECTOR(T, 4) b) {
+  return (VECTOR(T, 4))(NAME(cross, 3)(a.xyz, b.xyz), 0);
+}
 
 // ---- over all elements, from the first to the last ----
 
@@ -16,15 +18,19 @@ INLINE T SIGNS_OF_INFINITIES()(T x) { return is_infinite(x) ? with_sign(1, x) : 
 
 T NAME(dot, )(T a, T b) { return a * b; }
 
-#define DEFINE_OVER_ELEMENTS(n, unused_a, unused_b) \
-  INLINE T ADD_PRODUCTS(n)(T sum, VECTOR(T, n) a, VECTOR(T, n) b) { \
-    return ADD_PRODUCTS(HIGH(n))(ADD_PRODUCTS(LOW(n))(sum, LOWER(n, a), LOWER(n, b)), UPPER(n, a), UPPER(n, b)); \
-  } \
-  INLINE T LARGEST(n)(VECTOR(T, n) x) { return larger(LARGEST(LOW(n))(LOWER(n, x)), LARGEST(HIGH(n))(UPPER(n, x))); } \
-  INLINE VECTOR(T, n) SIGNS_OF_INFINITIES(n)(VECTOR(T, n) x) { \
-    return (VECTOR(T, n))(SIGNS_OF_INFINITIES(LOW(n))(LOWER(n, x)), SIGNS_OF_INFINITIES(HIGH(n))(UPPER(n, x))); \
-  } \
-  T NAME(dot, n)(VECTOR(T, n) a, VECTOR(T, n) b) { \
+#define DEFINE_OVER_ELEMENTS(n, unused_a, unused_b)                                                      \
+  INLINE T ADD_PRODUCTS(n)(T sum, VECTOR(T, n) a, VECTOR(T, n) b) {                                      \
+    return ADD_PRODUCTS(HIGH(n))(ADD_PRODUCTS(LOW(n))(sum, LOWER(n, a), LOWER(n, b)), UPPER(n, a),       \
+                                 UPPER(n, b));                                                           \
+  }                                                                                                      \
+  INLINE T LARGEST(n)(VECTOR(T, n) x) {                                                                  \
+    return larger(LARGEST(LOW(n))(LOWER(n, x)), LARGEST(HIGH(n))(UPPER(n, x)));                          \
+  }                                                                                                      \
+  INLINE VECTOR(T, n) SIGNS_OF_INFINITIES(n)(VECTOR(T, n) x) {                                           \
+    return (VECTOR(T, n))(SIGNS_OF_INFINITIES(LOW(n))(LOWER(n, x)),                                      \
+                          SIGNS_OF_INFINITIES(HIGH(n))(UPPER(n, x)));                                    \
+  }                                                                                                      \
+  T NAME(dot, n)(VECTOR(T, n) a, VECTOR(T, n) b) {                                                       \
     return ADD_PRODUCTS(HIGH(n))(NAME(dot, LOW(n))(LOWER(n, a), LOWER(n, b)), UPPER(n, a), UPPER(n, b)); \
   }
 EACH_VECTOR(DEFINE_OVER_ELEMENTS, , )
@@ -35,30 +41,32 @@ EACH_VECTOR(DEFINE_OVER_ELEMENTS, , )
 #define RESCUE (IS_DOUBLE ? 700 : 86)
 
 // The power of two that brings a vector to where its squares are neither infinite nor lost.
-INLINE int safe_exponent(T largest) { return largest > SAFE_LIMIT ? -RESCUE : largest < 1 / SAFE_LIMIT ? RESCUE : 0; }
+INLINE int safe_exponent(T largest) {
+  return largest > SAFE_LIMIT ? -RESCUE : largest < 1 / SAFE_LIMIT ? RESCUE : 0;
+}
 
-#define DEFINE_LENGTHS(n, unused_a, unused_b) \
-  T NAME(length, n)(VECTOR(T, n) x) { \
-    const int exponent = safe_exponent(LARGEST(n)(x)); \
-    x *= scaled(1, exponent); \
-    return scaled(square_root(NAME(dot, n)(x, x)), -exponent); \
-  } \
-  T NAME(distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(length, n)(a - b); } \
-  VECTOR(T, n) NAME(normalize, n)(VECTOR(T, n) x) { \
-    const T largest = LARGEST(n)(x); \
+#define DEFINE_LENGTHS(n, unused_a, unused_b)                                                     \
+  T NAME(length, n)(VECTOR(T, n) x) {                                                             \
+    const int exponent = safe_exponent(LARGEST(n)(x));                                            \
+    x *= scaled(1, exponent);                                                                     \
+    return scaled(square_root(NAME(dot, n)(x, x)), -exponent);                                    \
+  }                                                                                               \
+  T NAME(distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(length, n)(a - b); }          \
+  VECTOR(T, n) NAME(normalize, n)(VECTOR(T, n) x) {                                               \
+    const T largest = LARGEST(n)(x);                                                              \
     x = is_infinite(largest) ? SIGNS_OF_INFINITIES(n)(x) : x * scaled(1, safe_exponent(largest)); \
-    const T square = NAME(dot, n)(x, x); \
-    return square == 0 ? x : x * inverse_root(square); \
+    const T square = NAME(dot, n)(x, x);                                                          \
+    return square == 0 ? x : x * inverse_root(square);                                            \
   }
 EACH_WIDTH(DEFINE_LENGTHS, , )
 
 #if !IS_DOUBLE
-#define DEFINE_FAST_LENGTHS(n, unused_a, unused_b) \
-  T NAME(fast_length, n)(VECTOR(T, n) x) { return square_root(NAME(dot, n)(x, x)); } \
+#define DEFINE_FAST_LENGTHS(n, unused_a, unused_b)                                                 \
+  T NAME(fast_length, n)(VECTOR(T, n) x) { return square_root(NAME(dot, n)(x, x)); }               \
   T NAME(fast_distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(fast_length, n)(a - b); } \
-  VECTOR(T, n) NAME(fast_normalize, n)(VECTOR(T, n) x) { \
-    const T square = NAME(dot, n)(x, x); \
-    return square == 0 ? x : x * inverse_root(square); \
+  VECTOR(T, n) NAME(fast_normalize, n)(VECTOR(T, n) x) {                                           \
+    const T square = NAME(dot, n)(x, x);                                                           \
+    return square == 0 ? x : x * inverse_root(square);                                             \
   }
 EACH_WIDTH(DEFINE_FAST_LENGTHS, , )
 #endif

@@ -7,7 +7,8 @@
 // (e^|x| + sign e^-|x|) / 2
 INLINE T half_sum_of_powers(T x, T sign) {
   const Scaled rising = scaled_exp(as_pair(magnitude(x)));
-  const Pair falling = times_exactly(pair_quotient(as_pair(sign), rising.value), scaled(1, -2 * rising.exponent));
+  const Pair falling =
+      times_exactly(pair_quotient(as_pair(sign), rising.value), scaled(1, -2 * rising.exponent));
   return scaled(pair_sum(rising.value, falling).hi, rising.exponent - 1);
 }
 
@@ -28,7 +29,9 @@ INLINE T log_of_root_sum(T x, T addend) {
   return is_finite(x) ? logarithm : x;
 }
 
-T NAME(asinh, )(T x) { return magnitude(x) < ROOT_EPSILON ? x : with_sign(log_of_root_sum(magnitude(x), 1), x); }
+T NAME(asinh, )(T x) {
+  return magnitude(x) < ROOT_EPSILON ? x : with_sign(log_of_root_sum(magnitude(x), 1), x);
+}
 T NAME(acosh, )(T x) { return x < 1 ? NOT_A_NUMBER : log_of_root_sum(x, -1); }
 
 T NAME(atanh, )(T x) {

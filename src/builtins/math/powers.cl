@@ -25,7 +25,8 @@ T NAME(pown, )(T x, int n) {
 
 T NAME(rootn, )(T x, int n) {
   if (n == 0 || (x < 0 && n % 2 == 0)) return NOT_A_NUMBER;
-  return negated_if(has_sign_bit(x) && n % 2, power_of_magnitude(x, pair_quotient(as_pair(1), pair_of_int(n))));
+  return negated_if(has_sign_bit(x) && n % 2,
+                    power_of_magnitude(x, pair_quotient(as_pair(1), pair_of_int(n))));
 }
 
 // ---- roots ----
