@@ -93,9 +93,6 @@ multiclass ToInteger<ValueType t, string name, SDNode convert, string integer> {
   def : Pat<(i32 (convert (ffloor t:$a))), (I<"cvt_downi"#types>.i $a)>;
 }
 
-// A product with other readers must be rounded alike for all: the built-in library computes its rounding error.
-def OnlyFloatProduct : PatFrag<(ops node:$a, node:$b), (fmul node:$a, node:$b), [{ return N->hasOneUse(); }]>;
-
 multiclass FloatPatterns<Kind k, Kind raw> {
   defvar t = k.type;
   def : Pat<(t (bitconvert raw.type:$a)), (t (COPY_TO_REGCLASS $a, k.registers))>;
@@ -105,7 +102,7 @@ multiclass FloatPatterns<Kind k, Kind raw> {
   defm : ToInteger<t, k.name, fp_to_uint, "u32">;
 
   let Predicates = [LessPreciseFPMAD] in
-  def : Pat<(fadd (OnlyFloatProduct t:$a, t:$b), t:$c), (I<"nfma_"#k.name>.i $a, $b, $c)>;
+  def : Pat<(fadd (fmul t:$a, t:$b), t:$c), (I<"nfma_"#k.name>.i $a, $b, $c)>;
 }
 defm : FloatPatterns<Float, Bits32>;
 defm : FloatPatterns<Double, Bits64>;
