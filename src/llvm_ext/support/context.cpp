@@ -10,6 +10,7 @@
 #include "llvm/IR/LLVMContext.h"
 #include "llvm/Support/BuryPointer.h"
 #include "llvm/Support/ErrorHandling.h"
+#include "llvm/Support/ManagedStatic.h"
 #include "llvm/Support/raw_ostream.h"
 #include "llvm_ext/support/hook.h"
 
@@ -45,6 +46,10 @@ void installErrorHandlers() {
   install_fatal_error_handler([](void*, const char* reason, bool) { throw FatalError(reason); });
   install_bad_alloc_error_handler([](void*, const char*, bool) { throw std::bad_alloc(); });
 }
+
+// A host may load and unload the library again and again. Unlike a static object's destructor, this runs
+// behind all handlers that the host has for its exit, which may still compile.
+__attribute__((destructor)) void releaseLlvm() { llvm_shutdown(); }
 
 }  // namespace
 

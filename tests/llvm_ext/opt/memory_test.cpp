@@ -1,0 +1,190 @@
+// Memory combining, the alignments that it relies on, and the splitting of local arrays.
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <random>
+
+#include "llvm_ext/opencl_passes/passes.h"
+#include "program.h"
+
+namespace {
+
+std::string kernelOf(const std::string& body) {
+  return "declare void @unknown()\n"
+         "define void @__OpenCL_k_kernel(i32 addrspace(1)* %p, i32 addrspace(1)* %q, i32 %i) {\n" +
+         body + "ret void\n}\n";
+}
+
+// Accesses of several types, mostly near each other, through two pointers that may overlap.
+std::string randomAccesses(std::mt19937& random) {
+  constexpr struct {
+    const char *name, *element;
+  } kTypes[] = {{"i32", "i32"},       {"i32", "i32"}, {"i32", "i32"},    {"<2 x i32>", "i32"},
+                {"<3 x i32>", "i32"}, {"i8", "i8"},   {"float", "float"}};
+  std::string body;
+  std::vector<std::string> last(std::size(kTypes), "zeroinitializer");
+  for (int n = 0; n < 40; ++n) {
+    const size_t type = random() % std::size(kTypes);
+    std::string access = R"(
+      %indexN = add nsw i32 %i, OFFSET
+      %wideN = sext i32 %indexN to i64
+      %baseN = bitcast i32 addrspace(1)* BASE to ELEMENT addrspace(1)*
+      %elementN = getelementptr ELEMENT, ELEMENT addrspace(1)* %baseN, i64 %wideN
+      %atN = bitcast ELEMENT addrspace(1)* %elementN to TYPE addrspace(1)*
+    )";
+    if (random() % 2) {
+      access += "%valueN = load TYPE, TYPE addrspace(1)* %atN, align ALIGN\n";
+      last[type] = "%value" + std::to_string(n);
+    } else {
+      access += "store TYPE " + last[type] + ", TYPE addrspace(1)* %atN, align ALIGN\n";
+    }
+    access = with(with(access, "OFFSET", std::to_string(random() % 8)), "BASE", random() % 4 ? "%p" : "%q");
+    access = with(access, "ALIGN", kTypes[type].element == std::string("i8") && random() % 2 ? "1" : "4");
+    body += with(with(with(access, "ELEMENT", kTypes[type].element), "TYPE", kTypes[type].name), "N",
+                 std::to_string(n));
+  }
+  return kernelOf(body);
+}
+
+TEST(MemoryCombining, KeepsTheEffectOfAccessesThatAlias) {
+  std::mt19937 random(7);
+  size_t loads = 0, merged = 0;
+  for (int round = 0; round < 100; ++round) {
+    const std::string text = randomAccesses(random);
+    Program plain(text), combined(text);
+    combined.run(llvm::createKIVMemCombinePass(64, 4));
+    loads += combined.count("%vecload = ");
+    merged += plain.count("store ") - combined.count("store ");
+    for (const int distance : {0, 1, 3, 20}) {
+      std::vector<uint32_t> expected(40), actual;
+      for (uint32_t& word : expected) word = random() >> 2;
+      actual = expected;
+      using Kernel = void(uint32_t*, uint32_t*, int);
+      plain.function<Kernel>("__OpenCL_k_kernel")(&expected[2], &expected[2 + distance], -2);
+      combined.function<Kernel>("__OpenCL_k_kernel")(&actual[2], &actual[2 + distance], -2);
+      ASSERT_EQ(actual, expected) << text;
+    }
+  }
+  EXPECT_GT(loads, 20u);
+  EXPECT_GT(merged, 20u);
+}
+
+TEST(MemoryCombining, MergesFourAdjacentLoadsUnlessSomethingForbidsIt) {
+  const std::string text = kernelOf(R"(
+    %index = shl nsw i32 %i, 2
+    %p0 = getelementptr i32, i32 addrspace(1)* %p, i32 %index
+    %p1 = getelementptr i32, i32 addrspace(1)* %p0, i32 1
+    %p3 = getelementptr i32, i32 addrspace(1)* %p0, i32 3
+    %d = load i32, i32 addrspace(1)* %p3, align 4
+    %a = load i32, i32 addrspace(1)* %p0, align 4
+    BETWEEN
+    %third = or i32 %index, 2
+    %p2 = getelementptr i32, i32 addrspace(1)* %p, i32 %third
+    %b = load i32, i32 addrspace(1)* %p1, align 4
+    %c = load i32, i32 addrspace(1)* %p2, align 4
+  )");
+  const struct {
+    const char* between;
+    std::vector<std::string> options;
+    size_t loads;
+  } cases[] = {
+      {"", {}, 1},
+      {"store i32 0, i32 addrspace(3)* null", {"-vectorize-stores=0"}, 1},
+      {"", {"-memcombine-max-vec-gen=8"}, 2},
+      {"", {"-vectorize-loads=false"}, 4},
+      {"", {"-memcombine-min-align=16"}, 4},
+      {"", {"-memcombine-min-align=16", "-kernel-arg-alignment=16"}, 1},
+      {"store i32 0, i32 addrspace(1)* %q", {}, 3},
+      {"call void @unknown()", {}, 3},
+      {"store volatile i32 0, i32* null", {}, 4},
+  };
+  for (auto [between, options, loads] : cases) {
+    options.insert(options.begin(), "-memcombine-max-vec-gen=64");
+    EXPECT_EQ(Program(with(text, "BETWEEN", between)).run("kivmemcombine", options).count(" load "), loads)
+        << between << options.back();
+  }
+  const std::string atomic = with(with(text, "load", "load atomic"), ", align", " monotonic, align");
+  EXPECT_EQ(Program(with(atomic, "BETWEEN", "")).run(llvm::createKIVMemCombinePass(64, 4)).count(" load "),
+            4u);
+}
+
+TEST(MemoryCombining, KnowsHowFarALoopKeepsAPointerAligned) {
+  const std::string text = kernelOf(R"(
+    entry: br label %loop
+    loop:
+      %at = phi i32 addrspace(1)* [%p, %entry], [%next, %loop]
+      %second = getelementptr i32, i32 addrspace(1)* %at, i32 1
+      store i32 0, i32 addrspace(1)* %at, align 4
+      store i32 1, i32 addrspace(1)* %second, align 4
+      %next = getelementptr i32, i32 addrspace(1)* %at, i32 STEP
+      %done = icmp eq i32 addrspace(1)* %next, %q
+      br i1 %done, label %end, label %loop
+    end:
+  )");
+  for (const auto& [step, alignment] : {std::pair{"8", "16"}, {"2", "8"}, {"3", "4"}, {"%i", "4"}}) {
+    Program program(with(text, "STEP", step));
+    program.run("kivmemcombine", {"-memcombine-max-vec-gen=64", "-kernel-arg-alignment=16"});
+    EXPECT_EQ(program.count(std::string("%arrayidx_v4, align ") + alignment), 1u) << step;
+  }
+}
+
+// Copies 64 elements into a local array, and gives one of two back.
+const std::string kTile = R"(
+  @tile = internal addrspace(3) global [64 x TYPE] zeroinitializer
+  @lvgv = internal constant [1 x i8*] [i8* addrspacecast (i8 addrspace(3)* bitcast ([64 x TYPE] addrspace(3)* @tile to i8 addrspace(3)*) to i8*)]
+  @annotation = constant i8* bitcast ([1 x i8*]* @lvgv to i8*)
+  define void @copy(TYPE* %from, TYPE* %to, i32 %wanted) {
+  entry:
+    %first = getelementptr [64 x TYPE], [64 x TYPE] addrspace(3)* @tile, i32 0, i32 0
+    br label %loop
+  loop:
+    %i = phi i32 [0, %entry], [%n, %loop]
+    %at = phi TYPE addrspace(3)* [%first, %entry], [%next, %loop]
+    %source = getelementptr TYPE, TYPE* %from, i32 %i
+    %value = load TYPE, TYPE* %source, align 1
+    store TYPE %value, TYPE addrspace(3)* %at
+    %next = getelementptr TYPE, TYPE addrspace(3)* %at, i32 1
+    %n = add i32 %i, 1
+    %more = icmp ult i32 %n, 64
+    br i1 %more, label %loop, label %end
+  end:
+    %chosen = getelementptr [64 x TYPE], [64 x TYPE] addrspace(3)* @tile, i32 0, i32 %wanted
+    %result = load TYPE, TYPE addrspace(3)* %chosen
+    store TYPE %result, TYPE* %to, align 1
+    ret void
+  })";
+
+TEST(ArraySplitting, GivesEachBankAnArray) {
+  const struct {
+    const char *type, *lastArray;
+    size_t bytes;
+  } cases[] = {
+      {"<4 x float>", "@tile3 = internal addrspace(3) global [64 x float]", 16},
+      {"<8 x i16>", "@tile3 = internal addrspace(3) global [64 x <2 x i16>]", 16},
+      {"double", "@tile1 = internal addrspace(3) global [64 x i32]", 8},
+      {"[3 x i32]", "@tile2 = internal addrspace(3) global [64 x i32]", 12},
+      {"{float, float, double}", "@tile3 = internal addrspace(3) global [64 x i32]", 16},
+  };
+  for (const auto& [type, lastArray, bytes] : cases) {
+    Program program(with(kTile, "TYPE", type));
+    EXPECT_EQ(program.run("kiv-scalar-repl-array-elem").count(lastArray), 1u) << type;
+    EXPECT_EQ(program.count("@lvgv = internal constant [" + std::to_string(bytes / 4) + " x i8*]"), 1u);
+    std::vector<uint8_t> from(64 * bytes), to(bytes);
+    std::iota(from.begin(), from.end(), 0);
+    program.function<void(void*, void*, int)>("copy")(from.data(), to.data(), 5);
+    EXPECT_EQ(to, std::vector<uint8_t>(&from[5 * bytes], &from[6 * bytes])) << type;
+  }
+}
+
+TEST(ArraySplitting, LeavesOtherArraysAlone) {
+  const std::string wide = with(kTile, "TYPE", "double");
+  for (const std::string& text :
+       {with(kTile, "TYPE", "i32"), with(kTile, "TYPE", "{i16, i16, i32}"), with(wide, "64 x", "48 x"),
+        with(wide, "%result = load", "%result = load volatile"),
+        with(wide, "[%next, %loop]", "[null, %loop]"),
+        with(wide, "%n = ", "%escapes = ptrtoint double addrspace(3)* %at to i32\n%n = ")})
+    EXPECT_EQ(Program(text).run("kiv-scalar-repl-array-elem").count("@tile0"), 0u) << text;
+  EXPECT_EQ(Program(wide).run(llvm::createKIVScalarReplArrayElemPass(3, 32, 1024)).count("@tile0"), 0u);
+}
+
+}  // namespace

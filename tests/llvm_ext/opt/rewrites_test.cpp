@@ -1,0 +1,166 @@
+// The rules beside LLVM's combiner and its passes over branches, and the passes over whole modules.
+#include <gtest/gtest.h>
+
+#include "llvm_ext/opencl_passes/passes.h"
+#include "llvm_ext/support/modules.h"
+#include "program.h"
+
+namespace {
+
+std::string functionOf(const std::string& body) {
+  return "declare void @use(...)\n"
+         "define void @f(float %x, float %y, double %d, i32 %i, i32 %j, i1 %c, i32* %p, i32 addrspace(1)* "
+         "%g) {\n" +
+         body + "\nret void\n}";
+}
+
+TEST(Combining, RewritesWhatIsSafeToRewrite) {
+  const std::string index =
+      "%a = add FLAG i32 %i, 4\n%w = sext i32 %a to i64\n%r = getelementptr i32, i32SPACE* BASE, i64 %w";
+  const std::string privateIndex = with(with(index, "SPACE", ""), "BASE", "%p");
+  const std::string globalIndex =
+      with(with(with(index, "SPACE", " addrspace(1)"), "BASE", "%g"), "FLAG", "nsw");
+  const std::string comparison = R"(br i1 %c, label %a, label %b
+    a: br label %b
+    b: %n = phi i32 [1, %0], [2, %a]
+    %m = mul FLAG i32 %n, 2000000000
+    %s = sext i32 %m to i64
+    %z = zext i32 %j to i64
+    %r = icmp ugt i64 %z, %s)";
+  const struct {
+    std::string body;
+    bool isUnsafe;
+    const char* result;
+  } cases[] = {
+      {"%r = fdiv float %x, 3.0", false, "%_divC2mulC = fmul float %x, 0x3FD5555560000000"},
+      {"%r = fdiv float %x, 0x47E8000000000000", false, "%r = fdiv"},  // the reciprocal is denormal
+      {"%r = fdiv double %d, 3.0", false, "%r = fdiv"},
+      {"%r = fdiv double %d, 3.0", true, "fmul double %d, 0x3FD5555555555555"},
+      {"%r = fdiv float %x, %y", true, "%r = fdiv"},
+      {"%r = fdiv float %x, %y\n%s = fdiv float %r, %y", true, "fmul float %x, "},
+      {with(privateIndex, "FLAG", "nsw"), false, "add nsw i64"},
+      {with(privateIndex, "FLAG", "nuw"), false, "add nuw i32"},
+      {globalIndex, false, "add nsw i32"},
+      {globalIndex + "\n%other = getelementptr i32, i32* %p, i32 %i", false, "add nsw i64"},
+      {with(comparison, "FLAG", "nsw"), false, "icmp ult i32 %m, %j"},
+      {with(comparison, "FLAG", ""), false, "icmp ugt i64"},
+  };
+  for (const auto& [body, isUnsafe, result] : cases) {
+    Program program(functionOf(body));
+    program.hook.UnsafeMath = isUnsafe;
+    EXPECT_EQ(program.run("kiv-instcombine").count(result), 1u) << program.text();
+  }
+}
+
+TEST(Combining, TakesAnElementOfAStoredVector) {
+  Program program(R"(define float @f(<4 x float>* %p, <4 x float> %v) {
+    store <4 x float> %v, <4 x float>* %p
+    %at = getelementptr <4 x float>, <4 x float>* %p, i32 0, i32 2
+    %r = load float, float* %at
+    ret float %r
+  })");
+  EXPECT_EQ(
+      program.run("gvn kiv-forward-elements").count("%v4_ld_gvn = extractelement <4 x float> %v, i32 2"), 1u);
+  EXPECT_EQ(program.count("i128"), 0u);
+}
+
+TEST(Branches, BecomeSelectsWithinTheLimits) {
+  const auto isFlattened = [](bool isGpu, int instructions, int phis, const std::string& extra = "") {
+    std::string body = "br i1 %c, label %side, label %join\nside:\n" + extra + "\n";
+    for (int i = 0; i < instructions; ++i) body += with("%v# = xor i32 %i, #\n", "#", std::to_string(i));
+    body += "br label %join\njoin:\n";
+    for (int i = 0; i < phis; ++i)
+      body += with("%p# = phi i32 [%v0, %side], [#, %0]\n", "#", std::to_string(i));
+    Program program(functionOf(body));
+    program.hook.IsGPU = isGpu;
+    return program.run("kiv-flatten-branches").count("select i1 %c, i32 %v0") == size_t(phis);
+  };
+  EXPECT_TRUE(isFlattened(true, 19, 21));
+  EXPECT_FALSE(isFlattened(true, 20, 1));
+  EXPECT_FALSE(isFlattened(true, 1, 22));
+  EXPECT_TRUE(isFlattened(false, 1, 3));
+  EXPECT_FALSE(isFlattened(false, 1, 4));
+  for (const char* unsafe : {"%q = sdiv i32 %i, %j", "%q = load i32, i32* %p", "store i32 0, i32* %p"})
+    EXPECT_FALSE(isFlattened(true, 1, 1, unsafe)) << unsafe;
+}
+
+TEST(Branches, AreNotThreadedThroughCallsOnAGpu) {
+  const std::string text = functionOf(R"(
+      %d0 = icmp eq i32 %i, 0
+      br i1 %c, label %side, label %join
+    side:
+      store volatile i32 0, i32* %p
+      br label %join
+    join:
+      %known = phi i1 [true, %side], [%d0, %0]
+      call void (...) @use()
+      br i1 %known, label %more, label %end
+    more:
+      store volatile i32 1, i32* %p
+      br label %end
+    end:)");
+  for (const bool isGpu : {false, true}) {
+    Program program(text);
+    program.hook.IsGPU = isGpu;
+    EXPECT_EQ(program.run("kiv-hold-calls jump-threading kiv-release-calls").count("call void"),
+              isGpu ? 1u : 2u);
+    EXPECT_EQ(program.count("convergent"), 0u);
+  }
+}
+
+const std::string kLinked = R"(
+  @table = global i32 1
+  @__OpenCL_k_metadata = global i32 2
+  @other = alias void (), void ()* @helper
+  define void @helper() { store volatile i32 0, i32* @table  ret void }
+  define void @kept() noinline { ret void }
+  define void @unused() { call void @kept()  ret void }
+  define void @___support() { ret void }
+  define void @recursive() { call void @recursive()  ret void }
+  define void @__OpenCL_k_kernel() { call void @other()  call void @recursive()  ret void }
+  define void @__OpenCL_k_stub() { ret void }
+  define spir_kernel void @plain() { ret void })";
+
+TEST(Linkage, LeavesOnlyEntryPointsAndPreservedFunctionsVisible) {
+  const std::set<std::string> preserved = {"kept", "table"};
+  Program program(kLinked);
+  EXPECT_EQ(program.run("kivfunctionlinkage").count("internal"), 0u);
+  program.run(llvm::createKIVSymbolLinkagePass(true, &preserved));
+  for (const char* hidden :
+       {"@table = internal", "@other = internal", "internal void @helper", "internal void @unused"})
+    EXPECT_EQ(program.count(hidden), 1u) << hidden;
+  EXPECT_EQ(program.count("internal"), 5u);
+}
+
+TEST(Inlining, LeavesOfAWholeProgramWhatMustStay) {
+  Program program(kLinked);
+  EXPECT_EQ(program.run("directcall inline-all").count("define"), 8u);
+  program.run(llvm::createKIVInlineAllPass(true));
+  for (const char* gone : {"@helper", "@unused", "@kept"}) EXPECT_EQ(program.count(gone), 0u) << gone;
+  EXPECT_EQ(program.count("define"), 5u);
+  EXPECT_EQ(program.count("store volatile"), 1u);
+}
+
+TEST(PlugIn, ReplacesTheModuleUnlessItsAnswerIsUseless) {
+  static std::string answer, phases;
+  const llvm::PlugIn plugIn = [](int selector, int phase, const char*, size_t, const char** output,
+                                 size_t* size) {
+    phases += std::to_string(selector + phase);
+    if (phase == llvm::kPlugInOptimize) *output = answer.data(), *size = answer.size();
+    return true;
+  };
+  const std::string other = "@g = global void ()* @fresh\ndefine void @fresh() { ret void }\n";
+  const std::pair<std::string, bool> cases[] = {
+      {toBitcode(Program(other).module()), true},
+      {toBitcode(Program("target triple = \"x\"" + other).module()), false},
+      {"BC\xC0\xDE", false}};
+  for (const auto& [bitcode, isTaken] : cases) {
+    answer = bitcode;
+    phases.clear();
+    Program program(kLinked);
+    EXPECT_EQ(program.run(llvm::createKIVExternalPass(5, plugIn)).count("define"), isTaken ? 1u : 8u);
+    EXPECT_EQ(phases, "567");
+  }
+}
+
+}  // namespace
