@@ -68,8 +68,9 @@ void logb(mpfr_ptr r, const Operands& a) {
   mpfr_regular_p(r) ? mpfr_set_si(r, exponentOf(r) - 1, N) : mpfr_log(r, r, N);
 }
 
+// With SPIR's value for NaN.
 void ilogb(mpfr_ptr r, const Operands& a) {
-  mpfr_set_si(r, mpfr_regular_p(a.x) ? exponentOf(a.x) - 1 : mpfr_inf_p(a.x) ? INT_MAX : INT_MIN, N);
+  mpfr_set_si(r, mpfr_regular_p(a.x) ? exponentOf(a.x) - 1 : mpfr_zero_p(a.x) ? INT_MIN : INT_MAX, N);
 }
 
 void modfFraction(mpfr_ptr r, const Operands& a) {

@@ -106,6 +106,19 @@ void redirect(Function& old, StringRef name, ArrayRef<Type*> parameters) {
     redirectCalls(old, callee);
 }
 
+// SPIR has the highest int compiled in for FP_ILOGBNAN; the library gives the front end's, the lowest.
+void recodeExponentOfNan(Function& ilogb) {
+  replaceCalls(ilogb, [](IRBuilder<>& builder, CallInst& call) -> Value* {
+    Value* x = call.getArgOperand(0);
+    if (!x->getType()->isFPOrFPVectorTy() ||
+        call.getType() != x->getType()->getWithNewType(builder.getInt32Ty()))
+      return nullptr;
+    Value* exponent = builder.Insert(call.clone());
+    return builder.CreateSelect(builder.CreateFCmpUNO(x, x), ConstantInt::get(call.getType(), INT32_MAX),
+                                exponent);
+  });
+}
+
 // A program's own overloads keep their mangled names, which tell them apart in a link.
 void rename(Function& function) {
   const DemangledName name(function.getName());
@@ -135,6 +148,7 @@ void rename(Function& function) {
   const std::optional<std::string> variant = libraryName(builtin, naming, types, isUnsigned);
   if (!variant) return;
   if (conversion) replaceTrivialConversion(function, *conversion, isUnsigned[0]);
+  if (builtin == "ilogb") recodeExponentOfNan(function);
   redirect(function, *variant, types);
 }
 
