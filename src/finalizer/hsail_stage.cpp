@@ -13,6 +13,7 @@
 #include "frame/options.h"
 #include "frame/records.h"
 #include "frame/stage.h"
+#include "hsail_asm/brig_io.h"
 #include "hsail_asm/disasm.h"
 #include "hsail_asm/validator.h"
 
@@ -21,6 +22,16 @@ namespace kivcl::HSAIL {
 namespace {
 
 using namespace HSAIL_ASM;
+
+// Empty when the program is damaged.
+std::string textOf(const BrigContainer& program) {
+  std::ostringstream text;
+  text.exceptions(std::ios::badbit);  // a stream would hide that memory ran out
+  std::ostringstream problems;
+  Disassembler disassembler(program);
+  disassembler.log(problems);
+  return disassembler.run(text) == 0 ? text.str() : "";
+}
 
 // Which kernels to compile: all, or the first of some name. Front ends put a kernel's name between words of
 // theirs.
@@ -174,16 +185,16 @@ bool finalize(CompilerStage& stage) {
 
 std::string disassembleBRIG(CompilerStage& stage) {
   const StoredBrig brig(stage.compiler, stage.binary);
-  if (!brig.isComplete()) return "";
-  std::ostringstream text;
-  text.exceptions(std::ios::badbit);  // a stream would hide that memory ran out
-  std::ostringstream problems;
-  Disassembler disassembler(brig.program());
-  disassembler.log(problems);
-  if (disassembler.run(text) != 0) return "";
-  std::string result = text.str();
-  if (stage.logCallback) stage.logCallback(result.c_str(), result.size());
-  return result;
+  std::string text = brig.isComplete() ? textOf(brig.program()) : "";
+  if (stage.logCallback && !text.empty()) stage.logCallback(text.c_str(), text.size());
+  return text;
+}
+
+std::string disassembleImage(const std::string& image) {
+  std::ostringstream errors;
+  BrigContainer program;
+  const auto from = BrigIO::memoryReadingAdapter(image.data(), image.size(), errors);
+  return BrigIO::load(program, FILE_FORMAT_PLAIN, *from) == 0 ? textOf(program) : "";
 }
 
 bool disassemble(CompilerStage& stage, const void* image, size_t size, std::string& text) {

@@ -30,6 +30,8 @@ std::optional<bool> insertMetadata(const CompilerStage& stage, const HSAIL_ASM::
 
 // The text of the binary's BRIG, which the log callback gets, too. Empty when there is none.
 std::string disassembleBRIG(CompilerStage& stage);
+// The text of an image of BRIG in ELF. Empty when the image is damaged.
+std::string disassembleImage(const std::string& image);
 // The text of a kernel's device-code image. False when the image is damaged.
 bool disassemble(CompilerStage& stage, const void* image, size_t size, std::string& text);
 

@@ -1,6 +1,5 @@
 // The code generator's stage: an optimised module in, a BRIG image or HSAIL text out.
 #include <algorithm>
-#include <sstream>
 
 #include "api/compiler.h"
 #include "api/llvm/stage.h"
@@ -11,22 +10,10 @@
 #include "frame/devices.h"
 #include "frame/options.h"
 #include "frame/records.h"
-#include "hsail_asm/brig_io.h"
-#include "hsail_asm/disasm.h"
 #include "llvm_ext/target/codegen.h"
 
 namespace kivcl {
 namespace {
-
-// Empty when the image is damaged.
-std::string textOfImage(const std::string& image) {
-  using namespace HSAIL_ASM;
-  BrigContainer container;
-  std::ostringstream text;
-  const auto from = BrigIO::memoryReadingAdapter(image.data(), image.size(), BrigIO::defaultErrs());
-  if (BrigIO::load(container, FILE_FORMAT_AUTO, *from) || Disassembler(container).run(text)) return "";
-  return text.str();
-}
 
 class CLCodeGen : public LLVMCompilerStage {
  public:
@@ -44,7 +31,7 @@ class CLCodeGen : public LLVMCompilerStage {
   // Stores the program's text in a binary that keeps it.
   kclError keepText() {
     if (!kcl::checkFlag(kcl::kclutGetCaps(binary), KCL_CAP_KEEP_CG)) return KCL_SUCCESS;
-    const std::string text = writesText ? output : textOfImage(output);
+    const std::string text = writesText ? output : HSAIL::disassembleImage(output);
     if (text.empty()) return KCL_ERROR_CODEGEN;
     if (!writesText) HSAIL::dumpHSAIL(*this, text);
     const kcl::oclBIFSymbolStruct& symbol = kcl::bifSymbol(kcl::BIF_SYMBOL_HSAIL_TEXT);

@@ -1,7 +1,10 @@
-// Spells out the families of intrinsics.def, once for the process, and finds intrinsics by their names.
+// Finds intrinsics by their names. A family of intrinsics.def is spelt out when a name first comes near it:
+// all of them would take as long as a small compile.
 #include "llvm_ext/target/intrinsics.h"
 
 #include <array>
+#include <deque>
+#include <mutex>
 
 #include "llvm/ADT/StringMap.h"
 #include "llvm/ADT/StringSwitch.h"
@@ -14,6 +17,7 @@ namespace HSAIL {
 namespace {
 
 constexpr unsigned kFirstId = llvm::Intrinsic::num_intrinsics;
+constexpr unsigned kIdsOfFamily = 1024;
 constexpr StringLiteral kPrefix = "llvm.HSAIL.";
 
 enum Column { kBuiltinName, kName, kMnemonic, kTypes, kColumns };
@@ -47,40 +51,56 @@ Slot parseSlot(StringRef word) {
   return slot;
 }
 
-class Vocabulary {
+using Sets = StringMap<std::vector<Spellings>>;
+
+class Family {
  public:
-  Vocabulary() {
-#define SET(name, ...) sets_["{" name "}"] = {__VA_ARGS__};
-#define FAMILY(builtinName, name, mnemonic, types, treatment) \
-  spellOut({builtinName, name, mnemonic, types}, Treatment::treatment);
-#include "llvm_ext/target/intrinsics.def"
+  Family(const Spellings& patterns, Treatment treatment, unsigned firstId, const Sets& sets)
+      : patterns_(patterns),
+        builtinStem_(stemOf(patterns[kBuiltinName])),
+        stem_(stemOf(patterns[kName])),
+        treatment_(treatment),
+        firstId_(firstId),
+        sets_(sets) {}
+
+  const std::vector<Intrinsic>& members() {
+    std::call_once(isSpelt_, [&] {
+      spellOut({patterns_[kBuiltinName], patterns_[kName], patterns_[kMnemonic], patterns_[kTypes]});
+    });
+    return members_;
   }
 
-  const Intrinsic* find(StringRef name) const {
+  const Intrinsic* find(StringRef name) {
+    StringRef rest = name;
+    const StringRef stem = rest.consume_front(kPrefix) ? stem_ : builtinStem_;
+    if (!rest.startswith(stem)) return nullptr;
+    const std::vector<Intrinsic>& all = members();
     const auto found = indexes_.find(name);
-    return found == indexes_.end() ? nullptr : &intrinsics[found->second];
+    return found == indexes_.end() ? nullptr : &all[found->second];
   }
-
-  std::vector<Intrinsic> intrinsics;
 
  private:
+  // What the names of all members begin with.
+  static StringRef stemOf(StringRef pattern) { return pattern.split('{').first; }
+
   // Replaces the first set of the builtin name by each of its members.
-  void spellOut(const Texts& texts, Treatment treatment) {
+  void spellOut(const Texts& texts) {
     const StringRef builtinName = texts[kBuiltinName];
     const size_t open = builtinName.find('{');
-    if (open == StringRef::npos) return add(texts, treatment);
+    if (open == StringRef::npos) return add(texts);
     const StringRef set = builtinName.slice(open, builtinName.find('}') + 1);
-    for (const Spellings& member : sets_[set]) {
+    for (const Spellings& member : sets_.find(set)->second) {
       Texts spelt = texts;
       for (unsigned column = 0; column < kColumns; ++column)
         for (size_t at; (at = StringRef(spelt[column]).find(set)) != StringRef::npos;)
           spelt[column].replace(at, set.size(), member[column]);
-      spellOut(spelt, treatment);
+      spellOut(spelt);
     }
   }
 
-  void add(const Texts& texts, Treatment treatment) {
-    const unsigned index = intrinsics.size();
+  void add(const Texts& texts) {
+    const unsigned index = members_.size();
+    assert(index < kIdsOfFamily);
     SmallVector<StringRef, 6> types;
     StringRef(texts[kTypes]).split(types, ' ');
     Intrinsic intrinsic{texts[kBuiltinName],
@@ -88,19 +108,50 @@ class Vocabulary {
                         texts[kMnemonic],
                         parseSlot(types[0]),
                         {},
-                        treatment,
-                        kFirstId + index};
+                        treatment_,
+                        firstId_ + index};
     for (const StringRef type : drop_begin(types)) intrinsic.operands.push_back(parseSlot(type));
     indexes_[intrinsic.builtinName] = indexes_[intrinsic.name] = index;
-    intrinsics.push_back(std::move(intrinsic));
+    members_.push_back(std::move(intrinsic));
   }
 
-  StringMap<std::vector<Spellings>> sets_;
+  const Spellings patterns_;
+  const StringRef builtinStem_, stem_;
+  const Treatment treatment_;
+  const unsigned firstId_;
+  const Sets& sets_;
+  std::once_flag isSpelt_;
+  std::vector<Intrinsic> members_;
   StringMap<unsigned> indexes_;
 };
 
-const Vocabulary& vocabulary() {
-  static const Vocabulary words;
+class Vocabulary {
+ public:
+  Vocabulary() {
+#define SET(name, ...) sets_["{" name "}"] = {__VA_ARGS__};
+#define FAMILY(builtinName, name, mnemonic, types, treatment) \
+  add({builtinName, name, mnemonic, types}, Treatment::treatment);
+#include "llvm_ext/target/intrinsics.def"
+  }
+
+  const Intrinsic* find(StringRef name) {
+    for (Family& family : families)
+      if (const Intrinsic* found = family.find(name)) return found;
+    return nullptr;
+  }
+
+  std::deque<Family> families;
+
+ private:
+  void add(const Spellings& patterns, Treatment treatment) {
+    families.emplace_back(patterns, treatment, kFirstId + families.size() * kIdsOfFamily, sets_);
+  }
+
+  Sets sets_;
+};
+
+Vocabulary& vocabulary() {
+  static Vocabulary words;
   return words;
 }
 
@@ -181,9 +232,16 @@ bool Intrinsic::fits(const FunctionType& type) const {
   return kindOfArgument(count) == Slot::None && !type.isVarArg() && fitsResult(*this, type.getReturnType());
 }
 
-const std::vector<Intrinsic>& allIntrinsics() { return vocabulary().intrinsics; }
+std::vector<Intrinsic> allIntrinsics() {
+  std::vector<Intrinsic> all;
+  for (Family& family : vocabulary().families) append_range(all, family.members());
+  return all;
+}
 
-const Intrinsic& getIntrinsic(unsigned id) { return allIntrinsics()[id - kFirstId]; }
+const Intrinsic& getIntrinsic(unsigned id) {
+  const unsigned number = id - kFirstId;
+  return vocabulary().families[number / kIdsOfFamily].members()[number % kIdsOfFamily];
+}
 
 const Intrinsic* findIntrinsic(StringRef name) {
   if (const Intrinsic* found = vocabulary().find(name)) return found;

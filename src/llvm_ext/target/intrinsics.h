@@ -60,7 +60,7 @@ struct Intrinsic {
   bool fits(const FunctionType& type) const;
 };
 
-const std::vector<Intrinsic>& allIntrinsics();
+std::vector<Intrinsic> allIntrinsics();
 const Intrinsic& getIntrinsic(unsigned id);
 // By either name; null for any other.
 const Intrinsic* findIntrinsic(StringRef name);

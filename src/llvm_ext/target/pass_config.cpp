@@ -71,7 +71,6 @@ class HSAILPassConfig : public TargetPassConfig {
       addPass(new IRStep<shapeLoops>("HSAIL specific control flow optimizations", settings_));
     if (settings_.uniformOperations)
       addPass(new IRStep<markUniformLoads>("HSAIL uniform operations", settings_));
-    addPass(new IRStep<cutLongBlocks>("HSAIL long blocks", settings_));
     return true;
   }
 

@@ -32,6 +32,7 @@ class HSAILSubtarget : public TargetSubtargetInfo {
   const HSAILFrameLowering* getFrameLowering() const override { return &frames_; }
   const HSAILTargetLowering* getTargetLowering() const override { return &lowering_; }
   const SelectionDAGTargetInfo* getSelectionDAGInfo() const override { return &dagInfo_; }
+  RegisterScheduler::FunctionPassCtor getDAGScheduler(CodeGenOpt::Level level) const override;
 
   const HSAIL::Settings& settings;
   HSAILModuleInfo& moduleInfo;

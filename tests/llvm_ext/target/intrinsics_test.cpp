@@ -74,14 +74,15 @@ TEST_P(EveryName, GivesDeviceCodeOrAMessage) {
   const llvm::OwnedContext context = llvm::createContext();
   std::string calls;
   size_t missing = 0;
-  for (const Intrinsic& intrinsic : allIntrinsics()) {
+  const std::vector<Intrinsic> all = allIntrinsics();
+  for (const Intrinsic& intrinsic : all) {
     if (intrinsic.treatment == Treatment::Missing) {
       ++missing;
       EXPECT_EQ(countOf(generate(callerOf(callOf(intrinsic, *context))).failure, intrinsic.builtinName), 1u);
     } else {
       calls += callOf(intrinsic, *context);
     }
-    if (intrinsic.id % 128 != 0 && &intrinsic != &allIntrinsics().back()) continue;
+    if ((&intrinsic - all.data()) % 128 != 0 && &intrinsic != &all.back()) continue;
     EXPECT_NO_THROW(compile(callerOf(std::exchange(calls, "")), {GetParam(), "-O0", wave::Model::Large}))
         << "up to " << intrinsic.builtinName;
   }

@@ -387,6 +387,19 @@ TEST_P(Program, AnUnrolledSha512) {
   compareCosts("sha-512");
 }
 
+TEST(LongBlocks, ComputeAddressesWhereTheyAreNeeded) {
+  std::string body = "%v0 = add i32 %id, 1\n";
+  for (unsigned i = 0; i < 200; ++i)
+    body += substitute(
+        "%at$n = mul i32 %id, $n\n%p$n = getelementptr i32, i32 addrspace(1)* %in32, i32 %at$n\n"
+        "%x$n = load i32, i32 addrspace(1)* %p$n\n%v$m = mul i32 %x$n, %v$n\nstore i32 %v$m, i32 "
+        "addrspace(1)* %p$n\n",
+        {{"n", number(i)}, {"m", number(i + 1)}});
+  const Generated made = generate(rowKernel(body));
+  EXPECT_EQ(countOf(made.text, "st_global"), 200u) << made.failure;
+  EXPECT_EQ(countOf(made.text, "st_spill"), 0u);
+}
+
 TEST(Machines, ShareNothing) {
   const std::string texts[] = {
       manyValues(150, "%v$i = load volatile i32, i32 addrspace(1)* %in32\n",

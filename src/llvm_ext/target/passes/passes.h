@@ -63,7 +63,6 @@ std::string findRefusals(Module& module, const Settings& settings);
 
 bool coarsenVectors(Function& function, const Settings& settings);
 bool shapeLoops(Function& function, const Settings& settings);
-bool cutLongBlocks(Function& function, const Settings& settings);
 
 // Marks the loads whose address is the same for a whole wave, with metadata of this name that holds their
 // width.
