@@ -1,4 +1,5 @@
-// How long linking and optimising take: as a kernel grows, in several threads, and pass by pass.
+// How long linking, optimising and code generation take: as a kernel grows, in several threads, and pass by
+// pass.
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
@@ -74,6 +75,27 @@ double millisecondsOf(const std::string& ir) {
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
 
+// Of the code generator alone, as the library's log tells it.
+double millisecondsToBrig(const std::string& ir) {
+  LibraryProgram program("Sabrel");
+  program.Insert(KCL_SECTION_LLVMIR, ir.data(), ir.size());
+  program.Compile(KCL_TYPE_LLVMIR_TEXT, "-time", KCL_TYPE_CG);
+  const std::string log = kclGetCompilerLog(program.compiler()), label = "LLVM CodeGen time: ";
+  return std::stod(log.substr(log.find(label) + label.size())) / 1000;
+}
+
+void measureShapes(const char* title, double (*measure)(const std::string& ir)) {
+  std::printf("%-10s %10s %10s %10s\n", title, "ms: 100", "1,000", "10,000");
+  for (const auto& [name, unit] : kShapes) {
+    std::printf("%-10s", name);
+    for (const size_t instructions : {100, 1000, 10000}) {
+      const std::string ir = kernelOf(unit, instructions);
+      std::printf(" %10.1f", std::min(measure(ir), measure(ir)));
+    }
+    std::printf("\n");
+  }
+}
+
 void measureThreads(const std::string& ir, size_t count) {
   std::vector<std::thread> threads;
   std::vector<double> times(count);
@@ -86,15 +108,8 @@ void measureThreads(const std::string& ir, size_t count) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  std::printf("%-10s %10s %10s %10s\n", "shape", "ms: 100", "1,000", "10,000");
-  for (const auto& [name, unit] : kShapes) {
-    std::printf("%-10s", name);
-    for (const size_t instructions : {100, 1000, 10000}) {
-      const std::string ir = kernelOf(unit, instructions);
-      std::printf(" %10.1f", std::min(millisecondsOf(ir), millisecondsOf(ir)));
-    }
-    std::printf("\n");
-  }
+  measureShapes("optimising", millisecondsOf);
+  measureShapes("to BRIG", millisecondsToBrig);
   for (const size_t count : {1, 8}) measureThreads(kernelOf(kShapes[0].unit, 10000), count);
   std::fflush(stdout);
 
