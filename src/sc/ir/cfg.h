@@ -238,9 +238,12 @@ class WhileLoop : public CFRegion {
   bool HasBreak() const { return NumBreaks() > 0; }
   bool HasContinue() const { return footer->NumPreds() > 1; }
 
-  uint32_t depth;           // 1 for an outermost loop
-  int32_t tripCount = -1;   // -1: unknown
-  bool simpleExit = false;  // wave control flow found that lanes leave in one way only
+  static constexpr int32_t kUnrollAnyhow = -1;
+  static constexpr int32_t kUnrollFully = 0;
+
+  uint32_t depth;                        // 1 for an outermost loop
+  int32_t unrollFactor = kUnrollAnyhow;  // that the program asks for; 1 forbids unrolling
+  bool simpleExit = false;               // wave control flow found that lanes leave in one way only
 };
 
 class IfThenElse : public CFRegion {

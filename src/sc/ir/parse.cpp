@@ -256,8 +256,8 @@ class IrParser {
       notes->headed = arena->New<IfWithBreak>(block, place("stay"));
     } else if (word == "table") {
       notes->headed = arena->New<JumpTableRegion>(arena, block, place("exit"));
-    } else if (word == "trips" && notes->headed && notes->headed->IsWhileLoop()) {
-      notes->headed->AsWhileLoop()->tripCount = static_cast<int32_t>(line.Number());
+    } else if (word == "unroll" && notes->headed && notes->headed->IsWhileLoop()) {
+      notes->headed->AsWhileLoop()->unrollFactor = static_cast<int32_t>(line.Number());
     } else if (word == "simple_exit" && notes->headed && notes->headed->IsWhileLoop()) {
       notes->headed->AsWhileLoop()->simpleExit = true;
     } else if (word == "in") {

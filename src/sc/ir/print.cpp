@@ -202,7 +202,8 @@ std::string RegionText(CFRegion& region) {
   if (region.IsIfThenElse()) return "if exit " + BlockName(region.exit);
   const WhileLoop* loop = region.AsWhileLoop();
   std::string text = "loop footer " + BlockName(loop->footer) + " exit " + BlockName(loop->exit);
-  if (loop->tripCount >= 0) text += ", trips " + std::to_string(loop->tripCount);
+  if (loop->unrollFactor != WhileLoop::kUnrollAnyhow)
+    text += ", unroll " + std::to_string(loop->unrollFactor);
   if (loop->simpleExit) text += ", simple_exit";
   return text;
 }

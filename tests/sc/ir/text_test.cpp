@@ -61,7 +61,7 @@ TEST(ScIrText, RegionsAreReadAsTheyWerePrinted) {
   ExpectSameText(R"(
     main:
     B0 -> B1
-    B1 (B0, B6) -> B2  loop footer B6 exit B7, trips 8
+    B1 (B0, B6) -> B2  loop footer B6 exit B7, unroll 8
     B2 (B1) -> B4, B3  break_if stay B4
     B3 (B2) -> B7
     B4 (B2) -> B5, B8  if exit B9
