@@ -21,6 +21,7 @@
 #include "llvm_ext/llvm_changes/passes.h"
 #include "llvm_ext/opencl_passes/passes.h"
 #include "llvm_ext/support/hook.h"
+#include "llvm_ext/support/modules.h"
 
 namespace llvm {
 namespace {
@@ -110,7 +111,7 @@ void Pipeline::addPreparation() {
 void Pipeline::addLevelZero() {
   add({createKIVSymbolLinkagePass(true)});
   if (!hook.IsGPU) return;
-  add({createGlobalOptimizerPass()});
+  add({createGlobalDCEPass(), createGlobalOptimizerPass()});
   if (!ZRV_Disable_Kiv_Inline_All && !DisableInline)
     add({ZRV_Force_Always_Inliner_Pass ? createAlwaysInlinerLegacyPass() : createKIVInlineAllPass(true)});
   add({createKIVPromoteHandlesPass()});
@@ -121,21 +122,26 @@ void Pipeline::addOptimizations(bool inlines) {
   addWholeProgramPasses();
   const bool hasInliner = inlines && addInliner();
   addScalarPasses();
-  addLoopPasses();
+  if (!hook.IsGPU || hasLoops(module_))
+    addLoopPasses();
+  else
+    combineInstructions();
   addMemoryPasses();
   addLateCleanup();
   if (hook.IsGPU && hasInliner && !keepsCalls()) addInlineAll();
   if (hook.PrintLiveness) add({createKIVLivenessPrinterPass()});
 }
 
+// Programs include whole libraries for a few of their functions. The others go before anything is spent on
+// them.
 void Pipeline::addEarlyCleanup() {
+  add({createKIVSymbolLinkagePass(hook.WholeProgram, hook.PreservedSymbols), createGlobalDCEPass()});
   add({createKIVLoopPragmasPass()});
   simplifyCFG();
   add({createSROAPass(), createEarlyCSEPass(), createLowerExpectIntrinsicPass()});
 }
 
 void Pipeline::addWholeProgramPasses() {
-  add({createKIVSymbolLinkagePass(hook.WholeProgram, hook.PreservedSymbols)});
   if (hook.EnableSimplifyLibCalls) add({createKIVSimplifyLibCallsPass(hook.UnsafeMath)});
   add({createGlobalOptimizerPass(), createIPSCCPPass(), createDeadArgEliminationPass()});
   combineInstructions();

@@ -24,4 +24,7 @@ std::string openclDataLayout(unsigned pointerBits);
 // Changes nothing in the module's layout but the pointers.
 void setPointerWidth(Module& module, unsigned bits);
 
+// Where there is none, the passes for loops needn't even be set up.
+bool hasLoops(const Module& module);
+
 }  // namespace llvm

@@ -121,6 +121,7 @@ HSAILTargetMachine::HSAILTargetMachine(const Module& module, const HSAIL::Settin
     : LLVMTargetMachine(targetFor(settings.is64Bit), module.getDataLayoutStr(),
                         Triple(module.getTargetTriple()), "", "", optionsFor(settings), Reloc::Static,
                         CodeModel::Small, CodeGenOpt::Level(settings.optLevel)),
+      module_(module),
       subtarget_(*this, settings, moduleInfo),
       objectFile_(std::make_unique<TargetLoweringObjectFileELF>()) {
   // Merged and copied tails would tangle the flow that the shader compiler has to give a structure.

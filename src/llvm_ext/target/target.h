@@ -64,6 +64,7 @@ class HSAILTargetMachine : public LLVMTargetMachine {
   bool isNoopAddrSpaceCast(unsigned from, unsigned to) const override;
 
  private:
+  const Module& module_;
   HSAILSubtarget subtarget_;
   HSAILIntrinsicInfo intrinsics_;
   std::unique_ptr<TargetLoweringObjectFile> objectFile_;

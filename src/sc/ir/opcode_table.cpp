@@ -115,24 +115,21 @@ const SCOpcodeInfo SCOpcodeInfoTable::_opInfoTbl[op::kCount] = {
 namespace {
 
 // The numbers of the machine's instructions stand in the tables of the instruction sets, which are read by
-// name once.
+// name once for each chip that is asked for.
 class HwOpcodes {
  public:
-  HwOpcodes() {
-    for (int32_t i = 0; i < op::kCount; ++i)
-      for (size_t chip = 0; chip < kBackends.size(); ++chip)
-        numbers_[static_cast<size_t>(i)][chip] = NumberOf(static_cast<SCOpcode>(i), kBackends[chip]);
-  }
+  static constexpr int16_t kNone = -1;
 
-  int Get(SCOpcode opcode, TargetChip chip) const {
-    const auto column = static_cast<size_t>(chip - SCCHIP_VESSA);
-    return column < kBackends.size() ? numbers_[opcode][column] : kNone;
+  template <hx5_backend backend>
+  static int Get(SCOpcode opcode) {
+    static const HwOpcodes chip(backend);
+    return chip.numbers_[opcode];
   }
 
  private:
-  static constexpr int16_t kNone = -1;
-  static constexpr std::array kBackends = {hx5_backend::PD, hx5_backend::OX, hx5_backend::wlx8,
-                                           hx5_backend::wlx81};
+  explicit HwOpcodes(hx5_backend backend) {
+    for (size_t i = 0; i < numbers_.size(); ++i) numbers_[i] = NumberOf(static_cast<SCOpcode>(i), backend);
+  }
 
   static int16_t NumberOf(SCOpcode opcode, hx5_backend backend) {
     const SCOpcodeInfo& info = SCOpcodeInfoTable::Get(opcode);
@@ -168,7 +165,7 @@ class HwOpcodes {
     return SCOpcodeInfoTable::Get(opcode).mnemonic;
   }
 
-  std::array<std::array<int16_t, kBackends.size()>, op::kCount> numbers_;
+  std::array<int16_t, op::kCount> numbers_;
 };
 
 // All operations in the order of their names.
@@ -194,8 +191,10 @@ class OpcodesByName {
 }  // namespace
 
 int SCOpcodeInfoTable::HwOpcode(SCOpcode opcode, TargetChip chip) {
-  static const HwOpcodes numbers;
-  return numbers.Get(opcode, chip);
+  constexpr std::array kChips = {HwOpcodes::Get<hx5_backend::PD>, HwOpcodes::Get<hx5_backend::OX>,
+                                 HwOpcodes::Get<hx5_backend::wlx8>, HwOpcodes::Get<hx5_backend::wlx81>};
+  const auto column = static_cast<size_t>(chip - SCCHIP_VESSA);
+  return column < kChips.size() ? kChips[column](opcode) : HwOpcodes::kNone;
 }
 
 SCOpcode SCOpcodeInfoTable::Find(std::string_view mnemonic) {

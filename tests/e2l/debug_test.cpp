@@ -1,0 +1,97 @@
+// What a debugger does with "-g": the kernel's DWARF leads from device code to BRIG, and the program's from
+// there to the source.
+#include <set>
+
+#include "api/client.h"
+#include "llvm/DebugInfo/DWARF/DWARFContext.h"
+#include "llvm/Object/ObjectFile.h"
+#include "runtime.h"
+
+namespace {
+
+using namespace llvm::dwarf;
+
+const char kSource[] = R"(typedef struct { char tag; int count; } Pair;
+constant int table[2] = {3, 4};
+int scale(int value, int index) {
+  return value * table[index & 1];
+}
+kernel void k(global int* out, int factor) {
+  local int tile[64];
+  Pair own = {1, get_local_id(0)};
+  tile[own.count] = scale(factor, own.count);
+  barrier(CLK_LOCAL_MEM_FENCE);
+  out[own.count] = tile[63 - own.count];
+})";
+
+class Dwarf {
+ public:
+  Dwarf(LibraryProgram& program, const char* symbol) {
+    size_t size = 0;
+    const void* image =
+        kclExtractSymbol(program.compiler(), program.binary(), &size, KCL_SECTION_DEBUG_HSA, symbol, nullptr);
+    bytes_ = llvm::MemoryBuffer::getMemBufferCopy(client::textOf(image, size));
+    auto object = llvm::object::ObjectFile::createELFObjectFile(*bytes_);
+    if (!object) throw std::runtime_error(toString(object.takeError()));
+    object_ = std::move(*object);
+    context = llvm::DWARFContext::create(*object_);
+  }
+
+  std::string faults() {
+    std::string report;
+    llvm::raw_string_ostream out(report);
+    return context->verify(out) ? "" : report;
+  }
+
+  const llvm::DWARFDebugLine::LineTable& lines() { return *context->getLineTableForUnit(unit()); }
+
+  // "type line", and "placed" if it has a location.
+  std::string variable(llvm::StringRef name) {
+    for (const llvm::DWARFDebugInfoEntry& entry : unit()->dies()) {
+      const llvm::DWARFDie die(unit(), &entry);
+      if (toStringRef(die.find(DW_AT_name)) != name) continue;
+      return TagString(die.getAttributeValueAsReferencedDie(DW_AT_type).getTag()).substr(7).str() + " " +
+             std::to_string(die.getDeclLine()) + (die.find(DW_AT_location) ? " placed" : "");
+    }
+    return "";
+  }
+
+  std::unique_ptr<llvm::DWARFContext> context;
+
+ private:
+  llvm::DWARFUnit* unit() { return context->getUnitAtIndex(0); }
+
+  std::unique_ptr<llvm::MemoryBuffer> bytes_;
+  std::unique_ptr<llvm::object::ObjectFile> object_;
+};
+
+TEST(DebugData, LeadsFromDeviceCodeToTheSource) {
+  for (const char* options : {"-g -O0", "-g"}) {
+    SCOPED_TRACE(options);
+    wave::Executable program(wave::Language::OpenCl, kSource, {wave::Chip::Sabrel, options});
+    std::vector<int> out(64);
+    program.run("k", {{64}, {64}}, {out, 5});
+    EXPECT_EQ(out[0], 20);
+
+    Dwarf ofProgram(program.library(), "__debug_brig__");
+    Dwarf ofKernel(program.library(), "__debug_isa__&__OpenCL_k_kernel");
+    EXPECT_EQ(ofProgram.faults(), "");
+    std::set<std::string> places;
+    for (const llvm::DWARFDebugLine::Row& row : ofKernel.lines().Rows) {
+      const llvm::DILineInfo place = ofProgram.context->getLineInfoForAddress(
+          {row.Line},
+          {llvm::DILineInfoSpecifier::FileLineInfoKind::BaseNameOnly, llvm::DINameKind::ShortName});
+      places.insert(place.FileName + ":" + std::to_string(place.Line));
+    }
+    for (const char* line : {"4", "9", "10", "11"})
+      EXPECT_TRUE(places.count(std::string("program.cl:") + line)) << testing::PrintToString(places);
+
+    EXPECT_EQ(ofProgram.variable("tile"), "array_type 7 placed");
+    if (options != std::string("-g -O0")) continue;
+    EXPECT_EQ(ofProgram.variable("own"), "typedef 8 placed");
+    EXPECT_EQ(ofProgram.variable("out"), "pointer_type 6 placed");
+    EXPECT_EQ(ofProgram.variable("value"), "base_type 3 placed");
+  }
+}
+
+}  // namespace
