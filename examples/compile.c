@@ -82,12 +82,10 @@ static kclError showNeeds(kclCompiler* compiler, kclBinary* binary, const char* 
   printf("\ncode object: %" PRIu32 " bytes\n", record.codeLenInByte);
   printf("registers:   %" PRIu32 " vector, %" PRIu32 " scalar\n", record.NumVgprs, record.NumSgprs);
 
-  uint64_t memory[6];
-  size = sizeof memory;
-  error = kclQueryInfo(compiler, binary, KCL_QUERY_MEMORY_SIZES, kernel, memory, &size);
-  if (error != KCL_SUCCESS) return error;
-  printf("memory:      %" PRIu64 " bytes for each work-group, %" PRIu64 " for each work-item\n", memory[0],
-         memory[2]);
+  kiv_kernel_code_t header; /* the record's pointers are offsets in the image */
+  memcpy(&header, image + (uintptr_t)record.objectHeader, sizeof header);
+  printf("memory:      %" PRIu32 " bytes for each work-group, %" PRIu32 " for each work-item\n",
+         header.workgroup_group_segment_byte_size, header.workitem_private_segment_byte_size);
 
   uint64_t group[3];
   size = sizeof group;
