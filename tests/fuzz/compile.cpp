@@ -1,0 +1,90 @@
+// The entry point for libFuzzer. An input is a program in OpenCL C. If it begins with "//", the rest of that
+// line holds the options; with ";" in that place, the program is LLVM IR.
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+
+#include "e2l/e2l.h"
+#include "frame/options.h"
+#include "kernels/library.h"
+
+namespace {
+
+struct Input {
+  explicit Input(std::string_view text) : program(text), isIr(text.substr(0, 1) == ";") {
+    const std::string_view mark = isIr ? ";" : "//";
+    const std::string_view line = text.substr(0, text.find_first_of(std::string_view("\n\0", 2)));
+    if (line.substr(0, mark.size()) == mark) options = line.substr(mark.size());
+  }
+
+  // Blanks behind the options choose among the targets.
+  LibraryTarget target() const {
+    return {options.size() & 1 ? "Vessa" : "Sabrel", options.size() & 2 ? "hsail" : "hsail-64"};
+  }
+
+  std::string_view program;
+  bool isIr;
+  std::string options;
+};
+
+// The front end's letters can be joined, and its long names cut short.
+bool namesOutputFile(std::string_view word) {
+  if (word.size() < 2 || word[0] != '-' || word[1] == 'D') return false;
+  if (word[1] != '-') return word.find_first_of("oLX") != word.npos;
+  const std::string_view name = word.substr(2, word.find('=') - 2);
+  for (const std::string_view output : {"output", "list", "xref", "error_output"})
+    if (output.substr(0, name.size()) == name) return true;
+  return false;
+}
+
+// Options load no library: only those of the compiler record do.
+bool writesFiles(const std::string& text) {
+  kiv::option::Options options;
+  kiv::option::parseAllOptions(text, options, false);
+  std::vector<std::string> words;
+  diz2llvm::splitOptions(options.frontEndOptions, words);
+  return options.integer("dump-flags") != 0 || options.isOptionSeen("buildlog") ||
+         std::any_of(words.begin(), words.end(), namesOutputFile);
+}
+
+// There is no device here. Its memory is the host's, and small.
+void* allocateVariables(uint64_t context, size_t size, uint64_t* deviceAddress, size_t) {
+  constexpr size_t kDeviceMemory = 16 << 20;
+  if (size > kDeviceMemory) return nullptr;
+  auto& memory = *reinterpret_cast<std::vector<uint8_t>*>(context);
+  memory.resize(size);
+  *deviceAddress = 0x10000;
+  return memory.data();
+}
+
+bool loadVariables(LibraryProgram& program, std::vector<uint8_t>& memory) {
+  return kclHsaLoader(
+      program.compiler(), program.binary(), reinterpret_cast<uint64_t>(&memory), allocateVariables,
+      [](uint32_t* size, uint32_t* alignment) { *size = *alignment = sizeof(uint32_t); },
+      [](uint64_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, void* sampler) {
+        std::fill_n(static_cast<uint8_t*>(sampler), sizeof(uint32_t), 0);
+      });
+}
+
+void compile(const Input& input) {
+  LibraryProgram program(input.target());
+  program.Insert(input.isIr ? KCL_SECTION_LLVMIR : KCL_SECTION_SOURCE, input.program.data(),
+                 input.program.size());
+  program.Compile(input.isIr ? KCL_TYPE_LLVMIR_TEXT : KCL_TYPE_OPENCL, input.options.c_str(), KCL_TYPE_CG);
+  std::vector<uint8_t> variables;
+  if (loadVariables(program, variables)) program.Compile(KCL_TYPE_HSAIL_BINARY, input.options.c_str());
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  const Input input({reinterpret_cast<const char*>(data), size});
+  if (writesFiles(input.options)) return 0;
+  try {
+    compile(input);
+  } catch (const std::runtime_error& refusal) {
+    // A refusal is a good answer, but one that comes late may be a fault of an earlier stage.
+    if (std::getenv("KCL_FUZZ_LOG")) std::puts(refusal.what());
+  }
+  return 0;
+}
