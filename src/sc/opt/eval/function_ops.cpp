@@ -1,0 +1,131 @@
+// The vector unit's approximate functions: what they make of zeros, infinities and NaNs. All else is the
+// lookup unit's.
+#include "sc/opt/eval/alu_in.h"
+#include "sc/opt/eval/lookup_functions.h"
+
+namespace sc::eval {
+
+namespace {
+
+// Whatever the modes say, the functions round to nearest, and only doubles may be denormal.
+FloatUnit FunctionUnit(const AluIn& in) {
+  const FloatUnit unit = in.InputUnit().Rounding(SCROUND_NEAREST);
+  return unit.Bytes() == 8 || in.opcode == op::v_sin_f32 ? unit : unit.WithoutDenormals();
+}
+
+// ---- the functions, of a prepared source ----
+
+FloatBits Reciprocal(const FloatUnit& unit, FloatBits x) {
+  if (unit.IsNan(x)) return x;
+  if (unit.IsZero(x)) return unit.Infinity(unit.IsNegative(x));
+  if (unit.IsInfinite(x)) return unit.Zero(unit.IsNegative(x));
+  return unit.Round(RcpLutDovX(unit, x));
+}
+
+FloatBits ReciprocalRoot(const FloatUnit& unit, FloatBits x) {
+  if (unit.IsNan(x) || unit.IsZero(x) || x == unit.Infinity()) return Reciprocal(unit, x);
+  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(RsqLutDovX(unit, x));
+}
+
+FloatBits Root(const FloatUnit& unit, FloatBits x) {
+  if (unit.IsNan(x) || unit.IsZero(x) || x == unit.Infinity()) return x;
+  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(SqrtLutDovX(unit, x));
+}
+
+FloatBits Power(const FloatUnit& unit, FloatBits x) {
+  if (unit.IsNan(x) || x == unit.Infinity()) return x;
+  if (unit.IsZero(x)) return unit.One();
+  return unit.IsInfinite(x) ? unit.Zero() : unit.Round(ALog2LutDovX(unit, x));
+}
+
+FloatBits Logarithm(const FloatUnit& unit, FloatBits x) {
+  if (unit.IsNan(x) || x == unit.Infinity()) return x;
+  if (unit.IsZero(x)) return unit.Infinity(true);
+  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(Log2LutDovX(unit, x));
+}
+
+FloatBits OfAngle(Unrounded (*function)(FloatFormat, FloatBits), const FloatUnit& unit, FloatBits x) {
+  if (unit.IsNan(x)) return x;
+  return unit.IsInfinite(x) ? unit.CanonicalNan() : unit.Round(function(unit, x));
+}
+
+// ---- the older chips' forms, which give no infinities ----
+
+FloatBits Clamped(const FloatUnit& unit, FloatBits result) {
+  return unit.IsInfinite(result) ? unit.Largest(unit.IsNegative(result)) : result;
+}
+
+FloatBits Legacy(const FloatUnit& unit, FloatBits result) {
+  return unit.IsInfinite(result) ? unit.Zero(unit.IsNegative(result)) : result;
+}
+
+// ---- operations ----
+
+Outcome EvalOneFunction(const AluIn& in) {
+  const FloatUnit unit = FunctionUnit(in);
+  const FloatBits x = unit.Prepare(in.src[0]);
+  switch (in.opcode) {
+    case op::v_rcp_f16:
+    case op::v_rcp_f32:
+    case op::v_rcp_f64:
+      return Value(Reciprocal(unit, x));
+    case op::v_rcp_clamp_f32:
+    case op::v_rcp_clamp_f64:
+      return Value(Clamped(unit, Reciprocal(unit, x)));
+    case op::v_rcp_legacy_f32:
+      return Value(Legacy(unit, Reciprocal(unit, x)));
+    case op::v_rsq_f16:
+    case op::v_rsq_f32:
+    case op::v_rsq_f64:
+      return Value(ReciprocalRoot(unit, x));
+    case op::v_rsq_clamp_f32:
+    case op::v_rsq_clamp_f64:
+      return Value(Clamped(unit, ReciprocalRoot(unit, x)));
+    case op::v_rsq_legacy_f32:
+      return Value(Legacy(unit, ReciprocalRoot(unit, x)));
+    case op::v_sqrt_f16:
+    case op::v_sqrt_f32:
+    case op::v_sqrt_f64:
+      return Value(Root(unit, x));
+    case op::v_exp_f16:
+    case op::v_exp_f32:
+      return Value(Power(unit, x));
+    case op::v_log_f16:
+    case op::v_log_f32:
+      return Value(Logarithm(unit, x));
+    case op::v_log_clamp_f32:
+      return Value(unit.IsZero(x) ? unit.Largest(true) : Logarithm(unit, x));
+    case op::v_sin_f16:
+    case op::v_sin_f32:
+      return Value(OfAngle(Sin, unit, x));
+    case op::v_cos_f16:
+    case op::v_cos_f32:
+      return Value(OfAngle(Cos, unit, x));
+    case op::v_trig_preop_f64:
+      return Value(unit.Rounding(SCROUND_ZERO).Round(TrigLookup(x, in.U32(1) % 32)));
+    default:
+      return {};
+  }
+}
+
+// A product with the divisor's reciprocal, without denormals, as the expansion will have it.
+Outcome EvalFastDivision(const AluIn& in) {
+  const FloatUnit unit = FunctionUnit(in);
+  const auto reciprocal = [&] { return Reciprocal(unit, unit.Prepare(in.src[1])); };
+  switch (in.opcode) {
+    case op::v_div_f32:
+      return Value(unit.Multiply(in.src[0], reciprocal()));
+    case op::v_div_ff_f32:
+      return Value(unit.Multiply(in.src[0], Legacy(unit, reciprocal())));
+    case op::v_div_clamp_f32:
+      return Value(unit.LegacyMultiply(in.src[0], Clamped(unit, reciprocal())));
+    default:
+      return {};
+  }
+}
+
+}  // namespace
+
+Outcome EvalFunction(const AluIn& in) { return FirstOf(in, EvalOneFunction, EvalFastDivision); }
+
+}  // namespace sc::eval
