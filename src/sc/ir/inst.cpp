@@ -249,6 +249,13 @@ void SCInst::SetDstReg(uint32_t i, SCRegType kind, int32_t num) {
 
 // ---- questions ----
 
+SCCmpCond Mirrored(SCCmpCond cond) {
+  static constexpr SCCmpCond kMirrored[] = {SCCMP_F,   SCCMP_EQ,  SCCMP_NE, SCCMP_LT,  SCCMP_LE,
+                                            SCCMP_GT,  SCCMP_GE,  SCCMP_LG, SCCMP_NLT, SCCMP_NLE,
+                                            SCCMP_NGT, SCCMP_NGE, SCCMP_NLG};
+  return kMirrored[cond];
+}
+
 SCInst* SCInst::PrevInstInLayout() const {
   if (Prev() && !Prev()->IsPhi()) return Prev();
   for (const SCBlock* earlier = block ? block->Prev() : nullptr; earlier; earlier = earlier->Prev()) {

@@ -128,6 +128,8 @@ enum SCCmpCond : uint8_t {
   SCCMP_NLE,
   SCCMP_NLG,
 };
+// Gives the same when the two values change places.
+SCCmpCond Mirrored(SCCmpCond cond);
 
 enum SCInstFlag : uint32_t {
   SCINST_REMOVED = 1u << 0,     // out of its block, or a program input that nobody reads

@@ -84,13 +84,6 @@ bool Reverse(SCInstVectorAlu* inst) {
   return false;
 }
 
-SCCmpCond Mirrored(SCCmpCond cond) {
-  static constexpr SCCmpCond kMirrored[] = {SCCMP_F,   SCCMP_EQ,  SCCMP_NE, SCCMP_LT,  SCCMP_LE,
-                                            SCCMP_GT,  SCCMP_GE,  SCCMP_LG, SCCMP_NLT, SCCMP_NLE,
-                                            SCCMP_NGT, SCCMP_NGE, SCCMP_NLG};
-  return kMirrored[cond];
-}
-
 // ---- sums of negated values ----
 
 struct Negation {

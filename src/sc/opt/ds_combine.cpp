@@ -32,6 +32,10 @@ constexpr ShareOp kShareOps[] = {
     {op::ds_write2_b64, 3, op::none, op::ds_write2st64_b64},
     {op::ds_write2st64_b32, 8, op::none, op::none},
     {op::ds_write2st64_b64, 9, op::none, op::none},
+    {op::ds_wrxchg2_rtn_b32, 2, op::none, op::none},
+    {op::ds_wrxchg2_rtn_b64, 3, op::none, op::none},
+    {op::ds_wrxchg2st64_rtn_b32, 8, op::none, op::none},
+    {op::ds_wrxchg2st64_rtn_b64, 9, op::none, op::none},
 };
 constexpr ShareOp kOtherOp = {op::none, 0, op::none, op::none};
 constexpr uint32_t kLog2Of64 = 6;

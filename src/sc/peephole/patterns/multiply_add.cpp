@@ -1,0 +1,103 @@
+// Products and sums become multiply-adds, and those their shorter forms.
+#include "sc/opt/cfg_passes.h"
+#include "sc/peephole/patterns/families.h"
+#include "sc/peephole/predicates.h"
+
+namespace sc {
+namespace {
+
+// The product is x, the sum d.
+bool RoundAlike(const MatchState& s) { return s.Alu('x')->roundMode == s.Alu('d')->roundMode; }
+bool FitsMad(const MatchState& s) {
+  return RoundAlike(s) &&
+         DenormModifierTraits::MulAddToMadFMatch(s.Alu('x')->denormMode, s.Alu('d')->denormMode);
+}
+int32_t CommonDenormMode(const MatchState& s) {
+  return DenormModifierTraits::compatibility[s.Alu('x')->denormMode][s.Alu('d')->denormMode];
+}
+
+// What the sum did to the product's sign is done to the factors.
+void CombineSrcModifiers(const MatchState& s) {
+  SCInstVectorAlu* mad = s.MadeAlu();
+  const uint32_t product = s.Read('x').src;
+  if (s.Alu('d')->GetSrcAbsVal(product))
+    for (const uint32_t i : {0u, 1u}) {
+      mad->SetSrcAbsVal(i, true);
+      mad->SetSrcNegate(i, false);
+    }
+  mad->SetSrcNegate(0, mad->GetSrcNegate(0) != s.Alu('d')->GetSrcNegate(product));
+  for (const uint32_t i : {0u, 1u}) FoldImmediateModifier(mad, i);
+  mad->roundMode = s.Alu('x')->roundMode;
+}
+void FinishMad(const MatchState& s) {
+  CombineSrcModifiers(s);
+  s.MadeAlu()->denormMode =
+      DenormModifierTraits::MulAddToMadFCombine(s.Alu('x')->denormMode, s.Alu('d')->denormMode);
+}
+void FinishFma(const MatchState& s) {
+  CombineSrcModifiers(s);
+  s.MadeAlu()->denormMode = static_cast<DenormModeEnum>(CommonDenormMode(s));
+}
+
+// Adding +0 turns a product of -0 into +0.
+bool AddsNothing(const MatchState& s) {
+  const uint64_t negativeZero = uint64_t{1} << (8 * s.Root()->GetInputWidth(2) - 1);
+  return s.Wide('k') == negativeZero || (s.Wide('k') == 0 && !RequiresIeee(s.Root()));
+}
+// Multiply-adds without a denormal mode flush.
+void FlushLikeMad(const MatchState& s) {
+  if (!s.Target().IsDenormModeSupported(s.Root()->Opcode())) s.MadeAlu()->denormMode = DENORM_FLUSH_FLUSH;
+}
+
+// Beside its literal an instruction reads only vector registers and inline constants.
+bool FitsBesideLiteral(const MatchState& s) {
+  if (!s.Operand('a')->IsImmed()) return s.Operand('a')->IsVector();
+  return s.Root()->GetInputWidth(0) == 2 ? s.Target().CanEncodeImmediate16(static_cast<uint16_t>(s['a']))
+                                         : s.Target().CanEncodeImmediate32(s['a']);
+}
+uint32_t Negated(const MatchState& s) { return s['k'] ^ kFloatSignBit; }
+
+// clang-format off
+constexpr Rule kRules[] = {
+  rule(0, "MulAddToMadU", "v_mul_u32_u24 a, b -> x;  v_add_i32 x, c:r -> d", "v_mad_u32_u24 a, b, c -> d"),
+  rule(1, "MulNegImmToMulImm",
+       "v_mul_legacy_f32|v_mul_f32 [any round] -a:v, #k -> d", "v_mul_legacy_f32|v_mul_f32 #n, a -> d")
+      .let('n', Negated),
+  rule(2, "MulAddToMadF",
+       "v_mul_legacy_f32|v_mul_f32 [any round] ~a, ~b -> x;  v_add_f32 [any round] ~x, ~c -> d",
+       "v_mad_legacy_f32|v_mad_f32 ~a, ~b, ~c -> d")
+      .when(FitsMad).then(FinishMad),
+  rule(3, "MulAddToMadF16",
+       "v_mul_f16 [any round] ~a, ~b -> x;  v_add_f16 [any round] ~x, ~c -> d", "v_mad_f16 ~a, ~b, ~c -> d")
+      .when(FitsMad).then(FinishMad),
+  rule(4, "MulAddToFma64",
+       "v_mul_f64 [any round] ~a, ~b -> x;  v_add_f64 [any round] ~x, ~c -> d", "v_fma_f64 ~a, ~b, ~c -> d")
+      .unlessIeee().when([](auto& s) { return RoundAlike(s) && CommonDenormMode(s) >= 0; }).then(FinishFma),
+
+  rule(5, "MadToMul32",
+       "v_mad_legacy_f32|v_mad_f32|v_fma_f32 a, b, #k -> d", "v_mul_legacy_f32|v_mul_f32|v_mul_f32 a, b -> d")
+      .when(AddsNothing).then(FlushLikeMad),
+  rule(6, "MadToMul16", "v_mad_f16|v_fma_f16 a, b, #0 -> d", "v_mul_f16 a, b -> d")
+      .unlessIeee().then(FlushLikeMad),
+  rule(17, "MadToMul64", "v_fma_f64 a, b, #k -> d", "v_mul_f64 a, b -> d").when(AddsNothing),
+
+  rule(7, "MadToMadak32_xya", "v_mad_f32 a, b:v, #k -> d", "v_madak_f32 a, b, #k -> d").when(FitsBesideLiteral),
+  rule(8, "MadToMadak16_xya", "v_mad_f16 a, b:v, #k -> d", "v_madak_f16 a, b, #k -> d").when(FitsBesideLiteral),
+  rule(9, "MadToMadak32_yxa", "v_mad_f32 b:v, a, #k -> d", "v_madak_f32 a, b, #k -> d").when(FitsBesideLiteral),
+  rule(10, "MadToMadak16_yxa", "v_mad_f16 b:v, a, #k -> d", "v_madak_f16 a, b, #k -> d").when(FitsBesideLiteral),
+  rule(11, "MadToMadmk32_yxa", "v_mad_f32 #k, a, c:v -> d", "v_madmk_f32 a, #k, c -> d").when(FitsBesideLiteral),
+  rule(13, "MadToMadmk16_yxa", "v_mad_f16 #k, a, c:v -> d", "v_madmk_f16 a, #k, c -> d").when(FitsBesideLiteral),
+  rule(14, "MadToMadmk32_xya", "v_mad_f32 a, #k, c:v -> d", "v_madmk_f32 a, #k, c -> d").when(FitsBesideLiteral),
+  rule(16, "MadToMadmk16_xya", "v_mad_f16 a, #k, c:v -> d", "v_madmk_f16 a, #k, c -> d").when(FitsBesideLiteral),
+  rule(12, "MadNeg1ToMadmk32_yxa", "v_mad_f32 #k, -a:v, c:v -> d", "v_madmk_f32 a, #n, c -> d")
+      .let('n', Negated),
+  rule(15, "MadNeg0ToMadmk32_xya", "v_mad_f32 -a:v, #k, c:v -> d", "v_madmk_f32 a, #n, c -> d")
+      .let('n', Negated),
+};
+// clang-format on
+
+}  // namespace
+
+constexpr RuleFamily kMultiplyAddRules = kRules;
+
+}  // namespace sc

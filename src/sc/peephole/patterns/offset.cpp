@@ -1,0 +1,140 @@
+// Constants in addresses become offsets of the accesses, and products in them multiply-adds.
+#include "sc/brig/any_operand.h"
+#include "sc/opt/cfg_passes.h"
+#include "sc/peephole/patterns/families.h"
+#include "sc/peephole/predicates.h"
+#include "sc/peephole/uses.h"
+
+namespace sc {
+namespace {
+
+// The root's offsets are wide enough to take k as well.
+bool OffsetFits(const MatchState& s) {
+  if (const SCInstMemBuf* buffer = s.Root()->As<SCInstMemBuf>())
+    return buffer->offset + s['k'] < kBufferOffsets;
+  const SCInstDataShare* share = s.Root()->As<SCInstDataShare>();
+  if (!s.compiler->OptFlagIsOn(SCFLAG_DS_OFFSET_FOLDING) ||
+      share->Is(op::ds_append, op::ds_consume, op::ds_ordered_count, op::ds_swizzle_b32))
+    return false;
+  if (!share->DoubleReference()) return share->offset0 + s['k'] < kDataShareOffsets;
+  const uint32_t unit = Ds2OffsetUnit(share);
+  return Ds2ValidOffsets((share->offset0 << unit) + s['k'], (share->offset1 << unit) + s['k'], unit);
+}
+
+void AddToOffset(const MatchState& s) {
+  if (SCInstMemBuf* buffer = s.Made()->As<SCInstMemBuf>()) {
+    buffer->offset += s['k'];
+    return;
+  }
+  SCInstDataShare* share = s.Made()->As<SCInstDataShare>();
+  if (!share->DoubleReference()) return share->SetOffset(share->offset0 + s['k']);
+  const uint32_t units = ShiftRightSigned(s['k'], Ds2OffsetUnit(share));
+  share->SetOffset0(share->offset0 + units);
+  share->SetOffset1(share->offset1 + units);
+}
+
+// The constant is a part of the address that the access can do without.
+constexpr Rule OfPart(int position, const char* name, std::string_view from, std::string_view to) {
+  return rule(position, name, from, to).when(OffsetFits).then(AddToOffset);
+}
+// Register plus offset doesn't wrap around as the sum did.
+constexpr Rule OfSum(int position, const char* name, std::string_view from, std::string_view to) {
+  return OfPart(position, name, from, to).when([](auto& s) {
+    return OffsetFits(s) && !s.MayBeNegative('a');
+  });
+}
+// All accesses at constant addresses can share one register of zeros.
+constexpr Rule OfConstant(int position, const char* name, std::string_view from, std::string_view to) {
+  return OfPart(position, name, from, to).worth(1).when([](auto& s) { return s['k'] != 0 && OffsetFits(s); });
+}
+
+// The sum y serves nothing but addresses of the data share.
+bool OnlyAddresses(const MatchState& s) {
+  return AllUses(s.Operand('y'),
+                 [](const SCRead& use) { return use.inst->AccessDataShare() && use.src == 0; });
+}
+bool HasSignedFactors(const MatchState& s) {
+  return SCOperandIsSignExtended(s.Read('a'), 24) && SCOperandIsSignExtended(s.Read('b'), 24) &&
+         SCOperandIsSignExtended({s.Def('y'), 0}, 24) && OnlyAddresses(s);
+}
+bool HasUnsignedFactors(const MatchState& s) {
+  return SCOperandIsZeroExtended(s.Read('a'), 24) && SCOperandIsZeroExtended(s.Read('b'), 24) &&
+         OnlyAddresses(s);
+}
+bool BeginsWithFactor(const MatchState& s) {
+  return s.Read('a').src == 0 && SCOperandIsZeroExtended(s.Read('a'), 24) && OnlyAddresses(s);
+}
+
+// clang-format off
+constexpr Rule kRules[] = {
+  OfSum(139, "FoldOffsetDsReadAdd", "v_add_i32 a, #k -> x;  DsRead x, ... -> d", "DsRead a, ... -> d"),
+  OfConstant(140, "FoldOffsetDsReadImmediate", "DsRead #k, ... -> d", "DsRead #0, ... -> d"),
+  OfSum(141, "FoldOffsetDsWriteAdd", "v_add_i32 a, #k -> x;  DsWrite x, ... -> d", "DsWrite a, ... -> d"),
+  OfConstant(142, "FoldOffsetDsWriteImmediate", "DsWrite #k, ... -> d", "DsWrite #0, ... -> d"),
+  OfSum(143, "FoldOffsetDsWrite2Add", "v_add_i32 a, #k -> x;  DsWrite2 x, ... -> d", "DsWrite2 a, ... -> d"),
+  OfConstant(144, "FoldOffsetDsWrite2Immediate", "DsWrite2 #k, ... -> d", "DsWrite2 #0, ... -> d"),
+  OfSum(145, "FoldOffsetDsAtomicAdd", "v_add_i32 a, #k -> x;  DsAtomic x, ... -> d", "DsAtomic a, ... -> d"),
+  OfConstant(146, "FoldOffsetDsAtomicImmediate", "DsAtomic #k, ... -> d", "DsAtomic #0, ... -> d"),
+  OfSum(147, "FoldOffsetDsAtomic2Add", "v_add_i32 a, #k -> x;  DsExchange2 x, ... -> d", "DsExchange2 a, ... -> d"),
+  OfConstant(148, "FoldOffsetDsAtomic2Immediate", "DsExchange2 #k, ... -> d", "DsExchange2 #0, ... -> d"),
+
+  OfSum(149, "FoldOffsetMubufStoreFlat",
+        "v_add_i32 a, #k -> x;  UbufStore x, ... -> d", "UbufStore a, ... -> d"),
+  OfPart(150, "FoldOffsetMubufStoreImmediate", "UbufStore #k, ... -> d", "UbufStore [no offen] #0, ... -> d"),
+  OfPart(151, "FoldOffsetMubufStoreIndexed",
+         "merge a, #k -> x;  UbufStore [idxen] x, ... -> d", "UbufStore [no offen] a, ... -> d"),
+
+  OfSum(152, "FoldOffsetMubufLoadFlat",
+        "v_add_i32 a, #k -> x;  UbufLoad x, ... -> d", "UbufLoad a, ... -> d"),
+  OfPart(153, "FoldOffsetMubufLoadImmediate", "UbufLoad #k, ... -> d", "UbufLoad [no offen] #0, ... -> d"),
+  OfPart(154, "FoldOffsetMubufLoadIndexed",
+         "merge a, #k -> x;  UbufLoad [idxen] x, ... -> d", "UbufLoad [no offen] a, ... -> d"),
+
+  OfSum(155, "FoldOffsetMubufAtomicFlat",
+        "v_add_i32 a, #k -> x;  UbufAtomic x, ... -> d", "UbufAtomic a, ... -> d"),
+  OfPart(156, "FoldOffsetMubufAtomicImmediate", "UbufAtomic #k, ... -> d", "UbufAtomic [no offen] #0, ... -> d"),
+  OfPart(157, "FoldOffsetMubufAtomicIndexed",
+         "merge a, #k -> x;  UbufAtomic [idxen] x, ... -> d", "UbufAtomic [no offen] a, ... -> d"),
+
+  OfSum(158, "FoldOffsetMtbufStoreFlat",
+        "v_add_i32 a, #k -> x;  TbufStore [any format] x, ... -> d", "TbufStore a, ... -> d"),
+  OfPart(159, "FoldOffsetMtbufStoreImmediate", "TbufStore [any format] #k, ... -> d", "TbufStore [no offen] #0, ... -> d"),
+  OfPart(160, "FoldOffsetMtbufStoreIndexed",
+         "merge a, #k -> x;  TbufStore [idxen, any format] x, ... -> d", "TbufStore [no offen] a, ... -> d"),
+
+  OfSum(161, "FoldOffsetMtbufLoadFlat",
+        "v_add_i32 a, #k -> x;  TbufLoad [any format] x, ... -> d", "TbufLoad a, ... -> d"),
+  OfPart(162, "FoldOffsetMtbufLoadImmediate", "TbufLoad [any format] #k, ... -> d", "TbufLoad [no offen] #0, ... -> d"),
+  OfPart(163, "FoldOffsetMtbufLoadIndexed",
+         "merge a, #k -> x;  TbufLoad [idxen, any format] x, ... -> d", "TbufLoad [no offen] a, ... -> d"),
+
+  rule(405, "DsReadAddMpyiToDsReadMadi",
+       "v_mul_lo_i32 a, b -> x;  v_add_i32 c, x -> y;  DsRead y, ... -> d",
+       "v_mad_i32_i24 a, b, c -> y;  DsRead y, ... -> d")
+      .when(HasSignedFactors),
+  rule(406, "DsRead2AddMpyiToDsRead2Madi",
+       "v_mul_lo_i32 a, b -> x;  v_add_i32 c, x -> y;  DsRead2 y, ... -> d",
+       "v_mad_i32_i24 a, b, c -> y;  DsRead2 y, ... -> d")
+      .when(HasSignedFactors),
+  rule(407, "DsReadAddMpyuToDsReadMadu",
+       "v_mul_lo_u32 a, b -> x;  v_add_i32 c, x -> y;  DsRead y, ... -> d",
+       "v_mad_u32_u24 a, b, c -> y;  DsRead y, ... -> d")
+      .when(HasUnsignedFactors),
+  rule(408, "DsRead2AddMpyuToDsRead2Madu",
+       "v_mul_lo_u32 a, b -> x;  v_add_i32 c, x -> y;  DsRead2 y, ... -> d",
+       "v_mad_u32_u24 a, b, c -> y;  DsRead2 y, ... -> d")
+      .when(HasUnsignedFactors),
+  rule(409, "DsReadAddiToDsReadMadu",
+       "v_add_i32 a, b -> y;  DsRead y, ... -> d", "v_mad_u32_u24 a, #1, b -> y;  DsRead y, ... -> d")
+      .when(BeginsWithFactor),
+  rule(410, "DsRead2AddiToDsRead2Madu",
+       "v_add_i32 a, b -> y;  DsRead2 y, ... -> d", "v_mad_u32_u24 a, #1, b -> y;  DsRead2 y, ... -> d")
+      .when(BeginsWithFactor),
+};
+// clang-format on
+
+}  // namespace
+
+constexpr RuleFamily kOffsetRules = kRules;
+
+}  // namespace sc

@@ -1,0 +1,82 @@
+// Bounds of 0.0 and 1.0 become clamps, and these and scalings go to the instruction that computes the value.
+#include <cmath>
+
+#include "sc/peephole/patterns/families.h"
+#include "sc/peephole/predicates.h"
+#include "sc/peephole/uses.h"
+
+namespace sc {
+namespace {
+
+// Output modifiers are powers of two, and add up.
+int BothModifiers(const SCInstVectorAlu* a, const SCInstVectorAlu* b) {
+  return a->outputModifier + b->outputModifier;
+}
+bool IsOutputModifier(int exponent) { return exponent >= SCOMOD_DIV2 && exponent <= SCOMOD_MUL4; }
+
+// Expansions and the forms with a literal have no place for them.
+bool TakesOutputModifiers(const MatchState& s, const SCInstVectorAlu* def) {
+  return def->Info().inputType == SCTYPE_FLOAT && def->Info().outputType == SCTYPE_FLOAT &&
+         !def->IsInterp() && def->Class() != SCInstClass::VectorOp2MadXk && def->NumDsts() == 1 &&
+         def->GetOutputWidth(0) == s.Root()->GetOutputWidth(0) && s.Target().HasHwOpcode(def->Opcode());
+}
+
+// An instruction scales before it clamps, and not at all where it keeps denormals.
+bool CanPushDownOutputModifiers(const MatchState& s) {
+  const SCInstVectorAlu* move = s.Alu('d');
+  const bool scales = move->outputModifier != SCOMOD_NONE;
+  if ((!move->clamp && !scales) || SCOperandNumUses(s.Operand('a')) > 1) return false;
+  const SCInstVectorAlu* def = move->GetSrcDef(0) ? move->GetSrcDef(0)->AsSCInstVectorAlu() : nullptr;
+  return def && TakesOutputModifiers(s, def) && IsOutputModifier(BothModifiers(def, move)) &&
+         !(scales && (def->clamp || RequiresIeee(def)));
+}
+void PushDownOutputModifiers(const MatchState& s) {
+  SCInstVectorAlu* def = s.Root()->GetSrcDef(0)->AsSCInstVectorAlu();
+  def->clamp |= s.Alu('d')->clamp;
+  def->outputModifier = static_cast<SCOutputModifier>(BothModifiers(def, s.Alu('d')));
+}
+
+bool BoundsAreZeroAndOne(const MatchState& s) {
+  return (s.Float('j') == 0 && s.Float('k') == 1) || (s.Float('j') == 1 && s.Float('k') == 0);
+}
+
+// clang-format off
+constexpr Rule kRules[] = {
+  rule(297, "PushDownOutputModifiers32", "v_mov_b32 [any clamp, any omod] a:v -> d", "v_mov_b32 a -> d")
+      .when(CanPushDownOutputModifiers).then(PushDownOutputModifiers),
+  rule(298, "PushDownOutputModifiers64", "v_mov_b64 [any clamp, any omod] a:v -> d", "v_mov_b64 a -> d")
+      .when(CanPushDownOutputModifiers).then(PushDownOutputModifiers),
+  rule(302, "MovResultShiftAddToAdd",
+       "v_mov_b32 [any omod] a -> x;  v_add_f32 [any omod] x, #k -> d", "v_add_f32 a, #n -> d")
+      .unlessIeee().when([](auto& s) { return IsOutputModifier(BothModifiers(s.Alu('x'), s.Alu('d'))); })
+      .let('n', [](auto& s) { return FloatBits(std::ldexp(s.Float('k'), -s.Alu('x')->outputModifier)); })
+      .then([](auto& s) {
+        s.MadeAlu()->outputModifier = static_cast<SCOutputModifier>(BothModifiers(s.Alu('x'), s.Alu('d')));
+      }),
+
+  rule(299, "Med3ToClamp32yab", "v_med3_f32 [any clamp] a, #j, #k -> d", "v_mov_b32 [clamp] a -> d")
+      .unlessIeee().when(BoundsAreZeroAndOne),
+  rule(300, "Med3ToClamp32ayb", "v_med3_f32 [any clamp] #j, a, #k -> d", "v_mov_b32 [clamp] a -> d")
+      .unlessIeee().when(BoundsAreZeroAndOne),
+  rule(301, "Med3ToClamp32aby", "v_med3_f32 [any clamp] #j, #k, a -> d", "v_mov_b32 [clamp] a -> d")
+      .unlessIeee().when(BoundsAreZeroAndOne),
+  // A clamp makes 0.0 of a NaN. So does the first of these; the second makes 1.0.
+  rule(348, "MaxLegacyMinLegacyToClamp",
+       "v_max_legacy_f32 a, #0.0 -> x;  v_min_legacy_f32 x, #1.0 -> d", "v_mov_b32 [clamp] a -> d")
+      .fromRound(1).when([](auto& s) { return AllowDenorm(s.Alu('x')); }),
+  rule(349, "MinLegacyMaxLegacyToClamp",
+       "v_min_legacy_f32 a, #1.0 -> x;  v_max_legacy_f32 x, #0.0 -> d", "v_mov_b32 [clamp] a -> d")
+      .fromRound(1).unlessIeee(),
+  rule(350, "MaxLegacy2MinLegacy2MinMaxLegacyToMinMaxLegacyClamp",
+       "v_max_legacy_f32 a, #0.0 -> u;  v_min_legacy_f32 u, #1.0 -> x;"
+       "v_max_legacy_f32 b, #0.0 -> v;  v_min_legacy_f32 v, #1.0 -> y;  v_min_legacy_f32|v_max_legacy_f32 x, y -> d",
+       "v_min_legacy_f32|v_max_legacy_f32 [clamp] a, b -> d")
+      .unlessIeee(),
+};
+// clang-format on
+
+}  // namespace
+
+constexpr RuleFamily kOutputModifierRules = kRules;
+
+}  // namespace sc

@@ -1,0 +1,116 @@
+// Selects that are combined with each other, or with the compare that they come from.
+#include "sc/peephole/patterns/families.h"
+#include "sc/peephole/predicates.h"
+
+namespace sc {
+namespace {
+
+// The compare x chooses between its own operands.
+bool AsksGreater(const MatchState& s) { return s.Def('x')->cond == SCCMP_GT || s.Def('x')->cond == SCCMP_GE; }
+bool AsksLess(const MatchState& s) { return s.Def('x')->cond == SCCMP_LT || s.Def('x')->cond == SCCMP_LE; }
+
+constexpr std::string_view kSecondIfTrue =
+    "v_cmp_i32|v_cmp_u32 [any cond] a, b -> x;  v_cndmask_b32 x, a, b -> d";
+constexpr std::string_view kFirstIfTrue =
+    "v_cmp_i32|v_cmp_u32 [any cond] a, b -> x;  v_cndmask_b32 x, b, a -> d";
+
+// clang-format off
+constexpr Rule kRules[] = {
+  rule(92, "CndmaskToMov", "v_cndmask_b32 m, a, a -> d", "v_mov_b32 a -> d"),
+  rule(93, "CndmaskFalseToMov", "v_cndmask_b32 #0, f, t -> d", "v_mov_b32 f -> d"),
+  rule(94, "CndmaskTrueToMov", "v_cndmask_b32 #-1, f, t -> d", "v_mov_b32 t -> d"),
+
+  // Several selects become one.
+  rule(30, "CndmaskCndmaskToAndCndmask",
+       "v_cndmask_b32 p, #0, v -> x;  v_cndmask_b32 q, #0, x -> d",
+       "s_and_b64 p, q -> m:b;  v_cndmask_b32 m, #0, v -> d"),
+  rule(43, "Cndmaskx0Cndmask0yOrToCndmask",
+       "v_cndmask_b32 p, a, #0 -> x;  v_cndmask_b32 p, #0, b -> y;  v_or_b32 x, y -> d",
+       "v_cndmask_b32 p, a, b -> d"),
+  rule(44, "CndmaskCndmaskOr0xToOrCndmask",
+       "v_cndmask_b32 p, #0, v -> x;  v_cndmask_b32 q, #0, v -> y;  v_or_b32 x, y -> d",
+       "s_or_b64 p, q -> m:b;  v_cndmask_b32 m, #0, v -> d"),
+  rule(45, "CndmaskCndmaskOr1xToAndCndmask",
+       "v_cndmask_b32 p, #-1, v -> x;  v_cndmask_b32 q, #-1, v -> y;  v_or_b32 x, y -> d",
+       "s_and_b64 p, q -> m:b;  v_cndmask_b32 m, #-1, v -> d"),
+  rule(46, "CndmaskCndmaskOrx0ToAndCndmask",
+       "v_cndmask_b32 p, v, #0 -> x;  v_cndmask_b32 q, v, #0 -> y;  v_or_b32 x, y -> d",
+       "s_and_b64 p, q -> m:b;  v_cndmask_b32 m, v, #0 -> d"),
+  rule(47, "CndmaskCndmaskOrx1ToOrCndmask",
+       "v_cndmask_b32 p, v, #-1 -> x;  v_cndmask_b32 q, v, #-1 -> y;  v_or_b32 x, y -> d",
+       "s_or_b64 p, q -> m:b;  v_cndmask_b32 m, v, #-1 -> d"),
+  rule(48, "CndmaskCndmaskXor0x0xToXorCndmask",
+       "v_cndmask_b32 p, #0, v -> x;  v_cndmask_b32 q, #0, v -> y;  v_xor_b32 x, y -> d",
+       "s_xor_b64 p, q -> m:b;  v_cndmask_b32 m, #0, v -> d"),
+  rule(49, "CndmaskCndmaskXor0xx0ToXnorCndmask",
+       "v_cndmask_b32 p, #0, v -> x;  v_cndmask_b32 q, v, #0 -> y;  v_xor_b32 x, y -> d",
+       "s_xnor_b64 p, q -> m:b;  v_cndmask_b32 m, #0, v -> d"),
+  rule(50, "CndmaskCndmaskAnd0xToAndCndmask",
+       "v_cndmask_b32 p, #0, v -> x;  v_cndmask_b32 q, #0, v -> y;  v_and_b32 x, y -> d",
+       "s_and_b64 p, q -> m:b;  v_cndmask_b32 m, #0, v -> d"),
+  rule(51, "CndmaskCndmaskAnd1xToOrCndmask",
+       "v_cndmask_b32 p, #-1, v -> x;  v_cndmask_b32 q, #-1, v -> y;  v_and_b32 x, y -> d",
+       "s_or_b64 p, q -> m:b;  v_cndmask_b32 m, #-1, v -> d"),
+  rule(52, "CndmaskCndmaskAndx0ToOrCndmask",
+       "v_cndmask_b32 p, v, #0 -> x;  v_cndmask_b32 q, v, #0 -> y;  v_and_b32 x, y -> d",
+       "s_or_b64 p, q -> m:b;  v_cndmask_b32 m, v, #0 -> d"),
+  rule(53, "CndmaskCndmaskAndx1ToAndCndmask",
+       "v_cndmask_b32 p, v, #-1 -> x;  v_cndmask_b32 q, v, #-1 -> y;  v_and_b32 x, y -> d",
+       "s_and_b64 p, q -> m:b;  v_cndmask_b32 m, v, #-1 -> d"),
+  rule(54, "CndmaskCndmaskOr0xx0ToOrN2Cndmask",
+       "v_cndmask_b32 p, #0, v -> x;  v_cndmask_b32 q, v, #0 -> y;  v_or_b32 x, y -> d",
+       "s_orn2_b64 p, q -> m:b;  v_cndmask_b32 m, #0, v -> d"),
+  rule(55, "CndmaskCndmaskAnd0xx0ToAndN2Cndmask",
+       "v_cndmask_b32 p, #0, v -> x;  v_cndmask_b32 q, v, #0 -> y;  v_and_b32 x, y -> d",
+       "s_andn2_b64 p, q -> m:b;  v_cndmask_b32 m, #0, v -> d"),
+  rule(56, "CndmaskCndmaskAnd0x01ToAndCndmask",
+       "v_cndmask_b32 p, #0, v -> x;  v_cndmask_b32 q, #0, #-1 -> y;  v_and_b32 x, y -> d",
+       "s_and_b64 p, q -> m:b;  v_cndmask_b32 m, #0, v -> d"),
+  rule(57, "CndmaskCndmaskAnd0a0xToAndCndmask",
+       "v_cndmask_b32 p, #0, #j -> x;  v_cndmask_b32 q, #0, x -> y;  v_and_b32 y, #k -> d",
+       "s_and_b64 p, q -> m:b;  v_cndmask_b32 m, #0, #n -> d")
+      .let('n', [](auto& s) { return s['j'] & s['k']; }),
+  rule(58, "CndmaskCndmaskCndmaskToCndmask",
+       "v_cndmask_b32 p, a, b -> x;  v_cndmask_b32 p, e, f -> y;  v_cndmask_b32 p, x, y -> d",
+       "v_cndmask_b32 p, a, f -> d"),
+  rule(59, "CndmaskSubbXorToCndmask",
+       "v_cndmask_b32 p, #0, #-1 -> x;  v_subb_u32 a, #0, p -> y;  v_xor_b32 x, y -> d",
+       "v_sub_i32 #0, a -> n;  v_cndmask_b32 p, a, n -> d"),
+
+  // Magnitudes, minima and maxima.
+  rule(60, "CmpGESubCndmaskToSubMax",
+       "v_cmp_i32 [GE] a, #0 -> x;  v_sub_i32 #0, a -> n;  v_cndmask_b32 x, n, a -> d", "v_max_i32 a, n -> d"),
+  rule(61, "CmpLTSubCndmaskToSubMax",
+       "v_cmp_i32 [LT] a, #0 -> x;  v_sub_i32 #0, a -> n;  v_cndmask_b32 x, a, n -> d", "v_max_i32 a, n -> d"),
+  rule(62, "CmpGTCndmaskToMin",
+       "v_cmp_i32|v_cmp_u32 [GT] a, #j -> x;  v_cndmask_b32 x, a, #k -> d", "v_min_i32|v_min_u32 a, #k -> d")
+      .when([](auto& s) { return s['k'] == s['j'] + 1 && EvalCmpInstOnConstants(s.Def('x'), s['k'], s['j']); }),
+  rule(63, "CmpGEGTCndmaskToMinL", kSecondIfTrue, "v_min_i32|v_min_u32 a, b -> d").when(AsksGreater),
+  rule(64, "CmpLELTCndmaskToMaxL", kSecondIfTrue, "v_max_i32|v_max_u32 a, b -> d").when(AsksLess),
+  rule(65, "CmpGEGTCndmaskToMaxR", kFirstIfTrue, "v_max_i32|v_max_u32 a, b -> d").when(AsksGreater),
+  rule(66, "CmpLELTCndmaskToMinR", kFirstIfTrue, "v_min_i32|v_min_u32 a, b -> d").when(AsksLess),
+  rule(67, "AshrAddXorToSubMax",
+       "v_ashr_i32 a, #31 -> x;  v_add_i32 x, a -> y;  v_xor_b32 y, x -> d",
+       "v_sub_i32 #0, a -> n;  v_max_i32 n, a -> d"),
+
+  // Single bits.
+  rule(68, "LshrCmpCndmaskToMov",
+       "v_lshr_b32 a, #31 -> x;  v_cmp_i32|v_cmp_u32 [NE] x, #0 -> y;  v_cndmask_b32 y, #0, #1 -> d",
+       "v_mov_b32 x -> d"),
+  rule(69, "AndCmpCndmaskToMov",
+       "v_and_b32 a, #1 -> x;  v_cmp_i32|v_cmp_u32 [NE] x, #0 -> y;  v_cndmask_b32 y, #0, #1 -> d",
+       "v_mov_b32 x -> d"),
+  rule(70, "BfeCmpCndmaskToMov",
+       "v_bfe_u32 a, b, #1 -> x;  v_cmp_i32|v_cmp_u32 [NE] x, #0 -> y;  v_cndmask_b32 y, #0, #1 -> d",
+       "v_mov_b32 x -> d"),
+  rule(71, "LshrNotCndmaskAndToCmpAndCndmask",
+       "v_lshr_b32 a, #31 -> x;  v_not_b32 x -> y;  v_cndmask_b32 p, #0, y -> z;  v_and_b32 z, #1 -> d",
+       "v_cmp_i32 [GE] a, #0 -> q;  s_and_b64 p, q -> m:b;  v_cndmask_b32 m, #0, #1 -> d"),
+};
+// clang-format on
+
+}  // namespace
+
+constexpr RuleFamily kSelectRules = kRules;
+
+}  // namespace sc

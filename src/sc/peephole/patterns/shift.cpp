@@ -1,0 +1,100 @@
+// Shifts of constants, by zero and in pairs, and the masks that shifts make needless.
+#include "sc/peephole/patterns/families.h"
+#include "sc/peephole/predicates.h"
+
+namespace sc {
+namespace {
+
+// The bits of its value that a shift by k keeps.
+uint32_t KeptGoingLeft(const MatchState& s) { return ~0u >> s.Amount('k'); }
+uint32_t KeptGoingRight(const MatchState& s) { return ~0u << s.Amount('k'); }
+
+uint32_t BothAmounts(const MatchState& s) { return s.Amount('j') + s.Amount('k'); }
+uint32_t ShiftedLeft(const MatchState& s) { return s['j'] << s.Amount('k'); }
+
+constexpr std::string_view kMaskedFunnel =
+    "v_lshr_b32 b, #j -> y;  v_lshl_b32 a, #k -> x;  v_or_b32 x, y -> z;  v_and_b32 z, #m -> d";
+
+// Right by j and left by k is one shift, but for the low k bits, of which one shift to the left clears some,
+// too.
+bool MaskHidesLostBits(const MatchState& s) {
+  const uint32_t right = s.Amount('j'), left = s.Amount('k');
+  return (s['m'] & LowBits(left) & ~LowBits(left > right ? left - right : 0)) == 0;
+}
+uint32_t NetAmount(const MatchState& s) {
+  return std::max(s.Amount('j'), s.Amount('k')) - std::min(s.Amount('j'), s.Amount('k'));
+}
+void ChooseDirection(const MatchState& s) {
+  if (s.Amount('j') < s.Amount('k')) s.Made()->SetOpcode(op::v_lshl_b32);
+}
+
+// clang-format off
+constexpr Rule kRules[] = {
+  rule(204, "Shift32ToMov", "Shift32 a, #0 -> d", "v_mov_b32 a -> d"),
+  rule(205, "Shift64ToMov", "Shift64 a, #0 -> d", "v_mov_b64 a -> d"),
+  rule(208, "Lshl32ToMov", "v_lshl_b32 #j, #k -> d", "v_mov_b32 #n -> d").let('n', ShiftedLeft),
+  rule(209, "SLshl32ToMov", "s_lshl_b32 #j, #k -> d", "s_mov_b32 #n -> d").let('n', ShiftedLeft),
+  rule(210, "Lshr32ToMov", "v_lshr_b32 #j, #k -> d", "v_mov_b32 #n -> d")
+      .let('n', [](auto& s) { return s['j'] >> s.Amount('k'); }),
+  rule(211, "Ashr32ToMov", "v_ashr_i32 #j, #k -> d", "v_mov_b32 #n -> d")
+      .let('n', [](auto& s) { return ShiftRightSigned(s['j'], s.Amount('k')); }),
+  rule(212, "Lshl64ToMov", "v_lshl_b64 #j, #k -> d", "v_mov_b64 #n -> d")
+      .let('n', [](auto& s) { return s.Wide('j') << s['k'] % 64; }),
+  rule(213, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
+      .let('n', [](auto& s) { return s.Wide('j') >> s['k'] % 64; }),
+  rule(214, "Ashr64ToMov", "v_ashr_i64 #j, #k -> d", "v_mov_b64 #n -> d")
+      .let('n', [](auto& s) { return static_cast<uint64_t>(static_cast<int64_t>(s.Wide('j')) >> s['k'] % 64); }),
+  rule(264, "ShiftPair", "Shift32 a, #j -> x;  Shift32 x, #k -> d", "Shift32 a, #n -> d")
+      .when([](auto& s) { return BothAmounts(s) < 32; }).let('n', BothAmounts),
+
+  // There and back.
+  rule(194, "LshlLshrToAnd", "v_lshl_b32 a, #k -> x;  v_lshr_b32 x, #k -> d", "v_and_b32 a, #n -> d")
+      .let('n', KeptGoingLeft),
+  rule(195, "ShrLshlToAnd", "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_lshl_b32 x, #k -> d", "v_and_b32 a, #n -> d")
+      .let('n', KeptGoingRight),
+  rule(196, "LshlAshrAndToAnd",
+       "v_lshl_b32 a, #k -> x;  v_ashr_i32 x, #k -> y;  v_and_b32 y, #m -> d", "v_and_b32 a, #m -> d")
+      .when([](auto& s) { return HasAllBits(KeptGoingLeft(s), s['m']); }),
+  rule(197, "ShrAndLshlToAnd",
+       "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_and_b32 x, #j -> y;  v_lshl_b32 y, #k -> d", "v_and_b32 a, #n -> d")
+      .let('n', ShiftedLeft),
+  rule(256, "LshrLshlAndToLshrAnd",
+       "v_lshr_b32|v_ashr_i32 a, #j -> x;  v_lshl_b32 x, #k -> y;  v_and_b32 y, #m -> d",
+       "v_lshr_b32|v_ashr_i32 a, #n -> t;  v_and_b32 t, #m -> d")
+      .when(MaskHidesLostBits).let('n', NetAmount).then(ChooseDirection),
+  rule(257, "LshrLshlBfiToLshrBfi",
+       "v_lshr_b32|v_ashr_i32 a, #j -> x;  v_lshl_b32 x, #k -> y;  v_bfi_b32 #m, y, b -> d",
+       "v_lshr_b32|v_ashr_i32 a, #n -> t;  v_bfi_b32 #m, t, b -> d")
+      .when(MaskHidesLostBits).let('n', NetAmount).then(ChooseDirection),
+
+  // What is done to bits that are shifted out, or that an amount doesn't have.
+  rule(198, "AndLshlToLshl", "v_and_b32 a, #m -> x;  v_lshl_b32 x, #k -> d", "v_lshl_b32 a, #k -> d")
+      .when([](auto& s) { return HasAllBits(s['m'], KeptGoingLeft(s)); }),
+  rule(199, "AndShrToShr",
+       "v_and_b32 a, #m -> x;  v_lshr_b32|v_ashr_i32 x, #k -> d", "v_lshr_b32|v_ashr_i32 a, #k -> d")
+      .when([](auto& s) { return HasAllBits(s['m'], KeptGoingRight(s)); }),
+  rule(200, "OrLshlToLshl", "v_or_b32 a, #m -> x;  v_lshl_b32 x, #k -> d", "v_lshl_b32 a, #k -> d")
+      .when([](auto& s) { return (s['m'] & KeptGoingLeft(s)) == 0; }),
+  rule(201, "OrShrToShr",
+       "v_or_b32 a, #m -> x;  v_lshr_b32|v_ashr_i32 x, #k -> d", "v_lshr_b32|v_ashr_i32 a, #k -> d")
+      .when([](auto& s) { return (s['m'] & KeptGoingRight(s)) == 0; }),
+  rule(202, "AndShiftToShift32", "v_and_b32 b, #31 -> x;  Shift32 a, x -> d", "Shift32 a, b -> d"),
+  rule(203, "AndShiftToShift64", "v_and_b32 b, #63 -> x;  Shift64 a, x -> d", "Shift64 a, b -> d"),
+
+  // Two values shifted towards each other.
+  rule(206, "LshrLshlOrAndToLshrAnd", kMaskedFunnel, "v_and_b32 y, #m -> d")
+      .when([](auto& s) { return BothAmounts(s) == 32 && (s['m'] & KeptGoingRight(s)) == 0; }),
+  rule(207, "LshrLshlOrAndToLshlAnd", kMaskedFunnel, "v_and_b32 x, #m -> d")
+      .when([](auto& s) { return BothAmounts(s) == 32 && s['j'] < 32 && HasAllBits(KeptGoingRight(s), s['m']); }),
+  rule(262, "LshrLshlBfiToLshr64",
+       "v_lshr_b32 a, #j -> x;  v_lshl_b32 b, #k -> y;  v_bfi_b32 #m, y, x -> d",
+       "merge a, b -> p;  v_lshr_b64 p, #j -> q;  v_mov_b32 q[0:4] -> d")
+      .when([](auto& s) { return BothAmounts(s) == 32 && s['j'] < 32 && s['m'] == KeptGoingRight(s); }),
+};
+// clang-format on
+
+}  // namespace
+
+constexpr RuleFamily kShiftRules = kRules;
+
+}  // namespace sc

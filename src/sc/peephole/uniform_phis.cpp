@@ -1,0 +1,116 @@
+// Moves phis whose value all lanes share into scalar registers, and back where nothing came of it.
+#include "sc/ir/structure.h"
+#include "sc/peephole/uniform.h"
+
+namespace sc {
+namespace {
+
+// Both sides of a call agree on the registers, and an array is indexed where it lies.
+bool TakesScalars(const SCRead& use) {
+  return !use.inst->Is(op::call, op::hcall, op::ret_values, op::st_funcarg) &&
+         !(use.inst->Is(op::read_array, op::write_array) && use.src > 0);
+}
+
+bool WantsScalar(const SCRead& use) {
+  const SCInst* reader = use.inst;
+  if (reader->IsScalar() || reader->Class() == SCInstClass::InternalCF) return true;
+  if (reader->Is(op::v_readlane_b32)) return use.src == 1;
+  if (reader->Is(op::v_writelane_b32)) return use.src < 2;
+  return reader->ResourceIndex() >= 0 && static_cast<int>(use.src) >= reader->ResourceIndex();
+}
+
+void ChangeKind(SCInst* phi, SCRegType kind) {
+  phi->SetDstRegWithSize(0, kind, phi->block->cfg->compiler->NewTemp(kind), phi->Dst()->size);
+}
+
+// Behind an if that works by masking lanes, the copies of both ways would write the one register.
+bool JoinsMaskedWays(const SCBlock* block) {
+  const CFRegion* region = block->region;
+  const SCInst* branch =
+      region->IsIfThenElse() && region->exit == block ? region->header->GetCFInst() : nullptr;
+  return branch && branch->Is(op::if_th_bit0, op::if_th_bit1);
+}
+
+}  // namespace
+
+SCUniformPhis::SCUniformPhis(SCCFG* cfg)
+    : cfg_(cfg), arena_(&cfg->compiler->passArena), phis_(arena_), states_(arena_) {}
+
+void SCUniformPhis::ConvertUniformPhis() {
+  FindUniformInsts(cfg_);
+  const int mostBytes = cfg_->compiler->target->GetScalarRegisterLimit() / 2;  // an eighth of the registers
+  for (const SCBlock* block : cfg_->blocks) {
+    int bytes = 0;
+    for (SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next()) {
+      if (!phi->Has(SCINST_UNIFORM) || phi->Dst()->kind != SCREG_VTEMP || !AllUses(phi->Dst(), TakesScalars))
+        continue;
+      bytes += phi->Dst()->size;
+      if (bytes > mostBytes) break;
+      ChangeKind(phi, SCREG_STEMP);
+      StateOf(phi) = State::OnTrial;
+      phis_.push_back(phi);
+    }
+  }
+}
+
+void SCUniformPhis::LegalizeUniformPhis() {
+  FindWanted();
+  Vector<SCInst*> open(arena_);
+  open.Assign(phis_);
+  while (!open.empty())
+    if (SCInst* phi = open.pop_back(); phi->IsLinked() && StateOf(phi) != State::Other && HasToBeVector(phi))
+      TurnBack(phi, &open);
+
+  for (SCInst* phi : phis_)
+    for (uint32_t i = 0; phi->IsLinked() && StateOf(phi) != State::Other && i < phi->NumSrcs(); ++i) {
+      SCBlock* way = phi->block->GetPredecessor(static_cast<int>(i));
+      if (phi->GetSrcOperand(i)->IsVector()) ConvertVectorOperandToScalar(phi, i, way, way->GetCFInst());
+    }
+}
+
+// The phis that the scalar unit reads, by itself or through others of them.
+void SCUniformPhis::FindWanted() {
+  Vector<SCInst*> open(arena_);
+  const auto want = [&](SCInst* phi) {
+    if (!phi || StateOf(phi) != State::OnTrial) return;
+    StateOf(phi) = State::Wanted;
+    open.push_back(phi);
+  };
+  for (SCInst* phi : phis_)
+    ForEachUse(phi->Dst(), [&](const SCRead& use) {
+      if (StateOf(use.inst) == State::Other && WantsScalar(use)) want(phi);
+    });
+  while (!open.empty()) {
+    const SCInst* phi = open.pop_back();
+    for (uint32_t i = 0; i < phi->NumSrcs(); ++i) want(phi->GetSrcDef(i));
+  }
+}
+
+bool SCUniformPhis::HasToBeVector(const SCInst* phi) {
+  const auto vectors =
+      std::count_if(phi->Srcs().begin(), phi->Srcs().end(),
+                    [](const SCInst::src_desc& source) { return source.operand->IsVector(); });
+  return JoinsMaskedWays(phi->block) || vectors == phi->NumSrcs() ||
+         (vectors > 0 && StateOf(phi) != State::Wanted);
+}
+
+// Readers that need scalars share the copies of its first lane. Phis on trial among them are looked at again.
+void SCUniformPhis::TurnBack(SCInst* phi, Vector<SCInst*>* open) {
+  ChangeKind(phi, SCREG_VTEMP);
+  StateOf(phi) = State::Other;
+  Vector<SCOperand*> copies(arena_);  // by the dword at which they begin
+  ForEachUse(phi->Dst(), [&](const SCRead& use) {
+    if (StateOf(use.inst) != State::Other) return open->push_back(use.inst);
+    if (!WantsScalar(use)) return;
+    const uint16_t inDword = use.subLoc() % 4, size = use.size();
+    SCOperand*& copy = copies[use.subLoc() / 4u];
+    if (!copy || copy->size < inDword + size) {
+      use.inst->SetSrcSubLoc(use.src, use.subLoc() - inDword);
+      copy =
+          ConvertVectorOperandToScalar(use.inst, use.src, phi->block, phi->block->GetFirstAfterPhis())->Dst();
+    }
+    use.inst->SetSrcOperandSublocSize(use.src, copy, inDword, size);
+  });
+}
+
+}  // namespace sc
