@@ -178,6 +178,8 @@ bool scCompilePD::Finalize(const HSAIL_ASM::BrigContainer& program, uint32_t ker
   _SC_SRCBRIG& source = state_->srcBrig;
   for (int option : {SCOption_C0, SCOption_C1, SCOption_C2})
     sc.setSCOption(source.u32SCOptions, option, level == option - SCOption_C0);
+  // The lowest level wouldn't by itself, but a kernel that compiles at one level has to at all.
+  sc.setSCOption(source.u32SCOptions, SCOption_REGISTER_SPILLING, true);
   source.directives = program.directives().data();
   source.directivesSize = program.directives().size();
   source.operands = program.operands().data();

@@ -101,7 +101,7 @@ enum AddrKind : uint8_t {
   ADDR_SCRATCH,  // private memory, through a descriptor
   ADDR_FLAT,     // all of them
   ADDR_SMEM,     // one value for all lanes, into scalar registers
-  ADDR_ARG,      // arguments of calls, which live in registers
+  ADDR_ARG,      // arguments of calls that live in registers
 };
 
 // Memory that an access may touch. Each sort has a token that orders its accesses.

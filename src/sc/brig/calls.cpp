@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <vector>
 
 #include "sc/brig/handlers.h"
 #include "sc/ir/subr_descriptor.h"
@@ -8,7 +9,8 @@ namespace sc {
 
 using namespace HSAIL_ASM;
 
-// Calls, and the frames of the functions that are called. Arguments and results lie in registers.
+// Calls, and the frames of the functions that are called. Arguments and results lie in registers while there
+// is room. The others have fixed places in private memory, where callers store and load them.
 
 // ---- calls ----
 
@@ -23,15 +25,83 @@ void BrigTranslator::EndArgScope(DirectiveArgScopeEnd) {
 
 namespace {
 
-// Calls `visit` with the register of each variable in a call's list.
-template <class Visit>
-void ForEachActual(BrigTranslator& t, OperandArgumentList list, Visit visit) {
-  for (uint32_t i = 0; i < list.elements().size(); ++i) {
-    const HSAVariable* variable = t.symbols.scope()->LookupVariable(list.elements()[i]);
-    if (!variable || !variable->sc)
-      t.Fail(SCERR_BAD_PROGRAM, "An argument of a call isn't declared where the call stands");
-    visit(variable->sc);
+// A variable that is made for a call.
+HSAVariable NewRegister(BrigTranslator& t, uint16_t size) {
+  HSAVariable variable;
+  variable.CreateSc(&t.symbols, SCREG_VTEMP, size);
+  return variable;
+}
+
+const HSAVariable& FindActual(BrigTranslator& t, DirectiveVariable directive) {
+  const HSAVariable* variable = t.symbols.scope()->LookupVariable(directive);
+  if (!variable || directive.segment() != BRIG_SEGMENT_ARG)
+    t.Fail(SCERR_BAD_PROGRAM, "An argument of a call isn't declared where the call stands");
+  return *variable;
+}
+
+// Null for an argument in a register.
+const HSAVariable* PlaceInMemory(const HSAFunction* function, DirectiveVariable formal) {
+  const HSAVariable* variable = function->scope.FindVariable(formal);
+  return variable && !variable->sc ? variable : nullptr;
+}
+
+uint32_t DwordsOf(const HSAVariable& argument) {
+  return argument.sc ? argument.sc->DwordSize() : static_cast<uint32_t>(argument.size / 4);
+}
+
+Addr AddressOfDword(const HSAVariable& argument, uint32_t i) {
+  Addr addr;
+  addr.memKind = ADDR_SCRATCH;
+  addr.spaces = SPACE_PRIVATE;
+  addr.offset = argument.offset + 4 * i;
+  return addr;
+}
+
+// One of the two lies in memory. What the source is too short for becomes 0.
+void CopyArgument(BrigTranslator& t, const HSAVariable& to, const HSAVariable& from) {
+  std::vector<AnyOperand> dwords;
+  for (uint32_t i = 0; i < DwordsOf(to); ++i) {
+    AnyOperand dword = 0;
+    if (i < DwordsOf(from))
+      dword = from.sc ? AnyOperand(from.sc).Dword(i)
+                      : t.GenLoad(VTemp(4), BRIG_TYPE_B32, AddressOfDword(from, i));
+    if (to.sc)
+      dwords.push_back(dword);
+    else
+      t.GenStore(&dword, 1, BRIG_TYPE_B32, AddressOfDword(to, i));
   }
+  if (to.sc) t.GenOpList(to.sc, op::merge, dwords.data(), DwordsOf(to));
+}
+
+void PassArguments(BrigTranslator& t, SCInst* call, const HSAFunction* callee, OperandArgumentList actuals) {
+  if (actuals.elements().size() != callee->directive.inArgCount())
+    t.Fail(SCERR_BAD_PROGRAM, "A call has other arguments than its function");
+  uint32_t count = 0;
+  ForEachInput(callee->directive, [&](DirectiveVariable formal) {
+    const HSAVariable& actual = FindActual(t, actuals.elements()[count++]);
+    if (const HSAVariable* place = PlaceInMemory(callee, formal)) return CopyArgument(t, *place, actual);
+    // Of an array whose length it leaves open, the callee has room for one element.
+    const uint16_t size = t.GetArgumentSize(formal);
+    const HSAVariable passed = actual.sc ? actual : NewRegister(t, size);
+    if (!actual.sc) CopyArgument(t, passed, actual);
+    t.GenSrcOperand(AnyOperand(passed.sc).Piece(0, std::min(size, passed.sc->size)), call, call->NumSrcs());
+  });
+}
+
+// A call may drop the results, but those in registers need a place all the same.
+void TakeResults(BrigTranslator& t, SCInst* call, const HSAFunction* callee, OperandArgumentList actuals) {
+  uint32_t count = 0;
+  ForEachOutput(callee->directive, [&](DirectiveVariable formal) {
+    const HSAVariable* actual =
+        count < actuals.elements().size() ? &FindActual(t, actuals.elements()[count++]) : nullptr;
+    if (const HSAVariable* place = PlaceInMemory(callee, formal)) {
+      if (actual) CopyArgument(t, *actual, *place);
+      return;
+    }
+    const HSAVariable result = actual && actual->sc ? *actual : NewRegister(t, t.GetArgumentSize(formal));
+    t.GenDstOperand(result.sc, call, call->NumDsts());
+    if (actual && !actual->sc) CopyArgument(t, *actual, result);
+  });
 }
 
 // Destinations: the return address, the results. Sources: the callee and its description, the arguments.
@@ -44,26 +114,11 @@ void GenSCCall(BrigTranslator& t, InstBr inst) {
 
   SCInst* call = t.MakeInst(op::call);
   t.GenDstOperand(STemp(8), call, 0);
-  ForEachActual(t, inst.operand(0),
-                [&](SCOperand* result) { t.GenDstOperand(result, call, call->NumDsts()); });
-  // A call may drop the results, but they need a place all the same.
-  if (call->NumDsts() == 1) {
-    ForEachOutput(callee->directive, [&](DirectiveVariable result) {
-      t.GenDstOperand(VTemp(BrigTranslator::GetArgumentSize(result)), call, call->NumDsts());
-    });
-  }
   t.GenSrcOperand(callee->Value(HSAValue::EntryLabel), call, 0);
   t.GenSrcOperand(callee->subr, call, 1);
-  if (OperandArgumentList(inst.operand(2)).elements().size() != callee->directive.inArgCount())
-    t.Fail(SCERR_BAD_PROGRAM, "A call has other arguments than its function");
-  uint32_t count = 0;
-  ForEachActual(t, inst.operand(2), [&](SCOperand* argument) {
-    // Of an array whose length it leaves open, the callee has room for one element.
-    const uint32_t size = callee->subr->arguments[count++].size;
-    t.GenSrcOperand(AnyOperand(argument).Piece(0, std::min<uint32_t>(size, argument->size)), call,
-                    call->NumSrcs());
-  });
+  PassArguments(t, call, callee, inst.operand(2));
   t.cfg->AddToRootSet(t.AppendToIRList(call));
+  TakeResults(t, call, callee, inst.operand(0));
   t.symbols.function()->AddCallSite(callee, call);
 }
 
@@ -75,8 +130,26 @@ const BrigHandlers kCallHandlers = kRows;
 
 // ---- who calls whom ----
 
+namespace {
+
+void LayOutInterface(BrigTranslator& t, HSAFunction* function) {
+  const auto into = [&](Vector<SCRegisterRange>& registers) {
+    return [&, room = t.GetArgumentRoom()](DirectiveVariable argument) mutable {
+      const uint16_t size = t.GetArgumentSize(argument);
+      if (size > room) return t.AllocateArgumentInMemory(argument, function->scope.Variable(argument));
+      registers.push_back({SCREG_UNKNOWN, 0, size});
+      room -= size;
+    };
+  };
+  ForEachInput(function->directive, into(function->subr->arguments));
+  ForEachOutput(function->directive, into(function->subr->results));
+}
+
+}  // namespace
+
 void BrigTranslator::FindCalledFunctions() {
   for (uint32_t next = 0; next < symbols.functions().size(); ++next) {
+    if (symbols.functions()[next] != kernel) LayOutInterface(*this, symbols.functions()[next]);
     ForEachInst(symbols.functions()[next]->directive, [&](const Inst& inst) {
       if (inst.opcode() != BRIG_OPCODE_CALL) return;
       if (const OperandFunctionRef callee = inst.operand(1)) symbols.Function(callee.ref());

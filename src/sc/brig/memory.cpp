@@ -83,6 +83,10 @@ Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i) {
     case BRIG_SEGMENT_ARG:
       // A register can't be picked by the value of another one.
       if (addr.base || !variable) break;
+      if (!variable->sc) {
+        if (operand.offset() < variable->size) SetMemory(&addr, ADDR_SCRATCH, SPACE_PRIVATE);
+        break;
+      }
       SetMemory(&addr, ADDR_ARG, 0);
       addr.base = variable->sc;
       addr.offset = operand.offset();

@@ -1,6 +1,5 @@
 #include "sc/brig/symbols.h"
 
-#include "sc/brig/translator.h"
 #include "sc/core/compiler.h"
 #include "sc/ir/subr_descriptor.h"
 
@@ -118,16 +117,10 @@ HSASymbolTable::HSASymbolTable(CompilerBase* compiler)
 
 namespace {
 
-void AddArgument(Vector<SCRegisterRange>* ranges, HSAIL_ASM::DirectiveVariable argument) {
-  ranges->push_back({SCREG_UNKNOWN, 0, BrigTranslator::GetArgumentSize(argument)});
-}
-
-SubrDescriptor* DescribeInterface(SCCFG* cfg, HSAIL_ASM::DirectiveExecutable function) {
+SubrDescriptor* DescribeFunction(SCCFG* cfg) {
   SubrDescriptor* subr = cfg->AppendNewSubrDescriptor();
   subr->kind = SCSUBR_FUNCTION;
   subr->returnAddress = {SCREG_UNKNOWN, 0, 8};
-  ForEachInput(function, [&](auto argument) { AddArgument(&subr->arguments, argument); });
-  ForEachOutput(function, [&](auto argument) { AddArgument(&subr->results, argument); });
   return subr;
 }
 
@@ -140,7 +133,7 @@ HSAFunction* HSASymbolTable::FindFunction(HSAIL_ASM::DirectiveExecutable directi
 HSAFunction* HSASymbolTable::Function(HSAIL_ASM::DirectiveExecutable directive) {
   if (HSAFunction* known = FindFunction(directive)) return known;
   const bool isKernel = static_cast<bool>(HSAIL_ASM::DirectiveKernel(directive));
-  SubrDescriptor* subr = isKernel ? nullptr : DescribeInterface(compiler->cfg, directive);
+  SubrDescriptor* subr = isKernel ? nullptr : DescribeFunction(compiler->cfg);
   auto* function = compiler->passArena.New<HSAFunction>(this, directive, subr);
   byDirective_.Insert(directive.brigOffset(), function);
   functions_.push_back(function);

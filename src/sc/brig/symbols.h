@@ -63,11 +63,13 @@ struct HSAVariable {
   }
   SCOperand* CreateSc(HSASymbolTable* table, SCRegType kind, uint16_t bytes);
 
-  bool allocated = false;
-  uint64_t offset = 0;  // in its segment
+  bool declared = false;
+  bool allocated = false;  // a function's arguments may be before they are declared
+  uint64_t offset = 0;     // in its segment
   uint64_t size = 0;
   // The register of an argument of calls, whether they are inlined or not. Accesses to parts of it are moves
-  // and merges; ld_funcarg and st_funcarg aren't used. Null for everything that lies in memory.
+  // and merges; ld_funcarg and st_funcarg aren't used. Null for everything that lies in memory, as the
+  // arguments do for which the registers have no room.
   SCOperand* sc = nullptr;
 };
 
@@ -133,7 +135,7 @@ class HSAFunction {
 
   FuncRegion* region = nullptr;  // null until the function is translated
   SCBlock* body = nullptr;
-  Vector<HSAVariable*> outputs;  // its declared arguments
+  Vector<HSAVariable*> outputs;  // those of its declared arguments that lie in registers
   Vector<HSAVariable*> inputs;
   Vector<SCOperand*> registers;  // of BRIG, in the order in which they were first named
 

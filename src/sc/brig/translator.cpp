@@ -142,11 +142,13 @@ void BrigTranslator::EndExecutable() {
 
 void BrigTranslator::DeclareArguments(HSAFunction* function) {
   ForEachOutput(function->directive, [&](DirectiveVariable argument) {
-    function->outputs.push_back(DeclBrigVariable(argument));
-    ForgetArgument(argument, *function->outputs.back());
+    HSAVariable* output = DeclBrigVariable(argument);
+    if (output->sc) function->outputs.push_back(output);
+    ForgetArgument(argument, *output);
   });
-  ForEachInput(function->directive,
-               [&](DirectiveVariable argument) { function->inputs.push_back(DeclBrigVariable(argument)); });
+  ForEachInput(function->directive, [&](DirectiveVariable argument) {
+    if (HSAVariable* input = DeclBrigVariable(argument); input->sc) function->inputs.push_back(input);
+  });
   if (function == kernel) return;
   function->initArgs = MakeInst(op::init_args);
   for (uint32_t i = 0; i < function->inputs.size(); ++i)

@@ -179,10 +179,14 @@ class BrigTranslator {
   HSAVariable* DeclBrigVariable(HSAIL_ASM::DirectiveVariable directive);
   // The variable that an address names. Those outside all functions are declared when they are first needed.
   const HSAVariable* UseVariable(HSAIL_ASM::DirectiveVariable directive);
+  // Gives an argument of calls a place in private memory, instead of a register.
+  void AllocateArgumentInMemory(HSAIL_ASM::DirectiveVariable directive, HSAVariable* argument);
   // Says that an argument which is written part by part holds nothing yet.
   void ForgetArgument(HSAIL_ASM::DirectiveVariable directive, const HSAVariable& argument);
   // Bytes of the register that holds an argument of calls.
   static uint16_t GetArgumentSize(HSAIL_ASM::DirectiveVariable argument);
+  // Bytes that a function's arguments may take of the registers, and its results.
+  uint32_t GetArgumentRoom() const;
   uint16_t BrigToIsaMemory(uint32_t segment) const;
   // Stores the kernel's ids where a debugger finds them.
   void InjectKernelDebugPrologue();
@@ -194,7 +198,8 @@ class BrigTranslator {
   bool inlineCalls() const { return compiler->OptFlagIsOn(SCFLAG_INLINE_ALL); }
   void StartArgScope(HSAIL_ASM::DirectiveArgScopeStart directive);
   void EndArgScope(HSAIL_ASM::DirectiveArgScopeEnd directive);
-  // Enters the functions that the kernel calls, directly or not, in the symbol table. Once, at the start.
+  // Enters the functions that the kernel calls, directly or not, in the symbol table, and decides which of
+  // their arguments lie in registers. Once, at the start.
   void FindCalledFunctions();
   // Lets callers pass on what their callees use from outside, and frames the functions. Once, at the end.
   void SetupFunctionCalls();

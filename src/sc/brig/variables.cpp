@@ -1,6 +1,8 @@
 #include <algorithm>
+#include <utility>
 
 #include "sc/brig/handlers.h"
+#include "sc/target/target_info.h"
 #include "support/bytes.h"
 
 namespace sc {
@@ -10,6 +12,8 @@ using namespace HSAIL_ASM;
 // Where variables lie, and the conversions between their addresses and flat ones.
 
 // ---- declarations ----
+
+constexpr uint64_t kLargestArgument = UINT16_MAX / 4 * 4;  // stands for all larger ones, too
 
 uint16_t BrigTranslator::BrigToIsaMemory(uint32_t segment) const {
   switch (segment) {
@@ -28,13 +32,23 @@ uint16_t BrigTranslator::BrigToIsaMemory(uint32_t segment) const {
 }
 
 uint16_t BrigTranslator::GetArgumentSize(DirectiveVariable argument) {
-  constexpr uint64_t kLargest = UINT16_MAX / 4 * 4;  // more than all registers hold
-  const uint64_t elements = std::clamp<uint64_t>(argument.dim(), 1, kLargest);
+  const uint64_t elements = std::clamp<uint64_t>(argument.dim(), 1, kLargestArgument);
   const uint64_t size = kcl::alignUp(elements * getBitSize(argument.type()) / 8, 4);
-  return static_cast<uint16_t>(std::min(size, kLargest));
+  return static_cast<uint16_t>(std::min(size, kLargestArgument));
+}
+
+// Each argument is aligned to its size, which leaves gaps, and caller and callee have values of their own.
+uint32_t BrigTranslator::GetArgumentRoom() const {
+  const auto registers = static_cast<uint32_t>(compiler->target->GetVectorRegisterLimit());
+  return 4 * (registers / 4);
 }
 
 namespace {
+
+uint64_t SizeOf(const DirectiveVariable& directive) {
+  const uint64_t elements = std::max<uint64_t>(directive.dim(), 1);
+  return elements <= UINT32_MAX ? elements * BrigTranslator::GetTypeSize(directive.type()) : UINT64_MAX;
+}
 
 // Where the client placed a variable.
 uint64_t GetGlobalOffset(BrigTranslator& t, const DirectiveVariable& directive) {
@@ -93,24 +107,34 @@ DebugFacts DebugFactsOf(uint32_t segment, HSAScope::ScopeKind scope) {
 
 }  // namespace
 
+// Calls copy whole dwords.
+void BrigTranslator::AllocateArgumentInMemory(DirectiveVariable directive, HSAVariable* argument) {
+  constexpr uint32_t kAlignment = 16;
+  const uint16_t size = GetArgumentSize(directive);
+  if (size == kLargestArgument) Fail(SCERR_SCRATCH_LIMIT, "An argument of a call is too large");
+  argument->Allocate(privateAllocator.AllocateSegmentVariable(size, kAlignment), size);
+}
+
 HSAVariable* BrigTranslator::DeclBrigVariable(DirectiveVariable directive) {
   HSAVariable* variable = symbols.scope()->Variable(directive);
-  if (variable->allocated) return variable;
+  if (std::exchange(variable->declared, true)) return variable;
   const uint32_t segment = directive.segment();
-  const uint64_t elementSize = GetTypeSize(directive.type());
-  const uint64_t elements = std::max<uint64_t>(directive.dim(), 1);
-  const uint64_t size = elements <= UINT32_MAX ? elements * elementSize : UINT64_MAX;
-  variable->Allocate(Allocate(*this, directive, size), size);
-
   const HSAScope::ScopeKind scope = symbols.scope()->kind;
-  if (segment == BRIG_SEGMENT_ARG) {
-    variable->CreateSc(&symbols, SCREG_VTEMP, GetArgumentSize(directive));
-    if (scope == HSAScope::ArgumentScope) ForgetArgument(directive, *variable);
+  const bool isArgument = segment == BRIG_SEGMENT_ARG;
+  if (isArgument && scope == HSAScope::ArgumentScope && GetArgumentSize(directive) > GetArgumentRoom())
+    AllocateArgumentInMemory(directive, variable);
+
+  const uint16_t memory = BrigToIsaMemory(variable->allocated ? uint32_t{BRIG_SEGMENT_PRIVATE} : segment);
+  if (!variable->allocated) {
+    variable->Allocate(Allocate(*this, directive, SizeOf(directive)), SizeOf(directive));
+    if (isArgument) variable->CreateSc(&symbols, SCREG_VTEMP, GetArgumentSize(directive));
   }
+  if (scope == HSAScope::ArgumentScope) ForgetArgument(directive, *variable);
+
   const DebugFacts debug = DebugFactsOf(segment, scope);
   if (compiler->GenerateDebugInfo() && debug.typeName)
-    info->symbols.push_back({debug.kind, directive.name(), directive.brigOffset(), size, variable->offset,
-                             BrigToIsaMemory(segment), debug.typeName, GetTypeBits(directive.type())});
+    info->symbols.push_back({debug.kind, directive.name(), directive.brigOffset(), variable->size,
+                             variable->offset, memory, debug.typeName, GetTypeBits(directive.type())});
   return variable;
 }
 
@@ -128,6 +152,7 @@ const HSAVariable* BrigTranslator::UseVariable(DirectiveVariable directive) {
 
 // Otherwise the first write would seem to keep what the register held before, all the way from the start.
 void BrigTranslator::ForgetArgument(DirectiveVariable directive, const HSAVariable& argument) {
+  if (!argument.sc) return;
   if (directive.modifier().isArray() || isPackedType(directive.type())) GenOp(argument.sc, op::undefined);
 }
 
@@ -166,7 +191,8 @@ AnyOperand GenApertureBase(BrigTranslator& t, SegmentKind segment) {
 
 AnyOperand GenApertureSize(BrigTranslator& t, SegmentKind segment) {
   // Variables that have moved into registers would lie outside of it.
-  if (segment == SegmentKind::Private) t.compiler->ResetOptFlag(SCFLAG_TRANSFORM_SCRATCH);
+  if (segment == SegmentKind::Private)
+    for (SCOptFlag flag : {SCFLAG_REFINE_MEMORY, SCFLAG_TRANSFORM_SCRATCH}) t.compiler->ResetOptFlag(flag);
   const uint64_t offset = segment == SegmentKind::Group ? 28 : 24;
   return t.GenLoad(STemp(4), BRIG_TYPE_B32, t.AqlDataAddr(t.Value(HSAValue::DispatchPtr), offset));
 }
@@ -186,7 +212,7 @@ AnyOperand KernargAddress(BrigTranslator& t) {
 }
 
 void LoadAddress(BrigTranslator& t, InstAddr inst) {
-  // Arguments of calls lie in registers.
+  // Arguments of calls may lie in registers.
   if (inst.segment() == BRIG_SEGMENT_ARG) return t.Unsupported(inst, MissingPart::Address);
   const AnyOperand address = t.GenAddrValue(t.DecomposeAddrOperand(inst, 1));
   t.GenMovTruncate(t.genBrigOperand(inst, 0), address);

@@ -217,6 +217,44 @@ TEST(BrigMemory, ArgumentsOfCallsKeepTheirTypes) {
   }
 }
 
+// %a and %out are too large for registers; of %open the callee takes the first element.
+TEST(BrigMemory, ArgumentsBeyondTheRegistersLieInMemory) {
+  for (const int inlined : {0, 1}) {
+    uint32_t clientOptions[4] = {};
+    SCSetSCOption(clientOptions, SCOption_HSA_INLINE_ALL, inlined);
+    HsailProgram program(R"(
+        function &f(arg_u32 %out[70])(arg_u8 %a[301], arg_u32 %b[2], arg_u64 %c[2], arg_u32 %open[]) {
+          ld_arg_u8 $s0, [%a][300];
+          ld_arg_u32 $s1, [%b][4];
+          ld_arg_u32 $s2, [%c][8];
+          ld_arg_u32 $s3, [%open];
+          st_v4_arg_u32 ($s0, $s1, $s2, $s3), [%out][264];
+        };
+        kernel &k(kernarg_u64 %data) {
+          {
+            arg_u8 %a[301];
+            arg_u32 %b[2];
+            arg_u64 %c[2];
+            arg_u32 %open[100];
+            arg_u32 %out[70];
+            st_arg_u8 1, [%a][300];
+            st_arg_u32 2, [%b][4];
+            st_arg_u64 3, [%c][8];
+            st_arg_u32 4, [%open];
+            call &f(%out)(%a, %b, %c, %open);
+            ld_v4_arg_u32 ($s4, $s5, $s6, $s7), [%out][264];
+          }
+          ld_kernarg_u64 $d0, [%data];
+          st_v4_global_u32 ($s4, $s5, $s6, $s7), [$d0];
+        };)",
+                         SCCHIP_SABREL, clientOptions);
+    program.BuildGraph();
+    const uint64_t data = program.memory.Allocate(16);
+    program.Run({}, data);
+    EXPECT_EQ(program.memory.Get<int32_t>(data, 4), (std::vector<int32_t>{1, 2, 3, 4}));
+  }
+}
+
 TEST(BrigMemory, RefusesWhatCantBeReached) {
   const std::pair<TargetChip, const char*> kCases[] = {
       {SCCHIP_VESSA, "kernel &k() { ld_u32 $s0, [$d0]; st_global_u32 $s0, [$d1]; };"},
