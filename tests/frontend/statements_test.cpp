@@ -56,7 +56,7 @@ TEST(Statements, CaseValuesAreDistinctInTheSelectorsType) {
 TEST(Statements, IrreducibleFlowIsOnlyAMatterForGpus) {
   const char* interlaced = "switch (x) { case 0: while (g(0)) {\ncase 1: ; } }";
   const char* jump = "\ngoto end; end: ;";
-  expectMessages({{interlaced, "2: error 2345"}, {jump, "2: warning 2344"}});
+  expectMessages({{interlaced, "2: warning 2345"}, {jump, "2: warning 2344"}});
   expectMessages({{"switch (x) { case 0: while (g(0)) switch (x) { case 1: ; } }", ""}});
   expectMessages({{interlaced, ""}, {jump, ""}}, {"--march=x86-64"});
 }

@@ -165,8 +165,9 @@ void case_label() {
   const a_source_position position = pos_curr_token;
   ++curr_body.labels_seen;
   a_switch_in_progress* open_switch = switch_of_label(ec_case_label_must_be_in_switch);
+  // The loop gets a second entry, which costs time as a goto may.
   if (open_switch && curr_body.breakable->is_loop() && restricts_control_flow())
-    error(ec_opencl_sema_interlaceswitchloop);
+    warning(ec_opencl_sema_interlaceswitchloop);
   get_token();
 
   a_constant* value = scan_case_label_value(open_switch);
