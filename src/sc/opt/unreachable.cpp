@@ -85,13 +85,21 @@ class UnreachableBlocks {
     if (SCInst* branch = header->GetCFInst()) branch->RemoveAndDelete();
   }
 
+  static void RemoveWay(SCBlock* to, int way) {
+    for (SCInst* phi = to->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
+      phi->RemoveSrcOperand(static_cast<uint32_t>(way));
+  }
+
   static void Remove(SCBlock* block) {
+    if (FuncRegion* callee = block->calledFunc) {
+      const int way = callee->callSites.Find(block);
+      RemoveWay(callee->header, way);
+      callee->callSites.RemoveAt(static_cast<uint32_t>(way));
+    }
     while (!block->preds.empty()) SCCFGRemoveEdge(block->preds.back(), block);
     while (!block->succs.empty()) {
       SCBlock* succ = block->succs.back();
-      const auto way = static_cast<uint32_t>(succ->WhichPredecessor(block));
-      for (SCInst* phi = succ->insts.First(); phi && phi->IsPhi() && succ->NumPreds() > 1; phi = phi->Next())
-        phi->RemoveSrcOperand(way);
+      if (succ->NumPreds() > 1) RemoveWay(succ, succ->WhichPredecessor(block));
       SCCFGRemoveEdge(block, succ);
     }
     block->RemoveAndDelete();

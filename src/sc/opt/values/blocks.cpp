@@ -1,0 +1,141 @@
+// The step as a whole: in which order blocks are numbered, which of them run, and what follows the numbering.
+#include <algorithm>
+
+#include "sc/opt/cfg_passes.h"
+#include "sc/opt/scc_walker.h"
+#include "sc/opt/value_numbering.h"
+#include "sc/opt/values/numbering.h"
+
+namespace sc {
+namespace {
+
+// ---- branches ----
+
+// The bit that a branch tests, where it is known and the same for all lanes.
+std::optional<bool> TestedBit(const SCInst* branch, SC_VNValues& values) {
+  if (branch->Is(op::if_th_bit0, op::if_th_bit1)) {
+    const auto mask = values.ConstantOf(branch, 0);
+    if (mask == 0u || mask == UINT64_MAX) return mask != 0u;
+  } else if (branch->Is(op::if_wv_bit0, op::if_wv_bit1)) {
+    const auto word = values.ConstantOf(branch, 0), bit = values.ConstantOf(branch, 1);
+    if (word && bit) return (*word >> *bit % 32 & 1) != 0;
+  }
+  return std::nullopt;
+}
+
+bool MayGo(const SCBlock* from, const SCBlock* to, SC_VNValues& values) {
+  const SCInst* branch = from->IsIfHeader() ? from->GetCFInst() : nullptr;
+  const std::optional<bool> bit = branch ? TestedBit(branch, values) : std::nullopt;
+  return !bit || to == from->GetSuccessor(*bit == branch->Is(op::if_th_bit1, op::if_wv_bit1) ? 0 : 1);
+}
+
+// ---- the order of blocks ----
+
+struct BlockNotes : SCBlockExecuteFlag {
+  uint32_t place = 0;  // in the layout
+};
+
+// Follows edges backwards, so that a block is delivered behind all that lead to it.
+class SC_SCCBLK final : public SCC_BASE<SCBlock> {
+ public:
+  SC_SCCBLK(SCCFG* cfg, SC_VNValues& values, SC_SCCVN& numbering)
+      : SCC_BASE(cfg->compiler), cfg_(cfg), values_(values), numbering_(numbering) {}
+
+ private:
+  // Most loops are done after two. Where each round only shows one more of a chain of phis to vary, hoping on
+  // would cost the square of the chain's length.
+  static constexpr int kMostRounds = 10;
+
+  static BlockNotes& NotesOf(const SCBlock* block) { return *block->Data<BlockNotes>(); }
+
+  void Init() override {
+    uint32_t place = 0;
+    for (SCBlock* block : cfg_->blocks) {
+      block->phaseData = compiler_->passArena.New<BlockNotes>();
+      NotesOf(block).executed = block->IsFuncEntry();
+      NotesOf(block).place = place++;
+    }
+  }
+
+  void Traversal() override {
+    for (SCBlock* block : cfg_->blocks) SCC(block);
+  }
+
+  uint32_t NumEdges(const SCBlock* block) const override { return block->NumPreds(); }
+  SCBlock* GetNode(const SCBlock* block, uint32_t edge) const override { return block->preds[edge]; }
+
+  void ProcessSCC() override {
+    if (members_.size() == 1 && !members_[0]->IsLoopHeader()) {
+      MarkExecutable(members_[0]);
+    } else {
+      std::sort(members_.begin(), members_.end(),
+                [](const SCBlock* a, const SCBlock* b) { return NotesOf(a).place < NotesOf(b).place; });
+      if (!SettleLoop()) AssumeNothing();
+    }
+    for (SCBlock* block : members_)
+      if (IsExecuted(block)) numbering_.NumberValid(block);
+  }
+
+  // True when it is found out now that the block runs.
+  bool MarkExecutable(SCBlock* block) {
+    const auto leadsHere = [&](const SCBlock* pred) {
+      return IsExecuted(pred) && MayGo(pred, block, values_);
+    };
+    if (IsExecuted(block) || std::none_of(block->preds.begin(), block->preds.end(), leadsHere)) return false;
+    NotesOf(block).executed = true;
+    return true;
+  }
+
+  bool SettleLoop() {
+    numbering_.BeginLoop();
+    for (int round = 0; round < kMostRounds; ++round) {
+      numbering_.BeginRound();
+      bool changed = false;
+      for (SCBlock* block : members_) {
+        changed |= MarkExecutable(block);
+        if (IsExecuted(block)) changed |= numbering_.NumberInHope(block);
+      }
+      if (!changed) return true;
+    }
+    return false;
+  }
+
+  void AssumeNothing() {
+    for (SCBlock* block : members_) {
+      numbering_.Forget(block);
+      NotesOf(block).executed = true;
+    }
+  }
+
+  SCCFG* const cfg_;
+  SC_VNValues& values_;
+  SC_SCCVN& numbering_;
+};
+
+}  // namespace
+
+void ValueNumberingAndCodeMotion(SCCFG* cfg, int unrolledLoops, bool late) {
+  CompilerBase* compiler = cfg->compiler;
+  const bool movesCode = compiler->OptFlagIsOn(SCFLAG_CODE_MOTION);
+  const bool mergesAtOnce = compiler->OptFlagIsOn(SCFLAG_BLOCK_VALUES);
+  const bool walksTree = compiler->OptFlagIsOn(SCFLAG_VALUE_NUMBERING);
+  if (!movesCode && !mergesAtOnce && !walksTree) return;
+
+  SCDomInquirer dominators(cfg, false);
+  SC_VNValues values(&compiler->passArena);
+  SC_VNSimplifier simplifier(compiler, values, dominators, late);
+  SC_SCCGCM motion(cfg, dominators);
+  SC_SCCGVN merger(cfg, values, dominators, movesCode && !mergesAtOnce ? &motion : nullptr);
+  SC_SCCVN numbering(compiler, values, simplifier, movesCode || mergesAtOnce ? &merger : nullptr);
+  SC_SCCBLK(cfg, values, numbering).FindProcessSCCs();
+
+  if (RemoveUnreachableBlks(cfg)) {
+    SCDominator(cfg).CalcDom();
+    dominators.DFSDomTree();
+  }
+  if (movesCode) motion.PlaceInstructions(unrolledLoops);
+  if (walksTree) merger.VNDomTree();
+  for (SCBlock* block : cfg->blocks) block->phaseData = nullptr;
+}
+
+}  // namespace sc

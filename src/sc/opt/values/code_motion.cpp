@@ -1,0 +1,117 @@
+// Finds the blocks in which instructions may stand, and moves some to a better one.
+#include "sc/opt/values/code_motion.h"
+
+#include "sc/opt/value_numbering.h"
+#include "sc/opt/values/operations.h"
+
+namespace sc {
+namespace {
+
+// Reads nothing that could change on its way down.
+bool MaySink(const SCInst* inst) {
+  return inst->Is(op::undefined) || inst->IsInterp() ||
+         (inst->Is(op::s_load_dword) && inst->NumSrcs() == inst->NumFunctionalInputs());
+}
+
+bool IsPinned(const SCInst* inst) {
+  return IsNonMovable(inst) || !(inst->Is(op::undefined) || IsFunctionOfSources(inst));
+}
+
+}  // namespace
+
+SC_SCCGCM::SC_SCCGCM(SCCFG* cfg, const SCDomInquirer& dominators)
+    : cfg_(cfg), dominators_(dominators), props_(&cfg->compiler->passArena), firstHoisted_(props_.arena()) {}
+
+// ---- early and late ----
+
+SCBlock* SC_SCCGCM::GetEarly(const SCInst* inst) const {
+  SCBlock* early = props_[static_cast<uint32_t>(inst->id)].early;
+  return early ? early : inst->block;
+}
+
+void SC_SCCGCM::ComputeEarlyPosition(const SCInst* inst) {
+  if (IsPinned(inst)) return;
+  SCBlock* early = inst->block->GetOwningFunc()->header;
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+    const SCInst* def = inst->GetSrcDef(i);
+    if (def && dominators_.DomDepth(GetEarly(def)) > dominators_.DomDepth(early)) early = GetEarly(def);
+  }
+  if (!early->nonResidential) PropOf(inst).early = early;
+}
+
+// Blocks that can't be reached have no place in the tree, and no say.
+void SC_SCCGCM::NoteUse(const SCInst* def, SCBlock* block) {
+  if (def && dominators_.DominatesFast(block, block))
+    PropOf(def).late = dominators_.FindLCA(PropOf(def).late, block);
+}
+
+void SC_SCCGCM::NotePhiUses(const SCBlock* block) {
+  const Vector<SCBlock*>& ways =
+      block->IsFuncEntry() ? block->region->AsFuncRegion()->callSites : block->preds;
+  for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
+    for (uint32_t i = 0; i < phi->NumSrcs(); ++i) NoteUse(phi->GetSrcDef(i), ways[i]);
+}
+
+// ---- the choice ----
+
+// Of those in equally few loops, the lowest.
+SCBlock* SC_SCCGCM::LeastNested(SCBlock* late, const SCBlock* early) const {
+  SCBlock* best = nullptr;
+  for (SCBlock* block = late;; block = block->dom.parent) {
+    if (!block->nonResidential && (!best || block->LoopDepth() < best->LoopDepth())) best = block;
+    if (block == early || (best && best->LoopDepth() == 0)) return best ? best : block;
+  }
+}
+
+// A kill that tests the condition of the if around it needs no if.
+SCBlock* SC_SCCGCM::ChooseKillBlock(const SCInst* kill) const {
+  SCBlock* header = kill->block->region->header;
+  const SCInst* branch = header->IsIfHeader() ? header->GetCFInst() : nullptr;
+  if (!branch || !branch->Is(op::if_th_bit0, op::if_th_bit1) || header->nonResidential ||
+      kill->GetSrcOperand(0) != branch->GetSrcOperand(0))
+    return kill->block;
+  const int killedSide = branch->Is(op::if_th_bit1) == kill->Is(op::killnz) ? 0 : 1;
+  const bool isFirst = kill->block == header->GetSuccessor(killedSide) && kill->block->NumPreds() == 1;
+  return isFirst && !kill->Prev() ? header : kill->block;
+}
+
+SCBlock* SC_SCCGCM::ChooseBlock(const SCInst* inst, bool loadsLeaveLoops) {
+  if (inst->IsKill()) return ChooseKillBlock(inst);
+  SCBlock* const own = inst->block;
+  SCBlock* const late = PropOf(inst).late;
+  if (!late || IsPinned(inst)) return own;
+  const SCBlock* early = GetEarly(inst);
+  if (!dominators_.DominatesFast(own, late)) return LeastNested(dominators_.FindLCA(own, late), early);
+  if (MaySink(inst)) {
+    SCBlock* target = LeastNested(late, early);
+    return !inst->IsInterp() || target->DominateOwningFuncExit() ? target : own;
+  }
+  // Only its place keeps a load before the next store, so it never goes down.
+  return ReadMem(inst) && loadsLeaveLoops ? LeastNested(own, early) : own;
+}
+
+// ---- the move ----
+
+// Readers are placed first, so each instruction goes before those that came to the block earlier.
+void SC_SCCGCM::Move(SCInst* inst, SCBlock* target) {
+  const bool sinks = dominators_.DominatesFast(inst->block, target);
+  inst->block->Remove(inst);
+  PropOf(inst).moved = true;
+  if (sinks) return target->InsertAfterPhis(inst);
+  SCInst* next = std::exchange(firstHoisted_[target->id], inst);
+  next ? target->InsertBefore(next, inst) : target->InsertBeforeCF(inst);
+}
+
+// Apart from phis, readers stand behind what they read in the layout, or were moved when their turn came.
+void SC_SCCGCM::PlaceInstructions(int unrolledLoops) {
+  for (const SCBlock* block : cfg_->blocks) NotePhiUses(block);
+  for (SCBlock* block : cfg_->blocks.Reversed())
+    for (SCInst* inst : block->insts.Reversed()) {
+      if (inst->IsPhi() || PropOf(inst).moved) continue;
+      SCBlock* target = IsExecuted(block) ? ChooseBlock(inst, unrolledLoops == 0) : block;
+      if (target != block) Move(inst, target);
+      for (uint32_t i = 0; i < inst->NumSrcs(); ++i) NoteUse(inst->GetSrcDef(i), target);
+    }
+}
+
+}  // namespace sc

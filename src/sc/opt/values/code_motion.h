@@ -1,0 +1,43 @@
+#pragma once
+#include "sc/analysis/dominators.h"
+
+namespace sc {
+
+// Click's global code motion. An instruction can stand anywhere on the dominators' path from its early block,
+// where its sources are first there, to its late one, above all its readers. Ordinary arithmetic moves only
+// when merging has left it below a reader; loads leave loops, and what is cheap to have again sinks to its
+// readers.
+class SC_SCCGCM {
+ public:
+  SC_SCCGCM(SCCFG* cfg, const SCDomInquirer& dominators);
+
+  // After the same for its sources.
+  void ComputeEarlyPosition(const SCInst* inst);
+  // The instruction's own block until another is computed.
+  SCBlock* GetEarly(const SCInst* inst) const;
+
+  // Unrolling has put loads where they are wanted: after any, they move only if they must.
+  void PlaceInstructions(int unrolledLoops);
+
+ private:
+  struct SC_GCMProp {
+    SCBlock* early;
+    SCBlock* late;  // null: nobody reads it so far
+    bool moved;
+  };
+
+  SC_GCMProp& PropOf(const SCInst* inst) { return props_[static_cast<uint32_t>(inst->id)]; }
+  void NoteUse(const SCInst* def, SCBlock* block);
+  void NotePhiUses(const SCBlock* block);
+  SCBlock* ChooseBlock(const SCInst* inst, bool loadsLeaveLoops);
+  SCBlock* ChooseKillBlock(const SCInst* kill) const;
+  SCBlock* LeastNested(SCBlock* late, const SCBlock* early) const;
+  void Move(SCInst* inst, SCBlock* target);
+
+  SCCFG* const cfg_;
+  const SCDomInquirer& dominators_;
+  Vector<SC_GCMProp> props_;      // by the instructions' numbers
+  Vector<SCInst*> firstHoisted_;  // by the blocks' numbers
+};
+
+}  // namespace sc

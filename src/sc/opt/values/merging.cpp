@@ -1,0 +1,110 @@
+// Replaces instructions by copies of the registers that hold their values already.
+#include "sc/opt/values/merging.h"
+
+#include "sc/opt/cfg_passes.h"
+#include "sc/opt/value_numbering.h"
+#include "sc/opt/values/operations.h"
+
+namespace sc {
+namespace {
+
+// All lanes can read a scalar register, but only as long as it is theirs.
+bool CanStandFor(const SCOperand* holder, const SCInst* inst) {
+  const SCOperand* result = inst->Dst();
+  const bool fits = holder->kind == result->kind || (holder->kind == SCREG_STEMP && result->IsVector());
+  return fits && holder->size == result->size && HoldsIn(holder, inst->block);
+}
+
+// A move would only give way to another, and that would read past the holder again.
+bool MayGiveWay(const SCInst* inst) {
+  if (inst->IsPhi()) return !inst->block->cfg->IsInRootSet(inst);
+  const bool isMove = IsCopy(inst) && inst->NumSrcs() == 1;
+  return !isMove && !IsNonMovable(inst);
+}
+
+const SCOperand* LastSource(const SCInst* inst) { return inst->GetSrcOperand(inst->NumSrcs() - 1); }
+
+}  // namespace
+
+// Null where the instruction's value can't be held for others.
+SC_VNOperandProp* SC_SCCGVN::LeaderOf(const SCInst* inst) {
+  return DefIsTempRegister(inst) ? values_.PropOf(inst->Dst()).value.leader : nullptr;
+}
+
+bool SC_SCCGVN::Dominates(const SCOperand* holder, const SCInst* inst) const {
+  return dominators_.DominatesFast(holder->Def()->block, inst->block);
+}
+
+bool SC_SCCGVN::CanBeHoisted(const SCOperand* holder, const SCInst* inst) const {
+  if (!motion_ || !ReadMem(inst) || !ReadMem(holder->Def())) return false;
+  const SCBlock* early = motion_->GetEarly(holder->Def());
+  return dominators_.DominatesFast(early, inst->block) && ScalarHoldsIn(early, inst->block);
+}
+
+// It writes what the store right before it wrote, to the same place.
+bool SC_SCCGVN::IsRemovableBufferStore(const SCInst* store) {
+  if (!store->IsStore() || !store->ResourceBuffer() || store->NumDsts() != 1 ||
+      store->Dst()->kind != SCMEM_UAV || store->As<SCInstMemBuf>()->order != SCORDER_NONE ||
+      store->Has(SCINST_NO_MERGE))
+    return false;
+  const SCInst* before = LastSource(store)->kind == SCMEM_UAV ? LastSource(store)->Def() : nullptr;
+  if (!before || before->NumSrcs() != store->NumSrcs() || !CmpIntrinsicProp(before, store)) return false;
+  for (uint32_t i = 0; i + 1 < store->NumSrcs(); ++i)
+    if (!(values_.InputOf(before, i) == values_.InputOf(store, i))) return false;
+  return true;
+}
+
+void SC_SCCGVN::GVNSCCInst(SCInst* inst) {
+  if (IsRemovableBufferStore(inst)) return GVNFoldOperand(inst, SCSource(inst, inst->NumSrcs() - 1));
+  if (motion_) motion_->ComputeEarlyPosition(inst);
+  SC_VNOperandProp* leader = LeaderOf(inst);
+  if (!leader) return;
+  SCOperand* holder = leader->available;
+  if (!holder || !CanStandFor(holder, inst) || !(Dominates(holder, inst) || CanBeHoisted(holder, inst)))
+    leader->available = inst->Dst();
+  else if (MayGiveWay(inst))
+    GVNFoldOperand(inst, holder);
+}
+
+// ---- along the tree of dominators ----
+
+void SC_SCCGVN::VNDomTreeBlock(SCBlock* block, Vector<Hidden>& hidden) {
+  for (SCInst* inst = block->insts.First(); inst; inst = inst->Next()) {
+    UpdateParmLink(inst);
+    SC_VNOperandProp* leader = LeaderOf(inst);
+    if (!leader) continue;
+    if (!leader->available || !CanStandFor(leader->available, inst))
+      hidden.push_back({leader, std::exchange(leader->available, inst->Dst())});
+    else if (MayGiveWay(inst))
+      GVNFoldOperand(inst, leader->available);
+  }
+}
+
+void SC_SCCGVN::VNDomTree() {
+  struct Scope {
+    SCBlock* nextChild;
+    uint32_t hidden;  // holders that were hidden before its block
+  };
+  Vector<Scope> scopes(&cfg_->compiler->passArena);
+  Vector<Hidden> hidden(scopes.arena());
+  const auto enter = [&](SCBlock* block) {
+    scopes.push_back({block->dom.firstChild, hidden.size()});
+    if (IsExecuted(block)) VNDomTreeBlock(block, hidden);
+  };
+
+  values_.ForgetHolders();
+  for (const FuncRegion* func : cfg_->functions) {
+    enter(func->header);
+    while (!scopes.empty()) {
+      if (SCBlock* child = scopes.back().nextChild) {
+        scopes.back().nextChild = child->dom.next;
+        enter(child);
+        continue;
+      }
+      for (const uint32_t before = scopes.pop_back().hidden; hidden.size() > before; hidden.pop_back())
+        hidden.back().leader->available = hidden.back().holder;
+    }
+  }
+}
+
+}  // namespace sc

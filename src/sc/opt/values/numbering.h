@@ -1,0 +1,52 @@
+#pragma once
+#include "sc/opt/values/merging.h"
+#include "sc/opt/values/operations.h"
+#include "sc/opt/values/simplify.h"
+
+// Gives equal values equal numbers, by Simpson's method.
+//
+// Blocks are taken behind all that lead to them, and a loop with everything in it at once. A loop is first
+// numbered in hope: what would come over a back edge counts only once that edge is known to be taken, and
+// rounds follow each other until nothing that crosses one changes any more. These rounds have a table of
+// their own and rewrite nothing. Then comes the valid pass, the only one for other blocks. It simplifies each
+// instruction, numbers it, and merges it with an earlier one of its number. Blocks behind decided branches
+// are left out.
+namespace sc {
+
+class SC_SCCVN {
+ public:
+  SC_SCCVN(CompilerBase* compiler, SC_VNValues& values, SC_VNSimplifier& simplifier, SC_SCCGVN* merger);
+
+  // Forgets the operations of the last round.
+  void BeginRound() { optimistic_->Clear(); }
+  void BeginLoop();
+  // True when a value changed that was read across a back edge.
+  bool NumberInHope(SCBlock* block);
+  // Takes back all that rounds found out about a block's values.
+  void Forget(SCBlock* block);
+  void NumberValid(SCBlock* block);
+
+ private:
+  bool VNSCCItem(SCBlock* block);
+  bool NumberPhis(SCBlock* block);
+  SC_CurrentValue MakePhiValue(SCInst* phi);
+  SC_CurrentValue MakeOperationValue(SCInst* inst);
+  std::optional<SC_CurrentValue> AllInputsSameValue(const SCInst* phi);
+  std::optional<SC_CurrentValue> MergedConstant(const SCInst* merge);
+  SC_CurrentValue FindOrCreateOperationVN(SCInst* inst);
+  bool MakeResultValue(SCOperand* result, SC_CurrentValue value);
+
+  SC_CurrentValue OwnValue(SCOperand* reg) { return {&values_.PropOf(reg), 0}; }
+  bool IsValidPass() const { return current_ == &valid_; }
+
+  Arena* const arena_;
+  SC_VNValues& values_;
+  SC_VNSimplifier& simplifier_;
+  SC_SCCGVN* const merger_;  // null: equal values stay apart
+  SC_VNOperationTable valid_;
+  SC_VNOperationTable* optimistic_ = nullptr;
+  SC_VNOperationTable* current_ = &valid_;
+  Vector<SC_CurrentValue> phiValues_;
+};
+
+}  // namespace sc

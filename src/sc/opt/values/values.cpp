@@ -1,0 +1,77 @@
+// The records on registers, and how an instruction gives way to a value that is there already.
+#include "sc/opt/values/values.h"
+
+#include "sc/opt/cfg_passes.h"
+
+namespace sc {
+
+SC_VNValues::~SC_VNValues() {
+  for (SCOperand* reg : noted_) reg->phaseData = nullptr;
+}
+
+SC_VNOperandProp& SC_VNValues::PropOf(SCOperand* reg) {
+  if (!reg->phaseData) {
+    noted_.push_back(reg);
+    reg->phaseData = noted_.arena()->New<SC_VNOperandProp>();
+  }
+  return *reg->Data<SC_VNOperandProp>();
+}
+
+void SC_VNValues::ForgetHolders() {
+  for (SCOperand* reg : noted_) PropOf(reg).available = nullptr;
+}
+
+SC_VNInput SC_VNValues::InputOf(const SCInst* inst, uint32_t src) {
+  const auto [operand, size, subLoc] = inst->Srcs()[src];
+  const SC_CurrentValue value =
+      operand->IsImmed() ? SC_CurrentValue::Constant(operand->Immed()) : PropOf(operand).value;
+  if (!value.IsConstant()) return {value, subLoc, size};
+  return {SC_CurrentValue::Constant(BytesOfImmed(value.bits, subLoc, size)), 0, size};
+}
+
+std::optional<uint64_t> SC_VNValues::ConstantOf(const SCInst* inst, uint32_t src) {
+  const SC_CurrentValue value = InputOf(inst, src).value;
+  return value.IsConstant() ? std::optional(value.bits) : std::nullopt;
+}
+
+bool ReadsPlainWord(const SCInst* inst, uint32_t src) {
+  const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  return inst->GetSrcSize(src) == 4 && inst->GetSrcSubLoc(src) % 4 == 0 &&
+         !(alu && (alu->GetSrcNegate(src) || alu->GetSrcAbsVal(src)));
+}
+
+bool ModifiesResult(const SCInst* inst) {
+  const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
+  return alu && (alu->clamp || alu->outputModifier != SCOMOD_NONE || alu->dstWidth < 4);
+}
+
+namespace {
+
+SCOpcode CopyFor(const SCOperand* result) {
+  if (result->kind == SCMEM_UAV) return op::mem_merge;
+  if (result->size == 4) return result->IsVector() ? op::v_mov_b32 : op::s_mov_b32;
+  if (result->size == 8) return result->IsVector() ? op::v_mov_b64 : op::s_mov_b64;
+  return op::merge;
+}
+
+}  // namespace
+
+void GVNFoldOperand(SCInst* inst, const SCSource& value) {
+  SCBuilder b(inst->block->cfg->compiler);
+  inst->IsPhi() ? b.AfterPhis(inst->block) : b.After(inst);
+  SCInst* copy = b.into(inst->Dst(), CopyFor(inst->Dst()), value);
+  std::copy_n(inst->location, std::size(inst->location), copy->location);
+  inst->RemoveAndDelete();
+}
+
+void UpdateParmLink(SCInst* inst) {
+  for (uint32_t i = 0; i < inst->NumSrcs(); ++i) SimpleCopyPropagation(inst, i);
+}
+
+bool HoldsIn(const SCOperand* operand, const SCBlock* block) {
+  return !operand->IsScalar() || !operand->Def() || ScalarHoldsIn(operand->Def()->block, block);
+}
+
+bool IsExecuted(const SCBlock* block) { return block->Data<SCBlockExecuteFlag>()->executed; }
+
+}  // namespace sc

@@ -1,0 +1,94 @@
+#pragma once
+#include <optional>
+
+#include "sc/ir/builder.h"
+
+// What value numbering knows about registers.
+namespace sc {
+
+struct SC_VNOperandProp;
+
+// A constant, or else the first register that was found to hold the value. Numbering values by their leaders
+// keeps a number's meaning from one round over a loop to the next.
+struct SC_CurrentValue {
+  static SC_CurrentValue Constant(uint64_t bits) { return {nullptr, bits}; }
+  bool IsConstant() const { return !leader; }
+  bool operator==(const SC_CurrentValue& other) const { return leader == other.leader && bits == other.bits; }
+
+  SC_VNOperandProp* leader;
+  uint64_t bits;
+};
+
+// The piece of a value that a source reads. Of a constant only those bytes are left.
+struct SC_VNInput {
+  bool operator==(const SC_VNInput& other) const {
+    return value == other.value && subLoc == other.subLoc && size == other.size;
+  }
+
+  SC_CurrentValue value;
+  uint16_t subLoc;
+  uint16_t size;
+};
+
+// Between which unsigned numbers a word lies, both included.
+struct SC_VNRange {
+  uint32_t lower = 0;
+  uint32_t upper = UINT32_MAX;
+};
+
+// The largest factors that the fast multiplications take.
+constexpr uint32_t kLargestU24 = (1u << 24) - 1;
+constexpr uint32_t kLargestI24 = (1u << 23) - 1;
+
+struct SC_VNOperation;
+
+struct SC_VNOperandProp : SCOpndPhaseData {
+  SC_CurrentValue value = {this, 0};    // until more is known, a register equals only itself
+  SC_VNOperation* operation = nullptr;  // that computes it
+  bool crossesBackEdge = false;         // a phi reads it before its turn
+
+  // Of a leader, for all that it leads.
+  SC_VNRange range;
+  SCOperand* available = nullptr;  // who holds the value where the walk stands
+};
+
+// Hangs these records on registers when they are asked for, and takes them off in the end.
+class SC_VNValues {
+ public:
+  explicit SC_VNValues(Arena* arena) : noted_(arena, 64) {}
+  SC_VNValues(const SC_VNValues&) = delete;
+  ~SC_VNValues();
+
+  SC_VNOperandProp& PropOf(SCOperand* reg);
+  SC_VNInput InputOf(const SCInst* inst, uint32_t src);
+  // The bytes that a source reads, without its modifiers.
+  std::optional<uint64_t> ConstantOf(const SCInst* inst, uint32_t src);
+  // Of the word that the instruction computes with.
+  SC_VNRange RangeOf(const SCInst* inst, uint32_t src);
+
+  // Derives the range of a result from those of the sources.
+  void TryEvalBoundary(const SCInst* inst);
+  // For a new walk: no value is available.
+  void ForgetHolders();
+
+ private:
+  Vector<SCOperand*> noted_;
+};
+
+// Whether the instruction computes with a whole word as it stands in the source.
+bool ReadsPlainWord(const SCInst* inst, uint32_t src);
+// Whether clamp, output modifier or a narrow place change the result.
+bool ModifiesResult(const SCInst* inst);
+
+// Writes a copy of `value` that takes over the instruction's first result, and removes the instruction. The
+// copy follows it, or the phis of its block.
+void GVNFoldOperand(SCInst* inst, const SCSource& value);
+// Lets the sources read past the copies that folding left.
+void UpdateParmLink(SCInst* inst);
+// Whether the sources of an instruction in `block` may name a register that is written above it.
+bool HoldsIn(const SCOperand* operand, const SCBlock* block);
+
+// Whether value numbering found a way to the block.
+bool IsExecuted(const SCBlock* block);
+
+}  // namespace sc
