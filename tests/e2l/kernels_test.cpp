@@ -85,6 +85,16 @@ const Case kCases[] = {
      "int toascii(int x) { return x + 1; } int ffs(int x) { return 50; }",
      "out[0] = toascii(in[3]); out[1] = ffs(4);",
      {4, 50}},
+    {"TablesOfAddresses",
+     R"(constant char* constant names[] = {"ab", "cd"}; constant int t[] = {4, 5, 6};
+        typedef struct { int n; constant int* p; } S; constant S rows[] = {{1, t}, {2, t + 1}, {3, 0}};)",
+     "out[0] = names[in[1]][1]; S s = rows[in[1]]; out[1] = s.p[s.n - 1]; out[2] = !rows[in[2]].p;",
+     {'d', 6, 1}},
+    {"CasesThatFallThroughInPairs",
+     "",
+     "switch (in[2] & 3) { case 2: out[0] += 2; case 1: out[1] = 1; break;"
+     "case 0: out[2] = in[7]; out[4] = 5; case 3: out[3] = 3; }",
+     {2, 1, 0, 0, 0}},
     {"AtomicsWithoutTheirPragma", "", "atom_add(out, 3); atom_max(out + 1, 4);", {3, 4}},
 };
 

@@ -53,6 +53,7 @@ void prepare(Module& module, HSAILModuleInfo& info, HSAILTargetMachine& machine)
   convertPrintf(module);
   insertGlobalOffsets(module, info);
   copyByValueArguments(module);
+  makeAddressTablesPrivate(module);
   limitAlignments(module);
   initializePrivateVariables(module);
   for (Function& function : module) {

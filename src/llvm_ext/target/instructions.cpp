@@ -123,12 +123,17 @@ bool HSAILInstrInfo::expandPostRAPseudo(MachineInstr& instruction) const {
 
 bool HSAILInstrInfo::analyzeBranch(MachineBasicBlock& block, MachineBasicBlock*& taken,
                                    MachineBasicBlock*& otherwise, SmallVectorImpl<MachineOperand>& condition,
-                                   bool) const {
+                                   bool mayModify) const {
   constexpr bool kUnknown = true;
   if (!settings_.branchAnalysis) return kUnknown;
   bool hasJumped = false;
-  for (const MachineInstr& instruction : block.terminators()) {
+  for (MachineInstr& instruction : make_early_inc_range(block.terminators())) {
     if (instruction.isDebugInstr()) continue;
+    // When it moves blocks, LLVM's branch folder may leave a jump behind a jump, which isn't valid HSAIL.
+    if (hasJumped && mayModify) {
+      instruction.eraseFromParent();
+      continue;
+    }
     if (!instruction.isBranch() || hasJumped) return kUnknown;
     if (instruction.isUnconditionalBranch()) {
       (condition.empty() ? taken : otherwise) = instruction.getOperand(0).getMBB();

@@ -90,7 +90,7 @@ class HSAILInstrInfo : public HSAILGenInstrInfo {
 
   // A condition is the branch's register and its opcode.
   bool analyzeBranch(MachineBasicBlock& block, MachineBasicBlock*& taken, MachineBasicBlock*& otherwise,
-                     SmallVectorImpl<MachineOperand>& condition, bool) const override;
+                     SmallVectorImpl<MachineOperand>& condition, bool mayModify) const override;
   unsigned insertBranch(MachineBasicBlock& block, MachineBasicBlock* taken, MachineBasicBlock* otherwise,
                         ArrayRef<MachineOperand> condition, const DebugLoc& location, int*) const override;
   unsigned removeBranch(MachineBasicBlock& block, int*) const override;

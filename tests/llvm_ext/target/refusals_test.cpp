@@ -39,8 +39,7 @@ const Refusal kRefusals[] = {
      "%second\n"
      "%a = call i32 @__hsail_query_width_2d(%struct._image2d_t* %image)\n%r = sitofp i32 %a to float"},
     {"variable 'pointer' can't be compiled: its initial value holds an address",
-     "%a = load volatile float addrspace(2)*, float addrspace(2)* addrspace(2)* @pointer\n%r = load float, "
-     "float addrspace(2)* %a",
+     "%a = ptrtoint float addrspace(2)* addrspace(2)* @pointer to i32\n%r = bitcast i32 %a to float",
      "@number = addrspace(2) constant float 1.0\n@pointer = addrspace(2) constant float addrspace(2)* "
      "@number\n"},
     {"Brig container validation has failed", "%r = call float @__hsail_unpackcvt_f32_u8x4(i32 %id, i32 4)"},

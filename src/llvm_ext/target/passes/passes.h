@@ -8,6 +8,7 @@
 // The target's own passes. codegen.cpp runs those that prepare the module, pass_config.cpp the others.
 namespace llvm {
 class CallInst;
+class Constant;
 class Function;
 class GlobalValue;
 class IRBuilderBase;
@@ -27,6 +28,7 @@ using GlobalSet = SetVector<const GlobalValue*>;
 GlobalSet namedBy(const GlobalValue& global);
 // Those that code run from these roots may reach, the roots among them.
 GlobalSet reachableFrom(ArrayRef<const GlobalValue*> roots);
+bool holdsAddress(const Constant& value);
 // The value of a dimension that need not be constant, or `beyond` when there is no such dimension.
 Value* selectByDimension(IRBuilderBase& builder, Value* dimension, Value* beyond,
                          function_ref<Value*(unsigned)> valueOf);
@@ -44,6 +46,8 @@ void convertPrintf(Module& module);
 void insertGlobalOffsets(Module& module, HSAILModuleInfo& info);
 // A struct by value arrives as a pointer to the caller's or the runtime's copy.
 void copyByValueArguments(Module& module);
+// Constants that hold addresses become private variables, unless the program keeps a pointer to them.
+void makeAddressTablesPrivate(Module& module);
 // Private memory has no initial values, so kernels store them.
 void initializePrivateVariables(Module& module);
 void limitAlignments(Module& module);

@@ -54,12 +54,6 @@ bool isComputable(const Type* type) {
   return all_of(type->subtypes(), isComputable);
 }
 
-bool holdsAddress(const Constant& value) {
-  if (isa<ConstantData>(value)) return false;
-  return !isa<ConstantAggregate>(value) ||
-         any_of(value.operands(), [](const Use& part) { return holdsAddress(cast<Constant>(*part)); });
-}
-
 class Refusals {
  public:
   Refusals(const Module& module, const Settings& settings)
