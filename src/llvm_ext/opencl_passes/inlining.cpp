@@ -1,4 +1,5 @@
 // A GPU program ends as its kernels alone: all else becomes private to the module, is inlined and deleted.
+#include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/Analysis/InlineCost.h"
 #include "llvm/IR/Constants.h"
@@ -39,16 +40,41 @@ bool makeCallsDirect(Module& module) {
   return changed;
 }
 
+// Calls of calls multiply: forty short functions can ask for more than any memory holds. The limit is well
+// above what the shader compiler takes.
+bool growsTooLarge(CallGraph& graph) {
+  constexpr uint64_t kMostInstructions = 1 << 22;
+  DenseMap<const CallGraphNode*, uint64_t> sizes;
+  for (auto circle = scc_begin(&graph); !circle.isAtEnd(); ++circle)
+    for (const CallGraphNode* node : *circle) {
+      if (!node->getFunction()) continue;
+      uint64_t size = node->getFunction()->getInstructionCount();
+      for (const CallGraphNode::CallRecord& call : *node) size += sizes.lookup(call.second);
+      if (size > kMostInstructions) return true;
+      sizes[node] = size;
+    }
+  return false;
+}
+
 class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
  public:
-  explicit KIVInlineAll(bool wholeProgram) : NamedPass(PassId::InlineAll), wholeProgram_(wholeProgram) {}
+  KIVInlineAll(bool wholeProgram, unsigned mostGrowth)
+      : NamedPass(PassId::InlineAll), wholeProgram_(wholeProgram), mostGrowth_(mostGrowth) {}
+
+  using LegacyInlinerBase::doInitialization;
+  bool doInitialization(CallGraph& graph) override {
+    isTooLarge_ = growsTooLarge(graph);
+    return LegacyInlinerBase::doInitialization(graph);
+  }
 
   InlineCost getInlineCost(CallBase& call) override {
+    if (isTooLarge_) return InlineCost::getNever("too large");
     Function* callee = call.getCalledFunction();
     if (!callee || callee->isDeclaration()) return InlineCost::getNever("no body");
     if (!wholeProgram_ && callee->isInterposable()) return InlineCost::getNever("may be overridden");
     if (callee->hasFnAttribute(Attribute::NoInline) && !call.getCaller()->hasFnAttribute(Attribute::NoInline))
       return InlineCost::getNever("noinline");
+    if (growsTooMuch(*callee)) return InlineCost::getNever("too many copies");
     if (!isInlineViable(*callee).isSuccess()) return InlineCost::getNever("not viable");
     return InlineCost::getAlways("inline all");
   }
@@ -64,6 +90,15 @@ class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
   }
 
  private:
+  // Callees come before their callers, so the answer at the first call holds for all.
+  bool growsTooMuch(const Function& callee) {
+    if (mostGrowth_ == 0) return false;
+    const auto [answer, isNew] = staysCalled_.try_emplace(&callee);
+    if (isNew)
+      answer->second = uint64_t{callee.getInstructionCount()} * (callee.getNumUses() - 1) > mostGrowth_;
+    return answer->second;
+  }
+
   static void giveUpUnused(Module& module) {
     for (GlobalAlias& alias : make_early_inc_range(module.aliases()))
       if (alias.use_empty() && isa_and_nonnull<Function>(alias.getAliaseeObject()) &&
@@ -76,6 +111,9 @@ class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
   }
 
   const bool wholeProgram_;
+  const unsigned mostGrowth_;
+  DenseMap<const Function*, bool> staysCalled_;
+  bool isTooLarge_ = false;
 };
 
 }  // namespace
@@ -90,6 +128,8 @@ Pass* createKIVSimplifyCallPass() {
   return makeModulePass(PassId::SimplifyCall, preservesCFG, makeCallsDirect);
 }
 
-Pass* createKIVInlineAllPass(bool wholeProgram) { return new KIVInlineAll(wholeProgram); }
+Pass* createKIVInlineAllPass(bool wholeProgram, unsigned mostGrowth) {
+  return new KIVInlineAll(wholeProgram, mostGrowth);
+}
 
 }  // namespace llvm

@@ -14,8 +14,9 @@ class Pass;
 Pass* createKIVSymbolLinkagePass(bool wholeProgram = false, const std::set<std::string>* preserved = nullptr);
 // Replaces aliases of functions by the functions, so that their calls can be inlined.
 Pass* createKIVSimplifyCallPass();
-// Inlines every call that may be, and deletes the functions that are then unused.
-Pass* createKIVInlineAllPass(bool wholeProgram = false);
+// Inlines every call that may be, and deletes the functions that are then unused. A function whose copies
+// would add more than `mostGrowth` instructions stays; 0 stands for no limit.
+Pass* createKIVInlineAllPass(bool wholeProgram = false, unsigned mostGrowth = 0);
 
 // ---- Barriers ----
 

@@ -47,6 +47,8 @@ cl::opt<bool> DisableInline("disable-inlining", cl::desc("Do not run the inliner
 
 constexpr int kGpuInlineThreshold = 500;
 constexpr int kCpuInlineThreshold = 225, kEagerCpuInlineThreshold = 275;
+// Unoptimised copies don't shrink, and each has its own variables in private memory.
+constexpr unsigned kMostUnoptimizedGrowth = 2000;
 constexpr unsigned kCombinedAlignment = 4;
 
 bool keepsCalls() { return ZRV_Disable_Kiv_Inline_All || ZRV_Experimental_Enable_Calls; }
@@ -113,7 +115,8 @@ void Pipeline::addLevelZero() {
   if (!hook.IsGPU) return;
   add({createGlobalDCEPass(), createGlobalOptimizerPass()});
   if (!ZRV_Disable_Kiv_Inline_All && !DisableInline)
-    add({ZRV_Force_Always_Inliner_Pass ? createAlwaysInlinerLegacyPass() : createKIVInlineAllPass(true)});
+    add({ZRV_Force_Always_Inliner_Pass ? createAlwaysInlinerLegacyPass()
+                                       : createKIVInlineAllPass(true, kMostUnoptimizedGrowth)});
   add({createKIVPromoteHandlesPass()});
 }
 
@@ -186,6 +189,9 @@ void Pipeline::addLoopPasses() {
   add({createIndVarSimplifyPass(), watch.before, createLoopDeletionPass(), watch.after,
        createKIVLoopUnrollPass({ZRV_Unroll_Threshold, ZRV_Unroll_Count, ZRV_Unroll_Allow_Partial,
                                 ZRV_Unroll_Scratch_Threshold})});
+  // Arrays whose indices have become constants are taken apart before their accesses are combined across each
+  // other.
+  if (hook.IsGPU) add({createSROAPass()});
   combineInstructions();
 }
 
@@ -211,10 +217,12 @@ void Pipeline::addLateCleanup() {
   if (level_ > 1) add({createConstantMergePass()});
 }
 
+// The copies of a function compute the same addresses in their caller's arrays. Combining walks all users of
+// an array whenever one of them goes, so equal ones are merged first.
 void Pipeline::addInlineAll() {
   add({createKIVInlineAllPass(hook.WholeProgram), createKIVPeepholeOpt(), createSCCPPass()});
   simplifyCFG();
-  add({createSROAPass()});
+  add({createSROAPass(), createEarlyCSEPass()});
   combineInstructions();
   add({createGlobalDCEPass()});
 }

@@ -24,6 +24,8 @@ class HSAILTargetLowering : public TargetLowering {
   bool ShouldShrinkFPConstant(EVT) const override { return false; }
   bool isCheapToSpeculateCttz() const override { return true; }
   bool isCheapToSpeculateCtlz() const override { return true; }
+  // No flag tells of a carry. For each one that it formed, LLVM would begin the function anew.
+  bool shouldFormOverflowOp(unsigned, EVT, bool) const override { return false; }
   bool isOffsetFoldingLegal(const GlobalAddressSDNode*) const override { return true; }
   bool reduceSelectOfFPConstantLoads(EVT) const override { return false; }
   bool isNarrowingProfitable(EVT from, EVT to) const override { return from == MVT::i64 && to == MVT::i32; }
