@@ -15,6 +15,8 @@
 #include "sc/lower/legalizer.h"
 #include "sc/lower/wavecf.h"
 #include "sc/opt/cfg_passes.h"
+#include "sc/opt/induction_vars.h"
+#include "sc/opt/refine_memory.h"
 #include "sc/regalloc/packing.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/regalloc/scratch.h"
@@ -49,16 +51,27 @@ void EliminateDeadCode(CompilerBase& compiler, SCPassState&) {
   if (!compiler.EnableDebugSupport()) SCEliminateDeadCode(compiler.cfg);
 }
 
+void ConvertLoops(CompilerBase& compiler, SCPassState& state) {
+  state.unrolledLoops = ConvertCountedLoops(compiler.cfg);
+}
+
+void RefineMemory(CompilerBase& compiler, SCPassState&) {
+  if (SCRefineMemory(compiler.cfg)) SCEliminateDeadCode(compiler.cfg);
+}
+
 constexpr int kAlways = SCPass::kAlways;
 
 // From a graph in SSA form to machine code. The order matters: each step relies on what the ones before it
 // made sure of.
 constexpr SCPass kPasses[] = {
     {"store bounds", SCFLAG_STORE_BOUNDS, OnGraph<HwBug452151StoreBoundsCheck>},
+    {"strength reduction", SCFLAG_STRENGTH_REDUCTION, OnGraph<ReduceStrength>},
+    {"counted loops", SCFLAG_INDUCTION, ConvertLoops},
     {"loop edges", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code", SCFLAG_DEAD_CODE, EliminateDeadCode},
     {"empty ifs", SCFLAG_FLATTEN_IFS, OnGraph<SCFlattenIfs>},
     {"early expansion", kAlways, OnGraph<SCExpandEarly>},
+    {"memory refinement", SCFLAG_REFINE_MEMORY, RefineMemory},
     {"late expansion", kAlways, OnGraph<SCExpandLate>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code again", SCFLAG_DEAD_CODE, EliminateDeadCode},

@@ -1,0 +1,146 @@
+#include <gtest/gtest.h>
+
+#include "sc/opt/induction_vars.h"
+#include "sc/opt/translated.h"
+
+// What becomes of loops. tests/kernels/loops_and_memory_test.cpp runs the results.
+
+namespace {
+
+// $s2 counts; lanes leave when the test sets $c0.
+std::string Loop(const std::string& start, const std::string& test, const std::string& rest) {
+  return "mov_b32 $s1, $s0; " + start + ";\n@again: " + test + "; cbr $c0, @end; " + rest +
+         "; brn @again;\n@end:";
+}
+
+std::string CountTo(int limit, const std::string& body) {
+  return Loop("mov_b32 $s2, 0", "cmp_ge_b1_s32 $c0, $s2, " + std::to_string(limit),
+              body + "; add_u32 $s2, $s2, 1");
+}
+
+TEST(TripCount, IsThatOfTheRunningLoop) {
+  constexpr std::nullopt_t kUnknown = std::nullopt;
+  const char* const zero = "mov_b32 $s2, 0";
+  const char* const up = "add_u32 $s2, $s2, 1";
+  const char* const upFloat = "add_f32 $s2, $s2, 0.1f";
+  const struct {
+    const char *start, *test, *rest;
+    std::optional<int32_t> trips;
+  } cases[] = {
+      {zero, "cmp_ge_b1_s32 $c0, $s2, 10", up, 10},
+      {zero, "cmp_le_b1_s32 $c0, 10, $s2", up, 10},
+      {zero, "add_u32 $s2, $s2, 1; cmp_ge_b1_s32 $c0, $s2, 10", "not_b32 $s1, $s1", 9},
+      {zero, "cmp_lt_b1_s32 $c1, $s2, 10; not_b1 $c0, $c1", up, 10},
+      {"mov_b32 $s2, 10", "cmp_le_b1_s32 $c0, $s2, 0", "sub_u32 $s2, $s2, 1", 10},
+      {"mov_b32 $s2, 11", "cmp_ge_b1_s32 $c0, $s2, 10", up, 0},
+      {zero, "cmp_ge_b1_s32 $c0, $s2, 4095", up, 4095},
+      {zero, "cmp_ge_b1_s32 $c0, $s2, 4096", up, kUnknown},
+      // Beyond the limit from the start, and not equal to it.
+      {"mov_b32 $s2, 11", "cmp_eq_b1_s32 $c0, $s2, 10", up, kUnknown},
+      {zero, "cmp_eq_b1_s32 $c0, $s2, 5", "add_u32 $s2, $s2, 2", kUnknown},
+      {zero, "cmp_ge_b1_s32 $c0, $s2, 5", "add_u32 $s2, $s2, 0", kUnknown},
+      {"mov_b32 $s2, 3", "cmp_gt_b1_u32 $c0, $s2, 3", "sub_u32 $s2, $s2, 1", 4},
+      {"mov_b32 $s2, 40", "and_b32 $s3, $s2, 16; cmp_ne_b1_u32 $c0, $s3, 0", up, 8},
+      {zero,
+       "cmp_lt_b1_s32 $c1, $s2, 7; cmov_b32 $s3, $c1, 1, 0; and_b32 $s3, $s3, 1; cmp_eq_b1_u32 $c0, $s3, 0",
+       up, 7},
+      // The test looks at what the round before found.
+      {"mov_b32 $s2, 0; mov_b32 $s3, 1", "cmp_eq_b1_u32 $c0, $s3, 0",
+       "add_u32 $s2, $s2, 1; cmp_lt_b1_s32 $c1, $s2, 6; cmov_b32 $s3, $c1, 1, 0", 6},
+      {zero, "cmp_geu_b1_f32 $c0, $s2, 1.0f", upFloat, 10},
+      {zero, "cmp_ge_b1_f32 $c0, $s2, 0F7fc00000", upFloat, kUnknown},
+      {zero, "cmp_geu_b1_f32 $c0, $s2, 0F7fc00000", upFloat, 0},
+      {zero, "cvt_f32_s32 $s3, $s2; cmp_gt_b1_f32 $c0, $s3, 2.0f", up, 3},
+      // The limit may wrap around, which only equality doesn't mind.
+      {"mov_b32 $s2, $s0; add_u32 $s3, $s0, 6", "cmp_eq_b1_u32 $c0, $s2, $s3", up, 6},
+      {"mov_b32 $s2, $s0; add_u32 $s3, $s0, 6", "cmp_ge_b1_u32 $c0, $s2, $s3", up, kUnknown},
+      {zero, "cmp_ge_b1_s32 $c0, $s2, $s0", up, kUnknown},
+      {zero, "cmp_ge_b1_s32 $c0, $s2, 9",
+       "cmp_eq_b1_u32 $c1, $s0, 0; cbr $c1, @skip; add_u32 $s2, $s2, 1; @skip: not_b32 $s1, $s1", kUnknown},
+      {zero, "cmp_ge_b1_s32 $c0, $s2, 9", "cmp_eq_b1_u32 $c1, $s0, $s2; cbr $c1, @end; add_u32 $s2, $s2, 1",
+       kUnknown},
+  };
+  for (const auto& test : cases) {
+    const std::string text = Loop(test.start, test.test, test.rest);
+    Translated kernel(text);
+    const IfWithBreak* exit = FindExitTest(kernel.Loop());
+    EXPECT_EQ(exit ? ComputeTripCount(kernel.Loop(), exit) : kUnknown, test.trips) << text;
+  }
+}
+
+TEST(UnrollFactor, KeepsToTheBudgetAndToWhatIsAskedFor) {
+  constexpr int32_t kAnyhow = WhileLoop::kUnrollAnyhow;
+  const struct {
+    int32_t asked, trips;
+    LoopSize size;
+    std::optional<int32_t> factor;
+  } cases[] = {
+      {kAnyhow, 20, {100, 0}, 20},
+      {kAnyhow, 40, {100, 0}, 10},
+      {kAnyhow, 40, {70, 0}, 40},
+      {kAnyhow, 37, {100, 0}, 37},
+      {kAnyhow, 300, {100, 74}, 10},
+      {kAnyhow, 300, {100, 75}, std::nullopt},
+      {kAnyhow, 17, {2000, 0}, std::nullopt},
+      {WhileLoop::kUnrollFully, 40, {100, 0}, 40},
+      {1, 4, {10, 0}, std::nullopt},
+      {4, 12, {10, 0}, 4},
+      {4, 10, {10, 0}, std::nullopt},
+  };
+  for (const auto& test : cases) {
+    WhileLoop loop(nullptr, nullptr, nullptr, 1);
+    loop.unrollFactor = test.asked;
+    EXPECT_EQ(ComputeUnrollFactor(&loop, test.size, test.trips, 24576), test.factor) << test.trips;
+  }
+}
+
+TEST(CountedLoops, OfFewRoundsLeaveNoWayBack) {
+  for (int trips : {0, 1, 10}) {
+    Translated kernel(CountTo(trips, "xor_b32 $s1, $s1, $s2"));
+    EXPECT_EQ(kernel.Run(ConvertCountedLoops).Loop(), nullptr);
+    EXPECT_EQ(kernel.Count(op::v_xor_b32), static_cast<size_t>(trips));
+  }
+}
+
+TEST(CountedLoops, OfManyRoundsCountLongerOnesInAScalar) {
+  Translated kernel(CountTo(1000, "xor_b32 $s1, $s1, $s2"));
+  ASSERT_NE(kernel.Run(ConvertCountedLoops).Loop(), nullptr);
+  EXPECT_FALSE(kernel.Loop()->HasBreak());
+  EXPECT_TRUE(kernel.Loop()->header->GetCFInst()->Is(op::if_wv_u32));
+  EXPECT_EQ(kernel.Count(op::v_xor_b32), 10u);
+}
+
+// The inner loop has grown when the outer one is judged, which then keeps its break.
+TEST(CountedLoops, InANestShareTheBudget) {
+  Translated kernel(CountTo(311, R"(mov_b32 $s3, 0;
+    @inner: xor_b32 $s1, $s1, $s3; add_u32 $s3, $s3, 1; cmp_lt_b1_u32 $c1, $s3, 30; cbr $c1, @inner)"));
+  ASSERT_NE(kernel.Run(ConvertCountedLoops).Loop(), nullptr);
+  EXPECT_TRUE(kernel.Loop()->HasBreak());
+  EXPECT_EQ(kernel.Count(op::v_xor_b32), 30u);
+  EXPECT_EQ(kernel.Count(op::if_wv_u32), 1u);
+  EXPECT_EQ(kernel.Count(op::if_th_bit0) + kernel.Count(op::if_th_bit1), 0u);
+}
+
+TEST(StrengthReduction, TurnsProductsOfACounterIntoSums) {
+  const struct {
+    const char* body;  // leaves a product in $s3
+    size_t products, sums;
+  } cases[] = {
+      {"mul_u32 $s3, $s2, $s0", 0, 2},
+      {"mul_u32 $s3, 12, $s2", 0, 2},
+      {"mul_u32 $s3, $s2, $s0; mul_u32 $s4, $s2, $s0; or_b32 $s3, $s3, $s4", 0, 2},
+      {"mul_u32 $s3, $s2, 5; mul_u32 $s3, $s3, $s0", 0, 2},
+      {"mul_u32 $s3, $s2, $s1", 1, 1},
+      {"mov_b32 $s3, 0; cmp_eq_b1_u32 $c1, $s1, 0; cbr $c1, @skip; mul_u32 $s3, $s2, $s0; @skip: not_b32 "
+       "$s3, $s3",
+       1, 1},
+  };
+  for (const auto& test : cases) {
+    Translated kernel(CountTo(5000, std::string(test.body) + "; xor_b32 $s1, $s1, $s3"));
+    kernel.Run(ReduceStrength);
+    EXPECT_EQ(kernel.CountInLoops(op::v_mul_lo_u32), test.products) << test.body;
+    EXPECT_EQ(kernel.CountInLoops(op::v_add_i32), test.sums) << test.body;
+  }
+}
+
+}  // namespace
