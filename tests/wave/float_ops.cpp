@@ -76,6 +76,8 @@ T prepared(T x, const Modes& m) {
 
 // ---- Selection ----
 
+// These compare flushed values, but what they choose is a source as it stands.
+
 // What both extremes say of NaNs; false when numbers are to be compared.
 template <class T>
 bool selectByNan(T a, T b, bool ieee, T& result) {
@@ -86,44 +88,44 @@ bool selectByNan(T a, T b, bool ieee, T& result) {
   return false;
 }
 template <class T>
-T smaller(T a, T b, bool ieee) {
+T smaller(T a, T b, const Modes& m) {
   T result = a;
-  if (selectByNan(a, b, ieee, result)) return result;
+  if (selectByNan(a, b, m.wave.ieee(), result)) return result;
   if (std::signbit(a) != std::signbit(b)) return std::signbit(a) ? a : b;
-  return a < b ? a : b;
+  return prepared(a, m) < prepared(b, m) ? a : b;
 }
 template <class T>
-T larger(T a, T b, bool ieee) {
+T larger(T a, T b, const Modes& m) {
   T result = a;
-  if (selectByNan(a, b, ieee, result)) return result;
+  if (selectByNan(a, b, m.wave.ieee(), result)) return result;
   if (std::signbit(a) != std::signbit(b)) return std::signbit(a) ? b : a;
-  return a > b || (a == b && !ieee) ? a : b;
+  T x = prepared(a, m), y = prepared(b, m);
+  return x > y || (x == y && !m.wave.ieee()) ? a : b;
 }
-float median(float a, float b, float c, bool ieee) {
-  float least = smaller(smaller(a, b, ieee), c, ieee);
+float median(float a, float b, float c, const Modes& m) {
+  float least = smaller(smaller(a, b, m), c, m);
   if (isNan(a) || isNan(b) || isNan(c)) return least;
-  return larger(smaller(a, b, ieee), smaller(larger(a, b, ieee), c, ieee), ieee);
+  return larger(smaller(a, b, m), smaller(larger(a, b, m), c, m), m);
 }
 
 template <class T>
 void addExtremes(Table& t, const std::string& type) {
-  t["v_min_" + type] = lanes([](T a, T b, const Modes& m) { return smaller(a, b, m.wave.ieee()); });
-  t["v_max_" + type] = lanes([](T a, T b, const Modes& m) { return larger(a, b, m.wave.ieee()); });
+  t["v_min_" + type] = lanes([](T a, T b, const Modes& m) { return smaller(a, b, m); });
+  t["v_max_" + type] = lanes([](T a, T b, const Modes& m) { return larger(a, b, m); });
 }
 
 void addSelections(Table& t) {
   addExtremes<float>(t, "f32");
   addExtremes<double>(t, "f64");
-  t["v_min_legacy_f32"] = lanes([](float a, float b) { return a < b ? a : b; });
-  t["v_max_legacy_f32"] = lanes([](float a, float b) { return a >= b ? a : b; });
-  t["v_min3_f32"] = lanes([](float a, float b, float c, const Modes& m) {
-    return smaller(smaller(a, b, m.wave.ieee()), c, m.wave.ieee());
-  });
-  t["v_max3_f32"] = lanes([](float a, float b, float c, const Modes& m) {
-    return larger(larger(a, b, m.wave.ieee()), c, m.wave.ieee());
-  });
-  t["v_med3_f32"] =
-      lanes([](float a, float b, float c, const Modes& m) { return median(a, b, c, m.wave.ieee()); });
+  t["v_min_legacy_f32"] =
+      lanes([](float a, float b, const Modes& m) { return prepared(a, m) < prepared(b, m) ? a : b; });
+  t["v_max_legacy_f32"] =
+      lanes([](float a, float b, const Modes& m) { return prepared(a, m) >= prepared(b, m) ? a : b; });
+  t["v_min3_f32"] =
+      lanes([](float a, float b, float c, const Modes& m) { return smaller(smaller(a, b, m), c, m); });
+  t["v_max3_f32"] =
+      lanes([](float a, float b, float c, const Modes& m) { return larger(larger(a, b, m), c, m); });
+  t["v_med3_f32"] = lanes([](float a, float b, float c, const Modes& m) { return median(a, b, c, m); });
 }
 
 // ---- Arithmetic ----
@@ -218,8 +220,10 @@ __float128 sumToRound(__float128 a, __float128 b) {
 template <class T>
 T divisionFma(T a, T b, T c, bool isScaled, const Modes& m) {
   using Limits = DivisionLimits<T>;
-  if (isNan(a) || isNan(b) || isNan(c) || isInfinite(a) || isInfinite(b) || isInfinite(c))
-    return std::fma(a, b, c);
+  if (isNan(a) || isNan(b) || isNan(c) || isInfinite(a) || isInfinite(b) || isInfinite(c)) {
+    auto unflushed = [](T x) { return exponentField(x) == 0 && !isZero(x) ? std::copysign(T(1), x) : x; };
+    return std::fma(unflushed(a), unflushed(b), c);
+  }
   bool hostKeeps =
       m.wave.keepsSources(sizeof(T) == 8) || (exponentField(a) && exponentField(b) && exponentField(c));
   if (!isScaled && hostKeeps) return std::fma(a, b, c);
@@ -228,7 +232,10 @@ T divisionFma(T a, T b, T c, bool isScaled, const Modes& m) {
   double scale = isScaled ? std::ldexp(1.0, exponent) : 1;
   __float128 product = static_cast<__float128>(a) * b;
   bool toNearest = m.wave.rounding(sizeof(T) == 8) == 0;  // other modes round twice as they round once
-  return flushedResult(static_cast<T>((toNearest ? sumToRound(product, c) : product + c) * scale), m);
+  __float128 sum = (toNearest ? sumToRound(product, c) : product + c) * scale;
+  // What is flushed shows when all digits are kept.
+  bool isTiny = exponentField(static_cast<T>(2 * sum)) <= 1 && !m.wave.keepsResults(sizeof(T) == 8);
+  return isTiny ? std::copysign(T(0), static_cast<T>(sum)) : static_cast<T>(sum);
 }
 
 template <class T>

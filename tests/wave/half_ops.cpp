@@ -55,7 +55,8 @@ Half extreme(Half a, Half b, const Modes& m, bool larger) {
   if (isNan(b)) return a;
   if (isNan(a)) return b;
   if (isNegative(a) != isNegative(b)) return isNegative(a) == larger ? b : a;
-  return (toDouble(a) > toDouble(b)) == larger ? a : b;
+  double x = m.widen(a), y = m.widen(b);
+  return (larger ? x > y || (x == y && !m.wave.ieee()) : x < y) ? a : b;
 }
 
 Half divisionFixup(Half quotient, Half denominator, Half numerator, const Modes& m) {

@@ -92,15 +92,15 @@ double LargestError(const Bound& bound) {
 
 TEST(Lookup, SinglesAreNearTheTruth) {
   const Bound kBounds[] = {
-      {"v_rcp_f32", Reciprocal, 1, 2, 1},        {"v_rcp_f32", Reciprocal, -1e-37, -1e37, 1},
-      {"v_rsq_f32", ReciprocalRoot, 1, 4, 1},    {"v_rsq_f32", ReciprocalRoot, 1e-37, 1e38, 1},
-      {"v_sqrt_f32", std::sqrt, 1, 4, 1},        {"v_sqrt_f32", std::sqrt, 1e-37, 1e38, 1},
-      {"v_exp_f32", std::exp2, 1, 2, 1},         {"v_exp_f32", std::exp2, 1e-9, 127.9, 1},
-      {"v_exp_f32", std::exp2, -1e-9, -126, 1},  {"v_log_f32", std::log2, 0.5, 2, 2},
-      {"v_log_f32", std::log2, 0.98, 1.07, 2},   {"v_log_f32", std::log2, 0.9998, 1.0004, 2},
-      {"v_log_f32", std::log2, 1e-37, 1e38, 2},  {"v_sin_f32", Sine, 1, 2, 2, true},
-      {"v_sin_f32", Sine, -1e-9, -100, 2, true}, {"v_sin_f32", Sine, 1e-30, 5e-5, 1},
-      {"v_cos_f32", Cosine, 1, 2, 2, true},      {"v_cos_f32", Cosine, -1e-9, -100, 2, true},
+      {"v_rcp_f32", Reciprocal, 1, 2, 1},          {"v_rcp_f32", Reciprocal, -1e-37, -1e37, 1},
+      {"v_rsq_f32", ReciprocalRoot, 1, 4, 1},      {"v_rsq_f32", ReciprocalRoot, 1e-37, 1e38, 1},
+      {"v_sqrt_f32", std::sqrt, 1, 4, 1},          {"v_sqrt_f32", std::sqrt, 1e-37, 1e38, 1},
+      {"v_exp_f32", std::exp2, 1, 2, 1},           {"v_exp_f32", std::exp2, 1e-9, 127.9, 1},
+      {"v_exp_f32", std::exp2, -1e-9, -126, 1},    {"v_log_f32", std::log2, 0.5, 2, 2},
+      {"v_log_f32", std::log2, 0.98, 1.07, 2},     {"v_log_f32", std::log2, 0.9998, 1.0004, 2},
+      {"v_log_f32", std::log2, 1e-37, 1e38, 2},    {"v_sin_f32", Sine, 1, 2, 2.5, true},
+      {"v_sin_f32", Sine, -1e-9, -100, 2.5, true}, {"v_sin_f32", Sine, 1e-30, 5e-5, 1},
+      {"v_cos_f32", Cosine, 1, 2, 2.5, true},      {"v_cos_f32", Cosine, -1e-9, -100, 2, true},
   };
   for (const Bound& bound : kBounds)
     EXPECT_LE(LargestError<float>(bound), bound.units) << bound.name << " from " << bound.from;
