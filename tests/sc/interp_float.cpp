@@ -74,9 +74,10 @@ uint32_t ToHalf(const IROp& o, float value) {
   return FlushHalf(o, wave::toHalf(value, rounding, true).bits, DENORM_FLUSH_ANY);
 }
 
-// A number wins against a NaN, the first of equal ones wins.
+// A number wins against a NaN, and +0 against -0.
 template <class T>
 T Larger(T a, T b) {
+  if (a == b) return std::signbit(a) ? b : a;
   return a >= b || std::isnan(b) ? a : b;
 }
 
@@ -120,6 +121,45 @@ void AddConversions(IROpTable& table) {
   table[op::v_cvt_f16_f32] = [](IROp& o) { o.Set(ToHalf(o, o.F32(0))); };
 }
 
+// A source that is a half float, with its modifiers.
+float HalfSource(const IROp& o, uint32_t i) {
+  const SCInstVectorAlu& alu = *o.inst.AsSCInstVectorAlu();
+  const float value = FromHalf(o, o.U32(i) & (alu.GetSrcAbsVal(i) ? 0x7fff : 0xffff));
+  return alu.GetSrcNegate(i) ? -value : value;
+}
+
+void AddHalfOps(IROpTable& table) {
+  table[op::v_add_f16] = [](IROp& o) { o.Set(ToHalf(o, HalfSource(o, 0) + HalfSource(o, 1))); };
+  table[op::v_mul_f16] = [](IROp& o) { o.Set(ToHalf(o, HalfSource(o, 0) * HalfSource(o, 1))); };
+  table[op::v_fma_f16] = [](IROp& o) {
+    o.Set(ToHalf(o, std::fma(HalfSource(o, 0), HalfSource(o, 1), HalfSource(o, 2))));
+  };
+  // These flush whatever their mode says.
+  table[op::v_mad_f16] = table[op::v_madak_f16] = table[op::v_madmk_f16] = [](IROp& o) {
+    const auto flushed = [](float value) {
+      return std::fabs(value) < 0x1p-14f ? std::copysign(0.0f, value) : value;
+    };
+    const float product =
+        flushed(FromHalf(o, ToHalf(o, flushed(HalfSource(o, 0)) * flushed(HalfSource(o, 1)))));
+    o.Set(ToHalf(o, flushed(product + flushed(HalfSource(o, 2)))));
+  };
+  table[op::v_cmp_f16] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, HalfSource(o, 0), HalfSource(o, 1))); };
+  table[op::v_cvt_pkrtz_f16_f32] = [](IROp& o) {
+    const auto half = [&](uint32_t i) {
+      return FlushHalf(o, wave::toHalf(o.F32(i), wave::Rounding::Zero, true).bits, DENORM_FLUSH_ANY);
+    };
+    o.Set(half(1) << 16 | half(0));
+  };
+}
+
+// The legacy forms choose their second source when one is a NaN.
+void AddFurtherChoices(IROpTable& table) {
+  table[op::v_max_legacy_f32] = [](IROp& o) { o.Set(o.F32(o.F32(0) >= o.F32(1) ? 0 : 1)); };
+  table[op::v_min_legacy_f32] = [](IROp& o) { o.Set(o.F32(o.F32(0) < o.F32(1) ? 0 : 1)); };
+  table[op::v_max3_f32] = [](IROp& o) { o.Set(Larger(Larger(o.F32(0), o.F32(1)), o.F32(2))); };
+  table[op::v_min3_f32] = [](IROp& o) { o.Set(-Larger(Larger(-o.F32(0), -o.F32(1)), -o.F32(2))); };
+}
+
 }  // namespace
 
 void AddFloatOps(IROpTable& table) {
@@ -137,6 +177,8 @@ void AddFloatOps(IROpTable& table) {
   table[op::v_max_f64] = [](IROp& o) { o.Set(Larger(o.F64(0), o.F64(1))); };
   table[op::v_min_f32] = [](IROp& o) { o.Set(-Larger(-o.F32(0), -o.F32(1))); };
   table[op::v_min_f64] = [](IROp& o) { o.Set(-Larger(-o.F64(0), -o.F64(1))); };
+  AddFurtherChoices(table);
+  AddHalfOps(table);
   AddRoundings(table);
   AddFunctions(table);
   AddConversions(table);
