@@ -14,3 +14,9 @@ target_compile_options(llvm INTERFACE $<$<AND:$<CXX_COMPILER_ID:GNU>,$<NOT:$<CON
 set(KCL_WRAPPED_FOLDER
   -Wl,--wrap=_ZN4llvm21canConstantFoldCallToEPKNS_8CallBaseEPKNS_8FunctionE
   -Wl,--wrap=_ZN4llvm16ConstantFoldCallEPKNS_8CallBaseEPNS_8FunctionENS_8ArrayRefIPNS_8ConstantEEEPKNS_17TargetLibraryInfoE)
+
+# LLVM's archives aren't built with the address sanitizer. Were their allocator's inline functions to poison memory
+# in our files, theirs wouldn't lift that.
+if(KCL_SANITIZE MATCHES address)
+  target_compile_options(llvm INTERFACE $<$<CXX_COMPILER_ID:GNU>:-U__SANITIZE_ADDRESS__>)
+endif()
