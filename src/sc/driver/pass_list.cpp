@@ -17,6 +17,7 @@
 #include "sc/opt/cfg_passes.h"
 #include "sc/opt/induction_vars.h"
 #include "sc/opt/refine_memory.h"
+#include "sc/opt/value_numbering.h"
 #include "sc/regalloc/packing.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/regalloc/scratch.h"
@@ -55,6 +56,12 @@ void ConvertLoops(CompilerBase& compiler, SCPassState& state) {
   state.unrolledLoops = ConvertCountedLoops(compiler.cfg);
 }
 
+// Any of three flags asks for it.
+template <bool late>
+void NumberValues(CompilerBase& compiler, SCPassState& state) {
+  ValueNumberingAndCodeMotion(compiler.cfg, state.unrolledLoops, late);
+}
+
 void RefineMemory(CompilerBase& compiler, SCPassState&) {
   if (SCRefineMemory(compiler.cfg)) SCEliminateDeadCode(compiler.cfg);
 }
@@ -67,12 +74,14 @@ constexpr SCPass kPasses[] = {
     {"store bounds", SCFLAG_STORE_BOUNDS, OnGraph<HwBug452151StoreBoundsCheck>},
     {"strength reduction", SCFLAG_STRENGTH_REDUCTION, OnGraph<ReduceStrength>},
     {"counted loops", SCFLAG_INDUCTION, ConvertLoops},
+    {"value numbering", kAlways, NumberValues<false>},
     {"loop edges", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code", SCFLAG_DEAD_CODE, EliminateDeadCode},
     {"empty ifs", SCFLAG_FLATTEN_IFS, OnGraph<SCFlattenIfs>},
     {"early expansion", kAlways, OnGraph<SCExpandEarly>},
     {"memory refinement", SCFLAG_REFINE_MEMORY, RefineMemory},
     {"late expansion", kAlways, OnGraph<SCExpandLate>},
+    {"value numbering again", kAlways, NumberValues<true>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code again", SCFLAG_DEAD_CODE, EliminateDeadCode},
     {"data share pairs", SCFLAG_DS_COMBINE, OnGraph<DsCombine>},
