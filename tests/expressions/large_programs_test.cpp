@@ -50,4 +50,23 @@ TEST(LargePrograms, PassMoreArgumentsThanRegistersHold) {
   expectResults(source, expected);
 }
 
+// Inlined whole, it would have 256 copies of `mix`, each with its array.
+TEST(LargePrograms, KeepCallsWhereCopiesWouldMultiply) {
+  const char* source = R"(
+      #define FOUR(x) x x x x
+      uint mix(uint x) { uint a[64]; FOUR(FOUR(FOUR(a[x & 63] = x; x = a[x & 63] * 5 + 1;))) return x; }
+      uint mix4(uint x) { FOUR(x = mix(x);) return x; }
+      uint mix16(uint x) { FOUR(x = mix4(x);) return x; }
+      uint mix64(uint x) { FOUR(x = mix16(x);) return x; }
+      kernel void k(global uint* out) { FOUR(*out = mix64(*out);) })";
+  wave::Executable program(wave::Language::OpenCl, source, {wave::Chip::Sabrel, "-O0"});
+  EXPECT_LT(program.library().DeviceCode(program.symbolOf("k")).size(), 200'000u);
+
+  std::vector<uint32_t> out = {7};
+  uint32_t expected = out[0];
+  for (int i = 0; i < 256 * 64; ++i) expected = expected * 5 + 1;
+  program.run("k", {{1}, {1}}, {out});
+  EXPECT_EQ(out[0], expected);
+}
+
 }  // namespace

@@ -3,6 +3,7 @@
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/Analysis/InlineCost.h"
 #include "llvm/IR/Constants.h"
+#include "llvm/IR/InstIterator.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/IPO/Inliner.h"
 #include "llvm_ext/opencl_passes/passes.h"
@@ -58,8 +59,8 @@ bool growsTooLarge(CallGraph& graph) {
 
 class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
  public:
-  KIVInlineAll(bool wholeProgram, unsigned mostGrowth)
-      : NamedPass(PassId::InlineAll), wholeProgram_(wholeProgram), mostGrowth_(mostGrowth) {}
+  KIVInlineAll(bool wholeProgram, unsigned callerLimit)
+      : NamedPass(PassId::InlineAll), wholeProgram_(wholeProgram), callerLimit_(callerLimit) {}
 
   using LegacyInlinerBase::doInitialization;
   bool doInitialization(CallGraph& graph) override {
@@ -74,7 +75,7 @@ class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
     if (!wholeProgram_ && callee->isInterposable()) return InlineCost::getNever("may be overridden");
     if (callee->hasFnAttribute(Attribute::NoInline) && !call.getCaller()->hasFnAttribute(Attribute::NoInline))
       return InlineCost::getNever("noinline");
-    if (growsTooMuch(*callee)) return InlineCost::getNever("too many copies");
+    if (isTooMuchFor(*call.getCaller(), *callee)) return InlineCost::getNever("the caller is full");
     if (!isInlineViable(*callee).isSuccess()) return InlineCost::getNever("not viable");
     return InlineCost::getAlways("inline all");
   }
@@ -90,13 +91,12 @@ class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
   }
 
  private:
-  // Callees come before their callers, so the answer at the first call holds for all.
-  bool growsTooMuch(const Function& callee) {
-    if (mostGrowth_ == 0) return false;
-    const auto [answer, isNew] = staysCalled_.try_emplace(&callee);
-    if (isNew)
-      answer->second = uint64_t{callee.getInstructionCount()} * (callee.getNumUses() - 1) > mostGrowth_;
-    return answer->second;
+  // A caller that has grown to its limit takes in only what is short, or needed nowhere else.
+  bool isTooMuchFor(const Function& caller, const Function& callee) {
+    constexpr unsigned kLongCallee = 256;
+    if (callee.hasOneUse() || !hasNItemsOrMore(instructions(callee), kLongCallee)) return false;
+    if (fullCaller_ != &caller && hasNItemsOrMore(instructions(caller), callerLimit_)) fullCaller_ = &caller;
+    return fullCaller_ == &caller;
   }
 
   static void giveUpUnused(Module& module) {
@@ -111,8 +111,8 @@ class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
   }
 
   const bool wholeProgram_;
-  const unsigned mostGrowth_;
-  DenseMap<const Function*, bool> staysCalled_;
+  const unsigned callerLimit_;
+  const Function* fullCaller_ = nullptr;  // the last one that was found to be
   bool isTooLarge_ = false;
 };
 
@@ -128,8 +128,8 @@ Pass* createKIVSimplifyCallPass() {
   return makeModulePass(PassId::SimplifyCall, preservesCFG, makeCallsDirect);
 }
 
-Pass* createKIVInlineAllPass(bool wholeProgram, unsigned mostGrowth) {
-  return new KIVInlineAll(wholeProgram, mostGrowth);
+Pass* createKIVInlineAllPass(bool wholeProgram, unsigned callerLimit) {
+  return new KIVInlineAll(wholeProgram, callerLimit);
 }
 
 }  // namespace llvm

@@ -14,9 +14,10 @@ class Pass;
 Pass* createKIVSymbolLinkagePass(bool wholeProgram = false, const std::set<std::string>* preserved = nullptr);
 // Replaces aliases of functions by the functions, so that their calls can be inlined.
 Pass* createKIVSimplifyCallPass();
-// Inlines every call that may be, and deletes the functions that are then unused. A function whose copies
-// would add more than `mostGrowth` instructions stays; 0 stands for no limit.
-Pass* createKIVInlineAllPass(bool wholeProgram = false, unsigned mostGrowth = 0);
+// Inlines every call that may be, and deletes the functions that are then unused. A caller with `callerLimit`
+// instructions keeps its calls of long functions: such code outgrows the chip's cache, and a call costs
+// little in it.
+Pass* createKIVInlineAllPass(bool wholeProgram = false, unsigned callerLimit = 1 << 15);
 
 // ---- Barriers ----
 

@@ -48,7 +48,7 @@ cl::opt<bool> DisableInline("disable-inlining", cl::desc("Do not run the inliner
 constexpr int kGpuInlineThreshold = 500;
 constexpr int kCpuInlineThreshold = 225, kEagerCpuInlineThreshold = 275;
 // Unoptimised copies don't shrink, and each has its own variables in private memory.
-constexpr unsigned kMostUnoptimizedGrowth = 2000;
+constexpr unsigned kUnoptimizedCallerLimit = 2000;
 constexpr unsigned kCombinedAlignment = 4;
 
 bool keepsCalls() { return ZRV_Disable_Kiv_Inline_All || ZRV_Experimental_Enable_Calls; }
@@ -116,7 +116,7 @@ void Pipeline::addLevelZero() {
   add({createGlobalDCEPass(), createGlobalOptimizerPass()});
   if (!ZRV_Disable_Kiv_Inline_All && !DisableInline)
     add({ZRV_Force_Always_Inliner_Pass ? createAlwaysInlinerLegacyPass()
-                                       : createKIVInlineAllPass(true, kMostUnoptimizedGrowth)});
+                                       : createKIVInlineAllPass(true, kUnoptimizedCallerLimit)});
   add({createKIVPromoteHandlesPass()});
 }
 
