@@ -112,6 +112,12 @@ class SC_SCCBLK final : public SCC_BASE<SCBlock> {
   SC_SCCVN& numbering_;
 };
 
+bool AllAreExecuted(const SCCFG* cfg) {
+  for (const SCBlock* block : cfg->blocks)
+    if (!IsExecuted(block)) return false;
+  return true;
+}
+
 }  // namespace
 
 void ValueNumberingAndCodeMotion(SCCFG* cfg, int unrolledLoops, bool late) {
@@ -129,7 +135,7 @@ void ValueNumberingAndCodeMotion(SCCFG* cfg, int unrolledLoops, bool late) {
   SC_SCCVN numbering(compiler, values, simplifier, movesCode || mergesAtOnce ? &merger : nullptr);
   SC_SCCBLK(cfg, values, numbering).FindProcessSCCs();
 
-  if (RemoveUnreachableBlks(cfg)) {
+  if (!AllAreExecuted(cfg) && RemoveUnreachableBlks(cfg)) {
     SCDominator(cfg).CalcDom();
     dominators.DFSDomTree();
   }

@@ -1,8 +1,8 @@
 // Finds the blocks in which instructions may stand, and moves some to a better one.
 #include "sc/opt/values/code_motion.h"
 
-#include "sc/opt/value_numbering.h"
 #include "sc/opt/values/operations.h"
+#include "sc/opt/values/predicates.h"
 
 namespace sc {
 namespace {

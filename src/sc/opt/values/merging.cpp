@@ -2,8 +2,8 @@
 #include "sc/opt/values/merging.h"
 
 #include "sc/opt/cfg_passes.h"
-#include "sc/opt/value_numbering.h"
 #include "sc/opt/values/operations.h"
+#include "sc/opt/values/predicates.h"
 
 namespace sc {
 namespace {

@@ -1,7 +1,7 @@
 // Numbers the values of one block.
 #include "sc/opt/values/numbering.h"
 
-#include "sc/opt/value_numbering.h"
+#include "sc/opt/values/predicates.h"
 
 namespace sc {
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "sc/ir/inst_fields.h"
-#include "sc/opt/value_numbering.h"
+#include "sc/opt/values/predicates.h"
 
 namespace sc {
 

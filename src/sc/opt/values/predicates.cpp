@@ -1,8 +1,9 @@
 // Which instructions are copies, and which may leave their place.
+#include "sc/opt/values/predicates.h"
+
 #include <algorithm>
 
 #include "sc/ir/inst_classes.h"
-#include "sc/opt/value_numbering.h"
 
 namespace sc {
 namespace {
@@ -37,11 +38,6 @@ bool IsStraightMov(const SCInst* inst) {
   if (inst->NumSrcs() != 1 || inst->NumDsts() != 1 || inst->GetSrcSize(0) != inst->Dst()->size) return false;
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   return !inst->IsOptRestrictedByExecMask() && !(alu && ChangesBits(alu));
-}
-
-bool IsPlainCopy(const SCInst* inst) {
-  return IsStraightMov(inst) && inst->GetSrcSubLoc(0) == 0 &&
-         inst->GetSrcSize(0) == inst->GetSrcOperand(0)->size;
 }
 
 bool IsIntMultiply(SCOpcode opcode) {

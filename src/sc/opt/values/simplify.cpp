@@ -2,7 +2,7 @@
 // condition.
 #include "sc/opt/values/simplify.h"
 
-#include "sc/opt/value_numbering.h"
+#include "sc/opt/values/predicates.h"
 
 namespace sc {
 namespace {

@@ -2,7 +2,7 @@
 // narrow.
 #include <algorithm>
 
-#include "sc/opt/value_numbering.h"
+#include "sc/opt/values/predicates.h"
 #include "sc/opt/values/simplify.h"
 
 namespace sc {
