@@ -15,6 +15,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
@@ -81,6 +82,15 @@ void enter_default_rounding_macros() {
   }
 }
 
+// The types of a pointer's size are typedefs, and share the `as_` function of the type that they stand for.
+void enter_pointer_sized_reinterpretations() {
+  const bool is_wide = targ_size_t_int_kind == ik_unsigned_long;
+  for (const char* name : {"as_size_t", "as_uintptr_t"})
+    enter_macro({name, is_wide ? "as_ulong" : "as_uint"});
+  for (const char* name : {"as_ptrdiff_t", "as_intptr_t"})
+    enter_macro({name, is_wide ? "as_long" : "as_int"});
+}
+
 void enter_language_builtins() {
   if (kiv_enable_builtin_table) {
     enter_builtin_group(Group::tabled);
@@ -91,6 +101,7 @@ void enter_language_builtins() {
   enter_builtin_group(Group::image_queries);
   enter_builtin_group(Group::conversions);
   enter_default_rounding_macros();
+  enter_pointer_sized_reinterpretations();
 }
 
 void enter_device_builtins() {

@@ -108,6 +108,44 @@ void findVariableOwners(const Module& module, HSAILModuleInfo& info) {
     if (const Function* owner = info.owners.lookup(&variable)) info.ownVariables[owner].push_back(&variable);
 }
 
+namespace {
+
+bool usesNullPointer(const GlobalValue* global, unsigned space) {
+  const auto isNull = [&](const Value* value) {
+    return isa<ConstantPointerNull>(value) && value->getType()->getPointerAddressSpace() == space;
+  };
+  const auto* function = dyn_cast<Function>(global);
+  return function && any_of(instructions(*function),
+                            [&](const Instruction& user) { return any_of(user.operands(), isNull); });
+}
+
+// Group memory is scarce, so only kernels that can tell the difference pay for a gap.
+bool mayTakeVariableForNull(const GlobalSet& reached, unsigned space) {
+  const auto liesThere = [&](const GlobalValue* global) {
+    return isa<GlobalVariable>(global) && global->getAddressSpace() == space;
+  };
+  return any_of(reached, liesThere) &&
+         any_of(reached, [&](const GlobalValue* global) { return usesNullPointer(global, space); });
+}
+
+}  // namespace
+
+void reserveNullAddresses(Module& module, HSAILModuleInfo& info) {
+  Type* const type = Type::getInt32Ty(module.getContext());
+  for (const Function& kernel : make_filter_range(module, isKernelFunc)) {
+    const GlobalSet reached = reachableFrom(&kernel);
+    for (const unsigned space : {kGroup, kPrivate}) {
+      if (!mayTakeVariableForNull(reached, space)) continue;
+      auto* gap = new GlobalVariable(module, type, false, GlobalValue::InternalLinkage, UndefValue::get(type),
+                                     kernel.getName() + "_null" + Twine(space), nullptr,
+                                     GlobalValue::NotThreadLocal, space);
+      info.owners[gap] = &kernel;
+      auto& variables = info.ownVariables[&kernel];
+      variables.insert(variables.begin(), gap);
+    }
+  }
+}
+
 // ---- names ----
 
 namespace {

@@ -53,12 +53,17 @@ void initializePrivateVariables(Module& module);
 void limitAlignments(Module& module);
 // Replaces the instructions that selection can't take by others.
 void lowerUnselectable(Function& function, const TargetTransformInfo& costs);
+// Instructions name their images and samplers, and calls their literal samplers. Calls that SPIR's producer
+// has merged although they differ in these become a call for each choice again.
+void separateChosenHandles(Function& function);
 // Image and sampler operands become handles.
 void propagateImageOperands(Function& function);
 // Gives the intrinsics' declarations their attributes, and rewrites the calls that aren't one instruction.
 void lowerIntrinsicCalls(Module& module);
 void cleanUpIdentifiers(Module& module);
 void findVariableOwners(const Module& module, HSAILModuleInfo& info);
+// A kernel's first group or private variable lies at address 0, so one that is never used goes in front.
+void reserveNullAddresses(Module& module, HSAILModuleInfo& info);
 
 // A line for each thing in the module that the target can't compile.
 std::string findRefusals(Module& module, const Settings& settings);
