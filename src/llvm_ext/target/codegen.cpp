@@ -45,6 +45,13 @@ void setFloatAttributes(Function& function, const Settings& settings) {
   function.addFnAttr("no-nans-fp-math", toStringRef(settings.noNaNs));
 }
 
+// LLVM would leave out the arguments of a naked function, and guard a stack that the device doesn't have.
+void dropFrameAttributes(Function& function) {
+  for (const Attribute::AttrKind kind : {Attribute::Naked, Attribute::SafeStack, Attribute::StackProtect,
+                                         Attribute::StackProtectReq, Attribute::StackProtectStrong})
+    function.removeFnAttr(kind);
+}
+
 void prepare(Module& module, HSAILModuleInfo& info, HSAILTargetMachine& machine) {
   const Settings& settings = machine.subtarget().settings;
   resolveAliases(module);
@@ -61,6 +68,7 @@ void prepare(Module& module, HSAILModuleInfo& info, HSAILTargetMachine& machine)
     lowerUnselectable(function, machine.getTargetTransformInfo(function));
     propagateImageOperands(function);
     setFloatAttributes(function, settings);
+    dropFrameAttributes(function);
   }
   lowerIntrinsicCalls(module);
   removeUnreachableGlobals(module);
