@@ -70,11 +70,25 @@ TEST(Refusals, NameTheirCauseAndLeaveTheCompilerWorking) {
   EXPECT_EQ(compileIn(program, programWith({"", "%r = fneg float %f"}), ""), KCL_SUCCESS);
 }
 
-TEST(Refusals, ExperimentalFeaturesLetARegisterHoldEitherImage) {
-  const Refusal* choice = std::find_if(std::begin(kRefusals), std::end(kRefusals),
-                                       [](const Refusal& r) { return countOf(r.cause, "one image"); });
+TEST(Refusals, SpareAttributesThatAskForAnotherFrame) {
   LibraryProgram program(LibraryTarget{"Sabrel", "hsail"});
-  EXPECT_EQ(compileIn(program, programWith(*choice), "-Wb,-enable-experimental"), KCL_SUCCESS)
+  for (const std::string attribute : {"naked", "safestack", "sspreq"}) {
+    const std::string callee = "define float @f(float %x) noinline " + attribute +
+                               " {\n%a = alloca float, i32 9\nstore volatile float %x, float* %a\n"
+                               "%y = load volatile float, float* %a\nret float %y\n}\n";
+    EXPECT_EQ(compileIn(program, programWith({"", "%r = call float @f(float %f)", callee.c_str()}), "-O0"),
+              KCL_SUCCESS)
+        << attribute;
+  }
+}
+
+TEST(Refusals, ExperimentalFeaturesLetARegisterHoldEitherImage) {
+  const Refusal choice = {"",
+      "%odd = trunc i32 %id to i1\n"
+      "%image = select i1 %odd, %struct._image2d_t* %first, %struct._image2d_t* %second\n"
+      "%a = call i32 @__hsail_query_width_2d(%struct._image2d_t* %image)\n%r = sitofp i32 %a to float"};
+  LibraryProgram program(LibraryTarget{"Sabrel", "hsail"});
+  EXPECT_EQ(compileIn(program, programWith(choice), "-Wb,-enable-experimental"), KCL_SUCCESS)
       << kclGetCompilerLog(program.compiler());
 }
 
