@@ -1,8 +1,9 @@
 #include "sc/analysis/signs.h"
-#include "sc/brig/any_operand.h"
 #include "sc/brig/passes.h"
 #include "sc/core/compiler.h"
+#include "sc/ir/access_limits.h"
 #include "sc/ir/cfg.h"
+#include "sc/ir/inst_classes.h"
 
 namespace sc {
 

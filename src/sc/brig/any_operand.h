@@ -107,10 +107,6 @@ enum AddrKind : uint8_t {
 // Memory that an access may touch. Each sort has a token that orders its accesses.
 enum MemorySpace : uint32_t { SPACE_GLOBAL = 1, SPACE_GROUP = 2, SPACE_PRIVATE = 4, SPACE_ALL = 7 };
 
-// Offsets below these fit into an access.
-constexpr uint32_t kBufferOffsets = 1 << 12;
-constexpr uint32_t kDataShareOffsets = 1 << 16;
-
 // Where an access goes.
 struct Addr {
   AddrKind memKind = ADDR_NONE;

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "sc/brig/translator.h"
+#include "sc/ir/access_limits.h"
 #include "sc/target/target_info.h"
 
 namespace sc {

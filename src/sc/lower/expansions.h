@@ -1,6 +1,7 @@
 #pragma once
 #include <algorithm>
 
+#include "sc/core/integers.h"
 #include "sc/ir/builder.h"
 
 // The code behind SCExpanderEarly and SCExpanderLate. Each function here replaces one instruction: the new
@@ -72,9 +73,6 @@ inline void ReplaceInst(SCInst* inst, SCInst* now) {
 // constant.
 SCSource VectorConstant(SCBuilder& b, uint32_t value);
 
-inline bool IsPowerOf2(uint64_t value) { return value != 0 && (value & (value - 1)) == 0; }
-inline int Log2(uint64_t value) { return 63 - __builtin_clzll(value); }
-
 // How to divide by a constant that is no power of two without dividing. With h the upper half of the product
 // (n >> shiftBefore) * factor, n / d is h >> shiftAfter. Where the factor has a 33rd bit, it is
 // (h + (n - h) / 2) >> shiftAfter.
@@ -91,8 +89,6 @@ struct SCDivisionByConstant {
 inline uint32_t MagnitudeOf(int32_t value) {
   return value < 0 ? 0u - static_cast<uint32_t>(value) : static_cast<uint32_t>(value);
 }
-inline constexpr uint32_t kSmallestInt = 0x80000000;
-inline constexpr uint32_t kLargestInt = 0x7fffffff;
 
 // What signed operations on two constants give.
 uint32_t FoldSignedDivide(int32_t n, int32_t d);

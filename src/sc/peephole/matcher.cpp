@@ -1,6 +1,5 @@
 // Looks for a pattern at an instruction. The cheap questions come first: operations and operands, then
 // attributes, then whether the new instructions may stand at their place, and last the rule's own.
-#include "sc/ir/shader_info.h"
 #include "sc/peephole/match_state.h"
 #include "sc/peephole/predicates.h"
 #include "sc/peephole/rule.h"

@@ -29,8 +29,10 @@ bool ExtractsSameWidthFromStart(const MatchState& s) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(221, "ShrAndToBfe", "v_ashr_i32|v_lshr_b32 a, #k -> x;  v_and_b32 x, #m -> d", "v_bfe_u32 a, #k, #w -> d")
-      .when([](auto& s) { return IsFieldFrom(s, 0) && MaskWidth(s) + s.Amount('k') <= 32; }).let('w', MaskWidth),
+  rule(221, "ShrAndToBfe",
+       "v_ashr_i32|v_lshr_b32 a, #k -> x;  v_and_b32 x, #m -> d", "v_bfe_u32 a, #k, #w -> d")
+      .when([](auto& s) { return IsFieldFrom(s, 0) && MaskWidth(s) + s.Amount('k') <= 32; })
+      .let('w', MaskWidth),
   rule(222, "AndShrToBfe",
        "v_and_b32 a, #m -> x;  v_ashr_i32|v_lshr_b32 x, #k -> d", "v_bfe_i32|v_bfe_u32 a, #k, #w -> d")
       .when([](auto& s) { return IsFieldFrom(s, s.Amount('k')); })
@@ -41,14 +43,18 @@ constexpr Rule kRules[] = {
       .let('o', [](auto& s) { return s.Amount('k') - s.Amount('j'); })
       .let('w', [](auto& s) { return 32 - s.Amount('k'); }),
 
-  rule(224, "AndBfeToAnd", "v_and_b32 a, #m -> x;  v_bfe_i32|v_bfe_u32 x, #0, #w -> d", "v_and_b32 a, #m -> d")
-      .when([](auto& s) { return s['m'] <= (s.Root()->Is(op::v_bfe_i32) ? BelowWidth(s) / 2 : BelowWidth(s)); }),
+  rule(224, "AndBfeToAnd",
+       "v_and_b32 a, #m -> x;  v_bfe_i32|v_bfe_u32 x, #0, #w -> d", "v_and_b32 a, #m -> d")
+      .when([](auto& s) {
+        return s['m'] <= (s.Root()->Is(op::v_bfe_i32) ? BelowWidth(s) / 2 : BelowWidth(s));
+      }),
   rule(225, "AndBfeToBfe",
        "v_and_b32 a, #m -> x;  v_bfe_i32|v_bfe_u32 x, #o, #w -> d", "v_bfe_i32|v_bfe_u32 a, #o, #w -> d")
       .when([](auto& s) { return HasAllBits(s['m'], Field(s)); }),
   rule(226, "AndBfeToMov", "v_and_b32 a, #m -> x;  v_bfe_i32|v_bfe_u32 x, #o, #w -> d", "v_mov_b32 #0 -> d")
       .when([](auto& s) { return (s['m'] & Field(s)) == 0; }),
-  rule(227, "BfeAndToAnd", "v_bfe_i32|v_bfe_u32 a, #0, #w -> x;  v_and_b32 x, #m -> d", "v_and_b32 a, #m -> d")
+  rule(227, "BfeAndToAnd",
+       "v_bfe_i32|v_bfe_u32 a, #0, #w -> x;  v_and_b32 x, #m -> d", "v_and_b32 a, #m -> d")
       .when([](auto& s) { return HasAllBits(BelowWidth(s), s['m']); }),
   rule(228, "BfeAndToBfe",
        "v_bfe_i32|v_bfe_u32 a, #o, #w -> x;  v_and_b32 x, #m -> d", "v_bfe_u32 a, #o, #w -> d")
@@ -73,8 +79,10 @@ constexpr Rule kRules[] = {
       .when([](auto& s) { return s.Amount('k') < s.Amount('w') && FieldEnd(s) <= 32; })
       .let('O', OffsetBeforeShift).let('W', [](auto& s) { return s.Amount('w') - s.Amount('k'); }),
   rule(233, "VBfeVBfeToVBfe",
-       "v_bfe_i32|v_bfe_u32 a, o, w -> x;  v_bfe_i32|v_bfe_u32 x, #0, w -> d", "v_bfe_i32|v_bfe_u32 a, o, w -> d"),
-  rule(234, "SBfeSBfeToSBfe", "ScalarExtract a, #j -> x;  ScalarExtract x, #k -> d", "ScalarExtract a, #j -> d")
+       "v_bfe_i32|v_bfe_u32 a, o, w -> x;  v_bfe_i32|v_bfe_u32 x, #0, w -> d",
+       "v_bfe_i32|v_bfe_u32 a, o, w -> d"),
+  rule(234, "SBfeSBfeToSBfe",
+       "ScalarExtract a, #j -> x;  ScalarExtract x, #k -> d", "ScalarExtract a, #j -> d")
       .when(ExtractsSameWidthFromStart),
   rule(235, "BfeLshlToAnd", "v_bfe_u32 a, #o, #w -> x;  v_lshl_b32 x, #k -> d", "v_and_b32 a, #n -> d")
       .worth(0).when(ShiftsBack).let('n', Field),

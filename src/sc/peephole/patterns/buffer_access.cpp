@@ -55,7 +55,8 @@ bool LoadsNeighbours(const MatchState& s) {
 // clang-format off
 constexpr Rule kRules[] = {
   rule(164, "AndMubufStoreByteToMubufStoreByte",
-       "v_and_b32 a, #k -> x;  buffer_store_byte [any address] p, x, ... -> d", "buffer_store_byte p, a, ... -> d")
+       "v_and_b32 a, #k -> x;  buffer_store_byte [any address] p, x, ... -> d",
+       "buffer_store_byte p, a, ... -> d")
       .when(MaskKeeps<8>),
   rule(165, "BfeIntMubufStoreByteToMubufStoreByte",
        "v_bfe_i32 a, #0, #w -> x;  buffer_store_byte [any address] p, x, ... -> d",
@@ -113,16 +114,22 @@ constexpr Rule kRules[] = {
       .when(MayLoadOneChannel),
   rule(190, "ChannelSelectMubufLoadBfe",
        "v_bfe_u32 a, #2, #2 -> x;  buffer_load_dword v, r, o, ... -> A;"
-       "v_cmp_i32|v_cmp_u32 [EQ] x, #1 -> i;  buffer_load_dword v, r, o, ... -> B;  v_cndmask_b32 i, A, B -> y;"
-       "v_cmp_i32|v_cmp_u32 [EQ] x, #2 -> j;  buffer_load_dword v, r, o, ... -> C;  v_cndmask_b32 j, y, C -> z;"
-       "v_cmp_i32|v_cmp_u32 [EQ] x, #3 -> k;  buffer_load_dword v, r, o, ... -> D;  v_cndmask_b32 k, z, D -> d",
+       "v_cmp_i32|v_cmp_u32 [EQ] x, #1 -> i;  buffer_load_dword v, r, o, ... -> B;"
+       "v_cndmask_b32 i, A, B -> y;"
+       "v_cmp_i32|v_cmp_u32 [EQ] x, #2 -> j;  buffer_load_dword v, r, o, ... -> C;"
+       "v_cndmask_b32 j, y, C -> z;"
+       "v_cmp_i32|v_cmp_u32 [EQ] x, #3 -> k;  buffer_load_dword v, r, o, ... -> D;"
+       "v_cndmask_b32 k, z, D -> d",
        "v_and_b32 a, #12 -> b;  v_add_i32 v, b -> p;  buffer_load_dword p, r, o, ... -> d")
       .when(LoadsNeighbours),
   rule(191, "ChannelSelectMubufLoadAnd",
        "v_and_b32 a, #3 -> x;  buffer_load_dword v, r, o, ... -> A;"
-       "v_cmp_i32|v_cmp_u32 [EQ] x, #1 -> i;  buffer_load_dword v, r, o, ... -> B;  v_cndmask_b32 i, A, B -> y;"
-       "v_cmp_i32|v_cmp_u32 [EQ] x, #2 -> j;  buffer_load_dword v, r, o, ... -> C;  v_cndmask_b32 j, y, C -> z;"
-       "v_cmp_i32|v_cmp_u32 [EQ] x, #3 -> k;  buffer_load_dword v, r, o, ... -> D;  v_cndmask_b32 k, z, D -> d",
+       "v_cmp_i32|v_cmp_u32 [EQ] x, #1 -> i;  buffer_load_dword v, r, o, ... -> B;"
+       "v_cndmask_b32 i, A, B -> y;"
+       "v_cmp_i32|v_cmp_u32 [EQ] x, #2 -> j;  buffer_load_dword v, r, o, ... -> C;"
+       "v_cndmask_b32 j, y, C -> z;"
+       "v_cmp_i32|v_cmp_u32 [EQ] x, #3 -> k;  buffer_load_dword v, r, o, ... -> D;"
+       "v_cndmask_b32 k, z, D -> d",
        "v_lshl_b32 x, #2 -> b;  v_add_i32 v, b -> p;  buffer_load_dword p, r, o, ... -> d")
       .when(LoadsNeighbours),
   rule(192, "ByteSelect",

@@ -32,7 +32,8 @@ constexpr Rule kRules[] = {
   // The other rules look for a constant in the second place.
   rule(18, "CmpSwapOperands", "Compare [any cond] #k, a:r -> d", "Compare [mirrored] a, #k -> d"),
 
-  rule(72, "NotCndmaskToCndmask", "s_not_b64 m -> x;  v_cndmask_b32 x, f, t -> d", "v_cndmask_b32 m, t, f -> d"),
+  rule(72, "NotCndmaskToCndmask",
+       "s_not_b64 m -> x;  v_cndmask_b32 x, f, t -> d", "v_cndmask_b32 m, t, f -> d"),
   rule(73, "NotIfToIf", "s_not_b64 m -> x;  if_th_bit0|if_th_bit1 x", "if_th_bit1|if_th_bit0 m"),
   rule(74, "NotKillzToKillnz", "s_not_b64 m -> x;  killz x, ... -> d", "killnz m, ... -> d"),
   rule(75, "CmpNotToCmp", "Compare [any cond] a, b -> x;  s_not_b64 x -> d", "Compare [inverse] a, b -> d"),
@@ -47,7 +48,8 @@ constexpr Rule kRules[] = {
        "Compare [inverse] a, b -> m;  v_cndmask_b32 m, #k, f -> d")
       .when([](auto& s) { return s.Target().CanEncodeImmediate32(s['k']); }),
   rule(78, "NotCmpToCmpL",
-       "v_not_b32 a -> x;  v_cmp_i32|v_cmp_u32 [any cond] x, #k -> d", "v_cmp_i32|v_cmp_u32 [mirrored] a, #n -> d")
+       "v_not_b32 a -> x;  v_cmp_i32|v_cmp_u32 [any cond] x, #k -> d",
+       "v_cmp_i32|v_cmp_u32 [mirrored] a, #n -> d")
       .let('n', [](auto& s) { return ~s['k']; }),
   rule(79, "AddCmpToCmpL",
        "v_add_i32 a, #j -> x;  v_cmp_i32|v_cmp_u32 [any cond] x, #k -> d",
@@ -80,7 +82,8 @@ constexpr Rule kRules[] = {
        "merge a, #j -> x;  v_cmp_i64|v_cmp_u64 [any cond] x, #k -> d", "v_cmp_u32 [same cond] a, #n -> d")
       .when([](auto& s) { return s['j'] == HighHalf(s); }).let('n', [](auto& s) { return s['k']; }),
   rule(89, "Cmp64ToCmp32H",
-       "merge #j, a -> x;  v_cmp_i64|v_cmp_u64 [any cond] x, #k -> d", "v_cmp_i32|v_cmp_u32 [same cond] a, #n -> d")
+       "merge #j, a -> x;  v_cmp_i64|v_cmp_u64 [any cond] x, #k -> d",
+       "v_cmp_i32|v_cmp_u32 [same cond] a, #n -> d")
       .when([](auto& s) { return s['j'] == s['k']; }).let('n', HighHalf),
   rule(90, "CmpFalseToMov", "Compare [any cond] #j, #k -> d", "s_mov_b64 #0 -> d").when(AlwaysGives<false>),
   rule(91, "CmpTrueToMov", "Compare [any cond] #j, #k -> d", "s_mov_b64 #-1 -> d").when(AlwaysGives<true>),

@@ -51,11 +51,13 @@ constexpr Rule kRules[] = {
        "ds_swizzle_b32 v, i -> d")
       .when(StaysInHalfWave<'O', 'X'>).then([](auto& s) { SwizzleByMasks(s, s['O'], s['X']); }),
   rule(435, "ReceivelaneOAtoDsSwizzle",
-       "lane_id -> n;  v_and_b32 n, #A -> y;  v_or_b32 y, #O -> i;  v_receivelane_b32 [any mode] v, i, #0, #0 -> d",
+       "lane_id -> n;  v_and_b32 n, #A -> y;  v_or_b32 y, #O -> i;"
+       "v_receivelane_b32 [any mode] v, i, #0, #0 -> d",
        "ds_swizzle_b32 v, i -> d")
       .when(StaysInHalfWave<'O'>).then([](auto& s) { SwizzleByMasks(s, s['O'], 0); }),
   rule(436, "ReceivelaneXAtoDsSwizzle",
-       "lane_id -> n;  v_and_b32 n, #A -> y;  v_xor_b32 y, #X -> i;  v_receivelane_b32 [any mode] v, i, #0, #0 -> d",
+       "lane_id -> n;  v_and_b32 n, #A -> y;  v_xor_b32 y, #X -> i;"
+       "v_receivelane_b32 [any mode] v, i, #0, #0 -> d",
        "ds_swizzle_b32 v, i -> d")
       .when(StaysInHalfWave<'X'>).then([](auto& s) { SwizzleByMasks(s, 0, s['X']); }),
   rule(437, "ReceivelaneAtoDsSwizzle",
@@ -66,7 +68,9 @@ constexpr Rule kRules[] = {
   rule(456, "LaneActiveDsSwizzleCndmasktoDsSwizzle",
        "lane_active i, ... -> m;  ds_swizzle_b32 v, i, ... -> x;  v_cndmask_b32 m, #0, x -> d",
        "ds_swizzle_b32 v, i, ... -> d")
-      .when([](auto& s) { return s.Def('m')->block == s.Root()->block && s.Def('x')->block == s.Root()->block; }),
+      .when([](auto& s) {
+        return s.Def('m')->block == s.Root()->block && s.Def('x')->block == s.Root()->block;
+      }),
 
   rule(446, "ReceivelaneToDsSwizzleQP",
        "lane_id -> n;  v_and_b32 n, #3 -> q;  v_cmp_i32 [EQ] q, #1 -> p;  v_cndmask_b32 p, #A, #B -> x;"
@@ -99,10 +103,12 @@ constexpr Rule kRules[] = {
 
   // By one lane. A lane without a partner gets zero, or e where u says so.
   rule(438, "ReceivelanetoDppWfRor",
-       "lane_id -> n;  v_sub_i32 n, #1 -> y;  v_and_b32 y, #63 -> i;  v_receivelane_b32 [any mode] v, i, #0, #0 -> d",
+       "lane_id -> n;  v_sub_i32 n, #1 -> y;  v_and_b32 y, #63 -> i;"
+       "v_receivelane_b32 [any mode] v, i, #0, #0 -> d",
        "v_read_other_b32 [wave_ror] v, #0xf, #0xf -> d"),
   rule(439, "ReceivelanetoDppWfRol",
-       "lane_id -> n;  v_add_i32 n, #1 -> y;  v_and_b32 y, #63 -> i;  v_receivelane_b32 [any mode] v, i, #0, #0 -> d",
+       "lane_id -> n;  v_add_i32 n, #1 -> y;  v_and_b32 y, #63 -> i;"
+       "v_receivelane_b32 [any mode] v, i, #0, #0 -> d",
        "v_read_other_b32 [wave_rol] v, #0xf, #0xf -> d"),
   rule(440, "ReceivelanetoDppWfShrId0",
        "lane_id -> n;  v_sub_i32 n, #1 -> y;  v_and_b32 y, #63 -> i;  v_cmp_i32 [LT] n, #1 -> u;"

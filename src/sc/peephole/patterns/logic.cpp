@@ -11,10 +11,12 @@ bool MakesMask(const MatchState& s) { return s.Root()->Dst()->kind == SCREG_BOOL
 // clang-format off
 constexpr Rule kRules[] = {
   rule(265, "AndAndOrToOrAnd64",
-       "s_and_b64 a, b -> x;  s_and_b64 a, c -> y;  s_or_b64 x, y -> d", "s_or_b64 b, c -> t:b;  s_and_b64 t, a -> d")
+       "s_and_b64 a, b -> x;  s_and_b64 a, c -> y;  s_or_b64 x, y -> d",
+       "s_or_b64 b, c -> t:b;  s_and_b64 t, a -> d")
       .when(MakesMask),
   rule(266, "OrOrAndToAndOr64",
-       "s_or_b64 a, b -> x;  s_or_b64 a, c -> y;  s_and_b64 x, y -> d", "s_and_b64 b, c -> t:b;  s_or_b64 t, a -> d")
+       "s_or_b64 a, b -> x;  s_or_b64 a, c -> y;  s_and_b64 x, y -> d",
+       "s_and_b64 b, c -> t:b;  s_or_b64 t, a -> d")
       .when(MakesMask),
 
   // Negations of a source and of the result.

@@ -25,18 +25,23 @@ constexpr Rule kRules[] = {
        "v_lshl_b32 a, #j -> t;  v_and_b32 t, #n -> d")
       .let('n', [](auto& s) { return s['m'] << s.Amount('j') & s['k']; }),
   rule(244, "AndAndOrToOrAnd",
-       "v_and_b32 a, m -> x;  v_and_b32 b, m -> y;  v_or_b32 x, y -> d", "v_or_b32 a, b -> t;  v_and_b32 t, m -> d"),
+       "v_and_b32 a, m -> x;  v_and_b32 b, m -> y;  v_or_b32 x, y -> d",
+       "v_or_b32 a, b -> t;  v_and_b32 t, m -> d"),
   rule(254, "MaskBitLogicalMaskToBitLogicalMask",
-       "v_and_b32 a, #m -> x;  Logic x, b -> y;  v_and_b32 y, #k -> d", "Logic a, b -> t;  v_and_b32 t, #k -> d")
+       "v_and_b32 a, #m -> x;  Logic x, b -> y;  v_and_b32 y, #k -> d",
+       "Logic a, b -> t;  v_and_b32 t, #k -> d")
       .when([](auto& s) { return HasAllBits(s['m'], s['k']); }),
   rule(255, "BfeBitLogicalMaskToBitLogicalMask",
-       "v_bfe_i32 a, #0, #w -> x;  Logic x, b -> y;  v_and_b32 y, #k -> d", "Logic a, b -> t;  v_and_b32 t, #k -> d")
+       "v_bfe_i32 a, #0, #w -> x;  Logic x, b -> y;  v_and_b32 y, #k -> d",
+       "Logic a, b -> t;  v_and_b32 t, #k -> d")
       .when([](auto& s) { return HasAllBits(LowBits(s.Amount('w')), s['k']); }),
 
-  rule(245, "AndAndOrToBfi", kTwoMasked, "v_bfi_b32 #m, a, b -> d").when([](auto& s) { return s['m'] == ~s['k']; }),
+  rule(245, "AndAndOrToBfi", kTwoMasked, "v_bfi_b32 #m, a, b -> d")
+      .when([](auto& s) { return s['m'] == ~s['k']; }),
   rule(250, "AndAndOrToAndBfi", kTwoMasked, "v_bfi_b32 #k, b, x -> d").when(MasksAreApart),
   rule(251, "NotAndAndOrToBfi",
-       "v_not_b32 m -> x;  v_and_b32 a, m -> y;  v_and_b32 b, x -> z;  v_or_b32 y, z -> d", "v_bfi_b32 m, a, b -> d"),
+       "v_not_b32 m -> x;  v_and_b32 a, m -> y;  v_and_b32 b, x -> z;  v_or_b32 y, z -> d",
+       "v_bfi_b32 m, a, b -> d"),
   rule(252, "AndBfiToBfiL", "v_and_b32 a, #m -> x;  v_bfi_b32 #k, x, b -> d", "v_bfi_b32 #k, a, b -> d")
       .when([](auto& s) { return HasAllBits(s['m'], s['k']); }),
   rule(253, "AndBfiToBfiR", "v_and_b32 a, #m -> x;  v_bfi_b32 #k, b, x -> d", "v_bfi_b32 #k, b, a -> d")

@@ -84,13 +84,17 @@ constexpr Rule kRules[] = {
       .when(HoldsOnlyForInnerSet),
 
   rule(31, "Cndmask0xCmpEQToCmpOrN2",
-       "v_cndmask_b32 p, #0, a -> x;  Compare32 [EQ] x, #0 -> d", "Compare32 [EQ] a, #0 -> m;  s_orn2_b64 m, p -> d"),
+       "v_cndmask_b32 p, #0, a -> x;  Compare32 [EQ] x, #0 -> d",
+       "Compare32 [EQ] a, #0 -> m;  s_orn2_b64 m, p -> d"),
   rule(32, "Cndmaskx0CmpEQToCmpOr",
-       "v_cndmask_b32 p, a, #0 -> x;  Compare32 [EQ] x, #0 -> d", "Compare32 [EQ] a, #0 -> m;  s_or_b64 m, p -> d"),
+       "v_cndmask_b32 p, a, #0 -> x;  Compare32 [EQ] x, #0 -> d",
+       "Compare32 [EQ] a, #0 -> m;  s_or_b64 m, p -> d"),
   rule(33, "Cndmask0xCmpNEToCmpAnd",
-       "v_cndmask_b32 p, #0, a -> x;  Compare32 [NE] x, #0 -> d", "Compare32 [NE] a, #0 -> m;  s_and_b64 m, p -> d"),
+       "v_cndmask_b32 p, #0, a -> x;  Compare32 [NE] x, #0 -> d",
+       "Compare32 [NE] a, #0 -> m;  s_and_b64 m, p -> d"),
   rule(34, "Cndmaskx0CmpNEToCmpAndN2",
-       "v_cndmask_b32 p, a, #0 -> x;  Compare32 [NE] x, #0 -> d", "Compare32 [NE] a, #0 -> m;  s_andn2_b64 m, p -> d"),
+       "v_cndmask_b32 p, a, #0 -> x;  Compare32 [NE] x, #0 -> d",
+       "Compare32 [NE] a, #0 -> m;  s_andn2_b64 m, p -> d"),
 
   rule(35, "CndmaskCndmaskCmpToLogical", kTwoSelects, "s_and_b64 p, q -> d")
       .when([](auto& s) { return LogicOf<kP, kQ>(s) != op::none; })

@@ -45,7 +45,8 @@ constexpr Rule kRules[] = {
       .then(TakeSignOfMove),
   rule(217, "Mov64MergeToMov64", "v_mov_b64 ~b -> x;  merge a, x[4:4] -> d", "v_mov_b64 ~b -> d")
       .when([](auto& s) { return MakesVectorPair(s) && Follows(s, 0) && s.Read('b').size() == 8; }),
-  rule(218, "NegMergeToMergeNeg64", "v_mov_b32 -b -> x;  merge a, x -> d", "merge a, b -> t;  v_mov_b64 -t -> d")
+  rule(218, "NegMergeToMergeNeg64",
+       "v_mov_b32 -b -> x;  merge a, x -> d", "merge a, b -> t;  v_mov_b64 -t -> d")
       .when(MergesOthers),
   rule(219, "AbsMergeToMergeAbs64",
        "v_mov_b32 |b| -> x;  merge a, x -> d", "merge a, b -> t;  v_mov_b64 |t| -> d")

@@ -25,18 +25,22 @@ bool LeaveNone(const MatchState& s) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(303, "MaxToMovAbs32", "v_max_f32|v_max_legacy_f32 a, -a -> d", "v_mov_b32 |a| -> d").when(MayKeepDenormals),
-  rule(304, "MinToMovNeg32", "v_min_f32|v_min_legacy_f32 a, -a -> d", "v_mov_b32 -|a| -> d").when(MayKeepDenormals),
+  rule(303, "MaxToMovAbs32", "v_max_f32|v_max_legacy_f32 a, -a -> d", "v_mov_b32 |a| -> d")
+      .when(MayKeepDenormals),
+  rule(304, "MinToMovNeg32", "v_min_f32|v_min_legacy_f32 a, -a -> d", "v_mov_b32 -|a| -> d")
+      .when(MayKeepDenormals),
   rule(305, "MaxToMovAbs64", "v_max_f64 a, -a -> d", "v_mov_b64 |a| -> d").when(MayKeepDenormals),
   rule(306, "MinToMovNeg64", "v_min_f64 a, -a -> d", "v_mov_b64 -|a| -> d").when(MayKeepDenormals),
   rule(307, "MaxMinToMovAbs32",
        "v_max_f32|v_min_f32|v_max_legacy_f32|v_min_legacy_f32 |a|, |a| -> d", "v_mov_b32 |a| -> d")
       .when(MayKeepDenormals),
-  rule(308, "MaxMinToMovAbs64", "v_max_f64|v_min_f64 |a|, |a| -> d", "v_mov_b64 |a| -> d").when(MayKeepDenormals),
+  rule(308, "MaxMinToMovAbs64", "v_max_f64|v_min_f64 |a|, |a| -> d", "v_mov_b64 |a| -> d")
+      .when(MayKeepDenormals),
   rule(309, "MaxMinToMovNeg32",
        "v_max_f32|v_min_f32|v_max_legacy_f32|v_min_legacy_f32 -a, -a -> d", "v_mov_b32 -a -> d")
       .when(MayKeepDenormals),
-  rule(310, "MaxMinToMovNeg64", "v_max_f64|v_min_f64 -a, -a -> d", "v_mov_b64 -a -> d").when(MayKeepDenormals),
+  rule(310, "MaxMinToMovNeg64", "v_max_f64|v_min_f64 -a, -a -> d", "v_mov_b64 -a -> d")
+      .when(MayKeepDenormals),
 
   rule(325, "MaxWithSelfToMov", "MaxMin a, a -> d", "v_mov_b32 a -> d"),
   rule(326, "MaxUWithMaxToMov", "v_max_u32 a, #0xffffffff -> d", "v_mov_b32 #0xffffffff -> d"),
@@ -74,7 +78,10 @@ constexpr Rule kRules[] = {
       .fromRound(1).unlessIeee().when(LeaveRoom<float>),
   rule(347, "MaxLegacyMinLegacyToMed3F",
        "v_max_legacy_f32 a, #l -> x;  v_min_legacy_f32 x, #u -> d", "v_med3_f32 a, #l, #u -> d")
-      .fromRound(1).when(LeaveRoom<float>),
+      .fromRound(1)
+      .when([](auto& s) {
+        return LeaveRoom<float>(s) && !IsDenormalFloat(s['l']) && !IsDenormalFloat(s['u']);
+      }),
 
   // Where they cross, the later one wins.
   rule(351, "MaxMinToMovI", "v_max_i32 a, #l -> x;  v_min_i32 x, #u -> d", "v_mov_b32 #u -> d")

@@ -1,5 +1,5 @@
 // Integer products with constants become moves, shifts and smaller products.
-#include "sc/lower/expansions.h"
+#include "sc/core/integers.h"
 #include "sc/peephole/patterns/families.h"
 #include "sc/peephole/predicates.h"
 
@@ -43,7 +43,8 @@ constexpr Rule kRules[] = {
   rule(363, "MulHi24OneToMov", "v_mul_hi_u32_u24 a, #1 -> d", "v_mov_b32 #0 -> d"),
   // The shift pushes out the byte that the product leaves unread.
   rule(364, "MulLo24ToShift", "v_mul_i32_i24|v_mul_u32_u24 a, #k -> d", "v_lshl_b32 a, #n -> d")
-      .when([](auto& s) { return ByPowerOf2(s) && Exponent(s) >= 8 && Fits24Bits(s, 'k'); }).let('n', Exponent),
+      .when([](auto& s) { return ByPowerOf2(s) && Exponent(s) >= 8 && Fits24Bits(s, 'k'); })
+      .let('n', Exponent),
   rule(365, "MulU24ToMov", "v_mul_u32_u24 #j, #k -> d", "v_mov_b32 #n -> d").let('n', Product24),
   rule(378, "MadU24ToAdd", "v_mad_u32_u24 #j, #k, c -> d", "v_add_i32 #n, c -> d")
       .worth(1).when([](auto& s) { return s['k'] != 1; }).let('n', Product24),
@@ -60,14 +61,16 @@ constexpr Rule kRules[] = {
         return ByPowerOf2(s) && s['k'] != 1 && (s['k'] != kSmallestInt || s.Root()->Is(op::v_mul_hi_u32));
       })
       .let('n', [](auto& s) { return 32 - Exponent(s); }),
-  rule(376, "SMulToShift", "s_mul_i32 a, #k -> d", "s_lshl_b32 a, #n -> d").when(ByPowerOf2).let('n', Exponent),
+  rule(376, "SMulToShift", "s_mul_i32 a, #k -> d", "s_lshl_b32 a, #n -> d")
+      .when(ByPowerOf2).let('n', Exponent),
   rule(377, "MulLo32ShiftToMul",
        "v_mul_lo_i32|v_mul_lo_u32 a, #j -> x;  v_lshl_b32 x, #k -> d", "v_mul_lo_u32 a, #n -> d")
       .worth(0).let('n', [](auto& s) { return s['j'] << s.Amount('k'); }),
 
   rule(366, "Mul64ZeroToZero", "v_mul_u64 a, #0 -> d", "v_mov_b64 #0 -> d"),
   rule(368, "Mul64OneToMov", "v_mul_u64 a, #1 -> d", "v_mov_b64 a -> d"),
-  rule(371, "Mul64ToShift", "v_mul_u64 a, #k -> d", "v_lshl_b64 a, #n -> d").when(ByPowerOf2).let('n', Exponent),
+  rule(371, "Mul64ToShift", "v_mul_u64 a, #k -> d", "v_lshl_b64 a, #n -> d")
+      .when(ByPowerOf2).let('n', Exponent),
   rule(372, "Mul64ToMul32",
        "v_mul_u64 a, #k -> d", "v_mov_b64 a -> t;  v_mul_lo_u32 t[0:4], #n -> h;  merge #0, h -> d")
       .worth(1).when([](auto& s) { return s['k'] == 0 && s.Wide('k') != 0 && !ByPowerOf2(s); })

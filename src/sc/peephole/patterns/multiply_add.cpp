@@ -81,14 +81,22 @@ constexpr Rule kRules[] = {
       .unlessIeee().then(FlushLikeMad),
   rule(17, "MadToMul64", "v_fma_f64 a, b, #k -> d", "v_mul_f64 a, b -> d").when(AddsNothing),
 
-  rule(7, "MadToMadak32_xya", "v_mad_f32 a, b:v, #k -> d", "v_madak_f32 a, b, #k -> d").when(FitsBesideLiteral),
-  rule(8, "MadToMadak16_xya", "v_mad_f16 a, b:v, #k -> d", "v_madak_f16 a, b, #k -> d").when(FitsBesideLiteral),
-  rule(9, "MadToMadak32_yxa", "v_mad_f32 b:v, a, #k -> d", "v_madak_f32 a, b, #k -> d").when(FitsBesideLiteral),
-  rule(10, "MadToMadak16_yxa", "v_mad_f16 b:v, a, #k -> d", "v_madak_f16 a, b, #k -> d").when(FitsBesideLiteral),
-  rule(11, "MadToMadmk32_yxa", "v_mad_f32 #k, a, c:v -> d", "v_madmk_f32 a, #k, c -> d").when(FitsBesideLiteral),
-  rule(13, "MadToMadmk16_yxa", "v_mad_f16 #k, a, c:v -> d", "v_madmk_f16 a, #k, c -> d").when(FitsBesideLiteral),
-  rule(14, "MadToMadmk32_xya", "v_mad_f32 a, #k, c:v -> d", "v_madmk_f32 a, #k, c -> d").when(FitsBesideLiteral),
-  rule(16, "MadToMadmk16_xya", "v_mad_f16 a, #k, c:v -> d", "v_madmk_f16 a, #k, c -> d").when(FitsBesideLiteral),
+  rule(7, "MadToMadak32_xya", "v_mad_f32 a, b:v, #k -> d", "v_madak_f32 a, b, #k -> d")
+      .when(FitsBesideLiteral),
+  rule(8, "MadToMadak16_xya", "v_mad_f16 a, b:v, #k -> d", "v_madak_f16 a, b, #k -> d")
+      .when(FitsBesideLiteral),
+  rule(9, "MadToMadak32_yxa", "v_mad_f32 b:v, a, #k -> d", "v_madak_f32 a, b, #k -> d")
+      .when(FitsBesideLiteral),
+  rule(10, "MadToMadak16_yxa", "v_mad_f16 b:v, a, #k -> d", "v_madak_f16 a, b, #k -> d")
+      .when(FitsBesideLiteral),
+  rule(11, "MadToMadmk32_yxa", "v_mad_f32 #k, a, c:v -> d", "v_madmk_f32 a, #k, c -> d")
+      .when(FitsBesideLiteral),
+  rule(13, "MadToMadmk16_yxa", "v_mad_f16 #k, a, c:v -> d", "v_madmk_f16 a, #k, c -> d")
+      .when(FitsBesideLiteral),
+  rule(14, "MadToMadmk32_xya", "v_mad_f32 a, #k, c:v -> d", "v_madmk_f32 a, #k, c -> d")
+      .when(FitsBesideLiteral),
+  rule(16, "MadToMadmk16_xya", "v_mad_f16 a, #k, c:v -> d", "v_madmk_f16 a, #k, c -> d")
+      .when(FitsBesideLiteral),
   rule(12, "MadNeg1ToMadmk32_yxa", "v_mad_f32 #k, -a:v, c:v -> d", "v_madmk_f32 a, #n, c -> d")
       .let('n', Negated),
   rule(15, "MadNeg0ToMadmk32_xya", "v_mad_f32 -a:v, #k, c:v -> d", "v_madmk_f32 a, #n, c -> d")

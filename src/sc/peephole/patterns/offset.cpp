@@ -1,5 +1,5 @@
 // Constants in addresses become offsets of the accesses, and products in them multiply-adds.
-#include "sc/brig/any_operand.h"
+#include "sc/ir/access_limits.h"
 #include "sc/opt/cfg_passes.h"
 #include "sc/peephole/patterns/families.h"
 #include "sc/peephole/predicates.h"
@@ -75,7 +75,8 @@ constexpr Rule kRules[] = {
   OfConstant(144, "FoldOffsetDsWrite2Immediate", "DsWrite2 #k, ... -> d", "DsWrite2 #0, ... -> d"),
   OfSum(145, "FoldOffsetDsAtomicAdd", "v_add_i32 a, #k -> x;  DsAtomic x, ... -> d", "DsAtomic a, ... -> d"),
   OfConstant(146, "FoldOffsetDsAtomicImmediate", "DsAtomic #k, ... -> d", "DsAtomic #0, ... -> d"),
-  OfSum(147, "FoldOffsetDsAtomic2Add", "v_add_i32 a, #k -> x;  DsExchange2 x, ... -> d", "DsExchange2 a, ... -> d"),
+  OfSum(147, "FoldOffsetDsAtomic2Add",
+        "v_add_i32 a, #k -> x;  DsExchange2 x, ... -> d", "DsExchange2 a, ... -> d"),
   OfConstant(148, "FoldOffsetDsAtomic2Immediate", "DsExchange2 #k, ... -> d", "DsExchange2 #0, ... -> d"),
 
   OfSum(149, "FoldOffsetMubufStoreFlat",
@@ -92,19 +93,22 @@ constexpr Rule kRules[] = {
 
   OfSum(155, "FoldOffsetMubufAtomicFlat",
         "v_add_i32 a, #k -> x;  UbufAtomic x, ... -> d", "UbufAtomic a, ... -> d"),
-  OfPart(156, "FoldOffsetMubufAtomicImmediate", "UbufAtomic #k, ... -> d", "UbufAtomic [no offen] #0, ... -> d"),
+  OfPart(156, "FoldOffsetMubufAtomicImmediate",
+         "UbufAtomic #k, ... -> d", "UbufAtomic [no offen] #0, ... -> d"),
   OfPart(157, "FoldOffsetMubufAtomicIndexed",
          "merge a, #k -> x;  UbufAtomic [idxen] x, ... -> d", "UbufAtomic [no offen] a, ... -> d"),
 
   OfSum(158, "FoldOffsetMtbufStoreFlat",
         "v_add_i32 a, #k -> x;  TbufStore [any format] x, ... -> d", "TbufStore a, ... -> d"),
-  OfPart(159, "FoldOffsetMtbufStoreImmediate", "TbufStore [any format] #k, ... -> d", "TbufStore [no offen] #0, ... -> d"),
+  OfPart(159, "FoldOffsetMtbufStoreImmediate",
+         "TbufStore [any format] #k, ... -> d", "TbufStore [no offen] #0, ... -> d"),
   OfPart(160, "FoldOffsetMtbufStoreIndexed",
          "merge a, #k -> x;  TbufStore [idxen, any format] x, ... -> d", "TbufStore [no offen] a, ... -> d"),
 
   OfSum(161, "FoldOffsetMtbufLoadFlat",
         "v_add_i32 a, #k -> x;  TbufLoad [any format] x, ... -> d", "TbufLoad a, ... -> d"),
-  OfPart(162, "FoldOffsetMtbufLoadImmediate", "TbufLoad [any format] #k, ... -> d", "TbufLoad [no offen] #0, ... -> d"),
+  OfPart(162, "FoldOffsetMtbufLoadImmediate",
+         "TbufLoad [any format] #k, ... -> d", "TbufLoad [no offen] #0, ... -> d"),
   OfPart(163, "FoldOffsetMtbufLoadIndexed",
          "merge a, #k -> x;  TbufLoad [idxen, any format] x, ... -> d", "TbufLoad [no offen] a, ... -> d"),
 

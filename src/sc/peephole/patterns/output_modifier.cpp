@@ -1,6 +1,7 @@
 // Bounds of 0.0 and 1.0 become clamps, and these and scalings go to the instruction that computes the value.
 #include <cmath>
 
+#include "sc/ir/shader_info.h"
 #include "sc/peephole/patterns/families.h"
 #include "sc/peephole/predicates.h"
 #include "sc/peephole/uses.h"
@@ -21,14 +22,20 @@ bool TakesOutputModifiers(const MatchState& s, const SCInstVectorAlu* def) {
          def->GetOutputWidth(0) == s.Root()->GetOutputWidth(0) && s.Target().HasHwOpcode(def->Opcode());
 }
 
-// An instruction scales before it clamps, and not at all where it keeps denormals.
+// The chips overlook an output modifier in IEEE mode, and where denormals are kept.
+bool CanScale(const MatchState& s, const SCInstVectorAlu* inst) {
+  return !s.compiler->shaderInfo->ieeeMode &&
+         DenormModifierTraits::replaceability[DENORM_FLUSH_FLUSH][inst->denormMode];
+}
+
+// An instruction scales before it clamps.
 bool CanPushDownOutputModifiers(const MatchState& s) {
   const SCInstVectorAlu* move = s.Alu('d');
   const bool scales = move->outputModifier != SCOMOD_NONE;
   if ((!move->clamp && !scales) || SCOperandNumUses(s.Operand('a')) > 1) return false;
   const SCInstVectorAlu* def = move->GetSrcDef(0) ? move->GetSrcDef(0)->AsSCInstVectorAlu() : nullptr;
   return def && TakesOutputModifiers(s, def) && IsOutputModifier(BothModifiers(def, move)) &&
-         !(scales && (def->clamp || RequiresIeee(def)));
+         !(scales && (def->clamp || !CanScale(s, def)));
 }
 void PushDownOutputModifiers(const MatchState& s) {
   SCInstVectorAlu* def = s.Root()->GetSrcDef(0)->AsSCInstVectorAlu();
@@ -48,7 +55,10 @@ constexpr Rule kRules[] = {
       .when(CanPushDownOutputModifiers).then(PushDownOutputModifiers),
   rule(302, "MovResultShiftAddToAdd",
        "v_mov_b32 [any omod] a -> x;  v_add_f32 [any omod] x, #k -> d", "v_add_f32 a, #n -> d")
-      .unlessIeee().when([](auto& s) { return IsOutputModifier(BothModifiers(s.Alu('x'), s.Alu('d'))); })
+      .unlessIeee()
+      .when([](auto& s) {
+        return CanScale(s, s.Alu('d')) && IsOutputModifier(BothModifiers(s.Alu('x'), s.Alu('d')));
+      })
       .let('n', [](auto& s) { return FloatBits(std::ldexp(s.Float('k'), -s.Alu('x')->outputModifier)); })
       .then([](auto& s) {
         s.MadeAlu()->outputModifier = static_cast<SCOutputModifier>(BothModifiers(s.Alu('x'), s.Alu('d')));
@@ -60,16 +70,17 @@ constexpr Rule kRules[] = {
       .unlessIeee().when(BoundsAreZeroAndOne),
   rule(301, "Med3ToClamp32aby", "v_med3_f32 [any clamp] #j, #k, a -> d", "v_mov_b32 [clamp] a -> d")
       .unlessIeee().when(BoundsAreZeroAndOne),
-  // A clamp makes 0.0 of a NaN. So does the first of these; the second makes 1.0.
+  // A clamp has its own ways with NaNs and denormals.
   rule(348, "MaxLegacyMinLegacyToClamp",
        "v_max_legacy_f32 a, #0.0 -> x;  v_min_legacy_f32 x, #1.0 -> d", "v_mov_b32 [clamp] a -> d")
-      .fromRound(1).when([](auto& s) { return AllowDenorm(s.Alu('x')); }),
+      .fromRound(1).unlessIeee(),
   rule(349, "MinLegacyMaxLegacyToClamp",
        "v_min_legacy_f32 a, #1.0 -> x;  v_max_legacy_f32 x, #0.0 -> d", "v_mov_b32 [clamp] a -> d")
       .fromRound(1).unlessIeee(),
   rule(350, "MaxLegacy2MinLegacy2MinMaxLegacyToMinMaxLegacyClamp",
        "v_max_legacy_f32 a, #0.0 -> u;  v_min_legacy_f32 u, #1.0 -> x;"
-       "v_max_legacy_f32 b, #0.0 -> v;  v_min_legacy_f32 v, #1.0 -> y;  v_min_legacy_f32|v_max_legacy_f32 x, y -> d",
+       "v_max_legacy_f32 b, #0.0 -> v;  v_min_legacy_f32 v, #1.0 -> y;"
+       "v_min_legacy_f32|v_max_legacy_f32 x, y -> d",
        "v_min_legacy_f32|v_max_legacy_f32 [clamp] a, b -> d")
       .unlessIeee(),
 };

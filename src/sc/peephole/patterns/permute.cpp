@@ -147,7 +147,8 @@ constexpr Rule kRules[] = {
       "v_lshr_b64 w:r, #k -> x;  v_perm_b32 x[0:4], b, #s -> d", kOfHalves),
   Permuting<OfFunnels>(430, "Lshr64Lshr64PermToPerm",
       "v_lshr_b64 w:r, #j -> x;  v_lshr_b64 w, #k -> y;  v_perm_b32 x[0:4], y[0:4], #s -> d", kOfHalves),
-  Permuting<WithPermuted>(431, "PermPermtoPerm", "v_perm_b32 a, b, #t -> x;  v_perm_b32 x, b, #s -> d", kOfBoth),
+  Permuting<WithPermuted>(431, "PermPermtoPerm",
+      "v_perm_b32 a, b, #t -> x;  v_perm_b32 x, b, #s -> d", kOfBoth),
   // The halves of a pair come in one order, so that the other rules find them.
   Permuting<Exchanged, LiesBehind<'b', 'a', 4>>(432, "PermtoPerm", "v_perm_b32 b, a, #s -> d", kOfBoth),
   Permuting<OfPermuted>(433, "PermPermPermtoPerm",

@@ -122,7 +122,8 @@ constexpr Rule kRules[] = {
   rule(382, "VBfm32ToSBfm32", "v_bfm_b32 a:u, b:u -> d", "s_bfm_b32 a, b -> s;  v_mov_b32 s -> d"),
   rule(383, "VShift64ToSShift64",
        "Shift64 a:u, b:u -> d", "s_lshl_b64|s_lshr_b64|s_ashr_i64 a, b -> s;  v_mov_b64 s -> d"),
-  rule(384, "VMulToSMul", "v_mul_lo_i32|v_mul_lo_u32 a:u, b:u -> d", "s_mul_i32 a, b -> s;  v_mov_b32 s -> d"),
+  rule(384, "VMulToSMul",
+       "v_mul_lo_i32|v_mul_lo_u32 a:u, b:u -> d", "s_mul_i32 a, b -> s;  v_mov_b32 s -> d"),
   rule(385, "ReadfirstlaneToMov", "v_readfirstlane_b32 a:u -> d", "s_mov_b32 a -> d"),
   rule(386, "VBfeToSBfe",
        "v_bfe_i32|v_bfe_u32 a:u, #o, #w -> d", "s_bfe_i32|s_bfe_u32 a, #n -> s;  v_mov_b32 s -> d")
@@ -134,7 +135,8 @@ constexpr Rule kRules[] = {
        "v_mul_lo_i32|v_mul_lo_u32 a:v, b:s -> x;  v_mul_lo_i32|v_mul_lo_u32 x, c:s -> d",
        "s_mul_i32 b, c -> s;  v_mul_lo_i32|v_mul_lo_u32 a, s -> d"),
 
-  rule(389, "VCmpIfTrueToSCmpIf", "LaneCompare [any cond] a, b -> x;  if_th_bit1 x", "WaveIf [same cond] a, b")
+  rule(389, "VCmpIfTrueToSCmpIf",
+       "LaneCompare [any cond] a, b -> x;  if_th_bit1 x", "WaveIf [same cond] a, b")
       .when(WaveMayCompare),
   rule(390, "VCmpIfFalseToSCmpIf", "LaneCompare [any cond] a, b -> x;  if_th_bit0 x", "WaveIf [inverse] a, b")
       .when(WaveMayCompare),

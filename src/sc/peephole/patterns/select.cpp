@@ -79,12 +79,16 @@ constexpr Rule kRules[] = {
 
   // Magnitudes, minima and maxima.
   rule(60, "CmpGESubCndmaskToSubMax",
-       "v_cmp_i32 [GE] a, #0 -> x;  v_sub_i32 #0, a -> n;  v_cndmask_b32 x, n, a -> d", "v_max_i32 a, n -> d"),
+       "v_cmp_i32 [GE] a, #0 -> x;  v_sub_i32 #0, a -> n;  v_cndmask_b32 x, n, a -> d",
+       "v_max_i32 a, n -> d"),
   rule(61, "CmpLTSubCndmaskToSubMax",
-       "v_cmp_i32 [LT] a, #0 -> x;  v_sub_i32 #0, a -> n;  v_cndmask_b32 x, a, n -> d", "v_max_i32 a, n -> d"),
+       "v_cmp_i32 [LT] a, #0 -> x;  v_sub_i32 #0, a -> n;  v_cndmask_b32 x, a, n -> d",
+       "v_max_i32 a, n -> d"),
   rule(62, "CmpGTCndmaskToMin",
        "v_cmp_i32|v_cmp_u32 [GT] a, #j -> x;  v_cndmask_b32 x, a, #k -> d", "v_min_i32|v_min_u32 a, #k -> d")
-      .when([](auto& s) { return s['k'] == s['j'] + 1 && EvalCmpInstOnConstants(s.Def('x'), s['k'], s['j']); }),
+      .when([](auto& s) {
+        return s['k'] == s['j'] + 1 && EvalCmpInstOnConstants(s.Def('x'), s['k'], s['j']);
+      }),
   rule(63, "CmpGEGTCndmaskToMinL", kSecondIfTrue, "v_min_i32|v_min_u32 a, b -> d").when(AsksGreater),
   rule(64, "CmpLELTCndmaskToMaxL", kSecondIfTrue, "v_max_i32|v_max_u32 a, b -> d").when(AsksLess),
   rule(65, "CmpGEGTCndmaskToMaxR", kFirstIfTrue, "v_max_i32|v_max_u32 a, b -> d").when(AsksGreater),

@@ -80,36 +80,45 @@ constexpr Rule kRules[] = {
       .when(StaysOrdinary<AddFloats>),
   Folding<MulFloats>(105, "CndmaskMulFToCndmask", "v_cndmask_b32 m, #f, #t -> x;  v_mul_f32 x, #k -> d")
       .when(StaysOrdinary<MulFloats>),
-  Folding<ToFloat<int32_t>>(106, "CndmaskCvtFIToCndmask", "v_cndmask_b32 m, #f, #t -> x;  v_cvt_f32_i32 x -> d"),
-  Folding<ToFloat<uint32_t>>(107, "CndmaskCvtFUToCndmask", "v_cndmask_b32 m, #f, #t -> x;  v_cvt_f32_u32 x -> d"),
+  Folding<ToFloat<int32_t>>(106, "CndmaskCvtFIToCndmask",
+      "v_cndmask_b32 m, #f, #t -> x;  v_cvt_f32_i32 x -> d"),
+  Folding<ToFloat<uint32_t>>(107, "CndmaskCvtFUToCndmask",
+      "v_cndmask_b32 m, #f, #t -> x;  v_cvt_f32_u32 x -> d"),
   Folding<ShiftLeft>(117, "CndmaskLshlToCndmask", "v_cndmask_b32 m, #f, #t -> x;  v_lshl_b32 x, #k -> d"),
   Folding<ShiftRight>(118, "CndmaskLshrToCndmask", "v_cndmask_b32 m, #f, #t -> x;  v_lshr_b32 x, #k -> d"),
   Folding<ShiftSigned>(119, "CndmaskAshrToCndmask", "v_cndmask_b32 m, #f, #t -> x;  v_ashr_i32 x, #k -> d"),
-  Folding<ExtractSigned>(120, "CndmaskBfeIToCndmask", "v_cndmask_b32 m, #f, #t -> x;  v_bfe_i32 x, #k, #w -> d"),
+  Folding<ExtractSigned>(120, "CndmaskBfeIToCndmask",
+      "v_cndmask_b32 m, #f, #t -> x;  v_bfe_i32 x, #k, #w -> d"),
   Folding<Extract>(121, "CndmaskBfeUToCndmask", "v_cndmask_b32 m, #f, #t -> x;  v_bfe_u32 x, #k, #w -> d"),
 
   Folding<And>(402, "CmpselAndToCmpsel",
-               "s_cmpsel_i32|s_cmpsel_u32 [any cond] a, b, #t, #f -> x;  s_and_b32 x, #k -> d", kScalarSelect),
+               "s_cmpsel_i32|s_cmpsel_u32 [any cond] a, b, #t, #f -> x;  s_and_b32 x, #k -> d",
+               kScalarSelect),
   Folding<Or>(403, "CmpselOrToCmpsel",
               "s_cmpsel_i32|s_cmpsel_u32 [any cond] a, b, #t, #f -> x;  s_or_b32 x, #k -> d", kScalarSelect),
   Folding<Add>(404, "CmpselAddToCmpsel",
-               "s_cmpsel_i32|s_cmpsel_u32 [any cond] a, b, #t, #f -> x;  s_add_i32 x, #k -> d", kScalarSelect),
+               "s_cmpsel_i32|s_cmpsel_u32 [any cond] a, b, #t, #f -> x;  s_add_i32 x, #k -> d",
+               kScalarSelect),
 
   // One more or one less, as a mask says.
   rule(108, "Cndmask01AddToAddc",
        "v_cndmask_b32 m, #0, #1 -> x;  v_add_i32|v_sub_i32 a, x -> d", "v_addc_u32|v_subb_u32 a, #0, m -> d"),
   rule(109, "Cndmask10AddToSubb",
-       "v_cndmask_b32 m, #1, #0 -> x;  v_add_i32|v_sub_i32 a, x -> d", "v_subb_u32|v_addc_u32 a, #-1, m -> d"),
+       "v_cndmask_b32 m, #1, #0 -> x;  v_add_i32|v_sub_i32 a, x -> d",
+       "v_subb_u32|v_addc_u32 a, #-1, m -> d"),
   rule(110, "Cndmask01AddToSubb",
-       "v_cndmask_b32 m, #0, #-1 -> x;  v_add_i32|v_sub_i32 a, x -> d", "v_subb_u32|v_addc_u32 a, #0, m -> d"),
+       "v_cndmask_b32 m, #0, #-1 -> x;  v_add_i32|v_sub_i32 a, x -> d",
+       "v_subb_u32|v_addc_u32 a, #0, m -> d"),
   rule(111, "Cndmask10AddToAddc",
-       "v_cndmask_b32 m, #-1, #0 -> x;  v_add_i32|v_sub_i32 a, x -> d", "v_addc_u32|v_subb_u32 a, #-1, m -> d"),
+       "v_cndmask_b32 m, #-1, #0 -> x;  v_add_i32|v_sub_i32 a, x -> d",
+       "v_addc_u32|v_subb_u32 a, #-1, m -> d"),
   rule(112, "AddCndmaskToSubbL",
        "v_add_i32|v_sub_i32 a, #1 -> x;  v_cndmask_b32 m, x, a -> d", "v_subb_u32|v_addc_u32 a, #-1, m -> d"),
   rule(113, "AddCndmaskToAddcR",
        "v_add_i32|v_sub_i32 a, #1 -> x;  v_cndmask_b32 m, a, x -> d", "v_addc_u32|v_subb_u32 a, #0, m -> d"),
   rule(114, "AddCndmaskToAddcL",
-       "v_add_i32|v_sub_i32 a, #-1 -> x;  v_cndmask_b32 m, x, a -> d", "v_addc_u32|v_subb_u32 a, #-1, m -> d"),
+       "v_add_i32|v_sub_i32 a, #-1 -> x;  v_cndmask_b32 m, x, a -> d",
+       "v_addc_u32|v_subb_u32 a, #-1, m -> d"),
   rule(115, "AddCndmaskToSubbR",
        "v_add_i32|v_sub_i32 a, #-1 -> x;  v_cndmask_b32 m, a, x -> d", "v_subb_u32|v_addc_u32 a, #0, m -> d"),
   rule(116, "AndAddcAddCndmaskToAddc",
@@ -132,23 +141,29 @@ constexpr Rule kRules[] = {
 
   // Factors of 0.0, 1.0 and -1.0.
   rule(126, "Cndmask01Cndmask01MulToAndCndmask",
-       "v_cndmask_b32 p, #0.0, #1.0 -> x;  v_cndmask_b32 q, #0.0, #1.0 -> y;  v_mul_f32|v_mul_legacy_f32 x, y -> d",
+       "v_cndmask_b32 p, #0.0, #1.0 -> x;  v_cndmask_b32 q, #0.0, #1.0 -> y;"
+       "v_mul_f32|v_mul_legacy_f32 x, y -> d",
        "s_and_b64 p, q -> m:b;  v_cndmask_b32 m, #0.0, #1.0 -> d"),
   rule(127, "CndmaskCndmaskMulToAndCndmask",
-       "v_cndmask_b32 p, #0.0, #1.0 -> x;  v_cndmask_b32 q, #0.0, a -> y;  v_mul_f32|v_mul_legacy_f32 x, y -> d",
+       "v_cndmask_b32 p, #0.0, #1.0 -> x;  v_cndmask_b32 q, #0.0, a -> y;"
+       "v_mul_f32|v_mul_legacy_f32 x, y -> d",
        "s_and_b64 p, q -> m:b;  v_cndmask_b32 m, #0.0, a -> d")
       .when(ZeroAnnihilates),
   rule(128, "Cndmask01MulToCndmask",
-       "v_cndmask_b32 m, #0.0, #1.0 -> x;  v_mul_f32|v_mul_legacy_f32 x, a -> d", "v_cndmask_b32 m, #0.0, a -> d")
+       "v_cndmask_b32 m, #0.0, #1.0 -> x;  v_mul_f32|v_mul_legacy_f32 x, a -> d",
+       "v_cndmask_b32 m, #0.0, a -> d")
       .when(ZeroAnnihilates),
   rule(129, "Cndmask10MulToCndmask",
-       "v_cndmask_b32 m, #1.0, #0.0 -> x;  v_mul_f32|v_mul_legacy_f32 x, a -> d", "v_cndmask_b32 m, a, #0.0 -> d")
+       "v_cndmask_b32 m, #1.0, #0.0 -> x;  v_mul_f32|v_mul_legacy_f32 x, a -> d",
+       "v_cndmask_b32 m, a, #0.0 -> d")
       .when(ZeroAnnihilates),
   rule(130, "Cndmask1m1MulToCndmask",
-       "v_cndmask_b32 m, #1.0, #-1.0 -> x;  v_mul_f32|v_mul_legacy_f32 x, a -> d", "v_cndmask_b32 m, a, -a -> d")
+       "v_cndmask_b32 m, #1.0, #-1.0 -> x;  v_mul_f32|v_mul_legacy_f32 x, a -> d",
+       "v_cndmask_b32 m, a, -a -> d")
       .when(MayKeepDenormals),
   rule(131, "Cndmaskm11MulToCndmask",
-       "v_cndmask_b32 m, #-1.0, #1.0 -> x;  v_mul_f32|v_mul_legacy_f32 x, a -> d", "v_cndmask_b32 m, -a, a -> d")
+       "v_cndmask_b32 m, #-1.0, #1.0 -> x;  v_mul_f32|v_mul_legacy_f32 x, a -> d",
+       "v_cndmask_b32 m, -a, a -> d")
       .when(MayKeepDenormals),
 };
 // clang-format on

@@ -43,20 +43,24 @@ constexpr Rule kRules[] = {
   rule(213, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') >> s['k'] % 64; }),
   rule(214, "Ashr64ToMov", "v_ashr_i64 #j, #k -> d", "v_mov_b64 #n -> d")
-      .let('n', [](auto& s) { return static_cast<uint64_t>(static_cast<int64_t>(s.Wide('j')) >> s['k'] % 64); }),
+      .let('n', [](auto& s) {
+        return static_cast<uint64_t>(static_cast<int64_t>(s.Wide('j')) >> s['k'] % 64);
+      }),
   rule(264, "ShiftPair", "Shift32 a, #j -> x;  Shift32 x, #k -> d", "Shift32 a, #n -> d")
       .when([](auto& s) { return BothAmounts(s) < 32; }).let('n', BothAmounts),
 
   // There and back.
   rule(194, "LshlLshrToAnd", "v_lshl_b32 a, #k -> x;  v_lshr_b32 x, #k -> d", "v_and_b32 a, #n -> d")
       .let('n', KeptGoingLeft),
-  rule(195, "ShrLshlToAnd", "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_lshl_b32 x, #k -> d", "v_and_b32 a, #n -> d")
+  rule(195, "ShrLshlToAnd",
+       "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_lshl_b32 x, #k -> d", "v_and_b32 a, #n -> d")
       .let('n', KeptGoingRight),
   rule(196, "LshlAshrAndToAnd",
        "v_lshl_b32 a, #k -> x;  v_ashr_i32 x, #k -> y;  v_and_b32 y, #m -> d", "v_and_b32 a, #m -> d")
       .when([](auto& s) { return HasAllBits(KeptGoingLeft(s), s['m']); }),
   rule(197, "ShrAndLshlToAnd",
-       "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_and_b32 x, #j -> y;  v_lshl_b32 y, #k -> d", "v_and_b32 a, #n -> d")
+       "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_and_b32 x, #j -> y;  v_lshl_b32 y, #k -> d",
+       "v_and_b32 a, #n -> d")
       .let('n', ShiftedLeft),
   rule(256, "LshrLshlAndToLshrAnd",
        "v_lshr_b32|v_ashr_i32 a, #j -> x;  v_lshl_b32 x, #k -> y;  v_and_b32 y, #m -> d",
@@ -85,7 +89,9 @@ constexpr Rule kRules[] = {
   rule(206, "LshrLshlOrAndToLshrAnd", kMaskedFunnel, "v_and_b32 y, #m -> d")
       .when([](auto& s) { return BothAmounts(s) == 32 && (s['m'] & KeptGoingRight(s)) == 0; }),
   rule(207, "LshrLshlOrAndToLshlAnd", kMaskedFunnel, "v_and_b32 x, #m -> d")
-      .when([](auto& s) { return BothAmounts(s) == 32 && s['j'] < 32 && HasAllBits(KeptGoingRight(s), s['m']); }),
+      .when([](auto& s) {
+        return BothAmounts(s) == 32 && s['j'] < 32 && HasAllBits(KeptGoingRight(s), s['m']);
+      }),
   rule(262, "LshrLshlBfiToLshr64",
        "v_lshr_b32 a, #j -> x;  v_lshl_b32 b, #k -> y;  v_bfi_b32 #m, y, x -> d",
        "merge a, b -> p;  v_lshr_b64 p, #j -> q;  v_mov_b32 q[0:4] -> d")

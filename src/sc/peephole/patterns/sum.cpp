@@ -24,7 +24,8 @@ constexpr Rule kRules[] = {
       .when([](auto& s) { return Sum(s) == 0; }),
   rule(315, "AddAddToAdd", "v_add_i32 a, #j -> x;  v_add_i32 x, #k -> d", "v_add_i32 a, #n -> d")
       .when(SumNeedsNoMove).let('n', Sum),
-  rule(316, "SAddSAddToAdd", "s_add_i32 a, #j -> x;  s_add_i32 x, #k -> d", "s_add_i32 a, #n -> d").let('n', Sum),
+  rule(316, "SAddSAddToAdd",
+       "s_add_i32 a, #j -> x;  s_add_i32 x, #k -> d", "s_add_i32 a, #n -> d").let('n', Sum),
   rule(317, "AddImmedAddToAddAddImmed",
        "v_add_i32 a, #k -> x;  v_add_i32 x, b:r -> d", "v_add_i32 a, b -> t;  v_add_i32 t, #k -> d"),
 
