@@ -39,7 +39,7 @@ std::optional<InductionVariable> FindInductionVariable(SCInst* inst);
 SCInst::src_desc OriginOf(const SCInst* inst, uint32_t src);
 // The instruction whose whole first result a source passes on unchanged; null when there is none.
 SCInst* OriginDefOf(const SCInst* inst, uint32_t src);
-// The dword that a source always has, with its modifiers.
+// The dword that a source always has, before its modifiers.
 std::optional<uint32_t> ConstantOf(const SCInst* inst, uint32_t src);
 // What to read before a loop in place of a source that is the same in all its rounds.
 std::optional<SCInst::src_desc> InvariantOf(const SCInst* inst, uint32_t src, const WhileLoop* loop);

@@ -121,6 +121,15 @@ TEST(CountedLoops, InANestShareTheBudget) {
   EXPECT_EQ(kernel.Count(op::if_th_bit0) + kernel.Count(op::if_th_bit1), 0u);
 }
 
+TEST(CountedLoops, LetAKernelGrowOnlySoFar) {
+  std::string body = "mov_b32 $s1, $s0;";
+  for (const std::string label : {"@a", "@b", "@c", "@d"})
+    body += "mov_b32 $s2, 0;" + label + ": xor_b32 $s1, $s1, $s2; add_u32 $s2, $s2, 1;" +
+            "cmp_lt_b1_u32 $c0, $s2, 4001; cbr $c0, " + label + ";";
+  Translated kernel(body);
+  EXPECT_EQ(kernel.Run(ConvertCountedLoops).CountInLoops(op::v_xor_b32), 1u);
+}
+
 TEST(StrengthReduction, TurnsProductsOfACounterIntoSums) {
   const struct {
     const char* body;  // leaves a product in $s3

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "sc/ir/shader_info.h"
 #include "sc/opt/translated.h"
 
 // Which accesses stay, and what they wait for. tests/kernels/loops_and_memory_test.cpp runs the results.
@@ -10,17 +9,6 @@
 namespace {
 
 constexpr uint32_t kSmall = 4, kLarge = 300;
-
-void GiveScratch(SCCFG* cfg, uint32_t words) {
-  struct Info : SCShaderInfo {
-    using SCShaderInfo::SCShaderInfo;
-    void OutputShader(_SC_HWSHADER*) override {}
-  };
-  CompilerBase* compiler = cfg->compiler;
-  compiler->output = compiler->irArena.New<_SC_HWSHADER>();
-  compiler->shaderInfo = compiler->irArena.New<Info>(compiler, SC_STAGE_COMPUTE);
-  compiler->shaderInfo->AddScratchBuffer(1, words);
-}
 
 std::string InLoop(const std::string& body) {
   return "@again:" + body + "cmp_lt_b1_u32 $c0, $s1, 99; cbr $c0, @again;";
@@ -52,12 +40,12 @@ TEST(RefineMemory, PromotesPrivateVariablesWhereItPays) {
   for (const auto& test : cases) {
     SCOPED_TRACE(test.body);
     Translated kernel("private_u32 %a[" + std::to_string(test.words) + "];" + test.body);
-    GiveScratch(kernel.cfg(), test.words);
+    kernel.info().AddScratchBuffer(1, test.words);
     kernel.Run(SCEliminateDeadCode).Run(SCRefineMemory);
     EXPECT_EQ(kernel.Count(op::buffer_load_dword), test.loads);
     EXPECT_EQ(kernel.CountInLoops(op::buffer_load_dword), test.loadsInLoops);
     EXPECT_EQ(kernel.Count(op::buffer_store_dword), test.stores);
-    EXPECT_EQ(kernel.cfg()->compiler->shaderInfo->GetTotalScratchSize(), test.loads ? test.words : 0);
+    EXPECT_EQ(kernel.info().GetTotalScratchSize(), test.loads ? test.words : 0);
   }
 }
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "sc/brig/hsail.h"
+#include "sc/emit/stage_info.h"
 #include "sc/ir/verify.h"
 #include "sc/opt/cfg_passes.h"
 
@@ -12,9 +13,13 @@ class Translated {
       : program_("kernel &k(kernarg_u64 %out) { workitemid_u32 $s0, 0;\n" + body +
                  "\nld_kernarg_u64 $d0, [%out]; st_global_u32 $s1, [$d0]; };") {
     program_.BuildGraph(true);
+    CompilerBase& compiler = program_.compiler();
+    compiler.output = &record_;
+    compiler.shaderInfo = compiler.irArena.New<SCShaderInfoCS>(&compiler);
   }
 
   SCCFG* cfg() { return &program_.cfg(); }
+  SCShaderInfo& info() { return *program_.compiler().shaderInfo; }
 
   // Runs a pass, which has to leave a sound graph, and takes away the code that is dead then.
   template <class Pass>
@@ -49,5 +54,6 @@ class Translated {
   }
 
  private:
+  _SC_HWSHADER record_ = {};
   HsailProgram program_;
 };

@@ -75,7 +75,8 @@ class SCIDV {
  public:
   explicit SCIDV(SCCFG* cfg)
       : cfg_(cfg),
-        budget_(cfg->compiler->options.GetLimit(SCLIMIT_UNROLLED_SIZE)),
+        loopBudget_(cfg->compiler->options.GetLimit(SCLIMIT_UNROLLED_SIZE)),
+        growthLeft_(kBudgetsPerKernel * loopBudget_),
         loops_(&cfg->compiler->passArena),
         unroller_(cfg) {}
 
@@ -90,6 +91,9 @@ class SCIDV {
   }
 
  private:
+  // A few lines of loops mustn't become a kernel that takes minutes to compile.
+  static constexpr int32_t kBudgetsPerKernel = 3;
+
   void NoteIfCounted(WhileLoop* loop) {
     const bool headerHasWayOut = loop->header->NumSuccs() == 2 && loop->exit->NumPreds() == 2;
     IfWithBreak* test = headerHasWayOut ? FindExitTest(loop) : nullptr;
@@ -104,15 +108,19 @@ class SCIDV {
     const bool lastRoundIsWhole = !LoopHasInstructionsAfterIf(loop, test) && HeaderCarriesResults(loop, test);
     const int32_t trips = stays + lastRoundIsWhole;
     const LoopSize size = MeasureLoop(loop);
-    std::optional<int32_t> factor = ComputeUnrollFactor(loop, size, trips, budget_);
+    const int32_t budget = std::min(loopBudget_, size.instructions + growthLeft_);
+    std::optional<int32_t> factor = ComputeUnrollFactor(loop, size, trips, budget);
 
-    if (!factor && int64_t{stays} * size.instructions > budget_) {
+    if (!factor && int64_t{stays} * size.instructions > budget) {
       test->header->GetCFInst()->RemoveAndDelete();
       return Vector2ScalarIDV(loop, stays, 1, SCCMP_EQ, test->header);
     }
     unroller_.RemoveBreakFromLoop(loop, test, !lastRoundIsWhole);
     if (!cfg_->compiler->OptFlagIsOn(SCFLAG_UNROLL)) factor.reset();
-    unrolled_ += factor && trips > 0;
+    if (factor && trips > 0) {
+      ++unrolled_;
+      growthLeft_ -= (*factor - 1) * size.instructions;
+    }
     if (factor && (*factor == trips || trips == 0)) return unroller_.UnrollFully(loop, trips);
     if (factor) unroller_.Unroll(loop, *factor);
     Vector2ScalarIDV(loop, trips, factor.value_or(1), SCCMP_GT, loop->header);
@@ -131,7 +139,8 @@ class SCIDV {
   }
 
   SCCFG* const cfg_;
-  const int32_t budget_;
+  const int32_t loopBudget_;   // instructions that one loop may come to have
+  int32_t growthLeft_;         // and that all loops together may still gain
   Vector<CountedLoop> loops_;  // in the layout's order
   SCUnroller unroller_;
   int unrolled_ = 0;

@@ -57,14 +57,9 @@ SCInst* OriginDefOf(const SCInst* inst, uint32_t src) {
 }
 
 std::optional<uint32_t> ConstantOf(const SCInst* inst, uint32_t src) {
-  constexpr uint32_t kSign = 1u << 31;
   const Source origin = OriginOf(inst, src);
   if (!origin.operand->IsImmed() || origin.size != 4) return std::nullopt;
-  auto bits = static_cast<uint32_t>(BytesOfImmed(origin.operand->Immed(), origin.subLoc, 4));
-  const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
-  if (alu && alu->GetSrcAbsVal(src)) bits &= ~kSign;
-  if (alu && alu->GetSrcNegate(src)) bits ^= kSign;
-  return bits;
+  return static_cast<uint32_t>(BytesOfImmed(origin.operand->Immed(), origin.subLoc, 4));
 }
 
 std::optional<Source> InvariantOf(const SCInst* inst, uint32_t src, const WhileLoop* loop) {
