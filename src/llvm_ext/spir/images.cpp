@@ -3,7 +3,9 @@
 // A sampler ends up as the front end's pointer; a literal one is its recoded bits, cast to that. SPIR 1.2 has
 // an integer for a sampler. clang has a pointer, and makes a literal one by a call.
 #include "llvm/ADT/SetVector.h"
+#include "llvm/Analysis/ValueTracking.h"
 #include "llvm/IR/Operator.h"
+#include "llvm/Support/KnownBits.h"
 #include "llvm_ext/spir/steps.h"
 
 namespace KivSpir {
@@ -14,6 +16,13 @@ uint32_t convertSamplerValue(uint32_t value) {
   constexpr uint32_t kAddressing = 6, kKnownBits = 0xffff;
   constexpr uint32_t kDeviceAddressing[] = {0, 4, 6, 2};
   return (value & kKnownBits & ~kAddressing) | kDeviceAddressing[(value & kAddressing) >> 1];
+}
+
+// Normalised, mirrored and linear. There is no addressing beyond the mirrored one.
+constexpr uint32_t kLastSamplerValue = 0x29;
+bool isSamplerValue(uint32_t value) {
+  constexpr uint32_t kAddressing = 0xe, kMirrored = 8;
+  return (value & kAddressing) <= kMirrored;
 }
 
 // Null unless the value is a literal sampler, or the content of a variable that is one.
@@ -72,12 +81,30 @@ void recodeIntegerSamplers(Module& module) {
   finder.recode();
 }
 
+// An optimiser has merged the calls for several literals, and computes the bits in whatever way it likes. The
+// code generator needs a choice among literals, so this is one among all that the bits may be.
+Value* chooseLiteral(IRBuilder<>& builder, CallInst& call) {
+  Value* const bits = call.getArgOperand(0);
+  if (!bits->getType()->isIntegerTy(32)) return nullptr;
+  const KnownBits known = computeKnownBits(bits, call.getModule()->getDataLayout());
+  Value* chosen = nullptr;
+  for (uint32_t value = 0; value <= kLastSamplerValue; ++value) {
+    if (!isSamplerValue(value) || (known.Zero & value) != 0 || (known.One & ~value) != 0) continue;
+    Value* const literal =
+        ConstantExpr::getIntToPtr(builder.getInt32(convertSamplerValue(value)), call.getType());
+    chosen = chosen
+                 ? builder.CreateSelect(builder.CreateICmpEQ(bits, builder.getInt32(value)), literal, chosen)
+                 : literal;
+  }
+  return chosen;
+}
+
 void recodeInitializedSamplers(Module& module) {
   Function* initializer = module.getFunction("__translate_sampler_initializer");
   if (!initializer || initializer->arg_size() != 1 || !initializer->getReturnType()->isPointerTy()) return;
-  replaceCalls(*initializer, [](IRBuilder<>&, CallInst& call) -> Value* {
+  replaceCalls(*initializer, [](IRBuilder<>& builder, CallInst& call) -> Value* {
     Constant* literal = recodedLiteral(call.getArgOperand(0));
-    return literal ? ConstantExpr::getIntToPtr(literal, call.getType()) : nullptr;
+    return literal ? ConstantExpr::getIntToPtr(literal, call.getType()) : chooseLiteral(builder, call);
   });
 }
 

@@ -66,6 +66,7 @@ void prepare(Module& module, HSAILModuleInfo& info, HSAILTargetMachine& machine)
   for (Function& function : module) {
     if (function.isDeclaration()) continue;
     lowerUnselectable(function, machine.getTargetTransformInfo(function));
+    if (!settings.experimental) separateChosenHandles(function);
     propagateImageOperands(function);
     setFloatAttributes(function, settings);
     dropFrameAttributes(function);
@@ -74,6 +75,7 @@ void prepare(Module& module, HSAILModuleInfo& info, HSAILTargetMachine& machine)
   removeUnreachableGlobals(module);
   cleanUpIdentifiers(module);
   findVariableOwners(module, info);
+  reserveNullAddresses(module, info);
 }
 
 void runPasses(Module& module, HSAILTargetMachine& machine, BRIGAsmPrinter& printer) {

@@ -35,8 +35,7 @@ const Refusal kRefusals[] = {
     {"'__hsail_abs_f32' is declared with a wrong type", "%r = call float @__hsail_abs_f32(i32 %id)"},
     {"must be constant", "%r = call float @__hsail_unpackcvt_f32_u8x4(i32 %id, i32 %id)"},
     {"must be one image or sampler",
-     "%odd = trunc i32 %id to i1\n%image = select i1 %odd, %struct._image2d_t* %first, %struct._image2d_t* "
-     "%second\n"
+     "%image = inttoptr i32 %id to %struct._image2d_t*\n"
      "%a = call i32 @__hsail_query_width_2d(%struct._image2d_t* %image)\n%r = sitofp i32 %a to float"},
     {"variable 'pointer' can't be compiled: its initial value holds an address",
      "%a = ptrtoint float addrspace(2)* addrspace(2)* @pointer to i32\n%r = bitcast i32 %a to float",
@@ -83,7 +82,8 @@ TEST(Refusals, SpareAttributesThatAskForAnotherFrame) {
 }
 
 TEST(Refusals, ExperimentalFeaturesLetARegisterHoldEitherImage) {
-  const Refusal choice = {"",
+  const Refusal choice = {
+      "",
       "%odd = trunc i32 %id to i1\n"
       "%image = select i1 %odd, %struct._image2d_t* %first, %struct._image2d_t* %second\n"
       "%a = call i32 @__hsail_query_width_2d(%struct._image2d_t* %image)\n%r = sitofp i32 %a to float"};

@@ -27,6 +27,10 @@ class InitializerBuffer {
     Type* const type = value.getType();
     if (value.isNullValue() || isa<UndefValue>(value)) return;
     if (const auto* integer = dyn_cast<ConstantInt>(&value)) return writeBits(integer->getValue(), at);
+    if (type->isPointerTy()) {  // made of a number: addresses have been refused
+      const APInt& number = cast<ConstantInt>(value.getOperand(0))->getValue();
+      return writeBits(number.zextOrTrunc(layout_.getPointerTypeSizeInBits(type)), at);
+    }
     if (const auto* real = dyn_cast<ConstantFP>(&value))
       return writeBits(real->getValueAPF().bitcastToAPInt(), at);
     if (const auto* data = dyn_cast<ConstantDataSequential>(&value))

@@ -46,6 +46,8 @@ void redirectReads(Value& from, Value& to) {
 
 bool holdsAddress(const Constant& value) {
   if (isa<ConstantData>(value)) return false;
+  // A literal sampler is such a number.
+  if (Operator::getOpcode(&value) == Instruction::IntToPtr) return !isa<ConstantInt>(value.getOperand(0));
   return !isa<ConstantAggregate>(value) ||
          any_of(value.operands(), [](const Use& part) { return holdsAddress(cast<Constant>(*part)); });
 }
