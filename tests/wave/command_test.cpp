@@ -169,6 +169,24 @@ TEST_P(Command, RunsProgramsOfTheSmallModel) {
   EXPECT_EQ(data(), (Words{0, 42}));
 }
 
+TEST_P(Command, HandsImagesAndSamplersToTheKernel) {
+  write("k.cl", R"(kernel void k(read_only image2d_t in, sampler_t sampler, write_only image1d_t out) {
+    write_imagef(out, (int)get_global_id(0), read_imagef(in, sampler, (float2)(get_global_id(0) * 0.25f, 0.5f)));
+  })");
+  write("input", Words{0x10203040, 0x30405060});
+  write("data", Words(2));
+  const auto runWith = [&](const std::string& image) {
+    return run("--grid 2 --group 2 image:" + image +
+                   ":in:input sampler:normalized:repeat:linear "
+                   "image:1d:bgra:unorm_int8:2:inout:data",
+               "k.cl");
+  };
+  EXPECT_EQ(runWith("2d:rgba:unorm_int8:2,1"), "");
+  EXPECT_EQ(data(), (Words{0x20504030, 0x10403020}));
+  EXPECT_EQ(runWith("2d:rgba:unorm_int8:2,2"), "kcl-wave: the image needs a buffer of 16 bytes\n");
+  EXPECT_NE(runWith("2d_array:rgba:unorm_int8:1,1,2").find("disagree on being an array"), std::string::npos);
+}
+
 TEST_P(Command, SaysWhatGoesWrong) {
   write("k.hsail", R"(version 0:95:$full:$large;
     kernel &k(kernarg_u64 %out) {

@@ -10,10 +10,8 @@ namespace wave {
 
 namespace {
 
-enum Number : uint32_t { UNORM, SNORM, USCALED, SSCALED, UINT, SINT, SNORM_OGL, FLOAT };
-
-// Bits of each component, the lowest first.
-constexpr uint8_t sizes[][4] = {
+// By data format.
+constexpr ComponentSizes sizes[] = {
     {},
     {8},
     {16},
@@ -29,12 +27,15 @@ constexpr uint8_t sizes[][4] = {
     {16, 16, 16, 16},
     {32, 32, 32},
     {32, 32, 32, 32},
+    {},
+    {5, 6, 5},  // only images have these
+    {5, 5, 5, 1},
 };
 
-const uint8_t* sizesOf(const BufferFormat& format) {
-  if (format.data == 0 || format.data >= std::size(sizes))
-    throw Trouble("accesses a buffer with the data format " + std::to_string(format.data));
-  return sizes[format.data];
+const uint8_t* sizesOf(const Format& format) {
+  if (format.data >= std::size(sizes) || !sizes[format.data][0])
+    throw Trouble("accesses memory with the data format " + std::to_string(format.data));
+  return sizes[format.data].data();
 }
 
 uint32_t bitsOf(float value) { return loadAs<uint32_t>(&value); }
@@ -93,19 +94,32 @@ uint32_t encodeComponent(uint32_t value, unsigned bits, uint32_t number) {
 
 }  // namespace
 
-unsigned BufferFormat::components() const {
+uint32_t dataFormatOf(const ComponentSizes& wanted) {
+  const auto* found = std::find(std::begin(sizes), std::end(sizes), wanted);
+  return found == std::end(sizes) ? 0 : found - sizes;
+}
+
+unsigned Format::components() const {
   const uint8_t* of = sizesOf(*this);
   return static_cast<unsigned>(std::count_if(of, of + 4, [](uint8_t bits) { return bits != 0; }));
 }
 
-unsigned BufferFormat::bytes() const {
+unsigned Format::bytes() const {
   const uint8_t* of = sizesOf(*this);
   return (of[0] + of[1] + of[2] + of[3]) / 8u;
 }
 
-std::array<uint32_t, 4> BufferFormat::load(const uint8_t* from) const {
-  bool isInteger = number == UINT || number == SINT;
-  std::array<uint32_t, 4> result = {0, 0, 0, isInteger ? 1u : bitsOf(1.0f)};
+uint32_t Format::one() const { return isInteger() ? 1 : bitsOf(1.0f); }
+
+Components Format::selected(const Components& stored) const {
+  Components result;
+  for (unsigned r = 0; r < result.size(); ++r)
+    result[r] = select(r) >= FIRST ? stored[select(r) - FIRST] : select(r) == ONE ? one() : 0;
+  return result;
+}
+
+Components Format::load(const uint8_t* from) const {
+  Components result = {0, 0, 0, one()};
   const uint8_t* of = sizesOf(*this);
   for (unsigned c = 0, at = 0; c < components(); at += of[c++]) {
     uint64_t words = 0;
@@ -113,10 +127,13 @@ std::array<uint32_t, 4> BufferFormat::load(const uint8_t* from) const {
     uint64_t mask = (uint64_t{1} << of[c]) - 1;
     result[c] = decodeComponent(static_cast<uint32_t>(words >> at % 8 & mask), of[c], number);
   }
-  return result;
+  return selected(result);
 }
 
-void BufferFormat::store(uint8_t* to, const uint32_t* values) const {
+void Format::store(uint8_t* to, const Components& registers) const {
+  Components values = {};
+  for (unsigned r = registers.size(); r-- > 0;)
+    if (select(r) >= FIRST) values[select(r) - FIRST] = registers[r];
   const uint8_t* of = sizesOf(*this);
   for (unsigned c = 0, at = 0; c < components(); at += of[c++]) {
     unsigned count = std::min(8u, bytes() - at / 8);

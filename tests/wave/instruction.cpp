@@ -25,6 +25,7 @@ const Table& operations() {
     addLaneOperations(t);
     addSharedMemoryOperations(t);
     addVectorMemoryOperations(t);
+    addImageOperations(t);
     return t;
   }();
   return table;

@@ -38,6 +38,12 @@ ARG        the kernel's arguments in their order:
              inout:FILE  the same, written back afterwards
              local:N     the address of N bytes of group memory
              null
+             image:KIND:ORDER:TYPE:SIZES:in:FILE, or with inout
+                         an image with the file's texels, as in image:2d:rgba:unorm_int8:640,480:in:photo
+                         KIND: 1d, 1d_array, 1d_buffer, 2d, 2d_array or 3d; an array's layers are its last size
+             sampler:COORDINATES:ADDRESSING:FILTER
+                         as in sampler:normalized:clamp_to_edge:linear or sampler:unnormalized:none:nearest
+           Orders, types, addressing modes and filters have OpenCL's names, in small letters and without prefix.
            An address has 64 bits, or 32 in a program that asks for it.
 
 With bare words:
@@ -112,6 +118,19 @@ wave::Argument hexBytes(const std::string& digits) {
   return wave::Argument::bytes(bytes.data(), bytes.size());
 }
 
+// Takes what stands before the first colon away from the text.
+std::string takeField(std::string& text) {
+  const size_t colon = std::min(text.find(':'), text.size());
+  const std::string field = text.substr(0, colon);
+  text.erase(0, colon + 1);
+  return field;
+}
+
+wave::Argument samplerOf(std::string fields) {
+  const std::string coordinates = takeField(fields), addressing = takeField(fields);
+  return wave::parseSampler(coordinates, addressing, fields);
+}
+
 class Command {
  public:
   explicit Command(std::vector<std::string> words) : words_(std::move(words)) {}
@@ -177,9 +196,8 @@ class Command {
 
   wave::Argument argumentOf(const std::string& word) {
     if (word == "null") return nullptr;
-    size_t colon = word.find(':');
-    std::string kind = word.substr(0, colon),
-                value = colon == std::string::npos ? "" : word.substr(colon + 1);
+    std::string value = word;
+    const std::string kind = takeField(value);
     if (kind == "u32") return number<uint32_t>(value);
     if (kind == "s32") return number<int32_t>(value);
     if (kind == "u64") return number<uint64_t>(value);
@@ -187,9 +205,17 @@ class Command {
     if (kind == "f64") return number<double>(value);
     if (kind == "bytes") return hexBytes(value);
     if (kind == "local") return wave::Argument::local(number<uint32_t>(value));
+    if (kind == "image") return imageOf(value);
+    if (kind == "sampler") return samplerOf(value);
     if (kind != "in" && kind != "inout") throw Misuse("\"" + word + "\" is no argument; see --help");
     File& file = files_.emplace_back(File{value, readFile(value), kind == "inout"});
     return wave::Argument::buffer(file.bytes.data(), file.bytes.size(), value);
+  }
+
+  wave::Argument imageOf(std::string fields) {
+    const std::string kind = takeField(fields), order = takeField(fields), type = takeField(fields);
+    const wave::ImageShape shape = wave::parseImageShape(kind, order, type, sizes(takeField(fields)));
+    return wave::Argument::image(shape, argumentOf(fields));
   }
 
   uint64_t runProgram(wave::Language language, const std::string& bytes) {

@@ -29,6 +29,7 @@ void addCompares(Table&);
 void addLaneOperations(Table&);
 void addSharedMemoryOperations(Table&);
 void addVectorMemoryOperations(Table&);
+void addImageOperations(Table&);
 
 // The lane's bit in the scalar pair that is the source.
 struct Bit {

@@ -24,11 +24,13 @@ TEST(Opcodes, AllOfComputeKernelsHaveSemantics) {
       "buffer_store_lds_dword",  "s_rfe_b64",         "s_rfe_restore_b64",     "s_mov_regrd_b32",
       "s_getreg_regrd_b32",
   };
+  const std::set<std::string_view> ofImages = {"image_load", "image_store", "image_sample",
+                                               "image_sample_lz"};
   for (Chip chip : chips)
     for (const hx5_opcode_rec& opcode : isaOf(chip).opcodes()) {
       bool isGraphics = opcode.encoding == hx5_enc::MIMG || opcode.encoding == hx5_enc::EXP ||
                         opcode.encoding == hx5_enc::VINTRP;
-      bool expected = !isGraphics && !others.count(opcode.name);
+      bool expected = isGraphics ? ofImages.count(opcode.name) : !others.count(opcode.name);
       EXPECT_EQ(findOperation(opcode.name).step != nullptr, expected) << opcode.name;
     }
 }

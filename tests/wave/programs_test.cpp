@@ -272,7 +272,7 @@ TEST_P(Programs, FaultsNameTheInstruction) {
   } cases[] = {
       {[&] { buffer("buffer_load_dword", 2, 1024 - 4 * 63); }, "buffer_load_dword: reads 4 bytes"},
       {[&] { loadScalars("s_load_dword", 12, 0, 8); }, "s_load_dword: reads 4 bytes"},
-      {[&] { code("image_load"); }, "image_load has no semantics"},
+      {[&] { code("image_gather4"); }, "image_gather4 has no semantics"},
       {[&] { code.word(0xFFFFFFFF); }, "0xffffffff is no instruction"},
       {[&] {
          code("s_branch", {{B::SIMM16, 0xFFFF}});

@@ -133,11 +133,8 @@ void Executable::loadVariables() {
     *address = Machine(self.model_).addBuffer(self.variables_.data(), size, variablesName);
     return self.variables_.data();
   };
-  // Samplers get room, but no meaning: there are no images here.
-  auto samplerSize = [](uint32_t* size, uint32_t* alignment) { *size = *alignment = 16; };
-  auto makeSampler = [](uint64_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, void*) {};
   if (!kclHsaLoader(library_->compiler(), library_->binary(), reinterpret_cast<uint64_t>(this), allocate,
-                    samplerSize, makeSampler))
+                    tellSamplerSize, makeSampler))
     throw std::runtime_error("the program's variables can't be placed");
 }
 

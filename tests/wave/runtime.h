@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kernels/library.h"
+#include "runtime_images.h"
 #include "wave.h"
 
 // Plays the OpenCL runtime: compiles a program through the library's interface, loads its variables and
@@ -35,13 +36,14 @@ struct Launch {
 };
 
 struct Argument {
-  enum Kind : uint8_t { Value, Buffer, Local, Null };
+  enum Kind : uint8_t { Value, Buffer, Local, Null, Image, SamplerState };
 
   template <class T, class = std::enable_if_t<std::is_arithmetic_v<T>>>
   Argument(T number) : Argument(value(number)) {}
   // A buffer, which the kernel reads and writes in place.
   template <class T>
   Argument(std::vector<T>& elements) : Argument(buffer(elements.data(), elements.size() * sizeof(T))) {}
+  Argument(const Sampler& sampler) : Argument(value(objectOf(sampler))) { kind = SamplerState; }
   Argument(std::nullptr_t) : Argument(Null, 0) {}
 
   // A number, vector or struct as the host has it in memory: a vector of three has four elements.
@@ -52,12 +54,15 @@ struct Argument {
   static Argument bytes(const void* data, size_t size);
   static Argument buffer(void* data, size_t size, std::string name = "an argument");
   static Argument local(size_t size) { return {Local, size}; }
+  // `texels` is a buffer with just the image's bytes.
+  static Argument image(ImageShape shape, Argument texels);
 
   Kind kind;
   size_t size;
-  std::vector<uint8_t> content;  // of a value
-  void* data = nullptr;          // of a buffer
-  std::string name;              // of a buffer, for faults
+  std::vector<uint8_t> content;  // of a value or sampler
+  void* data = nullptr;          // of a buffer or image
+  std::string name;              // of a buffer or image, for faults
+  ImageShape shape = {};
 
  private:
   Argument(Kind kind, size_t size) : kind(kind), size(size) {}

@@ -38,6 +38,10 @@ class Layout {
         return addLocal(argument.size);
       case Argument::Null:
         return addAddress(0);
+      case Argument::Image:
+        return addImage(argument);
+      case Argument::SamplerState:
+        return addBytes(argument.content.data(), argument.size, objectAlignment);
     }
   }
 
@@ -48,6 +52,11 @@ class Layout {
     const auto* from = static_cast<const uint8_t*>(data);
     bytes.resize(roundUp(bytes.size(), std::max<size_t>(alignment, 1)));
     bytes.insert(bytes.end(), from, from + size);
+  }
+
+  void addImage(const Argument& image) {
+    const ImageObject object = objectOf(image.shape, machine_.addBuffer(image.data, image.size, image.name));
+    addBytes(&object, sizeof object, objectAlignment);
   }
 
   // Offset 0 would be the null pointer.
@@ -108,6 +117,14 @@ Argument Argument::buffer(void* data, size_t size, std::string name) {
   argument.data = data;
   argument.name = std::move(name);
   return argument;
+}
+
+Argument Argument::image(ImageShape shape, Argument texels) {
+  if (texels.kind != Buffer || texels.size != shape.bytes())
+    throw std::runtime_error("the image needs a buffer of " + std::to_string(shape.bytes()) + " bytes");
+  texels.kind = Image;
+  texels.shape = std::move(shape);
+  return texels;
 }
 
 uint64_t launchKernel(Machine& machine, Kernel kernel, const Launch& launch,

@@ -4,6 +4,7 @@
 #include "atomics.h"
 #include "formats.h"
 #include "lanes.h"
+#include "vector_memory.h"
 
 namespace wave {
 
@@ -14,7 +15,7 @@ using B = hx5_field;
 // ---- Private memory ----
 
 // Words of neighbouring lanes lie next to each other.
-uint64_t privatePlace(const Wave& w, unsigned lane, uint32_t offset, unsigned size) {
+uint64_t privatePlace(const Wave& w, unsigned lane, uint64_t offset, unsigned size) {
   constexpr unsigned element = 4;
   if (!kcl::fits(offset, size, w.group.kernel.privateBytes))
     throw Trouble("accesses " + std::to_string(size) + " bytes at " + hex(offset) +
@@ -26,22 +27,16 @@ uint64_t privatePlace(const Wave& w, unsigned lane, uint32_t offset, unsigned si
 
 // ---- Buffers ----
 
-struct Resource {
-  explicit Resource(Wave& w, unsigned first) {
-    for (unsigned n = 0; n < 4; ++n) words[n] = w.readScalar(first + n);
-    w.hazards.check(Hazard::ScalarToVectorMemory, first, 4);
-  }
-  uint32_t words[4];
+struct Resource : Descriptor<4> {
+  Resource(Wave& w, const Instruction& i) : Descriptor(readDescriptor<4>(w, i.get(B::SRSRC))) {}
 
-  uint64_t base() const { return uint64_t{words[1] & 0xFFFF} << 32 | words[0]; }
-  uint32_t stride() const { return words[1] >> 16 & 0x3FFF; }
-  bool swizzles() const { return words[1] >> 31; }
-  uint32_t records() const { return words[2]; }
-  bool addsLane() const { return words[3] >> 23 & 1; }
-  uint32_t elementBytes() const { return 2u << (words[3] >> 19 & 3); }
-  uint32_t indexStride() const { return 8u << (words[3] >> 21 & 3); }
-  BufferFormat format() const { return {words[3] >> 15 & 15, words[3] >> 12 & 7}; }
-  uint32_t select(unsigned component) const { return words[3] >> 3 * component & 7; }
+  uint64_t base() const { return uint64_t{get(buffer_field::baseHigh)} << 32 | get(buffer_field::baseLow); }
+  uint32_t stride() const { return get(buffer_field::stride); }
+  bool swizzles() const { return get(buffer_field::swizzles); }
+  uint32_t records() const { return get(buffer_field::records); }
+  bool addsLane() const { return get(buffer_field::addsLane); }
+  uint32_t elementBytes() const { return 2u << get(buffer_field::elementSize); }
+  uint32_t indexStride() const { return 8u << get(buffer_field::indexStride); }
 };
 
 uint64_t swizzled(const Resource& r, uint64_t index, uint64_t offset, unsigned size) {
@@ -53,7 +48,7 @@ uint64_t swizzled(const Resource& r, uint64_t index, uint64_t offset, unsigned s
 }
 
 LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes) {
-  Resource r(w, i.get(B::SRSRC) * 4);
+  Resource r(w, i);
   unsigned offsetCode = i.get(B::SOFFSET);
   uint64_t scalarOffset = w.value32(i, offsetCode), constant = i.get(B::OFFSET);
   if (offsetCode < 128) w.hazards.check(Hazard::ScalarToVectorMemory, offsetCode);
@@ -73,7 +68,7 @@ LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes)
       uint64_t index = (hasIndex ? address[l] : 0) + (r.addsLane() ? l : 0);
       uint64_t offset = (hasOffset ? address[hasIndex ? laneCount + l : l] : 0) + constant;
       if (isPrivate) {
-        place = privatePlace(w, l, static_cast<uint32_t>(offset), size);
+        place = privatePlace(w, l, offset, size);
       } else if (r.swizzles()) {
         place = swizzled(r, index, offset, size);
       } else {
@@ -91,7 +86,7 @@ LaneBytes bufferBytes(Wave& w, const Instruction& i, unsigned size, bool writes)
 
 // ---- Flat addresses ----
 
-uint8_t* flatPrivate(Wave& w, unsigned lane, uint32_t offset, unsigned size) {
+uint8_t* flatPrivate(Wave& w, unsigned lane, uint64_t offset, unsigned size) {
   unsigned flatScratch = w.group.kernel.chip == Chip::Brimmel ? 102 : 104;
   if (w.scalar[flatScratch] == leftover)
     throw Trouble("accesses private memory by a flat address, but flat_scratch isn't set");
@@ -164,19 +159,6 @@ LaneBytes storedBytes(Wave& w, const Instruction& i, unsigned size) {
 
 unsigned resultRegister(const Instruction& i) { return i.get(isFlat(i) ? B::VDST : B::VDATA); }
 
-void issue(Wave& w, const Instruction& i, Order order, unsigned resultWords, unsigned dataWords) {
-  uint8_t counters = order == Order::Vector ? VMCNT : VMCNT | LGKMCNT;
-  auto range = [](unsigned first, unsigned count) {
-    return RegisterRange{static_cast<uint16_t>(VECTOR + first), static_cast<uint16_t>(count)};
-  };
-  if (resultWords) w.checkVector(resultRegister(i), resultWords);
-  w.issue(i, counters, order, range(resultRegister(i), resultWords));
-  if (dataWords > 2) w.hazards.note(Hazard::StoreToVector, i.get(B::VDATA), dataWords);
-  // The first chip reads a store's data only later.
-  if (dataWords && w.group.kernel.chip == Chip::Vessa)
-    w.issue(i, EXPCNT, order, {}, range(i.get(B::VDATA), dataWords));
-}
-
 // The register after the result tells of pages that aren't there: none.
 unsigned statusWords(const Instruction& i) { return i.get(B::TFE); }
 void clearStatus(Wave& w, const Instruction& i, unsigned words, const LaneBytes& bytes) {
@@ -186,7 +168,7 @@ void clearStatus(Wave& w, const Instruction& i, unsigned words, const LaneBytes&
 template <class T>
 void loadSmall(Wave& w, const Instruction& i) {
   LaneBytes bytes = loadedBytes(w, i, sizeof(T));
-  issue(w, i, bytes.order, 1 + statusWords(i), 0);
+  issueVectorMemory(w, i, bytes.order, 1 + statusWords(i), 0);
   uint32_t* to = w.vector[resultRegister(i)];
   bytes.each([&](unsigned l, uint8_t* at) { to[l] = static_cast<uint32_t>(int32_t{loadAs<T>(at)}); });
   clearStatus(w, i, 1, bytes);
@@ -195,13 +177,13 @@ template <class T>
 void storeSmall(Wave& w, const Instruction& i) {
   const uint32_t* data = w.readVector(i.get(B::VDATA), 1);
   LaneBytes bytes = storedBytes(w, i, sizeof(T));
-  issue(w, i, bytes.order, 0, 1);
+  issueVectorMemory(w, i, bytes.order, 0, 1);
   bytes.each([&](unsigned l, uint8_t* at) { storeAs(at, static_cast<T>(data[l])); });
 }
 template <unsigned words>
 void load(Wave& w, const Instruction& i) {
   LaneBytes bytes = loadedBytes(w, i, words * 4);
-  issue(w, i, bytes.order, words + statusWords(i), 0);
+  issueVectorMemory(w, i, bytes.order, words + statusWords(i), 0);
   uint32_t* to = w.vector[resultRegister(i)];
   bytes.each([&](unsigned l, uint8_t* at) {
     for (unsigned n = 0; n < words; ++n) to[n * laneCount + l] = loadAs<uint32_t>(at + 4 * n);
@@ -212,7 +194,7 @@ template <unsigned words>
 void store(Wave& w, const Instruction& i) {
   const uint32_t* data = w.readVector(i.get(B::VDATA), words);
   LaneBytes bytes = storedBytes(w, i, words * 4);
-  issue(w, i, bytes.order, 0, words);
+  issueVectorMemory(w, i, bytes.order, 0, words);
   bytes.each([&](unsigned l, uint8_t* at) {
     for (unsigned n = 0; n < words; ++n) storeAs(at + 4 * n, data[n * laneCount + l]);
   });
@@ -251,7 +233,7 @@ Operation atomic(Function f) {
             };
             LaneBytes bytes = laneBytes(w, i, sizeof(T), true);
             bool returns = i.get(B::GLC);
-            issue(w, i, bytes.order, returns ? words : 0, compares ? 2 * words : words);
+            issueVectorMemory(w, i, bytes.order, returns ? words : 0, compares ? 2 * words : words);
             uint32_t* to = w.vector[resultRegister(i)];
             bytes.each([&](unsigned l, uint8_t* at) {
               if (reinterpret_cast<uintptr_t>(at) % sizeof(T)) throw Trouble("isn't aligned");
@@ -275,32 +257,26 @@ void addAtomics(Table& t, const std::string& kind) {
 
 // ---- Typed elements ----
 
-BufferFormat formatOf(Wave& w, const Instruction& i) {
-  if (i.raw.encoding->id == hx5_enc::MTBUF) return {i.get(B::DFMT), i.get(B::NFMT)};
-  return Resource(w, i.get(B::SRSRC) * 4).format();
-}
-
-// What the resource asks to put into a component's place.
-uint32_t selected(const std::array<uint32_t, 4>& loaded, uint32_t select, bool isInteger) {
-  constexpr uint32_t one = 0x3F800000;
-  if (select >= 4) return loaded[select - 4];
-  return select == 1 ? (isInteger ? 1 : one) : 0;
+Format formatOf(Wave& w, const Instruction& i) {
+  using namespace buffer_field;
+  const Resource r(w, i);
+  if (i.raw.encoding->id == hx5_enc::MTBUF) return {i.get(B::DFMT), i.get(B::NFMT), r.get(selects)};
+  return {r.get(dataFormat), r.get(numberFormat), r.get(selects)};
 }
 
 template <unsigned count, bool halves>
 void loadFormat(Wave& w, const Instruction& i) {
-  BufferFormat format = formatOf(w, i);
-  Resource r(w, i.get(B::SRSRC) * 4);
-  bool isInteger = format.number == 4 || format.number == 5;
+  Format format = formatOf(w, i);
   LaneBytes bytes = loadedBytes(w, i, format.bytes());
-  issue(w, i, bytes.order, count + statusWords(i), 0);
+  issueVectorMemory(w, i, bytes.order, count + statusWords(i), 0);
   uint32_t* to = w.vector[resultRegister(i)];
   bytes.each([&](unsigned l, uint8_t* at) {
     auto loaded = format.load(at);
     for (unsigned c = 0; c < count; ++c) {
-      uint32_t value = selected(loaded, r.select(c), isInteger);
+      uint32_t value = loaded[c];
       if (halves)
-        value = isInteger ? value & 0xFFFF : toHalf(loadAs<float>(&value), Rounding::NearestEven, true).bits;
+        value = format.isInteger() ? value & 0xFFFF
+                                   : toHalf(loadAs<float>(&value), Rounding::NearestEven, true).bits;
       to[c * laneCount + l] = value;
     }
   });
@@ -308,16 +284,15 @@ void loadFormat(Wave& w, const Instruction& i) {
 }
 template <unsigned count, bool halves>
 void storeFormat(Wave& w, const Instruction& i) {
-  BufferFormat format = formatOf(w, i);
-  bool isInteger = format.number == 4 || format.number == 5;
+  Format format = formatOf(w, i);
   const uint32_t* data = w.readVector(i.get(B::VDATA), count);
   LaneBytes bytes = storedBytes(w, i, format.bytes());
-  issue(w, i, bytes.order, 0, count);
+  issueVectorMemory(w, i, bytes.order, 0, count);
   bytes.each([&](unsigned l, uint8_t* at) {
-    uint32_t values[4] = {};
+    Components values = {};
     for (unsigned c = 0; c < count; ++c) {
       values[c] = data[c * laneCount + l];
-      if (!halves || isInteger) continue;
+      if (!halves || format.isInteger()) continue;
       auto whole = static_cast<float>(toDouble(Half{static_cast<uint16_t>(values[c])}));
       values[c] = loadAs<uint32_t>(&whole);
     }
@@ -337,6 +312,19 @@ void addFormats(Table& t, const std::string& components) {
 }
 
 }  // namespace
+
+void issueVectorMemory(Wave& w, const Instruction& i, Order order, unsigned resultWords, unsigned dataWords) {
+  uint8_t counters = order == Order::Vector ? VMCNT : VMCNT | LGKMCNT;
+  auto range = [](unsigned first, unsigned count) {
+    return RegisterRange{static_cast<uint16_t>(VECTOR + first), static_cast<uint16_t>(count)};
+  };
+  if (resultWords) w.checkVector(resultRegister(i), resultWords);
+  w.issue(i, counters, order, range(resultRegister(i), resultWords));
+  if (dataWords > 2) w.hazards.note(Hazard::StoreToVector, i.get(B::VDATA), dataWords);
+  // The first chip reads a store's data only later.
+  if (dataWords && w.group.kernel.chip == Chip::Vessa)
+    w.issue(i, EXPCNT, order, {}, range(i.get(B::VDATA), dataWords));
+}
 
 void addVectorMemoryOperations(Table& t) {
   for (const char* kind : {"buffer", "flat"}) {

@@ -1,0 +1,221 @@
+// Loads, stores and samples of images that have one level.
+#include <algorithm>
+#include <cmath>
+
+#include "descriptors.h"
+#include "formats.h"
+#include "lanes.h"
+#include "vector_memory.h"
+
+namespace wave {
+
+namespace {
+
+using B = hx5_field;
+
+// A texel's column, row and slice. An array's layer follows its last dimension.
+using Place = std::array<int64_t, 3>;
+
+class Texels {
+ public:
+  Texels(Wave& w, const Instruction& i) : memory_(w.group.memory) {
+    using namespace image_field;
+    if (i.get(B::R128) || i.get(B::D16) || i.get(B::TFE) || i.get(B::LWE))
+      throw Trouble("has r128, d16, tfe or lwe, which the executor lacks");
+    const auto image = readDescriptor<8>(w, i.get(B::SRSRC));
+    const auto kind = static_cast<ImageType>(image.get(type));
+    if (kind < ImageType::Line) throw Trouble("has a descriptor that is no image's");
+    if (isArray(kind) != (i.get(B::DA) != 0)) throw Trouble("and its image disagree on being an array");
+
+    format = {image.get(dataFormat), image.get(numberFormat), image.get(selects)};
+    base_ = (uint64_t{image.get(baseHigh)} << 32 | image.get(baseLow)) << baseShift;
+    dimensions = dimensionsOf(kind);
+    coordinates = dimensions + isArray(kind);
+    sizes = {image.get(lastColumn) + 1, image.get(lastRow) + 1, image.get(lastSlice) + 1};
+    if (isArray(kind)) sizes[dimensions] = image.get(lastLayer) + 1;
+  }
+
+  uint8_t* at(const Place& place, bool writes) const {
+    uint64_t index = 0;
+    for (unsigned d = coordinates; d-- > 0;) {
+      if (place[d] < 0 || place[d] >= sizes[d])
+        throw Trouble("accesses texel " + std::to_string(place[d]) + " of " + std::to_string(sizes[d]) +
+                      " in dimension " + std::to_string(d));
+      index = index * sizes[d] + place[d];
+    }
+    return memory_.at(base_ + index * format.bytes(), format.bytes(), writes);
+  }
+  Components load(const Place& place) const { return format.load(at(place, false)); }
+
+  Format format;
+  unsigned dimensions, coordinates;
+  Place sizes;
+
+ private:
+  Memory& memory_;
+  uint64_t base_;
+};
+
+// ---- Sampling ----
+
+// The chip rounds a coordinate to so many steps of a texel, whatever the filter.
+constexpr int64_t texelSteps = 256;
+
+int64_t modulo(int64_t value, int64_t divisor) { return (value % divisor + divisor) % divisor; }
+
+int64_t rounded(double value) {
+  constexpr double limit = 0x1p40;
+  return std::isnan(value) ? 0 : std::llrint(std::clamp(value, -limit, limit));
+}
+
+// Nothing for the border.
+std::optional<int64_t> addressed(int64_t index, int64_t size, Addressing addressing) {
+  switch (addressing) {
+    case Addressing::Repeat:
+      return modulo(index, size);
+    case Addressing::Mirror:
+      return std::min(modulo(index, 2 * size), modulo(~index, 2 * size));
+    case Addressing::Edge:
+      return std::clamp<int64_t>(index, 0, size - 1);
+    case Addressing::MirrorOnce:
+      return std::min(std::max(index, ~index), size - 1);
+    case Addressing::None:
+      return index;
+    case Addressing::Border:
+      return index >= 0 && index < size ? std::optional(index) : std::nullopt;
+  }
+  throw Trouble("has a sampler with an unknown addressing mode");
+}
+
+class Sampling {
+ public:
+  Sampling(Wave& w, const Instruction& i, const Texels& texels)
+      : texels_(texels),
+        sampler_(readDescriptor<4>(w, i.get(B::SSAMP))),
+        isNormalized_(!i.get(B::UNORM) && !sampler_.get(sampler_field::isUnnormalized)),
+        isLinear_(static_cast<Filter>(sampler_.get(sampler_field::filter)) == Filter::Linear) {
+    if (isLinear_ && texels.format.isInteger()) throw Trouble("filters an image of integers");
+  }
+
+  Components at(const Components& coordinates) const {
+    Place first = {}, steps = {};
+    for (unsigned d = 0; d < texels_.dimensions; ++d) {
+      const double scale = isNormalized_ ? texels_.sizes[d] : 1;
+      // A filter goes by the texels' centres.
+      const int64_t position =
+          rounded(loadAs<float>(&coordinates[d]) * scale * texelSteps) - (isLinear_ ? texelSteps / 2 : 0);
+      steps[d] = modulo(position, texelSteps);
+      first[d] = (position - steps[d]) / texelSteps;
+    }
+    if (const unsigned d = texels_.dimensions; d < texels_.coordinates)
+      first[d] =
+          std::clamp<int64_t>(rounded(std::floor(loadAs<float>(&coordinates[d]))), 0, texels_.sizes[d] - 1);
+    return isLinear_ ? blend(first, steps) : fetch(first);
+  }
+
+ private:
+  Components fetch(Place place) const {
+    for (unsigned d = 0; d < texels_.dimensions; ++d) {
+      const auto addressing = static_cast<Addressing>(sampler_.get(sampler_field::addressing[d]));
+      const std::optional<int64_t> index = addressed(place[d], texels_.sizes[d], addressing);
+      if (!index) return texels_.format.border();
+      place[d] = *index;
+    }
+    return texels_.load(place);
+  }
+
+  // Of the texel `first` and those behind it, which have `steps` of the weight in each dimension.
+  Components blend(const Place& first, const Place& steps) const {
+    std::array<double, 4> sums = {};
+    for (unsigned corner = 0; corner < 1u << texels_.dimensions; ++corner) {
+      Place place = first;
+      double weight = 1;
+      for (unsigned d = 0; d < texels_.dimensions; ++d) {
+        const bool isBehind = corner >> d & 1;
+        place[d] += isBehind;
+        weight *= static_cast<double>(isBehind ? steps[d] : texelSteps - steps[d]) / texelSteps;
+      }
+      if (weight == 0) continue;
+      const Components texel = fetch(place);
+      for (unsigned c = 0; c < sums.size(); ++c) sums[c] += weight * loadAs<float>(&texel[c]);
+    }
+    Components result;
+    for (unsigned c = 0; c < sums.size(); ++c) storeAs(&result[c], static_cast<float>(sums[c]));
+    return result;
+  }
+
+  const Texels& texels_;
+  Descriptor<4> sampler_;
+  bool isNormalized_, isLinear_;
+};
+
+// ---- Instructions ----
+
+// Data registers hold the components that the mask names, without gaps.
+unsigned dataWords(const Instruction& i) { return __builtin_popcount(i.get(B::DMASK)); }
+
+template <class F>
+void eachComponent(const Instruction& i, F f) {
+  for (unsigned c = 0, row = 0; c < 4; ++c)
+    if (i.get(B::DMASK) >> c & 1) f(c, row++ * laneCount);
+}
+
+template <class F>
+void eachLane(Wave& w, const uint32_t* address, unsigned count, F f) {
+  for (uint64_t left = w.exec(); left; left &= left - 1) {
+    const unsigned lane = __builtin_ctzll(left);
+    Components coordinates = {};
+    for (unsigned d = 0; d < count; ++d) coordinates[d] = address[d * laneCount + lane];
+    f(lane, coordinates);
+  }
+}
+
+Place placeOf(const Components& coordinates) {
+  const auto whole = [&](unsigned d) { return static_cast<int32_t>(coordinates[d]); };
+  return {whole(0), whole(1), whole(2)};
+}
+
+template <class TexelAt>
+void read(Wave& w, const Instruction& i, const Texels& texels, TexelAt texelAt) {
+  const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
+  issueVectorMemory(w, i, Order::Vector, dataWords(i), 0);
+  uint32_t* to = w.vector[i.get(B::VDATA)];
+  eachLane(w, address, texels.coordinates, [&](unsigned lane, const Components& coordinates) {
+    const Components texel = texelAt(coordinates);
+    eachComponent(i, [&](unsigned c, unsigned row) { to[row + lane] = texel[c]; });
+  });
+}
+
+void load(Wave& w, const Instruction& i) {
+  const Texels texels(w, i);
+  read(w, i, texels, [&](const Components& coordinates) { return texels.load(placeOf(coordinates)); });
+}
+
+void sample(Wave& w, const Instruction& i) {
+  const Texels texels(w, i);
+  const Sampling sampling(w, i, texels);
+  read(w, i, texels, [&](const Components& coordinates) { return sampling.at(coordinates); });
+}
+
+void store(Wave& w, const Instruction& i) {
+  const Texels texels(w, i);
+  const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
+  const uint32_t* data = w.readVector(i.get(B::VDATA), dataWords(i));
+  issueVectorMemory(w, i, Order::Vector, 0, dataWords(i));
+  eachLane(w, address, texels.coordinates, [&](unsigned lane, const Components& coordinates) {
+    Components texel = {};
+    eachComponent(i, [&](unsigned c, unsigned row) { texel[c] = data[row + lane]; });
+    texels.format.store(texels.at(placeOf(coordinates), true), texel);
+  });
+}
+
+}  // namespace
+
+void addImageOperations(Table& t) {
+  t["image_load"] = {load, Floats::Exact};
+  t["image_store"] = {store, Floats::Exact};
+  // Kernels have no neighbours to take a level from, and images here no level but the first.
+  t["image_sample"] = t["image_sample_lz"] = {sample, Floats::Exact};
+}
+
+}  // namespace wave
