@@ -168,6 +168,24 @@ Value* narrowComparison(ICmpInst& comparison) {
   return IRBuilder<>(&comparison).CreateICmp(predicate, signedSide, unsignedSide);
 }
 
+// ---- Selections of bits ----
+
+// (s & a) | (~s & b) is one instruction. Where a sum takes it, reassociation would see that the halves share
+// no bit and add each on its own. It doesn't look through a freeze, which costs nothing.
+bool shieldBitSelection(Instruction& selection) {
+  constexpr unsigned kReassociated[] = {Instruction::Add, Instruction::Sub, Instruction::Mul,
+                                        Instruction::Shl};
+  Value* mask = nullptr;
+  if (!selection.hasOneUse() || !match(&selection, m_c_Or(m_c_And(m_Not(m_Value(mask)), m_Value()),
+                                                          m_c_And(m_Deferred(mask), m_Value()))))
+    return false;
+  Use& use = *selection.use_begin();
+  auto* user = cast<Instruction>(use.getUser());
+  if (!is_contained(kReassociated, user->getOpcode())) return false;
+  use.set(IRBuilder<>(selection.getNextNode()).CreateFreeze(&selection));
+  return true;
+}
+
 bool combine(Function& function) {
   const KIVLLVMContextHook* attached = getKIVLLVMContextHook(function.getContext());
   const KIVLLVMContextHook hook = attached ? *attached : KIVLLVMContextHook{};
@@ -179,6 +197,7 @@ bool combine(Function& function) {
                                  return narrowComparison(*comparison);
                                if (auto* address = dyn_cast<GetElementPtrInst>(&instruction))
                                  changed |= Int32To64Promotion && promoteIndex(*address);
+                               changed |= hook.IsGPU && shieldBitSelection(instruction);
                                if (instruction.getOpcode() != Instruction::FDiv) return nullptr;
                                auto& division = cast<BinaryOperator>(instruction);
                                Value* product = multiplyByConstantReciprocal(division, hook);

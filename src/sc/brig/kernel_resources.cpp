@@ -133,12 +133,11 @@ void KernelSetup::DecideSizes(uint32_t dim) {
   if (Uses(HSAValue::CurrentWorkgroupSize, dim) && !controls.IsRequiredCurrentWorkgroupSize(dim, &known)) {
     Need(HSAValue::WorkgroupSize, dim);
     if (HasPartialWorkgroups()) {
-      partialSize[dim].Sc();
-      fullCount[dim].Sc();
+      Need(HSAValue::GridSize, dim);
       Need(HSAValue::WorkgroupId, dim);
     }
   }
-  if (fullCount[dim].Exists() || partialSize[dim].Exists()) {
+  if (fullCount[dim].Exists()) {
     Need(HSAValue::GridSize, dim);
     Need(HSAValue::WorkgroupSize, dim);
   }
@@ -318,13 +317,17 @@ void KernelSetup::ComputeGridGroups(uint32_t dim) {
 void KernelSetup::ComputeCurrentWorkgroupSize(uint32_t dim) {
   const AnyOperand size = Value(HSAValue::CurrentWorkgroupSize, dim);
   uint32_t known;
-  if (controls.IsRequiredCurrentWorkgroupSize(dim, &known))
+  if (controls.IsRequiredCurrentWorkgroupSize(dim, &known)) {
     t.GenOp(size, op::s_mov_b32, known);
-  else if (HasPartialWorkgroups())
-    t.GenOp(size, op::s_cmpsel_u32, Value(HSAValue::WorkgroupId, dim), fullCount[dim],
-            Value(HSAValue::WorkgroupSize, dim), partialSize[dim], SCCMP_LT);
-  else
+  } else if (HasPartialWorkgroups()) {
+    // No more than is left of the grid. That takes no division, which is a loop in scalar registers.
+    const AnyOperand fullSize = Value(HSAValue::WorkgroupSize, dim);
+    SCInst* before = t.GenOp(STemp(4), op::s_mul_i32, fullSize, Value(HSAValue::WorkgroupId, dim));
+    SCInst* left = t.GenOp(STemp(4), op::s_sub_i32, Value(HSAValue::GridSize, dim), before);
+    t.GenOp(size, op::s_min_u32, fullSize, left);
+  } else {
     t.GenOp(size, op::s_mov_b32, Value(HSAValue::WorkgroupSize, dim));
+  }
 }
 
 // ---- the record ----

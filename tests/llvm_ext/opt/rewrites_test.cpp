@@ -27,6 +27,8 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
     %s = sext i32 %m to i64
     %z = zext i32 %j to i64
     %r = icmp ugt i64 %z, %s)";
+  const std::string selection =
+      "%n = xor i32 %i, -1\n%a = and i32 %n, %j\n%b = and i32 %i, 5\n%s = or i32 %a, %b\n%r = USE i32 %s, %j";
   const struct {
     std::string body;
     bool isUnsafe;
@@ -44,6 +46,8 @@ TEST(Combining, RewritesWhatIsSafeToRewrite) {
       {globalIndex + "\n%other = getelementptr i32, i32* %p, i32 %i", false, "add nsw i64"},
       {with(comparison, "FLAG", "nsw"), false, "icmp ult i32 %m, %j"},
       {with(comparison, "FLAG", ""), false, "icmp ugt i64"},
+      {with(selection, "USE", "add"), false, "freeze i32 %s"},
+      {with(selection, "USE", "xor"), false, "%r = xor i32 %s"},
   };
   for (const auto& [body, isUnsafe, result] : cases) {
     Program program(functionOf(body));

@@ -29,6 +29,14 @@ multiclass IntegerPatterns<ValueType t, string size, int countMask> {
   def : Pat<(or (and t:$s, t:$a), (and (not t:$s), t:$b)), (I<"bitselect_b"#size>.i $s, $a, $b)>;
   def : Pat<(xor t:$b, (and t:$s, (xor t:$a, t:$b))), (I<"bitselect_b"#size>.i $s, $a, $b)>;
 
+  // The majority of three: where two differ, the third decides.
+  foreach ops = [[xor, xor], [or, xor], [or, or]] in {
+    defvar outer = ops[0];
+    defvar inner = ops[1];
+    def : Pat<(outer (and t:$a, (inner t:$b, t:$c)), (and t:$b, t:$c)),
+              (I<"bitselect_b"#size>.i (I<"xor_b"#size>.i $b, $c), $a, $b)>;
+  }
+
   def : Pat<(t (sext i1:$c)), (I<"cmov_b"#size>.i $c, (t -1), (t 0))>;
 }
 defm : IntegerPatterns<i32, "32", 31>;

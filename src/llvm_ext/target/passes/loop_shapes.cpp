@@ -3,6 +3,7 @@
 #include "llvm/Analysis/LoopInfo.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/PatternMatch.h"
 #include "llvm/Transforms/Utils/LoopUtils.h"
 #include "llvm_ext/target/passes/passes.h"
 
@@ -65,6 +66,27 @@ bool simplifyConditions(const Loop& loop) {
   return changed;
 }
 
+// In a loop that halves a count, LLVM tests the count as it was before the shift, which then needs a register
+// and a copy of its own in every round. `old < 4` becomes `(old >> 1) < 2`.
+bool testShiftedCount(const Loop& loop) {
+  using namespace PatternMatch;
+  ICmpInst* const test = loop.getLatchCmpInst();
+  auto* const old = test ? dyn_cast<PHINode>(test->getOperand(0)) : nullptr;
+  if (!old || old->getParent() != loop.getHeader()) return false;
+  auto* const shifted = dyn_cast<Instruction>(old->getIncomingValueForBlock(loop.getLoopLatch()));
+  const APInt *shift, *bound;
+  if (!shifted || shifted->getParent() != loop.getHeader() ||
+      !match(shifted, m_LShr(m_Specific(old), m_APInt(shift))) ||
+      !match(test->getOperand(1), m_APInt(bound)) || test->getPredicate() != ICmpInst::ICMP_ULT ||
+      shift->ugt(bound->countTrailingZeros()) || shifted->isExact())
+    return false;
+  Instruction* const branch = loop.getLoopLatch()->getTerminator();
+  branch->replaceUsesOfWith(test, IRBuilder<>(branch).CreateICmpULT(
+                                      shifted, ConstantInt::get(old->getType(), bound->lshr(*shift))));
+  if (test->use_empty()) test->eraseFromParent();
+  return true;
+}
+
 // A loop's exit may be entered from elsewhere, too, and so from another loop's unified exit. The blocks of
 // loops stay as they are, so the loops remain known. Values that were defined on the way to one exit only
 // would no longer dominate their uses; phis at the exits carry them.
@@ -87,7 +109,10 @@ bool shapeLoops(Function& function, const Settings& settings) {
   bool changed =
       settings.loopExitUnification && unifyExits(function, loops, dominators, settings.maxLoopExitsToUnify);
   if (settings.loopConditionSimplification)
-    for (const Loop* loop : loops.getLoopsInPreorder()) changed |= simplifyConditions(*loop);
+    for (const Loop* loop : loops.getLoopsInPreorder()) {
+      changed |= testShiftedCount(*loop);
+      changed |= simplifyConditions(*loop);
+    }
   return changed;
 }
 
