@@ -22,6 +22,7 @@
 #include "hsail_asm/parser.h"
 #include "kcl_shader.h"
 #include "kernels/compile.h"
+#include "kernels/opencl_twins.h"
 #include "sc/brig/passes.h"
 #include "sc/driver/pass_list.h"
 #include "sc/emit/stage_info.h"
@@ -192,8 +193,24 @@ void PrintCostTable(const char* title, LimitsOf limitsOf) {
     }
 }
 
+void PrintTwins() {
+  std::printf("From OpenCL C, beside HSAIL that was written by hand\n\n%-16s %-8s %-8s", "kernel", "chip",
+              "from");
+  for (const char* column : {"vgprs", "scratch", "executed"}) std::printf(" %8s", column);
+  std::printf("\n");
+  for (const CorpusKernel& kernel : KernelsWithTwins())
+    for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel})
+      for (const wave::Language language : {wave::Language::Hsail, wave::Language::OpenCl}) {
+        const RunCosts costs = CostsOf(kernel, language, chip);
+        std::printf("%-16s %-8s %-8s %8u %8u %8lu\n", kernel.name, nameOf(chip),
+                    language == wave::Language::Hsail ? "HSAIL" : "OpenCL", costs.vectorRegisters,
+                    costs.scratchBytes, costs.executed);
+      }
+}
+
 void PrintCosts() {
-  PrintCostTable("With all registers", [](const CorpusKernel&) { return Limits{}; });
+  PrintTwins();
+  PrintCostTable("\nWith all registers", [](const CorpusKernel&) { return Limits{}; });
   PrintCostTable("\nWith few vector registers (fewVectors in corpus.h)", [](const CorpusKernel& kernel) {
     return Limits{kernel.fewVectors, Limits{}.scalars};
   });

@@ -8,6 +8,7 @@
 #include <sstream>
 #include <stdexcept>
 
+#include "kernels/sha256.h"
 #include "source_path.h"
 #include "support/bytes.h"
 #include "wave/half.h"
@@ -470,6 +471,7 @@ const std::vector<CorpusKernel> kCorpus = {
     {"matrix", Matrix},
     {"bitonic_sort", BitonicSort},
     {"hash", Hash},
+    {"sha256", Sha256, Sha256Text},
     {"mandelbrot", Mandelbrot},
     {"nbody", Nbody},
     {"int64", Int64},
@@ -491,10 +493,11 @@ const std::vector<CorpusKernel> kCorpus = {
     {"far_branches", FarBranches, FarBranchesText},
 };
 
-std::string CorpusKernel::Text() const {
-  if (text) return text();
-  const std::string path = sourcePath("tests/kernels/") + name + ".hsail";
+std::string CorpusKernel::File(const char* ending) const {
+  const std::string path = sourcePath("tests/kernels/") + name + ending;
   std::ifstream file(path);
   if (!file) throw std::runtime_error("can't read " + path);
   return {std::istreambuf_iterator<char>(file), {}};
 }
+
+std::string CorpusKernel::Text() const { return text ? text() : File(".hsail"); }

@@ -72,6 +72,7 @@ struct CorpusKernel {
   uint32_t fewScalars = 16;
 
   std::string Text() const;
+  std::string File(const char* ending) const;
 };
 inline std::ostream& operator<<(std::ostream& out, const CorpusKernel& kernel) { return out << kernel.name; }
 
