@@ -95,6 +95,19 @@ const Case kCases[] = {
      "switch (in[2] & 3) { case 2: out[0] += 2; case 1: out[1] = 1; break;"
      "case 0: out[2] = in[7]; out[4] = 5; case 3: out[3] = 3; }",
      {2, 1, 0, 0, 0}},
+    {"LocalArraysAreNotNull",
+     "__attribute__((noinline)) int first(local int* p) { return p ? *p : -1; }",
+     "local int a[2]; a[0] = in[5]; out[0] = first(a); out[1] = first(0);",
+     {5, -1}},
+    {"PointerSizedReinterpretations",
+     "",
+     "out[0] = as_ptrdiff_t(-(size_t)in[1]) < 0; out[1] = as_size_t(in - &in[1]) > 0;",
+     {1, 1}},
+    {"StaticTablesAreNotNull",
+     "static const int t[] = {3, 4}; __attribute__((noinline)) int first(const int* p) { return p ? *p : -1; "
+     "}",
+     "out[0] = first(t); out[1] = first(0);",
+     {3, -1}},
     {"AtomicsWithoutTheirPragma", "", "atom_add(out, 3); atom_max(out + 1, 4);", {3, 4}},
 };
 
