@@ -104,7 +104,8 @@ bool OCLLinker::linkLibrary(llvm::LibraryTimes& times) {
     case llvm::LibraryResult::Unreadable:
       return refuse("Internal Error: cannot load library!\n");
     case llvm::LibraryResult::LinkFailed:
-      return refuse(takeErrors(*context) + kLinkFailed);
+      // The line closes every failed link, and is also this step's own verdict.
+      return refuse(takeErrors(*context) + kLinkFailed + kLinkFailed);
     case llvm::LibraryResult::Linked:
       break;
   }

@@ -117,16 +117,16 @@ bool LLVMCompilerStage::wantsDump(Dump kind) const {
 }
 
 void LLVMCompilerStage::dump(Dump kind, std::string_view suffix, std::string_view bytes) const {
-  if (!wantsDump(kind)) return;
-  const std::string path = options->dumpFileRoot + std::string(suffix);
-  if (std::ofstream file{path, std::ios::binary})
-    file << bytes;
-  else
-    std::printf("Error opening output file '%s': %s\n", path.c_str(), std::strerror(errno));
+  if (wantsDump(kind)) std::ofstream(options->dumpFileRoot + std::string(suffix), std::ios::binary) << bytes;
 }
 
 void LLVMCompilerStage::dump(Dump kind, std::string_view suffix, const llvm::Module& dumped) const {
-  if (wantsDump(kind)) dump(kind, suffix, toBitcode(dumped));
+  if (!wantsDump(kind)) return;
+  const std::string path = options->dumpFileRoot + std::string(suffix);
+  if (std::ofstream file{path, std::ios::binary})
+    file << toBitcode(dumped);
+  else
+    std::printf("Error opening output file '%s': %s\n", path.c_str(), std::strerror(errno));
 }
 
 Stopwatch::Stopwatch() : start_(kiv::Os::timeNanos()) {}

@@ -43,7 +43,7 @@ class LLVMCompilerStage : public CompilerStage {
                               const std::function<bool()>& work) noexcept;
 
   // The verified module of bitcode or text. Null, with the reason in the log, when there is none.
-  virtual llvm::Module* loadBitcode(std::string_view data);
+  llvm::Module* loadBitcode(std::string_view data);
 
   llvm::Module* module = nullptr;
   llvm::LLVMContext* context = nullptr;
@@ -59,7 +59,8 @@ class LLVMCompilerStage : public CompilerStage {
   // Appends to the build log at once, past the stage's own log, if the options ask for times.
   void reportTime(std::string_view lines) const;
 
-  // Write a file whose name ends in `suffix`, if the options ask for that kind.
+  // Write a file whose name ends in `suffix`, if the options ask for that kind. Only a module that can't be
+  // written is reported, on standard output.
   bool wantsDump(Dump kind) const;
   void dump(Dump kind, std::string_view suffix, std::string_view bytes) const;
   void dump(Dump kind, std::string_view suffix, const llvm::Module& module) const;
