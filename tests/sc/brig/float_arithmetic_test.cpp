@@ -43,14 +43,14 @@ template <class T>
 T Flush(T value) {
   return std::fpclassify(value) == FP_SUBNORMAL ? std::copysign(T{0}, value) : value;
 }
-// A number wins against a NaN, and which zero is larger is left open.
+// A number wins against a NaN, and -0 lies below +0.
 template <class T>
 T Max(T a, T b) {
-  return a >= b || std::isnan(b) ? a : b;
+  return a > b || (a == b && std::signbit(b)) || std::isnan(b) ? a : b;
 }
 template <class T>
 T Min(T a, T b) {
-  return a <= b || std::isnan(b) ? a : b;
+  return -Max(-a, -b);
 }
 template <class T>
 T Fract(T x) {
