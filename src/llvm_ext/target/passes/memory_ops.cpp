@@ -1,5 +1,5 @@
 // Within a block, drops the stores that put back what was just loaded, and joins accesses to neighbouring
-// elements.
+// elements. Of a kernel's arguments it loads only the halves that are read.
 #include "hsail_asm/names.h"
 #include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm_ext/target/passes/passes.h"
@@ -155,12 +155,34 @@ bool combineVectorLoadStores(MachineBasicBlock& block) {
   return changed;
 }
 
+// Global ids have 32 bits, so nearly every kernel cuts its offsets down. A loaded half that nobody reads
+// still has to arrive before its register serves another value.
+bool narrowArgumentLoad(MachineInstr& load) {
+  if (load.getOpcode() != ld_param_b64 ||
+      getMemoryOperand(load, kSegment).getImm() != Brig::BRIG_SEGMENT_KERNARG ||
+      HSAIL_ASM::isOpaqueType(getMemoryOperand(load, kType).getImm()))
+    return false;
+  MachineRegisterInfo& registers = load.getMF()->getRegInfo();
+  const Register loaded = load.getOperand(0).getReg();
+  if (!all_of(registers.use_instructions(loaded),
+              [](const MachineInstr& use) { return use.getOpcode() == cvt_u32_u64; }))
+    return false;
+  const HSAILInstrInfo& instructions = *subtargetOf(*load.getMF()).getInstrInfo();
+  load.setDesc(instructions.get(ld_param_b32));
+  getMemoryOperand(load, kType).setImm(Brig::BRIG_TYPE_U32);
+  registers.setRegClass(loaded, &GPR32RegClass);
+  for (MachineInstr& cut : registers.use_instructions(loaded))
+    cut.setDesc(instructions.get(TargetOpcode::COPY));
+  return true;
+}
+
 }  // namespace
 
 bool optimizeMemoryOps(MachineFunction& function) {
   const Settings& settings = subtargetOf(function).settings;
   bool changed = false;
   for (MachineBasicBlock& block : function) {
+    for (MachineInstr& instruction : block) changed |= narrowArgumentLoad(instruction);
     if (settings.deadStoreElimination) changed |= eliminateDeadStores(block);
     if (settings.vectorAccesses) changed |= combineVectorLoadStores(block);
   }
