@@ -101,7 +101,8 @@ struct Flush {
   bool inputs;
 };
 Flush FlushOf(const SCInst& inst) {
-  if (inst.Is(op::v_mad_f32, op::v_mac_f32, op::v_madmk_f32, op::v_madak_f32, op::v_div_f32))
+  if (inst.Is(op::v_mad_f32, op::v_mad_legacy_f32, op::v_mac_f32, op::v_madmk_f32, op::v_madak_f32,
+              op::v_div_f32))
     return {true, true};
   if (!inst.block->cfg->compiler->target->IsDenormModeSupported(inst.Opcode())) return {false, false};
   const SCInstVectorAlu* alu = inst.AsSCInstVectorAlu();

@@ -27,6 +27,7 @@ uint32_t Reverse(uint32_t value) {
 }
 
 int32_t FirstBit(uint32_t value) { return value ? __builtin_clz(value) : -1; }
+int32_t FirstBit64(uint64_t value) { return value ? __builtin_clzll(value) : -1; }
 int32_t LastBit(uint64_t value) { return value ? __builtin_ctzll(value) : -1; }
 
 int32_t S24(uint32_t value) { return static_cast<int32_t>(value << 8) >> 8; }
@@ -82,7 +83,11 @@ void AddMoves(IROpTable& table) {
   table[op::v_mov_b64] = [](IROp& o) { MovesNumber(o) ? o.Set(o.F64(0)) : o.Set(o.U64(0)); };
   table[op::s_mov_b32] = [](IROp& o) { o.Set(o.U32(0)); };
   table[op::s_mov_b64] = [](IROp& o) { o.Set(o.U64(0)); };
-  table[op::v_cndmask_b32] = [](IROp& o) { o.Set(o.U32(o.Bit(0) ? 2 : 1)); };
+  table[op::v_mov_b16] = [](IROp& o) { o.Set(o.U32(0) & 0xffff); };
+  table[op::v_cndmask_b32] = [](IROp& o) {
+    const uint32_t chosen = o.Bit(0) ? 2 : 1;
+    MovesNumber(o) ? o.Set(o.F32(chosen)) : o.Set(o.U32(chosen));
+  };
   table[op::v_readfirstlane_b32] = [](IROp& o) { o.Set(o.U32(0)); };  // of values that all lanes share
   table[op::lane_id] = [](IROp& o) { o.Set(o.workitem % 64); };
   table[op::undefined] = [](IROp& o) {
@@ -101,6 +106,8 @@ void AddSums(IROpTable& table) {
   table[op::s_add_i32] = table[op::s_add_u32] = [](IROp& o) { o.Set(o.U32(0) + o.U32(1)); };
   table[op::s_sub_i32] = table[op::s_sub_u32] = [](IROp& o) { o.Set(o.U32(0) - o.U32(1)); };
   table[op::s_add_u64] = [](IROp& o) { o.Set(o.U64(0) + o.U64(1)); };
+  table[op::v_add_u16] = [](IROp& o) { o.Set((o.U32(0) + o.U32(1)) & 0xffff); };
+  table[op::v_sub_u16] = [](IROp& o) { o.Set((o.U32(0) - o.U32(1)) & 0xffff); };
 }
 
 void AddProducts(IROpTable& table) {
@@ -150,6 +157,8 @@ void AddChoices(IROpTable& table) {
   table[op::v_cmp_i32] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.S32(0), o.S32(1))); };
   table[op::v_cmp_u64] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.U64(0), o.U64(1))); };
   table[op::v_cmp_i64] = [](IROp& o) { o.SetBit(Compare(o.inst.cond, o.S64(0), o.S64(1))); };
+  table[op::v_cmp_u16] = [](IROp& o) { o.SetBit(Compare<uint16_t>(o.inst.cond, o.U32(0), o.U32(1))); };
+  table[op::v_cmp_i16] = [](IROp& o) { o.SetBit(Compare<int16_t>(o.inst.cond, o.U32(0), o.U32(1))); };
   table[op::s_cmpsel_u32] = [](IROp& o) { o.Set(o.U32(Compare(o.inst.cond, o.U32(0), o.U32(1)) ? 2 : 3)); };
   table[op::s_cmpsel_i32] = [](IROp& o) { o.Set(o.U32(Compare(o.inst.cond, o.S32(0), o.S32(1)) ? 2 : 3)); };
 }
@@ -159,6 +168,11 @@ void AddLogic(IROpTable& table) {
   table[op::v_or_b32] = table[op::s_or_b32] = [](IROp& o) { o.Set(o.U32(0) | o.U32(1)); };
   table[op::v_xor_b32] = table[op::s_xor_b32] = [](IROp& o) { o.Set(o.U32(0) ^ o.U32(1)); };
   table[op::v_not_b32] = table[op::s_not_b32] = [](IROp& o) { o.Set(~o.U32(0)); };
+  table[op::s_andn2_b32] = [](IROp& o) { o.Set(o.U32(0) & ~o.U32(1)); };
+  table[op::s_orn2_b32] = [](IROp& o) { o.Set(o.U32(0) | ~o.U32(1)); };
+  table[op::s_nand_b32] = [](IROp& o) { o.Set(~(o.U32(0) & o.U32(1))); };
+  table[op::s_nor_b32] = [](IROp& o) { o.Set(~(o.U32(0) | o.U32(1))); };
+  table[op::s_xnor_b32] = [](IROp& o) { o.Set(~(o.U32(0) ^ o.U32(1))); };
   table[op::s_and_b64] = [](IROp& o) { o.Set(o.U64(0) & o.U64(1)); };
   table[op::s_or_b64] = [](IROp& o) { o.Set(o.U64(0) | o.U64(1)); };
   table[op::s_xor_b64] = [](IROp& o) { o.Set(o.U64(0) ^ o.U64(1)); };
@@ -187,6 +201,19 @@ void AddShifts(IROpTable& table) {
   };
 }
 
+// Each byte of the third source picks a byte of the other two, the sign of one of their shorts, 0 or all
+// ones.
+void Permute(IROp& o) {
+  const uint64_t both = uint64_t{o.U32(0)} << 32 | o.U32(1);
+  uint32_t result = 0;
+  for (uint32_t from = 0; from < 32; from += 8) {
+    const uint32_t choice = o.U32(2) >> from & 255;
+    const bool ones = choice > 12 || (choice >= 8 && choice < 12 && (both >> (16 * (choice - 8) + 15) & 1));
+    result |= (choice < 8 ? static_cast<uint32_t>(both >> 8 * choice) & 255 : ones ? 255 : 0) << from;
+  }
+  o.Set(result);
+}
+
 void AddBits(IROpTable& table) {
   table[op::v_bfe_u32] = [](IROp& o) { o.Set(ExtractU(o.U32(0), o.U32(1), o.U32(2))); };
   table[op::v_bfe_i32] = [](IROp& o) { o.Set(ExtractS(o.U32(0), o.U32(1), o.U32(2))); };
@@ -195,6 +222,12 @@ void AddBits(IROpTable& table) {
     o.Set(static_cast<uint32_t>(o.U32(0) >> (o.U32(1) & 31) & Ones(o.U32(1) >> 16 & 127)));
   };
   table[op::s_bfe_i32] = [](IROp& o) { o.Set(ExtractS(o.U32(0), o.U32(1), o.U32(1) >> 16)); };
+  table[op::s_bfe_u64] = [](IROp& o) { o.Set(o.U64(0) >> (o.U32(1) & 63) & Ones(o.U32(1) >> 16 & 127)); };
+  table[op::s_bfe_i64] = [](IROp& o) {
+    const uint64_t field = Ones(o.U32(1) >> 16 & 127), sign = field ^ field >> 1;
+    o.Set(((static_cast<uint64_t>(o.S64(0) >> (o.U32(1) & 63)) & field) ^ sign) - sign);
+  };
+  table[op::v_perm_b32] = Permute;
   table[op::v_bfi_b32] = [](IROp& o) { o.Set((o.U32(0) & o.U32(1)) | (~o.U32(0) & o.U32(2))); };
   table[op::v_bfm_b32] = table[op::s_bfm_b32] = [](IROp& o) {
     o.Set(static_cast<uint32_t>(Ones(o.U32(0) & 31) << (o.U32(1) & 31)));
@@ -206,7 +239,11 @@ void AddBits(IROpTable& table) {
   table[op::v_ffbh_u32] = [](IROp& o) { o.Set(FirstBit(o.U32(0))); };
   // The first bit that differs from the sign.
   table[op::v_ffbh_i32] = [](IROp& o) { o.Set(FirstBit(o.S32(0) < 0 ? ~o.U32(0) : o.U32(0))); };
-  table[op::v_ffbl_b32] = [](IROp& o) { o.Set(LastBit(o.U32(0))); };
+  table[op::v_ffbl_b32] = table[op::s_ff1_i32_b32] = [](IROp& o) { o.Set(LastBit(o.U32(0))); };
+  table[op::v_ffbl_b64] = table[op::s_ff1_i32_b64] = [](IROp& o) { o.Set(LastBit(o.U64(0))); };
+  table[op::v_ffbh_u64] = table[op::s_flbit_i32_b64] = [](IROp& o) { o.Set(FirstBit64(o.U64(0))); };
+  table[op::v_ffbh_i64] =
+      table[op::s_flbit_i32_i64] = [](IROp& o) { o.Set(FirstBit64(o.S64(0) < 0 ? ~o.U64(0) : o.U64(0))); };
 }
 
 // The sum of how far apart the fields of two values are, of which the first `fields` count.

@@ -164,6 +164,10 @@ void AddLoweredOps(IROpTable& table) {
   };
   table[op::v_mad_f32] = [](IROp& o) { o.Set(o.F32(0) * o.F32(1) + o.F32(2)); };
   table[op::v_madmk_f32] = table[op::v_madak_f32] = table[op::v_mad_f32];
+  table[op::v_mad_legacy_f32] = [](IROp& o) {
+    const float a = o.F32(0), b = o.F32(1);
+    o.Set((a == 0 || b == 0 ? 0.0f : a * b) + o.F32(2));
+  };
   table[op::v_ldexp_f32] = [](IROp& o) { o.Set(std::ldexp(o.F32(0), o.S32(1))); };
   table[op::v_ldexp_f64] = [](IROp& o) { o.Set(std::ldexp(o.F64(0), o.S32(1))); };
   table[op::v_div_scale_f32] = [](IROp& o) { DivScale(o, o.F32(0), o.F32(1), o.F32(2)); };
@@ -174,7 +178,8 @@ void AddLoweredOps(IROpTable& table) {
   table[op::v_div_fixup_f64] = [](IROp& o) { DivFixup(o, o.F64(0), o.F64(1), o.F64(2)); };
   table[op::v_med3_f32] = [](IROp& o) {
     const float a = o.F32(0), b = o.F32(1), c = o.F32(2);
-    o.Set(std::max(std::min(a, b), std::min(std::max(a, b), c)));
+    const bool hasNan = std::isnan(a) || std::isnan(b) || std::isnan(c);
+    o.Set(hasNan ? std::fmin(std::fmin(a, b), c) : std::max(std::min(a, b), std::min(std::max(a, b), c)));
   };
   table[op::v_cmp_class_f32] = [](IROp& o) { o.SetBit(IsInClass(o.F32(0), o.U32(1))); };
   table[op::v_cmp_class_f64] = [](IROp& o) { o.SetBit(IsInClass(o.F64(0), o.U32(1))); };

@@ -29,9 +29,9 @@ class Shared {
     writers_ = global ? nullptr : w.group.writers.data();
   }
 
-  // With the instruction's offset. Addresses have 32 bits, so the sum may wrap.
-  uint8_t* at(uint32_t address, unsigned size) const { return exactlyAt(address + offset_, size); }
-  uint8_t* exactlyAt(uint32_t address, unsigned size) const {
+  // With the instruction's offset. The sum doesn't wrap around.
+  uint8_t* at(uint64_t address, unsigned size) const { return exactlyAt(address + offset_, size); }
+  uint8_t* exactlyAt(uint64_t address, unsigned size) const {
     if (!kcl::fits(address, size, std::min(size_, limit_)) || address % (size & -size)) fail(address, size);
     if (writers_) trace(address, size);
     return bytes_ + address;
@@ -48,9 +48,9 @@ class Shared {
     throw Trouble(access + ", which isn't aligned");
   }
 
-  void trace(uint32_t address, unsigned size) const {
+  void trace(uint64_t address, unsigned size) const {
     if (access_ == Write) return void(std::fill_n(writers_ + address, size, self_));
-    for (uint32_t at = address; at < address + size; ++at)
+    for (uint64_t at = address; at < address + size; ++at)
       wave_.group.checkArrival(bytes_ + at, writers_[at], self_.wave);
   }
 
@@ -133,7 +133,7 @@ class Places {
       : shared_(w, i, access),
         offsets_{i.get(B::OFFSET0) * words * 4 * stride, i.get(B::OFFSET1) * words * 4 * stride} {}
   uint8_t* at(uint32_t address, unsigned index) const {
-    return shared_.exactlyAt(address + offsets_[index], words * 4);
+    return shared_.exactlyAt(uint64_t{address} + offsets_[index], words * 4);
   }
 
  private:

@@ -18,6 +18,7 @@
 #include "sc/opt/induction_vars.h"
 #include "sc/opt/refine_memory.h"
 #include "sc/opt/value_numbering.h"
+#include "sc/peephole/peephole.h"
 #include "sc/regalloc/packing.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/regalloc/scratch.h"
@@ -80,6 +81,7 @@ constexpr SCPass kPasses[] = {
     {"empty ifs", SCFLAG_FLATTEN_IFS, OnGraph<SCFlattenIfs>},
     {"early expansion", kAlways, OnGraph<SCExpandEarly>},
     {"memory refinement", SCFLAG_REFINE_MEMORY, RefineMemory},
+    {"peephole", SCFLAG_PEEPHOLE, OnGraph<RewritePeepholePatterns>},
     {"late expansion", kAlways, OnGraph<SCExpandLate>},
     {"value numbering again", kAlways, NumberValues<true>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
