@@ -1,9 +1,12 @@
 // A GPU program ends as its kernels alone: all else becomes private to the module, is inlined and deleted.
+#include <map>
+
 #include "llvm/ADT/SCCIterator.h"
 #include "llvm/Analysis/CallGraph.h"
 #include "llvm/Analysis/InlineCost.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/InstIterator.h"
+#include "llvm/IR/Instructions.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Transforms/IPO/Inliner.h"
 #include "llvm_ext/opencl_passes/passes.h"
@@ -41,10 +44,10 @@ bool makeCallsDirect(Module& module) {
   return changed;
 }
 
-// Calls of calls multiply: forty short functions can ask for more than any memory holds. The limit is well
-// above what the shader compiler takes.
+// Calls of calls multiply: a few dozen short functions can fill caller after caller to its limit. No real
+// program comes near this size, and one that does keeps all its calls.
 bool growsTooLarge(CallGraph& graph) {
-  constexpr uint64_t kMostInstructions = 1 << 22;
+  constexpr uint64_t kMostInstructions = 1 << 26;
   DenseMap<const CallGraphNode*, uint64_t> sizes;
   for (auto circle = scc_begin(&graph); !circle.isAtEnd(); ++circle)
     for (const CallGraphNode* node : *circle) {
@@ -55,6 +58,31 @@ bool growsTooLarge(CallGraph& graph) {
       sizes[node] = size;
     }
   return false;
+}
+
+// The copies of a function name the same elements of their caller's array, and instruction combining walks
+// all users of an array whenever one of them goes. So an address with many users gets one instruction for
+// each element.
+void shareElementAddresses(Instruction& address) {
+  constexpr unsigned kManyUsers = 128;
+  const bool isCrowded = address.hasNUsesOrMore(kManyUsers);
+  std::map<std::pair<Type*, std::vector<Value*>>, GetElementPtrInst*> known;
+  SmallVector<GetElementPtrInst*> elements;
+  for (User* user : make_early_inc_range(address.users())) {
+    auto* element = dyn_cast<GetElementPtrInst>(user);
+    if (!element || !element->hasAllConstantIndices()) continue;
+    const auto [first, isNew] = known.insert(
+        {{element->getSourceElementType(), {element->idx_begin(), element->idx_end()}}, element});
+    if (isNew) {
+      elements.push_back(element);
+    } else if (isCrowded) {
+      first->second->moveAfter(&address);
+      first->second->andIRFlags(element);
+      element->replaceAllUsesWith(first->second);
+      element->eraseFromParent();
+    }
+  }
+  for (GetElementPtrInst* element : elements) shareElementAddresses(*element);
 }
 
 class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
@@ -78,6 +106,15 @@ class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
     if (isTooMuchFor(*call.getCaller(), *callee)) return InlineCost::getNever("the caller is full");
     if (!isInlineViable(*callee).isSuccess()) return InlineCost::getNever("not viable");
     return InlineCost::getAlways("inline all");
+  }
+
+  bool runOnSCC(CallGraphSCC& circle) override {
+    if (!LegacyInlinerBase::runOnSCC(circle)) return false;
+    for (const CallGraphNode* node : circle)
+      if (Function* function = node->getFunction(); function && !function->isDeclaration())
+        for (Instruction& instruction : function->getEntryBlock())
+          if (isa<AllocaInst>(instruction)) shareElementAddresses(instruction);
+    return true;
   }
 
   // A function that goes may have been the last user of another.
