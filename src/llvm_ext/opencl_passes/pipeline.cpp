@@ -217,8 +217,7 @@ void Pipeline::addLateCleanup() {
   if (level_ > 1) add({createConstantMergePass()});
 }
 
-// The copies of a function compute the same addresses in their caller's arrays. Combining walks all users of
-// an array whenever one of them goes, so equal ones are merged first.
+// No value numbering follows, so what the copies of a function have in common is merged here.
 void Pipeline::addInlineAll() {
   add({createKIVInlineAllPass(hook.WholeProgram), createKIVPeepholeOpt(), createSCCPPass()});
   simplifyCFG();
@@ -230,6 +229,7 @@ void Pipeline::addInlineAll() {
 }  // namespace
 
 void optimizeModule(Module& module, const PipelineSettings& settings) {
+  expandOneBitProducts(module);
   Pipeline pipeline(module, settings.level);
   pipeline.addPreparation();
   if (settings.level == 0)
