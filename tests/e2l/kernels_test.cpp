@@ -139,6 +139,23 @@ TEST(Translator, WorkItemsWriteLanesOfOneVector) {
   EXPECT_EQ(v, (Ints{1, 2, 3, 4}));
 }
 
+// The work-items of a wave go in step, which programs use to save barriers.
+TEST(Translator, VolatileLoadsSeeWhatOtherWorkItemsStored) {
+  wave::Executable program(wave::Language::OpenCl, R"(
+    kernel void k(volatile global int* sums) {
+      volatile local int s[96];
+      int t = get_local_id(0);
+      s[t + 32] = 0;
+      s[t] = sums[t];
+      s[t] += s[t + 32], s[t] += s[t + 16], s[t] += s[t + 8], s[t] += s[t + 4];
+      sums[t] = s[t];
+      sums[t] += sums[t + 2], sums[t] += sums[t + 1];
+    })");
+  std::vector<int> sums(66, 1);
+  program.run("k", {{64}, {64}}, {sums});
+  EXPECT_EQ(sums[0], 64);
+}
+
 TEST(Translator, OneBufferMayBePassedTwice) {
   wave::Executable program(wave::Language::OpenCl, R"(
     void twice(global const int* from, global int* to) { to[0] = from[0] + 1; to[1] = from[0] + 1; }

@@ -60,7 +60,8 @@ void Barrier(BrigTranslator& t, InstBar inst) {
 }
 
 void Sync(BrigTranslator& t, InstBar inst) {
-  SCInstInternalMisc* fence = t.GenFence(SPACE_ALL);
+  SCInstInternalMisc* fence =
+      t.GenFence(SPACE_GLOBAL | SPACE_GROUP);  // no other work-item sees private memory
   fence->order = MemoryOrderOf(inst.memoryOrder());
   fence->scope = MemoryScopeOf(inst.memoryScope());
 }

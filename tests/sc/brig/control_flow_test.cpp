@@ -176,8 +176,7 @@ TEST(ControlFlow, BarriersAndFences) {
       {"maxflatworkgroupsize 65; barrier_fgroup;", "lds0 = fence lds0 {sync_barrier, root}"},
       // The size of the group counts only where group memory alone is shared.
       {"maxflatworkgroupsize 64; barrier_fglobal;", "uav0 = fence uav0 {sync_barrier, root}"},
-      {"sync_ar_cmp;",
-       "scratch0, lds0, uav0 = fence scratch0, lds0, uav0 {scope component, order acquire_release, root}"},
+      {"sync_ar_cmp;", "lds0, uav0 = fence lds0, uav0 {scope component, order acquire_release, root}"},
   };
   for (const auto& [text, fence] : kCases) EXPECT_EQ(FenceOf(text), fence) << text;
 }

@@ -26,6 +26,22 @@ const Function& calleeOf(const MachineInstr& instruction) {
   return cast<Function>(*instruction.getOperand(0).getGlobal());
 }
 
+// HSAIL has no volatile accesses. Without a fence in front, the shader compiler would move such a load or
+// take an earlier one's value, and miss what other work-items have stored meanwhile.
+const char* fenceBefore(const MachineInstr& load) {
+  if (none_of(load.memoperands(), [](const MachineMemOperand* memory) { return memory->isVolatile(); }))
+    return nullptr;
+  switch (getMemoryOperand(load, HSAIL::kSegment).getImm()) {
+    case BRIG_SEGMENT_GROUP:
+      return "sync_acq_wg_fgroup";
+    case BRIG_SEGMENT_GLOBAL:
+    case BRIG_SEGMENT_FLAT:
+      return "sync_acq_cmp_fglobal";
+    default:
+      return nullptr;
+  }
+}
+
 }  // namespace
 
 // ---- instructions ----
@@ -41,6 +57,7 @@ void BRIGAsmPrinter::emitInstruction(const MachineInstr& instruction) {
       emitPlain(format->mnemonic, operands.take_front(HSAIL::kCompareOperation));
       return InstCmp(last_).compare(BrigCompareOperation(operands[HSAIL::kCompareOperation].getImm()));
     case HSAIL::Load:
+      if (const char* fence = fenceBefore(instruction)) emitPlain(fence, {});
       return emitAccess(instruction, BRIG_OPCODE_LD);
     case HSAIL::Store:
       return emitAccess(instruction, BRIG_OPCODE_ST);
