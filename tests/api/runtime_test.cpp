@@ -20,11 +20,11 @@ std::string kernelText(const std::string& name) {
 }
 
 kclError compileText(const Compiler& compiler, const Binary& binary, const std::string& text,
-                     const char* options = "") {
+                     const char* options = "", kclType type = KCL_TYPE_HSAIL_TEXT) {
   const kclError error =
       kclInsertSection(compiler.get(), binary.get(), text.data(), text.size(), KCL_SECTION_SOURCE);
   if (error != KCL_SUCCESS) return error;
-  return kclCompile(compiler.get(), binary.get(), options, KCL_TYPE_HSAIL_TEXT, KCL_TYPE_ISA, nullptr);
+  return kclCompile(compiler.get(), binary.get(), options, type, KCL_TYPE_ISA, nullptr);
 }
 
 // The binary's image after a compile and a disassembly.
@@ -150,7 +150,7 @@ void* scarceAlloc(size_t size) {
 void scarceFree(void* memory) { --liveBlocks, std::free(memory); }
 
 // Empty when anything said that it failed.
-std::string compileWithScarceMemory(const std::string& text) {
+std::string compileWithScarceMemory(const std::string& text, kclType type) {
   kclCompilerOptions options = {};
   options.size = sizeof options;
   options.alloc = scarceAlloc;
@@ -158,23 +158,28 @@ std::string compileWithScarceMemory(const std::string& text) {
   const kclBinaryOptions binaryOptions = {sizeof binaryOptions, 2, 1, "", 0, scarceAlloc, scarceFree};
   const Compiler compiler(kclCompilerInit(&options, nullptr));
   const Binary binary = create("hsail-64", "Sabrel", &binaryOptions);
-  if (!compiler || !binary || compileText(compiler, binary, text, "-O1") != KCL_SUCCESS) return {};
+  if (!compiler || !binary || compileText(compiler, binary, text, "-O1", type) != KCL_SUCCESS) return {};
   const Binary older(kclCreateFromBinary(binary.get(), 1));
   return older ? imageOf(older) : "";
 }
 
-TEST(Runtime, GetsAllOrAnErrorWhicheverAllocationFails) {
-  const std::string text = kernelText("saxpy");
+void expectAllOrAnError(const std::string& text, kclType type) {
   allocationsLeft = -1;
-  const std::string whole = compileWithScarceMemory(text);
+  const std::string whole = compileWithScarceMemory(text, type);
   ASSERT_NE(whole, "");
   const int allocations = -1 - allocationsLeft;
   for (int failing = 0; failing < allocations; ++failing) {
     allocationsLeft = failing;
-    const std::string image = compileWithScarceMemory(text);
+    const std::string image = compileWithScarceMemory(text, type);
     EXPECT_TRUE(image.empty() || image == whole) << failing;
     ASSERT_EQ(liveBlocks, 0) << failing;
   }
+}
+
+TEST(Runtime, GetsAllOrAnErrorWhicheverAllocationFails) {
+  expectAllOrAnError(kernelText("saxpy"), KCL_TYPE_HSAIL_TEXT);
+  // The warning takes memory for the log.
+  expectAllOrAnError("#warning scarce\nkernel void k(global float* p) { *p = floor(*p); }", KCL_TYPE_OPENCL);
 }
 
 }  // namespace

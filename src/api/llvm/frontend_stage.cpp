@@ -158,8 +158,8 @@ void OCLFrontend::keepSection(kclSection section, bool keeps, std::string_view c
     if (!keeps)
       compiler->cl.removeSection(compiler, binary, section);
     else if (!contents.empty() && compiler->cl.insertSection(compiler, binary, contents.data(),
-                                                             contents.size(), section) == KCL_ERROR_MEMORY)
-      throw std::bad_alloc();
+                                                             contents.size(), section) != KCL_SUCCESS)
+      throw std::bad_alloc();  // a container has no other reason to refuse these sections
   });
 }
 
