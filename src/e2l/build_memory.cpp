@@ -99,9 +99,10 @@ EValue E2lBuild::emitStructElementPtr(const EValue& object, const a_field* field
             EValue::EVK_Bitfield,
             field};
   }
-  Value* address = is_union_type(object.type) ? object.address
-                                              : CreateStructGEP(object.storedType(), object.address,
-                                                                unit.types.elementOf(field), "structele");
+  const bool isAtStart = is_union_type(object.type) || size_of_type(object.type) == 0;
+  Value* address = isAtStart ? object.address
+                             : CreateStructGEP(object.storedType(), object.address,
+                                               unit.types.elementOf(field), "structele");
   EValue member = objectAt(address, type, alignment);
   member.isVolatile = isVolatile;
   return member;

@@ -14,7 +14,7 @@ using llvm::Constant;
 constexpr uint64_t kFewZeros = 4096;
 constexpr uint64_t kZerosPerElement = 8;
 // A range of designators takes a few characters, and its elements would take all memory.
-constexpr uint64_t kMostElements = uint64_t{1} << 22;
+constexpr uint64_t kMostRepeatedBytes = 16 << 20;  // in a module
 
 struct Piece {
   uint64_t offset;
@@ -125,7 +125,8 @@ Constant* transConstArray(E2lModule& unit, const a_constant* constant, const a_t
     const uint64_t count = repeats ? member->count : 1;
     Constant* value = transConst(unit, repeats ? member->constant : member, type->element_type);
     if (!value->isNullValue()) {
-      if (pieces.size() + count > kMostElements) cannotTranslate("an initializer of this size");
+      unit.repeatedBytes += (count - 1) * stride;
+      if (unit.repeatedBytes > kMostRepeatedBytes) cannotTranslate("an initializer of this size");
       for (uint64_t i = 0; i < count; ++i) pieces.push_back({(index + i) * stride, value});
       fits &= value->getType() == declared->getElementType();
     }

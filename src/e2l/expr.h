@@ -36,6 +36,7 @@ class E2lExpr {
   llvm::Value* transCast(const an_expr_node* node);
   llvm::Value* transCondOp(const an_expr_node* node, const EValue* destination = nullptr);
   llvm::Value* transLogicalOp(const an_expr_node* node);
+  llvm::Value* transShortCircuit(const an_expr_node* node);
   llvm::Value* transVarArgOperation(const an_expr_node* node);
 
   // Objects.

@@ -230,24 +230,37 @@ Value* E2lExpr::transCondOp(const an_expr_node* node, const EValue* destination)
 
 // One bit; or one for each lane of vectors, of which both are always computed.
 Value* E2lExpr::transLogicalOp(const an_expr_node* node) {
-  const bool isAnd = node->operation.kind == eok_land;
+  if (!is_vector_type(node->type)) return transShortCircuit(node);
   Value* left = builder_.emitConvToBool(translate(node->operands));
-  if (is_vector_type(node->type)) {
-    Value* right = builder_.emitConvToBool(translate(node->operands->next));
-    return isAnd ? builder_.CreateAnd(left, right, "lorand") : builder_.CreateOr(left, right, "lorand");
-  }
+  Value* right = builder_.emitConvToBool(translate(node->operands->next));
+  return node->operation.kind == eok_land ? builder_.CreateAnd(left, right, "lorand")
+                                          : builder_.CreateOr(left, right, "lorand");
+}
 
-  BasicBlock* shortcut = builder_.GetInsertBlock();
+// All of `a && b && c` ends in one block. With a block for each operator, LLVM would merge them one by one.
+Value* E2lExpr::transShortCircuit(const an_expr_node* node) {
+  const auto kind = node->operation.kind;
+  llvm::SmallVector<const an_expr_node*> later;
+  for (; node->kind == enk_operation && node->operation.kind == kind; node = node->operands)
+    later.push_back(node->operands->next);
+
+  const bool isAnd = kind == eok_land;
+  Value* value = translateToBool(node);
   BasicBlock* end = builder_.createBlock(isAnd ? "land.end" : "lor.end");
-  BasicBlock* second = builder_.createBlock(isAnd ? "land.rhs" : "lor.rhs");
-  builder_.CreateCondBr(left, isAnd ? second : end, isAnd ? end : second);
-  builder_.continueIn(second);
-  Value* right = translateToBool(node->operands->next);
-  BasicBlock* secondEnd = builder_.GetInsertBlock();
+  llvm::SmallVector<BasicBlock*> shortcuts;
+  for (const an_expr_node* operand : llvm::reverse(later)) {
+    shortcuts.push_back(builder_.GetInsertBlock());
+    BasicBlock* next = builder_.createBlock(isAnd ? "land.rhs" : "lor.rhs");
+    builder_.CreateCondBr(value, isAnd ? next : end, isAnd ? end : next);
+    builder_.continueIn(next);
+    value = translateToBool(operand);
+  }
+  BasicBlock* last = builder_.GetInsertBlock();
   builder_.continueIn(end);
-  llvm::PHINode* phi = builder_.CreatePHI(builder_.getInt1Ty(), 2, isAnd ? "land.cond" : "lor.cond");
-  phi->addIncoming(builder_.getInt1(!isAnd), shortcut);
-  phi->addIncoming(right, secondEnd);
+  llvm::PHINode* phi =
+      builder_.CreatePHI(builder_.getInt1Ty(), later.size() + 1, isAnd ? "land.cond" : "lor.cond");
+  for (BasicBlock* shortcut : shortcuts) phi->addIncoming(builder_.getInt1(!isAnd), shortcut);
+  phi->addIncoming(value, last);
   return phi;
 }
 

@@ -26,6 +26,7 @@ class E2lFunction {
 
   E2lModule& unit;
   E2lBuild builder;
+  unsigned loopDepth = 0;  // of the statement that is being translated
 
  private:
   void transFormal(const a_variable* parameter, llvm::Argument* argument, bool isKernel);

@@ -45,6 +45,7 @@ class E2lModule {
   const llvm::DataLayout& layout;
   E2lType types;
   const std::unique_ptr<E2lDebug> debug;  // null without debug information
+  uint64_t repeatedBytes = 0;             // that ranges of designators have filled so far
 
  private:
   void claimName(llvm::GlobalValue* global, std::string_view name);

@@ -13,6 +13,9 @@ namespace {
 
 using llvm::BasicBlock;
 
+// Twice what C promises. The optimiser's work for each loop covers all the loops in it.
+constexpr unsigned kDeepestLoop = 256;
+
 // The file and line of a loop, a flag that says "requested", and the count: 0 for all rounds.
 llvm::MDNode* unrollRequest(E2lBuild& builder, const a_statement* loop) {
   const a_file_and_line place = conv_seq_to_file_and_line(loop->position.seq);
@@ -134,6 +137,12 @@ void E2lStmt::transIfStmt(const a_statement* statement) {
   builder_.continueIn(end);
 }
 
+void E2lStmt::transLoopBody(const a_statement* loop) {
+  if (++function_.loopDepth > kDeepestLoop) cannotTranslate("a loop at this depth", loop->position);
+  translate(loop->loop_statement);
+  --function_.loopDepth;
+}
+
 void E2lStmt::transWhileStmt(const a_statement* statement) {
   BasicBlock* test = builder_.createBlock("while.cond");
   BasicBlock* exit = builder_.createBlock("while.exit");
@@ -141,7 +150,7 @@ void E2lStmt::transWhileStmt(const a_statement* statement) {
   builder_.continueIn(test);
   branchOn(statement->expr, body, exit);
   builder_.continueIn(body);
-  translate(statement->loop_statement);
+  transLoopBody(statement);
   builder_.emitBranchTo(test);
   builder_.continueIn(exit);
 }
@@ -150,7 +159,7 @@ void E2lStmt::transDoStmt(const a_statement* statement) {
   BasicBlock* exit = builder_.createBlock("do.exit");
   BasicBlock* body = builder_.createBlock("do.body");
   builder_.continueIn(body);
-  translate(statement->loop_statement);
+  transLoopBody(statement);
   builder_.continueIn(builder_.createBlock("do.cond"));
   branchOn(statement->expr, body, exit);
   builder_.continueIn(exit);
@@ -174,7 +183,7 @@ void E2lStmt::transForStmt(const a_statement* statement) {
                                                             unrollRequest(builder_, statement));
 
   builder_.continueIn(body);
-  translate(statement->loop_statement);
+  transLoopBody(statement);
   builder_.continueIn(builder_.createBlock("for.inc"));
   function_.emitStopPoint(loop->increment ? loop->increment->expr_range.end : statement->position);
   if (loop->increment) E2lExpr(function_).discard(loop->increment);

@@ -29,6 +29,7 @@ class E2lStmt {
   void leaveScope();
   void transDynamicInit(const a_dynamic_init* init);
   void transIfStmt(const a_statement* statement);
+  void transLoopBody(const a_statement* loop);
   void transWhileStmt(const a_statement* statement);
   void transDoStmt(const a_statement* statement);
   void transForStmt(const a_statement* statement);

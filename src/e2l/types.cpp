@@ -115,6 +115,8 @@ llvm::Type* E2lType::transMemberType(const a_field* field) {
 void E2lType::transStructUnionType(const a_type* type) {
   auto* result = llvm::cast<llvm::StructType>(cache_.lookup(type));
   if (type->incomplete || !result->isOpaque()) return;
+  // Empty structs of empty structs double without growing, and LLVM would visit each.
+  if (type->size == 0) return result->setBody(llvm::None);
   check_stack();
 
   llvm::SmallVector<llvm::Type*> elements;

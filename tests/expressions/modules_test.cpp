@@ -7,6 +7,7 @@
 
 #include "e2l/e2l.h"
 #include "frontend/frontend.h"
+#include "wave/runtime.h"
 
 namespace {
 
@@ -48,6 +49,30 @@ TEST(LongPrograms, ChainOfCalls) {
     EXPECT_TRUE(translates("int f0(int x) { return x; }\n" +
                            numbered(specifiers + "int f#(int x) { return f@(x) + 1; }\n", 5000) +
                            kernel("*p = f5000(x);")));
+}
+
+// Each would take hours, or all memory. Null stands for device code.
+TEST(LongPrograms, EndSoonWhereLittleTextAsksForMuchWork) {
+  const std::pair<std::string, const char*> programs[] = {
+      {"int f0(int x, global int* p) { return p[x]; }" +
+           numbered("int f#(int x, global int* p) { return f@(f@(x, p), p); }", 40) +
+           kernel("*p = f40(x, p);"),
+       nullptr},
+      {"typedef struct {} S0;" + numbered("typedef struct { S@ a, b; } S#;", 60) + "constant S60 s = {};" +
+           kernel("*p = (size_t)&s.b.a;"),
+       nullptr},
+      {kernel(numbered("while (p[x])", 2000) + "--x;"), "a loop at this depth"},
+      {"constant char a[2000][2000][400] = {[0 ... 1999] = {[0 ... 1999] = {[0 ... 399] = 1}}};" +
+           kernel("*p = a[x][1][2];"),
+       "an initializer of this size"},
+  };
+  for (const auto& [source, refusal] : programs)
+    for (const char* options : {"", "-O0"}) try {
+        wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, options});
+        EXPECT_FALSE(refusal) << refusal;
+      } catch (const std::exception& failure) {
+        EXPECT_TRUE(refusal && std::strstr(failure.what(), refusal)) << failure.what();
+      }
 }
 
 // Reading takes the qualifiers off an expression's type, but not off the access.

@@ -112,6 +112,13 @@ TEST(Limits, MacrosThatDoubleAreStopped) {
   }
 }
 
+TEST(Limits, WarningsStopBeforeTheLogIsHuge) {
+  std::string log;
+  EXPECT_EQ(compileOnSmallStack(repeated("#warning w\n", 30000) + "#error last", log), exit_terminated);
+  EXPECT_EQ(log.find("line 20000"), std::string::npos);
+  EXPECT_NE(log.find("last"), std::string::npos);
+}
+
 TEST(Limits, EveryTruncationOfAProgramEnds) {
   const std::string sample = R"(#define AT(p, ...) (p)[__VA_ARGS__] /* c */
 #if defined(A) || 1 // d

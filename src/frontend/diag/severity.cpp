@@ -13,6 +13,9 @@
 namespace fe {
 namespace {
 
+// Errors end the run at their limit. Warnings don't, and a few macros can ask for gigabytes of them.
+constexpr unsigned most_warnings = 10000;
+
 struct a_message_control {
   std::optional<an_error_severity> current_severity;
   std::optional<an_error_severity> default_severity;
@@ -23,6 +26,7 @@ struct a_message_control {
 struct the_message_controls {
   std::unordered_map<unsigned, a_message_control> by_number;
   bool werror_notice_written = false;
+  unsigned warnings = 0;
 };
 
 a_message_control& control_of(unsigned number) { return run_state<the_message_controls>().by_number[number]; }
@@ -95,6 +99,7 @@ an_error_severity decide_severity(an_error_code code, an_error_severity severity
 
   a_message_control& control = control_of(code);
   if (severity <= es_warning && control.once && control.issued) return es_none;
+  if (severity <= es_warning && ++run_state<the_message_controls>().warnings > most_warnings) return es_none;
   control.issued = true;
   if (is_raised_warning) write_werror_notice();
   return severity;
