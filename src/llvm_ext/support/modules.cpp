@@ -37,6 +37,26 @@ std::unique_ptr<Module> readText(StringRef data, LLVMContext& context, std::stri
   return nullptr;
 }
 
+// `isOpen` has the types that were met, and tells which of them are still being visited.
+bool holdsItself(const Type* type, DenseMap<const Type*, bool>& isOpen) {
+  if (!type->isAggregateType()) return false;
+  if (const auto [known, isNew] = isOpen.try_emplace(type, true); !isNew) return known->second;
+  if (any_of(type->subtypes(), [&](const Type* part) { return holdsItself(part, isOpen); })) return true;
+  isOpen[type] = false;
+  return false;
+}
+
+// The verifier lets such a type pass, and whoever asks for its size recurses without end.
+bool hasEndlessStruct(const Module& module, std::string& log) {
+  DenseMap<const Type*, bool> isOpen;
+  for (const StructType* type : module.getIdentifiedStructTypes())
+    if (holdsItself(type, isOpen)) {
+      log += "Error: the type '" + type->getName().str() + "' has no end: a struct holds itself.\n";
+      return true;
+    }
+  return false;
+}
+
 std::string pointerLayout(unsigned bits) {
   const std::string width = ":" + std::to_string(bits);
   return "p" + width + width + width;
@@ -49,7 +69,7 @@ std::unique_ptr<Module> readModule(std::string_view data, LLVMContext& context, 
   constexpr size_t kMagicSize = 4;
   const bool isBinary = bytes.size() >= kMagicSize && isBitcode(bytes.bytes_begin(), bytes.bytes_end());
   std::unique_ptr<Module> module = (isBinary ? readBitcode : readText)(bytes, context, log);
-  return module && checkModule(*module, log) ? std::move(module) : nullptr;
+  return module && !hasEndlessStruct(*module, log) && checkModule(*module, log) ? std::move(module) : nullptr;
 }
 
 bool checkModule(Module& module, std::string& log) {

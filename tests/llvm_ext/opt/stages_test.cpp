@@ -144,6 +144,7 @@ TEST_F(Stages, RefuseDamagedModules) {
         "define i32 @f() { %a = add i32 %b, 1  %b = add i32 %a, 1  ret i32 %a }";
     const std::pair<std::string, const char*> cases[] = {
         {"define void @f() { ret i32 }", "input.ll:1:"},
+        {"%t = type {[2 x %t]}\ndeclare void @f(%t*)", "holds itself"},
         {"BC", "expected top-level entity"},
         {"target datalayout = \"e-p:7\"", "Error: "},
         {useBeforeDefinition, "does not dominate all uses"},
