@@ -8,3 +8,8 @@ cmake -S . -B build-test -G Ninja -DCMAKE_BUILD_TYPE=Debug -DKCL_BUILD_TESTS=ON 
   -DKCL_SANITIZE=address,undefined
 ninja -C build-test
 ctest --test-dir build-test --output-on-failure -j "$(nproc)" "$@"
+
+# The thread sanitizer doesn't mix with the others.
+cmake -S . -B build-threads -G Ninja -DCMAKE_BUILD_TYPE=Debug -DKCL_BUILD_TESTS=ON -DKCL_SANITIZE=thread
+ninja -C build-threads threads_tests
+build-threads/tests/threads_tests
