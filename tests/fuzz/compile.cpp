@@ -1,5 +1,5 @@
 // The entry point for libFuzzer. An input is a program in OpenCL C. If it begins with "//", the rest of that
-// line holds the options; with ";" in that place, the program is LLVM IR.
+// line holds the options; with ";" in that place, the program is LLVM IR or, by its triple, SPIR.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -10,9 +10,21 @@
 
 namespace {
 
+struct Language {
+  std::string_view comment;
+  kclSection section;
+  kclType type;
+};
+
+Language languageOf(std::string_view program) {
+  if (program.substr(0, 1) != ";") return {"//", KCL_SECTION_SOURCE, KCL_TYPE_OPENCL};
+  if (program.find("triple = \"spir") != program.npos) return {";", KCL_SECTION_SPIR, KCL_TYPE_SPIR_TEXT};
+  return {";", KCL_SECTION_LLVMIR, KCL_TYPE_LLVMIR_TEXT};
+}
+
 struct Input {
-  explicit Input(std::string_view text) : program(text), isIr(text.substr(0, 1) == ";") {
-    const std::string_view mark = isIr ? ";" : "//";
+  explicit Input(std::string_view text) : program(text), language(languageOf(text)) {
+    const std::string_view mark = language.comment;
     const std::string_view line = text.substr(0, text.find_first_of(std::string_view("\n\0", 2)));
     if (line.substr(0, mark.size()) == mark) options = line.substr(mark.size());
   }
@@ -23,7 +35,7 @@ struct Input {
   }
 
   std::string_view program;
-  bool isIr;
+  Language language;
   std::string options;
 };
 
@@ -68,9 +80,8 @@ bool loadVariables(LibraryProgram& program, std::vector<uint8_t>& memory) {
 
 void compile(const Input& input) {
   LibraryProgram program(input.target());
-  program.Insert(input.isIr ? KCL_SECTION_LLVMIR : KCL_SECTION_SOURCE, input.program.data(),
-                 input.program.size());
-  program.Compile(input.isIr ? KCL_TYPE_LLVMIR_TEXT : KCL_TYPE_OPENCL, input.options.c_str(), KCL_TYPE_CG);
+  program.Insert(input.language.section, input.program.data(), input.program.size());
+  program.Compile(input.language.type, input.options.c_str(), KCL_TYPE_CG);
   std::vector<uint8_t> variables;
   if (loadVariables(program, variables)) program.Compile(KCL_TYPE_HSAIL_BINARY, input.options.c_str());
 }
