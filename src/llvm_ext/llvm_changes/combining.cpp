@@ -226,6 +226,24 @@ Value* forwardElement(Instruction& loaded) {
 
 }  // namespace
 
+// A signed bit is 0 or -1, so every product but 0 overflows.
+void expandOneBitProducts(Module& module) {
+  for (Function& function : module) {
+    if (function.getIntrinsicID() != Intrinsic::smul_with_overflow ||
+        !function.getArg(0)->getType()->isIntOrIntVectorTy(1))
+      continue;
+    for (User* user : make_early_inc_range(function.users())) {
+      auto* call = dyn_cast<CallInst>(user);
+      if (!call || call->getCalledFunction() != &function) continue;
+      IRBuilder<> builder(call);
+      Value* const product = builder.CreateAnd(call->getArgOperand(0), call->getArgOperand(1));
+      Value* const result = builder.CreateInsertValue(UndefValue::get(call->getType()), product, 0);
+      call->replaceAllUsesWith(builder.CreateInsertValue(result, product, 1));
+      call->eraseFromParent();
+    }
+  }
+}
+
 Pass* createKIVInstCombinerPass() { return makeFunctionPass(PassId::Combiner, preservesCFG, combine); }
 
 Pass* createKIVForwardElementsPass() {

@@ -4,12 +4,16 @@
 // place of them, and follow the hook record of the context.
 namespace llvm {
 class DataLayout;
+class Module;
 class Pass;
 class TargetTransformInfo;
 
 // Calls of the GPU's builtins are single instructions, and of all costs of a loop its registers count first.
 TargetTransformInfo createKIVTargetTransformInfo(const DataLayout& layout);
 Pass* createKIVTargetTransformInfoPass();
+
+// Before instruction combining, which gets the overflow of a signed product of one bit wrong.
+void expandOneBitProducts(Module& module);
 
 // Behind instruction combining: divisions, indices, comparisons and calls of the math library.
 Pass* createKIVInstCombinerPass();
