@@ -90,6 +90,24 @@ TEST(Layout, IsTheHostsOnBothTargets) {
   }
 }
 
+// Only plain C has them.
+TEST(Layout, ABitFieldStaysWithinAContainerOfItsType) {
+  const std::pair<const char*, const char*> bitFields[] = {
+      {"typedef struct { int a : 3, b : 5; char c; } T;", "4/4: 0+0 0+3 1"},
+      {"typedef struct { int a : 30, b : 2, c : 1; } T;", "8/4: 0+0 3+6 4+0"},
+      {"typedef struct { char c; int a : 25; } T;", "8/4: 0 4+0"},
+      {"typedef struct { char a : 5, b : 5; short c : 7; } T;", "4/2: 0+0 1+0 2+0"},
+      {"typedef struct { char a : 3; int : 0; char b : 3; } T;", "2/1: 0+0 1+0 1+0"},
+      {"typedef struct { char c; int : 4; } T;", "2/1: 0 1+0"},
+      {"typedef union { char c; int a : 9; } T;", "4/4: 0 0+0"},
+      {"typedef struct { char a : 3; int b : 3 __attribute__((aligned(8))); } T;", "16/8: 0+0 8+0"},
+      {"typedef struct { char a : 3; int b : 32; } __attribute__((packed)) T;", "5/1: 0+0 0+3"},
+      {"#pragma pack(2)\ntypedef struct { char c; int a : 25; } T;", "6/2: 0 2+0"},
+  };
+  for (const auto& [source, layout] : bitFields)
+    EXPECT_EQ(layOut(source, {"--opencl=0"}).layout, layout) << source;
+}
+
 TEST(Layout, TheOptionPacksUntilAPragmaSaysOtherwise) {
   const std::string type = "typedef struct { char c; long l; } T;";
   EXPECT_EQ(layOut(type, {"--pack_alignment=2"}).layout, "10/2: 0 2");

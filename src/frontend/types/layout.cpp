@@ -64,10 +64,11 @@ class a_class_layout {
     return round_up(free, uint64_t{alignment} * targ_char_bit);
   }
 
-  // A bit field lies within an aligned container of its declared type.
+  // A bit field lies within an aligned container of its declared type, unless the attribute alone packs it.
   uint64_t start_of_bit_field(const a_field& field, uint64_t free) {
     if (field.bit_size == 0) return round_up(free, targ_char_bit);
-    if (is_packed_in(field, &type_) && !field.alignment && !type_.max_member_alignment) return free;
+    const bool is_under_pragma = current_max_alignment_for_class_members() != 0;
+    if (is_packed_in(field, &type_) && !field.alignment && !is_under_pragma) return free;
 
     const an_alignment alignment = limited_by_pack(alignment_in(field, &type_), &type_);
     if (field.source_corresp.name) alignment_ = std::max(alignment_, alignment);
