@@ -31,6 +31,13 @@ TEST_F(Includes, NamesComeFromMacros) {
   EXPECT_EQ(textOf("#define A <v2.h>\n#include A\n#define S(x) #x\n#include S(v2.h)\n"), "two\ntwo\n");
 }
 
+TEST_F(Includes, AByteOrderMarkMayOpenAFile) {
+  const std::string mark = "\xef\xbb\xbf";
+  files.write("x.h", mark + "#define A one\n");
+  files.write("empty.h", mark);
+  EXPECT_EQ(textOf(mark + "#include <x.h>\n#include <empty.h>\nA"), "one\n");
+}
+
 TEST_F(Includes, IncludeNextGoesOnBehindTheCurrentDirectory) {
   files.write("first/x.h", "first\n#include_next <x.h>\n");
   files.write("x.h", "second");

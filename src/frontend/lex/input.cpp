@@ -18,6 +18,9 @@ constexpr int max_open_copies_of_a_file = 10;
 constexpr size_t max_text_read = size_t{256} << 20;
 constexpr size_t cost_of_an_inclusion = 1024;
 
+// Some editors open a file of UTF-8 with it.
+constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
+
 // From this offset on, the logical line is a copy of the source at this position.
 struct a_line_part {
   size_t offset;
@@ -35,6 +38,11 @@ the_inputs& inputs() { return run_state<the_inputs>(); }
 
 a_source_position position_at(a_seq_number seq, size_t offset) {
   return {seq, static_cast<a_column_number>(offset + 1)};
+}
+
+std::string_view without_byte_order_mark(std::string_view text) {
+  if (text.substr(0, byte_order_mark.size()) == byte_order_mark) text.remove_prefix(byte_order_mark.size());
+  return text;
 }
 
 void start_of_lines(an_input_change change) {
@@ -140,7 +148,7 @@ void push_input_stack(const an_input& input) {
   if (inputs().text_read > max_text_read) catastrophe(ec_program_too_large);
 
   curr_input = &stack.emplace_back(input);
-  curr_input->unread = input.contents->text;
+  curr_input->unread = without_byte_order_mark(input.contents->text);
   start_of_lines(stack.size() == 1 ? an_input_change::other : an_input_change::entered_include);
 }
 
