@@ -153,6 +153,23 @@ TEST(Expressions, HalfsAndImagesAreOnlyForBuiltins) {
   EXPECT_EQ(compile("float f(__global half* h) { return *h * *h; }").messages(), "1: error 2359");
 }
 
+TEST(Expressions, SomeCallsNeedTheirExtension) {
+  const char* writes3d = "void f(write_only image3d_t i) { write_imagef(i, 0, 1); }";
+  const std::tuple<const char*, std::string, std::string> cases[] = {
+      {writes3d, "cl_khr_3d_image_writes", "2306"},
+      {"void f(counter32_t c) { atomic_inc(c); }", "cl_ext_atomic_counters_32", "2310"},
+      {"void f(counter64_t c) { atomic_dec(c); }", "cl_kiv_atomic_counters64", "2311"},
+  };
+  for (const auto& [source, extension, message] : cases) {
+    const std::string pragma = "#pragma OPENCL EXTENSION " + extension;
+    const std::string enable = pragma + " : enable\n", disable = pragma + " : disable\n";
+    EXPECT_EQ(compile(source).messages(), "1: error " + message);
+    EXPECT_EQ(compile(enable + source).messages(), "") << extension;
+    EXPECT_EQ(compile(enable + disable + source).messages(), "3: error " + message);
+  }
+  EXPECT_EQ(compile(writes3d, {"--opencl=2.0"}).messages(), "");
+}
+
 TEST(Expressions, CallsMatchTheirFunctions) {
   expectOne("error", {
                          {"undeclared(1);", 226, "printf(\"%s %v4f\\n\", __func__, f4);"},

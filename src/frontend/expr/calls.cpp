@@ -17,6 +17,7 @@
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/overload/arguments.h"
 #include "frontend/overload/resolution.h"
+#include "frontend/preproc/extensions.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/layout.h"
@@ -36,9 +37,18 @@ an_arg_operand_list scan_argument_expression_list() {
   return arguments;
 }
 
+// The overloads for a counter come with its extension, and the lack of that is the better message.
+void check_counter_extension(an_operand& counter) {
+  if (is_opencl_counter32(counter.type) && !cl_khr_atomic_counters32_enable)
+    error_in_operand(ec_opencl_builtin_atomic_counter32, counter);
+  if (is_opencl_counter64(counter.type) && !cl_khr_atomic_counters64_enable)
+    error_in_operand(ec_opencl_builtin_atomic_counter64, counter);
+}
+
 // Makes the callee a pointer to a function. Calling a function doesn't count as taking its address.
-void resolve_callee(an_operand& function, const an_arg_operand_list& arguments) {
+void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
   if (function.kind == ok_indefinite_function) {
+    if (!arguments.empty()) check_counter_extension(arguments.front());
     a_symbol* chosen = select_overloaded_function(function.symbol, arguments, function.position);
     if (!chosen) return conv_to_error_operand(function);
     replace_operand(function, make_function_operand(chosen, function.position));
@@ -77,15 +87,23 @@ bool check_reinterpretation(const a_type* result_type, an_arg_operand_list& argu
   return !value.is_error();
 }
 
-// The image functions are declared for images of any access.
+// OpenCL 2.0 has made the extension a part of the language.
+bool may_write_3d_images() {
+  return cl_khr_3d_image_writes_enable || kiv_opencl_language_version >= opencl_2_0;
+}
+
+// The image functions are declared for images of any access, whatever extensions are enabled.
 void check_image_access(const a_routine& builtin, an_operand& image) {
   const an_image_access access = analyze_image_type(image.type);
   if (access != read_only_image && access != write_only_image) return;
   const std::string name = form_name(builtin.source_corresp);
   if (access == write_only_image && name.rfind("read_image", 0) == 0)
     error_in_operand(ec_opencl_builtin_image_expectreadonlyimage, image);
-  if (access == read_only_image && name.rfind("write_image", 0) == 0)
+  if (name.rfind("write_image", 0) != 0) return;
+  if (access == read_only_image)
     error_in_operand(ec_opencl_builtin_image_expectwriteonlyimage, image);
+  else if (is_opencl_image(image.type, image3d) && !may_write_3d_images())
+    error_in_operand(ec_opencl_builtin_image_expectwriteonly2dimage, image);
 }
 
 // Of the GNU builtins that count as constant expressions, only the popcounts are declared.

@@ -25,6 +25,9 @@ void enter_double_precision() {
 // The flags are thread-local, so that a table can't hold their addresses.
 using a_flag_setter = void (*)(bool);
 void set_fp64(bool on) { cl_khr_fp64_enable = on; }
+void set_3d_image_writes(bool on) { cl_khr_3d_image_writes_enable = on; }
+void set_counters32(bool on) { cl_khr_atomic_counters32_enable = on; }
+void set_counters64(bool on) { cl_khr_atomic_counters64_enable = on; }
 // From OpenCL 1.1 on the language has them, whatever a pragma says.
 void set_byte_stores(bool on) {
   cl_khr_byte_addressable_store_enable = on || kiv_opencl_language_version >= opencl_1_1;
@@ -50,15 +53,15 @@ constexpr an_extension extensions[] = {
     {"cl_khr_local_int32_extended_atomics", enter_opencl_local_int32_extended_atomics},
     {"cl_khr_int64_base_atomics", enter_opencl_int64_base_atomics},
     {"cl_khr_int64_extended_atomics", enter_opencl_int64_extended_atomics},
-    {"cl_khr_3d_image_writes"},
+    {"cl_khr_3d_image_writes", nullptr, set_3d_image_writes},
     {"cl_kiv_c11_atomics", enter_opencl_ocl20_atomics, nullptr, opencl_2_0},
     {"cl_kiv_printf", enter_opencl_debug_printf, nullptr, opencl_1_2},
     {"cl_kiv_media_ops", enter_opencl_video_builtin, nullptr, opencl_1_2},
     {"cl_kiv_media_ops2", enter_opencl_video_builtin2},
-    {"cl_kiv_atomic_counters32", enter_opencl_atomic_counter32},
-    {"cl_ext_atomic_counters_32", enter_opencl_atomic_counter32},
-    {"cl_kiv_atomic_counters64", enter_opencl_atomic_counter64},
-    {"cl_ext_atomic_counters_64", enter_opencl_atomic_counter64},
+    {"cl_kiv_atomic_counters32", enter_opencl_atomic_counter32, set_counters32},
+    {"cl_ext_atomic_counters_32", enter_opencl_atomic_counter32, set_counters32},
+    {"cl_kiv_atomic_counters64", enter_opencl_atomic_counter64, set_counters64},
+    {"cl_ext_atomic_counters_64", enter_opencl_atomic_counter64, set_counters64},
     {"cl_kiv_popcnt", enter_opencl_popcnt_builtin},
     {"cl_kiv_region_address_space", enter_opencl_region_address_space},
     {"cl_kiv_semaphore", enter_opencl_semaphore},

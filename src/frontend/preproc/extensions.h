@@ -9,6 +9,9 @@ struct a_pending_pragma;
 
 inline thread_local bool cl_khr_fp64_enable = false;
 inline thread_local bool cl_khr_byte_addressable_store_enable = false;
+inline thread_local bool cl_khr_3d_image_writes_enable = false;
+inline thread_local bool cl_khr_atomic_counters32_enable = false;
+inline thread_local bool cl_khr_atomic_counters64_enable = false;
 inline thread_local bool is_image_supported = false;
 
 // The target has the extensions whose names are macros by now, or all if the options say so.
