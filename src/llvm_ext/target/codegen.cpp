@@ -73,9 +73,9 @@ void prepare(Module& module, HSAILModuleInfo& info, HSAILTargetMachine& machine)
   }
   lowerIntrinsicCalls(module);
   removeUnreachableGlobals(module);
-  cleanUpIdentifiers(module);
   findVariableOwners(module, info);
   reserveNullAddresses(module, info);
+  cleanUpIdentifiers(module);
 }
 
 void runPasses(Module& module, HSAILTargetMachine& machine, BRIGAsmPrinter& printer) {

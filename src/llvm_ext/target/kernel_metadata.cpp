@@ -1,5 +1,6 @@
 // The metadata block of a kernel: lines of fields with colons between them, in the order that the finalizer
 // reads.
+#include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/Module.h"
 #include "llvm/Support/raw_ostream.h"
 #include "llvm_ext/target/kernel_info.h"
@@ -22,6 +23,14 @@ std::string fields(const First& first, const Rest&... rest) {
   out << first;
   ((out << ':' << rest), ...);
   return line;
+}
+
+// A name may hold what would end its field or what the finalizer can't read, such as a dollar sign.
+std::string asField(std::string name) {
+  constexpr StringLiteral kPunctuation = " !\"#&()*,-./@[\\]`";
+  for (char& c : name)
+    if (!isAlnum(c) && !kPunctuation.contains(c)) c = '_';
+  return name;
 }
 
 const char* memoryOf(unsigned addressSpace) {
@@ -47,7 +56,8 @@ class ArgumentEntries {
       : layout_(layout), entries_(entries) {}
 
   // False when the format can't describe it.
-  bool add(const KernelArgument& argument) {
+  bool add(KernelArgument argument) {
+    argument.name = asField(argument.name);
     const bool isDescribed = argument.type->isPointerTy() ? addPointer(argument) : addValue(argument);
     if (argument.isConst) entries_.push_back(fields("constarg", index_, argument.name));
     ++index_;
@@ -74,7 +84,9 @@ class ArgumentEntries {
   bool addPointer(const KernelArgument& argument) {
     Type* const pointee = argument.type->getPointerElementType();
     const OpaqueKind kind = GetOpaqueType(pointee);
-    if (argument.isByValue && pointee->isStructTy()) {
+    // No caller has private memory that a kernel's argument could point into.
+    const bool isByValue = argument.isByValue || argument.type->getPointerAddressSpace() == kPrivate;
+    if (isByValue && pointee->isStructTy() && pointee->isSized()) {
       const uint64_t size = layout_.getTypeAllocSize(pointee);
       place(divideCeil(size, kSlotBytes), "value", argument.name, "struct", size);
     } else if (isImage(kind)) {
@@ -147,7 +159,7 @@ std::vector<std::string> describeKernel(const Function& function, const HSAILKer
   entries.push_back(fields("uavid", kResourceID));
   entries.push_back(fields("privateid", kResourceID));
   for (size_t i = 0; i < kernel.typeNames.size(); ++i)
-    if (kernel.typeNames[i]) entries.push_back(fields("reflection", i, *kernel.typeNames[i]));
+    if (kernel.typeNames[i]) entries.push_back(fields("reflection", i, asField(*kernel.typeNames[i])));
   entries.push_back(fields("ARGEND", function.getName()));
   return entries;
 }

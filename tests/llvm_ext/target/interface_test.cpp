@@ -276,6 +276,34 @@ TEST(Metadata, CountsSlotsOfSixteenBytes) {
     EXPECT_EQ(countOf(text, entry), 1u) << entry << "\n" << text;
 }
 
+// Local pointers are placed behind what it tells, so that has to cover the device code's variables.
+TEST(Metadata, CountsGroupVariablesOfTheModuleThatAKernelDoesNotReach) {
+  const std::string text = R"(
+@shared = internal addrspace(3) global [250 x i32] undef
+@own = internal addrspace(3) global i64 undef
+@llvm.global.annotations = appending global [1 x { i8*, i8* }]
+    [{ i8*, i8* } { i8* bitcast (void ()* @__OpenCL_k_kernel to i8*), i8* null }]
+define void @fill() noinline {
+  store volatile i32 1, i32 addrspace(3)* bitcast ([250 x i32] addrspace(3)* @shared to i32 addrspace(3)*)
+  ret void
+})" + kernel("", "store volatile i64 1, i64 addrspace(3)* @own");
+  EXPECT_EQ(countOf(generate(text).text, "\"memory:local:1008\""), 1u) << generate(text).text;
+}
+
+TEST(Metadata, SpellsAnyNameSoThatTheFinalizerReadsIt) {
+  const std::string text = kernel(R"(i32 %"a$b", i32 %"c:\0A\C3\A4")", "");
+  EXPECT_EQ(countOf(generate(text).text, "value:a_b:"), 1u);
+  EXPECT_NO_THROW(compile(text));
+}
+
+TEST(Metadata, KeepsLocalArgumentsAwayFromNull) {
+  const std::string text = generate(kernel("i32 addrspace(3)* %p, i1 addrspace(1)* %out", R"(
+  %isThere = icmp ne i32 addrspace(3)* %p, null
+  store i1 %isThere, i1 addrspace(1)* %out)"))
+                               .text;
+  EXPECT_EQ(countOf(text, "group_u32 %__hsa_null"), 1u) << text;
+}
+
 TEST(Metadata, ComesFromSpirWhenTheEnvironmentAsks) {
   const std::string text = kernel("", "") + R"(
 !opencl.kernels = !{!0}

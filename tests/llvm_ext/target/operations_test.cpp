@@ -49,10 +49,9 @@ Operations integerOperations(unsigned bits) {
   for (const char* name : {"smin", "smax", "umin", "umax", "sadd.sat", "uadd.sat", "ssub.sat", "usub.sat"})
     all.push_back(intrinsic(name, "$T %a, $T %b"));
   for (const std::string name : {"sadd", "uadd", "ssub", "usub", "smul", "umul"})
-    if (bits > 1 || name != "smul")  // LLVM's optimiser takes the one bit for 1 there, not for -1
-      all.push_back("%x = call {$T, $B} @llvm." + name +
-                    ".with.overflow.$S($T %a, $T %b); %y = extractvalue {$T, $B} %x, 0;"
-                    "%z = extractvalue {$T, $B} %x, 1; %r = select $B %z, $T %c, $T %y");
+    all.push_back("%x = call {$T, $B} @llvm." + name +
+                  ".with.overflow.$S($T %a, $T %b); %y = extractvalue {$T, $B} %x, 0;"
+                  "%z = extractvalue {$T, $B} %x, 1; %r = select $B %z, $T %c, $T %y");
   if (bits % 16 == 0) all.push_back(intrinsic("bswap", "$T %a"));
   if (isPowerOf2_32(bits) || bits < 64) {
     for (const char* operands :

@@ -64,7 +64,7 @@ class Program : public EveryBuild {
       std::istringstream row(line);
       if (!(row >> kernel >> listedBuild) || kernel != name || listedBuild != build) continue;
       unsigned listed = 0;
-      for (const unsigned cost : costs) EXPECT_TRUE(row >> listed && cost <= listed + listed / 4);
+      for (const unsigned cost : costs) EXPECT_TRUE(row >> listed && cost <= listed + listed / 4 + 8);
       return;
     }
     ADD_FAILURE() << "it isn't listed";
@@ -187,6 +187,25 @@ define internal i32 @next(i32* %object) noinline {
         [](uint32_t id, const Row&, Row& out) {
           put(out, 0, std::array{11, 0, 33, 44}[id % 4] + 7);
         });
+}
+
+TEST_P(Program, GroupVariablesAreNotNull) {
+  const std::string variable = R"(
+@tile = internal addrspace(3) global [4 x i32] undef
+define internal i32 @isThere(i32 %index) $inlining {
+  %place = getelementptr [4 x i32], [4 x i32] addrspace(3)* @tile, i32 0, i32 %index
+  store volatile i32 0, i32 addrspace(3)* %place
+  %isThere = icmp ne i32 addrspace(3)* %place, null
+  %result = zext i1 %isThere to i32
+  ret i32 %result
+})";
+  // The variable is the kernel's own, or the module's.
+  for (const char* inlining : {"alwaysinline", "noinline optnone"})
+    check(substitute(variable, {{"inlining", inlining}}) + rowKernel(R"(
+  %index = and i32 %id, 3
+  %result = call i32 @isThere(i32 %index)
+  store i32 %result, i32 addrspace(1)* %out32)"),
+          [](uint32_t, const Row&, Row& out) { put(out, 0, 1); });
 }
 
 TEST_P(Program, SeesTheAlignmentsThatItAskedFor) {

@@ -3,7 +3,7 @@
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/Module.h"
 #include "llvm_ext/target/brig/printer.h"
-#include "llvm_ext/target/passes/passes.h"
+#include "llvm_ext/target/types.h"
 
 namespace llvm {
 
@@ -64,24 +64,19 @@ void BRIGAsmPrinter::emitFunction(const MachineFunction& machineFunction) {
   debug_->places.instructions.clear();
 }
 
-// The kernel's own variables lie in their order. Where the shader compiler puts those of the module isn't
-// known, so each counts with the most padding that it can need.
+// The shader compiler gives each kernel all of the module's variables, reached or not, and then its own.
 HSAIL::SegmentSizes BRIGAsmPrinter::segmentSizesOf(const MachineFunction& kernel) const {
-  const Function& function = kernel.getFunction();
+  const HSAILModuleInfo& moduleInfo = subtarget_.moduleInfo;
+  const DataLayout& layout = module_.getDataLayout();
   HSAIL::SegmentSizes sizes;
-  const auto add = [&](const GlobalVariable& variable, bool isOwn) {
+  const auto add = [&](const GlobalVariable& variable) {
     uint64_t& size = variable.getAddressSpace() == HSAIL::kGroup ? sizes.groupBytes : sizes.privateBytes;
-    const uint64_t bytes =
-        std::max<uint64_t>(module_.getDataLayout().getTypeAllocSize(variable.getValueType()), 1);
-    size = isOwn ? alignTo(size, std::max(variable.getAlign().valueOrOne(), Align(4))) + bytes
-                 : alignTo(size, HSAIL::kMaxAlignment) + bytes;
+    size = alignTo(size, std::max(variable.getAlign().valueOrOne(), Align(4))) +
+           std::max<uint64_t>(layout.getTypeAllocSize(variable.getValueType()), 1);
   };
-  for (const GlobalVariable* variable : subtarget_.moduleInfo.ownVariables.lookup(&function))
-    add(*variable, true);
-  for (const GlobalValue* global : HSAIL::reachableFrom(&function))
-    if (const auto* variable = dyn_cast<GlobalVariable>(global))
-      if (HSAIL::isPerLaunch(variable->getAddressSpace()) && !subtarget_.moduleInfo.owners.lookup(variable))
-        add(*variable, false);
+  for (const GlobalVariable& variable : module_.globals())
+    if (HSAIL::isPerLaunch(variable.getAddressSpace()) && !moduleInfo.owners.lookup(&variable)) add(variable);
+  for (const GlobalVariable* variable : moduleInfo.ownVariables.lookup(&kernel.getFunction())) add(*variable);
   const auto& info = *kernel.getInfo<HSAILMachineFunctionInfo>();
   sizes.privateBytes += info.privateStack.size + info.spillStack.size;
   return sizes;

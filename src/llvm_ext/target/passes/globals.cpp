@@ -110,35 +110,53 @@ void findVariableOwners(const Module& module, HSAILModuleInfo& info) {
 
 namespace {
 
-bool usesNullPointer(const GlobalValue* global, unsigned space) {
-  const auto isNull = [&](const Value* value) {
-    return isa<ConstantPointerNull>(value) && value->getType()->getPointerAddressSpace() == space;
-  };
-  const auto* function = dyn_cast<Function>(global);
-  return function && any_of(instructions(*function),
-                            [&](const Instruction& user) { return any_of(user.operands(), isNull); });
+bool holdsNull(const Value* value, unsigned space) {
+  if (isa<ConstantExpr, ConstantAggregate>(value))
+    return any_of(cast<User>(value)->operands(), [&](const Value* part) { return holdsNull(part, space); });
+  return isa<ConstantPointerNull>(value) && value->getType()->getPointerAddressSpace() == space;
 }
 
-// Group memory is scarce, so only kernels that can tell the difference pay for a gap.
-bool mayTakeVariableForNull(const GlobalSet& reached, unsigned space) {
-  const auto liesThere = [&](const GlobalValue* global) {
-    return isa<GlobalVariable>(global) && global->getAddressSpace() == space;
+bool usesNullPointer(const GlobalValue* global, unsigned space) {
+  const auto* function = dyn_cast<Function>(global);
+  return function && any_of(instructions(*function), [&](const Instruction& user) {
+           return any_of(user.operands(), [&](const Value* operand) { return holdsNull(operand, space); });
+         });
+}
+
+// Group memory is scarce, so only kernels that can tell the difference pay for a gap. The runtime puts what
+// local arguments point to behind the variables.
+bool mayTakeObjectForNull(const Function& kernel, unsigned space) {
+  const auto pointsThere = [&](const Value& value) {
+    return value.getType()->isPointerTy() && value.getType()->getPointerAddressSpace() == space;
   };
-  return any_of(reached, liesThere) &&
-         any_of(reached, [&](const GlobalValue* global) { return usesNullPointer(global, space); });
+  const GlobalSet reached = reachableFrom(&kernel);
+  const bool hasObjects = (space == kGroup && any_of(kernel.args(), pointsThere)) ||
+                          any_of(reached, [&](const GlobalValue* each) {
+                            return isa<GlobalVariable>(each) && pointsThere(*each);
+                          });
+  return hasObjects && any_of(reached, [&](const GlobalValue* each) { return usesNullPointer(each, space); });
+}
+
+// It stands first among the module's variables.
+GlobalVariable* addGap(Module& module, unsigned space) {
+  Type* const type = Type::getInt32Ty(module.getContext());
+  return new GlobalVariable(module, type, false, GlobalValue::InternalLinkage, UndefValue::get(type),
+                            "__hsa_null", module.global_empty() ? nullptr : &*module.global_begin(),
+                            GlobalValue::NotThreadLocal, space);
 }
 
 }  // namespace
 
 void reserveNullAddresses(Module& module, HSAILModuleInfo& info) {
-  Type* const type = Type::getInt32Ty(module.getContext());
-  for (const Function& kernel : make_filter_range(module, isKernelFunc)) {
-    const GlobalSet reached = reachableFrom(&kernel);
-    for (const unsigned space : {kGroup, kPrivate}) {
-      if (!mayTakeVariableForNull(reached, space)) continue;
-      auto* gap = new GlobalVariable(module, type, false, GlobalValue::InternalLinkage, UndefValue::get(type),
-                                     kernel.getName() + "_null" + Twine(space), nullptr,
-                                     GlobalValue::NotThreadLocal, space);
+  for (const unsigned space : {kGroup, kPrivate}) {
+    // The module's variables lie in front of any kernel's own, so one gap before them serves all kernels.
+    const bool hasShared = any_of(module.globals(), [&](const GlobalVariable& variable) {
+      return variable.getAddressSpace() == space && !info.owners.lookup(&variable);
+    });
+    for (const Function& kernel : make_filter_range(module, isKernelFunc)) {
+      if (!mayTakeObjectForNull(kernel, space)) continue;
+      const GlobalVariable* gap = addGap(module, space);
+      if (hasShared) break;
       info.owners[gap] = &kernel;
       auto& variables = info.ownVariables[&kernel];
       variables.insert(variables.begin(), gap);
