@@ -185,6 +185,7 @@ INSTANTIATE_TEST_SUITE_P(
         Road{"SourceSabrelUnoptimized", Language::OpenCl, {Chip::Sabrel, "-O0"}},
         Road{"SourceBrimmelSmall", Language::OpenCl, {Chip::Brimmel, "", Model::Small}},
         Road{"SpirVessaSmallUnoptimized", Language::Spir, {Chip::Vessa, "-O0", Model::Small}},
+        Road{"OptimizedSpirVessaUnoptimized", Language::Spir, {Chip::Vessa, "-O0"}, "-O2"},
         Road{"OptimizedSpirSabrel", Language::Spir, {Chip::Sabrel}, "-O2"},
         Road{"OptimizedSpirBrimmelWithCalls", Language::Spir, {Chip::Brimmel, "-fno-inline"}, "-O2"}),
     [](const auto& info) { return info.param.name; });
@@ -245,7 +246,7 @@ TEST_P(Images, EachSamplerWorksAsArgumentAndAsConstant) {
   )";
   for (size_t i = 0; i < samplers.size(); ++i)
     source += "const sampler_t s" + std::to_string(i) + " = " + samplers[i].text +
-              "; if (which-- == 0) READ(s" + std::to_string(i) + ");\n";
+              "; if (which-- == 0) { READ(s" + std::to_string(i) + "); return; }\n";
   for (const Kind& kind : {kLine, kLineArray, kPlane, kPlaneArray, kVolume}) {
     wave::Executable program = build(kind, source + "}");
     Image image(kind);
@@ -279,6 +280,17 @@ TEST_P(Images, WholeCoordinatesAreSampled) {
         .run("k", itemsInRow(at.size()), {out, sampler, image, at});
     EXPECT_EQ(out, expected) << kind.name;
   }
+}
+
+TEST_P(Images, ASamplerThatCannotRepeatStillReadsTheInside) {
+  Image image(kLine);
+  std::vector<Float4> out(image.texels.size());
+  build(R"(kernel void k(read_only image1d_t in, global float4* out) {
+    const sampler_t s = CLK_ADDRESS_REPEAT | CLK_FILTER_NEAREST | CLK_NORMALIZED_COORDS_FALSE;
+    out[get_global_id(0)] = read_imagef(in, s, (int)get_global_id(0));
+  })")
+      .run("k", itemsInRow(out.size()), {image, out});
+  EXPECT_EQ(out, image.texels);
 }
 
 TEST_P(Images, EachKindIsLoadedAndStored) {

@@ -77,7 +77,11 @@ void describeSampler(const DirectiveSamplerInit& sampler, uint32_t bits) {
   modifier.isUnnormalized(!(bits & kNormalized));
   modifier.filter((bits & kFilter) == kLinear ? BRIG_FILTER_LINEAR : BRIG_FILTER_NEAREST);
   sampler.modifier(modifier);
-  const BrigSamplerBoundaryMode boundary = kBoundaries[(bits & kAddressing) / 2];
+  BrigSamplerBoundaryMode boundary = kBoundaries[(bits & kAddressing) / 2];
+  // Only normalised coordinates repeat. OpenCL leaves it open what others read beyond the edge; BRIG forbids
+  // it.
+  if (!(bits & kNormalized) && (boundary == BRIG_BOUNDARY_WRAP || boundary == BRIG_BOUNDARY_MIRROR))
+    boundary = BRIG_BOUNDARY_CLAMP;
   sampler.boundaryU(boundary);
   sampler.boundaryV(boundary);
   sampler.boundaryW(boundary);

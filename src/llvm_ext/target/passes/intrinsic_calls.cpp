@@ -65,7 +65,8 @@ SmallVector<Value*, 4> candidatesFor(Value* handle, const DataLayout& layout) {
     if (isa<PHINode, SelectInst>(origin)) {
       for (Value* choice : drop_begin(cast<User>(origin)->operand_values(), isa<SelectInst>(origin)))
         origins.insert(originOf(choice, layout));
-    } else if (isa<ConstantInt>(origin) || (isa<Argument>(origin) && origin->getType()->isPointerTy())) {
+    } else if (isa<ConstantInt, ConstantPointerNull>(origin) ||
+               (isa<Argument>(origin) && origin->getType()->isPointerTy())) {
       candidates.push_back(origin);
     } else if (!isa<UndefValue>(origin)) {
       return {};
@@ -110,8 +111,8 @@ void separateChosenHandles(Function& function) {
                              any_of(candidates, [](const Value* each) { return isa<Constant>(each); });
       if (candidates.size() < 2 || !needsName) continue;
       for (Value*& each : candidates)
-        each = isa<Constant>(each) ? ConstantExpr::getIntToPtr(cast<Constant>(each), type)
-                                   : IRBuilder<>(call).CreatePointerCast(each, type);
+        each = isa<ConstantInt>(each) ? ConstantExpr::getIntToPtr(cast<Constant>(each), type)
+                                      : IRBuilder<>(call).CreatePointerCast(each, type);
       for (Value* each : drop_begin(candidates)) calls.push_back(branchOff(operand, each));
       operand.set(candidates.front());
     }
