@@ -130,6 +130,26 @@ TEST(CountedLoops, LetAKernelGrowOnlySoFar) {
   EXPECT_EQ(kernel.Run(ConvertCountedLoops).CountInLoops(op::v_xor_b32), 1u);
 }
 
+// Loops that are left in the middle of their second round: each level of a nest doubles what is in it.
+TEST(CountedLoops, CountWhatTheyRepeatBehindThemselvesAsGrowth) {
+  constexpr int kNests = 12, kDepth = 9, kWork = 40, kBudget = 24576;
+  std::string work, body = "mov_b32 $s1, $s0;";
+  for (int i = 0; i < kWork; ++i) work += "xor_b32 $s1, $s1, $s0;";
+  for (int i = 0; i < kNests; ++i) {
+    std::string nest = work;
+    for (int level = 0; level < kDepth; ++level) {
+      const std::string count = "$s" + std::to_string(2 + level);
+      const std::string label = "@l" + std::to_string(i * kDepth + level);
+      nest = "mov_b32 " + count + ", 0;" + label + ":" + nest + "cmp_eq_b1_u32 $c0, " + count +
+             ", 1; cbr $c0, " + label + "_end; add_u32 " + count + ", " + count + ", 1; brn " + label + ";" +
+             label + "_end:";
+    }
+    body += nest;
+  }
+  Translated kernel(body);
+  EXPECT_LT(kernel.Run(ConvertCountedLoops).Count(op::v_xor_b32), size_t{4 * kBudget});
+}
+
 TEST(StrengthReduction, TurnsProductsOfACounterIntoSums) {
   const struct {
     const char* body;  // leaves a product in $s3

@@ -31,10 +31,10 @@ std::optional<int32_t> ComputeUnrollFactor(const WhileLoop* loop, LoopSize size,
 
 namespace {
 
-// Phis of one source are what unrolling an inner loop has left; they will go.
-LoopSize MeasureLoop(const WhileLoop* loop) {
+// From the header on. Phis of one source are what unrolling an inner loop has left; they will go.
+LoopSize MeasureUpTo(const WhileLoop* loop, const SCBlock* last) {
   LoopSize size;
-  for (const SCBlock* block = loop->header; block != loop->footer->Next(); block = block->Next())
+  for (const SCBlock* block = loop->header; block != last->Next(); block = block->Next())
     for (const SCInst* inst : block->insts) {
       size.instructions += !inst->IsPhi() || inst->NumSrcs() > 1;
       size.vectorAlu += inst->IsVector() && inst->IsAlu();
@@ -107,7 +107,7 @@ class SCIDV {
     const auto [loop, test, stays] = counted;
     const bool lastRoundIsWhole = !LoopHasInstructionsAfterIf(loop, test) && HeaderCarriesResults(loop, test);
     const int32_t trips = stays + lastRoundIsWhole;
-    const LoopSize size = MeasureLoop(loop);
+    const LoopSize size = MeasureUpTo(loop, loop->footer);
     const int32_t budget = std::min(loopBudget_, size.instructions + growthLeft_);
     std::optional<int32_t> factor = ComputeUnrollFactor(loop, size, trips, budget);
 
@@ -115,6 +115,8 @@ class SCIDV {
       test->header->GetCFInst()->RemoveAndDelete();
       return Vector2ScalarIDV(loop, stays, 1, SCCMP_EQ, test->header);
     }
+    // What stands before the test is repeated behind the loop, which doubles it at each level of a nest.
+    if (!lastRoundIsWhole && trips > 0) growthLeft_ -= MeasureUpTo(loop, test->header).instructions;
     unroller_.RemoveBreakFromLoop(loop, test, !lastRoundIsWhole);
     if (!cfg_->compiler->OptFlagIsOn(SCFLAG_UNROLL)) factor.reset();
     if (factor && trips > 0) {
