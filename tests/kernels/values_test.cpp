@@ -123,6 +123,23 @@ TEST_P(Values, AreRightWithAndWithoutNumbering) {
     }
 }
 
+// Only callers provide the scratch memory for a function's spills.
+TEST(DeadCalls, TakeTheirFunctionsAlong) {
+  constexpr int kValues = 24;
+  std::string crowded = "function &crowded()() {";
+  for (const std::string access : {"ld", "st"}) {
+    for (int i = 0; i < kValues; ++i)
+      crowded += access + "_group_u32 $s" + std::to_string(i) + ", [&table][" + std::to_string(4 * i) + "];";
+    crowded += "barrier;";
+  }
+  const std::string text =
+      KernelAround("mov_b32 $s1, 3; cmp_lt_b1_u32 $c0, $s1, 4; cbr $c0, @done; { call &outer () (); } @done:",
+                   kDeclarations + crowded + "}; function &outer()() { { call &crowded () (); } };");
+  const CompiledKernel kernel = CompileKernel(text, SCCHIP_SABREL, {{SCOption_KEEP_CALLS}, 16, 40});
+  ASSERT_EQ(kernel.code, E_SC_OK);
+  EXPECT_EQ(RunKernel(kernel.object, SCCHIP_SABREL, KernelLaunch{}.Result(std::vector<uint32_t>(64, 3))), "");
+}
+
 INSTANTIATE_TEST_SUITE_P(Kernels, Values, testing::ValuesIn(kCases), testing::PrintToStringParamName());
 
 }  // namespace

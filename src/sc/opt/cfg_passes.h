@@ -39,7 +39,8 @@ struct SCBlockExecuteFlag : SCBlockPhaseData {
   bool executed = false;
 };
 // Removes the blocks that value numbering found to be never run, and the branches that it decided. Blocks of
-// an if without a branch join the region around it. The dominator trees have to be computed anew.
+// an if without a branch join the region around it, and a function goes with its last call. The dominator
+// trees have to be computed anew.
 bool RemoveUnreachableBlks(SCCFG* cfg);
 
 }  // namespace sc

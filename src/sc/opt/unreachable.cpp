@@ -1,4 +1,4 @@
-// Removes the blocks that value numbering found to be never run.
+// Removes the blocks that value numbering found to be never run, and the functions that only they called.
 #include "sc/core/compiler.h"
 #include "sc/opt/cfg_passes.h"
 
@@ -20,13 +20,15 @@ struct RegionFate : CFRegionPhaseData {
 
 class UnreachableBlocks {
  public:
-  explicit UnreachableBlocks(SCCFG* cfg) : cfg_(cfg), arena_(&cfg->compiler->passArena), marked_(arena_) {}
+  explicit UnreachableBlocks(SCCFG* cfg)
+      : cfg_(cfg), arena_(&cfg->compiler->passArena), marked_(arena_), uncalled_(arena_) {}
 
   bool Run() {
     bool removed = false;
     if (FindLoopsToKeep()) {
       for (SCBlock* block : cfg_->blocks) removed |= Visit(block);
     }
+    while (!uncalled_.empty()) RemoveFunction(uncalled_.pop_back());
     for (CFRegion* region : marked_) region->phaseData = nullptr;
     return removed;
   }
@@ -90,11 +92,12 @@ class UnreachableBlocks {
       phi->RemoveSrcOperand(static_cast<uint32_t>(way));
   }
 
-  static void Remove(SCBlock* block) {
+  void Remove(SCBlock* block) {
     if (FuncRegion* callee = block->calledFunc) {
       const int way = callee->callSites.Find(block);
       RemoveWay(callee->header, way);
       callee->callSites.RemoveAt(static_cast<uint32_t>(way));
+      if (callee->callSites.empty()) uncalled_.push_back(callee);
     }
     while (!block->preds.empty()) SCCFGRemoveEdge(block->preds.back(), block);
     while (!block->succs.empty()) {
@@ -105,9 +108,17 @@ class UnreachableBlocks {
     block->RemoveAndDelete();
   }
 
+  // It can't stay: what a function needs of registers and scratch memory is provided by way of its callers.
+  void RemoveFunction(FuncRegion* func) {
+    const SCBlock* end = func->exit->Next();
+    for (SCBlock* block = func->header; block != end;) Remove(std::exchange(block, block->Next()));
+    func->Remove();
+  }
+
   SCCFG* const cfg_;
   Arena* const arena_;
   Vector<CFRegion*> marked_;
+  Vector<FuncRegion*> uncalled_;  // have lost their last call
 };
 
 }  // namespace
