@@ -43,6 +43,16 @@ struct Rule {
   };
   static constexpr int kComputedBenefit = INT32_MIN;
 
+ private:
+  // Stands before its users: clang 14 would not instantiate it for them in a constant expression.
+  template <class T>
+  constexpr Rule With(T Rule::*field, T value) const {
+    Rule changed = *this;
+    changed.*field = value;
+    return changed;
+  }
+
+ public:
   // What else has to hold.
   constexpr Rule when(Test condition) const { return With(&Rule::test, condition); }
   // A constant of the new graph.
@@ -74,12 +84,6 @@ struct Rule {
   Let lets[2] = {};
 
  private:
-  template <class T>
-  constexpr Rule With(T Rule::*field, T value) const {
-    Rule changed = *this;
-    changed.*field = value;
-    return changed;
-  }
   constexpr Rule With(Let constant) const {
     Rule changed = *this;
     changed.lets[lets[0].name ? 1 : 0] = constant;
