@@ -69,8 +69,18 @@ void compareSmallKernel() {
   const double cold = costOf(ourCommand(saxpy), 30).value().seconds;
   const std::string source = bench::textOf(saxpy.file);
   const double warm = bench::secondsOf([&] { compile(source); }, 200);
-  std::printf("saxpy: clang %.1f ms; whole process %.1f ms, ratio %.2f; warm %.2f ms, ratio %.3f\n",
-              1e3 * clang, 1e3 * cold, cold / clang, 1e3 * warm, warm / clang);
+  LibraryProgram kept("Sabrel");
+  const auto compileAgain = [&] {
+    kept.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
+    kept.Compile(KCL_TYPE_OPENCL);
+  };
+  const std::pair<const char*, double> times[] = {
+      {"whole process", cold},
+      {"warm, with a new compiler record", warm},
+      {"warm, with the same records", bench::secondsOf(compileAgain, 200)}};
+  std::printf("saxpy, clang: %.1f ms\n", 1e3 * clang);
+  for (const auto& [how, seconds] : times)
+    std::printf("saxpy, %s: %.2f ms, ratio %.3f\n", how, 1e3 * seconds, seconds / clang);
   bench::compareWorkers("200 compiles", [&] {
     for (int i = 0; i < 200; ++i) compile(source);
   });

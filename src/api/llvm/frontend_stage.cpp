@@ -154,13 +154,11 @@ void OCLFrontend::dumpPreprocessed(diz2llvm::FrontEndCommand command) const {
 }
 
 void OCLFrontend::keepSection(kclSection section, bool keeps, std::string_view contents) {
-  kcl::runOnCallersThread([&] {
-    if (!keeps)
-      compiler->cl.removeSection(compiler, binary, section);
-    else if (!contents.empty() && compiler->cl.insertSection(compiler, binary, contents.data(),
-                                                             contents.size(), section) != KCL_SUCCESS)
-      throw std::bad_alloc();  // a container has no other reason to refuse these sections
-  });
+  if (!keeps)
+    compiler->cl.removeSection(compiler, binary, section);
+  else if (!contents.empty() && compiler->cl.insertSection(compiler, binary, contents.data(), contents.size(),
+                                                           section) != KCL_SUCCESS)
+    throw std::bad_alloc();  // a container has no other reason to refuse these sections
 }
 
 bool OCLFrontend::compileCommand(std::string_view source, kclSection section) {
@@ -177,9 +175,11 @@ bool OCLFrontend::compileCommand(std::string_view source, kclSection section) {
 
   if (compiled && output.empty()) log += "Error: with these options the front end makes no module.\n";
   module = compiled && !output.empty() ? loadBitcode(output) : nullptr;
-  keepSection(KCL_SECTION_SOURCE, has(KCL_CAP_KEEP_SOURCE));  // only now: the source may lie in it
-  keepSection(KCL_SECTION_LLVMIR, module && has(KCL_CAP_KEEP_LLVMIR), output);
-  if (section != KCL_SECTION_LLVMIR) keepSection(section, module, output);
+  kcl::runOnCallersThread([&] {
+    keepSection(KCL_SECTION_SOURCE, has(KCL_CAP_KEEP_SOURCE));  // only now: the source may lie in it
+    keepSection(KCL_SECTION_LLVMIR, module && has(KCL_CAP_KEEP_LLVMIR), output);
+    if (section != KCL_SECTION_LLVMIR) keepSection(section, module, output);
+  });
   return module != nullptr;
 }
 
