@@ -62,6 +62,7 @@ TEST(LongPrograms, EndSoonWhereLittleTextAsksForMuchWork) {
            kernel("*p = (size_t)&s.b.a;"),
        nullptr},
       {kernel(numbered("while (p[x])", 2000) + "--x;"), "a loop at this depth"},
+      {"constant int a[] = {[900000000] = 1};" + kernel("*p = a[x];"), "its initial value is too large"},
       {"constant char a[2000][2000][400] = {[0 ... 1999] = {[0 ... 1999] = {[0 ... 399] = 1}}};" +
            kernel("*p = a[x][1][2];"),
        "an initializer of this size"},

@@ -220,6 +220,7 @@ TEST(Declarations, Initializers) {
       {frame, "float4 v = (float4)(two, 1)", "float4 v = (float4)(two, 1, 2)", 149},
       {frame, "float4 v = (float4)(two)", "float4 v = (float4)(two.x)", 149},
       {frame, "float3 v = (float3)(two, two)", "float4 v = (float4)(two, two)", 148},
+      {frame, "int4 v = (int4)(1, two.x 2)", "int4 v = (int4)(1, two.x, 2, 3)", 18},
       {frame, "int4 v = (int4)(two, 1, 2)", "int4 v = (int4)(two.x, two.y, 1, 2)", 146},
       {atFileScope, "constant float4 v = (float4)();",
        "constant float4 v = (float4)((float2)(1), (float2)(2, 3)) * 2;", 149},

@@ -30,7 +30,9 @@ class a_vector_literal_scanner {
       get_vector_initializer_component();
       if (!loop_token(tok_comma)) break;
     }
-    if (curr_token == tok_rparen && count_ != lanes_ && count_ != 1)
+    if (curr_token != tok_rparen)
+      in_error_ = true;  // even if the parenthesis is found further on
+    else if (count_ != lanes_ && count_ != 1)
       report(ec_too_less_initializer_values, pos_curr_token);
     if (!required_token(tok_rparen, ec_exp_rparen) || in_error_) return nullptr;
     return count_ == lanes_ ? as_aggregate() : as_splat();

@@ -20,6 +20,8 @@ using Cause = std::string;
 constexpr unsigned kWidestDivision = 64;
 // A value is split into registers' worth, each a node of the selection graph.
 constexpr uint64_t kLargestValueBytes = 16384;
+// BRIG spells out every zero before an initial value's last byte.
+constexpr uint64_t kLargestInitializedBytes = 256 << 20;
 
 std::string quoted(const Value& value) { return "'" + value.getName().str() + "'"; }
 
@@ -75,6 +77,9 @@ class Refusals {
   void check(const GlobalVariable& variable) {
     if (!variable.getValueType()->isSized()) return add("variable", variable, "its size is unknown");
     if (variable.isThreadLocal()) add("variable", variable, "it is thread-local");
+    if (variable.hasInitializer() && isa<ConstantAggregate>(variable.getInitializer()) &&
+        layout_.getTypeAllocSize(variable.getValueType()) > kLargestInitializedBytes)
+      add("variable", variable, "its initial value is too large");
     if (variable.hasInitializer() && holdsAddress(*variable.getInitializer()))
       add("variable", variable, "its initial value holds an address");
   }
