@@ -132,6 +132,7 @@ class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
   bool isTooMuchFor(const Function& caller, const Function& callee) {
     constexpr unsigned kLongCallee = 256;
     if (callee.hasOneUse() || !hasNItemsOrMore(instructions(callee), kLongCallee)) return false;
+    if (hasNItemsOrMore(instructions(callee), callerLimit_)) return true;  // it would fill any caller
     if (fullCaller_ != &caller && hasNItemsOrMore(instructions(caller), callerLimit_)) fullCaller_ = &caller;
     return fullCaller_ == &caller;
   }
