@@ -3,7 +3,10 @@
 //   build/bench-frontend
 #include "frontend/frontend.h"
 
+#include <malloc.h>
+
 #include <chrono>
+#include <climits>
 #include <cstdio>
 #include <cstdlib>
 
@@ -60,6 +63,9 @@ double millisecondsFor(const std::string& source) {
 }  // namespace
 
 int main() {
+  // Left to itself, the heap keeps a small run's pages and returns a large one's.
+  mallopt(M_TRIM_THRESHOLD, INT_MAX);
+  mallopt(M_MMAP_MAX, 0);
   std::printf("%-28s %8.2f ms\n", "a small kernel",
               millisecondsFor("kernel void k(global float* p) { p[get_global_id(0)] *= 2; }"));
   for (const Shape& shape : kShapes) {

@@ -50,6 +50,8 @@ constexpr int kCpuInlineThreshold = 225, kEagerCpuInlineThreshold = 275;
 // Unoptimised copies don't shrink, and each has its own variables in private memory.
 constexpr unsigned kUnoptimizedCallerLimit = 2000;
 constexpr unsigned kCombinedAlignment = 4;
+// For each loop, LLVM's pass for induction variables walks the guards of all loops before it.
+constexpr size_t kMostLoopsToSimplify = 256;
 
 bool keepsCalls() { return ZRV_Disable_Kiv_Inline_All || ZRV_Experimental_Enable_Calls; }
 
@@ -125,10 +127,7 @@ void Pipeline::addOptimizations(bool inlines) {
   addWholeProgramPasses();
   const bool hasInliner = inlines && addInliner();
   addScalarPasses();
-  if (!hook.IsGPU || hasLoops(module_))
-    addLoopPasses();
-  else
-    combineInstructions();
+  addLoopPasses();
   addMemoryPasses();
   addLateCleanup();
   if (hook.IsGPU && hasInliner && !keepsCalls()) addInlineAll();
@@ -181,12 +180,15 @@ void Pipeline::addScalarPasses() {
 }
 
 void Pipeline::addLoopPasses() {
+  const size_t loops = countBackEdges(module_);
+  if (hook.IsGPU && loops == 0) return combineInstructions();
   add({createLoopRotatePass()});
   if (hook.EnableLICM) add({createKIVBudgetedHoistingPass(), createLICMPass()});
   add({createLoopUnswitchPass(/*OptimizeForSize=*/level_ < 3)});
   combineInstructions();
   const DeadLoopWatch watch = createKIVDeadLoopWatch();
-  add({createIndVarSimplifyPass(), watch.before, createLoopDeletionPass(), watch.after,
+  if (loops <= kMostLoopsToSimplify) add({createIndVarSimplifyPass()});
+  add({watch.before, createLoopDeletionPass(), watch.after,
        createKIVLoopUnrollPass({ZRV_Unroll_Threshold, ZRV_Unroll_Count, ZRV_Unroll_Allow_Partial,
                                 ZRV_Unroll_Scratch_Threshold})});
   // Arrays whose indices have become constants are taken apart before their accesses are combined across each

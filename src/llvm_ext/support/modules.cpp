@@ -98,12 +98,14 @@ std::string toText(const Module& module) {
   return text;
 }
 
-bool hasLoops(const Module& module) {
-  return any_of(module, [](const Function& function) {
+size_t countBackEdges(const Module& module) {
+  size_t most = 0;
+  for (const Function& function : module) {
     SmallVector<std::pair<const BasicBlock*, const BasicBlock*>> backEdges;
     if (!function.isDeclaration()) FindFunctionBackedges(function, backEdges);
-    return !backEdges.empty();
-  });
+    most = std::max(most, backEdges.size());
+  }
+  return most;
 }
 
 std::string openclDataLayout(unsigned pointerBits) {

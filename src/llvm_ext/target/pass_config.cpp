@@ -99,7 +99,7 @@ class HSAILPassConfig : public TargetPassConfig {
 }  // namespace
 
 TargetPassConfig* HSAILTargetMachine::createPassConfig(PassManagerBase& passes) {
-  return new HSAILPassConfig(*this, passes, hasLoops(module_));
+  return new HSAILPassConfig(*this, passes, countBackEdges(module_) > 0);
 }
 
 }  // namespace llvm
