@@ -21,11 +21,8 @@ using namespace fe;  // the translator speaks of IL records in every line
 // Aggregates stay in memory; everything else is an LLVM value.
 inline bool astTypeIsAggregate(const a_type* type) { return is_aggregate_or_union_type(type); }
 
-// Both look through vectors. A type that isn't made of integers is neither.
+// Looks through vectors. A type that isn't made of integers isn't signed.
 inline bool astTypeIsSigned(const a_type* type) { return is_signed_integral_type(skip_vector_type(type)); }
-inline bool astTypeIsUnsigned(const a_type* type) {
-  return is_integral_type(skip_vector_type(type)) && !astTypeIsSigned(type);
-}
 
 // An integer that C widens to int before it computes with it.
 inline bool astTypeIsPromotable(const a_type* type) {

@@ -5,6 +5,7 @@
 
 #include "sc/emit/emitter.h"
 #include "sc/emit/stage_info.h"
+#include "sc/ir/access_limits.h"
 
 namespace sc {
 
@@ -271,7 +272,8 @@ void SCCopyVSGen::GenerateRingLoads(const std::vector<OutputVector>& group, uint
       // Each component has a place for every vertex of a wave. Offsets grow, so the instruction's own offset
       // mostly reaches from the last scalar one.
       const uint32_t offset = component * 64 * info_.maxOutputVertices;
-      if (offset - ringBase.value_or(0) > 4095) MoveRingBase(offset, std::exchange(ringBase, offset));
+      if (offset - ringBase.value_or(0) >= kBufferOffsets)
+        MoveRingBase(offset, std::exchange(ringBase, offset));
       AppendRingLoad(vdst, ringBase ? kStreamInfo : Constant(0), offset - ringBase.value_or(0));
     }
   }

@@ -1,5 +1,6 @@
 // Accesses to memory and to other lanes that the chip can make only in several steps.
 
+#include "sc/ir/access_limits.h"
 #include "sc/ir/structure.h"
 #include "sc/lower/expansions.h"
 
@@ -18,7 +19,7 @@ bool ExpandDescriptor(SCInst* inst, int source, uint16_t size) {
 
 namespace {
 
-constexpr uint32_t kLargestOffset = 4095;
+constexpr uint32_t kLargestOffset = kBufferOffsets - 1;
 
 // Makes a buffer access begin some bytes later.
 void AdjustBufferAddress(SCInstMemBuf* access, uint32_t bytes) {

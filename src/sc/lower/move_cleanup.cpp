@@ -1,5 +1,6 @@
 // The legalizer gives each source a move of its own. Where equal ones stand close together, one serves all.
 
+#include "sc/ir/access_limits.h"
 #include "sc/ir/inst_classes.h"
 #include "sc/lower/latepasses.h"
 
@@ -111,7 +112,7 @@ class SCLegalizerMoveCleanup {
 
   // A constant address may lie a little behind one that is in a register already.
   void FoldOffset(SCInstMemBuf* access, SCInst* move) {
-    constexpr int64_t kLargestOffset = 4095;
+    constexpr int64_t kLargestOffset = kBufferOffsets - 1;
     if (!access->offen || access->idxen || access->addr64 || !IsConstantMove(move)) return;
     const int64_t address = int64_t{access->offset} + static_cast<uint32_t>(move->GetSrcImmed(0));
     for (SCInst* near : vectors_) {
