@@ -7,6 +7,7 @@
 
 #include "finalizer/loader_map.h"
 #include "finalizer/sc_compile.h"
+#include "frame/log.h"
 #include "frame/records.h"
 
 // What the shader compiler calls back for: memory, files, text and the places of variables. It is built apart
@@ -63,7 +64,12 @@ int32_t BrigDirectiveAllocOffset(void* client, uint32_t directive, uint64_t* off
   const scStateBase* state = client ? object(client).state() : nullptr;
   if (!state || !state->compiler || !state->binary) return E_SC_NO_SUCH_DIRECTIVE;
   const std::optional<uint64_t> address = findVariable(state->compiler, state->binary, directive);
-  if (!address) return E_SC_NO_SUCH_DIRECTIVE;
+  if (!address) {
+    kcl::appendLogToCL(state->compiler,
+                       "A variable has no address yet: kclHsaLoader places those of a program compiled to "
+                       "KCL_TYPE_CG.");
+    return E_SC_NO_SUCH_DIRECTIVE;
+  }
   *offset = isSwitchedOff("HSA_ENABLE_AQL") ? *address / 8 : *address;
   return E_SC_OK;
 }
