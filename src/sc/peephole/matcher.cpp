@@ -63,6 +63,12 @@ bool HoldsIn(const SCRead& read, const SCBlock* block) {
   return read.inst->block == block || !operand->Def() || ScalarHoldsIn(operand->Def()->block, block);
 }
 
+// What a phi hands on can lie in the register of the value that it was made from. Where that is read for
+// longer, it takes a copy.
+bool IsReadByPhi(const SCInst* inst) {
+  return !AllUses(inst->Dst(), [](const SCRead& use) { return !use.inst->IsPhi(); });
+}
+
 // ---- the whole graph ----
 
 class PatternMatcher {
@@ -196,6 +202,7 @@ class PatternMatcher {
                          SCOperandNumUses(inst->GetDstOperand(1)) > 0 ||
                          (inst->block != rootBlock && inst->block->LoopDepth() < rootBlock->LoopDepth());
       if (stays || wanted.readByTarget) cost += inst->TimeCost();
+      if (stays && IsReadByPhi(inst)) ++cost;
       for (uint32_t j = 0; stays && j < wanted.numSrcs; ++j)
         if (wanted.srcs[j].role == PatternOperand::Result) needed |= 1u << wanted.srcs[j].index;
     }

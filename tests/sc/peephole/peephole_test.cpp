@@ -159,6 +159,17 @@ TEST(Peephole, MovesWhatAllLanesShareToTheScalarUnit) {
   });
 }
 
+TEST(Peephole, CountsWhatARuleCostsElsewhere) {
+  std::string loop = Loop("vt0 = lane_id", "st1"), branch = If("b2 = s_xor_b64 b3, b4\nb1 = s_not_b64 b2");
+  const std::string sum = "v_add_i32 vt1, #1", test = "if_th_bit1";
+  loop.replace(loop.find(sum), sum.size(), "v_lshr_b32 vt1, #1\nvt3 = v_and_b32 vt2, #1");
+  branch.replace(branch.find(test), test.size(), "if_th_bit0");
+  Check({
+      {"an extract would keep the last round's value beside the next one's", loop, {"v_and_b32 vt2, #1"}},
+      {"a branch takes in a negation, and is cheaper then", branch, {"s_xor_b64 b3, b4", "if_th_bit1 b2"}},
+  });
+}
+
 TEST(Peephole, KeepsItsPatternsForLaterCompiles) {
   RuleProgram program(SCCHIP_SABREL, "B0\nvt2 = v_add_i32 vt1, vt0");
   RewritePeepholePatterns(program.cfg());

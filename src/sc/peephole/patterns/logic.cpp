@@ -1,12 +1,20 @@
 // Identities of bitwise logic, in the scalar unit and in the vector unit.
 #include "sc/peephole/patterns/families.h"
 #include "sc/peephole/predicates.h"
+#include "sc/peephole/uses.h"
 
 namespace sc {
 namespace {
 
 // A number in a new lane mask would be kept only for the lanes that run.
 bool MakesMask(const MatchState& s) { return s.Root()->Dst()->kind == SCREG_BOOL; }
+
+// A branch of the lanes whose bit is 0 takes in the negation itself, and is cheaper afterwards.
+bool KeepsNegation(const MatchState& s) {
+  const SCOperand* result = s.Root()->Dst();
+  return SCOperandNumUses(result) != 1 ||
+         AllUses(result, [](const SCRead& use) { return !use.inst->Is(op::if_th_bit0); });
+}
 
 // clang-format off
 constexpr Rule kRules[] = {
@@ -33,15 +41,18 @@ constexpr Rule kRules[] = {
        "s_not_b32|s_not_b64 a -> x;  s_nand_b32|s_nand_b64|s_nor_b32|s_nor_b64 b, x -> d",
        "s_orn2_b32|s_orn2_b64|s_andn2_b32|s_andn2_b64 a, b -> d"),
   rule(271, "AndNotToNand",
-       "s_and_b32|s_and_b64 a, b -> x;  s_not_b32|s_not_b64 x -> d", "s_nand_b32|s_nand_b64 a, b -> d"),
+       "s_and_b32|s_and_b64 a, b -> x;  s_not_b32|s_not_b64 x -> d", "s_nand_b32|s_nand_b64 a, b -> d")
+      .when(KeepsNegation),
   rule(272, "NandNotToAnd",
        "s_nand_b32|s_nand_b64 a, b -> x;  s_not_b32|s_not_b64 x -> d", "s_and_b32|s_and_b64 a, b -> d"),
   rule(278, "OrNotToNor",
-       "s_or_b32|s_or_b64 a, b -> x;  s_not_b32|s_not_b64 x -> d", "s_nor_b32|s_nor_b64 a, b -> d"),
+       "s_or_b32|s_or_b64 a, b -> x;  s_not_b32|s_not_b64 x -> d", "s_nor_b32|s_nor_b64 a, b -> d")
+      .when(KeepsNegation),
   rule(279, "NorNotToOr",
        "s_nor_b32|s_nor_b64 a, b -> x;  s_not_b32|s_not_b64 x -> d", "s_or_b32|s_or_b64 a, b -> d"),
   rule(285, "XorNotToXnor",
-       "s_xor_b32|s_xor_b64 a, b -> x;  s_not_b32|s_not_b64 x -> d", "s_xnor_b32|s_xnor_b64 a, b -> d"),
+       "s_xor_b32|s_xor_b64 a, b -> x;  s_not_b32|s_not_b64 x -> d", "s_xnor_b32|s_xnor_b64 a, b -> d")
+      .when(KeepsNegation),
   rule(286, "XnorNotToXor",
        "s_xnor_b32|s_xnor_b64 a, b -> x;  s_not_b32|s_not_b64 x -> d", "s_xor_b32|s_xor_b64 a, b -> d"),
 
