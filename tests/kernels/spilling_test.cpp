@@ -143,6 +143,16 @@ TEST(Spilling, QuotientsOfScalarsMayBeSpilled) {
   ExpectRight(KernelAround(body), SCCHIP_SABREL, {{}, 256, 24}, Results([](uint32_t) { return 741111u; }));
 }
 
+// Nobody needs the upper half, but it comes from the same slot as the lower one.
+TEST(Spilling, APairMayHoldOneValueTwice) {
+  const std::string body = "mul_u32 $s9, $s0, 7;\n" + Crowd(20, "mov_b32 $s1, 0;\n") +
+                           "combine_v2_b64_b32 $d2, ($s9, $s9);\n"
+                           "cvt_u32_u64 $s9, $d2;\nadd_u32 $s1, $s1, $s9;\n";
+  const KernelLaunch launch = Results([](uint32_t i) { return 7 * i + SumOfCrowd(20, i); });
+  for (TargetChip chip : kChips)
+    ExpectRight(KernelAround(body), chip, {{SCOption_C1}, 12, 102, kStageWantsDebugSupport}, launch);
+}
+
 TEST(Spilling, UniformLoadsAreNotRepeatedBehindStores) {
   constexpr uint32_t kLoads = 24;
   std::string loads, stores, sum;

@@ -84,6 +84,12 @@ class ColorInput {
       if (SCInst* copy = inst->GetSrcDef(i)) copy->Set(SCINST_REMOVED);
   }
 
+  static bool ReadsOnce(const SCInst* inst, const SCOperand* operand) {
+    return std::count_if(inst->Srcs().begin(), inst->Srcs().end(), [operand](const SCInst::src_desc& source) {
+             return source.operand == operand;
+           }) == 1;
+  }
+
   // A merge of reloads of which some aren't needed: those needn't be made.
   void DropDeadReloads(SCInst* merge) {
     for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
@@ -91,8 +97,11 @@ class ColorInput {
       if (!source->IsImmed() && (!source->Def() || GetSpillSlot(source->Def(), group_) < 0)) return;
     }
     for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
-      if (!RegData(merge)->dsts[0].dead.Has(i) || !RegData(merge)->lastUses[i].Has(0)) continue;
-      live_.reset(static_cast<uint32_t>(merge->GetSrcOperand(i)->num));
+      const SCOperand* reload = merge->GetSrcOperand(i);
+      if (!RegData(merge)->dsts[0].dead.Has(i) || !RegData(merge)->lastUses[i].Has(0) ||
+          !ReadsOnce(merge, reload))
+        continue;
+      live_.reset(static_cast<uint32_t>(reload->num));
       RegData(merge)->lastUses[i].Clear();
       merge->SetSrcImmed(i, 0);
     }
