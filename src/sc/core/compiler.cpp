@@ -19,7 +19,7 @@ void PrintTo(const _SC_SC2CLIENT_INTERFACE& client, const char* format, ...) {
 }  // namespace
 
 CompilerBase::CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, TargetChip chip)
-    : client(client), targetChip(chip), irArena(this), passArena(this), tempArena(this), patternArena(this) {
+    : client(client), targetChip(chip), irArena(this), passArena(this), tempArena(this) {
   options.InitTargetOptFlags(chip);
 }
 
@@ -36,7 +36,6 @@ SCErrorCode CompilerBase::MergeShaderPair(_SC_HWSHADER*, const void*, const void
 
 void CompilerBase::ReleaseSpace(bool all) {
   static_cast<SCCompileState&>(*this) = SCCompileState();
-  if (all || !patterns) ReleasePatterns();  // a set that an error left half built goes, too
   for (Arena* arena : {&tempArena, &passArena, &irArena}) arena->ReleaseInternal();
   chunks.Trim(all ? 0 : kReserve);
 }
@@ -68,11 +67,6 @@ void* CompilerBase::VessaClientBuffer(uint32_t bytes) {
   void* memory = client.allocRetainedSysMem(client.client, bytes, &address);
   if (!memory) Error(SCERR_OUT_OF_MEMORY);
   return memory;
-}
-
-void CompilerBase::ReleasePatterns() {
-  patterns = nullptr;
-  patternArena.ReleaseInternal();
 }
 
 void CompilerBase::SwitchOffStructuredPasses() {

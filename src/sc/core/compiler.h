@@ -7,7 +7,6 @@
 namespace sc {
 
 class SCCFG;
-class SCPatterns;
 class SCRegAllocator;
 class SCShaderInfo;
 class SCTargetInfo;
@@ -82,7 +81,6 @@ class CompilerBase : public SCCompileState {
   void ReleaseSpace(bool all);
   // Gives back what is kept between compiles.
   void TrimSpace() { ReleaseSpace(true); }
-  void ReleasePatterns();
 
   const _SC_SC2CLIENT_INTERFACE client;
   const TargetChip targetChip;
@@ -92,11 +90,6 @@ class CompilerBase : public SCCompileState {
   Arena irArena;    // instructions, operands, blocks, regions: whatever outlives a pass
   Arena passArena;  // a pass's own objects; emptied after each pass
   Arena tempArena;  // for a pass to empty whenever it likes
-
-  // The peephole patterns, built when first needed and kept for later compiles. `patterns` stays null until
-  // the set is whole.
-  Arena patternArena;
-  SCPatterns* patterns = nullptr;
 };
 
 }  // namespace sc

@@ -98,7 +98,7 @@ struct PeepholePattern {
   int benefit = 0;
 };
 
-// The pattern lies in the compiler's arena for patterns. Rows are the compiler's own, so one that can't be
+// The pattern lies in the compiler's long-lived memory. Rows are the compiler's own, so one that can't be
 // read fails an assertion.
 const PeepholePattern* ReadPattern(const Rule& rule, CompilerBase* compiler);
 

@@ -134,7 +134,7 @@ class PatternReader {
  public:
   PatternReader(const Rule& rule, CompilerBase* compiler)
       : compiler_(compiler),
-        arena_(&compiler->patternArena),
+        arena_(&compiler->irArena),
         pattern_(arena_->New<PeepholePattern>(rule, arena_)) {}
 
   const PeepholePattern* Read() {

@@ -1,29 +1,60 @@
 // Finds the rules for an operation.
 #include "sc/peephole/pattern_set.h"
 
+#include <cstdlib>
+
 #include "sc/peephole/patterns/families.h"
+#include "sc/target/target_info.h"
 
 namespace sc {
+namespace {
 
-SCPatterns& SCPatterns::InitPatterns(CompilerBase* compiler) {
-  if (!compiler->patterns) compiler->patterns = compiler->patternArena.New<SCPatterns>(compiler);
-  return *compiler->patterns;
+// No client's memory lives as long as the process.
+_SC_SC2CLIENT_INTERFACE HeapClient() {
+  _SC_SC2CLIENT_INTERFACE client = {};
+  client.allocSysMem = [](void*, uint32_t size) { return std::malloc(size); };
+  client.freeSysMem = [](void*, void* memory) {
+    std::free(memory);
+    return int32_t{0};
+  };
+  return client;
 }
 
-const SCPatterns::List* SCPatterns::CreatePatterns(SCOpcode opcode) {
-  auto* list = compiler_->patternArena.New<List>(&compiler_->patternArena);
+SCPatterns* ofProcess = nullptr;
+
+// Unlike a static object's destructor, this runs behind all handlers that the host has for its exit, which
+// may still compile.
+__attribute__((destructor)) void ReleasePatterns() { delete ofProcess; }
+
+}  // namespace
+
+SCPatterns& SCPatterns::OfProcess() {
+  static std::once_flag once;
+  std::call_once(once, [] { ofProcess = new SCPatterns; });
+  return *ofProcess;
+}
+
+SCPatterns::SCPatterns() : reader_(HeapClient(), SCCHIP_SABREL) {
+  reader_.target = reader_.irArena.New<SCTargetInfo>(&reader_);
+}
+
+const SCPatterns::List& SCPatterns::CreatePatterns(SCOpcode opcode) {
+  const std::lock_guard lock(mutex_);
+  if (const List* made = lists_[opcode]) return *made;  // meanwhile, by another thread
+  auto* list = reader_.irArena.New<List>(&reader_.irArena);
   const uint64_t bit = OpcodeNameBit(SCOpcodeInfoTable::Get(opcode).mnemonic);
   for (const RuleFamily* family : kRuleFamilies)
     for (const Rule& rule : *family) {
       if (!(rule.rootBits & bit) || !ListHasOpcode(rule.rootOpcodes, opcode)) continue;
       const PeepholePattern*& pattern = patterns_[static_cast<size_t>(rule.position)];
-      if (!pattern) pattern = ReadPattern(rule, compiler_);
+      if (!pattern) pattern = ReadPattern(rule, &reader_);
       list->push_back(pattern);
     }
   std::sort(list->begin(), list->end(), [](const PeepholePattern* a, const PeepholePattern* b) {
     return a->rule.position < b->rule.position;
   });
-  return list;
+  lists_[opcode].store(list, std::memory_order_release);
+  return *list;
 }
 
 }  // namespace sc

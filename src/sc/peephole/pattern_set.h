@@ -1,33 +1,38 @@
 #pragma once
+#include <atomic>
+#include <mutex>
+
+#include "sc/core/compiler.h"
 #include "sc/peephole/pattern.h"
 
 namespace sc {
 
-// The patterns of one compiler, by the operation of their root. Reading all rules would take longer than
-// compiling a small kernel, so each is read when its operation is first met, and kept for later compiles.
+// The patterns by the operation of their root. They are the same for all compilers. Reading all rules would
+// take longer than compiling a small kernel, so each is read when its operation is first met.
 class SCPatterns {
  public:
   static constexpr int kNumPatterns = 457;
   using List = Vector<const PeepholePattern*>;
 
-  // The compiler's set, which is made if it has none.
-  static SCPatterns& InitPatterns(CompilerBase* compiler);
+  // The set that the compilers of the process share.
+  static SCPatterns& OfProcess();
 
-  explicit SCPatterns(CompilerBase* compiler) : compiler_(compiler) {}
+  SCPatterns();
 
   // In the order of their positions.
   const List& GetPatternsForInst(const SCInst* inst) {
-    const List*& list = lists_[inst->Opcode()];
-    if (!list) list = CreatePatterns(inst->Opcode());
-    return *list;
+    const List* list = lists_[inst->Opcode()].load(std::memory_order_acquire);
+    return list ? *list : CreatePatterns(inst->Opcode());
   }
 
  private:
-  const List* CreatePatterns(SCOpcode opcode);
+  const List& CreatePatterns(SCOpcode opcode);
 
-  CompilerBase* const compiler_;
-  // An entry is set once it is whole, so that a compile which runs out of memory leaves the set sound.
-  std::array<const List*, op::kCount> lists_{};
+  // An entry is set once it is whole, so that running out of memory leaves the set sound.
+  std::array<std::atomic<const List*>, op::kCount> lists_{};
+
+  std::mutex mutex_;                                             // guards what follows
+  CompilerBase reader_;                                          // owns the patterns' memory
   std::array<const PeepholePattern*, kNumPatterns> patterns_{};  // by position
 };
 

@@ -18,7 +18,7 @@ class SCPeephole {
       : cfg_(cfg),
         compiler_(cfg->compiler),
         arena_(&compiler_->passArena),
-        patterns_(SCPatterns::InitPatterns(compiler_)),
+        patterns_(SCPatterns::OfProcess()),
         uses_(cfg),
         signs_(cfg),
         state_(compiler_, &signs_),
@@ -179,9 +179,7 @@ class SCPeephole {
 }  // namespace
 
 bool RewritePeepholePatterns(SCCFG* cfg) {
-  const bool changed = SCPeephole(cfg).Run();
-  if (cfg->compiler->OptFlagIsOn(SCFLAG_RELEASE_PATTERNS)) cfg->compiler->ReleasePatterns();
-  return changed;
+  return SCPeephole(cfg).Run();
 }
 
 }  // namespace sc

@@ -182,7 +182,6 @@ TEST(ScClient, FailedCompilesLeaveNothingBehind) {
   Source source;
   TestClient client;
   CompilerBase compiler(client.interface(), SCCHIP_SABREL);
-  compiler.patternArena.Malloc(8);  // patterns that never became a whole set
   client.failAt = client.requests + 3;
   _SC_PD_HWSHADER_CS output = {};
   EXPECT_EQ(CompileBRIG(compiler, source.brig, source.program, &output.common.head), SCERR_OUT_OF_MEMORY);

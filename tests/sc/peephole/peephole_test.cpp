@@ -170,13 +170,4 @@ TEST(Peephole, CountsWhatARuleCostsElsewhere) {
   });
 }
 
-TEST(Peephole, KeepsItsPatternsForLaterCompiles) {
-  RuleProgram program(SCCHIP_SABREL, "B0\nvt2 = v_add_i32 vt1, vt0");
-  RewritePeepholePatterns(program.cfg());
-  const size_t size = program.compiler->patternArena.Size();
-  RewritePeepholePatterns(program.cfg());
-  EXPECT_GT(size, 0u);
-  EXPECT_EQ(program.compiler->patternArena.Size(), size);
-}
-
 }  // namespace

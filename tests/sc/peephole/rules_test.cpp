@@ -15,7 +15,7 @@ TEST(PeepholeRules, HaveEachPositionOnce) {
 
 TEST(PeepholeRules, AreFiledUnderEachOperationOfTheirRoot) {
   RuleProgram program(SCCHIP_BRIMMEL, "B0\n");
-  SCPatterns& patterns = SCPatterns::InitPatterns(program.compiler);
+  SCPatterns patterns;
   for (const Rule* rule : AllRules()) {
     const PeepholePattern& pattern = program.Read(*rule);
     for (const SCOpcode opcode : pattern.srcInsts[pattern.Root()]->opcodes) {
