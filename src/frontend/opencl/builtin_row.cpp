@@ -7,9 +7,6 @@
 namespace fe {
 namespace {
 
-// By an_element_code.
-constexpr an_integer_kind integer_kinds[] = {ik_char, ik_unsigned_char, ik_short, ik_unsigned_short,
-                                             ik_int,  ik_unsigned_int,  ik_long,  ik_unsigned_long};
 // Each signed code is followed by the unsigned one, and then by the pair of twice the size.
 constexpr int codes_to_wider_integer = ec_short - ec_char;
 
@@ -119,7 +116,7 @@ an_address_space space_for(a_space_code code, const a_builtin_instance& instance
 
 a_type* opencl_scalar_type(int element_code) {
   if (element_code < ec_float) return integer_type(integer_kinds[element_code]);
-  return float_type(element_code == ec_float ? fk_float : fk_double);
+  return float_type(float_kinds[element_code - ec_float]);
 }
 
 a_type* type_for_pattern(const a_type_pattern& pattern, const a_builtin_instance& instance) {

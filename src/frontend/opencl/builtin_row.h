@@ -1,8 +1,9 @@
-// The form in which builtin functions are described. A row stands for every combination of an element type,
-// a vector width and an address space from its domain; the types of its result and parameters are patterns
-// that say how they follow from that combination.
+// The form in which builtin functions, and macros beside them, are described. A row stands for every
+// combination of an element type, a vector width and an address space from its domain; the types of its
+// result and parameters are patterns that say how they follow from that combination.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <initializer_list>
@@ -16,6 +17,8 @@ namespace fe {
 // The rows of a group are entered together.
 enum class a_builtin_group : uint8_t {
   gnu,
+  macros,
+  double_macros,
   tabled,     // the language's functions under the names that the built-in library has
   generated,  // instead, with --no_table_builtin
   generated_1_0,
@@ -84,6 +87,16 @@ enum an_element_code : uint8_t {
   ec_write_only,
 };
 
+// Of the scalars, by their codes.
+inline constexpr an_integer_kind integer_kinds[] = {ik_char, ik_unsigned_char, ik_short, ik_unsigned_short,
+                                                    ik_int,  ik_unsigned_int,  ik_long,  ik_unsigned_long};
+inline constexpr a_float_kind float_kinds[] = {fk_float, fk_double};
+
+constexpr const char* opencl_scalar_name(int element_code) {
+  return element_code < ec_float ? opencl_integer_names[integer_kinds[element_code]].spelling
+                                 : opencl_float_names[float_kinds[element_code - ec_float]].spelling;
+}
+
 // A width is a number of elements, or one of these.
 enum a_width_code : int8_t {
   wc_generic = -1,
@@ -145,6 +158,7 @@ enum class a_builtin_form : uint8_t {
   plain,       // one function, known to the linker by its own name
   variadic,    // the same, with further arguments
   overloaded,  // instances with names of their own
+  macro,       // no function; its text is the row's suffix, where the marks mean what they do in the name
 };
 
 constexpr int max_builtin_parameters = 6;
@@ -172,6 +186,16 @@ struct a_builtin_instance {
   int second_width;
   a_space_code space;
 };
+
+// Calls `visit` with each word of a text in which single blanks separate them.
+template <class Visit>
+constexpr void for_each_word(std::string_view words, Visit visit) {
+  while (!words.empty()) {
+    const size_t length = std::min(words.find(' '), words.size());
+    visit(words.substr(0, length));
+    words.remove_prefix(std::min(length + 1, words.size()));
+  }
+}
 
 // Null when the language version or the enabled extensions don't have the type.
 a_type* type_for_pattern(const a_type_pattern& pattern, const a_builtin_instance& instance);

@@ -1,12 +1,16 @@
-// Turns builtins.def into rows. The words in which its rows are written stand here.
+// Turns builtins.def into rows, and finds them by name. The words in which the rows are written stand here.
 #include "frontend/opencl/builtin_table.h"
 
-#include <iterator>
+#include <array>
 
 #include "frontend/driver/settings.h"
+#include "frontend/symbols/hash_table.h"
 
 namespace fe {
 namespace {
+
+constexpr char width_mark = '#';
+constexpr char element_mark = '%';
 
 constexpr int any_version = opencl_none;
 constexpr int v1_0 = opencl_1_0;
@@ -136,15 +140,122 @@ constexpr std::string_view half_stores =
 #define CONVERSION(...) ROW(overloaded, conversions, v1_0, bfk_convert, __VA_ARGS__)
 #define TABLED(...) FAMILY(tabled, __VA_ARGS__)
 #define GENERATED(...) FAMILY(generated, __VA_ARGS__)
+#define MACRO(group, domain, name, text) \
+  {a_builtin_form::macro, a_builtin_group::group, any_version, bfk_none, domain, name, text, {}},
+#define OPENCL_MACRO(name, text) MACRO(macros, once, name, text)
+#define DOUBLE_MACRO(name, text) MACRO(double_macros, once, name, text)
 
 constexpr a_builtin_row rows[] = {
 #include "frontend/opencl/builtins.def"
 #include "frontend/opencl/generated_builtins.def"
+#include "frontend/opencl/macros.def"
 };
+
+// The index of the names. It is made by the compiler, as a program uses only a few of them.
+
+struct a_name_entry {
+  uint32_t hash;
+  uint16_t row;
+  uint16_t pattern;  // where it begins in the row's names
+  an_element_code element;
+  uint8_t width;
+};
+
+// Calls `add` with each character of a text whose marks are replaced.
+template <class Add>
+constexpr void spell_out(std::string_view text, int element, int width, Add add) {
+  for (const char c : text) {
+    if (c == element_mark) {
+      for (const char letter : std::string_view(opencl_scalar_name(element))) add(letter);
+    } else if (c != width_mark) {
+      add(c);
+    } else if (width > 1) {
+      if (width >= 10) add(static_cast<char>('0' + width / 10));
+      add(static_cast<char>('0' + width % 10));
+    }
+  }
+}
+
+// Calls `visit` with each name, in the order of the rows.
+template <class Visit>
+constexpr void for_each_name(Visit visit) {
+  for (const a_builtin_row& row : rows)
+    for_each_word(row.names, [&](std::string_view pattern) {
+      if (pattern.find(width_mark) == pattern.npos) return visit(a_builtin_name{&row, pattern, ec_none, 0});
+      for (const int element : row.domain.named_elements)
+        for (const int width : row.domain.widths)
+          visit(a_builtin_name{&row, pattern, static_cast<an_element_code>(element), width});
+    });
+}
+
+constexpr size_t name_count = [] {
+  size_t count = 0;
+  for_each_name([&](const a_builtin_name&) { ++count; });
+  return count;
+}();
+
+constexpr std::array<a_name_entry, name_count> entries = [] {
+  std::array<a_name_entry, name_count> all{};
+  size_t count = 0;
+  for_each_name([&](const a_builtin_name& name) {
+    a_name_entry& entry = all[count++];
+    spell_out(name.pattern, name.element, name.width,
+              [&](char c) { entry.hash = extend_hash(entry.hash, c); });
+    entry.row = name.row - rows;
+    entry.pattern = name.pattern.data() - name.row->names.data();
+    entry.element = name.element;
+    entry.width = name.width;
+  });
+  return all;
+}();
+
+constexpr int slot_bits = 12;
+constexpr size_t slot_count = size_t{1} << slot_bits;
+static_assert(2 * name_count <= slot_count);
+
+constexpr size_t following_slot(size_t slot) { return (slot + 1) % slot_count; }
+
+// Numbers of entries, counted from 1, so that 0 is a free slot. Those of one name follow in their order.
+constexpr std::array<uint16_t, slot_count> slots = [] {
+  std::array<uint16_t, slot_count> all{};
+  for (size_t i = 0; i < name_count; ++i) {
+    size_t slot = scatter_hash(entries[i].hash, slot_bits);
+    while (all[slot]) slot = following_slot(slot);
+    all[slot] = i + 1;
+  }
+  return all;
+}();
+
+a_builtin_name name_of(const a_name_entry& entry) {
+  const a_builtin_row& row = rows[entry.row];
+  const std::string_view rest = row.names.substr(entry.pattern);
+  return {&row, rest.substr(0, rest.find(' ')), entry.element, entry.width};
+}
 
 }  // namespace
 
-const a_builtin_row* the_builtin_rows::begin() const { return std::begin(rows); }
-const a_builtin_row* the_builtin_rows::end() const { return std::end(rows); }
+std::string a_builtin_name::spell(std::string_view text) const {
+  std::string spelling;
+  spell_out(text, element, width, [&](char c) { spelling += c; });
+  return spelling;
+}
+
+std::vector<a_builtin_name> builtins_of_name(std::string_view name, uint32_t hash) {
+  std::vector<a_builtin_name> found;
+  for (size_t slot = scatter_hash(hash, slot_bits); slots[slot]; slot = following_slot(slot)) {
+    const a_name_entry& entry = entries[slots[slot] - 1];
+    if (entry.hash != hash) continue;
+    const a_builtin_name candidate = name_of(entry);
+    if (candidate.spell(candidate.pattern) == name) found.push_back(candidate);
+  }
+  return found;
+}
+
+std::vector<a_builtin_name> builtins_of_group(a_builtin_group group) {
+  std::vector<a_builtin_name> found;
+  for (const a_name_entry& entry : entries)
+    if (rows[entry.row].group == group) found.push_back(name_of(entry));
+  return found;
+}
 
 }  // namespace fe

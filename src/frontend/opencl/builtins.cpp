@@ -13,6 +13,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/builtin_table.h"
 #include "frontend/opencl/environment.h"
+#include "frontend/preproc/predefined_macros.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -29,8 +30,6 @@ struct a_pending_builtin {
 
 namespace {
 
-constexpr char width_mark = '#';
-constexpr char element_mark = '%';
 constexpr char type_mark = '$';
 constexpr char space_mark = '@';
 constexpr char target_mark = '*';
@@ -141,42 +140,59 @@ void declare_row(a_symbol_header* name, const a_pending_builtin& pending) {
 
 // Making names known.
 
-std::string spell_name(std::string_view pattern, int element, int width) {
-  std::string name;
-  for (const char c : pattern) {
-    if (c == element_mark)
-      name += opencl_get_basetype_name(opencl_scalar_type(element));
-    else if (c != width_mark)
-      name += c;
-    else if (width > 1)
-      name += std::to_string(width);
-  }
-  return name;
-}
+struct the_entered_builtins {
+  std::vector<a_builtin_group> groups;  // in the order in which they were entered
+  std::vector<a_symbol_header*> names;  // those of the program that some row has
+};
 
-void add_pending_builtin(std::string_view name, const a_pending_builtin& pending) {
-  a_symbol_header* header = find_symbol_header(name);
+void add_pending_builtin(a_symbol_header* header, const a_pending_builtin& pending) {
   a_pending_builtin** link = &header->pending_builtins;
   while (*link) link = &(*link)->next;
   *link = alloc_record<a_pending_builtin>(pending);
   if (!kiv_enable_builtin_lazy) declare_pending_builtins(header);
 }
 
-void enter_row_name(const a_builtin_row& row, std::string_view pattern) {
-  if (pattern.find(width_mark) == std::string_view::npos)
-    return add_pending_builtin(pattern, {nullptr, &row, ec_none, 0});
-  for (const int element : row.domain.named_elements)
-    for (const int width : row.domain.widths)
-      add_pending_builtin(spell_name(pattern, element, width),
-                          {nullptr, &row, static_cast<an_element_code>(element), width});
+void enter_builtin(a_symbol_header* header, const a_builtin_name& builtin) {
+  const a_builtin_row& row = *builtin.row;
+  if (row.lowest_version > kiv_opencl_language_version) return;
+  if (row.form == a_builtin_form::macro)
+    enter_predef_macro(copy_string(builtin.spell(row.suffix)), header->text());
+  else
+    add_pending_builtin(header, {nullptr, &row, builtin.element, builtin.width});
 }
+
+using a_builtin_list = std::vector<a_builtin_name>;
+
+void enter_builtins(a_symbol_header* header, const a_builtin_list& builtins, a_builtin_group group) {
+  for (const a_builtin_name& builtin : builtins)
+    if (builtin.row->group == group) enter_builtin(header, builtin);
+}
+
+// The program doesn't have to mention a name for it to be declared or listed.
+bool needs_all_builtins() { return !kiv_enable_builtin_lazy || list_macro_definitions; }
 
 }  // namespace
 
 void enter_builtin_group(a_builtin_group group) {
-  for (const a_builtin_row& row : the_builtin_rows{})
-    if (row.group == group && row.lowest_version <= kiv_opencl_language_version)
-      for_each_word(row.names, [&](std::string_view pattern) { enter_row_name(row, pattern); });
+  if (needs_all_builtins()) {
+    for (const a_builtin_name& builtin : builtins_of_group(group))
+      enter_builtin(find_symbol_header(builtin.spell(builtin.pattern)), builtin);
+    return;
+  }
+  auto& [groups, names] = run_state<the_entered_builtins>();
+  groups.push_back(group);
+  // A macro's text may bring new names, which have the group already.
+  const size_t known_names = names.size();
+  for (size_t i = 0; i < known_names; ++i)
+    enter_builtins(names[i], builtins_of_name(names[i]->text(), names[i]->hash_value), group);
+}
+
+void enter_builtins_of_name(a_symbol_header* name) {
+  const a_builtin_list builtins = builtins_of_name(name->text(), name->hash_value);
+  if (builtins.empty() || needs_all_builtins()) return;
+  auto& [groups, names] = run_state<the_entered_builtins>();
+  names.push_back(name);
+  for (const a_builtin_group group : groups) enter_builtins(name, builtins, group);
 }
 
 void declare_pending_builtins(a_symbol_header* header) {

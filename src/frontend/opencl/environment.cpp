@@ -27,18 +27,6 @@ struct a_predefined_macro {
   std::string_view text;
 };
 
-constexpr a_predefined_macro opencl_predefined_macros[] = {
-#define OPENCL_MACRO(name, text) {name, text},
-#define DOUBLE_MACRO(name, text)
-#include "frontend/opencl/macros.def"
-};
-
-constexpr a_predefined_macro double_macros[] = {
-#define OPENCL_MACRO(name, text)
-#define DOUBLE_MACRO(name, text) {name, text},
-#include "frontend/opencl/macros.def"
-};
-
 // From opencl_1_0 on.
 constexpr a_predefined_macro version_macros[] = {
     {"CL_VERSION_1_0", "100"},
@@ -65,23 +53,6 @@ void enter_version_macros() {
     enter_macro({"__OPENCL_C_VERSION__", version_macros[chosen].text});
 }
 
-void enter_rounding_alias(const std::string& function, std::string_view rounding) {
-  enter_predef_macro(find_symbol_header(function)->text(), std::string(function).append(rounding));
-}
-
-// To ask for the rounding that a conversion has anyway is to call the plain one.
-void enter_default_rounding_macros() {
-  for (int code = ec_char; code <= ec_double; ++code) {
-    for (const int width : all_widths) {
-      const std::string function =
-          "convert_" + opencl_get_type_name(opencl_get_vectortype(opencl_scalar_type(code), width));
-      const bool to_integer = code < ec_float;
-      enter_rounding_alias(function, to_integer ? "_rtz" : "_rte");
-      if (to_integer) enter_rounding_alias(function + "_sat", "_rtz");
-    }
-  }
-}
-
 // The types of a pointer's size are typedefs, and share the `as_` function of the type that they stand for.
 void enter_pointer_sized_reinterpretations() {
   const bool is_wide = targ_size_t_int_kind == ik_unsigned_long;
@@ -100,7 +71,6 @@ void enter_language_builtins() {
   }
   enter_builtin_group(Group::image_queries);
   enter_builtin_group(Group::conversions);
-  enter_default_rounding_macros();
   enter_pointer_sized_reinterpretations();
 }
 
@@ -113,7 +83,7 @@ void enter_opencl_environment() {
   enter_named_address_spaces();
   enter_opencl_basic_typedefs();
   if (kiv_opencl_language_version >= opencl_2_0) enter_memory_model_types();
-  for (const a_predefined_macro& macro : opencl_predefined_macros) enter_macro(macro);
+  enter_builtin_group(Group::macros);
   enter_version_macros();
   enter_language_builtins();
   enter_device_builtins();
@@ -131,7 +101,7 @@ void enter_system_specific_predeclared_symbols() {
 
 void enter_opencl_double_vectors_macros() {
   enter_vector_typedefs(float_type(fk_double));
-  for (const a_predefined_macro& macro : double_macros) enter_macro(macro);
+  enter_builtin_group(Group::double_macros);
 }
 
 void enter_opencl_ocl20_atomics() {

@@ -7,26 +7,14 @@
 namespace fe {
 namespace {
 
-struct a_scalar_name {
-  const char* spelling;
-  const char* code;
-};
-
-// By an_integer_kind, as far as OpenCL has them.
-constexpr a_scalar_name integer_names[] = {
-    {"char", "i8"}, {"char", "i8"},  {"uchar", "u8"}, {"short", "i16"}, {"ushort", "u16"},
-    {"int", "i32"}, {"uint", "u32"}, {"long", "i64"}, {"ulong", "u64"},
-};
-// By a_float_kind. There are no builtins over half values, only over pointers to them.
-constexpr a_scalar_name float_names[] = {{"half", nullptr}, {"float", "f32"}, {"double", "f64"}};
 constexpr char half_code[] = "f16";
 
-a_scalar_name name_of_scalar(const a_type* type) {
+an_opencl_scalar_name name_of_scalar(const a_type* type) {
   type = f_skip_typerefs(type);
-  if (type->kind == tk_integer && type->int_kind < std::size(integer_names))
-    return integer_names[type->int_kind];
-  if (type->kind == tk_float && type->float_kind < std::size(float_names))
-    return float_names[type->float_kind];
+  if (type->kind == tk_integer && type->int_kind < std::size(opencl_integer_names))
+    return opencl_integer_names[type->int_kind];
+  if (type->kind == tk_float && type->float_kind < std::size(opencl_float_names))
+    return opencl_float_names[type->float_kind];
   return {};
 }
 

@@ -98,7 +98,23 @@ inline a_type* get_shuffle_mask_type(a_type* element) { return opencl_get_unsign
 // For a count of 1, the element itself.
 a_type* opencl_get_vectortype(a_type* element, int count);
 
-// Names. A type that OpenCL has no name for gives null, or an empty text.
+// Names.
+
+struct an_opencl_scalar_name {
+  const char* spelling;  // uint
+  const char* code;      // u32
+};
+
+// By an_integer_kind, as far as OpenCL has them.
+inline constexpr an_opencl_scalar_name opencl_integer_names[] = {
+    {"char", "i8"}, {"char", "i8"},  {"uchar", "u8"}, {"short", "i16"}, {"ushort", "u16"},
+    {"int", "i32"}, {"uint", "u32"}, {"long", "i64"}, {"ulong", "u64"},
+};
+// By a_float_kind. There are no builtins over half values, only over pointers to them.
+inline constexpr an_opencl_scalar_name opencl_float_names[] = {
+    {"half", nullptr}, {"float", "f32"}, {"double", "f64"}};
+
+// A type that OpenCL has no name for gives null, or an empty text.
 
 const char* opencl_get_basetype_name(a_type* scalar);         // uint
 const char* opencl_get_mangledbasetype_name(a_type* scalar);  // u32

@@ -8,11 +8,18 @@
 
 namespace fe {
 
-inline uint32_t hash_source_string(std::string_view text) {
+// The hash of a text that is one character longer. The empty text's is 0.
+constexpr uint32_t extend_hash(uint32_t hash, char c) { return hash * 73 + static_cast<unsigned char>(c); }
+
+constexpr uint32_t hash_source_string(std::string_view text) {
   uint32_t hash = 0;
-  for (const char c : text) hash = hash * 73 + static_cast<unsigned char>(c);
+  for (const char c : text) hash = extend_hash(hash, c);
   return hash;
 }
+
+// The slot for a hash among 2 to the power of `bits`. Like names have neighbouring hashes; the golden ratio
+// scatters them.
+constexpr size_t scatter_hash(uint32_t hash, int bits) { return (hash * 0x9e3779b97f4a7c15) >> (64 - bits); }
 
 // An empty table is a constant, and its memory is the run's. It is at most half full, and nothing is ever
 // removed from it.
@@ -53,8 +60,7 @@ class a_hash_table {
 
   size_t capacity() const { return bits_ ? size_t{1} << bits_ : 0; }
   size_t following(size_t index) const { return (index + 1) & (capacity() - 1); }
-  // Like names have neighbouring hashes; the golden ratio scatters them.
-  size_t home(uint32_t hash) const { return (hash * 0x9e3779b97f4a7c15) >> (64 - bits_); }
+  size_t home(uint32_t hash) const { return scatter_hash(hash, bits_); }
 
   void place(Slot slot) {
     size_t i = home(slot.hash);

@@ -1,13 +1,14 @@
 // The identifier table, which gives each spelling its one header, and the locators that carry names about.
 #include "frontend/diag/diagnostics.h"
+#include "frontend/opencl/builtins.h"
 #include "frontend/symbols/hash_table.h"
 #include "frontend/symbols/symbol_table.h"
 
 namespace fe {
 namespace {
 
-// Keywords, predefined macros and builtins alone are about 1,400 names.
-constexpr size_t expected_names = 2000;
+// Keywords and the macros of a device alone are about 150 names.
+constexpr size_t expected_names = 500;
 
 thread_local a_hash_table<a_symbol_header> symbol_table;
 
@@ -27,6 +28,7 @@ a_symbol_header* find_symbol_header(std::string_view name) {
   header->hash_value = hash;
   symbol_table.reserve(expected_names);
   symbol_table.insert(hash, header);
+  enter_builtins_of_name(header);
   return header;
 }
 
