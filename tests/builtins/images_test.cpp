@@ -307,6 +307,26 @@ TEST_P(Images, EachKindIsLoadedAndStored) {
   }
 }
 
+// The registers of one texel are free for the next at once.
+TEST_P(Images, ChannelsAreSplit) {
+  Image in(kPlane), red(kPlane), green(kPlane), blue(kPlane);
+  build(R"(
+    kernel void split(read_only image2d_t in, write_only image2d_t red, write_only image2d_t green,
+                      write_only image2d_t blue, float scale) {
+      int2 at = (int2)(get_global_id(0), get_global_id(1));
+      float4 texel = read_imagef(in, at);
+      write_imagef(red, at, (float4)(texel.x * scale, 0, 0, 0));
+      write_imagef(green, at, (float4)(texel.y * scale, 0, 0, 0));
+      write_imagef(blue, at, (float4)(texel.z * scale, 0, 0, 0));
+    })")
+      .run("split", {kPlane.sizes, kPlane.sizes}, {in, red, green, blue, 2.0f});
+  for (size_t i = 0; i < in.texels.size(); ++i) {
+    EXPECT_EQ(red.texels[i], (Float4{2 * in.texels[i][0]}));
+    EXPECT_EQ(green.texels[i], (Float4{2 * in.texels[i][1]}));
+    EXPECT_EQ(blue.texels[i], (Float4{2 * in.texels[i][2]}));
+  }
+}
+
 TEST_P(Images, TellTheirSizes) {
   Image buffer(ImageType::Buffer, {70000}), line(ImageType::Line, {16384}), lines(kLineArray), plane(kPlane),
       planes(kPlaneArray), volume(kVolume);

@@ -320,7 +320,9 @@ void issueVectorMemory(Wave& w, const Instruction& i, Order order, unsigned resu
   };
   if (resultWords) w.checkVector(resultRegister(i), resultWords);
   w.issue(i, counters, order, range(resultRegister(i), resultWords));
-  if (dataWords > 2) w.hazards.note(Hazard::StoreToVector, i.get(B::VDATA), dataWords);
+  // Images with descriptors of eight words are free of this.
+  const bool isImage = i.raw.encoding->id == hx5_enc::MIMG;
+  if (dataWords > 2 && !isImage) w.hazards.note(Hazard::StoreToVector, i.get(B::VDATA), dataWords);
   // The first chip reads a store's data only later.
   if (dataWords && w.group.kernel.chip == Chip::Vessa)
     w.issue(i, EXPCNT, order, {}, range(i.get(B::VDATA), dataWords));
