@@ -43,8 +43,11 @@ struct MachineStep : MachineFunctionPass {
 
 class HSAILPassConfig : public TargetPassConfig {
  public:
-  HSAILPassConfig(HSAILTargetMachine& machine, PassManagerBase& passes, bool hasLoops)
-      : TargetPassConfig(machine, passes), settings_(machine.subtarget().settings), hasLoops_(hasLoops) {
+  HSAILPassConfig(HSAILTargetMachine& machine, PassManagerBase& passes, const Module& module)
+      : TargetPassConfig(machine, passes),
+        settings_(machine.subtarget().settings),
+        hasLoops_(countBackEdges(module) > 0),
+        isLarge_(isLarge(module)) {
     for (const AnalysisID unneeded :
          {&EarlyTailDuplicateID, &TailDuplicateID, &MachineSchedulerID, &PostRASchedulerID,
           &PostRAMachineSinkingID, &ShrinkWrapID, &MachineCopyPropagationID, &MachineBlockPlacementID,
@@ -52,7 +55,7 @@ class HSAILPassConfig : public TargetPassConfig {
           &FEntryInserterID, &XRayInstrumentationID, &FixupStatepointCallerSavedID,
           &RemoveRedundantDebugValuesID})
       disablePass(unneeded);
-    if (!hasLoops) disablePass(&EarlyMachineLICMID);
+    if (!hasLoops_) disablePass(&EarlyMachineLICMID);
   }
 
   void addIRPasses() override {
@@ -85,6 +88,15 @@ class HSAILPassConfig : public TargetPassConfig {
     return false;
   }
 
+  // It gives every value that it spills a place of its own. That costs the device nothing, since the shader
+  // compiler makes registers of them, unless it leaves them in memory for a debugger.
+  void addOptimizedRegAlloc() override {
+    if (isLarge_)
+      TargetPassConfig::addFastRegAlloc();
+    else
+      TargetPassConfig::addOptimizedRegAlloc();
+  }
+
   void addPreEmitPass() override {
     addPass(new MachineStep<expandNegatedBranches>("HSAIL negated branches"));
   }
@@ -92,14 +104,23 @@ class HSAILPassConfig : public TargetPassConfig {
  private:
   bool optimizes() const { return getOptLevel() != CodeGenOpt::None; }
 
+  // Whether values may be many more than registers, so that LLVM's thorough allocator takes too long.
+  static bool isLarge(const Module& module) {
+    constexpr unsigned kManyInstructions = 2000;
+    return module.debug_compile_units().empty() && any_of(module, [](const Function& function) {
+             return function.getInstructionCount() > kManyInstructions;
+           });
+  }
+
   const Settings& settings_;
   const bool hasLoops_;
+  const bool isLarge_;
 };
 
 }  // namespace
 
 TargetPassConfig* HSAILTargetMachine::createPassConfig(PassManagerBase& passes) {
-  return new HSAILPassConfig(*this, passes, countBackEdges(module_) > 0);
+  return new HSAILPassConfig(*this, passes, module_);
 }
 
 }  // namespace llvm

@@ -102,6 +102,7 @@ enum AddrKind : uint8_t {
   ADDR_FLAT,     // all of them
   ADDR_SMEM,     // one value for all lanes, into scalar registers
   ADDR_ARG,      // arguments of calls that live in registers
+  ADDR_SPILL,    // spill variables that do
 };
 
 // Memory that an access may touch. Each sort has a token that orders its accesses.
@@ -114,6 +115,7 @@ struct Addr {
   uint32_t spaces = 0;           // SPACE_ bits
   SCOperand* base = nullptr;     // of ADDR_ARG: the argument's register
   SCOperand* pointer = nullptr;  // of ADDR_SMEM: what the offset counts from; null: 0
+  SCOperand** dwords = nullptr;  // of ADDR_SPILL: the variable's registers
   uint64_t offset = 0;           // added to the base or pointer
 };
 

@@ -4,6 +4,7 @@
 #include "sc/brig/handlers.h"
 #include "sc/ir/subr_descriptor.h"
 #include "sc/target/target_info.h"
+#include "support/bytes.h"
 
 namespace sc {
 
@@ -145,12 +146,35 @@ void LayOutInterface(BrigTranslator& t, HSAFunction* function) {
   ForEachOutput(function->directive, into(function->subr->results));
 }
 
+// Whether an access to a spill variable could as well name registers.
+bool NamesWholeDwords(const InstMem& access, const OperandAddress& address) {
+  const DirectiveVariable variable = address.symbol();
+  const OperandRegVector vector = access.operand(0);
+  const uint64_t bits = getBitSize(access.type());
+  const uint64_t size = bits / 8 * (vector ? vector.regCount() : 1);
+  const uint64_t limit = std::max<uint64_t>(variable.dim(), 1) * BrigTranslator::GetTypeSize(variable.type());
+  return address.reg().empty() && address.offset() % 4 == 0 && bits % 32 == 0 &&
+         kcl::fits(address.offset(), size, limit);
+}
+
+void NoteSpillAccess(HSAFunction* function, const Inst& inst) {
+  for (uint32_t i = 0; i < 2; ++i) {
+    const OperandAddress address = inst.operand(i);
+    if (!address || !address.symbol()) continue;
+    const bool isPlain = inst.opcode() == BRIG_OPCODE_LD || inst.opcode() == BRIG_OPCODE_ST;
+    if (!isPlain || !NamesWholeDwords(inst, address))
+      function->scope.Variable(address.symbol())->needsMemory = true;
+  }
+}
+
 }  // namespace
 
 void BrigTranslator::FindCalledFunctions() {
   for (uint32_t next = 0; next < symbols.functions().size(); ++next) {
-    if (symbols.functions()[next] != kernel) LayOutInterface(*this, symbols.functions()[next]);
-    ForEachInst(symbols.functions()[next]->directive, [&](const Inst& inst) {
+    HSAFunction* function = symbols.functions()[next];
+    if (function != kernel) LayOutInterface(*this, function);
+    ForEachInst(function->directive, [&](const Inst& inst) {
+      if (getSegment(inst) == BRIG_SEGMENT_SPILL) NoteSpillAccess(function, inst);
       if (inst.opcode() != BRIG_OPCODE_CALL) return;
       if (const OperandFunctionRef callee = inst.operand(1)) symbols.Function(callee.ref());
     });

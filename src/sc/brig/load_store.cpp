@@ -300,6 +300,31 @@ void StoreArgument(BrigTranslator& t, const AnyOperand* srcs, uint32_t count, ui
     WriteNarrow(t, addr.base, from, t.GenCastOperand(srcs[i], type), size);
 }
 
+// ---- spill variables in registers ----
+
+AnyOperand SpillRegister(BrigTranslator& t, const Addr& addr, uint32_t dword) {
+  return t.symbols.function()->Reg(addr.dwords[addr.offset / 4 + dword]);
+}
+
+void LoadSpilled(BrigTranslator& t, const AnyOperand* dsts, uint32_t count, uint32_t type, const Addr& addr) {
+  const uint32_t dwords = ElementSize(type) / 4;
+  for (uint32_t i = 0; i < count; ++i) {
+    AnyOperand pieces[4];
+    for (uint32_t j = 0; j < dwords; ++j) pieces[j] = SpillRegister(t, addr, i * dwords + j);
+    const AnyOperand value = dwords == 1 ? pieces[0] : t.GenOpList(VTemp(), op::merge, pieces, dwords);
+    ExtractElement(t, dsts[i], value, 0, type);
+  }
+}
+
+void StoreSpilled(BrigTranslator& t, const AnyOperand* srcs, uint32_t count, uint32_t type,
+                  const Addr& addr) {
+  const uint32_t dwords = ElementSize(type) / 4;
+  for (uint32_t i = 0; i < count; ++i) {
+    const AnyOperand value = t.GenCastOperand(srcs[i], type);
+    for (uint32_t j = 0; j < dwords; ++j) t.GenMov(SpillRegister(t, addr, i * dwords + j), value.Dword(j));
+  }
+}
+
 }  // namespace
 
 // ---- ld and st ----
@@ -360,6 +385,8 @@ void Load(BrigTranslator& t, InstMem inst) {
   } else if (addr.memKind == ADDR_ARG) {
     for (uint32_t i = 0; i < count; ++i)
       ExtractElement(t, dsts[i], addr.base, static_cast<uint32_t>(addr.offset) + i * ElementSize(type), type);
+  } else if (addr.memKind == ADDR_SPILL) {
+    LoadSpilled(t, dsts, count, type, addr);
   } else if (IsUniform(t, inst, addr, count)) {
     Addr uniform = t.UniformAddr(addr);
     // Later stores have to stay behind it.
@@ -377,6 +404,7 @@ void Store(BrigTranslator& t, InstMem inst) {
   const Addr addr = t.DecomposeAddrOperand(inst, 1);
   const uint32_t type = inst.type();
   if (!CanAccess(t, addr, count, type) || IsObject(inst)) return t.Unsupported(inst, MissingPart::Address);
+  if (addr.memKind == ADDR_SPILL) return StoreSpilled(t, srcs, count, type, addr);
   if (addr.memKind != ADDR_ARG) return t.GenStore(srcs, count, type, addr);
   StoreArgument(t, srcs, count, type, addr, t.UseVariable(OperandAddress(inst.operand(1)).symbol())->size);
 }

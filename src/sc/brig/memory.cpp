@@ -80,6 +80,9 @@ Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i) {
     case BRIG_SEGMENT_PRIVATE:
     case BRIG_SEGMENT_SPILL:
       SetMemory(&addr, ADDR_SCRATCH, SPACE_PRIVATE);
+      if (!variable || !variable->dwords) break;
+      SetMemory(&addr, ADDR_SPILL, 0);
+      addr.dwords = variable->dwords;
       break;
     case BRIG_SEGMENT_ARG:
       // A register can't be picked by the value of another one.
@@ -263,6 +266,7 @@ PlaceSources InitPlace(BrigTranslator& t, SCInst* inst, const Addr& addr) {
     case ADDR_SMEM:
       return InitSMEMRD(t, addr);
     case ADDR_ARG:
+    case ADDR_SPILL:
     case ADDR_NONE:
       break;
   }

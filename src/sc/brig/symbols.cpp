@@ -93,6 +93,11 @@ SCOperand* HSAFunction::Reg(HSAIL_ASM::SRef name) {
   return operand;
 }
 
+SCOperand* HSAFunction::Reg(SCOperand*& dword) {
+  if (!dword) registers.push_back(dword = table->CreateSc(SCREG_VTEMP, 4));
+  return dword;
+}
+
 SCOperand* HSAFunction::Label(HSAIL_ASM::DirectiveLabel directive) {
   if (SCOperand* known = labels_.Lookup(directive.brigOffset())) return known;
   SCOperand* operand = table->CreateSc(SCOPND_LABEL, 0);

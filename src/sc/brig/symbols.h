@@ -71,6 +71,10 @@ struct HSAVariable {
   // and merges; ld_funcarg and st_funcarg aren't used. Null for everything that lies in memory, as the
   // arguments do for which the registers have no room.
   SCOperand* sc = nullptr;
+  // A spill variable has a register for each dword, made when it is first accessed. Null when it lies in
+  // memory.
+  SCOperand** dwords = nullptr;
+  bool needsMemory = false;  // a spill variable: not all accesses name whole dwords of it
 };
 
 // Keys are offsets in the directive section.
@@ -114,6 +118,8 @@ class HSAFunction {
 
   // The operand of a register, such as "$s0".
   SCOperand* Reg(HSAIL_ASM::SRef name);
+  // The same for one of a variable's `dwords`.
+  SCOperand* Reg(SCOperand*& dword);
   // A label may be asked for before it is defined.
   SCOperand* Label(HSAIL_ASM::DirectiveLabel directive);
 
@@ -137,7 +143,8 @@ class HSAFunction {
   SCBlock* body = nullptr;
   Vector<HSAVariable*> outputs;  // those of its declared arguments that lie in registers
   Vector<HSAVariable*> inputs;
-  Vector<SCOperand*> registers;  // of BRIG, in the order in which they were first named
+  Vector<SCOperand*>
+      registers;  // of BRIG and of spill variables, in the order in which they were first named
 
   Vector<HSACall> calls;  // that it makes, in the order of the program
 

@@ -181,6 +181,8 @@ class BrigTranslator {
   const HSAVariable* UseVariable(HSAIL_ASM::DirectiveVariable directive);
   // Gives an argument of calls a place in private memory, instead of a register.
   void AllocateArgumentInMemory(HSAIL_ASM::DirectiveVariable directive, HSAVariable* argument);
+  // Whether a spill variable needs no memory.
+  bool MayLieInRegisters(const HSAVariable& spilled, uint64_t size) const;
   // Says that an argument which is written part by part holds nothing yet.
   void ForgetArgument(HSAIL_ASM::DirectiveVariable directive, const HSAVariable& argument);
   // Bytes of the register that holds an argument of calls.
@@ -199,7 +201,7 @@ class BrigTranslator {
   void StartArgScope(HSAIL_ASM::DirectiveArgScopeStart directive);
   void EndArgScope(HSAIL_ASM::DirectiveArgScopeEnd directive);
   // Enters the functions that the kernel calls, directly or not, in the symbol table, and decides which of
-  // their arguments lie in registers. Once, at the start.
+  // their arguments and spill variables lie in registers. Once, at the start.
   void FindCalledFunctions();
   // Lets callers pass on what their callees use from outside, and frames the functions. Once, at the end.
   void SetupFunctionCalls();

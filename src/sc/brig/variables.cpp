@@ -115,6 +115,12 @@ void BrigTranslator::AllocateArgumentInMemory(DirectiveVariable directive, HSAVa
   argument->Allocate(privateAllocator.AllocateSegmentVariable(size, kAlignment), size);
 }
 
+// A debugger looks for all variables in memory.
+bool BrigTranslator::MayLieInRegisters(const HSAVariable& spilled, uint64_t size) const {
+  constexpr uint64_t kLargest = 1 << 20;
+  return !spilled.needsMemory && size <= kLargest && !compiler->EnableDebugSupport();
+}
+
 HSAVariable* BrigTranslator::DeclBrigVariable(DirectiveVariable directive) {
   HSAVariable* variable = symbols.scope()->Variable(directive);
   if (std::exchange(variable->declared, true)) return variable;
@@ -124,6 +130,11 @@ HSAVariable* BrigTranslator::DeclBrigVariable(DirectiveVariable directive) {
   if (isArgument && scope == HSAScope::ArgumentScope && GetArgumentSize(directive) > GetArgumentRoom())
     AllocateArgumentInMemory(directive, variable);
 
+  if (segment == BRIG_SEGMENT_SPILL && MayLieInRegisters(*variable, SizeOf(directive))) {
+    variable->Allocate(0, SizeOf(directive));
+    variable->dwords = compiler->passArena.NewArray<SCOperand*>(static_cast<uint32_t>(variable->size / 4));
+    return variable;
+  }
   const uint16_t memory = BrigToIsaMemory(variable->allocated ? uint32_t{BRIG_SEGMENT_PRIVATE} : segment);
   if (!variable->allocated) {
     variable->Allocate(Allocate(*this, directive, SizeOf(directive)), SizeOf(directive));

@@ -55,6 +55,7 @@ struct Place {
   int64_t index = 0;
   bool fromPointer = false;
   const char* setUp = "";
+  uint32_t smallest = 1;  // bytes of the elements that are copied
 };
 constexpr Place kPlaces[] = {
     {"global, by pointer", "_global", "[$d1+128]"},
@@ -69,6 +70,7 @@ constexpr Place kPlaces[] = {
     {"private, by register", "_private", "[%private][$s1+16]", 48},
     {"private, below a register", "_private", "[$s1-32]", 64},
     {"spill", "_spill", "[%spill]"},
+    {"spill, in registers", "_spill", "[%spill]", 0, false, "", 4},
     {"flat, in global memory", "", "[$d1+128]"},
     {"flat, in group memory", "", "[$d2]", 0, false,
      "lda_group_u32 $s1, [%group][16]; stof_group_u64_u32 $d2, $s1;"},
@@ -108,7 +110,7 @@ std::string CopyAll(const Place& place) {
   text += place.setUp;
   uint32_t result = 0;
   for (const Type& type : kTypes)
-    for (uint32_t count = 1; count <= MostElements(type); ++count)
+    for (uint32_t count = 1; type.size >= place.smallest && count <= MostElements(type); ++count)
       text += CopyElements(place, type, count, result++);
   return text + "};";
 }
@@ -122,6 +124,7 @@ void ExpectCopies(const Place& place, TargetChip chip, const uint32_t* clientOpt
   program.Run({}, program.memory.Put(in), out, index);
   uint32_t offset = 0;
   for (const Type& type : kTypes) {
+    if (type.size < place.smallest) continue;
     for (uint32_t count = 1; count <= MostElements(type); ++count, offset += kResultSize) {
       const std::vector<uint8_t> expected = Extended(in.data() + offset, type, count);
       EXPECT_EQ(program.memory.Get<uint8_t>(out + 256 + offset, expected.size()), expected)

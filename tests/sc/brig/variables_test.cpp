@@ -47,6 +47,7 @@ TEST(BrigVariables, HaveAPlaceOfTheirOwn) {
     const HSAVariable* variable = t.kernel->scope.LookupVariable(directive);
     ASSERT_NE(variable, nullptr) << directive.name();
     EXPECT_TRUE(variable->allocated);
+    if (variable->dwords) continue;
     EXPECT_GE(variable->size, std::max<uint64_t>(directive.dim(), 1) * getBitSize(directive.type()) / 8);
     EXPECT_EQ(variable->offset % std::max(1u, t.GetTypeNaturalAlignment(directive.type())), 0u);
     EXPECT_EQ(variable->offset % std::max<uint32_t>(1, directive.align()), 0u) << directive.name();
@@ -60,6 +61,27 @@ TEST(BrigVariables, HaveAPlaceOfTheirOwn) {
   const KernelInfo& info = *program.compiler().kernel;
   EXPECT_EQ(info.kernargSize, 16u + 48 + 3 + 13 + 32);
   EXPECT_EQ(info.groupSize, t.groupAllocator.next());
+}
+
+TEST(BrigVariables, SpilledDwordsLieInRegisters) {
+  const struct {
+    const char* access;
+    uint64_t memory;
+  } kCases[] = {
+      {"st_spill_u32 $s0, [%a][12]; ld_v2_spill_u64 ($d0, $d1), [%a];", 0},
+      {"st_spill_u32 $s0, [%a][13];", 16},
+      {"st_spill_u32 $s0, [%a][16];", 16},
+      {"ld_v2_spill_u64 ($d0, $d1), [%a][4];", 16},
+      {"st_spill_u8 $s0, [%a];", 16},
+      {"st_spill_u32 $s0, [%a][$s1];", 16},
+      {"lda_spill_u32 $s0, [%a];", 16},
+  };
+  for (const auto& [access, memory] : kCases)
+    EXPECT_EQ(HsailProgram(std::string("kernel &k() { align 8 spill_u8 %a[16];") + access + "};")
+                  .translator()
+                  .privateAllocator.next(),
+              memory)
+        << access;
 }
 
 TEST(BrigVariables, TooLargeOnesEndTheCompile) {
