@@ -31,6 +31,16 @@ Pass* createKIVFlattenBranchesPass();
 Pass* createKIVHoldCallsPass();
 Pass* createKIVReleaseCallsPass();
 
+// ---- Large functions ----
+
+// Around jump threading: keeps its time linear.
+Pass* createKIVLimitThreadsPass();
+Pass* createKIVReleaseThreadsPass();
+
+// Around loop passes: keeps them away from functions with hundreds of loops.
+Pass* createKIVSpareLoopsPass();
+Pass* createKIVReleaseLoopsPass();
+
 // ---- Loops ----
 
 // Before loop-invariant code motion: takes the loops away from it whose invariants don't all fit into the

@@ -50,8 +50,6 @@ constexpr int kCpuInlineThreshold = 225, kEagerCpuInlineThreshold = 275;
 // Unoptimised copies don't shrink, and each has its own variables in private memory.
 constexpr unsigned kUnoptimizedCallerLimit = 2000;
 constexpr unsigned kCombinedAlignment = 4;
-// For each loop, LLVM's pass for induction variables walks the guards of all loops before it.
-constexpr size_t kMostLoopsToSimplify = 256;
 
 bool keepsCalls() { return ZRV_Disable_Kiv_Inline_All || ZRV_Experimental_Enable_Calls; }
 
@@ -86,7 +84,11 @@ class Pipeline {
     addThreading(createCFGSimplificationPass());
     add({createKIVFlattenBranchesPass()});
   }
-  void threadJumps() { addThreading(createJumpThreadingPass()); }
+  void threadJumps() {
+    add({createKIVLimitThreadsPass()});
+    addThreading(createJumpThreadingPass());
+    add({createKIVReleaseThreadsPass()});
+  }
   void addThreading(Pass* pass) { add({createKIVHoldCallsPass(), pass, createKIVReleaseCallsPass()}); }
   void numberValues() {
     if (level_ > 1) add({createGVNPass(), createKIVForwardElementsPass()});
@@ -154,7 +156,7 @@ void Pipeline::addWholeProgramPasses() {
 bool Pipeline::addInliner() {
   if (hook.IsGPU)
     add({ZRV_Force_Always_Inliner_Pass ? createAlwaysInlinerLegacyPass()
-                                       : createFunctionInliningPass(kGpuInlineThreshold)});
+                                       : createKIVInlinerPass(kGpuInlineThreshold)});
   else if (level_ > 1)
     add({createFunctionInliningPass(level_ == 2 ? kCpuInlineThreshold : kEagerCpuInlineThreshold)});
   return hook.IsGPU || level_ > 1;
@@ -180,15 +182,14 @@ void Pipeline::addScalarPasses() {
 }
 
 void Pipeline::addLoopPasses() {
-  const size_t loops = countBackEdges(module_);
-  if (hook.IsGPU && loops == 0) return combineInstructions();
-  add({createLoopRotatePass()});
+  if (hook.IsGPU && !hasLoops(module_)) return combineInstructions();
+  add({createKIVSpareLoopsPass(), createLoopRotatePass()});
   if (hook.EnableLICM) add({createKIVBudgetedHoistingPass(), createLICMPass()});
   add({createLoopUnswitchPass(/*OptimizeForSize=*/level_ < 3)});
   combineInstructions();
   const DeadLoopWatch watch = createKIVDeadLoopWatch();
-  if (loops <= kMostLoopsToSimplify) add({createIndVarSimplifyPass()});
-  add({watch.before, createLoopDeletionPass(), watch.after,
+  add({createIndVarSimplifyPass(), watch.before, createLoopDeletionPass(), watch.after,
+       createKIVReleaseLoopsPass(),
        createKIVLoopUnrollPass({ZRV_Unroll_Threshold, ZRV_Unroll_Count, ZRV_Unroll_Allow_Partial,
                                 ZRV_Unroll_Scratch_Threshold})});
   // Arrays whose indices have become constants are taken apart before their accesses are combined across each

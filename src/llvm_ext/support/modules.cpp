@@ -98,14 +98,12 @@ std::string toText(const Module& module) {
   return text;
 }
 
-size_t countBackEdges(const Module& module) {
-  size_t most = 0;
-  for (const Function& function : module) {
+bool hasLoops(const Module& module) {
+  return any_of(module, [](const Function& function) {
     SmallVector<std::pair<const BasicBlock*, const BasicBlock*>> backEdges;
     if (!function.isDeclaration()) FindFunctionBackedges(function, backEdges);
-    most = std::max(most, backEdges.size());
-  }
-  return most;
+    return !backEdges.empty();
+  });
 }
 
 std::string openclDataLayout(unsigned pointerBits) {

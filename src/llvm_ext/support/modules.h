@@ -24,7 +24,7 @@ std::string openclDataLayout(unsigned pointerBits);
 // Changes nothing in the module's layout but the pointers.
 void setPointerWidth(Module& module, unsigned bits);
 
-// Of the function that has most of them. Without any, the passes for loops needn't even be set up.
-size_t countBackEdges(const Module& module);
+// Where there is none, the passes for loops needn't even be set up.
+bool hasLoops(const Module& module);
 
 }  // namespace llvm

@@ -46,7 +46,7 @@ class HSAILPassConfig : public TargetPassConfig {
   HSAILPassConfig(HSAILTargetMachine& machine, PassManagerBase& passes, const Module& module)
       : TargetPassConfig(machine, passes),
         settings_(machine.subtarget().settings),
-        hasLoops_(countBackEdges(module) > 0),
+        hasLoops_(hasLoops(module)),
         isLarge_(isLarge(module)) {
     for (const AnalysisID unneeded :
          {&EarlyTailDuplicateID, &TailDuplicateID, &MachineSchedulerID, &PostRASchedulerID,

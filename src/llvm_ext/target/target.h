@@ -33,6 +33,8 @@ class HSAILSubtarget : public TargetSubtargetInfo {
   const HSAILTargetLowering* getTargetLowering() const override { return &lowering_; }
   const SelectionDAGTargetInfo* getSelectionDAGInfo() const override { return &dagInfo_; }
   RegisterScheduler::FunctionPassCtor getDAGScheduler(CodeGenOpt::Level level) const override;
+  // It costs time without bound where many values live, and the shader compiler renames all registers.
+  bool enableRALocalReassignment(CodeGenOpt::Level) const override { return false; }
 
   const HSAIL::Settings& settings;
   HSAILModuleInfo& moduleInfo;

@@ -145,4 +145,21 @@ TEST(Liveness, FollowsValuesAlongTheirOwnEdges) {
 )");
 }
 
+TEST(Loops, AreLeftAloneInAFunctionWithHundreds) {
+  const auto rotated = [](int count) {
+    std::string text = "define void @f(i1 %go) {\n  br label %l0\n";
+    for (int i = 0; i < count; ++i) {
+      const std::string own = std::to_string(i), next = std::to_string(i + 1);
+      text += "l" + own + ":\n  br i1 %go, label %b" + own + ", label %l" + next + "\nb" + own +
+              ":\n  fence seq_cst\n  br label %l" + own + "\n";
+    }
+    Program program(text + "l" + std::to_string(count) + ":\n  ret void\n}\n");
+    const size_t tests = program.run("kiv-spare-loops loop-rotate kiv-release-loops").count("br i1");
+    EXPECT_EQ(program.count("optnone") + program.count("noinline"), 0u);
+    return tests > size_t(count);
+  };
+  EXPECT_TRUE(rotated(500));
+  EXPECT_FALSE(rotated(520));
+}
+
 }  // namespace

@@ -1,0 +1,82 @@
+// Some of LLVM's passes take quadratic time, or worse, in the number of a function's branches or loops. In
+// large functions they do less.
+#include "llvm/ADT/PostOrderIterator.h"
+#include "llvm/Analysis/CFG.h"
+#include "llvm/IR/Instructions.h"
+#include "llvm/IR/IntrinsicInst.h"
+#include "llvm/IR/Module.h"
+#include "llvm_ext/llvm_changes/passes.h"
+#include "llvm_ext/support/pass.h"
+
+namespace llvm {
+namespace {
+
+// Jump threading leads an edge past one block at a time, and starts over after each. In a chain of conditions
+// that rule each other out, that takes cubic time.
+constexpr size_t kLongestThread = 64;
+
+// A block with a call that must stay single is the end of every thread.
+bool limitThreads(Function& function) {
+  if (function.size() <= kLongestThread) return false;
+  Function* end = Intrinsic::getDeclaration(function.getParent(), Intrinsic::sideeffect);
+  size_t count = 0;
+  for (BasicBlock* block : ReversePostOrderTraversal<Function*>(&function))
+    if (++count % kLongestThread == 0) CallInst::Create(end, "", block->getTerminator())->setConvergent();
+  return true;
+}
+
+bool releaseThreads(Function& function) {
+  Function* end = function.getParent()->getFunction(Intrinsic::getName(Intrinsic::sideeffect));
+  if (!end) return false;
+  bool changed = false;
+  for (User* user : make_early_inc_range(end->users())) {
+    auto* call = cast<CallInst>(user);
+    if (call->getFunction() != &function || !call->isConvergent()) continue;
+    call->eraseFromParent();
+    changed = true;
+  }
+  return changed;
+}
+
+// For each loop, LLVM's passes update dominators, memory accesses or guards in much of the function.
+constexpr size_t kMostLoops = 512;
+
+// They respect "optnone", which needs "noinline". This attribute tells that both are here for the time being.
+constexpr StringLiteral kSpared = "kiv-spared", kInlined = "inline";
+
+bool spareLoops(Function& function) {
+  SmallVector<std::pair<const BasicBlock*, const BasicBlock*>> backEdges;
+  FindFunctionBackedges(function, backEdges);
+  if (function.hasOptNone() || backEdges.size() <= kMostLoops) return false;
+  function.addFnAttr(kSpared, function.hasFnAttribute(Attribute::NoInline) ? "" : kInlined);
+  function.addFnAttr(Attribute::NoInline);
+  function.addFnAttr(Attribute::OptimizeNone);
+  return true;
+}
+
+bool releaseLoops(Function& function) {
+  if (!function.hasFnAttribute(kSpared)) return false;
+  function.removeFnAttr(Attribute::OptimizeNone);
+  if (function.getFnAttribute(kSpared).getValueAsString() == kInlined)
+    function.removeFnAttr(Attribute::NoInline);
+  function.removeFnAttr(kSpared);
+  return true;
+}
+
+}  // namespace
+
+Pass* createKIVLimitThreadsPass() {
+  return makeFunctionPass(PassId::LimitThreads, preservesCFG, limitThreads);
+}
+
+Pass* createKIVReleaseThreadsPass() {
+  return makeFunctionPass(PassId::ReleaseThreads, preservesCFG, releaseThreads);
+}
+
+Pass* createKIVSpareLoopsPass() { return makeFunctionPass(PassId::SpareLoops, preservesAll, spareLoops); }
+
+Pass* createKIVReleaseLoopsPass() {
+  return makeFunctionPass(PassId::ReleaseLoops, preservesAll, releaseLoops);
+}
+
+}  // namespace llvm

@@ -1,0 +1,53 @@
+// Programs that nobody writes by hand, but a generator or an attacker does. The time to compile them grows
+// with their length and not with its square.
+#include <gtest/gtest.h>
+
+#include <ctime>
+
+#include "kernels/library.h"
+
+namespace {
+
+template <class Part>
+std::string repeat(int count, Part part) {
+  std::string text;
+  for (int i = 1; i <= count; ++i) text += part(std::to_string(i), std::to_string(i - 1));
+  return text;
+}
+
+std::string conditionsThatExcludeEachOther(int count) {
+  return "kernel void k(global int* p, int i) { p[0] = " +
+         repeat(count, [](auto n, auto) { return "i == 7 * " + n + " && p[" + n + "] || p[i] || "; }) +
+         "0; }";
+}
+
+std::string chainOfCalls(int count) {
+  return "int f0(global int* a) { return a[1]; }" +
+         repeat(count,
+                [](auto n, auto last) {
+                  return "int f" + n + "(global int* a) { a[" + n + "] += a[3]; return f" + last +
+                         "(a) * 3; }";
+                }) +
+         "kernel void k(global int* p) { p[0] = f" + std::to_string(count) + "(p); }";
+}
+
+std::string valuesThatLiveTogether(int count) {
+  return "kernel void k(" + repeat(count, [](auto n, auto) { return "int a" + n + ", "; }) +
+         "global int* p) { p[0] = " + repeat(count, [](auto n, auto) { return "a" + n + " + "; }) + "0; }";
+}
+
+double secondsFor(const std::string& source) {
+  LibraryProgram program("Sabrel");
+  program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
+  const std::clock_t start = std::clock();
+  program.Compile(KCL_TYPE_OPENCL);
+  return double(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+TEST(Growth, IsNearlyLinear) {
+  secondsFor("kernel void k() {}");  // the first compile sets up LLVM
+  for (const auto shape : {conditionsThatExcludeEachOther, chainOfCalls, valuesThatLiveTogether})
+    EXPECT_LT(secondsFor(shape(400)), 10 * secondsFor(shape(100))) << shape(2);
+}
+
+}  // namespace
