@@ -1,5 +1,5 @@
-// The entry point for libFuzzer. An input is a program in OpenCL C. If it begins with "//", the rest of that
-// line holds the options; with ";" in that place, the program is LLVM IR or, by its triple, SPIR.
+// The entry point for libFuzzer. An input is a program in OpenCL C, HSAIL text or a binary's image. A text
+// may begin with "//": the rest of that line holds the options.
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -10,24 +10,14 @@
 
 namespace {
 
-struct Language {
-  std::string_view comment;
-  kclSection section;
-  kclType type;
-};
-
-Language languageOf(std::string_view program) {
-  if (program.substr(0, 1) != ";") return {"//", KCL_SECTION_SOURCE, KCL_TYPE_OPENCL};
-  if (program.find("triple = \"spir") != program.npos) return {";", KCL_SECTION_SPIR, KCL_TYPE_SPIR_TEXT};
-  return {";", KCL_SECTION_LLVMIR, KCL_TYPE_LLVMIR_TEXT};
-}
-
 struct Input {
-  explicit Input(std::string_view text) : program(text), language(languageOf(text)) {
-    const std::string_view mark = language.comment;
+  explicit Input(std::string_view text) : program(text) {
     const std::string_view line = text.substr(0, text.find_first_of(std::string_view("\n\0", 2)));
-    if (line.substr(0, mark.size()) == mark) options = line.substr(mark.size());
+    if (line.substr(0, 2) == "//") options = line.substr(2);
   }
+
+  bool isImage() const { return program.substr(0, 4) == "\177ELF"; }
+  bool isHsail() const { return program.find("version 0:") != program.npos; }
 
   // Blanks behind the options choose among the targets.
   LibraryTarget target() const {
@@ -35,7 +25,6 @@ struct Input {
   }
 
   std::string_view program;
-  Language language;
   std::string options;
 };
 
@@ -78,15 +67,48 @@ bool loadVariables(LibraryProgram& program, std::vector<uint8_t>& memory) {
       });
 }
 
+void load(LibraryProgram& program, const Input& input) {
+  if (input.isImage()) {
+    kclBinary* binary = kclReadFromMem(input.program.data(), input.program.size(), nullptr);
+    if (!binary) throw std::runtime_error("the image can't be read");
+    std::swap(*binary, *program.binary());
+    kclBinaryFini(binary);
+    return;
+  }
+  program.Insert(KCL_SECTION_SOURCE, input.program.data(), input.program.size());
+  if (input.isHsail())
+    return program.Compile(KCL_TYPE_HSAIL_TEXT, (input.options + " -just-kernel=none").c_str());
+  program.Compile(KCL_TYPE_OPENCL, input.options.c_str(), KCL_TYPE_CG);
+}
+
+// What a runtime asks about a kernel.
+void query(LibraryProgram& program, const char* kernel) {
+  std::vector<char> answer;
+  for (uint32_t query = 0; query != KCL_QUERY_LAST; ++query) {
+    size_t size = 0;
+    const auto ask = [&](void* data) {
+      return kclQueryInfo(program.compiler(), program.binary(), kclQuery(query), kernel, data, &size);
+    };
+    if (ask(nullptr) != KCL_SUCCESS) continue;
+    answer.resize(size);
+    ask(answer.data());
+  }
+  kclDisassemble(program.compiler(), program.binary(), kernel, nullptr);
+}
+
 void compile(const Input& input) {
   LibraryProgram program(input.target());
-  program.Insert(input.language.section, input.program.data(), input.program.size());
-  program.Compile(input.language.type, input.options.c_str(), KCL_TYPE_CG);
+  load(program, input);
+  if (input.isImage()) query(program, "&k");
   std::vector<uint8_t> variables;
   if (loadVariables(program, variables)) program.Compile(KCL_TYPE_HSAIL_BINARY, input.options.c_str());
 }
 
 }  // namespace
+
+// LLVM's archives aren't built with the sanitizer: they don't lift the poison that our copies of its inline
+// functions put on memory.
+extern "C" const char* __asan_default_options() { return "allow_user_poisoning=0"; }
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const Input input({reinterpret_cast<const char*>(data), size});
