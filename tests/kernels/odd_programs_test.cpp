@@ -103,7 +103,8 @@ TEST(OddPrograms, AreRefusedWithAReason) {
       {"extension \"IMAGE\"; kernel &k(kernarg_roimg %a) {"
        "queryimagewidth_u32_roimg $s0, [%a][2]; st_global_u32 $s0, [0]; };",
        "Error: An image or sampler isn't aligned\nSCERR 4: "},
-      {"group_u32 &a[0x100000];" + Kernel("ld_group_u32 $s1, [&a][$s0];"), "local data storage limit"},
+      {"group_u32 &a[0x100000];" + Kernel("ld_group_u32 $s1, [&a][$s0];"),
+       "Error: The kernel needs 4194304 bytes of local memory, and the chip has 32768\nSCERR 18: "},
   };
   for (const auto& [program, reason] : kCases) {
     const std::string messages = Refusal(program, "Vessa", "");

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstring>
+#include <string>
 #include <string_view>
 
 #include "sc/brig/kernel_info.h"
@@ -91,7 +92,12 @@ void SCStageInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
 
 uint32_t SCStageInfo::GetLdsUnits() const {
   const SCTargetInfo& target = *compiler->target;
-  if (ldsByteSize > static_cast<uint32_t>(target.GetTotalLdsSize())) compiler->Error(SCERR_LDS_LIMIT);
+  const auto available = static_cast<uint32_t>(target.GetTotalLdsSize());
+  if (ldsByteSize > available) {
+    const std::string reason = "The kernel needs " + std::to_string(ldsByteSize) +
+                               " bytes of local memory, and the chip has " + std::to_string(available);
+    compiler->Fail(SCERR_LDS_LIMIT, reason.c_str());
+  }
   const uint32_t unit = 1u << target.GetLog2LdsSizeUnit();
   return (ldsByteSize + unit - 1) / unit;
 }
