@@ -165,6 +165,9 @@ TEST(Peephole, CountsWhatARuleCostsElsewhere) {
   loop.replace(loop.find(sum), sum.size(), "v_lshr_b32 vt1, #1\nvt3 = v_and_b32 vt2, #1");
   branch.replace(branch.find(test), test.size(), "if_th_bit0");
   Check({
+      {"a median can't read two literals",
+       "vt2 = v_max_i32 vt1, #-1000\nvt3 = v_min_i32 vt2, #1000",
+       {"v_max_i32", "v_min_i32"}},
       {"an extract would keep the last round's value beside the next one's", loop, {"v_and_b32 vt2, #1"}},
       {"a branch takes in a negation, and is cheaper then", branch, {"s_xor_b64 b3, b4", "if_th_bit1 b2"}},
   });

@@ -14,9 +14,11 @@ T Bound(const MatchState& s, char letter) {
   const uint32_t bits = s[letter];
   return kcl::loadAs<T>(&bits);
 }
+// A median reads at most one literal, from a scalar register; the other would take a move more.
 template <class T>
 bool LeaveRoom(const MatchState& s) {
-  return Bound<T>(s, 'l') < Bound<T>(s, 'u');
+  return Bound<T>(s, 'l') < Bound<T>(s, 'u') &&
+         (s.Target().CanEncodeImmediate32(s['l']) || s.Target().CanEncodeImmediate32(s['u']));
 }
 template <class T>
 bool LeaveNone(const MatchState& s) {
