@@ -40,6 +40,10 @@ TEST(TripCount, IsThatOfTheRunningLoop) {
       {zero, "cmp_eq_b1_s32 $c0, $s2, 5", "add_u32 $s2, $s2, 2", kUnknown},
       {zero, "cmp_ge_b1_s32 $c0, $s2, 5", "add_u32 $s2, $s2, 0", kUnknown},
       {"mov_b32 $s2, 3", "cmp_gt_b1_u32 $c0, $s2, 3", "sub_u32 $s2, $s2, 1", 4},
+      // The limit is far away, but the counter wraps around soon.
+      {"mov_b32 $s2, 0xfffffff8", "cmp_lt_b1_u32 $c0, $s2, 0x70000000", up, 8},
+      {"mov_b32 $s2, 0x7ffffffb", "cmp_lt_b1_s32 $c0, $s2, 5", up, 5},
+      {"mov_b32 $s2, 3", "cmp_gt_b1_u32 $c0, $s2, 0x10000000", "sub_u32 $s2, $s2, 1", 4},
       {"mov_b32 $s2, 40", "and_b32 $s3, $s2, 16; cmp_ne_b1_u32 $c0, $s3, 0", up, 8},
       {zero,
        "cmp_lt_b1_s32 $c1, $s2, 7; cmov_b32 $s3, $c1, 1, 0; and_b32 $s3, $s3, 1; cmp_eq_b1_u32 $c0, $s3, 0",

@@ -1,6 +1,7 @@
 // Counts a loop's rounds by evaluating its counter and its exit test, round by round. A formula would be
 // quicker, but counters wrap around, step over their limit, and round when they are floats.
 #include "sc/core/compiler.h"
+#include "sc/core/integers.h"
 #include "sc/opt/alu_eval.h"
 #include "sc/opt/induction_vars.h"
 
@@ -53,6 +54,7 @@ class ExitTest {
       const std::optional<bool> leaves = next ? Leaves(testsUpdatedValue_ ? *next : value) : std::nullopt;
       if (!leaves) break;
       if (*leaves) return trips;
+      if (trips == 1 && IsFarFromLeaving(*start, *stride)) break;
       value = *next;
     }
     return std::nullopt;
@@ -104,6 +106,23 @@ class ExitTest {
       return ConstantOf(limit, 1 - i);
     }
     return std::nullopt;
+  }
+
+  // What a compare with a constant says of a counter changes only where that passes the constant, or wraps
+  // around. Long loops needn't be followed up to there, once flags of the first round are gone.
+  bool IsFarFromLeaving(uint32_t start, uint32_t stride) {
+    const Step& test = steps_.back();
+    const bool isSigned = test.inst->Is(op::v_cmp_i32);
+    if ((!isSigned && !test.inst->Is(op::v_cmp_u32)) || counter_->IsFloat()) return false;
+    const bool goesUp = (static_cast<int32_t>(stride) > 0) != counter_->Subtracts();
+    const uint32_t step = static_cast<int32_t>(stride) > 0 ? stride : 0 - stride;
+    const auto roundsTo = [&](uint32_t value) {
+      return step == 0 ? UINT32_MAX : (goesUp ? value - start : start - value) / step;
+    };
+    const auto limit = static_cast<uint32_t>(test.sources[1 - test.variable]);
+    const uint32_t lowest = isSigned ? kSmallestInt : 0, lastBeforeWrap = goesUp ? lowest - 1 : lowest;
+    constexpr uint32_t kFarthest = kMostTrips + 2;
+    return roundsTo(limit) > kFarthest && roundsTo(lastBeforeWrap) > kFarthest;
   }
 
   std::optional<bool> Leaves(uint64_t count) {
