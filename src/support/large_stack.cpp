@@ -1,13 +1,13 @@
-// A blocking call on a thread with a large stack, which can hand work back to the thread that waits.
+// Blocking calls on a thread with a large stack, which can hand work back to the thread that waits.
 #include "support/large_stack.h"
 
 #include <locale.h>
 #include <pthread.h>
+#include <semaphore.h>
 #include <signal.h>
 
-#include <condition_variable>
 #include <exception>
-#include <mutex>
+#include <memory>
 #include <new>
 #include <utility>
 
@@ -25,38 +25,70 @@ std::exception_ptr failureOf(const std::function<void()>& body) {
   }
 }
 
-// What the two threads share. Only one of them works at any time.
-struct Call {
-  explicit Call(const std::function<void()>& body) : body(body) {}
+// No cancellation may unwind the stack of a thread that waits: the other one works on it.
+class CancellationGuard {
+ public:
+  CancellationGuard() { pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &callers_); }
+  ~CancellationGuard() { pthread_setcancelstate(callers_, nullptr); }
 
-  const std::function<void()>& body;
-  std::mutex mutex;
-  std::condition_variable changed;
-  const std::function<void()>* request = nullptr;  // for the waiting thread to run
-  bool finished = false;
-  std::exception_ptr failure;  // of the request, and in the end of the body
+ private:
+  int callers_;
 };
 
-thread_local Call* currentCall = nullptr;
+class Semaphore {
+ public:
+  Semaphore() { sem_init(&semaphore_, 0, 0); }
+  ~Semaphore() { sem_destroy(&semaphore_); }
+  void post() { sem_post(&semaphore_); }
+  void wait() {
+    while (sem_wait(&semaphore_) != 0) continue;  // a signal of the host's
+  }
 
-void* runBody(void* argument) {
-  Call& call = *static_cast<Call*>(argument);
-  currentCall = &call;
+ private:
+  sem_t semaphore_;
+};
+
+// It and its owner take turns: one works while the other waits.
+class LargeStackThread {
+ public:
+  LargeStackThread();
+  ~LargeStackThread();
+
+  void run(const std::function<void()>& body);
+  // For the thread itself.
+  void runOnOwnersThread(const std::function<void()>& body);
+
+ private:
+  static void* start(void* thread);
+  void serve();
+  void rethrow() {
+    if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
+  }
+
+  const CancellationGuard guard_;
+  Semaphore threadsTurn_, ownersTurn_;
+  const std::function<void()>* body_ = nullptr;     // null ends the thread
+  const std::function<void()>* request_ = nullptr;  // for the owner to run
+  std::exception_ptr failure_;                      // of what ran last
+  pthread_t thread_;
+};
+
+thread_local LargeStackThread* current = nullptr;
+thread_local LargeStackThread* kept = nullptr;  // for the next body, while none runs
+thread_local int openScopes = 0;
+
+void* LargeStackThread::start(void* thread) {
+  current = static_cast<LargeStackThread*>(thread);
   const DefaultFloatEnvironment floats;
   const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);  // takes no memory
   uselocale(plain);
-  std::exception_ptr failure = failureOf(call.body);
+  current->serve();
   uselocale(LC_GLOBAL_LOCALE);
   freelocale(plain);
-
-  const std::lock_guard lock(call.mutex);
-  call.failure = std::move(failure);
-  call.finished = true;
-  call.changed.notify_one();
   return nullptr;
 }
 
-pthread_t startThread(Call& call) {
+LargeStackThread::LargeStackThread() {
   // Faults stay open: a blocked one would end the process without its handlers.
   sigset_t blocked;
   sigfillset(&blocked);
@@ -67,47 +99,64 @@ pthread_t startThread(Call& call) {
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
   pthread_attr_setstacksize(&attributes, kLargeStackSize);
-  pthread_t thread;
-  const int error = pthread_create(&thread, &attributes, runBody, &call);
+  const int error = pthread_create(&thread_, &attributes, start, this);
   pthread_attr_destroy(&attributes);
 
   pthread_sigmask(SIG_SETMASK, &callers, nullptr);
   if (error) throw std::bad_alloc();
-  return thread;
 }
 
-void serveRequests(Call& call) {
-  std::unique_lock lock(call.mutex);
-  for (;;) {
-    call.changed.wait(lock, [&] { return call.finished || call.request; });
-    if (call.finished) return;
-    call.failure = failureOf([&] { runOnCallersThread(*call.request); });
-    call.request = nullptr;
-    call.changed.notify_one();
+LargeStackThread::~LargeStackThread() {
+  body_ = nullptr;
+  threadsTurn_.post();
+  pthread_join(thread_, nullptr);
+}
+
+void LargeStackThread::serve() {
+  for (threadsTurn_.wait(); body_; threadsTurn_.wait()) {
+    failure_ = failureOf(*body_);
+    ownersTurn_.post();
   }
+}
+
+void LargeStackThread::run(const std::function<void()>& body) {
+  body_ = &body;
+  threadsTurn_.post();
+  for (ownersTurn_.wait(); request_; ownersTurn_.wait()) {
+    failure_ = failureOf([&] { runOnCallersThread(*request_); });
+    request_ = nullptr;
+    threadsTurn_.post();
+  }
+  rethrow();
+}
+
+void LargeStackThread::runOnOwnersThread(const std::function<void()>& body) {
+  request_ = &body;
+  ownersTurn_.post();
+  threadsTurn_.wait();
+  rethrow();
 }
 
 }  // namespace
 
 void runOnLargeStack(const std::function<void()>& body) {
-  Call call(body);
-  int cancelState;  // the body works on this thread's stack, which must not be unwound meanwhile
-  const pthread_t thread = startThread(call);
-  pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState);
-  serveRequests(call);
-  pthread_join(thread, nullptr);
-  pthread_setcancelstate(cancelState, nullptr);
-  if (call.failure) std::rethrow_exception(call.failure);
+  if (current) return body();
+  std::unique_ptr<LargeStackThread> thread(std::exchange(kept, nullptr));
+  if (!thread) thread = std::make_unique<LargeStackThread>();
+  thread->run(body);
+  if (openScopes != 0 && !kept) kept = thread.release();
 }
 
+void runOnNewThread(const std::function<void()>& body) { LargeStackThread().run(body); }
+
 void runOnCallersThread(const std::function<void()>& body) {
-  if (!currentCall) return body();
-  Call& call = *currentCall;
-  std::unique_lock lock(call.mutex);
-  call.request = &body;
-  call.changed.notify_one();
-  call.changed.wait(lock, [&] { return !call.request; });
-  if (call.failure) std::rethrow_exception(std::exchange(call.failure, nullptr));
+  current ? current->runOnOwnersThread(body) : body();
+}
+
+LargeStackScope::LargeStackScope() { ++openScopes; }
+
+LargeStackScope::~LargeStackScope() {
+  if (--openScopes == 0) delete std::exchange(kept, nullptr);
 }
 
 }  // namespace kcl

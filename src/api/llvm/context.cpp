@@ -7,7 +7,6 @@
 #include "llvm_ext/support/context.h"
 #include "llvm_ext/support/modules.h"
 #include "llvm_ext/support/options.h"
-#include "support/large_stack.h"
 #include "support/text.h"
 
 namespace kcl {

@@ -2,6 +2,7 @@
 #include <string>
 
 #include "kcl.h"
+#include "support/large_stack.h"
 
 // What the drivers need of LLVM.
 namespace kcl {
@@ -22,6 +23,7 @@ class CompileContext {
                         std::string& bitcode);
 
  private:
+  const LargeStackScope stack_;  // for all phases
   kclLlvmContext* context_ = nullptr;
 };
 

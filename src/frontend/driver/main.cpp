@@ -1,5 +1,6 @@
 // A run from its start to its end.
 #include <ctime>
+#include <utility>
 
 #include "frontend/decl/declarations.h"
 #include "frontend/diag/termination.h"
@@ -126,7 +127,11 @@ an_exit_status run(const a_compilation& compilation, std::string& log) {
 
 an_exit_status dizcpfe(const a_compilation& compilation, std::string& log) {
   an_exit_status status = exit_terminated;
-  kcl::runOnLargeStack([&] { status = run(compilation, log); });
+  const auto run_here = [&] { status = run(compilation, log); };
+  kcl::runOnLargeStack([&] {
+    thread_local bool is_used = false;
+    std::exchange(is_used, true) ? kcl::runOnNewThread(run_here) : run_here();
+  });
   return status;
 }
 
