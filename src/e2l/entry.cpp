@@ -35,12 +35,18 @@ std::string dataLayout() {
          (is_64_bit_target() ? "s0:64:64-f80:128:128" : "f80:32:32");
 }
 
+// The bitcode goes without the table of symbols that LLVM adds for the linkers of a host.
 void writeModule(const llvm::Module& module, std::string& output) {
-  llvm::raw_string_ostream stream(output);
-  if (emitAction == emit_llvmbc)
-    llvm::WriteBitcodeToFile(module, stream);
-  else
+  if (emitAction == emit_llvmbc) {
+    llvm::SmallVector<char, 0> bitcode;
+    llvm::BitcodeWriter writer(bitcode);
+    writer.writeModule(module);
+    writer.writeStrtab();
+    output.assign(bitcode.begin(), bitcode.end());
+  } else {
+    llvm::raw_string_ostream stream(output);
     module.print(stream, nullptr);
+  }
 }
 
 void opencl_compiler_backend(std::string& output, std::string* typeInfo) {
