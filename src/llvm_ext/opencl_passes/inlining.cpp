@@ -131,6 +131,7 @@ class KIVInlineAll : public NamedPass<LegacyInlinerBase> {
   using LegacyInlinerBase::doInitialization;
   bool doInitialization(CallGraph& graph) override {
     isTooLarge_ = growsTooLarge(graph);
+    fullCaller_ = nullptr;
     return LegacyInlinerBase::doInitialization(graph);
   }
 

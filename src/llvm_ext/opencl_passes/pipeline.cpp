@@ -22,6 +22,7 @@
 #include "llvm_ext/opencl_passes/passes.h"
 #include "llvm_ext/support/hook.h"
 #include "llvm_ext/support/modules.h"
+#include "llvm_ext/support/tools.h"
 
 namespace llvm {
 namespace {
@@ -53,20 +54,44 @@ constexpr unsigned kCombinedAlignment = 4;
 
 bool keepsCalls() { return ZRV_Disable_Kiv_Inline_All || ZRV_Experimental_Enable_Calls; }
 
-class Pipeline {
+// All that decides which passes there are.
+struct PipelinePlan {
+  PipelinePlan(const Module& module, const PipelineSettings& settings)
+      : settings(settings),
+        hook(*getKIVLLVMContextHook(module.getContext())),
+        hasLoops(llvm::hasLoops(module)) {}
+
+  // The set of preserved symbols is a stage's, so no other module can share its plan.
+  bool operator==(const PipelinePlan& other) const {
+    if (hook.PreservedSymbols || other.hook.PreservedSymbols) return false;
+    const auto own = [](const PipelinePlan& plan) {
+      const auto& [level, inlines, printsLiveness] = plan.settings;
+      return std::tie(level, inlines, printsLiveness, plan.hasLoops);
+    };
+    return own(*this) == own(other) && haveSameSettings(hook, other.hook);
+  }
+
+  PipelineSettings settings;
+  KIVLLVMContextHook hook;
+  bool hasLoops;
+};
+
+class Pipeline : public Tool {
  public:
-  Pipeline(Module& module, unsigned level);
+  using Plan = PipelinePlan;
+  explicit Pipeline(const Plan& plan);
 
   void add(std::initializer_list<Pass*> passes) {
     for (Pass* pass : passes) manager_.add(pass);
   }
-  void run() { manager_.run(module_); }
+  void run(Module& module) { manager_.run(module); }
 
   void addPreparation();
   void addLevelZero();
-  void addOptimizations(bool inlines);
+  void addOptimizations();
 
-  const KIVLLVMContextHook& hook;
+  const Plan plan;
+  const KIVLLVMContextHook& hook = plan.hook;
 
  private:
   void addEarlyCleanup();
@@ -94,15 +119,12 @@ class Pipeline {
     if (level_ > 1) add({createGVNPass(), createKIVForwardElementsPass()});
   }
 
-  Module& module_;
-  const unsigned level_;
+  const unsigned level_ = plan.settings.level;
   legacy::PassManager manager_;
 };
 
 // There is no C library: a function named `puts` or `sin` is the program's own.
-Pipeline::Pipeline(Module& module, unsigned level)
-    : hook(*getKIVLLVMContextHook(module.getContext())), module_(module), level_(level) {
-  registerPasses();
+Pipeline::Pipeline(const Plan& plan) : plan(plan) {
   TargetLibraryInfoImpl library;
   library.disableAllFunctions();
   add({new TargetLibraryInfoWrapperPass(library), createKIVTargetTransformInfoPass(),
@@ -124,10 +146,10 @@ void Pipeline::addLevelZero() {
   add({createKIVPromoteHandlesPass()});
 }
 
-void Pipeline::addOptimizations(bool inlines) {
+void Pipeline::addOptimizations() {
   addEarlyCleanup();
   addWholeProgramPasses();
-  const bool hasInliner = inlines && addInliner();
+  const bool hasInliner = plan.settings.inlines && addInliner();
   addScalarPasses();
   addLoopPasses();
   addMemoryPasses();
@@ -182,7 +204,7 @@ void Pipeline::addScalarPasses() {
 }
 
 void Pipeline::addLoopPasses() {
-  if (hook.IsGPU && !hasLoops(module_)) return combineInstructions();
+  if (hook.IsGPU && !plan.hasLoops) return combineInstructions();
   add({createKIVSpareLoopsPass(), createLoopRotatePass()});
   if (hook.EnableLICM) add({createKIVBudgetedHoistingPass(), createLICMPass()});
   add({createLoopUnswitchPass(/*OptimizeForSize=*/level_ < 3)});
@@ -229,22 +251,33 @@ void Pipeline::addInlineAll() {
   add({createGlobalDCEPass()});
 }
 
+// ---- Pipelines that many modules have in common ----
+
+struct OptimizerPipeline : Pipeline {
+  explicit OptimizerPipeline(const Plan& plan) : Pipeline(plan) {
+    addPreparation();
+    plan.settings.level == 0 ? addLevelZero() : addOptimizations();
+    if (plan.settings.printsLiveness) add({createKIVLivenessPrinterPass()});
+  }
+};
+
+struct LibraryCallPipeline : Pipeline {
+  explicit LibraryCallPipeline(const Plan& plan) : Pipeline(plan) {
+    if (hook.EnableSimplifyLibCalls) add({createKIVSimplifyLibCallsPass(hook.UnsafeMath)});
+  }
+};
+
 }  // namespace
 
 void optimizeModule(Module& module, const PipelineSettings& settings) {
+  registerPasses();
   expandOneBitProducts(module);
-  Pipeline pipeline(module, settings.level);
-  pipeline.addPreparation();
-  if (settings.level == 0)
-    pipeline.addLevelZero();
-  else
-    pipeline.addOptimizations(settings.inlines);
-  if (settings.printsLiveness) pipeline.add({createKIVLivenessPrinterPass()});
-  pipeline.run();
+  useTool<OptimizerPipeline>(module, {module, settings}, [&](Pipeline& pipeline) { pipeline.run(module); });
 }
 
 void optimizeForDebugging(Module& module, bool inlines) {
-  Pipeline pipeline(module, 0);
+  registerPasses();
+  Pipeline pipeline({module, {0}});
   const KIVLLVMContextHook& hook = pipeline.hook;
   pipeline.addPreparation();
   pipeline.add({createKIVSymbolLinkagePass(hook.WholeProgram, hook.PreservedSymbols)});
@@ -256,22 +289,24 @@ void optimizeForDebugging(Module& module, bool inlines) {
   } else if (inlines) {
     pipeline.add({createFunctionInliningPass(kCpuInlineThreshold)});
   }
-  pipeline.run();
+  pipeline.run(module);
 }
 
 void prepareForCpu(Module& module, bool workGroupLevel) {
-  Pipeline pipeline(module, 0);
+  registerPasses();
+  Pipeline pipeline({module, {0}});
   pipeline.add({createKIVExportKernelNaturePass(workGroupLevel)});
   if (workGroupLevel) pipeline.add({createKIVLowerThreadInfoBlockPass()});
-  pipeline.run();
+  pipeline.run(module);
 }
 
 void optimizeBeforeLink(Module& module, const char* nativeNames) {
-  Pipeline pipeline(module, 0);
-  if (pipeline.hook.EnableSimplifyLibCalls)
-    pipeline.add({createKIVSimplifyLibCallsPass(pipeline.hook.UnsafeMath)});
-  if (nativeNames) pipeline.add({createKIVUseNativeCallsPass(nativeNames)});
-  pipeline.run();
+  registerPasses();
+  useTool<LibraryCallPipeline>(module, {module, {0}}, [&](Pipeline& pipeline) { pipeline.run(module); });
+  if (!nativeNames) return;
+  Pipeline pipeline({module, {0}});
+  pipeline.add({createKIVUseNativeCallsPass(nativeNames)});
+  pipeline.run(module);
 }
 
 }  // namespace llvm

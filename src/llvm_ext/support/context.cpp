@@ -13,11 +13,15 @@
 #include "llvm/Support/ManagedStatic.h"
 #include "llvm/Support/raw_ostream.h"
 #include "llvm_ext/support/hook.h"
+#include "llvm_ext/support/tools.h"
 
 namespace llvm {
 namespace {
 
+// The context destroys it when all of its values are gone.
 struct ContextState : DiagnosticHandler {
+  ~ContextState() override { releaseTools(std::move(tools)); }
+
   // An error that no handler takes ends the process.
   bool handleDiagnostics(const DiagnosticInfo& diagnostic) override {
     if (diagnostic.getSeverity() != DS_Error) return true;
@@ -31,6 +35,7 @@ struct ContextState : DiagnosticHandler {
   KIVLLVMContextHook* hook = nullptr;
   std::string errors;
   bool isAbandoned = false;
+  Tools tools;
 };
 
 ContextState* findState(const LLVMContext& context) {
@@ -72,6 +77,8 @@ void ContextDeleter::operator()(LLVMContext* context) const {
 void abandonContext(LLVMContext& context) { stateOf(context).isAbandoned = true; }
 
 std::string takeErrors(LLVMContext& context) { return std::exchange(stateOf(context).errors, {}); }
+
+Tools& toolsOf(LLVMContext& context) { return stateOf(context).tools; }
 
 void setKIVLLVMContextHook(LLVMContext& context, KIVLLVMContextHook* hook) { stateOf(context).hook = hook; }
 

@@ -2,6 +2,7 @@
 #include <cstdint>
 #include <set>
 #include <string>
+#include <tuple>
 
 // The settings of a compile stage, which passes find through the context of the IR that they work on.
 namespace llvm {
@@ -28,6 +29,16 @@ struct KIVLLVMContextHook {
   int32_t MemCombineMaxVecGen = 64;  // in bytes; 1 or less turns memory combining off
   int32_t ScalarReplThreshold = 128;
 };
+
+// Whether the settings are the same; the connections to the stage, which come first, aren't settings. It
+// names every field, so that none can be forgotten.
+inline bool haveSameSettings(const KIVLLVMContextHook& one, const KIVLLVMContextHook& other) {
+  const auto settings = [](const KIVLLVMContextHook& hook) {
+    const auto& [log, symbols, a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q] = hook;
+    return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q);
+  };
+  return settings(one) == settings(other);
+}
 
 // The context doesn't own the record. Without one, passes behave as LLVM's own.
 void setKIVLLVMContextHook(LLVMContext& context, KIVLLVMContextHook* hook);

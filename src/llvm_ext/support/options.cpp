@@ -15,6 +15,7 @@ namespace {
 std::shared_mutex optionsLock;
 std::mutex turnstile;  // lets a scope that needs the options alone get its turn among many that share them
 std::atomic<bool> timePasses = false;
+bool areChanged = false;  // belongs to whoever has the lock
 
 // Options with these in their names end the process, start a program, write a file or can't be put back.
 constexpr StringLiteral kForbiddenNames[] = {"help",  "view-",  "dot-",          "abort",
@@ -55,10 +56,12 @@ OptionScope::OptionScope(std::vector<std::string> words) {
   if (timePasses) words.push_back("-time-passes");
 
   const std::lock_guard turn(turnstile);
-  if (words.empty())
+  if (words.empty()) {
     shared_ = std::shared_lock(optionsLock);
-  else
-    alone_ = std::unique_lock(optionsLock);
+    return;
+  }
+  alone_ = std::unique_lock(optionsLock);
+  areChanged = true;
   changed_.reserve(words.size());
   for (const std::string& word : words)
     if (refusal_.empty()) apply(word);
@@ -67,6 +70,7 @@ OptionScope::OptionScope(std::vector<std::string> words) {
 OptionScope::~OptionScope() {
   if (TimePassesIsEnabled) reportAndResetTimings();
   for (cl::Option* option : changed_) option->reset();
+  if (alone_) areChanged = false;
 }
 
 void OptionScope::apply(const std::string& word) {
@@ -83,6 +87,8 @@ void OptionScope::apply(const std::string& word) {
       refusal_ = "Error: bad value in the back-end option '" + word + "'.\n";
   }
 }
+
+bool areOptionsChanged() { return areChanged; }
 
 void setPassTiming(bool isOn) { timePasses = isOn; }
 

@@ -30,6 +30,9 @@ class OptionScope {
   std::string refusal_;
 };
 
+// Whether a scope with words is open. For whoever works within a scope.
+bool areOptionsChanged();
+
 // From now on every scope ends by telling the time of each pass on the standard error stream, or none does.
 void setPassTiming(bool isOn);
 

@@ -12,6 +12,7 @@
 #include "llvm/IR/LegacyPassManager.h"
 #include "llvm/InitializePasses.h"
 #include "llvm_ext/support/modules.h"
+#include "llvm_ext/support/tools.h"
 #include "llvm_ext/target/brig/printer.h"
 #include "llvm_ext/target/passes/passes.h"
 #include "llvm_ext/target/target.h"
@@ -33,7 +34,7 @@ void registerPasses() {
 
 void adoptMachineModel(Module& module, bool is64Bit) {
   const unsigned pointerBits = is64Bit ? 64 : 32;
-  module.setTargetTriple(is64Bit ? "hsail64-pc-unknown-kivopencl" : "hsail-pc-unknown-kivopencl");
+  module.setTargetTriple(tripleFor(is64Bit));
   if (module.getDataLayoutStr().empty()) module.setDataLayout(openclDataLayout(pointerBits));
   setPointerWidth(module, pointerBits);
 }
@@ -78,23 +79,74 @@ void prepare(Module& module, HSAILModuleInfo& info, HSAILTargetMachine& machine)
   cleanUpIdentifiers(module);
 }
 
-void runPasses(Module& module, HSAILTargetMachine& machine, BRIGAsmPrinter& printer) {
-  legacy::PassManager passes;
-  // There is no C library: a function called "sqrt" is the program's own.
-  TargetLibraryInfoImpl library(machine.getTargetTriple());
-  library.disableAllFunctions();
-  passes.add(new TargetLibraryInfoWrapperPass(library));
+// Names every field, so that none can be forgotten.
+bool areEqual(const Settings& one, const Settings& other) {
+  const auto fields = [](const Settings& settings) {
+    const auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q, r, s, t, u, v, w, x, y, z, a2, b2] =
+        settings;
+    return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q, r, s, t, u, v, w, x, y, z, a2, b2);
+  };
+  return fields(one) == fields(other);
+}
 
-  TargetPassConfig* config = machine.createPassConfig(passes);
+struct CodeGeneratorPlan {
+  bool operator==(const CodeGeneratorPlan& other) const {
+    return areEqual(settings, other.settings) && dataLayout == other.dataLayout;
+  }
+
+  Settings settings;
+  std::string dataLayout;
+};
+
+class CodeGenerator : public Tool {
+ public:
+  using Plan = CodeGeneratorPlan;
+  explicit CodeGenerator(const Plan& plan) : plan(plan) {}
+
+  Product run(Module& module);
+
+  const Plan plan;
+
+ private:
+  legacy::PassManager& passesFor(const ModuleShape& shape);
+
+  HSAILModuleInfo info_;
+  HSAILTargetMachine machine_{plan.dataLayout, plan.settings, info_};
+  std::optional<BRIGAsmPrinter> printer_;
+  std::unique_ptr<legacy::PassManager> passes_[2][2];  // by the module's shape
+};
+
+legacy::PassManager& CodeGenerator::passesFor(const ModuleShape& shape) {
+  std::unique_ptr<legacy::PassManager>& passes = passes_[shape.hasLoops][shape.isLarge];
+  if (passes) return *passes;
+  passes = std::make_unique<legacy::PassManager>();
+  // There is no C library: a function called "sqrt" is the program's own.
+  TargetLibraryInfoImpl library(machine_.getTargetTriple());
+  library.disableAllFunctions();
+  passes->add(new TargetLibraryInfoWrapperPass(library));
+
+  TargetPassConfig* config = machine_.configurePasses(*passes, shape);
   config->setDisableVerify(true);
-  passes.add(config);
-  passes.add(new MachineModuleInfoWrapperPass(&machine));
+  passes->add(config);
+  passes->add(new MachineModuleInfoWrapperPass(&machine_));
   config->addISelPasses();
   config->addMachinePasses();
   config->setInitialized();
-  passes.add(printer.createPass());
-  passes.add(createFreeMachineFunctionPass());
-  passes.run(module);
+  passes->add(BRIGAsmPrinter::createPass(printer_));
+  passes->add(createFreeMachineFunctionPass());
+  return *passes;
+}
+
+Product CodeGenerator::run(Module& module) {
+  info_ = readAnnotations(module, plan.settings);
+  prepare(module, info_, machine_);
+  if (std::string reasons = findRefusals(module, plan.settings); !reasons.empty())
+    return {"", std::move(reasons)};
+  printer_.emplace(module, machine_.subtarget());
+  passesFor(ModuleShape(module)).run(module);
+  Product product = printer_->finish();
+  printer_.reset();
+  return product;
 }
 
 }  // namespace
@@ -105,15 +157,8 @@ Product generateCode(Module& module, const Settings& wanted) {
   if (any_of(module, [](const Function& function) { return function.size() > kMostBlocksToOptimize; }))
     settings.optLevel = 0;
   adoptMachineModel(module, settings.is64Bit);
-
-  HSAILModuleInfo info = readAnnotations(module, settings);
-  HSAILTargetMachine machine(module, settings, info);
-  prepare(module, info, machine);
-  if (std::string reasons = findRefusals(module, settings); !reasons.empty()) return {"", std::move(reasons)};
-
-  BRIGAsmPrinter printer(module, machine.subtarget());
-  runPasses(module, machine, printer);
-  return printer.finish();
+  return useTool<CodeGenerator>(module, {settings, module.getDataLayoutStr()},
+                                [&](CodeGenerator& generator) { return generator.run(module); });
 }
 
 }  // namespace llvm::HSAIL

@@ -43,11 +43,8 @@ struct MachineStep : MachineFunctionPass {
 
 class HSAILPassConfig : public TargetPassConfig {
  public:
-  HSAILPassConfig(HSAILTargetMachine& machine, PassManagerBase& passes, const Module& module)
-      : TargetPassConfig(machine, passes),
-        settings_(machine.subtarget().settings),
-        hasLoops_(hasLoops(module)),
-        isLarge_(isLarge(module)) {
+  HSAILPassConfig(HSAILTargetMachine& machine, PassManagerBase& passes, const ModuleShape& shape)
+      : TargetPassConfig(machine, passes), settings_(machine.subtarget().settings), shape_(shape) {
     for (const AnalysisID unneeded :
          {&EarlyTailDuplicateID, &TailDuplicateID, &MachineSchedulerID, &PostRASchedulerID,
           &PostRAMachineSinkingID, &ShrinkWrapID, &MachineCopyPropagationID, &MachineBlockPlacementID,
@@ -55,14 +52,14 @@ class HSAILPassConfig : public TargetPassConfig {
           &FEntryInserterID, &XRayInstrumentationID, &FixupStatepointCallerSavedID,
           &RemoveRedundantDebugValuesID})
       disablePass(unneeded);
-    if (!hasLoops_) disablePass(&EarlyMachineLICMID);
+    if (!shape_.hasLoops) disablePass(&EarlyMachineLICMID);
   }
 
   void addIRPasses() override {
     if (optimizes()) {
       addPass(createTypeBasedAAWrapperPass());
       addPass(createBasicAAWrapperPass());
-      if (hasLoops_) addPass(createLoopStrengthReducePass());
+      if (shape_.hasLoops) addPass(createLoopStrengthReducePass());
     }
     addPass(createLowerConstantIntrinsicsPass());
     addPass(createUnreachableBlockEliminationPass());
@@ -91,7 +88,7 @@ class HSAILPassConfig : public TargetPassConfig {
   // It gives every value that it spills a place of its own. That costs the device nothing, since the shader
   // compiler makes registers of them, unless it leaves them in memory for a debugger.
   void addOptimizedRegAlloc() override {
-    if (isLarge_)
+    if (shape_.isLarge)
       TargetPassConfig::addFastRegAlloc();
     else
       TargetPassConfig::addOptimizedRegAlloc();
@@ -104,23 +101,24 @@ class HSAILPassConfig : public TargetPassConfig {
  private:
   bool optimizes() const { return getOptLevel() != CodeGenOpt::None; }
 
-  // Whether values may be many more than registers, so that LLVM's thorough allocator takes too long.
-  static bool isLarge(const Module& module) {
-    constexpr unsigned kManyInstructions = 2000;
-    return module.debug_compile_units().empty() && any_of(module, [](const Function& function) {
-             return function.getInstructionCount() > kManyInstructions;
-           });
-  }
-
   const Settings& settings_;
-  const bool hasLoops_;
-  const bool isLarge_;
+  const ModuleShape shape_;
 };
+
+bool isLarge(const Module& module) {
+  constexpr unsigned kManyInstructions = 2000;
+  return module.debug_compile_units().empty() && any_of(module, [](const Function& function) {
+           return function.getInstructionCount() > kManyInstructions;
+         });
+}
 
 }  // namespace
 
-TargetPassConfig* HSAILTargetMachine::createPassConfig(PassManagerBase& passes) {
-  return new HSAILPassConfig(*this, passes, module_);
+HSAIL::ModuleShape::ModuleShape(const Module& module)
+    : hasLoops(llvm::hasLoops(module)), isLarge(llvm::isLarge(module)) {}
+
+TargetPassConfig* HSAILTargetMachine::configurePasses(PassManagerBase& passes, const ModuleShape& shape) {
+  return new HSAILPassConfig(*this, passes, shape);
 }
 
 }  // namespace llvm

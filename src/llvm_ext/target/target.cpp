@@ -116,12 +116,11 @@ RegisterScheduler::FunctionPassCtor HSAILSubtarget::getDAGScheduler(CodeGenOpt::
   };
 }
 
-HSAILTargetMachine::HSAILTargetMachine(const Module& module, const HSAIL::Settings& settings,
+HSAILTargetMachine::HSAILTargetMachine(StringRef dataLayout, const HSAIL::Settings& settings,
                                        HSAILModuleInfo& moduleInfo)
-    : LLVMTargetMachine(targetFor(settings.is64Bit), module.getDataLayoutStr(),
-                        Triple(module.getTargetTriple()), "", "", optionsFor(settings), Reloc::Static,
-                        CodeModel::Small, CodeGenOpt::Level(settings.optLevel)),
-      module_(module),
+    : LLVMTargetMachine(targetFor(settings.is64Bit), dataLayout, Triple(HSAIL::tripleFor(settings.is64Bit)),
+                        "", "", optionsFor(settings), Reloc::Static, CodeModel::Small,
+                        CodeGenOpt::Level(settings.optLevel)),
       subtarget_(*this, settings, moduleInfo),
       objectFile_(std::make_unique<TargetLoweringObjectFileELF>()) {
   // Merged and copied tails would tangle the flow that the shader compiler has to give a structure.

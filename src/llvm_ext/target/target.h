@@ -9,8 +9,23 @@
 #include "llvm_ext/target/kernel_info.h"
 #include "llvm_ext/target/types.h"
 
-// The target machine and its parts. One is made for each module, so machines share nothing.
+// The target machine and its parts. It serves one module at a time, whose settings and `moduleInfo` it only
+// refers to.
 namespace llvm {
+
+namespace HSAIL {
+inline const char* tripleFor(bool is64Bit) {
+  return is64Bit ? "hsail64-pc-unknown-kivopencl" : "hsail-pc-unknown-kivopencl";
+}
+
+// What decides, besides the settings, which passes a prepared module needs.
+struct ModuleShape {
+  explicit ModuleShape(const Module& module);
+  bool hasLoops;
+  // Values may be many more than registers, so that LLVM's thorough allocator takes too long.
+  bool isLarge;
+};
+}  // namespace HSAIL
 
 // HSAIL has no stack pointer: frame objects lie in two arrays of the function.
 class HSAILFrameLowering : public TargetFrameLowering {
@@ -53,8 +68,7 @@ inline const HSAILSubtarget& subtargetOf(const MachineFunction& function) {
 
 class HSAILTargetMachine : public LLVMTargetMachine {
  public:
-  // It takes the module's triple and data layout.
-  HSAILTargetMachine(const Module& module, const HSAIL::Settings& settings, HSAILModuleInfo& moduleInfo);
+  HSAILTargetMachine(StringRef dataLayout, const HSAIL::Settings& settings, HSAILModuleInfo& moduleInfo);
   ~HSAILTargetMachine() override;
 
   const HSAILSubtarget& subtarget() const { return subtarget_; }
@@ -62,11 +76,10 @@ class HSAILTargetMachine : public LLVMTargetMachine {
   const TargetIntrinsicInfo* getIntrinsicInfo() const override { return &intrinsics_; }
   TargetLoweringObjectFile* getObjFileLowering() const override { return objectFile_.get(); }
   TargetTransformInfo getTargetTransformInfo(const Function& function) override;
-  TargetPassConfig* createPassConfig(PassManagerBase& passes) override;
+  TargetPassConfig* configurePasses(PassManagerBase& passes, const HSAIL::ModuleShape& shape);
   bool isNoopAddrSpaceCast(unsigned from, unsigned to) const override;
 
  private:
-  const Module& module_;
   HSAILSubtarget subtarget_;
   HSAILIntrinsicInfo intrinsics_;
   std::unique_ptr<TargetLoweringObjectFile> objectFile_;

@@ -55,20 +55,20 @@ void BRIGAsmPrinter::attempt(Step step) {
 
 class BRIGAsmPrinter::Pass : public MachineFunctionPass {
  public:
-  explicit Pass(BRIGAsmPrinter& printer) : MachineFunctionPass(ID), printer_(printer) {}
+  explicit Pass(std::optional<BRIGAsmPrinter>& printer) : MachineFunctionPass(ID), printer_(printer) {}
   StringRef getPassName() const override { return kPassName; }
   void getAnalysisUsage(AnalysisUsage& usage) const override {
     usage.setPreservesAll();
     MachineFunctionPass::getAnalysisUsage(usage);
   }
   bool runOnMachineFunction(MachineFunction& function) override {
-    printer_.attempt([&] { printer_.emitFunction(function); });
+    printer_->attempt([&] { printer_->emitFunction(function); });
     return false;
   }
 
  private:
   static inline char ID;
-  BRIGAsmPrinter& printer_;
+  std::optional<BRIGAsmPrinter>& printer_;
 };
 
 BRIGAsmPrinter::BRIGAsmPrinter(const Module& module, const HSAILSubtarget& subtarget)
@@ -79,7 +79,7 @@ BRIGAsmPrinter::BRIGAsmPrinter(const Module& module, const HSAILSubtarget& subta
   attempt([&] { emitPrologue(); });
 }
 
-FunctionPass* BRIGAsmPrinter::createPass() { return new Pass(*this); }
+FunctionPass* BRIGAsmPrinter::createPass(std::optional<BRIGAsmPrinter>& printer) { return new Pass(printer); }
 
 void BRIGAsmPrinter::emitPrologue() {
   builder_.startProgram();

@@ -12,8 +12,8 @@ class BRIGAsmPrinter {
  public:
   BRIGAsmPrinter(const Module& module, const HSAILSubtarget& subtarget);
 
-  // The last pass over each function. The printer must outlive it.
-  FunctionPass* createPass();
+  // The last pass over each function, for the printer that is there when it runs.
+  static FunctionPass* createPass(std::optional<BRIGAsmPrinter>& printer);
   // Validates the container and writes it out.
   HSAIL::Product finish();
 

@@ -1,0 +1,40 @@
+// The tools that wait for their next context.
+#include "llvm_ext/support/tools.h"
+
+#include <mutex>
+
+#include "llvm/Support/ManagedStatic.h"
+#include "llvm_ext/support/options.h"
+
+namespace llvm {
+namespace {
+
+constexpr size_t kMostIdleTools = 32;
+constexpr unsigned kMostInstructions = 10000;
+
+std::mutex idleLock;
+ManagedStatic<Tools> idle;  // the latest last
+
+}  // namespace
+
+void releaseTools(Tools tools) {
+  if (tools.empty()) return;
+  const std::lock_guard guard(idleLock);
+  std::move(tools.begin(), tools.end(), std::back_inserter(*idle));
+  if (idle->size() > kMostIdleTools) idle->erase(idle->begin(), idle->end() - kMostIdleTools);
+}
+
+bool takeIdleTool(LLVMContext& context, function_ref<bool(const Tool&)> suits) {
+  const std::lock_guard guard(idleLock);
+  const auto found = find_if(*idle, [&](const std::unique_ptr<Tool>& tool) { return suits(*tool); });
+  if (found == idle->end()) return false;
+  toolsOf(context).push_back(std::move(*found));
+  idle->erase(found);
+  return true;
+}
+
+bool sharesTools(const Module& module) {
+  return !areOptionsChanged() && module.getInstructionCount() <= kMostInstructions;
+}
+
+}  // namespace llvm
