@@ -14,18 +14,20 @@ namespace sc {
 
 ChunkPool::Chunk* ChunkPool::Take(size_t bytes) {
   size_t size = std::max(sizeof(Chunk) + bytes, kUsualSize);
+  size_t used = size;
   void* memory = nullptr;
   if (Chunk* spare = Find(size)) {
     memory = spare;
     size = spare->size;
+    used = spare->used;
     kept_ -= size;
     ASAN_UNPOISON_MEMORY_REGION(memory, size);
   } else {
     if (large_) ReturnFirst(large_);  // or those that fit nothing would pile up
     memory = owner_->Malloc(static_cast<uint32_t>(size));
   }
-  std::memset(memory, 0, size);
-  return new (memory) Chunk{nullptr, size};
+  std::memset(memory, 0, used);
+  return new (memory) Chunk{nullptr, size, size};
 }
 
 // Takes a kept chunk that isn't much larger out of its list. Only the latest few are looked at.
@@ -65,6 +67,7 @@ void Arena::Grow(size_t bytes) {
 }
 
 void Arena::ReleaseInternal() {
+  if (chunks_) chunks_->used = static_cast<uint64_t>(current_ - reinterpret_cast<char*>(chunks_));
   while (chunks_) owner_->chunks.Keep(std::exchange(chunks_, chunks_->next));
   current_ = end_ = nullptr;
 }

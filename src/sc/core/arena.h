@@ -18,6 +18,7 @@ class ChunkPool {
   struct Chunk {
     Chunk* next;
     uint64_t size;  // header included
+    uint64_t used;  // what doesn't read as zero any more
   };
 
   explicit ChunkPool(CompilerBase* owner) : owner_(owner) {}
