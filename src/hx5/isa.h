@@ -350,7 +350,7 @@ struct hx5_encoding_rec {
 };
 
 struct hx5_opcode_rec {
-  const char* name;
+  char name[30];  // no pointer, which would have to be relocated whenever the library is loaded
   hx5_enc encoding;
   uint16_t opcode;  // its number; in VOP3 that of the VOP3 encoding
   hx5_sen sen = hx5_sen::DEFAULT;
