@@ -10,7 +10,7 @@ namespace llvm {
 namespace {
 
 constexpr size_t kMostIdleTools = 32;
-constexpr unsigned kMostInstructions = 10000;
+constexpr unsigned kMostInstructions = 2000;
 
 std::mutex idleLock;
 ManagedStatic<Tools> idle;  // the latest last
