@@ -29,8 +29,8 @@ constexpr StringLiteral kUnrolled = "\n    Unrolled as requested!\n";
 constexpr StringLiteral kRefused = "\n    Not unrolled, possible due to some errors!\n";
 constexpr StringLiteral kDead = " ignored because this loop is dead and deleted.\n";
 
-// Even a request ends here: no host has the time and memory for a billion copies of a loop.
-constexpr uint64_t kMaxRequestedSize = uint64_t{1} << 18;
+// Even a request or an option ends here: no host has the time and memory for a billion copies of a loop.
+constexpr unsigned kMaxSize = 1 << 18;
 
 void report(const LLVMContext& context, const LoopPragmaInfo& request, StringRef verdict) {
   const KIVLLVMContextHook* hook = getKIVLLVMContextHook(context);
@@ -102,7 +102,7 @@ class KIVLoopUnroll : public NamedPass<LoopPass> {
     const unsigned trips = tripCount(loop);
     if (trips == 0) return 0;
     const bool usesArray = indexesPrivateArray(loop);
-    const unsigned threshold = usesArray ? limits_.scratchThreshold : limits_.threshold;
+    const unsigned threshold = std::min(usesArray ? limits_.scratchThreshold : limits_.threshold, kMaxSize);
     const CodeMetrics metrics = measure(loop);
     if (metrics.NumInlineCandidates != 0 && !usesArray) return 0;
 
@@ -122,7 +122,7 @@ class KIVLoopUnroll : public NamedPass<LoopPass> {
     const unsigned trips = tripCount(loop);
     if (trips == 0) return kUnknownTrips;
     const unsigned count = request.count ? std::min(request.count, trips) : trips;
-    const bool fits = uint64_t{measure(loop).NumInsts} * count <= kMaxRequestedSize;
+    const bool fits = uint64_t{measure(loop).NumInsts} * count <= kMaxSize;
     return fits && unroll(loop, count, manager) ? kUnrolled : kRefused;
   }
 

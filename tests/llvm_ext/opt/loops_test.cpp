@@ -75,6 +75,7 @@ TEST(Unrolling, KeepsToItsLimitsWithoutARequest) {
   EXPECT_EQ(stores("60", intoArray, {}), 60u);
   EXPECT_EQ(stores("60", kStore, {150, 0, true}), 30u);
   EXPECT_EQ(stores("%n", kStore, {150, 2, true}), 1u);
+  EXPECT_EQ(stores("1000000", kStore, {UINT_MAX}), 1u);
 }
 
 TEST(Hoisting, StopsAtTheRegisterBudget) {

@@ -123,8 +123,6 @@ class Run {
     for (const MachineOperand& operand : drop_begin(lowest.operands())) vector.add(operand);
     vector.addMemOperand(
         function.getMachineMemOperand(lowest.memoperands().front(), 0, lanes.size() * sizeOf(lowest)));
-    for (const MachineOperand& operand : vector->uses())
-      if (operand.isReg() && operand.getReg()) registers.clearKillFlags(operand.getReg());
     for (MachineInstr* lane : lanes)
       if (lane) lane->eraseFromParent();
   }
@@ -176,17 +174,25 @@ bool narrowArgumentLoad(MachineInstr& load) {
   return true;
 }
 
+// An access that has moved may read a register behind its last use. All are done at once, as a constant can
+// have thousands of uses.
+void clearKillFlags(MachineRegisterInfo& registers) {
+  for (unsigned i = 0; i < registers.getNumVirtRegs(); ++i)
+    registers.clearKillFlags(Register::index2VirtReg(i));
+}
+
 }  // namespace
 
 bool optimizeMemoryOps(MachineFunction& function) {
   const Settings& settings = subtargetOf(function).settings;
-  bool changed = false;
+  bool changed = false, moved = false;
   for (MachineBasicBlock& block : function) {
     for (MachineInstr& instruction : block) changed |= narrowArgumentLoad(instruction);
     if (settings.deadStoreElimination) changed |= eliminateDeadStores(block);
-    if (settings.vectorAccesses) changed |= combineVectorLoadStores(block);
+    if (settings.vectorAccesses) moved |= combineVectorLoadStores(block);
   }
-  return changed;
+  if (moved) clearKillFlags(function.getRegInfo());
+  return changed || moved;
 }
 
 }  // namespace llvm::HSAIL
