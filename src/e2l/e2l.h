@@ -16,7 +16,7 @@ struct FrontEndCommand {
 // Appends the words of a text of options for the front end. False when a quote stays open.
 bool splitOptions(std::string_view text, std::vector<std::string>& words);
 
-// Compiles on a thread of its own and gives the front end's status: 0, or 2 after errors, or 4 when the run
+// Compiles on a large stack and gives the front end's status: 0, or 2 after errors, or 4 when the run
 // was cut short. `output` receives the module as bitcode or text, `typeInfo` the types of the kernels'
 // arguments if the options ask for them; messages are appended to `log`.
 int openclFrontEnd(const FrontEndCommand& command, std::string& output, std::string& log,

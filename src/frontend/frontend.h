@@ -22,8 +22,8 @@ struct a_compilation {
   std::function<void()> back_end;
 };
 
-// Compiles on a thread of its own, so that runs share nothing and may overlap. Whatever the run has to say is
-// appended to `log`. An exception of the back end's own passes through.
+// Compiles on a thread that no other run uses, so that runs share nothing and may overlap. Whatever the run
+// has to say is appended to `log`. An exception of the back end's own passes through.
 an_exit_status dizcpfe(const a_compilation& compilation, std::string& log);
 
 }  // namespace fe

@@ -129,6 +129,7 @@ an_exit_status dizcpfe(const a_compilation& compilation, std::string& log) {
   an_exit_status status = exit_terminated;
   const auto run_here = [&] { status = run(compilation, log); };
   kcl::runOnLargeStack([&] {
+    // A run begins with fresh thread-local variables.
     thread_local bool is_used = false;
     std::exchange(is_used, true) ? kcl::runOnNewThread(run_here) : run_here();
   });
