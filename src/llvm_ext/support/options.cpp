@@ -40,6 +40,7 @@ bool suitsValue(const cl::Option& option, bool hasValue) {
 constexpr std::pair<StringLiteral, unsigned> kFixedOptions[] = {
     {"loop-unswitch-threshold", 0},      // a loop that is doubled for a condition costs a wave both copies
     {"memdep-block-number-limit", 200},  // value numbering is quadratic up to this many blocks
+    {"combiner-tokenfactor-inline-limit", 64},  // so many accesses are ordered anew when one of them changes
 };
 
 void setFixedOptions() {
