@@ -68,7 +68,7 @@ TEST(Expressions, OnlyModifiableLvaluesAreTargets) {
                          {"s.b = p;", 139, "p = s.b;"},
                          {"(i ? i : u) = 2;", 139, "*(i ? &i : p) = 2;"},
                          {"k[0] = 1;", 139, "i = k[0];"},
-                         {"cp->x = 1;", 132, "i = (*cp).x;"},
+                         {"cp->x = 1;", 139, "i = cp->x;"},
                          {"cp[0].x++;", 139, "i4.x++;"},
                          {"c4.xy = 1;", 139, "f4.xy = c4.zw;"},
                          {"f4.xx = 1;", 138, "f4.xy = f4.xx;"},

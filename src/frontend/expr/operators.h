@@ -73,6 +73,9 @@ an_operand scan_conditional_operator(an_operand& condition);
 // The name of a field of the struct or union, which is current, and the selection of that field.
 an_operand scan_field_name(an_operand& object, bool through_pointer);
 
+// Turns a pointer into the object that it points to.
+void dereference(an_operand& pointer, a_source_position position);
+
 // Binary operators. Both operands are rvalues, but for the left one of an assignment.
 an_operand do_mult_operator(const a_binary_operation& operation);
 an_operand do_add_operator(const a_binary_operation& operation);

@@ -162,8 +162,13 @@ an_operand scan_field_name(an_operand& object, bool through_pointer) {
 // . identifier   -> identifier
 an_operand scan_selection_operator(an_operand& left) {
   const bool through_pointer = curr_token == tok_arrow;
-  if (!check_not_in_pp_expression(pos_curr_token)) conv_to_error_operand(left);
+  const a_source_position position = pos_curr_token;
+  if (!check_not_in_pp_expression(position)) conv_to_error_operand(left);
   get_token();
+  if (through_pointer && !is_vector_type(left.type)) {
+    do_operand_transformations(left);
+    if (is_pointer_type(left.type) && is_vector_type(type_pointed_to(left.type))) dereference(left, position);
+  }
   return scan_field_name(left, through_pointer);
 }
 

@@ -59,15 +59,9 @@ an_operand do_address_of(a_prefix_operation& operation) {
 }
 
 an_operand do_indirection(a_prefix_operation& operation) {
-  an_operand& pointer = operation.operand;
   if (!check_not_in_pp_expression(operation.position)) return make_error_operand();
-  do_operand_transformations(pointer);
-  if (!check_pointer_operand(pointer, ec_bad_indirection_operand)) return pointer;
-  an_expr_node* node =
-      make_lvalue_operator_node(eok_indirect, type_pointed_to(pointer.type), make_node_from_operand(pointer));
-  node->operator_position = operation.position;
-  replace_operand(pointer, make_expression_operand(node));
-  return pointer;
+  dereference(operation.operand, operation.position);
+  return operation.operand;
 }
 
 an_operand do_logical_not(an_operand& operand, a_source_position position) {
@@ -126,6 +120,15 @@ an_operand do_real_imag_operator(a_prefix_operation& operation) {
 }
 
 }  // namespace
+
+void dereference(an_operand& pointer, a_source_position position) {
+  do_operand_transformations(pointer);
+  if (!check_pointer_operand(pointer, ec_bad_indirection_operand)) return;
+  an_expr_node* node =
+      make_lvalue_operator_node(eok_indirect, type_pointed_to(pointer.type), make_node_from_operand(pointer));
+  node->operator_position = position;
+  replace_operand(pointer, make_expression_operand(node));
+}
 
 an_operand scan_prefix_incr_decr() { return scan_prefix_operator(do_prefix_incr_decr); }
 an_operand scan_ampersand_operator() { return scan_prefix_operator(do_address_of); }
