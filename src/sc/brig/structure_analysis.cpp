@@ -89,7 +89,7 @@ void SCStructureAnalyzer::NoteBarriers() {
 
 bool SCStructureAnalyzer::StartsWithBarrier(const SCBlock* block) const {
   const SCInst* first = block->insts.First();
-  return (first && first->IsSyncBarrier()) ||
+  return (first && first->IsBarrier()) ||
          (block->calledFunc && haveBarriers_.Has(block->calledFunc->header->id));
 }
 

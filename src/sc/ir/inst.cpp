@@ -277,6 +277,15 @@ bool SCInst::ResourceSampleC() const {
   return std::strncmp(mnemonic, kName, kLength) == 0 && (mnemonic[kLength] == 0 || mnemonic[kLength] == '_');
 }
 
+// A barrier of one wave is a fence without an order. So is the one behind the debugger's stores, which lanes
+// may reach apart; unlike barriers it names their private memory.
+bool SCInst::IsBarrier() const {
+  if (!Is(op::fence)) return Is(op::s_barrier);
+  for (const SCOperand* memory : Dsts())
+    if (memory->kind == SCMEM_SCRATCH) return false;
+  return IsSyncBarrier() || As<SCInstInternalMisc>()->order == SCORDER_NONE;
+}
+
 bool SCInst::IsSyncBarrier() const {
   const auto* misc = As<SCInstInternalMisc>();
   return misc && misc->syncBarrier;

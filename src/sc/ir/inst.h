@@ -357,7 +357,8 @@ class SCInst : public DListNode {
   bool ReadsVCCZ() const { return Is(op::s_cbranch_vccz, op::s_cbranch_vccnz); }
   bool CanReplaceImmediates() const { return Class() != SCInstClass::VectorOp2MadXk; }
   bool ResourceSampleC() const;
-  bool IsSyncBarrier() const;
+  bool IsBarrier() const;      // of a work-group, or of a wave
+  bool IsSyncBarrier() const;  // a fence that stops the work-group
   bool IsGroupFence() const;
   bool GetLDS() const;  // a buffer load that writes into the data share
   bool IsOptRestrictedByExecMask() const;

@@ -36,15 +36,6 @@ void MoveInputs(SCBlock* entry) {
 
 // ---- blocks that all lanes reach together ----
 
-// A barrier of one wave is a fence without an order. So is the one behind the debugger's stores, which lanes
-// may reach apart; unlike barriers it names their private memory.
-bool IsBarrier(const SCInst* inst) {
-  if (!inst->Is(op::fence)) return inst->Is(op::s_barrier);
-  for (const SCOperand* memory : inst->Dsts())
-    if (memory->kind == SCMEM_SCRATCH) return false;
-  return inst->IsSyncBarrier() || inst->As<SCInstInternalMisc>()->order == SCORDER_NONE;
-}
-
 // What the walk over the functions finds out about each.
 struct FuncRecord : CFRegionPhaseData {
   bool hasBarrier = false;  // or calls a function that has one
@@ -53,7 +44,7 @@ struct FuncRecord : CFRegionPhaseData {
 // They do so at the start of the block, wherever in it the barrier has come to stand.
 bool LanesMeet(const SCBlock* block) {
   for (const SCInst* inst : block->insts)
-    if (IsBarrier(inst)) return true;
+    if (inst->IsBarrier()) return true;
   return block->calledFunc && block->calledFunc->Data<FuncRecord>()->hasBarrier;
 }
 

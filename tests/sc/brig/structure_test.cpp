@@ -142,6 +142,22 @@ constexpr Shape kShapes[] = {
   mul_u32 $s1, $s1, 3;
 @end:
 )"},
+    {"SharedBarrierOfAWave", false, R"(
+  and_b32 $s3, $s1, 128;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cmp_ne_b1_u32 $c1, $s3, 0;
+  cbr $c0, @small;
+  add_u32 $s1, $s1, 100;
+  cbr $c0, @meet;
+  brn @end;
+@small:
+  add_u32 $s1, $s1, 200;
+  cbr $c1, @end;
+@meet:
+  barrier_width(WAVESIZE);
+  mul_u32 $s1, $s1, 3;
+@end:
+)"},
     {"BarrierInLoop", true, R"(
 @loop:
   mad_u32 $s1, $s1, 3, 1;
