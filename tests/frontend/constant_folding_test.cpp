@@ -145,6 +145,13 @@ TEST(ConstantFolding, CountsBitsForTheGnuBuiltin) {
   EXPECT_EQ(compiled.il, "__constant int n = 8\n") << compiled.log;
 }
 
+TEST(ConstantFolding, ReadsConstantVariables) {
+  const Compiled compiled =
+      compile("__constant float a = 2.0f;\n__constant int n = 3;\n__constant float b = 16.0f / a - n;");
+  EXPECT_NE(compiled.il.find("__constant float b = (5.0F)\n"), std::string::npos)
+      << compiled.il << compiled.log;
+}
+
 TEST(ConstantFolding, WhatFailsOutsideAConstantIsLeftToRunTime) {
   const Compiled compiled = compile("int f(void) { return 1 / 0; }\nint g(void) { return (int)3e9f; }");
   EXPECT_EQ(compiled.messages(), "1: warning 39; 2: warning 176");

@@ -16,16 +16,16 @@ const a_variable* variable_of(const an_operand& operand) {
   return operand.is_expression() && operand.expr->kind == enk_variable ? operand.expr->variable : nullptr;
 }
 
-// The value of a `const` integer variable, or null.
+// The value of a `const` variable that holds a number, or null.
 const a_constant* var_constant_value(const a_variable* variable) {
   const a_type* type = variable->type;
   const bool is_const = is_const_qualified_type(type) || address_space_of(type) == as_constant;
-  if (!is_const || !is_integral_type(type) || is_volatile_qualified_type(type)) return nullptr;
+  if (!is_const || !is_arithmetic_type(type) || is_volatile_qualified_type(type)) return nullptr;
   const a_constant* value = nullptr;
   if (variable->init_kind == initk_static) value = variable->initializer.constant;
   if (variable->init_kind == initk_dynamic && variable->initializer.dynamic->kind == dik_constant)
     value = variable->initializer.dynamic->constant;
-  return value && value->kind == ck_integer ? value : nullptr;
+  return value && (value->kind == ck_integer || value->kind == ck_float) ? value : nullptr;
 }
 
 // "abc"[1]
@@ -47,7 +47,12 @@ void read_lvalue_as_constant(an_operand& operand) {
     replace_operand(operand, make_constant_operand(*literal));
   } else if (const a_constant* value = variable ? var_constant_value(variable) : nullptr) {
     pos_warning(ec_const_var_in_C_const_expr, operand.position);
-    replace_operand(operand, make_integer_constant_operand(value->integer_value, rvalue_type(operand.type)));
+    a_constant number;
+    number.kind = value->kind;
+    number.type = rvalue_type(operand.type);
+    number.integer_value = value->integer_value;
+    number.float_value = value->float_value;
+    replace_operand(operand, make_constant_operand(number));
   } else if (const std::optional<an_operand> character = character_of_string_literal(operand)) {
     replace_operand(operand, *character);
   } else {
