@@ -143,8 +143,7 @@ class HSAFunction {
   SCBlock* body = nullptr;
   Vector<HSAVariable*> outputs;  // those of its declared arguments that lie in registers
   Vector<HSAVariable*> inputs;
-  Vector<SCOperand*>
-      registers;  // of BRIG and of spill variables, in the order in which they were first named
+  Vector<SCOperand*> registers;  // of BRIG and of spill variables, as they were first named
 
   Vector<HSACall> calls;  // that it makes, in the order of the program
 
