@@ -20,7 +20,7 @@ TEST(ScArena, TakesPiecesFromChunksThatAreKeptUntilTrimmed) {
   auto* first = static_cast<char*>(arena.Malloc(3));
   auto* second = static_cast<char*>(arena.Malloc(5));
   EXPECT_EQ(second - first, 8);
-  EXPECT_EQ(arena.Size(), 16u + 16);
+  EXPECT_EQ(arena.Size(), sizeof(ChunkPool::Chunk) + 16);
 
   auto* large = arena.NewArray<uint64_t>(5000);
   EXPECT_EQ(std::count(large, large + 5000, 0u), 5000);
