@@ -6,6 +6,7 @@
 #include "api/phase_support.h"
 #include "api/phases.h"
 #include "frame/devices.h"
+#include "frame/options.h"
 #include "frame/records.h"
 #include "llvm/IR/Module.h"
 #include "llvm_ext/spir/loader.h"
@@ -29,7 +30,11 @@ class SPIR final : public LLVMCompilerStage {
     const KivSpir::Target target{kcl::kArchitectures[binary->target.arch].triple, pointerBits()};
     if (!loadSPIR(data)) return false;
     const bool isFromOurFrontEnd = llvm::StringRef(module->getTargetTriple()).endswith("-kivopencl");
-    return isFromOurFrontEnd || KivSpir::loadSpir(*module, target, log);
+    if (!isFromOurFrontEnd && !KivSpir::loadSpir(*module, target, log)) return false;
+    if (kcl::isHsail(binary->target) && options &&
+        options->boolean("cl-fp32-correctly-rounded-divide-sqrt"))
+      KivSpir::roundCorrectly(*module);
+    return true;
   }
 
   // Into `output`.

@@ -18,4 +18,8 @@ struct Target {
 bool loadSpir(llvm::Module& module, const Target& target, std::string& log);
 bool loadRenderScript(llvm::Module& module, const Target& target, std::string& log);
 
+// Lets floats be divided, and their square roots taken, with correct rounding. For modules that have been
+// loaded.
+void roundCorrectly(llvm::Module& module);
+
 }  // namespace KivSpir

@@ -1,4 +1,5 @@
 // SPIR and RenderScript through the library's interface, and as device code in the wave executor.
+#include <cmath>
 #include <numeric>
 
 #include "llvm_ext/opt/program.h"
@@ -67,6 +68,21 @@ TEST_P(Programs, EqualTheHost) {
   checkArithmetic(program);
   checkCooperation(program);
   checkData(program);
+}
+
+TEST(Spir, DividesWithCorrectRoundingOnRequest) {
+  const std::string source = R"(kernel void divide(global float* x) {
+    const size_t i = get_global_id(0);
+    const float2 quotients = (float2)(x[i], 1) / (float2)(7, x[i]);
+    x[i] = x[i] / 3 + quotients.x + quotients.y + sqrt(x[i]);
+  })";
+  std::vector<float> numbers(64), expected;
+  std::iota(numbers.begin(), numbers.end(), 1);
+  for (const float x : numbers) expected.push_back(x / 3 + x / 7 + 1 / x + std::sqrt(x));
+  wave::Executable(wave::Language::Spir, spirOf(source, "-O2"),
+                   {wave::Chip::Sabrel, "-cl-fp32-correctly-rounded-divide-sqrt"})
+      .run("divide", {{64}, {64}}, {numbers});
+  EXPECT_EQ(numbers, expected);
 }
 
 TEST(Spir, KernelsWithImagesAreDescribedToTheRuntime) {
