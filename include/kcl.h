@@ -150,7 +150,7 @@ typedef enum _comp_device_caps_enum_0_8 KCL_U32 {
   KCL_CAP_IMAGES = 2,
   KCL_CAP_KEEP_SOURCE = 3,
   KCL_CAP_KEEP_LLVMIR = 4,
-  KCL_CAP_KEEP_CG = 5,
+  KCL_CAP_KEEP_CG = 5, /* HSAIL text; a program of more than 100 MB has none */
   KCL_CAP_KEEP_EXE = 6,
   KCL_CAP_KEEP_KIVIL = 7,
   KCL_CAP_KEEP_HSAIL = 8,

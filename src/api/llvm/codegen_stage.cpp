@@ -28,9 +28,12 @@ class CLCodeGen : public LLVMCompilerStage {
     return isDone;
   }
 
-  // Stores the program's text in a binary that keeps it.
+  // Stores the program's text in a binary that keeps it. That of initial values is up to five times their
+  // size, so with very large ones there is none.
   kclError keepText() {
+    constexpr size_t kLargestImageWithText = 100 << 20;
     if (!kcl::checkFlag(kcl::kclutGetCaps(binary), KCL_CAP_KEEP_CG)) return KCL_SUCCESS;
+    if (!writesText && output.size() > kLargestImageWithText) return KCL_SUCCESS;
     const std::string text = writesText ? output : HSAIL::disassembleImage(output);
     if (text.empty()) return KCL_ERROR_CODEGEN;
     if (!writesText) HSAIL::dumpHSAIL(*this, text);
