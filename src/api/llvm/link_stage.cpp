@@ -138,7 +138,6 @@ bool OCLLinker::link(llvm::Module* program, const std::vector<llvm::Module*>& fu
   const Stopwatch library;
   llvm::LibraryTimes times;
   if (!linkLibrary(times)) return false;
-  setPointerWidth(*module, pointerBits());
   reportTime("    LLVM time (link+opt): " + whole.elapsed() + " us\n" +           //
              "      prelinkopt: " + prelinkTime + " us\n" +                       //
              "      link: " + library.elapsed() + " us\n" +                       //

@@ -3,12 +3,14 @@
 
 #include "frame/options.h"
 #include "llvm_ext/opencl_passes/pipeline.h"
+#include "llvm_ext/support/modules.h"
 
 namespace kivcl {
 
 void CLOptimizer::optimize(llvm::Module& program) {
   module = &program;
   hook.WholeProgram = true;
+  setPointerWidth(program, pointerBits());
   prepare();
   const Stopwatch stopwatch;
   optimizeModule(program,

@@ -98,6 +98,16 @@ TEST_F(Stages, LinkALibraryWithoutTheBuiltins) {
   EXPECT_EQ(resultOf(section(KCL_SECTION_LLVMIR), "-cl-finite-math-only"), 8u);
 }
 
+// "-m64" is no option of a link.
+TEST_F(Stages, KeepTheWidthOfPointersInALink) {
+  last = client::create("hsail", "Sabrel");
+  const std::string wide = "target datalayout = \"e-p:64:64\"\n" + kSmall;
+  kclInsertSection(compiler.get(), last.get(), wide.data(), wide.size(), KCL_SECTION_LLVMIR);
+  ASSERT_EQ(kclLink(compiler.get(), last.get(), 0, nullptr, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
+            KCL_SUCCESS);
+  EXPECT_EQ(Program(section(KCL_SECTION_LLVMIR)).count("p:64:64"), 1u);
+}
+
 TEST_F(Stages, RefuseADoubleDefinition) {
   EXPECT_EQ(link(kKernel, {kTwice, kTwice}), KCL_ERROR_LINK);
   EXPECT_TRUE(logged(
