@@ -459,6 +459,7 @@ KCL_API const char* kclGetCompilerLog(kclCompiler* compiler);
 KCL_API const char* kclGetErrorString(kclError error);
 
 /* Turns what the binary holds from one representation into another. On failure `log` gets the messages.
+ * Kernels of earlier compiles stay in the binary beside the new ones.
  * LLVM IR and SPIR are verified once they are read, but LLVM's reader itself isn't proof against damage: they
  * must be whole, and come from a source that the runtime trusts. So must the options: "-save-temps" and words
  * behind "-Wf," can name files to write. OpenCL C can include any file that the process may read. */

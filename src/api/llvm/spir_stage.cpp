@@ -31,8 +31,7 @@ class SPIR final : public LLVMCompilerStage {
     if (!loadSPIR(data)) return false;
     const bool isFromOurFrontEnd = llvm::StringRef(module->getTargetTriple()).endswith("-kivopencl");
     if (!isFromOurFrontEnd && !KivSpir::loadSpir(*module, target, log)) return false;
-    if (kcl::isHsail(binary->target) && options &&
-        options->boolean("cl-fp32-correctly-rounded-divide-sqrt"))
+    if (kcl::isHsail(binary->target) && options && options->boolean("cl-fp32-correctly-rounded-divide-sqrt"))
       KivSpir::roundCorrectly(*module);
     return true;
   }

@@ -3,6 +3,8 @@
 
 #include "llvm/ADT/StringExtras.h"
 #include "llvm/IR/IRBuilder.h"
+#include "llvm/IR/InstIterator.h"
+#include "llvm/IR/IntrinsicInst.h"
 #include "llvm_ext/link/library_data.h"
 #include "llvm_ext/link/vector_expansion.h"
 #include "llvm_ext/target/intrinsics.h"
@@ -66,8 +68,8 @@ class Definitions {
 
 // A function for each of clang's declarations, which hands its parameters on.
 std::string callersOfAllBuiltins(const std::string& options, size_t& count) {
-  std::string source = "#include <opencl-c.h>\n";
-  const std::string header = runClang(source, "-target spir64 -E -P " + options);
+  std::string source = "#pragma OPENCL EXTENSION cl_khr_3d_image_writes : enable\n";
+  const std::string header = runClang("", "-target spir64 -E -P " + options);
   constexpr StringLiteral kMark = "__attribute__((overloadable))";
   for (StringRef declaration : split(header, ';')) {
     if (!declaration.contains(kMark)) continue;
@@ -88,11 +90,33 @@ std::string callersOfAllBuiltins(const std::string& options, size_t& count) {
   return source;
 }
 
+// The library's functions that each function calls.
+std::map<std::string, std::string> calleesIn(const Module& module) {
+  std::map<std::string, std::string> callees;
+  for (const Function& function : module)
+    for (const Instruction& instruction : instructions(function))
+      if (const auto* call = dyn_cast<CallInst>(&instruction); call && !isa<IntrinsicInst>(call))
+        callees[function.getName().str()] += call->getCalledFunction()->getName().str() + ' ';
+  return callees;
+}
+
+std::map<std::string, std::string> calleesOfOurFrontEnd(const std::string& source) {
+  LibraryProgram program("Sabrel");
+  program.Insert(KCL_SECTION_SOURCE, source.data(), source.size());
+  program.Compile(KCL_TYPE_OPENCL, "", KCL_TYPE_LLVMIR_BINARY);
+  size_t size = 0;
+  const void* bitcode =
+      kclExtractSection(program.compiler(), program.binary(), &size, KCL_SECTION_LLVMIR, nullptr);
+  const OwnedContext context = createContext();
+  std::string log;
+  return calleesIn(*readModule({static_cast<const char*>(bitcode), size}, *context, log));
+}
+
 class PointerWidths : public testing::TestWithParam<unsigned> {};
 INSTANTIATE_TEST_SUITE_P(Library, PointerWidths, testing::Values(32, 64));
 
 TEST_P(PointerWidths, EveryOverloadFindsItsFunction) {
-  std::string extensions = "-cl-no-stdinc -Xclang -cl-ext=-all";
+  std::string extensions = "-cl-no-stdinc -include opencl-c.h -Xclang -cl-ext=-all";
   for (const char* name : {"fp64", "3d_image_writes", "int64_base_atomics", "int64_extended_atomics",
                            "global_int32_base_atomics", "global_int32_extended_atomics",
                            "local_int32_base_atomics", "local_int32_extended_atomics"})
@@ -103,6 +127,9 @@ TEST_P(PointerWidths, EveryOverloadFindsItsFunction) {
   const Loaded loaded(spirOf(source, "-w -Xclang -disable-llvm-passes " + extensions, GetParam()),
                       {"hsail", GetParam()});
   ASSERT_EQ(loaded.log, "");
+  if (GetParam() == 64) {  // the small model has no atomics of 64 bits
+    EXPECT_EQ(calleesIn(*loaded.module), calleesOfOurFrontEnd(source));
+  }
   clpVectorExpansion(*loaded.module);
   const Definitions definitions(libraryFor(GetParam()));
   definitions.expectAllFor(*loaded.module);
