@@ -5,7 +5,9 @@
 #include <pthread.h>
 #include <semaphore.h>
 #include <signal.h>
+#include <sys/mman.h>
 
+#include <atomic>
 #include <exception>
 #include <memory>
 #include <new>
@@ -48,6 +50,57 @@ class Semaphore {
   sem_t semaphore_;
 };
 
+// Stacks that wait for their next thread. The C library would unmap such large ones again, which holds up all
+// threads of the process, and give each thread new pages.
+std::atomic<char*> idleStacks[32];
+
+class Stack {
+ public:
+  Stack();
+  ~Stack();
+
+  char* start() const { return memory_ + kGuardSize; }
+
+ private:
+  static constexpr size_t kGuardSize = 4096;
+  static constexpr size_t kSize = kGuardSize + kLargeStackSize;
+  static constexpr size_t kKeptPages = 256 << 10;  // what most programs need
+
+  static void unmap(char* memory) {
+    if (memory) munmap(memory, kSize);
+  }
+  // When the library is unloaded.
+  __attribute__((destructor)) static void unmapIdle() {
+    for (std::atomic<char*>& idle : idleStacks) unmap(idle.exchange(nullptr));
+  }
+
+  char* memory_ = nullptr;
+};
+
+Stack::Stack() {
+  for (std::atomic<char*>& idle : idleStacks) {
+    if ((memory_ = idle.exchange(nullptr))) return;
+  }
+  const int flags = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_STACK;
+  void* const memory = mmap(nullptr, kSize, PROT_READ | PROT_WRITE, flags, -1, 0);
+  if (memory == MAP_FAILED) throw std::bad_alloc();
+  memory_ = static_cast<char*>(memory);
+  if (mprotect(memory_, kGuardSize, PROT_NONE) != 0) {
+    unmap(memory_);
+    throw std::bad_alloc();
+  }
+  madvise(start(), kLargeStackSize, MADV_NOHUGEPAGE);
+}
+
+Stack::~Stack() {
+  madvise(start(), kLargeStackSize - kKeptPages, MADV_DONTNEED);
+  for (std::atomic<char*>& idle : idleStacks) {
+    char* none = nullptr;
+    if (idle.compare_exchange_strong(none, memory_)) return;
+  }
+  unmap(memory_);
+}
+
 // It and its owner take turns: one works while the other waits.
 class LargeStackThread {
  public:
@@ -70,6 +123,7 @@ class LargeStackThread {
   const std::function<void()>* body_ = nullptr;     // null ends the thread
   const std::function<void()>* request_ = nullptr;  // for the owner to run
   std::exception_ptr failure_;                      // of what ran last
+  const Stack stack_;
   pthread_t thread_;
 };
 
@@ -98,7 +152,7 @@ LargeStackThread::LargeStackThread() {
 
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
-  pthread_attr_setstacksize(&attributes, kLargeStackSize);
+  pthread_attr_setstack(&attributes, stack_.start(), kLargeStackSize);
   const int error = pthread_create(&thread_, &attributes, start, this);
   pthread_attr_destroy(&attributes);
 
