@@ -61,9 +61,9 @@ const Node& Printer::unqualified(const Node& start) {
 
 bool Printer::leadsToFunction(const Node& type) {
   const Node* node = &unqualified(type);
+  while (node->kind == Node::Indirection && node->text == "*") node = &unqualified(*node->children[0]);
   if (node->kind == Node::MemberPointer) return is(Node::Function, *node->children[1]);
-  if (node->kind != Node::Indirection) return false;
-  while (node->kind == Node::Indirection) node = &unqualified(*node->children[0]);
+  if (node->kind == Node::Indirection) return is(Node::Function, *node->children[0]);
   return node->kind == Node::Function;
 }
 

@@ -113,9 +113,9 @@ Node* Parser::functionType() {
   return function;
 }
 
-// "A" [number | expression] "_" type
+// "A" [number | expression] "_" type. A dimension of 0 isn't shown.
 Node* Parser::arrayType() {
-  Node* dimension = seesDigit() || sees("_") ? word(digits()) : expression();
+  Node* dimension = accept("0") || seesDigit() || sees("_") ? word(digits()) : expression();
   expect("_");
   return make(Node::Array, {type(), dimension});
 }
