@@ -60,7 +60,7 @@ class ArgumentEntries {
       const uint32_t space =
           kSpaceCodes[is_pointer_type(parameter->type) ? getPointeeAddrSpaceId(parameter->type) : 0];
       if (is_opencl_sampler(parameter->type))
-        addEntry(kSampler, space, 0, name);
+        addEntry(kSampler, 0, 0, name);
       else
         encodeType(unit_.types.translate(parameter->type), space, qualifierCode(parameter->type), name);
       addEntry(kVoid, 0, 0, pointerTo(getArgTypeName(parameter->type).c_str()));

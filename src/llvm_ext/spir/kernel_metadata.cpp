@@ -45,6 +45,7 @@ class KernelReader {
   Kernel read() const {
     Kernel kernel;
     kernel.name = bareKernelName(function_);
+    nameArguments();
     for (const Argument& argument : function_.args()) kernel.arguments.push_back(describe(argument));
     kernel.requiredGroupSize = sizes("reqd_work_group_size");
     kernel.groupSizeHint = sizes("work_group_size_hint");
@@ -89,6 +90,12 @@ class KernelReader {
     const auto* value = dyn_cast_or_null<MDString>((*operands)[argument.getArgNo()]);
     if (!value) throw wrongShape(name);
     return value->getString().str();
+  }
+
+  // Today's clang tells the names nowhere else.
+  void nameArguments() const {
+    for (Argument& argument : function_.args())
+      if (!argument.hasName()) argument.setName(text("kernel_arg_name", argument).value_or(""));
   }
 
   KernelArgument describe(const Argument& argument) const {

@@ -139,7 +139,8 @@ const char kCpuKernel[] = R"(
   })";
 
 TEST(Loader, ACpuRunsAKernelThroughItsStub) {
-  const Loaded loaded(spirOf(kCpuKernel), {"x86_64-pc-linux-kivopencl", 64});
+  const Loaded loaded(spirOf(kCpuKernel, "-cl-kernel-arg-info -Xclang -disable-llvm-passes"),
+                      {"x86_64-pc-linux-kivopencl", 64});
   ASSERT_EQ(loaded.log, "");
   alignas(16) static char localMemory[48];
   static int printed;
@@ -177,9 +178,8 @@ TEST(Loader, ACpuRunsAKernelThroughItsStub) {
     codes += std::to_string(argument.type) + ',' + std::to_string(argument.space) + ',' +
              std::to_string(argument.qualifiers) + ',' + (argument.name ? argument.name : "") + ' ';
   EXPECT_EQ(codes,
-            "1,0,0,arg1 0,0,0,char 40,0,0,arg2 3,0,0,arg2 5,0,0,arg2 0,0,0,arg2 0,0,0,Pair 29,0,0,arg3 "
-            "0,0,0,float3 "
-            "7,3,4,arg4 0,0,0,float* 7,3,0,arg5 0,0,0,float* 0,0,0, ");
+            "1,0,0,tag 0,0,0,char 40,0,0,pair 3,0,0,pair 5,0,0,pair 0,0,0,pair 0,0,0,Pair 29,0,0,v "
+            "0,0,0,float3 7,3,4,in 0,0,0,float* 7,3,0,out 0,0,0,float* 0,0,0, ");
 }
 
 }  // namespace
