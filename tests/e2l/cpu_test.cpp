@@ -27,7 +27,7 @@ TEST(Cpu, AKernelRunsThroughItsStub) {
   Program program(irOf(R"(
     typedef struct { int i; float f; } S;
     kernel __attribute__((reqd_work_group_size(4, 2, 1)))
-    void k(char c, global float* restrict out, S s, float4 v) { local int t[3]; t[0] = c; *out = t[0] + s.i * s.f + v.w; })"));
+    void k(char c, global float* restrict out, S s, float4 v, sampler_t m) { local int t[3]; t[0] = c; *out = t[0] + s.i * s.f + v.w; })"));
   static int groupMemory[3];
   program.provide("__kiv_get_local_mem_addr", reinterpret_cast<void*>(+[] { return groupMemory; }));
   float result = 0;
@@ -37,7 +37,8 @@ TEST(Cpu, AKernelRunsThroughItsStub) {
     int i;
     float f;
     alignas(16) float v[4];
-  } block = {1, &result, 4, 2.5f, {0, 0, 0, 100}};
+    void* m;
+  } block = {1, &result, 4, 2.5f, {0, 0, 0, 100}, nullptr};
   program.function<void(void*)>("__OpenCL_k_stub")(&block);
   EXPECT_EQ(result, 111);
 
@@ -46,14 +47,14 @@ TEST(Cpu, AKernelRunsThroughItsStub) {
     const char* name;
   };
   const auto* record = static_cast<const uint64_t*>(program.addressOf("__OpenCL_k_metadata"));
-  EXPECT_EQ(std::vector<uint64_t>(record, record + 5), (std::vector<uint64_t>{16 * 12 + 64, 12, 4, 2, 1}));
+  EXPECT_EQ(std::vector<uint64_t>(record, record + 5), (std::vector<uint64_t>{16 * 14 + 64, 12, 4, 2, 1}));
   std::string entries;
   for (const auto* entry = reinterpret_cast<const Entry*>(record + 8); entry->name; ++entry)
     entries += std::to_string(entry->type) + "," + std::to_string(entry->space) + "," +
                std::to_string(entry->qualifiers) + " " + entry->name + "; ";
   EXPECT_EQ(entries,
             "1,0,0 c; 0,0,0 char; 7,3,8 out; 0,0,0 float*; 40,0,0 s; 3,0,0 s; 5,0,0 s; 0,0,0 s; 0,0,0 S; "
-            "30,0,0 v; 0,0,0 float4; ");
+            "30,0,0 v; 0,0,0 float4; 38,0,0 m; 0,0,0 sampler_t; ");
 }
 
 std::string printed;
