@@ -207,13 +207,29 @@ void SCRegAlloc::SettleScratch() {
     result->RemoveUnusedScratchInit(result->programUsesScratch, false);
 }
 
+namespace {
+
+// The most vector registers with which as many waves run side by side as with `count`. One more wave hardly
+// matters where there are many.
+uint32_t MostWithEqualWaves(uint32_t count) {
+  constexpr uint32_t kVgprs = 256, kGranularity = 4, kManyWaves = 5;
+  const uint32_t waves = kVgprs / std::min((count + kGranularity - 1) & ~(kGranularity - 1), kVgprs);
+  return waves < kManyWaves ? kVgprs / waves & ~(kGranularity - 1) : kVgprs;
+}
+
+}  // namespace
+
+// Copies may be spared with more registers than the values need, but not at the price of a wave.
 uint32_t SCRegAlloc::NumberOfRegistersToUse() const {
   const uint32_t used = result->GetHighestAssignedReg(group) + 1;
   const uint32_t most = available.ColoringRegAvail(group, *context);
   const uint32_t least = std::min(used, most);
   if (budget == Budget::Tight) return least;
   if (budget == Budget::All) return most;
-  return std::min(least + (least > 129 ? least / 10 : 12), most);
+  const uint32_t more = std::min(least + (least > 129 ? least / 10 : 12), most);
+  if (group == SCREGS_SCALAR) return more;
+  const uint32_t others = available.reserved[group] + 1;  // the last for copies that go in a circle
+  return std::max(least, std::min(more, MostWithEqualWaves(least + others) - others));
 }
 
 }  // namespace sc
