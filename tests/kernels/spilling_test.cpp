@@ -134,6 +134,37 @@ TEST(Spilling, LanesAreUsedAgain) {
   EXPECT_EQ(ExpectRight(KernelAround(body), SCCHIP_SABREL, {{}, 256, 24}, launch).NumVgprs, free + 1);
 }
 
+// What a loop changes in each round is there all the time, so that few loads may run ahead.
+TEST(Spilling, ValuesOfALoopLeaveLittleRoomForLoads) {
+  constexpr uint32_t kValues = 100;
+  std::string before, round, sum;
+  for (uint32_t i = 0; i < kValues; ++i) {
+    const std::string value = "$s" + std::to_string(10 + i);
+    before += "add_u32 " + value + ", $s0, " + std::to_string(i) + ";\n";
+    round += "ld_private_u32 $s4, [%own][$s3+" + std::to_string(4 * i) + "];\nmad_u32 " + value + ", " +
+             value + ", 3, $s4;\n";
+    sum += "xor_b32 $s1, $s1, " + value + ";\n";
+  }
+  // Each place holds its own offset.
+  const std::string body =
+      "private_u32 %own[200];\nand_b32 $s3, $s0, 60;\nmov_b32 $s2, 0;\n@fill:\n"
+      "st_private_u32 $s2, [%own][$s2];\nadd_u32 $s2, $s2, 4;\n"
+      "cmp_lt_b1_u32 $c0, $s2, 800;\ncbr $c0, @fill;\nmov_b32 $s2, 0;\n" +
+      before + "@round:\n" + round +
+      "add_u32 $s2, $s2, 1;\ncmp_le_b1_u32 $c0, $s2, $s3;\ncbr $c0, @round;\nmov_b32 $s1, 0;\n" + sum;
+  const KernelLaunch launch = Results([&](uint32_t item) {
+    const uint32_t offset = item & 60;
+    uint32_t result = 0;
+    for (uint32_t i = 0; i < kValues; ++i) {
+      uint32_t value = item + i;
+      for (uint32_t round = 0; round <= offset; ++round) value = value * 3 + offset + 4 * i;
+      result ^= value;
+    }
+    return result;
+  });
+  EXPECT_LE(ExpectRight(KernelAround(body), SCCHIP_SABREL, {}, launch).NumVgprs, 128u);
+}
+
 // Groups are counted by scalar divisions, in loops.
 TEST(Spilling, QuotientsOfScalarsMayBeSpilled) {
   std::string body = "mov_b32 $s1, 0;\n";

@@ -46,7 +46,7 @@ class SCListScheduler {
 
   // Without loads, one way to group them is as good as another.
   bool HasLoads() const { return ready_lists.HasLoads(); }
-  SCPressureTracker& pressure() { return pressure_; }
+  const SCLiveRegisters& live() const { return pressure_.live(); }
 
  private:
   // `select` takes the next node out of the ready lists.

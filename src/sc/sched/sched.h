@@ -15,7 +15,7 @@ class SCInstScheduler {
   static bool MinRegSchedulerIsOn(const CompilerBase* compiler);
 
  private:
-  void Schedule(SCBlock* block);
+  void Schedule(SCBlock* block, SCLiveRegisters live);
 
   SCCFG* cfg_;
   Arena* arena_;

@@ -78,7 +78,6 @@ class ScheduleSearch {
         if (!lists_.HasLoads()) break;
       }
     }
-    lists_.pressure().Finish();
     *live = live_;
     return best_;
   }
@@ -93,7 +92,7 @@ class ScheduleSearch {
     Judge();
   }
   void Judge() {
-    const SCLiveRegisters& live = lists_.pressure().live();
+    const SCLiveRegisters& live = lists_.live();
     const float score = scorer_.compute_score_of_schedule(trial_, live);
     if (best_.empty() || score < bestScore_) {
       best_.Assign(trial_);
@@ -188,16 +187,17 @@ SCInstScheduler::SCInstScheduler(SCCFG* cfg)
 void SCInstScheduler::SCScheduleInstructionsPreRA() {
   constexpr size_t kKeptMemory = 1 << 16;  // small enough to stay in the processor's cache
   JoinWithEnds(cfg_);
-  build_operand_usage_count(cfg_);
+  SCLiveValues values(cfg_);
   for (SCBlock* block : cfg_->blocks) {
-    if (block->HasInstructions()) Schedule(block);
+    values.Enter(block);
+    if (block->HasInstructions()) Schedule(block, values.Before(block));
+    values.Leave(block);
     if (arena_->Size() > kKeptMemory) arena_->ReleaseInternal();
   }
-  ForgetOperandUses(cfg_);
   arena_->ReleaseInternal();
 }
 
-void SCInstScheduler::Schedule(SCBlock* block) {
+void SCInstScheduler::Schedule(SCBlock* block, SCLiveRegisters live) {
   SCBlockDAGInfo dag(block, arena_);
   if (fewRegisters_ && !HasSizeForSequence(dag)) return;
   dag.dag_build();
@@ -208,7 +208,9 @@ void SCInstScheduler::Schedule(SCBlock* block) {
     move_merges_near_consumers(dag, sequence, &schedule);
   } else {
     dag.PutExportsFirst();
-    ScheduleSearch search(dag, limits_, live_, arena_);
+    live.peak_sgprs = live_.peak_sgprs;
+    live.peak_vgprs = live_.peak_vgprs;
+    ScheduleSearch search(dag, limits_, live, arena_);
     move_merges_near_consumers(dag, search.Run(&live_), &schedule);
   }
   for (SCInstDAGNode* node : schedule) {
