@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "kernels/compile.h"
 #include "kernels/random_kernel.h"
 #include "sc/brig/hsail.h"
@@ -56,12 +58,15 @@ TEST(RandomKernels, ComputeTheSameWithAnyOptions) {
 
 // With few registers values have to go to memory and to lanes.
 TEST(RandomKernels, ComputeTheSameWithFewRegisters) {
-  constexpr uint32_t kKernels = 30;
+  // In the last two, lanes wait on a stack of 24 scalar registers for a division and for private memory.
+  std::vector<uint32_t> seeds(30);
+  std::iota(seeds.begin(), seeds.end(), 1);
+  seeds.insert(seeds.end(), {1006, 1075});
   const struct {
     uint32_t vectors, scalars;
   } limits[] = {{24, 102}, {16, 102}, {12, 102}, {256, 40}, {16, 40}};
   uint32_t refused = 0;
-  for (uint32_t seed = 1; seed <= kKernels; ++seed) {
+  for (const uint32_t seed : seeds) {
     const auto chip = static_cast<TargetChip>(SCCHIP_VESSA + seed % 3);
     const std::string text = RandomKernel(seed, chip != SCCHIP_VESSA, 20).Text();
     const KernelLaunch launch = ExpectedLaunch(text, seed);

@@ -216,7 +216,7 @@ mov_b32 $s1, 0;
 
 TEST(Spilling, LimitsThatNothingFitsIntoAreRefused) {
   for (const CompileSettings& settings :
-       {CompileSettings{{}, 256, 8}, {{}, 0, 102}, {{SCOption_C0}, 12, 102}}) {
+       {CompileSettings{{}, 256, 6}, {{}, 0, 102}, {{SCOption_C0}, 12, 102}}) {
     const CompiledKernel kernel =
         CompileKernel(KernelAround(Crowd(20, "mov_b32 $s1, 1;\n")), SCCHIP_SABREL, settings);
     EXPECT_STREQ(SCGetErrorMessage(static_cast<uint32_t>(kernel.code)),

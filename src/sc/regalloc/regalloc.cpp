@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "sc/ir/shader_info.h"
+#include "sc/regalloc/interference.h"
 #include "sc/regalloc/spill.h"
 #include "sc/target/target_info.h"
 
@@ -112,12 +113,29 @@ void SCRegAlloc::Allocate() {
   PlaceScalarSpills();
 }
 
-// For the copy of the scratch set-up, for the valid mask, and for what stores of scalars have to save.
+// For the copy of the scratch set-up, for the valid mask, and for what stores of scalars have to save: the
+// last registers in which all of these find their places.
 void SCRegAlloc::ReserveScalars() {
-  uint32_t count = (validMaskWriters.empty() ? 0 : 2) + (scalarSpillsToScratch ? 2 : 0);
-  if (const SCInst* setup = result->scratchSetup)
-    for (const SCOperand* dst : setup->Dsts()) count += dst->DwordSize();
-  available.reserved[SCREGS_SCALAR] = (count + 3) & ~3u;
+  const uint32_t limit = GetNumRegs(compiler, SCREGS_SCALAR);
+  uint32_t& reserved = available.reserved[SCREGS_SCALAR];
+  BitSet taken(arena, limit);
+  const auto fits = [&](uint32_t count, uint32_t alignment) {
+    const int32_t first = first_unset(taken, count, alignment);
+    if (first >= 0) taken.AddRun(static_cast<uint32_t>(first), count);
+    return first >= 0;
+  };
+  const auto allFit = [&] {
+    taken.Clear();
+    taken.AddRun(0, limit - reserved);
+    bool fit = true;
+    if (const SCInst* setup = result->scratchSetup)
+      for (uint32_t i = 0; i < setup->NumDsts(); ++i)
+        fit &= fits(setup->GetDstOperand(i)->DwordSize(), RegData(setup)->dsts[i].alignment);
+    if (!validMaskWriters.empty()) fit &= fits(2, 2);
+    if (scalarSpillsToScratch) fit &= fits(1, 1) && fits(1, 1);
+    return fit;
+  };
+  for (reserved = 0; reserved < limit && !allFit();) ++reserved;
 }
 
 namespace {

@@ -166,7 +166,7 @@ TEST(Spill, OnlyConstantsAreComputedAgain) {
       {"st2 = v_readfirstlane_b32 v0", op::v_readfirstlane_b32, true},
   };
   // Beside the address there is room for exactly so many.
-  const std::string crowd = Crowd("st", "s_load_dword st1:8", 12);
+  const std::string crowd = Crowd("st", "s_load_dword st1:8", 14);
   for (const auto& test : cases) {
     TightProgram program(
         std::string("B0 -> B1\n  v0:8 = init_opnd\n  s6:8 = init_opnd\n  st1:8 = s_mov_b64 s6:8\n  ") +
