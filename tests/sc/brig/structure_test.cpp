@@ -47,11 +47,31 @@ Outcome Compile(const std::string& text, bool structured) {
 struct Shape {
   const char* name;
   bool structured;
-  const char* body;
+  std::string body;
 };
 std::ostream& operator<<(std::ostream& out, const Shape& shape) { return out << shape.name; }
 
-constexpr Shape kShapes[] = {
+// Two ways meet at the barrier, and neither leads there always.
+std::string SharedBarrier(const std::string& barrier) {
+  return R"(
+  and_b32 $s3, $s1, 128;
+  cmp_eq_b1_u32 $c0, $s3, 0;
+  cmp_ne_b1_u32 $c1, $s3, 0;
+  cbr $c0, @small;
+  add_u32 $s1, $s1, 100;
+  cbr $c0, @meet;
+  brn @end;
+@small:
+  add_u32 $s1, $s1, 200;
+  cbr $c1, @end;
+@meet:)" +
+         barrier + R"(;
+  mul_u32 $s1, $s1, 3;
+@end:
+)";
+}
+
+const Shape kShapes[] = {
     {"TwoBreaks", true, R"(
 @loop:
   add_u32 $s1, $s1, 3;
@@ -126,38 +146,8 @@ constexpr Shape kShapes[] = {
   add_u32 $s1, $s1, 7;
 @end:
 )"},
-    {"SharedBarrier", false, R"(
-  and_b32 $s3, $s1, 128;
-  cmp_eq_b1_u32 $c0, $s3, 0;
-  cmp_ne_b1_u32 $c1, $s3, 0;
-  cbr $c0, @small;
-  add_u32 $s1, $s1, 100;
-  cbr $c0, @meet;
-  brn @end;
-@small:
-  add_u32 $s1, $s1, 200;
-  cbr $c1, @end;
-@meet:
-  barrier;
-  mul_u32 $s1, $s1, 3;
-@end:
-)"},
-    {"SharedBarrierOfAWave", false, R"(
-  and_b32 $s3, $s1, 128;
-  cmp_eq_b1_u32 $c0, $s3, 0;
-  cmp_ne_b1_u32 $c1, $s3, 0;
-  cbr $c0, @small;
-  add_u32 $s1, $s1, 100;
-  cbr $c0, @meet;
-  brn @end;
-@small:
-  add_u32 $s1, $s1, 200;
-  cbr $c1, @end;
-@meet:
-  barrier_width(WAVESIZE);
-  mul_u32 $s1, $s1, 3;
-@end:
-)"},
+    {"SharedBarrier", false, SharedBarrier("barrier")},
+    {"SharedBarrierOfAWave", false, SharedBarrier("barrier_width(WAVESIZE)")},
     {"BarrierInLoop", true, R"(
 @loop:
   mad_u32 $s1, $s1, 3, 1;
