@@ -41,13 +41,12 @@ uint get_sub_group_local_id(void) { return own_place(); }
 
 // ---- barriers and fences ----
 
+// Orders local memory in any case, since many programs name the wrong memory and it costs next to nothing.
 void barrier(int flags) {
-  if (!(flags & GLOBAL_MEM_FENCE))
-    __hsail_barrier_group();
-  else if (flags & LOCAL_MEM_FENCE)
+  if (flags & GLOBAL_MEM_FENCE)
     __hsail_barrier();
   else
-    __hsail_barrier_global();
+    __hsail_barrier_group();
 }
 
 // The chip's barriers reach every scope.

@@ -107,6 +107,19 @@ TEST_P(WorkGroups, CopyTogether) {
   EXPECT_EQ(out, expected);
 }
 
+TEST_P(WorkGroups, ExchangeLocalMemoryAtAnyBarrier) {
+  std::vector<int> out(items), expected(items);
+  for (size_t i = 0; i < items; ++i) expected[i] = size - 1 - i % size;
+  run(R"(kernel void run(global int* out) {
+    local int places[256];
+    places[PLACE] = PLACE;
+    barrier(CLK_GLOBAL_MEM_FENCE);
+    out[GROUP * SIZE + PLACE] = places[SIZE - 1 - PLACE];
+  })",
+      {out});
+  EXPECT_EQ(out, expected);
+}
+
 TEST_P(WorkGroups, CountAtomically) {
   std::vector<int> counts{0, 0, 0, 0, 0, 0}, tickets(items);
   std::vector<int64_t> wide{0, 0};
