@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <deque>
@@ -110,6 +112,10 @@ void choose(Entry& slot, Entry own, Entry chosen) {
   if (slot == own) slot = chosen;
 }
 
+// Behind the code generation of a larger BRIG, it takes less time to give free memory back to the system than
+// to go without it.
+constexpr size_t kLargeProgram = size_t{4} << 20;
+
 // One compile, from its input to the products that its phases leave in the binary.
 class Compile {
  public:
@@ -144,9 +150,11 @@ class Compile {
   kclCompiler& compiler_;
   kclBinary& binary_;
   const kclLogCallback log_;
-  std::string text_;  // the input, later HSAIL text
+  std::string_view text_;  // the input, in the binary's memory; later HSAIL text. A zero follows it
+  std::string hsail_;
   CompileContext context_;
   kclLlvmModule* module_ = nullptr;  // travels between the phases
+  size_t brigSize_ = 0;              // that the code generator made
 };
 
 kclError Compile::readSection(kclSection section) {
@@ -155,7 +163,7 @@ kclError Compile::readSection(kclSection section) {
   const void* data = compiler_.cl.extractSection(&compiler_, &binary_, &size, section, &error);
   if (error != KCL_SUCCESS) return error;
   if (!data || size == 0) return KCL_ERROR_ELF;
-  text_.assign(static_cast<const char*>(data), size);
+  text_ = {static_cast<const char*>(data), size};
   return KCL_SUCCESS;
 }
 
@@ -263,6 +271,9 @@ kclError Compile::generateCode() {
     error = brigLoweringDisabled() ? generateHsail() : generateBrig();
   }
   if (error == KCL_SUCCESS) kclutGetBIF(&binary_)->setType(elf::kTypeExecutable);
+  context_.release();
+  // The back end works on the caller's thread, which has another heap.
+  if (brigSize_ > kLargeProgram) malloc_trim(0);
   return error;
 }
 
@@ -273,7 +284,8 @@ kclError Compile::readDebugInput(const std::string& name) {
     appendLogToCL(&compiler_, "ERROR: KIV_DEBUG_HSAIL_TEXT_INPUT file does not exist.");
     return KCL_ERROR_UNKNOWN;
   }
-  text_ = std::move(*text);
+  hsail_ = std::move(*text);
+  text_ = hsail_;
   if (!checkFlag(kclutGetCaps(&binary_), KCL_CAP_KEEP_CG)) return KCL_SUCCESS;
   const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_HSAIL_TEXT);
   return compiler_.cl.insertSymbol(&compiler_, &binary_, text_.data(), text_.size(), symbol.gpuSection,
@@ -284,7 +296,7 @@ kclError Compile::generateHsail() {
   kclError error = run(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
     void* text = compiler_.cg.codegen(data, module_, context_.get(), error);
     if (text)
-      text_ = static_cast<const char*>(text);
+      text_ = hsail_ = static_cast<const char*>(text);
     else if (*error == KCL_SUCCESS)
       *error = KCL_ERROR_CODEGEN;
   });
@@ -293,7 +305,7 @@ kclError Compile::generateHsail() {
 
 kclError Compile::assembleHsail() {
   kivcl::CompilerStage stage(&compiler_, &binary_, log_);
-  if (HSAILAssemble(stage.asLoaderData(), text_.c_str(), text_.size()) == KCL_SUCCESS) return KCL_SUCCESS;
+  if (HSAILAssemble(stage.asLoaderData(), text_.data(), text_.size()) == KCL_SUCCESS) return KCL_SUCCESS;
   appendLogToCL(&compiler_, "ASSEMBLER_FAILURE");
   return KCL_ERROR_UNKNOWN;
 }
@@ -303,15 +315,16 @@ kclError Compile::generateBrig() {
     void* image = compiler_.cg.codegen(data, module_, context_.get(), error);
     if (*error != KCL_SUCCESS) return;
     kivcl::CompilerStage stage(&compiler_, &binary_, log_);
-    if (!image || !kivcl::HSAIL::insertBRIG(stage, *static_cast<std::string*>(image)))
-      *error = KCL_ERROR_CODEGEN;
+    const auto* brig = static_cast<std::string*>(image);
+    brigSize_ = brig ? brig->size() : 0;
+    if (!brig || !kivcl::HSAIL::insertBRIG(stage, *brig)) *error = KCL_ERROR_CODEGEN;
   });
 }
 
 kclError Compile::finish() {
   const kclLoaderHeader& backEnd = headerFor(compiler_.be, ownBackEnd, &kclBeLoader::asmPhase);
   return run(backEnd, [&](kclLoaderData* data, kclError* error) {
-    *error = compiler_.be.asmPhase(data, text_.c_str(), text_.size());
+    *error = compiler_.be.asmPhase(data, text_.data(), text_.size());
   });
 }
 

@@ -106,6 +106,13 @@ uint8_t* BrigSectionImpl::writableBytes(uint32_t offset) {
   return buffer_.data() + offset;
 }
 
+void BrigSectionImpl::reserve(size_t count) {
+  const size_t wanted = buffer_.size() + count;
+  if (!owned() || wanted <= buffer_.capacity()) return;
+  buffer_.reserve(std::max(wanted, 2 * buffer_.capacity()));
+  adoptBuffer();
+}
+
 uint32_t BrigSectionImpl::extend(uint32_t count) {
   if (!owned()) throw std::logic_error("a BRIG section in the caller's memory can't be changed");
   const uint32_t offset = size_;

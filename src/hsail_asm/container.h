@@ -81,6 +81,8 @@ class BrigSectionImpl {
 
   static constexpr uint32_t kLargestItem = 0xFFFB;  // the size field has 16 bits
 
+  // Makes room for so many more bytes at once.
+  void reserve(size_t count);
   // Appends bytes of 0xFF and gives their offset.
   uint32_t extend(uint32_t count);
   // Gives the last item room for `wanted` bytes. An item never shrinks, and never outgrows its size field:

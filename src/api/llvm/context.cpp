@@ -1,6 +1,8 @@
 // The life of a compile's LLVM context.
 #include "api/llvm/context.h"
 
+#include <utility>
+
 #include "api/compiler.h"
 #include "api/llvm/stage.h"
 #include "frame/os.h"
@@ -12,9 +14,9 @@
 namespace kcl {
 
 // Constants and metadata are destroyed as recursively as they nest.
-CompileContext::~CompileContext() {
+void CompileContext::release() {
   if (!context_) return;
-  llvm::OwnedContext context(reinterpret_cast<llvm::LLVMContext*>(context_));
+  llvm::OwnedContext context(reinterpret_cast<llvm::LLVMContext*>(std::exchange(context_, nullptr)));
   guarded([&] {
     runOnLargeStack([&] { context.reset(); });
     return KCL_SUCCESS;

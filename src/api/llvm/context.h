@@ -12,12 +12,14 @@ namespace kcl {
 class CompileContext {
  public:
   CompileContext() = default;
-  ~CompileContext();
+  ~CompileContext() { release(); }
   CompileContext(const CompileContext&) = delete;
   CompileContext& operator=(const CompileContext&) = delete;
 
   // Made when it is first asked for.
   kclLlvmContext* get();
+  // Destroys it, with its modules, before its time.
+  void release();
 
   kclError writeBitcode(kclCompiler& compiler, kclBinary& binary, kclLlvmModule* module,
                         std::string& bitcode);

@@ -9,6 +9,7 @@
 #include "llvm/CodeGen/MachineModuleInfo.h"
 #include "llvm/CodeGen/Passes.h"
 #include "llvm/CodeGen/TargetPassConfig.h"
+#include "llvm/IR/Instructions.h"
 #include "llvm/IR/LegacyPassManager.h"
 #include "llvm/InitializePasses.h"
 #include "llvm_ext/support/modules.h"
@@ -79,6 +80,21 @@ void prepare(Module& module, HSAILModuleInfo& info, HSAILTargetMachine& machine)
   cleanUpIdentifiers(module);
 }
 
+// The last step for a function, whose code is in BRIG: its IR makes room for the next one's. What remains
+// tells a definition from a declaration.
+struct DiscardBody : FunctionPass {
+  static inline char ID;
+  DiscardBody() : FunctionPass(ID) {}
+  StringRef getPassName() const override { return "Discard the IR of a finished function"; }
+  bool runOnFunction(Function& function) override {
+    if (any_of(function, [](const BasicBlock& block) { return block.hasAddressTaken(); })) return false;
+    for (BasicBlock& block : function) block.dropAllReferences();
+    while (!function.empty()) function.begin()->eraseFromParent();
+    new UnreachableInst(function.getContext(), BasicBlock::Create(function.getContext(), "", &function));
+    return true;
+  }
+};
+
 // Names every field, so that none can be forgotten.
 bool areEqual(const Settings& one, const Settings& other) {
   const auto fields = [](const Settings& settings) {
@@ -134,6 +150,7 @@ legacy::PassManager& CodeGenerator::passesFor(const ModuleShape& shape) {
   config->setInitialized();
   passes->add(BRIGAsmPrinter::createPass(printer_));
   passes->add(createFreeMachineFunctionPass());
+  passes->add(new DiscardBody);
   return *passes;
 }
 

@@ -36,20 +36,15 @@ unsigned getAccessOpcode(bool isStore, bool is64Bit, unsigned lanes) {
 
 namespace {
 
+// Without a memory operand: no pass behind the allocator asks what spill code accesses, and large functions
+// have hundreds of thousands.
 void addSlot(const MachineInstrBuilder& access, int slot, const TargetRegisterClass* registers) {
-  MachineFunction& function = *access->getMF();
-  const MachineFrameInfo& frame = function.getFrameInfo();
-  const bool isStore = access->mayStore();
   access.addFrameIndex(slot)
       .addReg(HSAIL::NoRegister)
       .addImm(0)
       .addImm(registers == &HSAIL::GPR64RegClass ? BRIG_TYPE_U64 : BRIG_TYPE_U32)
       .addImm(BRIG_SEGMENT_SPILL)
-      .addImm(isStore ? BRIG_WIDTH_NONE : BRIG_WIDTH_1)
-      .addMemOperand(
-          function.getMachineMemOperand(MachinePointerInfo::getFixedStack(function, slot),
-                                        isStore ? MachineMemOperand::MOStore : MachineMemOperand::MOLoad,
-                                        frame.getObjectSize(slot), frame.getObjectAlign(slot)));
+      .addImm(access->mayStore() ? BRIG_WIDTH_NONE : BRIG_WIDTH_1);
 }
 
 unsigned spillOpcode(bool isStore, const TargetRegisterClass* registers) {

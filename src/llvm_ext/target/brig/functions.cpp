@@ -54,6 +54,11 @@ void BRIGAsmPrinter::emitFunction(const MachineFunction& machineFunction) {
   declareStack(info.spillStack);
   builder_.addLabel("@" + function.getName().str() + "_entry");
   last_ = {};
+  // More than most need, but memory that isn't written costs nothing.
+  constexpr size_t kBytesOfInstruction = 64, kBytesOfOperands = 48;
+  const size_t count = machineFunction.getInstructionCount();
+  container_.insts().reserve(count * kBytesOfInstruction);
+  container_.operands().reserve(count * kBytesOfOperands);
   const uint32_t begin = container_.insts().size();
   for (const MachineBasicBlock& block : machineFunction) emitBlock(block);
   builder_.endBody();

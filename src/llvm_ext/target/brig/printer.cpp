@@ -1,6 +1,8 @@
 // The beginning and the end of a module in BRIG.
 #include "llvm_ext/target/brig/printer.h"
 
+#include <malloc.h>
+
 #include <sstream>
 
 #include "hsail_asm/brig_io.h"
@@ -18,27 +20,27 @@ namespace {
 
 constexpr char kPassName[] = "BRIG Container Filler";
 constexpr uint16_t kHsailMajor = 0, kHsailMinor = 95;
+constexpr uint32_t kLargeProgram = 4 << 20;
 
-class StreamWriteAdapter : public WriteAdapter {
+class StringWriteAdapter : public WriteAdapter {
  public:
-  StreamWriteAdapter(std::ostream& out, std::ostream& errors)
-      : IOAdapter(errors), WriteAdapter(errors), out_(out) {}
+  explicit StringWriteAdapter(std::ostream& errors) : IOAdapter(errors), WriteAdapter(errors) {}
   int write(const void* data, size_t count) override {
-    return !out_.write(static_cast<const char*>(data), count);
+    written.append(static_cast<const char*>(data), count);
+    return 0;
   }
 
- private:
-  std::ostream& out_;
+  std::string written;
 };
 
 HSAIL::Product writeOut(const BrigContainer& container, bool asText) {
-  std::ostringstream out, errors;
+  std::ostringstream text, errors;
   Disassembler disassembler(container);
   disassembler.log(errors);
-  StreamWriteAdapter adapter(out, errors);
-  if (asText ? disassembler.run(out) : BrigIO::save(container, FILE_FORMAT_PLAIN, adapter))
+  StringWriteAdapter image(errors);
+  if (asText ? disassembler.run(text) : BrigIO::save(container, FILE_FORMAT_PLAIN, image))
     return {"", "Error: the BRIG container can't be written: " + errors.str() + "\n"};
-  return {out.str(), ""};
+  return {asText ? text.str() : std::move(image.written), ""};
 }
 
 }  // namespace
@@ -94,6 +96,9 @@ void BRIGAsmPrinter::emitPrologue() {
 }
 
 HSAIL::Product BRIGAsmPrinter::finish() {
+  // The machine code of a large function leaves hundreds of megabytes free, in the heap of a thread that
+  // nobody else takes memory from.
+  if (container_.insts().size() > kLargeProgram) malloc_trim(0);
   attempt([&] {
     builder_.endProgram();
     if (debug_) {
