@@ -32,8 +32,7 @@ SCSymbol* SymbolOf(const SCOperand* operand) { return operand ? operand->Data<SC
 
 class SCSymbolTable {
  public:
-  explicit SCSymbolTable(SCCFG* cfg)
-      : arena_(&cfg->compiler->passArena), byKind_(arena_), all_(arena_), linked_(arena_) {
+  explicit SCSymbolTable(SCCFG* cfg) : arena_(&cfg->compiler->passArena), byKind_(arena_), all_(arena_) {
     for (SCBlock* block : cfg->blocks) {
       for (const SCInst* inst : block->insts) {
         for (const SCInst::src_desc& src : inst->Srcs()) AddUse(FindOrCreate(src.operand), block);
@@ -45,14 +44,6 @@ class SCSymbolTable {
   // In the order in which they were found.
   const Vector<SCSymbol*>& all() const { return all_; }
 
-  void Link(SCOperand* operand, SCSymbol* symbol) {
-    operand->phaseData = symbol;
-    linked_.push_back(operand);
-  }
-  void Unlink() {
-    for (SCOperand* operand : linked_) operand->phaseData = nullptr;
-  }
-
  private:
   // Equal kinds and numbers are one register, even where its operands are several.
   SCSymbol* FindOrCreate(SCOperand* operand) {
@@ -62,7 +53,7 @@ class SCSymbolTable {
     if (!numbers) numbers = arena_->New<Vector<SCSymbol*>>(arena_, 16);
     SCSymbol*& symbol = (*numbers)[static_cast<uint32_t>(operand->num)];
     if (!symbol) all_.push_back(symbol = arena_->New<SCSymbol>(arena_, operand));
-    Link(operand, symbol);
+    operand->phaseData = symbol;
     return symbol;
   }
 
@@ -80,7 +71,6 @@ class SCSymbolTable {
   Arena* arena_;
   Vector<Vector<SCSymbol*>*> byKind_;  // and by number
   Vector<SCSymbol*> all_;
-  Vector<SCOperand*> linked_;
 };
 
 // ---- phis ----
@@ -91,10 +81,9 @@ class SCSymbolTable {
 // that lie no deeper. The search keeps to where the symbol is live, and enters no block twice.
 class PhiPlacer {
  public:
-  PhiPlacer(SCCFG* cfg, SCSymbolTable& symbols)
+  explicit PhiPlacer(SCCFG* cfg)
       : compiler_(cfg->compiler),
         dominators_(cfg, false),
-        symbols_(symbols),
         notes_(compiler_->passArena.NewArray<Notes>(cfg->NumBlockIds())),
         open_(&compiler_->passArena, 64),
         stack_(&compiler_->passArena, 64) {
@@ -171,14 +160,13 @@ class PhiPlacer {
   void InsertPhiNode(SCBlock* block, SCSymbol* symbol) {
     SCInst* phi = MakeSCInst(compiler_, op::phi);
     phi->SetDstRegWithSize(0, symbol->kind, symbol->num, symbol->size);
-    symbols_.Link(phi->Dst(), symbol);
+    phi->Dst()->phaseData = symbol;
     block->Insert(phi);
     Open(block);
   }
 
   CompilerBase* compiler_;
   const SCDomInquirer dominators_;
-  SCSymbolTable& symbols_;
   Notes* notes_;  // by block
   uint32_t round_ = 0;
   Vector<Def> open_;  // a heap, the deepest first
@@ -215,9 +203,8 @@ class EdgePlaces {
 // Gives every definition an operand of its own, and hands it to those whom it reaches.
 class Renamer {
  public:
-  Renamer(SCCFG* cfg, SCSymbolTable& symbols)
+  explicit Renamer(SCCFG* cfg)
       : compiler_(cfg->compiler),
-        symbols_(symbols),
         edges_(cfg),
         hidden_(&compiler_->passArena, 64),
         path_(&compiler_->passArena, 64) {}
@@ -281,7 +268,7 @@ class Renamer {
     if (!symbol) return;
     hidden_.push_back({symbol, symbol->value});
     symbol->value = MakeResult(inst, i, *symbol, operand->size);
-    symbols_.Link(symbol->value, symbol);
+    symbol->value->phaseData = symbol;
   }
 
   // Registers that aren't temporary keep their number.
@@ -311,27 +298,37 @@ class Renamer {
   }
 
   CompilerBase* compiler_;
-  SCSymbolTable& symbols_;
   EdgePlaces edges_;
   SCBlock* root_ = nullptr;
   Vector<Hidden> hidden_;
   Vector<Place> path_;  // from the root to the block whose children are being renamed
 };
 
+// All operands that are still in use stand in some instruction.
+void ForgetSymbols(SCCFG* cfg) {
+  for (const SCBlock* block : cfg->blocks)
+    for (const SCInst* inst : block->insts) {
+      for (const SCInst::src_desc& src : inst->Srcs())
+        if (src.operand) src.operand->phaseData = nullptr;
+      for (SCOperand* dst : inst->Dsts())
+        if (dst) dst->phaseData = nullptr;
+    }
+}
+
 }  // namespace
 
 void SCBuildSSA(SCCFG* cfg) {
   SCDominator(cfg).CalcDom();
   SCSymbolTable symbols(cfg);
-  PhiPlacer placer(cfg, symbols);
+  PhiPlacer placer(cfg);
   for (SCSymbol* symbol : symbols.all()) placer.InsertPhis(symbol);
-  Renamer renamer(cfg, symbols);
+  Renamer renamer(cfg);
   for (const FuncRegion* func : cfg->functions) {
     renamer.Rename(func->header);
     // No way leads to the end of a function that runs forever.
     if (func->exit->preds.empty()) renamer.Rename(func->exit);
   }
-  symbols.Unlink();
+  ForgetSymbols(cfg);
 }
 
 }  // namespace sc

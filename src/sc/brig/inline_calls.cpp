@@ -62,7 +62,7 @@ class SCCallInliner {
   }
 
   SCInst* Copy(const SCInst* inst) {
-    SCInst* copy = inst->Duplicate(&t_.compiler->irArena, t_.compiler);
+    SCInst* copy = inst->Duplicate(&t_.compiler->instArena, t_.compiler);
     for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
       SCOperand* dst = inst->GetDstOperand(i);
       if (dst && dst->kind == SCREG_UNKNOWN)

@@ -213,7 +213,7 @@ void SCStructureAnalyzer::CloneAndRecolorPath(SCBlock* block) {
 SCBlock* SCStructureAnalyzer::CloneBlock(const SCBlock* block, SCLoop* loop) {
   SCBlock* copy = NewBlock(loop, block);
   for (const SCInst* inst : block->insts) {
-    SCInst* clone = inst->CloneBeforeSSA(&compiler_->irArena, compiler_);
+    SCInst* clone = inst->CloneBeforeSSA(&compiler_->instArena, compiler_);
     std::copy_n(inst->location, 2, clone->location);
     copy->Append(clone);
     if (cfg_->IsInRootSet(inst)) cfg_->AddToRootSet(clone);

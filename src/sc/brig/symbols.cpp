@@ -118,7 +118,8 @@ HSASymbolTable::HSASymbolTable(CompilerBase* compiler)
       scope_(&global_),
       byDirective_(&compiler->passArena),
       functions_(&compiler->passArena),
-      operands_(MakeSCInst(compiler, op::sc_opnd_table)->As<SCInstOperandTable>()) {}
+      operands_(
+          MakeSCInstInArena(&compiler->irArena, compiler, op::sc_opnd_table)->As<SCInstOperandTable>()) {}
 
 namespace {
 

@@ -12,6 +12,10 @@ namespace sc {
 
 // ---- the pool ----
 
+// A chunk of this size finds no room between kept ones. When they all go back, the client's heap has room for
+// it.
+constexpr size_t kHuge = 1 << 20;
+
 ChunkPool::Chunk* ChunkPool::Take(size_t bytes) {
   size_t size = std::max(sizeof(Chunk) + bytes, kUsualSize);
   size_t used = size;
@@ -23,7 +27,7 @@ ChunkPool::Chunk* ChunkPool::Take(size_t bytes) {
     kept_ -= size;
     ASAN_UNPOISON_MEMORY_REGION(memory, size);
   } else {
-    if (large_) ReturnFirst(large_);  // or those that fit nothing would pile up
+    Trim(size < kHuge ? kept_ - std::min(kept_, size) : 0);  // or what fits nothing would pile up
     memory = owner_->Malloc(static_cast<uint32_t>(size));
   }
   std::memset(memory, 0, used);

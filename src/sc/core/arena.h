@@ -83,6 +83,12 @@ class Arena {
     return static_cast<T*>(Calloc(count, sizeof(T)));
   }
 
+  // Exchanges what came from the two arenas, both of one owner.
+  void Swap(Arena& other) {
+    std::swap(chunks_, other.chunks_);
+    std::swap(current_, other.current_);
+    std::swap(end_, other.end_);
+  }
   // Everything that came from this arena is gone afterwards.
   void ReleaseInternal();
   // Bytes taken from the client, less those that are still free in the newest chunk.

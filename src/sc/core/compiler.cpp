@@ -19,7 +19,7 @@ void PrintTo(const _SC_SC2CLIENT_INTERFACE& client, const char* format, ...) {
 }  // namespace
 
 CompilerBase::CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, TargetChip chip)
-    : client(client), targetChip(chip), irArena(this), passArena(this), tempArena(this) {
+    : client(client), targetChip(chip), irArena(this), instArena(this), passArena(this), tempArena(this) {
   options.InitTargetOptFlags(chip);
 }
 
@@ -36,7 +36,7 @@ SCErrorCode CompilerBase::MergeShaderPair(_SC_HWSHADER*, const void*, const void
 
 void CompilerBase::ReleaseSpace(bool all) {
   static_cast<SCCompileState&>(*this) = SCCompileState();
-  for (Arena* arena : {&tempArena, &passArena, &irArena}) arena->ReleaseInternal();
+  for (Arena* arena : {&tempArena, &passArena, &instArena, &irArena}) arena->ReleaseInternal();
   chunks.Trim(all ? 0 : kReserve);
 }
 

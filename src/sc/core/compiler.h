@@ -14,7 +14,7 @@ struct KernelInfo;
 struct ProgramOutline;
 
 // Kinds of temporary registers, each with numbers of its own.
-enum SCRegType : int32_t;
+enum SCRegType : int16_t;
 
 // What belongs to one compile. It begins empty and is dropped as a whole, together with the arenas that its
 // pointers lead into.
@@ -87,7 +87,8 @@ class CompilerBase : public SCCompileState {
   SCOptions options;
 
   ChunkPool chunks{this};
-  Arena irArena;    // instructions, operands, blocks, regions: whatever outlives a pass
+  Arena irArena;    // blocks, regions and whatever else outlives a pass
+  Arena instArena;  // instructions and their operands; see CompactInstructions
   Arena passArena;  // a pass's own objects; emptied after each pass
   Arena tempArena;  // for a pass to empty whenever it likes
 };

@@ -68,6 +68,13 @@ class InternalHashTable {
       if (Key::Equal(bucket->begin()[i], key)) return bucket->begin() + i;
     return nullptr;
   }
+  // Puts others in the elements' places, which have the same hashes.
+  template <class Replacement>
+  void ReplaceAll(Replacement&& replacement) {
+    for (uint32_t i = 0; i < bucketCount_; ++i)
+      if (buckets_[i])
+        for (T& element : *buckets_[i]) element = replacement(element);
+  }
   void Clear() {
     for (uint32_t i = 0; i < bucketCount_; ++i)
       if (buckets_[i]) buckets_[i]->clear();

@@ -8,6 +8,7 @@
 #include "sc/core/compiler.h"
 #include "sc/emit/assembler.h"
 #include "sc/emit/stage_info.h"
+#include "sc/ir/compaction.h"
 #include "sc/ir/structure.h"
 #include "sc/ir/verify.h"
 #include "sc/lower/expander.h"
@@ -50,7 +51,9 @@ void MoveScratchToRegisters(CompilerBase& compiler, SCPassState&) {
 
 // A debugger shows values that the program doesn't need any more.
 void EliminateDeadCode(CompilerBase& compiler, SCPassState&) {
-  if (!compiler.EnableDebugSupport()) SCEliminateDeadCode(compiler.cfg);
+  if (compiler.EnableDebugSupport()) return;
+  SCEliminateDeadCode(compiler.cfg);
+  CompactInstructions(compiler.cfg);
 }
 
 void ConvertLoops(CompilerBase& compiler, SCPassState& state) {

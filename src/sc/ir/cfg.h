@@ -301,6 +301,11 @@ class SCCFG {
     if (!IsInRootSet(inst)) roots_.Insert(inst);
   }
   void RemoveFromRootSet(SCInst* inst) { roots_.Remove(inst); }
+  // Puts others in their places, which have the same numbers.
+  template <class Replacement>
+  void ReplaceRoots(Replacement&& replacement) {
+    roots_.ReplaceAll(replacement);
+  }
 
   SubrDescriptor* AppendNewSubrDescriptor();
 

@@ -48,12 +48,25 @@ SCInst* MakeSCInstInArena(Arena* arena, CompilerBase* compiler, SCOpcode opcode)
 }
 
 SCInst* MakeSCInst(CompilerBase* compiler, SCOpcode opcode) {
-  return MakeSCInstInArena(&compiler->irArena, compiler, opcode);
+  return MakeSCInstInArena(&compiler->instArena, compiler, opcode);
 }
 
 SCInst* SCInst::Duplicate(Arena* arena, CompilerBase* compiler) const {
   if (Is(op::sc_opnd_table)) return nullptr;  // there is one
   SCInst* copy = MakeSCInstInArena(arena, compiler, opcode_);
+  CopyAllFields(copy);
+  return copy;
+}
+
+SCInst* SCInst::CopyWithId(Arena* arena, CompilerBase* compiler) const {
+  SCInst* copy = MakeSCInstInArenaWithId(arena, compiler, opcode_, id);
+  CopyAllFields(copy);
+  copy->location[0] = location[0];
+  copy->location[1] = location[1];
+  return copy;
+}
+
+void SCInst::CopyAllFields(SCInst* copy) const {
   switch (Class()) {
 #define SC_CLASS(name, fields, ...)  \
   case SCInstClass::name:            \
@@ -62,7 +75,6 @@ SCInst* SCInst::Duplicate(Arena* arena, CompilerBase* compiler) const {
 #include "sc/ir/inst_classes.def"
 #undef SC_CLASS
   }
-  return copy;
 }
 
 namespace {
@@ -134,14 +146,14 @@ void SCInst::RemoveAndDelete() {
 
 void SCInst::SetSrcOperand(uint32_t i, SCOperand* operand) {
   if (!operand) {
-    srcs_[i] = {};
+    Src(i) = {};
     return;
   }
   if (operand->IsImmed() || operand->IsLabel()) {
     operand = arena()->New<SCOperand>(*operand);
     operand->phaseData = nullptr;
   }
-  srcs_[i] = {operand, operand->size, 0};
+  Src(i) = {operand, operand->size, 0};
 }
 
 void SCInst::SetSrcOperandSublocSize(uint32_t i, SCOperand* operand, uint16_t subLoc, uint16_t size) {
@@ -150,12 +162,12 @@ void SCInst::SetSrcOperandSublocSize(uint32_t i, SCOperand* operand, uint16_t su
     return;
   }
   SetSrcOperand(i, operand);
-  srcs_[i].size = size;
-  srcs_[i].subLoc = subLoc;
+  Src(i).size = size;
+  Src(i).subLoc = subLoc;
 }
 
 void SCInst::ReplaceSrcOperand(uint32_t i, SCOperand* operand) {
-  const src_desc read = srcs_[i];
+  const src_desc read = Srcs()[i];
   const SCInstVectorAlu* alu = AsSCInstVectorAlu();
   // A piece that is widened by its sign has to stay as narrow as it is.
   if (operand && operand->IsImmed() && alu && alu->GetSrcExtend(i) == SCEXTEND_SIGN)
@@ -187,23 +199,23 @@ void SCInst::SetSrcImmed(uint32_t i, double value) {
 void SCInst::SetImmedBits(uint32_t i, uint64_t bits, uint16_t size) {
   auto* operand = arena()->New<SCOperand>(SCOPND_IMMED, 0, size);
   operand->SetImmed(bits);
-  srcs_[i] = {operand, size, 0};
+  Src(i) = {operand, size, 0};
 }
 
 void SCInst::SetSrcLabel(uint32_t i, SCBlock* target) {
   SetSrcLabel(i, target ? static_cast<int32_t>(target->id) : -1);
-  srcs_[i].operand->SetLabel(target);
+  Src(i).operand->SetLabel(target);
 }
 
 void SCInst::SetSrcLabel(uint32_t i, int32_t label) {
   auto* operand = arena()->New<SCOperand>(SCOPND_LABEL, label, 4);
-  srcs_[i] = {operand, 4, 0};
+  Src(i) = {operand, 4, 0};
 }
 
 void SCInst::SetSrcSubrDescriptor(uint32_t i, SubrDescriptor* subr) {
   auto* operand = arena()->New<SCOperand>(SCOPND_SUBRDESCRIPTOR, subr ? subr->id : -1, 4);
   operand->SetSubr(subr);
-  srcs_[i] = {operand, 4, 0};
+  Src(i) = {operand, 4, 0};
 }
 
 void SCInst::RemoveSrcOperand(uint32_t i) {
@@ -224,10 +236,10 @@ void SCInst::SetDstOperand(uint32_t i, SCOperand* operand) {
   const bool interned = def && def->Is(op::sc_opnd_table);
   if (def && !interned) {
     const int place = def->dsts_.Find(operand);
-    if (place >= 0) def->dsts_[static_cast<uint32_t>(place)] = nullptr;
-    while (def->NumDsts() && !def->dsts_.back()) def->dsts_.pop_back();
+    if (place >= 0) def->Dst(static_cast<uint32_t>(place)) = nullptr;
+    while (def->NumDsts() && !def->dsts_[def->NumDsts() - 1]) def->dsts_.RemoveAt(def->NumDsts() - 1);
   }
-  dsts_[i] = operand;
+  Dst(i) = operand;
   if (operand && !interned) operand->SetDef(this);
 }
 
@@ -235,7 +247,7 @@ void SCInst::SetDstRegWithSize(uint32_t i, SCRegType kind, int32_t num, uint16_t
   SCOperand* operand = dsts_[i];
   if (!operand || (operand->Def() && operand->Def()->Is(op::sc_opnd_table))) {
     operand = arena()->New<SCOperand>(kind, num, size);
-    dsts_[i] = operand;
+    Dst(i) = operand;
   }
   operand->kind = kind;
   operand->num = num;

@@ -4,6 +4,7 @@
 #include "sc/core/list.h"
 #include "sc/core/vector.h"
 #include "sc/ir/opcode.h"
+#include "sc/ir/operand_list.h"
 
 namespace sc {
 
@@ -21,7 +22,7 @@ struct SCOpndPhaseData {};
 
 // ---- operands ----
 
-enum SCRegType : int32_t {
+enum SCRegType : int16_t {
 #define SC_REG(kind, ...) kind,
 #include "sc/ir/operand_kinds.def"
 #undef SC_REG
@@ -53,7 +54,7 @@ constexpr SCImmed BytesOfImmed(SCImmed value, uint32_t from, uint32_t size) {
 // in.
 class SCOperand {
  public:
-  SCOperand(SCRegType kind, int32_t num, uint16_t size) : kind(kind), num(num), size(size) {}
+  SCOperand(SCRegType kind, int32_t num, uint16_t size) : kind(kind), size(size), num(num) {}
 
   bool IsImmed() const { return kind == SCOPND_IMMED; }
   bool IsLabel() const { return kind == SCOPND_LABEL; }
@@ -88,8 +89,8 @@ class SCOperand {
   }
 
   SCRegType kind;
-  int32_t num;    // of the register; a label's own number or its block's
   uint16_t size;  // in bytes
+  int32_t num;    // of the register; a label's own number or its block's
   SCOpndPhaseData* phaseData = nullptr;
 
  private:
@@ -196,7 +197,7 @@ struct MatchFlags {
 //   if (auto* access = inst->As<SCInstMemBuf>()) access->glc = true;
 class SCInst : public DListNode {
  public:
-  SCInst(Arena* arena, SCOpcode opcode, int32_t id) : id(id), opcode_(opcode), dsts_(arena), srcs_(arena) {}
+  SCInst(Arena* arena, SCOpcode opcode, int32_t id) : id(id), opcode_(opcode), arena_(arena) {}
   SCInst(const SCInst&) = delete;
   // Copies what the instruction does (with the fields of its type), not its operands, number or place.
   SCInst& operator=(const SCInst& other) {
@@ -244,7 +245,7 @@ class SCInst : public DListNode {
   }
 
   // Where the instruction and the operands that it makes lie.
-  Arena* arena() const { return srcs_.arena(); }
+  Arena* arena() const { return arena_; }
 
   // ---- sources ----
 
@@ -255,7 +256,7 @@ class SCInst : public DListNode {
   };
 
   uint32_t NumSrcs() const { return srcs_.size(); }
-  const Vector<src_desc>& Srcs() const { return srcs_; }
+  const OperandList<src_desc>& Srcs() const { return srcs_; }
   // Reading a source that isn't there gives null and 0.
   SCOperand* GetSrcOperand(uint32_t i) const { return srcs_[i].operand; }
   uint16_t GetSrcSize(uint32_t i) const { return srcs_[i].size; }
@@ -277,8 +278,8 @@ class SCInst : public DListNode {
   void ReplaceSrcOperand(uint32_t i, SCInst* def, uint32_t dst);
   // Source i becomes what source j of another instruction reads, without its modifiers.
   void CopySrcOperand(uint32_t i, uint32_t j, const SCInst* other);
-  void SetSrcSize(uint32_t i, uint16_t size) { srcs_[i].size = size; }
-  void SetSrcSubLoc(uint32_t i, uint16_t subLoc) { srcs_[i].subLoc = subLoc; }
+  void SetSrcSize(uint32_t i, uint16_t size) { Src(i).size = size; }
+  void SetSrcSubLoc(uint32_t i, uint16_t subLoc) { Src(i).subLoc = subLoc; }
   // An immediate as wide as the value: 2 bytes (a half float's bits), 4 or 8.
   void SetSrcImmed(uint32_t i, int32_t value) { SetImmedBits(i, static_cast<uint32_t>(value), 4); }
   void SetSrcImmed(uint32_t i, uint32_t value) { SetImmedBits(i, value, 4); }
@@ -299,7 +300,7 @@ class SCInst : public DListNode {
   // ---- destinations ----
 
   uint32_t NumDsts() const { return dsts_.size(); }
-  const Vector<SCOperand*>& Dsts() const { return dsts_; }
+  const OperandList<SCOperand*>& Dsts() const { return dsts_; }
   SCOperand* GetDstOperand(uint32_t i) const { return dsts_[i]; }
   SCOperand* Dst() const { return dsts_[0]; }
 
@@ -315,6 +316,8 @@ class SCInst : public DListNode {
 
   // A new instruction that does the same, without operands and in no block.
   SCInst* Duplicate(Arena* arena, CompilerBase* compiler) const;
+  // The same instruction once more, to take the place of this one.
+  SCInst* CopyWithId(Arena* arena, CompilerBase* compiler) const;
   // With the same sources, and new temporaries for its results.
   SCInst* Clone(Arena* arena, CompilerBase* compiler) const;
   // With the same sources and results.
@@ -404,11 +407,18 @@ class SCInst : public DListNode {
   bool Is(SCOpFlags flag) const { return Info().flags & flag; }
 
  private:
+  void CopyAllFields(SCInst* copy) const;
   bool HasScalarResult() const;
+  // For writing. One behind the last is added.
+  src_desc& Src(uint32_t i) {
+    return srcs_.At(i, arena_, IsPhi() ? 2 : std::max<uint32_t>(Info().inputs, 1));
+  }
+  SCOperand*& Dst(uint32_t i) { return dsts_.At(i, arena_, 1); }
 
   SCOpcode opcode_;
-  Vector<SCOperand*> dsts_;
-  Vector<src_desc> srcs_;
+  Arena* arena_;
+  OperandList<SCOperand*> dsts_;
+  OperandList<src_desc> srcs_;
 };
 
 // A new instruction, in the compile's long-lived memory or in an arena. Null for the two operations that no

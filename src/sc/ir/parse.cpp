@@ -128,7 +128,8 @@ class IrParser {
 
   SCCFG* Parse() {
     compiler_.cfg = cfg_;
-    table_ = static_cast<SCInstOperandTable*>(MakeSCInst(&compiler_, op::sc_opnd_table));
+    table_ = static_cast<SCInstOperandTable*>(
+        MakeSCInstInArena(&compiler_.irArena, &compiler_, op::sc_opnd_table));
     EachLine([this](Scanner& line) { FindBlock(line); });
     MakeBlocks();
     EachLine([this](Scanner& line) { ReadLine(line); });

@@ -28,7 +28,7 @@ class TargetBuilder {
   SCInst* Make(const PatternInst& target) const {
     const SCOpcode opcode = target.Opcode(state_.altIndex);
     const SCInst* model = Found(target.model);
-    SCInst* inst = model ? model->Duplicate(&compiler_->irArena, compiler_) : MakeSCInst(compiler_, opcode);
+    SCInst* inst = model ? model->Duplicate(&compiler_->instArena, compiler_) : MakeSCInst(compiler_, opcode);
     inst->SetOpcode(opcode);
     TakeModes(inst);
     for (const PatternAttribute* attribute : target.attributes)

@@ -40,7 +40,7 @@ uint32_t CountM0Values(const SCCFG* cfg) {
 SCInst* SCRegAlloc::ReloadM0(SCInst* reader, uint32_t src) {
   const SCInst* def = reader->GetSrcDef(src);
   const SCOperand* m0 = reader->GetSrcOperand(src);
-  SCInst* load = def->Duplicate(&compiler->irArena, compiler);
+  SCInst* load = def->Duplicate(&compiler->instArena, compiler);
   load->SetDstRegWithSize(GetDstIdOfSrcDef(reader, src), SCREG_M_FIX, 0, m0->size);
   if (m0Arguments)
     load->CopySrcOperand(0, reader->NumSrcs() - 1, reader);

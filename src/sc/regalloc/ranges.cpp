@@ -58,6 +58,10 @@ void SCRegAlloc::RenumberCurrentGroup() {
 void SCRegAlloc::AllocateRangeInfoStorage() {
   RangeInfo& info = ranges[group];
   const uint32_t count = context->rangeCount[group];
+  const uint32_t room = count + count / 4;  // for the ranges that spilling adds
+  info.colors.Reserve(room);
+  info.forbidden.Reserve(room);
+  info.related.Reserve(room);
   info.colors.Assign(count, SCRegColor());
   info.forbidden.Assign(count, nullptr);
   info.related.Assign(count, nullptr);

@@ -65,7 +65,7 @@ void SCRegSpill::MarkRematerialize() {
 
 SCInst* SCRegSpill::CreateRM(SCInst* reader, const Value& value, SCRegColor color) {
   const auto repeat = [&](const SCInst* def) {
-    SCInst* again = def->Clone(&regAlloc_.compiler->irArena, regAlloc_.compiler);
+    SCInst* again = def->Clone(&regAlloc_.compiler->instArena, regAlloc_.compiler);
     if (again->Is(op::merge)) RegData(reader->block)->merges.push_back(again);
     return again;
   };

@@ -27,20 +27,19 @@ struct SCSpillValue {
   DstDesc* desc = nullptr;
   uint32_t range = 0;  // its first
   uint32_t dwords = 0;
+  int32_t slot = -1;    // of its first dword, once it is stored
   bool fixed = false;   // never to be evicted
   bool pinned = false;  // not to be evicted now
 
-  SCOperand* holder = nullptr;  // has it in registers now
-
-  int32_t slot = -1;                // of its first dword, once it is stored
+  SCOperand* holder = nullptr;      // has it in registers now
   SCOperand** spillInst = nullptr;  // by dword: what its stores write
 
   // ---- when it is needed again ----
 
   Vector<uint32_t> readIn;  // positions of blocks, ascending
   uint32_t nextUse = 0;     // in the block `nextUseIn`, counted from its end; 0: none
+  uint32_t distance = 0;    // to the next reader behind the block `distanceFrom`
   const SCBlock* nextUseIn = nullptr;
-  uint32_t distance = 0;  // to the next reader behind the block `distanceFrom`
   const SCBlock* distanceFrom = nullptr;
 
   // ---- for questions about ways between blocks; valid while the stamp is the spiller's ----
@@ -224,7 +223,8 @@ class SCRegSpill {
   SCRegAlloc& regAlloc_;
   const SCRegGroups group_;
   SCRegContext& context_;
-  Arena* const arena_;
+  Arena own_;  // what the spiller knows goes with it
+  Arena* const arena_ = &own_;
   const uint32_t numRegsAvail_;
 
   Vector<Value*> rangeInfo_;  // by range, for those of reloads, too

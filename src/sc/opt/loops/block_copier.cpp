@@ -49,7 +49,7 @@ SCBlock* SCBlockCopier::CopyBlock(const SCBlock* block, SCBlock* after) {
   copy->wholeQuad = block->wholeQuad;
   blocks_[block->id] = {copy, generation_};
   for (const SCInst* inst : block->insts) {
-    SCInst* clone = inst->Clone(&cfg_->compiler->irArena, cfg_->compiler);
+    SCInst* clone = inst->Clone(&cfg_->compiler->instArena, cfg_->compiler);
     insts_[static_cast<uint32_t>(inst->id)] = clone;
     copy->Append(clone);
     if (cfg_->IsInRootSet(inst)) cfg_->AddToRootSet(clone);

@@ -163,7 +163,7 @@ class ScalarPromotion {
 
   SCOperand* LoadInPreheader(Data* child, const Data* state) {
     const SCPreciseLoad* model = WebOf(child).load;
-    SCInst* load = model->inst->Clone(&cfg_->compiler->irArena, cfg_->compiler);
+    SCInst* load = model->inst->Clone(&cfg_->compiler->instArena, cfg_->compiler);
     load->SetSrcOperand(model->tokenSrc, state->token);
     MakePreheader(child->inst()->block->region->AsWhileLoop())->Append(load);
     return load->Dst();

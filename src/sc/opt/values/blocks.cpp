@@ -128,12 +128,14 @@ void ValueNumberingAndCodeMotion(SCCFG* cfg, int unrolledLoops, bool late) {
   if (!movesCode && !mergesAtOnce && !walksTree) return;
 
   SCDomInquirer dominators(cfg, false);
-  SC_VNValues values(&compiler->passArena);
+  SC_VNValues values(&compiler->passArena, static_cast<uint32_t>(compiler->nextInstId));
   SC_VNSimplifier simplifier(compiler, values, dominators, late);
   SC_SCCGCM motion(cfg, dominators);
   SC_SCCGVN merger(cfg, values, dominators, movesCode && !mergesAtOnce ? &motion : nullptr);
-  SC_SCCVN numbering(compiler, values, simplifier, movesCode || mergesAtOnce ? &merger : nullptr);
-  SC_SCCBLK(cfg, values, numbering).FindProcessSCCs();
+  {
+    SC_SCCVN numbering(compiler, values, simplifier, movesCode || mergesAtOnce ? &merger : nullptr);
+    SC_SCCBLK(cfg, values, numbering).FindProcessSCCs();
+  }
 
   if (!AllAreExecuted(cfg) && RemoveUnreachableBlks(cfg)) {
     SCDominator(cfg).CalcDom();

@@ -104,6 +104,7 @@ void SC_SCCGCM::Move(SCInst* inst, SCBlock* target) {
 
 // Apart from phis, readers stand behind what they read in the layout, or were moved when their turn came.
 void SC_SCCGCM::PlaceInstructions(int unrolledLoops) {
+  props_.Reserve(static_cast<uint32_t>(cfg_->compiler->nextInstId));
   for (const SCBlock* block : cfg_->blocks) NotePhiUses(block);
   for (SCBlock* block : cfg_->blocks.Reversed())
     for (SCInst* inst : block->insts.Reversed()) {

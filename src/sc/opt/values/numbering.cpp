@@ -7,7 +7,7 @@ namespace sc {
 
 SC_SCCVN::SC_SCCVN(CompilerBase* compiler, SC_VNValues& values, SC_VNSimplifier& simplifier,
                    SC_SCCGVN* merger)
-    : arena_(&compiler->passArena),
+    : own_(compiler),
       values_(values),
       simplifier_(simplifier),
       merger_(merger),

@@ -39,7 +39,8 @@ class SC_SCCVN {
   SC_CurrentValue OwnValue(SCOperand* reg) { return {&values_.PropOf(reg), 0}; }
   bool IsValidPass() const { return current_ == &valid_; }
 
-  Arena* const arena_;
+  Arena own_;  // the operations go with it, before code motion
+  Arena* const arena_ = &own_;
   SC_VNValues& values_;
   SC_VNSimplifier& simplifier_;
   SC_SCCGVN* const merger_;  // null: equal values stay apart

@@ -55,7 +55,8 @@ struct SC_VNOperandProp : SCOpndPhaseData {
 // Hangs these records on registers when they are asked for, and takes them off in the end.
 class SC_VNValues {
  public:
-  explicit SC_VNValues(Arena* arena) : noted_(arena, 64) {}
+  // `expected` is about how many registers there are.
+  SC_VNValues(Arena* arena, uint32_t expected) : noted_(arena, expected) {}
   SC_VNValues(const SC_VNValues&) = delete;
   ~SC_VNValues();
 
