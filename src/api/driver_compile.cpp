@@ -150,8 +150,7 @@ class Compile {
   kclCompiler& compiler_;
   kclBinary& binary_;
   const kclLogCallback log_;
-  std::string_view text_;  // the input, in the binary's memory; later HSAIL text. A zero follows it
-  std::string hsail_;
+  std::string text_;  // the input, later HSAIL text
   CompileContext context_;
   kclLlvmModule* module_ = nullptr;  // travels between the phases
   size_t brigSize_ = 0;              // that the code generator made
@@ -163,7 +162,7 @@ kclError Compile::readSection(kclSection section) {
   const void* data = compiler_.cl.extractSection(&compiler_, &binary_, &size, section, &error);
   if (error != KCL_SUCCESS) return error;
   if (!data || size == 0) return KCL_ERROR_ELF;
-  text_ = {static_cast<const char*>(data), size};
+  text_.assign(static_cast<const char*>(data), size);
   return KCL_SUCCESS;
 }
 
@@ -284,8 +283,7 @@ kclError Compile::readDebugInput(const std::string& name) {
     appendLogToCL(&compiler_, "ERROR: KIV_DEBUG_HSAIL_TEXT_INPUT file does not exist.");
     return KCL_ERROR_UNKNOWN;
   }
-  hsail_ = std::move(*text);
-  text_ = hsail_;
+  text_ = std::move(*text);
   if (!checkFlag(kclutGetCaps(&binary_), KCL_CAP_KEEP_CG)) return KCL_SUCCESS;
   const oclBIFSymbolStruct& symbol = bifSymbol(BIF_SYMBOL_HSAIL_TEXT);
   return compiler_.cl.insertSymbol(&compiler_, &binary_, text_.data(), text_.size(), symbol.gpuSection,
@@ -296,7 +294,7 @@ kclError Compile::generateHsail() {
   kclError error = run(codeGenerator(), [&](kclLoaderData* data, kclError* error) {
     void* text = compiler_.cg.codegen(data, module_, context_.get(), error);
     if (text)
-      text_ = hsail_ = static_cast<const char*>(text);
+      text_ = static_cast<const char*>(text);
     else if (*error == KCL_SUCCESS)
       *error = KCL_ERROR_CODEGEN;
   });
