@@ -321,6 +321,8 @@ kclError Compile::generateBrig() {
 
 kclError Compile::finish() {
   const kclLoaderHeader& backEnd = headerFor(compiler_.be, ownBackEnd, &kclBeLoader::asmPhase);
+  // The library's own back end takes a program's BRIG from the binary.
+  if (isHsail(binary_.target) && compiler_.be.asmPhase == ownBackEnd.asmPhase) std::string().swap(text_);
   return run(backEnd, [&](kclLoaderData* data, kclError* error) {
     *error = compiler_.be.asmPhase(data, text_.data(), text_.size());
   });
