@@ -2,6 +2,7 @@
 #include "llvm_ext/target/instructions.h"
 
 #include "llvm/CodeGen/MachineFrameInfo.h"
+#include "llvm/CodeGen/MachineRegisterInfo.h"
 #include "llvm/CodeGen/SelectionDAGNodes.h"
 #include "llvm_ext/target/codegen.h"
 #include "llvm_ext/target/types.h"
@@ -177,9 +178,27 @@ bool HSAILInstrInfo::reverseBranchCondition(SmallVectorImpl<MachineOperand>& con
 
 // ---- the order of instructions ----
 
+namespace {
+
+bool isReadOnlyInBranches(const MachineInstr& instruction) {
+  const MachineBasicBlock* block = instruction.getParent();
+  const MachineRegisterInfo& registers = instruction.getMF()->getRegInfo();
+  return all_of(instruction.defs(), [&](const MachineOperand& def) {
+    return all_of(registers.use_nodbg_instructions(def.getReg()), [&](const MachineInstr& reader) {
+      const MachineBasicBlock* branch = reader.getParent();
+      return branch->pred_size() == 1 && *branch->pred_begin() == block;
+    });
+  });
+}
+
+}  // namespace
+
+// Behind a branch, an instruction may be spared. Farther down it would only keep its sources alive, and all
+// that is computed between two ifs could end up behind the second.
 bool HSAILInstrInfo::shouldSink(const MachineInstr& instruction) const {
-  return settings_.moveKernargs ||
-         !isOneOf(instruction.getOpcode(), HSAIL::ld_param_b32, HSAIL::ld_param_b64);
+  if (!settings_.moveKernargs && isOneOf(instruction.getOpcode(), HSAIL::ld_param_b32, HSAIL::ld_param_b64))
+    return false;
+  return isReadOnlyInBranches(instruction);
 }
 
 // Loads of neighbouring elements stay together, where they can become one.

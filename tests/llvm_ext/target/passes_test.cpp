@@ -88,6 +88,36 @@ TEST(Passes, KeepTheResultsOfLoopsWithSeveralExits) {
   }
 }
 
+// What is computed between two ifs doesn't wait until behind the second, where all its sources would have to
+// live as well.
+TEST(Passes, LeaveInstructionsBetweenIfs) {
+  const std::string text = generate(kernel("i32 addrspace(1)* %out", R"(
+    br label %loop
+  loop:
+    %i = phi i32 [0, %entry], [%nextI, %last]
+    %sum = phi i32 [%id, %entry], [%nextSum, %last]
+    %odd = trunc i32 %i to i1
+    br i1 %odd, label %a, label %between
+  a:
+    store volatile i32 1, i32 addrspace(1)* %out
+    br label %between
+  between:
+    %product = mul i32 %sum, %id
+    br i1 %odd, label %b, label %last
+  b:
+    store volatile i32 2, i32 addrspace(1)* %out
+    br label %last
+  last:
+    %nextSum = add i32 %product, %i
+    %nextI = add i32 %i, 1
+    %more = icmp ult i32 %i, %id
+    br i1 %more, label %loop, label %end
+  end:
+    store i32 %nextSum, i32 addrspace(1)* %out)"))
+                               .text;
+  EXPECT_LT(text.find("mul_"), text.rfind("st_global_u32\t2")) << text;
+}
+
 // Loads and stores of bytes and words through two pointers, which turn out to overlap.
 TEST(Passes, KeepTheOrderOfAliasingAccesses) {
   constexpr uint32_t kWords = 8;
