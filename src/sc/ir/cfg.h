@@ -49,6 +49,9 @@ class SCBlock : public DListNode {
   SCBlock* GetPredecessor(int i) const { return preds[static_cast<uint32_t>(i)]; }
   SCBlock* GetSequencingSuccessor(int i) const { return seqSuccs[static_cast<uint32_t>(i)]; }
   SCBlock* GetSequencingPredecessor(int i) const { return seqPreds[static_cast<uint32_t>(i)]; }
+  // The blocks that the sources of phis come from, in their order: predecessors or, of a function's entry,
+  // those that call it.
+  const Vector<SCBlock*>& WaysIn() const;
   // The edge's place, or -1.
   int WhichSuccessor(const SCBlock* block) const { return succs.Find(const_cast<SCBlock*>(block)); }
   int WhichPredecessor(const SCBlock* block) const { return preds.Find(const_cast<SCBlock*>(block)); }

@@ -270,20 +270,9 @@ void SCLegalizer::SCLegalizeInternalOpn(SCInst* inst) {
     if (OperandNeedsLiteral(inst, i)) ReplaceOpndWithSreg(inst, i);
 }
 
-namespace {
-
-// The block that a phi's source i comes from.
-SCBlock* GetWay(const SCInst* phi, uint32_t i) {
-  const SCBlock* block = phi->block;
-  if (block->IsFuncEntry()) return block->region->AsFuncRegion()->callSites[i];
-  return block->GetPredecessor(static_cast<int>(i));
-}
-
-}  // namespace
-
 SCBuilder WriteBeforeUse(SCInst* reader, uint32_t i) {
   SCBuilder b = WriteBefore(reader);
-  return reader->IsPhi() ? b.BeforeCF(GetWay(reader, i)) : b;
+  return reader->IsPhi() ? b.BeforeCF(reader->block->WaysIn()[i]) : b;
 }
 
 SCBuilder WriteBehind(SCInst* def) {
@@ -294,7 +283,7 @@ SCBuilder WriteBehind(SCInst* def) {
 void SCLegalizer::LegalizeBoolPhi(SCInst* phi) {
   SCOperand* mask = phi->Dst();
   for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
-    SCInst* value = phi->SrcIsImmed(i) ? CvtImmedToVTemp(phi->GetSrcImmed(i), GetWay(phi, i))
+    SCInst* value = phi->SrcIsImmed(i) ? CvtImmedToVTemp(phi->GetSrcImmed(i), phi->block->WaysIn()[i])
                                        : InsertCndZeroOneIfNeeded(phi->GetSrcOperand(i));
     phi->SetSrcOperand(i, value->Dst());
   }

@@ -7,11 +7,6 @@ namespace sc {
 
 namespace {
 
-// The blocks from which a phi's inputs come, in their order.
-const Vector<SCBlock*>& GetWaysTo(const SCBlock* block) {
-  return block->IsFuncEntry() ? block->GetOwningFunc()->callSites : block->preds;
-}
-
 // The registers with which a branch reaches a block that lies far away, or null.
 SCOperand* GetFarBranchRegister(const SCInst* branch, const SCBlock* target) {
   if (!branch || branch->Is(op::call)) return nullptr;
@@ -30,7 +25,7 @@ void SCRegAlloc::TransformPhi(SCInst* phi) {
   const SCRegGroups of = GroupOf(kind);
   const uint32_t dwords = dst->DwordSize();
   const auto size = static_cast<uint16_t>(4 * dwords);
-  const Vector<SCBlock*>& ways = GetWaysTo(phi->block);
+  const Vector<SCBlock*>& ways = phi->block->WaysIn();
   for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
     SCBlock* from = ways[i];
     SCInst* copy = MakeSCInst(compiler, GetMovOpc(kind, dwords));
@@ -123,7 +118,7 @@ class CopyRealizer {
     for (SCInst* merge : merges) block->InsertBeforeCF(merge);
     const uint32_t src = RegData(block)->phiInput;
     for (const Input& input : inputs) {
-      assert(GetWaysTo(input.phi->block)[src] == block);
+      assert(input.phi->block->WaysIn()[src] == block);
       const uint16_t size = input.phi->GetSrcSize(src);
       input.phi->SetSrcOperandSublocSize(src, input.value.operand,
                                          static_cast<uint16_t>(input.value.fromByte), size);

@@ -59,7 +59,7 @@ void SCLiveValues::NoteReads(const SCInst* inst) {
     const SCOperand* operand = inst->GetSrcOperand(i);
     if (!IsCounted(operand)) continue;
     const bool atEnd = inst->IsPhi();
-    const SCBlock* block = atEnd ? inst->block->GetPredecessor(static_cast<int>(i)) : inst->block;
+    const SCBlock* block = atEnd ? inst->block->WaysIn()[i] : inst->block;
     auto* usage = operand->Data<SCOperandUsage>();
     if (!atEnd && (operand->Def()->block == block || (usage->reads && usage->reads->block == block)))
       continue;

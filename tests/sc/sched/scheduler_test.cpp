@@ -262,6 +262,30 @@ TEST(Scheduler, KillsPixelsBeforeItLoads) {
             "vt4 = v_not_b32 vt1\n");
 }
 
+// Phis at a function's entry choose by the caller.
+TEST(Scheduler, FollowsValuesIntoFunctions) {
+  TestCompiler c;
+  SCCFG* cfg = ParseIR(*c.get(), R"(
+    main:
+    B0 -> B1  calls func1
+      vt1 = v_not_b32 vt9
+      call
+    B1 -> B2  calls func1
+      vt2 = v_not_b32 vt1
+      call
+    B2
+      vt3 = v_not_b32 vt1
+    func1:
+    B3
+      vt4 = phi vt1, vt2
+      vt5 = v_not_b32 vt4
+      ret
+  )");
+  const std::string before = ToText(*cfg);
+  SCScheduleInstructionsPreRA(cfg);
+  EXPECT_EQ(ToText(*cfg), before);
+}
+
 // What stands at the ends of a vertex shader is scheduled with its neighbours. Inputs and fences stay.
 TEST(Scheduler, JoinsTheEndsOfVertexShaders) {
   TestCompiler c;

@@ -46,8 +46,7 @@ void SC_SCCGCM::NoteUse(const SCInst* def, SCBlock* block) {
 }
 
 void SC_SCCGCM::NotePhiUses(const SCBlock* block) {
-  const Vector<SCBlock*>& ways =
-      block->IsFuncEntry() ? block->region->AsFuncRegion()->callSites : block->preds;
+  const Vector<SCBlock*>& ways = block->WaysIn();
   for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
     for (uint32_t i = 0; i < phi->NumSrcs(); ++i) NoteUse(phi->GetSrcDef(i), ways[i]);
 }
