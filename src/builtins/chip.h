@@ -23,7 +23,6 @@ ulong get_clock(void);
 // ---- barriers and fences: for all memory, for global memory, for local memory ----
 
 void __hsail_barrier(void);
-void __hsail_barrier_global(void);
 void __hsail_barrier_group(void);
 void __hsail_sync(void);
 void __hsail_sync_global(void);
