@@ -22,6 +22,8 @@ struct RegisterFileInfo {
 
 // `number` is any value of an operand's six bits.
 const RegisterFileInfo& registerFileInfo(uint32_t number);
-inline const RegisterFileInfo& info(RegisterFile file) { return registerFileInfo(static_cast<uint32_t>(file)); }
+inline const RegisterFileInfo& info(RegisterFile file) {
+  return registerFileInfo(static_cast<uint32_t>(file));
+}
 
 }  // namespace ilc::kivil

@@ -1,0 +1,29 @@
+// The instructions of KIVIL by number, and what readers of texts and streams need to know of each.
+#pragma once
+#include <cstdint>
+
+namespace ilc::kivil {
+
+enum Opcode : uint16_t {
+  il_none = 0,
+#define IL(name, number, operands, group, omba, vessa) il_##name = number,
+#include "ilc/kivil/instructions.def"
+  kOpcodeCount
+};
+
+// Instructions that take the same modifiers and control words.
+enum class Group : uint8_t {
+#define GROUP(name, words, ...) name,
+#include "ilc/kivil/modifiers.def"
+  Count
+};
+
+struct InstructionInfo {
+  const char* name;      // the keyword; null for a number that is no instruction
+  const char* operands;  // as in instructions.def
+  Group group;
+};
+
+const InstructionInfo& info(Opcode opcode);
+
+}  // namespace ilc::kivil

@@ -1,0 +1,278 @@
+// Takes token streams apart.
+#include "ilc/kivil/statement.h"
+
+#include <cstring>
+
+namespace ilc::kivil {
+namespace {
+
+// The control words behind an instruction's first, and what "_ext" adds.
+struct ControlWords {
+  bool primary = false, secondary = false;  // bits 31 and 30 announce them
+  uint8_t extensionBit = 0;                 // 0 when there is no "_ext"
+  uint8_t extensionSources = 0;
+  bool extensionWord = false;  // the kind of the resource
+  bool offsets = false;        // bit 29 announces them
+};
+
+constexpr ControlWords Bare{}, Standard{true, true}, Import{true}, Fetch{true, true, 28, 2, true, true},
+    FetchInfo{true, true, 28, 2, true}, FetchBuffer{true, true, 28, 2, false, true},
+    FetchSamples{true, true, 26, 2, true}, Buffer{true, true, 28, 1}, Uav{true, false, 28, 1},
+    UavAtomic = Uav;
+
+constexpr ControlWords kControlWords[] = {
+#define GROUP(name, words, ...) words,
+#include "ilc/kivil/modifiers.def"
+};
+
+bool isUav(Group group) { return group >= Group::UavLoad && group <= Group::UavAtomic; }
+
+const ControlWords& controlWords(const Statement& statement) {
+  return kControlWords[static_cast<int>(info(statement.opcode).group)];
+}
+
+// An index register may be indexed itself, and so on. Programs have no use for more than this.
+constexpr int kMaxIndexDepth = 4;
+
+struct Fault {
+  const char* reason;
+};
+
+constexpr uint32_t bits(uint32_t word, int first, int width) { return word >> first & ((1u << width) - 1); }
+
+}  // namespace
+
+// Reads one statement. Throws a Fault when it can't be one.
+class StatementDecoder {
+ public:
+  StatementDecoder(TokenReader& reader, size_t position, Statement& statement)
+      : reader_(reader), start_(position), next_(position), statement_(statement) {}
+
+  size_t decode() {
+    statement_ = {};
+    statement_.first = take();
+    statement_.opcode = static_cast<Opcode>(statement_.first & 0xFFFF);
+    const InstructionInfo& instruction = info(statement_.opcode);
+    if (!instruction.name) throw Fault{"unknown instruction"};
+    readControlWords(instruction.group);
+    if (statement_.isImmediateBuffer())
+      readValues(take());
+    else
+      for (const char* operand = instruction.operands; *operand; ++operand) readOperand(*operand);
+    if (statement_.isExtended()) readSources(controlWords(statement_).extensionSources);
+    if (statement_.opcode == il_dcl_arena_uav) reader_.arenas_.set(statement_.field(16, 10));
+    statement_.tokens = reader_.tokens_ + start_;
+    statement_.tokenCount = next_ - start_;
+    return next_;
+  }
+
+ private:
+  size_t left() const { return reader_.count_ - next_; }
+
+  uint32_t take() {
+    if (left() == 0) throw Fault{"the stream ends within an instruction"};
+    return reader_.tokens_[next_++];
+  }
+
+  void readControlWords(Group group) {
+    const ControlWords& words = controlWords(statement_);
+    const bool isArena = group == Group::UavAtomic && reader_.arenas_[statement_.field(16, 10)];
+    if (words.primary && statement_.field(31, 1) && !isArena) statement_.primary = take();
+    if (words.secondary && statement_.field(30, 1)) statement_.secondary = take();
+    const bool isIndirect = isUav(group) && statement_.primaryField(0, 1);
+    if (isIndirect || (words.extensionWord && statement_.isExtended())) statement_.resource = take();
+    if (words.offsets && statement_.field(29, 1)) statement_.offsets = take();
+  }
+
+  void readOperand(char kind) {
+    switch (kind) {
+      case 'D':
+        return readDestinations(1);
+      case 'S':
+        return readSources(1);
+      case 'L':
+      case 'X':
+      case 'W':
+        return readValues(1);
+      case '#':
+        return readValues(statement_.control());
+      case '*':
+        return readValues(take());
+      case 'M':
+        return readMacroCall();
+      case 'T':
+        return readComment();
+    }
+  }
+
+  void readValues(size_t count) {
+    if (count > left()) throw Fault{"the stream ends within a list"};
+    statement_.values.insert(statement_.values.end(), reader_.tokens_ + next_,
+                             reader_.tokens_ + next_ + count);
+    next_ += count;
+  }
+
+  void readMacroCall() {
+    const uint32_t counts = take();
+    readDestinations(bits(counts, 16, 14));
+    readSources(counts & 0xFFFF);
+  }
+
+  void readComment() {
+    const size_t length = take() & 0xFFFF;
+    if (length > left()) throw Fault{"the stream ends within a comment"};
+    const char* text = reinterpret_cast<const char*>(reader_.tokens_ + next_);
+    statement_.comment = {text, strnlen(text, length * sizeof(uint32_t))};
+    next_ += length;
+  }
+
+  void readDestinations(size_t count) {
+    while (count-- != 0) statement_.destinations.push_back(readDestination());
+  }
+
+  void readSources(size_t count) {
+    while (count-- != 0) statement_.sources.push_back(readSource(0));
+  }
+
+  // The fields that both kinds of operands have.
+  uint32_t readHead(Operand& operand, uint32_t& modifiers) {
+    operand.position = static_cast<uint32_t>(next_ - start_);
+    const uint32_t word = take();
+    operand.file = static_cast<RegisterFile>(bits(word, 16, 6));
+    operand.hasModifiers = bits(word, 22, 1);
+    operand.hasSecond = bits(word, 25, 1);
+    if (operand.hasModifiers) modifiers = take();
+    operand.index.number = numberOf(word);
+    return word;
+  }
+
+  static int32_t numberOf(uint32_t word) {
+    const bool isNegative =
+        bits(word, 16, 6) == static_cast<uint32_t>(RegisterFile::Temp) && bits(word, 27, 1);
+    return isNegative ? static_cast<int16_t>(word & 0xFFFF) : static_cast<int32_t>(word & 0xFFFF);
+  }
+
+  void readAddress(uint32_t word, Index& index) {
+    if (bits(word, 23, 2) != 1) return;
+    const uint32_t address = take();
+    index.base = bits(address, 16, 1) ? Index::Base::Loop : Index::Base::Address;
+    index.component = bits(address, 17, 3);
+    index.addressRegister = address & 0xFFFF;
+  }
+
+  void readIndexRegister(uint32_t word, Index& index, int depth) {
+    if (bits(word, 23, 2) == 2) {
+      index.base = Index::Base::Register;
+      index.baseRegister = std::make_shared<const Source>(readSource(depth + 1));
+    }
+    index.hasOffset = bits(word, 26, 1);
+    if (index.hasOffset) index.offset = take();
+  }
+
+  Destination readDestination() {
+    Destination result;
+    uint32_t modifiers = 0x55;
+    const uint32_t word = readHead(result, modifiers);
+    readAddress(word, result.index);
+    if (result.hasSecond) {
+      if (!result.fileInfo().has(RegisterFileInfo::SecondIndex))
+        throw Fault{"a destination of this kind has no second index"};
+      result.second.number = static_cast<int32_t>(take() & 0xFFFF);
+    }
+    readIndexRegister(word, result.index, 0);
+    if (!result.hasModifiers && result.fileInfo().has(RegisterFileInfo::Scalar)) modifiers = 1;
+    for (int channel = 0; channel < 4; ++channel) result.write[channel] = bits(modifiers, 2 * channel, 2);
+    result.saturate = bits(modifiers, 8, 1);
+    result.shift = bits(modifiers, 9, 4);
+    result.rounding = bits(modifiers, 13, 3);
+    result.flush = bits(modifiers, 16, 3);
+    return result;
+  }
+
+  Source readSource(int depth) {
+    if (depth > kMaxIndexDepth) throw Fault{"an operand's indices are nested too deep"};
+    Source result;
+    uint32_t modifiers = 0x3210;
+    const uint32_t word = readHead(result, modifiers);
+    readAddress(word, result.index);
+    readIndexRegister(word, result.index, depth);
+    if (result.hasSecond) readSecondIndex(result.second, depth);
+    if (!result.hasModifiers && result.fileInfo().has(RegisterFileInfo::Scalar)) modifiers = 0;
+    for (int channel = 0; channel < 4; ++channel) {
+      result.select[channel] = bits(modifiers, 4 * channel, 3);
+      result.negate |= bits(modifiers, 4 * channel + 3, 1) << channel;
+    }
+    result.invert = bits(modifiers, 16, 1);
+    result.bias = bits(modifiers, 17, 1);
+    result.timesTwo = bits(modifiers, 18, 1);
+    result.sign = bits(modifiers, 19, 1);
+    result.absolute = bits(modifiers, 20, 1);
+    result.divideBy = bits(modifiers, 21, 3);
+    result.clamp = bits(modifiers, 24, 1);
+    return result;
+  }
+
+  // It has the form of a source, whose modifiers mean nothing here.
+  void readSecondIndex(Index& index, int depth) {
+    Operand operand;
+    uint32_t modifiers;
+    const uint32_t word = readHead(operand, modifiers);
+    if (operand.hasSecond) throw Fault{"an operand has more than two indices"};
+    index = operand.index;
+    readAddress(word, index);
+    readIndexRegister(word, index, depth);
+  }
+
+  TokenReader& reader_;
+  const size_t start_;
+  size_t next_;
+  Statement& statement_;
+};
+
+bool Statement::isExtended() const {
+  const uint8_t bit = controlWords(*this).extensionBit;
+  return bit != 0 && first >> bit & 1;
+}
+
+int registerCount(const Statement& statement, size_t operand) {
+  constexpr int kSecondRows[] = {4, 3, 4, 3, 2};  // by shape
+  const uint32_t shape = statement.field(16, 3);
+  switch (statement.opcode) {
+    case il_transpose:
+      return operand <= 1 ? 4 : 1;
+    case il_det:
+      return operand == 1 ? 4 : 1;
+    case il_mmul:
+      return operand == 2 && shape < 5 ? kSecondRows[shape] : 1;
+    default:
+      return 1;
+  }
+}
+
+std::optional<size_t> TokenReader::read(size_t position, Statement& statement) {
+  fault_ = nullptr;
+  try {
+    return StatementDecoder(*this, position, statement).decode();
+  } catch (const Fault& fault) {
+    fault_ = fault.reason;
+    return {};
+  }
+}
+
+std::optional<size_t> TokenReader::findProgram() {
+  Statement statement;
+  size_t position = 0;
+  for (int openMacros = 0; position < count_;) {
+    const uint32_t opcode = tokens_[position] & 0xFFFF;
+    if (openMacros == 0 && opcode != il_comment && opcode != il_mdef) break;
+    openMacros += (opcode == il_mdef) - (opcode == il_mend);
+    const std::optional<size_t> next = read(position, statement);
+    if (!next) return {};
+    position = *next;
+  }
+  if (count_ - position >= 2) return position;
+  fault_ = "the stream has no version word";
+  return {};
+}
+
+}  // namespace ilc::kivil
