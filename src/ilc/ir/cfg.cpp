@@ -1,0 +1,211 @@
+// The graph: its blocks and edges.
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+CFG::CFG(sc::CompilerBase* compiler, HwLimits* chip, sc::Arena* arena)
+    : compiler(compiler),
+      chip(chip),
+      arena(arena),
+      registers(this),
+      literals(this),
+      subroutines(arena),
+      resources(arena),
+      uavs(arena),
+      scratchSizes(arena),
+      order_(arena) {
+  entry = NewBlock(BlockKind::Entry);
+  exit = NewBlock(BlockKind::Exit);
+  entry->routine = exit->routine = entry;
+  Append(entry);
+  Append(exit);
+}
+
+Block* CFG::NewBlock(BlockKind kind) { return arena->New<Block>(this, kind, numBlocks++, arena); }
+
+Block* CFG::NewIf(IRInst* condition, IfRegion* outer) {
+  auto* region = arena->New<IfRegion>();
+  region->outer = outer;
+  region->condition = condition;
+  region->header = NewBlock(BlockKind::IfHeader);
+  region->footer = NewBlock(BlockKind::IfFooter);
+  region->thenBlock = NewBlock();
+  region->header->ifRegion = region->footer->ifRegion = region;
+  region->header->Append(condition);
+  MakeEdge(region->header, region->thenBlock);
+  return region->header;
+}
+
+Block* CFG::NewLoop(IRInst* start, LoopRegion* outer) {
+  auto* region = arena->New<LoopRegion>();
+  region->outer = outer;
+  region->start = start;
+  region->isWhile = start->op() == IrWhileStart;
+  region->header = NewBlock(BlockKind::LoopHeader);
+  region->footer = NewBlock(BlockKind::LoopFooter);
+  region->postFooter = NewBlock(BlockKind::PostLoopFooter);
+  region->header->loop = region->footer->loop = region->postFooter->loop = region;
+  region->header->Append(start);
+  return region->header;
+}
+
+Block* CFG::NewSubroutine(int32_t function) {
+  auto* subroutine = arena->New<Subroutine>(arena);
+  subroutine->function = function;
+  subroutine->index = static_cast<int32_t>(subroutines.size());
+  subroutine->entry = NewBlock(BlockKind::SubrEntry);
+  subroutine->exit = NewBlock(BlockKind::SubrExit);
+  subroutine->entry->subroutine = subroutine->exit->subroutine = subroutine;
+  subroutine->entry->routine = subroutine->exit->routine = subroutine->entry;
+  subroutines.push_back(subroutine);
+  return subroutine->entry;
+}
+
+Block* CFG::NewCall(Subroutine* callee) {
+  Block* block = NewBlock(BlockKind::Call);
+  block->subroutine = callee;
+  callee->callers.push_back(block);
+  return block;
+}
+
+void CFG::Append(Block* block) {
+  blocks.Append(block);
+  OrderChanged();
+}
+
+void CFG::InsertBefore(Block* position, Block* block) {
+  block->sc::DListNode::InsertBefore(position);
+  OrderChanged();
+}
+
+void CFG::InsertAfter(Block* position, Block* block) {
+  block->sc::DListNode::InsertAfter(position);
+  OrderChanged();
+}
+
+void CFG::Remove(Block* block) {
+  if (block->IsCall()) {
+    sc::Vector<Block*>& callers = block->subroutine->callers;
+    callers.RemoveAt(static_cast<uint32_t>(callers.Find(block)));
+  }
+  block->removed = true;
+  block->sc::DListNode::Remove();
+  OrderChanged();
+}
+
+namespace {
+
+template <class Action>
+void ForEachPhi(Block* block, Action&& action) {
+  for (IRInst* phi = block->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next()) action(phi);
+}
+
+}  // namespace
+
+void CFG::MakeEdge(Block* from, Block* to) {
+  if (to->predecessors.Contains(from)) return;
+  from->successors.push_back(to);
+  to->predecessors.push_back(from);
+  ForEachPhi(to, [](IRInst* phi) { phi->AddInput(); });
+  OrderChanged();
+}
+
+void CFG::RemoveEdge(Block* from, Block* to) {
+  const int successor = from->WhichSuccessor(to), predecessor = to->WhichPredecessor(from);
+  if (successor < 0) return;
+  from->successors.RemoveAt(static_cast<uint32_t>(successor));
+  to->predecessors.RemoveAt(static_cast<uint32_t>(predecessor));
+  ForEachPhi(to, [predecessor](IRInst* phi) { phi->RemoveInput(predecessor + 1); });
+  OrderChanged();
+}
+
+void CFG::RedirectEdge(Block* from, Block* oldTo, Block* to) {
+  const int successor = from->WhichSuccessor(oldTo);
+  assert(successor >= 0 && !to->predecessors.Contains(from));
+  const int predecessor = oldTo->WhichPredecessor(from);
+  oldTo->predecessors.RemoveAt(static_cast<uint32_t>(predecessor));
+  ForEachPhi(oldTo, [predecessor](IRInst* phi) { phi->RemoveInput(predecessor + 1); });
+  from->successors[static_cast<uint32_t>(successor)] = to;
+  to->predecessors.push_back(from);
+  ForEachPhi(to, [](IRInst* phi) { phi->AddInput(); });
+  OrderChanged();
+}
+
+void CFG::SplitEdge(Block* from, Block* to, Block* middle) {
+  const int successor = from->WhichSuccessor(to), predecessor = to->WhichPredecessor(from);
+  assert(successor >= 0);
+  from->successors[static_cast<uint32_t>(successor)] = middle;
+  to->predecessors[static_cast<uint32_t>(predecessor)] = middle;
+  middle->predecessors.push_back(from);
+  middle->successors.push_back(to);
+  OrderChanged();
+}
+
+void CFG::Splice(Block* block) {
+  assert(block->predecessors.size() == 1 && block->successors.size() == 1);
+  Block* from = block->predecessors[0];
+  Block* to = block->successors[0];
+  from->successors[static_cast<uint32_t>(from->WhichSuccessor(block))] = to;
+  to->predecessors[static_cast<uint32_t>(to->WhichPredecessor(block))] = from;
+  block->predecessors.clear();
+  block->successors.clear();
+  Remove(block);
+}
+
+void CFG::InsertLoad(IRInst* load) {
+  lastLoad_ ? entry->InsertAfter(lastLoad_, load) : entry->Insert(load);
+  if (load->NumInputs() == 0) lastLoad_ = load;
+}
+
+void CFG::BuildUsesAndDefs(IRInst* inst) {
+  if (inst->dest()) {
+    VRegInfo* written = GetReplacingTemp(inst->dest(), inst->mask, this);
+    if (written != inst->dest()) inst->SetDest(written);
+  }
+  for (int i = 1; i <= inst->NumInputs(); ++i) {
+    VRegInfo* reg = inst->In(i).reg();
+    VRegInfo* read = reg ? GetReplacingTemp(reg, kWriteNone, this) : nullptr;
+    if (read != reg) inst->SetRegister(i, read);
+  }
+}
+
+const sc::Vector<Block*>& CFG::ReversePostOrder() {
+  if (orderValid_) return order_;
+  // A stack of its own: programs nest deeper than threads allow.
+  struct Step {
+    Block* block;
+    uint32_t next;
+  };
+  sc::Vector<Step> path(arena);
+  order_.clear();
+  const uint32_t stamp = NewVisit();
+  const auto walkFrom = [&](Block* root) {
+    root->visit = stamp;
+    path.push_back({root, 0});
+    while (!path.empty()) {
+      Step& step = path.back();
+      if (step.next == step.block->successors.size()) {
+        order_.push_back(step.block);
+        path.pop_back();
+        continue;
+      }
+      // The last successor first, so that the first one comes first in the end.
+      Block* next = step.block->successors[step.block->successors.size() - ++step.next];
+      if (next->visit == stamp) continue;
+      next->visit = stamp;
+      path.push_back({next, 0});
+    }
+  };
+  for (uint32_t i = subroutines.size(); i-- > 0;) walkFrom(subroutines[i]->entry);
+  walkFrom(entry);
+  std::reverse(order_.begin(), order_.end());
+  orderValid_ = true;
+  return order_;
+}
+
+Block* CFG::CommonDominator(Block* a, Block* b) {
+  while (!a->Dominates(b)) a = a->idom;
+  return a;
+}
+
+}  // namespace ilc

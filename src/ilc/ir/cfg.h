@@ -1,0 +1,172 @@
+#pragma once
+#include "ilc/chip/hw_limits.h"
+#include "ilc/ir/block.h"
+#include "ilc/ir/literals.h"
+#include "ilc/ir/registers.h"
+#include "sc/core/compiler.h"
+
+namespace ilc {
+
+enum class ShaderType : uint8_t { Vertex, Pixel, Geometry, Compute, Hull, Domain };
+
+// A UAV as the program declares it.
+struct uav_info {
+  enum Kind : uint8_t { NotDeclared, Raw, Structured, Typed };
+  Kind kind = NotDeclared;
+  bool arena = false;
+  bool skipUsage = false;
+  int32_t textureType = 0;
+  int32_t stride = 0;       // in dwords
+  int32_t memoryClass = 0;  // 1: read by the scalar unit, 3: lies in scratch memory
+  int32_t scratchBuffer = 0;
+  int32_t format = 0;
+};
+
+struct ResourceInfo {
+  bool declared = false;
+  int32_t textureType = 0;
+  int32_t stride = 0;  // of structured buffers, in dwords
+  int32_t format[4] = {};
+  bool normalized = true;
+  bool formatByShader = false;
+};
+
+// What the program says of its stage. Each group is written by the translation and read by the chips.
+struct ComputeInfo {
+  int32_t groupSize[3] = {};  // 0: not declared in three dimensions ...
+  int32_t flatGroupSize = 0;  // ... but as a number
+  int32_t ldsBytes = 0;
+  int32_t ldsBytesPerThread = 0;
+  int32_t gdsBytes = 0;
+  bool readsThreadIds = false;
+  bool hasBarrier = false;
+};
+
+struct GeometryInfo {
+  int32_t maxVertices = 1;
+  int32_t inputTopology = 0;
+  int32_t instances = 1;
+  int32_t topology[4] = {3, 3, 3, 3};  // by stream
+  bool declaresStreams = false;
+  bool emitsInLoop = false;
+  bool emitsInBranch = false;
+};
+
+struct TessellationInfo {
+  int32_t domain = 0;
+  int32_t partitioning = 1;
+  int32_t outputTopology = 0;
+  int32_t inputPoints = 0;
+  int32_t outputPoints = 0;
+  int32_t forks = 0;
+  int32_t joins = 0;
+  float maxFactor = 64;
+};
+
+// Exports that later steps look for.
+struct SpecialExports {
+  IRInst* position = nullptr;
+  IRInst* pointSize = nullptr;  // edge flag in y
+  IRInst* edgeFlag = nullptr;
+  IRInst* colour = nullptr;  // the first
+  IRInst* depth = nullptr;
+  IRInst* mask = nullptr;
+  IRInst* stencil = nullptr;
+  IRInst* stencilOp = nullptr;
+  IRInst* memory = nullptr;
+};
+
+// The graph of one shader. It lives in one arena with all its blocks and instructions.
+//
+// Edges are changed by the functions here alone, which keep both ends and the phis' inputs right.
+class CFG {
+ public:
+  // The compiler gives options, errors and memory for passes; `arena` holds the graph.
+  CFG(sc::CompilerBase* compiler, HwLimits* chip, sc::Arena* arena);
+  CFG(const CFG&) = delete;
+  CFG& operator=(const CFG&) = delete;
+
+  sc::CompilerBase* const compiler;
+  HwLimits* const chip;
+  sc::Arena* const arena;
+  const OpTables& ops() const { return chip->ops; }
+
+  ShaderType shaderType = ShaderType::Compute;
+  bool inSsa = false;       // inputs read instructions, not registers
+  bool translated = false;  // the program has been read to its end
+
+  // Blocks in the order of the program.
+  sc::DList<Block> blocks;
+  Block* entry = nullptr;
+  Block* exit = nullptr;
+  uint32_t numBlocks = 0;  // ids handed out
+  int32_t numInsts = 0;
+
+  Block* NewBlock(BlockKind kind = BlockKind::Simple);
+  // Headers come with their region and its footers, which still have to be placed; an if with its first path,
+  // too.
+  Block* NewIf(IRInst* condition, IfRegion* outer);
+  Block* NewLoop(IRInst* start, LoopRegion* outer);
+  Block* NewSubroutine(int32_t function);
+  Block* NewCall(Subroutine* callee);
+
+  void Append(Block* block);
+  void InsertBefore(Block* position, Block* block);
+  void InsertAfter(Block* position, Block* block);
+  // Without its edges and instructions, which must have been seen to.
+  void Remove(Block* block);
+
+  // Edges. Phis of the target get an input that reads nothing, or lose theirs.
+  void MakeEdge(Block* from, Block* to);
+  void RemoveEdge(Block* from, Block* to);
+  // The edge ends at `to` now, with a new last input there.
+  void RedirectEdge(Block* from, Block* oldTo, Block* to);
+  // The inputs stay in their places: `middle` stands between both from now on.
+  void SplitEdge(Block* from, Block* to, Block* middle);
+  // A block with one way in and one out leaves the path.
+  void Splice(Block* block);
+
+  // Reachable blocks, from the entry on; predecessors first but for the edges back to loops. Kept until an
+  // edge or block changes.
+  const sc::Vector<Block*>& ReversePostOrder();
+  void ComputeDominators();
+  void ComputeLoopDepths();
+  void ComputeFrequencies();
+  static Block* CommonDominator(Block* a, Block* b);
+  // For marks on blocks and instructions: what carries this number has been seen.
+  uint32_t NewVisit() { return ++visit_; }
+
+  VRegTable registers;
+  LiteralPool literals;
+  sc::Vector<Subroutine*> subroutines;
+
+  // The entry block begins with what has no inputs: literals, loads of inputs and first states, in the order
+  // of their making.
+  void InsertLoad(IRInst* load);
+  // Records what an instruction on registers defines and reads: outputs are replaced by their temporaries.
+  void BuildUsesAndDefs(IRInst* inst);
+
+  // The program's declarations.
+  sc::Vector<ResourceInfo> resources;
+  sc::Vector<uav_info> uavs;
+  ComputeInfo compute;
+  GeometryInfo geometry;
+  TessellationInfo tessellation;
+  SpecialExports exports;
+  int32_t tempDefault[4] =
+      {};  // what temporaries hold that nobody wrote: 0 anything, 1 the value 0, 2 the value 1
+  sc::Vector<int32_t> scratchSizes;
+
+  int32_t currentLine = -1;  // new instructions get it
+
+ private:
+  friend class IRInst;
+  void OrderChanged() { orderValid_ = false; }
+
+  sc::Vector<Block*> order_;
+  bool orderValid_ = false;
+  uint32_t visit_ = 0;
+  IRInst* lastLoad_ = nullptr;
+};
+
+}  // namespace ilc

@@ -1,0 +1,226 @@
+#pragma once
+#include "ilc/ir/channels.h"
+#include "ilc/ir/constant.h"
+#include "ilc/ir/reg_type.h"
+#include "ilc/opcodes/op.h"
+
+namespace ilc {
+
+// What instructions carry besides operands: a struct for each value of `Payload`, which shapes.def gives to
+// each operation. Each begins as its members say. To add a field, add a member here, and a row to
+// payload_fields.def if texts should show it.
+
+struct LiteralPayload {
+  Konst value[4];
+  int32_t encoding = -1;  // the chip's number for the four values together; -1: none
+};
+
+struct ComparePayload {
+  RelOp relation = RelEq;
+};
+
+// What inputs and outputs mean to the stage on the other side, in the IR's own numbers.
+enum ImportUsage : uint8_t {
+  UsagePosition = 0,
+  UsagePointSize = 1,
+  UsageColour = 2,
+  UsageBackColour = 3,
+  UsageFog = 4,
+  UsageCoverage = 5,
+  UsageGeneric = 6,
+  UsageFace = 9,
+  UsageWinCoord = 10,
+  UsageRenderTarget = 12,
+  UsageViewport = 13,
+  UsageClipDistance = 14,
+  UsageCullDistance = 15,
+  UsagePrimitiveId = 16,
+  UsageIsFrontFace = 17,
+  UsageSampleIndex = 18,
+  UsagePrimitiveType = 20,
+  UsageObjectIndex = 21,
+  UsageTimer = 22,
+  UsageStreamId = 23
+};
+
+struct ComponentSemantic {
+  uint16_t usageIndex = 0;
+  uint8_t usage = UsageGeneric;
+  uint8_t absent = 0;  // its value when nobody supplies it: 0 none is needed, 1 the value 0, 2 the value 1
+};
+
+// Exports and interpolated inputs.
+struct InterfacePayload {
+  ComponentSemantic channel[4];
+  RegType type = RegU;
+  int32_t number = 0;
+  int32_t stream = 0;
+  bool indexed = false;  // the export's number comes from an index
+};
+
+struct InterpolationPayload {
+  RegType type = RegR;  // of the input
+  int32_t number = 0;
+  uint8_t mode = 0;  // barycentric
+  bool half = false;
+  bool highHalf = false;
+  bool flatVertex = false;
+  bool fine = false;  // a derivative of each quad's own rows and columns
+};
+
+// The sampler's state that a fetch asks for, in the codes of the program's declarations.
+struct TextureParams {
+  int16_t filter[7] = {3, 3, 3, 7, 7, 3, 3};
+  int16_t state[6] = {1, 0, 1, 0, 0, 0};
+  int16_t offset[3] = {};  // in texels, with four fractional bits
+  int16_t unshared = 0;    // not 0: equal fetches may differ
+  int32_t sampler = 0;
+  uint8_t gatherComponent = 0;
+  bool gatherUsesLod = false;
+};
+
+enum class CoordMode : int8_t { NotKnown = -1, Normalized, Unnormalized, Unknown };
+
+struct FetchPayload {
+  int32_t resource = -1;
+  int32_t textureType = 0;  // of a fetch whose resource is in a register
+  CoordMode coordinates = CoordMode::NotKnown;
+  bool uavResource = false;
+  bool wideResource = false;  // the register that holds the resource's number has two channels
+  bool fetchStatus = false;   // gives a status code, too
+  bool lodClamp = false;
+  bool lodWarn = false;
+  bool halfResult = false;
+  bool mipLoad = false;
+  SwizzleOrMaskInfo swizzle = kXYZW;  // of the texel
+  TextureParams params;
+
+  // Of buffers.
+  int32_t format = 0;
+  int32_t numberFormat = 0;
+  int32_t offset = 0;
+  int32_t elements = 0;
+  bool indexedAccess = false;
+};
+
+struct UavPayload {
+  int16_t uav = -1;
+  bool returnsOld = false;          // an atomic that gives the value from before
+  bool resourceInRegister = false;  // the last input holds the UAV's number
+  bool wideResource = false;
+  bool indexedAccess = false;
+  bool address64 = false;
+  bool glcRequest = false;
+  bool signExtend = false;
+  bool cachedResourceLoad = false;
+  uint8_t elementWidth = 0;  // 6: a byte, 7: a short
+  int32_t format = 0;
+  int32_t numberFormat = 0;
+  int32_t offset = 0;  // in bytes
+  int32_t returnBuffer = 0;
+  SwizzleOrMaskInfo swizzle = kXYZW;
+};
+
+// Scratch memory and constant buffers.
+struct MemoryPayload {
+  int32_t buffer = 0;
+  int32_t offset = 0;         // in elements of four channels
+  RegType offsetKind = RegR;  // RegLOAD_STORE_OFFSET: `offsetValue` is added
+  int32_t offsetValue = 0;
+  SwizzleOrMaskInfo swizzle = kXYZW;
+};
+
+struct LdsPayload {
+  int32_t offset = 0;    // in bytes
+  int32_t distance = 0;  // of the second element that some access
+};
+
+struct FencePayload {
+  uint32_t kind = 0;
+  bool threads = false;  // work-items of a group wait for each other
+  bool lds = false;
+  bool memory = false;
+  bool sharedRegisters = false;
+  bool gds = false;
+};
+
+struct FlatPayload {
+  uint32_t kind = 0;  // how much it accesses, and how that is extended
+  int32_t atomic = 0;
+  bool atomic64 = false;
+  bool slc = false;
+  bool glc = false;
+  bool tfe = false;
+};
+
+struct GdsPayload {
+  int32_t counter = 0;  // or the barrier's or semaphore's number
+  int32_t offset = 0;
+  int32_t value = 0;
+  int32_t mode = 0;
+  bool patchConstant = false;
+};
+
+struct LanePayload {
+  int32_t mode = 0;
+  int32_t pattern = 0;
+  uint8_t rowMask = 15;
+  uint8_t bankMask = 15;
+  uint8_t select = 0;
+  bool bound = false;
+};
+
+struct ProjectionPayload {
+  int32_t first = 0;
+  bool output = false;  // of an indexed set: it is written
+};
+
+struct AllocationPayload {
+  int32_t count = 0;
+};
+
+struct VertexInputPayload {
+  int32_t input = 0;
+  int32_t vertex = 0;
+};
+
+struct RegisterKeyPayload {
+  int32_t key = 0;
+};
+
+template <class T>
+constexpr Payload kPayloadOf = Payload::None;
+template <>
+inline constexpr Payload kPayloadOf<LiteralPayload> = Payload::Literal;
+template <>
+inline constexpr Payload kPayloadOf<ComparePayload> = Payload::Compare;
+template <>
+inline constexpr Payload kPayloadOf<InterfacePayload> = Payload::Interface;
+template <>
+inline constexpr Payload kPayloadOf<InterpolationPayload> = Payload::Interpolation;
+template <>
+inline constexpr Payload kPayloadOf<FetchPayload> = Payload::Fetch;
+template <>
+inline constexpr Payload kPayloadOf<UavPayload> = Payload::Uav;
+template <>
+inline constexpr Payload kPayloadOf<MemoryPayload> = Payload::Memory;
+template <>
+inline constexpr Payload kPayloadOf<LdsPayload> = Payload::Lds;
+template <>
+inline constexpr Payload kPayloadOf<FencePayload> = Payload::Fence;
+template <>
+inline constexpr Payload kPayloadOf<FlatPayload> = Payload::Flat;
+template <>
+inline constexpr Payload kPayloadOf<GdsPayload> = Payload::Gds;
+template <>
+inline constexpr Payload kPayloadOf<LanePayload> = Payload::Lane;
+template <>
+inline constexpr Payload kPayloadOf<ProjectionPayload> = Payload::Projection;
+template <>
+inline constexpr Payload kPayloadOf<AllocationPayload> = Payload::Allocation;
+template <>
+inline constexpr Payload kPayloadOf<VertexInputPayload> = Payload::VertexInput;
+template <>
+inline constexpr Payload kPayloadOf<RegisterKeyPayload> = Payload::RegisterKey;
+
+}  // namespace ilc

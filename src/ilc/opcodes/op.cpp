@@ -1,0 +1,129 @@
+#include "ilc/opcodes/op.h"
+
+#include <cstring>
+#include <initializer_list>
+
+#include "ilc/opcodes/op_tables.h"
+
+namespace ilc {
+namespace {
+
+enum class ShapeId {
+#define SHAPE(name, inputs, operationInputs, flags, payload, slot, coordinates, resource, sampler) name,
+#include "ilc/opcodes/shapes.def"
+#undef SHAPE
+};
+
+// Here the flags have short names.
+struct Shapes : OpShape {
+  static constexpr OpShape kRows[] = {
+#define SHAPE(name, inputs, operationInputs, flags, payload, slot, coordinates, resource, sampler) \
+  {inputs, operationInputs, flags, Payload::payload, AsmSlot::slot, coordinates, resource, sampler},
+#include "ilc/opcodes/shapes.def"
+#undef SHAPE
+  };
+};
+
+// And here the attributes.
+struct Opcodes {
+#define ATTRIBUTE(name) static constexpr Attrs name{Attr::name};
+#include "ilc/opcodes/attributes.def"
+#undef ATTRIBUTE
+
+  static constexpr OpcodeInfo kRows[] = {
+#define OPCODE(number, name, shape, opClass, attributes) \
+  {#name, ilc::name, OpClass::opClass, Shapes::kRows[static_cast<int>(ShapeId::shape)], attributes},
+#include "ilc/opcodes/opcodes.def"
+#undef OPCODE
+  };
+};
+
+struct ChipOp {
+  Op op;
+  uint32_t flags[5];  // by generation
+  int16_t codes[3];   // Selk's, which are Dovr's, too; Marb's; Quen's
+  bool hasScOp;
+};
+
+constexpr bool IsNone(const char* name) { return name[0] == 'n' && name[1] == 'o' && name[2] == 'n'; }
+
+constexpr ChipOp kChipOps[] = {
+#define CHIP_OP(name, dovr, selk, marb, quen, newer, selkCode, marbCode, quenCode, scName) \
+  {name, {dovr, selk, marb, quen, newer}, {selkCode, marbCode, quenCode}, !IsNone(#scName)},
+#include "ilc/opcodes/chip_ops.def"
+#undef CHIP_OP
+};
+
+}  // namespace
+
+Op OpByName(const char* name) {
+  for (const OpcodeInfo& info : Opcodes::kRows)
+    if (std::strcmp(info.name, name) == 0) return info.op;
+  return IrNone;
+}
+
+const char* RelOpStr(int relation) {
+  static constexpr const char* kNames[] = {"==", "!=", ">",  ">=", "<",  "<=",  "int_eq", "int_ne", "eq",
+                                           "ne", "gt", "ge", "lt", "le", "gtu", "geu",    "ltu",    "leu"};
+  return relation >= 0 && relation < RelNone ? kNames[relation] : nullptr;
+}
+
+OpTables::OpTables(Generation generation, const ShapeSwitches& switches) {
+  for (const OpcodeInfo& info : Opcodes::kRows) rows_[info.op].info = info;
+  for (Row& row : rows_) row.hwOpcode = -1;
+  for (const ChipOp& chipOp : kChipOps) {
+    Row& row = rows_[chipOp.op];
+    row.flags = chipOp.flags[static_cast<int>(generation)];
+    if (generation != Generation::PD)
+      row.hwOpcode = chipOp.codes[generation == Generation::Dovr ? 0 : static_cast<int>(generation) - 1];
+    row.supported = generation == Generation::PD ? chipOp.hasScOp : row.hwOpcode >= 0;
+  }
+  Adjust(switches);
+}
+
+void OpTables::Adjust(const ShapeSwitches& switches) {
+  const auto setInputs = [this](Op op, int count) {
+    OpShape& shape = rows_[op].info.shape;
+    shape.inputs = shape.operationInputs = static_cast<int8_t>(count);
+  };
+  const auto set = [this](Op op, Attr attr, bool on) { rows_[op].info.attrs.Set(attr, on); };
+
+  if (!switches.twoOperandPredicates)
+    for (Op op : {IrPredSetE, IrPredSetNE, IrPredSetGT, IrPredSetGE, IrPredSetPop}) setInputs(op, 1);
+
+  for (Op op : {IrDsx, IrDsx1, IrDsy, IrDsy1}) {
+    set(op, Attr::NeedsDerivatives, true);
+    if (!switches.aluDerivatives) continue;
+    setInputs(op, 2);
+    rows_[op].info.shape.slot = AsmSlot::Alu;
+    rows_[op].info.shape.payload = Payload::Interpolation;
+    set(op, Attr::Alu, true);
+    for (Attr attr : {Attr::Texture, Attr::Derivative, Attr::Fetch, Attr::RealFetch}) set(op, attr, false);
+  }
+
+  if (switches.newIR) {
+    for (Row& row : rows_)
+      if (row.info.Is(Attr::Gds) && (row.info.Is(Attr::GdsWrite) || row.info.Is(Attr::GdsReturn)) &&
+          row.info.shape.inputs == 1)
+        setInputs(row.info.op, 2);
+    for (Op op : {IrGDSMskor, IrGDSCmpStore, IrGDSMskor64, IrGDSCmpStore64, IrGDSReadMskor, IrGDSCmpXchg,
+                  IrGDSReadMskor64})
+      setInputs(op, 3);
+    for (Op op : {IrGdsAlloc, IrGdsConsume}) setInputs(op, 0);
+  }
+
+  if (switches.scratchViaVertexFetch) {
+    set(IrScratchLoad, Attr::RealFetch, true);
+    set(IrScratchLoad, Attr::FetchMemLoad, true);
+    rows_[IrScratchLoad].info.shape.slot = AsmSlot::MemLoadViaVtxFetch;
+  } else {
+    set(IrScratchLoad, Attr::CFInst, true);
+  }
+  if (switches.scratchThroughMemory) {
+    set(IrScratchLoad, Attr::Fetch, false);
+    rows_[IrScratchLoad].info.shape.slot = AsmSlot::MemLoad;
+    rows_[IrScratchStore].info.shape.slot = AsmSlot::MemStoreAlu;
+  }
+}
+
+}  // namespace ilc
