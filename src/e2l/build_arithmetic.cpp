@@ -76,7 +76,8 @@ Value* E2lBuild::emitFloatBinary(an_expr_operator_kind op, Value* left, Value* r
     case eok_multiply:
       return CreateFMul(left, right, "tmp");
     case eok_divide:
-      if (kiv_opencl_enable_precisefp32 && !is_x86_target() && left->getType()->getScalarType()->isFloatTy())
+      if (settings.kiv_opencl_enable_precisefp32 && !is_x86_target() &&
+          left->getType()->getScalarType()->isFloatTy())
         return CreateCall(unit.getPreciseFunction("div", left->getType(), 2), {left, right}, "tmp");
       return CreateFDiv(left, right, "tmp");
     default:

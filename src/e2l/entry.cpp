@@ -16,10 +16,10 @@ namespace {
 struct TranslationGivenUp {};
 
 const char* targetTriple() {
-  if (kiv_enable_forcetargetstring) return "kivil-applecl-darwin11";
+  if (settings.kiv_enable_forcetargetstring) return "kivil-applecl-darwin11";
   constexpr const char* kByMarch[] = {"kivil-pc-unknown-kivopencl", "kivil64-pc-unknown-kivopencl",
                                       "i686-pc-linux-kivopencl", "x86_64-pc-linux-kivopencl"};
-  return kByMarch[marchAction - march_gpu];
+  return kByMarch[settings.marchAction - march_gpu];
 }
 
 // Every scalar is aligned to its size.
@@ -37,7 +37,7 @@ std::string dataLayout() {
 
 // The bitcode goes without the table of symbols that LLVM adds for the linkers of a host.
 void writeModule(const llvm::Module& module, std::string& output) {
-  if (emitAction == emit_llvmbc) {
+  if (settings.emitAction == emit_llvmbc) {
     llvm::SmallVector<char, 0> bitcode;
     llvm::BitcodeWriter writer(bitcode);
     writer.writeModule(module);
@@ -50,14 +50,14 @@ void writeModule(const llvm::Module& module, std::string& output) {
 }
 
 void opencl_compiler_backend(std::string& output, std::string* typeInfo) {
-  if (emitAction != emit_llvm && emitAction != emit_llvmbc) return;
+  if (settings.emitAction != emit_llvm && settings.emitAction != emit_llvmbc) return;
   llvm::LLVMContext context;
-  llvm::Module module(primary_source_file_name, context);
+  llvm::Module module(settings.primary_source_file_name, context);
   module.setTargetTriple(targetTriple());
   module.setDataLayout(dataLayout());
 
   OclType reflectedTypes;
-  const bool reflects = kiv_opencl_enable_typereflection && typeInfo;
+  const bool reflects = settings.kiv_opencl_enable_typereflection && typeInfo;
   E2lModule(module, reflects ? &reflectedTypes : nullptr).translate(il_header.primary_scope);
 
   std::string faults;

@@ -26,8 +26,9 @@ bool isTrivialConv(llvm::StringRef name, const a_type* from, const a_type* to) {
 
 bool isPreciseSquareRoot(const an_expr_node* call, const a_routine* builtin) {
   const a_type* element = f_skip_typerefs(skip_vector_type(call->type));
-  return kiv_opencl_enable_precisefp32 && !is_x86_target() && sourceName(builtin->source_corresp) == "sqrt" &&
-         element->kind == tk_float && element->float_kind == fk_float;
+  return settings.kiv_opencl_enable_precisefp32 && !is_x86_target() &&
+         sourceName(builtin->source_corresp) == "sqrt" && element->kind == tk_float &&
+         element->float_kind == fk_float;
 }
 
 const a_routine* routineNamedBy(const an_expr_node* callee) {

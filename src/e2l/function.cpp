@@ -60,7 +60,7 @@ void E2lFunction::transFormal(const a_variable* parameter, llvm::Argument* argum
     builder.emitStore(argument, storage);
   } else {
     storage = builder.objectAt(argument, parameter->type, argument->getParamAlign().valueOrOne());
-    if (isKernel && kiv_opencl_enable_kernelstructabi) {
+    if (isKernel && settings.kiv_opencl_enable_kernelstructabi) {
       const EValue given =
           std::exchange(storage, builder.emitTemp(parameter->type, llvm::Twine(name) + ".copy"));
       builder.emitCopy(given, storage);

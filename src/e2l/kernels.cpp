@@ -77,7 +77,7 @@ Constant* KernelAnnotations::text(std::string_view text, const char* name) const
 
 void KernelAnnotations::addKernel(std::string_view name, const a_routine* routine, llvm::Function* function) {
   const OclKernel& kernel = oclMetaInstance->kernelEntry(name);
-  if (kiv_opencl_enable_llvmmeta) {
+  if (settings.kiv_opencl_enable_llvmmeta) {
     emitCpuKernelRecord(unit_, name, routine, kernel);
     addStubFunction(unit_, name, routine, function);
   } else {
@@ -136,7 +136,7 @@ void KernelAnnotations::addKernelAnnotationInfo(llvm::Function* function, const 
   Constants fields = {untyped(function), text(attributes, "sgv"), text("", "fgv"),
                       untyped(emitVariableList(kernel.localArrays, "lvgv"))};
   emitVariableList(kernel.regionArrays, "rvgv");
-  if (kiv_opencl_enable_pvt_space) {
+  if (settings.kiv_opencl_enable_pvt_space) {
     llvm::GlobalVariable* list = emitVariableList(kernel.privateArrays, "pvgv");
     list->setLinkage(llvm::GlobalValue::PrivateLinkage);
     fields.push_back(untyped(list));

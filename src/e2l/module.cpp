@@ -39,7 +39,7 @@ E2lModule::E2lModule(llvm::Module& module, OclType* reflectedTypes)
       context(module.getContext()),
       layout(module.getDataLayout()),
       types(context, layout),
-      debug(kiv_opencl_enable_debuginfo ? std::make_unique<E2lDebug>(module) : nullptr),
+      debug(settings.kiv_opencl_enable_debuginfo ? std::make_unique<E2lDebug>(module) : nullptr),
       reflectedTypes_(reflectedTypes) {}
 
 E2lModule::~E2lModule() = default;
@@ -139,7 +139,7 @@ llvm::GlobalVariable* E2lModule::declareGlobalVar(const a_variable* variable) {
 void E2lModule::transGlobalVar(const a_variable* variable) {
   error_position = variable->source_corresp.decl_position;
   const unsigned space = getAddrSpaceId(variable->type);
-  const bool isPrivate = space == as_private && kiv_opencl_enable_pvt_space;
+  const bool isPrivate = space == as_private && settings.kiv_opencl_enable_pvt_space;
   llvm::Type* type = types.translate(variable->type);
   llvm::Constant* value = llvm::Constant::getNullValue(type);
   if (variable->init_kind == initk_static)

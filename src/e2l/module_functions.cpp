@@ -34,8 +34,8 @@ void addExtension(llvm::AttrBuilder& attributes, const a_type* type) {
 bool hasNoAlias(const a_param_type* parameter, bool isKernel) {
   if (!is_pointer_type(parameter->type)) return false;
   const bool isRestrict = (parameter->qualifiers | f_get_type_qualifiers(parameter->type)) & TQ_RESTRICT;
-  return (isRestrict && kiv_enable_force_restrict_noalias) ||
-         (isKernel && kiv_enable_force_kernel_arg_noalias);
+  return (isRestrict && settings.kiv_enable_force_restrict_noalias) ||
+         (isKernel && settings.kiv_enable_force_kernel_arg_noalias);
 }
 
 void setFuncAttributes(const a_routine* routine, llvm::Function* function) {
@@ -55,9 +55,9 @@ void setFuncAttributes(const a_routine* routine, llvm::Function* function) {
 void setDefinitionAttributes(const a_routine* routine, llvm::Function* function, bool isKernel) {
   function->setLinkage(linkageOf(routine->storage_class, routine->is_weak));
   function->addFnAttr("no-builtins");  // a program's own `abs` is not the C library's
-  if (isKernel && kiv_opencl_enable_llvmmeta)
-    function->addFnAttr(kiv_opencl_enable_debuginfo ? Attribute::NoInline : Attribute::AlwaysInline);
-  if (!isKernel && routine->always_inline && !kiv_hsa_disable_always_inline)
+  if (isKernel && settings.kiv_opencl_enable_llvmmeta)
+    function->addFnAttr(settings.kiv_opencl_enable_debuginfo ? Attribute::NoInline : Attribute::AlwaysInline);
+  if (!isKernel && routine->always_inline && !settings.kiv_hsa_disable_always_inline)
     function->addFnAttr(Attribute::AlwaysInline);
 }
 

@@ -14,7 +14,7 @@ namespace diz2llvm {
 // Aggregates are passed and returned through memory.
 inline bool getParamTypeABI(const a_type* type) { return !astTypeIsAggregate(type); }
 inline bool getReturnTypeABI(const a_type* type) {
-  return kiv_opencl_disable_sret_lowering || !astTypeIsAggregate(type);
+  return settings.kiv_opencl_disable_sret_lowering || !astTypeIsAggregate(type);
 }
 
 // Each type gets the size that the front end gave it, and each field its offset: gaps are arrays of bytes.

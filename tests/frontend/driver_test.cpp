@@ -48,8 +48,9 @@ TEST(Driver, ReadsGroupsAndAbbreviations) {
   const Compiled result =
       compileWithOnly("", {"-gq", "--op=1.0", "--march", "x86-64", "--msse2", "--version"}, [&] {
         inspected = true;
-        EXPECT_TRUE(kiv_opencl_enable_debuginfo && kiv_enable_vecsubscript && kiv_opencl_enable_llvmmeta);
-        EXPECT_EQ(kiv_opencl_language_version, opencl_1_0);
+        EXPECT_TRUE(settings.kiv_opencl_enable_debuginfo && settings.kiv_enable_vecsubscript &&
+                    settings.kiv_opencl_enable_llvmmeta);
+        EXPECT_EQ(settings.kiv_opencl_language_version, opencl_1_0);
       });
   EXPECT_TRUE(inspected);
   EXPECT_EQ(result.status, exit_compiled);

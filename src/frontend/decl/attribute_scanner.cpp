@@ -149,7 +149,7 @@ void scan_attribute_list(an_attribute_list& list, an_attribute_location location
 }
 
 void scan_attribute_group(an_attribute_list& list, an_attribute_location location) {
-  if (report_gnu_extensions) warning(ec_attribute_is_gnu_extension);
+  if (settings.report_gnu_extensions) warning(ec_attribute_is_gnu_extension);
   get_token();
   const a_stop_token parenthesis(tok_rparen);
   if (!required_token(tok_lparen, ec_exp_lparen)) return;

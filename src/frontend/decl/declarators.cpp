@@ -84,7 +84,7 @@ bool scan_array_bound(a_type* array) {
   }
   array->number_of_elements = bound.integer_value;
   array->bound_is_zero = bound.integer_value == 0;
-  if (array->bound_is_zero && report_gnu_extensions)
+  if (array->bound_is_zero && settings.report_gnu_extensions)
     pos_warning(ec_zero_length_array_is_gnu_extension, position);
   return true;
 }
@@ -209,7 +209,7 @@ class a_declarator_scanner {
   // asm ("name")
   void scan_gnu_asm_name() {
     if (curr_token != tok_asm || may_be_abstract()) return;
-    if (report_gnu_extensions) warning(ec_asm_name_is_gnu_extension);
+    if (settings.report_gnu_extensions) warning(ec_asm_name_is_gnu_extension);
     get_token();
     const a_stop_token parenthesis(tok_rparen);
     required_token(tok_lparen, ec_exp_lparen);

@@ -153,7 +153,7 @@ bool scan_designation(a_type* type, a_member_path& path) {
   if (!has_gnu_form && curr_token == tok_colon) {
     error(ec_no_ordinary_and_extended_designators);
     get_token();
-  } else if ((has_gnu_form || !loop_token(tok_assign)) && report_gnu_extensions) {
+  } else if ((has_gnu_form || !loop_token(tok_assign)) && settings.report_gnu_extensions) {
     warning(ec_extended_designator_is_gnu_extension);
   }
   return valid;

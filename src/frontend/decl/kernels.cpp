@@ -15,7 +15,8 @@ namespace {
 
 // A pointer that a kernel finds in memory means something only where the host shares its addresses.
 bool is_shared_pointer(const a_type* pointer) {
-  const bool shares_addresses = kiv_opencl_language_version >= opencl_2_0 || opencl_pragma_kiv_svm_enabled();
+  const bool shares_addresses =
+      settings.kiv_opencl_language_version >= opencl_2_0 || opencl_pragma_kiv_svm_enabled();
   return shares_addresses && address_space_of(type_pointed_to(pointer)) == as_global;
 }
 

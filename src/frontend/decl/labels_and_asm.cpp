@@ -31,7 +31,7 @@ bool scan_asm_qualifiers() {
   if (qualifiers & ~(TQ_CONST | TQ_VOLATILE)) pos_error(ec_invalid_asm_qualifiers, position);
   if (qualifiers & TQ_CONST) pos_warning(ec_const_ignored, position);
   const bool is_volatile = qualifiers & TQ_VOLATILE;
-  if (is_volatile && report_gnu_extensions) pos_warning(ec_volatile_asm_is_gnu_extension, position);
+  if (is_volatile && settings.report_gnu_extensions) pos_warning(ec_volatile_asm_is_gnu_extension, position);
   return is_volatile;
 }
 

@@ -101,7 +101,7 @@ class a_class_definition_state {
   }
 
   void declare_anonymous_member(const a_decl_specifiers& specifiers) {
-    if (report_gnu_extensions) warning(ec_nonstd_unnamed_field);
+    if (settings.report_gnu_extensions) warning(ec_nonstd_unnamed_field);
     a_decl_parse_state state(specifiers, a_decl_context::member);
     state.locator.position = specifiers.position;
     a_field* field = decl_nonstatic_data_member(state);

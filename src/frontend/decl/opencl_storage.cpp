@@ -26,8 +26,8 @@ namespace {
 bool at_program_scope() { return decl_scope_level == file_scope_depth; }
 
 bool storage_class_is_allowed(a_storage_class storage_class) {
-  if (storage_class == sc_unspecified || kiv_opencl_enable_relaxlang) return true;
-  return kiv_opencl_language_version >= opencl_1_2 && at_program_scope() &&
+  if (storage_class == sc_unspecified || settings.kiv_opencl_enable_relaxlang) return true;
+  return settings.kiv_opencl_language_version >= opencl_1_2 && at_program_scope() &&
          (storage_class == sc_extern || storage_class == sc_static);
 }
 
@@ -57,7 +57,8 @@ void check_program_scope_variable(a_decl_parse_state& state) {
 an_address_space check_automatic_variable(a_decl_parse_state& state) {
   const an_address_space space = address_space_of(state.type);
   if (space == as_none || space == as_private) {
-    const bool is_explicit = kiv_opencl_enable_pvt_space && !is_x86_target() && !is_pointer_type(state.type);
+    const bool is_explicit =
+        settings.kiv_opencl_enable_pvt_space && !is_x86_target() && !is_pointer_type(state.type);
     if (is_explicit) state.type = f_make_qualified_type(state.type, getAddressSpaceQualifier(as_private));
     return as_none;
   }

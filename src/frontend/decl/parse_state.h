@@ -63,7 +63,7 @@ struct a_decl_parse_state {
   bool is_named() const { return locator.header != nullptr; }
 };
 
-inline bool is_opencl() { return kiv_opencl_language_version != opencl_none; }
+inline bool is_opencl() { return settings.kiv_opencl_language_version != opencl_none; }
 
 // Specifiers.
 

@@ -211,7 +211,8 @@ bool declares_main(const a_decl_parse_state& state) {
 void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
   const a_source_position position = state.specifiers.position;
   if (state.storage_class == sc_static) {
-    if (is_opencl() && kiv_opencl_language_version < opencl_1_2 && !kiv_opencl_enable_relaxlang) {
+    if (is_opencl() && settings.kiv_opencl_language_version < opencl_1_2 &&
+        !settings.kiv_opencl_enable_relaxlang) {
       pos_warning(ec_opencl_sema_storageclass_rout, position);
     } else if (!at_file_scope()) {
       pos_diagnostic(es_discretionary_error, ec_block_scope_function_must_be_extern, position);

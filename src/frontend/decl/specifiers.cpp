@@ -111,7 +111,8 @@ a_type_qualifier_set qualifier_for_curr_token() {
 
 void scan_type_qualifier(a_type_qualifier_set& qualifiers) {
   const a_type_qualifier_set qualifier = qualifier_for_curr_token();
-  if (curr_token == tok_gnu_restrict && report_gnu_extensions) warning(ec_gnu_restrict_is_nonstandard);
+  if (curr_token == tok_gnu_restrict && settings.report_gnu_extensions)
+    warning(ec_gnu_restrict_is_nonstandard);
   if ((qualifier & TQ_ADDRESS_SPACE) && (qualifiers & TQ_ADDRESS_SPACE)) {
     error(ec_multiple_named_address_spaces);
   } else {
@@ -123,7 +124,7 @@ void scan_type_qualifier(a_type_qualifier_set& qualifiers) {
 
 // What has no address space is private, so `__private` says nothing unless it is a space of its own.
 a_type_qualifier_set without_implied_address_space(a_type_qualifier_set qualifiers) {
-  const bool is_explicit = kiv_opencl_enable_pvt_space && !is_x86_target();
+  const bool is_explicit = settings.kiv_opencl_enable_pvt_space && !is_x86_target();
   if (address_space_in(qualifiers) != as_private || is_explicit) return qualifiers;
   return qualifiers & ~TQ_ADDRESS_SPACE;
 }

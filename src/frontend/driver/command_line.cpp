@@ -21,8 +21,16 @@
 namespace fe {
 namespace {
 
+// What the options have said about the settings that follow from the language.
+struct a_given_settings {
+#define SETTING(type, name, value)
+#define LANGUAGE_SETTING(name, value, option) std::optional<bool> name;
+#include "frontend/driver/settings.def"
+};
+
 // What counts only when all options have been read.
 struct the_requests {
+  a_given_settings given;
   std::vector<a_def_undef> defs_from_cmd_line;
   std::optional<std::string> output, raw_listing, cross_reference, error_output;
   bool no_preproc_only = false;
@@ -61,15 +69,16 @@ Kind kind_named(std::string_view name, std::initializer_list<std::string_view> n
 }
 
 void set_language_version(std::string_view name) {
-  kiv_opencl_language_version = kind_named(name, {"0", "1.0", "1.1", "1.2", "2.0"}, opencl_none, "--opencl=");
+  settings.kiv_opencl_language_version =
+      kind_named(name, {"0", "1.0", "1.1", "1.2", "2.0"}, opencl_none, "--opencl=");
 }
 
 void set_target(std::string_view name) {
-  marchAction = kind_named(name, {"gpu", "gpu-64", "x86", "x86-64"}, march_gpu, "--march=");
+  settings.marchAction = kind_named(name, {"gpu", "gpu-64", "x86", "x86-64"}, march_gpu, "--march=");
 }
 
 void set_output_form(std::string_view name) {
-  emitAction = kind_named(name, {"llvm", "llvmbc", "spir", "spirbc"}, emit_llvm, "--emit=");
+  settings.emitAction = kind_named(name, {"llvm", "llvmbc", "spir", "spirbc"}, emit_llvm, "--emit=");
 }
 
 // The macro that names the device also tells how large its work-groups may be.
@@ -101,24 +110,24 @@ void set_include_suffixes(std::string_view list) {
 }
 
 void preprocess_only(bool with_output) {
-  do_preprocessing_only = true;
-  generate_pp_output = with_output;
+  settings.do_preprocessing_only = true;
+  settings.generate_pp_output = with_output;
 }
 
 void preprocess(bool with_line_info) {
   preprocess_only(true);
-  gen_line_info_in_pp_output = with_line_info;
+  settings.gen_line_info_in_pp_output = with_line_info;
 }
 
 void list_files(bool for_make) {
   if (for_make) preprocess_only(false);
-  list_makefile_dependencies = for_make;
-  list_included_files = !for_make;
+  settings.list_makefile_dependencies = for_make;
+  settings.list_included_files = !for_make;
 }
 
 void list_macros() {
   preprocess_only(false);
-  list_macro_definitions = true;
+  settings.list_macro_definitions = true;
 }
 
 void proc_diag_control_option(std::string_view list, a_severity_change change) {
@@ -139,7 +148,7 @@ void set_error_limit(std::string_view text) {
 void set_pack_alignment(std::string_view text) {
   const uint64_t alignment = number_of(text);
   if (!check_pack_alignment_value(alignment)) command_line_error(ec_bad_pack_alignment);
-  default_max_member_alignment = alignment;
+  settings.default_max_member_alignment = alignment;
 }
 
 void set_debug_option(std::string_view text) {
@@ -155,17 +164,30 @@ constexpr an_option_descriptor option_descriptors[] = {
 #define REFUSED(name, letter, takes_arg) \
   OPTION(name, letter, takes_arg, command_line_error(ec_cl_option_not_supported, "--" name))
 #include "frontend/driver/options.def"
+#define SETTING(type, name, value)
+#define LANGUAGE_SETTING(name, value, option)                                 \
+  {option, 0, alone, [](std::string_view) { requests().given.name = true; }}, \
+      {"no_" option, 0, alone, [](std::string_view) { requests().given.name = false; }},
+#include "frontend/driver/settings.def"
 };
 
+void derive_language_settings() {
+#define SETTING(type, name, value)
+#define LANGUAGE_SETTING(name, value, option) settings.name = requests().given.name.value_or(value);
+#include "frontend/driver/settings.def"
+}
+
 void derive_settings() {
-  select_target(is_64_bit_target(), kiv_opencl_language_version != opencl_none);
-  kiv_opencl_enable_llvmmeta = is_x86_target();
-  kiv_enable_vecsubscript |= kiv_opencl_sse_level != sse_none;
-  if (list_macro_definitions) generate_pp_output = false;
-  if (requests().no_preproc_only) do_preprocessing_only = false;
-  if (!do_preprocessing_only) return;
-  suppress_back_end = true;
-  const bool is_listing = list_makefile_dependencies || list_included_files || list_macro_definitions;
+  derive_language_settings();
+  select_target(is_64_bit_target(), settings.kiv_opencl_language_version != opencl_none);
+  settings.kiv_opencl_enable_llvmmeta = is_x86_target();
+  settings.kiv_enable_vecsubscript |= settings.kiv_opencl_sse_level != sse_none;
+  if (settings.list_macro_definitions) settings.generate_pp_output = false;
+  if (requests().no_preproc_only) settings.do_preprocessing_only = false;
+  if (!settings.do_preprocessing_only) return;
+  settings.suppress_back_end = true;
+  const bool is_listing =
+      settings.list_makefile_dependencies || settings.list_included_files || settings.list_macro_definitions;
   if (is_listing && error_threshold == es_warning) error_threshold = es_discretionary_error;
 }
 
@@ -177,7 +199,7 @@ void open_output_files() {
   f_raw_listing = open_if_named(requests().raw_listing, ec_raw_listing);
   f_xref_info = open_if_named(requests().cross_reference, ec_cross_reference);
   if (an_output* file = open_if_named(requests().error_output, ec_error)) f_error = f_debug = file;
-  if (generate_pp_output || list_makefile_dependencies || list_macro_definitions) {
+  if (settings.generate_pp_output || settings.list_makefile_dependencies || settings.list_macro_definitions) {
     an_output* file = open_if_named(requests().output, ec_preprocessing_output);
     f_pp_output = file ? file : f_error;
   }

@@ -34,7 +34,7 @@ constexpr std::string_view kernel_exec_definition =
 class a_timer {
  public:
   void display_time_used(const char* label) const {
-    if (!display_compilation_time) return;
+    if (!settings.display_compilation_time) return;
     f_error->print("%-30s %10.2f (CPU) %10.2f (elapsed)\n", label,
                    seconds(CLOCK_THREAD_CPUTIME_ID) - processor_, seconds(CLOCK_MONOTONIC) - elapsed_);
   }
@@ -52,7 +52,7 @@ class a_timer {
 
 // Enters all that the source finds in place.
 void fe_translation_unit_init(std::vector<a_def_undef> defs_from_cmd_line) {
-  cl_khr_fp64_enable = kiv_opencl_language_version == opencl_none || kiv_enable_clang;
+  cl_khr_fp64_enable = settings.kiv_opencl_language_version == opencl_none || settings.kiv_enable_clang;
   keyword_init();
   defs_from_cmd_line.push_back({kernel_exec_definition, false});
   init_predefined_macros(defs_from_cmd_line);
@@ -66,9 +66,9 @@ void fe_translation_unit_init(std::vector<a_def_undef> defs_from_cmd_line) {
 void process_translation_unit(std::string_view source) {
   const a_debug_trace trace(1, "process_translation_unit");
   open_primary_source(source);
-  do_preprocessing_only ? cpp_driver() : translation_unit();
+  settings.do_preprocessing_only ? cpp_driver() : translation_unit();
   finish_listings();
-  if (list_macro_definitions) gen_pp_output_for_macro_definitions();
+  if (settings.list_macro_definitions) gen_pp_output_for_macro_definitions();
 }
 
 // Makes the IL what the back end expects.
@@ -76,10 +76,10 @@ void fe_wrapup() {
   const a_debug_trace trace(1, "fe_wrapup");
   oclMetaInstance->cookName(il_header.primary_scope);
   wrapup_file_scope();
-  if (total_errors || suppress_il_lowering) return;
+  if (total_errors || settings.suppress_il_lowering) return;
   lower_file_scope();
   set_needed_flags_at_end_of_file_scope();
-  if (remove_unneeded_entities) eliminate_unneeded_il_entries();
+  if (settings.remove_unneeded_entities) eliminate_unneeded_il_entries();
 }
 
 void close_listing_files() {
@@ -93,11 +93,11 @@ an_exit_status compile(const a_compilation& compilation) {
   const OclMeta kernel_data;
   fe_translation_unit_init(proc_command_line(compilation.options));
   process_translation_unit(compilation.source);
-  if (!do_preprocessing_only) fe_wrapup();
+  if (!settings.do_preprocessing_only) fe_wrapup();
   close_listing_files();
   whole_run.display_time_used("Front end time");
 
-  if (!total_errors && !suppress_back_end && compilation.back_end) {
+  if (!total_errors && !settings.suppress_back_end && compilation.back_end) {
     const a_timer back_end;
     compilation.back_end();
     back_end.display_time_used("Back end time");
@@ -110,7 +110,7 @@ an_exit_status compile(const a_compilation& compilation) {
 an_exit_status run(const a_compilation& compilation, std::string& log) {
   an_output log_output(log);
   f_error = f_debug = &log_output;
-  primary_source_file_name = compilation.source_name.c_str();
+  settings.primary_source_file_name = compilation.source_name.c_str();
   a_run_memory memory;
   try {
     try {

@@ -63,10 +63,10 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
 bool check_callee(a_routine* routine, a_type* function_type, a_source_position position) {
   if (!check_function_return_type(function_type, position, true, routine)) return false;
   if (routine && expr_stack->potentially_evaluated) routine->called = true;
-  if (kiv_opencl_language_version == opencl_none) return true;
+  if (settings.kiv_opencl_language_version == opencl_none) return true;
   if (routine && routine->is_ocl_kernel && oclMetaInstance->hasKernelAutoArray(routine))
     pos_warning(ec_opencl_sema_localstorage, position);
-  if (routine || kiv_opencl_enable_relaxlang) return true;
+  if (routine || settings.kiv_opencl_enable_relaxlang) return true;
   pos_error(ec_opencl_sema_funcptr, position);
   return false;
 }
@@ -89,7 +89,7 @@ bool check_reinterpretation(const a_type* result_type, an_arg_operand_list& argu
 
 // OpenCL 2.0 has made the extension a part of the language.
 bool may_write_3d_images() {
-  return cl_khr_3d_image_writes_enable || kiv_opencl_language_version >= opencl_2_0;
+  return cl_khr_3d_image_writes_enable || settings.kiv_opencl_language_version >= opencl_2_0;
 }
 
 // The image functions are declared for images of any access, whatever extensions are enabled.

@@ -37,7 +37,7 @@ an_operand scan_statement_expression(a_source_position lparen) {
     loop_token(tok_rbrace);
     return make_error_operand();
   }
-  if (report_gnu_extensions) pos_warning(ec_statement_expression_is_gnu_extension, lparen);
+  if (settings.report_gnu_extensions) pos_warning(ec_statement_expression_is_gnu_extension, lparen);
   an_expr_node* node = alloc_expr_node(enk_statement);
   node->statement = statement_expression_body();
   node->type = type_of_last_statement(node->statement);
@@ -49,8 +49,8 @@ an_operand scan_statement_expression(a_source_position lparen) {
 
 // `(float4)(float)x` is a cast of a cast.
 bool vector_literal_follows(const a_type* type) {
-  return kiv_opencl_language_version != opencl_none && !kiv_enable_clang && is_vector_type(type) &&
-         curr_token == tok_lparen && !next_is_type_start();
+  return settings.kiv_opencl_language_version != opencl_none && !settings.kiv_enable_clang &&
+         is_vector_type(type) && curr_token == tok_lparen && !next_is_type_start();
 }
 
 an_operand scan_vector_literal(a_type* type) {

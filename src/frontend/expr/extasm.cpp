@@ -169,7 +169,7 @@ const char* name_to_register(std::string_view name) {
 }
 
 void scan_asm_operands_and_clobbers(an_asm_entry& entry) {
-  if (report_gnu_extensions) pos_warning(ec_asm_operand_spec_is_gnu_extension, pos_curr_token);
+  if (settings.report_gnu_extensions) pos_warning(ec_asm_operand_spec_is_gnu_extension, pos_curr_token);
   entry.operands = asm_operands_spec();
   entry.clobbers = asm_clobbers_spec();
   check_symbolic_operand_names(entry);

@@ -54,7 +54,8 @@ bool check_no_repeated_components(an_operand& operand) {
 }
 
 bool is_narrow_store_to_memory(const an_operand& operand) {
-  if (kiv_opencl_language_version == opencl_none || cl_khr_byte_addressable_store_enable) return false;
+  if (settings.kiv_opencl_language_version == opencl_none || cl_khr_byte_addressable_store_enable)
+    return false;
   const an_expr_node* node = operand.expr;
   return size_of_type(operand.type) < kSmallestStoreWithoutExtension &&
          (is_operation(node, eok_indirect) || is_operation(node, eok_subscript) ||

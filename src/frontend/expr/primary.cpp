@@ -160,7 +160,7 @@ an_operand scan_address_of_label_operator() {
     syntax_error(ec_exp_primary_expr);
     return result;
   }
-  if (report_gnu_extensions) pos_warning(ec_nonstd_address_of_label, start);
+  if (settings.report_gnu_extensions) pos_warning(ec_nonstd_address_of_label, start);
   get_token();
   const a_source_position end = end_pos_curr_token;
   if (innermost_function_scope) {

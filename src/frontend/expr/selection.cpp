@@ -113,7 +113,7 @@ an_operand select_named_components(an_operand& vector) {
 
 an_operand do_vector_subscript(const a_binary_operation& operation) {
   const auto& [op, position, vector, index] = operation;
-  if (kiv_opencl_language_version != opencl_none && !kiv_enable_vecsubscript)
+  if (settings.kiv_opencl_language_version != opencl_none && !settings.kiv_enable_vecsubscript)
     error_in_operand(ec_opencl_vector_subscript, index);
   if (!check_integral_or_enum_operand(index)) return operation.fail();
   if (!index.is_constant() || index.constant.kind != ck_integer)

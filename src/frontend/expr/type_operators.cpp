@@ -232,7 +232,7 @@ an_operand scan_intaddr_operator() {
 }
 
 a_type* scan_typeof_operator() {
-  if (report_gnu_extensions) pos_warning(ec_typeof_is_gnu_extension, pos_curr_token);
+  if (settings.report_gnu_extensions) pos_warning(ec_typeof_is_gnu_extension, pos_curr_token);
   get_token();
   a_stop_token stop(tok_rparen);
   required_token(tok_lparen, ec_exp_lparen);

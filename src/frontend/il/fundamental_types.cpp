@@ -106,7 +106,7 @@ a_type* get_vector_type(const a_type* element_type, a_targ_size_t count) {
 
 a_type* string_literal_type(a_character_kind kind, a_targ_size_t count) {
   const auto make = [=] {
-    const an_address_space space = kiv_opencl_language_version ? as_constant : as_none;
+    const an_address_space space = settings.kiv_opencl_language_version ? as_constant : as_none;
     return make_array_type(
         f_make_qualified_type(character_type(kind), TQ_CONST | getAddressSpaceQualifier(space)), count);
   };

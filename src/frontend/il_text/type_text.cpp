@@ -119,7 +119,7 @@ const char* int_kind_name(an_integer_kind kind) {
                                                  "ulong",
                                                  "long long",
                                                  "unsigned long long"};
-  if (kiv_opencl_language_version && kind >= ik_long_long)
+  if (settings.kiv_opencl_language_version && kind >= ik_long_long)
     kind = kind == ik_long_long ? ik_long : ik_unsigned_long;
   return names[kind];
 }

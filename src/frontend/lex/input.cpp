@@ -94,7 +94,7 @@ void append_physical_line(std::string& logical_line, const a_physical_line& line
     inputs().parts.push_back({logical_line.size(), position_at(line.seq, copied)});
     const size_t trigraph = find_trigraph(line.text, copied);
     if (trigraph == nowhere) break;
-    if (!trigraphs_allowed) {
+    if (!settings.trigraphs_allowed) {
       if (!std::exchange(inputs().trigraph_reported, true)) {
         pos_warning(ec_trigraph_ignored, position_at(line.seq, trigraph));
       }

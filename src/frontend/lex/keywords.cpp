@@ -40,11 +40,11 @@ bool is_keyword_at_start(a_token_kind kind) {
     case tok_double:
       return cl_khr_fp64_enable;  // else it comes with its extension
     case tok_kernel:
-      return kiv_opencl_language_version != opencl_none;
+      return settings.kiv_opencl_language_version != opencl_none;
     case tok_vec_step:
-      return kiv_opencl_language_version >= opencl_1_1;
+      return settings.kiv_opencl_language_version >= opencl_1_1;
     case tok_restrict:
-      return restrict_keyword_enabled;
+      return settings.restrict_keyword_enabled;
     default:
       return is_keyword_token(kind);
   }
@@ -60,7 +60,7 @@ void keyword_init() {
   for (const auto& [spelling, kind] : other_spellings) {
     if (is_keyword_at_start(kind)) enter_keyword(kind, spelling);
   }
-  if (nonstd_gnu_keywords_enabled) enter_keyword(tok_typeof, "typeof");
+  if (settings.nonstd_gnu_keywords_enabled) enter_keyword(tok_typeof, "typeof");
 }
 
 }  // namespace fe

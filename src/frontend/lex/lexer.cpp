@@ -49,7 +49,7 @@ void note_lint_comment(std::string_view comment, a_source_position position) {
 
 bool is_outside_directives() { return !in_preprocessing_directive && !currently_in_pp_if_skip; }
 
-bool comments_are_kept() { return keep_comments_in_pp_output && is_outside_directives(); }
+bool comments_are_kept() { return settings.keep_comments_in_pp_output && is_outside_directives(); }
 
 // Skips the part of a block comment that lies on this line, and tells whether the comment ends here.
 bool skip_comment_text() {

@@ -132,7 +132,7 @@ class a_number_reader {
   bool take_imaginary_suffix() { return take('i') || take('j'); }
 
   a_float_kind unsuffixed_float_kind() const {
-    if (kiv_opencl_disable_doubleconstant) return fk_float;
+    if (settings.kiv_opencl_disable_doubleconstant) return fk_float;
     if (cl_khr_fp64_enable) return fk_double;
     pos_warning(ec_opencl_sema_doubleliteral_notexact, token_.position);
     return fk_float;

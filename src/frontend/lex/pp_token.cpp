@@ -55,7 +55,8 @@ a_pp_token cut_punctuator(std::string_view text) {
     if (!candidate) break;
     const size_t length = candidate->spelling.size();
     if (length > 1 && text.substr(0, length) != candidate->spelling) continue;
-    if (!candidate->is_digraph || alternative_tokens_allowed) return token_of(candidate->kind, text, length);
+    if (!candidate->is_digraph || settings.alternative_tokens_allowed)
+      return token_of(candidate->kind, text, length);
   }
   return token_of(tok_error, text, 1);
 }
@@ -97,7 +98,7 @@ bool is_quote(char c) { return c == '"' || c == '\''; }
 
 }  // namespace
 
-bool is_identifier_char(char c) { return is_word_char(c) || (c == '$' && allow_dollar_in_id_chars); }
+bool is_identifier_char(char c) { return is_word_char(c) || (c == '$' && settings.allow_dollar_in_id_chars); }
 
 a_pp_token cut_pp_token(std::string_view text) {
   const char first = text[0], second = text.size() > 1 ? text[1] : '\0';

@@ -68,7 +68,7 @@ const an_expr_node* returned_expression(const a_scope& body) {
 bool can_be_inlined(const a_scope& body) {
   const a_routine& routine = *body.routine;
   const a_routine_type_supplement& info = *routine_type_info(routine.type);
-  if (kiv_opencl_enable_debuginfo || routine.never_inline || routine.contains_statement_expression)
+  if (settings.kiv_opencl_enable_debuginfo || routine.never_inline || routine.contains_statement_expression)
     return false;
   if (info.has_ellipsis || (!info.prototyped && body.parameters) || !declares_only_plain_variables(body))
     return false;

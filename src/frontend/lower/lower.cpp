@@ -59,7 +59,7 @@ class a_c99_lowering final : public an_il_walker {
       normalize_boolean_controlling_expr(statement->expr);
     } else if (statement->kind == stmk_init) {
       lower_init_statement(statement);
-    } else if (inlining_enabled && is_whole_statement(statement->expr) &&
+    } else if (settings.inlining_enabled && is_whole_statement(statement->expr) &&
                is_operation(statement->expr, eok_call)) {
       do_inlining_of_call(statement->expr, statement);
     }
@@ -102,7 +102,7 @@ class a_c99_lowering final : public an_il_walker {
   void lower_operation(an_expr_node* node) {
     const bool is_call = node->operation.kind == eok_call;
     lower_c99_operator(node);
-    if (is_call && inlining_enabled && !is_whole_statement(node)) do_inlining_of_call(node, nullptr);
+    if (is_call && settings.inlining_enabled && !is_whole_statement(node)) do_inlining_of_call(node, nullptr);
   }
 
   void lower_overridden_initializers(const a_dynamic_init* init) {
@@ -130,14 +130,14 @@ void force_definition(a_variable* variable) {
 }  // namespace
 
 void lower_function_body(a_scope* body) {
-  if (total_errors != 0 || suppress_il_lowering) return;
+  if (total_errors != 0 || settings.suppress_il_lowering) return;
   const a_debug_trace trace(1, "lower_function_body");
   const a_scoped_value underway(il_lowering_underway, true);
   a_c99_lowering lowering;
   lowering.lower_static_initializers(body);
   lowering.traverse(body->assoc_block);
   forget_reusable_temporaries();
-  if (inlining_enabled && body->routine->is_inline) set_up_routine_for_inlining(body);
+  if (settings.inlining_enabled && body->routine->is_inline) set_up_routine_for_inlining(body);
 }
 
 void lower_file_scope() {
@@ -145,7 +145,7 @@ void lower_file_scope() {
   const a_scoped_value underway(il_lowering_underway, true);
   a_c99_lowering().lower_static_initializers(il_header.primary_scope);
   for (a_variable* variable : each(il_header.primary_scope->variables)) force_definition(variable);
-  if (inlining_enabled) mark_inlined_routines_as_unreferenced();
+  if (settings.inlining_enabled) mark_inlined_routines_as_unreferenced();
   lower_c99_nonreal_float_types();
 }
 

@@ -87,7 +87,8 @@ int width_for(int code, const a_builtin_instance& instance) {
 }
 
 an_address_space default_pointer_space() {
-  const bool is_explicit = kiv_opencl_enable_pvt_space && !(is_x86_target() && kiv_enable_builtin_table);
+  const bool is_explicit =
+      settings.kiv_opencl_enable_pvt_space && !(is_x86_target() && settings.kiv_enable_builtin_table);
   return is_explicit ? as_private : as_none;
 }
 
@@ -127,7 +128,7 @@ a_type* type_for_pattern(const a_type_pattern& pattern, const a_builtin_instance
 
   a_type_qualifier_set qualifiers = pattern.qualifiers;
   // Atomics work on volatile objects only from OpenCL 1.1 on.
-  if (kiv_opencl_language_version == opencl_1_0) qualifiers &= ~TQ_VOLATILE;
+  if (settings.kiv_opencl_language_version == opencl_1_0) qualifiers &= ~TQ_VOLATILE;
   qualifiers |= getAddressSpaceQualifier(space_for(pattern.pointer_space, instance));
   return make_pointer_type(f_make_qualified_type(type, qualifiers));
 }

@@ -149,12 +149,12 @@ void add_pending_builtin(a_symbol_header* header, const a_pending_builtin& pendi
   a_pending_builtin** link = &header->pending_builtins;
   while (*link) link = &(*link)->next;
   *link = alloc_record<a_pending_builtin>(pending);
-  if (!kiv_enable_builtin_lazy) declare_pending_builtins(header);
+  if (!settings.kiv_enable_builtin_lazy) declare_pending_builtins(header);
 }
 
 void enter_builtin(a_symbol_header* header, const a_builtin_name& builtin) {
   const a_builtin_row& row = *builtin.row;
-  if (row.lowest_version > kiv_opencl_language_version) return;
+  if (row.lowest_version > settings.kiv_opencl_language_version) return;
   if (row.form == a_builtin_form::macro)
     enter_predef_macro(copy_string(builtin.spell(row.suffix)), header->text());
   else
@@ -169,7 +169,7 @@ void enter_builtins(a_symbol_header* header, const a_builtin_list& builtins, a_b
 }
 
 // The program doesn't have to mention a name for it to be declared or listed.
-bool needs_all_builtins() { return !kiv_enable_builtin_lazy || list_macro_definitions; }
+bool needs_all_builtins() { return !settings.kiv_enable_builtin_lazy || settings.list_macro_definitions; }
 
 }  // namespace
 

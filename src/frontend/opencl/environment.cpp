@@ -46,10 +46,10 @@ void enter_named_address_spaces() {
 }
 
 void enter_version_macros() {
-  const int chosen = kiv_opencl_language_version - opencl_1_0;
+  const int chosen = settings.kiv_opencl_language_version - opencl_1_0;
   for (int version = 0; version <= chosen; ++version) enter_macro(version_macros[version]);
   enter_macro({"__OPENCL_VERSION__", version_macros[chosen].text});
-  if (kiv_opencl_language_version >= opencl_1_2)
+  if (settings.kiv_opencl_language_version >= opencl_1_2)
     enter_macro({"__OPENCL_C_VERSION__", version_macros[chosen].text});
 }
 
@@ -63,11 +63,11 @@ void enter_pointer_sized_reinterpretations() {
 }
 
 void enter_language_builtins() {
-  if (kiv_enable_builtin_table) {
+  if (settings.kiv_enable_builtin_table) {
     enter_builtin_group(Group::tabled);
   } else {
     enter_builtin_group(Group::generated);
-    if (kiv_opencl_language_version == opencl_1_0) enter_builtin_group(Group::generated_1_0);
+    if (settings.kiv_opencl_language_version == opencl_1_0) enter_builtin_group(Group::generated_1_0);
   }
   enter_builtin_group(Group::image_queries);
   enter_builtin_group(Group::conversions);
@@ -76,13 +76,13 @@ void enter_language_builtins() {
 
 void enter_device_builtins() {
   enter_builtin_group(is_x86_target() ? Group::cpu : Group::gpu);
-  if (is_x86_target() && kiv_opencl_enable_pvt_space) enter_builtin_group(Group::cpu_private_space);
+  if (is_x86_target() && settings.kiv_opencl_enable_pvt_space) enter_builtin_group(Group::cpu_private_space);
 }
 
 void enter_opencl_environment() {
   enter_named_address_spaces();
   enter_opencl_basic_typedefs();
-  if (kiv_opencl_language_version >= opencl_2_0) enter_memory_model_types();
+  if (settings.kiv_opencl_language_version >= opencl_2_0) enter_memory_model_types();
   enter_builtin_group(Group::macros);
   enter_version_macros();
   enter_language_builtins();
@@ -95,8 +95,8 @@ void enter_opencl_environment() {
 void enter_system_specific_predeclared_symbols() {
   enter_builtin_group(Group::gnu);
   enter_x86_vector_builtins();
-  if (marchAction == march_x86_64) enter_macro({"__x86_64__", "1"});
-  if (kiv_opencl_language_version != opencl_none) enter_opencl_environment();
+  if (settings.marchAction == march_x86_64) enter_macro({"__x86_64__", "1"});
+  if (settings.kiv_opencl_language_version != opencl_none) enter_opencl_environment();
 }
 
 void enter_opencl_double_vectors_macros() {

@@ -47,7 +47,7 @@ uint64_t OclMeta::recordKernelAutoArray(const a_routine* kernel, a_variable* var
 bool OclMeta::hasKernelAutoArray(const a_routine* kernel) const {
   const OclKernel* entry = getKernelEntry(name_of(kernel));
   return entry && (!entry->localArrays.variables.empty() || !entry->regionArrays.variables.empty() ||
-                   (kiv_opencl_enable_pvt_space && !entry->privateArrays.variables.empty()));
+                   (settings.kiv_opencl_enable_pvt_space && !entry->privateArrays.variables.empty()));
 }
 
 void OclMeta::cookName(a_scope* file_scope) const {

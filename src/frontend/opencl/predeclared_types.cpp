@@ -101,7 +101,7 @@ a_type* enter_annotated_image(std::string_view annotation, a_type* image) {
 void enter_opencl_imagetypes() {
   for (int kind = 0; kind < image_kind_count; ++kind) {
     const an_image_info& info = opencl_image_infos[kind];
-    if (info.needs_opencl_1_2 && kiv_opencl_language_version < opencl_1_2) continue;
+    if (info.needs_opencl_1_2 && settings.kiv_opencl_language_version < opencl_1_2) continue;
     a_type* image = enter_opaque_type(info.name, as_global);
     opencl_image_types[kind] = {image, enter_annotated_image(read_only_annotation, image),
                                 enter_annotated_image(write_only_annotation, image)};
@@ -126,7 +126,7 @@ a_type* enter_opaque_type(std::string_view name, an_address_space space) {
 
 void enter_vector_typedefs(a_type* element) {
   for (const int width : all_widths) {
-    if (width == 1 || (width == 3 && kiv_opencl_language_version < opencl_1_1)) continue;
+    if (width == 1 || (width == 3 && settings.kiv_opencl_language_version < opencl_1_1)) continue;
     a_type* vector = opencl_get_vectortype(element, width);
     enter_opencl_typedef(opencl_get_type_name(vector), vector);
   }

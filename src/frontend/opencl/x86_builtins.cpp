@@ -48,7 +48,7 @@ constexpr int avx_char_width = 32;
 
 // Each level has those below it, but AVX succeeded SSE 4.2 and not SSE 5.
 bool has_level(an_sse_level level) {
-  return level == sse_5 ? kiv_opencl_sse_level == sse_5 : kiv_opencl_sse_level >= level;
+  return level == sse_5 ? settings.kiv_opencl_sse_level == sse_5 : settings.kiv_opencl_sse_level >= level;
 }
 
 bool take_prefix(std::string_view& text, std::string_view prefix) {
@@ -120,16 +120,17 @@ void enter_char32() {
 }  // namespace
 
 void enter_x86_vector_builtins() {
-  if (kiv_opencl_sse_level == sse_none && !kiv_enable_clang) return;
+  if (settings.kiv_opencl_sse_level == sse_none && !settings.kiv_enable_clang) return;
   for (const a_feature_macro& macro : feature_macros)
     if (has_level(macro.level)) enter_predef_macro("", macro.name);
   for (const an_x86_row& row : x86_rows)
     if (has_level(row.level)) enter_x86_row(row);
-  if (kiv_opencl_sse_level == sse_4_2 || kiv_opencl_sse_level == sse_avx)
+  if (settings.kiv_opencl_sse_level == sse_4_2 || settings.kiv_opencl_sse_level == sse_avx)
     enter_opencl_builtin_nonoverloaded("__builtin_popcount", routine_type_for("int(uint)"),
                                        bfk_builtin_popcount);
   enter_shufflevector_builtins();
-  if (kiv_opencl_sse_level == sse_avx && kiv_opencl_language_version != opencl_none) enter_char32();
+  if (settings.kiv_opencl_sse_level == sse_avx && settings.kiv_opencl_language_version != opencl_none)
+    enter_char32();
 }
 
 }  // namespace fe

@@ -25,7 +25,7 @@ bool conversion_possible(const an_operand& operand, a_type* type, an_error_code 
       pos_warning(conversion.message, operand.position, operand.type, type);
     return true;
   }
-  return kiv_opencl_enable_relaxlang && same_type_with_added_address_qualifiers(type, operand.type);
+  return settings.kiv_opencl_enable_relaxlang && same_type_with_added_address_qualifiers(type, operand.type);
 }
 
 void convert_operand_to_type(an_operand& operand, a_type* type, an_error_code mismatch, bool is_transparent) {

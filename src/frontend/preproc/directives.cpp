@@ -133,7 +133,7 @@ a_pp_token next_source_token() {
 }
 
 void cpp_driver() {
-  const auto next = generate_pp_output ? next_preprocessed_token : next_source_token;
+  const auto next = settings.generate_pp_output ? next_preprocessed_token : next_source_token;
   while (next().kind != tok_end_of_source) {
   }
 }

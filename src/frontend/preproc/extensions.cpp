@@ -30,7 +30,7 @@ void set_counters32(bool on) { cl_khr_atomic_counters32_enable = on; }
 void set_counters64(bool on) { cl_khr_atomic_counters64_enable = on; }
 // From OpenCL 1.1 on the language has them, whatever a pragma says.
 void set_byte_stores(bool on) {
-  cl_khr_byte_addressable_store_enable = on || kiv_opencl_language_version >= opencl_1_1;
+  cl_khr_byte_addressable_store_enable = on || settings.kiv_opencl_language_version >= opencl_1_1;
 }
 
 constexpr an_opencl_version never = opencl_none;
@@ -80,7 +80,7 @@ thread_local std::array<an_extension_state, std::size(extensions)> states{};
 an_extension_state& state_of(const an_extension& extension) { return states[&extension - extensions]; }
 
 bool has_version(an_opencl_version version) {
-  return version != never && kiv_opencl_language_version >= version;
+  return version != never && settings.kiv_opencl_language_version >= version;
 }
 
 const an_extension* find_supported_extension(std::string_view name) {
@@ -156,7 +156,7 @@ bool read_opencl_pragma() {
 }  // namespace
 
 bool enable_extensions_for_undeclared(std::string_view name) {
-  if (name.substr(0, 5) != "atom_" || kiv_opencl_language_version < opencl_1_1) return false;
+  if (name.substr(0, 5) != "atom_" || settings.kiv_opencl_language_version < opencl_1_1) return false;
   for (const an_extension& extension : extensions) {
     const bool has_atomics =
         extension.name.substr(0, 7) == "cl_khr_" && extension.name.find("_atomics") != name.npos;
@@ -167,7 +167,7 @@ bool enable_extensions_for_undeclared(std::string_view name) {
 
 void opencl_record_supported_extension() {
   const auto is_announced = [](std::string_view macro) {
-    return kiv_opencl_enable_support_all_extension || find_macro_symbol_by_name(macro);
+    return settings.kiv_opencl_enable_support_all_extension || find_macro_symbol_by_name(macro);
   };
   for (const an_extension& extension : extensions) {
     state_of(extension).supported = is_announced(extension.name);

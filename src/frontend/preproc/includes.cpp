@@ -31,7 +31,8 @@ class an_include_search {
   // The input is not yet on the stack. False after a message.
   bool find(a_search_start start, an_input& input) {
     if (!search(start)) {
-      file_open_error(generate_pp_output && do_preprocessing_only ? es_discretionary_error : es_catastrophe,
+      file_open_error(settings.generate_pp_output && settings.do_preprocessing_only ? es_discretionary_error
+                                                                                    : es_catastrophe,
                       ec_source, name_, failure_);
       return false;
     }
@@ -166,7 +167,7 @@ void complete_include_search_path() {
 void open_primary_source(std::string_view text) {
   an_input input;
   input.contents = alloc_record<a_file_contents>(text);
-  input.path = primary_source_file_name;
+  input.path = settings.primary_source_file_name;
   enter_file(input, false);
   process_macro_preincludes();
   push_next_preinclude_file();

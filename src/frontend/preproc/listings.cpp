@@ -90,8 +90,8 @@ class the_pp_output {
     end_line();
     file_ = file;
     line_number_ = line;
-    if (!gen_line_info_in_pp_output) return;
-    f_pp_output->print("#%s %" PRIu64 " %s\n", gen_old_style_line_dirs ? "" : "line", line,
+    if (!settings.gen_line_info_in_pp_output) return;
+    f_pp_output->print("#%s %" PRIu64 " %s\n", settings.gen_old_style_line_dirs ? "" : "line", line,
                        quoted_file_name(file->file_name).c_str());
   }
 
@@ -108,7 +108,7 @@ class the_pp_output {
     if (place.file != file_ || place.line < line_number_ || place.line - line_number_ > max_empty_lines) {
       return start_file(place.file, place.line);
     }
-    if (gen_line_info_in_pp_output) f_pp_output->write(std::string(place.line - line_number_, '\n'));
+    if (settings.gen_line_info_in_pp_output) f_pp_output->write(std::string(place.line - line_number_, '\n'));
     line_number_ = place.line;
   }
 
@@ -129,7 +129,7 @@ the_raw_listing& raw_listing() { return run_state<the_raw_listing>(); }
 }  // namespace
 
 void list_input_change(an_input_change change) {
-  if (generate_pp_output) pp_output().start_file(curr_input->source_file, curr_input->next_line);
+  if (settings.generate_pp_output) pp_output().start_file(curr_input->source_file, curr_input->next_line);
   if (!f_raw_listing) return;
   flush_raw_listing_line();
   const char* flag = change == an_input_change::entered_include ? " 1"
@@ -141,16 +141,16 @@ void list_input_change(an_input_change change) {
 
 void list_token(const a_pp_token& token) {
   if (token.ends_input()) return;
-  if (generate_pp_output) pp_output().add(token);
+  if (settings.generate_pp_output) pp_output().add(token);
   if (f_raw_listing) raw_listing().expanded_line.add(token);
 }
 
 void list_comment(std::string_view text, a_source_position position) {
-  if (generate_pp_output) pp_output().add_comment(text, position);
+  if (settings.generate_pp_output) pp_output().add_comment(text, position);
 }
 
 void list_pragma(const a_pp_token_list& tokens, a_source_position position) {
-  if (generate_pp_output) pp_output().add_directive("#pragma " + spell_tokens(tokens), position);
+  if (settings.generate_pp_output) pp_output().add_directive("#pragma " + spell_tokens(tokens), position);
 }
 
 void list_source_line(std::string_view text) {
@@ -167,18 +167,19 @@ void flush_raw_listing_line() {
 }
 
 void list_included_file(const char* path) {
-  if (list_included_files) f_error->print("%*s%s\n", static_cast<int>(input_stack().size() - 1), "", path);
+  if (settings.list_included_files)
+    f_error->print("%*s%s\n", static_cast<int>(input_stack().size() - 1), "", path);
 }
 
 void list_dependency(const char* path) {
-  if (!list_makefile_dependencies) return;
-  std::string_view stem = start_of_file_name(primary_source_file_name);
+  if (!settings.list_makefile_dependencies) return;
+  std::string_view stem = start_of_file_name(settings.primary_source_file_name);
   stem.remove_suffix(suffix_of(stem).size());
   f_pp_output->write(std::string(stem) + ".o: " + path + '\n');
 }
 
 void finish_listings() {
-  if (generate_pp_output) pp_output().end_line();
+  if (settings.generate_pp_output) pp_output().end_line();
   if (f_raw_listing) flush_raw_listing_line();
 }
 

@@ -144,7 +144,7 @@ void record_pragma(const a_pp_token_list& written, a_source_position position, a
   const a_pragma_description* description = written.empty() ? nullptr : look_up_pragma_id(written[0]);
   if (!description) {
     list_pragma(written, position);
-    if (!do_preprocessing_only)
+    if (!settings.do_preprocessing_only)
       pos_warning(ec_unrecognized_pragma, written.empty() ? position : written[0].position);
     return;
   }
@@ -159,7 +159,7 @@ void record_pragma(const a_pp_token_list& written, a_source_position position, a
   a_pp_token_list listed = operands;
   listed.insert(listed.begin(), written[0]);
   list_pragma(listed, position);
-  if (do_preprocessing_only && description->time != a_pragma_time::preprocessing) return;
+  if (settings.do_preprocessing_only && description->time != a_pragma_time::preprocessing) return;
 
   a_pending_pragma pragma{nullptr, description->kind, position, written[0].position,
                           cache_pragma_tokens(operands, written.back().position)};

@@ -66,7 +66,7 @@ std::string special_macro_text(a_special_macro macro, const a_pp_token& name) {
     case a_special_macro::file:
       return quoted_file_name(conv_seq_to_file_and_line(name.position.seq).file_name());
     case a_special_macro::base_file:
-      return quoted_file_name(primary_source_file_name);
+      return quoted_file_name(settings.primary_source_file_name);
     case a_special_macro::counter:
       return std::to_string(counter_macro_value++);
     case a_special_macro::timestamp:

@@ -95,7 +95,8 @@ class a_substitution {
     const std::string text = std::string(left.text()).append(right.text());
     a_pp_token joined = make_charged_token(text, position_);
     if (joined.length != text.size()) {
-      if (check_concatenations) pos_warning(ec_concat_yields_invalid_token, position_, right.text(), symbol_);
+      if (settings.check_concatenations)
+        pos_warning(ec_concat_yields_invalid_token, position_, right.text(), symbol_);
       return false;
     }
     joined.space_before = left.space_before;

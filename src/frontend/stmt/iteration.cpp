@@ -98,7 +98,7 @@ void for_init_statement(a_for_loop& for_loop) {
 // It runs behind the body, which may set what it reads.
 an_expr_node* scan_for_increment() {
   const a_scoped_value flow(curr_flow, reachable);
-  const a_scoped_value quiet(suppress_used_before_set_warnings, true);
+  const a_scoped_value quiet(settings.suppress_used_before_set_warnings, true);
   return scan_void_expression();
 }
 

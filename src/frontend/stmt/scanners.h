@@ -8,7 +8,7 @@ namespace fe {
 
 // A GPU runs irreducible control flow only at a price.
 inline bool restricts_control_flow() {
-  return kiv_opencl_language_version != opencl_none && !is_x86_target();
+  return settings.kiv_opencl_language_version != opencl_none && !is_x86_target();
 }
 
 // statements.cpp

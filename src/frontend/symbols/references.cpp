@@ -60,7 +60,7 @@ bool is_surely_unset(const a_symbol* symbol) {
 void mark_variable_value_used(unsigned kind, a_symbol* symbol, a_source_position position) {
   if (symbol->value_used) {
     if (symbol->variable->is_parameter) symbol->variable->param_used_more_than_once = true;
-  } else if ((kind & rk_read) && !suppress_used_before_set_warnings && is_surely_unset(symbol)) {
+  } else if ((kind & rk_read) && !settings.suppress_used_before_set_warnings && is_surely_unset(symbol)) {
     pos_warning(ec_used_before_set, position, symbol);
   }
   symbol->value_used = true;

@@ -192,14 +192,14 @@ bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, 
   if (from->kind == tk_integer && is_pointer_type(to)) {
     if (to->size < from->size)
       message = ec_conversion_to_pointer_loses_bits;
-    else if (!kiv_opencl_enable_relaxlang && get_pointee_address_space(to) != as_none)
+    else if (!settings.kiv_opencl_enable_relaxlang && get_pointee_address_space(to) != as_none)
       message = ec_opencl_sema_cast_int_to_pointer;
     return true;
   }
   const auto holds_bits = [](const a_type* type) {
     return type->kind == tk_vector || type->kind == tk_integer;
   };
-  const bool has_gnu_vector_casts = !kiv_opencl_language_version || kiv_enable_clang;
+  const bool has_gnu_vector_casts = !settings.kiv_opencl_language_version || settings.kiv_enable_clang;
   return has_gnu_vector_casts && holds_bits(from) && holds_bits(to) && from->size == to->size;
 }
 
@@ -249,7 +249,7 @@ bool expl_conversion_possible(const a_conversion_source& source, const a_type* d
 }
 
 bool pointer_cast_different_addrspace(const a_type* source, const a_type* destination) {
-  return !kiv_opencl_enable_relaxlang && is_pointer_type(source) && is_pointer_type(destination) &&
+  return !settings.kiv_opencl_enable_relaxlang && is_pointer_type(source) && is_pointer_type(destination) &&
          get_pointee_address_space(source) != get_pointee_address_space(destination);
 }
 

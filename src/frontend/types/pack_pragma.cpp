@@ -98,7 +98,7 @@ bool scan_arguments() {
 }  // namespace
 
 an_alignment current_max_alignment_for_class_members() {
-  return pack_state().value ? pack_state().value : default_max_member_alignment;
+  return pack_state().value ? pack_state().value : settings.default_max_member_alignment;
 }
 
 bool check_pack_alignment_value(uint64_t value) {
