@@ -63,11 +63,11 @@ void opencl_compiler_backend(std::string& output, std::string* typeInfo) {
   std::string faults;
   llvm::raw_string_ostream faultStream(faults);
   if (llvm::verifyModule(module, &faultStream))
-    return pos_error(ec_invalid_module, null_source_position, faults);
+    return pos_diagnostic(ec_invalid_module, null_source_position, faults);
   if (reflects) {
     reflectedTypes.prepareExport();
     if (!reflectedTypes.exportToBinary(*typeInfo))
-      return pos_error(ec_too_many_reflected_types, null_source_position);
+      return pos_diagnostic(ec_too_many_reflected_types, null_source_position);
   }
   writeModule(module, output);
 }
@@ -75,7 +75,7 @@ void opencl_compiler_backend(std::string& output, std::string* typeInfo) {
 }  // namespace
 
 void cannotTranslate(std::string_view what, a_source_position position) {
-  pos_error(ec_cannot_translate, position.seq != 0 ? position : error_position, what);
+  pos_diagnostic(ec_cannot_translate, position.seq != 0 ? position : error_position, what);
   throw TranslationGivenUp();
 }
 

@@ -73,7 +73,7 @@ TEST(Driver, OptionsReachTheTypes) {
 }
 
 TEST(Driver, TheBackEndSeesOnlyGoodProgramsAndMayFailThem) {
-  const auto refuse = [] { pos_error(ec_program_too_large, {1, 1}); };
+  const auto refuse = [] { pos_diagnostic(ec_cannot_translate, {1, 1}); };
   EXPECT_EQ(compile("#a", {}, refuse).messages(), "1: error 11");
   EXPECT_EQ(compile("\n", {"-n"}, refuse).status, exit_compiled);
   EXPECT_EQ(compile("\n", {}, refuse).status, exit_errors);

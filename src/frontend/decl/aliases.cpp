@@ -44,15 +44,15 @@ void resolve_alias(const an_alias_fixup& fixup, Entity* a_symbol::*entity, Entit
   Entity* alias = fixup.alias->*entity;
   a_symbol* target = find_alias_target(fixup);
   if (target && target->kind != fixup.alias->kind) {
-    return pos_error(ec_aliased_name_bad_kind, fixup.alias->position, target);
+    return pos_diagnostic(ec_aliased_name_bad_kind, fixup.alias->position, target);
   }
   if (!target || (!is_definition_or_alias(target) && !alias->is_weakref)) {
     alias->asm_name = fixup.target;
     if (alias->is_weakref) return;
-    return pos_diagnostic(es_discretionary_error, ec_aliased_name_undeclared, fixup.position, fixup.target);
+    return pos_diagnostic(ec_aliased_name_undeclared, fixup.position, fixup.target);
   }
   for (const Entity* link = target->*entity; link; link = link->*aliased) {
-    if (link == alias) return pos_error(ec_alias_loop, fixup.position);
+    if (link == alias) return pos_diagnostic(ec_alias_loop, fixup.position);
   }
   alias->*aliased = target->*entity;
   record_symbol_reference(rk_reference | rk_read, target, fixup.alias->position);
@@ -77,7 +77,7 @@ void push_ELF_visibility(an_elf_visibility_kind visibility) {
 }
 
 void pop_ELF_visibility() {
-  if (state().visibility_stack.empty()) return warning(ec_ELF_visibility_stack_empty);
+  if (state().visibility_stack.empty()) return diagnostic(ec_ELF_visibility_stack_empty);
   state().visibility_stack.pop_back();
 }
 
@@ -87,19 +87,18 @@ void update_for_default_ELF_visibility(an_elf_visibility_kind& visibility) {
 }
 
 void apply_visibility(an_attribute_use& use) {
-  if (use.type()) return use.reject(es_warning, ec_attribute_does_not_apply_to_type, use.type());
+  if (use.type()) return use.reject(ec_attribute_does_not_apply_to_type, use.type());
   const an_elf_visibility_kind wanted = ELF_visibility_from_string(use.string());
   if (wanted == evk_unspecified) return use.reject(es_error, ec_unrecognized_visibility);
   an_elf_visibility_kind& visibility =
       use.routine() ? use.routine()->ELF_visibility : use.variable()->ELF_visibility;
-  if (visibility != evk_unspecified && visibility != wanted)
-    return use.reject(es_warning, ec_gnu_visibility_conflict);
+  if (visibility != evk_unspecified && visibility != wanted) return use.reject(ec_gnu_visibility_conflict);
   visibility = wanted;
 }
 
 void apply_alias(an_attribute_use& use) {
   if (use.routine() && innermost_function_scope) {
-    return use.reject(es_warning, ec_local_function_attribute_ignored, use.attribute.name);
+    return use.reject(ec_local_function_attribute_ignored, use.attribute.name);
   }
   a_symbol* alias = (use.routine() ? use.routine()->source_corresp : use.variable()->source_corresp).symbol;
   alias->declared_as_alias = true;
@@ -120,7 +119,7 @@ void record_asm_name_for_lookup(a_symbol* symbol, const char* asm_name) {
 void process_alias_fixup_list() {
   for (const an_alias_fixup& fixup : state().alias_fixups) {
     if (has_own_definition(fixup.alias)) {
-      pos_error(ec_alias_cannot_have_definition, fixup.alias->position);
+      pos_diagnostic(ec_alias_cannot_have_definition, fixup.alias->position);
     } else if (fixup.alias->kind == sk_routine) {
       resolve_alias(fixup, &a_symbol::routine, &a_routine::aliased_routine);
     } else {

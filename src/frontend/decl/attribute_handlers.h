@@ -32,6 +32,11 @@ struct an_attribute_use {
 
   // Reports why the attribute has no effect.
   template <class... Inserts>
+  void reject(an_error_code message, const Inserts&... inserts) {
+    pos_diagnostic(message, attribute.position, inserts...);
+    attribute.kind = ak_unrecognized;
+  }
+  template <class... Inserts>
   void reject(an_error_severity severity, an_error_code message, const Inserts&... inserts) {
     pos_diagnostic(severity, message, attribute.position, inserts...);
     attribute.kind = ak_unrecognized;

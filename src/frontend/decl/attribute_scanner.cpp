@@ -39,7 +39,7 @@ bool curr_token_is_name() { return curr_token == tok_identifier || is_keyword_to
 
 bool scan_name_argument(an_attribute_arg& argument) {
   if (!curr_token_is_name()) {
-    error(ec_exp_identifier);
+    diagnostic(ec_exp_identifier);
     return false;
   }
   argument.kind = aak_token;
@@ -50,12 +50,12 @@ bool scan_name_argument(an_attribute_arg& argument) {
 
 bool scan_string_argument(an_attribute_arg& argument, bool may_be_wide) {
   if (curr_token != tok_string_literal) {
-    error(ec_exp_string_literal);
+    diagnostic(ec_exp_string_literal);
     return false;
   }
   if (const_for_curr_token.kind != ck_string) return false;
   if (!may_be_wide && !is_ordinary_string_constant(const_for_curr_token)) {
-    error(ec_wide_string_not_allowed);
+    diagnostic(ec_wide_string_not_allowed);
     return false;
   }
   argument.kind = aak_constant;
@@ -85,8 +85,8 @@ bool scan_argument(an_attribute_arg& argument, char letter) {
 // From behind the "(" up to the ")".
 bool scan_arguments(an_attribute& attribute, std::string_view syntax) {
   if (syntax.empty() || (curr_token == tok_rparen && syntax.back() != '+')) {
-    error(syntax.empty() ? ec_arguments_provided_for_attribute : ec_invalid_empty_attribute_arg_list,
-          attribute.name);
+    diagnostic(syntax.empty() ? ec_arguments_provided_for_attribute : ec_invalid_empty_attribute_arg_list,
+               attribute.name);
     return false;
   }
   const a_stop_token comma(tok_comma);
@@ -105,7 +105,7 @@ bool scan_arguments(an_attribute& attribute, std::string_view syntax) {
     if (syntax.empty()) return true;
     if (loop_token(tok_comma)) continue;
     if (repeats || syntax.front() == '?') return true;
-    error(ec_missing_attribute_arguments, attribute.name);
+    diagnostic(ec_missing_attribute_arguments, attribute.name);
     return false;
   }
 }
@@ -120,7 +120,7 @@ an_attribute* scan_attribute(an_attribute_location location) {
   const an_attribute_syntax& syntax = attribute_syntaxes[attribute->kind];
   attribute->transforms_type_specifier = syntax.targets.substr(0, 1) == "T";
   bool valid = attribute->kind != ak_unrecognized;
-  if (!valid) warning(ec_unrecognized_attribute, attribute->name);
+  if (!valid) diagnostic(ec_unrecognized_attribute, attribute->name);
   get_token();
 
   if (loop_token(tok_lparen)) {
@@ -128,7 +128,7 @@ an_attribute* scan_attribute(an_attribute_location location) {
     if (!valid) flush_to_closing_paren();
     required_token(tok_rparen, ec_exp_rparen);
   } else if (!syntax.arguments.empty() && syntax.arguments.front() != '?') {
-    error(ec_exp_lparen);
+    diagnostic(ec_exp_lparen);
     valid = false;
   }
   return valid ? attribute : nullptr;
@@ -142,14 +142,14 @@ void scan_attribute_list(an_attribute_list& list, an_attribute_location location
     if (!curr_token_is_name()) return syntax_error(ec_exp_identifier);
     an_attribute* attribute = scan_attribute(location);
     if (!attribute) continue;
-    if (seen[attribute->kind]) pos_remark(ec_attr_twice_in_group, attribute->position);
+    if (seen[attribute->kind]) pos_diagnostic(ec_attr_twice_in_group, attribute->position);
     seen[attribute->kind] = true;
     list.append(attribute);
   } while (loop_token(tok_comma));
 }
 
 void scan_attribute_group(an_attribute_list& list, an_attribute_location location) {
-  if (settings.report_gnu_extensions) warning(ec_attribute_is_gnu_extension);
+  if (settings.report_gnu_extensions) diagnostic(ec_attribute_is_gnu_extension);
   get_token();
   const a_stop_token parenthesis(tok_rparen);
   if (!required_token(tok_lparen, ec_exp_lparen)) return;

@@ -77,8 +77,8 @@ void check_requirement(an_attribute_use& use, a_requirement requirement) {
   const a_storage_class storage_class = routine ? routine->storage_class : variable->storage_class;
   const bool is_external = storage_class == sc_extern || storage_class == sc_unspecified;
   const bool is_automatic = variable && !has_static_storage(variable);
-  const auto require = [&](bool holds, an_error_severity severity, an_error_code message) {
-    if (!holds) use.reject(severity, message, use.attribute.name);
+  const auto require = [&](bool holds, auto... objection) {
+    if (!holds) use.reject(objection..., use.attribute.name);
   };
   switch (requirement) {
     case a_requirement::none:
@@ -86,22 +86,22 @@ void check_requirement(an_attribute_use& use, a_requirement requirement) {
     case a_requirement::external:
       return require(is_external, es_error, ec_attribute_requires_external_linkage);
     case a_requirement::preferably_external:
-      return require(is_external, es_warning, ec_attribute_requires_external_linkage);
+      return require(is_external, ec_attribute_requires_external_linkage);
     case a_requirement::internal:
-      return require(!is_external, es_error, ec_attr_disallows_external_linkage);
+      return require(!is_external, ec_attr_disallows_external_linkage);
     case a_requirement::nonlocal:
-      return require(!variable || !variable->source_corresp.is_local_to_function, es_error,
+      return require(!variable || !variable->source_corresp.is_local_to_function,
                      ec_attribute_does_not_apply_to_local_variable);
     case a_requirement::never_automatic:
       return require(!is_automatic, es_error, ec_attr_disallows_automatic_storage);
     case a_requirement::not_automatic:
-      return require(!is_automatic, es_warning, ec_attr_disallows_automatic_storage);
+      return require(!is_automatic, ec_attr_disallows_automatic_storage);
     case a_requirement::not_register:
-      return require(storage_class != sc_register, es_error, ec_attr_disallows_register_storage);
+      return require(storage_class != sc_register, ec_attr_disallows_register_storage);
     case a_requirement::inline_routine:
-      return require(routine->is_inline, es_warning, ec_attr_requires_inline);
+      return require(routine->is_inline, ec_attr_requires_inline);
     case a_requirement::kernel:
-      return require(routine->is_ocl_kernel, es_error, ec_attribute_not_allowed);
+      return require(routine->is_ocl_kernel, ec_attribute_not_allowed);
   }
 }
 
@@ -141,7 +141,7 @@ an_attribute* extract_attributes_if(an_attribute*& list, Predicate is_wanted) {
 std::optional<int> an_attribute_use::integer(const an_attribute_arg& argument, int least, int greatest) {
   const a_wide_integer value = value_of_integer_constant(*argument.constant);
   if (value >= least && value <= greatest) return int(value);
-  pos_error(ec_invalid_argument_to_attribute, argument.position, attribute.name);
+  pos_diagnostic(ec_invalid_argument_to_attribute, argument.position, attribute.name);
   attribute.kind = ak_unrecognized;
   return std::nullopt;
 }

@@ -18,15 +18,15 @@ bool is_declarator_start() {
 
 void declaration_without_declarator(const a_decl_specifiers& specifiers) {
   if (specifiers.storage_class == sc_typedef) {
-    warning(ec_missing_typedef_name);
+    diagnostic(ec_missing_typedef_name);
   } else if (!specifiers.declares_something) {
-    warning(ec_useless_decl);
+    diagnostic(ec_useless_decl);
   } else if (specifiers.storage_class != sc_unspecified) {
-    pos_warning(ec_storage_class_requires_function_or_variable, specifiers.position);
+    pos_diagnostic(ec_storage_class_requires_function_or_variable, specifiers.position);
   } else if (specifiers.has_qualifier) {
-    pos_warning(ec_useless_type_qualifiers, specifiers.qualifier_position);
+    pos_diagnostic(ec_useless_type_qualifiers, specifiers.qualifier_position);
   }
-  if (specifiers.is_inline) pos_warning(ec_inline_and_nonfunction, specifiers.inline_position);
+  if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
   check_prefix_attributes_without_a_declarator(specifiers);
   discard_curr_construct_pragmas();
 }
@@ -39,7 +39,7 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers) {
   const bool is_typedef = state.storage_class == sc_typedef;
   if (is_function_type(state.type) && !is_typedef) return declare_function_declarator(state);
 
-  if (specifiers.is_inline) pos_warning(ec_inline_and_nonfunction, specifiers.inline_position);
+  if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
   report_missing_type_specifier(state);
   if (is_typedef) {
     decl_typedef(state);
@@ -59,7 +59,7 @@ void ordinary_declaration() {
       if (scan_init_declarator(specifiers)) return;
     } while (loop_token(tok_comma));
   } else if (specifiers.defines_tag && is_decl_start()) {
-    return error(ec_exp_semicolon);
+    return diagnostic(ec_exp_semicolon);
   } else {
     syntax_error(ec_exp_identifier);
     loop_token(tok_semicolon);
@@ -69,7 +69,7 @@ void ordinary_declaration() {
 }
 
 void skip_stray_block() {
-  error(ec_exp_declaration);
+  diagnostic(ec_exp_declaration);
   flush_until_matching_token();
   loop_token(tok_rbrace);
 }
@@ -86,7 +86,7 @@ void file_scope_declaration() {
     skip_stray_block();
   } else {
     if (curr_token == tok_semicolon) {
-      remark(ec_extra_semicolon);
+      diagnostic(es_remark, ec_extra_semicolon);
     } else {
       syntax_error(ec_exp_declaration);
     }
@@ -119,7 +119,7 @@ void local_declaration() {
 
 a_symbol* enter_local_symbol(a_symbol_kind kind, a_locator& locator) {
   if (decl_scope().kind == sck_func_prototype && kind != sk_constant && !locator.error_name) {
-    pos_warning(ec_decl_in_prototype_scope, locator.position);
+    pos_diagnostic(ec_decl_in_prototype_scope, locator.position);
   }
   locator.symbol = nullptr;
   return enter_symbol(kind, locator, decl_scope_level);

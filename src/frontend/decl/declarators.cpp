@@ -26,7 +26,7 @@ struct a_derivation {
 };
 
 a_type* report(an_error_code message, a_source_position position) {
-  pos_error(message, position);
+  pos_diagnostic(message, position);
   return error_type();
 }
 
@@ -48,7 +48,7 @@ a_type* derive_array(const a_derivation& array, a_type* element) {
     return report(ec_bad_array_element_type, array.position);
   }
   if (f_skip_typerefs(element)->contains_flexible_array_member) {
-    pos_warning(ec_nonstandard_array_with_flexible_array_element, array.position);
+    pos_diagnostic(ec_nonstandard_array_with_flexible_array_element, array.position);
   }
   array.type->element_type = element;
   if (is_incomplete_type(element)) {
@@ -79,13 +79,13 @@ bool scan_array_bound(a_type* array) {
   const a_constant bound = scan_integral_constant_expression();
   if (bound.kind != ck_integer) return false;
   if (value_of_integer_constant(bound) < 0) {
-    pos_error(ec_array_size_must_be_positive, position);
+    pos_diagnostic(ec_array_size_must_be_positive, position);
     return false;
   }
   array->number_of_elements = bound.integer_value;
   array->bound_is_zero = bound.integer_value == 0;
   if (array->bound_is_zero && settings.report_gnu_extensions)
-    pos_warning(ec_zero_length_array_is_gnu_extension, position);
+    pos_diagnostic(ec_zero_length_array_is_gnu_extension, position);
   return true;
 }
 
@@ -176,7 +176,7 @@ class a_declarator_scanner {
     a_func_info other_info;
     a_func_info& info = is_own ? state_.func_info : other_info;
     derivations_.push_back({function_declarator(info, is_own && state_.specifiers.is_kernel), position});
-    if (other_info.has_identifier_list) pos_warning(ec_param_id_list_needs_function_def, position);
+    if (other_info.has_identifier_list) pos_diagnostic(ec_param_id_list_needs_function_def, position);
   }
 
   a_type* array_declarator() {
@@ -188,7 +188,7 @@ class a_declarator_scanner {
     } else if (is_type_qualifier_start()) {
       const a_source_position position = pos_curr_token;
       const bool is_restrict = collect_type_qualifiers() == TQ_RESTRICT;
-      pos_error(is_restrict ? ec_restrict_not_allowed : ec_type_qualifier_not_allowed, position);
+      pos_diagnostic(is_restrict ? ec_restrict_not_allowed : ec_type_qualifier_not_allowed, position);
     }
     const bool has_bound = curr_token != tok_rbracket || array->is_static;
     const bool valid = !has_bound || scan_array_bound(array);
@@ -201,7 +201,7 @@ class a_declarator_scanner {
     array->is_static = loop_token(tok_static);
     const a_source_position position = pos_curr_token;
     const a_type_qualifier_set qualifiers = collect_type_qualifiers();
-    if (qualifiers & TQ_ADDRESS_SPACE) pos_error(ec_named_address_space_not_allowed, position);
+    if (qualifiers & TQ_ADDRESS_SPACE) pos_diagnostic(ec_named_address_space_not_allowed, position);
     array->qualifiers = qualifiers & ~TQ_ADDRESS_SPACE;
     if (!array->is_static) array->is_static = loop_token(tok_static);
   }
@@ -209,7 +209,7 @@ class a_declarator_scanner {
   // asm ("name")
   void scan_gnu_asm_name() {
     if (curr_token != tok_asm || may_be_abstract()) return;
-    if (settings.report_gnu_extensions) warning(ec_asm_name_is_gnu_extension);
+    if (settings.report_gnu_extensions) diagnostic(ec_asm_name_is_gnu_extension);
     get_token();
     const a_stop_token parenthesis(tok_rparen);
     required_token(tok_lparen, ec_exp_lparen);

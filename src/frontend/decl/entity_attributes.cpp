@@ -23,7 +23,7 @@ an_alignment requested_alignment(an_attribute_use& use) {
   if (!argument) return targ_maximum_intrinsic_alignment;
   const int value = use.integer(*argument, 0).value_or(0);
   if (value == 0 || check_pack_alignment_value(value)) return value;
-  use.reject(es_error, ec_bad_attribute_alignment);
+  use.reject(ec_bad_attribute_alignment);
   return 0;
 }
 
@@ -37,7 +37,7 @@ bool can_clean_up(const a_routine* routine, a_variable* variable, a_source_posit
                                 ec_nonstandard_conversion_for_cleanup, conversion)) {
     return false;
   }
-  if (conversion.message != ec_no_error) pos_warning(ec_nonstandard_conversion_for_cleanup, position);
+  if (conversion.message != ec_no_error) pos_diagnostic(ec_nonstandard_conversion_for_cleanup, position);
   return true;
 }
 
@@ -73,11 +73,11 @@ void apply_always_inline(an_attribute_use& use) {
 
 void apply_noinline(an_attribute_use& use) {
   use.routine()->never_inline = true;
-  if (use.routine()->is_inline) pos_warning(ec_inline_gnu_noinline_conflict, use.attribute.position);
+  if (use.routine()->is_inline) pos_diagnostic(ec_inline_gnu_noinline_conflict, use.attribute.position);
 }
 
 void apply_gnu_inline(an_attribute_use& use) {
-  if (!use.routine()->is_inline) return use.reject(es_warning, ec_gnu_inline_requires_inline);
+  if (!use.routine()->is_inline) return use.reject(ec_gnu_inline_requires_inline);
   use.routine()->gnu_c89_inline = true;
 }
 
@@ -86,12 +86,12 @@ void apply_cleanup(an_attribute_use& use) {
   a_locator locator = make_locator(name.token, name.position);
   a_symbol* symbol = normal_id_lookup(locator);
   a_variable* variable = use.variable();
-  if (!symbol || symbol->kind != sk_routine) return use.reject(es_warning, ec_invalid_cleanup_routine);
+  if (!symbol || symbol->kind != sk_routine) return use.reject(ec_invalid_cleanup_routine);
   if (!can_clean_up(symbol->routine, variable, name.position)) {
-    return use.reject(es_error, ec_bad_type_for_cleanup_routine);
+    return use.reject(ec_bad_type_for_cleanup_routine);
   }
   if (variable->storage_class != sc_auto) {
-    return use.reject(es_warning, ec_attribute_cleanup_requires_automatic_storage);
+    return use.reject(ec_attribute_cleanup_requires_automatic_storage);
   }
   record_symbol_reference(rk_reference, symbol, name.position);
   symbol->routine->called = true;
@@ -107,7 +107,7 @@ void apply_constructor_or_destructor(an_attribute_use& use) {
     const std::optional<int> priority = use.integer(*argument, 1, std::numeric_limits<uint16_t>::max());
     if (!priority) return;
     if (*priority <= greatest_reserved_priority)
-      pos_warning(ec_ctor_dtor_priority_reserved, argument->position);
+      pos_diagnostic(ec_ctor_dtor_priority_reserved, argument->position);
     (is_constructor ? routine->ctor_priority : routine->dtor_priority) = uint16_t(*priority);
   }
   (is_constructor ? routine->is_initialization_routine : routine->is_finalization_routine) = true;
@@ -115,10 +115,10 @@ void apply_constructor_or_destructor(an_attribute_use& use) {
 
 void apply_deprecated(an_attribute_use& use) {
   if (use.type() && use.type()->for_type_attributes) {
-    return use.reject(es_warning, ec_wrong_entity_for_attribute, use.attribute.name);
+    return use.reject(ec_wrong_entity_for_attribute, use.attribute.name);
   }
   // The text came with a later version of GNU C.
-  if (use.attribute.arguments) use.reject(es_error, ec_invalid_argument_to_attribute, use.attribute.name);
+  if (use.attribute.arguments) use.reject(ec_invalid_argument_to_attribute, use.attribute.name);
   source_corresp_for_il_entry(use.entity, use.kind)->is_deprecated = true;
 }
 

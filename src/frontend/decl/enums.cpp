@@ -45,7 +45,7 @@ a_constant scan_enumerator_value(a_wide_integer next) {
   }
   const an_integer_kind kind = a_value_range{next, next}.first_fitting_kind(ik_int);
   if (kind == ik_none) {
-    error(ec_enum_value_out_of_int_range);
+    diagnostic(ec_enum_value_out_of_int_range);
     set_error_constant(value);
   } else {
     value = {};
@@ -103,7 +103,7 @@ an_integer_kind choose_kind(const a_type* type, const a_value_range& range) {
                                                                            : ik_int;
   const an_integer_kind kind = range.first_fitting_kind(least);
   if (kind != ik_none) return kind;
-  pos_warning(ec_insufficient_enum_range, type->source_corresp.decl_position);
+  pos_diagnostic(ec_insufficient_enum_range, type->source_corresp.decl_position);
   return largest_enum_kind;
 }
 

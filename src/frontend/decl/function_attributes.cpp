@@ -23,7 +23,7 @@ a_type* routine_type_for_attribute(an_attribute_use& use) {
   if (is_function_type(is_pointer_type(type) ? type_pointed_to(type) : type)) {
     return ensure_underlying_function_type_is_modifiable(type);
   }
-  if (!is_error_type(type)) use.reject(es_warning, ec_attr_requires_func_type, use.attribute.name, type);
+  if (!is_error_type(type)) use.reject(ec_attr_requires_func_type, use.attribute.name, type);
   return nullptr;
 }
 
@@ -44,7 +44,7 @@ bool check_format_parameter(an_attribute_use& use, const a_routine_type_suppleme
   const a_param_type* format = parameter_by_number(info, number);
   if (format && is_pointer_type(format->type) && is_character_type(type_pointed_to(format->type)))
     return true;
-  use.reject(es_error, format ? ec_fmt_arg_is_not_string : ec_fmt_arg_does_not_exist);
+  use.reject(format ? ec_fmt_arg_is_not_string : ec_fmt_arg_does_not_exist);
   return false;
 }
 
@@ -60,7 +60,7 @@ void mark_all_pointers_nonnull(const an_attribute_use& use, const a_routine_type
   for (a_param_type* parameter : each(info.param_type_list)) {
     if (is_pointer_type(parameter->type)) any = parameter->nonnull = true;
   }
-  if (!any) pos_warning(ec_no_pointer_parameters, use.attribute.position);
+  if (!any) pos_diagnostic(ec_no_pointer_parameters, use.attribute.position);
 }
 
 }  // namespace
@@ -76,7 +76,7 @@ void apply_const(an_attribute_use& use) {
 void apply_warn_unused_result(an_attribute_use& use) {
   const a_type* type = routine_type_for_attribute(use);
   if (!type) return;
-  if (is_void_type(type->return_type)) return use.reject(es_warning, ec_warn_unused_result_with_void_return);
+  if (is_void_type(type->return_type)) return use.reject(ec_warn_unused_result_with_void_return);
   type->routine_type_supplement->result_should_be_used = true;
 }
 
@@ -85,7 +85,7 @@ void apply_calling_convention(an_attribute_use& use) {
   if (!info) return;
   const a_calling_convention convention = use.attribute.kind == ak_cdecl ? cc_cdecl : cc_stdcall;
   if (info->calling_convention != cc_default && info->calling_convention != convention) {
-    return use.reject(es_error, ec_conflicting_calling_conventions);
+    return use.reject(ec_conflicting_calling_conventions);
   }
   info->calling_convention = convention;
   info->explicit_calling_convention = true;
@@ -99,8 +99,9 @@ void apply_nonnull(an_attribute_use& use) {
     const std::optional<int> number = argument->kind == aak_empty ? std::nullopt : use.integer(*argument, 1);
     if (!number) return;
     a_param_type* parameter = parameter_by_number(*info, *number);
-    if (!parameter) return pos_error(ec_nonnull_parameter_number_too_large, argument->position);
-    if (!is_pointer_type(parameter->type)) return pos_error(ec_nonnull_on_nonpointer, argument->position);
+    if (!parameter) return pos_diagnostic(ec_nonnull_parameter_number_too_large, argument->position);
+    if (!is_pointer_type(parameter->type))
+      return pos_diagnostic(ec_nonnull_on_nonpointer, argument->position);
     parameter->nonnull = true;
   }
 }
@@ -108,7 +109,7 @@ void apply_nonnull(an_attribute_use& use) {
 void apply_sentinel(an_attribute_use& use) {
   auto* info = routine_info_for_attribute(use);
   if (!info) return;
-  if (!info->has_ellipsis) return use.reject(es_error, ec_gnu_sentinel_attribute_requires_ellipsis);
+  if (!info->has_ellipsis) return use.reject(ec_gnu_sentinel_attribute_requires_ellipsis);
   const an_attribute_arg* argument = use.attribute.arguments;
   const std::optional<int> from_end =
       argument ? use.integer(*argument, 0, std::numeric_limits<int>::max() - 1) : 0;
@@ -121,7 +122,7 @@ void apply_format(an_attribute_use& use) {
   if (!info) return;
   const an_attribute_arg& name = *use.attribute.arguments;
   const std::optional<an_arg_format> archetype = format_archetype(name.token);
-  if (!archetype) return use.reject(es_warning, ec_unrecognized_format_function_type, name.token);
+  if (!archetype) return use.reject(ec_unrecognized_format_function_type, name.token);
   const std::optional<int> format = use.integer(*name.next, 0);
   const std::optional<int> first_checked = use.integer(*name.next->next, 0);
   if (!format || !first_checked) return;
@@ -129,9 +130,9 @@ void apply_format(an_attribute_use& use) {
   if (info->prototyped) {
     if (info->has_ellipsis && !check_format_parameter(use, *info, *format)) return;
     if (*first_checked == 0) return;
-    if (!info->has_ellipsis) return use.reject(es_error, ec_format_rout_not_varargs);
+    if (!info->has_ellipsis) return use.reject(ec_format_rout_not_varargs);
     if (size_t(*first_checked) != list_length(info->param_type_list) + 1) {
-      return use.reject(es_error, ec_subst_arg_is_not_variable);
+      return use.reject(ec_subst_arg_is_not_variable);
     }
   }
   info->arg_pragma = *archetype;

@@ -28,9 +28,9 @@ void scan_old_style_declaration(an_old_style_parameter_map& parameters) {
     declarator(state);
     const auto entry = parameters.find(state.locator.header);
     if (entry == parameters.end()) {
-      pos_error(ec_decl_should_be_of_param, state.locator.position);
+      pos_diagnostic(ec_decl_should_be_of_param, state.locator.position);
     } else if (entry->second) {
-      pos_error(ec_id_already_declared, state.locator.position, state.locator.header->name);
+      pos_diagnostic(ec_id_already_declared, state.locator.position, state.locator.header->name);
     } else {
       entry->second = declare_parameter(state);
     }
@@ -39,7 +39,8 @@ void scan_old_style_declaration(an_old_style_parameter_map& parameters) {
 }
 
 a_param_type* implicit_int_parameter(const a_locator& name) {
-  pos_warning(ec_undeclared_parameter, name.position, alloc_symbol(sk_parameter, name.header, name.position));
+  pos_diagnostic(ec_undeclared_parameter, name.position,
+                 alloc_symbol(sk_parameter, name.header, name.position));
   a_param_type* parameter = make_param_type(integer_type(ik_int));
   parameter->declared_type = parameter->type;
   parameter->name = name.header->name;
@@ -81,14 +82,14 @@ void decl_parameter(a_param_type& parameter, a_param_id id) {
   variable->source_corresp.referenced = false;
   variable->source_corresp.decl_position = id.locator.position;
   if (is_incomplete_type(variable->type)) {
-    pos_error(ec_incomplete_type_not_allowed, id.locator.position);
+    pos_diagnostic(ec_incomplete_type_not_allowed, id.locator.position);
     variable->type = error_type();
   }
   add_to_parameters_list(variable, innermost_function_scope);
 
   if (id.locator.error_name) return;
   if (!id.locator.header) {
-    return pos_diagnostic(es_discretionary_error, ec_all_proto_params_must_be_named, id.locator.position);
+    return pos_diagnostic(ec_all_proto_params_must_be_named, id.locator.position);
   }
   a_symbol* symbol = enter_local_symbol(sk_variable, id.locator);
   symbol->variable = variable;
@@ -134,10 +135,10 @@ void scan_function_body(a_routine* routine, const a_decl_parse_state& state) {
 }  // namespace
 
 void function_definition(a_decl_parse_state& state) {
-  if (state.first_postfix) pos_error(ec_attributes_in_rout_defn, state.first_postfix->position);
-  if (state.asm_name) pos_error(ec_asm_name_in_rout_defn, state.asm_name_position);
+  if (state.first_postfix) pos_diagnostic(ec_attributes_in_rout_defn, state.first_postfix->position);
+  if (state.asm_name) pos_diagnostic(ec_asm_name_in_rout_defn, state.asm_name_position);
   if (!state.func_info.from_declarator) {
-    pos_error(ec_function_type_must_come_from_declarator, state.locator.position);
+    pos_diagnostic(ec_function_type_must_come_from_declarator, state.locator.position);
     state.type = copy_type(f_skip_typerefs(state.type));
   }
   if (state.func_info.has_identifier_list) scan_old_style_parameters(state);
@@ -153,9 +154,9 @@ bool check_function_return_type(a_type* routine_type, const a_source_position& p
   a_type*& result = f_skip_typerefs(routine_type)->return_type;
   if (is_void_type(result) || !is_incomplete_type(result)) return true;
   if (routine && routine->source_corresp.symbol) {
-    pos_error(ec_incomplete_function_return_type, position, routine->source_corresp.symbol, result);
+    pos_diagnostic(ec_incomplete_function_return_type, position, routine->source_corresp.symbol, result);
   } else {
-    pos_error(ec_incomplete_return_type, position, result);
+    pos_diagnostic(ec_incomplete_return_type, position, result);
   }
   if (!in_call) result = error_type();
   return false;

@@ -79,7 +79,7 @@ bool designator_follows() {
 }
 
 bool check_designator_kind(const a_type* type, bool fits, a_source_position position) {
-  if (!fits && !is_error_type(type)) pos_error(ec_invalid_designator_kind, position);
+  if (!fits && !is_error_type(type)) pos_diagnostic(ec_invalid_designator_kind, position);
   return fits;
 }
 
@@ -90,7 +90,7 @@ bool scan_designator_subscript(const a_type* array, a_targ_size_t& index) {
   const a_wide_integer value = value_of_integer_constant(subscript);
   index = a_targ_size_t(value);
   if (value >= 0 && value < greatest_bound(array)) return true;
-  pos_error(ec_subscript_out_of_range, position);
+  pos_diagnostic(ec_subscript_out_of_range, position);
   return false;
 }
 
@@ -105,7 +105,7 @@ bool scan_array_designator(a_type* type, a_member_path& path) {
   step.last = step.first;
   if (loop_token(tok_ellipsis)) valid &= scan_designator_subscript(type, step.last);
   if (valid && step.last < step.first) {
-    pos_error(ec_no_negative_designator_range, position);
+    pos_diagnostic(ec_no_negative_designator_range, position);
     valid = false;
   }
   valid &= required_token(tok_rbracket, ec_exp_rbracket);
@@ -122,8 +122,8 @@ bool scan_field_designator(a_type* type, a_member_path& path) {
   if (!check_designator_kind(type, is_class_struct_union_type(type), locator.position)) return false;
   a_symbol* symbol = class_qualified_id_lookup(locator, f_skip_typerefs(type));
   if (!symbol) {
-    pos_error(ec_not_a_field, locator.position, f_skip_typerefs(type)->source_corresp.symbol,
-              locator.header->name);
+    pos_diagnostic(ec_not_a_field, locator.position, f_skip_typerefs(type)->source_corresp.symbol,
+                   locator.header->name);
     return false;
   }
   record_symbol_reference(rk_reference, symbol, locator.position);
@@ -151,10 +151,10 @@ bool scan_designation(a_type* type, a_member_path& path) {
     type = valid ? member_type(path.back()) : error_type();
   }
   if (!has_gnu_form && curr_token == tok_colon) {
-    error(ec_no_ordinary_and_extended_designators);
+    diagnostic(ec_no_ordinary_and_extended_designators);
     get_token();
   } else if ((has_gnu_form || !loop_token(tok_assign)) && settings.report_gnu_extensions) {
-    warning(ec_extended_designator_is_gnu_extension);
+    diagnostic(ec_extended_designator_is_gnu_extension);
   }
   return valid;
 }
@@ -204,10 +204,10 @@ class an_initializer_scanner {
     scan_initializer_operand(operand, is_static_);
     if (!is_array_type(type) || initializes_as_a_whole(operand, type)) return convert(operand, type);
     if (is_static_ || is_array_type(operand.type)) {
-      pos_error(ec_bad_initializer_type, operand.position, operand.type, type);
+      pos_diagnostic(ec_bad_initializer_type, operand.position, operand.type, type);
       return error_value();
     }
-    pos_warning(ec_missing_initializer_list, operand.position);
+    pos_diagnostic(ec_missing_initializer_list, operand.position);
     a_node* root = tree_.empty_aggregate(type);
     a_member_path path{first_member_of(type)};
     if (has_room(path.back())) store_operand(root, path, operand);
@@ -232,10 +232,10 @@ class an_initializer_scanner {
       type = make_array_type(array_element_type(type), literal.length / character);
     if (literal.length > size_of_type(type) + character) {
       if (depth_ == 0) {
-        pos_error(ec_bad_initializer_type, position, literal.type, type);
+        pos_diagnostic(ec_bad_initializer_type, position, literal.type, type);
         return error_value();
       }
-      pos_warning(ec_excess_characters_in_literal_ignored, position);
+      pos_diagnostic(ec_excess_characters_in_literal_ignored, position);
     }
     a_constant* string = alloc_unshared_constant(literal);
     string->type = type;
@@ -289,10 +289,10 @@ class an_initializer_scanner {
     }
     const bool is_member = depth_ > 1;
     const bool has_extra_braces = is_member && curr_token == tok_lbrace;
-    if (has_extra_braces) warning(ec_nonstd_braces);
+    if (has_extra_braces) diagnostic(ec_nonstd_braces);
     a_node* node = has_extra_braces ? scan_braces(type) : scan_without_braces(type);
     if (loop_token(tok_comma) && curr_token != tok_rbrace && is_member) {
-      warning(ec_excess_initializers_ignored);
+      diagnostic(ec_excess_initializers_ignored);
       skip_rest_of_list();
     }
     return node;
@@ -310,7 +310,7 @@ class an_initializer_scanner {
       if (!loop_token(tok_comma)) break;
     }
     if (is_vector_type(type) && has_room(path.front()) && !in_error_) {
-      error(ec_too_less_initializer_values);
+      diagnostic(ec_too_less_initializer_values);
       return error_value();
     }
     return root;
@@ -345,7 +345,7 @@ class an_initializer_scanner {
   }
 
   static bool check_room(const a_member_path& path) {
-    if (!has_room(path.front())) error(ec_too_many_initializer_values);
+    if (!has_room(path.front())) diagnostic(ec_too_many_initializer_values);
     return has_room(path.front());
   }
 
@@ -364,7 +364,7 @@ class an_initializer_scanner {
       }
       // An array `[0]` in a struct takes no value; any other empty member takes one and drops it.
       const bool is_passed_over = is_array_type(inner.aggregate) && path.back().field;
-      if (!is_passed_over) pos_warning(ec_excess_initializers_ignored, operand.position);
+      if (!is_passed_over) pos_diagnostic(ec_excess_initializers_ignored, operand.position);
       advance(path);
       if (!is_passed_over || !check_room(path)) return;
     }
@@ -378,7 +378,7 @@ class an_initializer_scanner {
     if (objection == ec_no_error) {
       tree_.store(root, path, value);
     } else if (!in_error_) {
-      pos_error(objection, position);
+      pos_diagnostic(objection, position);
       in_error_ = true;
     }
     advance(path);

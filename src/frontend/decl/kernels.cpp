@@ -98,11 +98,11 @@ void check_opencl_routine(const a_decl_parse_state& state) {
   a_type* result = f_skip_typerefs(state.type)->return_type;
   if (!state.specifiers.is_kernel) {
     if (analyze_image_type(result) != not_an_image)
-      pos_error(ec_opencl_sema_return_image, state.locator.position);
+      pos_diagnostic(ec_opencl_sema_return_image, state.locator.position);
   } else if (is_void_type(result)) {
     check_kernel_parameters(state);
   } else if (!is_error_type(result)) {
-    pos_error(ec_opencl_sema_kerneldecl_returnvoid, state.locator.position);
+    pos_diagnostic(ec_opencl_sema_kerneldecl_returnvoid, state.locator.position);
   }
 }
 

@@ -28,10 +28,11 @@ a_symbol* declare_label(a_locator& locator, bool is_local) {
 bool scan_asm_qualifiers() {
   const a_source_position position = pos_curr_token;
   const a_type_qualifier_set qualifiers = collect_type_qualifiers();
-  if (qualifiers & ~(TQ_CONST | TQ_VOLATILE)) pos_error(ec_invalid_asm_qualifiers, position);
-  if (qualifiers & TQ_CONST) pos_warning(ec_const_ignored, position);
+  if (qualifiers & ~(TQ_CONST | TQ_VOLATILE)) pos_diagnostic(ec_invalid_asm_qualifiers, position);
+  if (qualifiers & TQ_CONST) pos_diagnostic(ec_const_ignored, position);
   const bool is_volatile = qualifiers & TQ_VOLATILE;
-  if (is_volatile && settings.report_gnu_extensions) pos_warning(ec_volatile_asm_is_gnu_extension, position);
+  if (is_volatile && settings.report_gnu_extensions)
+    pos_diagnostic(ec_volatile_asm_is_gnu_extension, position);
   return is_volatile;
 }
 
@@ -55,7 +56,7 @@ a_label* scan_label(bool is_definition, bool is_local_declaration) {
   a_symbol* symbol = find_label_symbol(locator.header);
   if (symbol && is_local_declaration) {
     if (symbol->scope_number == decl_scope().number) {
-      error(ec_already_defined, symbol);
+      diagnostic(ec_already_defined, symbol);
     } else {
       symbol = nullptr;
     }

@@ -25,9 +25,9 @@ bool reconcile_with_earlier_declaration(a_decl_parse_state& state, const a_redec
   if (!info.linked_symbol && !info.external_symbol) return false;
   if (earlier_type && f_types_are_compatible(earlier_type, state.type, TCF_ERROR_MATCHES_ALL)) return true;
   if (info.linked_symbol) {
-    pos_error(ec_not_compatible_with_previous_decl, state.locator.position, info.linked_symbol);
+    pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, info.linked_symbol);
   } else {
-    pos_error(ec_decl_incompatible_with_previous_use, state.locator.position, info.external_symbol);
+    pos_diagnostic(ec_decl_incompatible_with_previous_use, state.locator.position, info.external_symbol);
   }
   state.locator.error_name = true;
   return false;
@@ -44,7 +44,7 @@ an_extern_symbol_descr* create_external_symbol_for_linked_entity(const a_decl_pa
 a_storage_class merged_storage_class(a_storage_class earlier, a_storage_class declared, bool inherits,
                                      a_source_position position) {
   if (earlier == sc_static && inherits) return sc_static;
-  if ((earlier == sc_static) != (declared == sc_static)) pos_remark(ec_linkage_conflict, position);
+  if ((earlier == sc_static) != (declared == sc_static)) pos_diagnostic(ec_linkage_conflict, position);
   if (earlier == sc_unspecified || declared == sc_unspecified) return sc_unspecified;
   return earlier == sc_static || declared == sc_static ? sc_static : sc_extern;
 }
@@ -56,8 +56,8 @@ void record_name_linkage(a_source_correspondence& entity, a_storage_class storag
 
 void record_asm_name(const a_decl_parse_state& state, const char*& asm_name, bool was_defined) {
   if (!state.asm_name || (asm_name && std::strcmp(asm_name, state.asm_name) == 0)) return;
-  if (was_defined) return pos_warning(ec_asm_name_after_definition, state.asm_name_position);
-  if (asm_name) return pos_warning(ec_asm_name_conflict, state.asm_name_position);
+  if (was_defined) return pos_diagnostic(ec_asm_name_after_definition, state.asm_name_position);
+  if (asm_name) return pos_diagnostic(ec_asm_name_conflict, state.asm_name_position);
   asm_name = state.asm_name;
   record_asm_name_for_lookup(state.symbol, asm_name);
 }

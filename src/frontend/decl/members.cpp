@@ -41,13 +41,13 @@ void scan_bit_field_size(a_field* field, bool is_named) {
   const a_source_position position = pos_curr_token;
   const a_constant width = scan_integral_constant_expression();
   if (width.kind != ck_integer || is_error_type(field->type)) return;
-  if (!is_integral_type(field->type)) return pos_error(ec_bad_bit_field_type, position);
+  if (!is_integral_type(field->type)) return pos_diagnostic(ec_bad_bit_field_type, position);
   const a_wide_integer bits = value_of_integer_constant(width);
   if (bits < 0 || bits > targ_char_bit * size_of_type(field->type)) {
-    return pos_error(ec_bad_bit_field_size, position);
+    return pos_diagnostic(ec_bad_bit_field_size, position);
   }
-  if (bits == 0 && is_named) return pos_error(ec_zero_length_bit_field_must_be_unnamed, position);
-  if (is_opencl()) return pos_error(ec_opencl_sema_bitfield, position);
+  if (bits == 0 && is_named) return pos_diagnostic(ec_zero_length_bit_field_must_be_unnamed, position);
+  if (is_opencl()) return pos_diagnostic(ec_opencl_sema_bitfield, position);
   field->is_bit_field = true;
   field->bit_size = uint8_t(bits);
   field->bit_field_is_signed = is_signed_integral_type(field->type) && !is_bool_type(field->type);
@@ -65,13 +65,13 @@ class a_class_definition_state {
       const a_stop_token semicolon(tok_semicolon);
       process_curr_token_pragmas();
       if (curr_token == tok_semicolon) {
-        warning(ec_extra_semicolon);
+        diagnostic(ec_extra_semicolon);
       } else {
         class_member_declaration();
       }
       if (curr_token_sequence_number == first_token) get_token();
     }
-    if (!type_->is_empty_class && !has_named_member_) warning(ec_no_named_fields);
+    if (!type_->is_empty_class && !has_named_member_) diagnostic(ec_no_named_fields);
     if (flexible_array_) type_->contains_flexible_array_member = true;
   }
 
@@ -86,7 +86,7 @@ class a_class_definition_state {
       do member_declarator(specifiers);
       while (loop_token(tok_comma));
     }
-    if (curr_token == tok_rbrace) return warning(ec_exp_semicolon);
+    if (curr_token == tok_rbrace) return diagnostic(es_warning, ec_exp_semicolon);
     required_token(tok_semicolon, ec_exp_semicolon);
   }
 
@@ -96,12 +96,12 @@ class a_class_definition_state {
       return declare_anonymous_member(specifiers);
     }
     if (is_error_type(type)) return;
-    if (specifiers.defines_tag) return warning(ec_exp_identifier);
-    warning(specifiers.attributes ? ec_attributes_with_no_decl : ec_useless_decl);
+    if (specifiers.defines_tag) return diagnostic(es_warning, ec_exp_identifier);
+    diagnostic(specifiers.attributes ? ec_attributes_with_no_decl : ec_useless_decl);
   }
 
   void declare_anonymous_member(const a_decl_specifiers& specifiers) {
-    if (settings.report_gnu_extensions) warning(ec_nonstd_unnamed_field);
+    if (settings.report_gnu_extensions) diagnostic(ec_nonstd_unnamed_field);
     a_decl_parse_state state(specifiers, a_decl_context::member);
     state.locator.position = specifiers.position;
     a_field* field = decl_nonstatic_data_member(state);
@@ -121,7 +121,7 @@ class a_class_definition_state {
       has_named_member_ = true;
     }
     report_missing_type_specifier(state);
-    if (state.asm_name) pos_error(ec_field_with_asm_name_not_allowed, state.asm_name_position);
+    if (state.asm_name) pos_diagnostic(ec_field_with_asm_name_not_allowed, state.asm_name_position);
     a_field* field = decl_nonstatic_data_member(state);
     if (curr_token == tok_colon) {
       scan_bit_field_size(field, state.is_named());
@@ -156,7 +156,7 @@ class a_class_definition_state {
 
   void reject_flexible_array_before_member() {
     if (!flexible_array_) return;
-    pos_error(ec_incomplete_type_not_allowed, flexible_array_->source_corresp.decl_position);
+    pos_diagnostic(ec_incomplete_type_not_allowed, flexible_array_->source_corresp.decl_position);
     flexible_array_->type = error_type();
     flexible_array_ = nullptr;
   }
@@ -171,11 +171,11 @@ class a_class_definition_state {
       message = ec_incomplete_type_not_allowed;
     }
     if (message != ec_no_error) {
-      pos_error(message, position);
+      pos_diagnostic(message, position);
       return error_type();
     }
     if (address_space_of(type) == as_none) return type;
-    pos_error(ec_field_type_cannot_be_qualified_with_named_address_space, position);
+    pos_diagnostic(ec_field_type_cannot_be_qualified_with_named_address_space, position);
     return type_without_named_address_space_qualifiers(type);
   }
 

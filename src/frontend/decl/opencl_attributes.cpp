@@ -59,7 +59,7 @@ void apply_work_size(an_attribute_use& use) {
   }
   record_work_size(use, size);
   if (a_wide_integer(size[0]) * size[1] * size[2] > max_work_group_size) {
-    pos_error(ec_opencl_work_group_size_too_large, use.attribute.position);
+    pos_diagnostic(ec_opencl_work_group_size_too_large, use.attribute.position);
   }
 }
 
@@ -94,15 +94,14 @@ void apply_pointer_target_aligned(an_attribute_use& use) {
 }
 
 void apply_overloadable(an_attribute_use& use) {
-  if (!is_opencl_builtin_kind(use.routine()->builtin_function_kind))
-    use.reject(es_error, ec_attribute_not_allowed);
+  if (!is_opencl_builtin_kind(use.routine()->builtin_function_kind)) use.reject(ec_attribute_not_allowed);
 }
 
 // This is what `read_only` and `write_only` stand for.
 void apply_annotate(an_attribute_use& use) {
   const an_image_access access = get_opencl_imagetype_access_code(use.string());
   if (access == not_an_image || analyze_image_type(use.type()) != unannotated_image) {
-    return use.reject(es_warning, ec_attributes_ignored);
+    return use.reject(ec_attributes_ignored);
   }
   use.entity = get_opencl_annotated_imagetype(skip_typerefs_not_is_ocltype(use.type()), access);
 }

@@ -47,10 +47,11 @@ void check_program_scope_variable(a_decl_parse_state& state) {
   if (space == as_constant) return;
   const bool is_const = (get_original_type_qualifiers(state.type) & ~TQ_ADDRESS_SPACE) == TQ_CONST;
   if (!is_const || (space != as_none && space != as_private)) {
-    return pos_error(ec_opencl_sema_globalvar_error, state.locator.position);
+    return pos_diagnostic(ec_opencl_sema_globalvar_error, state.locator.position);
   }
   // `const sampler_t` is the standard's own way to write it.
-  if (!is_opencl_sampler(state.type)) pos_warning(ec_opencl_sema_globalvar_corrected, state.locator.position);
+  if (!is_opencl_sampler(state.type))
+    pos_diagnostic(ec_opencl_sema_globalvar_corrected, state.locator.position);
   state.type = moved_to_address_space(state.type, as_constant);
 }
 
@@ -69,10 +70,11 @@ an_address_space check_automatic_variable(a_decl_parse_state& state) {
     return as_none;
   }
   if (!routine->is_ocl_kernel || (space != as_local && space != as_region)) {
-    pos_error(ec_bad_storage_class_for_named_address_space_variable, state.locator.position);
+    pos_diagnostic(ec_bad_storage_class_for_named_address_space_variable, state.locator.position);
     return as_none;
   }
-  if (space == as_local && routine->called) pos_warning(ec_opencl_sema_localstorage, state.locator.position);
+  if (space == as_local && routine->called)
+    pos_diagnostic(ec_opencl_sema_localstorage, state.locator.position);
   return space;
 }
 
@@ -92,7 +94,8 @@ void opencl_cpu_process_auto_array(a_variable* reference, uint64_t offset, an_ad
   a_locator locator = make_locator(storage_names(space).address_builtin);
   const a_symbol* builtin = file_scope_id_lookup(locator);
   if (!builtin || builtin->kind != sk_routine) {
-    return pos_error(ec_undefined_identifier, reference->source_corresp.decl_position, locator.header->name);
+    return pos_diagnostic(ec_undefined_identifier, reference->source_corresp.decl_position,
+                          locator.header->name);
   }
   builtin->routine->called = true;
   an_expr_node* call = make_operator_node(eok_call, return_type_of(builtin->routine->type),
@@ -115,12 +118,12 @@ void bind_to_storage(a_variable* reference, a_variable* storage) {
 
 an_address_space apply_opencl_storage_rules(a_decl_parse_state& state) {
   const bool allowed = !is_opencl() || storage_class_is_allowed(state.storage_class);
-  if (!allowed) pos_error(ec_opencl_sema_storageclass_var, state.specifiers.position);
+  if (!allowed) pos_diagnostic(ec_opencl_sema_storageclass_var, state.specifiers.position);
   if (state.storage_class == sc_unspecified && !at_program_scope()) state.storage_class = sc_auto;
   if (!is_opencl() || !allowed || is_error_type(state.type) || state.locator.error_name) return as_none;
 
   if (analyze_image_type(state.type) != not_an_image) {
-    pos_error(ec_opencl_sema_nonparam_image, state.locator.position);
+    pos_diagnostic(ec_opencl_sema_nonparam_image, state.locator.position);
     state.type = error_type();
   } else if (state.storage_class == sc_unspecified || state.storage_class == sc_extern) {
     check_program_scope_variable(state);
@@ -133,7 +136,7 @@ an_address_space apply_opencl_storage_rules(a_decl_parse_state& state) {
 void make_kernel_scope_storage_variable(a_variable* variable, an_address_space space) {
   const a_source_correspondence& declared = variable->source_corresp;
   if (space == as_local && decl_scope().kind != sck_function) {
-    pos_error(ec_cannot_be_declared_in_scope, declared.decl_position, declared.symbol);
+    pos_diagnostic(ec_cannot_be_declared_in_scope, declared.decl_position, declared.symbol);
   }
   const a_routine* routine = innermost_function_scope->routine;
   a_type* type = variable->type;

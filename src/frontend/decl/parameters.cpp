@@ -23,19 +23,19 @@ a_type* adjust_parameter_type(a_type* type, a_source_position position) {
   if (is_image_supported) {
     return get_opencl_annotated_imagetype(skip_typerefs_not_is_ocltype(type), read_only_image);
   }
-  pos_error(ec_opencl_sema_notsupported_image, position);
+  pos_diagnostic(ec_opencl_sema_notsupported_image, position);
   return error_type();
 }
 
 a_type* check_and_adjust_parameter_type(a_type* type, a_source_position position) {
   if (check_for_half_type(type, position)) return error_type();
   if (is_void_type(type)) {
-    pos_error(ec_void_param_not_allowed, position);
+    pos_diagnostic(ec_void_param_not_allowed, position);
     return error_type();
   }
   type = adjust_parameter_type(type, position);
   if (address_space_of(type) == as_none) return type;
-  if (address_space_of(type) != as_private) pos_error(ec_named_address_space_for_parameter, position);
+  if (address_space_of(type) != as_private) pos_diagnostic(ec_named_address_space_for_parameter, position);
   return type_without_named_address_space_qualifiers(type);
 }
 
@@ -44,7 +44,7 @@ void enter_parameter_name(a_locator& locator, a_type* type) {
   a_locator sought = locator;
   const a_symbol* earlier = curr_scope_id_lookup(sought);
   if (earlier && earlier->kind == sk_parameter) {
-    pos_error(ec_dupl_param_name, locator.position);
+    pos_diagnostic(ec_dupl_param_name, locator.position);
     locator.error_name = true;
   } else {
     enter_symbol(sk_parameter, locator, decl_scope_level)->type = type;
@@ -110,7 +110,7 @@ void scan_identifier_list(a_func_info& info) {
       syntax_error(curr_token == tok_ellipsis ? ec_ellipsis_not_allowed : ec_exp_identifier);
       continue;
     }
-    if (curr_type_symbol()) error(ec_typedef_cannot_be_param_name);
+    if (curr_type_symbol()) diagnostic(ec_typedef_cannot_be_param_name);
     a_locator locator = locator_for_curr_id;
     locator.symbol = nullptr;
     enter_parameter_name(locator, integer_type(ik_int));

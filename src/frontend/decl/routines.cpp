@@ -45,7 +45,7 @@ a_symbol* matching_builtin(a_symbol* builtin, const a_type* type) {
 // A declaration with a builtin's name declares that builtin again, or else hides all of the name.
 a_redecl_info look_past_builtin(const a_decl_parse_state& state, a_symbol* builtin) {
   if (a_symbol* match = matching_builtin(builtin, state.type)) return {match, nullptr};
-  pos_warning(ec_builtin_function_hidden, state.locator.position, builtin);
+  pos_diagnostic(ec_builtin_function_hidden, state.locator.position, builtin);
   remove_symbol(builtin);
   return {};
 }
@@ -139,7 +139,8 @@ void redeclare_routine(a_decl_parse_state& state, a_routine* routine, const a_re
                                                 state.storage_class != sc_static, state.locator.position);
   routine->compiler_generated = false;
   if (state.specifiers.is_inline && routine->called && !routine->is_inline) {
-    pos_remark(ec_called_function_redeclared_inline, state.locator.position, routine->source_corresp.symbol);
+    pos_diagnostic(ec_called_function_redeclared_inline, state.locator.position,
+                   routine->source_corresp.symbol);
   }
   state.symbol = info.linked_symbol;
   if (!state.symbol) enter_routine_symbol(state, routine);
@@ -174,10 +175,10 @@ void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, boo
   if (!state.specifiers.is_inline) return;
   const bool says_gnu_inline = has_attribute(state, ak_gnu_inline);
   if (routine->gnu_c89_inline && !says_gnu_inline) {
-    pos_error(ec_missing_gnu_inline_attr_on_redeclaration, state.locator.position,
-              routine->source_corresp.decl_position);
+    pos_diagnostic(ec_missing_gnu_inline_attr_on_redeclaration, state.locator.position,
+                   routine->source_corresp.decl_position);
   } else if (says_gnu_inline && routine->is_inline && !routine->gnu_c89_inline) {
-    pos_error(ec_first_decl_not_gnu_inline, state.locator.position);
+    pos_diagnostic(ec_first_decl_not_gnu_inline, state.locator.position);
   }
   routine->is_inline = true;
   if (is_definition && state.specifiers.storage_class == sc_extern && routine->storage_class != sc_static) {
@@ -190,16 +191,16 @@ void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, boo
 void check_main_function(const a_decl_parse_state& state) {
   const a_source_position position = state.locator.position;
   const auto is_int = [](const a_type* type) { return f_identical_types(type, integer_type(ik_int)); };
-  if (!is_int(return_type_of(state.type))) pos_warning(ec_bad_return_type_on_main, position);
-  if (state.specifiers.is_inline) pos_error(ec_inline_main, position);
+  if (!is_int(return_type_of(state.type))) pos_diagnostic(ec_bad_return_type_on_main, position);
+  if (state.specifiers.is_inline) pos_diagnostic(ec_inline_main, position);
   const a_param_type* first = routine_type_info(state.type)->param_type_list;
   if (!first) return;
-  if (!is_int(first->type)) pos_remark(ec_main_first_param_not_int, position, first->type);
+  if (!is_int(first->type)) pos_diagnostic(ec_main_first_param_not_int, position, first->type);
   a_type* argv_type = make_pointer_type(make_pointer_type(integer_type(plain_char_int_kind)));
   if (first->next && !f_identical_types(first->next->type, argv_type)) {
-    pos_remark(ec_main_second_param_wrong_type, position, first->next->type);
+    pos_diagnostic(ec_main_second_param_wrong_type, position, first->next->type);
   }
-  if (list_length(first) != 2) pos_remark(ec_main_wrong_num_params, position);
+  if (list_length(first) != 2) pos_diagnostic(ec_main_wrong_num_params, position);
 }
 
 bool declares_main(const a_decl_parse_state& state) {
@@ -213,14 +214,14 @@ void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
   if (state.storage_class == sc_static) {
     if (is_opencl() && settings.kiv_opencl_language_version < opencl_1_2 &&
         !settings.kiv_opencl_enable_relaxlang) {
-      pos_warning(ec_opencl_sema_storageclass_rout, position);
+      pos_diagnostic(ec_opencl_sema_storageclass_rout, position);
     } else if (!at_file_scope()) {
-      pos_diagnostic(es_discretionary_error, ec_block_scope_function_must_be_extern, position);
+      pos_diagnostic(ec_block_scope_function_must_be_extern, position);
     } else {
       return;
     }
   } else if (state.storage_class != sc_extern && state.storage_class != sc_unspecified) {
-    pos_error(ec_bad_function_storage_class, position);
+    pos_diagnostic(ec_bad_function_storage_class, position);
   }
   state.storage_class = is_definition ? sc_unspecified : sc_extern;
 }
@@ -273,12 +274,12 @@ bool declare_function_declarator(a_decl_parse_state& state) {
   }
 
   if (state.func_info.has_identifier_list)
-    pos_warning(ec_param_id_list_needs_function_def, state.locator.position);
+    pos_diagnostic(ec_param_id_list_needs_function_def, state.locator.position);
   decl_routine(state, false);
   process_curr_construct_pragmas(state.symbol);
   record_entity_in_decl_stmt_if_needed(state.symbol);
   if (loop_token(tok_assign)) {
-    pos_error(ec_cannot_initialize, state.locator.position, state.symbol);
+    pos_diagnostic(ec_cannot_initialize, state.locator.position, state.symbol);
     initializer(nullptr);
   }
   return false;

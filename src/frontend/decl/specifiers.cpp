@@ -112,11 +112,11 @@ a_type_qualifier_set qualifier_for_curr_token() {
 void scan_type_qualifier(a_type_qualifier_set& qualifiers) {
   const a_type_qualifier_set qualifier = qualifier_for_curr_token();
   if (curr_token == tok_gnu_restrict && settings.report_gnu_extensions)
-    warning(ec_gnu_restrict_is_nonstandard);
+    diagnostic(ec_gnu_restrict_is_nonstandard);
   if ((qualifier & TQ_ADDRESS_SPACE) && (qualifiers & TQ_ADDRESS_SPACE)) {
-    error(ec_multiple_named_address_spaces);
+    diagnostic(ec_multiple_named_address_spaces);
   } else {
-    if (qualifiers & qualifier) warning(ec_dupl_type_qualifier);
+    if (qualifiers & qualifier) diagnostic(ec_dupl_type_qualifier);
     qualifiers |= qualifier;
   }
   get_token();
@@ -132,15 +132,15 @@ a_type_qualifier_set without_implied_address_space(a_type_qualifier_set qualifie
 a_type* apply_qualifiers(a_type* type, a_type_qualifier_set qualifiers, a_source_position position) {
   if (qualifiers == TQ_NONE || is_error_type(type)) return type;
   if (analyze_image_type(type) != not_an_image) {
-    pos_error(ec_type_qualifier_not_allowed, position);
+    pos_diagnostic(ec_type_qualifier_not_allowed, position);
     return type;
   }
   const an_address_space space = address_space_in(qualifiers);
   if (is_function_type(type)) {
     if (space != as_none) {
-      pos_error(ec_named_address_space_on_function_type, position);
+      pos_diagnostic(ec_named_address_space_on_function_type, position);
     } else {
-      pos_warning(ec_cv_qualified_function_type, position);
+      pos_diagnostic(ec_cv_qualified_function_type, position);
     }
     return type;
   }
@@ -150,7 +150,7 @@ a_type* apply_qualifiers(a_type* type, a_type_qualifier_set qualifiers, a_source
     qualifiers &= ~TQ_ADDRESS_SPACE;
   }
   if (qualifiers & f_get_type_qualifiers(type) & ~TQ_ADDRESS_SPACE)
-    pos_remark(ec_dupl_type_qualifier, position);
+    pos_diagnostic(es_remark, ec_dupl_type_qualifier, position);
   if ((qualifiers & TQ_RESTRICT) && !restrict_qualifier_is_allowed(skip_array_types(type), position)) {
     qualifiers &= ~TQ_RESTRICT;
   }
@@ -224,30 +224,30 @@ class a_specifier_scanner {
 
   void note_storage_class(a_storage_class storage_class) {
     if (context_ == a_decl_context::member) {
-      error(storage_class == sc_static ? ec_bad_member_storage_class : ec_storage_class_not_allowed);
+      diagnostic(storage_class == sc_static ? ec_bad_member_storage_class : ec_storage_class_not_allowed);
     } else if (context_ == a_decl_context::type_name) {
-      error(ec_storage_class_not_allowed);
+      diagnostic(ec_storage_class_not_allowed);
     } else if (result_.storage_class != sc_unspecified) {
-      error(ec_mult_storage_classes);
+      diagnostic(ec_mult_storage_classes);
     } else if (context_ == a_decl_context::parameter && storage_class != sc_register) {
-      error(storage_class == sc_typedef ? ec_typedef_not_allowed : ec_bad_param_storage_class);
+      diagnostic(storage_class == sc_typedef ? ec_typedef_not_allowed : ec_bad_param_storage_class);
     } else if (storage_class == sc_auto && decl_scope_level == file_scope_depth) {
-      warning(ec_auto_ignored);
+      diagnostic(ec_auto_ignored);
     } else {
-      if (has_type() || qualifiers_ != TQ_NONE) remark(ec_storage_class_not_first);
+      if (has_type() || qualifiers_ != TQ_NONE) diagnostic(ec_storage_class_not_first);
       result_.storage_class = storage_class;
     }
   }
 
   void note_function_specifier() {
     if (context_ == a_decl_context::parameter) {
-      error(ec_bad_param_specifier);
+      diagnostic(ec_bad_param_specifier);
     } else if (curr_token == tok_kernel) {
       result_.is_kernel = true;
     } else if (context_ != a_decl_context::ordinary) {
-      warning(ec_inline_not_allowed);
+      diagnostic(ec_inline_not_allowed);
     } else {
-      if (result_.is_inline) warning(ec_dupl_decl_specifier);
+      if (result_.is_inline) diagnostic(es_warning, ec_dupl_decl_specifier);
       result_.is_inline = true;
       result_.inline_position = pos_curr_token;
     }
@@ -260,12 +260,12 @@ class a_specifier_scanner {
         return note_length();
       case tok_signed:
       case tok_unsigned:
-        if (keywords_.sign == curr_token) return error(ec_dupl_decl_specifier);
+        if (keywords_.sign == curr_token) return diagnostic(ec_dupl_decl_specifier);
         if (keywords_.sign != tok_error) return report_bad_combination();
         keywords_.sign = curr_token;
         return;
       case tok_complex:
-        if (keywords_.is_complex) error(ec_dupl_decl_specifier);
+        if (keywords_.is_complex) diagnostic(ec_dupl_decl_specifier);
         keywords_.is_complex = true;
         return;
       default:
@@ -281,15 +281,15 @@ class a_specifier_scanner {
     } else if (keywords_.length != length) {
       report_bad_combination();
     } else if (length == a_length::short_int) {
-      error(ec_dupl_decl_specifier);
+      diagnostic(ec_dupl_decl_specifier);
     } else {
-      if (is_opencl()) error(ec_nonstd_long_long);
+      if (is_opencl()) diagnostic(ec_nonstd_long_long);
       keywords_.length = a_length::long_long_int;
     }
   }
 
   void report_bad_combination() {
-    if (!in_error_) error(ec_bad_combination_of_type_specifiers);
+    if (!in_error_) diagnostic(ec_bad_combination_of_type_specifiers);
     in_error_ = true;
   }
 
@@ -320,7 +320,7 @@ class a_specifier_scanner {
       record_symbol_reference(rk_reference, symbol, pos_curr_token);
       note_named_type(symbol->type);
     } else if (context_ == a_decl_context::type_name) {
-      error(ec_exp_type_specifier);
+      diagnostic(ec_exp_type_specifier);
       note_named_type(error_type());
     } else if (next_token() == tok_identifier || next_token() == tok_star) {
       report_bad_type_name();
@@ -335,9 +335,9 @@ class a_specifier_scanner {
   static void report_bad_type_name() {
     const a_symbol* symbol = peek_id_lookup(locator_for_curr_id.header);
     if (symbol && symbol->kind != sk_undefined) {
-      pos_error(ec_sym_not_a_type_name, pos_curr_token, symbol);
+      pos_diagnostic(ec_sym_not_a_type_name, pos_curr_token, symbol);
     } else {
-      pos_error(ec_undefined_identifier, pos_curr_token, locator_for_curr_id.header->name);
+      pos_diagnostic(ec_undefined_identifier, pos_curr_token, locator_for_curr_id.header->name);
     }
     reference_to_invalid_name(locator_for_curr_id);
   }
@@ -346,12 +346,12 @@ class a_specifier_scanner {
     if (in_error_ || (named_type_ && is_error_type(named_type_))) return error_type();
     const a_token_kind basic = keywords_.basic;
     if (keywords_.is_complex && keywords_.has_basic() && basic != tok_float && basic != tok_double) {
-      pos_error(ec_only_applies_to_float_types, result_.position, token_names[tok_complex]);
+      pos_diagnostic(ec_only_applies_to_float_types, result_.position, token_names[tok_complex]);
       return error_type();
     }
     if (named_type_ && !keywords_.is_modified()) return named_type_;
     if (a_type* type = type_for(keywords_)) return type;
-    pos_error(ec_bad_combination_of_type_specifiers, result_.position);
+    pos_diagnostic(ec_bad_combination_of_type_specifiers, result_.position);
     return error_type();
   }
 
@@ -382,7 +382,7 @@ a_type_qualifier_set collect_type_qualifiers() {
 bool restrict_qualifier_is_allowed(const a_type* type, a_source_position position) {
   if (is_error_type(type)) return true;
   if (is_pointer_type(type) && !is_function_type(type_pointed_to(type))) return true;
-  pos_error(is_pointer_type(type) ? ec_restrict_pointer_to_function : ec_restrict_not_allowed, position);
+  pos_diagnostic(is_pointer_type(type) ? ec_restrict_pointer_to_function : ec_restrict_not_allowed, position);
   return false;
 }
 
@@ -390,12 +390,13 @@ void report_missing_type_specifier(const a_decl_parse_state& state, bool is_func
   const a_decl_specifiers& specifiers = state.specifiers;
   if (specifiers.has_type_specifier || state.locator.error_name) return;
   const bool has_none = specifiers.is_empty && !is_function_definition;
-  pos_warning(has_none ? ec_missing_decl_specifiers : ec_missing_type_specifier, specifiers.position);
+  pos_diagnostic(has_none ? ec_missing_decl_specifiers : ec_missing_type_specifier, specifiers.position);
 }
 
 void check_prefix_attributes_without_a_declarator(const a_decl_specifiers& specifiers) {
   for (const an_attribute* attribute : each(specifiers.attributes)) {
-    if (attribute->kind != ak_unrecognized) return pos_warning(ec_unattached_attribute, attribute->position);
+    if (attribute->kind != ak_unrecognized)
+      return pos_diagnostic(ec_unattached_attribute, attribute->position);
   }
 }
 

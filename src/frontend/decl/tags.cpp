@@ -47,7 +47,8 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
       use == a_tag_use::reference ? curr_tag_symbol(locator) : curr_scope_id_lookup(locator, ns_tag);
   if (!symbol) return nullptr;
   if (symbol->kind != kind) {
-    pos_error(ec_tag_kind_incompatible_with_declaration, locator.position, symbol_kind_name(kind), symbol);
+    pos_diagnostic(ec_tag_kind_incompatible_with_declaration, locator.position, symbol_kind_name(kind),
+                   symbol);
     locator.error_name = true;
     return nullptr;
   }
@@ -82,7 +83,7 @@ void check_for_file_with_unterminated_type_definition(a_source_position brace) {
   const char* file = conv_seq_to_file_and_line(brace.seq).file_name();
   if (seq_is_in_include_file(brace.seq) &&
       std::strcmp(file, conv_seq_to_file_and_line(pos_curr_token.seq).file_name()) != 0) {
-    pos_warning(ec_file_ends_with_unterminated_type_definition, brace);
+    pos_diagnostic(ec_file_ends_with_unterminated_type_definition, brace);
   }
 }
 
@@ -110,8 +111,9 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
     attach_attributes(attributes, symbol->type, iek_type);
   } else if (attributes) {
     // The layout is fixed by now.
-    pos_warning(kind == sk_enum ? ec_enum_attribute_ignored : ec_attribute_ignored_on_incomplete_class_decl,
-                attributes->position);
+    pos_diagnostic(
+        kind == sk_enum ? ec_enum_attribute_ignored : ec_attribute_ignored_on_incomplete_class_decl,
+        attributes->position);
   }
   return symbol->type;
 }

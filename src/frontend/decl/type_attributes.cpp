@@ -15,7 +15,7 @@ namespace {
 // Rejects the attribute, and with it the type.
 template <class... Inserts>
 void fail(an_attribute_use& use, an_error_code message, const Inserts&... inserts) {
-  use.reject(es_error, message, inserts...);
+  use.reject(message, inserts...);
   use.entity = error_type();
 }
 
@@ -76,7 +76,7 @@ a_type* get_type_with_mode(const a_type* type, const a_machine_mode& mode) {
 
 // In the declaration of an enumeration, the mode chooses its integer kind.
 void apply_mode_to_enum(an_attribute_use& use, const a_type* scalar, a_targ_size_t count) {
-  if (count != 0) return use.reject(es_error, ec_vector_size_attribute_on_enum_type);
+  if (count != 0) return use.reject(ec_vector_size_attribute_on_enum_type);
   use.type()->int_kind = scalar->int_kind;
 }
 
@@ -124,11 +124,11 @@ void apply_may_alias(an_attribute_use& use) {
 void apply_transparent_union(an_attribute_use& use) {
   a_param_type* parameter = use.parameter();
   a_type* type = f_skip_typerefs(parameter ? parameter->type : use.type());
-  if (!is_union_type(type)) return use.reject(es_error, ec_transparent_type_is_not_union, type);
+  if (!is_union_type(type)) return use.reject(ec_transparent_type_is_not_union, type);
   if (use.is_in_tag_position()) {
     type->is_transparent = true;  // until its layout shows otherwise
   } else if (type->incomplete) {
-    use.reject(es_warning, ec_transparent_attribute_ignored);
+    use.reject(ec_transparent_attribute_ignored);
   } else if (check_transparent_union(type, use.attribute.position)) {
     (parameter ? parameter->is_transparent : type->is_transparent) = true;
   }
@@ -138,9 +138,9 @@ bool check_transparent_union(a_type* union_type, const a_source_position& positi
   const a_field* first = union_type->field_list;
   if (!first) return true;
   if (is_floating_type(first->type) || first->is_bit_field) {
-    pos_warning(first->is_bit_field ? ec_transparent_union_cannot_have_bit_field_first
-                                    : ec_transparent_union_cannot_have_floating_first_field,
-                position, union_type);
+    pos_diagnostic(first->is_bit_field ? ec_transparent_union_cannot_have_bit_field_first
+                                       : ec_transparent_union_cannot_have_floating_first_field,
+                   position, union_type);
     return false;
   }
   const a_targ_size_t size = size_of_type(first->type);
@@ -148,9 +148,9 @@ bool check_transparent_union(a_type* union_type, const a_source_position& positi
     const bool widens = is_integral_type(first->type) && is_integral_type(field->type);
     if (widens ? size_of_type(field->type) <= size : size_of_type(field->type) == size) continue;
     if (field->source_corresp.name) {
-      pos_warning(ec_union_cannot_be_transparent_sym, position, union_type, field->source_corresp.symbol);
+      pos_diagnostic(ec_union_cannot_be_transparent_sym, position, union_type, field->source_corresp.symbol);
     } else {
-      pos_warning(ec_union_cannot_be_transparent, position, union_type, field->type);
+      pos_diagnostic(ec_union_cannot_be_transparent, position, union_type, field->type);
     }
     return false;
   }

@@ -23,7 +23,7 @@ a_symbol* repeated_typedef(const a_decl_parse_state& state) {
   if (!earlier || earlier->kind != sk_type) return nullptr;
   if (is_error_type(earlier->type) || is_error_type(state.type)) return earlier;
   if (!f_identical_types(earlier->type, state.type)) return nullptr;
-  pos_warning(ec_duplicate_typedef, locator.position);
+  pos_diagnostic(ec_duplicate_typedef, locator.position);
   record_symbol_declaration(rk_declaration, earlier, locator.position);
   return earlier;
 }
@@ -44,14 +44,14 @@ void check_size_t_declaration(const a_decl_parse_state& state) {
   }
   a_type* expected = integer_type(targ_size_t_int_kind);
   if (!is_error_type(state.type) && !f_identical_types(state.type, expected)) {
-    pos_warning(ec_unexpected_type_for_size_t, state.locator.position, expected);
+    pos_diagnostic(ec_unexpected_type_for_size_t, state.locator.position, expected);
   }
 }
 
 }  // namespace
 
 void decl_typedef(a_decl_parse_state& state) {
-  if (state.asm_name) pos_warning(ec_asm_name_in_typedef, state.asm_name_position);
+  if (state.asm_name) pos_diagnostic(ec_asm_name_in_typedef, state.asm_name_position);
   state.symbol = repeated_typedef(state);
   if (!state.symbol) {
     check_size_t_declaration(state);
@@ -64,7 +64,7 @@ void decl_typedef(a_decl_parse_state& state) {
   process_curr_construct_pragmas(state.symbol);
   record_entity_in_decl_stmt_if_needed(state.symbol);
   if (loop_token(tok_assign)) {
-    pos_error(ec_cannot_initialize, state.locator.position, state.symbol);
+    pos_diagnostic(ec_cannot_initialize, state.locator.position, state.symbol);
     initializer(nullptr);
   }
 }

@@ -93,12 +93,12 @@ void apply_asm_name(const a_decl_parse_state& state, a_variable* variable) {
   if (!state.asm_name) return;
   const char* register_name = name_to_register(state.asm_name);
   if (state.specifiers.storage_class == sc_register) {
-    if (!register_name) pos_error(ec_bad_reg_name, state.asm_name_position, state.asm_name);
+    if (!register_name) pos_diagnostic(ec_bad_reg_name, state.asm_name_position, state.asm_name);
     variable->asm_name = register_name;
   } else if (!has_static_storage(variable)) {
-    pos_warning(ec_asm_name_on_auto_variable, state.asm_name_position);
+    pos_diagnostic(ec_asm_name_on_auto_variable, state.asm_name_position);
   } else if (register_name) {
-    pos_error(ec_register_name_on_nonregister, state.asm_name_position);
+    pos_diagnostic(ec_register_name_on_nonregister, state.asm_name_position);
   } else {
     record_asm_name(state, variable->asm_name, variable->init_kind != initk_none);
   }
@@ -121,7 +121,7 @@ an_error_code objection_to_initializer(const a_decl_parse_state& state, const a_
 void scan_variable_initializer(const a_decl_parse_state& state, a_variable* variable,
                                an_address_space moved_to) {
   const an_error_code objection = objection_to_initializer(state, variable, moved_to);
-  if (objection != ec_no_error) pos_error(objection, state.locator.position, state.symbol);
+  if (objection != ec_no_error) pos_diagnostic(objection, state.locator.position, state.symbol);
   get_token();
   initializer(objection == ec_no_error ? variable : nullptr);
 }
@@ -130,10 +130,10 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
   if (state.storage_class == sc_extern) return;
   const bool is_const = is_const_qualified_type(state.type) || address_space_of(state.type) == as_constant;
   if (is_const && !at_file_scope()) {
-    pos_warning(ec_missing_initializer_on_const, state.locator.position, state.symbol);
+    pos_diagnostic(ec_missing_initializer_on_const, state.locator.position, state.symbol);
   } else if (!is_const && !at_file_scope() && is_struct_type(skip_array_types(state.type)) &&
              f_skip_typerefs(skip_array_types(state.type))->any_const_member) {
-    pos_warning(ec_var_with_uninitialized_field, state.locator.position, state.symbol);
+    pos_diagnostic(ec_var_with_uninitialized_field, state.locator.position, state.symbol);
   }
 }
 
@@ -145,7 +145,7 @@ void check_complete_type(a_decl_parse_state& state, bool has_initializer) {
   } else if (state.storage_class == sc_extern || (at_file_scope() && !is_void_type(state.type))) {
     return;
   }
-  pos_error(ec_incomplete_type_not_allowed, state.locator.position);
+  pos_diagnostic(ec_incomplete_type_not_allowed, state.locator.position);
   state.type = error_type();
 }
 
@@ -168,7 +168,7 @@ void decl_variable(a_decl_parse_state& state, bool has_initializer) {
 
 void declare_variable_declarator(a_decl_parse_state& state) {
   if (state.storage_class == sc_register && at_file_scope()) {
-    if (!state.asm_name) pos_error(ec_bad_file_scope_storage_class, state.specifiers.position);
+    if (!state.asm_name) pos_diagnostic(ec_bad_file_scope_storage_class, state.specifiers.position);
     state.storage_class = state.asm_name ? sc_extern : sc_unspecified;
   }
   const bool has_initializer = curr_token == tok_assign;

@@ -40,7 +40,7 @@ class a_vector_literal_scanner {
 
  private:
   void report(an_error_code message, a_source_position position) {
-    if (!in_error_) pos_error(message, position);
+    if (!in_error_) pos_diagnostic(message, position);
     in_error_ = true;
   }
 

@@ -3,7 +3,7 @@
 
 #include <unordered_map>
 
-#include "frontend/diag/diagnostics.h"
+#include "frontend/diag/severity.h"
 #include "frontend/host/memory.h"
 
 namespace fe {
@@ -15,7 +15,7 @@ struct a_tag_row {
 };
 
 constexpr a_tag_row tag_rows[] = {
-#define MESSAGE(number, name, text) {#name, number},
+#define MESSAGE(number, name, severity, strict, text) {#name, number},
 #define PHRASE(number, name, text)
 #include "frontend/diag/messages.def"
 #define RESERVED(number, name) {#name, number},
@@ -34,13 +34,25 @@ struct the_tag_index {
 
 const char* error_text(an_error_code code) {
   switch (code) {
-#define MESSAGE(number, name, text) \
-  case ec_##name:                   \
+#define PHRASE(number, name, text) \
+  case ec_##name:                  \
     return text;
-#define PHRASE MESSAGE
+#define MESSAGE(number, name, severity, strict, text) PHRASE(number, name, text)
 #include "frontend/diag/messages.def"
   }
   return error_text(ec_no_error);
+}
+
+an_error_severity listed_severity(an_error_code code) {
+  switch (code) {
+#define MESSAGE(number, name, severity, strict, text) \
+  case ec_##name:                                     \
+    return strict_ansi_mode ? es_##strict : es_##severity;
+#define PHRASE(number, name, text)
+#include "frontend/diag/messages.def"
+    default:
+      return es_error;
+  }
 }
 
 std::optional<unsigned> error_number_for_tag(std::string_view tag) {

@@ -120,6 +120,9 @@ a_diagnostic::a_diagnostic(an_error_severity severity, an_error_code code, a_sou
   listing_text_ = listing_line(row_of(severity_).listing_letter, position, body);
 }
 
+a_diagnostic::a_diagnostic(an_error_code code, a_source_position position, an_insert_list inserts)
+    : a_diagnostic(listed_severity(code), code, position, inserts) {}
+
 void a_diagnostic::add_diag_info(an_error_code code, an_insert_list inserts) {
   if (severity_ == es_none) return;
   const a_message_text body(error_text(code), inserts, position_);
@@ -131,13 +134,8 @@ void a_diagnostic::issue() {
   if (severity_ != es_none) write_diagnostic(severity_, position_, text_, listing_text_);
 }
 
-void issue_diagnostic(an_error_severity severity, an_error_code code, a_source_position position,
-                      an_insert_list inserts) {
-  a_diagnostic(severity, code, position, inserts).issue();
-}
-
 void pos_catastrophe(an_error_code code, a_source_position position, an_insert_list inserts) {
-  issue_diagnostic(es_catastrophe, code, position, inserts);
+  a_diagnostic(es_catastrophe, code, position, inserts).issue();
   __builtin_unreachable();
 }
 

@@ -1,5 +1,5 @@
-// Reporting. A message is one call with its name, a place and the values of its inserts; its text stands in
-// messages.def. The calls without `pos_` report at `error_position`.
+// Reporting. A message is one call with its name, a place and the values of its inserts; its severity and its
+// text stand in messages.def. The calls without `pos_` report at `error_position`.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +13,8 @@
 namespace fe {
 
 enum an_error_code : uint16_t {
-#define MESSAGE(number, name, text) ec_##name = number,
-#define PHRASE MESSAGE
+#define MESSAGE(number, name, severity, strict, text) ec_##name = number,
+#define PHRASE(number, name, text) ec_##name = number,
 #include "frontend/diag/messages.def"
 };
 
@@ -54,6 +54,7 @@ class a_diagnostic {
  public:
   a_diagnostic(an_error_severity severity, an_error_code code, a_source_position position,
                an_insert_list inserts = {});
+  a_diagnostic(an_error_code code, a_source_position position, an_insert_list inserts = {});
   void add_diag_info(an_error_code code, an_insert_list inserts = {});
   void issue();
 
@@ -64,41 +65,24 @@ class a_diagnostic {
   std::string listing_text_;
 };
 
-void issue_diagnostic(an_error_severity severity, an_error_code code, a_source_position position,
-                      an_insert_list inserts);
+template <class... Inserts>
+void pos_diagnostic(an_error_code code, a_source_position position, const Inserts&... inserts) {
+  a_diagnostic(code, position, {an_insert(inserts)...}).issue();
+}
+template <class... Inserts>
+void diagnostic(an_error_code code, const Inserts&... inserts) {
+  pos_diagnostic(code, error_position, inserts...);
+}
 
+// For a message that is an error in one place and a warning in another.
 template <class... Inserts>
 void pos_diagnostic(an_error_severity severity, an_error_code code, a_source_position position,
                     const Inserts&... inserts) {
-  issue_diagnostic(severity, code, position, {an_insert(inserts)...});
-}
-template <class... Inserts>
-void pos_error(an_error_code code, a_source_position position, const Inserts&... inserts) {
-  pos_diagnostic(es_error, code, position, inserts...);
-}
-template <class... Inserts>
-void pos_warning(an_error_code code, a_source_position position, const Inserts&... inserts) {
-  pos_diagnostic(es_warning, code, position, inserts...);
-}
-template <class... Inserts>
-void pos_remark(an_error_code code, a_source_position position, const Inserts&... inserts) {
-  pos_diagnostic(es_remark, code, position, inserts...);
+  a_diagnostic(severity, code, position, {an_insert(inserts)...}).issue();
 }
 template <class... Inserts>
 void diagnostic(an_error_severity severity, an_error_code code, const Inserts&... inserts) {
   pos_diagnostic(severity, code, error_position, inserts...);
-}
-template <class... Inserts>
-void error(an_error_code code, const Inserts&... inserts) {
-  diagnostic(es_error, code, inserts...);
-}
-template <class... Inserts>
-void warning(an_error_code code, const Inserts&... inserts) {
-  diagnostic(es_warning, code, inserts...);
-}
-template <class... Inserts>
-void remark(an_error_code code, const Inserts&... inserts) {
-  diagnostic(es_remark, code, inserts...);
 }
 
 // These end the run.

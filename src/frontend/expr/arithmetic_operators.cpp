@@ -44,7 +44,7 @@ an_operand do_pointer_difference(const a_binary_operation& operation) {
                                                   TCF_ERROR_MATCHES_ALL | TCF_IGNORE_QUALIFIERS);
   a_type* common_type = check_compatibility_of_pointer_operands(operation);
   if (is_error_type(common_type)) return operation.fail();
-  if (!is_standard) pos_warning(ec_nonstandard_ptr_minus_ptr, position, left.type, right.type);
+  if (!is_standard) pos_diagnostic(ec_nonstandard_ptr_minus_ptr, position, left.type, right.type);
   change_binary_operand_types(common_type, operation);
   if (!check_object_pointer_operand(left, ec_expr_not_pointer_to_object, position)) return operation.fail();
   return do_binary_operation({eok_pdiff, position, left, right}, integer_type(targ_ptrdiff_t_int_kind));
@@ -57,8 +57,8 @@ void warn_about_zero_divisor(const a_binary_operation& operation) {
   const auto& [op, position, left, right] = operation;
   if (!expr_stack->evaluated || !left.is_expression() || !right.is_constant()) return;
   if (!is_arithmetic_type(right.type) || !is_zero_constant(right.constant)) return;
-  if (op == eok_divide || op == eok_divide_assign) pos_warning(ec_divide_by_zero, right.position);
-  if (op == eok_remainder || op == eok_remainder_assign) pos_warning(ec_mod_by_zero, right.position);
+  if (op == eok_divide || op == eok_divide_assign) pos_diagnostic(ec_divide_by_zero, right.position);
+  if (op == eok_remainder || op == eok_remainder_assign) pos_diagnostic(ec_mod_by_zero, right.position);
 }
 
 void warn_about_shift_count(const a_binary_operation& operation, const a_type* shifted_type) {
@@ -66,7 +66,7 @@ void warn_about_shift_count(const a_binary_operation& operation, const a_type* s
   if (!expr_stack->evaluated || !operation.left.is_expression()) return;
   if (!count.is_constant() || count.constant.kind != ck_integer) return;
   const an_error_code message = check_shift_count(count.constant, shifted_type);
-  if (message != ec_no_error) pos_warning(message, count.position);
+  if (message != ec_no_error) pos_diagnostic(message, count.position);
 }
 
 an_operand do_mult_operator(const a_binary_operation& operation) {

@@ -65,9 +65,9 @@ bool check_callee(a_routine* routine, a_type* function_type, a_source_position p
   if (routine && expr_stack->potentially_evaluated) routine->called = true;
   if (settings.kiv_opencl_language_version == opencl_none) return true;
   if (routine && routine->is_ocl_kernel && oclMetaInstance->hasKernelAutoArray(routine))
-    pos_warning(ec_opencl_sema_localstorage, position);
+    pos_diagnostic(ec_opencl_sema_localstorage, position);
   if (routine || settings.kiv_opencl_enable_relaxlang) return true;
-  pos_error(ec_opencl_sema_funcptr, position);
+  pos_diagnostic(ec_opencl_sema_funcptr, position);
   return false;
 }
 
@@ -75,7 +75,7 @@ bool check_callee(a_routine* routine, a_type* function_type, a_source_position p
 bool check_reinterpretation(const a_type* result_type, an_arg_operand_list& arguments,
                             a_source_position end) {
   if (arguments.size() != 1) {
-    pos_error(ec_opencl_builtin_bad_num_arg, arguments.empty() ? end : arguments[1].position);
+    pos_diagnostic(ec_opencl_builtin_bad_num_arg, arguments.empty() ? end : arguments[1].position);
     return false;
   }
   an_operand& value = arguments[0];
@@ -161,7 +161,7 @@ an_operand call_builtin_function(std::string_view name, an_arg_operand_list argu
   a_locator locator = make_locator(name, position);
   a_symbol* symbol = file_scope_id_lookup(locator);
   if (!symbol || !symbol->is_function()) {
-    pos_error(ec_opencl_builtin_bad_arg, position);
+    pos_diagnostic(ec_opencl_builtin_bad_arg, position);
     return make_error_operand();
   }
   an_operand function = make_function_operand(symbol, position);

@@ -32,12 +32,12 @@ an_operand scan_statement_expression(a_source_position lparen) {
   const a_scope_kind scope = innermost_scope().kind;
   const bool in_block = scope == sck_block || scope == sck_function;
   if (!in_block || expr_stack->kind < ek_normal) {
-    pos_error(in_block ? ec_expr_not_constant : ec_statement_expression_in_function_only, lparen);
+    pos_diagnostic(in_block ? ec_expr_not_constant : ec_statement_expression_in_function_only, lparen);
     flush_until_matching_token();
     loop_token(tok_rbrace);
     return make_error_operand();
   }
-  if (settings.report_gnu_extensions) pos_warning(ec_statement_expression_is_gnu_extension, lparen);
+  if (settings.report_gnu_extensions) pos_diagnostic(ec_statement_expression_is_gnu_extension, lparen);
   an_expr_node* node = alloc_expr_node(enk_statement);
   node->statement = statement_expression_body();
   node->type = type_of_last_statement(node->statement);
@@ -75,9 +75,9 @@ a_type* check_compound_literal_type(a_type* type, a_source_position position) {
   if (is_error_type(type)) return type;
   const bool is_complete = is_object_type(is_array_type(type) ? array_element_type(type) : type);
   if (address_space_of(type) != as_none)
-    pos_error(ec_type_with_named_address_space_not_allowed, position);
+    pos_diagnostic(ec_type_with_named_address_space_not_allowed, position);
   else if (!is_complete)
-    pos_error(ec_bad_compound_literal_type, position, type);
+    pos_diagnostic(ec_bad_compound_literal_type, position, type);
   else
     return type;
   return error_type();
@@ -88,15 +88,15 @@ a_type* check_compound_literal_type(a_type* type, a_source_position position) {
 a_type* check_cast_target_type(a_type* type, a_source_position position) {
   if (is_error_type(type) || check_for_half_type(type, position)) return error_type();
   if (is_array_type(type) || is_function_type(type)) {
-    pos_error(ec_cast_to_bad_type, position, type);
+    pos_diagnostic(ec_cast_to_bad_type, position, type);
     return error_type();
   }
   if (is_incomplete_type(type) && !is_void_type(type)) {
-    pos_error(ec_incomplete_type_not_allowed, position);
+    pos_diagnostic(ec_incomplete_type_not_allowed, position);
     return error_type();
   }
   if (type->kind == tk_typeref && type->qualifiers != TQ_NONE)
-    pos_warning(ec_cast_to_qualified_type, position);
+    pos_diagnostic(ec_cast_to_qualified_type, position);
   return rvalue_type(type);
 }
 
@@ -108,7 +108,7 @@ bool cast_to_class(a_type* type, an_operand& operand, a_source_position position
   if (!member) {
     member = transparent_union_conversion_possible(operand, type, true);
     if (!member) return false;
-    pos_warning(ec_opencl_sema_cast_to_union, position);
+    pos_diagnostic(ec_opencl_sema_cast_to_union, position);
   }
   prep_transparent_union_conversion_operand(type, member, operand);
   return true;
@@ -123,12 +123,12 @@ void apply_explicit_type_conversion(a_type* type, an_operand& operand, a_source_
   }
   if (is_class_struct_union_type(type)) {
     if (cast_to_class(type, operand, position)) return;
-    pos_error(ec_cast_to_bad_type, position, type);
+    pos_diagnostic(ec_cast_to_bad_type, position, type);
   } else if (expl_conversion_possible(conversion_source(operand), type, ec_bad_cast, conversion)) {
-    if (conversion.message != ec_no_error) pos_warning(conversion.message, position, operand.type, type);
+    if (conversion.message != ec_no_error) pos_diagnostic(conversion.message, position, operand.type, type);
     return cast_operand(type, operand, false);
   } else {
-    pos_error(ec_bad_cast, position);
+    pos_diagnostic(ec_bad_cast, position);
   }
   conv_to_error_operand(operand);
 }

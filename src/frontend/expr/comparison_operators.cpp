@@ -28,8 +28,8 @@ void warn_about_pointless_comparison(const a_binary_operation& operation, bool c
   const a_wide_integer value = value_of_integer_constant(constant.constant);
   const an_expr_operator_kind op = operation.op;
   const bool asks_for_sign = constant_is_right ? op == eok_lt || op == eok_ge : op == eok_gt || op == eok_le;
-  if (value < 0) pos_warning(ec_unsigned_compare_with_negative, operation.position);
-  if (value == 0 && asks_for_sign) pos_warning(ec_unsigned_compare_with_zero, operation.position);
+  if (value < 0) pos_diagnostic(ec_unsigned_compare_with_negative, operation.position);
+  if (value == 0 && asks_for_sign) pos_diagnostic(ec_unsigned_compare_with_zero, operation.position);
 }
 
 void convert_arithmetic_comparands(const a_binary_operation& operation) {
@@ -43,7 +43,7 @@ void convert_arithmetic_comparands(const a_binary_operation& operation) {
   const bool has_signed_value = is_signed_value(left) || is_signed_value(right);
   const a_type* type = do_arithmetic_conversions(operation);
   if (is_relational(op) && has_signed_value && is_integral_type(type) && !is_signed_integral_type(type))
-    pos_remark(ec_signed_unsigned_comparison, position);
+    pos_diagnostic(ec_signed_unsigned_comparison, position);
   if (unsigned_left != unsigned_right) warn_about_pointless_comparison(operation, unsigned_left);
 }
 

@@ -91,7 +91,7 @@ an_expr_node* scan_return_expression(a_type* return_type, an_error_code mismatch
   an_expr_node* node = scan_full_expression([](const an_operand& operand) {
     warn_if_result_should_be_used(operand);
     if (!operand.is_error() && !is_void_type(operand.type))
-      pos_warning(ec_value_returned_in_void_function, operand.position);
+      pos_diagnostic(ec_value_returned_in_void_function, operand.position);
   });
   set_expr_result_not_used(node);
   return node;

@@ -106,11 +106,11 @@ an_asm_operand* asm_operands_spec() {
   for (const bool is_output : {true, false}) {
     if (!loop_token(tok_colon)) break;
     while (at_asm_operand()) {
-      if (count++ == kMaxAsmOperands) pos_error(ec_too_many_asm_operands, pos_curr_token);
+      if (count++ == kMaxAsmOperands) pos_diagnostic(ec_too_many_asm_operands, pos_curr_token);
       *tail = scan_asm_operand(is_output);
       tail = &(*tail)->next;
       if (!loop_token(tok_comma)) break;
-      if (!at_asm_operand()) pos_error(ec_exp_asm_operand, pos_curr_token);
+      if (!at_asm_operand()) pos_diagnostic(ec_exp_asm_operand, pos_curr_token);
     }
   }
   return first;
@@ -118,7 +118,7 @@ an_asm_operand* asm_operands_spec() {
 
 a_named_register_list* asm_clobbers_spec() {
   if (!loop_token(tok_colon)) return nullptr;
-  if (curr_token == tok_rparen) pos_error(ec_empty_clobbers_list, pos_curr_token);
+  if (curr_token == tok_rparen) pos_diagnostic(ec_empty_clobbers_list, pos_curr_token);
   a_named_register_list* first = nullptr;
   a_named_register_list** tail = &first;
   std::map<const a_register_info*, int> mentions;
@@ -126,15 +126,15 @@ a_named_register_list* asm_clobbers_spec() {
     const a_source_position position = pos_curr_token;
     const char* name = take_string();
     if (const a_register_info* info = find_register(name)) {
-      if (++mentions[info] == 2) pos_warning(ec_register_clobbered_twice, position, info->name);
-      if (info->has_fixed_purpose) pos_error(ec_fixed_register_clobbered, position, info->name);
+      if (++mentions[info] == 2) pos_diagnostic(ec_register_clobbered_twice, position, info->name);
+      if (info->has_fixed_purpose) pos_diagnostic(ec_fixed_register_clobbered, position, info->name);
       *tail = new_il(a_named_register_list{nullptr, info->name});
       tail = &(*tail)->next;
     } else {
-      pos_error(ec_bad_reg_name, position, name);
+      pos_diagnostic(ec_bad_reg_name, position, name);
     }
     if (!loop_token(tok_comma)) break;
-    if (curr_token != tok_string_literal) pos_error(ec_exp_asm_clobber, pos_curr_token);
+    if (curr_token != tok_string_literal) pos_diagnostic(ec_exp_asm_clobber, pos_curr_token);
   }
   return first;
 }
@@ -156,7 +156,7 @@ void check_symbolic_operand_names(const an_asm_entry& entry) {
     text.remove_prefix(bracket + 1);
     const std::string_view name = text.substr(0, text.find(']'));
     if (!has_operand_named(entry, name))
-      pos_error(ec_invalid_symbolic_asm_operand_name, entry.source_corresp.decl_position, name);
+      pos_diagnostic(ec_invalid_symbolic_asm_operand_name, entry.source_corresp.decl_position, name);
     text.remove_prefix(name.size());
   }
 }
@@ -169,7 +169,7 @@ const char* name_to_register(std::string_view name) {
 }
 
 void scan_asm_operands_and_clobbers(an_asm_entry& entry) {
-  if (settings.report_gnu_extensions) pos_warning(ec_asm_operand_spec_is_gnu_extension, pos_curr_token);
+  if (settings.report_gnu_extensions) pos_diagnostic(ec_asm_operand_spec_is_gnu_extension, pos_curr_token);
   entry.operands = asm_operands_spec();
   entry.clobbers = asm_clobbers_spec();
   check_symbolic_operand_names(entry);

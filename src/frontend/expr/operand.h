@@ -74,7 +74,7 @@ void conv_to_error_operand(an_operand& operand);
 // Reports at the operand, unless it is in error already, and makes it an error.
 template <class... Inserts>
 void error_in_operand(an_error_code message, an_operand& operand, const Inserts&... inserts) {
-  if (!operand.is_error()) pos_error(message, operand.position, inserts...);
+  if (!operand.is_error()) pos_diagnostic(message, operand.position, inserts...);
   conv_to_error_operand(operand);
 }
 

@@ -37,10 +37,10 @@ void warn_about_access_past_end(const an_operand& operand) {
   if (!operand.is_expression() || !expr_stack->evaluated) return;
   const an_expr_node* node = operand.expr;
   if (is_just_past_end(node))
-    pos_warning(ec_subscript_out_of_range, operand.position);
+    pos_diagnostic(es_warning, ec_subscript_out_of_range, operand.position);
   else if (is_operation(node, eok_indirect) && is_operation(node->operands, eok_padd) &&
            is_just_past_end(node->operands))
-    pos_warning(ec_pointer_outside_base_object, operand.position);
+    pos_diagnostic(ec_pointer_outside_base_object, operand.position);
 }
 
 bool check_no_repeated_components(an_operand& operand) {
@@ -116,7 +116,7 @@ bool check_object_pointer_operand(an_operand& operand, an_error_code message,
   const a_type* target = type_pointed_to(operand.type);
   if (!is_void_type(target) && !is_function_type(target))
     return require(is_object_type(target), ec_expr_not_object_pointer, operand);
-  pos_warning(ec_nonobject_pointer_arithmetic, operator_position);
+  pos_diagnostic(ec_nonobject_pointer_arithmetic, operator_position);
   return true;
 }
 
@@ -126,11 +126,11 @@ bool check_boolean_controlling_expr(an_operand& operand) {
   if (!operand.is_expression()) return true;
   const an_expr_node* node = operand.expr;
   if (is_operation(node, eok_assign) && node->operands->next->kind == enk_constant)
-    pos_warning(ec_assign_where_compare_meant, operand.position);
+    pos_diagnostic(ec_assign_where_compare_meant, operand.position);
   a_constant address;
   if (is_pointer_type(operand.type) && constant_rvalue_pointer(node, address, false) &&
       constant_truth_value(address))
-    pos_warning(ec_boolean_controlling_expr_is_constant, operand.position);
+    pos_diagnostic(ec_boolean_controlling_expr_is_constant, operand.position);
   return true;
 }
 
@@ -165,7 +165,7 @@ void warn_expression_has_no_effect(const an_operand& operand) {
     if (is_operation(operand.expr, eok_comma) || is_void_type(operand.type)) return;
     if (node_has_side_effects(operand.expr)) return;
   }
-  pos_warning(ec_expr_has_no_effect, operand.position);
+  pos_diagnostic(ec_expr_has_no_effect, operand.position);
 }
 
 void warn_if_result_should_be_used(const an_operand& operand) {
@@ -174,7 +174,7 @@ void warn_if_result_should_be_used(const an_operand& operand) {
   while (is_operation(node, eok_cast) && !is_void_type(node->type)) node = node->operands;
   if (is_operation(node, eok_call) &&
       routine_type_info(type_pointed_to(node->operands->type))->result_should_be_used)
-    pos_warning(ec_call_result_should_be_used, operand.position);
+    pos_diagnostic(ec_call_result_should_be_used, operand.position);
 }
 
 void warn_about_returned_local_address(const an_operand& operand) {
@@ -182,9 +182,9 @@ void warn_about_returned_local_address(const an_operand& operand) {
   const an_expr_node* object = designated_object(operand.expr);
   if (!object) return;
   if (object->kind == enk_variable && !has_static_storage(object->variable))
-    pos_warning(ec_returning_ptr_to_local_variable, operand.position);
+    pos_diagnostic(ec_returning_ptr_to_local_variable, operand.position);
   else if (object->kind == enk_temp_init)
-    pos_warning(ec_returning_ptr_to_local_temp, operand.position);
+    pos_diagnostic(ec_returning_ptr_to_local_temp, operand.position);
 }
 
 }  // namespace fe

@@ -15,7 +15,7 @@ an_operand make_operation_operand(an_expr_operator_kind op, a_type* type, an_exp
                                   a_source_position position, bool is_lvalue) {
   // An lvalue may still become an address constant.
   if (expr_stack->needs_constant() && !is_lvalue) {
-    pos_error(ec_expr_not_constant, position);
+    pos_diagnostic(ec_expr_not_constant, position);
     return make_error_operand();
   }
   an_expr_node* node =
@@ -60,7 +60,7 @@ an_operand a_binary_operation::fail() const {
 }
 
 an_operand a_binary_operation::fail(an_error_code message) const {
-  if (!has_error()) pos_error(message, position, left.type, right.type);
+  if (!has_error()) pos_diagnostic(message, position, left.type, right.type);
   return fail();
 }
 
@@ -113,7 +113,7 @@ a_type* check_compatibility_of_pointer_operands(const a_binary_operation& operat
                                     conversion, strictness | CONV_IGNORE_QUALIFIERS))
         continue;
       if (conversion.message != ec_no_error)
-        pos_warning(conversion.message, operation.position, left.type, right.type);
+        pos_diagnostic(es_warning, conversion.message, operation.position, left.type, right.type);
       return composite_pointer_type(*source, *target);
     }
   }

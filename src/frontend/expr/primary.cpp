@@ -31,7 +31,7 @@ an_operand take_token_as(an_operand operand) {
 }
 
 an_operand error_at_curr_token(an_error_code message) {
-  pos_error(message, pos_curr_token);
+  pos_diagnostic(message, pos_curr_token);
   return make_error_operand();
 }
 
@@ -111,10 +111,10 @@ a_symbol* declare_undefined_name(a_locator& locator) {
   a_symbol* symbol = make_symbol(sk_undefined, locator);
   if (next_token() == tok_lparen && !expr_stack->needs_constant()) {
     decl_default_function(symbol);
-    pos_warning(ec_implicit_func_decl, locator.position, symbol->name());
+    pos_diagnostic(ec_implicit_func_decl, locator.position, symbol->name());
   } else {
     enter_undefined_symbol(symbol);
-    pos_error(ec_undefined_identifier, locator.position, symbol->name());
+    pos_diagnostic(ec_undefined_identifier, locator.position, symbol->name());
   }
   return symbol;
 }
@@ -126,7 +126,7 @@ an_operand scan_literal() {
     if (curr_token != tok_int_constant && curr_token != tok_char_constant)
       return take_token_as(error_at_curr_token(ec_expr_not_integral));
     if (undefined_id_for_curr_token && expr_stack->evaluated)
-      pos_remark(ec_undefined_preproc_id, pos_curr_token, undefined_id_for_curr_token->text());
+      pos_diagnostic(ec_undefined_preproc_id, pos_curr_token, undefined_id_for_curr_token->text());
   }
   return take_token_as(operand_for_literal());
 }
@@ -160,7 +160,7 @@ an_operand scan_address_of_label_operator() {
     syntax_error(ec_exp_primary_expr);
     return result;
   }
-  if (settings.report_gnu_extensions) pos_warning(ec_nonstd_address_of_label, start);
+  if (settings.report_gnu_extensions) pos_diagnostic(ec_nonstd_address_of_label, start);
   get_token();
   const a_source_position end = end_pos_curr_token;
   if (innermost_function_scope) {

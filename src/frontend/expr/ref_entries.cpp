@@ -53,7 +53,8 @@ void taking_address_of_lvalue(an_operand& operand) {
   const a_ref_entry* entry = operand.ref_entry;
   if (!entry) return;
   a_variable* variable = entry->symbol->variable;
-  if (variable->storage_class == sc_register) pos_warning(ec_address_of_register_variable, entry->position);
+  if (variable->storage_class == sc_register)
+    pos_diagnostic(ec_address_of_register_variable, entry->position);
   set_variable_address_taken(variable);
   change_ref_kind(operand, rk_address_taken);
 }

@@ -203,13 +203,13 @@ a_source_position close_parenthesis() {
 
 bool check_not_in_constant_expression(a_source_position position) {
   if (!expr_stack->needs_constant()) return true;
-  pos_error(ec_bad_constant_operator, position);
+  pos_diagnostic(ec_bad_constant_operator, position);
   return false;
 }
 
 bool check_not_in_pp_expression(a_source_position position) {
   if (expr_stack->kind != ek_pp) return true;
-  pos_error(ec_bad_pp_operator, position);
+  pos_diagnostic(ec_bad_pp_operator, position);
   return false;
 }
 

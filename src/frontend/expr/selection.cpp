@@ -74,7 +74,7 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
     ref_entry(field, pos_curr_token);
     return select_field(object, field, through_pointer);
   }
-  pos_error(ec_not_a_field, pos_curr_token, type->source_corresp.symbol, locator.header->text());
+  pos_diagnostic(ec_not_a_field, pos_curr_token, type->source_corresp.symbol, locator.header->text());
   conv_to_error_operand(object);
   return object;
 }
@@ -106,7 +106,7 @@ an_operand select_named_components(an_operand& vector) {
   if (selection.valid) return construct_vector_projection(vector, selector);
   a_source_position position = pos_curr_token;
   position.column += selection.error_offset;
-  pos_error(ec_vector_not_a_field, position, vector.type, selector.substr(selection.error_offset));
+  pos_diagnostic(ec_vector_not_a_field, position, vector.type, selector.substr(selection.error_offset));
   conv_to_error_operand(vector);
   return vector;
 }

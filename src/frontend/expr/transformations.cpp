@@ -46,7 +46,7 @@ void read_lvalue_as_constant(an_operand& operand) {
   if (const a_constant* literal = compound_literal_constant(operand)) {
     replace_operand(operand, make_constant_operand(*literal));
   } else if (const a_constant* value = variable ? var_constant_value(variable) : nullptr) {
-    pos_warning(ec_const_var_in_C_const_expr, operand.position);
+    pos_diagnostic(ec_const_var_in_C_const_expr, operand.position);
     a_constant number;
     number.kind = value->kind;
     number.type = rvalue_type(operand.type);
@@ -145,7 +145,7 @@ void take_address_of_lvalue(an_operand& operand, a_source_position operator_posi
   } else if (!operand.is_lvalue()) {
     error_in_operand(ec_expr_not_an_lvalue_or_function_designator, operand);
   } else if (operand.is_expression() && is_bit_field_extract_node(operand.expr)) {
-    pos_error(ec_address_of_bit_field, operator_position);
+    pos_diagnostic(ec_address_of_bit_field, operator_position);
     conv_to_error_operand(operand);
   } else {
     conv_lvalue_to_pointer(operand, eok_address_of, make_pointer_type(operand.type));

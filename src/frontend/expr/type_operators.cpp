@@ -73,7 +73,7 @@ an_operand scan_measuring_operator(an_operand (*measure)(const a_measured_operan
 }
 
 an_operand refuse(an_error_code message, const a_measured_operand& operand) {
-  pos_error(message, operand.range.start);
+  pos_diagnostic(message, operand.range.start);
   return make_error_operand();
 }
 
@@ -101,7 +101,7 @@ an_alignment alignment_of(const a_measured_operand& operand) {
 an_operand measure_alignment(const a_measured_operand& operand) {
   if (is_incomplete_type(operand.type)) {
     if (!operand.expr && !is_void_type(operand.type)) return refuse(ec_alignof_incomplete_type, operand);
-    pos_warning(ec_alignof_incomplete_type, operand.range.start);
+    pos_diagnostic(es_warning, ec_alignof_incomplete_type, operand.range.start);
   }
   return make_integer_constant_operand(alignment_of(operand), size_type());
 }
@@ -137,7 +137,7 @@ an_operand scan_offsetof_arguments() {
   const a_source_position type_position = pos_curr_token;
   a_type* type = scan_type_argument();
   if (!is_class_struct_union_type(type) && !is_error_type(type)) {
-    pos_error(ec_exp_class_type, type_position);
+    pos_diagnostic(ec_exp_class_type, type_position);
     type = error_type();
   }
   an_operand member = in_expr_context(ek_sizeof, [&] { return scan_offsetof_designator(type); });
@@ -186,7 +186,8 @@ an_operand scan_generic_arguments() {
     else
       in_expr_context(ek_sizeof, [] { return scan_expr_full(prec_assignment); });
   }
-  if (!result && !is_error_type(type)) pos_error(ec_type_generic_function_mismatch, pos_curr_token, type);
+  if (!result && !is_error_type(type))
+    pos_diagnostic(ec_type_generic_function_mismatch, pos_curr_token, type);
   return result.value_or(make_error_operand());
 }
 
@@ -232,7 +233,7 @@ an_operand scan_intaddr_operator() {
 }
 
 a_type* scan_typeof_operator() {
-  if (settings.report_gnu_extensions) pos_warning(ec_typeof_is_gnu_extension, pos_curr_token);
+  if (settings.report_gnu_extensions) pos_diagnostic(ec_typeof_is_gnu_extension, pos_curr_token);
   get_token();
   a_stop_token stop(tok_rparen);
   required_token(tok_lparen, ec_exp_lparen);

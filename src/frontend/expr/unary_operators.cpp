@@ -97,7 +97,7 @@ an_operand do_arith_prefix_operator(a_prefix_operation& operation) {
 
 an_operand part_of_real_value(a_prefix_operation& operation) {
   an_operand& operand = operation.operand;
-  pos_warning(ec_real_and_imag_applied_to_real_value, operation.position);
+  pos_diagnostic(ec_real_and_imag_applied_to_real_value, operation.position);
   if (operation.token == tok_gnu_real) return operand;
   a_constant zero;
   make_zero_of_proper_type(rvalue_type(operand.type), zero);

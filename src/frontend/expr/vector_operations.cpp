@@ -111,7 +111,7 @@ a_type* determine_vector_operation_type(const a_binary_operation& operation) {
   const auto& [op, position, left, right] = operation;
   if (operation.has_error()) return error_type();
   if (is_compound_assignment_operator(op) && !is_vector_type(left.type)) {
-    pos_error(ec_incompatible_assignment_operands, right.position, right.type, left.type);
+    pos_diagnostic(ec_incompatible_assignment_operands, right.position, right.type, left.type);
     return operation.fail().type;
   }
   if (!widen_scalar_operand(operation)) return operation.fail(ec_mixed_vector_scalar_operation).type;

@@ -96,7 +96,7 @@ void append_physical_line(std::string& logical_line, const a_physical_line& line
     if (trigraph == nowhere) break;
     if (!settings.trigraphs_allowed) {
       if (!std::exchange(inputs().trigraph_reported, true)) {
-        pos_warning(ec_trigraph_ignored, position_at(line.seq, trigraph));
+        pos_diagnostic(ec_trigraph_ignored, position_at(line.seq, trigraph));
       }
       break;
     }
@@ -123,11 +123,11 @@ std::string_view join_physical_lines(a_physical_line line) {
     if (splice == nowhere) break;
 
     const a_source_position backslash = position_of_offset(start + splice);
-    if (start + splice + 1 != joined.size()) pos_warning(ec_white_space_inside_splice, backslash);
+    if (start + splice + 1 != joined.size()) pos_diagnostic(ec_white_space_inside_splice, backslash);
     joined.resize(start + splice);
     while (inputs().parts.back().offset > joined.size()) inputs().parts.pop_back();
     if (curr_input->unread.empty()) {
-      pos_warning(ec_last_line_backslash, backslash);
+      pos_diagnostic(ec_last_line_backslash, backslash);
       break;
     }
   }

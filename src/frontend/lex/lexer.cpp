@@ -56,7 +56,7 @@ bool skip_comment_text() {
   const size_t end = unscanned.find("*/");
   const std::string_view text = unscanned.substr(0, end);
   for (size_t at = text.find("/*"); at != text.npos; at = text.find("/*", at + 1)) {
-    pos_warning(ec_nested_comment, conv_line_loc_to_source_pos(text.data() + at));
+    pos_diagnostic(ec_nested_comment, conv_line_loc_to_source_pos(text.data() + at));
   }
   unscanned.remove_prefix(end == text.npos ? text.size() : end + 2);
   return end != text.npos;
@@ -73,7 +73,7 @@ void skip_block_comment() {
     const bool ended = skip_comment_text();
     if (comments_are_kept()) kept_text.append(start_on_line, unscanned.data()).append(ended ? "" : "\n");
     if (ended) break;
-    if (!read_next_line()) return pos_error(ec_comment_unclosed_at_eof, position);
+    if (!read_next_line()) return pos_diagnostic(ec_comment_unclosed_at_eof, position);
     start_on_line = unscanned.data();
   }
   if (comments_are_kept()) list_comment(kept_text, position);
@@ -92,10 +92,10 @@ bool skip_separator() {
       unscanned[1] == '*' ? skip_block_comment() : skip_line_comment();
       return true;
     case '\r':
-      pos_remark(ec_stray_carriage_return, scan_position());
+      pos_diagnostic(ec_stray_carriage_return, scan_position());
       break;
     case '\0':
-      pos_warning(ec_null_char_ignored, scan_position());
+      pos_diagnostic(ec_null_char_ignored, scan_position());
       break;
     case ' ':
     case '\t':
@@ -146,7 +146,7 @@ a_pp_token lex_token() {
   if (token.kind != tok_identifier || currently_in_pp_if_skip) return token;
   look_up_identifier(token);
   if (token.text() == "__VA_ARGS__" && !va_args_allowed) {
-    pos_error(ec_VA_ARGS_not_allowed, token.position);
+    pos_diagnostic(ec_VA_ARGS_not_allowed, token.position);
   }
   return token;
 }
@@ -175,7 +175,7 @@ a_pp_token_list tokenize(std::string_view text, a_source_position position) {
     const bool is_space = is_comment || (text[0] >= '\0' && text[0] <= ' ');
     if (is_comment) {
       const size_t end = text.find("*/", 2);
-      if (end == text.npos) pos_error(ec_comment_unclosed_at_eof, position);
+      if (end == text.npos) pos_diagnostic(ec_comment_unclosed_at_eof, position);
       length = end == text.npos ? text.size() : end + 2;
     } else if (!is_space) {
       a_pp_token& token = tokens.emplace_back(cut_pp_token(text));

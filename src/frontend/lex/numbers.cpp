@@ -71,7 +71,7 @@ class a_number_reader {
   }
 
   void fail(an_error_code message, const char* location) {
-    pos_error(message, position_within(token_, location));
+    pos_diagnostic(message, position_within(token_, location));
     set_error_constant(constant_);
   }
 
@@ -100,7 +100,7 @@ class a_number_reader {
         return candidate.kind;
       }
     }
-    pos_warning(ec_c99_constant_in_unsigned_long_long_range, token_.position);
+    pos_diagnostic(ec_c99_constant_in_unsigned_long_long_range, token_.position);
     return ik_unsigned_long_long;
   }
 
@@ -134,7 +134,7 @@ class a_number_reader {
   a_float_kind unsuffixed_float_kind() const {
     if (settings.kiv_opencl_disable_doubleconstant) return fk_float;
     if (cl_khr_fp64_enable) return fk_double;
-    pos_warning(ec_opencl_sema_doubleliteral_notexact, token_.position);
+    pos_diagnostic(ec_opencl_sema_doubleliteral_notexact, token_.position);
     return fk_float;
   }
 
@@ -153,7 +153,8 @@ class a_number_reader {
     const a_float_result result = fp_string_to_float(kind, number);
     if (result.overflow) return fail(ec_bad_float_value, token_.start);
     if (result.underflow || (is_hex_ && result.inexact)) {
-      pos_warning(result.underflow ? ec_bad_float_value : ec_inexact_fp_conversion, token_.position);
+      pos_diagnostic(es_warning, result.underflow ? ec_bad_float_value : ec_inexact_fp_conversion,
+                     token_.position);
     }
     if (!is_imaginary) return set_float_constant(constant_, result.value, float_type(kind));
     clear_constant(constant_, ck_complex);

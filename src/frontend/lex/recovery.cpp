@@ -57,7 +57,7 @@ void flush_tokens() {
     if (!at_end_of_input()) get_token();
   }
   error_position = pos_curr_token;
-  if (pos_curr_token.seq > start + max_lines_skipped_silently) warning(ec_end_of_flush);
+  if (pos_curr_token.seq > start + max_lines_skipped_silently) diagnostic(ec_end_of_flush);
 }
 
 void flush_to_closing_paren() {
@@ -67,7 +67,7 @@ void flush_to_closing_paren() {
 }
 
 void syntax_error(an_error_code message) {
-  error(message);
+  diagnostic(message);
   flush_tokens();
 }
 

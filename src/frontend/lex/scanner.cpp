@@ -54,7 +54,7 @@ a_cached_token start_token(const a_pp_token& source) {
 a_token_kind report_error_token(const a_pp_token& token, a_constant& value) {
   const size_t quote = token.text().find_first_of("\"'");
   const bool is_unclosed = quote != std::string_view::npos;
-  pos_error(is_unclosed ? ec_unclosed_string : ec_bad_token, token.position);
+  pos_diagnostic(is_unclosed ? ec_unclosed_string : ec_bad_token, token.position);
   set_error_constant(value);
   if (!is_unclosed) return tok_error;
   return token.start[quote] == '"' ? tok_string_literal : tok_char_constant;
@@ -75,7 +75,7 @@ a_token_kind convert_token(const a_pp_token& token, a_constant& value) {
       return report_error_token(token, value);
     case tok_sharp:
     case tok_paste:
-      pos_error(ec_bad_use_of_sharp, token.position);
+      pos_diagnostic(ec_bad_use_of_sharp, token.position);
       return tok_error;
     default:
       return token.kind;

@@ -35,7 +35,7 @@ class a_character_reader {
   uint32_t take_character() {
     const a_source_position start = position();
     const uint64_t value = take_unchecked();
-    if (value > max_value_) pos_warning(ec_bad_character_value, start);
+    if (value > max_value_) pos_diagnostic(ec_bad_character_value, start);
     return value & max_value_;
   }
 
@@ -50,7 +50,7 @@ class a_character_reader {
 
   uint64_t take_unchecked() {
     if (at_universal_character()) return take_code_point();
-    if (rest_[0] == '\0') pos_warning(ec_null_char_in_string, position());
+    if (rest_[0] == '\0') pos_diagnostic(ec_null_char_in_string, position());
     const unsigned char byte = take_byte();
     if (byte != '\\') return byte;
     if (is_octal_digit(rest_[0])) return take_octal_escape();
@@ -69,7 +69,7 @@ class a_character_reader {
     const a_source_position letter = position();
     take_byte();
     if (at_end() || !is_hex_digit(rest_[0])) {
-      pos_error(ec_bad_hex_digit, letter);
+      pos_diagnostic(ec_bad_hex_digit, letter);
       return 'x';
     }
     uint64_t value = 0;
@@ -84,7 +84,7 @@ class a_character_reader {
   uint64_t take_simple_escape() {
     constexpr std::string_view letters = "abfnrtveE\"'?\\", meanings = "\a\b\f\n\r\t\v\33\33\"'?\\";
     const size_t index = letters.find(rest_[0]);
-    if (index == letters.npos) pos_warning(ec_unrecognized_char_escape, position());
+    if (index == letters.npos) pos_diagnostic(ec_unrecognized_char_escape, position());
     const unsigned char letter = take_byte();
     return index == letters.npos ? letter : meanings[index];
   }
@@ -120,7 +120,7 @@ void conv_char_literal(const a_pp_token& token, a_constant& constant) {
   const a_character_kind kind = character_kind_of(token);
   a_character_reader reader(token, kind);
   if (reader.at_end()) {
-    pos_error(ec_zero_length_string, token.position);
+    pos_diagnostic(ec_zero_length_string, token.position);
     return set_error_constant(constant);
   }
 
@@ -132,7 +132,7 @@ void conv_char_literal(const a_pp_token& token, a_constant& constant) {
     const uint32_t next = reader.take_character();
     if (kind == chk_char) value = value << targ_char_bit | next;
   }
-  if (count > 1) pos_warning(multicharacter_warning(kind, count), token.position);
+  if (count > 1) pos_diagnostic(multicharacter_warning(kind, count), token.position);
 
   static_assert(targ_wchar_t_int_kind == ik_int);
   set_integer_constant(constant, static_cast<int32_t>(value),

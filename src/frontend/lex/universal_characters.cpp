@@ -89,18 +89,18 @@ bool take_name(std::string_view& text, uint32_t& code_point, a_source_position p
     code_point = code_point * 16 + digit_value(text[0]);
     text.remove_prefix(1);
   }
-  if (digits > 0) pos_error(ec_malformed_universal_character, position);
+  if (digits > 0) pos_diagnostic(ec_malformed_universal_character, position);
   return digits == 0;
 }
 
 bool check_code_point(uint32_t code_point, a_source_position position) {
   const bool is_outside_basic_set = code_point == '$' || code_point == '@' || code_point == '`';
   if (code_point <= last_basic_or_control_character && !is_outside_basic_set) {
-    pos_warning(ec_UCN_names_basic_char, position);
+    pos_diagnostic(ec_UCN_names_basic_char, position);
   } else if (code_point >= surrogates.first && code_point <= surrogates.last) {
-    pos_warning(ec_UCN_names_surrogate_code_point, position);
+    pos_diagnostic(ec_UCN_names_surrogate_code_point, position);
   } else if (code_point > last_code_point) {
-    pos_warning(ec_UCN_names_invalid_code_point, position);
+    pos_diagnostic(ec_UCN_names_invalid_code_point, position);
   } else {
     return true;
   }
@@ -109,9 +109,9 @@ bool check_code_point(uint32_t code_point, a_source_position position) {
 
 void check_identifier_character(uint32_t code_point, bool is_first, a_source_position position) {
   if (is_among(identifier_digits, code_point)) {
-    if (is_first) pos_warning(ec_invalid_identifier_start_UCN, position);
+    if (is_first) pos_diagnostic(ec_invalid_identifier_start_UCN, position);
   } else if (!is_among(identifier_letters, code_point)) {
-    pos_warning(ec_invalid_identifier_UCN, position);
+    pos_diagnostic(ec_invalid_identifier_UCN, position);
   }
 }
 

@@ -79,7 +79,7 @@ bool can_be_inlined(const a_scope& body) {
 }
 
 void remark_about(const a_routine& routine, an_error_code message, a_source_position position) {
-  if (const a_symbol* symbol = routine.source_corresp.symbol) pos_remark(message, position, symbol);
+  if (const a_symbol* symbol = routine.source_corresp.symbol) pos_diagnostic(message, position, symbol);
 }
 
 // A declaration without a prototype lets calls through that don't fit the definition.

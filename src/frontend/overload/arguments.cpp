@@ -40,7 +40,7 @@ void prepare_argument(an_operand& argument, const a_param_type* parameter, bool 
   if (parameter && prototyped) {
     prep_argument_operand(argument, *parameter);
     if (parameter->nonnull && op_is_null_pointer_value(argument))
-      pos_warning(ec_null_argument_for_nonnull_parameter, argument.position);
+      pos_diagnostic(ec_null_argument_for_nonnull_parameter, argument.position);
     return;
   }
   if (!skip_default_argument_promotion(routine, argument.type)) arg_default_promote_operand(argument);
@@ -89,15 +89,16 @@ void check_format(const an_arg_operand_list& arguments, const a_routine_type_sup
 // The sentinel is counted from the last argument, which is 1.
 void check_sentinel(const an_arg_operand_list& arguments, const a_routine_type_supplement& info,
                     a_source_position end) {
-  if (size_t(info.sentinel_pos) > arguments.size()) return pos_warning(ec_no_gnu_sentinel_argument, end);
+  if (size_t(info.sentinel_pos) > arguments.size()) return pos_diagnostic(ec_no_gnu_sentinel_argument, end);
   const size_t index = arguments.size() - info.sentinel_pos;
   const an_operand& sentinel = arguments[index];
   if (index >= list_length(info.param_type_list)) {
-    if (!op_is_null_pointer_value(sentinel)) pos_warning(ec_invalid_gnu_sentinel_argument, sentinel.position);
+    if (!op_is_null_pointer_value(sentinel))
+      pos_diagnostic(ec_invalid_gnu_sentinel_argument, sentinel.position);
   } else if (op_is_null_pointer_value(sentinel)) {
-    pos_warning(ec_gnu_sentinel_must_be_ellipsis_argument, sentinel.position);
+    pos_diagnostic(ec_gnu_sentinel_must_be_ellipsis_argument, sentinel.position);
   } else {
-    pos_warning(ec_no_gnu_sentinel_argument, end);
+    pos_diagnostic(ec_no_gnu_sentinel_argument, end);
   }
 }
 

@@ -88,7 +88,7 @@ class a_format_check {
       if (!take("%") && !check_conversion()) return;
     }
     if (next_ < arguments_.size() && !positional_seen_)
-      pos_warning(ec_too_many_printf_args, arguments_[next_].position);
+      pos_diagnostic(ec_too_many_printf_args, arguments_[next_].position);
   }
 
  private:
@@ -148,7 +148,7 @@ class a_format_check {
     const std::optional<an_expectation> expected =
         rest_.empty() ? std::nullopt : expectation_for(rest_[0], length, scans_);
     if (!expected) {
-      if (next_ < arguments_.size()) pos_warning(ec_bad_printf_format_string, arguments_[next_].position);
+      if (next_ < arguments_.size()) pos_diagnostic(ec_bad_printf_format_string, arguments_[next_].position);
       return false;
     }
     if (take("["))
@@ -160,7 +160,7 @@ class a_format_check {
 
   bool check_argument(std::optional<size_t> position, const an_expectation& expected) {
     if (position == 0u) {
-      pos_warning(ec_positional_format_specifier_zero, end_);
+      pos_diagnostic(ec_positional_format_specifier_zero, end_);
       return false;
     }
     if (position) {
@@ -168,7 +168,7 @@ class a_format_check {
       positional_seen_ = true;
     }
     if (next_ >= arguments_.size()) {
-      pos_warning(ec_too_few_printf_args, end_);
+      pos_diagnostic(ec_too_few_printf_args, end_);
       return false;
     }
     if (position == kTooLargePosition) return false;

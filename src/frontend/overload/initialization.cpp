@@ -22,7 +22,7 @@ bool conversion_possible(const an_operand& operand, a_type* type, an_error_code 
   a_std_conv_descr conversion;
   if (impl_conversion_possible(conversion_source(operand), type, mismatch, conversion)) {
     if (conversion.message != ec_no_error)
-      pos_warning(conversion.message, operand.position, operand.type, type);
+      pos_diagnostic(es_warning, conversion.message, operand.position, operand.type, type);
     return true;
   }
   return settings.kiv_opencl_enable_relaxlang && same_type_with_added_address_qualifiers(type, operand.type);

@@ -26,7 +26,7 @@ struct an_assertion {
 };
 
 std::nullopt_t fail(an_error_code message, const a_pp_token& token) {
-  pos_error(message, token.position);
+  pos_diagnostic(message, token.position);
   return std::nullopt;
 }
 

@@ -53,7 +53,7 @@ bool evaluate_pp_if_expression() {
   push_token_stream(scan_condition_tokens());
   const a_constant value = scan_pp_expression();
   if (curr_token != tok_newline && total_errors == errors_before) {
-    pos_diagnostic(es_discretionary_error, ec_extra_text_in_pp_directive, pos_curr_token);
+    pos_diagnostic(ec_extra_text_in_pp_directive, pos_curr_token);
   }
   pop_token_stream();
   return value.kind == ck_integer && value.integer_value != 0;
@@ -87,7 +87,7 @@ void perform_if(const a_pp_token& directive) {
 
 bool has_open_conditional(const a_pp_token& directive) {
   if (depth_within_file() > 0) return true;
-  pos_error(ec_missing_pp_if, directive.position);
+  pos_diagnostic(ec_missing_pp_if, directive.position);
   return false;
 }
 
@@ -164,7 +164,7 @@ size_t pp_if_stack_depth() { return pp_if_stack().size(); }
 
 void verify_that_all_pp_ifs_were_closed() {
   for (; depth_within_file() > 0; pp_if_stack().pop_back()) {
-    pos_error(ec_missing_endif, pp_if_stack().back().position);
+    pos_diagnostic(ec_missing_endif, pp_if_stack().back().position);
   }
 }
 

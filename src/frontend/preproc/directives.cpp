@@ -28,7 +28,7 @@ struct a_directive {
 
 void proc_undef() {
   const a_pp_token name = lex_token();
-  if (name.kind != tok_identifier) return pos_error(ec_exp_identifier, name.position);
+  if (name.kind != tok_identifier) return pos_diagnostic(ec_exp_identifier, name.position);
   undefine_macro(name.header, name.position);
   check_end_of_directive();
 }
@@ -39,17 +39,17 @@ bool is_digit_sequence(const a_pp_token& token) {
 
 // number [ string-literal ]. In the form without the word "line", flags may follow.
 void proc_line_directive(const a_pp_token& number, bool is_gnu_form) {
-  if (!is_digit_sequence(number)) return pos_error(ec_exp_line_number, number.position);
+  if (!is_digit_sequence(number)) return pos_diagnostic(ec_exp_line_number, number.position);
   a_line_number line = 0;
   if (!conv_digit_sequence(number.text(), line) || (line == 0 && !is_gnu_form)) {
-    return pos_error(ec_bad_line_number, number.position);
+    return pos_diagnostic(ec_bad_line_number, number.position);
   }
 
   a_source_file section = *curr_input->source_file;
   a_pp_token token = next_expanded_token();
   if (!token.ends_input()) {
     if (token.kind != tok_string_literal || token.start[0] != '"') {
-      return pos_error(ec_exp_file_name, token.position);
+      return pos_diagnostic(ec_exp_file_name, token.position);
     }
     section.file_name = copy_string(string_literal_value(token));
     section.from_system_include_dir = curr_input->is_system_header;
@@ -59,8 +59,7 @@ void proc_line_directive(const a_pp_token& number, bool is_gnu_form) {
     constexpr std::string_view system_header_flag = "3";
     section.from_system_include_dir |= token.text() == system_header_flag;
   }
-  if (!token.ends_input())
-    pos_diagnostic(es_discretionary_error, ec_extra_text_in_pp_directive, token.position);
+  if (!token.ends_input()) pos_diagnostic(ec_extra_text_in_pp_directive, token.position);
   skip_rest_of_directive();
   renumber_input(alloc_record<a_source_file>(section), std::max<a_line_number>(line, 1));
 }
@@ -85,7 +84,7 @@ constexpr a_directive_row directive_rows[] = {
     {"ident", [](const a_directive& directive) { proc_pragma(directive, {directive.name}); }},
     {"line", [](const a_directive&) { proc_line_directive(next_expanded_token(), false); }},
     {"error", [](const a_directive&) { catastrophe(ec_error_directive, {rest_of_source_line()}); }},
-    {"warning", [](const a_directive&) { warning(ec_warning_directive, rest_of_source_line()); }},
+    {"warning", [](const a_directive&) { diagnostic(ec_warning_directive, rest_of_source_line()); }},
     {"assert", [](const a_directive&) { proc_assert(); }},
     {"unassert", [](const a_directive&) { proc_unassert(); }},
 };
@@ -97,7 +96,7 @@ void dispatch(const a_directive& directive) {
   for (const a_directive_row& row : directive_rows) {
     if (name.is_identifier(row.name)) return row.handler(directive);
   }
-  diagnostic(es_discretionary_error, ec_bad_pp_directive_keyword);
+  diagnostic(ec_bad_pp_directive_keyword);
 }
 
 // Anything outside the one conditional means that the file has no include guard.
@@ -140,7 +139,7 @@ void cpp_driver() {
 
 void check_end_of_directive() {
   const a_pp_token token = next_unexpanded_token();
-  if (!token.ends_input()) pos_warning(ec_extra_text_in_pp_directive, token.position);
+  if (!token.ends_input()) pos_diagnostic(es_warning, ec_extra_text_in_pp_directive, token.position);
   skip_rest_of_directive();
 }
 

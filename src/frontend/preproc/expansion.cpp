@@ -74,8 +74,8 @@ bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_to
   size_t depth = 0;
   for (a_pp_token token; (token = next_unexpanded_token()).kind != tok_rparen || depth > 0;) {
     if (token.ends_input()) {
-      pos_error(ec_exp_rparen, token.position.seq ? token.position : name.position);
-      pos_error(ec_improperly_terminated_macro_call, name.position);
+      pos_diagnostic(ec_exp_rparen, token.position.seq ? token.position : name.position);
+      pos_diagnostic(ec_improperly_terminated_macro_call, name.position);
       return false;
     }
     charge_expansion(1);
@@ -86,9 +86,9 @@ bool collect_arguments(a_symbol* symbol, const a_macro_def& macro, const a_pp_to
   if (parameters > 0 || !arguments.is_empty()) arguments.end_argument();
 
   if (arguments.count() > parameters) {
-    pos_diagnostic(es_discretionary_error, ec_too_many_macro_args, name.position, symbol);
+    pos_diagnostic(ec_too_many_macro_args, name.position, symbol);
   } else if (arguments.count() + macro.variadic < parameters) {
-    pos_diagnostic(es_discretionary_error, ec_too_few_macro_args, name.position, symbol);
+    pos_diagnostic(ec_too_few_macro_args, name.position, symbol);
   }
   while (arguments.count() < parameters) arguments.end_argument();
   return true;

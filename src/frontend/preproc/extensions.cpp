@@ -105,7 +105,7 @@ void disable(const an_extension& extension) {
 }
 
 bool fail(an_error_code message, a_source_position position = pos_curr_token) {
-  pos_error(message, position);
+  pos_diagnostic(message, position);
   return false;
 }
 
@@ -113,7 +113,7 @@ void disable_by_pragma(const an_extension* extension, const a_locator& name) {
   if (name.header->text() == "all") {
     std::for_each(std::begin(extensions), std::end(extensions), disable);
   } else if (!extension) {
-    pos_warning(ec_opencl_unrecognized_extension_ignore, name.position);
+    pos_diagnostic(ec_opencl_unrecognized_extension_ignore, name.position);
   } else if (!has_version(extension->core_version)) {
     disable(*extension);
   }
@@ -124,7 +124,7 @@ bool read_extension_behaviour() {
   if (curr_token != tok_identifier) return fail(ec_exp_identifier);
   const a_locator name = locator_for_curr_id;
   const an_extension* extension = find_supported_extension(name.header->text());
-  if (extension && has_version(extension->core_version)) warning(ec_opencl_extension_enabled_in_core);
+  if (extension && has_version(extension->core_version)) diagnostic(ec_opencl_extension_enabled_in_core);
   get_token();
   if (!loop_token(tok_colon)) return fail(ec_exp_colon);
 

@@ -158,7 +158,7 @@ void complete_include_search_path() {
       ++i;
       continue;
     }
-    warning(ec_incl_dir_both_sys_and_nonsys, path[i].name);
+    diagnostic(ec_incl_dir_both_sys_and_nonsys, path[i].name);
     path.erase(path.begin() + i);
     if (i < options().first_for_angle_brackets) --options().first_for_angle_brackets;
   }
@@ -183,7 +183,7 @@ bool leave_source_file() {
 
 void proc_include_directive(bool is_include_next) {
   if (is_include_next && in_primary_source()) {
-    warning(ec_include_next_in_primary_source_file);
+    diagnostic(ec_include_next_in_primary_source_file);
     is_include_next = false;
   }
   const std::string header_name = scan_directive_header_name();

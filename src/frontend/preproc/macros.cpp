@@ -42,7 +42,7 @@ class a_definition_parser {
 
   void check_space_behind_name(const a_pp_token& name) const {
     if (!definition_.function_like && !next_->ends_input() && !next_->space_before) {
-      pos_warning(ec_white_space_required_after_macro_name, next_->position, name.text());
+      pos_diagnostic(ec_white_space_required_after_macro_name, next_->position, name.text());
     }
   }
 
@@ -89,24 +89,24 @@ class a_definition_parser {
     if (parameter_numbers_.emplace(name, definition_.parameters.size()).second) {
       definition_.parameters.push_back(name);
     } else {
-      pos_error(ec_duplicate_macro_param_name, next_->position);
+      pos_diagnostic(ec_duplicate_macro_param_name, next_->position);
     }
   }
 
   void skip_parameters(an_error_code message) {
-    pos_error(message, next_->position);
+    pos_diagnostic(message, next_->position);
     while (!next_->ends_input() && !take(tok_rparen)) ++next_;
   }
 
   static void check_not_va_args(const a_pp_token& token) {
-    if (token.is_identifier("__VA_ARGS__")) pos_error(ec_VA_ARGS_not_allowed, token.position);
+    if (token.is_identifier("__VA_ARGS__")) pos_diagnostic(ec_VA_ARGS_not_allowed, token.position);
   }
 
   bool check_paste(const a_pp_token& token) const {
     if (definition_.replacement.empty()) {
-      pos_error(ec_paste_cannot_be_first, token.position);
+      pos_diagnostic(ec_paste_cannot_be_first, token.position);
     } else if (next_->ends_input()) {
-      pos_error(ec_paste_cannot_be_last, token.position);
+      pos_diagnostic(ec_paste_cannot_be_last, token.position);
     } else {
       return true;
     }
@@ -137,7 +137,7 @@ class a_definition_parser {
       element->token.space_before = sharp.space_before;
       ++next_;
     } else {
-      pos_error(ec_exp_macro_param, next_->position);
+      pos_diagnostic(ec_exp_macro_param, next_->position);
     }
     return element;
   }
@@ -164,12 +164,12 @@ bool check_redefinition(const a_symbol* macro, const a_macro_def& definition, a_
   const bool is_protected = macro->macro->cannot_be_redefined;
   if (same_definition(*macro->macro, definition)) {
     if (is_protected && !curr_command_line_macro_def) {
-      pos_diagnostic(es_discretionary_error, ec_cannot_redef_predef_macro, position, macro);
+      pos_diagnostic(ec_cannot_redef_predef_macro, position, macro);
     }
     return false;
   }
   if (is_protected) {
-    pos_warning(ec_predef_macro_redefined, position, macro);
+    pos_diagnostic(ec_predef_macro_redefined, position, macro);
   } else {
     pos_diagnostic(curr_command_line_macro_def ? es_error : es_warning, ec_bad_macro_redef, position, macro);
   }
@@ -230,7 +230,7 @@ a_symbol* enter_macro(a_symbol_header* name, a_macro_def definition, a_source_po
 
 void proc_define() {
   const a_pp_token name = lex_token();
-  if (name.kind != tok_identifier) return pos_error(ec_exp_identifier, name.position);
+  if (name.kind != tok_identifier) return pos_diagnostic(ec_exp_identifier, name.position);
 
   const a_scoped_value parser_checks(va_args_allowed, true);
   a_pp_token_list tokens;

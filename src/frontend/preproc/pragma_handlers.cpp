@@ -14,12 +14,12 @@ namespace fe {
 namespace {
 
 bool warn(an_error_code message) {
-  pos_warning(message, pos_curr_token);
+  pos_diagnostic(es_warning, message, pos_curr_token);
   return false;
 }
 
 bool fail(an_error_code message) {
-  pos_error(message, pos_curr_token);
+  pos_diagnostic(message, pos_curr_token);
   return false;
 }
 
@@ -137,7 +137,7 @@ void diag_pragma(const a_pending_pragma& pragma) {
 }
 
 void db_opt_pragma(const a_pending_pragma& pragma) {
-  if (!db_active) return pos_error(ec_db_opt_needs_debug_option, pragma.name_position);
+  if (!db_active) return pos_diagnostic(ec_db_opt_needs_debug_option, pragma.name_position);
   std::string argument;
   for (const a_cached_token& token : pragma.tokens) argument += token.text;
   proc_debug_option(argument);
@@ -150,7 +150,8 @@ void record_arg_pragma(const a_pending_pragma& pragma, a_symbol* symbol) {
 }
 
 void unroll_pragma(const a_pending_pragma& pragma, a_statement* statement) {
-  if (statement->kind != stmk_for) return pos_error(ec_pragma_must_precede_forloop, pragma.name_position);
+  if (statement->kind != stmk_for)
+    return pos_diagnostic(ec_pragma_must_precede_forloop, pragma.name_position);
   read_pragma(pragma, [&] { return read_unroll_factor(statement->for_loop->unrollfactor); });
 }
 

@@ -40,7 +40,7 @@ struct a_pragma_description {
 };
 
 void misplaced_stdc_pragma(const a_pending_pragma& pragma) {
-  pos_warning(ec_stdc_pragma_not_allowed_here, pragma.position);
+  pos_diagnostic(ec_stdc_pragma_not_allowed_here, pragma.position);
 }
 
 constexpr a_pragma_description descriptions[] = {
@@ -112,7 +112,7 @@ bool binds_to_construct(const a_pending_pragma& pragma) {
 }
 
 void warn_about_place(const a_pending_pragma& pragma, an_error_code message) {
-  if (!(descriptions[pragma.kind].traits & is_comment)) pos_warning(message, pragma.position);
+  if (!(descriptions[pragma.kind].traits & is_comment)) pos_diagnostic(message, pragma.position);
 }
 
 void report_misplaced(const a_pending_pragma& pragma) {
@@ -145,11 +145,11 @@ void record_pragma(const a_pp_token_list& written, a_source_position position, a
   if (!description) {
     list_pragma(written, position);
     if (!settings.do_preprocessing_only)
-      pos_warning(ec_unrecognized_pragma, written.empty() ? position : written[0].position);
+      pos_diagnostic(ec_unrecognized_pragma, written.empty() ? position : written[0].position);
     return;
   }
   if (form == a_pragma_form::pragma_operator && description->traits & directive_only) {
-    return pos_error(ec_invalid_pragma_operator, position);
+    return pos_diagnostic(ec_invalid_pragma_operator, position);
   }
 
   a_pp_token_list operands(written.begin() + 1, written.end());
@@ -226,7 +226,7 @@ void begin_rescan_of_pragma_tokens(const a_pending_pragma& pragma) { push_token_
 
 void wrapup_rescan_of_pragma_tokens(bool error_reported) {
   if (curr_token != tok_end_of_source && !error_reported) {
-    pos_error(ec_extra_text_in_pp_directive, pos_curr_token);
+    pos_diagnostic(es_error, ec_extra_text_in_pp_directive, pos_curr_token);
   }
   pop_token_stream();
 }

@@ -19,7 +19,7 @@ thread_local uint64_t counter_macro_value = 0;
 
 // An expansion that ends too early has no position of its own.
 void report_operand(an_error_code message, const a_pp_token& token, const a_pp_token& name) {
-  pos_error(message, token.position.seq ? token.position : name.position);
+  pos_diagnostic(message, token.position.seq ? token.position : name.position);
 }
 
 // defined name | defined "(" name ")"

@@ -96,7 +96,7 @@ class a_substitution {
     a_pp_token joined = make_charged_token(text, position_);
     if (joined.length != text.size()) {
       if (settings.check_concatenations)
-        pos_warning(ec_concat_yields_invalid_token, position_, right.text(), symbol_);
+        pos_diagnostic(ec_concat_yields_invalid_token, position_, right.text(), symbol_);
       return false;
     }
     joined.space_before = left.space_before;

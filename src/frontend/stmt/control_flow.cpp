@@ -60,7 +60,7 @@ bool is_entered_from(const a_flow_point& jump, const a_passage* passage) {
 bool report_branch_into_statement_expr(const a_flow_point& jump, const a_flow_point& target,
                                        a_source_position position) {
   if (!is_entered_from(jump, target.statement_expression)) return false;
-  pos_error(ec_branch_into_statement_expr, position);
+  pos_diagnostic(ec_branch_into_statement_expr, position);
   return true;
 }
 

@@ -40,7 +40,7 @@ class a_loop {
 void a_loop::warn_if_unreachable(uint64_t labels_before_body) {
   if (entry_flow_.stmt_is_reachable || entry_flow_.unreachable_reported) return;
   if (curr_body.labels_seen != labels_before_body) return;
-  pos_warning(ec_loop_not_reachable, statement->position);
+  pos_diagnostic(ec_loop_not_reachable, statement->position);
   curr_flow.unreachable_reported = true;
 }
 

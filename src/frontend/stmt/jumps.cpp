@@ -19,7 +19,7 @@ namespace {
 // Takes the keyword and the ";". `label` is null where the statement is misplaced.
 void scan_jump_to(a_label* label, an_error_code misplaced) {
   const a_stop_token semicolon(tok_semicolon);
-  if (!label) error(misplaced);
+  if (!label) diagnostic(misplaced);
   a_statement* statement = start_statement(label ? stmk_goto : stmk_empty);
   if (label) statement->label = label;
   get_token();
@@ -54,7 +54,7 @@ an_expr_node* check_missing_return_value(bool at_end, a_source_position position
   const a_symbol* function = curr_routine()->source_corresp.symbol;
 
   if (curr_routine() == il_header.main_routine && is_integral_type(type)) {
-    if (!at_end) pos_warning(ec_no_value_returned_in_non_void_function, position, function);
+    if (!at_end) pos_diagnostic(ec_no_value_returned_in_non_void_function, position, function);
     a_constant zero;
     make_zero_of_proper_type(type, zero);
     return alloc_node_for_constant(zero);
@@ -70,7 +70,7 @@ an_expr_node* check_missing_return_value(bool at_end, a_source_position position
 
 a_statement* add_return(an_expr_node* value, a_source_position position) {
   if (curr_flow.end_is_reachable && routine_type_info(curr_routine()->type)->does_not_return)
-    pos_warning(ec_noreturn_function_does_return, position.seq ? position : pos_curr_token);
+    pos_diagnostic(ec_noreturn_function_does_return, position.seq ? position : pos_curr_token);
   a_statement* statement = add_statement_at_stmt_pos(stmk_return, position);
   statement->expr = value;
   return statement;
@@ -85,7 +85,7 @@ void user_label() {
   scope_stack[depth_innermost_function_scope].last_label_decl_seq = decl_seq_counter;
   a_label* label = scan_label(/*is_definition=*/true, /*is_local_declaration=*/false);
   if (label->exec_stmt) {
-    pos_error(ec_already_defined, position, label->source_corresp.symbol);
+    pos_diagnostic(ec_already_defined, position, label->source_corresp.symbol);
     curr_flow = reachable;
   } else {
     define_label(label, position)->end_position = end_pos_curr_token;
@@ -121,7 +121,7 @@ void goto_statement() {
     statement->kind = stmk_empty;
     syntax_error(ec_exp_identifier);
   }
-  if (restricts_control_flow()) pos_warning(ec_opencl_sema_goto, statement->position);
+  if (restricts_control_flow()) pos_diagnostic(ec_opencl_sema_goto, statement->position);
   finish_with_semicolon(statement);
 }
 

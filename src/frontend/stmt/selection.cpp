@@ -35,7 +35,7 @@ void scan_if() {
   a_statement* statement = start_statement(stmk_if);
   get_token();
   statement->expr = scan_condition(scan_boolean_controlling_expression);
-  if (curr_token == tok_semicolon && next_token() != tok_else) remark(ec_empty_then_statement);
+  if (curr_token == tok_semicolon && next_token() != tok_else) diagnostic(ec_empty_then_statement);
 
   const a_reachability entry_flow = curr_flow;
   {
@@ -43,7 +43,7 @@ void scan_if() {
     scan_branch(statement->then_statement);
   }
   if (loop_token(tok_else)) {
-    if (curr_token == tok_semicolon) remark(ec_empty_else_statement);
+    if (curr_token == tok_semicolon) diagnostic(ec_empty_else_statement);
     const a_reachability then_flow = std::exchange(curr_flow, entry_flow);
     scan_branch(statement->else_statement);
     curr_flow |= then_flow;
@@ -67,7 +67,7 @@ void scan_switch() {
   get_token();
   statement->expr = scan_condition(scan_integer_expression);
   if (statement->expr->kind == enk_constant)
-    pos_remark(ec_switch_selector_expr_is_constant, statement->position);
+    pos_diagnostic(ec_switch_selector_expr_is_constant, statement->position);
 
   a_switch_in_progress open_switch{statement, curr_flow, a_switch_jumps(statement->position),
                                    &statement->switch_descr->cases};
@@ -97,7 +97,7 @@ void scan_switch() {
 a_switch_in_progress* switch_of_label(an_error_code misplaced) {
   if (curr_body.breakable && curr_body.breakable->switch_statement)
     return curr_body.breakable->switch_statement;
-  error(misplaced);
+  diagnostic(misplaced);
   curr_flow = reachable;
   return nullptr;
 }
@@ -141,7 +141,7 @@ void enter_switch_case(a_switch_in_progress& open_switch, a_switch_case_entry* e
   if (above != open_switch.cases_by_value.begin()) {
     const a_switch_case_entry* earlier = std::prev(above)->second;
     if (highest_value(earlier) >= lowest)
-      return pos_error(ec_case_label_conflict, entry->position, earlier->position);
+      return pos_diagnostic(ec_case_label_conflict, entry->position, earlier->position);
   }
   open_switch.cases_by_value.emplace_hint(above, lowest, entry);
 }
@@ -167,13 +167,13 @@ void case_label() {
   a_switch_in_progress* open_switch = switch_of_label(ec_case_label_must_be_in_switch);
   // The loop gets a second entry, which costs time as a goto may.
   if (open_switch && curr_body.breakable->is_loop() && restricts_control_flow())
-    warning(ec_opencl_sema_interlaceswitchloop);
+    diagnostic(ec_opencl_sema_interlaceswitchloop);
   get_token();
 
   a_constant* value = scan_case_label_value(open_switch);
   a_constant* range_end = loop_token(tok_ellipsis) ? scan_case_label_value(open_switch) : nullptr;
   if (value && range_end && cmp_integer_constants(*value, *range_end) > 0) {
-    pos_error(ec_invalid_case_range, range_end->source_corresp.decl_position);
+    pos_diagnostic(ec_invalid_case_range, range_end->source_corresp.decl_position);
     range_end = nullptr;
   }
   if (value) {
@@ -197,7 +197,7 @@ void default_label() {
     a_switch_case_entry* entry = add_case_entry(*open_switch, position);
     a_switch_case_entry*& default_case = open_switch->statement->switch_descr->default_case;
     if (default_case)
-      pos_error(ec_default_label_appears_more_than_once, position);
+      pos_diagnostic(ec_default_label_appears_more_than_once, position);
     else
       default_case = entry;
     curr_flow |= open_switch->entry_flow;

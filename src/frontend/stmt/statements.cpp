@@ -128,9 +128,9 @@ void compound_statement(bool is_loop_body) {
 // Only a block may hold a declaration, but the meaning is plain.
 void misplaced_declaration(bool after_label) {
   if (after_label)
-    warning(ec_labeled_declaration);
+    diagnostic(ec_labeled_declaration);
   else
-    error(ec_dependent_stmt_is_declaration);
+    diagnostic(ec_dependent_stmt_is_declaration);
   declaration_statement();
 }
 
@@ -176,7 +176,7 @@ void unlabelled_statement(bool after_label) {
       return missing_statement();
     case tok_rbrace:
       if (!after_label) return missing_statement();
-      warning(ec_exp_statement);
+      diagnostic(es_warning, ec_exp_statement);
       return cannot_bind_to_curr_construct();
     default: {
       loop_token(tok_extension);

@@ -83,7 +83,7 @@ bool inside_statement_expression() { return curr_body.inside_statement_expressio
 
 void warn_if_code_is_unreachable(an_error_code message, a_source_position position) {
   if (curr_flow.stmt_is_reachable || curr_flow.unreachable_reported) return;
-  pos_warning(message, position);
+  pos_diagnostic(message, position);
   curr_flow.unreachable_reported = true;
 }
 

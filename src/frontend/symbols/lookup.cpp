@@ -32,7 +32,7 @@ a_symbol* redeclare_out_of_scope_extern(const a_locator& locator) {
   const a_symbol* external = find_external_symbol(locator);
   if (!external || external->extern_descr->implicitly_declared) return nullptr;
 
-  pos_warning(ec_using_out_of_scope_declaration, locator.position, external);
+  pos_diagnostic(ec_using_out_of_scope_declaration, locator.position, external);
   a_locator name = locator;
   a_symbol* symbol = decl_implicit_extern(name, external->extern_descr->type);
   source_corresp_entry_for_symbol(symbol)->referenced = true;

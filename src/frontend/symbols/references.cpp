@@ -61,7 +61,7 @@ void mark_variable_value_used(unsigned kind, a_symbol* symbol, a_source_position
   if (symbol->value_used) {
     if (symbol->variable->is_parameter) symbol->variable->param_used_more_than_once = true;
   } else if ((kind & rk_read) && !settings.suppress_used_before_set_warnings && is_surely_unset(symbol)) {
-    pos_warning(ec_used_before_set, position, symbol);
+    pos_diagnostic(ec_used_before_set, position, symbol);
   }
   symbol->value_used = true;
 }
@@ -144,9 +144,9 @@ void check_use_of_deprecated_entity(const a_source_correspondence& entity, a_sou
   const an_attribute* attribute = deprecation_arg_attr_for(entity);
   const a_constant* text = attribute ? attribute->arguments->constant : nullptr;
   if (text && is_ordinary_string_constant(*text))
-    pos_warning(ec_deprecated_entity_with_custom_message, position, entity.symbol, text->value);
+    pos_diagnostic(ec_deprecated_entity_with_custom_message, position, entity.symbol, text->value);
   else
-    pos_warning(ec_deprecated_entity, position, entity.symbol);
+    pos_diagnostic(ec_deprecated_entity, position, entity.symbol);
 }
 
 }  // namespace fe

@@ -61,7 +61,7 @@ void check_routine(a_symbol* symbol) {
   if (symbol->scope_number != file_scope_number) return;
 
   if (symbol->referenced || routine->source_corresp.referenced) {
-    if (!routine_defined(routine)) pos_error(ec_never_defined, symbol->position, symbol);
+    if (!routine_defined(routine)) pos_diagnostic(ec_never_defined, symbol->position, symbol);
   } else if (!routine->has_gnu_unused_attribute && !routine->has_gnu_used_attribute &&
              !(routine->is_inline && is_from_include_file(symbol))) {
     report_unused_entity(symbol, ec_declared_but_not_referenced);
@@ -70,7 +70,7 @@ void check_routine(a_symbol* symbol) {
 
 void check_label(const a_symbol* symbol) {
   if (!symbol->label->exec_stmt)
-    pos_error(ec_never_defined, symbol->position, symbol);
+    pos_diagnostic(ec_never_defined, symbol->position, symbol);
   else if (!symbol->referenced && !symbol->label->has_gnu_unused_attribute)
     report_unused_entity(symbol, ec_declared_but_not_referenced);
 }
@@ -83,10 +83,10 @@ void complete_tentative_definition(const a_symbol* external) {
   if (!is_incomplete_type(variable->type) || is_void_type(variable->type)) return;
 
   if (!is_array_type(variable->type) || is_incomplete_type(array_element_type(variable->type))) {
-    pos_error(ec_var_retained_incomp_type, external->position, external->name());
+    pos_diagnostic(ec_var_retained_incomp_type, external->position, external->name());
   } else if (is_incomplete_type(descr.type)) {
     variable->type = make_array_type(array_element_type(variable->type), 1);
-    pos_remark(ec_array_size_one_assumed, external->position, variable->source_corresp.symbol);
+    pos_diagnostic(ec_array_size_one_assumed, external->position, variable->source_corresp.symbol);
   } else {
     variable->type = descr.type;
   }

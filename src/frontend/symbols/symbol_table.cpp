@@ -42,14 +42,14 @@ void link_symbol_into_scope(a_symbol* symbol, a_scope_stack_entry& scope) {
 // Of two symbols with one name, in one scope and name space.
 void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
   if (symbol->kind == sk_field && (older->anonymous_parent || quiet)) {
-    if (!symbol->invisible) pos_warning(ec_hidden_anonymous_union_field, symbol->position, older);
+    if (!symbol->invisible) pos_diagnostic(ec_hidden_anonymous_union_field, symbol->position, older);
     symbol->invisible = true;
   } else if (quiet) {
     return;
   } else if (symbol->kind == sk_type && older->kind == sk_type) {
-    pos_error(ec_bad_type_name_redeclaration, symbol->position, older);
+    pos_diagnostic(ec_bad_type_name_redeclaration, symbol->position, older);
   } else {
-    pos_error(ec_id_already_declared, symbol->position, symbol->name());
+    pos_diagnostic(ec_id_already_declared, symbol->position, symbol->name());
   }
 }
 
@@ -68,7 +68,7 @@ void link_symbol_into_name_chain(a_symbol* symbol, bool quiet) {
     check_redeclaration(symbol, older, quiet);
     if (symbol->invisible) link = &(*link)->next_in_name_chain;
   } else if (older && symbol->kind == sk_variable && is_local_variable(older)) {
-    pos_remark(ec_local_variable_hidden, symbol->position, older);
+    pos_diagnostic(ec_local_variable_hidden, symbol->position, older);
   }
   symbol->next_in_name_chain = *link;
   *link = symbol;
@@ -142,7 +142,7 @@ a_symbol* enter_copy_of_symbol(const a_symbol* symbol, int scope_depth, bool qui
 
 a_symbol* enter_typedef_symbol(a_type* type, a_locator& locator, int scope_depth, bool quiet) {
   if (scope_stack[scope_depth].kind == sck_func_prototype && !locator.error_name && !is_error_type(type))
-    pos_warning(ec_decl_in_prototype_scope, locator.position);
+    pos_diagnostic(ec_decl_in_prototype_scope, locator.position);
   a_symbol* symbol = make_symbol(sk_type, locator);
   symbol->type = type;
   add_symbol_to_symbol_table(symbol, scope_depth, quiet);

@@ -46,11 +46,11 @@ bool a_fold_result::conclude(a_constant& result, const a_fold_context& context) 
   if (message != ec_no_error) {
     if (!context.may_diagnose) return false;
     if (severity == es_error && context.constant_required) {
-      pos_error(message, context.position);
+      pos_diagnostic(es_error, message, context.position);
       set_error_constant(result);
       return true;
     }
-    pos_warning(message, context.position);
+    pos_diagnostic(es_warning, message, context.position);
     if (severity == es_error) return false;
   }
   if (met_non_finite && !context.constant_required) return false;

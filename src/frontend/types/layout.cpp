@@ -54,7 +54,7 @@ class a_class_layout {
   void check_requested_alignment(a_field& field) const {
     const an_alignment natural = alignment_of_type(field.type);
     if (field.alignment == 0 || field.alignment >= natural || is_packed_in(field, &type_)) return;
-    pos_warning(ec_alignment_reduction_ignored, field.source_corresp.decl_position);
+    pos_diagnostic(ec_alignment_reduction_ignored, field.source_corresp.decl_position);
     field.alignment = natural;
   }
 
@@ -82,7 +82,7 @@ class a_class_layout {
       end_ = std::max(end_, end);
       return true;
     }
-    if (!too_large_) error(ec_struct_too_large);
+    if (!too_large_) diagnostic(ec_struct_too_large);
     too_large_ = true;
     return false;
   }
@@ -92,7 +92,7 @@ class a_class_layout {
     if (type_.alignment >= alignment_ || type_.is_packed)
       alignment_ = type_.alignment;
     else
-      pos_warning(ec_alignment_reduction_ignored, type_.source_corresp.decl_position);
+      pos_diagnostic(ec_alignment_reduction_ignored, type_.source_corresp.decl_position);
   }
 
   a_type& type_;

@@ -31,12 +31,12 @@ bool take_word(std::string_view word) {
 // value: integer-constant
 bool scan_value() {
   if (curr_token != tok_int_constant) {
-    error(ec_exp_int_constant);
+    diagnostic(ec_exp_int_constant);
     return false;
   }
   const uint64_t value = const_for_curr_token.integer_value;
   const bool is_valid = value == 0 || check_pack_alignment_value(value);
-  if (!is_valid) error(ec_bad_pack_alignment);
+  if (!is_valid) diagnostic(ec_bad_pack_alignment);
   pack_state().value = is_valid ? value : 0;
   get_token();
   return true;
@@ -45,13 +45,13 @@ bool scan_value() {
 // An unknown identifier is reported, and one entry is popped all the same.
 void pop(const std::string& identifier, a_source_position position) {
   std::vector<a_saved_pack_value>& stack = pack_state().stack;
-  if (stack.empty()) return pos_warning(ec_empty_pack_alignment_stack, position);
+  if (stack.empty()) return pos_diagnostic(ec_empty_pack_alignment_stack, position);
   if (!identifier.empty()) {
     const auto found = std::find_if(stack.rbegin(), stack.rend(), [&](const a_saved_pack_value& saved) {
       return saved.identifier == identifier;
     });
     if (found == stack.rend())
-      pos_warning(ec_not_found_on_pack_alignment_stack, position, identifier);
+      pos_diagnostic(ec_not_found_on_pack_alignment_stack, position, identifier);
     else
       stack.erase(found.base(), stack.end());
   }
@@ -75,7 +75,7 @@ bool scan_stack_operation(bool is_push, a_source_position position) {
 
   if (has_more) return scan_value();
   if (curr_token == tok_rparen || curr_token == tok_end_of_source) return true;
-  error(ec_exp_comma);
+  diagnostic(ec_exp_comma);
   return false;
 }
 
@@ -86,8 +86,8 @@ bool scan_arguments() {
   if (take_word("push")) return scan_stack_operation(true, position);
   if (take_word("pop")) return scan_stack_operation(false, position);
   if (take_word("show"))
-    pos_warning(ec_value_of_pragma_pack_show, position,
-                state.value ? std::to_string(state.value) : "not set");
+    pos_diagnostic(ec_value_of_pragma_pack_show, position,
+                   state.value ? std::to_string(state.value) : "not set");
   else if (curr_token == tok_rparen || curr_token == tok_end_of_source)
     state.value = 0;
   else
@@ -107,9 +107,9 @@ bool check_pack_alignment_value(uint64_t value) {
 
 void pack_pragma(const a_pending_pragma& pragma) {
   begin_rescan_of_pragma_tokens(pragma);
-  if (!loop_token(tok_lparen)) warning(ec_exp_lparen);
+  if (!loop_token(tok_lparen)) diagnostic(es_warning, ec_exp_lparen);
   const bool is_well_formed = scan_arguments();
-  if (is_well_formed && !loop_token(tok_rparen)) warning(ec_exp_rparen);
+  if (is_well_formed && !loop_token(tok_rparen)) diagnostic(es_warning, ec_exp_rparen);
   wrapup_rescan_of_pragma_tokens(!is_well_formed);
 }
 

@@ -128,7 +128,7 @@ an_address_space get_pointee_address_space(const a_type* type) {
 
 bool check_for_half_type(const a_type* type, const a_source_position& position) {
   if (!is_half_type(type)) return false;
-  pos_error(ec_opencl_half_not_supported, position);
+  pos_diagnostic(ec_opencl_half_not_supported, position);
   return true;
 }
 

@@ -74,7 +74,7 @@ bool set_array_type_size(a_type* array_type, bool suppress_error) {
   array_type->incomplete = element->incomplete || is_incomplete_array_type(array_type);
 
   if (element->size != 0 && array_type->number_of_elements > targ_size_t_max / element->size) {
-    if (!suppress_error) error(ec_array_size_too_large);
+    if (!suppress_error) diagnostic(ec_array_size_too_large);
     array_type->kind = tk_error;
     array_type->incomplete = false;
     array_type->size = 1;
