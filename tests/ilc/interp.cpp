@@ -1,0 +1,510 @@
+// Work-items run one after the other, each up to its next barrier.
+#include "interp.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ilc/ir/print.h"
+
+namespace ilc {
+namespace {
+
+float AsFloat(uint32_t bits) { return NumberRep{bits}.AsFloat(); }
+uint32_t AsBits(float number) { return NumberRep::OfFloat(number).bits; }
+
+}  // namespace
+
+struct Interp::Group {
+  Interp::Dim id;
+  std::vector<uint8_t> lds;
+};
+
+struct Interp::Item {
+  enum State { Running, AtBarrier, Done };
+
+  Interp& interp;
+  Group& group;
+  Dim local;
+  State state = Running;
+
+  Block* block;
+  Block* from = nullptr;
+  IRInst* inst;
+  std::map<const VRegInfo*, Value> registers;
+  std::map<const IRInst*, Value> values;
+  std::map<const LoopRegion*, int64_t> iterations;
+  std::map<int, std::vector<Value>> scratch;
+  std::vector<Block*> calls;
+
+  Item(Interp& interp, Group& group, Dim local)
+      : interp(interp), group(group), local(local), block(interp.cfg_->entry), inst(block->insts.First()) {}
+
+  [[noreturn]] void Fail(const std::string& what) const {
+    throw std::runtime_error(what + (inst ? ": " + ToText(*inst) : "") + " in B" + std::to_string(block->id));
+  }
+
+  // ---- operands ----
+
+  Value Garbage() const { return {interp.garbage, interp.garbage, interp.garbage, interp.garbage}; }
+
+  // What the chip or the driver supplies.
+  Value InitialValue(RegType type, int32_t) const {
+    const int32_t* size = interp.cfg_->compute.groupSize;
+    const auto word = [](int number) { return static_cast<uint32_t>(number); };
+    const int sizes[3] = {std::max(1, size[0]), std::max(1, size[1]), std::max(1, size[2])};
+    const int flat = local.x + sizes[0] * (local.y + sizes[1] * local.z);
+    switch (type) {
+      case RegI_TID:
+        return {word(local.x), word(local.y), word(local.z), 0};
+      case RegI_TIDF:
+        return {word(flat), word(flat), word(flat), word(flat)};
+      case RegA_TID:
+        return {word(local.x + group.id.x * sizes[0]), word(local.y + group.id.y * sizes[1]),
+                word(local.z + group.id.z * sizes[2]), 0};
+      case RegT_BID:
+        return {word(group.id.x), word(group.id.y), word(group.id.z), 0};
+      default:
+        return Garbage();
+    }
+  }
+
+  Value Fetch(const Operand& input) const {
+    if (input.parm()) {
+      const IRInst* def = input.parm();
+      if (def->IsLoadConst()) {
+        Value value = Garbage();
+        for (int c = 0; c < 4; ++c)
+          if (def->KonstIsDefined(c))
+            value[static_cast<size_t>(c)] = def->Data<LiteralPayload>().value[c].value;
+        return value;
+      }
+      const auto found = values.find(def);
+      return found == values.end() ? Garbage() : found->second;
+    }
+    if (!input.reg()) return Garbage();
+    const auto found = registers.find(input.reg());
+    return found == registers.end() ? InitialValue(input.reg()->type, input.reg()->number) : found->second;
+  }
+
+  // As the operation sees it, modifiers and all.
+  Value Read(int i) const {
+    const Operand& input = inst->In(i);
+    const Value source = Fetch(input);
+    Value value;
+    for (int c = 0; c < 4; ++c) {
+      const int selector = input.swizzle[c];
+      uint32_t bits = selector < 4        ? source[static_cast<size_t>(selector)]
+                      : selector == kZero ? 0
+                      : selector == kOne  ? 0x3F800000
+                                          : interp.garbage;
+      if (input.absolute) bits &= 0x7FFFFFFF;
+      if (input.negate) bits ^= 0x80000000;
+      value[static_cast<size_t>(c)] = bits;
+    }
+    return value;
+  }
+
+  void Write(Value result) {
+    Value kept = Garbage();
+    if (inst->HasPWInput())
+      kept = Fetch(inst->In(inst->NumInputs()));
+    else if (inst->dest() && registers.count(inst->dest()))
+      kept = registers[inst->dest()];
+    for (int c = 0; c < 4; ++c) {
+      uint32_t& bits = result[static_cast<size_t>(c)];
+      switch (inst->mask[c]) {
+        case kWritten:
+          if (inst->shift) bits = AsBits(std::ldexp(AsFloat(bits), inst->shift));
+          if (inst->clamp) {
+            const float number = AsFloat(bits);
+            bits = AsBits(number > 0 ? std::min(number, 1.0f) : 0.0f);  // a NaN becomes 0
+          }
+          break;
+        case kMasked:
+          bits = kept[static_cast<size_t>(c)];
+          break;
+        default:
+          bits = inst->mask[c] == kWriteOne ? 0x3F800000 : 0;
+      }
+    }
+    if (inst->dest()) registers[inst->dest()] = result;
+    values[inst] = result;
+  }
+
+  // ---- memory ----
+
+  template <class T = uint32_t>
+  T* At(std::vector<uint8_t>& memory, uint64_t offset) const {
+    if (offset + sizeof(T) > memory.size())
+      Fail("access at byte " + std::to_string(offset) + " of " + std::to_string(memory.size()));
+    if (offset % sizeof(T)) Fail("misaligned access at byte " + std::to_string(offset));
+    return reinterpret_cast<T*>(memory.data() + offset);
+  }
+
+  uint64_t UavAddress(const Value& address, int uav) const {
+    const uav_info& info = interp.cfg_->uavs[static_cast<uint32_t>(uav)];
+    const auto extra = static_cast<uint32_t>(inst->Data<UavPayload>().offset);
+    if (info.kind == uav_info::Structured)
+      return uint64_t{address[0]} * static_cast<uint32_t>(info.stride) * 4 + address[1] + extra;
+    return uint64_t{address[0]} * (info.kind == uav_info::Typed ? 4 : 1) + extra;
+  }
+
+  // One element of a UAV or of group memory for each channel that the operation moves.
+  Value Atomic(std::vector<uint8_t>& memory, uint64_t address, const Value& data, bool compares) {
+    uint32_t* word = At(memory, address);
+    const uint32_t old = *word;
+    if (compares) {
+      if (old == data[1]) *word = data[0];
+    } else {
+      *word = FindAtomicOp(inst->op())(old, data[0]);
+    }
+    return {old, old, old, old};
+  }
+
+  void Uav() {
+    const UavPayload& how = inst->Data<UavPayload>();
+    const int uav = how.resourceInRegister ? static_cast<int>(Read(inst->OperationInputs())[0]) : how.uav;
+    const auto found = interp.uavs.find(uav);
+    if (found == interp.uavs.end()) Fail("no UAV " + std::to_string(uav));
+    const uint64_t address = UavAddress(Read(2), uav);
+    Value result = Garbage();
+    if (inst->op() == IrUavLoad) {
+      for (size_t c = 0; c < 4; ++c)
+        if (inst->mask[static_cast<int>(c)] == kWritten) result[c] = *At(found->second, address + 4 * c);
+    } else if (inst->op() == IrUavStore) {
+      const Value data = Read(1);
+      for (size_t c = 0; c < 4; ++c)
+        if (inst->mask[static_cast<int>(c)] == kWritten) *At(found->second, address + 4 * c) = data[c];
+      return;
+    } else {
+      if (!FindAtomicOp(inst->op()) && inst->op() != IrUavCmpSt) Fail("no meaning");
+      result = Atomic(found->second, address, Read(1), inst->op() == IrUavCmpSt);
+    }
+    Write(result);
+  }
+
+  void Lds() {
+    const LdsPayload& how = inst->Data<LdsPayload>();
+    const uint64_t address = uint64_t{Read(1)[0]} + static_cast<uint32_t>(how.offset);
+    if (inst->Is(Attr::LdsRead)) {
+      Value result = Garbage();
+      if (inst->op() == IrLDSRead64) {
+        result = {*At(group.lds, address), *At(group.lds, address + 4), 0, 0};
+      } else if (inst->op() == IrLDSReadByte) {
+        result.fill(static_cast<uint32_t>(*At<int8_t>(group.lds, address)));
+      } else if (inst->op() == IrLDSReadUByte) {
+        result.fill(*At<uint8_t>(group.lds, address));
+      } else if (inst->op() == IrLDSReadShort) {
+        result.fill(static_cast<uint32_t>(*At<int16_t>(group.lds, address)));
+      } else if (inst->op() == IrLDSReadUShort) {
+        result.fill(*At<uint16_t>(group.lds, address));
+      } else if (inst->op() == IrLDSRead) {
+        result.fill(*At(group.lds, address));
+      } else {
+        Fail("no meaning");
+      }
+      return Write(result);
+    }
+    const Value data = Read(2);
+    switch (inst->op()) {
+      case IrLDSWrite:
+        *At(group.lds, address) = data[0];
+        return;
+      case IrLDSWriteByte:
+        *At<uint8_t>(group.lds, address) = static_cast<uint8_t>(data[0]);
+        return;
+      case IrLDSWriteShort:
+        *At<uint16_t>(group.lds, address) = static_cast<uint16_t>(data[0]);
+        return;
+      case IrLDSWrite64:
+        *At(group.lds, address) = data[0];
+        *At(group.lds, address + 4) = data[1];
+        return;
+      default: {
+        const bool compares = inst->op() == IrLDSCmpXchg || inst->op() == IrLDSCmp;
+        if (!compares && !FindAtomicOp(inst->op())) Fail("no meaning");
+        const Value old =
+            Atomic(group.lds, address, compares ? Value{Read(3)[0], data[0], 0, 0} : data, compares);
+        if (inst->Is(Attr::LdsReturn)) Write(old);
+      }
+    }
+  }
+
+  void Memory() {
+    const MemoryPayload& how = inst->Data<MemoryPayload>();
+    if (inst->op() == IrCbLoad) {
+      const Operand& buffer = inst->In(1);
+      const int number = buffer.reg()    ? buffer.reg()->number
+                         : buffer.parm() ? buffer.parm()->destNumber
+                                         : how.buffer;
+      const auto found = interp.constants.find(number);
+      if (found == interp.constants.end()) Fail("no constant buffer " + std::to_string(number));
+      const uint64_t address = 16 * (uint64_t{Read(2)[0]} + static_cast<uint32_t>(how.offset));
+      Value result = Garbage();
+      for (size_t c = 0; c < 4; ++c)
+        if (inst->mask[static_cast<int>(c)] == kWritten) result[c] = *At(found->second, address + 4 * c);
+      return Write(result);
+    }
+    std::vector<Value>& array = scratch[how.buffer];
+    const int sizes = static_cast<int>(interp.cfg_->scratchSizes.size());
+    if (array.empty())
+      array.resize(how.buffer < sizes
+                       ? static_cast<size_t>(interp.cfg_->scratchSizes[static_cast<uint32_t>(how.buffer)])
+                       : 4096,
+                   Garbage());
+    const int64_t index = static_cast<int32_t>(Read(2)[0]) + int64_t{how.offset};
+    if (index < 0 || index >= static_cast<int64_t>(array.size())) Fail("index " + std::to_string(index));
+    Value& element = array[static_cast<size_t>(index)];
+    if (inst->op() == IrScratchLoad) return Write(element);
+    const Value data = Read(1);
+    for (int c = 0; c < 4; ++c)
+      if (inst->mask[c] == kWritten) element[static_cast<size_t>(c)] = data[static_cast<size_t>(c)];
+  }
+
+  // ---- operations ----
+
+  float Dot(const Value& a, const Value& b, int count, bool legacy) const {
+    float sum = 0;
+    for (size_t c = 0; c < static_cast<size_t>(count); ++c) {
+      const float x = AsFloat(a[c]), y = AsFloat(b[c]);
+      sum += legacy && (x == 0 || y == 0) ? 0.0f : x * y;
+    }
+    return sum;
+  }
+
+  void Execute() {
+    const Op op = inst->op();
+    switch (inst->info->shape.payload) {
+      case Payload::Uav:
+        return Uav();
+      case Payload::Lds:
+        return Lds();
+      case Payload::Memory:
+        return Memory();
+      default:
+        break;
+    }
+    switch (op) {
+      case IrLoadConst:
+        return;
+      case IrUndefined:
+      case IrLoadTemp:
+      case IrMemInit:
+        return Write(inst->destType == RegNone ? Garbage() : InitialValue(inst->destType, inst->destNumber));
+      case IrMerge:
+      case IrPhi:  // done with the edge
+        return;
+      case IrCalleeDef:
+        return Write(Read(1));
+      case IrDot3:
+      case IrDot3IEEE:
+      case IrDot4:
+      case IrDot4IEEE: {
+        const bool legacy = op == IrDot3 || op == IrDot4;
+        const uint32_t sum = AsBits(Dot(Read(1), Read(2), op == IrDot3 || op == IrDot3IEEE ? 3 : 4, legacy));
+        return Write({sum, sum, sum, sum});
+      }
+      case IrDot2Add:
+      case IrDot2AddIEEE: {
+        const uint32_t sum = AsBits(Dot(Read(1), Read(2), 2, op == IrDot2Add) + AsFloat(Read(3)[2]));
+        return Write({sum, sum, sum, sum});
+      }
+      default:
+        break;
+    }
+
+    const int inputs = std::min(3, inst->OperationInputs());
+    Value in[3] = {};
+    for (int i = 0; i < inputs; ++i) in[i] = Read(i + 1);
+    Value result = Garbage();
+    if (const WideOp wide = FindWideOp(op)) {
+      const auto pair = [](const Value& v, size_t c) { return v[c] | uint64_t{v[c + 1]} << 32; };
+      for (size_t c = 0; c < 4; c += 2) {
+        const uint64_t bits = wide(pair(in[0], c), pair(in[1], c), pair(in[2], c));
+        result[c] = static_cast<uint32_t>(bits);
+        result[c + 1] = static_cast<uint32_t>(bits >> 32);
+      }
+      return Write(result);
+    }
+    const ChannelOp compute = FindChannelOp(op);
+    if (!compute) Fail("no meaning");
+    if (interp.cfg_->ops().IsScalarOp(op)) {
+      result.fill(compute(in[0][3], in[1][0], in[2][1]));
+    } else {
+      for (size_t c = 0; c < 4; ++c) result[c] = compute(in[0][c], in[1][c], in[2][c]);
+    }
+    Write(result);
+  }
+
+  // ---- control flow ----
+
+  static bool Holds(RelOp relation, uint32_t a, uint32_t b) {
+    const float x = AsFloat(a), y = AsFloat(b);
+    const auto s = static_cast<int32_t>(a), t = static_cast<int32_t>(b);
+    switch (relation) {
+      case RelEq:
+        return x == y;
+      case RelNe:
+        return !(x == y);
+      case RelGt:
+        return x > y;
+      case RelGe:
+        return x >= y;
+      case RelLt:
+        return x < y;
+      case RelLe:
+        return x <= y;
+      case RelIntEq:
+      case RelEqInt:
+        return a == b;
+      case RelIntNe:
+      case RelNeInt:
+        return a != b;
+      case RelGtInt:
+        return s > t;
+      case RelGeInt:
+        return s >= t;
+      case RelLtInt:
+        return s < t;
+      case RelLeInt:
+        return s <= t;
+      case RelGtUint:
+        return a > b;
+      case RelGeUint:
+        return a >= b;
+      case RelLtUint:
+        return a < b;
+      case RelLeUint:
+        return a <= b;
+      default:
+        return false;
+    }
+  }
+
+  bool Condition() {
+    inst = block->ifRegion->condition;
+    // A compare reads the first channel that it uses.
+    const auto value = [this](int i) {
+      const int used = FindFirstWrittenChannel(MaskFromDefaultSwizzle(inst->In(i).swizzle));
+      return Read(i)[static_cast<size_t>(std::max(0, used))];
+    };
+    return Holds(inst->Data<ComparePayload>().relation, value(1), inst->OperationInputs() > 1 ? value(2) : 0);
+  }
+
+  Block* NextBlock() {
+    switch (block->kind) {
+      case BlockKind::Exit:
+        return nullptr;
+      case BlockKind::IfHeader:
+        return Condition() ? block->ifRegion->thenBlock : block->ifRegion->elseBlock;
+      case BlockKind::LoopHeader: {
+        LoopRegion* loop = block->loop;
+        int64_t& done = iterations[loop];
+        done = from == loop->footer ? done + 1 : 0;
+        if (loop->isWhile) return block->successors[0];
+        inst = loop->start;
+        return done < static_cast<int32_t>(Read(1)[0]) ? block->successors[0] : block->successors[1];
+      }
+      case BlockKind::JumpTableHeader: {
+        inst = block->table->inst;
+        const auto selector = static_cast<int32_t>(Read(1)[0]);
+        const int found = block->table->offsets.Find(selector);
+        return found < 0 ? block->table->footer : block->successors[static_cast<uint32_t>(found)];
+      }
+      case BlockKind::Call:
+        calls.push_back(block);
+        return block->subroutine->entry;
+      case BlockKind::SubrExit: {
+        if (calls.empty()) Fail("a return without a call");
+        Block* call = calls.back();
+        calls.pop_back();
+        from = call;
+        return call->successors[0];
+      }
+      default:
+        if (block->successors.empty()) Fail("no way on");
+        return block->successors[0];
+    }
+  }
+
+  void Enter(Block* next) {
+    Block* source = block->Is(BlockKind::SubrExit) ? from : block;
+    // All phis read before any is written.
+    std::vector<std::pair<IRInst*, Value>> phis;
+    const int edge =
+        next->IsSubrEntry() ? next->subroutine->callers.Find(source) : next->WhichPredecessor(source);
+    for (IRInst* phi = next->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next()) {
+      inst = phi;
+      phis.emplace_back(phi, Read(edge + 1));
+    }
+    for (auto& [phi, value] : phis) {
+      inst = phi;
+      Write(value);
+    }
+    from = source;
+    block = next;
+    inst = next->insts.First();
+  }
+
+  void RunToBarrier() {
+    state = Running;
+    for (;;) {
+      if (++interp.steps_ > interp.maxSteps) Fail("it doesn't end");
+      if (!inst) {
+        Block* next = NextBlock();
+        if (!next) {
+          state = Done;
+          return;
+        }
+        Enter(next);
+        continue;
+      }
+      if (inst->Is(InstControl) && !inst->Is(Attr::Fence) && inst->info->shape.payload != Payload::Gds) {
+        inst = inst->Next();  // NextBlock sees to it
+        continue;
+      }
+      if (inst->op() == IrFence) {
+        const bool waits = inst->Data<FencePayload>().threads;
+        inst = inst->Next();
+        if (!waits) continue;
+        state = AtBarrier;
+        return;
+      }
+      IRInst* done = inst;
+      Execute();
+      inst = done->Next();
+    }
+  }
+};
+
+void Interp::Run(Dim groups) {
+  steps_ = 0;
+  const ComputeInfo& compute = cfg_->compute;
+  const Dim size = {std::max({1, compute.groupSize[0], compute.flatGroupSize}),
+                    std::max(1, compute.groupSize[1]), std::max(1, compute.groupSize[2])};
+  Group group;
+  for (group.id.z = 0; group.id.z < groups.z; ++group.id.z) {
+    for (group.id.y = 0; group.id.y < groups.y; ++group.id.y) {
+      for (group.id.x = 0; group.id.x < groups.x; ++group.id.x) {
+        group.lds.assign(static_cast<size_t>(compute.ldsBytes), 0xA5);
+        std::vector<Item> items;
+        Dim local;
+        for (local.z = 0; local.z < size.z; ++local.z)
+          for (local.y = 0; local.y < size.y; ++local.y)
+            for (local.x = 0; local.x < size.x; ++local.x) items.emplace_back(*this, group, local);
+        for (size_t waiting = items.size(); waiting != 0;) {
+          waiting = 0;
+          for (Item& item : items) {
+            if (item.state == Item::Done) continue;
+            item.RunToBarrier();
+            waiting += item.state == Item::AtBarrier;
+          }
+          if (waiting != 0 && waiting != items.size())
+            throw std::runtime_error("a barrier that not all reach");
+        }
+      }
+    }
+  }
+}
+
+}  // namespace ilc
