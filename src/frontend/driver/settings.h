@@ -6,6 +6,7 @@
 
 namespace fe {
 
+enum a_C_dialect : int { C_dialect_ansi, C_dialect_pcc, C_dialect_cplusplus };
 enum an_opencl_version : int { opencl_none, opencl_1_0, opencl_1_1, opencl_1_2, opencl_2_0 };
 enum a_march_kind : int { march_gpu = 1, march_gpu_64, march_x86, march_x86_64 };
 enum an_emit_kind : int { emit_llvm = 1, emit_llvmbc, emit_spir, emit_spirbc };
@@ -33,6 +34,7 @@ struct a_settings {
 
 inline thread_local a_settings settings;
 
+inline bool is_cplusplus() { return settings.C_dialect == C_dialect_cplusplus; }
 inline bool is_x86_target() {
   return settings.marchAction == march_x86 || settings.marchAction == march_x86_64;
 }

@@ -2,9 +2,12 @@
 // time.
 #include "frontend/lex/scanner.h"
 
-#include <deque>
+#include <algorithm>
+#include <cassert>
 #include <optional>
+#include <vector>
 
+#include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
@@ -17,26 +20,14 @@
 namespace fe {
 namespace {
 
-// The state of a token stream while another one is read.
-struct a_suspended_stream {
-  a_cached_token current;
-  a_locator locator;
-  a_constant constant;
-  a_source_position error_position;
-  a_stop_token_set stop_tokens;
-  std::deque<a_cached_token> ahead;
-};
-
 struct the_scanner {
-  std::deque<a_cached_token> ahead;
+  a_token_cache source_tokens;  // in C, those that have been looked at ahead; in C++, all
+  a_token_stream stream;
   std::optional<a_pp_token> behind_strings;  // read in search of another string literal
-  std::vector<a_suspended_stream> suspended;
   uint64_t last_sequence_number = 0;
 };
 
 the_scanner& scanner() { return run_state<the_scanner>(); }
-
-thread_local std::string_view curr_token_text;
 
 a_cached_token start_token(const a_pp_token& source) {
   a_cached_token token;
@@ -112,18 +103,6 @@ a_cached_token with_own_constant(a_cached_token token, const a_constant& value) 
   return token;
 }
 
-a_cached_token current_token() {
-  a_cached_token token;
-  token.kind = curr_token;
-  token.position = pos_curr_token;
-  token.end_position = end_pos_curr_token;
-  token.sequence_number = curr_token_sequence_number;
-  token.text = curr_token_text;
-  token.header = locator_for_curr_id.header;
-  token.pragmas = curr_token_pragmas;
-  return token;
-}
-
 void make_current(const a_cached_token& token) {
   curr_token = token.kind;
   pos_curr_token = error_position = token.position;
@@ -136,12 +115,69 @@ void make_current(const a_cached_token& token) {
   if (token.constant) const_for_curr_token = *token.constant;
 }
 
-bool is_reading_source() { return scanner().suspended.empty(); }
+// Pragmas are unlinked as they take effect, but a kept token must have them whenever it is scanned.
+void make_kept_token_current(const a_cached_token& token) {
+  make_current(token);
+  curr_token_pragmas = copy_of_pragmas(token.pragmas);
+}
 
-void take_token_from_ahead() {
-  std::deque<a_cached_token>& ahead = scanner().ahead;
+const a_cached_token& source_token_at(size_t place) {
+  a_token_cache& tokens = scanner().source_tokens;
+  while (tokens.size() <= place) {
+    a_constant value;
+    const a_cached_token token = scan_source_token(value);
+    tokens.push_back(with_own_constant(token, value));
+  }
+  return tokens[place];
+}
+
+const a_cached_token& token_at(size_t place) {
+  const a_token_stream& stream = scanner().stream;
+  if (!stream.range.tokens) return source_token_at(place);
+  return place < stream.range.end ? (*stream.range.tokens)[place] : stream.terminator;
+}
+
+void go_to_place(size_t place) {
+  const a_cached_token& token = token_at(place);
+  a_token_stream& stream = scanner().stream;
+  stream.curr = place;
+  stream.next = place + 1;
+  make_kept_token_current(token);
+}
+
+void take_token_of_c_source() {
+  a_token_cache& ahead = scanner().source_tokens;
+  if (ahead.empty()) return make_current(scan_source_token(const_for_curr_token));
   make_current(ahead.front());
-  if (is_reading_source() || ahead.size() > 1) ahead.pop_front();
+  ahead.pop_front();
+}
+
+bool is_opening_bracket(a_token_kind kind) {
+  return kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace;
+}
+bool is_closing_bracket(a_token_kind kind) {
+  return kind == tok_rparen || kind == tok_rbracket || kind == tok_rbrace;
+}
+
+// The place behind the partner of the bracket at `place`, or that of the end of the source. Each token is
+// seen only once, as the brackets inside get their partners too.
+size_t place_behind_brackets(size_t place) {
+  std::vector<size_t> open;
+  for (size_t current = place;; ++current) {
+    const a_cached_token& token = token_at(current);
+    if (token.kind == tok_end_of_source) return current;
+    if (is_opening_bracket(token.kind)) {
+      if (token.partner_distance) {
+        current += token.partner_distance;
+      } else {
+        open.push_back(current);
+      }
+    } else if (is_closing_bracket(token.kind)) {
+      token_at(open.back()).partner_distance = current - open.back();
+      open.pop_back();
+    }
+    if (open.empty()) return current + 1;
+  }
 }
 
 void trace_token() {
@@ -158,23 +194,43 @@ void trace_token() {
 
 a_token_kind get_token() {
   if (curr_token_pragmas) process_curr_token_pragmas();
-  if (scanner().ahead.empty()) {
-    make_current(scan_source_token(const_for_curr_token));
-  } else {
-    take_token_from_ahead();
-  }
+  const a_token_stream& stream = scanner().stream;
+  is_cplusplus() || stream.range.tokens ? go_to_place(stream.next) : take_token_of_c_source();
   if (debug_level > 0 || db_active) trace_token();
   return curr_token;
 }
 
-const a_cached_token& peek_token(size_t distance) {
-  std::deque<a_cached_token>& ahead = scanner().ahead;
-  while (ahead.size() < distance && is_reading_source()) {
-    a_constant value;
-    const a_cached_token token = scan_source_token(value);
-    ahead.push_back(with_own_constant(token, value));
+const a_cached_token& peek_token(size_t distance) { return token_at(scanner().stream.next + distance - 1); }
+
+size_t curr_token_place() {
+  assert(is_cplusplus());
+  return scanner().stream.curr;
+}
+
+a_token_span tokens_since(size_t place) {
+  const the_scanner& state = scanner();
+  const a_token_cache* tokens = state.stream.range.tokens;
+  return {tokens ? tokens : &state.source_tokens, place, curr_token_place()};
+}
+
+a_token_span skip_bracketed_tokens() {
+  const size_t start = curr_token_place();
+  if (curr_token_pragmas) process_curr_token_pragmas();
+  go_to_place(place_behind_brackets(start));
+  return tokens_since(start);
+}
+
+a_token_span skip_tokens_before(std::initializer_list<a_token_kind> kinds) {
+  const size_t start = curr_token_place();
+  if (curr_token_pragmas) process_curr_token_pragmas();
+  size_t place = start;
+  for (;;) {
+    const a_token_kind kind = token_at(place).kind;
+    if (kind == tok_end_of_source || std::count(kinds.begin(), kinds.end(), kind)) break;
+    place = is_opening_bracket(kind) ? place_behind_brackets(place) : place + 1;
   }
-  return ahead[std::min(distance, ahead.size()) - 1];
+  if (place != start) go_to_place(place);
+  return tokens_since(start);
 }
 
 a_cached_token convert_directive_token(const a_pp_token& source) {
@@ -190,27 +246,21 @@ a_cached_token convert_directive_token(const a_pp_token& source) {
   return with_own_constant(token, value);
 }
 
-void push_token_stream(const a_token_cache& tokens) {
-  the_scanner& state = scanner();
-  state.suspended.push_back(
-      {current_token(), locator_for_curr_id, const_for_curr_token, error_position, curr_stop_tokens, {}});
-  state.suspended.back().ahead.swap(state.ahead);
-  state.ahead.assign(tokens.begin(), tokens.end());
-  curr_stop_tokens = {};
-  take_token_from_ahead();
+a_token_replay::a_token_replay(const a_token_span& range) : outer_stream_(scanner().stream) {
+  a_cached_token last;
+  if (!range.empty()) last = (*range.tokens)[range.end - 1];
+  a_cached_token terminator = last;
+  if (last.kind != tok_newline) {
+    terminator = {};
+    terminator.kind = tok_end_of_source;
+    terminator.position = terminator.end_position = last.end_position;
+    terminator.sequence_number = ++scanner().last_sequence_number;
+  }
+  scanner().stream = {range, range.first, range.first, terminator};
+  go_to_place(range.first);
 }
 
-void pop_token_stream() {
-  the_scanner& state = scanner();
-  a_suspended_stream& stream = state.suspended.back();
-  make_current(stream.current);
-  locator_for_curr_id = stream.locator;
-  const_for_curr_token = stream.constant;
-  error_position = stream.error_position;
-  curr_stop_tokens = stream.stop_tokens;
-  state.ahead.swap(stream.ahead);
-  state.suspended.pop_back();
-}
+a_token_replay::~a_token_replay() { scanner().stream = outer_stream_; }
 
 bool curr_token_is_identifier_string(std::string_view text) {
   return curr_token == tok_identifier && locator_for_curr_id.header->text() == text;

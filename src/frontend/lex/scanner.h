@@ -2,9 +2,8 @@
 #pragma once
 
 #include <array>
-#include <initializer_list>
+#include <deque>
 #include <string_view>
-#include <vector>
 
 #include "frontend/diag/diagnostics.h"
 #include "frontend/lex/tokens.h"
@@ -20,6 +19,8 @@ inline thread_local a_source_position pos_curr_token{};
 inline thread_local a_source_position end_pos_curr_token{};
 inline thread_local a_constant const_for_curr_token{};        // of a literal; adjacent strings are joined
 inline thread_local uint64_t curr_token_sequence_number = 0;  // differs from token to token
+inline thread_local std::string_view curr_token_text;
+inline thread_local a_pending_pragma* curr_token_pragmas = nullptr;  // those that stand before it
 
 // The tokens are those of a #if: integers are 64 bits wide, and a name has become the constant 0.
 inline thread_local bool in_pp_if_expression = false;
@@ -52,11 +53,12 @@ struct a_cached_token {
   a_source_position end_position;
   uint64_t sequence_number = 0;
   std::string_view text;
-  a_symbol_header* header = nullptr;     // of an identifier or keyword
-  const a_constant* constant = nullptr;  // of a literal
-  a_pending_pragma* pragmas = nullptr;   // those that stand before it
+  a_symbol_header* header = nullptr;      // of an identifier or keyword
+  const a_constant* constant = nullptr;   // of a literal
+  a_pending_pragma* pragmas = nullptr;    // those that stand before it
+  mutable uint32_t partner_distance = 0;  // of an opening bracket; 0 until its partner has been sought
 };
-using a_token_cache = std::vector<a_cached_token>;
+using a_token_cache = std::deque<a_cached_token>;  // its tokens never move
 
 // The token that many places behind the current one. The reference holds until that token is taken.
 const a_cached_token& peek_token(size_t distance = 1);

@@ -50,12 +50,12 @@ bool evaluate_pp_if_expression() {
   const a_scoped_value reading(currently_in_pp_if_skip, false);
   const a_scoped_value in_expression(in_pp_if_expression, true);
   const uint64_t errors_before = total_errors;
-  push_token_stream(scan_condition_tokens());
+  const a_token_cache tokens = scan_condition_tokens();
+  const a_token_replay replay(tokens);
   const a_constant value = scan_pp_expression();
   if (curr_token != tok_newline && total_errors == errors_before) {
     pos_diagnostic(ec_extra_text_in_pp_directive, pos_curr_token);
   }
-  pop_token_stream();
   return value.kind == ck_integer && value.integer_value != 0;
 }
 

@@ -139,7 +139,7 @@ void diag_pragma(const a_pending_pragma& pragma) {
 void db_opt_pragma(const a_pending_pragma& pragma) {
   if (!db_active) return pos_diagnostic(ec_db_opt_needs_debug_option, pragma.name_position);
   std::string argument;
-  for (const a_cached_token& token : pragma.tokens) argument += token.text;
+  for (const a_cached_token& token : *pragma.tokens) argument += token.text;
   proc_debug_option(argument);
 }
 

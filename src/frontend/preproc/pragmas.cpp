@@ -129,12 +129,12 @@ a_pending_pragma* take_curr_construct_pragmas() {
   return std::exchange(innermost_scope().curr_construct_pragmas, nullptr);
 }
 
-a_token_cache cache_pragma_tokens(const a_pp_token_list& operands, a_source_position end) {
-  a_token_cache cache;
-  for (const a_pp_token& token : operands) cache.push_back(convert_directive_token(token));
+const a_token_cache* cache_pragma_tokens(const a_pp_token_list& operands, a_source_position end) {
+  auto* cache = alloc_record<a_token_cache>();
+  for (const a_pp_token& token : operands) cache->push_back(convert_directive_token(token));
   a_pp_token terminator;
   terminator.position = end;
-  cache.push_back(convert_directive_token(terminator));
+  cache->push_back(convert_directive_token(terminator));
   return cache;
 }
 
@@ -172,6 +172,16 @@ a_pending_pragma& add_pseudo_pragma(a_pragma_kind kind, a_source_position positi
 }
 
 a_pending_pragma* take_pragmas_before_token() { return std::exchange(first_waiting, nullptr); }
+
+a_pending_pragma* copy_of_pragmas(const a_pending_pragma* pragmas) {
+  a_pending_pragma* copies = nullptr;
+  a_pending_pragma** end = &copies;
+  for (; pragmas; pragmas = pragmas->next) {
+    *end = alloc_record<a_pending_pragma>(*pragmas);
+    end = &(*end)->next;
+  }
+  return copies;
+}
 
 void process_curr_token_pragmas() {
   for (const a_pending_pragma* pragma : each(std::exchange(curr_token_pragmas, nullptr))) {
@@ -222,13 +232,10 @@ void check_for_stdc_pragmas() {
     stdc_pragma(*pragma);
 }
 
-void begin_rescan_of_pragma_tokens(const a_pending_pragma& pragma) { push_token_stream(pragma.tokens); }
-
-void wrapup_rescan_of_pragma_tokens(bool error_reported) {
-  if (curr_token != tok_end_of_source && !error_reported) {
+void read_pragma(const a_pending_pragma& pragma, const std::function<bool()>& read) {
+  const a_token_replay replay(*pragma.tokens);
+  if (read() && curr_token != tok_end_of_source)
     pos_diagnostic(es_error, ec_extra_text_in_pp_directive, pos_curr_token);
-  }
-  pop_token_stream();
 }
 
 }  // namespace fe

@@ -2,6 +2,8 @@
 // binds it to a declaration or statement, or moves on.
 #pragma once
 
+#include <functional>
+
 #include "frontend/lex/scanner.h"
 
 namespace fe {
@@ -36,12 +38,9 @@ struct a_pending_pragma {
   a_pragma_kind kind{};
   a_source_position position;  // of the "#", the operator or the comment
   a_source_position name_position;
-  a_token_cache tokens;  // those behind the name
-  int lint_count = 0;    // of a VARARGS comment
+  const a_token_cache* tokens = nullptr;  // those behind the name
+  int lint_count = 0;                     // of a VARARGS comment
 };
-
-// Those before the current token.
-inline thread_local a_pending_pragma* curr_token_pragmas = nullptr;
 
 // Runs the pragmas before the current token, and reports those that needed a construct.
 void process_curr_token_pragmas();
@@ -61,17 +60,10 @@ void check_for_stdc_pragmas();
 // For the scanner: a pragma that a comment stands for, and those that have been met since the last token.
 a_pending_pragma& add_pseudo_pragma(a_pragma_kind kind, a_source_position position);
 a_pending_pragma* take_pragmas_before_token();
+a_pending_pragma* copy_of_pragmas(const a_pending_pragma* pragmas);
 
-// For a handler: between these two calls the scanner gives the pragma's tokens, then tok_end_of_source.
-// Tokens that are left over are an error, unless one has been reported.
-void begin_rescan_of_pragma_tokens(const a_pending_pragma& pragma);
-void wrapup_rescan_of_pragma_tokens(bool error_reported);
-
-// The same around a call of `read`, which returns false when it has reported something.
-template <class Reader>
-void read_pragma(const a_pending_pragma& pragma, Reader read) {
-  begin_rescan_of_pragma_tokens(pragma);
-  wrapup_rescan_of_pragma_tokens(!read());
-}
+// For a handler: while `read` runs, the scanner gives the pragma's tokens, then tok_end_of_source. Tokens
+// that are left over are an error, unless it returns false, as it has reported something.
+void read_pragma(const a_pending_pragma& pragma, const std::function<bool()>& read);
 
 }  // namespace fe

@@ -12,6 +12,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/stmt/statements.h"
+#include "frontend/stmt/stmt_stack.h"
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
@@ -42,10 +43,8 @@ namespace {
 // Else a thousand jumps past a thousand variables would fill the log with a million lines.
 constexpr size_t most_listed_for_goto = 32;
 
-thread_local a_flow_point curr_point;
-
 a_passage* begin_passage(a_passage* enclosing, const a_variable* variable) {
-  return alloc_record<a_passage>(enclosing, ++curr_point.time, variable, false, false);
+  return alloc_record<a_passage>(enclosing, ++curr_body.flow_point.time, variable, false, false);
 }
 
 void end_passages(a_passage*& innermost, a_passage* remaining) {
@@ -91,26 +90,27 @@ a_label_jumps& jumps_to(const a_label* label) {
 
 }  // namespace
 
-a_flow_block::a_flow_block(bool is_statement_expression) : start_(curr_point) {
+a_flow_block::a_flow_block(bool is_statement_expression) : start_(curr_body.flow_point) {
   if (is_statement_expression)
-    curr_point.statement_expression = begin_passage(curr_point.statement_expression, nullptr);
+    curr_body.flow_point.statement_expression =
+        begin_passage(curr_body.flow_point.statement_expression, nullptr);
 }
 
 a_flow_block::~a_flow_block() {
-  end_passages(curr_point.initializations, start_.initializations);
-  end_passages(curr_point.statement_expression, start_.statement_expression);
+  end_passages(curr_body.flow_point.initializations, start_.initializations);
+  end_passages(curr_body.flow_point.statement_expression, start_.statement_expression);
 }
 
 void update_init_statement_control_flow(a_statement* statement) {
   const a_variable* variable = statement->dynamic_init->variable;
   if (variable && variable->source_corresp.symbol && !has_static_storage(variable))
-    curr_point.initializations = begin_passage(curr_point.initializations, variable);
+    curr_body.flow_point.initializations = begin_passage(curr_body.flow_point.initializations, variable);
 }
 
 void check_goto(a_label* label, a_source_position position) {
   a_label_jumps& jumps = jumps_to(label);
-  if (jumps.is_defined) return check_jump(curr_point, jumps.point, position);
-  auto* jump = alloc_record<a_forward_goto>(nullptr, curr_point, position);
+  if (jumps.is_defined) return check_jump(curr_body.flow_point, jumps.point, position);
+  auto* jump = alloc_record<a_forward_goto>(nullptr, curr_body.flow_point, position);
   (jumps.last_goto ? jumps.last_goto->next : jumps.first_goto) = jump;
   jumps.last_goto = jump;
 }
@@ -118,16 +118,17 @@ void check_goto(a_label* label, a_source_position position) {
 void check_gotos_to_label(a_label* label) {
   a_label_jumps& jumps = jumps_to(label);
   jumps.is_defined = true;
-  jumps.point = curr_point;
+  jumps.point = curr_body.flow_point;
   for (const a_forward_goto* jump : each(jumps.first_goto))
-    check_jump(jump->point, curr_point, jump->position);
+    check_jump(jump->point, curr_body.flow_point, jump->position);
 }
 
-a_switch_jumps::a_switch_jumps(a_source_position position) : start_(curr_point), position_(position) {}
+a_switch_jumps::a_switch_jumps(a_source_position position)
+    : start_(curr_body.flow_point), position_(position) {}
 
 void a_switch_jumps::add_case_label() {
-  if (report_branch_into_statement_expr(start_, curr_point, position_)) return;
-  for (a_passage* passage = curr_point.initializations;
+  if (report_branch_into_statement_expr(start_, curr_body.flow_point, position_)) return;
+  for (a_passage* passage = curr_body.flow_point.initializations;
        is_entered_from(start_, passage) && !passage->reported_for_switch; passage = passage->enclosing) {
     passage->reported_for_switch = true;
     bypassed_.push_back(passage);

@@ -18,7 +18,7 @@ class a_loop {
   // that is only judged behind the body.
   explicit a_loop(a_statement_kind kind)
       : statement(add_statement_at_stmt_pos(kind, pos_curr_token)),
-        entry_flow_(std::exchange(curr_flow, reachable)) {
+        entry_flow_(std::exchange(curr_body.flow, reachable)) {
     process_curr_construct_pragmas(nullptr, statement);
     breakable_.loop = &breakable_;
     breakable_.switch_statement = curr_body.breakable ? curr_body.breakable->switch_statement : nullptr;
@@ -41,7 +41,7 @@ void a_loop::warn_if_unreachable(uint64_t labels_before_body) {
   if (entry_flow_.stmt_is_reachable || entry_flow_.unreachable_reported) return;
   if (curr_body.labels_seen != labels_before_body) return;
   pos_diagnostic(ec_loop_not_reachable, statement->position);
-  curr_flow.unreachable_reported = true;
+  curr_body.flow.unreachable_reported = true;
 }
 
 void a_loop::scan_body() {
@@ -57,9 +57,9 @@ void a_loop::scan_body() {
 void a_loop::finish() {
   statement->end_position = curr_body.construct_end;
   if (!statement->expr || is_constant_true(statement->expr))
-    curr_flow = unreachable;
+    curr_body.flow = unreachable;
   else if (statement->kind != stmk_end_test_while)
-    curr_flow |= entry_flow_;  // the body may not run at all
+    curr_body.flow |= entry_flow_;  // the body may not run at all
   if (breakable_.break_label) define_label(breakable_.break_label, null_source_position);
 }
 
@@ -97,7 +97,7 @@ void for_init_statement(a_for_loop& for_loop) {
 
 // It runs behind the body, which may set what it reads.
 an_expr_node* scan_for_increment() {
-  const a_scoped_value flow(curr_flow, reachable);
+  const a_scoped_value flow(curr_body.flow, reachable);
   const a_scoped_value quiet(settings.suppress_used_before_set_warnings, true);
   return scan_void_expression();
 }

@@ -59,7 +59,7 @@ an_expr_node* check_missing_return_value(bool at_end, a_source_position position
     make_zero_of_proper_type(type, zero);
     return alloc_node_for_constant(zero);
   }
-  if (!at_end || curr_flow.end_is_reachable) {
+  if (!at_end || curr_body.flow.end_is_reachable) {
     pos_diagnostic(
         curr_body.missing_return_is_warning ? es_warning : es_remark,
         at_end ? ec_implicit_return_from_non_void_function : ec_no_value_returned_in_non_void_function,
@@ -69,7 +69,7 @@ an_expr_node* check_missing_return_value(bool at_end, a_source_position position
 }
 
 a_statement* add_return(an_expr_node* value, a_source_position position) {
-  if (curr_flow.end_is_reachable && routine_type_info(curr_routine()->type)->does_not_return)
+  if (curr_body.flow.end_is_reachable && routine_type_info(curr_routine()->type)->does_not_return)
     pos_diagnostic(ec_noreturn_function_does_return, position.seq ? position : pos_curr_token);
   a_statement* statement = add_statement_at_stmt_pos(stmk_return, position);
   statement->expr = value;
@@ -86,7 +86,7 @@ void user_label() {
   a_label* label = scan_label(/*is_definition=*/true, /*is_local_declaration=*/false);
   if (label->exec_stmt) {
     pos_diagnostic(ec_already_defined, position, label->source_corresp.symbol);
-    curr_flow = reachable;
+    curr_body.flow = reachable;
   } else {
     define_label(label, position)->end_position = end_pos_curr_token;
     check_gotos_to_label(label);
@@ -97,7 +97,7 @@ void user_label() {
 
 void break_statement() {
   a_breakable* target = curr_body.breakable;
-  if (target) target->break_flow |= curr_flow;
+  if (target) target->break_flow |= curr_body.flow;
   scan_jump_to(target ? break_label_of(*target) : nullptr, ec_break_must_be_in_loop_or_switch);
 }
 

@@ -37,18 +37,18 @@ void scan_if() {
   statement->expr = scan_condition(scan_boolean_controlling_expression);
   if (curr_token == tok_semicolon && next_token() != tok_else) diagnostic(ec_empty_then_statement);
 
-  const a_reachability entry_flow = curr_flow;
+  const a_reachability entry_flow = curr_body.flow;
   {
     const a_stop_token else_keyword(tok_else);
     scan_branch(statement->then_statement);
   }
   if (loop_token(tok_else)) {
     if (curr_token == tok_semicolon) diagnostic(ec_empty_else_statement);
-    const a_reachability then_flow = std::exchange(curr_flow, entry_flow);
+    const a_reachability then_flow = std::exchange(curr_body.flow, entry_flow);
     scan_branch(statement->else_statement);
-    curr_flow |= then_flow;
+    curr_body.flow |= then_flow;
   } else if (!is_constant_true(statement->expr)) {
-    curr_flow |= entry_flow;
+    curr_body.flow |= entry_flow;
   }
   statement->end_position = curr_body.construct_end;
 }
@@ -69,12 +69,12 @@ void scan_switch() {
   if (statement->expr->kind == enk_constant)
     pos_diagnostic(ec_switch_selector_expr_is_constant, statement->position);
 
-  a_switch_in_progress open_switch{statement, curr_flow, a_switch_jumps(statement->position),
+  a_switch_in_progress open_switch{statement, curr_body.flow, a_switch_jumps(statement->position),
                                    &statement->switch_descr->cases};
   a_breakable breakable;
   breakable.loop = curr_body.breakable ? curr_body.breakable->loop : nullptr;
   breakable.switch_statement = &open_switch;
-  curr_flow = unreachable;  // the body is entered only through its labels
+  curr_body.flow = unreachable;  // the body is entered only through its labels
   {
     const a_scoped_value innermost(curr_body.breakable, &breakable);
     scan_branch(statement->body_statement);
@@ -83,14 +83,14 @@ void scan_switch() {
   open_switch.jumps.report();
   statement->end_position = curr_body.construct_end;
 
-  a_reachability exit_flow = curr_flow;
+  a_reachability exit_flow = curr_body.flow;
   if (!statement->switch_descr->default_case) exit_flow |= open_switch.entry_flow;
   if (breakable.break_label) {
-    curr_flow = exit_flow;
+    curr_body.flow = exit_flow;
     define_label(breakable.break_label, null_source_position);
     exit_flow |= breakable.break_flow;
   }
-  curr_flow = exit_flow;
+  curr_body.flow = exit_flow;
 }
 
 // Null after a message.
@@ -98,7 +98,7 @@ a_switch_in_progress* switch_of_label(an_error_code misplaced) {
   if (curr_body.breakable && curr_body.breakable->switch_statement)
     return curr_body.breakable->switch_statement;
   diagnostic(misplaced);
-  curr_flow = reachable;
+  curr_body.flow = reachable;
   return nullptr;
 }
 
@@ -119,7 +119,7 @@ a_constant* scan_case_label_value(const a_switch_in_progress* open_switch) {
 a_switch_case_entry* add_case_entry(a_switch_in_progress& open_switch, a_source_position position) {
   auto* entry = new_il<a_switch_case_entry>();
   entry->position = position;
-  entry->reachable_by_fall_through = curr_flow.stmt_is_reachable;
+  entry->reachable_by_fall_through = curr_body.flow.stmt_is_reachable;
   entry->stmt = add_statement_at_stmt_pos(stmk_switch_case, position);
   entry->stmt->end_position = end_pos_curr_token;
   entry->stmt->switch_statement = open_switch.statement;
@@ -183,7 +183,7 @@ void case_label() {
     entry->position = value->source_corresp.decl_position;
     enter_switch_case(*open_switch, entry);
   }
-  if (open_switch) curr_flow |= open_switch->entry_flow;
+  if (open_switch) curr_body.flow |= open_switch->entry_flow;
   required_token(tok_colon, ec_exp_colon);
 }
 
@@ -200,7 +200,7 @@ void default_label() {
       pos_diagnostic(ec_default_label_appears_more_than_once, position);
     else
       default_case = entry;
-    curr_flow |= open_switch->entry_flow;
+    curr_body.flow |= open_switch->entry_flow;
   }
   required_token(tok_colon, ec_exp_colon);
 }

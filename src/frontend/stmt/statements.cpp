@@ -251,14 +251,14 @@ an_expr_node* scan_condition(an_expr_node* (*scan_expression)()) {
 a_statement* function_body(bool missing_return_is_warning) {
   curr_body = {};
   curr_body.missing_return_is_warning = missing_return_is_warning;
-  curr_flow = reachable;
+  curr_body.flow = reachable;
 
   a_statement* block = alloc_statement(stmk_block);
   block->position = pos_curr_token;
   block->block->end_of_block_reachable = false;
   const a_statement_slot slot(block->statements);
   scan_block_items(/*is_statement_expression=*/false);
-  if (curr_flow.stmt_is_reachable) add_implicit_return();
+  if (curr_body.flow.stmt_is_reachable) add_implicit_return();
   note_closing_brace(block);
   return block;
 }
@@ -270,7 +270,7 @@ a_statement* statement_expression_body() {
   block->block->is_statement_expression = true;
   const a_scoped_value inside(curr_body.inside_statement_expression, true);
   // The expression around it may well not evaluate it, so a jump out of it says nothing of what follows.
-  const a_scoped_value flow(curr_flow, curr_flow);
+  const a_scoped_value flow(curr_body.flow, curr_body.flow);
   scan_braced_block(block, /*is_loop_body=*/false);
   return block;
 }

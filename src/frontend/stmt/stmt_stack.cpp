@@ -35,7 +35,7 @@ a_statement* add_statement_at_stmt_pos(a_statement_kind kind, a_source_position 
   statement->position = position;
   *curr_body.next_link = statement;
   curr_body.next_link = &statement->next;
-  if (is_jump(kind)) curr_flow = unreachable;
+  if (is_jump(kind)) curr_body.flow = unreachable;
   return statement;
 }
 
@@ -43,7 +43,7 @@ void a_statement_slot::close() {
   if (!field_ || !field_->next) return;
   a_statement* block = alloc_statement(stmk_block);
   block->statements = field_;
-  block->block->end_of_block_reachable = curr_flow.stmt_is_reachable;
+  block->block->end_of_block_reachable = curr_body.flow.stmt_is_reachable;
   field_ = block;
 }
 
@@ -53,7 +53,7 @@ void start_block_scope(bool is_loop_body) {
 }
 
 void finish_block_scope(a_statement* block) {
-  block->block->end_of_block_reachable = curr_flow.stmt_is_reachable;
+  block->block->end_of_block_reachable = curr_body.flow.stmt_is_reachable;
   block->block->assoc_scope = innermost_scope().il_scope;
   if (block->block->assoc_scope) block->block->assoc_scope->assoc_block = block;
   pop_scope();
@@ -66,10 +66,10 @@ a_label* alloc_local_label() {
 }
 
 a_statement* define_label(a_label* label, a_source_position position) {
-  label->reachable_by_fall_through = curr_flow.stmt_is_reachable;
+  label->reachable_by_fall_through = curr_body.flow.stmt_is_reachable;
   label->exec_stmt = add_statement_at_stmt_pos(stmk_label, position);
   label->exec_stmt->label = label;
-  curr_flow = reachable;
+  curr_body.flow = reachable;
   return label->exec_stmt;
 }
 
@@ -82,9 +82,9 @@ void finish_with_semicolon(a_statement* statement) {
 bool inside_statement_expression() { return curr_body.inside_statement_expression; }
 
 void warn_if_code_is_unreachable(an_error_code message, a_source_position position) {
-  if (curr_flow.stmt_is_reachable || curr_flow.unreachable_reported) return;
+  if (curr_body.flow.stmt_is_reachable || curr_body.flow.unreachable_reported) return;
   pos_diagnostic(message, position);
-  curr_flow.unreachable_reported = true;
+  curr_body.flow.unreachable_reported = true;
 }
 
 void record_entity_in_decl_stmt_if_needed(a_symbol* symbol) {

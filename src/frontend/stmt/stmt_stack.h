@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "frontend/il/il_def.h"
+#include "frontend/stmt/control_flow.h"
 
 namespace fe {
 
@@ -24,14 +25,6 @@ struct a_reachability {
 inline constexpr a_reachability reachable{true, true, false};
 inline constexpr a_reachability unreachable{};
 
-inline thread_local a_reachability curr_flow{};
-
-// The program says that control doesn't go on from here.
-inline void note_no_return() {
-  curr_flow.end_is_reachable = false;
-  curr_flow.unreachable_reported = true;
-}
-
 struct a_switch_in_progress;
 
 // A loop or a switch: what `break` leaves.
@@ -46,6 +39,8 @@ struct a_breakable {
 };
 
 struct a_body_in_progress {
+  a_reachability flow;      // at the current point
+  a_flow_point flow_point;  // the current point, as jumps see it
   a_statement** next_link = nullptr;
   a_breakable* breakable = nullptr;
   a_statement* decl_statement = nullptr;
@@ -58,6 +53,12 @@ struct a_body_in_progress {
 };
 
 inline thread_local a_body_in_progress curr_body{};
+
+// The program says that control doesn't go on from here.
+inline void note_no_return() {
+  curr_body.flow.end_is_reachable = false;
+  curr_body.flow.unreachable_reported = true;
+}
 
 // While it lives, new statements go to one field of a statement. If the field is no block's list and gets
 // more than one, `close` puts a block around them.

@@ -84,8 +84,12 @@ a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type) {
   });
 }
 
-// Functions don't nest, so every label on the chain is the current function's.
-a_symbol* find_label_symbol(const a_symbol_header* header) { return header->current_symbols[ns_label]; }
+// A member function of a local class doesn't see the labels around the class.
+a_symbol* find_label_symbol(const a_symbol_header* header) {
+  a_symbol* symbol = header->current_symbols[ns_label];
+  if (!symbol || depth_innermost_function_scope == no_scope_depth) return symbol;
+  return symbol->scope_number >= scope_stack[depth_innermost_function_scope].number ? symbol : nullptr;
+}
 
 a_symbol* find_external_symbol(const a_locator& locator, a_type* routine_type) {
   if (locator.error_name) return nullptr;

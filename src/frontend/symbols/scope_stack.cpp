@@ -117,8 +117,9 @@ void pop_scope() {
   restore_external_types(entry);
   if (entry.kind == sck_function) {
     finish_function_body_processing(entry.il_scope);
-    innermost_function_scope = nullptr;
-    depth_innermost_function_scope = no_scope_depth;
+    depth_innermost_function_scope = scope_stack[entry.depth - 1].function_depth;
+    const bool is_nested = depth_innermost_function_scope != no_scope_depth;
+    innermost_function_scope = is_nested ? scope_stack[depth_innermost_function_scope].il_scope : nullptr;
   }
   if (entry.kind != sck_pragma) {
     curr_fp_contract_state = entry.fp_contract_at_push;

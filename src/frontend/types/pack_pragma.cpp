@@ -106,11 +106,12 @@ bool check_pack_alignment_value(uint64_t value) {
 }
 
 void pack_pragma(const a_pending_pragma& pragma) {
-  begin_rescan_of_pragma_tokens(pragma);
-  if (!loop_token(tok_lparen)) diagnostic(es_warning, ec_exp_lparen);
-  const bool is_well_formed = scan_arguments();
-  if (is_well_formed && !loop_token(tok_rparen)) diagnostic(es_warning, ec_exp_rparen);
-  wrapup_rescan_of_pragma_tokens(!is_well_formed);
+  read_pragma(pragma, [] {
+    if (!loop_token(tok_lparen)) diagnostic(es_warning, ec_exp_lparen);
+    if (!scan_arguments()) return false;
+    if (!loop_token(tok_rparen)) diagnostic(es_warning, ec_exp_rparen);
+    return true;
+  });
 }
 
 }  // namespace fe
