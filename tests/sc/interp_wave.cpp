@@ -99,7 +99,7 @@ class IRWave {
         const uint32_t unit = function->second->FirstUnit(operand);
         const bool isTemporary = operand->kind == SCREG_STEMP || operand->kind == SCREG_BOOL;
         const bool isDead = isTemporary && !IsPhiOfBlock(operand) &&
-                            (unit == StandaloneLivenessAdapter::kNoUnit || !live.get(unit));
+                            (unit == StandaloneLivenessAdapter::kNoUnit || !live.Has(unit));
         reg = isDead ? registers.erase(reg) : std::next(reg);
       }
     }

@@ -1,69 +1,42 @@
 #pragma once
+#include "sc/core/dominators.h"
 #include "sc/ir/cfg.h"
 
-// Which blocks lie on every way to a block (dominators), or on every way from it to the exit
-// (post-dominators). Each function has a tree of its own.
+// The trees of dominators and post-dominators, SCBlock::dom and SCBlock::postDom. Each function has one of
+// its own, from its header or from its exit on.
 //
-//   SCDominator(cfg).CalcDom();                   // fills SCBlock::dom
-//   SCDomInquirer inquirer(cfg, false);
-//   if (inquirer.DominatesFast(a, b)) ...
+//   FindDominators(cfg);
+//   BlockDominators dominators(cfg, false);
+//   if (dominators.Dominates(a, b)) ...
 namespace sc {
 
-class SCDominator {
- public:
-  explicit SCDominator(SCCFG* cfg) : SCDominator(cfg, false) {}
+// Compute the trees anew. A block that no entry leads to has no place in them. `postOrder` gets the others.
+void FindDominators(SCCFG* cfg, Vector<SCBlock*>* postOrder = nullptr);
+void FindPostDominators(SCCFG* cfg);
 
-  // Computes the tree anew and records it in the blocks. A block that no entry leads to has no place in it.
-  void CalcDom();
+// The graph as core/dominators.h sees it.
+struct BlockFlow {
+  using Block = SCBlock;
 
-  // After CalcDom: the blocks of all functions, each behind its successors.
-  const Vector<SCBlock*>& GetCFGPostOrder() const { return postOrder_; }
-  uint32_t GetDfoBlkCt() const { return postOrder_.size(); }
+  uint32_t NumBlockIds() const { return cfg->NumBlockIds(); }
+  template <class Visit>
+  void ForEachRoot(Visit&& visit) const {
+    for (const FuncRegion* func : cfg->functions) visit(post ? func->exit : func->header);
+  }
+  const Vector<SCBlock*>& Out(const SCBlock* block) const { return post ? block->preds : block->succs; }
+  const Vector<SCBlock*>& In(const SCBlock* block) const { return post ? block->succs : block->preds; }
+  TreeLinks<SCBlock>& Links(SCBlock* block) const { return post ? block->postDom : block->dom; }
 
- protected:
-  SCDominator(SCCFG* cfg, bool post);
-
- private:
-  SCCFG* cfg_;
-  bool post_;
-  Vector<SCBlock*> postOrder_;
+  SCCFG* cfg;
+  bool post;  // against the edges
 };
 
-// The same against the edges, from the functions' exits, into SCBlock::postDom.
-class SCPostDominator : public SCDominator {
+extern template class DominatorTree<BlockFlow>;
+
+// For questions about one of them. Lies in the pass arena.
+class BlockDominators : public DominatorTree<BlockFlow> {
  public:
-  explicit SCPostDominator(SCCFG* cfg) : SCDominator(cfg, true) {}
-};
-
-// Answers questions about the recorded tree, in constant time or, FindLCA, in the logarithm of its depth.
-// Lies in the pass arena.
-class SCDomInquirer {
- public:
-  // Numbers the tree that the blocks hold now; `post` takes the one of post-dominators.
-  SCDomInquirer(SCCFG* cfg, bool post);
-  // Numbers it again after it changed.
-  void DFSDomTree();
-
-  // True for a block and itself. False between functions and for blocks outside the tree.
-  bool DominatesFast(const SCBlock* a, const SCBlock* b) const;
-  uint32_t DomDepth(const SCBlock* block) const;  // 0 for a root
-  // The nearest block that dominates both; null when none does. Without `a` it is b, so that a fold over many
-  // blocks can begin with null.
-  SCBlock* FindLCA(SCBlock* a, SCBlock* b) const;
-
- private:
-  struct Place {
-    uint32_t first;  // number in a walk of the tree that visits parents first; 0: not in the tree
-    uint32_t last;   // highest number below it
-    uint32_t depth;
-    SCBlock* jump;  // a block above it, the farther the deeper it lies; a root's is itself
-  };
-
-  void Enter(SCBlock* block, uint32_t number);
-
-  SCCFG* cfg_;
-  bool post_;
-  Vector<Place> places_;  // by block id
+  BlockDominators(SCCFG* cfg, bool post);
 };
 
 }  // namespace sc

@@ -107,7 +107,7 @@ class LiveRangePressure {
  private:
   uint32_t ComputeLiveRangePressureForBlock(SCBlock* block) {
     live_ = adapter_.Sets(block)->liveOut;
-    count_ = live_.count();
+    count_ = live_.Count();
     const auto add = [this](uint32_t first, uint32_t count) { Add(first, count); };
     const auto remove = [this](uint32_t first, uint32_t count) { Remove(first, count); };
     adapter_.VisitPhiUses(block, add);
@@ -124,13 +124,13 @@ class LiveRangePressure {
 
   void Add(uint32_t first, uint32_t count) {
     for (uint32_t unit = first; unit < first + count; ++unit) {
-      if (live_.get(unit)) continue;
-      live_.set(unit);
+      if (live_.Has(unit)) continue;
+      live_.Add(unit);
       ++count_;
     }
   }
   void Remove(uint32_t first, uint32_t count) {
-    for (uint32_t unit = first; unit < first + count; ++unit) count_ -= live_.reset(unit) ? 1 : 0;
+    for (uint32_t unit = first; unit < first + count; ++unit) count_ -= live_.Remove(unit) ? 1 : 0;
   }
   uint32_t PressureOfCallee(const SCInst* call) const {
     const SCOperand* callee = call->GetSrcOperand(1);

@@ -1,5 +1,5 @@
 #pragma once
-#include "sc/analysis/live_set.h"
+#include "sc/core/live_set.h"
 #include "sc/ir/cfg.h"
 
 // Which values are needed where, found by walking the blocks of a function backwards until nothing changes.

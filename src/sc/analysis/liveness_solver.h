@@ -31,10 +31,10 @@ class Liveness {
     SCBlockLiveness& sets = Sets(block);
     const auto use = [&](uint32_t first, uint32_t count) {
       for (uint32_t unit = first; unit < first + count; ++unit)
-        if (!sets.kill.get(unit)) sets.liveIn.set(unit);
+        if (!sets.kill.Has(unit)) sets.liveIn.Add(unit);
     };
-    const auto kill = [&](uint32_t first, uint32_t count) { sets.kill.set(first, count); };
-    const auto touch = [&](uint32_t first, uint32_t count) { wholeQuadUnits_->set(first, count); };
+    const auto kill = [&](uint32_t first, uint32_t count) { sets.kill.AddRun(first, count); };
+    const auto touch = [&](uint32_t first, uint32_t count) { wholeQuadUnits_->AddRun(first, count); };
     for (SCInst* inst : block->insts) {
       if (inst->Has(SCINST_REMOVED)) continue;
       adapter_.VisitUses(inst, use);
@@ -64,14 +64,14 @@ class Liveness {
     SCBlockLiveness& sets = Sets(block);
     const bool merged =
         Merge(block, first, adapter_.FollowsSequencing(), &SCBlockLiveness::liveIn, sets.liveOut);
-    const bool grew = merged && sets.liveOut.diffCompUnion(sets.liveIn, sets.kill);
+    const bool grew = merged && sets.liveOut.AddDifferenceTo(sets.liveIn, sets.kill);
     if (!wholeQuadUnits_) return grew;
     if (!IsInWholeQuadRegion(block)) {
       if (grew) sets.wholeQuadIn.Copy(sets.liveIn);
       return grew;
     }
     return (Merge(block, first, true, &SCBlockLiveness::wholeQuadIn, sets.wholeQuadOut) &&
-            sets.wholeQuadOut.diffCompUnion(sets.wholeQuadIn, sets.kill)) ||
+            sets.wholeQuadOut.AddDifferenceTo(sets.wholeQuadIn, sets.kill)) ||
            grew;
   }
 
@@ -133,8 +133,8 @@ class Liveness {
         sets.liveOut |= sets.wholeQuadOut;
         BuildLivenessWqmIfFooter(block);
       } else {
-        sets.wholeQuadIn.differenceUnion(sets.liveIn, *wholeQuadUnits_);
-        sets.wholeQuadOut.differenceUnion(sets.liveOut, *wholeQuadUnits_);
+        sets.wholeQuadIn.AddCommonTo(sets.liveIn, *wholeQuadUnits_);
+        sets.wholeQuadOut.AddCommonTo(sets.liveOut, *wholeQuadUnits_);
       }
     }
   }

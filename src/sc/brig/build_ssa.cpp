@@ -87,7 +87,7 @@ class PhiPlacer {
         notes_(compiler_->passArena.NewArray<Notes>(cfg->NumBlockIds())),
         open_(&compiler_->passArena, 64),
         stack_(&compiler_->passArena, 64) {
-    for (const SCBlock* block : cfg->blocks) notes_[block->id].depth = dominators_.DomDepth(block);
+    for (const SCBlock* block : cfg->blocks) notes_[block->id].depth = dominators_.DepthOf(block);
   }
 
   void InsertPhis(SCSymbol* symbol) {
@@ -120,7 +120,7 @@ class PhiPlacer {
   bool HasOneDefinition(const SCSymbol& symbol) const {
     const SCBlock* writer = symbol.writers[0];
     for (const SCBlock* reader : symbol.readers)
-      if (symbol.writers.size() > 1 || reader == writer || !dominators_.DominatesFast(writer, reader))
+      if (symbol.writers.size() > 1 || reader == writer || !dominators_.Dominates(writer, reader))
         return false;
     return true;
   }
@@ -166,7 +166,7 @@ class PhiPlacer {
   }
 
   CompilerBase* compiler_;
-  const SCDomInquirer dominators_;
+  const BlockDominators dominators_;
   Notes* notes_;  // by block
   uint32_t round_ = 0;
   Vector<Def> open_;  // a heap, the deepest first
@@ -318,7 +318,7 @@ void ForgetSymbols(SCCFG* cfg) {
 }  // namespace
 
 void SCBuildSSA(SCCFG* cfg) {
-  SCDominator(cfg).CalcDom();
+  FindDominators(cfg);
   SCSymbolTable symbols(cfg);
   PhiPlacer placer(cfg);
   for (SCSymbol* symbol : symbols.all()) placer.InsertPhis(symbol);

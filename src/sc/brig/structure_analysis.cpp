@@ -42,8 +42,8 @@ bool SCStructureAnalyzer::Analyze() {
     if (!block->IsFuncEntry() && !block->IsFuncExit()) block->region = nullptr;
   }
   NoteBarriers();
-  SCDominator(cfg_).CalcDom();
-  const SCDomInquirer dominators(cfg_, false);
+  FindDominators(cfg_);
+  const BlockDominators dominators(cfg_, false);
   for (FuncRegion* func : cfg_->functions) {
     func_ = func;
     if (!BuildLoopTree(dominators) || !NormalizeLoops() || !NormalizeIFs(roots_.back())) return false;

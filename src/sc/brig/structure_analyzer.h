@@ -96,7 +96,7 @@ class SCStructureAnalyzer {
   void LeaveUnstructured();
 
   // ---- structure_loops.cpp ----
-  bool BuildLoopTree(const SCDomInquirer& dominators);
+  bool BuildLoopTree(const BlockDominators& dominators);
   static SCLoop* LoopAncestor(const SCBlock* block);
   SCLoop* MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends);
   void NormalizeHeader(SCLoop* loop);

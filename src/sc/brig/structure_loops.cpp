@@ -65,7 +65,7 @@ SCLoop* SCStructureAnalyzer::MakeLoop(SCBlock* header, const Vector<SCBlock*>& e
 }
 
 // False when a loop has several entries.
-bool SCStructureAnalyzer::BuildLoopTree(const SCDomInquirer& dominators) {
+bool SCStructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
   if (func_->exit->preds.empty()) return false;
   loops_.clear();
   Vector<SCBlock*> order(arena_, 64);
@@ -77,7 +77,7 @@ bool SCStructureAnalyzer::BuildLoopTree(const SCDomInquirer& dominators) {
     ends.clear();
     for (SCBlock* pred : block->preds) {
       if (DataOf(pred)->postOrder > DataOf(block)->postOrder) continue;
-      if (pred == block || !dominators.DominatesFast(block, pred)) return false;
+      if (pred == block || !dominators.Dominates(block, pred)) return false;
       ends.push_back(pred);
     }
     if (!ends.empty()) MakeLoop(block, ends);

@@ -46,4 +46,11 @@ class BitSet {
   uint32_t bits_;
 };
 
+// Where the first `count` bits in a row are clear, from `from` on and at a multiple of `alignment` (0 counts
+// as 1); -1 when there is no such place.
+int32_t FirstClearRunAfter(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment);
+inline int32_t FirstClearRun(const BitSet& set, uint32_t count, uint32_t alignment) {
+  return FirstClearRunAfter(set, 0, count, alignment);
+}
+
 }  // namespace sc

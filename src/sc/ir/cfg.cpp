@@ -102,7 +102,7 @@ void SCCFGAddCallEdge(SCBlock* block, FuncRegion* func, int position) {
 
 namespace {
 
-using Tree = SCBlock::TreeLinks SCBlock::*;
+using Tree = TreeLinks<SCBlock> SCBlock::*;
 
 bool IsInTree(Tree tree, const SCBlock* block) {
   const bool isRoot = tree == &SCBlock::dom ? block->IsFuncEntry() : block->IsFuncExit();

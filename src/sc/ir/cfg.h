@@ -1,6 +1,7 @@
 #pragma once
 #include "sc/core/hash.h"
 #include "sc/core/list.h"
+#include "sc/core/tree_links.h"
 #include "sc/core/vector.h"
 #include "sc/ir/inst.h"
 
@@ -108,7 +109,7 @@ class SCBlock : public DListNode {
 
   // ---- dominators ----
 
-  // By walking up the tree; SCDomInquirer is faster for many questions.
+  // By walking up the tree; BlockDominators is faster for many questions.
   bool DominatesSlow(const SCBlock* block) const;
   bool DominateOwningFuncExit() const;
 
@@ -140,14 +141,8 @@ class SCBlock : public DListNode {
   bool nonResidential = false;       // code motion puts nothing here
   bool wholeQuad = false;
 
-  // The trees of immediate dominators and post-dominators. Children are linked by their `next`.
-  struct TreeLinks {
-    SCBlock* parent = nullptr;
-    SCBlock* firstChild = nullptr;
-    SCBlock* next = nullptr;
-  };
-  TreeLinks dom;
-  TreeLinks postDom;
+  TreeLinks<SCBlock> dom;
+  TreeLinks<SCBlock> postDom;
 
   SCBlockPhaseData* phaseData = nullptr;
 

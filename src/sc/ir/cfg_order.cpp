@@ -45,7 +45,7 @@ uint32_t BuildPostOrder(bool withSequencing, SCCFG* cfg, Vector<SCBlock*>* order
 
 namespace {
 
-using Tree = SCBlock::TreeLinks SCBlock::*;
+using Tree = TreeLinks<SCBlock> SCBlock::*;
 
 void AddRelation(Tree tree, SCBlock* parent, SCBlock* child) {
   (child->*tree).parent = parent;

@@ -1,6 +1,7 @@
 #pragma once
 #include <type_traits>
 
+#include "sc/core/eval/float_modes.h"
 #include "sc/core/hash.h"
 #include "sc/ir/inst.h"
 
@@ -37,9 +38,7 @@ struct DenormModifierTraits {
   static DenormModeEnum MulAddToMadFCombine(DenormModeEnum mul, DenormModeEnum add);
 };
 
-enum SCRoundMode : uint8_t { SCROUND_ANY, SCROUND_NEAREST, SCROUND_UP, SCROUND_DOWN, SCROUND_ZERO };
 enum SCIeeeMode : uint8_t { SCIEEE_ANY, SCIEEE_OFF, SCIEEE_ON };
-enum SCOutputModifier : int8_t { SCOMOD_NONE = 0, SCOMOD_MUL2 = 1, SCOMOD_MUL4 = 2, SCOMOD_DIV2 = -1 };
 enum SCExtendType : uint8_t { SCEXTEND_NONE, SCEXTEND_ZERO, SCEXTEND_SIGN };
 
 // How v_read_other_b32 picks the lane that is read.

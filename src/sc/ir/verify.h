@@ -19,7 +19,7 @@ std::string VerifyCFG(const SCCFG& cfg);
 // which runs before all that read it.
 std::string VerifyValues(const SCCFG& cfg);
 
-// What holds after SCDominator or SCPostDominator has run and until a pass changes edges by itself: the
+// What holds after FindDominators or FindPostDominators has run and until a pass changes edges by itself: the
 // blocks hold the right tree.
 std::string VerifyDominators(const SCCFG& cfg, bool post);
 

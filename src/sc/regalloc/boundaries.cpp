@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "sc/core/interference.h"
 #include "sc/ir/builder.h"
-#include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
 
@@ -43,7 +43,7 @@ class BoundaryRegisters {
     const SCRegGroups group = GroupOf(value->kind);
     if (group == SCREGS_NONE) return true;
     const uint32_t dwords = value->DwordSize();
-    const int32_t first = first_unset(taken_[group], dwords, dwords);
+    const int32_t first = FirstClearRun(taken_[group], dwords, dwords);
     if (first < 0) return false;
     *place = {FixedKind(group), first, static_cast<int32_t>(4 * dwords)};
     Take(*place);
@@ -237,7 +237,7 @@ void SCRegAlloc::AllocateShaderPhysicals(SCBlock* block) {
     if (inst->NumSrcs() || inst->NumDsts() == 0 || inst->Has(SCINST_REMOVED)) continue;
     for (const SCOperand* dst : inst->Dsts())
       if (dst && dst->kind == FixedKind(group))
-        RegData(block)->live->liveIn.set(static_cast<uint32_t>(dst->num), dst->DwordSize());
+        RegData(block)->live->liveIn.AddRun(static_cast<uint32_t>(dst->num), dst->DwordSize());
   }
 }
 

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "sc/regalloc/interference.h"
+#include "sc/core/interference.h"
 #include "sc/regalloc/regalloc.h"
 
 namespace sc {
@@ -14,7 +14,7 @@ namespace {
 // Walks the function against its order and notes which ranges are needed at the same time.
 class GraphBuilder {
  public:
-  GraphBuilder(SCRegAlloc& alloc, const BitSet& mergeable, SCInterference& graph)
+  GraphBuilder(SCRegAlloc& alloc, const BitSet& mergeable, InterferenceGraph& graph)
       : alloc_(alloc),
         group_(alloc.group),
         mergeable_(mergeable),
@@ -26,8 +26,8 @@ class GraphBuilder {
   void Run() {
     const Vector<SCBlock*>& postOrder = alloc_.context->blocks[group_];
     for (uint32_t i = postOrder.size(); i-- > 0;) {
-      liveMergeable_.reset();
-      liveOthers_.reset();
+      liveMergeable_.Clear();
+      liveOthers_.Clear();
       RegData(postOrder[i])->live->liveOut.ForEach([this](uint32_t range) { SetLive(range, 1); });
       for (SCInst* inst = postOrder[i]->insts.Last(); inst; inst = inst->Prev())
         if (!inst->Has(SCINST_REMOVED) && RegData(inst)->touches[group_]) Visit(inst);
@@ -37,10 +37,10 @@ class GraphBuilder {
  private:
   LiveSet& LiveSetOf(uint32_t range) { return mergeable_.Has(range) ? liveMergeable_ : liveOthers_; }
   void SetLive(uint32_t first, uint32_t count) {
-    for (uint32_t range = first; range < first + count; ++range) LiveSetOf(range).set(range);
+    for (uint32_t range = first; range < first + count; ++range) LiveSetOf(range).Add(range);
   }
   void SetDead(uint32_t first, uint32_t count) {
-    for (uint32_t range = first; range < first + count; ++range) LiveSetOf(range).reset(range);
+    for (uint32_t range = first; range < first + count; ++range) LiveSetOf(range).Remove(range);
   }
 
   void Visit(const SCInst* inst) {
@@ -69,7 +69,7 @@ class GraphBuilder {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       const int32_t range = alloc_.GetSrcRangeId(inst, i, group_);
       for (uint32_t k = 0; k < inst->GetSrcDwordSize(i); ++k)
-        copied_.push_back(range < 0 ? SCInterference::kHole : range + static_cast<int32_t>(k));
+        copied_.push_back(range < 0 ? InterferenceGraph::kHole : range + static_cast<int32_t>(k));
     }
   }
 
@@ -90,9 +90,9 @@ class GraphBuilder {
     forEachDst([&](const SCOperand* dst, uint32_t i, uint32_t dword) {
       for (uint32_t k = 0; k < dst->DwordSize(); ++k)
         AddEdges(static_cast<uint32_t>(dst->num) + k,
-                 dword + k < copied_.size() ? copied_[dword + k] : SCInterference::kHole);
+                 dword + k < copied_.size() ? copied_[dword + k] : InterferenceGraph::kHole);
       const DstDesc& desc = RegData(inst)->dsts[i];
-      graph_.SetRangeAggregrate(dst->num, dst->DwordSize(), desc.alignment);
+      graph_.JoinNodes(dst->num, dst->DwordSize(), desc.alignment);
       if (desc.rule == SCRULE_PHYSICAL) graph_.PinNodes(dst->num, dst->DwordSize());
     });
     forEachDst([&](const SCOperand* dst, uint32_t i, uint32_t) {
@@ -123,7 +123,7 @@ class GraphBuilder {
   SCRegAlloc& alloc_;
   const SCRegGroups group_;
   const BitSet& mergeable_;
-  SCInterference& graph_;
+  InterferenceGraph& graph_;
   LiveSet liveMergeable_;
   LiveSet liveOthers_;
   Vector<int32_t> copied_;
@@ -131,8 +131,8 @@ class GraphBuilder {
 
 }  // namespace
 
-SCInterference* SCRegAlloc::BuildGraph(const BitSet& mergeable) {
-  auto* graph = livenessArena->New<SCInterference>(livenessArena, context->rangeCount[group]);
+InterferenceGraph* SCRegAlloc::BuildGraph(const BitSet& mergeable) {
+  auto* graph = livenessArena->New<InterferenceGraph>(livenessArena, context->rangeCount[group]);
   GraphBuilder(*this, mergeable, *graph).Run();
   return graph;
 }
@@ -188,7 +188,7 @@ BitSet FindMergeableRanges(const SCRegAlloc& alloc, const SCRegAlloc::CopyClasse
 // nodes and the sources' are laid side by side, and each pair becomes one node.
 class Coalescer {
  public:
-  Coalescer(SCRegAlloc& alloc, SCInterference& graph)
+  Coalescer(SCRegAlloc& alloc, InterferenceGraph& graph)
       : alloc_(alloc),
         group_(alloc.group),
         graph_(graph),
@@ -255,7 +255,7 @@ class Coalescer {
   }
 
  private:
-  static constexpr int32_t kHole = SCInterference::kHole;
+  static constexpr int32_t kHole = InterferenceGraph::kHole;
   enum class Outcome {
     Merged,
     Settled,  // nothing is to be won
@@ -289,14 +289,14 @@ class Coalescer {
   }
 
   // The values that a node is part of, from its first to its last dword.
-  uint32_t FindValue(int32_t node, SCInterference::NodeArray* nodes) {
+  uint32_t FindValue(int32_t node, InterferenceGraph::NodeArray* nodes) {
     nodes->clear();
     const uint32_t position = graph_.AggregateToNodeArray(node, nodes);
     for (int32_t& member : *nodes) member = graph_.Find(member);
     return position;
   }
   uint32_t AlignmentOf(int32_t node) const {
-    const SCRange::Aggregate* aggregate = node == kHole ? nullptr : graph_[node].aggregate;
+    const InterferenceNode::Aggregate* aggregate = node == kHole ? nullptr : graph_[node].aggregate;
     return aggregate ? aggregate->alignment : 0;
   }
 
@@ -362,17 +362,17 @@ class Coalescer {
     for (int32_t& node : source_)
       if (node != kHole) node = graph_.Find(node);
     const uint32_t shared = std::min(position, inFront);
-    SCInterference::PadNodes(&target_, inFront - shared, &source_, position - shared);
+    InterferenceGraph::PadNodes(&target_, inFront - shared, &source_, position - shared);
     return true;
   }
 
   // ---- questions about both sides ----
 
-  bool IsPinned(const SCInterference::NodeArray& nodes) const {
+  bool IsPinned(const InterferenceGraph::NodeArray& nodes) const {
     return std::any_of(nodes.begin(), nodes.end(),
                        [this](int32_t node) { return node != kHole && graph_[node].pinned; });
   }
-  void Pin(const SCInterference::NodeArray& nodes) {
+  void Pin(const InterferenceGraph::NodeArray& nodes) {
     for (int32_t node : nodes)
       if (node != kHole) graph_.PinNodes(node, 1);
   }
@@ -406,7 +406,7 @@ class Coalescer {
   }
 
   // The register of the first place, if the nodes' registers follow each other; or -1.
-  int32_t FirstRegister(const SCInterference::NodeArray& nodes) const {
+  int32_t FirstRegister(const InterferenceGraph::NodeArray& nodes) const {
     int32_t first = -1;
     for (uint32_t i = 0; i < nodes.size(); ++i) {
       if (nodes[i] == kHole) continue;
@@ -423,7 +423,7 @@ class Coalescer {
     const bool pinned = IsPinned(target_) || IsPinned(source_);
     for (uint32_t i = 0; i < target_.size(); ++i) ShareForbidden(target_[i], source_[i]);
     graph_.MergeNodes(target_, source_, color);
-    if (SCRange::Aggregate* aggregate = graph_[graph_.Find(target_[0])].aggregate)
+    if (InterferenceNode::Aggregate* aggregate = graph_[graph_.Find(target_[0])].aggregate)
       aggregate->alignment = alignment_;
     if (pinned) Pin(target_);
   }
@@ -485,7 +485,7 @@ class Coalescer {
   // Registers that suit both sides: the target's, or those of pinned sources, or new ones.
   int32_t FindColor(bool targetPinned, bool sourcePinned, bool mostAreInPlace) {
     ForgetInvolved();
-    for (const SCInterference::NodeArray* nodes : {&target_, &source_})
+    for (const InterferenceGraph::NodeArray* nodes : {&target_, &source_})
       for (int32_t node : *nodes)
         if (node != kHole) Involve(node);
 
@@ -496,11 +496,11 @@ class Coalescer {
     if (targetPinned) return -1;
     const int32_t sourceColor = sourcePinned ? FirstRegister(source_) : -1;
     if (CanMove(target_, sourceColor)) return sourceColor;
-    return sourcePinned ? -1 : first_unset(taken_, target_.size(), alignment_);
+    return sourcePinned ? -1 : FirstClearRun(taken_, target_.size(), alignment_);
   }
 
   // Whether the nodes can lie in the registers from `color` on. Notes which registers they can't take.
-  bool CanMove(const SCInterference::NodeArray& nodes, int32_t color) {
+  bool CanMove(const InterferenceGraph::NodeArray& nodes, int32_t color) {
     const auto first = static_cast<uint32_t>(color);
     bool possible = color >= 0 && IsMultiple(first, alignment_) && first + nodes.size() <= budget_;
     for (uint32_t i = 0; i < nodes.size(); ++i) {
@@ -517,17 +517,17 @@ class Coalescer {
 
   SCRegAlloc& alloc_;
   const SCRegGroups group_;
-  SCInterference& graph_;
+  InterferenceGraph& graph_;
   SCRegAlloc::RangeInfo& ranges_;
   const uint32_t budget_;  // registers that may be used
 
-  SCInterference::NodeArray target_;
-  SCInterference::NodeArray source_;
+  InterferenceGraph::NodeArray target_;
+  InterferenceGraph::NodeArray source_;
   uint32_t alignment_ = 0;  // of the first register for both
   bool complete_ = true;    // all sources were laid beside the target
 
-  SCInterference::NodeArray original_;  // the sources as they were
-  SCInterference::NodeArray members_;
+  InterferenceGraph::NodeArray original_;  // the sources as they were
+  InterferenceGraph::NodeArray members_;
   BitSet involved_;
   Vector<int32_t> involvedNodes_;
   BitSet conflicts_;

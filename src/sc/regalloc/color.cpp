@@ -1,4 +1,4 @@
-#include "sc/regalloc/interference.h"
+#include "sc/core/interference.h"
 #include "sc/regalloc/regalloc.h"
 
 namespace sc {
@@ -155,9 +155,9 @@ class Coloring {
   }
 
   SCRegColor FindRun(uint32_t range, uint32_t dwords, uint32_t alignment) const {
-    int32_t reg = first_unset(inUse_.Busy(), dwords, alignment);
+    int32_t reg = FirstClearRun(inUse_.Busy(), dwords, alignment);
     while (reg >= 0 && IsForbidden(range, dwords, static_cast<uint32_t>(reg)))
-      reg = first_unset_after(inUse_.Busy(), static_cast<uint32_t>(reg) + 1, dwords, alignment);
+      reg = FirstClearRunAfter(inUse_.Busy(), static_cast<uint32_t>(reg) + 1, dwords, alignment);
     return SCRegColor(reg);
   }
 

@@ -62,7 +62,7 @@ class ColorInput {
         continue;
       }
       for (uint32_t k = 0; k < dst->DwordSize(); ++k) {
-        if (!live_.get(static_cast<uint32_t>(dst->num) + k)) desc.dead.Add(k);
+        if (!live_.Has(static_cast<uint32_t>(dst->num) + k)) desc.dead.Add(k);
         if (!desc.dead.Has(k) && state == DeadState::All) state = DeadState::Alive;
       }
     }
@@ -101,7 +101,7 @@ class ColorInput {
       if (!RegData(merge)->dsts[0].dead.Has(i) || !RegData(merge)->lastUses[i].Has(0) ||
           !ReadsOnce(merge, reload))
         continue;
-      live_.reset(static_cast<uint32_t>(reload->num));
+      live_.Remove(static_cast<uint32_t>(reload->num));
       RegData(merge)->lastUses[i].Clear();
       merge->SetSrcImmed(i, 0);
     }
@@ -112,7 +112,7 @@ class ColorInput {
   void EndRanges(const SCInst* inst) {
     for (const SCOperand* dst : inst->Dsts())
       for (uint32_t k = 0; dst && GroupOf(dst->kind) == group_ && k < dst->DwordSize(); ++k)
-        live_.reset(static_cast<uint32_t>(dst->num) + k);
+        live_.Remove(static_cast<uint32_t>(dst->num) + k);
   }
 
   void BeginRanges(const SCInst* inst) {
@@ -122,8 +122,8 @@ class ColorInput {
       const int32_t range = alloc_.GetSrcRangeId(inst, i, group_);
       for (uint32_t k = 0; range >= 0 && k < inst->GetSrcDwordSize(i); ++k) {
         const uint32_t dword = static_cast<uint32_t>(range) + k;
-        if (live_.get(dword)) continue;
-        live_.set(dword);
+        if (live_.Has(dword)) continue;
+        live_.Add(dword);
         lastUses.Add(k);
       }
       const bool relative =

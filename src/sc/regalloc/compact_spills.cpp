@@ -1,7 +1,7 @@
 #include <algorithm>
 
+#include "sc/core/interference.h"
 #include "sc/ir/inst_classes.h"
-#include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 
 namespace sc {
@@ -86,7 +86,7 @@ class SpillCompactor {
         std::pop_heap(open.begin(), open.end(), endsLater);
         busy.Remove(open.pop_back()->place);
       }
-      slot->place = static_cast<uint32_t>(first_unset(busy, 1, 1));
+      slot->place = static_cast<uint32_t>(FirstClearRun(busy, 1, 1));
       busy.Add(slot->place);
       places = std::max(places, slot->place + 1);
       open.push_back(slot);

@@ -1,6 +1,6 @@
 #include "sc/regalloc/parallel_copy.h"
 
-#include "sc/regalloc/interference.h"
+#include "sc/core/interference.h"
 
 namespace sc {
 
@@ -100,7 +100,7 @@ void ParallelCopy::BreakCycle() {
 int32_t ParallelCopy::FindSpare(SCRegGroups of) {
   BitSet& assigned = alloc_.result->assigned[of];
   int32_t& spare = alloc_.firstFree[of];
-  if (spare < 0) spare = first_unset(assigned, 1, 1);
+  if (spare < 0) spare = FirstClearRun(assigned, 1, 1);
   if (spare >= 0) assigned.Add(static_cast<uint32_t>(spare));
   return spare;
 }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "sc/core/interference.h"
 #include "sc/ir/shader_info.h"
-#include "sc/regalloc/interference.h"
 #include "sc/regalloc/spill.h"
 #include "sc/target/target_info.h"
 
@@ -120,7 +120,7 @@ void SCRegAlloc::ReserveScalars() {
   uint32_t& reserved = available.reserved[SCREGS_SCALAR];
   BitSet taken(arena, limit);
   const auto fits = [&](uint32_t count, uint32_t alignment) {
-    const int32_t first = first_unset(taken, count, alignment);
+    const int32_t first = FirstClearRun(taken, count, alignment);
     if (first >= 0) taken.AddRun(static_cast<uint32_t>(first), count);
     return first >= 0;
   };

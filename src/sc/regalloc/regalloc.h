@@ -17,7 +17,7 @@
 // register.
 namespace sc {
 
-class SCInterference;
+class InterferenceGraph;
 class SCRegAlloc;
 struct SCRegContext;
 struct SCSpillBlock;
@@ -375,7 +375,7 @@ class SCRegAlloc {
   void Coalesce();
   // Only the ranges in `mergeable` get edges. The others keep their registers, so it's enough to forbid these
   // to their neighbours. The graph lasts as long as the liveness.
-  SCInterference* BuildGraph(const BitSet& mergeable);
+  InterferenceGraph* BuildGraph(const BitSet& mergeable);
   // How many registers coalescing may use.
   uint32_t NumberOfRegistersToUse() const;
 

@@ -16,7 +16,7 @@ void SCRegSpill::Hold(Value* value, SCOperand* holder) {
   if (first + value->dwords > numRegsAvail_) regAlloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
   value->holder = holder;
   for (uint32_t k = 0; k < value->dwords; ++k)
-    if (live_.get(value->range + k)) physToRange_[first + k] = value;
+    if (live_.Has(value->range + k)) physToRange_[first + k] = value;
 }
 
 // ---- the end of values ----
@@ -59,7 +59,7 @@ void SCRegSpill::EvictReloads() {
 }
 
 void SCRegSpill::EndDword(Value* value, uint32_t dword) {
-  live_.reset(value->range + dword);
+  live_.Remove(value->range + dword);
   if (!value->holder) return;
   const auto reg = static_cast<uint32_t>(GetCurrentRangeColor(*value, value->holder)) + dword;
   if (physToRange_[reg] == value) physToRange_[reg] = nullptr;

@@ -118,12 +118,12 @@ void SCRegSpill::Rematerialize() {
 
 // Follows the live values against the order of the code. Chosen ones don't count any more.
 void SCRegSpill::ChooseLoads(const SCBlock* block) {
-  live_.reset();
+  live_.Clear();
   uint32_t count = 0;
   const auto add = [&](uint32_t range) {
     const Value* value = rangeInfo_[range];
-    if (live_.get(range) || (value && IsRecomputed(*value))) return;
-    live_.set(range);
+    if (live_.Has(range) || (value && IsRecomputed(*value))) return;
+    live_.Add(range);
     ++count;
   };
   LiveSetIterator it(RegData(block)->live->liveOut);
@@ -132,7 +132,7 @@ void SCRegSpill::ChooseLoads(const SCBlock* block) {
     if (!IsConcerned(inst)) continue;
     for (const SCOperand* dst : inst->Dsts())
       for (uint32_t k = 0; dst && GroupOf(dst->kind) == group_ && k < dst->DwordSize(); ++k)
-        count -= live_.reset(static_cast<uint32_t>(dst->num) + k);
+        count -= live_.Remove(static_cast<uint32_t>(dst->num) + k);
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       const int32_t first = regAlloc_.GetSrcRangeId(inst, i, group_);
       for (uint32_t k = 0; first >= 0 && k < inst->GetSrcDwordSize(i); ++k)
@@ -142,7 +142,7 @@ void SCRegSpill::ChooseLoads(const SCBlock* block) {
       Value* load = FindWidestLoad();
       if (!load) break;
       RegData(load->def)->rematerializable = true;
-      for (uint32_t k = 0; k < load->dwords; ++k) count -= live_.reset(load->range + k);
+      for (uint32_t k = 0; k < load->dwords; ++k) count -= live_.Remove(load->range + k);
     }
   }
 }

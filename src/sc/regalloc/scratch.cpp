@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <tuple>
 
+#include "sc/core/interference.h"
 #include "sc/ir/builder.h"
 #include "sc/ir/shader_info.h"
 #include "sc/lower/wave_code.h"
-#include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
 
@@ -267,7 +267,7 @@ class SCTransformScratch {
   static uint16_t DwordsFor(int32_t role) { return role < kGroupIndex ? 2 : 1; }
 
   static int32_t TakeScalars(BitSet* taken, int32_t role) {
-    const int32_t first = first_unset(*taken, DwordsFor(role), DwordsFor(role));
+    const int32_t first = FirstClearRun(*taken, DwordsFor(role), DwordsFor(role));
     if (first >= 0) taken->AddRun(static_cast<uint32_t>(first), DwordsFor(role));
     return first;
   }

@@ -1,5 +1,5 @@
+#include "sc/core/interference.h"
 #include "sc/ir/shader_info.h"
-#include "sc/regalloc/interference.h"
 #include "sc/regalloc/regalloc.h"
 
 namespace sc {
@@ -27,7 +27,7 @@ const SCRegAlloc::SpillArea& SCRegAlloc::SpillingScratchBase() {
 
 int32_t SCRegAlloc::TakeRegisters(SCRegGroups of, uint32_t count, uint32_t alignment) {
   BitSet& assigned = result->assigned[of];
-  const int32_t first = first_unset(assigned, count, alignment);
+  const int32_t first = FirstClearRun(assigned, count, alignment);
   if (first < 0) compiler->Error(SCERR_OUT_OF_REGISTERS);
   assigned.AddRun(static_cast<uint32_t>(first), count);
   return first;

@@ -67,13 +67,13 @@ SCSpillValue* SCRegSpill::ValueOf(const SCOperand* operand) const {
 
 bool SCRegSpill::IsLive(const Value& value, const LiveSet& live) {
   for (uint32_t k = 0; k < value.dwords; ++k)
-    if (live.get(value.range + k)) return true;
+    if (live.Has(value.range + k)) return true;
   return false;
 }
 
 bool SCRegSpill::IsWhole(const Value& value, const LiveSet& live) {
   for (uint32_t k = 0; k < value.dwords; ++k)
-    if (!live.get(value.range + k)) return false;
+    if (!live.Has(value.range + k)) return false;
   return true;
 }
 
@@ -187,7 +187,7 @@ void SCRegSpill::FindEnteringValues() {
     const auto first = static_cast<uint32_t>(GetCurrentRangeColor(*value, value->found));
     bool isFree = true;
     for (uint32_t k = 0; k < value->dwords && first + k < numRegsAvail_; ++k)
-      isFree &= !live_.get(value->range + k) || !physToRange_[first + k];
+      isFree &= !live_.Has(value->range + k) || !physToRange_[first + k];
     if (!isFree && value->fixed) regAlloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
     if (!isFree) continue;
     Hold(value, value->found);
@@ -358,7 +358,7 @@ int32_t SCRegSpill::BoundRegister(const SCInst* inst, uint32_t dst) const {
 
 void SCRegSpill::PlaceDestination(Value* value, int32_t reg) {
   value->desc->color = SCRegColor(reg);
-  live_.set(value->range, value->dwords);
+  live_.AddRun(value->range, value->dwords);
   Hold(value, value->operand);
   value->pinned = true;
 }

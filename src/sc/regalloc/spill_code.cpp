@@ -137,7 +137,7 @@ SCOperand* SCRegSpill::CreateReload(SCInst* reader, Value* value, int32_t reg, c
   if (value->dwords == 1) return NoteHolder(CreateOneReload(b, *value, 0, SCRegColor(reg)), value);
   SCInst* merge = MakeSCInst(regAlloc_.compiler, op::merge);
   for (uint32_t k = 0; k < value->dwords; ++k)
-    if (live.get(value->range + k))
+    if (live.Has(value->range + k))
       merge->SetSrcOperand(k,
                            CreateOneReload(b, *value, k, SCRegColor(reg + static_cast<int32_t>(k)))->Dst());
     else

@@ -74,7 +74,7 @@ void SCRegSpill::PlacePhis() {
       EvictAssignedRegs(static_cast<uint32_t>(color.reg), value->dwords);
       PlaceDestination(value, color.reg);
     } else {
-      live_.set(value->range, value->dwords);
+      live_.AddRun(value->range, value->dwords);
     }
     EndDeadResults(phi);
   }

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "sc/regalloc/interference.h"
+#include "sc/core/interference.h"
 
 namespace sc {
 
@@ -225,7 +225,7 @@ class Sequencer {
 
   void mris_color_instruction_lineages() {
     constexpr uint32_t kMostColors = 1024;
-    SCInterference graph(arena_, lineages.size());
+    InterferenceGraph graph(arena_, lineages.size());
     for (uint32_t i = 0; i < lineages.size(); ++i) {
       const RegisterClass group = ClassOfLineage(lineages[i]);
       if (group == kNoRegister) continue;
@@ -246,7 +246,7 @@ class Sequencer {
   }
 
   // What a lineage's instruction reads besides the value before it lies in another register.
-  void AddReadersOfOthers(int lineage, RegisterClass group, SCInterference* graph) {
+  void AddReadersOfOthers(int lineage, RegisterClass group, InterferenceGraph* graph) {
     const Vector<SCInstDAGNode*>& nodes = *lineages[static_cast<uint32_t>(lineage)].nodes;
     for (uint32_t i = 1; i < nodes.size(); ++i)
       for (const DAGEdgeInfo* edge : nodes[i]->pred_edges)

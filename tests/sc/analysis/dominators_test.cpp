@@ -40,15 +40,15 @@ std::string Tree(const Graph& g, bool post) {
 TEST(ScDominators, TreesOfShapes) {
   for (const Trees& test : kTrees) {
     Graph g(FindShape(test.shape).text);
-    SCDominator dominator(g.cfg);
-    dominator.CalcDom();
+    Vector<SCBlock*> postOrder(&g.cfg->compiler->passArena);
+    FindDominators(g.cfg, &postOrder);
     EXPECT_EQ(Tree(g, false), test.dom) << test.shape;
     EXPECT_EQ(Tree(g, true), test.postDom) << test.shape;
-    EXPECT_EQ(Names(dominator.GetCFGPostOrder()), test.postOrder) << test.shape;
+    EXPECT_EQ(Names(postOrder), test.postOrder) << test.shape;
   }
 }
 
-SCBlock* LowestAboveBoth(SCBlock* a, SCBlock* b, SCBlock::TreeLinks SCBlock::*links) {
+SCBlock* LowestAboveBoth(SCBlock* a, SCBlock* b, TreeLinks<SCBlock> SCBlock::*links) {
   for (; a; a = (a->*links).parent)
     for (SCBlock* above = b; above; above = (above->*links).parent)
       if (above == a) return a;
@@ -63,14 +63,14 @@ TEST(ScDominators, RandomGraphs) {
     EXPECT_EQ(VerifyDominators(*g.cfg, false) + VerifyDominators(*g.cfg, true), "") << text;
     for (const bool post : {false, true}) {
       const auto links = post ? &SCBlock::postDom : &SCBlock::dom;
-      const SCDomInquirer inquirer(g.cfg, post);
+      const BlockDominators inquirer(g.cfg, post);
       for (SCBlock* a : g.cfg->blocks) {
         const SCBlock* parent = (a->*links).parent;
-        EXPECT_EQ(inquirer.DomDepth(a), parent ? inquirer.DomDepth(parent) + 1 : 0);
+        EXPECT_EQ(inquirer.DepthOf(a), parent ? inquirer.DepthOf(parent) + 1 : 0);
         for (SCBlock* b : g.cfg->blocks) {
           SCBlock* both = LowestAboveBoth(a, b, links);
           ASSERT_EQ(inquirer.FindLCA(a, b), both) << a->id << " " << b->id << "\n" << text;
-          ASSERT_EQ(inquirer.DominatesFast(a, b), both == a);
+          ASSERT_EQ(inquirer.Dominates(a, b), both == a);
         }
       }
     }
@@ -79,10 +79,10 @@ TEST(ScDominators, RandomGraphs) {
 
 TEST(ScDominators, FunctionsHaveTreesOfTheirOwn) {
   Graph g("main:\nB0 -> B1\nB1\nfunc1:\nB2 -> B3\nB3");
-  const SCDomInquirer inquirer(g.cfg, false);
+  const BlockDominators inquirer(g.cfg, false);
   EXPECT_EQ(g[2]->dom.parent, nullptr);
-  EXPECT_FALSE(inquirer.DominatesFast(g[0], g[3]));
-  EXPECT_TRUE(inquirer.DominatesFast(g[2], g[3]));
+  EXPECT_FALSE(inquirer.Dominates(g[0], g[3]));
+  EXPECT_TRUE(inquirer.Dominates(g[2], g[3]));
   EXPECT_EQ(inquirer.FindLCA(g[1], g[3]), nullptr);
   EXPECT_EQ(inquirer.FindLCA(nullptr, g[3]), g[3]);
 }
@@ -101,12 +101,12 @@ TEST(ScDominators, LongPrograms) {
     last = block;
   }
   cfg->functions.First()->exit = last;
-  SCDominator(cfg).CalcDom();
-  SCPostDominator(cfg).CalcDom();
-  const SCDomInquirer inquirer(cfg, false);
-  EXPECT_EQ(inquirer.DomDepth(last), kBlocks - 1);
+  FindDominators(cfg);
+  FindPostDominators(cfg);
+  const BlockDominators inquirer(cfg, false);
+  EXPECT_EQ(inquirer.DepthOf(last), kBlocks - 1);
   EXPECT_EQ(inquirer.FindLCA(last, entry->Next()), entry->Next());
-  EXPECT_EQ(SCDomInquirer(cfg, true).DomDepth(entry), kBlocks - 1);
+  EXPECT_EQ(BlockDominators(cfg, true).DepthOf(entry), kBlocks - 1);
 }
 
 }  // namespace

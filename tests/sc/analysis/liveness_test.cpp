@@ -28,13 +28,13 @@ std::string Live(Adapter& adapter) {
   const auto names = [&](const LiveSet& set) {
     std::string text;
     for (const auto& [kind, num, value] : values)
-      if (set.get(adapter.FirstUnit(value))) text += " " + ToText(*value);
+      if (set.Has(adapter.FirstUnit(value))) text += " " + ToText(*value);
     return text;
   };
   std::string text;
   for (SCBlock* block : adapter.Blocks().end()[-1]->cfg->blocks) {
     const SCBlockLiveness* sets = adapter.Sets(block);
-    if (!sets || (sets->liveIn.empty() && sets->liveOut.empty())) continue;
+    if (!sets || (sets->liveIn.IsEmpty() && sets->liveOut.IsEmpty())) continue;
     text += (text.empty() ? "" : ", ") + std::to_string(block->id) + ":" + names(sets->liveIn) + " >" +
             names(sets->liveOut);
   }
@@ -124,9 +124,9 @@ TEST(ScLiveness, RegistersInRandomGraphs) {
           return IsReadBehind(b, static_cast<int32_t>(reg));
         };
         const SCBlockLiveness& sets = *adapter.Sets(block);
-        ASSERT_EQ(sets.liveIn.get(reg), isReadBehind(block)) << "v" << reg << " at B" << block->id << "\n"
+        ASSERT_EQ(sets.liveIn.Has(reg), isReadBehind(block)) << "v" << reg << " at B" << block->id << "\n"
                                                              << text;
-        ASSERT_EQ(sets.liveOut.get(reg), std::any_of(block->succs.begin(), block->succs.end(), isReadBehind));
+        ASSERT_EQ(sets.liveOut.Has(reg), std::any_of(block->succs.begin(), block->succs.end(), isReadBehind));
       }
     }
   }
@@ -145,13 +145,13 @@ TEST(ScLiveness, CountsWhatIsReadOfWideValues) {
   BuildLiveness(vectors);
   const uint32_t first = vectors.FirstUnit(g.Inst(0, 0)->Dst());
   const LiveSet& live = vectors.Sets(g[1])->liveIn;
-  EXPECT_EQ(live.count(), 3u);
-  EXPECT_TRUE(live.get(first + 1) && live.get(first + 2) && live.get(first + 3));
+  EXPECT_EQ(live.Count(), 3u);
+  EXPECT_TRUE(live.Has(first + 1) && live.Has(first + 2) && live.Has(first + 3));
 
   StandaloneLivenessAdapter scalars(&g.c->passArena, g.cfg->functions.First(), true);
   BuildLiveness(scalars);
   EXPECT_EQ(scalars.NumUnits(), 8u);
-  EXPECT_TRUE(scalars.Sets(g[0])->liveIn.get(4) && scalars.Sets(g[0])->liveIn.get(5));
+  EXPECT_TRUE(scalars.Sets(g[0])->liveIn.Has(4) && scalars.Sets(g[0])->liveIn.Has(5));
   EXPECT_EQ(Pressures(g), "2/3 2/3");
 }
 

@@ -158,8 +158,8 @@ inline const Shape& FindShape(const std::string& name) {
 // One of these graphs, with the trees of dominators recorded.
 struct Graph {
   explicit Graph(const char* text) : cfg(ParseIR(*c.get(), text)) {
-    SCDominator(cfg).CalcDom();
-    SCPostDominator(cfg).CalcDom();
+    FindDominators(cfg);
+    FindPostDominators(cfg);
   }
 
   SCBlock* operator[](uint32_t id) const {

@@ -19,7 +19,7 @@ class Expanded {
   // The text's last instruction; its register sources are 1 and 2.
   Expanded(bool (*expand)(SCCFG*), const std::string& text, TargetChip chip = SCCHIP_SABREL)
       : c_(chip), cfg_(ParseIR(*c_.get(), "B0 -> B1\n " + text + "\nB1")) {
-    SCDominator(cfg_).CalcDom();
+    FindDominators(cfg_);
     const SCInst* inst = cfg_->GetMainEntry()->insts.Last();
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) sources_.push_back(inst->GetSrcOperand(i));
     result_ = inst->Dst();
@@ -290,7 +290,7 @@ TEST(ScExpander, SplitsAccessesToThreeDwords) {
 TEST(ScExpander, LoopsOverDescriptorsOfLanes) {
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), "B0 -> B1\n vt3 = buffer_load_dword vt1, vt4:16, #0\nB1");
-  SCDominator(cfg).CalcDom();
+  FindDominators(cfg);
   const SCInst* load = cfg->GetMainEntry()->insts.First();
   const SCOperand* address = load->GetSrcOperand(0);
   const SCOperand* descriptor = load->GetSrcOperand(1);
@@ -320,7 +320,7 @@ TEST(ScExpander, ExpandsManyInstructionsOfOneBlock) {
   }
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), text + "B1");
-  SCDominator(cfg).CalcDom();
+  FindDominators(cfg);
   const SCInst* last = cfg->GetMainEntry()->insts.Last();
   const SCOperand* start = cfg->GetMainEntry()->insts.First()->GetSrcOperand(0);
   const SCOperand* divisor = cfg->GetMainEntry()->insts.First()->Next()->Next()->GetSrcOperand(1);

@@ -24,7 +24,7 @@ std::string After(Pass pass, const char* text, bool structured = true, TargetChi
   TestCompiler c(chip);
   SCCFG* cfg = ParseIR(*c.get(), text);
   cfg->structured = structured;
-  SCDominator(cfg).CalcDom();
+  FindDominators(cfg);
   pass(cfg);
   std::string result = VerifyCFG(*cfg) + VerifyValues(*cfg);
   return result + Body(*cfg);

@@ -146,7 +146,7 @@ class Checker {
 
  private:
   static SCCFG* Dominators(SCCFG& cfg) {
-    SCDominator(&cfg).CalcDom();
+    FindDominators(&cfg);
     return &cfg;
   }
 
@@ -237,7 +237,7 @@ class Checker {
   // Values that are defined from here on begin anew.
   void Restart(const SCBlock* block, State* state) const {
     state->ForgetAll(
-        [&](Dword value) { return definers_[value] && dominators_.DominatesFast(block, definers_[value]); });
+        [&](Dword value) { return definers_[value] && dominators_.Dominates(block, definers_[value]); });
   }
 
   // Vector registers that the wave writes for all lanes between two blocks, while the lanes wait that go from
@@ -414,7 +414,7 @@ class Checker {
   }
 
   const SCCFG& cfg_;
-  const SCDomInquirer dominators_;
+  const BlockDominators dominators_;
   const SCOperand* forkStack_ = nullptr;
   std::vector<State> out_;
   State jumped_;

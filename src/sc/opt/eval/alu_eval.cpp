@@ -1,6 +1,7 @@
 // Reads an instruction's sources, modifiers and modes, has its operation computed, and finishes the result.
 #include "sc/opt/alu_eval.h"
 
+#include "sc/ir/inst_classes.h"
 #include "sc/ir/shader_info.h"
 #include "sc/opt/eval/alu_in.h"
 #include "sc/target/target_info.h"

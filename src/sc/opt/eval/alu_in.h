@@ -1,8 +1,8 @@
 #pragma once
 #include <optional>
 
+#include "sc/core/eval/float_unit.h"
 #include "sc/opt/alu_eval.h"
-#include "sc/opt/eval/float_unit.h"
 
 // An instruction as the evaluator's parts see it, and the parts: each computes a family of operations, and
 // gives nothing for the others.

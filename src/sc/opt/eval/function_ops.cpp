@@ -1,7 +1,7 @@
-// The vector unit's approximate functions: what they make of zeros, infinities and NaNs. All else is the
-// lookup unit's.
+// The vector unit's approximate functions, and the divisions that are made with them.
+#include "sc/core/eval/functions.h"
+#include "sc/core/eval/lookup_functions.h"
 #include "sc/opt/eval/alu_in.h"
-#include "sc/opt/eval/lookup_functions.h"
 
 namespace sc::eval {
 
@@ -12,54 +12,6 @@ FloatUnit FunctionUnit(const AluIn& in) {
   const FloatUnit unit = in.InputUnit().Rounding(SCROUND_NEAREST);
   return unit.Bytes() == 8 || in.opcode == op::v_sin_f32 ? unit : unit.WithoutDenormals();
 }
-
-// ---- the functions, of a prepared source ----
-
-FloatBits Reciprocal(const FloatUnit& unit, FloatBits x) {
-  if (unit.IsNan(x)) return x;
-  if (unit.IsZero(x)) return unit.Infinity(unit.IsNegative(x));
-  if (unit.IsInfinite(x)) return unit.Zero(unit.IsNegative(x));
-  return unit.Round(RcpLutDovX(unit, x));
-}
-
-FloatBits ReciprocalRoot(const FloatUnit& unit, FloatBits x) {
-  if (unit.IsNan(x) || unit.IsZero(x) || x == unit.Infinity()) return Reciprocal(unit, x);
-  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(RsqLutDovX(unit, x));
-}
-
-FloatBits Root(const FloatUnit& unit, FloatBits x) {
-  if (unit.IsNan(x) || unit.IsZero(x) || x == unit.Infinity()) return x;
-  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(SqrtLutDovX(unit, x));
-}
-
-FloatBits Power(const FloatUnit& unit, FloatBits x) {
-  if (unit.IsNan(x) || x == unit.Infinity()) return x;
-  if (unit.IsZero(x)) return unit.One();
-  return unit.IsInfinite(x) ? unit.Zero() : unit.Round(ALog2LutDovX(unit, x));
-}
-
-FloatBits Logarithm(const FloatUnit& unit, FloatBits x) {
-  if (unit.IsNan(x) || x == unit.Infinity()) return x;
-  if (unit.IsZero(x)) return unit.Infinity(true);
-  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(Log2LutDovX(unit, x));
-}
-
-FloatBits OfAngle(Unrounded (*function)(FloatFormat, FloatBits), const FloatUnit& unit, FloatBits x) {
-  if (unit.IsNan(x)) return x;
-  return unit.IsInfinite(x) ? unit.CanonicalNan() : unit.Round(function(unit, x));
-}
-
-// ---- the older chips' forms, which give no infinities ----
-
-FloatBits Clamped(const FloatUnit& unit, FloatBits result) {
-  return unit.IsInfinite(result) ? unit.Largest(unit.IsNegative(result)) : result;
-}
-
-FloatBits Legacy(const FloatUnit& unit, FloatBits result) {
-  return unit.IsInfinite(result) ? unit.Zero(unit.IsNegative(result)) : result;
-}
-
-// ---- operations ----
 
 Outcome EvalOneFunction(const AluIn& in) {
   const FloatUnit unit = FunctionUnit(in);
@@ -97,10 +49,10 @@ Outcome EvalOneFunction(const AluIn& in) {
       return Value(unit.IsZero(x) ? unit.Largest(true) : Logarithm(unit, x));
     case op::v_sin_f16:
     case op::v_sin_f32:
-      return Value(OfAngle(Sin, unit, x));
+      return Value(Sine(unit, x));
     case op::v_cos_f16:
     case op::v_cos_f32:
-      return Value(OfAngle(Cos, unit, x));
+      return Value(Cosine(unit, x));
     case op::v_trig_preop_f64:
       return Value(unit.Rounding(SCROUND_ZERO).Round(TrigLookup(x, in.U32(1) % 32)));
     default:

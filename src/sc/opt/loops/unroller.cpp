@@ -144,7 +144,7 @@ void RemoveSeams(SCCFG* cfg) {
 
 void SCUnroller::Finish() {
   RemoveSeams(cfg_);
-  SCDominator(cfg_).CalcDom();
+  FindDominators(cfg_);
   for (SCBlock* block = cfg_->blocks.First(); block; block = block->Next())
     while (SCCFGFuseAdjacentBlocks(block)) continue;
 }

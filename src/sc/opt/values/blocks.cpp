@@ -1,8 +1,8 @@
 // The step as a whole: in which order blocks are numbered, which of them run, and what follows the numbering.
 #include <algorithm>
 
+#include "sc/core/scc_walker.h"
 #include "sc/opt/cfg_passes.h"
-#include "sc/opt/scc_walker.h"
 #include "sc/opt/value_numbering.h"
 #include "sc/opt/values/numbering.h"
 
@@ -36,10 +36,10 @@ struct BlockNotes : SCBlockExecuteFlag {
 };
 
 // Follows edges backwards, so that a block is delivered behind all that lead to it.
-class SC_SCCBLK final : public SCC_BASE<SCBlock> {
+class SC_SCCBLK final : public SccWalker<SCBlock> {
  public:
   SC_SCCBLK(SCCFG* cfg, SC_VNValues& values, SC_SCCVN& numbering)
-      : SCC_BASE(cfg->compiler), cfg_(cfg), values_(values), numbering_(numbering) {}
+      : SccWalker(cfg->compiler), cfg_(cfg), values_(values), numbering_(numbering) {}
 
  private:
   // Most loops are done after two. Where each round only shows one more of a chain of phis to vary, hoping on
@@ -57,14 +57,14 @@ class SC_SCCBLK final : public SCC_BASE<SCBlock> {
     }
   }
 
-  void Traversal() override {
-    for (SCBlock* block : cfg_->blocks) SCC(block);
+  void SearchAll() override {
+    for (SCBlock* block : cfg_->blocks) Search(block);
   }
 
   uint32_t NumEdges(const SCBlock* block) const override { return block->NumPreds(); }
-  SCBlock* GetNode(const SCBlock* block, uint32_t edge) const override { return block->preds[edge]; }
+  SCBlock* TargetOf(const SCBlock* block, uint32_t edge) const override { return block->preds[edge]; }
 
-  void ProcessSCC() override {
+  void ProcessComponent() override {
     if (members_.size() == 1 && !members_[0]->IsLoopHeader()) {
       MarkExecutable(members_[0]);
     } else {
@@ -127,19 +127,19 @@ void ValueNumberingAndCodeMotion(SCCFG* cfg, int unrolledLoops, bool late) {
   const bool walksTree = compiler->OptFlagIsOn(SCFLAG_VALUE_NUMBERING);
   if (!movesCode && !mergesAtOnce && !walksTree) return;
 
-  SCDomInquirer dominators(cfg, false);
+  BlockDominators dominators(cfg, false);
   SC_VNValues values(&compiler->passArena, static_cast<uint32_t>(compiler->nextInstId));
   SC_VNSimplifier simplifier(compiler, values, dominators, late);
   SC_SCCGCM motion(cfg, dominators);
   SC_SCCGVN merger(cfg, values, dominators, movesCode && !mergesAtOnce ? &motion : nullptr);
   {
     SC_SCCVN numbering(compiler, values, simplifier, movesCode || mergesAtOnce ? &merger : nullptr);
-    SC_SCCBLK(cfg, values, numbering).FindProcessSCCs();
+    SC_SCCBLK(cfg, values, numbering).Run();
   }
 
   if (!AllAreExecuted(cfg) && RemoveUnreachableBlks(cfg)) {
-    SCDominator(cfg).CalcDom();
-    dominators.DFSDomTree();
+    FindDominators(cfg);
+    dominators.Renumber();
   }
   if (movesCode) motion.PlaceInstructions(unrolledLoops);
   if (walksTree) merger.VNDomTree();

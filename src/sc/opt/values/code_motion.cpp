@@ -19,7 +19,7 @@ bool IsPinned(const SCInst* inst) {
 
 }  // namespace
 
-SC_SCCGCM::SC_SCCGCM(SCCFG* cfg, const SCDomInquirer& dominators)
+SC_SCCGCM::SC_SCCGCM(SCCFG* cfg, const BlockDominators& dominators)
     : cfg_(cfg), dominators_(dominators), props_(&cfg->compiler->passArena), firstHoisted_(props_.arena()) {}
 
 // ---- early and late ----
@@ -34,14 +34,14 @@ void SC_SCCGCM::ComputeEarlyPosition(const SCInst* inst) {
   SCBlock* early = inst->block->GetOwningFunc()->header;
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     const SCInst* def = inst->GetSrcDef(i);
-    if (def && dominators_.DomDepth(GetEarly(def)) > dominators_.DomDepth(early)) early = GetEarly(def);
+    if (def && dominators_.DepthOf(GetEarly(def)) > dominators_.DepthOf(early)) early = GetEarly(def);
   }
   if (!early->nonResidential) PropOf(inst).early = early;
 }
 
 // Blocks that can't be reached have no place in the tree, and no say.
 void SC_SCCGCM::NoteUse(const SCInst* def, SCBlock* block) {
-  if (def && dominators_.DominatesFast(block, block))
+  if (def && dominators_.Dominates(block, block))
     PropOf(def).late = dominators_.FindLCA(PropOf(def).late, block);
 }
 
@@ -80,7 +80,7 @@ SCBlock* SC_SCCGCM::ChooseBlock(const SCInst* inst, bool loadsLeaveLoops) {
   SCBlock* const late = PropOf(inst).late;
   if (!late || IsPinned(inst)) return own;
   const SCBlock* early = GetEarly(inst);
-  if (!dominators_.DominatesFast(own, late)) return LeastNested(dominators_.FindLCA(own, late), early);
+  if (!dominators_.Dominates(own, late)) return LeastNested(dominators_.FindLCA(own, late), early);
   if (MaySink(inst)) {
     SCBlock* target = LeastNested(late, early);
     return !inst->IsInterp() || target->DominateOwningFuncExit() ? target : own;
@@ -93,7 +93,7 @@ SCBlock* SC_SCCGCM::ChooseBlock(const SCInst* inst, bool loadsLeaveLoops) {
 
 // Readers are placed first, so each instruction goes before those that came to the block earlier.
 void SC_SCCGCM::Move(SCInst* inst, SCBlock* target) {
-  const bool sinks = dominators_.DominatesFast(inst->block, target);
+  const bool sinks = dominators_.Dominates(inst->block, target);
   inst->block->Remove(inst);
   PropOf(inst).moved = true;
   if (sinks) return target->InsertAfterPhis(inst);

@@ -9,7 +9,7 @@ namespace sc {
 // readers.
 class SC_SCCGCM {
  public:
-  SC_SCCGCM(SCCFG* cfg, const SCDomInquirer& dominators);
+  SC_SCCGCM(SCCFG* cfg, const BlockDominators& dominators);
 
   // After the same for its sources.
   void ComputeEarlyPosition(const SCInst* inst);
@@ -35,7 +35,7 @@ class SC_SCCGCM {
   void Move(SCInst* inst, SCBlock* target);
 
   SCCFG* const cfg_;
-  const SCDomInquirer& dominators_;
+  const BlockDominators& dominators_;
   Vector<SC_GCMProp> props_;      // by the instructions' numbers
   Vector<SCInst*> firstHoisted_;  // by the blocks' numbers
 };

@@ -32,13 +32,13 @@ SC_VNOperandProp* SC_SCCGVN::LeaderOf(const SCInst* inst) {
 }
 
 bool SC_SCCGVN::Dominates(const SCOperand* holder, const SCInst* inst) const {
-  return dominators_.DominatesFast(holder->Def()->block, inst->block);
+  return dominators_.Dominates(holder->Def()->block, inst->block);
 }
 
 bool SC_SCCGVN::CanBeHoisted(const SCOperand* holder, const SCInst* inst) const {
   if (!motion_ || !ReadMem(inst) || !ReadMem(holder->Def())) return false;
   const SCBlock* early = motion_->GetEarly(holder->Def());
-  return dominators_.DominatesFast(early, inst->block) && ScalarHoldsIn(early, inst->block);
+  return dominators_.Dominates(early, inst->block) && ScalarHoldsIn(early, inst->block);
 }
 
 // It writes what the store right before it wrote, to the same place.

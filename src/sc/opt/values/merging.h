@@ -8,7 +8,7 @@ namespace sc {
 class SC_SCCGVN {
  public:
   // With `motion`, a load also serves where it has yet to be moved to.
-  SC_SCCGVN(SCCFG* cfg, SC_VNValues& values, const SCDomInquirer& dominators, SC_SCCGCM* motion)
+  SC_SCCGVN(SCCFG* cfg, SC_VNValues& values, const BlockDominators& dominators, SC_SCCGCM* motion)
       : cfg_(cfg), values_(values), dominators_(dominators), motion_(motion) {}
 
   // For an instruction that has just got its number: it gives way to the latest holder of its value, or
@@ -32,7 +32,7 @@ class SC_SCCGVN {
 
   SCCFG* const cfg_;
   SC_VNValues& values_;
-  const SCDomInquirer& dominators_;
+  const BlockDominators& dominators_;
   SC_SCCGCM* const motion_;
 };
 

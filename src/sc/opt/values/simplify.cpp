@@ -83,7 +83,7 @@ void SC_VNSimplifier::TryHoistKillOutCF(SCInst* kill) {
   if (values_.ConstantOf(kill, 0) != (kill->Is(op::killz) ? 0 : UINT64_MAX)) return;
   for (int side = 0; side < 2; ++side) {
     const SCBlock* start = header->GetSuccessor(side);
-    if (start->NumPreds() != 1 || !dominators_.DominatesFast(start, kill->block)) continue;
+    if (start->NumPreds() != 1 || !dominators_.Dominates(start, kill->block)) continue;
     kill->SetOpcode(branch->Is(op::if_th_bit1) == (side == 0) ? op::killnz : op::killz);
     kill->CopySrcOperand(0, 0, branch);
   }

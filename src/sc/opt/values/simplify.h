@@ -9,7 +9,7 @@ namespace sc {
 // the instruction; what takes its place follows it in the block.
 class SC_VNSimplifier {
  public:
-  SC_VNSimplifier(CompilerBase* compiler, SC_VNValues& values, const SCDomInquirer& dominators, bool late)
+  SC_VNSimplifier(CompilerBase* compiler, SC_VNValues& values, const BlockDominators& dominators, bool late)
       : compiler_(compiler), values_(values), dominators_(dominators), evaluator_(compiler), late_(late) {}
 
   // Before the instruction is numbered.
@@ -40,7 +40,7 @@ class SC_VNSimplifier {
 
   CompilerBase* const compiler_;
   SC_VNValues& values_;
-  const SCDomInquirer& dominators_;
+  const BlockDominators& dominators_;
   MathEn evaluator_;
   const bool late_;
   const SCInst* distributed_ = nullptr;  // the latest product that was taken out of a sum

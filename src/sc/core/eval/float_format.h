@@ -1,5 +1,5 @@
 #pragma once
-#include "sc/opt/eval/integers.h"
+#include "sc/core/eval/integers.h"
 
 // Half, single and double floats as patterns of bits. The host's floats are never used: its modes and its
 // NaNs are not the chip's.

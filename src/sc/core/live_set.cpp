@@ -1,5 +1,5 @@
 // Sets of live values, as short lists or as bits.
-#include "sc/analysis/live_set.h"
+#include "sc/core/live_set.h"
 
 #include <algorithm>
 
@@ -9,7 +9,7 @@ uint32_t LiveSet::LowerBound(uint32_t n) const {
   return static_cast<uint32_t>(std::lower_bound(few_.begin(), few_.end(), n) - few_.begin());
 }
 
-void LiveSet::Few2Many() {
+void LiveSet::BecomeDense() {
   if (many_) return;
   auto* bits = few_.arena()->New<BitSet>(few_.arena(), universe_);
   for (uint32_t n : few_) bits->Add(n);
@@ -17,23 +17,23 @@ void LiveSet::Few2Many() {
   few_.clear();
 }
 
-void LiveSet::set(uint32_t n) {
+void LiveSet::Add(uint32_t n) {
   assert(n < universe_);
   if (!many_) {
     const bool isLargest = few_.empty() || few_.back() < n;
     const uint32_t place = isLargest ? few_.size() : LowerBound(n);
     if (!isLargest && few_[place] == n) return;
     if (few_.size() < sparseLimit_) return isLargest ? few_.push_back(n) : few_.InsertAt(place, n);
-    Few2Many();
+    BecomeDense();
   }
   many_->Add(n);
 }
 
-void LiveSet::set(uint32_t first, uint32_t count) {
-  for (uint32_t i = 0; i < count; ++i) set(first + i);
+void LiveSet::AddRun(uint32_t first, uint32_t count) {
+  for (uint32_t i = 0; i < count; ++i) Add(first + i);
 }
 
-bool LiveSet::reset(uint32_t n) {
+bool LiveSet::Remove(uint32_t n) {
   if (many_) return many_->Remove(n);
   const uint32_t place = LowerBound(n);
   if (place == few_.size() || few_[place] != n) return false;
@@ -41,28 +41,28 @@ bool LiveSet::reset(uint32_t n) {
   return true;
 }
 
-void LiveSet::reset() {
+void LiveSet::Clear() {
   few_.clear();
   if (many_) many_->Clear();
 }
 
-bool LiveSet::none(uint32_t first, uint32_t count) const {
+bool LiveSet::HasNone(uint32_t first, uint32_t count) const {
   const uint32_t found = FirstFrom(first);
   return found == kNone || found - first >= count;
 }
 
-uint32_t LiveSet::first() const { return FirstFrom(0); }
+uint32_t LiveSet::First() const { return FirstFrom(0); }
 
-uint32_t LiveSet::count() const { return many_ ? many_->Count() : few_.size(); }
+uint32_t LiveSet::Count() const { return many_ ? many_->Count() : few_.size(); }
 
 void LiveSet::Copy(const LiveSet& other) {
   if (this == &other) return;
-  reset();
+  Clear();
   if (universe_ == other.universe_) {
     *this |= other;
     return;
   }
-  for (uint32_t n = other.first(); n < universe_; n = other.FirstFrom(n + 1)) set(n);
+  for (uint32_t n = other.First(); n < universe_; n = other.FirstFrom(n + 1)) Add(n);
 }
 
 LiveSet& LiveSet::operator|=(const LiveSet& other) {
@@ -70,39 +70,39 @@ LiveSet& LiveSet::operator|=(const LiveSet& other) {
   if (other.many_)
     AddWords([&](uint32_t i) { return other.many_->words()[i]; });
   else
-    merge_sort_or(other);
+    AddSorted(other);
   return *this;
 }
 
 // Adds a set that is a list.
-void LiveSet::merge_sort_or(const LiveSet& other) {
+void LiveSet::AddSorted(const LiveSet& other) {
   AddList(other.few_, [](uint32_t) { return true; });
 }
 
 LiveSet& LiveSet::operator-=(const LiveSet& other) {
   if (this == &other) {
-    reset();
+    Clear();
   } else if (many_ && other.many_) {
     for (uint32_t i = 0; i < many_->wordCount(); ++i) many_->words()[i] &= ~other.many_->words()[i];
   } else if (many_) {
     for (uint32_t n : other.few_) many_->Remove(n);
   } else {
     few_.Truncate(static_cast<uint32_t>(
-        std::remove_if(few_.begin(), few_.end(), [&](uint32_t n) { return other.get(n); }) - few_.begin()));
+        std::remove_if(few_.begin(), few_.end(), [&](uint32_t n) { return other.Has(n); }) - few_.begin()));
   }
   return *this;
 }
 
-bool LiveSet::differenceUnion(LiveSet& target, const LiveSet& filter) const {
+bool LiveSet::AddCommonTo(LiveSet& target, const LiveSet& filter) const {
   assert(universe_ == target.universe_ && universe_ == filter.universe_);
-  if (!many_) return target.AddList(few_, [&](uint32_t n) { return filter.get(n); });
-  if (!filter.many_) return target.AddList(filter.few_, [&](uint32_t n) { return get(n); });
+  if (!many_) return target.AddList(few_, [&](uint32_t n) { return filter.Has(n); });
+  if (!filter.many_) return target.AddList(filter.few_, [&](uint32_t n) { return Has(n); });
   return target.AddWords([&](uint32_t i) { return many_->words()[i] & filter.many_->words()[i]; });
 }
 
-bool LiveSet::diffCompUnion(LiveSet& target, const LiveSet& kill) const {
+bool LiveSet::AddDifferenceTo(LiveSet& target, const LiveSet& kill) const {
   assert(universe_ == target.universe_ && universe_ == kill.universe_);
-  if (!many_) return target.AddList(few_, [&](uint32_t n) { return !kill.get(n); });
+  if (!many_) return target.AddList(few_, [&](uint32_t n) { return !kill.Has(n); });
   if (kill.many_)
     return target.AddWords([&](uint32_t i) { return many_->words()[i] & ~kill.many_->words()[i]; });
   const uint32_t* killed = kill.few_.begin();
@@ -135,7 +135,7 @@ bool LiveSet::AddList(const Vector<uint32_t>& list, Wanted&& wanted) {
       MergeFromEnd(list, fresh, wanted);
       return true;
     }
-    Few2Many();
+    BecomeDense();
   }
   bool grew = false;
   for (uint32_t n : list) {
@@ -164,7 +164,7 @@ void LiveSet::MergeFromEnd(const Vector<uint32_t>& list, uint32_t fresh, Wanted&
 // `word(i)` gives the 32 bits to add to word i.
 template <class Word>
 bool LiveSet::AddWords(Word&& word) {
-  Few2Many();
+  BecomeDense();
   uint32_t added = 0;
   for (uint32_t i = 0; i < many_->wordCount(); ++i) {
     const uint32_t fresh = word(i) & ~many_->words()[i];

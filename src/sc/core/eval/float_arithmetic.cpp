@@ -2,7 +2,7 @@
 // minimum or maximum is chosen.
 #include <utility>
 
-#include "sc/opt/eval/float_unit.h"
+#include "sc/core/eval/float_unit.h"
 
 namespace sc::eval {
 

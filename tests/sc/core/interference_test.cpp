@@ -1,4 +1,4 @@
-#include "sc/regalloc/interference.h"
+#include "sc/core/interference.h"
 
 #include <gtest/gtest.h>
 
@@ -15,45 +15,45 @@ using Nodes = std::vector<int32_t>;
 
 class Interference : public testing::Test {
  protected:
-  SCInterference::NodeArray& Array(const Nodes& nodes) {
-    auto* array = arena.New<SCInterference::NodeArray>(&arena);
+  InterferenceGraph::NodeArray& Array(const Nodes& nodes) {
+    auto* array = arena.New<InterferenceGraph::NodeArray>(&arena);
     for (int32_t node : nodes) array->push_back(node);
     return *array;
   }
-  static Nodes ToNodes(const SCInterference::NodeArray& array) { return {array.begin(), array.end()}; }
+  static Nodes ToNodes(const InterferenceGraph::NodeArray& array) { return {array.begin(), array.end()}; }
 
   TestCompiler c;
   Arena& arena = c->passArena;
 };
 
 TEST_F(Interference, LaysValuesSideBySide) {
-  constexpr int32_t kHole = SCInterference::kHole;
-  SCInterference graph(&arena, 10);
-  graph.SetRangeAggregrate(1, 1, 0);
+  constexpr int32_t kHole = InterferenceGraph::kHole;
+  InterferenceGraph graph(&arena, 10);
+  graph.JoinNodes(1, 1, 0);
   EXPECT_EQ(nullptr, graph[1].aggregate);
-  graph.SetRangeAggregrate(2, 4, 4);
+  graph.JoinNodes(2, 4, 4);
 
-  SCInterference::NodeArray& nodes = Array({});
+  InterferenceGraph::NodeArray& nodes = Array({});
   EXPECT_EQ(2u, graph.AggregateToNodeArray(4, &nodes));
   EXPECT_EQ((Nodes{2, 3, 4, 5}), ToNodes(nodes));
-  SCInterference::NodeArray& middle = Array({3, 4});
+  InterferenceGraph::NodeArray& middle = Array({3, 4});
   EXPECT_EQ(1u, graph.ExpandNodeArrayToFullAggregates(&middle));
   EXPECT_EQ((Nodes{2, 3, 4, 5}), ToNodes(middle));
 
-  SCInterference::NodeArray& few = Array({8, 9});
-  SCInterference::PadNodes(&nodes, 0, &few, 2);
+  InterferenceGraph::NodeArray& few = Array({8, 9});
+  InterferenceGraph::PadNodes(&nodes, 0, &few, 2);
   EXPECT_EQ((Nodes{kHole, kHole, 8, 9}), ToNodes(few));
-  SCInterference::PadNodes(&nodes, 1, &few, 0);
+  InterferenceGraph::PadNodes(&nodes, 1, &few, 0);
   EXPECT_EQ((Nodes{kHole, 2, 3, 4, 5}), ToNodes(nodes));
   EXPECT_EQ((Nodes{kHole, kHole, 8, 9, kHole}), ToNodes(few));
 }
 
 TEST_F(Interference, MergesValues) {
-  SCInterference graph(&arena, 8);
-  graph.SetRangeAggregrate(0, 2, 0);
-  graph.SetRangeAggregrate(4, 3, 2);
+  InterferenceGraph graph(&arena, 8);
+  graph.JoinNodes(0, 2, 0);
+  graph.JoinNodes(4, 3, 2);
   graph.AddEdge(5, 7);
-  SCInterference::NodeArray& target = Array({0, 1, SCInterference::kHole});
+  InterferenceGraph::NodeArray& target = Array({0, 1, InterferenceGraph::kHole});
   graph.MergeNodes(target, Array({4, 5, 6}), 8);
   EXPECT_EQ((Nodes{0, 1, 6}), ToNodes(target));
   EXPECT_EQ(1, graph.Find(5));
@@ -71,7 +71,7 @@ TEST_F(Interference, FollowsColorsThroughMerges) {
   const auto below = [&](int32_t limit) {
     return static_cast<int32_t>(random() % static_cast<uint32_t>(limit));
   };
-  SCInterference graph(&arena, kNodes);
+  InterferenceGraph graph(&arena, kNodes);
   std::vector<std::set<int32_t>> neighbors(kNodes);
   for (int32_t a = 0; a < kNodes; ++a) {
     graph.SetNodeAttr(a, 0, 1, below(60) - 1);

@@ -18,17 +18,17 @@ class LiveSet {
   uint32_t universe() const { return universe_; }
   bool IsDense() const { return many_ != nullptr; }
 
-  bool get(uint32_t n) const {
+  bool Has(uint32_t n) const {
     return many_ ? many_->Has(n) : std::binary_search(few_.begin(), few_.end(), n);
   }
-  void set(uint32_t n);
-  void set(uint32_t first, uint32_t count);
-  bool reset(uint32_t n);  // tells whether it was there
-  void reset();
-  bool none(uint32_t first, uint32_t count) const;
-  bool empty() const { return first() == kNone; }
-  uint32_t first() const;  // the smallest, or kNone
-  uint32_t count() const;
+  void Add(uint32_t n);
+  void AddRun(uint32_t first, uint32_t count);
+  bool Remove(uint32_t n);  // tells whether it was there
+  void Clear();
+  bool HasNone(uint32_t first, uint32_t count) const;
+  bool IsEmpty() const { return First() == kNone; }
+  uint32_t First() const;  // the smallest, or kNone
+  uint32_t Count() const;
   // From the smallest element to the largest. The set mustn't change meanwhile.
   template <class Visit>
   void ForEach(Visit&& visit) const {
@@ -44,8 +44,8 @@ class LiveSet {
   LiveSet& operator|=(const LiveSet& other);
   LiveSet& operator-=(const LiveSet& other);
   // target |= this & filter, target |= this - kill. Tell whether the target grew.
-  bool differenceUnion(LiveSet& target, const LiveSet& filter) const;
-  bool diffCompUnion(LiveSet& target, const LiveSet& kill) const;
+  bool AddCommonTo(LiveSet& target, const LiveSet& filter) const;
+  bool AddDifferenceTo(LiveSet& target, const LiveSet& kill) const;
 
   LiveSet(const LiveSet&) = delete;
   LiveSet& operator=(const LiveSet& other) {
@@ -63,8 +63,8 @@ class LiveSet {
   }
   uint32_t LowerBound(uint32_t n) const;  // place in the list of the first element not below n
   uint32_t FirstFrom(uint32_t n) const;
-  void Few2Many();
-  void merge_sort_or(const LiveSet& other);
+  void BecomeDense();
+  void AddSorted(const LiveSet& other);
   template <class Wanted>
   bool AddList(const Vector<uint32_t>& list, Wanted&& wanted);
   template <class Wanted>

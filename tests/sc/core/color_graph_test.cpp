@@ -2,7 +2,7 @@
 
 #include <random>
 
-#include "sc/regalloc/interference.h"
+#include "sc/core/interference.h"
 #include "sc/sc_test.h"
 
 using namespace sc;
@@ -18,7 +18,7 @@ struct Node {
 std::vector<int> Color(const std::vector<Node>& nodes, const std::vector<std::pair<int, int>>& edges,
                        uint32_t limit = 1024) {
   TestCompiler c;
-  SCInterference graph(&c->passArena, static_cast<uint32_t>(nodes.size()));
+  InterferenceGraph graph(&c->passArena, static_cast<uint32_t>(nodes.size()));
   for (size_t i = 0; i < nodes.size(); ++i)
     graph.SetNodeAttr(static_cast<int32_t>(i), nodes[i].colorClass, nodes[i].size, nodes[i].color);
   for (const auto& [a, b] : edges) graph.AddEdge(a, b);

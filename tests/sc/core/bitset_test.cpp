@@ -1,13 +1,14 @@
+#include "sc/core/bitset.h"
+
 #include <gtest/gtest.h>
 
-#include "sc/regalloc/interference.h"
 #include "sc/sc_test.h"
 
 using namespace sc;
 
 namespace {
 
-TEST(FirstUnset, FindsAlignedRuns) {
+TEST(ScFirstClearRun, FindsAlignedRuns) {
   TestCompiler c;
   BitSet set(&c->passArena, 74);
   set.AddRun(0, 33);
@@ -22,7 +23,7 @@ TEST(FirstUnset, FindsAlignedRuns) {
       {73, 1, 1, 73}, {74, 1, 1, -1}, {0, 75, 1, -1},
   };
   for (const auto& test : cases)
-    EXPECT_EQ(first_unset_after(set, test.from, test.count, test.alignment), test.found)
+    EXPECT_EQ(FirstClearRunAfter(set, test.from, test.count, test.alignment), test.found)
         << test.from << " " << test.count << " " << test.alignment;
 }
 

@@ -8,35 +8,35 @@ namespace sc {
 // search. The derived class tells which edges there are and where to begin. It gets each component as soon as
 // that is whole, and so after all those that it leads to. Everything lies in the pass arena.
 template <class Node>
-class SCC_BASE {
+class SccWalker {
  public:
-  void FindProcessSCCs() {
+  void Run() {
     Init();
-    Traversal();
+    SearchAll();
   }
 
  protected:
-  explicit SCC_BASE(CompilerBase* compiler)
+  explicit SccWalker(CompilerBase* compiler)
       : compiler_(compiler),
         members_(&compiler->passArena),
         marks_(&compiler->passArena),
         path_(&compiler->passArena),
         open_(&compiler->passArena),
         boundaries_(&compiler->passArena) {}
-  ~SCC_BASE() = default;
+  ~SccWalker() = default;
 
   virtual void Init() {}
-  // Calls SCC for each node from which a search is to begin.
-  virtual void Traversal() = 0;
+  // Calls Search for each node from which a search is to begin.
+  virtual void SearchAll() = 0;
   // A node's edges are numbered from 0 on. The last one is searched first.
   virtual uint32_t NumEdges(const Node* node) const = 0;
-  virtual bool IsValidPathToInclude(const Node*, uint32_t /*edge*/) const { return true; }
-  virtual Node* GetNode(const Node* node, uint32_t edge) const = 0;
+  virtual bool FollowsEdge(const Node*, uint32_t /*edge*/) const { return true; }
+  virtual Node* TargetOf(const Node* node, uint32_t edge) const = 0;
   // Takes the component in `members_`. It may make new nodes, but not begin another search.
-  virtual void ProcessSCC() = 0;
+  virtual void ProcessComponent() = 0;
 
   // Delivers the components that a node leads to, and its own. Does nothing for a node that was visited.
-  void SCC(Node* root) {
+  void Search(Node* root) {
     if (IsVisited(root)) return;
     Enter(root);
     while (!path_.empty()) {
@@ -52,7 +52,9 @@ class SCC_BASE {
   // Components are numbered from 1 on as they are delivered; 0 for a node that is in none yet.
   uint32_t ComponentOf(const Node* node) const { return MarkOf(node).component; }
   // Whether a node belongs to the component that was delivered last.
-  bool InSCC(const Node* node) const { return components_ != 0 && ComponentOf(node) == components_; }
+  bool InLastComponent(const Node* node) const {
+    return components_ != 0 && ComponentOf(node) == components_;
+  }
 
   CompilerBase* const compiler_;
   // The node that was visited last comes first; the last one is that through which the search came in.
@@ -80,8 +82,8 @@ class SCC_BASE {
 
   // An edge to an open node closes a cycle: all that lies on it is one component.
   void Follow(const Node* node, uint32_t edge) {
-    if (!IsValidPathToInclude(node, edge)) return;
-    Node* target = GetNode(node, edge);
+    if (!FollowsEdge(node, edge)) return;
+    Node* target = TargetOf(node, edge);
     const Mark mark = MarkOf(target);
     if (mark.place == 0) return Enter(target);
     while (mark.component == 0 && boundaries_.back() > mark.place) boundaries_.pop_back();
@@ -97,7 +99,7 @@ class SCC_BASE {
       members_.push_back(open_.pop_back());
       marks_[IndexOf(members_.back())].component = components_;
     }
-    ProcessSCC();
+    ProcessComponent();
   }
 
   Vector<Mark> marks_;           // by the nodes' numbers

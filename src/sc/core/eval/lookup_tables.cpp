@@ -1,5 +1,5 @@
 // The lookup unit's coefficients. Each row is a cubic that was fitted to one interval of its function.
-#include "sc/opt/eval/lookup_unit.h"
+#include "sc/core/eval/lookup_unit.h"
 
 namespace sc::eval {
 

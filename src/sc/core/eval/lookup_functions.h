@@ -1,5 +1,5 @@
 #pragma once
-#include "sc/opt/eval/float_format.h"
+#include "sc/core/eval/float_format.h"
 
 // The functions that the lookup unit computes. They are good to about a single float's last bit, also for
 // doubles. Arguments are finite and, where it matters, above zero; results are still to be rounded.

@@ -1,4 +1,4 @@
-#include "sc/analysis/live_set.h"
+#include "sc/core/live_set.h"
 
 #include <gtest/gtest.h>
 
@@ -17,8 +17,8 @@ Numbers Elements(const LiveSet& set) {
   Numbers numbers;
   LiveSetIterator it(set);
   for (uint32_t n; (n = it.NextBit()) != LiveSet::kNone;) numbers.push_back(n);
-  EXPECT_EQ(set.count(), numbers.size());
-  EXPECT_EQ(set.first(), numbers.empty() ? LiveSet::kNone : numbers.front());
+  EXPECT_EQ(set.Count(), numbers.size());
+  EXPECT_EQ(set.First(), numbers.empty() ? LiveSet::kNone : numbers.front());
   return numbers;
 }
 
@@ -30,11 +30,11 @@ TEST(ScLiveSet, TurnsIntoBitsWhenAListWouldBeLarger) {
   TestCompiler c;
   for (const auto& test : cases) {
     LiveSet set(&c->passArena, test.universe);
-    EXPECT_EQ(set.first(), LiveSet::kNone);
-    for (uint32_t i = 0; i < test.longestList; ++i) set.set(i), set.set(i);
+    EXPECT_EQ(set.First(), LiveSet::kNone);
+    for (uint32_t i = 0; i < test.longestList; ++i) set.Add(i), set.Add(i);
     EXPECT_FALSE(set.IsDense()) << test.universe;
     if (test.universe == 0) continue;
-    set.set(test.longestList);
+    set.Add(test.longestList);
     EXPECT_TRUE(set.IsDense()) << test.universe;
     EXPECT_EQ(Elements(set).size(), test.longestList + 1);
   }
@@ -43,8 +43,8 @@ TEST(ScLiveSet, TurnsIntoBitsWhenAListWouldBeLarger) {
 TEST(ScLiveSet, CopiesWhatFitsItsUniverse) {
   TestCompiler c;
   LiveSet large(&c->passArena, 200), small(&c->passArena, 40);
-  for (uint32_t n : {1, 39, 40, 63, 199}) large.set(n);
-  small.set(7);
+  for (uint32_t n : {1, 39, 40, 63, 199}) large.Add(n);
+  small.Add(7);
   small = large;
   EXPECT_EQ(Elements(small), (Numbers{1, 39}));
   large = small;
@@ -54,13 +54,13 @@ TEST(ScLiveSet, CopiesWhatFitsItsUniverse) {
 TEST(ScLiveSet, CanChangeWhileItIsWalked) {
   TestCompiler c;
   LiveSet set(&c->passArena, 100);
-  for (uint32_t n : {2, 5, 9}) set.set(n);
+  for (uint32_t n : {2, 5, 9}) set.Add(n);
   LiveSetIterator it(set);
   EXPECT_EQ(it.NextBit(), 2u);
   EXPECT_EQ(it.NextBit(), 5u);
-  set.reset(5);
+  set.Remove(5);
   EXPECT_EQ(it.NextBit(), 9u);
-  set.reset(9);
+  set.Remove(9);
   EXPECT_EQ(it.NextBit(), LiveSet::kNone);
   EXPECT_EQ(it.NextBit(), LiveSet::kNone);
 }
@@ -78,7 +78,7 @@ TEST(ScLiveSet, ComputesAsSetsDo) {
       for (uint32_t i = random() % (random() % 4 ? 12 : 60); i > 0; --i) {
         const uint32_t n = random() % span;
         model.insert(n);
-        set.set(n);
+        set.Add(n);
       }
     };
     fill(a, sa), fill(b, sb), fill(k, sk);
@@ -88,12 +88,12 @@ TEST(ScLiveSet, ComputesAsSetsDo) {
       case 0:
         for (uint32_t n : a)
           if (k.count(n)) b.insert(n);
-        grew = sa.differenceUnion(sb, sk);
+        grew = sa.AddCommonTo(sb, sk);
         break;
       case 1:
         for (uint32_t n : a)
           if (!k.count(n)) b.insert(n);
-        grew = sa.diffCompUnion(sb, sk);
+        grew = sa.AddDifferenceTo(sb, sk);
         break;
       case 2:
         b.insert(a.begin(), a.end());
@@ -114,7 +114,7 @@ TEST(ScLiveSet, ComputesAsSetsDo) {
     ASSERT_EQ(grew, b.size() > before) << round;
     const uint32_t first = random() % kUniverse, count = random() % 20;
     const auto next = b.lower_bound(first);
-    ASSERT_EQ(sb.none(first, count), next == b.end() || *next >= first + count);
+    ASSERT_EQ(sb.HasNone(first, count), next == b.end() || *next >= first + count);
   }
 }
 

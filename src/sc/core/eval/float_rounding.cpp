@@ -1,7 +1,7 @@
 // Rounds exact values to a format or to integers, and converts with that.
 #include <cstdlib>
 
-#include "sc/opt/eval/float_unit.h"
+#include "sc/core/eval/float_unit.h"
 
 namespace sc::eval {
 

@@ -4,18 +4,9 @@
 
 namespace sc {
 
-// Where the first `count` bits in a row are clear, from `from` on and at a multiple of `alignment` (0 counts
-// as 1); -1 when there is no such place.
-int32_t first_unset_after(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment);
-inline int32_t first_unset(const BitSet& set, uint32_t count, uint32_t alignment) {
-  return first_unset_after(set, 0, count, alignment);
-}
-
-class SCInterference;
-
 // A node of the graph: something that needs a register, or several in a row.
-struct SCRange {
-  explicit SCRange(Arena* arena) : edges(arena), preferences(arena) {}
+struct InterferenceNode {
+  explicit InterferenceNode(Arena* arena) : edges(arena), preferences(arena) {}
 
   // Nodes that together are one value: member k takes the aggregate's first register + k.
   struct Aggregate {
@@ -28,36 +19,36 @@ struct SCRange {
   int32_t color = -1;           // the first register, -1: none yet
   int32_t size = 1;             // registers
   bool pinned = false;          // keeps its colour
-  Vector<int32_t> edges;        // neighbours as they were when the edge was made: see SCInterference::Find
+  Vector<int32_t> edges;        // neighbours as they were when the edge was made: see InterferenceGraph::Find
   Vector<int32_t> preferences;  // nodes whose colour it should get
   Aggregate* aggregate = nullptr;
   uint32_t position = 0;  // in the aggregate
 
   // By colour: how many neighbours have it. Null unless they are many.
   Vector<int32_t>* neighborColors = nullptr;
-  uint32_t lastWalk = 0;  // see SCInterference::VisitNeighbors
+  uint32_t lastWalk = 0;  // see InterferenceGraph::VisitNeighbors
 };
 
 // Tells which nodes can't share a register. Nodes may be merged; the one that survives stands for both. The
 // scheduler uses it for a block's values, the register allocator for a function's ranges.
 //
-//   SCInterference graph(arena, count);
+//   InterferenceGraph graph(arena, count);
 //   graph.SetNodeAttr(0, kVector, 2, -1);
 //   graph.AddEdge(0, 1);
 //   graph.ColorGraph({1024, 1024});
 //   int reg = graph.GetRegColor(0);
-class SCInterference {
+class InterferenceGraph {
  public:
   static constexpr int32_t kHole = -1;
   // Dwords side by side; kHole where there is no node.
   using NodeArray = Vector<int32_t>;
 
-  SCInterference(Arena* arena, uint32_t nodes);
+  InterferenceGraph(Arena* arena, uint32_t nodes);
 
   uint32_t size() const { return count_; }
   Arena* arena() const { return arena_; }
-  SCRange& operator[](int32_t node) { return *nodes_[node]; }
-  const SCRange& operator[](int32_t node) const { return *nodes_[node]; }
+  InterferenceNode& operator[](int32_t node) { return *nodes_[node]; }
+  const InterferenceNode& operator[](int32_t node) const { return *nodes_[node]; }
 
   void SetNodeAttr(int32_t node, int32_t colorClass, int32_t size, int32_t color);
   int32_t GetRegColor(int32_t node) const { return nodes_[node]->color; }
@@ -83,7 +74,7 @@ class SCInterference {
   void MergeNodes(NodeArray& a, const NodeArray& b, int32_t color);
 
   void PinNodes(int32_t first, uint32_t count);
-  void SetRangeAggregrate(int32_t first, uint32_t count, uint32_t alignment);
+  void JoinNodes(int32_t first, uint32_t count, uint32_t alignment);
 
   // The aggregate around a node, or the node alone. Returns the node's position in it.
   uint32_t AggregateToNodeArray(int32_t node, NodeArray* array);
@@ -129,7 +120,7 @@ class SCInterference {
 
   Arena* arena_;
   uint32_t count_;
-  SCRange** nodes_;
+  InterferenceNode** nodes_;
   int32_t* parents_;  // a node that stands for itself is its own parent
   PairSet pairs_;     // that interfere
   uint32_t walks_ = 0;

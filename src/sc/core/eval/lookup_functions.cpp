@@ -1,11 +1,11 @@
 // Reduces each function's argument to a row and an offset for the lookup unit, and gives the unit's result
 // its sign and exponent.
-#include "sc/opt/eval/lookup_functions.h"
+#include "sc/core/eval/lookup_functions.h"
 
 #include <cstdlib>
 #include <iterator>
 
-#include "sc/opt/eval/lookup_unit.h"
+#include "sc/core/eval/lookup_unit.h"
 
 namespace sc::eval {
 

@@ -1,12 +1,11 @@
-#include <algorithm>
+// Finds room in a set, for values of several registers.
+#include "sc/core/bitset.h"
 
-#include "sc/regalloc/interference.h"
+#include <algorithm>
 
 namespace sc {
 
-// Finds room for values of several registers.
-
-int32_t first_unset_after(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment) {
+int32_t FirstClearRunAfter(const BitSet& set, uint32_t from, uint32_t count, uint32_t alignment) {
   const uint64_t step = std::max(alignment, 1u);
   const auto align = [&](uint64_t bit) { return (bit + step - 1) / step * step; };
   for (uint64_t first = align(from); first + count <= set.size();) {

@@ -1,11 +1,9 @@
+// Colours a graph that has no colours yet.
 #include <algorithm>
 
-#include "sc/regalloc/interference.h"
+#include "sc/core/interference.h"
 
 namespace sc {
-
-// Colours a graph that has no colours yet, for the scheduler's estimates.
-
 namespace {
 
 // Colours the nodes of one class. Those with few neighbours are taken out of the graph first and get their
@@ -13,7 +11,7 @@ namespace {
 // fewest has to try.
 class ClassColoring {
  public:
-  ClassColoring(SCInterference& graph, int32_t colorClass, uint32_t limit)
+  ClassColoring(InterferenceGraph& graph, int32_t colorClass, uint32_t limit)
       : graph_(graph),
         class_(colorClass),
         degrees_(graph.arena(), graph.size()),
@@ -38,7 +36,7 @@ class ClassColoring {
   uint32_t CountDegrees() {
     uint32_t count = 0;
     for (int32_t i = 0; i < static_cast<int32_t>(graph_.size()); ++i) {
-      const SCRange& node = graph_[i];
+      const InterferenceNode& node = graph_[i];
       if (node.colorClass != class_) continue;
       if (node.color >= 0) target_ = std::max(target_, static_cast<uint32_t>(node.color + node.size));
     }
@@ -82,24 +80,24 @@ class ClassColoring {
     return graph_[node].colorClass == class_ && !removed_.Has(static_cast<uint32_t>(node)) && IsOpen(node);
   }
 
-  void Color(SCRange& node) {
+  void Color(InterferenceNode& node) {
     taken_.Clear();
     for (int32_t edge : node.edges) {
-      const SCRange& neighbor = graph_[edge];
+      const InterferenceNode& neighbor = graph_[edge];
       if (neighbor.colorClass == class_ && neighbor.color >= 0)
         taken_.AddRun(static_cast<uint32_t>(neighbor.color), static_cast<uint32_t>(neighbor.size));
     }
     const auto size = static_cast<uint32_t>(node.size);
     for (int32_t partner : node.preferences) {
       const int32_t color = graph_[partner].color;
-      if (color < 0 || first_unset_after(taken_, static_cast<uint32_t>(color), size, 0) != color) continue;
+      if (color < 0 || FirstClearRunAfter(taken_, static_cast<uint32_t>(color), size, 0) != color) continue;
       node.color = color;
       return;
     }
-    node.color = first_unset(taken_, size, 0);
+    node.color = FirstClearRun(taken_, size, 0);
   }
 
-  SCInterference& graph_;
+  InterferenceGraph& graph_;
   const int32_t class_;
   uint32_t target_ = 1;       // colours that should do
   Vector<uint32_t> degrees_;  // neighbours that are still in the graph
@@ -111,7 +109,7 @@ class ClassColoring {
 
 }  // namespace
 
-void SCInterference::ColorGraph(const Limits& limits) {
+void InterferenceGraph::ColorGraph(const Limits& limits) {
   for (int32_t colorClass : {0, 1}) ClassColoring(*this, colorClass, limits.perClass[colorClass]).Run();
   for (uint32_t i = 0; i < count_; ++i) nodes_[i]->color = nodes_[parents_[i]]->color;
 }

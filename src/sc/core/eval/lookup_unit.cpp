@@ -1,5 +1,5 @@
 // Sums the lookup unit's cubic with the widths and roundings of its data path.
-#include "sc/opt/eval/lookup_unit.h"
+#include "sc/core/eval/lookup_unit.h"
 
 namespace sc::eval {
 

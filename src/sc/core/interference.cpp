@@ -1,24 +1,23 @@
-#include "sc/regalloc/interference.h"
+// Edges between nodes, and the merging of nodes.
+#include "sc/core/interference.h"
 
 #include <algorithm>
 
 namespace sc {
 
-// Edges between nodes, and the merging of nodes.
-
-SCInterference::SCInterference(Arena* arena, uint32_t nodes)
+InterferenceGraph::InterferenceGraph(Arena* arena, uint32_t nodes)
     : arena_(arena),
       count_(nodes),
-      nodes_(arena->NewArray<SCRange*>(nodes)),
+      nodes_(arena->NewArray<InterferenceNode*>(nodes)),
       parents_(arena->NewArray<int32_t>(nodes)),
       pairs_(arena) {
   for (uint32_t i = 0; i < nodes; ++i) {
-    nodes_[i] = arena->New<SCRange>(arena);
+    nodes_[i] = arena->New<InterferenceNode>(arena);
     parents_[i] = static_cast<int32_t>(i);
   }
 }
 
-void SCInterference::SetNodeAttr(int32_t node, int32_t colorClass, int32_t size, int32_t color) {
+void InterferenceGraph::SetNodeAttr(int32_t node, int32_t colorClass, int32_t size, int32_t color) {
   nodes_[node]->colorClass = colorClass;
   nodes_[node]->size = size;
   nodes_[node]->color = color;
@@ -43,19 +42,19 @@ struct PairPlace {
 }  // namespace
 
 // The word of that place, or the free one where it belongs.
-SCInterference::PairSet::Word& SCInterference::PairSet::Find(uint32_t place) const {
+InterferenceGraph::PairSet::Word& InterferenceGraph::PairSet::Find(uint32_t place) const {
   constexpr uint32_t kGoldenRatio = 0x9e3779b9;  // of 2^32: spreads places that follow each other
   auto i = static_cast<uint32_t>(uint64_t{place * kGoldenRatio} * capacity_ >> 32);
   while (words_[i].place != 0 && words_[i].place != place) i = (i + 1) & (capacity_ - 1);
   return words_[i];
 }
 
-bool SCInterference::PairSet::Has(int32_t a, int32_t b) const {
+bool InterferenceGraph::PairSet::Has(int32_t a, int32_t b) const {
   const PairPlace pair(a, b);
   return Find(pair.word).bits & pair.bit;
 }
 
-bool SCInterference::PairSet::Add(int32_t a, int32_t b) {
+bool InterferenceGraph::PairSet::Add(int32_t a, int32_t b) {
   const PairPlace pair(a, b);
   Word& word = Find(pair.word);
   if (word.bits & pair.bit) return false;
@@ -67,7 +66,7 @@ bool SCInterference::PairSet::Add(int32_t a, int32_t b) {
   return true;
 }
 
-void SCInterference::PairSet::Grow() {
+void InterferenceGraph::PairSet::Grow() {
   const Word* old = words_;
   const uint32_t count = capacity_;
   capacity_ *= 2;
@@ -76,9 +75,9 @@ void SCInterference::PairSet::Grow() {
     if (old[i].place != 0) Find(old[i].place) = old[i];
 }
 
-bool SCInterference::Interfere(int32_t a, int32_t b) const { return a != b && pairs_.Has(a, b); }
+bool InterferenceGraph::Interfere(int32_t a, int32_t b) const { return a != b && pairs_.Has(a, b); }
 
-void SCInterference::AddEdge(int32_t a, int32_t b) {
+void InterferenceGraph::AddEdge(int32_t a, int32_t b) {
   if (a == b || !pairs_.Add(a, b)) return;
   nodes_[a]->edges.push_back(b);
   nodes_[b]->edges.push_back(a);
@@ -87,7 +86,7 @@ void SCInterference::AddEdge(int32_t a, int32_t b) {
 // Each neighbour once, by the node that stands for it now. The list is shortened on the way: a long value is
 // needed beside many others, of which most get merged.
 template <class Visit>
-void SCInterference::VisitNeighbors(int32_t node, Visit&& visit) {
+void InterferenceGraph::VisitNeighbors(int32_t node, Visit&& visit) {
   Vector<int32_t>& edges = nodes_[node]->edges;
   uint32_t count = 0;
   ++walks_;
@@ -105,14 +104,14 @@ void SCInterference::VisitNeighbors(int32_t node, Visit&& visit) {
 
 namespace {
 
-void Count(SCRange* range, int32_t color, int32_t change) {
+void Count(InterferenceNode* range, int32_t color, int32_t change) {
   if (range->neighborColors && color >= 0) (*range->neighborColors)[static_cast<uint32_t>(color)] += change;
 }
 
 }  // namespace
 
 // The neighbours still name the other node. Find leads from there to the survivor.
-void SCInterference::MergeEdges(int32_t survivor, int32_t other) {
+void InterferenceGraph::MergeEdges(int32_t survivor, int32_t other) {
   const int32_t survivorColor = nodes_[survivor]->color;
   const int32_t otherColor = nodes_[other]->color;
   VisitNeighbors(other, [&](int32_t neighbor) {
@@ -125,7 +124,7 @@ void SCInterference::MergeEdges(int32_t survivor, int32_t other) {
   nodes_[other]->edges.clear();
 }
 
-void SCInterference::SetColor(int32_t node, int32_t color) {
+void InterferenceGraph::SetColor(int32_t node, int32_t color) {
   const int32_t before = nodes_[node]->color;
   nodes_[node]->color = color;
   if (color == before || !hasCounts_) return;
@@ -135,16 +134,16 @@ void SCInterference::SetColor(int32_t node, int32_t color) {
   });
 }
 
-void SCInterference::CountNeighborColors(int32_t node) {
-  SCRange* range = nodes_[node];
+void InterferenceGraph::CountNeighborColors(int32_t node) {
+  InterferenceNode* range = nodes_[node];
   range->neighborColors = arena_->New<Vector<int32_t>>(arena_);
   hasCounts_ = true;
   VisitNeighbors(node, [&](int32_t neighbor) { Count(range, nodes_[neighbor]->color, 1); });
 }
 
-void SCInterference::GetAllNeighborColors(int32_t node, const Vector<int32_t>& excluded, BitSet* colors) {
+void InterferenceGraph::GetAllNeighborColors(int32_t node, const Vector<int32_t>& excluded, BitSet* colors) {
   constexpr uint32_t kMany = 256;
-  SCRange* range = nodes_[node];
+  InterferenceNode* range = nodes_[node];
   if (range->edges.size() < kMany && !range->neighborColors) {
     for (int32_t edge : range->edges) {
       const int32_t neighbor = Find(edge);
@@ -166,7 +165,7 @@ void SCInterference::GetAllNeighborColors(int32_t node, const Vector<int32_t>& e
 
 // ---- merging ----
 
-int32_t SCInterference::Find(int32_t node) {
+int32_t InterferenceGraph::Find(int32_t node) {
   int32_t root = node;
   while (parents_[root] != root) root = parents_[root];
   while (parents_[node] != root) {
@@ -177,7 +176,7 @@ int32_t SCInterference::Find(int32_t node) {
   return root;
 }
 
-int32_t SCInterference::CoalesceAlways(int32_t a, int32_t b) {
+int32_t InterferenceGraph::CoalesceAlways(int32_t a, int32_t b) {
   if (a == kHole || b == kHole || a == b) return std::max(a, b);
   const int32_t survivor = std::min(a, b);
   const int32_t other = std::max(a, b);
@@ -188,9 +187,9 @@ int32_t SCInterference::CoalesceAlways(int32_t a, int32_t b) {
   return survivor;
 }
 
-void SCInterference::MergeNodes(NodeArray& a, const NodeArray& b, int32_t color) {
+void InterferenceGraph::MergeNodes(NodeArray& a, const NodeArray& b, int32_t color) {
   const auto aggregateOf = [this](int32_t node) { return node == kHole ? nullptr : nodes_[node]->aggregate; };
-  SCRange::Aggregate* aggregate = aggregateOf(a[0]);
+  InterferenceNode::Aggregate* aggregate = aggregateOf(a[0]);
   for (uint32_t i = 0; i < b.size() && !aggregate; ++i) aggregate = aggregateOf(b[i]);
   uint32_t alignment = 0;
   for (int32_t first : {b[0], a[0]})
@@ -203,22 +202,22 @@ void SCInterference::MergeNodes(NodeArray& a, const NodeArray& b, int32_t color)
     a[i] = CoalesceAlways(b[i], a[i]);
     if (color >= 0) SetColor(a[i], color + static_cast<int32_t>(i));
     if (a.size() == 1) continue;
-    SCRange& node = *nodes_[a[i]];
+    InterferenceNode& node = *nodes_[a[i]];
     aggregate->members.push_back(a[i]);
     node.aggregate = aggregate;
     node.position = i;
   }
 }
 
-void SCInterference::PinNodes(int32_t first, uint32_t count) {
+void InterferenceGraph::PinNodes(int32_t first, uint32_t count) {
   for (uint32_t i = 0; i < count; ++i) nodes_[first + static_cast<int32_t>(i)]->pinned = true;
 }
 
 // ---- values of several registers ----
 
-void SCInterference::SetRangeAggregrate(int32_t first, uint32_t count, uint32_t alignment) {
+void InterferenceGraph::JoinNodes(int32_t first, uint32_t count, uint32_t alignment) {
   if (count < 2) return;
-  auto* aggregate = arena_->New<SCRange::Aggregate>(arena_, alignment);
+  auto* aggregate = arena_->New<InterferenceNode::Aggregate>(arena_, alignment);
   for (uint32_t i = 0; i < count; ++i) {
     const int32_t node = first + static_cast<int32_t>(i);
     aggregate->members.push_back(node);
@@ -227,8 +226,8 @@ void SCInterference::SetRangeAggregrate(int32_t first, uint32_t count, uint32_t 
   }
 }
 
-uint32_t SCInterference::AggregateToNodeArray(int32_t node, NodeArray* array) {
-  const SCRange& range = *nodes_[Find(node)];
+uint32_t InterferenceGraph::AggregateToNodeArray(int32_t node, NodeArray* array) {
+  const InterferenceNode& range = *nodes_[Find(node)];
   array->clear();
   if (range.aggregate)
     array->Assign(range.aggregate->members);
@@ -237,7 +236,7 @@ uint32_t SCInterference::AggregateToNodeArray(int32_t node, NodeArray* array) {
   return range.position;
 }
 
-uint32_t SCInterference::ExpandNodeArrayToFullAggregates(NodeArray* array) {
+uint32_t InterferenceGraph::ExpandNodeArrayToFullAggregates(NodeArray* array) {
   const int32_t last = array->back();
   if (last != kHole && nodes_[last]->aggregate) {
     const Vector<int32_t>& members = nodes_[last]->aggregate->members;
@@ -249,7 +248,7 @@ uint32_t SCInterference::ExpandNodeArrayToFullAggregates(NodeArray* array) {
   return inFront;
 }
 
-void SCInterference::PadNodes(NodeArray* a, uint32_t shiftA, NodeArray* b, uint32_t shiftB) {
+void InterferenceGraph::PadNodes(NodeArray* a, uint32_t shiftA, NodeArray* b, uint32_t shiftB) {
   for (uint32_t i = 0; i < shiftB; ++i) b->InsertAt(0, kHole);
   for (uint32_t i = 0; i < shiftA && !shiftB; ++i) a->InsertAt(0, kHole);
   while (a->size() < b->size()) a->push_back(kHole);

@@ -1,6 +1,6 @@
 #pragma once
-#include "sc/ir/inst_classes.h"
-#include "sc/opt/eval/float_format.h"
+#include "sc/core/eval/float_format.h"
+#include "sc/core/eval/float_modes.h"
 
 // The chip's arithmetic on one format, under the modes of one instruction. Operations take sources as they
 // stand in registers, and flush and quiet them by themselves.
