@@ -1,6 +1,7 @@
 #pragma once
 #include "ilc/ir/inst.h"
 #include "sc/core/list.h"
+#include "sc/core/tree_links.h"
 #include "sc/core/vector.h"
 
 namespace ilc {
@@ -82,7 +83,7 @@ struct Subroutine {
 // A basic block. The k-th input of its phis comes from the k-th predecessor, counted from 1.
 struct Block : sc::DListNode {
   Block(CFG* cfg, BlockKind kind, uint32_t id, sc::Arena* arena)
-      : cfg(cfg), kind(kind), id(id), successors(arena), predecessors(arena), domChildren(arena) {}
+      : cfg(cfg), kind(kind), id(id), successors(arena), predecessors(arena) {}
 
   CFG* cfg;
   BlockKind kind;
@@ -111,10 +112,7 @@ struct Block : sc::DListNode {
   uint32_t frequency = 0;    // a class that grows by 2 for each loop, at most 24
   Block* routine = nullptr;  // the entry of the subroutine or program that it belongs to
 
-  // The dominator tree; CFG::ComputeDominators makes it.
-  Block* idom = nullptr;
-  sc::Vector<Block*> domChildren;
-  uint32_t domFirst = 0, domLast = 0;  // numbers of its subtree
+  sc::TreeLinks<Block> dom;  // dominators.h fills it
 
   Block* Next() const { return static_cast<Block*>(NextNode()); }
   Block* Prev() const { return static_cast<Block*>(PrevNode()); }
@@ -128,10 +126,6 @@ struct Block : sc::DListNode {
   bool HasIf() const { return IsIfHeader() || IsIfFooter(); }
   bool HasLoop() const;
 
-  // Constant time, by the numbers of the tree.
-  bool Dominates(const Block* other) const {
-    return domFirst <= other->domFirst && other->domLast <= domLast && other->domFirst != 0;
-  }
   int WhichPredecessor(const Block* block) const { return predecessors.Find(const_cast<Block*>(block)); }
   int WhichSuccessor(const Block* block) const { return successors.Find(const_cast<Block*>(block)); }
 

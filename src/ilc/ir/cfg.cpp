@@ -203,9 +203,4 @@ const sc::Vector<Block*>& CFG::ReversePostOrder() {
   return order_;
 }
 
-Block* CFG::CommonDominator(Block* a, Block* b) {
-  while (!a->Dominates(b)) a = a->idom;
-  return a;
-}
-
 }  // namespace ilc

@@ -129,10 +129,8 @@ class CFG {
   // Reachable blocks, from the entry on; predecessors first but for the edges back to loops. Kept until an
   // edge or block changes.
   const sc::Vector<Block*>& ReversePostOrder();
-  void ComputeDominators();
   void ComputeLoopDepths();
   void ComputeFrequencies();
-  static Block* CommonDominator(Block* a, Block* b);
   // For marks on blocks and instructions: what carries this number has been seen.
   uint32_t NewVisit() { return ++visit_; }
 

@@ -58,6 +58,7 @@ class VRegTable {
   VRegInfo* NewTemp();
 
   uint32_t size() const { return table_.size(); }
+  uint32_t NumSerials() const { return serial_; }
 
   // Generic outputs that the program declares as its position and point size; -1: none.
   int32_t positionOutput = -1;
