@@ -6,8 +6,10 @@ namespace ilc {
 void SetUpRegister(VRegInfo*, CFG*) {}
 
 IRInst* GenerateInitializationCode(VRegInfo* reg, CFG* cfg) {
-  IRInst* inst = NewIRInst(IrUndefined, cfg);
-  inst->SetDest(reg);
+  const bool anything = reg->kind() == RegKind::TempValue;
+  IRInst* inst = NewIRInst(anything ? IrUndefined : IrLoadTemp, cfg);
+  // What the chip supplies keeps its name.
+  anything ? inst->SetDest(reg) : inst->SetDest(reg->type, reg->number);
   cfg->InsertLoad(inst);
   return inst;
 }
