@@ -1,4 +1,5 @@
 #pragma once
+#include <string>
 #include <string_view>
 
 namespace kcl {
@@ -9,5 +10,8 @@ constexpr bool startsWith(std::string_view text, std::string_view start) {
 constexpr bool endsWith(std::string_view text, std::string_view end) {
   return text.size() >= end.size() && text.substr(text.size() - end.size()) == end;
 }
+
+// Ten significant digits.
+std::string ShFloatToString(float value);
 
 }  // namespace kcl

@@ -9,7 +9,7 @@ namespace {
 constexpr auto kFiles = [] {
   constexpr int Scalar = RegisterFileInfo::Scalar, Array = RegisterFileInfo::Array,
                 Numbered = RegisterFileInfo::Numbered, Unnumbered = RegisterFileInfo::Unnumbered,
-                SecondIndex = RegisterFileInfo::SecondIndex;
+                SecondIndex = RegisterFileInfo::SecondIndex, Single = RegisterFileInfo::Single;
   std::array<RegisterFileInfo, 64> files{};
 #define REGISTERS(number, name, pixelPrefix, prefix, traits) \
   files[number] = {pixelPrefix, prefix, static_cast<uint8_t>(traits)};

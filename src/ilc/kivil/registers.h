@@ -11,7 +11,7 @@ enum class RegisterFile : uint8_t {
 };
 
 struct RegisterFileInfo {
-  enum Trait : uint8_t { Scalar = 1, Array = 2, Numbered = 4, Unnumbered = 8, SecondIndex = 16 };
+  enum Trait : uint8_t { Scalar = 1, Array = 2, Numbered = 4, Unnumbered = 8, SecondIndex = 16, Single = 32 };
 
   const char* pixelPrefix;  // null for a number that is no register file
   const char* prefix;

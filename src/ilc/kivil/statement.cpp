@@ -59,7 +59,7 @@ class StatementDecoder {
       readValues(take());
     else
       for (const char* operand = instruction.operands; *operand; ++operand) readOperand(*operand);
-    if (statement_.isExtended()) readSources(controlWords(statement_).extensionSources);
+    readSources(statement_.extensionSources());
     if (statement_.opcode == il_dcl_arena_uav) reader_.arenas_.set(statement_.field(16, 10));
     statement_.tokens = reader_.tokens_ + start_;
     statement_.tokenCount = next_ - start_;
@@ -229,9 +229,15 @@ class StatementDecoder {
   Statement& statement_;
 };
 
-bool Statement::isExtended() const {
-  const uint8_t bit = controlWords(*this).extensionBit;
-  return bit != 0 && first >> bit & 1;
+int Statement::extensionSources() const {
+  const ControlWords& words = controlWords(*this);
+  return words.extensionBit != 0 && first >> words.extensionBit & 1 ? words.extensionSources : 0;
+}
+
+bool Statement::isIndirect() const {
+  const Group group = info(opcode).group;
+  if (isUav(group)) return primaryField(0, 1);
+  return controlWords(*this).extensionSources == 2 && primaryField(10, 1);
 }
 
 int registerCount(const Statement& statement, size_t operand) {
@@ -247,6 +253,129 @@ int registerCount(const Statement& statement, size_t operand) {
     default:
       return 1;
   }
+}
+
+namespace {
+
+// Writes one statement, as StatementDecoder reads it.
+class StatementEncoder {
+ public:
+  StatementEncoder(const Statement& statement, std::vector<uint32_t>& tokens)
+      : statement_(statement), tokens_(tokens) {}
+
+  void encode() {
+    writeControlWords();
+    if (statement_.isImmediateBuffer()) return writeOperand('*');
+    for (const char* operand = info(statement_.opcode).operands; *operand; ++operand) writeOperand(*operand);
+    while (nextSource_ < statement_.sources.size()) writeOperand('S');
+  }
+
+ private:
+  void put(uint32_t word) { tokens_.push_back(word); }
+
+  void writeControlWords() {
+    const std::optional<uint32_t>& primary = statement_.primary;
+    const std::optional<uint32_t>& secondary = statement_.secondary;
+    const std::optional<uint32_t>& offsets = statement_.offsets;
+    put(statement_.first | primary.has_value() << 31 | secondary.has_value() << 30 |
+        offsets.has_value() << 29);
+    for (const auto& word : {primary, secondary, statement_.resource, offsets})
+      if (word) put(*word);
+  }
+
+  void writeOperand(char kind) {
+    switch (kind) {
+      case 'D':
+        return write(statement_.destinations[nextDestination_++]);
+      case 'S':
+        return write(statement_.sources[nextSource_++]);
+      case 'L':
+      case 'X':
+      case 'W':
+        return put(statement_.values[nextValue_++]);
+      case '*':
+        put(static_cast<uint32_t>(statement_.values.size() - nextValue_));
+        [[fallthrough]];
+      case '#':
+        while (nextValue_ < statement_.values.size()) put(statement_.values[nextValue_++]);
+        return;
+      case 'M':
+        return writeMacroCall();
+      case 'T':
+        return writeComment();
+    }
+  }
+
+  void writeMacroCall() {
+    put(static_cast<uint32_t>(statement_.sources.size() | statement_.destinations.size() << 16));
+    for (const Destination& destination : statement_.destinations) write(destination);
+    while (nextSource_ < statement_.sources.size()) writeOperand('S');
+  }
+
+  void writeComment() {
+    const size_t length = statement_.comment.size() / sizeof(uint32_t) + 1;
+    put(static_cast<uint32_t>(length));
+    tokens_.resize(tokens_.size() + length);
+    std::memcpy(&tokens_[tokens_.size() - length], statement_.comment.data(), statement_.comment.size());
+  }
+
+  static uint32_t head(const Operand& operand, const Index& index) {
+    const bool isNegative = index.number < 0;
+    const int relation = index.base == Index::Base::None ? 0 : index.base == Index::Base::Register ? 2 : 1;
+    return (index.number & 0xFFFF) | static_cast<uint32_t>(operand.file) << 16 | relation << 23 |
+           index.hasOffset << 26 | isNegative << 27;
+  }
+
+  void writeAddress(const Index& index) {
+    if (index.base == Index::Base::Loop) put(1 << 16);
+    if (index.base == Index::Base::Address) put(index.addressRegister | index.component << 17);
+  }
+
+  void writeIndexRegister(const Index& index) {
+    if (index.baseRegister) write(*index.baseRegister);
+    if (index.hasOffset) put(index.offset);
+  }
+
+  void write(const Destination& operand) {
+    put(head(operand, operand.index) | operand.hasModifiers << 22 | operand.hasSecond << 25);
+    if (operand.hasModifiers) {
+      uint32_t modifiers =
+          operand.saturate << 8 | operand.shift << 9 | operand.rounding << 13 | operand.flush << 16;
+      for (int channel = 0; channel < 4; ++channel) modifiers |= operand.write[channel] << 2 * channel;
+      put(modifiers);
+    }
+    writeAddress(operand.index);
+    if (operand.hasSecond) put(operand.second.number);
+    writeIndexRegister(operand.index);
+  }
+
+  void write(const Source& operand) {
+    put(head(operand, operand.index) | operand.hasModifiers << 22 | operand.hasSecond << 25);
+    if (operand.hasModifiers) {
+      uint32_t modifiers = operand.invert << 16 | operand.bias << 17 | operand.timesTwo << 18 |
+                           operand.sign << 19 | operand.absolute << 20 | operand.divideBy << 21 |
+                           operand.clamp << 24;
+      for (int channel = 0; channel < 4; ++channel)
+        modifiers |= (operand.select[channel] | (operand.negate >> channel & 1) << 3) << 4 * channel;
+      put(modifiers);
+    }
+    writeAddress(operand.index);
+    writeIndexRegister(operand.index);
+    if (!operand.hasSecond) return;
+    put(head(operand, operand.second));
+    writeAddress(operand.second);
+    writeIndexRegister(operand.second);
+  }
+
+  const Statement& statement_;
+  std::vector<uint32_t>& tokens_;
+  size_t nextDestination_ = 0, nextSource_ = 0, nextValue_ = 0;
+};
+
+}  // namespace
+
+void write(const Statement& statement, std::vector<uint32_t>& tokens) {
+  StatementEncoder(statement, tokens).encode();
 }
 
 std::optional<size_t> TokenReader::read(size_t position, Statement& statement) {

@@ -39,6 +39,7 @@ struct Operand {
 
   int32_t number() const { return index.number; }
   const RegisterFileInfo& fileInfo() const { return info(file); }
+  bool holdsIntegers() const { return file == RegisterFile::BoolConst || file == RegisterFile::IntConst; }
 };
 
 // The modifiers work in the order in which they stand here.
@@ -64,7 +65,7 @@ struct Source : Operand {
 struct Destination : Operand {
   bool isArray() const {
     if (file == RegisterFile::GenericOutput) return index.base != Index::Base::None;
-    return file != RegisterFile::ImmediateConstBuffer && fileInfo().has(RegisterFileInfo::Array);
+    return fileInfo().has(RegisterFileInfo::Array);
   }
 
   enum Write : uint8_t { Skip, Value, Zero, One };
@@ -94,7 +95,10 @@ struct Statement {
   uint32_t control() const { return field(16, 14); }
   uint32_t primaryField(int bit, int width) const { return primary.value_or(0) >> bit & ((1u << width) - 1); }
   // More sources than the instruction's row tells: an index of the resource, or two for a sampler as well.
-  bool isExtended() const;
+  bool isExtended() const { return extensionSources() != 0; }
+  int extensionSources() const;
+  // The resource is named by an index, and the words tell what it is.
+  bool isIndirect() const;
   // The immediate form of "dcl_cb": the values are the buffer.
   bool isImmediateBuffer() const { return opcode == il_dcl_cb && first >> 31; }
 };
@@ -102,6 +106,13 @@ struct Statement {
 // How many registers from its own on an operand stands for: the rows of a matrix. Operands count from the
 // destination, which is 0.
 int registerCount(const Statement& statement, size_t operand);
+
+// Why a statement can't be translated: a field holds a value without a meaning. Null when all is well.
+// The disassembler shows such statements, so that reading one is no fault.
+const char* findInvalidField(const Statement& statement);
+
+// Appends the statement's words to a stream. Bits that announce words are set as far as these are there.
+void write(const Statement& statement, std::vector<uint32_t>& tokens);
 
 // Reads the statements of a stream, in any order. Nothing outside the given words is read, and whatever is
 // announced in there is compared with what is there.

@@ -1,6 +1,4 @@
 #pragma once
-#include <string>
-
 #include "sc/client.h"
 
 // What the shader compiler takes and what it makes, as text for people. Every piece of the text goes to the
@@ -21,8 +19,5 @@ void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, cons
 void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, SCDumpPrintFunc print);
 void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32_t instructionSet,
                        const SCDumpPrintFunc* print);
-
-// Ten significant digits.
-std::string ShFloatToString(float value);
 
 }  // namespace sc

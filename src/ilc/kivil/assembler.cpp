@@ -1,0 +1,856 @@
+// Assembles a program's text. A statement begins with a keyword, whose row in the table of instructions tells
+// which modifiers and operands follow. An error ends its statement, and reading goes on in the next line.
+#include "ilc/kivil/assembler.h"
+
+#include <algorithm>
+#include <bitset>
+#include <cmath>
+#include <unordered_map>
+#include <utility>
+
+#include "ilc/kivil/modifiers.h"
+#include "ilc/kivil/text_cursor.h"
+#include "support/text.h"
+
+namespace ilc::kivil {
+namespace {
+
+std::string lower(std::string_view text) {
+  std::string result(text);
+  for (char& c : result)
+    if ('A' <= c && c <= 'Z') c += 'a' - 'A';
+  return result;
+}
+
+// ---- what words mean ----
+
+struct Keywords {
+  std::unordered_map<std::string, Opcode> exact;    // only in small letters
+  std::unordered_map<std::string, Opcode> anyCase;  // a digit or another word may follow at once
+};
+
+const Keywords& keywords() {
+  static const Keywords all = [] {
+    Keywords words;
+#define IL(name, number, operands, group, omba, vessa) words.exact.emplace(#name, il_##name);
+#define WORD(name, number, operands, group, omba, vessa) words.anyCase.emplace(#name, il_##name);
+#define HIDDEN(name, number, operands, group, omba, vessa)
+#define ALIAS(spelling, name) words.exact.emplace(#spelling, il_##name);
+#include "ilc/kivil/instructions.def"
+    words.anyCase.emplace("dcl_immed_cbcount", il_dcl_cb);
+    return words;
+  }();
+  return all;
+}
+
+const std::unordered_map<std::string, RegisterFile>& registerFiles() {
+  static const std::unordered_map<std::string, RegisterFile> all = [] {
+    std::unordered_map<std::string, RegisterFile> files;
+#define REGISTERS(number, name, pixelPrefix, prefix, traits)                      \
+  if (*pixelPrefix != '!') files.emplace(lower(pixelPrefix), RegisterFile::name); \
+  if (*prefix != '!') files.emplace(lower(prefix), RegisterFile::name);
+#include "ilc/kivil/registers.def"
+#undef REGISTERS
+    files.emplace("vpos", RegisterFile::Position);
+    files.emplace("vtid", RegisterFile::ThreadInGroupFlat);
+    files.emplace("vatid", RegisterFile::ThreadFlat);
+    files.emplace("vtgroupid", RegisterFile::ThreadGroupFlat);
+    files.emplace("vtblockid", RegisterFile::ThreadGroupFlat);
+    return files;
+  }();
+  return all;
+}
+
+struct ResultModifier {
+  const char* text;
+  uint8_t Destination::*field;
+  uint8_t value;
+};
+
+constexpr ResultModifier kResultModifiers[] = {{"_x2", &Destination::shift, 1},
+                                               {"_x4", &Destination::shift, 2},
+                                               {"_x8", &Destination::shift, 3},
+                                               {"_d2", &Destination::shift, 4},
+                                               {"_d4", &Destination::shift, 5},
+                                               {"_d8", &Destination::shift, 6},
+                                               {"_rte", &Destination::rounding, 1},
+                                               {"_rtp", &Destination::rounding, 2},
+                                               {"_rtn", &Destination::rounding, 3},
+                                               {"_rtz", &Destination::rounding, 4},
+                                               {"_fall", &Destination::flush, 1},
+                                               {"_fout", &Destination::flush, 2},
+                                               {"_fin", &Destination::flush, 3},
+                                               {"_fnone", &Destination::flush, 4},
+                                               {"_sat", nullptr, 0}};
+
+// -1 for what is no component.
+int componentOf(char letter) {
+  constexpr std::string_view kLetters = "xyzwrgbaXYZWRGBA";
+  const size_t position = kLetters.find(letter);
+  return position == kLetters.npos ? -1 : static_cast<int>(position % 4);
+}
+
+bool isColor(char letter) { return std::string_view("rgbaRGBA").find(letter) != std::string_view::npos; }
+
+// A signed number with so many bits; what is out of their range becomes the nearest that isn't.
+uint32_t toFixed(double value, int integerBits, int fractionBits) {
+  const double limit = 1 << (integerBits - 1), step = 1.0 / (1 << fractionBits);
+  const double inRange = std::clamp(value, -limit, limit - 2 * step);
+  return static_cast<uint32_t>(static_cast<int32_t>(inRange / step)) &
+         ((1u << (integerBits + fractionBits)) - 1);
+}
+
+constexpr int kMaxIndexDepth = 4;
+
+class Assembler {
+ public:
+  Assembler(std::string_view text, const std::function<void(const std::string&)>& report)
+      : cursor_(text), report_(report) {}
+
+  Assembly run() {
+    bool isEmpty = true;
+    for (cursor_.skipBlanks(); !cursor_.isAtEnd(); cursor_.skipBlanks()) {
+      isEmpty = false;
+      tryStatement([this] { parseStatement(); });
+    }
+    if (isEmpty) tryStatement([] { fail(); });
+    result_.usesGenericIo |= hasGenericIo_;
+    return std::move(result_);
+  }
+
+ private:
+  template <class Parse>
+  void tryStatement(Parse parse) {
+    start_ = cursor_;
+    try {
+      parse();
+    } catch (const SyntaxError& error) {
+      ++result_.errors;
+      const std::string near(cursor_.isAtEnd() ? start_.word() : cursor_.rest().substr(0, nearLength()));
+      report_("Error: IL Text Translator(line=" + std::to_string(cursor_.line()) + ") near " + near +
+              ":  \n");
+      report_("\t" + error.message + std::string(62, ' ') + "\n");
+      cursor_.skipLine();
+    }
+  }
+
+  size_t nearLength() const { return std::max<size_t>(cursor_.word().size(), 1); }
+
+  void parseStatement() {
+    if (cursor_.accept(';')) return parseComment();
+    if (cursor_.acceptText("dcl_num_blk_per_group")) {
+      cursor_.number();
+      return;
+    }
+    if (parseVersion()) return;
+    statement_ = {};
+    given_.clear();
+    resultModifiers_ = {};
+    precise_.reset();
+    isImmediateBuffer_ = equalsIgnoringCase(cursor_.word(), "dcl_immed_cbcount");
+    statement_.opcode = takeKeyword();
+    begin();
+    parseModifiers();
+    checkModifiers();
+    if (group() >= Group::UavLoad && group() <= Group::UavAtomic) checkUav();
+    if (isImmediateBuffer_)
+      parseImmediateBuffer();
+    else
+      parseOperands();
+    noteDeclaration();
+    if (precise_) result_.tokens.push_back(il_prec | *precise_ << 16);
+    write(statement_, result_.tokens);
+  }
+
+  void parseComment() {
+    statement_ = {};
+    statement_.first = statement_.opcode = il_comment;
+    const TextCursor begin = cursor_;
+    cursor_.skipLine();
+    statement_.comment = begin.rest().substr(0, begin.rest().size() - cursor_.rest().size());
+    if (statement_.comment.size() >= 0xFFFF * sizeof(uint32_t)) fail("comment too long");
+    write(statement_, result_.tokens);
+  }
+
+  // "il_cs_2_0", and maybe "_rt" and "_mp".
+  bool parseVersion() {
+    constexpr const char* kStages[] = {"il_vs", "il_ps", "il_gs", "il_cs", "il_hs", "il_ds"};
+    uint32_t stage = 0;
+    while (stage < std::size(kStages) && !cursor_.acceptText(kStages[stage])) ++stage;
+    if (stage == std::size(kStages)) return false;
+    if (hasVersion_) fail("the program has a version already");
+    hasVersion_ = true;
+    result_.usesGenericIo |= stage >= Version::Geometry;
+    uint32_t major = 2, minor = 0, properties = 0;
+    if (cursor_.peek() == '_' && isDigit(cursor_.peek(1))) {
+      cursor_.expect('_');
+      major = cursor_.number(255, "major version");
+      cursor_.expect('_');
+      minor = cursor_.number(255, "minor version");
+    }
+    while (cursor_.isNext("_")) {
+      if (cursor_.acceptText("_rt"))
+        properties |= 1 << 25;
+      else if (cursor_.acceptText("_mp"))
+        properties |= 1 << 24;
+      else
+        fail();
+    }
+    result_.tokens.push_back(0);
+    result_.tokens.push_back(properties | stage << 16 | major << 8 | minor);
+    return true;
+  }
+
+  // The longest keyword behind which a modifier may begin, or for some keywords a number.
+  Opcode takeKeyword() {
+    constexpr size_t kLongest = 40;
+    const std::string word(cursor_.word().substr(0, kLongest)), small = lower(word);
+    for (size_t length = word.size(); length != 0; --length) {
+      const char next = length < word.size() ? word[length] : '_';
+      const auto exact = keywords().exact.find(word.substr(0, length));
+      const auto any = keywords().anyCase.find(small.substr(0, length));
+      const bool isExact = next == '_' && exact != keywords().exact.end();
+      const bool isAny = (next == '_' || isDigit(next)) && any != keywords().anyCase.end();
+      if (!isExact && !isAny) continue;
+      cursor_.advance(length);
+      return isExact ? exact->second : any->second;
+    }
+    fail();
+  }
+
+  Group group() const { return info(statement_.opcode).group; }
+
+  void begin() {
+    constexpr uint32_t kGenericUsage = 6, kDefaultStride = 4;
+    const std::string_view operands = info(statement_.opcode).operands;
+    statement_.first = statement_.opcode;
+    statement_.values.assign(std::count(operands.begin(), operands.end(), 'W'), 0);
+    switch (statement_.opcode) {
+      case il_dcl_input:
+      case il_dcl_output:
+        statement_.first |= kGenericUsage << 16;
+        [[fallthrough]];
+      case il_mdef:
+        hasGenericIo_ = true;
+        break;
+      case il_dcl_typeless_uav:
+        statement_.values[0] = kDefaultStride;
+        break;
+      default:
+        break;
+    }
+  }
+
+  // ---- modifiers ----
+
+  void parseModifiers() {
+    while (cursor_.isNext("_")) parseModifier();
+    for (const Modifier* const* modifier = modifiersOf(group()); *modifier; ++modifier) {
+      const bool isNumber = !*(*modifier)->text && (*modifier)->form() == Modifier::Number;
+      if (isNumber) {
+        set(**modifier, parenthesized(**modifier));
+        while (cursor_.isNext("_")) parseModifier();
+      }
+      if ((*modifier)->form() == Modifier::GlobalFlags) parseGlobalFlags(**modifier);
+    }
+  }
+
+  // Of all modifiers that may stand here, the longest is meant.
+  void parseModifier() {
+    const Modifier* best = nullptr;
+    const ResultModifier* result = nullptr;
+    size_t length = 0;
+    uint32_t value = 0;
+    const auto matches = [&](std::string_view text) {
+      return text.size() > length && equalsIgnoringCase(cursor_.rest().substr(0, text.size()), text);
+    };
+    for (const Modifier* const* modifier = modifiersOf(group()); *modifier; ++modifier) {
+      if ((*modifier)->form() == Modifier::Word) {
+        for (uint32_t i = 0; const std::optional<std::string_view> name = (*modifier)->names->nameOf(i); ++i)
+          if (const std::string text = "_" + std::string(*name); !name->empty() && matches(text))
+            best = *modifier, length = text.size(), value = i;
+        continue;
+      }
+      std::string_view texts = (*modifier)->text;
+      while (!texts.empty()) {
+        const std::string_view text = texts.substr(0, texts.find('/'));
+        if (matches(text)) best = *modifier, length = text.size();
+        texts.remove_prefix(std::min(text.size() + 1, texts.size()));
+      }
+    }
+    for (const ResultModifier& each : kResultModifiers)
+      if (matches(each.text)) result = &each, length = std::string_view(each.text).size();
+    if (matches("_prec")) {
+      cursor_.advance(5);
+      return parsePrecision();
+    }
+    if (group() == Group::ReadOther && !result) return parseLanePattern();
+    if (length == 0) {
+      const std::string_view word = cursor_.word();
+      refuse(word.substr(0, word.find('_', 1)));
+    }
+    cursor_.advance(length);
+    if (result) return apply(*result, resultModifiers_);
+    parseValue(*best, value);
+    given_.push_back(best);
+  }
+
+  [[noreturn]] void refuse(std::string_view modifier) {
+    fail("modifier " + std::string(modifier) + " is not valid for " + info(statement_.opcode).name);
+  }
+
+  void apply(const ResultModifier& modifier, Destination& destination) {
+    destination.hasModifiers = true;
+    if (modifier.field)
+      destination.*modifier.field = modifier.value;
+    else
+      destination.saturate = true;
+  }
+
+  void parsePrecision() {
+    constexpr uint32_t kAllChannels = 15;
+    precise_ = kAllChannels;
+    if (cursor_.peek() != '(') return;
+    cursor_.advance(1);
+    for (precise_ = 0; cursor_.peek() != ')'; cursor_.advance(1)) {
+      const int component = isColor(cursor_.peek()) ? -1 : componentOf(cursor_.peek());
+      if (component < 0) fail();
+      *precise_ |= 1 << component;
+    }
+    cursor_.advance(1);
+  }
+
+  void parseValue(const Modifier& modifier, uint32_t wordValue) {
+    switch (modifier.form()) {
+      case Modifier::Word:
+        return set(modifier, wordValue);
+      case Modifier::Arena:
+      case Modifier::Flag:
+        return set(modifier, 1);
+      default:
+        return set(modifier, parenthesized(modifier));
+    }
+  }
+
+  uint32_t parenthesized(const Modifier& modifier) {
+    cursor_.expect('(');
+    const uint32_t value = argument(modifier);
+    cursor_.expect(')');
+    return value;
+  }
+
+  uint32_t argument(const Modifier& modifier) {
+    constexpr uint32_t kLastUav = 1023, kLastCount = 4095, kEndless = 0x1FFF;
+    const std::string_view text = modifier.text;
+    switch (modifier.form()) {
+      case Modifier::Number:
+        if (kcl::startsWith(text, "_id"))
+          return cursor_.number(std::min(modifier.mask(), kLastUav),
+                                statement_.opcode == il_dcl_arena_uav ? "dcl_arena_uav_id" : "uav_id");
+        return cursor_.number(modifier.mask(), text);
+      case Modifier::Hex:
+      case Modifier::InitialValue:
+        return cursor_.number(modifier.mask(), text);
+      case Modifier::Unroll: {
+        const uint32_t count = cursor_.number(kLastCount, "unroll factor");
+        return count == 0 ? kEndless : count;
+      }
+      case Modifier::Fixed71:
+        return toFixed(cursor_.real(), 7, 1);
+      case Modifier::Fixed34:
+        return toFixed(cursor_.real(), 3, 4);
+      case Modifier::TexelOffsets: {
+        uint32_t offsets = toFixed(cursor_.real(), 7, 1);
+        for (int bit = 8; bit <= 16; bit += 8) {
+          cursor_.expect(',');
+          offsets |= toFixed(cursor_.real(), 7, 1) << bit;
+        }
+        return offsets;
+      }
+      case Modifier::CompareWith: {
+        const double value = cursor_.real();
+        for (uint32_t i = 0; const std::optional<std::string_view> name = modifier.names->nameOf(i); ++i)
+          if (TextCursor(*name).real() == value) return i;
+        fail("a comparison has no such value");
+      }
+      case Modifier::Address64: {
+        const uint32_t bits = cursor_.number(64, text);
+        if (bits != 32 && bits != 64) fail();
+        return bits == 64;
+      }
+      case Modifier::Kind: {
+        const uint32_t kind = name(modifier);
+        if (cursor_.accept(',')) {
+          if (!cursor_.acceptText("unnorm") && !cursor_.acceptText("unorm")) fail();
+          statement_.first |= 1u << 31;
+        }
+        return kind;
+      }
+      default:
+        return name(modifier);
+    }
+  }
+
+  uint32_t name(const Modifier& modifier) {
+    const std::string_view rest = cursor_.rest();
+    const std::string_view text = rest.substr(0, std::min(rest.find_first_of(",)\n"), rest.size()));
+    if (statement_.opcode == il_dcl_input && equalsIgnoringCase(text, "custom")) {
+      statement_.opcode = il_dcl_input_custom;
+      statement_.first = (statement_.first & 0xFFFF0000) | il_dcl_input_custom;
+      cursor_.advance(text.size());
+      return 0;
+    }
+    const std::optional<uint32_t> value = modifier.names->valueOf(text);
+    // Fields with a name for nothing may be left empty.
+    if (!value && !text.empty()) fail();
+    if (value.value_or(0) > modifier.mask()) fail(std::string(text) + " is not valid here");
+    cursor_.advance(text.size());
+    return value.value_or(0);
+  }
+
+  std::optional<uint32_t>& optionalWord(Modifier::Place place) {
+    switch (place) {
+      case Modifier::Primary:
+        return statement_.primary;
+      case Modifier::Secondary:
+        return statement_.secondary;
+      case Modifier::Resource:
+        return statement_.resource;
+      default:
+        return statement_.offsets;
+    }
+  }
+
+  uint32_t& wordAt(Modifier::Place place) {
+    if (place == Modifier::First) return statement_.first;
+    if (place >= Modifier::Value0) return statement_.values[place - Modifier::Value0];
+    std::optional<uint32_t>& word = optionalWord(place);
+    if (!word) word = 0;
+    return *word;
+  }
+
+  void set(const Modifier& modifier, uint32_t value) {
+    uint32_t& word = wordAt(modifier.place);
+    word = (word & ~(modifier.mask() << modifier.bit)) | value << modifier.bit;
+  }
+
+  void parseGlobalFlags(const Modifier& modifier) {
+    do {
+      cursor_.skipBlanks();
+      const std::string_view text = cursor_.word();
+      const std::optional<uint32_t> bit = modifier.names->valueOf(text);
+      if (!bit) return;
+      cursor_.advance(text.size());
+      statement_.first |= 1u << (modifier.bit + *bit);
+    } while (cursor_.accept('|'));
+  }
+
+  // ---- the lanes of "read_other" ----
+
+  void setLanes(uint32_t bits, int bit, int width) {
+    statement_.first = (statement_.first & ~(((1u << width) - 1) << bit)) | bits << bit;
+  }
+
+  uint32_t laneArgument(uint32_t max) {
+    cursor_.expect('(');
+    const uint32_t value = cursor_.number(max);
+    cursor_.expect(')');
+    return value;
+  }
+
+  void parseLanePattern() {
+    constexpr const char* kShifts[] = {"_shl", "_shr", "_rol", "_ror"};
+    const auto setPattern = [this](uint32_t pattern) { setLanes(pattern, 26, 3); };
+    const auto addPrimary = [this](uint32_t bits) {
+      statement_.primary = statement_.primary.value_or(0) | bits;
+    };
+    for (uint32_t kind = 0; kind < std::size(kShifts); ++kind)
+      if (cursor_.acceptText(kShifts[kind])) {
+        setLanes(kind, 24, 2);
+        return addPrimary(laneArgument(15) << 8);
+      }
+    if (cursor_.acceptText("_row_half_mirror")) return setPattern(3);
+    if (cursor_.acceptText("_row_mirror")) return setPattern(2);
+    if (cursor_.acceptText("_row_bcast")) {
+      const uint32_t lane = laneArgument(31);
+      if (lane != 15 && lane != 31) fail();
+      return setPattern(lane == 15 ? 4 : 5);
+    }
+    if (cursor_.acceptText("_row")) return setPattern(1);
+    if (cursor_.acceptText("_wf")) return setPattern(0);
+    if (cursor_.acceptText("_qp")) {
+      setPattern(6);
+      return setLanes(laneArgument(255), 16, 8);
+    }
+    if (cursor_.acceptText("_mask")) {
+      setPattern(7);
+      return addPrimary(laneArgument(0xFFFF) << 12);
+    }
+    if (cursor_.acceptText("_bound(off)")) return setLanes(1, 29, 1);
+    if (cursor_.acceptText("_bound(zero)")) return setLanes(0, 29, 1);
+    if (cursor_.acceptText("_disable_row")) return addPrimary(laneArgument(15));
+    if (cursor_.acceptText("_disable_bank")) return addPrimary(laneArgument(15) << 4);
+    fail();
+  }
+
+  // ---- operands ----
+
+  void parseOperands() {
+    bool isFirst = true;
+    const auto separate = [&] {
+      if (!std::exchange(isFirst, false)) cursor_.expect(',');
+    };
+    for (const char* operand = info(statement_.opcode).operands; *operand; ++operand) switch (*operand) {
+        case 'D':
+          separate();
+          statement_.destinations.push_back(parseDestination());
+          break;
+        case 'S':
+          separate();
+          statement_.sources.push_back(parseSource(0));
+          break;
+        case 'L':
+          if (statement_.opcode == il_dcl_interface_ptr) {
+            cursor_.expect('[');
+            statement_.values.push_back(cursor_.number());
+            cursor_.expect(']');
+          } else {
+            separate();
+            statement_.values.push_back(cursor_.number());
+          }
+          break;
+        case 'X':
+          separate();
+          statement_.values.push_back(cursor_.literal(areLiteralsFloats()));
+          break;
+        case 'N':
+          statement_.first |= cursor_.number(0x3FFF) << 16;
+          break;
+        case '#':
+          parseSizes();
+          break;
+        case '*':
+          parseLists();
+          break;
+        case 'M':
+          parseMacroCall();
+          break;
+      }
+    for (int i = statement_.extensionSources(); i != 0; --i) {
+      separate();
+      statement_.sources.push_back(parseSource(0));
+    }
+  }
+
+  bool areLiteralsFloats() const {
+    if (statement_.opcode == il_dcl_max_tessfactor) return true;
+    return statement_.opcode == il_def && !statement_.destinations[0].holdsIntegers();
+  }
+
+  void parseSizes() {
+    do statement_.values.push_back(cursor_.number());
+    while (cursor_.accept(','));
+    if (statement_.values.size() > 3) fail("a group has at most three dimensions");
+    statement_.first |= static_cast<uint32_t>(statement_.values.size()) << 16;
+  }
+
+  void parseLists() {
+    cursor_.expect('=');
+    cursor_.expect('{');
+    do {
+      if (cursor_.accept('}')) continue;
+      do statement_.values.push_back(cursor_.number());
+      while (cursor_.accept(','));
+      cursor_.expect('}');
+    } while (cursor_.accept('{'));
+  }
+
+  void parseImmediateBuffer() {
+    cursor_.expect('=');
+    const uint32_t count = cursor_.number();
+    statement_.first |= 1u << 31;
+    for (cursor_.skipBlanks(); cursor_.isAtLiteral(); cursor_.skipBlanks())
+      statement_.values.push_back(cursor_.literal(false));
+    if (statement_.values.size() != count)
+      fail("the buffer has " + std::to_string(statement_.values.size()) + " values");
+  }
+
+  void parseMacroCall() {
+    cursor_.expect('(');
+    while (!cursor_.accept(')')) {
+      if (!statement_.destinations.empty()) cursor_.expect(',');
+      statement_.destinations.push_back(parseDestination());
+    }
+    cursor_.expect(',');
+    cursor_.expect('(');
+    while (!cursor_.accept(')')) {
+      if (!statement_.sources.empty()) cursor_.expect(',');
+      statement_.sources.push_back(parseSource(0));
+    }
+    if (statement_.destinations.size() > 0x3FFF || statement_.sources.size() > 0xFFFF)
+      fail("too many operands");
+  }
+
+  // A register's name, number and indices.
+  void parseRegister(Operand& operand, int depth) {
+    cursor_.skipBlanks();
+    const std::string_view word = cursor_.word();
+    const size_t letters = std::min(word.find_first_of("0123456789_"), word.size());
+    const auto found = registerFiles().find(lower(word.substr(0, letters)));
+    if (found == registerFiles().end()) fail();
+    cursor_.advance(letters);
+    operand.file = found->second;
+    if (hasGenericIo_ && operand.file == RegisterFile::Input) operand.file = RegisterFile::GenericInput;
+    if (hasGenericIo_ && operand.file == RegisterFile::VertexOutput)
+      operand.file = RegisterFile::GenericOutput;
+    if (operand.file == RegisterFile::Fog) result_.readsFog |= word[0] == 'v' || word[0] == 'V';
+
+    const RegisterFileInfo& file = operand.fileInfo();
+    const bool hasNumber = isDigit(cursor_.peek());
+    if (hasNumber && !file.has(RegisterFileInfo::Unnumbered))
+      operand.index.number = static_cast<int32_t>(cursor_.number(0xFFFF, "register number"));
+    if (file.has(RegisterFileInfo::Array) && hasNumber == file.has(RegisterFileInfo::Numbered)) {
+      cursor_.expect('[');
+      parseIndex(operand.index, true, depth);
+    } else if (file.has(RegisterFileInfo::Array) && operand.file != RegisterFile::ConstBuffer) {
+      fail();
+    } else if (!hasNumber && cursor_.accept('[')) {
+      parseIndex(operand.index, false, depth);
+      operand.hasSecond = cursor_.accept('[');
+      if (operand.hasSecond) parseIndex(operand.second, false, depth);
+    } else if (!hasNumber && !file.has(RegisterFileInfo::Single)) {
+      fail();
+    }
+  }
+
+  // The number in an array's index stands in a word of its own, as does that of a register's index.
+  void parseIndex(Index& index, bool isArray, int depth) {
+    cursor_.skipBlanks();
+    const std::string_view word = cursor_.word();
+    bool hasNumber = true;
+    if (equalsIgnoringCase(word, "al")) {
+      cursor_.advance(word.size());
+      index.base = Index::Base::Loop;
+      hasNumber = cursor_.accept('+');
+    } else if (word.size() > 1 && (word[0] == 'a' || word[0] == 'A') && isDigit(word[1])) {
+      cursor_.advance(1);
+      index.base = Index::Base::Address;
+      index.addressRegister = static_cast<uint16_t>(cursor_.number(0xFFFF, "register number"));
+      if (cursor_.peek() == '.') {
+        Source swizzle;
+        parseSwizzle(swizzle);
+        index.component = swizzle.select[0];
+      }
+      hasNumber = cursor_.accept('+');
+    } else if (!cursor_.isAtLiteral()) {
+      if (depth == kMaxIndexDepth) fail("the indices are nested too deep");
+      Source base = parseSource(depth + 1);
+      base.hasModifiers = true;
+      index.base = Index::Base::Register;
+      index.baseRegister = std::make_shared<const Source>(std::move(base));
+      hasNumber = cursor_.accept('+');
+    }
+    index.hasOffset = isArray || index.base == Index::Base::Register;
+    if (hasNumber && index.hasOffset) index.offset = cursor_.number();
+    if (hasNumber && !index.hasOffset) index.number = static_cast<int32_t>(cursor_.number(0xFFFF, "index"));
+    cursor_.expect(']');
+  }
+
+  Destination parseDestination() {
+    Destination destination = std::exchange(resultModifiers_, {});
+    while (cursor_.isNext("_")) {
+      const auto modifier =
+          std::find_if(std::begin(kResultModifiers), std::end(kResultModifiers),
+                       [this](const ResultModifier& each) { return cursor_.acceptText(each.text); });
+      if (modifier == std::end(kResultModifiers)) fail();
+      apply(*modifier, destination);
+    }
+    parseRegister(destination, 0);
+    const bool isPlain =
+        destination.index.base == Index::Base::None && destination.second.base == Index::Base::None;
+    if (destination.hasSecond && !(isPlain && destination.fileInfo().has(RegisterFileInfo::SecondIndex)))
+      fail("a destination can't have these indices");
+    if (cursor_.isNext(".")) parseMask(destination);
+    return destination;
+  }
+
+  // Each letter names its channel, and "_", "0" and "1" the next one.
+  void parseMask(Destination& destination) {
+    cursor_.advance(1);
+    destination.hasModifiers = true;
+    std::fill(destination.write, std::end(destination.write), Destination::Skip);
+    const std::string_view mask = cursor_.word();
+    if (mask.empty()) fail();
+    if (mask.size() > 4) fail("write mask " + std::string(mask) + " is too long");
+    int last = -1;
+    for (const char letter : mask) {
+      const int component = componentOf(letter);
+      const bool isOther = letter == '_' || letter == '0' || letter == '1';
+      if (component < 0 && !isOther) fail();
+      const int channel = isOther ? last + 1 : component;
+      if (channel > 3 || channel <= last)
+        fail("Error: invalid mask index(" + std::to_string(channel) + ") largest(" + std::to_string(last) +
+             ")");
+      last = channel;
+      destination.write[channel] = letter == '_'   ? Destination::Skip
+                                   : letter == '0' ? Destination::Zero
+                                   : letter == '1' ? Destination::One
+                                                   : Destination::Value;
+    }
+    cursor_.advance(mask.size());
+  }
+
+  Source parseSource(int depth) {
+    Source source;
+    parseRegister(source, depth);
+    if (source.fileInfo().has(RegisterFileInfo::Scalar))
+      std::fill(source.select, std::end(source.select), Source::X);
+    bool hasSwizzle = false;
+    while (cursor_.isNext("._")) {
+      if (cursor_.peek() == '.') {
+        parseSwizzle(source);
+        hasSwizzle = true;
+      } else {
+        parseSourceModifier(source);
+      }
+      source.hasModifiers = true;
+    }
+    // With modifiers, an operand reads all channels unless a swizzle says otherwise.
+    if (source.hasModifiers && !hasSwizzle)
+      for (uint8_t channel = 0; channel < 4; ++channel) source.select[channel] = channel;
+    return source;
+  }
+
+  void parseSwizzle(Source& source) {
+    cursor_.advance(1);
+    int count = 0;
+    bool hasColors = false, hasAxes = false;
+    for (; count < 4; ++count, cursor_.advance(1)) {
+      const char letter = cursor_.peek();
+      const int component = componentOf(letter);
+      if (component < 0 && letter != '0' && letter != '1') break;
+      hasColors |= component >= 0 && isColor(letter);
+      hasAxes |= component >= 0 && !isColor(letter);
+      source.select[count] = component >= 0 ? component : letter == '0' ? Source::Zero : Source::One;
+    }
+    if (count == 0 || (hasColors && hasAxes)) fail();
+    std::fill(source.select + count, std::end(source.select), source.select[count - 1]);
+  }
+
+  void parseSourceModifier(Source& source) {
+    if (cursor_.acceptText("_neg(")) return parseNegation(source);
+    if (cursor_.acceptText("_divcomp(")) return parseDivisor(source);
+    constexpr struct {
+      const char* text;
+      bool Source::*field;
+    } kFlags[] = {{"_invert", &Source::invert}, {"_bias", &Source::bias},    {"_x2", &Source::timesTwo},
+                  {"_sign", &Source::sign},     {"_abs", &Source::absolute}, {"_clamp", &Source::clamp}};
+    if (cursor_.acceptText("_bx2")) {
+      source.bias = source.timesTwo = true;
+      return;
+    }
+    for (const auto& flag : kFlags)
+      if (cursor_.acceptText(flag.text)) {
+        source.*flag.field = true;
+        return;
+      }
+    fail();
+  }
+
+  void parseNegation(Source& source) {
+    for (; cursor_.peek() != ')'; cursor_.advance(1)) {
+      const int component = componentOf(cursor_.peek());
+      if (component < 0) fail();
+      source.negate |= 1 << component;
+    }
+    cursor_.advance(1);
+  }
+
+  void parseDivisor(Source& source) {
+    constexpr const char* kDivisors[] = {"none", "y", "z", "w", "unknown"};
+    for (uint8_t i = 0; i < std::size(kDivisors); ++i)
+      if (cursor_.acceptText(kDivisors[i])) source.divideBy = i;
+    cursor_.expect(')');
+  }
+
+  // ---- what an instruction's words demand of each other ----
+
+  bool isGiven(std::string_view text) const {
+    return std::any_of(given_.begin(), given_.end(),
+                       [&](const Modifier* modifier) { return modifier->text == text; });
+  }
+
+  void checkModifiers() {
+    const bool readsResource = group() >= Group::Load && group() <= Group::SampleInfo;
+    const size_t needed = isGiven("_ext") ? 2 : 1;
+    if ((readsResource || group() == Group::FlatLoad || group() == Group::FlatAtomic) &&
+        given_.size() < needed)
+      fail();
+    const int wrong = statement_.isExtended() ? Modifier::Unextended : Modifier::Extended;
+    for (const Modifier* modifier : given_)
+      if (modifier->flags & wrong) refuse(modifier->text);
+    if (readsResource && statement_.isExtended() && group() != Group::BufferInfo) wordAt(Modifier::Resource);
+    constexpr struct {
+      Opcode opcode;
+      const char *modifier, *message;
+    } kRequired[] = {{il_dcl_user_data, "_api_slot", "Opcode requires api_slot"},
+                     {il_ordered_count, "_offset", "Opcode requires offset"},
+                     {il_ordered_count, "_cntop", "Opcode requires cntop"},
+                     {il_init_semaphore, "_value", "Opcode requires value"}};
+    for (const auto& row : kRequired)
+      if (row.opcode == statement_.opcode && !isGiven(row.modifier)) fail(row.message);
+  }
+
+  void checkUav() {
+    const uint32_t uav = statement_.field(16, 10);
+    if (isGiven("_addr") && statement_.field(29, 1) && !rawUavs_[uav])
+      fail("_addr(64) modifier not allowed on this opcode");
+    // Readers know by the declaration alone whether bit 31 announces a word.
+    if (isGiven("_arena") && !arenas_[uav])
+      fail("UAV id " + std::to_string(uav) + " is not declared as arena");
+    if (group() == Group::UavAtomic && arenas_[uav] && statement_.primary)
+      fail("an arena has no such modifiers");
+
+    const bool hasType = isGiven("_type") || isGiven("_fmt"),
+               hasSize = isGiven("_stride") || isGiven("_length");
+    const bool isUntyped = isGiven("_untyped");
+    if (!statement_.isIndirect()) {
+      if (hasType || hasSize || isUntyped || isGiven("_access"))
+        fail("only an _indirect access describes its UAV");
+      return;
+    }
+    wordAt(Modifier::Resource);
+    if (isUntyped && hasType)
+      fail("typeless UAV access must not specify either \"_type\" and \"_fmt\" instruction modifiers");
+    if (!isUntyped && (!isGiven("_type") || hasSize))
+      fail("typed UAV access must specify \"_type\" but neither \"_stride\" nor \"_length\"");
+  }
+
+  void noteDeclaration() {
+    constexpr uint32_t kRawStride = 4;
+    const uint32_t uav = statement_.field(16, 10);
+    if (statement_.opcode == il_dcl_arena_uav) arenas_.set(uav);
+    if (statement_.opcode == il_dcl_raw_uav) rawUavs_.set(uav);
+    if (statement_.opcode == il_dcl_typeless_uav && statement_.values[0] == kRawStride) rawUavs_.set(uav);
+  }
+
+  TextCursor cursor_, start_{""};
+  const std::function<void(const std::string&)>& report_;
+  Assembly result_;
+  bool hasVersion_ = false, hasGenericIo_ = false;
+  std::bitset<1024> rawUavs_, arenas_;
+
+  Statement statement_;
+  Destination resultModifiers_;  // those that stand before the first destination
+  std::vector<const Modifier*> given_;
+  std::optional<uint32_t> precise_;  // channels
+  bool isImmediateBuffer_ = false;
+};
+
+}  // namespace
+
+Assembly assemble(std::string_view text, const std::function<void(const std::string&)>& report) {
+  return Assembler(text, report).run();
+}
+
+}  // namespace ilc::kivil

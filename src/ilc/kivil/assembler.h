@@ -1,0 +1,21 @@
+// Text as a token stream.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace ilc::kivil {
+
+struct Assembly {
+  std::vector<uint32_t> tokens;  // with errors, the statements that had none
+  int errors = 0;
+  bool usesGenericIo = false;  // declares its inputs and outputs by usage, or is of a stage that does
+  bool readsFog = false;
+};
+
+// Gives `report` two pieces for each error: where it is, and what.
+Assembly assemble(std::string_view text, const std::function<void(const std::string&)>& report);
+
+}  // namespace ilc::kivil
