@@ -59,6 +59,8 @@ void E2lStmt::translate(const a_statement* statement) {
     case stmk_asm:
       if (!is_x86_target()) cannotTranslate("an asm statement");
       return transAsmStmt(function_, statement->asm_entry);
+    case stmk_try_block:
+      cannotTranslate("a try block");
     case stmk_assigned_goto:
       cannotTranslate("a computed goto");
     case stmk_decl:

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "frontend/diag/error_trap.h"
 #include "frontend/diag/message_text.h"
 #include "frontend/diag/severity.h"
 #include "frontend/diag/termination.h"
@@ -112,7 +113,8 @@ void report_command_line_word(an_error_severity severity, an_error_code code, st
 
 a_diagnostic::a_diagnostic(an_error_severity severity, an_error_code code, a_source_position position,
                            an_insert_list inserts)
-    : position_(position), severity_(decide_severity(code, severity, position)) {
+    : position_(position),
+      severity_(an_error_trap::severity_behind_trap(decide_severity(code, severity, position))) {
   if (severity_ == es_none) return;
   if (curr_command_line_macro_def) command_line_error(ec_bad_cmd_line_macro, curr_command_line_macro_def);
   const a_message_text body(error_text(code), inserts, position);

@@ -1,6 +1,7 @@
 // Fills the inserts into the text of a message, and breaks it into lines.
 #include "frontend/diag/message_text.h"
 
+#include "frontend/driver/settings.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/lex/positions.h"
 #include "frontend/symbols/symbol.h"
@@ -39,7 +40,7 @@ const char* kind_word(const a_symbol& symbol) {
     case sk_type:
       return error_text(ec_type);
     case sk_struct:
-      return error_text(ec_struct);
+      return error_text(is_cplusplus() ? ec_class : ec_struct);
     case sk_union:
       return error_text(ec_union);
     case sk_enum:
@@ -61,6 +62,14 @@ const char* kind_word(const a_symbol& symbol) {
       return error_text(ec_label);
     case sk_named_address_space:
       return error_text(ec_named_address_space);
+    case sk_namespace:
+      return error_text(ec_namespace);
+    case sk_class_template:
+      return error_text(ec_class_template);
+    case sk_function_template:
+      return error_text(ec_function_template);
+    case sk_projection:
+      return kind_word(*symbol.projected);
     case sk_undefined:
       break;
   }
@@ -79,6 +88,8 @@ const a_type* declared_type(const a_symbol& symbol) {
     case sk_extern_variable:
     case sk_extern_routine:
       return symbol.extern_descr->type;
+    case sk_projection:
+      return declared_type(*symbol.projected);
     default:
       return nullptr;
   }

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "frontend/il/entry.h"
+#include "frontend/il/type_records.h"
 
 namespace fe {
 
@@ -19,6 +19,8 @@ enum a_constant_kind : uint8_t {
   ck_aggregate,     // of an array, struct, union or vector
   ck_init_repeat,
   ck_designator,
+  ck_ptr_to_member,
+  ck_template_param,  // a value that only an instance of a template knows
 };
 
 enum an_address_base_kind : uint8_t { abk_routine, abk_variable, abk_constant, abk_label };
@@ -49,6 +51,21 @@ struct an_internal_complex_value {
   a_float_value imag;
 };
 
+// A pointer to a member; without a member it is null.
+struct a_member_address {
+  a_field* field = nullptr;
+  a_routine* routine = nullptr;  // instead
+  a_targ_ptrdiff_t offset = 0;   // from an object of the pointer's class to the member's own class
+};
+
+// The value of an expression in a template's pattern. Two are equal if they name one parameter, or if their
+// tokens are equal. `tokens` are scanned again when the arguments are known.
+struct a_template_param_value {
+  a_template_param_coordinates coordinates;  // of a parameter that stands alone; else depth 0
+  const a_token_span* tokens = nullptr;
+  bool is_pack = false;
+};
+
 struct a_constant {
   a_source_correspondence source_corresp;  // only enumerators have a name
   a_constant* next = nullptr;              // the next enumerator, or member of an aggregate
@@ -61,10 +78,14 @@ struct a_constant {
   bool is_simple_zero = false;  // written "0"
   bool from_undefined_preproc_id = false;
 
-  an_integer_value integer_value = 0;                  // ck_integer
-  a_float_value float_value;                           // ck_float, ck_imaginary
-  an_internal_complex_value* complex_value = nullptr;  // ck_complex
-  a_dynamic_init* dynamic_init = nullptr;              // ck_dynamic_init
+  an_integer_value integer_value = 0;  // ck_integer
+  a_float_value float_value;           // ck_float, ck_imaginary
+  union {
+    an_internal_complex_value* complex_value = nullptr;  // ck_complex
+    a_member_address* member_address;                    // ck_ptr_to_member
+    a_template_param_value* template_param;              // ck_template_param
+  };
+  a_dynamic_init* dynamic_init = nullptr;  // ck_dynamic_init
 
   // ck_string
   a_targ_size_t length = 0;  // in bytes, with the terminator

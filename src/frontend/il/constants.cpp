@@ -61,6 +61,12 @@ bool same_value(const a_constant& a, const a_constant& b) {
       return a.count == b.count && same_members(a.constant, b.constant);
     case ck_designator:
       return a.field == b.field;
+    case ck_ptr_to_member:
+      return a.member_address->field == b.member_address->field &&
+             a.member_address->routine == b.member_address->routine &&
+             a.member_address->offset == b.member_address->offset;
+    case ck_template_param:
+      return a.template_param == b.template_param;
   }
   return false;
 }

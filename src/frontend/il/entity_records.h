@@ -99,6 +99,7 @@ struct a_variable {
   bool initialization_rewritten_as_assignment = false;
 
   bool is_parameter = false;
+  bool is_this_parameter = false;
   bool param_value_has_been_changed = false;
   bool param_used_as_lvalue = false;
   bool param_used_more_than_once = false;
@@ -135,6 +136,8 @@ struct a_field {
   bool bit_field_is_signed = false;
   bool is_packed = false;
   bool is_anonymous_parent_object = false;  // an unnamed struct or union whose members are the parent's
+  bool is_base_subobject = false;           // it has no name; a_base_class leads here
+  bool is_mutable = false;
   bool compiler_generated = false;
 };
 
@@ -151,6 +154,22 @@ struct a_label {
   bool has_gnu_unused_attribute = false;
 };
 
+// The scope's entities are members: they are found by scope and name, whenever the scope is open.
+struct a_namespace {
+  a_source_correspondence source_corresp;  // an unnamed one has no name
+  a_scope* assoc_scope = nullptr;          // an alias has that of the namespace itself
+  a_namespace* next = nullptr;             // in the scope around it, without aliases
+};
+
+// What a constructor does before its body, in the order in which that happens.
+struct a_constructor_init {
+  a_constructor_init* next = nullptr;
+  a_base_class* base_class = nullptr;
+  a_field* field = nullptr;  // instead
+  a_dynamic_init* initializer = nullptr;
+  a_source_position position;
+};
+
 enum a_scope_kind : uint8_t {
   sck_file,
   sck_func_prototype,
@@ -158,6 +177,13 @@ enum a_scope_kind : uint8_t {
   sck_class_struct_union,
   sck_pragma,  // on the scope stack only
   sck_function,
+  sck_namespace,
+  sck_enum,
+  sck_condition,  // of what an `if`, `switch` or loop declares in its parentheses
+
+  // On the scope stack only.
+  sck_template_declaration,  // the parameters of a template, around its pattern or an instance
+  sck_instantiation,         // hides the local names below it
 };
 
 struct a_scope {
@@ -167,7 +193,11 @@ struct a_scope {
   a_scope_kind kind = sck_file;
   bool function_body_finished = false;
 
-  a_type* assoc_type = nullptr;        // sck_func_prototype, sck_class_struct_union
+  union {
+    a_type* assoc_type = nullptr;           // sck_func_prototype, sck_class_struct_union, sck_enum
+    a_namespace* assoc_namespace;           // sck_namespace
+    a_constructor_init* constructor_inits;  // sck_function
+  };
   a_routine* routine = nullptr;        // sck_function, and the scopes nested in it
   a_variable* parameters = nullptr;    // sck_function
   a_statement* assoc_block = nullptr;  // sck_function, sck_block

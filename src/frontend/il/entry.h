@@ -12,6 +12,7 @@ struct a_constant;
 struct a_dynamic_init;
 struct a_field;
 struct a_label;
+struct a_namespace;
 struct a_routine;
 struct a_scope;
 struct a_statement;
@@ -41,6 +42,7 @@ enum an_il_entry_kind : uint8_t {
   iek_label,
   iek_statement,
   iek_asm_entry,
+  iek_namespace,
 };
 
 struct a_source_position {
@@ -55,7 +57,13 @@ struct a_source_range {
 
 inline constexpr a_source_position null_source_position{};
 
-enum a_name_linkage_kind : uint8_t { nlk_none, nlk_internal, nlk_external };
+enum a_name_linkage_kind : uint8_t {
+  nlk_none,
+  nlk_internal,
+  nlk_external,   // in C++, with C's language linkage
+  nlk_cplusplus,  // external, under a mangled name
+  nlk_merged,     // the same, and the equal definitions of several units become one when they are linked
+};
 
 // The head of every entry that a declaration introduces.
 struct a_source_correspondence {

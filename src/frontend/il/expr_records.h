@@ -15,6 +15,11 @@ enum an_expr_node_kind : uint8_t {
   enk_statement,    // `({ ... })`
   enk_reuse_value,  // the value of an earlier enk_temp_init, as in `a ?: b`
   enk_routine,
+  enk_new_delete,
+  enk_condition,  // a declaration where a condition stands: `if (int i = f())`
+  enk_lambda,
+  enk_typeid,
+  enk_throw,
 };
 
 enum an_expr_operator_kind : uint8_t {
@@ -34,6 +39,49 @@ constexpr bool is_compound_assignment_operator(an_expr_operator_kind op) {
   return is_assignment_operator(op) && op != eok_assign;
 }
 
+struct a_new_delete_supplement {
+  a_type* type = nullptr;         // of the object, or of an array's elements
+  an_expr_node* count = nullptr;  // of the elements of `new T[count]`
+  a_routine* routine = nullptr;  // `operator new` or `operator delete`; null for placement in memory as it is
+  an_expr_node* arguments = nullptr;  // of `operator new` behind the size; the operand of `delete`
+  a_dynamic_init* dynamic_init = nullptr;
+  a_routine* destructor = nullptr;  // of `delete`
+  bool is_new = false;
+  bool is_array = false;
+};
+
+struct a_condition_supplement {
+  a_scope* scope = nullptr;
+  a_dynamic_init* dynamic_init = nullptr;
+  an_expr_node* expr = nullptr;  // what is tested
+};
+
+struct a_lambda_capture {
+  a_lambda_capture* next = nullptr;
+  a_variable* variable = nullptr;  // null for `this`
+  a_field* closure_field = nullptr;
+  a_source_position position;
+  bool by_reference = false;
+};
+
+struct a_lambda {
+  a_lambda_capture* captures = nullptr;
+  a_type* closure_class = nullptr;
+  a_routine* call_operator = nullptr;
+  a_dynamic_init* closure_init = nullptr;
+};
+
+struct a_typeid_operand {
+  a_type* type = nullptr;
+  an_expr_node* expr = nullptr;  // instead
+};
+
+struct a_throw_supplement {
+  a_type* type = nullptr;
+  a_dynamic_init* dynamic_init = nullptr;  // of the exception object; null to throw the present one again
+  a_routine* destructor = nullptr;
+};
+
 struct an_expr_node {
   a_type* type = nullptr;
   an_expr_node* next = nullptr;  // the next operand or argument
@@ -48,6 +96,7 @@ struct an_expr_node {
     bool compiler_generated = false;
     bool is_gnu_two_operand_question_mark = false;
     bool pointer_operand_is_second = false;
+    bool is_virtual_call = false;
   } operation;
 
   union {
@@ -59,6 +108,11 @@ struct an_expr_node {
     a_statement* statement;             // enk_statement
     a_dynamic_init* reused_value_init;  // enk_reuse_value
     a_routine* routine;                 // enk_routine
+    a_new_delete_supplement* new_delete;
+    a_condition_supplement* condition;
+    a_lambda* lambda;
+    a_typeid_operand* typeid_operand;
+    a_throw_supplement* throw_supplement;
   };
   const char* component_selector = nullptr;  // eok_vector_proj: "xz", "s13", "hi", "even"
 

@@ -22,6 +22,7 @@ enum a_statement_kind : uint8_t {
   stmk_decl,
   stmk_assigned_goto,
   stmk_empty,
+  stmk_try_block,
 };
 
 struct a_block {
@@ -54,6 +55,15 @@ struct a_switch_stmt_descr {
   a_switch_case_entry* sorted_cases = nullptr;
 };
 
+// A catch clause.
+struct a_handler {
+  a_handler* next = nullptr;
+  a_variable* parameter = nullptr;  // null for `...`
+  a_dynamic_init* dynamic_init = nullptr;
+  a_statement* statement = nullptr;
+  a_source_position position;
+};
+
 struct a_statement {
   a_source_position position;
   a_source_position end_position;
@@ -66,10 +76,10 @@ struct a_statement {
     a_statement* then_statement = nullptr;  // stmk_if
     a_statement* loop_statement;            // stmk_while, stmk_end_test_while, stmk_for
     a_statement* body_statement;            // stmk_switch
-    a_statement* statements;                // stmk_block
+    a_statement* statements;                // stmk_block, stmk_try_block
     a_statement* switch_statement;          // stmk_switch_case
     a_label* label;                         // stmk_goto, stmk_label
-    a_dynamic_init* dynamic_init;           // stmk_init
+    a_dynamic_init* dynamic_init;           // stmk_init; of a stmk_return the result, if it is a class object
     an_asm_entry* asm_entry;                // stmk_asm
     an_il_entity_list_entry* entities;      // stmk_decl
   };
@@ -79,6 +89,8 @@ struct a_statement {
     a_switch_stmt_descr* switch_descr;      // stmk_switch
     a_block* block;                         // stmk_block
     a_switch_case_entry* case_entry;        // stmk_switch_case
+    a_dynamic_init* newest_object;          // stmk_goto, stmk_label, stmk_return: of those that live there
+    a_handler* handlers;                    // stmk_try_block
   };
 };
 
@@ -88,11 +100,28 @@ enum a_dynamic_init_kind : uint8_t {
   dik_constant,
   dik_expression,
   dik_nonconstant_aggregate,  // `constant` has members of kind ck_dynamic_init
+  dik_constructor,            // `object` has the constructor and its arguments
+  dik_bitwise_copy,           // of an object in `expression`, from any address space
+};
+
+// What the initialisation of an object needs if its class has constructors or a destructor.
+//
+// The objects that live at a point of a function are a chain: each leads to the one made before it. A jump
+// and a label note the newest object of their place, and a jump destroys what lies between the two.
+// Temporaries stand in the chain like variables; the end of their full expression destroys them.
+struct an_object_init {
+  a_dynamic_init* earlier_object = nullptr;  // null for the first of the function
+  a_routine* constructor = nullptr;          // of dik_constructor; for an array, called for each element
+  an_expr_node* arguments = nullptr;         // without `this`
+  a_routine* destructor = nullptr;           // null if nothing happens at the end of the object's life
+  bool value_initialization = false;         // the object is filled with zeros first
+  bool lives_as_long_as_reference = false;   // a temporary that a reference is bound to
+  bool is_returned = false;                  // the variable is the function's result: the caller destroys it
 };
 
 struct a_dynamic_init {
-  a_dynamic_init* next = nullptr;
-  a_variable* variable = nullptr;  // null for a temporary
+  an_object_init* object = nullptr;  // null in C
+  a_variable* variable = nullptr;    // null for a temporary
   a_constant* constant = nullptr;
   an_expr_node* expression = nullptr;
   a_dynamic_init_kind kind = dik_none;

@@ -15,10 +15,13 @@ enum a_type_kind : uint8_t {
   tk_pointer,  // also the references that stand for a kernel's __local variables
   tk_routine,
   tk_array,
-  tk_struct,
+  tk_struct,  // also a class
   tk_union,
   tk_typeref,  // a typedef, a typeof, or qualifiers on another type
   tk_vector,
+  tk_ptr_to_member,
+  tk_template_param,  // a type that only an instance of a template knows
+  tk_nullptr,
   tk_unknown,
 };
 
@@ -63,14 +66,26 @@ enum a_calling_convention : uint8_t { cc_default, cc_cdecl, cc_stdcall, cc_kerne
 // How the variable arguments of a call are checked.
 enum an_arg_format : uint8_t { af_none, af_printf, af_scanf };
 
+struct a_token_span;  // tokens that the scanner has kept; see token_stream.h
+
+// What C++ knows of a parameter besides its type.
+struct a_param_type_supplement {
+  const a_token_span* default_argument =
+      nullptr;                                // as written; each call that leaves the argument out scans it
+  a_scope* default_argument_scope = nullptr;  // where its names are looked up
+  bool default_being_scanned = false;
+  bool is_parameter_pack = false;
+};
+
 struct a_param_type {
   a_param_type* next = nullptr;
   a_type* type = nullptr;           // adjusted, and without qualifiers
   a_type* declared_type = nullptr;  // as written
   const char* name = nullptr;
   an_attribute* attributes = nullptr;
-  a_type_qualifier_set qualifiers = TQ_NONE;  // those that were taken off `type`
-  uint32_t param_num = 0;                     // from 1
+  a_param_type_supplement* supplement = nullptr;  // null without a default argument and outside of packs
+  uint32_t param_num = 0;                         // from 1
+  uint16_t qualifiers = TQ_NONE;                  // those that were taken off `type`
   bool is_transparent = false;
   bool nonnull = false;
 };
@@ -93,12 +108,93 @@ struct a_routine_type_supplement {
   bool is_const = false;  // touches no memory
 };
 
-enum a_based_type_kind : uint8_t { btk_qualified, btk_reference, btk_pointer };
+enum class an_access : uint8_t { as_public, as_protected, as_private, as_inaccessible };
+
+// A direct base class, or one of the virtual ones. Its subobject is a field like any other, at the head of
+// the derived class's `field_list`; to reach the base is to select that field.
+struct a_base_class {
+  a_base_class* next = nullptr;
+  a_type* type = nullptr;  // the class itself, without typedefs and qualifiers
+  a_type* derived_class = nullptr;
+  a_field* field = nullptr;  // of a virtual base: where it lies in a complete object of the derived class
+  a_source_position position;
+  an_access access = an_access::as_public;
+  bool is_virtual = false;
+};
+
+struct a_template_instance;
+
+// What a class has that a struct of C hasn't. The front end makes one for every struct and union of a C++
+// program. Members that come in overload sets are given as the symbol of the set, or of the only member.
+struct a_class_type_supplement {
+  a_base_class* base_classes = nullptr;          // the direct ones, in their order
+  a_base_class* virtual_base_classes = nullptr;  // each virtual one once, also those of the bases
+
+  // Members that have no name to look them up by. Generated ones are made when they are first asked for; see
+  // special_members.h.
+  a_symbol* constructors = nullptr;
+  a_symbol* destructor = nullptr;
+  struct a_conversion_function* conversion_functions = nullptr;
+
+  an_il_entity_list_entry* friends = nullptr;  // routines, and types for classes
+  a_template_instance* instance = nullptr;     // null unless the class was made from a template
+
+  a_targ_size_t size_without_virtual_base_classes = 0;  // as a base; the size of an object may be greater
+  an_alignment alignment_without_virtual_base_classes = 1;
+  uint16_t highest_virtual_function_number = 0;
+
+  bool declared_as_class = false;  // with the keyword `class`
+  bool being_defined = false;      // from its "{" to its "}"
+  bool is_lambda_closure = false;
+  bool is_dependent = false;  // it stands for what a template makes of it, and has no size
+
+  // Known when the class is complete.
+  bool is_pod = true;
+  bool is_aggregate = true;  // an initializer list may fill it
+  bool abstract = false;
+  bool any_virtual_functions = false;  // also those of the bases
+  bool any_mutable_member = false;
+  bool has_trivial_default_constructor = true;
+  bool has_trivial_copy_constructor = true;
+  bool has_trivial_assignment = true;
+  bool has_trivial_destructor = true;
+  bool copy_constructor_takes_const = true;  // the generated one; likewise the assignment
+  bool assignment_takes_const = true;
+};
+
+// `operator T` has no name that a table could find, so a class lists its own. Those of the bases are found by
+// a walk.
+struct a_conversion_function {
+  a_conversion_function* next = nullptr;
+  a_symbol* function = nullptr;
+  a_type* type = nullptr;
+};
+
+// The place of a template's parameter: depth 1 is the outermost template around it.
+struct a_template_param_coordinates {
+  int depth = 0;
+  int position = 0;  // from 1
+};
+
+// A type in a template's pattern. Nothing is known of it; the pattern is scanned again for each instance.
+struct a_template_param_type {
+  a_template_param_coordinates coordinates;  // of a parameter; else `tokens` name the type
+  const a_token_span* tokens = nullptr;
+  bool is_pack = false;
+};
+
+enum a_based_type_kind : uint8_t {
+  btk_qualified,
+  btk_reference,
+  btk_pointer,
+  btk_rvalue_reference,
+  btk_ptr_to_member,
+};
 
 // A type that was derived from the owner of the list, kept so that it is made only once.
 struct a_based_type_list_member {
   a_based_type_list_member* next = nullptr;
-  a_type* type = nullptr;
+  a_type* type = nullptr;  // for btk_ptr_to_member the list is the member type's
   a_based_type_kind kind = btk_qualified;
   a_type_qualifier_set qualifiers = TQ_NONE;  // btk_qualified
 };
@@ -127,17 +223,27 @@ struct a_type {
     a_constant* constant_list = nullptr;  // of an enumeration: its enumerators
     a_type* affiliated_type = nullptr;    // of the int type of enumerators: their enumeration
   } enum_info;
+  bool is_scoped_enum = false;  // its enumerators are members of `assoc_scope`
 
   // tk_float, tk_imaginary, tk_complex
   a_float_kind float_kind = fk_float;
 
-  // tk_pointer
+  // tk_pointer, tk_ptr_to_member
   bool is_reference = false;
-  a_type* type_pointed_to = nullptr;
+  bool is_rvalue_reference = false;  // besides `is_reference`
+  union {
+    a_type* type_pointed_to = nullptr;
+    a_type* object_type;  // of a member function's tk_routine: the class, with the qualifiers of `*this`
+  };
 
   // tk_routine
   a_type* return_type = nullptr;
-  a_routine_type_supplement* routine_type_supplement = nullptr;
+  union {
+    a_routine_type_supplement* routine_type_supplement = nullptr;
+    a_class_type_supplement* class_type_supplement;  // of a tk_struct or tk_union; null in C
+    a_template_param_type* template_param;           // tk_template_param
+    a_type* class_of_which_a_member;                 // tk_ptr_to_member
+  };
 
   // tk_array, tk_vector
   a_type* element_type = nullptr;

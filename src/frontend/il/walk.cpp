@@ -23,6 +23,19 @@ void an_il_walker::traverse_children(an_expr_node* expr) {
       return traverse(expr->dynamic_init);
     case enk_statement:
       return traverse(expr->statement);
+    case enk_new_delete:
+      traverse(expr->new_delete->count);
+      for (an_expr_node* argument : each(expr->new_delete->arguments)) traverse(argument);
+      return traverse(expr->new_delete->dynamic_init);
+    case enk_condition:
+      traverse(expr->condition->dynamic_init);
+      return traverse(expr->condition->expr);
+    case enk_lambda:
+      return traverse(expr->lambda->closure_init);
+    case enk_typeid:
+      return traverse(expr->typeid_operand->expr);
+    case enk_throw:
+      return traverse(expr->throw_supplement->dynamic_init);
     default:
       break;
   }
@@ -50,7 +63,9 @@ void an_il_walker::traverse(a_constant* constant) {
 
 void an_il_walker::traverse(a_dynamic_init* init) {
   if (!init) return;
-  if (init->kind == dik_expression) traverse(init->expression);
+  if (init->kind == dik_expression || init->kind == dik_bitwise_copy) traverse(init->expression);
+  if (init->object)
+    for (an_expr_node* argument : each(init->object->arguments)) traverse(argument);
   if (init->kind == dik_constant || init->kind == dik_nonconstant_aggregate) traverse(init->constant);
 }
 
@@ -86,6 +101,16 @@ void an_il_walker::traverse_children(a_statement* statement) {
       break;
     case stmk_init:
       return traverse(statement->dynamic_init);
+    case stmk_return:
+      traverse(statement->expr);
+      return traverse(statement->dynamic_init);
+    case stmk_try_block:
+      for (a_statement* inner : each(statement->statements)) traverse(inner);
+      for (a_handler* handler : each(statement->handlers)) {
+        traverse(handler->dynamic_init);
+        traverse(handler->statement);
+      }
+      break;
     case stmk_asm:
       for (an_asm_operand* operand : each(statement->asm_entry->operands)) traverse(operand->expr);
       break;

@@ -6,6 +6,7 @@
 #include "frontend/il/constants.h"
 #include "frontend/il_text/debug_display.h"
 #include "frontend/il_text/il_text.h"
+#include "frontend/lex/token_stream.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/floats.h"
 #include "frontend/types/integers.h"
@@ -129,6 +130,11 @@ std::string address_text(const a_constant& pointer) {
          (object.offset == 0 ? start : "((char *)" + start + plus(object.offset) + ')');
 }
 
+std::string member_address_text(const a_member_address& member) {
+  if (member.field) return '&' + form_name(member.field->source_corresp);
+  return member.routine ? '&' + form_name(member.routine->source_corresp) : "0";
+}
+
 }  // namespace
 
 std::string form_char(char character) {
@@ -165,6 +171,10 @@ std::string form_constant(const a_constant& constant) {
              '>';
     case ck_designator:
       return '.' + form_name(constant.field->source_corresp) + " = ";
+    case ck_ptr_to_member:
+      return member_address_text(*constant.member_address);
+    case ck_template_param:
+      return spell_tokens(*constant.template_param->tokens);
     case ck_error:
       break;
   }

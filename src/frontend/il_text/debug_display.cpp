@@ -39,6 +39,16 @@ std::string operation_text(const an_expr_node& node) {
 }
 
 std::string optional_expression(const an_expr_node* expr) { return expr ? db_expression(expr) : ""; }
+std::string optional_initializer(const a_dynamic_init* init) {
+  return init ? ':' + db_dynamic_initializer(init) : "";
+}
+
+std::string new_delete_text(const a_new_delete_supplement& node) {
+  const std::string brackets = node.is_array ? '[' + optional_expression(node.count) + ']' : "";
+  if (!node.is_new) return "delete" + brackets + list_text(node.arguments);
+  return "new" + list_text(node.arguments) + ' ' + form_type(node.type) + brackets +
+         optional_initializer(node.dynamic_init);
+}
 
 std::string label_name(const a_label& label) {
   if (label.break_label || label.switch_break_label) return "<break>";
@@ -69,6 +79,13 @@ class an_il_lister {
         return list_nested("for ; " + optional_expression(statement->expr) + "; " +
                                optional_expression(statement->for_loop->increment),
                            statement->loop_statement);
+      case stmk_try_block:
+        line("try");
+        for (const a_statement* inner : each(statement->statements)) list(inner);
+        for (const a_handler* handler : each(statement->handlers))
+          list_nested("catch " + (handler->parameter ? form_name(handler->parameter->source_corresp) : "..."),
+                      handler->statement);
+        return;
       case stmk_switch:
         return list_nested("switch " + db_expression(statement->expr), statement->body_statement);
       case stmk_decl:
@@ -162,6 +179,9 @@ std::string db_dynamic_initializer(const a_dynamic_init* init) {
       return "<no-init>";
     case dik_zero:
       return "<zero-init>";
+    case dik_constructor:
+      return form_name(init->object->constructor->source_corresp) + list_text(init->object->arguments);
+    case dik_bitwise_copy:
     case dik_expression:
       return db_expression(init->expression);
     default:
@@ -188,6 +208,21 @@ std::string db_expression(const an_expr_node* expr) {
       return '(' + db_statement(expr->statement) + ')';
     case enk_reuse_value:
       return "<reused value>";
+    case enk_new_delete:
+      return '(' + new_delete_text(*expr->new_delete) + ')';
+    case enk_condition:
+      return '(' + form_name(expr->condition->dynamic_init->variable->source_corresp) +
+             optional_initializer(expr->condition->dynamic_init) + "; " +
+             db_expression(expr->condition->expr) + ')';
+    case enk_lambda:
+      return "lambda" + optional_initializer(expr->lambda->closure_init);
+    case enk_typeid:
+      return "typeid(" +
+             (expr->typeid_operand->expr ? db_expression(expr->typeid_operand->expr)
+                                         : form_type(expr->typeid_operand->type)) +
+             ')';
+    case enk_throw:
+      return "throw" + optional_initializer(expr->throw_supplement->dynamic_init);
     case enk_error:
       break;
   }

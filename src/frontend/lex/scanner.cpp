@@ -246,6 +246,22 @@ a_cached_token convert_directive_token(const a_pp_token& source) {
   return with_own_constant(token, value);
 }
 
+std::string spell_tokens(const a_token_span& tokens) {
+  constexpr size_t longest_text = 500;
+  std::string text;
+  for (size_t place = tokens.first; place < tokens.end; ++place) {
+    const a_cached_token& token = (*tokens.tokens)[place];
+    if (text.size() + token.text.size() > longest_text) return text + "...";
+    if (place > tokens.first) {
+      const a_source_position previous_end = (*tokens.tokens)[place - 1].end_position;
+      if (token.position.seq != previous_end.seq || token.position.column > previous_end.column + 1)
+        text += ' ';
+    }
+    text += token.text;
+  }
+  return text;
+}
+
 a_token_replay::a_token_replay(const a_token_span& range) : outer_stream_(scanner().stream) {
   a_cached_token last;
   if (!range.empty()) last = (*range.tokens)[range.end - 1];

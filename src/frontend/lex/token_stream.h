@@ -42,6 +42,9 @@ a_token_span skip_bracketed_tokens();
 // The same up to the first token of one of these kinds that doesn't lie in brackets.
 a_token_span skip_tokens_before(std::initializer_list<a_token_kind> kinds);
 
+// The tokens as text, with single blanks where there is white space between them. Long texts are cut.
+std::string spell_tokens(const a_token_span& tokens);
+
 // All that the parser keeps from one token to the next, but for the scope stack: what is scanned in between
 // opens its scopes on top. It is set aside when the object is made, and comes back when it dies.
 struct a_suspended_parser {

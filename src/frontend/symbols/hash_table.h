@@ -40,6 +40,13 @@ class a_hash_table {
     place({record, hash});
   }
 
+  // The new record has the key of the old one, which is in the table.
+  void replace(uint32_t hash, const Record* old_record, Record* record) {
+    size_t i = home(hash);
+    while (slots_[i].record != old_record) i = following(i);
+    slots_[i].record = record;
+  }
+
   // Makes room for this many records.
   void reserve(size_t count) {
     if (2 * count <= capacity()) return;

@@ -4,6 +4,7 @@
 
 #include "frontend/decl/declarations.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
@@ -28,6 +29,34 @@ a_symbol* find_in_scope(a_symbol_header* header, a_name_space name_space, a_scop
   return symbol && symbol->scope_number == scope ? symbol : nullptr;
 }
 
+// C++ alone.
+
+// The innermost of a name chain, without the locals of a function that an instantiation interrupts.
+a_symbol* innermost_on_chain(const a_symbol_header* header, a_name_space name_space) {
+  const a_scope_number hidden_below = innermost_scope().hides_locals_below;
+  a_symbol* symbol = header->current_symbols[name_space];
+  while (symbol && symbol->scope_number < hidden_below && symbol->scope_number != file_scope_number)
+    symbol = symbol->next_in_name_chain;
+  return symbol;
+}
+
+// The same for members of the scopes that are open, down to the scope of `local`.
+a_symbol* innermost_member(const a_symbol_header* header, bool is_tag, const a_symbol* local) {
+  const a_scope_number number_of_local = local ? local->scope_number : file_scope_number;
+  for (int depth = innermost_scope().member_scope_depth; depth;
+       depth = scope_stack[depth - 1].member_scope_depth) {
+    if (scope_stack[depth].number <= number_of_local) break;
+    if (a_symbol* member = find_in_member_table(scope_stack[depth].il_scope, header, is_tag)) return member;
+  }
+  return nullptr;
+}
+
+a_symbol* innermost_symbol(const a_symbol_header* header, a_name_space name_space) {
+  a_symbol* local = innermost_on_chain(header, name_space);
+  a_symbol* member = innermost_member(header, name_space == ns_tag, local);
+  return member ? member : local;
+}
+
 a_symbol* redeclare_out_of_scope_extern(const a_locator& locator) {
   const a_symbol* external = find_external_symbol(locator);
   if (!external || external->extern_descr->implicitly_declared) return nullptr;
@@ -49,23 +78,35 @@ bool declares_same_routine(const a_symbol* external, const a_type* routine_type)
 
 }  // namespace
 
+// A tag is an ordinary name, too; in one scope the other name hides it.
+a_symbol* innermost_ordinary_name(const a_symbol_header* header) {
+  a_symbol* symbol = innermost_symbol(header, ns_ordinary);
+  a_symbol* tag = innermost_symbol(header, ns_tag);
+  if (!symbol || !tag) return symbol ? symbol : tag;
+  return scope_depth_of_symbol(tag) > scope_depth_of_symbol(symbol) ? tag : symbol;
+}
+
 a_symbol* normal_id_lookup(a_locator& locator) {
   return look_up_once(locator, [&](a_symbol_header* header) {
     a_symbol* symbol = peek_id_lookup(header);
-    if (symbol && symbol->scope_number != file_scope_number) return symbol;
+    if (symbol && (symbol->scope_number != file_scope_number || symbol->member_of)) return symbol;
     symbol = find_in_scope(header, ns_ordinary, file_scope_number);
+    if (!symbol && is_cplusplus()) return innermost_symbol(header, ns_tag);
     return symbol ? symbol : redeclare_out_of_scope_extern(locator);
   });
 }
 
 a_symbol* type_name_lookup(const a_symbol_header* header) {
   a_symbol* symbol = peek_id_lookup(header);
-  return symbol && symbol->kind == sk_type ? symbol : nullptr;
+  return symbol && (symbol->kind == sk_type || symbol->is_tag()) ? symbol : nullptr;
 }
 
 a_symbol* curr_scope_id_lookup(a_locator& locator, a_name_space name_space) {
   return look_up_once(locator, [=](a_symbol_header* header) {
-    return find_in_scope(header, name_space, decl_scope().number);
+    const a_scope_stack_entry& scope = decl_scope();
+    if (is_cplusplus() && has_members(scope.kind))
+      return find_in_member_table(scope.il_scope, header, name_space == ns_tag);
+    return find_in_scope(header, name_space, scope.number);
   });
 }
 
@@ -75,12 +116,14 @@ a_symbol* file_scope_id_lookup(a_locator& locator) {
 }
 
 a_symbol* curr_tag_symbol(a_locator& locator) {
-  return look_up_once(locator, [](a_symbol_header* header) { return header->current_symbols[ns_tag]; });
+  return look_up_once(locator, [](a_symbol_header* header) {
+    return is_cplusplus() ? innermost_symbol(header, ns_tag) : header->current_symbols[ns_tag];
+  });
 }
 
 a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type) {
   return look_up_once(locator, [=](a_symbol_header* header) {
-    return find_in_member_table(f_skip_typerefs(class_type), header);
+    return find_in_member_table(f_skip_typerefs(class_type)->assoc_scope, header);
   });
 }
 

@@ -2,8 +2,12 @@
 //
 // Each lookup answers null for a locator in error. It leaves its answer in the locator, and answers a
 // locator that has a symbol with that symbol: clear it before another kind of lookup.
+//
+// In C the head of a name chain is the answer. In C++ the scopes with members are searched on the way out,
+// from the innermost to the one that holds the head of the chain.
 #pragma once
 
+#include "frontend/driver/settings.h"
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
@@ -11,11 +15,14 @@ namespace fe {
 // Among the ordinary identifiers. A name that only an `extern` in a closed block declares is declared
 // again, with a warning.
 a_symbol* normal_id_lookup(a_locator& locator);
-// The typedef that the name stands for, or null. It declares nothing and leaves no answer.
+// The typedef, or in C++ the tag, that the name stands for, or null. It declares nothing and leaves no
+// answer.
 a_symbol* type_name_lookup(const a_symbol_header* header);
+// The same in C++, where a tag is an ordinary name too.
+a_symbol* innermost_ordinary_name(const a_symbol_header* header);
 // The innermost ordinary symbol as the table has it, without builtins that are still pending.
 inline a_symbol* peek_id_lookup(const a_symbol_header* header) {
-  return header->current_symbols[ns_ordinary];
+  return is_cplusplus() ? innermost_ordinary_name(header) : header->current_symbols[ns_ordinary];
 }
 
 // Only in the scope that receives declarations.

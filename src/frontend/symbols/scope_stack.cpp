@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "frontend/decl/attributes.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -27,6 +28,14 @@ void grow_scope_stack() {
   scope_stack = {entries, capacity};
 }
 
+// What a struct of C declares besides its fields belongs to the scope around it. The parameters of a template
+// are entered by its depth.
+bool receives_declarations(a_scope_kind kind) {
+  return kind == sck_class_struct_union
+             ? is_cplusplus()
+             : kind != sck_pragma && kind != sck_template_declaration && kind != sck_instantiation;
+}
+
 a_scope_stack_entry& push_entry(a_scope_kind kind) {
   if (++depth_scope_stack == scope_stack.capacity) grow_scope_stack();
   a_scope_stack_entry& entry = innermost_scope() = {};
@@ -38,9 +47,13 @@ a_scope_stack_entry& push_entry(a_scope_kind kind) {
   entry.cx_limited_range_at_push = curr_cx_limited_range_state;
   entry.decl_scope_at_push = decl_scope_level;
   entry.function_depth = depth_innermost_function_scope;
-  if (kind != sck_file) entry.loop_body_depth = scope_stack[entry.depth - 1].loop_body_depth;
-  // What a struct declares besides its fields belongs to the scope around it.
-  if (kind != sck_class_struct_union && kind != sck_pragma) decl_scope_level = entry.depth;
+  if (kind != sck_file) {
+    const a_scope_stack_entry& enclosing = scope_stack[entry.depth - 1];
+    entry.loop_body_depth = enclosing.loop_body_depth;
+    entry.member_scope_depth = has_members(kind) ? entry.depth : enclosing.member_scope_depth;
+    entry.hides_locals_below = kind == sck_instantiation ? entry.number : enclosing.hides_locals_below;
+  }
+  if (receives_declarations(kind)) decl_scope_level = entry.depth;
   return entry;
 }
 
@@ -84,7 +97,7 @@ a_scope* push_scope(a_scope_kind kind, a_type* type, a_routine* routine) {
   a_scope_stack_entry& entry = push_entry(kind);
   entry.type = type;
   entry.routine = routine;
-  if (kind == sck_class_struct_union || kind == sck_function) {
+  if (kind == sck_class_struct_union || kind == sck_function || kind == sck_namespace || kind == sck_enum) {
     entry.il_scope = alloc_scope(kind, entry.number, routine);
     entry.il_scope->parent = ensure_il_scope_exists(scope_stack[entry.decl_scope_at_push]);
     entry.il_scope->assoc_type = type;
@@ -94,6 +107,22 @@ a_scope* push_scope(a_scope_kind kind, a_type* type, a_routine* routine) {
     entry.function_depth = depth_innermost_function_scope = entry.depth;
   }
   return entry.il_scope;
+}
+
+void reopen_scope(a_scope* scope) {
+  const auto is_open = [](const a_scope* sought) {
+    for (int depth = depth_scope_stack; depth > file_scope_depth; --depth)
+      if (scope_stack[depth].il_scope == sought) return true;
+    return sought == scope_stack[file_scope_depth].il_scope;
+  };
+  if (scope->parent && !is_open(scope->parent)) reopen_scope(scope->parent);
+  a_scope_stack_entry& entry = push_entry(scope->kind);
+  entry.il_scope = scope;
+  if (scope->kind == sck_class_struct_union || scope->kind == sck_enum) entry.type = scope->assoc_type;
+}
+
+void pop_scopes_down_to(int depth) {
+  while (depth_scope_stack > depth) pop_scope();
 }
 
 a_scope* ensure_il_scope_exists(a_scope_stack_entry& entry) {
@@ -136,6 +165,12 @@ void wrapup_file_scope() {
 }
 
 int scope_depth_of_symbol(const a_symbol* symbol) {
+  if (is_cplusplus() && symbol->member_of) {
+    int depth = innermost_scope().member_scope_depth;
+    while (depth && scope_stack[depth].il_scope != symbol->member_of)
+      depth = scope_stack[depth - 1].member_scope_depth;
+    return depth ? depth : no_scope_depth;
+  }
   a_scope_stack_entry** const end = scope_stack.entries + (depth_scope_stack + 1);
   a_scope_stack_entry** const found = std::partition_point(
       scope_stack.entries, end,

@@ -1,4 +1,10 @@
 // The scopes that are open where the parser stands, with the file scope at depth 0.
+//
+// A block, a function or a prototype is opened once. A namespace or a class can be opened again, by
+// reopen_scope, for a further part of the namespace, a member's body or a definition outside its class: what
+// was declared in it is found again, as its members aren't tied to the entry but to the IL scope. Something
+// of the file scope that is scanned in the middle of a function, such as an instance of a template, begins
+// with an sck_instantiation, which hides the function's own names.
 #pragma once
 
 #include "frontend/symbols/symbol.h"
@@ -15,20 +21,34 @@ struct an_etype_fixup {
   a_routine* routine;  // instead
 };
 
+// `using namespace`: in lookups, the members of `nominated` seem to be declared in the scope that contains
+// both it and the directive.
+struct a_using_directive {
+  a_using_directive* next;
+  a_namespace* nominated;
+  a_source_position position;
+};
+
+struct a_template_instance;
+
 struct a_scope_stack_entry {
   a_scope_number number;  // greater than those of the entries below
   a_scope_kind kind;
   int depth;
-  int loop_body_depth;  // of the innermost block that is a loop's body, this one included; else 0
+  int loop_body_depth;     // of the innermost block that is a loop's body, this one included; else 0
+  int member_scope_depth;  // of the innermost scope with members, this one included; else 0
+  a_scope_number hides_locals_below;  // the number of the innermost sck_instantiation, or 0
 
   a_symbol* symbols;  // in the order of their declarations
   a_symbol* last_symbol;
   a_scope* il_scope;   // null for a block or prototype until ensure_il_scope_exists
-  a_type* type;        // the struct or union, or a prototype's routine type
+  a_type* type;        // the struct, union or enumeration, or a prototype's routine type
   a_routine* routine;  // of a function
 
   an_etype_fixup* etype_fixups;
   a_pending_pragma* curr_construct_pragmas;
+  a_using_directive* using_directives;  // a namespace's own are in the table of namespaces
+  const a_template_instance* instance;  // of an sck_instantiation, if it is one's
 
   uint64_t last_label_decl_seq;  // of a function: decl_seq_counter when its newest label was defined
 
@@ -62,12 +82,21 @@ inline thread_local int decl_scope_level = -1;
 inline thread_local int depth_innermost_function_scope = -1;
 inline thread_local a_scope* innermost_function_scope = nullptr;
 
+// Whether the symbols of such a scope are members. In C, only the fields of a struct are.
+constexpr bool has_members(a_scope_kind kind) {
+  return kind == sck_class_struct_union || kind == sck_namespace || kind == sck_enum;
+}
+
 inline a_scope_stack_entry& innermost_scope() { return scope_stack[depth_scope_stack]; }
 inline a_scope_stack_entry& decl_scope() { return scope_stack[decl_scope_level]; }
 
 void push_file_scope(a_scope* file_scope);
-// Returns the IL scope, which only a struct and a function have at once.
+// Returns the IL scope, which a block or prototype doesn't have at once.
 a_scope* push_scope(a_scope_kind kind, a_type* type = nullptr, a_routine* routine = nullptr);
+// Opens a class or namespace once more, within the scopes around it that aren't open.
+void reopen_scope(a_scope* scope);
+// Closes the scopes above that depth.
+void pop_scopes_down_to(int depth);
 
 // The entry's IL scope. That of a block or a prototype is made when it is first asked for.
 a_scope* ensure_il_scope_exists(a_scope_stack_entry& entry);

@@ -1,5 +1,12 @@
 // The records of the symbol table. Each spelling of a name has one header; each thing that the name
-// stands for has a symbol, which hangs from the header while it is visible.
+// stands for has a symbol.
+//
+// A symbol of the file scope, a function or a block hangs from its header while it is visible. A member of a
+// class, a namespace or an enumeration is found by its scope and name instead (members.h), so that a scope
+// can be opened again. `member_of` tells the two apart.
+//
+// Tags have a name space of their own in C++ too. There an ordinary lookup also finds them: the inner scope
+// wins, and in one scope the other name, as a function hides a class.
 #pragma once
 
 #include <cstdint>
@@ -9,11 +16,14 @@
 
 namespace fe {
 
+struct a_function_supplement;
 struct a_label_jumps;
 struct a_macro_def;
 struct a_pending_builtin;
 struct a_saved_macro_state;
 struct a_dependent_type_fixup;
+struct a_qualified_name;
+struct a_template;
 
 enum a_symbol_kind : uint8_t {
   sk_keyword,
@@ -33,6 +43,10 @@ enum a_symbol_kind : uint8_t {
   sk_overloaded_function,
   sk_parameter,  // a name in a prototype; the body's parameters are variables
   sk_named_address_space,
+  sk_namespace,  // or an alias of one
+  sk_class_template,
+  sk_function_template,
+  sk_projection,  // what a using-declaration has brought here
 };
 
 // Only symbols of one name space hide each other or conflict.
@@ -79,8 +93,9 @@ struct a_symbol {
   a_scope_number scope_number;
   uint64_t decl_seq_number;  // 0 until the declaration is recorded
   a_source_position position;
-  a_type* member_of;  // of a field
+  a_scope* member_of;  // that of the class, namespace or enumeration; else null
   a_symbol_kind kind;
+  an_access access;  // of a member of a class, as it was declared there
 
   bool referenced;
   bool defined;
@@ -90,7 +105,8 @@ struct a_symbol {
   bool invisible;            // a field of an anonymous member that another field hides
   bool in_overload_set;
   bool declared_as_alias;
-  bool value_set;  // of a variable
+  bool is_injected_class_name;  // an sk_type: the name of a class within the class
+  bool value_set;               // of a variable
   bool value_used;
 
   struct a_keyword {
@@ -110,11 +126,15 @@ struct a_symbol {
     an_extern_symbol_descr* extern_descr;  // made with the symbol
     a_symbol* overloads;                   // the newest first
     an_address_space address_space;
+    a_namespace* name_space;
+    a_template* templ;    // of a class or of functions
+    a_symbol* projected;  // what a using-declaration names; never a projection itself
   };
   union {
     a_symbol* anonymous_parent;  // a field's: the unnamed member through which it is reached, or null
     a_dependent_type_fixup* dependent_type_fixups;  // a tag's
     a_label_jumps* jumps;                           // a label's
+    a_function_supplement* function;                // a routine's in C++, or null; see object_spaces.h
   };
 
   const char* name() const { return header->name; }
@@ -128,6 +148,9 @@ struct a_locator {
   a_source_position position{};
   a_symbol* symbol = nullptr;  // what was found for it, or made from it
   bool error_name = false;     // nothing is found for it, and its symbol enters no scope
+  // What the name has besides its last word: a qualifier, an operator, template arguments. Null in C, and for
+  // most names in C++; see qualified_names.h.
+  const a_qualified_name* qualified = nullptr;
 };
 
 // The identifier that is the current token.

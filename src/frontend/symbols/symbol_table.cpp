@@ -5,6 +5,7 @@
 #include "frontend/symbols/symbol_table.h"
 
 #include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/symbols/members.h"
@@ -74,6 +75,26 @@ void link_symbol_into_name_chain(a_symbol* symbol, bool quiet) {
   *link = symbol;
 }
 
+bool is_only_member(const a_symbol* symbol) { return is_cplusplus() && symbol->member_of; }
+
+// The scope whose list has the symbol. The entities of namespaces are judged with those of the file scope, as
+// a namespace may be opened again until the source ends.
+a_scope_stack_entry& listing_scope(const a_symbol* symbol) {
+  const bool is_in_namespace = is_only_member(symbol) && symbol->member_of->kind == sck_namespace;
+  return scope_stack[is_in_namespace ? file_scope_depth : scope_depth_of_symbol(symbol)];
+}
+
+void add_member(a_symbol* symbol, const a_scope_stack_entry& scope, bool quiet) {
+  symbol->member_of = scope.il_scope;
+  if (scope.kind == sck_namespace) symbol->scope_number = file_scope_number;
+  if (symbol->outside_name_chains) return;
+  link_symbol_into_scope(symbol, listing_scope(symbol));
+  if (is_unnamed_symbol(symbol)) return;
+  const a_symbol* older = find_in_member_table(scope.il_scope, symbol->header, symbol->is_tag());
+  if (older && older->kind != sk_undefined) check_redeclaration(symbol, older, quiet);
+  if (!symbol->invisible) add_to_member_table(symbol);
+}
+
 void push_on_name_chain(a_symbol* symbol) {
   symbol->next_in_name_chain = std::exchange(name_chain_of(symbol), symbol);
 }
@@ -81,6 +102,7 @@ void push_on_name_chain(a_symbol* symbol) {
 void add_to_overload_set(a_symbol* member, a_symbol* set) {
   member->next_in_name_chain = std::exchange(set->overloads, member);
   member->scope_number = set->scope_number;
+  member->member_of = set->member_of;
   member->in_overload_set = true;
 }
 
@@ -89,10 +111,15 @@ a_symbol* make_overload_set(a_symbol* routine) {
   a_symbol* set = alloc_symbol(sk_overloaded_function, routine->header, routine->position);
   set->scope_number = routine->scope_number;
   set->decl_seq_number = routine->decl_seq_number;
-  set->next_in_name_chain = routine->next_in_name_chain;
-  link_to(routine) = set;
+  set->member_of = routine->member_of;
+  if (is_only_member(routine)) {
+    replace_in_member_table(routine, set);
+  } else {
+    set->next_in_name_chain = routine->next_in_name_chain;
+    link_to(routine) = set;
+  }
 
-  a_scope_stack_entry& scope = scope_stack[scope_depth_of_symbol(routine)];
+  a_scope_stack_entry& scope = listing_scope(routine);
   set->prev_in_scope = std::exchange(routine->prev_in_scope, nullptr);
   set->next_in_scope = std::exchange(routine->next_in_scope, nullptr);
   forward_link(scope, set) = backward_link(scope, set) = set;
@@ -111,7 +138,8 @@ void add_symbol_to_symbol_table(a_symbol* symbol, int scope_depth, bool quiet) {
   }
   a_scope_stack_entry& scope = scope_stack[scope_depth];
   symbol->scope_number = scope.number;
-  if (symbol->kind == sk_field) symbol->member_of = scope.type;
+  if (is_cplusplus() && has_members(scope.kind)) return add_member(symbol, scope, quiet);
+  if (symbol->kind == sk_field) symbol->member_of = scope.il_scope;
   if (symbol->outside_name_chains) return;
 
   if (scope_depth == file_scope_depth && name_space_for_symbol_kind(symbol->kind) == ns_ordinary)
@@ -186,15 +214,17 @@ a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier) {
 }
 
 void unlink_symbol_from_symbol_table(a_symbol* symbol) {
+  if (is_only_member(symbol)) return;
   if (a_symbol*& link = link_to(symbol)) link = std::exchange(symbol->next_in_name_chain, nullptr);
 }
 
 void remove_symbol(a_symbol* symbol) {
   if (symbol->outside_name_chains) return;
+  if (is_only_member(symbol)) symbol->invisible = true;
   unlink_symbol_from_symbol_table(symbol);
   if (symbol->scope_number == no_scope_number) return;
 
-  a_scope_stack_entry& scope = scope_stack[scope_depth_of_symbol(symbol)];
+  a_scope_stack_entry& scope = listing_scope(symbol);
   forward_link(scope, symbol) = symbol->next_in_scope;
   backward_link(scope, symbol) = symbol->prev_in_scope;
   symbol->next_in_scope = symbol->prev_in_scope = nullptr;

@@ -1,0 +1,51 @@
+// Member functions, whose objects may lie in any address space.
+//
+// A member function is one symbol and one candidate of overloading, however many address spaces its object
+// may have. `object_spaces` says which; the space of the object in a call must be among them. The call then
+// asks routine_for_object_space for the routine, and from there on everything is C: each space has a routine
+// of its own, whose `this` points into that space. The private one is the symbol's `routine` and is always
+// scanned. The others are made, and their bodies scanned, when a call first needs them; so a body that can't
+// work on
+// `__constant` objects is no error until somebody calls it on one.
+#pragma once
+
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+struct a_pending_body;
+struct a_template_instance;
+
+// A bit for each an_address_space.
+using an_object_space_set = uint8_t;
+constexpr an_object_space_set object_space(an_address_space space) { return 1u << space; }
+inline constexpr an_object_space_set any_object_space =
+    object_space(as_none) | object_space(as_global) | object_space(as_constant) | object_space(as_local);
+
+// What C++ knows of a function besides its routine. Only members, functions with a pending body and instances
+// of templates have one.
+struct a_function_supplement {
+  a_special_function_kind special_kind = sfk_none;
+  an_object_space_set object_spaces = object_space(as_none);
+  bool is_static_member = false;
+  bool is_explicit = false;
+  bool is_virtual = false;
+  bool pure_virtual = false;
+  bool is_generated = false;  // by the compiler; its body is made when somebody calls it
+  bool is_deleted = false;
+
+  a_routine* routine_by_space[as_region + 1] = {};  // null until a call needs it
+  const a_pending_body* body = nullptr;             // the tokens of the definition, once there is one
+  a_template_instance* instance = nullptr;
+};
+
+inline bool is_nonstatic_member_function(const a_symbol* symbol) {
+  return symbol->kind == sk_routine && symbol->function && symbol->member_of &&
+         symbol->member_of->kind == sck_class_struct_union && !symbol->function->is_static_member;
+}
+
+// The function must accept objects of this space.
+a_routine* routine_for_object_space(a_symbol* function, an_address_space space);
+
+}  // namespace fe

@@ -1,0 +1,48 @@
+// Choosing among functions in C++.
+//
+// A call, an operator or an initialisation collects its candidates in a list, from as many sets as it looks
+// in; only those that can take the arguments enter it. Then select_best_candidate leaves one, or the rivals,
+// or nothing, and report_failed_selection tells of the latter two. The winner's conversions are carried out
+// with apply_conversion.
+//
+// A function template is a candidate with the arguments that were deduced for it. Its instance is made only
+// when it wins. A member function is one candidate, whatever object spaces it has.
+#pragma once
+
+#include <vector>
+
+#include "frontend/overload/conversion_search.h"
+
+namespace fe {
+
+struct a_template_arg_list;
+
+struct a_candidate_function {
+  a_symbol* function = nullptr;             // null for a built-in operator
+  const a_symbol* found_through = nullptr;  // a using-declaration's projection, or the function; for access
+  const a_template_arg_list* template_arguments = nullptr;
+  a_type* builtin_operand_types[2] = {};  // of a built-in operator
+  std::vector<a_conversion> conversions;  // by argument; that of the object stands first, if `has_object`
+  bool has_object = false;
+};
+using a_candidate_list = std::vector<a_candidate_function>;
+
+// What is called with. The arguments are as they were written: nothing has been loaded and no array has
+// decayed.
+struct a_call {
+  const an_arg_operand_list& arguments;
+  const an_operand* object = nullptr;  // of a member function
+  const a_template_arg_list* explicit_template_arguments = nullptr;
+  a_conversion_context context = a_conversion_context::copy;
+};
+
+// Adds those members of an overload set, or the one function or template, that can take the arguments.
+void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_call& call);
+
+void select_best_candidate(a_candidate_list& candidates);
+
+// Lists a few of the rivals; without any there was no match.
+void report_failed_selection(const a_candidate_list& rivals, const a_symbol* functions, const a_call& call,
+                             a_source_position position);
+
+}  // namespace fe

@@ -1,0 +1,60 @@
+// Names of more than one word: `::x`, `A::B::x`, `A<int>::x`, `operator+`, `operator int`, `~A`, `f<int>`.
+//
+// Where the grammar has a name, the parser calls scan_qualified_name first. If the tokens from the current
+// one on are such a name, they become one: `curr_token` is then tok_identifier, at the position of the first,
+// and `locator_for_curr_id` tells the rest. From there on the name is treated like any other, and
+// `normal_id_lookup` looks it up where its qualifier says. A second call on the same token does nothing, so
+// nobody needs to know whether somebody else has called it. In C it costs one test.
+#pragma once
+
+#include "frontend/driver/settings.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+struct a_template_arg_list;
+
+enum a_special_function_kind : uint8_t {
+  sfk_none,
+  sfk_constructor,
+  sfk_destructor,
+  sfk_conversion,
+  sfk_operator,
+};
+
+struct a_qualified_name {
+  a_scope* scope = nullptr;      // of what stands before the last "::"; the file scope for a leading one
+  a_type* class_type = nullptr;  // the same if that is a class; one that is incomplete has no scope
+
+  a_special_function_kind special_kind = sfk_none;
+  a_type* type = nullptr;  // to which a conversion function converts, or that a destructor destroys
+
+  const a_template_arg_list* template_arguments = nullptr;  // those of a function; a class's make it a type
+
+  bool is_qualified() const { return scope || class_type; }
+};
+
+// What a caller can't use is reported there, and makes the name an error.
+enum a_qualified_name_option : unsigned {
+  qn_none = 0,
+  qn_no_qualifier = 1,   // a parameter's name, for instance
+  qn_no_operator = 2,    // neither `operator` nor a conversion function
+  qn_destructor = 4,     // `~A` is a name even without a qualifier
+  qn_is_declarator = 8,  // the name is being declared: a constructor is no type, access isn't checked
+  qn_template_keyword_before = 16,
+};
+
+bool scan_cplusplus_name(unsigned options);
+
+// Tells whether the current token is an identifier now.
+inline bool scan_qualified_name(unsigned options = qn_none) {
+  return is_cplusplus() ? scan_cplusplus_name(options) : curr_token == tok_identifier;
+}
+
+// The names of functions that have none of their own. "operator+" and "~A" are names like others; a table
+// finds them by this header. Constructors and conversion functions stand in their class's supplement.
+a_symbol_header* operator_function_header(a_token_kind op);  // tok_lparen for "()", tok_lbracket for "[]"
+a_symbol_header* destructor_header(const a_type* class_type);
+
+}  // namespace fe
