@@ -1,7 +1,7 @@
 // Damaged texts and streams are read to their end, whatever they say.
 #include <gtest/gtest.h>
 
-#include "ilc/kivil/statement.h"
+#include "ilc/kivil/program_reader.h"
 #include "ilc/text.h"
 
 using namespace ilc::kivil;
@@ -23,8 +23,19 @@ uav_add_arena_id(1) r0, r1
 uav_raw_load_ext_indirect_untyped_stride(4)_id(2) r0, r1, r2
 sample_ext_resource(1)_sampler(2)_resourcetype(2d)_aoffimmi(1, 2, 3) r0, r1.xy, r2.x, r3.x
 mov x2[r1.y+3].xy__, v[cb1[r3.x+2].x+2][7]_neg(x)
-mcall(3)(r0),(r1, r2_abs)
+switch r0.x
+case 2
+  if_logicalnz r1
+    break
+  endif
+default
+  call 7
+endswitch
 read_other_mask(7)_disable_row(3) r0, r1
+endmain
+func 7
+ret_logicalz r3
+ret
 end
 )";
 
@@ -41,6 +52,11 @@ void readAll(const std::vector<uint32_t>& tokens) {
       if (info(statement.opcode).operands[0] != 'T') write(statement, copy);
     }
   textOf(exact);
+  try {
+    ProgramReader program(exact.data(), exact.size(), {});
+    while (program.next(statement)) continue;
+  } catch (const ProgramFault&) {
+  }
 }
 
 }  // namespace

@@ -8,7 +8,11 @@ enum Opcode : uint16_t {
   il_none = 0,
 #define IL(name, number, operands, group, omba, vessa) il_##name = number,
 #include "ilc/kivil/instructions.def"
-  kOpcodeCount
+  kOpcodeCount,
+
+  // No stream has these: they come from a program_reader.h.
+  il_end_case = 712,      // the end of a case's statements
+  il_break_switch = 713,  // leaves a switch from within an if
 };
 
 // Instructions that take the same modifiers and control words.

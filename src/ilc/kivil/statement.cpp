@@ -60,7 +60,7 @@ class StatementDecoder {
     else
       for (const char* operand = instruction.operands; *operand; ++operand) readOperand(*operand);
     readSources(statement_.extensionSources());
-    if (statement_.opcode == il_dcl_arena_uav) reader_.arenas_.set(statement_.field(16, 10));
+    if (statement_.opcode == il_dcl_arena_uav) declareArena(statement_.field(16, 10));
     statement_.tokens = reader_.tokens_ + start_;
     statement_.tokenCount = next_ - start_;
     return next_;
@@ -76,12 +76,24 @@ class StatementDecoder {
 
   void readControlWords(Group group) {
     const ControlWords& words = controlWords(statement_);
-    const bool isArena = group == Group::UavAtomic && reader_.arenas_[statement_.field(16, 10)];
-    if (words.primary && statement_.field(31, 1) && !isArena) statement_.primary = take();
+    if (words.primary && statement_.field(31, 1) && !(group == Group::UavAtomic && isArena()))
+      statement_.primary = take();
     if (words.secondary && statement_.field(30, 1)) statement_.secondary = take();
     const bool isIndirect = isUav(group) && statement_.primaryField(0, 1);
     if (isIndirect || (words.extensionWord && statement_.isExtended())) statement_.resource = take();
     if (words.offsets && statement_.field(29, 1)) statement_.offsets = take();
+  }
+
+  // Of an atomic whose first word announces another.
+  bool isArena() {
+    const uint32_t uav = statement_.field(16, 10);
+    if (!reader_.arenas_[uav]) reader_.others_.set(uav);
+    return reader_.arenas_[uav];
+  }
+
+  void declareArena(uint32_t uav) {
+    if (reader_.others_[uav]) throw Fault{"an arena is declared behind its use"};
+    reader_.arenas_.set(uav);
   }
 
   void readOperand(char kind) {

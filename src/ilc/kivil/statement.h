@@ -138,7 +138,9 @@ class TokenReader {
   const uint32_t* tokens_;
   size_t count_;
   const char* fault_ = nullptr;
-  std::bitset<1024> arenas_;  // UAVs that an arena declaration has named: their atomics have no modifier word
+  // Atomics on UAVs that are declared as arenas have no word of modifiers. These were, and those were read as
+  // others.
+  std::bitset<1024> arenas_, others_;
 };
 
 // The version word of a program.

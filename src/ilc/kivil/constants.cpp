@@ -1,0 +1,60 @@
+#include "ilc/kivil/constants.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+namespace ilc::kivil {
+
+void Constants::define(const Statement& definition) {
+  const Destination& constant = definition.destinations[0];
+  if (definition.opcode == il_defb) {
+    bools_.emplace(constant.number(), definition.values[0] != 0);
+    return;
+  }
+  Vector value;
+  std::copy(definition.values.begin(), definition.values.end(), value.begin());
+  if (constant.file == RegisterFile::FloatConst) floats_.emplace(constant.number(), value);
+  if (constant.file == RegisterFile::IntConst) ints_.emplace(constant.number(), value);
+}
+
+std::optional<bool> Constants::findBool(int32_t number) const {
+  const auto found = bools_.find(number);
+  return found == bools_.end() ? std::nullopt : std::optional(found->second);
+}
+
+const Constants::Vector* Constants::findInt(int32_t number) const {
+  const auto found = ints_.find(number);
+  return found == ints_.end() ? nullptr : &found->second;
+}
+
+std::optional<std::array<float, 4>> Constants::findFloat(const Source& source) const {
+  const auto found = floats_.find(source.number());
+  const bool isIndexed = source.hasSecond || source.index.base != Index::Base::None;
+  if (source.file != RegisterFile::FloatConst || found == floats_.end() || isIndexed) return {};
+  float components[6] = {0, 0, 0, 0, 0, 1};
+  std::memcpy(components, found->second.data(), sizeof found->second);
+
+  std::array<float, 4> result;
+  for (int channel = 0; channel < 4; ++channel) {
+    if (source.select[channel] > Source::One) return {};
+    float value = components[source.select[channel]];
+    if (source.invert) value = 1 - value;
+    if (source.bias) value -= 0.5f;
+    if (source.timesTwo) value *= 2;
+    if (source.sign) value = value > 0 ? 1.0f : value < 0 ? -1.0f : 0.0f;
+    result[channel] = value;
+  }
+  if (source.divideBy > 3) return {};
+  const float divisor = source.divideBy == 0 ? 1 : result[source.divideBy];
+  for (int channel = 0; channel < 4; ++channel) {
+    float& value = result[channel];
+    if (channel < source.divideBy) value /= divisor;
+    if (source.absolute) value = std::fabs(value);
+    if (source.negate >> channel & 1) value = -value;
+    if (source.clamp) value = value > 0 ? std::min(value, 1.0f) : 0;
+  }
+  return result;
+}
+
+}  // namespace ilc::kivil

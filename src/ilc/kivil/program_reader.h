@@ -1,0 +1,98 @@
+// Hands out a program's statements for translation, with simpler control flow than the stream has:
+//
+//   - In place of a call stand the function's statements, unless calls are kept. A function from whose inner
+//     statements "ret_dyn" returns ends with "endfunc"; the values of both hold the same number.
+//   - Conditional breaks, returns and calls are an if with the jump in it.
+//   - A switch is "switch", its cases, maybe "default" with its statements, and "endswitch". Each case is
+//   "case",
+//     its statements and `il_end_case`. Where a case falls through, the next one's statements follow in it,
+//     and come again in their own case.
+//   - What can't be reached is left out, as is the other side of an if whose condition is known.
+//
+// Comments, uncalled functions and definitions of macros don't appear.
+#pragma once
+#include <deque>
+
+#include "ilc/kivil/outline.h"
+
+namespace ilc::kivil {
+
+class ProgramReader {
+ public:
+  struct Options {
+    bool keepCalls = false;         // the functions then follow behind "endmain", each from "func" to "ret"
+    bool dropDefinitions = false;   // constant registers are the client's
+    bool decideConditions = false;  // by the constants that the program defines
+  };
+
+  // These two throw a ProgramFault.
+  ProgramReader(const uint32_t* tokens, size_t count, const Options& options);
+  bool next(Statement& statement);
+
+  Version version() const { return Version(tokens_.tokens()[program_ + 1]); }
+  const Constants& constants() const { return outline_.constants; }
+  bool keepsCalls() const { return options_.keepCalls; }
+  // Where the statement stands in the stream, in words. Those that were made stand where their reason does.
+  size_t positionOf(const Statement& statement) const { return statement.tokens - tokens_.tokens(); }
+
+ private:
+  // A piece of the program that is being handed out. The innermost is the last.
+  struct Frame {
+    enum Kind : uint8_t {
+      Main,
+      Function,
+      Phase,
+      Call,
+      Known,  // the side of an if that is always taken
+      If,
+      Jump,  // an if that was made for a jump
+      Loop,
+      Switch,
+      Case,
+      Default
+    };
+
+    Kind kind;
+    uint32_t next, end;  // nodes
+    uint32_t opener;
+    uint32_t defaultLabel = 0;  // of a switch: its default, which comes last
+    bool hasDynamicReturn = false;
+  };
+
+  size_t findProgram();
+  Statement read(uint32_t node);
+  Statement make(Opcode opcode, uint32_t node);
+  void put(Statement statement) { pending_.push_back(std::move(statement)); }
+  void push(Frame::Kind kind, uint32_t next, uint32_t end, uint32_t opener) {
+    frames_.push_back({kind, next, end, opener});
+  }
+
+  void step();
+  void handle(uint32_t node);
+  void close();
+  void closePhase();
+  void stepSwitch();
+
+  void handleIf(uint32_t node);
+  std::optional<bool> decide(const Statement& condition) const;
+  void handleConditionalJump(uint32_t node, Opcode condition);
+  void handleBreak(uint32_t node);
+  void handleReturn(uint32_t node);
+  void handleCall(uint32_t node, uint32_t label);
+  void initSharedRegisters(uint32_t node);
+
+  void leave(size_t frame);
+  void skipRest();
+
+  TokenReader tokens_;
+  Options options_;
+  size_t program_;
+  Outline outline_;
+  size_t maxSteps_, steps_ = 0;
+  size_t nextFunction_ = 0;
+  uint32_t callDepth_ = 0;
+  std::vector<Frame> frames_;
+  std::deque<Statement> pending_;
+};
+
+}  // namespace ilc::kivil

@@ -1,0 +1,207 @@
+// The control flow that a translator sees.
+#include "ilc/kivil/program_reader.h"
+
+#include <gtest/gtest.h>
+
+#include "ilc/text.h"
+
+using namespace ilc::kivil;
+
+namespace {
+
+std::string lineOf(const Statement& statement) {
+  if (statement.opcode == il_end_case) return "end_case\n";
+  if (statement.opcode == il_break_switch) return "break_switch\n";
+  std::vector<uint32_t> tokens = {0, 0x30200};
+  write(statement, tokens);
+  const std::string text = textOf(tokens);
+  std::string line = text.substr(text.find('\n') + 1);
+  if (statement.opcode == il_ret_dyn || statement.opcode == il_endfunc)
+    line.insert(line.size() - 1, " " + std::to_string(statement.values.at(0)));
+  return line;
+}
+
+// The statements' lines, or what is wrong with the program.
+std::string readingOf(const std::string& body, ProgramReader::Options options = {}) {
+  const std::string program = "il_cs_2_0\n" + body + "end\n";
+  EXPECT_EQ(faultsOf(program), "");
+  const std::vector<uint32_t> tokens = tokensOf(program);
+  std::vector<Statement> statements;
+  try {
+    ProgramReader reader(tokens.data(), tokens.size(), options);
+    for (Statement statement; reader.next(statement);)
+      if (statements.size() < 100) statements.push_back(statement);
+  } catch (const ProgramFault& fault) {
+    return std::string(fault.reason) + " " + std::to_string(fault.value);
+  }
+  std::string lines;
+  for (const Statement& statement : statements) lines += lineOf(statement);
+  return lines;
+}
+
+}  // namespace
+
+TEST(ProgramReader, PutsFunctionsInPlaceOfCalls) {
+  const std::string program = R"(call 1
+call_logicalnz r0.x, 2
+endmain
+func 1
+mov r1, r1
+call 2
+ret
+endfunc
+func 2
+if_logicalz r2
+  ret_dyn
+  mov r9, r9
+endif
+mov r2, r2
+ret
+)";
+  EXPECT_EQ(readingOf(program), R"(mov r1, r1
+if_logicalz r2
+ret_dyn 2
+endif
+mov r2, r2
+endfunc 2
+if_logicalnz r0.x
+if_logicalz r2
+ret_dyn 1
+endif
+mov r2, r2
+endfunc 1
+endif
+)");
+  ProgramReader::Options kept;
+  kept.keepCalls = true;
+  EXPECT_EQ(readingOf(program, kept), R"(call 1
+if_logicalnz r0.x
+call 2
+endif
+endmain
+func 1
+mov r1, r1
+call 2
+ret
+func 2
+if_logicalz r2
+ret_dyn 0
+endif
+mov r2, r2
+ret
+)");
+}
+
+TEST(ProgramReader, GivesEachCaseItsStatements) {
+  EXPECT_EQ(readingOf(R"(whileloop
+switch r0.x
+case 1
+  mov r1, r1
+case 2
+  if_logicalz r9
+    break
+  endif
+  mov r2, r2
+  break
+  mov r3, r3
+default
+  mov r4, r4
+case 5
+  continue
+endswitch
+break_logicalnz r5
+endloop
+)"),
+            R"(whileloop
+switch r0.x
+case 1
+mov r1, r1
+if_logicalz r9
+break_switch
+endif
+mov r2, r2
+end_case
+case 2
+if_logicalz r9
+break_switch
+endif
+mov r2, r2
+end_case
+case 5
+continue
+end_case
+default
+mov r4, r4
+continue
+endswitch
+if_logicalnz r5
+break
+endif
+endloop
+)");
+}
+
+TEST(ProgramReader, LeavesOutWhatConstantsExclude) {
+  ProgramReader::Options options;
+  options.decideConditions = options.dropDefinitions = true;
+  EXPECT_EQ(readingOf(R"(def c0, 1.0, 2.0, 0.5, 0.0
+defb b3, 0
+ifc_relop(lt) c0.x, c0.y_neg(x)
+  mov r1, r1
+else
+  mov r2, r2
+endif
+ifnz b3
+  mov r3, r3
+endif
+ifnz r3
+  ifc_relop(eq) c0.z_x2, c0.x
+    ret
+  endif
+  mov r4, r4
+endif
+)",
+                      options),
+            "mov r2, r2\nifnz r3\nret_dyn 0\nendif\n");
+}
+
+TEST(ProgramReader, JoinsPhasesOfTheSameKind) {
+  EXPECT_EQ(readingOf(R"(hs_fork_phase 3
+mov r1, r1
+endphase
+hs_fork_phase 3
+mov r2, r2
+endphase
+hs_join_phase 1
+endphase
+)"),
+            "hs_fork_phase 3\nmov r1, r1\nmov r2, r2\nendphase\nhs_join_phase 1\nendphase\n");
+}
+
+TEST(ProgramReader, RefusesBrokenPrograms) {
+  std::string manyCalls = "call 0\nendmain\n";
+  for (int i = 0; i < 31; ++i) {
+    const std::string next = "call " + std::to_string(i + 1) + "\n";
+    manyCalls += "func " + std::to_string(i) + "\n" + next + next + "ret\n";
+  }
+  std::string cases = "switch r0.x\n";
+  for (int i = 0; i < 3000; ++i) cases += "case " + std::to_string(i) + "\nmov r0, r1\n";
+  const std::pair<std::string, const char*> programs[] = {
+      {"endif\n", "isn't nested"},
+      {"switch r0.x\nelse\nendswitch\n", "isn't nested"},
+      {"if_logicalz r0\nelse\nelse\nendif\n", "an else has no if"},
+      {"whileloop\n", "ends within control flow"},
+      {"break\n", "a break stands outside"},
+      {"switch r0.x\ncontinue\nendswitch\n", "a continue stands outside"},
+      {"call 7\n", "There is a call to an undefined label 7"},
+      {"endmain\nfunc 1\nret\nfunc 1\nret\n", "Func name appears more than once 1"},
+      {"call 1\nendmain\nfunc 1\ncall 1\nret\n", "call each other too deep"},
+      {"mcall(3)(),()\n", "Macro call should have been expanded 3"},
+      {manyCalls + "func 31\nret\n", "too many statements"},
+      {cases + "endswitch\n", "too many statements"},
+  };
+  for (const auto& [program, reason] : programs) {
+    const std::string fault = readingOf(program);
+    EXPECT_NE(fault.find(reason), std::string::npos) << fault;
+  }
+}
