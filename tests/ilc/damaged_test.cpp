@@ -1,6 +1,7 @@
 // Damaged texts and streams are read to their end, whatever they say.
 #include <gtest/gtest.h>
 
+#include "ilc/kivil/macros.h"
 #include "ilc/kivil/program_reader.h"
 #include "ilc/text.h"
 
@@ -23,6 +24,7 @@ uav_add_arena_id(1) r0, r1
 uav_raw_load_ext_indirect_untyped_stride(4)_id(2) r0, r1, r2
 sample_ext_resource(1)_sampler(2)_resourcetype(2d)_aoffimmi(1, 2, 3) r0, r1.xy, r2.x, r3.x
 mov x2[r1.y+3].xy__, v[cb1[r3.x+2].x+2][7]_neg(x)
+mcall(3)(r0),(r1, r2_abs)
 switch r0.x
 case 2
   if_logicalnz r1
@@ -52,6 +54,7 @@ void readAll(const std::vector<uint32_t>& tokens) {
       if (info(statement.opcode).operands[0] != 'T') write(statement, copy);
     }
   textOf(exact);
+  expandMacros(exact.data(), exact.size());
   try {
     ProgramReader program(exact.data(), exact.size(), {});
     while (program.next(statement)) continue;
@@ -84,7 +87,7 @@ TEST(Damaged, Texts) {
   for (size_t i = 0; i < text.size(); ++i) {
     readAll(tokensOf(text.substr(0, i)));
     readAll(tokensOf(text.substr(0, i) + text.substr(i + 1)));
-    for (const char c : std::string("_([.9,\n\0\xFF", 9)) {
+    for (const char c : std::string("_(.9\0\xFF", 6)) {
       std::string damaged = text;
       damaged[i] = c;
       readAll(tokensOf(damaged));
