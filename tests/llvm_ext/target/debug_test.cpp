@@ -1,8 +1,13 @@
 // The DWARF that the code generator stores beside the BRIG, as LLVM's reader sees it.
+#include <set>
+
 #include "hsail_asm/brig_io.h"
 #include "hsail_asm/disasm.h"
 #include "kernels.h"
 #include "llvm/DebugInfo/DWARF/DWARFContext.h"
+#include "llvm/DebugInfo/DWARF/DWARFDebugArangeSet.h"
+#include "llvm/DebugInfo/DWARF/DWARFDebugFrame.h"
+#include "llvm/DebugInfo/DWARF/DWARFDebugPubTable.h"
 #include "llvm/Object/ObjectFile.h"
 
 namespace target_test {
@@ -128,6 +133,42 @@ TEST_P(DebugData, Verifies) {
   llvm::raw_string_ostream out(report);
   EXPECT_EQ(dwarf->getNumCompileUnits(), 1u);
   EXPECT_TRUE(dwarf->verify(out)) << report;
+}
+
+TEST_P(DebugData, TablesLeadToTheUnitAndItsNames) {
+  const auto namesIn = [&](llvm::StringRef section) {
+    std::multiset<std::string> names;
+    llvm::DWARFDebugPubTable table;
+    const llvm::DWARFDataExtractor data(section, true, 0);
+    table.extract(data, false, [](llvm::Error error) { ADD_FAILURE() << toString(std::move(error)); });
+    for (const auto& set : table.getData())
+      for (const auto& entry : set.Entries) {
+        const llvm::DWARFDie die = dwarf->getDIEForOffset(set.Offset + entry.SecOffset);
+        EXPECT_EQ(toStringRef(die.find(DW_AT_name)), entry.Name);
+        names.insert(entry.Name.str());
+      }
+    return names;
+  };
+  const llvm::DWARFObject& object = dwarf->getDWARFObj();
+  EXPECT_EQ(namesIn(object.getPubnamesSection().Data), (std::multiset<std::string>{"k", "scale", "table"}));
+  EXPECT_EQ(namesIn(object.getPubtypesSection().Data), (std::multiset<std::string>{"int", "pair"}));
+
+  const llvm::DWARFDie kernel = entryNamed("k");
+  uint64_t begin = 0, end = 0, section = 0;
+  ASSERT_TRUE(kernel.getLowAndHighPC(begin, end, section));
+  llvm::DWARFDebugArangeSet addresses;
+  uint64_t offset = 0;
+  llvm::cantFail(addresses.extract({object.getArangesSection(), true, 0}, &offset,
+                                   [](llvm::Error error) { llvm::cantFail(std::move(error)); }));
+  ASSERT_EQ(std::distance(addresses.descriptors().begin(), addresses.descriptors().end()), 1);
+  EXPECT_EQ(addresses.descriptors().begin()->Address, begin);
+  EXPECT_EQ(addresses.descriptors().begin()->getEndAddress(), end);
+
+  std::vector<std::pair<uint64_t, uint64_t>> frames;
+  for (const llvm::dwarf::FrameEntry& entry : *cantFail(dwarf->getDebugFrame()))
+    if (const auto* frame = llvm::dyn_cast<llvm::dwarf::FDE>(&entry))
+      frames.emplace_back(frame->getInitialLocation(), frame->getAddressRange());
+  EXPECT_EQ(frames, (std::vector<std::pair<uint64_t, uint64_t>>{{begin, end - begin}}));
 }
 
 TEST_P(DebugData, LinesLeadToTheirInstructions) {

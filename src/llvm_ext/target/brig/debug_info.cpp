@@ -90,7 +90,6 @@ class BRIGDwarfCompileUnit {
   }
 
   DwarfUnit& unit;
-  std::vector<CodeRange> code;
 
  private:
   void addType(DwarfEntry& entry, const DIType* type) { entry.addReference(DW_AT_type, entryOf(type)); }
@@ -167,7 +166,7 @@ class FunctionDescriber {
   void describe() {
     const DISubprogram& source = *function_.getFunction().getSubprogram();
     addLines(source);
-    unit_.code.push_back(places_.code);
+    unit_.unit.code.push_back(places_.code);
     DwarfEntry& entry = unit_.addSubprogram(source);
     object_.addCode(entry, {places_.code});
     if (scopes_.empty()) return;
@@ -336,7 +335,6 @@ std::vector<uint8_t> BRIGDwarfDebug::finish(uint32_t codeSize) {
       if (variable) entry.addNumber(HSAIL::DW_AT_KIVIL_address_space, variable->getAddressSpace());
     }
   }
-  for (auto& [source, unit] : units_) object_.addCode(unit->unit.root, unit->code);
   return object_.write(codeSize);
 }
 

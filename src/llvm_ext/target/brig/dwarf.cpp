@@ -1,4 +1,4 @@
-// The bytes of DWARF's entries, abbreviations, ranges and lines.
+// The bytes of DWARF's entries, abbreviations, ranges and lines, and of the tables that lead to them.
 #include "llvm_ext/target/brig/dwarf.h"
 
 #include "llvm/ADT/DenseMap.h"
@@ -98,6 +98,9 @@ class UnitWriter {
     return withLength(bytes_);
   }
 
+  // Once the unit is written.
+  uint32_t offsetOf(const DwarfEntry& entry) const { return offsets_.lookup(&entry); }
+
  private:
   void add(const DwarfEntry& entry) {
     offsets_[&entry] = kOffsetSize + bytes_.size();  // they count from the unit's length on
@@ -115,6 +118,60 @@ class UnitWriter {
   DenseMap<const DwarfEntry*, uint32_t> offsets_;
   std::vector<std::pair<size_t, const DwarfEntry*>> references_;
 };
+
+// ---- what leads to a unit: names and addresses ----
+
+const DwarfEntry::Attribute* find(const DwarfEntry& entry, dwarf::Attribute name) {
+  const auto found = find_if(entry.attributes, [name](const auto& each) { return each.name == name; });
+  return found == entry.attributes.end() ? nullptr : &*found;
+}
+
+// Where a unit lies in the section of entries.
+struct UnitPlace {
+  std::string header(uint16_t version) const { return fixed(version, 2) + fixed(offset, kOffsetSize); }
+
+  size_t offset, size;
+};
+
+constexpr uint16_t kIndexVersion = 2;
+
+bool isType(const DwarfEntry& entry) {
+  return entry.tag != DW_TAG_subprogram && entry.tag != DW_TAG_variable;
+}
+bool isPublicType(const DwarfEntry& entry) { return isType(entry) && !find(entry, DW_AT_declaration); }
+bool isPublicName(const DwarfEntry& entry) { return !isType(entry) && find(entry, DW_AT_external); }
+
+std::string nameTable(const UnitPlace& place, const DwarfEntry& root, const UnitWriter& unit,
+                      bool (*isListed)(const DwarfEntry&)) {
+  std::string table = place.header(kIndexVersion) + fixed(place.size, kOffsetSize);
+  for (const DwarfEntry& entry : root.children)
+    if (const DwarfEntry::Attribute* name = find(entry, DW_AT_name); name && isListed(entry))
+      table += fixed(unit.offsetOf(entry), kOffsetSize) + name->bytes;
+  return withLength(table + fixed(0, kOffsetSize));
+}
+
+std::string addressTable(const UnitPlace& place, const std::vector<CodeRange>& code, unsigned addressSize) {
+  constexpr char kNoSegments = 0;
+  const std::string padding(4, 0);  // the ranges are aligned to their size
+  std::string table = place.header(kIndexVersion) + char(addressSize) + kNoSegments + padding;
+  for (const auto& [begin, end] : code) table += fixed(begin, addressSize) + fixed(end - begin, addressSize);
+  return withLength(table + std::string(2 * addressSize, 0));
+}
+
+// ---- frames ----
+
+// A call leaves nothing in memory that a debugger could follow, so the frames have no rules.
+std::string frameTable(const std::vector<CodeRange>& code, unsigned addressSize) {
+  if (code.empty()) return "";
+  constexpr char kNoAugmentation = 0, kFactor = 1, kReturnRegister = 0;
+  std::string common =
+      fixed(DW_CIE_ID, kOffsetSize) + char(kVersion) + kNoAugmentation + kFactor + kFactor + kReturnRegister;
+  common.resize(alignTo(kOffsetSize + common.size(), addressSize) - kOffsetSize, DW_CFA_nop);
+  std::string table = withLength(common);
+  for (const auto& [begin, end] : code)
+    table += withLength(fixed(0, kOffsetSize) + fixed(begin, addressSize) + fixed(end - begin, addressSize));
+  return table;
+}
 
 // ---- lines ----
 
@@ -186,12 +243,23 @@ void DwarfObject::addCode(DwarfEntry& entry, const std::vector<CodeRange>& range
 
 std::vector<uint8_t> DwarfObject::write(uint32_t codeSize) {
   Abbreviations abbreviations;
-  std::string entries, lines;
+  std::string entries, lines, names, types, addresses;
+  std::vector<CodeRange> code;
   for (DwarfUnit& unit : units_) {
+    addCode(unit.root, unit.code);
+    code.insert(code.end(), unit.code.begin(), unit.code.end());
     unit.root.attributes.push_back({DW_AT_stmt_list, DW_FORM_data4, fixed(lines.size(), kOffsetSize)});
     lines += unit.lineTable();
-    entries += UnitWriter(abbreviations, addressSize_).write(unit.root);
+
+    UnitWriter writer(abbreviations, addressSize_);
+    const std::string bytes = writer.write(unit.root);
+    const UnitPlace place = {entries.size(), bytes.size()};
+    entries += bytes;
+    names += nameTable(place, unit.root, writer, isPublicName);
+    types += nameTable(place, unit.root, writer, isPublicType);
+    addresses += addressTable(place, unit.code, addressSize_);
   }
+  const std::string frames = frameTable(code, addressSize_);
   const std::string shapes = abbreviations.table();
 
   const bool is64Bit = addressSize_ == 8;
@@ -200,10 +268,10 @@ std::vector<uint8_t> DwarfObject::write(uint32_t codeSize) {
   image.machine = is64Bit ? kMachine64 : kMachine32;
   image.section(image.addSection({".brigcode", kcl::elf::kNoBits})).sizeInMemory = codeSize;
   image.addSection({".brigdirectives", kcl::elf::kNoBits});
-  const std::pair<const char*, StringRef> sections[] = {{".debug_abbrev", shapes},
-                                                        {".debug_info", entries},
-                                                        {".debug_line", lines},
-                                                        {".debug_ranges", ranges_}};
+  const std::pair<const char*, StringRef> sections[] = {
+      {".debug_abbrev", shapes},     {".debug_info", entries},   {".debug_line", lines},
+      {".debug_frame", frames},      {".debug_pubnames", names}, {".debug_pubtypes", types},
+      {".debug_aranges", addresses}, {".debug_ranges", ranges_}};
   for (const auto& [name, bytes] : sections)
     image.append(image.addSection({name}), bytes.data(), bytes.size(), 1);
   image.setNameTable(image.addSection({".shstrtab", kcl::elf::kStringTable, kcl::elf::kStrings}));

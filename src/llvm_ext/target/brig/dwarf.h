@@ -53,6 +53,7 @@ class DwarfUnit {
   std::string lineTable() const;
 
   DwarfEntry root{dwarf::DW_TAG_compile_unit};
+  std::vector<CodeRange> code;  // of each function
 
  private:
   friend class DwarfObject;
