@@ -3,6 +3,7 @@
 #include <strings.h>
 
 #include <fstream>
+#include <map>
 
 #include "api/llvm/stage.h"
 #include "api/phase_support.h"
@@ -60,14 +61,48 @@ const char* architectureMacro(uint32_t arch) {
   }
 }
 
-bool definesMacro(const Words& words, const std::string& name) {
-  for (size_t i = 0; i < words.size(); ++i) {
-    if (words[i].compare(0, 2, "-D") != 0) continue;
-    const std::string definition =
-        words[i].size() > 2 || i + 1 == words.size() ? words[i].substr(2) : words[i + 1];
-    if (definition.substr(0, definition.find('=')) == name) return true;
+// A word that defines a macro or takes its definition back, or two words: "-DN=1", "-D N=1".
+struct MacroWords {
+  MacroWords(const Words& words, size_t at)
+      : isDefinition(words[at].compare(0, 2, "-D") == 0), isRemoval(words[at].compare(0, 2, "-U") == 0) {
+    if (!isDefinition && !isRemoval) return;
+    count = words[at].size() > 2 || at + 1 == words.size() ? 1 : 2;
+    text = count == 1 ? words[at].substr(2) : words[at + 1];
+    if (text.find('=') == text.npos) text += "=1";
+    name = text.substr(0, text.find_first_of("=("));
   }
+
+  const bool isDefinition, isRemoval;
+  size_t count = 1;
+  std::string text, name;
+};
+
+bool definesMacro(const Words& words, const std::string& name) {
+  for (size_t i = 0; i < words.size(); ++i)
+    if (const MacroWords macro(words, i); macro.isDefinition && macro.name == name) return true;
   return false;
+}
+
+// A runtime's options stand beside the program's. Where both define a macro, the later definition holds.
+// Gives the names of such macros.
+Words takeBackRedefined(Words& words) {
+  Words redefined, result;
+  std::map<std::string, std::string> definitions;
+  for (size_t i = 0; i < words.size();) {
+    const MacroWords macro(words, i);
+    if (macro.isRemoval) definitions.erase(macro.name);
+    if (macro.isDefinition) {
+      const auto [known, isNew] = definitions.try_emplace(macro.name, macro.text);
+      if (!isNew && known->second != macro.text) {
+        result.push_back("-U" + macro.name);
+        redefined.push_back(macro.name);
+        known->second = macro.text;
+      }
+    }
+    for (const size_t end = i + macro.count; i < end; ++i) result.push_back(std::move(words[i]));
+  }
+  words = std::move(result);
+  return redefined;
 }
 
 class OCLFrontend : public LLVMCompilerStage {
@@ -81,6 +116,9 @@ class OCLFrontend : public LLVMCompilerStage {
   bool getFrontendCommand(diz2llvm::FrontEndCommand& command);
   bool appendCLVersionFlag(Words& words);
   Words deviceMacros() const;
+  void warn(const std::string& message) const {
+    kcl::runOnCallersThread([&] { kcl::appendLogToCL(compiler, "Warning: " + message); });
+  }
   std::string keepSourceForDebugger(std::string_view source);
   void dumpPreprocessed(diz2llvm::FrontEndCommand command) const;
   void keepSection(kclSection section, bool keeps, std::string_view contents = {});
@@ -98,9 +136,7 @@ bool OCLFrontend::appendCLVersionFlag(Words& words) {
     return false;
   }
   const bool isKnown = version == "CL1.0" || version == "CL1.1" || version == "CL1.2" || version == "CL2.0";
-  if (!isKnown)
-    kcl::runOnCallersThread(
-        [&] { kcl::appendLogToCL(compiler, "Warning: invalid value for -cl-std, defaulting to CL1.2"); });
+  if (!isKnown) warn("invalid value for -cl-std, defaulting to CL1.2");
   words.push_back("--opencl=" + (isKnown ? version.substr(2) : "1.2"));
   if (binary->target.arch == KCL_ARCH_KIVIL && kcl::getFamilyEnum(&binary->target) == kOpenCL10Family)
     words.push_back("--opencl=1.0");
@@ -127,6 +163,9 @@ bool OCLFrontend::getFrontendCommand(diz2llvm::FrontEndCommand& command) {
     log += "Error: a quote in the options for the front end is not closed.\n";
     return false;
   }
+  for (const std::string& macro : takeBackRedefined(given))
+    if (!options->boolean("w")) warn("the options define " + macro + " again, the last definition holds");
+
   Words& words = command.words;
   words.push_back("--emit=llvmbc");
   if (!appendCLVersionFlag(words)) return false;
