@@ -119,7 +119,7 @@ const void* if_kclRetrieveType(kclCompiler* compiler, kclBinary* binary, const c
   return data;
 }
 
-// Between the forms of LLVM IR, HSAIL and x86 code there is no converter.
+// Only SPIR is converted on demand.
 kclError if_kclConvertType(kclCompiler* compiler, kclBinary* binary, const char* name, kclType type) {
   const bool isSpir = type == KCL_TYPE_SPIR_TEXT || type == KCL_TYPE_SPIR_BINARY;
   size_t size = 0;
@@ -130,7 +130,7 @@ kclError if_kclConvertType(kclCompiler* compiler, kclBinary* binary, const char*
     const void* data = compiler->cl.extractSection(compiler, binary, &size, section, &error);
     if (isSpir && error == KCL_SUCCESS)
       return guarded([&] {
-        return convertSpir(*compiler, *binary, type, {static_cast<const char*>(data), size});
+        return convertModule(*compiler, *binary, type, {static_cast<const char*>(data), size});
       });
   } else {
     if (!name) return KCL_ERROR_ARGUMENT;

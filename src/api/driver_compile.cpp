@@ -14,6 +14,7 @@
 #include "api/compiler.h"
 #include "api/driver.h"
 #include "api/llvm/context.h"
+#include "api/llvm/spir_stage.h"
 #include "api/phases.h"
 #include "finalizer/hsail_stage.h"
 #include "frame/bif/bif.h"
@@ -63,6 +64,7 @@ bool isOtherForm(kclType from, kclType to) {
 }
 
 bool isSource(kclType type) { return isAnyOf(type, {KCL_TYPE_DEFAULT, KCL_TYPE_OPENCL, KCL_TYPE_SOURCE}); }
+bool isModuleText(kclType type) { return isAnyOf(type, {KCL_TYPE_LLVMIR_TEXT, KCL_TYPE_SPIR_TEXT}); }
 bool isAssembly(kclType type) { return isAnyOf(type, {KCL_TYPE_KIVIL_TEXT, KCL_TYPE_HSAIL_TEXT}); }
 bool isSpir(kclType type) { return isAnyOf(type, {KCL_TYPE_SPIR_TEXT, KCL_TYPE_SPIR_BINARY}); }
 
@@ -146,6 +148,8 @@ class Compile {
   kclError readDebugInput(const std::string& name);
   kclError assembleHsail();
   kclError finish();
+  kclError writeModuleAsText(kclType type);
+  void keepOnlyDeviceCode();
 
   kclCompiler& compiler_;
   kclBinary& binary_;
@@ -188,8 +192,7 @@ bool Compile::holds(kclType type) {
   }
   const void* data = compiler_.cl.extractSection(&compiler_, &binary_, &size, sectionOf(type), &error);
   if (error != KCL_SUCCESS || !data || size == 0) return false;
-  bool isText = type == KCL_TYPE_LLVMIR_TEXT || type == KCL_TYPE_SPIR_TEXT;
-  return stageOf[type] != Linker || isText != isBitcode({static_cast<const char*>(data), size});
+  return stageOf[type] != Linker || isModuleText(type) != isBitcode({static_cast<const char*>(data), size});
 }
 
 kclError Compile::recordOptions(const char* optionText, kclType from) {
@@ -217,6 +220,7 @@ kclError Compile::run(const char* optionText, kclType from, kclType to) {
   Stage end = stageOf[to];
   if (end < first) return KCL_ERROR_ARGUMENT;
   if (end == first) return holds(to) ? KCL_SUCCESS : KCL_ERROR_UNSUPPORTED;
+  if (!suitsArchitecture(to, binary_.target)) return KCL_ERROR_UNSUPPORTED;
 
   // The front ends of KIVIL and HSAIL text go all the way to device code by themselves.
   if (isAssembly(from)) end = Linker;
@@ -229,6 +233,11 @@ kclError Compile::run(const char* optionText, kclType from, kclType to) {
   if (runs(Optimizer)) error = optimize();
   if (runs(CodeGenerator)) error = generateCode();
   if (runs(BackEnd)) error = finish();
+  if (error != KCL_SUCCESS) return error;
+
+  if (isModuleText(to)) error = writeModuleAsText(to);
+  const bool madeDeviceCode = end > BackEnd || isAssembly(from);
+  if (madeDeviceCode && checkFlag(kclutGetCaps(&binary_), KCL_CAP_ENCRYPTED)) keepOnlyDeviceCode();
   return error == KCL_SUCCESS ? finalizeBinary(&compiler_, &binary_) : error;
 }
 
@@ -326,6 +335,21 @@ kclError Compile::finish() {
   return run(backEnd, [&](kclLoaderData* data, kclError* error) {
     *error = compiler_.be.asmPhase(data, text_.data(), text_.size());
   });
+}
+
+// The front end has stored the module as bitcode, if the binary keeps it.
+kclError Compile::writeModuleAsText(kclType type) {
+  const kclType binaryForm = isSpir(type) ? KCL_TYPE_SPIR_BINARY : KCL_TYPE_LLVMIR_BINARY;
+  if (!holds(binaryForm)) return KCL_SUCCESS;
+  const kclError error = readSection(sectionOf(binaryForm));
+  return error == KCL_SUCCESS ? convertModule(compiler_, binary_, binaryForm, text_) : error;
+}
+
+void Compile::keepOnlyDeviceCode() {
+  for (kclSection section : {KCL_SECTION_SOURCE, KCL_SECTION_LLVMIR, KCL_SECTION_SPIR, KCL_SECTION_CG,
+                             KCL_SECTION_BRIG_CODE, KCL_SECTION_BRIG_DIRECTIVES, KCL_SECTION_BRIG_OPERANDS,
+                             KCL_SECTION_BRIG_STRTAB, KCL_SECTION_DEBUG_HSA})
+    compiler_.cl.removeSection(&compiler_, &binary_, section);
 }
 
 }  // namespace

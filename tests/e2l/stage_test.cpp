@@ -23,6 +23,12 @@ class Source : public testing::Test {
   }
   std::string log() const { return kclGetCompilerLog(compiler.get()); }
 
+  std::string sectionOf(const Binary& binary, kclSection section) {
+    size_t size = 0;
+    const void* data = kclExtractSection(compiler.get(), binary.get(), &size, section, nullptr);
+    return textOf(data, size);
+  }
+
   std::string deviceCode(const Binary& binary) {
     size_t size = 0;
     const void* image =
@@ -61,9 +67,62 @@ TEST_F(Source, ReachesDeviceCodeThroughEachRepresentation) {
   for (const auto& [stop, start] : stops) {
     const Binary first = holding(source);
     ASSERT_EQ(compile(first, KCL_TYPE_OPENCL, stop), KCL_SUCCESS) << stop << log();
+    if (stop < KCL_TYPE_KIVIL_TEXT) {
+      const bool isText = stop == KCL_TYPE_LLVMIR_TEXT || stop == KCL_TYPE_SPIR_TEXT;
+      const std::string module =
+          sectionOf(first, stop < KCL_TYPE_SPIR_TEXT ? KCL_SECTION_LLVMIR : KCL_SECTION_SPIR);
+      EXPECT_EQ(module.find("define ") != std::string::npos, isText) << stop;
+    }
     const Binary second = readImage(imageOf(first));
     ASSERT_EQ(compile(second, start, KCL_TYPE_ISA), KCL_SUCCESS) << stop << log();
     EXPECT_TRUE(deviceCode(second) == deviceCode(direct)) << stop;
+  }
+}
+
+TEST_F(Source, BecomesOnlyWhatItsTargetHolds) {
+  for (const kclType type : {KCL_TYPE_X86_TEXT, KCL_TYPE_X86_BINARY, KCL_TYPE_KIVIL_BINARY}) {
+    const Binary binary = holding("kernel void k() {}");
+    EXPECT_EQ(compile(binary, KCL_TYPE_OPENCL, type), KCL_ERROR_UNSUPPORTED) << type;
+    EXPECT_EQ(deviceCode(binary), "(none)") << type;
+  }
+}
+
+// Each road leaves its traces in other sections.
+TEST_F(Source, IsGoneFromABinaryThatKeepsASecret) {
+  const std::string source = R"(
+    kernel void k(global int* out) { int secret = get_local_size(0) * 3; *out = secret + secret / 7; })";
+  for (const kclType stop : {KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_SPIR_BINARY, KCL_TYPE_CG}) {
+    const Binary binary = holding(source);
+    ASSERT_EQ(compile(binary, KCL_TYPE_OPENCL, stop, "-g"), KCL_SUCCESS) << log();
+    binary->caps.encrypt = 1;
+    ASSERT_EQ(compile(binary, stop == KCL_TYPE_CG ? KCL_TYPE_HSAIL_BINARY : stop, KCL_TYPE_ISA, "-g"),
+              KCL_SUCCESS)
+        << log();
+    EXPECT_GT(deviceCode(binary).size(), 256u) << stop;
+    EXPECT_EQ(imageOf(binary).find("secret"), std::string::npos) << stop;
+    static std::string printed;
+    printed.clear();
+    kclDisassemble(compiler.get(), binary.get(), "&__OpenCL_k_kernel",
+                   [](const char* text, size_t size) { printed.append(text, size); });
+    EXPECT_NE(printed, "");
+    EXPECT_EQ(printed.find("secret"), std::string::npos) << stop;
+  }
+}
+
+TEST_F(Source, TakesTheLastDefinitionOfAMacro) {
+  const std::string source = "kernel void k(global int* out) { *out = N; }";
+  const struct {
+    const char* options;
+    int32_t result;
+    bool warns;
+  } cases[] = {{"-DN=1 -DN=2", 2, true},          {"-D N=1 -DM -D N=2 -DN=3", 3, true},
+               {"-DN=2 -DN=1 -w", 1, false},      {"-DN -DN=1", 1, false},
+               {"-DN=1 -Wf,-UN -DN=2", 2, false}, {"-DN=F(4) -DF(x)=x -DF(y)=y+1", 5, true}};
+  for (const auto& c : cases) {
+    const Binary binary = holding(source);
+    ASSERT_EQ(compile(binary, KCL_TYPE_OPENCL, KCL_TYPE_ISA, c.options), KCL_SUCCESS) << log();
+    EXPECT_EQ(log().find("the last definition holds") != std::string::npos, c.warns) << c.options << log();
+    EXPECT_EQ(resultOf(binary), c.result) << c.options;
   }
 }
 

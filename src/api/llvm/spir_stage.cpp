@@ -1,4 +1,4 @@
-// The front ends for SPIR and RenderScript, and the conversion between SPIR's two forms.
+// The front ends for SPIR and RenderScript, and the conversion between a module's two forms.
 #include "api/llvm/spir_stage.h"
 
 #include "api/llvm/context.h"
@@ -79,16 +79,18 @@ kclLlvmModule* RSLLVMIRToModule(kclLoaderData* data, const char* bitcode, size_t
   });
 }
 
-kclError convertSpir(kclCompiler& compiler, kclBinary& binary, kclType from, std::string_view spir) {
+kclError convertModule(kclCompiler& compiler, kclBinary& binary, kclType from, std::string_view data) {
+  const bool isText = from == KCL_TYPE_SPIR_TEXT || from == KCL_TYPE_LLVMIR_TEXT;
+  const bool isSpir = from == KCL_TYPE_SPIR_TEXT || from == KCL_TYPE_SPIR_BINARY;
+  const kclSection section = isSpir ? KCL_SECTION_SPIR : KCL_SECTION_LLVMIR;
   CompileContext context;
   kivcl::SPIR stage(&compiler, &binary, nullptr);
   const kclError error = stage.run(context.get(), KCL_ERROR_SPIR_TARGET, [&] {
-    return stage.convert(spir, from == KCL_TYPE_SPIR_TEXT ? llvm::toBitcode : llvm::toText);
+    return stage.convert(data, isText ? llvm::toBitcode : llvm::toText);
   });
   if (error != KCL_SUCCESS) return error;
-  compiler.cl.removeSection(&compiler, &binary, KCL_SECTION_SPIR);
-  return compiler.cl.insertSection(&compiler, &binary, stage.output.data(), stage.output.size(),
-                                   KCL_SECTION_SPIR);
+  compiler.cl.removeSection(&compiler, &binary, section);
+  return compiler.cl.insertSection(&compiler, &binary, stage.output.data(), stage.output.size(), section);
 }
 
 }  // namespace kcl

@@ -6,7 +6,7 @@
 
 namespace kcl {
 
-// Replaces the binary's SPIR, which is `spir` and of the kind `from`, by its other form.
-kclError convertSpir(kclCompiler& compiler, kclBinary& binary, kclType from, std::string_view spir);
+// Replaces the binary's SPIR or LLVM IR, which is `data` and of the kind `from`, by its other form.
+kclError convertModule(kclCompiler& compiler, kclBinary& binary, kclType from, std::string_view data);
 
 }  // namespace kcl
