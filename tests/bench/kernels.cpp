@@ -114,14 +114,14 @@ Measurement Compile(HSAIL_ASM::BrigContainer& program, TargetChip chip, const Li
     compiler.options.SetOptFlagsWithDriver(kNoOptions, SCOPTMODE_BRIG);
     compiler.clientState = &clientState;
     compiler.output = &result.record.common.head;
-    SCPassState state{program, kernel};
+    PassState state{program, kernel};
     Stopwatch watch(&result);
-    compiler.target = compiler.irArena.New<SCTargetInfo>(&compiler);
+    compiler.target = compiler.irArena.New<TargetInfo>(&compiler);
     TranslateBrig(compiler, state);
     compiler.passArena.ReleaseInternal();
-    SCCreateShaderInfo(compiler, state);
+    CreateShaderInfo(compiler, state);
     watch.Stop("translation");
-    for (const SCPass& pass : GetPasses()) {
+    for (const Pass& pass : GetPasses()) {
       const int32_t firstId = compiler.nextInstId;
       RunPass(pass, compiler, state);
       if (!std::strcmp(pass.name, "register allocation")) CountSpillCode(*compiler.cfg, firstId, &result);

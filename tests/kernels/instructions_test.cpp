@@ -120,7 +120,7 @@ TEST(Instructions, ComputeTheSameAsDeviceCode) {
       const uint64_t data = program.memory.Put(before);
       program.Run({{kItems, 1, 1}, {kItems, 1, 1}}, data);
       after = program.memory.Get<uint32_t>(data, before.size());
-    } catch (const SCCompileError&) {
+    } catch (const CompileError&) {
       continue;  // what the chips don't support is tested elsewhere
     } catch (const IRFault& fault) {
       ASSERT_TRUE(Has(fault.what(), "lacks this operation")) << fault.what();

@@ -74,7 +74,7 @@ struct TestCompiler {
     state.scalarRegisters = 102;
     state.userDataScalarRegisters = 16;
     compiler.clientState = &state;
-    compiler.target = compiler.irArena.New<SCTargetInfo>(&compiler);
+    compiler.target = compiler.irArena.New<TargetInfo>(&compiler);
     compiler.options.SetOptFlagsWithDriver(clientOptions ? clientOptions : kNoOptions, SCOPTMODE_BRIG);
   }
   CompilerBase* get() { return &compiler; }

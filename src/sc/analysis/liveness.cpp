@@ -10,7 +10,7 @@
 
 namespace sc {
 
-CFRegion* SCFindEnclosingIf(const SCBlock* block) {
+CFRegion* FindEnclosingIf(const SCBlock* block) {
   CFRegion* region = block->IsIfHeader() ? block->region->parent : block->region;
   while (region && !region->IsIf()) region = region->parent;
   return region;
@@ -32,7 +32,7 @@ bool LeavesItsBlock(const SCOperand* operand, const SCInst* reader) {
 
 StandaloneLivenessAdapter::StandaloneLivenessAdapter(Arena* arena, FuncRegion* func, bool scalars)
     : arena_(arena), scalars_(scalars), blocks_(arena), sets_(arena), values_(arena) {
-  SESERegionBuildPostOrder(scalars, func->header, func->exit, &blocks_);
+  BuildRegionPostOrder(scalars, func->header, func->exit, &blocks_);
   NumberAllOperands();
 }
 
@@ -156,7 +156,7 @@ void MeasureFunctions(SCCFG* cfg, bool scalars, GlobalInfo& info) {
 
 }  // namespace
 
-void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<SCPressure>* pressures) {
+void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<Pressure>* pressures) {
   Arena arena(cfg->compiler);
   GlobalInfo scalars(&arena), vectors(&arena);
   MeasureFunctions(cfg, true, scalars);

@@ -8,8 +8,8 @@
 namespace sc {
 
 // What the solver finds for a block.
-struct SCBlockLiveness {
-  SCBlockLiveness(Arena* arena, uint32_t units)
+struct BlockLiveness {
+  BlockLiveness(Arena* arena, uint32_t units)
       : liveIn(arena, units),
         liveOut(arena, units),
         kill(arena, units),
@@ -32,7 +32,7 @@ struct SCBlockLiveness {
 //   bool FollowsSequencing();                scalar values live along sequencing edges, too
 //   LiveSet* WholeQuadUnits();               units that code for all lanes touches; null: not tracked
 //   const Vector<SCBlock*>& Blocks();        of one function, each behind its successors
-//   SCBlockLiveness* Sets(SCBlock* block);   null for blocks outside the function
+//   BlockLiveness* Sets(SCBlock* block);   null for blocks outside the function
 //   void InitBlock(SCBlock* block);          makes empty sets
 //   void VisitUses(SCInst* inst, F use);     use(first unit, count) for what an instruction reads
 //   void VisitDefs(SCInst* inst, F def);     and for what it writes
@@ -41,14 +41,14 @@ template <class Adapter>
 void BuildLiveness(Adapter& adapter);
 
 // The nearest if around a block, for the header of an if the next one out; or null.
-CFRegion* SCFindEnclosingIf(const SCBlock* block);
+CFRegion* FindEnclosingIf(const SCBlock* block);
 
 // The largest number of 32-bit registers that are live at once, indexed by block id. Values that stay in one
 // block don't count. Calls count with what the function needs, when that stands behind the caller.
-struct SCPressure {
+struct Pressure {
   uint32_t scalars;
   uint32_t vectors;
 };
-void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<SCPressure>* pressures);
+void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<Pressure>* pressures);
 
 }  // namespace sc

@@ -18,7 +18,7 @@ class Liveness {
   }
 
  private:
-  SCBlockLiveness& Sets(SCBlock* block) { return *adapter_.Sets(block); }
+  BlockLiveness& Sets(SCBlock* block) { return *adapter_.Sets(block); }
 
   // ---- inside a block ----
 
@@ -28,7 +28,7 @@ class Liveness {
 
   void FindLocalSets(SCBlock* block) {
     adapter_.InitBlock(block);
-    SCBlockLiveness& sets = Sets(block);
+    BlockLiveness& sets = Sets(block);
     const auto use = [&](uint32_t first, uint32_t count) {
       for (uint32_t unit = first; unit < first + count; ++unit)
         if (!sets.kill.Has(unit)) sets.liveIn.Add(unit);
@@ -61,26 +61,25 @@ class Liveness {
   }
 
   bool Update(SCBlock* block, bool first) {
-    SCBlockLiveness& sets = Sets(block);
+    BlockLiveness& sets = Sets(block);
     const bool merged =
-        Merge(block, first, adapter_.FollowsSequencing(), &SCBlockLiveness::liveIn, sets.liveOut);
+        Merge(block, first, adapter_.FollowsSequencing(), &BlockLiveness::liveIn, sets.liveOut);
     const bool grew = merged && sets.liveOut.AddDifferenceTo(sets.liveIn, sets.kill);
     if (!wholeQuadUnits_) return grew;
     if (!IsInWholeQuadRegion(block)) {
       if (grew) sets.wholeQuadIn.Copy(sets.liveIn);
       return grew;
     }
-    return (Merge(block, first, true, &SCBlockLiveness::wholeQuadIn, sets.wholeQuadOut) &&
+    return (Merge(block, first, true, &BlockLiveness::wholeQuadIn, sets.wholeQuadOut) &&
             sets.wholeQuadOut.AddDifferenceTo(sets.wholeQuadIn, sets.kill)) ||
            grew;
   }
 
   // Adds what the successors need. False when there was none to look at.
-  bool Merge(SCBlock* block, bool first, bool withSequencing, LiveSet SCBlockLiveness::*needed,
-             LiveSet& into) {
+  bool Merge(SCBlock* block, bool first, bool withSequencing, LiveSet BlockLiveness::*needed, LiveSet& into) {
     bool merged = false;
     const auto add = [&](SCBlock* succ) {
-      const SCBlockLiveness* sets = adapter_.Sets(succ);
+      const BlockLiveness* sets = adapter_.Sets(succ);
       if (!sets || !(first || sets->changed)) return;
       into |= sets->*needed;
       merged = true;
@@ -94,7 +93,7 @@ class Liveness {
   // ---- code that runs with all lanes ----
 
   bool IsInWholeQuadRegion(SCBlock* block) {
-    const SCBlockLiveness* header = block->region ? adapter_.Sets(block->region->header) : nullptr;
+    const BlockLiveness* header = block->region ? adapter_.Sets(block->region->header) : nullptr;
     return header && header->wholeQuad;
   }
 
@@ -103,7 +102,7 @@ class Liveness {
     const Vector<SCBlock*>& blocks = adapter_.Blocks();
     for (uint32_t i = blocks.size(); i-- > 0;) {
       SCBlock* block = blocks[i];
-      SCBlockLiveness& sets = Sets(block);
+      BlockLiveness& sets = Sets(block);
       sets.onSecondPath = IsOnSecondPath(block);
       const CFRegion* around =
           block->region && block->region->header == block ? block->region->parent : nullptr;
@@ -113,21 +112,21 @@ class Liveness {
 
   // Follows the way back to the if's header as far as the next block that is known already.
   bool IsOnSecondPath(SCBlock* block) {
-    const CFRegion* enclosing = SCFindEnclosingIf(block);
+    const CFRegion* enclosing = FindEnclosingIf(block);
     if (!enclosing) return false;
     SCBlock* header = block->region->header;
     if (block->region != enclosing && block != header) return Sets(header).onSecondPath;
     SCBlock* before = block->GetPredecessor(0);
     if (block->IsLoopHeader() && before == block->region->footer) before = block->GetPredecessor(1);
     if (before == enclosing->header) return before->GetSuccessor(1) == block;
-    for (const CFRegion* inner; before && (inner = SCFindEnclosingIf(before)) != enclosing;)
+    for (const CFRegion* inner; before && (inner = FindEnclosingIf(before)) != enclosing;)
       before = inner ? inner->header : nullptr;
     return before && Sets(before).onSecondPath;
   }
 
   void AddWholeQuadLiveness() {
     for (SCBlock* block : adapter_.Blocks()) {
-      SCBlockLiveness& sets = Sets(block);
+      BlockLiveness& sets = Sets(block);
       if (block->wholeQuad) {
         sets.liveIn |= sets.wholeQuadIn;
         sets.liveOut |= sets.wholeQuadOut;
@@ -142,10 +141,10 @@ class Liveness {
   // The lanes of an if's first way wait while the wave runs the second. What the second touches in all lanes
   // mustn't share a register with what they need afterwards.
   void BuildLivenessWqmIfFooter(SCBlock* block) {
-    const SCBlockLiveness& sets = Sets(block);
+    const BlockLiveness& sets = Sets(block);
     bool onSecondPath;
-    for (SCBlock* header = block; (header = SCFindEnclosingIfHeaderAndPath(header, &onSecondPath));) {
-      SCBlockLiveness* end = onSecondPath ? adapter_.Sets(header->region->IfEnd()) : nullptr;
+    for (SCBlock* header = block; (header = FindEnclosingIfHeaderAndPath(header, &onSecondPath));) {
+      BlockLiveness* end = onSecondPath ? adapter_.Sets(header->region->IfEnd()) : nullptr;
       if (!end) continue;
       for (LiveSet* live : {&end->liveIn, &end->liveOut}) {
         *live |= sets.liveIn;
@@ -155,8 +154,8 @@ class Liveness {
     }
   }
 
-  SCBlock* SCFindEnclosingIfHeaderAndPath(SCBlock* block, bool* onSecondPath) {
-    const CFRegion* enclosing = SCFindEnclosingIf(block);
+  SCBlock* FindEnclosingIfHeaderAndPath(SCBlock* block, bool* onSecondPath) {
+    const CFRegion* enclosing = FindEnclosingIf(block);
     *onSecondPath = Sets(block).onSecondPath;
     return enclosing ? enclosing->header : nullptr;
   }

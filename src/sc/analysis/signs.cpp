@@ -56,7 +56,7 @@ struct Reader {
 
 }  // namespace
 
-void SCSigns::Solve() {
+void Signs::Solve() {
   solved_ = true;
   Arena* arena = negative_.arena();
   const auto** readers = arena->NewArray<const Reader*>(static_cast<uint32_t>(cfg_->compiler->nextInstId));
@@ -76,17 +76,17 @@ void SCSigns::Solve() {
       note(reader->inst);
 }
 
-bool SCSigns::MayBeNegative(const SCInst* def) {
+bool Signs::MayBeNegative(const SCInst* def) {
   if (!solved_) Solve();
   return !def->block || Negative(def);
 }
 
-bool SCSigns::MayBeNegative(const SCInst* reader, uint32_t src) {
+bool Signs::MayBeNegative(const SCInst* reader, uint32_t src) {
   const SCInst* def = reader->GetSrcDef(src);
   return def ? MayBeNegative(def) : !IsSmallNatural(reader, src);
 }
 
-void SCSigns::Add(const SCInst* inst) {
+void Signs::Add(const SCInst* inst) {
   if (!solved_) return;
   bool readsNegative = false;
   const bool byItself = IsNegativeByItself(inst, [&](const SCInst* def) { readsNegative |= Negative(def); });

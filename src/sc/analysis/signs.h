@@ -6,9 +6,9 @@ namespace sc {
 // Which values may be negative, as parts of an address in group or private memory. There register plus offset
 // doesn't wrap around, so a constant may become an offset only where the rest can't be negative. The graph is
 // looked at when the first question comes.
-class SCSigns {
+class Signs {
  public:
-  explicit SCSigns(const SCCFG* cfg) : cfg_(cfg), negative_(&cfg->compiler->passArena) {}
+  explicit Signs(const SCCFG* cfg) : cfg_(cfg), negative_(&cfg->compiler->passArena) {}
 
   bool MayBeNegative(const SCInst* def);
   // What a source reads.

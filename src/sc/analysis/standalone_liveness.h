@@ -23,8 +23,8 @@ class StandaloneLivenessAdapter {
   bool FollowsSequencing() { return scalars_; }
   LiveSet* WholeQuadUnits() { return wholeQuadUnits_; }
   const Vector<SCBlock*>& Blocks() { return blocks_; }
-  SCBlockLiveness* Sets(SCBlock* block) { return sets_.Lookup(block); }
-  void InitBlock(SCBlock* block) { sets_.Insert(block, arena_->New<SCBlockLiveness>(arena_, NumUnits())); }
+  BlockLiveness* Sets(SCBlock* block) { return sets_.Lookup(block); }
+  void InitBlock(SCBlock* block) { sets_.Insert(block, arena_->New<BlockLiveness>(arena_, NumUnits())); }
 
   template <class Use>
   void VisitUses(const SCInst* inst, Use&& use) const {
@@ -60,7 +60,7 @@ class StandaloneLivenessAdapter {
   Arena* arena_;
   bool scalars_;
   Vector<SCBlock*> blocks_;
-  InternalAssociatedList<const SCBlock*, SCBlockLiveness*> sets_;
+  InternalAssociatedList<const SCBlock*, BlockLiveness*> sets_;
   InternalAssociatedList<const SCOperand*, uint32_t> values_;  // their first units, counted from 1 on
   uint32_t physicalUnits_ = 0;
   uint32_t valueUnits_ = 0;

@@ -34,12 +34,12 @@ void Fold(SCInst* access, const SCInst* sum) {
 
 }  // namespace
 
-void SCFoldAddressOffsets(SCCFG* cfg) {
+void FoldAddressOffsets(SCCFG* cfg) {
   Vector<SCInst*> accesses(&cfg->compiler->passArena);
   for (SCBlock* block : cfg->blocks)
     for (SCInst* inst : block->insts)
       if (GetFoldableSum(inst)) accesses.push_back(inst);
-  SCSigns signs(cfg);
+  Signs signs(cfg);
   for (SCInst* access : accesses)
     if (const SCInst* sum = GetFoldableSum(access); !signs.MayBeNegative(sum)) Fold(access, sum);
 }

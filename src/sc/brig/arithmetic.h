@@ -54,7 +54,7 @@ class BrigRoundScope {
 
  private:
   BrigTranslator& t_;
-  const SCRoundMode mode_;
+  const RoundMode mode_;
   SCInst* const last_;  // before it
 };
 

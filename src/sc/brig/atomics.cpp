@@ -145,9 +145,9 @@ void GenAtomic(BrigTranslator& t, InstAtomic inst) {
   const SCOpcode opcode = OpcodeFor(t, inst, addr.memKind, hasResult);
   if (opcode == op::none) return t.Unsupported(inst, MissingPart::AtomicOpcode);
 
-  const AnyOperand dst = hasResult ? t.genBrigOperand(inst, 0) : AnyOperand();
-  AnyOperand data = t.genBrigOperand(inst, address + 1);
-  AnyOperand secondData = t.genBrigOperand(inst, address + 2);
+  const AnyOperand dst = hasResult ? t.GenBrigOperand(inst, 0) : AnyOperand();
+  AnyOperand data = t.GenBrigOperand(inst, address + 1);
+  AnyOperand secondData = t.GenBrigOperand(inst, address + 2);
   // Compare-and-swap names the expected value first. So does the data share; the others take both in one
   // register, with the new value first.
   if (!secondData.IsNone() && addr.memKind != ADDR_DS) {

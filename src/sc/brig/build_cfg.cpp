@@ -60,11 +60,11 @@ class GraphBuilder {
     SCInst* last = block->insts.Last();
     if (last) block->location = last->location[1];
     if (last && last->Is(op::s_branch)) {
-      SCCFGAddEdge(block, Target(last, 0));
+      AddEdge(block, Target(last, 0));
       RemoveJump(last);
       return;
     }
-    SCCFGAddEdge(block, block->Next());
+    AddEdge(block, block->Next());
     if (last && last->Is(op::s_cbranch_fork)) AddBranch(last);
     if (last && last->Is(op::call)) AddCall(last);
   }
@@ -87,7 +87,7 @@ class GraphBuilder {
     SCBlock* block = branch->block;
     SCBlock* target = Target(branch, 1);
     if (target != block->Next()) {
-      SCCFGAddEdge(block, target);
+      AddEdge(block, target);
       branch->SetSrcLabel(1, target);
     } else {
       cfg_->RemoveFromRootSet(branch);
@@ -151,7 +151,7 @@ void MoveLiveBlocks(const FuncRegion* func, DList<SCBlock>* live) {
     block->DListNode::Remove();
     live->Append(block);
     KeepVisited(&block->preds);
-    if (block->calledFunc) SCCFGAddCallEdge(block, block->calledFunc, -1);
+    if (block->calledFunc) AddCallEdge(block, block->calledFunc, -1);
   }
 }
 
@@ -210,7 +210,7 @@ void SplitCriticalEdges(SCCFG* cfg) {
 
 }  // namespace
 
-void SCBuildCFG(SCCFG* cfg) {
+void BuildCFG(SCCFG* cfg) {
   GraphBuilder(cfg).Run();
   RemoveDeadBlocks(cfg);
   SplitCriticalEdges(cfg);

@@ -11,8 +11,8 @@ namespace sc {
 namespace {
 
 // A register that may be written at several places. While SSA form is built its operands know it.
-struct SCSymbol : SCOpndPhaseData {
-  SCSymbol(Arena* arena, const SCOperand* operand)
+struct Symbol : SCOpndPhaseData {
+  Symbol(Arena* arena, const SCOperand* operand)
       : kind(operand->kind), num(operand->num), size(operand->size), writers(arena), readers(arena) {}
 
   const SCRegType kind;
@@ -26,13 +26,13 @@ struct SCSymbol : SCOpndPhaseData {
   const SCBlock* undefinedRoot = nullptr;
 };
 
-SCSymbol* SymbolOf(const SCOperand* operand) { return operand ? operand->Data<SCSymbol>() : nullptr; }
+Symbol* SymbolOf(const SCOperand* operand) { return operand ? operand->Data<Symbol>() : nullptr; }
 
 // ---- who reads and writes what ----
 
-class SCSymbolTable {
+class SymbolTable {
  public:
-  explicit SCSymbolTable(SCCFG* cfg) : arena_(&cfg->compiler->passArena), byKind_(arena_), all_(arena_) {
+  explicit SymbolTable(SCCFG* cfg) : arena_(&cfg->compiler->passArena), byKind_(arena_), all_(arena_) {
     for (SCBlock* block : cfg->blocks) {
       for (const SCInst* inst : block->insts) {
         for (const SCInst::src_desc& src : inst->Srcs()) AddUse(FindOrCreate(src.operand), block);
@@ -42,17 +42,17 @@ class SCSymbolTable {
   }
 
   // In the order in which they were found.
-  const Vector<SCSymbol*>& all() const { return all_; }
+  const Vector<Symbol*>& all() const { return all_; }
 
  private:
   // Equal kinds and numbers are one register, even where its operands are several.
-  SCSymbol* FindOrCreate(SCOperand* operand) {
+  Symbol* FindOrCreate(SCOperand* operand) {
     if (!operand || operand->IsConstant() || operand->kind == SCREG_UNKNOWN) return nullptr;
-    if (SCSymbol* known = SymbolOf(operand)) return known;
-    Vector<SCSymbol*>*& numbers = byKind_[static_cast<uint32_t>(operand->kind)];
-    if (!numbers) numbers = arena_->New<Vector<SCSymbol*>>(arena_, 16);
-    SCSymbol*& symbol = (*numbers)[static_cast<uint32_t>(operand->num)];
-    if (!symbol) all_.push_back(symbol = arena_->New<SCSymbol>(arena_, operand));
+    if (Symbol* known = SymbolOf(operand)) return known;
+    Vector<Symbol*>*& numbers = byKind_[static_cast<uint32_t>(operand->kind)];
+    if (!numbers) numbers = arena_->New<Vector<Symbol*>>(arena_, 16);
+    Symbol*& symbol = (*numbers)[static_cast<uint32_t>(operand->num)];
+    if (!symbol) all_.push_back(symbol = arena_->New<Symbol>(arena_, operand));
     operand->phaseData = symbol;
     return symbol;
   }
@@ -60,17 +60,17 @@ class SCSymbolTable {
   static bool EndsWith(Vector<SCBlock*>& blocks, const SCBlock* block) {
     return !blocks.empty() && blocks.back() == block;
   }
-  static void AddUse(SCSymbol* symbol, SCBlock* block) {
+  static void AddUse(Symbol* symbol, SCBlock* block) {
     if (symbol && !EndsWith(symbol->writers, block) && !EndsWith(symbol->readers, block))
       symbol->readers.push_back(block);
   }
-  static void AddDef(SCSymbol* symbol, SCBlock* block) {
+  static void AddDef(Symbol* symbol, SCBlock* block) {
     if (symbol && !EndsWith(symbol->writers, block)) symbol->writers.push_back(block);
   }
 
   Arena* arena_;
-  Vector<Vector<SCSymbol*>*> byKind_;  // and by number
-  Vector<SCSymbol*> all_;
+  Vector<Vector<Symbol*>*> byKind_;  // and by number
+  Vector<Symbol*> all_;
 };
 
 // ---- phis ----
@@ -90,7 +90,7 @@ class PhiPlacer {
     for (const SCBlock* block : cfg->blocks) notes_[block->id].depth = dominators_.DepthOf(block);
   }
 
-  void InsertPhis(SCSymbol* symbol) {
+  void InsertPhis(Symbol* symbol) {
     if (symbol->writers.empty() || HasOneDefinition(*symbol)) return;
     ++round_;
     for (SCBlock* block : symbol->writers) Open(block);
@@ -117,7 +117,7 @@ class PhiPlacer {
   };
 
   // That reaches all readers by itself.
-  bool HasOneDefinition(const SCSymbol& symbol) const {
+  bool HasOneDefinition(const Symbol& symbol) const {
     const SCBlock* writer = symbol.writers[0];
     for (const SCBlock* reader : symbol.readers)
       if (symbol.writers.size() > 1 || reader == writer || !dominators_.Dominates(writer, reader))
@@ -137,7 +137,7 @@ class PhiPlacer {
     std::push_heap(open_.begin(), open_.end());
   }
 
-  void FindLive(const SCSymbol& symbol) {
+  void FindLive(const Symbol& symbol) {
     for (SCBlock* reader : symbol.readers)
       if (Note(reader, &Notes::live)) stack_.push_back(reader);
     while (!stack_.empty())
@@ -145,7 +145,7 @@ class PhiPlacer {
         if (!Is(pred, &Notes::defines) && Note(pred, &Notes::live)) stack_.push_back(pred);
   }
 
-  void Search(const Def& def, SCSymbol* symbol) {
+  void Search(const Def& def, Symbol* symbol) {
     if (Note(def.block, &Notes::searched)) stack_.push_back(def.block);
     while (!stack_.empty()) {
       SCBlock* block = stack_.pop_back();
@@ -157,7 +157,7 @@ class PhiPlacer {
     }
   }
 
-  void InsertPhiNode(SCBlock* block, SCSymbol* symbol) {
+  void InsertPhiNode(SCBlock* block, Symbol* symbol) {
     SCInst* phi = MakeSCInst(compiler_, op::phi);
     phi->SetDstRegWithSize(0, symbol->kind, symbol->num, symbol->size);
     phi->Dst()->phaseData = symbol;
@@ -226,7 +226,7 @@ class Renamer {
 
  private:
   struct Hidden {  // a value that another one took the place of
-    SCSymbol* symbol;
+    Symbol* symbol;
     SCOperand* value;
   };
   struct Place {
@@ -264,7 +264,7 @@ class Renamer {
 
   void Define(SCInst* inst, uint32_t i) {
     const SCOperand* operand = inst->GetDstOperand(i);
-    SCSymbol* symbol = SymbolOf(operand);
+    Symbol* symbol = SymbolOf(operand);
     if (!symbol) return;
     hidden_.push_back({symbol, symbol->value});
     symbol->value = MakeResult(inst, i, *symbol, operand->size);
@@ -272,16 +272,16 @@ class Renamer {
   }
 
   // Registers that aren't temporary keep their number.
-  int32_t NextSSANum(const SCSymbol& symbol) {
+  int32_t NextNumber(const Symbol& symbol) {
     return IsTempReg(symbol.kind) ? compiler_->NewTemp(symbol.kind) : symbol.num;
   }
 
-  SCOperand* MakeResult(SCInst* inst, uint32_t i, const SCSymbol& symbol, uint16_t size) {
-    inst->SetDstRegWithSize(i, symbol.kind, NextSSANum(symbol), size);
+  SCOperand* MakeResult(SCInst* inst, uint32_t i, const Symbol& symbol, uint16_t size) {
+    inst->SetDstRegWithSize(i, symbol.kind, NextNumber(symbol), size);
     return inst->GetDstOperand(i);
   }
 
-  void CreateFakeInitAtEntry(SCSymbol* symbol) {
+  void CreateFakeInitAtEntry(Symbol* symbol) {
     // An input would hold registers from the start, before any can be spilled. What the program never wrote
     // needn't be kept at all.
     const bool isProgramsOwn = symbol->kind == SCREG_VTEMP || symbol->kind == SCREG_BOOL;
@@ -291,7 +291,7 @@ class Renamer {
     root_->Insert(init);
   }
 
-  SCOperand* ValueOf(SCSymbol* symbol) {
+  SCOperand* ValueOf(Symbol* symbol) {
     if (symbol->value) return symbol->value;
     if (symbol->undefinedRoot != root_) CreateFakeInitAtEntry(symbol);
     return symbol->undefined;
@@ -317,11 +317,11 @@ void ForgetSymbols(SCCFG* cfg) {
 
 }  // namespace
 
-void SCBuildSSA(SCCFG* cfg) {
+void BuildSSA(SCCFG* cfg) {
   FindDominators(cfg);
-  SCSymbolTable symbols(cfg);
+  SymbolTable symbols(cfg);
   PhiPlacer placer(cfg);
-  for (SCSymbol* symbol : symbols.all()) placer.InsertPhis(symbol);
+  for (Symbol* symbol : symbols.all()) placer.InsertPhis(symbol);
   Renamer renamer(cfg);
   for (const FuncRegion* func : cfg->functions) {
     renamer.Rename(func->header);

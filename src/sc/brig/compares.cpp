@@ -140,7 +140,7 @@ SCInst* GenCvtFromBool(BrigTranslator& t, const AnyOperand& dst, const AnyOperan
 }
 
 SCInst* GenScalarCmp(BrigTranslator& t, InstCmp inst, const AnyOperand& a, const AnyOperand& b) {
-  const AnyOperand dst = t.genBrigOperand(inst, 0);
+  const AnyOperand dst = t.GenBrigOperand(inst, 0);
   if (inst.type() == BRIG_TYPE_B1) return GenBoolCmp(t, dst, a, b, inst.sourceType(), inst.compare());
   SCInst* result = GenBoolCmp(t, BTemp(), a, b, inst.sourceType(), inst.compare());
   return result ? GenCvtFromBool(t, dst, result, inst.type()) : nullptr;
@@ -159,12 +159,12 @@ SCInst* GenPackedCmp(BrigTranslator& t, InstCmp inst, const AnyOperand& a, const
     result.Set(i, GenCvtFromBool(t, VTemp(type.bits == 64 ? 8 : 4), holds,
                                  type.bits == 64 ? BRIG_TYPE_U64 : BRIG_TYPE_U32));
   }
-  return result.Merge(t.genBrigOperand(inst, 0));
+  return result.Merge(t.GenBrigOperand(inst, 0));
 }
 
 void Cmp(BrigTranslator& t, InstCmp inst) {
-  const AnyOperand a = t.genBrigOperand(inst, 1);
-  const AnyOperand b = t.genBrigOperand(inst, 2);
+  const AnyOperand a = t.GenBrigOperand(inst, 1);
+  const AnyOperand b = t.GenBrigOperand(inst, 2);
   const bool isPacked = inst.pack() == BRIG_PACK_PP;
   if (!(isPacked ? GenPackedCmp : GenScalarCmp)(t, inst, a, b)) t.UnsupportedType(inst);
 }
@@ -180,10 +180,10 @@ void GenCmovB1(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& cond,
 }
 
 void Cmov(BrigTranslator& t, InstBasic inst) {
-  const AnyOperand dst = t.genBrigOperand(inst, 0);
-  const AnyOperand cond = t.genBrigOperand(inst, 1);
-  const AnyOperand ifTrue = t.genBrigOperand(inst, 2);
-  const AnyOperand ifFalse = t.genBrigOperand(inst, 3);
+  const AnyOperand dst = t.GenBrigOperand(inst, 0);
+  const AnyOperand cond = t.GenBrigOperand(inst, 1);
+  const AnyOperand ifTrue = t.GenBrigOperand(inst, 2);
+  const AnyOperand ifFalse = t.GenBrigOperand(inst, 3);
   if (inst.type() == BRIG_TYPE_B1)
     GenCmovB1(t, dst, cond, ifTrue, ifFalse);
   else if (inst.type() == BRIG_TYPE_B32 || inst.type() == BRIG_TYPE_B64)

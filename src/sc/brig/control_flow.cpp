@@ -20,7 +20,7 @@ void GenFork(BrigTranslator& t, const AnyOperand& cond, SCOperand* label) {
 void CBr(BrigTranslator& t, InstBr inst) {
   const OperandLabelRef target = inst.operand(1);
   if (!target) return t.Unsupported(inst, MissingPart::Address);
-  GenFork(t, t.genBrigOperand(inst, 0), t.symbols.function()->Label(target.ref()));
+  GenFork(t, t.GenBrigOperand(inst, 0), t.symbols.function()->Label(target.ref()));
 }
 
 void Br(BrigTranslator& t, InstBr inst) {
@@ -91,11 +91,11 @@ void Syscall(BrigTranslator& t, InstBasic inst) {
                                 DescribeSyscall(t.cfg),
                                 t.Value(HSAValue::PrivateBuffer),
                                 t.Value(HSAValue::PrivateWaveOffset),
-                                t.genBrigOperand(inst, 2),
-                                t.genBrigOperand(inst, 3),
-                                t.genBrigOperand(inst, 4)};
+                                t.GenBrigOperand(inst, 2),
+                                t.GenBrigOperand(inst, 3),
+                                t.GenBrigOperand(inst, 4)};
   for (uint32_t i = 0; i < std::size(sources); ++i) t.GenSrcOperand(sources[i], trap, i);
-  t.GenDstOperand(t.genBrigOperand(inst, 0), trap, 0);
+  t.GenDstOperand(t.GenBrigOperand(inst, 0), trap, 0);
   t.AddMemoryTokens(trap, SPACE_PRIVATE | SPACE_GLOBAL, SPACE_PRIVATE | SPACE_GLOBAL);
   t.cfg->AddToRootSet(t.AppendToIRList(trap));
 }

@@ -153,7 +153,7 @@ SCOpcode roundingOpcode(BrigTranslator& t, uint32_t round, bool isDouble) {
 }
 
 // The chip's conversions cut off the fraction, stop at the limits of 32 bits and make 0 of NaNs.
-SCOpcode cvtOpcode(bool isDouble, bool isSigned) {
+SCOpcode ConversionOpcode(bool isDouble, bool isSigned) {
   if (isDouble) return isSigned ? op::v_cvt_i32_f64 : op::v_cvt_u32_f64;
   return isSigned ? op::v_cvt_i32_f32 : op::v_cvt_u32_f32;
 }
@@ -167,11 +167,11 @@ SCInst* GenCvtB32F(BrigTranslator& t, const AnyOperand& dst, bool isSigned, cons
   const bool cutsOff =
       round == BRIG_ROUND_INTEGER_ZERO || (round == BRIG_ROUND_INTEGER_MINUS_INFINITY && !isSigned);
   if (!cutsOff) value = isDouble ? GenRoundF64(t, VTemp(8), rounding, value) : t.GenOp(rounding, value);
-  return t.GenOp(dst, cvtOpcode(isDouble, isSigned), value);
+  return t.GenOp(dst, ConversionOpcode(isDouble, isSigned), value);
 }
 
 // From 32 bits to 8 or 16.
-SCInst* genClamping(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& value, uint32_t type,
+SCInst* GenClamping(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& value, uint32_t type,
                     bool saturate) {
   const bool isSigned = BrigTranslator::IsSignedType(type);
   if (!saturate)
@@ -234,7 +234,7 @@ SCInst* GenCvtB64F64(BrigTranslator& t, const Conversion& c, const AnyOperand& s
   SCInst* high = t.GenOp(op::v_floor_f64, scaled);
   SCInst* rest = t.GenOp(op::v_add_f64, scaled, -AnyOperand(high));
   LongParts parts;
-  parts.high = t.GenOp(cvtOpcode(true, isSigned), high);
+  parts.high = t.GenOp(ConversionOpcode(true, isSigned), high);
   parts.low = t.GenOp(op::v_cvt_u32_f64, t.GenOp(op::v_mul_f64, rest, 0x1p32));
 
   // Values out of range have to stop at a limit with both dwords.
@@ -250,7 +250,7 @@ SCInst* GenFloatToInt(BrigTranslator& t, const Conversion& c) {
   const bool isSigned = BrigTranslator::IsSignedType(c.type);
   if (bits < 32) {
     SCInst* value = GenCvtB32F(t, VTemp(4), isSigned, c.src, c.sourceType, IntegerRoundOf(c));
-    return genClamping(t, c.dst, value, c.type, c.round >= BRIG_ROUND_INTEGER_NEAR_EVEN_SAT);
+    return GenClamping(t, c.dst, value, c.type, c.round >= BRIG_ROUND_INTEGER_NEAR_EVEN_SAT);
   }
   if (bits == 32) return GenCvtB32F(t, c.dst, isSigned, c.src, c.sourceType, IntegerRoundOf(c));
   if (c.sourceType == BRIG_TYPE_F16) return GenF16ToLong(t, c);
@@ -417,8 +417,8 @@ SCInst* GenIntoWider(BrigTranslator& t, Conversion c) {
 
 void Cvt(BrigTranslator& t, InstCvt inst) {
   const Conversion conversion{inst.type(), inst.sourceType(), inst.modifier().round(),
-                              t.genBrigOperand(inst, 0),
-                              GenNarrowSource(t, t.genBrigOperand(inst, 1), inst.sourceType())};
+                              t.GenBrigOperand(inst, 0),
+                              GenNarrowSource(t, t.GenBrigOperand(inst, 1), inst.sourceType())};
   if (RoundsDoubles(conversion) && !t.compiler->target->OpcodeIsSupported(op::v_rndne_f64))
     return t.Unsupported(inst, MissingPart::DoubleRounding);
   const BrigRoundScope rounding(t, conversion.round);

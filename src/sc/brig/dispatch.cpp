@@ -38,7 +38,7 @@ HandlerTable CollectHandlers() {
 
 }  // namespace
 
-void visitOpcode_gen(BrigTranslator& t, Inst inst) {
+void VisitInstruction(BrigTranslator& t, Inst inst) {
   static const HandlerTable kHandlers = CollectHandlers();
   kHandlers[PlaceOf(inst.opcode())](t, inst);
 }

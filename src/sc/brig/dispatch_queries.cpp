@@ -13,34 +13,34 @@ namespace {
 
 template <HSAValue value>
 void Query(BrigTranslator& t, InstBasic inst) {
-  t.GenMov(t.genBrigOperand(inst, 0), t.Value(value));
+  t.GenMov(t.GenBrigOperand(inst, 0), t.Value(value));
 }
 
 uint32_t DimensionOf(BrigTranslator& t, Inst inst) {
-  const uint32_t dim = t.getImmValue32(inst, 1);
+  const uint32_t dim = t.GetImmediate32(inst, 1);
   if (dim > 2) t.Fail(SCERR_BAD_PROGRAM, "There are three dimensions, from 0 to 2");
   return dim;
 }
 
 template <HSAValue value>
 void QueryDimension(BrigTranslator& t, InstBasic inst) {
-  t.GenMov(t.genBrigOperand(inst, 0), t.Value(value, DimensionOf(t, inst)));
+  t.GenMov(t.GenBrigOperand(inst, 0), t.Value(value, DimensionOf(t, inst)));
 }
 
 void WorkitemAbsId(BrigTranslator& t, InstBasic inst) {
   const uint32_t dim = DimensionOf(t, inst);
   SCInst* first =
       t.GenOp(op::s_mul_i32, t.Value(HSAValue::WorkgroupSize, dim), t.Value(HSAValue::WorkgroupId, dim));
-  t.GenOp(t.genBrigOperand(inst, 0), op::v_add_i32, first, t.Value(HSAValue::WorkitemId, dim));
+  t.GenOp(t.GenBrigOperand(inst, 0), op::v_add_i32, first, t.Value(HSAValue::WorkitemId, dim));
 }
 
 // Pointers are as wide as the machine model has them.
 template <HSAValue value>
 void QueryPointer(BrigTranslator& t, InstSeg inst) {
-  t.GenMovTruncate(t.genBrigOperand(inst, 0), t.Value(value));
+  t.GenMovTruncate(t.GenBrigOperand(inst, 0), t.Value(value));
 }
 
-void NullPtr(BrigTranslator& t, InstSeg inst) { t.GenMovTruncate(t.genBrigOperand(inst, 0), uint64_t{0}); }
+void NullPtr(BrigTranslator& t, InstSeg inst) { t.GenMovTruncate(t.GenBrigOperand(inst, 0), uint64_t{0}); }
 
 // ---- what the queue says ----
 
@@ -50,7 +50,7 @@ constexpr uint32_t kMaxWaveId = 116;
 
 template <uint32_t offset>
 void QueryQueue(BrigTranslator& t, InstBasic inst) {
-  t.GenLoad(t.genBrigOperand(inst, 0), BRIG_TYPE_B32, t.AqlDataAddr(t.Value(HSAValue::QueuePtr), offset));
+  t.GenLoad(t.GenBrigOperand(inst, 0), BRIG_TYPE_B32, t.AqlDataAddr(t.Value(HSAValue::QueuePtr), offset));
 }
 
 // ---- what the hardware says ----
@@ -64,7 +64,7 @@ SCInst* GetHwId(BrigTranslator& t, uint32_t firstBit, uint32_t bits) {
 
 void CuId(BrigTranslator& t, InstBasic inst) {
   const uint32_t bits = 5 + static_cast<uint32_t>(t.compiler->target->GetWaveHwIdSeIdSize());
-  t.GenOp(t.genBrigOperand(inst, 0), op::v_mov_b32, GetHwId(t, 8, bits));
+  t.GenOp(t.GenBrigOperand(inst, 0), op::v_mov_b32, GetHwId(t, 8, bits));
 }
 
 void WaveId(BrigTranslator& t, InstBasic inst) {
@@ -73,17 +73,17 @@ void WaveId(BrigTranslator& t, InstBasic inst) {
   SCInst* slot = t.GenOp(STemp(4), op::s_bfe_u32, id, field(0, 4));
   SCInst* high = t.GenOp(STemp(4), op::s_lshl_b32, slot, 2);
   SCInst* unit = t.GenOp(STemp(4), op::s_bfe_u32, id, field(4, 2));
-  t.GenOp(t.genBrigOperand(inst, 0), op::v_or_b32, high, unit);
+  t.GenOp(t.GenBrigOperand(inst, 0), op::v_or_b32, high, unit);
 }
 
-void LaneId(BrigTranslator& t, InstBasic inst) { t.GenOp(t.genBrigOperand(inst, 0), op::lane_id); }
+void LaneId(BrigTranslator& t, InstBasic inst) { t.GenOp(t.GenBrigOperand(inst, 0), op::lane_id); }
 
 // Accesses to global memory stay on their side of it.
 void Clock(BrigTranslator& t, InstBasic inst) {
   const bool hasRealTime = t.compiler->target->OpcodeIsSupported(op::s_memrealtime);
   SCInst* time = t.GenOp(STemp(8), hasRealTime ? op::s_memrealtime : op::s_memtime);
   t.AddMemoryTokens(time, SPACE_GLOBAL, SPACE_GLOBAL);
-  t.GenOp(t.genBrigOperand(inst, 0), op::v_mov_b64, time);
+  t.GenOp(t.GenBrigOperand(inst, 0), op::v_mov_b64, time);
 }
 
 constexpr BrigHandler kRows[] = {

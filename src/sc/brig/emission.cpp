@@ -135,8 +135,8 @@ SCInst* BrigTranslator::GenOpList(const AnyOperand& dst, SCOpcode opcode, const 
 
 SCInst* BrigTranslator::GenBrigOp(SCOpcode opcode, HSAIL_ASM::Inst inst, uint32_t count) {
   AnyOperand sources[HSAIL_ASM::Inst::kOperands];
-  for (uint32_t i = 0; i < count; ++i) sources[i] = genBrigOperand(inst, i + 1);
-  return GenOpList(genBrigOperand(inst, 0), opcode, sources, count);
+  for (uint32_t i = 0; i < count; ++i) sources[i] = GenBrigOperand(inst, i + 1);
+  return GenOpList(GenBrigOperand(inst, 0), opcode, sources, count);
 }
 
 AnyOperand BrigTranslator::CarryOut(SCInst* inst) {

@@ -76,7 +76,7 @@ void ManySumsOfDifferences(BrigTranslator& t, InstBasic inst) {
 // A priority that isn't known beforehand can't be set, and nothing depends on it.
 void Priority(BrigTranslator& t, InstBasic inst) {
   constexpr uint64_t kHighest = 3;
-  const AnyOperand priority = t.genBrigOperand(inst, 0);
+  const AnyOperand priority = t.GenBrigOperand(inst, 0);
   if (!priority.IsImmed()) return;
   const auto level = static_cast<uint32_t>(std::min(priority.immed(), kHighest));
   t.cfg->AddToRootSet(t.GenOp(AnyOperand(), op::s_setprio, level));

@@ -12,7 +12,7 @@ using namespace HSAIL_ASM;
 
 namespace {
 
-SCRoundMode RoundModeOf(uint32_t round) {
+RoundMode RoundModeOf(uint32_t round) {
   switch (round) {
     case BRIG_ROUND_FLOAT_ZERO:
       return SCROUND_ZERO;
@@ -25,7 +25,7 @@ SCRoundMode RoundModeOf(uint32_t round) {
   }
 }
 
-void SetFloatRoundingMode(SCInst* inst, SCRoundMode mode) {
+void SetFloatRoundingMode(SCInst* inst, RoundMode mode) {
   SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   if (alu && inst->Info().outputType == SCTYPE_FLOAT) alu->roundMode = mode;
 }
@@ -96,7 +96,7 @@ SCInst* GenDivF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& a,
     return t.GenOp(dst, op::v_div_ieee_f32, a, b);
   constexpr struct {
     float dividend;
-    SCOutputModifier modifier;
+    OutputModifier modifier;
   } kSimple[] = {{1.0f, SCOMOD_NONE}, {0.5f, SCOMOD_DIV2}, {2.0f, SCOMOD_MUL2}, {4.0f, SCOMOD_MUL4}};
   for (const auto& simple : kSimple) {
     if (!a.IsImmed(AnyOperand(simple.dividend).immed())) continue;
@@ -283,9 +283,9 @@ AnyOperand GenSameClassF32(BrigTranslator& t, const AnyOperand& half) {
 }
 
 void ClassF16(BrigTranslator& t, InstSourceType inst) {
-  const AnyOperand dst = t.genBrigOperand(inst, 0);
-  const AnyOperand half = t.genBrigOperand(inst, 1);
-  const AnyOperand classes = t.genBrigOperand(inst, 2);
+  const AnyOperand dst = t.GenBrigOperand(inst, 0);
+  const AnyOperand half = t.GenBrigOperand(inst, 1);
+  const AnyOperand classes = t.GenBrigOperand(inst, 2);
   if (t.compiler->target->OpcodeIsSupported(op::v_cmp_class_f16))
     t.GenOp(dst, op::v_cmp_class_f16, half, classes);
   else

@@ -39,11 +39,11 @@ struct BrigHandler {
 // none.
 struct BrigOperands {
   BrigOperands(BrigTranslator& t, HSAIL_ASM::Inst inst)
-      : dst(t.genBrigOperand(inst, 0)),
-        a(t.genBrigOperand(inst, 1)),
-        b(t.genBrigOperand(inst, 2)),
-        c(t.genBrigOperand(inst, 3)),
-        d(t.genBrigOperand(inst, 4)) {}
+      : dst(t.GenBrigOperand(inst, 0)),
+        a(t.GenBrigOperand(inst, 1)),
+        b(t.GenBrigOperand(inst, 2)),
+        c(t.GenBrigOperand(inst, 3)),
+        d(t.GenBrigOperand(inst, 4)) {}
   AnyOperand dst, a, b, c, d;
 };
 
@@ -74,6 +74,6 @@ extern const BrigHandlers kImageHandlers;              // images.cpp
 extern const BrigHandlers kExtensionHandlers;          // extensions.cpp
 
 // Calls the handler of the instruction's opcode.
-void visitOpcode_gen(BrigTranslator& t, HSAIL_ASM::Inst inst);
+void VisitInstruction(BrigTranslator& t, HSAIL_ASM::Inst inst);
 
 }  // namespace sc

@@ -71,7 +71,7 @@ AnyOperand GenHandleOfArgument(BrigTranslator& t, const Addr& addr) {
 
 ObjectPlace PlaceOf(BrigTranslator& t, Inst inst, uint32_t i) {
   const OperandAddress operand = inst.operand(i);
-  if (!operand) return {t.genBrigOperand(inst, i), {}};
+  if (!operand) return {t.GenBrigOperand(inst, i), {}};
   const Addr addr = t.DecomposeAddrOperand(inst, i);
   if (addr.memKind == ADDR_ARG) return {GenHandleOfArgument(t, addr), {}};
   // The runtime places the objects themselves in global memory, unless variables hold addresses.
@@ -128,19 +128,19 @@ SCInst* GenSize(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& dwor
 template <uint32_t dword>
 void QueryDword(BrigTranslator& t, InstSourceType inst) {
   const AnyOperand value = LoadResourceDword(t, inst, 1, dword);
-  t.GenMov(t.genBrigOperand(inst, 0), value);
+  t.GenMov(t.GenBrigOperand(inst, 0), value);
 }
 
 template <const ObjectField& field>
 void QueryField(BrigTranslator& t, InstSourceType inst) {
   SCInst* value = ExtractField(t, LoadResourceDword(t, inst, 1, field.dword), field);
-  t.GenMov(t.genBrigOperand(inst, 0), value);
+  t.GenMov(t.GenBrigOperand(inst, 0), value);
 }
 
 template <const ObjectField& field>
 void QuerySize(BrigTranslator& t, InstSourceType inst) {
   const AnyOperand dword = LoadResourceDword(t, inst, 1, field.dword);
-  GenSize(t, t.genBrigOperand(inst, 0), dword, field);
+  GenSize(t, t.GenBrigOperand(inst, 0), dword, field);
 }
 
 constexpr uint32_t PackBoundaries() {
@@ -155,11 +155,11 @@ constexpr uint32_t PackBoundaries() {
 
 void QuerySamplerBoundary(BrigTranslator& t, InstSourceType inst) {
   constexpr uint32_t kBoundaries = PackBoundaries();
-  const uint64_t coordinate = t.getImmValue(inst, 2);
+  const uint64_t coordinate = t.GetImmediate(inst, 2);
   const uint32_t firstBit = coordinate <= 2 ? kBoundaryBits * static_cast<uint32_t>(coordinate) : 0;
   const AnyOperand dword = LoadResourceDword(t, inst, 1, 0);
   const AnyOperand mode = t.GenBFExtract32(false, dword, firstBit, kBoundaryBits);
-  const AnyOperand dst = t.genBrigOperand(inst, 0);
+  const AnyOperand dst = t.GenBrigOperand(inst, 0);
   if (mode.IsScalar()) {
     SCInst* place = t.GenOp(STemp(4), op::s_mul_i32, mode, kBoundaryBits);
     SCInst* boundary = t.GenOp(STemp(4), op::s_lshr_b32, kBoundaries, place);
@@ -286,7 +286,7 @@ void SetGlc(SCInst* inst) {
 
 AnyOperand GenAddress(BrigTranslator& t, Inst inst, uint32_t i, uint32_t type) {
   AnyOperand coords[4];
-  const uint32_t count = t.genBrigVecOperand(coords, inst, i);
+  const uint32_t count = t.GenBrigVecOperand(coords, inst, i);
   return GenJoinImageCoordinates(t, coords, count, type);
 }
 
@@ -305,7 +305,7 @@ void ReadImage(BrigTranslator& t, InstImage inst) {
   const AnyOperand image = GenImageDescriptor(t, inst, 1, inst.geometry());
   const AnyOperand sampler = GenSamplerDescriptor(t, inst, 2);
   AnyOperand coords[4];
-  const uint32_t count = t.genBrigVecOperand(coords, inst, 3);
+  const uint32_t count = t.GenBrigVecOperand(coords, inst, 3);
   if (inst.coordType() == BRIG_TYPE_S32)
     for (uint32_t i = 0; i < count; ++i) coords[i] = t.GenOp(VTemp(4), op::v_cvt_f32_i32, coords[i]);
   else
@@ -313,7 +313,7 @@ void ReadImage(BrigTranslator& t, InstImage inst) {
   const AnyOperand address = GenJoinImageCoordinates(t, coords, count, BRIG_TYPE_F32);
 
   AnyOperand dsts[4];
-  const uint32_t size = 4 * t.genBrigVecOperand(dsts, inst, 0);
+  const uint32_t size = 4 * t.GenBrigVecOperand(dsts, inst, 0);
   SplitTexel(t, inst, t.GenOp(VTemp(size), op::image_sample, address, image, sampler), dsts);
 }
 
@@ -321,7 +321,7 @@ void LoadImage(BrigTranslator& t, InstImage inst) {
   const AnyOperand image = GenImageDescriptor(t, inst, 1, inst.geometry());
   const AnyOperand address = GenAddress(t, inst, 2, inst.coordType());
   AnyOperand dsts[4];
-  const uint32_t size = 4 * t.genBrigVecOperand(dsts, inst, 0);
+  const uint32_t size = 4 * t.GenBrigVecOperand(dsts, inst, 0);
   const bool isBuffer = inst.geometry() == BRIG_GEOMETRY_1DB;
   const SCOpcode opcode = isBuffer ? op::buffer_load_format_xyzw : op::image_load;
   SplitTexel(t, inst, t.GenOp(VTemp(size), opcode, address, image, BufferOffset(isBuffer)), dsts);
@@ -329,7 +329,7 @@ void LoadImage(BrigTranslator& t, InstImage inst) {
 
 void StoreImage(BrigTranslator& t, InstImage inst) {
   AnyOperand components[4];
-  const uint32_t count = t.genBrigVecOperand(components, inst, 0);
+  const uint32_t count = t.GenBrigVecOperand(components, inst, 0);
   const AnyOperand data = t.GenJoinOperands(components, count, inst.type());
   const AnyOperand image = GenImageDescriptor(t, inst, 1, inst.geometry());
   const AnyOperand address = GenAddress(t, inst, 2, inst.coordType());
@@ -392,12 +392,12 @@ void AtomicImage(BrigTranslator& t, InstAtomicImage inst) {
   const uint32_t first = hasResult ? 1 : 0;
   const AnyOperand image = GenImageDescriptor(t, inst, first, inst.geometry());
   const AnyOperand address = GenAddress(t, inst, first + 1, inst.coordType());
-  AnyOperand data = t.genBrigOperand(inst, first + 2);
+  AnyOperand data = t.GenBrigOperand(inst, first + 2);
   // The chip takes the new value first, then the one to compare with.
   if (inst.atomicOperation() == BRIG_ATOMIC_CAS)
-    data = t.GenOp(VTemp(2 * data.size()), op::merge, t.genBrigOperand(inst, first + 3), data);
+    data = t.GenOp(VTemp(2 * data.size()), op::merge, t.GenBrigOperand(inst, first + 3), data);
 
-  const AnyOperand dst = hasResult ? t.genBrigOperand(inst, 0) : AnyOperand();
+  const AnyOperand dst = hasResult ? t.GenBrigOperand(inst, 0) : AnyOperand();
   const bool isBuffer = inst.geometry() == BRIG_GEOMETRY_1DB;
   SCInst* atomic = t.GenOp(dst, opcode, address, data, image, BufferOffset(isBuffer));
   SetAccessFields(t, atomic, inst.geometry(), data.size());

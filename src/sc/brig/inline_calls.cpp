@@ -13,9 +13,9 @@ namespace {
 
 constexpr uint64_t kMostInstructions = 1 << 20;  // of a kernel with its callees
 
-class SCCallInliner {
+class CallInliner {
  public:
-  SCCallInliner(BrigTranslator& t, const HSACall& call)
+  CallInliner(BrigTranslator& t, const HSACall& call)
       : t_(t),
         callee_(call.callee),
         call_(call.inst),
@@ -127,13 +127,13 @@ uint64_t MeasureInlined(const BrigTranslator& t) {
 
 }  // namespace
 
-void SCInlineAllCalls(BrigTranslator& translator) {
-  if (!translator.inlineCalls()) return;
+void InlineAllCalls(BrigTranslator& translator) {
+  if (!translator.InlinesCalls()) return;
   if (MeasureInlined(translator) > kMostInstructions)
     translator.Fail(SCERR_OUT_OF_MEMORY, "The kernel gets too large when its calls are inlined");
   Vector<HSACall>& calls = translator.kernel->calls;
   for (uint32_t i = 0; i < calls.size(); ++i) {
-    SCCallInliner(translator, calls[i]).InsertClonedCallee();
+    CallInliner(translator, calls[i]).InsertClonedCallee();
     translator.compiler->tempArena.ReleaseInternal();
   }
 }

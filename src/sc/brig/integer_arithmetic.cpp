@@ -319,11 +319,11 @@ SCInst* GenArithmetic(BrigTranslator& t, uint32_t opcode, const AnyOperand& dst,
 }
 
 void Arithmetic(BrigTranslator& t, Inst inst) {
-  const ArithmeticSources sources = {t.genBrigOperand(inst, 1), t.genBrigOperand(inst, 2),
-                                     t.genBrigOperand(inst, 3)};
+  const ArithmeticSources sources = {t.GenBrigOperand(inst, 1), t.GenBrigOperand(inst, 2),
+                                     t.GenBrigOperand(inst, 3)};
   const InstMod mod = inst;
   const BrigRoundScope rounding(t, mod ? mod.modifier().round() : BRIG_ROUND_NONE);
-  if (!GenArithmetic(t, inst.opcode(), t.genBrigOperand(inst, 0), sources, inst.type()))
+  if (!GenArithmetic(t, inst.opcode(), t.GenBrigOperand(inst, 0), sources, inst.type()))
     t.UnsupportedType(inst);
 }
 

@@ -219,7 +219,7 @@ void KernelSetup::DefineWorkitemIds() {
 // ---- derived values ----
 
 void KernelSetup::ComputeDescriptors() {
-  const SCTargetInfo& target = *t.compiler->target;
+  const TargetInfo& target = *t.compiler->target;
   if (Uses(HSAValue::GlobalBuffer)) {
     uint32_t words[4];
     target.EncodeImmediateBuffer(words, 0, true, 1);

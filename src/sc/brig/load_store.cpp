@@ -374,7 +374,7 @@ bool IsObject(InstMem inst) {
 
 void Load(BrigTranslator& t, InstMem inst) {
   AnyOperand dsts[4];
-  const uint32_t count = t.genBrigVecOperand(dsts, inst, 0);
+  const uint32_t count = t.GenBrigVecOperand(dsts, inst, 0);
   const Addr addr = t.DecomposeAddrOperand(inst, 1);
   const uint32_t type = inst.type();
   if (!CanAccess(t, addr, count, type)) return t.Unsupported(inst, MissingPart::Address);
@@ -399,7 +399,7 @@ void Load(BrigTranslator& t, InstMem inst) {
 
 void Store(BrigTranslator& t, InstMem inst) {
   AnyOperand srcs[4];
-  const uint32_t count = t.genBrigVecOperand(srcs, inst, 0);
+  const uint32_t count = t.GenBrigVecOperand(srcs, inst, 0);
   if (srcs[0].IsNone()) return;
   const Addr addr = t.DecomposeAddrOperand(inst, 1);
   const uint32_t type = inst.type();

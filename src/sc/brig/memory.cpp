@@ -26,7 +26,7 @@ void SetMemory(Addr* addr, AddrKind kind, uint32_t spaces) {
 }
 
 // In group and private memory the chip's sum of register and offset doesn't wrap around, but a program's
-// does: its register may hold a negative number. SCFoldAddressOffsets takes the addition back where it
+// does: its register may hold a negative number. FoldAddressOffsets takes the addition back where it
 // doesn't.
 void AddOffsetToBase(BrigTranslator& t, Addr* addr, uint32_t offset) {
   if (!addr->base || offset == 0 || offset > INT32_MAX) return;
@@ -36,7 +36,7 @@ void AddOffsetToBase(BrigTranslator& t, Addr* addr, uint32_t offset) {
 
 }  // namespace
 
-bool BrigTranslator::use64bitAddresses(uint32_t segment) const {
+bool BrigTranslator::Uses64BitAddresses(uint32_t segment) const {
   switch (segment) {
     case BRIG_SEGMENT_PRIVATE:
     case BRIG_SEGMENT_SPILL:
@@ -57,7 +57,7 @@ Addr BrigTranslator::DecomposeAddrOperand(Inst inst, uint32_t i) {
   if (segment == BRIG_SEGMENT_NONE && symbol) segment = symbol.segment();
 
   Addr addr;
-  addr.wide = operand.type() == BRIG_TYPE_B64 && use64bitAddresses(segment);
+  addr.wide = operand.type() == BRIG_TYPE_B64 && Uses64BitAddresses(segment);
   if (!operand.reg().empty()) addr.base = symbols.function()->Reg(operand.reg());
   addr.offset = operand.offset() + (variable ? variable->offset : 0);
   if (!addr.wide) addr.offset = static_cast<uint32_t>(addr.offset);

@@ -66,22 +66,22 @@ uint64_t ImmedBits(const OperandImmed& immed, size_t from = 0) {
 
 }  // namespace
 
-AnyOperand BrigTranslator::genBrigOperand(Inst inst, uint32_t i) {
+AnyOperand BrigTranslator::GenBrigOperand(Inst inst, uint32_t i) {
   const Operand operand = inst.operand(i);
   if (const OperandReg reg = operand) return symbols.function()->Reg(reg.reg());
   const OperandImmed immed = operand;
   if (!immed && !OperandWavesize(operand)) return {};
   const uint32_t bits = getTypeSize(getOperandType(operand));
-  const uint64_t value = getImmValue(inst, i);
+  const uint64_t value = GetImmediate(inst, i);
   if (bits == 1) return value & 1 ? ~uint64_t{0} : uint64_t{0};
   if (bits == 128) return GenOp(VTemp(16), op::merge, value, immed ? ImmedBits(immed, 8) : 0);
   return bits == 64 ? AnyOperand(value) : AnyOperand(static_cast<uint32_t>(value));
 }
 
-uint32_t BrigTranslator::genBrigVecOperand(AnyOperand (&out)[4], Inst inst, uint32_t i) {
+uint32_t BrigTranslator::GenBrigVecOperand(AnyOperand (&out)[4], Inst inst, uint32_t i) {
   const OperandRegVector vector = inst.operand(i);
   if (!vector) {
-    out[0] = genBrigOperand(inst, i);
+    out[0] = GenBrigOperand(inst, i);
     return 1;
   }
   const uint32_t count = std::min<uint32_t>(vector.regCount(), 4);
@@ -91,23 +91,23 @@ uint32_t BrigTranslator::genBrigVecOperand(AnyOperand (&out)[4], Inst inst, uint
 
 namespace {
 
-uint64_t NumberOf(const Operand& operand, const SCTargetInfo& target) {
+uint64_t NumberOf(const Operand& operand, const TargetInfo& target) {
   if (const OperandImmed immed = operand) return ImmedBits(immed);
   return OperandWavesize(operand) ? static_cast<uint64_t>(target.GetWaveFrontSize()) : 0;
 }
 
 }  // namespace
 
-uint64_t BrigTranslator::getImmValue(Inst inst, uint32_t i) {
+uint64_t BrigTranslator::GetImmediate(Inst inst, uint32_t i) {
   return NumberOf(inst.operand(i), *compiler->target);
 }
 
-uint32_t BrigTranslator::getImmValue32(Inst inst, uint32_t i) {
-  const uint64_t value = getImmValue(inst, i);
+uint32_t BrigTranslator::GetImmediate32(Inst inst, uint32_t i) {
+  const uint64_t value = GetImmediate(inst, i);
   return value <= UINT32_MAX ? static_cast<uint32_t>(value) : 0;
 }
 
-uint32_t BrigTranslator::brigImmediateValue(Operand operand) {
+uint32_t BrigTranslator::DirectiveValue(Operand operand) {
   return static_cast<uint32_t>(NumberOf(operand, *compiler->target));
 }
 

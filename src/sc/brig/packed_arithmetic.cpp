@@ -138,7 +138,7 @@ void BrigTranslator::GenPackedOperation(InstMod inst) {
   ArithmeticSources elements;
   bool isEach = false;  // else one element is computed
   for (uint32_t i = 0; i < sources; ++i) {
-    packed[i] = genBrigOperand(inst, i + 1);
+    packed[i] = GenBrigOperand(inst, i + 1);
     if (getPackingControl(i, pack) == 'p') isEach = true;
   }
   const BrigRoundScope rounding(*this, inst.modifier().round());
@@ -151,7 +151,7 @@ void BrigTranslator::GenPackedOperation(InstMod inst) {
     if (!element) return UnsupportedType(inst);
     result.Set(i, element);
   }
-  result.Merge(genBrigOperand(inst, 0));
+  result.Merge(GenBrigOperand(inst, 0));
 }
 
 }  // namespace sc

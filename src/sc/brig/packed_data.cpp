@@ -36,7 +36,7 @@ void SumOfDifferences(BrigTranslator& t, InstSourceType inst) {
 void ByteToFloat(BrigTranslator& t, InstSourceType inst) {
   constexpr SCOpcode kOpcodes[] = {op::v_cvt_f32_ubyte0, op::v_cvt_f32_ubyte1, op::v_cvt_f32_ubyte2,
                                    op::v_cvt_f32_ubyte3};
-  const uint32_t byte = t.getImmValue32(inst, 2);
+  const uint32_t byte = t.GetImmediate32(inst, 2);
   if (byte >= std::size(kOpcodes)) return t.UnsupportedType(inst);
   t.GenBrigOp(kOpcodes[byte], inst, 1);
 }
@@ -58,8 +58,8 @@ namespace {
 
 void Combine(BrigTranslator& t, Inst inst) {
   AnyOperand elements[4];
-  const uint32_t count = t.genBrigVecOperand(elements, inst, 1);
-  t.GenOpList(t.genBrigOperand(inst, 0), op::merge, elements, count);
+  const uint32_t count = t.GenBrigVecOperand(elements, inst, 1);
+  t.GenOpList(t.GenBrigOperand(inst, 0), op::merge, elements, count);
 }
 
 void Move(BrigTranslator& t, InstBasic inst) {
@@ -70,8 +70,8 @@ void Move(BrigTranslator& t, InstBasic inst) {
 
 void Expand(BrigTranslator& t, InstSourceType inst) {
   AnyOperand dsts[4];
-  const uint32_t count = t.genBrigVecOperand(dsts, inst, 0);
-  const AnyOperand src = t.genBrigOperand(inst, 1);
+  const uint32_t count = t.GenBrigVecOperand(dsts, inst, 0);
+  const AnyOperand src = t.GenBrigOperand(inst, 1);
   const uint32_t size = getBitSize(inst.type()) / 8;
   for (uint32_t i = 0; i < count; ++i) t.GenMov(dsts[i], src.Piece(i * size, size));
 }
@@ -141,7 +141,7 @@ void GenShuffleOrUnpack(BrigTranslator& t, InstBasic inst) {
   const uint32_t bits = packing.bits;
   if (bits > 32) return t.UnsupportedType(inst);
   const BrigOperands x(t, inst);
-  const uint64_t control = t.getImmValue(inst, 3);
+  const uint64_t control = t.GetImmediate(inst, 3);
   DwordParts dwords[4];
   for (uint32_t i = 0; i < packing.count; ++i) {
     const ElementChoice choice = ChooseElement(inst.opcode(), packing, i, control);

@@ -10,7 +10,7 @@ namespace sc {
 
 // The course of the analysis, and what follows it: layout, the tree of regions, structured branches.
 
-SCStructureAnalyzer::SCStructureAnalyzer(SCCFG* cfg)
+StructureAnalyzer::StructureAnalyzer(SCCFG* cfg)
     : cfg_(cfg),
       compiler_(cfg->compiler),
       arena_(&cfg->compiler->passArena),
@@ -20,7 +20,7 @@ SCStructureAnalyzer::SCStructureAnalyzer(SCCFG* cfg)
       sections_(arena_, 16),
       order_(arena_, 64) {}
 
-bool SCStructureAnalyzer::Run() {
+bool StructureAnalyzer::Run() {
   const bool found = compiler_->OptFlagIsOn(SCFLAG_ANALYZE_STRUCTURE) && Analyze();
   found ? ReplaceIFs() : LeaveUnstructured();
   if (found && compiler_->OptFlagIsOn(SCFLAG_INDUCTION)) AddDummyLoopEdges();
@@ -31,7 +31,7 @@ bool SCStructureAnalyzer::Run() {
   return found;
 }
 
-bool SCStructureAnalyzer::Analyze() {
+bool StructureAnalyzer::Analyze() {
   if (!BranchesOnlyByForks() || HasInfiniteLoop()) return false;
   // Programs may grow to three times their size: a last piece is copied whole.
   constexpr uint32_t kCopiesInAnyCase = 256;
@@ -54,13 +54,13 @@ bool SCStructureAnalyzer::Analyze() {
 
 // ---- what the analysis can't do ----
 
-bool SCStructureAnalyzer::BranchesOnlyByForks() const {
+bool StructureAnalyzer::BranchesOnlyByForks() const {
   for (const SCBlock* block : cfg_->blocks)
     if (block->NumSuccs() > 1 && !(block->NumSuccs() == 2 && block->IsFork())) return false;
   return true;
 }
 
-bool SCStructureAnalyzer::HasInfiniteLoop() const {
+bool StructureAnalyzer::HasInfiniteLoop() const {
   cfg_->NewVisit();
   Vector<SCBlock*> open(arena_, 64);
   for (FuncRegion* func : cfg_->functions) {
@@ -76,7 +76,7 @@ bool SCStructureAnalyzer::HasInfiniteLoop() const {
 }
 
 // Callees stand behind their callers.
-void SCStructureAnalyzer::NoteBarriers() {
+void StructureAnalyzer::NoteBarriers() {
   for (FuncRegion* func : cfg_->functions.Reversed()) {
     const SCBlock* end = func->exit->Next();
     for (const SCBlock* block = func->header; block != end; block = block->Next()) {
@@ -87,7 +87,7 @@ void SCStructureAnalyzer::NoteBarriers() {
   }
 }
 
-bool SCStructureAnalyzer::StartsWithBarrier(const SCBlock* block) const {
+bool StructureAnalyzer::StartsWithBarrier(const SCBlock* block) const {
   const SCInst* first = block->insts.First();
   return (first && first->IsBarrier()) ||
          (block->calledFunc && haveBarriers_.Has(block->calledFunc->header->id));
@@ -95,24 +95,24 @@ bool SCStructureAnalyzer::StartsWithBarrier(const SCBlock* block) const {
 
 // ---- blocks ----
 
-int SCStructureAnalyzer::GetBreakSuccessor(const SCBlock* block) {
+int StructureAnalyzer::GetBreakSuccessor(const SCBlock* block) {
   for (int way = 0; block->NumSuccs() == 2 && way < 2; ++way)
     if (LoopOf(block->GetSuccessor(way)) != LoopOf(block)) return way;
   return -1;
 }
 
-SCBlock* SCStructureAnalyzer::SkipLoop(SCBlock* block) {
+SCBlock* StructureAnalyzer::SkipLoop(SCBlock* block) {
   return block->IsLoopHeader() ? block->region->exit : block;
 }
 
-void SCStructureAnalyzer::InsertBlock(SCLoop* loop, SCBlock* block) const {
+void StructureAnalyzer::InsertBlock(LoopInfo* loop, SCBlock* block) const {
   loop->blocks.push_back(block);
   loop->hasBarrier |= StartsWithBarrier(block);
   DataOf(block)->loop = loop;
 }
 
 // Blocks find their places in the layout later.
-SCBlock* SCStructureAnalyzer::NewBlock(SCLoop* loop, const SCBlock* like) {
+SCBlock* StructureAnalyzer::NewBlock(LoopInfo* loop, const SCBlock* like) {
   SCBlock* block = cfg_->CreateBlockAtEnd();
   block->phaseData = arena_->New<StructAnalData>();
   block->location = like->location;
@@ -120,17 +120,17 @@ SCBlock* SCStructureAnalyzer::NewBlock(SCLoop* loop, const SCBlock* like) {
   return block;
 }
 
-void SCStructureAnalyzer::RetargetLabel(SCBlock* block, const SCBlock* old, SCBlock* now) {
+void StructureAnalyzer::RetargetLabel(SCBlock* block, const SCBlock* old, SCBlock* now) {
   SCInst* branch = block->IsFork() ? block->GetCFInst() : nullptr;
   if (branch && branch->GetSrcOperand(1)->Label() == old) branch->SetSrcLabel(1, now);
 }
 
-void SCStructureAnalyzer::MoveEdge(SCBlock* from, SCBlock* old, SCBlock* now) {
-  SCReplaceSuccessor(from, old, now);
+void StructureAnalyzer::MoveEdge(SCBlock* from, SCBlock* old, SCBlock* now) {
+  ReplaceSuccessor(from, old, now);
   RetargetLabel(from, old, now);
 }
 
-SCBlock* SCStructureAnalyzer::NewBlockOnEdge(SCBlock* from, SCBlock* to, SCLoop* loop) {
+SCBlock* StructureAnalyzer::NewBlockOnEdge(SCBlock* from, SCBlock* to, LoopInfo* loop) {
   SCBlock* block = NewBlock(loop, from);
   const int place = to->WhichPredecessor(from);
   MoveEdge(from, to, block);
@@ -139,7 +139,7 @@ SCBlock* SCStructureAnalyzer::NewBlockOnEdge(SCBlock* from, SCBlock* to, SCLoop*
   return block;
 }
 
-SCBlock* SCStructureAnalyzer::Gather(const Vector<SCBlock*>& preds, SCBlock* to, SCLoop* loop) {
+SCBlock* StructureAnalyzer::Gather(const Vector<SCBlock*>& preds, SCBlock* to, LoopInfo* loop) {
   SCBlock* block = NewBlock(loop, to);
   cfg_->NewVisit();
   for (SCBlock* pred : preds) {
@@ -152,20 +152,20 @@ SCBlock* SCStructureAnalyzer::Gather(const Vector<SCBlock*>& preds, SCBlock* to,
   for (SCBlock* pred : to->preds)
     if (!pred->IsVisited()) to->preds[kept++] = pred;
   to->preds.Truncate(kept);
-  SCCFGAddEdge(block, to);
+  AddEdge(block, to);
   return block;
 }
 
 // ---- layout and regions ----
 
 // Parts of an if or a loop stand together, breaks behind their branch.
-void SCStructureAnalyzer::LayOut() {
+void StructureAnalyzer::LayOut() {
   struct Place {
-    const SCLoop* loop;
+    const LoopInfo* loop;
     Vector<SCBlock*>* order;  // what is left, the next block last
   };
   Vector<Place> path(arena_);
-  const auto enter = [&](const SCLoop* loop) {
+  const auto enter = [&](const LoopInfo* loop) {
     auto* order = arena_->New<Vector<SCBlock*>>(arena_, loop->blocks.size());
     BuildPostOrderInRegion({loop->header, loop->end, 0}, order);
     path.push_back({loop, order});
@@ -175,7 +175,7 @@ void SCStructureAnalyzer::LayOut() {
     block->DListNode::Remove();
     layout.Append(block);
   };
-  for (const SCLoop* root : roots_) {
+  for (const LoopInfo* root : roots_) {
     enter(root);
     while (!path.empty()) {
       const auto [loop, order] = path.back();
@@ -197,12 +197,12 @@ void SCStructureAnalyzer::LayOut() {
   cfg_->blocks.Concat(layout);
 }
 
-uint32_t SCStructureAnalyzer::CountMasks(const CFRegion* region) {
+uint32_t StructureAnalyzer::CountMasks(const CFRegion* region) {
   return region->IsFuncRegion() ? 0 : region->IsWhileLoop() ? 2 : 1;
 }
 
 // False when regions don't nest, or too deeply.
-bool SCStructureAnalyzer::BuildRegionTree() {
+bool StructureAnalyzer::BuildRegionTree() {
   CFRegion* open = nullptr;
   uint32_t masks = 0;
   for (SCBlock* block : cfg_->blocks) {
@@ -223,7 +223,7 @@ bool SCStructureAnalyzer::BuildRegionTree() {
   return !open;
 }
 
-bool SCStructureAnalyzer::EdgesLeadForward() const {
+bool StructureAnalyzer::EdgesLeadForward() const {
   uint32_t count = 0;
   for (const SCBlock* block : cfg_->blocks) DataOf(block)->number = ++count;
   for (const SCBlock* block : cfg_->blocks)
@@ -235,7 +235,7 @@ bool SCStructureAnalyzer::EdgesLeadForward() const {
 }
 
 // Ways out of the headers that no lane takes. With them, what holds at a loop's header holds behind the loop.
-void SCStructureAnalyzer::AddDummyLoopEdges() {
+void StructureAnalyzer::AddDummyLoopEdges() {
   for (SCBlock* block : cfg_->blocks) {
     if (!block->IsLoopHeader()) continue;
     SCBlock* exit = block->region->exit;
@@ -243,15 +243,15 @@ void SCStructureAnalyzer::AddDummyLoopEdges() {
     way->DListNode::Remove();
     way->DListNode::InsertBefore(exit);
     way->region = block->region;
-    SCCFGAddEdge(block, way);
-    SCCFGAddEdge(way, exit);
+    AddEdge(block, way);
+    AddEdge(way, exit);
     // Otherwise the selector would seem to come from before the loop.
-    if (const SCLoop* loop = LoopOf(block); loop->selector >= 0) SelectExit(loop, way, 0);
+    if (const LoopInfo* loop = LoopOf(block); loop->selector >= 0) SelectExit(loop, way, 0);
   }
 }
 
 // Lanes that leave a loop take the first way.
-void SCStructureAnalyzer::ReplaceIFs() {
+void StructureAnalyzer::ReplaceIFs() {
   for (SCBlock* block : cfg_->blocks) {
     if (!block->IsFork()) continue;
     const bool isSwapped = GetBreakSuccessor(block) == 1;
@@ -267,11 +267,11 @@ void SCStructureAnalyzer::ReplaceIFs() {
 }
 
 // Each function stands in reverse post order, its exit last.
-void SCStructureAnalyzer::LeaveUnstructured() {
+void StructureAnalyzer::LeaveUnstructured() {
   DList<SCBlock> layout;
   for (FuncRegion* func : cfg_->functions) {
     order_.clear();
-    SESERegionBuildPostOrder(false, func->header, func->exit, &order_);
+    BuildRegionPostOrder(false, func->header, func->exit, &order_);
     if (func->exit->IsVisited()) order_.RemoveAt(static_cast<uint32_t>(order_.Find(func->exit)));
     order_.InsertAt(0, func->exit);
     while (!order_.empty()) {
@@ -285,6 +285,6 @@ void SCStructureAnalyzer::LeaveUnstructured() {
   cfg_->blocks.Concat(layout);
 }
 
-bool SCAnalyzeStructure(SCCFG* cfg) { return SCStructureAnalyzer(cfg).Run(); }
+bool AnalyzeStructure(SCCFG* cfg) { return StructureAnalyzer(cfg).Run(); }
 
 }  // namespace sc

@@ -6,11 +6,11 @@
 namespace sc {
 
 // A loop while the analysis runs. Each function has one more, its root, which holds the blocks outside loops.
-struct SCLoop {
-  SCLoop(Arena* arena, SCBlock* header) : header(header), blocks(arena) {}
+struct LoopInfo {
+  LoopInfo(Arena* arena, SCBlock* header) : header(header), blocks(arena) {}
 
   bool IsRoot() const { return !parent; }
-  void InsertChildLoop(SCLoop* child);
+  void InsertChildLoop(LoopInfo* child);
   // Itself included.
   bool HasBarrier() const;
 
@@ -18,14 +18,14 @@ struct SCLoop {
   SCBlock* end = nullptr;   // whose edge leads back to the header; of a root, the function's exit
   SCBlock* exit = nullptr;  // through which all lanes leave
   Vector<SCBlock*> blocks;  // without those of the loops inside
-  SCLoop* parent = nullptr;
-  SCLoop* firstChild = nullptr;
-  SCLoop* lastChild = nullptr;
-  SCLoop* next = nullptr;
+  LoopInfo* parent = nullptr;
+  LoopInfo* firstChild = nullptr;
+  LoopInfo* lastChild = nullptr;
+  LoopInfo* next = nullptr;
   uint32_t depth = 0;
   int32_t selector = -1;  // the register that tells how lanes left, when there are several ways
   bool hasBarrier = false;
-  SCLoop* outer = nullptr;  // a loop around this one, to find the outermost one soon
+  LoopInfo* outer = nullptr;  // a loop around this one, to find the outermost one soon
 };
 
 // The sides of the if in question from which a block can be reached.
@@ -34,8 +34,8 @@ enum BlockPathColor : uint8_t { PATH_NONE = 0, PATH_0 = 1, PATH_1 = 2, PATH_BOTH
 // What the analysis notes about a block.
 struct StructAnalData : SCBlockPhaseData {
   uint32_t postOrder = 0;
-  SCLoop* loop = nullptr;  // the innermost one
-  uint32_t region = 0;     // in whose order the number below counts
+  LoopInfo* loop = nullptr;  // the innermost one
+  uint32_t region = 0;       // in whose order the number below counts
   uint32_t number = 0;
   uint32_t coloredFor = 0;  // for which if the color counts
   BlockPathColor color = PATH_NONE;
@@ -48,12 +48,12 @@ struct StructAnalData : SCBlockPhaseData {
 //
 // Lanes that wait cost scalar registers in each if and loop around. So deep nests are left without regions,
 // too.
-class SCStructureAnalyzer {
+class StructureAnalyzer {
  public:
   // Lane masks that may be kept at a time.
   static constexpr uint32_t kMostMasks = 20;
 
-  explicit SCStructureAnalyzer(SCCFG* cfg);
+  explicit StructureAnalyzer(SCCFG* cfg);
 
   // When the answer is false the graph has no regions, though it may have changed.
   bool Run();
@@ -73,19 +73,19 @@ class SCStructureAnalyzer {
   bool StartsWithBarrier(const SCBlock* block) const;
 
   static StructAnalData* DataOf(const SCBlock* block) { return block->Data<StructAnalData>(); }
-  static SCLoop* LoopOf(const SCBlock* block) { return DataOf(block)->loop; }
+  static LoopInfo* LoopOf(const SCBlock* block) { return DataOf(block)->loop; }
   // Which successor leaves the loop, or -1.
   static int GetBreakSuccessor(const SCBlock* block);
   // The loop's exit for a loop's header, else the block itself.
   static SCBlock* SkipLoop(SCBlock* block);
 
-  SCBlock* NewBlock(SCLoop* loop, const SCBlock* like);
-  SCBlock* NewBlockOnEdge(SCBlock* from, SCBlock* to, SCLoop* loop);
+  SCBlock* NewBlock(LoopInfo* loop, const SCBlock* like);
+  SCBlock* NewBlockOnEdge(SCBlock* from, SCBlock* to, LoopInfo* loop);
   static void RetargetLabel(SCBlock* block, const SCBlock* old, SCBlock* now);
   static void MoveEdge(SCBlock* from, SCBlock* old, SCBlock* now);
   // Puts a block in front of another one, to which those of `preds` lead from now on.
-  SCBlock* Gather(const Vector<SCBlock*>& preds, SCBlock* to, SCLoop* loop);
-  void InsertBlock(SCLoop* loop, SCBlock* block) const;
+  SCBlock* Gather(const Vector<SCBlock*>& preds, SCBlock* to, LoopInfo* loop);
+  void InsertBlock(LoopInfo* loop, SCBlock* block) const;
 
   void LayOut();
   bool BuildRegionTree();
@@ -97,16 +97,16 @@ class SCStructureAnalyzer {
 
   // ---- structure_loops.cpp ----
   bool BuildLoopTree(const BlockDominators& dominators);
-  static SCLoop* LoopAncestor(const SCBlock* block);
-  SCLoop* MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends);
-  void NormalizeHeader(SCLoop* loop);
-  bool NormalizeExits(SCLoop* loop);
-  SCInst* SelectExit(const SCLoop* loop, SCBlock* block, uint32_t number);
-  void GatherExits(SCLoop* loop, SCBlock* primary, const Vector<SCBlock*>& branches);
-  void NormalizeEnd(SCLoop* loop);
-  static void PutBackEdgeLast(SCLoop* loop);
+  static LoopInfo* LoopAncestor(const SCBlock* block);
+  LoopInfo* MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends);
+  void NormalizeHeader(LoopInfo* loop);
+  bool NormalizeExits(LoopInfo* loop);
+  SCInst* SelectExit(const LoopInfo* loop, SCBlock* block, uint32_t number);
+  void GatherExits(LoopInfo* loop, SCBlock* primary, const Vector<SCBlock*>& branches);
+  void NormalizeEnd(LoopInfo* loop);
+  static void PutBackEdgeLast(LoopInfo* loop);
   bool NormalizeLoops();
-  void BuildWhileLoopRegion_Impl(SCLoop* loop);
+  void BuildWhileLoopRegion(LoopInfo* loop);
 
   // ---- structure_ifs.cpp ----
   struct Sides {
@@ -116,11 +116,11 @@ class SCStructureAnalyzer {
   };
   bool BuildPostOrderInRegion(const Section& section, Vector<SCBlock*>* order) const;
   bool BuildReversePostOrderInRegion(const Section& section);
-  int GetBlockRegionRPONum(const SCBlock* block) const;
-  bool NormalizeIFs(SCLoop* root);
+  int PlaceInRegion(const SCBlock* block) const;
+  bool NormalizeIFs(LoopInfo* root);
   bool NormalizeIFInRegion(const Section& section);
   void CreateIfWithBreakRegion(SCBlock* block);
-  int ReStructureIf(SCBlock* block, uint32_t depth);
+  int RestructureIf(SCBlock* block, uint32_t depth);
   bool ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*>* shared);
   SCBlock* GetLastOfSide(SCBlock* join, BlockPathColor side);
   bool NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock** last1);
@@ -129,16 +129,16 @@ class SCStructureAnalyzer {
   BlockPathColor GetBlockPathColor(const SCBlock* block) const;
   BlockPathColor GetEffectivePredPathColor(const SCBlock* pred) const;
   void CloneAndRecolorPath(SCBlock* block);
-  SCBlock* CloneBlock(const SCBlock* block, SCLoop* loop);
+  SCBlock* CloneBlock(const SCBlock* block, LoopInfo* loop);
   SCBlock* CloneSingle(SCBlock* block);
-  SCBlock* CloneLoop(SCLoop* original);
+  SCBlock* CloneLoop(LoopInfo* original);
   void CloneEdges(const Vector<SCBlock*>& blocks);
 
   SCCFG* cfg_;
   CompilerBase* compiler_;
   Arena* arena_;
-  Vector<SCLoop*> loops_;       // of the function in question, inner ones first, its root last
-  Vector<SCLoop*> roots_;       // by function
+  Vector<LoopInfo*> loops_;     // of the function in question, inner ones first, its root last
+  Vector<LoopInfo*> roots_;     // by function
   BitSet haveBarriers_;         // functions, by the ids of their entries
   FuncRegion* func_ = nullptr;  // the one in question
 

@@ -11,7 +11,7 @@ namespace sc {
 
 // The blocks between two blocks, each behind its successors. Loops inside are represented by their headers,
 // and breaks are left out. False when a way leads past the end.
-bool SCStructureAnalyzer::BuildPostOrderInRegion(const Section& section, Vector<SCBlock*>* order) const {
+bool StructureAnalyzer::BuildPostOrderInRegion(const Section& section, Vector<SCBlock*>* order) const {
   struct Place {
     SCBlock* block;
     SCBlock* behind;  // where its ways begin
@@ -39,7 +39,7 @@ bool SCStructureAnalyzer::BuildPostOrderInRegion(const Section& section, Vector<
   return true;
 }
 
-bool SCStructureAnalyzer::BuildReversePostOrderInRegion(const Section& section) {
+bool StructureAnalyzer::BuildReversePostOrderInRegion(const Section& section) {
   order_.clear();
   if (!BuildPostOrderInRegion(section, &order_)) return false;
   std::reverse(order_.begin(), order_.end());
@@ -51,26 +51,26 @@ bool SCStructureAnalyzer::BuildReversePostOrderInRegion(const Section& section) 
   return true;
 }
 
-int SCStructureAnalyzer::GetBlockRegionRPONum(const SCBlock* block) const {
+int StructureAnalyzer::PlaceInRegion(const SCBlock* block) const {
   const auto* data = block->Data<StructAnalData>();
   return data->region == region_ ? static_cast<int>(data->number) : -1;
 }
 
-bool SCStructureAnalyzer::NormalizeIFs(SCLoop* root) {
-  Vector<SCLoop*> open(arena_, 16);
+bool StructureAnalyzer::NormalizeIFs(LoopInfo* root) {
+  Vector<LoopInfo*> open(arena_, 16);
   open.push_back(root);
   while (!open.empty()) {
-    const SCLoop* loop = open.pop_back();
+    const LoopInfo* loop = open.pop_back();
     sections_.push_back({loop->header, loop->end, 0});
     while (!sections_.empty())
       if (!NormalizeIFInRegion(sections_.pop_back())) return false;
-    for (SCLoop* child = loop->firstChild; child; child = child->next) open.push_back(child);
+    for (LoopInfo* child = loop->firstChild; child; child = child->next) open.push_back(child);
   }
   return true;
 }
 
 // Takes the ifs one after the other. What lies inside them becomes sections of its own.
-bool SCStructureAnalyzer::NormalizeIFInRegion(const Section& section) {
+bool StructureAnalyzer::NormalizeIFInRegion(const Section& section) {
   if (section.depth > kMostMasks || !BuildReversePostOrderInRegion(section)) return false;
   for (uint32_t i = 0; i < order_.size(); ++i) {
     SCBlock* block = order_[i];
@@ -79,14 +79,14 @@ bool SCStructureAnalyzer::NormalizeIFInRegion(const Section& section) {
       CreateIfWithBreakRegion(block);
       continue;
     }
-    const int join = ReStructureIf(block, section.depth);
+    const int join = RestructureIf(block, section.depth);
     if (join < 0) return false;
     i = static_cast<uint32_t>(join);
   }
   return true;
 }
 
-void SCStructureAnalyzer::CreateIfWithBreakRegion(SCBlock* block) {
+void StructureAnalyzer::CreateIfWithBreakRegion(SCBlock* block) {
   const int way = GetBreakSuccessor(block);
   SCBlock* leave = block->GetSuccessor(way);
   SCBlock* stay = NewBlockOnEdge(block, block->GetSuccessor(1 - way), LoopOf(block));
@@ -96,32 +96,32 @@ void SCStructureAnalyzer::CreateIfWithBreakRegion(SCBlock* block) {
 
 // ---- one if ----
 
-void SCStructureAnalyzer::SetBlockPathColor(SCBlock* block, BlockPathColor color) {
+void StructureAnalyzer::SetBlockPathColor(SCBlock* block, BlockPathColor color) {
   DataOf(block)->coloredFor = currentIf_;
   DataOf(block)->color = color;
 }
 
-BlockPathColor SCStructureAnalyzer::GetBlockPathColor(const SCBlock* block) const {
+BlockPathColor StructureAnalyzer::GetBlockPathColor(const SCBlock* block) const {
   const auto* data = block->Data<StructAnalData>();
   return data->coloredFor == currentIf_ ? data->color : PATH_NONE;
 }
 
-void SCStructureAnalyzer::AddBlockPathColor(SCBlock* block, BlockPathColor color) {
+void StructureAnalyzer::AddBlockPathColor(SCBlock* block, BlockPathColor color) {
   SetBlockPathColor(block, static_cast<BlockPathColor>(GetBlockPathColor(block) | color));
 }
 
 // Loops are colored at their headers.
-BlockPathColor SCStructureAnalyzer::GetEffectivePredPathColor(const SCBlock* pred) const {
+BlockPathColor StructureAnalyzer::GetEffectivePredPathColor(const SCBlock* pred) const {
   return GetBlockPathColor(pred->IsPostLoopFooter() ? pred->region->header : pred);
 }
 
 // Follows both sides until they meet for good. False when they don't.
-bool SCStructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*>* shared) {
+bool StructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*>* shared) {
   ++currentIf_;
   SetBlockPathColor(block->GetSuccessor(0), PATH_0);
   SetBlockPathColor(block->GetSuccessor(1), PATH_1);
-  const int first = GetBlockRegionRPONum(block->GetSuccessor(0));
-  int join = GetBlockRegionRPONum(block->GetSuccessor(1));
+  const int first = PlaceInRegion(block->GetSuccessor(0));
+  int join = PlaceInRegion(block->GetSuccessor(1));
   if (first < 0 || join < first) return false;
   for (int i = first; i < join; ++i) {
     SCBlock* part = order_[static_cast<uint32_t>(i)];
@@ -135,9 +135,9 @@ bool SCStructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBloc
     sides->hasBreak |= leaves >= 0;
     for (int way = 0; SCBlock* succ = behind->GetSuccessor(way); ++way) {
       if (way == leaves) continue;
-      if (GetBlockRegionRPONum(succ) <= i) return false;
+      if (PlaceInRegion(succ) <= i) return false;
       AddBlockPathColor(succ, color);
-      join = std::max(join, GetBlockRegionRPONum(succ));
+      join = std::max(join, PlaceInRegion(succ));
     }
   }
   sides->join = static_cast<uint32_t>(join);
@@ -145,7 +145,7 @@ bool SCStructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBloc
 }
 
 // The block through which a side comes to the join.
-SCBlock* SCStructureAnalyzer::GetLastOfSide(SCBlock* join, BlockPathColor side) {
+SCBlock* StructureAnalyzer::GetLastOfSide(SCBlock* join, BlockPathColor side) {
   Vector<SCBlock*> lasts(arena_);
   for (SCBlock* pred : join->preds)
     if (GetEffectivePredPathColor(pred) == side) lasts.push_back(pred);
@@ -154,7 +154,7 @@ SCBlock* SCStructureAnalyzer::GetLastOfSide(SCBlock* join, BlockPathColor side) 
 }
 
 // Lets each side come to the join through one block, and gives the if a join that ends no other region.
-bool SCStructureAnalyzer::NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock** last1) {
+bool StructureAnalyzer::NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBlock** last1) {
   *last0 = GetLastOfSide(*join, PATH_0);
   *last1 = GetLastOfSide(*join, PATH_1);
   if (!*last0 || !*last1) return false;
@@ -167,7 +167,7 @@ bool SCStructureAnalyzer::NormalizeIfEnd(SCBlock** join, SCBlock** last0, SCBloc
 }
 
 // Returns the number of the block in which the sides meet, or -1.
-int SCStructureAnalyzer::ReStructureIf(SCBlock* block, uint32_t depth) {
+int StructureAnalyzer::RestructureIf(SCBlock* block, uint32_t depth) {
   Sides sides = {};
   Vector<SCBlock*> shared(arena_);
   if (!ColorSides(block, &sides, &shared) || sides.sharesBarrier) return -1;
@@ -198,7 +198,7 @@ int SCStructureAnalyzer::ReStructureIf(SCBlock* block, uint32_t depth) {
 // ---- copies ----
 
 // The copy serves side 0, the block itself side 1.
-void SCStructureAnalyzer::CloneAndRecolorPath(SCBlock* block) {
+void StructureAnalyzer::CloneAndRecolorPath(SCBlock* block) {
   Vector<SCBlock*> preds(arena_);
   for (SCBlock* pred : block->preds)
     if (GetEffectivePredPathColor(pred) == PATH_0) preds.push_back(pred);
@@ -210,7 +210,7 @@ void SCStructureAnalyzer::CloneAndRecolorPath(SCBlock* block) {
   SetBlockPathColor(block, PATH_1);
 }
 
-SCBlock* SCStructureAnalyzer::CloneBlock(const SCBlock* block, SCLoop* loop) {
+SCBlock* StructureAnalyzer::CloneBlock(const SCBlock* block, LoopInfo* loop) {
   SCBlock* copy = NewBlock(loop, block);
   for (const SCInst* inst : block->insts) {
     SCInst* clone = inst->CloneBeforeSSA(&compiler_->instArena, compiler_);
@@ -219,27 +219,27 @@ SCBlock* SCStructureAnalyzer::CloneBlock(const SCBlock* block, SCLoop* loop) {
     if (cfg_->IsInRootSet(inst)) cfg_->AddToRootSet(clone);
     --copies_;
   }
-  if (block->calledFunc) SCCFGAddCallEdge(copy, block->calledFunc, -1);
+  if (block->calledFunc) AddCallEdge(copy, block->calledFunc, -1);
   return copy;
 }
 
 // Each break gets its own way to the loop's exit.
-SCBlock* SCStructureAnalyzer::CloneSingle(SCBlock* block) {
+SCBlock* StructureAnalyzer::CloneSingle(SCBlock* block) {
   SCBlock* copy = CloneBlock(block, LoopOf(block));
   const int leaves = GetBreakSuccessor(block);
   for (int way = 0; SCBlock* succ = block->GetSuccessor(way); ++way) {
-    SCCFGAddEdge(copy, succ);
+    AddEdge(copy, succ);
     if (way != leaves) continue;
     SCBlock* leave = CloneBlock(succ, LoopOf(succ));
     MoveEdge(copy, succ, leave);
-    SCCFGAddEdge(leave, succ->GetSuccessor(0));
+    AddEdge(leave, succ->GetSuccessor(0));
   }
   return copy;
 }
 
-SCBlock* SCStructureAnalyzer::CloneLoop(SCLoop* original) {
+SCBlock* StructureAnalyzer::CloneLoop(LoopInfo* original) {
   Vector<SCBlock*> blocks(arena_, 16);
-  const auto clone = [&](SCBlock* block, SCLoop* loop) {
+  const auto clone = [&](SCBlock* block, LoopInfo* loop) {
     DataOf(block)->duplicate = CloneBlock(block, loop);
     blocks.push_back(block);
   };
@@ -250,19 +250,20 @@ SCBlock* SCStructureAnalyzer::CloneLoop(SCLoop* original) {
   clone(original->exit, original->parent);
 
   struct Pair {
-    SCLoop* original;
-    SCLoop* parent;  // of the copy
+    LoopInfo* original;
+    LoopInfo* parent;  // of the copy
   };
   Vector<Pair> open(arena_);
   Vector<Pair> made(arena_);
   open.push_back({original, original->parent});
   while (!open.empty()) {
     const Pair next = open.pop_back();
-    auto* copy = arena_->New<SCLoop>(arena_, nullptr);
+    auto* copy = arena_->New<LoopInfo>(arena_, nullptr);
     next.parent->InsertChildLoop(copy);
     for (SCBlock* block : next.original->blocks) clone(block, copy);
     made.push_back({next.original, copy});
-    for (SCLoop* child = next.original->firstChild; child; child = child->next) open.push_back({child, copy});
+    for (LoopInfo* child = next.original->firstChild; child; child = child->next)
+      open.push_back({child, copy});
   }
   CloneEdges(blocks);
   for (const auto& [from, copy] : made) {
@@ -272,7 +273,7 @@ SCBlock* SCStructureAnalyzer::CloneLoop(SCLoop* original) {
     copy->depth = from->depth;
     copy->selector = from->selector;
     PutBackEdgeLast(copy);
-    BuildWhileLoopRegion_Impl(copy);
+    BuildWhileLoopRegion(copy);
   }
   SCBlock* header = DataOf(original->header)->duplicate;
   for (SCBlock* block : blocks) DataOf(block)->duplicate = nullptr;
@@ -280,11 +281,11 @@ SCBlock* SCStructureAnalyzer::CloneLoop(SCLoop* original) {
 }
 
 // Between the copies of blocks, and from them to what wasn't copied.
-void SCStructureAnalyzer::CloneEdges(const Vector<SCBlock*>& blocks) {
+void StructureAnalyzer::CloneEdges(const Vector<SCBlock*>& blocks) {
   for (const SCBlock* block : blocks) {
     SCBlock* copy = block->Data<StructAnalData>()->duplicate;
     for (SCBlock* succ : block->succs) {
-      SCCFGAddEdge(copy, succ);
+      AddEdge(copy, succ);
       if (SCBlock* duplicate = DataOf(succ)->duplicate) MoveEdge(copy, succ, duplicate);
     }
   }

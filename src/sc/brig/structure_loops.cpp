@@ -10,7 +10,7 @@ namespace sc {
 
 // ---- the tree of loops ----
 
-void SCLoop::InsertChildLoop(SCLoop* child) {
+void LoopInfo::InsertChildLoop(LoopInfo* child) {
   if (child->parent == this) return;
   child->parent = this;
   child->outer = this;
@@ -18,8 +18,8 @@ void SCLoop::InsertChildLoop(SCLoop* child) {
   lastChild = child;
 }
 
-bool SCLoop::HasBarrier() const {
-  for (const SCLoop* loop = this;;) {
+bool LoopInfo::HasBarrier() const {
+  for (const LoopInfo* loop = this;;) {
     if (loop->hasBarrier) return true;
     if (loop->firstChild) {
       loop = loop->firstChild;
@@ -32,8 +32,8 @@ bool SCLoop::HasBarrier() const {
 }
 
 // The outermost loop so far that holds a block; null when none does.
-SCLoop* SCStructureAnalyzer::LoopAncestor(const SCBlock* block) {
-  SCLoop* loop = LoopOf(block);
+LoopInfo* StructureAnalyzer::LoopAncestor(const SCBlock* block) {
+  LoopInfo* loop = LoopOf(block);
   while (loop && loop->outer) {
     if (loop->outer->outer) loop->outer = loop->outer->outer;
     loop = loop->outer;
@@ -42,12 +42,12 @@ SCLoop* SCStructureAnalyzer::LoopAncestor(const SCBlock* block) {
 }
 
 // A loop holds what leads to its ends without passing its header.
-SCLoop* SCStructureAnalyzer::MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends) {
-  auto* loop = arena_->New<SCLoop>(arena_, header);
+LoopInfo* StructureAnalyzer::MakeLoop(SCBlock* header, const Vector<SCBlock*>& ends) {
+  auto* loop = arena_->New<LoopInfo>(arena_, header);
   InsertBlock(loop, header);
   Vector<SCBlock*> open(arena_, 16);
   const auto include = [&](SCBlock* block) {
-    SCLoop* inner = LoopAncestor(block);
+    LoopInfo* inner = LoopAncestor(block);
     if (inner == loop) return;
     if (inner) {
       loop->InsertChildLoop(inner);
@@ -65,11 +65,11 @@ SCLoop* SCStructureAnalyzer::MakeLoop(SCBlock* header, const Vector<SCBlock*>& e
 }
 
 // False when a loop has several entries.
-bool SCStructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
+bool StructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
   if (func_->exit->preds.empty()) return false;
   loops_.clear();
   Vector<SCBlock*> order(arena_, 64);
-  SESERegionBuildPostOrder(false, func_->header, func_->exit, &order);
+  BuildRegionPostOrder(false, func_->header, func_->exit, &order);
   for (uint32_t i = 0; i < order.size(); ++i) DataOf(order[i])->postOrder = i;
 
   Vector<SCBlock*> ends(arena_);
@@ -84,7 +84,7 @@ bool SCStructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
   }
   ends.clear();
   ends.push_back(func_->exit);
-  SCLoop* root = MakeLoop(func_->header, ends);
+  LoopInfo* root = MakeLoop(func_->header, ends);
   root->end = func_->exit;
   roots_.push_back(root);
   return true;
@@ -93,7 +93,7 @@ bool SCStructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
 // ---- one way in ----
 
 // Makes the header an empty block with two predecessors, the second of which is the loop's end.
-void SCStructureAnalyzer::NormalizeHeader(SCLoop* loop) {
+void StructureAnalyzer::NormalizeHeader(LoopInfo* loop) {
   SCBlock* first = loop->header;
   Vector<SCBlock*> inside(arena_);
   Vector<SCBlock*> outside(arena_);
@@ -106,7 +106,7 @@ void SCStructureAnalyzer::NormalizeHeader(SCLoop* loop) {
 
 // ---- one way out ----
 
-bool SCStructureAnalyzer::NormalizeExits(SCLoop* loop) {
+bool StructureAnalyzer::NormalizeExits(LoopInfo* loop) {
   Vector<SCBlock*> branches(arena_);
   SCBlock* primary = nullptr;
   for (SCBlock* block : loop->blocks) {
@@ -120,7 +120,7 @@ bool SCStructureAnalyzer::NormalizeExits(SCLoop* loop) {
   return true;
 }
 
-SCInst* SCStructureAnalyzer::SelectExit(const SCLoop* loop, SCBlock* block, uint32_t number) {
+SCInst* StructureAnalyzer::SelectExit(const LoopInfo* loop, SCBlock* block, uint32_t number) {
   SCInst* move = SCBuilder(compiler_).AtEnd(block).run(op::v_mov_b32, number);
   move->SetDstRegWithSize(0, SCREG_VTEMP, loop->selector, 4);
   return move;
@@ -128,8 +128,8 @@ SCInst* SCStructureAnalyzer::SelectExit(const SCLoop* loop, SCBlock* block, uint
 
 // Behind the loop, lanes go where they would have gone by themselves. Each break but the first leaves its
 // number in a register.
-void SCStructureAnalyzer::GatherExits(SCLoop* loop, SCBlock* primary, const Vector<SCBlock*>& branches) {
-  SCLoop* around = loop->parent;
+void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vector<SCBlock*>& branches) {
+  LoopInfo* around = loop->parent;
   SCBlock* target = primary->GetSuccessor(GetBreakSuccessor(primary));
   SCBlock* way = NewBlockOnEdge(primary, target, around);
   loop->exit = NewBlockOnEdge(way, target, around);
@@ -153,7 +153,7 @@ void SCStructureAnalyzer::GatherExits(SCLoop* loop, SCBlock* primary, const Vect
     SCBlock* leave = NewBlock(around, block);
     select(leave, ++number, branch);
     MoveEdge(block, other, leave);
-    SCCFGAddEdge(leave, loop->exit);
+    AddEdge(leave, loop->exit);
 
     last = NewBlockOnEdge(last, target, around);
     SCInst* test = b.AtEnd(last).cmp(op::v_cmp_u32, SCCMP_EQ, number, selected);
@@ -162,22 +162,22 @@ void SCStructureAnalyzer::GatherExits(SCLoop* loop, SCBlock* primary, const Vect
     fork->SetSrcLabel(1, other);
     cfg_->AddToRootSet(fork);
     for (SCInst* inst : {test, fork}) std::copy_n(branch->location, 2, inst->location);
-    SCCFGAddEdge(last, other);
+    AddEdge(last, other);
   }
 }
 
-void SCStructureAnalyzer::NormalizeEnd(SCLoop* loop) {
+void StructureAnalyzer::NormalizeEnd(LoopInfo* loop) {
   if (loop->end->HasInstructions()) loop->end = NewBlockOnEdge(loop->end, loop->header, loop);
 }
 
-void SCStructureAnalyzer::PutBackEdgeLast(SCLoop* loop) {
+void StructureAnalyzer::PutBackEdgeLast(LoopInfo* loop) {
   Vector<SCBlock*>& preds = loop->header->preds;
   preds.RemoveAt(static_cast<uint32_t>(preds.Find(loop->end)));
   preds.push_back(loop->end);
 }
 
 // Inner loops come first: where they lead is what the outer ones have to put in order.
-bool SCStructureAnalyzer::NormalizeLoops() {
+bool StructureAnalyzer::NormalizeLoops() {
   const uint32_t count = loops_.size() - 1;  // without the root
   // A way out of many loops is gathered anew by each of them, so deep nests are turned away at once.
   for (uint32_t i = count; i-- > 0;) {
@@ -188,11 +188,11 @@ bool SCStructureAnalyzer::NormalizeLoops() {
   for (uint32_t i = 0; i < count; ++i)
     if (!NormalizeExits(loops_[i])) return false;
   for (uint32_t i = 0; i < count; ++i) NormalizeEnd(loops_[i]);
-  for (uint32_t i = count; i-- > 0;) BuildWhileLoopRegion_Impl(loops_[i]);
+  for (uint32_t i = count; i-- > 0;) BuildWhileLoopRegion(loops_[i]);
   return true;
 }
 
-void SCStructureAnalyzer::BuildWhileLoopRegion_Impl(SCLoop* loop) {
+void StructureAnalyzer::BuildWhileLoopRegion(LoopInfo* loop) {
   auto* region = compiler_->irArena.New<WhileLoop>(loop->header, loop->exit, loop->end, loop->depth);
   for (SCBlock* block : {loop->header, loop->end, loop->exit}) block->region = region;
 }

@@ -157,7 +157,7 @@ class HSAFunction {
   struct ByName {
     static constexpr bool kOrderIsStable = true;
     static uint32_t Hash(HSAIL_ASM::SRef name) {
-      return hashbytes(name.data(), static_cast<uint32_t>(name.size()), 0);
+      return HashBytes(name.data(), static_cast<uint32_t>(name.size()), 0);
     }
     static bool Equal(HSAIL_ASM::SRef a, HSAIL_ASM::SRef b) { return a == b; }
   };

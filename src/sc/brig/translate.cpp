@@ -3,15 +3,15 @@
 
 namespace sc {
 
-void TranslateBrig(CompilerBase& compiler, SCPassState& state) {
-  BrigTranslator* translator = brig_to_ir(state.program, state.kernelDirective, &compiler);
-  SCInlineAllCalls(*translator);
-  SCBuildCFG(compiler.cfg);
-  compiler.cfg->structured = SCAnalyzeStructure(compiler.cfg);
+void TranslateBrig(CompilerBase& compiler, PassState& state) {
+  BrigTranslator* translator = TranslateKernel(state.program, state.kernelDirective, &compiler);
+  InlineAllCalls(*translator);
+  BuildCFG(compiler.cfg);
+  compiler.cfg->structured = AnalyzeStructure(compiler.cfg);
   if (!compiler.cfg->structured) compiler.SwitchOffStructuredPasses();
-  SCBuildSSA(compiler.cfg);
-  SCRefuseUnsupported(compiler.cfg);
-  SCFoldAddressOffsets(compiler.cfg);
+  BuildSSA(compiler.cfg);
+  RefuseUnsupported(compiler.cfg);
+  FoldAddressOffsets(compiler.cfg);
 }
 
 }  // namespace sc

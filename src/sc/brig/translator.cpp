@@ -39,14 +39,14 @@ BrigTranslator::BrigTranslator(BrigContainer& program, uint32_t kernelOffset, Co
   if (info->debugSupport) privateAllocator.AllocateSegmentVariableAtFixedOffset(0, kDebugAreaSize);
 }
 
-void BrigTranslator::Fail(SCErrorCode code, const char* message) {
+void BrigTranslator::Fail(ErrorCode code, const char* message) {
   std::printf("Error: %s\n", message);
   compiler->Fail(code, message);
 }
 
 // ---- the program ----
 
-BrigTranslator* brig_to_ir(BrigContainer& program, uint32_t kernelOffset, CompilerBase* compiler) {
+BrigTranslator* TranslateKernel(BrigContainer& program, uint32_t kernelOffset, CompilerBase* compiler) {
   auto* translator = compiler->passArena.New<BrigTranslator>(program, kernelOffset, compiler);
   translator->Translate();
   return translator;
@@ -83,7 +83,7 @@ void BrigTranslator::VisitTopLevel(const Directive& directive) {
   if (const DirectiveVersion version = directive)
     VisitDirective(version);
   else if (const DirectiveVariable variable = directive)
-    DeclBrigVariable(variable);
+    DeclareVariable(variable);
   else
     VisitExecutable(directive);
 }
@@ -105,7 +105,7 @@ void BrigTranslator::VisitExecutable(const DirectiveExecutable& executable) {
                              executable.name(), executable.brigOffset(), 0, 0, 0, nullptr, 0});
   if (!function) return;
   StartExecutable(function);
-  visitExecutableBody(executable);
+  VisitBody(executable);
   EndExecutable();
 }
 
@@ -117,7 +117,7 @@ void BrigTranslator::StartExecutable(HSAFunction* function) {
   SCBlock* entry = cfg->CreateBlockAtEnd();
   function->body = cfg->CreateBlockAtEnd();
   SCBlock* exit = cfg->CreateBlockAtEnd();
-  SCCFGAddEdge(entry, function->body);
+  AddEdge(entry, function->body);
   auto* region = compiler->irArena.New<FuncRegion>(&compiler->irArena, entry, exit);
   region->isMain = function == kernel;
   region->subr = function->subr;
@@ -142,12 +142,12 @@ void BrigTranslator::EndExecutable() {
 
 void BrigTranslator::DeclareArguments(HSAFunction* function) {
   ForEachOutput(function->directive, [&](DirectiveVariable argument) {
-    HSAVariable* output = DeclBrigVariable(argument);
+    HSAVariable* output = DeclareVariable(argument);
     if (output->sc) function->outputs.push_back(output);
     ForgetArgument(argument, *output);
   });
   ForEachInput(function->directive, [&](DirectiveVariable argument) {
-    if (HSAVariable* input = DeclBrigVariable(argument); input->sc) function->inputs.push_back(input);
+    if (HSAVariable* input = DeclareVariable(argument); input->sc) function->inputs.push_back(input);
   });
   if (function == kernel) return;
   function->initArgs = MakeInst(op::init_args);
@@ -171,7 +171,7 @@ bool BelongsBefore(const Directive& directive, uint32_t code) {
 
 }  // namespace
 
-void BrigTranslator::visitExecutableBody(const DirectiveExecutable& executable) {
+void BrigTranslator::VisitBody(const DirectiveExecutable& executable) {
   const DirectiveSection& directives = program.directives();
   const uint32_t end = executable.nextTopLevelDirectiveRef();
   const auto next = [&](const Directive& d) {
@@ -201,7 +201,7 @@ void BrigTranslator::VisitLocal(const Directive& directive) {
       GenOp(AnyOperand(), op::label, symbols.function()->Label(directive));
       break;
     case BRIG_DIRECTIVE_VARIABLE:
-      DeclBrigVariable(directive);
+      DeclareVariable(directive);
       break;
     default:
       break;
@@ -211,7 +211,7 @@ void BrigTranslator::VisitLocal(const Directive& directive) {
 void BrigTranslator::VisitDirective(const DirectiveControl& control) {
   ControlDirectivesManager& controls = symbols.function()->controls;
   uint32_t values[3] = {};
-  for (uint32_t i = 0; i < 3; ++i) values[i] = brigImmediateValue(control.values()[i]);
+  for (uint32_t i = 0; i < 3; ++i) values[i] = DirectiveValue(control.values()[i]);
   switch (control.control()) {
     case BRIG_CONTROL_ENABLEBREAKEXCEPTIONS:
       return controls.SetEnableBreakExceptions(values[0]);
@@ -290,7 +290,7 @@ void BrigTranslator::VisitInst(const Inst& inst) {
   if (mod && mod.pack() != BRIG_PACK_NONE)
     GenPackedOperation(mod);
   else
-    visitOpcode_gen(*this, inst);
+    VisitInstruction(*this, inst);
   floatMode = FloatMode::None;
 }
 

@@ -5,16 +5,16 @@
 #include "sc/brig/symbols.h"
 #include "sc/variable_layout.h"
 
-// Turns a BRIG program into IR: one kernel, and the functions that it calls. `brig_to_ir` walks the
+// Turns a BRIG program into IR: one kernel, and the functions that it calls. `TranslateKernel` walks the
 // program; for each instruction it calls the handler of its opcode (handlers.h), which appends instructions
 // to the current block. Branches name labels; blocks and edges are made from them afterwards (passes.h).
 //
 // Handlers are free functions that emit through the translator:
 //
 //   void BitMask(BrigTranslator& t, HSAIL_ASM::InstBasic inst) {
-//     SCInst* ones = t.GenOp(op::v_lshl_b32, 1, t.genBrigOperand(inst, 2));
+//     SCInst* ones = t.GenOp(op::v_lshl_b32, 1, t.GenBrigOperand(inst, 2));
 //     SCInst* mask = t.GenOp(op::v_sub_i32, ones, 1);
-//     t.GenOp(t.genBrigOperand(inst, 0), op::v_lshl_b32, mask, t.genBrigOperand(inst, 1));
+//     t.GenOp(t.GenBrigOperand(inst, 0), op::v_lshl_b32, mask, t.GenBrigOperand(inst, 1));
 //   }
 //
 // Write at most one call inside another: C++ doesn't say which argument it looks at first.
@@ -28,7 +28,7 @@ namespace sc {
 // Gives out places in a segment. Ends the compile when the segment gets too large.
 class BrigSegmentAllocator {
  public:
-  BrigSegmentAllocator(CompilerBase* compiler, SCErrorCode whenFull)
+  BrigSegmentAllocator(CompilerBase* compiler, ErrorCode whenFull)
       : compiler_(compiler), whenFull_(whenFull) {}
 
   // `align` is a power of two.
@@ -40,7 +40,7 @@ class BrigSegmentAllocator {
 
  private:
   CompilerBase* compiler_;
-  SCErrorCode whenFull_;
+  ErrorCode whenFull_;
   uint64_t next_ = 0;
 };
 
@@ -65,7 +65,7 @@ class BrigTranslator {
   void UnsupportedType(HSAIL_ASM::Inst inst) { Unsupported(inst, MissingPart::Type); }
   void UnsupportedSourceType(HSAIL_ASM::Inst inst) { Unsupported(inst, MissingPart::SourceType); }
   // Ends the compile with a message on the standard output.
-  [[noreturn]] void Fail(SCErrorCode code, const char* message);
+  [[noreturn]] void Fail(ErrorCode code, const char* message);
 
   // ---- emission: emission.cpp ----
 
@@ -117,13 +117,13 @@ class BrigTranslator {
   // ---- BRIG's operands: operands.cpp ----
 
   // A register, an immediate, the wave size; none for anything else.
-  AnyOperand genBrigOperand(HSAIL_ASM::Inst inst, uint32_t i);
+  AnyOperand GenBrigOperand(HSAIL_ASM::Inst inst, uint32_t i);
   // The registers of a vector, or the one operand. Returns their number.
-  uint32_t genBrigVecOperand(AnyOperand (&out)[4], HSAIL_ASM::Inst inst, uint32_t i);
+  uint32_t GenBrigVecOperand(AnyOperand (&out)[4], HSAIL_ASM::Inst inst, uint32_t i);
   // An immediate or the wave size as a number, 0 for anything else. Numbers that don't fit 32 bits read as 0.
-  uint64_t getImmValue(HSAIL_ASM::Inst inst, uint32_t i);
-  uint32_t getImmValue32(HSAIL_ASM::Inst inst, uint32_t i);
-  uint32_t brigImmediateValue(HSAIL_ASM::Operand operand);  // of a control directive
+  uint64_t GetImmediate(HSAIL_ASM::Inst inst, uint32_t i);
+  uint32_t GetImmediate32(HSAIL_ASM::Inst inst, uint32_t i);
+  uint32_t DirectiveValue(HSAIL_ASM::Operand operand);  // of a control directive
 
   static bool IsSignedType(uint32_t type) { return HSAIL_ASM::isSignedType(type); }
   static uint32_t GetTypeSize(uint32_t type) { return SCVariableTypeSize(type); }
@@ -141,7 +141,7 @@ class BrigTranslator {
   Addr GlobalAddr(const AnyOperand& pointer, uint64_t offset);
   // A place in a record that the runtime wrote.
   Addr AqlDataAddr(const AnyOperand& pointer, uint64_t offset);
-  bool use64bitAddresses(uint32_t segment) const;
+  bool Uses64BitAddresses(uint32_t segment) const;
   // The same place for an access by each lane, and for a scalar load, which takes the first lane's address.
   Addr PerLaneAddr(const Addr& addr);
   Addr UniformAddr(const Addr& addr);
@@ -176,7 +176,7 @@ class BrigTranslator {
 
   // ---- variables, arguments, dispatch values: variables.cpp, kernel_resources.cpp ----
 
-  HSAVariable* DeclBrigVariable(HSAIL_ASM::DirectiveVariable directive);
+  HSAVariable* DeclareVariable(HSAIL_ASM::DirectiveVariable directive);
   // The variable that an address names. Those outside all functions are declared when they are first needed.
   const HSAVariable* UseVariable(HSAIL_ASM::DirectiveVariable directive);
   // Gives an argument of calls a place in private memory, instead of a register.
@@ -197,7 +197,7 @@ class BrigTranslator {
 
   // ---- calls: calls.cpp ----
 
-  bool inlineCalls() const { return compiler->OptFlagIsOn(SCFLAG_INLINE_ALL); }
+  bool InlinesCalls() const { return compiler->OptFlagIsOn(SCFLAG_INLINE_ALL); }
   void StartArgScope(HSAIL_ASM::DirectiveArgScopeStart directive);
   void EndArgScope(HSAIL_ASM::DirectiveArgScopeEnd directive);
   // Enters the functions that the kernel calls, directly or not, in the symbol table, and decides which of
@@ -239,7 +239,7 @@ class BrigTranslator {
   SCBlock* curBlock = nullptr;  // takes what is emitted
   uint32_t curInstOffset = 0;   // of the BRIG instruction that is being translated
   FloatMode floatMode = FloatMode::None;
-  SCRoundMode roundMode = SCROUND_NEAREST;  // set by BrigRoundScope
+  RoundMode roundMode = SCROUND_NEAREST;  // set by BrigRoundScope
   // When set, what float instructions do with denormals, whatever BRIG's instruction asks for.
   DenormModeEnum denormOverride = DENORM_UNSET;
 
@@ -260,7 +260,7 @@ class BrigTranslator {
   void EndExecutable();
   void EndProgram();
   void DeclareArguments(HSAFunction* function);
-  void visitExecutableBody(const HSAIL_ASM::DirectiveExecutable& executable);
+  void VisitBody(const HSAIL_ASM::DirectiveExecutable& executable);
   void VisitLocal(const HSAIL_ASM::Directive& directive);
   void VisitInst(const HSAIL_ASM::Inst& inst);
 
@@ -270,7 +270,8 @@ class BrigTranslator {
 };
 
 // Translates the kernel at that place among the directives. The translator lies in the pass arena.
-BrigTranslator* brig_to_ir(HSAIL_ASM::BrigContainer& program, uint32_t kernelOffset, CompilerBase* compiler);
+BrigTranslator* TranslateKernel(HSAIL_ASM::BrigContainer& program, uint32_t kernelOffset,
+                                CompilerBase* compiler);
 
 // While it lives, instructions go to another block.
 class BrigBlockScope {

@@ -83,7 +83,7 @@ void BrigTranslator::Unsupported(Inst inst, MissingPart missing) {
   mark->As<SCInstInternalOp0>()->inputValue = ValueOfMark(inst, missing);
   if (OnlyComputes(inst)) {
     AnyOperand results[4];
-    const uint32_t count = genBrigVecOperand(results, inst, 0);
+    const uint32_t count = GenBrigVecOperand(results, inst, 0);
     for (uint32_t i = 0; i < count; ++i) GenDstOperand(results[i], mark, i);
   } else {
     GenDstOperand(AnyOperand::NullDst(), mark, 0);
@@ -128,7 +128,7 @@ const SCInst* FindNeededMark(const SCCFG& cfg) {
 
 }  // namespace
 
-void SCRefuseUnsupported(SCCFG* cfg) {
+void RefuseUnsupported(SCCFG* cfg) {
   const SCInst* mark = HasMarks(*cfg) ? FindNeededMark(*cfg) : nullptr;
   if (!mark) return;
   const auto* what = mark->As<SCInstInternalOp0>();

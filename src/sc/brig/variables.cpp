@@ -121,7 +121,7 @@ bool BrigTranslator::MayLieInRegisters(const HSAVariable& spilled, uint64_t size
   return !spilled.needsMemory && size <= kLargest && !compiler->EnableDebugSupport();
 }
 
-HSAVariable* BrigTranslator::DeclBrigVariable(DirectiveVariable directive) {
+HSAVariable* BrigTranslator::DeclareVariable(DirectiveVariable directive) {
   HSAVariable* variable = symbols.scope()->Variable(directive);
   if (std::exchange(variable->declared, true)) return variable;
   const uint32_t segment = directive.segment();
@@ -156,7 +156,7 @@ const HSAVariable* BrigTranslator::UseVariable(DirectiveVariable directive) {
   if (directive.name().substr(0, 1) != "&")
     Fail(SCERR_BAD_PROGRAM, "A variable is used outside of its scope");
   symbols.EnterScope(symbols.globalScope());
-  const HSAVariable* variable = DeclBrigVariable(directive);
+  const HSAVariable* variable = DeclareVariable(directive);
   symbols.EnterScope(scope);
   return variable;
 }
@@ -203,7 +203,7 @@ AnyOperand GenApertureBase(BrigTranslator& t, SegmentKind segment) {
 AnyOperand GenApertureSize(BrigTranslator& t, SegmentKind segment) {
   // Variables that have moved into registers would lie outside of it.
   if (segment == SegmentKind::Private)
-    for (SCOptFlag flag : {SCFLAG_REFINE_MEMORY, SCFLAG_TRANSFORM_SCRATCH}) t.compiler->ResetOptFlag(flag);
+    for (OptFlag flag : {SCFLAG_REFINE_MEMORY, SCFLAG_TRANSFORM_SCRATCH}) t.compiler->ResetOptFlag(flag);
   const uint64_t offset = segment == SegmentKind::Group ? 28 : 24;
   return t.GenLoad(STemp(4), BRIG_TYPE_B32, t.AqlDataAddr(t.Value(HSAValue::DispatchPtr), offset));
 }
@@ -226,13 +226,13 @@ void LoadAddress(BrigTranslator& t, InstAddr inst) {
   // Arguments of calls may lie in registers.
   if (inst.segment() == BRIG_SEGMENT_ARG) return t.Unsupported(inst, MissingPart::Address);
   const AnyOperand address = t.GenAddrValue(t.DecomposeAddrOperand(inst, 1));
-  t.GenMovTruncate(t.genBrigOperand(inst, 0), address);
+  t.GenMovTruncate(t.GenBrigOperand(inst, 0), address);
 }
 
 void SegmentToFlat(BrigTranslator& t, InstSeg inst) {
   const SegmentKind segment = KindOf(inst);
-  const AnyOperand dst = t.genBrigOperand(inst, 0);
-  const AnyOperand src = t.genBrigOperand(inst, 1);
+  const AnyOperand dst = t.GenBrigOperand(inst, 0);
+  const AnyOperand src = t.GenBrigOperand(inst, 1);
   switch (segment) {
     case SegmentKind::None:
       return t.Unsupported(inst, MissingPart::Address);
@@ -254,8 +254,8 @@ void SegmentToFlat(BrigTranslator& t, InstSeg inst) {
 
 void FlatToSegment(BrigTranslator& t, InstSeg inst) {
   const SegmentKind segment = KindOf(inst);
-  const AnyOperand dst = t.genBrigOperand(inst, 0);
-  const AnyOperand src = t.genBrigOperand(inst, 1);
+  const AnyOperand dst = t.GenBrigOperand(inst, 0);
+  const AnyOperand src = t.GenBrigOperand(inst, 1);
   switch (segment) {
     case SegmentKind::None:
       return t.Unsupported(inst, MissingPart::Address);
@@ -290,8 +290,8 @@ void IsGlobal(BrigTranslator& t, const AnyOperand& dst, const AnyOperand& addres
 
 void IsInSegment(BrigTranslator& t, InstSeg inst) {
   const SegmentKind segment = KindOf(inst);
-  const AnyOperand dst = t.genBrigOperand(inst, 0);
-  const AnyOperand src = t.genBrigOperand(inst, 1);
+  const AnyOperand dst = t.GenBrigOperand(inst, 0);
+  const AnyOperand src = t.GenBrigOperand(inst, 1);
   switch (segment) {
     case SegmentKind::None:
       return t.Unsupported(inst, MissingPart::Address);

@@ -25,24 +25,24 @@ CompilerBase::CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, TargetChip chi
 
 CompilerBase::~CompilerBase() { ReleaseSpace(true); }
 
-SCErrorCode CompilerBase::CompileShader(_SC_HWSHADER*, const void*, const uint32_t*, CompilerExternal*) {
+ErrorCode CompilerBase::CompileShader(_SC_HWSHADER*, const void*, const uint32_t*, CompilerExternal*) {
   return SCERR_NONE;
 }
 
-SCErrorCode CompilerBase::MergeShaderPair(_SC_HWSHADER*, const void*, const void*, const uint32_t*,
-                                          const uint32_t*, CompilerExternal*) {
+ErrorCode CompilerBase::MergeShaderPair(_SC_HWSHADER*, const void*, const void*, const uint32_t*,
+                                        const uint32_t*, CompilerExternal*) {
   return SCERR_NONE;
 }
 
 void CompilerBase::ReleaseSpace(bool all) {
-  static_cast<SCCompileState&>(*this) = SCCompileState();
+  static_cast<CompileState&>(*this) = CompileState();
   for (Arena* arena : {&tempArena, &passArena, &instArena, &irArena}) arena->ReleaseInternal();
   chunks.Trim(all ? 0 : kReserve);
 }
 
-void CompilerBase::Error(SCErrorCode code, int32_t value) { throw SCCompileError{code, value}; }
+void CompilerBase::Error(ErrorCode code, int32_t value) { throw CompileError{code, value}; }
 
-void CompilerBase::Fail(SCErrorCode code, const char* reason) {
+void CompilerBase::Fail(ErrorCode code, const char* reason) {
   PrintTo(client, "Error: %s\n", reason);
   Error(code);
 }

@@ -7,9 +7,9 @@
 namespace sc {
 
 class SCCFG;
-class SCRegAllocator;
+class AllocatedRegisters;
 class SCShaderInfo;
-class SCTargetInfo;
+class TargetInfo;
 struct KernelInfo;
 struct ProgramOutline;
 
@@ -18,16 +18,16 @@ enum SCRegType : int16_t;
 
 // What belongs to one compile. It begins empty and is dropped as a whole, together with the arenas that its
 // pointers lead into.
-struct SCCompileState {
+struct CompileState {
   const SCClientCompileState* clientState = nullptr;
   _SC_HWSHADER* output = nullptr;
   const ProgramOutline* outline = nullptr;  // null: the translation makes its own
 
   SCCFG* cfg = nullptr;
-  SCTargetInfo* target = nullptr;
+  TargetInfo* target = nullptr;
   KernelInfo* kernel = nullptr;  // what its translation found out
   SCShaderInfo* shaderInfo = nullptr;
-  SCRegAllocator* regAllocator = nullptr;
+  AllocatedRegisters* allocatedRegisters = nullptr;
 
   uint32_t maxGroupSize = 0;  // work-items that a group of the kernel may have; 0: unknown
 
@@ -37,7 +37,7 @@ struct SCCompileState {
 
 // The shader compiler behind one client handle. Passes reach everything that they share through it. Compiles
 // follow one another on it; two compilers may work at the same time.
-class CompilerBase : public SCCompileState {
+class CompilerBase : public CompileState {
  public:
   CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, TargetChip chip);
   virtual ~CompilerBase();
@@ -45,22 +45,22 @@ class CompilerBase : public SCCompileState {
   CompilerBase& operator=(const CompilerBase&) = delete;
 
   // The older road, for a compiler of token streams to take. This one is content with compiling nothing.
-  virtual SCErrorCode CompileShader(_SC_HWSHADER* record, const void* tokens, const uint32_t* clientOptions,
+  virtual ErrorCode CompileShader(_SC_HWSHADER* record, const void* tokens, const uint32_t* clientOptions,
+                                  CompilerExternal* external);
+  virtual ErrorCode MergeShaderPair(_SC_HWSHADER* record, const void* firstTokens, const void* secondTokens,
+                                    const uint32_t* firstOptions, const uint32_t* secondOptions,
                                     CompilerExternal* external);
-  virtual SCErrorCode MergeShaderPair(_SC_HWSHADER* record, const void* firstTokens, const void* secondTokens,
-                                      const uint32_t* firstOptions, const uint32_t* secondOptions,
-                                      CompilerExternal* external);
 
   // Ends the compile.
-  [[noreturn]] void Error(SCErrorCode code, int32_t value = -1);
+  [[noreturn]] void Error(ErrorCode code, int32_t value = -1);
   // The same, where there is more to say than the code's text: the client gets the reason for its build log.
-  [[noreturn]] void Fail(SCErrorCode code, const char* reason);
+  [[noreturn]] void Fail(ErrorCode code, const char* reason);
 
   bool OptFlagIsOn(int flag) const { return options.IsOn(flag); }
   void ResetOptFlag(int flag) { options.ResetOptFlag(flag); }
   // For a graph without regions: switches off what relies on them, for this compile.
   void SwitchOffStructuredPasses();
-  bool OptFlagState(SCOptState which, int value) const { return options.OptFlagState(which, value); }
+  bool OptFlagState(OptState which, int value) const { return options.OptFlagState(which, value); }
   // The client wants debug information, or code that a debugger can stop.
   bool GenerateDebugInfo() const { return clientState->stageFlags & kStageWantsDebugInfo; }
   bool EnableDebugSupport() const { return clientState->stageFlags & kStageWantsDebugSupport; }
@@ -84,7 +84,7 @@ class CompilerBase : public SCCompileState {
 
   const _SC_SC2CLIENT_INTERFACE client;
   const TargetChip targetChip;
-  SCOptions options;
+  Options options;
 
   ChunkPool chunks{this};
   Arena irArena;    // blocks, regions and whatever else outlives a pass

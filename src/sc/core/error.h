@@ -5,7 +5,7 @@ namespace sc {
 
 // What can end a compile. The client sees the return code that kReturnCodes in external.cpp pairs with
 // it.
-enum SCErrorCode : int32_t {
+enum ErrorCode : int32_t {
   SCERR_NONE = 0,
   SCERR_UNKNOWN = 1,
   SCERR_OUT_OF_MEMORY = 2,
@@ -23,8 +23,8 @@ enum SCErrorCode : int32_t {
 
 // The way out of a compile that can't go on. CompilerBase::Error throws it, CompilerBase::CompileBRIG catches
 // it. What lies in arenas needs no unwinding; what stands on the stack gets it.
-struct SCCompileError {
-  SCErrorCode code;
+struct CompileError {
+  ErrorCode code;
   int32_t value;
 };
 

@@ -34,7 +34,7 @@ uint32_t word(const int8_t* bytes, uint32_t count) {
 
 }  // namespace
 
-uint32_t hashbytes(const void* data, uint32_t length, uint32_t seed) {
+uint32_t HashBytes(const void* data, uint32_t length, uint32_t seed) {
   const auto* bytes = static_cast<const int8_t*>(data);
   uint32_t a, b, c;
   a = b = c = 0xdeadbeef + length + seed;

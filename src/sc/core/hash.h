@@ -4,7 +4,7 @@
 namespace sc {
 
 // A hash of some bytes: lookup3, one byte at a time, each taken as a signed number.
-uint32_t hashbytes(const void* data, uint32_t length, uint32_t seed);
+uint32_t HashBytes(const void* data, uint32_t length, uint32_t seed);
 // Thomas Wang's integer hashes.
 uint32_t HashInt32(uint32_t key);
 uint32_t SimpleHash(const void* pointer);

@@ -145,7 +145,7 @@ constexpr struct {
 
 }  // namespace
 
-void SCOptions::OptLevelDefaults() {
+void Options::OptLevelDefaults() {
   levels_.fill(SCOPTLEVEL_CLIENT);
   for (const _SCOptLevel level : {SCOPTLEVEL_0, SCOPTLEVEL_1, SCOPTLEVEL_2})
     for (const FlagRange& range : kLevels[level])
@@ -157,7 +157,7 @@ void SCOptions::OptLevelDefaults() {
 // ---- the chip's part ----
 
 // Chips 12 and 13 and those before 5 have no flags of their own.
-void SCOptions::InitTargetOptFlags(TargetChip chip) {
+void Options::InitTargetOptFlags(TargetChip chip) {
   values_.reset();
   Set(values_, true, {{0, 93}});
   if (chip < 5 || chip == 12 || chip == 13 || chip > SCCHIP_QUOR) return;
@@ -174,14 +174,14 @@ void SCOptions::InitTargetOptFlags(TargetChip chip) {
   if (chip == 16) Set(values_, true, {{218}, {230}});
 }
 
-void SCOptions::InitDSMQaCommonOptFlags(TargetChip chip) {
+void Options::InitDSMQaCommonOptFlags(TargetChip chip) {
   Set(values_, true, {{95},       {99},       {101},      {103},      {107},      {112, 115}, {117},
                       {120},      {123, 127}, {130, 134}, {136, 145}, {148, 149}, {153, 155}, {157, 158},
                       {166, 177}, {179, 182}, {185, 188}, {202, 203}, {227},      {232}});
   if (chip == 9 || chip == 10 || chip == 11 || chip == 14) Set(values_, true, {{128, 129}});
 }
 
-void SCOptions::InitMQaCommonOptFlags() {
+void Options::InitMQaCommonOptFlags() {
   Set(values_, false, {{115}});
   Set(values_, true,
       {{118}, {178}, {183}, {189, 193}, {195}, {198, 201}, {205, 206}, {209, 210}, {215}, {233}});
@@ -189,7 +189,7 @@ void SCOptions::InitMQaCommonOptFlags() {
 
 // ---- the compile's part ----
 
-void SCOptions::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMode mode) {
+void Options::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMode mode) {
   const auto isSet = [&](int option) { return SCGetSCOption(clientOptions, option) != 0; };
 
   // Each level has an option of its own, which counts only when it stands alone.

@@ -11,7 +11,7 @@ namespace sc {
 enum _SCOptLevel : uint8_t { SCOPTLEVEL_0, SCOPTLEVEL_1, SCOPTLEVEL_2, SCOPTLEVEL_CLIENT };
 
 // Option flags by number, of which the IL road knows more. Passes ask CompilerBase::OptFlagIsOn for them.
-enum SCOptFlag : int {
+enum OptFlag : int {
   SCFLAG_NO_IEEE = 2,
   SCFLAG_STRENGTH_REDUCTION = 14,
   SCFLAG_DEAD_CODE = 16,
@@ -74,13 +74,13 @@ enum SCOptFlag : int {
 enum SetOptFlagsMode { SCOPTMODE_IL = 0, SCOPTMODE_BRIG = 1 };
 
 // Options with more than two values.
-enum SCOptState {
+enum OptState {
   SCSTATE_IF_CONVERSION = 0,  // 0 none, 1 and 2 by estimate, 3 always
   SCSTATE_PACKING = 1,        // always 0
 };
 
 // Bounds that passes keep to, by their place in the list of all. Most bound nothing.
-enum SCLimit {
+enum Limit {
   SCLIMIT_UNROLLED_SIZE = 25,
   SCLIMIT_ATTEMPTS = 32,         // to compile one token stream
   SCLIMIT_PRESSURE_FACTOR = 33,  // times the chip's registers
@@ -90,9 +90,9 @@ enum SCLimit {
 // Which flags are on. A flag needs the chip's consent, given once, and that of the compile in progress, which
 // follows from the client's options and is given anew for each compile. A flag's number outside 0 to 247
 // throws std::out_of_range, as a fault of the caller.
-class SCOptions {
+class Options {
  public:
-  SCOptions() { OptLevelDefaults(); }
+  Options() { OptLevelDefaults(); }
 
   // The chip's part.
   void InitTargetOptFlags(TargetChip chip);
@@ -102,11 +102,11 @@ class SCOptions {
   bool IsOn(int flag) const { return mask_.test(flag) && values_.test(flag); }
   // Lasts until the end of the compile.
   void ResetOptFlag(int flag) { mask_.reset(flag); }
-  bool OptFlagState(SCOptState which, int value) const { return states_[which] == value; }
+  bool OptFlagState(OptState which, int value) const { return states_[which] == value; }
 
   int optLevel() const { return optLevel_; }
   _SCOptLevel GetOptLevel(int flag) const { return levels_.at(flag); }
-  int32_t GetLimit(SCLimit limit) const { return limits_[limit]; }
+  int32_t GetLimit(Limit limit) const { return limits_[limit]; }
 
  private:
   void OptLevelDefaults();

@@ -10,7 +10,7 @@ namespace sc {
 class CompilerBase;
 
 // What the steps of one compile hand on to each other, apart from the graph, which the compiler holds.
-struct SCPassState {
+struct PassState {
   HSAIL_ASM::BrigContainer& program;
   uint32_t kernelDirective;
   int unrolledLoops = 0;

@@ -13,7 +13,7 @@ namespace sc {
 namespace {
 
 // From the graph, in SSA form, to the client's record.
-void GenerateCodeUsingNewIR(CompilerBase& compiler, SCPassState& state) {
+void GenerateCodeUsingNewIR(CompilerBase& compiler, PassState& state) {
   RunPasses(compiler, state);
   if (!state.written) compiler.Error(SCERR_UNKNOWN);
 }
@@ -21,19 +21,19 @@ void GenerateCodeUsingNewIR(CompilerBase& compiler, SCPassState& state) {
 void Compile(CompilerBase& compiler, HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective) {
   if (compiler.targetChip < SCCHIP_VESSA || compiler.targetChip > SCCHIP_BRIMMEL)
     compiler.Error(SCERR_UNKNOWN_CHIP);
-  compiler.target = compiler.irArena.New<SCTargetInfo>(&compiler);
-  SCPassState state{program, kernelDirective};
+  compiler.target = compiler.irArena.New<TargetInfo>(&compiler);
+  PassState state{program, kernelDirective};
   TranslateBrig(compiler, state);
   compiler.passArena.ReleaseInternal();
-  SCCreateShaderInfo(compiler, state);
+  CreateShaderInfo(compiler, state);
   GenerateCodeUsingNewIR(compiler, state);
 }
 
 }  // namespace
 
-SCErrorCode CompileBRIG(CompilerBase& compiler, const _SC_SRCBRIG& source, HSAIL_ASM::BrigContainer& program,
-                        _SC_HWSHADER* record) {
-  SCErrorCode result = SCERR_NONE;
+ErrorCode CompileBRIG(CompilerBase& compiler, const _SC_SRCBRIG& source, HSAIL_ASM::BrigContainer& program,
+                      _SC_HWSHADER* record) {
+  ErrorCode result = SCERR_NONE;
   try {
     compiler.clientState = source.state;
     compiler.output = record;
@@ -41,7 +41,7 @@ SCErrorCode CompileBRIG(CompilerBase& compiler, const _SC_SRCBRIG& source, HSAIL
     record->instructionSet = compiler.client.instructionSet;
     compiler.options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_BRIG);
     Compile(compiler, program, source.kernelDirective);
-  } catch (const SCCompileError& error) {
+  } catch (const CompileError& error) {
     result = error.code;
   } catch (const std::bad_alloc&) {
     result = SCERR_OUT_OF_MEMORY;

@@ -12,7 +12,7 @@
 namespace sc {
 namespace {
 
-// By SCErrorCode.
+// By ErrorCode.
 constexpr uint8_t kReturnCodes[] = {0,  1,  2,  20, 5,  6,  7,  8,  9,  10, 5,  11, 12,
                                     4,  13, 14, 5,  15, 16, 17, 18, 19, 21, 5,  5,  22,
                                     23, 24, 25, 5,  5,  26, 27, 28, 5,  29, 30, 31, 32};

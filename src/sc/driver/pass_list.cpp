@@ -30,70 +30,70 @@ namespace {
 
 // A pass that is a function of the graph alone.
 template <auto Pass>
-void OnGraph(CompilerBase& compiler, SCPassState&) {
+void OnGraph(CompilerBase& compiler, PassState&) {
   Pass(compiler.cfg);
 }
 
 template <bool afterAllocation>
-void CleanExec(CompilerBase& compiler, SCPassState&) {
+void CleanExec(CompilerBase& compiler, PassState&) {
   RemoveUnneededControlFlowExec(compiler.cfg, afterAllocation);
 }
 
-void AllocateRegisters(CompilerBase& compiler, SCPassState&) {
-  compiler.regAllocator = compiler.irArena.New<SCRegAllocator>(compiler.cfg);
-  compiler.regAllocator->AllocateRegisters();
+void AllocateRegisters(CompilerBase& compiler, PassState&) {
+  compiler.allocatedRegisters = compiler.irArena.New<AllocatedRegisters>(compiler.cfg);
+  compiler.allocatedRegisters->AllocateRegisters();
   compiler.tempArena.ReleaseInternal();
 }
 
-void MoveScratchToRegisters(CompilerBase& compiler, SCPassState&) {
-  if (compiler.regAllocator->UseScratch()) TransformScratch(compiler.cfg, *compiler.regAllocator);
+void MoveScratchToRegisters(CompilerBase& compiler, PassState&) {
+  if (compiler.allocatedRegisters->UseScratch()) TransformScratch(compiler.cfg, *compiler.allocatedRegisters);
 }
 
 // A debugger shows values that the program doesn't need any more.
-void EliminateDeadCode(CompilerBase& compiler, SCPassState&) {
+void EliminateDeadCode(CompilerBase& compiler, PassState&) {
   if (compiler.EnableDebugSupport()) return;
-  SCEliminateDeadCode(compiler.cfg);
+  EliminateDeadCode(compiler.cfg);
   CompactInstructions(compiler.cfg);
 }
 
-void ConvertLoops(CompilerBase& compiler, SCPassState& state) {
+void ConvertLoops(CompilerBase& compiler, PassState& state) {
   state.unrolledLoops = ConvertCountedLoops(compiler.cfg);
 }
 
 // Any of three flags asks for it.
 template <bool late>
-void NumberValues(CompilerBase& compiler, SCPassState& state) {
+void NumberValues(CompilerBase& compiler, PassState& state) {
   ValueNumberingAndCodeMotion(compiler.cfg, state.unrolledLoops, late);
 }
 
-void RefineMemory(CompilerBase& compiler, SCPassState&) {
-  if (SCRefineMemory(compiler.cfg)) SCEliminateDeadCode(compiler.cfg);
+void RefineMemory(CompilerBase& compiler, PassState&) {
+  if (RefineMemory(compiler.cfg)) EliminateDeadCode(compiler.cfg);
 }
 
-constexpr int kAlways = SCPass::kAlways;
+constexpr int kAlways = Pass::kAlways;
 
 // From a graph in SSA form to machine code. The order matters: each step relies on what the ones before it
 // made sure of.
-constexpr SCPass kPasses[] = {
+constexpr Pass kPasses[] = {
     {"store bounds", SCFLAG_STORE_BOUNDS, OnGraph<HwBug452151StoreBoundsCheck>},
     {"strength reduction", SCFLAG_STRENGTH_REDUCTION, OnGraph<ReduceStrength>},
     {"counted loops", SCFLAG_INDUCTION, ConvertLoops},
     {"value numbering", kAlways, NumberValues<false>},
     {"loop edges", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code", SCFLAG_DEAD_CODE, EliminateDeadCode},
-    {"empty ifs", SCFLAG_FLATTEN_IFS, OnGraph<SCFlattenIfs>},
-    {"early expansion", kAlways, OnGraph<SCExpandEarly>},
+    {"empty ifs", SCFLAG_FLATTEN_IFS, OnGraph<FlattenIfs>},
+    {"early expansion", kAlways, OnGraph<ExpandEarly>},
     {"memory refinement", SCFLAG_REFINE_MEMORY, RefineMemory},
     {"peephole", SCFLAG_PEEPHOLE, OnGraph<RewritePeepholePatterns>},
-    {"late expansion", kAlways, OnGraph<SCExpandLate>},
+    {"late expansion", kAlways, OnGraph<ExpandLate>},
     {"value numbering again", kAlways, NumberValues<true>},
     {"loop edges again", SCFLAG_LOOP_EXTRA_EDGE, OnGraph<RemoveWhileLoopExtraEdge>},
     {"dead code again", SCFLAG_DEAD_CODE, EliminateDeadCode},
     {"data share pairs", SCFLAG_DS_COMBINE, OnGraph<DsCombine>},
 
-    {"legalization", SCFLAG_LEGALIZE, OnGraph<SCTransformForLegality>},
-    {"scheduling", SCFLAG_SCHEDULE, OnGraph<SCScheduleInstructionsPreRA>},
-    {"move clean-up", SCFLAG_MOVE_CLEANUP, OnGraph<SCTransformForMoveCleanup>},
+    {"legalization", SCFLAG_LEGALIZE, OnGraph<TransformForLegality>},
+    {"scheduling", SCFLAG_SCHEDULE, OnGraph<ScheduleInstructionsPreRA>},
+    {"move clean-up", SCFLAG_MOVE_CLEANUP, OnGraph<TransformForMoveCleanup>},
     {"wave control flow", kAlways, OnGraph<GenerateWaveCF>},
     {"exec clean-up", kAlways, CleanExec<false>},
     {"large branches", kAlways, OnGraph<EstimateAndAllocateSREGForLargeBranch>},
@@ -106,18 +106,18 @@ constexpr SCPass kPasses[] = {
     {"scratch memory", SCFLAG_TRANSFORM_SCRATCH, MoveScratchToRegisters},
     {"branches", SCFLAG_REMOVE_BRANCHES, OnGraph<RemoveBranches>},
     {"stall slots", SCFLAG_FILL_STALLS, OnGraph<FillStallSlots>},
-    {"register tracking", SCFLAG_REGISTER_TRACKING, OnGraph<SCTransformForRegisterTracking>},
+    {"register tracking", SCFLAG_REGISTER_TRACKING, OnGraph<TransformForRegisterTracking>},
     {"far branches", kAlways, OnGraph<RelayFarBranches>},
 
-    {"assembly", kAlways, SCAssemble},
-    {"output", kAlways, SCOutputShader},
+    {"assembly", kAlways, Assemble},
+    {"output", kAlways, OutputShader},
 };
 
 // Debug builds name the pass that broke the graph.
-void CheckGraph([[maybe_unused]] const SCPass& pass, [[maybe_unused]] const SCCFG* cfg) {
+void CheckGraph([[maybe_unused]] const Pass& pass, [[maybe_unused]] const SCCFG* cfg) {
 #ifndef NDEBUG
   std::string faults = VerifyCFG(*cfg);
-  if (faults.empty() && !cfg->compiler->regAllocator) faults = VerifyValues(*cfg);
+  if (faults.empty() && !cfg->compiler->allocatedRegisters) faults = VerifyValues(*cfg);
   if (!faults.empty()) std::fprintf(stderr, "%s broke the graph:\n%s\n", pass.name, faults.c_str());
   assert(faults.empty());
 #endif
@@ -125,18 +125,18 @@ void CheckGraph([[maybe_unused]] const SCPass& pass, [[maybe_unused]] const SCCF
 
 }  // namespace
 
-SCPassRange GetPasses() { return {std::begin(kPasses), std::end(kPasses)}; }
+PassRange GetPasses() { return {std::begin(kPasses), std::end(kPasses)}; }
 
-void RunPass(const SCPass& pass, CompilerBase& compiler, SCPassState& state) {
+void RunPass(const Pass& pass, CompilerBase& compiler, PassState& state) {
   if (pass.flag != kAlways && !compiler.OptFlagIsOn(pass.flag)) return;
   pass.run(compiler, state);
   compiler.passArena.ReleaseInternal();
   CheckGraph(pass, compiler.cfg);
 }
 
-void RunPasses(CompilerBase& compiler, SCPassState& state) {
+void RunPasses(CompilerBase& compiler, PassState& state) {
   if (!compiler.cfg) compiler.Error(SCERR_UNKNOWN);
-  for (const SCPass& pass : kPasses) RunPass(pass, compiler, state);
+  for (const Pass& pass : kPasses) RunPass(pass, compiler, state);
 }
 
 }  // namespace sc

@@ -5,25 +5,25 @@ namespace sc {
 
 // A step on the way from the translated program to the client's record. The pass arena is emptied behind
 // each.
-struct SCPass {
+struct Pass {
   static constexpr int kAlways = -1;
 
   const char* name;
   int flag;  // the step runs when this option flag is on, or always
-  void (*run)(CompilerBase& compiler, SCPassState& state);
+  void (*run)(CompilerBase& compiler, PassState& state);
 };
 
 // Runs all of them, in order.
-void RunPasses(CompilerBase& compiler, SCPassState& state);
+void RunPasses(CompilerBase& compiler, PassState& state);
 
 // The list, for whoever measures the steps or looks between them, and one step, if its flag is on.
-struct SCPassRange {
-  const SCPass* first;
-  const SCPass* last;
-  const SCPass* begin() const { return first; }
-  const SCPass* end() const { return last; }
+struct PassRange {
+  const Pass* first;
+  const Pass* last;
+  const Pass* begin() const { return first; }
+  const Pass* end() const { return last; }
 };
-SCPassRange GetPasses();
-void RunPass(const SCPass& pass, CompilerBase& compiler, SCPassState& state);
+PassRange GetPasses();
+void RunPass(const Pass& pass, CompilerBase& compiler, PassState& state);
 
 }  // namespace sc

@@ -53,7 +53,7 @@ constexpr const char* kLaunchModeFlags[] = {
     "isAql                = TRUE;\n",
 };
 
-void DumpLaunchMode(const SCDumpOutput& out, uint32_t flags) {
+void DumpLaunchMode(const DumpOutput& out, uint32_t flags) {
   if (flags == 0) return;
   DumpPrint(out, "\n; launchModeFlags    = 0x%08X\n", flags);
   for (size_t bit = 0; bit < std::size(kLaunchModeFlags); ++bit)
@@ -63,7 +63,7 @@ void DumpLaunchMode(const SCDumpOutput& out, uint32_t flags) {
 }
 
 // What the element's value means for its class.
-void DumpUserDataValue(const SCDumpOutput& out, const _SC_PD_USER_DATA_ELEMENT& element) {
+void DumpUserDataValue(const DumpOutput& out, const _SC_PD_USER_DATA_ELEMENT& element) {
   const uint32_t value = element.value;
   const uint32_t slot = value & 0xffffff;
   const uint32_t dwords = (value >> 24 & 0x7f) + 1;
@@ -93,7 +93,7 @@ void DumpUserDataValue(const SCDumpOutput& out, const _SC_PD_USER_DATA_ELEMENT& 
   }
 }
 
-void DumpUserDataElementPd(const SCDumpOutput& out, const _SC_PD_USER_DATA_ELEMENT& element, uint32_t index,
+void DumpUserDataElementPd(const DumpOutput& out, const _SC_PD_USER_DATA_ELEMENT& element, uint32_t index,
                            bool isExtended) {
   const uint32_t first = element.firstRegister;
   const uint32_t count = element.registerCount & 0xffffff;
@@ -110,7 +110,7 @@ void DumpUserDataElementPd(const SCDumpOutput& out, const _SC_PD_USER_DATA_ELEME
     DumpPrint(out, isExtended ? ", offset %u:%u dwords\n" : ", s[%u:%u]\n", first, first + count - 1);
 }
 
-void DumpRegisters(const SCDumpOutput& out, const _SC_PD_HWSHADER& shader) {
+void DumpRegisters(const DumpOutput& out, const _SC_PD_HWSHADER& shader) {
   DumpPrint(out, "NumVgprs             = %u;\n", shader.NumVgprs);
   DumpPrint(out, "NumSgprs             = %u;\n", shader.NumSgprs);
   DumpPrint(out, "FloatMode            = %u;\n", shader.FloatMode);
@@ -122,12 +122,12 @@ void DumpRegisters(const SCDumpOutput& out, const _SC_PD_HWSHADER& shader) {
 }
 
 template <size_t N>
-void DumpUsage(const SCDumpOutput& out, const char* format, const uint32_t (&words)[N]) {
+void DumpUsage(const DumpOutput& out, const char* format, const uint32_t (&words)[N]) {
   for (size_t i = 0; i < N; ++i)
     if (words[i] != 0) DumpPrint(out, format, static_cast<int>(i), words[i]);
 }
 
-void DumpResourceUsage(const SCDumpOutput& out, const _SC_HWSHADER& shader) {
+void DumpResourceUsage(const DumpOutput& out, const _SC_HWSHADER& shader) {
   DumpUsage(out, "; texResourceUsage[%d]     = 0x%08X\n", shader.texResourceUsage);
   DumpUsage(out, "; fetch4ResourceUsage[%d]  = 0x%08X\n", shader.fetch4ResourceUsage);
   DumpUsage(out, "; uavResourceUsage[%d]  = 0x%08X\n", shader.uavResourceUsage);
@@ -136,7 +136,7 @@ void DumpResourceUsage(const SCDumpOutput& out, const _SC_HWSHADER& shader) {
   DumpPrint(out, "; constBufUsage           = 0x%08X\n", shader.constBufUsage);
 }
 
-void DumpConstantUsage(const SCDumpOutput& out, const _SC_HWSHADER& shader) {
+void DumpConstantUsage(const DumpOutput& out, const _SC_HWSHADER& shader) {
   const struct {
     const char* format;
     const _SC_CONSTANTUSAGE& usage;
@@ -152,7 +152,7 @@ void DumpConstantUsage(const SCDumpOutput& out, const _SC_HWSHADER& shader) {
 double AsFloat(uint32_t bits) { return kcl::loadAs<float>(&bits); }
 
 // The record has lists of floats, integers and booleans.
-void DumpDefinedConstants(const SCDumpOutput& out, const _SC_HWSHADER& shader) {
+void DumpDefinedConstants(const DumpOutput& out, const _SC_HWSHADER& shader) {
   const auto dump = [&](int kind, const char* heading, auto print) {
     const uint32_t count = shader.definedConstantCounts[kind];
     if (count != 0) DumpPrint(out, "%s", heading);
@@ -171,7 +171,7 @@ void DumpDefinedConstants(const SCDumpOutput& out, const _SC_HWSHADER& shader) {
        });
 }
 
-void DumpInternalConstants(const SCDumpOutput& out, const _SC_HWSHADER& shader) {
+void DumpInternalConstants(const DumpOutput& out, const _SC_HWSHADER& shader) {
   constexpr const char* kKinds[] = {"float", "int", "bool"};
   for (int kind = 0; kind < 3; ++kind) {
     const uint32_t count = shader.internalConstantCounts[kind];
@@ -190,7 +190,7 @@ void DumpInternalConstants(const SCDumpOutput& out, const _SC_HWSHADER& shader) 
 
 }  // namespace
 
-void DumpCommonShaderDataPd(const SCDumpOutput& out, const _SC_PD_HWSHADER& shader) {
+void DumpCommonShaderDataPd(const DumpOutput& out, const _SC_PD_HWSHADER& shader) {
   DumpPrint(out, "\ncodeLenInByte        = %u bytes;\n", shader.codeLenInByte);
   if (shader.objectHeaderByteSize != 0)
     DumpPrint(out, "objectHeaderByteSize = %u bytes;\n", shader.objectHeaderByteSize);

@@ -10,14 +10,14 @@ namespace sc {
 // Prints the device code of a PD-family chip.
 class TravoDisassembler {
  public:
-  TravoDisassembler(const SCDumpOutput& out, TargetChip chip) : out_(out), chip_(chip) {}
+  TravoDisassembler(const DumpOutput& out, TargetChip chip) : out_(out), chip_(chip) {}
 
   // The listing, and behind it what is wrong with the code. The name may be null.
   void Disassemble(const void* code, uint32_t byteLength, const char* name,
                    hx5::hx5_shader_type hx5Kind) const;
 
  private:
-  SCDumpOutput out_;
+  DumpOutput out_;
   TargetChip chip_;
 };
 

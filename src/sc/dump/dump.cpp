@@ -11,14 +11,14 @@ namespace sc {
 
 using namespace hx5;
 
-void SHPrint(const SCDumpOutput& out, const char* tag, const char* format, ...) {
+void SHPrint(const DumpOutput& out, const char* tag, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   out.print(out.user, tag, format, arguments);
   va_end(arguments);
 }
 
-void DumpPrint(const SCDumpOutput& out, const char* format, ...) {
+void DumpPrint(const DumpOutput& out, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   out.print(out.user, "", format, arguments);
@@ -28,20 +28,20 @@ void DumpPrint(const SCDumpOutput& out, const char* format, ...) {
 namespace {
 
 // Says so when the chip's code and records can't be printed. Numbers that no chip has are passed over.
-bool IsPrintable(const SCDumpOutput& out, TargetChip chip) {
+bool IsPrintable(const DumpOutput& out, TargetChip chip) {
   if (chip == SCCHIP_NONE) return false;
   if (chip >= SCCHIP_VESSA) return true;
   DumpPrint(out, "Code and records of %s can't be printed yet.\n", TargetChipName(chip));
   return false;
 }
 
-void ReportDamage(const SCDumpOutput& out) {
+void ReportDamage(const DumpOutput& out) {
   DumpPrint(out, "The shader's record is damaged: its lengths don't fit together.\n");
 }
 
 // The record as that of its stage; null, and a message, when its lengths can't be true.
 template <class Record>
-const Record* As(const SCDumpOutput& out, const _SC_HWSHADER* shader) {
+const Record* As(const DumpOutput& out, const _SC_HWSHADER* shader) {
   const auto* common = reinterpret_cast<const _SC_PD_HWSHADER*>(shader);
   if (shader->recordSize >= sizeof(Record) && common->objectHeaderByteSize <= common->codeLenInByte)
     return reinterpret_cast<const Record*>(shader);
@@ -50,20 +50,20 @@ const Record* As(const SCDumpOutput& out, const _SC_HWSHADER* shader) {
 }
 
 template <class Record>
-void DumpData(const SCDumpOutput& out, const _SC_HWSHADER* shader,
-              void (*dump)(const SCDumpOutput&, const Record&)) {
+void DumpData(const DumpOutput& out, const _SC_HWSHADER* shader,
+              void (*dump)(const DumpOutput&, const Record&)) {
   if (const auto* record = As<Record>(out, shader)) dump(out, *record);
 }
 
 // The code of an object of `length` bytes, which begins with a header as long as the record says.
-void DumpBehindHeader(const SCDumpOutput& out, const _SC_PD_HWSHADER& record, const void* object,
+void DumpBehindHeader(const DumpOutput& out, const _SC_PD_HWSHADER& record, const void* object,
                       uint32_t length, const char* name, hx5_shader_type kind) {
   const uint32_t header = record.objectHeaderByteSize;
   TravoDisassembler(out, TargetChipOf(record.head.instructionSet))
       .Disassemble(static_cast<const uint8_t*>(object) + header, length - header, name, kind);
 }
 
-void DumpShaderTravo(const SCDumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
+void DumpShaderTravo(const DumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
   constexpr hx5_shader_type kKinds[] = {HX5_VS, HX5_PS, HX5_GS, HX5_CS, HX5_HS, HX5_VS};  // by stage
   const auto* record = As<_SC_PD_HWSHADER>(out, shader);
   if (!record) return;
@@ -73,7 +73,7 @@ void DumpShaderTravo(const SCDumpOutput& out, const _SC_HWSHADER* shader, const 
 }
 
 // The copy shader's header is as long as the geometry shader's.
-void DumpShaderTravoGSCopy(const SCDumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
+void DumpShaderTravoGSCopy(const DumpOutput& out, const _SC_HWSHADER* shader, const void* code) {
   const auto* record = As<_SC_PD_HWSHADER_GS>(out, shader);
   if (!record) return;
   const uint32_t length = record->copyShader.common.codeLenInByte;
@@ -82,22 +82,22 @@ void DumpShaderTravoGSCopy(const SCDumpOutput& out, const _SC_HWSHADER* shader, 
   SHPrint(out, "cs", "\n");
 }
 
-void DumpFetchShaderTravo(const SCDumpOutput& out, const void* code, uint32_t byteLength, TargetChip chip) {
+void DumpFetchShaderTravo(const DumpOutput& out, const void* code, uint32_t byteLength, TargetChip chip) {
   TravoDisassembler(out, chip).Disassemble(code, byteLength, "FS", HX5_VS);
   DumpPrint(out, "\n");
 }
 
 }  // namespace
 
-void DumpILShader(void* user, const void* tokens, uint32_t byteLength, SCDumpPrintFunc print) {
+void DumpILShader(void* user, const void* tokens, uint32_t byteLength, DumpPrintFunc print) {
   if (print && tokens && byteLength != 0)
     DumpPrint({user, print}, "Programs in KIVIL can't be printed yet.\n");
 }
 
 void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, const void* copyShaderCode,
-                  SCDumpPrintFunc print) {
+                  DumpPrintFunc print) {
   if (!print || !shader) return;
-  const SCDumpOutput out = {user, print};
+  const DumpOutput out = {user, print};
   if (!IsPrintable(out, TargetChipOf(shader->instructionSet))) return;
   DumpGuarded(out, [&] {
     if (code) DumpShaderTravo(out, shader, code);
@@ -106,9 +106,9 @@ void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, cons
   });
 }
 
-void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, SCDumpPrintFunc print) {
+void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, DumpPrintFunc print) {
   if (!print || !shader) return;
-  const SCDumpOutput out = {user, print};
+  const DumpOutput out = {user, print};
   if (!IsPrintable(out, TargetChipOf(shader->instructionSet))) return;
   DumpGuarded(out, [&] {
     switch (shader->shaderStage) {
@@ -128,9 +128,9 @@ void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, SCDumpPrintFunc pr
 }
 
 void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32_t instructionSet,
-                       const SCDumpPrintFunc* print) {
+                       const DumpPrintFunc* print) {
   if (!print || !*print || !code || byteLength == 0) return;
-  const SCDumpOutput out = {user, *print};
+  const DumpOutput out = {user, *print};
   const TargetChip chip = TargetChipOf(instructionSet);
   if (!IsPrintable(out, chip)) return;
   DumpGuarded(out, [&] { DumpFetchShaderTravo(out, code, byteLength, chip); });

@@ -6,18 +6,18 @@
 // the record or the code, nothing is printed.
 namespace sc {
 
-using SCDumpPrintFunc = SCPrintCallback;
+using DumpPrintFunc = SCPrintCallback;
 
 // A program of the older road.
-void DumpILShader(void* user, const void* tokens, uint32_t byteLength, SCDumpPrintFunc print);
-void DumpSrcShaderData(void* user, const _SC_SRCSHADER* shader, SCDumpPrintFunc print);
+void DumpILShader(void* user, const void* tokens, uint32_t byteLength, DumpPrintFunc print);
+void DumpSrcShaderData(void* user, const _SC_SRCSHADER* shader, DumpPrintFunc print);
 
 // The device code that the record describes. `copyShaderCode` is that of a geometry shader's copy shader.
 void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, const void* copyShaderCode,
-                  SCDumpPrintFunc print);
+                  DumpPrintFunc print);
 // The record's fields.
-void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, SCDumpPrintFunc print);
+void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, DumpPrintFunc print);
 void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32_t instructionSet,
-                       const SCDumpPrintFunc* print);
+                       const DumpPrintFunc* print);
 
 }  // namespace sc

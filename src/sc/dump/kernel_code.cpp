@@ -14,7 +14,7 @@ struct Flag {
 
 class HeaderDump {
  public:
-  HeaderDump(const SCDumpOutput& out, const kiv_kernel_code_t& header) : out_(out), header_(header) {}
+  HeaderDump(const DumpOutput& out, const kiv_kernel_code_t& header) : out_(out), header_(header) {}
 
   void Program();
   void Resources();
@@ -39,7 +39,7 @@ class HeaderDump {
       if (flag.isSet) Text(flag.name, "TRUE");
   }
 
-  const SCDumpOutput& out_;
+  const DumpOutput& out_;
   const kiv_kernel_code_t& header_;
 };
 
@@ -57,7 +57,7 @@ std::string ExceptionMaskToString(uint32_t mask) {
   return text.empty() ? text : "[" + text.substr(2) + "]";
 }
 
-void DumpHsaControlDirectives(const SCDumpOutput& out, const char* title,
+void DumpHsaControlDirectives(const DumpOutput& out, const char* title,
                               const hsa_control_directives_t& controls) {
   if (controls.enabled == 0) return;
   const auto has = [&](HsaControl control) { return (controls.enabled & control) != 0; };
@@ -168,7 +168,7 @@ void HeaderDump::Debug() {
 
 }  // namespace
 
-void DumpKivKernelCodeHeader(const SCDumpOutput& out, const kiv_kernel_code_t& header) {
+void DumpKivKernelCodeHeader(const DumpOutput& out, const kiv_kernel_code_t& header) {
   HeaderDump dump(out, header);
   dump.Program();
   dump.Resources();

@@ -6,20 +6,20 @@
 namespace sc {
 
 // Where a dump's text goes.
-struct SCDumpOutput {
+struct DumpOutput {
   void* user;
-  SCDumpPrintFunc print;
+  DumpPrintFunc print;
 };
 
 // The tag lets the client tell texts apart. It is empty nearly everywhere.
-void SHPrint(const SCDumpOutput& out, const char* tag, const char* format, ...)
+void SHPrint(const DumpOutput& out, const char* tag, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
-void DumpPrint(const SCDumpOutput& out, const char* format, ...) __attribute__((format(printf, 2, 3)));
+void DumpPrint(const DumpOutput& out, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // Runs a dump that takes memory. The client is built apart from the shader compiler and must not see
 // exceptions.
 template <class Dump>
-void DumpGuarded(const SCDumpOutput& out, Dump dump) {
+void DumpGuarded(const DumpOutput& out, Dump dump) {
   try {
     dump();
   } catch (const std::bad_alloc&) {

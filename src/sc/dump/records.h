@@ -5,15 +5,15 @@
 namespace sc {
 
 // The fields of output records. The records' lengths have been checked.
-void DumpVSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader);  // domain shaders, too
-void DumpPSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_PS& shader);
-void DumpGSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_GS& shader);
-void DumpHSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_HS& shader);
-void DumpCSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_CS& shader);
+void DumpVSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_VS& shader);  // domain shaders, too
+void DumpPSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_PS& shader);
+void DumpGSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_GS& shader);
+void DumpHSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_HS& shader);
+void DumpCSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_CS& shader);
 
 // The part that all stages have.
-void DumpCommonShaderDataPd(const SCDumpOutput& out, const _SC_PD_HWSHADER& shader);
+void DumpCommonShaderDataPd(const DumpOutput& out, const _SC_PD_HWSHADER& shader);
 
-void DumpKivKernelCodeHeader(const SCDumpOutput& out, const kiv_kernel_code_t& header);
+void DumpKivKernelCodeHeader(const DumpOutput& out, const kiv_kernel_code_t& header);
 
 }  // namespace sc

@@ -19,14 +19,14 @@ constexpr const char* sc_option_names[] = {
 };
 static_assert(std::size(sc_option_names) == SCOption_COUNT);
 
-void DumpConstant(const SCDumpOutput& out, uint32_t number, const SCSourceIntConstant& constant) {
+void DumpConstant(const DumpOutput& out, uint32_t number, const SCSourceIntConstant& constant) {
   DumpPrint(out, "SC_SHADERSTATE: i%d = Count(%d), LoopStart(%d), LoopStep(%d)\n", number, constant.count,
             constant.loopStart, constant.loopStep);
 }
-void DumpConstant(const SCDumpOutput& out, uint32_t number, uint32_t constant) {
+void DumpConstant(const DumpOutput& out, uint32_t number, uint32_t constant) {
   DumpPrint(out, "SC_SHADERSTATE: b%d = %s\n", number, constant ? "TRUE" : "FALSE");
 }
-void DumpConstant(const SCDumpOutput& out, uint32_t number, const SCSourceFloatConstant& constant) {
+void DumpConstant(const DumpOutput& out, uint32_t number, const SCSourceFloatConstant& constant) {
   DumpPrint(out, "SC_SHADERSTATE: c%d = (%s,%s,%s,%s)\n", number, ShFloatToString(constant.x).c_str(),
             ShFloatToString(constant.y).c_str(), ShFloatToString(constant.z).c_str(),
             ShFloatToString(constant.w).c_str());
@@ -34,7 +34,7 @@ void DumpConstant(const SCDumpOutput& out, uint32_t number, const SCSourceFloatC
 
 // How many constants the stages have, then the constants. A heading leaves its line open.
 template <class Constant>
-void DumpConstants(const SCDumpOutput& out, const char* kind, const char* heading,
+void DumpConstants(const DumpOutput& out, const char* kind, const char* heading,
                    const SCSourceConstants<Constant>& constants) {
   for (int stage = 0; stage < 3; ++stage)
     DumpPrint(out, "SC_SHADERSTATE: u32Num%s%sConst = %d\n", kind, kStages[stage], constants.counts[stage]);
@@ -46,7 +46,7 @@ void DumpConstants(const SCDumpOutput& out, const char* kind, const char* headin
   }
 }
 
-void DumpConstantUsage(const SCDumpOutput& out, const char* name, const _SC_CONSTANTUSAGE& usage) {
+void DumpConstantUsage(const DumpOutput& out, const char* name, const _SC_CONSTANTUSAGE& usage) {
   bool isOpen = false;
   for (int constant = 0; constant < 256; ++constant) {
     if (!(usage.words[constant / 32] >> constant % 32 & 1)) continue;
@@ -59,7 +59,7 @@ void DumpConstantUsage(const SCDumpOutput& out, const char* name, const _SC_CONS
   if (isOpen) DumpPrint(out, "]\n");
 }
 
-void DumpOptions(const SCDumpOutput& out, const uint32_t* words) {
+void DumpOptions(const DumpOutput& out, const uint32_t* words) {
   for (int word = 0; word < 4; ++word) {
     DumpPrint(out, "u32SCOptions[%d] = 0x%08X", word, words[word]);
     for (int option = 32 * word; option < 32 * word + 32 && option < SCOption_COUNT; ++option)
@@ -70,9 +70,9 @@ void DumpOptions(const SCDumpOutput& out, const uint32_t* words) {
 
 }  // namespace
 
-void DumpSrcShaderData(void* user, const _SC_SRCSHADER* shader, SCDumpPrintFunc print) {
+void DumpSrcShaderData(void* user, const _SC_SRCSHADER* shader, DumpPrintFunc print) {
   if (!print || !shader) return;
-  const SCDumpOutput out = {user, print};
+  const DumpOutput out = {user, print};
   DumpGuarded(out, [&] {
     DumpPrint(out, "; ------------- SC_SRCSHADER Dump ------------------\n");
     DumpConstants(out, "Int", "Integer", shader->intConstants);

@@ -42,13 +42,13 @@ const char* UsageName(uint8_t usage) {
 
 // The entries that a list in the record has.
 template <class Entry, size_t N, class Print>
-void DumpEntries(const SCDumpOutput& out, const Entry (&entries)[N], uint32_t count, const char* none,
+void DumpEntries(const DumpOutput& out, const Entry (&entries)[N], uint32_t count, const char* none,
                  Print print) {
   if (count == 0) DumpPrint(out, "%s", none);
   for (uint32_t i = 0; i < std::min<uint32_t>(count, N); ++i) print(i, entries[i]);
 }
 
-void DumpUsedElements(const SCDumpOutput& out, const char* heading, const SCUsedElements& elements,
+void DumpUsedElements(const DumpOutput& out, const char* heading, const SCUsedElements& elements,
                       const char* none) {
   DumpPrint(out, "%s", heading);
   if (elements.indexUnknown) return DumpPrint(out, ";   Unknown usage\n");
@@ -63,7 +63,7 @@ constexpr const char* kNoControlPoints = ";   No used input control point\n";
 constexpr const char* kNoMappings = ";    No input mappings\n";
 
 template <size_t N>
-void DumpFields(const SCDumpOutput& out, uint32_t word, const PdRegisterField (&fields)[N]) {
+void DumpFields(const DumpOutput& out, uint32_t word, const PdRegisterField (&fields)[N]) {
   for (const PdRegisterField& field : fields) {
     const uint32_t value = word >> field.firstBit & ((2u << (field.lastBit - field.firstBit)) - 1);
     if (field.isAlwaysShown || value != 0) DumpPrint(out, "%s= %u\n", field.label, value);
@@ -72,7 +72,7 @@ void DumpFields(const SCDumpOutput& out, uint32_t word, const PdRegisterField (&
 
 // The register's word, then its fields.
 template <class Register, size_t N>
-void DumpRegister(const SCDumpOutput& out, const char* format, const Register& value,
+void DumpRegister(const DumpOutput& out, const char* format, const Register& value,
                   const PdRegisterField (&fields)[N]) {
   const auto word = kcl::loadAs<uint32_t>(&value);
   DumpPrint(out, format, word);
@@ -85,7 +85,7 @@ void DumpRegister(const SCDumpOutput& out, const char* format, const Register& v
 
 namespace {
 
-void DumpVertexInputs(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader) {
+void DumpVertexInputs(const DumpOutput& out, const _SC_PD_HWSHADER_VS& shader) {
   DumpPrint(out, "; Input Semantic Mappings\n");
   DumpEntries(out, shader.inputs, shader.inputCount, kNoMappings,
               [&](uint32_t i, const SCVertexInput& input) {
@@ -99,7 +99,7 @@ void DumpVertexInputs(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader)
               });
 }
 
-void DumpVertexOutputs(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader) {
+void DumpVertexOutputs(const DumpOutput& out, const _SC_PD_HWSHADER_VS& shader) {
   DumpPrint(out, "; Output Semantic Mappings\n");
   DumpEntries(out, shader.outputs, shader.outputCount, ";    No output mappings\n",
               [&](uint32_t i, const SCShaderOutput& output) {
@@ -109,7 +109,7 @@ void DumpVertexOutputs(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader
               });
 }
 
-void DumpDomainInputs(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader) {
+void DumpDomainInputs(const DumpOutput& out, const _SC_PD_HWSHADER_VS& shader) {
   DumpPrint(out, "; ----------------- DS Data ------------------------\n");
   DumpPrint(out, "; Input Patch Constant Usage\n");
   DumpEntries(out, shader.patchConstants, shader.patchConstantCount, ";   No used input patch constants\n",
@@ -120,7 +120,7 @@ void DumpDomainInputs(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader)
   DumpUsedElements(out, "; Input Control Point Usage\n", shader.controlPoints, kNoControlPoints);
 }
 
-void DumpStreamOut(const SCDumpOutput& out, const SC_VGT_STRMOUT_CONFIG& config) {
+void DumpStreamOut(const DumpOutput& out, const SC_VGT_STRMOUT_CONFIG& config) {
   const auto word = kcl::loadAs<uint32_t>(&config);
   DumpPrint(out, "VGT_STRMOUT_CONFIG = 0x%x\n", word);
   if (config.USE_RAST_STREAM_MASK)
@@ -132,7 +132,7 @@ void DumpStreamOut(const SCDumpOutput& out, const SC_VGT_STRMOUT_CONFIG& config)
 
 }  // namespace
 
-void DumpVSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader) {
+void DumpVSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_VS& shader) {
   DumpPrint(out, "; ----------------- VS Data ------------------------\n");
   DumpVertexInputs(out, shader);
   DumpVertexOutputs(out, shader);
@@ -155,7 +155,7 @@ void DumpVSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_VS& shader) 
 
 namespace {
 
-void DumpPixelInputs(const SCDumpOutput& out, const _SC_PD_HWSHADER_PS& shader) {
+void DumpPixelInputs(const DumpOutput& out, const _SC_PD_HWSHADER_PS& shader) {
   constexpr const char* kDefaults[] = {"{0,0,0,0}", "{0,0,0,1}", "{1,1,1,0}", "{1,1,1,1}"};
   DumpPrint(out, "; Input Semantic Mappings\n");
   DumpEntries(out, shader.inputs, shader.inputCount, kNoMappings, [&](uint32_t i, const SCPixelInput& input) {
@@ -168,7 +168,7 @@ void DumpPixelInputs(const SCDumpOutput& out, const _SC_PD_HWSHADER_PS& shader) 
   });
 }
 
-void DumpDepthFormat(const SCDumpOutput& out, uint32_t word) {
+void DumpDepthFormat(const DumpOutput& out, uint32_t word) {
   constexpr const char* kFormats[16] = {"; SPI_SHADER_ZERO",         "; SPI_SHADER_32_R",
                                         "; SPI_SHADER_32_GR",        "; SPI_SHADER_32_AR",
                                         "; SPI_SHADER_FP16_ABGR",    "; SPI_SHADER_UNORM16_ABGR",
@@ -181,7 +181,7 @@ void DumpDepthFormat(const SCDumpOutput& out, uint32_t word) {
 
 }  // namespace
 
-void DumpPSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_PS& shader) {
+void DumpPSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_PS& shader) {
   constexpr const char* kDepths[] = {"EXPORT_ANY_Z", "EXPORT_LESS_THAN_Z", "EXPORT_GREATER_THAN_Z",
                                      "EXPORT_RESERVED"};
   DumpPrint(out, "; ----------------- PS Data ------------------------\n");
@@ -205,7 +205,7 @@ void DumpPSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_PS& shader) 
 
 // ---- geometry ----
 
-void DumpGSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_GS& shader) {
+void DumpGSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_GS& shader) {
   DumpPrint(out, "; ----------------- GS Data ------------------------\n");
   DumpUsedElements(out, "; Input Usage\n", shader.inputs, kNoInputs);
   DumpCommonShaderDataPd(out, shader.common);
@@ -224,7 +224,7 @@ void DumpGSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_GS& shader) 
 
 // ---- hull ----
 
-void DumpHSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_HS& shader) {
+void DumpHSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_HS& shader) {
   DumpPrint(out, "; ----------------- HS Data ------------------------\n");
   DumpUsedElements(out, "; Input Usage\n", shader.inputs, kNoInputs);
   DumpUsedElements(out, "; Input Control Point Usage\n", shader.controlPoints, kNoControlPoints);
@@ -236,7 +236,7 @@ void DumpHSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_HS& shader) 
 
 // ---- compute ----
 
-void DumpCSDataTravo(const SCDumpOutput& out, const _SC_PD_HWSHADER_CS& shader) {
+void DumpCSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_CS& shader) {
   constexpr uint32_t kIsAql = 1u << 9;
   constexpr uint32_t kHeaderSize = sizeof(kiv_kernel_code_t);
   const _SC_PD_HWSHADER& common = shader.common;

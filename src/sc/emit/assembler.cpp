@@ -15,17 +15,16 @@
 
 namespace sc {
 
-SCInstAssemblerPhaseData& SCInstAssemblerPhaseData::Of(SCInst* inst) {
-  if (!inst->phaseData)
-    inst->phaseData = inst->block->cfg->compiler->passArena.New<SCInstAssemblerPhaseData>();
-  return *inst->Data<SCInstAssemblerPhaseData>();
+InstAssemblerPhaseData& InstAssemblerPhaseData::Of(SCInst* inst) {
+  if (!inst->phaseData) inst->phaseData = inst->block->cfg->compiler->passArena.New<InstAssemblerPhaseData>();
+  return *inst->Data<InstAssemblerPhaseData>();
 }
 
 // ---- the whole program ----
 
-void SCAssemble(CompilerBase& compiler, SCPassState&) { SCAssembler(&compiler).SCGenerateAssembly(); }
+void Assemble(CompilerBase& compiler, PassState&) { Assembler(&compiler).GenerateAssembly(); }
 
-SCAssembler::SCAssembler(CompilerBase* compiler)
+Assembler::Assembler(CompilerBase* compiler)
     : compiler(compiler),
       cfg(compiler->cfg),
       target(*compiler->target),
@@ -33,16 +32,16 @@ SCAssembler::SCAssembler(CompilerBase* compiler)
       emitter(compiler, &compiler->passArena, shaderInfo ? shaderInfo->statistics : nullptr),
       exitBranches(&compiler->passArena, 8) {}
 
-void SCAssembler::SCGenerateAssembly() {
+void Assembler::GenerateAssembly() {
   for (SCBlock* current : cfg->blocks) {
-    current->phaseData = compiler->passArena.New<SCBlockAssemblerPhaseData>();
+    current->phaseData = compiler->passArena.New<BlockAssemblerPhaseData>();
     for (SCInst* inst : current->insts) inst->phaseData = nullptr;
   }
   if (shaderInfo->IsVertexShader()) InsertFetchShaderCall();
   if (shaderInfo->IsPixelShader()) UpdateExecMaskBeforeLastExport();
-  SCExpandAtomicOpsForHSA(compiler);
-  SCInsertWaitcnt(compiler);
-  if (compiler->OptFlagIsOn(SCFLAG_CHECK_VECTOR_MEMORY)) SCInsertRangeChecks(compiler);
+  ExpandAtomicOpsForHSA(compiler);
+  InsertWaitcnt(compiler);
+  if (compiler->OptFlagIsOn(SCFLAG_CHECK_VECTOR_MEMORY)) InsertRangeChecks(compiler);
 
   EncodeBlocks();
   FixBranches();
@@ -58,7 +57,7 @@ void SCAssembler::SCGenerateAssembly() {
 }
 
 // A client that fetches the vertices with a shader of its own hands over that shader and its buffers.
-void SCAssembler::InsertFetchShaderCall() {
+void Assembler::InsertFetchShaderCall() {
   constexpr uint32_t kFetchShader = 11, kVertexBuffers = 16;  // kinds of inputs
   SCBlock* entry = cfg->GetMainEntry();
   SCInst *shader = nullptr, *buffers = nullptr;
@@ -79,7 +78,7 @@ void SCAssembler::InsertFetchShaderCall() {
 }
 
 // The last export is to come from the lanes that weren't killed.
-void SCAssembler::UpdateExecMaskBeforeLastExport() {
+void Assembler::UpdateExecMaskBeforeLastExport() {
   SCBlock* exit = cfg->GetMainExit();
   SCInst* last = exit->insts.Last();
   while (last && last->Is(op::s_waitcnt, op::s_endpgm)) last = last->Prev();
@@ -96,7 +95,7 @@ namespace {
 
 bool IsBarrier(const SCInst* inst) { return inst->Is(op::s_barrier) || inst->IsSyncBarrier(); }
 
-bool HasLiteral(const SCTargetInfo& target, const SCInst* inst, uint32_t i) {
+bool HasLiteral(const TargetInfo& target, const SCInst* inst, uint32_t i) {
   if (!inst->SrcIsImmed(i)) return false;
   const uint64_t value = inst->GetSrcImmed(i);
   switch (inst->GetSrcOperand(i)->size) {
@@ -112,7 +111,7 @@ bool HasLiteral(const SCTargetInfo& target, const SCInst* inst, uint32_t i) {
 }
 
 // A vector instruction of two words.
-bool IsLong(const SCTargetInfo& target, const SCInst* inst) {
+bool IsLong(const TargetInfo& target, const SCInst* inst) {
   if (inst->IsExport() || inst->ResourceBuffer() || inst->IsFlatMemoryOp() || inst->AccessDataShare())
     return true;
   const SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
@@ -125,13 +124,13 @@ bool IsLong(const SCTargetInfo& target, const SCInst* inst) {
 
 }  // namespace
 
-void SCAssembler::EncodeBlocks() {
+void Assembler::EncodeBlocks() {
   DebuggerInterface debugger(compiler);
   if (compiler->GenerateDebugInfo()) {
     debugger_ = &debugger;
     debugger.SetupDefaultPrologue();
   }
-  emitter.hazards = compiler->passArena.New<SCBlockHazards>(compiler);
+  emitter.hazards = compiler->passArena.New<BlockHazards>(compiler);
   for (SCBlock* current : cfg->blocks) EncodeBlock(current);
   emitter.hazards = nullptr;
   if (!std::exchange(debugger_, nullptr)) return;
@@ -139,22 +138,22 @@ void SCAssembler::EncodeBlocks() {
   debugger.DumpLineTableToBuffer();
 }
 
-void SCAssembler::EncodeBlock(SCBlock* current) {
+void Assembler::EncodeBlock(SCBlock* current) {
   block = current;
-  SCBlockAssemblerPhaseData& data = BlockData();
-  SCBlockHazards& hazards = *emitter.hazards;
+  BlockAssemblerPhaseData& data = BlockData();
+  BlockHazards& hazards = *emitter.hazards;
   hazards.Clear();
   if (data.hazards) hazards.Merge(*data.hazards);
   data.start = emitter.Position();
   data.encoded = true;
   const auto goOn = [&](const SCBlock* way) {
-    auto* behind = way ? way->Data<SCBlockAssemblerPhaseData>() : nullptr;
+    auto* behind = way ? way->Data<BlockAssemblerPhaseData>() : nullptr;
     if (!behind || behind->encoded || hazards.BeforeAll() == 0) return;
-    if (!behind->hazards) behind->hazards = compiler->passArena.New<SCBlockHazards>(compiler);
+    if (!behind->hazards) behind->hazards = compiler->passArena.New<BlockHazards>(compiler);
     behind->hazards->Merge(hazards);
   };
   for (SCInst* inst = block->insts.First(); inst; inst = inst->Next()) {
-    if (!SCHasCode(inst)) continue;
+    if (!HasCode(inst)) continue;
     EncodeInst(inst);
     if (inst->IsKill()) goOn(cfg->GetMainExit());
   }
@@ -163,12 +162,12 @@ void SCAssembler::EncodeBlock(SCBlock* current) {
   goOn(ways.target);
 }
 
-void SCAssembler::EncodeInst(SCInst* inst) {
+void Assembler::EncodeInst(SCInst* inst) {
   if (!target.OpcodeIsSupported(inst->Opcode())) compiler->Error(SCERR_UNSUPPORTED_INSTRUCTION);
   // The first block prepares the registers.
   if ((debugger_ || compiler->EnableDebugSupport()) && !block->IsMainEntry()) NoteLine(inst);
   if (compiler->OptFlagIsOn(SCFLAG_BARRIER_NOP)) {
-    if (behindBarrier_ && IsBarrier(inst)) SCEmitSNop(1);
+    if (behindBarrier_ && IsBarrier(inst)) EmitSNop(1);
     behindBarrier_ = IsBarrier(inst);
   }
   AwaitResultRegisters(inst);
@@ -182,38 +181,38 @@ void SCAssembler::EncodeInst(SCInst* inst) {
 }
 
 // Debuggers stop programs at an s_nop, of which each line has one, and the program's end.
-void SCAssembler::NoteLine(const SCInst* inst) {
+void Assembler::NoteLine(const SCInst* inst) {
   const bool canStop = compiler->EnableDebugSupport();
-  if (inst->IsEndPgm() && canStop) return SCEmitSNop(1);
+  if (inst->IsEndPgm() && canStop) return EmitSNop(1);
   if (inst->location[0] <= 0) return;
   const uint32_t line = static_cast<uint32_t>(inst->location[0]) & ~3u;
   const bool isNew = std::exchange(lastLine_, line) != line;
   if (isNew && canStop) {
     if (debugger_) debugger_->Encode(line, 4 * emitter.Position());
-    SCEmitSNop(1);
+    EmitSNop(1);
   }
   if (debugger_) debugger_->Encode(line, 4 * emitter.Position());
 }
 
 // Many instructions of two words in a row are fetched faster from an even word on.
-void SCAssembler::AlignLongInsts(const SCInst* inst) {
+void Assembler::AlignLongInsts(const SCInst* inst) {
   constexpr int kShortRun = 8;
   if (emitter.Position() % 2 == 0 || !IsLong(target, inst)) return;
   if (inst->Prev() && IsLong(target, inst->Prev())) return;
   int run = 0;
   for (; inst && run <= kShortRun && IsLong(target, inst); inst = inst->Next()) ++run;
-  if (run > kShortRun) SCEmitSNop(1);
+  if (run > kShortRun) EmitSNop(1);
 }
 
 // ---- branches ----
 
-void SCAssembler::FixBranches() {
+void Assembler::FixBranches() {
   for (const SCBlock* from : cfg->blocks) {
     const SCInst* branch = from->GetCFInst();
     const SCBlock* to = SCWaveSuccessors(from).target;
-    if (!to || !SCHasCode(branch)) continue;
-    const uint32_t position = from->Data<SCBlockAssemblerPhaseData>()->branch;
-    const uint32_t start = to->Data<SCBlockAssemblerPhaseData>()->start;
+    if (!to || !HasCode(branch)) continue;
+    const uint32_t position = from->Data<BlockAssemblerPhaseData>()->branch;
+    const uint32_t start = to->Data<BlockAssemblerPhaseData>()->start;
     const bool isFork = branch->Is(op::s_cbranch_fork);
     const bool isFar = branch->Dst() && branch->Dst()->IsScalar() && (!isFork || branch->NumDsts() > 1);
     Assert(position < emitter.Position(), "Position of branch outside code buffer");
@@ -228,8 +227,8 @@ void SCAssembler::FixBranches() {
   }
 }
 
-// The code is that of SCEmitGetPCAddAndSwap.
-void SCAssembler::FixFarBranch(uint32_t position, uint32_t target, bool mayBeShort) {
+// The code is that of EmitGetPCAddAndSwap.
+void Assembler::FixFarBranch(uint32_t position, uint32_t target, bool mayBeShort) {
   const int64_t distance = int64_t{target} - position - 1;
   if (mayBeShort && distance >= INT16_MIN && distance <= INT16_MAX) {
     for (uint32_t i = 0; i < kFarBranchWords; ++i) emitter.ChangeToScalarNOP(position + i);
@@ -243,7 +242,7 @@ void SCAssembler::FixFarBranch(uint32_t position, uint32_t target, bool mayBeSho
   emitter.words[position + 2] = static_cast<uint32_t>(std::abs(distance) * 4);
 }
 
-void SCAssembler::SetOpcode(uint32_t position, hx5_enc encoding, SCOpcode opcode) {
+void Assembler::SetOpcode(uint32_t position, hx5_enc encoding, SCOpcode opcode) {
   const hx5_bits field = emitter.isa().bits(encoding, hx5_field::OP);
   uint32_t& word = emitter.words[position];
   word &= ~static_cast<uint32_t>(field.put(field.mask()));
@@ -251,9 +250,9 @@ void SCAssembler::SetOpcode(uint32_t position, hx5_enc encoding, SCOpcode opcode
 }
 
 // From where all pixels were killed. Without lanes the wave may as well go on, if the end is too far.
-void SCAssembler::FixExitBranches() {
+void Assembler::FixExitBranches() {
   if (exitBranches.empty()) return;
-  const uint32_t exit = cfg->GetMainExit()->Data<SCBlockAssemblerPhaseData>()->start;
+  const uint32_t exit = cfg->GetMainExit()->Data<BlockAssemblerPhaseData>()->start;
   for (const uint32_t position : exitBranches)
     if (exit > position && exit - position - 1 <= INT16_MAX) emitter.PatchShortBranchTo(position, exit);
 }
@@ -261,7 +260,7 @@ void SCAssembler::FixExitBranches() {
 // ---- results ----
 
 // Tells the hardware that nothing comes behind them.
-void SCAssembler::MarkLastExports() {
+void Assembler::MarkLastExports() {
   if (positionExport >= 0) emitter.MarkExportDone(static_cast<uint32_t>(positionExport));
   if (colorTarget < 0) {
     if (depthExport >= 0) emitter.MarkExportDone(static_cast<uint32_t>(depthExport));
@@ -275,7 +274,7 @@ void SCAssembler::MarkLastExports() {
     if (emitter.IsEXP(variant[place])) variant[place] |= static_cast<uint32_t>(done);
 }
 
-void SCAssembler::StoreCode() {
+void Assembler::StoreCode() {
   const uint64_t header = shaderInfo->GetObjectHeaderByteSize();
   const uint64_t bytes = header + uint64_t{4} * emitter.words.size();
   if (bytes > UINT32_MAX) compiler->Error(SCERR_OUT_OF_MEMORY);
@@ -287,7 +286,7 @@ void SCAssembler::StoreCode() {
   shaderInfo->codeLength = static_cast<uint32_t>(bytes);
 }
 
-void SCAssembler::CountRegisters() {
+void Assembler::CountRegisters() {
   if (shaderInfo->IsGeomShader())
     vgprCount = std::max(vgprCount, static_cast<SCShaderInfoGS*>(shaderInfo)->GetInputRegisterCount());
   shaderInfo->RaiseVgprCount(vgprCount);
@@ -297,12 +296,12 @@ void SCAssembler::CountRegisters() {
 
 // ---- one instruction ----
 
-void SCAssembler::AssembleInst(SCInst* inst) {
+void Assembler::AssembleInst(SCInst* inst) {
   if (emitter.hazards) AwaitSources(inst);
   switch (inst->Class()) {
-#define SC_CLASS(name, fields, ...)               \
-  case SCInstClass::name:                         \
-    SCAssemble##name(static_cast<fields*>(inst)); \
+#define SC_CLASS(name, fields, ...)             \
+  case SCInstClass::name:                       \
+    Assemble##name(static_cast<fields*>(inst)); \
     break;
 #include "sc/ir/inst_classes.def"
 #undef SC_CLASS
@@ -310,33 +309,31 @@ void SCAssembler::AssembleInst(SCInst* inst) {
   if (emitter.hazards) MarkOperands(inst);
 }
 
-void SCAssembler::SCEmitSNop(int waitStates) {
-  emitter.SCEmitSOpP(emitter.GetHwOpcode(op::s_nop), waitStates - 1);
-}
+void Assembler::EmitSNop(int waitStates) { emitter.EmitSOpP(emitter.GetHwOpcode(op::s_nop), waitStates - 1); }
 
 // The literal is the way from behind the first instruction to the target; it is filled in when all blocks
 // have their places.
-void SCAssembler::SCEmitGetPCAddAndSwap(const SCInst* inst) {
+void Assembler::EmitGetPCAddAndSwap(const SCInst* inst) {
   // A wave may skip this code, or find a short branch in its place: it lets no time go by.
-  SCBlockHazards* const hazards = std::exchange(emitter.hazards, nullptr);
+  BlockHazards* const hazards = std::exchange(emitter.hazards, nullptr);
   const uint32_t pc = EncodeSDst7(inst, 0);
-  emitter.SCEmitSOp1(HwOpcode(op::s_getpc_b64), pc, 0);
+  emitter.EmitSOp1(HwOpcode(op::s_getpc_b64), pc, 0);
   emitter.SetLiteral(0);
-  emitter.SCEmitSOp2(HwOpcode(op::s_add_u32), pc, pc, sc_source::kLiteral);
-  emitter.SCEmitSOp2(HwOpcode(op::s_addc_u32), pc + 1, pc + 1, sc_source::Constant(0));
+  emitter.EmitSOp2(HwOpcode(op::s_add_u32), pc, pc, sc_source::kLiteral);
+  emitter.EmitSOp2(HwOpcode(op::s_addc_u32), pc + 1, pc + 1, sc_source::Constant(0));
   if (inst->Is(op::call)) {
-    emitter.SCEmitSOp1(HwOpcode(op::s_swappc_b64), pc, pc);
+    emitter.EmitSOp1(HwOpcode(op::s_swappc_b64), pc, pc);
   } else if (inst->Is(op::s_cbranch_fork)) {
     const bool maskIsInVcc = inst->Dst()->num == inst->GetSrcOperand(0)->num;
-    emitter.SCEmitSOp2(HwOpcode(op::s_cbranch_g_fork), 0,
-                       maskIsInVcc ? sc_source::kVcc : EncodeSSrc8(inst, 0), pc);
+    emitter.EmitSOp2(HwOpcode(op::s_cbranch_g_fork), 0, maskIsInVcc ? sc_source::kVcc : EncodeSSrc8(inst, 0),
+                     pc);
   } else {
-    emitter.SCEmitSOp1(HwOpcode(op::s_setpc_b64), 0, pc);
+    emitter.EmitSOp1(HwOpcode(op::s_setpc_b64), 0, pc);
   }
   emitter.hazards = hazards;
 }
 
-bool SCAssembler::FollowedByEndPgm(const SCInst* inst) {
+bool Assembler::FollowedByEndPgm(const SCInst* inst) {
   const SCInst* next = inst->Next();
   while (next && next->Is(op::s_waitcnt)) next = next->Next();
   return next && next->IsEndPgm();
@@ -344,15 +341,15 @@ bool SCAssembler::FollowedByEndPgm(const SCInst* inst) {
 
 // ---- register counts ----
 
-void SCAssembler::SetMaxVRegs(const SCOperand* operand) {
+void Assembler::SetMaxVRegs(const SCOperand* operand) {
   vgprCount = std::max(vgprCount, static_cast<uint32_t>(operand->num) + operand->DwordSize());
 }
 
-void SCAssembler::SetMaxSRegs(const SCOperand* operand) {
+void Assembler::SetMaxSRegs(const SCOperand* operand) {
   sgprCount = std::max(sgprCount, static_cast<uint32_t>(operand->num) + operand->DwordSize());
 }
 
-void SCAssembler::SetMaxRegsSubrDescriptor(const SubrDescriptor& subr) {
+void Assembler::SetMaxRegsSubrDescriptor(const SubrDescriptor& subr) {
   const auto count = [](const BitSet& used, uint32_t& registers) {
     for (uint32_t i = used.size(); i > registers; --i)
       if (used.Has(i - 1)) registers = i;
@@ -361,7 +358,7 @@ void SCAssembler::SetMaxRegsSubrDescriptor(const SubrDescriptor& subr) {
   count(subr.usedScalars, sgprCount);
 }
 
-void SCAssembler::MarkPrimId(const SCOperand* operand) {
+void Assembler::MarkPrimId(const SCOperand* operand) {
   const int32_t reg = shaderInfo->IsHullShader() ? 0 : 2;
   const int32_t end = operand->num + static_cast<int32_t>(operand->DwordSize());
   readsPrimitiveId |= shaderInfo->usesPrimitiveId && operand->num <= reg && reg < end;
@@ -369,15 +366,15 @@ void SCAssembler::MarkPrimId(const SCOperand* operand) {
 
 // ---- ways out ----
 
-void SCAssembler::FatalError(const char* message) { compiler->Fail(SCERR_INTERNAL, message); }
+void Assembler::FatalError(const char* message) { compiler->Fail(SCERR_INTERNAL, message); }
 
-void SCAssembler::BadOperand(const char* message, const SCOperand* operand) {
+void Assembler::BadOperand(const char* message, const SCOperand* operand) {
   std::string text = message;
   if (const size_t place = text.find("%s"); place != std::string::npos)
     text.replace(place, 2, operand ? ToText(*operand) : "_");
   FatalError(text.c_str());
 }
 
-void SCAssembler::BadInstruction(const char* message, const SCInst*) { FatalError(message); }
+void Assembler::BadInstruction(const char* message, const SCInst*) { FatalError(message); }
 
 }  // namespace sc

@@ -11,17 +11,17 @@ class DebuggerInterface;
 // ---- what the assembler knows about instructions and blocks ----
 
 // For what an instruction waits, whatever registers it touches. Others have none of these.
-struct SCInstAssemblerPhaseData : SCInstPhaseData {
+struct InstAssemblerPhaseData : SCInstPhaseData {
   bool waitAllBefore = false;     // all that was begun
   bool waitLdsBefore = false;     // the data share and scalar memory
   bool writesVcczSource = false;  // a branch asks whether the result is empty
 
   // Made when the instruction has none yet.
-  static SCInstAssemblerPhaseData& Of(SCInst* inst);
+  static InstAssemblerPhaseData& Of(SCInst* inst);
 };
 
-struct SCBlockAssemblerPhaseData : SCBlockPhaseData {
-  SCBlockHazards* hazards = nullptr;  // what is busy at its start; null for nothing
+struct BlockAssemblerPhaseData : SCBlockPhaseData {
+  BlockHazards* hazards = nullptr;  // what is busy at its start; null for nothing
   // Positions in the code.
   uint32_t start = 0;
   uint32_t branch = 0;  // of the control-flow instruction, or of the sequence that takes it far
@@ -29,42 +29,42 @@ struct SCBlockAssemblerPhaseData : SCBlockPhaseData {
 };
 
 // False for what only told earlier passes something.
-inline bool SCHasCode(const SCInst* inst) {
+inline bool HasCode(const SCInst* inst) {
   return !inst->Is(op::phi, op::merge) && !inst->Has(SCINST_NO_CODE);
 }
 
 // ---- the assembler ----
 
-// Turns the finished graph into machine code: SCGenerateAssembly walks the blocks, and each instruction is
+// Turns the finished graph into machine code: GenerateAssembly walks the blocks, and each instruction is
 // encoded by the function of its class.
 //
-//   void SCAssembler::SCAssembleVectorOp3(SCInstVectorAlu* inst) {
-//     emitter.SCEmitVOp3(emitter.GetHwOpcode(inst->Opcode()), EncodeVDst8(inst, 0), EncodeSrc9(inst, 0),
+//   void Assembler::AssembleVectorOp3(SCInstVectorAlu* inst) {
+//     emitter.EmitVOp3(emitter.GetHwOpcode(inst->Opcode()), EncodeVDst8(inst, 0), EncodeSrc9(inst, 0),
 //                        EncodeSrc9(inst, 1), EncodeSrc9(inst, 2), EncodeModifiers(inst));
 //   }
 //
 // What can't be encoded ends the compile.
-class SCAssembler {
+class Assembler {
  public:
-  explicit SCAssembler(CompilerBase* compiler);
+  explicit Assembler(CompilerBase* compiler);
 
   // The whole assembly: code and register counts are in the shader info afterwards.
-  void SCGenerateAssembly();
+  void GenerateAssembly();
 
   // ---- one instruction ----
 
   // By the function of its class.
   void AssembleInst(SCInst* inst);
 
-  // SCAssembleVectorOp1, SCAssembleUbufLoad ...: one for each class, with the type that holds its
+  // AssembleVectorOp1, AssembleUbufLoad ...: one for each class, with the type that holds its
   // instructions. They only encode: the driver sees to the hazards before and after them.
-#define SC_CLASS(name, fields, ...) void SCAssemble##name(fields* inst);
+#define SC_CLASS(name, fields, ...) void Assemble##name(fields* inst);
 #include "sc/ir/inst_classes.def"
 #undef SC_CLASS
 
   // Writes an export of colour or depth to `out`, packed as the format wants it. All formats take equally
   // many words, so that one may take another's place: exports.cpp.
-  void SCGenerateCompressedExport(SCEmitter& out, const SCInstExport* inst, SPI_SHADER_EX_FORMAT format);
+  void GenerateCompressedExport(Emitter& out, const SCInstExport* inst, SPI_SHADER_EX_FORMAT format);
 
   // ---- operands as the fields of instructions have them: operands.cpp ----
 
@@ -86,7 +86,7 @@ class SCAssembler {
   uint32_t EncodeImm32(uint32_t value);
 
   // Modifiers of the sources from `first` on, and of the result.
-  SCVop3Modifiers EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first = 0);
+  Vop3Modifiers EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first = 0);
 
   // Give the emitter the word that makes the next instruction read or write parts of registers, or read other
   // lanes, and return the code that stands in place of source 0.
@@ -98,13 +98,13 @@ class SCAssembler {
   uint32_t HwOpcode(SCOpcode opcode) const { return emitter.GetHwOpcode(opcode); }
   uint32_t HwOpcode(const SCInst* inst) const { return emitter.GetHwOpcode(inst->Opcode()); }
 
-  void SCEmitSNop(int waitStates);
+  void EmitSNop(int waitStates);
   // Goes to the instruction's label, or calls it, over any distance. Destination 0 is the pair of scalar
   // registers that it takes.
-  void SCEmitGetPCAddAndSwap(const SCInst* inst);
+  void EmitGetPCAddAndSwap(const SCInst* inst);
   static constexpr int kFarBranchWords = 5;  // of that code
   // The same, and notes where the code begins as the place of the block's branch.
-  void SCEmitFarBranch(const SCInst* inst);  // scalar_alu.cpp
+  void EmitFarBranch(const SCInst* inst);  // scalar_alu.cpp
   // Nothing but waits stands between the instruction and the program's end.
   static bool FollowedByEndPgm(const SCInst* inst);
 
@@ -114,7 +114,7 @@ class SCAssembler {
   // Notes whether a program input that is read is the primitive's id.
   void MarkPrimId(const SCOperand* operand);
 
-  SCBlockAssemblerPhaseData& BlockData() const { return *block->Data<SCBlockAssemblerPhaseData>(); }
+  BlockAssemblerPhaseData& BlockData() const { return *block->Data<BlockAssemblerPhaseData>(); }
 
   // ---- ways out of the compile; the client gets the message, with the operand in place of %s ----
 
@@ -129,9 +129,9 @@ class SCAssembler {
 
   CompilerBase* const compiler;
   SCCFG* const cfg;
-  const SCTargetInfo& target;
+  const TargetInfo& target;
   SCShaderInfo* const shaderInfo;
-  SCEmitter emitter;
+  Emitter emitter;
 
   SCBlock* block = nullptr;  // whose instructions are being encoded
   uint32_t vgprCount = 0;
@@ -180,14 +180,14 @@ class SCAssembler {
 // ---- steps before the code is encoded ----
 
 // Makes accesses with a memory order and scope wait, bypass caches and invalidate them as the order demands.
-void SCExpandAtomicOpsForHSA(CompilerBase* compiler);
+void ExpandAtomicOpsForHSA(CompilerBase* compiler);
 // Removes all s_waitcnt and puts in those that the code needs.
-void SCInsertWaitcnt(CompilerBase* compiler);
+void InsertWaitcnt(CompilerBase* compiler);
 // Makes buffer accesses that ask for it compare their scalar offset with the buffer's size: beyond it, stores
 // are skipped and loads give zeros.
-void SCInsertRangeChecks(CompilerBase* compiler);
+void InsertRangeChecks(CompilerBase* compiler);
 
 // A compile's step: the whole assembly.
-void SCAssemble(CompilerBase& compiler, SCPassState& state);
+void Assemble(CompilerBase& compiler, PassState& state);
 
 }  // namespace sc

@@ -67,9 +67,9 @@ struct OutputVector {
   uint32_t reg;  // of x
 };
 
-class SCCopyVSGen {
+class CopyVSGen {
  public:
-  explicit SCCopyVSGen(SCShaderInfoGS* info)
+  explicit CopyVSGen(SCShaderInfoGS* info)
       : info_(*info),
         target_(*info->compiler->target),
         emitter_(info->compiler, &info->compiler->passArena) {}
@@ -99,13 +99,13 @@ class SCCopyVSGen {
   void MoveRingBase(uint32_t offset, std::optional<uint32_t> base);
   void GenerateStreamStores(const OutputVector& vector);
 
-  void AppendWait() { emitter_.SCEmitSOpP(Hw(op::s_waitcnt), 0); }
-  void AppendClearVGpr(uint32_t reg) { emitter_.SCEmitVOp1(Hw(op::v_mov_b32), reg, Constant(0)); }
+  void AppendWait() { emitter_.EmitSOpP(Hw(op::s_waitcnt), 0); }
+  void AppendClearVGpr(uint32_t reg) { emitter_.EmitVOp1(Hw(op::v_mov_b32), reg, Constant(0)); }
   void AppendScalarLoad4(uint32_t sdst, uint32_t sbase, uint32_t dwordOffset) {
-    emitter_.SCEmitSMEMO(Hw(op::s_load_dword) + 2, sdst, sbase / 2, 4 * dwordOffset);
+    emitter_.EmitSMEMO(Hw(op::s_load_dword) + 2, sdst, sbase / 2, 4 * dwordOffset);
   }
-  void AppendRingLoad_LDS(uint32_t vdst, uint32_t vaddr, uint32_t offset) {
-    emitter_.SCEmitDS(Hw(op::ds_read_b32), false, vdst, vaddr, offset, 0);
+  void AppendRingLoadFromLds(uint32_t vdst, uint32_t vaddr, uint32_t offset) {
+    emitter_.EmitDS(Hw(op::ds_read_b32), false, vdst, vaddr, offset, 0);
   }
   void AppendRingLoad(uint32_t vdst, uint32_t soffset, uint32_t offset);
   void AppendStore(uint32_t components, uint32_t vdata, uint32_t buffer, uint32_t offset);
@@ -115,7 +115,7 @@ class SCCopyVSGen {
   }
   void MoveLiteral(uint32_t sdst, uint32_t value) {
     emitter_.SetLiteral(value);
-    emitter_.SCEmitSOp1(Hw(op::s_mov_b32), sdst, kLiteral);
+    emitter_.EmitSOp1(Hw(op::s_mov_b32), sdst, kLiteral);
   }
 
   uint32_t Hw(SCOpcode opcode) const { return emitter_.GetHwOpcode(opcode); }
@@ -125,8 +125,8 @@ class SCCopyVSGen {
   uint32_t DataBase(uint32_t base) const { return base + info_.GetOnchipGs(); }
 
   SCShaderInfoGS& info_;
-  const SCTargetInfo& target_;
-  SCEmitter emitter_;
+  const TargetInfo& target_;
+  Emitter emitter_;
 
   uint32_t vgprCount_ = kData;
   uint32_t sgprCount_ = kStreamDescriptors;
@@ -144,24 +144,23 @@ class SCCopyVSGen {
 // ---- exports ----
 
 // Components that the mask lacks are those of a register that holds 0.
-void SCCopyVSGen::AppendExport(uint32_t target, uint32_t mask, uint32_t x, uint32_t y, uint32_t z,
-                               uint32_t w) {
+void CopyVSGen::AppendExport(uint32_t target, uint32_t mask, uint32_t x, uint32_t y, uint32_t z, uint32_t w) {
   const auto pick = [&](uint32_t i, uint32_t reg) { return mask >> i & 1 ? reg : kSpare; };
   const uint32_t position = emitter_.Position();
-  emitter_.SCEmitEXP({{F::EN, 15},
-                      {F::TARGET, target},
-                      {F::VSRC0, pick(0, x)},
-                      {F::VSRC1, pick(1, y)},
-                      {F::VSRC2, pick(2, z)},
-                      {F::VSRC3, pick(3, w)}});
+  emitter_.EmitEXP({{F::EN, 15},
+                    {F::TARGET, target},
+                    {F::VSRC0, pick(0, x)},
+                    {F::VSRC1, pick(1, y)},
+                    {F::VSRC2, pick(2, z)},
+                    {F::VSRC3, pick(3, w)}});
   if (target < kParameter)
     lastPosition_[stream_] = static_cast<int32_t>(position);
   else
     info_.parameterExports = std::max(info_.parameterExports, target - kParameter + 1);
 }
 
-void SCCopyVSGen::GenerateStreamIdExport() {
-  emitter_.SCEmitVOp1(Hw(op::v_mov_b32), kSpare, kStreamId);
+void CopyVSGen::GenerateStreamIdExport() {
+  emitter_.EmitVOp1(Hw(op::v_mov_b32), kSpare, kStreamId);
   AppendExport(kParameter, 0, 0);
   Dcl id = {};
   id.usage = SCUSAGE_STREAMID;
@@ -171,7 +170,7 @@ void SCCopyVSGen::GenerateStreamIdExport() {
 }
 
 // The rasterizer wants a position and a parameter in any case.
-void SCCopyVSGen::GenerateMissingExports(const std::vector<Dcl>& dcls) {
+void CopyVSGen::GenerateMissingExports(const std::vector<Dcl>& dcls) {
   const auto isPosition = [](const Dcl& dcl) { return dcl.usage == SCUSAGE_POSITION; };
   const bool hasPosition = std::any_of(dcls.begin(), dcls.end(), isPosition);
   const bool hasParameter = nextParameter_ > 0 || !std::all_of(dcls.begin(), dcls.end(), isPosition);
@@ -182,13 +181,13 @@ void SCCopyVSGen::GenerateMissingExports(const std::vector<Dcl>& dcls) {
 }
 
 // Distances follow the position and the vector of point size and indices.
-void SCCopyVSGen::GeneratePositionExport(const Dcl& dcl, uint32_t reg) {
+void CopyVSGen::GeneratePositionExport(const Dcl& dcl, uint32_t reg) {
   const uint32_t place = IsDistance(dcl) ? 1u + info_.writesMiscVector + (distanceVectors_ != 0) : 0;
   AppendExport(kPosition + place, 15, reg);
 }
 
 // x is the point size, z the render target's index, w the viewport's.
-void SCCopyVSGen::GenerateMiscExport(const std::vector<OutputVector>& group) {
+void CopyVSGen::GenerateMiscExport(const std::vector<OutputVector>& group) {
   uint32_t pointSize = kSpare, target = kSpare, viewport = kSpare;
   for (const OutputVector& vector : group) {
     for (const Dcl* dcl = vector.first; dcl != vector.last; ++dcl) {
@@ -201,7 +200,7 @@ void SCCopyVSGen::GenerateMiscExport(const std::vector<OutputVector>& group) {
   AppendExport(kPosition + 1, 13, pointSize, kSpare, target, viewport);
 }
 
-void SCCopyVSGen::ExportOutput(const Dcl& dcl, uint32_t mask, uint32_t reg) {
+void CopyVSGen::ExportOutput(const Dcl& dcl, uint32_t mask, uint32_t reg) {
   if (dcl.usage == SCUSAGE_POSITION) return GeneratePositionExport(dcl, reg);
   if (IsDistance(dcl)) {
     GeneratePositionExport(dcl, reg);
@@ -219,7 +218,7 @@ void SCCopyVSGen::ExportOutput(const Dcl& dcl, uint32_t mask, uint32_t reg) {
 }
 
 // Outputs of one kind go together when they share a place.
-void SCCopyVSGen::ExportGroup(const std::vector<OutputVector>& group) {
+void CopyVSGen::ExportGroup(const std::vector<OutputVector>& group) {
   for (const OutputVector& vector : group) {
     uint32_t mask = 0;
     for (const Dcl* dcl = vector.first; dcl != vector.last; ++dcl) {
@@ -234,39 +233,39 @@ void SCCopyVSGen::ExportGroup(const std::vector<OutputVector>& group) {
 
 // ---- loads and stores ----
 
-void SCCopyVSGen::AppendRingLoad(uint32_t vdst, uint32_t soffset, uint32_t offset) {
+void CopyVSGen::AppendRingLoad(uint32_t vdst, uint32_t soffset, uint32_t offset) {
   const bool slc = (info_.GetDrvReadSlcOverride() >> 4 & 3) != 2;
-  emitter_.SCEmitMUBUF(Hw(op::buffer_load_dword), {{F::VDATA, vdst},
-                                                   {F::VADDR, kRingOffset},
-                                                   {F::SOFFSET, soffset},
-                                                   {F::SRSRC, kRing / 4},
-                                                   {F::OFFSET, offset},
-                                                   {F::OFFEN, 1},
-                                                   {F::GLC, 1},
-                                                   {F::SLC, slc}});
+  emitter_.EmitMUBUF(Hw(op::buffer_load_dword), {{F::VDATA, vdst},
+                                                 {F::VADDR, kRingOffset},
+                                                 {F::SOFFSET, soffset},
+                                                 {F::SRSRC, kRing / 4},
+                                                 {F::OFFSET, offset},
+                                                 {F::OFFEN, 1},
+                                                 {F::GLC, 1},
+                                                 {F::SLC, slc}});
 }
 
 // Puts an offset into the scalar register, which holds `base` if it was set before.
-void SCCopyVSGen::MoveRingBase(uint32_t offset, std::optional<uint32_t> base) {
+void CopyVSGen::MoveRingBase(uint32_t offset, std::optional<uint32_t> base) {
   if (offset <= INT16_MAX)
-    emitter_.SCEmitSOpK(emitter_.MapSOp1OpcodeToSopK(Hw(op::s_mov_b32)), kStreamInfo,
-                        static_cast<int32_t>(offset));
+    emitter_.EmitSOpK(emitter_.MapSOp1OpcodeToSopK(Hw(op::s_mov_b32)), kStreamInfo,
+                      static_cast<int32_t>(offset));
   else if (base && offset - *base <= INT16_MAX)
-    emitter_.SCEmitSOpK(emitter_.MapSOp2OpcodeToSopK(Hw(op::s_add_i32)), kStreamInfo,
-                        static_cast<int32_t>(offset - *base));
+    emitter_.EmitSOpK(emitter_.MapSOp2OpcodeToSopK(Hw(op::s_add_i32)), kStreamInfo,
+                      static_cast<int32_t>(offset - *base));
   else
     MoveLiteral(kStreamInfo, offset);
 }
 
-void SCCopyVSGen::GenerateRingLoads(const std::vector<OutputVector>& group, uint32_t base) {
-  if (info_.GetOnchipGs()) emitter_.SCEmitVOp2(Hw(op::v_add_i32), base, kInternalTable, kRingOffset);
+void CopyVSGen::GenerateRingLoads(const std::vector<OutputVector>& group, uint32_t base) {
+  if (info_.GetOnchipGs()) emitter_.EmitVOp2(Hw(op::v_add_i32), base, kInternalTable, kRingOffset);
   std::optional<uint32_t> ringBase;
   for (const OutputVector& vector : group) {
     for (uint32_t k = 0; k < 4; ++k) {
       if (!(vector.mask >> k & 1)) continue;
       const uint32_t vdst = vector.reg + k, component = 4 * vector.slot + k;
       if (info_.GetOnchipGs()) {
-        AppendRingLoad_LDS(vdst, base, 4 * component);
+        AppendRingLoadFromLds(vdst, base, 4 * component);
         continue;
       }
       // Each component has a place for every vertex of a wave. Offsets grow, so the instruction's own offset
@@ -280,24 +279,24 @@ void SCCopyVSGen::GenerateRingLoads(const std::vector<OutputVector>& group, uint
   AppendWait();
 }
 
-void SCCopyVSGen::AppendStore(uint32_t components, uint32_t vdata, uint32_t buffer, uint32_t offset) {
+void CopyVSGen::AppendStore(uint32_t components, uint32_t vdata, uint32_t buffer, uint32_t offset) {
   static constexpr SCOpcode kStores[] = {op::tbuffer_store_format_x, op::tbuffer_store_format_xy,
                                          op::tbuffer_store_format_xyz, op::tbuffer_store_format_xyzw};
   const SCOpcode store = kStores[components - 1];
-  emitter_.SCEmitMTBUF(Hw(store), {{F::VDATA, vdata},
-                                   {F::VADDR, kSpare},
-                                   {F::SOFFSET, bufferOffset_[buffer]},
-                                   {F::SRSRC, bufferDescriptor_[buffer] / 4},
-                                   {F::OFFSET, offset},
-                                   {F::IDXEN, 1},
-                                   {F::GLC, 1},
-                                   {F::SLC, 1},
-                                   {F::DFMT, SCEmitter::MapBufDataFormat(0, store)},
-                                   {F::NFMT, SCEmitter::MapBufNumFormat(0)}});
+  emitter_.EmitMTBUF(Hw(store), {{F::VDATA, vdata},
+                                 {F::VADDR, kSpare},
+                                 {F::SOFFSET, bufferOffset_[buffer]},
+                                 {F::SRSRC, bufferDescriptor_[buffer] / 4},
+                                 {F::OFFSET, offset},
+                                 {F::IDXEN, 1},
+                                 {F::GLC, 1},
+                                 {F::SLC, 1},
+                                 {F::DFMT, Emitter::MapBufDataFormat(0, store)},
+                                 {F::NFMT, Emitter::MapBufNumFormat(0)}});
 }
 
 // Neighbours in a buffer are stored together.
-void SCCopyVSGen::GenerateStreamStores(const OutputVector& vector) {
+void CopyVSGen::GenerateStreamStores(const OutputVector& vector) {
   const auto belongs = [&](uint32_t i) {
     return info_.GetStreamSemanticIndex(i) == vector.slot && info_.GetStreamId(i) == stream_;
   };
@@ -318,20 +317,20 @@ void SCCopyVSGen::GenerateStreamStores(const OutputVector& vector) {
 
 // ---- the shader ----
 
-void SCCopyVSGen::GeneratePrelude() {
+void CopyVSGen::GeneratePrelude() {
   if (info_.GetOnchipGs())
     MoveLiteral(kM0, static_cast<uint32_t>(target_.GetTotalLdsSize()));
   else
     AppendScalarLoad4(kRing, kInternalTable, 32);
-  emitter_.SCEmitVOp2(Hw(op::v_lshlrev_b32), kRingOffset, Constant(2), kRingOffset);
+  emitter_.EmitVOp2(Hw(op::v_lshlrev_b32), kRingOffset, Constant(2), kRingOffset);
   if (info_.GSStreamIOEnabled())
     GenerateStreamPrelude();
   else if (info_.severalStreams)
-    emitter_.SCEmitSOp2(Hw(op::s_lshr_b32), kStreamId, kStreamTable, Constant(24));
+    emitter_.EmitSOp2(Hw(op::s_lshr_b32), kStreamId, kStreamTable, Constant(24));
   AppendWait();
 }
 
-void SCCopyVSGen::GenerateStreamPrelude() {
+void CopyVSGen::GenerateStreamPrelude() {
   uint32_t offset = kStreamOffsets;
   for (uint32_t b = 0; b < 4; ++b) {
     if (!(info_.GetStreamOutBuffers() >> b & 1)) continue;
@@ -341,21 +340,21 @@ void SCCopyVSGen::GenerateStreamPrelude() {
     sgprCount_ += 4;
   }
   for (uint32_t reg = kStreamOffsets; reg < offset; ++reg)
-    emitter_.SCEmitSOp2(Hw(op::s_lshl_b32), reg, reg, Constant(2));
+    emitter_.EmitSOp2(Hw(op::s_lshl_b32), reg, reg, Constant(2));
 
   // Of the packed word, bits 16 to 22 say how many vertices are streamed out.
   constexpr uint32_t kCountBits = 0x70010;
-  emitter_.SCEmitSOp2(Hw(op::s_lshr_b32), kStreamId, kStreamInfo, Constant(24));
+  emitter_.EmitSOp2(Hw(op::s_lshr_b32), kStreamId, kStreamInfo, Constant(24));
   emitter_.SetLiteral(kCountBits);
-  emitter_.SCEmitSOp2(Hw(op::s_bfe_u32), kStreamCount, kStreamInfo, kLiteral);
-  emitter_.SCEmitVOp3(Hw(op::v_mbcnt_lo_u32_b32), kSpare, kMinusOne, Constant(0));
-  emitter_.SCEmitVOp3(Hw(op::v_mbcnt_hi_u32_b32), kSpare, kMinusOne, V(kSpare));
-  emitter_.SCEmitVOp3(emitter_.MapVOpCOpcodeToVop3(Compare(op::v_cmp_u32, SCCMP_LT)), kStreamTable, V(kSpare),
-                      kStreamCount);
+  emitter_.EmitSOp2(Hw(op::s_bfe_u32), kStreamCount, kStreamInfo, kLiteral);
+  emitter_.EmitVOp3(Hw(op::v_mbcnt_lo_u32_b32), kSpare, kMinusOne, Constant(0));
+  emitter_.EmitVOp3(Hw(op::v_mbcnt_hi_u32_b32), kSpare, kMinusOne, V(kSpare));
+  emitter_.EmitVOp3(emitter_.MapVOpCOpcodeToVop3(Compare(op::v_cmp_u32, SCCMP_LT)), kStreamTable, V(kSpare),
+                    kStreamCount);
 }
 
 // What the rasterizer needs for a position comes first. Within each kind the ring's order is kept.
-std::vector<Dcl> SCCopyVSGen::SortOutputDCL(std::vector<Dcl> dcls, bool rasterize) {
+std::vector<Dcl> CopyVSGen::SortOutputDCL(std::vector<Dcl> dcls, bool rasterize) {
   const auto bySlot = [](const Dcl& a, const Dcl& b) { return a.parameter < b.parameter; };
   if (!rasterize) {
     std::stable_sort(dcls.begin(), dcls.end(), bySlot);
@@ -378,7 +377,7 @@ std::vector<Dcl> SCCopyVSGen::SortOutputDCL(std::vector<Dcl> dcls, bool rasteriz
 }
 
 // Four vectors at a time, but everything that belongs to the position at once.
-std::vector<OutputVector> SCCopyVSGen::TakeGroup(const Dcl*& next, const Dcl* end, uint32_t base) const {
+std::vector<OutputVector> CopyVSGen::TakeGroup(const Dcl*& next, const Dcl* end, uint32_t base) const {
   std::vector<OutputVector> group;
   for (; next != end; ++next) {
     if (!group.empty() && group.back().slot == next->parameter) {
@@ -393,7 +392,7 @@ std::vector<OutputVector> SCCopyVSGen::TakeGroup(const Dcl*& next, const Dcl* en
   return group;
 }
 
-void SCCopyVSGen::GenerateGroup(const std::vector<OutputVector>& group, bool rasterize) {
+void CopyVSGen::GenerateGroup(const std::vector<OutputVector>& group, bool rasterize) {
   GenerateRingLoads(group, kData);
   vgprCount_ = std::max(vgprCount_, group.back().reg + 4);
   if (rasterize) {
@@ -404,15 +403,15 @@ void SCCopyVSGen::GenerateGroup(const std::vector<OutputVector>& group, bool ras
   }
   if (info_.streamOutBuffers[stream_]) {
     AppendWait();
-    emitter_.SCEmitSOp1(Hw(op::s_and_saveexec_b64), kStreamTable, kStreamTable);
-    emitter_.SCEmitVOp1(Hw(op::v_mov_b32), kSpare, kStreamVertex);
+    emitter_.EmitSOp1(Hw(op::s_and_saveexec_b64), kStreamTable, kStreamTable);
+    emitter_.EmitVOp1(Hw(op::v_mov_b32), kSpare, kStreamVertex);
     for (const OutputVector& vector : group) GenerateStreamStores(vector);
-    emitter_.SCEmitSOp1(Hw(op::s_or_saveexec_b64), kStreamTable, kStreamTable);
+    emitter_.EmitSOp1(Hw(op::s_or_saveexec_b64), kStreamTable, kStreamTable);
   }
   AppendWait();
 }
 
-void SCCopyVSGen::GeneratePerStream(std::vector<Dcl> dcls, uint32_t stream, bool rasterize) {
+void CopyVSGen::GeneratePerStream(std::vector<Dcl> dcls, uint32_t stream, bool rasterize) {
   stream_ = stream;
   nextParameter_ = distanceVectors_ = 0;
   miscExported_ = false;
@@ -420,10 +419,10 @@ void SCCopyVSGen::GeneratePerStream(std::vector<Dcl> dcls, uint32_t stream, bool
 
   uint32_t skip = 0;
   if (info_.severalStreams) {
-    emitter_.SCEmitSOpK(emitter_.MapSOpCOpcodeToSopK(Compare(op::s_cmp_u32, SCCMP_EQ)), kStreamId,
-                        static_cast<int32_t>(stream));
+    emitter_.EmitSOpK(emitter_.MapSOpCOpcodeToSopK(Compare(op::s_cmp_u32, SCCMP_EQ)), kStreamId,
+                      static_cast<int32_t>(stream));
     skip = emitter_.Position();
-    emitter_.SCEmitSOpP(Hw(op::s_cbranch_scc0));
+    emitter_.EmitSOpP(Hw(op::s_cbranch_scc0));
   }
   dcls = SortOutputDCL(std::move(dcls), rasterize);
   if (info_.GetRasterizerMultiStreamEnable()) GenerateStreamIdExport();
@@ -433,13 +432,13 @@ void SCCopyVSGen::GeneratePerStream(std::vector<Dcl> dcls, uint32_t stream, bool
   if (info_.severalStreams) emitter_.PatchShortBranchTo(skip, emitter_.Position());
 }
 
-void SCCopyVSGen::FinishUp() {
+void CopyVSGen::FinishUp() {
   for (int32_t position : lastPosition_)
     if (position >= 0) emitter_.MarkExportDone(static_cast<uint32_t>(position));
-  emitter_.SCEmitSOpP(Hw(op::s_endpgm));
+  emitter_.EmitSOpP(Hw(op::s_endpgm));
 }
 
-void SCCopyVSGen::Generate() {
+void CopyVSGen::Generate() {
   for (uint32_t i = 0; info_.GSStreamIOEnabled() && i < info_.GetNumStreamDcls(); ++i)
     info_.streamOutBuffers[info_.GetStreamId(i) & 3] |= 1u << (info_.GetStreamSlot(i) & 3);
   GeneratePrelude();
@@ -467,7 +466,7 @@ void SCCopyVSGen::Generate() {
 // ---- its record ----
 
 void SCShaderInfoGS::GenerateCopyVS(_SC_PD_HWSHADER_VS* copy) {
-  SCCopyVSGen generator(this);
+  CopyVSGen generator(this);
   generator.Generate();
 
   const Vector<uint32_t>& words = generator.words();

@@ -11,17 +11,17 @@ namespace sc {
 // ---- lines ----
 
 void DebuggerInterface::Encode(uint32_t line, uint32_t address) {
-  ExeLncmd(int64_t{line} - lines_.row().line, address);
+  AddLine(int64_t{line} - lines_.row().line, address);
 }
 
 void DebuggerInterface::EncodeEndSequence(uint32_t address) {
-  ExeLncmd(llvm_sc::DWARFDebugLine::kEndSequence, address);
+  AddLine(llvm_sc::DWARFDebugLine::kEndSequence, address);
 }
 
 // Steps count from where the table's own machine stands.
-void DebuggerInterface::ExeLncmd(int64_t lineDelta, uint32_t address) {
+void DebuggerInterface::AddLine(int64_t lineDelta, uint32_t address) {
   lines_.Encode(lineDelta, address - lines_.row().address);
-  lines_.ExeLncmd();
+  lines_.AddLine();
 }
 
 // ---- functions and variables ----
@@ -61,17 +61,17 @@ void DebuggerInterface::DescribeSymbols(llvm_sc::DwarfWriterSC& writer) const {
 void DebuggerInterface::DumpLineTableToBuffer() {
   lines_.DumpLineTableToBuffer();
   llvm_sc::ELFWriter elf;
-  elf.doInitialization();
+  elf.Begin();
   if (compiler_->kernel) {
     llvm_sc::DwarfWriterSC writer;
     DescribeSymbols(writer);
-    elf.addSection(".debug_info", writer.info());
-    elf.addSection(".debug_abbrev", writer.abbreviations());
+    elf.AddSection(".debug_info", writer.info());
+    elf.AddSection(".debug_abbrev", writer.abbreviations());
   } else {
-    elf.addDummySections();
+    elf.AddEmptySections();
   }
-  elf.addSection(".debug_line", lines_.GetData());
-  const std::vector<uint8_t> image = elf.doFinalization();
+  elf.AddSection(".debug_line", lines_.GetData());
+  const std::vector<uint8_t> image = elf.Finish();
 
   const auto size = static_cast<uint32_t>(image.size());
   void* memory = compiler_->VessaClientBuffer(size);

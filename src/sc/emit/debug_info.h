@@ -24,7 +24,7 @@ class DebuggerInterface {
   void DumpLineTableToBuffer();
 
  private:
-  void ExeLncmd(int64_t lineDelta, uint32_t address);
+  void AddLine(int64_t lineDelta, uint32_t address);
   void DescribeSymbols(llvm_sc::DwarfWriterSC& writer) const;
 
   CompilerBase* const compiler_;

@@ -105,7 +105,7 @@ void DWARFDebugLine::Encode(int64_t lineDelta, uint64_t addressDelta) {
   section_.write(lineIsFar ? uint8_t{DW_LNS_copy} : prologue.SpecialOpcode(lineDelta, 0));
 }
 
-void DWARFDebugLine::ExeLncmd() {
+void DWARFDebugLine::AddLine() {
   kcl::ByteReader opcodes(section_.bytes().data() + executed_, section_.size() - executed_);
   ParseStatementTable(opcodes, state_);
   executed_ = section_.size();

@@ -89,7 +89,7 @@ class DWARFDebugLine {
   // place of the lines tells where the code ends.
   void Encode(int64_t lineDelta, uint64_t addressDelta);
   // Runs what was encoded since the last call.
-  void ExeLncmd();
+  void AddLine();
   // Completes the section.
   void DumpLineTableToBuffer();
 

@@ -15,25 +15,25 @@ constexpr uint8_t kFiller = 0xab;
 
 }  // namespace
 
-void ELFWriter::addSection(std::string_view name, std::vector<uint8_t> contents, uint32_t type) {
+void ELFWriter::AddSection(std::string_view name, std::vector<uint8_t> contents, uint32_t type) {
   sections_.push_back({name, type, std::move(contents)});
 }
 
-void ELFWriter::addDummySections() {
-  addSection(".debug_abbrev",
+void ELFWriter::AddEmptySections() {
+  AddSection(".debug_abbrev",
              {1, DW_TAG_compile_unit, DW_CHILDREN_no, DW_AT_stmt_list, DW_FORM_data4, 0, 0, 0});
   // Length, version, where the abbreviations begin, the size of addresses, and the one entry.
-  addSection(".debug_info", {12, 0, 0, 0, 2, 0, 0, 0, 0, 0, 8, 1, 0, 0, 0, 0});
+  AddSection(".debug_info", {12, 0, 0, 0, 2, 0, 0, 0, 0, 0, 8, 1, 0, 0, 0, 0});
 }
 
-std::vector<uint8_t> ELFWriter::doFinalization() {
+std::vector<uint8_t> ELFWriter::Finish() {
   EmitSectionTableStringTable();
   OutputSectionsAndSectionTable();
   return out_.take();
 }
 
 void ELFWriter::EmitSectionTableStringTable() {
-  addSection(".shstrtab", {}, kcl::elf::kStringTable);
+  AddSection(".shstrtab", {}, kcl::elf::kStringTable);
   kcl::ByteWriter names;
   for (Section& section : sections_) {
     section.nameOffset = static_cast<uint32_t>(names.size());
@@ -48,19 +48,19 @@ void ELFWriter::OutputHeader(uint32_t sectionTable) {
   out_.write(kcl::ElfByteOrder::kLittle);
   out_.write(kVersion);
   out_.alignTo(kcl::elf::kIdentSize);
-  outhalf(kcl::elf::kTypeRelocatable);
-  outhalf(kMachine);
-  outword(kVersion);
-  outword(0);  // no entry
-  outword(0);  // no program headers
-  outword(sectionTable);
-  outword(0);  // no flags
-  outhalf(kcl::elfHeaderSize(kClass));
-  outhalf(0);  // size and number of program headers
-  outhalf(0);
-  outhalf(kcl::elfSectionHeaderSize(kClass));
-  outhalf(sections_.size());
-  outhalf(sections_.size() - 1);  // the names
+  WriteHalf(kcl::elf::kTypeRelocatable);
+  WriteHalf(kMachine);
+  WriteWord(kVersion);
+  WriteWord(0);  // no entry
+  WriteWord(0);  // no program headers
+  WriteWord(sectionTable);
+  WriteWord(0);  // no flags
+  WriteHalf(kcl::elfHeaderSize(kClass));
+  WriteHalf(0);  // size and number of program headers
+  WriteHalf(0);
+  WriteHalf(kcl::elfSectionHeaderSize(kClass));
+  WriteHalf(sections_.size());
+  WriteHalf(sections_.size() - 1);  // the names
 }
 
 void ELFWriter::OutputSectionsAndSectionTable() {
@@ -76,7 +76,7 @@ void ELFWriter::OutputSectionsAndSectionTable() {
     // No section has flags, an address, a link, information, an alignment or entries.
     const size_t fields[] = {
         section.nameOffset, section.type, 0, 0, offset, section.contents.size(), 0, 0, 0, 0};
-    for (size_t field : fields) outword(field);
+    for (size_t field : fields) WriteWord(field);
     offset += section.contents.size();
   }
 }

@@ -15,13 +15,13 @@ namespace llvm_sc {
 class ELFWriter {
  public:
   // Comes before all else.
-  void doInitialization() { addSection("", {}, kcl::elf::kNull); }
-  void addSection(std::string_view name, std::vector<uint8_t> contents,
+  void Begin() { AddSection("", {}, kcl::elf::kNull); }
+  void AddSection(std::string_view name, std::vector<uint8_t> contents,
                   uint32_t type = kcl::elf::kProgramBits);
   // An empty unit, for code that wasn't made from a kernel.
-  void addDummySections();
+  void AddEmptySections();
   // Gives the image.
-  std::vector<uint8_t> doFinalization();
+  std::vector<uint8_t> Finish();
 
  private:
   struct Section {
@@ -34,8 +34,8 @@ class ELFWriter {
   void EmitSectionTableStringTable();
   void OutputHeader(uint32_t sectionTable);
   void OutputSectionsAndSectionTable();
-  void outword(size_t value) { out_.write(static_cast<uint32_t>(value)); }
-  void outhalf(size_t value) { out_.write(static_cast<uint16_t>(value)); }
+  void WriteWord(size_t value) { out_.write(static_cast<uint32_t>(value)); }
+  void WriteHalf(size_t value) { out_.write(static_cast<uint16_t>(value)); }
 
   std::vector<Section> sections_;
   kcl::ByteWriter out_;

@@ -39,141 +39,141 @@ uint32_t SingleShaderStats::*CounterOf(hx5_enc encoding) {
 
 }  // namespace
 
-SCEmitter::SCEmitter(CompilerBase* compiler, Arena* arena, SingleShaderStats* statistics)
+Emitter::Emitter(CompilerBase* compiler, Arena* arena, SingleShaderStats* statistics)
     : words(arena, 256), compiler_(compiler), isa_(IsaOf(compiler->targetChip)), statistics_(statistics) {}
 
 // ---- instructions ----
 
-void SCEmitter::SCEmitSOp1(uint32_t opcode, uint32_t sdst, uint32_t ssrc0) {
-  SCEmit(E::SOP1, opcode, {{F::SDST, sdst}, {F::SSRC0, ssrc0}});
+void Emitter::EmitSOp1(uint32_t opcode, uint32_t sdst, uint32_t ssrc0) {
+  Emit(E::SOP1, opcode, {{F::SDST, sdst}, {F::SSRC0, ssrc0}});
 }
 
-void SCEmitter::SCEmitSOp2(uint32_t opcode, uint32_t sdst, uint32_t ssrc0, uint32_t ssrc1) {
-  SCEmit(E::SOP2, opcode, {{F::SDST, sdst}, {F::SSRC0, ssrc0}, {F::SSRC1, ssrc1}});
+void Emitter::EmitSOp2(uint32_t opcode, uint32_t sdst, uint32_t ssrc0, uint32_t ssrc1) {
+  Emit(E::SOP2, opcode, {{F::SDST, sdst}, {F::SSRC0, ssrc0}, {F::SSRC1, ssrc1}});
 }
 
-void SCEmitter::SCEmitSOpK(uint32_t opcode, uint32_t sdst, int32_t simm16) {
-  SCEmit(E::SOPK, opcode, {{F::SDST, sdst}, {F::SIMM16, Simm16(simm16)}});
+void Emitter::EmitSOpK(uint32_t opcode, uint32_t sdst, int32_t simm16) {
+  Emit(E::SOPK, opcode, {{F::SDST, sdst}, {F::SIMM16, Simm16(simm16)}});
 }
 
-void SCEmitter::SCEmitSOpC(uint32_t opcode, uint32_t ssrc0, uint32_t ssrc1) {
-  SCEmit(E::SOPC, opcode, {{F::SSRC0, ssrc0}, {F::SSRC1, ssrc1}});
+void Emitter::EmitSOpC(uint32_t opcode, uint32_t ssrc0, uint32_t ssrc1) {
+  Emit(E::SOPC, opcode, {{F::SSRC0, ssrc0}, {F::SSRC1, ssrc1}});
 }
 
-void SCEmitter::SCEmitSOpP(uint32_t opcode, int32_t simm16) {
-  SCEmit(E::SOPP, opcode, {{F::SIMM16, Simm16(simm16)}});
+void Emitter::EmitSOpP(uint32_t opcode, int32_t simm16) {
+  Emit(E::SOPP, opcode, {{F::SIMM16, Simm16(simm16)}});
   if (hazards && opcode == GetHwOpcode(op::s_nop)) hazards->Advance(simm16);
 }
 
-void SCEmitter::SCEmitSMEMO(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offset) {
+void Emitter::EmitSMEMO(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offset) {
   if (Has(E::SMRD)) {
     if (offset % 4 != 0) compiler_->Error(SCERR_INTERNAL);
     offset /= 4;
   }
-  SCEmit(Has(E::SMRD) ? E::SMRD : E::SMEM, opcode,
-         {{F::SDST, sdst}, {F::SBASE, sbase}, {F::OFFSET, offset}, {F::IMM, 1}});
+  Emit(Has(E::SMRD) ? E::SMRD : E::SMEM, opcode,
+       {{F::SDST, sdst}, {F::SBASE, sbase}, {F::OFFSET, offset}, {F::IMM, 1}});
 }
 
-void SCEmitter::SCEmitSMEMX(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offsetRegister) {
-  SCEmit(Has(E::SMRD) ? E::SMRD : E::SMEM, opcode,
-         {{F::SDST, sdst}, {F::SBASE, sbase}, {F::OFFSET, offsetRegister}});
+void Emitter::EmitSMEMX(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offsetRegister) {
+  Emit(Has(E::SMRD) ? E::SMRD : E::SMEM, opcode,
+       {{F::SDST, sdst}, {F::SBASE, sbase}, {F::OFFSET, offsetRegister}});
 }
 
-void SCEmitter::SCEmitVOp1(uint32_t opcode, uint32_t vdst, uint32_t src0) {
-  SCEmit(E::VOP1, opcode, {{F::VDST, vdst}, {F::SRC0, src0}});
+void Emitter::EmitVOp1(uint32_t opcode, uint32_t vdst, uint32_t src0) {
+  Emit(E::VOP1, opcode, {{F::VDST, vdst}, {F::SRC0, src0}});
 }
 
-void SCEmitter::SCEmitVOp2(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t vsrc1) {
-  SCEmit(E::VOP2, opcode, {{F::VDST, vdst}, {F::SRC0, src0}, {F::VSRC1, vsrc1}});
+void Emitter::EmitVOp2(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t vsrc1) {
+  Emit(E::VOP2, opcode, {{F::VDST, vdst}, {F::SRC0, src0}, {F::VSRC1, vsrc1}});
 }
 
-void SCEmitter::SCEmitVOpC(uint32_t opcode, uint32_t src0, uint32_t vsrc1) {
-  SCEmit(E::VOPC, opcode, {{F::SRC0, src0}, {F::VSRC1, vsrc1}});
+void Emitter::EmitVOpC(uint32_t opcode, uint32_t src0, uint32_t vsrc1) {
+  Emit(E::VOPC, opcode, {{F::SRC0, src0}, {F::VSRC1, vsrc1}});
 }
 
-void SCEmitter::SCEmitVOp3(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t src1, uint32_t src2,
-                           const SCVop3Modifiers& modifiers) {
-  SCEmit(E::VOP3, opcode,
-         {{F::VDST, vdst},
-          {F::SRC0, src0},
-          {F::SRC1, src1},
-          {F::SRC2, src2},
-          {F::ABS, modifiers.abs},
-          {F::NEG, modifiers.neg},
-          {F::OMOD, modifiers.omod},
-          {F::CLAMP, modifiers.clamp}});
+void Emitter::EmitVOp3(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t src1, uint32_t src2,
+                       const Vop3Modifiers& modifiers) {
+  Emit(E::VOP3, opcode,
+       {{F::VDST, vdst},
+        {F::SRC0, src0},
+        {F::SRC1, src1},
+        {F::SRC2, src2},
+        {F::ABS, modifiers.abs},
+        {F::NEG, modifiers.neg},
+        {F::OMOD, modifiers.omod},
+        {F::CLAMP, modifiers.clamp}});
 }
 
-void SCEmitter::SCEmitVOp3S(uint32_t opcode, uint32_t vdst, uint32_t sdst, uint32_t src0, uint32_t src1,
-                            uint32_t src2, const SCVop3Modifiers& modifiers) {
+void Emitter::EmitVOp3S(uint32_t opcode, uint32_t vdst, uint32_t sdst, uint32_t src0, uint32_t src1,
+                        uint32_t src2, const Vop3Modifiers& modifiers) {
   // The scalar result stands where other instructions have absolute values and, on older chips, the clamp.
   const hx5_bits scalar = isa_.bits(E::VOP3, F::SDST), clamp = isa_.bits(E::VOP3, F::CLAMP);
   const bool canClamp = clamp.low >= scalar.low + scalar.width;
   if (modifiers.abs != 0 || (modifiers.clamp && !canClamp)) compiler_->Error(SCERR_INTERNAL);
-  SCEmit(E::VOP3, opcode,
-         {{F::VDST, vdst},
-          {F::SDST, sdst},
-          {F::SRC0, src0},
-          {F::SRC1, src1},
-          {F::SRC2, src2},
-          {F::NEG, modifiers.neg},
-          {F::OMOD, modifiers.omod},
-          {F::CLAMP, modifiers.clamp}});
+  Emit(E::VOP3, opcode,
+       {{F::VDST, vdst},
+        {F::SDST, sdst},
+        {F::SRC0, src0},
+        {F::SRC1, src1},
+        {F::SRC2, src2},
+        {F::NEG, modifiers.neg},
+        {F::OMOD, modifiers.omod},
+        {F::CLAMP, modifiers.clamp}});
 }
 
-void SCEmitter::SCEmitVINTRP(uint32_t opcode, uint32_t vdst, uint32_t vsrc, uint32_t attribute,
-                             uint32_t channel) {
-  SCEmit(E::VINTRP, opcode, {{F::VDST, vdst}, {F::VSRC0, vsrc}, {F::ATTR, attribute}, {F::CHAN, channel}});
+void Emitter::EmitVINTRP(uint32_t opcode, uint32_t vdst, uint32_t vsrc, uint32_t attribute,
+                         uint32_t channel) {
+  Emit(E::VINTRP, opcode, {{F::VDST, vdst}, {F::VSRC0, vsrc}, {F::ATTR, attribute}, {F::CHAN, channel}});
 }
 
-void SCEmitter::SCEmitDS(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset,
-                         uint32_t data0) {
-  SCEmitDSA(opcode, gds, vdst, addr, offset, data0, 0);
+void Emitter::EmitDS(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset,
+                     uint32_t data0) {
+  EmitDSA(opcode, gds, vdst, addr, offset, data0, 0);
 }
 
-void SCEmitter::SCEmitDS2(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset0,
-                          uint32_t offset1, uint32_t data0, uint32_t data1) {
+void Emitter::EmitDS2(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset0,
+                      uint32_t offset1, uint32_t data0, uint32_t data1) {
   const uint64_t offsets = Put(E::DS, {{F::OFFSET0, offset0}, {F::OFFSET1, offset1}});
-  SCEmitDSA(opcode, gds, vdst, addr, isa_.bits(E::DS, F::OFFSET).get(offsets), data0, data1);
+  EmitDSA(opcode, gds, vdst, addr, isa_.bits(E::DS, F::OFFSET).get(offsets), data0, data1);
 }
 
-void SCEmitter::SCEmitDSA(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset,
-                          uint32_t data0, uint32_t data1) {
-  SCEmit(E::DS, opcode,
-         {{F::GDS, gds},
-          {F::VDST, vdst},
-          {F::VADDR, addr},
-          {F::OFFSET, offset},
-          {F::VDATA, data0},
-          {F::VDATA1, data1}});
+void Emitter::EmitDSA(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset,
+                      uint32_t data0, uint32_t data1) {
+  Emit(E::DS, opcode,
+       {{F::GDS, gds},
+        {F::VDST, vdst},
+        {F::VADDR, addr},
+        {F::OFFSET, offset},
+        {F::VDATA, data0},
+        {F::VDATA1, data1}});
 }
 
-void SCEmitter::SCEmitMUBUF(uint32_t opcode, SCFields fields) { SCEmit(E::MUBUF, opcode, fields); }
-void SCEmitter::SCEmitMTBUF(uint32_t opcode, SCFields fields) { SCEmit(E::MTBUF, opcode, fields); }
-void SCEmitter::SCEmitMIMG(uint32_t opcode, SCFields fields) { SCEmit(E::MIMG, opcode, fields); }
-void SCEmitter::SCEmitFLAT(uint32_t opcode, SCFields fields) { SCEmit(E::FLAT, opcode, fields); }
-void SCEmitter::SCEmitEXP(SCFields fields) { SCEmit(E::EXP, 0, fields); }
+void Emitter::EmitMUBUF(uint32_t opcode, FieldValues fields) { Emit(E::MUBUF, opcode, fields); }
+void Emitter::EmitMTBUF(uint32_t opcode, FieldValues fields) { Emit(E::MTBUF, opcode, fields); }
+void Emitter::EmitMIMG(uint32_t opcode, FieldValues fields) { Emit(E::MIMG, opcode, fields); }
+void Emitter::EmitFLAT(uint32_t opcode, FieldValues fields) { Emit(E::FLAT, opcode, fields); }
+void Emitter::EmitEXP(FieldValues fields) { Emit(E::EXP, 0, fields); }
 
-void SCEmitter::SetLiteral(uint32_t value) {
+void Emitter::SetLiteral(uint32_t value) {
   if (literalPending_ && literal_ != value) compiler_->Error(SCERR_INTERNAL);
   literalPending_ = true;
   literal_ = value;
 }
 
-void SCEmitter::SetExtraWord(hx5_enc format, SCFields fields) {
+void Emitter::SetExtraWord(hx5_enc format, FieldValues fields) {
   SetLiteral(static_cast<uint32_t>(Put(format, fields) >> 32));
 }
 
 // ---- words ----
 
-uint32_t SCEmitter::Simm16(int32_t value) const {
+uint32_t Emitter::Simm16(int32_t value) const {
   if (value < INT16_MIN || value > UINT16_MAX) compiler_->Error(SCERR_INTERNAL);
   return static_cast<uint16_t>(value);
 }
 
-uint64_t SCEmitter::Put(hx5_enc encoding, SCFields fields) const {
+uint64_t Emitter::Put(hx5_enc encoding, FieldValues fields) const {
   uint64_t bits = 0;
-  for (const SCField& field : fields) {
+  for (const FieldValue& field : fields) {
     const hx5_bits place = isa_.bits(encoding, field.field);
     if (field.value > place.mask()) compiler_->Error(SCERR_INTERNAL);
     bits |= place.put(field.value);
@@ -181,7 +181,7 @@ uint64_t SCEmitter::Put(hx5_enc encoding, SCFields fields) const {
   return bits;
 }
 
-void SCEmitter::SCEmit(hx5_enc encoding, uint32_t opcode, SCFields fields) {
+void Emitter::Emit(hx5_enc encoding, uint32_t opcode, FieldValues fields) {
   const hx5_encoding_rec* format = isa_.lookup_encoding(encoding);
   if (!format) compiler_->Error(SCERR_UNSUPPORTED_INSTRUCTION);
   const uint64_t bits = format->match | Put(encoding, {{F::OP, opcode}}) | Put(encoding, fields);
@@ -199,7 +199,7 @@ void SCEmitter::SCEmit(hx5_enc encoding, uint32_t opcode, SCFields fields) {
   if (hazards) hazards->Advance(1);
 }
 
-bool SCEmitter::LiteralFits(hx5_enc encoding, uint64_t bits) const {
+bool Emitter::LiteralFits(hx5_enc encoding, uint64_t bits) const {
   const auto field = [&](hx5_field f) { return isa_.bits(encoding, f).get(bits); };
   const uint32_t src0 = field(F::SRC0);
   bool wanted = src0 == kLiteral || field(F::SSRC0) == kLiteral || field(F::SSRC1) == kLiteral;
@@ -228,14 +228,14 @@ bool SCEmitter::LiteralFits(hx5_enc encoding, uint64_t bits) const {
 
 // ---- opcodes ----
 
-uint32_t SCEmitter::GetHwOpcode(SCOpcode opcode) const {
+uint32_t Emitter::GetHwOpcode(SCOpcode opcode) const {
   const int number = SCOpcodeInfoTable::HwOpcode(opcode, compiler_->targetChip);
   if (number < 0) compiler_->Error(SCERR_UNSUPPORTED_INSTRUCTION);
   return static_cast<uint32_t>(number);
 }
 
 // Their names have a k behind the first word, and moves say that they extend the sign.
-uint32_t SCEmitter::MapOpcodeToSopK(hx5_enc encoding, uint32_t opcode) const {
+uint32_t Emitter::MapOpcodeToSopK(hx5_enc encoding, uint32_t opcode) const {
   const hx5_opcode_rec* plain = isa_.get_opcode(encoding, opcode);
   if (!plain) compiler_->Error(SCERR_INTERNAL);
   std::string name = plain->name;
@@ -246,7 +246,7 @@ uint32_t SCEmitter::MapOpcodeToSopK(hx5_enc encoding, uint32_t opcode) const {
   return found->opcode;
 }
 
-uint32_t SCEmitter::MapOpcodeToVop3(hx5_enc encoding, uint32_t opcode) const {
+uint32_t Emitter::MapOpcodeToVop3(hx5_enc encoding, uint32_t opcode) const {
   hx5_opcode_rec shortForm = {};
   shortForm.encoding = encoding;
   shortForm.opcode = static_cast<uint16_t>(opcode);
@@ -256,18 +256,18 @@ uint32_t SCEmitter::MapOpcodeToVop3(hx5_enc encoding, uint32_t opcode) const {
   return number;
 }
 
-bool SCEmitter::CanMapVOp3OpcodeToVOp2(uint32_t opcode) const {
+bool Emitter::CanMapVOp3OpcodeToVOp2(uint32_t opcode) const {
   return isa_.native_opcode(E::VOP3, opcode).encoding == E::VOP2;
 }
 
-uint32_t SCEmitter::MapVOp3OpcodeToVop2(uint32_t opcode) const {
+uint32_t Emitter::MapVOp3OpcodeToVop2(uint32_t opcode) const {
   if (!CanMapVOp3OpcodeToVOp2(opcode)) compiler_->Error(SCERR_INTERNAL);
   return isa_.native_opcode(E::VOP3, opcode).opcode;
 }
 
 // ---- other numbers ----
 
-uint32_t SCEmitter::MapBufDataFormat(uint32_t format, SCOpcode opcode) {
+uint32_t Emitter::MapBufDataFormat(uint32_t format, SCOpcode opcode) {
   if (format != 0) return format < 15 ? format : 0;
   switch (opcode) {
     case op::tbuffer_load_format_x:
@@ -287,13 +287,13 @@ uint32_t SCEmitter::MapBufDataFormat(uint32_t format, SCOpcode opcode) {
   }
 }
 
-uint32_t SCEmitter::MapBufNumFormat(uint32_t format) {
+uint32_t Emitter::MapBufNumFormat(uint32_t format) {
   // Float, and then unorm, snorm, uscaled, sscaled, uint, sint, float.
   static constexpr uint8_t kFormats[] = {7, 0, 1, 2, 3, 4, 5, 7};
   return kFormats[format & 7];
 }
 
-uint32_t SCEmitter::GetFlatScratchLo() const {
+uint32_t Emitter::GetFlatScratchLo() const {
   for (const hx5_enum_rec& row : isa_.names(hx5_enum::sdst_special))
     if (std::string_view(row.name) == "flat_scratch_lo") return row.value;
   compiler_->Error(SCERR_UNSUPPORTED_INSTRUCTION);
@@ -301,25 +301,25 @@ uint32_t SCEmitter::GetFlatScratchLo() const {
 
 // ---- the code so far ----
 
-void SCEmitter::PatchShortBranch(uint32_t position, int32_t offset) {
+void Emitter::PatchShortBranch(uint32_t position, int32_t offset) {
   if (offset < INT16_MIN || offset > INT16_MAX) compiler_->Error(SCERR_INTERNAL);
   words[position] = (words[position] & 0xffff0000) | static_cast<uint16_t>(offset);
 }
 
-void SCEmitter::PatchShortBranchTo(uint32_t position, uint32_t target) {
+void Emitter::PatchShortBranchTo(uint32_t position, uint32_t target) {
   PatchShortBranch(position, static_cast<int32_t>(target - position - 1));
 }
 
-void SCEmitter::ChangeToScalarNOP(uint32_t position) {
+void Emitter::ChangeToScalarNOP(uint32_t position) {
   words[position] = isa_.lookup_encoding(E::SOPP)->match |
                     static_cast<uint32_t>(Put(E::SOPP, {{F::OP, GetHwOpcode(op::s_nop)}}));
 }
 
-void SCEmitter::MarkExportDone(uint32_t position) {
+void Emitter::MarkExportDone(uint32_t position) {
   words[position] |= static_cast<uint32_t>(Put(E::EXP, {{F::DONE, 1}}));
 }
 
-bool SCEmitter::IsEXP(uint32_t word) const {
+bool Emitter::IsEXP(uint32_t word) const {
   const hx5_encoding_rec* format = isa_.get_encoding(word);
   return format && format->id == E::EXP;
 }

@@ -10,23 +10,23 @@ using namespace hx5;  // the encoder speaks in the words of the instruction tabl
 
 // Codes of sources, beside those of scalar registers.
 namespace sc_source {
-constexpr uint32_t kVcc = SCTargetInfo::GetVccSGPRId(), kM0 = SCTargetInfo::GetM0SGPRId(),
-                   kExec = SCTargetInfo::GetExecMaskSGPRId(), kScc = 253, kMinusOne = 193;
+constexpr uint32_t kVcc = TargetInfo::GetVccSGPRId(), kM0 = TargetInfo::GetM0SGPRId(),
+                   kExec = TargetInfo::GetExecMaskSGPRId(), kScc = 253, kMinusOne = 193;
 // These need a word behind the instruction.
-constexpr uint32_t kSDWA = 249, kDPP = 250, kLiteral = SCTargetInfo::kLiteral;
+constexpr uint32_t kSDWA = 249, kDPP = 250, kLiteral = TargetInfo::kLiteral;
 constexpr uint32_t Constant(uint32_t value) { return 128 + value; }  // up to 64
 constexpr uint32_t V(uint32_t reg) { return 256 + reg; }             // a vector register
 }  // namespace sc_source
 
 // The value of one bit field of an instruction.
-struct SCField {
+struct FieldValue {
   hx5_field field;
   uint32_t value;
 };
-using SCFields = std::initializer_list<SCField>;
+using FieldValues = std::initializer_list<FieldValue>;
 
 // What the long form of vector instructions can do to sources and result.
-struct SCVop3Modifiers {
+struct Vop3Modifiers {
   uint32_t abs = 0;  // a bit for each source
   uint32_t neg = 0;
   uint32_t omod = 0;
@@ -37,55 +37,55 @@ struct SCVop3Modifiers {
 // codes of constants, as the assembler's Encode functions give them.
 //
 //   using F = hx5_field;
-//   emitter.SCEmitVOp2(emitter.GetHwOpcode(op::v_add_f32), vdst, src0, vsrc1);
-//   emitter.SCEmitFLAT(emitter.GetHwOpcode(op::flat_store_dword), {{F::VADDR, 2}, {F::VDATA, 1}, {F::GLC,
+//   emitter.EmitVOp2(emitter.GetHwOpcode(op::v_add_f32), vdst, src0, vsrc1);
+//   emitter.EmitFLAT(emitter.GetHwOpcode(op::flat_store_dword), {{F::VADDR, 2}, {F::VDATA, 1}, {F::GLC,
 //   1}});
 //
 // Fields that aren't named are 0. What the instruction can't hold ends the compile: a value that is too large
 // for its field, one for a field that the chip lacks, a literal that has no place.
-class SCEmitter {
+class Emitter {
  public:
   // The statistics and the hazards may be left out, for code that isn't part of the shader itself.
-  SCEmitter(CompilerBase* compiler, Arena* arena, SingleShaderStats* statistics = nullptr);
+  Emitter(CompilerBase* compiler, Arena* arena, SingleShaderStats* statistics = nullptr);
 
   // ---- instructions ----
 
-  void SCEmitSOp1(uint32_t opcode, uint32_t sdst, uint32_t ssrc0);
-  void SCEmitSOp2(uint32_t opcode, uint32_t sdst, uint32_t ssrc0, uint32_t ssrc1);
-  void SCEmitSOpK(uint32_t opcode, uint32_t sdst, int32_t simm16);
-  void SCEmitSOpC(uint32_t opcode, uint32_t ssrc0, uint32_t ssrc1);
-  void SCEmitSOpP(uint32_t opcode, int32_t simm16 = 0);
+  void EmitSOp1(uint32_t opcode, uint32_t sdst, uint32_t ssrc0);
+  void EmitSOp2(uint32_t opcode, uint32_t sdst, uint32_t ssrc0, uint32_t ssrc1);
+  void EmitSOpK(uint32_t opcode, uint32_t sdst, int32_t simm16);
+  void EmitSOpC(uint32_t opcode, uint32_t ssrc0, uint32_t ssrc1);
+  void EmitSOpP(uint32_t opcode, int32_t simm16 = 0);
   // Scalar memory with an offset in bytes, or in a register. SBASE is half the first register's number.
-  void SCEmitSMEMO(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offset);
-  void SCEmitSMEMX(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offsetRegister);
+  void EmitSMEMO(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offset);
+  void EmitSMEMX(uint32_t opcode, uint32_t sdst, uint32_t sbase, uint32_t offsetRegister);
 
-  void SCEmitVOp1(uint32_t opcode, uint32_t vdst, uint32_t src0);
-  void SCEmitVOp2(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t vsrc1);
-  void SCEmitVOpC(uint32_t opcode, uint32_t src0, uint32_t vsrc1);
-  void SCEmitVOp3(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t src1, uint32_t src2 = 0,
-                  const SCVop3Modifiers& modifiers = {});
+  void EmitVOp1(uint32_t opcode, uint32_t vdst, uint32_t src0);
+  void EmitVOp2(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t vsrc1);
+  void EmitVOpC(uint32_t opcode, uint32_t src0, uint32_t vsrc1);
+  void EmitVOp3(uint32_t opcode, uint32_t vdst, uint32_t src0, uint32_t src1, uint32_t src2 = 0,
+                const Vop3Modifiers& modifiers = {});
   // With a second, scalar result.
-  void SCEmitVOp3S(uint32_t opcode, uint32_t vdst, uint32_t sdst, uint32_t src0, uint32_t src1,
-                   uint32_t src2 = 0, const SCVop3Modifiers& modifiers = {});
-  void SCEmitVINTRP(uint32_t opcode, uint32_t vdst, uint32_t vsrc, uint32_t attribute, uint32_t channel);
+  void EmitVOp3S(uint32_t opcode, uint32_t vdst, uint32_t sdst, uint32_t src0, uint32_t src1,
+                 uint32_t src2 = 0, const Vop3Modifiers& modifiers = {});
+  void EmitVINTRP(uint32_t opcode, uint32_t vdst, uint32_t vsrc, uint32_t attribute, uint32_t channel);
 
   // The data share: one offset and one value, two offsets and two values, one offset and two values.
-  void SCEmitDS(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset, uint32_t data0);
-  void SCEmitDS2(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset0, uint32_t offset1,
-                 uint32_t data0, uint32_t data1);
-  void SCEmitDSA(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset, uint32_t data0,
-                 uint32_t data1);
-  void SCEmitMUBUF(uint32_t opcode, SCFields fields);
-  void SCEmitMTBUF(uint32_t opcode, SCFields fields);
-  void SCEmitMIMG(uint32_t opcode, SCFields fields);
-  void SCEmitFLAT(uint32_t opcode, SCFields fields);
-  void SCEmitEXP(SCFields fields);
+  void EmitDS(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset, uint32_t data0);
+  void EmitDS2(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset0, uint32_t offset1,
+               uint32_t data0, uint32_t data1);
+  void EmitDSA(uint32_t opcode, bool gds, uint32_t vdst, uint32_t addr, uint32_t offset, uint32_t data0,
+               uint32_t data1);
+  void EmitMUBUF(uint32_t opcode, FieldValues fields);
+  void EmitMTBUF(uint32_t opcode, FieldValues fields);
+  void EmitMIMG(uint32_t opcode, FieldValues fields);
+  void EmitFLAT(uint32_t opcode, FieldValues fields);
+  void EmitEXP(FieldValues fields);
 
   // The 32 bits that follow the next instruction, which has to have a source with the code for a literal. Its
   // sources may share them.
   void SetLiteral(uint32_t value);
   // The same for the words that choose parts of registers (hx5_enc::SDWA) or other lanes (hx5_enc::DPP).
-  void SetExtraWord(hx5_enc format, SCFields fields);
+  void SetExtraWord(hx5_enc format, FieldValues fields);
 
   // ---- opcodes ----
 
@@ -129,15 +129,15 @@ class SCEmitter {
   const hx5_isa& isa() const { return isa_; }
 
   Vector<uint32_t> words;
-  SCBlockHazards* hazards = nullptr;  // of the block that is being encoded; every instruction lets time go by
+  BlockHazards* hazards = nullptr;  // of the block that is being encoded; every instruction lets time go by
 
  private:
   uint32_t MapOpcodeToSopK(hx5_enc encoding, uint32_t opcode) const;
   uint32_t MapOpcodeToVop3(hx5_enc encoding, uint32_t opcode) const;
   bool Has(hx5_enc encoding) const { return isa_.lookup_encoding(encoding) != nullptr; }
   uint32_t Simm16(int32_t value) const;
-  uint64_t Put(hx5_enc encoding, SCFields fields) const;
-  void SCEmit(hx5_enc encoding, uint32_t opcode, SCFields fields);
+  uint64_t Put(hx5_enc encoding, FieldValues fields) const;
+  void Emit(hx5_enc encoding, uint32_t opcode, FieldValues fields);
   // Whether a word behind the instruction is pending exactly when the instruction wants one.
   bool LiteralFits(hx5_enc encoding, uint64_t bits) const;
 

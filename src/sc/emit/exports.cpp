@@ -25,7 +25,7 @@ struct Channels {
   bool HasSecondPair() const { return mask & 12; }
 };
 
-Channels ChannelsOf(SCAssembler& a, const SCInstExport* inst) {
+Channels ChannelsOf(Assembler& a, const SCInstExport* inst) {
   Channels c = {inst->channels, {}};
   for (uint32_t i = 0; i < 4; ++i)
     if (c.mask >> i & 1) c.reg[i] = a.EncodeVSrc8(inst, i);
@@ -59,32 +59,32 @@ SCOpcode PackOperation(SPI_SHADER_EX_FORMAT format) {
 // Writes the words of one export, and fills up to the number that all formats take.
 class ExportWriter {
  public:
-  ExportWriter(SCAssembler& a, SCEmitter& out, const SCInstExport* inst)
+  ExportWriter(Assembler& a, Emitter& out, const SCInstExport* inst)
       : a_(a),
         out_(out),
         end_(out.Position() + static_cast<uint32_t>(a.target.GetExportCodeSize())),
         target_(a.EncodeDstExp(inst)),
-        last_(SCAssembler::FollowedByEndPgm(inst)) {}
+        last_(Assembler::FollowedByEndPgm(inst)) {}
 
   void Pack(SCOpcode pack, uint32_t vdst, uint32_t low, uint32_t high) {
     const uint32_t opcode = out_.GetHwOpcode(pack);
     if (out_.CanMapVOp3OpcodeToVOp2(opcode))
-      out_.SCEmitVOp2(out_.MapVOp3OpcodeToVop2(opcode), vdst, V(low), high);
+      out_.EmitVOp2(out_.MapVOp3OpcodeToVop2(opcode), vdst, V(low), high);
     else
-      out_.SCEmitVOp3(opcode, vdst, V(low), V(high));
+      out_.EmitVOp3(opcode, vdst, V(low), V(high));
   }
 
   void Export(uint32_t channels, bool packed, uint32_t v0, uint32_t v1 = 0, uint32_t v2 = 0,
               uint32_t v3 = 0) {
     FillTo(end_ - kExportWords);
-    out_.SCEmitEXP({{F::EN, channels},
-                    {F::TARGET, target_},
-                    {F::COMPR, packed},
-                    {F::VM, last_},
-                    {F::VSRC0, v0},
-                    {F::VSRC1, v1},
-                    {F::VSRC2, v2},
-                    {F::VSRC3, v3}});
+    out_.EmitEXP({{F::EN, channels},
+                  {F::TARGET, target_},
+                  {F::COMPR, packed},
+                  {F::VM, last_},
+                  {F::VSRC0, v0},
+                  {F::VSRC1, v1},
+                  {F::VSRC2, v2},
+                  {F::VSRC3, v3}});
   }
 
   // The shader's last export has to happen, even when it has nothing to say.
@@ -106,15 +106,15 @@ class ExportWriter {
     }
   }
 
-  SCAssembler& a_;
-  SCEmitter& out_;
+  Assembler& a_;
+  Emitter& out_;
   const uint32_t end_;
   uint32_t target_;
   const bool last_;
 };
 
 // Destinations 1 to 3 are registers to pack into.
-void ExportPacked(SCAssembler& a, ExportWriter& out, const SCInstExport* inst, const Channels& c,
+void ExportPacked(Assembler& a, ExportWriter& out, const SCInstExport* inst, const Channels& c,
                   SCOpcode pack) {
   const auto [x, y, z, w] = c.reg;
   const auto temporary = [&](uint32_t i) { return a.EncodeVDst8(inst, i); };
@@ -145,8 +145,8 @@ void ExportPacked(SCAssembler& a, ExportWriter& out, const SCInstExport* inst, c
 
 }  // namespace
 
-void SCAssembler::SCGenerateCompressedExport(SCEmitter& out, const SCInstExport* inst,
-                                             SPI_SHADER_EX_FORMAT format) {
+void Assembler::GenerateCompressedExport(Emitter& out, const SCInstExport* inst,
+                                         SPI_SHADER_EX_FORMAT format) {
   const Channels c = ChannelsOf(*this, inst);
   const auto [x, y, z, w] = c.reg;
   ExportWriter writer(*this, out, inst);
@@ -171,18 +171,18 @@ void SCAssembler::SCGenerateCompressedExport(SCEmitter& out, const SCInstExport*
 namespace {
 
 // The client puts one of the variants in the place of the code when it knows the target's format.
-void KeepVariants(SCAssembler& a, const SCInstExport* inst, uint32_t position) {
+void KeepVariants(Assembler& a, const SCInstExport* inst, uint32_t position) {
   SCExportPatchTable& table = static_cast<SCShaderInfoPS*>(a.shaderInfo)->exports[inst->Dst()->num % 8];
   table.position = static_cast<int32_t>(position);
-  SCEmitter variant(a.compiler, &a.compiler->passArena);
+  Emitter variant(a.compiler, &a.compiler->passArena);
   for (uint32_t format = 0; format < std::size(table.variants); ++format) {
     variant.words.clear();
-    a.SCGenerateCompressedExport(variant, inst, static_cast<SPI_SHADER_EX_FORMAT>(format));
+    a.GenerateCompressedExport(variant, inst, static_cast<SPI_SHADER_EX_FORMAT>(format));
     std::copy(variant.words.begin(), variant.words.end(), table.variants[format]);
   }
 }
 
-SPI_SHADER_EX_FORMAT DepthFormat(SCAssembler& a) {
+SPI_SHADER_EX_FORMAT DepthFormat(Assembler& a) {
   a.Assert(a.shaderInfo->IsPixelShader(), "only pixels have depth");
   const auto* info = static_cast<const SCShaderInfoPS*>(a.shaderInfo);
   return static_cast<SPI_SHADER_EX_FORMAT>(
@@ -190,30 +190,30 @@ SPI_SHADER_EX_FORMAT DepthFormat(SCAssembler& a) {
                                     info->exportsMask, info->exportsAlpha));
 }
 
-void ExportAsIs(SCAssembler& a, const SCInstExport* inst) {
+void ExportAsIs(Assembler& a, const SCInstExport* inst) {
   const auto value = [&](uint32_t i) { return inst->channels >> i & 1 ? a.EncodeVSrc8(inst, i) : 0; };
-  const bool last = a.shaderInfo->IsPixelShader() && SCAssembler::FollowedByEndPgm(inst);
-  a.emitter.SCEmitEXP({{F::EN, inst->channels},
-                       {F::TARGET, a.EncodeDstExp(inst)},
-                       {F::VM, last},
-                       {F::VSRC0, value(0)},
-                       {F::VSRC1, value(1)},
-                       {F::VSRC2, value(2)},
-                       {F::VSRC3, value(3)}});
+  const bool last = a.shaderInfo->IsPixelShader() && Assembler::FollowedByEndPgm(inst);
+  a.emitter.EmitEXP({{F::EN, inst->channels},
+                     {F::TARGET, a.EncodeDstExp(inst)},
+                     {F::VM, last},
+                     {F::VSRC0, value(0)},
+                     {F::VSRC1, value(1)},
+                     {F::VSRC2, value(2)},
+                     {F::VSRC3, value(3)}});
 }
 
 }  // namespace
 
-void SCAssembler::SCAssembleExport(SCInstExport* inst) {
+void Assembler::AssembleExport(SCInstExport* inst) {
   const uint32_t position = emitter.Position();
   switch (inst->Dst() ? inst->Dst()->kind : SCREG_UNKNOWN) {
     case SCEXP_PCOLOR:
-      SCGenerateCompressedExport(emitter, inst, SPI_SHADER_FP16_ABGR);
+      GenerateCompressedExport(emitter, inst, SPI_SHADER_FP16_ABGR);
       if (shaderInfo->IsPixelShader()) KeepVariants(*this, inst, position);
       colorTarget = inst->Dst()->num % 8;
       return;
     case SCEXP_DEPTH:
-      SCGenerateCompressedExport(emitter, inst, DepthFormat(*this));
+      GenerateCompressedExport(emitter, inst, DepthFormat(*this));
       colorTarget = -1;
       if (emitter.IsEXP(emitter.words[emitter.Position() - 2]))
         depthExport = static_cast<int32_t>(emitter.Position()) - 2;

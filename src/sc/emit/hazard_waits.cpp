@@ -35,12 +35,12 @@ bool ReadsDataSlowly(const SCInst* inst) {
 
 bool IsM0(const SCOperand* operand) { return operand->kind == SCREG_M_FIX || operand->kind == SCREG_MTEMP; }
 
-void ReadSources(const SCDataHazard& hazard, const SCInst* inst, int& nops) {
+void ReadSources(const DataHazard& hazard, const SCInst* inst, int& nops) {
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) hazard.ReadOperand(inst, i, nops);
 }
 
 // Wait states that are missing before the instruction may write its results.
-int MissingForResults(const SCBlockHazards& hazards, const SCInst* inst) {
+int MissingForResults(const BlockHazards& hazards, const SCInst* inst) {
   int nops = 0;
   for (const SCOperand* dst : inst->Dsts())
     if (dst) hazards.storeData.WriteOperand(dst, nops);
@@ -48,7 +48,7 @@ int MissingForResults(const SCBlockHazards& hazards, const SCInst* inst) {
 }
 
 // And before it may read what it needs.
-int MissingForSources(const SCBlockHazards& hazards, const SCInst* inst) {
+int MissingForSources(const BlockHazards& hazards, const SCInst* inst) {
   int nops = 0;
   if (inst->ResourceBuffer() || inst->ResourceImage()) ReadSources(hazards.scalarToMemory, inst, nops);
   if (IsScalarMemory(inst)) ReadSources(hazards.laneReads, inst, nops);
@@ -64,18 +64,18 @@ int MissingForSources(const SCBlockHazards& hazards, const SCInst* inst) {
 
 }  // namespace
 
-void SCAssembler::AwaitResultRegisters(const SCInst* inst) {
+void Assembler::AwaitResultRegisters(const SCInst* inst) {
   const int missing = MissingForResults(*emitter.hazards, inst);
-  if (missing > 0) SCEmitSNop(missing);
+  if (missing > 0) EmitSNop(missing);
 }
 
-void SCAssembler::AwaitSources(const SCInst* inst) {
+void Assembler::AwaitSources(const SCInst* inst) {
   const int missing = MissingForSources(*emitter.hazards, inst);
-  if (missing > 0) SCEmitSNop(missing);
+  if (missing > 0) EmitSNop(missing);
 }
 
-void SCAssembler::MarkOperands(const SCInst* inst) {
-  SCBlockHazards& hazards = *emitter.hazards;
+void Assembler::MarkOperands(const SCInst* inst) {
+  BlockHazards& hazards = *emitter.hazards;
   // Trackers overlook operands that aren't of their kind.
   for (const SCOperand* dst : inst->Dsts()) {
     if (!dst) continue;
@@ -93,16 +93,16 @@ void SCAssembler::MarkOperands(const SCInst* inst) {
   if (ReadsDataSlowly(inst)) hazards.storeData.HoldSource(inst, 1);
 }
 
-void SCAssembler::AwaitOperandsBehind(const SCInst* branch) {
+void Assembler::AwaitOperandsBehind(const SCInst* branch) {
   const auto isEncoded = [](const SCBlock* way) {
-    return way && way->Data<SCBlockAssemblerPhaseData>()->encoded;
+    return way && way->Data<BlockAssemblerPhaseData>()->encoded;
   };
   const SCBlock* target = SCWaveSuccessors(branch->block).target;
   const bool leaves = branch->Is(op::ret, op::s_cbranch_join, op::s_setpc_b64, op::s_swappc_b64);
   if (!isEncoded(target) && !leaves) return;
 
   // The code there doesn't know what is busy here.
-  SCBlockHazards hazards(compiler);
+  BlockHazards hazards(compiler);
   hazards.Merge(*emitter.hazards);
   hazards.Advance(1);  // the branch
   int missing = 0;
@@ -114,7 +114,7 @@ void SCAssembler::AwaitOperandsBehind(const SCInst* branch) {
     if (hazards.BeforeAll() == 0) break;
   }
   missing = std::max(missing, hazards.BeforeAll());
-  if (missing > 0) SCEmitSNop(missing);
+  if (missing > 0) EmitSNop(missing);
 }
 
 }  // namespace sc

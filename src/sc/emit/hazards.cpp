@@ -6,48 +6,48 @@ namespace sc {
 
 // ---- registers of one kind ----
 
-void SCDataHazard::WriteOperand(const SCOperand* operand) {
+void DataHazard::WriteOperand(const SCOperand* operand) {
   if (operand->kind == kind_) MarkRegBusy(operand->num, operand->DwordSize());
 }
 
-void SCDataHazard::HoldSource(const SCInst* inst, uint32_t i) {
+void DataHazard::HoldSource(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetSrcOperand(i);
   if (operand->kind == kind_) MarkRegBusy(operand->num + inst->GetSrcSubLoc(i) / 4, inst->GetSrcDwordSize(i));
 }
 
-void SCDataHazard::ReadOperand(const SCInst* inst, uint32_t i, int& nops) const {
+void DataHazard::ReadOperand(const SCInst* inst, uint32_t i, int& nops) const {
   const SCOperand* operand = inst->GetSrcOperand(i);
   if (operand && operand->kind == kind_)
     Await(operand->num + inst->GetSrcSubLoc(i) / 4, inst->GetSrcDwordSize(i), nops);
 }
 
-void SCDataHazard::WriteOperand(const SCOperand* operand, int& nops) const {
+void DataHazard::WriteOperand(const SCOperand* operand, int& nops) const {
   if (operand->kind == kind_) Await(operand->num, operand->DwordSize(), nops);
 }
 
-int SCDataHazard::BeforeAll() const {
+int DataHazard::BeforeAll() const {
   int missing = 0;
   for (const Register& reg : busy_) missing = std::max(missing, reg.until - now_);
   return missing;
 }
 
-void SCDataHazard::Merge(const SCDataHazard& other) {
+void DataHazard::Merge(const DataHazard& other) {
   for (const Register& reg : other.busy_)
     if (reg.until > other.now_) Add(reg.num, now_ + reg.until - other.now_);
 }
 
-void SCDataHazard::MarkRegBusy(int32_t first, uint32_t count) {
+void DataHazard::MarkRegBusy(int32_t first, uint32_t count) {
   if (waitStates_ == 0) return;
   for (uint32_t i = 0; i < count; ++i) Add(first + static_cast<int32_t>(i), now_ + waitStates_);
 }
 
-void SCDataHazard::Await(int32_t first, uint32_t count, int& nops) const {
+void DataHazard::Await(int32_t first, uint32_t count, int& nops) const {
   for (const Register& reg : busy_)
     if (first <= reg.num && reg.num < first + static_cast<int32_t>(count))
       nops = std::max(nops, reg.until - now_);
 }
 
-void SCDataHazard::Add(int32_t num, int32_t until) {
+void DataHazard::Add(int32_t num, int32_t until) {
   Register* free = nullptr;
   for (Register& reg : busy_) {
     if (reg.num == num) {
@@ -64,12 +64,12 @@ void SCDataHazard::Add(int32_t num, int32_t until) {
 
 // ---- a block's trackers ----
 
-SCBlockHazards::SCBlockHazards(CompilerBase* compiler)
-    : SCBlockHazards(&compiler->passArena, *compiler->target,
-                     compiler->OptFlagIsOn(SCFLAG_SCALAR_MEMORY_HAZARDS),
-                     compiler->OptFlagIsOn(SCFLAG_READLANE_HAZARDS)) {}
+BlockHazards::BlockHazards(CompilerBase* compiler)
+    : BlockHazards(&compiler->passArena, *compiler->target,
+                   compiler->OptFlagIsOn(SCFLAG_SCALAR_MEMORY_HAZARDS),
+                   compiler->OptFlagIsOn(SCFLAG_READLANE_HAZARDS)) {}
 
-SCBlockHazards::SCBlockHazards(Arena* arena, const SCTargetInfo& target, bool scalarMemory, bool readlane)
+BlockHazards::BlockHazards(Arena* arena, const TargetInfo& target, bool scalarMemory, bool readlane)
     : laneReads(arena, scalarMemory ? 4 : 0),
       vectorToDpp(arena, target.HazardForValuVgprToDPP()),
       execToDpp(arena, target.HazardForValuExecToDPP()),
@@ -79,21 +79,21 @@ SCBlockHazards::SCBlockHazards(Arena* arena, const SCTargetInfo& target, bool sc
       hardwareRegisters(arena, target.HazardForHwRegToHwRegWrite()),
       storeData(arena, target.HazardForStore3x4xToVgpr()) {}
 
-void SCBlockHazards::Advance(int waitStates) {
-  for (SCDataHazard* tracker : TrackersOf(*this)) tracker->Advance(waitStates);
+void BlockHazards::Advance(int waitStates) {
+  for (DataHazard* tracker : TrackersOf(*this)) tracker->Advance(waitStates);
 }
 
-void SCBlockHazards::Clear() {
-  for (SCDataHazard* tracker : TrackersOf(*this)) tracker->Clear();
+void BlockHazards::Clear() {
+  for (DataHazard* tracker : TrackersOf(*this)) tracker->Clear();
 }
 
-int SCBlockHazards::BeforeAll() const {
+int BlockHazards::BeforeAll() const {
   int missing = 0;
-  for (const SCDataHazard* tracker : TrackersOf(*this)) missing = std::max(missing, tracker->BeforeAll());
+  for (const DataHazard* tracker : TrackersOf(*this)) missing = std::max(missing, tracker->BeforeAll());
   return missing;
 }
 
-void SCBlockHazards::Merge(const SCBlockHazards& predecessor) {
+void BlockHazards::Merge(const BlockHazards& predecessor) {
   const auto own = TrackersOf(*this);
   const auto others = TrackersOf(predecessor);
   for (size_t i = 0; i < own.size(); ++i) own[i]->Merge(*others[i]);

@@ -8,10 +8,10 @@ namespace sc {
 // Some instructions may not follow others at once: the chip doesn't wait for the register that both touch. A
 // tracker remembers registers of one kind that were touched during the last wait states, and tells how many
 // more have to go by.
-class SCDataHazard {
+class DataHazard {
  public:
   // A register stays busy for so many wait states; 0: the chip has no such hazard.
-  SCDataHazard(Arena* arena, SCRegType kind, int waitStates)
+  DataHazard(Arena* arena, SCRegType kind, int waitStates)
       : kind_(kind), waitStates_(waitStates), busy_(arena) {}
 
   // An instruction was emitted that touches the operand, or its source i. Operands of other kinds don't
@@ -32,7 +32,7 @@ class SCDataHazard {
   void Advance(int waitStates) { now_ += waitStates; }
   void Clear() { busy_.clear(); }
   // Registers that are busy at the other tracker's end are busy here, too.
-  void Merge(const SCDataHazard& other);
+  void Merge(const DataHazard& other);
 
  private:
   struct Register {
@@ -51,41 +51,41 @@ class SCDataHazard {
 };
 
 template <SCRegType kind>
-struct SCDataHazardOf : SCDataHazard {
-  SCDataHazardOf(Arena* arena, int waitStates) : SCDataHazard(arena, kind, waitStates) {}
+struct DataHazardOf : DataHazard {
+  DataHazardOf(Arena* arena, int waitStates) : DataHazard(arena, kind, waitStates) {}
 };
-using SCDataHazardVector = SCDataHazardOf<SCREG_V_FIX>;
-using SCDataHazardScalar = SCDataHazardOf<SCREG_S_FIX>;
-using SCDataHazardMemDescr = SCDataHazardOf<SCREG_M_FIX>;
-using SCDataHazardExec = SCDataHazardOf<SCREG_EXEC>;
-using SCDataHazardHardware = SCDataHazardOf<SCREG_HW>;
+using DataHazardVector = DataHazardOf<SCREG_V_FIX>;
+using DataHazardScalar = DataHazardOf<SCREG_S_FIX>;
+using DataHazardMemDescr = DataHazardOf<SCREG_M_FIX>;
+using DataHazardExec = DataHazardOf<SCREG_EXEC>;
+using DataHazardHardware = DataHazardOf<SCREG_HW>;
 
 // The trackers of a block. Whoever encodes an instruction asks those that matter to it before it is emitted,
 // and marks registers afterwards; the emitter lets the time go by.
-struct SCBlockHazards {
-  explicit SCBlockHazards(CompilerBase* compiler);
+struct BlockHazards {
+  explicit BlockHazards(CompilerBase* compiler);
 
   void Advance(int waitStates);
   void Clear();
   int BeforeAll() const;
   // Adds what is busy where the wave comes from.
-  void Merge(const SCBlockHazards& predecessor);
+  void Merge(const BlockHazards& predecessor);
 
-  SCDataHazardScalar laneReads;       // scalar registers that v_readlane writes, for scalar memory
-  SCDataHazardVector vectorToDpp;     // results of vector instructions, for v_read_other
-  SCDataHazardExec execToDpp;         // lane masks in EXEC, for v_read_other
-  SCDataHazardScalar scalarToMemory;  // scalar registers that vector instructions write, for vector memory
-  SCDataHazardMemDescr m0;            // M0 that scalar instructions write, for GDS and messages
-  SCDataHazardVector interpolated;    // results of interpolations, for v_readlane
-  SCDataHazardHardware hardwareRegisters;  // for s_setreg
-  SCDataHazardVector storeData;            // what stores of three and more dwords still read, for writes
+  DataHazardScalar laneReads;            // scalar registers that v_readlane writes, for scalar memory
+  DataHazardVector vectorToDpp;          // results of vector instructions, for v_read_other
+  DataHazardExec execToDpp;              // lane masks in EXEC, for v_read_other
+  DataHazardScalar scalarToMemory;       // scalar registers that vector instructions write, for vector memory
+  DataHazardMemDescr m0;                 // M0 that scalar instructions write, for GDS and messages
+  DataHazardVector interpolated;         // results of interpolations, for v_readlane
+  DataHazardHardware hardwareRegisters;  // for s_setreg
+  DataHazardVector storeData;            // what stores of three and more dwords still read, for writes
 
  private:
-  SCBlockHazards(Arena* arena, const SCTargetInfo& target, bool scalarMemory, bool readlane);
+  BlockHazards(Arena* arena, const TargetInfo& target, bool scalarMemory, bool readlane);
 
   template <class Self>
   static auto TrackersOf(Self& self) {
-    using Tracker = std::conditional_t<std::is_const_v<Self>, const SCDataHazard, SCDataHazard>;
+    using Tracker = std::conditional_t<std::is_const_v<Self>, const DataHazard, DataHazard>;
     return std::array<Tracker*, 8>{&self.laneReads,         &self.vectorToDpp, &self.execToDpp,
                                    &self.scalarToMemory,    &self.m0,          &self.interpolated,
                                    &self.hardwareRegisters, &self.storeData};

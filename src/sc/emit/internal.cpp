@@ -15,31 +15,31 @@ using namespace sc_source;
 
 // Machine instructions by the names of their operations.
 struct Code {
-  void sop1(SCOpcode op, uint32_t sdst, uint32_t src) { a.emitter.SCEmitSOp1(a.HwOpcode(op), sdst, src); }
+  void sop1(SCOpcode op, uint32_t sdst, uint32_t src) { a.emitter.EmitSOp1(a.HwOpcode(op), sdst, src); }
   void sop2(SCOpcode op, uint32_t sdst, uint32_t src0, uint32_t src1) {
-    a.emitter.SCEmitSOp2(a.HwOpcode(op), sdst, src0, src1);
+    a.emitter.EmitSOp2(a.HwOpcode(op), sdst, src0, src1);
   }
-  void sopp(SCOpcode op, int32_t simm16 = 0) { a.emitter.SCEmitSOpP(a.HwOpcode(op), simm16); }
-  void vop1(SCOpcode op, uint32_t vdst, uint32_t src) { a.emitter.SCEmitVOp1(a.HwOpcode(op), vdst, src); }
+  void sopp(SCOpcode op, int32_t simm16 = 0) { a.emitter.EmitSOpP(a.HwOpcode(op), simm16); }
+  void vop1(SCOpcode op, uint32_t vdst, uint32_t src) { a.emitter.EmitVOp1(a.HwOpcode(op), vdst, src); }
   void vop2(SCOpcode op, uint32_t vdst, uint32_t src0, uint32_t vsrc1) {
-    a.emitter.SCEmitVOp2(a.HwOpcode(op), vdst, src0, vsrc1);
+    a.emitter.EmitVOp2(a.HwOpcode(op), vdst, src0, vsrc1);
   }
   void vop3(SCOpcode op, uint32_t vdst, uint32_t src0, uint32_t src1) {
-    a.emitter.SCEmitVOp3(a.HwOpcode(op), vdst, src0, src1);
+    a.emitter.EmitVOp3(a.HwOpcode(op), vdst, src0, src1);
   }
   // The result, a bit for each lane, goes to a pair of scalar registers.
   void compare(SCOpcode op, SCCmpCond cond, uint32_t mask, uint32_t src0, uint32_t src1) {
-    a.emitter.SCEmitVOp3(a.emitter.MapVOpCOpcodeToVop3(CompareOpcode(op, cond)), mask, src0, src1);
+    a.emitter.EmitVOp3(a.emitter.MapVOpCOpcodeToVop3(CompareOpcode(op, cond)), mask, src0, src1);
   }
   // Or to VCC.
   void vopc(SCOpcode op, SCCmpCond cond, uint32_t src0, uint32_t vsrc1) {
-    a.emitter.SCEmitVOpC(CompareOpcode(op, cond), src0, vsrc1);
+    a.emitter.EmitVOpC(CompareOpcode(op, cond), src0, vsrc1);
   }
   uint32_t CompareOpcode(SCOpcode op, SCCmpCond cond) const {
     return static_cast<uint32_t>(a.target.ComparisonOpcode(op, cond));
   }
 
-  SCAssembler& a;
+  Assembler& a;
 };
 
 }  // namespace
@@ -91,7 +91,7 @@ constexpr uint32_t kDataClasses[] = {
 };
 static_assert(std::size(kDataClasses) == 36);
 
-void CountRegisterInput(SCAssembler& a, const SCOperand* input) {
+void CountRegisterInput(Assembler& a, const SCOperand* input) {
   if (input->kind == SCREG_S_FIX) a.SetMaxSRegs(input);
   if (input->kind != SCREG_V_FIX) return;
   a.SetMaxVRegs(input);
@@ -103,7 +103,7 @@ void CountRegisterInput(SCAssembler& a, const SCOperand* input) {
   if (last <= 3) info->vgprCompCnt = std::max(info->vgprCompCnt, last);
 }
 
-void AddUserData(SCAssembler& a, const SCInstInternalOp0* inst, SCUserDataClass dataClass) {
+void AddUserData(Assembler& a, const SCInstInternalOp0* inst, SCUserDataClass dataClass) {
   const SCOperand* reg = inst->Dst();
   if (a.shaderInfo->placedUserElements != 0 || reg->kind != SCREG_S_FIX) return;
   a.SetMaxSRegs(reg);
@@ -117,7 +117,7 @@ void AddUserData(SCAssembler& a, const SCInstInternalOp0* inst, SCUserDataClass 
 
 }  // namespace
 
-void SCAssembler::SCAssembleInternalOp0(SCInstInternalOp0* inst) {
+void Assembler::AssembleInternalOp0(SCInstInternalOp0* inst) {
   Assert(inst->inputKind < std::size(kDataClasses), "Bad input type for SCInstInternalOp0");
   const uint32_t dataClass = kDataClasses[inst->inputKind];
   if (dataClass != kRegisterInput && inst->Dst())
@@ -131,7 +131,7 @@ void SCAssembler::SCAssembleInternalOp0(SCInstInternalOp0* inst) {
 namespace {
 
 // One bit of a division. Sources: quotient, rest, divisor. Results: quotient and rest, and two for the steps.
-void DivideStep(SCAssembler& a, const SCInst* inst) {
+void DivideStep(Assembler& a, const SCInst* inst) {
   const uint32_t quotient = a.EncodeSDst7(inst, 0), rest = a.EncodeSDst7(inst, 1);
   const uint32_t difference = a.EncodeSDst7(inst, 2), fits = a.EncodeSDst7(inst, 3);
   Code c{a};
@@ -142,7 +142,7 @@ void DivideStep(SCAssembler& a, const SCInst* inst) {
 }
 
 // Whether the lane with the number in source 0 is active. Result 1 takes that lane's bit.
-void IsLaneActive(SCAssembler& a, const SCInst* inst) {
+void IsLaneActive(Assembler& a, const SCInst* inst) {
   const uint32_t bit = a.EncodeVDst8(inst, 1), lane = V(a.EncodeVSrc8(inst, 0));
   Code c{a};
   if (a.target.HasHwOpcode(op::v_lshl_b64))
@@ -159,7 +159,7 @@ void IsLaneActive(SCAssembler& a, const SCInst* inst) {
 }
 
 // Counts the lanes before this one.
-void LaneId(SCAssembler& a, const SCInst* inst) {
+void LaneId(Assembler& a, const SCInst* inst) {
   const uint32_t id = a.EncodeVDst8(inst, 0);
   Code c{a};
   c.vop3(op::v_mbcnt_lo_u32_b32, id, kMinusOne, Constant(0));
@@ -168,7 +168,7 @@ void LaneId(SCAssembler& a, const SCInst* inst) {
 
 }  // namespace
 
-void SCAssembler::SCAssembleInternalOpn(SCInst* inst) {
+void Assembler::AssembleInternalOpn(SCInst* inst) {
   if (inst->Is(op::div_step_u32)) return DivideStep(*this, inst);
   if (inst->Is(op::lane_active)) return IsLaneActive(*this, inst);
   if (inst->Is(op::lane_id)) return LaneId(*this, inst);
@@ -179,12 +179,12 @@ void SCAssembler::SCAssembleInternalOpn(SCInst* inst) {
 namespace {
 
 // Flat scratch holds the bytes of a work-item, and where the wave's part begins, in units of 256 bytes.
-void InitFlatScratch(SCAssembler& a, const SCInst* inst) {
+void InitFlatScratch(Assembler& a, const SCInst* inst) {
   const uint32_t words = (a.shaderInfo->GetTotalScratchSize() + 3) & ~3u;
   const uint32_t bytes = words * 4;
   if (bytes <= INT16_MAX)
-    a.emitter.SCEmitSOpK(a.emitter.MapSOp1OpcodeToSopK(a.HwOpcode(op::s_mov_b32)),
-                         a.emitter.GetFlatScratchLo(), static_cast<int32_t>(bytes));
+    a.emitter.EmitSOpK(a.emitter.MapSOp1OpcodeToSopK(a.HwOpcode(op::s_mov_b32)), a.emitter.GetFlatScratchLo(),
+                       static_cast<int32_t>(bytes));
   else
     Code{a}.sop1(op::s_mov_b32, a.emitter.GetFlatScratchLo(), a.EncodeImm32(bytes));
   Code{a}.sop2(op::s_lshr_b32, a.emitter.GetFlatScratchHi(), a.EncodeSSrc8(inst, 0), Constant(8));
@@ -196,7 +196,7 @@ bool EndsMainProgram(const SCInst* inst) {
 
 // Sources: the pixels to kill and those that live. The result: those that live on. Without any the program
 // ends.
-void Kill(SCAssembler& a, const SCInst* inst) {
+void Kill(Assembler& a, const SCInst* inst) {
   const uint32_t alive = a.EncodeSDst7(inst, 0);
   Code c{a};
   c.sop2(op::s_andn2_b64, alive, a.EncodeSSrc8(inst, 1), a.EncodeSSrc8(inst, 0));
@@ -217,10 +217,10 @@ void Kill(SCAssembler& a, const SCInst* inst) {
 
 }  // namespace
 
-void SCAssembler::SCAssembleInternalMisc(SCInstInternalMisc* inst) {
+void Assembler::AssembleInternalMisc(SCInstInternalMisc* inst) {
   switch (inst->Opcode()) {
     case op::fence:  // the waits are there already
-      if (inst->IsSyncBarrier()) emitter.SCEmitSOpP(HwOpcode(inst));
+      if (inst->IsSyncBarrier()) emitter.EmitSOpP(HwOpcode(inst));
       return;
     case op::init_flat_scratch:
       return InitFlatScratch(*this, inst);
@@ -228,7 +228,7 @@ void SCAssembler::SCAssembleInternalMisc(SCInstInternalMisc* inst) {
       return Kill(*this, inst);
     case op::s_memtime:
     case op::s_memrealtime:
-      return emitter.SCEmitSMEMX(HwOpcode(inst), EncodeSDst7(inst, 0), 0, 0);
+      return emitter.EmitSMEMX(HwOpcode(inst), EncodeSDst7(inst, 0), 0, 0);
     default:
       return;
   }
@@ -240,15 +240,15 @@ namespace {
 
 // Takes the lanes in source 2 out of source 1, those that run this round of the loop. A break may keep only
 // what source 3 has of them first. The branch is taken when none is left.
-void LeaveLoop(SCAssembler& a, const SCInst* inst) {
+void LeaveLoop(Assembler& a, const SCInst* inst) {
   const uint32_t running = a.EncodeSSrc8(inst, 1);
   Code c{a};
   if (inst->Is(op::break_) && inst->NumSrcs() > 3)
     c.sop2(op::s_and_b64, running, running, a.EncodeSSrc8(inst, 3));
   c.sop2(op::s_andn2_b64, running, running, a.EncodeSSrc8(inst, 2));
   if (inst->Dst()) {
-    c.sopp(op::s_cbranch_scc1, SCAssembler::kFarBranchWords);
-    return a.SCEmitFarBranch(inst);
+    c.sopp(op::s_cbranch_scc1, Assembler::kFarBranchWords);
+    return a.EmitFarBranch(inst);
   }
   a.BlockData().branch = a.emitter.Position();
   c.sopp(op::s_cbranch_scc0);
@@ -259,7 +259,7 @@ void LeaveLoop(SCAssembler& a, const SCInst* inst) {
 //
 // Sources: the index, the array's first register or the value to store, the number of elements. Results: the
 // value or the array's first register, and registers for the loop.
-void AccessArray(SCAssembler& a, const SCInst* inst) {
+void AccessArray(Assembler& a, const SCInst* inst) {
   const bool reads = inst->Is(op::read_array);
   const bool hasIndexMode = a.target.HasHwOpcode(op::s_set_gpr_idx_on);
   const bool savesM0 = inst->NumDsts() > 6;
@@ -298,7 +298,7 @@ void AccessArray(SCAssembler& a, const SCInst* inst) {
   const auto from = [&] { return a.EncodeSrc9(inst, 1); };
   if (hasIndexMode) {
     constexpr uint32_t kSource = 1, kDestination = 8;  // what is indexed
-    a.emitter.SCEmitSOpC(a.HwOpcode(op::s_set_gpr_idx_on), groupIndex, reads ? kSource : kDestination);
+    a.emitter.EmitSOpC(a.HwOpcode(op::s_set_gpr_idx_on), groupIndex, reads ? kSource : kDestination);
     c.vop1(op::v_mov_b32, to, from());
     c.sopp(op::s_set_gpr_idx_off);
   } else {
@@ -316,18 +316,18 @@ void AccessArray(SCAssembler& a, const SCInst* inst) {
 
 }  // namespace
 
-void SCAssembler::SCAssembleInternalCF(SCInst* inst) {
+void Assembler::AssembleInternalCF(SCInst* inst) {
   switch (inst->Opcode()) {
     case op::break_:
     case op::continue_:
       return LeaveLoop(*this, inst);
     case op::call:
-      SCEmitGetPCAddAndSwap(inst);
+      EmitGetPCAddAndSwap(inst);
       if (const SCOperand* callee = inst->GetSrcOperand(1); callee && callee->Subr())
         SetMaxRegsSubrDescriptor(*callee->Subr());
       return;
     case op::ret:
-      return emitter.SCEmitSOp1(HwOpcode(op::s_setpc_b64), 0, EncodeSSrc8(inst, 0));
+      return emitter.EmitSOp1(HwOpcode(op::s_setpc_b64), 0, EncodeSSrc8(inst, 0));
     case op::read_array:
     case op::write_array:
       return AccessArray(*this, inst);
@@ -338,8 +338,8 @@ void SCAssembler::SCAssembleInternalCF(SCInst* inst) {
 
 // ---- nothing to encode ----
 
-void SCAssembler::SCAssembleInternalOp1(SCInst*) {}
-void SCAssembler::SCAssembleOperandTable(SCInstOperandTable*) {}
-void SCAssembler::SCAssembleNone(SCInst* inst) { BadInstruction("no operation", inst); }
+void Assembler::AssembleInternalOp1(SCInst*) {}
+void Assembler::AssembleOperandTable(SCInstOperandTable*) {}
+void Assembler::AssembleNone(SCInst* inst) { BadInstruction("no operation", inst); }
 
 }  // namespace sc

@@ -18,7 +18,7 @@ bool Releases(MemoryOrderEnum order) {
   return order == SCORDER_RELEASE || order == SCORDER_ACQUIRE_RELEASE || order == SCORDER_SEQUENTIAL;
 }
 
-using Waits = SCInstAssemblerPhaseData;
+using Waits = InstAssemblerPhaseData;
 
 void WaitBehind(SCInst* inst, SCOpcode opcode) {
   SCInst* waiting = MakeSCInst(inst->block->cfg->compiler, opcode);
@@ -27,7 +27,7 @@ void WaitBehind(SCInst* inst, SCOpcode opcode) {
 }
 
 void InvalidateBehind(SCInst* inst) {
-  const SCTargetInfo& target = *inst->block->cfg->compiler->target;
+  const TargetInfo& target = *inst->block->cfg->compiler->target;
   const bool hasVolatile = target.HasHwOpcode(op::buffer_wbinvl1_vol);
   WaitBehind(inst, hasVolatile ? op::buffer_wbinvl1_vol : op::buffer_wbinvl1);
 }
@@ -62,7 +62,7 @@ void OrderFence(SCInstHsaMem* fence) {
 
 }  // namespace
 
-void SCExpandAtomicOpsForHSA(CompilerBase* compiler) {
+void ExpandAtomicOpsForHSA(CompilerBase* compiler) {
   for (SCBlock* block : compiler->cfg->blocks) {
     for (SCInst* inst : block->insts) {
       auto* ordered = inst->As<SCInstHsaMem>();

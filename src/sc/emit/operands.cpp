@@ -38,7 +38,7 @@ uint32_t EncodeSrcSel(const SCInst* inst, uint32_t i) {
 
 // ---- scalar sources ----
 
-uint32_t SCAssembler::EncodeSSrc8(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeSSrc8(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetSrcOperand(i);
   if (!operand) BadOperand("a source is missing", operand);
   const uint32_t dword = inst->GetSrcSubLoc(i) / 4u;
@@ -48,11 +48,11 @@ uint32_t SCAssembler::EncodeSSrc8(const SCInst* inst, uint32_t i) {
       return FirstRegister(inst, i);
     case SCREG_M_FIX:
     case SCREG_MTEMP:
-      return SCTargetInfo::GetM0SGPRId();
+      return TargetInfo::GetM0SGPRId();
     case SCREG_EXEC:
-      return SCTargetInfo::GetExecMaskSGPRId() + dword;
+      return TargetInfo::GetExecMaskSGPRId() + dword;
     case SCREG_VCC:
-      return SCTargetInfo::GetVccSGPRId() + dword;
+      return TargetInfo::GetVccSGPRId() + dword;
     case SCREG_FLAT_SCRATCH:
       return emitter.GetFlatScratchLo() + dword;
     case SCREG_SCC:
@@ -65,8 +65,8 @@ uint32_t SCAssembler::EncodeSSrc8(const SCInst* inst, uint32_t i) {
   }
 }
 
-uint32_t SCAssembler::EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32_t alignment,
-                                          const char* noRegister, const char* misaligned) {
+uint32_t Assembler::EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32_t alignment,
+                                        const char* noRegister, const char* misaligned) {
   const SCOperand* operand = inst->GetSrcOperand(i);
   if (operand && IsUndefined(operand)) return 0;
   if (!operand || operand->kind != SCREG_S_FIX) BadOperand(noRegister, operand);
@@ -76,21 +76,21 @@ uint32_t SCAssembler::EncodeSSrcRegisters(const SCInst* inst, uint32_t i, uint32
   return first / alignment;
 }
 
-uint32_t SCAssembler::EncodeSSrc7(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeSSrc7(const SCInst* inst, uint32_t i) {
   return EncodeSSrcRegisters(inst, i, 1, "SSrc7 operand \"%s\" was not Sreg");
 }
-uint32_t SCAssembler::EncodeSSrc6(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeSSrc6(const SCInst* inst, uint32_t i) {
   return EncodeSSrcRegisters(inst, i, 2, "SSrc6 operand \"%s\" was not Sreg",
                              "SSrc6 operand was not align 2");
 }
-uint32_t SCAssembler::EncodeSSrc5(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeSSrc5(const SCInst* inst, uint32_t i) {
   return EncodeSSrcRegisters(inst, i, 4, "SSrc5 operand \"%s\" was not fixed Sreg",
                              "SSrc5 operand was not align 4");
 }
 
 // ---- vector sources ----
 
-uint32_t SCAssembler::EncodeVSrc8(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeVSrc8(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetSrcOperand(i);
   if (operand && IsUndefined(operand)) return 0;
   if (!operand || operand->kind != SCREG_V_FIX)
@@ -99,23 +99,23 @@ uint32_t SCAssembler::EncodeVSrc8(const SCInst* inst, uint32_t i) {
   return FirstRegister(inst, i);
 }
 
-uint32_t SCAssembler::EncodeSrc9(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeSrc9(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetSrcOperand(i);
   return operand && operand->IsVector() ? V(EncodeVSrc8(inst, i)) : EncodeSSrc8(inst, i);
 }
 
 // ---- constants ----
 
-uint32_t SCAssembler::EncodeImm32(uint32_t value) {
+uint32_t Assembler::EncodeImm32(uint32_t value) {
   const auto code = static_cast<uint32_t>(target.EncodeImmediate32(value));
-  if (code == SCTargetInfo::kLiteral) emitter.SetLiteral(value);
+  if (code == TargetInfo::kLiteral) emitter.SetLiteral(value);
   return code;
 }
 
-uint32_t SCAssembler::EncodeImmediate(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeImmediate(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetSrcOperand(i);
   const uint64_t value = operand->Immed();
-  int code = SCTargetInfo::kLiteral;
+  int code = TargetInfo::kLiteral;
   auto literal = static_cast<uint32_t>(value);
   switch (operand->size) {
     case 4:
@@ -129,18 +129,18 @@ uint32_t SCAssembler::EncodeImmediate(const SCInst* inst, uint32_t i) {
     case 8:
       code = target.EncodeImmediate64(value);
       literal = target.EncodeImm64AsLiteral(inst->Info().inputType, value);
-      if (code == SCTargetInfo::kLiteral) Assert(literal != 0, "64 bit immediate operand cannot be encoded");
+      if (code == TargetInfo::kLiteral) Assert(literal != 0, "64 bit immediate operand cannot be encoded");
       break;
     default:
       FatalError("immediate operand size is not 2, 4, or 8");
   }
-  if (code == SCTargetInfo::kLiteral) emitter.SetLiteral(literal);
+  if (code == TargetInfo::kLiteral) emitter.SetLiteral(literal);
   return static_cast<uint32_t>(code);
 }
 
 // ---- destinations ----
 
-uint32_t SCAssembler::EncodeSDst7(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeSDst7(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetDstOperand(i);
   switch (operand ? operand->kind : SCREG_UNKNOWN) {
     case SCREG_S_FIX:
@@ -148,11 +148,11 @@ uint32_t SCAssembler::EncodeSDst7(const SCInst* inst, uint32_t i) {
       return static_cast<uint32_t>(operand->num);
     case SCREG_M_FIX:
     case SCREG_MTEMP:
-      return SCTargetInfo::GetM0SGPRId();
+      return TargetInfo::GetM0SGPRId();
     case SCREG_EXEC:
-      return SCTargetInfo::GetExecMaskSGPRId();
+      return TargetInfo::GetExecMaskSGPRId();
     case SCREG_VCC:
-      return SCTargetInfo::GetVccSGPRId();
+      return TargetInfo::GetVccSGPRId();
     case SCREG_FLAT_SCRATCH:
       return emitter.GetFlatScratchLo();
     default:
@@ -160,14 +160,14 @@ uint32_t SCAssembler::EncodeSDst7(const SCInst* inst, uint32_t i) {
   }
 }
 
-uint32_t SCAssembler::EncodeSDstBool(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeSDstBool(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetDstOperand(i);
-  if (!operand || operand->kind == SCREG_VCC) return SCTargetInfo::GetVccSGPRId();
+  if (!operand || operand->kind == SCREG_VCC) return TargetInfo::GetVccSGPRId();
   if (operand->kind != SCREG_S_FIX) BadOperand("SDstBool operand was not Sreg Bool", operand);
   return EncodeSDst7(inst, i);
 }
 
-uint32_t SCAssembler::EncodeVDst8(const SCInst* inst, uint32_t i) {
+uint32_t Assembler::EncodeVDst8(const SCInst* inst, uint32_t i) {
   const SCOperand* operand = inst->GetDstOperand(i);
   if (!operand || operand->kind != SCREG_V_FIX)
     BadOperand("VDst8 operand \"%s\" was not fixed Vreg", operand);
@@ -175,7 +175,7 @@ uint32_t SCAssembler::EncodeVDst8(const SCInst* inst, uint32_t i) {
   return static_cast<uint32_t>(operand->num);
 }
 
-uint32_t SCAssembler::EncodeDstExp(const SCInst* inst) {
+uint32_t Assembler::EncodeDstExp(const SCInst* inst) {
   const SCOperand* operand = inst->Dst();
   const auto num = static_cast<uint32_t>(operand ? operand->num : 0);
   switch (operand ? operand->kind : SCREG_UNKNOWN) {
@@ -194,15 +194,15 @@ uint32_t SCAssembler::EncodeDstExp(const SCInst* inst) {
 
 // ---- modifiers ----
 
-uint32_t SCAssembler::EncodeResultShift(const SCInstVectorAlu* inst) {
-  const SCOutputModifier shift = inst->outputModifier;
+uint32_t Assembler::EncodeResultShift(const SCInstVectorAlu* inst) {
+  const OutputModifier shift = inst->outputModifier;
   Assert(shift >= SCOMOD_DIV2 && shift <= SCOMOD_MUL4, "Bad ResultShift value");
   return shift == SCOMOD_DIV2 ? 3 : static_cast<uint32_t>(shift);
 }
 
-SCVop3Modifiers SCAssembler::EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first) {
+Vop3Modifiers Assembler::EncodeModifiers(const SCInstVectorAlu* inst, uint32_t first) {
   const uint32_t sources = (1u << inst->NumFunctionalInputs()) - 1;
-  SCVop3Modifiers modifiers;
+  Vop3Modifiers modifiers;
   modifiers.abs = (inst->absMask & sources) >> first;
   modifiers.neg = (inst->negateMask & sources) >> first;
   modifiers.omod = EncodeResultShift(inst);
@@ -210,7 +210,7 @@ SCVop3Modifiers SCAssembler::EncodeModifiers(const SCInstVectorAlu* inst, uint32
   return modifiers;
 }
 
-uint32_t SCAssembler::EncodeSDWA(const SCInstVectorAlu* inst) {
+uint32_t Assembler::EncodeSDWA(const SCInstVectorAlu* inst) {
   Assert(inst->outputModifier == SCOMOD_NONE, "parts of registers can't be scaled");
   constexpr uint32_t kPad = 0, kPreserve = 2;  // what becomes of the result's other bits
   const auto extendSign = [&](uint32_t i) { return inst->GetSrcExtend(i) == SCEXTEND_SIGN; };
@@ -231,7 +231,7 @@ uint32_t SCAssembler::EncodeSDWA(const SCInstVectorAlu* inst) {
 }
 
 // Sources: the value, the masks of banks and rows that take part, and by how many lanes it moves.
-uint32_t SCAssembler::EncodeDPP(const SCInstVectorAlu* inst) {
+uint32_t Assembler::EncodeDPP(const SCInstVectorAlu* inst) {
   emitter.SetExtraWord(hx5_enc::DPP, {{F::SRC0, EncodeVSrc8(inst, 0)},
                                       {F::DPP_CTRL, EncodeDppCtrl(inst)},
                                       {F::BOUND_CTRL, !inst->boundControl},
@@ -242,7 +242,7 @@ uint32_t SCAssembler::EncodeDPP(const SCInstVectorAlu* inst) {
   return kDPP;
 }
 
-uint32_t SCAssembler::EncodeDppCtrl(const SCInstVectorAlu* inst) {
+uint32_t Assembler::EncodeDppCtrl(const SCInstVectorAlu* inst) {
   // By direction.
   static constexpr uint32_t kWaveMoves[] = {0x130, 0x138, 0x134, 0x13c};
   static constexpr uint32_t kRowMoves[] = {0x100, 0x110, 0x120, 0x120};

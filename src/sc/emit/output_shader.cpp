@@ -16,7 +16,7 @@ namespace sc {
 
 // ---- what all stages have ----
 
-void SCStageInfo::OutputCommon(_SC_PD_HWSHADER& common) {
+void StageInfo::OutputCommon(_SC_PD_HWSHADER& common) {
   const bool hasFlatScratch = compiler->cfg->flatScratchInit != nullptr;
 
   common.objectHeader = objectHeader;
@@ -49,7 +49,7 @@ void SCStageInfo::OutputCommon(_SC_PD_HWSHADER& common) {
 }
 
 // Registers that the code doesn't read take up their places all the same.
-void SCStageInfo::OutputUserElements(_SC_PD_HWSHADER& common) {
+void StageInfo::OutputUserElements(_SC_PD_HWSHADER& common) {
   auto* elements = static_cast<_SC_PD_USER_DATA_ELEMENT*>(client().userElements);
   const uint32_t capacity = elements ? client().userElementCapacity : 0;
   const auto takeRegisters = [&](const _SC_PD_USER_DATA_ELEMENT& element) {
@@ -73,7 +73,7 @@ void SCStageInfo::OutputUserElements(_SC_PD_HWSHADER& common) {
   common.extUserElementCount = placedExtUserElements;
 }
 
-void SCStageInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
+void StageInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
   common.debugDataName = debugDataName;
   common.debugData = debugData;
   common.debugDataSize = debugDataSize;
@@ -90,8 +90,8 @@ void SCStageInfo::OutputDebugData(_SC_PD_HWSHADER& common) const {
                  [](const SCScratchBuffer& buffer) { return buffer.offset; });
 }
 
-uint32_t SCStageInfo::GetLdsUnits() const {
-  const SCTargetInfo& target = *compiler->target;
+uint32_t StageInfo::GetLdsUnits() const {
+  const TargetInfo& target = *compiler->target;
   const auto available = static_cast<uint32_t>(target.GetTotalLdsSize());
   if (ldsByteSize > available) {
     const std::string reason = "The kernel needs " + std::to_string(ldsByteSize) +
@@ -217,7 +217,7 @@ void SCShaderInfoHsaCS::OutputShader(_SC_HWSHADER* record) {
 
 // ---- the compile's last step ----
 
-void SCOutputShader(CompilerBase& compiler, SCPassState& state) {
+void OutputShader(CompilerBase& compiler, PassState& state) {
   compiler.shaderInfo->OutputShader(compiler.output);
   state.written = true;
 }

@@ -56,7 +56,7 @@ SCInst* CheckRun(SCBuilder& b, SCInst* first) {
 
 }  // namespace
 
-void SCInsertRangeChecks(CompilerBase* compiler) {
+void InsertRangeChecks(CompilerBase* compiler) {
   SCBuilder b(compiler);
   for (SCBlock* block : compiler->cfg->blocks) {
     for (SCInst* inst = block->insts.First(); inst; inst = inst->Next()) {

@@ -40,7 +40,7 @@ bool ReadsResultOfPrevious(const SCInst* inst, uint32_t i) {
   return false;
 }
 
-void AddU64(SCAssembler& a, const SCInst* inst) {
+void AddU64(Assembler& a, const SCInst* inst) {
   const uint32_t low = a.EncodeSDst7(inst, 0);
   const auto half = [&](uint32_t i, uint32_t which) {
     if (inst->SrcIsImmed(i)) return a.EncodeImm32(static_cast<uint32_t>(inst->GetSrcImmed(i) >> 32 * which));
@@ -48,8 +48,8 @@ void AddU64(SCAssembler& a, const SCInst* inst) {
     a.Assert(which == 0 || code != low, "the sum's low half overwrites a source");
     return code;
   };
-  a.emitter.SCEmitSOp2(a.HwOpcode(op::s_add_u32), low, half(0, 0), half(1, 0));
-  a.emitter.SCEmitSOp2(a.HwOpcode(op::s_addc_u32), low + 1, half(0, 1), half(1, 1));
+  a.emitter.EmitSOp2(a.HwOpcode(op::s_add_u32), low, half(0, 0), half(1, 0));
+  a.emitter.EmitSOp2(a.HwOpcode(op::s_addc_u32), low + 1, half(0, 1), half(1, 1));
 }
 
 // ---- branches ----
@@ -79,7 +79,7 @@ SCOpcode Opposite(SCOpcode branch) {
 // ---- messages ----
 
 // What s_sendmsg sends: the message, in bits 4 and 5 what it asks for, and in bits 8 and 9 the stream.
-int32_t MessageOf(SCAssembler& a, const SCInstScalarOppMisc* inst) {
+int32_t MessageOf(Assembler& a, const SCInstScalarOppMisc* inst) {
   constexpr int32_t kInterrupt = 1, kGeometry = 2, kGeometryDone = 3;
   constexpr int32_t kCut = 1 << 4, kEmit = 2 << 4;
   const int32_t stream = static_cast<int32_t>(inst->messageOp) << 8;
@@ -103,96 +103,96 @@ int32_t MessageOf(SCAssembler& a, const SCInstScalarOppMisc* inst) {
 
 // ---- arithmetic ----
 
-void SCAssembler::SCAssembleScalarOp1(SCInst* inst) {
+void Assembler::AssembleScalarOp1(SCInst* inst) {
   if (const auto value = ShortConstant(inst, 0); value && inst->Is(op::s_mov_b32))
-    return emitter.SCEmitSOpK(emitter.MapSOp1OpcodeToSopK(HwOpcode(op::s_mov_b32)), EncodeSDst7(inst, 0),
-                              *value);
+    return emitter.EmitSOpK(emitter.MapSOp1OpcodeToSopK(HwOpcode(op::s_mov_b32)), EncodeSDst7(inst, 0),
+                            *value);
   const uint32_t sdst = inst->Is(op::s_set_gpr_idx_idx) ? 0 : EncodeSDst7(inst, 0);
   const uint32_t ssrc0 = inst->Is(op::s_getpc_b64) ? 0 : EncodeSSrc8(inst, 0);
-  emitter.SCEmitSOp1(HwOpcode(inst), sdst, ssrc0);
+  emitter.EmitSOp1(HwOpcode(inst), sdst, ssrc0);
 }
 
-void SCAssembler::SCAssembleScalarOp1CF(SCInst* inst) {
+void Assembler::AssembleScalarOp1CF(SCInst* inst) {
   const uint32_t opcode = HwOpcode(inst);
   if (!inst->Is(op::s_cbranch_fork))
-    return emitter.SCEmitSOp1(opcode, inst->Is(op::s_swappc_b64) ? EncodeSDst7(inst, 0) : 0,
-                              EncodeSSrc8(inst, 0));
-  if (inst->NumDsts() < 2) return emitter.SCEmitSOpK(opcode, EncodeSSrc8(inst, 0), 0);
+    return emitter.EmitSOp1(opcode, inst->Is(op::s_swappc_b64) ? EncodeSDst7(inst, 0) : 0,
+                            EncodeSSrc8(inst, 0));
+  if (inst->NumDsts() < 2) return emitter.EmitSOpK(opcode, EncodeSSrc8(inst, 0), 0);
   // The way takes the registers in which the mask lies.
   if (inst->Dst()->num == inst->GetSrcOperand(0)->num)
-    emitter.SCEmitSOp1(HwOpcode(op::s_mov_b64), SCTargetInfo::GetVccSGPRId(), EncodeSSrc8(inst, 0));
-  SCEmitFarBranch(inst);
+    emitter.EmitSOp1(HwOpcode(op::s_mov_b64), TargetInfo::GetVccSGPRId(), EncodeSSrc8(inst, 0));
+  EmitFarBranch(inst);
 }
 
-void SCAssembler::SCAssembleScalarOp2(SCInst* inst) {
+void Assembler::AssembleScalarOp2(SCInst* inst) {
   // The machine has these among the operations with one source.
   if (inst->Is(op::s_movreld_b32, op::s_movreld_b64, op::s_movrels_b32, op::s_movrels_b64))
-    return SCAssembleScalarOp1(inst);
+    return AssembleScalarOp1(inst);
 
   if (inst->Is(op::s_add_i32, op::s_mul_i32) && OverwritesSource(inst, 0))
     if (const auto value = ShortConstant(inst, 1))
-      return emitter.SCEmitSOpK(emitter.MapSOp2OpcodeToSopK(HwOpcode(inst)), EncodeSDst7(inst, 0), *value);
+      return emitter.EmitSOpK(emitter.MapSOp2OpcodeToSopK(HwOpcode(inst)), EncodeSDst7(inst, 0), *value);
 
-  if (compiler->OptFlagIsOn(SCFLAG_SGPR_FORWARDING) && ReadsResultOfPrevious(inst, 1)) SCEmitSNop(1);
+  if (compiler->OptFlagIsOn(SCFLAG_SGPR_FORWARDING) && ReadsResultOfPrevious(inst, 1)) EmitSNop(1);
   if (inst->Is(op::s_add_u64)) return AddU64(*this, inst);
-  emitter.SCEmitSOp2(HwOpcode(inst), EncodeSDst7(inst, 0), EncodeSSrc8(inst, 0), EncodeSSrc8(inst, 1));
+  emitter.EmitSOp2(HwOpcode(inst), EncodeSDst7(inst, 0), EncodeSSrc8(inst, 0), EncodeSSrc8(inst, 1));
 }
 
-void SCAssembler::SCAssembleScalarOpc(SCInst* inst) {
+void Assembler::AssembleScalarOpc(SCInst* inst) {
   const int compare = target.ComparisonOpcode(inst->Opcode(), inst->cond);
   const uint32_t opcode = compare >= 0 ? static_cast<uint32_t>(compare) : HwOpcode(inst);
   if (inst->Is(op::s_set_gpr_idx_on))  // its mode is a number of its own, not a source's code
-    return emitter.SCEmitSOpC(opcode, EncodeSSrc8(inst, 0), static_cast<uint32_t>(inst->GetSrcImmed(1)));
-  emitter.SCEmitSOpC(opcode, EncodeSSrc8(inst, 0), EncodeSSrc8(inst, 1));
+    return emitter.EmitSOpC(opcode, EncodeSSrc8(inst, 0), static_cast<uint32_t>(inst->GetSrcImmed(1)));
+  emitter.EmitSOpC(opcode, EncodeSSrc8(inst, 0), EncodeSSrc8(inst, 1));
   if (!inst->Is(op::s_cmpsel_i32, op::s_cmpsel_u32)) return;
 
   // Then source 2 when the comparison holds, source 3 when it doesn't.
   if (const auto value = ShortConstant(inst, 2); value && OverwritesSource(inst, 3))
-    return emitter.SCEmitSOpK(emitter.MapSOp1OpcodeToSopK(HwOpcode(op::s_cmov_b32)), EncodeSDst7(inst, 0),
-                              *value);
-  emitter.SCEmitSOp2(HwOpcode(op::s_cselect_b32), EncodeSDst7(inst, 0), EncodeSSrc8(inst, 2),
-                     EncodeSSrc8(inst, 3));
+    return emitter.EmitSOpK(emitter.MapSOp1OpcodeToSopK(HwOpcode(op::s_cmov_b32)), EncodeSDst7(inst, 0),
+                            *value);
+  emitter.EmitSOp2(HwOpcode(op::s_cselect_b32), EncodeSDst7(inst, 0), EncodeSSrc8(inst, 2),
+                   EncodeSSrc8(inst, 3));
 }
 
 // Source 0 names a hardware register, and which of its bits.
-void SCAssembler::SCAssembleScalarOpk(SCInst* inst) {
+void Assembler::AssembleScalarOpk(SCInst* inst) {
   const uint32_t opcode = HwOpcode(inst);
   const auto place = static_cast<int32_t>(inst->GetSrcImmed(0));
-  if (inst->Is(op::s_setreg_b32)) return emitter.SCEmitSOpK(opcode, EncodeSSrc8(inst, 1), place);
+  if (inst->Is(op::s_setreg_b32)) return emitter.EmitSOpK(opcode, EncodeSSrc8(inst, 1), place);
   if (inst->Is(op::s_setreg_imm32_b32)) {
     emitter.SetLiteral(static_cast<uint32_t>(inst->GetSrcImmed(1)));
-    return emitter.SCEmitSOpK(opcode, 0, place);
+    return emitter.EmitSOpK(opcode, 0, place);
   }
-  emitter.SCEmitSOpK(opcode, EncodeSDst7(inst, 0), place);
+  emitter.EmitSOpK(opcode, EncodeSDst7(inst, 0), place);
 }
 
 // ---- branches; how far they lead is filled in when all blocks have their places ----
 
-void SCAssembler::SCAssembleScalarOpp(SCInst* inst) {
-  if (!LeadsFar(inst)) return emitter.SCEmitSOpP(HwOpcode(inst));
+void Assembler::AssembleScalarOpp(SCInst* inst) {
+  if (!LeadsFar(inst)) return emitter.EmitSOpP(HwOpcode(inst));
   if (!inst->Is(op::s_branch)) {
     const SCOpcode opposite = Opposite(inst->Opcode());
     if (opposite == op::none) BadInstruction("cannot handle opcode for SCAssembleScalarOpp", inst);
-    emitter.SCEmitSOpP(HwOpcode(opposite), kFarBranchWords);
+    emitter.EmitSOpP(HwOpcode(opposite), kFarBranchWords);
   }
-  SCEmitFarBranch(inst);
+  EmitFarBranch(inst);
 }
 
-void SCAssembler::SCAssembleScalarOppCBranch(SCInst* inst) { SCAssembleScalarOpp(inst); }
+void Assembler::AssembleScalarOppCBranch(SCInst* inst) { AssembleScalarOpp(inst); }
 
-void SCAssembler::SCEmitFarBranch(const SCInst* inst) {
+void Assembler::EmitFarBranch(const SCInst* inst) {
   BlockData().branch = emitter.Position();
-  SCEmitGetPCAddAndSwap(inst);
+  EmitGetPCAddAndSwap(inst);
 }
 
 // ---- messages, waits ----
 
-void SCAssembler::SCAssembleScalarOppMisc(SCInstScalarOppMisc* inst) {
+void Assembler::AssembleScalarOppMisc(SCInstScalarOppMisc* inst) {
   const uint32_t opcode = HwOpcode(inst);
-  if (inst->Is(op::s_sendmsg)) return emitter.SCEmitSOpP(opcode, MessageOf(*this, inst));
-  if (inst->Is(op::s_set_gpr_idx_off)) return emitter.SCEmitSOpP(opcode);
+  if (inst->Is(op::s_sendmsg)) return emitter.EmitSOpP(opcode, MessageOf(*this, inst));
+  if (inst->Is(op::s_set_gpr_idx_off)) return emitter.EmitSOpP(opcode);
   if (!inst->SrcIsImmed(0)) BadOperand("Expecting Immediate Operand, found \"%s\"", inst->GetSrcOperand(0));
-  emitter.SCEmitSOpP(opcode, static_cast<int32_t>(inst->GetSrcImmed(0)));
+  emitter.EmitSOpP(opcode, static_cast<int32_t>(inst->GetSrcImmed(0)));
   const SCOperand* handler = inst->GetSrcOperand(1);
   if (handler && handler->Subr()) SetMaxRegsSubrDescriptor(*handler->Subr());
 }

@@ -77,13 +77,13 @@ uint32_t SCShaderInfoHsaCS::Requests::RegisterCount() const {
          gridWorkgroupCount[0] + gridWorkgroupCount[1] + gridWorkgroupCount[2];
 }
 
-void SCCreateShaderInfo(CompilerBase& compiler, SCPassState&) {
+void CreateShaderInfo(CompilerBase& compiler, PassState&) {
   compiler.shaderInfo = compiler.irArena.New<SCShaderInfoHsaCS>(&compiler, *compiler.kernel);
 }
 
 // ---- pixels ----
 
-SCShaderInfoPS::SCShaderInfoPS(CompilerBase* compiler) : SCStageInfo(compiler, SC_STAGE_PIXEL) {
+SCShaderInfoPS::SCShaderInfoPS(CompilerBase* compiler) : StageInfo(compiler, SC_STAGE_PIXEL) {
   constexpr uint32_t kVectorNop = 0x7e000000;
   for (SCExportPatchTable& table : exports) {
     table.position = -1;

@@ -5,7 +5,7 @@
 // What the info of each shader stage adds, and how it fills the client's record.
 namespace sc {
 
-class SCStageInfo : public SCShaderInfo {
+class StageInfo : public SCShaderInfo {
  protected:
   using SCShaderInfo::SCShaderInfo;
 
@@ -27,9 +27,9 @@ class SCStageInfo : public SCShaderInfo {
 
 // ---- compute ----
 
-class SCShaderInfoCS : public SCStageInfo {
+class SCShaderInfoCS : public StageInfo {
  public:
-  explicit SCShaderInfoCS(CompilerBase* compiler) : SCStageInfo(compiler, SC_STAGE_COMPUTE) {}
+  explicit SCShaderInfoCS(CompilerBase* compiler) : StageInfo(compiler, SC_STAGE_COMPUTE) {}
   void OutputShader(_SC_HWSHADER* record) override;
   uint32_t GetMaxThreadGroupSize() const override;
 
@@ -67,10 +67,10 @@ class SCShaderInfoHsaCS : public SCShaderInfoCS {
 
 // ---- vertex, domain and geometry ----
 
-class SCShaderInfoVS : public SCStageInfo {
+class SCShaderInfoVS : public StageInfo {
  public:
   explicit SCShaderInfoVS(CompilerBase* compiler, SCShaderStage stage = SC_STAGE_VERTEX)
-      : SCStageInfo(compiler, stage) {}
+      : StageInfo(compiler, stage) {}
   void OutputShader(_SC_HWSHADER* record) override;
 
   // Whether positions and parameters are exported: not when another stage runs behind this one.
@@ -148,9 +148,9 @@ class SCShaderInfoGS : public SCShaderInfoVS {
 
 // ---- hull and pixel ----
 
-class SCShaderInfoHS : public SCStageInfo {
+class SCShaderInfoHS : public StageInfo {
  public:
-  explicit SCShaderInfoHS(CompilerBase* compiler) : SCStageInfo(compiler, SC_STAGE_HULL) {}
+  explicit SCShaderInfoHS(CompilerBase* compiler) : StageInfo(compiler, SC_STAGE_HULL) {}
   void OutputShader(_SC_HWSHADER* record) override;
 
   uint32_t tessellation[10] = {0, 0, 0, 0, 0, 1, 1};  // 5: the domain
@@ -159,7 +159,7 @@ class SCShaderInfoHS : public SCStageInfo {
   void ReportDclArrays(_SC_PD_HWSHADER_HS& shader);
 };
 
-class SCShaderInfoPS : public SCStageInfo {
+class SCShaderInfoPS : public StageInfo {
  public:
   explicit SCShaderInfoPS(CompilerBase* compiler);
   void OutputShader(_SC_HWSHADER* record) override;
@@ -195,8 +195,8 @@ class SCShaderInfoPS : public SCStageInfo {
 // ---- steps of a compile ----
 
 // Makes the info of the kernel that was just translated.
-void SCCreateShaderInfo(CompilerBase& compiler, SCPassState& state);
+void CreateShaderInfo(CompilerBase& compiler, PassState& state);
 // Describes the finished shader to the client.
-void SCOutputShader(CompilerBase& compiler, SCPassState& state);
+void OutputShader(CompilerBase& compiler, PassState& state);
 
 }  // namespace sc

@@ -60,11 +60,11 @@ Places PlacesOf(const SCOperand* operand, uint32_t subLoc, uint32_t dwords) {
     case SCREG_S_FIX:
       return from(kFirstScalar + static_cast<uint32_t>(operand->num), kGroupMemory);
     case SCREG_VCC:
-      return from(kFirstScalar + SCTargetInfo::GetVccSGPRId(), kGroupMemory);
+      return from(kFirstScalar + TargetInfo::GetVccSGPRId(), kGroupMemory);
     case SCREG_M_FIX:
-      return from(kFirstScalar + SCTargetInfo::GetM0SGPRId(), kGroupMemory);
+      return from(kFirstScalar + TargetInfo::GetM0SGPRId(), kGroupMemory);
     case SCREG_EXEC:
-      return from(kFirstScalar + SCTargetInfo::GetExecMaskSGPRId(), kGroupMemory);
+      return from(kFirstScalar + TargetInfo::GetExecMaskSGPRId(), kGroupMemory);
     case SCMEM_LDS:
       return {kGroupMemory, 1};
     default:
@@ -147,15 +147,15 @@ struct Arrivals {
   Vector<Dependence> dependences;  // sorted
   uint8_t underWay[kCounters] = {};
   bool unknown = false;    // anything may be
-  bool vcczIsOld = false;  // see SCBlockWaitcntBrackets::RenewsVccz
+  bool vcczIsOld = false;  // see BlockWaitcntBrackets::RenewsVccz
 };
 
 // ---- what is under way at a place in a block ----
 
 // Operations are numbered, by each counter for itself.
-class SCBlockWaitcntBrackets {
+class BlockWaitcntBrackets {
  public:
-  explicit SCBlockWaitcntBrackets(CompilerBase* compiler)
+  explicit BlockWaitcntBrackets(CompilerBase* compiler)
       : compiler_(compiler),
         target_(*compiler->target),
         checksVccz_(compiler->OptFlagIsOn(SCFLAG_VCCZ_HAZARD)),
@@ -287,7 +287,7 @@ class SCBlockWaitcntBrackets {
 
   // Apart from registers.
   void AwaitOrder(const SCInst* inst) {
-    const auto* waits = inst->Data<SCInstAssemblerPhaseData>();
+    const auto* waits = inst->Data<InstAssemblerPhaseData>();
     // Those who run next don't know what is under way. Other lanes only need their registers.
     if (inst->Is(op::s_cbranch_join)) AwaitPlaces({kFirstScalar, kPlaces - kFirstScalar}, kAll);
     if (inst->Is(op::ret, op::s_trap) || (waits && waits->waitAllBefore))
@@ -376,7 +376,7 @@ class SCBlockWaitcntBrackets {
     }
   }
 
-  void set_exp_score(Places places) { Depend(kExpcnt, places); }
+  void SetExportScore(Places places) { Depend(kExpcnt, places); }
 
   void UpdateByEvent(InstCounterType c, WaitEventType kind, const SCInst* inst) {
     Count(c, kind);
@@ -394,13 +394,13 @@ class SCBlockWaitcntBrackets {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       // Stores read their address at once.
       const bool isSlow = (kind != kStoreData && kind != kSkippable) || i == 1;
-      if (isSlow && KindOf(inst->GetSrcOperand(i)) == SCREG_V_FIX) set_exp_score(SourcePlaces(inst, i));
+      if (isSlow && KindOf(inst->GetSrcOperand(i)) == SCREG_V_FIX) SetExportScore(SourcePlaces(inst, i));
     }
-    for (uint32_t i = 1; inst->IsExport() && i < inst->NumDsts(); ++i) set_exp_score(ResultPlaces(inst, i));
+    for (uint32_t i = 1; inst->IsExport() && i < inst->NumDsts(); ++i) SetExportScore(ResultPlaces(inst, i));
   }
 
   CompilerBase* const compiler_;
-  const SCTargetInfo& target_;
+  const TargetInfo& target_;
   const bool checksVccz_;
   bool groupHasOneWave_;
   bool alwaysWaitsForAll_;
@@ -446,7 +446,7 @@ class WaitInserter {
     }
     for (const Record& record : records_) {
       brackets_.MergeInputScoreBrackets(*record.arrivals);
-      SCInsertWaitcntInBlock(record.block);
+      InsertWaitcntInBlock(record.block);
     }
   }
 
@@ -467,8 +467,8 @@ class WaitInserter {
     if (!branch || !branch->ReadsVCCZ()) return;
     for (const SCInst::src_desc& src : branch->Srcs()) {
       SCInst* writer = KindOf(src.operand) == SCREG_VCC ? src.operand->Def() : nullptr;
-      while (writer && writer->block && !SCInstAssemblerPhaseData::Of(writer).writesVcczSource) {
-        SCInstAssemblerPhaseData::Of(writer).writesVcczSource = true;
+      while (writer && writer->block && !InstAssemblerPhaseData::Of(writer).writesVcczSource) {
+        InstAssemblerPhaseData::Of(writer).writesVcczSource = true;
         const bool copies = writer->Is(op::s_mov_b64) && KindOf(writer->GetSrcOperand(0)) == SCREG_VCC;
         writer = copies ? writer->GetSrcDef(0) : nullptr;
       }
@@ -489,7 +489,7 @@ class WaitInserter {
   void Visit(const Record& record) {
     brackets_.MergeInputScoreBrackets(*record.arrivals);
     for (const SCInst* inst : record.block->insts) {
-      if (!SCHasCode(inst)) continue;
+      if (!HasCode(inst)) continue;
       brackets_.GenerateSWaitCntInstBefore(inst);
       brackets_.UpdateEventWaitCntAfter(inst);
       if (!inst->IsKill()) continue;
@@ -518,9 +518,9 @@ class WaitInserter {
 
   // ---- once that is known ----
 
-  void SCInsertWaitcntInBlock(SCBlock* block) {
+  void InsertWaitcntInBlock(SCBlock* block) {
     for (SCInst* inst : block->insts) {
-      if (!SCHasCode(inst)) continue;
+      if (!HasCode(inst)) continue;
       const bool renewsVccz = brackets_.RenewsVccz(inst);
       const int32_t wait = brackets_.GenerateSWaitCntInstBefore(inst);
       brackets_.UpdateEventWaitCntAfter(inst);
@@ -542,7 +542,7 @@ class WaitInserter {
 
   CompilerBase* const compiler_;
   SCCFG* const cfg_;
-  SCBlockWaitcntBrackets brackets_;
+  BlockWaitcntBrackets brackets_;
   Arrivals behind_;          // what the block that is being visited leaves
   Vector<Record> records_;   // in layout order
   Vector<uint32_t> places_;  // there, by block id
@@ -551,6 +551,6 @@ class WaitInserter {
 
 }  // namespace
 
-void SCInsertWaitcnt(CompilerBase* compiler) { WaitInserter(compiler).Run(); }
+void InsertWaitcnt(CompilerBase* compiler) { WaitInserter(compiler).Run(); }
 
 }  // namespace sc

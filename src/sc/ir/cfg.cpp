@@ -51,45 +51,45 @@ SubrDescriptor* SCCFG::AppendNewSubrDescriptor() {
 
 // ---- edges ----
 
-void SCCFGAddEdge(SCBlock* from, SCBlock* to) {
-  if (SCCFGHasEdge(from, to)) return;
+void AddEdge(SCBlock* from, SCBlock* to) {
+  if (HasEdge(from, to)) return;
   from->succs.push_back(to);
   to->preds.push_back(from);
 }
 
-void SCCFGRemoveEdge(SCBlock* from, SCBlock* to) {
+void RemoveEdge(SCBlock* from, SCBlock* to) {
   from->RemoveSuccessor(from->WhichSuccessor(to));
   to->RemovePredecessor(to->WhichPredecessor(from));
 }
 
 // Few blocks have many successors, but joins may have many predecessors.
-bool SCCFGHasEdge(const SCBlock* from, const SCBlock* to) { return from->WhichSuccessor(to) >= 0; }
+bool HasEdge(const SCBlock* from, const SCBlock* to) { return from->WhichSuccessor(to) >= 0; }
 
-void SCCFGAddSequencingEdge(SCBlock* from, SCBlock* to) {
-  if (SCCFGHasSequencingEdge(from, to)) return;
+void AddSequencingEdge(SCBlock* from, SCBlock* to) {
+  if (HasSequencingEdge(from, to)) return;
   from->seqSuccs.push_back(to);
   to->seqPreds.push_back(from);
 }
 
-bool SCCFGHasSequencingEdge(const SCBlock* from, const SCBlock* to) {
+bool HasSequencingEdge(const SCBlock* from, const SCBlock* to) {
   return from->WhichSequencingSuccessor(to) >= 0;
 }
 
-void SCReplaceSuccessor(SCBlock* block, SCBlock* old, SCBlock* now) {
-  if (!SCCFGHasEdge(block, old)) return;
+void ReplaceSuccessor(SCBlock* block, SCBlock* old, SCBlock* now) {
+  if (!HasEdge(block, old)) return;
   block->ReplaceSuccessor(old, now);
   old->RemovePredecessor(old->WhichPredecessor(block));
   now->preds.push_back(block);
 }
 
-void SCReplacePredecessor(SCBlock* block, SCBlock* old, SCBlock* now) {
-  if (!SCCFGHasEdge(old, block)) return;
+void ReplacePredecessor(SCBlock* block, SCBlock* old, SCBlock* now) {
+  if (!HasEdge(old, block)) return;
   block->ReplacePredecessor(old, now);
   old->RemoveSuccessor(old->WhichSuccessor(block));
   now->succs.push_back(block);
 }
 
-void SCCFGAddCallEdge(SCBlock* block, FuncRegion* func, int position) {
+void AddCallEdge(SCBlock* block, FuncRegion* func, int position) {
   block->calledFunc = func;
   if (position < 0) {
     func->callSites.push_back(block);
@@ -154,15 +154,15 @@ void InsertIntoTree(Tree tree, SCBlock* mid, SCBlock* upper, SCBlock* lower, con
     TakePlace(tree, mid, lower);
     SetOnlyChild(tree, mid, lower);
   } else if (tree == &SCBlock::dom) {
-    SCCFGAddDirectDomRelation(upper, mid);
+    AddDomRelation(upper, mid);
   } else {
-    SCCFGAddDirectPostDomRelation(upper, mid);
+    AddPostDomRelation(upper, mid);
   }
 }
 
 }  // namespace
 
-SCBlock* SCCFGCreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
+SCBlock* CreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
   SCCFG* cfg = from->cfg;
   SCBlock* mid = afterFrom ? cfg->CreateBlockAfter(from) : cfg->CreateBlockBefore(to);
   mid->location = from->location;
@@ -221,13 +221,13 @@ void DivideTreePlaces(SCBlock* block, SCBlock* behind) {
   }
   if (IsInTree(&SCBlock::postDom, block)) {
     TakePlace(&SCBlock::postDom, behind, block);
-    SCCFGAddDirectPostDomRelation(behind, block);
+    AddPostDomRelation(behind, block);
   }
 }
 
 void MoveCall(SCBlock* from, SCBlock* to) {
   if (!from->calledFunc) return;
-  SCCFGAddCallEdge(to, from->calledFunc, from->calledFunc->callSites.Find(from));
+  AddCallEdge(to, from->calledFunc, from->calledFunc->callSites.Find(from));
   from->calledFunc = nullptr;
 }
 
@@ -264,7 +264,7 @@ SCBlock* SCCFG::SplitBlockBefore(SCBlock* block, SCInst* inst) {
   behind->wholeQuad = block->wholeQuad;
   behind->location = inst ? inst->location[1] : GetLocationBehind(block);
   MoveSuccessors(block, behind);
-  SCCFGAddEdge(block, behind);
+  AddEdge(block, behind);
   DivideTreePlaces(block, behind);
   DivideRoles(block, behind);
   if (inst) {
@@ -295,17 +295,17 @@ bool CanFuse(const SCBlock* block, const SCBlock* next) {
 
 }  // namespace
 
-bool SCCFGFuseAdjacentBlocks(SCBlock* block) {
+bool FuseAdjacentBlocks(SCBlock* block) {
   SCBlock* next = block->Next();
   if (!next || !CanFuse(block, next)) return false;
 
   MoveInstructions(next->insts.First(), block);
-  SCCFGRemoveEdge(block, next);
+  RemoveEdge(block, next);
   MoveSuccessors(next, block);
   if (block->region && block->region->footer == next) block->region->footer = block;
   TakeChildren(&SCBlock::dom, block, next);
   if (next->postDom.parent) {
-    SCCFGRemoveDirectPostDomRelation(next, block);
+    RemovePostDomRelation(next, block);
     TakePlace(&SCBlock::postDom, block, next);
   }
   next->RemoveAndDelete();

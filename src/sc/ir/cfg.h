@@ -41,7 +41,7 @@ class SCBlock : public DListNode {
   // Takes the block out of the layout, with what it still holds. Its edges have to be gone.
   void RemoveAndDelete();
 
-  // ---- edges; SCCFGAddEdge and the functions near it change both ends ----
+  // ---- edges; AddEdge and the functions near it change both ends ----
 
   uint32_t NumSuccs() const { return succs.size(); }
   uint32_t NumPreds() const { return preds.size(); }
@@ -52,7 +52,7 @@ class SCBlock : public DListNode {
   SCBlock* GetSequencingPredecessor(int i) const { return seqPreds[static_cast<uint32_t>(i)]; }
   // The blocks that the sources of phis come from, in their order: predecessors or, of a function's entry,
   // those that call it.
-  const Vector<SCBlock*>& WaysIn() const;
+  const Vector<SCBlock*>& PhiPreds() const;
   // The edge's place, or -1.
   int WhichSuccessor(const SCBlock* block) const { return succs.Find(const_cast<SCBlock*>(block)); }
   int WhichPredecessor(const SCBlock* block) const { return preds.Find(const_cast<SCBlock*>(block)); }
@@ -348,23 +348,23 @@ inline void SCBlock::Visit() { visit_ = cfg->visit; }
 // ---- edges ----
 
 // Adding an edge that is there and removing one that isn't do nothing. New edges come last.
-void SCCFGAddEdge(SCBlock* from, SCBlock* to);
-void SCCFGRemoveEdge(SCBlock* from, SCBlock* to);
-bool SCCFGHasEdge(const SCBlock* from, const SCBlock* to);
-void SCCFGAddSequencingEdge(SCBlock* from, SCBlock* to);
-bool SCCFGHasSequencingEdge(const SCBlock* from, const SCBlock* to);
+void AddEdge(SCBlock* from, SCBlock* to);
+void RemoveEdge(SCBlock* from, SCBlock* to);
+bool HasEdge(const SCBlock* from, const SCBlock* to);
+void AddSequencingEdge(SCBlock* from, SCBlock* to);
+bool HasSequencingEdge(const SCBlock* from, const SCBlock* to);
 // The new successor or predecessor takes the old one's place in the block's list and is the last in its own.
-void SCReplaceSuccessor(SCBlock* block, SCBlock* old, SCBlock* now);
-void SCReplacePredecessor(SCBlock* block, SCBlock* old, SCBlock* now);
+void ReplaceSuccessor(SCBlock* block, SCBlock* old, SCBlock* now);
+void ReplacePredecessor(SCBlock* block, SCBlock* old, SCBlock* now);
 // Notes that a block calls a function, at a position among its call sites or, with -1, as the last.
-void SCCFGAddCallEdge(SCBlock* block, FuncRegion* func, int position);
+void AddCallEdge(SCBlock* block, FuncRegion* func, int position);
 
 // A new block on an edge, which keeps its places. It stands right behind `from`, or right before `to`, and
 // belongs to the region in which `from` goes on. The dominator trees stay right; labels still name `to`.
-SCBlock* SCCFGCreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom);
+SCBlock* CreateBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom);
 // Appends the next block in the layout to this one when nothing tells them apart; false when something does.
 // To fuse a chain of blocks, begin with the first.
-bool SCCFGFuseAdjacentBlocks(SCBlock* block);
+bool FuseAdjacentBlocks(SCBlock* block);
 
 // ---- lanes and scalar registers ----
 
@@ -377,15 +377,14 @@ bool ScalarHoldsIn(const SCBlock* written, const SCBlock* read);
 
 // Appends the blocks that can be reached from the entry without going beyond the exit, each behind its
 // successors. Returns how many.
-uint32_t SESERegionBuildPostOrder(bool withSequencing, SCBlock* entry, SCBlock* exit,
-                                  Vector<SCBlock*>* order);
+uint32_t BuildRegionPostOrder(bool withSequencing, SCBlock* entry, SCBlock* exit, Vector<SCBlock*>* order);
 // The same for all functions, the last first: so the main program's entry comes last.
 uint32_t BuildPostOrder(bool withSequencing, SCCFG* cfg, Vector<SCBlock*>* order);
 
-void SCCFGAddDirectDomRelation(SCBlock* parent, SCBlock* child);
-void SCCFGRemoveDirectDomRelation(SCBlock* parent, SCBlock* child);
-void SCCFGAddDirectPostDomRelation(SCBlock* parent, SCBlock* child);
-void SCCFGRemoveDirectPostDomRelation(SCBlock* parent, SCBlock* child);
+void AddDomRelation(SCBlock* parent, SCBlock* child);
+void RemoveDomRelation(SCBlock* parent, SCBlock* child);
+void AddPostDomRelation(SCBlock* parent, SCBlock* child);
+void RemovePostDomRelation(SCBlock* parent, SCBlock* child);
 
 // Where a block's dominance ends: frontiers[id] is null for a block without a frontier. The vectors lie in
 // the pass arena.

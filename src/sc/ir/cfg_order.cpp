@@ -6,8 +6,7 @@ namespace sc {
 
 // ---- orders ----
 
-uint32_t SESERegionBuildPostOrder(bool withSequencing, SCBlock* entry, SCBlock* exit,
-                                  Vector<SCBlock*>* order) {
+uint32_t BuildRegionPostOrder(bool withSequencing, SCBlock* entry, SCBlock* exit, Vector<SCBlock*>* order) {
   struct Place {
     SCBlock* block;
     uint32_t next;  // successor to look at
@@ -37,7 +36,7 @@ uint32_t SESERegionBuildPostOrder(bool withSequencing, SCBlock* entry, SCBlock* 
 uint32_t BuildPostOrder(bool withSequencing, SCCFG* cfg, Vector<SCBlock*>* order) {
   uint32_t count = 0;
   for (const FuncRegion* func : cfg->functions.Reversed())
-    count += SESERegionBuildPostOrder(withSequencing, func->header, func->exit, order);
+    count += BuildRegionPostOrder(withSequencing, func->header, func->exit, order);
   return count;
 }
 
@@ -67,14 +66,10 @@ void RemoveRelation(Tree tree, SCBlock* parent, SCBlock* child) {
 
 }  // namespace
 
-void SCCFGAddDirectDomRelation(SCBlock* parent, SCBlock* child) { AddRelation(&SCBlock::dom, parent, child); }
-void SCCFGRemoveDirectDomRelation(SCBlock* parent, SCBlock* child) {
-  RemoveRelation(&SCBlock::dom, parent, child);
-}
-void SCCFGAddDirectPostDomRelation(SCBlock* parent, SCBlock* child) {
-  AddRelation(&SCBlock::postDom, parent, child);
-}
-void SCCFGRemoveDirectPostDomRelation(SCBlock* parent, SCBlock* child) {
+void AddDomRelation(SCBlock* parent, SCBlock* child) { AddRelation(&SCBlock::dom, parent, child); }
+void RemoveDomRelation(SCBlock* parent, SCBlock* child) { RemoveRelation(&SCBlock::dom, parent, child); }
+void AddPostDomRelation(SCBlock* parent, SCBlock* child) { AddRelation(&SCBlock::postDom, parent, child); }
+void RemovePostDomRelation(SCBlock* parent, SCBlock* child) {
   RemoveRelation(&SCBlock::postDom, parent, child);
 }
 

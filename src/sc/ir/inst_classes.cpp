@@ -162,7 +162,7 @@ bool SCInstVectorAlu::NonVccBoolsForceVop3() const {
   }
 }
 
-bool SCInstVectorAlu::NonVRegsForceVop3(const SCTargetInfo& target) const {
+bool SCInstVectorAlu::NonVRegsForceVop3(const TargetInfo& target) const {
   switch (Class()) {
     case SCInstClass::VectorOp2:
     case SCInstClass::VectorOp2Readlane:

@@ -77,16 +77,16 @@ class SCInstVectorAlu : public SCInst {
   // short encoding takes vector registers only. The last depends on the chip.
   bool ModifiersForceVop3() const;
   bool NonVccBoolsForceVop3() const;
-  bool NonVRegsForceVop3(const SCTargetInfo& target) const;
+  bool NonVRegsForceVop3(const TargetInfo& target) const;
 
   // The result's place in its register.
   uint8_t dstOffset = 0;  // in bytes
   uint8_t dstWidth = 4;   // 4, 2 or 1
   bool clamp = false;
   bool relaxIeee = false;
-  SCOutputModifier outputModifier = SCOMOD_NONE;
+  OutputModifier outputModifier = SCOMOD_NONE;
   DenormModeEnum denormMode = DENORM_UNSET;
-  SCRoundMode roundMode = SCROUND_NEAREST;
+  RoundMode roundMode = SCROUND_NEAREST;
   SCIeeeMode ieeeMode = SCIEEE_ANY;
   // A bit for each source.
   uint8_t negateMask = 0;

@@ -33,9 +33,9 @@ struct SCValueNames {
 SC_VALUE_NAMES(SCCmpCond, 0, "f", "eq", "ne", "gt", "ge", "lt", "le", "lg", "ngt", "nge", "nlt", "nle", "nlg")
 SC_VALUE_NAMES(DenormModeEnum, 0, "unset", "flush_flush", "flush_keep", "keep_flush", "keep_keep", "any_any",
                "flush_any", "keep_any", "any_flush", "any_keep")
-SC_VALUE_NAMES(SCRoundMode, 0, "any", "nearest", "up", "down", "zero")
+SC_VALUE_NAMES(RoundMode, 0, "any", "nearest", "up", "down", "zero")
 SC_VALUE_NAMES(SCIeeeMode, 0, "any", "off", "on")
-SC_VALUE_NAMES(SCOutputModifier, -1, "div2", "none", "mul2", "mul4")
+SC_VALUE_NAMES(OutputModifier, -1, "div2", "none", "mul2", "mul4")
 SC_VALUE_NAMES(SCLaneControl, 0, "quad_permute", "wave_move", "row_move", "row_mirror", "row_half_mirror",
                "broadcast15", "broadcast31")
 SC_VALUE_NAMES(SCLaneDirection, 0, "shift_left", "shift_right", "rotate_left", "rotate_right")

@@ -50,7 +50,7 @@ class FieldMatch {
 
 bool FieldMatch::Denormals(const SCInstVectorAlu& a, const SCInstVectorAlu& b) const {
   if (flags_.ignore & SCMATCH_DENORM_MODE) return true;
-  const SCTargetInfo& target = *a.arena()->owner()->target;
+  const TargetInfo& target = *a.arena()->owner()->target;
   const bool matters = target.IsDenormModeSupported(a.Opcode());
   if (matters != target.IsDenormModeSupported(b.Opcode())) return false;
   return !matters || DenormModifierTraits::replaceability[b.denormMode][a.denormMode];

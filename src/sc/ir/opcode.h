@@ -93,7 +93,7 @@ struct SCOpcodeInfoTable {
 
   static const SCOpcodeInfo& Get(SCOpcode opcode) { return _opInfoTbl[opcode]; }
   // The number in the chip's encoding of the instruction, -1 when the chip has none. Compares have one for
-  // each condition instead: see SCTargetInfo::ComparisonOpcode.
+  // each condition instead: see TargetInfo::ComparisonOpcode.
   static int HwOpcode(SCOpcode opcode, TargetChip chip);
   // op::sc_op_unknown when no operation has this name.
   static SCOpcode Find(std::string_view mnemonic);

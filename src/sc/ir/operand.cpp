@@ -31,7 +31,7 @@ uint32_t HashSCOperand(const SCOperand* operand) {
   const uint64_t value = operand->IsImmed() ? operand->Immed() : 0;
   const uint32_t words[] = {static_cast<uint32_t>(operand->kind), static_cast<uint32_t>(operand->num),
                             static_cast<uint32_t>(value), static_cast<uint32_t>(value >> 32)};
-  return hashbytes(words, sizeof(words), 0);
+  return HashBytes(words, sizeof(words), 0);
 }
 
 int CompareSCOperand(const SCOperand* a, const SCOperand* b) {

@@ -324,7 +324,7 @@ class IrParser {
       FuncRegion* callee = cfg_->functions.First();
       for (size_t i = 0; callee && funcNames_[i] != calls; ++i) callee = callee->Next();
       if (!callee) throw std::runtime_error("there is no function " + calls);
-      SCCFGAddCallEdge(block, callee, -1);
+      AddCallEdge(block, callee, -1);
     }
   }
 

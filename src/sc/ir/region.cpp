@@ -35,7 +35,7 @@ uint32_t WhileLoop::NumBreaks() const {
 
 bool SCBlock::IsFuncEntry() const { return region && region->IsFuncRegion() && region->header == this; }
 bool SCBlock::IsFuncExit() const { return region && region->IsFuncRegion() && region->exit == this; }
-const Vector<SCBlock*>& SCBlock::WaysIn() const {
+const Vector<SCBlock*>& SCBlock::PhiPreds() const {
   return IsFuncEntry() ? region->AsFuncRegion()->callSites : preds;
 }
 bool SCBlock::IsMainEntry() const { return IsFuncEntry() && region->AsFuncRegion()->isMain; }

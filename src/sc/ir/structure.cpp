@@ -30,8 +30,8 @@ SCBlock* FindCommonDominator(SCBlock* a, SCBlock* b) {
 // Code that can't be reached has no dominators.
 void MoveBelow(SCBlock* dominator, SCBlock* block) {
   if (!block->dom.parent) return;
-  SCCFGRemoveDirectDomRelation(block->dom.parent, block);
-  SCCFGAddDirectDomRelation(dominator, block);
+  RemoveDomRelation(block->dom.parent, block);
+  AddDomRelation(dominator, block);
 }
 
 // For a block that isn't a loop header, after its predecessors changed.
@@ -42,8 +42,8 @@ void UpdateDominator(SCBlock* block) {
     if (isReached) dominator = dominator ? FindCommonDominator(dominator, pred) : pred;
   }
   if (dominator == block->dom.parent) return;
-  if (block->dom.parent) SCCFGRemoveDirectDomRelation(block->dom.parent, block);
-  SCCFGAddDirectDomRelation(dominator, block);
+  if (block->dom.parent) RemoveDomRelation(block->dom.parent, block);
+  AddDomRelation(dominator, block);
 }
 
 }  // namespace
@@ -65,7 +65,7 @@ std::array<SCBlock*, count> InsertBlocksBefore(SCBlock* block, SCInst* inst) {
   SCBlock* last = behind->GetPredecessor(0);
   std::array<SCBlock*, count> created;
   for (SCBlock*& next : created) {
-    next = SCCFGCreateBlockOnEdge(last, behind, false);
+    next = CreateBlockOnEdge(last, behind, false);
     RetargetBranch(last, behind, next);
     last = next;
   }
@@ -85,9 +85,9 @@ Region* MakeRegion(std::initializer_list<SCBlock*> blocks, Args... args) {
 
 IfThenElse* InsertIfThenElseBefore(SCBlock* block, SCInst* inst) {
   const auto [header, thenPart, elsePart, join] = InsertBlocksBefore<4>(block, inst);
-  SCCFGRemoveEdge(thenPart, elsePart);
-  SCCFGAddEdge(thenPart, join);
-  SCCFGAddEdge(header, elsePart);
+  RemoveEdge(thenPart, elsePart);
+  AddEdge(thenPart, join);
+  AddEdge(header, elsePart);
 
   MoveBelow(header, join);
   MoveBelow(header, elsePart);
@@ -97,9 +97,9 @@ IfThenElse* InsertIfThenElseBefore(SCBlock* block, SCInst* inst) {
 IfWithBreak* InsertIfBreakBefore(WhileLoop* loop, SCBlock* block, SCInst* inst) {
   const auto [header, breakPart, stay] = InsertBlocksBefore<3>(block, inst);
   assert(header->region && header->region->EnclosedIn(loop));
-  SCCFGRemoveEdge(breakPart, stay);
-  SCCFGAddEdge(breakPart, loop->exit);
-  SCCFGAddEdge(header, stay);
+  RemoveEdge(breakPart, stay);
+  AddEdge(breakPart, loop->exit);
+  AddEdge(header, stay);
 
   MoveBelow(header, stay);
   UpdateDominator(loop->exit);
@@ -108,9 +108,9 @@ IfWithBreak* InsertIfBreakBefore(WhileLoop* loop, SCBlock* block, SCInst* inst) 
 
 WhileLoop* InsertLoopBefore(SCBlock* block, SCInst* inst, bool headerExit) {
   const auto [header, body, footer, exit] = InsertBlocksBefore<4>(block, inst);
-  SCCFGRemoveEdge(footer, exit);
-  SCCFGAddEdge(footer, header);
-  if (headerExit) SCCFGAddEdge(header, exit);
+  RemoveEdge(footer, exit);
+  AddEdge(footer, header);
+  if (headerExit) AddEdge(header, exit);
   UpdateDominator(exit);
   return MakeRegion<WhileLoop>({header, body, footer, exit}, exit, footer, header->LoopDepth() + 1);
 }
@@ -122,11 +122,10 @@ namespace {
 // From where the header's own way out comes in behind the loop: from the header itself, or from a block that
 // serves nothing else. Null when the header has none.
 SCBlock* FindHeaderExit(const WhileLoop* loop) {
-  if (SCCFGHasEdge(loop->header, loop->exit)) return loop->header;
+  if (HasEdge(loop->header, loop->exit)) return loop->header;
   SCBlock* other = loop->header->GetSuccessor(1);
-  return other && other->NumPreds() == 1 && other->NumSuccs() == 1 && SCCFGHasEdge(other, loop->exit)
-             ? other
-             : nullptr;
+  return other && other->NumPreds() == 1 && other->NumSuccs() == 1 && HasEdge(other, loop->exit) ? other
+                                                                                                 : nullptr;
 }
 
 bool RemoveHeaderExit(WhileLoop* loop) {
@@ -137,11 +136,11 @@ bool RemoveHeaderExit(WhileLoop* loop) {
   const auto place = static_cast<uint32_t>(loop->exit->WhichPredecessor(from));
   for (SCInst* phi = loop->exit->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
     phi->RemoveSrcOperand(place);
-  SCCFGRemoveEdge(from, loop->exit);
+  RemoveEdge(from, loop->exit);
   UpdateDominator(loop->exit);
   if (from == loop->header) return true;
-  SCCFGRemoveEdge(loop->header, from);
-  SCCFGRemoveDirectDomRelation(loop->header, from);
+  RemoveEdge(loop->header, from);
+  RemoveDomRelation(loop->header, from);
   from->RemoveAndDelete();
   return true;
 }

@@ -134,7 +134,7 @@ void CheckLoop(const WhileLoop* loop, Report& report) {
   if (loop->depth != around + 1) report.Say(loop, " has depth ", loop->depth, " in depth ", around);
   if (loop->footer->region != loop)
     report.Say(loop, " has its footer ", loop->footer, " in ", loop->footer->region);
-  if (!SCCFGHasEdge(loop->footer, loop->header)) report.Say(loop, " has no way back from ", loop->footer);
+  if (!HasEdge(loop->footer, loop->header)) report.Say(loop, " has no way back from ", loop->footer);
 }
 
 bool IsBreakOrContinue(const SCBlock* to, const CFRegion* left) {

@@ -68,9 +68,9 @@ SCInst* GetLastBeforeCF(const SCBlock* block) {
   return branch ? branch->Prev() : block->insts.Last();
 }
 
-class SCCleanCFExec {
+class CleanCFExec {
  public:
-  SCCleanCFExec(SCCFG* cfg, bool afterAllocation)
+  CleanCFExec(SCCFG* cfg, bool afterAllocation)
       : cfg_(cfg), afterAllocation_(afterAllocation), execDeadAtEntry(&cfg->compiler->passArena) {}
 
   // What follows a block says whether EXEC is still needed behind it.
@@ -216,7 +216,7 @@ class SCCleanCFExec {
 }  // namespace
 
 void RemoveUnneededControlFlowExec(SCCFG* cfg, bool afterAllocation) {
-  SCCleanCFExec(cfg, afterAllocation).RemoveUnneededControlFlowExec();
+  CleanCFExec(cfg, afterAllocation).RemoveUnneededControlFlowExec();
 }
 
 }  // namespace sc

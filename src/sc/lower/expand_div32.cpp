@@ -34,7 +34,7 @@ Multiplier ChooseMultiplier(uint32_t divisor, uint32_t precision) {
 
 }  // namespace
 
-SCDivisionByConstant::SCDivisionByConstant(uint32_t divisor) {
+DivisionByConstant::DivisionByConstant(uint32_t divisor) {
   assert(divisor != 0 && !IsPowerOf2(divisor));
   Multiplier chosen = ChooseMultiplier(divisor, 32);
   shiftAfter = chosen.shift;
@@ -62,7 +62,7 @@ SCInst* DivideByConstant(SCBuilder& b, const SCSource& n, uint32_t d) {
   if (d == 0) return b.vop(op::v_mov_b32, ~0u);
   if (IsPowerOf2(d)) return b.vop(op::v_lshr_b32, n, Log2(d));
 
-  const SCDivisionByConstant how(d);
+  const DivisionByConstant how(d);
   const SCSource factor = VectorConstant(b, how.factor);
   if (how.has33Bits) {
     SCInst* high = b.vop(op::v_mul_hi_u32, n, factor);

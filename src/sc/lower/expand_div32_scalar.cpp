@@ -46,7 +46,7 @@ SCInst* DivideByConstant(SCBuilder& b, const SCSource& n, uint32_t d) {
   if (d == 0) return b.sop(op::s_mov_b32, ~0u);
   if (IsPowerOf2(d)) return b.sop(op::s_lshr_b32, n, Log2(d));
 
-  const SCDivisionByConstant how(d);
+  const DivisionByConstant how(d);
   if (how.has33Bits) {
     SCInst* high = MultiplyHigh(b, n, how.factor);
     SCInst* half = b.sop(op::s_lshr_b32, b.sop(op::s_sub_i32, n, high), 1);

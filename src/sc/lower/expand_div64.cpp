@@ -30,13 +30,13 @@ SCInst* IsNegative(SCBuilder& b, const SCSource& x) { return b.cmp(op::v_cmp_i32
 SCSource Select(SCBuilder& b, SCInst* mask, const SCSource& then, const SCSource& otherwise) {
   return b.vop(op::v_cndmask_b32, mask, otherwise, then);
 }
-SCHalves Select(SCBuilder& b, SCInst* mask, const SCHalves& then, const SCHalves& otherwise) {
+Halves Select(SCBuilder& b, SCInst* mask, const Halves& then, const Halves& otherwise) {
   const SCSource low = Select(b, mask, then.lo, otherwise.lo);
   return {low, Select(b, mask, then.hi, otherwise.hi)};
 }
 
-SCInst* Merge(SCBuilder& b, const SCHalves& x) { return b.merge(SCREG_VTEMP, {x.lo, x.hi}); }
-SCHalves Constant(uint64_t value) { return SCHalves(SCSource(value)); }
+SCInst* Merge(SCBuilder& b, const Halves& x) { return b.merge(SCREG_VTEMP, {x.lo, x.hi}); }
+Halves Constant(uint64_t value) { return Halves(SCSource(value)); }
 
 // Powers of two that are positive as signed numbers.
 bool IsPositivePowerOf2(uint64_t value) { return IsPowerOf2(value) && value != kSmallestLong; }
@@ -45,8 +45,8 @@ SCInst* DivideSignedByConstant(SCBuilder& b, const SCSource& n, uint64_t d) {
   if (d == 0) return Merge(b, Select(b, IsNegative(b, n), Constant(kSmallestLong), Constant(kLargestLong)));
   if (d == 1) return b.vop(op::v_mov_b64, n);
   if (!IsPositivePowerOf2(d)) return nullptr;
-  const SCHalves raised = GenerateAddU64(b, Constant(d - 1), SCHalves(n));
-  SCInst* towardsZero = Merge(b, Select(b, IsNegative(b, n), raised, SCHalves(n)));
+  const Halves raised = GenerateAddU64(b, Constant(d - 1), Halves(n));
+  SCInst* towardsZero = Merge(b, Select(b, IsNegative(b, n), raised, Halves(n)));
   return b.vop(op::v_ashr_i64, towardsZero, Log2(d));
 }
 
@@ -75,7 +75,7 @@ namespace {
 
 // 2^64 / d, nearly as exact as single floats allow. It must not be too large, or the product with the divisor
 // would leave 64 bits. So it is lowered by as much as the chip's estimate and the roundings can be wrong.
-SCHalves GenerateReciprocalU64(SCBuilder& b, const SCHalves& d) {
+Halves GenerateReciprocalU64(SCBuilder& b, const Halves& d) {
   constexpr float kScale = 0x1.fffff8p63f;
   SCInst* low = b.vop(op::v_cvt_f32_u32, d.lo);
   SCInst* divisor = b.vop(op::v_madmk_f32, b.vop(op::v_cvt_f32_u32, d.hi), 0x1p32f, low);
@@ -87,8 +87,8 @@ SCHalves GenerateReciprocalU64(SCBuilder& b, const SCHalves& d) {
 }
 
 // One step of Newton's method: r + r * (2^64 - d * r) / 2^64.
-SCHalves Refine(SCBuilder& b, const SCHalves& reciprocal, const SCHalves& negatedDivisor) {
-  const SCHalves error = GenerateMultiplyLowU64(b, negatedDivisor, reciprocal);
+Halves Refine(SCBuilder& b, const Halves& reciprocal, const Halves& negatedDivisor) {
+  const Halves error = GenerateMultiplyLowU64(b, negatedDivisor, reciprocal);
   return GenerateAddU64(b, reciprocal, GenerateMultiplyHighU64(b, reciprocal, error));
 }
 
@@ -106,32 +106,32 @@ class Division {
         uniform_(position->IsScalar()) {}
 
   // The result in front of the instruction; `forZero` when the divisor is zero.
-  SCHalves Write(const SCSource& dividend, uint64_t forZero) {
-    const SCHalves n(dividend);
+  Halves Write(const SCSource& dividend, uint64_t forZero) {
+    const Halves n(dividend);
     IfThenElse* isNotOne = InsertIfThenElseBefore(position_->block, position_);
     BranchIf(isNotOne->header, SCCMP_NE, uint64_t{1}, divisor_);
     SCBlock* block = ThenOf(isNotOne);
     b_.AtEnd(block);
 
-    const SCHalves negated = GenerateSubU64(b_, Constant(0), d_);
-    const SCHalves estimate = Refine(b_, GenerateReciprocalU64(b_, d_), negated);
-    const SCHalves quotient = GenerateMultiplyHighU64(b_, n, Refine(b_, estimate, negated));
-    const SCHalves rest = GenerateSubU64(b_, n, GenerateMultiplyLowU64(b_, d_, quotient));
+    const Halves negated = GenerateSubU64(b_, Constant(0), d_);
+    const Halves estimate = Refine(b_, GenerateReciprocalU64(b_, d_), negated);
+    const Halves quotient = GenerateMultiplyHighU64(b_, n, Refine(b_, estimate, negated));
+    const Halves rest = GenerateSubU64(b_, n, GenerateMultiplyLowU64(b_, d_, quotient));
 
-    const SCHalves result = Correct(block, {wanted_ == Wanted::Quotient ? quotient : rest, rest}, 2);
+    const Halves result = Correct(block, {wanted_ == Wanted::Quotient ? quotient : rest, rest}, 2);
     SCInst* valid = b_.cmp(op::v_cmp_u64, SCCMP_NE, uint64_t{0}, divisor_);
-    const SCHalves checked = Select(b_, valid, result, Constant(forZero));
+    const Halves checked = Select(b_, valid, result, Constant(forZero));
     return Join(isNotOne, checked, wanted_ == Wanted::Quotient ? n : Constant(0));
   }
 
  private:
   struct State {
-    SCHalves result;
-    SCHalves rest;
+    Halves result;
+    Halves rest;
   };
 
   // The quotient may be too small, by one or two: then the rest is no less than the divisor.
-  SCHalves Correct(SCBlock* block, const State& now, int times) {
+  Halves Correct(SCBlock* block, const State& now, int times) {
     if (times == 0) return now.result;
     b_.AtEnd(block);
     SCInst* rest = Merge(b_, now.rest);
@@ -153,7 +153,7 @@ class Division {
     header->cfg->AddToRootSet(branch);
   }
 
-  SCHalves Join(const IfThenElse* region, const SCHalves& then, const SCHalves& otherwise) {
+  Halves Join(const IfThenElse* region, const Halves& then, const Halves& otherwise) {
     b_.AtEnd(region->exit);
     SCInst* low = b_.vop(op::phi, otherwise.lo, then.lo);
     return {low, b_.vop(op::phi, otherwise.hi, then.hi)};
@@ -163,29 +163,29 @@ class Division {
 
   SCBuilder b_;
   SCInst* position_;
-  SCHalves d_;
+  Halves d_;
   SCSource divisor_;
   Wanted wanted_;
   bool uniform_;
 };
 
 // Puts a result where an instruction wants it: a scalar one reads it from any lane.
-void ReplaceBy(SCBuilder& b, SCInst* inst, const SCHalves& result) {
+void ReplaceBy(SCBuilder& b, SCInst* inst, const Halves& result) {
   if (!inst->IsScalar()) return ReplaceInst(inst, Merge(b, result));
   SCInst* low = b.sop(op::v_readfirstlane_b32, result.lo);
   ReplaceInst(inst, b.merge(SCREG_STEMP, {low, b.sop(op::v_readfirstlane_b32, result.hi)}));
 }
 
 void ExpandUnsigned(SCInst* inst, Wanted wanted) {
-  const SCHalves result = Division(inst, SCSource(inst, 1), wanted).Write(SCSource(inst, 0), ~uint64_t{0});
+  const Halves result = Division(inst, SCSource(inst, 1), wanted).Write(SCSource(inst, 0), ~uint64_t{0});
   SCBuilder b = WriteBefore(inst);
   ReplaceBy(b, inst, result);
 }
 
 // Right for the smallest number, too, when it is read as unsigned.
 SCInst* GenerateVectorAbsI64(SCBuilder& b, const SCSource& x) {
-  const SCHalves negated = GenerateSubU64(b, Constant(0), SCHalves(x));
-  return Merge(b, Select(b, IsNegative(b, x), negated, SCHalves(x)));
+  const Halves negated = GenerateSubU64(b, Constant(0), Halves(x));
+  return Merge(b, Select(b, IsNegative(b, x), negated, Halves(x)));
 }
 
 // The quotient is negative when the signs differ, the rest when the dividend is.
@@ -195,13 +195,13 @@ void ExpandSigned(SCInst* inst, Wanted wanted) {
   const SCSource d(inst, 1);
   SCInst* dividend = GenerateVectorAbsI64(b, n);
   SCInst* divisor = GenerateVectorAbsI64(b, d);
-  const SCHalves result = Division(inst, divisor, wanted).Write(dividend, kLargestLong);
+  const Halves result = Division(inst, divisor, wanted).Write(dividend, kLargestLong);
 
   b.Before(inst);
   const SCSource sign = wanted == Wanted::Quotient ? b.vop(op::v_xor_b32, n.Hi(), d.Hi()) : n.Hi();
   SCInst* negative = b.cmp(op::v_cmp_i32, SCCMP_LT, sign, 0);
   SCInst* dIsZero = b.cmp(op::v_cmp_u64, SCCMP_EQ, d, uint64_t{0});
-  SCHalves negated = GenerateSubU64(b, Constant(0), result);
+  Halves negated = GenerateSubU64(b, Constant(0), result);
   // That makes the smallest number of what a zero divisor gives.
   negated.lo = Select(b, dIsZero, 0, negated.lo);
   ReplaceBy(b, inst, Select(b, negative, negated, result));

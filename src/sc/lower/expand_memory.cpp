@@ -31,7 +31,7 @@ void AdjustBufferAddress(SCInstMemBuf* access, uint32_t bytes) {
   const SCSource address(access, 0);
   const auto setAddress = [&](const SCInst* now) { access->SetSrcOperand(0, now->Dst()); };
   if (access->addr64) {
-    const SCHalves sum = GenerateAddU64(b, SCHalves(address), {bytes, 0});
+    const Halves sum = GenerateAddU64(b, Halves(address), {bytes, 0});
     setAddress(b.merge(SCREG_VTEMP, {sum.lo, sum.hi}));
   } else if (access->idxen && access->offen) {
     SCInst* offset = b.vop(op::v_add_i32, address.Hi(), bytes);

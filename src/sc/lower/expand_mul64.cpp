@@ -18,17 +18,17 @@ struct Sum {
 
 }  // namespace
 
-SCHalves GenerateAddU64(SCBuilder& b, const SCHalves& x, const SCHalves& y) {
+Halves GenerateAddU64(SCBuilder& b, const Halves& x, const Halves& y) {
   const Sum low(b, op::v_add_i32, x.lo, y.lo);
   return {low.value, b.vop(op::v_addc_u32, x.hi, y.hi, low.carry)};
 }
 
-SCHalves GenerateSubU64(SCBuilder& b, const SCHalves& x, const SCHalves& y) {
+Halves GenerateSubU64(SCBuilder& b, const Halves& x, const Halves& y) {
   const Sum low(b, op::v_sub_i32, x.lo, y.lo);
   return {low.value, b.vop(op::v_subb_u32, x.hi, y.hi, low.carry)};
 }
 
-SCHalves GenerateMultiplyLowU64(SCBuilder& b, const SCHalves& x, const SCHalves& y) {
+Halves GenerateMultiplyLowU64(SCBuilder& b, const Halves& x, const Halves& y) {
   SCInst* cross = b.vop(op::v_mul_lo_u32, x.lo, y.hi);
   cross = b.vop(op::v_add_i32, cross, b.vop(op::v_mul_lo_u32, x.hi, y.lo));
   SCInst* high = b.vop(op::v_add_i32, cross, b.vop(op::v_mul_hi_u32, x.lo, y.lo));
@@ -36,7 +36,7 @@ SCHalves GenerateMultiplyLowU64(SCBuilder& b, const SCHalves& x, const SCHalves&
 }
 
 // Adds up the partial products word by word, and their carries in the word behind.
-SCHalves GenerateMultiplyHighU64(SCBuilder& b, const SCHalves& x, const SCHalves& y) {
+Halves GenerateMultiplyHighU64(SCBuilder& b, const Halves& x, const Halves& y) {
   SCInst* lowProduct = b.vop(op::v_mul_hi_u32, x.lo, y.lo);
   const Sum word1(b, op::v_add_i32, lowProduct, b.vop(op::v_mul_lo_u32, x.hi, y.lo));
   SCInst* carries = b.vop(op::v_cndmask_b32, word1.carry, 0, 1);
@@ -112,8 +112,7 @@ void ExpandVectorU64Multiply(SCInst* inst) {
   if (inst->SrcIsImmed(1))
     if (SCInst* product = MultiplyByConstant(b, inst, inst->GetSrcImmed(1)))
       return ReplaceInst(inst, product);
-  const SCHalves product =
-      GenerateMultiplyLowU64(b, SCHalves(SCSource(inst, 0)), SCHalves(SCSource(inst, 1)));
+  const Halves product = GenerateMultiplyLowU64(b, Halves(SCSource(inst, 0)), Halves(SCSource(inst, 1)));
   ReplaceInst(inst, b.merge(SCREG_VTEMP, {product.lo, product.hi}));
 }
 

@@ -9,29 +9,29 @@ namespace sc {
 
 // Expansions that split a block move what follows their instruction. So each block is walked from its end.
 // What they add is not visited.
-bool SCExpander::SCExpand() {
+bool Expander::Expand() {
   bool changed = false;
   for (SCBlock* block : cfg_->blocks)
     for (SCInst* inst : block->insts.Reversed()) changed |= ExpandInst(inst);
   return changed;
 }
 
-bool SCExpander::ExpandInst(SCInst* inst) {
+bool Expander::ExpandInst(SCInst* inst) {
   switch (inst->Class()) {
     case SCInstClass::VectorOp1:
-      return SCExpandVectorOp1(inst);
+      return ExpandVectorOp1(inst);
     case SCInstClass::VectorOp2:
-      return SCExpandVectorOp2(inst);
+      return ExpandVectorOp2(inst);
     case SCInstClass::VectorOp3:
-      return SCExpandVectorOp3(inst);
+      return ExpandVectorOp3(inst);
     case SCInstClass::VectorOp3ReceiveLane:
-      return SCExpandRecieveLane(inst);
+      return ExpandReceiveLaneOp(inst);
     case SCInstClass::ScalarOp2:
-      return SCExpandScalarOp2(inst);
+      return ExpandScalarOp2(inst);
     default:
-      if (inst->ResourceBuffer()) return SCExpandMemBuf(inst);
-      if (inst->ResourceImage()) return SCExpandImage(inst);
-      return inst->AccessDataShare() && SCExpandDataShare(inst);
+      if (inst->ResourceBuffer()) return ExpandMemBuf(inst);
+      if (inst->ResourceImage()) return ExpandImage(inst);
+      return inst->AccessDataShare() && ExpandDataShare(inst);
   }
 }
 
@@ -59,7 +59,7 @@ constexpr uint16_t kBufferDescriptorSize = 16, kImageDescriptorSize = 32, kSampl
 
 }  // namespace
 
-bool SCExpanderEarly::SCExpandVectorOp2(SCInst* inst) {
+bool ExpanderEarly::ExpandVectorOp2(SCInst* inst) {
   return ExpandBy({{op::v_div_clamp_f32, ExpandVectorFloatDivide},
                    {op::v_div_f32, ExpandVectorFloatDivide},
                    {op::v_div_ff_f32, ExpandVectorFloatDivide},
@@ -67,7 +67,7 @@ bool SCExpanderEarly::SCExpandVectorOp2(SCInst* inst) {
                   inst);
 }
 
-bool SCExpanderLate::SCExpandVectorOp1(SCInst* inst) {
+bool ExpanderLate::ExpandVectorOp1(SCInst* inst) {
   return ExpandBy({{op::v_ffbh_i64, ExpandVectorI64FindFirstHigh},
                    {op::v_ffbh_u64, ExpandVectorU64FindFirstHigh},
                    {op::v_ffbl_b64, ExpandVectorB64FindFirstLow},
@@ -82,7 +82,7 @@ bool SCExpanderLate::SCExpandVectorOp1(SCInst* inst) {
                   inst);
 }
 
-bool SCExpanderLate::SCExpandVectorOp2(SCInst* inst) {
+bool ExpanderLate::ExpandVectorOp2(SCInst* inst) {
   return ExpandBy({{op::v_div_f16, ExpandVectorF16Divide},
                    {op::v_div_f64, ExpandVectorDoubleDivide},
                    {op::v_div_i32, ExpandVectorSignedDivide},
@@ -97,11 +97,11 @@ bool SCExpanderLate::SCExpandVectorOp2(SCInst* inst) {
                   inst);
 }
 
-bool SCExpanderLate::SCExpandVectorOp3(SCInst* inst) {
+bool ExpanderLate::ExpandVectorOp3(SCInst* inst) {
   return ExpandBy({{op::v_mullit_f32, ExpandVectorFloatMullit}}, inst);
 }
 
-bool SCExpanderLate::SCExpandScalarOp2(SCInst* inst) {
+bool ExpanderLate::ExpandScalarOp2(SCInst* inst) {
   return ExpandBy({{op::s_div_i32, ExpandScalarSignedDivide},
                    {op::s_div_u32, ExpandScalarUnsignedDivide},
                    {op::s_mod_i32, ExpandScalarSignedRemainder},
@@ -112,26 +112,26 @@ bool SCExpanderLate::SCExpandScalarOp2(SCInst* inst) {
                   inst);
 }
 
-bool SCExpanderLate::SCExpandMemBuf(SCInst* inst) {
+bool ExpanderLate::ExpandMemBuf(SCInst* inst) {
   const bool resource = ExpandDescriptor(inst, inst->ResourceIndex(), kBufferDescriptorSize);
   const bool split = ExpandBy(
       {{op::buffer_load_dwordx3, ExpandBufferLoad}, {op::buffer_store_dwordx3, ExpandBufferStore}}, inst);
   return resource || split;
 }
 
-bool SCExpanderLate::SCExpandImage(SCInst* inst) {
+bool ExpanderLate::ExpandImage(SCInst* inst) {
   const bool resource = ExpandDescriptor(inst, inst->ResourceIndex(), kImageDescriptorSize);
   const bool sampler = ExpandDescriptor(inst, inst->SamplerIndex(), kSamplerSize);
   return resource || sampler;
 }
 
-bool SCExpanderLate::SCExpandRecieveLane(SCInst* inst) {
+bool ExpanderLate::ExpandReceiveLaneOp(SCInst* inst) {
   ExpandReceiveLane(inst);
   return true;
 }
 
 // A swizzle goes through the data share but leaves its memory alone: it needs no place among other accesses.
-bool SCExpanderLate::SCExpandDataShare(SCInst* inst) {
+bool ExpanderLate::ExpandDataShare(SCInst* inst) {
   if (!inst->Is(op::ds_swizzle_b32) || inst->NumSrcs() != 2) return false;
   inst->RemoveSrcOperand(1);
   return true;

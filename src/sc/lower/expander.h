@@ -6,26 +6,26 @@ namespace sc {
 // Replaces operations that the chip doesn't have by code that it can run: division and remainder, exact
 // square roots, 64-bit multiplies, descriptors that differ between lanes. The new code may need new blocks
 // and regions.
-class SCExpander {
+class Expander {
  public:
-  explicit SCExpander(SCCFG* cfg) : cfg_(cfg) {}
+  explicit Expander(SCCFG* cfg) : cfg_(cfg) {}
 
   // Tells whether it changed something. The dominator tree is right afterwards, that of post-dominators has
   // to be computed anew.
-  bool SCExpand();
+  bool Expand();
 
  protected:
-  ~SCExpander() = default;
+  ~Expander() = default;
 
   // One for each class of instructions. They tell whether they changed something.
-  virtual bool SCExpandVectorOp1(SCInst*) { return false; }
-  virtual bool SCExpandVectorOp2(SCInst*) = 0;
-  virtual bool SCExpandVectorOp3(SCInst*) { return false; }
-  virtual bool SCExpandScalarOp2(SCInst*) { return false; }
-  virtual bool SCExpandMemBuf(SCInst*) { return false; }
-  virtual bool SCExpandImage(SCInst*) { return false; }
-  virtual bool SCExpandRecieveLane(SCInst*) { return false; }
-  virtual bool SCExpandDataShare(SCInst*) { return false; }
+  virtual bool ExpandVectorOp1(SCInst*) { return false; }
+  virtual bool ExpandVectorOp2(SCInst*) = 0;
+  virtual bool ExpandVectorOp3(SCInst*) { return false; }
+  virtual bool ExpandScalarOp2(SCInst*) { return false; }
+  virtual bool ExpandMemBuf(SCInst*) { return false; }
+  virtual bool ExpandImage(SCInst*) { return false; }
+  virtual bool ExpandReceiveLaneOp(SCInst*) { return false; }
+  virtual bool ExpandDataShare(SCInst*) { return false; }
 
  private:
   bool ExpandInst(SCInst* inst);
@@ -34,27 +34,27 @@ class SCExpander {
 };
 
 // Divisions of single floats only. Runs before the peephole pass, which improves on their code.
-class SCExpanderEarly final : public SCExpander {
-  using SCExpander::SCExpander;
+class ExpanderEarly final : public Expander {
+  using Expander::Expander;
 
-  bool SCExpandVectorOp2(SCInst* inst) override;
+  bool ExpandVectorOp2(SCInst* inst) override;
 };
 
 // All the rest.
-class SCExpanderLate final : public SCExpander {
-  using SCExpander::SCExpander;
+class ExpanderLate final : public Expander {
+  using Expander::Expander;
 
-  bool SCExpandVectorOp1(SCInst* inst) override;
-  bool SCExpandVectorOp2(SCInst* inst) override;
-  bool SCExpandVectorOp3(SCInst* inst) override;
-  bool SCExpandScalarOp2(SCInst* inst) override;
-  bool SCExpandMemBuf(SCInst* inst) override;
-  bool SCExpandImage(SCInst* inst) override;
-  bool SCExpandRecieveLane(SCInst* inst) override;
-  bool SCExpandDataShare(SCInst* inst) override;
+  bool ExpandVectorOp1(SCInst* inst) override;
+  bool ExpandVectorOp2(SCInst* inst) override;
+  bool ExpandVectorOp3(SCInst* inst) override;
+  bool ExpandScalarOp2(SCInst* inst) override;
+  bool ExpandMemBuf(SCInst* inst) override;
+  bool ExpandImage(SCInst* inst) override;
+  bool ExpandReceiveLaneOp(SCInst* inst) override;
+  bool ExpandDataShare(SCInst* inst) override;
 };
 
-inline bool SCExpandEarly(SCCFG* cfg) { return SCExpanderEarly(cfg).SCExpand(); }
-inline bool SCExpandLate(SCCFG* cfg) { return SCExpanderLate(cfg).SCExpand(); }
+inline bool ExpandEarly(SCCFG* cfg) { return ExpanderEarly(cfg).Expand(); }
+inline bool ExpandLate(SCCFG* cfg) { return ExpanderLate(cfg).Expand(); }
 
 }  // namespace sc

@@ -4,7 +4,7 @@
 #include "sc/core/integers.h"
 #include "sc/ir/builder.h"
 
-// The code behind SCExpanderEarly and SCExpanderLate. Each function here replaces one instruction: the new
+// The code behind ExpanderEarly and ExpanderLate. Each function here replaces one instruction: the new
 // code stands before it, and its result is read instead. What precedes the instruction in its block stays
 // there; new blocks follow in the layout.
 namespace sc {
@@ -76,8 +76,8 @@ SCSource VectorConstant(SCBuilder& b, uint32_t value);
 // How to divide by a constant that is no power of two without dividing. With h the upper half of the product
 // (n >> shiftBefore) * factor, n / d is h >> shiftAfter. Where the factor has a 33rd bit, it is
 // (h + (n - h) / 2) >> shiftAfter.
-struct SCDivisionByConstant {
-  explicit SCDivisionByConstant(uint32_t divisor);
+struct DivisionByConstant {
+  explicit DivisionByConstant(uint32_t divisor);
 
   uint32_t factor;
   uint32_t shiftBefore = 0;
@@ -98,17 +98,17 @@ void ExpandSignedByConstant(SCInst* inst, uint32_t (*fold)(int32_t, int32_t),
                             SCInst* (*byConstant)(SCBuilder&, const SCSource&, int32_t));
 
 // A 64-bit value in lanes, in two registers.
-struct SCHalves {
-  SCHalves(const SCSource& low, const SCSource& high) : lo(low), hi(high) {}
-  explicit SCHalves(const SCSource& whole) : lo(whole.Lo()), hi(whole.Hi()) {}
+struct Halves {
+  Halves(const SCSource& low, const SCSource& high) : lo(low), hi(high) {}
+  explicit Halves(const SCSource& whole) : lo(whole.Lo()), hi(whole.Hi()) {}
 
   SCSource lo;
   SCSource hi;
 };
-SCHalves GenerateAddU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
-SCHalves GenerateSubU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
+Halves GenerateAddU64(SCBuilder& b, const Halves& x, const Halves& y);
+Halves GenerateSubU64(SCBuilder& b, const Halves& x, const Halves& y);
 // The product's lower and upper 64 bits.
-SCHalves GenerateMultiplyLowU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
-SCHalves GenerateMultiplyHighU64(SCBuilder& b, const SCHalves& x, const SCHalves& y);
+Halves GenerateMultiplyLowU64(SCBuilder& b, const Halves& x, const Halves& y);
+Halves GenerateMultiplyHighU64(SCBuilder& b, const Halves& x, const Halves& y);
 
 }  // namespace sc

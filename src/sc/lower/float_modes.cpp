@@ -23,7 +23,7 @@ using RoundDenormIeeeMode = uint32_t;
 
 constexpr RoundDenormIeeeMode kIeee = 1u << 9;
 
-RoundDenormIeeeMode DenormBit(SCModeField field, bool ofResult) {
+RoundDenormIeeeMode DenormBit(ModeField field, bool ofResult) {
   return field == SCMODE_NONE ? 0 : 1u << (4 + 2 * (field - SCMODE_F32) + ofResult);
 }
 
@@ -31,13 +31,13 @@ void SetBits(RoundDenormIeeeMode& mode, RoundDenormIeeeMode bits, bool on) {
   mode = on ? mode | bits : mode & ~bits;
 }
 
-void SetRounding(RoundDenormIeeeMode& mode, SCModeField field, SCRoundMode round) {
+void SetRounding(RoundDenormIeeeMode& mode, ModeField field, RoundMode round) {
   if (round == SCROUND_ANY || field == SCMODE_NONE) return;
   const int shift = 2 * (field - SCMODE_F32);
   mode = (mode & ~(3u << shift)) | static_cast<uint32_t>(round - SCROUND_NEAREST) << shift;
 }
 
-void SetDenorms(RoundDenormIeeeMode& mode, SCModeFields fields, DenormModeEnum denorms) {
+void SetDenorms(RoundDenormIeeeMode& mode, ModeFields fields, DenormModeEnum denorms) {
   enum Wish : uint8_t { Any, Flush, Keep };
   static constexpr struct {
     Wish result, inputs;
@@ -75,8 +75,8 @@ struct KnownMode {
 };
 
 // At the start of a block.
-struct SCBlockLegalizeFloatModesPhaseData : SCBlockPhaseData {
-  SCBlockLegalizeFloatModesPhaseData(SCBlock* block, uint32_t place) : block(block), place(place) {}
+struct BlockLegalizeFloatModesPhaseData : SCBlockPhaseData {
+  BlockLegalizeFloatModesPhaseData(SCBlock* block, uint32_t place) : block(block), place(place) {}
 
   SCBlock* const block;
   const uint32_t place;  // in the layout
@@ -84,11 +84,11 @@ struct SCBlockLegalizeFloatModesPhaseData : SCBlockPhaseData {
   bool isReached = false;
   bool isWaiting = false;
 };
-using BlockData = SCBlockLegalizeFloatModesPhaseData;
+using BlockData = BlockLegalizeFloatModesPhaseData;
 
-class SCLegalizeFloatModes {
+class LegalizeFloatModes {
  public:
-  explicit SCLegalizeFloatModes(SCCFG* cfg)
+  explicit LegalizeFloatModes(SCCFG* cfg)
       : cfg_(cfg),
         compiler_(cfg->compiler),
         target_(*compiler_->target),
@@ -123,7 +123,7 @@ class SCLegalizeFloatModes {
 
   // Changes the mode to one that suits the instruction.
   void RoundDenormIeee(const SCInstVectorAlu* inst, RoundDenormIeeeMode& mode) const {
-    const SCModeFields fields = target_.OperandsControlledBy(inst->Opcode());
+    const ModeFields fields = target_.OperandsControlledBy(inst->Opcode());
     const uint32_t flags = inst->Info().flags;
     // What rounds to an integer follows the field of its inputs.
     if (flags & SCOP_ROUNDS)
@@ -208,13 +208,13 @@ class SCLegalizeFloatModes {
 
   SCCFG* const cfg_;
   CompilerBase* const compiler_;
-  const SCTargetInfo& target_;
+  const TargetInfo& target_;
   const RoundDenormIeeeMode initial_;  // when the program starts
   Vector<BlockData*> waiting_;         // a heap, the first in the layout on top
 };
 
 }  // namespace
 
-int InsertSetRegs(SCCFG* cfg) { return SCLegalizeFloatModes(cfg).InsertSetRegs(); }
+int InsertSetRegs(SCCFG* cfg) { return LegalizeFloatModes(cfg).InsertSetRegs(); }
 
 }  // namespace sc

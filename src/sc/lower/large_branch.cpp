@@ -11,9 +11,9 @@ namespace {
 // more, RelayFarBranches helps.
 constexpr int32_t kReach = 8192;
 
-class SCHandleLargeBranch {
+class FarBranchRelay {
  public:
-  explicit SCHandleLargeBranch(SCCFG* cfg) : cfg_(cfg), places_(&cfg->compiler->passArena) {}
+  explicit FarBranchRelay(SCCFG* cfg) : cfg_(cfg), places_(&cfg->compiler->passArena) {}
 
   bool EstimateAndAllocateSREGForLargeBranch() {
     if (cfg_->blocks.TraverseAllToCount() < 4 || EstimateCodeSize() < kReach) return false;
@@ -89,7 +89,7 @@ class SCHandleLargeBranch {
 }  // namespace
 
 bool EstimateAndAllocateSREGForLargeBranch(SCCFG* cfg) {
-  return SCHandleLargeBranch(cfg).EstimateAndAllocateSREGForLargeBranch();
+  return FarBranchRelay(cfg).EstimateAndAllocateSREGForLargeBranch();
 }
 
 }  // namespace sc

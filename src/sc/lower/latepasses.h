@@ -6,7 +6,7 @@ namespace sc {
 
 // Lets readers of an equal move share the one before it and removes the rest; puts constant buffer addresses
 // into the instructions' offset fields. Runs on scheduled blocks.
-int SCTransformForMoveCleanup(SCCFG* cfg);
+int TransformForMoveCleanup(SCCFG* cfg);
 
 // Writes the mode register wherever the next float operation wants another rounding, denormal or IEEE mode
 // than the wave is in.
@@ -19,7 +19,7 @@ void RemoveBranches(SCCFG* cfg);
 // Puts vector instructions between a write of EXEC and the branch that has to wait for it.
 void FillStallSlots(SCCFG* cfg);
 // Follows what registers hold and removes moves that change nothing.
-void SCTransformForRegisterTracking(SCCFG* cfg);
+void TransformForRegisterTracking(SCCFG* cfg);
 // Leads short branches that the code has outgrown to their targets over jumps on the way. Nothing may add
 // code behind it but the assembler.
 void RelayFarBranches(SCCFG* cfg);

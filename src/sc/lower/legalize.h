@@ -4,18 +4,18 @@
 
 namespace sc {
 
-// The pass behind SCTransformForLegality. LegalizeInst chooses by an instruction's class what it needs; most
+// The pass behind TransformForLegality. LegalizeInst chooses by an instruction's class what it needs; most
 // needs are met by a move in front of it. Code that is added in places where the walk has been is legal when
 // it is made, or is given to LegalizeInst.
 //
 // A vector instruction is short or long. The short form takes vector registers but for one source, which may
 // also be a scalar value or a literal. The long form takes one scalar value wherever it likes, and no
 // literal.
-class SCLegalizer {
+class Legalizer {
  public:
-  explicit SCLegalizer(SCCFG* cfg) : cfg_(cfg), compiler_(cfg->compiler), target_(*compiler_->target) {}
+  explicit Legalizer(SCCFG* cfg) : cfg_(cfg), compiler_(cfg->compiler), target_(*compiler_->target) {}
 
-  void SCTransformForLegality();
+  void TransformForLegality();
 
  private:
   void LegalizeInst(SCInst* inst);
@@ -59,20 +59,20 @@ class SCLegalizer {
   // ---- legalizer.cpp: memory, scalar operations, control flow ----
 
   // These serve typed buffers, too, and the second one atomic operations.
-  void SCLegalizeUbufLoad(SCInstMemBuf* load);
-  void SCLegalizeUbufStore(SCInstMemBuf* store);
+  void LegalizeUbufLoad(SCInstMemBuf* load);
+  void LegalizeUbufStore(SCInstMemBuf* store);
   void LegalizeBufferAddress(SCInstMemBuf* access);
   void LegalizeOffset(SCInstMemBuf* access, uint32_t i);
-  void SCLegalizeDataShare(SCInst* access);
-  void SCLegalizeScalarMemLoad(SCInst* load);
-  void SCLegalizeScalarMemStore(SCInst* store);
+  void LegalizeDataShare(SCInst* access);
+  void LegalizeScalarMemLoad(SCInst* load);
+  void LegalizeScalarMemStore(SCInst* store);
   void LegalizeScalarAddress(SCInst* access, const char* complaint);
   bool ScalarOffsetFits(const SCInst* access) const;
-  void SCLegalizeScalarOp1(SCInst* inst);
-  void SCLegalizeInternalMisc(SCInst* inst);
-  void SCLegalizeExport(SCInstExport* inst);
-  void SCLegalizeInternalCF(SCInst* branch);
-  void SCLegalizeInternalOpn(SCInst* inst);
+  void LegalizeScalarOp1(SCInst* inst);
+  void LegalizeInternalMisc(SCInst* inst);
+  void LegalizeExport(SCInstExport* inst);
+  void LegalizeInternalCF(SCInst* branch);
+  void LegalizeInternalOpn(SCInst* inst);
   // Lane masks come together by lane.
   void LegalizeBoolPhi(SCInst* phi);
   SCInst* InsertCndZeroOneIfNeeded(SCOperand* mask);
@@ -80,23 +80,23 @@ class SCLegalizer {
 
   // ---- legalize_vector.cpp ----
 
-  void SCLegalizeVectorOp1(SCInstVectorAlu* inst);
+  void LegalizeVectorOp1(SCInstVectorAlu* inst);
   void LegalizeReadFirstLane(SCInstVectorAlu* inst);
-  void SCLegalizeVectorMove(SCInstVectorAlu* inst);
+  void LegalizeVectorMove(SCInstVectorAlu* inst);
   void LegalizeVectorMov(SCInstVectorAlu* move);
-  void SCLegalizeVectorOp1ReadOther(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp2(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp2CarryIn(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp2Cndmask(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp2MadXk(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp2Readlane(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp2Writelane(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp3(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp3ReadsVcc(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp3WritesBool(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOp3WithTwoOperands(SCInstVectorAlu* inst);
-  void SCLegalizeVectorOpc(SCInstVectorAlu* compare);
-  void SCLegalizeVectorInterp(SCInstVectorAlu* inst);
+  void LegalizeVectorOp1ReadOther(SCInstVectorAlu* inst);
+  void LegalizeVectorOp2(SCInstVectorAlu* inst);
+  void LegalizeVectorOp2CarryIn(SCInstVectorAlu* inst);
+  void LegalizeVectorOp2Cndmask(SCInstVectorAlu* inst);
+  void LegalizeVectorOp2MadXk(SCInstVectorAlu* inst);
+  void LegalizeVectorOp2Readlane(SCInstVectorAlu* inst);
+  void LegalizeVectorOp2Writelane(SCInstVectorAlu* inst);
+  void LegalizeVectorOp3(SCInstVectorAlu* inst);
+  void LegalizeVectorOp3ReadsVcc(SCInstVectorAlu* inst);
+  void LegalizeVectorOp3WritesBool(SCInstVectorAlu* inst);
+  void LegalizeVectorOp3WithTwoOperands(SCInstVectorAlu* inst);
+  void LegalizeVectorOpc(SCInstVectorAlu* compare);
+  void LegalizeVectorInterp(SCInstVectorAlu* inst);
   // True when the instruction keeps to parts of registers; all its values are in vector registers then.
   bool LegalizeParts(SCInstVectorAlu* inst);
   bool CanSelectParts(const SCInstVectorAlu* inst) const;
@@ -117,7 +117,7 @@ class SCLegalizer {
 
   SCCFG* const cfg_;
   CompilerBase* const compiler_;
-  const SCTargetInfo& target_;
+  const TargetInfo& target_;
   uint32_t instCount = 1;  // so many have been reached
 };
 

@@ -6,7 +6,7 @@ namespace sc {
 
 // ---- constants ----
 
-bool SCLegalizer::OperandNeedsLiteral(const SCInst* inst, uint32_t i) const {
+bool Legalizer::OperandNeedsLiteral(const SCInst* inst, uint32_t i) const {
   if (!inst->SrcIsImmed(i)) return false;
   const uint64_t value = inst->GetSrcImmed(i);
   const uint32_t size = inst->GetSrcOperand(i)->size;
@@ -17,7 +17,7 @@ bool SCLegalizer::OperandNeedsLiteral(const SCInst* inst, uint32_t i) const {
   return !target_.CanEncodeImmediate32(static_cast<uint32_t>(value));
 }
 
-bool SCLegalizer::IsTooWide(const SCInst* inst, uint32_t i) const {
+bool Legalizer::IsTooWide(const SCInst* inst, uint32_t i) const {
   return inst->GetSrcSize(i) == 8 && OperandNeedsLiteral(inst, i) &&
          target_.EncodeImm64AsLiteral(inst->Info().inputType, inst->GetSrcImmed(i)) == 0;
 }
@@ -56,7 +56,7 @@ SCInst* FindWideConstant(const SCInst* inst, uint64_t value) {
 
 }  // namespace
 
-void SCLegalizer::ReplaceOpndWithVreg(SCInst* inst, uint32_t i) {
+void Legalizer::ReplaceOpndWithVreg(SCInst* inst, uint32_t i) {
   SCBuilder b = WriteBefore(inst);
   const uint16_t size = inst->GetSrcSize(i);
   if (inst->SrcIsImmed(i) && size == 8) {
@@ -83,7 +83,7 @@ void SCLegalizer::ReplaceOpndWithVreg(SCInst* inst, uint32_t i) {
   inst->SetSrcOperand(i, b.add(merge, SCREG_VTEMP, static_cast<uint16_t>(4 * merge->NumSrcs())));
 }
 
-void SCLegalizer::ReplaceOpndWithExtract(SCInst* inst, uint32_t i, SCExtendType extend) {
+void Legalizer::ReplaceOpndWithExtract(SCInst* inst, uint32_t i, SCExtendType extend) {
   const bool isSigned = extend == SCEXTEND_SIGN;
   const uint32_t first = inst->GetSrcSubLoc(i) % 4 * 8u, width = inst->GetSrcSize(i) * 8u;
   if (inst->SrcIsImmed(i)) {
@@ -101,13 +101,13 @@ void SCLegalizer::ReplaceOpndWithExtract(SCInst* inst, uint32_t i, SCExtendType 
   if (SCInstVectorAlu* alu = inst->AsSCInstVectorAlu()) alu->SetSrcExtend(i, SCEXTEND_NONE);
 }
 
-void SCLegalizer::ReplaceAllSDWAOperands(SCInstVectorAlu* inst) {
+void Legalizer::ReplaceAllSDWAOperands(SCInstVectorAlu* inst) {
   for (uint32_t i = 0; i < inst->NumFunctionalInputs(); ++i)
     if (const SCExtendType extend = inst->GetSrcExtend(i); extend != SCEXTEND_NONE)
       ReplaceOpndWithExtract(inst, i, extend);
 }
 
-void SCLegalizer::RequireVreg(SCInst* inst, uint32_t i) {
+void Legalizer::RequireVreg(SCInst* inst, uint32_t i) {
   if (inst->GetSrcSubLoc(i) % 4 != 0)
     ReplaceOpndWithExtract(inst, i, SCEXTEND_ZERO);
   else if (!IsVReg(inst, i))
@@ -116,7 +116,7 @@ void SCLegalizer::RequireVreg(SCInst* inst, uint32_t i) {
 
 // ---- sources in scalar registers ----
 
-void SCLegalizer::ReplaceOpndWithSreg(SCInst* inst, uint32_t i) {
+void Legalizer::ReplaceOpndWithSreg(SCInst* inst, uint32_t i) {
   Assert(!IsVReg(inst, i), "lanes may have different values where one is wanted");
   const bool isWide = inst->GetSrcSize(i) == 8;
   if (isWide && inst->SrcIsImmed(i)) return ReplaceImm64WithSregPair(inst, i);
@@ -126,13 +126,13 @@ void SCLegalizer::ReplaceOpndWithSreg(SCInst* inst, uint32_t i) {
   inst->SetSrcOperand(i, ForOneSource(move)->Dst());
 }
 
-void SCLegalizer::ReplaceOpndWithMreg(SCInst* inst, uint32_t i) {
+void Legalizer::ReplaceOpndWithMreg(SCInst* inst, uint32_t i) {
   SCInst* move = WriteBefore(inst).run(op::s_mov_b32, DwordAround(inst, i));
   move->SetDstReg(0, SCREG_MTEMP, compiler_->NewTemp(SCREG_MTEMP));
   inst->SetSrcOperand(i, ForOneSource(move)->Dst());
 }
 
-void SCLegalizer::ReplaceImm64WithSregPair(SCInst* inst, uint32_t i) {
+void Legalizer::ReplaceImm64WithSregPair(SCInst* inst, uint32_t i) {
   const uint64_t value = inst->GetSrcImmed(i);
   SCBuilder b = WriteBefore(inst);
   SCInst* low = b.sop(op::s_mov_b32, static_cast<uint32_t>(value));
@@ -140,7 +140,7 @@ void SCLegalizer::ReplaceImm64WithSregPair(SCInst* inst, uint32_t i) {
   inst->SetSrcOperand(i, b.merge(SCREG_STEMP, {low, high})->Dst());
 }
 
-void SCLegalizer::ReplaceOpndWithBool(SCInst* inst, uint32_t i) {
+void Legalizer::ReplaceOpndWithBool(SCInst* inst, uint32_t i) {
   SCBuilder b = WriteBefore(inst);
   const SCSource value = PlainSource(inst, i);
   const bool isInline = inst->SrcIsImmed(i) && target_.CanEncodeImmediate64(inst->GetSrcImmed(i));
@@ -150,7 +150,7 @@ void SCLegalizer::ReplaceOpndWithBool(SCInst* inst, uint32_t i) {
 
 // ---- results ----
 
-void SCLegalizer::ReplaceDstWithSreg(SCInst* inst, uint32_t i) {
+void Legalizer::ReplaceDstWithSreg(SCInst* inst, uint32_t i) {
   SCOperand* result = inst->GetDstOperand(i);
   SCBuilder b(compiler_);
   SCInst* merge = b.After(inst).run(op::merge);
@@ -175,7 +175,7 @@ bool IsScalarValue(SCRegType kind) {
 
 }  // namespace
 
-void SCLegalizer::CheckForMaxInputs(SCInst* inst, bool vop3) {
+void Legalizer::CheckForMaxInputs(SCInst* inst, bool vop3) {
   for (uint32_t i = 0; i < inst->NumFunctionalInputs(); ++i)
     if (IsTooWide(inst, i))
       inst->IsScalar() ? ReplaceImm64WithSregPair(inst, i) : ReplaceOpndWithVreg(inst, i);
@@ -186,7 +186,7 @@ void SCLegalizer::CheckForMaxInputs(SCInst* inst, bool vop3) {
 }
 
 // One literal, and one of M0 and EXEC.
-void SCLegalizer::LimitScalarInputs(SCInst* inst) {
+void Legalizer::LimitScalarInputs(SCInst* inst) {
   int special = 0, literals = 0;
   for (uint32_t i = 0; i < inst->NumFunctionalInputs(); ++i) {
     const SCOperand* source = inst->GetSrcOperand(i);
@@ -204,7 +204,7 @@ void SCLegalizer::LimitScalarInputs(SCInst* inst) {
   }
 }
 
-void SCLegalizer::LimitVectorInputs(SCInst* inst, bool vop3) {
+void Legalizer::LimitVectorInputs(SCInst* inst, bool vop3) {
   const uint32_t inputs = inst->NumFunctionalInputs();
   int excess = -1, literals = 0;  // beyond the one scalar value or literal
   for (uint32_t i = 0; i < inputs; ++i) {
@@ -245,7 +245,7 @@ void SCLegalizer::LimitVectorInputs(SCInst* inst, bool vop3) {
 
 // ---- literals that come again and again ----
 
-bool SCLegalizer::IsSharableLiteral(const SCInst* inst, uint32_t i, uint32_t dwords) const {
+bool Legalizer::IsSharableLiteral(const SCInst* inst, uint32_t i, uint32_t dwords) const {
   switch (inst->Class()) {
     case SCInstClass::VectorOp2MadXk:
     case SCInstClass::VectorOp2Readlane:
@@ -260,13 +260,13 @@ bool SCLegalizer::IsSharableLiteral(const SCInst* inst, uint32_t i, uint32_t dwo
   }
 }
 
-bool SCLegalizer::HasLiteral(const SCInst* inst, uint64_t value, uint32_t dwords) const {
+bool Legalizer::HasLiteral(const SCInst* inst, uint64_t value, uint32_t dwords) const {
   for (uint32_t i = 0; i < inst->NumFunctionalInputs(); ++i)
     if (IsSharableLiteral(inst, i, dwords)) return inst->GetSrcImmed(i) == value;
   return false;
 }
 
-bool SCLegalizer::ShareLiteral(SCInst* inst, uint32_t i) {
+bool Legalizer::ShareLiteral(SCInst* inst, uint32_t i) {
   constexpr int kWorthIt = 3;
   const uint64_t value = inst->GetSrcImmed(i);
   const uint32_t dwords = inst->GetSrcDwordSize(i);

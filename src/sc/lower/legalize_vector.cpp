@@ -120,13 +120,13 @@ void CopyModes(const SCInstVectorAlu* from, SCInst* to) {
 
 // ---- parts of registers ----
 
-bool SCLegalizer::CanSelectParts(const SCInstVectorAlu* inst) const {
+bool Legalizer::CanSelectParts(const SCInstVectorAlu* inst) const {
   const bool isMove = inst->Is(op::v_mov_b32) || inst->Class() == SCInstClass::VectorMove;
   return target_.HasSubDWordAddressing() && !NeedsLongForm(inst) && inst->outputModifier == SCOMOD_NONE &&
          !inst->Is(op::v_readfirstlane_b32) && !(isMove && HasModifiers(inst));
 }
 
-bool SCLegalizer::LegalizeParts(SCInstVectorAlu* inst) {
+bool Legalizer::LegalizeParts(SCInstVectorAlu* inst) {
   bool usesParts = inst->dstWidth < 4;
   for (uint32_t i = 0; i < inst->NumFunctionalInputs(); ++i) {
     const SCExtendType extend = inst->GetSrcExtend(i);
@@ -144,7 +144,7 @@ bool SCLegalizer::LegalizeParts(SCInstVectorAlu* inst) {
 
 // ---- one source ----
 
-void SCLegalizer::SCLegalizeVectorOp1(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp1(SCInstVectorAlu* inst) {
   if (inst->Is(op::v_readfirstlane_b32)) return LegalizeReadFirstLane(inst);
   LegalizeParts(inst);
   if (inst->Is(op::v_mov_b32) && inst->ModifiersForceVop3()) return LegalizeVectorMov(inst);
@@ -152,7 +152,7 @@ void SCLegalizer::SCLegalizeVectorOp1(SCInstVectorAlu* inst) {
 }
 
 // It writes scalar registers only.
-void SCLegalizer::LegalizeReadFirstLane(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeReadFirstLane(SCInstVectorAlu* inst) {
   if (SCOperand* result = inst->Dst(); !result->IsScalar()) {
     SCInst* move = SCBuilder(compiler_).After(inst).run(result->IsVector() ? op::v_mov_b32 : op::s_mov_b32);
     move->SetDstOperand(0, result);
@@ -164,12 +164,12 @@ void SCLegalizer::LegalizeReadFirstLane(SCInstVectorAlu* inst) {
 }
 
 // They take any source, but don't change it.
-void SCLegalizer::SCLegalizeVectorMove(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorMove(SCInstVectorAlu* inst) {
   LegalizeParts(inst);
   if (inst->ModifiersForceVop3()) LegalizeVectorMov(inst);
 }
 
-void SCLegalizer::LegalizeVectorMov(SCInstVectorAlu* move) {
+void Legalizer::LegalizeVectorMov(SCInstVectorAlu* move) {
   const bool onlySign = !move->clamp && move->outputModifier == SCOMOD_NONE;
   if (onlySign && !move->Is(op::v_mov_b16))
     return ReplaceInst(move, ApplySign(move, 0, move->GetSrcAbsVal(0), move->GetSrcNegate(0)));
@@ -188,7 +188,7 @@ void SCLegalizer::LegalizeVectorMov(SCInstVectorAlu* move) {
 }
 
 // By its bits, since numbers may lose their denormals.
-SCInst* SCLegalizer::ApplySign(SCInstVectorAlu* inst, uint32_t i, bool absolute, bool negate) {
+SCInst* Legalizer::ApplySign(SCInstVectorAlu* inst, uint32_t i, bool absolute, bool negate) {
   const SCSource value = PlainSource(inst, i);
   const SCSource top = value.size() == 8 ? value.Hi() : value;
   const uint32_t sign = value.size() == 2 ? 0x8000 : kSignBit;
@@ -202,7 +202,7 @@ SCInst* SCLegalizer::ApplySign(SCInstVectorAlu* inst, uint32_t i, bool absolute,
 }
 
 // Other lanes' values are read as they are.
-void SCLegalizer::SCLegalizeVectorOp1ReadOther(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp1ReadOther(SCInstVectorAlu* inst) {
   LegalizeParts(inst);
   const bool absolute = inst->GetSrcAbsVal(0), negate = inst->GetSrcNegate(0);
   if (absolute || negate) inst->SetSrcOperand(0, ApplySign(inst, 0, absolute, negate)->Dst());
@@ -213,7 +213,7 @@ void SCLegalizer::SCLegalizeVectorOp1ReadOther(SCInstVectorAlu* inst) {
 
 // ---- two sources ----
 
-void SCLegalizer::SCLegalizeVectorOp2(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp2(SCInstVectorAlu* inst) {
   for (uint32_t i = 0; i < inst->NumFunctionalInputs(); ++i)
     if (IsTooWide(inst, i)) ReplaceOpndWithVreg(inst, i);
   if (!LegalizeParts(inst)) FoldNegation(inst);
@@ -231,37 +231,37 @@ void SCLegalizer::SCLegalizeVectorOp2(SCInstVectorAlu* inst) {
   CheckForMaxInputs(inst, vop3);
 }
 
-void SCLegalizer::RequireLaneMask(SCInst* inst, uint32_t i) {
+void Legalizer::RequireLaneMask(SCInst* inst, uint32_t i) {
   const SCOperand* mask = inst->GetSrcOperand(i);
   if (!mask->IsScalar() && mask->kind != SCREG_VCC && mask->kind != SCREG_EXEC) ReplaceOpndWithBool(inst, i);
 }
 
-void SCLegalizer::SCLegalizeVectorOp2CarryIn(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp2CarryIn(SCInstVectorAlu* inst) {
   LegalizeParts(inst);
   RequireLaneMask(inst, 2);
   CheckForMaxInputs(inst, NeedsLongForm(inst) || inst->NonVRegsForceVop3(target_));
 }
 
-void SCLegalizer::SCLegalizeVectorOp2Cndmask(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp2Cndmask(SCInstVectorAlu* inst) {
   ReplaceAllSDWAOperands(inst);
   RequireLaneMask(inst, 0);
   CheckForMaxInputs(inst, NeedsLongForm(inst) || inst->NonVRegsForceVop3(target_));
 }
 
 // Which lane is meant, or what it gets, is one value for all lanes.
-void SCLegalizer::SCLegalizeVectorOp2Readlane(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp2Readlane(SCInstVectorAlu* inst) {
   RequireVreg(inst, 0);
   if (OperandNeedsLiteral(inst, 1)) ReplaceOpndWithSreg(inst, 1);
 }
 
-void SCLegalizer::SCLegalizeVectorOp2Writelane(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp2Writelane(SCInstVectorAlu* inst) {
   for (uint32_t i : {0, 1})
     if (OperandNeedsLiteral(inst, i)) ReplaceOpndWithSreg(inst, i);
 }
 
 // ---- multiply-adds with a literal ----
 
-void SCLegalizer::SCLegalizeVectorOp2MadXk(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp2MadXk(SCInstVectorAlu* inst) {
   Assert(!inst->clamp && inst->outputModifier == SCOMOD_NONE,
          "No output modifiers allowed for MADAK and MADMK");
   ReplaceAllSDWAOperands(inst);
@@ -275,7 +275,7 @@ void SCLegalizer::SCLegalizeVectorOp2MadXk(SCInstVectorAlu* inst) {
   inst->absMask = inst->negateMask = 0;
 }
 
-bool SCLegalizer::ReplaceByLiteralMad(SCInstVectorAlu* mad) {
+bool Legalizer::ReplaceByLiteralMad(SCInstVectorAlu* mad) {
   const bool negated = mad->GetSrcNegate(0) != mad->GetSrcNegate(1);
   if (mad->absMask || mad->GetSrcNegate(2) || mad->clamp || mad->outputModifier != SCOMOD_NONE) return false;
   const auto isLiteral = [&](uint32_t i) { return OperandNeedsLiteral(mad, i); };
@@ -301,7 +301,7 @@ bool SCLegalizer::ReplaceByLiteralMad(SCInstVectorAlu* mad) {
 
 // With a literal to add, and a factor that is one, too, or a scalar value, a product and a sum are shorter
 // than the moves that the long form would need.
-bool SCLegalizer::SplitMad(SCInstVectorAlu* mad) {
+bool Legalizer::SplitMad(SCInstVectorAlu* mad) {
   const auto isScalar = [&](uint32_t i) {
     return OperandNeedsLiteral(mad, i) || mad->GetSrcOperand(i)->IsScalar();
   };
@@ -321,7 +321,7 @@ bool SCLegalizer::SplitMad(SCInstVectorAlu* mad) {
 
 // ---- the long form only ----
 
-void SCLegalizer::SCLegalizeVectorOp3(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp3(SCInstVectorAlu* inst) {
   LegalizeParts(inst);
   if (inst->Is(op::v_mad_f32) && ReplaceByLiteralMad(inst)) return;
   if (inst->Is(op::v_mad_f32, op::v_mad_legacy_f32) && SplitMad(inst)) return;
@@ -329,23 +329,23 @@ void SCLegalizer::SCLegalizeVectorOp3(SCInstVectorAlu* inst) {
 }
 
 // It writes VCC on its way when the mask lies elsewhere.
-void SCLegalizer::SCLegalizeVectorOp3ReadsVcc(SCInstVectorAlu* inst) {
-  SCLegalizeVectorOp3(inst);
+void Legalizer::LegalizeVectorOp3ReadsVcc(SCInstVectorAlu* inst) {
+  LegalizeVectorOp3(inst);
   if (inst->GetSrcOperand(3)->kind != SCREG_VCC && inst->NumDsts() == 1)
     inst->SetDstRegWithSize(1, SCREG_VCC, 0, 8);
 }
 
 // A second result takes the place of the modifiers for absolute values.
-void SCLegalizer::SCLegalizeVectorOp3WritesBool(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp3WritesBool(SCInstVectorAlu* inst) {
   for (uint32_t i = 0; i < 3; ++i) {
     if (!inst->GetSrcAbsVal(i)) continue;
     inst->SetSrcOperand(i, ApplySign(inst, i, true, false)->Dst());
     inst->SetSrcAbsVal(i, false);
   }
-  SCLegalizeVectorOp3(inst);
+  LegalizeVectorOp3(inst);
 }
 
-void SCLegalizer::SCLegalizeVectorOp3WithTwoOperands(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorOp3WithTwoOperands(SCInstVectorAlu* inst) {
   LegalizeParts(inst);
   CheckForMaxInputs(inst, true);
   if (!target_.HasHwOpcode(inst->Opcode())) Reverse(inst);
@@ -353,7 +353,7 @@ void SCLegalizer::SCLegalizeVectorOp3WithTwoOperands(SCInstVectorAlu* inst) {
 
 // ---- compares ----
 
-void SCLegalizer::SCLegalizeVectorOpc(SCInstVectorAlu* compare) {
+void Legalizer::LegalizeVectorOpc(SCInstVectorAlu* compare) {
   const bool usesParts = LegalizeParts(compare);
   const bool vop3 = !usesParts && (NeedsLongForm(compare) || compare->NonVRegsForceVop3(target_));
   if (!vop3 && !IsVReg(compare, 1)) {
@@ -365,7 +365,7 @@ void SCLegalizer::SCLegalizeVectorOpc(SCInstVectorAlu* compare) {
 
 // ---- interpolation ----
 
-void SCLegalizer::SCLegalizeVectorInterp(SCInstVectorAlu* inst) {
+void Legalizer::LegalizeVectorInterp(SCInstVectorAlu* inst) {
   if (inst->Is(op::v_interp_mov_f32))
     return Assert(inst->SrcIsImmed(1) && inst->GetSrcImmed(1) <= 2,
                   "Operand 1 of v_interp_move_f32 is not immediate");

@@ -6,9 +6,9 @@
 
 namespace sc {
 
-void SCTransformForLegality(SCCFG* cfg) { SCLegalizer(cfg).SCTransformForLegality(); }
+void TransformForLegality(SCCFG* cfg) { Legalizer(cfg).TransformForLegality(); }
 
-void SCLegalizer::SCTransformForLegality() {
+void Legalizer::TransformForLegality() {
   for (SCBlock* block : cfg_->blocks) {
     for (SCInst* inst : block->insts) {
       if (!cfg_->structured) FixScalarLiveRange(inst);
@@ -19,7 +19,7 @@ void SCLegalizer::SCTransformForLegality() {
   }
 }
 
-void SCLegalizer::FatalError(const char* message) { compiler_->Fail(SCERR_INTERNAL, message); }
+void Legalizer::FatalError(const char* message) { compiler_->Fail(SCERR_INTERNAL, message); }
 
 namespace {
 
@@ -33,42 +33,42 @@ void NarrowImmediates(SCInstVectorAlu* inst) {
 
 }  // namespace
 
-void SCLegalizer::LegalizeInst(SCInst* inst) {
+void Legalizer::LegalizeInst(SCInst* inst) {
   using Class = SCInstClass;
   SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
   if (alu) NarrowImmediates(alu);
   switch (inst->Class()) {
     case Class::VectorOp1:
-      return SCLegalizeVectorOp1(alu);
+      return LegalizeVectorOp1(alu);
     case Class::VectorMove:
-      return SCLegalizeVectorMove(alu);
+      return LegalizeVectorMove(alu);
     case Class::VectorOp1ReadOther:
-      return SCLegalizeVectorOp1ReadOther(alu);
+      return LegalizeVectorOp1ReadOther(alu);
     case Class::VectorOp2:
-      return SCLegalizeVectorOp2(alu);
+      return LegalizeVectorOp2(alu);
     case Class::VectorOp2CarryIn:
-      return SCLegalizeVectorOp2CarryIn(alu);
+      return LegalizeVectorOp2CarryIn(alu);
     case Class::VectorOp2Cndmask:
-      return SCLegalizeVectorOp2Cndmask(alu);
+      return LegalizeVectorOp2Cndmask(alu);
     case Class::VectorOp2MadXk:
-      return SCLegalizeVectorOp2MadXk(alu);
+      return LegalizeVectorOp2MadXk(alu);
     case Class::VectorOp2Readlane:
-      return SCLegalizeVectorOp2Readlane(alu);
+      return LegalizeVectorOp2Readlane(alu);
     case Class::VectorOp2Writelane:
-      return SCLegalizeVectorOp2Writelane(alu);
+      return LegalizeVectorOp2Writelane(alu);
     case Class::VectorOp3:
     case Class::VectorOp3ReceiveLane:
-      return SCLegalizeVectorOp3(alu);
+      return LegalizeVectorOp3(alu);
     case Class::VectorOp3ReadsVcc:
-      return SCLegalizeVectorOp3ReadsVcc(alu);
+      return LegalizeVectorOp3ReadsVcc(alu);
     case Class::VectorOp3WritesBool:
-      return SCLegalizeVectorOp3WritesBool(alu);
+      return LegalizeVectorOp3WritesBool(alu);
     case Class::VectorOp3WithTwoOperands:
-      return SCLegalizeVectorOp3WithTwoOperands(alu);
+      return LegalizeVectorOp3WithTwoOperands(alu);
     case Class::VectorOpc:
-      return SCLegalizeVectorOpc(alu);
+      return LegalizeVectorOpc(alu);
     case Class::VectorInterp:
-      return SCLegalizeVectorInterp(alu);
+      return LegalizeVectorInterp(alu);
 
     case Class::FlatAddrStore:
     case Class::FlatAtomic:
@@ -84,39 +84,39 @@ void SCLegalizer::LegalizeInst(SCInst* inst) {
       return RequireVreg(inst, 0);
     case Class::UbufLoad:
     case Class::TbufLoad:
-      return SCLegalizeUbufLoad(inst->As<SCInstMemBuf>());
+      return LegalizeUbufLoad(inst->As<SCInstMemBuf>());
     case Class::UbufStore:
     case Class::UbufAtomic:
     case Class::TbufStore:
-      return SCLegalizeUbufStore(inst->As<SCInstMemBuf>());
+      return LegalizeUbufStore(inst->As<SCInstMemBuf>());
     case Class::DataShareLoad:
     case Class::DataShareStore:
     case Class::DataShareAtomic:
     case Class::DataShareSrc2:
-      return SCLegalizeDataShare(inst);
+      return LegalizeDataShare(inst);
     case Class::DataShareGlobalWaveSync:
       if (inst->Is(op::ds_gws_barrier, op::ds_gws_init, op::ds_gws_sema_br)) RequireVreg(inst, 0);
       return;
 
     case Class::ScalarMemLoad:
-      return SCLegalizeScalarMemLoad(inst);
+      return LegalizeScalarMemLoad(inst);
     case Class::ScalarMemStore:
-      return SCLegalizeScalarMemStore(inst);
+      return LegalizeScalarMemStore(inst);
     case Class::ScalarOp1:
     case Class::ScalarOp1CF:
-      return SCLegalizeScalarOp1(inst);
+      return LegalizeScalarOp1(inst);
     case Class::ScalarOp2:
     case Class::ScalarOpc:
       return CheckForMaxInputs(inst, false);
 
     case Class::Export:
-      return SCLegalizeExport(inst->As<SCInstExport>());
+      return LegalizeExport(inst->As<SCInstExport>());
     case Class::InternalCF:
-      return SCLegalizeInternalCF(inst);
+      return LegalizeInternalCF(inst);
     case Class::InternalMisc:
-      return SCLegalizeInternalMisc(inst);
+      return LegalizeInternalMisc(inst);
     case Class::InternalOpn:
-      return SCLegalizeInternalOpn(inst);
+      return LegalizeInternalOpn(inst);
 
     // These have no sources, or only such as stand in the instruction itself.
     case Class::None:
@@ -135,22 +135,22 @@ void SCLegalizer::LegalizeInst(SCInst* inst) {
 
 // ---- buffers ----
 
-void SCLegalizer::SCLegalizeUbufLoad(SCInstMemBuf* load) {
+void Legalizer::LegalizeUbufLoad(SCInstMemBuf* load) {
   LegalizeBufferAddress(load);
   LegalizeOffset(load, 2);
 }
 
-void SCLegalizer::SCLegalizeUbufStore(SCInstMemBuf* store) {
+void Legalizer::LegalizeUbufStore(SCInstMemBuf* store) {
   LegalizeBufferAddress(store);
   RequireVreg(store, 1);
   LegalizeOffset(store, 3);
 }
 
-void SCLegalizer::LegalizeBufferAddress(SCInstMemBuf* access) {
+void Legalizer::LegalizeBufferAddress(SCInstMemBuf* access) {
   if (access->idxen || access->offen || access->addr64) RequireVreg(access, 0);
 }
 
-void SCLegalizer::LegalizeOffset(SCInstMemBuf* access, uint32_t i) {
+void Legalizer::LegalizeOffset(SCInstMemBuf* access, uint32_t i) {
   if (OperandNeedsLiteral(access, i)) ReplaceOpndWithSreg(access, i);
 }
 
@@ -174,7 +174,7 @@ uint32_t NumDataShareInputs(const SCInst* access) {
 
 }  // namespace
 
-void SCLegalizer::SCLegalizeDataShare(SCInst* access) {
+void Legalizer::LegalizeDataShare(SCInst* access) {
   const uint32_t inputs = NumDataShareInputs(access);
   for (uint32_t i = 0; i < inputs; ++i) RequireVreg(access, i);
   if (inputs > 0) LocalizeDataShareAddress(access);
@@ -182,7 +182,7 @@ void SCLegalizer::SCLegalizeDataShare(SCInst* access) {
 
 // ---- scalar memory ----
 
-void SCLegalizer::LegalizeScalarAddress(SCInst* access, const char* complaint) {
+void Legalizer::LegalizeScalarAddress(SCInst* access, const char* complaint) {
   if (!access->GetSrcOperand(0)->IsScalar()) {
     Assert(!IsVReg(access, 0), complaint);
     ReplaceOpndWithSreg(access, 0);
@@ -190,14 +190,14 @@ void SCLegalizer::LegalizeScalarAddress(SCInst* access, const char* complaint) {
 }
 
 // Some chips take any number of whole dwords from a literal.
-bool SCLegalizer::ScalarOffsetFits(const SCInst* access) const {
+bool Legalizer::ScalarOffsetFits(const SCInst* access) const {
   if (!access->SrcIsImmed(1)) return true;
   const auto offset = static_cast<uint32_t>(access->GetSrcImmed(1));
   const bool mayBeLiteral = target_.ScalarMemOffsetCanBeLiteral() && access->IsLoad();
   return target_.ScalarMemOffsetInRange(offset) || (mayBeLiteral && offset % 4 == 0);
 }
 
-void SCLegalizer::SCLegalizeScalarMemLoad(SCInst* load) {
+void Legalizer::LegalizeScalarMemLoad(SCInst* load) {
   LegalizeScalarAddress(load, "Address for SCInstScalarMemLoad must be SSrc6");
   Assert(load->SrcIsImmed(1) || load->GetSrcOperand(1)->IsScalar(),
          "Offset for SCInstScalarMemLoad must be SReg or immediate");
@@ -209,7 +209,7 @@ void SCLegalizer::SCLegalizeScalarMemLoad(SCInst* load) {
   Assert(IsPowerOf2(dwords) && dwords <= 16, "size for SCInstScalarMemLoad is illegal");
 }
 
-void SCLegalizer::SCLegalizeScalarMemStore(SCInst* store) {
+void Legalizer::LegalizeScalarMemStore(SCInst* store) {
   LegalizeScalarAddress(store, "Address for SCInstScalarMemStore must be SSrc6");
   const SCRegType offset = store->GetSrcOperand(1)->kind;
   Assert(offset == SCOPND_IMMED || offset == SCREG_MTEMP || offset == SCREG_M_FIX,
@@ -222,20 +222,20 @@ void SCLegalizer::SCLegalizeScalarMemStore(SCInst* store) {
 
 // ---- other scalar instructions ----
 
-void SCLegalizer::SCLegalizeScalarOp1(SCInst* inst) {
+void Legalizer::LegalizeScalarOp1(SCInst* inst) {
   if (inst->Is(op::s_cbranch_join) && !inst->GetSrcOperand(0)->IsScalar()) ReplaceOpndWithSreg(inst, 0);
   // The field for a fork's mask holds only registers.
   if (inst->Is(op::s_cbranch_fork) && inst->SrcIsImmed(0)) ReplaceOpndWithSreg(inst, 0);
   CheckForMaxInputs(inst, false);
 }
 
-void SCLegalizer::SCLegalizeInternalMisc(SCInst* inst) {
+void Legalizer::LegalizeInternalMisc(SCInst* inst) {
   if (inst->Is(op::s_memtime, op::s_memrealtime) && !inst->Dst()->IsScalar()) ReplaceDstWithSreg(inst, 0);
 }
 
 // ---- exports ----
 
-void SCLegalizer::SCLegalizeExport(SCInstExport* inst) {
+void Legalizer::LegalizeExport(SCInstExport* inst) {
   for (uint32_t i = 0; i < 4; ++i) {
     const bool isWritten = inst->channels >> i & 1;
     Assert(inst->GetSrcOperand(i) || !isWritten, "NULL operand for enabled channel");
@@ -253,7 +253,7 @@ void SCLegalizer::SCLegalizeExport(SCInstExport* inst) {
 // ---- branches ----
 
 // They become comparisons, scalar ones or vector ones, whose second value can be moved.
-void SCLegalizer::SCLegalizeInternalCF(SCInst* branch) {
+void Legalizer::LegalizeInternalCF(SCInst* branch) {
   const bool isWide = branch->Is(op::if_wv_f64, op::if_wv_i64, op::if_wv_u64);
   if (!isWide && !branch->Is(op::if_wv_f32, op::if_wv_i32, op::if_wv_u32)) return;
   if (branch->SrcIsImmed(0) && branch->SrcIsImmed(1)) ReplaceOpndWithSreg(branch, 1);
@@ -262,7 +262,7 @@ void SCLegalizer::SCLegalizeInternalCF(SCInst* branch) {
 
 // ---- phis and the like ----
 
-void SCLegalizer::SCLegalizeInternalOpn(SCInst* inst) {
+void Legalizer::LegalizeInternalOpn(SCInst* inst) {
   if (inst->IsPhi() && inst->Dst()->kind == SCREG_BOOL) return LegalizeBoolPhi(inst);
   if (inst->Is(op::lane_active)) return RequireVreg(inst, 0);
   if (!inst->Is(op::div_step_u32)) return;
@@ -272,7 +272,7 @@ void SCLegalizer::SCLegalizeInternalOpn(SCInst* inst) {
 
 SCBuilder WriteBeforeUse(SCInst* reader, uint32_t i) {
   SCBuilder b = WriteBefore(reader);
-  return reader->IsPhi() ? b.BeforeCF(reader->block->WaysIn()[i]) : b;
+  return reader->IsPhi() ? b.BeforeCF(reader->block->PhiPreds()[i]) : b;
 }
 
 SCBuilder WriteBehind(SCInst* def) {
@@ -280,10 +280,10 @@ SCBuilder WriteBehind(SCInst* def) {
   return def->IsPhi() ? b.AfterPhis(def->block) : b.After(def);
 }
 
-void SCLegalizer::LegalizeBoolPhi(SCInst* phi) {
+void Legalizer::LegalizeBoolPhi(SCInst* phi) {
   SCOperand* mask = phi->Dst();
   for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
-    SCInst* value = phi->SrcIsImmed(i) ? CvtImmedToVTemp(phi->GetSrcImmed(i), phi->block->WaysIn()[i])
+    SCInst* value = phi->SrcIsImmed(i) ? CvtImmedToVTemp(phi->GetSrcImmed(i), phi->block->PhiPreds()[i])
                                        : InsertCndZeroOneIfNeeded(phi->GetSrcOperand(i));
     phi->SetSrcOperand(i, value->Dst());
   }
@@ -296,7 +296,7 @@ void SCLegalizer::LegalizeBoolPhi(SCInst* phi) {
 }
 
 // The lanes' bits as numbers that aren't zero where a bit is set.
-SCInst* SCLegalizer::InsertCndZeroOneIfNeeded(SCOperand* mask) {
+SCInst* Legalizer::InsertCndZeroOneIfNeeded(SCOperand* mask) {
   SCInst* def = mask->Def();
   Assert(def && def->block && !def->IsCF(), "a lane mask that nobody makes");
   const int carry = def->GetCarryOutIndex();
@@ -310,7 +310,7 @@ SCInst* SCLegalizer::InsertCndZeroOneIfNeeded(SCOperand* mask) {
   return WriteBehind(def).vop(op::v_cndmask_b32, mask, 0, set);
 }
 
-SCInst* SCLegalizer::CvtImmedToVTemp(uint64_t value, SCBlock* block) {
+SCInst* Legalizer::CvtImmedToVTemp(uint64_t value, SCBlock* block) {
   SCBuilder b = SCBuilder(compiler_).BeforeCF(block);
   if (value == 0 || value == ~uint64_t{0}) return b.vop(op::v_mov_b32, static_cast<uint32_t>(value));
   SCInst* mask = b.mask(op::s_mov_b64, value);

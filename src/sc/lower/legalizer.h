@@ -9,6 +9,6 @@ namespace sc {
 // compile.
 //
 // From here on, nobody may put a new source into an instruction without knowing that it can be encoded.
-void SCTransformForLegality(SCCFG* cfg);
+void TransformForLegality(SCCFG* cfg);
 
 }  // namespace sc

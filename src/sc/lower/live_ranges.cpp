@@ -10,7 +10,7 @@ namespace sc {
 namespace {
 
 // An address that is a base plus a constant. It hangs on the instruction that adds them.
-struct SCInstLegalizerPhaseData : SCInstPhaseData {
+struct InstLegalizerPhaseData : SCInstPhaseData {
   SCOperand* baseOperand = nullptr;
   uint16_t baseSubLoc = 0;
   uint32_t constOffset = 0;
@@ -31,10 +31,10 @@ const SCOperand* FindConstant(const SCOperand* operand) {
 }
 
 // Null for an address that is computed in another way.
-SCInstLegalizerPhaseData* DescribeAddress(SCInst* def) {
+InstLegalizerPhaseData* DescribeAddress(SCInst* def) {
   if (!def->Is(op::v_add_i32, op::v_mov_b32) || def->AsSCInstVectorAlu()->ModifiersForceVop3())
     return nullptr;
-  SCInstLegalizerPhaseData data;
+  InstLegalizerPhaseData data;
   bool hasConstant = def->Is(op::v_mov_b32);
   for (uint32_t i = 0; i < def->NumFunctionalInputs(); ++i) {
     SCOperand* source = def->GetSrcOperand(i);
@@ -50,18 +50,18 @@ SCInstLegalizerPhaseData* DescribeAddress(SCInst* def) {
   if (!data.baseOperand || !hasConstant) return nullptr;
   data.address = def->Dst();
   if (SCInst* base = data.baseOperand->Def())
-    if (auto* other = base->Data<SCInstLegalizerPhaseData>()) other->isBaseOfOther = true;
-  return def->block->cfg->compiler->passArena.New<SCInstLegalizerPhaseData>(data);
+    if (auto* other = base->Data<InstLegalizerPhaseData>()) other->isBaseOfOther = true;
+  return def->block->cfg->compiler->passArena.New<InstLegalizerPhaseData>(data);
 }
 
 }  // namespace
 
-void SCLegalizer::LocalizeDataShareAddress(SCInst* access) {
+void Legalizer::LocalizeDataShareAddress(SCInst* access) {
   constexpr uint32_t kFar = 256;  // instructions
   if (compiler_->OptFlagIsOn(SCFLAG_DS_OFFSET_FOLDING)) return;
   SCInst* def = IsGeneralTemp(access->GetSrcOperand(0)) ? access->GetSrcDef(0) : nullptr;
   if (!def || def->block != access->block) return;
-  auto* data = def->Data<SCInstLegalizerPhaseData>();
+  auto* data = def->Data<InstLegalizerPhaseData>();
   if (!data) def->phaseData = data = DescribeAddress(def);
   if (!data) return;
 
@@ -108,7 +108,7 @@ void TakeInputsBeforeForks(SCInst* phi) {
 
 }  // namespace
 
-void SCLegalizer::FixScalarLiveRange(SCInst* inst) {
+void Legalizer::FixScalarLiveRange(SCInst* inst) {
   if (inst->IsPhi() && inst->Dst()->kind == SCREG_BOOL) return;  // such values come together by lane
   const bool isLanePhi = inst->IsPhi() && inst->Dst()->IsVector();
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
@@ -128,7 +128,7 @@ void SCLegalizer::FixScalarLiveRange(SCInst* inst) {
 }
 
 // True for arithmetic on constants and one register that can be read anywhere.
-bool SCLegalizer::CanRecompute(const SCInst* def, const CFRegion* region) const {
+bool Legalizer::CanRecompute(const SCInst* def, const CFRegion* region) const {
   if (!def->IsAlu() || def->IsOptRestrictedByExecMask() || def->Has(SCINST_BALLOT)) return false;
   const SCOperand* reg = nullptr;
   for (const SCInst::src_desc& source : def->Srcs()) {
@@ -141,7 +141,7 @@ bool SCLegalizer::CanRecompute(const SCInst* def, const CFRegion* region) const 
   return reg->IsVector() || !block || block == region->header || block->region != region;
 }
 
-void SCLegalizer::RecomputeSource(SCInst* reader, uint32_t i) {
+void Legalizer::RecomputeSource(SCInst* reader, uint32_t i) {
   SCInst* def = reader->GetSrcDef(i);
   const int dst = def->Dsts().Find(reader->GetSrcOperand(i));
   SCInst* again = WriteBeforeUse(reader, i).insert(def->Clone(def->arena(), compiler_));
@@ -149,7 +149,7 @@ void SCLegalizer::RecomputeSource(SCInst* reader, uint32_t i) {
   LegalizeInst(again);
 }
 
-void SCLegalizer::PassMaskByLane(SCInst* reader, uint32_t i) {
+void Legalizer::PassMaskByLane(SCInst* reader, uint32_t i) {
   SCInst* lanes = InsertCndZeroOneIfNeeded(reader->GetSrcOperand(i));
   reader->ReplaceSrcOperand(i, WriteBeforeUse(reader, i).cmp(op::v_cmp_i32, SCCMP_NE, lanes, 0)->Dst());
 }
@@ -168,7 +168,7 @@ SCInst* KeepInVreg(SCInst* place, SCOperand* value, uint32_t dword) {
 
 }  // namespace
 
-void SCLegalizer::PassInVregs(SCInst* reader, uint32_t i) {
+void Legalizer::PassInVregs(SCInst* reader, uint32_t i) {
   SCOperand* value = reader->GetSrcOperand(i);
   SCBuilder b = WriteBeforeUse(reader, i);
   SCInst* place = value->Def();

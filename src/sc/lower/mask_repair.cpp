@@ -8,7 +8,7 @@ namespace sc {
 namespace {
 
 // What is known about a lane mask that is read on other ways.
-struct SCOpndBoolCleanupPhaseData : SCOpndPhaseData {
+struct OpndBoolCleanupPhaseData : SCOpndPhaseData {
   SCOperand* mergedValue = nullptr;  // each lane's bit as 0 or 1
   const SCBlock* readIn = nullptr;   // where it was last made a mask again
   SCOperand* mask = nullptr;
@@ -40,12 +40,12 @@ class MaskKeeper {
     return def && def->block && !def->Has(SCINST_BALLOT);
   }
 
-  SCOpndBoolCleanupPhaseData& RecordOf(SCOperand* mask) {
+  OpndBoolCleanupPhaseData& RecordOf(SCOperand* mask) {
     if (!mask->phaseData) {
-      mask->phaseData = arena_->New<SCOpndBoolCleanupPhaseData>();
+      mask->phaseData = arena_->New<OpndBoolCleanupPhaseData>();
       noted_.push_back(mask);
     }
-    return *mask->Data<SCOpndBoolCleanupPhaseData>();
+    return *mask->Data<OpndBoolCleanupPhaseData>();
   }
 
   SCInst* MakeVectorPhi(const SCInst* phi) {
@@ -71,7 +71,7 @@ class MaskKeeper {
   }
 
   SCOperand* VectorOf(SCOperand* mask) {
-    SCOpndBoolCleanupPhaseData& record = RecordOf(mask);
+    OpndBoolCleanupPhaseData& record = RecordOf(mask);
     if (record.mergedValue) return record.mergedValue;
     return record.mergedValue = b_.After(mask->Def()).vop(op::v_cndmask_b32, mask, 0, 1)->Dst();
   }
@@ -84,7 +84,7 @@ class MaskKeeper {
     SCOperand* mask = inst->GetSrcOperand(src);
     if (!IsMask(mask) || IsStillRight(mask->Def()->block, inst->block)) return;
     SCOperand* vector = VectorOf(mask);
-    SCOpndBoolCleanupPhaseData& record = RecordOf(mask);
+    OpndBoolCleanupPhaseData& record = RecordOf(mask);
     if (record.readIn != inst->block) {
       record.mask = ToMask(inst->block, vector)->Dst();
       record.readIn = inst->block;

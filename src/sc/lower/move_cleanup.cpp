@@ -24,8 +24,8 @@ bool CompareOperands(const SCInst* a, const SCInst* b) {
 }
 
 // An earlier move with the same result as the one that this hangs on.
-struct SCInstMoveCleanupPhaseData : SCInstPhaseData {
-  explicit SCInstMoveCleanupPhaseData(SCInst* earlier) : earlier(earlier) {}
+struct InstMoveCleanupPhaseData : SCInstPhaseData {
+  explicit InstMoveCleanupPhaseData(SCInst* earlier) : earlier(earlier) {}
   SCInst* earlier;
 };
 
@@ -57,7 +57,7 @@ class Window {
     for (uint32_t i = 0; i < count_; ++i) {
       SCInst* earlier = moves_[i];
       if (!CompareOperands(earlier, move)) continue;
-      move->phaseData = move->arena()->owner()->passArena.New<SCInstMoveCleanupPhaseData>(earlier);
+      move->phaseData = move->arena()->owner()->passArena.New<InstMoveCleanupPhaseData>(earlier);
       earlier->Set(SCINST_LEGALIZER_MOVE, false);  // it has several readers now
       std::swap(moves_[0], moves_[i]);
       return true;
@@ -73,9 +73,9 @@ class Window {
 
 // ---- one block ----
 
-class SCLegalizerMoveCleanup {
+class LegalizerMoveCleanup {
  public:
-  explicit SCLegalizerMoveCleanup(SCBlock* block) : block_(block) {}
+  explicit LegalizerMoveCleanup(SCBlock* block) : block_(block) {}
 
   int Run() {
     for (SCInst* inst : block_->insts) {
@@ -101,7 +101,7 @@ class SCLegalizerMoveCleanup {
   void RedirectSource(SCInst* inst, uint32_t i) {
     SCInst* move = inst->GetSrcDef(i);
     if (!move) return;
-    if (const auto* data = move->Data<SCInstMoveCleanupPhaseData>()) {
+    if (const auto* data = move->Data<InstMoveCleanupPhaseData>()) {
       inst->ReplaceSrcOperand(i, data->earlier, 0);
       if (!move->Has(SCINST_REMOVED)) block_->Remove(move);
       ++redirected_;
@@ -143,9 +143,9 @@ class SCLegalizerMoveCleanup {
 
 }  // namespace
 
-int SCTransformForMoveCleanup(SCCFG* cfg) {
+int TransformForMoveCleanup(SCCFG* cfg) {
   int redirected = 0;
-  for (SCBlock* block : cfg->blocks) redirected += SCLegalizerMoveCleanup(block).Run();
+  for (SCBlock* block : cfg->blocks) redirected += LegalizerMoveCleanup(block).Run();
   return redirected;
 }
 

@@ -105,11 +105,11 @@ bool MayOverwriteSource(const SCInst* inst, const SCOperand* source) {
          (source->IsVector() || inst->NumDsts() == 1);
 }
 
-class SCRegisterTracking {
+class RegisterTracking {
  public:
-  explicit SCRegisterTracking(SCCFG* cfg) : cfg_(cfg), labels_(*CountLabels(cfg)) {}
+  explicit RegisterTracking(SCCFG* cfg) : cfg_(cfg), labels_(*CountLabels(cfg)) {}
 
-  void SCTransformForRegisterTracking() {
+  void TransformForRegisterTracking() {
     for (SCBlock* block : cfg_->blocks) {
       if (!GoesOnFromPrevious(block)) Clear();
       for (SCInst* inst : block->insts) {
@@ -279,8 +279,8 @@ class SCRegisterTracking {
 
 }  // namespace
 
-void SCTransformForRegisterTracking(SCCFG* cfg) {
-  cfg->compiler->passArena.New<SCRegisterTracking>(cfg)->SCTransformForRegisterTracking();
+void TransformForRegisterTracking(SCCFG* cfg) {
+  cfg->compiler->passArena.New<RegisterTracking>(cfg)->TransformForRegisterTracking();
 }
 
 }  // namespace sc

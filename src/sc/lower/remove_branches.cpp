@@ -54,9 +54,9 @@ void TakeFarRegister(SCInst* branch, const SCInst* other) {
   if (const SCOperand* reg = FarRegister(other)) branch->SetDstRegWithSize(0, reg->kind, reg->num, reg->size);
 }
 
-class SCRemoveBranches {
+class BranchRemover {
  public:
-  explicit SCRemoveBranches(SCCFG* cfg) : cfg_(cfg) {}
+  explicit BranchRemover(SCCFG* cfg) : cfg_(cfg) {}
 
   void RemoveBranches() {
     for (SCBlock* block : cfg_->blocks)
@@ -225,6 +225,6 @@ class SCRemoveBranches {
 
 }  // namespace
 
-void RemoveBranches(SCCFG* cfg) { SCRemoveBranches(cfg).RemoveBranches(); }
+void RemoveBranches(SCCFG* cfg) { BranchRemover(cfg).RemoveBranches(); }
 
 }  // namespace sc

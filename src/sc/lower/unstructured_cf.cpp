@@ -58,7 +58,7 @@ void RetargetLabels(SCBlock* block, const SCBlock* old, SCBlock* now) {
 SCBlock* GetBlockInFront(SCBlock* block) {
   if (block->cfg->SplitBlockBefore(block, block->GetFirstAfterPhis()) != block) return block;
   SCBlock* pred = block->GetPredecessor(0);
-  SCBlock* between = SCCFGCreateBlockOnEdge(pred, block, false);
+  SCBlock* between = CreateBlockOnEdge(pred, block, false);
   RetargetLabels(pred, block, between);
   return between;
 }
@@ -113,7 +113,7 @@ class ForkJoiner {
   void KeepStackAcross(SCBlock* call) {
     SCInst* saved = b_.BeforeCF(call).run(op::merge, stack_);
     b_.add(saved, SCREG_STEMP, stack_->size);
-    SCBlock* behind = SCCFGCreateBlockOnEdge(call, call->GetSuccessor(0), true);
+    SCBlock* behind = CreateBlockOnEdge(call, call->GetSuccessor(0), true);
     b_.AtEnd(behind).run(op::merge, saved)->SetDstRegWithSize(0, SCREG_S_FIX, 0, stack_->size);
   }
 
@@ -134,7 +134,7 @@ class ForkJoiner {
   SCBlock* JoinBeforeExit() {
     SCBlock* front = GetBlockInFront(func_->exit);
     if (staying_) {
-      SCBlock* behind = SCCFGCreateBlockOnEdge(front, func_->exit, true);
+      SCBlock* behind = CreateBlockOnEdge(front, func_->exit, true);
       SCInst* out = AppendBranch(front, op::break_, func_->exit);
       out->SetSrcOperand(1, staying_->Dst());
       out->SetSrcOperand(2, GetActiveExec(func_));
@@ -180,12 +180,12 @@ bool HasBarrier(const FuncRegion* func) {
 // The way of a fork that isn't taken has to follow it.
 void FollowFork(SCBlock* block) {
   SCBlock* next = block->GetSuccessor(0);
-  if (next != block->Next()) AppendBranch(SCCFGCreateBlockOnEdge(block, next, true), op::s_branch, next);
+  if (next != block->Next()) AppendBranch(CreateBlockOnEdge(block, next, true), op::s_branch, next);
 }
 
 }  // namespace
 
-void HandleBarierAndJoinForUnstructuredCF(SCCFG* cfg) {
+void LowerUnstructuredFlow(SCCFG* cfg) {
   // Callees stand behind their callers.
   for (FuncRegion* func = cfg->functions.Last(); func; func = func->Prev()) {
     auto* record = cfg->compiler->passArena.New<FuncRecord>();

@@ -11,7 +11,7 @@ bool CheckForSimpleSingleExitLoop(const WhileLoop* loop);
 // lanes read on another way than the one on which it was made goes there in a vector register.
 void KeepMasksByLane(SCCFG* cfg);
 // unstructured_cf.cpp. For graphs without regions.
-void HandleBarierAndJoinForUnstructuredCF(SCCFG* cfg);
+void LowerUnstructuredFlow(SCCFG* cfg);
 // valid_mask.cpp. Instructions that only some of the active lanes may run.
 void RestrictLanes(SCCFG* cfg);
 // The pixels that are left at the end of a block, when the loop around it may kill some; else null.

@@ -35,7 +35,7 @@ SCInst* AppendBranch(SCBlock* from, SCOpcode opcode, SCBlock* to) {
 }
 
 void InsertUnconditionalJump(SCBlock* from, SCBlock* to) {
-  if (from->GetCFInst()) from = SCCFGCreateBlockOnEdge(from, to, true);
+  if (from->GetCFInst()) from = CreateBlockOnEdge(from, to, true);
   AppendBranch(from, op::s_branch, to);
 }
 
@@ -150,9 +150,9 @@ void NarrowTo(const LaneCondition& condition, bool others, const SCSource& lanes
 
 // ---- the walk ----
 
-class SCWaveCFGen {
+class WaveCFGen {
  public:
-  explicit SCWaveCFGen(SCCFG* cfg)
+  explicit WaveCFGen(SCCFG* cfg)
       : cfg_(cfg),
         b_(cfg->compiler),
         ifs_(&cfg->compiler->passArena, 16),
@@ -222,7 +222,7 @@ class SCWaveCFGen {
     for (int i : {0, 1}) {
       SCBlock* way = header->GetSuccessor(i);
       if (!LeavesIf(header, way) && !(i == 0 && way == region->IfEnd())) continue;
-      SCBlock* between = SCCFGCreateBlockOnEdge(header, way, true);
+      SCBlock* between = CreateBlockOnEdge(header, way, true);
       if (i == 0) continue;
       between->DListNode::Remove();
       between->DListNode::InsertBefore(region->IfEnd());
@@ -244,7 +244,7 @@ class SCWaveCFGen {
     NarrowTo(condition, false, lanes, b_.Before(branch));
     RemoveInst(branch);
 
-    SCBlock* others = SCCFGCreateBlockOnEdge(header, header->GetSuccessor(1), false);
+    SCBlock* others = CreateBlockOnEdge(header, header->GetSuccessor(1), false);
     SkipWithoutLanes(header, others);
     ifs_.push_back({region, others, lanes, left});
     parted_.push_back(others);
@@ -264,7 +264,7 @@ class SCWaveCFGen {
     OpenIf& current = ifs_.back();
     SCBlock* end = current.region->IfEnd();
     if (!current.lanes) {
-      if (SCCFGHasEdge(block->Prev(), end)) InsertUnconditionalJump(block->Prev(), end);
+      if (HasEdge(block->Prev(), end)) InsertUnconditionalJump(block->Prev(), end);
       return;
     }
     SetActiveLanes(b_.AtEnd(block).run(op::s_andn2_b64, current.lanes, execInput));
@@ -312,7 +312,7 @@ class SCWaveCFGen {
 
   // The wave comes from the block before, which is on another way for lanes.
   static void RunOnInto(SCBlock* block) {
-    if (!SCCFGHasEdge(block->Prev(), block)) SCCFGAddSequencingEdge(block->Prev(), block);
+    if (!HasEdge(block->Prev(), block)) AddSequencingEdge(block->Prev(), block);
   }
 
   SCOperand* CreateExecSaveForIf(SCInst* branch) {
@@ -462,15 +462,15 @@ class SCWaveCFGen {
     while (block->NumSuccs() > 1) {
       SCBlock* succ = block->GetSuccessor(1);
       if (succ->dom.parent == block) {
-        SCCFGRemoveDirectDomRelation(block, succ);
-        SCCFGAddDirectDomRelation(rest, succ);
+        RemoveDomRelation(block, succ);
+        AddDomRelation(rest, succ);
       }
       succ->preds[static_cast<uint32_t>(succ->WhichPredecessor(block))] = rest;
       rest->succs.push_back(succ);
       block->succs.RemoveAt(1);
     }
-    SCCFGAddEdge(block, rest);
-    SCCFGAddDirectDomRelation(block, rest);
+    AddEdge(block, rest);
+    AddDomRelation(block, rest);
     return rest;
   }
 
@@ -491,8 +491,8 @@ void MoveTestBehindHeader(WhileLoop* loop) {
   SCInst* branch = loop->header->GetCFInst();
   SCBlock* test = cfg->SplitBlockBefore(loop->header, branch);
   SCBlock* out = test->GetSuccessor(1);
-  if (out == loop->exit) out = SCCFGCreateBlockOnEdge(test, out, true);
-  SCBlock* stay = SCCFGCreateBlockOnEdge(test, test->GetSuccessor(0), true);
+  if (out == loop->exit) out = CreateBlockOnEdge(test, out, true);
+  SCBlock* stay = CreateBlockOnEdge(test, test->GetSuccessor(0), true);
   out->DListNode::Remove();
   out->DListNode::InsertAfter(test);
   std::swap(test->succs[0], test->succs[1]);
@@ -536,8 +536,8 @@ void GenerateWaveCF(SCCFG* cfg) {
   RestrictLanes(cfg);
   // Graphs without regions may have some that expansions inserted.
   MoveTestsBehindHeaders(cfg);
-  SCWaveCFGen(cfg).Run();
-  if (!cfg->structured) HandleBarierAndJoinForUnstructuredCF(cfg);
+  WaveCFGen(cfg).Run();
+  if (!cfg->structured) LowerUnstructuredFlow(cfg);
   for (FuncRegion* func : cfg->functions) EmitFunc(func);
 }
 

@@ -5,7 +5,7 @@
 
 // Computes an ALU instruction whose sources are known, and gives the bits that the chip would write:
 //
-//   MathEn math(compiler);
+//   AluEvaluator math(compiler);
 //   if (math.EvalInst(inst, {2, 3})) Fold(inst, math.aluOut.result);
 namespace sc {
 
@@ -14,14 +14,14 @@ struct AluOut {
   bool condBit = false;  // a compare's outcome, a carry or borrow, the scalar condition code
 };
 
-class MathEn {
+class AluEvaluator {
  public:
   // For each source the bytes that it reads, in the low end and before its modifiers. A carry or a lane mask
   // is a source like the others.
   static constexpr uint32_t kMaxSources = 4;
   using Sources = std::array<uint64_t, kMaxSources>;
 
-  explicit MathEn(const CompilerBase* compiler) : compiler_(compiler) {}
+  explicit AluEvaluator(const CompilerBase* compiler) : compiler_(compiler) {}
 
   // False for an operation that isn't modelled, and where lanes would get different results.
   bool EvalInst(const SCInst* inst, const Sources& sources);

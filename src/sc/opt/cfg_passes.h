@@ -18,7 +18,7 @@ uint32_t Ds2OffsetUnit(const SCInst* inst);
 bool Ds2ValidOffsets(uint32_t a, uint32_t b, uint32_t shift);
 
 // Removes what nobody needs, copies that are only passed on, and phis of one value.
-bool SCEliminateDeadCode(SCCFG* cfg);
+bool EliminateDeadCode(SCCFG* cfg);
 // Makes a source read past copies. True when it changed.
 bool SimpleCopyPropagation(SCInst* inst, uint32_t src);
 // Applies the modifiers of an immediate source to its value.
@@ -32,15 +32,15 @@ bool IsCopy(const SCInst* inst);
 bool AllocateVCC(SCCFG* cfg);
 
 // Replaces ifs whose parts are empty by selects.
-bool SCFlattenIfs(SCCFG* cfg);
+bool FlattenIfs(SCCFG* cfg);
 
 // What value numbering leaves in SCBlock::phaseData for the pass below.
-struct SCBlockExecuteFlag : SCBlockPhaseData {
+struct BlockExecuteFlag : SCBlockPhaseData {
   bool executed = false;
 };
 // Removes the blocks that value numbering found to be never run, and the branches that it decided. Blocks of
 // an if without a branch join the region around it, and a function goes with its last call. The dominator
 // trees have to be computed anew.
-bool RemoveUnreachableBlks(SCCFG* cfg);
+bool RemoveUnreachableBlocks(SCCFG* cfg);
 
 }  // namespace sc

@@ -13,8 +13,8 @@ struct PhiReader {
 };
 
 // Hangs on phis while phis of one value are resolved.
-struct SCPhiUsesData : SCInstPhaseData {
-  SCPhiUsesData(Arena* arena, SCInstPhaseData* before) : readers(arena), before(before) {}
+struct PhiUsesData : SCInstPhaseData {
+  PhiUsesData(Arena* arena, SCInstPhaseData* before) : readers(arena), before(before) {}
   Vector<PhiReader> readers;
   SCInstPhaseData* before;  // what hung there
   bool found = false;       // to have one value
@@ -61,25 +61,25 @@ class DeadCode {
       if (IsUselessPhi(phi) >= 0) useless.push_back(phi);
     if (useless.empty()) return;
 
-    for (SCInst* phi : phis) phi->phaseData = arena_->New<SCPhiUsesData>(arena_, phi->phaseData);
+    for (SCInst* phi : phis) phi->phaseData = arena_->New<PhiUsesData>(arena_, phi->phaseData);
     for (SCInst* phi : phis)
       for (uint32_t i = 0; i < phi->NumSrcs(); ++i) NoteReader(phi, i);
-    for (SCInst* phi : useless) phi->Data<SCPhiUsesData>()->found = true;
+    for (SCInst* phi : useless) phi->Data<PhiUsesData>()->found = true;
     for (uint32_t next = 0; next < useless.size(); ++next)
-      for (const PhiReader& reader : useless[next]->Data<SCPhiUsesData>()->readers) {
+      for (const PhiReader& reader : useless[next]->Data<PhiUsesData>()->readers) {
         if (!Propagate(reader.phi, reader.src)) continue;
         NoteReader(reader.phi, reader.src);
-        SCPhiUsesData* record = reader.phi->Data<SCPhiUsesData>();
+        PhiUsesData* record = reader.phi->Data<PhiUsesData>();
         if (record->found || IsUselessPhi(reader.phi) < 0) continue;
         record->found = true;
         useless.push_back(reader.phi);
       }
-    for (SCInst* phi : phis) phi->phaseData = phi->Data<SCPhiUsesData>()->before;
+    for (SCInst* phi : phis) phi->phaseData = phi->Data<PhiUsesData>()->before;
   }
 
   static void NoteReader(SCInst* phi, uint32_t src) {
     const SCInst* def = phi->GetSrcDef(src);
-    if (def && def->IsPhi() && def != phi) def->Data<SCPhiUsesData>()->readers.push_back({phi, src});
+    if (def && def->IsPhi() && def != phi) def->Data<PhiUsesData>()->readers.push_back({phi, src});
   }
 
   void Need(SCInst* inst) {
@@ -121,6 +121,6 @@ class DeadCode {
 
 }  // namespace
 
-bool SCEliminateDeadCode(SCCFG* cfg) { return DeadCode(cfg).Run(); }
+bool EliminateDeadCode(SCCFG* cfg) { return DeadCode(cfg).Run(); }
 
 }  // namespace sc

@@ -107,10 +107,10 @@ bool SelectPhis(SCBlock* header) {
 // ---- blocks become one ----
 
 void CutOut(SCBlock* block) {
-  if (block->dom.parent) SCCFGRemoveDirectDomRelation(block->dom.parent, block);
-  if (block->postDom.parent) SCCFGRemoveDirectPostDomRelation(block->postDom.parent, block);
-  while (!block->preds.empty()) SCCFGRemoveEdge(block->preds.back(), block);
-  while (!block->succs.empty()) SCCFGRemoveEdge(block, block->succs.back());
+  if (block->dom.parent) RemoveDomRelation(block->dom.parent, block);
+  if (block->postDom.parent) RemovePostDomRelation(block->postDom.parent, block);
+  while (!block->preds.empty()) RemoveEdge(block->preds.back(), block);
+  while (!block->succs.empty()) RemoveEdge(block, block->succs.back());
 }
 
 void Flatten(SCBlock* header) {
@@ -122,17 +122,17 @@ void Flatten(SCBlock* header) {
     CutOut(part);
     part->RemoveAndDelete();
   }
-  SCCFGAddEdge(header, exit);
+  AddEdge(header, exit);
   header->region = exit->region = region->parent;
 
-  SCCFGFuseAdjacentBlocks(header);
-  SCCFGFuseAdjacentBlocks(header);
-  if (SCBlock* pred = header->GetPredecessor(0)) SCCFGFuseAdjacentBlocks(pred);
+  FuseAdjacentBlocks(header);
+  FuseAdjacentBlocks(header);
+  if (SCBlock* pred = header->GetPredecessor(0)) FuseAdjacentBlocks(pred);
 }
 
 }  // namespace
 
-bool SCFlattenIfs(SCCFG* cfg) {
+bool FlattenIfs(SCCFG* cfg) {
   Vector<SCBlock*> headers(&cfg->compiler->passArena);
   bool changed = false;
   for (SCBlock* block : cfg->blocks) {

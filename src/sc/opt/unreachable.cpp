@@ -6,7 +6,7 @@ namespace sc {
 namespace {
 
 bool Runs(const SCBlock* block) {
-  const auto* flag = block->Data<SCBlockExecuteFlag>();
+  const auto* flag = block->Data<BlockExecuteFlag>();
   return !flag || flag->executed;
 }
 
@@ -99,11 +99,11 @@ class UnreachableBlocks {
       callee->callSites.RemoveAt(static_cast<uint32_t>(way));
       if (callee->callSites.empty()) uncalled_.push_back(callee);
     }
-    while (!block->preds.empty()) SCCFGRemoveEdge(block->preds.back(), block);
+    while (!block->preds.empty()) RemoveEdge(block->preds.back(), block);
     while (!block->succs.empty()) {
       SCBlock* succ = block->succs.back();
       if (succ->NumPreds() > 1) RemoveWay(succ, succ->WhichPredecessor(block));
-      SCCFGRemoveEdge(block, succ);
+      RemoveEdge(block, succ);
     }
     block->RemoveAndDelete();
   }
@@ -123,6 +123,6 @@ class UnreachableBlocks {
 
 }  // namespace
 
-bool RemoveUnreachableBlks(SCCFG* cfg) { return cfg->structured && UnreachableBlocks(cfg).Run(); }
+bool RemoveUnreachableBlocks(SCCFG* cfg) { return cfg->structured && UnreachableBlocks(cfg).Run(); }
 
 }  // namespace sc

@@ -8,7 +8,7 @@ namespace sc {
 
 namespace {
 
-struct SCOpndAllocVccPhaseData : SCOpndPhaseData {
+struct OpndAllocVccPhaseData : SCOpndPhaseData {
   int32_t uses = 0;     // by vector operations
   int32_t benefit = 0;  // places where VCC allows the short encoding
   int32_t defined = 0;  // position in the stretch
@@ -58,7 +58,7 @@ class VccAllocator {
   }
 
  private:
-  using Record = SCOpndAllocVccPhaseData;
+  using Record = OpndAllocVccPhaseData;
 
   static Record* RecordOf(const SCOperand* operand) { return operand ? operand->Data<Record>() : nullptr; }
 

@@ -7,13 +7,13 @@
 namespace sc {
 
 // One source of an instruction.
-struct SCRead {
+struct SourceRead {
   SCOperand* operand() const { return inst->GetSrcOperand(src); }
   uint16_t subLoc() const { return inst->GetSrcSubLoc(src); }
   uint16_t size() const { return inst->GetSrcSize(src); }
   SCImmed immed() const { return BytesOfImmed(operand()->Immed(), subLoc(), size()); }
   // The same bytes of the same register, or an equal constant.
-  bool SameValue(const SCRead& other) const {
+  bool SameValue(const SourceRead& other) const {
     if (operand()->IsImmed()) return other.operand()->IsImmed() && immed() == other.immed();
     return operand() == other.operand() && subLoc() == other.subLoc() && size() == other.size();
   }
@@ -24,7 +24,7 @@ struct SCRead {
 
 // Where a pattern was found. Rules ask for its parts by their letters.
 struct MatchState {
-  MatchState(CompilerBase* compiler, SCSigns* signs) : compiler(compiler), signs(signs) {}
+  MatchState(CompilerBase* compiler, Signs* signs) : compiler(compiler), signs(signs) {}
 
   // A constant: its low dword, all of it, as a single float, and as the amount of a shift or an extract.
   uint32_t operator[](char letter) const { return static_cast<uint32_t>(Wide(letter)); }
@@ -33,7 +33,7 @@ struct MatchState {
   uint32_t Amount(char letter) const { return (*this)[letter] % 32; }
 
   // Where a value is read; of several places the one nearest to the root.
-  const SCRead& Read(char letter) const { return reads[pattern->SlotOf(letter)]; }
+  const SourceRead& Read(char letter) const { return reads[pattern->SlotOf(letter)]; }
   SCOperand* Operand(char letter) const { return Read(letter).operand(); }
   // The instruction that was found for a result.
   SCInst* Def(char letter) const {
@@ -45,17 +45,17 @@ struct MatchState {
   SCInst* Made(uint32_t i = 0) const { return made[i]; }
   SCInstVectorAlu* MadeAlu(uint32_t i = 0) const { return made[i]->AsSCInstVectorAlu(); }
 
-  const SCTargetInfo& Target() const { return *compiler->target; }
+  const TargetInfo& Target() const { return *compiler->target; }
   bool MayBeNegative(char letter) const { return signs->MayBeNegative(Read(letter).inst, Read(letter).src); }
 
   CompilerBase* compiler;
-  SCSigns* signs;
+  Signs* signs;
   const PeepholePattern* pattern = nullptr;
   int benefit = 0;        // less the cost of what has to stay
   uint32_t altIndex = 0;  // in the lists of operations
   std::array<SCInst*, PeepholePattern::kMostInsts> insts{};
   std::array<SCInst*, PeepholePattern::kMostInsts> made{};
-  std::array<SCRead, PeepholePattern::kMostLetters> reads{};
+  std::array<SourceRead, PeepholePattern::kMostLetters> reads{};
 };
 
 // Looks for a pattern at an instruction. Of the ways in which it fits, takes the first that gains more than

@@ -29,13 +29,13 @@ bool IsOfKind(const SCOperand* operand, PatternOperand::Kinds kinds) {
 }
 
 // Rules speak of whole values. Constants that are narrower than their operation are widened by zeros.
-bool ReadsAllItNeeds(const SCRead& read) {
+bool ReadsAllItNeeds(const SourceRead& read) {
   if (read.inst->Is(op::merge)) return read.size() == 4 && read.subLoc() % 4 == 0;
   if (!read.inst->IsAlu() || read.operand()->IsImmed()) return true;
   return read.size() >= read.inst->GetInputWidth(read.src) && read.subLoc() % 4 == 0;
 }
 
-bool ReadsResultAsAsked(const SCRead& read, const PatternOperand& wanted) {
+bool ReadsResultAsAsked(const SourceRead& read, const PatternOperand& wanted) {
   if (wanted.part == PatternOperand::AnyPiece) return true;
   if (wanted.part == PatternOperand::Piece) return read.subLoc() == wanted.from && read.size() == wanted.size;
   const bool mayIgnoreTop = read.inst->IsAlu() || (read.inst->IsStore() && read.operand()->size == 4);
@@ -56,7 +56,7 @@ bool HasOrdinaryCondition(const SCInst* compare) {
 }
 
 // What a source reads is still there in another block.
-bool HoldsIn(const SCRead& read, const SCBlock* block) {
+bool HoldsIn(const SourceRead& read, const SCBlock* block) {
   const SCOperand* operand = read.operand();
   if (operand->IsImmed() || operand->IsVector()) return true;
   if (!operand->IsScalar()) return false;
@@ -66,7 +66,7 @@ bool HoldsIn(const SCRead& read, const SCBlock* block) {
 // What a phi hands on can lie in the register of the value that it was made from. Where that is read for
 // longer, it takes a copy.
 bool IsReadByPhi(const SCInst* inst) {
-  return !AllUses(inst->Dst(), [](const SCRead& use) { return !use.inst->IsPhi(); });
+  return !AllUses(inst->Dst(), [](const SourceRead& use) { return !use.inst->IsPhi(); });
 }
 
 // ---- the whole graph ----
@@ -115,7 +115,7 @@ class PatternMatcher {
     return true;
   }
 
-  SCRead SourceOf(uint32_t inst, uint32_t src) const {
+  SourceRead SourceOf(uint32_t inst, uint32_t src) const {
     return {state_.insts[inst], src < 2 ? src ^ (swapped_ >> inst & 1) : src};
   }
 
@@ -135,7 +135,7 @@ class PatternMatcher {
     return inst->Is(opcode) || (!wanted.takenOver && inst->Is(SCOpcodeInfoTable::Get(opcode).scalarTwin));
   }
 
-  bool MatchOperand(const PatternOperand& wanted, const SCRead& read) {
+  bool MatchOperand(const PatternOperand& wanted, const SourceRead& read) {
     const SCOperand* operand = read.operand();
     if (!operand) return false;
     if (wanted.role == PatternOperand::Fixed)
@@ -143,7 +143,7 @@ class PatternMatcher {
              read.immed() == BytesOfImmed(wanted.value, 0, ConstantSize(read.inst, read.src));
     if (!IsOfKind(operand, wanted.kinds)) return false;
 
-    SCRead& first = state_.reads[wanted.slot];
+    SourceRead& first = state_.reads[wanted.slot];
     const bool isResult = wanted.role == PatternOperand::Result;
     if (bound_ >> wanted.slot & 1) return isResult ? operand == first.operand() : read.SameValue(first);
     bound_ |= 1u << wanted.slot;
@@ -166,7 +166,7 @@ class PatternMatcher {
     return true;
   }
 
-  static bool MatchModifiers(const PatternInst& wanted, uint32_t j, const SCRead& read) {
+  static bool MatchModifiers(const PatternInst& wanted, uint32_t j, const SourceRead& read) {
     const PatternOperand& source = wanted.srcs[j];
     const bool isResult = source.role == PatternOperand::Result;
     if (isResult && !ReadsResultAsAsked(read, source)) return false;
@@ -181,7 +181,7 @@ class PatternMatcher {
       for (uint32_t j = 0; j < target->numSrcs; ++j) {
         const PatternOperand& source = target->srcs[j];
         if (source.role != PatternOperand::Value && source.role != PatternOperand::Result) continue;
-        const SCRead& read = state_.reads[source.slot];
+        const SourceRead& read = state_.reads[source.slot];
         if (read.inst != place && !HoldsIn(read, place->block)) return false;
       }
     }
@@ -198,8 +198,8 @@ class PatternMatcher {
       const PatternInst& wanted = *pattern_.srcInsts[i];
       const SCInst* inst = state_.insts[i];
       if (wanted.takenOver) continue;
-      const bool stays = (needed >> i & 1) || SCOperandNumUses(inst->Dst()) > wanted.maxUses ||
-                         SCOperandNumUses(inst->GetDstOperand(1)) > 0 ||
+      const bool stays = (needed >> i & 1) || NumUses(inst->Dst()) > wanted.maxUses ||
+                         NumUses(inst->GetDstOperand(1)) > 0 ||
                          (inst->block != rootBlock && inst->block->LoopDepth() < rootBlock->LoopDepth());
       if (stays || wanted.readByTarget) cost += inst->TimeCost();
       if (stays && IsReadByPhi(inst)) ++cost;

@@ -20,7 +20,7 @@ _SC_SC2CLIENT_INTERFACE HeapClient() {
   return client;
 }
 
-SCPatterns* ofProcess = nullptr;
+Patterns* ofProcess = nullptr;
 
 // Unlike a static object's destructor, this runs behind all handlers that the host has for its exit, which
 // may still compile.
@@ -28,17 +28,17 @@ __attribute__((destructor)) void ReleasePatterns() { delete ofProcess; }
 
 }  // namespace
 
-SCPatterns& SCPatterns::OfProcess() {
+Patterns& Patterns::OfProcess() {
   static std::once_flag once;
-  std::call_once(once, [] { ofProcess = new SCPatterns; });
+  std::call_once(once, [] { ofProcess = new Patterns; });
   return *ofProcess;
 }
 
-SCPatterns::SCPatterns() : reader_(HeapClient(), SCCHIP_SABREL) {
-  reader_.target = reader_.irArena.New<SCTargetInfo>(&reader_);
+Patterns::Patterns() : reader_(HeapClient(), SCCHIP_SABREL) {
+  reader_.target = reader_.irArena.New<TargetInfo>(&reader_);
 }
 
-const SCPatterns::List& SCPatterns::CreatePatterns(SCOpcode opcode) {
+const Patterns::List& Patterns::CreatePatterns(SCOpcode opcode) {
   const std::lock_guard lock(mutex_);
   if (const List* made = lists_[opcode]) return *made;  // meanwhile, by another thread
   auto* list = reader_.irArena.New<List>(&reader_.irArena);

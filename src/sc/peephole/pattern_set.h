@@ -9,15 +9,15 @@ namespace sc {
 
 // The patterns by the operation of their root. They are the same for all compilers. Reading all rules would
 // take longer than compiling a small kernel, so each is read when its operation is first met.
-class SCPatterns {
+class Patterns {
  public:
   static constexpr int kNumPatterns = 457;
   using List = Vector<const PeepholePattern*>;
 
   // The set that the compilers of the process share.
-  static SCPatterns& OfProcess();
+  static Patterns& OfProcess();
 
-  SCPatterns();
+  Patterns();
 
   // In the order of their positions.
   const List& GetPatternsForInst(const SCInst* inst) {

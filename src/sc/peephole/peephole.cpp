@@ -12,13 +12,13 @@
 namespace sc {
 namespace {
 
-class SCPeephole {
+class Peephole {
  public:
-  explicit SCPeephole(SCCFG* cfg)
+  explicit Peephole(SCCFG* cfg)
       : cfg_(cfg),
         compiler_(cfg->compiler),
         arena_(&compiler_->passArena),
-        patterns_(SCPatterns::OfProcess()),
+        patterns_(Patterns::OfProcess()),
         uses_(cfg),
         signs_(cfg),
         state_(compiler_, &signs_),
@@ -30,7 +30,7 @@ class SCPeephole {
         deadCandidates_(arena_) {}
 
   bool Run() {
-    SCUniformPhis phis(cfg_);
+    UniformPhis phis(cfg_);
     phis.ConvertUniformPhis();
     MatchAndReplPatterns();
     phis.LegalizeUniformPhis();
@@ -119,18 +119,18 @@ class SCPeephole {
     workList_.push_back(made);
     while (!workList_.empty())
       for (const SCOperand* result : workList_.pop_back()->Dsts())
-        ForEachUse(result, [&](const SCRead& use) {
+        ForEachUse(result, [&](const SourceRead& use) {
           Queue(use.inst);
           if (!ReadPastCopies(use)) return;
           // Patterns with this reader inside may match now. Of other readers' readers nothing else changes.
           if (IsCopy(use.inst))
             workList_.push_back(use.inst);
           else
-            ForEachUse(use.inst->Dst(), [&](const SCRead& next) { Queue(next.inst); });
+            ForEachUse(use.inst->Dst(), [&](const SourceRead& next) { Queue(next.inst); });
         });
   }
 
-  bool ReadPastCopies(const SCRead& use) {
+  bool ReadPastCopies(const SourceRead& use) {
     SCOperand* before = use.operand();
     if (!SimpleCopyPropagation(use.inst, use.src)) return false;
     uses_.AddUse(use);
@@ -140,8 +140,7 @@ class SCPeephole {
 
   void Release(SCOperand* operand) {
     uses_.RemoveUse(operand);
-    if (operand && operand->Def() && SCOperandNumUses(operand) == 0)
-      deadCandidates_.push_back(operand->Def());
+    if (operand && operand->Def() && NumUses(operand) == 0) deadCandidates_.push_back(operand->Def());
   }
 
   void Remove(SCInst* inst) {
@@ -150,7 +149,7 @@ class SCPeephole {
   }
 
   void RemoveDeadInstructions() {
-    const auto isRead = [](const SCOperand* result) { return SCOperandNumUses(result) > 0; };
+    const auto isRead = [](const SCOperand* result) { return NumUses(result) > 0; };
     while (!deadCandidates_.empty()) {
       SCInst* inst = deadCandidates_.pop_back();
       if (inst->IsLinked() && !inst->IsCF() && inst->Class() != SCInstClass::InternalOp0 &&
@@ -162,9 +161,9 @@ class SCPeephole {
   SCCFG* const cfg_;
   CompilerBase* const compiler_;
   Arena* const arena_;
-  SCPatterns& patterns_;
-  SCUseLists uses_;
-  SCSigns signs_;
+  Patterns& patterns_;
+  UseLists uses_;
+  Signs signs_;
   MatchState state_;
   MatchState best_;
 
@@ -178,8 +177,6 @@ class SCPeephole {
 
 }  // namespace
 
-bool RewritePeepholePatterns(SCCFG* cfg) {
-  return SCPeephole(cfg).Run();
-}
+bool RewritePeepholePatterns(SCCFG* cfg) { return Peephole(cfg).Run(); }
 
 }  // namespace sc

@@ -39,7 +39,7 @@ uint32_t Less(uint32_t bits, uint32_t dropped) { return bits > dropped ? bits - 
 
 Width WidthOfResult(SCInst* inst, uint32_t depth);
 
-Width WidthOf(const SCRead& read, uint32_t depth) {
+Width WidthOf(const SourceRead& read, uint32_t depth) {
   constexpr uint32_t kDeepest = 5;
   const SCInstVectorAlu* alu = read.inst->AsSCInstVectorAlu();
   if (alu && (alu->GetSrcNegate(read.src) || alu->GetSrcAbsVal(read.src))) return Width::Unknown();
@@ -125,10 +125,12 @@ Width WidthOfResult(SCInst* inst, uint32_t depth) {
 
 }  // namespace
 
-bool SCOperandIsZeroExtended(const SCRead& read, uint32_t bits) {
+bool OperandIsZeroExtended(const SourceRead& read, uint32_t bits) {
   return WidthOf(read, 0).asUnsigned <= bits;
 }
-bool SCOperandIsSignExtended(const SCRead& read, uint32_t bits) { return WidthOf(read, 0).asSigned <= bits; }
+bool OperandIsSignExtended(const SourceRead& read, uint32_t bits) {
+  return WidthOf(read, 0).asSigned <= bits;
+}
 
 // ---- float modes ----
 

@@ -30,8 +30,8 @@ constexpr bool IsDenormalFloat(uint32_t bits) { return (bits & 0x7f800000) == 0 
 // ---- ranges ----
 
 // The dword that a source reads is known to be its low bits, widened by zeros or by their sign.
-bool SCOperandIsZeroExtended(const SCRead& read, uint32_t bits);
-bool SCOperandIsSignExtended(const SCRead& read, uint32_t bits);
+bool OperandIsZeroExtended(const SourceRead& read, uint32_t bits);
+bool OperandIsSignExtended(const SourceRead& read, uint32_t bits);
 
 // ---- float modes ----
 

@@ -65,7 +65,7 @@ class TargetBuilder {
       const uint16_t size = ConstantSize(inst, i);
       return inst->SetImmedBits(i, BytesOfImmed(Constant(source), 0, size), size);
     }
-    const SCRead& read = state_.reads[source.slot];
+    const SourceRead& read = state_.reads[source.slot];
     if (source.role == PatternOperand::Fresh)
       inst->SetSrcOperand(i, state_.made[source.index]->Dst());
     else

@@ -78,7 +78,7 @@ class VaryingInsts {
 
   void Spread(const SCInst* inst) {
     for (const SCOperand* result : inst->Dsts())
-      if (HasLanes(result)) ForEachUse(result, [&](const SCRead& use) { Mark(use.inst); });
+      if (HasLanes(result)) ForEachUse(result, [&](const SourceRead& use) { Mark(use.inst); });
     if (IsLaneBranch(inst) && cfg_->structured) PartLanes(inst->block->region);
   }
 

@@ -11,9 +11,9 @@ void FindUniformInsts(SCCFG* cfg);
 void SetUniformFlag(SCInst* inst, bool oldWasUniform);
 
 // Keeps uniform phis in scalar registers, so that the rules can move their readers to the scalar unit.
-class SCUniformPhis {
+class UniformPhis {
  public:
-  explicit SCUniformPhis(SCCFG* cfg);
+  explicit UniformPhis(SCCFG* cfg);
 
   // Before the rules are applied: makes them scalar on trial, although their sources may be vectors.
   void ConvertUniformPhis();

@@ -6,12 +6,12 @@ namespace sc {
 namespace {
 
 // Both sides of a call agree on the registers, and an array is indexed where it lies.
-bool TakesScalars(const SCRead& use) {
+bool TakesScalars(const SourceRead& use) {
   return !use.inst->Is(op::call, op::hcall, op::ret_values, op::st_funcarg) &&
          !(use.inst->Is(op::read_array, op::write_array) && use.src > 0);
 }
 
-bool WantsScalar(const SCRead& use) {
+bool WantsScalar(const SourceRead& use) {
   const SCInst* reader = use.inst;
   if (reader->IsScalar() || reader->Class() == SCInstClass::InternalCF) return true;
   if (reader->Is(op::v_readlane_b32)) return use.src == 1;
@@ -33,10 +33,10 @@ bool JoinsMaskedWays(const SCBlock* block) {
 
 }  // namespace
 
-SCUniformPhis::SCUniformPhis(SCCFG* cfg)
+UniformPhis::UniformPhis(SCCFG* cfg)
     : cfg_(cfg), arena_(&cfg->compiler->passArena), phis_(arena_), states_(arena_) {}
 
-void SCUniformPhis::ConvertUniformPhis() {
+void UniformPhis::ConvertUniformPhis() {
   FindUniformInsts(cfg_);
   const int mostBytes = cfg_->compiler->target->GetScalarRegisterLimit() / 2;  // an eighth of the registers
   for (const SCBlock* block : cfg_->blocks) {
@@ -53,7 +53,7 @@ void SCUniformPhis::ConvertUniformPhis() {
   }
 }
 
-void SCUniformPhis::LegalizeUniformPhis() {
+void UniformPhis::LegalizeUniformPhis() {
   FindWanted();
   Vector<SCInst*> open(arena_);
   open.Assign(phis_);
@@ -69,7 +69,7 @@ void SCUniformPhis::LegalizeUniformPhis() {
 }
 
 // The phis that the scalar unit reads, by itself or through others of them.
-void SCUniformPhis::FindWanted() {
+void UniformPhis::FindWanted() {
   Vector<SCInst*> open(arena_);
   const auto want = [&](SCInst* phi) {
     if (!phi || StateOf(phi) != State::OnTrial) return;
@@ -77,7 +77,7 @@ void SCUniformPhis::FindWanted() {
     open.push_back(phi);
   };
   for (SCInst* phi : phis_)
-    ForEachUse(phi->Dst(), [&](const SCRead& use) {
+    ForEachUse(phi->Dst(), [&](const SourceRead& use) {
       if (StateOf(use.inst) == State::Other && WantsScalar(use)) want(phi);
     });
   while (!open.empty()) {
@@ -86,7 +86,7 @@ void SCUniformPhis::FindWanted() {
   }
 }
 
-bool SCUniformPhis::HasToBeVector(const SCInst* phi) {
+bool UniformPhis::HasToBeVector(const SCInst* phi) {
   const auto vectors =
       std::count_if(phi->Srcs().begin(), phi->Srcs().end(),
                     [](const SCInst::src_desc& source) { return source.operand->IsVector(); });
@@ -95,11 +95,11 @@ bool SCUniformPhis::HasToBeVector(const SCInst* phi) {
 }
 
 // Readers that need scalars share the copies of its first lane. Phis on trial among them are looked at again.
-void SCUniformPhis::TurnBack(SCInst* phi, Vector<SCInst*>* open) {
+void UniformPhis::TurnBack(SCInst* phi, Vector<SCInst*>* open) {
   ChangeKind(phi, SCREG_VTEMP);
   StateOf(phi) = State::Other;
   Vector<SCOperand*> copies(arena_);  // by the dword at which they begin
-  ForEachUse(phi->Dst(), [&](const SCRead& use) {
+  ForEachUse(phi->Dst(), [&](const SourceRead& use) {
     if (StateOf(use.inst) != State::Other) return open->push_back(use.inst);
     if (!WantsScalar(use)) return;
     const uint16_t inDword = use.subLoc() % 4, size = use.size();

@@ -9,7 +9,7 @@ namespace {
 // Puts registers into the instructions of the current function.
 class Assignment {
  public:
-  Assignment(SCRegAlloc& alloc, SCRegGroups group) : group_(group), context_(*alloc.context) {}
+  Assignment(RegisterAllocator& alloc, RegGroup group) : group_(group), context_(*alloc.context) {}
 
   // `colorOf(inst, i)` says where destination i lies.
   template <class ColorOf>
@@ -37,25 +37,25 @@ class Assignment {
     }
   }
 
-  const SCRegGroups group_;
-  SCRegContext& context_;
+  const RegGroup group_;
+  RegContext& context_;
 };
 
 }  // namespace
 
 // What the functions use that are called from here counts, too.
-void SCRegAlloc::ResetAssignedRegisters(SCRegGroups of) {
+void RegisterAllocator::ResetAssignedRegisters(RegGroup of) {
   result->assigned[of].Clear();
   result->assigned[of].AddAll(context->Used(of));
 }
 
-void SCRegAlloc::AssignRegister(SCRegGroups of) {
+void RegisterAllocator::AssignRegister(RegGroup of) {
   Assignment(*this, of).Run([&](const SCInst* inst, uint32_t i) {
     return ranges[of].colors[static_cast<uint32_t>(inst->GetDstOperand(i)->num)];
   });
 }
 
-void SCRegAlloc::AssignRegisterFromSpill(SCRegGroups of) {
+void RegisterAllocator::AssignRegisterFromSpill(RegGroup of) {
   Assignment(*this, of).Run([&](const SCInst* inst, uint32_t i) {
     return available.GetReservedRangeColor(RegData(inst)->dsts[i].color);
   });

@@ -18,15 +18,15 @@ SCInst* FindFirst(SCBlock* block, SCOpcode opcode) {
   return inst;
 }
 
-SCRegGroups GroupOf(const SCRegisterRange& place) { return GroupOf(place.kind); }
+RegGroup GroupOf(const SCRegisterRange& place) { return GroupOf(place.kind); }
 
 // Hands out registers from the first on, each value at a multiple of its size.
 class BoundaryRegisters {
  public:
-  explicit BoundaryRegisters(const SCRegAlloc& alloc, const SCRegContext& context)
+  explicit BoundaryRegisters(const RegisterAllocator& alloc, const RegContext& context)
       : taken_{BitSet(alloc.arena, GetNumRegs(alloc.compiler, SCREGS_SCALAR)),
                BitSet(alloc.arena, GetNumRegs(alloc.compiler, SCREGS_VECTOR))} {
-    for (SCRegGroups group : {SCREGS_SCALAR, SCREGS_VECTOR}) {
+    for (RegGroup group : {SCREGS_SCALAR, SCREGS_VECTOR}) {
       taken_[group].AddAll(alloc.relativeRegs[group]);
       const uint32_t end = alloc.available.ColoringRegAvail(group, context);
       taken_[group].AddRun(end, taken_[group].size() - end);
@@ -40,7 +40,7 @@ class BoundaryRegisters {
   }
   // False when there is no room.
   bool Place(const SCOperand* value, SCRegisterRange* place) {
-    const SCRegGroups group = GroupOf(value->kind);
+    const RegGroup group = GroupOf(value->kind);
     if (group == SCREGS_NONE) return true;
     const uint32_t dwords = value->DwordSize();
     const int32_t first = FirstClearRun(taken_[group], dwords, dwords);
@@ -66,8 +66,8 @@ void MergeSubrDescriptorRegs(const SubrDescriptor& callee, SubrDescriptor* calle
   caller->usedVectors.AddAll(callee.usedVectors);
 }
 
-void RaiseFixedCounts(const SubrDescriptor& subr, SCRegContext* context) {
-  for (SCRegGroups group : {SCREGS_SCALAR, SCREGS_VECTOR})
+void RaiseFixedCounts(const SubrDescriptor& subr, RegContext* context) {
+  for (RegGroup group : {SCREGS_SCALAR, SCREGS_VECTOR})
     context->fixedCount[group] = std::max(
         context->fixedCount[group], static_cast<uint32_t>(subr.GetHighestPhyRegister(FixedKind(group))));
 }
@@ -76,13 +76,13 @@ void RaiseFixedCounts(const SubrDescriptor& subr, SCRegContext* context) {
 
 // ---- where a function finds its arguments and leaves its results ----
 
-bool SCRegAlloc::AllocateFunctionBoundaries() {
-  for (SCRegContext* function : functions)
+bool RegisterAllocator::AllocateFunctionBoundaries() {
+  for (RegContext* function : functions)
     if (!function->func->isMain && !AllocateOneFunctionBoundary(*function)) return false;
   return true;
 }
 
-bool SCRegAlloc::AllocateOneFunctionBoundary(SCRegContext& function) {
+bool RegisterAllocator::AllocateOneFunctionBoundary(RegContext& function) {
   SubrDescriptor* subr = function.Subr();
   BoundaryRegisters arguments(*this, function);
   if (SCInst* args = FindFirst(function.func->header, op::init_args))
@@ -109,13 +109,13 @@ bool SCRegAlloc::AllocateOneFunctionBoundary(SCRegContext& function) {
 
 // ---- calls ----
 
-void SCRegAlloc::ConnectCallsInFuncReg(SCRegContext& function) {
+void RegisterAllocator::ConnectCallsInFuncReg(RegContext& function) {
   RaiseFixedCounts(*function.Subr(), &function);
   for (SCBlock* block : function.calls) ConnectCallReg(function, block);
   for (SCInst* trap : function.traps) ConnectTrapReg(trap);
 }
 
-void SCRegAlloc::ConnectCallReg(SCRegContext& function, SCBlock* block) {
+void RegisterAllocator::ConnectCallReg(RegContext& function, SCBlock* block) {
   SCInst* call = block->GetCFInst();
   const SubrDescriptor& callee = *GetSubrDescriptor(call);
   for (uint32_t i = 0; i < callee.arguments.size(); ++i)
@@ -133,7 +133,7 @@ void SCRegAlloc::ConnectCallReg(SCRegContext& function, SCBlock* block) {
   RaiseFixedCounts(callee, &function);
 }
 
-void SCRegAlloc::ConnectTrapReg(SCInst* trap) {
+void RegisterAllocator::ConnectTrapReg(SCInst* trap) {
   const SubrDescriptor& callee = *GetSubrDescriptor(trap);
   for (uint32_t i = 0; i < callee.arguments.size(); ++i)
     ConstrainSrcToPhysical(trap, i + 2, GroupOf(callee.arguments[i]), callee.arguments[i].first);
@@ -142,7 +142,7 @@ void SCRegAlloc::ConnectTrapReg(SCInst* trap) {
   AllocateLastUse(trap);
 }
 
-void SCRegAlloc::MergeCallees() {
+void RegisterAllocator::MergeCallees() {
   for (const SCInst* trap : context->traps)
     MergeSubrDescriptorRegs(*GetSubrDescriptor(trap), context->Subr());
   for (const SCBlock* block : context->calls) {
@@ -153,7 +153,7 @@ void SCRegAlloc::MergeCallees() {
 }
 
 // The copy is the last one that was made.
-void SCRegAlloc::MoveToStart(SCInst* copy, SCBlock* block) {
+void RegisterAllocator::MoveToStart(SCInst* copy, SCBlock* block) {
   Vector<SCInst*>& merges = RegData(copy->block)->merges;
   if (copy->Is(op::merge)) {
     merges.pop_back();
@@ -170,7 +170,7 @@ namespace {
 // Writes instructions that have their records.
 class RecordedBuilder {
  public:
-  explicit RecordedBuilder(SCRegAlloc& alloc) : b(alloc.compiler), alloc_(alloc) {}
+  explicit RecordedBuilder(RegisterAllocator& alloc) : b(alloc.compiler), alloc_(alloc) {}
 
   SCInst* Emit(SCOpcode opcode, SCRegType kind, int32_t num, uint16_t size,
                const SCOperand* source = nullptr) {
@@ -187,13 +187,13 @@ class RecordedBuilder {
   SCBuilder b;
 
  private:
-  SCRegAlloc& alloc_;
+  RegisterAllocator& alloc_;
 };
 
 }  // namespace
 
 // Copies the registers to values that live until the function returns, and may be spilled like others.
-bool SCRegAlloc::InsertCalleeSaveCode() {
+bool RegisterAllocator::InsertCalleeSaveCode() {
   const uint32_t end = available.SpillingRegAvail(group);
   const uint32_t count = available.GetNumCalleeSavedRegs(*context) + 1;
   SCInst* ret = context->func->exit->GetCFInst();
@@ -231,7 +231,7 @@ bool SCRegAlloc::InsertCalleeSaveCode() {
 
 // ---- what is there when the program begins ----
 
-void SCRegAlloc::AllocateShaderPhysicals(SCBlock* block) {
+void RegisterAllocator::AllocateShaderPhysicals(SCBlock* block) {
   if (!block->IsMainEntry() && !fixedWritesOutsideEntry) return;
   for (const SCInst* inst : block->insts) {
     if (inst->NumSrcs() || inst->NumDsts() == 0 || inst->Has(SCINST_REMOVED)) continue;

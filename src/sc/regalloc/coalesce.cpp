@@ -14,7 +14,7 @@ namespace {
 // Walks the function against its order and notes which ranges are needed at the same time.
 class GraphBuilder {
  public:
-  GraphBuilder(SCRegAlloc& alloc, const BitSet& mergeable, InterferenceGraph& graph)
+  GraphBuilder(RegisterAllocator& alloc, const BitSet& mergeable, InterferenceGraph& graph)
       : alloc_(alloc),
         group_(alloc.group),
         mergeable_(mergeable),
@@ -120,8 +120,8 @@ class GraphBuilder {
     alloc_.Forbidden(range).Add(static_cast<uint32_t>(alloc_.ranges[group_].colors[settled].reg));
   }
 
-  SCRegAlloc& alloc_;
-  const SCRegGroups group_;
+  RegisterAllocator& alloc_;
+  const RegGroup group_;
   const BitSet& mergeable_;
   InterferenceGraph& graph_;
   LiveSet liveMergeable_;
@@ -131,7 +131,7 @@ class GraphBuilder {
 
 }  // namespace
 
-InterferenceGraph* SCRegAlloc::BuildGraph(const BitSet& mergeable) {
+InterferenceGraph* RegisterAllocator::BuildGraph(const BitSet& mergeable) {
   auto* graph = livenessArena->New<InterferenceGraph>(livenessArena, context->rangeCount[group]);
   GraphBuilder(*this, mergeable, *graph).Run();
   return graph;
@@ -143,7 +143,7 @@ namespace {
 
 // Calls visit(instruction, destination, source) where the one has to be written over the other.
 template <class Visit>
-void ForEachOverwrite(const SCRegAlloc& alloc, Visit&& visit) {
+void ForEachOverwrite(const RegisterAllocator& alloc, Visit&& visit) {
   const Vector<SCBlock*>& postOrder = alloc.context->blocks[alloc.group];
   for (uint32_t b = postOrder.size(); b-- > 0;)
     for (const SCInst* inst : postOrder[b]->insts) {
@@ -165,7 +165,7 @@ const SCOperand* TargetOf(const SCInst* copy) {
 }
 
 // The physical registers, and the values that are copied or written over, on both sides.
-BitSet FindMergeableRanges(const SCRegAlloc& alloc, const SCRegAlloc::CopyClasses& classes) {
+BitSet FindMergeableRanges(const RegisterAllocator& alloc, const RegisterAllocator::CopyClasses& classes) {
   BitSet ranges(alloc.arena, alloc.context->rangeCount[alloc.group]);
   ranges.AddRun(0, alloc.context->fixedCount[alloc.group]);
   const auto add = [&](const SCOperand* value) {
@@ -188,7 +188,7 @@ BitSet FindMergeableRanges(const SCRegAlloc& alloc, const SCRegAlloc::CopyClasse
 // nodes and the sources' are laid side by side, and each pair becomes one node.
 class Coalescer {
  public:
-  Coalescer(SCRegAlloc& alloc, InterferenceGraph& graph)
+  Coalescer(RegisterAllocator& alloc, InterferenceGraph& graph)
       : alloc_(alloc),
         group_(alloc.group),
         graph_(graph),
@@ -247,7 +247,7 @@ class Coalescer {
 
   void FinalizeColors() {
     for (uint32_t range = 0; range < graph_.size(); ++range) {
-      SCRegColor& color = ranges_.colors[range];
+      RegColor& color = ranges_.colors[range];
       if (color.IsNone()) continue;
       color.reg = static_cast<int16_t>(graph_[graph_.Find(static_cast<int32_t>(range))].color);
       alloc_.result->assigned[group_].Add(static_cast<uint32_t>(color.reg));
@@ -515,10 +515,10 @@ class Coalescer {
     return possible;
   }
 
-  SCRegAlloc& alloc_;
-  const SCRegGroups group_;
+  RegisterAllocator& alloc_;
+  const RegGroup group_;
   InterferenceGraph& graph_;
-  SCRegAlloc::RangeInfo& ranges_;
+  RegisterAllocator::RangeInfo& ranges_;
   const uint32_t budget_;  // registers that may be used
 
   InterferenceGraph::NodeArray target_;
@@ -536,7 +536,7 @@ class Coalescer {
 
 }  // namespace
 
-void SCRegAlloc::Coalesce() {
+void RegisterAllocator::Coalesce() {
   CopyClasses classes(arena);
   ClassifyInstructions(classes);
   Vector<SCInst*> copies(arena);

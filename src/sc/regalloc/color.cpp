@@ -21,8 +21,8 @@ class RegAllocationStatus {
     busy_.AddRun(limit_, busy_.size() - limit_);
   }
 
-  void Take(SCRegColor color) { busy_.Add(static_cast<uint32_t>(color.reg)); }
-  void Free(SCRegColor color) { busy_.Remove(static_cast<uint32_t>(color.reg)); }
+  void Take(RegColor color) { busy_.Add(static_cast<uint32_t>(color.reg)); }
+  void Free(RegColor color) { busy_.Remove(static_cast<uint32_t>(color.reg)); }
 
  private:
   BitSet busy_;
@@ -33,7 +33,7 @@ class RegAllocationStatus {
 // is free follows from the ranges that are live into a block, and from last uses.
 class Coloring {
  public:
-  Coloring(SCRegAlloc& alloc, bool reservedMode)
+  Coloring(RegisterAllocator& alloc, bool reservedMode)
       : alloc_(alloc),
         group_(alloc.group),
         reservedMode_(reservedMode),
@@ -57,7 +57,7 @@ class Coloring {
   void EnterBlock(const SCBlock* block) {
     inUse_.Clear();
     RegData(block)->live->liveIn.ForEach([this](uint32_t range) {
-      const SCRegColor color = ranges_.colors[range];
+      const RegColor color = ranges_.colors[range];
       // A wave may come to a value's readers round its definition. None of its lanes reads then.
       if (color.IsNone()) return;
       inUse_.Take(color);
@@ -65,7 +65,7 @@ class Coloring {
     });
     if (block != alloc_.context->func->header) return;
     ForEachArgumentRegister(block, group_,
-                            [&](uint32_t reg) { inUse_.Take(SCRegColor(static_cast<int32_t>(reg))); });
+                            [&](uint32_t reg) { inUse_.Take(RegColor(static_cast<int32_t>(reg))); });
   }
 
   bool Visit(SCInst* inst) {
@@ -74,7 +74,7 @@ class Coloring {
     dead_.clear();
     bool placed = true;
     for (uint32_t i = 0; i < inst->NumDsts() && placed; ++i) placed = PlaceDestination(inst, i);
-    for (SCRegColor color : dead_) inUse_.Free(color);
+    for (RegColor color : dead_) inUse_.Free(color);
     return placed;
   }
 
@@ -93,7 +93,7 @@ class Coloring {
     if (!dst) return true;
     const auto first = static_cast<uint32_t>(dst->num);
     const uint32_t dwords = dst->DwordSize();
-    SCRegColor color;
+    RegColor color;
     if (dst->kind == FixedKind(group_)) {
       color.reg = static_cast<int16_t>(dst->num);
       // What is there from the start is among the ranges that are live into the block.
@@ -113,27 +113,26 @@ class Coloring {
     return true;
   }
 
-  void Take(SCRegColor color, uint32_t dwords) {
+  void Take(RegColor color, uint32_t dwords) {
     for (uint32_t k = 0; k < dwords; ++k, ++color.reg) inUse_.Take(color);
   }
 
-  SCRegColor AllocateRegister(const SCInst* inst, uint32_t i, uint32_t range, uint32_t dwords) {
+  RegColor AllocateRegister(const SCInst* inst, uint32_t i, uint32_t range, uint32_t dwords) {
     const DstDesc& desc = RegData(inst)->dsts[i];
     if (reservedMode_) return alloc_.available.GetReservedRangeColor(desc.color);
     const auto colorOf = [this](uint32_t source) { return ranges_.colors[source]; };
     const Constraint constraint = alloc_.RegConstraint(inst, i, group_, colorOf);
     if (constraint.constrained && constraint.required) return constraint.color;
-    const SCRegColor wish =
-        constraint.constrained ? constraint.color : PreferredColorOrPoolForLiveRange(range);
+    const RegColor wish = constraint.constrained ? constraint.color : PreferredColorOrPoolForLiveRange(range);
     if (MayTake(wish.reg, range, dwords, desc.alignment)) return wish;
     return FindRun(range, dwords, desc.alignment);
   }
 
   // Where a value lies that should share its register.
-  SCRegColor PreferredColorOrPoolForLiveRange(uint32_t range) const {
+  RegColor PreferredColorOrPoolForLiveRange(uint32_t range) const {
     const Vector<uint32_t>* related = ranges_.related[range];
     for (uint32_t i = 0; related && i < related->size(); ++i)
-      if (const SCRegColor color = ranges_.colors[(*related)[i]]; !color.IsNone()) return color;
+      if (const RegColor color = ranges_.colors[(*related)[i]]; !color.IsNone()) return color;
     return {};
   }
 
@@ -154,26 +153,26 @@ class Coloring {
     return !IsForbidden(range, dwords, first);
   }
 
-  SCRegColor FindRun(uint32_t range, uint32_t dwords, uint32_t alignment) const {
+  RegColor FindRun(uint32_t range, uint32_t dwords, uint32_t alignment) const {
     int32_t reg = FirstClearRun(inUse_.Busy(), dwords, alignment);
     while (reg >= 0 && IsForbidden(range, dwords, static_cast<uint32_t>(reg)))
       reg = FirstClearRunAfter(inUse_.Busy(), static_cast<uint32_t>(reg) + 1, dwords, alignment);
-    return SCRegColor(reg);
+    return RegColor(reg);
   }
 
-  SCRegAlloc& alloc_;
-  const SCRegGroups group_;
+  RegisterAllocator& alloc_;
+  const RegGroup group_;
   const bool reservedMode_;
-  SCRegAlloc::RangeInfo& ranges_;
+  RegisterAllocator::RangeInfo& ranges_;
   BitSet& assigned_;
 
   RegAllocationStatus inUse_;
-  Vector<SCRegColor> dead_;  // results that nobody reads
+  Vector<RegColor> dead_;  // results that nobody reads
 };
 
 }  // namespace
 
-bool SCRegAlloc::Color(bool reservedMode) {
+bool RegisterAllocator::Color(bool reservedMode) {
   ResetAssignedRegisters(group);
   return Coloring(*this, reservedMode).Run();
 }

@@ -13,10 +13,10 @@ bool ReadsRelative(const SCInst* inst) {
 // Walks the blocks from their ends, with the ranges that are live at each instruction.
 class ColorInput {
  public:
-  ColorInput(SCRegAlloc& alloc, SCRegAlloc::Delete which)
+  ColorInput(RegisterAllocator& alloc, RegisterAllocator::Delete which)
       : alloc_(alloc),
         group_(alloc.group),
-        deletesAll_(which == SCRegAlloc::Delete::All),
+        deletesAll_(which == RegisterAllocator::Delete::All),
         info_(alloc.ranges[group_]),
         live_(alloc.arena, alloc.context->rangeCount[group_]),
         relateRanges_(!alloc.CanCoalesce()) {}
@@ -41,7 +41,7 @@ class ColorInput {
     }
     KeepOffFixedRegisters(inst);
     if (SubrDescriptor* callee = GetSubrDescriptor(inst))
-      ForbidToAll(SCRegContext::ClobberedBy(callee, group_));
+      ForbidToAll(RegContext::ClobberedBy(callee, group_));
     BeginRanges(inst);
     if (!deletesAll_ && inst->Is(op::merge)) DropDeadReloads(inst);
   }
@@ -70,7 +70,7 @@ class ColorInput {
   }
 
   bool MayDelete(const SCInst* inst) const {
-    const SCInstRegAllocData* record = RegData(inst);
+    const InstRegAllocData* record = RegData(inst);
     if (record->keep) return false;
     return deletesAll_ || inst->Is(GetReloadOpc(group_), op::merge, op::phi) || record->IsSpillCode() ||
            record->rematerializable;
@@ -117,7 +117,7 @@ class ColorInput {
 
   void BeginRanges(const SCInst* inst) {
     for (uint32_t i = inst->NumSrcs(); i-- > 0;) {
-      SCDwordMask& lastUses = RegData(inst)->lastUses[i];
+      DwordMask& lastUses = RegData(inst)->lastUses[i];
       lastUses.Clear();
       const int32_t range = alloc_.GetSrcRangeId(inst, i, group_);
       for (uint32_t k = 0; range >= 0 && k < inst->GetSrcDwordSize(i); ++k) {
@@ -175,24 +175,24 @@ class ColorInput {
     live_.ForEach([&](uint32_t range) { alloc_.Forbidden(range).AddRun(first, count); });
   }
 
-  SCRegAlloc& alloc_;
-  const SCRegGroups group_;
+  RegisterAllocator& alloc_;
+  const RegGroup group_;
   const bool deletesAll_;
-  SCRegAlloc::RangeInfo& info_;
+  RegisterAllocator::RangeInfo& info_;
   LiveSet live_;
   const bool relateRanges_;
 };
 
 }  // namespace
 
-void SCRegAlloc::RemoveDeadInstsPrepareForColor(Delete which) { ColorInput(*this, which).Run(); }
+void RegisterAllocator::RemoveDeadInstsPrepareForColor(Delete which) { ColorInput(*this, which).Run(); }
 
 // ---- before spilling ----
 
 namespace {
 
 // The spiller has to hold all inputs of phis at once, or to store them one after the other.
-bool NeedsOwnInput(const SCInst* copy, SCRegGroups group) {
+bool NeedsOwnInput(const SCInst* copy, RegGroup group) {
   const SCInst* phi = RegData(copy)->tiedTo;
   const SCOperand* input = copy->GetSrcOperand(0);
   if (GroupOf(phi->Dst()->kind) != group) return GroupOf(input->kind) == group;
@@ -202,7 +202,7 @@ bool NeedsOwnInput(const SCInst* copy, SCRegGroups group) {
 
 }  // namespace
 
-void SCRegAlloc::PrepareForSpill() {
+void RegisterAllocator::PrepareForSpill() {
   for (SCBlock* block : context->blocks[group]) {
     const Vector<SCInst*>& copies = RegData(block)->phiCopies;
     for (SCInst* copy : copies) {
@@ -222,7 +222,8 @@ namespace {
 
 class CopyClassifier {
  public:
-  CopyClassifier(SCRegAlloc& alloc, SCRegAlloc::CopyClasses& classes) : alloc_(alloc), classes_(classes) {}
+  CopyClassifier(RegisterAllocator& alloc, RegisterAllocator::CopyClasses& classes)
+      : alloc_(alloc), classes_(classes) {}
 
   void Classify(SCInst* inst) {
     if (inst->Has(SCINST_REMOVED) || inst->Has(SCINST_ALLOC_COPY) || inst->NumDsts() != 1) return;
@@ -244,7 +245,7 @@ class CopyClassifier {
     return alloc_.group == SCREGS_SCALAR ? inst->Is(op::s_mov_b32, op::s_mov_b64)
                                          : inst->Is(op::v_mov_b32, op::v_mov_b64);
   }
-  SCRegColor ColorOf(int32_t range) const {
+  RegColor ColorOf(int32_t range) const {
     return alloc_.ranges[alloc_.group].colors[static_cast<uint32_t>(range)];
   }
   static bool IsUntouchable(const SCInst* def) { return def && def->Has(SCINST_ALLOC_COPY); }
@@ -274,7 +275,7 @@ class CopyClassifier {
   void ClassifyMerge(SCInst* merge) {
     bool hasRange = false;
     bool inPlace = true;
-    SCRegColor expected = ColorOf(merge->Dst()->num);
+    RegColor expected = ColorOf(merge->Dst()->num);
     for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
       if (InstHasSrcModifiers(merge, i)) return;
       const int32_t range = alloc_.GetSrcRangeId(merge, i, alloc_.group);
@@ -286,13 +287,13 @@ class CopyClassifier {
     if (hasRange) (inPlace ? classes_.equal : classes_.wide).push_back(merge);
   }
 
-  SCRegAlloc& alloc_;
-  SCRegAlloc::CopyClasses& classes_;
+  RegisterAllocator& alloc_;
+  RegisterAllocator::CopyClasses& classes_;
 };
 
 }  // namespace
 
-void SCRegAlloc::ClassifyInstructions(CopyClasses& classes) {
+void RegisterAllocator::ClassifyInstructions(CopyClasses& classes) {
   CopyClassifier classifier(*this, classes);
   const Vector<SCBlock*>& postOrder = context->blocks[group];
   for (uint32_t i = postOrder.size(); i-- > 0;)

@@ -13,7 +13,7 @@ namespace {
 
 class SpillCompactor {
  public:
-  explicit SpillCompactor(SCRegAlloc& alloc)
+  explicit SpillCompactor(RegisterAllocator& alloc)
       : alloc_(alloc),
         group_(alloc.group),
         blocks_(alloc.context->blocks[group_]),
@@ -120,7 +120,7 @@ class SpillCompactor {
   static SCInst* GetTransfer(const SCInst* access) {
     SCInst* load = access->Is(op::buffer_store_dword) ? access->GetSrcDef(1) : nullptr;
     return load && load->Is(op::buffer_load_dword) &&
-                   RegData(load)->dsts[0].color.reg == SCRegColor::kSpillReload
+                   RegData(load)->dsts[0].color.reg == RegColor::kSpillReload
                ? load
                : nullptr;
   }
@@ -138,15 +138,16 @@ class SpillCompactor {
     auto* access = inst->As<SCInstMemBuf>();
     if (!access) return;
     const uint32_t offset = alloc_.spillArea.OffsetOf(slot);
-    if (offset > SCRegAlloc::SpillArea::kLargestOffset) return access->GetSrcDef(0)->SetSrcImmed(0, offset);
+    if (offset > RegisterAllocator::SpillArea::kLargestOffset)
+      return access->GetSrcDef(0)->SetSrcImmed(0, offset);
     RemoveAddress(inst);
     inst->SetSrcImmed(0, 0);
     access->offen = false;
     access->offset = offset;
   }
 
-  SCRegAlloc& alloc_;
-  const SCRegGroups group_;
+  RegisterAllocator& alloc_;
+  const RegGroup group_;
   const Vector<SCBlock*>& blocks_;
   const int32_t firstSlot_;
   const uint32_t count_;
@@ -156,6 +157,6 @@ class SpillCompactor {
 
 }  // namespace
 
-void SCRegAlloc::ReallocateSpills() { SpillCompactor(*this).Run(); }
+void RegisterAllocator::ReallocateSpills() { SpillCompactor(*this).Run(); }
 
 }  // namespace sc

@@ -12,8 +12,8 @@ uint16_t Bytes(uint32_t dwords) { return static_cast<uint16_t>(4 * dwords); }
 }  // namespace
 
 // Source 0 of the copy is set. Its first destination gets the register of its source, if that's possible.
-void SCRegAlloc::CreateCopyInst(SCInst* copy, SCInst* inst, bool before) {
-  SCInstRegAllocData* record = MakeRecord(copy);
+void RegisterAllocator::CreateCopyInst(SCInst* copy, SCInst* inst, bool before) {
+  InstRegAllocData* record = MakeRecord(copy);
   if (inst->IsPhi())
     inst->block->InsertAfterPhis(copy);
   else if (before)
@@ -24,7 +24,7 @@ void SCRegAlloc::CreateCopyInst(SCInst* copy, SCInst* inst, bool before) {
   if (TempKindOf(copy->Dst()->kind) == TempKindOf(copy->GetSrcOperand(0)->kind)) record->dsts[0].Prefer(0);
 }
 
-SCInst* SCRegAlloc::CopySource(SCInst* inst, uint32_t src, SCRegType kind, bool before) {
+SCInst* RegisterAllocator::CopySource(SCInst* inst, uint32_t src, SCRegType kind, bool before) {
   const uint32_t dwords = inst->GetSrcDwordSize(src);
   SCInst* copy = MakeSCInst(compiler, GetMovOpc(kind, dwords));
   copy->SetSrcOperandSublocSize(0, inst->GetSrcOperand(src), inst->GetSrcSubLoc(src) & ~3u, Bytes(dwords));
@@ -33,7 +33,7 @@ SCInst* SCRegAlloc::CopySource(SCInst* inst, uint32_t src, SCRegType kind, bool 
   return copy;
 }
 
-SCInst* SCRegAlloc::CopyDestination(SCInst* inst, uint32_t dst) {
+SCInst* RegisterAllocator::CopyDestination(SCInst* inst, uint32_t dst) {
   SCOperand* result = inst->GetDstOperand(dst);
   const uint32_t dwords = result->DwordSize();
   const SCRegType kind = TempKindOf(result->kind);
@@ -45,19 +45,19 @@ SCInst* SCRegAlloc::CopyDestination(SCInst* inst, uint32_t dst) {
   return copy;
 }
 
-void SCRegAlloc::ConstrainDstToPhysical(SCInst* inst, uint32_t dst, SCRegGroups of, int32_t reg) {
+void RegisterAllocator::ConstrainDstToPhysical(SCInst* inst, uint32_t dst, RegGroup of, int32_t reg) {
   CopyDestination(inst, dst);
   RegData(inst)->dsts[dst].Pin(of, reg);
 }
 
-void SCRegAlloc::ConstrainSrcToPhysical(SCInst* inst, uint32_t src, SCRegGroups of, int32_t reg) {
+void RegisterAllocator::ConstrainSrcToPhysical(SCInst* inst, uint32_t src, RegGroup of, int32_t reg) {
   SCInst* copy = CopySource(inst, src, TempKind(of), true);
   RegData(copy)->dsts[0].Pin(of, reg);
   RegData(copy)->fixed = true;
   inst->SetSrcOperand(src, copy->Dst());
 }
 
-void SCRegAlloc::ConstrainDstSrcSame(SCInst* inst, uint32_t src) {
+void RegisterAllocator::ConstrainDstSrcSame(SCInst* inst, uint32_t src) {
   SCInst* copy = CopySource(inst, src, TempKindOf(inst->Dst()->kind), true);
   const uint16_t size = inst->GetSrcSize(src);
   const uint16_t subLoc = inst->GetSrcSubLoc(src) & 3u;
@@ -67,19 +67,19 @@ void SCRegAlloc::ConstrainDstSrcSame(SCInst* inst, uint32_t src) {
 }
 
 // The source is still needed behind the instruction.
-void SCRegAlloc::ConstrainDstSrcDifferent(SCInst* inst, uint32_t src) {
+void RegisterAllocator::ConstrainDstSrcDifferent(SCInst* inst, uint32_t src) {
   const SCOperand* source = inst->GetSrcOperand(src);
   if (source->IsConstant()) return;
   KeepAlive(CopySource(inst, src, TempKindOf(source->kind), false));
 }
 
-void SCRegAlloc::KeepAlive(SCInst* copy) {
+void RegisterAllocator::KeepAlive(SCInst* copy) {
   copy->Set(SCINST_ALLOC_COPY);
   RegData(copy)->noRange = RegData(copy)->keepsAlive = true;
   RegData(copy->block)->constraintCopies.push_back(copy);
 }
 
-void SCRegAlloc::ZeroDstRegister(SCInst* inst) {
+void RegisterAllocator::ZeroDstRegister(SCInst* inst) {
   const SCOperand* result = inst->Dst();
   const SCRegType kind = TempKindOf(result->kind);
   SCInst* zeros = MakeSCInst(compiler, op::merge);

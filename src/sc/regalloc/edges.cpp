@@ -31,7 +31,7 @@ bool IsWaveCode(const SCCFG* cfg) {
 // Lets a block that ran on into the next one jump there, so that something may be put between.
 void JumpToNext(SCBlock* block) {
   SCBlock* next = block->Next();
-  if (block->GetCFInst() || !SCCFGHasEdge(block, next) || !IsWaveCode(block->cfg)) return;
+  if (block->GetCFInst() || !HasEdge(block, next) || !IsWaveCode(block->cfg)) return;
   SCInst* jump = MakeSCInst(block->cfg->compiler, op::s_branch);
   jump->SetSrcLabel(0, next);
   block->Append(jump);
@@ -43,7 +43,7 @@ void JumpToNext(SCBlock* block) {
 void SplitEdgesToPhis(SCCFG* cfg) {
   for (SCBlock* block : cfg->blocks)
     if (block->calledFunc && block->GetSuccessor(0)->NumPreds() > 1)
-      SCCFGCreateBlockOnEdge(block, block->GetSuccessor(0), true);
+      CreateBlockOnEdge(block, block->GetSuccessor(0), true);
   // First where a block runs on into the next one, then where it jumps.
   for (bool jumps : {false, true})
     for (SCBlock* block : cfg->blocks) {
@@ -56,7 +56,7 @@ void SplitEdgesToPhis(SCCFG* cfg) {
         const bool runsOn = pred->Next() == block && label < 0;
         if (runsOn == jumps) continue;
         if (jumps && block->Prev()) JumpToNext(block->Prev());
-        SCBlock* between = SCCFGCreateBlockOnEdge(pred, block, runsOn);
+        SCBlock* between = CreateBlockOnEdge(pred, block, runsOn);
         if (label >= 0) branch->SetSrcLabel(static_cast<uint32_t>(label), between);
       }
     }

@@ -37,7 +37,7 @@ uint32_t CountM0Values(const SCCFG* cfg) {
 
 // Makes M0 hold what source `src` reads. With M0 among arguments, the reader's last source is what it was
 // loaded from.
-SCInst* SCRegAlloc::ReloadM0(SCInst* reader, uint32_t src) {
+SCInst* RegisterAllocator::ReloadM0(SCInst* reader, uint32_t src) {
   const SCInst* def = reader->GetSrcDef(src);
   const SCOperand* m0 = reader->GetSrcOperand(src);
   SCInst* load = def->Duplicate(&compiler->instArena, compiler);
@@ -51,7 +51,7 @@ SCInst* SCRegAlloc::ReloadM0(SCInst* reader, uint32_t src) {
   return load;
 }
 
-void SCRegAlloc::RematerializeM0() {
+void RegisterAllocator::RematerializeM0() {
   const bool single = CountM0Values(cfg) == 1;
   for (SCBlock* block : cfg->blocks) {
     const SCInst* held = nullptr;  // whose value M0 has

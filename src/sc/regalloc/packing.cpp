@@ -15,7 +15,7 @@ namespace {
 // ---- what is known about values and instructions ----
 
 // Hangs on a value's operand.
-struct SCOpndRegPackingData : SCOpndPhaseData {
+struct OpndRegPackingData : SCOpndPhaseData {
   SCOperand* continuation = nullptr;  // has taken over the register, with this value in it
   uint32_t lastUse = 0;
   uint32_t execWrites = 0;  // in the block, before the definition
@@ -27,17 +27,17 @@ struct SCOpndRegPackingData : SCOpndPhaseData {
   bool IsSmall() const { return isLocal && (bytes == 1 || bytes == 3); }
 };
 
-struct SCInstRegPackingData : SCInstPhaseData {
+struct InstRegPackingData : SCInstPhaseData {
   uint32_t position = 0;  // in the block
   bool packable = false;  // can read and write parts of registers
 };
 
-SCOpndRegPackingData* ValueOf(const SCOperand* operand) {
-  return operand && !operand->IsConstant() ? operand->Data<SCOpndRegPackingData>() : nullptr;
+OpndRegPackingData* ValueOf(const SCOperand* operand) {
+  return operand && !operand->IsConstant() ? operand->Data<OpndRegPackingData>() : nullptr;
 }
 
 // Whether there is an encoding of the operation that chooses parts of registers, if it reads no others.
-bool HasPartsEncoding(const SCInstVectorAlu* alu, const SCTargetInfo& target) {
+bool HasPartsEncoding(const SCInstVectorAlu* alu, const TargetInfo& target) {
   const bool isShort = alu->Class() == SCInstClass::VectorOp1 || alu->Class() == SCInstClass::VectorOp2;
   return isShort && target.HasHwOpcode(alu->Opcode()) && !alu->ModifiersForceVop3() &&
          !alu->NonVccBoolsForceVop3() && !alu->NonVRegsForceVop3(target) && alu->dstWidth == 4 &&
@@ -86,9 +86,9 @@ uint8_t BytesRead(const SCInst* inst, uint32_t i) {
 
 // ---- the pass ----
 
-class SCRegPacking {
+class RegPacking {
  public:
-  explicit SCRegPacking(SCCFG* cfg)
+  explicit RegPacking(SCCFG* cfg)
       : cfg_(cfg),
         compiler_(cfg->compiler),
         arena_(&compiler_->passArena),
@@ -166,11 +166,11 @@ class SCRegPacking {
       const bool isCandidate = alu && !alu->IsInterp() && !alu->Has(SCINST_WHOLE_QUAD) && alu->Dst() &&
                                alu->Dst()->kind == SCREG_VTEMP && alu->Dst()->size <= 4;
       if (isCandidate) {
-        auto* record = arena_->New<SCInstRegPackingData>();
+        auto* record = arena_->New<InstRegPackingData>();
         record->position = position;
         record->packable = HasPartsEncoding(alu, target_) && ReadsSmallVregsOnly(alu);
         inst->phaseData = record;
-        auto* value = arena_->New<SCOpndRegPackingData>();
+        auto* value = arena_->New<OpndRegPackingData>();
         value->execWrites = execWrites;
         value->isLocal = alu->dstWidth == 4;
         alu->Dst()->phaseData = value;
@@ -184,7 +184,7 @@ class SCRegPacking {
     uint32_t position = 0, execWrites = 0;
     for (SCInst* inst : block->insts) {
       for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-        SCOpndRegPackingData* value = ValueOf(inst->GetSrcOperand(i));
+        OpndRegPackingData* value = ValueOf(inst->GetSrcOperand(i));
         if (!value) continue;
         if (inst->GetSrcDef(i)->block != block || value->execWrites != execWrites || inst->IsInternal())
           value->isLocal = false;
@@ -201,13 +201,13 @@ class SCRegPacking {
   void PackSomeRegisters(SCBlock* block) {
     for (SCInst* inst = block->insts.First(); inst; inst = inst->Next()) {
       inst = RedirectInputs(inst);
-      const auto* record = inst->Data<SCInstRegPackingData>();
+      const auto* record = inst->Data<InstRegPackingData>();
       if (!record || !ValueOf(inst->Dst())->IsSmall()) continue;
       for (Vector<SCOperand*>* homes : {&lowerOnlyList_, &anywhereList_})
         PruneCandidateLists(homes, record->position);
       if (!record->packable)
         AddHome(&lowerOnlyList_, inst->Dst());
-      else if (!SelectAHome(&lowerOnlyList_, inst) && !SelectAHome(&anywhereList_, inst))
+      else if (!SelectHome(&lowerOnlyList_, inst) && !SelectHome(&anywhereList_, inst))
         AddHome(&anywhereList_, inst->Dst());
     }
     lastExtract_ = nullptr;
@@ -227,7 +227,7 @@ class SCRegPacking {
     homes->Truncate(static_cast<uint32_t>(end - homes->begin()));
   }
 
-  bool SelectAHome(Vector<SCOperand*>* homes, SCInst* inst) {
+  bool SelectHome(Vector<SCOperand*>* homes, SCInst* inst) {
     const uint32_t bytes = ValueOf(inst->Dst())->bytes;
     const uint32_t width = bytes == 1 ? 1 : 2;
     for (uint32_t i = 0; i < homes->size(); ++i) {
@@ -235,14 +235,14 @@ class SCRegPacking {
       for (uint32_t place = 0; place < 4; place += width) {
         if (ValueOf(home)->bytes & bytes << place) continue;
         homes->RemoveAt(i);
-        PerformThePacking(inst, home, place, width);
+        PackInto(inst, home, place, width);
         return true;
       }
     }
     return false;
   }
 
-  void PerformThePacking(SCInst* inst, SCOperand* home, uint32_t place, uint32_t width) {
+  void PackInto(SCInst* inst, SCOperand* home, uint32_t place, uint32_t width) {
     SCOperand* result = inst->Dst();
     SCInstVectorAlu* alu = inst->AsSCInstVectorAlu();
     alu->dstOffset = static_cast<uint8_t>(place);
@@ -250,7 +250,7 @@ class SCRegPacking {
     inst->SetDstRegWithSize(0, result->kind, result->num, 4);
     ReadAs(inst, inst->NumSrcs(), home, 0, 4);
 
-    SCOpndRegPackingData* value = ValueOf(result);
+    OpndRegPackingData* value = ValueOf(result);
     value->place = alu->dstOffset;
     value->width = alu->dstWidth;
     value->bytes = static_cast<uint8_t>(value->bytes << place | ValueOf(home)->bytes);
@@ -265,14 +265,14 @@ class SCRegPacking {
   SCInst* RedirectInputs(SCInst* inst) {
     bool becomesMac = false;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-      const SCOpndRegPackingData* value = ValueOf(inst->GetSrcOperand(i));
+      const OpndRegPackingData* value = ValueOf(inst->GetSrcOperand(i));
       if (!value || (!value->continuation && value->place == 0)) continue;
       SCOperand* now = inst->GetSrcOperand(i);
       while (ValueOf(now)->continuation) now = ValueOf(now)->continuation;
       const uint32_t from = inst->GetSrcSubLoc(i) + value->place;
       const uint32_t size = inst->GetSrcSize(i);
       const uint32_t width = std::min<uint32_t>(size, value->width);
-      const auto* record = inst->Data<SCInstRegPackingData>();
+      const auto* record = inst->Data<InstRegPackingData>();
       if (value->place == 0) {
         ReadAs(inst, i, now, from, size);
       } else if (record && record->packable) {
@@ -345,7 +345,7 @@ class SCRegPacking {
   SCCFG* const cfg_;
   CompilerBase* const compiler_;
   Arena* const arena_;
-  const SCTargetInfo& target_;
+  const TargetInfo& target_;
 
   // Values of the current block beside which there is room: first those that stay where they are.
   Vector<SCOperand*> lowerOnlyList_;
@@ -357,7 +357,7 @@ class SCRegPacking {
 }  // namespace
 
 bool PackRegisters(SCCFG* cfg) {
-  return cfg->compiler->target->HasSubDWordAddressing() && SCRegPacking(cfg).PackRegisters();
+  return cfg->compiler->target->HasSubDWordAddressing() && RegPacking(cfg).PackRegisters();
 }
 
 }  // namespace sc

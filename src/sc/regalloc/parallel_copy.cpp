@@ -13,11 +13,11 @@ void CopyPiece::SetAsSource(SCInst* inst, uint32_t i) const {
     inst->SetSrcOperandSublocSize(i, operand, static_cast<uint16_t>(fromByte), 4);
 }
 
-ParallelCopy::ParallelCopy(SCRegAlloc& alloc)
+ParallelCopy::ParallelCopy(RegisterAllocator& alloc)
     : alloc_(alloc),
       moves_(alloc.arena),
       readers_{Vector<uint32_t>(alloc.arena), Vector<uint32_t>(alloc.arena)} {
-  for (SCRegGroups group : {SCREGS_SCALAR, SCREGS_VECTOR})
+  for (RegGroup group : {SCREGS_SCALAR, SCREGS_VECTOR})
     readers_[group][GetNumRegs(alloc.compiler, group) - 1] = 0;
 }
 
@@ -85,7 +85,7 @@ void ParallelCopy::MaterializeMovsForParallelCopy() {
 void ParallelCopy::BreakCycle() {
   SCInst* first = moves_[0];
   const SCRegType kind = first->Dst()->kind;
-  const SCRegGroups of = GroupOf(kind);
+  const RegGroup of = GroupOf(kind);
   if (const int32_t spare = FindSpare(of); spare >= 0) {
     SCInst* save = CreateMovForParallelCopy(kind, spare, SourceOf(first));
     Insert(save);
@@ -97,7 +97,7 @@ void ParallelCopy::BreakCycle() {
 }
 
 // A register that the whole program leaves alone. All cycles use the same one.
-int32_t ParallelCopy::FindSpare(SCRegGroups of) {
+int32_t ParallelCopy::FindSpare(RegGroup of) {
   BitSet& assigned = alloc_.result->assigned[of];
   int32_t& spare = alloc_.firstFree[of];
   if (spare < 0) spare = FirstClearRun(assigned, 1, 1);
@@ -106,7 +106,7 @@ int32_t ParallelCopy::FindSpare(SCRegGroups of) {
 }
 
 // Loads constants again instead of moving them.
-bool ParallelCopy::RepeatConstants(SCRegGroups of) {
+bool ParallelCopy::RepeatConstants(RegGroup of) {
   bool changed = false;
   for (SCInst* move : moves_) {
     const SCInst* load = GroupOf(move->Dst()->kind) == of ? move->GetSrcDef(0) : nullptr;
@@ -130,7 +130,7 @@ bool NeedsConditionCode(const SCInst* inst) {
 }
 
 // Without a spare register, exclusive-ors exchange two registers at a time: one of them is right afterwards.
-void ParallelCopy::ExchangeRegisters(SCRegGroups of) {
+void ParallelCopy::ExchangeRegisters(RegGroup of) {
   // They write the condition code.
   if (of == SCREGS_SCALAR && NeedsConditionCode(before_ ? before_ : block_->GetCFInst()))
     alloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);

@@ -25,7 +25,7 @@ bool NeedsConditionCode(const SCInst* inst);
 //   moves.ImplementParallelCopies(block, inst);
 class ParallelCopy {
  public:
-  explicit ParallelCopy(SCRegAlloc& alloc);
+  explicit ParallelCopy(RegisterAllocator& alloc);
 
   bool IsEmpty() const { return moves_.empty(); }
   // Returns what the move defines. No register may be written twice.
@@ -43,11 +43,11 @@ class ParallelCopy {
 
   void MaterializeMovsForParallelCopy();
   void BreakCycle();
-  int32_t FindSpare(SCRegGroups of);
-  bool RepeatConstants(SCRegGroups of);
-  void ExchangeRegisters(SCRegGroups of);
+  int32_t FindSpare(RegGroup of);
+  bool RepeatConstants(RegGroup of);
+  void ExchangeRegisters(RegGroup of);
 
-  SCRegAlloc& alloc_;
+  RegisterAllocator& alloc_;
   Vector<SCInst*> moves_;
   Vector<uint32_t> readers_[2];  // by register
   SCBlock* block_ = nullptr;

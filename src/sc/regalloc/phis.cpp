@@ -19,13 +19,13 @@ SCOperand* GetFarBranchRegister(const SCInst* branch, const SCBlock* target) {
 
 }  // namespace
 
-void SCRegAlloc::TransformPhi(SCInst* phi) {
+void RegisterAllocator::TransformPhi(SCInst* phi) {
   const SCOperand* dst = phi->Dst();
   const SCRegType kind = TempKindOf(dst->kind);
-  const SCRegGroups of = GroupOf(kind);
+  const RegGroup of = GroupOf(kind);
   const uint32_t dwords = dst->DwordSize();
   const auto size = static_cast<uint16_t>(4 * dwords);
-  const Vector<SCBlock*>& ways = phi->block->WaysIn();
+  const Vector<SCBlock*>& ways = phi->block->PhiPreds();
   for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
     SCBlock* from = ways[i];
     SCInst* copy = MakeSCInst(compiler, GetMovOpc(kind, dwords));
@@ -43,7 +43,7 @@ void SCRegAlloc::TransformPhi(SCInst* phi) {
 }
 
 // A conditional branch writes the registers only when it jumps, so they matter to the block that it names.
-SCInst* SCRegAlloc::InsertBranchPhi(SCBlock* block) {
+SCInst* RegisterAllocator::InsertBranchPhi(SCBlock* block) {
   SCInst* phi = nullptr;
   for (uint32_t i = 0; i < block->NumPreds(); ++i) {
     SCInst* branch = block->preds[i]->GetCFInst();
@@ -65,7 +65,7 @@ SCInst* SCRegAlloc::InsertBranchPhi(SCBlock* block) {
   return phi;
 }
 
-void SCRegAlloc::AssignBranchRegister(SCBlock* block) {
+void RegisterAllocator::AssignBranchRegister(SCBlock* block) {
   SCInst* branch = block->GetCFInst();
   if (!branch || branch->Has(SCINST_REMOVED) || !RegData(branch) || !RegData(branch)->tiedTo) return;
   const SCOperand* reg = RegData(branch)->tiedTo->Dst();
@@ -81,7 +81,7 @@ namespace {
 // Turns what copies whole values into moves of single registers.
 class CopyRealizer {
  public:
-  explicit CopyRealizer(SCRegAlloc& alloc) : alloc_(alloc), moves_(alloc), pieces_(alloc.arena) {}
+  explicit CopyRealizer(RegisterAllocator& alloc) : alloc_(alloc), moves_(alloc), pieces_(alloc.arena) {}
 
   void Realize(SCInst* merge) {
     pieces_.clear();
@@ -118,7 +118,7 @@ class CopyRealizer {
     for (SCInst* merge : merges) block->InsertBeforeCF(merge);
     const uint32_t src = RegData(block)->phiInput;
     for (const Input& input : inputs) {
-      assert(input.phi->block->WaysIn()[src] == block);
+      assert(input.phi->block->PhiPreds()[src] == block);
       const uint16_t size = input.phi->GetSrcSize(src);
       input.phi->SetSrcOperandSublocSize(src, input.value.operand,
                                          static_cast<uint16_t>(input.value.fromByte), size);
@@ -142,23 +142,23 @@ class CopyRealizer {
     SCInst* merge = MakeSCInst(alloc_.compiler, op::merge);
     for (uint32_t k = 0; k < dst->DwordSize(); ++k)
       MoveDword({source.operand, source.fromByte + 4 * k}, phi, 0, k).SetAsSource(merge, k);
-    const SCRegGroups of = dst->IsVector() ? SCREGS_VECTOR : SCREGS_SCALAR;
+    const RegGroup of = dst->IsVector() ? SCREGS_VECTOR : SCREGS_SCALAR;
     merge->SetDstRegWithSize(0, TempKind(of), alloc_.context->NewRange(of, dst->DwordSize()), dst->size);
     merges->push_back(merge);
     return {merge->Dst(), 0};
   }
 
-  SCRegAlloc& alloc_;
+  RegisterAllocator& alloc_;
   ParallelCopy moves_;
   Vector<CopyPiece> pieces_;
 };
 
 }  // namespace
 
-void SCRegAlloc::Postprocess() {
+void RegisterAllocator::Postprocess() {
   CopyRealizer realizer(*this);
   for (SCBlock* block : cfg->blocks) {
-    SCBlockRegAllocData* data = RegData(block);
+    BlockRegAllocData* data = RegData(block);
     for (SCInst* copy : data->constraintCopies)
       if (copy->IsLinked()) copy->block->Remove(copy);
     for (SCInst* merge : data->merges)

@@ -37,7 +37,7 @@ struct ScratchInit {
   SCInst* baseInput = nullptr;
 };
 
-void NoteScratchUse(const SCInst* inst, const ScratchInit& scratch, SCRegAllocator* result) {
+void NoteScratchUse(const SCInst* inst, const ScratchInit& scratch, AllocatedRegisters* result) {
   if (inst == scratch.base) return;
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     if (!inst->GetSrcOperand(i)->IsScalar()) continue;
@@ -89,9 +89,9 @@ void CompleteTrapDescriptor(SubrDescriptor* subr) {
 
 }  // namespace
 
-void SCRegAlloc::InitAllocator() {
+void RegisterAllocator::InitAllocator() {
   MakeMasksScalar(cfg);
-  for (SCBlock* block : cfg->blocks) block->phaseData = arena->New<SCBlockRegAllocData>(arena);
+  for (SCBlock* block : cfg->blocks) block->phaseData = arena->New<BlockRegAllocData>(arena);
   for (FuncRegion* func = cfg->functions.Last(); func; func = func->Prev()) InitFunction(func);
 
   Vector<SCInst*> m0Definitions(arena);
@@ -111,24 +111,24 @@ void SCRegAlloc::InitAllocator() {
   for (SCInst* inst : m0Definitions) SplitM0Definition(inst);
 }
 
-void SCRegAlloc::InitFunction(FuncRegion* func) {
+void RegisterAllocator::InitFunction(FuncRegion* func) {
   if (func->isMain && !func->subr) {
     func->subr = cfg->AppendNewSubrDescriptor();
     func->subr->kind = SCSUBR_FUNCTION;
   }
-  auto* made = arena->New<SCRegContext>(arena, func);
-  SESERegionBuildPostOrder(true, func->header, func->exit, &made->blocks[SCREGS_SCALAR]);
-  SESERegionBuildPostOrder(false, func->header, func->exit, &made->blocks[SCREGS_VECTOR]);
+  auto* made = arena->New<RegContext>(arena, func);
+  BuildRegionPostOrder(true, func->header, func->exit, &made->blocks[SCREGS_SCALAR]);
+  BuildRegionPostOrder(false, func->header, func->exit, &made->blocks[SCREGS_VECTOR]);
   for (SCBlock* block : made->blocks[SCREGS_SCALAR]) RegData(block)->context = made;
   functions.push_back(made);
 }
 
 // Physical registers that the code uses already.
-void SCRegAlloc::NoteRegisters(const SCInst* inst) {
-  SCRegContext* function = RegData(inst->block)->context;
+void RegisterAllocator::NoteRegisters(const SCInst* inst) {
+  RegContext* function = RegData(inst->block)->context;
   for (const SCOperand* dst : inst->Dsts()) {
     if (!IsFixedReg(dst)) continue;
-    const SCRegGroups of = GroupOf(dst->kind);
+    const RegGroup of = GroupOf(dst->kind);
     if (function) function->fixedCount[of] = std::max(function->fixedCount[of], EndOf(dst));
     if (of == SCREGS_VECTOR) available.vectorBase = std::max(available.vectorBase, EndOf(dst));
     if (!inst->block->IsMainEntry()) fixedWritesOutsideEntry = true;
@@ -155,8 +155,8 @@ void SCRegAlloc::NoteRegisters(const SCInst* inst) {
 }
 
 // Calls, traps, what a function gets, and who writes the valid mask.
-void SCRegAlloc::NoteBoundary(SCInst* inst) {
-  SCRegContext* function = RegData(inst->block)->context;
+void RegisterAllocator::NoteBoundary(SCInst* inst) {
+  RegContext* function = RegData(inst->block)->context;
   SubrDescriptor* callee = GetSubrDescriptor(inst);
   if (function && inst->Is(op::call)) {
     function->calls.push_back(inst->block);
@@ -180,7 +180,7 @@ void SCRegAlloc::NoteBoundary(SCInst* inst) {
 }
 
 // Keeps the value in a scalar register, so that M0 can be loaded with it again, in other lanes, too.
-void SCRegAlloc::SplitM0Definition(SCInst* inst) {
+void RegisterAllocator::SplitM0Definition(SCInst* inst) {
   for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
     SCOperand* m0 = inst->GetDstOperand(i);
     if (!m0 || m0->kind != SCREG_MTEMP) continue;
@@ -196,11 +196,11 @@ void SCRegAlloc::SplitM0Definition(SCInst* inst) {
 
 // ---- the shape that colouring needs ----
 
-void SCRegAlloc::Preprocess() {
+void RegisterAllocator::Preprocess() {
   for (SCBlock* block : cfg->blocks.Reversed()) {
     for (SCInst* inst : block->insts) {
       if (m0Arguments) CarryM0Input(inst);
-      SCInstRegAllocData* record = RegData(inst);
+      InstRegAllocData* record = RegData(inst);
       if (cfg->IsInRootSet(inst)) record->keep = true;
       PrepareBoundary(inst);
       if (inst->NumDsts() == 0 || record->noRange) continue;
@@ -216,7 +216,7 @@ void SCRegAlloc::Preprocess() {
 }
 
 // Keeps what M0 was loaded from alive until M0 is read, as the reader's last source.
-void SCRegAlloc::CarryM0Input(SCInst* inst) {
+void RegisterAllocator::CarryM0Input(SCInst* inst) {
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     if (inst->GetSrcOperand(i)->kind != SCREG_MTEMP) continue;
     const SCInst* move = inst->GetSrcDef(i);
@@ -226,8 +226,8 @@ void SCRegAlloc::CarryM0Input(SCInst* inst) {
   }
 }
 
-void SCRegAlloc::PrepareBoundary(SCInst* inst) {
-  SCInstRegAllocData* record = RegData(inst);
+void RegisterAllocator::PrepareBoundary(SCInst* inst) {
+  InstRegAllocData* record = RegData(inst);
   if (inst->Is(op::ret)) {
     if (SCInst* address = inst->GetSrcDef(0)) address->Set(SCINST_ALLOC_COPY);
   } else if (inst->Is(op::break_, op::continue_)) {
@@ -268,11 +268,11 @@ void SCRegAlloc::PrepareBoundary(SCInst* inst) {
 
 // Results that an earlier pass put into physical registers may go anywhere, unless they are reached by an
 // index. What the hardware delivers is copied out of its register.
-void SCRegAlloc::ReleaseFixedDestinations(SCInst* inst) {
+void RegisterAllocator::ReleaseFixedDestinations(SCInst* inst) {
   for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
     SCOperand* dst = inst->GetDstOperand(i);
     if (!dst || !IsPreAssignedReg(compiler, dst)) continue;
-    const SCRegGroups of = GroupOf(dst->kind);
+    const RegGroup of = GroupOf(dst->kind);
     const auto size = static_cast<uint16_t>(4 * dst->DwordSize());
     if (inst->NumSrcs() == 0) {
       const int32_t reg = dst->num;
@@ -294,7 +294,7 @@ void SCRegAlloc::ReleaseFixedDestinations(SCInst* inst) {
 namespace {
 
 // Operations that write their result in several steps, while they still read.
-bool WritesBeforeReading(const SCInst* inst, const SCTargetInfo& target) {
+bool WritesBeforeReading(const SCInst* inst, const TargetInfo& target) {
   return target.TwoPassQSAD() && inst->Is(op::v_mqsad_pk_u16_u8, op::v_mqsad_u32_u8, op::v_qsad_pk_u16_u8);
 }
 
@@ -346,7 +346,7 @@ bool IsPlainMove(const SCInst* inst) {
 
 }  // namespace
 
-void SCRegAlloc::ConstrainRegisters(SCInst* inst) {
+void RegisterAllocator::ConstrainRegisters(SCInst* inst) {
   if (inst->Is(op::v_interp_p1_f32) && (compiler->clientState->stageFlags & kStageHalfLDS)) {
     ConstrainDstSrcDifferent(inst, 1);
   } else if (inst->Is(op::v_readlane_b32)) {
@@ -368,7 +368,7 @@ void SCRegAlloc::ConstrainRegisters(SCInst* inst) {
   if (preferred >= 0) RegData(inst)->dsts[0].Prefer(static_cast<uint32_t>(preferred));
 }
 
-void SCRegAlloc::PreferSourceOfMove(SCInst* inst) {
+void RegisterAllocator::PreferSourceOfMove(SCInst* inst) {
   if (IsPlainMove(inst) && TempKindOf(inst->Dst()->kind) == TempKindOf(inst->GetSrcOperand(0)->kind) &&
       RegData(inst)->dsts[0].rule == SCRULE_FREE)
     RegData(inst)->dsts[0].Prefer(0);
@@ -376,7 +376,7 @@ void SCRegAlloc::PreferSourceOfMove(SCInst* inst) {
 
 // A loop that serves some lanes in each round reads lanes that have left it already. So what it reads stays
 // in one register, for all lanes, until the loop has ended.
-void SCRegAlloc::KeepForOtherLanes(SCInst* read) {
+void RegisterAllocator::KeepForOtherLanes(SCInst* read) {
   CFRegion* loop = read->block->region;
   while (loop && !loop->IsWhileLoop()) loop = loop->parent;
   const SCInst* def = read->GetSrcDef(0);
@@ -400,7 +400,7 @@ void SCRegAlloc::KeepForOtherLanes(SCInst* read) {
 
 // Spill code finds scratch memory by a copy of its base and offset. The copy gets registers when everyone
 // else has theirs.
-void SCRegAlloc::CopyScratchInit() {
+void RegisterAllocator::CopyScratchInit() {
   const ScratchInit scratch(cfg);
   if (!scratch.base || !scratch.offset) return;
   SCBlock* block = scratch.base->block;

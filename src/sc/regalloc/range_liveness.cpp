@@ -10,7 +10,7 @@ namespace {
 // Ranges of the current group and function. A range that isn't read in other blocks doesn't take part.
 class LivenessAdapter {
  public:
-  explicit LivenessAdapter(SCRegAlloc& alloc, uint32_t units)
+  explicit LivenessAdapter(RegisterAllocator& alloc, uint32_t units)
       : alloc_(alloc),
         group_(alloc.group),
         units_(units),
@@ -23,13 +23,13 @@ class LivenessAdapter {
   bool FollowsSequencing() const { return group_ == SCREGS_SCALAR; }
   LiveSet* WholeQuadUnits() const { return wholeQuadUnits_; }
   const Vector<SCBlock*>& Blocks() const { return alloc_.context->blocks[group_]; }
-  SCBlockLiveness* Sets(SCBlock* block) const {
-    const SCBlockRegAllocData* data = RegData(block);
+  BlockLiveness* Sets(SCBlock* block) const {
+    const BlockRegAllocData* data = RegData(block);
     return data->context == alloc_.context ? data->live : nullptr;
   }
   void MakeSets(SCBlock* block) {
-    SCBlockRegAllocData* data = RegData(block);
-    data->live = alloc_.livenessArena->New<SCBlockLiveness>(alloc_.livenessArena, units_);
+    BlockRegAllocData* data = RegData(block);
+    data->live = alloc_.livenessArena->New<BlockLiveness>(alloc_.livenessArena, units_);
     data->live->wholeQuad = data->wholeQuad;
   }
   void InitBlock(SCBlock* block) {
@@ -47,7 +47,7 @@ class LivenessAdapter {
   }
   template <class Def>
   void VisitDefs(const SCInst* inst, Def&& def) const {
-    const SCInstRegAllocData* record = RegData(inst);
+    const InstRegAllocData* record = RegData(inst);
     if (!record->touches[group_] || record->noRange) return;
     for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
       const SCOperand* dst = inst->GetDstOperand(i);
@@ -60,8 +60,8 @@ class LivenessAdapter {
   void VisitPhiUses(SCBlock*, Use&&) const {}
 
  protected:
-  SCRegAlloc& alloc_;
-  const SCRegGroups group_;
+  RegisterAllocator& alloc_;
+  const RegGroup group_;
   const uint32_t units_;
   LiveSet* const wholeQuadUnits_;
 };
@@ -69,7 +69,7 @@ class LivenessAdapter {
 // The spill slots of the current group and function, counted from its first.
 class SpillSlotLivenessAdapter : public LivenessAdapter {
  public:
-  explicit SpillSlotLivenessAdapter(SCRegAlloc& alloc)
+  explicit SpillSlotLivenessAdapter(RegisterAllocator& alloc)
       : LivenessAdapter(alloc, static_cast<uint32_t>(alloc.context->SlotsEnd(alloc.group) -
                                                      alloc.context->SlotsBegin(alloc.group))),
         firstSlot_(alloc.context->SlotsBegin(alloc.group)) {}
@@ -96,14 +96,14 @@ class SpillSlotLivenessAdapter : public LivenessAdapter {
 
 }  // namespace
 
-void SCRegAlloc::BuildLiveness() {
+void RegisterAllocator::BuildLiveness() {
   livenessArena->ReleaseInternal();
   LivenessAdapter adapter(*this, context->rangeCount[group]);
   sc::BuildLiveness(adapter);
   for (SCBlock* block : adapter.Blocks()) RegData(block)->wholeQuad |= RegData(block)->live->wholeQuad;
 }
 
-void SCRegAlloc::BuildLivenessForSpills() {
+void RegisterAllocator::BuildLivenessForSpills() {
   livenessArena->ReleaseInternal();
   SpillSlotLivenessAdapter adapter(*this);
   sc::BuildLiveness(adapter);

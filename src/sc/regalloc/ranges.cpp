@@ -7,7 +7,7 @@ namespace sc {
 namespace {
 
 template <class Visit>
-void ForEachInst(const SCRegContext& context, SCRegGroups group, Visit&& visit) {
+void ForEachInst(const RegContext& context, RegGroup group, Visit&& visit) {
   const Vector<SCBlock*>& postOrder = context.blocks[SCREGS_SCALAR];
   for (uint32_t i = postOrder.size(); i-- > 0;)
     for (SCInst* inst : postOrder[i]->insts)
@@ -16,15 +16,15 @@ void ForEachInst(const SCRegContext& context, SCRegGroups group, Visit&& visit) 
 
 }  // namespace
 
-void SCRegAlloc::AssignRangeId(SCInst* inst, uint32_t dst) {
+void RegisterAllocator::AssignRangeId(SCInst* inst, uint32_t dst) {
   const SCOperand* operand = inst->GetDstOperand(dst);
-  const SCRegGroups of = GroupOf(operand->kind);
+  const RegGroup of = GroupOf(operand->kind);
   const uint32_t first = context->rangeCount[of];
   context->rangeCount[of] = first + operand->DwordSize();
   inst->SetDstRegWithSize(dst, operand->kind, static_cast<int32_t>(first), operand->size);
 }
 
-void SCRegAlloc::AssignNewGlobalRange(const SCInst* inst, uint32_t src) {
+void RegisterAllocator::AssignNewGlobalRange(const SCInst* inst, uint32_t src) {
   SCInst* def = inst->GetSrcDef(src);
   if (!def || !RegData(def) || RegData(def)->noRange || def->block == inst->block) return;
   const uint32_t dst = GetDstIdOfSrcDef(inst, src);
@@ -36,7 +36,7 @@ void SCRegAlloc::AssignNewGlobalRange(const SCInst* inst, uint32_t src) {
 
 // Physical registers keep their numbers. Behind them come the values that are read in other blocks, in the
 // order in which they are read, then the others.
-void SCRegAlloc::RenumberCurrentGroup() {
+void RegisterAllocator::RenumberCurrentGroup() {
   context->rangeCount[group] = context->fixedCount[group];
   const SCRegType kind = TempKind(group);
   const auto forEachDst = [&](auto&& visit) {
@@ -55,22 +55,22 @@ void SCRegAlloc::RenumberCurrentGroup() {
   });
 }
 
-void SCRegAlloc::AllocateRangeInfoStorage() {
+void RegisterAllocator::AllocateRangeInfoStorage() {
   RangeInfo& info = ranges[group];
   const uint32_t count = context->rangeCount[group];
   const uint32_t room = count + count / 4;  // for the ranges that spilling adds
   info.colors.Reserve(room);
   info.forbidden.Reserve(room);
   info.related.Reserve(room);
-  info.colors.Assign(count, SCRegColor());
+  info.colors.Assign(count, RegColor());
   info.forbidden.Assign(count, nullptr);
   info.related.Assign(count, nullptr);
   // The first ranges are the physical registers.
   for (uint32_t range = 0; range < context->fixedCount[group]; ++range)
-    info.colors[range] = SCRegColor(static_cast<int32_t>(range));
+    info.colors[range] = RegColor(static_cast<int32_t>(range));
 }
 
-BitSet& SCRegAlloc::Forbidden(uint32_t range) {
+BitSet& RegisterAllocator::Forbidden(uint32_t range) {
   BitSet*& set = ranges[group].forbidden[range];
   if (!set) set = arena->New<BitSet>(arena, GetNumRegs(compiler, group));
   return *set;

@@ -11,8 +11,8 @@ namespace sc {
 
 // ---- what is known about operands ----
 
-uint32_t GetNumRegs(const CompilerBase* compiler, SCRegGroups group) {
-  const SCTargetInfo* target = compiler->target;
+uint32_t GetNumRegs(const CompilerBase* compiler, RegGroup group) {
+  const TargetInfo* target = compiler->target;
   return static_cast<uint32_t>(group == SCREGS_SCALAR ? target->GetScalarRegisterLimit()
                                                       : target->GetVectorRegisterLimit());
 }
@@ -27,7 +27,7 @@ SCOpcode GetMovOpc(SCRegType kind, uint32_t dwords) {
   return GroupOf(kind) == SCREGS_SCALAR ? op::s_mov_b32 : op::v_mov_b32;
 }
 
-int32_t GetNewTempId(CompilerBase* compiler, SCRegGroups group) {
+int32_t GetNewTempId(CompilerBase* compiler, RegGroup group) {
   return group == SCREGS_NONE ? -1 : compiler->NewTemp(TempKind(group));
 }
 
@@ -70,30 +70,30 @@ RegistersAvailable::RegistersAvailable(const CompilerBase* compiler)
     : limits_{GetNumRegs(compiler, SCREGS_SCALAR), GetNumRegs(compiler, SCREGS_VECTOR)},
       capVectors_(compiler->OptFlagIsOn(SCFLAG_ALLOC_CAP_VECTOR)) {}
 
-uint32_t RegistersAvailable::TotalRegs(SCRegGroups group) const {
+uint32_t RegistersAvailable::TotalRegs(RegGroup group) const {
   const bool isCapped = group == SCREGS_VECTOR && capVectors_;
   const uint32_t limit = isCapped ? std::min(std::max(vectorBase + 14, 18u), limits_[group]) : limits_[group];
   return limit - std::min(reserved[group], limit);
 }
 
-uint32_t RegistersAvailable::SpillingRegAvail(SCRegGroups group) const {
+uint32_t RegistersAvailable::SpillingRegAvail(RegGroup group) const {
   const uint32_t own = group == SCREGS_VECTOR ? 2 : 0;
   return TotalRegs(group) - std::min(own, TotalRegs(group));
 }
 
-uint32_t RegistersAvailable::ColoringRegAvail(SCRegGroups group, const SCRegContext& context) const {
+uint32_t RegistersAvailable::ColoringRegAvail(RegGroup group, const RegContext& context) const {
   const uint32_t heldBack = context.spilled[group] ? 0 : GetNumCalleeSavedRegs(context);
   return TotalRegs(group) - std::min(heldBack, TotalRegs(group));
 }
 
-uint32_t RegistersAvailable::GetNumCalleeSavedRegs(const SCRegContext& context) const {
+uint32_t RegistersAvailable::GetNumCalleeSavedRegs(const RegContext& context) const {
   return context.func->isMain ? 0 : kHeldBack;
 }
 
-SCRegColor RegistersAvailable::GetReservedRangeColor(SCRegColor color) const {
+RegColor RegistersAvailable::GetReservedRangeColor(RegColor color) const {
   const auto total = static_cast<int32_t>(TotalRegs(SCREGS_VECTOR));
-  if (color.reg == SCRegColor::kSpillAddress) return SCRegColor(total - 1);
-  return color.reg == SCRegColor::kSpillReload ? SCRegColor(total - 2) : color;
+  if (color.reg == RegColor::kSpillAddress) return RegColor(total - 1);
+  return color.reg == RegColor::kSpillReload ? RegColor(total - 2) : color;
 }
 
 // ---- records ----
@@ -110,15 +110,15 @@ uint8_t AlignmentOf(const SCOperand* operand) {
   return dwords && dwords % 4 == 0 ? 4 : 0;
 }
 
-void Touch(SCInstRegAllocData* record, const SCOperand* operand) {
-  const SCRegGroups group = operand ? GroupOf(operand->kind) : SCREGS_NONE;
+void Touch(InstRegAllocData* record, const SCOperand* operand) {
+  const RegGroup group = operand ? GroupOf(operand->kind) : SCREGS_NONE;
   if (group != SCREGS_NONE) record->touches[group] = true;
 }
 
 }  // namespace
 
-SCInstRegAllocData* SCRegAlloc::MakeRecord(SCInst* inst) {
-  inst->phaseData = arena->New<SCInstRegAllocData>();
+InstRegAllocData* RegisterAllocator::MakeRecord(SCInst* inst) {
+  inst->phaseData = arena->New<InstRegAllocData>();
   AllocateDstInfo(inst);
   AllocateLastUse(inst);
   // A callee writes vector registers, whether it is handed any or not.
@@ -126,8 +126,8 @@ SCInstRegAllocData* SCRegAlloc::MakeRecord(SCInst* inst) {
   return RegData(inst);
 }
 
-void SCRegAlloc::AllocateDstInfo(SCInst* inst) {
-  SCInstRegAllocData* record = RegData(inst);
+void RegisterAllocator::AllocateDstInfo(SCInst* inst) {
+  InstRegAllocData* record = RegData(inst);
   record->dsts = arena->NewArray<DstDesc>(inst->NumDsts());
   bool allocatable = inst->NumDsts() == 0;
   for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
@@ -143,17 +143,18 @@ void SCRegAlloc::AllocateDstInfo(SCInst* inst) {
   if (!allocatable) inst->Set(SCINST_ALLOC_COPY);
 }
 
-void SCRegAlloc::AllocateLastUse(SCInst* inst) {
-  SCInstRegAllocData* record = RegData(inst);
-  record->lastUses = arena->NewArray<SCDwordMask>(inst->NumSrcs());
+void RegisterAllocator::AllocateLastUse(SCInst* inst) {
+  InstRegAllocData* record = RegData(inst);
+  record->lastUses = arena->NewArray<DwordMask>(inst->NumSrcs());
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) Touch(record, inst->GetSrcOperand(i));
 }
 
-int32_t SCRegAlloc::GetSrcRangeId(const SCInst* inst, uint32_t src, SCRegGroups of, bool globalOnly) const {
+int32_t RegisterAllocator::GetSrcRangeId(const SCInst* inst, uint32_t src, RegGroup of,
+                                         bool globalOnly) const {
   const SCOperand* operand = inst->GetSrcOperand(src);
   if (!operand || operand->kind == SCMEM_VALIDMASK || GroupOf(operand->kind) != of) return -1;
   // Registers that the operand table hands out have no record. They are physical ones.
-  if (const SCInstRegAllocData* def = operand->Def() ? RegData(operand->Def()) : nullptr) {
+  if (const InstRegAllocData* def = operand->Def() ? RegData(operand->Def()) : nullptr) {
     if (def->noRange && !IsPreAssignedReg(compiler, operand)) return -1;
     if (globalOnly && !def->dsts[GetDstIdOfSrcDef(inst, src)].global) return -1;
   }

@@ -13,20 +13,20 @@ namespace sc {
 
 // ---- the result ----
 
-SCRegAllocator::SCRegAllocator(SCCFG* cfg)
+AllocatedRegisters::AllocatedRegisters(SCCFG* cfg)
     : cfg(cfg),
       assigned{BitSet(&cfg->compiler->irArena, GetNumRegs(cfg->compiler, SCREGS_SCALAR)),
                BitSet(&cfg->compiler->irArena, GetNumRegs(cfg->compiler, SCREGS_VECTOR))} {}
 
-void SCRegAllocator::AllocateRegisters() { SCRegAlloc(this).AllocateRegisters(); }
+void AllocatedRegisters::AllocateRegisters() { RegisterAllocator(this).AllocateRegisters(); }
 
-uint32_t SCRegAllocator::GetHighestAssignedReg(SCRegGroups group) const {
+uint32_t AllocatedRegisters::GetHighestAssignedReg(RegGroup group) const {
   uint32_t reg = assigned[group].size();
   while (reg > 0 && !assigned[group].Has(reg - 1)) --reg;
   return reg > 0 ? reg - 1 : 0;
 }
 
-void SCRegAllocator::FindAssignedRegisters() {
+void AllocatedRegisters::FindAssignedRegisters() {
   const auto add = [this](const SCOperand* operand, uint32_t from, uint32_t dwords) {
     if (operand->kind == SCREG_S_FIX || operand->kind == SCREG_V_FIX)
       assigned[GroupOf(operand->kind)].AddRun(static_cast<uint32_t>(operand->num) + from, dwords);
@@ -53,7 +53,7 @@ enum RegAllocStrategy : uint32_t { kTightStrategy = 2, kAllRegistersStrategy = 3
 
 }  // namespace
 
-SCRegAlloc::SCRegAlloc(SCRegAllocator* result)
+RegisterAllocator::RegisterAllocator(AllocatedRegisters* result)
     : cfg(result->cfg),
       compiler(cfg->compiler),
       result(result),
@@ -79,13 +79,13 @@ SCRegAlloc::SCRegAlloc(SCRegAllocator* result)
 
 // ---- the whole program ----
 
-void SCRegAlloc::AllocateRegisters() {
+void RegisterAllocator::AllocateRegisters() {
   SplitEdgesToPhis(cfg);
   InitAllocator();
   if (!m0Arguments) RematerializeM0();
   Preprocess();
   if (!AllocateFunctionBoundaries()) compiler->Error(SCERR_OUT_OF_REGISTERS);
-  for (SCRegContext* function : functions) ConnectCallsInFuncReg(*function);
+  for (RegContext* function : functions) ConnectCallsInFuncReg(*function);
   Allocate();
   Postprocess();
   CleanUp();
@@ -98,13 +98,13 @@ void SCRegAlloc::AllocateRegisters() {
 }
 
 // The main program stays the current function.
-void SCRegAlloc::Allocate() {
+void RegisterAllocator::Allocate() {
   ReserveScalars();
   group = SCREGS_SCALAR;
-  for (SCRegContext* function : functions) AllocateFunction(*function);
+  for (RegContext* function : functions) AllocateFunction(*function);
   ReserveLaneHolders();
   group = SCREGS_VECTOR;
-  for (SCRegContext* function : functions) AllocateFunction(*function);
+  for (RegContext* function : functions) AllocateFunction(*function);
 
   SettleScratch();
   result->FindAssignedRegisters();
@@ -115,7 +115,7 @@ void SCRegAlloc::Allocate() {
 
 // For the copy of the scratch set-up, for the valid mask, and for what stores of scalars have to save: the
 // last registers in which all of these find their places.
-void SCRegAlloc::ReserveScalars() {
+void RegisterAllocator::ReserveScalars() {
   const uint32_t limit = GetNumRegs(compiler, SCREGS_SCALAR);
   uint32_t& reserved = available.reserved[SCREGS_SCALAR];
   BitSet taken(arena, limit);
@@ -151,7 +151,7 @@ bool MovesNothing(const SCInst* inst) {
 
 }  // namespace
 
-void SCRegAlloc::CleanUp() {
+void RegisterAllocator::CleanUp() {
   if (result->scratchSetup && result->scratchSetup->Has(SCINST_REMOVED)) result->scratchSetup = nullptr;
   for (SCBlock* block : cfg->blocks)
     for (SCInst* inst : block->insts) {
@@ -164,7 +164,7 @@ void SCRegAlloc::CleanUp() {
 
 // ---- one function ----
 
-void SCRegAlloc::AllocateFunction(SCRegContext& function) {
+void RegisterAllocator::AllocateFunction(RegContext& function) {
   context = &function;
   MergeCallees();
   const bool colored = ColorGroup();
@@ -177,11 +177,11 @@ void SCRegAlloc::AllocateFunction(SCRegContext& function) {
   if (group == SCREGS_SCALAR || compiler->OptFlagIsOn(SCFLAG_ALLOC_COMPACT_SPILLS)) ReallocateSpills();
 }
 
-bool SCRegAlloc::CanCoalesce() const {
+bool RegisterAllocator::CanCoalesce() const {
   return compiler->OptFlagIsOn(SCFLAG_ALLOC_COALESCE) && context->rangeCount[group] <= kMaxCoalescedRanges;
 }
 
-void SCRegAlloc::AnalyzeRanges(Delete which) {
+void RegisterAllocator::AnalyzeRanges(Delete which) {
   RenumberCurrentGroup();
   AllocateRangeInfoStorage();
   BuildLiveness();
@@ -189,11 +189,11 @@ void SCRegAlloc::AnalyzeRanges(Delete which) {
 }
 
 // False when the spiller's registers have to be taken.
-bool SCRegAlloc::ColorGroup() {
+bool RegisterAllocator::ColorGroup() {
   AnalyzeRanges(Delete::All);
   if (Color(false)) return true;
   if (group == SCREGS_SCALAR && compiler->OptFlagIsOn(SCFLAG_ALLOC_REMATERIALIZE)) {
-    SCRegSpill(*this).Rematerialize();
+    Spiller(*this).Rematerialize();
     AnalyzeRanges(Delete::All);
     if (Color(false)) return true;
   }
@@ -204,16 +204,16 @@ bool SCRegAlloc::ColorGroup() {
   return Color(false) || (group == SCREGS_VECTOR && CanCoalesce() && Color(true));
 }
 
-void SCRegAlloc::SpillGroup() {
+void RegisterAllocator::SpillGroup() {
   PrepareForSpill();
   InsertCalleeSaveCode();
   AnalyzeRanges(Delete::SpillCode);
-  SCRegSpill(*this).Spill();
+  Spiller(*this).Spill();
   context->spilled[group] = true;
 }
 
 // Makes the scratch buffer of the spills as large as the program needs it, or removes what leads there.
-void SCRegAlloc::SettleScratch() {
+void RegisterAllocator::SettleScratch() {
   const auto slots = static_cast<uint32_t>(context->SlotsEnd(SCREGS_VECTOR) +
                                            (scalarSpillsToScratch ? context->SlotsEnd(SCREGS_SCALAR) : 0));
   SCShaderInfo* info = compiler->shaderInfo;
@@ -238,7 +238,7 @@ uint32_t MostWithEqualWaves(uint32_t count) {
 }  // namespace
 
 // Copies may be spared with more registers than the values need, but not at the price of a wave.
-uint32_t SCRegAlloc::NumberOfRegistersToUse() const {
+uint32_t RegisterAllocator::NumberOfRegistersToUse() const {
   const uint32_t used = result->GetHighestAssignedReg(group) + 1;
   const uint32_t most = available.ColoringRegAvail(group, *context);
   const uint32_t least = std::min(used, most);

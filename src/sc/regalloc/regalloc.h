@@ -9,7 +9,7 @@
 // function's values are numbered (a value of n dwords is a range of n numbers, which replace the numbers of
 // its temporary), liveness says where they are needed, and Color picks registers in the order in which the
 // code runs. Since every value has one definition, that works without an interference graph; one is built
-// afterwards, to let copies and their sources share registers. When there aren't enough registers, SCRegSpill
+// afterwards, to let copies and their sources share registers. When there aren't enough registers, Spiller
 // (spill.h) keeps values elsewhere.
 //
 // Phis are out of the way meanwhile: each input is read by a copy at the end of the block that it comes from.
@@ -18,22 +18,20 @@
 namespace sc {
 
 class InterferenceGraph;
-class SCRegAlloc;
-struct SCRegContext;
-struct SCSpillBlock;
+class RegisterAllocator;
+struct RegContext;
+struct BlockSpills;
 
-enum SCRegGroups : int32_t { SCREGS_SCALAR, SCREGS_VECTOR, SCREGS_NONE };
+enum RegGroup : int32_t { SCREGS_SCALAR, SCREGS_VECTOR, SCREGS_NONE };
 
 // ---- what is known about operands ----
 
-constexpr SCRegGroups GroupOf(SCRegType kind) {
+constexpr RegGroup GroupOf(SCRegType kind) {
   if (kind == SCREG_S_FIX || kind == SCREG_STEMP || kind == SCMEM_VALIDMASK) return SCREGS_SCALAR;
   return IsVectorReg(kind) ? SCREGS_VECTOR : SCREGS_NONE;
 }
-constexpr SCRegType TempKind(SCRegGroups group) { return group == SCREGS_SCALAR ? SCREG_STEMP : SCREG_VTEMP; }
-constexpr SCRegType FixedKind(SCRegGroups group) {
-  return group == SCREGS_SCALAR ? SCREG_S_FIX : SCREG_V_FIX;
-}
+constexpr SCRegType TempKind(RegGroup group) { return group == SCREGS_SCALAR ? SCREG_STEMP : SCREG_VTEMP; }
+constexpr SCRegType FixedKind(RegGroup group) { return group == SCREGS_SCALAR ? SCREG_S_FIX : SCREG_V_FIX; }
 // The temporary kind for a fixed one; others stay.
 constexpr SCRegType TempKindOf(SCRegType kind) {
   if (kind == SCREG_S_FIX) return SCREG_STEMP;
@@ -42,20 +40,20 @@ constexpr SCRegType TempKindOf(SCRegType kind) {
 }
 
 // How many registers the group has on this chip, for this kernel.
-uint32_t GetNumRegs(const CompilerBase* compiler, SCRegGroups group);
+uint32_t GetNumRegs(const CompilerBase* compiler, RegGroup group);
 // A physical register that exists.
 bool IsPreAssignedReg(const CompilerBase* compiler, const SCOperand* operand);
 // What copies so many dwords: merge, unless it's one.
 SCOpcode GetMovOpc(SCRegType kind, uint32_t dwords);
 // What brings a spilled dword of the group back, and what stores it.
-constexpr SCOpcode GetReloadOpc(SCRegGroups group) {
+constexpr SCOpcode GetReloadOpc(RegGroup group) {
   return group == SCREGS_SCALAR ? op::v_readlane_b32 : op::buffer_load_dword;
 }
-constexpr SCOpcode GetSpillOpc(SCRegGroups group) {
+constexpr SCOpcode GetSpillOpc(RegGroup group) {
   return group == SCREGS_SCALAR ? op::v_writelane_b32 : op::buffer_store_dword;
 }
 // The number for a new temporary; -1 for SCREGS_NONE.
-int32_t GetNewTempId(CompilerBase* compiler, SCRegGroups group);
+int32_t GetNewTempId(CompilerBase* compiler, RegGroup group);
 // An immediate of 16 bits that isn't an inline constant: some scalar instructions hold it when they write
 // over their first source.
 bool OperandIsEncodedImmed(const SCOperand* operand, const CompilerBase* compiler);
@@ -78,23 +76,23 @@ void SplitEdgesToPhis(SCCFG* cfg);
 // ---- what hangs on an instruction ----
 
 // The register of a range.
-struct SCRegColor {
-  SCRegColor() = default;
-  explicit SCRegColor(int32_t reg) : reg(static_cast<int16_t>(reg)) {}
+struct RegColor {
+  RegColor() = default;
+  explicit RegColor(int32_t reg) : reg(static_cast<int16_t>(reg)) {}
 
   // The spiller's two vector registers, which it gives to no value.
   static constexpr int16_t kSpillAddress = -2;
   static constexpr int16_t kSpillReload = -3;
 
   bool IsNone() const { return reg == -1; }
-  bool operator==(const SCRegColor& other) const { return reg == other.reg; }
-  bool operator!=(const SCRegColor& other) const { return reg != other.reg; }
+  bool operator==(const RegColor& other) const { return reg == other.reg; }
+  bool operator!=(const RegColor& other) const { return reg != other.reg; }
 
   int16_t reg = -1;
 };
 
 // Dwords of one operand. Those behind the 64th are never in it, so that they count as used and alive.
-class SCDwordMask {
+class DwordMask {
  public:
   bool Has(uint32_t i) const { return i < 64 && (bits_ >> i & 1); }
   void Add(uint32_t i) {
@@ -108,7 +106,7 @@ class SCDwordMask {
 };
 
 // What decides on a destination's register.
-enum SCRegRule : uint8_t {
+enum RegRule : uint8_t {
   SCRULE_FREE,
   SCRULE_PHYSICAL,     // register `arg`
   SCRULE_SAME_AS_SRC,  // the register of source `arg`, whose value must end here
@@ -116,13 +114,13 @@ enum SCRegRule : uint8_t {
 };
 
 struct DstDesc {
-  SCRegRule rule = SCRULE_FREE;
+  RegRule rule = SCRULE_FREE;
   bool physicalScalar = false;  // SCRULE_PHYSICAL: the register is a scalar one
   uint8_t alignment = 0;        // 2 or 4: the first register is a multiple of it; 0: any
   bool global = false;          // a physical register, or read in other blocks: takes part in liveness
   uint16_t arg = 0;
-  SCRegColor color;  // the spiller's choice
-  SCDwordMask dead;  // dwords that nobody reads
+  RegColor color;  // the spiller's choice
+  DwordMask dead;  // dwords that nobody reads
 
   // Doesn't weaken a rule that is there.
   void Prefer(uint32_t src) {
@@ -134,16 +132,16 @@ struct DstDesc {
     rule = SCRULE_SAME_AS_SRC;
     arg = static_cast<uint16_t>(src);
   }
-  void Pin(SCRegGroups group, int32_t reg) {
+  void Pin(RegGroup group, int32_t reg) {
     rule = SCRULE_PHYSICAL;
     physicalScalar = group == SCREGS_SCALAR;
     arg = static_cast<uint16_t>(reg);
   }
 };
 
-struct SCInstRegAllocData : SCInstPhaseData {
-  DstDesc* dsts = nullptr;          // one for each destination
-  SCDwordMask* lastUses = nullptr;  // for each source: dwords whose value ends here
+struct InstRegAllocData : SCInstPhaseData {
+  DstDesc* dsts = nullptr;        // one for each destination
+  DwordMask* lastUses = nullptr;  // for each source: dwords whose value ends here
 
   bool touches[2] = {};     // reads or writes registers of the group
   bool fixed = false;       // the spiller leaves its results where they are
@@ -169,20 +167,20 @@ struct SCInstRegAllocData : SCInstPhaseData {
   bool IsSpillCode() const { return spillRange >= 0; }
 };
 
-inline SCInstRegAllocData* RegData(const SCInst* inst) { return inst->Data<SCInstRegAllocData>(); }
+inline InstRegAllocData* RegData(const SCInst* inst) { return inst->Data<InstRegAllocData>(); }
 
 // Reads an input of a phi, at the end of the block from which it comes.
 inline bool IsPhiCopy(const SCInst* inst) { return RegData(inst)->tiedTo && !inst->IsCF(); }
 // Only keeps its source alive.
 inline bool IsConstraintCopy(const SCInst* inst) { return RegData(inst)->keepsAlive; }
 // The slot that a spill or a reload of the group accesses; -1 for other instructions.
-inline int32_t GetSpillSlot(const SCInst* inst, SCRegGroups group) {
+inline int32_t GetSpillSlot(const SCInst* inst, RegGroup group) {
   return inst->Is(GetReloadOpc(group), GetSpillOpc(group)) ? RegData(inst)->spillSlot : -1;
 }
 
 // The registers in which a function finds what its callers hand over. They are taken from its start on.
 template <class Visit>
-void ForEachArgumentRegister(const SCBlock* entry, SCRegGroups group, Visit&& visit) {
+void ForEachArgumentRegister(const SCBlock* entry, RegGroup group, Visit&& visit) {
   for (const SCInst* inst : entry->insts)
     for (uint32_t i = 0; i < inst->NumDsts() && DefinesInput(inst); ++i) {
       const SCOperand* dst = inst->GetDstOperand(i);
@@ -194,29 +192,29 @@ void ForEachArgumentRegister(const SCBlock* entry, SCRegGroups group, Visit&& vi
 
 // ---- what hangs on a block ----
 
-struct SCBlockRegAllocData : SCBlockPhaseData {
-  explicit SCBlockRegAllocData(Arena* arena) : merges(arena), phiCopies(arena), constraintCopies(arena) {}
+struct BlockRegAllocData : SCBlockPhaseData {
+  explicit BlockRegAllocData(Arena* arena) : merges(arena), phiCopies(arena), constraintCopies(arena) {}
 
-  SCRegContext* context = nullptr;  // of the block's function
+  RegContext* context = nullptr;  // of the block's function
 
-  SCBlockLiveness* live = nullptr;  // from the last BuildLiveness, for one group
-  SCSpillBlock* spill = nullptr;    // while the spiller runs
-  bool wholeQuad = false;           // the region that the block heads has code for all lanes
-  uint32_t phiInput = 0;            // which input of the phis behind it comes from here
+  BlockLiveness* live = nullptr;  // from the last BuildLiveness, for one group
+  BlockSpills* spill = nullptr;   // while the spiller runs
+  bool wholeQuad = false;         // the region that the block heads has code for all lanes
+  uint32_t phiInput = 0;          // which input of the phis behind it comes from here
 
   Vector<SCInst*> merges;            // to be made into moves
   Vector<SCInst*> phiCopies;         // for the phis of the successor; they act all at once
   Vector<SCInst*> constraintCopies;  // they keep values alive, and go away
 };
 
-inline SCBlockRegAllocData* RegData(const SCBlock* block) { return block->Data<SCBlockRegAllocData>(); }
+inline BlockRegAllocData* RegData(const SCBlock* block) { return block->Data<BlockRegAllocData>(); }
 
 // ---- functions ----
 
 // Numbers of ranges, by group: first the physical registers, then values that are read in other blocks, then
 // those that stay in their block.
-struct SCRegContext {
-  explicit SCRegContext(Arena* arena, FuncRegion* func)
+struct RegContext {
+  explicit RegContext(Arena* arena, FuncRegion* func)
       : func(func), blocks{Vector<SCBlock*>(arena), Vector<SCBlock*>(arena)}, calls(arena), traps(arena) {}
 
   FuncRegion* func;
@@ -233,20 +231,18 @@ struct SCRegContext {
 
   SubrDescriptor* Subr() const { return func->subr; }
   // The function's own spill slots. They come behind those of the functions that it calls.
-  int32_t& SlotsBegin(SCRegGroups group) {
-    return group == SCREGS_SCALAR ? scalarSlots[0] : Subr()->spillBegin;
-  }
-  int32_t& SlotsEnd(SCRegGroups group) { return group == SCREGS_SCALAR ? scalarSlots[1] : Subr()->spillEnd; }
-  BitSet& Clobbered(SCRegGroups group) const { return ClobberedBy(Subr(), group); }
-  BitSet& Used(SCRegGroups group) const {
+  int32_t& SlotsBegin(RegGroup group) { return group == SCREGS_SCALAR ? scalarSlots[0] : Subr()->spillBegin; }
+  int32_t& SlotsEnd(RegGroup group) { return group == SCREGS_SCALAR ? scalarSlots[1] : Subr()->spillEnd; }
+  BitSet& Clobbered(RegGroup group) const { return ClobberedBy(Subr(), group); }
+  BitSet& Used(RegGroup group) const {
     return group == SCREGS_SCALAR ? Subr()->usedScalars : Subr()->usedVectors;
   }
-  static BitSet& ClobberedBy(SubrDescriptor* subr, SCRegGroups group) {
+  static BitSet& ClobberedBy(SubrDescriptor* subr, RegGroup group) {
     return group == SCREGS_SCALAR ? subr->clobberedScalars : subr->clobberedVectors;
   }
 
   // Numbers for a new range.
-  int32_t NewRange(SCRegGroups group, uint32_t dwords) {
+  int32_t NewRange(RegGroup group, uint32_t dwords) {
     const uint32_t first = rangeCount[group];
     rangeCount[group] = first + dwords;
     return static_cast<int32_t>(first);
@@ -258,13 +254,13 @@ class RegistersAvailable {
  public:
   explicit RegistersAvailable(const CompilerBase* compiler);
 
-  uint32_t TotalRegs(SCRegGroups group) const;
-  uint32_t SpillingRegAvail(SCRegGroups group) const;  // less the spiller's own
+  uint32_t TotalRegs(RegGroup group) const;
+  uint32_t SpillingRegAvail(RegGroup group) const;  // less the spiller's own
   // Functions leave some to their callers until they have to spill.
-  uint32_t ColoringRegAvail(SCRegGroups group, const SCRegContext& context) const;
-  uint32_t GetNumCalleeSavedRegs(const SCRegContext& context) const;
-  // The register behind SCRegColor::kSpillAddress or kSpillReload; other colours stay.
-  SCRegColor GetReservedRangeColor(SCRegColor color) const;
+  uint32_t ColoringRegAvail(RegGroup group, const RegContext& context) const;
+  uint32_t GetNumCalleeSavedRegs(const RegContext& context) const;
+  // The register behind RegColor::kSpillAddress or kSpillReload; other colours stay.
+  RegColor GetReservedRangeColor(RegColor color) const;
 
   // Given out last: scalar ones for the scratch set-up and the valid mask, vector ones for spilled scalars.
   uint32_t reserved[2] = {};
@@ -282,25 +278,25 @@ class RegistersAvailable {
 struct Constraint {
   bool constrained = false;
   bool required = false;
-  SCRegColor color;    // where it has to lie; none while its source has no register
+  RegColor color;      // where it has to lie; none while its source has no register
   int32_t range = -1;  // the source's first; -1 for a physical register
   uint32_t dwords = 0;
 };
 
 // Which registers each range must not take. Ranges without any have none of the sets.
-using SCRegRangeToPhysicalMap = Vector<BitSet*>;
+using RegRangeToPhysicalMap = Vector<BitSet*>;
 using RelatedRangeMap = Vector<Vector<uint32_t>*>;
 
 // What the last step leaves to the steps behind it. Lies in the compile's long-lived memory.
-class SCRegAllocator {
+class AllocatedRegisters {
  public:
-  explicit SCRegAllocator(SCCFG* cfg);
+  explicit AllocatedRegisters(SCCFG* cfg);
 
   void AllocateRegisters();
 
   bool UseScratch() const { return programUsesScratch || spilledToScratch; }
   // 0 when none is used, too.
-  uint32_t GetHighestAssignedReg(SCRegGroups group) const;
+  uint32_t GetHighestAssignedReg(RegGroup group) const;
   uint32_t GetHighestAssignedRegVector() const { return GetHighestAssignedReg(SCREGS_VECTOR); }
   // Makes `assigned` tell the registers that the whole program names now.
   void FindAssignedRegisters();
@@ -317,9 +313,9 @@ class SCRegAllocator {
   bool scratchInputShared = false;  // the scratch base's input is read by others
 };
 
-class SCRegAlloc {
+class RegisterAllocator {
  public:
-  explicit SCRegAlloc(SCRegAllocator* result);
+  explicit RegisterAllocator(AllocatedRegisters* result);
 
   void AllocateRegisters();
 
@@ -327,10 +323,10 @@ class SCRegAlloc {
 
   // The first range that a source reads; -1 for what isn't in a register of the group, and for copies that
   // have no range. With `globalOnly`, also for values that stay in their block.
-  int32_t GetSrcRangeId(const SCInst* inst, uint32_t src, SCRegGroups group, bool globalOnly = false) const;
+  int32_t GetSrcRangeId(const SCInst* inst, uint32_t src, RegGroup group, bool globalOnly = false) const;
   // `colorOf(range)` says where a range lies.
   template <class ColorOf>
-  Constraint RegConstraint(const SCInst* inst, uint32_t dst, SCRegGroups group, ColorOf&& colorOf) const;
+  Constraint RegConstraint(const SCInst* inst, uint32_t dst, RegGroup group, ColorOf&& colorOf) const;
 
   // Numbers the values of the current group and function.
   void RenumberCurrentGroup();
@@ -364,9 +360,9 @@ class SCRegAlloc {
   // ranges get what the spiller chose for them (DstDesc::color).
   bool Color(bool reservedMode);
   // Sets the function's registers in the instructions: those that Color picked, or the spiller's.
-  void AssignRegister(SCRegGroups group);
-  void AssignRegisterFromSpill(SCRegGroups group);
-  void ResetAssignedRegisters(SCRegGroups group);
+  void AssignRegister(RegGroup group);
+  void AssignRegisterFromSpill(RegGroup group);
+  void ResetAssignedRegisters(RegGroup group);
   // Lets spills of the current group share slots whose values aren't needed at the same time.
   void ReallocateSpills();
 
@@ -383,7 +379,7 @@ class SCRegAlloc {
 
   // Every new instruction needs a record, and parts of it anew when its operands have changed.
   // AllocateDstInfo forgets the rules.
-  SCInstRegAllocData* MakeRecord(SCInst* inst);
+  InstRegAllocData* MakeRecord(SCInst* inst);
   void AllocateDstInfo(SCInst* inst);
   void AllocateLastUse(SCInst* inst);
 
@@ -392,8 +388,8 @@ class SCRegAlloc {
   // Lets the instruction write a new temporary, and a copy behind it the former operand.
   SCInst* CopyDestination(SCInst* inst, uint32_t dst);
 
-  void ConstrainDstToPhysical(SCInst* inst, uint32_t dst, SCRegGroups group, int32_t reg);
-  void ConstrainSrcToPhysical(SCInst* inst, uint32_t src, SCRegGroups group, int32_t reg);
+  void ConstrainDstToPhysical(SCInst* inst, uint32_t dst, RegGroup group, int32_t reg);
+  void ConstrainSrcToPhysical(SCInst* inst, uint32_t src, RegGroup group, int32_t reg);
   void ConstrainDstSrcSame(SCInst* inst, uint32_t src);
   void ConstrainDstSrcDifferent(SCInst* inst, uint32_t src);
   void ZeroDstRegister(SCInst* inst);
@@ -414,7 +410,7 @@ class SCRegAlloc {
   // ---- functions ----
 
   bool AllocateFunctionBoundaries();
-  void ConnectCallsInFuncReg(SCRegContext& context);
+  void ConnectCallsInFuncReg(RegContext& context);
   // Notes what the functions that the current one calls need of the current group.
   void MergeCallees();
   bool InsertCalleeSaveCode();
@@ -435,9 +431,9 @@ class SCRegAlloc {
   };
   // Made when first asked for.
   const SpillArea& SpillingScratchBase();
-  bool SpillsToScratch(SCRegGroups of) const { return of == SCREGS_VECTOR || scalarSpillsToScratch; }
+  bool SpillsToScratch(RegGroup of) const { return of == SCREGS_VECTOR || scalarSpillsToScratch; }
   // A run of registers that no value got.
-  int32_t TakeRegisters(SCRegGroups of, uint32_t count, uint32_t alignment);
+  int32_t TakeRegisters(RegGroup of, uint32_t count, uint32_t alignment);
   // When all functions have their scalar registers, and when they have all registers.
   void ReserveLaneHolders();
   void PlaceScalarSpills();
@@ -450,20 +446,20 @@ class SCRegAlloc {
 
   SCCFG* const cfg;
   CompilerBase* const compiler;
-  SCRegAllocator* const result;
+  AllocatedRegisters* const result;
   Arena* const arena;          // the pass's
   Arena* const livenessArena;  // emptied by each BuildLiveness
 
-  SCRegGroups group = SCREGS_SCALAR;  // what is being allocated ...
-  SCRegContext* context = nullptr;    // ... of this function
-  Vector<SCRegContext*> functions;    // callees before their callers, the main program last
+  RegGroup group = SCREGS_SCALAR;  // what is being allocated ...
+  RegContext* context = nullptr;   // ... of this function
+  Vector<RegContext*> functions;   // callees before their callers, the main program last
   RegistersAvailable available;
 
   // By range of the current group, valid until it is numbered anew.
   struct RangeInfo {
     explicit RangeInfo(Arena* arena) : colors(arena), forbidden(arena), related(arena) {}
-    Vector<SCRegColor> colors;
-    SCRegRangeToPhysicalMap forbidden;
+    Vector<RegColor> colors;
+    RegRangeToPhysicalMap forbidden;
     // Ranges that should get the same register, in the order in which they were found; null for none. Used
     // when there are too many ranges to coalesce.
     RelatedRangeMap related;
@@ -506,8 +502,8 @@ class SCRegAlloc {
   // Makes a source's value known in other blocks than its own, with new numbers.
   void AssignNewGlobalRange(const SCInst* inst, uint32_t src);
 
-  bool AllocateOneFunctionBoundary(SCRegContext& function);
-  void ConnectCallReg(SCRegContext& function, SCBlock* block);
+  bool AllocateOneFunctionBoundary(RegContext& function);
+  void ConnectCallReg(RegContext& function, SCBlock* block);
   void ConnectTrapReg(SCInst* trap);
   static void MoveToStart(SCInst* copy, SCBlock* block);
 
@@ -515,7 +511,7 @@ class SCRegAlloc {
 
   void Allocate();
   void ReserveScalars();
-  void AllocateFunction(SCRegContext& function);
+  void AllocateFunction(RegContext& function);
   bool ColorGroup();
   void AnalyzeRanges(Delete which);
   void SpillGroup();
@@ -524,8 +520,8 @@ class SCRegAlloc {
 };
 
 template <class ColorOf>
-Constraint SCRegAlloc::RegConstraint(const SCInst* inst, uint32_t dst, SCRegGroups of,
-                                     ColorOf&& colorOf) const {
+Constraint RegisterAllocator::RegConstraint(const SCInst* inst, uint32_t dst, RegGroup of,
+                                            ColorOf&& colorOf) const {
   const DstDesc& desc = RegData(inst)->dsts[dst];
   Constraint constraint;
   constraint.required = desc.rule == SCRULE_PHYSICAL || desc.rule == SCRULE_SAME_AS_SRC;

@@ -6,11 +6,11 @@ namespace sc {
 
 // Which registers the spiller takes, and from whom.
 
-int32_t SCRegSpill::GetCurrentRangeColor(const Value& value, const SCOperand* holder) {
+int32_t Spiller::GetCurrentRangeColor(const Value& value, const SCOperand* holder) {
   return (holder == value.operand ? value.desc : RegData(holder->Def())->dsts)->color.reg;
 }
 
-void SCRegSpill::Hold(Value* value, SCOperand* holder) {
+void Spiller::Hold(Value* value, SCOperand* holder) {
   const auto first = static_cast<uint32_t>(GetCurrentRangeColor(*value, holder));
   // Arguments may have been promised registers that turned out to be needed for lanes.
   if (first + value->dwords > numRegsAvail_) regAlloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
@@ -21,7 +21,7 @@ void SCRegSpill::Hold(Value* value, SCOperand* holder) {
 
 // ---- the end of values ----
 
-void SCRegSpill::Evict(Value* value) {
+void Spiller::Evict(Value* value) {
   if (value->fixed) regAlloc_.compiler->Error(SCERR_OUT_OF_REGISTERS);
   const auto first = static_cast<uint32_t>(GetCurrentRangeColor(*value, value->holder));
   for (uint32_t reg = first; reg < first + value->dwords; ++reg)
@@ -30,13 +30,13 @@ void SCRegSpill::Evict(Value* value) {
   value->pinned = false;
 }
 
-void SCRegSpill::EvictAssignedRegs(uint32_t first, uint32_t count) {
+void Spiller::EvictAssignedRegs(uint32_t first, uint32_t count) {
   for (uint32_t reg = first; reg < std::min(first + count, numRegsAvail_); ++reg)
     if (Value* owner = physToRange_[reg]; owner && owner != &physical_) Evict(owner);
 }
 
 // Those that the current instruction reads, too.
-void SCRegSpill::EvictAll() {
+void Spiller::EvictAll() {
   for (Value* owner : physToRange_) {
     if (owner) owner->pinned = false;
     if (owner && MayEvict(*owner)) Evict(owner);
@@ -44,21 +44,21 @@ void SCRegSpill::EvictAll() {
 }
 
 // The callee writes there.
-void SCRegSpill::EvictCallerSaveRegisters(const SCInst* call) {
-  const BitSet& clobbered = SCRegContext::ClobberedBy(GetSubrDescriptor(call), group_);
+void Spiller::EvictCallerSaveRegisters(const SCInst* call) {
+  const BitSet& clobbered = RegContext::ClobberedBy(GetSubrDescriptor(call), group_);
   for (uint32_t reg = 0; reg < numRegsAvail_; ++reg)
     if (clobbered.Has(reg)) EvictAssignedRegs(reg, 1);
 }
 
 // What the block has loaded is there only for the lanes that were active.
-void SCRegSpill::EvictReloads() {
+void Spiller::EvictReloads() {
   for (Value* owner : physToRange_) {
     const SCInst* reload = owner && owner->holder != owner->operand ? owner->holder->Def() : nullptr;
     if (reload && reload->block == block_ && !reload->IsPhi()) Evict(owner);
   }
 }
 
-void SCRegSpill::EndDword(Value* value, uint32_t dword) {
+void Spiller::EndDword(Value* value, uint32_t dword) {
   live_.Remove(value->range + dword);
   if (!value->holder) return;
   const auto reg = static_cast<uint32_t>(GetCurrentRangeColor(*value, value->holder)) + dword;
@@ -66,19 +66,19 @@ void SCRegSpill::EndDword(Value* value, uint32_t dword) {
   if (!IsLive(*value, live_)) value->holder = nullptr;
 }
 
-void SCRegSpill::FreePhysical(uint32_t reg) {
+void Spiller::FreePhysical(uint32_t reg) {
   if (reg < numRegsAvail_ && physToRange_[reg] == &physical_) physToRange_[reg] = nullptr;
 }
 
 // ---- who has to leave ----
 
 // A value can't be stored before scratch memory is set up.
-bool SCRegSpill::MayEvict(const Value& value) const {
+bool Spiller::MayEvict(const Value& value) const {
   if (&value == &physical_ || value.fixed || value.pinned) return false;
   return scratchIsReady_ || IsRecomputed(value);
 }
 
-bool SCRegSpill::CanEvictAssignedRegs(uint32_t first, uint32_t count) const {
+bool Spiller::CanEvictAssignedRegs(uint32_t first, uint32_t count) const {
   for (uint32_t reg = first; reg < first + count; ++reg)
     if (physToRange_[reg] && !MayEvict(*physToRange_[reg])) return false;
   return true;
@@ -98,10 +98,10 @@ constexpr uint32_t kNever = ~0u;
 
 }  // namespace
 
-bool SCRegSpill::Run::Evicts() const { return cost >= kEvicted; }
+bool Spiller::Run::Evicts() const { return cost >= kEvicted; }
 
 // How many blocks behind the current one the value is read. Loops go round many times before they end.
-uint32_t SCRegSpill::DistanceToReader(const Value& value) const {
+uint32_t Spiller::DistanceToReader(const Value& value) const {
   const auto firstFrom = [&](uint32_t position) {
     const uint32_t* found = std::lower_bound(value.readIn.begin(), value.readIn.end(), position);
     return found == value.readIn.end() ? kNever : *found;
@@ -110,7 +110,7 @@ uint32_t SCRegSpill::DistanceToReader(const Value& value) const {
   const uint32_t here = State(block_).position;
   const uint32_t next = firstFrom(here + 1);
   uint32_t left = 0;
-  for (const SCSpillBlock::Loop* loop = State(block_).loop; loop && next > loop->last && left < kMostLoops;
+  for (const BlockSpills::Loop* loop = State(block_).loop; loop && next > loop->last && left < kMostLoops;
        loop = loop->outer, ++left) {
     const uint32_t again = State(value.def->block).position < loop->first ? firstFrom(loop->first) : kNever;
     if (again <= here) return left * kBehindLoop + (loop->last - here) + (again - loop->first) + 1;
@@ -119,7 +119,7 @@ uint32_t SCRegSpill::DistanceToReader(const Value& value) const {
 }
 
 // Constants go before what has to be loaded, and what is needed late before what is needed soon.
-uint64_t SCRegSpill::EvictWeight(Value* value) {
+uint64_t Spiller::EvictWeight(Value* value) {
   const uint64_t base = kEvicted + (IsRecomputed(*value) ? 0 : kLoaded);
   if (value->nextUseIn == block_ && value->nextUse != 0) return base + kNeededInBlock + value->nextUse;
   if (value->distanceFrom != block_) {
@@ -131,7 +131,7 @@ uint64_t SCRegSpill::EvictWeight(Value* value) {
 
 // ---- the search ----
 
-uint64_t SCRegSpill::CostOf(const Value& value, uint32_t first) {
+uint64_t Spiller::CostOf(const Value& value, uint32_t first) {
   uint64_t cost = 0;
   for (uint32_t k = 0; k < value.dwords; ++k) {
     Value* owner = physToRange_[first + k];
@@ -145,7 +145,7 @@ uint64_t SCRegSpill::CostOf(const Value& value, uint32_t first) {
   return cost;
 }
 
-SCRegSpill::Run SCRegSpill::FindCheapestRun(const Value& value) {
+Spiller::Run Spiller::FindCheapestRun(const Value& value) {
   const uint32_t step = std::max<uint32_t>(value.desc->alignment, 1);
   Run best;
   // Free registers are found without asking what the others would cost.
@@ -160,7 +160,7 @@ SCRegSpill::Run SCRegSpill::FindCheapestRun(const Value& value) {
   return best;
 }
 
-int32_t SCRegSpill::FindUnusedRegsForRange(const Value& value) {
+int32_t Spiller::FindUnusedRegsForRange(const Value& value) {
   const Run run = FindCheapestRun(value);
   if (run.first >= 0) EvictAssignedRegs(static_cast<uint32_t>(run.first), value.dwords);
   return run.first;

@@ -41,7 +41,7 @@ bool TakesConstant(const SCInst* inst, uint32_t src) {
 }  // namespace
 
 // Another source is computed in the register of the result, so there can be one.
-bool SCRegSpill::CanRematerializeInst(const SCInst* inst, uint32_t depth) {
+bool Spiller::CanRematerializeInst(const SCInst* inst, uint32_t depth) {
   if (depth >= kDepthLimit || inst->NumDsts() != 1 || !inst->Dst() || WritesPartOfRegister(inst))
     return false;
   if (inst->Dst()->IsVector() && (inst->Has(SCINST_WHOLE_QUAD) || inst->block->wholeQuad)) return false;
@@ -58,12 +58,12 @@ bool SCRegSpill::CanRematerializeInst(const SCInst* inst, uint32_t depth) {
   return true;
 }
 
-void SCRegSpill::MarkRematerialize() {
+void Spiller::MarkRematerialize() {
   for (const Value* value : rangeInfo_)
     if (value) RegData(value->def)->rematerializable = !value->fixed && CanRematerializeInst(value->def, 0);
 }
 
-SCInst* SCRegSpill::CreateRM(SCInst* reader, const Value& value, SCRegColor color) {
+SCInst* Spiller::CreateRecomputed(SCInst* reader, const Value& value, RegColor color) {
   const auto repeat = [&](const SCInst* def) {
     SCInst* again = def->Clone(&regAlloc_.compiler->instArena, regAlloc_.compiler);
     if (again->Is(op::merge)) RegData(reader->block)->merges.push_back(again);
@@ -101,12 +101,12 @@ bool ReadsMemoryToken(const SCInst* inst) {
 }  // namespace
 
 // A load that reads a memory token may find other contents behind a store, so it is never repeated.
-bool SCRegSpill::IsWideLoad(const Value& value) const {
+bool Spiller::IsWideLoad(const Value& value) const {
   return value.def->Is(op::s_load_dword) && value.dwords > kNarrow &&
          value.def != regAlloc_.cfg->scratchBase && !ReadsMemoryToken(value.def);
 }
 
-void SCRegSpill::Rematerialize() {
+void Spiller::Rematerialize() {
   if (numRegsAvail_ < kSpare) return;
   FindValues();
   if (std::none_of(rangeInfo_.begin(), rangeInfo_.end(),
@@ -117,7 +117,7 @@ void SCRegSpill::Rematerialize() {
 }
 
 // Follows the live values against the order of the code. Chosen ones don't count any more.
-void SCRegSpill::ChooseLoads(const SCBlock* block) {
+void Spiller::ChooseLoads(const SCBlock* block) {
   live_.Clear();
   uint32_t count = 0;
   const auto add = [&](uint32_t range) {
@@ -147,7 +147,7 @@ void SCRegSpill::ChooseLoads(const SCBlock* block) {
   }
 }
 
-SCRegSpill::Value* SCRegSpill::FindWidestLoad() const {
+Spiller::Value* Spiller::FindWidestLoad() const {
   Value* widest = nullptr;
   LiveSetIterator it(live_);
   for (uint32_t range; (range = it.NextBit()) != LiveSet::kNone;) {
@@ -158,7 +158,7 @@ SCRegSpill::Value* SCRegSpill::FindWidestLoad() const {
 }
 
 // Readers share a load when nothing between them needs a register.
-void SCRegSpill::RepeatLoads(SCBlock* block) {
+void Spiller::RepeatLoads(SCBlock* block) {
   const Value* last = nullptr;
   SCInst* again = nullptr;
   bool startsAnew = false;
@@ -169,7 +169,7 @@ void SCRegSpill::RepeatLoads(SCBlock* block) {
       if (!value || !IsRecomputed(*value) || value->def->block == block) continue;
       if (!ScalarHoldsIn(value->def->block, block)) continue;
       if (value != last || (startsAnew && !IsConstraintCopy(inst))) {
-        again = CreateRM(inst, *value, {});
+        again = CreateRecomputed(inst, *value, {});
         RegData(again)->spillRange = -1;
         last = value;
         startsAnew = false;

@@ -11,11 +11,11 @@ namespace sc {
 
 namespace {
 
-uint32_t LanesPerRegister(const SCRegAlloc& alloc) {
+uint32_t LanesPerRegister(const RegisterAllocator& alloc) {
   return static_cast<uint32_t>(alloc.compiler->target->GetWaveFrontSize());
 }
 
-void PlaceInLanes(SCRegAlloc& alloc) {
+void PlaceInLanes(RegisterAllocator& alloc) {
   Vector<int32_t> holders(alloc.arena);
   while (holders.size() < alloc.available.reserved[SCREGS_VECTOR])
     holders.push_back(alloc.TakeRegisters(SCREGS_VECTOR, 1, 1));
@@ -40,7 +40,7 @@ bool NamesConditionCode(const SCInst* inst) {
 // program may have something in M0 and in the condition code.
 class ScratchPlacer {
  public:
-  explicit ScratchPlacer(SCRegAlloc& alloc)
+  explicit ScratchPlacer(RegisterAllocator& alloc)
       : alloc_(alloc),
         area_(alloc.SpillingScratchBase()),
         b_(alloc.compiler),
@@ -102,8 +102,8 @@ class ScratchPlacer {
     b_.into(reload->Dst(), op::s_buffer_load_dword, area_.resource, sum, area_.definition);
   }
 
-  SCRegAlloc& alloc_;
-  const SCRegAlloc::SpillArea& area_;
+  RegisterAllocator& alloc_;
+  const RegisterAllocator::SpillArea& area_;
   SCBuilder b_;
   const bool usesM0_;
   bool needsCondition_ = false;  // behind the current access
@@ -114,13 +114,13 @@ class ScratchPlacer {
 }  // namespace
 
 // The main program's slots come behind those of all functions.
-void SCRegAlloc::ReserveLaneHolders() {
+void RegisterAllocator::ReserveLaneHolders() {
   const auto slots = static_cast<uint32_t>(context->SlotsEnd(SCREGS_SCALAR));
   if (scalarSpillsToScratch) return;
   available.reserved[SCREGS_VECTOR] = (slots + LanesPerRegister(*this) - 1) / LanesPerRegister(*this);
 }
 
-void SCRegAlloc::PlaceScalarSpills() {
+void RegisterAllocator::PlaceScalarSpills() {
   if (context->SlotsEnd(SCREGS_SCALAR) == 0) return;
   if (scalarSpillsToScratch)
     ScratchPlacer(*this).Run();

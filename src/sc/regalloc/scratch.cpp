@@ -147,9 +147,9 @@ uint32_t StrideOf(const SCInst* access) {
 
 // ---- the transformation ----
 
-class SCTransformScratch {
+class ScratchTransformer {
  public:
-  SCTransformScratch(SCCFG* cfg, SCRegAllocator& allocator)
+  ScratchTransformer(SCCFG* cfg, AllocatedRegisters& allocator)
       : cfg_(cfg),
         compiler_(cfg->compiler),
         allocator_(allocator),
@@ -159,9 +159,9 @@ class SCTransformScratch {
 
   bool TransformScratch() {
     ListArrays();
-    Visit(&SCTransformScratch::NoticeAccess);
+    Visit(&ScratchTransformer::NoticeAccess);
     const bool any = !others_ && Place();
-    if (any) Visit(&SCTransformScratch::Replace);
+    if (any) Visit(&ScratchTransformer::Replace);
     const bool removed = RemoveSetup();
     AssignScalars();
     return removed || any;
@@ -170,7 +170,7 @@ class SCTransformScratch {
  private:
   // Calls the function for whatever touches scratch memory, with the special registers that are needed
   // behind.
-  void Visit(void (SCTransformScratch::*visit)(SCInst*, uint8_t)) {
+  void Visit(void (ScratchTransformer::*visit)(SCInst*, uint8_t)) {
     for (SCBlock* block : cfg_->blocks) {
       uint8_t live = liveness_.Behind(block);
       for (SCInst* inst : block->insts.Reversed()) {
@@ -401,7 +401,7 @@ class SCTransformScratch {
 
   SCCFG* const cfg_;
   CompilerBase* const compiler_;
-  SCRegAllocator& allocator_;
+  AllocatedRegisters& allocator_;
   SpecialLiveness liveness_;
   Vector<TransformScratchElement> arrays_;
   bool others_ = false;  // accesses that may mean any array
@@ -415,8 +415,8 @@ class SCTransformScratch {
 
 }  // namespace
 
-bool TransformScratch(SCCFG* cfg, SCRegAllocator& allocator) {
-  return SCTransformScratch(cfg, allocator).TransformScratch();
+bool TransformScratch(SCCFG* cfg, AllocatedRegisters& allocator) {
+  return ScratchTransformer(cfg, allocator).TransformScratch();
 }
 
 }  // namespace sc

@@ -3,10 +3,10 @@
 
 namespace sc {
 
-class SCRegAllocator;
+class AllocatedRegisters;
 
 // Moves small private arrays from scratch memory into the vector registers that the allocator left free. When
 // no access to scratch memory remains, its set-up goes, too. True when something changed.
-bool TransformScratch(SCCFG* cfg, SCRegAllocator& allocator);
+bool TransformScratch(SCCFG* cfg, AllocatedRegisters& allocator);
 
 }  // namespace sc

@@ -9,7 +9,7 @@ namespace sc {
 
 // ---- scratch memory ----
 
-const SCRegAlloc::SpillArea& SCRegAlloc::SpillingScratchBase() {
+const RegisterAllocator::SpillArea& RegisterAllocator::SpillingScratchBase() {
   if (spillArea.definition) return spillArea;
   if (!result->scratchSetup) compiler->Error(SCERR_OUT_OF_REGISTERS);
   spillArea.resource = result->scratchSetup->GetDstOperand(0);
@@ -25,7 +25,7 @@ const SCRegAlloc::SpillArea& SCRegAlloc::SpillingScratchBase() {
   return spillArea;
 }
 
-int32_t SCRegAlloc::TakeRegisters(SCRegGroups of, uint32_t count, uint32_t alignment) {
+int32_t RegisterAllocator::TakeRegisters(RegGroup of, uint32_t count, uint32_t alignment) {
   BitSet& assigned = result->assigned[of];
   const int32_t first = FirstClearRun(assigned, count, alignment);
   if (first < 0) compiler->Error(SCERR_OUT_OF_REGISTERS);
@@ -33,7 +33,7 @@ int32_t SCRegAlloc::TakeRegisters(SCRegGroups of, uint32_t count, uint32_t align
   return first;
 }
 
-void SCRegAlloc::AssignScratchForSpill() {
+void RegisterAllocator::AssignScratchForSpill() {
   SCInst* setup = result->scratchSetup;
   if (!setup || setup->Has(SCINST_REMOVED)) return;
   RegData(setup)->noRange = false;
@@ -64,7 +64,7 @@ void MarkReaders(SCBlock* block) {
 
 }  // namespace
 
-void SCRegAllocator::RemoveUnusedScratchInit(bool onlyMerge, bool now) {
+void AllocatedRegisters::RemoveUnusedScratchInit(bool onlyMerge, bool now) {
   const auto remove = [now](SCInst* inst) { now ? inst->block->Remove(inst) : inst->Set(SCINST_REMOVED); };
   if (SCInst* setup = scratchSetup) {
     // Behind the allocation the merge may read moves.
@@ -100,7 +100,7 @@ void SCRegAllocator::RemoveUnusedScratchInit(bool onlyMerge, bool now) {
 
 // ---- single registers and regions ----
 
-void SCRegAlloc::AssignVMask() {
+void RegisterAllocator::AssignVMask() {
   if (validMaskWriters.empty()) return;
   const int32_t reg = TakeRegisters(SCREGS_SCALAR, 2, 2);
   for (SCInst* writer : validMaskWriters)
@@ -111,7 +111,7 @@ void SCRegAlloc::AssignVMask() {
       }
 }
 
-void SCRegAlloc::SetWqmRegion(SCBlock* block) {
+void RegisterAllocator::SetWqmRegion(SCBlock* block) {
   if (!block->wholeQuad) return;
   wholeQuadMode = true;
   for (const CFRegion* region = block->region; region && !region->IsFuncRegion(); region = region->parent) {

@@ -8,7 +8,7 @@ namespace sc {
 
 // The spiller's walk through blocks and instructions.
 
-SCRegSpill::SCRegSpill(SCRegAlloc& regAlloc)
+Spiller::Spiller(RegisterAllocator& regAlloc)
     : regAlloc_(regAlloc),
       group_(regAlloc.group),
       context_(*regAlloc.context),
@@ -29,7 +29,7 @@ SCRegSpill::SCRegSpill(SCRegAlloc& regAlloc)
   scratchIsReady_ = !setup || !context_.func->isMain || !regAlloc.SpillsToScratch(group_);
 }
 
-void SCRegSpill::Spill() {
+void Spiller::Spill() {
   FindValues();
   MarkRematerialize();
   DescribeBlocks();
@@ -40,7 +40,7 @@ void SCRegSpill::Spill() {
 
 // ---- values and blocks ----
 
-void SCRegSpill::FindValues() {
+void Spiller::FindValues() {
   for (const SCBlock* block : context_.blocks[group_])
     for (SCInst* inst : block->insts) {
       if (!IsConcerned(inst) || RegData(inst)->noRange) continue;
@@ -60,41 +60,41 @@ void SCRegSpill::FindValues() {
     }
 }
 
-SCSpillValue* SCRegSpill::ValueOf(const SCOperand* operand) const {
+SpillValue* Spiller::ValueOf(const SCOperand* operand) const {
   if (!operand || operand->kind != TempKind(group_) || !operand->Def()) return nullptr;
   return RegData(operand->Def())->noRange ? nullptr : rangeInfo_[static_cast<uint32_t>(operand->num)];
 }
 
-bool SCRegSpill::IsLive(const Value& value, const LiveSet& live) {
+bool Spiller::IsLive(const Value& value, const LiveSet& live) {
   for (uint32_t k = 0; k < value.dwords; ++k)
     if (live.Has(value.range + k)) return true;
   return false;
 }
 
-bool SCRegSpill::IsWhole(const Value& value, const LiveSet& live) {
+bool Spiller::IsWhole(const Value& value, const LiveSet& live) {
   for (uint32_t k = 0; k < value.dwords; ++k)
     if (!live.Has(value.range + k)) return false;
   return true;
 }
 
 // Where blocks stand, and which of them read each value.
-void SCRegSpill::DescribeBlocks() {
+void Spiller::DescribeBlocks() {
   // The wave may pass blocks that no lane comes to.
   for (const SCBlock* block : context_.blocks[SCREGS_SCALAR]) RegData(block)->spill = nullptr;
   const Vector<SCBlock*>& postOrder = context_.blocks[group_];
   for (uint32_t i = 0; i < postOrder.size(); ++i) {
-    RegData(postOrder[i])->spill = arena_->New<SCSpillBlock>(arena_);
+    RegData(postOrder[i])->spill = arena_->New<BlockSpills>(arena_);
     State(postOrder[i]).order = postOrder.size() - i;
   }
-  SCSpillBlock::Loop* loop = nullptr;
+  BlockSpills::Loop* loop = nullptr;
   uint32_t position = 0;
   for (const SCBlock* block = context_.func->header; block && position < postOrder.size();
        block = block->Next()) {
     if (!RegData(block)->spill) continue;
-    SCSpillBlock& state = State(block);
+    BlockSpills& state = State(block);
     state.position = ++position;
     if (block->IsLoopHeader())
-      loop = arena_->New<SCSpillBlock::Loop>(SCSpillBlock::Loop{position, position, loop});
+      loop = arena_->New<BlockSpills::Loop>(BlockSpills::Loop{position, position, loop});
     state.loop = loop;
     if (loop && block->IsLoopFooter()) {
       loop->last = position;
@@ -111,7 +111,7 @@ void SCRegSpill::DescribeBlocks() {
 
 // Lanes follow the edges. The wave follows sequencing edges, too, and jumps over code for which it has no
 // lanes.
-void SCRegSpill::FindWays(const SCBlock* block) {
+void Spiller::FindWays(const SCBlock* block) {
   const auto leadsTo = [&](const SCBlock* to) {
     if (to && RegData(to)->spill) State(to).ways.push_back(&State(block));
   };
@@ -124,7 +124,7 @@ void SCRegSpill::FindWays(const SCBlock* block) {
 
 // ---- one block ----
 
-void SCRegSpill::SpillBlock(SCBlock* block) {
+void Spiller::SpillBlock(SCBlock* block) {
   block_ = block;
   EnterBlock(block);
   FindNextUses();
@@ -143,7 +143,7 @@ bool ActivatesLanes(const SCInst* inst) {
   return WritesExec(inst) && !inst->Is(op::s_and_b64, op::s_andn2_b64, op::s_and_saveexec_b64);
 }
 
-void SCRegSpill::EnterBlock(const SCBlock* block) {
+void Spiller::EnterBlock(const SCBlock* block) {
   physToRange_.clear();
   for (uint32_t reg = 0; reg < numRegsAvail_; ++reg) physToRange_.push_back(nullptr);
   live_.Copy(RegData(block)->live->liveIn);
@@ -154,19 +154,19 @@ void SCRegSpill::EnterBlock(const SCBlock* block) {
   FindEnteringValues();
 }
 
-void SCRegSpill::HoldArguments(const SCBlock* block) {
+void Spiller::HoldArguments(const SCBlock* block) {
   ForEachArgumentRegister(block, group_, [&](uint32_t reg) {
     if (reg < numRegsAvail_) physToRange_[reg] = &physical_;
   });
 }
 
 // Holds what all ways to the block that are known have in the same holder.
-void SCRegSpill::FindEnteringValues() {
-  SCSpillBlock& state = State(block_);
+void Spiller::FindEnteringValues() {
+  BlockSpills& state = State(block_);
   uint32_t ways = 0;
   work_.clear();
   NewStamp();
-  for (const SCSpillBlock* way : state.ways) {
+  for (const BlockSpills* way : state.ways) {
     ways += way->done;
     for (SCOperand* holder : way->atExit) {
       Value* value = ValueOf(holder);
@@ -196,7 +196,7 @@ void SCRegSpill::FindEnteringValues() {
 }
 
 // Values that the ways have in different holders take the registers that are left.
-void SCRegSpill::PlaceEntryPhis() {
+void Spiller::PlaceEntryPhis() {
   for (Value* value : queued_) {
     if (!MayGetPhi(block_, *value)) continue;
     const int32_t reg = GetCurrentRangeColor(*value, value->found);
@@ -208,16 +208,16 @@ void SCRegSpill::PlaceEntryPhis() {
 }
 
 // A wave may come round a value's definition. None of its lanes reads the value then.
-bool SCRegSpill::ReachesOnAllWays(const Value& value, uint32_t knownWays) const {
+bool Spiller::ReachesOnAllWays(const Value& value, uint32_t knownWays) const {
   if (value.ways == knownWays || value.fixed) return true;
   if (group_ == SCREGS_VECTOR || value.found != value.operand) return false;
   uint32_t ways = value.ways;
-  for (const SCSpillBlock* way : State(block_).ways)
+  for (const BlockSpills* way : State(block_).ways)
     ways += way->done && way->order < State(value.def->block).order;
   return ways == knownWays;
 }
 
-void SCRegSpill::FindNextUses() {
+void Spiller::FindNextUses() {
   nextUses_.clear();
   uint32_t place = 0;
   for (const SCInst* inst = block_->insts.Last(); inst && !inst->IsPhi(); inst = inst->Prev()) {
@@ -233,8 +233,8 @@ void SCRegSpill::FindNextUses() {
   }
 }
 
-void SCRegSpill::LeaveBlock() {
-  SCSpillBlock& state = State(block_);
+void Spiller::LeaveBlock() {
+  BlockSpills& state = State(block_);
   work_.clear();
   for (Value* value : physToRange_) {
     if (!value || !value->holder) continue;
@@ -250,8 +250,8 @@ void SCRegSpill::LeaveBlock() {
 
 // ---- one instruction ----
 
-void SCRegSpill::Visit(SCInst* inst) {
-  const SCInstRegAllocData* record = RegData(inst);
+void Spiller::Visit(SCInst* inst) {
+  const InstRegAllocData* record = RegData(inst);
   if (IsPhiCopy(inst)) return PlacePhiInputs();
   sources_.clear();
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
@@ -267,7 +267,7 @@ void SCRegSpill::Visit(SCInst* inst) {
 }
 
 // Where the room is there but in pieces, everyone leaves and the widest come back first.
-void SCRegSpill::PlaceSources(SCInst* inst) {
+void Spiller::PlaceSources(SCInst* inst) {
   if (!BringBack(inst, sources_)) {
     work_.clear();
     for (Value* value : sources_)
@@ -285,7 +285,7 @@ void SCRegSpill::PlaceSources(SCInst* inst) {
 }
 
 // Brings values back into registers that the instruction reads. False when there isn't room for all.
-bool SCRegSpill::BringBack(SCInst* inst, const Vector<Value*>& values) {
+bool Spiller::BringBack(SCInst* inst, const Vector<Value*>& values) {
   for (Value* value : values)
     if (value && value->holder) value->pinned = true;
   for (Value* value : values) {
@@ -297,7 +297,7 @@ bool SCRegSpill::BringBack(SCInst* inst, const Vector<Value*>& values) {
   return true;
 }
 
-void SCRegSpill::EndSources(const SCInst* inst) {
+void Spiller::EndSources(const SCInst* inst) {
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     const SCOperand* operand = inst->GetSrcOperand(i);
     const uint32_t from = inst->GetSrcSubLoc(i) / 4;
@@ -312,7 +312,7 @@ void SCRegSpill::EndSources(const SCInst* inst) {
 }
 
 // Results that can't lie just anywhere come first.
-void SCRegSpill::PlaceDestinations(SCInst* inst) {
+void Spiller::PlaceDestinations(SCInst* inst) {
   for (bool bound : {true, false})
     for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
       const SCOperand* dst = inst->GetDstOperand(i);
@@ -336,7 +336,7 @@ void SCRegSpill::PlaceDestinations(SCInst* inst) {
 
 // The instruction has read them, so that its results may take their registers. Where that would do harm,
 // copies behind the instruction read them, too.
-void SCRegSpill::ReleaseSources(const SCInst* inst) {
+void Spiller::ReleaseSources(const SCInst* inst) {
   for (Value* value : sources_)
     if (value) value->pinned = false;
   for (const SCInst* next = inst->Next(); next && next->Is(op::merge, op::s_mov_b32, op::v_mov_b32);
@@ -345,7 +345,7 @@ void SCRegSpill::ReleaseSources(const SCInst* inst) {
 }
 
 // Where the destination has to lie, or -1.
-int32_t SCRegSpill::BoundRegister(const SCInst* inst, uint32_t dst) const {
+int32_t Spiller::BoundRegister(const SCInst* inst, uint32_t dst) const {
   const DstDesc& desc = RegData(inst)->dsts[dst];
   if (desc.rule == SCRULE_PHYSICAL) return desc.arg;
   if (desc.rule != SCRULE_SAME_AS_SRC) return -1;
@@ -356,15 +356,15 @@ int32_t SCRegSpill::BoundRegister(const SCInst* inst, uint32_t dst) const {
   return value ? GetCurrentRangeColor(*value, source) + from : -1;
 }
 
-void SCRegSpill::PlaceDestination(Value* value, int32_t reg) {
-  value->desc->color = SCRegColor(reg);
+void Spiller::PlaceDestination(Value* value, int32_t reg) {
+  value->desc->color = RegColor(reg);
   live_.AddRun(value->range, value->dwords);
   Hold(value, value->operand);
   value->pinned = true;
 }
 
 // The program's inputs are there from the start.
-void SCRegSpill::PlacePhysical(const SCInst* inst, uint32_t dst) {
+void Spiller::PlacePhysical(const SCInst* inst, uint32_t dst) {
   const SCOperand* operand = inst->GetDstOperand(dst);
   const auto first = static_cast<uint32_t>(operand->num);
   if (inst->NumSrcs()) EvictAssignedRegs(first, operand->DwordSize());
@@ -373,7 +373,7 @@ void SCRegSpill::PlacePhysical(const SCInst* inst, uint32_t dst) {
 }
 
 // What nobody reads needs its registers only for the moment.
-void SCRegSpill::EndDeadResults(const SCInst* inst) {
+void Spiller::EndDeadResults(const SCInst* inst) {
   for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
     const SCOperand* dst = inst->GetDstOperand(i);
     Value* value = ValueOf(dst);

@@ -15,12 +15,12 @@
 // these. A block counts on a holder when every way to it has the same one. Ways back into a loop aren't known
 // yet at the loop's start; what they turn out not to have is repaired in the end (ReconstructSSA).
 //
-//   SCRegSpill(regAlloc).Spill();
+//   Spiller(regAlloc).Spill();
 namespace sc {
 
 // A result of an instruction, as it was before the spiller began.
-struct SCSpillValue {
-  explicit SCSpillValue(Arena* arena) : readIn(arena) {}
+struct SpillValue {
+  explicit SpillValue(Arena* arena) : readIn(arena) {}
 
   SCOperand* operand = nullptr;
   SCInst* def = nullptr;
@@ -53,8 +53,8 @@ struct SCSpillValue {
 };
 
 // What the spiller knows about a block.
-struct SCSpillBlock {
-  explicit SCSpillBlock(Arena* arena) : ways(arena), atEntry(arena), atExit(arena), lost(arena) {}
+struct BlockSpills {
+  explicit BlockSpills(Arena* arena) : ways(arena), atEntry(arena), atExit(arena), lost(arena) {}
 
   // By the positions of its first and its last block.
   struct Loop {
@@ -73,7 +73,7 @@ struct SCSpillBlock {
   uint32_t position = 0;  // in the layout
   uint32_t order = 0;     // in the walk
   const Loop* loop = nullptr;
-  Vector<SCSpillBlock*> ways;  // from which the group's values come here
+  Vector<BlockSpills*> ways;  // from which the group's values come here
 
   bool phisPlanned = false;
   bool phiInputsPlaced = false;  // for the phis behind it
@@ -83,18 +83,18 @@ struct SCSpillBlock {
   Vector<Lost> lost;
 };
 
-class SCRegSpill {
+class Spiller {
  public:
   // For the allocator's current group and function.
-  explicit SCRegSpill(SCRegAlloc& regAlloc);
+  explicit Spiller(RegisterAllocator& regAlloc);
 
   void Spill();
   // Lets wide scalar loads be repeated where they are used, instead of keeping their values.
   void Rematerialize();
 
  private:
-  using Value = SCSpillValue;
-  static SCSpillBlock& State(const SCBlock* block) { return *RegData(block)->spill; }
+  using Value = SpillValue;
+  static BlockSpills& State(const SCBlock* block) { return *RegData(block)->spill; }
 
   // ---- spill.cpp: the walk ----
 
@@ -178,14 +178,14 @@ class SCRegSpill {
 
   // Where code for an instruction's sources goes. Copies for phis act all at once, so it stands before them.
   SCBuilder GetReloadInstPosition(SCInst* inst) const;
-  SCInst* Record(SCInst* inst, SCRegColor color, uint32_t range);
-  SCSource AddressOf(SCBuilder& b, int32_t slot, SCRegColor color);
+  SCInst* Record(SCInst* inst, RegColor color, uint32_t range);
+  SCSource AddressOf(SCBuilder& b, int32_t slot, RegColor color);
   void CreateOneSpill(SCBuilder& b, Value* value, uint32_t dword, const SCSource& source);
   SCInst* CreateOneVectorSpill(SCBuilder& b, const Value& value, uint32_t dword, const SCSource& source);
   SCInst* CreateOneScalarSpill(SCBuilder& b, const Value& value, uint32_t dword, const SCSource& source);
-  SCInst* CreateOneReload(SCBuilder& b, const Value& value, uint32_t dword, SCRegColor color);
-  SCInst* CreateOneVectorReload(SCBuilder& b, const Value& value, uint32_t dword, SCRegColor color);
-  SCInst* CreateOneScalarReload(SCBuilder& b, const Value& value, uint32_t dword, SCRegColor color);
+  SCInst* CreateOneReload(SCBuilder& b, const Value& value, uint32_t dword, RegColor color);
+  SCInst* CreateOneVectorReload(SCBuilder& b, const Value& value, uint32_t dword, RegColor color);
+  SCInst* CreateOneScalarReload(SCBuilder& b, const Value& value, uint32_t dword, RegColor color);
   void CreateSpill(Value* value);
   // Only the dwords that are live. Returns the new holder.
   SCOperand* CreateReload(SCInst* reader, Value* value, int32_t reg, const LiveSet& live);
@@ -204,8 +204,8 @@ class SCRegSpill {
   SCOperand* GetBlkLastReloadInst(const SCBlock* block, const Value* value) const;
   void EmitOrFixupBackedgePhiReload(SCInst* copy, Value* value);
   void ReconstructSSA();
-  void NoteExit(const SCSpillBlock& way);
-  bool FindLostHolders(SCSpillBlock* block);
+  void NoteExit(const BlockSpills& way);
+  bool FindLostHolders(BlockSpills* block);
   void FindRestored(SCBlock* block);
   void RestoreLostValues(SCBlock* block);
 
@@ -214,15 +214,15 @@ class SCRegSpill {
   static bool CanRematerializeInst(const SCInst* inst, uint32_t depth);
   void MarkRematerialize();
   static bool IsRecomputed(const Value& value) { return RegData(value.def)->rematerializable; }
-  SCInst* CreateRM(SCInst* reader, const Value& value, SCRegColor color);
+  SCInst* CreateRecomputed(SCInst* reader, const Value& value, RegColor color);
   bool IsWideLoad(const Value& value) const;
   void ChooseLoads(const SCBlock* block);
   Value* FindWidestLoad() const;
   void RepeatLoads(SCBlock* block);
 
-  SCRegAlloc& regAlloc_;
-  const SCRegGroups group_;
-  SCRegContext& context_;
+  RegisterAllocator& regAlloc_;
+  const RegGroup group_;
+  RegContext& context_;
   Arena own_;  // what the spiller knows goes with it
   Arena* const arena_ = &own_;
   const uint32_t numRegsAvail_;

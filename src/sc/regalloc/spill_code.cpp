@@ -5,16 +5,16 @@ namespace sc {
 
 // The instructions that keep values in slots and bring them back.
 
-SCBuilder SCRegSpill::GetReloadInstPosition(SCInst* inst) const {
+SCBuilder Spiller::GetReloadInstPosition(SCInst* inst) const {
   return SCBuilder(regAlloc_.compiler).Before(IsPhiCopy(inst) ? RegData(inst->block)->phiCopies[0] : inst);
 }
 
 // Makes an instruction known as spill code for a range.
-SCInst* SCRegSpill::Record(SCInst* inst, SCRegColor color, uint32_t range) {
+SCInst* Spiller::Record(SCInst* inst, RegColor color, uint32_t range) {
   if (const SCOperand* dst = inst->Dst(); dst && dst->kind == TempKind(group_))
     inst->SetDstRegWithSize(0, dst->kind, context_.NewRange(group_, dst->DwordSize()), dst->size);
   if (group_ == SCREGS_SCALAR) inst->Set(SCINST_WHOLE_QUAD);  // the wave needs it, whichever lanes run
-  SCInstRegAllocData* record = regAlloc_.MakeRecord(inst);
+  InstRegAllocData* record = regAlloc_.MakeRecord(inst);
   record->dsts[0].color = color;
   record->SetSpillInfo(range, -1);
   return inst;
@@ -27,27 +27,27 @@ namespace {
 void SetOffset(SCInst* access, uint32_t offset) {
   auto* buffer = access->As<SCInstMemBuf>();
   buffer->scratch = true;
-  buffer->offen = offset > SCRegAlloc::SpillArea::kLargestOffset;
+  buffer->offen = offset > RegisterAllocator::SpillArea::kLargestOffset;
   buffer->offset = buffer->offen ? 0 : offset;
 }
 
-int32_t SlotOf(const SCSpillValue& value, uint32_t dword) { return value.slot + static_cast<int32_t>(dword); }
+int32_t SlotOf(const SpillValue& value, uint32_t dword) { return value.slot + static_cast<int32_t>(dword); }
 
 }  // namespace
 
 // Where a slot's offset is too large for the instruction, a register has it.
-SCSource SCRegSpill::AddressOf(SCBuilder& b, int32_t slot, SCRegColor color) {
+SCSource Spiller::AddressOf(SCBuilder& b, int32_t slot, RegColor color) {
   const uint32_t offset = regAlloc_.SpillingScratchBase().OffsetOf(slot);
-  if (offset <= SCRegAlloc::SpillArea::kLargestOffset) return SCSource(0);
+  if (offset <= RegisterAllocator::SpillArea::kLargestOffset) return SCSource(0);
   SCInst* address = Record(b.vop(op::v_mov_b32, offset), color, 0);
   RegData(address)->spillAddress = true;
   return address;
 }
 
-SCInst* SCRegSpill::CreateOneVectorSpill(SCBuilder& b, const Value& value, uint32_t dword,
-                                         const SCSource& source) {
-  const SCRegAlloc::SpillArea& area = regAlloc_.SpillingScratchBase();
-  const SCSource address = AddressOf(b, SlotOf(value, dword), SCRegColor(SCRegColor::kSpillAddress));
+SCInst* Spiller::CreateOneVectorSpill(SCBuilder& b, const Value& value, uint32_t dword,
+                                      const SCSource& source) {
+  const RegisterAllocator::SpillArea& area = regAlloc_.SpillingScratchBase();
+  const SCSource address = AddressOf(b, SlotOf(value, dword), RegColor(RegColor::kSpillAddress));
   SCInst* store =
       b.run(op::buffer_store_dword, address, source, area.resource, area.waveOffset, area.definition);
   store->SetDstRegWithSize(0, SCMEM_SCRATCH, area.buffer, 4);
@@ -56,9 +56,8 @@ SCInst* SCRegSpill::CreateOneVectorSpill(SCBuilder& b, const Value& value, uint3
   return Record(store, {}, value.range + dword);
 }
 
-SCInst* SCRegSpill::CreateOneVectorReload(SCBuilder& b, const Value& value, uint32_t dword,
-                                          SCRegColor color) {
-  const SCRegAlloc::SpillArea& area = regAlloc_.SpillingScratchBase();
+SCInst* Spiller::CreateOneVectorReload(SCBuilder& b, const Value& value, uint32_t dword, RegColor color) {
+  const RegisterAllocator::SpillArea& area = regAlloc_.SpillingScratchBase();
   const SCSource address = AddressOf(b, SlotOf(value, dword), color);
   SCOperand* stored = value.spillInst[dword] ? value.spillInst[dword] : area.definition->Dst();
   SCInst* load = b.vop(op::buffer_load_dword, address, area.resource, area.waveOffset, stored);
@@ -70,8 +69,8 @@ SCInst* SCRegSpill::CreateOneVectorReload(SCBuilder& b, const Value& value, uint
 
 // They name a lane of a vector register that doesn't take part in the allocation. All stores of a phi write
 // the same operand; the first counts as its definition.
-SCInst* SCRegSpill::CreateOneScalarSpill(SCBuilder& b, const Value& value, uint32_t dword,
-                                         const SCSource& source) {
+SCInst* Spiller::CreateOneScalarSpill(SCBuilder& b, const Value& value, uint32_t dword,
+                                      const SCSource& source) {
   SCOperand* lane = value.spillInst[dword];
   SCInst* first = lane->Def();
   lane->SetDef(nullptr);
@@ -82,20 +81,19 @@ SCInst* SCRegSpill::CreateOneScalarSpill(SCBuilder& b, const Value& value, uint3
   return store;
 }
 
-SCInst* SCRegSpill::CreateOneScalarReload(SCBuilder& b, const Value& value, uint32_t dword,
-                                          SCRegColor color) {
+SCInst* Spiller::CreateOneScalarReload(SCBuilder& b, const Value& value, uint32_t dword, RegColor color) {
   SCInst* load = Record(b.sop(op::v_readlane_b32, value.spillInst[dword], 0), color, value.range + dword);
   RegData(load)->touches[SCREGS_VECTOR] = false;
   return load;
 }
 
-void SCRegSpill::CreateOneSpill(SCBuilder& b, Value* value, uint32_t dword, const SCSource& source) {
+void Spiller::CreateOneSpill(SCBuilder& b, Value* value, uint32_t dword, const SCSource& source) {
   SCInst* store = group_ == SCREGS_SCALAR ? CreateOneScalarSpill(b, *value, dword, source)
                                           : CreateOneVectorSpill(b, *value, dword, source);
   RegData(store)->spillSlot = SlotOf(*value, dword);
 }
 
-SCInst* SCRegSpill::CreateOneReload(SCBuilder& b, const Value& value, uint32_t dword, SCRegColor color) {
+SCInst* Spiller::CreateOneReload(SCBuilder& b, const Value& value, uint32_t dword, RegColor color) {
   SCInst* load = group_ == SCREGS_SCALAR ? CreateOneScalarReload(b, value, dword, color)
                                          : CreateOneVectorReload(b, value, dword, color);
   RegData(load)->spillSlot = SlotOf(value, dword);
@@ -105,7 +103,7 @@ SCInst* SCRegSpill::CreateOneReload(SCBuilder& b, const Value& value, uint32_t d
 // ---- whole values ----
 
 // Gives the value its slots and stores it there. Ways to a phi that are still to come do that themselves.
-void SCRegSpill::CreateSpill(Value* value) {
+void Spiller::CreateSpill(Value* value) {
   int32_t& nextSlot = context_.SlotsEnd(group_);
   value->slot = nextSlot;
   nextSlot += static_cast<int32_t>(value->dwords);
@@ -127,47 +125,46 @@ void SCRegSpill::CreateSpill(Value* value) {
     if (!value->desc->dead.Has(k)) CreateOneSpill(b, value, k, SCSource(value->operand).Dword(k));
 }
 
-SCOperand* SCRegSpill::CreateReload(SCInst* reader, Value* value, int32_t reg, const LiveSet& live) {
+SCOperand* Spiller::CreateReload(SCInst* reader, Value* value, int32_t reg, const LiveSet& live) {
   // Others may lie where dwords lay that have ended. Merges leave them alone.
   if (IsRecomputed(*value) && (IsWhole(*value, live) || value->def->Is(op::merge, op::undefined)))
-    return NoteHolder(CreateRM(reader, *value, SCRegColor(reg)), value);
+    return NoteHolder(CreateRecomputed(reader, *value, RegColor(reg)), value);
 
   if (value->slot < 0) CreateSpill(value);
   SCBuilder b = GetReloadInstPosition(reader);
-  if (value->dwords == 1) return NoteHolder(CreateOneReload(b, *value, 0, SCRegColor(reg)), value);
+  if (value->dwords == 1) return NoteHolder(CreateOneReload(b, *value, 0, RegColor(reg)), value);
   SCInst* merge = MakeSCInst(regAlloc_.compiler, op::merge);
   for (uint32_t k = 0; k < value->dwords; ++k)
     if (live.Has(value->range + k))
-      merge->SetSrcOperand(k,
-                           CreateOneReload(b, *value, k, SCRegColor(reg + static_cast<int32_t>(k)))->Dst());
+      merge->SetSrcOperand(k, CreateOneReload(b, *value, k, RegColor(reg + static_cast<int32_t>(k)))->Dst());
     else
       merge->SetSrcImmed(k, 0);
   merge->SetDstRegWithSize(0, TempKind(group_), 0, static_cast<uint16_t>(4 * value->dwords));
-  Record(b.insert(merge), SCRegColor(reg), value->range);
+  Record(b.insert(merge), RegColor(reg), value->range);
   RegData(merge->block)->merges.push_back(merge);
   return NoteHolder(merge, value);
 }
 
-SCOperand* SCRegSpill::NoteHolder(SCInst* inst, Value* value) {
+SCOperand* Spiller::NoteHolder(SCInst* inst, Value* value) {
   rangeInfo_[static_cast<uint32_t>(inst->Dst()->num)] = value;
   return inst->Dst();
 }
 
 // The registers are free.
-void SCRegSpill::ReloadInto(SCInst* reader, Value* value, int32_t reg) {
+void Spiller::ReloadInto(SCInst* reader, Value* value, int32_t reg) {
   Hold(value, CreateReload(reader, value, reg, live_));
   value->pinned = true;
 }
 
 // ---- phis ----
 
-void SCRegSpill::CreatePhiSpill(Value* phi) {
+void Spiller::CreatePhiSpill(Value* phi) {
   CreateSpill(phi);
   phi->def->Set(SCINST_REMOVED);
 }
 
 // The copy reads a holder. Only for a phi without registers its input may lie in a slot instead.
-void SCRegSpill::StorePhiInput(SCInst* copy, Value* phi) {
+void Spiller::StorePhiInput(SCInst* copy, Value* phi) {
   const Value* input = ValueRead(copy, 0);
   if (input == phi) return;
   const bool inSlot = phi->desc->color.IsNone() && !input->holder;
@@ -175,7 +172,7 @@ void SCRegSpill::StorePhiInput(SCInst* copy, Value* phi) {
   for (uint32_t k = 0; k < phi->dwords; ++k) {
     if (phi->desc->dead.Has(k)) continue;
     CreateOneSpill(b, phi, k,
-                   inSlot ? CreateOneReload(b, *input, k, SCRegColor(SCRegColor::kSpillReload))
+                   inSlot ? CreateOneReload(b, *input, k, RegColor(RegColor::kSpillReload))
                           : SCSource(copy, 0).Dword(k));
   }
 }

@@ -6,16 +6,16 @@ namespace sc {
 // which ones. The others lie in their slots, where every way stores its input.
 
 // The phi of the group that a copy serves, or null.
-SCSpillValue* SCRegSpill::TargetOf(const SCInst* copy) const {
+SpillValue* Spiller::TargetOf(const SCInst* copy) const {
   return copy->Has(SCINST_REMOVED) ? nullptr : ValueOf(RegData(copy)->tiedTo->Dst());
 }
 
-bool SCRegSpill::IsPhiInputLive(const SCInst* copy) const { return ValueRead(copy, 0)->holder; }
+bool Spiller::IsPhiInputLive(const SCInst* copy) const { return ValueRead(copy, 0)->holder; }
 
 // ---- the decision ----
 
 // `copies` are those of the way that has come to the block's phis.
-void SCRegSpill::PlanPhis(const SCBlock* block, const Vector<SCInst*>& copies) {
+void Spiller::PlanPhis(const SCBlock* block, const Vector<SCInst*>& copies) {
   if (State(block).phisPlanned) return;
   State(block).phisPlanned = true;
   const auto forEachOpenPhi = [&](auto&& visit) {
@@ -45,7 +45,7 @@ void SCRegSpill::PlanPhis(const SCBlock* block, const Vector<SCInst*>& copies) {
 }
 
 // The input ends at its copy, and no other phi has its registers.
-bool SCRegSpill::MayTakeOver(const Value& phi, const Value& input) const {
+bool Spiller::MayTakeOver(const Value& phi, const Value& input) const {
   if (!input.holder || input.fixed || IsLive(input, RegData(block_)->live->liveOut)) return false;
   const auto first = static_cast<uint32_t>(GetCurrentRangeColor(input, input.holder));
   for (uint32_t k = 0; k < phi.dwords; ++k)
@@ -53,24 +53,24 @@ bool SCRegSpill::MayTakeOver(const Value& phi, const Value& input) const {
   return phi.desc->alignment == 0 || first % phi.desc->alignment == 0;
 }
 
-void SCRegSpill::PlanPhi(Value* phi, bool mayEvict) {
+void Spiller::PlanPhi(Value* phi, bool mayEvict) {
   const Run run = FindCheapestRun(*phi);
   if (run.first >= 0 && (mayEvict || !run.Evicts())) Plan(phi, run.first);
 }
 
-void SCRegSpill::Plan(Value* phi, int32_t reg) {
-  phi->desc->color = SCRegColor(reg);
+void Spiller::Plan(Value* phi, int32_t reg) {
+  phi->desc->color = RegColor(reg);
   avoidRegs_.AddRun(static_cast<uint32_t>(reg), phi->dwords);
 }
 
 // ---- at the start of their block ----
 
-void SCRegSpill::PlacePhis() {
+void Spiller::PlacePhis() {
   PlanPhis(block_, Vector<SCInst*>(arena_));
   for (const SCInst* phi = block_->insts.First(); phi && phi->IsPhi(); phi = phi->Next()) {
     Value* value = ValueOf(phi->Dst());
     if (!value) continue;
-    if (const SCRegColor color = value->desc->color; !color.IsNone()) {
+    if (const RegColor color = value->desc->color; !color.IsNone()) {
       EvictAssignedRegs(static_cast<uint32_t>(color.reg), value->dwords);
       PlaceDestination(value, color.reg);
     } else {
@@ -82,7 +82,7 @@ void SCRegSpill::PlacePhis() {
 
 // ---- at the end of a way to them ----
 
-void SCRegSpill::PlacePhiInputs() {
+void Spiller::PlacePhiInputs() {
   if (State(block_).phiInputsPlaced) return;
   const Vector<SCInst*>& copies = RegData(block_)->phiCopies;
   for (const SCInst* copy : copies)
@@ -106,7 +106,7 @@ void SCRegSpill::PlacePhiInputs() {
 }
 
 // One after the other, first those that are in registers. None is a phi of the same block (PrepareForSpill).
-void SCRegSpill::StoreInputsOfSpilledPhis() {
+void Spiller::StoreInputsOfSpilledPhis() {
   for (bool inRegisters : {true, false})
     for (SCInst* copy : RegData(block_)->phiCopies) {
       Value* phi = TargetOf(copy);
@@ -128,7 +128,7 @@ void SCRegSpill::StoreInputsOfSpilledPhis() {
 }
 
 // They are all in registers at once, at best in those of their phis. False when there isn't room.
-bool SCRegSpill::BringBackPhiInputs() {
+bool Spiller::BringBackPhiInputs() {
   const Vector<SCInst*>& copies = RegData(block_)->phiCopies;
   for (const SCInst* copy : copies)
     if (TargetOf(copy)) ValueRead(copy, 0)->pinned = IsPhiInputLive(copy);

@@ -13,14 +13,14 @@ namespace sc {
 namespace {
 
 // The walk comes to one of its ways only later.
-bool IsPredProvisional(const SCSpillBlock& block) {
+bool IsPredProvisional(const BlockSpills& block) {
   return std::any_of(block.ways.begin(), block.ways.end(),
-                     [&](const SCSpillBlock* way) { return way->order >= block.order; });
+                     [&](const BlockSpills* way) { return way->order >= block.order; });
 }
 
 }  // namespace
 
-void SCRegSpill::ReconstructSSA() {
+void Spiller::ReconstructSSA() {
   const Vector<SCBlock*>& postOrder = context_.blocks[group_];
   for (bool changed = true; changed;) {
     changed = false;
@@ -32,7 +32,7 @@ void SCRegSpill::ReconstructSSA() {
 }
 
 // Notes in the values how a block leaves them.
-void SCRegSpill::NoteExit(const SCSpillBlock& way) {
+void Spiller::NoteExit(const BlockSpills& way) {
   NewStamp();
   for (SCOperand* holder : way.atExit) {
     Value* value = ValueOf(holder);
@@ -41,7 +41,7 @@ void SCRegSpill::NoteExit(const SCSpillBlock& way) {
     value->isLost = false;
     value->restored = nullptr;
   }
-  for (const SCSpillBlock::Lost& lost : way.lost) {
+  for (const BlockSpills::Lost& lost : way.lost) {
     Value* value = ValueOf(lost.holder);
     if (value->stamp != stamp_ || value->found != lost.holder) continue;
     value->isLost = true;
@@ -50,9 +50,9 @@ void SCRegSpill::NoteExit(const SCSpillBlock& way) {
 }
 
 // True when there are new ones.
-bool SCRegSpill::FindLostHolders(SCSpillBlock* block) {
+bool Spiller::FindLostHolders(BlockSpills* block) {
   const uint32_t before = block->lost.size();
-  for (const SCSpillBlock* way : block->ways) {
+  for (const BlockSpills* way : block->ways) {
     const bool goesBack = way->order >= block->order;
     if ((!goesBack && way->lost.empty()) || block->atEntry.empty()) continue;
     NoteExit(*way);
@@ -71,13 +71,13 @@ bool SCRegSpill::FindLostHolders(SCSpillBlock* block) {
 }
 
 // What stands for a lost holder at the block's entry: the reload that all ways bring, or a phi of theirs.
-void SCRegSpill::FindRestored(SCBlock* block) {
-  SCSpillBlock& state = State(block);
+void Spiller::FindRestored(SCBlock* block) {
+  BlockSpills& state = State(block);
   const bool isHeader = IsPredProvisional(state);
   for (uint32_t i = 0; i < state.ways.size(); ++i) {
-    const SCSpillBlock& way = *state.ways[i];
+    const BlockSpills& way = *state.ways[i];
     NoteExit(way);
-    for (SCSpillBlock::Lost& lost : state.lost) {
+    for (BlockSpills::Lost& lost : state.lost) {
       const Value& value = *ValueOf(lost.holder);
       const bool isHeld = value.stamp == stamp_;
       const bool arrives = !isHeader && isHeld && value.found == lost.holder;
@@ -85,18 +85,18 @@ void SCRegSpill::FindRestored(SCBlock* block) {
       lost.isOnAllWays &= isHeld && (isHeader || !value.isLost || value.restored);
     }
   }
-  for (SCSpillBlock::Lost& lost : state.lost) {
+  for (BlockSpills::Lost& lost : state.lost) {
     Value* value = ValueOf(lost.holder);
     if (!lost.restored && lost.isOnAllWays && MayGetPhi(block, *value))
       lost.restored = CreateReloadPhi(block, value, GetCurrentRangeColor(*value, lost.holder));
   }
 }
 
-void SCRegSpill::RestoreLostValues(SCBlock* block) {
-  SCSpillBlock& state = State(block);
+void Spiller::RestoreLostValues(SCBlock* block) {
+  BlockSpills& state = State(block);
   FindRestored(block);
   NewStamp();
-  for (const SCSpillBlock::Lost& lost : state.lost) {
+  for (const BlockSpills::Lost& lost : state.lost) {
     Value* value = ValueOf(lost.holder);
     value->stamp = stamp_;
     value->found = lost.holder;
@@ -112,16 +112,16 @@ void SCRegSpill::RestoreLostValues(SCBlock* block) {
       inst->ReplaceSrcOperand(i, value->restored);
     }
     if (group_ != SCREGS_VECTOR || !ActivatesLanes(inst)) continue;
-    for (const SCSpillBlock::Lost& lost : state.lost) ValueOf(lost.holder)->restored = lost.restored;
+    for (const BlockSpills::Lost& lost : state.lost) ValueOf(lost.holder)->restored = lost.restored;
   }
-  for (SCSpillBlock::Lost& lost : state.lost) lost.restored = ValueOf(lost.holder)->restored;
+  for (BlockSpills::Lost& lost : state.lost) lost.restored = ValueOf(lost.holder)->restored;
 }
 
 // ---- phis that join holders ----
 
 // Copies for it must have a place at the end of each way, with the right lanes. A scalar is back from its
 // lane as fast as it is copied, and so is a constant.
-bool SCRegSpill::MayGetPhi(const SCBlock* block, const Value& value) const {
+bool Spiller::MayGetPhi(const SCBlock* block, const Value& value) const {
   if (group_ != SCREGS_VECTOR || IsRecomputed(value) || !IsWhole(value, RegData(block)->live->liveIn))
     return false;
   if (block->NumPreds() != State(block).ways.size() || !KeepsLanesForPhis(block)) return false;
@@ -130,16 +130,16 @@ bool SCRegSpill::MayGetPhi(const SCBlock* block, const Value& value) const {
 }
 
 // It has no inputs until it turns out to be read.
-SCOperand* SCRegSpill::CreateReloadPhi(SCBlock* block, Value* value, int32_t reg) {
+SCOperand* Spiller::CreateReloadPhi(SCBlock* block, Value* value, int32_t reg) {
   SCInst* phi = MakeSCInst(regAlloc_.compiler, op::phi);
   phi->SetDstRegWithSize(0, TempKind(group_), 0, static_cast<uint16_t>(4 * value->dwords));
   block->InsertAfterPhis(phi);
   reloadPhis_.push_back(phi);
-  return NoteHolder(Record(phi, SCRegColor(reg), value->range), value);
+  return NoteHolder(Record(phi, RegColor(reg), value->range), value);
 }
 
 // Keeps those that the program reads, directly or through others of them.
-void SCRegSpill::KeepReloadPhis() {
+void Spiller::KeepReloadPhis() {
   if (reloadPhis_.empty()) return;
   for (const SCBlock* block : context_.blocks[group_])
     for (const SCInst* inst = block->GetFirstAfterPhis(); inst; inst = inst->Next())
@@ -158,7 +158,7 @@ void SCRegSpill::KeepReloadPhis() {
     if (phi->NumSrcs() == 0) phi->block->Remove(phi);
 }
 
-void SCRegSpill::KeepIfReloadPhi(const SCOperand* holder) {
+void Spiller::KeepIfReloadPhi(const SCOperand* holder) {
   const Value* value = ValueOf(holder);
   if (!value || holder == value->operand) return;
   SCInst* phi = holder->Def();
@@ -170,15 +170,15 @@ void SCRegSpill::KeepIfReloadPhi(const SCOperand* holder) {
 }
 
 // The holder with which the walk left the block. There is one.
-SCOperand* SCRegSpill::GetBlkLastReloadInst(const SCBlock* block, const Value* value) const {
+SCOperand* Spiller::GetBlkLastReloadInst(const SCBlock* block, const Value* value) const {
   const Vector<SCOperand*>& holders = State(block).atExit;
   return *std::find_if(holders.begin(), holders.end(),
                        [&](const SCOperand* holder) { return ValueOf(holder) == value; });
 }
 
 // The holder that the copy reads may be a lost one.
-void SCRegSpill::EmitOrFixupBackedgePhiReload(SCInst* copy, Value* value) {
-  for (const SCSpillBlock::Lost& lost : State(copy->block).lost) {
+void Spiller::EmitOrFixupBackedgePhiReload(SCInst* copy, Value* value) {
+  for (const BlockSpills::Lost& lost : State(copy->block).lost) {
     if (lost.holder != copy->GetSrcOperand(0)) continue;
     const int32_t reg = GetCurrentRangeColor(*value, lost.holder);
     return copy->ReplaceSrcOperand(

@@ -15,7 +15,7 @@ namespace sc {
 
 namespace {
 
-SCLoadKind GetLoadKind(const SCInst* inst) {
+LoadKind GetLoadKind(const SCInst* inst) {
   if (!inst->IsLoad()) return SCLOAD_NONE;
   if (inst->IsScalar()) return SCLOAD_SMEM;
   return inst->AccessDataShare() ? SCLOAD_LDS : inst->AccessMemory() ? SCLOAD_VMEM : SCLOAD_NONE;
@@ -23,10 +23,10 @@ SCLoadKind GetLoadKind(const SCInst* inst) {
 
 }  // namespace
 
-SCInstDAGNode::SCInstDAGNode(SCInst* inst, uint32_t order)
+InstDAGNode::InstDAGNode(SCInst* inst, uint32_t order)
     : inst(inst), dest(inst->Dst()), load(GetLoadKind(inst)), order(order) {}
 
-bool SCInstDAGNode::writes_sgpr() const {
+bool InstDAGNode::WritesSgpr() const {
   if (inst->Info().flags & SCOP_WRITES_VCC && inst->GetCarryOutIndex() < 0) return true;
   for (const SCOperand* dst : inst->Dsts())
     if (dst && dst->IsScalar()) return true;
@@ -63,9 +63,9 @@ int LatencyOfScalarAlu(const SCInst* from, const SCInst* to, const CompilerBase*
   return forwards && to->NumSrcs() == 2 && to->GetSrcDef(1) == from ? 2 : 1;
 }
 
-int Latency(const SCInstDAGNode* source, const SCInst* to, const CompilerBase* compiler) {
+int Latency(const InstDAGNode* source, const SCInst* to, const CompilerBase* compiler) {
   const SCInst* from = source->inst;
-  if (to->IsVector() && to->IsLoad() && source->writes_sgpr()) return 5;
+  if (to->IsVector() && to->IsLoad() && source->WritesSgpr()) return 5;
   if (from->IsVector()) {
     if (from->IsLoad()) return from->AccessDataShare() ? 5 : from->AccessMemory() ? 80 : 1;
     const bool mayStall = from->IsAlu() && to->IsVector() && to->AccessMemory() &&
@@ -86,10 +86,10 @@ namespace {
 // The last accesses to a register, or to a sort of memory.
 struct OperandUseInfo {
   struct Reader {
-    SCInstDAGNode* node;
+    InstDAGNode* node;
     Reader* next;
   };
-  SCInstDAGNode* last_writer;
+  InstDAGNode* lastWriter;
   Reader* readers;  // since the last write
 };
 
@@ -99,7 +99,7 @@ class OperandUseInfoTable {
 
   // Values in SSA form need no entry, and have none. Of other kinds than registers, all numbers share one.
   // The entry may move with the next call.
-  OperandUseInfo* get_operand_usage(SCRegType kind, uint32_t num) {
+  OperandUseInfo* UsageOf(SCRegType kind, uint32_t num) {
     constexpr uint32_t kRegisters = SCOPND_SUBRDESCRIPTOR + 1;
     if (HasNumbers(kind)) return &entries_[kRegisters + 2 * num + (kind == SCREG_V_FIX)];
     const bool isSpecial = kind >= SCREG_M_FIX && kind <= SCREG_HW;
@@ -111,11 +111,11 @@ class OperandUseInfoTable {
   void VisitUsages(const SCOperand* operand, uint32_t subLoc, uint32_t size, Visit visit) {
     const uint32_t first = static_cast<uint32_t>(operand->num) + subLoc / 4;
     for (uint32_t k = 0; k < (HasNumbers(operand->kind) ? (size + 3) / 4 : 1); ++k)
-      if (OperandUseInfo* usage = get_operand_usage(operand->kind, first + k)) visit(usage);
+      if (OperandUseInfo* usage = UsageOf(operand->kind, first + k)) visit(usage);
   }
 
-  static void set_write_inst(OperandUseInfo* usage, SCInstDAGNode* node) { *usage = {node, nullptr}; }
-  void add_to_read_insts(OperandUseInfo* usage, SCInstDAGNode* node) {
+  static void SetWriter(OperandUseInfo* usage, InstDAGNode* node) { *usage = {node, nullptr}; }
+  void AddReader(OperandUseInfo* usage, InstDAGNode* node) {
     using Reader = OperandUseInfo::Reader;
     if (!usage->readers || usage->readers->node != node)
       usage->readers = entries_.arena()->New<Reader>(Reader{node, usage->readers});
@@ -130,11 +130,11 @@ class OperandUseInfoTable {
 // Gives nodes the edges that lead to them, one node after the other.
 class DependenceFinder {
  public:
-  DependenceFinder(SCBlockDAGInfo& dag, Arena* arena) : dag_(dag), use_table(arena) {}
+  DependenceFinder(BlockDAGInfo& dag, Arena* arena) : dag_(dag), usage_(arena) {}
 
   void Run() {
     for (const SCInst* inst : dag_.block->insts) NoteSpecialRegisters(inst);
-    for (uint32_t i = 0; i < dag_.inst_count; ++i) {
+    for (uint32_t i = 0; i < dag_.instCount; ++i) {
       node_ = dag_.nodes[i];
       if (!node_->inst->IsPhi()) ReadSources();
       WriteResults();
@@ -154,45 +154,44 @@ class DependenceFinder {
     for (const SCInst::src_desc& src : node_->inst->Srcs()) {
       const SCInst* def = src.operand->IsTemp() ? src.operand->Def() : nullptr;
       if (def && def->block == dag_.block && def->phaseData)
-        dag_.dag_add_edge_to(def->Data<SCInstDAGNode>(), node_, DAGEdgeInfo::DAG_EDGE_DATA);
-      use_table.VisitUsages(src.operand, src.subLoc, src.size,
-                            [this](OperandUseInfo* usage) { Read(usage, DAGEdgeInfo::DAG_EDGE_DATA); });
+        dag_.AddEdge(def->Data<InstDAGNode>(), node_, DAGEdgeInfo::DAG_EDGE_DATA);
+      usage_.VisitUsages(src.operand, src.subLoc, src.size,
+                         [this](OperandUseInfo* usage) { Read(usage, DAGEdgeInfo::DAG_EDGE_DATA); });
     }
     if (writesExec_ && node_->inst->IsVector())
-      Read(use_table.get_operand_usage(SCREG_EXEC, 0), DAGEdgeInfo::DAG_EDGE_EXEC);
+      Read(usage_.UsageOf(SCREG_EXEC, 0), DAGEdgeInfo::DAG_EDGE_EXEC);
   }
 
   void WriteResults() {
     const SCInst* inst = node_->inst;
     for (const SCOperand* dst : inst->Dsts())
-      if (dst) use_table.VisitUsages(dst, 0, dst->size, [this](OperandUseInfo* usage) { Write(usage); });
+      if (dst) usage_.VisitUsages(dst, 0, dst->size, [this](OperandUseInfo* usage) { Write(usage); });
 
     // Condition codes change without being named. Few blocks read them; in the others nobody minds.
-    if (readsVcc_ && inst->WritesVCC()) Write(use_table.get_operand_usage(SCREG_VCC, 0));
-    if (readsScc_ && inst->IsScalar()) Write(use_table.get_operand_usage(SCREG_SCC, 0));
+    if (readsVcc_ && inst->WritesVCC()) Write(usage_.UsageOf(SCREG_VCC, 0));
+    if (readsScc_ && inst->IsScalar()) Write(usage_.UsageOf(SCREG_SCC, 0));
     // Work-items that meet here may rely on what the others did before, even where no memory is named.
     if (!inst->IsSyncBarrier()) return;
     for (int32_t memory = SCMEM_LDS; memory < SCMEM_VALIDMASK; ++memory)
-      Write(use_table.get_operand_usage(static_cast<SCRegType>(memory), 0));
+      Write(usage_.UsageOf(static_cast<SCRegType>(memory), 0));
   }
 
   void Read(OperandUseInfo* usage, DAGEdgeInfo::DAGEdgeType type) {
-    SCInstDAGNode* writer = usage->last_writer;
-    if (writer && !(writer->inst->IsKill() && node_->inst->IsKill()))
-      dag_.dag_add_edge_to(writer, node_, type);
-    use_table.add_to_read_insts(usage, node_);
+    InstDAGNode* writer = usage->lastWriter;
+    if (writer && !(writer->inst->IsKill() && node_->inst->IsKill())) dag_.AddEdge(writer, node_, type);
+    usage_.AddReader(usage, node_);
   }
 
   void Write(OperandUseInfo* usage) {
-    if (usage->last_writer) dag_.dag_add_edge_to(usage->last_writer, node_, DAGEdgeInfo::DAG_EDGE_OUTPUT);
+    if (usage->lastWriter) dag_.AddEdge(usage->lastWriter, node_, DAGEdgeInfo::DAG_EDGE_OUTPUT);
     for (const OperandUseInfo::Reader* reader = usage->readers; reader; reader = reader->next)
-      dag_.dag_add_edge_to(reader->node, node_, DAGEdgeInfo::DAG_EDGE_ANTI);
-    use_table.set_write_inst(usage, node_);
+      dag_.AddEdge(reader->node, node_, DAGEdgeInfo::DAG_EDGE_ANTI);
+    usage_.SetWriter(usage, node_);
   }
 
-  SCBlockDAGInfo& dag_;
-  OperandUseInfoTable use_table;
-  SCInstDAGNode* node_ = nullptr;  // that gets its edges
+  BlockDAGInfo& dag_;
+  OperandUseInfoTable usage_;
+  InstDAGNode* node_ = nullptr;  // that gets its edges
   // Special registers that matter in the block.
   bool writesExec_ = false;
   bool readsVcc_ = false;
@@ -206,7 +205,7 @@ bool StandsFirst(const SCInst* inst) {
 
 bool StandsLast(const SCInst* inst) { return inst->IsCF() || inst->Is(op::ret_values, op::term_opnd); }
 
-bool KillsOrExportsPosition(const SCInstDAGNode* node) {
+bool KillsOrExportsPosition(const InstDAGNode* node) {
   const bool isPosition = node->dest && (node->dest->kind == SCEXP_POS || node->dest->kind == SCEXP_SPRITE);
   return node->inst->IsKill() || (node->inst->IsExport() && isPosition);
 }
@@ -215,98 +214,98 @@ bool KillsOrExportsPosition(const SCInstDAGNode* node) {
 
 // ---- the graph ----
 
-SCBlockDAGInfo::SCBlockDAGInfo(SCBlock* block, Arena* arena)
+BlockDAGInfo::BlockDAGInfo(SCBlock* block, Arena* arena)
     : block(block),
-      inst_count(block->insts.TraverseAllToCount()),
-      nodes(arena->NewArray<SCInstDAGNode*>(inst_count)),
+      instCount(block->insts.TraverseAllToCount()),
+      nodes(arena->NewArray<InstDAGNode*>(instCount)),
       arena_(arena) {}
 
-SCBlockDAGInfo::~SCBlockDAGInfo() {
-  for (uint32_t i = 0; i < next_order; ++i) nodes[i]->inst->phaseData = nullptr;
+BlockDAGInfo::~BlockDAGInfo() {
+  for (uint32_t i = 0; i < nextOrder_; ++i) nodes[i]->inst->phaseData = nullptr;
 }
 
-void SCBlockDAGInfo::dag_build() {
+void BlockDAGInfo::Build() {
   SCInst* end = block->insts.Last();
   while (end && StandsLast(end)) end = end->Prev();
   SCInst* behind = end ? end->Next() : block->insts.First();
   for (SCInst* inst = block->insts.First(); inst != behind; inst = inst->Next())
-    if (StandsFirst(inst)) dag_add_to_node_set(inst);
-  bodyBegin_ = next_order;
+    if (StandsFirst(inst)) AddNode(inst);
+  bodyBegin_ = nextOrder_;
   for (SCInst* inst = block->insts.First(); inst != behind; inst = inst->Next())
-    if (!StandsFirst(inst)) dag_add_to_node_set(inst);
-  bodyEnd_ = next_order;
-  for (SCInst* inst = behind; inst; inst = inst->Next()) dag_add_to_node_set(inst);
+    if (!StandsFirst(inst)) AddNode(inst);
+  bodyEnd_ = nextOrder_;
+  for (SCInst* inst = behind; inst; inst = inst->Next()) AddNode(inst);
 
   DependenceFinder(*this, arena_).Run();
 }
 
-void SCBlockDAGInfo::dag_add_to_node_set(SCInst* inst) {
-  inst->phaseData = nodes[next_order] = arena_->New<SCInstDAGNode>(inst, next_order);
-  ++next_order;
+void BlockDAGInfo::AddNode(SCInst* inst) {
+  inst->phaseData = nodes[nextOrder_] = arena_->New<InstDAGNode>(inst, nextOrder_);
+  ++nextOrder_;
 }
 
-void SCBlockDAGInfo::dag_add_edge_to(SCInstDAGNode* from, SCInstDAGNode* to, DAGEdgeInfo::DAGEdgeType type) {
+void BlockDAGInfo::AddEdge(InstDAGNode* from, InstDAGNode* to, DAGEdgeInfo::DAGEdgeType type) {
   if (from == to) return;
-  if (from->last_target != to) {
-    from->last_target = to;
-    from->types_to_target = 0;
+  if (from->lastTarget != to) {
+    from->lastTarget = to;
+    from->typesToTarget = 0;
   }
-  if (from->types_to_target >> type & 1) return;
-  from->types_to_target |= 1u << type;
+  if (from->typesToTarget >> type & 1) return;
+  from->typesToTarget |= 1u << type;
   const int latency = Latency(from, to->inst, block->cfg->compiler);
   auto* edge = arena_->New<DAGEdgeInfo>(DAGEdgeInfo{from, to, nullptr, nullptr, latency, type});
-  from->succ_edges.Append(edge);
-  to->pred_edges.Append(edge);
-  ++to->num_preds;
+  from->succEdges.Append(edge);
+  to->predEdges.Append(edge);
+  ++to->numPreds;
 }
 
-void SCBlockDAGInfo::RemoveEdge(DAGEdgeInfo* edge) {
-  edge->from->succ_edges.Remove(edge);
-  edge->to->pred_edges.Remove(edge);
-  --edge->to->num_preds;
+void BlockDAGInfo::RemoveEdge(DAGEdgeInfo* edge) {
+  edge->from->succEdges.Remove(edge);
+  edge->to->predEdges.Remove(edge);
+  --edge->to->numPreds;
 }
 
-void SCBlockDAGInfo::PutExportsFirst() {
-  SCSchedule wanted(arena_);
-  for (uint32_t i = 0; i < inst_count; ++i)
+void BlockDAGInfo::PutExportsFirst() {
+  InstOrder wanted(arena_);
+  for (uint32_t i = 0; i < instCount; ++i)
     if (KillsOrExportsPosition(nodes[i])) wanted.push_back(nodes[i]);
   if (wanted.empty()) return;
   const SCShaderInfo* shader = block->cfg->compiler->shaderInfo;
   const bool loadsFirst = shader && shader->IsVertexShaderLike();
-  BitSet needed(arena_, inst_count);
-  for (const SCInstDAGNode* node : wanted) needed.Add(node->order);
+  BitSet needed(arena_, instCount);
+  for (const InstDAGNode* node : wanted) needed.Add(node->order);
   for (uint32_t i = bodyEnd_; i-- > bodyBegin_;) {
-    SCInstDAGNode* node = nodes[i];
+    InstDAGNode* node = nodes[i];
     const SCInst* inst = node->inst;
     if (loadsFirst && inst->IsVector() && inst->AccessMemory()) needed.Add(i);
-    for (const DAGEdgeInfo* edge : node->succ_edges)
+    for (const DAGEdgeInfo* edge : node->succEdges)
       if (needed.Has(edge->to->order)) needed.Add(i);
     if (!inst->IsLoad() || !inst->AccessMemory()) continue;
-    for (SCInstDAGNode* other : wanted)
+    for (InstDAGNode* other : wanted)
       if (!needed.Has(i) || (other->inst->IsKill() && other->order < i))
-        dag_add_edge_to(other, node, DAGEdgeInfo::DAG_EDGE_ANTI);
+        AddEdge(other, node, DAGEdgeInfo::DAG_EDGE_ANTI);
   }
 
   std::stable_partition(nodes + bodyBegin_, nodes + bodyEnd_,
-                        [&](const SCInstDAGNode* node) { return needed.Has(node->order); });
+                        [&](const InstDAGNode* node) { return needed.Has(node->order); });
   for (uint32_t i = bodyBegin_; i < bodyEnd_; ++i) nodes[i]->order = i;
 }
 
 // ---- measures ----
 
 // No edge leads to a node before the one that it comes from.
-void SCBlockDAGInfo::dag_compute_node_weight() {
-  for (uint32_t i = inst_count; i-- > 0;) {
-    SCInstDAGNode* node = nodes[i];
+void BlockDAGInfo::ComputeWeights() {
+  for (uint32_t i = instCount; i-- > 0;) {
+    InstDAGNode* node = nodes[i];
     node->weight = 1;
-    for (const DAGEdgeInfo* edge : node->succ_edges)
+    for (const DAGEdgeInfo* edge : node->succEdges)
       if (edge->IsMeasured()) node->weight = std::max(node->weight, edge->latency + edge->to->weight);
   }
 }
 
-void SCBlockDAGInfo::reset_all_nodes_scheduled() {
-  for (uint32_t i = 0; i < inst_count; ++i) {
-    nodes[i]->waits_for = nodes[i]->num_preds;
+void BlockDAGInfo::Reset() {
+  for (uint32_t i = 0; i < instCount; ++i) {
+    nodes[i]->waitsFor = nodes[i]->numPreds;
     nodes[i]->scheduled = false;
   }
 }

@@ -4,7 +4,7 @@
 // Which instructions of a block have to stay in which order, and how long one waits for another.
 namespace sc {
 
-struct SCInstDAGNode;
+struct InstDAGNode;
 
 struct DAGEdgeInfo {
   // Why an instruction has to stay behind another.
@@ -21,11 +21,11 @@ struct DAGEdgeInfo {
   bool CarriesValue() const { return type == DAG_EDGE_DATA || type == DAG_EDGE_OUTPUT; }
   bool JoinsLineages() const { return type == DAG_EDGE_LINEAGE; }
 
-  SCInstDAGNode* from;
-  SCInstDAGNode* to;
-  DAGEdgeInfo* next_succ;  // the next edge from the same node
-  DAGEdgeInfo* next_pred;  // the next edge to the same node
-  int latency;             // cycles until the wait is over
+  InstDAGNode* from;
+  InstDAGNode* to;
+  DAGEdgeInfo* nextSucc;  // the next edge from the same node
+  DAGEdgeInfo* nextPred;  // the next edge to the same node
+  int latency;            // cycles until the wait is over
   DAGEdgeType type;
 };
 
@@ -59,76 +59,74 @@ class DAGEdgeList {
 };
 
 // Loads, by the memory that they read.
-enum SCLoadKind : int8_t { SCLOAD_NONE = -1, SCLOAD_VMEM, SCLOAD_LDS, SCLOAD_SMEM, SCLOAD_KINDS };
+enum LoadKind : int8_t { SCLOAD_NONE = -1, SCLOAD_VMEM, SCLOAD_LDS, SCLOAD_SMEM, SCLOAD_KINDS };
 
-struct SCInstDAGNode : SCInstPhaseData {
-  SCInstDAGNode(SCInst* inst, uint32_t order);
+struct InstDAGNode : SCInstPhaseData {
+  InstDAGNode(SCInst* inst, uint32_t order);
 
   // Writes a scalar register or a condition code.
-  bool writes_sgpr() const;
-  bool may_be_scheduled() const { return waits_for == 0; }
+  bool WritesSgpr() const;
+  bool IsReady() const { return waitsFor == 0; }
 
   SCInst* const inst;
   const SCOperand* const dest;  // the first result, or null
-  const SCLoadKind load;
+  const LoadKind load;
   uint32_t order;  // its number in the graph
-  DAGEdgeList<&DAGEdgeInfo::next_succ> succ_edges;
-  DAGEdgeList<&DAGEdgeInfo::next_pred> pred_edges;
-  uint32_t num_preds = 0;
+  DAGEdgeList<&DAGEdgeInfo::nextSucc> succEdges;
+  DAGEdgeList<&DAGEdgeInfo::nextPred> predEdges;
+  uint32_t numPreds = 0;
   int weight = -1;  // cycles that the longest way from here to the end takes
 
   // While an order is being built.
-  uint32_t waits_for = 0;  // edges from nodes without a place
-  int issue_cycle = 0;
+  uint32_t waitsFor = 0;  // edges from nodes without a place
+  int issueCycle = 0;
   bool scheduled = false;
 
   // While the graph is being built.
-  const SCInstDAGNode* last_target = nullptr;  // whom the latest edges lead to, and
-  uint32_t types_to_target = 0;                // a bit for the type of each
+  const InstDAGNode* lastTarget = nullptr;  // whom the latest edges lead to, and
+  uint32_t typesToTarget = 0;               // a bit for the type of each
 };
 
-using SCSchedule = Vector<SCInstDAGNode*>;
+using InstOrder = Vector<InstDAGNode*>;
 
 // The graph of one block. While it exists, each instruction has its node as phase data.
-class SCBlockDAGInfo {
+class BlockDAGInfo {
  public:
-  SCBlockDAGInfo(SCBlock* block, Arena* arena);
-  ~SCBlockDAGInfo();
-  SCBlockDAGInfo(const SCBlockDAGInfo&) = delete;
-  SCBlockDAGInfo& operator=(const SCBlockDAGInfo&) = delete;
+  BlockDAGInfo(SCBlock* block, Arena* arena);
+  ~BlockDAGInfo();
+  BlockDAGInfo(const BlockDAGInfo&) = delete;
+  BlockDAGInfo& operator=(const BlockDAGInfo&) = delete;
 
   // Makes nodes and edges.
-  void dag_build();
+  void Build();
   // Positions are wanted early, and pixels that are killed should load nothing. So what these need gets the
   // lowest numbers, and loads for other things wait until they are done.
   void PutExportsFirst();
 
   // Does nothing when the edge joins a node with itself. Edges to one node have to be added one after the
   // other, or else some may be there twice.
-  void dag_add_edge_to(SCInstDAGNode* from, SCInstDAGNode* to, DAGEdgeInfo::DAGEdgeType type);
+  void AddEdge(InstDAGNode* from, InstDAGNode* to, DAGEdgeInfo::DAGEdgeType type);
   void RemoveEdge(DAGEdgeInfo* edge);
 
-  void dag_compute_node_weight();
+  void ComputeWeights();
   // Before an order is built.
-  void reset_all_nodes_scheduled();
+  void Reset();
 
   // Phis and what is there when the program or a function begins come first, in their order. What ends the
   // block comes last. Neither needs edges for that; the nodes between them may change places.
   uint32_t BodyBegin() const { return bodyBegin_; }
   uint32_t BodyEnd() const { return bodyEnd_; }
-  bool IsInBody(const SCInstDAGNode* node) const {
-    return node->order >= bodyBegin_ && node->order < bodyEnd_;
-  }
+  bool IsInBody(const InstDAGNode* node) const { return node->order >= bodyBegin_ && node->order < bodyEnd_; }
 
   SCBlock* const block;
-  const uint32_t inst_count;
-  SCInstDAGNode** const nodes;  // by their order
+  const uint32_t instCount;
+  InstDAGNode** const nodes;  // by their order
 
  private:
-  void dag_add_to_node_set(SCInst* inst);
+  void AddNode(SCInst* inst);
 
   Arena* arena_;
-  uint32_t next_order = 0;
+  uint32_t nextOrder_ = 0;
   uint32_t bodyBegin_ = 0;
   uint32_t bodyEnd_ = 0;
 };

@@ -15,14 +15,14 @@ namespace {
 
 enum RegisterClass : int { kVectors, kScalars, kNoRegister };
 
-RegisterClass ClassOf(const SCInstDAGNode* node) {
+RegisterClass ClassOf(const InstDAGNode* node) {
   const SCOperand* dst = node->dest;
   if (!dst) return kNoRegister;
   return dst->IsVector() ? kVectors : dst->IsScalar() ? kScalars : kNoRegister;
 }
 
 // Whether `next` can write its result where `node` has its own.
-bool dest_operand_reusable_by(const SCInstDAGNode* node, const SCInstDAGNode* next) {
+bool MayReuseResult(const InstDAGNode* node, const InstDAGNode* next) {
   const SCOperand* from = node->dest;
   const SCOperand* to = next->dest;
   if (!from || !to || IsMemoryToken(from->kind) || IsMemoryToken(to->kind)) return false;
@@ -33,18 +33,18 @@ bool dest_operand_reusable_by(const SCInstDAGNode* node, const SCInstDAGNode* ne
 constexpr int kNone = -1;
 
 struct Lineage {
-  Vector<SCInstDAGNode*>* nodes;  // the last one may belong to another lineage
-  int color;                      // kNone: it needs no register, or found none
-  int nextEnding;                 // the next lineage that ends at the same node
-  const SCInstDAGNode* metBy;     // see Braid
+  Vector<InstDAGNode*>* nodes;  // the last one may belong to another lineage
+  int color;                    // kNone: it needs no register, or found none
+  int nextEnding;               // the next lineage that ends at the same node
+  const InstDAGNode* metBy;     // see Braid
 };
 
 struct SequenceNode {
   int height;  // edges to the end
   int depth;   // edges of data from the start
-  int mris_priority;
-  int lineage;          // that owns it
-  int ending_lineages;  // the first of those that end here and belong to others
+  int priority;
+  int lineage;         // that owns it
+  int endingLineages;  // the first of those that end here and belong to others
   uint32_t rank;
   bool visited;
   bool raised;
@@ -52,124 +52,124 @@ struct SequenceNode {
 
 class Sequencer {
  public:
-  Sequencer(SCBlockDAGInfo& dag, SCSchedule* schedule)
+  Sequencer(BlockDAGInfo& dag, InstOrder* schedule)
       : dag_(dag),
         schedule_(schedule),
         arena_(schedule->arena()),
-        nodes_(arena_->NewArray<SequenceNode>(dag.inst_count)),
+        nodes_(arena_->NewArray<SequenceNode>(dag.instCount)),
         lineages(arena_),
         raised_(arena_),
         candidates_(arena_),
-        reaches_(arena_->NewArray<BitSet*>(dag.inst_count)),
-        byRank_(arena_, dag.inst_count),
+        reaches_(arena_->NewArray<BitSet*>(dag.instCount)),
+        byRank_(arena_, dag.instCount),
         ready_(arena_),
         held_{Vector<uint8_t>(arena_), Vector<uint8_t>(arena_)} {}
 
   bool Run() {
-    mris_compute_instruction_lineages();
+    ComputeLineages();
     if (!FindReachable()) return false;
-    mris_color_instruction_lineages();
-    dfs_and_braid_nodes();
-    mris_schedule_colored_lineages();
+    ColorLineages();
+    BraidNodes();
+    ScheduleLineages();
     return true;
   }
 
  private:
-  SequenceNode& Of(const SCInstDAGNode* node) { return nodes_[node->order]; }
+  SequenceNode& Of(const InstDAGNode* node) { return nodes_[node->order]; }
   // Ranks follow no others.
   static bool Binds(const DAGEdgeInfo* edge) { return edge->CarriesValue() || edge->JoinsLineages(); }
 
-  bool IsLeaf(const SCInstDAGNode* node) const {
-    for (const DAGEdgeInfo* edge : node->succ_edges)
+  bool IsLeaf(const InstDAGNode* node) const {
+    for (const DAGEdgeInfo* edge : node->succEdges)
       if (Binds(edge)) return false;
     return true;
   }
 
   // ---- lineages ----
 
-  void dag_compute_node_height() {
-    for (uint32_t i = dag_.inst_count; i-- > 0;) {
+  void ComputeHeights() {
+    for (uint32_t i = dag_.instCount; i-- > 0;) {
       nodes_[i].height = i < dag_.BodyEnd() ? 2 : 1;
-      for (const DAGEdgeInfo* edge : dag_.nodes[i]->succ_edges)
+      for (const DAGEdgeInfo* edge : dag_.nodes[i]->succEdges)
         if (edge->IsMeasured()) nodes_[i].height = std::max(nodes_[i].height, 1 + Of(edge->to).height);
     }
   }
 
   // True when `a` is higher than `b`, or as high and earlier.
-  bool compare_by_height_plus(const SCInstDAGNode* a, const SCInstDAGNode* b) {
+  bool IsHigher(const InstDAGNode* a, const InstDAGNode* b) {
     return Of(a).height != Of(b).height ? Of(a).height > Of(b).height : a->order < b->order;
   }
 
-  void mris_compute_instruction_lineages() {
-    dag_compute_node_height();
-    SCSchedule order(arena_, dag_.inst_count);
-    for (uint32_t i = 0; i < dag_.inst_count; ++i) {
-      nodes_[i].lineage = nodes_[i].ending_lineages = kNone;
+  void ComputeLineages() {
+    ComputeHeights();
+    InstOrder order(arena_, dag_.instCount);
+    for (uint32_t i = 0; i < dag_.instCount; ++i) {
+      nodes_[i].lineage = nodes_[i].endingLineages = kNone;
       order.push_back(dag_.nodes[i]);
     }
-    std::sort(order.begin(), order.end(), [this](auto* a, auto* b) { return compare_by_height_plus(a, b); });
-    for (SCInstDAGNode* node : order)
-      if (Of(node).lineage == kNone) start_new_lineage(node);
+    std::sort(order.begin(), order.end(), [this](auto* a, auto* b) { return IsHigher(a, b); });
+    for (InstDAGNode* node : order)
+      if (Of(node).lineage == kNone) StartLineage(node);
   }
 
-  void start_new_lineage(SCInstDAGNode* head) {
+  void StartLineage(InstDAGNode* head) {
     constexpr int kMostAhead = 8;
     const auto lineage = static_cast<int>(lineages.size());
-    auto* chain = arena_->New<Vector<SCInstDAGNode*>>(arena_);
+    auto* chain = arena_->New<Vector<InstDAGNode*>>(arena_);
     lineages.push_back({chain, kNone, kNone, nullptr});
-    for (SCInstDAGNode* node = head; node;) {
+    for (InstDAGNode* node = head; node;) {
       Of(node).lineage = lineage;
       chain->push_back(node);
-      mris_pick_succ_in_lineage(node);
+      PickSuccessor(node);
       if (candidates_.empty()) break;
-      SCInstDAGNode* next = candidates_[0];
+      InstDAGNode* next = candidates_[0];
       if (ClassOf(node) != kNoRegister)
-        for (SCInstDAGNode* other : candidates_) ReadBefore(other, next);
+        for (InstDAGNode* other : candidates_) ReadBefore(other, next);
       const bool isFar = candidates_.size() > 1 && Of(next).height + kMostAhead < Of(node).height;
-      if (Of(next).lineage == kNone && !isFar && dest_operand_reusable_by(head, next)) {
+      if (Of(next).lineage == kNone && !isFar && MayReuseResult(head, next)) {
         node = next;
         continue;
       }
       chain->push_back(next);
-      add_ending_lineage(next, lineage);
+      AddEndingLineage(next, lineage);
       break;
     }
     RaiseHeights();
   }
 
-  void add_ending_lineage(const SCInstDAGNode* node, int lineage) {
-    lineages[static_cast<uint32_t>(lineage)].nextEnding = Of(node).ending_lineages;
-    Of(node).ending_lineages = lineage;
+  void AddEndingLineage(const InstDAGNode* node, int lineage) {
+    lineages[static_cast<uint32_t>(lineage)].nextEnding = Of(node).endingLineages;
+    Of(node).endingLineages = lineage;
   }
 
   // Whoever reads the node's value; the one to read it last comes first.
-  void mris_pick_succ_in_lineage(const SCInstDAGNode* node) {
+  void PickSuccessor(const InstDAGNode* node) {
     candidates_.clear();
-    for (const DAGEdgeInfo* edge : node->succ_edges) {
+    for (const DAGEdgeInfo* edge : node->succEdges) {
       if (!edge->CarriesValue()) continue;
       candidates_.push_back(edge->to);
-      SCInstDAGNode*& first = candidates_[0];
-      if (compare_by_height_plus(first, edge->to)) std::swap(first, candidates_.back());
+      InstDAGNode*& first = candidates_[0];
+      if (IsHigher(first, edge->to)) std::swap(first, candidates_.back());
     }
   }
 
-  void ReadBefore(SCInstDAGNode* node, SCInstDAGNode* last) {
+  void ReadBefore(InstDAGNode* node, InstDAGNode* last) {
     if (node == last || !dag_.IsInBody(node) || !dag_.IsInBody(last)) return;
-    dag_.dag_add_edge_to(node, last, DAGEdgeInfo::DAG_EDGE_LINEAGE);
+    dag_.AddEdge(node, last, DAGEdgeInfo::DAG_EDGE_LINEAGE);
     raised_.push_back(last);
   }
 
   // Behind new edges. In a circle, heights would rise forever; FindReachable discovers it.
   void RaiseHeights() {
-    const int highest = static_cast<int>(dag_.inst_count) + 2;
-    Vector<SCInstDAGNode*> next(arena_);
+    const int highest = static_cast<int>(dag_.instCount) + 2;
+    Vector<InstDAGNode*> next(arena_);
     while (!raised_.empty()) {
       next.clear();
-      for (const SCInstDAGNode* node : raised_) {
+      for (const InstDAGNode* node : raised_) {
         const int height = Of(node).height + 1;
         Of(node).raised = false;
         if (height > highest) continue;
-        for (const DAGEdgeInfo* edge : node->pred_edges) {
+        for (const DAGEdgeInfo* edge : node->predEdges) {
           SequenceNode& from = Of(edge->from);
           if (!edge->IsMeasured() || from.height >= height) continue;
           from.height = height;
@@ -185,17 +185,17 @@ class Sequencer {
 
   // False when the lineages' edges lead in a circle.
   bool FindReachable() {
-    Vector<SCInstDAGNode*> order(arena_, dag_.inst_count);
-    dag_.reset_all_nodes_scheduled();
-    for (uint32_t i = 0; i < dag_.inst_count; ++i)
-      if (dag_.nodes[i]->may_be_scheduled()) order.push_back(dag_.nodes[i]);
+    Vector<InstDAGNode*> order(arena_, dag_.instCount);
+    dag_.Reset();
+    for (uint32_t i = 0; i < dag_.instCount; ++i)
+      if (dag_.nodes[i]->IsReady()) order.push_back(dag_.nodes[i]);
     for (uint32_t i = 0; i < order.size(); ++i)
-      for (const DAGEdgeInfo* edge : order[i]->succ_edges)
-        if (--edge->to->waits_for == 0) order.push_back(edge->to);
-    if (order.size() != dag_.inst_count) return false;
+      for (const DAGEdgeInfo* edge : order[i]->succEdges)
+        if (--edge->to->waitsFor == 0) order.push_back(edge->to);
+    if (order.size() != dag_.instCount) return false;
     for (uint32_t i = order.size(); i-- > 0;) {
-      BitSet* reaches = reaches_[order[i]->order] = arena_->New<BitSet>(arena_, dag_.inst_count);
-      for (const DAGEdgeInfo* edge : order[i]->succ_edges) {
+      BitSet* reaches = reaches_[order[i]->order] = arena_->New<BitSet>(arena_, dag_.instCount);
+      for (const DAGEdgeInfo* edge : order[i]->succEdges) {
         reaches->Add(edge->to->order);
         reaches->AddAll(*reaches_[edge->to->order]);
       }
@@ -203,8 +203,8 @@ class Sequencer {
     return true;
   }
 
-  bool reaches_to(const SCInstDAGNode* a, const SCInstDAGNode* b) const {
-    const auto part = [this](const SCInstDAGNode* node) {
+  bool Reaches(const InstDAGNode* a, const InstDAGNode* b) const {
+    const auto part = [this](const InstDAGNode* node) {
       return node->order < dag_.BodyBegin() ? 0 : node->order < dag_.BodyEnd() ? 1 : 2;
     };
     if (part(a) != part(b)) return part(a) < part(b);
@@ -217,13 +217,13 @@ class Sequencer {
 
   // Each lives until the other has begun.
   bool Overlap(const Lineage& a, const Lineage& b) const {
-    const SCInstDAGNode *firstOfA = *a.nodes->begin(), *firstOfB = *b.nodes->begin();
-    const SCInstDAGNode *lastOfA = a.nodes->back(), *lastOfB = b.nodes->back();
-    return firstOfB != lastOfA && firstOfA != lastOfB && reaches_to(firstOfA, lastOfB) &&
-           reaches_to(firstOfB, lastOfA);
+    const InstDAGNode *firstOfA = *a.nodes->begin(), *firstOfB = *b.nodes->begin();
+    const InstDAGNode *lastOfA = a.nodes->back(), *lastOfB = b.nodes->back();
+    return firstOfB != lastOfA && firstOfA != lastOfB && Reaches(firstOfA, lastOfB) &&
+           Reaches(firstOfB, lastOfA);
   }
 
-  void mris_color_instruction_lineages() {
+  void ColorLineages() {
     constexpr uint32_t kMostColors = 1024;
     InterferenceGraph graph(arena_, lineages.size());
     for (uint32_t i = 0; i < lineages.size(); ++i) {
@@ -247,32 +247,32 @@ class Sequencer {
 
   // What a lineage's instruction reads besides the value before it lies in another register.
   void AddReadersOfOthers(int lineage, RegisterClass group, InterferenceGraph* graph) {
-    const Vector<SCInstDAGNode*>& nodes = *lineages[static_cast<uint32_t>(lineage)].nodes;
+    const Vector<InstDAGNode*>& nodes = *lineages[static_cast<uint32_t>(lineage)].nodes;
     for (uint32_t i = 1; i < nodes.size(); ++i)
-      for (const DAGEdgeInfo* edge : nodes[i]->pred_edges)
+      for (const DAGEdgeInfo* edge : nodes[i]->predEdges)
         if (edge->type == DAGEdgeInfo::DAG_EDGE_DATA && ClassOf(edge->from) == group)
           graph->AddEdge(lineage, Of(edge->from).lineage);
   }
 
   // ---- ranks ----
 
-  void dfs_and_braid_nodes() {
-    for (uint32_t i = 0; i < dag_.inst_count; ++i) Braid(dag_.nodes[i]);
+  void BraidNodes() {
+    for (uint32_t i = 0; i < dag_.instCount; ++i) Braid(dag_.nodes[i]);
     RankNodes();
   }
 
   // Of the edges between lineages, only those count that lead to others than the node's own.
-  void Braid(SCInstDAGNode* node) {
+  void Braid(InstDAGNode* node) {
     SequenceNode& own = Of(node);
     Vector<DAGEdgeInfo*> edges(arena_);
-    for (DAGEdgeInfo* edge : node->pred_edges) {
+    for (DAGEdgeInfo* edge : node->predEdges) {
       if (edge->JoinsLineages()) edges.push_back(edge);
       if (!edge->CarriesValue()) continue;
       own.depth = std::max(own.depth, Of(edge->from).depth + 1);
-      own.mris_priority = std::max(own.mris_priority, Of(edge->from).mris_priority);
+      own.priority = std::max(own.priority, Of(edge->from).priority);
     }
     if (edges.empty()) return;
-    ++own.mris_priority;
+    ++own.priority;
     std::sort(edges.begin(), edges.end(), [this](const DAGEdgeInfo* a, const DAGEdgeInfo* b) {
       const int difference = Of(a->from).depth - Of(b->from).depth;
       return difference != 0 ? difference > 0 : a->from->order < b->from->order;
@@ -288,46 +288,45 @@ class Sequencer {
 
   // Calls `visit` with the lineages to which a node belongs, or that end there, until it returns true.
   template <class Visit>
-  bool FindLineage(const SCInstDAGNode* node, Visit visit) {
+  bool FindLineage(const InstDAGNode* node, Visit visit) {
     if (visit(lineages[static_cast<uint32_t>(Of(node).lineage)])) return true;
     return FindEnding(node, visit);
   }
   template <class Visit>
-  bool FindEnding(const SCInstDAGNode* node, Visit visit) {
-    for (int i = Of(node).ending_lineages; i != kNone; i = lineages[static_cast<uint32_t>(i)].nextEnding)
+  bool FindEnding(const InstDAGNode* node, Visit visit) {
+    for (int i = Of(node).endingLineages; i != kNone; i = lineages[static_cast<uint32_t>(i)].nextEnding)
       if (visit(lineages[static_cast<uint32_t>(i)])) return true;
     return false;
   }
-  void Meet(const SCInstDAGNode* node, const SCInstDAGNode* other) {
+  void Meet(const InstDAGNode* node, const InstDAGNode* other) {
     FindLineage(other, [&](Lineage& lineage) {
       lineage.metBy = node;
       return false;
     });
   }
-  bool HasMet(const SCInstDAGNode* node, const SCInstDAGNode* other) {
+  bool HasMet(const InstDAGNode* node, const InstDAGNode* other) {
     return FindLineage(other, [&](const Lineage& lineage) { return lineage.metBy == node; });
   }
 
   // Walks from the ends of the block up, deep ways first, so that what belongs together stays together.
   void RankNodes() {
-    const auto weight = [this](const SCInstDAGNode* node) { return Of(node).depth + Of(node).mris_priority; };
-    SCSchedule path(arena_);
-    for (uint32_t i = 0; i < dag_.inst_count; ++i) {
+    const auto weight = [this](const InstDAGNode* node) { return Of(node).depth + Of(node).priority; };
+    InstOrder path(arena_);
+    for (uint32_t i = 0; i < dag_.instCount; ++i) {
       if (!IsLeaf(dag_.nodes[i])) continue;
       path.push_back(dag_.nodes[i]);
       nodes_[i].visited = true;
     }
-    VectorSort(path.begin(), path.size(), [&](const SCInstDAGNode* a, const SCInstDAGNode* b) {
-      return weight(a) > weight(b) ? 1 : -1;
-    });
+    VectorSort(path.begin(), path.size(),
+               [&](const InstDAGNode* a, const InstDAGNode* b) { return weight(a) > weight(b) ? 1 : -1; });
     while (!path.empty()) {
-      SCInstDAGNode* best[2] = {};  // for data, else for the lineages' sake
-      for (const DAGEdgeInfo* edge : path.back()->pred_edges) {
+      InstDAGNode* best[2] = {};  // for data, else for the lineages' sake
+      for (const DAGEdgeInfo* edge : path.back()->predEdges) {
         if (Of(edge->from).visited || !Binds(edge)) continue;
-        SCInstDAGNode*& found = best[edge->JoinsLineages()];
+        InstDAGNode*& found = best[edge->JoinsLineages()];
         if (!found || weight(edge->from) > weight(found)) found = edge->from;
       }
-      if (SCInstDAGNode* next = best[0] ? best[0] : best[1]) {
+      if (InstDAGNode* next = best[0] ? best[0] : best[1]) {
         path.push_back(next);
         Of(next).visited = true;
       } else {
@@ -340,19 +339,19 @@ class Sequencer {
   // ---- the order ----
 
   // Of the register that a node writes for the rest of its lineage.
-  int ColorOf(const SCInstDAGNode* node) {
+  int ColorOf(const InstDAGNode* node) {
     const Lineage& lineage = lineages[static_cast<uint32_t>(Of(node).lineage)];
     return node == lineage.nodes->back() ? kNone : lineage.color;
   }
 
-  bool is_first_needs_gpr(const SCInstDAGNode* node) {
+  bool NeedsRegisterFirst(const InstDAGNode* node) {
     const Lineage& own = lineages[static_cast<uint32_t>(Of(node).lineage)];
     return ColorOf(node) != kNone && node == *own.nodes->begin();
   }
 
   // A lineage has to wait for its register, unless the one that holds it ends right here.
-  bool IsBlocked(const SCInstDAGNode* node) {
-    if (!is_first_needs_gpr(node)) return false;
+  bool IsBlocked(const InstDAGNode* node) {
+    if (!NeedsRegisterFirst(node)) return false;
     const int color = ColorOf(node);
     const RegisterClass group = ClassOf(node);
     return held_[group][static_cast<uint32_t>(color)] && !FindEnding(node, [&](const Lineage& ending) {
@@ -361,12 +360,12 @@ class Sequencer {
   }
 
   // True when other nodes no longer have to wait.
-  bool Place(SCInstDAGNode* node) {
+  bool Place(InstDAGNode* node) {
     bool found = false;
     schedule_->push_back(node);
-    for (const DAGEdgeInfo* edge : node->succ_edges) {
-      if (--edge->to->waits_for > 0 || !dag_.IsInBody(edge->to)) continue;
-      insert_in_sorted_ready_list(edge->to);
+    for (const DAGEdgeInfo* edge : node->succEdges) {
+      if (--edge->to->waitsFor > 0 || !dag_.IsInBody(edge->to)) continue;
+      InsertReady(edge->to);
       found = true;
     }
     FindEnding(node, [this](const Lineage& ending) {
@@ -378,25 +377,25 @@ class Sequencer {
     return found;
   }
 
-  void insert_in_sorted_ready_list(const SCInstDAGNode* node) {
+  void InsertReady(const InstDAGNode* node) {
     const uint32_t rank = Of(node).rank;
     const uint32_t* place = std::lower_bound(ready_.begin(), ready_.end(), rank);
     ready_.InsertAt(static_cast<uint32_t>(place - ready_.begin()), rank);
   }
 
-  void mris_schedule_colored_lineages() {
-    dag_.reset_all_nodes_scheduled();
+  void ScheduleLineages() {
+    dag_.Reset();
     for (uint32_t i = dag_.BodyBegin(); i < dag_.BodyEnd(); ++i)
-      if (dag_.nodes[i]->may_be_scheduled()) insert_in_sorted_ready_list(dag_.nodes[i]);
+      if (dag_.nodes[i]->IsReady()) InsertReady(dag_.nodes[i]);
     for (uint32_t i = 0; i < dag_.BodyBegin(); ++i) Place(dag_.nodes[i]);
     bool progress = false;  // since the walk began
     for (uint32_t i = 0; !ready_.empty();) {
       if (i == ready_.size()) {
-        if (!progress) assign_new_color_to_lineage(byRank_[ready_[0]]);
+        if (!progress) AssignNewColor(byRank_[ready_[0]]);
         i = 0;
       }
       if (i == 0) progress = false;
-      SCInstDAGNode* node = byRank_[ready_[i]];
+      InstDAGNode* node = byRank_[ready_[i]];
       if (IsBlocked(node)) {
         ++i;
         continue;
@@ -405,22 +404,22 @@ class Sequencer {
       progress = true;
       if (Place(node)) i = 0;
     }
-    for (uint32_t i = dag_.BodyEnd(); i < dag_.inst_count; ++i) Place(dag_.nodes[i]);
+    for (uint32_t i = dag_.BodyEnd(); i < dag_.instCount; ++i) Place(dag_.nodes[i]);
   }
 
-  void assign_new_color_to_lineage(const SCInstDAGNode* node) {
+  void AssignNewColor(const InstDAGNode* node) {
     lineages[static_cast<uint32_t>(Of(node).lineage)].color = colorCount_[ClassOf(node)]++;
   }
 
-  SCBlockDAGInfo& dag_;
-  SCSchedule* schedule_;
+  BlockDAGInfo& dag_;
+  InstOrder* schedule_;
   Arena* arena_;
   SequenceNode* nodes_;
   Vector<Lineage> lineages;
-  Vector<SCInstDAGNode*> raised_;
-  Vector<SCInstDAGNode*> candidates_;
+  Vector<InstDAGNode*> raised_;
+  Vector<InstDAGNode*> candidates_;
   BitSet** reaches_;  // the nodes behind each
-  Vector<SCInstDAGNode*> byRank_;
+  Vector<InstDAGNode*> byRank_;
   Vector<uint32_t> ready_;   // ranks, in order
   Vector<uint8_t> held_[2];  // registers, by class and colour
   int colorCount_[2] = {};
@@ -428,8 +427,6 @@ class Sequencer {
 
 }  // namespace
 
-bool mris_minimal_register_instruction_sequence(SCBlockDAGInfo& dag, SCSchedule* schedule) {
-  return Sequencer(dag, schedule).Run();
-}
+bool OrderForFewRegisters(BlockDAGInfo& dag, InstOrder* schedule) { return Sequencer(dag, schedule).Run(); }
 
 }  // namespace sc

@@ -5,6 +5,6 @@ namespace sc {
 
 // Puts a block's instructions in an order that needs few registers, whatever the waits. False when it finds
 // none.
-bool mris_minimal_register_instruction_sequence(SCBlockDAGInfo& dag, SCSchedule* schedule);
+bool OrderForFewRegisters(BlockDAGInfo& dag, InstOrder* schedule);
 
 }  // namespace sc

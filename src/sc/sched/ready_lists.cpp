@@ -7,17 +7,17 @@
 
 namespace sc {
 
-ReadyLists::ReadyLists(const SCBlockDAGInfo& dag, Arena* arena)
-    : dag_(dag), types_(arena, dag.inst_count), lists_{Vector<uint64_t>(arena), Vector<uint64_t>(arena),
-                                                       Vector<uint64_t>(arena), Vector<uint64_t>(arena),
-                                                       Vector<uint64_t>(arena), Vector<uint64_t>(arena)} {
-  for (uint32_t i = 0; i < dag.inst_count; ++i) {
-    types_.push_back(list_type_from_dag_node(dag.nodes[i]));
+ReadyLists::ReadyLists(const BlockDAGInfo& dag, Arena* arena)
+    : dag_(dag), types_(arena, dag.instCount), lists_{Vector<uint64_t>(arena), Vector<uint64_t>(arena),
+                                                      Vector<uint64_t>(arena), Vector<uint64_t>(arena),
+                                                      Vector<uint64_t>(arena), Vector<uint64_t>(arena)} {
+  for (uint32_t i = 0; i < dag.instCount; ++i) {
+    types_.push_back(ListFor(dag.nodes[i]));
     hasLoads_ |= types_.back() >= LIST_VMEM_LOAD && types_.back() <= LIST_SMEM_LOAD;
   }
 }
 
-ReadyLists::ListType ReadyLists::list_type_from_dag_node(const SCInstDAGNode* node) {
+ReadyLists::ListType ReadyLists::ListFor(const InstDAGNode* node) {
   const SCInst* inst = node->inst;
   if (inst->IsKill() || inst->IsExport()) return LIST_EXPORT_STORE;
   if (!inst->IsVector()) return inst->IsScalar() && inst->IsLoad() ? LIST_SMEM_LOAD : LIST_OTHER;
@@ -28,7 +28,7 @@ ReadyLists::ListType ReadyLists::list_type_from_dag_node(const SCInstDAGNode* no
   return inst->AccessDataShare() ? LIST_DS_STORE : LIST_EXPORT_STORE;
 }
 
-void ReadyLists::add_candidate_dag_node(const SCInstDAGNode* node, SortType sort, ListType type) {
+void ReadyLists::Add(const InstDAGNode* node, SortType sort, ListType type) {
   uint64_t key = node->order;
   if (sort == SORT_BY_WEIGHT) {
     constexpr uint64_t kMostWeight = (1 << 30) - 1;
@@ -40,7 +40,7 @@ void ReadyLists::add_candidate_dag_node(const SCInstDAGNode* node, SortType sort
   std::push_heap(keys.begin(), keys.end(), std::greater<>());
 }
 
-SCInstDAGNode* ReadyLists::delete_list_head(ListType type) {
+InstDAGNode* ReadyLists::TakeFirst(ListType type) {
   Vector<uint64_t>& keys = lists_[type - 1];
   std::pop_heap(keys.begin(), keys.end(), std::greater<>());
   return dag_.nodes[static_cast<uint32_t>(keys.pop_back())];

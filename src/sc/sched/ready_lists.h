@@ -7,10 +7,10 @@ namespace sc {
 class ReadyLists {
  public:
   enum ListType : uint8_t {
-    LIST_AUTO,  // no list: the one that list_type_from_dag_node names
+    LIST_AUTO,  // no list: the one that ListFor names
     LIST_EXPORT_STORE,
     LIST_DS_STORE,
-    // Loads, and atomic operations that give a result, in the order of SCLoadKind.
+    // Loads, and atomic operations that give a result, in the order of LoadKind.
     LIST_VMEM_LOAD,
     LIST_DS_LOAD,
     LIST_SMEM_LOAD,
@@ -21,26 +21,24 @@ class ReadyLists {
     SORT_BY_WEIGHT,  // the heaviest first; among equals vector loads, then scalar ones, then the rest
   };
 
-  ReadyLists(const SCBlockDAGInfo& dag, Arena* arena);
+  ReadyLists(const BlockDAGInfo& dag, Arena* arena);
 
-  static ListType list_type_from_dag_node(const SCInstDAGNode* node);
+  static ListType ListFor(const InstDAGNode* node);
   static ListType OfLoads(int kind) { return static_cast<ListType>(LIST_VMEM_LOAD + kind); }
   bool HasLoads() const { return hasLoads_; }
 
-  void add_candidate_dag_node(const SCInstDAGNode* node, SortType sort, ListType type);
+  void Add(const InstDAGNode* node, SortType sort, ListType type);
 
   uint32_t size(ListType type) const { return Keys(type).size(); }
-  bool is_empty(ListType type) const { return Keys(type).empty(); }
+  bool IsEmpty(ListType type) const { return Keys(type).empty(); }
   // The list must not be empty.
-  SCInstDAGNode* get_list_head(ListType type) const {
-    return dag_.nodes[static_cast<uint32_t>(*Keys(type).begin())];
-  }
-  SCInstDAGNode* delete_list_head(ListType type);
+  InstDAGNode* First(ListType type) const { return dag_.nodes[static_cast<uint32_t>(*Keys(type).begin())]; }
+  InstDAGNode* TakeFirst(ListType type);
 
  private:
   const Vector<uint64_t>& Keys(ListType type) const { return lists_[type - 1]; }
 
-  const SCBlockDAGInfo& dag_;
+  const BlockDAGInfo& dag_;
   Vector<ListType> types_;  // by node
   bool hasLoads_ = false;
   // Heaps with the lowest key on top. The low half of a key is the node's number.

@@ -5,25 +5,25 @@ namespace sc {
 
 // Orders the instructions of each block so that waits for memory are hidden and registers suffice. None is
 // made or removed, and but for the ends of vertex shaders none leaves its block.
-class SCInstScheduler {
+class InstScheduler {
  public:
-  explicit SCInstScheduler(SCCFG* cfg);
+  explicit InstScheduler(SCCFG* cfg);
 
-  void SCScheduleInstructionsPreRA();
+  void ScheduleInstructionsPreRA();
 
   // The order shall need few registers, whatever it costs in time: the client or an option asks for it.
   static bool MinRegSchedulerIsOn(const CompilerBase* compiler);
 
  private:
-  void Schedule(SCBlock* block, SCLiveRegisters live);
+  void Schedule(SCBlock* block, LiveRegisters live);
 
   SCCFG* cfg_;
   Arena* arena_;
-  const SCRegisterLimits limits_;
+  const RegisterLimits limits_;
   const bool fewRegisters_;
-  SCLiveRegisters live_;  // behind the blocks that are done
+  LiveRegisters live_;  // behind the blocks that are done
 };
 
-inline void SCScheduleInstructionsPreRA(SCCFG* cfg) { SCInstScheduler(cfg).SCScheduleInstructionsPreRA(); }
+inline void ScheduleInstructionsPreRA(SCCFG* cfg) { InstScheduler(cfg).ScheduleInstructionsPreRA(); }
 
 }  // namespace sc

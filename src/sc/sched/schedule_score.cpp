@@ -12,13 +12,13 @@ constexpr int kMemoryCycles = 80;
 constexpr int kShortCycles = 5;  // of the data share, and of scalars that vector instructions write
 
 // Cycles until a register that the instruction defines can be read.
-int CyclesUntilResult(const SCInstDAGNode* node, const SCOperand* result) {
+int CyclesUntilResult(const InstDAGNode* node, const SCOperand* result) {
   const SCInst* def = node->inst;
   if (def->IsScalar()) return def->IsLoad() ? kShortCycles : 0;
   if (!def->IsVector()) return 0;
   if (def->IsLoad() || (def->IsAtomic() && result->IsVector()))
     return def->AccessDataShare() ? kShortCycles : def->AccessMemory() ? kMemoryCycles : 0;
-  return node->writes_sgpr() ? kShortCycles : 0;
+  return node->WritesSgpr() ? kShortCycles : 0;
 }
 
 uint32_t WavesOfGroup(const SCShaderInfo* shader) {
@@ -31,11 +31,11 @@ uint32_t WavesOfGroup(const SCShaderInfo* shader) {
 }
 
 // Waves that run side by side.
-int EstimateWaves(const CompilerBase* compiler, const SCLiveRegisters& live) {
+int EstimateWaves(const CompilerBase* compiler, const LiveRegisters& live) {
   constexpr int kVgprs = 256, kSgprs = 512, kMostWaves = 10;
   constexpr uint32_t kDataShare = 32768;
-  const int vgprs = std::min((live.peak_vgprs + 3) / 4 * 4, kVgprs);
-  const int sgprs = std::min((live.peak_sgprs + 7) / 8 * 8, kSgprs);
+  const int vgprs = std::min((live.peakVgprs + 3) / 4 * 4, kVgprs);
+  const int sgprs = std::min((live.peakSgprs + 7) / 8 * 8, kSgprs);
   int waves = kMostWaves;
   if (vgprs > 0) waves = std::min(waves, kVgprs / vgprs);
   if (sgprs > 0) waves = std::min(waves, kSgprs / sgprs);
@@ -49,39 +49,38 @@ int EstimateWaves(const CompilerBase* compiler, const SCLiveRegisters& live) {
 
 }  // namespace
 
-SCScheduleScorer::SCScheduleScorer(const SCBlockDAGInfo& dag, const SCRegisterLimits& limits, Arena* arena)
-    : dag_(dag), limits_(limits), waits_(arena), firstWaits_(arena, dag.inst_count + 1) {
-  for (uint32_t i = 0; i < dag.inst_count; ++i) {
+ScheduleScorer::ScheduleScorer(const BlockDAGInfo& dag, const RegisterLimits& limits, Arena* arena)
+    : dag_(dag), limits_(limits), waits_(arena), firstWaits_(arena, dag.instCount + 1) {
+  for (uint32_t i = 0; i < dag.instCount; ++i) {
     firstWaits_.push_back(waits_.size());
     if (!dag.nodes[i]->inst->IsPhi()) FindWaits(dag.nodes[i]->inst);
   }
   firstWaits_.push_back(waits_.size());
 }
 
-void SCScheduleScorer::FindWaits(const SCInst* inst) {
+void ScheduleScorer::FindWaits(const SCInst* inst) {
   for (const SCInst::src_desc& src : inst->Srcs()) {
     if (!src.operand->IsVector() && !src.operand->IsScalar()) continue;
     const SCInst* def = src.operand->Def();
     if (!def || def->block != dag_.block || !def->phaseData) continue;
-    const int cycles = CyclesUntilResult(def->Data<SCInstDAGNode>(), src.operand);
-    if (cycles > 0) waits_.push_back({def->Data<SCInstDAGNode>(), cycles});
+    const int cycles = CyclesUntilResult(def->Data<InstDAGNode>(), src.operand);
+    if (cycles > 0) waits_.push_back({def->Data<InstDAGNode>(), cycles});
   }
 }
 
-int SCScheduleScorer::StallOf(const SCInstDAGNode* node, int cycle) const {
+int ScheduleScorer::StallOf(const InstDAGNode* node, int cycle) const {
   int stall = 0;
   for (uint32_t i = firstWaits_[node->order]; i < firstWaits_[node->order + 1]; ++i)
-    stall = std::max(stall, waits_[i].cycles - (cycle - waits_[i].def->issue_cycle));
+    stall = std::max(stall, waits_[i].cycles - (cycle - waits_[i].def->issueCycle));
   return stall;
 }
 
-float SCScheduleScorer::compute_score_of_schedule(const SCSchedule& schedule,
-                                                  const SCLiveRegisters& live) const {
+float ScheduleScorer::ScoreOf(const InstOrder& schedule, const LiveRegisters& live) const {
   constexpr int kStoreCycles = 4;  // until a store has taken its data out of the registers
   constexpr int kNever = -1000;
   int cycle = 0, stalls = 0, vectors = 0, scalars = 0;
   int lastLoad = kNever, lastStore = kNever;
-  for (SCInstDAGNode* node : schedule) {
+  for (InstDAGNode* node : schedule) {
     const SCInst* inst = node->inst;
     ++cycle;
     int stall = StallOf(node, cycle);
@@ -89,7 +88,7 @@ float SCScheduleScorer::compute_score_of_schedule(const SCSchedule& schedule,
       stall = std::max(stall, kStoreCycles - (cycle - lastStore));
     stalls += stall;
     cycle += stall;
-    node->issue_cycle = cycle;
+    node->issueCycle = cycle;
     vectors += inst->IsVector();
     scalars += inst->IsScalar();
     if (node->load == SCLOAD_VMEM) lastLoad = cycle;
@@ -98,8 +97,8 @@ float SCScheduleScorer::compute_score_of_schedule(const SCSchedule& schedule,
   stalls += std::max(0, lastLoad + kMemoryCycles - cycle);
 
   constexpr int kReserve = 16;
-  const int penalty = 200 * std::max(0, live.peak_vgprs + kReserve - limits_.vgpr_limit);
-  scalars += 8 * std::max(0, live.peak_sgprs + kReserve - limits_.sgpr_limit);
+  const int penalty = 200 * std::max(0, live.peakVgprs + kReserve - limits_.vgprLimit);
+  scalars += 8 * std::max(0, live.peakSgprs + kReserve - limits_.sgprLimit);
   const int waves = EstimateWaves(dag_.block->cfg->compiler, live);
   if (waves == 1) return static_cast<float>(stalls + vectors + penalty + scalars);
   return static_cast<float>(stalls + penalty) / static_cast<float>(waves) +

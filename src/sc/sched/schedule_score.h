@@ -5,24 +5,24 @@ namespace sc {
 
 // Estimates what an order costs: cycles in which the wave stalls, shared among the waves that run side by
 // side. Fewer registers let more of them run.
-class SCScheduleScorer {
+class ScheduleScorer {
  public:
-  SCScheduleScorer(const SCBlockDAGInfo& dag, const SCRegisterLimits& limits, Arena* arena);
+  ScheduleScorer(const BlockDAGInfo& dag, const RegisterLimits& limits, Arena* arena);
 
   // Lower is better.
-  float compute_score_of_schedule(const SCSchedule& schedule, const SCLiveRegisters& live) const;
+  float ScoreOf(const InstOrder& schedule, const LiveRegisters& live) const;
 
  private:
   // Until its value is there, whoever reads it stalls.
   struct Wait {
-    const SCInstDAGNode* def;
+    const InstDAGNode* def;
     int cycles;
   };
   void FindWaits(const SCInst* inst);
-  int StallOf(const SCInstDAGNode* node, int cycle) const;
+  int StallOf(const InstDAGNode* node, int cycle) const;
 
-  const SCBlockDAGInfo& dag_;
-  const SCRegisterLimits& limits_;
+  const BlockDAGInfo& dag_;
+  const RegisterLimits& limits_;
   Vector<Wait> waits_;
   Vector<uint32_t> firstWaits_;  // by node
 };

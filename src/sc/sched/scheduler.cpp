@@ -10,7 +10,7 @@
 
 namespace sc {
 
-bool SCInstScheduler::MinRegSchedulerIsOn(const CompilerBase* compiler) {
+bool InstScheduler::MinRegSchedulerIsOn(const CompilerBase* compiler) {
   constexpr uint32_t kFewRegisters = 2;
   return compiler->OptFlagIsOn(SCFLAG_MIN_REG_SCHEDULE) ||
          compiler->clientState->schedulerStrategy == kFewRegisters;
@@ -25,14 +25,14 @@ bool SchedulesByLatencyOnly(const CompilerBase* compiler) {
 }
 
 // Ways to group loads that are worth a try.
-constexpr SCLoadGroupLimits kGroupTrials[] = {
+constexpr LoadGroupLimits kGroupTrials[] = {
     // vector memory, data share, scalar memory
     {{4, 4, 1}, {16, 8, 48}, false}, {{4, 4, 4}, {16, 8, 48}, false}, {{8, 4, 1}, {32, 8, 48}, false},
     {{8, 4, 4}, {32, 8, 48}, false}, {{6, 4, 1}, {24, 8, 48}, false}, {{4, 4, 1}, {32, 8, 48}, false},
     {{2, 4, 1}, {8, 8, 24}, false},
 };
 
-SCRegisterLimits GetRegisterLimits(const CompilerBase* compiler) {
+RegisterLimits GetRegisterLimits(const CompilerBase* compiler) {
   constexpr int kMostVgprs = 128;
   const SCClientCompileState& client = *compiler->clientState;
   if (client.preferredScalarRegisters && client.preferredVectorRegisters)
@@ -43,7 +43,7 @@ SCRegisterLimits GetRegisterLimits(const CompilerBase* compiler) {
 }
 
 // False unless the client gives all of them.
-bool GetClientGroups(const CompilerBase* compiler, SCLoadGroupLimits* groups) {
+bool GetClientGroups(const CompilerBase* compiler, LoadGroupLimits* groups) {
   const SCClientCompileState& client = *compiler->clientState;
   const uint32_t(&sizes)[3] = client.loadGroupSizes;  // vector memory, scalar memory, data share
   const uint32_t(&registers)[3] = client.loadGroupRegisters;
@@ -55,25 +55,24 @@ bool GetClientGroups(const CompilerBase* compiler, SCLoadGroupLimits* groups) {
 // Tries orders of a block and keeps the cheapest, the earliest of equals.
 class ScheduleSearch {
  public:
-  ScheduleSearch(SCBlockDAGInfo& dag, const SCRegisterLimits& limits, const SCLiveRegisters& before,
-                 Arena* arena)
+  ScheduleSearch(BlockDAGInfo& dag, const RegisterLimits& limits, const LiveRegisters& before, Arena* arena)
       : compiler_(dag.block->cfg->compiler),
         lists_(dag, limits, before, arena),
         scorer_(dag, limits, arena),
-        best_(arena, dag.inst_count),
-        trial_(arena, dag.inst_count) {}
+        best_(arena, dag.instCount),
+        trial_(arena, dag.instCount) {}
 
-  const SCSchedule& Run(SCLiveRegisters* live) {
-    SCLoadGroupLimits clientGroups;
+  const InstOrder& Run(LiveRegisters* live) {
+    LoadGroupLimits clientGroups;
     if (GetClientGroups(compiler_, &clientGroups)) {
       TryGroups(clientGroups);
     } else if (SchedulesByLatencyOnly(compiler_)) {
       TryLatency();
     } else {
-      lists_.dag_identical_schedule(&trial_);
+      lists_.KeepOrder(&trial_);
       Judge();
       TryLatency();
-      for (const SCLoadGroupLimits& groups : kGroupTrials) {
+      for (const LoadGroupLimits& groups : kGroupTrials) {
         TryGroups(groups);
         if (!lists_.HasLoads()) break;
       }
@@ -84,16 +83,16 @@ class ScheduleSearch {
 
  private:
   void TryLatency() {
-    lists_.dag_latency_schedule(&trial_);
+    lists_.OrderByLatency(&trial_);
     Judge();
   }
-  void TryGroups(const SCLoadGroupLimits& groups) {
-    lists_.dag_list_schedule(groups, &trial_);
+  void TryGroups(const LoadGroupLimits& groups) {
+    lists_.OrderInGroups(groups, &trial_);
     Judge();
   }
   void Judge() {
-    const SCLiveRegisters& live = lists_.live();
-    const float score = scorer_.compute_score_of_schedule(trial_, live);
+    const LiveRegisters& live = lists_.live();
+    const float score = scorer_.ScoreOf(trial_, live);
     if (best_.empty() || score < bestScore_) {
       best_.Assign(trial_);
       bestScore_ = score;
@@ -103,39 +102,39 @@ class ScheduleSearch {
   }
 
   const CompilerBase* compiler_;
-  SCListScheduler lists_;
-  SCScheduleScorer scorer_;
-  SCSchedule best_;
-  SCSchedule trial_;
+  ListScheduler lists_;
+  ScheduleScorer scorer_;
+  InstOrder best_;
+  InstOrder trial_;
   float bestScore_ = 0;
-  SCLiveRegisters live_;
+  LiveRegisters live_;
 };
 
 // ---- merges ----
 
 // False when the node waits for nothing.
-bool PushMissing(const SCInstDAGNode* node, SCSchedule* path) {
+bool PushMissing(const InstDAGNode* node, InstOrder* path) {
   const uint32_t before = path->size();
-  for (const DAGEdgeInfo* edge : node->pred_edges)
+  for (const DAGEdgeInfo* edge : node->predEdges)
     if (!edge->from->scheduled) path->push_back(edge->from);
   return path->size() != before;
 }
 
 // Puts merges right before whoever needs them first, so that their sources and results can share registers.
-void move_merges_near_consumers(SCBlockDAGInfo& dag, const SCSchedule& schedule, SCSchedule* result) {
-  const auto place = [result](SCInstDAGNode* node) {
+void MoveMergesDown(BlockDAGInfo& dag, const InstOrder& schedule, InstOrder* result) {
+  const auto place = [result](InstDAGNode* node) {
     if (!node->scheduled) result->push_back(node);
     node->scheduled = true;
   };
-  dag.reset_all_nodes_scheduled();
-  SCSchedule path(result->arena());
+  dag.Reset();
+  InstOrder path(result->arena());
   for (uint32_t i = 0; i < dag.BodyEnd(); ++i) {
     if (schedule[i]->inst->Is(op::merge)) continue;
     // All that is still missing before the node are merges.
     for (path.push_back(schedule[i]); !path.empty();)
       if (path.back()->scheduled || !PushMissing(path.back(), &path)) place(path.pop_back());
   }
-  for (SCInstDAGNode* node : schedule) place(node);
+  for (InstDAGNode* node : schedule) place(node);
 }
 
 // ---- vertex shaders ----
@@ -172,22 +171,22 @@ void JoinWithEnds(SCCFG* cfg) {
 }
 
 // The effort grows with the square.
-bool HasSizeForSequence(const SCBlockDAGInfo& dag) { return dag.inst_count >= 3 && dag.inst_count <= 10000; }
+bool HasSizeForSequence(const BlockDAGInfo& dag) { return dag.instCount >= 3 && dag.instCount <= 10000; }
 
 }  // namespace
 
 // ---- the pass ----
 
-SCInstScheduler::SCInstScheduler(SCCFG* cfg)
+InstScheduler::InstScheduler(SCCFG* cfg)
     : cfg_(cfg),
       arena_(&cfg->compiler->tempArena),
       limits_(GetRegisterLimits(cfg->compiler)),
       fewRegisters_(MinRegSchedulerIsOn(cfg->compiler)) {}
 
-void SCInstScheduler::SCScheduleInstructionsPreRA() {
+void InstScheduler::ScheduleInstructionsPreRA() {
   constexpr size_t kKeptMemory = 1 << 16;  // small enough to stay in the processor's cache
   JoinWithEnds(cfg_);
-  SCLiveValues values(cfg_);
+  LiveValues values(cfg_);
   for (SCBlock* block : cfg_->blocks) {
     values.Enter(block);
     if (block->HasInstructions()) Schedule(block, values.Before(block));
@@ -197,23 +196,23 @@ void SCInstScheduler::SCScheduleInstructionsPreRA() {
   arena_->ReleaseInternal();
 }
 
-void SCInstScheduler::Schedule(SCBlock* block, SCLiveRegisters live) {
-  SCBlockDAGInfo dag(block, arena_);
+void InstScheduler::Schedule(SCBlock* block, LiveRegisters live) {
+  BlockDAGInfo dag(block, arena_);
   if (fewRegisters_ && !HasSizeForSequence(dag)) return;
-  dag.dag_build();
-  SCSchedule schedule(arena_, dag.inst_count);
+  dag.Build();
+  InstOrder schedule(arena_, dag.instCount);
   if (fewRegisters_) {
-    SCSchedule sequence(arena_, dag.inst_count);
-    if (!mris_minimal_register_instruction_sequence(dag, &sequence)) return;
-    move_merges_near_consumers(dag, sequence, &schedule);
+    InstOrder sequence(arena_, dag.instCount);
+    if (!OrderForFewRegisters(dag, &sequence)) return;
+    MoveMergesDown(dag, sequence, &schedule);
   } else {
     dag.PutExportsFirst();
-    live.peak_sgprs = live_.peak_sgprs;
-    live.peak_vgprs = live_.peak_vgprs;
+    live.peakSgprs = live_.peakSgprs;
+    live.peakVgprs = live_.peakVgprs;
     ScheduleSearch search(dag, limits_, live, arena_);
-    move_merges_near_consumers(dag, search.Run(&live_), &schedule);
+    MoveMergesDown(dag, search.Run(&live_), &schedule);
   }
-  for (SCInstDAGNode* node : schedule) {
+  for (InstDAGNode* node : schedule) {
     node->inst->Remove();
     block->insts.Append(node->inst);
   }

@@ -11,8 +11,8 @@ namespace {
 // ---- facts ----
 
 // Each chip is the one before it, save for what changed. What none has set is 0 or false.
-constexpr SCChipFacts SCVessaInfo() {
-  SCChipFacts chip{};
+constexpr ChipFacts VessaInfo() {
+  ChipFacts chip{};
   chip.chip = SCCHIP_VESSA;
   chip.totalLdsSize = 32768;
   chip.waveHwIdSeIdSize = 1;
@@ -28,8 +28,8 @@ constexpr SCChipFacts SCVessaInfo() {
   return chip;
 }
 
-constexpr SCChipFacts SCSabrelInfo() {
-  SCChipFacts chip = SCVessaInfo();
+constexpr ChipFacts SabrelInfo() {
+  ChipFacts chip = VessaInfo();
   chip.chip = SCCHIP_SABREL;
   chip.totalLdsSize = 65536;
   chip.waveHwIdSeIdSize = 2;
@@ -47,8 +47,8 @@ constexpr SCChipFacts SCSabrelInfo() {
   return chip;
 }
 
-constexpr SCChipFacts SCBrimmelInfo() {
-  SCChipFacts chip = SCSabrelInfo();
+constexpr ChipFacts BrimmelInfo() {
+  ChipFacts chip = SabrelInfo();
   chip.chip = SCCHIP_BRIMMEL;
   chip.exportCodeSize = 6;
   chip.scalarValuVmemInterlock = false;
@@ -65,17 +65,17 @@ constexpr SCChipFacts SCBrimmelInfo() {
   return chip;
 }
 
-constexpr SCChipFacts SCQuorInfo() {
-  SCChipFacts chip = SCBrimmelInfo();
+constexpr ChipFacts QuorInfo() {
+  ChipFacts chip = BrimmelInfo();
   chip.chip = SCCHIP_QUOR;
   chip.imageD16 = true;
   return chip;
 }
 
-constexpr SCChipFacts kChips[] = {SCVessaInfo(), SCSabrelInfo(), SCBrimmelInfo(), SCQuorInfo()};
+constexpr ChipFacts kChips[] = {VessaInfo(), SabrelInfo(), BrimmelInfo(), QuorInfo()};
 
-const SCChipFacts& FactsOf(CompilerBase* compiler) {
-  for (const SCChipFacts& chip : kChips)
+const ChipFacts& FactsOf(CompilerBase* compiler) {
+  for (const ChipFacts& chip : kChips)
     if (chip.chip == compiler->targetChip) return chip;
   compiler->Error(SCERR_UNKNOWN_CHIP);
 }
@@ -168,14 +168,14 @@ constexpr CompareNames MakeNames(Encoding encoding) {
 
 constexpr CompareNames kNames[] = {MakeNames(kOld), MakeNames(kNew)};
 
-using CompareTable = std::array<SCCompareOpEntry, 256>;
+using CompareTable = std::array<CompareOpEntry, 256>;
 
 constexpr CompareTable MakeCompares(Encoding encoding) {
   CompareTable table{};
   for (const CompareBlock& block : kCompares) {
     const int first = block.first[encoding];
     for (int i = 0; i < 16 && first >= 0 && block.sort.suffixes[i]; ++i) {
-      SCCompareOpEntry& entry = table[static_cast<size_t>(first + i)];
+      CompareOpEntry& entry = table[static_cast<size_t>(first + i)];
       entry.opcode = static_cast<int16_t>(first + i);
       entry.swapped = static_cast<int16_t>(first + block.sort.mirrored[i]);
       entry.name = kNames[encoding].text[first + i];
@@ -208,23 +208,23 @@ int EncodeInline(T value, const FloatBits<T>& floats, bool inverseTwoPi) {
   const size_t count = floats.size() - (inverseTwoPi ? 0 : 1);
   for (size_t i = 0; i < count; ++i)
     if (floats[i] == value) return kOneHalf + static_cast<int>(i);
-  return SCTargetInfo::kLiteral;
+  return TargetInfo::kLiteral;
 }
 
 }  // namespace
 
-SCTargetInfo::SCTargetInfo(CompilerBase* compiler)
+TargetInfo::TargetInfo(CompilerBase* compiler)
     : facts(FactsOf(compiler)), compiler_(compiler), compares_(kCompareTables[EncodingOf(facts.chip)]) {}
 
 // ---- registers ----
 
-int SCTargetInfo::GetWaveFrontSize() const { return static_cast<int>(compiler_->clientState->wavefrontSize); }
+int TargetInfo::GetWaveFrontSize() const { return static_cast<int>(compiler_->clientState->wavefrontSize); }
 
-int SCTargetInfo::GetNumShaderEngines() const {
+int TargetInfo::GetNumShaderEngines() const {
   return static_cast<int>(compiler_->clientState->shaderEngines);
 }
 
-int SCTargetInfo::GetVectorRegisterLimit() const {
+int TargetInfo::GetVectorRegisterLimit() const {
   uint64_t limit = compiler_->clientState->vectorRegisters;
   const uint64_t waveSize = compiler_->clientState->wavefrontSize;
   if (compiler_->maxGroupSize != 0 && waveSize != 0) {
@@ -237,28 +237,28 @@ int SCTargetInfo::GetVectorRegisterLimit() const {
   return static_cast<int>(limit / 4 * 4);
 }
 
-int SCTargetInfo::GetScalarRegisterLimit() const {
+int TargetInfo::GetScalarRegisterLimit() const {
   const bool usesFlatScratch = compiler_->cfg && compiler_->cfg->flatScratchInit;
   const int limit = static_cast<int>(compiler_->clientState->scalarRegisters) - (usesFlatScratch ? 2 : 0);
   if (limit < 0) compiler_->Error(SCERR_OUT_OF_REGISTERS);
   return limit;
 }
 
-int SCTargetInfo::GetUserDataScalarRegisterLimit() const {
+int TargetInfo::GetUserDataScalarRegisterLimit() const {
   return static_cast<int>(compiler_->clientState->userDataScalarRegisters);
 }
 
-int SCTargetInfo::GetImmedConstBuffId() const {
+int TargetInfo::GetImmedConstBuffId() const {
   return static_cast<int>(compiler_->clientState->immedConstBufferId);
 }
 
 // ---- operations ----
 
-bool SCTargetInfo::OpcodeIsSupported(SCOpcode opcode) const {
+bool TargetInfo::OpcodeIsSupported(SCOpcode opcode) const {
   return SCOpcodeInfoTable::Get(opcode).chips >> (chip() - SCCHIP_VESSA) & 1;
 }
 
-int SCTargetInfo::ComparisonOpcode(SCOpcode opcode, SCCmpCond cond) const {
+int TargetInfo::ComparisonOpcode(SCOpcode opcode, SCCmpCond cond) const {
   if (cond > SCCMP_NLG) return -1;
   for (const CompareBlock& block : kCompares) {
     if (block.opcode != opcode) continue;
@@ -271,25 +271,25 @@ int SCTargetInfo::ComparisonOpcode(SCOpcode opcode, SCCmpCond cond) const {
 
 // ---- floats ----
 
-int SCTargetInfo::GetWidthOfFloatingInput(SCOpcode opcode) const {
+int TargetInfo::GetWidthOfFloatingInput(SCOpcode opcode) const {
   const SCOpcodeInfo& info = SCOpcodeInfoTable::Get(opcode);
   const int width = info.inputWidths[0];
   return info.inputType == SCTYPE_FLOAT && (width == 2 || width == 4 || width == 8) ? width : 0;
 }
 
-int SCTargetInfo::GetWidthOfFloatingOutput(SCOpcode opcode) const {
+int TargetInfo::GetWidthOfFloatingOutput(SCOpcode opcode) const {
   const SCOpcodeInfo& info = SCOpcodeInfoTable::Get(opcode);
   return info.outputType == SCTYPE_FLOAT ? info.outputWidth : 0;
 }
 
-bool SCTargetInfo::IsDenormModeSupported(SCOpcode opcode) const {
+bool TargetInfo::IsDenormModeSupported(SCOpcode opcode) const {
   if (SCOpcodeInfoTable::Get(opcode).flags & SCOP_DENORMS) return true;
   const bool convertsHalfs =
       opcode == op::v_cvt_f16_f32 || opcode == op::v_cvt_f32_f16 || opcode == op::v_cvt_pkrtz_f16_f32;
   return convertsHalfs && SupportsF16DenormModes();
 }
 
-SCModeFields SCTargetInfo::OperandsControlledBy(SCOpcode opcode) const {
+ModeFields TargetInfo::OperandsControlledBy(SCOpcode opcode) const {
   const auto fieldOf = [this](int width) {
     switch (width) {
       case 2:
@@ -307,19 +307,19 @@ SCModeFields SCTargetInfo::OperandsControlledBy(SCOpcode opcode) const {
 
 // ---- constants ----
 
-int SCTargetInfo::EncodeImmediate16(uint16_t value) const {
+int TargetInfo::EncodeImmediate16(uint16_t value) const {
   return facts.inlineInverseTwoPi ? EncodeInline(value, kHalfs, true) : kLiteral;
 }
 
-int SCTargetInfo::EncodeImmediate32(uint32_t value) const {
+int TargetInfo::EncodeImmediate32(uint32_t value) const {
   return EncodeInline(value, kFloats, facts.inlineInverseTwoPi);
 }
 
-int SCTargetInfo::EncodeImmediate64(uint64_t value) const {
+int TargetInfo::EncodeImmediate64(uint64_t value) const {
   return EncodeInline(value, kDoubles, facts.inlineInverseTwoPi);
 }
 
-uint32_t SCTargetInfo::EncodeImm64AsLiteral(SCOpcodeType type, uint64_t value) const {
+uint32_t TargetInfo::EncodeImm64AsLiteral(SCOpcodeType type, uint64_t value) const {
   const auto low = static_cast<uint32_t>(value);
   const auto high = static_cast<uint32_t>(value >> 32);
   switch (type) {
@@ -334,8 +334,8 @@ uint32_t SCTargetInfo::EncodeImm64AsLiteral(SCOpcodeType type, uint64_t value) c
   }
 }
 
-void SCTargetInfo::EncodeImmediateBuffer(uint32_t words[4], uint64_t address, bool translate,
-                                         MTYPE memoryType) const {
+void TargetInfo::EncodeImmediateBuffer(uint32_t words[4], uint64_t address, bool translate,
+                                       MTYPE memoryType) const {
   words[0] = static_cast<uint32_t>(address);
   words[1] = static_cast<uint32_t>(address >> 32) & 0xffff;
   words[2] = 0xffffffff;  // records

@@ -6,17 +6,17 @@
 namespace sc {
 
 // A compare instruction of the chip.
-struct SCCompareOpEntry {
+struct CompareOpEntry {
   int16_t opcode = -1;   // its own number; -1: there is no such compare
   int16_t swapped = -1;  // gives the same when the sources change places; -1: none does
   const char* name = nullptr;
 };
 
 // The instruction's bits that set rounding and denormals for its operands.
-enum SCModeField : uint8_t { SCMODE_NONE, SCMODE_F32, SCMODE_F16_F64 };
-struct SCModeFields {
-  SCModeField inputs;
-  SCModeField output;
+enum ModeField : uint8_t { SCMODE_NONE, SCMODE_F32, SCMODE_F16_F64 };
+struct ModeFields {
+  ModeField inputs;
+  ModeField output;
 };
 
 // How a buffer's memory is cached: three bits of its descriptor.
@@ -24,7 +24,7 @@ using MTYPE = uint32_t;
 
 // What differs between the chips, apart from their encodings. Numbers of wait states say how many
 // instructions have to stand between two that would otherwise meet; 0 is none.
-struct SCChipFacts {
+struct ChipFacts {
   TargetChip chip;
   int totalLdsSize;      // in bytes
   int waveHwIdSeIdSize;  // bits of the shader engine in the hardware's wave id
@@ -57,12 +57,12 @@ struct SCChipFacts {
 
 // The chip of a compile, for everyone who needs to know. Answers don't change while a compile runs, save for
 // the scalar register limit, which the code's use of flat scratch lowers.
-class SCTargetInfo {
+class TargetInfo {
  public:
   // The code of a source that isn't an inline constant and has to follow the instruction.
   static constexpr int kLiteral = 255;
 
-  explicit SCTargetInfo(CompilerBase* compiler);
+  explicit TargetInfo(CompilerBase* compiler);
 
   TargetChip chip() const { return facts.chip; }
 
@@ -79,7 +79,7 @@ class SCTargetInfo {
   static constexpr int GetVccSGPRId() { return 106; }
   static constexpr int GetM0SGPRId() { return 124; }
 
-  // Sizes, features and wait states: see SCChipFacts.
+  // Sizes, features and wait states: see ChipFacts.
   int GetTotalLdsSize() const { return facts.totalLdsSize; }
   int GetWaveHwIdSeIdSize() const { return facts.waveHwIdSeIdSize; }
   int GetLog2LdsSizeUnit() const { return facts.log2LdsSizeUnit; }
@@ -111,15 +111,13 @@ class SCTargetInfo {
   bool HasHwOpcode(SCOpcode opcode) const { return SCOpcodeInfoTable::HwOpcode(opcode, chip()) >= 0; }
   // The chip's number for a compare with a condition, or -1.
   int ComparisonOpcode(SCOpcode opcode, SCCmpCond cond) const;
-  const SCCompareOpEntry& GetCompareOp(int hwOpcode) const {
-    return compares_[static_cast<size_t>(hwOpcode)];
-  }
+  const CompareOpEntry& GetCompareOp(int hwOpcode) const { return compares_[static_cast<size_t>(hwOpcode)]; }
 
   // Floats. The widths are 0 for operations without float operands.
   int GetWidthOfFloatingInput(SCOpcode opcode) const;
   int GetWidthOfFloatingOutput(SCOpcode opcode) const;
   bool IsDenormModeSupported(SCOpcode opcode) const;
-  SCModeFields OperandsControlledBy(SCOpcode opcode) const;
+  ModeFields OperandsControlledBy(SCOpcode opcode) const;
 
   // Constants. The codes are those of source operands; kLiteral when the value has none.
   int EncodeImmediate16(uint16_t value) const;
@@ -135,11 +133,11 @@ class SCTargetInfo {
   // A buffer descriptor for untyped access to all memory from an address on.
   void EncodeImmediateBuffer(uint32_t words[4], uint64_t address, bool translate, MTYPE memoryType) const;
 
-  const SCChipFacts& facts;
+  const ChipFacts& facts;
 
  private:
   CompilerBase* compiler_;
-  const std::array<SCCompareOpEntry, 256>& compares_;
+  const std::array<CompareOpEntry, 256>& compares_;
 };
 
 }  // namespace sc

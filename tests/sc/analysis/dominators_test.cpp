@@ -96,8 +96,8 @@ TEST(ScDominators, LongPrograms) {
   SCBlock* last = entry;
   for (uint32_t i = 1; i < kBlocks; ++i) {
     SCBlock* block = cfg->CreateBlockAtEnd();
-    SCCFGAddEdge(last, block);
-    if (i % 3 == 0) SCCFGAddEdge(block, last->GetPredecessor(0));
+    AddEdge(last, block);
+    if (i % 3 == 0) AddEdge(block, last->GetPredecessor(0));
     last = block;
   }
   cfg->functions.First()->exit = last;

@@ -33,7 +33,7 @@ std::string Live(Adapter& adapter) {
   };
   std::string text;
   for (SCBlock* block : adapter.Blocks().end()[-1]->cfg->blocks) {
-    const SCBlockLiveness* sets = adapter.Sets(block);
+    const BlockLiveness* sets = adapter.Sets(block);
     if (!sets || (sets->liveIn.IsEmpty() && sets->liveOut.IsEmpty())) continue;
     text += (text.empty() ? "" : ", ") + std::to_string(block->id) + ":" + names(sets->liveIn) + " >" +
             names(sets->liveOut);
@@ -49,10 +49,10 @@ std::string Live(const Graph& g, bool scalars) {
 
 // "scalars/vectors" of each block.
 std::string Pressures(const Graph& g) {
-  Vector<SCPressure> pressures(&g.cfg->compiler->passArena);
+  Vector<Pressure> pressures(&g.cfg->compiler->passArena);
   ComputeBlockPressureForCFG(g.cfg, &pressures);
   std::string text;
-  for (const SCPressure& pressure : pressures)
+  for (const Pressure& pressure : pressures)
     text +=
         (text.empty() ? "" : " ") + std::to_string(pressure.scalars) + "/" + std::to_string(pressure.vectors);
   return text;
@@ -123,7 +123,7 @@ TEST(ScLiveness, RegistersInRandomGraphs) {
         const auto isReadBehind = [&](const SCBlock* b) {
           return IsReadBehind(b, static_cast<int32_t>(reg));
         };
-        const SCBlockLiveness& sets = *adapter.Sets(block);
+        const BlockLiveness& sets = *adapter.Sets(block);
         ASSERT_EQ(sets.liveIn.Has(reg), isReadBehind(block)) << "v" << reg << " at B" << block->id << "\n"
                                                              << text;
         ASSERT_EQ(sets.liveOut.Has(reg), std::any_of(block->succs.begin(), block->succs.end(), isReadBehind));
@@ -260,7 +260,7 @@ TEST(ScLiveness, CallsCountWithWhatTheFunctionNeeds) {
     B3
       vt4 = v_add_f64 vt3[0:8], vt3[8:8]
   )");
-  g.c->target = g.c->irArena.New<SCTargetInfo>(g.c.get());
+  g.c->target = g.c->irArena.New<TargetInfo>(g.c.get());
   SubrDescriptor* subr = g.cfg->AppendNewSubrDescriptor();
   g.cfg->functions.Last()->subr = subr;
   g.Inst(0, 1)->SetSrcSubrDescriptor(1, subr);

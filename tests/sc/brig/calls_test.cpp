@@ -24,10 +24,10 @@ struct Calls : testing::TestWithParam<bool> {
     program.Run({{workitems, 1, 1}, {workitems, 1, 1}}, address);
     return program.memory.Get<uint32_t>(address, data.size());
   }
-  SCErrorCode ErrorOf(std::string_view text) {
+  ErrorCode ErrorOf(std::string_view text) {
     try {
       Translate(text).BuildGraph();
-    } catch (const SCCompileError& error) {
+    } catch (const CompileError& error) {
       return error.code;
     }
     return SCERR_NONE;

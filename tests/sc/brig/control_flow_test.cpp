@@ -150,7 +150,7 @@ TEST(ControlFlow, JumpsThroughRegistersAreRefused) {
     try {
       HsailProgram(text).BuildGraph();
       ADD_FAILURE() << text;
-    } catch (const SCCompileError& error) {
+    } catch (const CompileError& error) {
       EXPECT_EQ(error.code, SCERR_UNSUPPORTED_INSTRUCTION);
     }
   }

@@ -273,7 +273,7 @@ TEST(Conversions, OldChipsRefuseDoublesToLongs) {
                          SCCHIP_VESSA);
     program.BuildGraph();
   };
-  EXPECT_THROW(compile("cvt_s64_f64 $d0, 1.5;"), SCCompileError);
+  EXPECT_THROW(compile("cvt_s64_f64 $d0, 1.5;"), CompileError);
   EXPECT_NO_THROW(compile("cvt_s64_f64 $d1, 1.5; mov_b64 $d0, 0;"));
   HsailOps ops("cvt_neari_s32_f64 $s0, $d1;", SCCHIP_VESSA);
   ops.Set("$d1", 2.5);

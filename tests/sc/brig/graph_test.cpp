@@ -47,8 +47,8 @@ TEST(BrigGraph, TreesOfAnyDepthAreRenamed) {
   std::string text = "kernel &k() { laneid_u32 $s0;";
   for (uint32_t i = 0; i < kBlocks; ++i) text += "@l" + std::to_string(i) + ":";
   HsailProgram program(text + "mov_b32 $s1, $s0; };");
-  SCBuildCFG(&program.cfg());
-  SCBuildSSA(&program.cfg());
+  BuildCFG(&program.cfg());
+  BuildSSA(&program.cfg());
   EXPECT_GT(program.cfg().NumBlockIds(), kBlocks);
   EXPECT_TRUE(program.cfg().GetMainExit()->preds[0]->insts.Last()->GetSrcDef(0)->Is(op::lane_id));
 }
@@ -142,7 +142,7 @@ TEST(BrigGraph, GraphsOfTheCorpusAreSound) {
       SCOPED_TRACE(std::string(name) + ", kernel " + std::to_string(kernels));
       try {
         HsailProgram(text, SCCHIP_SABREL, nullptr, kernels++).BuildGraph();
-      } catch (const SCCompileError&) {
+      } catch (const CompileError&) {
       } catch (const std::exception& error) {
         ADD_FAILURE() << error.what();
       }

@@ -27,18 +27,18 @@ HsailProgram::HsailProgram(std::string_view text, TargetChip chip, const uint32_
                            &errors))
     throw std::runtime_error(errors);
   PlaceVariables();
-  translator_ = brig_to_ir(brig_, FindKernel(brig_, kernel).brigOffset(), compiler_.get());
+  translator_ = TranslateKernel(brig_, FindKernel(brig_, kernel).brigOffset(), compiler_.get());
 }
 
 void HsailProgram::BuildGraph(bool structured) {
-  SCInlineAllCalls(*translator_);
-  SCBuildCFG(&cfg());
-  cfg().structured = structured && SCAnalyzeStructure(&cfg());
-  SCBuildSSA(&cfg());
-  SCFoldAddressOffsets(&cfg());
+  InlineAllCalls(*translator_);
+  BuildCFG(&cfg());
+  cfg().structured = structured && AnalyzeStructure(&cfg());
+  BuildSSA(&cfg());
+  FoldAddressOffsets(&cfg());
   const std::string faults = VerifyCFG(cfg()) + VerifyDominators(cfg(), false) + VerifyValues(cfg());
   if (!faults.empty()) throw std::runtime_error(faults + Text());
-  SCRefuseUnsupported(&cfg());
+  RefuseUnsupported(&cfg());
 }
 
 // As a runtime does: every global variable gets memory with its first value.

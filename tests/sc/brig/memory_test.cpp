@@ -267,7 +267,7 @@ TEST(BrigMemory, RefusesWhatCantBeReached) {
   };
   for (const auto& [chip, text] : kCases) {
     HsailProgram program(text, chip);
-    EXPECT_THROW(program.BuildGraph(), SCCompileError) << text;
+    EXPECT_THROW(program.BuildGraph(), CompileError) << text;
   }
 }
 

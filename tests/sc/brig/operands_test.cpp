@@ -16,7 +16,7 @@ struct ReadOperand {
     BrigTranslator& t = program.translator();
     t.symbols.EnterFunction(t.kernel);
     t.curBlock = t.kernel->body;
-    value = t.genBrigOperand(*t.program.insts().begin(), i);
+    value = t.GenBrigOperand(*t.program.insts().begin(), i);
   }
   HsailProgram program;
   AnyOperand value;
@@ -91,8 +91,8 @@ TEST(BrigSegmentAllocator, PlacesVariablesInOrder) {
   EXPECT_EQ(segment.AllocateSegmentVariable(13, 1), 0u);
   EXPECT_EQ(segment.AllocateSegmentVariable(4, 8), 16u);
   EXPECT_EQ(segment.next(), 20u);
-  EXPECT_THROW(segment.AllocateSegmentVariable(~uint64_t{0}, 4), SCCompileError);
-  EXPECT_THROW(segment.AllocateSegmentVariable(0xffffffff, 4), SCCompileError);
+  EXPECT_THROW(segment.AllocateSegmentVariable(~uint64_t{0}, 4), CompileError);
+  EXPECT_THROW(segment.AllocateSegmentVariable(0xffffffff, 4), CompileError);
 }
 
 }  // namespace

@@ -90,15 +90,15 @@ TEST(BrigTranslator, TranslatesOneKernelAndWhatItCalls) {
   EXPECT_EQ(program.compiler().kernel->groupSize, 3u);
 }
 
-SCErrorCode TranslateAt(const std::string& text, bool atKernel) {
+ErrorCode TranslateAt(const std::string& text, bool atKernel) {
   HSAIL_ASM::BrigContainer brig;
   EXPECT_TRUE(HSAIL_ASM::assemble("version 0:95:$full:$large;" + text, brig));
   HSAIL_ASM::Directive place = *brig.directives().begin();
   while (atKernel && !HSAIL_ASM::DirectiveKernel(place)) place = brig.directives().at(place.brigEnd());
   TestCompiler compiler;
   try {
-    brig_to_ir(brig, place.brigOffset(), compiler.get());
-  } catch (const SCCompileError& error) {
+    TranslateKernel(brig, place.brigOffset(), compiler.get());
+  } catch (const CompileError& error) {
     return error.code;
   }
   return SCERR_NONE;

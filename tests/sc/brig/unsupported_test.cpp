@@ -13,8 +13,8 @@ bool Refuses(const char* text) {
   TestCompiler compiler;
   SCCFG* cfg = ParseIR(*compiler.get(), text);
   try {
-    SCRefuseUnsupported(cfg);
-  } catch (const SCCompileError& error) {
+    RefuseUnsupported(cfg);
+  } catch (const CompileError& error) {
     EXPECT_EQ(error.code, SCERR_UNSUPPORTED_INSTRUCTION);
     return true;
   }
@@ -57,7 +57,7 @@ TEST(Unsupported, NothingVanishesWithoutAWord) {
     bool fails = false;
     try {
       program.BuildGraph();
-    } catch (const SCCompileError&) {
+    } catch (const CompileError&) {
       fails = true;
     }
     EXPECT_EQ(testing::internal::GetCapturedStdout(), message);

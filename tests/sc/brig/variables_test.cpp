@@ -87,7 +87,7 @@ TEST(BrigVariables, SpilledDwordsLieInRegisters) {
 TEST(BrigVariables, TooLargeOnesEndTheCompile) {
   const struct {
     const char* text;
-    SCErrorCode error;
+    ErrorCode error;
   } kCases[] = {
       {"kernel &k() { private_u64 %a[4294967295]; };", SCERR_SCRATCH_LIMIT},
       {"group_u8 &a[4294967295]; kernel &k() { group_u8 %b[2]; };", SCERR_LDS_LIMIT},
@@ -96,7 +96,7 @@ TEST(BrigVariables, TooLargeOnesEndTheCompile) {
     try {
       HsailProgram program(text);
       ADD_FAILURE() << text;
-    } catch (const SCCompileError& e) {
+    } catch (const CompileError& e) {
       EXPECT_EQ(e.code, error) << text;
     }
   }

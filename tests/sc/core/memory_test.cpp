@@ -41,10 +41,10 @@ TEST(ScArena, TakesPiecesFromChunksThatAreKeptUntilTrimmed) {
   EXPECT_EQ(c.client.live, 0);
 }
 
-SCErrorCode ErrorOf(const std::function<void()>& action) {
+ErrorCode ErrorOf(const std::function<void()>& action) {
   try {
     action();
-  } catch (const SCCompileError& error) {
+  } catch (const CompileError& error) {
     return error.code;
   }
   return SCERR_NONE;
@@ -199,9 +199,9 @@ TEST(ScSort, OrdersAndKeepsItsHabitsWithEqualElements) {
 }
 
 TEST(ScHash, GivesTheKnownValues) {
-  EXPECT_EQ(hashbytes("", 0, 5), 0xdeadbeefu + 5);
-  EXPECT_EQ(hashbytes("Four score and seven years ago", 30, 0), 0x17770551u);
-  EXPECT_EQ(hashbytes("Four score and seven years ago", 30, 1), 0xcd628161u);
+  EXPECT_EQ(HashBytes("", 0, 5), 0xdeadbeefu + 5);
+  EXPECT_EQ(HashBytes("Four score and seven years ago", 30, 0), 0x17770551u);
+  EXPECT_EQ(HashBytes("Four score and seven years ago", 30, 1), 0xcd628161u);
 }
 
 struct ByTens {

@@ -17,8 +17,8 @@ struct ClientOptions {
   uint32_t words[4] = {};
 };
 
-SCOptions BrigOptions(const ClientOptions& client, int chip = SCCHIP_BRIMMEL) {
-  SCOptions options;
+Options BrigOptions(const ClientOptions& client, int chip = SCCHIP_BRIMMEL) {
+  Options options;
   options.InitTargetOptFlags(static_cast<TargetChip>(chip));
   options.SetOptFlagsWithDriver(client.words, SCOPTMODE_BRIG);
   return options;
@@ -40,7 +40,7 @@ TEST(ScOptions, TurnPassesOnByLevel) {
       {{SCOption_C0}, 0, {16, 18, 45, 59, 64, 85, 191, 192}},
   };
   for (const auto& test : cases) {
-    const SCOptions options = BrigOptions(test.client);
+    const Options options = BrigOptions(test.client);
     Flags on;
     for (int flag : asked)
       if (options.IsOn(flag)) on.push_back(flag);
@@ -69,7 +69,7 @@ TEST(ScOptions, FollowTheClient) {
       {{SCOption_DISABLE_SCRATCH_TO_ARRAY}, {}, {SCFLAG_TRANSFORM_SCRATCH}},
   };
   for (const auto& test : cases) {
-    const SCOptions options = BrigOptions(test.client);
+    const Options options = BrigOptions(test.client);
     for (int flag : test.on) EXPECT_TRUE(options.IsOn(flag)) << flag;
     for (int flag : test.off) EXPECT_FALSE(options.IsOn(flag)) << flag;
   }
@@ -96,7 +96,7 @@ TEST(ScOptions, NeedTheChipsConsent) {
                {16, {34, 114, 207, 211, 212, 230}},
                {SCCHIP_VESSA, {243}}};
   for (const auto& test : cases) {
-    const SCOptions options = BrigOptions(client, test.chip);
+    const Options options = BrigOptions(client, test.chip);
     Flags on;
     for (int flag : {34, 114, 115, 128, 194, 207, 211, 212, 230, 243})
       if (options.IsOn(flag)) on.push_back(flag);
@@ -105,7 +105,7 @@ TEST(ScOptions, NeedTheChipsConsent) {
 }
 
 TEST(ScOptions, DontReachLaterCompiles) {
-  SCOptions options = BrigOptions({SCOption_DISABLE_SCRATCH_TO_ARRAY, SCOption_C1});
+  Options options = BrigOptions({SCOption_DISABLE_SCRATCH_TO_ARRAY, SCOption_C1});
   options.ResetOptFlag(SCFLAG_LEGALIZE);
   options.SetOptFlagsWithDriver(ClientOptions({}).words, SCOPTMODE_BRIG);
   EXPECT_TRUE(options.IsOn(SCFLAG_TRANSFORM_SCRATCH));

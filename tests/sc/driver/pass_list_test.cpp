@@ -12,8 +12,8 @@ namespace {
 TEST(ScPassList, NeedsAGraph) {
   TestCompiler c;
   HSAIL_ASM::BrigContainer program;
-  SCPassState state{program, 0};
-  EXPECT_THROW(RunPasses(*c.get(), state), SCCompileError);
+  PassState state{program, 0};
+  EXPECT_THROW(RunPasses(*c.get(), state), CompileError);
 }
 
 }  // namespace

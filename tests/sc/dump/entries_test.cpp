@@ -15,7 +15,7 @@ constexpr uint32_t kEndProgram = 0xbf810000;
 
 std::string fetchShader(const std::vector<uint32_t>& code, uint32_t set, size_t size) {
   Printed printed;
-  const SCDumpPrintFunc print = Printed::print;
+  const DumpPrintFunc print = Printed::print;
   DumpHwFetchShader(&printed, code.data(), static_cast<uint32_t>(size), set, &print);
   return printed.text;
 }
@@ -141,8 +141,8 @@ TEST(Dumps, SayWhenLengthsAreDamaged) {
 TEST(Dumps, PrintNothingWithoutWhatTheyNeed) {
   const auto shader = recordOf<_SC_PD_HWSHADER_CS>(SC_STAGE_COMPUTE);
   const _SC_SRCSHADER source = {};
-  const SCDumpPrintFunc none = nullptr;
-  const SCDumpPrintFunc print = Printed::print;
+  const DumpPrintFunc none = nullptr;
+  const DumpPrintFunc print = Printed::print;
   Printed printed;
   DumpILShader(&printed, nullptr, 4, Printed::print);
   DumpILShader(&printed, &shader, 4, nullptr);

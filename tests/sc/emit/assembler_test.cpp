@@ -71,7 +71,7 @@ TEST(Assembler, ShortBranchesHaveTheirLimit) {
   };
   EXPECT_EQ(Program(SCCHIP_SABREL, text(32767)).Assemble()[0] & 0xffff, 32767u);
   Program tooFar(SCCHIP_SABREL, text(32768));
-  EXPECT_THROW(tooFar.Assemble(), SCCompileError);
+  EXPECT_THROW(tooFar.Assemble(), CompileError);
 }
 
 TEST(Assembler, CallsReturn) {
@@ -177,7 +177,7 @@ TEST(Assembler, UnknownOperationsEndTheCompile) {
   try {
     program.Assemble();
     FAIL();
-  } catch (const SCCompileError& error) {
+  } catch (const CompileError& error) {
     EXPECT_EQ(error.code, SCERR_UNSUPPORTED_INSTRUCTION);
   }
 }
@@ -217,7 +217,7 @@ TEST(Assembler, DebuggersFindLines) {
 TEST(Assembler, VertexShadersCallTheirFetchShader) {
   const auto listing = [](const std::string& inputs) {
     DeviceCode code(SCCHIP_SABREL, "v8 = v_mov_b32 v4\n" + inputs + "\n s_endpgm #0", InfoOf<SCShaderInfoVS>);
-    code.assembler.SCGenerateAssembly();
+    code.assembler.GenerateAssembly();
     return code.Listing();
   };
   EXPECT_EQ(listing("s4:8 = init_opnd {kind 16}\n s2:8 = init_opnd {kind 11}"),
@@ -238,7 +238,7 @@ TEST(Assembler, GeometryShadersCountRegistersThatTheHardwareFills) {
     auto* info = static_cast<SCShaderInfoGS*>(code.compiler->shaderInfo);
     info->inputPrimitive = c.primitive;
     info->instanceCount = c.instances;
-    code.assembler.SCGenerateAssembly();
+    code.assembler.GenerateAssembly();
     EXPECT_EQ(info->vgprCount, c.registers);
   }
 }
@@ -251,7 +251,7 @@ TEST(Assembler, PixelShadersEndWithAnExport) {
                     info->exportsDepth = true;
                     return info;
                   });
-  code.assembler.SCGenerateAssembly();
+  code.assembler.GenerateAssembly();
   const Vector<uint32_t>& words = code.assembler.emitter.words;
   EXPECT_EQ(ListingOf(SCCHIP_SABREL, words.begin(), words.size()),
             "s_mov_b64 exec, s[4:5]\ns_nop 0x0000\ns_nop 0x0000\n"

@@ -120,10 +120,10 @@ TEST(DebugEntries, FindWorkItemIdsInPrivateMemory) {
 
 TEST(DebugImage, PutsSectionsSideBySide) {
   ELFWriter elf;
-  elf.doInitialization();
-  elf.addSection(".odd", {1, 2, 3});
+  elf.Begin();
+  elf.AddSection(".odd", {1, 2, 3});
   const std::string rest = " 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00 00";  // of a section's header
-  EXPECT_EQ(Hex(elf.doFinalization()),
+  EXPECT_EQ(Hex(elf.Finish()),
             "7f 45 4c 46 01 01 01 00 00 00 00 00 00 00 00 00 01 00 fd 03 01 00 00 00 00 00 00 00 00 00 00 00 "
             "48 00 00 00 00 00 00 00 34 00 00 00 00 00 28 00 03 00 02 00 "
             "01 02 03 00 2e 6f 64 64 00 2e 73 68 73 74 72 74 61 62 00 ab "

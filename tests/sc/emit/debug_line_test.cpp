@@ -37,7 +37,7 @@ TEST(DebugLine, WritesRowsAsShortlyAsItCan) {
     const size_t start = table.GetData().size();
     table.Encode(c.line, c.address);
     EXPECT_EQ(Hex(table.GetData(), start), c.bytes) << c.line << ", " << c.address;
-    table.ExeLncmd();
+    table.AddLine();
     ASSERT_EQ(table.table().rows.size(), 1u) << c.bytes;
     EXPECT_EQ(table.row().line, static_cast<uint32_t>(1 + c.line)) << c.bytes;
     EXPECT_EQ(table.row().address, c.address) << c.bytes;

@@ -55,7 +55,7 @@ struct DeviceCode {
   _SC_PD_HWSHADER record = {};
   TestCompiler compiler;
   SCCFG* cfg;
-  SCAssembler assembler;
+  Assembler assembler;
 
  private:
   SCCFG* Prepare(const std::string& instructions, SCShaderInfo* (*makeInfo)(CompilerBase*)) {

@@ -18,101 +18,101 @@ struct Emitting {
 
   TestCompiler compiler;
   SingleShaderStats statistics = {};
-  SCEmitter emitter;
+  Emitter emitter;
 };
 
 struct Case {
   const char* format;
-  void (*emit)(SCEmitter& e);
+  void (*emit)(Emitter& e);
   uint64_t older;  // both words on Vessa and Sabrel; the second is 0 where there is one only
   uint64_t newer;  // on Brimmel and Quor
 };
 
-constexpr SCVop3Modifiers kAll = {5, 3, 2, true};
-constexpr SCVop3Modifiers kForTwoResults = {0, 3, 1, false};
+constexpr Vop3Modifiers kAll = {5, 3, 2, true};
+constexpr Vop3Modifiers kForTwoResults = {0, 3, 1, false};
 
 const Case kCases[] = {
-    {"SOP1", [](SCEmitter& e) { e.SCEmitSOp1(0x25, 0x65, 0xa5); }, 0xbee525a5, 0xbee525a5},
-    {"SOP2", [](SCEmitter& e) { e.SCEmitSOp2(0x15, 0x65, 0xa5, 0x5a); }, 0x8ae55aa5, 0x8ae55aa5},
-    {"SOPK", [](SCEmitter& e) { e.SCEmitSOpK(0x13, 0x65, -5); }, 0xb9e5fffb, 0xb9e5fffb},
-    {"SOPC", [](SCEmitter& e) { e.SCEmitSOpC(0x0b, 0xa5, 0x5a); }, 0xbf0b5aa5, 0xbf0b5aa5},
-    {"SOPP", [](SCEmitter& e) { e.SCEmitSOpP(0x0c, 0x0f7e); }, 0xbf8c0f7e, 0xbf8c0f7e},
-    {"scalar memory, constant offset", [](SCEmitter& e) { e.SCEmitSMEMO(0x0a, 0x65, 0x15, 1020); },
-     0xc2b2abff, 0x000003fc'c02a1955},
-    {"scalar memory, register offset", [](SCEmitter& e) { e.SCEmitSMEMX(0x0a, 0x65, 0x15, 0x5a); },
-     0xc2b2aa5a, 0x0000005a'c0281955},
-    {"VOP1", [](SCEmitter& e) { e.SCEmitVOp1(0x35, 0xc3, 0x1a5); }, 0x7f866ba5, 0x7f866ba5},
-    {"VOP2", [](SCEmitter& e) { e.SCEmitVOp2(0x15, 0xc3, 0x1a5, 0x5a); }, 0x2b86b5a5, 0x2b86b5a5},
-    {"VOPC", [](SCEmitter& e) { e.SCEmitVOpC(0x95, 0x1a5, 0x5a); }, 0x7d2ab5a5, 0x7d2ab5a5},
-    {"VOP3", [](SCEmitter& e) { e.SCEmitVOp3(0x165, 0xc3, 0x1a5, 0x15a, 0x0c3, kAll); }, 0x730eb5a5'd2ca0dc3,
+    {"SOP1", [](Emitter& e) { e.EmitSOp1(0x25, 0x65, 0xa5); }, 0xbee525a5, 0xbee525a5},
+    {"SOP2", [](Emitter& e) { e.EmitSOp2(0x15, 0x65, 0xa5, 0x5a); }, 0x8ae55aa5, 0x8ae55aa5},
+    {"SOPK", [](Emitter& e) { e.EmitSOpK(0x13, 0x65, -5); }, 0xb9e5fffb, 0xb9e5fffb},
+    {"SOPC", [](Emitter& e) { e.EmitSOpC(0x0b, 0xa5, 0x5a); }, 0xbf0b5aa5, 0xbf0b5aa5},
+    {"SOPP", [](Emitter& e) { e.EmitSOpP(0x0c, 0x0f7e); }, 0xbf8c0f7e, 0xbf8c0f7e},
+    {"scalar memory, constant offset", [](Emitter& e) { e.EmitSMEMO(0x0a, 0x65, 0x15, 1020); }, 0xc2b2abff,
+     0x000003fc'c02a1955},
+    {"scalar memory, register offset", [](Emitter& e) { e.EmitSMEMX(0x0a, 0x65, 0x15, 0x5a); }, 0xc2b2aa5a,
+     0x0000005a'c0281955},
+    {"VOP1", [](Emitter& e) { e.EmitVOp1(0x35, 0xc3, 0x1a5); }, 0x7f866ba5, 0x7f866ba5},
+    {"VOP2", [](Emitter& e) { e.EmitVOp2(0x15, 0xc3, 0x1a5, 0x5a); }, 0x2b86b5a5, 0x2b86b5a5},
+    {"VOPC", [](Emitter& e) { e.EmitVOpC(0x95, 0x1a5, 0x5a); }, 0x7d2ab5a5, 0x7d2ab5a5},
+    {"VOP3", [](Emitter& e) { e.EmitVOp3(0x165, 0xc3, 0x1a5, 0x15a, 0x0c3, kAll); }, 0x730eb5a5'd2ca0dc3,
      0x730eb5a5'd16585c3},
     {"VOP3 with a scalar result",
-     [](SCEmitter& e) { e.SCEmitVOp3S(0x165, 0xc3, 0x6a, 0x1a5, 0x15a, 0x0c3, kForTwoResults); },
+     [](Emitter& e) { e.EmitVOp3S(0x165, 0xc3, 0x6a, 0x1a5, 0x15a, 0x0c3, kForTwoResults); },
      0x6b0eb5a5'd2ca6ac3, 0x6b0eb5a5'd1656ac3},
-    {"VINTRP", [](SCEmitter& e) { e.SCEmitVINTRP(1, 0xc3, 0x5a, 0x25, 2); }, 0xcb0d965a, 0xd70d965a},
-    {"DS", [](SCEmitter& e) { e.SCEmitDSA(0x35, true, 0xc3, 0x5a, 0xa55a, 0xa5, 0x3c); }, 0xc33ca55a'd8d6a55a,
+    {"VINTRP", [](Emitter& e) { e.EmitVINTRP(1, 0xc3, 0x5a, 0x25, 2); }, 0xcb0d965a, 0xd70d965a},
+    {"DS", [](Emitter& e) { e.EmitDSA(0x35, true, 0xc3, 0x5a, 0xa55a, 0xa5, 0x3c); }, 0xc33ca55a'd8d6a55a,
      0xc33ca55a'd86ba55a},
-    {"DS with two offsets", [](SCEmitter& e) { e.SCEmitDS2(0x35, false, 0, 0, 0x5a, 0xa5, 0, 0); },
-     0xd8d4a55a, 0xd86aa55a},
+    {"DS with two offsets", [](Emitter& e) { e.EmitDS2(0x35, false, 0, 0, 0x5a, 0xa5, 0, 0); }, 0xd8d4a55a,
+     0xd86aa55a},
     {"MUBUF",
-     [](SCEmitter& e) {
-       e.SCEmitMUBUF(0x1c, {{F::VADDR, 0x5a},
-                            {F::VDATA, 0xa5},
-                            {F::SRSRC, 0x15},
-                            {F::SOFFSET, 0x80},
-                            {F::OFFSET, 0xa5a},
-                            {F::OFFEN, 1},
-                            {F::GLC, 1},
-                            {F::SLC, 1}});
+     [](Emitter& e) {
+       e.EmitMUBUF(0x1c, {{F::VADDR, 0x5a},
+                          {F::VDATA, 0xa5},
+                          {F::SRSRC, 0x15},
+                          {F::SOFFSET, 0x80},
+                          {F::OFFSET, 0xa5a},
+                          {F::OFFEN, 1},
+                          {F::GLC, 1},
+                          {F::SLC, 1}});
      },
      0x8055a55a'e0705a5a, 0x8015a55a'e0725a5a},
     {"MUBUF into the data share",
-     [](SCEmitter& e) {
-       e.SCEmitMUBUF(0x1c, {{F::IDXEN, 1}, {F::TFE, 1}, {F::LDS, 1}});
+     [](Emitter& e) {
+       e.EmitMUBUF(0x1c, {{F::IDXEN, 1}, {F::TFE, 1}, {F::LDS, 1}});
      },
      0x00800000'e0712000, 0x00800000'e0712000},
     {"MTBUF",
-     [](SCEmitter& e) {
-       e.SCEmitMTBUF(3, {{F::VADDR, 0x5a},
-                         {F::VDATA, 0xa5},
-                         {F::SRSRC, 0x15},
-                         {F::SOFFSET, 0x80},
-                         {F::OFFSET, 0xa5a},
-                         {F::IDXEN, 1},
-                         {F::SLC, 1},
-                         {F::TFE, 1},
-                         {F::DFMT, 14},
-                         {F::NFMT, 7}});
+     [](Emitter& e) {
+       e.EmitMTBUF(3, {{F::VADDR, 0x5a},
+                       {F::VDATA, 0xa5},
+                       {F::SRSRC, 0x15},
+                       {F::SOFFSET, 0x80},
+                       {F::OFFSET, 0xa5a},
+                       {F::IDXEN, 1},
+                       {F::SLC, 1},
+                       {F::TFE, 1},
+                       {F::DFMT, 14},
+                       {F::NFMT, 7}});
      },
      0x80d5a55a'ebf32a5a, 0x80d5a55a'ebf1aa5a},
     {"MIMG with a sampler",
-     [](SCEmitter& e) {
-       e.SCEmitMIMG(0x20, {{F::VADDR, 0x5a},
-                           {F::VDATA, 0xa5},
-                           {F::SRSRC, 0x15},
-                           {F::SSAMP, 0x0a},
-                           {F::DMASK, 11},
-                           {F::UNORM, 1},
-                           {F::DA, 1},
-                           {F::SLC, 1}});
+     [](Emitter& e) {
+       e.EmitMIMG(0x20, {{F::VADDR, 0x5a},
+                         {F::VDATA, 0xa5},
+                         {F::SRSRC, 0x15},
+                         {F::SSAMP, 0x0a},
+                         {F::DMASK, 11},
+                         {F::UNORM, 1},
+                         {F::DA, 1},
+                         {F::SLC, 1}});
      },
      0x0155a55a'f2805b00, 0x0155a55a'f2805b00},
     {"MIMG with a short descriptor",
-     [](SCEmitter& e) {
-       e.SCEmitMIMG(0x20, {{F::DMASK, 1}, {F::GLC, 1}, {F::R128, 1}, {F::TFE, 1}, {F::LWE, 1}});
+     [](Emitter& e) {
+       e.EmitMIMG(0x20, {{F::DMASK, 1}, {F::GLC, 1}, {F::R128, 1}, {F::TFE, 1}, {F::LWE, 1}});
      },
      0xf083a100, 0xf083a100},
     {"EXP",
-     [](SCEmitter& e) {
-       e.SCEmitEXP({{F::EN, 11},
-                    {F::TARGET, 33},
-                    {F::COMPR, 1},
-                    {F::DONE, 1},
-                    {F::VM, 1},
-                    {F::VSRC0, 1},
-                    {F::VSRC1, 2},
-                    {F::VSRC2, 3},
-                    {F::VSRC3, 4}});
+     [](Emitter& e) {
+       e.EmitEXP({{F::EN, 11},
+                  {F::TARGET, 33},
+                  {F::COMPR, 1},
+                  {F::DONE, 1},
+                  {F::VM, 1},
+                  {F::VSRC0, 1},
+                  {F::VSRC1, 2},
+                  {F::VSRC2, 3},
+                  {F::VSRC3, 4}});
      },
      0x04030201'f8001e1b, 0x04030201'c4001e1b},
 };
@@ -137,21 +137,21 @@ TEST(Emitter, PlacesFields) {
 }
 
 TEST(Emitter, FlatAccessFromSabrelOn) {
-  const auto emit = [](SCEmitter& e) {
-    e.SCEmitFLAT(0x1c, {{F::VADDR, 0x5a}, {F::VDATA, 0xa5}, {F::VDST, 0xc3}, {F::GLC, 1}, {F::TFE, 1}});
+  const auto emit = [](Emitter& e) {
+    e.EmitFLAT(0x1c, {{F::VADDR, 0x5a}, {F::VDATA, 0xa5}, {F::VDST, 0xc3}, {F::GLC, 1}, {F::TFE, 1}});
   };
   Emitting sabrel(SCCHIP_SABREL), vessa(SCCHIP_VESSA);
   emit(sabrel.emitter);
   EXPECT_EQ(sabrel.Words(), (std::vector<uint32_t>{0xdc710000, 0xc380a55a}));
-  EXPECT_THROW(emit(vessa.emitter), SCCompileError);
+  EXPECT_THROW(emit(vessa.emitter), CompileError);
 }
 
 TEST(Emitter, LiteralsFollowTheirInstruction) {
   Emitting e(SCCHIP_BRIMMEL);
   e.emitter.SetLiteral(0x12345678);
   e.emitter.SetLiteral(0x12345678);  // two sources may read the same
-  e.emitter.SCEmitSOp2(0, 1, 255, 255);
-  e.emitter.SCEmitSOp1(0, 1, 2);
+  e.emitter.EmitSOp2(0, 1, 255, 255);
+  e.emitter.EmitSOp1(0, 1, 2);
   EXPECT_EQ(e.Words(), (std::vector<uint32_t>{0x8001ffff, 0x12345678, 0xbe810002}));
 }
 
@@ -160,35 +160,35 @@ TEST(Emitter, RefusesWhatAnInstructionCannotHold) {
   const struct {
     const char* what;
     TargetChip chip;
-    void (*emit)(SCEmitter& e);
+    void (*emit)(Emitter& e);
   } cases[] = {
-      {"two literals", SCCHIP_BRIMMEL, [](SCEmitter& e) { e.SetLiteral(1), e.SetLiteral(2); }},
+      {"two literals", SCCHIP_BRIMMEL, [](Emitter& e) { e.SetLiteral(1), e.SetLiteral(2); }},
       {"a literal for a long instruction", SCCHIP_BRIMMEL,
-       [](SCEmitter& e) { e.SetLiteral(1), e.SCEmitVOp3(0x165, 0, 255, 0); }},
+       [](Emitter& e) { e.SetLiteral(1), e.EmitVOp3(0x165, 0, 255, 0); }},
       {"a literal that nobody reads", SCCHIP_BRIMMEL,
-       [](SCEmitter& e) { e.SetLiteral(1), e.SCEmitSOp1(0, 0, 1); }},
-      {"a literal that isn't there", SCCHIP_BRIMMEL, [](SCEmitter& e) { e.SCEmitVOp1(1, 0, 255); }},
+       [](Emitter& e) { e.SetLiteral(1), e.EmitSOp1(0, 0, 1); }},
+      {"a literal that isn't there", SCCHIP_BRIMMEL, [](Emitter& e) { e.EmitVOp1(1, 0, 255); }},
       {"a large offset", SCCHIP_BRIMMEL,
-       [](SCEmitter& e) {
-         e.SCEmitMUBUF(0x1c, {{F::OFFSET, 4096}});
+       [](Emitter& e) {
+         e.EmitMUBUF(0x1c, {{F::OFFSET, 4096}});
        }},
       {"a large one of two offsets", SCCHIP_VESSA,
-       [](SCEmitter& e) { e.SCEmitDS2(0x37, false, 0, 0, 256, 0, 0, 0); }},
-      {"an offset within a dword", SCCHIP_VESSA, [](SCEmitter& e) { e.SCEmitSMEMO(0, 0, 0, 2); }},
+       [](Emitter& e) { e.EmitDS2(0x37, false, 0, 0, 256, 0, 0, 0); }},
+      {"an offset within a dword", SCCHIP_VESSA, [](Emitter& e) { e.EmitSMEMO(0, 0, 0, 2); }},
       {"a 64-bit address", SCCHIP_BRIMMEL,
-       [](SCEmitter& e) {
-         e.SCEmitMUBUF(0x1c, {{F::ADDR64, 1}});
+       [](Emitter& e) {
+         e.EmitMUBUF(0x1c, {{F::ADDR64, 1}});
        }},
       {"a clamp where the scalar result stands", SCCHIP_SABREL,
-       [](SCEmitter& e) {
-         e.SCEmitVOp3S(0x125, 0, 106, 0, 0, 0, {0, 0, 0, true});
+       [](Emitter& e) {
+         e.EmitVOp3S(0x125, 0, 106, 0, 0, 0, {0, 0, 0, true});
        }},
-      {"an unknown operation", SCCHIP_VESSA, [](SCEmitter& e) { e.GetHwOpcode(op::v_add_f16); }},
-      {"a far branch", SCCHIP_VESSA, [](SCEmitter& e) { e.PatchShortBranch(0, 32768); }},
+      {"an unknown operation", SCCHIP_VESSA, [](Emitter& e) { e.GetHwOpcode(op::v_add_f16); }},
+      {"a far branch", SCCHIP_VESSA, [](Emitter& e) { e.PatchShortBranch(0, 32768); }},
   };
   for (const auto& c : cases) {
     Emitting e(c.chip);
-    EXPECT_THROW(c.emit(e.emitter), SCCompileError) << c.what;
+    EXPECT_THROW(c.emit(e.emitter), CompileError) << c.what;
   }
 }
 
@@ -211,20 +211,20 @@ TEST(Emitter, MapsOpcodesBetweenEncodings) {
     if (newer)
       EXPECT_EQ(e.emitter.MapVInterpOpcodeToVop3(2), 626u);
     else
-      EXPECT_THROW(e.emitter.MapVInterpOpcodeToVop3(2), SCCompileError);
+      EXPECT_THROW(e.emitter.MapVInterpOpcodeToVop3(2), CompileError);
   }
   EXPECT_EQ(Emitting(SCCHIP_SABREL).emitter.GetFlatScratchHi(), 105u);
   EXPECT_EQ(Emitting(SCCHIP_BRIMMEL).emitter.GetFlatScratchHi(), 103u);
-  EXPECT_THROW(Emitting(SCCHIP_VESSA).emitter.GetFlatScratchLo(), SCCompileError);
+  EXPECT_THROW(Emitting(SCCHIP_VESSA).emitter.GetFlatScratchLo(), CompileError);
 }
 
 TEST(Emitter, PatchesWhatIsWritten) {
   Emitting e(SCCHIP_VESSA);
-  for (int i = 0; i < 12; ++i) e.emitter.SCEmitSOpP(2);
+  for (int i = 0; i < 12; ++i) e.emitter.EmitSOpP(2);
   e.emitter.PatchShortBranchTo(10, 5);
   e.emitter.PatchShortBranch(1, 32767);
   e.emitter.ChangeToScalarNOP(2);
-  e.emitter.SCEmitEXP({{F::EN, 15}});
+  e.emitter.EmitEXP({{F::EN, 15}});
   e.emitter.MarkExportDone(12);
   e.emitter.MarkExportDone(12);
   EXPECT_EQ(e.emitter.words[10], 0xbf82fffa);
@@ -238,7 +238,7 @@ TEST(Emitter, PatchesWhatIsWritten) {
 TEST(Emitter, CountsInstructionsByKind) {
   Emitting e(SCCHIP_SABREL);
   for (const Case& c : kCases) c.emit(e.emitter);
-  e.emitter.SCEmitFLAT(0x1c, {});
+  e.emitter.EmitFLAT(0x1c, {});
   const SingleShaderStats& s = e.statistics;
   EXPECT_EQ(s.instructions, std::size(kCases) + 1);
   EXPECT_EQ(s.scalar, 7u);

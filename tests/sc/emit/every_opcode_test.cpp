@@ -232,11 +232,11 @@ void Check(const Chip& chip, Sample& s) {
   _SC_HWSHADER record = {};
   s.compiler->output = &record;
   s.compiler->shaderInfo = s.compiler->irArena.New<SCShaderInfoCS>(s.compiler.get());
-  SCAssembler assembler(s.compiler);
+  Assembler assembler(s.compiler);
   SCOPED_TRACE(std::string(s.inst->Info().mnemonic) + " on " + chip.asic);
   try {
     assembler.AssembleInst(s.inst);
-  } catch (const SCCompileError&) {
+  } catch (const CompileError&) {
     ADD_FAILURE() << "can't be encoded";
     return;
   }
@@ -279,7 +279,7 @@ TEST_P(EveryOpcode, DisassemblesToItself) {
     if (opcode == op::sc_op_unknown || opcode == op::v_nop) continue;
     for (int cond = SCCMP_F; cond <= SCCMP_NLG; ++cond) {
       Sample s(chip.id, opcode);
-      const SCTargetInfo& target = *s.compiler->target;
+      const TargetInfo& target = *s.compiler->target;
       if (IsExpanded(s.inst) || !target.OpcodeIsSupported(opcode)) break;
       if (cond != SCCMP_F && !HasConditions(s.inst)) break;
       const bool compares = target.ComparisonOpcode(opcode, static_cast<SCCmpCond>(cond)) >= 0;

@@ -47,7 +47,7 @@ TEST(Exports, TakeTheirFormatsShape) {
     SCOPED_TRACE(c.text + " as " + std::to_string(c.format));
     DeviceCode code(c.chip, c.text);
     const auto* inst = code.cfg->GetMainEntry()->insts.First()->As<SCInstExport>();
-    code.assembler.SCGenerateCompressedExport(code.assembler.emitter, inst, c.format);
+    code.assembler.GenerateCompressedExport(code.assembler.emitter, inst, c.format);
     EXPECT_EQ(code.assembler.emitter.Position(), c.chip == SCCHIP_VESSA ? 4u : 6u);
     std::string listing = code.Listing();
     for (size_t nop; (nop = listing.find("s_nop 0x0000\n")) != std::string::npos;) listing.erase(nop, 13);

@@ -110,7 +110,7 @@ std::string Encode(TargetChip chip, const char* text) {
   DeviceCode code(chip, text);
   try {
     return code.Listing();
-  } catch (const SCCompileError&) {
+  } catch (const CompileError&) {
     return kRefused;
   }
 }

@@ -14,7 +14,7 @@ using namespace sc;
 // fault, or nothing.
 class HazardChecker {
  public:
-  HazardChecker(const SCChipFacts& chip, const std::vector<uint32_t>& code, bool readlaneSpoilsScalarMemory)
+  HazardChecker(const ChipFacts& chip, const std::vector<uint32_t>& code, bool readlaneSpoilsScalarMemory)
       : chip_(chip), code_(code), scalarMemory_(readlaneSpoilsScalarMemory ? 4 : 0) {}
 
   std::string FindFault() {
@@ -108,7 +108,7 @@ class HazardChecker {
     if (!IsNamed(i, "s_branch") && !IsNamed(i, "s_endpgm")) Walk(writer, i.next, left, busy, use);
   }
 
-  const SCChipFacts& chip_;
+  const ChipFacts& chip_;
   const std::vector<uint32_t>& code_;
   const int scalarMemory_;
   std::string fault_;

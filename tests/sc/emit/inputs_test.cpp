@@ -45,7 +45,7 @@ TEST(Inputs, ThatHaveTheirPlacesAreNotAskedForAgain) {
 
 TEST(Inputs, ClientsFillSixteenRegisters) {
   for (const char* text : {"s14:12 = init_opnd {kind 1}", "s0 = init_opnd {kind 36}"})
-    EXPECT_THROW(DeviceCode(SCCHIP_SABREL, text, VertexInfo).Assemble(), SCCompileError) << text;
+    EXPECT_THROW(DeviceCode(SCCHIP_SABREL, text, VertexInfo).Assemble(), CompileError) << text;
 }
 
 // Its first half is how many bytes a work-item has, in whole groups of four words.

@@ -19,8 +19,8 @@ struct Encoding {
   // The word that would follow the instruction, or nothing.
   std::optional<uint32_t> Literal() {
     try {
-      assembler.emitter.SCEmitSOp1(0, 0, SCTargetInfo::kLiteral);
-    } catch (const SCCompileError&) {
+      assembler.emitter.EmitSOp1(0, 0, TargetInfo::kLiteral);
+    } catch (const CompileError&) {
       return {};
     }
     return assembler.emitter.words.back();
@@ -29,17 +29,17 @@ struct Encoding {
   TestCompiler compiler;
   SCCFG* cfg;
   SCInst* inst;
-  SCAssembler assembler;
+  Assembler assembler;
 };
 
 enum ChipBits : unsigned { VESSA = 1, SABREL = 2, BRIMMEL = 4, QUOR = 8, OLDER = 3, NEWER = 12, ALL = 15 };
 
-using Encoder = uint32_t (SCAssembler::*)(const SCInst*, uint32_t);
-constexpr Encoder kSSrc8 = &SCAssembler::EncodeSSrc8, kSSrc7 = &SCAssembler::EncodeSSrc7,
-                  kSSrc6 = &SCAssembler::EncodeSSrc6, kSSrc5 = &SCAssembler::EncodeSSrc5,
-                  kSrc9 = &SCAssembler::EncodeSrc9, kVSrc8 = &SCAssembler::EncodeVSrc8,
-                  kSDst7 = &SCAssembler::EncodeSDst7, kSDstBool = &SCAssembler::EncodeSDstBool,
-                  kVDst8 = &SCAssembler::EncodeVDst8;
+using Encoder = uint32_t (Assembler::*)(const SCInst*, uint32_t);
+constexpr Encoder kSSrc8 = &Assembler::EncodeSSrc8, kSSrc7 = &Assembler::EncodeSSrc7,
+                  kSSrc6 = &Assembler::EncodeSSrc6, kSSrc5 = &Assembler::EncodeSSrc5,
+                  kSrc9 = &Assembler::EncodeSrc9, kVSrc8 = &Assembler::EncodeVSrc8,
+                  kSDst7 = &Assembler::EncodeSDst7, kSDstBool = &Assembler::EncodeSDstBool,
+                  kVDst8 = &Assembler::EncodeVDst8;
 
 constexpr int kRefused = -1;
 
@@ -118,11 +118,11 @@ TEST(Operands, HaveTheirCodes) {
       SCOPED_TRACE(std::string(row.text) + " on chip " + std::to_string(chip));
       Encoding e(chip, row.text);
       if (row.code == kRefused) {
-        EXPECT_THROW((e.assembler.*row.encode)(e.inst, 0), SCCompileError);
+        EXPECT_THROW((e.assembler.*row.encode)(e.inst, 0), CompileError);
         continue;
       }
       EXPECT_EQ((e.assembler.*row.encode)(e.inst, 0), static_cast<uint32_t>(row.code));
-      if (row.code == SCTargetInfo::kLiteral)
+      if (row.code == TargetInfo::kLiteral)
         EXPECT_EQ(e.Literal(), row.literal);
       else
         EXPECT_FALSE(e.Literal().has_value());
@@ -140,7 +140,7 @@ TEST(Operands, CountTheirRegisters) {
 
 TEST(Operands, ModifiersOfTheLongForm) {
   Encoding e(SCCHIP_SABREL, "v0 = v_cndmask_b32 vcc0, -|v1|, -v2 {clamp, omod div2}");
-  const SCVop3Modifiers m = e.assembler.EncodeModifiers(e.inst->AsSCInstVectorAlu(), 1);
+  const Vop3Modifiers m = e.assembler.EncodeModifiers(e.inst->AsSCInstVectorAlu(), 1);
   EXPECT_EQ(m.abs, 1u);
   EXPECT_EQ(m.neg, 3u);
   EXPECT_EQ(m.omod, 3u);
@@ -165,7 +165,7 @@ TEST(Operands, PartsOfRegisters) {
     EXPECT_EQ(e.Literal(), c.word);
   }
   Encoding older(SCCHIP_SABREL, cases[0].text);
-  EXPECT_THROW(older.assembler.EncodeSDWA(older.inst->AsSCInstVectorAlu()), SCCompileError);
+  EXPECT_THROW(older.assembler.EncodeSDWA(older.inst->AsSCInstVectorAlu()), CompileError);
 }
 
 TEST(Operands, OtherLanes) {
@@ -193,7 +193,7 @@ TEST(Operands, OtherLanes) {
     Encoding e(SCCHIP_BRIMMEL, std::string("v0 = v_read_other_b32 v7, #0xa, #0xf, ") + c.lanes);
     const auto* inst = e.inst->AsSCInstVectorAlu();
     if (c.control == kRefused) {
-      EXPECT_THROW(e.assembler.EncodeDPP(inst), SCCompileError);
+      EXPECT_THROW(e.assembler.EncodeDPP(inst), CompileError);
       continue;
     }
     EXPECT_EQ(e.assembler.EncodeDPP(inst), 250u);

@@ -94,8 +94,8 @@ TEST(VertexRecord, SortsOutputsAndHoldsNoMoreThanFit) {
   EXPECT_EQ(record.PA_CL_VS_OUT_CNTL.VS_OUT_CCDIST1_VEC_ENA, 1u);
 
   for (uint32_t i = 3; i < 33; ++i) vertex.info->SetOutputDcl(Dcl(SCUSAGE_GENERIC, i, i, 15));
-  EXPECT_THROW(vertex.info->SetOutputDcl(Dcl(SCUSAGE_GENERIC, 33, 0, 15)), SCCompileError);
-  EXPECT_THROW(vertex.Output(), SCCompileError);
+  EXPECT_THROW(vertex.info->SetOutputDcl(Dcl(SCUSAGE_GENERIC, 33, 0, 15)), CompileError);
+  EXPECT_THROW(vertex.Output(), CompileError);
 }
 
 TEST(VertexRecord, ListsUserDataInOrder) {
@@ -110,7 +110,7 @@ TEST(VertexRecord, ListsUserDataInOrder) {
   EXPECT_EQ(record.SPI_SHADER_PGM_RSRC2_VS.USER_SGPR, 10u);
 
   vertex.info->AddUserDataElement({IMM_RESOURCE, 2, 10, 4}, true);
-  EXPECT_THROW(vertex.Output(), SCCompileError) << "the client has room for two";
+  EXPECT_THROW(vertex.Output(), CompileError) << "the client has room for two";
 }
 
 TEST(VertexRecord, KeepsUserDataThatHasItsPlaces) {
@@ -205,7 +205,7 @@ TEST(PixelRecord, ExportsColoursInTheClientsFormats) {
   EXPECT_TRUE(std::equal(std::begin(code), std::end(code), expected));
 
   pixel.client.colorFormats[1] = 10;
-  EXPECT_THROW(pixel.Output(), SCCompileError) << "there is no such format";
+  EXPECT_THROW(pixel.Output(), CompileError) << "there is no such format";
 }
 
 TEST(PixelRecord, OrdersDepthTestsAndMemoryWrites) {

@@ -19,7 +19,7 @@ struct DescribedKernel {
     compiler.clientState = &client;
     shader.common.head.instructionSet = E_SC_INSTRUCTION_SET_VESSA + (chip - SCCHIP_VESSA);
     compiler.output = &shader.common.head;
-    SCCreateShaderInfo(compiler, state);
+    CreateShaderInfo(compiler, state);
 
     constexpr uint32_t kEndPgm = 0xbf810000;
     code.assign(sizeof(kiv_kernel_code_t), 0xa5);
@@ -32,7 +32,7 @@ struct DescribedKernel {
 
   SCShaderInfo& info() { return *compiler.shaderInfo; }
   kiv_kernel_code_t Describe() {
-    SCOutputShader(compiler, state);
+    OutputShader(compiler, state);
     EXPECT_TRUE(state.written);
     return kcl::loadAs<kiv_kernel_code_t>(code.data());
   }
@@ -41,7 +41,7 @@ struct DescribedKernel {
   CompilerBase& compiler;
   SCClientCompileState client;
   HSAIL_ASM::BrigContainer empty;
-  SCPassState state{empty, 0};
+  PassState state{empty, 0};
   _SC_PD_HWSHADER_CS shader = {};
   std::vector<uint8_t> code;
 };
@@ -191,10 +191,10 @@ TEST(KernelCodeHeader, HasWhatDebuggersNeed) {
   EXPECT_EQ(common.scratchOffsets[1], firstBuffer);
 }
 
-SCErrorCode ErrorOf(DescribedKernel& kernel) {
+ErrorCode ErrorOf(DescribedKernel& kernel) {
   try {
-    SCOutputShader(kernel.compiler, kernel.state);
-  } catch (const SCCompileError& error) {
+    OutputShader(kernel.compiler, kernel.state);
+  } catch (const CompileError& error) {
     return error.code;
   }
   return SCERR_NONE;
@@ -206,7 +206,7 @@ TEST(KernelCodeHeader, RefusesWhatNoChipCanRun) {
     TargetChip chip;
     uint32_t groupBytes;
     uint32_t scratchWords;
-    SCErrorCode error;
+    ErrorCode error;
   } cases[] = {
       {SCCHIP_VESSA, 32768, 0, SCERR_NONE},           {SCCHIP_VESSA, 32769, 0, SCERR_LDS_LIMIT},
       {SCCHIP_SABREL, 65536, 0, SCERR_NONE},          {SCCHIP_SABREL, 512 * 512, 0, SCERR_LDS_LIMIT},

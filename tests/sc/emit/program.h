@@ -20,7 +20,7 @@ struct Program {
 
   const std::vector<uint32_t>& Assemble() {
     if (!code.empty()) return code;
-    SCAssembler(compiler).SCGenerateAssembly();
+    Assembler(compiler).GenerateAssembly();
     const auto* words = static_cast<const uint32_t*>(info->objectHeader);
     return code = std::vector<uint32_t>(words, words + info->codeLength / 4);
   }

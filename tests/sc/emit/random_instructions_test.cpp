@@ -44,7 +44,7 @@ class RandomInstruction {
       alu->clamp = Below(8) == 0;
       // The chip ignores it where denormals are kept.
       if (inst_->GetOutputWidth(0) == 4 && Below(8) == 0)
-        alu->outputModifier = static_cast<SCOutputModifier>(static_cast<int>(Below(4)) - 1);
+        alu->outputModifier = static_cast<OutputModifier>(static_cast<int>(Below(4)) - 1);
     }
   }
 
@@ -52,10 +52,10 @@ class RandomInstruction {
   bool Encode() {
     try {
       code_.assembler.AssembleInst(inst_);
-    } catch (const SCCompileError&) {
+    } catch (const CompileError&) {
       return false;
     }
-    code_.assembler.emitter.SCEmitSOpP(code_.assembler.HwOpcode(op::s_endpgm));
+    code_.assembler.emitter.EmitSOpP(code_.assembler.HwOpcode(op::s_endpgm));
     return true;
   }
 

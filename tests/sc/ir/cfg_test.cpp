@@ -68,8 +68,8 @@ TEST(ScCfg, PostOrderCoversAllFunctionsAndSequencing) {
   EXPECT_EQ(Frontiers(g, false, true), "1: 3, 2: 3");
 
   Vector<SCBlock*> part(&g.c->passArena);
-  EXPECT_EQ(SESERegionBuildPostOrder(false, g[2], g[2], &part), 1u);
-  EXPECT_EQ(SESERegionBuildPostOrder(true, g[1], g[2], &part), 3u);
+  EXPECT_EQ(BuildRegionPostOrder(false, g[2], g[2], &part), 1u);
+  EXPECT_EQ(BuildRegionPostOrder(true, g[1], g[2], &part), 3u);
   EXPECT_EQ(Names(part), "2 3 2 1") << "the exit is not left, and the order is appended";
 }
 
@@ -134,7 +134,7 @@ TEST(ScCfg, FusingUndoesSplitting) {
     const std::string before = ToText(*g.cfg);
     const uint32_t lastId = g.cfg->NumBlockIds();
     if (g.cfg->SplitBlockBefore(block, inst)->id < lastId) return;
-    if (!SCCFGFuseAdjacentBlocks(block)) return;
+    if (!FuseAdjacentBlocks(block)) return;
     ++fused;
     EXPECT_EQ(ToText(*g.cfg), before);
     EXPECT_EQ(g.Faults(), "");
@@ -156,7 +156,7 @@ TEST(ScCfg, BlocksOnEdgesKeepTheGraphSound) {
           SCBlock* b = g[to->id];
           const int out = a->WhichSuccessor(b);
           const int in = b->WhichPredecessor(a);
-          SCBlock* mid = SCCFGCreateBlockOnEdge(a, b, afterFrom);
+          SCBlock* mid = CreateBlockOnEdge(a, b, afterFrom);
           EXPECT_EQ(a->WhichSuccessor(mid), out);
           EXPECT_EQ(b->WhichPredecessor(mid), in);
           EXPECT_EQ(afterFrom ? mid->Prev() : mid->Next(), afterFrom ? a : b);
@@ -192,11 +192,11 @@ TEST(ScCfg, EditsOfRandomGraphsKeepTheirTreesRight) {
       for (uint32_t steps = random() % 12; steps > 0 && block->Next(); --steps) block = block->Next();
       const uint32_t choice = random() % 3;
       if (choice == 0 && block->NumSuccs())
-        SCCFGCreateBlockOnEdge(block, block->succs[random() % block->NumSuccs()], random() % 2);
+        CreateBlockOnEdge(block, block->succs[random() % block->NumSuccs()], random() % 2);
       else if (choice == 1)
         g.cfg->SplitBlockBefore(block, random() % 2 ? block->insts.Last() : nullptr);
       else
-        SCCFGFuseAdjacentBlocks(block);
+        FuseAdjacentBlocks(block);
       ASSERT_EQ(VerifyCFG(*g.cfg) + VerifyDominators(*g.cfg, false) + VerifyDominators(*g.cfg, true), "")
           << text;
     }
@@ -248,9 +248,9 @@ TEST(ScCfg, CallsStayWithTheirCallSites) {
   EXPECT_EQ(func->callSites[0], call);
   EXPECT_EQ(call->calledFunc, func);
   EXPECT_EQ(g[0]->calledFunc, nullptr);
-  EXPECT_FALSE(SCCFGFuseAdjacentBlocks(g[0]));
+  EXPECT_FALSE(FuseAdjacentBlocks(g[0]));
 
-  SCCFGAddEdge(g[0], g[1]);  // so that the block behind the call has to be made
+  AddEdge(g[0], g[1]);  // so that the block behind the call has to be made
   SCBlock* behind = g.cfg->SplitBlockBefore(call, nullptr);
   EXPECT_FALSE(behind->HasInstructions());
   EXPECT_EQ(func->callSites.size(), 1u);
@@ -275,27 +275,27 @@ TEST(ScCfg, WhatTellsBlocksApartForbidsFusing) {
   };
   for (const Case& c : cases) {
     Graph g(c.text);
-    EXPECT_EQ(SCCFGFuseAdjacentBlocks(g[1]), c.fuses) << c.text;
+    EXPECT_EQ(FuseAdjacentBlocks(g[1]), c.fuses) << c.text;
     EXPECT_EQ(g[2] == nullptr, c.fuses) << c.text;
   }
 }
 
 TEST(ScCfg, EdgesAreAddedOnceAndReplacedInPlace) {
   Graph g("B0 -> B1, B2\nB1 -> B3\nB2 -> B3\nB3");
-  SCCFGAddEdge(g[0], g[1]);
-  SCCFGRemoveEdge(g[1], g[2]);
+  AddEdge(g[0], g[1]);
+  RemoveEdge(g[1], g[2]);
   EXPECT_EQ(Names(g[0]->succs), "1 2");
   EXPECT_EQ(g[0]->GetSuccessor(-1), nullptr);
   EXPECT_EQ(g[0]->GetSuccessor(2), nullptr);
   EXPECT_EQ(g[0]->WhichSuccessor(g[3]), -1);
 
-  SCReplaceSuccessor(g[0], g[1], g[3]);
+  ReplaceSuccessor(g[0], g[1], g[3]);
   EXPECT_EQ(Names(g[0]->succs), "3 2");
   EXPECT_EQ(Names(g[3]->preds), "1 2 0");
   EXPECT_EQ(Names(g[1]->preds), "");
-  SCReplacePredecessor(g[3], g[1], g[1]);
+  ReplacePredecessor(g[3], g[1], g[1]);
   EXPECT_EQ(Names(g[3]->preds), "1 2 0");
-  SCReplacePredecessor(g[2], g[0], g[1]);
+  ReplacePredecessor(g[2], g[0], g[1]);
   EXPECT_EQ(Names(g[1]->succs), "3 2");
   EXPECT_EQ(VerifyCFG(*g.cfg), "");
 }
@@ -329,7 +329,7 @@ TEST(ScCfg, DeletedBlocksTakeTheirRootsAlong) {
   Graph g("B0 -> B1\nB1\n s_endpgm #0");
   SCInst* root = g[1]->insts.First();
   EXPECT_TRUE(g.cfg->IsInRootSet(root));
-  SCCFGRemoveEdge(g[0], g[1]);
+  RemoveEdge(g[0], g[1]);
   g[1]->RemoveAndDelete();
   EXPECT_FALSE(g.cfg->IsInRootSet(root));
   EXPECT_EQ(g.cfg->CreateBlockAtEnd()->id, 2u);

@@ -59,10 +59,10 @@ const Damage kDamages[] = {
      [](Graph& g) { g[3]->region = g[2]->region, g[2]->region->footer = g[3]; }},
     {"B4: in no region", [](Graph& g) { g[4]->region = nullptr; }},
     {"the loop at B1 has depth 4 in depth 0", [](Graph& g) { g[1]->region->AsWhileLoop()->depth = 4; }},
-    {"the if at B2 has 1 successors instead of 2", [](Graph& g) { SCCFGRemoveEdge(g[2], g[4]); }},
-    {"B5 -> B7: leaves the loop at B1 before its end", [](Graph& g) { SCCFGAddEdge(g[5], g[7]); }},
-    {"B0 -> B4: enters the if at B2 behind its header", [](Graph& g) { SCCFGAddEdge(g[0], g[4]); }},
-    {"B7 -> B7: goes back without a loop", [](Graph& g) { SCCFGAddEdge(g[7], g[7]); }},
+    {"the if at B2 has 1 successors instead of 2", [](Graph& g) { RemoveEdge(g[2], g[4]); }},
+    {"B5 -> B7: leaves the loop at B1 before its end", [](Graph& g) { AddEdge(g[5], g[7]); }},
+    {"B0 -> B4: enters the if at B2 behind its header", [](Graph& g) { AddEdge(g[0], g[4]); }},
+    {"B7 -> B7: goes back without a loop", [](Graph& g) { AddEdge(g[7], g[7]); }},
 
     {"B0: v_mov_b32 reads vt1, which has no definition", [](Graph& g) { g[0]->Remove(g.Inst(0, 0)); }},
     {"B0: v_mov_b32 reads vt1 before B0 defines it",
@@ -78,12 +78,12 @@ const Damage kDamages[] = {
 
     {"B4: below B3 instead of B2",
      [](Graph& g) {
-       SCCFGRemoveDirectDomRelation(g[2], g[4]);
-       SCCFGAddDirectDomRelation(g[3], g[4]);
+       RemoveDomRelation(g[2], g[4]);
+       AddDomRelation(g[3], g[4]);
      }},
     {"B4: listed 0 times below B2",
      [](Graph& g) {
-       SCCFGRemoveDirectDomRelation(g[2], g[4]);
+       RemoveDomRelation(g[2], g[4]);
        g[4]->dom.parent = g[2];
      }},
 };

@@ -24,11 +24,11 @@ class DeviceProgram {
       : program_(chip, text) {
     CompilerBase& compiler = program_.compiler.compiler;
     program_.compiler.state.schedulerStrategy = schedulerStrategy;
-    SCBuildSSA(compiler.cfg);
+    BuildSSA(compiler.cfg);
     compiler.passArena.ReleaseInternal();
     if (!compiler.cfg->structured) compiler.SwitchOffStructuredPasses();
     HSAIL_ASM::BrigContainer none;
-    SCPassState state{none, 0};
+    PassState state{none, 0};
     RunPasses(compiler, state);
     const auto* words = static_cast<const uint32_t*>(program_.info->objectHeader);
     program_.code.assign(words, words + program_.info->codeLength / 4);
@@ -112,7 +112,7 @@ constexpr uint32_t kLanes = 64;
 std::vector<uint32_t> ResultsOfEachAlone(const std::string& text) {
   TestCompiler c;
   SCCFG* cfg = ParseIR(c.compiler, text);
-  SCBuildSSA(cfg);
+  BuildSSA(cfg);
   IRMemory memory;
   const uint64_t out = memory.Allocate(4 * kLanes);
   IRGroup group(*cfg, memory, kLanes);

@@ -57,7 +57,7 @@ class Expanded {
 
 template <class T>
 void Check(const std::string& text, const std::vector<std::pair<T, T>>& pairs, T (*expected)(T, T)) {
-  const std::vector<T> results = Expanded(SCExpandLate, text).Run<T>(pairs);
+  const std::vector<T> results = Expanded(ExpandLate, text).Run<T>(pairs);
   for (size_t i = 0; i < pairs.size(); ++i)
     ASSERT_EQ(results[i], expected(pairs[i].first, pairs[i].second))
         << text << " with " << pairs[i].first << ", " << pairs[i].second;
@@ -123,7 +123,7 @@ TEST(ScExpander, MultipliesLongs) {
 TEST(ScExpander, FindsBits) {
   const auto check = [](const std::string& opcode, int32_t (*expected)(uint64_t)) {
     std::vector<std::pair<uint64_t, uint64_t>> pairs = Pairs<uint64_t>();
-    const auto found = Expanded(SCExpandLate, "vt3 = " + opcode + " vt1:8").Run<int32_t>(pairs);
+    const auto found = Expanded(ExpandLate, "vt3 = " + opcode + " vt1:8").Run<int32_t>(pairs);
     for (size_t i = 0; i < pairs.size(); ++i)
       ASSERT_EQ(found[i], expected(pairs[i].first)) << opcode << " of " << pairs[i].first;
   };
@@ -173,13 +173,13 @@ T Root(T x, T) {
 }
 
 TEST(ScExpander, DividesFloatsExactly) {
-  CheckFloats<float>(SCExpandEarly, "vt3 = v_div_ieee_f32 vt1, vt2", FloatPairs<float>(), Quotient);
-  CheckFloats<double>(SCExpandLate, "vt3:8 = v_div_f64 vt1:8, vt2:8", FloatPairs<double>(), Quotient);
+  CheckFloats<float>(ExpandEarly, "vt3 = v_div_ieee_f32 vt1, vt2", FloatPairs<float>(), Quotient);
+  CheckFloats<double>(ExpandLate, "vt3:8 = v_div_f64 vt1:8, vt2:8", FloatPairs<double>(), Quotient);
 }
 
 TEST(ScExpander, FindsRootsExactly) {
-  CheckFloats<float>(SCExpandLate, "vt3 = v_sqrt_ieee_f32 vt1", FloatPairs<float>(), Root);
-  CheckFloats<double>(SCExpandLate, "vt3:8 = v_sqrt_ieee_f64 vt1:8", FloatPairs<double>(), Root);
+  CheckFloats<float>(ExpandLate, "vt3 = v_sqrt_ieee_f32 vt1", FloatPairs<float>(), Root);
+  CheckFloats<double>(ExpandLate, "vt3:8 = v_sqrt_ieee_f64 vt1:8", FloatPairs<double>(), Root);
 }
 
 // Modifiers and fast operations, for which some digits may be wrong.
@@ -228,8 +228,8 @@ TEST(ScExpander, ExpandsOtherFloatOperations) {
     Expanded expanded(expand, std::string("vt3 = ") + c.text, SCCHIP_BRIMMEL);
     EXPECT_FLOAT_EQ((expanded.Run<float, float>({{c.a, c.b}})[0]), c.expected) << c.text;
   };
-  for (const Case& c : early) check(c, SCExpandEarly);
-  for (const Case& c : late) check(c, SCExpandLate);
+  for (const Case& c : early) check(c, ExpandEarly);
+  for (const Case& c : late) check(c, ExpandLate);
 }
 
 TEST(ScExpander, KeepsWhatTheChipHas) {
@@ -237,7 +237,7 @@ TEST(ScExpander, KeepsWhatTheChipHas) {
     TestCompiler c(SCCHIP_SABREL);
     SCCFG* cfg = ParseIR(*c.get(), std::string("B0\n ") + text);
     const std::string before = ToText(*cfg);
-    EXPECT_FALSE(SCExpandLate(cfg));
+    EXPECT_FALSE(ExpandLate(cfg));
     EXPECT_EQ(ToText(*cfg), before);
   }
 }
@@ -269,7 +269,7 @@ TEST(ScExpander, SplitsAccessesToThreeDwords) {
     const SCOperand* variable = load->GetSrcOperand(0);
     const SCOperand* from = load->GetSrcOperand(1);
     const SCOperand* to = store->GetSrcOperand(2);
-    EXPECT_TRUE(SCExpandLate(cfg));
+    EXPECT_TRUE(ExpandLate(cfg));
     EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "") << ToText(*cfg);
 
     IRMemory memory;
@@ -294,7 +294,7 @@ TEST(ScExpander, LoopsOverDescriptorsOfLanes) {
   const SCInst* load = cfg->GetMainEntry()->insts.First();
   const SCOperand* address = load->GetSrcOperand(0);
   const SCOperand* descriptor = load->GetSrcOperand(1);
-  EXPECT_TRUE(SCExpandLate(cfg));
+  EXPECT_TRUE(ExpandLate(cfg));
   EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg) + VerifyDominators(*cfg, false), "");
   EXPECT_TRUE(load->GetSrcOperand(1)->IsScalar());
   EXPECT_EQ(load->block->LoopDepth(), 1u);
@@ -324,9 +324,9 @@ TEST(ScExpander, ExpandsManyInstructionsOfOneBlock) {
   const SCInst* last = cfg->GetMainEntry()->insts.Last();
   const SCOperand* start = cfg->GetMainEntry()->insts.First()->GetSrcOperand(0);
   const SCOperand* divisor = cfg->GetMainEntry()->insts.First()->Next()->Next()->GetSrcOperand(1);
-  EXPECT_TRUE(SCExpandLate(cfg));
+  EXPECT_TRUE(ExpandLate(cfg));
   EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg) + VerifyDominators(*cfg, false), "");
-  EXPECT_FALSE(SCExpandLate(cfg));
+  EXPECT_FALSE(ExpandLate(cfg));
 
   IRMemory memory;
   IRGroup group(*cfg, memory, 1);

@@ -157,7 +157,7 @@ void AddFloatOperations(SCCFG* cfg, std::mt19937& random) {
     b.BeforeCF(block);
     for (uint32_t count = random() % 3; count > 0; --count) {
       SCInstVectorAlu* add = b.vop(op::v_add_f32, 1.0f, 2.0f)->AsSCInstVectorAlu();
-      if (random() % 2) add->roundMode = static_cast<SCRoundMode>(random() % 5);
+      if (random() % 2) add->roundMode = static_cast<RoundMode>(random() % 5);
       add->denormMode = DENORM_ANY_ANY;
     }
   }
@@ -172,7 +172,7 @@ std::string Walk(const SCCFG* cfg, std::mt19937& random) {
     for (const SCInst* inst : block->insts) {
       if (WritesMode(inst)) rounding = WrittenMode(inst) & 3;
       if (!inst->Is(op::v_add_f32)) continue;
-      const SCRoundMode wanted = inst->AsSCInstVectorAlu()->roundMode;
+      const RoundMode wanted = inst->AsSCInstVectorAlu()->roundMode;
       if (wanted != SCROUND_ANY && static_cast<uint32_t>(wanted - SCROUND_NEAREST) != rounding)
         return ToText(*inst) + " in B" + std::to_string(block->id);
     }
@@ -195,7 +195,7 @@ TEST(FloatModes, EveryWayRoundsRight) {
     std::mt19937 random(seed);
     Program program(SCCHIP_SABREL, RandomFlow(seed, seed % 2 == 0).Text());
     SCCFG* cfg = program.compiler->cfg;
-    SCBuildSSA(cfg);
+    BuildSSA(cfg);
     AddFloatOperations(cfg, random);
     GenerateWaveCF(cfg);
     InsertSetRegs(cfg);

@@ -31,7 +31,7 @@ std::string TextOf(const SCBlock& block) {
 std::string Legalized(TargetChip chip, const std::string& instructions) {
   TestCompiler c(chip);
   SCCFG* cfg = ParseIR(c.compiler, "B0\n" + instructions);
-  SCTransformForLegality(cfg);
+  TransformForLegality(cfg);
   EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "");
   return TextOf(*cfg->GetMainEntry());
 }
@@ -87,8 +87,8 @@ TEST(Legalizer, MovesWhatInstructionsCannotRead) {
 }
 
 TEST(Legalizer, RefusesWhatHasNoForm) {
-  EXPECT_THROW(Legalized(SCCHIP_SABREL, "st9:20 = s_load_dword st1:8, #0"), SCCompileError);
-  EXPECT_THROW(Legalized(SCCHIP_SABREL, "st9 = s_load_dword vt1:8, #0"), SCCompileError);
+  EXPECT_THROW(Legalized(SCCHIP_SABREL, "st9:20 = s_load_dword st1:8, #0"), CompileError);
+  EXPECT_THROW(Legalized(SCCHIP_SABREL, "st9 = s_load_dword vt1:8, #0"), CompileError);
   EXPECT_EQ(Legalized(SCCHIP_SABREL, "s_dcache_inv"), "s_dcache_inv\n");
 }
 
@@ -220,9 +220,9 @@ class OnDevice {
       : code_(chip, text + "s_endpgm"), block_(*code_.cfg->GetMainEntry()) {}
 
   void Legalize() {
-    SCTransformForLegality(code_.cfg);
+    TransformForLegality(code_.cfg);
     EXPECT_EQ(VerifyCFG(*code_.cfg) + VerifyValues(*code_.cfg), "");
-    SCTransformForMoveCleanup(code_.cfg);
+    TransformForMoveCleanup(code_.cfg);
     EXPECT_EQ(VerifyCFG(*code_.cfg) + VerifyValues(*code_.cfg), "");
   }
   std::string Text() const { return TextOf(block_); }
@@ -326,7 +326,7 @@ void ExpectSameResults(TargetChip chip, const std::string& text) {
   Results results;
   try {
     results = device.Run();
-  } catch (const SCCompileError&) {
+  } catch (const CompileError&) {
     FAIL() << "can't be encoded";
   }
 
@@ -376,9 +376,9 @@ TEST(Legalizer, KeepsWhatProgramsCompute) {
     for (uint32_t seed = 0; seed < 50 && !HasFailure(); ++seed) {
       TestCompiler c;
       SCCFG* cfg = ParseIR(c.compiler, RandomFlow(seed, structured).Text());
-      SCBuildSSA(cfg);
+      BuildSSA(cfg);
       const std::vector<uint32_t> expected = ResultsOf(*cfg);
-      SCTransformForLegality(cfg);
+      TransformForLegality(cfg);
       ASSERT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "") << ToText(*cfg);
       EXPECT_EQ(ResultsOf(*cfg), expected) << ToText(*cfg);
     }
@@ -406,7 +406,7 @@ TEST(Legalizer, CarriesScalarValuesPastOtherLanes) {
     B6 -> B7
     B7
   )");
-  SCTransformForLegality(cfg);
+  TransformForLegality(cfg);
   const std::string text = ToText(*cfg);
   EXPECT_EQ(text.substr(text.find("B2 ("), text.find("B6 (") - text.find("B2 (")), R"(B2 (B1) -> B3, B4
   b2 = v_cmp_u32.lt vt1, #5
@@ -442,7 +442,7 @@ TEST(Legalizer, TakesAScalarForAPhiBeforeTheForkThatLeadsToIt) {
     B3
       vt2 = phi st2, #5
   )");
-  SCTransformForLegality(cfg);
+  TransformForLegality(cfg);
   const std::string text = ToText(*cfg);
   EXPECT_NE(text.find("vt3 = merge st2\n  s_cbranch_fork"), std::string::npos) << text;
   EXPECT_NE(text.find("vt2 = phi vt3, #5"), std::string::npos) << text;

@@ -15,7 +15,7 @@ std::string Cleaned(std::string text, int expectedChanges) {
   for (size_t at; (at = text.find("{for one}")) != text.npos;) text.replace(at, 9, "{legalizer_move}");
   TestCompiler c;
   SCCFG* cfg = ParseIR(c.compiler, "B0\n" + text);
-  EXPECT_EQ(SCTransformForMoveCleanup(cfg), expectedChanges) << text;
+  EXPECT_EQ(TransformForMoveCleanup(cfg), expectedChanges) << text;
   EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "");
   text.clear();
   for (const SCInst* inst : cfg->GetMainEntry()->insts) text += ToText(*inst) + "\n";

@@ -5,7 +5,7 @@
 
 // Writes programs in which the lanes of a wave go different ways: ifs and loops in each other, breaks,
 // continues, branches that all lanes take together, and lane masks that are read long after they were made.
-// Variables have several definitions, so SCBuildSSA has to run. Each work-item leaves a word at v0:8.
+// Variables have several definitions, so BuildSSA has to run. Each work-item leaves a word at v0:8.
 class RandomFlow {
  public:
   // With or without regions.

@@ -13,7 +13,7 @@ namespace {
 // The program's instructions behind the pass, in short.
 std::string Track(TargetChip chip, const std::string& text) {
   Program program(chip, text);
-  SCTransformForRegisterTracking(program.compiler->cfg);
+  TransformForRegisterTracking(program.compiler->cfg);
   std::string left;
   for (const SCBlock* block : program.compiler->cfg->blocks)
     for (const SCInst* inst : block->insts)
@@ -215,7 +215,7 @@ TEST(RegisterTracking, LeavesAllResultsAsTheyWere) {
   for (uint32_t seed = 0; seed < 1000; ++seed) {
     const std::string text = RandomMoves(seed).Write();
     Program before(SCCHIP_SABREL, text), after(SCCHIP_SABREL, text);
-    SCTransformForRegisterTracking(after.compiler->cfg);
+    TransformForRegisterTracking(after.compiler->cfg);
     const std::string now = ToText(*after.compiler->cfg);
     ASSERT_EQ(Results(after), Results(before)) << "seed " << seed << "\n" << text << now;
   }

@@ -31,7 +31,7 @@ std::vector<uint32_t> Results(const SCCFG& cfg, void (IRGroup::*run)()) {
 void CompareLanes(const std::string& text) {
   TestCompiler compiler;
   SCCFG* cfg = ParseIR(*compiler.get(), text);
-  SCBuildSSA(cfg);
+  BuildSSA(cfg);
   ASSERT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "") << text;
   const std::vector<uint32_t> expected = Results(*cfg, &IRGroup::Run);
 
@@ -169,7 +169,7 @@ TEST(WaveControlFlow, JumpTables) {
     for (SCBlock* block : cfg->blocks)
       if (JumpTableRegion* table = block->region->AsJumpTableRegion())
         for (uint32_t i = 0; i < 3; ++i) table->targetOffsets[i] = kOffsets[i];
-    SCBuildSSA(cfg);
+    BuildSSA(cfg);
     GenerateWaveCF(cfg);
     EXPECT_EQ(VerifyCFG(*cfg) + VerifyValues(*cfg), "");
     EXPECT_EQ(Results(*cfg, &IRGroup::RunAsWave), std::vector<uint32_t>(kLanes, way)) << ToText(*cfg);

@@ -8,7 +8,7 @@ using namespace sc;
 namespace {
 
 TEST(DeadCode, KeepsWhatStoresAndBranchesNeed) {
-  EXPECT_EQ(After(SCEliminateDeadCode, R"(
+  EXPECT_EQ(After(EliminateDeadCode, R"(
     B0 -> B3
     B3 -> B1, B2  if exit B2
       vt1 = init_opnd
@@ -50,7 +50,7 @@ TEST(DeadCode, KeepsWhatOtherWorkItemsWaitFor) {
     };
   )");
   program.BuildGraph(true);
-  SCEliminateDeadCode(&program.cfg());
+  EliminateDeadCode(&program.cfg());
   const std::string text = program.Text();
   const size_t store = text.find("ds_write_b32");
   EXPECT_NE(store, text.npos);
@@ -59,7 +59,7 @@ TEST(DeadCode, KeepsWhatOtherWorkItemsWaitFor) {
 
 // The second phi has one value only when the first one has.
 TEST(DeadCode, RemovesPhisOfOneValue) {
-  const std::string after = After(SCEliminateDeadCode, R"(
+  const std::string after = After(EliminateDeadCode, R"(
     B0 -> B1
       vt1 = init_opnd
     B1 (B0, B4) -> B2  loop footer B4 exit B5
@@ -102,14 +102,14 @@ TEST(DeadCode, KeepsVectorCopiesOfScalarsThatLoopsChange) {
       vt4 = v_add_i32 vt1, vt2
       s_endpgm vt4
   )";
-  const std::string after = After(SCEliminateDeadCode, kLoop);
+  const std::string after = After(EliminateDeadCode, kLoop);
   EXPECT_NE(after.find("vt3 = v_not_b32 st2"), after.npos) << after;
   EXPECT_NE(after.find("vt4 = v_add_i32 st1, vt2"), after.npos) << after;
 }
 
 // Nothing leads here, so copies may come from each other.
 TEST(DeadCode, EndsOnCircles) {
-  EXPECT_EQ(After(SCEliminateDeadCode, R"(
+  EXPECT_EQ(After(EliminateDeadCode, R"(
     B0 -> B3
     B1 (B2) -> B2
       vt1 = phi vt3

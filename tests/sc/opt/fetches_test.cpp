@@ -9,10 +9,10 @@ namespace {
 // With the block's first fetch as the one that the others have to match.
 std::string Merged(const std::string& loads, int32_t distance = 1) {
   const auto merge = [distance](SCCFG* cfg) {
-    std::optional<SCMergeFetch> group;
+    std::optional<MergeFetch> group;
     int32_t position = 0;
     for (SCInst* inst : cfg->blocks.Last()->insts) {
-      if (!group && SCMergeFetch::IsFetch(inst)) group.emplace(inst);
+      if (!group && MergeFetch::IsFetch(inst)) group.emplace(inst);
       if (group && group->IsInGroup(inst)) group->AddToGroup(inst, position += distance);
     }
     group->MergeElements();

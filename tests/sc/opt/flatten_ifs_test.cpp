@@ -7,7 +7,7 @@ using namespace sc;
 namespace {
 
 std::string Flattened(const std::string& branch, const std::string& phi, const char* elsePart = "") {
-  return After(SCFlattenIfs, (R"(
+  return After(FlattenIfs, (R"(
     B0 -> B1
       vt1:8 = init_opnd
       vt2:8 = init_opnd
@@ -22,7 +22,7 @@ std::string Flattened(const std::string& branch, const std::string& phi, const c
       vt9 = v_not_b32 vt3
     B5
       s_endpgm vt9)")
-                                 .c_str());
+                               .c_str());
 }
 
 TEST(FlattenIfs, SelectsWhatLanesWouldHave) {
@@ -53,7 +53,7 @@ TEST(FlattenIfs, KeepsIfsThatDoMore) {
 
 // The outer one has no part left but the inner one's blocks, which are still there when it is looked at.
 TEST(FlattenIfs, LeavesASoundGraphAroundOthers) {
-  const std::string after = After(SCFlattenIfs, R"(
+  const std::string after = After(FlattenIfs, R"(
     B0 -> B1
       vt1 = init_opnd
       b1 = v_cmp_u32.eq vt1, #0

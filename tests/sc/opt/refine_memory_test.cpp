@@ -41,7 +41,7 @@ TEST(RefineMemory, PromotesPrivateVariablesWhereItPays) {
     SCOPED_TRACE(test.body);
     Translated kernel("private_u32 %a[" + std::to_string(test.words) + "];" + test.body);
     kernel.info().AddScratchBuffer(1, test.words);
-    kernel.Run(SCEliminateDeadCode).Run(SCRefineMemory);
+    kernel.Run(EliminateDeadCode).Run(RefineMemory);
     EXPECT_EQ(kernel.Count(op::buffer_load_dword), test.loads);
     EXPECT_EQ(kernel.CountInLoops(op::buffer_load_dword), test.loadsInLoops);
     EXPECT_EQ(kernel.Count(op::buffer_store_dword), test.stores);
@@ -67,7 +67,7 @@ TEST(RefineMemory, TiesLoadsOfGroupMemoryToTheirStores) {
   };
   for (const auto& test : cases) {
     Translated kernel("group_u32 %g[64];" + test.body + "barrier;");
-    kernel.Run(SCEliminateDeadCode).Run(SCRefineMemory);
+    kernel.Run(EliminateDeadCode).Run(RefineMemory);
     const SCInst* writer = kernel.Find(op::ds_read_b32).back()->GetSrcDef(1);
     EXPECT_EQ(writer->IsPhi() ? kPhi : static_cast<int>(writer->GetSrcImmed(1)), test.store) << test.body;
   }

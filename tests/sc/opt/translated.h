@@ -27,7 +27,7 @@ class Translated {
     pass(cfg());
     const std::string faults = VerifyCFG(*cfg()) + VerifyValues(*cfg()) + VerifyDominators(*cfg(), false);
     if (!faults.empty()) throw std::runtime_error(faults + program_.Text());
-    SCEliminateDeadCode(cfg());
+    EliminateDeadCode(cfg());
     return *this;
   }
 

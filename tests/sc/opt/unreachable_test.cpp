@@ -11,11 +11,11 @@ namespace {
 std::string WithoutDead(const char* text, std::initializer_list<uint32_t> dead) {
   const auto pass = [&](SCCFG* cfg) {
     for (SCBlock* block : cfg->blocks) {
-      auto* flag = cfg->compiler->passArena.New<SCBlockExecuteFlag>();
+      auto* flag = cfg->compiler->passArena.New<BlockExecuteFlag>();
       flag->executed = std::find(dead.begin(), dead.end(), block->id) == dead.end();
       block->phaseData = flag;
     }
-    RemoveUnreachableBlks(cfg);
+    RemoveUnreachableBlocks(cfg);
   };
   return After(pass, text);
 }

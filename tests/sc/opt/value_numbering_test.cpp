@@ -19,7 +19,7 @@ std::string Numbered(const std::string& blocks, SetOptFlagsMode mode = SCOPTMODE
   const auto pass = [&](SCCFG* cfg) {
     Prepare(cfg->compiler, mode);
     ValueNumberingAndCodeMotion(cfg, unrolled, true);
-    SCEliminateDeadCode(cfg);
+    EliminateDeadCode(cfg);
   };
   const std::string inputs = R"(
     B0 -> B1
@@ -237,7 +237,7 @@ TEST(CodeMotion, MergesAlongTheDominatorsOnly) {
     Prepare(cfg->compiler, SCOPTMODE_IL);
     cfg->compiler->ResetOptFlag(SCFLAG_CODE_MOTION);
     ValueNumberingAndCodeMotion(cfg, 0, false);
-    SCEliminateDeadCode(cfg);
+    EliminateDeadCode(cfg);
   };
   const std::string graph =
       "B0 -> B1\n vt1 = sys_input\n b1 = v_cmp_u32.eq vt1, #0\n" +

@@ -47,7 +47,7 @@ Memory CompileAndRun(RuleProgram& program, Memory memory) {
   compiler.SwitchOffStructuredPasses();
   compiler.ResetOptFlag(SCFLAG_PEEPHOLE);
   HSAIL_ASM::BrigContainer none;
-  SCPassState state{none, 0};
+  PassState state{none, 0};
   RunPasses(compiler, state);
   const auto* words = static_cast<const uint32_t*>(program.info->objectHeader);
   program.code.assign(words, words + program.info->codeLength / 4);
@@ -86,7 +86,7 @@ class GeneratedProgram : public RuleProgram {
       : RuleProgram(chip, ProgramAround("", "buffer_store_dwordx2"), ieee),
         pattern(Read(rule)),
         instances(pattern, !ieee, static_cast<uint32_t>(rule.position)) {
-    SCBuildSSA(cfg());
+    BuildSSA(cfg());
     SCBlock* prologue = cfg()->GetMainEntry()->Next();
     for (const SCInst* inst : prologue->insts) {
       if (inst->IsLoad()) inputs_.vectors.push_back(inst->Dst());
@@ -108,7 +108,7 @@ class GeneratedProgram : public RuleProgram {
   bool FindInstance() {
     for (int tries = pattern.rule.exact || !info->RequireIEEECompliance() ? 4000 : 0; tries > 0; --tries) {
       root_ = instances.Write(block_, inputs_);
-      SCSigns signs(cfg());
+      Signs signs(cfg());
       MatchState state(compiler, &signs);
       if (!MatchPattern(pattern, root_, -1, &state) || !ChipHasGraph()) continue;
       StoreResult();
@@ -287,10 +287,10 @@ std::map<int, std::string> WrittenGraphs() {
 void CheckWritten(const Rule& rule, const std::string& graph) {
   RuleProgram before(SCCHIP_BRIMMEL, ProgramAround(graph)), after(SCCHIP_BRIMMEL, ProgramAround(graph));
   for (RuleProgram* program : {&before, &after}) {
-    SCBuildSSA(program->cfg());
+    BuildSSA(program->cfg());
   }
   {
-    const SCUseLists uses(after.cfg());
+    const UseLists uses(after.cfg());
     FindUniformInsts(after.cfg());
   }
   ASSERT_TRUE(ApplyRule(after.Read(rule), after.cfg())) << graph;

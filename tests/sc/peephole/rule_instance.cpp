@@ -20,8 +20,8 @@ const std::vector<const Rule*>& AllRules() {
 }
 
 bool ApplyRule(const PeepholePattern& pattern, SCCFG* cfg) {
-  const SCUseLists uses(cfg);
-  SCSigns signs(cfg);
+  const UseLists uses(cfg);
+  Signs signs(cfg);
   MatchState state(cfg->compiler, &signs);
   for (const SCBlock* block : cfg->blocks)
     for (SCInst* inst : block->insts) {

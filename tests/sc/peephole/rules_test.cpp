@@ -9,17 +9,17 @@
 namespace {
 
 TEST(PeepholeRules, HaveEachPositionOnce) {
-  ASSERT_EQ(AllRules().size(), size_t{SCPatterns::kNumPatterns});
-  for (int i = 0; i < SCPatterns::kNumPatterns; ++i) ASSERT_EQ(AllRules()[i]->position, i);
+  ASSERT_EQ(AllRules().size(), size_t{Patterns::kNumPatterns});
+  for (int i = 0; i < Patterns::kNumPatterns; ++i) ASSERT_EQ(AllRules()[i]->position, i);
 }
 
 TEST(PeepholeRules, AreFiledUnderEachOperationOfTheirRoot) {
   RuleProgram program(SCCHIP_BRIMMEL, "B0\n");
-  SCPatterns patterns;
+  Patterns patterns;
   for (const Rule* rule : AllRules()) {
     const PeepholePattern& pattern = program.Read(*rule);
     for (const SCOpcode opcode : pattern.srcInsts[pattern.Root()]->opcodes) {
-      const SCPatterns::List& list = patterns.GetPatternsForInst(MakeSCInst(program.compiler, opcode));
+      const Patterns::List& list = patterns.GetPatternsForInst(MakeSCInst(program.compiler, opcode));
       EXPECT_EQ(std::count_if(list.begin(), list.end(), [&](auto* filed) { return &filed->rule == rule; }), 1)
           << rule->name;
     }
@@ -58,7 +58,7 @@ class RuleTrial {
   }
 
   bool Fits(SCInst* root) {
-    SCSigns signs(program_.cfg());
+    Signs signs(program_.cfg());
     MatchState state(program_.compiler, &signs);
     return MatchPattern(pattern_, root, -1, &state);
   }

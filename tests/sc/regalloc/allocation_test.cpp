@@ -41,7 +41,7 @@ TEST_P(AllocationTest, KeepsWhatProgramsCompute) {
   SCCFG* cfg = ParseIR(*c.get(), text);
   ASSERT_EQ("", VerifyCFG(*cfg) + VerifyValues(*cfg)) << text;
   const std::vector<uint32_t> expected = Compute(*cfg);
-  SCRegAllocator(cfg).AllocateRegisters();
+  AllocatedRegisters(cfg).AllocateRegisters();
   EXPECT_EQ("", CheckAllocation(*cfg) + VerifyCFG(*cfg)) << text;
   EXPECT_EQ(expected, Compute(*cfg)) << text << ToText(*cfg);
 }
@@ -66,13 +66,13 @@ TEST(Allocation, KeepsWhatWavesCompute) {
     SCOPED_TRACE(seed);
     TestCompiler c;
     SCCFG* cfg = ParseIR(*c.get(), RandomFlow(seed, seed % 2 == 0).Text());
-    SCBuildSSA(cfg);
+    BuildSSA(cfg);
     const std::vector<uint32_t> expected = Compute(*cfg);
     c->passArena.ReleaseInternal();
     GenerateWaveCF(cfg);
     c->passArena.ReleaseInternal();
     if (seed >= 12) Stretch(cfg, seed);
-    SCRegAllocator(cfg).AllocateRegisters();
+    AllocatedRegisters(cfg).AllocateRegisters();
     EXPECT_EQ("", CheckAllocation(*cfg) + VerifyCFG(*cfg)) << ToText(*cfg);
     EXPECT_EQ(expected, Compute(*cfg, &IRGroup::RunAsWave)) << ToText(*cfg);
   }
@@ -101,7 +101,7 @@ TEST(Allocation, ScalarsSurviveTheOtherSide) {
     B4
       s_endpgm #0
   )");
-  SCRegAllocator(cfg).AllocateRegisters();
+  AllocatedRegisters(cfg).AllocateRegisters();
   EXPECT_EQ("", CheckAllocation(*cfg)) << ToText(*cfg);
 }
 
@@ -124,7 +124,7 @@ TEST(Allocation, CopiesForPhisStandOnTheirWay) {
     B3
       s_endpgm #0
   )");
-  SCRegAllocator(cfg).AllocateRegisters();
+  AllocatedRegisters(cfg).AllocateRegisters();
   EXPECT_EQ("", CheckAllocation(*cfg)) << ToText(*cfg);
   EXPECT_EQ("", VerifyCFG(*cfg));
   // The branch leads to the new block, which the code before it jumps over.
@@ -142,7 +142,7 @@ TEST(CheckAllocation, FindsWrongRegisters) {
   for (uint32_t place = 10; place < 100; place += 10) {
     TestCompiler c;
     SCCFG* cfg = ParseIR(*c.get(), text);
-    SCRegAllocator(cfg).AllocateRegisters();
+    AllocatedRegisters(cfg).AllocateRegisters();
     uint32_t count = 0;
     for (const SCBlock* block : cfg->blocks)
       for (SCInst* inst : block->insts) {

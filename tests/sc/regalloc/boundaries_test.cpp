@@ -92,7 +92,7 @@ TEST(FunctionBoundaries, ValuesSurviveCalls) {
   )");
   const uint32_t expected = program.Compute();
   EXPECT_NE(expected, 0u);
-  SCRegAllocator(program.cfg).AllocateRegisters();
+  AllocatedRegisters(program.cfg).AllocateRegisters();
   EXPECT_EQ("", CheckAllocation(*program.cfg)) << ToText(*program.cfg);
   EXPECT_EQ(program.Compute(), expected) << ToText(*program.cfg);
 
@@ -119,9 +119,9 @@ TEST(FunctionBoundaries, ArgumentsThatDontFitEndTheCompile) {
       ret st4:8
   )");
   try {
-    SCRegAllocator(program.cfg).AllocateRegisters();
+    AllocatedRegisters(program.cfg).AllocateRegisters();
     FAIL() << ToText(*program.cfg);
-  } catch (const SCCompileError& error) {
+  } catch (const CompileError& error) {
     EXPECT_EQ(error.code, SCERR_OUT_OF_REGISTERS);
   }
 }

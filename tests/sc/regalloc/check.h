@@ -8,7 +8,7 @@ using namespace sc;
 // Proves that registers were allocated well: on every way through the program, each instruction finds in its
 // registers the values that it reads. Says what is wrong, in a line for each fault; nothing when all is well.
 //
-//   SCRegAllocator(cfg).AllocateRegisters();
+//   AllocatedRegisters(cfg).AllocateRegisters();
 //   EXPECT_EQ("", CheckAllocation(*cfg));
 //
 // Whether these are the right values, the interpreter tells (interp.h).

@@ -76,7 +76,7 @@ TEST(Coalesce, RemovesMoves) {
     SCOPED_TRACE(test.name);
     TestCompiler c;
     SCCFG* cfg = ParseIR(*c.get(), test.text);
-    SCRegAllocator(cfg).AllocateRegisters();
+    AllocatedRegisters(cfg).AllocateRegisters();
     EXPECT_EQ("", CheckAllocation(*cfg)) << ToText(*cfg);
     uint32_t moves = 0;
     for (const SCBlock* block : cfg->blocks)

@@ -175,18 +175,18 @@ std::vector<uint32_t> Compute(const SCCFG& cfg, uint32_t results) {
 
 // Tells the allocator what it would know of its own spill code.
 void ReallocateSpills(SCCFG* cfg) {
-  SCRegAllocator result(cfg);
-  SCRegAlloc alloc(&result);
+  AllocatedRegisters result(cfg);
+  RegisterAllocator alloc(&result);
   FuncRegion* func = cfg->functions.First();
   func->subr = cfg->AppendNewSubrDescriptor();
   func->subr->spillEnd = kSlots;
   alloc.spillArea.offset = kAreaBegin;
   alloc.group = SCREGS_VECTOR;
-  alloc.context = alloc.arena->New<SCRegContext>(alloc.arena, func);
-  for (SCRegGroups group : {SCREGS_SCALAR, SCREGS_VECTOR})
-    SESERegionBuildPostOrder(group == SCREGS_SCALAR, func->header, func->exit, &alloc.context->blocks[group]);
+  alloc.context = alloc.arena->New<RegContext>(alloc.arena, func);
+  for (RegGroup group : {SCREGS_SCALAR, SCREGS_VECTOR})
+    BuildRegionPostOrder(group == SCREGS_SCALAR, func->header, func->exit, &alloc.context->blocks[group]);
   for (SCBlock* block : cfg->blocks) {
-    block->phaseData = alloc.arena->New<SCBlockRegAllocData>(alloc.arena);
+    block->phaseData = alloc.arena->New<BlockRegAllocData>(alloc.arena);
     RegData(block)->context = alloc.context;
     for (SCInst* inst : block->insts) {
       alloc.MakeRecord(inst);

@@ -80,7 +80,7 @@ TEST(RegisterConstraints, AreKept) {
     )";
     TestCompiler c(test.chip);
     SCCFG* cfg = ParseIR(*c.get(), text);
-    SCRegAllocator(cfg).AllocateRegisters();
+    AllocatedRegisters(cfg).AllocateRegisters();
     EXPECT_EQ("", CheckAllocation(*cfg)) << text;
     const SCInst* inst = Find(*cfg, test.opcode);
     ASSERT_NE(inst, nullptr) << text;
@@ -105,7 +105,7 @@ TEST(RegisterConstraints, UnwrittenResultsAreZero) {
       flat_store_dword v0:8, vt1:8[4:4]
     B1
   )");
-  SCRegAllocator(cfg).AllocateRegisters();
+  AllocatedRegisters(cfg).AllocateRegisters();
   EXPECT_EQ("", CheckAllocation(*cfg));
   const SCInst* load = Find(*cfg, op::buffer_load_dword);
   const SCOperand* zeros = load->GetSrcOperand(load->NumSrcs() - 1);

@@ -58,8 +58,8 @@ TEST(ParallelCopy, MovesAllAtOnce) {
   for (uint32_t round = 0; round < 500; ++round) {
     TestCompiler c;
     SCCFG* cfg = ParseIR(*c.get(), "B0 -> B1\nB1\n  s_endpgm #0\n");
-    SCRegAllocator result(cfg);
-    SCRegAlloc alloc(&result);
+    AllocatedRegisters result(cfg);
+    RegisterAllocator alloc(&result);
     const bool spare = round % 3 == 0;
     for (BitSet& assigned : result.assigned) assigned.AddRun(0, spare ? kUsed : assigned.size());
 
@@ -93,8 +93,8 @@ TEST(ParallelCopy, MovesAllAtOnce) {
 TEST(ParallelCopy, TwoRegistersChangePlacesInThreeMoves) {
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), "B0 -> B1\nB1\n  s_endpgm #0\n");
-  SCRegAllocator result(cfg);
-  SCRegAlloc alloc(&result);
+  AllocatedRegisters result(cfg);
+  RegisterAllocator alloc(&result);
   result.assigned[SCREGS_VECTOR].AddRun(0, 4);
   ParallelCopy moves(alloc);
   moves.Add(SCREG_V_FIX, 1, {Load(cfg, SCREG_V_FIX, 2, false), 0});

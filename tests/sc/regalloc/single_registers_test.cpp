@@ -49,7 +49,7 @@ TEST(M0, IsLoadedAgainWhereAnotherValueWas) {
       flat_store_dword v0:8, vt8
     B2
   )");
-  SCRegAllocator(cfg).AllocateRegisters();
+  AllocatedRegisters(cfg).AllocateRegisters();
   EXPECT_EQ("", CheckAllocation(*cfg));
   EXPECT_EQ(M0AtReads(*cfg), (std::vector<uint64_t>{10, 20, 20, 10, 10})) << ToText(*cfg);
   EXPECT_EQ(Count(*cfg, op::s_mov_b32), 6u) << ToText(*cfg);
@@ -67,7 +67,7 @@ TEST(M0, OneValueStays) {
       flat_store_dword v0:8, vt2
     B2
   )");
-  SCRegAllocator(cfg).AllocateRegisters();
+  AllocatedRegisters(cfg).AllocateRegisters();
   EXPECT_EQ(Count(*cfg, op::s_mov_b32), 1u) << ToText(*cfg);
 }
 
@@ -89,13 +89,13 @@ struct ScratchProgram {
     cfg->scratchBase = inst;
     cfg->scratchOffset = inst->Next();
     for (SCInst* init : {cfg->scratchBase, cfg->scratchOffset}) cfg->AddToRootSet(init);
-    allocator = c->irArena.New<SCRegAllocator>(cfg);
+    allocator = c->irArena.New<AllocatedRegisters>(cfg);
     allocator->AllocateRegisters();
   }
 
   TestCompiler c;
   SCCFG* cfg;
-  SCRegAllocator* allocator;
+  AllocatedRegisters* allocator;
 };
 
 TEST(ScratchSetup, GoesWhenNobodyNeedsIt) {

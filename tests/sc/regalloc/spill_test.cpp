@@ -57,7 +57,7 @@ struct TightProgram {
 
   void Allocate() {
     SetUpScratch();
-    SCRegAllocator allocator(cfg);
+    AllocatedRegisters allocator(cfg);
     allocator.AllocateRegisters();
     EXPECT_EQ("", CheckAllocation(*cfg) + VerifyCFG(*cfg)) << ToText(*cfg);
     // Spill code doesn't tell the order of its accesses by memory tokens, which the interpreter would check.
@@ -131,7 +131,7 @@ TEST(Spill, WavesComputeTheSameInFewRegisters) {
     TightProgram program(RandomFlow(seed, seed % 2 == 0).Text(), 8 + seed % 3 * 8,
                          (seed % 2 ? 44 : 20) + seed % 3 * 4);
     program.WalkOnly(seed % 5 == 0);
-    SCBuildSSA(program.cfg);
+    BuildSSA(program.cfg);
     const std::vector<uint32_t> expected = program.Compute();
     program.c->passArena.ReleaseInternal();
     GenerateWaveCF(program.cfg);
@@ -318,8 +318,8 @@ TEST(Spill, ValuesStayForOtherLanes) {
       B1
     )",
                          vectors, 32);
-    SCExpandEarly(program.cfg);
-    SCExpandLate(program.cfg);
+    ExpandEarly(program.cfg);
+    ExpandLate(program.cfg);
     GenerateWaveCF(program.cfg);
     program.Allocate();
     ASSERT_EQ(program.Count(op::v_readlane_b32), 1u) << ToText(*program.cfg);

@@ -129,7 +129,7 @@ TEST_P(ScheduledBlocks, ComputeTheSame) {
       SCCFG* cfg = ParseIR(*c.get(), text);
       const std::vector<uint32_t> expected = Compute(*cfg);
       const std::string before = ToText(*cfg);
-      SCScheduleInstructionsPreRA(cfg);
+      ScheduleInstructionsPreRA(cfg);
       const std::string after = ToText(*cfg);
       ASSERT_EQ("", VerifyCFG(*cfg) + VerifyValues(*cfg)) << after;
       // A name that no longer stands for what the source reads would be told apart.
@@ -152,7 +152,7 @@ std::string Scheduled(const std::string& text, const Strategy& strategy = kStrat
   TestCompiler c;
   Choose(strategy, &c);
   SCCFG* cfg = ParseIR(*c.get(), "B0\n" + text);
-  SCScheduleInstructionsPreRA(cfg);
+  ScheduleInstructionsPreRA(cfg);
   std::string result;
   for (const SCInst* inst : cfg->GetMainEntry()->insts) result += ToText(*inst) + "\n";
   return result;
@@ -282,7 +282,7 @@ TEST(Scheduler, FollowsValuesIntoFunctions) {
       ret
   )");
   const std::string before = ToText(*cfg);
-  SCScheduleInstructionsPreRA(cfg);
+  ScheduleInstructionsPreRA(cfg);
   EXPECT_EQ(ToText(*cfg), before);
 }
 
@@ -303,7 +303,7 @@ TEST(Scheduler, JoinsTheEndsOfVertexShaders) {
       fence
       pos0 = exp vt3, vt3, vt3, vt3
   )");
-  SCScheduleInstructionsPreRA(cfg);
+  ScheduleInstructionsPreRA(cfg);
   std::string counts;
   for (const SCBlock* block : cfg->blocks) counts += std::to_string(block->insts.TraverseAllToCount()) + " ";
   EXPECT_EQ(counts, "1 3 2 ") << ToText(*cfg);

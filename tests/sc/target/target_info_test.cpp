@@ -13,10 +13,10 @@ namespace {
 
 struct Chip {
   explicit Chip(TargetChip chip) : compiler(chip), info(compiler) {}
-  const SCTargetInfo* operator->() const { return &info; }
+  const TargetInfo* operator->() const { return &info; }
 
   TestCompiler compiler;
-  SCTargetInfo info;
+  TargetInfo info;
 };
 
 constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR};
@@ -45,10 +45,10 @@ TEST(ScTargetInfo, RegistersOfTheKernel) {
   chip.compiler->cfg->flatScratchInit = MakeSCInst(chip.compiler, op::init_flat_scratch);
   EXPECT_EQ(chip->GetScalarRegisterLimit(), 100);
   chip.compiler.state.scalarRegisters = 1;
-  EXPECT_THROW(chip->GetScalarRegisterLimit(), SCCompileError);
+  EXPECT_THROW(chip->GetScalarRegisterLimit(), CompileError);
 }
 
-TEST(ScTargetInfo, OtherChipsAreRefused) { EXPECT_THROW(Chip{SCCHIP_NONE}, SCCompileError); }
+TEST(ScTargetInfo, OtherChipsAreRefused) { EXPECT_THROW(Chip{SCCHIP_NONE}, CompileError); }
 
 TEST(ScTargetInfo, ScalarMemoryOffsets) {
   for (const TargetChip chip : kChips) {
@@ -67,7 +67,7 @@ TEST(ScTargetInfo, ComparesAreThoseOfTheInstructionSet) {
     const Chip chip(kChips[i]);
     int found = 0;
     for (int number = 0; number < 256; ++number) {
-      const SCCompareOpEntry& entry = chip->GetCompareOp(number);
+      const CompareOpEntry& entry = chip->GetCompareOp(number);
       if (entry.opcode < 0) {
         EXPECT_TRUE(entry.opcode == -1 && entry.swapped == -1 && !entry.name);
         continue;
@@ -136,7 +136,7 @@ TEST(ScTargetInfo, ComparesByCondition) {
 
 // ---- constants ----
 
-constexpr int kLiteral = SCTargetInfo::kLiteral;
+constexpr int kLiteral = TargetInfo::kLiteral;
 
 struct Inline {
   uint64_t value;
@@ -165,7 +165,7 @@ TEST(ScTargetInfo, InlineConstants) {
       {0x3e22f983, kLiteral, 248},
       {0x40400000, kLiteral, kLiteral},
   };
-  CheckInline(words, [](const SCTargetInfo& chip, uint64_t value) {
+  CheckInline(words, [](const TargetInfo& chip, uint64_t value) {
     return chip.EncodeImmediate32(static_cast<uint32_t>(value));
   });
   const Inline doubleWords[] = {
@@ -178,12 +178,12 @@ TEST(ScTargetInfo, InlineConstants) {
       {0x3fc45f306dc9c882, kLiteral, 248},
   };
   CheckInline(doubleWords,
-              [](const SCTargetInfo& chip, uint64_t value) { return chip.EncodeImmediate64(value); });
+              [](const TargetInfo& chip, uint64_t value) { return chip.EncodeImmediate64(value); });
   const Inline halfWords[] = {
       {0, kLiteral, 128},      {0xfff0, kLiteral, 208}, {0x3c00, kLiteral, 242},
       {0xc400, kLiteral, 247}, {0x3118, kLiteral, 248}, {0x3c01, kLiteral, kLiteral},
   };
-  CheckInline(halfWords, [](const SCTargetInfo& chip, uint64_t value) {
+  CheckInline(halfWords, [](const TargetInfo& chip, uint64_t value) {
     return chip.EncodeImmediate16(static_cast<uint16_t>(value));
   });
 }
@@ -224,7 +224,7 @@ TEST(ScTargetInfo, ModesOfFloats) {
   const struct {
     SCOpcode opcode;
     int input, output;
-    SCModeFields old, recent;
+    ModeFields old, recent;
   } cases[] = {
       {op::v_add_f32, 4, 4, {SCMODE_F32, SCMODE_F32}, {SCMODE_F32, SCMODE_F32}},
       {op::v_cvt_f32_f64, 8, 4, {SCMODE_F16_F64, SCMODE_F32}, {SCMODE_F16_F64, SCMODE_F32}},
@@ -239,8 +239,8 @@ TEST(ScTargetInfo, ModesOfFloats) {
       const char* name = SCOpcodeInfoTable::Get(test.opcode).mnemonic;
       EXPECT_EQ(info->GetWidthOfFloatingInput(test.opcode), test.input) << name;
       EXPECT_EQ(info->GetWidthOfFloatingOutput(test.opcode), test.output) << name;
-      const SCModeFields fields = info->OperandsControlledBy(test.opcode);
-      const SCModeFields& expected = isRecent ? test.recent : test.old;
+      const ModeFields fields = info->OperandsControlledBy(test.opcode);
+      const ModeFields& expected = isRecent ? test.recent : test.old;
       EXPECT_TRUE(fields.inputs == expected.inputs && fields.output == expected.output) << name;
     }
     EXPECT_TRUE(info->IsDenormModeSupported(op::v_add_f32));

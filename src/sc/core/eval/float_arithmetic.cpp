@@ -74,7 +74,7 @@ FloatBits FloatUnit::Fract(FloatBits x) const {
 }
 
 // The chip ignores the modifier for halves, and wherever it would have to be exact.
-FloatBits FloatUnit::ModifyOutput(FloatBits x, SCOutputModifier omod) const {
+FloatBits FloatUnit::ModifyOutput(FloatBits x, OutputModifier omod) const {
   if (omod == SCOMOD_NONE || Bytes() == 2 || modes_.keepsResults || modes_.ieee) return x;
   return Field(x) == 0 ? Zero() : Multiply(x, PowerOfTwo(omod));
 }

@@ -7,12 +7,12 @@ namespace sc::eval {
 
 namespace {
 
-bool RoundsAwayFromZero(SCRoundMode round, bool negative) {
+bool RoundsAwayFromZero(RoundMode round, bool negative) {
   return round == (negative ? SCROUND_DOWN : SCROUND_UP);
 }
 
 // How many times 2^unit the magnitude of x is, as a whole number.
-Uint128 RoundToUnit(const Unrounded& x, int unit, SCRoundMode round) {
+Uint128 RoundToUnit(const Unrounded& x, int unit, RoundMode round) {
   const int dropped = unit - x.exponent;
   if (dropped <= 0) return x.significand << -dropped;
 
@@ -34,7 +34,7 @@ constexpr int kLargestScale = 4096;
 
 // ---- modes ----
 
-FloatUnit FloatUnit::Rounding(SCRoundMode round) const {
+FloatUnit FloatUnit::Rounding(RoundMode round) const {
   return {*this, {round, modes_.keepsInputs, modes_.keepsResults, modes_.ieee}};
 }
 
@@ -90,7 +90,7 @@ FloatBits FloatUnit::FromInteger(int64_t value, int exponent) const {
 
 // ---- to integers ----
 
-int64_t FloatUnit::ToInteger(FloatBits x, SCRoundMode round, int64_t lowest, int64_t highest) const {
+int64_t FloatUnit::ToInteger(FloatBits x, RoundMode round, int64_t lowest, int64_t highest) const {
   constexpr int kWidestInteger = 32;
   x = Prepare(x);
   if (IsNan(x)) return 0;
@@ -99,7 +99,7 @@ int64_t FloatUnit::ToInteger(FloatBits x, SCRoundMode round, int64_t lowest, int
   return std::clamp(IsNegative(x) ? -magnitude : magnitude, lowest, highest);
 }
 
-FloatBits FloatUnit::RoundToIntegral(FloatBits x, SCRoundMode round) const {
+FloatBits FloatUnit::RoundToIntegral(FloatBits x, RoundMode round) const {
   x = Prepare(x);
   if (Abs(x) >= PowerOfTwo(fractionBits)) return x;
   return Round({IsNegative(x), 0, RoundToUnit(Unpack(x), 0, round)});

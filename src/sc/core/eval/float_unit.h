@@ -7,7 +7,7 @@
 namespace sc::eval {
 
 struct FloatModes {
-  SCRoundMode round = SCROUND_NEAREST;
+  RoundMode round = SCROUND_NEAREST;
   bool keepsInputs = false;  // that are denormal; else they count as zeros
   bool keepsResults = false;
   bool ieee = false;  // signalling NaNs become quiet ones, and output modifiers do nothing
@@ -25,7 +25,7 @@ class FloatUnit : public FloatFormat {
   FloatUnit(FloatFormat format, FloatModes modes) : FloatFormat(format), modes_(modes) {}
 
   // The same unit for operations that overrule a mode.
-  FloatUnit Rounding(SCRoundMode round) const;
+  FloatUnit Rounding(RoundMode round) const;
   FloatUnit KeepingInputs() const;
   FloatUnit WithoutDenormals() const;
 
@@ -45,8 +45,8 @@ class FloatUnit : public FloatFormat {
   FloatBits Convert(const FloatUnit& from, FloatBits x) const;
   FloatBits FromInteger(int64_t value, int exponent = 0) const;
   // Stops at the bounds, and makes 0 of a NaN.
-  int64_t ToInteger(FloatBits x, SCRoundMode round, int64_t lowest, int64_t highest) const;
-  FloatBits RoundToIntegral(FloatBits x, SCRoundMode round) const;
+  int64_t ToInteger(FloatBits x, RoundMode round, int64_t lowest, int64_t highest) const;
+  FloatBits RoundToIntegral(FloatBits x, RoundMode round) const;
 
   struct Split {
     FloatBits mantissa;  // from 0.5 up to 1
@@ -74,7 +74,7 @@ class FloatUnit : public FloatFormat {
   FloatBits Max(FloatBits x, FloatBits y) const;
   FloatBits Median(FloatBits x, FloatBits y, FloatBits z) const;
 
-  FloatBits ModifyOutput(FloatBits x, SCOutputModifier omod) const;
+  FloatBits ModifyOutput(FloatBits x, OutputModifier omod) const;
   // To the range from 0 to 1. A NaN becomes 0.
   FloatBits Clamp(FloatBits x) const { return IsNan(x) || IsNegative(x) ? Zero() : std::min(x, One()); }
 

@@ -9,29 +9,29 @@ FloatBits Reciprocal(const FloatUnit& unit, FloatBits x) {
   if (unit.IsNan(x)) return x;
   if (unit.IsZero(x)) return unit.Infinity(unit.IsNegative(x));
   if (unit.IsInfinite(x)) return unit.Zero(unit.IsNegative(x));
-  return unit.Round(RcpLutDovX(unit, x));
+  return unit.Round(LookUpReciprocal(unit, x));
 }
 
 FloatBits ReciprocalRoot(const FloatUnit& unit, FloatBits x) {
   if (unit.IsNan(x) || unit.IsZero(x) || x == unit.Infinity()) return Reciprocal(unit, x);
-  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(RsqLutDovX(unit, x));
+  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(LookUpReciprocalRoot(unit, x));
 }
 
 FloatBits Root(const FloatUnit& unit, FloatBits x) {
   if (unit.IsNan(x) || unit.IsZero(x) || x == unit.Infinity()) return x;
-  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(SqrtLutDovX(unit, x));
+  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(LookUpRoot(unit, x));
 }
 
 FloatBits Power(const FloatUnit& unit, FloatBits x) {
   if (unit.IsNan(x) || x == unit.Infinity()) return x;
   if (unit.IsZero(x)) return unit.One();
-  return unit.IsInfinite(x) ? unit.Zero() : unit.Round(ALog2LutDovX(unit, x));
+  return unit.IsInfinite(x) ? unit.Zero() : unit.Round(LookUpPower(unit, x));
 }
 
 FloatBits Logarithm(const FloatUnit& unit, FloatBits x) {
   if (unit.IsNan(x) || x == unit.Infinity()) return x;
   if (unit.IsZero(x)) return unit.Infinity(true);
-  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(Log2LutDovX(unit, x));
+  return unit.IsNegative(x) ? unit.CanonicalNan() : unit.Round(LookUpLogarithm(unit, x));
 }
 
 namespace {

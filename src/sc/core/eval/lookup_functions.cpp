@@ -13,15 +13,15 @@ namespace {
 
 // clang-format off
 //                                  signs                    shifts        alignments  squared, roundings
-constexpr MeParam2 kRcp          = {kMinus, kPlus,  kMinus,  3, 3, 8, 13,  5, 5, 5,    17, true,  true};
-constexpr MeParam2 kRsq          = {kMinus, kPlus,  kMinus,  3, 4, 9, 14,  6, 5, 5,    17, true,  true};
-constexpr MeParam2 kSqrt         = {kPlus,  kMinus, kMinus,  3, 2, 8, 14,  5, 6, 5,    17, true,  true};
-constexpr MeParam2 kExp2         = {kPlus,  kPlus,  kPlus,   0, 0, 0, 18,  5, 7, 7,    18, true,  true};
-constexpr MeParam2 kSin          = {kPlus,  kMinus, kPlus,   3, 4, 9, 16,  6, 5, 7,    17, true,  true};
-constexpr MeParam2 kCos          = {kMinus, kMinus, kMinus,  3, 4, 9, 16,  6, 5, 7,    17, true,  true};
-constexpr MeParam2 kLog2         = {kPlus,  kMinus, kMinus,  0, 0, 0, 3,   3, 6, 6,    18, false, true};
-constexpr MeParam2 kLog2AboveOne = {kPlus,  kMinus, kMinus,  0, 0, 0, 3,   0, 6, 6,    18, false, true};
-constexpr MeParam2 kLog2BelowOne = {kPlus,  kPlus,  kPlus,   0, 0, 0, 3,   0, 7, 6,    18, false, false};
+constexpr CubicSetup kRcp          = {kMinus, kPlus,  kMinus,  3, 3, 8, 13,  5, 5, 5,    17, true,  true};
+constexpr CubicSetup kRsq          = {kMinus, kPlus,  kMinus,  3, 4, 9, 14,  6, 5, 5,    17, true,  true};
+constexpr CubicSetup kSqrt         = {kPlus,  kMinus, kMinus,  3, 2, 8, 14,  5, 6, 5,    17, true,  true};
+constexpr CubicSetup kExp2         = {kPlus,  kPlus,  kPlus,   0, 0, 0, 18,  5, 7, 7,    18, true,  true};
+constexpr CubicSetup kSin          = {kPlus,  kMinus, kPlus,   3, 4, 9, 16,  6, 5, 7,    17, true,  true};
+constexpr CubicSetup kCos          = {kMinus, kMinus, kMinus,  3, 4, 9, 16,  6, 5, 7,    17, true,  true};
+constexpr CubicSetup kLog2         = {kPlus,  kMinus, kMinus,  0, 0, 0, 3,   3, 6, 6,    18, false, true};
+constexpr CubicSetup kLog2AboveOne = {kPlus,  kMinus, kMinus,  0, 0, 0, 3,   0, 6, 6,    18, false, true};
+constexpr CubicSetup kLog2BelowOne = {kPlus,  kPlus,  kPlus,   0, 0, 0, 3,   0, 7, 6,    18, false, false};
 // clang-format on
 
 constexpr int64_t kOne = int64_t{1} << kResultBits;
@@ -77,10 +77,10 @@ int64_t Centring(FloatFormat format, bool applies) { return format.Bytes() == 8 
 
 // The fraction of twice a reciprocal or reciprocal root, of any argument but 1. Rows for 1 lack a leading
 // one.
-int64_t FallingFraction(FloatFormat format, const MeParam2& params, Coefficients row, uint32_t index,
+int64_t FallingFraction(FloatFormat format, const CubicSetup& params, Coefficients row, uint32_t index,
                         Offsets x) {
   const int64_t lost = row.c0 == 0 ? kOne : 0;
-  const int64_t fraction = ComputeMantissaDovX(params, row, x) + lost + Centring(format, index % 32 != 0);
+  const int64_t fraction = EvaluateCubic(params, row, x) + lost + Centring(format, index % 32 != 0);
   return std::max<int64_t>(fraction, 0);
 }
 
@@ -94,7 +94,7 @@ Unrounded FallingResult(int64_t fraction, int exponent, bool negative) {
 
 // ---- reciprocals and roots ----
 
-Unrounded RcpLutDovX(FloatFormat format, FloatBits x) {
+Unrounded LookUpReciprocal(FloatFormat format, FloatBits x) {
   const Argument argument(format, x);
   const bool negative = format.IsNegative(x);
   if (argument.fraction == 0) return {negative, -argument.exponent, 1};
@@ -107,7 +107,7 @@ Unrounded RcpLutDovX(FloatFormat format, FloatBits x) {
                        -argument.exponent, negative);
 }
 
-Unrounded RsqLutDovX(FloatFormat format, FloatBits x) {
+Unrounded LookUpReciprocalRoot(FloatFormat format, FloatBits x) {
   const Argument argument(format, x);
   const int exponent = -(argument.exponent >> 1);
   if (argument.fraction == 0 && argument.exponent % 2 == 0) return {false, exponent, 1};
@@ -120,19 +120,19 @@ Unrounded RsqLutDovX(FloatFormat format, FloatBits x) {
       false);
 }
 
-Unrounded SqrtLutDovX(FloatFormat format, FloatBits x) {
+Unrounded LookUpRoot(FloatFormat format, FloatBits x) {
   const Argument argument(format, x);
   const int exponent = argument.exponent >> 1;
   if (argument.fraction == 0 && argument.exponent % 2 == 0) return {false, exponent, 1};
 
   const auto [index, offset] = argument.AmongRoots(5);
-  return WithLeadingOne(
-      ComputeMantissaDovX(kSqrt, kRootRows[index], offset) + Centring(format, index % 16 != 15), exponent);
+  return WithLeadingOne(EvaluateCubic(kSqrt, kRootRows[index], offset) + Centring(format, index % 16 != 15),
+                        exponent);
 }
 
 // ---- powers and logarithms ----
 
-Unrounded ALog2LutDovX(FloatFormat format, FloatBits x) {
+Unrounded LookUpPower(FloatFormat format, FloatBits x) {
   constexpr int kBits = 29, kSmallestExponent = -24, kLargestExponent = 6;
   constexpr int kOutOfRange = 1000;
   const int exponent = Argument(format, x).exponent;
@@ -142,7 +142,7 @@ Unrounded ALog2LutDovX(FloatFormat format, FloatBits x) {
   auto power = static_cast<int64_t>(FixedPoint(format, x, kBits));
   if (format.IsNegative(x)) power = power & LowBits(kBits) ? ~power : -power;
   const auto [index, offset] = IntervalOf(power & LowBits(kBits), kBits, 5);
-  return WithLeadingOne(ComputeMantissaDovX(kExp2, kExponentialRows[index], offset),
+  return WithLeadingOne(EvaluateCubic(kExp2, kExponentialRows[index], offset),
                         static_cast<int>(power >> kBits));
 }
 
@@ -169,8 +169,8 @@ constexpr uint32_t kLogOffsetStep = 1 << 6;
 
 // The logarithm has a scale of its own, and keeps nothing below the adder.
 constexpr int kLogBits = 30;
-int64_t LogSum(const MeParam2& params, const Coefficients& row, const Offsets& x) {
-  return ComputeMantissaDovX(params, row, x) >> kBitsBelowAdder;
+int64_t LogSum(const CubicSetup& params, const Coefficients& row, const Offsets& x) {
+  return EvaluateCubic(params, row, x) >> kBitsBelowAdder;
 }
 
 // The unit cuts a logarithm off behind a single float's digits, and may add one to the last.
@@ -194,7 +194,7 @@ Unrounded LogNearOne(bool isBelow, uint32_t offset) {
 
 }  // namespace
 
-Unrounded Log2LutDovX(FloatFormat format, FloatBits x) {
+Unrounded LookUpLogarithm(FloatFormat format, FloatBits x) {
   const Argument argument(format, x);
   const auto [index, offset] = argument.Among(5);
   if (argument.exponent == 0 && index == 0) return LogNearOne(false, offset);
@@ -239,13 +239,13 @@ Unrounded SineOfTurn(uint64_t turn, bool negative) {
   const Uint128 radians = static_cast<Uint128>(std::abs(beyond)) * kRadiansInTurn;
   if (!isCosine && IsSmall(std::abs(beyond))) return {negative, -kTurnBits - kRadianBits, radians};
   const auto [index, offset] = IntervalOf(static_cast<uint64_t>(radians >> kTurnBits), kRadianBits, 5);
-  const int64_t value = isCosine ? ComputeMantissaDovX(kCos, kCosineRows[index], offset)
-                                 : ComputeMantissaDovX(kSin, kSineRows[index], offset);
+  const int64_t value = isCosine ? EvaluateCubic(kCos, kCosineRows[index], offset)
+                                 : EvaluateCubic(kSin, kSineRows[index], offset);
   return {negative, -kResultBits, static_cast<Uint128>(value)};
 }
 
 // The bits behind the point.
-constexpr uint32_t TWO_OVER_PI[] = {
+constexpr uint32_t kTwoOverPi[] = {
     0xa2f9836e, 0x4e441529, 0xfc2757d1, 0xf534ddc0, 0xdb629599, 0x3c439041, 0xfe5163ab, 0xdebbc561,
     0xb7246e3a, 0x424dd2e0, 0x06492eea, 0x09d1921c, 0xfe1deb1c, 0xb129a73e, 0xe88235f5, 0x2ebb4484,
     0xe99c7026, 0xb45f7e41, 0x3991d639, 0x835339f4, 0x9c845f8b, 0xbdf9283b, 0x1ff897ff, 0xde05980f,
@@ -275,7 +275,7 @@ Unrounded TrigLookup(FloatBits x, uint32_t segment) {
 
   Uint128 bits = 0;
   for (size_t at = first, end = at + kSegmentBits; at < end; ++at)
-    bits = bits << 1 | (at / 32 < std::size(TWO_OVER_PI) ? TWO_OVER_PI[at / 32] >> (31 - at % 32) & 1 : 0);
+    bits = bits << 1 | (at / 32 < std::size(kTwoOverPi) ? kTwoOverPi[at / 32] >> (31 - at % 32) & 1 : 0);
   return {false, -first - kSegmentBits + (field > kLargestUnscaled ? kScale : 0), bits};
 }
 

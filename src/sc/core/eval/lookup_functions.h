@@ -5,13 +5,13 @@
 // doubles. Arguments are finite and, where it matters, above zero; results are still to be rounded.
 namespace sc::eval {
 
-Unrounded RcpLutDovX(FloatFormat format, FloatBits x);
-Unrounded RsqLutDovX(FloatFormat format, FloatBits x);
-Unrounded SqrtLutDovX(FloatFormat format, FloatBits x);
+Unrounded LookUpReciprocal(FloatFormat format, FloatBits x);
+Unrounded LookUpReciprocalRoot(FloatFormat format, FloatBits x);
+Unrounded LookUpRoot(FloatFormat format, FloatBits x);
 
 // These take halves and singles only, and no zeros.
-Unrounded Log2LutDovX(FloatFormat format, FloatBits x);
-Unrounded ALog2LutDovX(FloatFormat format, FloatBits x);  // 2^x
+Unrounded LookUpLogarithm(FloatFormat format, FloatBits x);
+Unrounded LookUpPower(FloatFormat format, FloatBits x);  // 2^x
 // The angle is in full turns.
 Unrounded Sin(FloatFormat format, FloatBits x);
 Unrounded Cos(FloatFormat format, FloatBits x);

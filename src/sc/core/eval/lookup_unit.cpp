@@ -26,7 +26,7 @@ int64_t Narrow(int64_t product, bool rounds) {
   return ShiftLeft(kept, dropped - kFactorBits + kAdderExtraBits);
 }
 
-int64_t LinearTerm(const MeParam2& params, const Coefficients& row, int64_t x) {
+int64_t LinearTerm(const CubicSetup& params, const Coefficients& row, int64_t x) {
   const int64_t product = ShiftLeft(row.c1, params.c1Shift) * x;
   const int64_t wide =
       params.roundsLinear ? Narrow(product, true) : product >> (kFactorBits - kAdderExtraBits);
@@ -34,14 +34,14 @@ int64_t LinearTerm(const MeParam2& params, const Coefficients& row, int64_t x) {
 }
 
 // c2 ± c3 x. The unit negates by complementing, and its multiplier for this has a short factor.
-int64_t SquareFactor(const MeParam2& params, const Coefficients& row, int64_t x) {
+int64_t SquareFactor(const CubicSetup& params, const Coefficients& row, int64_t x) {
   const int64_t offset = (params.cube == kPlus ? x : ~x) >> (params.cubeAlign - 2) & ~1;
   const int64_t sum =
       ShiftLeft(row.c2, params.c2Shift + kFactorBits) + offset * ShiftLeft(row.c3, params.c3Shift - 2);
   return RoundedShift(sum, kFactorBits);
 }
 
-int64_t SquareTerm(const MeParam2& params, const Coefficients& row, const Offsets& x) {
+int64_t SquareTerm(const CubicSetup& params, const Coefficients& row, const Offsets& x) {
   const int unseen = kOffsetBits - params.squaredBits;
   const int64_t offset = x.square >> unseen << unseen;
   const int64_t product = (offset * offset >> kOffsetBits) * SquareFactor(params, row, x.cube);
@@ -50,7 +50,7 @@ int64_t SquareTerm(const MeParam2& params, const Coefficients& row, const Offset
 
 }  // namespace
 
-int64_t ComputeMantissaDovX(const MeParam2& params, const Coefficients& row, const Offsets& x) {
+int64_t EvaluateCubic(const CubicSetup& params, const Coefficients& row, const Offsets& x) {
   const int64_t line = ShiftLeft(row.c0, params.c0Shift) + LinearTerm(params, row, x.linear);
   return ShiftLeft(line, kBitsBelowAdder) +
          ShiftLeft(SquareTerm(params, row, x), kBitsBelowAdder - params.linearAlign - params.squareAlign);

@@ -24,7 +24,7 @@ extern const Coefficients kCosineRows[26];
 enum Sign : int8_t { kMinus = -1, kPlus = 1 };
 
 // How the unit is set up for a function.
-struct MeParam2 {
+struct CubicSetup {
   Sign linear, square, cube;
   int c0Shift, c1Shift, c2Shift, c3Shift;   // to the left, so that they fill the adder and the multipliers
   int linearAlign, squareAlign, cubeAlign;  // to the right: each term lies so far below the one before it
@@ -48,6 +48,6 @@ struct Offsets {
 };
 
 // The cubic's value in fixed point.
-int64_t ComputeMantissaDovX(const MeParam2& params, const Coefficients& row, const Offsets& x);
+int64_t EvaluateCubic(const CubicSetup& params, const Coefficients& row, const Offsets& x);
 
 }  // namespace sc::eval

@@ -81,7 +81,7 @@ FloatBits FinishFloat(const SCInstVectorAlu& inst, const FloatUnit& unit, FloatB
   return inst.clamp && (clampNanToZero || !unit.IsNan(result)) ? unit.Clamp(result) : result;
 }
 
-Outcome EvalVOP(const SCInstVectorAlu& inst, AluIn in, const CompilerBase& compiler) {
+Outcome EvalVectorOp(const SCInstVectorAlu& inst, AluIn in, const CompilerBase& compiler) {
   if (inst.dstWidth < 4) return {};  // the rest of the register keeps what it had
   for (uint32_t i = 0; i < inst.NumSrcs(); ++i) in.src[i] = ModifiedSource(inst, i, in.src[i]);
   Unreverse(in);
@@ -98,19 +98,19 @@ Outcome EvalVOP(const SCInstVectorAlu& inst, AluIn in, const CompilerBase& compi
 
 }  // namespace
 
-bool MathEn::EvalInst(const SCInst* inst, const Sources& sources) {
+bool AluEvaluator::EvalInst(const SCInst* inst, const Sources& sources) {
   if (!inst->IsAlu() || inst->NumSrcs() > kMaxSources) return false;
   AluIn in = {inst->Opcode(), inst->GetCmpCond(), {}};
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) in.src[i] = BytesOfImmed(sources[i], 0, inst->GetSrcSize(i));
   if (!LoadCarry(*inst, in)) return false;
 
   const SCInstVectorAlu* vector = inst->AsSCInstVectorAlu();
-  const Outcome out = vector ? EvalVOP(*vector, in, *compiler_) : FirstOf(in, EvalScalarOp, EvalCompare);
+  const Outcome out = vector ? EvalVectorOp(*vector, in, *compiler_) : FirstOf(in, EvalScalarOp, EvalCompare);
   if (out) aluOut = *out;
   return out.has_value();
 }
 
-bool MathEn::EvalInst(const SCInst* inst) {
+bool AluEvaluator::EvalInst(const SCInst* inst) {
   if (inst->NumSrcs() > kMaxSources) return false;
   Sources sources = {};
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {

@@ -25,7 +25,7 @@ struct AluIn {
 
   SCOpcode opcode;
   SCCmpCond cond;
-  MathEn::Sources src;  // with their modifiers applied; a half float has zeros above it
+  AluEvaluator::Sources src;  // with their modifiers applied; a half float has zeros above it
   bool carryIn = false;
   bool clamp = false;
   FloatModes modes = {};

@@ -8,7 +8,7 @@ namespace sc::eval {
 namespace {
 
 template <class T>
-uint64_t ToInteger(const FloatUnit& unit, FloatBits x, SCRoundMode round) {
+uint64_t ToInteger(const FloatUnit& unit, FloatBits x, RoundMode round) {
   using Limits = std::numeric_limits<T>;
   return static_cast<std::make_unsigned_t<T>>(unit.ToInteger(x, round, Limits::min(), Limits::max()));
 }

@@ -5,22 +5,22 @@
 
 namespace sc {
 
-SCBlockCopier::SCBlockCopier(SCCFG* cfg)
+BlockCopier::BlockCopier(SCCFG* cfg)
     : cfg_(cfg), blocks_(&cfg->compiler->passArena), insts_(&cfg->compiler->passArena) {}
 
-SCBlock* SCBlockCopier::CopyOf(const SCBlock* block) const {
+SCBlock* BlockCopier::CopyOf(const SCBlock* block) const {
   const BlockCopy copy = blocks_[block->id];
   return copy.generation == generation_ ? copy.block : nullptr;
 }
 
-SCOperand* SCBlockCopier::CopyOf(SCOperand* operand) const {
+SCOperand* BlockCopier::CopyOf(SCOperand* operand) const {
   const SCInst* def = operand->Def();
   if (!def || !def->block || !CopyOf(def->block)) return operand;
   return insts_[static_cast<uint32_t>(def->id)]->GetDstOperand(
       static_cast<uint32_t>(def->Dsts().Find(operand)));
 }
 
-SCBlock* SCBlockCopier::CopyLoopBody(SCBlock* after, const SCBlock* first, const SCBlock* last) {
+SCBlock* BlockCopier::CopyLoopBody(SCBlock* after, const SCBlock* first, const SCBlock* last) {
   ++generation_;
   Vector<const SCBlock*> originals(&cfg_->compiler->passArena);
   for (const SCBlock* block = first; block != last->Next(); block = block->Next()) originals.push_back(block);
@@ -37,12 +37,12 @@ SCBlock* SCBlockCopier::CopyLoopBody(SCBlock* after, const SCBlock* first, const
     for (SCInst* inst : copy->insts) RedirectDupSrc(inst);
   }
 
-  SCReplacePredecessor(after->GetSuccessor(0), after, end);
-  SCCFGAddEdge(after, CopyOf(first));
+  ReplacePredecessor(after->GetSuccessor(0), after, end);
+  AddEdge(after, CopyOf(first));
   return end;
 }
 
-SCBlock* SCBlockCopier::CopyBlock(const SCBlock* block, SCBlock* after) {
+SCBlock* BlockCopier::CopyBlock(const SCBlock* block, SCBlock* after) {
   SCBlock* copy = cfg_->CreateBlockAfter(after);
   copy->location = block->location;
   copy->nonResidential = block->nonResidential;
@@ -54,12 +54,12 @@ SCBlock* SCBlockCopier::CopyBlock(const SCBlock* block, SCBlock* after) {
     copy->Append(clone);
     if (cfg_->IsInRootSet(inst)) cfg_->AddToRootSet(clone);
   }
-  if (block->calledFunc) SCCFGAddCallEdge(copy, block->calledFunc, -1);
+  if (block->calledFunc) AddCallEdge(copy, block->calledFunc, -1);
   return copy;
 }
 
 // Both lists keep their order, on which branches and phis rely. A loop header's own way out isn't copied.
-void SCBlockCopier::CopyEdges(const SCBlock* block, const SCBlock* first, const SCBlock* last) const {
+void BlockCopier::CopyEdges(const SCBlock* block, const SCBlock* first, const SCBlock* last) const {
   SCBlock* copy = CopyOf(block);
   for (const SCBlock* pred : block->preds)
     if (block != first) copy->preds.push_back(CopyOf(pred));
@@ -67,7 +67,7 @@ void SCBlockCopier::CopyEdges(const SCBlock* block, const SCBlock* first, const 
     if (block != last && CopyOf(succ)) copy->succs.push_back(CopyOf(succ));
 }
 
-CFRegion* SCBlockCopier::DuplicateCFRegion(CFRegion* region, CFRegion* parent) const {
+CFRegion* BlockCopier::DuplicateCFRegion(CFRegion* region, CFRegion* parent) const {
   Arena& arena = cfg_->compiler->irArena;
   SCBlock* header = CopyOf(region->header);
   SCBlock* end = CopyOf(region->IfEnd());
@@ -86,7 +86,7 @@ CFRegion* SCBlockCopier::DuplicateCFRegion(CFRegion* region, CFRegion* parent) c
   return copy;
 }
 
-void SCBlockCopier::RedirectDupSrc(SCInst* inst) const {
+void BlockCopier::RedirectDupSrc(SCInst* inst) const {
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     SCOperand* operand = inst->GetSrcOperand(i);
     if (!operand->IsConstant()) inst->ReplaceSrcOperand(i, CopyOf(operand));

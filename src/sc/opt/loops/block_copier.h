@@ -5,9 +5,9 @@ namespace sc {
 
 // Copies stretches of the layout, with their instructions, edges and regions. The dominator trees have to be
 // computed anew afterwards.
-class SCBlockCopier {
+class BlockCopier {
  public:
-  explicit SCBlockCopier(SCCFG* cfg);
+  explicit BlockCopier(SCCFG* cfg);
 
   // Puts a copy of the blocks from `first` to `last` behind `after`, on the way to its one successor. They
   // are entered in the first and left from the last. When the first is a loop's header, the copy is one round

@@ -71,9 +71,9 @@ struct CountedLoop {
   int32_t stays;  // how often lanes pass the test
 };
 
-class SCIDV {
+class LoopConverter {
  public:
-  explicit SCIDV(SCCFG* cfg)
+  explicit LoopConverter(SCCFG* cfg)
       : cfg_(cfg),
         loopBudget_(cfg->compiler->options.GetLimit(SCLIMIT_UNROLLED_SIZE)),
         growthLeft_(kBudgetsPerKernel * loopBudget_),
@@ -113,7 +113,7 @@ class SCIDV {
 
     if (!factor && int64_t{stays} * size.instructions > budget) {
       test->header->GetCFInst()->RemoveAndDelete();
-      return Vector2ScalarIDV(loop, stays, 1, SCCMP_EQ, test->header);
+      return CountInScalar(loop, stays, 1, SCCMP_EQ, test->header);
     }
     // What stands before the test is repeated behind the loop, which doubles it at each level of a nest.
     if (!lastRoundIsWhole && trips > 0) growthLeft_ -= MeasureUpTo(loop, test->header).instructions;
@@ -125,11 +125,11 @@ class SCIDV {
     }
     if (factor && (*factor == trips || trips == 0)) return unroller_.UnrollFully(loop, trips);
     if (factor) unroller_.Unroll(loop, *factor);
-    Vector2ScalarIDV(loop, trips, factor.value_or(1), SCCMP_GT, loop->header);
+    CountInScalar(loop, trips, factor.value_or(1), SCCMP_GT, loop->header);
   }
 
   // Counts down from `start`, and ends a block with the branch that compares the count with 0.
-  void Vector2ScalarIDV(const WhileLoop* loop, int32_t start, int32_t step, SCCmpCond cond, SCBlock* block) {
+  void CountInScalar(const WhileLoop* loop, int32_t start, int32_t step, SCCmpCond cond, SCBlock* block) {
     SCBuilder b(cfg_->compiler);
     const SCInst* first = b.AtEnd(loop->header->GetPredecessor(kEntryEdge)).sop(op::s_mov_b32, start);
     SCInst* counter = b.AfterPhis(loop->header).run(op::phi, first);
@@ -144,12 +144,12 @@ class SCIDV {
   const int32_t loopBudget_;   // instructions that one loop may come to have
   int32_t growthLeft_;         // and that all loops together may still gain
   Vector<CountedLoop> loops_;  // in the layout's order
-  SCUnroller unroller_;
+  Unroller unroller_;
   int unrolled_ = 0;
 };
 
 }  // namespace
 
-int ConvertCountedLoops(SCCFG* cfg) { return cfg->structured ? SCIDV(cfg).Run() : 0; }
+int ConvertCountedLoops(SCCFG* cfg) { return cfg->structured ? LoopConverter(cfg).Run() : 0; }
 
 }  // namespace sc

@@ -117,7 +117,7 @@ SCBlock* MakePreheader(WhileLoop* loop) {
   SCBlock* before = loop->header->GetPredecessor(kEntryEdge);
   const bool suits = before->NumSuccs() == 1 && before->Next() == loop->header && !before->GetCFInst() &&
                      before->region == loop->parent && !before->IsFuncEntry();
-  return suits ? before : SCCFGCreateBlockOnEdge(before, loop->header, false);
+  return suits ? before : CreateBlockOnEdge(before, loop->header, false);
 }
 
 IfWithBreak* FindExitTest(const WhileLoop* loop) {

@@ -31,23 +31,23 @@ SCSource Read(const Source& source) {
 }
 
 // A counter times a factor.
-struct SCOSRExp {
+struct ReducedProduct {
   const SCInst* phi;
   const Arithmetic* arithmetic;
   const SCOperand* factor;  // null: a constant
   uint32_t detail;          // the constant, or where the factor lies in its operand
 
-  static uint32_t Hash(const SCOSRExp& e) {
+  static uint32_t Hash(const ReducedProduct& e) {
     return SimpleHash(e.phi) ^ SimpleHash(e.factor) ^ HashInt32(e.detail);
   }
-  static bool Equal(const SCOSRExp& a, const SCOSRExp& b) {
+  static bool Equal(const ReducedProduct& a, const ReducedProduct& b) {
     return a.phi == b.phi && a.arithmetic == b.arithmetic && a.factor == b.factor && a.detail == b.detail;
   }
 };
 
-class SCOSR {
+class StrengthReducer {
  public:
-  explicit SCOSR(SCCFG* cfg)
+  explicit StrengthReducer(SCCFG* cfg)
       : cfg_(cfg),
         b_(cfg->compiler),
         products_(&cfg->compiler->passArena),
@@ -90,8 +90,8 @@ class SCOSR {
   // The phi of the counter that holds the product.
   SCInst* Reduce(const InductionVariable& counter, const Source& step, const Source& factor) {
     const bool isConstant = factor.operand->IsImmed();
-    const SCOSRExp key = {counter.phi, arithmetic_, isConstant ? nullptr : factor.operand,
-                          isConstant ? DwordOf(factor) : factor.subLoc};
+    const ReducedProduct key = {counter.phi, arithmetic_, isConstant ? nullptr : factor.operand,
+                                isConstant ? DwordOf(factor) : factor.subLoc};
     if (SCInst* known = reduced_.Lookup(key)) return known;
 
     b_.AtEnd(MakePreheader(counter.loop));
@@ -134,7 +134,7 @@ class SCOSR {
   SCCFG* const cfg_;
   SCBuilder b_;
   Vector<SCInst*> products_;
-  InternalAssociatedList<SCOSRExp, SCInst*, SCOSRExp> reduced_;
+  InternalAssociatedList<ReducedProduct, SCInst*, ReducedProduct> reduced_;
 
   const SCInst* product_ = nullptr;  // that is being replaced
   const Arithmetic* arithmetic_ = nullptr;
@@ -142,6 +142,6 @@ class SCOSR {
 
 }  // namespace
 
-bool ReduceStrength(SCCFG* cfg) { return cfg->structured && SCOSR(cfg).Run(); }
+bool ReduceStrength(SCCFG* cfg) { return cfg->structured && StrengthReducer(cfg).Run(); }
 
 }  // namespace sc

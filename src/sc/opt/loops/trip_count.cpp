@@ -11,11 +11,11 @@ namespace {
 // An instruction of which all sources but one are constants.
 struct Step {
   const SCInst* inst;
-  MathEn::Sources sources;
+  AluEvaluator::Sources sources;
   uint32_t variable;
 
   // Lane masks have all bits set or none. Nothing when the evaluator declines.
-  std::optional<uint64_t> Run(MathEn& math, uint64_t value) {
+  std::optional<uint64_t> Run(AluEvaluator& math, uint64_t value) {
     sources[variable] = value;
     // A flag that one round leaves for the next.
     if (inst->IsPhi()) return std::exchange(sources[kEntryEdge], value);
@@ -134,7 +134,7 @@ class ExitTest {
 
   const WhileLoop* const loop_;
   const SCInst* const branch_;
-  MathEn math_;
+  AluEvaluator math_;
   Vector<Step> steps_;  // from the branch back to the counter
   std::optional<InductionVariable> counter_;
   bool testsUpdatedValue_ = false;

@@ -28,8 +28,8 @@ void SetOnlySource(SCInst* phi, Source source) {
 }
 
 void DeleteBlock(SCBlock* block) {
-  while (!block->preds.empty()) SCCFGRemoveEdge(block->preds.back(), block);
-  while (!block->succs.empty()) SCCFGRemoveEdge(block, block->succs.back());
+  while (!block->preds.empty()) RemoveEdge(block->preds.back(), block);
+  while (!block->succs.empty()) RemoveEdge(block, block->succs.back());
   if (FuncRegion* callee = block->calledFunc)
     callee->callSites.RemoveAt(static_cast<uint32_t>(callee->callSites.Find(block)));
   block->RemoveAndDelete();
@@ -46,11 +46,11 @@ void RemoveLoopBody(WhileLoop* loop) {
 
 }  // namespace
 
-SCUnroller::SCUnroller(SCCFG* cfg) : cfg_(cfg), copier_(cfg), values_(&cfg->compiler->passArena) {}
+Unroller::Unroller(SCCFG* cfg) : cfg_(cfg), copier_(cfg), values_(&cfg->compiler->passArena) {}
 
 // ---- the break ----
 
-void SCUnroller::RemoveBreakFromLoop(WhileLoop* loop, IfWithBreak* test, bool repeatStart) {
+void Unroller::RemoveBreakFromLoop(WhileLoop* loop, IfWithBreak* test, bool repeatStart) {
   SCBlock* leave = test->header->GetSuccessor(0);
   const auto breakEdge = static_cast<uint32_t>(loop->exit->WhichPredecessor(leave));
   test->header->GetCFInst()->RemoveAndDelete();
@@ -63,9 +63,9 @@ void SCUnroller::RemoveBreakFromLoop(WhileLoop* loop, IfWithBreak* test, bool re
 }
 
 // The values that lanes took along at the break are there behind the copy, so the exit's phis move there.
-void SCUnroller::RepeatStart(const WhileLoop* loop, const SCBlock* testBlock, uint32_t breakEdge) {
+void Unroller::RepeatStart(const WhileLoop* loop, const SCBlock* testBlock, uint32_t breakEdge) {
   SCBlock* end = copier_.CopyLoopBody(loop->exit, loop->header->GetSuccessor(0), testBlock);
-  SCBlock* behind = SCCFGCreateBlockOnEdge(end, end->GetSuccessor(0), true);
+  SCBlock* behind = CreateBlockOnEdge(end, end->GetSuccessor(0), true);
   ForEachPhi(loop->exit, [&](SCInst* phi) {
     Source value = phi->Srcs()[breakEdge];
     value.operand = copier_.CopyOf(value.operand);
@@ -78,7 +78,7 @@ void SCUnroller::RepeatStart(const WhileLoop* loop, const SCBlock* testBlock, ui
 // ---- rounds ----
 
 // Puts rounds on one of the two edges to the header. Returns their last block.
-SCBlock* SCUnroller::CopyRounds(const WhileLoop* loop, SCBlock* after, uint32_t edge, int32_t count) {
+SCBlock* Unroller::CopyRounds(const WhileLoop* loop, SCBlock* after, uint32_t edge, int32_t count) {
   values_.clear();
   ForEachPhi(loop->header, [&](const SCInst* phi) { values_.push_back(phi->Srcs()[edge]); });
   for (int32_t round = 0; round < count; ++round) {
@@ -92,12 +92,12 @@ SCBlock* SCUnroller::CopyRounds(const WhileLoop* loop, SCBlock* after, uint32_t 
   return after;
 }
 
-void SCUnroller::Unroll(WhileLoop* loop, int32_t factor) {
+void Unroller::Unroll(WhileLoop* loop, int32_t factor) {
   loop->footer = CopyRounds(loop, loop->footer, kBackEdge, factor - 1);
 }
 
 // All rounds are peeled off. So the header's phis, which may be read behind the loop, get the last values.
-void SCUnroller::UnrollFully(WhileLoop* loop, int32_t trips) {
+void Unroller::UnrollFully(WhileLoop* loop, int32_t trips) {
   CopyRounds(loop, loop->header->GetPredecessor(kEntryEdge), kEntryEdge, trips);
   RemoveLoopBody(loop);
 }
@@ -142,11 +142,11 @@ void RemoveSeams(SCCFG* cfg) {
 
 }  // namespace
 
-void SCUnroller::Finish() {
+void Unroller::Finish() {
   RemoveSeams(cfg_);
   FindDominators(cfg_);
   for (SCBlock* block = cfg_->blocks.First(); block; block = block->Next())
-    while (SCCFGFuseAdjacentBlocks(block)) continue;
+    while (FuseAdjacentBlocks(block)) continue;
 }
 
 }  // namespace sc

@@ -5,9 +5,9 @@ namespace sc {
 
 // Reshapes loops that have a preheader, a way out of their header and a known number of rounds. What the
 // edits leave between the pieces, phis of one source and many small blocks, goes when Finish is called.
-class SCUnroller {
+class Unroller {
  public:
-  explicit SCUnroller(SCCFG* cfg);
+  explicit Unroller(SCCFG* cfg);
 
   // Leaves the header's way out as the only one. With `repeatStart`, what comes before the test stands once
   // more behind the loop, for the round that isn't completed.
@@ -29,7 +29,7 @@ class SCUnroller {
   void RepeatStart(const WhileLoop* loop, const SCBlock* testBlock, uint32_t breakEdge);
 
   SCCFG* const cfg_;
-  SCBlockCopier copier_;
+  BlockCopier copier_;
   Values values_;
 };
 

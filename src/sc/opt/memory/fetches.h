@@ -4,14 +4,14 @@
 // Ways to load with fewer instructions or into fewer registers. The pass list uses neither.
 namespace sc {
 
-struct SCFetchKind;
+struct FetchKind;
 
 // Loads of one block that differ only in their offsets, so that neighbours can become one wider load.
-class SCMergeFetch {
+class MergeFetch {
  public:
   static bool IsFetch(const SCInst* inst);
   // The others are compared with this fetch, which still has to be added itself.
-  explicit SCMergeFetch(const SCInst* reference);
+  explicit MergeFetch(const SCInst* reference);
 
   bool IsInGroup(const SCInst* load) const;
   // `position` counts the block's instructions.
@@ -41,7 +41,7 @@ class SCMergeFetch {
   void Merge(const Run& run) const;
 
   const SCInst* const reference_;
-  const SCFetchKind* const kind_;
+  const FetchKind* const kind_;
   Vector<Element> elements_;  // by offset
 };
 

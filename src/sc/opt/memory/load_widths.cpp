@@ -8,11 +8,11 @@ namespace sc {
 namespace {
 
 // A bit for each dword of a sample's result.
-struct SCOpndReduceLoadWidthsData : SCOpndPhaseData {
+struct OpndReduceLoadWidthsData : SCOpndPhaseData {
   uint32_t used = 0;
   uint32_t dropped = 0;
 };
-using Dwords = SCOpndReduceLoadWidthsData;
+using Dwords = OpndReduceLoadWidthsData;
 
 uint32_t BitsBelow(uint32_t count) { return (1u << count) - 1; }
 uint32_t CountBits(uint32_t bits) { return static_cast<uint32_t>(__builtin_popcount(bits)); }

@@ -11,10 +11,10 @@ uint32_t DwordOf(const SCInst* inst, uint32_t src) {
   return static_cast<uint32_t>(BytesOfImmed(inst->GetSrcImmed(src), inst->GetSrcSubLoc(src), 4));
 }
 
-std::optional<SCMemoryLocation> LocateInScratch(const SCInstMemBuf* access, uint32_t size) {
+std::optional<MemoryLocation> LocateInScratch(const SCInstMemBuf* access, uint32_t size) {
   if (!access->scratch || access->IsTbuf() || access->idxen || access->addr64) return std::nullopt;
   if (access->offen && !access->SrcIsImmed(0)) return std::nullopt;
-  return SCMemoryLocation{nullptr, 0, access->offset + (access->offen ? DwordOf(access, 0) : 0), size};
+  return MemoryLocation{nullptr, 0, access->offset + (access->offen ? DwordOf(access, 0) : 0), size};
 }
 
 // The operations that can move an address by a constant.
@@ -40,7 +40,7 @@ const Displacement* FindDisplacement(const SCOperand* address) {
   return nullptr;
 }
 
-SCMemoryLocation LocateInDataShare(const SCInstDataShare* access, uint32_t size) {
+MemoryLocation LocateInDataShare(const SCInstDataShare* access, uint32_t size) {
   constexpr int kMostDisplacements = 32;  // each access of a long chain would walk all of it
   const SCInst* reader = access;
   uint32_t src = 0;
@@ -59,7 +59,7 @@ SCMemoryLocation LocateInDataShare(const SCInstDataShare* access, uint32_t size)
 
 }  // namespace
 
-std::optional<SCMemoryLocation> FindPreciseLocation(const SCInst* inst) {
+std::optional<MemoryLocation> FindPreciseLocation(const SCInst* inst) {
   const uint32_t size = inst->IsLoad()    ? inst->GetMemReadWidth()
                         : inst->IsStore() ? inst->GetMemWriteWidth()
                                           : 0;

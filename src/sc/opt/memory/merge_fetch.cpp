@@ -8,13 +8,13 @@
 namespace sc {
 
 // The loads of one, two, three and four dwords. Scalar loads have one operation for all widths.
-struct SCFetchKind {
+struct FetchKind {
   SCOpcode byDwords[4];
 };
 
 namespace {
 
-constexpr SCFetchKind kFetchKinds[] = {
+constexpr FetchKind kFetchKinds[] = {
     {{op::s_buffer_load_dword, op::none, op::none, op::none}},
     {{op::s_load_dword, op::none, op::none, op::none}},
     {{op::tbuffer_load_format_x, op::tbuffer_load_format_xy, op::tbuffer_load_format_xyz,
@@ -24,8 +24,8 @@ constexpr SCFetchKind kFetchKinds[] = {
 
 constexpr uint32_t kScalarOffsetSrc = 1;
 
-const SCFetchKind* KindOf(const SCInst* inst) {
-  for (const SCFetchKind& kind : kFetchKinds)
+const FetchKind* KindOf(const SCInst* inst) {
+  for (const FetchKind& kind : kFetchKinds)
     for (SCOpcode opcode : kind.byDwords)
       if (inst->Is(opcode)) return &kind;
   return nullptr;
@@ -45,18 +45,18 @@ bool ReadTheSame(const SCInst* a, const SCInst* b, uint32_t src) {
 }  // namespace
 
 // The dwords of private memory don't follow one another, and an ordered load defines a token.
-bool SCMergeFetch::IsFetch(const SCInst* inst) {
+bool MergeFetch::IsFetch(const SCInst* inst) {
   if (!KindOf(inst) || inst->NumDsts() != 1) return false;
   const auto* buffer = inst->As<SCInstMemBuf>();
   return buffer ? !buffer->lds && !buffer->tfe && !buffer->scratch : inst->SrcIsImmed(kScalarOffsetSrc);
 }
 
-SCMergeFetch::SCMergeFetch(const SCInst* reference)
+MergeFetch::MergeFetch(const SCInst* reference)
     : reference_(reference),
       kind_(KindOf(reference)),
       elements_(&reference->block->cfg->compiler->passArena) {}
 
-bool SCMergeFetch::IsInGroup(const SCInst* load) const {
+bool MergeFetch::IsInGroup(const SCInst* load) const {
   if (!IsFetch(load) || KindOf(load) != kind_ || load->NumSrcs() != reference_->NumSrcs()) return false;
   const auto* buffer = load->As<SCInstMemBuf>();
   if (buffer && FieldsOf(buffer) != FieldsOf(reference_->As<SCInstMemBuf>())) return false;
@@ -65,7 +65,7 @@ bool SCMergeFetch::IsInGroup(const SCInst* load) const {
   return true;
 }
 
-void SCMergeFetch::AddToGroup(SCInst* load, int32_t position) {
+void MergeFetch::AddToGroup(SCInst* load, int32_t position) {
   const auto* buffer = load->As<SCInstMemBuf>();
   const auto offset = buffer ? buffer->offset : static_cast<uint32_t>(load->GetSrcImmed(kScalarOffsetSrc));
   const Element* behind = std::partition_point(
@@ -74,7 +74,7 @@ void SCMergeFetch::AddToGroup(SCInst* load, int32_t position) {
                      {load, offset, load->Dst()->size, position});
 }
 
-uint32_t SCMergeFetch::MergeElements() {
+uint32_t MergeFetch::MergeElements() {
   uint32_t saved = 0;
   for (uint32_t start = 0; start < elements_.size();) {
     const Run run = FindRun(start);
@@ -86,7 +86,7 @@ uint32_t SCMergeFetch::MergeElements() {
 }
 
 // The longest run of neighbours that one load can fetch, without holding registers for too long.
-SCMergeFetch::Run SCMergeFetch::FindRun(uint32_t start) const {
+MergeFetch::Run MergeFetch::FindRun(uint32_t start) const {
   constexpr int32_t kFarthest = 16;
   constexpr uint32_t kMostLoads = 16;
   Run run = {elements_.begin() + start, 1};
@@ -99,14 +99,14 @@ SCMergeFetch::Run SCMergeFetch::FindRun(uint32_t start) const {
   return run;
 }
 
-SCOpcode SCMergeFetch::OpcodeFor(uint32_t size) const {
+SCOpcode MergeFetch::OpcodeFor(uint32_t size) const {
   constexpr uint32_t kWidestScalar = 64;
   if (reference_->IsScalar())
     return size <= kWidestScalar && (size & (size - 1)) == 0 ? reference_->Opcode() : op::none;
   return size % 4 == 0 && size / 4 <= std::size(kind_->byDwords) ? kind_->byDwords[size / 4 - 1] : op::none;
 }
 
-SCInst* SCMergeFetch::CreateFetch(const SCInst* like, uint32_t offset, uint32_t size) const {
+SCInst* MergeFetch::CreateFetch(const SCInst* like, uint32_t offset, uint32_t size) const {
   SCInst* fetch = like->Clone(like->arena(), like->block->cfg->compiler);
   fetch->SetOpcode(OpcodeFor(size));
   fetch->Dst()->size = static_cast<uint16_t>(size);
@@ -118,7 +118,7 @@ SCInst* SCMergeFetch::CreateFetch(const SCInst* like, uint32_t offset, uint32_t 
 }
 
 // The wide load stands where the earliest stood, and the others' results become pieces of it.
-void SCMergeFetch::Merge(const Run& run) const {
+void MergeFetch::Merge(const Run& run) const {
   SCInst* earliest = std::min_element(run.begin(), run.end(), [](const Element& a, const Element& b) {
                        return a.position < b.position;
                      })->load;

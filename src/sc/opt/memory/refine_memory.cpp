@@ -18,19 +18,19 @@ bool IsAccessed(const SCCFG* cfg, SCRegType memory) {
 }
 
 // Stores that only these loads kept alive are dead afterwards.
-bool TieLoads(const SCReachingStores& stores) {
+bool TieLoads(const ReachingStores& stores) {
   bool changed = false;
-  for (const SCPreciseLoad& load : stores.loads) {
+  for (const PreciseLoad& load : stores.loads) {
     changed |= load.inst->GetSrcOperand(load.tokenSrc) != load.def->token;
     load.inst->ReplaceSrcOperand(load.tokenSrc, load.def->token);
   }
   return changed;
 }
 
-bool RefineDataShare(SCCFG* cfg) { return TieLoads(SCReachingStores(cfg, SCMEM_LDS)); }
+bool RefineDataShare(SCCFG* cfg) { return TieLoads(ReachingStores(cfg, SCMEM_LDS)); }
 
 bool RefineScratch(SCCFG* cfg) {
-  SCReachingStores stores(cfg, SCMEM_SCRATCH);
+  ReachingStores stores(cfg, SCMEM_SCRATCH);
   const bool tied = TieLoads(stores);
   return PromoteScratchMemory(cfg, stores) || tied;
 }
@@ -42,7 +42,7 @@ void UpdateScratchInfo(const SCCFG* cfg) {
 
 }  // namespace
 
-bool SCRefineMemory(SCCFG* cfg) {
+bool RefineMemory(SCCFG* cfg) {
   if (!cfg->structured) return false;
   bool changed = IsAccessed(cfg, SCMEM_LDS) && RefineDataShare(cfg);
   changed |= IsAccessed(cfg, SCMEM_SCRATCH) && RefineScratch(cfg);

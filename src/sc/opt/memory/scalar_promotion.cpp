@@ -10,7 +10,7 @@
 namespace sc {
 namespace {
 
-using Data = SCRefineMemoryData;
+using Data = RefineMemoryData;
 using Kind = Data::Kind;
 
 constexpr uint32_t kDataSrc = 1;  // of a store
@@ -30,7 +30,7 @@ SCInst* Locate(SCInst* inst, const SCInst* like) {
 
 class ScalarPromotion {
  public:
-  ScalarPromotion(SCCFG* cfg, SCReachingStores& stores)
+  ScalarPromotion(SCCFG* cfg, ReachingStores& stores)
       : cfg_(cfg),
         stores_(stores),
         b_(cfg->compiler),
@@ -56,7 +56,7 @@ class ScalarPromotion {
     SCOperand* instead;  // the state that those read who read a removed store's
 
     // Of the member that speaks for a web.
-    const SCPreciseLoad* load;  // one of its loads; null: it has none
+    const PreciseLoad* load;  // one of its loads; null: it has none
     bool refused;
   };
 
@@ -94,7 +94,7 @@ class ScalarPromotion {
         if (!def->Defines(child->location)) continue;
         if (Data* speaker = FindSpeaker(child); speaker != FindSpeaker(def)) WebOf(def).joined = speaker;
       }
-    for (const SCPreciseLoad& load : stores_.loads) {
+    for (const PreciseLoad& load : stores_.loads) {
       if (!load.def->Defines(load.location)) continue;
       Notes& web = WebOf(load.def);
       web.load = &load;
@@ -118,7 +118,7 @@ class ScalarPromotion {
   // The load runs even if the loop's own never would, and needs the registers that those read.
   bool CanLoadInPreheader(Data* child, uint32_t edge) {
     const SCBlock* header = child->inst()->block;
-    const SCPreciseLoad* load = WebOf(child).load;
+    const PreciseLoad* load = WebOf(child).load;
     if (!header->IsLoopHeader() || edge != kEntryEdge || !load) return false;
     if (child->location.offset / 4 >= scratchWords_) return false;
     for (const SCInst::src_desc& source : load->inst->Srcs())
@@ -137,7 +137,7 @@ class ScalarPromotion {
       if (ShouldScalarPromote(child)) AddRegisterPhi(child);
     for (Data* child : stores_.children)
       if (ShouldScalarPromote(child)) FillRegisterPhi(child);
-    for (const SCPreciseLoad& load : stores_.loads)
+    for (const PreciseLoad& load : stores_.loads)
       if (load.def->Defines(load.location) && ShouldScalarPromote(load.def)) ReplaceLoad(load);
   }
 
@@ -162,14 +162,14 @@ class ScalarPromotion {
   }
 
   SCOperand* LoadInPreheader(Data* child, const Data* state) {
-    const SCPreciseLoad* model = WebOf(child).load;
+    const PreciseLoad* model = WebOf(child).load;
     SCInst* load = model->inst->Clone(&cfg_->compiler->instArena, cfg_->compiler);
     load->SetSrcOperand(model->tokenSrc, state->token);
     MakePreheader(child->inst()->block->region->AsWhileLoop())->Append(load);
     return load->Dst();
   }
 
-  void ReplaceLoad(const SCPreciseLoad& load) {
+  void ReplaceLoad(const PreciseLoad& load) {
     SCInst* inst = load.inst;
     SCOperand* value = FindPromotedOperand(load.def);
     const SCOpcode extract =
@@ -217,7 +217,7 @@ class ScalarPromotion {
   }
 
   SCCFG* const cfg_;
-  SCReachingStores& stores_;
+  ReachingStores& stores_;
   SCBuilder b_;
   Vector<Notes> notes_;  // by definition
   const uint32_t scratchWords_;
@@ -226,6 +226,6 @@ class ScalarPromotion {
 
 }  // namespace
 
-bool PromoteScratchMemory(SCCFG* cfg, SCReachingStores& stores) { return ScalarPromotion(cfg, stores).Run(); }
+bool PromoteScratchMemory(SCCFG* cfg, ReachingStores& stores) { return ScalarPromotion(cfg, stores).Run(); }
 
 }  // namespace sc

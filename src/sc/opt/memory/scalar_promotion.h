@@ -5,6 +5,6 @@ namespace sc {
 
 // Keeps locations of private memory in registers where that pays, and removes the stores that nobody reads
 // then. True when it changed something.
-bool PromoteScratchMemory(SCCFG* cfg, SCReachingStores& stores);
+bool PromoteScratchMemory(SCCFG* cfg, ReachingStores& stores);
 
 }  // namespace sc

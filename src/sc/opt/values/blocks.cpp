@@ -12,7 +12,7 @@ namespace {
 // ---- branches ----
 
 // The bit that a branch tests, where it is known and the same for all lanes.
-std::optional<bool> TestedBit(const SCInst* branch, SC_VNValues& values) {
+std::optional<bool> TestedBit(const SCInst* branch, ValueTable& values) {
   if (branch->Is(op::if_th_bit0, op::if_th_bit1)) {
     const auto mask = values.ConstantOf(branch, 0);
     if (mask == 0u || mask == UINT64_MAX) return mask != 0u;
@@ -23,7 +23,7 @@ std::optional<bool> TestedBit(const SCInst* branch, SC_VNValues& values) {
   return std::nullopt;
 }
 
-bool MayGo(const SCBlock* from, const SCBlock* to, SC_VNValues& values) {
+bool MayGo(const SCBlock* from, const SCBlock* to, ValueTable& values) {
   const SCInst* branch = from->IsIfHeader() ? from->GetCFInst() : nullptr;
   const std::optional<bool> bit = branch ? TestedBit(branch, values) : std::nullopt;
   return !bit || to == from->GetSuccessor(*bit == branch->Is(op::if_th_bit1, op::if_wv_bit1) ? 0 : 1);
@@ -31,14 +31,14 @@ bool MayGo(const SCBlock* from, const SCBlock* to, SC_VNValues& values) {
 
 // ---- the order of blocks ----
 
-struct BlockNotes : SCBlockExecuteFlag {
+struct BlockNotes : BlockExecuteFlag {
   uint32_t place = 0;  // in the layout
 };
 
 // Follows edges backwards, so that a block is delivered behind all that lead to it.
-class SC_SCCBLK final : public SccWalker<SCBlock> {
+class BlockOrder final : public SccWalker<SCBlock> {
  public:
-  SC_SCCBLK(SCCFG* cfg, SC_VNValues& values, SC_SCCVN& numbering)
+  BlockOrder(SCCFG* cfg, ValueTable& values, ValueNumbering& numbering)
       : SccWalker(cfg->compiler), cfg_(cfg), values_(values), numbering_(numbering) {}
 
  private:
@@ -108,8 +108,8 @@ class SC_SCCBLK final : public SccWalker<SCBlock> {
   }
 
   SCCFG* const cfg_;
-  SC_VNValues& values_;
-  SC_SCCVN& numbering_;
+  ValueTable& values_;
+  ValueNumbering& numbering_;
 };
 
 bool AllAreExecuted(const SCCFG* cfg) {
@@ -128,21 +128,21 @@ void ValueNumberingAndCodeMotion(SCCFG* cfg, int unrolledLoops, bool late) {
   if (!movesCode && !mergesAtOnce && !walksTree) return;
 
   BlockDominators dominators(cfg, false);
-  SC_VNValues values(&compiler->passArena, static_cast<uint32_t>(compiler->nextInstId));
-  SC_VNSimplifier simplifier(compiler, values, dominators, late);
-  SC_SCCGCM motion(cfg, dominators);
-  SC_SCCGVN merger(cfg, values, dominators, movesCode && !mergesAtOnce ? &motion : nullptr);
+  ValueTable values(&compiler->passArena, static_cast<uint32_t>(compiler->nextInstId));
+  Simplifier simplifier(compiler, values, dominators, late);
+  CodeMotion motion(cfg, dominators);
+  ValueMerger merger(cfg, values, dominators, movesCode && !mergesAtOnce ? &motion : nullptr);
   {
-    SC_SCCVN numbering(compiler, values, simplifier, movesCode || mergesAtOnce ? &merger : nullptr);
-    SC_SCCBLK(cfg, values, numbering).Run();
+    ValueNumbering numbering(compiler, values, simplifier, movesCode || mergesAtOnce ? &merger : nullptr);
+    BlockOrder(cfg, values, numbering).Run();
   }
 
-  if (!AllAreExecuted(cfg) && RemoveUnreachableBlks(cfg)) {
+  if (!AllAreExecuted(cfg) && RemoveUnreachableBlocks(cfg)) {
     FindDominators(cfg);
     dominators.Renumber();
   }
   if (movesCode) motion.PlaceInstructions(unrolledLoops);
-  if (walksTree) merger.VNDomTree();
+  if (walksTree) merger.MergeAlongTree();
   for (SCBlock* block : cfg->blocks) block->phaseData = nullptr;
 }
 

@@ -19,17 +19,17 @@ bool IsPinned(const SCInst* inst) {
 
 }  // namespace
 
-SC_SCCGCM::SC_SCCGCM(SCCFG* cfg, const BlockDominators& dominators)
+CodeMotion::CodeMotion(SCCFG* cfg, const BlockDominators& dominators)
     : cfg_(cfg), dominators_(dominators), props_(&cfg->compiler->passArena), firstHoisted_(props_.arena()) {}
 
 // ---- early and late ----
 
-SCBlock* SC_SCCGCM::GetEarly(const SCInst* inst) const {
+SCBlock* CodeMotion::GetEarly(const SCInst* inst) const {
   SCBlock* early = props_[static_cast<uint32_t>(inst->id)].early;
   return early ? early : inst->block;
 }
 
-void SC_SCCGCM::ComputeEarlyPosition(const SCInst* inst) {
+void CodeMotion::ComputeEarlyPosition(const SCInst* inst) {
   if (IsPinned(inst)) return;
   SCBlock* early = inst->block->GetOwningFunc()->header;
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
@@ -40,13 +40,13 @@ void SC_SCCGCM::ComputeEarlyPosition(const SCInst* inst) {
 }
 
 // Blocks that can't be reached have no place in the tree, and no say.
-void SC_SCCGCM::NoteUse(const SCInst* def, SCBlock* block) {
+void CodeMotion::NoteUse(const SCInst* def, SCBlock* block) {
   if (def && dominators_.Dominates(block, block))
     PropOf(def).late = dominators_.FindLCA(PropOf(def).late, block);
 }
 
-void SC_SCCGCM::NotePhiUses(const SCBlock* block) {
-  const Vector<SCBlock*>& ways = block->WaysIn();
+void CodeMotion::NotePhiUses(const SCBlock* block) {
+  const Vector<SCBlock*>& ways = block->PhiPreds();
   for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
     for (uint32_t i = 0; i < phi->NumSrcs(); ++i) NoteUse(phi->GetSrcDef(i), ways[i]);
 }
@@ -54,7 +54,7 @@ void SC_SCCGCM::NotePhiUses(const SCBlock* block) {
 // ---- the choice ----
 
 // Of those in equally few loops, the lowest.
-SCBlock* SC_SCCGCM::LeastNested(SCBlock* late, const SCBlock* early) const {
+SCBlock* CodeMotion::LeastNested(SCBlock* late, const SCBlock* early) const {
   SCBlock* best = nullptr;
   for (SCBlock* block = late;; block = block->dom.parent) {
     if (!block->nonResidential && (!best || block->LoopDepth() < best->LoopDepth())) best = block;
@@ -63,7 +63,7 @@ SCBlock* SC_SCCGCM::LeastNested(SCBlock* late, const SCBlock* early) const {
 }
 
 // A kill that tests the condition of the if around it needs no if.
-SCBlock* SC_SCCGCM::ChooseKillBlock(const SCInst* kill) const {
+SCBlock* CodeMotion::ChooseKillBlock(const SCInst* kill) const {
   SCBlock* header = kill->block->region->header;
   const SCInst* branch = header->IsIfHeader() ? header->GetCFInst() : nullptr;
   if (!branch || !branch->Is(op::if_th_bit0, op::if_th_bit1) || header->nonResidential ||
@@ -74,7 +74,7 @@ SCBlock* SC_SCCGCM::ChooseKillBlock(const SCInst* kill) const {
   return isFirst && !kill->Prev() ? header : kill->block;
 }
 
-SCBlock* SC_SCCGCM::ChooseBlock(const SCInst* inst, bool loadsLeaveLoops) {
+SCBlock* CodeMotion::ChooseBlock(const SCInst* inst, bool loadsLeaveLoops) {
   if (inst->IsKill()) return ChooseKillBlock(inst);
   SCBlock* const own = inst->block;
   SCBlock* const late = PropOf(inst).late;
@@ -92,7 +92,7 @@ SCBlock* SC_SCCGCM::ChooseBlock(const SCInst* inst, bool loadsLeaveLoops) {
 // ---- the move ----
 
 // Readers are placed first, so each instruction goes before those that came to the block earlier.
-void SC_SCCGCM::Move(SCInst* inst, SCBlock* target) {
+void CodeMotion::Move(SCInst* inst, SCBlock* target) {
   const bool sinks = dominators_.Dominates(inst->block, target);
   inst->block->Remove(inst);
   PropOf(inst).moved = true;
@@ -102,7 +102,7 @@ void SC_SCCGCM::Move(SCInst* inst, SCBlock* target) {
 }
 
 // Apart from phis, readers stand behind what they read in the layout, or were moved when their turn came.
-void SC_SCCGCM::PlaceInstructions(int unrolledLoops) {
+void CodeMotion::PlaceInstructions(int unrolledLoops) {
   props_.Reserve(static_cast<uint32_t>(cfg_->compiler->nextInstId));
   for (const SCBlock* block : cfg_->blocks) NotePhiUses(block);
   for (SCBlock* block : cfg_->blocks.Reversed())

@@ -7,9 +7,9 @@ namespace sc {
 // where its sources are first there, to its late one, above all its readers. Ordinary arithmetic moves only
 // when merging has left it below a reader; loads leave loops, and what is cheap to have again sinks to its
 // readers.
-class SC_SCCGCM {
+class CodeMotion {
  public:
-  SC_SCCGCM(SCCFG* cfg, const BlockDominators& dominators);
+  CodeMotion(SCCFG* cfg, const BlockDominators& dominators);
 
   // After the same for its sources.
   void ComputeEarlyPosition(const SCInst* inst);
@@ -20,13 +20,13 @@ class SC_SCCGCM {
   void PlaceInstructions(int unrolledLoops);
 
  private:
-  struct SC_GCMProp {
+  struct Position {
     SCBlock* early;
     SCBlock* late;  // null: nobody reads it so far
     bool moved;
   };
 
-  SC_GCMProp& PropOf(const SCInst* inst) { return props_[static_cast<uint32_t>(inst->id)]; }
+  Position& PropOf(const SCInst* inst) { return props_[static_cast<uint32_t>(inst->id)]; }
   void NoteUse(const SCInst* def, SCBlock* block);
   void NotePhiUses(const SCBlock* block);
   SCBlock* ChooseBlock(const SCInst* inst, bool loadsLeaveLoops);
@@ -36,7 +36,7 @@ class SC_SCCGCM {
 
   SCCFG* const cfg_;
   const BlockDominators& dominators_;
-  Vector<SC_GCMProp> props_;      // by the instructions' numbers
+  Vector<Position> props_;        // by the instructions' numbers
   Vector<SCInst*> firstHoisted_;  // by the blocks' numbers
 };
 

@@ -27,60 +27,60 @@ const SCOperand* LastSource(const SCInst* inst) { return inst->GetSrcOperand(ins
 }  // namespace
 
 // Null where the instruction's value can't be held for others.
-SC_VNOperandProp* SC_SCCGVN::LeaderOf(const SCInst* inst) {
+ValueNote* ValueMerger::LeaderOf(const SCInst* inst) {
   return DefIsTempRegister(inst) ? values_.PropOf(inst->Dst()).value.leader : nullptr;
 }
 
-bool SC_SCCGVN::Dominates(const SCOperand* holder, const SCInst* inst) const {
+bool ValueMerger::Dominates(const SCOperand* holder, const SCInst* inst) const {
   return dominators_.Dominates(holder->Def()->block, inst->block);
 }
 
-bool SC_SCCGVN::CanBeHoisted(const SCOperand* holder, const SCInst* inst) const {
+bool ValueMerger::CanBeHoisted(const SCOperand* holder, const SCInst* inst) const {
   if (!motion_ || !ReadMem(inst) || !ReadMem(holder->Def())) return false;
   const SCBlock* early = motion_->GetEarly(holder->Def());
   return dominators_.Dominates(early, inst->block) && ScalarHoldsIn(early, inst->block);
 }
 
 // It writes what the store right before it wrote, to the same place.
-bool SC_SCCGVN::IsRemovableBufferStore(const SCInst* store) {
+bool ValueMerger::IsRemovableBufferStore(const SCInst* store) {
   if (!store->IsStore() || !store->ResourceBuffer() || store->NumDsts() != 1 ||
       store->Dst()->kind != SCMEM_UAV || store->As<SCInstMemBuf>()->order != SCORDER_NONE ||
       store->Has(SCINST_NO_MERGE))
     return false;
   const SCInst* before = LastSource(store)->kind == SCMEM_UAV ? LastSource(store)->Def() : nullptr;
-  if (!before || before->NumSrcs() != store->NumSrcs() || !CmpIntrinsicProp(before, store)) return false;
+  if (!before || before->NumSrcs() != store->NumSrcs() || !HaveSameProperties(before, store)) return false;
   for (uint32_t i = 0; i + 1 < store->NumSrcs(); ++i)
     if (!(values_.InputOf(before, i) == values_.InputOf(store, i))) return false;
   return true;
 }
 
-void SC_SCCGVN::GVNSCCInst(SCInst* inst) {
-  if (IsRemovableBufferStore(inst)) return GVNFoldOperand(inst, SCSource(inst, inst->NumSrcs() - 1));
+void ValueMerger::MergeInst(SCInst* inst) {
+  if (IsRemovableBufferStore(inst)) return ReplaceByCopy(inst, SCSource(inst, inst->NumSrcs() - 1));
   if (motion_) motion_->ComputeEarlyPosition(inst);
-  SC_VNOperandProp* leader = LeaderOf(inst);
+  ValueNote* leader = LeaderOf(inst);
   if (!leader) return;
   SCOperand* holder = leader->available;
   if (!holder || !CanStandFor(holder, inst) || !(Dominates(holder, inst) || CanBeHoisted(holder, inst)))
     leader->available = inst->Dst();
   else if (MayGiveWay(inst))
-    GVNFoldOperand(inst, holder);
+    ReplaceByCopy(inst, holder);
 }
 
 // ---- along the tree of dominators ----
 
-void SC_SCCGVN::VNDomTreeBlock(SCBlock* block, Vector<Hidden>& hidden) {
+void ValueMerger::MergeInBlock(SCBlock* block, Vector<Hidden>& hidden) {
   for (SCInst* inst = block->insts.First(); inst; inst = inst->Next()) {
-    UpdateParmLink(inst);
-    SC_VNOperandProp* leader = LeaderOf(inst);
+    ReadPastFolded(inst);
+    ValueNote* leader = LeaderOf(inst);
     if (!leader) continue;
     if (!leader->available || !CanStandFor(leader->available, inst))
       hidden.push_back({leader, std::exchange(leader->available, inst->Dst())});
     else if (MayGiveWay(inst))
-      GVNFoldOperand(inst, leader->available);
+      ReplaceByCopy(inst, leader->available);
   }
 }
 
-void SC_SCCGVN::VNDomTree() {
+void ValueMerger::MergeAlongTree() {
   struct Scope {
     SCBlock* nextChild;
     uint32_t hidden;  // holders that were hidden before its block
@@ -89,7 +89,7 @@ void SC_SCCGVN::VNDomTree() {
   Vector<Hidden> hidden(scopes.arena());
   const auto enter = [&](SCBlock* block) {
     scopes.push_back({block->dom.firstChild, hidden.size()});
-    if (IsExecuted(block)) VNDomTreeBlock(block, hidden);
+    if (IsExecuted(block)) MergeInBlock(block, hidden);
   };
 
   values_.ForgetHolders();

@@ -5,35 +5,35 @@
 namespace sc {
 
 // Turns equal numbers into fewer instructions.
-class SC_SCCGVN {
+class ValueMerger {
  public:
   // With `motion`, a load also serves where it has yet to be moved to.
-  SC_SCCGVN(SCCFG* cfg, SC_VNValues& values, const BlockDominators& dominators, SC_SCCGCM* motion)
+  ValueMerger(SCCFG* cfg, ValueTable& values, const BlockDominators& dominators, CodeMotion* motion)
       : cfg_(cfg), values_(values), dominators_(dominators), motion_(motion) {}
 
   // For an instruction that has just got its number: it gives way to the latest holder of its value, or
   // becomes the holder.
-  void GVNSCCInst(SCInst* inst);
+  void MergeInst(SCInst* inst);
 
   // When all is numbered, the same along the tree of dominators, where no branch hides a holder from another.
-  void VNDomTree();
+  void MergeAlongTree();
 
  private:
   struct Hidden {  // a holder whose place another one took
-    SC_VNOperandProp* leader;
+    ValueNote* leader;
     SCOperand* holder;
   };
 
-  SC_VNOperandProp* LeaderOf(const SCInst* inst);
+  ValueNote* LeaderOf(const SCInst* inst);
   bool Dominates(const SCOperand* holder, const SCInst* inst) const;
   bool CanBeHoisted(const SCOperand* holder, const SCInst* inst) const;
   bool IsRemovableBufferStore(const SCInst* store);
-  void VNDomTreeBlock(SCBlock* block, Vector<Hidden>& hidden);
+  void MergeInBlock(SCBlock* block, Vector<Hidden>& hidden);
 
   SCCFG* const cfg_;
-  SC_VNValues& values_;
+  ValueTable& values_;
   const BlockDominators& dominators_;
-  SC_SCCGCM* const motion_;
+  CodeMotion* const motion_;
 };
 
 }  // namespace sc

@@ -5,8 +5,8 @@
 
 namespace sc {
 
-SC_SCCVN::SC_SCCVN(CompilerBase* compiler, SC_VNValues& values, SC_VNSimplifier& simplifier,
-                   SC_SCCGVN* merger)
+ValueNumbering::ValueNumbering(CompilerBase* compiler, ValueTable& values, Simplifier& simplifier,
+                               ValueMerger* merger)
     : own_(compiler),
       values_(values),
       simplifier_(simplifier),
@@ -15,120 +15,120 @@ SC_SCCVN::SC_SCCVN(CompilerBase* compiler, SC_VNValues& values, SC_VNSimplifier&
       phiValues_(arena_) {}
 
 // A table that has grown with a long loop would take long to empty for each short one.
-void SC_SCCVN::BeginLoop() { optimistic_ = arena_->New<SC_VNOperationTable>(arena_); }
+void ValueNumbering::BeginLoop() { optimistic_ = arena_->New<OperationTable>(arena_); }
 
-bool SC_SCCVN::NumberInHope(SCBlock* block) {
+bool ValueNumbering::NumberInHope(SCBlock* block) {
   current_ = optimistic_;
-  return VNSCCItem(block);
+  return NumberInstructions(block);
 }
 
-void SC_SCCVN::NumberValid(SCBlock* block) {
+void ValueNumbering::NumberValid(SCBlock* block) {
   current_ = &valid_;
-  VNSCCItem(block);
+  NumberInstructions(block);
 }
 
-void SC_SCCVN::Forget(SCBlock* block) {
+void ValueNumbering::Forget(SCBlock* block) {
   for (const SCInst* inst : block->insts)
     if (inst->Dst()) MakeResultValue(inst->Dst(), OwnValue(inst->Dst()));
 }
 
 // What takes the place of an instruction stands behind it, and so comes next.
-bool SC_SCCVN::VNSCCItem(SCBlock* block) {
+bool ValueNumbering::NumberInstructions(SCBlock* block) {
   bool changed = NumberPhis(block);
   for (SCInst* inst = block->GetFirstAfterPhis(); inst; inst = inst->Next()) {
-    UpdateParmLink(inst);
+    ReadPastFolded(inst);
     if (IsValidPass() && simplifier_.TrySimplifyInst(inst)) continue;
     if (!inst->Dst()) continue;
     changed |= MakeResultValue(inst->Dst(), MakeOperationValue(inst));
     if (!IsValidPass()) continue;
     values_.TryEvalBoundary(inst);
-    if (merger_) merger_->GVNSCCInst(inst);
+    if (merger_) merger_->MergeInst(inst);
   }
   return changed;
 }
 
 // The phis of a block happen at once: none sees what another has just become.
-bool SC_SCCVN::NumberPhis(SCBlock* block) {
+bool ValueNumbering::NumberPhis(SCBlock* block) {
   phiValues_.clear();
   for (SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
     phiValues_.push_back(MakePhiValue(phi));
 
   bool changed = false;
   SCInst* phi = block->insts.First();
-  for (const SC_CurrentValue value : phiValues_) {
+  for (const CurrentValue value : phiValues_) {
     changed |= MakeResultValue(phi->Dst(), value);
-    if (IsValidPass() && !simplifier_.TryRemoveUselessPhi(phi) && merger_) merger_->GVNSCCInst(phi);
+    if (IsValidPass() && !simplifier_.TryRemoveUselessPhi(phi) && merger_) merger_->MergeInst(phi);
     phi = phi->Next();
   }
   return changed;
 }
 
-SC_CurrentValue SC_SCCVN::MakePhiValue(SCInst* phi) {
+CurrentValue ValueNumbering::MakePhiValue(SCInst* phi) {
   SCOperand* result = phi->Dst();
   if (phi->block->IsFuncEntry() || !(DefIsTempRegister(phi) || IsMemoryToken(result->kind)))
     return OwnValue(result);
-  UpdateParmLink(phi);
+  ReadPastFolded(phi);
   if (phi->block->IsLoopHeader())
     for (const SCInst::src_desc& src : phi->Srcs())
       if (!src.operand->IsConstant()) values_.PropOf(src.operand).crossesBackEdge = true;
   if (const auto value = AllInputsSameValue(phi)) return *value;
-  return FindOrCreateOperationVN(phi);
+  return FindOrCreateOperation(phi);
 }
 
 namespace {
 
 // Whether a source hands on a value as it is to a result.
-bool IsWhole(const SCInst* inst, uint32_t src, const SC_VNInput& input) {
+bool IsWhole(const SCInst* inst, uint32_t src, const ValueInput& input) {
   const uint16_t size = inst->Dst()->size;
   return input.size == size && (input.value.IsConstant() || inst->GetSrcOperand(src)->size == size);
 }
 
 }  // namespace
 
-std::optional<SC_CurrentValue> SC_SCCVN::AllInputsSameValue(const SCInst* phi) {
-  std::optional<SC_CurrentValue> same;
+std::optional<CurrentValue> ValueNumbering::AllInputsSameValue(const SCInst* phi) {
+  std::optional<CurrentValue> same;
   for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
     if (!IsExecuted(phi->block->preds[i])) continue;
-    const SC_VNInput input = values_.InputOf(phi, i);
+    const ValueInput input = values_.InputOf(phi, i);
     if (!IsWhole(phi, i, input) || (same && !(*same == input.value))) return std::nullopt;
     same = input.value;
   }
   return same;
 }
 
-SC_CurrentValue SC_SCCVN::MakeOperationValue(SCInst* inst) {
+CurrentValue ValueNumbering::MakeOperationValue(SCInst* inst) {
   if (IsStraightMov(inst) && DefIsTempRegister(inst) && IsSingleDefOperand(inst->GetSrcOperand(0))) {
-    const SC_VNInput input = values_.InputOf(inst, 0);
+    const ValueInput input = values_.InputOf(inst, 0);
     if (IsWhole(inst, 0, input)) return input.value;
   }
   if (const auto constant = MergedConstant(inst)) return *constant;
-  return FindOrCreateOperationVN(inst);
+  return FindOrCreateOperation(inst);
 }
 
 // The merge stays: its readers have no room for 64 bits, but may be computed here.
-std::optional<SC_CurrentValue> SC_SCCVN::MergedConstant(const SCInst* merge) {
+std::optional<CurrentValue> ValueNumbering::MergedConstant(const SCInst* merge) {
   if (!merge->Is(op::merge) || merge->NumSrcs() != 2 || !DefIsTempRegister(merge) ||
       merge->Dst()->size != 8 || merge->GetSrcSize(0) != 4 || merge->GetSrcSize(1) != 4)
     return std::nullopt;
   const auto low = values_.ConstantOf(merge, 0), high = values_.ConstantOf(merge, 1);
   if (!low || !high) return std::nullopt;
-  return SC_CurrentValue::Constant(*high << 32 | *low);
+  return CurrentValue::Constant(*high << 32 | *low);
 }
 
-SC_CurrentValue SC_SCCVN::FindOrCreateOperationVN(SCInst* inst) {
+CurrentValue ValueNumbering::FindOrCreateOperation(SCInst* inst) {
   if (!IsFunctionOfSources(inst)) return OwnValue(inst->Dst());
-  SC_VNOperation*& operation = values_.PropOf(inst->Dst()).operation;
-  if (!operation || operation->inst != inst) operation = arena_->New<SC_VNOperation>(arena_, inst);
+  ValueOperation*& operation = values_.PropOf(inst->Dst()).operation;
+  if (!operation || operation->inst != inst) operation = arena_->New<ValueOperation>(arena_, inst);
   operation->Describe(values_);
 
-  const SC_VNOperation* earlier = valid_.Lookup(operation);
+  const ValueOperation* earlier = valid_.Lookup(operation);
   if (!earlier && !IsValidPass()) earlier = optimistic_->Lookup(operation);
   if (!earlier) current_->Insert(operation);
   return OwnValue((earlier ? earlier : operation)->result);
 }
 
-bool SC_SCCVN::MakeResultValue(SCOperand* result, SC_CurrentValue value) {
-  SC_VNOperandProp& prop = values_.PropOf(result);
+bool ValueNumbering::MakeResultValue(SCOperand* result, CurrentValue value) {
+  ValueNote& prop = values_.PropOf(result);
   const bool changed = prop.crossesBackEdge && !(prop.value == value);
   prop.value = value;
   return changed;

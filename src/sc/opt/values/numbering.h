@@ -13,9 +13,9 @@
 // are left out.
 namespace sc {
 
-class SC_SCCVN {
+class ValueNumbering {
  public:
-  SC_SCCVN(CompilerBase* compiler, SC_VNValues& values, SC_VNSimplifier& simplifier, SC_SCCGVN* merger);
+  ValueNumbering(CompilerBase* compiler, ValueTable& values, Simplifier& simplifier, ValueMerger* merger);
 
   // Forgets the operations of the last round.
   void BeginRound() { optimistic_->Clear(); }
@@ -27,27 +27,27 @@ class SC_SCCVN {
   void NumberValid(SCBlock* block);
 
  private:
-  bool VNSCCItem(SCBlock* block);
+  bool NumberInstructions(SCBlock* block);
   bool NumberPhis(SCBlock* block);
-  SC_CurrentValue MakePhiValue(SCInst* phi);
-  SC_CurrentValue MakeOperationValue(SCInst* inst);
-  std::optional<SC_CurrentValue> AllInputsSameValue(const SCInst* phi);
-  std::optional<SC_CurrentValue> MergedConstant(const SCInst* merge);
-  SC_CurrentValue FindOrCreateOperationVN(SCInst* inst);
-  bool MakeResultValue(SCOperand* result, SC_CurrentValue value);
+  CurrentValue MakePhiValue(SCInst* phi);
+  CurrentValue MakeOperationValue(SCInst* inst);
+  std::optional<CurrentValue> AllInputsSameValue(const SCInst* phi);
+  std::optional<CurrentValue> MergedConstant(const SCInst* merge);
+  CurrentValue FindOrCreateOperation(SCInst* inst);
+  bool MakeResultValue(SCOperand* result, CurrentValue value);
 
-  SC_CurrentValue OwnValue(SCOperand* reg) { return {&values_.PropOf(reg), 0}; }
+  CurrentValue OwnValue(SCOperand* reg) { return {&values_.PropOf(reg), 0}; }
   bool IsValidPass() const { return current_ == &valid_; }
 
   Arena own_;  // the operations go with it, before code motion
   Arena* const arena_ = &own_;
-  SC_VNValues& values_;
-  SC_VNSimplifier& simplifier_;
-  SC_SCCGVN* const merger_;  // null: equal values stay apart
-  SC_VNOperationTable valid_;
-  SC_VNOperationTable* optimistic_ = nullptr;
-  SC_VNOperationTable* current_ = &valid_;
-  Vector<SC_CurrentValue> phiValues_;
+  ValueTable& values_;
+  Simplifier& simplifier_;
+  ValueMerger* const merger_;  // null: equal values stay apart
+  OperationTable valid_;
+  OperationTable* optimistic_ = nullptr;
+  OperationTable* current_ = &valid_;
+  Vector<CurrentValue> phiValues_;
 };
 
 }  // namespace sc

@@ -74,7 +74,7 @@ bool SameSourceModifiers(const SCInstVectorAlu* a, const SCInstVectorAlu* b) {
 
 }  // namespace
 
-bool CmpIntrinsicProp(const SCInst* a, const SCInst* b) {
+bool HaveSameProperties(const SCInst* a, const SCInst* b) {
   return a->Is(b->Opcode()) && a->cond == b->cond && ((a->flags ^ b->flags) & ~SCINST_UNIFORM) == 0 &&
          SameSourceModifiers(a->AsSCInstVectorAlu(), b->AsSCInstVectorAlu()) &&
          SameFields<SCInstVectorAlu>(a, b) && SameFields<SCInstMemBuf>(a, b) &&
@@ -106,31 +106,31 @@ uint64_t Mix(uint64_t hash, uint64_t word) {
 
 }  // namespace
 
-SC_VNOperation::SC_VNOperation(Arena* arena, const SCInst* inst)
+ValueOperation::ValueOperation(Arena* arena, const SCInst* inst)
     : inst(inst),
       result(inst->Dst()),
-      inputs(arena->NewArray<SC_VNInput>(inst->NumSrcs())),
+      inputs(arena->NewArray<ValueInput>(inst->NumSrcs())),
       inputCount(inst->NumSrcs()),
       scope_(ScopeOf(inst)) {}
 
-void SC_VNOperation::Describe(SC_VNValues& values) {
+void ValueOperation::Describe(ValueTable& values) {
   uint64_t mixed = Mix(inst->Opcode(), reinterpret_cast<uintptr_t>(scope_));
   // Loads from one base differ in nothing else.
   if (const auto* buffer = inst->As<SCInstMemBuf>()) mixed = Mix(mixed, buffer->offset);
   if (const auto* share = inst->As<SCInstDataShare>()) mixed = Mix(mixed, share->offset0);
   for (uint32_t i = 0; i < inputCount; ++i) {
     const bool arrives = !inst->IsPhi() || IsExecuted(inst->block->preds[i]);
-    const SC_VNInput& input = inputs[i] = arrives ? values.InputOf(inst, i) : SC_VNInput{};
+    const ValueInput& input = inputs[i] = arrives ? values.InputOf(inst, i) : ValueInput{};
     mixed = Mix(mixed, reinterpret_cast<uintptr_t>(input.value.leader) + input.value.bits + input.subLoc);
   }
   hash = static_cast<uint32_t>(mixed);
 }
 
-bool SC_VNOperation::operator==(const SC_VNOperation& other) const {
+bool ValueOperation::operator==(const ValueOperation& other) const {
   return hash == other.hash && scope_ == other.scope_ && result->kind == other.result->kind &&
          result->size == other.result->size &&
          std::equal(inputs, inputs + inputCount, other.inputs, other.inputs + other.inputCount) &&
-         CmpIntrinsicProp(inst, other.inst);
+         HaveSameProperties(inst, other.inst);
 }
 
 }  // namespace sc

@@ -5,16 +5,16 @@
 namespace sc {
 
 // An instruction with the values that it read when it was numbered last.
-struct SC_VNOperation {
-  SC_VNOperation(Arena* arena, const SCInst* inst);
+struct ValueOperation {
+  ValueOperation(Arena* arena, const SCInst* inst);
 
   // Reads the sources' values anew. What a phi would get from a block that never runs is left out.
-  void Describe(SC_VNValues& values);
-  bool operator==(const SC_VNOperation& other) const;
+  void Describe(ValueTable& values);
+  bool operator==(const ValueOperation& other) const;
 
   const SCInst* const inst;
   SCOperand* const result;
-  SC_VNInput* const inputs;
+  ValueInput* const inputs;
   const uint32_t inputCount;
   uint32_t hash = 0;
 
@@ -23,16 +23,16 @@ struct SC_VNOperation {
   const SCBlock* const scope_;
 };
 
-struct SCOperationKey {
+struct OperationKey {
   static constexpr bool kOrderIsStable = false;
-  static uint32_t Hash(const SC_VNOperation* operation) { return operation->hash; }
-  static bool Equal(const SC_VNOperation* a, const SC_VNOperation* b) { return *a == *b; }
+  static uint32_t Hash(const ValueOperation* operation) { return operation->hash; }
+  static bool Equal(const ValueOperation* a, const ValueOperation* b) { return *a == *b; }
 };
-using SC_VNOperationTable = InternalHashTable<const SC_VNOperation*, SCOperationKey>;
+using OperationTable = InternalHashTable<const ValueOperation*, OperationKey>;
 
 // Whether an instruction has one result, which follows from its operation and its sources alone.
 bool IsFunctionOfSources(const SCInst* inst);
 // Compares the operations with all that they have besides operands: modes, modifiers, offsets and the like.
-bool CmpIntrinsicProp(const SCInst* a, const SCInst* b);
+bool HaveSameProperties(const SCInst* a, const SCInst* b);
 
 }  // namespace sc

@@ -6,48 +6,48 @@
 namespace sc {
 namespace {
 
-constexpr SC_VNRange kAnyWord = {};
+constexpr ValueRange kAnyWord = {};
 constexpr uint32_t kWordBits = 32;
 
 // A result that may wrap around can be anything.
-SC_VNRange Between(uint64_t lower, uint64_t upper) {
-  return upper <= UINT32_MAX ? SC_VNRange{static_cast<uint32_t>(lower), static_cast<uint32_t>(upper)}
+ValueRange Between(uint64_t lower, uint64_t upper) {
+  return upper <= UINT32_MAX ? ValueRange{static_cast<uint32_t>(lower), static_cast<uint32_t>(upper)}
                              : kAnyWord;
 }
 
-SC_VNRange Sum(SC_VNRange a, SC_VNRange b) {
+ValueRange Sum(ValueRange a, ValueRange b) {
   return Between(uint64_t{a.lower} + b.lower, uint64_t{a.upper} + b.upper);
 }
 
-SC_VNRange Difference(SC_VNRange a, SC_VNRange b) {
+ValueRange Difference(ValueRange a, ValueRange b) {
   return a.lower >= b.upper ? Between(a.lower - b.upper, a.upper - b.lower) : kAnyWord;
 }
 
 // The operation takes its factors as they are up to `largest`.
-SC_VNRange Product(SC_VNRange a, SC_VNRange b, uint32_t largest, uint32_t droppedBits) {
+ValueRange Product(ValueRange a, ValueRange b, uint32_t largest, uint32_t droppedBits) {
   if (std::max(a.upper, b.upper) > largest) return kAnyWord;
   return Between(uint64_t{a.lower} * b.lower >> droppedBits, uint64_t{a.upper} * b.upper >> droppedBits);
 }
 
-SC_VNRange ShiftedLeft(SC_VNRange a, SC_VNRange by) {
+ValueRange ShiftedLeft(ValueRange a, ValueRange by) {
   return by.upper < kWordBits ? Between(uint64_t{a.lower} << by.lower, uint64_t{a.upper} << by.upper)
                               : kAnyWord;
 }
 
-SC_VNRange ShiftedRight(SC_VNRange a, SC_VNRange by) {
+ValueRange ShiftedRight(ValueRange a, ValueRange by) {
   return by.upper < kWordBits ? Between(a.lower >> by.upper, a.upper >> by.lower) : Between(0, a.upper);
 }
 
 // A smaller operand may have any of the bits below the top one of its bound.
-SC_VNRange Either(SC_VNRange a, SC_VNRange b) {
+ValueRange Either(ValueRange a, ValueRange b) {
   uint32_t bits = a.upper | b.upper;
   for (uint32_t step = 1; step < kWordBits; step *= 2) bits |= bits >> step;
   return {std::max(a.lower, b.lower), bits};
 }
 
-SC_VNRange Field(SC_VNRange width) { return {0, (1u << std::min(width.upper, kWordBits - 1)) - 1}; }
+ValueRange Field(ValueRange width) { return {0, (1u << std::min(width.upper, kWordBits - 1)) - 1}; }
 
-SC_VNRange ResultRange(SCOpcode opcode, SC_VNRange a, SC_VNRange b, SC_VNRange c) {
+ValueRange ResultRange(SCOpcode opcode, ValueRange a, ValueRange b, ValueRange c) {
   switch (opcode) {
     case op::v_cndmask_b32:
       return {std::min(b.lower, c.lower), std::max(b.upper, c.upper)};
@@ -98,16 +98,16 @@ SC_VNRange ResultRange(SCOpcode opcode, SC_VNRange a, SC_VNRange b, SC_VNRange c
 
 }  // namespace
 
-SC_VNRange SC_VNValues::RangeOf(const SCInst* inst, uint32_t src) {
+ValueRange ValueTable::RangeOf(const SCInst* inst, uint32_t src) {
   if (!ReadsPlainWord(inst, src)) return kAnyWord;
-  const SC_CurrentValue value = InputOf(inst, src).value;
+  const CurrentValue value = InputOf(inst, src).value;
   return value.IsConstant() ? Between(value.bits, value.bits) : value.leader->range;
 }
 
 // Only registers of one word get a range, so that no piece of a wider one has any.
-void SC_VNValues::TryEvalBoundary(const SCInst* inst) {
+void ValueTable::TryEvalBoundary(const SCInst* inst) {
   if (!inst->IsAlu() || inst->NumDsts() != 1 || inst->Dst()->size != 4 || ModifiesResult(inst)) return;
-  SC_VNOperandProp& prop = PropOf(inst->Dst());
+  ValueNote& prop = PropOf(inst->Dst());
   if (prop.value.leader != &prop) return;
   prop.range = ResultRange(inst->Opcode(), RangeOf(inst, 0), RangeOf(inst, 1), RangeOf(inst, 2));
 }

@@ -10,13 +10,13 @@ namespace {
 bool FoldToConstant(SCInst* inst, uint64_t bits) {
   const uint16_t size = inst->Dst()->size;
   if (size != 4 && size != 8) return false;
-  GVNFoldOperand(inst, SCSource(bits).Bytes(0, size));
+  ReplaceByCopy(inst, SCSource(bits).Bytes(0, size));
   return true;
 }
 
 }  // namespace
 
-bool SC_VNSimplifier::TrySimplifyInst(SCInst* inst) {
+bool Simplifier::TrySimplifyInst(SCInst* inst) {
   if (inst->AccessDataShare()) TryFoldDSOffset(inst);
   if (inst->IsKill() && late_) TryHoistKillOutCF(inst);
   if (inst->NumDsts() != 1 || !DefIsTempRegister(inst) || inst->block->cfg->IsInRootSet(inst)) return false;
@@ -28,22 +28,22 @@ bool SC_VNSimplifier::TrySimplifyInst(SCInst* inst) {
 }
 
 // Those that merge one register are left to the search for equal values.
-bool SC_VNSimplifier::TryRemoveUselessPhi(SCInst* phi) {
-  const SC_CurrentValue value = values_.PropOf(phi->Dst()).value;
+bool Simplifier::TryRemoveUselessPhi(SCInst* phi) {
+  const CurrentValue value = values_.PropOf(phi->Dst()).value;
   return value.IsConstant() && DefIsTempRegister(phi) && FoldToConstant(phi, value.bits);
 }
 
-bool SC_VNSimplifier::TrySimplifyCMov(SCInst* inst) {
+bool Simplifier::TrySimplifyCMov(SCInst* inst) {
   if (!inst->Is(op::v_cndmask_b32) || ModifiesResult(inst)) return false;
   const auto mask = values_.ConstantOf(inst, 0);
   const uint32_t chosen = mask == 0u ? 1 : 2;
   if ((mask != 0u && mask != UINT64_MAX) || !ReadsPlainWord(inst, chosen)) return false;
-  GVNFoldOperand(inst, SCSource(inst, chosen));
+  ReplaceByCopy(inst, SCSource(inst, chosen));
   return true;
 }
 
 // It puts the first pieces of one register together as they were.
-bool SC_VNSimplifier::TryRemoveUselessMerge(SCInst* inst) {
+bool Simplifier::TryRemoveUselessMerge(SCInst* inst) {
   if (!inst->Is(op::merge) || inst->NumSrcs() < 2) return false;
   SCOperand* whole = inst->GetSrcOperand(0);
   uint32_t end = 0;
@@ -52,13 +52,13 @@ bool SC_VNSimplifier::TryRemoveUselessMerge(SCInst* inst) {
     end += piece.size;
   }
   if (whole->kind != inst->Dst()->kind || end != inst->Dst()->size) return false;
-  GVNFoldOperand(inst, SCSource(whole).Bytes(0, end));
+  ReplaceByCopy(inst, SCSource(whole).Bytes(0, end));
   return true;
 }
 
 // The chip's sine and cosine aren't known to the last bit.
-bool SC_VNSimplifier::TryEvalInst(SCInst* inst) {
-  MathEn::Sources sources = {};
+bool Simplifier::TryEvalInst(SCInst* inst) {
+  AluEvaluator::Sources sources = {};
   if (!inst->IsAlu() || inst->NumSrcs() > sources.size()) return false;
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
     const auto constant = values_.ConstantOf(inst, i);
@@ -76,7 +76,7 @@ bool SC_VNSimplifier::TryEvalInst(SCInst* inst) {
 }
 
 // A kill of all lanes on one side of an if kills those that the if's condition sends there.
-void SC_VNSimplifier::TryHoistKillOutCF(SCInst* kill) {
+void Simplifier::TryHoistKillOutCF(SCInst* kill) {
   const SCBlock* header = kill->block->region->header;
   const SCInst* branch = header->IsIfHeader() ? header->GetCFInst() : nullptr;
   if (!branch || !branch->Is(op::if_th_bit0, op::if_th_bit1) || branch->SrcIsImmed(0)) return;

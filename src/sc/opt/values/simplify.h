@@ -7,9 +7,9 @@ namespace sc {
 
 // Rewrites single instructions by what is known about their sources. Each rewrite tells whether it replaced
 // the instruction; what takes its place follows it in the block.
-class SC_VNSimplifier {
+class Simplifier {
  public:
-  SC_VNSimplifier(CompilerBase* compiler, SC_VNValues& values, const BlockDominators& dominators, bool late)
+  Simplifier(CompilerBase* compiler, ValueTable& values, const BlockDominators& dominators, bool late)
       : compiler_(compiler), values_(values), dominators_(dominators), evaluator_(compiler), late_(late) {}
 
   // Before the instruction is numbered.
@@ -39,9 +39,9 @@ class SC_VNSimplifier {
   std::optional<Sum> LongestSum(const SCInst* reader, Accept accept);
 
   CompilerBase* const compiler_;
-  SC_VNValues& values_;
+  ValueTable& values_;
   const BlockDominators& dominators_;
-  MathEn evaluator_;
+  AluEvaluator evaluator_;
   const bool late_;
   const SCInst* distributed_ = nullptr;  // the latest product that was taken out of a sum
 };

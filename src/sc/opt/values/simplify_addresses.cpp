@@ -10,8 +10,7 @@ namespace sc {
 // ---- sums with constants ----
 
 // What a source reads, as one addition whose register can be read in another block, too.
-std::optional<SC_VNSimplifier::Sum> SC_VNSimplifier::AsSum(const SCInst* inst, uint32_t src,
-                                                           const SCBlock* readIn) {
+std::optional<Simplifier::Sum> Simplifier::AsSum(const SCInst* inst, uint32_t src, const SCBlock* readIn) {
   const SCInst* add = inst->GetSrcDef(src);
   if (!add || !add->Is(op::v_add_i32) || add->Dst() != inst->GetSrcOperand(src) || ModifiesResult(add) ||
       !ReadsPlainWord(inst, src) || !ReadsPlainWord(add, 0) || !ReadsPlainWord(add, 1))
@@ -26,7 +25,7 @@ std::optional<SC_VNSimplifier::Sum> SC_VNSimplifier::AsSum(const SCInst* inst, u
 // Follows a chain of additions from the reader's first source, while their sum is accepted. The bound keeps a
 // long chain with a reader at each link from costing its square.
 template <class Accept>
-std::optional<SC_VNSimplifier::Sum> SC_VNSimplifier::LongestSum(const SCInst* reader, Accept accept) {
+std::optional<Simplifier::Sum> Simplifier::LongestSum(const SCInst* reader, Accept accept) {
   constexpr int kLongestChain = 64;
   Sum sum = {reader, 0, 0};
   for (int links = 0; links < kLongestChain; ++links) {
@@ -40,7 +39,7 @@ std::optional<SC_VNSimplifier::Sum> SC_VNSimplifier::LongestSum(const SCInst* re
 }
 
 // (x + d) * b becomes x * b + d * b: neighbours share the product, and an access may take the constant.
-bool SC_VNSimplifier::TryMakeExplicitMemoryOffset(SCInst* inst) {
+bool Simplifier::TryMakeExplicitMemoryOffset(SCInst* inst) {
   const bool shifts = inst->Is(op::v_lshl_b32);
   if ((!shifts && !IsIntMultiply(inst->Opcode())) || inst == distributed_ || !inst->Dst()->IsVector() ||
       ModifiesResult(inst) || !ReadsPlainWord(inst, 1))
@@ -67,7 +66,7 @@ bool SC_VNSimplifier::TryMakeExplicitMemoryOffset(SCInst* inst) {
 }
 
 // The chip adds the offset without wrapping around, so the rest of the address has to be known to leave room.
-void SC_VNSimplifier::TryFoldDSOffset(SCInst* inst) {
+void Simplifier::TryFoldDSOffset(SCInst* inst) {
   constexpr uint32_t kLargestOffset = 0xffff;
   auto* access = inst->As<SCInstDataShare>();
   if (access->DoubleReference() || access->IsGWS() || access->Class() == SCInstClass::DataShareSrc2 ||
@@ -93,14 +92,14 @@ void SC_VNSimplifier::TryFoldDSOffset(SCInst* inst) {
 
 namespace {
 
-bool FitsU24(SC_VNRange range) { return range.upper <= kLargestU24; }
+bool FitsU24(ValueRange range) { return range.upper <= kLargestU24; }
 // Seen without sign, negative numbers lie at the top.
-bool FitsI24(SC_VNRange range) { return range.upper <= kLargestI24 || range.lower >= ~kLargestI24; }
+bool FitsI24(ValueRange range) { return range.upper <= kLargestI24 || range.lower >= ~kLargestI24; }
 
 constexpr struct {
   SCOpcode wide;
   SCOpcode narrow;
-  bool (*fits)(SC_VNRange factor);
+  bool (*fits)(ValueRange factor);
 } kNarrowProducts[] = {
     {op::v_mul_hi_i32, op::v_mul_hi_i32_i24, FitsI24},
     {op::v_mul_hi_u32, op::v_mul_hi_u32_u24, FitsU24},
@@ -110,7 +109,7 @@ constexpr struct {
 
 }  // namespace
 
-void SC_VNSimplifier::TryConvertToMul24(SCInst* inst) {
+void Simplifier::TryConvertToMul24(SCInst* inst) {
   for (const auto& product : kNarrowProducts)
     if (inst->Is(product.wide) && product.fits(values_.RangeOf(inst, 0)) &&
         product.fits(values_.RangeOf(inst, 1)))

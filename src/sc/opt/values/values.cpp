@@ -5,32 +5,32 @@
 
 namespace sc {
 
-SC_VNValues::~SC_VNValues() {
+ValueTable::~ValueTable() {
   for (SCOperand* reg : noted_) reg->phaseData = nullptr;
 }
 
-SC_VNOperandProp& SC_VNValues::PropOf(SCOperand* reg) {
+ValueNote& ValueTable::PropOf(SCOperand* reg) {
   if (!reg->phaseData) {
     noted_.push_back(reg);
-    reg->phaseData = noted_.arena()->New<SC_VNOperandProp>();
+    reg->phaseData = noted_.arena()->New<ValueNote>();
   }
-  return *reg->Data<SC_VNOperandProp>();
+  return *reg->Data<ValueNote>();
 }
 
-void SC_VNValues::ForgetHolders() {
+void ValueTable::ForgetHolders() {
   for (SCOperand* reg : noted_) PropOf(reg).available = nullptr;
 }
 
-SC_VNInput SC_VNValues::InputOf(const SCInst* inst, uint32_t src) {
+ValueInput ValueTable::InputOf(const SCInst* inst, uint32_t src) {
   const auto [operand, size, subLoc] = inst->Srcs()[src];
-  const SC_CurrentValue value =
-      operand->IsImmed() ? SC_CurrentValue::Constant(operand->Immed()) : PropOf(operand).value;
+  const CurrentValue value =
+      operand->IsImmed() ? CurrentValue::Constant(operand->Immed()) : PropOf(operand).value;
   if (!value.IsConstant()) return {value, subLoc, size};
-  return {SC_CurrentValue::Constant(BytesOfImmed(value.bits, subLoc, size)), 0, size};
+  return {CurrentValue::Constant(BytesOfImmed(value.bits, subLoc, size)), 0, size};
 }
 
-std::optional<uint64_t> SC_VNValues::ConstantOf(const SCInst* inst, uint32_t src) {
-  const SC_CurrentValue value = InputOf(inst, src).value;
+std::optional<uint64_t> ValueTable::ConstantOf(const SCInst* inst, uint32_t src) {
+  const CurrentValue value = InputOf(inst, src).value;
   return value.IsConstant() ? std::optional(value.bits) : std::nullopt;
 }
 
@@ -56,7 +56,7 @@ SCOpcode CopyFor(const SCOperand* result) {
 
 }  // namespace
 
-void GVNFoldOperand(SCInst* inst, const SCSource& value) {
+void ReplaceByCopy(SCInst* inst, const SCSource& value) {
   SCBuilder b(inst->block->cfg->compiler);
   inst->IsPhi() ? b.AfterPhis(inst->block) : b.After(inst);
   SCInst* copy = b.into(inst->Dst(), CopyFor(inst->Dst()), value);
@@ -64,7 +64,7 @@ void GVNFoldOperand(SCInst* inst, const SCSource& value) {
   inst->RemoveAndDelete();
 }
 
-void UpdateParmLink(SCInst* inst) {
+void ReadPastFolded(SCInst* inst) {
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) SimpleCopyPropagation(inst, i);
 }
 
@@ -72,6 +72,6 @@ bool HoldsIn(const SCOperand* operand, const SCBlock* block) {
   return !operand->IsScalar() || !operand->Def() || ScalarHoldsIn(operand->Def()->block, block);
 }
 
-bool IsExecuted(const SCBlock* block) { return block->Data<SCBlockExecuteFlag>()->executed; }
+bool IsExecuted(const SCBlock* block) { return block->Data<BlockExecuteFlag>()->executed; }
 
 }  // namespace sc

@@ -6,32 +6,32 @@
 // What value numbering knows about registers.
 namespace sc {
 
-struct SC_VNOperandProp;
+struct ValueNote;
 
 // A constant, or else the first register that was found to hold the value. Numbering values by their leaders
 // keeps a number's meaning from one round over a loop to the next.
-struct SC_CurrentValue {
-  static SC_CurrentValue Constant(uint64_t bits) { return {nullptr, bits}; }
+struct CurrentValue {
+  static CurrentValue Constant(uint64_t bits) { return {nullptr, bits}; }
   bool IsConstant() const { return !leader; }
-  bool operator==(const SC_CurrentValue& other) const { return leader == other.leader && bits == other.bits; }
+  bool operator==(const CurrentValue& other) const { return leader == other.leader && bits == other.bits; }
 
-  SC_VNOperandProp* leader;
+  ValueNote* leader;
   uint64_t bits;
 };
 
 // The piece of a value that a source reads. Of a constant only those bytes are left.
-struct SC_VNInput {
-  bool operator==(const SC_VNInput& other) const {
+struct ValueInput {
+  bool operator==(const ValueInput& other) const {
     return value == other.value && subLoc == other.subLoc && size == other.size;
   }
 
-  SC_CurrentValue value;
+  CurrentValue value;
   uint16_t subLoc;
   uint16_t size;
 };
 
 // Between which unsigned numbers a word lies, both included.
-struct SC_VNRange {
+struct ValueRange {
   uint32_t lower = 0;
   uint32_t upper = UINT32_MAX;
 };
@@ -40,32 +40,32 @@ struct SC_VNRange {
 constexpr uint32_t kLargestU24 = (1u << 24) - 1;
 constexpr uint32_t kLargestI24 = (1u << 23) - 1;
 
-struct SC_VNOperation;
+struct ValueOperation;
 
-struct SC_VNOperandProp : SCOpndPhaseData {
-  SC_CurrentValue value = {this, 0};    // until more is known, a register equals only itself
-  SC_VNOperation* operation = nullptr;  // that computes it
+struct ValueNote : SCOpndPhaseData {
+  CurrentValue value = {this, 0};       // until more is known, a register equals only itself
+  ValueOperation* operation = nullptr;  // that computes it
   bool crossesBackEdge = false;         // a phi reads it before its turn
 
   // Of a leader, for all that it leads.
-  SC_VNRange range;
+  ValueRange range;
   SCOperand* available = nullptr;  // who holds the value where the walk stands
 };
 
 // Hangs these records on registers when they are asked for, and takes them off in the end.
-class SC_VNValues {
+class ValueTable {
  public:
   // `expected` is about how many registers there are.
-  SC_VNValues(Arena* arena, uint32_t expected) : noted_(arena, expected) {}
-  SC_VNValues(const SC_VNValues&) = delete;
-  ~SC_VNValues();
+  ValueTable(Arena* arena, uint32_t expected) : noted_(arena, expected) {}
+  ValueTable(const ValueTable&) = delete;
+  ~ValueTable();
 
-  SC_VNOperandProp& PropOf(SCOperand* reg);
-  SC_VNInput InputOf(const SCInst* inst, uint32_t src);
+  ValueNote& PropOf(SCOperand* reg);
+  ValueInput InputOf(const SCInst* inst, uint32_t src);
   // The bytes that a source reads, without its modifiers.
   std::optional<uint64_t> ConstantOf(const SCInst* inst, uint32_t src);
   // Of the word that the instruction computes with.
-  SC_VNRange RangeOf(const SCInst* inst, uint32_t src);
+  ValueRange RangeOf(const SCInst* inst, uint32_t src);
 
   // Derives the range of a result from those of the sources.
   void TryEvalBoundary(const SCInst* inst);
@@ -83,9 +83,9 @@ bool ModifiesResult(const SCInst* inst);
 
 // Writes a copy of `value` that takes over the instruction's first result, and removes the instruction. The
 // copy follows it, or the phis of its block.
-void GVNFoldOperand(SCInst* inst, const SCSource& value);
+void ReplaceByCopy(SCInst* inst, const SCSource& value);
 // Lets the sources read past the copies that folding left.
-void UpdateParmLink(SCInst* inst);
+void ReadPastFolded(SCInst* inst);
 // Whether the sources of an instruction in `block` may name a register that is written above it.
 bool HoldsIn(const SCOperand* operand, const SCBlock* block);
 

@@ -16,7 +16,7 @@ template <uint32_t bits>
 bool ExtractKeeps(const MatchState& s) {
   return s.Amount('w') >= bits;
 }
-bool IsOnlyReader(const MatchState& s) { return SCOperandNumUses(s.Operand('x')) == 1; }
+bool IsOnlyReader(const MatchState& s) { return NumUses(s.Operand('x')) == 1; }
 template <uint32_t bits>
 bool OnlyReaderKeeps(const MatchState& s) {
   return MaskKeeps<bits>(s) && IsOnlyReader(s);

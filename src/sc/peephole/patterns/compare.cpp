@@ -40,7 +40,7 @@ constexpr Rule kRules[] = {
   rule(76, "CmpIfToNotCmpIf",
        "Compare [any cond] a, b -> x;  if_th_bit0 x", "Compare [inverse] a, b -> x;  if_th_bit1 x")
       .when([](auto& s) {
-        return !s.Root()->block->region->IsIfWithBreak() && SCOperandNumUses(s.Operand('x')) == 1;
+        return !s.Root()->block->region->IsIfWithBreak() && NumUses(s.Operand('x')) == 1;
       }),
   // The short form of a select has room for a constant only where the bit is clear.
   rule(77, "CmpCndmaskInvertCondition",

@@ -33,7 +33,7 @@ bool KeepsDenormalHalves(const MatchState& s) {
 
 // Every reader is one that the rule for packed loads will rewrite. The status dword is no channel.
 bool MayLoadHalves(const MatchState& s) {
-  const auto packsOneChannel = [](const SCRead& use) {
+  const auto packsOneChannel = [](const SourceRead& use) {
     const SCInstVectorAlu* pack = use.inst->AsSCInstVectorAlu();
     return use.inst->Is(op::v_cvt_pkrtz_f16_f32) && use.src == 0 && use.size() == 4 &&
            pack->GetSrcOperand(1)->IsImmed(0) && !pack->negateMask && !pack->absMask && !pack->clamp &&

@@ -12,8 +12,8 @@ bool MakesMask(const MatchState& s) { return s.Root()->Dst()->kind == SCREG_BOOL
 // A branch of the lanes whose bit is 0 takes in the negation itself, and is cheaper afterwards.
 bool KeepsNegation(const MatchState& s) {
   const SCOperand* result = s.Root()->Dst();
-  return SCOperandNumUses(result) != 1 ||
-         AllUses(result, [](const SCRead& use) { return !use.inst->Is(op::if_th_bit0); });
+  return NumUses(result) != 1 ||
+         AllUses(result, [](const SourceRead& use) { return !use.inst->Is(op::if_th_bit0); });
 }
 
 // clang-format off

@@ -10,8 +10,8 @@ constexpr uint32_t k24Bits = LowBits(24);
 
 // For 24-bit products: the operation sees all of the value.
 bool Fits24Bits(const MatchState& s, char letter) {
-  return s.Root()->Is(op::v_mul_i32_i24) ? SCOperandIsSignExtended(s.Read(letter), 24)
-                                         : SCOperandIsZeroExtended(s.Read(letter), 24);
+  return s.Root()->Is(op::v_mul_i32_i24) ? OperandIsSignExtended(s.Read(letter), 24)
+                                         : OperandIsZeroExtended(s.Read(letter), 24);
 }
 bool SumFits24Bits(const MatchState& s) { return Fits24Bits(s, 'a') && Fits24Bits(s, 'x'); }
 uint32_t Product24(const MatchState& s) { return (s['j'] & k24Bits) * (s['k'] & k24Bits); }

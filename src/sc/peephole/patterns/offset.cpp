@@ -51,18 +51,17 @@ constexpr Rule OfConstant(int position, const char* name, std::string_view from,
 // The sum y serves nothing but addresses of the data share.
 bool OnlyAddresses(const MatchState& s) {
   return AllUses(s.Operand('y'),
-                 [](const SCRead& use) { return use.inst->AccessDataShare() && use.src == 0; });
+                 [](const SourceRead& use) { return use.inst->AccessDataShare() && use.src == 0; });
 }
 bool HasSignedFactors(const MatchState& s) {
-  return SCOperandIsSignExtended(s.Read('a'), 24) && SCOperandIsSignExtended(s.Read('b'), 24) &&
-         SCOperandIsSignExtended({s.Def('y'), 0}, 24) && OnlyAddresses(s);
+  return OperandIsSignExtended(s.Read('a'), 24) && OperandIsSignExtended(s.Read('b'), 24) &&
+         OperandIsSignExtended({s.Def('y'), 0}, 24) && OnlyAddresses(s);
 }
 bool HasUnsignedFactors(const MatchState& s) {
-  return SCOperandIsZeroExtended(s.Read('a'), 24) && SCOperandIsZeroExtended(s.Read('b'), 24) &&
-         OnlyAddresses(s);
+  return OperandIsZeroExtended(s.Read('a'), 24) && OperandIsZeroExtended(s.Read('b'), 24) && OnlyAddresses(s);
 }
 bool BeginsWithFactor(const MatchState& s) {
-  return s.Read('a').src == 0 && SCOperandIsZeroExtended(s.Read('a'), 24) && OnlyAddresses(s);
+  return s.Read('a').src == 0 && OperandIsZeroExtended(s.Read('a'), 24) && OnlyAddresses(s);
 }
 
 // clang-format off

@@ -32,7 +32,7 @@ bool CanScale(const MatchState& s, const SCInstVectorAlu* inst) {
 bool CanPushDownOutputModifiers(const MatchState& s) {
   const SCInstVectorAlu* move = s.Alu('d');
   const bool scales = move->outputModifier != SCOMOD_NONE;
-  if ((!move->clamp && !scales) || SCOperandNumUses(s.Operand('a')) > 1) return false;
+  if ((!move->clamp && !scales) || NumUses(s.Operand('a')) > 1) return false;
   const SCInstVectorAlu* def = move->GetSrcDef(0) ? move->GetSrcDef(0)->AsSCInstVectorAlu() : nullptr;
   return def && TakesOutputModifiers(s, def) && IsOutputModifier(BothModifiers(def, move)) &&
          !(scales && (def->clamp || !CanScale(s, def)));
@@ -40,7 +40,7 @@ bool CanPushDownOutputModifiers(const MatchState& s) {
 void PushDownOutputModifiers(const MatchState& s) {
   SCInstVectorAlu* def = s.Root()->GetSrcDef(0)->AsSCInstVectorAlu();
   def->clamp |= s.Alu('d')->clamp;
-  def->outputModifier = static_cast<SCOutputModifier>(BothModifiers(def, s.Alu('d')));
+  def->outputModifier = static_cast<OutputModifier>(BothModifiers(def, s.Alu('d')));
 }
 
 bool BoundsAreZeroAndOne(const MatchState& s) {
@@ -61,7 +61,7 @@ constexpr Rule kRules[] = {
       })
       .let('n', [](auto& s) { return FloatBits(std::ldexp(s.Float('k'), -s.Alu('x')->outputModifier)); })
       .then([](auto& s) {
-        s.MadeAlu()->outputModifier = static_cast<SCOutputModifier>(BothModifiers(s.Alu('x'), s.Alu('d')));
+        s.MadeAlu()->outputModifier = static_cast<OutputModifier>(BothModifiers(s.Alu('x'), s.Alu('d')));
       }),
 
   rule(299, "Med3ToClamp32yab", "v_med3_f32 [any clamp] a, #j, #k -> d", "v_mov_b32 [clamp] a -> d")

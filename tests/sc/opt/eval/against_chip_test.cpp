@@ -9,7 +9,7 @@
 
 namespace {
 
-using Sources = MathEn::Sources;
+using Sources = AluEvaluator::Sources;
 using Values = std::vector<uint64_t>;
 
 // ---- values ----
@@ -124,7 +124,7 @@ std::string TextOf(const Shape& shape) {
 
 // Every pair of corners for the first two sources, with others by chance; then some that are all by chance.
 std::vector<Sources> CasesOf(const Shape& shape) {
-  std::vector<Values> corners(MathEn::kMaxSources, Values{0});
+  std::vector<Values> corners(AluEvaluator::kMaxSources, Values{0});
   for (uint32_t i = 0; i < shape.NumSources(); ++i)
     corners[i] = shape.IsMask(i)          ? Values{0, UINT64_MAX}
                  : shape.IsFloatSource(i) ? FloatCorners(shape.Bytes(i))
@@ -205,7 +205,7 @@ bool ArePassedNans(const Shape& shape, const Sources& sources, uint64_t a, uint6
 }
 
 struct Setting {
-  SCRoundMode round = SCROUND_NEAREST;
+  RoundMode round = SCROUND_NEAREST;
   bool keepsDenormals = true;
   bool ieee = false;
   bool clampsNans = false;

@@ -50,7 +50,7 @@ TEST(Evaluator, InstructionsOnImmediates) {
   };
   for (const auto& [text, result] : kCases) {
     OneInstruction one(text);
-    MathEn math(one.compiler);
+    AluEvaluator math(one.compiler);
     EXPECT_EQ(math.EvalInst(one.inst) ? std::optional(math.aluOut.result) : std::nullopt, result) << text;
   }
 }

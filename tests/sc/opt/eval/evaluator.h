@@ -10,8 +10,8 @@ struct OneInstruction : Program {
       : Program(chip, "B0\n" + text + "\n s_endpgm #0\n"),
         inst(*compiler->cfg->GetMainEntry()->insts.begin()) {}
 
-  std::optional<AluOut> Evaluate(const MathEn::Sources& sources) {
-    MathEn math(compiler);
+  std::optional<AluOut> Evaluate(const AluEvaluator::Sources& sources) {
+    AluEvaluator math(compiler);
     return math.EvalInst(inst, sources) ? std::optional(math.aluOut) : std::nullopt;
   }
 
