@@ -110,7 +110,7 @@ class Liveness {
     }
   }
 
-  // Follows the way back to the if's header as far as the next block that is known already.
+  // Follows the path back to the if's header as far as the next block that is known already.
   bool IsOnSecondPath(SCBlock* block) {
     const CFRegion* enclosing = FindEnclosingIf(block);
     if (!enclosing) return false;
@@ -138,7 +138,7 @@ class Liveness {
     }
   }
 
-  // The lanes of an if's first way wait while the wave runs the second. What the second touches in all lanes
+  // The lanes of an if's first path wait while the wave runs the second. What the second touches in all lanes
   // mustn't share a register with what they need afterwards.
   void BuildLivenessWqmIfFooter(SCBlock* block) {
     const BlockLiveness& sets = Sets(block);

@@ -40,8 +40,8 @@ class StandaloneLivenessAdapter {
     for (SCBlock* succ : block->succs) {
       const SCInst* phi = succ->insts.First();
       if (!phi || !phi->IsPhi()) continue;
-      const auto way = static_cast<uint32_t>(succ->WhichPredecessor(block));
-      for (; phi && phi->IsPhi(); phi = phi->Next()) VisitSource(phi, way, use);
+      const auto edge = static_cast<uint32_t>(succ->WhichPredecessor(block));
+      for (; phi && phi->IsPhi(); phi = phi->Next()) VisitSource(phi, edge, use);
     }
   }
 

@@ -116,7 +116,7 @@ SCBlock* NextToVisit(const SCBlock* block) {
 }
 
 // Visits all that the main program can reach. Appends the functions, each behind its callees. Their exits
-// stay even if no way leads there.
+// stay even if no path leads there.
 void VisitLive(SCCFG* cfg, Vector<FuncRegion*>* functions) {
   cfg->NewVisit();
   Vector<SCBlock*> path(&cfg->compiler->passArena, 64);
@@ -188,18 +188,18 @@ void RemoveDeadBlocks(SCCFG* cfg) {
 
 // ---- critical edges ----
 
-// Copies for a phi need a place that only this way leads through.
+// Copies for a phi need a place that only this edge leads through.
 void SplitEdge(SCBlock* to, uint32_t pred) {
   SCBlock* from = to->preds[pred];
-  const int way = from->WhichSuccessor(to);
-  SCBlock* mid = way == 0 ? from->cfg->CreateBlockAfter(from) : from->cfg->CreateBlockBefore(to);
+  const int edge = from->WhichSuccessor(to);
+  SCBlock* mid = edge == 0 ? from->cfg->CreateBlockAfter(from) : from->cfg->CreateBlockBefore(to);
   mid->region = from->region;
   mid->location = from->location;
   mid->preds.push_back(from);
   mid->succs.push_back(to);
-  from->succs[static_cast<uint32_t>(way)] = mid;
+  from->succs[static_cast<uint32_t>(edge)] = mid;
   to->preds[pred] = mid;
-  if (way != 0) from->GetCFInst()->SetSrcLabel(1, mid);
+  if (edge != 0) from->GetCFInst()->SetSrcLabel(1, mid);
 }
 
 void SplitCriticalEdges(SCCFG* cfg) {

@@ -92,7 +92,7 @@ class PhiPlacer {
 
   void InsertPhis(Symbol* symbol) {
     if (symbol->writers.empty() || HasOneDefinition(*symbol)) return;
-    ++round_;
+    ++iteration_;
     for (SCBlock* block : symbol->writers) Open(block);
     FindLive(*symbol);
     while (!open_.empty()) {
@@ -104,7 +104,7 @@ class PhiPlacer {
  private:
   struct Notes {
     uint32_t depth;
-    // The last round in which the block ...
+    // The last iteration in which the block ...
     uint32_t defines;
     uint32_t live;  // at its start
     uint32_t searched;
@@ -125,10 +125,10 @@ class PhiPlacer {
     return true;
   }
 
-  bool Is(const SCBlock* block, uint32_t Notes::*note) const { return notes_[block->id].*note == round_; }
-  // True the first time in a round.
+  bool Is(const SCBlock* block, uint32_t Notes::*note) const { return notes_[block->id].*note == iteration_; }
+  // True the first time in an iteration.
   bool Note(const SCBlock* block, uint32_t Notes::*note) {
-    return std::exchange(notes_[block->id].*note, round_) != round_;
+    return std::exchange(notes_[block->id].*note, iteration_) != iteration_;
   }
 
   void Open(SCBlock* block) {
@@ -168,7 +168,7 @@ class PhiPlacer {
   CompilerBase* compiler_;
   const BlockDominators dominators_;
   Notes* notes_;  // by block
-  uint32_t round_ = 0;
+  uint32_t iteration_ = 0;
   Vector<Def> open_;  // a heap, the deepest first
   Vector<SCBlock*> stack_;
 };
@@ -325,7 +325,7 @@ void BuildSSA(SCCFG* cfg) {
   Renamer renamer(cfg);
   for (const FuncRegion* func : cfg->functions) {
     renamer.Rename(func->header);
-    // No way leads to the end of a function that runs forever.
+    // No path leads to the end of a function that runs forever.
     if (func->exit->preds.empty()) renamer.Rename(func->exit);
   }
   ForgetSymbols(cfg);

@@ -28,7 +28,7 @@ class CallInliner {
   }
 
   void InsertClonedCallee() {
-    // What a callee sets on some ways only would otherwise seem to come from the kernel's start.
+    // What a callee sets on some paths only would otherwise seem to come from the kernel's start.
     for (SCOperand* reg : callee_->registers) builder_.into(CopyOf(reg), op::undefined);
     for (uint32_t i = 0; i < callee_->inputs.size(); ++i)
       builder_.into(CopyOf(callee_->inputs[i]->sc), op::merge, SCSource(call_, i + 2));

@@ -96,8 +96,8 @@ bool StructureAnalyzer::StartsWithBarrier(const SCBlock* block) const {
 // ---- blocks ----
 
 int StructureAnalyzer::GetBreakSuccessor(const SCBlock* block) {
-  for (int way = 0; block->NumSuccs() == 2 && way < 2; ++way)
-    if (LoopOf(block->GetSuccessor(way)) != LoopOf(block)) return way;
+  for (int edge = 0; block->NumSuccs() == 2 && edge < 2; ++edge)
+    if (LoopOf(block->GetSuccessor(edge)) != LoopOf(block)) return edge;
   return -1;
 }
 
@@ -189,8 +189,8 @@ void StructureAnalyzer::LayOut() {
         continue;
       }
       append(block);
-      const int way = GetBreakSuccessor(block);
-      if (way >= 0) append(block->GetSuccessor(way));
+      const int edge = GetBreakSuccessor(block);
+      if (edge >= 0) append(block->GetSuccessor(edge));
       if (block == loop->end && loop->exit) append(loop->exit);
     }
   }
@@ -234,23 +234,24 @@ bool StructureAnalyzer::EdgesLeadForward() const {
   return true;
 }
 
-// Ways out of the headers that no lane takes. With them, what holds at a loop's header holds behind the loop.
+// Exit edges of the headers that no lane takes. With them, what holds at a loop's header holds behind the
+// loop.
 void StructureAnalyzer::AddDummyLoopEdges() {
   for (SCBlock* block : cfg_->blocks) {
     if (!block->IsLoopHeader()) continue;
     SCBlock* exit = block->region->exit;
-    SCBlock* way = NewBlock(LoopOf(block), block);
-    way->DListNode::Remove();
-    way->DListNode::InsertBefore(exit);
-    way->region = block->region;
-    AddEdge(block, way);
-    AddEdge(way, exit);
+    SCBlock* between = NewBlock(LoopOf(block), block);
+    between->DListNode::Remove();
+    between->DListNode::InsertBefore(exit);
+    between->region = block->region;
+    AddEdge(block, between);
+    AddEdge(between, exit);
     // Otherwise the selector would seem to come from before the loop.
-    if (const LoopInfo* loop = LoopOf(block); loop->selector >= 0) SelectExit(loop, way, 0);
+    if (const LoopInfo* loop = LoopOf(block); loop->selector >= 0) SelectExit(loop, between, 0);
   }
 }
 
-// Lanes that leave a loop take the first way.
+// Lanes that leave a loop take the first edge.
 void StructureAnalyzer::ReplaceIFs() {
   for (SCBlock* block : cfg_->blocks) {
     if (!block->IsFork()) continue;

@@ -23,7 +23,7 @@ struct LoopInfo {
   LoopInfo* lastChild = nullptr;
   LoopInfo* next = nullptr;
   uint32_t depth = 0;
-  int32_t selector = -1;  // the register that tells how lanes left, when there are several ways
+  int32_t selector = -1;  // the register that tells how lanes left, when there are several exit edges
   bool hasBarrier = false;
   LoopInfo* outer = nullptr;  // a loop around this one, to find the outermost one soon
 };
@@ -42,9 +42,9 @@ struct StructAnalData : SCBlockPhaseData {
   SCBlock* duplicate = nullptr;
 };
 
-// Brings a graph into a shape that has regions: loops with one way in and one way out, and ifs whose sides
-// have nothing in common. Lanes that leave a loop in several ways note which one they took; blocks that both
-// sides of an if reach are copied.
+// Brings a graph into a shape that has regions: loops with one entry edge and one exit edge, and ifs whose
+// sides have nothing in common. Lanes that leave a loop by several edges note which one they took; blocks
+// that both sides of an if reach are copied.
 //
 // Lanes that wait cost scalar registers in each if and loop around. So deep nests are left without regions,
 // too.

@@ -10,11 +10,11 @@ namespace sc {
 // ---- sections ----
 
 // The blocks between two blocks, each behind its successors. Loops inside are represented by their headers,
-// and breaks are left out. False when a way leads past the end.
+// and breaks are left out. False when a path leads past the end.
 bool StructureAnalyzer::BuildPostOrderInRegion(const Section& section, Vector<SCBlock*>* order) const {
   struct Place {
     SCBlock* block;
-    SCBlock* behind;  // where its ways begin
+    SCBlock* behind;  // where its paths begin
     uint32_t left;    // successors to look at
   };
   Vector<Place> path(arena_, 16);
@@ -32,9 +32,9 @@ bool StructureAnalyzer::BuildPostOrderInRegion(const Section& section, Vector<SC
       order->push_back(path.pop_back().block);
       continue;
     }
-    const int way = static_cast<int>(--place.left);
-    SCBlock* succ = place.behind->GetSuccessor(way);
-    if (way != GetBreakSuccessor(place.behind) && succ->VisitOnce() && !enter(succ)) return false;
+    const int edge = static_cast<int>(--place.left);
+    SCBlock* succ = place.behind->GetSuccessor(edge);
+    if (edge != GetBreakSuccessor(place.behind) && succ->VisitOnce() && !enter(succ)) return false;
   }
   return true;
 }
@@ -87,9 +87,9 @@ bool StructureAnalyzer::NormalizeIFInRegion(const Section& section) {
 }
 
 void StructureAnalyzer::CreateIfWithBreakRegion(SCBlock* block) {
-  const int way = GetBreakSuccessor(block);
-  SCBlock* leave = block->GetSuccessor(way);
-  SCBlock* stay = NewBlockOnEdge(block, block->GetSuccessor(1 - way), LoopOf(block));
+  const int edge = GetBreakSuccessor(block);
+  SCBlock* leave = block->GetSuccessor(edge);
+  SCBlock* stay = NewBlockOnEdge(block, block->GetSuccessor(1 - edge), LoopOf(block));
   auto* region = compiler_->irArena.New<IfWithBreak>(block, stay);
   for (SCBlock* part : {block, leave, stay}) part->region = region;
 }
@@ -133,8 +133,8 @@ bool StructureAnalyzer::ColorSides(SCBlock* block, Sides* sides, Vector<SCBlock*
     }
     const int leaves = GetBreakSuccessor(behind);
     sides->hasBreak |= leaves >= 0;
-    for (int way = 0; SCBlock* succ = behind->GetSuccessor(way); ++way) {
-      if (way == leaves) continue;
+    for (int edge = 0; SCBlock* succ = behind->GetSuccessor(edge); ++edge) {
+      if (edge == leaves) continue;
       if (PlaceInRegion(succ) <= i) return false;
       AddBlockPathColor(succ, color);
       join = std::max(join, PlaceInRegion(succ));
@@ -223,13 +223,13 @@ SCBlock* StructureAnalyzer::CloneBlock(const SCBlock* block, LoopInfo* loop) {
   return copy;
 }
 
-// Each break gets its own way to the loop's exit.
+// Each break gets its own edge to the loop's exit.
 SCBlock* StructureAnalyzer::CloneSingle(SCBlock* block) {
   SCBlock* copy = CloneBlock(block, LoopOf(block));
   const int leaves = GetBreakSuccessor(block);
-  for (int way = 0; SCBlock* succ = block->GetSuccessor(way); ++way) {
+  for (int edge = 0; SCBlock* succ = block->GetSuccessor(edge); ++edge) {
     AddEdge(copy, succ);
-    if (way != leaves) continue;
+    if (edge != leaves) continue;
     SCBlock* leave = CloneBlock(succ, LoopOf(succ));
     MoveEdge(copy, succ, leave);
     AddEdge(leave, succ->GetSuccessor(0));
@@ -244,8 +244,8 @@ SCBlock* StructureAnalyzer::CloneLoop(LoopInfo* original) {
     blocks.push_back(block);
   };
   for (uint32_t i = 0, count = original->blocks.size(); i < count; ++i) {
-    const int way = GetBreakSuccessor(original->blocks[i]);
-    if (way >= 0) clone(original->blocks[i]->GetSuccessor(way), original->parent);
+    const int edge = GetBreakSuccessor(original->blocks[i]);
+    if (edge >= 0) clone(original->blocks[i]->GetSuccessor(edge), original->parent);
   }
   clone(original->exit, original->parent);
 

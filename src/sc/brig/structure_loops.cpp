@@ -6,7 +6,7 @@
 
 namespace sc {
 
-// Finds loops, and gives each one way in and one way out.
+// Finds loops, and gives each one entry edge and one exit edge.
 
 // ---- the tree of loops ----
 
@@ -90,7 +90,7 @@ bool StructureAnalyzer::BuildLoopTree(const BlockDominators& dominators) {
   return true;
 }
 
-// ---- one way in ----
+// ---- one entry edge ----
 
 // Makes the header an empty block with two predecessors, the second of which is the loop's end.
 void StructureAnalyzer::NormalizeHeader(LoopInfo* loop) {
@@ -104,16 +104,16 @@ void StructureAnalyzer::NormalizeHeader(LoopInfo* loop) {
   MoveEdge(loop->end, first, loop->header);
 }
 
-// ---- one way out ----
+// ---- one exit edge ----
 
 bool StructureAnalyzer::NormalizeExits(LoopInfo* loop) {
   Vector<SCBlock*> branches(arena_);
   SCBlock* primary = nullptr;
   for (SCBlock* block : loop->blocks) {
-    const int way = GetBreakSuccessor(block);
-    if (way < 0) continue;
+    const int edge = GetBreakSuccessor(block);
+    if (edge < 0) continue;
     branches.push_back(block);
-    if (!primary && LoopOf(block->GetSuccessor(way)) == loop->parent) primary = block;
+    if (!primary && LoopOf(block->GetSuccessor(edge)) == loop->parent) primary = block;
   }
   if (!primary) return false;
   GatherExits(loop, primary, branches);
@@ -131,8 +131,8 @@ SCInst* StructureAnalyzer::SelectExit(const LoopInfo* loop, SCBlock* block, uint
 void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vector<SCBlock*>& branches) {
   LoopInfo* around = loop->parent;
   SCBlock* target = primary->GetSuccessor(GetBreakSuccessor(primary));
-  SCBlock* way = NewBlockOnEdge(primary, target, around);
-  loop->exit = NewBlockOnEdge(way, target, around);
+  SCBlock* between = NewBlockOnEdge(primary, target, around);
+  loop->exit = NewBlockOnEdge(between, target, around);
   if (branches.size() == 1) return;
 
   loop->selector = compiler_->NewTemp(SCREG_VTEMP);
@@ -142,7 +142,7 @@ void StructureAnalyzer::GatherExits(LoopInfo* loop, SCBlock* primary, const Vect
     std::copy_n(branch->location, 2, move->location);
     return move->Dst();
   };
-  SCOperand* selected = select(way, 0, primary->GetCFInst());
+  SCOperand* selected = select(between, 0, primary->GetCFInst());
 
   SCBlock* last = loop->exit;
   uint32_t number = 0;
@@ -179,7 +179,7 @@ void StructureAnalyzer::PutBackEdgeLast(LoopInfo* loop) {
 // Inner loops come first: where they lead is what the outer ones have to put in order.
 bool StructureAnalyzer::NormalizeLoops() {
   const uint32_t count = loops_.size() - 1;  // without the root
-  // A way out of many loops is gathered anew by each of them, so deep nests are turned away at once.
+  // An edge out of many loops is gathered anew by each of them, so deep nests are turned away at once.
   for (uint32_t i = count; i-- > 0;) {
     loops_[i]->depth = loops_[i]->parent->depth + 1;
     if (loops_[i]->depth > kMostMasks) return false;

@@ -146,8 +146,8 @@ void Assembler::EncodeBlock(SCBlock* current) {
   if (data.hazards) hazards.Merge(*data.hazards);
   data.start = emitter.Position();
   data.encoded = true;
-  const auto goOn = [&](const SCBlock* way) {
-    auto* behind = way ? way->Data<BlockAssemblerPhaseData>() : nullptr;
+  const auto goOn = [&](const SCBlock* succ) {
+    auto* behind = succ ? succ->Data<BlockAssemblerPhaseData>() : nullptr;
     if (!behind || behind->encoded || hazards.BeforeAll() == 0) return;
     if (!behind->hazards) behind->hazards = compiler->passArena.New<BlockHazards>(compiler);
     behind->hazards->Merge(hazards);
@@ -157,9 +157,9 @@ void Assembler::EncodeBlock(SCBlock* current) {
     EncodeInst(inst);
     if (inst->IsKill()) goOn(cfg->GetMainExit());
   }
-  const SCWaveSuccessors ways(block);
-  goOn(ways.next);
-  goOn(ways.target);
+  const SCWaveSuccessors succs(block);
+  goOn(succs.next);
+  goOn(succs.target);
 }
 
 void Assembler::EncodeInst(SCInst* inst) {
@@ -311,8 +311,8 @@ void Assembler::AssembleInst(SCInst* inst) {
 
 void Assembler::EmitSNop(int waitStates) { emitter.EmitSOpP(emitter.GetHwOpcode(op::s_nop), waitStates - 1); }
 
-// The literal is the way from behind the first instruction to the target; it is filled in when all blocks
-// have their places.
+// The literal is the distance from behind the first instruction to the target; it is filled in when all
+// blocks have their places.
 void Assembler::EmitGetPCAddAndSwap(const SCInst* inst) {
   // A wave may skip this code, or find a short branch in its place: it lets no time go by.
   BlockHazards* const hazards = std::exchange(emitter.hazards, nullptr);

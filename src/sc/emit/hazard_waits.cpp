@@ -94,8 +94,8 @@ void Assembler::MarkOperands(const SCInst* inst) {
 }
 
 void Assembler::AwaitOperandsBehind(const SCInst* branch) {
-  const auto isEncoded = [](const SCBlock* way) {
-    return way && way->Data<BlockAssemblerPhaseData>()->encoded;
+  const auto isEncoded = [](const SCBlock* succ) {
+    return succ && succ->Data<BlockAssemblerPhaseData>()->encoded;
   };
   const SCBlock* target = SCWaveSuccessors(branch->block).target;
   const bool leaves = branch->Is(op::ret, op::s_cbranch_join, op::s_setpc_b64, op::s_swappc_b64);

@@ -238,8 +238,8 @@ void Assembler::AssembleInternalMisc(SCInstInternalMisc* inst) {
 
 namespace {
 
-// Takes the lanes in source 2 out of source 1, those that run this round of the loop. A break may keep only
-// what source 3 has of them first. The branch is taken when none is left.
+// Takes the lanes in source 2 out of source 1, those that run this iteration of the loop. A break may keep
+// only what source 3 has of them first. The branch is taken when none is left.
 void LeaveLoop(Assembler& a, const SCInst* inst) {
   const uint32_t running = a.EncodeSSrc8(inst, 1);
   Code c{a};
@@ -254,8 +254,8 @@ void LeaveLoop(Assembler& a, const SCInst* inst) {
   c.sopp(op::s_cbranch_scc0);
 }
 
-// An array lies in vector registers, and each lane has an index of its own. A round of the loop serves the
-// lanes whose index is that of the first one left.
+// An array lies in vector registers, and each lane has an index of its own. An iteration of the loop serves
+// the lanes whose index is that of the first one left.
 //
 // Sources: the index, the array's first register or the value to store, the number of elements. Results: the
 // value or the array's first register, and registers for the loop.

@@ -6,8 +6,8 @@ namespace sc {
 // Accesses and fences by which work-items order their memory accesses.
 //
 // The waves of a work-group share a first-level cache, which runs their accesses in order; the data share
-// goes its own way. Beyond the group, stores have to leave the cache before others may know of them, and what
-// the cache holds is stale as soon as the others have told something.
+// takes its own path. Beyond the group, stores have to leave the cache before others may know of them, and
+// what the cache holds is stale as soon as the others have told something.
 
 namespace {
 

@@ -118,7 +118,7 @@ void Assembler::AssembleScalarOp1CF(SCInst* inst) {
     return emitter.EmitSOp1(opcode, inst->Is(op::s_swappc_b64) ? EncodeSDst7(inst, 0) : 0,
                             EncodeSSrc8(inst, 0));
   if (inst->NumDsts() < 2) return emitter.EmitSOpK(opcode, EncodeSSrc8(inst, 0), 0);
-  // The way takes the registers in which the mask lies.
+  // The distance takes the registers in which the mask lies.
   if (inst->Dst()->num == inst->GetSrcOperand(0)->num)
     emitter.EmitSOp1(HwOpcode(op::s_mov_b64), TargetInfo::GetVccSGPRId(), EncodeSSrc8(inst, 0));
   EmitFarBranch(inst);

@@ -6,9 +6,9 @@
 
 namespace sc {
 
-// The chip counts operations on memory and exports that are under way, but doesn't stop a wave which uses
-// their registers too early. The program has to wait until a counter has fallen far enough: then all
-// operations but the latest are done.
+// The chip counts operations on memory and exports in flight, but doesn't stop a wave which uses their
+// registers too early. The program has to wait until a counter has fallen far enough: then all operations but
+// the latest are done.
 
 namespace {
 
@@ -106,7 +106,7 @@ bool MayBeSkipped(const SCInst* inst) {
   return inst->Has(SCINST_INDEXED_RESOURCE) || (buffer && buffer->rangeCheck);
 }
 
-// ---- what is under way at the start of a block ----
+// ---- what is in flight at the start of a block ----
 
 // A place that waits for an operation. Few do at any time, so the others aren't listed.
 struct Dependence {
@@ -115,7 +115,7 @@ struct Dependence {
 
   uint16_t place;
   uint8_t counter;
-  // 16 less the number of operations that there may have been since. So of two ways to a block the larger
+  // 16 less the number of operations that there may have been since. So of two paths to a block the larger
   // value holds.
   uint8_t urgency;
 };
@@ -123,19 +123,19 @@ struct Dependence {
 struct Arrivals {
   explicit Arrivals(Arena* arena) : dependences(arena) {}
 
-  // Adds another way. True when there is something new.
-  bool Join(const Arrivals& way) {
+  // Adds another path. True when there is something new.
+  bool Join(const Arrivals& path) {
     bool changed = false;
     const auto raise = [&changed](auto& mine, auto other) {
       changed |= mine < other;
       mine = std::max(mine, other);
     };
-    for (uint32_t c = 0; c < kCounters; ++c) raise(underWay[c], way.underWay[c]);
-    raise(unknown, way.unknown);
-    raise(vcczIsOld, way.vcczIsOld);
-    dependences.Reserve(way.dependences.size());
+    for (uint32_t c = 0; c < kCounters; ++c) raise(inFlight[c], path.inFlight[c]);
+    raise(unknown, path.unknown);
+    raise(vcczIsOld, path.vcczIsOld);
+    dependences.Reserve(path.dependences.size());
     uint32_t i = 0;
-    for (const Dependence& other : way.dependences) {
+    for (const Dependence& other : path.dependences) {
       while (i < dependences.size() && dependences[i] < other) ++i;
       if (i == dependences.size() || other < dependences[i])
         dependences.InsertAt(i, {other.place, other.counter, 0});
@@ -145,12 +145,12 @@ struct Arrivals {
   }
 
   Vector<Dependence> dependences;  // sorted
-  uint8_t underWay[kCounters] = {};
+  uint8_t inFlight[kCounters] = {};
   bool unknown = false;    // anything may be
   bool vcczIsOld = false;  // see BlockWaitcntBrackets::RenewsVccz
 };
 
-// ---- what is under way at a place in a block ----
+// ---- what is in flight at a place in a block ----
 
 // Operations are numbered, by each counter for itself.
 class BlockWaitcntBrackets {
@@ -172,7 +172,7 @@ class BlockWaitcntBrackets {
     for (const Dependence& old : noted_) operation_[old.counter][old.place] = 0;
     for (uint32_t c = 0; c < kCounters; ++c) {
       done_[c] = 0;
-      last_[c] = arrivals.underWay[c];
+      last_[c] = arrivals.inFlight[c];
     }
     noted_.Assign(arrivals.dependences);
     for (const Dependence& next : noted_)
@@ -183,10 +183,10 @@ class BlockWaitcntBrackets {
     arrivals->unknown = unknown_;
     arrivals->vcczIsOld = checksVccz_ && vcczIsOld_;
     for (uint32_t c = 0; c < kCounters; ++c)
-      arrivals->underWay[c] = static_cast<uint8_t>(std::min(last_[c] - done_[c], 16));
+      arrivals->inFlight[c] = static_cast<uint8_t>(std::min(last_[c] - done_[c], 16));
     arrivals->dependences.clear();
     for (Dependence next : noted_) {
-      if (!IsUnderWay(next.counter, next.place)) continue;
+      if (!IsInFlight(next.counter, next.place)) continue;
       const int32_t since = last_[next.counter] - operation_[next.counter][next.place];
       next.urgency = static_cast<uint8_t>(16 - std::min(since, 15));
       arrivals->dependences.push_back(next);
@@ -216,7 +216,7 @@ class BlockWaitcntBrackets {
 
   // Notes what the instruction begins.
   void UpdateEventWaitCntAfter(const SCInst* inst) {
-    if (inst->WritesVCC() || inst->ReadsVCCZ()) vcczIsOld_ = IsUnderWay(kLgkmcnt, kScalarMemory);
+    if (inst->WritesVCC() || inst->ReadsVCCZ()) vcczIsOld_ = IsInFlight(kLgkmcnt, kScalarMemory);
     if (inst->AccessDataShare()) {
       const bool global = inst->As<SCInstDataShare>()->gds;
       UpdateByEvent(kLgkmcnt, global ? kGlobalDataShare : kDataShare, inst);
@@ -247,10 +247,10 @@ class BlockWaitcntBrackets {
 
   // ---- waiting ----
 
-  bool IsUnderWay(uint32_t c, uint32_t place) const { return operation_[c][place] > done_[c]; }
+  bool IsInFlight(uint32_t c, uint32_t place) const { return operation_[c][place] > done_[c]; }
 
   void AwaitPlace(InstCounterType c, uint32_t place) {
-    if (IsUnderWay(c, place)) UpdateByWait(c, CounterOutOfOrder(c) ? last_[c] : operation_[c][place]);
+    if (IsInFlight(c, place)) UpdateByWait(c, CounterOutOfOrder(c) ? last_[c] : operation_[c][place]);
   }
   void AwaitAll(InstCounterType c) {
     if (done_[c] < last_[c]) UpdateByWait(c, last_[c]);
@@ -262,8 +262,8 @@ class BlockWaitcntBrackets {
 
   bool CounterOutOfOrder(InstCounterType c) const {
     int kinds = 0;
-    for (uint32_t kind = 0; kind < kKinds; ++kind) kinds += IsUnderWay(c, kind);
-    return kinds > 1 || IsUnderWay(c, kAnywhere) || IsUnderWay(c, kSkippable) || IsUnderWay(c, kScalarMemory);
+    for (uint32_t kind = 0; kind < kKinds; ++kind) kinds += IsInFlight(c, kind);
+    return kinds > 1 || IsInFlight(c, kAnywhere) || IsInFlight(c, kSkippable) || IsInFlight(c, kScalarMemory);
   }
 
   int32_t Encode() {
@@ -288,7 +288,7 @@ class BlockWaitcntBrackets {
   // Apart from registers.
   void AwaitOrder(const SCInst* inst) {
     const auto* waits = inst->Data<InstAssemblerPhaseData>();
-    // Those who run next don't know what is under way. Other lanes only need their registers.
+    // Those who run next don't know what is in flight. Other lanes only need their registers.
     if (inst->Is(op::s_cbranch_join)) AwaitPlaces({kFirstScalar, kPlaces - kFirstScalar}, kAll);
     if (inst->Is(op::ret, op::s_trap) || (waits && waits->waitAllBefore))
       for (InstCounterType c : kAll) AwaitAll(c);
@@ -455,7 +455,7 @@ class WaitInserter {
     SCBlock* block;
     Arrivals* arrivals;  // null: not reached yet
     uint32_t visits;
-    bool changed;  // there is more under way than when it was last visited
+    bool changed;  // there is more in flight than when it was last visited
   };
 
   static void RemoveWaits(SCBlock* block) {
@@ -475,7 +475,7 @@ class WaitInserter {
     }
   }
 
-  // Visits blocks until each knows all that may be under way. Those of an inner loop are done first.
+  // Visits blocks until each knows all that may be in flight. Those of an inner loop are done first.
   void Settle() {
     while (!open_.empty()) {
       std::pop_heap(open_.begin(), open_.end(), std::greater<>());
@@ -497,19 +497,19 @@ class WaitInserter {
       Reach(cfg_->GetMainExit(), behind_);
     }
     brackets_.Leave(&behind_);
-    const SCWaveSuccessors ways(record.block);
-    if (ways.next) Reach(ways.next, behind_);
-    if (ways.target) Reach(ways.target, behind_);
+    const SCWaveSuccessors succs(record.block);
+    if (succs.next) Reach(succs.next, behind_);
+    if (succs.target) Reach(succs.target, behind_);
   }
 
-  void Reach(const SCBlock* block, const Arrivals& way) {
-    // Waits change what is under way behind them, so some loops might take long to settle.
+  void Reach(const SCBlock* block, const Arrivals& path) {
+    // Waits change what is in flight behind them, so some loops might take long to settle.
     constexpr uint32_t kMostVisits = 20;
     const uint32_t place = places_[block->id];
     Record& record = records_[place];
     const bool isNew = !record.arrivals;
     if (isNew) record.arrivals = compiler_->passArena.New<Arrivals>(&compiler_->passArena);
-    if (record.arrivals->unknown || (!record.arrivals->Join(way) && !isNew)) return;
+    if (record.arrivals->unknown || (!record.arrivals->Join(path) && !isNew)) return;
     if (record.visits >= kMostVisits) record.arrivals->unknown = true;
     if (std::exchange(record.changed, true)) return;
     open_.push_back(place);

@@ -135,12 +135,12 @@ void SetOnlyChild(Tree tree, SCBlock* parent, SCBlock* child) {
   (child->*tree).next = nullptr;
 }
 
-// Whether every way from the block's parent in the tree to the block leads over the edge from the parent.
+// Whether every path from the block's parent in the tree to the block leads over the edge from the parent.
 // `others` are the block's neighbours on that side, `parent` among them.
-bool IsOnlyWay(Tree tree, SCBlock* parent, SCBlock* block, const Vector<SCBlock*>& others) {
+bool IsOnlyPath(Tree tree, SCBlock* parent, SCBlock* block, const Vector<SCBlock*>& others) {
   for (SCBlock* other : others) {
     if (other == parent) continue;
-    // A neighbour below the block lies on a way back to it, and one outside the tree on none.
+    // A neighbour below the block lies on a path back to it, and one outside the tree on none.
     while (other && other != block && other != parent) other = (other->*tree).parent;
     if (other == parent) return false;
   }
@@ -150,7 +150,7 @@ bool IsOnlyWay(Tree tree, SCBlock* parent, SCBlock* block, const Vector<SCBlock*
 // Finds the place of a new block between two neighbours, of which `upper` may be the other's parent.
 void InsertIntoTree(Tree tree, SCBlock* mid, SCBlock* upper, SCBlock* lower, const Vector<SCBlock*>& uppers) {
   if (!IsInTree(tree, upper)) return;
-  if ((lower->*tree).parent == upper && IsOnlyWay(tree, upper, lower, uppers)) {
+  if ((lower->*tree).parent == upper && IsOnlyPath(tree, upper, lower, uppers)) {
     TakePlace(tree, mid, lower);
     SetOnlyChild(tree, mid, lower);
   } else if (tree == &SCBlock::dom) {
@@ -276,7 +276,7 @@ SCBlock* SCCFG::SplitBlockBefore(SCBlock* block, SCInst* inst) {
 
 namespace {
 
-bool HasOneWay(const SCBlock* block, const SCBlock* next) {
+bool HasOneEdge(const SCBlock* block, const SCBlock* next) {
   return block->NumSuccs() == 1 && block->GetSuccessor(0) == next && next->NumPreds() == 1 &&
          block->seqSuccs.empty() && next->seqPreds.empty();
 }
@@ -288,7 +288,7 @@ bool HasBorder(const SCBlock* block, const SCBlock* next) {
 }
 
 bool CanFuse(const SCBlock* block, const SCBlock* next) {
-  return HasOneWay(block, next) && !HasBorder(block, next) && !block->GetCFInst() && !block->calledFunc &&
+  return HasOneEdge(block, next) && !HasBorder(block, next) && !block->GetCFInst() && !block->calledFunc &&
          !next->calledFunc && !(next->HasInstructions() && next->insts.First()->IsPhi()) &&
          block->nonResidential == next->nonResidential && block->wholeQuad == next->wholeQuad;
 }

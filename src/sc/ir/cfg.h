@@ -27,7 +27,7 @@ struct CFRegionPhaseData {};
 //
 // Successor 0 of a conditional block is where the then part starts or the block falls through to, successor 1
 // the else part or the branch's target. Sequencing edges carry no control flow: along them a wave runs blocks
-// one after the other, although each lane takes only one of the ways. The sources of a phi follow the
+// one after the other, although each lane takes only one of the paths. The sources of a phi follow the
 // predecessors.
 class SCBlock : public DListNode {
  public:
@@ -163,7 +163,7 @@ class CFRegion : public DListNode {
   bool IsIfWithBreak() const { return kind_ == Kind::IfBreak; }
   bool IsJumpTableRegion() const { return kind_ == Kind::JumpTable; }
   bool IsIf() const { return IsIfThenElse() || IsIfWithBreak(); }
-  // All ways out lead through `exit`.
+  // All exit edges lead through `exit`.
   bool SingleExit() const { return !IsIfWithBreak(); }
 
   // This region as what it is, or null.
@@ -178,7 +178,7 @@ class CFRegion : public DListNode {
   uint32_t LoopDepth() const;
   // That loop, which may be this region, or null.
   WhileLoop* GetLoopAround();
-  // Where an if's ways meet again: the exit of an if-then-else, the footer of an if with a break.
+  // Where an if's paths meet again: the exit of an if-then-else, the footer of an if with a break.
   SCBlock* IfEnd() const { return IsIfWithBreak() ? footer : exit; }
 
   template <class T>
@@ -241,7 +241,7 @@ class WhileLoop : public CFRegion {
 
   uint32_t depth;                        // 1 for an outermost loop
   int32_t unrollFactor = kUnrollAnyhow;  // that the program asks for; 1 forbids unrolling
-  bool simpleExit = false;               // wave control flow found that lanes leave in one way only
+  bool simpleExit = false;               // wave control flow found that it has one exit edge
 };
 
 class IfThenElse : public CFRegion {
@@ -368,8 +368,8 @@ bool FuseAdjacentBlocks(SCBlock* block);
 
 // ---- lanes and scalar registers ----
 
-// All lanes share a scalar register, but they may leave a loop in different rounds: behind it, what was
-// written in the loop is the last round's value for everyone. True when lanes that come from one block to
+// All lanes share a scalar register, but they may leave a loop in different iterations: behind it, what was
+// written in the loop is the last iteration's value for everyone. True when lanes that come from one block to
 // another still find the scalar value that was written when they were there.
 bool ScalarHoldsIn(const SCBlock* written, const SCBlock* read);
 

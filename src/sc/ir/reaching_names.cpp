@@ -54,7 +54,7 @@ SCOperand* SCReachingNames::FindInBlock(const Name& name, const SCBlock& block, 
   return isInBlock ? (next - 1)->operand : nullptr;
 }
 
-// Where a name stands for one value at a time, all ways back lead to the same definition.
+// Where a name stands for one value at a time, all paths back lead to the same definition.
 SCOperand* SCReachingNames::FindAbove(const Name& name, const SCBlock& block) {
   const auto known = atEntry_.find({name, block.id});
   if (known != atEntry_.end()) return known->second;

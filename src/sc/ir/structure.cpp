@@ -115,12 +115,12 @@ WhileLoop* InsertLoopBefore(SCBlock* block, SCInst* inst, bool headerExit) {
   return MakeRegion<WhileLoop>({header, body, footer, exit}, exit, footer, header->LoopDepth() + 1);
 }
 
-// ---- the way out of a loop's header ----
+// ---- the exit edge of a loop's header ----
 
 namespace {
 
-// From where the header's own way out comes in behind the loop: from the header itself, or from a block that
-// serves nothing else. Null when the header has none.
+// From where the header's own exit edge comes in behind the loop: from the header itself, or from a block
+// that serves nothing else. Null when the header has none.
 SCBlock* FindHeaderExit(const WhileLoop* loop) {
   if (HasEdge(loop->header, loop->exit)) return loop->header;
   SCBlock* other = loop->header->GetSuccessor(1);

@@ -12,10 +12,10 @@ namespace sc {
 // to the end of the block. The headers still need their branch.
 IfThenElse* InsertIfThenElseBefore(SCBlock* block, SCInst* inst);
 IfWithBreak* InsertIfBreakBefore(WhileLoop* loop, SCBlock* block, SCInst* inst);
-// Without a way out of its header the loop ends only by breaks, which are still to be added.
+// Without an exit edge from its header the loop ends only by breaks, which are still to be added.
 WhileLoop* InsertLoopBefore(SCBlock* block, SCInst* inst, bool headerExit);
 
-// Loops with one break don't need the header's way out. True when one was removed.
+// Loops with one break don't need the header's exit edge. True when one was removed.
 bool RemoveWhileLoopExtraEdge(SCCFG* cfg);
 
 // For an operand that has to be the same in all lanes but lies in vector registers: repeats the instruction

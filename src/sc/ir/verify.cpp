@@ -84,9 +84,10 @@ void CheckEdges(const SCBlock* block, const Layout& layout, Report& report) {
 
 void CheckPhi(const SCBlock* block, const SCInst* phi, Report& report) {
   const FuncRegion* func = block->IsFuncEntry() ? block->region->AsFuncRegion() : nullptr;
-  const uint32_t ways = func ? func->callSites.size() : block->NumPreds();
-  if (phi->NumSrcs() != ways)
-    report.Say(block, ": phi has ", phi->NumSrcs(), " sources for ", ways, func ? " calls" : " predecessors");
+  const uint32_t preds = func ? func->callSites.size() : block->NumPreds();
+  if (phi->NumSrcs() != preds)
+    report.Say(block, ": phi has ", phi->NumSrcs(), " sources for ", preds,
+               func ? " calls" : " predecessors");
   if (phi->Prev() && !phi->Prev()->IsPhi()) report.Say(block, ": phi stands behind ", phi->Prev());
 }
 

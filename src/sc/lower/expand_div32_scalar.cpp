@@ -115,7 +115,7 @@ FirstStep GenerateScalarDividePreLoop(SCBlock* block, const SCSource& n, const S
   return {shift, divisor, Step(b, 0, n, divisor)};
 }
 
-// A round for each of the other bits. Returns the step of the last one.
+// An iteration for each of the other bits. Returns the step of the last one.
 Step GenerateScalarDivideLoop(WhileLoop* loop, const FirstStep& first) {
   SCBuilder b(loop->header->cfg->compiler);
   SCInst* bitsBefore = b.AtEnd(loop->header).sop(op::phi, first.bitsLeft);

@@ -11,7 +11,7 @@ namespace sc {
 
 // Instructions say how they round and treat denormals, but the chip does what its mode register says, which a
 // wave has one of. The pass follows what the register holds, and writes it where an instruction wants
-// something else or where not all ways to a place agree.
+// something else or where not all paths to a place agree.
 
 namespace {
 
@@ -182,18 +182,18 @@ class LegalizeFloatModes {
       BlockData* data = waiting_.pop_back();
       data->isWaiting = false;
       const KnownMode end = Follow(data->block, [](SCInst*, RoundDenormIeeeMode) {});
-      const SCWaveSuccessors ways(data->block);
-      if (ways.next) Reach(ways.next, end);
-      if (ways.target) Reach(ways.target, end);
+      const SCWaveSuccessors succs(data->block);
+      if (succs.next) Reach(succs.next, end);
+      if (succs.target) Reach(succs.target, end);
     }
   }
 
-  void Reach(const SCBlock* block, KnownMode way) {
+  void Reach(const SCBlock* block, KnownMode path) {
     auto* data = block->Data<BlockData>();
     if (!data->isReached) {
-      data->entry = way;
+      data->entry = path;
       data->isReached = true;
-    } else if (data->entry.isKnown && !(way.isKnown && way.mode == data->entry.mode)) {
+    } else if (data->entry.isKnown && !(path.isKnown && path.mode == data->entry.mode)) {
       data->entry.isKnown = false;
     } else {
       return;

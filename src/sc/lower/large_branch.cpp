@@ -69,8 +69,8 @@ class FarBranchRelay {
     return false;
   }
 
-  // The way is computed in the first result. What the branch wrote before moves on, and VCC has to take the
-  // condition of a fork when the registers are the same.
+  // The distance is computed in the first result. What the branch wrote before moves on, and VCC has to take
+  // the condition of a fork when the registers are the same.
   void MakeLong(SCInst* branch) {
     any_ = true;
     SCOperand* before = branch->Dst();

@@ -130,7 +130,7 @@ inline SCSource PlainSource(const SCInst* inst, uint32_t i) {
   return SCSource(inst->GetSrcOperand(i)).Bytes(inst->GetSrcSubLoc(i), inst->GetSrcSize(i));
 }
 
-// Where to write what source i of an instruction is to read: before it, or on a phi's way.
+// Where to write what source i of an instruction is to read: before it, or on a phi's edge.
 SCBuilder WriteBeforeUse(SCInst* reader, uint32_t i);
 // Right behind a definition.
 SCBuilder WriteBehind(SCInst* def);

@@ -81,14 +81,14 @@ void Legalizer::LocalizeDataShareAddress(SCInst* access) {
 
 namespace {
 
-// Lanes that go different ways take turns there, and on the way from a definition to a reader others may run
-// that use the same scalar registers. Only along a straight way nothing comes between.
+// Lanes that take different paths take turns there, and on the path from a definition to a reader others may
+// run that use the same scalar registers. Only along a straight path nothing comes between.
 bool IsWithinReach(const SCBlock* from, const SCBlock* to) {
-  constexpr int kLongestWay = 4;
+  constexpr int kLongestPath = 4;
   const SCBlock* entry = to->region->header;
   if (!from || from == entry || from == to || from->region != to->region) return true;
   if (entry->NumSuccs() == 1 && entry->GetSuccessor(0) == from && from->NumPreds() == 1) return true;
-  for (int steps = 0; steps < kLongestWay && from->NumSuccs() == 1; ++steps) {
+  for (int steps = 0; steps < kLongestPath && from->NumSuccs() == 1; ++steps) {
     from = from->GetSuccessor(0);
     const SCInst* first = from->GetFirstAfterPhis();
     if (first && first->Is(op::fence)) return false;
@@ -115,7 +115,7 @@ void Legalizer::FixScalarLiveRange(SCInst* inst) {
     const SCOperand* value = inst->GetSrcOperand(i);
     const SCInst* def = value->IsScalar() ? value->Def() : nullptr;
     if (!def || def->IsCF()) continue;
-    // Lanes take a phi's input along at the end of their way to it, which may lie behind a fork.
+    // Lanes take a phi's input along at the end of their path to it, which may lie behind a fork.
     if (IsWithinReach(def->block, isLanePhi ? WriteBeforeUse(inst, i).block() : inst->block)) continue;
     if (CanRecompute(def, inst->block->region))
       RecomputeSource(inst, i);

@@ -7,7 +7,7 @@
 namespace sc {
 namespace {
 
-// What is known about a lane mask that is read on other ways.
+// What is known about a lane mask that is read on other paths.
 struct OpndBoolCleanupPhaseData : SCOpndPhaseData {
   SCOperand* mergedValue = nullptr;  // each lane's bit as 0 or 1
   const SCBlock* readIn = nullptr;   // where it was last made a mask again

@@ -204,7 +204,7 @@ class BranchRemover {
       Remove(jump);  // nobody comes there
       return true;
     }
-    // Over a jump to where the other way goes on: the opposite branch does the same.
+    // Over a jump to where the other path goes on: the opposite branch does the same.
     if (!next->Next() || !IsBetween(TargetOf(branch), next, FindNextCode(next))) return false;
     Invert(branch, jump);
     return true;

@@ -1,4 +1,4 @@
-// Finds the loops that lanes leave in one way only, when their counter has come to its end.
+// Finds the loops with a single exit edge, which is taken when a counter has come to its end.
 
 #include "sc/lower/wave_code.h"
 
@@ -47,7 +47,7 @@ bool ComparesCounter(const SCInst* compare, const WhileLoop* loop) {
   return false;
 }
 
-// The first block behind the loop's own ones, when only one way leads there.
+// The first block behind the loop's own ones, when only one edge leads there.
 SCBlock* FindFirstTest(const WhileLoop* loop) {
   SCBlock* block = loop->header;
   while (block->region == loop && block != loop->footer) {

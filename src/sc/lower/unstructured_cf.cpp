@@ -54,7 +54,7 @@ void RetargetLabels(SCBlock* block, const SCBlock* old, SCBlock* now) {
     if (branch->GetSrcOperand(i)->Label() == old) branch->SetSrcLabel(i, now);
 }
 
-// The block through which all ways lead to a block's instructions; it has only phis.
+// The block through which all paths lead to a block's instructions; it has only phis.
 SCBlock* GetBlockInFront(SCBlock* block) {
   if (block->cfg->SplitBlockBefore(block, block->GetFirstAfterPhis()) != block) return block;
   SCBlock* pred = block->GetPredecessor(0);
@@ -100,7 +100,7 @@ class ForkJoiner {
     for (uint32_t i = 0; i < parted->size(); ++i) addSuccessors((*parted)[i]);
   }
 
-  // Every fork reads the stack, the first one, too: in a loop, lanes of earlier rounds wait there. So the
+  // Every fork reads the stack, the first one, too: in a loop, lanes of earlier iterations wait there. So the
   // registers are the stack's from the function's start on.
   void TakeStack(SCInst* fork) {
     constexpr uint16_t kSize = 4 * kStackRegisters;
@@ -177,7 +177,7 @@ bool HasBarrier(const FuncRegion* func) {
   return false;
 }
 
-// The way of a fork that isn't taken has to follow it.
+// The path of a fork that isn't taken has to follow it.
 void FollowFork(SCBlock* block) {
   SCBlock* next = block->GetSuccessor(0);
   if (next != block->Next()) AppendBranch(CreateBlockOnEdge(block, next, true), op::s_branch, next);

@@ -8,7 +8,7 @@ namespace sc {
 // nobody has to know which ones are left.
 bool CheckForSimpleSingleExitLoop(const WhileLoop* loop);
 // mask_repair.cpp. Lane masks are scalar: a wave that writes one writes the bits of all lanes. So a mask that
-// lanes read on another way than the one on which it was made goes there in a vector register.
+// lanes read on another path than the one on which it was made goes there in a vector register.
 void KeepMasksByLane(SCCFG* cfg);
 // unstructured_cf.cpp. For graphs without regions.
 void LowerUnstructuredFlow(SCCFG* cfg);
@@ -30,7 +30,7 @@ inline SCInst* CreateExecRestore(SCBuilder& b, const SCSource& save) {
   return SetActiveLanes(b.run(op::s_mov_b64, save));
 }
 
-// Each lane goes its own way.
+// Each lane takes its own path.
 inline bool IsForLanes(const SCInst* branch) { return branch->Is(op::if_th_bit0, op::if_th_bit1); }
 // Ends a block that has no branch yet.
 SCInst* AppendBranch(SCBlock* from, SCOpcode opcode, SCBlock* to);
@@ -44,7 +44,7 @@ void JumpToSuccessor(SCBlock* block);
 bool WritesExec(const SCInst* inst);
 // What the instruction does depends on which lanes are active.
 bool ReadsExec(const SCInst* inst);
-// Until registers are allocated, each way to the block ends with just those lanes active that take it.
+// Until registers are allocated, each path to the block ends with just those lanes active that take it.
 bool KeepsLanesForPhis(const SCBlock* block);
 // How many branches name each block, by block id.
 Vector<uint32_t>* CountLabels(SCCFG* cfg);

@@ -121,7 +121,7 @@ void EmitWholeWaveBranch(SCInst* branch, SCOperand* execInput, SCBlock* otherwis
   AppendBranch(block, taken.opcode, otherwise)->SetSrcOperand(1, taken.flag);
 }
 
-// ---- which lanes take the first way of an if ----
+// ---- which lanes take the first path of an if ----
 
 struct LaneCondition {
   SCSource mask;
@@ -168,7 +168,7 @@ class WaveCFGen {
   struct OpenIf {
     CFRegion* region;
     SCBlock* elseStart;  // null: there is nothing to do
-    SCOperand* lanes;    // those that came to the if; null when the wave takes one way
+    SCOperand* lanes;    // those that came to the if; null when the wave takes one path
     uint32_t left;       // how often lanes had left the loop before
   };
   struct OpenLoop {
@@ -178,7 +178,7 @@ class WaveCFGen {
     // Null until they are needed.
     SCInst* execSave;      // those that came to the loop
     SCInst* breakMask;     // those that are still in it; breaks take lanes out
-    SCInst* continueMask;  // those that aren't yet done with this round; continues take lanes out
+    SCInst* continueMask;  // those that aren't yet done with this iteration; continues take lanes out
   };
 
   // The innermost one.
@@ -205,7 +205,7 @@ class WaveCFGen {
 
   void EmitIfStart(CFRegion* region) {
     SCInst* branch = region->header->GetCFInst();
-    SeparateWays(region);
+    SeparatePaths(region);
     const uint32_t left = loops_.empty() ? 0 : loops_.back().left;
     const bool lanesMayStay = region->IsIfWithBreak() && !loops_.empty() && !AllLanesAreHere();
     if (region->IsIfWithBreak() && region->parent->IsWhileLoop() && region->parent->AsWhileLoop()->simpleExit)
@@ -213,30 +213,30 @@ class WaveCFGen {
     if (IsForLanes(branch) || lanesMayStay)
       PartLanes(region, branch, left);
     else
-      ChooseWay(region, branch, left);
+      ChoosePath(region, branch, left);
   }
 
-  // Each way needs a block of its own where lanes can be counted out.
-  void SeparateWays(CFRegion* region) {
+  // Each path needs a block of its own where lanes can be counted out.
+  void SeparatePaths(CFRegion* region) {
     SCBlock* header = region->header;
     for (int i : {0, 1}) {
-      SCBlock* way = header->GetSuccessor(i);
-      if (!LeavesIf(header, way) && !(i == 0 && way == region->IfEnd())) continue;
-      SCBlock* between = CreateBlockOnEdge(header, way, true);
+      SCBlock* succ = header->GetSuccessor(i);
+      if (!LeavesIf(header, succ) && !(i == 0 && succ == region->IfEnd())) continue;
+      SCBlock* between = CreateBlockOnEdge(header, succ, true);
       if (i == 0) continue;
       between->DListNode::Remove();
       between->DListNode::InsertBefore(region->IfEnd());
     }
   }
 
-  // In loops that lanes leave in one way only.
+  // In loops with one exit edge.
   void StopLanes(SCInst* branch) {
     RunOnInto(branch->block->GetSuccessor(1));
     NarrowTo(GetLaneCondition(branch, b_.Before(branch)), true, execInput, b_);
     RemoveInst(branch);
   }
 
-  // The lanes of the first way run, then those of the other one.
+  // The lanes of the first path run, then those of the other one.
   void PartLanes(CFRegion* region, SCInst* branch, uint32_t left) {
     SCBlock* header = region->header;
     const LaneCondition condition = GetLaneCondition(branch, b_.Before(branch));
@@ -250,7 +250,7 @@ class WaveCFGen {
     parted_.push_back(others);
   }
 
-  void ChooseWay(CFRegion* region, SCInst* branch, uint32_t left) {
+  void ChoosePath(CFRegion* region, SCInst* branch, uint32_t left) {
     SCBlock* other = region->header->GetSuccessor(1);
     EmitWholeWaveBranch(branch, execInput, other);
     ifs_.push_back({region, other == region->IfEnd() ? nullptr : other, nullptr, left});
@@ -296,21 +296,21 @@ class WaveCFGen {
     return !loops_.empty() && since.region->IsIfWithBreak() && Loop().left != since.left;
   }
 
-  // Makes those of the lanes active that have left neither the loop nor its round.
+  // Makes those of the lanes active that have left neither the loop nor its iteration.
   SCInst* UpdateExecWithBreakContinue(SCOperand* lanes) {
     SCInst* inLoop = SetActiveLanes(b_.run(op::s_and_b64, lanes, Loop().breakMask));
     return Loop().continueMask ? SetActiveLanes(b_.run(op::s_and_b64, execInput, Loop().continueMask))
                                : inLoop;
   }
 
-  // Where lanes of this round wait when none is active; null when there can't be any.
+  // Where lanes of this iteration wait when none is active; null when there can't be any.
   SCBlock* FindNextLanes() const {
     const OpenLoop& loop = Loop();
     if (parted_.size() > loop.parted) return parted_.end()[-1];
     return loop.continueMask ? loop.loop->footer : nullptr;
   }
 
-  // The wave comes from the block before, which is on another way for lanes.
+  // The wave comes from the block before, which is on another path for lanes.
   static void RunOnInto(SCBlock* block) {
     if (!HasEdge(block->Prev(), block)) AddSequencingEdge(block->Prev(), block);
   }
@@ -414,7 +414,7 @@ class WaveCFGen {
     const OpenLoop& current = loops_.back();
     if (current.continueMask) CreateExecRestore(b_.AfterPhis(loop->footer), current.breakMask);
     SCInst* jump = AppendBranch(loop->footer, op::s_branch, loop->header);
-    if (current.breakMask) jump->SetSrcOperand(1, current.breakMask->Dst());  // needed in the next round
+    if (current.breakMask) jump->SetSrcOperand(1, current.breakMask->Dst());  // needed in the next iteration
   }
 
   void EmitLoopEnd(SCBlock* exit) {
@@ -448,14 +448,14 @@ class WaveCFGen {
       SCInst* test = b_.AtEnd(block).run(op::if_wv_u32, index, region->GetTargetOffset(i));
       test->cond = SCCMP_NE;
       EmitWholeWaveBranch(test, execInput, target);
-      block = MoveOtherWays(block);
+      block = MoveOtherPaths(block);
     }
     JumpToSuccessor(block);
     for (SCBlock* pred : region->exit->preds) JumpToSuccessor(pred);
   }
 
   // Puts a block behind this one that has all its successors but the first.
-  SCBlock* MoveOtherWays(SCBlock* block) {
+  SCBlock* MoveOtherPaths(SCBlock* block) {
     SCBlock* rest = cfg_->CreateBlockAfter(block);
     rest->region = block->region;
     rest->location = block->location;

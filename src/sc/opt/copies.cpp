@@ -54,7 +54,7 @@ bool ReadsOneForAll(const SCInst* inst) {
 
 bool IsGeneral(const SCOperand* operand) { return operand->IsVector() || operand->IsScalar(); }
 
-// ---- the way back through copies ----
+// ---- the path back through copies ----
 
 class SourceWalk {
  public:

@@ -16,8 +16,8 @@ bool HasEmptyParts(const SCBlock* header) {
   return true;
 }
 
-// Whether the exit's first predecessor is on the way of the lanes that take the header's first successor. The
-// parts are empty, so each is one chain of blocks.
+// Whether the exit's first predecessor is on the path of the lanes that take the header's first successor.
+// The parts are empty, so each is one chain of blocks.
 bool FirstWayComesFirst(const SCBlock* header) {
   const SCBlock* exit = header->region->exit;
   const SCBlock* last = header;
@@ -26,7 +26,7 @@ bool FirstWayComesFirst(const SCBlock* header) {
   return exit->GetPredecessor(0) == last;
 }
 
-// Pixels that are killed on one way; a kill can look at the condition by itself.
+// Pixels that are killed on one path; a kill can look at the condition by itself.
 bool MergesKill(const SCInst* phi, const SCBlock* header) {
   const SCInst* branch = header->GetCFInst();
   const SCInst* kill = phi->GetSrcDef(0);

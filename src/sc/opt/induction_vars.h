@@ -3,21 +3,21 @@
 
 #include "sc/ir/cfg.h"
 
-// Values that change by the same amount in each round of a loop, and the passes that make use of them. These
-// take the graph as the translation leaves it, before anybody reads past copies.
+// Values that change by the same amount in each iteration of a loop, and the passes that make use of them.
+// These take the graph as the translation leaves it, before anybody reads past copies.
 namespace sc {
 
 // Replaces products of an induction variable and a value that its loop doesn't change by new induction
 // variables. True when there was one.
 bool ReduceStrength(SCCFG* cfg);
 
-// Lets loops with a known number of rounds count them in a scalar register and, under SCFLAG_UNROLL, unrolls
-// them. Returns how many were unrolled.
+// Lets loops with a known number of iterations count them in a scalar register and, under SCFLAG_UNROLL,
+// unrolls them. Returns how many were unrolled.
 int ConvertCountedLoops(SCCFG* cfg);
 
 // ---- what the passes ask ----
 
-// A phi of a loop's header, to which each round adds something that the loop doesn't change.
+// A phi of a loop's header, to which each iteration adds something that the loop doesn't change.
 struct InductionVariable {
   WhileLoop* loop;
   SCInst* phi;
@@ -41,7 +41,7 @@ SCInst::src_desc OriginOf(const SCInst* inst, uint32_t src);
 SCInst* OriginDefOf(const SCInst* inst, uint32_t src);
 // The dword that a source always has, before its modifiers.
 std::optional<uint32_t> ConstantOf(const SCInst* inst, uint32_t src);
-// What to read before a loop in place of a source that is the same in all its rounds.
+// What to read before a loop in place of a source that is the same in all its iterations.
 std::optional<SCInst::src_desc> InvariantOf(const SCInst* inst, uint32_t src, const WhileLoop* loop);
 
 // One result, which is neither clamped nor scaled nor put into a part of its register.
@@ -52,7 +52,7 @@ bool IsHeaderPhi(const SCInst* inst, const WhileLoop* loop);
 // The block that stands before a loop and leads only there; it is made if need be.
 SCBlock* MakePreheader(WhileLoop* loop);
 
-// The if that is a loop's only way out, when every round comes by it and its break does nothing else.
+// The if that is a loop's only exit edge, when every iteration comes by it and its break does nothing else.
 IfWithBreak* FindExitTest(const WhileLoop* loop);
 
 constexpr int32_t kMostTrips = 4095;
@@ -66,8 +66,8 @@ struct LoopSize {
   int32_t vectorAlu = 0;  // among them
 };
 
-// How many rounds become one: all of them, a divisor of their number, or nothing for a loop that stays as it
-// is. `budget` bounds the instructions of the result.
+// How many iterations become one: all of them, a divisor of their number, or nothing for a loop that stays as
+// it is. `budget` bounds the instructions of the result.
 std::optional<int32_t> ComputeUnrollFactor(const WhileLoop* loop, LoopSize size, int32_t trips,
                                            int32_t budget);
 

@@ -87,22 +87,22 @@ class UnreachableBlocks {
     if (SCInst* branch = header->GetCFInst()) branch->RemoveAndDelete();
   }
 
-  static void RemoveWay(SCBlock* to, int way) {
+  static void RemoveEdgeTo(SCBlock* to, int pred) {
     for (SCInst* phi = to->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
-      phi->RemoveSrcOperand(static_cast<uint32_t>(way));
+      phi->RemoveSrcOperand(static_cast<uint32_t>(pred));
   }
 
   void Remove(SCBlock* block) {
     if (FuncRegion* callee = block->calledFunc) {
-      const int way = callee->callSites.Find(block);
-      RemoveWay(callee->header, way);
-      callee->callSites.RemoveAt(static_cast<uint32_t>(way));
+      const int pred = callee->callSites.Find(block);
+      RemoveEdgeTo(callee->header, pred);
+      callee->callSites.RemoveAt(static_cast<uint32_t>(pred));
       if (callee->callSites.empty()) uncalled_.push_back(callee);
     }
     while (!block->preds.empty()) RemoveEdge(block->preds.back(), block);
     while (!block->succs.empty()) {
       SCBlock* succ = block->succs.back();
-      if (succ->NumPreds() > 1) RemoveWay(succ, succ->WhichPredecessor(block));
+      if (succ->NumPreds() > 1) RemoveEdgeTo(succ, succ->WhichPredecessor(block));
       RemoveEdge(block, succ);
     }
     block->RemoveAndDelete();

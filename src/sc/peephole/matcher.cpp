@@ -189,7 +189,7 @@ class PatternMatcher {
   }
 
   // An instruction stays when a new one reads it, or something outside the match; what that one reads stays
-  // with it. Taking work out of the way to a loop gains nothing in the loop.
+  // with it. Taking work out of the path to a loop gains nothing in the loop.
   int CostOfKept() const {
     const SCBlock* rootBlock = state_.Root()->block;
     uint32_t needed = 0;

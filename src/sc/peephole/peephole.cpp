@@ -1,6 +1,6 @@
 // The peephole pass. It offers every instruction to the patterns of its operation and applies the one that
-// gains most. What a replacement makes or touches is offered again in the next round, until nothing is left
-// or a budget is spent.
+// gains most. What a replacement makes or touches is offered again in the next iteration, until nothing is
+// left or a budget is spent.
 #include "sc/peephole/peephole.h"
 
 #include "sc/opt/cfg_passes.h"
@@ -40,13 +40,13 @@ class Peephole {
  private:
   static constexpr uint32_t kReplacementsPerInst = 3;
 
-  // ---- rounds ----
+  // ---- iterations ----
 
   void MatchAndReplPatterns() {
     Vector<SCInst*> offered(arena_);
     QueueProgram();
     const uint32_t budget = kReplacementsPerInst * queue_.size();
-    for (uint32_t round = 0; !queue_.empty(); ++round) {
+    for (uint32_t iteration = 0; !queue_.empty(); ++iteration) {
       offered.Assign(retryQueue_);
       const uint32_t retries = offered.size();
       for (SCInst* inst : queue_) offered.push_back(inst);
@@ -56,7 +56,7 @@ class Peephole {
         if (numReplacements_ == budget) return;
         const bool isRetry = i < retries;
         if (!isRetry) Waits(offered[i]) = false;
-        if (offered[i]->IsLinked()) ApplyBestPattern(offered[i], round, isRetry);
+        if (offered[i]->IsLinked()) ApplyBestPattern(offered[i], iteration, isRetry);
       }
     }
   }
@@ -76,11 +76,11 @@ class Peephole {
   }
 
   // A match that loses gets one more try: other replacements may take away the readers that spoil it.
-  void ApplyBestPattern(SCInst* inst, uint32_t round, bool isRetry) {
+  void ApplyBestPattern(SCInst* inst, uint32_t iteration, bool isRetry) {
     constexpr int kNoMatch = INT32_MIN;
     best_.benefit = kNoMatch;
     for (const PeepholePattern* pattern : patterns_.GetPatternsForInst(inst)) {
-      if (round < pattern->rule.level)
+      if (iteration < pattern->rule.level)
         Queue(inst);
       else if (pattern->benefit > best_.benefit && MatchPattern(*pattern, inst, best_.benefit, &state_))
         best_ = state_;
@@ -167,8 +167,8 @@ class Peephole {
   MatchState state_;
   MatchState best_;
 
-  Vector<bool> waits_;     // by instruction: it is still to be offered, in this round or the next
-  Vector<SCInst*> queue_;  // for the next round
+  Vector<bool> waits_;     // by instruction: it is still to be offered, in this iteration or the next
+  Vector<SCInst*> queue_;  // for the next iteration
   Vector<SCInst*> retryQueue_;
   Vector<SCInst*> workList_;
   Vector<SCInst*> deadCandidates_;

@@ -65,7 +65,7 @@ struct Rule {
   // The gain, where it isn't the difference of the two graphs' costs.
   constexpr Rule worth(int gain) const { return With(&Rule::benefit, gain); }
   // Lets other rules have their turn first.
-  constexpr Rule fromRound(uint32_t round) const { return With(&Rule::level, round); }
+  constexpr Rule fromIteration(uint32_t iteration) const { return With(&Rule::level, iteration); }
   // The results may differ in a way that IEEE arithmetic doesn't allow.
   constexpr Rule unlessIeee() const { return With(&Rule::exact, false); }
 

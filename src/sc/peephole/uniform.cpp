@@ -82,7 +82,7 @@ class VaryingInsts {
     if (IsLaneBranch(inst) && cfg_->structured) PartLanes(inst->block->region);
   }
 
-  // Lanes take different ways in the region, and so in a loop that some of them leave from there.
+  // Lanes take different paths in the region, and so in a loop that some of them leave from there.
   void PartLanes(CFRegion* region) {
     if (region->IsIfWithBreak()) region = region->GetLoopAround();
     if (!parted_.Has(region->header->id) && MarkRegion(region)) PartLanes(region->GetLoopAround());

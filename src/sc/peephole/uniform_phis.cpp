@@ -23,8 +23,8 @@ void ChangeKind(SCInst* phi, SCRegType kind) {
   phi->SetDstRegWithSize(0, kind, phi->block->cfg->compiler->NewTemp(kind), phi->Dst()->size);
 }
 
-// Behind an if that works by masking lanes, the copies of both ways would write the one register.
-bool JoinsMaskedWays(const SCBlock* block) {
+// Behind an if that works by masking lanes, the copies of both paths would write the one register.
+bool JoinsMaskedPaths(const SCBlock* block) {
   const CFRegion* region = block->region;
   const SCInst* branch =
       region->IsIfThenElse() && region->exit == block ? region->header->GetCFInst() : nullptr;
@@ -63,8 +63,8 @@ void UniformPhis::LegalizeUniformPhis() {
 
   for (SCInst* phi : phis_)
     for (uint32_t i = 0; phi->IsLinked() && StateOf(phi) != State::Other && i < phi->NumSrcs(); ++i) {
-      SCBlock* way = phi->block->GetPredecessor(static_cast<int>(i));
-      if (phi->GetSrcOperand(i)->IsVector()) ConvertVectorOperandToScalar(phi, i, way, way->GetCFInst());
+      SCBlock* pred = phi->block->GetPredecessor(static_cast<int>(i));
+      if (phi->GetSrcOperand(i)->IsVector()) ConvertVectorOperandToScalar(phi, i, pred, pred->GetCFInst());
     }
 }
 
@@ -90,7 +90,7 @@ bool UniformPhis::HasToBeVector(const SCInst* phi) {
   const auto vectors =
       std::count_if(phi->Srcs().begin(), phi->Srcs().end(),
                     [](const SCInst::src_desc& source) { return source.operand->IsVector(); });
-  return JoinsMaskedWays(phi->block) || vectors == phi->NumSrcs() ||
+  return JoinsMaskedPaths(phi->block) || vectors == phi->NumSrcs() ||
          (vectors > 0 && StateOf(phi) != State::Wanted);
 }
 

@@ -226,11 +226,11 @@ class Coalescer {
 
   bool CoalesceNodesDifferentColors(const Vector<SCInst*>& copies) {
     constexpr uint32_t kManyCopies = 1000;
-    constexpr uint32_t kMostRounds = 24;
+    constexpr uint32_t kMostIterations = 24;
     Vector<SCInst*> open(alloc_.arena);
     open.Assign(copies);
     bool any = false;
-    for (uint32_t round = 1;; ++round) {
+    for (uint32_t iteration = 1;; ++iteration) {
       uint32_t merged = 0;
       uint32_t left = 0;
       for (SCInst* copy : open) {
@@ -241,7 +241,8 @@ class Coalescer {
       open.Truncate(left);
       any |= merged > 0;
       if (merged == 0) return any;
-      if (copies.size() > kManyCopies && (round >= kMostRounds || 100 * merged < copies.size())) return any;
+      if (copies.size() > kManyCopies && (iteration >= kMostIterations || 100 * merged < copies.size()))
+        return any;
     }
   }
 

@@ -58,7 +58,7 @@ class Coloring {
     inUse_.Clear();
     RegData(block)->live->liveIn.ForEach([this](uint32_t range) {
       const RegColor color = ranges_.colors[range];
-      // A wave may come to a value's readers round its definition. None of its lanes reads then.
+      // A wave may come to a value's readers past its definition. None of its lanes reads then.
       if (color.IsNone()) return;
       inUse_.Take(color);
       assigned_.Add(static_cast<uint32_t>(color.reg));

@@ -3,8 +3,8 @@
 namespace sc {
 
 // Copies for a phi stand at the end of the block from which the lanes come. When that block has other
-// successors, they would be made on those ways, too, so the way to the phi gets a block of its own. So does
-// the way on from a call: before it the copies would overwrite its arguments, and its results are taken in
+// successors, they would be made on those edges, too, so the edge to the phi gets a block of its own. So does
+// the edge on from a call: before it the copies would overwrite its arguments, and its results are taken in
 // the block behind it.
 
 namespace {

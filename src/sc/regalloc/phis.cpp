@@ -25,9 +25,9 @@ void RegisterAllocator::TransformPhi(SCInst* phi) {
   const RegGroup of = GroupOf(kind);
   const uint32_t dwords = dst->DwordSize();
   const auto size = static_cast<uint16_t>(4 * dwords);
-  const Vector<SCBlock*>& ways = phi->block->PhiPreds();
+  const Vector<SCBlock*>& preds = phi->block->PhiPreds();
   for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
-    SCBlock* from = ways[i];
+    SCBlock* from = preds[i];
     SCInst* copy = MakeSCInst(compiler, GetMovOpc(kind, dwords));
     copy->SetSrcOperandSublocSize(0, phi->GetSrcOperand(i), phi->GetSrcSubLoc(i), size);
     copy->SetDstRegWithSize(0, kind, GetNewTempId(compiler, of), size);

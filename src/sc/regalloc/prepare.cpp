@@ -374,8 +374,8 @@ void RegisterAllocator::PreferSourceOfMove(SCInst* inst) {
     RegData(inst)->dsts[0].Prefer(0);
 }
 
-// A loop that serves some lanes in each round reads lanes that have left it already. So what it reads stays
-// in one register, for all lanes, until the loop has ended.
+// A loop that serves some lanes in each iteration reads lanes that have left it already. So what it reads
+// stays in one register, for all lanes, until the loop has ended.
 void RegisterAllocator::KeepForOtherLanes(SCInst* read) {
   CFRegion* loop = read->block->region;
   while (loop && !loop->IsWhileLoop()) loop = loop->parent;

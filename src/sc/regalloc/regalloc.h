@@ -12,9 +12,8 @@
 // afterwards, to let copies and their sources share registers. When there aren't enough registers, Spiller
 // (spill.h) keeps values elsewhere.
 //
-// Phis are out of the way meanwhile: each input is read by a copy at the end of the block that it comes from.
-// These copies have no registers of their own. Postprocess turns them into moves right into the phi's
-// register.
+// Phis play no part meanwhile: each input is read by a copy at the end of the block that it comes from. These
+// copies have no registers of their own. Postprocess turns them into moves right into the phi's register.
 namespace sc {
 
 class InterferenceGraph;
@@ -70,7 +69,7 @@ uint32_t GetDstIdOfSrcDef(const SCInst* inst, uint32_t src);
 bool DefinesInput(const SCInst* inst);
 uint32_t CountM0Values(const SCCFG* cfg);
 
-// Gives phis a block on each way to them that has room for copies.
+// Gives phis a block on each edge to them that has room for copies.
 void SplitEdgesToPhis(SCCFG* cfg);
 
 // ---- what hangs on an instruction ----

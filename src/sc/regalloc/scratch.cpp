@@ -60,10 +60,10 @@ class SpecialLiveness {
   }
 
   uint8_t Behind(const SCBlock* block) {
-    const SCWaveSuccessors ways(block);
+    const SCWaveSuccessors preds(block);
     uint8_t live = kNone;
-    for (const SCBlock* way : {ways.next, ways.target})
-      if (way) live |= blocks_[way->id].live;
+    for (const SCBlock* pred : {preds.next, preds.target})
+      if (pred) live |= blocks_[pred->id].live;
     return live;
   }
 

@@ -100,7 +100,7 @@ void Spiller::DescribeBlocks() {
       loop->last = position;
       loop = loop->outer;
     }
-    FindWays(block);
+    FindPreds(block);
     for (const SCInst* inst : block->insts)
       for (uint32_t i = 0; i < inst->NumSrcs() && IsConcerned(inst); ++i)
         if (Value* value = ValueRead(inst, i);
@@ -111,9 +111,9 @@ void Spiller::DescribeBlocks() {
 
 // Lanes follow the edges. The wave follows sequencing edges, too, and jumps over code for which it has no
 // lanes.
-void Spiller::FindWays(const SCBlock* block) {
+void Spiller::FindPreds(const SCBlock* block) {
   const auto leadsTo = [&](const SCBlock* to) {
-    if (to && RegData(to)->spill) State(to).ways.push_back(&State(block));
+    if (to && RegData(to)->spill) State(to).preds.push_back(&State(block));
   };
   for (const SCBlock* to : block->succs) leadsTo(to);
   if (group_ != SCREGS_SCALAR) return;
@@ -160,30 +160,30 @@ void Spiller::HoldArguments(const SCBlock* block) {
   });
 }
 
-// Holds what all ways to the block that are known have in the same holder.
+// Holds what all paths to the block that are known have in the same holder.
 void Spiller::FindEnteringValues() {
   BlockSpills& state = State(block_);
-  uint32_t ways = 0;
+  uint32_t preds = 0;
   work_.clear();
   NewStamp();
-  for (const BlockSpills* way : state.ways) {
-    ways += way->done;
-    for (SCOperand* holder : way->atExit) {
+  for (const BlockSpills* pred : state.preds) {
+    preds += pred->done;
+    for (SCOperand* holder : pred->atExit) {
       Value* value = ValueOf(holder);
       if (value->stamp != stamp_) {
         value->stamp = stamp_;
         value->found = holder;
-        value->ways = 0;
-        value->waysDiffer = false;
+        value->preds = 0;
+        value->predsDiffer = false;
         work_.push_back(value);
       }
-      ++value->ways;
-      value->waysDiffer |= value->found != holder;
+      ++value->preds;
+      value->predsDiffer |= value->found != holder;
     }
   }
   for (Value* value : work_) {
-    if (value->waysDiffer && value->ways == state.ways.size()) queued_.push_back(value);
-    if (value->waysDiffer || !IsLive(*value, live_) || !ReachesOnAllWays(*value, ways)) continue;
+    if (value->predsDiffer && value->preds == state.preds.size()) queued_.push_back(value);
+    if (value->predsDiffer || !IsLive(*value, live_) || !ReachesOnAllEdges(*value, preds)) continue;
     const auto first = static_cast<uint32_t>(GetCurrentRangeColor(*value, value->found));
     bool isFree = true;
     for (uint32_t k = 0; k < value->dwords && first + k < numRegsAvail_; ++k)
@@ -195,7 +195,7 @@ void Spiller::FindEnteringValues() {
   }
 }
 
-// Values that the ways have in different holders take the registers that are left.
+// Values that the paths have in different holders take the registers that are left.
 void Spiller::PlaceEntryPhis() {
   for (Value* value : queued_) {
     if (!MayGetPhi(block_, *value)) continue;
@@ -207,14 +207,14 @@ void Spiller::PlaceEntryPhis() {
   queued_.clear();
 }
 
-// A wave may come round a value's definition. None of its lanes reads the value then.
-bool Spiller::ReachesOnAllWays(const Value& value, uint32_t knownWays) const {
-  if (value.ways == knownWays || value.fixed) return true;
+// A wave may come past a value's definition. None of its lanes reads the value then.
+bool Spiller::ReachesOnAllEdges(const Value& value, uint32_t knownPreds) const {
+  if (value.preds == knownPreds || value.fixed) return true;
   if (group_ == SCREGS_VECTOR || value.found != value.operand) return false;
-  uint32_t ways = value.ways;
-  for (const BlockSpills* way : State(block_).ways)
-    ways += way->done && way->order < State(value.def->block).order;
-  return ways == knownWays;
+  uint32_t preds = value.preds;
+  for (const BlockSpills* pred : State(block_).preds)
+    preds += pred->done && pred->order < State(value.def->block).order;
+  return preds == knownPreds;
 }
 
 void Spiller::FindNextUses() {

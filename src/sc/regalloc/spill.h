@@ -7,13 +7,13 @@
 // It walks the blocks in the order in which they run and keeps track of what each register holds. When an
 // instruction needs a register and none is free, a value is evicted: it just isn't in a register any more.
 // The next instruction that reads it gets it back from its slot or, when it follows from constants, computes
-// it again. Only then is it stored, right behind its definition; a phi, at the end of each way to it. The
+// it again. Only then is it stored, right behind its definition; a phi, at the end of each edge to it. The
 // slots of vector values lie in scratch memory. Where those of scalar values lie is settled in the end
 // (PlaceScalarSpills).
 //
 // A value in registers is held by an operand: that of its definition, of a reload, or of a phi that joins
-// these. A block counts on a holder when every way to it has the same one. Ways back into a loop aren't known
-// yet at the loop's start; what they turn out not to have is repaired in the end (ReconstructSSA).
+// these. A block counts on a holder when every edge to it has the same one. Back edges aren't known yet at
+// the loop's start; what they turn out not to have is repaired in the end (ReconstructSSA).
 //
 //   Spiller(regAlloc).Spill();
 namespace sc {
@@ -42,19 +42,19 @@ struct SpillValue {
   const SCBlock* nextUseIn = nullptr;
   const SCBlock* distanceFrom = nullptr;
 
-  // ---- for questions about ways between blocks; valid while the stamp is the spiller's ----
+  // ---- for questions about paths between blocks; valid while the stamp is the spiller's ----
 
   uint32_t stamp = 0;
   SCOperand* found = nullptr;     // its holder
-  uint32_t ways = 0;              // that have it
-  bool waysDiffer = false;        // not all of them in that holder
+  uint32_t preds = 0;             // that have it
+  bool predsDiffer = false;       // not all of them in that holder
   bool isLost = false;            // the holder doesn't hold it any more
   SCOperand* restored = nullptr;  // what was loaded in its place
 };
 
 // What the spiller knows about a block.
 struct BlockSpills {
-  explicit BlockSpills(Arena* arena) : ways(arena), atEntry(arena), atExit(arena), lost(arena) {}
+  explicit BlockSpills(Arena* arena) : preds(arena), atEntry(arena), atExit(arena), lost(arena) {}
 
   // By the positions of its first and its last block.
   struct Loop {
@@ -67,13 +67,13 @@ struct BlockSpills {
   struct Lost {
     SCOperand* holder;
     SCOperand* restored;
-    bool isOnAllWays = true;  // in some holder
+    bool isOnAllEdges = true;  // in some holder
   };
 
   uint32_t position = 0;  // in the layout
   uint32_t order = 0;     // in the walk
   const Loop* loop = nullptr;
-  Vector<BlockSpills*> ways;  // from which the group's values come here
+  Vector<BlockSpills*> preds;  // from which the group's values come here
 
   bool phisPlanned = false;
   bool phiInputsPlaced = false;  // for the phis behind it
@@ -100,13 +100,13 @@ class Spiller {
 
   void FindValues();
   void DescribeBlocks();
-  void FindWays(const SCBlock* block);
+  void FindPreds(const SCBlock* block);
   void SpillBlock(SCBlock* block);
   void EnterBlock(const SCBlock* block);
   void HoldArguments(const SCBlock* block);
   void FindEnteringValues();
   void PlaceEntryPhis();
-  bool ReachesOnAllWays(const Value& value, uint32_t knownWays) const;
+  bool ReachesOnAllEdges(const Value& value, uint32_t knownPreds) const;
   void FindNextUses();
   void LeaveBlock();
 
@@ -191,7 +191,7 @@ class Spiller {
   SCOperand* CreateReload(SCInst* reader, Value* value, int32_t reg, const LiveSet& live);
   SCOperand* NoteHolder(SCInst* inst, Value* value);
   void ReloadInto(SCInst* reader, Value* value, int32_t reg);
-  // Keeps a phi out of registers: every way to it stores the value.
+  // Keeps a phi out of registers: every edge to it stores the value.
   void CreatePhiSpill(Value* phi);
   void StorePhiInput(SCInst* copy, Value* phi);
 
@@ -204,7 +204,7 @@ class Spiller {
   SCOperand* GetBlkLastReloadInst(const SCBlock* block, const Value* value) const;
   void EmitOrFixupBackedgePhiReload(SCInst* copy, Value* value);
   void ReconstructSSA();
-  void NoteExit(const BlockSpills& way);
+  void NoteExit(const BlockSpills& pred);
   bool FindLostHolders(BlockSpills* block);
   void FindRestored(SCBlock* block);
   void RestoreLostValues(SCBlock* block);

@@ -102,7 +102,7 @@ SCInst* Spiller::CreateOneReload(SCBuilder& b, const Value& value, uint32_t dwor
 
 // ---- whole values ----
 
-// Gives the value its slots and stores it there. Ways to a phi that are still to come do that themselves.
+// Gives the value its slots and stores it there. Edges to a phi that are still to come do that themselves.
 void Spiller::CreateSpill(Value* value) {
   int32_t& nextSlot = context_.SlotsEnd(group_);
   value->slot = nextSlot;

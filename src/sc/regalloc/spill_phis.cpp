@@ -2,8 +2,8 @@
 
 namespace sc {
 
-// Phis in the spiller's walk. The first way that reaches a block decides which of its phis get registers, and
-// which ones. The others lie in their slots, where every way stores its input.
+// Phis in the spiller's walk. The first edge that reaches a block decides which of its phis get registers,
+// and which ones. The others lie in their slots, where every edge stores its input.
 
 // The phi of the group that a copy serves, or null.
 SpillValue* Spiller::TargetOf(const SCInst* copy) const {
@@ -14,7 +14,7 @@ bool Spiller::IsPhiInputLive(const SCInst* copy) const { return ValueRead(copy, 
 
 // ---- the decision ----
 
-// `copies` are those of the way that has come to the block's phis.
+// `copies` are those of the edge that has come to the block's phis.
 void Spiller::PlanPhis(const SCBlock* block, const Vector<SCInst*>& copies) {
   if (State(block).phisPlanned) return;
   State(block).phisPlanned = true;
@@ -80,7 +80,7 @@ void Spiller::PlacePhis() {
   }
 }
 
-// ---- at the end of a way to them ----
+// ---- at the end of an edge to them ----
 
 void Spiller::PlacePhiInputs() {
   if (State(block_).phiInputsPlaced) return;
@@ -112,7 +112,7 @@ void Spiller::StoreInputsOfSpilledPhis() {
       Value* phi = TargetOf(copy);
       if (!phi || !phi->desc->color.IsNone() || (inRegisters && !IsPhiInputLive(copy))) continue;
       Value* input = ValueRead(copy, 0);
-      // Vector values have a register for the way from one slot to another.
+      // Vector values have a register for the move from one slot to another.
       if (input != phi && (input->holder || group_ == SCREGS_SCALAR || IsRecomputed(*input))) {
         sources_.clear();
         sources_.push_back(input);

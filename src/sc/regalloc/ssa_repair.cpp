@@ -6,16 +6,16 @@
 namespace sc {
 
 // Values that come to a block in several holders, and values that a loop's first block expects in a holder
-// which a way back to it has lost. Where every way has the value in some registers, a phi joins them. Else
+// which a back edge to it has lost. Where every edge has the value in some registers, a phi joins them. Else
 // the blocks that counted on the holder load the value again, into the same registers, before they read it.
-// To load it on the way back instead would cost as much in every round, also in those that don't read it.
+// To load it on the back edge instead would cost as much in every iteration, even without a read.
 
 namespace {
 
-// The walk comes to one of its ways only later.
+// The walk comes to one of its edges only later.
 bool IsPredProvisional(const BlockSpills& block) {
-  return std::any_of(block.ways.begin(), block.ways.end(),
-                     [&](const BlockSpills* way) { return way->order >= block.order; });
+  return std::any_of(block.preds.begin(), block.preds.end(),
+                     [&](const BlockSpills* pred) { return pred->order >= block.order; });
 }
 
 }  // namespace
@@ -32,16 +32,16 @@ void Spiller::ReconstructSSA() {
 }
 
 // Notes in the values how a block leaves them.
-void Spiller::NoteExit(const BlockSpills& way) {
+void Spiller::NoteExit(const BlockSpills& pred) {
   NewStamp();
-  for (SCOperand* holder : way.atExit) {
+  for (SCOperand* holder : pred.atExit) {
     Value* value = ValueOf(holder);
     value->stamp = stamp_;
     value->found = holder;
     value->isLost = false;
     value->restored = nullptr;
   }
-  for (const BlockSpills::Lost& lost : way.lost) {
+  for (const BlockSpills::Lost& lost : pred.lost) {
     Value* value = ValueOf(lost.holder);
     if (value->stamp != stamp_ || value->found != lost.holder) continue;
     value->isLost = true;
@@ -52,10 +52,10 @@ void Spiller::NoteExit(const BlockSpills& way) {
 // True when there are new ones.
 bool Spiller::FindLostHolders(BlockSpills* block) {
   const uint32_t before = block->lost.size();
-  for (const BlockSpills* way : block->ways) {
-    const bool goesBack = way->order >= block->order;
-    if ((!goesBack && way->lost.empty()) || block->atEntry.empty()) continue;
-    NoteExit(*way);
+  for (const BlockSpills* pred : block->preds) {
+    const bool goesBack = pred->order >= block->order;
+    if ((!goesBack && pred->lost.empty()) || block->atEntry.empty()) continue;
+    NoteExit(*pred);
     uint32_t kept = 0;
     for (SCOperand* holder : block->atEntry) {
       const Value& value = *ValueOf(holder);
@@ -70,24 +70,24 @@ bool Spiller::FindLostHolders(BlockSpills* block) {
   return block->lost.size() > before;
 }
 
-// What stands for a lost holder at the block's entry: the reload that all ways bring, or a phi of theirs.
+// What stands for a lost holder at the block's entry: the reload that all edges bring, or a phi of theirs.
 void Spiller::FindRestored(SCBlock* block) {
   BlockSpills& state = State(block);
   const bool isHeader = IsPredProvisional(state);
-  for (uint32_t i = 0; i < state.ways.size(); ++i) {
-    const BlockSpills& way = *state.ways[i];
-    NoteExit(way);
+  for (uint32_t i = 0; i < state.preds.size(); ++i) {
+    const BlockSpills& pred = *state.preds[i];
+    NoteExit(pred);
     for (BlockSpills::Lost& lost : state.lost) {
       const Value& value = *ValueOf(lost.holder);
       const bool isHeld = value.stamp == stamp_;
       const bool arrives = !isHeader && isHeld && value.found == lost.holder;
       lost.restored = arrives && (i == 0 || lost.restored == value.restored) ? value.restored : nullptr;
-      lost.isOnAllWays &= isHeld && (isHeader || !value.isLost || value.restored);
+      lost.isOnAllEdges &= isHeld && (isHeader || !value.isLost || value.restored);
     }
   }
   for (BlockSpills::Lost& lost : state.lost) {
     Value* value = ValueOf(lost.holder);
-    if (!lost.restored && lost.isOnAllWays && MayGetPhi(block, *value))
+    if (!lost.restored && lost.isOnAllEdges && MayGetPhi(block, *value))
       lost.restored = CreateReloadPhi(block, value, GetCurrentRangeColor(*value, lost.holder));
   }
 }
@@ -119,12 +119,12 @@ void Spiller::RestoreLostValues(SCBlock* block) {
 
 // ---- phis that join holders ----
 
-// Copies for it must have a place at the end of each way, with the right lanes. A scalar is back from its
+// Copies for it must have a place at the end of each edge, with the right lanes. A scalar is back from its
 // lane as fast as it is copied, and so is a constant.
 bool Spiller::MayGetPhi(const SCBlock* block, const Value& value) const {
   if (group_ != SCREGS_VECTOR || IsRecomputed(value) || !IsWhole(value, RegData(block)->live->liveIn))
     return false;
-  if (block->NumPreds() != State(block).ways.size() || !KeepsLanesForPhis(block)) return false;
+  if (block->NumPreds() != State(block).preds.size() || !KeepsLanesForPhis(block)) return false;
   return std::all_of(block->preds.begin(), block->preds.end(),
                      [](const SCBlock* pred) { return pred->NumSuccs() == 1; });
 }

@@ -16,7 +16,7 @@ struct DAGEdgeInfo {
     DAG_EDGE_LINEAGE,   // it takes over the register that the other still reads, see min_reg_sequence.cpp
   };
 
-  // The way along it counts in weights and heights.
+  // It counts in weights and heights.
   bool IsMeasured() const { return type != DAG_EDGE_EXEC; }
   bool CarriesValue() const { return type == DAG_EDGE_DATA || type == DAG_EDGE_OUTPUT; }
   bool JoinsLineages() const { return type == DAG_EDGE_LINEAGE; }
@@ -75,7 +75,7 @@ struct InstDAGNode : SCInstPhaseData {
   DAGEdgeList<&DAGEdgeInfo::nextSucc> succEdges;
   DAGEdgeList<&DAGEdgeInfo::nextPred> predEdges;
   uint32_t numPreds = 0;
-  int weight = -1;  // cycles that the longest way from here to the end takes
+  int weight = -1;  // cycles of the longest path from here to the end
 
   // While an order is being built.
   uint32_t waitsFor = 0;  // edges from nodes without a place

@@ -308,7 +308,7 @@ class Sequencer {
     return FindLineage(other, [&](const Lineage& lineage) { return lineage.metBy == node; });
   }
 
-  // Walks from the ends of the block up, deep ways first, so that what belongs together stays together.
+  // Walks from the ends of the block up, deep paths first, so that what belongs together stays together.
   void RankNodes() {
     const auto weight = [this](const InstDAGNode* node) { return Of(node).depth + Of(node).priority; };
     InstOrder path(arena_);

@@ -127,11 +127,11 @@ class Checker {
     for (const SCBlock* block : cfg_.blocks)
       if (const SCInst* last = block->insts.Last(); last && last->Is(op::s_cbranch_fork))
         forkStack_ = last->GetSrcOperand(last->NumSrcs() - 1);
-    constexpr uint32_t kMostRounds = 50;
+    constexpr uint32_t kMostIterations = 50;
     uint32_t round = 0;
     for (bool changed = true; changed;) {
       // Only wrong programs keep changing their minds.
-      if (++round > kMostRounds) return "what lies where doesn't settle\n";
+      if (++round > kMostIterations) return "what lies where doesn't settle\n";
       changed = false;
       for (const SCBlock* block : cfg_.blocks) {
         State state = Walk(block, false);

@@ -70,7 +70,7 @@ class SpillingProgram {
     const uint32_t slot = random_() % kSlots;
     if (!stored_.count(slot) || random_() % 3 == 0) {
       const std::string value = NewValue();
-      Line(value + " = v_add_i32 " + round_ + ", #" + std::to_string(random_() % 1000));
+      Line(value + " = v_add_i32 " + iteration_ + ", #" + std::to_string(random_() % 1000));
       Access("buffer_store_dword #0, " + value, slot);
       stored_.insert(slot);
       return;
@@ -121,7 +121,7 @@ class SpillingProgram {
 
   // Three rounds.
   void Loop(uint32_t depth) {
-    const std::string first = NewValue(), counter = NewValue(), next = NewValue(), outer = round_;
+    const std::string first = NewValue(), counter = NewValue(), next = NewValue(), outer = iteration_;
     Line(first + " = v_mov_b32 #0");
     const uint32_t before = current_, header = NewBlock(), test = NewBlock(), leave = NewBlock(),
                    stay = NewBlock();
@@ -131,11 +131,11 @@ class SpillingProgram {
     Line("if_th_bit1 b1" + std::to_string(test));
     blocks_[test].head += " -> " + B(leave) + ", " + B(stay) + "  break_if stay " + B(stay);
     const std::set<uint32_t> stored = stored_;
-    round_ = counter;
+    iteration_ = counter;
     Begin(stay);
     Steps(2 + random_() % 8, depth);
     Line(next + " = v_add_i32 " + counter + ", #1");
-    round_ = outer;
+    iteration_ = outer;
     stored_ = stored;
     const uint32_t footer = NewBlock(), exit = NewBlock();
     LeadTo(footer);
@@ -152,7 +152,7 @@ class SpillingProgram {
   std::mt19937 random_;
   std::vector<Block> blocks_;
   std::set<uint32_t> stored_;  // slots that hold something, whichever way was taken
-  std::string round_ = "v2";
+  std::string iteration_ = "v2";
   uint32_t current_ = 0;
   uint32_t next_ = 1;
 };

@@ -58,7 +58,7 @@ SCBlock* BlockCopier::CopyBlock(const SCBlock* block, SCBlock* after) {
   return copy;
 }
 
-// Both lists keep their order, on which branches and phis rely. A loop header's own way out isn't copied.
+// Both lists keep their order, on which branches and phis rely. A loop header's own exit edge isn't copied.
 void BlockCopier::CopyEdges(const SCBlock* block, const SCBlock* first, const SCBlock* last) const {
   SCBlock* copy = CopyOf(block);
   for (const SCBlock* pred : block->preds)

@@ -9,9 +9,9 @@ class BlockCopier {
  public:
   explicit BlockCopier(SCCFG* cfg);
 
-  // Puts a copy of the blocks from `first` to `last` behind `after`, on the way to its one successor. They
-  // are entered in the first and left from the last. When the first is a loop's header, the copy is one round
-  // of that loop, whose phis are left to the caller. Returns the copy of the last.
+  // Puts a copy of the blocks from `first` to `last` behind `after`, on the edge to its one successor. They
+  // are entered in the first and left from the last. When the first is a loop's header, the copy is one
+  // iteration of that loop, whose phis are left to the caller. Returns the copy of the last.
   SCBlock* CopyLoopBody(SCBlock* after, const SCBlock* first, const SCBlock* last);
 
   // What stands for an original in the latest copy: null for a block outside of it, and for a value from

@@ -1,5 +1,5 @@
-// Decides what becomes of each loop whose rounds are known: straight code, fewer and longer rounds, or the
-// same rounds counted in a scalar register.
+// Decides what becomes of each loop whose iterations are known: straight code, fewer and longer iterations,
+// or the same iterations counted in a scalar register.
 #include "sc/core/compiler.h"
 #include "sc/ir/builder.h"
 #include "sc/opt/induction_vars.h"
@@ -42,7 +42,7 @@ LoopSize MeasureUpTo(const WhileLoop* loop, const SCBlock* last) {
   return size;
 }
 
-// ---- the last round ----
+// ---- the last iteration ----
 
 bool LoopHasInstructionsAfterIf(const WhileLoop* loop, const IfWithBreak* test) {
   for (const SCBlock* block = test->footer; block != loop->footer->Next(); block = block->Next())
@@ -95,8 +95,8 @@ class LoopConverter {
   static constexpr int32_t kBudgetsPerKernel = 3;
 
   void NoteIfCounted(WhileLoop* loop) {
-    const bool headerHasWayOut = loop->header->NumSuccs() == 2 && loop->exit->NumPreds() == 2;
-    IfWithBreak* test = headerHasWayOut ? FindExitTest(loop) : nullptr;
+    const bool headerHasExit = loop->header->NumSuccs() == 2 && loop->exit->NumPreds() == 2;
+    IfWithBreak* test = headerHasExit ? FindExitTest(loop) : nullptr;
     const std::optional<int32_t> stays = test ? ComputeTripCount(loop, test) : std::nullopt;
     if (!stays) return;
     MakePreheader(loop);
@@ -105,8 +105,9 @@ class LoopConverter {
 
   void ConvertToFor(const CountedLoop& counted) {
     const auto [loop, test, stays] = counted;
-    const bool lastRoundIsWhole = !LoopHasInstructionsAfterIf(loop, test) && HeaderCarriesResults(loop, test);
-    const int32_t trips = stays + lastRoundIsWhole;
+    const bool lastIterationIsWhole =
+        !LoopHasInstructionsAfterIf(loop, test) && HeaderCarriesResults(loop, test);
+    const int32_t trips = stays + lastIterationIsWhole;
     const LoopSize size = MeasureUpTo(loop, loop->footer);
     const int32_t budget = std::min(loopBudget_, size.instructions + growthLeft_);
     std::optional<int32_t> factor = ComputeUnrollFactor(loop, size, trips, budget);
@@ -116,8 +117,8 @@ class LoopConverter {
       return CountInScalar(loop, stays, 1, SCCMP_EQ, test->header);
     }
     // What stands before the test is repeated behind the loop, which doubles it at each level of a nest.
-    if (!lastRoundIsWhole && trips > 0) growthLeft_ -= MeasureUpTo(loop, test->header).instructions;
-    unroller_.RemoveBreakFromLoop(loop, test, !lastRoundIsWhole);
+    if (!lastIterationIsWhole && trips > 0) growthLeft_ -= MeasureUpTo(loop, test->header).instructions;
+    unroller_.RemoveBreakFromLoop(loop, test, !lastIterationIsWhole);
     if (!cfg_->compiler->OptFlagIsOn(SCFLAG_UNROLL)) factor.reset();
     if (factor && trips > 0) {
       ++unrolled_;

@@ -72,7 +72,7 @@ class StrengthReducer {
     SCInst* def = OriginDefOf(product, src);
     const std::optional<InductionVariable> counter = def ? FindInductionVariable(def) : std::nullopt;
     if (!counter || counter->IsFloat() || !IsInLoop(product->block, counter->loop)) return false;
-    // Under an if, few rounds may need what all would pay for.
+    // Under an if, few iterations may need what all would pay for.
     if (product->GetSrcDef(src)->block->region != product->block->region) return false;
     const std::optional<Source> factor = InvariantOf(product, 1 - src, counter->loop);
     const std::optional<Source> step = InvariantOf(counter->update, counter->stepSrc, counter->loop);

@@ -1,4 +1,4 @@
-// Counts a loop's rounds by evaluating its counter and its exit test, round by round. A formula would be
+// Counts a loop's iterations by evaluating its counter and its exit test, one by one. A formula would be
 // quicker, but counters wrap around, step over their limit, and round when they are floats.
 #include "sc/core/compiler.h"
 #include "sc/core/integers.h"
@@ -17,7 +17,7 @@ struct Step {
   // Lane masks have all bits set or none. Nothing when the evaluator declines.
   std::optional<uint64_t> Run(AluEvaluator& math, uint64_t value) {
     sources[variable] = value;
-    // A flag that one round leaves for the next.
+    // A flag that one iteration leaves for the next.
     if (inst->IsPhi()) return std::exchange(sources[kEntryEdge], value);
     if (!math.EvalInst(inst, sources)) return std::nullopt;
     if (inst->IsCmp()) return math.aluOut.condBit ? ~uint64_t{0} : 0;
@@ -109,7 +109,7 @@ class ExitTest {
   }
 
   // What a compare with a constant says of a counter changes only where that passes the constant, or wraps
-  // around. Long loops needn't be followed up to there, once flags of the first round are gone.
+  // around. Long loops needn't be followed up to there, once flags of the first iteration are gone.
   bool IsFarFromLeaving(uint32_t start, uint32_t stride) {
     const Step& test = steps_.back();
     const bool isSigned = test.inst->Is(op::v_cmp_i32);

@@ -35,7 +35,7 @@ void DeleteBlock(SCBlock* block) {
   block->RemoveAndDelete();
 }
 
-// The header stays, with the values that it is entered with, and so does its way out.
+// The header stays, with the values that it is entered with, and so does its exit edge.
 void RemoveLoopBody(WhileLoop* loop) {
   ForEachPhi(loop->header, [](SCInst* phi) { phi->RemoveSrcOperand(kBackEdge); });
   for (const SCBlock* end = loop->footer->Next(); loop->header->Next() != end;)
@@ -75,13 +75,13 @@ void Unroller::RepeatStart(const WhileLoop* loop, const SCBlock* testBlock, uint
   });
 }
 
-// ---- rounds ----
+// ---- iterations ----
 
-// Puts rounds on one of the two edges to the header. Returns their last block.
-SCBlock* Unroller::CopyRounds(const WhileLoop* loop, SCBlock* after, uint32_t edge, int32_t count) {
+// Puts iterations on one of the two edges to the header. Returns their last block.
+SCBlock* Unroller::CopyIterations(const WhileLoop* loop, SCBlock* after, uint32_t edge, int32_t count) {
   values_.clear();
   ForEachPhi(loop->header, [&](const SCInst* phi) { values_.push_back(phi->Srcs()[edge]); });
-  for (int32_t round = 0; round < count; ++round) {
+  for (int32_t iteration = 0; iteration < count; ++iteration) {
     after = copier_.CopyLoopBody(after, loop->header, loop->footer);
     Source* value = values_.begin();
     ForEachPhi(copier_.CopyOf(loop->header),
@@ -93,12 +93,13 @@ SCBlock* Unroller::CopyRounds(const WhileLoop* loop, SCBlock* after, uint32_t ed
 }
 
 void Unroller::Unroll(WhileLoop* loop, int32_t factor) {
-  loop->footer = CopyRounds(loop, loop->footer, kBackEdge, factor - 1);
+  loop->footer = CopyIterations(loop, loop->footer, kBackEdge, factor - 1);
 }
 
-// All rounds are peeled off. So the header's phis, which may be read behind the loop, get the last values.
+// All iterations are peeled off. So the header's phis, which may be read behind the loop, get the last
+// values.
 void Unroller::UnrollFully(WhileLoop* loop, int32_t trips) {
-  CopyRounds(loop, loop->header->GetPredecessor(kEntryEdge), kEntryEdge, trips);
+  CopyIterations(loop, loop->header->GetPredecessor(kEntryEdge), kEntryEdge, trips);
   RemoveLoopBody(loop);
 }
 

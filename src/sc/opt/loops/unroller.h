@@ -3,20 +3,20 @@
 
 namespace sc {
 
-// Reshapes loops that have a preheader, a way out of their header and a known number of rounds. What the
-// edits leave between the pieces, phis of one source and many small blocks, goes when Finish is called.
+// Reshapes loops that have a preheader, an exit edge from their header and a known number of iterations. What
+// the edits leave between the pieces, phis of one source and many small blocks, goes when Finish is called.
 class Unroller {
  public:
   explicit Unroller(SCCFG* cfg);
 
-  // Leaves the header's way out as the only one. With `repeatStart`, what comes before the test stands once
-  // more behind the loop, for the round that isn't completed.
+  // Leaves the header's exit edge as the only one. With `repeatStart`, what comes before the test stands once
+  // more behind the loop, for the iteration that isn't completed.
   void RemoveBreakFromLoop(WhileLoop* loop, IfWithBreak* test, bool repeatStart);
 
   // These take a loop without its break.
-  // Makes one round do the work of several.
+  // Makes one iteration do the work of several.
   void Unroll(WhileLoop* loop, int32_t factor);
-  // Puts its rounds, of which there may be none, in the loop's place.
+  // Puts its iterations, of which there may be none, in the loop's place.
   void UnrollFully(WhileLoop* loop, int32_t trips);
 
   // Also brings the dominator tree up to date.
@@ -25,7 +25,7 @@ class Unroller {
  private:
   using Values = Vector<SCInst::src_desc>;  // one for each phi of a header
 
-  SCBlock* CopyRounds(const WhileLoop* loop, SCBlock* after, uint32_t edge, int32_t count);
+  SCBlock* CopyIterations(const WhileLoop* loop, SCBlock* after, uint32_t edge, int32_t count);
   void RepeatStart(const WhileLoop* loop, const SCBlock* testBlock, uint32_t breakEdge);
 
   SCCFG* const cfg_;

@@ -1,5 +1,5 @@
 // Finds the write that each load of a known location reads. Precise stores that follow one another in a block
-// form a group, which knows the last store to each byte. A load asks the groups on its way back along the
+// form a group, which knows the last store to each byte. A load asks the groups on its path back along the
 // tokens until one has its bytes or a generic write stops it. At a phi it gets a child phi for its location,
 // whose inputs are sought in the same way once all blocks have been seen.
 #include "sc/opt/memory/reaching_stores.h"
@@ -111,7 +111,7 @@ void ReachingStores::Expose(RefineMemoryData* state) {
 
 namespace {
 
-// In an earlier round a base that the loop computes was another address.
+// In an earlier iteration a base that the loop computes was another address.
 bool CanLookThrough(const SCInst* inst, const MemoryLocation& location) {
   if (!inst || !inst->IsPhi() || inst->block->IsFuncEntry()) return false;
   const SCInst* base = location.base ? location.base->Def() : nullptr;
@@ -185,7 +185,7 @@ RefineMemoryData* FindOnlyDef(RefineMemoryData* child) {
 
 }  // namespace
 
-// In the layout's order only back edges come too late, so it takes a round for each level of loops.
+// In the layout's order only back edges come too late, so it takes an iteration for each level of loops.
 void ReachingStores::SimplifyChildren() {
   children.clear();
   for (const RefineMemoryData* phi : written)

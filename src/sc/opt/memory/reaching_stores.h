@@ -6,7 +6,7 @@ namespace sc {
 
 struct RefineMemoryGroupState;
 
-// A definition of memory. There is one for each token, and where a load's way back leads through a phi of
+// A definition of memory. There is one for each token, and where a load's path back leads through a phi of
 // tokens, one more for that phi and the load's location alone: a child phi.
 struct RefineMemoryData {
   enum class Kind : uint8_t { Generic, Store, ChildPhi };

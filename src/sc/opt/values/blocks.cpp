@@ -42,9 +42,9 @@ class BlockOrder final : public SccWalker<SCBlock> {
       : SccWalker(cfg->compiler), cfg_(cfg), values_(values), numbering_(numbering) {}
 
  private:
-  // Most loops are done after two. Where each round only shows one more of a chain of phis to vary, hoping on
-  // would cost the square of the chain's length.
-  static constexpr int kMostRounds = 10;
+  // Most loops are done after two. Where each iteration only shows one more of a chain of phis to vary,
+  // hoping on would cost the square of the chain's length.
+  static constexpr int kMostIterations = 10;
 
   static BlockNotes& NotesOf(const SCBlock* block) { return *block->Data<BlockNotes>(); }
 
@@ -88,8 +88,8 @@ class BlockOrder final : public SccWalker<SCBlock> {
 
   bool SettleLoop() {
     numbering_.BeginLoop();
-    for (int round = 0; round < kMostRounds; ++round) {
-      numbering_.BeginRound();
+    for (int iteration = 0; iteration < kMostIterations; ++iteration) {
+      numbering_.BeginIteration();
       bool changed = false;
       for (SCBlock* block : members_) {
         changed |= MarkExecutable(block);

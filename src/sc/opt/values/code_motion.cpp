@@ -46,9 +46,9 @@ void CodeMotion::NoteUse(const SCInst* def, SCBlock* block) {
 }
 
 void CodeMotion::NotePhiUses(const SCBlock* block) {
-  const Vector<SCBlock*>& ways = block->PhiPreds();
+  const Vector<SCBlock*>& preds = block->PhiPreds();
   for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next())
-    for (uint32_t i = 0; i < phi->NumSrcs(); ++i) NoteUse(phi->GetSrcDef(i), ways[i]);
+    for (uint32_t i = 0; i < phi->NumSrcs(); ++i) NoteUse(phi->GetSrcDef(i), preds[i]);
 }
 
 // ---- the choice ----

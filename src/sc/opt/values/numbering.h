@@ -7,22 +7,22 @@
 //
 // Blocks are taken behind all that lead to them, and a loop with everything in it at once. A loop is first
 // numbered in hope: what would come over a back edge counts only once that edge is known to be taken, and
-// rounds follow each other until nothing that crosses one changes any more. These rounds have a table of
-// their own and rewrite nothing. Then comes the valid pass, the only one for other blocks. It simplifies each
-// instruction, numbers it, and merges it with an earlier one of its number. Blocks behind decided branches
-// are left out.
+// iterations follow each other until nothing that crosses one changes any more. These iterations have a table
+// of their own and rewrite nothing. Then comes the valid pass, the only one for other blocks. It simplifies
+// each instruction, numbers it, and merges it with an earlier one of its number. Blocks behind decided
+// branches are left out.
 namespace sc {
 
 class ValueNumbering {
  public:
   ValueNumbering(CompilerBase* compiler, ValueTable& values, Simplifier& simplifier, ValueMerger* merger);
 
-  // Forgets the operations of the last round.
-  void BeginRound() { optimistic_->Clear(); }
+  // Forgets the operations of the last iteration.
+  void BeginIteration() { optimistic_->Clear(); }
   void BeginLoop();
   // True when a value changed that was read across a back edge.
   bool NumberInHope(SCBlock* block);
-  // Takes back all that rounds found out about a block's values.
+  // Takes back all that iterations found out about a block's values.
   void Forget(SCBlock* block);
   void NumberValid(SCBlock* block);
 

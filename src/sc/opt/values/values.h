@@ -9,7 +9,7 @@ namespace sc {
 struct ValueNote;
 
 // A constant, or else the first register that was found to hold the value. Numbering values by their leaders
-// keeps a number's meaning from one round over a loop to the next.
+// keeps a number's meaning from one iteration over a loop to the next.
 struct CurrentValue {
   static CurrentValue Constant(uint64_t bits) { return {nullptr, bits}; }
   bool IsConstant() const { return !leader; }
@@ -89,7 +89,7 @@ void ReadPastFolded(SCInst* inst);
 // Whether the sources of an instruction in `block` may name a register that is written above it.
 bool HoldsIn(const SCOperand* operand, const SCBlock* block);
 
-// Whether value numbering found a way to the block.
+// Whether value numbering found a path to the block.
 bool IsExecuted(const SCBlock* block);
 
 }  // namespace sc

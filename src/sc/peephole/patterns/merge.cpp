@@ -58,13 +58,13 @@ constexpr Rule kRules[] = {
       .let('n', BothHalves),
 
   rule(236, "BfeToMovSdwa", "v_bfe_i32|v_bfe_u32 a:v, #o, #w -> d", "v_mov_b32 a -> d")
-      .fromRound(2)
+      .fromIteration(2)
       .when([](auto& s) { return PartPays(s) && (s['w'] == 8 || s['w'] == 16) && s['o'] % s['w'] == 0; })
       .then([](auto& s) { ReadBits(s, s.Amount('o'), s['w']); }),
   rule(237, "ShrToMovSdwa", "v_ashr_i32|v_lshr_b32 a:v, #k -> d", "v_mov_b32 a -> d")
-      .fromRound(2).when([](auto& s) { return PartPays(s) && (s['k'] == 16 || s['k'] == 24); })
+      .fromIteration(2).when([](auto& s) { return PartPays(s) && (s['k'] == 16 || s['k'] == 24); })
       .then([](auto& s) { ReadBits(s, s['k'], 32 - s['k']); }),
-  rule(238, "Mov16ToMovSdwa", "v_mov_b16 a:v -> d", "v_mov_b32 a[0:2] -> d").fromRound(2),
+  rule(238, "Mov16ToMovSdwa", "v_mov_b16 a:v -> d", "v_mov_b32 a[0:2] -> d").fromIteration(2),
 };
 // clang-format on
 

@@ -77,10 +77,10 @@ constexpr Rule kRules[] = {
       .unlessIeee().when(LeaveRoom<float>),
   rule(346, "MinLegacyMaxLegacyToMed3F",
        "v_min_legacy_f32 a, #u -> x;  v_max_legacy_f32 x, #l -> d", "v_med3_f32 a, #u, #l -> d")
-      .fromRound(1).unlessIeee().when(LeaveRoom<float>),
+      .fromIteration(1).unlessIeee().when(LeaveRoom<float>),
   rule(347, "MaxLegacyMinLegacyToMed3F",
        "v_max_legacy_f32 a, #l -> x;  v_min_legacy_f32 x, #u -> d", "v_med3_f32 a, #l, #u -> d")
-      .fromRound(1)
+      .fromIteration(1)
       .when([](auto& s) {
         return LeaveRoom<float>(s) && !IsDenormalFloat(s['l']) && !IsDenormalFloat(s['u']);
       }),

@@ -73,10 +73,10 @@ constexpr Rule kRules[] = {
   // A clamp has its own ways with NaNs and denormals.
   rule(348, "MaxLegacyMinLegacyToClamp",
        "v_max_legacy_f32 a, #0.0 -> x;  v_min_legacy_f32 x, #1.0 -> d", "v_mov_b32 [clamp] a -> d")
-      .fromRound(1).unlessIeee(),
+      .fromIteration(1).unlessIeee(),
   rule(349, "MinLegacyMaxLegacyToClamp",
        "v_min_legacy_f32 a, #1.0 -> x;  v_max_legacy_f32 x, #0.0 -> d", "v_mov_b32 [clamp] a -> d")
-      .fromRound(1).unlessIeee(),
+      .fromIteration(1).unlessIeee(),
   rule(350, "MaxLegacy2MinLegacy2MinMaxLegacyToMinMaxLegacyClamp",
        "v_max_legacy_f32 a, #0.0 -> u;  v_min_legacy_f32 u, #1.0 -> x;"
        "v_max_legacy_f32 b, #0.0 -> v;  v_min_legacy_f32 v, #1.0 -> y;"

@@ -127,7 +127,7 @@ constexpr Rule kRules[] = {
   rule(385, "ReadfirstlaneToMov", "v_readfirstlane_b32 a:u -> d", "s_mov_b32 a -> d"),
   rule(386, "VBfeToSBfe",
        "v_bfe_i32|v_bfe_u32 a:u, #o, #w -> d", "s_bfe_i32|s_bfe_u32 a, #n -> s;  v_mov_b32 s -> d")
-      .fromRound(1).let('n', [](auto& s) { return s.Amount('w') << 16 | s.Amount('o'); }),
+      .fromIteration(1).let('n', [](auto& s) { return s.Amount('w') << 16 | s.Amount('o'); }),
   rule(387, "Vop2Vop2ToSop2Vop2",
        "VectorAssociative a:v, b:s -> x;  VectorAssociative x, c:s -> d",
        "ScalarAssociative b, c -> s;  VectorAssociative a, s -> d"),
@@ -147,11 +147,11 @@ constexpr Rule kRules[] = {
   rule(392, "VCmpCndmaskToSCmpsel",
        "v_cmp_i32|v_cmp_u32 [any cond] a:u, b:u -> x;  v_cndmask_b32 x, f:u, t:u -> d",
        "s_cmpsel_i32|s_cmpsel_u32 [same cond] a, b, t, f -> s;  v_mov_b32 s -> d")
-      .fromRound(1).when([](auto& s) { return s.Def('x')->cond != SCCMP_NE; }),
+      .fromIteration(1).when([](auto& s) { return s.Def('x')->cond != SCCMP_NE; }),
   rule(393, "VCmpNECndmaskToSCmpsel",
        "v_cmp_i32|v_cmp_u32 [NE] a:u, b:u -> x;  v_cndmask_b32 x, f:u, t:u -> d",
        "s_cmpsel_i32|s_cmpsel_u32 [EQ] a, b, f, t -> s;  v_mov_b32 s -> d")
-      .fromRound(1),
+      .fromIteration(1),
 
   rule(394, "CmpselICmpselToCmpselIL",
        "s_cmpsel_i32 [any cond] a, b, #t, #f -> x;  s_cmpsel_i32|s_cmpsel_u32 [any cond] x, #k, p, q -> d",
