@@ -3,6 +3,7 @@
 
 #include "frame/options.h"
 #include "llvm_ext/opencl_passes/pipeline.h"
+#include "llvm_ext/spir/loader.h"
 #include "llvm_ext/support/modules.h"
 
 namespace kivcl {
@@ -17,6 +18,11 @@ void CLOptimizer::optimize(llvm::Module& program) {
                  {options->integer("O"), options->boolean("inline"), options->boolean("prt-opt-liveness")});
   reportTime("    LLVM Opt time: " + stopwatch.elapsed() + "us\n");
   dump(Dump::OptimizedModule, "_optimized.bc", program);
+}
+
+void GPUOptimizer::prepare() {
+  hook.IsGPU = true;
+  KivSpir::passSamplersAsPointers(*module);
 }
 
 void CPUOptimizer::prepare() {

@@ -20,7 +20,7 @@ class GPUOptimizer : public CLOptimizer {
   using CLOptimizer::CLOptimizer;
 
  private:
-  void prepare() override { hook.IsGPU = true; }
+  void prepare() override;
 };
 
 // For whoever brings a code generator for x86: none of the library's own phases makes one.

@@ -1,6 +1,4 @@
 // What unoptimised code needs done to its stack slots.
-#include <optional>
-
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Dominators.h"
 #include "llvm/IR/Instructions.h"
@@ -20,40 +18,19 @@ SmallVector<AllocaInst*, 16> promotableSlots(Function& function) {
 }
 
 // Images and samplers are pointers to structs without a body.
-bool isHandle(const Type* type) {
+bool holdsHandle(const AllocaInst* slot) {
+  const Type* type = slot->getAllocatedType();
   const auto* pointee = type->isPointerTy() ? dyn_cast<StructType>(type->getPointerElementType()) : nullptr;
   return pointee && pointee->isOpaque();
 }
 
-bool isMadeOfHandle(const Value* value) {
-  const auto* cast = dyn_cast<PtrToIntInst>(value);
-  return cast && isHandle(cast->getPointerOperand()->getType());
-}
-
-bool becomesHandle(const Value* value) {
-  return any_of(value->users(),
-                [](const User* user) { return isa<IntToPtrInst>(user) && isHandle(user->getType()); });
-}
-
-// In SPIR a sampler is an integer, until it is passed to a builtin.
-bool holdsHandle(const AllocaInst* slot) {
-  if (!slot->getAllocatedType()->isIntegerTy()) return isHandle(slot->getAllocatedType());
-  return any_of(slot->users(), [](const User* user) {
-    const auto* store = dyn_cast<StoreInst>(user);
-    return store ? isMadeOfHandle(store->getValueOperand()) : becomesHandle(user);
-  });
-}
-
-// A sampler may go from slot to slot, and only those at the ends tell what they hold.
 bool promoteHandles(Function& function) {
-  std::optional<DominatorTree> dominators;
-  while (true) {
-    SmallVector<AllocaInst*, 16> handles = promotableSlots(function);
-    erase_if(handles, std::not_fn(holdsHandle));
-    if (handles.empty()) return dominators.has_value();
-    if (!dominators) dominators.emplace(function);
-    PromoteMemToReg(handles, *dominators);
-  }
+  SmallVector<AllocaInst*, 16> handles = promotableSlots(function);
+  erase_if(handles, std::not_fn(holdsHandle));
+  if (handles.empty()) return false;
+  DominatorTree dominators(function);
+  PromoteMemToReg(handles, dominators);
+  return true;
 }
 
 // Only -0.0 leaves every float as it is.

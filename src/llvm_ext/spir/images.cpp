@@ -108,42 +108,13 @@ void recodeInitializedSamplers(Module& module) {
   });
 }
 
-// The pointer takes the place of an integer, which is made of it only for what isn't an image read.
-void passAsPointer(Argument& integer, Argument& pointer) {
-  for (User* user : make_early_inc_range(integer.users())) {
-    auto* cast = dyn_cast<IntToPtrInst>(user);
-    if (!cast || cast->getType() != pointer.getType()) continue;
-    cast->replaceAllUsesWith(&pointer);
-    cast->eraseFromParent();
-  }
-  if (integer.use_empty()) return;
-  IRBuilder<> builder(&pointer.getParent()->front().front());
-  integer.replaceAllUsesWith(builder.CreatePtrToInt(&pointer, integer.getType()));
-}
-
 // The code generator tells a kernel's samplers by their type.
 void retypeSamplerArguments(Function& old, const Kernel& kernel) {
   std::vector<Type*> types = old.getFunctionType()->params();
-  AttributeList attributes = old.getAttributes();
-  for (unsigned i = 0; i < types.size(); ++i) {
-    if (!kernel.arguments[i].isSampler() || !types[i]->isIntegerTy()) continue;
-    types[i] = opaquePointer(old.getContext(), "sampler");
-    attributes = attributes.removeParamAttributes(old.getContext(), i);
-  }
-  auto* type = FunctionType::get(old.getReturnType(), types, old.isVarArg());
-  if (type == old.getFunctionType()) return;
-
-  Function* function = moveToType(old, type);
-  function->setAttributes(attributes);
-  for (auto [oldArgument, argument] : zip(old.args(), function->args())) {
-    if (argument.getType() == oldArgument.getType())
-      oldArgument.replaceAllUsesWith(&argument);
-    else
-      passAsPointer(oldArgument, argument);
-  }
-  redirectCalls(old, function);
-  old.replaceAllUsesWith(ConstantExpr::getBitCast(function, old.getType()));
-  old.eraseFromParent();
+  for (unsigned i = 0; i < types.size(); ++i)
+    if (kernel.arguments[i].isSampler() && types[i]->isIntegerTy())
+      types[i] = opaquePointer(old.getContext(), "sampler");
+  if (old.getFunctionType()->params() != makeArrayRef(types)) changeParameters(old, types);
 }
 
 // By SPIR's number: R, A, RG, RA, RGB, RGBA, BGRA, ARGB, INTENSITY, LUMINANCE.

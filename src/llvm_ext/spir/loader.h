@@ -18,6 +18,10 @@ struct Target {
 bool loadSpir(llvm::Module& module, const Target& target, std::string& log);
 bool loadRenderScript(llvm::Module& module, const Target& target, std::string& log);
 
+// Turns the integers that SPIR has for samplers into pointers, wherever a program passes them. For whole
+// programs, as modules must agree on the types of functions until they are linked.
+void passSamplersAsPointers(llvm::Module& program);
+
 // Lets floats be divided, and their square roots taken, with correct rounding. For modules that have been
 // loaded.
 void roundCorrectly(llvm::Module& module);

@@ -42,7 +42,9 @@ void redirectCalls(Function& old, FunctionCallee callee) {
       argument = vector ? builder.CreateVectorSplat(vector->getNumElements(), argument, "conv")
                         : builder.CreateIntToPtr(argument, type, "conv");
     }
-    return builder.CreateCall(callee, arguments);
+    CallInst* redirected = builder.CreateCall(callee, arguments);
+    redirected->setCallingConv(call.getCallingConv());
+    return redirected;
   });
 }
 
@@ -54,6 +56,40 @@ Function* moveToType(Function& old, FunctionType* type) {
   function->copyMetadata(&old, 0);
   function->getBasicBlockList().splice(function->end(), old.getBasicBlockList());
   for (auto [oldArgument, argument] : zip(old.args(), function->args())) argument.takeName(&oldArgument);
+  return function;
+}
+
+namespace {
+
+// The pointer takes the place of an integer, which is made of it only for what isn't an image read.
+void passAsPointer(Argument& integer, Argument& pointer) {
+  for (User* user : make_early_inc_range(integer.users())) {
+    auto* cast = dyn_cast<IntToPtrInst>(user);
+    if (!cast || cast->getType() != pointer.getType()) continue;
+    cast->replaceAllUsesWith(&pointer);
+    cast->eraseFromParent();
+  }
+  if (integer.use_empty()) return;
+  IRBuilder<> builder(&pointer.getParent()->front().front());
+  integer.replaceAllUsesWith(builder.CreatePtrToInt(&pointer, integer.getType()));
+}
+
+}  // namespace
+
+Function* changeParameters(Function& old, ArrayRef<Type*> types) {
+  Function* function = moveToType(old, FunctionType::get(old.getReturnType(), types, old.isVarArg()));
+  for (auto [oldArgument, argument] : zip(old.args(), function->args())) {
+    if (argument.getType() == oldArgument.getType()) {
+      oldArgument.replaceAllUsesWith(&argument);
+      continue;
+    }
+    function->setAttributes(
+        function->getAttributes().removeParamAttributes(old.getContext(), argument.getArgNo()));
+    passAsPointer(oldArgument, argument);
+  }
+  redirectCalls(old, function);
+  old.replaceAllUsesWith(ConstantExpr::getBitCast(function, old.getType()));
+  old.eraseFromParent();
   return function;
 }
 

@@ -104,6 +104,9 @@ void redirectCalls(Function& old, FunctionCallee callee);
 // the old arguments.
 Function* moveToType(Function& old, FunctionType* type);
 
+// Replaces a function by one that takes pointers for some of the integers.
+Function* changeParameters(Function& old, ArrayRef<Type*> types);
+
 GlobalVariable* getConstantStrVar(Module& module, StringRef text, StringRef name);
 
 // Of a kernel's stub and record.

@@ -27,20 +27,12 @@ Value* selectByDimension(IRBuilderBase& builder, Value* dimension, Value* beyond
 
 namespace {
 
-// SPIR passes samplers as integers of 32 bits. Whatever cuts a pointer to them keeps its handle.
-bool keepsHandle(const Value* value) {
-  const auto* mask = Operator::getOpcode(value) == Instruction::And
-                         ? dyn_cast<ConstantInt>(cast<User>(value)->getOperand(1))
-                         : nullptr;
-  return mask && mask->getValue().countTrailingOnes() >= 32;
-}
-
-// What a handle is a mere copy of: casts are passed over, and loads of constant variables folded.
+// What a value is a mere copy of: casts are passed over, and loads of constant variables folded.
 Value* originOf(Value* value, const DataLayout& layout) {
   constexpr unsigned kMostSteps = 32;  // phis in dead code may go round in circles
   for (unsigned step = 0; step < kMostSteps; ++step) {
     Value* source = nullptr;
-    if (Instruction::isCast(Operator::getOpcode(value)) || isa<FreezeInst>(value) || keepsHandle(value))
+    if (Instruction::isCast(Operator::getOpcode(value)) || isa<FreezeInst>(value))
       source = cast<User>(value)->getOperand(0);
     else if (auto* phi = dyn_cast<PHINode>(value))
       source = phi->hasConstantValue();
