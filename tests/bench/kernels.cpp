@@ -7,6 +7,11 @@
 // shows there.
 //
 //   build/bench-kernels --costs >tests/kernels/costs.txt
+//
+// Or shows what the shader compiler makes of the kernels in a file of HSAIL text: how many registers hold
+// values at once after each step, and the IR after the one that is named.
+//
+//   build/bench-kernels --trace FILE CHIP [STEP]
 #include <malloc.h>
 
 #include <algorithm>
@@ -15,6 +20,9 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -23,10 +31,12 @@
 #include "kcl_shader.h"
 #include "kernels/compile.h"
 #include "kernels/opencl_twins.h"
+#include "sc/analysis/liveness.h"
 #include "sc/brig/passes.h"
 #include "sc/driver/pass_list.h"
 #include "sc/emit/stage_info.h"
 #include "sc/ir/cfg.h"
+#include "sc/ir/print.h"
 #include "sc/sc_test.h"
 #include "wave.h"
 
@@ -90,53 +100,69 @@ void CountSpillCode(const SCCFG& cfg, int32_t firstId, Measurement* result) {
     }
 }
 
-// The same steps as in CompileBRIG.
+// The same steps as in CompileBRIG. Behind each, `watch(name, compiler, firstId)` gets the graph, in which
+// the step has made the instructions from `firstId` on.
+template <class Watch>
+void RunSteps(HSAIL_ASM::BrigContainer& program, uint32_t kernel, TargetChip chip, const Limits& limits,
+              _SC_PD_HWSHADER_CS* record, Watch watch) {
+  TestClient client;
+  _SC_SC2CLIENT_INTERFACE interface = client.interface();
+  interface.allocSysMem = Allocate;
+  interface.freeSysMem = Release;
+  SCClientCompileState clientState = {};
+  clientState.wavefrontSize = 64;
+  clientState.shaderEngines = 2;
+  clientState.vectorRegisters = limits.vectors;
+  clientState.scalarRegisters = limits.scalars;
+  clientState.userDataScalarRegisters = 16;
+
+  CompilerBase compiler(interface, chip);
+  constexpr uint32_t kNoOptions[4] = {};
+  compiler.options.SetOptFlagsWithDriver(kNoOptions, SCOPTMODE_BRIG);
+  compiler.clientState = &clientState;
+  compiler.output = &record->common.head;
+  PassState state{program, kernel};
+  compiler.target = compiler.irArena.New<TargetInfo>(&compiler);
+  TranslateBrig(compiler, state);
+  compiler.passArena.ReleaseInternal();
+  CreateShaderInfo(compiler, state);
+  watch("translation", compiler, 0);
+  for (const Pass& pass : GetPasses()) {
+    const int32_t firstId = compiler.nextInstId;
+    RunPass(pass, compiler, state);
+    watch(pass.name, compiler, firstId);
+  }
+}
+
+std::vector<HSAIL_ASM::DirectiveKernel> KernelsOf(HSAIL_ASM::BrigContainer& program) {
+  std::vector<HSAIL_ASM::DirectiveKernel> kernels;
+  for (const HSAIL_ASM::Directive directive : program.directives())
+    if (const HSAIL_ASM::DirectiveKernel kernel = directive) kernels.push_back(kernel);
+  return kernels;
+}
+
 Measurement Compile(HSAIL_ASM::BrigContainer& program, TargetChip chip, const Limits& limits) {
   held = mostHeld = 0;
   Measurement result;
-  {
-    uint32_t kernel = 0;
-    for (const HSAIL_ASM::Directive directive : program.directives())
-      if (HSAIL_ASM::DirectiveKernel(directive)) kernel = directive.brigOffset();
-    TestClient client;
-    _SC_SC2CLIENT_INTERFACE interface = client.interface();
-    interface.allocSysMem = Allocate;
-    interface.freeSysMem = Release;
-    SCClientCompileState clientState = {};
-    clientState.wavefrontSize = 64;
-    clientState.shaderEngines = 2;
-    clientState.vectorRegisters = limits.vectors;
-    clientState.scalarRegisters = limits.scalars;
-    clientState.userDataScalarRegisters = 16;
-
-    CompilerBase compiler(interface, chip);
-    constexpr uint32_t kNoOptions[4] = {};
-    compiler.options.SetOptFlagsWithDriver(kNoOptions, SCOPTMODE_BRIG);
-    compiler.clientState = &clientState;
-    compiler.output = &result.record.common.head;
-    PassState state{program, kernel};
-    Stopwatch watch(&result);
-    compiler.target = compiler.irArena.New<TargetInfo>(&compiler);
-    TranslateBrig(compiler, state);
-    compiler.passArena.ReleaseInternal();
-    CreateShaderInfo(compiler, state);
-    watch.Stop("translation");
-    for (const Pass& pass : GetPasses()) {
-      const int32_t firstId = compiler.nextInstId;
-      RunPass(pass, compiler, state);
-      if (!std::strcmp(pass.name, "register allocation")) CountSpillCode(*compiler.cfg, firstId, &result);
-      watch.Stop(pass.name);
-    }
-  }
+  Stopwatch watch(&result);
+  RunSteps(program, KernelsOf(program).back().brigOffset(), chip, limits, &result.record,
+           [&](const char* step, const CompilerBase& compiler, int32_t firstId) {
+             if (!std::strcmp(step, "register allocation")) CountSpillCode(*compiler.cfg, firstId, &result);
+             watch.Stop(step);
+           });
   result.memory = mostHeld;
   return result;
+}
+
+void Assemble(const std::string& text, HSAIL_ASM::BrigContainer* program) {
+  std::string errors;
+  if (!HSAIL_ASM::assemble(text, *program, &errors)) throw std::runtime_error(errors);
 }
 
 // The shortest of several runs, since others disturb. Those after the first find its memory in the heap.
 Measurement Measure(const std::string& text, TargetChip chip, int runs, const Limits& limits = {}) {
   HSAIL_ASM::BrigContainer program;
-  std::string errors;
-  if (!HSAIL_ASM::assemble(text, program, &errors)) throw std::runtime_error(errors);
+  Assemble(text, &program);
   malloc_trim(0);
   Measurement best = Compile(program, chip, limits);
   const double first = best.milliseconds;
@@ -219,6 +245,42 @@ void PrintCosts() {
   });
 }
 
+// ---- one kernel, step by step ----
+
+void PrintPressure(const char* step, SCCFG* cfg) {
+  Arena arena(cfg->compiler);
+  Vector<Pressure> blocks(&arena);
+  ComputeBlockPressureForCFG(cfg, &blocks, true);
+  uint32_t vectors = 0, scalars = 0;
+  for (const Pressure& block : blocks) {
+    vectors = std::max(vectors, block.vectors);
+    scalars = std::max(scalars, block.scalars);
+  }
+  uint32_t instructions = 0;
+  for (const SCBlock* block : cfg->blocks)
+    for ([[maybe_unused]] const SCInst* inst : block->insts) ++instructions;
+  std::printf("%-24s %8u %8u %8u\n", step, vectors, scalars, instructions);
+}
+
+void Trace(const char* file, TargetChip chip, const std::string& shown) {
+  std::ifstream in(file);
+  if (!in) throw std::runtime_error(std::string("can't read ") + file);
+  HSAIL_ASM::BrigContainer program;
+  Assemble({std::istreambuf_iterator<char>(in), {}}, &program);
+  for (const HSAIL_ASM::DirectiveKernel kernel : KernelsOf(program)) {
+    std::printf("%-24s %8s %8s %8s\n", std::string(kernel.name()).c_str(), "vgprs", "sgprs", "insts");
+    _SC_PD_HWSHADER_CS record = {};
+    std::string text;
+    RunSteps(program, kernel.brigOffset(), chip, {}, &record,
+             [&](const char* step, const CompilerBase& compiler, int32_t) {
+               PrintPressure(step, compiler.cfg);
+               if (step == shown) text = ToText(*compiler.cfg);
+             });
+    if (text.empty() && !shown.empty()) throw std::runtime_error("there is no step " + shown);
+    std::printf("\n%s", text.c_str());
+  }
+}
+
 void PrintGrowth(const KernelShape& shape, TargetChip chip, uint32_t longest) {
   for (uint32_t length = 100; length <= longest; length *= 10)
     Print(shape.name + (" " + std::to_string(length)),
@@ -227,14 +289,14 @@ void PrintGrowth(const KernelShape& shape, TargetChip chip, uint32_t longest) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
+int main(int argc, char** argv) try {
   if (argc > 1 && !std::strcmp(argv[1], "--costs")) return PrintCosts(), 0;
-  const auto chip = wave::findChip(argc > 1 ? argv[1] : "Sabrel");
-  if (!chip) {
-    std::fprintf(stderr, "there is no chip %s\n", argv[1]);
-    return 1;
-  }
+  const bool traces = argc > 2 && !std::strcmp(argv[1], "--trace");
+  const char* chipName = argc > (traces ? 3 : 1) ? argv[traces ? 3 : 1] : "Sabrel";
+  const auto chip = wave::findChip(chipName);
+  if (!chip) throw std::runtime_error(std::string("there is no chip ") + chipName);
   const auto target = static_cast<TargetChip>(SCCHIP_VESSA + static_cast<int>(*chip));
+  if (traces) return Trace(argv[2], target, argc > 4 ? argv[4] : ""), 0;
   // Left to itself, the heap keeps freed memory in some runs and returns it in others.
   mallopt(M_TRIM_THRESHOLD, INT_MAX);
   mallopt(M_MMAP_MAX, 0);
@@ -245,4 +307,7 @@ int main(int argc, char** argv) {
   for (const KernelShape& shape : kKernelShapes)
     if (argc <= 2 || !std::strcmp(argv[2], shape.name))
       PrintGrowth(shape, target, argc > 3 ? std::atoi(argv[3]) : 100000);
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "%s\n", error.what());
+  return 1;
 }

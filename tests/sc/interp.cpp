@@ -182,7 +182,7 @@ void IROp::SetBytes(const IRValue& value, size_t size, uint32_t i) {
   group_.items_[workitem].frames.back().registers[dst] = value;
 }
 
-// ---- the way through the program ----
+// ---- the path through the program ----
 
 IRGroup::IRGroup(const SCCFG& cfg, IRMemory& memory, uint32_t workitems)
     : vgprs(workitems),

@@ -30,8 +30,8 @@ bool LeavesItsBlock(const SCOperand* operand, const SCInst* reader) {
 
 }  // namespace
 
-StandaloneLivenessAdapter::StandaloneLivenessAdapter(Arena* arena, FuncRegion* func, bool scalars)
-    : arena_(arena), scalars_(scalars), blocks_(arena), sets_(arena), values_(arena) {
+StandaloneLivenessAdapter::StandaloneLivenessAdapter(Arena* arena, FuncRegion* func, bool scalars, bool all)
+    : arena_(arena), scalars_(scalars), all_(all), blocks_(arena), sets_(arena), values_(arena) {
   BuildRegionPostOrder(scalars, func->header, func->exit, &blocks_);
   NumberAllOperands();
 }
@@ -58,7 +58,8 @@ bool StandaloneLivenessAdapter::IsTracked(const SCOperand* operand) const {
 void StandaloneLivenessAdapter::FindGlobalRanges(const SCInst* inst) {
   for (const SCInst::src_desc& src : inst->Srcs()) {
     NumberPhysical(src.operand);
-    if (!IsTracked(src.operand) || IsPhysical(src.operand) || !LeavesItsBlock(src.operand, inst)) continue;
+    if (!IsTracked(src.operand) || IsPhysical(src.operand)) continue;
+    if (!all_ && !LeavesItsBlock(src.operand, inst)) continue;
     if (values_.Contains(src.operand)) continue;
     values_.Insert(src.operand, valueUnits_ + 1);
     valueUnits_ += src.operand->DwordSize();
@@ -144,10 +145,10 @@ class LiveRangePressure {
 };
 
 // Callees mostly stand behind their callers, so the last function comes first.
-void MeasureFunctions(SCCFG* cfg, bool scalars, GlobalInfo& info) {
+void MeasureFunctions(SCCFG* cfg, bool scalars, bool all, GlobalInfo& info) {
   for (FuncRegion* func : cfg->functions.Reversed()) {
     Arena arena(cfg->compiler);
-    StandaloneLivenessAdapter adapter(&arena, func, scalars);
+    StandaloneLivenessAdapter adapter(&arena, func, scalars, all);
     BuildLiveness(adapter);
     const uint32_t most = LiveRangePressure(adapter, info).ComputeLiveRangePressure();
     if (func->subr) info.functions[static_cast<uint32_t>(func->subr->id)] = most;
@@ -156,11 +157,11 @@ void MeasureFunctions(SCCFG* cfg, bool scalars, GlobalInfo& info) {
 
 }  // namespace
 
-void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<Pressure>* pressures) {
+void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<Pressure>* pressures, bool all) {
   Arena arena(cfg->compiler);
   GlobalInfo scalars(&arena), vectors(&arena);
-  MeasureFunctions(cfg, true, scalars);
-  MeasureFunctions(cfg, false, vectors);
+  MeasureFunctions(cfg, true, all, scalars);
+  MeasureFunctions(cfg, false, all, vectors);
   for (const SCBlock* block : cfg->blocks)
     (*pressures)[block->id] = {scalars.blocks[block->id], vectors.blocks[block->id]};
 }

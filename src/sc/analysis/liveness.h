@@ -44,11 +44,12 @@ void BuildLiveness(Adapter& adapter);
 CFRegion* FindEnclosingIf(const SCBlock* block);
 
 // The largest number of 32-bit registers that are live at once, indexed by block id. Values that stay in one
-// block don't count. Calls count with what the function needs, when that stands behind the caller.
+// block count only if `all` is set. Calls count with what the function needs, when that stands behind the
+// caller.
 struct Pressure {
   uint32_t scalars;
   uint32_t vectors;
 };
-void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<Pressure>* pressures);
+void ComputeBlockPressureForCFG(SCCFG* cfg, Vector<Pressure>* pressures, bool all = false);
 
 }  // namespace sc

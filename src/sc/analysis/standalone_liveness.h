@@ -6,12 +6,12 @@ namespace sc {
 
 // Serves BuildLiveness with the scalar or the vector registers of a function that is not yet allocated. A
 // unit is one 32-bit register. Physical registers are units by their numbers; behind them come the values
-// that are read outside their block or by phis. Other values have no units.
+// that are read outside their block or by phis. Other values have units only if `all` is set.
 class StandaloneLivenessAdapter {
  public:
   static constexpr uint32_t kNoUnit = 0xffffffff;
 
-  StandaloneLivenessAdapter(Arena* arena, FuncRegion* func, bool scalars);
+  StandaloneLivenessAdapter(Arena* arena, FuncRegion* func, bool scalars, bool all = false);
 
   // The first of an operand's units, or kNoUnit.
   uint32_t FirstUnit(const SCOperand* operand) const;
@@ -59,6 +59,7 @@ class StandaloneLivenessAdapter {
 
   Arena* arena_;
   bool scalars_;
+  bool all_;
   Vector<SCBlock*> blocks_;
   InternalAssociatedList<const SCBlock*, BlockLiveness*> sets_;
   InternalAssociatedList<const SCOperand*, uint32_t> values_;  // their first units, counted from 1 on

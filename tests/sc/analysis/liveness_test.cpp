@@ -48,9 +48,9 @@ std::string Live(const Graph& g, bool scalars) {
 }
 
 // "scalars/vectors" of each block.
-std::string Pressures(const Graph& g) {
+std::string Pressures(const Graph& g, bool all = false) {
   Vector<Pressure> pressures(&g.cfg->compiler->passArena);
-  ComputeBlockPressureForCFG(g.cfg, &pressures);
+  ComputeBlockPressureForCFG(g.cfg, &pressures, all);
   std::string text;
   for (const Pressure& pressure : pressures)
     text +=
@@ -84,7 +84,20 @@ TEST(ScLiveness, Shapes) {
   }
 }
 
-// Looks for a way from the block's start to a read of the register that no write stands on.
+TEST(ScLiveness, ValuesOfOneBlockCountOnRequest) {
+  const Graph g(R"(
+B0 -> B1
+  vt1 = v_mov_b32 #1
+  vt2 = v_mov_b32 #2
+  vt3 = v_add_i32 vt1, vt2
+B1
+  vt4 = v_mov_b32 vt3
+  vt5 = v_mov_b32 vt4)");
+  EXPECT_EQ(Pressures(g), "0/1 0/1");
+  EXPECT_EQ(Pressures(g, true), "0/2 0/1");
+}
+
+// Looks for a path from the block's start to a read of the register that no write stands on.
 bool IsReadBehind(const SCBlock* start, int32_t reg) {
   std::set<const SCBlock*> seen = {start};
   std::vector<const SCBlock*> open = {start};

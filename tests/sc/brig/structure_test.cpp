@@ -51,7 +51,7 @@ struct Shape {
 };
 std::ostream& operator<<(std::ostream& out, const Shape& shape) { return out << shape.name; }
 
-// Two ways meet at the barrier, and neither leads there always.
+// Two paths meet at the barrier, and neither leads there always.
 std::string SharedBarrier(const std::string& barrier) {
   return R"(
   and_b32 $s3, $s1, 128;
@@ -106,7 +106,7 @@ const Shape kShapes[] = {
   add_u32 $s1, $s1, 1000;
 @out:
 )"},
-    // Both sides of the first if lead to @tail, and both have another way past it.
+    // Both sides of the first if lead to @tail, and both have another path past it.
     {"SharedTail", true, R"(
   and_b32 $s3, $s1, 1;
   and_b32 $s4, $s1, 2;
@@ -197,7 +197,7 @@ std::string RandomJumps(std::mt19937& random, uint32_t places, uint32_t longest)
     if (random() % 3 == 0) text += "  cbr $c0, @p" + std::to_string(places) + ";\n";
     text += "  shr_u32 $s3, $s1, " + std::to_string(8 + random() % 20) +
             ";\n  and_b32 $s3, $s3, 1;\n  cmp_eq_b1_u32 $c1, $s3, 0;\n  or_b1 $c1, $c1, $c0;\n";
-    // Only ways forward are left to those who have seen enough.
+    // Only edges forward are left to those who have seen enough.
     text += "  cbr $c0, @p" + std::to_string(i + 1) + "x;\n  cbr $c1, " + label(i) + ";\n";
     if (random() % 3 == 0) text += "  brn " + label(i) + ";\n";
     text += "@p" + std::to_string(i + 1) + "x:\n";

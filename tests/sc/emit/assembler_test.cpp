@@ -53,7 +53,7 @@ TEST(Assembler, NearBranchesNeedNoRegister) {
             "s_branch label_0005\ns_nop 0x0000\ns_nop 0x0000\ns_nop 0x0000\ns_nop 0x0000\ns_endpgm \n");
 }
 
-// Of the code for a long way, a wave may run the first instruction only.
+// Of the code for a long distance, a wave may run the first instruction only.
 TEST(Assembler, LongWaysCountForNoWaitStates) {
   const std::string load = "v1 = buffer_load_dword v0, s4:16, s8\n";
   Program program(SCCHIP_BRIMMEL,
@@ -113,7 +113,7 @@ TEST(Assembler, CallsMayOverwriteWhatAStoreStillReads) {
       << listing;
 }
 
-// Nobody knows what is under way when a function begins, not even when its first block is empty.
+// Nobody knows what is in flight when a function begins, not even when its first block is empty.
 TEST(Assembler, FunctionsWaitForEverything) {
   const std::string listing = Program(SCCHIP_SABREL, R"(
     main:

@@ -10,7 +10,7 @@ using namespace hx5;
 using namespace sc;
 
 // Looks through machine code for registers that are used too soon after an instruction that the chip doesn't
-// wait for, on all ways that lead on from there. It knows nothing of how the code was made. Gives the first
+// wait for, on all paths that lead on from there. It knows nothing of how the code was made. Gives the first
 // fault, or nothing.
 class HazardChecker {
  public:

@@ -9,7 +9,7 @@ using namespace sc;
 
 // Assembles programs of random operations and branches, and runs them: the wave executor finds registers that
 // are used before their values have arrived. Whether the chip gets the time that it needs between
-// instructions is checked on all ways through the code.
+// instructions is checked on all paths through the code.
 
 namespace {
 
@@ -20,7 +20,7 @@ namespace {
 //   s8:8      a pointer to the buffer, as in v44:8
 //   s40, s41  how many branches may still go back; what decides about others
 //   s42       the size of group memory
-//   s60:8     the way of branches over any distance
+//   s60:8     the distance of far branches
 constexpr uint32_t kMemorySize = 4096;
 
 class RandomText {

@@ -154,7 +154,7 @@ TEST(ScStructure, LoadsDescriptorsOfWhichOnlyTheAddressIsKnown) {
 )");
 }
 
-// ---- the way out of a loop's header ----
+// ---- the exit edge of a loop's header ----
 
 TEST(ScStructure, RemovesTheHeadersWayOutOfALoopWithOneBreak) {
   struct Case {

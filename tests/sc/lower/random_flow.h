@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-// Writes programs in which the lanes of a wave go different ways: ifs and loops in each other, breaks,
+// Writes programs in which the lanes of a wave take different paths: ifs and loops in each other, breaks,
 // continues, branches that all lanes take together, and lane masks that are read long after they were made.
 // Variables have several definitions, so BuildSSA has to run. Each work-item leaves a word at v0:8.
 class RandomFlow {
@@ -46,7 +46,7 @@ class RandomFlow {
   struct Loop {
     uint32_t exit;
     uint32_t footer;
-    std::string round;  // the number of the round
+    std::string round;  // the number of the iteration
     size_t ifs;         // open ones around it
   };
 
@@ -111,7 +111,7 @@ class RandomFlow {
     Line((Below(2) ? "if_th_bit1 " : "if_th_bit0 ") + mask);
   }
 
-  // The last block goes on to the join, unless the lanes leave the loop or its round.
+  // The last block goes on to the join, unless the lanes leave the loop or its iteration.
   bool EndPart(uint32_t join, bool mayLeave) {
     const bool leaves = mayLeave && !loops_.empty() && Below(3) == 0;
     if (!leaves) {
@@ -143,7 +143,7 @@ class RandomFlow {
     leaving_.pop_back();
   }
 
-  // The lanes run as long as the number of the round isn't above a limit: their own or the same for all.
+  // The lanes run as long as the number of the iteration isn't above a limit: their own or the same for all.
   void TestRound(const std::string& round, bool leaveFirst) {
     if (Below(2)) {
       Line("vt91 = v_and_b32 " + Value(0) + ", #3");
@@ -163,7 +163,7 @@ class RandomFlow {
     blocks_.back().succs = {header};
     loops_.push_back({exit, footer, round, leaving_.size()});
 
-    // A header may have a way out, which is taken only where it has a test.
+    // A header may have an exit edge, which is taken only where it has a test.
     const bool headerLeads = Below(3) == 0, headerTests = headerLeads && Below(2);
     Begin(header);
     if (headerTests) TestRound(round, false);
@@ -203,7 +203,7 @@ class RandomFlow {
 
   // ---- any jumps ----
 
-  // Every block but the last ends in a branch to any other one. Ways back are taken a few times only.
+  // Every block but the last ends in a branch to any other one. Back edges are taken a few times only.
   void Jumps(uint32_t count) {
     std::vector<uint32_t> ids;
     for (uint32_t i = 0; i < count; ++i) ids.push_back(NewId());
@@ -216,7 +216,7 @@ class RandomFlow {
       Compare("b9");
       Line("b8 = v_cmp_u32.lt vt99, #12");
       Line("b9 = s_and_b64 b9, b8");
-      // Copies for phis need a block on each way.
+      // Copies for phis need a block on each edge.
       const uint32_t fork = NewId(), on = NewId(), away = NewId();
       blocks_.back().succs = {fork};
       Begin(fork);

@@ -82,7 +82,7 @@ TEST(DeadCode, RemovesPhisOfOneValue) {
   EXPECT_NE(after.find("s_endpgm vt1"), after.npos) << after;
 }
 
-// Lanes leave the loop in different rounds, each with the value of its own.
+// Lanes leave the loop in different iterations, each with the value of its own.
 TEST(DeadCode, KeepsVectorCopiesOfScalarsThatLoopsChange) {
   constexpr char kLoop[] = R"(
     B0 -> B1

@@ -48,7 +48,7 @@ TEST(TripCount, IsThatOfTheRunningLoop) {
       {zero,
        "cmp_lt_b1_s32 $c1, $s2, 7; cmov_b32 $s3, $c1, 1, 0; and_b32 $s3, $s3, 1; cmp_eq_b1_u32 $c0, $s3, 0",
        up, 7},
-      // The test looks at what the round before found.
+      // The test looks at what the iteration before found.
       {"mov_b32 $s2, 0; mov_b32 $s3, 1", "cmp_eq_b1_u32 $c0, $s3, 0",
        "add_u32 $s2, $s2, 1; cmp_lt_b1_s32 $c1, $s2, 6; cmov_b32 $s3, $c1, 1, 0", 6},
       {zero, "cmp_geu_b1_f32 $c0, $s2, 1.0f", upFloat, 10},
@@ -134,7 +134,7 @@ TEST(CountedLoops, LetAKernelGrowOnlySoFar) {
   EXPECT_EQ(kernel.Run(ConvertCountedLoops).CountInLoops(op::v_xor_b32), 1u);
 }
 
-// Loops that are left in the middle of their second round: each level of a nest doubles what is in it.
+// Loops that are left in the middle of their second iteration: each level of a nest doubles what is in it.
 TEST(CountedLoops, CountWhatTheyRepeatBehindThemselvesAsGrowth) {
   constexpr int kNests = 12, kDepth = 9, kWork = 40, kBudget = 24576;
   std::string work, body = "mov_b32 $s1, $s0;";

@@ -62,7 +62,7 @@ TEST(RefineMemory, TiesLoadsOfGroupMemoryToTheirStores) {
       {store + "sub_u32 $s2, $s0, 4; st_group_u32 1, [%g][$s2+4];" + load, 1},
       {store + "not_b32 $s2, $s0; st_group_u32 1, [%g][$s2+4];" + load, 1},
       {store + InLoop("st_group_u32 1, [%g][$s0+4];" + load), 0},
-      // One round's store is the next one's load.
+      // One iteration's store is the next one's load.
       {store + InLoop("not_b32 $s0, $s0; st_group_u32 1, [%g][$s0+4];" + load), kPhi},
   };
   for (const auto& test : cases) {

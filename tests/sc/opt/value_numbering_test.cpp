@@ -132,7 +132,7 @@ TEST(ValueNumbering, MovesConstantsOutOfAddresses) {
   });
 }
 
-// `header` and `body` run in each round, `behind` once.
+// `header` and `body` run in each iteration, `behind` once.
 std::string Loop(const std::string& before, const std::string& header, const std::string& body,
                  const std::string& behind) {
   return Lines("B1 -> B2;" + before + "B2 (B1, B6) -> B3  loop footer B6 exit B7;" + header +
@@ -154,7 +154,7 @@ TEST(ValueNumbering, FindsCountersThatRunTogether) {
             LoopBody("", swapped, "", "s_endpgm vt3, vt4;"));
 }
 
-// Each round shows one more phi to vary: the longer chain outlasts the rounds.
+// Each iteration shows one more phi to vary: the longer chain outlasts them.
 TEST(ValueNumbering, SeesAChangeComeDownAChainOfPhis) {
   for (const int length : {3, 30}) {
     std::string phis = "vt10 = phi #0, vt1;";

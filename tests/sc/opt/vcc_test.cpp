@@ -50,7 +50,7 @@ TEST(AllocateVcc, LeavesItToThoseWhoGainMore) {
       {"B0\n vcc = v_cmp_u32.eq vt1, vt2\n b1 = v_cmp_u32.ne vt1, vt2\n vt3 = v_cndmask_b32 b1, vt1, vt2\n"
        "vt4 = v_cndmask_b32 vcc, vt1, vt2",
        "b1 "},
-      // read where other ways come together, or on another one
+      // read where other paths come together, or on another one
       {"B0 -> B1, B2\n b1 = v_cmp_u32.eq vt1, vt2\n s_cbranch_execz B2\nB1 -> B2\nB2\n"
        "vt3 = v_cndmask_b32 b1, vt1, vt2",
        "b1 "},

@@ -47,7 +47,7 @@ TEST_P(AllocationTest, KeepsWhatProgramsCompute) {
 }
 INSTANTIATE_TEST_SUITE_P(Programs, AllocationTest, testing::Range(1u, 41u));
 
-// Lets some branches lead so far that they need registers for the way.
+// Lets some branches lead so far that they need registers for the distance.
 void Stretch(SCCFG* cfg, uint32_t seed) {
   for (SCBlock* block : cfg->blocks) {
     SCInst* branch = block->GetCFInst();
@@ -60,7 +60,7 @@ void Stretch(SCCFG* cfg, uint32_t seed) {
   }
 }
 
-// Scalar values belong to the wave, which comes to blocks on other ways than the lanes.
+// Scalar values belong to the wave, which comes to blocks on other paths than the lanes.
 TEST(Allocation, KeepsWhatWavesCompute) {
   for (uint32_t seed = 0; seed < 24 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
@@ -105,7 +105,7 @@ TEST(Allocation, ScalarsSurviveTheOtherSide) {
   EXPECT_EQ("", CheckAllocation(*cfg)) << ToText(*cfg);
 }
 
-// A block with two ways out can't copy a phi's input for one of them.
+// A block with two successors can't copy a phi's input for one of them.
 TEST(Allocation, CopiesForPhisStandOnTheirWay) {
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), R"(

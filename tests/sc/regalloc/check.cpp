@@ -45,7 +45,7 @@ constexpr Dword kAnything = 0;
 // What each place holds. After a copy a place holds two values.
 class State {
  public:
-  bool known = false;  // some way leads here
+  bool known = false;  // some path leads here
 
   bool Holds(Place place, Dword value) const {
     if (value == kAnything) return true;
@@ -84,7 +84,7 @@ class State {
   }
 
   // Keeps what both hold, in those places that `concerns` names. Where a value isn't defined yet, it may be
-  // anywhere: the wave came round its definition, and no lane will read it.
+  // anywhere: the wave came past its definition, and no lane will read it.
   template <class Concerns>
   void Meet(const State& other, Concerns&& concerns) {
     for (const auto& [place, values] : other.places_)
@@ -259,7 +259,7 @@ class Checker {
     return written;
   }
 
-  // A phi is no code. Its value is there when its register held the right input on every way.
+  // A phi is no code. Its value is there when its register held the right input on every edge.
   void DefinePhis(const SCBlock* block, State* state) {
     std::vector<std::pair<Place, Dword>> found;
     for (const SCInst* phi = block->insts.First(); phi && phi->IsPhi(); phi = phi->Next()) {

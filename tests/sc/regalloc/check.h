@@ -5,7 +5,7 @@
 
 using namespace sc;
 
-// Proves that registers were allocated well: on every way through the program, each instruction finds in its
+// Proves that registers were allocated well: on every path through the program, each instruction finds in its
 // registers the values that it reads. Says what is wrong, in a line for each fault; nothing when all is well.
 //
 //   AllocatedRegisters(cfg).AllocateRegisters();

@@ -119,7 +119,7 @@ class SpillingProgram {
     Begin(join);
   }
 
-  // Three rounds.
+  // Three iterations.
   void Loop(uint32_t depth) {
     const std::string first = NewValue(), counter = NewValue(), next = NewValue(), outer = iteration_;
     Line(first + " = v_mov_b32 #0");
@@ -151,7 +151,7 @@ class SpillingProgram {
 
   std::mt19937 random_;
   std::vector<Block> blocks_;
-  std::set<uint32_t> stored_;  // slots that hold something, whichever way was taken
+  std::set<uint32_t> stored_;  // slots that hold something, whichever path was taken
   std::string iteration_ = "v2";
   uint32_t current_ = 0;
   uint32_t next_ = 1;

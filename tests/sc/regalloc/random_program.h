@@ -155,7 +155,7 @@ class RandomProgram {
         values_[i] = Emit(values_[i].kind, "phi " + thenValues[i].name + ", " + values_[i].name);
   }
 
-  // Runs three times. Values may change places on the way back.
+  // Runs three times. Values may change places on the back edge.
   void Loop(uint32_t steps, uint32_t depth) {
     const uint32_t before = current_;
     const Value start = Emit(Vector, "v_mov_b32 #0");

@@ -124,7 +124,7 @@ TEST(Spill, ProgramsComputeTheSameInFewRegisters) {
   }
 }
 
-// The wave comes to blocks on other ways than its lanes.
+// The wave comes to blocks on other paths than its lanes.
 TEST(Spill, WavesComputeTheSameInFewRegisters) {
   for (uint32_t seed = 0; seed < 16 && !HasFailure(); ++seed) {
     SCOPED_TRACE(seed);
@@ -230,7 +230,7 @@ TEST(Spill, ScalarsInScratchMemoryKeepTheConditionCode) {
   }
 }
 
-// What was loaded again before a loop serves all its rounds.
+// What was loaded again before a loop serves all its iterations.
 TEST(Spill, LoopsWithRoomLoadNothing) {
   TightProgram program("B0 -> B1\n  v0:8 = init_opnd\n  v2 = sys_input\n  vt1 = v_not_b32 v2\n" +
                            Crowd("vt", "v_add_i32 v2", 10) + R"(
@@ -252,7 +252,7 @@ TEST(Spill, LoopsWithRoomLoadNothing) {
       EXPECT_FALSE(inst->Is(op::buffer_load_dword) && !block->IsMainEntry()) << ToText(*program.cfg);
 }
 
-// vt1 has to leave its register on one way to the block that reads it with 77.
+// vt1 has to leave its register on one path to the block that reads it with 77.
 TEST(Spill, PhisJoinReloads) {
   const std::string start = "  v0:8 = init_opnd\n  v2 = sys_input\n  vt1 = v_not_b32 v2\n";
   const std::string crowd = Crowd("vt", "v_add_i32 v2", 10), back = "  flat_store_dword v0:8, vt1\n";
