@@ -34,7 +34,7 @@ Patterns& Patterns::OfProcess() {
   return *ofProcess;
 }
 
-Patterns::Patterns() : reader_(HeapClient(), SCCHIP_SABREL) {
+Patterns::Patterns() : reader_(HeapClient(), SCCHIP_SABREL), patterns_(&reader_.irArena) {
   reader_.target = reader_.irArena.New<TargetInfo>(&reader_);
 }
 
@@ -43,10 +43,12 @@ const Patterns::List& Patterns::CreatePatterns(SCOpcode opcode) {
   if (const List* made = lists_[opcode]) return *made;  // meanwhile, by another thread
   auto* list = reader_.irArena.New<List>(&reader_.irArena);
   const uint64_t bit = OpcodeNameBit(SCOpcodeInfoTable::Get(opcode).mnemonic);
+  uint32_t next = 0;
   for (const RuleFamily* family : kRuleFamilies)
     for (const Rule& rule : *family) {
+      const uint32_t number = next++;
       if (!(rule.rootBits & bit) || !ListHasOpcode(rule.rootOpcodes, opcode)) continue;
-      const PeepholePattern*& pattern = patterns_[static_cast<size_t>(rule.position)];
+      const PeepholePattern*& pattern = patterns_[number];
       if (!pattern) pattern = ReadPattern(rule, &reader_);
       list->push_back(pattern);
     }

@@ -11,7 +11,6 @@ namespace sc {
 // take longer than compiling a small kernel, so each is read when its operation is first met.
 class Patterns {
  public:
-  static constexpr int kNumPatterns = 457;
   using List = Vector<const PeepholePattern*>;
 
   // The set that the compilers of the process share.
@@ -31,9 +30,9 @@ class Patterns {
   // An entry is set once it is whole, so that running out of memory leaves the set sound.
   std::array<std::atomic<const List*>, op::kCount> lists_{};
 
-  std::mutex mutex_;                                             // guards what follows
-  CompilerBase reader_;                                          // owns the patterns' memory
-  std::array<const PeepholePattern*, kNumPatterns> patterns_{};  // by position
+  std::mutex mutex_;     // guards what follows
+  CompilerBase reader_;  // owns the patterns' memory
+  List patterns_;        // in the order of kRuleFamilies; null: not read yet
 };
 
 }  // namespace sc

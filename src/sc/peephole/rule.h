@@ -69,7 +69,9 @@ struct Rule {
   // The results may differ in a way that IEEE arithmetic doesn't allow.
   constexpr Rule unlessIeee() const { return With(&Rule::exact, false); }
 
-  int position;  // of two rules that gain the same, the earlier one is applied
+  // Of two rules that gain the same, the one with the lower position is applied. They are ten apart, so that
+  // there is room for others.
+  int position;
   const char* name;
   std::string_view from;
   std::string_view to;

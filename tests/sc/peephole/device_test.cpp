@@ -170,11 +170,19 @@ bool CheckGenerated(const Rule& rule, TargetChip chip, bool ieee) {
 
 // ---- accesses and branches ----
 
-// A graph for each of the other rules, with the attributes and tokens that a new access has to keep.
-std::map<int, std::string> WrittenGraphs() {
+// A graph for each of the other rules, by its name, with the attributes and tokens that a new access has to
+// keep.
+std::map<std::string_view, std::string> WrittenGraphs() {
   const std::string sum = "vt4 = v_add_i32 vt1, #512\n", keep = "\nvt9 = v_mov_b32 #0";
   const std::string pair = "vt4:8 = merge v2, #8\n";
-  std::map<int, std::string> graphs;
+  std::map<std::string_view, std::string> graphs;
+  // For rules that follow each other.
+  auto next = AllRules().begin();
+  const auto goTo = [&](std::string_view name) {
+    next = std::find_if(AllRules().begin(), AllRules().end(),
+                        [&](const Rule* rule) { return rule->name == name; });
+  };
+  const auto add = [&](const std::string& graph) { graphs[(*next++)->name] = graph; };
 
   const std::string sharedAccesses[] = {
       "vt9 = ds_read_b32 @, lds0, mt1 {offset 4}",
@@ -185,10 +193,10 @@ std::map<int, std::string> WrittenGraphs() {
   const auto at = [](std::string text, const std::string& address) {
     return text.replace(text.find('@'), 1, address);
   };
-  int position = 139;
+  goTo("FoldOffsetDsReadAdd");
   for (const std::string& access : sharedAccesses) {
-    graphs[position++] = sum + at(access, "vt4");
-    graphs[position++] = at(access, "#512");
+    add(sum + at(access, "vt4"));
+    add(at(access, "#512"));
   }
   const std::string bufferAccesses[] = {
       "uav0 = buffer_store_dword @, #7, $, #0, uav0 {offset 1028, slc, root%}" + keep,
@@ -201,9 +209,9 @@ std::map<int, std::string> WrittenGraphs() {
     return text.replace(text.find('%'), 1, index ? ", idxen" : "");
   };
   for (const std::string& access : bufferAccesses) {
-    graphs[position++] = sum + at(with(access, false), "vt4");
-    graphs[position++] = at(with(access, false), "#512");
-    graphs[position++] = pair + at(with(access, true), "vt4:8");
+    add(sum + at(with(access, false), "vt4"));
+    add(at(with(access, false), "#512"));
+    add(pair + at(with(access, true), "vt4:8"));
   }
 
   const std::string mask = "vt4 = v_and_b32 vt2[0:4], #0x1ffff\n",
@@ -215,18 +223,19 @@ std::map<int, std::string> WrittenGraphs() {
   const auto load = [](const std::string& size) {
     return "vt4 = buffer_load_" + size + " vt1, s0:16, #0, uav0 {offset 2}\n";
   };
-  graphs.insert({{164, mask + store("byte", "vt4")},
-                 {165, extract + store("byte", "vt4")},
-                 {166, mask + logic + store("byte", "vt5")},
-                 {167, extract + logic + store("byte", "vt5")},
-                 {168, mask + store("short", "vt4")},
-                 {169, extract + store("short", "vt4")},
-                 {170, load("sbyte") + "vt9 = v_bfe_i32 vt4, #0, #8"},
-                 {171, load("sshort") + "vt9 = v_bfe_i32 vt4, #0, #16"},
-                 {172, load("sbyte") + "vt9 = v_and_b32 #0xff, vt4"},
-                 {173, load("ubyte") + "vt9 = v_and_b32 vt4, #0x1ff"},
-                 {174, load("sshort") + "vt9 = v_and_b32 vt4, #0xffff"},
-                 {175, load("ushort") + "vt9 = v_and_b32 vt4, #0xffff"}});
+  graphs.insert(
+      {{"AndMubufStoreByteToMubufStoreByte", mask + store("byte", "vt4")},
+       {"BfeIntMubufStoreByteToMubufStoreByte", extract + store("byte", "vt4")},
+       {"AndBitLogicalMubufStoreByteToBitLogicalMubufStoreByte", mask + logic + store("byte", "vt5")},
+       {"BfeIntBitLogicalMubufStoreByteToBitLogicalMubufStoreByte", extract + logic + store("byte", "vt5")},
+       {"AndMubufStoreShortToMubufStoreShort", mask + store("short", "vt4")},
+       {"BfeIntMubufStoreShortToMubufStoreShort", extract + store("short", "vt4")},
+       {"MubufLoadSByteBfeIntToMubufLoadSByte", load("sbyte") + "vt9 = v_bfe_i32 vt4, #0, #8"},
+       {"MubufLoadSShortBfeIntToMubufLoadSShort", load("sshort") + "vt9 = v_bfe_i32 vt4, #0, #16"},
+       {"MubufLoadSByteAndToMubufLoadUByte", load("sbyte") + "vt9 = v_and_b32 #0xff, vt4"},
+       {"MubufLoadUByteAndToMubufLoadUByte", load("ubyte") + "vt9 = v_and_b32 vt4, #0x1ff"},
+       {"MubufLoadSShortAndToMubufLoadUShort", load("sshort") + "vt9 = v_and_b32 vt4, #0xffff"},
+       {"MubufLoadUShortAndToMubufLoadUShort", load("ushort") + "vt9 = v_and_b32 vt4, #0xffff"}});
 
   const std::string uniformLoads[] = {"#0, s0:16, #4 {no offen, offset 1028}",
                                       "vt4[0:4], s4:16, #0 {idxen, no offen, stride 16, offset 1028}",
@@ -234,11 +243,10 @@ std::map<int, std::string> WrittenGraphs() {
                                       "vt4[4:4], s0:16, #4 {offset 1028}",
                                       "vt4:8, s4:16, #4 {idxen, stride 16, offset 1028}",
                                       "vt4:8, s4:16, #4 {idxen, offset 1028}"};
-  position = 176;
+  goTo("MtbufLoadToSbuf");
   for (const std::string& sources : uniformLoads)
     for (const char* opcode : {"tbuffer_load_format_xy ", "buffer_load_dwordx2 "})
-      graphs[position++] =
-          "vt4:8 = merge s8, #8\nvt5:8 = " + (opcode + sources) + "\nvt9 = v_mov_b32 vt5[4:4]";
+      add("vt4:8 = merge s8, #8\nvt5:8 = " + (opcode + sources) + "\nvt9 = v_mov_b32 vt5[4:4]");
 
   const std::string channel[] = {"vt4 = v_bfe_u32 vt2[0:4], #2, #2\n", "vt4 = v_and_b32 vt2[0:4], #3\n"};
   const auto choose = [](const std::string& x, const std::string& y, const std::string& z,
@@ -251,34 +259,33 @@ std::map<int, std::string> WrittenGraphs() {
   for (int i = 0; i < 4; ++i)
     fourLoads += "vt2" + std::to_string(i) + " = buffer_load_dword vt1, s0:16, #0, uav0 {offset " +
                  std::to_string(1024 + 4 * i) + "}\n";
-  for (int i = 0; i < 2; ++i) {
-    graphs[188 + i] = channel[i] +
-                      "vt5:16 = tbuffer_load_format_xyzw v2, s4:16, #0, uav0 {idxen, no offen}\n" +
-                      choose("vt5[0:4]", "vt5[4:4]", "vt5[8:4]", "vt5[12:4]");
-    graphs[190 + i] = channel[i] + fourLoads + choose("vt20", "vt21", "vt22", "vt23");
-  }
+  goTo("ChannelSelectMtbufLoadBfe");
+  for (const std::string& select : channel)
+    add(select + "vt5:16 = tbuffer_load_format_xyzw v2, s4:16, #0, uav0 {idxen, no offen}\n" +
+        choose("vt5[0:4]", "vt5[4:4]", "vt5[8:4]", "vt5[12:4]"));
+  for (const std::string& select : channel) add(select + fourLoads + choose("vt20", "vt21", "vt22", "vt23"));
 
   const std::string reads[] = {
       "vt9 = ds_read_b32 vt6, lds0, mt1 {offset 4}",
       "vt7:8 = ds_read2_b32 vt6, lds0, mt1 {offset 1, offset1 5}\nvt9 = v_mov_b32 vt7[4:4]"};
   const std::string small = "vt4 = v_and_b32 vt2[0:4], #60\n";
-  for (int i = 0; i < 2; ++i) {
-    graphs[405 + i] = small + "vt5 = v_mul_lo_i32 vt4, #-3\nvt6 = v_add_i32 #256, vt5\n" + reads[i];
-    graphs[407 + i] = small + "vt5 = v_mul_lo_u32 vt4, #3\nvt6 = v_add_i32 vt1, vt5\n" + reads[i];
-    graphs[409 + i] = small + "vt6 = v_add_i32 vt4, vt1\n" + reads[i];
-  }
+  goTo("DsReadAddMpyiToDsReadMadi");
+  for (const char* address :
+       {"vt5 = v_mul_lo_i32 vt4, #-3\nvt6 = v_add_i32 #256, vt5\n",
+        "vt5 = v_mul_lo_u32 vt4, #3\nvt6 = v_add_i32 vt1, vt5\n", "vt6 = v_add_i32 vt4, vt1\n"})
+    for (const std::string& read : reads) add(small + address + read);
 
   const auto branch = [](const std::string& test) {
     return "B2 -> B3, B4  if exit B5\n" + test +
            "\nB3 -> B5\nvt5 = v_not_b32 vt1\nB4 -> B5\nvt6 = v_add_i32 vt1, #1\nB5 -> B9\nvt9 = phi vt5, vt6";
   };
-  graphs.insert({{73, branch("b2 = s_not_b64 b1\nif_th_bit1 b2")},
-                 {76, branch("b2 = v_cmp_f32.lt vt2[0:4], vt3[0:4]\nif_th_bit0 b2")},
-                 {389, branch("b2 = v_cmp_u32.lt s8, #3\nif_th_bit1 b2")},
-                 {390, branch("b2 = v_cmp_f32.lt s8, #0x7fc00000\nif_th_bit0 b2")},
-                 {391, branch("b2 = v_cmp_u32.eq s8, #2\nb3 = s_not_b64 b2\nif_th_bit1 b3")},
-                 {455, "vt9 = ds_swizzle_b32 vt2[0:4] {offset 32945}"},
-                 {456,
+  graphs.insert({{"NotIfToIf", branch("b2 = s_not_b64 b1\nif_th_bit1 b2")},
+                 {"CmpIfToNotCmpIf", branch("b2 = v_cmp_f32.lt vt2[0:4], vt3[0:4]\nif_th_bit0 b2")},
+                 {"VCmpIfTrueToSCmpIf", branch("b2 = v_cmp_u32.lt s8, #3\nif_th_bit1 b2")},
+                 {"VCmpIfFalseToSCmpIf", branch("b2 = v_cmp_f32.lt s8, #0x7fc00000\nif_th_bit0 b2")},
+                 {"VIfToSIf", branch("b2 = v_cmp_u32.eq s8, #2\nb3 = s_not_b64 b2\nif_th_bit1 b3")},
+                 {"DsSwizzletoDppQP", "vt9 = ds_swizzle_b32 vt2[0:4] {offset 32945}"},
+                 {"LaneActiveDsSwizzleCndmasktoDsSwizzle",
                   "vt4 = v_xor_b32 v2, #1\nb2, vt6:8 = lane_active vt4\n"
                   "vt5 = ds_swizzle_b32 vt2[0:4], vt4 {offset 1055}\nvt9 = v_cndmask_b32 b2, #0, vt5"}});
   return graphs;
@@ -307,9 +314,9 @@ void CheckWritten(const Rule& rule, const std::string& graph) {
 class PeepholeRuleOnDevice : public testing::TestWithParam<const Rule*> {};
 
 TEST_P(PeepholeRuleOnDevice, KeepsTheResult) {
-  static const std::map<int, std::string> graphs = WrittenGraphs();
+  static const std::map<std::string_view, std::string> graphs = WrittenGraphs();
   const Rule& rule = *GetParam();
-  if (graphs.count(rule.position)) return CheckWritten(rule, graphs.at(rule.position));
+  if (graphs.count(rule.name)) return CheckWritten(rule, graphs.at(rule.name));
   const auto first = static_cast<TargetChip>(SCCHIP_VESSA + rule.position % 3);
   for (const bool ieee : {true, false})
     for (const TargetChip chip : {first, first == SCCHIP_BRIMMEL ? SCCHIP_SABREL : SCCHIP_BRIMMEL})

@@ -9,8 +9,8 @@
 namespace {
 
 TEST(PeepholeRules, HaveEachPositionOnce) {
-  ASSERT_EQ(AllRules().size(), size_t{Patterns::kNumPatterns});
-  for (int i = 0; i < Patterns::kNumPatterns; ++i) ASSERT_EQ(AllRules()[i]->position, i);
+  for (size_t i = 1; i < AllRules().size(); ++i)
+    EXPECT_LT(AllRules()[i - 1]->position, AllRules()[i]->position) << AllRules()[i]->name;
 }
 
 TEST(PeepholeRules, AreFiledUnderEachOperationOfTheirRoot) {

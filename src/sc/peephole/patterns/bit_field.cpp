@@ -29,73 +29,73 @@ bool ExtractsSameWidthFromStart(const MatchState& s) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(221, "ShrAndToBfe",
+  rule(2210, "ShrAndToBfe",
        "v_ashr_i32|v_lshr_b32 a, #k -> x;  v_and_b32 x, #m -> d", "v_bfe_u32 a, #k, #w -> d")
       .when([](auto& s) { return IsFieldFrom(s, 0) && MaskWidth(s) + s.Amount('k') <= 32; })
       .let('w', MaskWidth),
-  rule(222, "AndShrToBfe",
+  rule(2220, "AndShrToBfe",
        "v_and_b32 a, #m -> x;  v_ashr_i32|v_lshr_b32 x, #k -> d", "v_bfe_i32|v_bfe_u32 a, #k, #w -> d")
       .when([](auto& s) { return IsFieldFrom(s, s.Amount('k')); })
       .let('w', MaskWidth).then(UnsignedIfMaskClearsSign),
-  rule(223, "LshlShrToBfe",
+  rule(2230, "LshlShrToBfe",
        "v_lshl_b32 a, #j -> x;  v_ashr_i32|v_lshr_b32 x, #k -> d", "v_bfe_i32|v_bfe_u32 a, #o, #w -> d")
       .when([](auto& s) { return s.Amount('k') >= s.Amount('j') && s.Amount('k') != 0; })
       .let('o', [](auto& s) { return s.Amount('k') - s.Amount('j'); })
       .let('w', [](auto& s) { return 32 - s.Amount('k'); }),
 
-  rule(224, "AndBfeToAnd",
+  rule(2240, "AndBfeToAnd",
        "v_and_b32 a, #m -> x;  v_bfe_i32|v_bfe_u32 x, #0, #w -> d", "v_and_b32 a, #m -> d")
       .when([](auto& s) {
         return s['m'] <= (s.Root()->Is(op::v_bfe_i32) ? BelowWidth(s) / 2 : BelowWidth(s));
       }),
-  rule(225, "AndBfeToBfe",
+  rule(2250, "AndBfeToBfe",
        "v_and_b32 a, #m -> x;  v_bfe_i32|v_bfe_u32 x, #o, #w -> d", "v_bfe_i32|v_bfe_u32 a, #o, #w -> d")
       .when([](auto& s) { return HasAllBits(s['m'], Field(s)); }),
-  rule(226, "AndBfeToMov", "v_and_b32 a, #m -> x;  v_bfe_i32|v_bfe_u32 x, #o, #w -> d", "v_mov_b32 #0 -> d")
+  rule(2260, "AndBfeToMov", "v_and_b32 a, #m -> x;  v_bfe_i32|v_bfe_u32 x, #o, #w -> d", "v_mov_b32 #0 -> d")
       .when([](auto& s) { return (s['m'] & Field(s)) == 0; }),
-  rule(227, "BfeAndToAnd",
+  rule(2270, "BfeAndToAnd",
        "v_bfe_i32|v_bfe_u32 a, #0, #w -> x;  v_and_b32 x, #m -> d", "v_and_b32 a, #m -> d")
       .when([](auto& s) { return HasAllBits(BelowWidth(s), s['m']); }),
-  rule(228, "BfeAndToBfe",
+  rule(2280, "BfeAndToBfe",
        "v_bfe_i32|v_bfe_u32 a, #o, #w -> x;  v_and_b32 x, #m -> d", "v_bfe_u32 a, #o, #w -> d")
       .when([](auto& s) {
         return s.Def('x')->Is(op::v_bfe_u32) ? HasAllBits(s['m'], BelowWidth(s))
                                              : s['m'] == BelowWidth(s) && FieldEnd(s) <= 32;
       }),
 
-  rule(229, "ShrBfeUToBfeU",
+  rule(2290, "ShrBfeUToBfeU",
        "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_bfe_u32 x, #o, #w -> d", "v_bfe_u32 a, #n, #w -> d")
       .when(EndsBeforeShiftedInBits).let('n', OffsetBeforeShift),
-  rule(230, "ShrBfeIToBfeI",
+  rule(2300, "ShrBfeIToBfeI",
        "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_bfe_i32 x, #o, #w -> d", "v_bfe_i32 a, #n, #w -> d")
       .when(EndsBeforeShiftedInBits).let('n', OffsetBeforeShift),
-  rule(231, "LshlBfeToBfe",
+  rule(2310, "LshlBfeToBfe",
        "v_lshl_b32 a, #k -> x;  v_bfe_i32|v_bfe_u32 x, #o, #w -> d", "v_bfe_i32|v_bfe_u32 a, #n, #w -> d")
       .when([](auto& s) { return s.Amount('o') >= s.Amount('k') && FieldEnd(s) <= 32; })
       .let('n', [](auto& s) { return s.Amount('o') - s.Amount('k'); }),
-  rule(232, "BfeShrToBfe",
+  rule(2320, "BfeShrToBfe",
        "v_bfe_i32|v_bfe_u32 a, #o, #w -> x;  v_ashr_i32|v_lshr_b32 x, #k -> d",
        "v_bfe_i32|v_bfe_u32 a, #O, #W -> d")
       .when([](auto& s) { return s.Amount('k') < s.Amount('w') && FieldEnd(s) <= 32; })
       .let('O', OffsetBeforeShift).let('W', [](auto& s) { return s.Amount('w') - s.Amount('k'); }),
-  rule(233, "VBfeVBfeToVBfe",
+  rule(2330, "VBfeVBfeToVBfe",
        "v_bfe_i32|v_bfe_u32 a, o, w -> x;  v_bfe_i32|v_bfe_u32 x, #0, w -> d",
        "v_bfe_i32|v_bfe_u32 a, o, w -> d"),
-  rule(234, "SBfeSBfeToSBfe",
+  rule(2340, "SBfeSBfeToSBfe",
        "ScalarExtract a, #j -> x;  ScalarExtract x, #k -> d", "ScalarExtract a, #j -> d")
       .when(ExtractsSameWidthFromStart),
-  rule(235, "BfeLshlToAnd", "v_bfe_u32 a, #o, #w -> x;  v_lshl_b32 x, #k -> d", "v_and_b32 a, #n -> d")
+  rule(2350, "BfeLshlToAnd", "v_bfe_u32 a, #o, #w -> x;  v_lshl_b32 x, #k -> d", "v_and_b32 a, #n -> d")
       .worth(0).when(ShiftsBack).let('n', Field),
-  rule(242, "BfeLshlAndOrToAnd",
+  rule(2420, "BfeLshlAndOrToAnd",
        "v_bfe_u32 a, #o, #w -> x;  v_lshl_b32 x, #k -> y;  v_and_b32 a, #m -> z;  v_or_b32 y, z -> d",
        "v_and_b32 a, #n -> d")
       .when(ShiftsBack).let('n', [](auto& s) { return Field(s) | s['m']; }),
 
   // Masks of a width that is no constant.
-  rule(258, "LshlAddToBfm", "v_lshl_b32 #1, w -> x;  v_add_i32 x, #-1 -> d", "v_bfm_b32 w, #0 -> d"),
-  rule(259, "BfmLshlToBfm", "v_bfm_b32 w, #0 -> x;  v_lshl_b32 x, o -> d", "v_bfm_b32 w, o -> d"),
-  rule(260, "BfmAndToBfe", "v_bfm_b32 w, #0 -> x;  v_and_b32 a, x -> d", "v_bfe_u32 a, #0, w -> d"),
-  rule(261, "BfmAndLshrToBfe",
+  rule(2580, "LshlAddToBfm", "v_lshl_b32 #1, w -> x;  v_add_i32 x, #-1 -> d", "v_bfm_b32 w, #0 -> d"),
+  rule(2590, "BfmLshlToBfm", "v_bfm_b32 w, #0 -> x;  v_lshl_b32 x, o -> d", "v_bfm_b32 w, o -> d"),
+  rule(2600, "BfmAndToBfe", "v_bfm_b32 w, #0 -> x;  v_and_b32 a, x -> d", "v_bfe_u32 a, #0, w -> d"),
+  rule(2610, "BfmAndLshrToBfe",
        "v_bfm_b32 w, o -> x;  v_and_b32 a, x -> y;  v_lshr_b32 y, o -> d", "v_bfe_u32 a, o, w -> d"),
 };
 // clang-format on

@@ -54,65 +54,65 @@ bool LoadsNeighbours(const MatchState& s) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(164, "AndMubufStoreByteToMubufStoreByte",
+  rule(1640, "AndMubufStoreByteToMubufStoreByte",
        "v_and_b32 a, #k -> x;  buffer_store_byte [any address] p, x, ... -> d",
        "buffer_store_byte p, a, ... -> d")
       .when(MaskKeeps<8>),
-  rule(165, "BfeIntMubufStoreByteToMubufStoreByte",
+  rule(1650, "BfeIntMubufStoreByteToMubufStoreByte",
        "v_bfe_i32 a, #0, #w -> x;  buffer_store_byte [any address] p, x, ... -> d",
        "buffer_store_byte p, a, ... -> d")
       .when(ExtractKeeps<8>),
-  rule(166, "AndBitLogicalMubufStoreByteToBitLogicalMubufStoreByte",
+  rule(1660, "AndBitLogicalMubufStoreByteToBitLogicalMubufStoreByte",
        "v_and_b32 a, #k -> x;  Logic x, b -> y;  buffer_store_byte [any address] p, y, ... -> d",
        "Logic a, b -> t;  buffer_store_byte p, t, ... -> d")
       .when(MaskKeeps<8>),
-  rule(167, "BfeIntBitLogicalMubufStoreByteToBitLogicalMubufStoreByte",
+  rule(1670, "BfeIntBitLogicalMubufStoreByteToBitLogicalMubufStoreByte",
        "v_bfe_i32 a, #0, #w -> x;  Logic x, b -> y;  buffer_store_byte [any address] p, y, ... -> d",
        "Logic a, b -> t;  buffer_store_byte p, t, ... -> d")
       .when(ExtractKeeps<8>),
-  rule(168, "AndMubufStoreShortToMubufStoreShort",
+  rule(1680, "AndMubufStoreShortToMubufStoreShort",
        "v_and_b32 a, #k -> x;  buffer_store_short [any address] p, x, ... -> d",
        "buffer_store_short p, a, ... -> d")
       .when(MaskKeeps<16>),
-  rule(169, "BfeIntMubufStoreShortToMubufStoreShort",
+  rule(1690, "BfeIntMubufStoreShortToMubufStoreShort",
        "v_bfe_i32 a, #0, #w -> x;  buffer_store_short [any address] p, x, ... -> d",
        "buffer_store_short p, a, ... -> d")
       .when(ExtractKeeps<16>),
 
-  rule(170, "MubufLoadSByteBfeIntToMubufLoadSByte",
+  rule(1700, "MubufLoadSByteBfeIntToMubufLoadSByte",
        "buffer_load_sbyte [any address] ... -> x;  v_bfe_i32 x, #0, #8 -> d", "v_mov_b32 x -> d"),
-  rule(171, "MubufLoadSShortBfeIntToMubufLoadSShort",
+  rule(1710, "MubufLoadSShortBfeIntToMubufLoadSShort",
        "buffer_load_sshort [any address] ... -> x;  v_bfe_i32 x, #0, #16 -> d", "v_mov_b32 x -> d"),
-  rule(172, "MubufLoadSByteAndToMubufLoadUByte",
+  rule(1720, "MubufLoadSByteAndToMubufLoadUByte",
        "buffer_load_sbyte [any address] ... -> x;  v_and_b32 x, #0xff -> d",
        "buffer_load_ubyte ... -> x;  v_mov_b32 x -> d")
       .when(IsOnlyReader),
-  rule(173, "MubufLoadUByteAndToMubufLoadUByte",
+  rule(1730, "MubufLoadUByteAndToMubufLoadUByte",
        "buffer_load_ubyte [any address] ... -> x;  v_and_b32 x, #k -> d", "v_mov_b32 x -> d")
       .when(OnlyReaderKeeps<8>),
-  rule(174, "MubufLoadSShortAndToMubufLoadUShort",
+  rule(1740, "MubufLoadSShortAndToMubufLoadUShort",
        "buffer_load_sshort [any address] ... -> x;  v_and_b32 x, #0xffff -> d",
        "buffer_load_ushort ... -> x;  v_mov_b32 x -> d")
       .when(IsOnlyReader),
-  rule(175, "MubufLoadUShortAndToMubufLoadUShort",
+  rule(1750, "MubufLoadUShortAndToMubufLoadUShort",
        "buffer_load_ushort [any address] ... -> x;  v_and_b32 x, #k -> d", "v_mov_b32 x -> d")
       .when(OnlyReaderKeeps<16>),
 
-  rule(188, "ChannelSelectMtbufLoadBfe",
+  rule(1880, "ChannelSelectMtbufLoadBfe",
        "v_bfe_u32 a, #2, #2 -> x;  tbuffer_load_format_xyzw [idxen, no offen] v, r, o, ... -> q;"
        "v_cmp_i32|v_cmp_u32 [EQ] x, #1 -> i;  v_cndmask_b32 i, q[0:4], q[4:4] -> y;"
        "v_cmp_i32|v_cmp_u32 [EQ] x, #2 -> j;  v_cndmask_b32 j, y, q[8:4] -> z;"
        "v_cmp_i32|v_cmp_u32 [EQ] x, #3 -> k;  v_cndmask_b32 k, z, q[12:4] -> d",
        "v_and_b32 a, #12 -> b;  merge v, b -> p;  tbuffer_load_format_x [offen] p, r, o, ... -> d")
       .when(MayLoadOneChannel),
-  rule(189, "ChannelSelectMtbufLoadAnd",
+  rule(1890, "ChannelSelectMtbufLoadAnd",
        "v_and_b32 a, #3 -> x;  tbuffer_load_format_xyzw [idxen, no offen] v, r, o, ... -> q;"
        "v_cmp_i32|v_cmp_u32 [EQ] x, #1 -> i;  v_cndmask_b32 i, q[0:4], q[4:4] -> y;"
        "v_cmp_i32|v_cmp_u32 [EQ] x, #2 -> j;  v_cndmask_b32 j, y, q[8:4] -> z;"
        "v_cmp_i32|v_cmp_u32 [EQ] x, #3 -> k;  v_cndmask_b32 k, z, q[12:4] -> d",
        "v_lshl_b32 x, #2 -> b;  merge v, b -> p;  tbuffer_load_format_x [offen] p, r, o, ... -> d")
       .when(MayLoadOneChannel),
-  rule(190, "ChannelSelectMubufLoadBfe",
+  rule(1900, "ChannelSelectMubufLoadBfe",
        "v_bfe_u32 a, #2, #2 -> x;  buffer_load_dword v, r, o, ... -> A;"
        "v_cmp_i32|v_cmp_u32 [EQ] x, #1 -> i;  buffer_load_dword v, r, o, ... -> B;"
        "v_cndmask_b32 i, A, B -> y;"
@@ -122,7 +122,7 @@ constexpr Rule kRules[] = {
        "v_cndmask_b32 k, z, D -> d",
        "v_and_b32 a, #12 -> b;  v_add_i32 v, b -> p;  buffer_load_dword p, r, o, ... -> d")
       .when(LoadsNeighbours),
-  rule(191, "ChannelSelectMubufLoadAnd",
+  rule(1910, "ChannelSelectMubufLoadAnd",
        "v_and_b32 a, #3 -> x;  buffer_load_dword v, r, o, ... -> A;"
        "v_cmp_i32|v_cmp_u32 [EQ] x, #1 -> i;  buffer_load_dword v, r, o, ... -> B;"
        "v_cndmask_b32 i, A, B -> y;"
@@ -132,7 +132,7 @@ constexpr Rule kRules[] = {
        "v_cndmask_b32 k, z, D -> d",
        "v_lshl_b32 x, #2 -> b;  v_add_i32 v, b -> p;  buffer_load_dword p, r, o, ... -> d")
       .when(LoadsNeighbours),
-  rule(192, "ByteSelect",
+  rule(1920, "ByteSelect",
        "v_and_b32 a, #3 -> x;"
        "v_cmp_i32 [EQ] x, #1 -> i;  v_ashr_i32|v_lshr_b32 w, #8 -> B;  v_cndmask_b32 i, w, B -> u;"
        "v_cmp_i32 [EQ] x, #2 -> j;  v_ashr_i32|v_lshr_b32 w, #16 -> C;  v_cndmask_b32 j, u, C -> y;"

@@ -30,76 +30,76 @@ bool ComparesWithNan(const MatchState& s) {
 // clang-format off
 constexpr Rule kRules[] = {
   // The other rules look for a constant in the second place.
-  rule(18, "CmpSwapOperands", "Compare [any cond] #k, a:r -> d", "Compare [mirrored] a, #k -> d"),
+  rule(180, "CmpSwapOperands", "Compare [any cond] #k, a:r -> d", "Compare [mirrored] a, #k -> d"),
 
-  rule(72, "NotCndmaskToCndmask",
+  rule(720, "NotCndmaskToCndmask",
        "s_not_b64 m -> x;  v_cndmask_b32 x, f, t -> d", "v_cndmask_b32 m, t, f -> d"),
-  rule(73, "NotIfToIf", "s_not_b64 m -> x;  if_th_bit0|if_th_bit1 x", "if_th_bit1|if_th_bit0 m"),
-  rule(74, "NotKillzToKillnz", "s_not_b64 m -> x;  killz x, ... -> d", "killnz m, ... -> d"),
-  rule(75, "CmpNotToCmp", "Compare [any cond] a, b -> x;  s_not_b64 x -> d", "Compare [inverse] a, b -> d"),
-  rule(76, "CmpIfToNotCmpIf",
+  rule(730, "NotIfToIf", "s_not_b64 m -> x;  if_th_bit0|if_th_bit1 x", "if_th_bit1|if_th_bit0 m"),
+  rule(740, "NotKillzToKillnz", "s_not_b64 m -> x;  killz x, ... -> d", "killnz m, ... -> d"),
+  rule(750, "CmpNotToCmp", "Compare [any cond] a, b -> x;  s_not_b64 x -> d", "Compare [inverse] a, b -> d"),
+  rule(760, "CmpIfToNotCmpIf",
        "Compare [any cond] a, b -> x;  if_th_bit0 x", "Compare [inverse] a, b -> x;  if_th_bit1 x")
       .when([](auto& s) {
         return !s.Root()->block->region->IsIfWithBreak() && NumUses(s.Operand('x')) == 1;
       }),
   // The short form of a select has room for a constant only where the bit is clear.
-  rule(77, "CmpCndmaskInvertCondition",
+  rule(770, "CmpCndmaskInvertCondition",
        "Compare [any cond] a, b -> x;  v_cndmask_b32 x, f:v, #k -> d",
        "Compare [inverse] a, b -> m;  v_cndmask_b32 m, #k, f -> d")
       .when([](auto& s) { return s.Target().CanEncodeImmediate32(s['k']); }),
-  rule(78, "NotCmpToCmpL",
+  rule(780, "NotCmpToCmpL",
        "v_not_b32 a -> x;  v_cmp_i32|v_cmp_u32 [any cond] x, #k -> d",
        "v_cmp_i32|v_cmp_u32 [mirrored] a, #n -> d")
       .let('n', [](auto& s) { return ~s['k']; }),
-  rule(79, "AddCmpToCmpL",
+  rule(790, "AddCmpToCmpL",
        "v_add_i32 a, #j -> x;  v_cmp_i32|v_cmp_u32 [any cond] x, #k -> d",
        "v_cmp_i32|v_cmp_u32 [same cond] a, #n -> d")
       .worth(0).when([](auto& s) { return s.Root()->cond == SCCMP_EQ || s.Root()->cond == SCCMP_NE; })
       .let('n', [](auto& s) { return s['k'] - s['j']; }),
 
   // Tests of the sign.
-  rule(80, "AndCmpToCmpLT",
+  rule(800, "AndCmpToCmpLT",
        "v_and_b32 a, #0x80000000 -> x;  v_cmp_i32|v_cmp_u32 [NE] x, #0 -> d", "v_cmp_i32 [LT] a, #0 -> d"),
-  rule(81, "AndCmpToCmpGE",
+  rule(810, "AndCmpToCmpGE",
        "v_and_b32 a, #0x80000000 -> x;  v_cmp_i32|v_cmp_u32 [EQ] x, #0 -> d", "v_cmp_i32 [GE] a, #0 -> d"),
-  rule(82, "ShrCmpIToCmpLT",
+  rule(820, "ShrCmpIToCmpLT",
        "v_ashr_i32|v_lshr_b32 a, #31 -> x;  v_cmp_i32 [NE] x, #0 -> d", "v_cmp_i32 [LT] a, #0 -> d"),
-  rule(83, "ShrCmpUToCmpLT",
+  rule(830, "ShrCmpUToCmpLT",
        "v_ashr_i32|v_lshr_b32 a, #31 -> x;  v_cmp_u32 [NE] x, #0 -> d", "v_cmp_i32 [LT] a, #0 -> d"),
-  rule(84, "ShrCmpIToCmpGE",
+  rule(840, "ShrCmpIToCmpGE",
        "v_ashr_i32|v_lshr_b32 a, #31 -> x;  v_cmp_i32 [EQ] x, #0 -> d", "v_cmp_i32 [GE] a, #0 -> d"),
-  rule(85, "ShrCmpUToCmpGE",
+  rule(850, "ShrCmpUToCmpGE",
        "v_ashr_i32|v_lshr_b32 a, #31 -> x;  v_cmp_u32 [EQ] x, #0 -> d", "v_cmp_i32 [GE] a, #0 -> d"),
-  rule(86, "LshrXorCmpToCmpGE",
+  rule(860, "LshrXorCmpToCmpGE",
        "v_lshr_b32 a, #31 -> x;  v_xor_b32 x, #1 -> y;  v_cmp_i32|v_cmp_u32 [NE] y, #0 -> d",
        "v_cmp_i32 [GE] a, #0 -> d"),
-  rule(87, "LshrXorCmpToCmpLT",
+  rule(870, "LshrXorCmpToCmpLT",
        "v_lshr_b32 a, #31 -> x;  v_xor_b32 x, #1 -> y;  v_cmp_i32|v_cmp_u32 [EQ] y, #0 -> d",
        "v_cmp_i32 [LT] a, #0 -> d"),
 
   // Where one half is equal the other decides, the low one as an unsigned number.
-  rule(88, "Cmp64ToCmp32L",
+  rule(880, "Cmp64ToCmp32L",
        "merge a, #j -> x;  v_cmp_i64|v_cmp_u64 [any cond] x, #k -> d", "v_cmp_u32 [same cond] a, #n -> d")
       .when([](auto& s) { return s['j'] == HighHalf(s); }).let('n', [](auto& s) { return s['k']; }),
-  rule(89, "Cmp64ToCmp32H",
+  rule(890, "Cmp64ToCmp32H",
        "merge #j, a -> x;  v_cmp_i64|v_cmp_u64 [any cond] x, #k -> d",
        "v_cmp_i32|v_cmp_u32 [same cond] a, #n -> d")
       .when([](auto& s) { return s['j'] == s['k']; }).let('n', HighHalf),
-  rule(90, "CmpFalseToMov", "Compare [any cond] #j, #k -> d", "s_mov_b64 #0 -> d").when(AlwaysGives<false>),
-  rule(91, "CmpTrueToMov", "Compare [any cond] #j, #k -> d", "s_mov_b64 #-1 -> d").when(AlwaysGives<true>),
+  rule(900, "CmpFalseToMov", "Compare [any cond] #j, #k -> d", "s_mov_b64 #0 -> d").when(AlwaysGives<false>),
+  rule(910, "CmpTrueToMov", "Compare [any cond] #j, #k -> d", "s_mov_b64 #-1 -> d").when(AlwaysGives<true>),
 
   // A value differs from itself when it is a NaN.
-  rule(132, "CmpOrNanToCmp1",
+  rule(1320, "CmpOrNanToCmp1",
        "v_cmp_f32|v_cmp_f64 [any cond] a, b -> x;  v_cmp_f32|v_cmp_f64 [NE] a, a -> y;"
        "v_cmp_f32|v_cmp_f64 [NE] b, b -> z;  s_or_b64 x, y -> w;  s_or_b64 z, w -> d",
        "v_cmp_f32|v_cmp_f64 a, b -> d")
       .when(IsOrdered).then(HoldForNan),
-  rule(133, "CmpOrNanToCmp2",
+  rule(1330, "CmpOrNanToCmp2",
        "v_cmp_f32|v_cmp_f64 [any cond] a, b -> x;  v_cmp_f32|v_cmp_f64 [NE] b, b -> y;"
        "v_cmp_f32|v_cmp_f64 [NE] a, a -> z;  s_or_b64 x, y -> w;  s_or_b64 z, w -> d",
        "v_cmp_f32|v_cmp_f64 a, b -> d")
       .when(IsOrdered).then(HoldForNan),
-  rule(134, "CmpOrNanToCmp3",
+  rule(1340, "CmpOrNanToCmp3",
        "v_cmp_f32|v_cmp_f64 [any cond] a, #k -> x;  v_cmp_f32|v_cmp_f64 [NE] a, a -> y;  s_or_b64 x, y -> d",
        "v_cmp_f32|v_cmp_f64 a, #k -> d")
       .when([](auto& s) { return IsOrdered(s) && !ComparesWithNan(s); }).then(HoldForNan),

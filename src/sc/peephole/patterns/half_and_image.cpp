@@ -52,44 +52,44 @@ uint32_t Channel(const MatchState& s) { return s.Read('x').subLoc() / 4u; }
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(411, "TwoPkrtzShlAddToPkrtz",
+  rule(4110, "TwoPkrtzShlAddToPkrtz",
        "v_cvt_pkrtz_f16_f32 a, #0.0 -> x;  v_cvt_pkrtz_f16_f32 b, #0.0 -> y;  v_lshl_b32 y, #16 -> z;"
        "v_add_i32 x, z -> d",
        "v_cvt_pkrtz_f16_f32 a, b -> d")
       .when(MayPack).then(SetPackingMode),
-  rule(412, "Cvtf16f32AndToMov", "v_cvt_f16_f32 a -> x;  v_and_b32 x, #k -> d", "v_mov_b32 x -> d")
+  rule(4120, "Cvtf16f32AndToMov", "v_cvt_f16_f32 a -> x;  v_and_b32 x, #k -> d", "v_mov_b32 x -> d")
       .when([](auto& s) { return HasAllBits(s['k'], LowBits(16)); }),
-  rule(413, "Cvtf16f32Cvtf32f16ToMov",
+  rule(4130, "Cvtf16f32Cvtf32f16ToMov",
        "v_cvt_f32_f16 [any round] a -> x;  v_cvt_f16_f32 [any round] x -> d", "v_mov_b32 a[0:2] -> d")
       .when(KeepsDenormalHalves),
-  rule(414, "Cvtf16Cvtf16ShlOrToCvtPkrtzf16f32",
+  rule(4140, "Cvtf16Cvtf16ShlOrToCvtPkrtzf16f32",
        "v_cvt_f16_f32 [round zero] a -> x;  v_cvt_f16_f32 [round zero] b -> y;  v_lshl_b32 y, #16 -> z;"
        "v_or_b32 x, z -> d",
        "v_cvt_pkrtz_f16_f32 a, b -> d")
       .when(MayPack).then(SetPackingMode),
 
-  rule(415, "CvtImageStoretoImageStoreD16",
+  rule(4150, "CvtImageStoretoImageStoreD16",
        "v_cvt_f32_f16 r -> R;  v_cvt_f32_f16 g -> G;  v_cvt_f32_f16 b -> B;  v_cvt_f32_f16 a -> A;"
        "merge R, G, B, A -> x;  image_store [any dimension] p, x, ... -> d",
        "v_perm_b32 r, g, #0x01000504 -> l;  v_perm_b32 b, a, #0x01000504 -> h;  merge l, h -> t;"
        "image_store [d16] p, t, ... -> d")
       .when([](auto& s) { return s.Target().HasImageD16(); }),
   // These two work together: the first packs the load, the second mends each of its readers.
-  rule(416, "ImageLoadCvttoImageLoadD16", "image_load [any dimension] ... -> d", "image_load [d16] ... -> d")
+  rule(4160, "ImageLoadCvttoImageLoadD16", "image_load [any dimension] ... -> d", "image_load [d16] ... -> d")
       .worth(100).when(MayLoadHalves).then(HalveResult),
-  rule(417, "CvtF32toF16FromImageLoad",
+  rule(4170, "CvtF32toF16FromImageLoad",
        "image_load [any dimension, d16] ... -> x;  v_cvt_pkrtz_f16_f32 x[*], #0.0 -> d",
        "v_bfe_u32 x, #o, #16 -> d")
       .let('o', [](auto& s) { return Channel(s) % 2 * 16; })
       .then([](auto& s) { s.Made()->SetSrcSubLoc(0, static_cast<uint16_t>(Channel(s) / 2 * 4)); }),
 
-  rule(418, "SampleCLtoSampleCLZ",
+  rule(4180, "SampleCLtoSampleCLZ",
        "merge p, q, w, #0 -> x;  image_sample_c_l [2D, any d16] x, ... -> d",
        "merge p, q, w -> t;  image_sample_c_lz t, ... -> d"),
-  rule(419, "SampleLtoSampleLZ2D",
+  rule(4190, "SampleLtoSampleLZ2D",
        "merge p, q, #0 -> x;  image_sample_l [2D, any d16] x, ... -> d",
        "merge p, q -> t;  image_sample_lz t, ... -> d"),
-  rule(420, "SampleLtoSampleLZ3D",
+  rule(4200, "SampleLtoSampleLZ3D",
        "merge p, q, w, #0 -> x;  image_sample_l [3D, any d16] x, ... -> d",
        "merge p, q, w -> t;  image_sample_lz t, ... -> d"),
 };

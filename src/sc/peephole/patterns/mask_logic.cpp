@@ -49,65 +49,65 @@ constexpr std::string_view kTwoSelects =
 // clang-format off
 constexpr Rule kRules[] = {
   // Flags of 0.0 and 1.0. A NaN makes the first compare false, and so its opposite true.
-  rule(19, "CmpCndmaskCmpToCmp1",
+  rule(190, "CmpCndmaskCmpToCmp1",
        "v_cmp_f32 [GE] -a, #0.0 -> x;  v_cndmask_b32 x, #0.0, #1.0 -> y;  v_cmp_f32 [NE] y, -y -> d",
        "v_cmp_f32 [LE] a, #0.0 -> d"),
-  rule(20, "CmpCndmaskCmpToCmp2",
+  rule(200, "CmpCndmaskCmpToCmp2",
        "v_cmp_f32 [GE] -a, #0.0 -> x;  v_cndmask_b32 x, #1.0, #0.0 -> y;  v_cmp_f32 [NE] y, -y -> d",
        "v_cmp_f32 [NLE] a, #0.0 -> d"),
-  rule(21, "CmpCndmaskAddCmpToCmpOr",
+  rule(210, "CmpCndmaskAddCmpToCmpOr",
        "v_cmp_f32 [GE] b, #0.0 -> u;  v_cndmask_b32 u, #0.0, #1.0 -> v;"
        "v_cmp_f32 [GE] a, #0.0 -> x;  v_cndmask_b32 x, #0.0, #1.0 -> y;"
        "v_add_f32 v, -y -> w;  v_add_f32 w, #-0.5 -> z;  v_cmp_f32 [LT] z, #0.0 -> d",
        "v_cmp_f32 [NGE] b, #0.0 -> m;  s_or_b64 m, x -> d"),
 
-  rule(22, "CndmaskCmpToMovL", kOneSelect, "s_mov_b64 p -> d").when(Gives<false, true>),
-  rule(23, "CndmaskCmpToNotL", kOneSelect, "s_not_b64 p -> d").when(Gives<true, false>),
-  rule(24, "CndmaskCmpToTrueL", kOneSelect, "s_mov_b64 #-1 -> d").when(Gives<true, true>),
-  rule(25, "CndmaskCmpToFalseL", kOneSelect, "s_mov_b64 #0 -> d").when(Gives<false, false>),
+  rule(220, "CndmaskCmpToMovL", kOneSelect, "s_mov_b64 p -> d").when(Gives<false, true>),
+  rule(230, "CndmaskCmpToNotL", kOneSelect, "s_not_b64 p -> d").when(Gives<true, false>),
+  rule(240, "CndmaskCmpToTrueL", kOneSelect, "s_mov_b64 #-1 -> d").when(Gives<true, true>),
+  rule(250, "CndmaskCmpToFalseL", kOneSelect, "s_mov_b64 #0 -> d").when(Gives<false, false>),
 
-  rule(26, "CndmaskCndmaskCmpToAndIU",
+  rule(260, "CndmaskCndmaskCmpToAndIU",
        "v_cndmask_b32 p, #0, #t -> x;  v_cndmask_b32 q, #0, x -> y;  v_cmp_i32|v_cmp_u32 [NE] y, #0 -> d",
        "s_and_b64 p, q -> d")
       .when([](auto& s) { return s['t'] != 0; }),
-  rule(27, "CndmaskCndmaskCmpToAndF",
+  rule(270, "CndmaskCndmaskCmpToAndF",
        "v_cndmask_b32 p, #f, #t -> x;  v_cndmask_b32 q, #z, x -> y;  v_cmp_f32 [NE] y, #k -> d",
        "s_and_b64 p, q -> d")
       .when(HoldsOnlyForInnerSet),
-  rule(28, "CndmaskCndmaskCmpToAndN2IU",
+  rule(280, "CndmaskCndmaskCmpToAndN2IU",
        "v_cndmask_b32 p, #0, #t -> x;  v_cndmask_b32 q, x, #0 -> y;  v_cmp_i32|v_cmp_u32 [NE] y, #0 -> d",
        "s_andn2_b64 p, q -> d")
       .when([](auto& s) { return s['t'] != 0; }),
-  rule(29, "CndmaskCndmaskCmpToAndN2F",
+  rule(290, "CndmaskCndmaskCmpToAndN2F",
        "v_cndmask_b32 p, #f, #t -> x;  v_cndmask_b32 q, x, #z -> y;  v_cmp_f32 [NE] y, #k -> d",
        "s_andn2_b64 p, q -> d")
       .when(HoldsOnlyForInnerSet),
 
-  rule(31, "Cndmask0xCmpEQToCmpOrN2",
+  rule(310, "Cndmask0xCmpEQToCmpOrN2",
        "v_cndmask_b32 p, #0, a -> x;  Compare32 [EQ] x, #0 -> d",
        "Compare32 [EQ] a, #0 -> m;  s_orn2_b64 m, p -> d"),
-  rule(32, "Cndmaskx0CmpEQToCmpOr",
+  rule(320, "Cndmaskx0CmpEQToCmpOr",
        "v_cndmask_b32 p, a, #0 -> x;  Compare32 [EQ] x, #0 -> d",
        "Compare32 [EQ] a, #0 -> m;  s_or_b64 m, p -> d"),
-  rule(33, "Cndmask0xCmpNEToCmpAnd",
+  rule(330, "Cndmask0xCmpNEToCmpAnd",
        "v_cndmask_b32 p, #0, a -> x;  Compare32 [NE] x, #0 -> d",
        "Compare32 [NE] a, #0 -> m;  s_and_b64 m, p -> d"),
-  rule(34, "Cndmaskx0CmpNEToCmpAndN2",
+  rule(340, "Cndmaskx0CmpNEToCmpAndN2",
        "v_cndmask_b32 p, a, #0 -> x;  Compare32 [NE] x, #0 -> d",
        "Compare32 [NE] a, #0 -> m;  s_andn2_b64 m, p -> d"),
 
-  rule(35, "CndmaskCndmaskCmpToLogical", kTwoSelects, "s_and_b64 p, q -> d")
+  rule(350, "CndmaskCndmaskCmpToLogical", kTwoSelects, "s_and_b64 p, q -> d")
       .when([](auto& s) { return LogicOf<kP, kQ>(s) != op::none; })
       .then([](auto& s) { s.Made()->SetOpcode(LogicOf<kP, kQ>(s)); }),
-  rule(36, "CndmaskCndmaskCmpToLogicalSwapped", kTwoSelects, "s_andn2_b64 q, p -> d")
+  rule(360, "CndmaskCndmaskCmpToLogicalSwapped", kTwoSelects, "s_andn2_b64 q, p -> d")
       .when([](auto& s) { return Computes<kQ & ~kP>(s) || Computes<kQ | ~kP>(s); })
       .then([](auto& s) { s.Made()->SetOpcode(LogicOf<kQ, kP>(s)); }),
-  rule(37, "CndmaskCndmaskCmpToFalse", kTwoSelects, "s_mov_b64 #0 -> d").when(Computes<0>),
-  rule(38, "CndmaskCndmaskCmpToTrue", kTwoSelects, "s_mov_b64 #-1 -> d").when(Computes<kAlways>),
-  rule(39, "CndmaskCndmaskCmpToMov1", kTwoSelects, "s_mov_b64 p -> d").when(Computes<kP>),
-  rule(40, "CndmaskCndmaskCmpToMov2", kTwoSelects, "s_mov_b64 q -> d").when(Computes<kQ>),
-  rule(41, "CndmaskCndmaskCmpToNot1", kTwoSelects, "s_not_b64 p -> d").when(Computes<~kP>),
-  rule(42, "CndmaskCndmaskCmpToNot2", kTwoSelects, "s_not_b64 q -> d").when(Computes<~kQ>),
+  rule(370, "CndmaskCndmaskCmpToFalse", kTwoSelects, "s_mov_b64 #0 -> d").when(Computes<0>),
+  rule(380, "CndmaskCndmaskCmpToTrue", kTwoSelects, "s_mov_b64 #-1 -> d").when(Computes<kAlways>),
+  rule(390, "CndmaskCndmaskCmpToMov1", kTwoSelects, "s_mov_b64 p -> d").when(Computes<kP>),
+  rule(400, "CndmaskCndmaskCmpToMov2", kTwoSelects, "s_mov_b64 q -> d").when(Computes<kQ>),
+  rule(410, "CndmaskCndmaskCmpToNot1", kTwoSelects, "s_not_b64 p -> d").when(Computes<~kP>),
+  rule(420, "CndmaskCndmaskCmpToNot2", kTwoSelects, "s_not_b64 q -> d").when(Computes<~kQ>),
 };
 // clang-format on
 

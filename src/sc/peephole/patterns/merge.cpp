@@ -38,33 +38,33 @@ void ReadBits(const MatchState& s, uint32_t offset, uint32_t width) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(215, "MergeToMov64", "merge a, b -> d", "v_mov_b64 a[0:8] -> d").when(MergesNeighbours),
-  rule(216, "Mov32MergeToMov64", "v_mov_b32 ~b -> x;  merge a, x -> d", "v_mov_b64 a[0:8] -> d")
+  rule(2150, "MergeToMov64", "merge a, b -> d", "v_mov_b64 a[0:8] -> d").when(MergesNeighbours),
+  rule(2160, "Mov32MergeToMov64", "v_mov_b32 ~b -> x;  merge a, x -> d", "v_mov_b64 a[0:8] -> d")
       .when([](auto& s) { return MergesNeighbours(s) && s.Alu('x')->GetSrcExtend(0) == SCEXTEND_NONE; })
       .then(TakeSignOfMove),
-  rule(217, "Mov64MergeToMov64", "v_mov_b64 ~b -> x;  merge a, x[4:4] -> d", "v_mov_b64 ~b -> d")
+  rule(2170, "Mov64MergeToMov64", "v_mov_b64 ~b -> x;  merge a, x[4:4] -> d", "v_mov_b64 ~b -> d")
       .when([](auto& s) { return MakesVectorPair(s) && Follows(s, 0) && s.Read('b').size() == 8; }),
-  rule(218, "NegMergeToMergeNeg64",
+  rule(2180, "NegMergeToMergeNeg64",
        "v_mov_b32 -b -> x;  merge a, x -> d", "merge a, b -> t;  v_mov_b64 -t -> d")
       .when(MergesOthers),
-  rule(219, "AbsMergeToMergeAbs64",
+  rule(2190, "AbsMergeToMergeAbs64",
        "v_mov_b32 |b| -> x;  merge a, x -> d", "merge a, b -> t;  v_mov_b64 |t| -> d")
       .when(MergesOthers),
-  rule(220, "NegAbsMergeToMergeNegAbs64",
+  rule(2200, "NegAbsMergeToMergeNegAbs64",
        "v_mov_b32 -|b| -> x;  merge a, x -> d", "merge a, b -> t;  v_mov_b64 -|t| -> d")
       .when(MergesOthers),
-  rule(342, "MergeImmToMov64", "merge #j, #k -> d", "v_mov_b64 #n -> d")
+  rule(3420, "MergeImmToMov64", "merge #j, #k -> d", "v_mov_b64 #n -> d")
       .when([](auto& s) { return MakesVectorPair(s) && s.Target().CanEncodeImmediate64(BothHalves(s)); })
       .let('n', BothHalves),
 
-  rule(236, "BfeToMovSdwa", "v_bfe_i32|v_bfe_u32 a:v, #o, #w -> d", "v_mov_b32 a -> d")
+  rule(2360, "BfeToMovSdwa", "v_bfe_i32|v_bfe_u32 a:v, #o, #w -> d", "v_mov_b32 a -> d")
       .fromIteration(2)
       .when([](auto& s) { return PartPays(s) && (s['w'] == 8 || s['w'] == 16) && s['o'] % s['w'] == 0; })
       .then([](auto& s) { ReadBits(s, s.Amount('o'), s['w']); }),
-  rule(237, "ShrToMovSdwa", "v_ashr_i32|v_lshr_b32 a:v, #k -> d", "v_mov_b32 a -> d")
+  rule(2370, "ShrToMovSdwa", "v_ashr_i32|v_lshr_b32 a:v, #k -> d", "v_mov_b32 a -> d")
       .fromIteration(2).when([](auto& s) { return PartPays(s) && (s['k'] == 16 || s['k'] == 24); })
       .then([](auto& s) { ReadBits(s, s['k'], 32 - s['k']); }),
-  rule(238, "Mov16ToMovSdwa", "v_mov_b16 a:v -> d", "v_mov_b32 a[0:2] -> d").fromIteration(2),
+  rule(2380, "Mov16ToMovSdwa", "v_mov_b16 a:v -> d", "v_mov_b32 a[0:2] -> d").fromIteration(2),
 };
 // clang-format on
 

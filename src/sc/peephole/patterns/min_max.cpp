@@ -27,58 +27,58 @@ bool LeaveNone(const MatchState& s) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(303, "MaxToMovAbs32", "v_max_f32|v_max_legacy_f32 a, -a -> d", "v_mov_b32 |a| -> d")
+  rule(3030, "MaxToMovAbs32", "v_max_f32|v_max_legacy_f32 a, -a -> d", "v_mov_b32 |a| -> d")
       .when(MayKeepDenormals),
-  rule(304, "MinToMovNeg32", "v_min_f32|v_min_legacy_f32 a, -a -> d", "v_mov_b32 -|a| -> d")
+  rule(3040, "MinToMovNeg32", "v_min_f32|v_min_legacy_f32 a, -a -> d", "v_mov_b32 -|a| -> d")
       .when(MayKeepDenormals),
-  rule(305, "MaxToMovAbs64", "v_max_f64 a, -a -> d", "v_mov_b64 |a| -> d").when(MayKeepDenormals),
-  rule(306, "MinToMovNeg64", "v_min_f64 a, -a -> d", "v_mov_b64 -|a| -> d").when(MayKeepDenormals),
-  rule(307, "MaxMinToMovAbs32",
+  rule(3050, "MaxToMovAbs64", "v_max_f64 a, -a -> d", "v_mov_b64 |a| -> d").when(MayKeepDenormals),
+  rule(3060, "MinToMovNeg64", "v_min_f64 a, -a -> d", "v_mov_b64 -|a| -> d").when(MayKeepDenormals),
+  rule(3070, "MaxMinToMovAbs32",
        "v_max_f32|v_min_f32|v_max_legacy_f32|v_min_legacy_f32 |a|, |a| -> d", "v_mov_b32 |a| -> d")
       .when(MayKeepDenormals),
-  rule(308, "MaxMinToMovAbs64", "v_max_f64|v_min_f64 |a|, |a| -> d", "v_mov_b64 |a| -> d")
+  rule(3080, "MaxMinToMovAbs64", "v_max_f64|v_min_f64 |a|, |a| -> d", "v_mov_b64 |a| -> d")
       .when(MayKeepDenormals),
-  rule(309, "MaxMinToMovNeg32",
+  rule(3090, "MaxMinToMovNeg32",
        "v_max_f32|v_min_f32|v_max_legacy_f32|v_min_legacy_f32 -a, -a -> d", "v_mov_b32 -a -> d")
       .when(MayKeepDenormals),
-  rule(310, "MaxMinToMovNeg64", "v_max_f64|v_min_f64 -a, -a -> d", "v_mov_b64 -a -> d")
+  rule(3100, "MaxMinToMovNeg64", "v_max_f64|v_min_f64 -a, -a -> d", "v_mov_b64 -a -> d")
       .when(MayKeepDenormals),
 
-  rule(325, "MaxWithSelfToMov", "MaxMin a, a -> d", "v_mov_b32 a -> d"),
-  rule(326, "MaxUWithMaxToMov", "v_max_u32 a, #0xffffffff -> d", "v_mov_b32 #0xffffffff -> d"),
-  rule(327, "MinUWithMaxToMov", "v_min_u32 a, #0xffffffff -> d", "v_mov_b32 a -> d"),
-  rule(328, "MaxUWithMinToMov", "v_max_u32 a, #0 -> d", "v_mov_b32 a -> d"),
-  rule(329, "MinUWithMinToMov", "v_min_u32 a, #0 -> d", "v_mov_b32 #0 -> d"),
-  rule(330, "MaxIWithMaxToMov", "v_max_i32 a, #0x7fffffff -> d", "v_mov_b32 #0x7fffffff -> d"),
-  rule(331, "MinIWithMaxToMov", "v_min_i32 a, #0x7fffffff -> d", "v_mov_b32 a -> d"),
-  rule(332, "MaxIWithMinToMov", "v_max_i32 a, #0x80000000 -> d", "v_mov_b32 a -> d"),
-  rule(333, "MinIWithMinToMov", "v_min_i32 a, #0x80000000 -> d", "v_mov_b32 #0x80000000 -> d"),
+  rule(3250, "MaxWithSelfToMov", "MaxMin a, a -> d", "v_mov_b32 a -> d"),
+  rule(3260, "MaxUWithMaxToMov", "v_max_u32 a, #0xffffffff -> d", "v_mov_b32 #0xffffffff -> d"),
+  rule(3270, "MinUWithMaxToMov", "v_min_u32 a, #0xffffffff -> d", "v_mov_b32 a -> d"),
+  rule(3280, "MaxUWithMinToMov", "v_max_u32 a, #0 -> d", "v_mov_b32 a -> d"),
+  rule(3290, "MinUWithMinToMov", "v_min_u32 a, #0 -> d", "v_mov_b32 #0 -> d"),
+  rule(3300, "MaxIWithMaxToMov", "v_max_i32 a, #0x7fffffff -> d", "v_mov_b32 #0x7fffffff -> d"),
+  rule(3310, "MinIWithMaxToMov", "v_min_i32 a, #0x7fffffff -> d", "v_mov_b32 a -> d"),
+  rule(3320, "MaxIWithMinToMov", "v_max_i32 a, #0x80000000 -> d", "v_mov_b32 a -> d"),
+  rule(3330, "MinIWithMinToMov", "v_min_i32 a, #0x80000000 -> d", "v_mov_b32 #0x80000000 -> d"),
 
-  rule(334, "MaxMaxToMax3I", "MaxMin a, b -> x;  MaxMin x, c -> d", "MaxMin3 a, b, c -> d"),
-  rule(335, "MaxMaxToMax3F",
+  rule(3340, "MaxMaxToMax3I", "MaxMin a, b -> x;  MaxMin x, c -> d", "MaxMin3 a, b, c -> d"),
+  rule(3350, "MaxMaxToMax3F",
        "v_max_f32|v_min_f32 a, b -> x;  v_max_f32|v_min_f32 x, c -> d", "v_max3_f32|v_min3_f32 a, b, c -> d")
       .unlessIeee().when(HaveSameModes),
-  rule(336, "Max3ToMax1", "MaxMin3 a, a, b -> d", "MaxMin a, b -> d"),
-  rule(337, "Max3ToMax2", "MaxMin3 a, b, a -> d", "MaxMin a, b -> d"),
-  rule(338, "Max3ToMax3", "MaxMin3 b, a, a -> d", "MaxMin a, b -> d"),
+  rule(3360, "Max3ToMax1", "MaxMin3 a, a, b -> d", "MaxMin a, b -> d"),
+  rule(3370, "Max3ToMax2", "MaxMin3 a, b, a -> d", "MaxMin a, b -> d"),
+  rule(3380, "Max3ToMax3", "MaxMin3 b, a, a -> d", "MaxMin a, b -> d"),
 
   // A value between two bounds is their median.
-  rule(339, "MaxMinToMed3I", "v_max_i32 a, #l -> x;  v_min_i32 x, #u -> d", "v_med3_i32 a, #l, #u -> d")
+  rule(3390, "MaxMinToMed3I", "v_max_i32 a, #l -> x;  v_min_i32 x, #u -> d", "v_med3_i32 a, #l, #u -> d")
       .when(LeaveRoom<int32_t>),
-  rule(343, "MinMaxToMed3I", "v_min_i32 a, #u -> x;  v_max_i32 x, #l -> d", "v_med3_i32 a, #u, #l -> d")
+  rule(3430, "MinMaxToMed3I", "v_min_i32 a, #u -> x;  v_max_i32 x, #l -> d", "v_med3_i32 a, #u, #l -> d")
       .when(LeaveRoom<int32_t>),
-  rule(340, "MaxMinToMed3U", "v_max_u32 a, #l -> x;  v_min_u32 x, #u -> d", "v_med3_u32 a, #l, #u -> d")
+  rule(3400, "MaxMinToMed3U", "v_max_u32 a, #l -> x;  v_min_u32 x, #u -> d", "v_med3_u32 a, #l, #u -> d")
       .when(LeaveRoom<uint32_t>),
-  rule(344, "MinMaxToMed3U", "v_min_u32 a, #u -> x;  v_max_u32 x, #l -> d", "v_med3_u32 a, #u, #l -> d")
+  rule(3440, "MinMaxToMed3U", "v_min_u32 a, #u -> x;  v_max_u32 x, #l -> d", "v_med3_u32 a, #u, #l -> d")
       .when(LeaveRoom<uint32_t>),
-  rule(341, "MaxMinToMed3F", "v_max_f32 a, #l -> x;  v_min_f32 x, #u -> d", "v_med3_f32 a, #l, #u -> d")
+  rule(3410, "MaxMinToMed3F", "v_max_f32 a, #l -> x;  v_min_f32 x, #u -> d", "v_med3_f32 a, #l, #u -> d")
       .unlessIeee().when(LeaveRoom<float>),
-  rule(345, "MinMaxToMed3F", "v_min_f32 a, #u -> x;  v_max_f32 x, #l -> d", "v_med3_f32 a, #u, #l -> d")
+  rule(3450, "MinMaxToMed3F", "v_min_f32 a, #u -> x;  v_max_f32 x, #l -> d", "v_med3_f32 a, #u, #l -> d")
       .unlessIeee().when(LeaveRoom<float>),
-  rule(346, "MinLegacyMaxLegacyToMed3F",
+  rule(3460, "MinLegacyMaxLegacyToMed3F",
        "v_min_legacy_f32 a, #u -> x;  v_max_legacy_f32 x, #l -> d", "v_med3_f32 a, #u, #l -> d")
       .fromIteration(1).unlessIeee().when(LeaveRoom<float>),
-  rule(347, "MaxLegacyMinLegacyToMed3F",
+  rule(3470, "MaxLegacyMinLegacyToMed3F",
        "v_max_legacy_f32 a, #l -> x;  v_min_legacy_f32 x, #u -> d", "v_med3_f32 a, #l, #u -> d")
       .fromIteration(1)
       .when([](auto& s) {
@@ -86,17 +86,17 @@ constexpr Rule kRules[] = {
       }),
 
   // Where they cross, the later one wins.
-  rule(351, "MaxMinToMovI", "v_max_i32 a, #l -> x;  v_min_i32 x, #u -> d", "v_mov_b32 #u -> d")
+  rule(3510, "MaxMinToMovI", "v_max_i32 a, #l -> x;  v_min_i32 x, #u -> d", "v_mov_b32 #u -> d")
       .when(LeaveNone<int32_t>),
-  rule(354, "MinMaxToMovI", "v_min_i32 a, #u -> x;  v_max_i32 x, #l -> d", "v_mov_b32 #l -> d")
+  rule(3540, "MinMaxToMovI", "v_min_i32 a, #u -> x;  v_max_i32 x, #l -> d", "v_mov_b32 #l -> d")
       .when(LeaveNone<int32_t>),
-  rule(352, "MaxMinToMovU", "v_max_u32 a, #l -> x;  v_min_u32 x, #u -> d", "v_mov_b32 #u -> d")
+  rule(3520, "MaxMinToMovU", "v_max_u32 a, #l -> x;  v_min_u32 x, #u -> d", "v_mov_b32 #u -> d")
       .when(LeaveNone<uint32_t>),
-  rule(355, "MinMaxToMovU", "v_min_u32 a, #u -> x;  v_max_u32 x, #l -> d", "v_mov_b32 #l -> d")
+  rule(3550, "MinMaxToMovU", "v_min_u32 a, #u -> x;  v_max_u32 x, #l -> d", "v_mov_b32 #l -> d")
       .when(LeaveNone<uint32_t>),
-  rule(353, "MaxMinToMovF", "v_max_f32 a, #l -> x;  v_min_f32 x, #u -> d", "v_mov_b32 #u -> d")
+  rule(3530, "MaxMinToMovF", "v_max_f32 a, #l -> x;  v_min_f32 x, #u -> d", "v_mov_b32 #u -> d")
       .unlessIeee().when(LeaveNone<float>),
-  rule(356, "MinMaxToMovF", "v_min_f32 a, #u -> x;  v_max_f32 x, #l -> d", "v_mov_b32 #l -> d")
+  rule(3560, "MinMaxToMovF", "v_min_f32 a, #u -> x;  v_max_f32 x, #l -> d", "v_mov_b32 #l -> d")
       .unlessIeee().when(LeaveNone<float>),
 };
 // clang-format on

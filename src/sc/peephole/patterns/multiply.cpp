@@ -22,56 +22,56 @@ uint32_t Exponent(const MatchState& s) { return static_cast<uint32_t>(Log2(s.Wid
 // clang-format off
 constexpr Rule kRules[] = {
   // A constant that is added last can become an access's offset.
-  rule(135, "AddLshlToLshlAdd",
+  rule(1350, "AddLshlToLshlAdd",
        "v_add_i32 a, #j -> x;  v_lshl_b32 x, #k -> d", "v_lshl_b32 a, #k -> t;  v_add_i32 t, #n -> d")
       .let('n', [](auto& s) { return s['j'] << s.Amount('k'); }),
-  rule(136, "AddMul32ToMul32Add",
+  rule(1360, "AddMul32ToMul32Add",
        "v_add_i32 a, #j -> x;  v_mul_lo_i32|v_mul_lo_u32 x, #k -> d",
        "v_mul_lo_i32|v_mul_lo_u32 a, #k -> t;  v_add_i32 t, #n -> d")
       .let('n', [](auto& s) { return s['j'] * s['k']; }),
-  rule(137, "AddMulI24ToMulI24Add",
+  rule(1370, "AddMulI24ToMulI24Add",
        "v_add_i32 a, #j -> x;  v_mul_i32_i24 x, #k -> d", "v_mul_i32_i24 a, #k -> t;  v_add_i32 t, #n -> d")
       .when(SumFits24Bits).let('n', [](auto& s) { return s['j'] * ShiftRightSigned(s['k'] << 8, 8); }),
-  rule(138, "AddMulU24ToMulU24Add",
+  rule(1380, "AddMulU24ToMulU24Add",
        "v_add_i32 a, #j -> x;  v_mul_u32_u24 x, #k -> d", "v_mul_u32_u24 a, #k -> t;  v_add_i32 t, #n -> d")
       .when(SumFits24Bits).let('n', [](auto& s) { return s['j'] * (s['k'] & k24Bits); }),
 
-  rule(361, "Mul24ZeroToZero",
+  rule(3610, "Mul24ZeroToZero",
        "v_mul_hi_i32_i24|v_mul_i32_i24|v_mul_hi_u32_u24|v_mul_u32_u24 a, #0 -> d", "v_mov_b32 #0 -> d"),
-  rule(362, "MulLo24OneToMov", "v_mul_i32_i24|v_mul_u32_u24 a, #1 -> d", "v_mov_b32 a -> d")
+  rule(3620, "MulLo24OneToMov", "v_mul_i32_i24|v_mul_u32_u24 a, #1 -> d", "v_mov_b32 a -> d")
       .when([](auto& s) { return Fits24Bits(s, 'a'); }),
-  rule(363, "MulHi24OneToMov", "v_mul_hi_u32_u24 a, #1 -> d", "v_mov_b32 #0 -> d"),
+  rule(3630, "MulHi24OneToMov", "v_mul_hi_u32_u24 a, #1 -> d", "v_mov_b32 #0 -> d"),
   // The shift pushes out the byte that the product leaves unread.
-  rule(364, "MulLo24ToShift", "v_mul_i32_i24|v_mul_u32_u24 a, #k -> d", "v_lshl_b32 a, #n -> d")
+  rule(3640, "MulLo24ToShift", "v_mul_i32_i24|v_mul_u32_u24 a, #k -> d", "v_lshl_b32 a, #n -> d")
       .when([](auto& s) { return ByPowerOf2(s) && Exponent(s) >= 8 && Fits24Bits(s, 'k'); })
       .let('n', Exponent),
-  rule(365, "MulU24ToMov", "v_mul_u32_u24 #j, #k -> d", "v_mov_b32 #n -> d").let('n', Product24),
-  rule(378, "MadU24ToAdd", "v_mad_u32_u24 #j, #k, c -> d", "v_add_i32 #n, c -> d")
+  rule(3650, "MulU24ToMov", "v_mul_u32_u24 #j, #k -> d", "v_mov_b32 #n -> d").let('n', Product24),
+  rule(3780, "MadU24ToAdd", "v_mad_u32_u24 #j, #k, c -> d", "v_add_i32 #n, c -> d")
       .worth(1).when([](auto& s) { return s['k'] != 1; }).let('n', Product24),
 
-  rule(367, "Mul32ZeroToZero",
+  rule(3670, "Mul32ZeroToZero",
        "v_mul_hi_i32|v_mul_lo_i32|v_mul_hi_u32|v_mul_lo_u32 a, #0 -> d", "v_mov_b32 #0 -> d"),
-  rule(369, "MulLo32OneToMov", "v_mul_lo_i32|v_mul_lo_u32 a, #1 -> d", "v_mov_b32 a -> d"),
-  rule(370, "MulHi32OneToMov", "v_mul_hi_u32 a, #1 -> d", "v_mov_b32 #0 -> d"),
-  rule(373, "MulHi32OneToShift", "v_mul_hi_i32 a, #1 -> d", "v_ashr_i32 a, #31 -> d"),
-  rule(374, "MulLo32ToShift", "v_mul_lo_i32|v_mul_lo_u32 a, #k -> d", "v_lshl_b32 a, #n -> d")
+  rule(3690, "MulLo32OneToMov", "v_mul_lo_i32|v_mul_lo_u32 a, #1 -> d", "v_mov_b32 a -> d"),
+  rule(3700, "MulHi32OneToMov", "v_mul_hi_u32 a, #1 -> d", "v_mov_b32 #0 -> d"),
+  rule(3730, "MulHi32OneToShift", "v_mul_hi_i32 a, #1 -> d", "v_ashr_i32 a, #31 -> d"),
+  rule(3740, "MulLo32ToShift", "v_mul_lo_i32|v_mul_lo_u32 a, #k -> d", "v_lshl_b32 a, #n -> d")
       .when(ByPowerOf2).let('n', Exponent),
-  rule(375, "MulHi32ToShift", "v_mul_hi_i32|v_mul_hi_u32 a, #k -> d", "v_ashr_i32|v_lshr_b32 a, #n -> d")
+  rule(3750, "MulHi32ToShift", "v_mul_hi_i32|v_mul_hi_u32 a, #k -> d", "v_ashr_i32|v_lshr_b32 a, #n -> d")
       .when([](auto& s) {
         return ByPowerOf2(s) && s['k'] != 1 && (s['k'] != kSmallestInt || s.Root()->Is(op::v_mul_hi_u32));
       })
       .let('n', [](auto& s) { return 32 - Exponent(s); }),
-  rule(376, "SMulToShift", "s_mul_i32 a, #k -> d", "s_lshl_b32 a, #n -> d")
+  rule(3760, "SMulToShift", "s_mul_i32 a, #k -> d", "s_lshl_b32 a, #n -> d")
       .when(ByPowerOf2).let('n', Exponent),
-  rule(377, "MulLo32ShiftToMul",
+  rule(3770, "MulLo32ShiftToMul",
        "v_mul_lo_i32|v_mul_lo_u32 a, #j -> x;  v_lshl_b32 x, #k -> d", "v_mul_lo_u32 a, #n -> d")
       .worth(0).let('n', [](auto& s) { return s['j'] << s.Amount('k'); }),
 
-  rule(366, "Mul64ZeroToZero", "v_mul_u64 a, #0 -> d", "v_mov_b64 #0 -> d"),
-  rule(368, "Mul64OneToMov", "v_mul_u64 a, #1 -> d", "v_mov_b64 a -> d"),
-  rule(371, "Mul64ToShift", "v_mul_u64 a, #k -> d", "v_lshl_b64 a, #n -> d")
+  rule(3660, "Mul64ZeroToZero", "v_mul_u64 a, #0 -> d", "v_mov_b64 #0 -> d"),
+  rule(3680, "Mul64OneToMov", "v_mul_u64 a, #1 -> d", "v_mov_b64 a -> d"),
+  rule(3710, "Mul64ToShift", "v_mul_u64 a, #k -> d", "v_lshl_b64 a, #n -> d")
       .when(ByPowerOf2).let('n', Exponent),
-  rule(372, "Mul64ToMul32",
+  rule(3720, "Mul64ToMul32",
        "v_mul_u64 a, #k -> d", "v_mov_b64 a -> t;  v_mul_lo_u32 t[0:4], #n -> h;  merge #0, h -> d")
       .worth(1).when([](auto& s) { return s['k'] == 0 && s.Wide('k') != 0 && !ByPowerOf2(s); })
       .let('n', [](auto& s) { return s.Wide('k') >> 32; }),

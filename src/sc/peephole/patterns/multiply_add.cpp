@@ -60,46 +60,46 @@ uint32_t Negated(const MatchState& s) { return s['k'] ^ kFloatSignBit; }
 // clang-format off
 constexpr Rule kRules[] = {
   rule(0, "MulAddToMadU", "v_mul_u32_u24 a, b -> x;  v_add_i32 x, c:r -> d", "v_mad_u32_u24 a, b, c -> d"),
-  rule(1, "MulNegImmToMulImm",
+  rule(10, "MulNegImmToMulImm",
        "v_mul_legacy_f32|v_mul_f32 [any round] -a:v, #k -> d", "v_mul_legacy_f32|v_mul_f32 #n, a -> d")
       .let('n', Negated),
-  rule(2, "MulAddToMadF",
+  rule(20, "MulAddToMadF",
        "v_mul_legacy_f32|v_mul_f32 [any round] ~a, ~b -> x;  v_add_f32 [any round] ~x, ~c -> d",
        "v_mad_legacy_f32|v_mad_f32 ~a, ~b, ~c -> d")
       .when(FitsMad).then(FinishMad),
-  rule(3, "MulAddToMadF16",
+  rule(30, "MulAddToMadF16",
        "v_mul_f16 [any round] ~a, ~b -> x;  v_add_f16 [any round] ~x, ~c -> d", "v_mad_f16 ~a, ~b, ~c -> d")
       .when(FitsMad).then(FinishMad),
-  rule(4, "MulAddToFma64",
+  rule(40, "MulAddToFma64",
        "v_mul_f64 [any round] ~a, ~b -> x;  v_add_f64 [any round] ~x, ~c -> d", "v_fma_f64 ~a, ~b, ~c -> d")
       .unlessIeee().when([](auto& s) { return RoundAlike(s) && CommonDenormMode(s) >= 0; }).then(FinishFma),
 
-  rule(5, "MadToMul32",
+  rule(50, "MadToMul32",
        "v_mad_legacy_f32|v_mad_f32|v_fma_f32 a, b, #k -> d", "v_mul_legacy_f32|v_mul_f32|v_mul_f32 a, b -> d")
       .when(AddsNothing).then(FlushLikeMad),
-  rule(6, "MadToMul16", "v_mad_f16|v_fma_f16 a, b, #0 -> d", "v_mul_f16 a, b -> d")
+  rule(60, "MadToMul16", "v_mad_f16|v_fma_f16 a, b, #0 -> d", "v_mul_f16 a, b -> d")
       .unlessIeee().then(FlushLikeMad),
-  rule(17, "MadToMul64", "v_fma_f64 a, b, #k -> d", "v_mul_f64 a, b -> d").when(AddsNothing),
+  rule(170, "MadToMul64", "v_fma_f64 a, b, #k -> d", "v_mul_f64 a, b -> d").when(AddsNothing),
 
-  rule(7, "MadToMadak32_xya", "v_mad_f32 a, b:v, #k -> d", "v_madak_f32 a, b, #k -> d")
+  rule(70, "MadToMadak32_xya", "v_mad_f32 a, b:v, #k -> d", "v_madak_f32 a, b, #k -> d")
       .when(FitsBesideLiteral),
-  rule(8, "MadToMadak16_xya", "v_mad_f16 a, b:v, #k -> d", "v_madak_f16 a, b, #k -> d")
+  rule(80, "MadToMadak16_xya", "v_mad_f16 a, b:v, #k -> d", "v_madak_f16 a, b, #k -> d")
       .when(FitsBesideLiteral),
-  rule(9, "MadToMadak32_yxa", "v_mad_f32 b:v, a, #k -> d", "v_madak_f32 a, b, #k -> d")
+  rule(90, "MadToMadak32_yxa", "v_mad_f32 b:v, a, #k -> d", "v_madak_f32 a, b, #k -> d")
       .when(FitsBesideLiteral),
-  rule(10, "MadToMadak16_yxa", "v_mad_f16 b:v, a, #k -> d", "v_madak_f16 a, b, #k -> d")
+  rule(100, "MadToMadak16_yxa", "v_mad_f16 b:v, a, #k -> d", "v_madak_f16 a, b, #k -> d")
       .when(FitsBesideLiteral),
-  rule(11, "MadToMadmk32_yxa", "v_mad_f32 #k, a, c:v -> d", "v_madmk_f32 a, #k, c -> d")
+  rule(110, "MadToMadmk32_yxa", "v_mad_f32 #k, a, c:v -> d", "v_madmk_f32 a, #k, c -> d")
       .when(FitsBesideLiteral),
-  rule(13, "MadToMadmk16_yxa", "v_mad_f16 #k, a, c:v -> d", "v_madmk_f16 a, #k, c -> d")
+  rule(130, "MadToMadmk16_yxa", "v_mad_f16 #k, a, c:v -> d", "v_madmk_f16 a, #k, c -> d")
       .when(FitsBesideLiteral),
-  rule(14, "MadToMadmk32_xya", "v_mad_f32 a, #k, c:v -> d", "v_madmk_f32 a, #k, c -> d")
+  rule(140, "MadToMadmk32_xya", "v_mad_f32 a, #k, c:v -> d", "v_madmk_f32 a, #k, c -> d")
       .when(FitsBesideLiteral),
-  rule(16, "MadToMadmk16_xya", "v_mad_f16 a, #k, c:v -> d", "v_madmk_f16 a, #k, c -> d")
+  rule(160, "MadToMadmk16_xya", "v_mad_f16 a, #k, c:v -> d", "v_madmk_f16 a, #k, c -> d")
       .when(FitsBesideLiteral),
-  rule(12, "MadNeg1ToMadmk32_yxa", "v_mad_f32 #k, -a:v, c:v -> d", "v_madmk_f32 a, #n, c -> d")
+  rule(120, "MadNeg1ToMadmk32_yxa", "v_mad_f32 #k, -a:v, c:v -> d", "v_madmk_f32 a, #n, c -> d")
       .let('n', Negated),
-  rule(15, "MadNeg0ToMadmk32_xya", "v_mad_f32 -a:v, #k, c:v -> d", "v_madmk_f32 a, #n, c -> d")
+  rule(150, "MadNeg0ToMadmk32_xya", "v_mad_f32 -a:v, #k, c:v -> d", "v_madmk_f32 a, #n, c -> d")
       .let('n', Negated),
 };
 // clang-format on

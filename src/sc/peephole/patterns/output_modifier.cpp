@@ -49,11 +49,11 @@ bool BoundsAreZeroAndOne(const MatchState& s) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(297, "PushDownOutputModifiers32", "v_mov_b32 [any clamp, any omod] a:v -> d", "v_mov_b32 a -> d")
+  rule(2970, "PushDownOutputModifiers32", "v_mov_b32 [any clamp, any omod] a:v -> d", "v_mov_b32 a -> d")
       .when(CanPushDownOutputModifiers).then(PushDownOutputModifiers),
-  rule(298, "PushDownOutputModifiers64", "v_mov_b64 [any clamp, any omod] a:v -> d", "v_mov_b64 a -> d")
+  rule(2980, "PushDownOutputModifiers64", "v_mov_b64 [any clamp, any omod] a:v -> d", "v_mov_b64 a -> d")
       .when(CanPushDownOutputModifiers).then(PushDownOutputModifiers),
-  rule(302, "MovResultShiftAddToAdd",
+  rule(3020, "MovResultShiftAddToAdd",
        "v_mov_b32 [any omod] a -> x;  v_add_f32 [any omod] x, #k -> d", "v_add_f32 a, #n -> d")
       .unlessIeee()
       .when([](auto& s) {
@@ -64,20 +64,20 @@ constexpr Rule kRules[] = {
         s.MadeAlu()->outputModifier = static_cast<OutputModifier>(BothModifiers(s.Alu('x'), s.Alu('d')));
       }),
 
-  rule(299, "Med3ToClamp32yab", "v_med3_f32 [any clamp] a, #j, #k -> d", "v_mov_b32 [clamp] a -> d")
+  rule(2990, "Med3ToClamp32yab", "v_med3_f32 [any clamp] a, #j, #k -> d", "v_mov_b32 [clamp] a -> d")
       .unlessIeee().when(BoundsAreZeroAndOne),
-  rule(300, "Med3ToClamp32ayb", "v_med3_f32 [any clamp] #j, a, #k -> d", "v_mov_b32 [clamp] a -> d")
+  rule(3000, "Med3ToClamp32ayb", "v_med3_f32 [any clamp] #j, a, #k -> d", "v_mov_b32 [clamp] a -> d")
       .unlessIeee().when(BoundsAreZeroAndOne),
-  rule(301, "Med3ToClamp32aby", "v_med3_f32 [any clamp] #j, #k, a -> d", "v_mov_b32 [clamp] a -> d")
+  rule(3010, "Med3ToClamp32aby", "v_med3_f32 [any clamp] #j, #k, a -> d", "v_mov_b32 [clamp] a -> d")
       .unlessIeee().when(BoundsAreZeroAndOne),
   // A clamp has its own ways with NaNs and denormals.
-  rule(348, "MaxLegacyMinLegacyToClamp",
+  rule(3480, "MaxLegacyMinLegacyToClamp",
        "v_max_legacy_f32 a, #0.0 -> x;  v_min_legacy_f32 x, #1.0 -> d", "v_mov_b32 [clamp] a -> d")
       .fromIteration(1).unlessIeee(),
-  rule(349, "MinLegacyMaxLegacyToClamp",
+  rule(3490, "MinLegacyMaxLegacyToClamp",
        "v_min_legacy_f32 a, #1.0 -> x;  v_max_legacy_f32 x, #0.0 -> d", "v_mov_b32 [clamp] a -> d")
       .fromIteration(1).unlessIeee(),
-  rule(350, "MaxLegacy2MinLegacy2MinMaxLegacyToMinMaxLegacyClamp",
+  rule(3500, "MaxLegacy2MinLegacy2MinMaxLegacyToMinMaxLegacyClamp",
        "v_max_legacy_f32 a, #0.0 -> u;  v_min_legacy_f32 u, #1.0 -> x;"
        "v_max_legacy_f32 b, #0.0 -> v;  v_min_legacy_f32 v, #1.0 -> y;"
        "v_min_legacy_f32|v_max_legacy_f32 x, y -> d",

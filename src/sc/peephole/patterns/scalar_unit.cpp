@@ -87,101 +87,101 @@ bool HoldsOnlyFor(const MatchState& s) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  ScalarLoad(176, "MtbufLoadToSbuf", "TbufLoadDwords [no offen] v, r:s, o:u -> d", kByConstant),
-  ScalarLoad(177, "MubufLoadToSbuf", "UbufLoadDwords [no offen] v, r:s, o:u -> d", kByConstant),
-  ScalarLoad(182, "MtbufLoadOffsetToSbuf", "TbufLoadDwords v, r:s, o:u -> d", kByOffset),
-  ScalarLoad(183, "MubufLoadOffsetToSbuf", "UbufLoadDwords v, r:s, o:u -> d", kByOffset),
-  ScalarLoad(178, "MtbufLoadIndexKnownStrideToSbuf",
+  ScalarLoad(1760, "MtbufLoadToSbuf", "TbufLoadDwords [no offen] v, r:s, o:u -> d", kByConstant),
+  ScalarLoad(1770, "MubufLoadToSbuf", "UbufLoadDwords [no offen] v, r:s, o:u -> d", kByConstant),
+  ScalarLoad(1820, "MtbufLoadOffsetToSbuf", "TbufLoadDwords v, r:s, o:u -> d", kByOffset),
+  ScalarLoad(1830, "MubufLoadOffsetToSbuf", "UbufLoadDwords v, r:s, o:u -> d", kByOffset),
+  ScalarLoad(1780, "MtbufLoadIndexKnownStrideToSbuf",
       "TbufLoadDwords [idxen, no offen] v, r:s, o:u -> d", kByIndex).when(MayLoadWithStride<true>),
-  ScalarLoad(179, "MubufLoadIndexKnownStrideToSbuf",
+  ScalarLoad(1790, "MubufLoadIndexKnownStrideToSbuf",
       "UbufLoadDwords [idxen, no offen] v, r:s, o:u -> d", kByIndex).when(MayLoadWithStride<true>),
-  ScalarLoad(180, "MtbufLoadIndexUnknownStrideToSbuf",
+  ScalarLoad(1800, "MtbufLoadIndexUnknownStrideToSbuf",
       "TbufLoadDwords [idxen, no offen] v, r:s, o:u -> d", kByIndexAndStride).when(MayLoadWithStride<false>),
-  ScalarLoad(181, "MubufLoadIndexUnknownStrideToSbuf",
+  ScalarLoad(1810, "MubufLoadIndexUnknownStrideToSbuf",
       "UbufLoadDwords [idxen, no offen] v, r:s, o:u -> d", kByIndexAndStride).when(MayLoadWithStride<false>),
-  ScalarLoad(184, "MtbufLoadIndexOffsetKnownStrideToSbuf",
+  ScalarLoad(1840, "MtbufLoadIndexOffsetKnownStrideToSbuf",
       "TbufLoadDwords [idxen] v, r:s, o:u -> d", kByBoth).when(MayLoadWithStride<true>),
-  ScalarLoad(185, "MubufLoadIndexOffsetKnownStrideToSbuf",
+  ScalarLoad(1850, "MubufLoadIndexOffsetKnownStrideToSbuf",
       "UbufLoadDwords [idxen] v, r:s, o:u -> d", kByBoth).when(MayLoadWithStride<true>),
-  ScalarLoad(186, "MtbufLoadIndexOffsetUnknownStrideToSbuf",
+  ScalarLoad(1860, "MtbufLoadIndexOffsetUnknownStrideToSbuf",
       "TbufLoadDwords [idxen] v, r:s, o:u -> d", kByBothAndStride).when(MayLoadWithStride<false>),
-  ScalarLoad(187, "MubufLoadIndexOffsetUnknownStrideToSbuf",
+  ScalarLoad(1870, "MubufLoadIndexOffsetUnknownStrideToSbuf",
       "UbufLoadDwords [idxen] v, r:s, o:u -> d", kByBothAndStride).when(MayLoadWithStride<false>),
 
   // The move goes away when the readers can take a scalar.
-  rule(379, "Vop1ToSop1",
+  rule(3790, "Vop1ToSop1",
        "v_not_b32|v_ffbh_u64|v_ffbh_i64|v_ffbl_b64|v_ffbl_b32 a:u -> d",
        "s_not_b32|s_flbit_i32_b64|s_flbit_i32_i64|s_ff1_i32_b64|s_ff1_i32_b32 a -> s;  v_mov_b32 s -> d"),
-  rule(380, "Vop2ToSop2",
+  rule(3800, "Vop2ToSop2",
        "v_add_i32|v_sub_i32|v_min_i32|v_min_u32|v_max_i32|v_max_u32|"
        "v_and_b32|v_or_b32|v_xor_b32|v_lshl_b32|v_lshr_b32|v_ashr_i32 a:u, b:u -> d",
        "s_add_i32|s_sub_i32|s_min_i32|s_min_u32|s_max_i32|s_max_u32|"
        "s_and_b32|s_or_b32|s_xor_b32|s_lshl_b32|s_lshr_b32|s_ashr_i32 a, b -> s;  v_mov_b32 s -> d"),
-  rule(381, "VDiv64ToSDiv64",
+  rule(3810, "VDiv64ToSDiv64",
        "v_div_i64|v_div_u64 a:u, b:u -> d", "s_div_i64|s_div_u64 a, b -> s;  v_mov_b64 s -> d"),
-  rule(382, "VBfm32ToSBfm32", "v_bfm_b32 a:u, b:u -> d", "s_bfm_b32 a, b -> s;  v_mov_b32 s -> d"),
-  rule(383, "VShift64ToSShift64",
+  rule(3820, "VBfm32ToSBfm32", "v_bfm_b32 a:u, b:u -> d", "s_bfm_b32 a, b -> s;  v_mov_b32 s -> d"),
+  rule(3830, "VShift64ToSShift64",
        "Shift64 a:u, b:u -> d", "s_lshl_b64|s_lshr_b64|s_ashr_i64 a, b -> s;  v_mov_b64 s -> d"),
-  rule(384, "VMulToSMul",
+  rule(3840, "VMulToSMul",
        "v_mul_lo_i32|v_mul_lo_u32 a:u, b:u -> d", "s_mul_i32 a, b -> s;  v_mov_b32 s -> d"),
-  rule(385, "ReadfirstlaneToMov", "v_readfirstlane_b32 a:u -> d", "s_mov_b32 a -> d"),
-  rule(386, "VBfeToSBfe",
+  rule(3850, "ReadfirstlaneToMov", "v_readfirstlane_b32 a:u -> d", "s_mov_b32 a -> d"),
+  rule(3860, "VBfeToSBfe",
        "v_bfe_i32|v_bfe_u32 a:u, #o, #w -> d", "s_bfe_i32|s_bfe_u32 a, #n -> s;  v_mov_b32 s -> d")
       .fromIteration(1).let('n', [](auto& s) { return s.Amount('w') << 16 | s.Amount('o'); }),
-  rule(387, "Vop2Vop2ToSop2Vop2",
+  rule(3870, "Vop2Vop2ToSop2Vop2",
        "VectorAssociative a:v, b:s -> x;  VectorAssociative x, c:s -> d",
        "ScalarAssociative b, c -> s;  VectorAssociative a, s -> d"),
-  rule(388, "VMulVMulToSMulVMul",
+  rule(3880, "VMulVMulToSMulVMul",
        "v_mul_lo_i32|v_mul_lo_u32 a:v, b:s -> x;  v_mul_lo_i32|v_mul_lo_u32 x, c:s -> d",
        "s_mul_i32 b, c -> s;  v_mul_lo_i32|v_mul_lo_u32 a, s -> d"),
 
-  rule(389, "VCmpIfTrueToSCmpIf",
+  rule(3890, "VCmpIfTrueToSCmpIf",
        "LaneCompare [any cond] a, b -> x;  if_th_bit1 x", "WaveIf [same cond] a, b")
       .when(WaveMayCompare),
-  rule(390, "VCmpIfFalseToSCmpIf", "LaneCompare [any cond] a, b -> x;  if_th_bit0 x", "WaveIf [inverse] a, b")
+  rule(3900, "VCmpIfFalseToSCmpIf", "LaneCompare [any cond] a, b -> x;  if_th_bit0 x", "WaveIf [inverse] a, b")
       .when(WaveMayCompare),
   // Wave control flow takes the bits of inactive lanes out of the mask.
-  rule(391, "VIfToSIf", "if_th_bit0|if_th_bit1 m", "if_wv_vccz|if_wv_vccnz m")
+  rule(3910, "VIfToSIf", "if_th_bit0|if_th_bit1 m", "if_wv_vccz|if_wv_vccnz m")
       .when([](auto& s) { return OpensIf(s) && s.Root()->Has(SCINST_UNIFORM); }),
   // The older chips can't ask all scalars whether they differ.
-  rule(392, "VCmpCndmaskToSCmpsel",
+  rule(3920, "VCmpCndmaskToSCmpsel",
        "v_cmp_i32|v_cmp_u32 [any cond] a:u, b:u -> x;  v_cndmask_b32 x, f:u, t:u -> d",
        "s_cmpsel_i32|s_cmpsel_u32 [same cond] a, b, t, f -> s;  v_mov_b32 s -> d")
       .fromIteration(1).when([](auto& s) { return s.Def('x')->cond != SCCMP_NE; }),
-  rule(393, "VCmpNECndmaskToSCmpsel",
+  rule(3930, "VCmpNECndmaskToSCmpsel",
        "v_cmp_i32|v_cmp_u32 [NE] a:u, b:u -> x;  v_cndmask_b32 x, f:u, t:u -> d",
        "s_cmpsel_i32|s_cmpsel_u32 [EQ] a, b, f, t -> s;  v_mov_b32 s -> d")
       .fromIteration(1),
 
-  rule(394, "CmpselICmpselToCmpselIL",
+  rule(3940, "CmpselICmpselToCmpselIL",
        "s_cmpsel_i32 [any cond] a, b, #t, #f -> x;  s_cmpsel_i32|s_cmpsel_u32 [any cond] x, #k, p, q -> d",
        "s_cmpsel_i32 [same cond] a, b, p, q -> d")
       .when(HoldsOnlyFor<'t', 'f'>),
-  rule(395, "CmpselUCmpselToCmpselUL",
+  rule(3950, "CmpselUCmpselToCmpselUL",
        "s_cmpsel_u32 [any cond] a, b, #t, #f -> x;  s_cmpsel_i32|s_cmpsel_u32 [any cond] x, #k, p, q -> d",
        "s_cmpsel_u32 [same cond] a, b, p, q -> d")
       .when(HoldsOnlyFor<'t', 'f'>),
-  rule(396, "CmpselICmpselToCmpselIR",
+  rule(3960, "CmpselICmpselToCmpselIR",
        "s_cmpsel_i32 [any cond] a, b, #t, #f -> x;  s_cmpsel_i32|s_cmpsel_u32 [any cond] #k, x, p, q -> d",
        "s_cmpsel_i32 [same cond] a, b, p, q -> d")
       .when(HoldsOnlyFor<'t', 'f'>),
-  rule(397, "CmpselUCmpselToCmpselUR",
+  rule(3970, "CmpselUCmpselToCmpselUR",
        "s_cmpsel_u32 [any cond] a, b, #t, #f -> x;  s_cmpsel_i32|s_cmpsel_u32 [any cond] #k, x, p, q -> d",
        "s_cmpsel_u32 [same cond] a, b, p, q -> d")
       .when(HoldsOnlyFor<'t', 'f'>),
-  rule(398, "CmpselICmpselToCmpselINotL",
+  rule(3980, "CmpselICmpselToCmpselINotL",
        "s_cmpsel_i32 [any cond] a, b, #t, #f -> x;  s_cmpsel_i32|s_cmpsel_u32 [any cond] x, #k, p, q -> d",
        "s_cmpsel_i32 [same cond] a, b, q, p -> d")
       .when(HoldsOnlyFor<'f', 't'>),
-  rule(399, "CmpselUCmpselToCmpselUNotL",
+  rule(3990, "CmpselUCmpselToCmpselUNotL",
        "s_cmpsel_u32 [any cond] a, b, #t, #f -> x;  s_cmpsel_i32|s_cmpsel_u32 [any cond] x, #k, p, q -> d",
        "s_cmpsel_u32 [same cond] a, b, q, p -> d")
       .when(HoldsOnlyFor<'f', 't'>),
-  rule(400, "CmpselICmpselToCmpselINotR",
+  rule(4000, "CmpselICmpselToCmpselINotR",
        "s_cmpsel_i32 [any cond] a, b, #t, #f -> x;  s_cmpsel_i32|s_cmpsel_u32 [any cond] #k, x, p, q -> d",
        "s_cmpsel_i32 [same cond] a, b, q, p -> d")
       .when(HoldsOnlyFor<'f', 't'>),
-  rule(401, "CmpselUCmpselToCmpselUNotR",
+  rule(4010, "CmpselUCmpselToCmpselUNotR",
        "s_cmpsel_u32 [any cond] a, b, #t, #f -> x;  s_cmpsel_i32|s_cmpsel_u32 [any cond] #k, x, p, q -> d",
        "s_cmpsel_u32 [same cond] a, b, q, p -> d")
       .when(HoldsOnlyFor<'f', 't'>),

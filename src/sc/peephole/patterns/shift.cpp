@@ -30,69 +30,69 @@ void ChooseDirection(const MatchState& s) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(204, "Shift32ToMov", "Shift32 a, #0 -> d", "v_mov_b32 a -> d"),
-  rule(205, "Shift64ToMov", "Shift64 a, #0 -> d", "v_mov_b64 a -> d"),
-  rule(208, "Lshl32ToMov", "v_lshl_b32 #j, #k -> d", "v_mov_b32 #n -> d").let('n', ShiftedLeft),
-  rule(209, "SLshl32ToMov", "s_lshl_b32 #j, #k -> d", "s_mov_b32 #n -> d").let('n', ShiftedLeft),
-  rule(210, "Lshr32ToMov", "v_lshr_b32 #j, #k -> d", "v_mov_b32 #n -> d")
+  rule(2040, "Shift32ToMov", "Shift32 a, #0 -> d", "v_mov_b32 a -> d"),
+  rule(2050, "Shift64ToMov", "Shift64 a, #0 -> d", "v_mov_b64 a -> d"),
+  rule(2080, "Lshl32ToMov", "v_lshl_b32 #j, #k -> d", "v_mov_b32 #n -> d").let('n', ShiftedLeft),
+  rule(2090, "SLshl32ToMov", "s_lshl_b32 #j, #k -> d", "s_mov_b32 #n -> d").let('n', ShiftedLeft),
+  rule(2100, "Lshr32ToMov", "v_lshr_b32 #j, #k -> d", "v_mov_b32 #n -> d")
       .let('n', [](auto& s) { return s['j'] >> s.Amount('k'); }),
-  rule(211, "Ashr32ToMov", "v_ashr_i32 #j, #k -> d", "v_mov_b32 #n -> d")
+  rule(2110, "Ashr32ToMov", "v_ashr_i32 #j, #k -> d", "v_mov_b32 #n -> d")
       .let('n', [](auto& s) { return ShiftRightSigned(s['j'], s.Amount('k')); }),
-  rule(212, "Lshl64ToMov", "v_lshl_b64 #j, #k -> d", "v_mov_b64 #n -> d")
+  rule(2120, "Lshl64ToMov", "v_lshl_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') << s['k'] % 64; }),
-  rule(213, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
+  rule(2130, "Lshr64ToMov", "v_lshr_b64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) { return s.Wide('j') >> s['k'] % 64; }),
-  rule(214, "Ashr64ToMov", "v_ashr_i64 #j, #k -> d", "v_mov_b64 #n -> d")
+  rule(2140, "Ashr64ToMov", "v_ashr_i64 #j, #k -> d", "v_mov_b64 #n -> d")
       .let('n', [](auto& s) {
         return static_cast<uint64_t>(static_cast<int64_t>(s.Wide('j')) >> s['k'] % 64);
       }),
-  rule(264, "ShiftPair", "Shift32 a, #j -> x;  Shift32 x, #k -> d", "Shift32 a, #n -> d")
+  rule(2640, "ShiftPair", "Shift32 a, #j -> x;  Shift32 x, #k -> d", "Shift32 a, #n -> d")
       .when([](auto& s) { return BothAmounts(s) < 32; }).let('n', BothAmounts),
 
   // There and back.
-  rule(194, "LshlLshrToAnd", "v_lshl_b32 a, #k -> x;  v_lshr_b32 x, #k -> d", "v_and_b32 a, #n -> d")
+  rule(1940, "LshlLshrToAnd", "v_lshl_b32 a, #k -> x;  v_lshr_b32 x, #k -> d", "v_and_b32 a, #n -> d")
       .let('n', KeptGoingLeft),
-  rule(195, "ShrLshlToAnd",
+  rule(1950, "ShrLshlToAnd",
        "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_lshl_b32 x, #k -> d", "v_and_b32 a, #n -> d")
       .let('n', KeptGoingRight),
-  rule(196, "LshlAshrAndToAnd",
+  rule(1960, "LshlAshrAndToAnd",
        "v_lshl_b32 a, #k -> x;  v_ashr_i32 x, #k -> y;  v_and_b32 y, #m -> d", "v_and_b32 a, #m -> d")
       .when([](auto& s) { return HasAllBits(KeptGoingLeft(s), s['m']); }),
-  rule(197, "ShrAndLshlToAnd",
+  rule(1970, "ShrAndLshlToAnd",
        "v_lshr_b32|v_ashr_i32 a, #k -> x;  v_and_b32 x, #j -> y;  v_lshl_b32 y, #k -> d",
        "v_and_b32 a, #n -> d")
       .let('n', ShiftedLeft),
-  rule(256, "LshrLshlAndToLshrAnd",
+  rule(2560, "LshrLshlAndToLshrAnd",
        "v_lshr_b32|v_ashr_i32 a, #j -> x;  v_lshl_b32 x, #k -> y;  v_and_b32 y, #m -> d",
        "v_lshr_b32|v_ashr_i32 a, #n -> t;  v_and_b32 t, #m -> d")
       .when(MaskHidesLostBits).let('n', NetAmount).then(ChooseDirection),
-  rule(257, "LshrLshlBfiToLshrBfi",
+  rule(2570, "LshrLshlBfiToLshrBfi",
        "v_lshr_b32|v_ashr_i32 a, #j -> x;  v_lshl_b32 x, #k -> y;  v_bfi_b32 #m, y, b -> d",
        "v_lshr_b32|v_ashr_i32 a, #n -> t;  v_bfi_b32 #m, t, b -> d")
       .when(MaskHidesLostBits).let('n', NetAmount).then(ChooseDirection),
 
   // What is done to bits that are shifted out, or that an amount doesn't have.
-  rule(198, "AndLshlToLshl", "v_and_b32 a, #m -> x;  v_lshl_b32 x, #k -> d", "v_lshl_b32 a, #k -> d")
+  rule(1980, "AndLshlToLshl", "v_and_b32 a, #m -> x;  v_lshl_b32 x, #k -> d", "v_lshl_b32 a, #k -> d")
       .when([](auto& s) { return HasAllBits(s['m'], KeptGoingLeft(s)); }),
-  rule(199, "AndShrToShr",
+  rule(1990, "AndShrToShr",
        "v_and_b32 a, #m -> x;  v_lshr_b32|v_ashr_i32 x, #k -> d", "v_lshr_b32|v_ashr_i32 a, #k -> d")
       .when([](auto& s) { return HasAllBits(s['m'], KeptGoingRight(s)); }),
-  rule(200, "OrLshlToLshl", "v_or_b32 a, #m -> x;  v_lshl_b32 x, #k -> d", "v_lshl_b32 a, #k -> d")
+  rule(2000, "OrLshlToLshl", "v_or_b32 a, #m -> x;  v_lshl_b32 x, #k -> d", "v_lshl_b32 a, #k -> d")
       .when([](auto& s) { return (s['m'] & KeptGoingLeft(s)) == 0; }),
-  rule(201, "OrShrToShr",
+  rule(2010, "OrShrToShr",
        "v_or_b32 a, #m -> x;  v_lshr_b32|v_ashr_i32 x, #k -> d", "v_lshr_b32|v_ashr_i32 a, #k -> d")
       .when([](auto& s) { return (s['m'] & KeptGoingRight(s)) == 0; }),
-  rule(202, "AndShiftToShift32", "v_and_b32 b, #31 -> x;  Shift32 a, x -> d", "Shift32 a, b -> d"),
-  rule(203, "AndShiftToShift64", "v_and_b32 b, #63 -> x;  Shift64 a, x -> d", "Shift64 a, b -> d"),
+  rule(2020, "AndShiftToShift32", "v_and_b32 b, #31 -> x;  Shift32 a, x -> d", "Shift32 a, b -> d"),
+  rule(2030, "AndShiftToShift64", "v_and_b32 b, #63 -> x;  Shift64 a, x -> d", "Shift64 a, b -> d"),
 
   // Two values shifted towards each other.
-  rule(206, "LshrLshlOrAndToLshrAnd", kMaskedFunnel, "v_and_b32 y, #m -> d")
+  rule(2060, "LshrLshlOrAndToLshrAnd", kMaskedFunnel, "v_and_b32 y, #m -> d")
       .when([](auto& s) { return BothAmounts(s) == 32 && (s['m'] & KeptGoingRight(s)) == 0; }),
-  rule(207, "LshrLshlOrAndToLshlAnd", kMaskedFunnel, "v_and_b32 x, #m -> d")
+  rule(2070, "LshrLshlOrAndToLshlAnd", kMaskedFunnel, "v_and_b32 x, #m -> d")
       .when([](auto& s) {
         return BothAmounts(s) == 32 && s['j'] < 32 && HasAllBits(KeptGoingRight(s), s['m']);
       }),
-  rule(262, "LshrLshlBfiToLshr64",
+  rule(2620, "LshrLshlBfiToLshr64",
        "v_lshr_b32 a, #j -> x;  v_lshl_b32 b, #k -> y;  v_bfi_b32 #m, y, x -> d",
        "merge a, b -> p;  v_lshr_b64 p, #j -> q;  v_mov_b32 q[0:4] -> d")
       .when([](auto& s) { return BothAmounts(s) == 32 && s['j'] < 32 && s['m'] == KeptGoingRight(s); }),

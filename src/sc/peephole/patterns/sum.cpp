@@ -15,34 +15,34 @@ bool SumNeedsNoMove(const MatchState& s) {
 
 // clang-format off
 constexpr Rule kRules[] = {
-  rule(318, "AddZeroToMov", "v_add_i32|v_sub_i32 a, #0 -> d", "v_mov_b32 a -> d"),
-  rule(319, "SAddZeroToMov", "s_add_i32|s_sub_i32 a, #0 -> d", "s_mov_b32 a -> d"),
-  rule(193, "AndN2AddZeroToMov", "s_andn2_b32 a, b -> x;  s_add_i32 x, #0 -> d", "s_andn2_b32 a, b -> d"),
-  rule(320, "AddToMov", "v_add_i32 #j, #k -> d", "v_mov_b32 #n -> d").let('n', Sum),
-  rule(323, "SAddToMov", "s_add_i32 #j, #k -> d", "s_mov_b32 #n -> d").let('n', Sum),
-  rule(314, "AddAddToMov", "v_add_i32 a, #j -> x;  v_add_i32 x, #k -> d", "v_mov_b32 a -> d")
+  rule(3180, "AddZeroToMov", "v_add_i32|v_sub_i32 a, #0 -> d", "v_mov_b32 a -> d"),
+  rule(3190, "SAddZeroToMov", "s_add_i32|s_sub_i32 a, #0 -> d", "s_mov_b32 a -> d"),
+  rule(1930, "AndN2AddZeroToMov", "s_andn2_b32 a, b -> x;  s_add_i32 x, #0 -> d", "s_andn2_b32 a, b -> d"),
+  rule(3200, "AddToMov", "v_add_i32 #j, #k -> d", "v_mov_b32 #n -> d").let('n', Sum),
+  rule(3230, "SAddToMov", "s_add_i32 #j, #k -> d", "s_mov_b32 #n -> d").let('n', Sum),
+  rule(3140, "AddAddToMov", "v_add_i32 a, #j -> x;  v_add_i32 x, #k -> d", "v_mov_b32 a -> d")
       .when([](auto& s) { return Sum(s) == 0; }),
-  rule(315, "AddAddToAdd", "v_add_i32 a, #j -> x;  v_add_i32 x, #k -> d", "v_add_i32 a, #n -> d")
+  rule(3150, "AddAddToAdd", "v_add_i32 a, #j -> x;  v_add_i32 x, #k -> d", "v_add_i32 a, #n -> d")
       .when(SumNeedsNoMove).let('n', Sum),
-  rule(316, "SAddSAddToAdd",
+  rule(3160, "SAddSAddToAdd",
        "s_add_i32 a, #j -> x;  s_add_i32 x, #k -> d", "s_add_i32 a, #n -> d").let('n', Sum),
-  rule(317, "AddImmedAddToAddAddImmed",
+  rule(3170, "AddImmedAddToAddAddImmed",
        "v_add_i32 a, #k -> x;  v_add_i32 x, b:r -> d", "v_add_i32 a, b -> t;  v_add_i32 t, #k -> d"),
 
-  rule(312, "SubAddToSub", "v_sub_i32 #0, a -> x;  v_add_i32 x, b -> d", "v_sub_i32 b, a -> d"),
-  rule(313, "Sub16Add16ToSub16", "v_sub_u16 #0, a -> x;  v_add_u16 x, b -> d", "v_sub_u16 b, a -> d"),
-  rule(324, "NotAddToSub", "v_not_b32 a -> x;  v_add_i32 x, #k -> d", "v_sub_i32 #n, a -> d")
+  rule(3120, "SubAddToSub", "v_sub_i32 #0, a -> x;  v_add_i32 x, b -> d", "v_sub_i32 b, a -> d"),
+  rule(3130, "Sub16Add16ToSub16", "v_sub_u16 #0, a -> x;  v_add_u16 x, b -> d", "v_sub_u16 b, a -> d"),
+  rule(3240, "NotAddToSub", "v_not_b32 a -> x;  v_add_i32 x, #k -> d", "v_sub_i32 #n, a -> d")
       .let('n', [](auto& s) { return s['k'] - 1; }),
 
-  rule(357, "AddcAddToAddc", "v_addc_u32 a, #0, c -> x;  v_add_i32 x, b -> d", "v_addc_u32 a, b, c -> d"),
-  rule(358, "AddAddcToAddc", "v_add_i32 a, b -> x;  v_addc_u32 x, #0, c -> d", "v_addc_u32 a, b, c -> d"),
-  rule(359, "SubbSubToSubb", "v_subb_u32 a, #0, c -> x;  v_sub_i32 x, b -> d", "v_subb_u32 a, b, c -> d"),
-  rule(360, "SubSubbToSubb", "v_sub_i32 a, b -> x;  v_subb_u32 x, #0, c -> d", "v_subb_u32 a, b, c -> d"),
+  rule(3570, "AddcAddToAddc", "v_addc_u32 a, #0, c -> x;  v_add_i32 x, b -> d", "v_addc_u32 a, b, c -> d"),
+  rule(3580, "AddAddcToAddc", "v_add_i32 a, b -> x;  v_addc_u32 x, #0, c -> d", "v_addc_u32 a, b, c -> d"),
+  rule(3590, "SubbSubToSubb", "v_subb_u32 a, #0, c -> x;  v_sub_i32 x, b -> d", "v_subb_u32 a, b, c -> d"),
+  rule(3600, "SubSubbToSubb", "v_sub_i32 a, b -> x;  v_subb_u32 x, #0, c -> d", "v_subb_u32 a, b, c -> d"),
 
   // Floats: the sign of a zero may change.
-  rule(311, "SubToMovNeg32", "v_sub_f32 #0.0, a -> d", "v_mov_b32 -a -> d").unlessIeee(),
-  rule(321, "AddFltZeroToMove", "v_add_f32 ~a, #0.0 -> d", "v_mov_b32 ~a -> d").unlessIeee(),
-  rule(322, "AddDblZeroToMove", "v_add_f64 ~a, #0.0 -> d", "v_mov_b64 ~a -> d").unlessIeee(),
+  rule(3110, "SubToMovNeg32", "v_sub_f32 #0.0, a -> d", "v_mov_b32 -a -> d").unlessIeee(),
+  rule(3210, "AddFltZeroToMove", "v_add_f32 ~a, #0.0 -> d", "v_mov_b32 ~a -> d").unlessIeee(),
+  rule(3220, "AddDblZeroToMove", "v_add_f64 ~a, #0.0 -> d", "v_mov_b64 ~a -> d").unlessIeee(),
 };
 // clang-format on
 
