@@ -1,12 +1,28 @@
-// Numbers as text.
 #include "support/text.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
 
 namespace kcl {
+namespace {
+
+char lowerCase(char c) { return 'A' <= c && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
+
+}  // namespace
+
+std::string lowerCase(std::string_view text) {
+  std::string result(text);
+  for (char& c : result) c = lowerCase(c);
+  return result;
+}
+
+bool equalsIgnoringCase(std::string_view a, std::string_view b) {
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                    [](char one, char other) { return lowerCase(one) == lowerCase(other); });
+}
 
 std::string ShFloatToString(float value) {
   constexpr int kDigits = 10;

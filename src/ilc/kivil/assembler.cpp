@@ -8,19 +8,14 @@
 #include <unordered_map>
 #include <utility>
 
+#include "ilc/kivil/lanes.h"
 #include "ilc/kivil/modifiers.h"
+#include "ilc/kivil/operand_parser.h"
 #include "ilc/kivil/text_cursor.h"
 #include "support/text.h"
 
 namespace ilc::kivil {
 namespace {
-
-std::string lower(std::string_view text) {
-  std::string result(text);
-  for (char& c : result)
-    if ('A' <= c && c <= 'Z') c += 'a' - 'A';
-  return result;
-}
 
 // ---- what words mean ----
 
@@ -43,55 +38,6 @@ const Keywords& keywords() {
   return all;
 }
 
-const std::unordered_map<std::string, RegisterFile>& registerFiles() {
-  static const std::unordered_map<std::string, RegisterFile> all = [] {
-    std::unordered_map<std::string, RegisterFile> files;
-#define REGISTERS(number, name, pixelPrefix, prefix, traits)                      \
-  if (*pixelPrefix != '!') files.emplace(lower(pixelPrefix), RegisterFile::name); \
-  if (*prefix != '!') files.emplace(lower(prefix), RegisterFile::name);
-#include "ilc/kivil/registers.def"
-#undef REGISTERS
-    files.emplace("vpos", RegisterFile::Position);
-    files.emplace("vtid", RegisterFile::ThreadInGroupFlat);
-    files.emplace("vatid", RegisterFile::ThreadFlat);
-    files.emplace("vtgroupid", RegisterFile::ThreadGroupFlat);
-    files.emplace("vtblockid", RegisterFile::ThreadGroupFlat);
-    return files;
-  }();
-  return all;
-}
-
-struct ResultModifier {
-  const char* text;
-  uint8_t Destination::*field;
-  uint8_t value;
-};
-
-constexpr ResultModifier kResultModifiers[] = {{"_x2", &Destination::shift, 1},
-                                               {"_x4", &Destination::shift, 2},
-                                               {"_x8", &Destination::shift, 3},
-                                               {"_d2", &Destination::shift, 4},
-                                               {"_d4", &Destination::shift, 5},
-                                               {"_d8", &Destination::shift, 6},
-                                               {"_rte", &Destination::rounding, 1},
-                                               {"_rtp", &Destination::rounding, 2},
-                                               {"_rtn", &Destination::rounding, 3},
-                                               {"_rtz", &Destination::rounding, 4},
-                                               {"_fall", &Destination::flush, 1},
-                                               {"_fout", &Destination::flush, 2},
-                                               {"_fin", &Destination::flush, 3},
-                                               {"_fnone", &Destination::flush, 4},
-                                               {"_sat", nullptr, 0}};
-
-// -1 for what is no component.
-int componentOf(char letter) {
-  constexpr std::string_view kLetters = "xyzwrgbaXYZWRGBA";
-  const size_t position = kLetters.find(letter);
-  return position == kLetters.npos ? -1 : static_cast<int>(position % 4);
-}
-
-bool isColor(char letter) { return std::string_view("rgbaRGBA").find(letter) != std::string_view::npos; }
-
 // A signed number with so many bits; what is out of their range becomes the nearest that isn't.
 uint32_t toFixed(double value, int integerBits, int fractionBits) {
   const double limit = 1 << (integerBits - 1), step = 1.0 / (1 << fractionBits);
@@ -99,8 +45,6 @@ uint32_t toFixed(double value, int integerBits, int fractionBits) {
   return static_cast<uint32_t>(static_cast<int32_t>(inRange / step)) &
          ((1u << (integerBits + fractionBits)) - 1);
 }
-
-constexpr int kMaxIndexDepth = 4;
 
 class Assembler {
  public:
@@ -114,7 +58,8 @@ class Assembler {
       tryStatement([this] { parseStatement(); });
     }
     if (isEmpty) tryStatement([] { fail(); });
-    result_.usesGenericIo |= hasGenericIo_;
+    result_.usesGenericIo |= operands_.hasGenericIo;
+    result_.readsFog = operands_.readsFog;
     return std::move(result_);
   }
 
@@ -147,7 +92,7 @@ class Assembler {
     given_.clear();
     resultModifiers_ = {};
     precise_.reset();
-    isImmediateBuffer_ = equalsIgnoringCase(cursor_.word(), "dcl_immed_cbcount");
+    isImmediateBuffer_ = kcl::equalsIgnoringCase(cursor_.word(), "dcl_immed_cbcount");
     statement_.opcode = takeKeyword();
     begin();
     parseModifiers();
@@ -157,6 +102,7 @@ class Assembler {
       parseImmediateBuffer();
     else
       parseOperands();
+    if (resultModifiers_.hasModifiers) fail("there is no result that modifiers could change");
     noteDeclaration();
     if (precise_) result_.tokens.push_back(il_prec | *precise_ << 16);
     write(statement_, result_.tokens);
@@ -204,7 +150,7 @@ class Assembler {
   // The longest keyword behind which a modifier may begin, or for some keywords a number.
   Opcode takeKeyword() {
     constexpr size_t kLongest = 40;
-    const std::string word(cursor_.word().substr(0, kLongest)), small = lower(word);
+    const std::string word(cursor_.word().substr(0, kLongest)), small = kcl::lowerCase(word);
     for (size_t length = word.size(); length != 0; --length) {
       const char next = length < word.size() ? word[length] : '_';
       const auto exact = keywords().exact.find(word.substr(0, length));
@@ -231,7 +177,7 @@ class Assembler {
         statement_.first |= kGenericUsage << 16;
         [[fallthrough]];
       case il_mdef:
-        hasGenericIo_ = true;
+        operands_.hasGenericIo = true;
         break;
       case il_dcl_typeless_uav:
         statement_.values[0] = kDefaultStride;
@@ -255,56 +201,51 @@ class Assembler {
     }
   }
 
-  // Of all modifiers that may stand here, the longest is meant.
-  void parseModifier() {
-    const Modifier* best = nullptr;
-    const ResultModifier* result = nullptr;
+  struct Found {
+    const Modifier* modifier = nullptr;
     size_t length = 0;
-    uint32_t value = 0;
-    const auto matches = [&](std::string_view text) {
-      return text.size() > length && equalsIgnoringCase(cursor_.rest().substr(0, text.size()), text);
+    uint32_t word = 0;  // the value, where the modifier is a word
+  };
+
+  // Of all modifiers that may stand here, the longest is meant.
+  Found findModifier() const {
+    Found best;
+    const auto consider = [&](const Modifier* modifier, std::string_view text, uint32_t word) {
+      if (text.size() > best.length && cursor_.isAt(text)) best = {modifier, text.size(), word};
     };
     for (const Modifier* const* modifier = modifiersOf(group()); *modifier; ++modifier) {
-      if ((*modifier)->form() == Modifier::Word) {
-        for (uint32_t i = 0; const std::optional<std::string_view> name = (*modifier)->names->nameOf(i); ++i)
-          if (const std::string text = "_" + std::string(*name); !name->empty() && matches(text))
-            best = *modifier, length = text.size(), value = i;
-        continue;
-      }
-      std::string_view texts = (*modifier)->text;
-      while (!texts.empty()) {
-        const std::string_view text = texts.substr(0, texts.find('/'));
-        if (matches(text)) best = *modifier, length = text.size();
-        texts.remove_prefix(std::min(text.size() + 1, texts.size()));
-      }
+      const std::string_view text = (*modifier)->text;
+      const size_t end = std::min(text.find('/'), text.size());
+      consider(*modifier, text.substr(0, end), 0);
+      if (end != text.size()) consider(*modifier, text.substr(end + 1), 0);
+      if ((*modifier)->form() != Modifier::Word) continue;
+      for (uint32_t word = 0; const std::optional<std::string_view> name = (*modifier)->names->nameOf(word);
+           ++word)
+        if (!name->empty()) consider(*modifier, "_" + std::string(*name), word);
     }
-    for (const ResultModifier& each : kResultModifiers)
-      if (matches(each.text)) result = &each, length = std::string_view(each.text).size();
-    if (matches("_prec")) {
-      cursor_.advance(5);
-      return parsePrecision();
+    return best;
+  }
+
+  void parseModifier() {
+    const Found found = findModifier();
+    const ResultModifier* result = findResultModifier(cursor_.rest());
+    if (result && std::string_view(result->text).size() > found.length) {
+      cursor_.acceptText(result->text);
+      return result->applyTo(resultModifiers_);
     }
-    if (group() == Group::ReadOther && !result) return parseLanePattern();
-    if (length == 0) {
-      const std::string_view word = cursor_.word();
-      refuse(word.substr(0, word.find('_', 1)));
+    if (found.modifier) {
+      cursor_.advance(found.length);
+      given_.push_back(found.modifier);
+      return parseValue(*found.modifier, found.word);
     }
-    cursor_.advance(length);
-    if (result) return apply(*result, resultModifiers_);
-    parseValue(*best, value);
-    given_.push_back(best);
+    if (cursor_.acceptText("_prec")) return parsePrecision();
+    if (group() == Group::ReadOther) return readLanes(cursor_, statement_);
+    const std::string_view word = cursor_.word();
+    refuse(word.substr(0, word.find('_', 1)));
   }
 
   [[noreturn]] void refuse(std::string_view modifier) {
     fail("modifier " + std::string(modifier) + " is not valid for " + info(statement_.opcode).name);
-  }
-
-  void apply(const ResultModifier& modifier, Destination& destination) {
-    destination.hasModifiers = true;
-    if (modifier.field)
-      destination.*modifier.field = modifier.value;
-    else
-      destination.saturate = true;
   }
 
   void parsePrecision() {
@@ -313,7 +254,7 @@ class Assembler {
     if (cursor_.peek() != '(') return;
     cursor_.advance(1);
     for (precise_ = 0; cursor_.peek() != ')'; cursor_.advance(1)) {
-      const int component = isColor(cursor_.peek()) ? -1 : componentOf(cursor_.peek());
+      const int component = componentOf(cursor_.peek());
       if (component < 0) fail();
       *precise_ |= 1 << component;
     }
@@ -394,7 +335,7 @@ class Assembler {
   uint32_t name(const Modifier& modifier) {
     const std::string_view rest = cursor_.rest();
     const std::string_view text = rest.substr(0, std::min(rest.find_first_of(",)\n"), rest.size()));
-    if (statement_.opcode == il_dcl_input && equalsIgnoringCase(text, "custom")) {
+    if (statement_.opcode == il_dcl_input && kcl::equalsIgnoringCase(text, "custom")) {
       statement_.opcode = il_dcl_input_custom;
       statement_.first = (statement_.first & 0xFFFF0000) | il_dcl_input_custom;
       cursor_.advance(text.size());
@@ -445,54 +386,6 @@ class Assembler {
     } while (cursor_.accept('|'));
   }
 
-  // ---- the lanes of "read_other" ----
-
-  void setLanes(uint32_t bits, int bit, int width) {
-    statement_.first = (statement_.first & ~(((1u << width) - 1) << bit)) | bits << bit;
-  }
-
-  uint32_t laneArgument(uint32_t max) {
-    cursor_.expect('(');
-    const uint32_t value = cursor_.number(max);
-    cursor_.expect(')');
-    return value;
-  }
-
-  void parseLanePattern() {
-    constexpr const char* kShifts[] = {"_shl", "_shr", "_rol", "_ror"};
-    const auto setPattern = [this](uint32_t pattern) { setLanes(pattern, 26, 3); };
-    const auto addPrimary = [this](uint32_t bits) {
-      statement_.primary = statement_.primary.value_or(0) | bits;
-    };
-    for (uint32_t kind = 0; kind < std::size(kShifts); ++kind)
-      if (cursor_.acceptText(kShifts[kind])) {
-        setLanes(kind, 24, 2);
-        return addPrimary(laneArgument(15) << 8);
-      }
-    if (cursor_.acceptText("_row_half_mirror")) return setPattern(3);
-    if (cursor_.acceptText("_row_mirror")) return setPattern(2);
-    if (cursor_.acceptText("_row_bcast")) {
-      const uint32_t lane = laneArgument(31);
-      if (lane != 15 && lane != 31) fail();
-      return setPattern(lane == 15 ? 4 : 5);
-    }
-    if (cursor_.acceptText("_row")) return setPattern(1);
-    if (cursor_.acceptText("_wf")) return setPattern(0);
-    if (cursor_.acceptText("_qp")) {
-      setPattern(6);
-      return setLanes(laneArgument(255), 16, 8);
-    }
-    if (cursor_.acceptText("_mask")) {
-      setPattern(7);
-      return addPrimary(laneArgument(0xFFFF) << 12);
-    }
-    if (cursor_.acceptText("_bound(off)")) return setLanes(1, 29, 1);
-    if (cursor_.acceptText("_bound(zero)")) return setLanes(0, 29, 1);
-    if (cursor_.acceptText("_disable_row")) return addPrimary(laneArgument(15));
-    if (cursor_.acceptText("_disable_bank")) return addPrimary(laneArgument(15) << 4);
-    fail();
-  }
-
   // ---- operands ----
 
   void parseOperands() {
@@ -503,11 +396,11 @@ class Assembler {
     for (const char* operand = info(statement_.opcode).operands; *operand; ++operand) switch (*operand) {
         case 'D':
           separate();
-          statement_.destinations.push_back(parseDestination());
+          statement_.destinations.push_back(operands_.destination(std::exchange(resultModifiers_, {})));
           break;
         case 'S':
           separate();
-          statement_.sources.push_back(parseSource(0));
+          statement_.sources.push_back(operands_.source());
           break;
         case 'L':
           if (statement_.opcode == il_dcl_interface_ptr) {
@@ -538,7 +431,7 @@ class Assembler {
       }
     for (int i = statement_.extensionSources(); i != 0; --i) {
       separate();
-      statement_.sources.push_back(parseSource(0));
+      statement_.sources.push_back(operands_.source());
     }
   }
 
@@ -579,198 +472,16 @@ class Assembler {
     cursor_.expect('(');
     while (!cursor_.accept(')')) {
       if (!statement_.destinations.empty()) cursor_.expect(',');
-      statement_.destinations.push_back(parseDestination());
+      statement_.destinations.push_back(operands_.destination(std::exchange(resultModifiers_, {})));
     }
     cursor_.expect(',');
     cursor_.expect('(');
     while (!cursor_.accept(')')) {
       if (!statement_.sources.empty()) cursor_.expect(',');
-      statement_.sources.push_back(parseSource(0));
+      statement_.sources.push_back(operands_.source());
     }
     if (statement_.destinations.size() > 0x3FFF || statement_.sources.size() > 0xFFFF)
       fail("too many operands");
-  }
-
-  // A register's name, number and indices.
-  void parseRegister(Operand& operand, int depth) {
-    cursor_.skipBlanks();
-    const std::string_view word = cursor_.word();
-    const size_t letters = std::min(word.find_first_of("0123456789_"), word.size());
-    const auto found = registerFiles().find(lower(word.substr(0, letters)));
-    if (found == registerFiles().end()) fail();
-    cursor_.advance(letters);
-    operand.file = found->second;
-    if (hasGenericIo_ && operand.file == RegisterFile::Input) operand.file = RegisterFile::GenericInput;
-    if (hasGenericIo_ && operand.file == RegisterFile::VertexOutput)
-      operand.file = RegisterFile::GenericOutput;
-    if (operand.file == RegisterFile::Fog) result_.readsFog |= word[0] == 'v' || word[0] == 'V';
-
-    const RegisterFileInfo& file = operand.fileInfo();
-    const bool hasNumber = isDigit(cursor_.peek());
-    if (hasNumber && !file.has(RegisterFileInfo::Unnumbered))
-      operand.index.number = static_cast<int32_t>(cursor_.number(0xFFFF, "register number"));
-    if (file.has(RegisterFileInfo::Array) && hasNumber == file.has(RegisterFileInfo::Numbered)) {
-      cursor_.expect('[');
-      parseIndex(operand.index, true, depth);
-    } else if (file.has(RegisterFileInfo::Array) && operand.file != RegisterFile::ConstBuffer) {
-      fail();
-    } else if (!hasNumber && cursor_.accept('[')) {
-      parseIndex(operand.index, false, depth);
-      operand.hasSecond = cursor_.accept('[');
-      if (operand.hasSecond) parseIndex(operand.second, false, depth);
-    } else if (!hasNumber && !file.has(RegisterFileInfo::Single)) {
-      fail();
-    }
-  }
-
-  // The number in an array's index stands in a word of its own, as does that of a register's index.
-  void parseIndex(Index& index, bool isArray, int depth) {
-    cursor_.skipBlanks();
-    const std::string_view word = cursor_.word();
-    bool hasNumber = true;
-    if (equalsIgnoringCase(word, "al")) {
-      cursor_.advance(word.size());
-      index.base = Index::Base::Loop;
-      hasNumber = cursor_.accept('+');
-    } else if (word.size() > 1 && (word[0] == 'a' || word[0] == 'A') && isDigit(word[1])) {
-      cursor_.advance(1);
-      index.base = Index::Base::Address;
-      index.addressRegister = static_cast<uint16_t>(cursor_.number(0xFFFF, "register number"));
-      if (cursor_.peek() == '.') {
-        Source swizzle;
-        parseSwizzle(swizzle);
-        index.component = swizzle.select[0];
-      }
-      hasNumber = cursor_.accept('+');
-    } else if (!cursor_.isAtLiteral()) {
-      if (depth == kMaxIndexDepth) fail("the indices are nested too deep");
-      Source base = parseSource(depth + 1);
-      base.hasModifiers = true;
-      index.base = Index::Base::Register;
-      index.baseRegister = std::make_shared<const Source>(std::move(base));
-      hasNumber = cursor_.accept('+');
-    }
-    index.hasOffset = isArray || index.base == Index::Base::Register;
-    if (hasNumber && index.hasOffset) index.offset = cursor_.number();
-    if (hasNumber && !index.hasOffset) index.number = static_cast<int32_t>(cursor_.number(0xFFFF, "index"));
-    cursor_.expect(']');
-  }
-
-  Destination parseDestination() {
-    Destination destination = std::exchange(resultModifiers_, {});
-    while (cursor_.isNext("_")) {
-      const auto modifier =
-          std::find_if(std::begin(kResultModifiers), std::end(kResultModifiers),
-                       [this](const ResultModifier& each) { return cursor_.acceptText(each.text); });
-      if (modifier == std::end(kResultModifiers)) fail();
-      apply(*modifier, destination);
-    }
-    parseRegister(destination, 0);
-    const bool isPlain =
-        destination.index.base == Index::Base::None && destination.second.base == Index::Base::None;
-    if (destination.hasSecond && !(isPlain && destination.fileInfo().has(RegisterFileInfo::SecondIndex)))
-      fail("a destination can't have these indices");
-    if (cursor_.isNext(".")) parseMask(destination);
-    return destination;
-  }
-
-  // Each letter names its channel, and "_", "0" and "1" the next one.
-  void parseMask(Destination& destination) {
-    cursor_.advance(1);
-    destination.hasModifiers = true;
-    std::fill(destination.write, std::end(destination.write), Destination::Skip);
-    const std::string_view mask = cursor_.word();
-    if (mask.empty()) fail();
-    if (mask.size() > 4) fail("write mask " + std::string(mask) + " is too long");
-    int last = -1;
-    for (const char letter : mask) {
-      const int component = componentOf(letter);
-      const bool isOther = letter == '_' || letter == '0' || letter == '1';
-      if (component < 0 && !isOther) fail();
-      const int channel = isOther ? last + 1 : component;
-      if (channel > 3 || channel <= last)
-        fail("Error: invalid mask index(" + std::to_string(channel) + ") largest(" + std::to_string(last) +
-             ")");
-      last = channel;
-      destination.write[channel] = letter == '_'   ? Destination::Skip
-                                   : letter == '0' ? Destination::Zero
-                                   : letter == '1' ? Destination::One
-                                                   : Destination::Value;
-    }
-    cursor_.advance(mask.size());
-  }
-
-  Source parseSource(int depth) {
-    Source source;
-    parseRegister(source, depth);
-    if (source.fileInfo().has(RegisterFileInfo::Scalar))
-      std::fill(source.select, std::end(source.select), Source::X);
-    bool hasSwizzle = false;
-    while (cursor_.isNext("._")) {
-      if (cursor_.peek() == '.') {
-        parseSwizzle(source);
-        hasSwizzle = true;
-      } else {
-        parseSourceModifier(source);
-      }
-      source.hasModifiers = true;
-    }
-    // With modifiers, an operand reads all channels unless a swizzle says otherwise.
-    if (source.hasModifiers && !hasSwizzle)
-      for (uint8_t channel = 0; channel < 4; ++channel) source.select[channel] = channel;
-    return source;
-  }
-
-  void parseSwizzle(Source& source) {
-    cursor_.advance(1);
-    int count = 0;
-    bool hasColors = false, hasAxes = false;
-    for (; count < 4; ++count, cursor_.advance(1)) {
-      const char letter = cursor_.peek();
-      const int component = componentOf(letter);
-      if (component < 0 && letter != '0' && letter != '1') break;
-      hasColors |= component >= 0 && isColor(letter);
-      hasAxes |= component >= 0 && !isColor(letter);
-      source.select[count] = component >= 0 ? component : letter == '0' ? Source::Zero : Source::One;
-    }
-    if (count == 0 || (hasColors && hasAxes)) fail();
-    std::fill(source.select + count, std::end(source.select), source.select[count - 1]);
-  }
-
-  void parseSourceModifier(Source& source) {
-    if (cursor_.acceptText("_neg(")) return parseNegation(source);
-    if (cursor_.acceptText("_divcomp(")) return parseDivisor(source);
-    constexpr struct {
-      const char* text;
-      bool Source::*field;
-    } kFlags[] = {{"_invert", &Source::invert}, {"_bias", &Source::bias},    {"_x2", &Source::timesTwo},
-                  {"_sign", &Source::sign},     {"_abs", &Source::absolute}, {"_clamp", &Source::clamp}};
-    if (cursor_.acceptText("_bx2")) {
-      source.bias = source.timesTwo = true;
-      return;
-    }
-    for (const auto& flag : kFlags)
-      if (cursor_.acceptText(flag.text)) {
-        source.*flag.field = true;
-        return;
-      }
-    fail();
-  }
-
-  void parseNegation(Source& source) {
-    for (; cursor_.peek() != ')'; cursor_.advance(1)) {
-      const int component = componentOf(cursor_.peek());
-      if (component < 0) fail();
-      source.negate |= 1 << component;
-    }
-    cursor_.advance(1);
-  }
-
-  void parseDivisor(Source& source) {
-    constexpr const char* kDivisors[] = {"none", "y", "z", "w", "unknown"};
-    for (uint8_t i = 0; i < std::size(kDivisors); ++i)
-      if (cursor_.acceptText(kDivisors[i])) source.divideBy = i;
-    cursor_.expect(')');
   }
 
   // ---- what an instruction's words demand of each other ----
@@ -822,6 +533,7 @@ class Assembler {
     wordAt(Modifier::Resource);
     if (isUntyped && hasType)
       fail("typeless UAV access must not specify either \"_type\" and \"_fmt\" instruction modifiers");
+    if (isGiven("_stride") && isGiven("_length")) fail("a UAV has either \"_stride\" or \"_length\"");
     if (!isUntyped && (!isGiven("_type") || hasSize))
       fail("typed UAV access must specify \"_type\" but neither \"_stride\" nor \"_length\"");
   }
@@ -837,7 +549,8 @@ class Assembler {
   TextCursor cursor_, start_{""};
   const std::function<void(const std::string&)>& report_;
   Assembly result_;
-  bool hasVersion_ = false, hasGenericIo_ = false;
+  OperandParser operands_{cursor_};
+  bool hasVersion_ = false;
   std::bitset<1024> rawUavs_, arenas_;
 
   Statement statement_;

@@ -8,17 +8,15 @@
 #include <cstring>
 #include <map>
 
+#include "ilc/kivil/lanes.h"
 #include "ilc/kivil/modifiers.h"
+#include "ilc/kivil/operand_text.h"
 #include "support/text.h"
 
 namespace ilc::kivil {
 namespace {
 
 constexpr const char* kStages[] = {"vs", "ps", "gs", "cs", "hs", "ds"};
-constexpr const char* kShifts[] = {"", "_x2", "_x4", "_x8", "_d2", "_d4", "_d8"};
-constexpr const char* kRoundings[] = {"", "_rte", "_rtp", "_rtn", "_rtz", "", "", ""};
-constexpr const char* kFlushes[] = {"", "_fall", "_fout", "_fin", "_fnone", "", "", ""};
-constexpr const char* kDivisors[] = {"", "y", "z", "w", "unknown"};
 constexpr const char kChannels[] = "xyzw";
 
 // How an instruction moves the lines from itself on, and those behind it.
@@ -297,7 +295,8 @@ class Disassembler {
         if (value != 0) line_ += text + "(64)";
         return;
       case Modifier::LanePattern:
-        return printLanePattern();
+        line_ += textOfLanes(statement_);
+        return;
       case Modifier::InitialValue:
         return add(" %di", value);
       case Modifier::GlobalFlags:
@@ -331,41 +330,6 @@ class Disassembler {
       }
   }
 
-  // Which lane "read_other" reads.
-  void printLanePattern() {
-    constexpr const char* kShiftKinds[] = {"_shl", "_shr", "_rol", "_ror"};
-    constexpr uint32_t kDefaults = 1 << 8 | 31 << 12;
-    const uint32_t word = statement_.primary.value_or(kDefaults);
-    const uint32_t disabledRows = word & 15, disabledBanks = word >> 4 & 15;
-    switch (const uint32_t pattern = statement_.field(26, 3)) {
-      case 0:
-      case 1:
-        add("%s%s(%u)", pattern == 0 ? "_wf" : "_row", kShiftKinds[statement_.field(24, 2)], word >> 8 & 15);
-        break;
-      case 2:
-        line_ += "_row_mirror";
-        break;
-      case 3:
-        line_ += "_row_half_mirror";
-        break;
-      case 4:
-        line_ += "_row_bcast(15)";
-        break;
-      case 5:
-        line_ += "_row_bcast(31)";
-        break;
-      case 6:
-        add("_qp(%u)", statement_.field(16, 8));
-        break;
-      case 7:
-        add("_mask(%u)", word >> 12 & 0xFFFF);
-        break;
-    }
-    if (statement_.field(29, 1)) line_ += "_bound(off)";
-    if (disabledRows != 0) add("_disable_row(0x%x)", disabledRows);
-    if (disabledBanks != 0) add("_disable_bank(0x%x)", disabledBanks);
-  }
-
   // ---- operands ----
 
   void printOperands() {
@@ -385,9 +349,10 @@ class Disassembler {
         break;
     }
     separator_ = " ";
-    if (!statement_.destinations.empty()) printResultModifiers(statement_.destinations[0]);
-    for (const Destination& destination : statement_.destinations) printNext(textOf(destination));
-    for (const Source& source : statement_.sources) printNext(textOf(source));
+    if (!statement_.destinations.empty()) line_ += textOfResultModifiers(statement_.destinations[0]);
+    for (const Destination& destination : statement_.destinations)
+      printNext(textOf(destination, isPixelProgram_));
+    for (const Source& source : statement_.sources) printNext(textOf(source, isPixelProgram_));
     printValues(operands);
     if (statement_.opcode == il_dcl_num_thread_per_group) line_ += ' ';
   }
@@ -450,108 +415,17 @@ class Disassembler {
     separator_ = "";
     for (const Destination& destination : statement_.destinations) {
       line_ += separator_;
-      printResultModifiers(destination);
-      line_ += ' ' + textOf(destination);
+      line_ += textOfResultModifiers(destination);
+      line_ += ' ' + textOf(destination, isPixelProgram_);
       separator_ = ",";
     }
     line_ += "),(";
     separator_ = "";
     for (const Source& source : statement_.sources) {
-      line_ += separator_ + textOf(source);
+      line_ += separator_ + textOf(source, isPixelProgram_);
       separator_ = ",";
     }
     line_ += ')';
-  }
-
-  void printResultModifiers(const Destination& result) {
-    if (result.saturate) line_ += "_sat";
-    line_ += result.shift < std::size(kShifts) ? kShifts[result.shift] : "!!!invalidShift!!!";
-    line_ += kRoundings[result.rounding];
-    line_ += kFlushes[result.flush];
-  }
-
-  std::string prefixOf(const Operand& operand) const {
-    const RegisterFileInfo& file = operand.fileInfo();
-    if (!file.prefix) return "!!!invalidRegType!!!";
-    return isPixelProgram_ ? file.pixelPrefix : file.prefix;
-  }
-
-  std::string textOf(const Destination& operand) const {
-    std::string text = prefixOf(operand);
-    if (operand.hasSecond)
-      text += '[' + std::to_string(operand.number()) + "][" + std::to_string(operand.second.number) + ']';
-    else
-      text += indexText(operand, operand.index, operand.isArray());
-    const auto isWritten = [](uint8_t write) { return write == Destination::Value; };
-    if (!operand.hasModifiers || std::all_of(operand.write, std::end(operand.write), isWritten)) return text;
-    text += '.';
-    for (int channel = 0; channel < 4; ++channel)
-      text += isWritten(operand.write[channel]) ? kChannels[channel] : "_?01"[operand.write[channel]];
-    return text;
-  }
-
-  std::string textOf(const Source& operand) const {
-    std::string text = prefixOf(operand) + indexText(operand, operand.index, operand.isArray());
-    if (operand.hasSecond) text += indexText(operand, operand.second, false);
-    return operand.hasModifiers ? text + swizzle(operand) + sourceModifiers(operand) : text;
-  }
-
-  // What follows an operand's prefix for one of its indices.
-  std::string indexText(const Operand& operand, const Index& index, bool isArray) const {
-    const std::string number = std::to_string(index.number);
-    const bool isOutput = operand.file == RegisterFile::GenericOutput;
-    std::string text = isArray && operand.fileInfo().has(RegisterFileInfo::Numbered) ? number : "";
-    switch (index.base) {
-      case Index::Base::None:
-        if (isArray) return text + '[' + std::to_string(index.offset) + ']';
-        if (operand.fileInfo().has(RegisterFileInfo::Unnumbered)) return text;
-        return operand.hasSecond || operand.file == RegisterFile::This ? '[' + number + ']' : number;
-      case Index::Base::Loop:
-      case Index::Base::Address:
-        text += index.base == Index::Base::Loop ? "[al" : "[a" + std::to_string(index.addressRegister);
-        if (index.component != 0) text += std::string(".") + "xyzw01??"[index.component];
-        if (isArray && !isOutput)
-          text += '+' + std::to_string(index.offset);
-        else if (index.number != 0)
-          text += '+' + number;
-        return text + ']';
-      case Index::Base::Register:
-        text += '[' + textOf(*index.baseRegister);
-        if (index.hasOffset) text += '+' + std::to_string(index.offset + (isOutput ? index.number : 0));
-        return text + ']';
-    }
-    return text;
-  }
-
-  static std::string swizzle(const Source& operand) {
-    std::string letters;
-    for (const uint8_t select : operand.select) {
-      if (select > Source::One) return "!!!invalidCompSel!!!";
-      letters += "xyzw01"[select];
-    }
-    if (letters == "xyzw") return "";
-    const bool isOneLetter = operand.select[0] <= Source::W && letters == std::string(4, letters[0]);
-    return '.' + (isOneLetter ? letters.substr(0, 1) : letters);
-  }
-
-  static std::string sourceModifiers(const Source& operand) {
-    std::string text;
-    if (operand.negate != 0) {
-      text += "_neg(";
-      for (int channel = 0; channel < 4; ++channel)
-        if (operand.negate >> channel & 1) text += kChannels[channel];
-      text += ')';
-    }
-    if (operand.invert) text += "_invert";
-    if (operand.sign) text += "_sign";
-    if (operand.absolute) text += "_abs";
-    if (operand.bias) text += "_bias";
-    if (operand.timesTwo) text += "_x2";
-    if (operand.divideBy != 0)
-      text += std::string("_divcomp(") +
-              (operand.divideBy < std::size(kDivisors) ? kDivisors[operand.divideBy] : "!!!invalid!!!") + ')';
-    if (operand.clamp) text += "_clamp";
-    return text;
   }
 
   TokenReader reader_;

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+#include "support/text.h"
+
 namespace ilc::kivil {
 namespace {
 
@@ -31,8 +33,6 @@ struct Table : Modifier {
 
   static bool says(Id id, const Modifier& modifier) { return &modifier == &kModifiers[id]; }
 };
-
-char lower(char c) { return 'A' <= c && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
 
 // Takes the text up to the separator off the front of `rest`.
 std::string_view cut(std::string_view& rest, char separator) {
@@ -87,11 +87,6 @@ const char* findInvalidIndex(const Operand& operand) {
 
 }  // namespace
 
-bool equalsIgnoringCase(std::string_view a, std::string_view b) {
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [](char one, char other) { return lower(one) == lower(other); });
-}
-
 std::optional<std::string_view> NameList::nameOf(uint32_t value) const {
   std::string_view rest = list;
   while (!rest.empty()) {
@@ -107,7 +102,8 @@ std::optional<uint32_t> NameList::valueOf(std::string_view name) const {
   std::string_view rest = list;
   for (uint32_t value = 0; !rest.empty(); ++value)
     for (std::string_view names = cut(rest, ' '); !names.empty();)
-      if (const std::string_view known = cut(names, '/'); known != "?" && equalsIgnoringCase(known, name))
+      if (const std::string_view known = cut(names, '/');
+          known != "?" && kcl::equalsIgnoringCase(known, name))
         return value;
   return {};
 }

@@ -62,6 +62,4 @@ const Modifier* const* modifiersOf(Group group);
 // tells it otherwise.
 std::optional<uint32_t> valueOf(const Modifier& modifier, const Statement& statement);
 
-bool equalsIgnoringCase(std::string_view a, std::string_view b);
-
 }  // namespace ilc::kivil

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <limits>
 
-#include "ilc/kivil/modifiers.h"
+#include "support/text.h"
 
 namespace ilc::kivil {
 namespace {
@@ -51,8 +51,12 @@ std::string_view TextCursor::word() const {
   return text_.substr(at_, length);
 }
 
+bool TextCursor::isAt(std::string_view expected) const {
+  return kcl::equalsIgnoringCase(rest().substr(0, expected.size()), expected);
+}
+
 bool TextCursor::acceptText(std::string_view expected) {
-  if (!equalsIgnoringCase(rest().substr(0, expected.size()), expected)) return false;
+  if (!isAt(expected)) return false;
   advance(expected.size());
   return true;
 }

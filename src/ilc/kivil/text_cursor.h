@@ -38,7 +38,8 @@ class TextCursor {
 
   // The letters, digits and "_" that stand here. Doesn't move.
   std::string_view word() const;
-  // Takes the text that stands here, in any case of letters.
+  // Whether this text stands here, in any case of letters.
+  bool isAt(std::string_view expected) const;
   bool acceptText(std::string_view expected);
 
   // An unsigned number, with or without "0x", that is at most `max`. `what` names it in messages.
