@@ -17,7 +17,7 @@ TEST(Driver, RefusesWrongWordsInTheLog) {
       {{"-I"}, "invalid option: -I"},
       {{"--include_directory="}, "invalid option: --include_directory="},
       {{"--opencl=1.20"}, "invalid option: --opencl=1.20"},
-      {{"--c++"}, "option is not supported: --c++"},
+      {{"--c89"}, "option is not supported: --c89"},
       {{"-K"}, "option is not supported: --old_c"},
       {{"-e0"}, "invalid error limit: 0"},
       {{"--error_limit=12a"}, "invalid number: 12a"},
@@ -102,7 +102,7 @@ TEST(Driver, RunsSideBySideGiveWhatEachGivesAlone) {
       {"void f(void) { if (1) { int a[] = {1, (u\n", {}},
       {"#define F(x) x\nvoid f(int i) { while (i) { struct { int a[F(1 +\n#error fatal\n", {}},
       {kernel, {"-E"}},
-      {kernel, {"--c++"}},
+      {kernel, {"--c89"}},
   };
   constexpr size_t kCount = std::size(programs), kThreads = 8, kRounds = 3;
   const auto outcomeOf = [&](size_t index) {

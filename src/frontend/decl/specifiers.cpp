@@ -9,6 +9,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/predicates.h"
@@ -71,6 +72,8 @@ a_type* type_for(const a_type_keywords& keywords) {
       return keywords.is_modified() ? nullptr : void_type();
     case tok_c99_bool:
       return keywords.is_modified() ? nullptr : bool_type();
+    case tok_wchar_t:
+      return keywords.is_modified() ? nullptr : integer_type(targ_wchar_t_int_kind);
     default:
       return nullptr;
   }
@@ -103,6 +106,8 @@ a_type_qualifier_set qualifier_for_curr_token() {
     case tok_restrict:
     case tok_gnu_restrict:
       return TQ_RESTRICT;
+    case tok_private:  // in C, a macro for the address space
+      return getAddressSpaceQualifier(as_private);
     default:
       if (!curr_id_is_named_address_space()) return TQ_NONE;
       return getAddressSpaceQualifier(peek_id_lookup(locator_for_curr_id.header)->address_space);
@@ -186,6 +191,8 @@ class a_specifier_scanner {
       return true;
     }
     switch (curr_token) {
+      case tok_colon_colon:
+        return scan_qualified_name() && scan_identifier();
       case tok_identifier:
         return scan_identifier();
       case tok_attribute:

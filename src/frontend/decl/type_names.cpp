@@ -3,6 +3,7 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/types/target.h"
 
 namespace fe {
@@ -14,6 +15,8 @@ a_type* type_for_keyword(a_token_kind token) {
       return void_type();
     case tok_c99_bool:
       return bool_type();
+    case tok_wchar_t:
+      return integer_type(targ_wchar_t_int_kind);
     case tok_char:
       return integer_type(plain_char_int_kind);
     case tok_short:
@@ -57,6 +60,7 @@ bool starts_type(a_token_kind token, const a_symbol_header* name) {
     case tok_gnu_restrict:
     case tok_inline:
     case tok_kernel:
+    case tok_private:
       return true;
     default:
       return type_for_keyword(token) != nullptr;
@@ -90,20 +94,24 @@ bool looks_like_mistyped_type_name(an_undeclared_name_guess guess) {
 a_type* type_keyword() { return type_for_keyword(curr_token); }
 
 a_symbol* curr_type_symbol() {
-  return curr_token == tok_identifier ? type_name_lookup(locator_for_curr_id.header) : nullptr;
+  return scan_qualified_name() ? type_name_lookup(locator_for_curr_id) : nullptr;
 }
 
 bool curr_id_is_named_address_space() {
   return curr_token == tok_identifier && names_address_space(locator_for_curr_id.header);
 }
 
-bool is_type_start() { return starts_type(curr_token, locator_for_curr_id.header); }
+bool is_type_start() {
+  if (scan_qualified_name()) return curr_type_symbol() || curr_id_is_named_address_space();
+  return starts_type(curr_token, nullptr);
+}
 
 bool next_is_type_start() { return starts_type(peek_token().kind, peek_token().header); }
 
 bool is_decl_start(an_undeclared_name_guess guess) {
   if (curr_token == tok_extension) return starts_declaration(peek_token().kind, peek_token().header);
-  return starts_declaration(curr_token, locator_for_curr_id.header) || looks_like_mistyped_type_name(guess);
+  if (scan_qualified_name()) return is_type_start() || looks_like_mistyped_type_name(guess);
+  return starts_declaration(curr_token, nullptr);
 }
 
 a_type* type_name() {

@@ -1,5 +1,5 @@
 // What the options of a run have asked for, with the defaults: a record with a field for each row of
-// settings.def. The language is always C99 with the GNU extensions.
+// settings.def. The language is C99 or the C++ of 2003, with the GNU extensions.
 #pragma once
 
 #include <cstdint>

@@ -14,6 +14,7 @@
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/preproc/extensions.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -57,6 +58,9 @@ an_operand operand_for_literal() {
       return make_float_operand(std::numeric_limits<long double>::infinity());
     case tok_imaginary_unit:
       return make_imaginary_unit_operand();
+    case tok_true:
+    case tok_false:
+      return make_integer_constant_operand(curr_token == tok_true, bool_type());
     case tok_string_literal:
       return make_string_constant_operand(const_for_curr_token);
     default:
@@ -144,6 +148,7 @@ an_operand scan_function_name() {
 }
 
 an_operand scan_identifier() {
+  if (!scan_qualified_name()) return take_token_as(error_at_curr_token(ec_exp_identifier));
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
   if (locator.error_name) return take_token_as(make_error_operand());

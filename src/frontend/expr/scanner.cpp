@@ -28,6 +28,7 @@ using an_operand_scanner = an_operand (*)();
 
 constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_identifier, scan_identifier},
+    {tok_colon_colon, scan_identifier},
     {tok_int_constant, scan_literal},
     {tok_char_constant, scan_literal},
     {tok_float_constant, scan_literal},
@@ -35,6 +36,8 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_imaginary_unit, scan_literal},
     {tok_nan, scan_literal},
     {tok_infinity, scan_literal},
+    {tok_true, scan_literal},
+    {tok_false, scan_literal},
     {tok_func_name, scan_function_name},
     {tok_function_name, scan_function_name},
     {tok_pretty_function_name, scan_function_name},

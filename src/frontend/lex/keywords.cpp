@@ -35,7 +35,23 @@ constexpr std::pair<std::string_view, a_token_kind> other_spellings[] = {
     {"__volatile__", tok_volatile},
 };
 
+// Operators that have a name in C++.
+constexpr std::pair<std::string_view, a_token_kind> named_operators[] = {
+    {"and", tok_and_and},
+    {"and_eq", tok_and_assign},
+    {"bitand", tok_ampersand},
+    {"bitor", tok_or},
+    {"compl", tok_compl},
+    {"not", tok_not},
+    {"not_eq", tok_ne},
+    {"or", tok_or_or},
+    {"or_eq", tok_or_assign},
+    {"xor", tok_excl_or},
+    {"xor_eq", tok_excl_or_assign},
+};
+
 bool is_keyword_at_start(a_token_kind kind) {
+  if (is_cplusplus_token(kind)) return is_cplusplus() && is_keyword_token(kind);
   switch (kind) {
     case tok_double:
       return cl_khr_fp64_enable;  // else it comes with its extension
@@ -43,6 +59,9 @@ bool is_keyword_at_start(a_token_kind kind) {
       return settings.kiv_opencl_language_version != opencl_none;
     case tok_vec_step:
       return settings.kiv_opencl_language_version >= opencl_1_1;
+    case tok_c99_bool:
+    case tok_generic:
+      return !is_cplusplus();
     case tok_restrict:
       return settings.restrict_keyword_enabled;
     default:
@@ -59,6 +78,12 @@ void keyword_init() {
   }
   for (const auto& [spelling, kind] : other_spellings) {
     if (is_keyword_at_start(kind)) enter_keyword(kind, spelling);
+  }
+  if (is_cplusplus()) {
+    enter_keyword(tok_c99_bool, "bool");
+    if (settings.alternative_tokens_allowed) {
+      for (const auto& [spelling, kind] : named_operators) enter_keyword(kind, spelling);
+    }
   }
   if (settings.nonstd_gnu_keywords_enabled) enter_keyword(tok_typeof, "typeof");
 }

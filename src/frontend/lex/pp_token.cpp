@@ -55,6 +55,7 @@ a_pp_token cut_punctuator(std::string_view text) {
     if (!candidate) break;
     const size_t length = candidate->spelling.size();
     if (length > 1 && text.substr(0, length) != candidate->spelling) continue;
+    if (is_cplusplus_token(candidate->kind) && !is_cplusplus()) continue;
     if (!candidate->is_digraph || settings.alternative_tokens_allowed)
       return token_of(candidate->kind, text, length);
   }

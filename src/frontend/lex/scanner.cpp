@@ -237,8 +237,11 @@ a_cached_token convert_directive_token(const a_pp_token& source) {
   a_cached_token token = start_token(source);
   a_constant value;
   if (source.kind == tok_identifier && in_pp_if_expression) {
-    set_integer_constant(value, 0, targ_intmax_kind);
-    value.from_undefined_preproc_id = true;
+    const bool is_true = is_cplusplus() && source.is_identifier("true");
+    const bool is_false = is_cplusplus() && source.is_identifier("false");
+    set_integer_constant(value, is_true, targ_intmax_kind);
+    value.from_undefined_preproc_id = !is_true && !is_false;
+    if (!value.from_undefined_preproc_id) token.header = nullptr;
     token.kind = tok_int_constant;
   } else {
     token.kind = convert_token(source, value);

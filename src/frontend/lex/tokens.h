@@ -20,7 +20,11 @@ inline constexpr const char* token_names[] = {
 #include "frontend/lex/tokens.def"
 };
 
-constexpr bool is_keyword_token(a_token_kind kind) { return kind >= tok_auto; }
+constexpr bool is_cplusplus_token(a_token_kind kind) { return kind >= tok_colon_colon; }
+
+constexpr bool is_keyword_token(a_token_kind kind) {
+  return kind >= tok_auto && (kind < tok_colon_colon || kind > tok_arrow_star);
+}
 
 constexpr bool is_literal_token(a_token_kind kind) {
   return kind >= tok_float_constant && kind <= tok_string_literal;

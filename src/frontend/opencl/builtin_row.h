@@ -18,6 +18,7 @@ namespace fe {
 enum class a_builtin_group : uint8_t {
   gnu,
   macros,
+  c_words,  // macros for what C++ has as keywords
   double_macros,
   tabled,     // the language's functions under the names that the built-in library has
   generated,  // instead, with --no_table_builtin

@@ -143,6 +143,7 @@ constexpr std::string_view half_stores =
 #define MACRO(group, domain, name, text) \
   {a_builtin_form::macro, a_builtin_group::group, any_version, bfk_none, domain, name, text, {}},
 #define OPENCL_MACRO(name, text) MACRO(macros, once, name, text)
+#define C_MACRO(name, text) MACRO(c_words, once, name, text)
 #define DOUBLE_MACRO(name, text) MACRO(double_macros, once, name, text)
 
 constexpr a_builtin_row rows[] = {

@@ -84,6 +84,7 @@ void enter_opencl_environment() {
   enter_opencl_basic_typedefs();
   if (settings.kiv_opencl_language_version >= opencl_2_0) enter_memory_model_types();
   enter_builtin_group(Group::macros);
+  if (!is_cplusplus()) enter_builtin_group(Group::c_words);
   enter_version_macros();
   enter_language_builtins();
   enter_device_builtins();

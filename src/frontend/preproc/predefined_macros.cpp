@@ -21,21 +21,34 @@ struct a_predefined_macro {
 static_assert(gnu_version == 40400);
 constexpr a_predefined_macro constant_macros[] = {
     {"__STDC__", "1", false},
-    {"__STDC_VERSION__", "199901L", true},
-    {"__STDC_HOSTED__", "1", true},
     {"__DIZ__", "1", true},
     {"__DIZ_VERSION__", "404", true},
     {"__GNUC__", "4", false},
     {"__GNUC_MINOR__", "4", false},
     {"__GNUC_PATCHLEVEL__", "0", false},
-    {"__GNUC_STDC_INLINE__", "1", false},
-    {"__VERSION__", "\"DIZ gcc 4.4 mode\"", true},
     {"__CHAR16_TYPE__", "unsigned short", true},
     {"__CHAR32_TYPE__", "unsigned int", true},
     {"__WCHAR_TYPE__", "long int", true},
     {"unix", "1", true},
     {"__unix__", "1", true},
     {"__linux__", "1", true},
+};
+
+constexpr a_predefined_macro c_macros[] = {
+    {"__STDC_VERSION__", "199901L", true},
+    {"__STDC_HOSTED__", "1", true},
+    {"__GNUC_STDC_INLINE__", "1", false},
+    {"__VERSION__", "\"DIZ gcc 4.4 mode\"", true},
+};
+
+constexpr a_predefined_macro cplusplus_macros[] = {
+    {"__cplusplus", "1", false},
+    {"__GNUG__", "4", false},
+    {"_BOOL", "1", true},
+    {"_WCHAR_T", "1", true},
+    {"__DIZ_RUNTIME_USES_NAMESPACES", "1", true},
+    {"__DIZ_TYPE_TRAITS_ENABLED", "1", true},
+    {"__VERSION__", "\"DIZ g++ 4.4 mode\"", true},
 };
 
 constexpr std::pair<std::string_view, a_special_macro> special_macros[] = {
@@ -91,9 +104,12 @@ a_symbol* enter_predef_macro(std::string_view text, std::string_view name, bool 
 }
 
 void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) {
-  for (const a_predefined_macro& macro : constant_macros) {
-    enter_predef_macro(macro.text, macro.name, macro.cannot_be_redefined);
-  }
+  const auto enter_all = [](const auto& macros) {
+    for (const a_predefined_macro& macro : macros)
+      enter_predef_macro(macro.text, macro.name, macro.cannot_be_redefined);
+  };
+  enter_all(constant_macros);
+  is_cplusplus() ? enter_all(cplusplus_macros) : enter_all(c_macros);
   enter_target_macros();
   set_date_and_time_macros();
   enter_special_macros();

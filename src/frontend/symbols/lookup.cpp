@@ -7,6 +7,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/symbols/members.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/compare.h"
@@ -57,6 +58,21 @@ a_symbol* innermost_symbol(const a_symbol_header* header, a_name_space name_spac
   return member ? member : local;
 }
 
+a_symbol* qualified_id_lookup(const a_locator& locator) {
+  const a_scope* scope = locator.qualified->scope;
+  if (!scope) return nullptr;
+  const auto find = [&](a_name_space name_space) {
+    return scope->kind == sck_file ? find_in_scope(locator.header, name_space, file_scope_number)
+                                   : find_in_member_table(scope, locator.header, name_space == ns_tag);
+  };
+  a_symbol* symbol = find(ns_ordinary);
+  return symbol ? symbol : find(ns_tag);
+}
+
+a_symbol* as_type_name(a_symbol* symbol) {
+  return symbol && (symbol->kind == sk_type || symbol->is_tag()) ? symbol : nullptr;
+}
+
 a_symbol* redeclare_out_of_scope_extern(const a_locator& locator) {
   const a_symbol* external = find_external_symbol(locator);
   if (!external || external->extern_descr->implicitly_declared) return nullptr;
@@ -86,8 +102,14 @@ a_symbol* innermost_ordinary_name(const a_symbol_header* header) {
   return scope_depth_of_symbol(tag) > scope_depth_of_symbol(symbol) ? tag : symbol;
 }
 
+a_symbol* type_name_lookup(const a_locator& locator) {
+  if (!locator.qualified || !locator.qualified->is_qualified()) return type_name_lookup(locator.header);
+  return as_type_name(qualified_id_lookup(locator));
+}
+
 a_symbol* normal_id_lookup(a_locator& locator) {
   return look_up_once(locator, [&](a_symbol_header* header) {
+    if (locator.qualified && locator.qualified->is_qualified()) return qualified_id_lookup(locator);
     a_symbol* symbol = peek_id_lookup(header);
     if (symbol && (symbol->scope_number != file_scope_number || symbol->member_of)) return symbol;
     symbol = find_in_scope(header, ns_ordinary, file_scope_number);
@@ -96,10 +118,7 @@ a_symbol* normal_id_lookup(a_locator& locator) {
   });
 }
 
-a_symbol* type_name_lookup(const a_symbol_header* header) {
-  a_symbol* symbol = peek_id_lookup(header);
-  return symbol && (symbol->kind == sk_type || symbol->is_tag()) ? symbol : nullptr;
-}
+a_symbol* type_name_lookup(const a_symbol_header* header) { return as_type_name(peek_id_lookup(header)); }
 
 a_symbol* curr_scope_id_lookup(a_locator& locator, a_name_space name_space) {
   return look_up_once(locator, [=](a_symbol_header* header) {
