@@ -96,6 +96,7 @@ class a_class_definition_state {
       return declare_anonymous_member(specifiers);
     }
     if (is_error_type(type)) return;
+    if (specifiers.defines_tag && is_cplusplus()) return;
     if (specifiers.defines_tag) return diagnostic(es_warning, ec_exp_identifier);
     diagnostic(specifiers.attributes ? ec_attributes_with_no_decl : ec_useless_decl);
   }

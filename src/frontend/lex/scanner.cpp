@@ -152,29 +152,39 @@ void take_token_of_c_source() {
   ahead.pop_front();
 }
 
+// The opening bracket that the token closes, or tok_error.
+a_token_kind opening_partner(a_token_kind kind) {
+  return kind == tok_rparen     ? tok_lparen
+         : kind == tok_rbracket ? tok_lbracket
+         : kind == tok_rbrace   ? tok_lbrace
+                                : tok_error;
+}
 bool is_opening_bracket(a_token_kind kind) {
   return kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace;
 }
-bool is_closing_bracket(a_token_kind kind) {
-  return kind == tok_rparen || kind == tok_rbracket || kind == tok_rbrace;
-}
 
 // The place behind the partner of the bracket at `place`, or that of the end of the source. Each token is
-// seen only once, as the brackets inside get their partners too.
+// seen only once, as the brackets inside get their partners too. One that lacks its partner is passed over.
 size_t place_behind_brackets(size_t place) {
   std::vector<size_t> open;
+  std::array<size_t, tok_last> open_of_kind{};
   for (size_t current = place;; ++current) {
     const a_cached_token& token = token_at(current);
     if (token.kind == tok_end_of_source) return current;
-    if (is_opening_bracket(token.kind)) {
-      if (token.partner_distance) {
-        current += token.partner_distance;
-      } else {
-        open.push_back(current);
-      }
-    } else if (is_closing_bracket(token.kind)) {
-      token_at(open.back()).partner_distance = current - open.back();
-      open.pop_back();
+    const a_token_kind opening = opening_partner(token.kind);
+    if (token.partner_distance) {
+      current += token.partner_distance;
+    } else if (is_opening_bracket(token.kind)) {
+      open.push_back(current);
+      ++open_of_kind[token.kind];
+    } else if (open_of_kind[opening] > 0) {
+      size_t partner;
+      do {
+        partner = open.back();
+        open.pop_back();
+        --open_of_kind[token_at(partner).kind];
+      } while (token_at(partner).kind != opening);
+      token_at(partner).partner_distance = current - partner;
     }
     if (open.empty()) return current + 1;
   }

@@ -1,0 +1,115 @@
+// What C++ has of its own: names, scopes, and tokens that are scanned again.
+#include <gtest/gtest.h>
+
+#include "frontend/diag/error_trap.h"
+#include "frontend/expr/expr.h"
+#include "frontend/fixture.h"
+#include "frontend/lex/lexer.h"
+#include "frontend/lex/token_stream.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/members.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+
+namespace fe::test {
+namespace {
+
+Compiled compileCplusplus(const std::string& source, const std::function<void()>& inspect = {}) {
+  return compile(source, {"--c++"}, inspect);
+}
+
+TEST(Cplusplus, FindsNamesInItsOwnWay) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"struct S { int a; }; int f(S s) { return s.a; }", ""},
+      // A function hides the tag of its scope, and an inner tag the outer function.
+      {"struct S { int a; }; int S(int i) { return i; } int f() { struct S s = {1}; return S(s.a); }", ""},
+      {"int S(int i) { return i; } int f() { struct S { int a; }; S s = {1}; return s.a; }", ""},
+      {"struct S { struct T { int a; } t; enum E { e = 3 }; int b; }; int f() { S::T t = {S::e}; return t.a; "
+       "}",
+       ""},
+      {"struct S { struct T { int a; } t; };\nT t;", "2: error 20"},
+      {"int i(int); int f(int i) { return ::i(i); }", ""},
+      {"int x(); int f() { return x::y; }", "1: error 279"},
+      {"bool a = true;", "1: error 2325"},
+      {"typedef int t[sizeof(true) == 4 && true + true == 2 && not false ? 1 : -1];", ""},
+      {"#if true && !false && __cplusplus\nint f(private int* p) { return *p; }\n#endif\nint g() { return "
+       "f(0); }",
+       ""},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileCplusplus(source).messages(), messages) << source;
+  // These words are nobody's in C.
+  EXPECT_EQ(compile("int class, new, this, not; int f(int i) { return i ? 1 :-1; }").messages(),
+            compile("int a, b, c, d; int f(int i) { return i ? 1 :-1; }").messages());
+}
+
+a_token_cache tokensOf(std::string_view text) {
+  a_token_cache cache;
+  for (const a_pp_token& token : tokenize(text, {})) cache.push_back(convert_directive_token(token));
+  return cache;
+}
+
+TEST(Cplusplus, ScansKeptTokensAgain) {
+  bool inspected = false;
+  compileCplusplus("", [&] {
+    inspected = true;
+    const a_token_cache tokens = tokensOf("{ f ( ] ) [ 2 + 3 ] } g , ( h , 4 ) ; i");
+    const a_token_replay outer(tokens);
+    const a_token_span braces = skip_bracketed_tokens();
+    EXPECT_EQ(spell_tokens(braces).substr(0, 1), "{");
+    EXPECT_TRUE(curr_token_is_identifier_string("g"));
+    const a_token_span rest = skip_tokens_before({tok_semicolon});
+    EXPECT_EQ(curr_token, tok_semicolon);
+    EXPECT_EQ(next_token(), tok_identifier);
+
+    for (int round = 0; round < 2; ++round) {
+      const a_token_replay again(rest);
+      EXPECT_TRUE(curr_token_is_identifier_string("g"));
+      get_token();
+      const size_t start = curr_token_place();
+      get_token();
+      EXPECT_EQ(skip_bracketed_tokens().end - start, 6u);
+      EXPECT_EQ(curr_token, tok_end_of_source);
+      EXPECT_EQ(get_token(), tok_end_of_source);
+    }
+    EXPECT_EQ(curr_token, tok_semicolon);
+    EXPECT_EQ(get_token(), tok_identifier);
+  });
+  EXPECT_TRUE(inspected);
+}
+
+TEST(Cplusplus, TrapsErrors) {
+  const Compiled result = compileCplusplus("", [] {
+    const a_token_cache wrong = tokensOf("1 +"), right = tokensOf("1 + 2");
+    const auto failsToScan = [](const a_token_cache& tokens) {
+      const a_token_replay replay(tokens);
+      const an_error_trap trap;
+      scan_integral_constant_expression();
+      return trap.has_caught();
+    };
+    EXPECT_TRUE(failsToScan(wrong));
+    EXPECT_FALSE(failsToScan(right));
+  });
+  EXPECT_EQ(result.log, "");
+  EXPECT_EQ(result.status, exit_compiled);
+}
+
+TEST(Cplusplus, ReopensScopes) {
+  compileCplusplus("struct S { struct T { int a; } t; int b; };", [] {
+    const auto finds = [](std::string_view name) {
+      a_locator locator = make_locator(name);
+      return normal_id_lookup(locator) != nullptr;
+    };
+    const a_scope* outer = type_name_lookup(find_symbol_header("S"))->type->assoc_scope;
+    a_scope* inner = find_in_member_table(outer, find_symbol_header("T"), true)->type->assoc_scope;
+    EXPECT_FALSE(finds("a") || finds("b") || finds("T"));
+    const int depth = depth_scope_stack;
+    reopen_scope(inner);
+    EXPECT_TRUE(finds("a") && finds("b") && finds("T") && finds("S"));
+    pop_scopes_down_to(depth);
+    EXPECT_FALSE(finds("a") || finds("b") || finds("T"));
+  });
+}
+
+}  // namespace
+}  // namespace fe::test
