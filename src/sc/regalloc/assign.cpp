@@ -1,4 +1,4 @@
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 namespace sc {
 
@@ -9,7 +9,7 @@ namespace {
 // Puts registers into the instructions of the current function.
 class Assignment {
  public:
-  Assignment(RegisterAllocator& alloc, RegGroup group) : group_(group), context_(*alloc.context) {}
+  Assignment(AllocationState& alloc, RegGroup group) : group_(group), context_(*alloc.context) {}
 
   // `colorOf(inst, i)` says where destination i lies.
   template <class ColorOf>

@@ -2,7 +2,8 @@
 
 #include "sc/core/interference.h"
 #include "sc/ir/builder.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
+#include "sc/regalloc/constraints.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -23,7 +24,7 @@ RegGroup GroupOf(const SCRegisterRange& place) { return GroupOf(place.kind); }
 // Hands out registers from the first on, each value at a multiple of its size.
 class BoundaryRegisters {
  public:
-  explicit BoundaryRegisters(const RegisterAllocator& alloc, const RegContext& context)
+  explicit BoundaryRegisters(const AllocationState& alloc, const RegContext& context)
       : taken_{BitSet(alloc.arena, GetNumRegs(alloc.compiler, SCREGS_SCALAR)),
                BitSet(alloc.arena, GetNumRegs(alloc.compiler, SCREGS_VECTOR))} {
     for (RegGroup group : {SCREGS_SCALAR, SCREGS_VECTOR}) {
@@ -120,26 +121,26 @@ void RegisterAllocator::ConnectCallReg(RegContext& function, SCBlock* block) {
   const SubrDescriptor& callee = *GetSubrDescriptor(call);
   for (uint32_t i = 0; i < callee.arguments.size(); ++i)
     if (GroupOf(callee.arguments[i]) != SCREGS_NONE)
-      ConstrainSrcToPhysical(call, i + 2, GroupOf(callee.arguments[i]), callee.arguments[i].first);
+      ConstrainSrcToPhysical(compiler, call, i + 2, GroupOf(callee.arguments[i]), callee.arguments[i].first);
   Pin(&RegData(call)->dsts[0], callee.returnAddress);
   for (uint32_t i = 0; i < callee.results.size(); ++i) {
     if (GroupOf(callee.results[i]) == SCREGS_NONE) continue;
     // The copy of the result runs when the call is over.
-    SCInst* copy = CopyDestination(call, i + 1);
+    SCInst* copy = CopyDestination(compiler, call, i + 1);
     MoveToStart(copy, block->GetSuccessor(0));
     Pin(&RegData(call)->dsts[i + 1], callee.results[i]);
   }
-  AllocateLastUse(call);
+  AllocateLastUse(compiler, call);
   RaiseFixedCounts(callee, &function);
 }
 
 void RegisterAllocator::ConnectTrapReg(SCInst* trap) {
   const SubrDescriptor& callee = *GetSubrDescriptor(trap);
   for (uint32_t i = 0; i < callee.arguments.size(); ++i)
-    ConstrainSrcToPhysical(trap, i + 2, GroupOf(callee.arguments[i]), callee.arguments[i].first);
+    ConstrainSrcToPhysical(compiler, trap, i + 2, GroupOf(callee.arguments[i]), callee.arguments[i].first);
   for (uint32_t i = 0; i < callee.results.size(); ++i)
-    ConstrainDstToPhysical(trap, i, GroupOf(callee.results[i]), callee.results[i].first);
-  AllocateLastUse(trap);
+    ConstrainDstToPhysical(compiler, trap, i, GroupOf(callee.results[i]), callee.results[i].first);
+  AllocateLastUse(compiler, trap);
 }
 
 void RegisterAllocator::MergeCallees() {
@@ -152,17 +153,6 @@ void RegisterAllocator::MergeCallees() {
   }
 }
 
-// The copy is the last one that was made.
-void RegisterAllocator::MoveToStart(SCInst* copy, SCBlock* block) {
-  Vector<SCInst*>& merges = RegData(copy->block)->merges;
-  if (copy->Is(op::merge)) {
-    merges.pop_back();
-    RegData(block)->merges.push_back(copy);
-  }
-  copy->block->Remove(copy);
-  block->InsertAfterPhis(copy);
-}
-
 // ---- registers that a function leaves as it found them ----
 
 namespace {
@@ -170,13 +160,13 @@ namespace {
 // Writes instructions that have their records.
 class RecordedBuilder {
  public:
-  explicit RecordedBuilder(RegisterAllocator& alloc) : b(alloc.compiler), alloc_(alloc) {}
+  explicit RecordedBuilder(AllocationState& alloc) : b(alloc.compiler), alloc_(alloc) {}
 
   SCInst* Emit(SCOpcode opcode, SCRegType kind, int32_t num, uint16_t size,
                const SCOperand* source = nullptr) {
     SCInst* inst = source ? b.run(opcode, SCSource(const_cast<SCOperand*>(source))) : b.run(opcode);
     inst->SetDstRegWithSize(0, kind, num, size);
-    alloc_.MakeRecord(inst);
+    MakeRecord(alloc_.compiler, inst);
     return inst;
   }
   // A new value of the current group.
@@ -187,7 +177,7 @@ class RecordedBuilder {
   SCBuilder b;
 
  private:
-  RegisterAllocator& alloc_;
+  AllocationState& alloc_;
 };
 
 }  // namespace
@@ -222,23 +212,11 @@ bool RegisterAllocator::InsertCalleeSaveCode() {
     RegData(restored)->dsts[0].Pin(group, static_cast<int32_t>(reg));
     ret->SetSrcOperand(ret->NumSrcs(), restored->Dst());
   }
-  AllocateLastUse(ret);
+  AllocateLastUse(compiler, ret);
 
   context->firstCalleeSave[group] = static_cast<int32_t>(first);
   context->endCalleeSave[group] = static_cast<int32_t>(end);
   return true;
-}
-
-// ---- what is there when the program begins ----
-
-void RegisterAllocator::AllocateShaderPhysicals(SCBlock* block) {
-  if (!block->IsMainEntry() && !fixedWritesOutsideEntry) return;
-  for (const SCInst* inst : block->insts) {
-    if (inst->NumSrcs() || inst->NumDsts() == 0 || inst->Has(SCINST_REMOVED)) continue;
-    for (const SCOperand* dst : inst->Dsts())
-      if (dst && dst->kind == FixedKind(group))
-        RegData(block)->live->liveIn.AddRun(static_cast<uint32_t>(dst->num), dst->DwordSize());
-  }
 }
 
 }  // namespace sc

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "sc/core/interference.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 namespace sc {
 
@@ -14,7 +14,7 @@ namespace {
 // Walks the function against its order and notes which ranges are needed at the same time.
 class GraphBuilder {
  public:
-  GraphBuilder(RegisterAllocator& alloc, const BitSet& mergeable, InterferenceGraph& graph)
+  GraphBuilder(AllocationState& alloc, const BitSet& mergeable, InterferenceGraph& graph)
       : alloc_(alloc),
         group_(alloc.group),
         mergeable_(mergeable),
@@ -49,7 +49,7 @@ class GraphBuilder {
       AddDestinations(inst);
     }
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-      const int32_t range = inst->IsPhi() ? -1 : alloc_.GetSrcRangeId(inst, i, group_);
+      const int32_t range = inst->IsPhi() ? -1 : GetSrcRangeId(alloc_.compiler, inst, i, group_);
       if (range >= 0) SetLive(static_cast<uint32_t>(range), inst->GetSrcDwordSize(i));
     }
   }
@@ -67,7 +67,7 @@ class GraphBuilder {
     copied_.clear();
     if (!IsCopy(inst)) return;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-      const int32_t range = alloc_.GetSrcRangeId(inst, i, group_);
+      const int32_t range = GetSrcRangeId(alloc_.compiler, inst, i, group_);
       for (uint32_t k = 0; k < inst->GetSrcDwordSize(i); ++k)
         copied_.push_back(range < 0 ? InterferenceGraph::kHole : range + static_cast<int32_t>(k));
     }
@@ -120,7 +120,7 @@ class GraphBuilder {
     alloc_.Forbidden(range).Add(static_cast<uint32_t>(alloc_.ranges[group_].colors[settled].reg));
   }
 
-  RegisterAllocator& alloc_;
+  AllocationState& alloc_;
   const RegGroup group_;
   const BitSet& mergeable_;
   InterferenceGraph& graph_;
@@ -143,7 +143,7 @@ namespace {
 
 // Calls visit(instruction, destination, source) where the one has to be written over the other.
 template <class Visit>
-void ForEachOverwrite(const RegisterAllocator& alloc, Visit&& visit) {
+void ForEachOverwrite(const AllocationState& alloc, Visit&& visit) {
   const Vector<SCBlock*>& postOrder = alloc.context->blocks[alloc.group];
   for (uint32_t b = postOrder.size(); b-- > 0;)
     for (const SCInst* inst : postOrder[b]->insts) {
@@ -152,7 +152,7 @@ void ForEachOverwrite(const RegisterAllocator& alloc, Visit&& visit) {
         const DstDesc& desc = RegData(inst)->dsts[i];
         const SCOperand* dst = inst->GetDstOperand(i);
         if (dst && dst->kind == TempKind(alloc.group) && desc.rule == SCRULE_SAME_AS_SRC &&
-            alloc.GetSrcRangeId(inst, desc.arg, alloc.group) >= 0)
+            GetSrcRangeId(alloc.compiler, inst, desc.arg, alloc.group) >= 0)
           visit(inst, dst, desc.arg);
       }
     }
@@ -165,7 +165,7 @@ const SCOperand* TargetOf(const SCInst* copy) {
 }
 
 // The physical registers, and the values that are copied or written over, on both sides.
-BitSet FindMergeableRanges(const RegisterAllocator& alloc, const RegisterAllocator::CopyClasses& classes) {
+BitSet FindMergeableRanges(const AllocationState& alloc, const CopyClasses& classes) {
   BitSet ranges(alloc.arena, alloc.context->rangeCount[alloc.group]);
   ranges.AddRun(0, alloc.context->fixedCount[alloc.group]);
   const auto add = [&](const SCOperand* value) {
@@ -188,7 +188,7 @@ BitSet FindMergeableRanges(const RegisterAllocator& alloc, const RegisterAllocat
 // nodes and the sources' are laid side by side, and each pair becomes one node.
 class Coalescer {
  public:
-  Coalescer(RegisterAllocator& alloc, InterferenceGraph& graph)
+  Coalescer(AllocationState& alloc, InterferenceGraph& graph)
       : alloc_(alloc),
         group_(alloc.group),
         graph_(graph),
@@ -214,7 +214,7 @@ class Coalescer {
   void CoalesceNodesRequiringSameColor() {
     ForEachOverwrite(alloc_, [this](const SCInst* inst, const SCOperand* dst, uint32_t src) {
       source_.clear();
-      NodeListsToNodeArray(alloc_.GetSrcRangeId(inst, src, group_),
+      NodeListsToNodeArray(GetSrcRangeId(alloc_.compiler, inst, src, group_),
                            std::min(inst->GetSrcDwordSize(src), dst->DwordSize()));
       CoalesceNodesOfSameColor(dst->num);
     });
@@ -285,7 +285,7 @@ class Coalescer {
   int32_t ReadCopy(const SCInst* copy) {
     source_.clear();
     for (uint32_t i = 0; i < copy->NumSrcs(); ++i)
-      NodeListsToNodeArray(alloc_.GetSrcRangeId(copy, i, group_), copy->GetSrcDwordSize(i));
+      NodeListsToNodeArray(GetSrcRangeId(alloc_.compiler, copy, i, group_), copy->GetSrcDwordSize(i));
     return TargetOf(copy)->num;
   }
 
@@ -516,10 +516,10 @@ class Coalescer {
     return possible;
   }
 
-  RegisterAllocator& alloc_;
+  AllocationState& alloc_;
   const RegGroup group_;
   InterferenceGraph& graph_;
-  RegisterAllocator::RangeInfo& ranges_;
+  AllocationState::RangeInfo& ranges_;
   const uint32_t budget_;  // registers that may be used
 
   InterferenceGraph::NodeArray target_;

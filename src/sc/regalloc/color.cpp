@@ -1,5 +1,6 @@
 #include "sc/core/interference.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
+#include "sc/regalloc/constraints.h"
 
 namespace sc {
 
@@ -33,7 +34,7 @@ class RegAllocationStatus {
 // is free follows from the ranges that are live into a block, and from last uses.
 class Coloring {
  public:
-  Coloring(RegisterAllocator& alloc, bool reservedMode)
+  Coloring(AllocationState& alloc, bool reservedMode)
       : alloc_(alloc),
         group_(alloc.group),
         reservedMode_(reservedMode),
@@ -80,7 +81,7 @@ class Coloring {
 
   void EndSources(const SCInst* inst) {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-      const int32_t range = alloc_.GetSrcRangeId(inst, i, group_);
+      const int32_t range = GetSrcRangeId(alloc_.compiler, inst, i, group_);
       for (uint32_t k = 0; range >= 0 && k < inst->GetSrcDwordSize(i); ++k)
         if (RegData(inst)->lastUses[i].Has(k)) inUse_.Free(ranges_.colors[static_cast<uint32_t>(range) + k]);
     }
@@ -121,7 +122,7 @@ class Coloring {
     const DstDesc& desc = RegData(inst)->dsts[i];
     if (reservedMode_) return alloc_.available.GetReservedRangeColor(desc.color);
     const auto colorOf = [this](uint32_t source) { return ranges_.colors[source]; };
-    const Constraint constraint = alloc_.RegConstraint(inst, i, group_, colorOf);
+    const Constraint constraint = RegConstraint(alloc_.compiler, inst, i, group_, colorOf);
     if (constraint.constrained && constraint.required) return constraint.color;
     const RegColor wish = constraint.constrained ? constraint.color : PreferredColorOrPoolForLiveRange(range);
     if (MayTake(wish.reg, range, dwords, desc.alignment)) return wish;
@@ -160,10 +161,10 @@ class Coloring {
     return RegColor(reg);
   }
 
-  RegisterAllocator& alloc_;
+  AllocationState& alloc_;
   const RegGroup group_;
   const bool reservedMode_;
-  RegisterAllocator::RangeInfo& ranges_;
+  AllocationState::RangeInfo& ranges_;
   BitSet& assigned_;
 
   RegAllocationStatus inUse_;

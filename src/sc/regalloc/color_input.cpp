@@ -1,4 +1,5 @@
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
+#include "sc/regalloc/constraints.h"
 
 namespace sc {
 
@@ -13,10 +14,10 @@ bool ReadsRelative(const SCInst* inst) {
 // Walks the blocks from their ends, with the ranges that are live at each instruction.
 class ColorInput {
  public:
-  ColorInput(RegisterAllocator& alloc, RegisterAllocator::Delete which)
+  ColorInput(AllocationState& alloc, Delete which)
       : alloc_(alloc),
         group_(alloc.group),
-        deletesAll_(which == RegisterAllocator::Delete::All),
+        deletesAll_(which == Delete::All),
         info_(alloc.ranges[group_]),
         live_(alloc.arena, alloc.context->rangeCount[group_]),
         relateRanges_(!alloc.CanCoalesce()) {}
@@ -119,7 +120,7 @@ class ColorInput {
     for (uint32_t i = inst->NumSrcs(); i-- > 0;) {
       DwordMask& lastUses = RegData(inst)->lastUses[i];
       lastUses.Clear();
-      const int32_t range = alloc_.GetSrcRangeId(inst, i, group_);
+      const int32_t range = GetSrcRangeId(alloc_.compiler, inst, i, group_);
       for (uint32_t k = 0; range >= 0 && k < inst->GetSrcDwordSize(i); ++k) {
         const uint32_t dword = static_cast<uint32_t>(range) + k;
         if (live_.Has(dword)) continue;
@@ -175,10 +176,10 @@ class ColorInput {
     live_.ForEach([&](uint32_t range) { alloc_.Forbidden(range).AddRun(first, count); });
   }
 
-  RegisterAllocator& alloc_;
+  AllocationState& alloc_;
   const RegGroup group_;
   const bool deletesAll_;
-  RegisterAllocator::RangeInfo& info_;
+  AllocationState::RangeInfo& info_;
   LiveSet live_;
   const bool relateRanges_;
 };
@@ -207,7 +208,7 @@ void RegisterAllocator::PrepareForSpill() {
     const Vector<SCInst*>& copies = RegData(block)->phiCopies;
     for (SCInst* copy : copies) {
       if (copy->Has(SCINST_REMOVED) || !NeedsOwnInput(copy, group)) continue;
-      SCInst* own = CopySource(copy, 0, copy->Dst()->kind, true);
+      SCInst* own = CopySource(compiler, copy, 0, copy->Dst()->kind, true);
       block->Remove(own);
       block->InsertBefore(copies[0], own);
       copy->SetSrcOperandSublocSize(0, own->Dst(), 0, copy->GetSrcSize(0));
@@ -222,8 +223,7 @@ namespace {
 
 class CopyClassifier {
  public:
-  CopyClassifier(RegisterAllocator& alloc, RegisterAllocator::CopyClasses& classes)
-      : alloc_(alloc), classes_(classes) {}
+  CopyClassifier(AllocationState& alloc, CopyClasses& classes) : alloc_(alloc), classes_(classes) {}
 
   void Classify(SCInst* inst) {
     if (inst->Has(SCINST_REMOVED) || inst->Has(SCINST_ALLOC_COPY) || inst->NumDsts() != 1) return;
@@ -254,7 +254,7 @@ class CopyClassifier {
 
   // `copy` moves its source 0 to `dst`.
   void Add(SCInst* copy, const SCOperand* dst, const SCInst* reader) {
-    const int32_t range = alloc_.GetSrcRangeId(reader, 0, alloc_.group);
+    const int32_t range = GetSrcRangeId(alloc_.compiler, reader, 0, alloc_.group);
     if (range < 0) return;
     const SCInst* def = reader->GetSrcDef(0);
     if (ColorOf(dst->num) == ColorOf(range))
@@ -278,7 +278,7 @@ class CopyClassifier {
     RegColor expected = ColorOf(merge->Dst()->num);
     for (uint32_t i = 0; i < merge->NumSrcs(); ++i) {
       if (InstHasSrcModifiers(merge, i)) return;
-      const int32_t range = alloc_.GetSrcRangeId(merge, i, alloc_.group);
+      const int32_t range = GetSrcRangeId(alloc_.compiler, merge, i, alloc_.group);
       hasRange |= range >= 0;
       if (range >= 0 && IsUntouchable(merge->GetSrcDef(i))) return merge->Set(SCINST_ALLOC_COPY);
       if (!merge->SrcIsImmed(i) && (range < 0 || ColorOf(range) != expected)) inPlace = false;
@@ -287,8 +287,8 @@ class CopyClassifier {
     if (hasRange) (inPlace ? classes_.equal : classes_.wide).push_back(merge);
   }
 
-  RegisterAllocator& alloc_;
-  RegisterAllocator::CopyClasses& classes_;
+  AllocationState& alloc_;
+  CopyClasses& classes_;
 };
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include "sc/core/interference.h"
 #include "sc/ir/inst_classes.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 namespace sc {
 
@@ -13,7 +13,7 @@ namespace {
 
 class SpillCompactor {
  public:
-  explicit SpillCompactor(RegisterAllocator& alloc)
+  explicit SpillCompactor(AllocationState& alloc)
       : alloc_(alloc),
         group_(alloc.group),
         blocks_(alloc.context->blocks[group_]),
@@ -24,7 +24,7 @@ class SpillCompactor {
 
   void Run() {
     if (count_ < 2) return;
-    alloc_.BuildLivenessForSpills();
+    BuildLivenessForSpills(alloc_);
     FindLives();
     const uint32_t places = ShareSlots();
     NumberPlaces(places);
@@ -138,7 +138,7 @@ class SpillCompactor {
     auto* access = inst->As<SCInstMemBuf>();
     if (!access) return;
     const uint32_t offset = alloc_.spillArea.OffsetOf(slot);
-    if (offset > RegisterAllocator::SpillArea::kLargestOffset)
+    if (offset > AllocationState::SpillArea::kLargestOffset)
       return access->GetSrcDef(0)->SetSrcImmed(0, offset);
     RemoveAddress(inst);
     inst->SetSrcImmed(0, 0);
@@ -146,7 +146,7 @@ class SpillCompactor {
     access->offset = offset;
   }
 
-  RegisterAllocator& alloc_;
+  AllocationState& alloc_;
   const RegGroup group_;
   const Vector<SCBlock*>& blocks_;
   const int32_t firstSlot_;
@@ -157,6 +157,6 @@ class SpillCompactor {
 
 }  // namespace
 
-void RegisterAllocator::ReallocateSpills() { SpillCompactor(*this).Run(); }
+void ReallocateSpills(AllocationState& alloc) { SpillCompactor(alloc).Run(); }
 
 }  // namespace sc

@@ -1,19 +1,15 @@
-#include "sc/regalloc/regalloc.h"
-
-namespace sc {
-
 // Instructions that can't take just any register get copies around them, so that the demand concerns values
 // of their own: what others read lies wherever it likes.
+#include "sc/regalloc/constraints.h"
 
+namespace sc {
 namespace {
 
 uint16_t Bytes(uint32_t dwords) { return static_cast<uint16_t>(4 * dwords); }
 
-}  // namespace
-
 // Source 0 of the copy is set. Its first destination gets the register of its source, if that's possible.
-void RegisterAllocator::CreateCopyInst(SCInst* copy, SCInst* inst, bool before) {
-  InstRegAllocData* record = MakeRecord(copy);
+void CreateCopyInst(CompilerBase* compiler, SCInst* copy, SCInst* inst, bool before) {
+  InstRegAllocData* record = MakeRecord(compiler, copy);
   if (inst->IsPhi())
     inst->block->InsertAfterPhis(copy);
   else if (before)
@@ -24,16 +20,18 @@ void RegisterAllocator::CreateCopyInst(SCInst* copy, SCInst* inst, bool before) 
   if (TempKindOf(copy->Dst()->kind) == TempKindOf(copy->GetSrcOperand(0)->kind)) record->dsts[0].Prefer(0);
 }
 
-SCInst* RegisterAllocator::CopySource(SCInst* inst, uint32_t src, SCRegType kind, bool before) {
+}  // namespace
+
+SCInst* CopySource(CompilerBase* compiler, SCInst* inst, uint32_t src, SCRegType kind, bool before) {
   const uint32_t dwords = inst->GetSrcDwordSize(src);
   SCInst* copy = MakeSCInst(compiler, GetMovOpc(kind, dwords));
   copy->SetSrcOperandSublocSize(0, inst->GetSrcOperand(src), inst->GetSrcSubLoc(src) & ~3u, Bytes(dwords));
   copy->SetDstRegWithSize(0, kind, GetNewTempId(compiler, GroupOf(kind)), Bytes(dwords));
-  CreateCopyInst(copy, inst, before);
+  CreateCopyInst(compiler, copy, inst, before);
   return copy;
 }
 
-SCInst* RegisterAllocator::CopyDestination(SCInst* inst, uint32_t dst) {
+SCInst* CopyDestination(CompilerBase* compiler, SCInst* inst, uint32_t dst) {
   SCOperand* result = inst->GetDstOperand(dst);
   const uint32_t dwords = result->DwordSize();
   const SCRegType kind = TempKindOf(result->kind);
@@ -41,58 +39,68 @@ SCInst* RegisterAllocator::CopyDestination(SCInst* inst, uint32_t dst) {
   copy->SetDstOperand(0, result);
   inst->SetDstRegWithSize(dst, kind, GetNewTempId(compiler, GroupOf(kind)), Bytes(dwords));
   copy->SetSrcOperandSublocSize(0, inst->GetDstOperand(dst), 0, Bytes(dwords));
-  CreateCopyInst(copy, inst, false);
+  CreateCopyInst(compiler, copy, inst, false);
   return copy;
 }
 
-void RegisterAllocator::ConstrainDstToPhysical(SCInst* inst, uint32_t dst, RegGroup of, int32_t reg) {
-  CopyDestination(inst, dst);
+void MoveToStart(SCInst* copy, SCBlock* block) {
+  Vector<SCInst*>& merges = RegData(copy->block)->merges;
+  if (copy->Is(op::merge)) {
+    merges.pop_back();
+    RegData(block)->merges.push_back(copy);
+  }
+  copy->block->Remove(copy);
+  block->InsertAfterPhis(copy);
+}
+
+void ConstrainDstToPhysical(CompilerBase* compiler, SCInst* inst, uint32_t dst, RegGroup of, int32_t reg) {
+  CopyDestination(compiler, inst, dst);
   RegData(inst)->dsts[dst].Pin(of, reg);
 }
 
-void RegisterAllocator::ConstrainSrcToPhysical(SCInst* inst, uint32_t src, RegGroup of, int32_t reg) {
-  SCInst* copy = CopySource(inst, src, TempKind(of), true);
+void ConstrainSrcToPhysical(CompilerBase* compiler, SCInst* inst, uint32_t src, RegGroup of, int32_t reg) {
+  SCInst* copy = CopySource(compiler, inst, src, TempKind(of), true);
   RegData(copy)->dsts[0].Pin(of, reg);
   RegData(copy)->fixed = true;
   inst->SetSrcOperand(src, copy->Dst());
 }
 
-void RegisterAllocator::ConstrainDstSrcSame(SCInst* inst, uint32_t src) {
-  SCInst* copy = CopySource(inst, src, TempKindOf(inst->Dst()->kind), true);
+void ConstrainDstSrcSame(CompilerBase* compiler, SCInst* inst, uint32_t src) {
+  SCInst* copy = CopySource(compiler, inst, src, TempKindOf(inst->Dst()->kind), true);
   const uint16_t size = inst->GetSrcSize(src);
   const uint16_t subLoc = inst->GetSrcSubLoc(src) & 3u;
   inst->SetSrcOperandSublocSize(src, copy->Dst(), subLoc, size);
-  CopyDestination(inst, 0);
+  CopyDestination(compiler, inst, 0);
   RegData(inst)->dsts[0].Require(src);
 }
 
 // The source is still needed behind the instruction.
-void RegisterAllocator::ConstrainDstSrcDifferent(SCInst* inst, uint32_t src) {
+void ConstrainDstSrcDifferent(CompilerBase* compiler, SCInst* inst, uint32_t src) {
   const SCOperand* source = inst->GetSrcOperand(src);
   if (source->IsConstant()) return;
-  KeepAlive(CopySource(inst, src, TempKindOf(source->kind), false));
+  KeepAlive(CopySource(compiler, inst, src, TempKindOf(source->kind), false));
 }
 
-void RegisterAllocator::KeepAlive(SCInst* copy) {
+void KeepAlive(SCInst* copy) {
   copy->Set(SCINST_ALLOC_COPY);
   RegData(copy)->noRange = RegData(copy)->keepsAlive = true;
   RegData(copy->block)->constraintCopies.push_back(copy);
 }
 
-void RegisterAllocator::ZeroDstRegister(SCInst* inst) {
+void ZeroDstRegister(CompilerBase* compiler, SCInst* inst) {
   const SCOperand* result = inst->Dst();
   const SCRegType kind = TempKindOf(result->kind);
   SCInst* zeros = MakeSCInst(compiler, op::merge);
   for (uint32_t i = 0; i < result->DwordSize(); ++i) zeros->SetSrcImmed(i, 0);
   zeros->SetDstRegWithSize(0, kind, GetNewTempId(compiler, GroupOf(kind)), Bytes(result->DwordSize()));
-  MakeRecord(zeros)->fixed = true;
+  MakeRecord(compiler, zeros)->fixed = true;
   inst->block->InsertBefore(inst, zeros);
   RegData(inst->block)->merges.push_back(zeros);
 
   const uint32_t src = inst->NumSrcs();
   inst->SetSrcOperand(src, zeros->Dst());
-  AllocateLastUse(inst);
-  CopyDestination(inst, 0);
+  AllocateLastUse(compiler, inst);
+  CopyDestination(compiler, inst, 0);
   RegData(inst)->dsts[0].Require(src);
 }
 

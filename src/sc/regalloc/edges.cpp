@@ -1,4 +1,4 @@
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 namespace sc {
 

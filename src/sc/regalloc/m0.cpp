@@ -1,4 +1,4 @@
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 namespace sc {
 
@@ -47,7 +47,7 @@ SCInst* RegisterAllocator::ReloadM0(SCInst* reader, uint32_t src) {
   else
     for (uint32_t i = 0; i < def->NumSrcs(); ++i) load->CopySrcOperand(i, i, def);
   reader->block->InsertBefore(reader, load);
-  MakeRecord(load);
+  MakeRecord(compiler, load);
   return load;
 }
 

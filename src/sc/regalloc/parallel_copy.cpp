@@ -13,7 +13,7 @@ void CopyPiece::SetAsSource(SCInst* inst, uint32_t i) const {
     inst->SetSrcOperandSublocSize(i, operand, static_cast<uint16_t>(fromByte), 4);
 }
 
-ParallelCopy::ParallelCopy(RegisterAllocator& alloc)
+ParallelCopy::ParallelCopy(AllocationState& alloc)
     : alloc_(alloc),
       moves_(alloc.arena),
       readers_{Vector<uint32_t>(alloc.arena), Vector<uint32_t>(alloc.arena)} {

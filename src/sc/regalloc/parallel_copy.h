@@ -1,5 +1,5 @@
 #pragma once
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 namespace sc {
 
@@ -25,7 +25,7 @@ bool NeedsConditionCode(const SCInst* inst);
 //   moves.ImplementParallelCopies(block, inst);
 class ParallelCopy {
  public:
-  explicit ParallelCopy(RegisterAllocator& alloc);
+  explicit ParallelCopy(AllocationState& alloc);
 
   bool IsEmpty() const { return moves_.empty(); }
   // Returns what the move defines. No register may be written twice.
@@ -47,7 +47,7 @@ class ParallelCopy {
   bool RepeatConstants(RegGroup of);
   void ExchangeRegisters(RegGroup of);
 
-  RegisterAllocator& alloc_;
+  AllocationState& alloc_;
   Vector<SCInst*> moves_;
   Vector<uint32_t> readers_[2];  // by register
   SCBlock* block_ = nullptr;

@@ -1,5 +1,6 @@
+#include "sc/regalloc/allocation.h"
+#include "sc/regalloc/constraints.h"
 #include "sc/regalloc/parallel_copy.h"
-#include "sc/regalloc/regalloc.h"
 
 namespace sc {
 
@@ -19,7 +20,7 @@ SCOperand* GetFarBranchRegister(const SCInst* branch, const SCBlock* target) {
 
 }  // namespace
 
-void RegisterAllocator::TransformPhi(SCInst* phi) {
+void TransformPhi(CompilerBase* compiler, SCInst* phi) {
   const SCOperand* dst = phi->Dst();
   const SCRegType kind = TempKindOf(dst->kind);
   const RegGroup of = GroupOf(kind);
@@ -33,7 +34,7 @@ void RegisterAllocator::TransformPhi(SCInst* phi) {
     copy->SetDstRegWithSize(0, kind, GetNewTempId(compiler, of), size);
     copy->Set(SCINST_ALLOC_COPY);
     from->InsertBeforeCF(copy);
-    MakeRecord(copy);
+    MakeRecord(compiler, copy);
     RegData(copy)->noRange = true;
     RegData(copy)->tiedTo = phi;
     RegData(from)->phiCopies.push_back(copy);
@@ -43,7 +44,7 @@ void RegisterAllocator::TransformPhi(SCInst* phi) {
 }
 
 // A conditional branch writes the registers only when it jumps, so they matter to the block that it names.
-SCInst* RegisterAllocator::InsertBranchPhi(SCBlock* block) {
+SCInst* InsertBranchPhi(CompilerBase* compiler, SCBlock* block) {
   SCInst* phi = nullptr;
   for (uint32_t i = 0; i < block->NumPreds(); ++i) {
     SCInst* branch = block->preds[i]->GetCFInst();
@@ -60,12 +61,12 @@ SCInst* RegisterAllocator::InsertBranchPhi(SCBlock* block) {
   if (!phi) return nullptr;
   phi->SetDstRegWithSize(0, SCREG_STEMP, GetNewTempId(compiler, SCREGS_SCALAR), 8);
   block->InsertAfterPhis(phi);
-  MakeRecord(phi);
+  MakeRecord(compiler, phi);
   RegData(phi)->keep = RegData(phi)->fixed = RegData(phi)->branchPhi = true;
   return phi;
 }
 
-void RegisterAllocator::AssignBranchRegister(SCBlock* block) {
+void AssignBranchRegister(SCBlock* block) {
   SCInst* branch = block->GetCFInst();
   if (!branch || branch->Has(SCINST_REMOVED) || !RegData(branch) || !RegData(branch)->tiedTo) return;
   const SCOperand* reg = RegData(branch)->tiedTo->Dst();
@@ -81,7 +82,7 @@ namespace {
 // Turns what copies whole values into moves of single registers.
 class CopyRealizer {
  public:
-  explicit CopyRealizer(RegisterAllocator& alloc) : alloc_(alloc), moves_(alloc), pieces_(alloc.arena) {}
+  explicit CopyRealizer(AllocationState& alloc) : alloc_(alloc), moves_(alloc), pieces_(alloc.arena) {}
 
   void Realize(SCInst* merge) {
     pieces_.clear();
@@ -148,7 +149,7 @@ class CopyRealizer {
     return {merge->Dst(), 0};
   }
 
-  RegisterAllocator& alloc_;
+  AllocationState& alloc_;
   ParallelCopy moves_;
   Vector<CopyPiece> pieces_;
 };

@@ -2,7 +2,8 @@
 
 #include "sc/ir/inst_classes.h"
 #include "sc/ir/shader_info.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
+#include "sc/regalloc/constraints.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -105,7 +106,7 @@ void RegisterAllocator::InitAllocator() {
       for (const SCOperand* dst : inst->Dsts())
         if (dst && dst->kind == SCREG_MTEMP && !IsRepeatableM0Move(inst)) m0Definitions.push_back(inst);
       if (inst->Is(op::undefined)) inst->Set(SCINST_ALLOC_COPY);
-      MakeRecord(inst);
+      MakeRecord(compiler, inst);
     }
   }
   for (SCInst* inst : m0Definitions) SplitM0Definition(inst);
@@ -189,9 +190,9 @@ void RegisterAllocator::SplitM0Definition(SCInst* inst) {
     inst->SetDstRegWithSize(i, SCREG_STEMP, GetNewTempId(compiler, SCREGS_SCALAR), m0->size);
     move->SetSrcOperand(0, inst->GetDstOperand(i));
     inst->block->InsertAfter(inst, move);
-    MakeRecord(move);
+    MakeRecord(compiler, move);
   }
-  AllocateDstInfo(inst);
+  AllocateDstInfo(compiler, inst);
 }
 
 // ---- the shape that colouring needs ----
@@ -204,13 +205,13 @@ void RegisterAllocator::Preprocess() {
       if (cfg->IsInRootSet(inst)) record->keep = true;
       PrepareBoundary(inst);
       if (inst->NumDsts() == 0 || record->noRange) continue;
-      if (inst->IsPhi()) TransformPhi(inst);
+      if (inst->IsPhi()) TransformPhi(compiler, inst);
       ReleaseFixedDestinations(inst);
       ConstrainRegisters(inst);
       if (moveHints) PreferSourceOfMove(inst);
       if (inst->Is(op::merge)) RegData(block)->merges.push_back(inst);
     }
-    InsertBranchPhi(block);
+    InsertBranchPhi(compiler, block);
   }
   CopyScratchInit();
 }
@@ -221,7 +222,7 @@ void RegisterAllocator::CarryM0Input(SCInst* inst) {
     if (inst->GetSrcOperand(i)->kind != SCREG_MTEMP) continue;
     const SCInst* move = inst->GetSrcDef(i);
     inst->CopySrcOperand(inst->Is(op::call) ? i : inst->NumSrcs(), 0, move);
-    AllocateLastUse(inst);
+    AllocateLastUse(compiler, inst);
     return;
   }
 }
@@ -239,30 +240,30 @@ void RegisterAllocator::PrepareBoundary(SCInst* inst) {
   } else if (inst->Is(op::init_args, op::init_ret_addr)) {
     for (uint32_t i = 0; i < inst->NumDsts(); ++i)
       if (const SCOperand* dst = inst->GetDstOperand(i); dst && GroupOf(dst->kind) != SCREGS_NONE)
-        CopyDestination(inst, i);
+        CopyDestination(compiler, inst, i);
     record->fixed = true;
   } else if (inst->Is(op::ret_values)) {
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
       const SCOperand* source = inst->GetSrcOperand(i);
       if (!source->IsImmed() && GroupOf(source->kind) == SCREGS_NONE) continue;
       const SCRegType kind = source->IsImmed() ? SCREG_STEMP : TempKindOf(source->kind);
-      inst->SetSrcOperand(i, CopySource(inst, i, kind, true)->Dst());
+      inst->SetSrcOperand(i, CopySource(compiler, inst, i, kind, true)->Dst());
     }
     // The return reads them, too, so that nothing is put there in the meantime.
     if (SCInst* ret = inst->block->GetCFInst(); ret && ret->Is(op::ret)) {
       for (const SCInst::src_desc& value : inst->Srcs()) ret->SetSrcOperand(ret->NumSrcs(), value.operand);
-      AllocateLastUse(ret);
+      AllocateLastUse(compiler, ret);
     }
-    AllocateLastUse(inst);
+    AllocateLastUse(compiler, inst);
     record->fixed = true;
   } else if (inst->Is(op::call)) {
     record->fixed = true;
   } else if (inst->Is(op::div_step_u32)) {
     // Its results can't be spilled, so copies last in their place.
-    for (uint32_t i : {0u, 1u}) CopyDestination(inst, i);
+    for (uint32_t i : {0u, 1u}) CopyDestination(compiler, inst, i);
     record->fixed = true;
     for (uint32_t i : {0u, 1u})
-      if (inst->GetSrcOperand(i)->IsScalar()) ConstrainDstSrcDifferent(inst, i);
+      if (inst->GetSrcOperand(i)->IsScalar()) ConstrainDstSrcDifferent(compiler, inst, i);
   }
 }
 
@@ -276,7 +277,7 @@ void RegisterAllocator::ReleaseFixedDestinations(SCInst* inst) {
     const auto size = static_cast<uint16_t>(4 * dst->DwordSize());
     if (inst->NumSrcs() == 0) {
       const int32_t reg = dst->num;
-      SCInst* copy = CopyDestination(inst, i);
+      SCInst* copy = CopyDestination(compiler, inst, i);
       inst->SetDstRegWithSize(i, FixedKind(of), reg, size);
       copy->SetDstRegWithSize(0, TempKind(of), GetNewTempId(compiler, of), size);
       RegData(copy)->dsts[0].global = false;
@@ -348,22 +349,22 @@ bool IsPlainMove(const SCInst* inst) {
 
 void RegisterAllocator::ConstrainRegisters(SCInst* inst) {
   if (inst->Is(op::v_interp_p1_f32) && (compiler->clientState->stageFlags & kStageHalfLDS)) {
-    ConstrainDstSrcDifferent(inst, 1);
+    ConstrainDstSrcDifferent(compiler, inst, 1);
   } else if (inst->Is(op::v_readlane_b32)) {
     KeepForOtherLanes(inst);
   } else if (MayLeaveResultUnwritten(inst)) {
-    ZeroDstRegister(inst);
+    ZeroDstRegister(compiler, inst);
   } else if (WritesBeforeReading(inst, *compiler->target)) {
-    ConstrainDstSrcDifferent(inst, 0);
-    ConstrainDstSrcDifferent(inst, 1);
+    ConstrainDstSrcDifferent(compiler, inst, 0);
+    ConstrainDstSrcDifferent(compiler, inst, 1);
   } else if (WritesCarry(inst)) {
     for (uint32_t i = 0, count = inst->NumSrcs(); i < count; ++i)
-      if (inst->GetSrcOperand(i)->IsScalar()) ConstrainDstSrcDifferent(inst, i);
+      if (inst->GetSrcOperand(i)->IsScalar()) ConstrainDstSrcDifferent(compiler, inst, i);
   }
 
   const int overwritten = GetOverwrittenSource(inst);
   if (overwritten >= 0 && RegData(inst)->dsts[0].rule == SCRULE_FREE)
-    ConstrainDstSrcSame(inst, static_cast<uint32_t>(overwritten));
+    ConstrainDstSrcSame(compiler, inst, static_cast<uint32_t>(overwritten));
   const int preferred = GetPreferredSource(inst, compiler);
   if (preferred >= 0) RegData(inst)->dsts[0].Prefer(static_cast<uint32_t>(preferred));
 }
@@ -385,13 +386,13 @@ void RegisterAllocator::KeepForOtherLanes(SCInst* read) {
 
   const SCBlock* header = loop->header;
   SCBlock* before = header->GetPredecessor(header->GetPredecessor(0) == loop->footer ? 1 : 0);
-  SCInst* own = CopySource(read, 0, SCREG_VTEMP, true);
+  SCInst* own = CopySource(compiler, read, 0, SCREG_VTEMP, true);
   read->block->Remove(own);
   before->InsertBeforeCF(own);
   RegData(own)->fixed = true;
   read->SetSrcOperand(0, own->Dst());
 
-  SCInst* behind = CopySource(read, 0, SCREG_VTEMP, true);
+  SCInst* behind = CopySource(compiler, read, 0, SCREG_VTEMP, true);
   MoveToStart(behind, loop->exit);
   KeepAlive(behind);
 }
@@ -416,7 +417,7 @@ void RegisterAllocator::CopyScratchInit() {
     RegData(init)->keep = true;
   }
   block->InsertAfter(last, copy);
-  MakeRecord(copy)->noRange = true;
+  MakeRecord(compiler, copy)->noRange = true;
   RegData(block)->merges.push_back(copy);
   result->scratchSetup = copy;
 

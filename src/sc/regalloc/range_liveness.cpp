@@ -1,5 +1,5 @@
 #include "sc/analysis/liveness_solver.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 namespace sc {
 
@@ -7,10 +7,21 @@ namespace sc {
 
 namespace {
 
+// What is there when the program begins.
+void AddShaderPhysicals(const AllocationState& alloc, SCBlock* block) {
+  if (!block->IsMainEntry() && !alloc.fixedWritesOutsideEntry) return;
+  for (const SCInst* inst : block->insts) {
+    if (inst->NumSrcs() || inst->NumDsts() == 0 || inst->Has(SCINST_REMOVED)) continue;
+    for (const SCOperand* dst : inst->Dsts())
+      if (dst && dst->kind == FixedKind(alloc.group))
+        RegData(block)->live->liveIn.AddRun(static_cast<uint32_t>(dst->num), dst->DwordSize());
+  }
+}
+
 // Ranges of the current group and function. A range that isn't read in other blocks doesn't take part.
 class LivenessAdapter {
  public:
-  explicit LivenessAdapter(RegisterAllocator& alloc, uint32_t units)
+  explicit LivenessAdapter(AllocationState& alloc, uint32_t units)
       : alloc_(alloc),
         group_(alloc.group),
         units_(units),
@@ -34,14 +45,14 @@ class LivenessAdapter {
   }
   void InitBlock(SCBlock* block) {
     MakeSets(block);
-    alloc_.AllocateShaderPhysicals(block);
+    AddShaderPhysicals(alloc_, block);
   }
 
   template <class Use>
   void VisitUses(const SCInst* inst, Use&& use) const {
     if (!RegData(inst)->touches[group_]) return;
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-      const int32_t range = alloc_.GetSrcRangeId(inst, i, group_, true);
+      const int32_t range = GetSrcRangeId(alloc_.compiler, inst, i, group_, true);
       if (range >= 0) use(static_cast<uint32_t>(range), inst->GetSrcDwordSize(i));
     }
   }
@@ -60,7 +71,7 @@ class LivenessAdapter {
   void VisitPhiUses(SCBlock*, Use&&) const {}
 
  protected:
-  RegisterAllocator& alloc_;
+  AllocationState& alloc_;
   const RegGroup group_;
   const uint32_t units_;
   LiveSet* const wholeQuadUnits_;
@@ -69,7 +80,7 @@ class LivenessAdapter {
 // The spill slots of the current group and function, counted from its first.
 class SpillSlotLivenessAdapter : public LivenessAdapter {
  public:
-  explicit SpillSlotLivenessAdapter(RegisterAllocator& alloc)
+  explicit SpillSlotLivenessAdapter(AllocationState& alloc)
       : LivenessAdapter(alloc, static_cast<uint32_t>(alloc.context->SlotsEnd(alloc.group) -
                                                      alloc.context->SlotsBegin(alloc.group))),
         firstSlot_(alloc.context->SlotsBegin(alloc.group)) {}
@@ -103,10 +114,10 @@ void RegisterAllocator::BuildLiveness() {
   for (SCBlock* block : adapter.Blocks()) RegData(block)->wholeQuad |= RegData(block)->live->wholeQuad;
 }
 
-void RegisterAllocator::BuildLivenessForSpills() {
-  livenessArena->ReleaseInternal();
-  SpillSlotLivenessAdapter adapter(*this);
-  sc::BuildLiveness(adapter);
+void BuildLivenessForSpills(AllocationState& alloc) {
+  alloc.livenessArena->ReleaseInternal();
+  SpillSlotLivenessAdapter adapter(alloc);
+  BuildLiveness(adapter);
 }
 
 }  // namespace sc

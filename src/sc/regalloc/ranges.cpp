@@ -1,4 +1,4 @@
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 namespace sc {
 
@@ -70,7 +70,7 @@ void RegisterAllocator::AllocateRangeInfoStorage() {
     info.colors[range] = RegColor(static_cast<int32_t>(range));
 }
 
-BitSet& RegisterAllocator::Forbidden(uint32_t range) {
+BitSet& AllocationState::Forbidden(uint32_t range) {
   BitSet*& set = ranges[group].forbidden[range];
   if (!set) set = arena->New<BitSet>(arena, GetNumRegs(compiler, group));
   return *set;

@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "sc/ir/inst_classes.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -117,18 +117,18 @@ void Touch(InstRegAllocData* record, const SCOperand* operand) {
 
 }  // namespace
 
-InstRegAllocData* RegisterAllocator::MakeRecord(SCInst* inst) {
-  inst->phaseData = arena->New<InstRegAllocData>();
-  AllocateDstInfo(inst);
-  AllocateLastUse(inst);
+InstRegAllocData* MakeRecord(CompilerBase* compiler, SCInst* inst) {
+  inst->phaseData = compiler->passArena.New<InstRegAllocData>();
+  AllocateDstInfo(compiler, inst);
+  AllocateLastUse(compiler, inst);
   // A callee writes vector registers, whether it is handed any or not.
   if (inst->Is(op::call)) RegData(inst)->touches[SCREGS_VECTOR] = true;
   return RegData(inst);
 }
 
-void RegisterAllocator::AllocateDstInfo(SCInst* inst) {
+void AllocateDstInfo(CompilerBase* compiler, SCInst* inst) {
   InstRegAllocData* record = RegData(inst);
-  record->dsts = arena->NewArray<DstDesc>(inst->NumDsts());
+  record->dsts = compiler->passArena.NewArray<DstDesc>(inst->NumDsts());
   bool allocatable = inst->NumDsts() == 0;
   for (uint32_t i = 0; i < inst->NumDsts(); ++i) {
     DstDesc& desc = *new (&record->dsts[i]) DstDesc;
@@ -143,14 +143,14 @@ void RegisterAllocator::AllocateDstInfo(SCInst* inst) {
   if (!allocatable) inst->Set(SCINST_ALLOC_COPY);
 }
 
-void RegisterAllocator::AllocateLastUse(SCInst* inst) {
+void AllocateLastUse(CompilerBase* compiler, SCInst* inst) {
   InstRegAllocData* record = RegData(inst);
-  record->lastUses = arena->NewArray<DwordMask>(inst->NumSrcs());
+  record->lastUses = compiler->passArena.NewArray<DwordMask>(inst->NumSrcs());
   for (uint32_t i = 0; i < inst->NumSrcs(); ++i) Touch(record, inst->GetSrcOperand(i));
 }
 
-int32_t RegisterAllocator::GetSrcRangeId(const SCInst* inst, uint32_t src, RegGroup of,
-                                         bool globalOnly) const {
+int32_t GetSrcRangeId(const CompilerBase* compiler, const SCInst* inst, uint32_t src, RegGroup of,
+                      bool globalOnly) {
   const SCOperand* operand = inst->GetSrcOperand(src);
   if (!operand || operand->kind == SCMEM_VALIDMASK || GroupOf(operand->kind) != of) return -1;
   // Registers that the operand table hands out have no record. They are physical ones.

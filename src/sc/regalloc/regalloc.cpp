@@ -1,9 +1,8 @@
-#include "sc/regalloc/regalloc.h"
-
 #include <algorithm>
 
 #include "sc/core/interference.h"
 #include "sc/ir/shader_info.h"
+#include "sc/regalloc/allocation.h"
 #include "sc/regalloc/spill.h"
 #include "sc/target/target_info.h"
 
@@ -53,7 +52,7 @@ enum RegAllocStrategy : uint32_t { kTightStrategy = 2, kAllRegistersStrategy = 3
 
 }  // namespace
 
-RegisterAllocator::RegisterAllocator(AllocatedRegisters* result)
+AllocationState::AllocationState(AllocatedRegisters* result)
     : cfg(result->cfg),
       compiler(cfg->compiler),
       result(result),
@@ -174,10 +173,10 @@ void RegisterAllocator::AllocateFunction(RegContext& function) {
   else
     AssignRegisterFromSpill(group);
   // Lanes are too precious to be used only once.
-  if (group == SCREGS_SCALAR || compiler->OptFlagIsOn(SCFLAG_ALLOC_COMPACT_SPILLS)) ReallocateSpills();
+  if (group == SCREGS_SCALAR || compiler->OptFlagIsOn(SCFLAG_ALLOC_COMPACT_SPILLS)) ReallocateSpills(*this);
 }
 
-bool RegisterAllocator::CanCoalesce() const {
+bool AllocationState::CanCoalesce() const {
   return compiler->OptFlagIsOn(SCFLAG_ALLOC_COALESCE) && context->rangeCount[group] <= kMaxCoalescedRanges;
 }
 
@@ -238,7 +237,7 @@ uint32_t MostWithEqualWaves(uint32_t count) {
 }  // namespace
 
 // Copies may be spared with more registers than the values need, but not at the price of a wave.
-uint32_t RegisterAllocator::NumberOfRegistersToUse() const {
+uint32_t AllocationState::NumberOfRegistersToUse() const {
   const uint32_t used = result->GetHighestAssignedReg(group) + 1;
   const uint32_t most = available.ColoringRegAvail(group, *context);
   const uint32_t least = std::min(used, most);

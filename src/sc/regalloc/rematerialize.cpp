@@ -134,7 +134,7 @@ void Spiller::ChooseLoads(const SCBlock* block) {
       for (uint32_t k = 0; dst && GroupOf(dst->kind) == group_ && k < dst->DwordSize(); ++k)
         count -= live_.Remove(static_cast<uint32_t>(dst->num) + k);
     for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
-      const int32_t first = regAlloc_.GetSrcRangeId(inst, i, group_);
+      const int32_t first = GetSrcRangeId(regAlloc_.compiler, inst, i, group_);
       for (uint32_t k = 0; first >= 0 && k < inst->GetSrcDwordSize(i); ++k)
         add(static_cast<uint32_t>(first) + k);
     }

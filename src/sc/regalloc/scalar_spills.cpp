@@ -1,6 +1,6 @@
 #include "sc/ir/builder.h"
+#include "sc/regalloc/allocation.h"
 #include "sc/regalloc/parallel_copy.h"
-#include "sc/regalloc/regalloc.h"
 #include "sc/target/target_info.h"
 
 namespace sc {
@@ -11,11 +11,11 @@ namespace sc {
 
 namespace {
 
-uint32_t LanesPerRegister(const RegisterAllocator& alloc) {
+uint32_t LanesPerRegister(const AllocationState& alloc) {
   return static_cast<uint32_t>(alloc.compiler->target->GetWaveFrontSize());
 }
 
-void PlaceInLanes(RegisterAllocator& alloc) {
+void PlaceInLanes(AllocationState& alloc) {
   Vector<int32_t> holders(alloc.arena);
   while (holders.size() < alloc.available.reserved[SCREGS_VECTOR])
     holders.push_back(alloc.TakeRegisters(SCREGS_VECTOR, 1, 1));
@@ -40,7 +40,7 @@ bool NamesConditionCode(const SCInst* inst) {
 // program may have something in M0 and in the condition code.
 class ScratchPlacer {
  public:
-  explicit ScratchPlacer(RegisterAllocator& alloc)
+  explicit ScratchPlacer(AllocationState& alloc)
       : alloc_(alloc),
         area_(alloc.SpillingScratchBase()),
         b_(alloc.compiler),
@@ -102,8 +102,8 @@ class ScratchPlacer {
     b_.into(reload->Dst(), op::s_buffer_load_dword, area_.resource, sum, area_.definition);
   }
 
-  RegisterAllocator& alloc_;
-  const RegisterAllocator::SpillArea& area_;
+  AllocationState& alloc_;
+  const AllocationState::SpillArea& area_;
   SCBuilder b_;
   const bool usesM0_;
   bool needsCondition_ = false;  // behind the current access

@@ -1,6 +1,6 @@
 #include "sc/core/interference.h"
 #include "sc/ir/shader_info.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 namespace sc {
 
@@ -9,7 +9,7 @@ namespace sc {
 
 // ---- scratch memory ----
 
-const RegisterAllocator::SpillArea& RegisterAllocator::SpillingScratchBase() {
+const AllocationState::SpillArea& AllocationState::SpillingScratchBase() {
   if (spillArea.definition) return spillArea;
   if (!result->scratchSetup) compiler->Error(SCERR_OUT_OF_REGISTERS);
   spillArea.resource = result->scratchSetup->GetDstOperand(0);
@@ -20,12 +20,12 @@ const RegisterAllocator::SpillArea& RegisterAllocator::SpillingScratchBase() {
   spillArea.definition = MakeSCInst(compiler, op::init_opnd);
   spillArea.definition->SetDstRegWithSize(0, SCMEM_SCRATCH, spillArea.buffer, 4);
   cfg->GetMainEntry()->Insert(spillArea.definition);
-  MakeRecord(spillArea.definition);
+  MakeRecord(compiler, spillArea.definition);
   info->AddScratchBuffer(1, 1);
   return spillArea;
 }
 
-int32_t RegisterAllocator::TakeRegisters(RegGroup of, uint32_t count, uint32_t alignment) {
+int32_t AllocationState::TakeRegisters(RegGroup of, uint32_t count, uint32_t alignment) {
   BitSet& assigned = result->assigned[of];
   const int32_t first = FirstClearRun(assigned, count, alignment);
   if (first < 0) compiler->Error(SCERR_OUT_OF_REGISTERS);

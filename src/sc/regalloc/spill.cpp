@@ -8,7 +8,7 @@ namespace sc {
 
 // The spiller's walk through blocks and instructions.
 
-Spiller::Spiller(RegisterAllocator& regAlloc)
+Spiller::Spiller(AllocationState& regAlloc)
     : regAlloc_(regAlloc),
       group_(regAlloc.group),
       context_(*regAlloc.context),

@@ -1,6 +1,6 @@
 #pragma once
 #include "sc/ir/builder.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 
 // Finds registers for a function that needs more of them than there are, one group at a time.
 //
@@ -86,7 +86,7 @@ struct BlockSpills {
 class Spiller {
  public:
   // For the allocator's current group and function.
-  explicit Spiller(RegisterAllocator& regAlloc);
+  explicit Spiller(AllocationState& regAlloc);
 
   void Spill();
   // Lets wide scalar loads be repeated where they are used, instead of keeping their values.
@@ -220,7 +220,7 @@ class Spiller {
   Value* FindWidestLoad() const;
   void RepeatLoads(SCBlock* block);
 
-  RegisterAllocator& regAlloc_;
+  AllocationState& regAlloc_;
   const RegGroup group_;
   RegContext& context_;
   Arena own_;  // what the spiller knows goes with it

@@ -14,7 +14,7 @@ SCInst* Spiller::Record(SCInst* inst, RegColor color, uint32_t range) {
   if (const SCOperand* dst = inst->Dst(); dst && dst->kind == TempKind(group_))
     inst->SetDstRegWithSize(0, dst->kind, context_.NewRange(group_, dst->DwordSize()), dst->size);
   if (group_ == SCREGS_SCALAR) inst->Set(SCINST_WHOLE_QUAD);  // the wave needs it, whichever lanes run
-  InstRegAllocData* record = regAlloc_.MakeRecord(inst);
+  InstRegAllocData* record = MakeRecord(regAlloc_.compiler, inst);
   record->dsts[0].color = color;
   record->SetSpillInfo(range, -1);
   return inst;
@@ -27,7 +27,7 @@ namespace {
 void SetOffset(SCInst* access, uint32_t offset) {
   auto* buffer = access->As<SCInstMemBuf>();
   buffer->scratch = true;
-  buffer->offen = offset > RegisterAllocator::SpillArea::kLargestOffset;
+  buffer->offen = offset > AllocationState::SpillArea::kLargestOffset;
   buffer->offset = buffer->offen ? 0 : offset;
 }
 
@@ -38,7 +38,7 @@ int32_t SlotOf(const SpillValue& value, uint32_t dword) { return value.slot + st
 // Where a slot's offset is too large for the instruction, a register has it.
 SCSource Spiller::AddressOf(SCBuilder& b, int32_t slot, RegColor color) {
   const uint32_t offset = regAlloc_.SpillingScratchBase().OffsetOf(slot);
-  if (offset <= RegisterAllocator::SpillArea::kLargestOffset) return SCSource(0);
+  if (offset <= AllocationState::SpillArea::kLargestOffset) return SCSource(0);
   SCInst* address = Record(b.vop(op::v_mov_b32, offset), color, 0);
   RegData(address)->spillAddress = true;
   return address;
@@ -46,7 +46,7 @@ SCSource Spiller::AddressOf(SCBuilder& b, int32_t slot, RegColor color) {
 
 SCInst* Spiller::CreateOneVectorSpill(SCBuilder& b, const Value& value, uint32_t dword,
                                       const SCSource& source) {
-  const RegisterAllocator::SpillArea& area = regAlloc_.SpillingScratchBase();
+  const AllocationState::SpillArea& area = regAlloc_.SpillingScratchBase();
   const SCSource address = AddressOf(b, SlotOf(value, dword), RegColor(RegColor::kSpillAddress));
   SCInst* store =
       b.run(op::buffer_store_dword, address, source, area.resource, area.waveOffset, area.definition);
@@ -57,7 +57,7 @@ SCInst* Spiller::CreateOneVectorSpill(SCBuilder& b, const Value& value, uint32_t
 }
 
 SCInst* Spiller::CreateOneVectorReload(SCBuilder& b, const Value& value, uint32_t dword, RegColor color) {
-  const RegisterAllocator::SpillArea& area = regAlloc_.SpillingScratchBase();
+  const AllocationState::SpillArea& area = regAlloc_.SpillingScratchBase();
   const SCSource address = AddressOf(b, SlotOf(value, dword), color);
   SCOperand* stored = value.spillInst[dword] ? value.spillInst[dword] : area.definition->Dst();
   SCInst* load = b.vop(op::buffer_load_dword, address, area.resource, area.waveOffset, stored);

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "sc/lower/wave_code.h"
+#include "sc/regalloc/constraints.h"
 #include "sc/regalloc/spill.h"
 
 namespace sc {
@@ -147,7 +148,7 @@ void Spiller::KeepReloadPhis() {
         KeepIfReloadPhi(inst->GetSrcOperand(i));
   while (!keptPhis_.empty()) {
     SCInst* phi = keptPhis_.pop_back();
-    regAlloc_.TransformPhi(phi);
+    TransformPhi(regAlloc_.compiler, phi);
     for (uint32_t i = 0; i < phi->NumSrcs(); ++i) {
       SCInst* copy = phi->GetSrcDef(i);
       EmitOrFixupBackedgePhiReload(copy, ValueOf(phi->Dst()));
@@ -165,7 +166,7 @@ void Spiller::KeepIfReloadPhi(const SCOperand* holder) {
   if (!phi->IsPhi() || phi->NumSrcs() != 0) return;
   for (uint32_t i = 0; i < phi->block->NumPreds(); ++i)
     phi->SetSrcOperandSublocSize(i, GetBlkLastReloadInst(phi->block->preds[i], value), 0, holder->size);
-  regAlloc_.AllocateLastUse(phi);
+  AllocateLastUse(regAlloc_.compiler, phi);
   keptPhis_.push_back(phi);
 }
 

@@ -7,7 +7,7 @@
 #include "sc/ir/inst_classes.h"
 #include "sc/ir/parse.h"
 #include "sc/ir/print.h"
-#include "sc/regalloc/regalloc.h"
+#include "sc/regalloc/allocation.h"
 #include "sc/sc_test.h"
 
 using namespace sc;
@@ -176,7 +176,7 @@ std::vector<uint32_t> Compute(const SCCFG& cfg, uint32_t results) {
 // Tells the allocator what it would know of its own spill code.
 void ReallocateSpills(SCCFG* cfg) {
   AllocatedRegisters result(cfg);
-  RegisterAllocator alloc(&result);
+  AllocationState alloc(&result);
   FuncRegion* func = cfg->functions.First();
   func->subr = cfg->AppendNewSubrDescriptor();
   func->subr->spillEnd = kSlots;
@@ -189,7 +189,7 @@ void ReallocateSpills(SCCFG* cfg) {
     block->phaseData = alloc.arena->New<BlockRegAllocData>(alloc.arena);
     RegData(block)->context = alloc.context;
     for (SCInst* inst : block->insts) {
-      alloc.MakeRecord(inst);
+      MakeRecord(alloc.compiler, inst);
       const auto* access = inst->As<SCInstMemBuf>();
       if (!access) continue;
       SCInst* address = inst->GetSrcDef(0);
@@ -199,7 +199,7 @@ void ReallocateSpills(SCCFG* cfg) {
       RegData(inst)->spillSlot = static_cast<int32_t>(offset / 4 - kAreaBegin);
     }
   }
-  alloc.ReallocateSpills();
+  sc::ReallocateSpills(alloc);
 }
 
 TEST(CompactSpills, SlotsAreSharedByValuesThatDontMeet) {

@@ -59,7 +59,7 @@ TEST(ParallelCopy, MovesAllAtOnce) {
     TestCompiler c;
     SCCFG* cfg = ParseIR(*c.get(), "B0 -> B1\nB1\n  s_endpgm #0\n");
     AllocatedRegisters result(cfg);
-    RegisterAllocator alloc(&result);
+    AllocationState alloc(&result);
     const bool spare = round % 3 == 0;
     for (BitSet& assigned : result.assigned) assigned.AddRun(0, spare ? kUsed : assigned.size());
 
@@ -94,7 +94,7 @@ TEST(ParallelCopy, TwoRegistersChangePlacesInThreeMoves) {
   TestCompiler c;
   SCCFG* cfg = ParseIR(*c.get(), "B0 -> B1\nB1\n  s_endpgm #0\n");
   AllocatedRegisters result(cfg);
-  RegisterAllocator alloc(&result);
+  AllocationState alloc(&result);
   result.assigned[SCREGS_VECTOR].AddRun(0, 4);
   ParallelCopy moves(alloc);
   moves.Add(SCREG_V_FIX, 1, {Load(cfg, SCREG_V_FIX, 2, false), 0});
