@@ -12,6 +12,7 @@ using Numbers = std::vector<int>;
 void expectPut(const std::string& statements, const Numbers& expected, const std::string& options = "") {
   const std::string source =
       "int tick(int* n) { return ++*n; }\n"
+      "int set(global int* p, int x) { *p = x; return 1; }\n"
       "#define put(x) (*out++ = (x))\n"
       "#define put4(value) ({ int4 t = (value); put(t.x); put(t.y); put(t.z); put(t.w); })\n"
       "kernel void k(global int* out, global int4* memory, int one) { int n = 0;\n" +
@@ -65,6 +66,17 @@ TEST_P(Swizzles, EvaluateEachPartOnce) {
 INSTANTIATE_TEST_SUITE_P(Memories, Swizzles,
                          testing::ValuesIn(std::vector<std::string>(kPlaces, std::end(kPlaces))),
                          [](const auto& test) { return test.param.substr(14, test.param.find('\n') - 14); });
+
+// A call on the right of a compound assignment comes before the target is read.
+TEST(Evaluation, CompoundAssignmentsKeepWhatACallStores) {
+  expectPut(R"(
+      struct S { int a[2]; int4 v; } s = {{1, 2}, 1}; int i = 0, m = 5, *p = s.a;
+      global int* g = (global int*)memory; g[0] = 1; g[1] = 100;
+      g[0] |= set(g, 6); put(g[0]); g[one] -= set(g + 1, 7) * 2; put(g[1]);
+      s.a[one] += tick(&s.a[1]); put(s.a[1]); *p <<= tick(p); put(*p); p[i] += tick(&i) * one; put(s.a[1]);
+      s.v.y += tick((int*)&s.v + 1); put(s.v.y); m *= tick(&m); put(m); g[0] += ({ g[0] = 20; 1; }); put(g[0]);)",
+            {7, 5, 6, 8, 7, 4, 36, 21});
+}
 
 TEST(Evaluation, VectorConditionsGoByLane) {
   expectPut(R"(

@@ -56,11 +56,13 @@ TEST(Declarations, AddressSpacesOfVariables) {
       {atFileScope, "int x = 1;", "constant int x = 1;", 2325},
       {atFileScope, "global int x;", "extern constant int x;", 2325},
       {atFileScope, "local int t[4];", "constant int t[4] = {1};", 2325},
+      {atFileScope, "constant int x;", "extern constant int x;", 260},
       {atFileScope, "constant global int x = 1;", "constant const int x = 1;", 1323},
       {inKernel, "global int x; x = 1; *g = x;", "private int x; x = 1; *g = x;", 1324},
       {inKernel, "local int x = 1; *g = x;", "local int x; x = 1; *g = x;", 147},
       {inKernel, "{ local int x; *g = x; }", "local int x; { *g = x; }", 1038},
       {inKernel, "{ constant int x = 1; *g = x; }", "constant int x = 1; { *g = x; }", 1324},
+      {inKernel, "constant int x; *g = x;", "constant int x = 1; *g = x;", 260},
       {inKernel, "constant int x = *g; *g = x;", "constant int x[] = {1, 2}; *g = x[*g];", 28},
       {inFunction, "local int x; x = 1; *g = x;", "local int *x = 0; *g = *x;", 1324},
       {inFunction, "static int x; *g = x;", "const int x = 0; *g = x;", 2342},
@@ -80,6 +82,14 @@ TEST(Declarations, AddressSpacesInExpressions) {
       {inKernel, "g = l; *g = 1;", "*g = *l;", 516},
       {inKernel, "*(global int *)l = 1;", "*(local uint *)l = 1;", 174},
       {inKernel, "local int t[2][2]; *(global int *)t = 1;", "local int t[2][2]; *(local int *)t = 1;", 174},
+  });
+}
+
+TEST(Declarations, Functions) {
+  expectErrors({
+      {atFileScope, "int f(int a, ...);", "int f(int a, int b);", 822},
+      {inFunction, "int (*f)(int) = 0; *g = !f;", "int h(int); *g = h(0);", 2399},
+      {asParameter, "int f(int)", "int f", 2399},
   });
 }
 
@@ -154,10 +164,10 @@ TEST(Declarations, SpecifiersAndDeclarators) {
       {asParameter, "int first", "int second", 100},
       {asParameter, "void", "void *", 529},
       {asParameter, "int restrict x", "int *restrict x", 646},
-      {asParameter, "int (*restrict p)(void)", "int (*restrict p)[2]", 647},
+      {asParameter, "int (*restrict p)(void)", "int (*restrict p)[2]", 647, {"--relax"}},
       {atFileScope, "extern static int f(void);", "extern int f(void);", 81},
       {atFileScope, "typedef void t[2];", "typedef void *t[2];", 89},
-      {atFileScope, "typedef int t[2](void);", "typedef int (*t[2])(void);", 88},
+      {atFileScope, "typedef int t[2](void);", "typedef int (*t[2])(void);", 88, {"--relax"}},
       {atFileScope, "int f(void)[2];", "int (*f(void))[2];", 91},
       {atFileScope, "typedef int t[-1];", "typedef int t[0];", 94},
       {atFileScope, "typedef int t[1 << 30][4];", "typedef int t[1 << 20][4];", 95},

@@ -146,12 +146,15 @@ TEST(DeclaredIl, EveryTruncationEndsWithAMessage) {
       "const));"
       "kernel void k(global int *o) { struct S s[] = {{b, .i = *o}, [1 ... 2].c = \"a\"}; *o = "
       "(int2)(s[1].i, 2).y; }";
-  EXPECT_EQ(compile(source).messages(), "1: warning 1054");
+  EXPECT_EQ(compile(source, {"--relax"}).messages(), "1: warning 1054");
   for (size_t length = source.find("kernel") + 1; length != source.size(); ++length) {
-    EXPECT_NE(compile(source.substr(0, length)).messages().find("error"), std::string::npos) << length;
+    EXPECT_NE(compile(source.substr(0, length), {"--relax"}).messages().find("error"), std::string::npos)
+        << length;
   }
   for (size_t length = 0; length != source.find("kernel"); ++length) {
-    EXPECT_NE(compile(source.substr(0, length) + " @").messages().find("error"), std::string::npos) << length;
+    EXPECT_NE(compile(source.substr(0, length) + " @", {"--relax"}).messages().find("error"),
+              std::string::npos)
+        << length;
   }
 }
 

@@ -116,7 +116,7 @@ TEST(Expressions, VectorsMatchInShapeAndElements) {
                 {"char4 c = i; c = c ? 1 : 0;", 2301, "char4 c = i; c = c ? c.x : c.y; i4 = i4 ? c.x : c.y;"},
                 {"f4 = i4 ? f4 : i4;", 2293, "f4 = i4 ? x : f4;"},
                 {"x = f4[1];", 2321, "x = f4.S1;"},
-                {"i = i3.w;", 137, "i = i3.hi.x;"},
+                {"i = i3.w;", 137, "i = ((int8)(i4, i4)).w + ((int16)1).wzyx.x;"},
                 {"x = f4.xs0;", 137, "x = f4->X;"},
                 {"f4 = f4.xyzwx;", 137, "f4 = f4.xyzwxyzw.odd;"},
                 {"f4 = f4.s0000000000000000000000000000000000000000000000000000000000000000;", 137,
@@ -241,7 +241,7 @@ TEST(Expressions, FormatsAreComparedWithTheirArguments) {
       {R"(say("%0$d", i);)", "2: warning 1403"},
   };
   for (const auto& [call, messages] : cases)
-    EXPECT_EQ(compile(declarations + call + "}").messages(), messages) << call;
+    EXPECT_EQ(compile(declarations + call + "}", {"--relax"}).messages(), messages) << call;
 }
 
 TEST(Expressions, AsmOperandsAreChecked) {

@@ -78,7 +78,7 @@ TEST(Symbols, TypesAreCompletedLate) {
   expectMessages({{"struct s; typedef struct s grid[2][3]; struct s { int a, b; };"
                    "typedef int check[sizeof(grid) == 48 ? 1 : -1];",
                    ""},
-                  {"struct s;\nconstant struct s never;", "2: error 238"}});
+                  {"struct s;\nconstant struct s never;", "2: error 260; 2: error 238"}});
 }
 
 TEST(Symbols, CrossReferencesTellWhatHappensWhere) {

@@ -33,6 +33,8 @@ a_type* report(an_error_code message, a_source_position position) {
 a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
   if (analyze_image_type(target) != not_an_image)
     return report(ec_opencl_sema_pointer_image, pointer.position);
+  if (is_function_type(target) && !function_pointers_are_allowed())
+    return report(ec_opencl_function_pointer, pointer.position);
   a_type* type = make_pointer_type(target);
   a_type_qualifier_set qualifiers = pointer.qualifiers;
   if ((qualifiers & TQ_RESTRICT) && !restrict_qualifier_is_allowed(type, pointer.position)) {

@@ -95,6 +95,9 @@ void check_kernel_parameters(const a_decl_parse_state& state) {
 }  // namespace
 
 void check_opencl_routine(const a_decl_parse_state& state) {
+  const bool is_printf = state.is_named() && state.locator.header->text() == "printf";
+  if (routine_type_info(state.type)->has_ellipsis && !is_printf && !settings.kiv_opencl_enable_relaxlang)
+    pos_diagnostic(ec_ellipsis_not_allowed, state.locator.position);
   a_type* result = f_skip_typerefs(state.type)->return_type;
   if (!state.specifiers.is_kernel) {
     if (analyze_image_type(result) != not_an_image)

@@ -18,7 +18,11 @@ a_type* adjust_parameter_type(a_type* type, a_source_position position) {
     return f_make_qualified_type(type_after_array_to_pointer_transformation(type),
                                  f_skip_typerefs(type)->qualifiers);
   }
-  if (is_function_type(type)) return make_pointer_type(type);
+  if (is_function_type(type)) {
+    if (function_pointers_are_allowed()) return make_pointer_type(type);
+    pos_diagnostic(ec_opencl_function_pointer, position);
+    return error_type();
+  }
   if (analyze_image_type(type) != unannotated_image) return type;
   if (is_image_supported) {
     return get_opencl_annotated_imagetype(skip_typerefs_not_is_ocltype(type), read_only_image);

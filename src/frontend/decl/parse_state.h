@@ -64,6 +64,9 @@ struct a_decl_parse_state {
 };
 
 inline bool is_opencl() { return settings.kiv_opencl_language_version != opencl_none; }
+inline bool function_pointers_are_allowed() {
+  return !is_opencl() || settings.kiv_opencl_enable_relaxlang;
+}
 
 // Specifiers.
 

@@ -128,8 +128,11 @@ void scan_variable_initializer(const a_decl_parse_state& state, a_variable* vari
 
 void check_for_missing_initializer(const a_decl_parse_state& state) {
   if (state.storage_class == sc_extern) return;
-  const bool is_const = is_const_qualified_type(state.type) || address_space_of(state.type) == as_constant;
-  if (is_const && !at_file_scope()) {
+  const bool in_constant_space = address_space_of(state.type) == as_constant;
+  const bool is_const = is_const_qualified_type(state.type) || in_constant_space;
+  if (is_opencl() && in_constant_space && state.storage_class != sc_auto) {
+    pos_diagnostic(es_error, ec_missing_initializer_on_const, state.locator.position, state.symbol);
+  } else if (is_const && !at_file_scope()) {
     pos_diagnostic(ec_missing_initializer_on_const, state.locator.position, state.symbol);
   } else if (!is_const && !at_file_scope() && is_struct_type(skip_array_types(state.type)) &&
              f_skip_typerefs(skip_array_types(state.type))->any_const_member) {

@@ -45,10 +45,9 @@ a_vector_selection vector_project_parse_selector(unsigned element_count, std::st
     for (unsigned i = 0; i < selection.count; ++i) selection.indices[i] = first + i * half->stride;
   } else {
     const bool numeric = is_numeric(selector);
-    const bool can_name_all = element_count <= (numeric ? kDigits : kLetters).size();
     for (unsigned at = numeric ? 1 : 0; at < selector.size(); ++at) {
       const size_t element = element_named(selector[at], numeric);
-      if (!can_name_all || element >= element_count || selection.count == max_vector_components) {
+      if (element >= element_count || selection.count == max_vector_components) {
         selection.error_offset = at;
         return selection;
       }

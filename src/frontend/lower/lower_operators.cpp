@@ -5,6 +5,7 @@
 
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
 #include "frontend/il/expr_queries.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
@@ -82,13 +83,22 @@ an_expr_operator_kind operator_of_compound_assignment(an_expr_operator_kind assi
   return operators[assignment - eok_add_assign];
 }
 
-// a op= b  becomes  a = (type of a)(a op b)
+// A call on the right can't change a variable whose address isn't taken.
+bool may_change(const an_expr_node* right, const an_expr_node* target) {
+  const bool is_out_of_reach = target->kind == enk_variable && !target->variable->address_taken &&
+                               !has_static_storage(target->variable);
+  return !is_out_of_reach && node_has_side_effects(right);
+}
+
+// a op= b  becomes  a = (type of a)(a op b). What b does to `a` happens before `a` is read, as programs
+// expect.
 void rewrite_compound_assignment(an_expr_node* node) {
   an_expr_node* target = node->operands;
   an_expr_node* right = target->next;
   a_type* operation_type = compound_assignment_operation_type(node);
   an_expr_sequence before;
-  if (node_has_side_effects(target) || node_has_side_effects(right)) stabilize_lvalue(target, before);
+  if (may_change(right, target)) right = var_rvalue_expr(before.save(right));
+  if (node_has_side_effects(target)) stabilize_lvalue(target, before);
 
   an_expr_node* old_value = read_again(target);
   an_expr_node* operands = is_pointer_type(right->type)  // bool += pointer
