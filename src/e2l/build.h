@@ -93,7 +93,6 @@ class E2lBuild : public llvm::IRBuilder<> {
   void storeLanes(llvm::ArrayRef<std::pair<llvm::Value*, llvm::Value*>> lanes, const EValue& to);
 
   llvm::Value* emitFloatBinary(an_expr_operator_kind op, llvm::Value* left, llvm::Value* right);
-  llvm::Value* harmlessDivisor(llvm::Value* dividend, llvm::Value* divisor, bool isSigned);
   llvm::Value* normShiftValue(llvm::Value* count, llvm::Type* type);
 
   llvm::AllocaInst* lastSlot_ = nullptr;

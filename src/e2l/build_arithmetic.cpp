@@ -1,12 +1,11 @@
-// Arithmetic, comparisons and conversions. Where OpenCL promises some value and LLVM would give poison, which
-// spreads and can erase a whole function, the operands are tamed or the result is frozen.
-#include <llvm/IR/PatternMatch.h>
-
+// Arithmetic, comparisons and conversions. Divisions, and conversions of floats to integers, become
+// instructions even when all is constant: the optimiser gives some value to those that have none in LLVM.
 #include "e2l/build.h"
 
 namespace diz2llvm {
 namespace {
 
+using llvm::BinaryOperator;
 using llvm::CmpInst;
 using llvm::Constant;
 using llvm::Value;
@@ -49,11 +48,11 @@ Value* E2lBuild::emitBinary(an_expr_operator_kind op, Value* left, Value* right,
     case eok_multiply:
       return CreateMul(left, right, "tmp");
     case eok_divide:
-      right = harmlessDivisor(left, right, isSigned);
-      return isSigned ? CreateSDiv(left, right, "tmp") : CreateUDiv(left, right, "tmp");
+      return Insert(
+          BinaryOperator::Create(isSigned ? BinaryOperator::SDiv : BinaryOperator::UDiv, left, right), "tmp");
     case eok_remainder:
-      right = harmlessDivisor(left, right, isSigned);
-      return isSigned ? CreateSRem(left, right, "tmp") : CreateURem(left, right, "tmp");
+      return Insert(
+          BinaryOperator::Create(isSigned ? BinaryOperator::SRem : BinaryOperator::URem, left, right), "tmp");
     case eok_shiftl:
       return CreateShl(left, right, "tmp");
     case eok_shiftr:
@@ -83,19 +82,6 @@ Value* E2lBuild::emitFloatBinary(an_expr_operator_kind op, Value* left, Value* r
     default:
       cannotTranslate("this operation on floating-point values");
   }
-}
-
-// 1 stands in for 0, and for -1 under the lowest number. Constants fold.
-Value* E2lBuild::harmlessDivisor(Value* dividend, Value* divisor, bool isSigned) {
-  llvm::Type* type = divisor->getType();
-  Value* harmful = CreateIsNull(divisor, "cmp");
-  Value* isMinusOne = isSigned ? CreateICmpEQ(divisor, Constant::getAllOnesValue(type), "cmp") : nullptr;
-  if (isMinusOne && !match(isMinusOne, llvm::PatternMatch::m_Zero())) {
-    Constant* lowest =
-        llvm::ConstantInt::get(type, llvm::APInt::getSignedMinValue(type->getScalarSizeInBits()));
-    harmful = CreateOr(harmful, CreateAnd(isMinusOne, CreateICmpEQ(dividend, lowest, "cmp"), "tmp"), "tmp");
-  }
-  return CreateSelect(harmful, llvm::ConstantInt::get(type, 1), divisor, "tmp");
 }
 
 // Counts are taken modulo the width of what is shifted.
@@ -191,9 +177,8 @@ Value* E2lBuild::transVectorConvert(Value* value, const a_type* from, const a_ty
     return isSigned ? CreateSIToFP(value, target, "conv") : CreateUIToFP(value, target, "conv");
   }
   if (target->isFPOrFPVectorTy()) return CreateFPCast(value, target, "conv");
-  return CreateFreeze(
-      astTypeIsSigned(to) ? CreateFPToSI(value, target, "conv") : CreateFPToUI(value, target, "conv"),
-      "conv");
+  const auto opcode = astTypeIsSigned(to) ? llvm::Instruction::FPToSI : llvm::Instruction::FPToUI;
+  return Insert(llvm::CastInst::Create(opcode, value, target), "conv");
 }
 
 Value* E2lBuild::emitReinterpret(Value* value, llvm::Type* type) {

@@ -12,6 +12,10 @@ class TargetTransformInfo;
 TargetTransformInfo createKIVTargetTransformInfo(const DataLayout& layout);
 Pass* createKIVTargetTransformInfoPass();
 
+// In front of all that optimises. An integer for a float beyond its range and a quotient by 0 have some value
+// in OpenCL, while LLVM lets them spoil what stands beside them.
+Pass* createKIVSettleOpenResultsPass();
+
 // Before instruction combining, which gets the overflow of a signed product of one bit wrong.
 void expandOneBitProducts(Module& module);
 

@@ -37,6 +37,7 @@ constexpr Registration kRegistrations[] = {
     {PassId::PromoteHandles, createKIVPromoteHandlesPass},
     {PassId::Dbgmove, createKIVDbgmovePass},
     {PassId::LivenessPrinter, createKIVLivenessPrinterPass},
+    {PassId::SettleOpenResults, createKIVSettleOpenResultsPass},
     {PassId::Combiner, createKIVInstCombinerPass},
     {PassId::FlattenBranches, createKIVFlattenBranchesPass},
     {PassId::HoldCalls, createKIVHoldCallsPass},

@@ -131,9 +131,10 @@ Pipeline::Pipeline(const Plan& plan) : plan(plan) {
        createKIVAliasAnalysisPass(), createTypeBasedAAWrapperPass(), createScopedNoAliasAAWrapperPass()});
 }
 
-// What all later passes, the code generator's too, must know before they move anything.
+// What all later passes, the code generator's too, must know before they change or move anything.
 void Pipeline::addPreparation() {
-  add({createKIVFenceInfoAnalysisPass(), createKIVRemoveNoaliasPass(), createKIVPureBuiltinsPass()});
+  add({createKIVSettleOpenResultsPass(), createKIVFenceInfoAnalysisPass(), createKIVRemoveNoaliasPass(),
+       createKIVPureBuiltinsPass()});
 }
 
 void Pipeline::addLevelZero() {

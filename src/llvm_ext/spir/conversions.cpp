@@ -46,8 +46,9 @@ void replaceTrivialConversion(Function& function, const Conversion& conversion, 
   if (!isTrivialConv(conversion, from, to, fromUnsigned)) return;
   replaceCalls(function, [&](IRBuilder<>& builder, CallInst& call) {
     Value* value = call.getArgOperand(0);
-    return builder.CreateCast(CastInst::getCastOpcode(value, !fromUnsigned, to, !conversion.toUnsigned),
-                              value, to, "conv");
+    const auto opcode = CastInst::getCastOpcode(value, !fromUnsigned, to, !conversion.toUnsigned);
+    // Of constants, too: a float beyond the integer's range would be folded to poison.
+    return builder.Insert(CastInst::Create(opcode, value, to), "conv");
   });
 }
 
