@@ -179,8 +179,8 @@ typedef void (*kclLogCallback)(const char* text, size_t length);
 
 /* What kclHsaLoader asks of a runtime. `context` is the value that the runtime gave it. */
 typedef void (*kclSamplerSizeCallback)(uint32_t* size, uint32_t* alignment); /* of a sampler, in bytes */
-/* Gives memory for a program's variables, as the host sees it, and its address for the device; null when
- * there is none. */
+/* Gives memory for a program's variables, as the host sees it, and its address for the device, a multiple of
+ * 128; null when there is none. */
 typedef void* (*kclProgramAllocCallback)(uint64_t context, size_t size, uint64_t* deviceAddress,
                                          size_t entryCount);
 /* Makes a sampler. `unnormalized`: whether coordinates count texels. `filter`: 0 nearest, 1 linear. The three

@@ -139,6 +139,23 @@ TEST(DeclaredObjects, FlexibleMembersAndTablesWithoutAnAddressSpace) {
                {7, 9, 1, 11});
 }
 
+TEST(DeclaredObjects, AreAlignedAsTheirTypesAsk) {
+  expectOutput(R"(
+      constant char a = 1;
+      constant long4 b = (long4)(2);
+      constant char c __attribute__((aligned(64))) = 3;
+      constant double16 d[] = {(double16)(4)};
+      constant struct { char c; int16 v; } e = {5, (int16)(6)};
+      constant char f = 7;
+      kernel void k(global int *out, int one) {
+        put((size_t)&b % 32); put((size_t)&c % 64); put((size_t)&d % 128); put((size_t)&e % 64);
+        constant char *bytes[] = {&a, &c, &e.c, &f};
+        put(*bytes[0 * one]); put(*bytes[one]); put(*bytes[2 * one]); put(*bytes[3 * one]);
+        put(((constant long*)&b)[3 * one]); put(((constant double*)&d)[15 * one]); put(((constant int*)&e.v)[15 * one]);
+      })",
+               {0, 0, 0, 0, 1, 3, 5, 7, 2, 4, 6});
+}
+
 TEST(DeclaredObjects, MayLieInAPrivateAddressSpaceOfTheirOwn) {
   expectOutput(R"(
       int second(int *p) { return p[1]; }

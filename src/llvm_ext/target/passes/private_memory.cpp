@@ -90,6 +90,41 @@ void limitAlignment(AllocaInst& object, const DataLayout& layout) {
   object.eraseFromParent();
 }
 
+// Gives the variable a size that keeps the next one at its alignment.
+GlobalVariable& fillUp(GlobalVariable& variable, Align alignment, const DataLayout& layout) {
+  Type* const type = variable.getValueType();
+  const uint64_t size = layout.getTypeAllocSize(type);
+  if (isAligned(alignment, size)) return variable;
+  Constant* const value = variable.hasInitializer() ? variable.getInitializer() : UndefValue::get(type);
+  Type* const gap = ArrayType::get(Type::getInt8Ty(variable.getContext()), alignTo(size, alignment) - size);
+  Constant* const filled = ConstantStruct::getAnon({value, UndefValue::get(gap)});
+  auto* wider = new GlobalVariable(*variable.getParent(), filled->getType(), variable.isConstant(),
+                                   variable.getLinkage(), filled, "", &variable, GlobalValue::NotThreadLocal,
+                                   variable.getAddressSpace());
+  wider->setAlignment(alignment);
+  wider->copyMetadata(&variable, 0);
+  wider->takeName(&variable);
+  variable.replaceAllUsesWith(ConstantExpr::getBitCast(wider, variable.getType()));
+  variable.eraseFromParent();
+  return *wider;
+}
+
+// A program's variables lie in one block of memory, one behind the other. Those that need more than BRIG can
+// say come first, the widest in front.
+void orderByAlignment(Module& module) {
+  const DataLayout& layout = module.getDataLayout();
+  SmallVector<std::pair<Align, GlobalVariable*>, 8> wide;
+  for (GlobalVariable& variable : module.globals()) {
+    if (isPerLaunch(variable.getAddressSpace()) || !variable.getValueType()->isSized()) continue;
+    const Align wanted = layout.getPreferredAlign(&variable);
+    if (wanted > kMaxAlignment) wide.emplace_back(wanted, &variable);
+  }
+  stable_sort(wide, [](const auto& one, const auto& other) { return one.first < other.first; });
+  Module::GlobalListType& list = module.getGlobalList();
+  for (const auto& [wanted, variable] : wide)
+    list.splice(list.begin(), list, fillUp(*variable, wanted, layout).getIterator());
+}
+
 void limitAlignment(GlobalVariable& variable, const DataLayout& layout) {
   const Align wanted = layout.getPreferredAlign(&variable);
   variable.setAlignment(std::min(wanted, Align(kMaxAlignment)));
@@ -133,6 +168,7 @@ void initializePrivateVariables(Module& module) {
 // Selection computes with the low bits of addresses that it believes to be zero. An object whose address the
 // program sees keeps its alignment within a larger one.
 void limitAlignments(Module& module) {
+  orderByAlignment(module);
   for (GlobalVariable& variable : module.globals())
     if (variable.getValueType()->isSized()) limitAlignment(variable, module.getDataLayout());
   for (Function& function : module)
