@@ -10,10 +10,11 @@ target_link_libraries(llvm INTERFACE ${components})
 # Once it has inlined LLVM's containers, gcc warns of their unused storage, although the headers are the system's.
 target_compile_options(llvm INTERFACE $<$<AND:$<CXX_COMPILER_ID:GNU>,$<NOT:$<CONFIG:Debug>>>:-Wno-maybe-uninitialized>)
 
-# The two entries of LLVM's constant folder, which llvm_ext/libcalls/constant_folding.cpp stands in front of.
+# The entries of LLVM's constant folder that llvm_ext/libcalls/constant_folding.cpp stands in front of.
 set(KCL_WRAPPED_FOLDER
   -Wl,--wrap=_ZN4llvm21canConstantFoldCallToEPKNS_8CallBaseEPKNS_8FunctionE
-  -Wl,--wrap=_ZN4llvm16ConstantFoldCallEPKNS_8CallBaseEPNS_8FunctionENS_8ArrayRefIPNS_8ConstantEEEPKNS_17TargetLibraryInfoE)
+  -Wl,--wrap=_ZN4llvm16ConstantFoldCallEPKNS_8CallBaseEPNS_8FunctionENS_8ArrayRefIPNS_8ConstantEEEPKNS_17TargetLibraryInfoE
+  -Wl,--wrap=_ZN4llvm30ConstantFoldCompareInstructionENS_7CmpInst9PredicateEPNS_8ConstantES3_)
 
 # LLVM's archives aren't built with the address sanitizer. Were their allocator's inline functions to poison memory
 # in our files, theirs wouldn't lift that.

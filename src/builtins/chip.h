@@ -71,6 +71,7 @@ PURE UNMERGED float __hsail_unpackcvt_f32_u8x4(uint bytes, uint which);
 DECLARE_FLOAT_OPERATIONS(float, f32);
 DECLARE_FLOAT_OPERATIONS(double, f64);
 
+PURE float __hsail_ftz_f32(float x);
 PURE float __hsail_sqrt_ftz_f32(float x);
 PURE double __hsail_sqrt_f64(double x);
 PURE float __hsail_ncos_f32(float x);

@@ -118,6 +118,10 @@ void checkGeometry() {
       EXPECT_LE(std::fabs(out[i] - expected[i]), 4 * Limits::epsilon() * std::fabs(expected[i]))
           << i << " at " << scale;
   }
+  // A direction keeps what is small beside the rest.
+  const T large = std::ldexp(T(1), Limits::max_exponent * 2 / 5),
+          small = std::ldexp(T(1), Limits::min_exponent / 2);
+  EXPECT_NEAR(run(large, small, 0)[1] / (small / large), 1, 4 * Limits::epsilon());
   EXPECT_EQ(run(0, 0, 0), std::vector<T>(9));
   const std::vector<T> endless = run(-INFINITY, 5, 0);
   EXPECT_EQ(std::vector({endless[0], endless[1], endless[6]}), (std::vector<T>{-1, 0, INFINITY}));
@@ -144,6 +148,49 @@ TEST(Bits, NextafterAndNanKeepWhatArithmeticWouldLose) {
       EXPECT_EQ(out, (std::vector{kcl::loadAs<uint32_t>(&next), 0x7fc00005u})) << x << ' ' << y;
     }
   }
+}
+
+// The chip takes them for 0, in literals too.
+TEST(Denormals, OfFloatsCountAsZeros) {
+  const std::string source = R"(kernel void run(global uint* out, float x) {
+    int exponent = 7, quotient = 7;
+    out[0] = as_uint(cbrt(X));
+    out[1] = as_uint(frexp(X, &exponent));
+    out[2] = exponent;
+    out[3] = as_uint(remainder(X, 0x1p-126f));
+    out[4] = as_uint(remquo(X, 0x1p-126f, &quotient));
+    out[5] = quotient;
+    out[6] = as_uint(pow(INFINITY, X));
+    out[7] = as_uint(ldexp(X, 100));
+  })";
+  for (const char* x : {"x", "0x1.cp-127f"}) {
+    std::vector<uint32_t> out(8);
+    compile("#define X " + std::string(x) + '\n' + source).run("run", itemsInRow(1), {out, 0x1.cp-127f});
+    EXPECT_EQ(out, (std::vector<uint32_t>{0, 0, 0, 0, 0, 0, 0x3f800000, 0})) << x;
+  }
+}
+
+TEST(Denormals, OfDoublesAreKeptInConstants) {
+  constexpr double kTiny = 0x1p-1060;
+  int exponent;
+  const struct {
+    const char* expression;
+    double value;
+  } cases[] = {
+      {"ldexp(1.0, -1023)", 0x1p-1023},
+      {"remainder(2.0, 0x1.8p-1060)", std::remainder(2.0, 1.5 * kTiny)},
+      {"fmod(2.0, 0x1.8p-1060)", std::fmod(2.0, 1.5 * kTiny)},
+      {"atan2(0x1p-1060, 3.0)", std::atan2(kTiny, 3.0)},
+      {"log(0x1p-1060)", std::log(kTiny)},
+      {"cbrt(0x1p-1060)", std::cbrt(kTiny)},
+      {"frexp(0x1.8p-1060, &exponent)", std::frexp(1.5 * kTiny, &exponent)},
+      {"exponent", -1059},
+  };
+  std::string source = "kernel void run(global double* out) { int exponent;";
+  for (const auto& each : cases) source += std::string("\n*out++ = ") + each.expression + ';';
+  std::vector<double> out(std::size(cases));
+  compile(source + '}').run("run", itemsInRow(1), {out});
+  for (size_t i = 0; i < out.size(); ++i) EXPECT_DOUBLE_EQ(out[i], cases[i].value) << cases[i].expression;
 }
 
 }  // namespace

@@ -51,7 +51,7 @@ T NAME(ldexp, )(T x, int exponent) { return scaled(x, exponent); }
 T WITH_INT(frexp, , private)(T x, int* exponent) {
   const Parts parts = split(x);
   *exponent = is_ordinary(x) ? parts.exponent : 0;
-  return is_ordinary(x) ? parts.fraction : x;
+  return is_ordinary(x) ? parts.fraction : flushed(x);
 }
 DEFINE_FORMS_WITH_INT(frexp, 1)
 

@@ -45,18 +45,25 @@ INLINE int safe_exponent(T largest) {
   return largest > SAFE_LIMIT ? -RESCUE : largest < 1 / SAFE_LIMIT ? RESCUE : 0;
 }
 
-#define DEFINE_LENGTHS(n, unused_a, unused_b)                                                     \
-  T NAME(length, n)(VECTOR(T, n) x) {                                                             \
-    const int exponent = safe_exponent(LARGEST(n)(x));                                            \
-    x *= scaled(1, exponent);                                                                     \
-    return scaled(square_root(NAME(dot, n)(x, x)), -exponent);                                    \
-  }                                                                                               \
-  T NAME(distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(length, n)(a - b); }          \
-  VECTOR(T, n) NAME(normalize, n)(VECTOR(T, n) x) {                                               \
-    const T largest = LARGEST(n)(x);                                                              \
-    x = is_infinite(largest) ? SIGNS_OF_INFINITIES(n)(x) : x * scaled(1, safe_exponent(largest)); \
-    const T square = NAME(dot, n)(x, x);                                                          \
-    return square == 0 ? x : x * inverse_root(square);                                            \
+// The power of two that brings a finite length near to 1, so that only what is nothing beside it is lost.
+INLINE T unit_scale(T largest) {
+  const U highest = (U)(2 * EXPONENT_BIAS - 1) << FRACTION_BITS;
+  const U exponent = AS(U, largest) & ~FRACTION_MASK;
+  return AS(T, ((U)(2 * EXPONENT_BIAS) << FRACTION_BITS) - (exponent < highest ? exponent : highest));
+}
+
+#define DEFINE_LENGTHS(n, unused_a, unused_b)                                            \
+  T NAME(length, n)(VECTOR(T, n) x) {                                                    \
+    const int exponent = safe_exponent(LARGEST(n)(x));                                   \
+    x *= scaled(1, exponent);                                                            \
+    return scaled(square_root(NAME(dot, n)(x, x)), -exponent);                           \
+  }                                                                                      \
+  T NAME(distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(length, n)(a - b); } \
+  VECTOR(T, n) NAME(normalize, n)(VECTOR(T, n) x) {                                      \
+    const T largest = LARGEST(n)(x);                                                     \
+    x = is_infinite(largest) ? SIGNS_OF_INFINITIES(n)(x) : x * unit_scale(largest);      \
+    const T square = NAME(dot, n)(x, x);                                                 \
+    return square == 0 ? x : x * inverse_root(square);                                   \
   }
 EACH_WIDTH(DEFINE_LENGTHS, , )
 

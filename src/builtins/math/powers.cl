@@ -47,7 +47,7 @@ T NAME(cbrt, )(T x) {
   const T reduced = scaled(parts.fraction, parts.exponent - 3 * third);
   T root = better_cube_root(reduced, __hsail_nexp2_f32(__hsail_nlog2_f32(reduced) * (1.0f / 3)));
   if (IS_DOUBLE) root = better_cube_root(reduced, root);
-  return is_ordinary(x) ? with_sign(scaled(root, third), x) : x;
+  return is_ordinary(x) ? with_sign(scaled(root, third), x) : flushed(x);
 }
 
 T NAME(hypot, )(T x, T y) {

@@ -43,6 +43,15 @@ INLINE T mul_add(T a, T b, T c) { return CHIP(nfma)(a, b, c); }
 // x * 2^exponent
 INLINE T scaled(T x, int exponent) { return JOIN(__qrn_fldexp_, CODE(T))(x, exponent); }
 
+// Denormal floats that are handed through would stay what they are.
+INLINE T flushed(T x) {
+#if IS_DOUBLE
+  return x;
+#else
+  return __hsail_ftz_f32(x);
+#endif
+}
+
 INLINE bool is_nan(T x) { return x != x; }
 INLINE bool is_infinite(T x) { return magnitude(x) == INFINITE; }
 INLINE bool is_finite(T x) { return magnitude(x) < INFINITE; }

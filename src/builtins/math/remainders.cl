@@ -45,7 +45,7 @@ T NAME(fmod, )(T x, T y) {
 T WITH_INT(remquo, , private)(T x, T y, int* quotient) {
   *quotient = 0;
   if (has_no_remainder(x, y)) return NOT_A_NUMBER;
-  if (2 * magnitude(x) < magnitude(y) || is_infinite(y)) return x;
+  if (2 * magnitude(x) < magnitude(y) || is_infinite(y)) return flushed(x);
   Division division = divide(x, y);
   const T twice = 2 * division.rest;
   if (twice > division.divisor || (twice == division.divisor && division.quotient % 2)) {

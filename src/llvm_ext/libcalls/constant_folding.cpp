@@ -1,11 +1,13 @@
-// Builtins with constant arguments become constants, in every pass that uses LLVM's folder: the linker hands
-// the calls of its two entries to the wrappers at the end of this file. A builtin is "__", a family, an
-// operation and a type, as in `__hsail_nsqrt_f32`.
+// Builtins with constant arguments become constants, in every pass that uses LLVM's folder, and denormal
+// floats compare as on the chip: the linker hands the calls of the folder's entries to the wrappers at the
+// end of this file. A builtin is "__", a family, an operation and a type, as in `__hsail_nsqrt_f32`.
 #include <cmath>
 
 #include "llvm/Analysis/ConstantFolding.h"
 #include "llvm/IR/Constants.h"
 #include "llvm/IR/Function.h"
+#include "llvm/IR/InstrTypes.h"
+#include "llvm_ext/support/hook.h"
 
 namespace llvm {
 namespace {
@@ -16,8 +18,13 @@ enum class Family { Any, Prefixed, Hsail };
 using Operands = ArrayRef<Constant*>;
 using Fold = Constant* (*)(Type* result, Operands operands);
 
+// The chip keeps the denormals of doubles.
+bool isFlushed(const APFloat& number) {
+  return number.isDenormal() && &number.getSemantics() == &APFloat::IEEEsingle();
+}
+
 // Floats that the GPU would flush are left to it, like infinities and NaN.
-bool isOrdinary(const APFloat& number) { return number.isNormal() || number.isZero(); }
+bool isOrdinary(const APFloat& number) { return number.isFinite() && !isFlushed(number); }
 
 bool areOrdinary(Type* result, Operands operands, size_t count) {
   return operands.size() == count && (result->isFloatTy() || result->isDoubleTy()) &&
@@ -63,16 +70,18 @@ Constant* loadExponent(Type* result, Operands operands) {
   if (!exponent || !areOrdinary(result, operands.take_front(), 1)) return nullptr;
   const APFloat value = scalbn(valueOf(operands[0]), exponent->getValue().sextOrTrunc(32).getSExtValue(),
                                APFloat::rmNearestTiesToEven);
-  return value.isDenormal() ? nullptr : ConstantFP::get(result, value);
+  return isFlushed(value) ? nullptr : ConstantFP::get(result, value);
 }
 
-// The chip keeps the denormals of doubles.
+Constant* flushed(Constant* number) {
+  const APFloat& value = valueOf(number);
+  if (!isFlushed(value)) return number;
+  return ConstantFP::get(number->getContext(), APFloat::getZero(value.getSemantics(), value.isNegative()));
+}
+
 Constant* flushToZero(Type* result, Operands operands) {
-  if (operands.size() != 1 || !isa<ConstantFP>(operands[0]) || operands[0]->getType() != result)
-    return nullptr;
-  const APFloat& value = valueOf(operands[0]);
-  if (!result->isFloatTy() || !value.isDenormal()) return operands[0];
-  return ConstantFP::get(result, APFloat::getZero(value.getSemantics(), value.isNegative()));
+  const bool fits = operands.size() == 1 && isa<ConstantFP>(operands[0]) && operands[0]->getType() == result;
+  return fits ? flushed(operands[0]) : nullptr;
 }
 
 Constant* testNaN(Type* result, Operands operands) {
@@ -188,9 +197,13 @@ const Operation* parseBuiltinName(StringRef name) {
 #define KCL_FOLD                                                                               \
   "_ZN4llvm16ConstantFoldCallEPKNS_8CallBaseEPNS_8FunctionENS_8ArrayRefIPNS_8ConstantEEEPKNS_" \
   "17TargetLibraryInfoE"
+#define KCL_FOLD_COMPARISON "_ZN4llvm30ConstantFoldCompareInstructionENS_7CmpInst9PredicateEPNS_8ConstantES3_"
 decltype(canConstantFoldCallTo) stockCanFold asm("__real_" KCL_CAN_FOLD), wrappedCanFold
     asm("__wrap_" KCL_CAN_FOLD);
 decltype(ConstantFoldCall) stockFold asm("__real_" KCL_FOLD), wrappedFold asm("__wrap_" KCL_FOLD);
+using FoldComparison = Constant*(CmpInst::Predicate, Constant*, Constant*);
+FoldComparison stockFoldComparison asm("__real_" KCL_FOLD_COMPARISON), wrappedFoldComparison
+    asm("__wrap_" KCL_FOLD_COMPARISON);
 
 bool wrappedCanFold(const CallBase* call, const Function* callee) {
   return parseBuiltinName(callee->getName()) || stockCanFold(call, callee);
@@ -201,6 +214,16 @@ Constant* wrappedFold(const CallBase* call, Function* callee, Operands operands,
   const Operation* operation = parseBuiltinName(callee->getName());
   return operation ? operation->fold(callee->getReturnType(), operands)
                    : stockFold(call, callee, operands, library);
+}
+
+// Of vectors, it is asked for each element.
+Constant* wrappedFoldComparison(CmpInst::Predicate predicate, Constant* left, Constant* right) {
+  const KIVLLVMContextHook* hook = getKIVLLVMContextHook(left->getContext());
+  if (hook && hook->IsGPU && isa<ConstantFP>(left) && isa<ConstantFP>(right)) {
+    left = flushed(left);
+    right = flushed(right);
+  }
+  return stockFoldComparison(predicate, left, right);
 }
 
 }  // namespace llvm
