@@ -62,6 +62,14 @@ typedef struct SCInternalConstant {
   uint32_t reserved2[4];
 } SCInternalConstant;
 
+// A component of a constant buffer, and what the shader does with it.
+typedef struct SCConstantBufferUse {
+  uint32_t buffer : 8;
+  uint32_t index : 14;
+  uint32_t component : 2;
+  uint32_t use : 8;
+} SCConstantBufferUse;
+
 // The head that the output records of all chips and stages share. The client supplies the record.
 typedef struct _SC_HWSHADER {
   uint32_t recordSize;
@@ -90,7 +98,15 @@ typedef struct _SC_HWSHADER {
   uint32_t uavReadOnlyUsage[32];
   uint32_t texSamplerUsage;
   uint32_t constBufUsage;
-  uint32_t reserved3[443];
+  // The rest is known of shaders that came as token streams.
+  uint32_t samplerResourceMapping[32][8];  // for each sampler the resources that are read with it
+  uint32_t reserved3;
+  SCConstantBufferUse constantBufferUses[16];
+  uint32_t constantBufferUseCount;
+  uint32_t ResourcesAffectAlphaOutput[8];
+  uint16_t numFetchesPerTexResource[256];
+  uint32_t dstChannelUsesPerResource[4][8];  // for x, y, z and w the resources that fill them
+  uint32_t reserved4;
 } _SC_HWSHADER;
 
 // ---- lists in the records ----

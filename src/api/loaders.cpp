@@ -65,10 +65,8 @@ void copyOwnEntries(void* table, kclPhase phase) {
               ownPhases[phase].size - entriesBegin);
 }
 
-constexpr uint32_t scInterfaceVersion = 0x10004;
-
 bool fillShaderCompilerExports(SCExportTable* exports) {
-  return SCCheckCompatibility(scInterfaceVersion, sizeof *exports) == E_SC_OK &&
+  return SCCheckCompatibility(SC_INTERFACE_VERSION, sizeof *exports) == E_SC_OK &&
          SCGetExportFunctions(exports) == E_SC_OK;
 }
 

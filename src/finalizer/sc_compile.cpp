@@ -168,13 +168,9 @@ std::string scCompileImpl::Stream2Text(const _il_binary_rec& tokens) {
 bool scCompileImpl::ILMacroExpand(_il_binary_rec& tokens) {
   constexpr uint16_t firstTokenOfMacros = 345;
   if (tokens.size < 2 || *static_cast<const uint16_t*>(tokens.tokens) != firstTokenOfMacros) return true;
-  struct {
-    uint32_t status;
-    void* tokens;
-    uint32_t size;
-  } expanded{};
+  SCExpandedTokens expanded{};
   const _SC_SC2CLIENT_INTERFACE& client = state_->client;
-  state_->exports().ilMacroExpand(handle_.get(), tokens.tokens, static_cast<uint32_t>(tokens.size),
+  state_->exports().ilMacroExpand(handle_.get(), tokens.tokens, static_cast<uint32_t>(tokens.size / 4),
                                   client.allocSysMem, 0, &expanded);
   if (expanded.status > 1 || !expanded.tokens) {
     client.freeSysMem(handle_.get(), expanded.tokens);

@@ -110,7 +110,7 @@ class ShaderCompilerHandle {
 
   kclCompiler* const compiler;
   scCompileImpl* user = nullptr;
-  sc::CompilerExternal* instance = nullptr;  // null when the shader compiler refuses to serve
+  CompilerExternal* instance = nullptr;  // null when the shader compiler refuses to serve
   uint32_t programs = 0;                     // that got a serial number
 
  private:

@@ -103,7 +103,7 @@ void scStatePD::reset(bool debug) {
   state.apiResourceLimit = 128;
   state.reserved0[0] = 128;
   if (!isSwitchedOff("HSA_ENABLE_AQL")) state.launchModeFlags = kAql;
-  if (debug) state.stageFlags = kStageWantsDebugInfo | kStageWantsDebugSupport;
+  if (debug) state.stageFlags = SCCLIENT_DEBUG_INFO | SCCLIENT_DEBUG_SUPPORT;
   state.reserved1 = 1;
   state.immedConstBufferId = 15;
   constexpr uint32_t bufferIds[] = {19, 16, 17, 19, 18};

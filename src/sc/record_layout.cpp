@@ -1,5 +1,47 @@
-// The output records cross the interface: their fields have to stay in their places.
+// Records that cross the interface: their fields have to stay in their places.
 #include "sc/client.h"
+
+// ---- what the client hands in ----
+
+SC_OFFSET(_SC_SC2CLIENT_INTERFACE, client, 48);
+SC_OFFSET(_SC_SC2CLIENT_INTERFACE, brigDirectiveAllocOffset, 136);
+static_assert(sizeof(_SC_SC2CLIENT_INTERFACE) == 144);
+static_assert(sizeof(_SC_CLIENT2SC_CAPS) == 12);
+SC_OFFSET(SCClientCompileState, launchModeFlags, 80);
+SC_OFFSET(SCClientCompileState, stageFlags, 88);
+SC_OFFSET(SCClientCompileState, immedConstBufferId, 100);
+SC_OFFSET(SCClientCompileState, userElementCapacity, 132);
+SC_OFFSET(SCClientCompileState, userElements, 136);
+SC_OFFSET(SCClientCompileState, extUserElementCapacity, 160);
+SC_OFFSET(SCClientCompileState, extUserElements, 168);
+SC_OFFSET(SCClientCompileState, colorFormats, 180);
+SC_OFFSET(SCClientCompileState, streamDcls, 216);
+SC_OFFSET(SCClientCompileState, streamBufferStrides, 10456);
+SC_OFFSET(SCClientCompileState, preferredVectorRegisters, 10484);
+SC_OFFSET(SCClientCompileState, schedulerStrategy, 10508);
+SC_OFFSET(SCClientCompileState, loadGroupRegisters, 10544);
+SC_OFFSET(SCClientCompileState, fastDynamicIndexingLimit, 10564);
+static_assert(sizeof(SCClientCompileState) == 10568);
+SC_OFFSET(_SC_SRCBRIG, state, 192);
+SC_OFFSET(_SC_SRCBRIG, u32SCOptions, 200);
+SC_OFFSET(_SC_SRCBRIG, directives, 216);
+SC_OFFSET(_SC_SRCBRIG, operands, 232);
+SC_OFFSET(_SC_SRCBRIG, strings, 248);
+SC_OFFSET(_SC_SRCBRIG, code, 264);
+SC_OFFSET(_SC_SRCBRIG, kernelDirective, 276);
+static_assert(sizeof(_SC_SRCBRIG) == 280);
+static_assert(sizeof(SCSourceFloatConstant) == 20);
+static_assert(sizeof(SCKnownConstant) == 8);
+SC_OFFSET(_SC_SRCSHADER, boolConstants, 0x30);
+SC_OFFSET(_SC_SRCSHADER, floatConstants.counts, 0x80);
+SC_OFFSET(_SC_SRCSHADER, state, 192);
+SC_OFFSET(_SC_SRCSHADER, tokens, 216);
+SC_OFFSET(_SC_SRCSHADER, fConstantsAvailable, 0xe4);
+static_assert(sizeof(_SC_SRCSHADER) == 336);
+static_assert(sizeof(SCExpandedTokens) == 24);
+static_assert(sizeof(SCExportTable) == 144);
+
+// ---- the output ----
 
 SC_OFFSET(SingleShaderStats, vectorAlu, 32);
 SC_OFFSET(SingleShaderStats, scalarRegisters, 56);
@@ -18,6 +60,9 @@ SC_OFFSET(_SC_HWSHADER, instructionSet, 360);
 SC_OFFSET(_SC_HWSHADER, uavResourceUsage, 428);
 SC_OFFSET(_SC_HWSHADER, uavReadOnlyUsage, 556);
 SC_OFFSET(_SC_HWSHADER, texSamplerUsage, 0x2ac);
+SC_OFFSET(_SC_HWSHADER, constantBufferUses, 0x6b8);
+SC_OFFSET(_SC_HWSHADER, ResourcesAffectAlphaOutput, 0x6fc);
+SC_OFFSET(_SC_HWSHADER, dstChannelUsesPerResource, 0x91c);
 static_assert(sizeof(_SC_HWSHADER) == 2464);
 static_assert(sizeof(_SC_PD_USER_DATA_ELEMENT) == 16);
 static_assert(sizeof(SCVertexInput) == 4);

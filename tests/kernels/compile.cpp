@@ -47,10 +47,12 @@ CompiledKernel CompileKernel(const std::string& text, TargetChip chip, const Com
   const auto set = static_cast<uint32_t>(E_SC_INSTRUCTION_SET_VESSA + (chip - SCCHIP_VESSA));
   const _SC_SC2CLIENT_INTERFACE interface = client.interface(set);
   const _SC_CLIENT2SC_CAPS caps = {};
+  SCExportTable sc;
+  SCGetExportFunctions(&sc);
   CompilerExternal* compiler = SCCreate(&interface, &caps);
   CompiledKernel kernel;
-  kernel.code = SCCompileBRIG(compiler, &source, &kernel.record.common.head);
-  SCDestroy(compiler);
+  kernel.code = sc.compileBRIG(compiler, &source, &kernel.record.common.head);
+  sc.destroy(compiler);
   if (client.live != 0) throw std::runtime_error("the compiler keeps memory");
   if (kernel.code != E_SC_OK) return kernel;
   const auto* object = static_cast<const uint8_t*>(kernel.record.common.objectHeader);

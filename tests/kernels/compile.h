@@ -18,7 +18,7 @@ struct CompileSettings {
   std::vector<SCOption> options;
   uint32_t vectorRegisters = 256;
   uint32_t scalarRegisters = 102;
-  uint32_t stageFlags = 0;  // kStageWantsDebugInfo and the like
+  uint32_t stageFlags = 0;  // SCCLIENT_DEBUG_INFO and the like
 };
 
 // A kernel on its way through the shader compiler, as a client sees it.

@@ -18,7 +18,7 @@ namespace {
 constexpr TargetChip kChips[] = {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL};
 
 CompiledKernel CompileToDebug(const std::string& text, TargetChip chip, bool stops = true) {
-  const uint32_t flags = kStageWantsDebugInfo | (stops ? kStageWantsDebugSupport : 0);
+  const uint32_t flags = SCCLIENT_DEBUG_INFO | (stops ? SCCLIENT_DEBUG_SUPPORT : 0);
   return CompileKernel(text, chip, {{}, 256, 102, flags});
 }
 

@@ -25,7 +25,7 @@ const CompileSettings kSettings[] = {
     {{SCOption_DISABLE_SCRATCH_TO_ARRAY}},
     {{SCOption_C1}},
     {{}, 16, 40},
-    {{}, 256, 102, kStageWantsDebugSupport},
+    {{}, 256, 102, SCCLIENT_DEBUG_SUPPORT},
 };
 
 void ExpectResults(const std::string& text, const std::vector<uint32_t>& expected, TargetChip chip,

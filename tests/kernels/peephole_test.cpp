@@ -15,7 +15,7 @@ void ExpectResults(const std::string& body, uint32_t (*expected)(uint32_t item))
   const CompileSettings settings[] = {{folding},
                                       {{SCOption_MINIMIZE_MEMORY}},
                                       {folding, 12, 48},
-                                      {folding, 256, 102, kStageWantsDebugSupport}};
+                                      {folding, 256, 102, SCCLIENT_DEBUG_SUPPORT}};
   for (const TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
     for (const CompileSettings& setting : settings) {
       const CompiledKernel kernel = CompileKernel(KernelAround(body), chip, setting);

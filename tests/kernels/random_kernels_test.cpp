@@ -48,7 +48,7 @@ TEST(RandomKernels, ComputeTheSameWithAnyOptions) {
     CompileSettings settings;
     for (int option = 0; option < SCOption_COUNT; ++option)
       if (random() % 3 == 0) settings.options.push_back(static_cast<SCOption>(option));
-    if (seed % 2 == 0) settings.stageFlags = kStageWantsDebugSupport;
+    if (seed % 2 == 0) settings.stageFlags = SCCLIENT_DEBUG_SUPPORT;
     const std::string text = RandomKernel(seed, false).Text();
     const CompiledKernel compiled = CompileKernel(text, chip, settings);
     ASSERT_EQ(compiled.code, E_SC_OK);

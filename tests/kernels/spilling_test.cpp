@@ -181,7 +181,7 @@ TEST(Spilling, APairMayHoldOneValueTwice) {
                            "cvt_u32_u64 $s9, $d2;\nadd_u32 $s1, $s1, $s9;\n";
   const KernelLaunch launch = Results([](uint32_t i) { return 7 * i + SumOfCrowd(20, i); });
   for (TargetChip chip : kChips)
-    ExpectRight(KernelAround(body), chip, {{SCOption_C1}, 12, 102, kStageWantsDebugSupport}, launch);
+    ExpectRight(KernelAround(body), chip, {{SCOption_C1}, 12, 102, SCCLIENT_DEBUG_SUPPORT}, launch);
 }
 
 TEST(Spilling, UniformLoadsAreNotRepeatedBehindStores) {

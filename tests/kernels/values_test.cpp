@@ -112,7 +112,7 @@ TEST_P(Values, AreRightWithAndWithoutNumbering) {
   std::transform(before.begin(), before.end(), after.begin(), GetParam().expected);
   const KernelLaunch launch = KernelLaunch{{kItems, 1, 1}, {kItems, 1, 1}}.Buffer(before, after);
   const CompileSettings kSettings[] = {
-      {}, {{SCOption_C1}}, {{SCOption_KEEP_CALLS}}, {{}, 16, 40}, {{}, 256, 102, kStageWantsDebugSupport}};
+      {}, {{SCOption_C1}}, {{SCOption_KEEP_CALLS}}, {{}, 16, 40}, {{}, 256, 102, SCCLIENT_DEBUG_SUPPORT}};
   for (const TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
     for (const CompileSettings& settings : kSettings) {
       SCOPED_TRACE("chip " + std::to_string(chip) + ", settings " + std::to_string(&settings - kSettings));

@@ -62,8 +62,8 @@ class CompilerBase : public CompileState {
   void SwitchOffStructuredPasses();
   bool OptFlagState(OptState which, int value) const { return options.OptFlagState(which, value); }
   // The client wants debug information, or code that a debugger can stop.
-  bool GenerateDebugInfo() const { return clientState->stageFlags & kStageWantsDebugInfo; }
-  bool EnableDebugSupport() const { return clientState->stageFlags & kStageWantsDebugSupport; }
+  bool GenerateDebugInfo() const { return clientState->stageFlags & SCCLIENT_DEBUG_INFO; }
+  bool EnableDebugSupport() const { return clientState->stageFlags & SCCLIENT_DEBUG_SUPPORT; }
 
   // The number for a new SCREG_VTEMP, SCREG_STEMP, SCREG_BOOL or SCREG_MTEMP.
   int32_t NewTemp(SCRegType kind);

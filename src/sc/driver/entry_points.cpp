@@ -49,7 +49,15 @@ constexpr const char* kMessages[] = {
     "Shader uses receivelane but dooesn't declare correct wave size",
 };
 
-// ---- entries that only the table has ----
+// ---- handles ----
+
+_E_SC_RETURNCODE SCDestroy(CompilerExternal* handle) {
+  if (!handle) return E_SC_NOT_INITIALIZED;
+  const _SC_SC2CLIENT_INTERFACE client = handle->client();
+  handle->~CompilerExternal();
+  client.freeSysMem(client.client, handle);
+  return E_SC_OK;
+}
 
 CompilerExternal* Create(const _SC_SC2CLIENT_INTERFACE* client, const _SC_CLIENT2SC_CAPS* caps, int) {
   if (!client || client->instructionSet < 7 || client->instructionSet > E_SC_INSTRUCTION_SET_BRIMMEL)
@@ -57,10 +65,68 @@ CompilerExternal* Create(const _SC_SC2CLIENT_INTERFACE* client, const _SC_CLIENT
   return SCCreate(client, caps);
 }
 
-// Macros belong to token streams, which this compiler doesn't read.
-_E_SC_RETURNCODE ILMacroExpand(void*, const void*, uint32_t, void* (*)(void*, uint32_t), int, void*) {
+_E_SC_RETURNCODE SCTrimMemory(CompilerExternal* handle) {
+  if (!handle) return E_SC_NOT_INITIALIZED;
+  handle->TrimSpace();
+  return E_SC_OK;
+}
+
+// ---- compiles ----
+
+_E_SC_RETURNCODE SCCompileBRIG(CompilerExternal* handle, const _SC_SRCBRIG* source, _SC_HWSHADER* output) {
+  const kcl::DefaultFloatEnvironment floats;
+  return handle ? handle->CompileBRIG(source, output) : E_SC_NOT_INITIALIZED;
+}
+
+_E_SC_RETURNCODE SCCompileShader(CompilerExternal* handle, const _SC_SRCSHADER* source,
+                                 _SC_HWSHADER* output) {
+  const kcl::DefaultFloatEnvironment floats;
+  return handle ? handle->CompileShader(source, output) : E_SC_NOT_INITIALIZED;
+}
+
+_E_SC_RETURNCODE SCMergeShaderPair(CompilerExternal* handle, const _SC_SRCSHADER* first,
+                                   const _SC_SRCSHADER* second, _SC_HWSHADER* output) {
+  const kcl::DefaultFloatEnvironment floats;
+  return handle ? handle->MergeShaderPair(first, second, output) : E_SC_NOT_INITIALIZED;
+}
+
+_E_SC_RETURNCODE SCCompileShaderPair(void* pair) { return pair ? E_SC_OK : E_SC_NOT_INITIALIZED; }
+
+// Macros belong to token streams, which no compiler here reads yet.
+_E_SC_RETURNCODE ILMacroExpand(void*, const void*, uint32_t, void* (*)(void*, uint32_t), int,
+                               SCExpandedTokens*) {
   return E_SC_UNSUPPORTED_INSTRUCTION;
 }
+
+// ---- dumps ----
+
+void SCDumpILShader(void* client, const void* tokens, uint32_t size, SCPrintCallback print) {
+  DumpILShader(client, tokens, size, print);
+}
+
+void SCDumpSrcShaderData(void* client, const _SC_SRCSHADER* source, SCPrintCallback print) {
+  const kcl::DefaultFloatEnvironment floats;
+  DumpSrcShaderData(client, source, print);
+}
+
+void SCDumpHwShader(void* client, const _SC_HWSHADER* shader, const void* code, const void* copyShaderCode,
+                    SCPrintCallback print) {
+  const kcl::DefaultFloatEnvironment floats;
+  DumpHwShader(client, shader, code, copyShaderCode, print);
+}
+
+void SCDumpHwShaderData(void* client, const _SC_HWSHADER* shader, SCPrintCallback print) {
+  const kcl::DefaultFloatEnvironment floats;
+  DumpHwShaderData(client, shader, print);
+}
+
+void SCDumpHwFetchShader(void* client, const void* code, uint32_t size, uint32_t instructionSet,
+                         const SCPrintCallback* print) {
+  const kcl::DefaultFloatEnvironment floats;
+  DumpHwFetchShader(client, code, size, instructionSet, print);
+}
+
+void SCDumpHwShaderRaw() {}
 
 constexpr SCExportTable kExports = {Create,
                                     SCDestroy,
@@ -106,25 +172,6 @@ CompilerExternal* SCCreate(const _SC_SC2CLIENT_INTERFACE* client, const _SC_CLIE
   if (handle->CompilerConstructionSucceeded()) return handle;
   SCDestroy(handle);
   return nullptr;
-}
-
-_E_SC_RETURNCODE SCDestroy(CompilerExternal* handle) {
-  if (!handle) return E_SC_NOT_INITIALIZED;
-  const _SC_SC2CLIENT_INTERFACE client = handle->client();
-  handle->~CompilerExternal();
-  client.freeSysMem(client.client, handle);
-  return E_SC_OK;
-}
-
-_E_SC_RETURNCODE SCCompileBRIG(CompilerExternal* handle, const _SC_SRCBRIG* source, _SC_HWSHADER* output) {
-  const kcl::DefaultFloatEnvironment floats;
-  return handle ? handle->CompileBRIG(source, output) : E_SC_NOT_INITIALIZED;
-}
-
-_E_SC_RETURNCODE SCTrimMemory(CompilerExternal* handle) {
-  if (!handle) return E_SC_NOT_INITIALIZED;
-  handle->TrimSpace();
-  return E_SC_OK;
 }
 
 uint32_t SCGetInstructionSet(uint32_t family, uint32_t revision) {
@@ -179,49 +226,5 @@ void SCSetSCOption(uint32_t* words, int option, int on) {
 const char* SCGetErrorMessage(uint32_t code) {
   return code < sizeof kMessages / sizeof *kMessages ? kMessages[code] : kUnknownError;
 }
-
-// ---- the older road ----
-
-_E_SC_RETURNCODE SCCompileShader(CompilerExternal* handle, const _SC_SRCSHADER* source,
-                                 _SC_HWSHADER* output) {
-  return handle ? handle->CompileShader(source, output) : E_SC_NOT_INITIALIZED;
-}
-
-_E_SC_RETURNCODE SCMergeShaderPair(CompilerExternal* handle, const _SC_SRCSHADER* first,
-                                   const _SC_SRCSHADER* second, _SC_HWSHADER* output) {
-  return handle ? handle->MergeShaderPair(first, second, output) : E_SC_NOT_INITIALIZED;
-}
-
-_E_SC_RETURNCODE SCCompileShaderPair(void* pair) { return pair ? E_SC_OK : E_SC_NOT_INITIALIZED; }
-
-// ---- dumps ----
-
-void SCDumpILShader(void* client, const void* tokens, uint32_t count, SCPrintCallback print) {
-  DumpILShader(client, tokens, count, print);
-}
-
-void SCDumpSrcShaderData(void* client, const _SC_SRCSHADER* source, SCPrintCallback print) {
-  const kcl::DefaultFloatEnvironment floats;
-  DumpSrcShaderData(client, source, print);
-}
-
-void SCDumpHwShader(void* client, const _SC_HWSHADER* shader, const void* code, const void* secondCode,
-                    SCPrintCallback print) {
-  const kcl::DefaultFloatEnvironment floats;
-  DumpHwShader(client, shader, code, secondCode, print);
-}
-
-void SCDumpHwShaderData(void* client, const _SC_HWSHADER* shader, SCPrintCallback print) {
-  const kcl::DefaultFloatEnvironment floats;
-  DumpHwShaderData(client, shader, print);
-}
-
-void SCDumpHwFetchShader(void* client, const void* code, uint32_t size, uint32_t instructionSet,
-                         const SCPrintCallback* print) {
-  const kcl::DefaultFloatEnvironment floats;
-  DumpHwFetchShader(client, code, size, instructionSet, print);
-}
-
-void SCDumpHwShaderRaw() {}
 
 }  // extern "C"

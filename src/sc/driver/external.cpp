@@ -33,6 +33,10 @@ _E_SC_RETURNCODE ConvertErrorCode(int32_t error) {
   return static_cast<_E_SC_RETURNCODE>(kReturnCodes[error]);
 }
 
+}  // namespace sc
+
+using namespace sc;
+
 CompilerExternal::CompilerExternal(const _SC_SC2CLIENT_INTERFACE& client) : client_(client) {
   if (!client_.brigDirectiveAllocOffset) client_.brigDirectiveAllocOffset = NoSuchDirective;
   void* memory = client_.allocSysMem(client_.client, sizeof(CompilerBase));
@@ -101,5 +105,3 @@ _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HW
     return E_SC_UNCLEAR;
   }
 }
-
-}  // namespace sc

@@ -10,12 +10,9 @@ namespace HSAIL_ASM {
 class BrigContainer;
 }
 
-namespace sc {
-
 // A client's handle: turns the client's records into what the compiler takes, and its errors into return
 // codes.
-class CompilerExternal {
- public:
+struct CompilerExternal {
   // Takes memory for the compiler from the client.
   explicit CompilerExternal(const _SC_SC2CLIENT_INTERFACE& client);
   ~CompilerExternal();
@@ -75,13 +72,15 @@ class CompilerExternal {
   struct ValidProgram {
     uint32_t serial = 0;
     std::array<std::string, 4> sections;
-    ProgramOutline outline;
+    sc::ProgramOutline outline;
   };
   std::optional<ValidProgram> valid_;
-  CompilerBase* compiler_ = nullptr;
+  sc::CompilerBase* compiler_ = nullptr;
   std::array<const _SC_SRCSHADER*, kStages> inShaders_ = {};
   std::array<_SC_HWSHADER*, kStages> outShaders_ = {};
 };
+
+namespace sc {
 
 _E_SC_RETURNCODE ConvertErrorCode(int32_t error);
 

@@ -5,25 +5,20 @@
 
 #include "sc/driver/external.h"
 
-namespace sc {
-
 // ---- from the client ----
 
 namespace {
 
-template <class Constant>
-using ConstantsOfSource = SCSourceConstants<Constant> _SC_SRCSHADER::*;
-
-template <class Constant>
-int Count(const _SC_SRCSHADER* source, ConstantsOfSource<Constant> kind, SCShaderStage stage) {
+// `kind` is one of a source's three lists for each stage.
+template <class Constants>
+int Count(const _SC_SRCSHADER* source, Constants _SC_SRCSHADER::*kind, SCShaderStage stage) {
   if (stage > SC_STAGE_COMPUTE) return -1;
   return source && (source->*kind).lists[stage] ? static_cast<int>((source->*kind).counts[stage]) : 0;
 }
 
-template <class Constant>
-const Constant* Find(const _SC_SRCSHADER* source, ConstantsOfSource<Constant> kind, SCShaderStage stage,
-                     uint32_t index) {
-  return int64_t{index} < Count(source, kind, stage) ? &(source->*kind).lists[stage][index] : nullptr;
+template <class Constants>
+auto Find(const _SC_SRCSHADER* source, Constants _SC_SRCSHADER::*kind, SCShaderStage stage, uint32_t index) {
+  return int64_t{index} < Count(source, kind, stage) ? (source->*kind).lists[stage] + index : nullptr;
 }
 
 }  // namespace
@@ -120,5 +115,3 @@ bool CompilerExternal::ExtRenderstateConstComponentToDriver(uint32_t index, uint
                                                             uint32_t component, _SC_HWSHADER* record) {
   return AddLiteral({kFloat.list, type}, index, value, component, record);
 }
-
-}  // namespace sc

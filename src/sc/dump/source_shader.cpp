@@ -14,7 +14,7 @@ constexpr const char* kStages[] = {"VS", "PS", "GS"};
 
 constexpr const char* sc_option_names[] = {
 #define SC_OPTION(name) "SCOption_" #name,
-#include "sc/client_options.def"
+#include "kcl_shader_options.def"
 #undef SC_OPTION
 };
 static_assert(std::size(sc_option_names) == SCOption_COUNT);
@@ -33,13 +33,13 @@ void DumpConstant(const DumpOutput& out, uint32_t number, const SCSourceFloatCon
 }
 
 // How many constants the stages have, then the constants. A heading leaves its line open.
-template <class Constant>
+template <class Constants>
 void DumpConstants(const DumpOutput& out, const char* kind, const char* heading,
-                   const SCSourceConstants<Constant>& constants) {
+                   const Constants& constants) {
   for (int stage = 0; stage < 3; ++stage)
     DumpPrint(out, "SC_SHADERSTATE: u32Num%s%sConst = %d\n", kind, kStages[stage], constants.counts[stage]);
   for (int stage = 0; stage < 3; ++stage) {
-    const Constant* list = constants.lists[stage];
+    const auto* list = constants.lists[stage];
     if (constants.counts[stage] == 0 || !list) continue;
     DumpPrint(out, "\nSC_SHADERSTATE: *** %s %s Constants", heading, kStages[stage]);
     for (uint32_t i = 0; i < constants.counts[stage]; ++i) DumpConstant(out, i, list[i]);

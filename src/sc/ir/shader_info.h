@@ -86,12 +86,12 @@ class SCShaderInfo {
   bool VertexForES() const { return IsVertexShader() && GetHWShaderStage() == 2; }
   bool DomainForES() const { return IsDomainShader() && GetHWShaderStage() == 2; }
   // Where stages leave their results.
-  bool GetOffchipHs() const { return client().stageFlags & kStageOffchipHs; }
-  bool GetOnchipGs() const { return client().stageFlags & kStageOnchipGs; }
-  bool OffchipPC() const { return client().stageFlags & kStageOffchipPC; }
+  bool GetOffchipHs() const { return client().stageFlags & SCCLIENT_OFFCHIP_HS; }
+  bool GetOnchipGs() const { return client().stageFlags & SCCLIENT_ONCHIP_GS; }
+  bool OffchipPC() const { return client().stageFlags & SCCLIENT_OFFCHIP_PC; }
 
   // Vertices are written to buffers, value by value. Declarations that aren't there are all 0.
-  bool GSStreamIOEnabled() const { return client().stageFlags & kStageStreamIO; }
+  bool GSStreamIOEnabled() const { return client().stageFlags & SCCLIENT_STREAM_IO; }
   uint32_t GetNumStreamDcls() const;
   uint32_t GetStreamSemanticIndex(uint32_t i) const { return GetStreamDcl(i).semanticIndex; }
   uint32_t GetStreamOffset(uint32_t i) const { return GetStreamDcl(i).offset; }

@@ -348,7 +348,7 @@ bool IsPlainMove(const SCInst* inst) {
 }  // namespace
 
 void RegisterAllocator::ConstrainRegisters(SCInst* inst) {
-  if (inst->Is(op::v_interp_p1_f32) && (compiler->clientState->stageFlags & kStageHalfLDS)) {
+  if (inst->Is(op::v_interp_p1_f32) && (compiler->clientState->stageFlags & SCCLIENT_HALF_LDS)) {
     ConstrainDstSrcDifferent(compiler, inst, 1);
   } else if (inst->Is(op::v_readlane_b32)) {
     KeepForOtherLanes(inst);

@@ -57,7 +57,7 @@ TEST(BrigGraph, DebuggersMayStopAtJumps) {
   const uint32_t options[4] = {1};  // no optimisation
   HsailProgram program("kernel &k() { brn @a; @a: ret; };", SCCHIP_SABREL, options);
   SCClientCompileState state = *program.compiler().clientState;
-  state.stageFlags |= kStageWantsDebugSupport;
+  state.stageFlags |= SCCLIENT_DEBUG_SUPPORT;
   program.compiler().clientState = &state;
   program.BuildGraph();
   const std::string text = program.Text();

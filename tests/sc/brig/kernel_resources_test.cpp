@@ -219,7 +219,7 @@ TEST(KernelResources, DebuggersFindTheIds) {
   ASSERT_TRUE(
       HSAIL_ASM::assemble("version 0:95:$full:$large; kernel &k() { private_u32 %p; };", brig, nullptr));
   TestCompiler compiler;
-  compiler.state.stageFlags = kStageWantsDebugSupport;
+  compiler.state.stageFlags = SCCLIENT_DEBUG_SUPPORT;
   const HSAIL_ASM::Directive version = *brig.directives().begin();
   BrigTranslator t(brig, version.brigEnd(), compiler);
   t.Translate();

@@ -240,7 +240,7 @@ TEST(BrigVariables, AreDescribedForDebuggers) {
                brig, &errors))
       << errors;
   TestCompiler compiler;
-  compiler.state.stageFlags = kStageWantsDebugInfo;
+  compiler.state.stageFlags = SCCLIENT_DEBUG_INFO;
   Directive kernel = *brig.directives().begin();
   while (!DirectiveKernel(kernel)) kernel = brig.directives().at(kernel.brigEnd());
   BrigTranslator(brig, kernel.brigOffset(), compiler).Translate();

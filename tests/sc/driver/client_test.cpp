@@ -191,6 +191,7 @@ TEST(ScClient, FailedCompilesLeaveNothingBehind) {
 }
 
 TEST(ScClient, ReportsWhatIsWrongWithASource) {
+  const SCExportTable sc = Exports();
   const _SC_CLIENT2SC_CAPS caps = {};
   _SC_PD_HWSHADER_CS output = {};
   const auto compile = [&](uint32_t instructionSet, auto change) {
@@ -199,8 +200,8 @@ TEST(ScClient, ReportsWhatIsWrongWithASource) {
     CompilerExternal* handle = SCCreate(&interface, &caps);
     Source source;
     change(source);
-    const _E_SC_RETURNCODE result = SCCompileBRIG(handle, &source.brig, &output.common.head);
-    SCDestroy(handle);
+    const _E_SC_RETURNCODE result = sc.compileBRIG(handle, &source.brig, &output.common.head);
+    sc.destroy(handle);
     return result;
   };
   const auto same = [](Source&) {};
@@ -210,7 +211,7 @@ TEST(ScClient, ReportsWhatIsWrongWithASource) {
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.kernelDirective += 4; }), E_SC_NO_SUCH_DIRECTIVE);
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.kernelDirective = 4; }), E_SC_NO_SUCH_DIRECTIVE);
   EXPECT_EQ(compile(11, [](Source& s) { s.brig.state = nullptr; }), E_SC_NOT_INITIALIZED);
-  EXPECT_EQ(SCCompileBRIG(nullptr, nullptr, &output.common.head), E_SC_NOT_INITIALIZED);
+  EXPECT_EQ(sc.compileBRIG(nullptr, nullptr, &output.common.head), E_SC_NOT_INITIALIZED);
 }
 
 TEST(ScClient, KeepsTheRecordsOfTheOlderRoad) {

@@ -92,7 +92,7 @@ s_endpgm )"
 
 // Components that lie side by side in the buffer, and in the vector, are stored together.
 TEST_F(CopyShader, StreamsOutFromTheDataShare) {
-  state.stageFlags = kStageStreamIO | kStageOnchipGs;
+  state.stageFlags = SCCLIENT_STREAM_IO | SCCLIENT_ONCHIP_GS;
   Output(SCUSAGE_POSITION, 0, 15);
   StreamOut(0, 5, 1);
   StreamOut(0, 6, 2);

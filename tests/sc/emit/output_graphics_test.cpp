@@ -169,7 +169,7 @@ TEST(GeometryRecord, TellsTheVertexSizesOfStreams) {
     Stage<SCShaderInfoGS, _SC_PD_HWSHADER_GS> geometry;
     SCOPED_TRACE(&c - cases);
     geometry.client.rasterizerMultiStream = c.rasterizesSeveral ? 2 : 0;
-    geometry.client.stageFlags = c.streamsOut ? kStageStreamIO : 0;
+    geometry.client.stageFlags = c.streamsOut ? SCCLIENT_STREAM_IO : 0;
     geometry.info->rasterizerStream = c.rasterizerStream;
     geometry.info->severalStreams = c.severalStreams;
     geometry.info->activeStreams = 0b101;

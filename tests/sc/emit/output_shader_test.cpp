@@ -175,7 +175,7 @@ TEST(KernelCodeHeader, HasItsBitsWhereRuntimesLook) {
 
 TEST(KernelCodeHeader, HasWhatDebuggersNeed) {
   DescribedKernel kernel("kernel &k() { private_u32 %p[5]; ld_private_u32 $s0, [%p]; };", SCCHIP_SABREL,
-                         kStageWantsDebugInfo | kStageWantsDebugSupport);
+                         SCCLIENT_DEBUG_INFO | SCCLIENT_DEBUG_SUPPORT);
   kernel.compiler.kernel->debugSupport = true;
   kernel.info().scratchWaveOffsetReg = 7;
   kernel.info().AddScratchBuffer(3, 2);

@@ -1,0 +1,288 @@
+/* The shader compiler behind libkcl, for runtimes and tools that hand it single shaders: a kernel in BRIG, or
+ * a token stream of KIVIL. Clients get a table of functions, whose size and order never change:
+ *
+ *     SCExportTable sc;
+ *     if (SCCheckCompatibility(SC_INTERFACE_VERSION, sizeof sc) != E_SC_OK) return;
+ *     SCGetExportFunctions(&sc);
+ *     client.instructionSet = sc.getInstructionSet(client.chipFamily, client.chipRevision);
+ *     CompilerExternal* compiler = sc.create(&client, &caps, 0);
+ *     _E_SC_RETURNCODE code = sc.compileBRIG(compiler, &source, &output.common.head);
+ *     if (code != E_SC_OK) puts(sc.getErrorMessage(code));
+ *     sc.destroy(compiler);
+ *
+ * The output records are those of kcl_shader.h. A handle serves one thread at a time. For C99 and C++. */
+#ifndef KCL_SHADER_COMPILER_H
+#define KCL_SHADER_COMPILER_H
+
+#include <stdarg.h>
+#include <stdint.h>
+#include <stdio.h>
+
+#include "kcl.h"
+#include "kcl_shader.h"
+
+#define SC_INTERFACE_VERSION 0x10004
+
+#ifdef __cplusplus
+#define KCL_U32 : uint32_t
+extern "C" {
+#else
+#define KCL_U32
+#endif
+
+// ---- codes ----
+
+typedef enum _E_SC_RETURNCODE KCL_U32 {
+  E_SC_OK = 0,
+  E_SC_ERROR = 1,
+  E_SC_OUT_OF_MEMORY = 2,
+  E_SC_NOT_INITIALIZED = 3,  // also: a null argument
+  E_SC_BAD_PROGRAM = 4,
+  E_SC_UNCLEAR = 5,  // the program's fault or the compiler's
+  E_SC_UNKNOWN_CHIP = 12,
+  E_SC_OUT_OF_REGISTERS = 20,
+  E_SC_UNDEFINED_LABEL = 23,
+  E_SC_UNSUPPORTED_INSTRUCTION = 28,
+  E_SC_NO_SUCH_DIRECTIVE = 29,
+  // The others, up to 32, have only a text: see getErrorMessage.
+} _E_SC_RETURNCODE;
+
+typedef enum SCOption {
+#define SC_OPTION(name) SCOption_##name,
+#include "kcl_shader_options.def"
+#undef SC_OPTION
+  SCOption_COUNT
+} SCOption;
+
+// ---- the client ----
+
+typedef int32_t (*SCPrintCallback)(void* client, const char* prefix, const char* format, va_list arguments);
+
+// What the client offers: its chip, and functions that get `client` as their first argument. Those up to
+// readFile have to be there, save for outputDebugString.
+typedef struct _SC_SC2CLIENT_INTERFACE {
+  uint32_t chipFamily;
+  uint32_t chipRevision;
+  uint32_t instructionSet;  // what getInstructionSet says of these two
+  uint32_t reserved[9];
+  void* client;
+  void* (*allocSysMem)(void* client, uint32_t size);
+  int32_t (*freeSysMem)(void* client, void* memory);
+  int32_t (*queryRegistry)(void* client, const char* key, uint32_t* value);
+  SCPrintCallback outputDebugString;
+  FILE* (*openFile)(void* client, const char* name, int32_t mode);
+  int32_t (*closeFile)(void* client, FILE* file);
+  uint32_t (*writeFile)(void* client, FILE* file, const void* data, uint32_t size, uint32_t count);
+  uint32_t (*readFile)(void* client, FILE* file, void* data, uint32_t size);
+  // For what the client keeps after the compile: device code, and all else that the output refers to.
+  void* (*allocShaderMem)(void* client, uint32_t size, void** address);
+  void* (*allocRetainedSysMem)(void* client, uint32_t size, void** address);
+  // Where the client placed a global variable: 0 and its address, or another code.
+  int32_t (*brigDirectiveAllocOffset)(void* client, uint32_t directive, uint64_t* offset);
+} _SC_SC2CLIENT_INTERFACE;
+
+typedef struct _SC_CLIENT2SC_CAPS {
+  uint32_t words[3];
+} _SC_CLIENT2SC_CAPS;
+
+// Where a vertex that is streamed out has a value.
+typedef struct SCStreamDcl {
+  uint32_t semanticIndex;
+  uint32_t offset;
+  uint32_t slot;
+  uint32_t writeMask;
+  uint32_t stream;
+} SCStreamDcl;
+
+typedef enum SCClientFlag {
+  SCCLIENT_STREAM_IO = 1 << 3,
+  SCCLIENT_DEBUG_INFO = 1 << 7,     // make debug information
+  SCCLIENT_DEBUG_SUPPORT = 1 << 8,  // make code that a debugger can stop
+  SCCLIENT_ONCHIP_GS = 1 << 9,
+  SCCLIENT_OFFCHIP_PC = 1 << 10,
+  SCCLIENT_HALF_LDS = 1 << 11,
+  SCCLIENT_OFFCHIP_HS = 1 << 1 | 1 << 12,  // either
+} SCClientFlag;
+
+// What the client says about the device and the compile in general, for the chips from Vessa on.
+typedef struct SCClientCompileState {
+  uint32_t wavefrontSize;
+  uint32_t shaderEngines;
+  uint32_t vectorRegisters;
+  uint32_t scalarRegisters;
+  uint32_t userDataScalarRegisters;
+  uint32_t firstUserScalarRegister;
+  uint32_t apiResourceLimit;
+  uint32_t reserved0[13];
+  uint32_t launchModeFlags;
+  uint32_t hwShaderStage;
+  uint32_t stageFlags;  // SCCLIENT_ bits
+  uint32_t constRegBufferId;
+  uint32_t reserved1;
+  uint32_t immedConstBufferId;
+  uint32_t bufferIds[5];
+  uint32_t reserved2[2];
+  uint32_t userElementCapacity;
+  void* userElements;
+  uint32_t reserved3[2];
+  void* copyShaderUserElements;  // a geometry shader's copy shader has up to two
+  uint32_t extUserElementCapacity;
+  uint32_t reserved5;
+  void* extUserElements;
+  uint32_t reserved6;
+  uint32_t colorFormats[8];  // of a pixel shader's targets
+  uint32_t streamDclCount;
+  SCStreamDcl streamDcls[512];
+  uint32_t streamBufferStrides[4];  // in dwords
+  uint32_t rasterizerMultiStream;   // 2: the stream below is a mask of streams
+  uint32_t rasterizerStream;
+  uint32_t reserved9;
+  uint32_t preferredVectorRegisters;  // 0: no preference
+  uint32_t preferredScalarRegisters;
+  uint32_t reserved7[4];
+  uint32_t schedulerStrategy;
+  uint32_t regAllocStrategy;
+  uint32_t readGlcOverride;
+  uint32_t writeGlcOverride;
+  uint32_t readSlcOverride;
+  uint32_t writeSlcOverride;
+  uint32_t loadGroupSizes[3];  // vector memory, scalar memory, LDS
+  uint32_t loadGroupRegisters[3];
+  uint32_t reserved8[2];
+  uint32_t fastDynamicIndexingLimit;
+} SCClientCompileState;
+
+// ---- BRIG ----
+
+// One kernel to compile: a BRIG program and the kernel's directive in it.
+typedef struct _SC_SRCBRIG {
+  uint32_t reserved0[47];
+  // 0, or a number that the client gives to no other program. It saves the comparison with the latest one.
+  uint32_t programSerial;
+  const SCClientCompileState* state;
+  uint32_t u32SCOptions[4];  // see setSCOption
+  const void* directives;
+  uint32_t directivesSize;  // in bytes, as all sizes
+  const void* operands;
+  uint32_t operandsSize;
+  const void* strings;
+  uint32_t stringsSize;
+  const void* code;
+  uint32_t codeSize;
+  uint32_t kernelDirective;
+} _SC_SRCBRIG;
+
+// ---- token streams ----
+
+typedef struct SCSourceIntConstant {
+  int32_t count;
+  int32_t loopStart;
+  int32_t loopStep;
+  uint32_t reserved;
+} SCSourceIntConstant;
+
+typedef struct SCSourceFloatConstant {
+  uint32_t slot;  // the constant register that it is meant for
+  float x, y, z, w;
+} SCSourceFloatConstant;
+
+// What a constant buffer holds in one place.
+typedef struct SCKnownConstant {
+  SCConstantBufferUse place;
+  uint32_t value;
+} SCKnownConstant;
+
+// One shader as a stream of KIVIL tokens. Its constants are those that are known when it is drawn, by
+// SCShaderStage: vertex to compute.
+typedef struct _SC_SRCSHADER {
+  struct {
+    const SCSourceIntConstant* lists[4];
+    uint32_t counts[4];
+  } intConstants;
+  struct {
+    const uint32_t* lists[4];
+    uint32_t counts[4];
+  } boolConstants;
+  struct {
+    const SCSourceFloatConstant* lists[4];
+    uint32_t counts[4];
+  } floatConstants;
+  uint32_t unboundResources[8];  // a bit for each that the client didn't bind
+  uint32_t knownConstantCount;
+  const SCKnownConstant* knownConstants;
+  const SCClientCompileState* state;  // older chips read it as a record of their own
+  uint32_t u32SCOptions[4];
+  const void* tokens;
+  uint32_t tokensSize;
+  // Constant registers that the client leaves to the compiler.
+  _SC_CONSTANTUSAGE fConstantsAvailable;
+  _SC_CONSTANTUSAGE iConstantsAvailable;
+  _SC_CONSTANTUSAGE bConstantsAvailable;
+  uint32_t reserved;
+  // Null, or words: whether the others can be relied on, and for each constant buffer those that may share
+  // its memory, as bits.
+  const uint32_t* constantBufferAliases;
+} _SC_SRCSHADER;
+
+// A token stream whose macros are expanded.
+typedef struct SCExpandedTokens {
+  uint32_t status;  // 0; 2: a macro isn't defined; 3: one is called with another number of arguments
+  uint32_t macro;   // that macro's number
+  void* tokens;     // the caller's, from `allocate`
+  uint32_t size;
+} SCExpandedTokens;
+
+// ---- the functions ----
+
+// A compiler for one client and one chip.
+typedef struct CompilerExternal CompilerExternal;
+
+typedef struct SCExportTable {
+  // As SCCreate, but null for instruction sets other than 7 to 13. The last argument means nothing.
+  CompilerExternal* (*create)(const _SC_SC2CLIENT_INTERFACE*, const _SC_CLIENT2SC_CAPS*, int);
+  _E_SC_RETURNCODE (*destroy)(CompilerExternal*);
+  _E_SC_RETURNCODE (*compileShader)(CompilerExternal*, const _SC_SRCSHADER*, _SC_HWSHADER*);
+  _E_SC_RETURNCODE (*compileBRIG)(CompilerExternal*, const _SC_SRCBRIG*, _SC_HWSHADER*);
+  // Two shaders that run as one.
+  _E_SC_RETURNCODE (*mergeShaderPair)
+  (CompilerExternal*, const _SC_SRCSHADER* first, const _SC_SRCSHADER* second, _SC_HWSHADER*);
+  void (*dumpILShader)(void* client, const void* tokens, uint32_t size, SCPrintCallback);
+  _E_SC_RETURNCODE (*compileShaderPair)(void*);  // does nothing
+
+  // The instruction set of a chip, 0 when there is no such chip.
+  uint32_t (*getInstructionSet)(uint32_t family, uint32_t revision);
+  // Options are bits in four words; those behind SCOption_COUNT mean nothing.
+  int (*getSCOption)(const uint32_t* words, int option);
+  void (*setSCOption)(uint32_t* words, int option, int on);
+
+  // Records and code as text, piece by piece through the callback.
+  void (*dumpSrcShaderData)(void* client, const _SC_SRCSHADER*, SCPrintCallback);
+  void (*dumpHwShader)(void* client, const _SC_HWSHADER*, const void* code, const void* copyShaderCode,
+                       SCPrintCallback);
+  void (*dumpHwShaderData)(void* client, const _SC_HWSHADER*, SCPrintCallback);
+  void (*dumpHwFetchShader)(void* client, const void* code, uint32_t size, uint32_t instructionSet,
+                            const SCPrintCallback*);
+  void (*dumpHwShaderRaw)(void);  // prints nothing
+
+  // `words` is the stream's length in words of 32 bits.
+  _E_SC_RETURNCODE (*ilMacroExpand)
+  (void* client, const void* tokens, uint32_t words, void* (*allocate)(void* client, uint32_t size), int,
+   SCExpandedTokens*);
+  const char* (*getErrorMessage)(uint32_t code);
+  // Gives back what a handle keeps between compiles.
+  _E_SC_RETURNCODE (*trimMemory)(CompilerExternal*);
+} SCExportTable;
+
+// E_SC_OK when a client built against this interface version and table size can be served.
+KCL_API _E_SC_RETURNCODE SCCheckCompatibility(uint32_t version, uint32_t tableSize);
+KCL_API _E_SC_RETURNCODE SCGetExportFunctions(SCExportTable* table);
+
+// Null when the interface lacks a function that has to be there, or memory ends. Takes all instruction sets.
+KCL_API CompilerExternal* SCCreate(const _SC_SC2CLIENT_INTERFACE* client, const _SC_CLIENT2SC_CAPS* caps);
+
+#ifdef __cplusplus
+}
+#endif
+#undef KCL_U32
+
+#endif
