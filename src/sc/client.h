@@ -3,7 +3,8 @@
 
 #include "kcl_shader_compiler.h"
 
-// What the library's other parts use of the shader compiler: its interface, and these of the table's functions.
+// What the library's other parts use of the shader compiler: its interface, and these of the table's
+// functions.
 
 #define SC_OFFSET(record, field, bytes) \
   static_assert(offsetof(record, field) == bytes, #record "::" #field " has to stay in its place")

@@ -1,29 +1,169 @@
-// The chips by instruction set, and their names.
+// The chips: a row for each, and the devices that have them.
 #include "sc/core/chip.h"
 
 #include <iterator>
 
+#include "sc/client.h"
+
 namespace sc {
 namespace {
 
-// By instruction set.
-constexpr int32_t kChips[] = {
-    0, 5, 6, 8, 9, 7, 10, 11, 14, 15, 16, SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL, SCCHIP_QUOR};
+// ---- chips ----
+
+constexpr ChipFacts Chip(int number, const char* name, ChipGeneration generation = SCGEN_NONE,
+                         uint32_t instructionSet = 0) {
+  ChipFacts chip{};
+  chip.chip = static_cast<TargetChip>(number);
+  chip.name = name;
+  chip.generation = generation;
+  chip.instructionSet = instructionSet;
+  return chip;
+}
+
+// From here on, each chip is the one before it, save for what changed.
+constexpr ChipFacts Vessa() {
+  ChipFacts chip = Chip(SCCHIP_VESSA, "Vessa", SCGEN_PD, E_SC_INSTRUCTION_SET_VESSA);
+  chip.assembly = "PD";
+  chip.takesBrig = true;
+  chip.totalLdsSize = 32768;
+  chip.waveHwIdSeIdSize = 1;
+  chip.log2LdsSizeUnit = 8;
+  chip.exportCodeSize = 4;
+  chip.memWriteNeedsExpWait = true;
+  chip.scalarValuVmemInterlock = true;
+  chip.fractBug301460 = true;
+  chip.largestScalarMemOffset = 4 * 255 + 3;
+  chip.stallsForValuVgprToStore = 3;
+  chip.stallsForValuVgprToExport = 2;
+  chip.stallsForValuExecVccToCBranch = 5;
+  return chip;
+}
+
+constexpr ChipFacts Sabrel() {
+  ChipFacts chip = Vessa();
+  chip.chip = SCCHIP_SABREL;
+  chip.name = "Sabrel";
+  chip.instructionSet = E_SC_INSTRUCTION_SET_SABREL;
+  chip.assembly = "OX";
+  chip.totalLdsSize = 65536;
+  chip.waveHwIdSeIdSize = 2;
+  chip.log2LdsSizeUnit = 9;
+  chip.bufferLoadToLDS = true;
+  chip.memWriteNeedsExpWait = false;
+  chip.storeToVGprReuseHazard = true;
+  chip.twoPassQSAD = true;
+  chip.fractBug301460 = false;
+  chip.scalarMemOffsetCanBeLiteral = true;
+  chip.stallsForValuVgprToStore = 2;
+  chip.stallsForValuVgprToExport = 0;
+  chip.hazardForHwRegToHwRegWrite = 1;
+  chip.hazardForStore3x4xToVgpr = 1;
+  return chip;
+}
+
+constexpr ChipFacts Brimmel() {
+  ChipFacts chip = Sabrel();
+  chip.chip = SCCHIP_BRIMMEL;
+  chip.name = "Brimmel";
+  chip.instructionSet = E_SC_INSTRUCTION_SET_BRIMMEL;
+  chip.assembly = "FN";
+  chip.exportCodeSize = 6;
+  chip.scalarValuVmemInterlock = false;
+  chip.subDWordAddressing = true;
+  chip.saluM0toGdsOrSendDataDependency = true;
+  chip.scalarMemOffsetCanBeLiteral = false;
+  chip.largestScalarMemOffset = 0xfffff;
+  chip.f16DenormModes = true;
+  chip.inlineInverseTwoPi = true;
+  chip.hazardForValuVgprToDPP = 2;
+  chip.hazardForValuExecToDPP = 5;
+  chip.hazardForHwRegToHwRegWrite = 2;
+  chip.hazardForValuSgprToVmem = 5;
+  return chip;
+}
+
+constexpr ChipFacts Quor() {
+  ChipFacts chip = Brimmel();
+  chip.chip = SCCHIP_QUOR;
+  chip.name = "Quor";
+  chip.instructionSet = E_SC_INSTRUCTION_SET_QUOR;
+  chip.assembly = "QUOR";
+  chip.takesBrig = false;
+  chip.imageD16 = true;
+  return chip;
+}
+
+// By number.
+constexpr ChipFacts kChips[] = {
+    Chip(SCCHIP_NONE, "None"),
+    Chip(1, "Vardik"),
+    Chip(2, "Hobrin"),
+    Chip(3, "Lunsk"),
+    Chip(4, "Perrow"),
+    Chip(SCCHIP_OMBA, "Omba", SCGEN_DOVR, 1),
+    Chip(SCCHIP_QUINDLE, "Quindle", SCGEN_DOVR, 2),
+    Chip(SCCHIP_MORVITH, "Morvith", SCGEN_DOVR, 5),
+    Chip(SCCHIP_DRALL, "Drall", SCGEN_DOVR, 3),
+    Chip(SCCHIP_TARSK, "Tarsk", SCGEN_SELK, 4),
+    Chip(SCCHIP_TESSUP, "Tessup", SCGEN_SELK, 6),
+    Chip(SCCHIP_LARROW, "Larrow", SCGEN_MARB, 7),
+    Chip(12, "Pallow"),
+    Chip(13, "Kestrin"),
+    Chip(SCCHIP_MOVELL, "Movell", SCGEN_MARB, 8),
+    Chip(SCCHIP_ZINDAR, "Zindar", SCGEN_QUEN, 9),
+    Chip(SCCHIP_VELMONT, "Velmont", SCGEN_QUEN, 10),
+    Vessa(),
+    Sabrel(),
+    Brimmel(),
+    Quor(),
+    Chip(21, "GenIL"),
+    Chip(22, "GenDxAsm"),
+};
+
+constexpr bool EachHasItsNumber() {
+  for (size_t i = 0; i < std::size(kChips); ++i)
+    if (kChips[i].chip != static_cast<TargetChip>(i)) return false;
+  return true;
+}
+static_assert(EachHasItsNumber());
+
+// ---- devices ----
+
+// The chip of a family's revisions. The first row that fits holds.
+constexpr uint32_t kAll = UINT32_MAX;
+constexpr struct {
+  uint32_t family;
+  uint32_t firstRevision;
+  uint32_t lastRevision;
+  TargetChip chip;
+} kDevices[] = {
+    {70, 0, kAll, SCCHIP_OMBA},    {71, 41, 60, SCCHIP_DRALL},     {71, 0, kAll, SCCHIP_QUINDLE},
+    {72, 41, 60, SCCHIP_DRALL},    {72, 0, kAll, SCCHIP_QUINDLE},  {75, 0, kAll, SCCHIP_MORVITH},
+    {81, 1, 20, SCCHIP_TARSK},     {81, 0, kAll, SCCHIP_TESSUP},   {82, 1, 20, SCCHIP_TARSK},
+    {82, 0, kAll, SCCHIP_TESSUP},  {85, 0, kAll, SCCHIP_TESSUP},   {90, 0, kAll, SCCHIP_LARROW},
+    {91, 0, kAll, SCCHIP_LARROW},  {95, 0, kAll, SCCHIP_LARROW},   {100, 20, 79, SCCHIP_LARROW},
+    {100, 0, kAll, SCCHIP_ZINDAR}, {105, 0, kAll, SCCHIP_VELMONT}, {110, 0, kAll, SCCHIP_VESSA},
+    {120, 0, kAll, SCCHIP_SABREL}, {125, 0, kAll, SCCHIP_SABREL},  {130, 0, kAll, SCCHIP_BRIMMEL},
+    {135, 33, 254, SCCHIP_QUOR},   {135, 0, kAll, SCCHIP_BRIMMEL},
+};
 
 }  // namespace
 
-TargetChip TargetChipOf(uint32_t instructionSet) {
-  const bool known = instructionSet < sizeof kChips / sizeof *kChips;
-  return static_cast<TargetChip>(known ? kChips[instructionSet] : 0);
+const ChipFacts& FactsOf(TargetChip chip) {
+  return kChips[static_cast<size_t>(chip) < std::size(kChips) ? chip : SCCHIP_NONE];
 }
 
-const char* TargetChipName(TargetChip chip) {
-  constexpr const char* kNames[] = {"None",    "Vardik",  "Hobrin", "Lunsk",  "Perrow",  "Omba",
-                                    "Quindle", "Morvith", "Drall",  "Tarsk",  "Tessup",  "Larrow",
-                                    "Pallow",  "Kestrin", "Movell", "Zindar", "Velmont", "Vessa",
-                                    "Sabrel",  "Brimmel", "Quor",   "GenIL",  "GenDxAsm"};
-  static_assert(std::size(kNames) == 23);
-  return kNames[static_cast<size_t>(chip) < std::size(kNames) ? chip : 0];
+const ChipFacts& FactsOfInstructionSet(uint32_t instructionSet) {
+  for (const ChipFacts& chip : kChips)
+    if (chip.instructionSet == instructionSet) return chip;
+  return kChips[SCCHIP_NONE];
 }
 
 }  // namespace sc
+
+extern "C" uint32_t SCGetInstructionSet(uint32_t family, uint32_t revision) {
+  for (const auto& device : sc::kDevices)
+    if (device.family == family && revision >= device.firstRevision && revision <= device.lastRevision)
+      return sc::FactsOf(device.chip).instructionSet;
+  return E_SC_INSTRUCTION_SET_UNKNOWN;
+}

@@ -25,15 +25,6 @@ CompilerBase::CompilerBase(const _SC_SC2CLIENT_INTERFACE& client, TargetChip chi
 
 CompilerBase::~CompilerBase() { ReleaseSpace(true); }
 
-ErrorCode CompilerBase::CompileShader(_SC_HWSHADER*, const void*, const uint32_t*, CompilerExternal*) {
-  return SCERR_NONE;
-}
-
-ErrorCode CompilerBase::MergeShaderPair(_SC_HWSHADER*, const void*, const void*, const uint32_t*,
-                                        const uint32_t*, CompilerExternal*) {
-  return SCERR_NONE;
-}
-
 void CompilerBase::ReleaseSpace(bool all) {
   static_cast<CompileState&>(*this) = CompileState();
   for (Arena* arena : {&tempArena, &passArena, &instArena, &irArena}) arena->ReleaseInternal();

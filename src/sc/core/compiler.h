@@ -44,13 +44,6 @@ class CompilerBase : public CompileState {
   CompilerBase(const CompilerBase&) = delete;
   CompilerBase& operator=(const CompilerBase&) = delete;
 
-  // The older road, for a compiler of token streams to take. This one is content with compiling nothing.
-  virtual ErrorCode CompileShader(_SC_HWSHADER* record, const void* tokens, const uint32_t* clientOptions,
-                                  CompilerExternal* external);
-  virtual ErrorCode MergeShaderPair(_SC_HWSHADER* record, const void* firstTokens, const void* secondTokens,
-                                    const uint32_t* firstOptions, const uint32_t* secondOptions,
-                                    CompilerExternal* external);
-
   // Ends the compile.
   [[noreturn]] void Error(ErrorCode code, int32_t value = -1);
   // The same, where there is more to say than the code's text: the client gets the reason for its build log.

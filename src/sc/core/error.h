@@ -1,10 +1,11 @@
 #pragma once
 #include <cstdint>
 
+#include "sc/client.h"
+
 namespace sc {
 
-// What can end a compile. The client sees the return code that kReturnCodes in external.cpp pairs with
-// it.
+// What can end a compile.
 enum ErrorCode : int32_t {
   SCERR_NONE = 0,
   SCERR_UNKNOWN = 1,
@@ -27,5 +28,8 @@ struct CompileError {
   ErrorCode code;
   int32_t value;
 };
+
+// The return code that the client sees; it has fewer of them.
+_E_SC_RETURNCODE ConvertErrorCode(int32_t error);
 
 }  // namespace sc

@@ -156,29 +156,29 @@ void Options::OptLevelDefaults() {
 
 // ---- the chip's part ----
 
-// Chips 12 and 13 and those before 5 have no flags of their own.
 void Options::InitTargetOptFlags(TargetChip chip) {
+  const ChipGeneration generation = FactsOf(chip).generation;
   values_.reset();
   Set(values_, true, {{0, 93}});
-  if (chip < 5 || chip == 12 || chip == 13 || chip > SCCHIP_QUOR) return;
-  InitDSMQaCommonOptFlags(chip);
-  if (chip <= 10) return Set(values_, true, {{194}});
+  if (generation == SCGEN_NONE) return;
+  InitDSMQaCommonOptFlags(generation);
+  if (generation <= SCGEN_SELK) return Set(values_, true, {{194}});
   InitMQaCommonOptFlags();
-  if (chip >= SCCHIP_VESSA) {
+  if (generation == SCGEN_PD) {
     Set(values_, false, {{34}, {114}, {153, 155}});
     Set(values_, true, {{110, 111}, {146}, {184}, {216, 217}, {219}, {221, 226}, {228, 229}, {234, 247}});
     return;
   }
   Set(values_, true, {{204}, {211}, {220}});
-  if (chip >= 15) Set(values_, true, {{184}, {207, 208}, {212, 214}, {231}});
-  if (chip == 16) Set(values_, true, {{218}, {230}});
+  if (generation == SCGEN_QUEN) Set(values_, true, {{184}, {207, 208}, {212, 214}, {231}});
+  if (chip == SCCHIP_VELMONT) Set(values_, true, {{218}, {230}});
 }
 
-void Options::InitDSMQaCommonOptFlags(TargetChip chip) {
+void Options::InitDSMQaCommonOptFlags(ChipGeneration generation) {
   Set(values_, true, {{95},       {99},       {101},      {103},      {107},      {112, 115}, {117},
                       {120},      {123, 127}, {130, 134}, {136, 145}, {148, 149}, {153, 155}, {157, 158},
                       {166, 177}, {179, 182}, {185, 188}, {202, 203}, {227},      {232}});
-  if (chip == 9 || chip == 10 || chip == 11 || chip == 14) Set(values_, true, {{128, 129}});
+  if (generation == SCGEN_SELK || generation == SCGEN_MARB) Set(values_, true, {{128, 129}});
 }
 
 void Options::InitMQaCommonOptFlags() {
@@ -211,3 +211,17 @@ void Options::SetOptFlagsWithDriver(const uint32_t* clientOptions, SetOptFlagsMo
 }
 
 }  // namespace sc
+
+extern "C" {
+
+int SCGetSCOption(const uint32_t* words, int option) {
+  return option >= 0 && option < 128 && (words[option / 32] >> option % 32 & 1);
+}
+
+void SCSetSCOption(uint32_t* words, int option, int on) {
+  if (option < 0 || option >= 128) return;
+  const uint32_t bit = 1u << option % 32;
+  words[option / 32] = on ? words[option / 32] | bit : words[option / 32] & ~bit;
+}
+
+}  // extern "C"

@@ -111,7 +111,7 @@ class Options {
  private:
   void OptLevelDefaults();
   void SetOptLevel(int flag, _SCOptLevel level) { levels_.at(flag) = level; }
-  void InitDSMQaCommonOptFlags(TargetChip chip);
+  void InitDSMQaCommonOptFlags(ChipGeneration generation);
   void InitMQaCommonOptFlags();
 
   std::array<_SCOptLevel, SCFLAG_COUNT> levels_;

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "sc/brig/passes.h"
+#include "sc/core/chip.h"
 #include "sc/driver/pass_list.h"
 #include "sc/emit/stage_info.h"
 #include "sc/target/target_info.h"
@@ -19,8 +20,7 @@ void GenerateCodeUsingNewIR(CompilerBase& compiler, PassState& state) {
 }
 
 void Compile(CompilerBase& compiler, HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective) {
-  if (compiler.targetChip < SCCHIP_VESSA || compiler.targetChip > SCCHIP_BRIMMEL)
-    compiler.Error(SCERR_UNKNOWN_CHIP);
+  if (!FactsOf(compiler.targetChip).takesBrig) compiler.Error(SCERR_UNKNOWN_CHIP);
   compiler.target = compiler.irArena.New<TargetInfo>(&compiler);
   PassState state{program, kernelDirective};
   TranslateBrig(compiler, state);

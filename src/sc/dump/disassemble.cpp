@@ -11,19 +11,6 @@ using namespace hx5;
 
 namespace {
 
-const char* AsicOf(TargetChip chip) {
-  switch (chip) {
-    case SCCHIP_SABREL:
-      return "OX";
-    case SCCHIP_BRIMMEL:
-      return "FN";
-    case SCCHIP_QUOR:
-      return "QUOR";
-    default:
-      return "PD";
-  }
-}
-
 // The words without the zeros that fill the code's end: they would read as instructions.
 uint64_t CountCode(const std::vector<uint32_t>& words) {
   const auto last = std::find_if(words.rbegin(), words.rend(), [](uint32_t word) { return word != 0; });
@@ -47,7 +34,7 @@ void TravoDisassembler::Disassemble(const void* code, uint32_t byteLength, const
   const std::unique_ptr<hx5_state> context = hx5_new();
   context->messages = &messages;
   hx5_set_error_header(*context, "; ");
-  hx5_setasic(*context, AsicOf(chip_));
+  hx5_setasic(*context, chip_.assembly);
   hx5_vm image = hx5_vm_new_ptr(0, words.size(), words.data());
   const auto listing =
       hx5_disasm(*context, image, 0, name ? name : "main", hx5Kind, {}, CountCode(words), HX5_DISASM_SWEEP);

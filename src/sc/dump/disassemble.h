@@ -2,7 +2,7 @@
 #include <cstdint>
 
 #include "hx5/hx5.h"
-#include "sc/core/compiler.h"
+#include "sc/core/chip.h"
 #include "sc/dump/output.h"
 
 namespace sc {
@@ -10,7 +10,7 @@ namespace sc {
 // Prints the device code of a PD-family chip.
 class TravoDisassembler {
  public:
-  TravoDisassembler(const DumpOutput& out, TargetChip chip) : out_(out), chip_(chip) {}
+  TravoDisassembler(const DumpOutput& out, const ChipFacts& chip) : out_(out), chip_(chip) {}
 
   // The listing, and behind it what is wrong with the code. The name may be null.
   void Disassemble(const void* code, uint32_t byteLength, const char* name,
@@ -18,7 +18,7 @@ class TravoDisassembler {
 
  private:
   DumpOutput out_;
-  TargetChip chip_;
+  const ChipFacts& chip_;
 };
 
 }  // namespace sc

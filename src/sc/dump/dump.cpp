@@ -28,10 +28,10 @@ void DumpPrint(const DumpOutput& out, const char* format, ...) {
 namespace {
 
 // Says so when the chip's code and records can't be printed. Numbers that no chip has are passed over.
-bool IsPrintable(const DumpOutput& out, TargetChip chip) {
-  if (chip == SCCHIP_NONE) return false;
-  if (chip >= SCCHIP_VESSA) return true;
-  DumpPrint(out, "Code and records of %s can't be printed yet.\n", TargetChipName(chip));
+bool IsPrintable(const DumpOutput& out, const ChipFacts& chip) {
+  if (chip.chip == SCCHIP_NONE) return false;
+  if (chip.generation == SCGEN_PD) return true;
+  DumpPrint(out, "Code and records of %s can't be printed yet.\n", chip.name);
   return false;
 }
 
@@ -59,7 +59,7 @@ void DumpData(const DumpOutput& out, const _SC_HWSHADER* shader,
 void DumpBehindHeader(const DumpOutput& out, const _SC_PD_HWSHADER& record, const void* object,
                       uint32_t length, const char* name, hx5_shader_type kind) {
   const uint32_t header = record.objectHeaderByteSize;
-  TravoDisassembler(out, TargetChipOf(record.head.instructionSet))
+  TravoDisassembler(out, FactsOfInstructionSet(record.head.instructionSet))
       .Disassemble(static_cast<const uint8_t*>(object) + header, length - header, name, kind);
 }
 
@@ -82,7 +82,8 @@ void DumpShaderTravoGSCopy(const DumpOutput& out, const _SC_HWSHADER* shader, co
   SHPrint(out, "cs", "\n");
 }
 
-void DumpFetchShaderTravo(const DumpOutput& out, const void* code, uint32_t byteLength, TargetChip chip) {
+void DumpFetchShaderTravo(const DumpOutput& out, const void* code, uint32_t byteLength,
+                          const ChipFacts& chip) {
   TravoDisassembler(out, chip).Disassemble(code, byteLength, "FS", HX5_VS);
   DumpPrint(out, "\n");
 }
@@ -98,7 +99,7 @@ void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, cons
                   DumpPrintFunc print) {
   if (!print || !shader) return;
   const DumpOutput out = {user, print};
-  if (!IsPrintable(out, TargetChipOf(shader->instructionSet))) return;
+  if (!IsPrintable(out, FactsOfInstructionSet(shader->instructionSet))) return;
   DumpGuarded(out, [&] {
     if (code) DumpShaderTravo(out, shader, code);
     if (copyShaderCode && shader->shaderStage == SC_STAGE_GEOMETRY)
@@ -109,7 +110,7 @@ void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, cons
 void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, DumpPrintFunc print) {
   if (!print || !shader) return;
   const DumpOutput out = {user, print};
-  if (!IsPrintable(out, TargetChipOf(shader->instructionSet))) return;
+  if (!IsPrintable(out, FactsOfInstructionSet(shader->instructionSet))) return;
   DumpGuarded(out, [&] {
     switch (shader->shaderStage) {
       case SC_STAGE_VERTEX:
@@ -131,7 +132,7 @@ void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32
                        const DumpPrintFunc* print) {
   if (!print || !*print || !code || byteLength == 0) return;
   const DumpOutput out = {user, *print};
-  const TargetChip chip = TargetChipOf(instructionSet);
+  const ChipFacts& chip = FactsOfInstructionSet(instructionSet);
   if (!IsPrintable(out, chip)) return;
   DumpGuarded(out, [&] { DumpFetchShaderTravo(out, code, byteLength, chip); });
 }

@@ -112,7 +112,7 @@ void HeaderDump::Resources() {
   DumpPrint(out_, "; ----------------- HSA KIV Kernel Code Header ------------------------\n");
   Number(FIELD(kiv_version_major));
   Number(FIELD(kiv_version_minor));
-  Text("target_chip", TargetChipName(TargetChipOf(static_cast<uint32_t>(header_.target_chip))));
+  Text("target_chip", FactsOfInstructionSet(static_cast<uint32_t>(header_.target_chip)).name);
   Number(FIELD(wavefront_sgpr_count));
   Number(FIELD(workitem_vgpr_count));
   if (header_.kernarg_segment_arguments_byte_size != header_.kernarg_segment_byte_size)

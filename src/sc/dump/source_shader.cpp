@@ -34,8 +34,7 @@ void DumpConstant(const DumpOutput& out, uint32_t number, const SCSourceFloatCon
 
 // How many constants the stages have, then the constants. A heading leaves its line open.
 template <class Constants>
-void DumpConstants(const DumpOutput& out, const char* kind, const char* heading,
-                   const Constants& constants) {
+void DumpConstants(const DumpOutput& out, const char* kind, const char* heading, const Constants& constants) {
   for (int stage = 0; stage < 3; ++stage)
     DumpPrint(out, "SC_SHADERSTATE: u32Num%s%sConst = %d\n", kind, kStages[stage], constants.counts[stage]);
   for (int stage = 0; stage < 3; ++stage) {

@@ -11,8 +11,7 @@ using F = hx5_field;
 using namespace sc_source;
 
 const hx5_isa& IsaOf(TargetChip chip) {
-  static_assert(static_cast<int>(hx5_backend::wlx81) == SCCHIP_QUOR - SCCHIP_VESSA);
-  return hx5_get_isa(static_cast<hx5_backend>(chip - SCCHIP_VESSA));
+  return hx5_get_isa(asics[find_asic(FactsOf(chip).assembly)].backend);
 }
 
 uint32_t SingleShaderStats::*CounterOf(hx5_enc encoding) {

@@ -195,7 +195,7 @@ void SCShaderInfoHsaCS::OutputShader(_SC_HWSHADER* record) {
   const auto& shader = *reinterpret_cast<const _SC_PD_HWSHADER_CS*>(record);
   kiv_kernel_code_t header = {};
   std::string_view("KIV").copy(header.device_vendor, sizeof header.device_vendor);
-  std::string_view(TargetChipName(compiler->targetChip)).copy(header.device_name, sizeof header.device_name);
+  std::string_view(FactsOf(compiler->targetChip).name).copy(header.device_name, sizeof header.device_name);
   DescribeKernel(header, kernel);
   DescribeRequests(header, requests);
   DescribeExceptions(header, exceptions);

@@ -1,4 +1,4 @@
-// The chips' facts, their compares and their inline constants.
+// The chips' compares and their inline constants.
 #include "sc/target/target_info.h"
 
 #include <algorithm>
@@ -8,76 +8,10 @@
 namespace sc {
 namespace {
 
-// ---- facts ----
-
-// Each chip is the one before it, save for what changed. What none has set is 0 or false.
-constexpr ChipFacts VessaInfo() {
-  ChipFacts chip{};
-  chip.chip = SCCHIP_VESSA;
-  chip.totalLdsSize = 32768;
-  chip.waveHwIdSeIdSize = 1;
-  chip.log2LdsSizeUnit = 8;
-  chip.exportCodeSize = 4;
-  chip.memWriteNeedsExpWait = true;
-  chip.scalarValuVmemInterlock = true;
-  chip.fractBug301460 = true;
-  chip.largestScalarMemOffset = 4 * 255 + 3;
-  chip.stallsForValuVgprToStore = 3;
-  chip.stallsForValuVgprToExport = 2;
-  chip.stallsForValuExecVccToCBranch = 5;
+const ChipFacts& FactsFor(CompilerBase* compiler) {
+  const ChipFacts& chip = FactsOf(compiler->targetChip);
+  if (chip.generation != SCGEN_PD) compiler->Error(SCERR_UNKNOWN_CHIP);
   return chip;
-}
-
-constexpr ChipFacts SabrelInfo() {
-  ChipFacts chip = VessaInfo();
-  chip.chip = SCCHIP_SABREL;
-  chip.totalLdsSize = 65536;
-  chip.waveHwIdSeIdSize = 2;
-  chip.log2LdsSizeUnit = 9;
-  chip.bufferLoadToLDS = true;
-  chip.memWriteNeedsExpWait = false;
-  chip.storeToVGprReuseHazard = true;
-  chip.twoPassQSAD = true;
-  chip.fractBug301460 = false;
-  chip.scalarMemOffsetCanBeLiteral = true;
-  chip.stallsForValuVgprToStore = 2;
-  chip.stallsForValuVgprToExport = 0;
-  chip.hazardForHwRegToHwRegWrite = 1;
-  chip.hazardForStore3x4xToVgpr = 1;
-  return chip;
-}
-
-constexpr ChipFacts BrimmelInfo() {
-  ChipFacts chip = SabrelInfo();
-  chip.chip = SCCHIP_BRIMMEL;
-  chip.exportCodeSize = 6;
-  chip.scalarValuVmemInterlock = false;
-  chip.subDWordAddressing = true;
-  chip.saluM0toGdsOrSendDataDependency = true;
-  chip.scalarMemOffsetCanBeLiteral = false;
-  chip.largestScalarMemOffset = 0xfffff;
-  chip.f16DenormModes = true;
-  chip.inlineInverseTwoPi = true;
-  chip.hazardForValuVgprToDPP = 2;
-  chip.hazardForValuExecToDPP = 5;
-  chip.hazardForHwRegToHwRegWrite = 2;
-  chip.hazardForValuSgprToVmem = 5;
-  return chip;
-}
-
-constexpr ChipFacts QuorInfo() {
-  ChipFacts chip = BrimmelInfo();
-  chip.chip = SCCHIP_QUOR;
-  chip.imageD16 = true;
-  return chip;
-}
-
-constexpr ChipFacts kChips[] = {VessaInfo(), SabrelInfo(), BrimmelInfo(), QuorInfo()};
-
-const ChipFacts& FactsOf(CompilerBase* compiler) {
-  for (const ChipFacts& chip : kChips)
-    if (chip.chip == compiler->targetChip) return chip;
-  compiler->Error(SCERR_UNKNOWN_CHIP);
 }
 
 // ---- compares ----
@@ -214,7 +148,7 @@ int EncodeInline(T value, const FloatBits<T>& floats, bool inverseTwoPi) {
 }  // namespace
 
 TargetInfo::TargetInfo(CompilerBase* compiler)
-    : facts(FactsOf(compiler)), compiler_(compiler), compares_(kCompareTables[EncodingOf(facts.chip)]) {}
+    : facts(FactsFor(compiler)), compiler_(compiler), compares_(kCompareTables[EncodingOf(facts.chip)]) {}
 
 // ---- registers ----
 

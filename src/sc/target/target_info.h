@@ -22,39 +22,6 @@ struct ModeFields {
 // How a buffer's memory is cached: three bits of its descriptor.
 using MTYPE = uint32_t;
 
-// What differs between the chips, apart from their encodings. Numbers of wait states say how many
-// instructions have to stand between two that would otherwise meet; 0 is none.
-struct ChipFacts {
-  TargetChip chip;
-  int totalLdsSize;      // in bytes
-  int waveHwIdSeIdSize;  // bits of the shader engine in the hardware's wave id
-  int log2LdsSizeUnit;
-  int exportCodeSize;  // words of one variant of the colour export code
-
-  bool bufferLoadToLDS;
-  bool memWriteNeedsExpWait;
-  bool storeToVGprReuseHazard;
-  bool scalarValuVmemInterlock;
-  bool subDWordAddressing;
-  bool imageD16;
-  bool twoPassQSAD;
-  bool saluM0toGdsOrSendDataDependency;
-  bool fractBug301460;
-  bool scalarMemOffsetCanBeLiteral;
-  uint32_t largestScalarMemOffset;  // in bytes
-  bool f16DenormModes;
-  bool inlineInverseTwoPi;  // 1 / (2 pi) is an inline constant, and so are 16-bit floats
-
-  int stallsForValuVgprToStore;
-  int stallsForValuVgprToExport;
-  int stallsForValuExecVccToCBranch;
-  int hazardForValuVgprToDPP;
-  int hazardForValuExecToDPP;
-  int hazardForHwRegToHwRegWrite;
-  int hazardForValuSgprToVmem;
-  int hazardForStore3x4xToVgpr;
-};
-
 // The chip of a compile, for everyone who needs to know. Answers don't change while a compile runs, save for
 // the scalar register limit, which the code's use of flat scratch lowers.
 class TargetInfo {

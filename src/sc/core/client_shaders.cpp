@@ -1,9 +1,11 @@
 // Constants on their way between the client's records and a compiler of token streams.
+#include "sc/core/client_shaders.h"
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 
-#include "sc/driver/external.h"
+namespace sc {
 
 // ---- from the client ----
 
@@ -23,29 +25,28 @@ auto Find(const _SC_SRCSHADER* source, Constants _SC_SRCSHADER::*kind, SCShaderS
 
 }  // namespace
 
-int CompilerExternal::NumDrawTimeFloatConstants(SCShaderStage stage) const {
+int ClientShaders::NumDrawTimeFloatConstants(SCShaderStage stage) const {
   return Count(GetInShader(stage), &_SC_SRCSHADER::floatConstants, stage);
 }
 
-int CompilerExternal::NumDrawTimeIntConstants(SCShaderStage stage) const {
+int ClientShaders::NumDrawTimeIntConstants(SCShaderStage stage) const {
   return Count(GetInShader(stage), &_SC_SRCSHADER::intConstants, stage);
 }
 
-int CompilerExternal::NumDrawTimeBoolConstants(SCShaderStage stage) const {
+int ClientShaders::NumDrawTimeBoolConstants(SCShaderStage stage) const {
   return Count(GetInShader(stage), &_SC_SRCSHADER::boolConstants, stage);
 }
 
-const SCSourceFloatConstant* CompilerExternal::GetDrawTimeFloatConstant(SCShaderStage stage,
-                                                                        uint32_t index) const {
+const SCSourceFloatConstant* ClientShaders::GetDrawTimeFloatConstant(SCShaderStage stage,
+                                                                     uint32_t index) const {
   return Find(GetInShader(stage), &_SC_SRCSHADER::floatConstants, stage, index);
 }
 
-const SCSourceIntConstant* CompilerExternal::GetDrawTimeIntConstant(SCShaderStage stage,
-                                                                    uint32_t index) const {
+const SCSourceIntConstant* ClientShaders::GetDrawTimeIntConstant(SCShaderStage stage, uint32_t index) const {
   return Find(GetInShader(stage), &_SC_SRCSHADER::intConstants, stage, index);
 }
 
-const uint32_t* CompilerExternal::GetDrawTimeBoolConstant(SCShaderStage stage, uint32_t index) const {
+const uint32_t* ClientShaders::GetDrawTimeBoolConstant(SCShaderStage stage, uint32_t index) const {
   return Find(GetInShader(stage), &_SC_SRCSHADER::boolConstants, stage, index);
 }
 
@@ -94,24 +95,26 @@ bool Define(ConstantKind kind, uint32_t index, uint32_t value, uint32_t componen
 
 }  // namespace
 
-bool CompilerExternal::ExtFloatConstComponentToDriver(uint32_t index, float value, uint32_t component,
-                                                      _SC_HWSHADER* record, bool literal) {
+bool ExtFloatConstComponentToDriver(uint32_t index, float value, uint32_t component, _SC_HWSHADER* record,
+                                    bool literal) {
   uint32_t bits;
   std::memcpy(&bits, &value, sizeof bits);
   return (literal ? AddLiteral : Define)(kFloat, index, bits, component, record);
 }
 
-bool CompilerExternal::ExtIntConstComponentToDriver(uint32_t index, int32_t value, uint32_t component,
-                                                    _SC_HWSHADER* record, bool literal) {
+bool ExtIntConstComponentToDriver(uint32_t index, int32_t value, uint32_t component, _SC_HWSHADER* record,
+                                  bool literal) {
   return (literal ? AddLiteral : Define)(kInt, index, static_cast<uint32_t>(value), component, record);
 }
 
-bool CompilerExternal::ExtBoolConstComponentToDriver(uint32_t index, bool value, uint32_t component,
-                                                     _SC_HWSHADER* record, bool literal) {
+bool ExtBoolConstComponentToDriver(uint32_t index, bool value, uint32_t component, _SC_HWSHADER* record,
+                                   bool literal) {
   return (literal ? AddLiteral : Define)(kBool, index, value, component, record);
 }
 
-bool CompilerExternal::ExtRenderstateConstComponentToDriver(uint32_t index, uint32_t type, uint32_t value,
-                                                            uint32_t component, _SC_HWSHADER* record) {
+bool ExtRenderstateConstComponentToDriver(uint32_t index, uint32_t type, uint32_t value, uint32_t component,
+                                          _SC_HWSHADER* record) {
   return AddLiteral({kFloat.list, type}, index, value, component, record);
 }
+
+}  // namespace sc

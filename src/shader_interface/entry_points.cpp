@@ -2,52 +2,13 @@
 #include <new>
 
 #include "sc/client.h"
-#include "sc/driver/external.h"
 #include "sc/dump/dump.h"
+#include "shader_interface/external.h"
 #include "support/float_environment.h"
 
 using namespace sc;
 
 namespace {
-
-constexpr const char* kUnknownError = "Unknown shader compiler error";
-
-// By return code.
-constexpr const char* kMessages[] = {
-    "",
-    kUnknownError,
-    "Shader compiler had memory allocation problem",
-    "Failed to initiate the compiler",
-    "Likely a problem in input program, however cannot be more specific",
-    "May be a problem in input program, or a problem due to SC, however cannot be more specific",
-    "More texture stages than hw allows",
-    "More loop nesting than hw allows",
-    "More boolean const than hw allows",
-    "More float const than hw allows",
-    "More integer const than hw allows",
-    "More tex indirect level than hw allows, for Vintle",
-    "Unknown chip",
-    "if/brk/continue hw cannot support",
-    "Use loop relative indexing on something hw cannot supports",
-    "Vertex shader needs a position export",
-    "GPGPU, hw cannot provide thread-id",
-    "GPGPU, hw cannot support double-fp or memory export",
-    "GPGPU, exceed the local data storage limit",
-    "Client does not give enough gpr even to hold shader inputs",
-    "Not enough gprs to compile the shader",
-    "Missing streamout dcls for gs emit stream",
-    "Shader refers to undefined literal",
-    "There is a call to an undefined label",
-    "Func name appears more than once",
-    "Macro call should have been expanded",
-    "Size of the type of data structure used to hold value too small",
-    "Not enough scratch space for spilling",
-    "Shader uses an IL instruction not supported on this target",
-    "BRIG directive not found",
-    "2 different literals defined with the same name and different values",
-    "Shader refers to undefined lds id",
-    "Shader uses receivelane but dooesn't declare correct wave size",
-};
 
 // ---- handles ----
 
@@ -172,59 +133,6 @@ CompilerExternal* SCCreate(const _SC_SC2CLIENT_INTERFACE* client, const _SC_CLIE
   if (handle->CompilerConstructionSucceeded()) return handle;
   SCDestroy(handle);
   return nullptr;
-}
-
-uint32_t SCGetInstructionSet(uint32_t family, uint32_t revision) {
-  const auto within = [revision](uint32_t first, uint32_t last) {
-    return revision >= first && revision <= last;
-  };
-  switch (family) {
-    case 70:
-      return 1;
-    case 71:
-    case 72:
-      return within(41, 60) ? 3 : 2;
-    case 75:
-      return 5;
-    case 81:
-    case 82:
-      return within(1, 20) ? 4 : 6;
-    case 85:
-      return 6;
-    case 90:
-    case 91:
-    case 95:
-      return 7;
-    case 100:
-      return within(20, 79) ? 7 : 9;
-    case 105:
-      return 10;
-    case 110:
-      return E_SC_INSTRUCTION_SET_VESSA;
-    case 120:
-    case 125:
-      return E_SC_INSTRUCTION_SET_SABREL;
-    case 130:
-      return E_SC_INSTRUCTION_SET_BRIMMEL;
-    case 135:
-      return within(33, 254) ? E_SC_INSTRUCTION_SET_QUOR : E_SC_INSTRUCTION_SET_BRIMMEL;
-    default:
-      return E_SC_INSTRUCTION_SET_UNKNOWN;
-  }
-}
-
-int SCGetSCOption(const uint32_t* words, int option) {
-  return option >= 0 && option < 128 && (words[option / 32] >> option % 32 & 1);
-}
-
-void SCSetSCOption(uint32_t* words, int option, int on) {
-  if (option < 0 || option >= 128) return;
-  const uint32_t bit = 1u << option % 32;
-  words[option / 32] = on ? words[option / 32] | bit : words[option / 32] & ~bit;
-}
-
-const char* SCGetErrorMessage(uint32_t code) {
-  return code < sizeof kMessages / sizeof *kMessages ? kMessages[code] : kUnknownError;
 }
 
 }  // extern "C"

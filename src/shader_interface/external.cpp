@@ -1,5 +1,5 @@
-// The client's handle. A program is checked here, before the compiler sees it.
-#include "sc/driver/external.h"
+// A program is checked here, before a compiler sees it.
+#include "shader_interface/external.h"
 
 #include <algorithm>
 #include <exception>
@@ -9,14 +9,9 @@
 #include "hsail_asm/validator.h"
 #include "sc/driver/compile.h"
 
-namespace sc {
-namespace {
+using namespace sc;
 
-// By ErrorCode.
-constexpr uint8_t kReturnCodes[] = {0,  1,  2,  20, 5,  6,  7,  8,  9,  10, 5,  11, 12,
-                                    4,  13, 14, 5,  15, 16, 17, 18, 19, 21, 5,  5,  22,
-                                    23, 24, 25, 5,  5,  26, 27, 28, 5,  29, 30, 31, 32};
-static_assert(sizeof kReturnCodes == SCERR_COUNT);
+namespace {
 
 HSAIL_ASM::BrigContainer::Bytes Section(const void* data, uint32_t size) { return {data, data ? size : 0}; }
 
@@ -28,19 +23,11 @@ int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECT
 
 }  // namespace
 
-_E_SC_RETURNCODE ConvertErrorCode(int32_t error) {
-  if (error < 0 || error >= SCERR_COUNT) return E_SC_UNCLEAR;
-  return static_cast<_E_SC_RETURNCODE>(kReturnCodes[error]);
-}
-
-}  // namespace sc
-
-using namespace sc;
-
 CompilerExternal::CompilerExternal(const _SC_SC2CLIENT_INTERFACE& client) : client_(client) {
   if (!client_.brigDirectiveAllocOffset) client_.brigDirectiveAllocOffset = NoSuchDirective;
   void* memory = client_.allocSysMem(client_.client, sizeof(CompilerBase));
-  if (memory) compiler_ = new (memory) CompilerBase(client_, TargetChipOf(client_.instructionSet));
+  if (memory)
+    compiler_ = new (memory) CompilerBase(client_, FactsOfInstructionSet(client_.instructionSet).chip);
 }
 
 CompilerExternal::~CompilerExternal() {
@@ -67,27 +54,8 @@ void CompilerExternal::TrimSpace() {
   compiler_->TrimSpace();
 }
 
-_E_SC_RETURNCODE CompilerExternal::CompileShader(const _SC_SRCSHADER* source, _SC_HWSHADER* output) {
-  if (!source || !output) return E_SC_NOT_INITIALIZED;
-  inShaders_.fill(source);
-  outShaders_.fill(output);
-  return ConvertErrorCode(compiler_->CompileShader(output, source->tokens, source->u32SCOptions, this));
-}
-
-_E_SC_RETURNCODE CompilerExternal::MergeShaderPair(const _SC_SRCSHADER* first, const _SC_SRCSHADER* second,
-                                                   _SC_HWSHADER* output) {
-  if (!first || !second || !output) return E_SC_NOT_INITIALIZED;
-  inShaders_[SC_STAGE_VERTEX] = inShaders_[SC_STAGE_PIXEL] = first;
-  inShaders_[SC_STAGE_GEOMETRY] = second;
-  outShaders_[SC_STAGE_VERTEX] = output;
-  return ConvertErrorCode(compiler_->MergeShaderPair(output, first->tokens, second->tokens,
-                                                     first->u32SCOptions, second->u32SCOptions, this));
-}
-
 _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HWSHADER* output) {
   if (!source || !source->state || !output) return E_SC_NOT_INITIALIZED;
-  inShaders_.fill(nullptr);
-  outShaders_.fill(output);
   try {
     HSAIL_ASM::BrigContainer program(Section(source->strings, source->stringsSize),
                                      Section(source->directives, source->directivesSize),
@@ -104,4 +72,17 @@ _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HW
   } catch (const std::exception&) {
     return E_SC_UNCLEAR;
   }
+}
+
+// ---- token streams ----
+
+// No compiler reads them yet.
+_E_SC_RETURNCODE CompilerExternal::CompileShader(const _SC_SRCSHADER* source, _SC_HWSHADER* output) {
+  if (!source || !output) return E_SC_NOT_INITIALIZED;
+  return compiler_->targetChip == SCCHIP_NONE ? E_SC_UNKNOWN_CHIP : E_SC_UNSUPPORTED_INSTRUCTION;
+}
+
+_E_SC_RETURNCODE CompilerExternal::MergeShaderPair(const _SC_SRCSHADER* first, const _SC_SRCSHADER* second,
+                                                   _SC_HWSHADER* output) {
+  return second ? CompileShader(first, output) : E_SC_NOT_INITIALIZED;
 }

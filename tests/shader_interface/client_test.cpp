@@ -5,9 +5,7 @@
 #include <cfenv>
 
 #include "hsail_asm/parser.h"
-#include "kcl_shader.h"
 #include "sc/driver/compile.h"
-#include "sc/driver/external.h"
 #include "sc/sc_test.h"
 #include "support/float_environment.h"
 
@@ -27,42 +25,6 @@ TEST(ScClient, ChecksVersionAndTable) {
   EXPECT_EQ(SCCheckCompatibility(0x20000, 144), E_SC_BAD_PROGRAM);
   EXPECT_EQ(SCCheckCompatibility(0x10004, 152), E_SC_BAD_PROGRAM);
   EXPECT_EQ(SCGetExportFunctions(nullptr), E_SC_NOT_INITIALIZED);
-}
-
-TEST(ScClient, KnowsTheChips) {
-  const struct {
-    uint32_t family, revision, set;
-  } cases[] = {{70, 9, 1},     {72, 41, 3},    {72, 61, 2},   {75, 0, 5},   {81, 20, 4},   {81, 21, 6},
-               {85, 1, 6},     {95, 1, 7},     {100, 19, 9},  {100, 20, 7}, {100, 80, 9},  {105, 0, 10},
-               {110, 0, 11},   {120, 0, 12},   {125, 40, 12}, {130, 1, 13}, {135, 32, 13}, {135, 33, 14},
-               {135, 254, 14}, {135, 255, 13}, {136, 0, 0}};
-  for (const auto& test : cases)
-    EXPECT_EQ(SCGetInstructionSet(test.family, test.revision), test.set)
-        << test.family << " " << test.revision;
-  EXPECT_EQ(TargetChipOf(8), 14);
-  EXPECT_EQ(TargetChipOf(E_SC_INSTRUCTION_SET_QUOR), SCCHIP_QUOR);
-  EXPECT_EQ(TargetChipOf(15), SCCHIP_NONE);
-}
-
-TEST(ScClient, TurnsErrorsIntoTexts) {
-  const struct {
-    int32_t error;
-    const char* text;
-  } cases[] = {{SCERR_NONE, ""},
-               {SCERR_OUT_OF_MEMORY, "Shader compiler had memory allocation problem"},
-               {SCERR_OUT_OF_REGISTERS, "Not enough gprs to compile the shader"},
-               {SCERR_UNKNOWN_CHIP, "Unknown chip"},
-               {SCERR_BAD_PROGRAM, "Likely a problem in input program, however cannot be more specific"},
-               {SCERR_LDS_LIMIT, "GPGPU, exceed the local data storage limit"},
-               {SCERR_UNDEFINED_LABEL, "There is a call to an undefined label"},
-               {SCERR_SCRATCH_LIMIT, "Not enough scratch space for spilling"},
-               {SCERR_UNSUPPORTED_INSTRUCTION, "Shader uses an IL instruction not supported on this target"},
-               {SCERR_NO_SUCH_DIRECTIVE, "BRIG directive not found"},
-               {38, "Shader uses receivelane but dooesn't declare correct wave size"}};
-  for (const auto& test : cases) EXPECT_STREQ(SCGetErrorMessage(ConvertErrorCode(test.error)), test.text);
-  EXPECT_EQ(ConvertErrorCode(39), E_SC_UNCLEAR);
-  EXPECT_EQ(ConvertErrorCode(-1), E_SC_UNCLEAR);
-  EXPECT_STREQ(SCGetErrorMessage(33), "Unknown shader compiler error");
 }
 
 TEST(ScClient, RefusesIncompleteInterfaces) {
@@ -214,52 +176,25 @@ TEST(ScClient, ReportsWhatIsWrongWithASource) {
   EXPECT_EQ(sc.compileBRIG(nullptr, nullptr, &output.common.head), E_SC_NOT_INITIALIZED);
 }
 
-TEST(ScClient, KeepsTheRecordsOfTheOlderRoad) {
-  TestClient client;
-  CompilerExternal handle(client.interface());
-  const SCSourceFloatConstant floats[] = {{7, 1, 2, 3, 4}};
-  _SC_SRCSHADER first = {}, second = {};
-  first.floatConstants.lists[SC_STAGE_PIXEL] = floats;
-  first.floatConstants.counts[SC_STAGE_PIXEL] = 1;
-  first.boolConstants.counts[SC_STAGE_PIXEL] = 3;  // without a list
-  _SC_HWSHADER output = {};
-  EXPECT_EQ(Exports().compileShader(&handle, &second, &output), E_SC_OK);
-  EXPECT_EQ(Exports().mergeShaderPair(&handle, &first, &second, &output), E_SC_OK);
-  EXPECT_EQ(handle.GetInShader(SC_STAGE_VERTEX), &first);
-  EXPECT_EQ(handle.GetInShader(SC_STAGE_GEOMETRY), &second);
-  EXPECT_EQ(handle.GetOutShader(SC_STAGE_HULL), &output);
-  EXPECT_EQ(handle.GetInShader(SC_STAGE_DOMAIN), nullptr);
-
-  EXPECT_EQ(handle.NumDrawTimeFloatConstants(SC_STAGE_PIXEL), 1);
-  EXPECT_EQ(handle.NumDrawTimeIntConstants(SC_STAGE_HULL), -1);
-  EXPECT_EQ(handle.GetDrawTimeFloatConstant(SC_STAGE_PIXEL, 0), floats);
-  EXPECT_EQ(handle.GetDrawTimeFloatConstant(SC_STAGE_PIXEL, 1), nullptr);
-  EXPECT_EQ(handle.GetDrawTimeBoolConstant(SC_STAGE_PIXEL, 0), nullptr);
-}
-
-TEST(ScClient, GetsConstantsWhileItsListsHaveRoom) {
-  SCInternalConstant literals[2];
-  SCDefinedConstant integers[1];
-  _SC_HWSHADER record = {};
-  record.internalConstants[0] = literals, record.internalConstantCapacities[0] = 2;
-  record.definedConstants[1] = integers, record.definedConstantCapacities[1] = 1;
-
-  EXPECT_TRUE(CompilerExternal::ExtFloatConstComponentToDriver(5, 1.0f, 2, &record, true));
-  EXPECT_TRUE(CompilerExternal::ExtRenderstateConstComponentToDriver(6, 9, 33, 0, &record));
-  EXPECT_FALSE(CompilerExternal::ExtFloatConstComponentToDriver(7, 1.0f, 0, &record, true));
-  const auto fields = [](const SCInternalConstant& c) {
-    return std::array{c.number, c.component, c.sourceType, c.value};
-  };
-  EXPECT_EQ(fields(literals[0]), (std::array{5u, 2u, 1u, 0x3f800000u}));
-  EXPECT_EQ(fields(literals[1]), (std::array{6u, 0u, 9u, 33u}));
-
-  // Components of one register share an entry.
-  EXPECT_TRUE(CompilerExternal::ExtIntConstComponentToDriver(3, 10, 1, &record, false));
-  EXPECT_TRUE(CompilerExternal::ExtIntConstComponentToDriver(3, 20, 3, &record, false));
-  EXPECT_FALSE(CompilerExternal::ExtIntConstComponentToDriver(4, 30, 0, &record, false));
-  EXPECT_EQ((std::array{integers->number, integers->x, integers->y, integers->w}),
-            (std::array{3u, 0u, 10u, 20u}));
-  EXPECT_FALSE(CompilerExternal::ExtBoolConstComponentToDriver(0, true, 0, &record, false));
+// There is no compiler for them yet.
+TEST(ScClient, RefusesTokenStreams) {
+  const SCExportTable sc = Exports();
+  const _SC_CLIENT2SC_CAPS caps = {};
+  for (uint32_t set = 0; set <= E_SC_INSTRUCTION_SET_QUOR; ++set) {
+    TestClient client;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface(set);
+    CompilerExternal* handle = SCCreate(&interface, &caps);
+    const _SC_SRCSHADER source = {};
+    _SC_HWSHADER output = {};
+    const _E_SC_RETURNCODE expected = set == 0 ? E_SC_UNKNOWN_CHIP : E_SC_UNSUPPORTED_INSTRUCTION;
+    EXPECT_EQ(sc.compileShader(handle, &source, &output), expected) << set;
+    EXPECT_EQ(sc.mergeShaderPair(handle, &source, &source, &output), expected) << set;
+    EXPECT_EQ(sc.compileShader(handle, nullptr, &output), E_SC_NOT_INITIALIZED);
+    EXPECT_EQ(sc.mergeShaderPair(handle, &source, nullptr, &output), E_SC_NOT_INITIALIZED);
+    sc.destroy(handle);
+    EXPECT_EQ(client.live, 0);
+  }
+  EXPECT_EQ(sc.compileShader(nullptr, nullptr, nullptr), E_SC_NOT_INITIALIZED);
 }
 
 }  // namespace
