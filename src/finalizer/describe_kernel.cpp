@@ -54,20 +54,21 @@ void ArgumentList::add(const DirectiveVariable& variable) {
   const unsigned type = variable.type();
   if (type == BRIG_TYPE_SAMP) {
     argument.argKind = KCL_ARGUMENT_SAMPLER;
-    argument.words = {samplers_++, 0, offset};
+    argument.info.sampler = {{samplers_++, 0, offset}};
     return;
   }
   if (type == BRIG_TYPE_ROIMG || type == BRIG_TYPE_RWIMG) {
     constexpr uint32_t readOnly = 1, readWrite = 3;
     argument.argKind = KCL_ARGUMENT_IMAGE;
-    argument.words = {type == BRIG_TYPE_ROIMG ? readOnly : readWrite, 0, images_++, kArgumentBuffer, offset};
+    argument.info.image = {images_++, kArgumentBuffer, offset, type == BRIG_TYPE_ROIMG ? readOnly : readWrite,
+                           0};
     return;
   }
   const unsigned elementType = isPackedType(type) ? unsigned{packedType2elementType(type)} : type;
   const unsigned elementBits = std::clamp(getBitSize(elementType), 8u, 64u);
   const auto elements = static_cast<uint32_t>(sizeOf(variable) * 8 / elementBits);
   argument.argKind = KCL_ARGUMENT_VALUE;
-  argument.words = {typeCode(elementType, elementBits), elements, kArgumentBuffer, offset};
+  argument.info.value = {elements, kArgumentBuffer, offset, typeCode(elementType, elementBits)};
 }
 
 }  // namespace

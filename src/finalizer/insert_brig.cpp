@@ -5,7 +5,6 @@
 
 #include "finalizer/brig_walk.h"
 #include "finalizer/hsail_stage.h"
-#include "finalizer/kivil_text/model.h"
 #include "finalizer/loader_map.h"
 #include "finalizer/metadata.h"
 #include "frame/bif/bif.h"
@@ -16,6 +15,7 @@
 #include "hsail_asm/debug_info.h"
 #include "hsail_asm/parser.h"
 #include "hsail_asm/validator.h"
+#include "kcl_kivil_text.h"
 #include "support/text.h"
 
 // From HSAIL text, or from a code generator's BRIG, to what a binary holds of a program.

@@ -14,35 +14,13 @@ using llvm::printfFmtRec;
 
 constexpr uint32_t kFirstHsaFamily = 110;
 
-// Which of the argument's words the stored fields hold, one after the other.
-struct Order {
-  uint32_t count;
-  uint8_t words[8];
-};
-constexpr Order kOrders[] = {
-    {},
-    {3, {0, 1, 2}},                 // sampler
-    {5, {2, 3, 4, 0, 1}},           // image
-    {4, {0, 1, 2, 3}},              // counter
-    {4, {1, 2, 3, 0}},              // value
-    {8, {1, 2, 3, 5, 6, 0, 4, 7}},  // pointer
-    {3, {0, 1, 2}},                 // semaphore
-};
-static_assert(std::size(kOrders) == KCL_ARGUMENT_SEMAPHORE + 1);
-
 kcl::KernelArgument store(const argTypeRec& argument) {
   kcl::KernelArgument stored;
   stored.name = argument.argName;
   stored.typeName = argument.typeName;
   stored.record.isConstant = argument.isConst;
-  if (argument.argKind >= std::size(kOrders)) return stored;
   stored.record.kind = argument.argKind;
-  const Order& order = kOrders[argument.argKind];
-  uint32_t(&words)[9] = stored.record.info.words;
-  for (uint32_t i = 0; i < order.count; ++i) words[i] = argument.words[order.words[i]];
-  // Volatile and restrict share the last word, a byte each.
-  if (argument.argKind == KCL_ARGUMENT_POINTER)
-    words[8] = (argument.words[8] != 0) | (argument.words[9] != 0) << 8;
+  stored.record.info = argument.info;
   return stored;
 }
 

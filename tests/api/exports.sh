@@ -1,5 +1,6 @@
 #!/bin/sh
-# The library exports just what its headers declare. Arguments: the library, then the headers.
+# The library exports just what its C headers declare, and the classes of the KIVIL text model. Arguments: the
+# library, then the headers.
 set -e
 library=$1
 shift
@@ -7,7 +8,7 @@ found=$(mktemp -d)
 trap 'rm -rf "$found"' EXIT
 
 # The name of the version is listed, too, as an absolute symbol.
-nm -D --defined-only "$library" | awk '$2 != "A" { sub(/@.*/, "", $3); print $3 }' | sort > "$found/exported"
+nm -D --defined-only "$library" | awk '$2 != "A" && $3 !~ /^_Z.*N4llvm5kivil|^_ZNK4llvm5kivil/ { sub(/@.*/, "", $3); print $3 }' | sort > "$found/exported"
 grep -hv '^#define' "$@" | tr '\n' ' ' | grep -o 'KCL_API [^(;]*(' | grep -o '[A-Za-z0-9_]*($' | tr -d '(' |
   sort > "$found/declared"
 test -s "$found/declared"

@@ -1,10 +1,11 @@
-#include "finalizer/kivil_text/dwarf.h"
-
+// The debug sections' text, assembled.
 #include <algorithm>
 #include <charconv>
 #include <iostream>
 #include <limits>
 
+#include "finalizer/kivil_text/dwarf_parser.h"
+#include "support/bytes.h"
 #include "support/leb128.h"
 #include "support/text.h"
 
@@ -117,7 +118,7 @@ void writeString(kcl::ByteWriter& bytes, std::string_view text) {
 // ---- the assembler ----
 
 // Goes through the lines once. References wait until all labels are known.
-class KIVILDwarf::Assembler {
+class __attribute__((visibility("hidden"))) KIVILDwarf::Assembler {
  public:
   Assembler(KIVILDwarf& dwarf, const std::vector<ILFunc*>& functions);
 
@@ -145,14 +146,15 @@ class KIVILDwarf::Assembler {
   void endFunction(const std::string& label);
   void defineGlobal(std::string_view value);
 
-  Section& section() { return dwarf_.sections_[current_]; }
-  kcl::ByteWriter& bytes() { return section().bytes; }
+  kcl::ByteWriter& bytes() { return bytes_[current_]; }
   uint32_t offset() { return static_cast<uint32_t>(bytes().size()); }
 
   KIVILDwarf& dwarf_;
   const std::vector<ILFunc*>& functions_;
   std::map<std::string_view, SameName> functionsByName_;
   std::vector<Fixup> fixups_;
+  std::array<kcl::ByteWriter, SECTION_COUNT> bytes_;
+  std::array<KIVILDwarfParser::Range, SECTION_COUNT> texts_;
 
   DwarfSection current_ = DEBUG_INFO;
   ILFunc* function_ = nullptr;         // whose labels are being defined
@@ -230,7 +232,7 @@ void KIVILDwarf::Assembler::defineLabel(const KIVILDwarfParser& line) {
   const std::string& token = line.token();
   const std::string label = beforeColon(token);
   const auto begins = [&token](std::string_view start) { return startsWith(token, start); };
-  KIVILDwarfParser::Range& text = section().text;
+  KIVILDwarfParser::Range& text = texts_[current_];
   if (begins(";.func_begin")) {
     beginFunction(token, line.value());
   } else if (begins(";.func_end")) {
@@ -296,7 +298,12 @@ void KIVILDwarf::Assembler::finish() {
     const std::optional<uint32_t> value =
         fixup.isFormula ? evalFormula(dwarf_.tokenToFormula(fixup.value)) : dwarf_.tokenToValue(fixup.value);
     if (!value) throw KIVILDwarfError("Token: " + fixup.value);
-    dwarf_.sections_[fixup.section].bytes.patch(fixup.offset, *value);
+    bytes_[fixup.section].patch(fixup.offset, *value);
+  }
+  for (size_t i = 0; i < SECTION_COUNT; ++i) {
+    dwarf_.sections_[i].bytes = bytes_[i].take();
+    if (texts_[i].end > texts_[i].begin)
+      dwarf_.sections_[i].text = KIVILDwarfParser::getSectionStr(texts_[i]);
   }
 }
 
@@ -354,11 +361,6 @@ KIVILDwarf::KIVILDwarf(const std::vector<DBSection*>& debugSections, const std::
   KIVILDwarfParser parser(debugSections);
   while (parser.next()) assembler.add(parser);
   assembler.finish();
-}
-
-std::string KIVILDwarf::getDwarfString(DwarfSection section) const {
-  const KIVILDwarfParser::Range& text = sections_[section].text;
-  return text.end > text.begin ? KIVILDwarfParser::getSectionStr(text) : std::string();
 }
 
 std::ostream& operator<<(std::ostream& out, const KIVILDwarf& dwarf) {

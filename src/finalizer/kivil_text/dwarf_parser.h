@@ -1,19 +1,13 @@
 #pragma once
 #include <cstddef>
-#include <stdexcept>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "finalizer/kivil_text/model.h"
+#include "kcl_kivil_text.h"
 
 namespace llvm {
 inline namespace kivil {
-
-// The text of the debug sections can't be assembled.
-struct KIVILDwarfError : std::runtime_error {
-  using std::runtime_error::runtime_error;
-};
 
 // Walks over the lines of debug sections and tells of each what it is and what it says.
 //

@@ -1,9 +1,5 @@
-#include "finalizer/kivil_text/model.h"
-
-#include <charconv>
-
-#include "finalizer/kivil_text/dwarf.h"
 #include "finalizer/kivil_text/parser.h"
+#include "kcl_kivil_text.h"
 #include "support/text.h"
 
 namespace llvm {
@@ -52,13 +48,6 @@ void Data::process() {
 
 void DataSection::process() {
   for (Data& data : dataLines) data.process();
-}
-
-std::optional<uint32_t> getAsUnsignedInteger(std::string_view text) {
-  uint32_t value = 0;
-  const char* end = text.data() + text.size();
-  const auto [stop, error] = std::from_chars(text.data(), end, value);
-  return error == std::errc() && stop == end ? std::optional(value) : std::nullopt;
 }
 
 // ---- the unit ----

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "finalizer/kivil_text/model.h"
 #include "finalizer/kivil_text/scanner.h"
+#include "kcl_kivil_text.h"
 
 // Reads the components of a KIVIL compile unit from its text.
 namespace llvm {

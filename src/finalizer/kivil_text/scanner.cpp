@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 
 #include "support/text.h"
 
@@ -249,6 +250,13 @@ KIVILToken KIVILMDScanner::scanDataTail() {
   if (rest_[0] == ':') return take(':', 1);
   const size_t digits = span(rest_, isDigit);
   return digits == 0 ? kJammed : take(KIVILToken::NUMBER, digits);
+}
+
+std::optional<uint32_t> getAsUnsignedInteger(std::string_view text) {
+  uint32_t value = 0;
+  const char* end = text.data() + text.size();
+  const auto [stop, error] = std::from_chars(text.data(), end, value);
+  return error == std::errc() && stop == end ? std::optional(value) : std::nullopt;
 }
 
 }  // namespace kivil

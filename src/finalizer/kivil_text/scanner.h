@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -97,6 +98,9 @@ class KIVILMDScanner {
   std::string_view rest_;
   std::vector<Mode> modes_{INITIAL};
 };
+
+// The number that a whole text is, in decimal; none when it is anything else or needs more than 32 bits.
+std::optional<uint32_t> getAsUnsignedInteger(std::string_view text);
 
 }  // namespace kivil
 }  // namespace llvm

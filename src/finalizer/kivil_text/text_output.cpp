@@ -3,7 +3,8 @@
 #include <sstream>
 #include <stdexcept>
 
-#include "finalizer/kivil_text/model.h"
+#include "finalizer/kivil_text/scanner.h"
+#include "kcl_kivil_text.h"
 #include "support/text.h"
 
 // A compile unit as text again, whole or one kernel's part of it, and its data as bytes.

@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "finalizer/kivil_text/model.h"
-#include "kcl.h"
+#include "finalizer/kivil_text/md_records.h"
+#include "finalizer/metadata.h"
 #include "support/text.h"
 
 // From the lines of a metadata block to what a runtime may ask.
@@ -111,7 +111,7 @@ class Updater {
   void addLine(const MDSemaphore& record);
   void addLine(const MDValue& record);
   void addLine(const MDPointer& record);
-  void addArgument(uint32_t kind, const MDArg& record, const std::array<uint32_t, 10>& words);
+  argTypeRec& addArgument(uint32_t kind, const MDArg& record);
 
   KIVILMetadata& metadata_;
 };
@@ -157,42 +157,50 @@ void Updater::addLine(const MDPrintf& record) {
 
 // ---- arguments ----
 
-void Updater::addArgument(uint32_t kind, const MDArg& record, const std::array<uint32_t, 10>& words) {
+argTypeRec& Updater::addArgument(uint32_t kind, const MDArg& record) {
   argTypeRec& argument = metadata_.args.emplace_back();
   argument.argKind = kind;
   argument.argName = record.argName;
-  argument.words = words;
+  return argument;
 }
 
 void Updater::addLine(const MDSampler& record) {
-  addArgument(KCL_ARGUMENT_SAMPLER, record, {record.id, record.negatedFlag, record.value});
+  addArgument(KCL_ARGUMENT_SAMPLER, record).info.sampler = {{record.id, record.negatedFlag, record.value}};
 }
 
 void Updater::addLine(const MDImage& record) {
-  addArgument(KCL_ARGUMENT_IMAGE, record,
-              {codeOf(kAccess, record.access), codeOf(kDimensions, record.dimension), record.id,
-               record.constantBuffer, record.offset});
+  addArgument(KCL_ARGUMENT_IMAGE, record).info.image = {record.id, record.constantBuffer, record.offset,
+                                                        codeOf(kAccess, record.access),
+                                                        codeOf(kDimensions, record.dimension)};
 }
 
 void Updater::addLine(const MDCounter& record) {
-  addArgument(KCL_ARGUMENT_COUNTER, record,
-              {record.width == 32, record.id, record.constantBuffer, record.offset});
+  addArgument(KCL_ARGUMENT_COUNTER, record).info.counter = {record.width == 32, record.id,
+                                                            record.constantBuffer, record.offset};
 }
 
 void Updater::addLine(const MDSemaphore& record) {
-  addArgument(KCL_ARGUMENT_SEMAPHORE, record, {record.id, record.constantBuffer, record.offset});
+  addArgument(KCL_ARGUMENT_SEMAPHORE, record).info.semaphore = {record.id, record.constantBuffer,
+                                                                record.offset};
 }
 
 void Updater::addLine(const MDValue& record) {
-  addArgument(KCL_ARGUMENT_VALUE, record,
-              {typeCodeOf(record.type), record.elements, record.constantBuffer, record.offset});
+  addArgument(KCL_ARGUMENT_VALUE, record).info.value = {record.elements, record.constantBuffer, record.offset,
+                                                        typeCodeOf(record.type)};
 }
 
 void Updater::addLine(const MDPointer& record) {
-  addArgument(KCL_ARGUMENT_POINTER, record,
-              {typeCodeOf(record.type), 1, record.constantBuffer, record.offset,
-               codeOf(kMemories, record.memory), record.buffer, record.alignment,
-               codeOf(kAccess, record.access, 3), record.isVolatile, record.isRestrict});
+  auto& pointer = addArgument(KCL_ARGUMENT_POINTER, record).info.pointer;
+  pointer.elements = 1;
+  pointer.constantBuffer = record.constantBuffer;
+  pointer.offset = record.offset;
+  pointer.buffer = record.buffer;
+  pointer.alignment = record.alignment;
+  pointer.dataType = typeCodeOf(record.type);
+  pointer.memory = codeOf(kMemories, record.memory);
+  pointer.access = codeOf(kAccess, record.access, 3);
+  pointer.isVolatile = record.isVolatile != 0;
+  pointer.isRestrict = record.isRestrict != 0;
 }
 
 // Some lines tell more of arguments whose own lines may come later.

@@ -1,8 +1,8 @@
-#include "finalizer/kivil_text/dwarf.h"
-
 #include <gtest/gtest.h>
 
 #include <sstream>
+
+#include "kcl_kivil_text.h"
 
 namespace {
 

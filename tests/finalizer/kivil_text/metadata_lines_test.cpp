@@ -2,7 +2,7 @@
 
 #include <sstream>
 
-#include "finalizer/kivil_text/model.h"
+#include "kcl_kivil_text.h"
 
 // Lines of metadata as records, and records as the metadata of a kernel.
 namespace {
@@ -76,27 +76,27 @@ KIVILMetadata metadataOf(const std::string& lines) {
 }
 
 TEST(MetadataLines, DescribeArguments) {
-  using Words = std::array<uint32_t, 10>;
+  using Words = std::array<uint32_t, 9>;
   const struct {
     const char* line;
     uint32_t kind;
-    Words words;
+    Words words;  // of the record that the kind has
   } cases[] = {
       {";sampler:a:1:0:5", 1, {1, 1, 5}},
       {";sampler:a:1:1:5", 1, {1, 0, 5}},
-      {";image:a:2D:RO:3:1:32", 2, {1, 0x00000001, 3, 1, 32}},
-      {";image:a:1D:WO:3:1:32", 2, {2, 0x00000100, 3, 1, 32}},
-      {";image:a:1DA:RW:3:1:32", 2, {3, 0x00010001, 3, 1, 32}},
-      {";image:a:1DB:RW:3:1:32", 2, {3, 0x01000001, 3, 1, 32}},
-      {";image:a:3D:RW:3:1:32", 2, {3, 0, 3, 1, 32}},
+      {";image:a:2D:RO:3:1:32", 2, {3, 1, 32, 1, 0x00000001}},
+      {";image:a:1D:WO:3:1:32", 2, {3, 1, 32, 2, 0x00000100}},
+      {";image:a:1DA:RW:3:1:32", 2, {3, 1, 32, 3, 0x00010001}},
+      {";image:a:1DB:RW:3:1:32", 2, {3, 1, 32, 3, 0x01000001}},
+      {";image:a:3D:RW:3:1:32", 2, {3, 1, 32, 3, 0}},
       {";counter:a:32:7:1:48", 3, {1, 7, 1, 48}},
       {";counter:a:64:7:1:48", 3, {0, 7, 1, 48}},
-      {";value:a:i1:2:1:16", 4, {1, 2, 1, 16}},
-      {";value:a:i16:2:1:16", 4, {3, 2, 1, 16}},
-      {";value:a:struct_x:2:1:16", 4, {15, 2, 1, 16}},
-      {";value:a:unknown:2:1:16", 4, {0, 2, 1, 16}},
-      {";pointer:a:u8:9:1:0:uav:8:4:RO:1:0", 5, {6, 1, 1, 0, 4, 8, 4, 1, 1, 0}},
-      {";pointer:a:u8:9:1:0:flat:8:4", 5, {6, 1, 1, 0, 13, 8, 4, 3, 0, 0}},
+      {";value:a:i1:2:1:16", 4, {2, 1, 16, 1}},
+      {";value:a:i16:2:1:16", 4, {2, 1, 16, 3}},
+      {";value:a:struct_x:2:1:16", 4, {2, 1, 16, 15}},
+      {";value:a:unknown:2:1:16", 4, {2, 1, 16, 0}},
+      {";pointer:a:u8:9:1:0:uav:8:4:RO:1:0", 5, {1, 1, 0, 8, 4, 6, 4, 1, 1}},
+      {";pointer:a:u8:9:1:0:flat:8:4", 5, {1, 1, 0, 8, 4, 6, 13, 3, 0}},
       {";sema:a:1:2:3", 6, {1, 2, 3}},
   };
   for (const auto& c : cases) {
@@ -107,7 +107,7 @@ TEST(MetadataLines, DescribeArguments) {
     const argTypeRec& argument = metadata.args[0];
     EXPECT_EQ(argument.argKind, c.kind);
     EXPECT_EQ(argument.argName, "a");
-    EXPECT_EQ(argument.words, c.words);
+    EXPECT_TRUE(std::equal(c.words.begin(), c.words.end(), argument.info.words));
     EXPECT_EQ(argument.typeName, "mytype");
     EXPECT_TRUE(argument.isConst);
   }

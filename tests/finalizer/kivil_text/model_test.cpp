@@ -1,6 +1,6 @@
-#include "finalizer/kivil_text/model.h"
-
 #include <gtest/gtest.h>
+
+#include "kcl_kivil_text.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <sstream>
 #include <stdexcept>
 
-#include "finalizer/kivil_text/model.h"
+#include "kcl_kivil_text.h"
 
 namespace {
 
