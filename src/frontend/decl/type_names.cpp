@@ -94,7 +94,8 @@ bool looks_like_mistyped_type_name(an_undeclared_name_guess guess) {
 a_type* type_keyword() { return type_for_keyword(curr_token); }
 
 a_symbol* curr_type_symbol() {
-  return scan_qualified_name() ? type_name_lookup(locator_for_curr_id) : nullptr;
+  if (scan_name_with_qualifier()) return type_name_lookup(locator_for_curr_id);
+  return curr_token == tok_identifier ? type_name_lookup(locator_for_curr_id.header) : nullptr;
 }
 
 bool curr_id_is_named_address_space() {
@@ -102,16 +103,16 @@ bool curr_id_is_named_address_space() {
 }
 
 bool is_type_start() {
-  if (scan_qualified_name()) return curr_type_symbol() || curr_id_is_named_address_space();
-  return starts_type(curr_token, nullptr);
+  if (scan_name_with_qualifier()) return type_name_lookup(locator_for_curr_id);
+  return starts_type(curr_token, locator_for_curr_id.header);
 }
 
 bool next_is_type_start() { return starts_type(peek_token().kind, peek_token().header); }
 
 bool is_decl_start(an_undeclared_name_guess guess) {
   if (curr_token == tok_extension) return starts_declaration(peek_token().kind, peek_token().header);
-  if (scan_qualified_name()) return is_type_start() || looks_like_mistyped_type_name(guess);
-  return starts_declaration(curr_token, nullptr);
+  if (scan_name_with_qualifier()) return type_name_lookup(locator_for_curr_id);
+  return starts_declaration(curr_token, locator_for_curr_id.header) || looks_like_mistyped_type_name(guess);
 }
 
 a_type* type_name() {

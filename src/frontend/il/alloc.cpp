@@ -1,6 +1,8 @@
 // Makes the IL entries that have a kind, with their supplements.
 #include "frontend/il/alloc.h"
 
+#include "frontend/driver/settings.h"
+
 namespace fe {
 
 a_type* alloc_type(a_type_kind kind) {
@@ -8,6 +10,8 @@ a_type* alloc_type(a_type_kind kind) {
   type->kind = kind;
   type->incomplete = kind == tk_void || kind == tk_array || kind == tk_struct || kind == tk_union;
   if (kind == tk_routine) type->routine_type_supplement = new_il<a_routine_type_supplement>();
+  if ((kind == tk_struct || kind == tk_union) && is_cplusplus())
+    type->class_type_supplement = new_il<a_class_type_supplement>();
   return type;
 }
 

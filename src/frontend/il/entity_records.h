@@ -154,11 +154,14 @@ struct a_label {
   bool has_gnu_unused_attribute = false;
 };
 
+struct a_using_directive;
+
 // The scope's entities are members: they are found by scope and name, whenever the scope is open.
 struct a_namespace {
   a_source_correspondence source_corresp;  // an unnamed one has no name
   a_scope* assoc_scope = nullptr;          // an alias has that of the namespace itself
   a_namespace* next = nullptr;             // in the scope around it, without aliases
+  a_using_directive* using_directives = nullptr;
 };
 
 // What a constructor does before its body, in the order in which that happens.

@@ -15,13 +15,13 @@ namespace {
 struct a_punctuator {
   std::string_view spelling;
   a_token_kind kind;
-  bool is_digraph = false;
+  bool is_optional = false;  // a digraph, or a token of C++
 };
 
 constexpr a_punctuator punctuators[] = {
 #define TOKEN(name, text)
 #define KEYWORD(name, text)
-#define PUNCTUATOR(name, spelling) {spelling, tok_##name},
+#define PUNCTUATOR(name, spelling) {spelling, tok_##name, is_cplusplus_token(tok_##name)},
 #include "frontend/lex/tokens.def"
     {"<:", tok_lbracket, true}, {":>", tok_rbracket, true}, {"<%", tok_lbrace, true},
     {"%>", tok_rbrace, true},   {"%:", tok_sharp, true},    {"%:%:", tok_paste, true},
@@ -49,15 +49,17 @@ a_pp_token token_of(a_token_kind kind, std::string_view text, size_t length) {
   return token;
 }
 
+bool is_enabled(const a_punctuator& optional) {
+  return is_cplusplus_token(optional.kind) ? is_cplusplus() : settings.alternative_tokens_allowed;
+}
+
 a_pp_token cut_punctuator(std::string_view text) {
   if (!is_printable(text[0])) return token_of(tok_error, text, 1);
   for (const a_punctuator* candidate : punctuators_by_first_character[text[0]]) {
     if (!candidate) break;
     const size_t length = candidate->spelling.size();
     if (length > 1 && text.substr(0, length) != candidate->spelling) continue;
-    if (is_cplusplus_token(candidate->kind) && !is_cplusplus()) continue;
-    if (!candidate->is_digraph || settings.alternative_tokens_allowed)
-      return token_of(candidate->kind, text, length);
+    if (!candidate->is_optional || is_enabled(*candidate)) return token_of(candidate->kind, text, length);
   }
   return token_of(tok_error, text, 1);
 }

@@ -22,7 +22,7 @@ namespace {
 
 struct the_scanner {
   a_token_cache source_tokens;  // in C, those that have been looked at ahead; in C++, all
-  a_token_stream stream;
+  a_token_stream stream{{}, is_cplusplus()};
   std::optional<a_pp_token> behind_strings;  // read in search of another string literal
   uint64_t last_sequence_number = 0;
 };
@@ -145,8 +145,7 @@ void go_to_place(size_t place) {
   make_kept_token_current(token);
 }
 
-void take_token_of_c_source() {
-  a_token_cache& ahead = scanner().source_tokens;
+void take_token_of_c_source(a_token_cache& ahead) {
   if (ahead.empty()) return make_current(scan_source_token(const_for_curr_token));
   make_current(ahead.front());
   ahead.pop_front();
@@ -204,13 +203,18 @@ void trace_token() {
 
 a_token_kind get_token() {
   if (curr_token_pragmas) process_curr_token_pragmas();
-  const a_token_stream& stream = scanner().stream;
-  is_cplusplus() || stream.range.tokens ? go_to_place(stream.next) : take_token_of_c_source();
+  the_scanner& state = scanner();
+  state.stream.by_place ? go_to_place(state.stream.next) : take_token_of_c_source(state.source_tokens);
   if (debug_level > 0 || db_active) trace_token();
   return curr_token;
 }
 
-const a_cached_token& peek_token(size_t distance) { return token_at(scanner().stream.next + distance - 1); }
+const a_cached_token& peek_token(size_t distance) {
+  const the_scanner& state = scanner();
+  if (!state.stream.by_place && distance <= state.source_tokens.size())
+    return state.source_tokens[distance - 1];
+  return token_at(state.stream.next + distance - 1);
+}
 
 size_t curr_token_place() {
   assert(is_cplusplus());
@@ -285,7 +289,7 @@ a_token_replay::a_token_replay(const a_token_span& range) : outer_stream_(scanne
     terminator.position = terminator.end_position = last.end_position;
     terminator.sequence_number = ++scanner().last_sequence_number;
   }
-  scanner().stream = {range, range.first, range.first, terminator};
+  scanner().stream = {range, true, range.first, range.first, terminator};
   go_to_place(range.first);
 }
 

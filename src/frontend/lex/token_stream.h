@@ -65,10 +65,11 @@ struct a_suspended_parser {
 
 // What the scanner reads at present.
 struct a_token_stream {
-  a_token_span range;         // without tokens: the source
-  size_t curr = 0;            // the place of the current token
-  size_t next = 0;            // the place of the token behind it
-  a_cached_token terminator;  // stands behind the range, however often it is asked for
+  a_token_span range;           // without tokens: the source
+  bool by_place = false;        // false for the source in C, whose tokens aren't kept
+  size_t curr = 0;              // the place of the current token
+  size_t next = 0;              // the place of the token behind it
+  a_cached_token terminator{};  // stands behind the range, however often it is asked for
 };
 
 // While it lives, the parser reads the tokens of the range, beginning with the first. Behind them comes a

@@ -47,7 +47,7 @@ a_symbol* innermost_member(const a_symbol_header* header, bool is_tag, const a_s
   for (int depth = innermost_scope().member_scope_depth; depth;
        depth = scope_stack[depth - 1].member_scope_depth) {
     if (scope_stack[depth].number <= number_of_local) break;
-    if (a_symbol* member = find_in_member_table(scope_stack[depth].il_scope, header, is_tag)) return member;
+    if (a_symbol* member = find_member(scope_stack[depth].il_scope, header, is_tag)) return member;
   }
   return nullptr;
 }
@@ -63,7 +63,7 @@ a_symbol* qualified_id_lookup(const a_locator& locator) {
   if (!scope) return nullptr;
   const auto find = [&](a_name_space name_space) {
     return scope->kind == sck_file ? find_in_scope(locator.header, name_space, file_scope_number)
-                                   : find_in_member_table(scope, locator.header, name_space == ns_tag);
+                                   : find_member(scope, locator.header, name_space == ns_tag);
   };
   a_symbol* symbol = find(ns_ordinary);
   return symbol ? symbol : find(ns_tag);
@@ -103,7 +103,7 @@ a_symbol* innermost_ordinary_name(const a_symbol_header* header) {
 }
 
 a_symbol* type_name_lookup(const a_locator& locator) {
-  if (!locator.qualified || !locator.qualified->is_qualified()) return type_name_lookup(locator.header);
+  if (!locator.qualified->is_qualified()) return type_name_lookup(locator.header);
   return as_type_name(qualified_id_lookup(locator));
 }
 
@@ -140,9 +140,13 @@ a_symbol* curr_tag_symbol(a_locator& locator) {
   });
 }
 
+a_symbol* find_member(const a_scope* scope, const a_symbol_header* header, bool is_tag) {
+  return find_in_member_table(scope, header, is_tag);
+}
+
 a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type) {
   return look_up_once(locator, [=](a_symbol_header* header) {
-    return find_in_member_table(f_skip_typerefs(class_type)->assoc_scope, header);
+    return find_member(f_skip_typerefs(class_type)->assoc_scope, header);
   });
 }
 

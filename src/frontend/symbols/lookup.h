@@ -18,7 +18,7 @@ a_symbol* normal_id_lookup(a_locator& locator);
 // The typedef, or in C++ the tag, that the name stands for, or null. It declares nothing and leaves no
 // answer.
 a_symbol* type_name_lookup(const a_symbol_header* header);
-a_symbol* type_name_lookup(const a_locator& locator);  // of a qualified name, too
+a_symbol* type_name_lookup(const a_locator& locator);  // of a name with a qualifier
 // The same in C++, where a tag is an ordinary name too.
 a_symbol* innermost_ordinary_name(const a_symbol_header* header);
 // The innermost ordinary symbol as the table has it, without builtins that are still pending.
@@ -34,6 +34,9 @@ a_symbol* file_scope_id_lookup(a_locator& locator);
 a_symbol* curr_tag_symbol(a_locator& locator);
 // A field of a struct or union, also one that an anonymous member brings in.
 a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type);
+// A member of a class, a namespace or an enumeration. All lookups in such scopes end here, so this is the
+// place that knows of bases and using-directives.
+a_symbol* find_member(const a_scope* scope, const a_symbol_header* header, bool is_tag = false);
 // A label of the current function, or a local label of a block that is open.
 a_symbol* find_label_symbol(const a_symbol_header* header);
 

@@ -52,6 +52,11 @@ inline bool scan_qualified_name(unsigned options = qn_none) {
   return is_cplusplus() ? scan_cplusplus_name(options) : curr_token == tok_identifier;
 }
 
+// Whether the current token is a name with a qualifier now.
+inline bool scan_name_with_qualifier() {
+  return is_cplusplus() && scan_cplusplus_name(qn_none) && locator_for_curr_id.qualified;
+}
+
 // The names of functions that have none of their own. "operator+" and "~A" are names like others; a table
 // finds them by this header. Constructors and conversion functions stand in their class's supplement.
 a_symbol_header* operator_function_header(a_token_kind op);  // tok_lparen for "()", tok_lbracket for "[]"

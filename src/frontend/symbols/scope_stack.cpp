@@ -50,8 +50,10 @@ a_scope_stack_entry& push_entry(a_scope_kind kind) {
   if (kind != sck_file) {
     const a_scope_stack_entry& enclosing = scope_stack[entry.depth - 1];
     entry.loop_body_depth = enclosing.loop_body_depth;
-    entry.member_scope_depth = has_members(kind) ? entry.depth : enclosing.member_scope_depth;
-    entry.hides_locals_below = kind == sck_instantiation ? entry.number : enclosing.hides_locals_below;
+    if (is_cplusplus()) {
+      entry.member_scope_depth = has_members(kind) ? entry.depth : enclosing.member_scope_depth;
+      entry.hides_locals_below = kind == sck_instantiation ? entry.number : enclosing.hides_locals_below;
+    }
   }
   if (receives_declarations(kind)) decl_scope_level = entry.depth;
   return entry;

@@ -47,7 +47,7 @@ struct a_scope_stack_entry {
 
   an_etype_fixup* etype_fixups;
   a_pending_pragma* curr_construct_pragmas;
-  a_using_directive* using_directives;  // a namespace's own are in the table of namespaces
+  a_using_directive* using_directives;  // of a block or the file; a namespace keeps its own
   const a_template_instance* instance;  // of an sck_instantiation, if it is one's
 
   uint64_t last_label_decl_seq;  // of a function: decl_seq_counter when its newest label was defined
