@@ -15,6 +15,7 @@
 #define KCL_SHADER_COMPILER_H
 
 #include <stdarg.h>
+#include <stdbool.h>
 #include <stdint.h>
 #include <stdio.h>
 
@@ -226,7 +227,8 @@ typedef struct _SC_SRCSHADER {
 
 // A token stream whose macros are expanded.
 typedef struct SCExpandedTokens {
-  uint32_t status;  // 0; 2: a macro isn't defined; 3: one is called with another number of arguments
+  uint32_t status;  // 0; 2: a macro isn't defined; 3: one is called with another number of arguments;
+                    // 4: the stream is damaged, or its macros unfold without end
   uint32_t macro;   // that macro's number
   void* tokens;     // the caller's, from `allocate`
   uint32_t size;
@@ -279,6 +281,31 @@ KCL_API _E_SC_RETURNCODE SCGetExportFunctions(SCExportTable* table);
 
 // Null when the interface lacks a function that has to be there, or memory ends. Takes all instruction sets.
 KCL_API CompilerExternal* SCCreate(const _SC_SC2CLIENT_INTERFACE* client, const _SC_CLIENT2SC_CAPS* caps);
+
+// ---- KIVIL as text ----
+
+typedef struct _XLT_SOURCE {
+  const char* text;  // ends with a zero
+  uint32_t size;     // isn't read
+} _XLT_SOURCE;
+
+// Each function gets `clientData` first, and may be null.
+typedef struct _XLT_CALLBACKS {
+  int32_t mode;  // 0
+  void* clientData;
+  void* (*mallocFn)(void* clientData, uint32_t size);  // this one, the next and the last two aren't called
+  void (*freeFn)(void* clientData, void* memory);
+  int32_t (*printfFn)(void* clientData, const char* message);  // what is wrong with the text
+  // The token stream, which is the callee's only during the call. It lacks the statements that have errors.
+  void (*outputBufferFn)(void* clientData, void* tokens, uint32_t size);
+  void (*assertFn)(void* clientData);
+  int32_t (*floatToStringFn)(void* clientData, char* buffer, float value);
+} _XLT_CALLBACKS;
+
+// Makes a token stream of a text. 1 when the text has no errors, else 0. The flags, which may be null, tell
+// whether the program declares its inputs and outputs by usage, and whether it reads the fog input.
+KCL_API int32_t ILXltText2Stream(const _XLT_SOURCE* source, const _XLT_CALLBACKS* callbacks,
+                                 bool* usesGenericIo, bool* readsFog);
 
 #ifdef __cplusplus
 }

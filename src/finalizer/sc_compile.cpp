@@ -165,9 +165,34 @@ std::string scCompileImpl::Stream2Text(const _il_binary_rec& tokens) {
   });
 }
 
+bool scCompileImpl::Text2Stream(const std::string& text, _il_binary_rec& tokens) {
+  std::vector<uint8_t> stream;
+  _XLT_CALLBACKS callbacks{};
+  callbacks.clientData = &stream;
+  callbacks.outputBufferFn = [](void* copy, void* data, uint32_t size) {
+    const auto* bytes = static_cast<const uint8_t*>(data);
+    static_cast<std::vector<uint8_t>*>(copy)->assign(bytes, bytes + size);
+  };
+  const _XLT_SOURCE source = {text.c_str(), static_cast<uint32_t>(text.size() + 1)};
+  if (!ILXltText2Stream(&source, &callbacks, nullptr, nullptr)) return false;
+  void* memory = state_->client.allocSysMem(handle_.get(), static_cast<uint32_t>(stream.size()));
+  if (!memory) return false;
+  tokens = {std::memcpy(memory, stream.data(), stream.size()), stream.size()};
+  return true;
+}
+
+// Macros are defined in front of the program, where only comments may precede them.
+static bool definesMacros(const _il_binary_rec& stream) {
+  constexpr uint16_t kComment = 15, kMacro = 345;
+  const auto* tokens = static_cast<const uint32_t*>(stream.tokens);
+  const size_t count = stream.size / sizeof(uint32_t);
+  size_t at = 0;
+  while (at + 1 < count && static_cast<uint16_t>(tokens[at]) == kComment) at += 2 + (tokens[at + 1] & 0xFFFF);
+  return at < count && static_cast<uint16_t>(tokens[at]) == kMacro;
+}
+
 bool scCompileImpl::ILMacroExpand(_il_binary_rec& tokens) {
-  constexpr uint16_t firstTokenOfMacros = 345;
-  if (tokens.size < 2 || *static_cast<const uint16_t*>(tokens.tokens) != firstTokenOfMacros) return true;
+  if (!definesMacros(tokens)) return true;
   SCExpandedTokens expanded{};
   const _SC_SC2CLIENT_INTERFACE& client = state_->client;
   state_->exports().ilMacroExpand(handle_.get(), tokens.tokens, static_cast<uint32_t>(tokens.size / 4),

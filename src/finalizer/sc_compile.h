@@ -131,6 +131,9 @@ class scCompileImpl {
   // The older road. Nothing in this library takes it.
   virtual bool Compile(const _il_binary_rec& tokens);
   std::string Stream2Text(const _il_binary_rec& tokens);
+  // The stream belongs to the caller, who gives it back with the compiler record's release function.
+  bool Text2Stream(const std::string& text, _il_binary_rec& tokens);
+  // Replaces the stream by one without macros, if it defines any.
   bool ILMacroExpand(_il_binary_rec& tokens);
 
   // The latest program as text, or one that `setBinary` loaded.

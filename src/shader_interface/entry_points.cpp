@@ -4,6 +4,7 @@
 #include "sc/client.h"
 #include "sc/dump/dump.h"
 #include "shader_interface/external.h"
+#include "shader_interface/kivil.h"
 #include "support/float_environment.h"
 
 using namespace sc;
@@ -53,17 +54,7 @@ _E_SC_RETURNCODE SCMergeShaderPair(CompilerExternal* handle, const _SC_SRCSHADER
 
 _E_SC_RETURNCODE SCCompileShaderPair(void* pair) { return pair ? E_SC_OK : E_SC_NOT_INITIALIZED; }
 
-// Macros belong to token streams, which no compiler here reads yet.
-_E_SC_RETURNCODE ILMacroExpand(void*, const void*, uint32_t, void* (*)(void*, uint32_t), int,
-                               SCExpandedTokens*) {
-  return E_SC_UNSUPPORTED_INSTRUCTION;
-}
-
 // ---- dumps ----
-
-void SCDumpILShader(void* client, const void* tokens, uint32_t size, SCPrintCallback print) {
-  DumpILShader(client, tokens, size, print);
-}
 
 void SCDumpSrcShaderData(void* client, const _SC_SRCSHADER* source, SCPrintCallback print) {
   const kcl::DefaultFloatEnvironment floats;

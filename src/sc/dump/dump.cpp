@@ -90,11 +90,6 @@ void DumpFetchShaderTravo(const DumpOutput& out, const void* code, uint32_t byte
 
 }  // namespace
 
-void DumpILShader(void* user, const void* tokens, uint32_t byteLength, DumpPrintFunc print) {
-  if (print && tokens && byteLength != 0)
-    DumpPrint({user, print}, "Programs in KIVIL can't be printed yet.\n");
-}
-
 void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, const void* copyShaderCode,
                   DumpPrintFunc print) {
   if (!print || !shader) return;

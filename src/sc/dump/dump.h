@@ -8,8 +8,6 @@ namespace sc {
 
 using DumpPrintFunc = SCPrintCallback;
 
-// A program of the older road.
-void DumpILShader(void* user, const void* tokens, uint32_t byteLength, DumpPrintFunc print);
 void DumpSrcShaderData(void* user, const _SC_SRCSHADER* shader, DumpPrintFunc print);
 
 // The device code that the record describes. `copyShaderCode` is that of a geometry shader's copy shader.

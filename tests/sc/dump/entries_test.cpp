@@ -144,8 +144,6 @@ TEST(Dumps, PrintNothingWithoutWhatTheyNeed) {
   const DumpPrintFunc none = nullptr;
   const DumpPrintFunc print = Printed::print;
   Printed printed;
-  DumpILShader(&printed, nullptr, 4, Printed::print);
-  DumpILShader(&printed, &shader, 4, nullptr);
   DumpSrcShaderData(&printed, nullptr, Printed::print);
   DumpSrcShaderData(&printed, &source, nullptr);
   DumpHwShader(&printed, nullptr, &shader, &shader, Printed::print);
