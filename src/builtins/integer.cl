@@ -62,6 +62,8 @@ T NAME(mad_sat, )(T a, T b, T c) {
 #if BITS(T) == 32
 T NAME(mul24, )(T a, T b) { return CHIP(mul24)(a, b); }
 T NAME(mad24, )(T a, T b, T c) { return CHIP(mad24)(a, b, c); }
+#else
+T NAME(mul24, )(T a, T b) { return (ulong)a * (ulong)b; }
 #endif
 
 // ---- bits ----

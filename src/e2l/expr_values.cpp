@@ -237,12 +237,17 @@ Value* E2lExpr::transLogicalOp(const an_expr_node* node) {
                                           : builder_.CreateOr(left, right, "lorand");
 }
 
+// The optimiser compares each operand's block with all the others.
+constexpr size_t kMostShortcuts = 10000;
+
 // All of `a && b && c` ends in one block. With a block for each operator, LLVM would merge them one by one.
 Value* E2lExpr::transShortCircuit(const an_expr_node* node) {
   const auto kind = node->operation.kind;
   llvm::SmallVector<const an_expr_node*> later;
   for (; node->kind == enk_operation && node->operation.kind == kind; node = node->operands)
     later.push_back(node->operands->next);
+
+  if (later.size() > kMostShortcuts) cannotTranslate("a condition of this length", node->expr_range.start);
 
   const bool isAnd = kind == eok_land;
   Value* value = translateToBool(node);

@@ -15,6 +15,8 @@ using llvm::BasicBlock;
 
 // Twice what C promises. The optimiser's work for each loop covers all the loops in it.
 constexpr unsigned kDeepestLoop = 256;
+// Each takes a fifth of a millisecond on its way to device code.
+constexpr unsigned kMostCases = 32768;
 
 // The file and line of a loop, a flag that says "requested", and the count: 0 for all rounds.
 llvm::MDNode* unrollRequest(E2lBuild& builder, const a_statement* loop) {
@@ -213,8 +215,14 @@ void E2lStmt::transSwitchStmt(const a_statement* statement) {
 
 void E2lStmt::transCaseStmt(const a_switch_case_entry* entry) {
   if (!currentSwitch_) cannotTranslate("a jump into a statement expression");
-  BasicBlock* block = builder_.createBlock(entry->case_value ? "switch.case" : "switch.default");
-  builder_.continueIn(block);
+  BasicBlock* block = builder_.GetInsertBlock();
+  const bool followsLabel = block == currentSwitch_->lastLabel && block->empty();
+  if (!followsLabel) {
+    if (++currentSwitch_->blocks > kMostCases) cannotTranslate("a switch of this size");
+    block = builder_.createBlock(entry->case_value ? "switch.case" : "switch.default");
+    builder_.continueIn(block);
+    currentSwitch_->lastLabel = block;
+  }
   const auto valueOf = [&](const a_constant* constant) {
     return llvm::cast<llvm::ConstantInt>(transConst(function_.unit, constant, currentSwitch_->type));
   };

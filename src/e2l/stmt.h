@@ -23,6 +23,8 @@ class E2lStmt {
     const a_type* type;
     llvm::SwitchInst* instruction;
     std::vector<CaseRange> ranges;
+    llvm::BasicBlock* lastLabel = nullptr;  // labels in a row share a block
+    unsigned blocks = 0;
   };
 
   void enterScope(const a_scope* scope, a_source_position position);

@@ -79,6 +79,9 @@ llvm::Type* E2lType::transFloatType(const a_type* type) const {
   }
 }
 
+// The optimiser looks at all arguments of a call for each that it learns about.
+constexpr size_t kMostParameters = 10000;
+
 llvm::Type* E2lType::transRoutineType(const a_type* type) {
   llvm::SmallVector<llvm::Type*> parameters;
   llvm::Type* result = transTypeRecursive(type->return_type);
@@ -91,6 +94,7 @@ llvm::Type* E2lType::transRoutineType(const a_type* type) {
     llvm::Type* translated = transTypeRecursive(parameter->type);
     parameters.push_back(getParamTypeABI(parameter->type) ? translated : translated->getPointerTo());
   }
+  if (parameters.size() > kMostParameters) cannotTranslate("a function with this many parameters");
   return llvm::FunctionType::get(result, parameters, info->has_ellipsis);
 }
 

@@ -65,10 +65,10 @@ bool isDefined(const llvm::Function& function, Library& library) {
                     arePassedAlike);
 }
 
-void expectAllDefined(const char* target, unsigned pointerBits) {
+void expectAllDefined(const fe::test::Options& options, unsigned pointerBits) {
   const llvm::OwnedContext context = llvm::createContext();
   std::string log;
-  const auto module = llvm::readModule(callersOfAll({"--opencl=2.0", target}), *context, log);
+  const auto module = llvm::readModule(callersOfAll(options), *context, log);
   ASSERT_TRUE(module) << log;
   clpVectorExpansion(*module);
 
@@ -78,13 +78,17 @@ void expectAllDefined(const char* target, unsigned pointerBits) {
   for (const llvm::Function& function : *module) {
     if (!function.isDeclaration() || function.isIntrinsic()) continue;
     ++called;
-    if (!isDefined(function, library)) missing += function.getName().str() + ' ';
+    const bool isUnknownToOpenCl = function.getName().startswith("__dot3_");
+    if (!isUnknownToOpenCl && !isDefined(function, library)) missing += function.getName().str() + ' ';
   }
   EXPECT_GT(called, 4000);
   EXPECT_EQ(missing, "");
 }
 
-TEST(BuiltinCalls, AreDefinedForSmallPointers) { expectAllDefined("--march=gpu", 32); }
-TEST(BuiltinCalls, AreDefinedForLargePointers) { expectAllDefined("--march=gpu-64", 64); }
+TEST(BuiltinCalls, AreDefinedForSmallPointers) { expectAllDefined({"--opencl=2.0", "--march=gpu"}, 32); }
+TEST(BuiltinCalls, AreDefinedForLargePointers) { expectAllDefined({"--opencl=2.0", "--march=gpu-64"}, 64); }
+TEST(BuiltinCalls, AreDefinedWithoutTheTable) {
+  expectAllDefined({"--opencl=1.2", "--march=gpu-64", "--no_table_builtin"}, 64);
+}
 
 }  // namespace

@@ -62,6 +62,12 @@ TEST(LongPrograms, EndSoonWhereLittleTextAsksForMuchWork) {
            kernel("*p = (size_t)&s.b.a;"),
        nullptr},
       {kernel(numbered("while (p[x])", 2000) + "--x;"), "a loop at this depth"},
+      {kernel("switch (x) {" + numbered("case #:\n", 100000) + "*p = 1; }"), nullptr},
+      {kernel("switch (x) {" + numbered("case #: *p = @; break;\n", 100000) + "}"), "a switch of this size"},
+      {kernel("*p = x" + numbered("\n&& p[#]", 100000) + ";"), "a condition of this length"},
+      {"int f(int a0" + numbered(", int a#", 50000) + ") { return a7; }" +
+           kernel("*p = f(x" + numbered(", x", 50000) + ");"),
+       "a function with this many parameters"},
       {"constant int a[] = {[900000000] = 1};" + kernel("*p = a[x];"), "its initial value is too large"},
       {"constant char a[2000][2000][400] = {[0 ... 1999] = {[0 ... 1999] = {[0 ... 399] = 1}}};" +
            kernel("*p = a[x][1][2];"),

@@ -51,38 +51,35 @@ TEST(Builtins, EachGeneratedInstanceIsChosenForItsOwnTypes) {
 TEST(Builtins, InstancesHaveTheLibrarysNames) {
   struct Case {
     const char* call;
-    const char* tabled;
-    const char* generated;
+    const char* callee;
   };
   const Case cases[] = {
-      {"ldexp(f4, i4)", "__ldexp_4f32", "__ldexp_4f324i32"},
-      {"fract(f4.x, g)", "__fract_gf32", "__fract_gf32"},
-      {"frexp(f4, &i4)", "__frexp_4f32_p4i32", "__frexp_p4f324i32"},
-      {"select(f4, f4, u4)", "__select_4f32_4u32", "__select_4f324u32"},
-      {"shuffle2(f4, f4, u4.xy)", "__shuffle2_4f32_2u32", "__shuffle2_4f322u32"},
-      {"vload4(0, c)", "__vload4_cf32", "__vload4_cf32"},
-      {"vstore4(f4, 0, g)", "__vstore4_gf32", "__vstore4_g4f32f32"},
-      {"vstore_half4_rtz(f4, 0, h)", "__vstore_half4_rtz_gf16_4f32", "__vstore_half4_rtz_g4f32f16"},
-      {"convert_int4_sat_rte(f4)", "__convert_int4_sat_rte_4f32", "__convert_int4_sat_rte_4f32"},
-      {"convert_uchar_sat_rtz(f4.x)", "__convert_uchar_sat_f32", "__convert_uchar_sat_f32"},
-      {"convert_float4_rte(i4)", "__convert_float4_4i32", "__convert_float4_4i32"},
-      {"async_work_group_copy(l, g, 1, 0)", "__async_work_group_copy_lf32", "__async_work_group_copy_lgf32"},
-      {"read_imagef(image, s, f4.xy)", "__read_imagef_image2d_2f32", "__read_imagef_image2d2f32"},
-      {"read_imagef(image, i4.xy)", "__read_imagef_image2d", "__read_imagef_less_image2d2i32"},
-      {"get_image_dim(image)", "__get_image_dim_image2d", "__get_image_dim_image2d"},
-      {"atomic_xchg(l, 1.0f)", "__atomic_xchg_lf32", "__atomic_xchg_lf32"},
-      {"atomic_load_explicit(g, memory_order_relaxed)", "__atomic_load_explicit_no_mem_scope_gf32",
-       "__atomic_load_explicit_no_mem_scope_gf32"},
-      {"get_global_id(0)", "get_global_id", "get_global_id"},
+      {"ldexp(f4, i4)", "__ldexp_4f32"},
+      {"fract(f4.x, g)", "__fract_gf32"},
+      {"frexp(f4, &i4)", "__frexp_4f32_p4i32"},
+      {"select(f4, f4, u4)", "__select_4f32_4u32"},
+      {"shuffle2(f4, f4, u4.xy)", "__shuffle2_4f32_2u32"},
+      {"vload4(0, c)", "__vload4_cf32"},
+      {"vstore4(f4, 0, g)", "__vstore4_gf32"},
+      {"vstore_half4_rtz(f4, 0, h)", "__vstore_half4_rtz_gf16_4f32"},
+      {"convert_int4_sat_rte(f4)", "__convert_int4_sat_rte_4f32"},
+      {"convert_uchar_sat_rtz(f4.x)", "__convert_uchar_sat_f32"},
+      {"convert_float4_rte(i4)", "__convert_float4_4i32"},
+      {"async_work_group_copy(l, g, 1, 0)", "__async_work_group_copy_lf32"},
+      {"read_imagef(image, s, f4.xy)", "__read_imagef_image2d_2f32"},
+      {"read_imagef(image, i4.xy)", "__read_imagef_image2d"},
+      {"get_image_dim(image)", "__get_image_dim_image2d"},
+      {"atomic_xchg(l, 1.0f)", "__atomic_xchg_lf32"},
+      {"atomic_load_explicit(g, memory_order_relaxed)", "__atomic_load_explicit_no_mem_scope_gf32"},
+      {"get_global_id(0)", "get_global_id"},
   };
   for (const Case& each : cases) {
     const std::string source =
         "void f(float4 f4, int4 i4, uint4 u4, global float* g, local float* l, constant float* c,"
         "global half* h, read_only image2d_t image, sampler_t s) {" +
         std::string(each.call) + "; }";
-    EXPECT_EQ(calleesOf(source, {"--opencl=2.0"}), std::vector<std::string>{each.tabled});
-    EXPECT_EQ(calleesOf(source, {"--opencl=2.0", "--no_table_builtin"}),
-              std::vector<std::string>{each.generated});
+    for (const char* form : {"--table_builtin", "--no_table_builtin"})
+      EXPECT_EQ(calleesOf(source, {"--opencl=2.0", form}), std::vector<std::string>{each.callee});
   }
 }
 

@@ -67,7 +67,6 @@ INLINE T unit_scale(T largest) {
   }
 EACH_WIDTH(DEFINE_LENGTHS, , )
 
-#if !IS_DOUBLE
 #define DEFINE_FAST_LENGTHS(n, unused_a, unused_b)                                                 \
   T NAME(fast_length, n)(VECTOR(T, n) x) { return square_root(NAME(dot, n)(x, x)); }               \
   T NAME(fast_distance, n)(VECTOR(T, n) a, VECTOR(T, n) b) { return NAME(fast_length, n)(a - b); } \
@@ -76,4 +75,3 @@ EACH_WIDTH(DEFINE_LENGTHS, , )
     return square == 0 ? x : x * inverse_root(square);                                             \
   }
 EACH_WIDTH(DEFINE_FAST_LENGTHS, , )
-#endif

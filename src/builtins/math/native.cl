@@ -49,4 +49,29 @@ EACH_VECTOR(BY_PARTS_2, precise_fp32_div, float)
 #define VECTOR_OF_ONE(n, builtin, type) BY_PARTS_1(n, builtin, type, type)
 EACH_VECTOR(VECTOR_OF_ONE, precise_fp32_sqrt, float)
 
+#else
+
+// OpenCL has the rest for floats only. The front end can declare them for doubles, too, where they gain
+// nothing.
+#define DEFINE_PLAIN(builtin)                                                \
+  double __##builtin##_f64(double x);                                        \
+  double __native_##builtin##_f64(double x) { return __##builtin##_f64(x); } \
+  double __half_##builtin##_f64(double x) { return __##builtin##_f64(x); }
+DEFINE_PLAIN(exp)
+DEFINE_PLAIN(exp2)
+DEFINE_PLAIN(exp10)
+DEFINE_PLAIN(log)
+DEFINE_PLAIN(log2)
+DEFINE_PLAIN(log10)
+DEFINE_PLAIN(sin)
+DEFINE_PLAIN(cos)
+DEFINE_PLAIN(tan)
+double __sqrt_f64(double x), __rsqrt_f64(double x), __powr_f64(double x, double y);
+double __half_sqrt_f64(double x) { return __sqrt_f64(x); }
+double __half_rsqrt_f64(double x) { return __rsqrt_f64(x); }
+double __half_recip_f64(double x) { return 1 / x; }
+double __half_divide_f64(double x, double y) { return x / y; }
+double __half_powr_f64(double x, double y) { return __powr_f64(x, y); }
+double __native_powr_f64(double x, double y) { return __powr_f64(x, y); }
+
 #endif

@@ -174,7 +174,7 @@ struct a_builtin_row {
   // unless it is 1; a name with "%" for one per named element.
   std::string_view names;
   // An instance's name is "__", the function's name and this text, in which "$2" stands for the code of the
-  // second parameter's type, "@2" for the letter of its address space and "*2" for what it points to.
+  // second parameter's type.
   std::string_view suffix;
   std::array<a_type_pattern, 1 + max_builtin_parameters> signature;  // the result comes first
 };

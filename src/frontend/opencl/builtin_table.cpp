@@ -126,10 +126,6 @@ constexpr a_type_pattern const_pointer(a_type_pattern target, a_space_code space
   return {target.element, target.width, space, TQ_CONST};
 }
 
-constexpr std::string_view half_stores =
-    "vstore_half# vstore_half#_rte vstore_half#_rtz vstore_half#_rtp vstore_half#_rtn "
-    "vstorea_half# vstorea_half#_rte vstorea_half#_rtz vstorea_half#_rtp vstorea_half#_rtn";
-
 #define ROW(form, group, version, kind, domain, names, suffix, ...) \
   {a_builtin_form::form, a_builtin_group::group, version, kind, domain, names, suffix, {{__VA_ARGS__}}},
 #define PLAIN(group, version, names, ...) ROW(plain, group, version, bfk_other, once, names, "", __VA_ARGS__)
@@ -138,8 +134,9 @@ constexpr std::string_view half_stores =
   ROW(variadic, group, any_version, kind, domain, names, "", __VA_ARGS__)
 #define FAMILY(group, version, ...) ROW(overloaded, group, version, bfk_other, __VA_ARGS__)
 #define CONVERSION(...) ROW(overloaded, conversions, v1_0, bfk_convert, __VA_ARGS__)
+#define ELEMENTWISE FAMILY
 #define TABLED(...) FAMILY(tabled, __VA_ARGS__)
-#define GENERATED(...) FAMILY(generated, __VA_ARGS__)
+#define GENERATED(version, domain, names, ...) FAMILY(generated, version, domain, names, "", __VA_ARGS__)
 #define MACRO(group, domain, name, text) \
   {a_builtin_form::macro, a_builtin_group::group, any_version, bfk_none, domain, name, text, {}},
 #define OPENCL_MACRO(name, text) MACRO(macros, once, name, text)
@@ -147,7 +144,7 @@ constexpr std::string_view half_stores =
 #define DOUBLE_MACRO(name, text) MACRO(double_macros, once, name, text)
 
 constexpr a_builtin_row rows[] = {
-#include "frontend/opencl/builtins.def"
+#include "support/builtins.def"
 #include "frontend/opencl/generated_builtins.def"
 #include "frontend/opencl/macros.def"
 };

@@ -18,6 +18,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
+#include "support/builtin_names.h"
 
 namespace fe {
 
@@ -31,8 +32,6 @@ struct a_pending_builtin {
 namespace {
 
 constexpr char type_mark = '$';
-constexpr char space_mark = '@';
-constexpr char target_mark = '*';
 
 // Declaring one routine.
 
@@ -102,17 +101,19 @@ std::string instance_name_for(std::string_view name, std::string_view suffix, co
   std::string text = "__";
   text += name;
   for (size_t i = 0; i < suffix.size(); ++i) {
-    const auto parameter = [&] { return types[suffix[++i] - '0']; };
     if (suffix[i] == type_mark)
-      text += opencl_get_mangled_arg_name(parameter());
-    else if (suffix[i] == space_mark)
-      text += addrSpaceID2Char(get_pointee_address_space(parameter()));
-    else if (suffix[i] == target_mark)
-      text += opencl_get_mangled_arg_name(type_pointed_to(parameter()));
+      text += opencl_get_mangled_arg_name(types[suffix[++i] - '0']);
     else
       text += suffix[i];
   }
   return text;
+}
+
+// The generated builtins are called as the tabled ones are.
+std::string_view suffix_of(const a_builtin_row& row, std::string_view name, const a_type* type) {
+  if (row.group != a_builtin_group::generated) return row.suffix;
+  const char* tabled = kcl::builtinSuffix(name, list_length(routine_type_info(type)->param_type_list));
+  return tabled ? tabled : "_$1";
 }
 
 void declare_row_instance(a_symbol_header* name, const a_builtin_row& row,
@@ -121,7 +122,8 @@ void declare_row_instance(a_symbol_header* name, const a_builtin_row& row,
   if (!resolve_signature(row, instance, types)) return;
   a_type* type = routine_type_for(row, types);
   if (row.form == a_builtin_form::overloaded)
-    declare_instance(name, instance_name_for(name->text(), row.suffix, types), type, row.kind);
+    declare_instance(name, instance_name_for(name->text(), suffix_of(row, name->text(), type), types), type,
+                     row.kind);
   else
     declare_plain_builtin(name, type, row.kind);
 }

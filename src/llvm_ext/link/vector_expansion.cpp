@@ -5,26 +5,11 @@
 
 #include "llvm/IR/IRBuilder.h"
 #include "llvm/IR/Module.h"
+#include "support/builtin_names.h"
 
 using namespace llvm;
 
 namespace {
-
-// clang-format off
-constexpr StringLiteral needExpansionBuiltins[] = {
-    "acos", "acosh", "acospi", "asin", "asinh", "asinpi", "atan", "atanpi", "atanh", "cos", "cosh", "cospi",
-    "sin", "sinh", "sinpi", "tan", "tanh", "tanpi", "cbrt", "ceil", "erf", "erfc", "exp", "exp2", "exp10",
-    "expm1", "fabs", "floor", "lgamma", "log", "log2", "log10", "log1p", "logb", "rint", "round", "rsqrt",
-    "sqrt", "trunc", "tgamma", "half_cos", "half_exp", "half_exp2", "half_exp10", "half_log", "half_log2",
-    "half_log10", "half_recip", "half_rsqrt", "half_sin", "half_sqrt", "half_tan", "native_cos",
-    "native_exp", "native_exp2", "native_exp10", "native_log", "native_log2", "native_log10",
-    "native_recip", "native_rsqrt", "native_sin", "native_sqrt", "native_tan", "half_divide", "half_powr",
-    "native_divide", "native_powr", "sign", "degrees", "radians", "nan", "clz", "popcnt", "popcount", "abs",
-    "ilogb", "atan2", "atan2pi", "copysign", "fdim", "fmax", "fmin", "fmod", "hypot", "nextafter", "pow",
-    "powr", "remainder", "mul24", "fract", "modf", "sincos", "upsample", "rootn", "ldexp", "pown", "max",
-    "min", "add_sat", "hadd", "rhadd", "mul_hi", "sub_sat", "rotate", "abs_diff", "fma", "mad", "mad_hi",
-    "mad_sat", "mad24", "clamp", "mix", "step", "smoothstep", "maxmag", "minmag"};
-// clang-format on
 
 constexpr unsigned kVectorWidths[] = {2, 3, 4, 8, 16};
 
@@ -44,11 +29,12 @@ struct VariantName {
 std::optional<VariantName> parseWideName(StringRef name) {
   auto [builtin, suffix] = name.rsplit('_');
   const StringRef stem = name.drop_back(suffix.size());
-  if (!builtin.consume_front("__") || !is_contained(needExpansionBuiltins, builtin)) return std::nullopt;
+  if (!builtin.consume_front("__")) return std::nullopt;
   const bool hasPointer = !suffix.empty() && StringRef("plgr").contains(suffix.front());
   suffix = suffix.drop_front(hasPointer);
   unsigned width;
   if (suffix.consumeInteger(10, width) || !is_contained(kVectorWidths, width)) return std::nullopt;
+  if (!kcl::isElementwiseBuiltin(builtin)) return std::nullopt;
   return VariantName{stem, hasPointer, width, suffix};
 }
 

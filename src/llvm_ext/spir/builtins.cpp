@@ -1,31 +1,11 @@
 // Gives the builtins that a module declares their names in the library: "__", the builtin, and the codes of
 // one or two parameters' types.
-#include "llvm/ADT/StringMap.h"
 #include "llvm_ext/link/library.h"
 #include "llvm_ext/spir/conversions.h"
+#include "support/builtin_names.h"
 
 namespace KivSpir {
 namespace {
-
-// The parameters whose types name a builtin's variant.
-struct Naming {
-  unsigned first;
-  std::optional<unsigned> second = std::nullopt;
-};
-
-const StringMap<Naming>& builtinMap() {
-  static const StringMap<Naming> map = [] {
-    StringMap<Naming> names;
-#define NAMED_BY(naming, ...) \
-  for (const char* name : {__VA_ARGS__}) names.try_emplace(name, naming);
-#define ONE(first) \
-  Naming { first - 1 }
-#define TWO(first, second) (Naming{first - 1, second - 1})
-#include "llvm_ext/spir/builtins.def"
-    return names;
-  }();
-  return map;
-}
 
 // These take scalars beside a vector; the library has them for vectors only.
 constexpr StringLiteral kMixedBuiltins[] = {"fmax",  "fmin", "max",        "min",  "step",
@@ -71,15 +51,19 @@ std::optional<std::string> mapType(Type* type, bool isUnsigned) {
   return code ? std::optional(prefix + *code) : std::nullopt;
 }
 
-std::optional<std::string> libraryName(StringRef builtin, Naming naming, ArrayRef<Type*> types,
+std::optional<std::string> libraryName(StringRef builtin, StringRef suffix, ArrayRef<Type*> types,
                                        ArrayRef<bool> isUnsigned) {
   std::string name = "__" + builtin.str();
-  for (const std::optional<unsigned> index : {std::optional(naming.first), naming.second}) {
-    if (!index) continue;
-    if (*index >= std::min(types.size(), isUnsigned.size())) return std::nullopt;
-    const std::optional<std::string> code = mapType(types[*index], isUnsigned[*index]);
+  for (; !suffix.empty(); suffix = suffix.drop_front()) {
+    if (!suffix.consume_front("$")) {
+      name += suffix.front();
+      continue;
+    }
+    const unsigned index = suffix.front() - '1';
+    if (index >= std::min(types.size(), isUnsigned.size())) return std::nullopt;
+    const std::optional<std::string> code = mapType(types[index], isUnsigned[index]);
     if (!code) return std::nullopt;
-    name += "_" + *code;
+    name += *code;
   }
   return name;
 }
@@ -126,16 +110,17 @@ void rename(Function& function) {
   std::vector<Type*> types = function.getFunctionType()->params();
   const SmallVector<bool, 5> isUnsigned = unsignedParameters(name.text);
   std::string builtin = name.base;
-  Naming naming{0};
+  StringRef suffix = "_$1";
 
   const std::optional<Conversion> conversion = Conversion::parse(name.base);
   if (conversion) {
     builtin = conversion->name();
   } else if (is_contained(kImageReads, builtin)) {
-    if (types.size() == 3) naming.second = 2;
-    if (naming.second && types[1]->isIntegerTy()) types[1] = opaquePointer(function.getContext(), "sampler");
-  } else if (const auto row = builtinMap().find(builtin); row != builtinMap().end()) {
-    naming = row->second;
+    if (types.size() == 3) suffix = "_$1_$3";
+    if (types.size() == 3 && types[1]->isIntegerTy())
+      types[1] = opaquePointer(function.getContext(), "sampler");
+  } else if (const char* listed = kcl::builtinSuffix(builtin, types.size())) {
+    suffix = listed;
     if (is_contained(kMixedBuiltins, builtin)) widenScalars(types);
   } else {
     const unsigned pointerBits = function.getParent()->getDataLayout().getPointerSizeInBits();
@@ -145,7 +130,7 @@ void rename(Function& function) {
   }
 
   if (getenv("KIV_OCL_DUMP_BUILTIN")) errs() << "[map] " << name.text << '\n';
-  const std::optional<std::string> variant = libraryName(builtin, naming, types, isUnsigned);
+  const std::optional<std::string> variant = libraryName(builtin, suffix, types, isUnsigned);
   if (!variant) return;
   if (conversion) replaceTrivialConversion(function, *conversion, isUnsigned[0]);
   if (builtin == "ilogb") recodeExponentOfNan(function);
