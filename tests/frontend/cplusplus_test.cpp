@@ -43,6 +43,28 @@ TEST(Cplusplus, FindsNamesInItsOwnWay) {
             compile("int a, b, c, d; int f(int i) { return i ? 1 :-1; }").messages());
 }
 
+TEST(Cplusplus, OverloadsFunctions) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"int f(int); float f(float); int f(int, int); int f(int a) { return a; } int f(int);\n"
+       "float g(float x) { return f(x) + f(1) + f(1, 2); }",
+       ""},
+      // The declaration in the block means the function of the file.
+      {"int g() { int f(int); int f(char); return f(1); }\nint f(int a) { return a; } int f(int) { return 1; "
+       "}",
+       "2: error 250"},
+      {"int f(int);\nfloat f(int);", "2: error 314"},
+      {"int f(int a) { return a; }\nint f(int b) { return b; }", "2: error 250"},
+      {"int f(); int g() { return f(1); }", "1: error 142"},
+      {"int f() { return g(); }", "1: error 20"},
+      {"kernel void k(global int* p) {}\nkernel void k(global float* p) {}", "2: error 341"},
+      // Of a builtin's name, the overloads with other parameters stay.
+      {"struct S { int a; }; int max(S a, S b) { return max(a.a, b.a); }", ""},
+      {"int max(int a, int b) { return 1; } float f(float x) { return max(x, x) + max(1, 2); }", ""},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileCplusplus(source).messages(), messages) << source;
+}
+
 a_token_cache tokensOf(std::string_view text) {
   a_token_cache cache;
   for (const a_pp_token& token : tokenize(text, {})) cache.push_back(convert_directive_token(token));

@@ -89,7 +89,8 @@ void decl_parameter(a_param_type& parameter, a_param_id id) {
 
   if (id.locator.error_name) return;
   if (!id.locator.header) {
-    return pos_diagnostic(ec_all_proto_params_must_be_named, id.locator.position);
+    if (!is_cplusplus()) pos_diagnostic(ec_all_proto_params_must_be_named, id.locator.position);
+    return;
   }
   a_symbol* symbol = enter_local_symbol(sk_variable, id.locator);
   symbol->variable = variable;

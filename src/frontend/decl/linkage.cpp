@@ -11,13 +11,27 @@
 
 namespace fe {
 
-a_redecl_info find_linked_symbol(const a_locator& locator) {
+a_redecl_info find_linked_symbol(const a_locator& locator, const a_type* routine_type) {
   if (locator.error_name) return {};
   a_locator sought = locator;
   a_symbol* in_scope =
       decl_scope_level == file_scope_depth ? file_scope_id_lookup(sought) : curr_scope_id_lookup(sought);
   if (in_scope && in_scope->kind == sk_undefined) in_scope = nullptr;
-  return {in_scope, find_external_symbol(locator)};
+  a_redecl_info info{in_scope, find_external_symbol(locator, routine_type)};
+  if (is_cplusplus() && routine_type && in_scope && skip_projection(in_scope)->is_function()) {
+    info.functions = in_scope;
+    info.linked_symbol = find_overload(in_scope, [=](a_symbol* member) {
+      member = skip_projection(member);
+      return member->kind == sk_routine && param_types_are_identical(member->routine->type, routine_type);
+    });
+  }
+  return info;
+}
+
+// What is wrong with a declaration that isn't compatible with an earlier one of its scope.
+static an_error_code objection_to_redeclaration(const a_symbol* earlier, const a_type* type) {
+  const bool is_overload = is_cplusplus() && earlier->kind == sk_routine && is_function_type(type);
+  return is_overload ? ec_return_type_cannot_distinguish_functions : ec_not_compatible_with_previous_decl;
 }
 
 bool reconcile_with_earlier_declaration(a_decl_parse_state& state, const a_redecl_info& info,
@@ -25,7 +39,8 @@ bool reconcile_with_earlier_declaration(a_decl_parse_state& state, const a_redec
   if (!info.linked_symbol && !info.external_symbol) return false;
   if (earlier_type && f_types_are_compatible(earlier_type, state.type, TCF_ERROR_MATCHES_ALL)) return true;
   if (info.linked_symbol) {
-    pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, info.linked_symbol);
+    pos_diagnostic(objection_to_redeclaration(info.linked_symbol, state.type), state.locator.position,
+                   info.linked_symbol);
   } else {
     pos_diagnostic(ec_decl_incompatible_with_previous_use, state.locator.position, info.external_symbol);
   }
@@ -36,8 +51,11 @@ bool reconcile_with_earlier_declaration(a_decl_parse_state& state, const a_redec
 an_extern_symbol_descr* create_external_symbol_for_linked_entity(const a_decl_parse_state& state,
                                                                  a_symbol_kind kind) {
   if (state.locator.error_name) return nullptr;
-  an_extern_symbol_descr* descr = enter_extern_symbol(kind, state.locator)->extern_descr;
+  a_symbol* external = enter_extern_symbol(kind, state.locator);
+  an_extern_symbol_descr* descr = external->extern_descr;
   descr->type = state.type;
+  descr->has_c_linkage = in_c_linkage_specification;
+  if (is_cplusplus()) external->member_of = innermost_namespace_scope();
   return descr;
 }
 
@@ -49,9 +67,18 @@ a_storage_class merged_storage_class(a_storage_class earlier, a_storage_class de
   return earlier == sc_static || declared == sc_static ? sc_static : sc_extern;
 }
 
-void record_name_linkage(a_source_correspondence& entity, a_storage_class storage_class) {
-  entity.name_linkage = storage_class == sc_static ? nlk_internal : nlk_external;
+void record_name_linkage(a_source_correspondence& entity, a_storage_class storage_class,
+                         a_source_position position) {
   entity.is_local_to_function = false;
+  if (storage_class == sc_static) {
+    entity.name_linkage = nlk_internal;
+  } else if (!is_cplusplus()) {
+    entity.name_linkage = nlk_external;
+  } else if (entity.name_linkage == nlk_none || entity.name_linkage == nlk_internal) {
+    entity.name_linkage = in_c_linkage_specification ? nlk_external : nlk_cplusplus;
+  } else if (in_c_linkage_specification && entity.name_linkage != nlk_external) {
+    pos_diagnostic(ec_incompatible_linkage_specifier, position, entity.symbol);
+  }
 }
 
 void record_asm_name(const a_decl_parse_state& state, const char*& asm_name, bool was_defined) {

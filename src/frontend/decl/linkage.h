@@ -9,9 +9,17 @@ namespace fe {
 struct a_redecl_info {
   a_symbol* linked_symbol = nullptr;    // of the name in the declaration's own scope, of whatever kind
   a_symbol* external_symbol = nullptr;  // of an earlier declaration with linkage, anywhere
+
+  // In C++, the functions of the name in the declaration's scope, whatever their parameters; `linked_symbol`
+  // is the one with the same parameters.
+  a_symbol* functions = nullptr;
 };
 
-a_redecl_info find_linked_symbol(const a_locator& locator);
+// For a function, `routine_type` chooses among overloads.
+a_redecl_info find_linked_symbol(const a_locator& locator, const a_type* routine_type = nullptr);
+
+// Whether what is declared has C's language linkage: in C always, in C++ in an `extern "C"`.
+inline thread_local bool in_c_linkage_specification = false;
 
 // Whether the declaration goes on with the entity of `info`. One of another kind, or one whose type doesn't
 // go with the new one, is reported, and the locator is marked.
@@ -28,7 +36,9 @@ an_extern_symbol_descr* create_external_symbol_for_linked_entity(const a_decl_pa
 a_storage_class merged_storage_class(a_storage_class earlier, a_storage_class declared, bool inherits,
                                      a_source_position position);
 
-void record_name_linkage(a_source_correspondence& entity, a_storage_class storage_class);
+// The linkage that the first declaration gives an entity stays.
+void record_name_linkage(a_source_correspondence& entity, a_storage_class storage_class,
+                         a_source_position position);
 
 // Takes the declaration's asm name, unless the entity has another.
 void record_asm_name(const a_decl_parse_state& state, const char*& asm_name, bool was_defined);

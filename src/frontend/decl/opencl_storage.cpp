@@ -23,11 +23,9 @@
 namespace fe {
 namespace {
 
-bool at_program_scope() { return decl_scope_level == file_scope_depth; }
-
 bool storage_class_is_allowed(a_storage_class storage_class) {
   if (storage_class == sc_unspecified || settings.kiv_opencl_enable_relaxlang) return true;
-  return settings.kiv_opencl_language_version >= opencl_1_2 && at_program_scope() &&
+  return settings.kiv_opencl_language_version >= opencl_1_2 && at_namespace_scope() &&
          (storage_class == sc_extern || storage_class == sc_static);
 }
 
@@ -119,7 +117,7 @@ void bind_to_storage(a_variable* reference, a_variable* storage) {
 an_address_space apply_opencl_storage_rules(a_decl_parse_state& state) {
   const bool allowed = !is_opencl() || storage_class_is_allowed(state.storage_class);
   if (!allowed) pos_diagnostic(ec_opencl_sema_storageclass_var, state.specifiers.position);
-  if (state.storage_class == sc_unspecified && !at_program_scope()) state.storage_class = sc_auto;
+  if (state.storage_class == sc_unspecified && !at_namespace_scope()) state.storage_class = sc_auto;
   if (!is_opencl() || !allowed || is_error_type(state.type) || state.locator.error_name) return as_none;
 
   if (analyze_image_type(state.type) != not_an_image) {

@@ -102,7 +102,7 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
 }
 
 bool is_identifier_list_start() {
-  return curr_token == tok_identifier && !is_type_start() &&
+  return !is_cplusplus() && curr_token == tok_identifier && !is_type_start() &&
          (next_token() == tok_comma || next_token() == tok_rparen);
 }
 
@@ -161,6 +161,8 @@ a_type* function_declarator(a_func_info& info, bool is_kernel) {
       scan_prototype(*type->routine_type_supplement, info, is_kernel);
     }
     info.prototype_symbols = pop_prototype_scope();
+  } else {
+    type->routine_type_supplement->prototyped = is_cplusplus();
   }
   unscan_attributes(nullptr);  // those of `(__attribute__((x)))` belong to nothing
   required_token(tok_rparen, ec_exp_rparen);

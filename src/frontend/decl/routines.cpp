@@ -18,8 +18,6 @@
 namespace fe {
 namespace {
 
-bool at_file_scope() { return decl_scope_level == file_scope_depth; }
-
 bool has_attribute(const a_decl_parse_state& state, an_attribute_kind kind) {
   return f_find_attribute(kind, state.attributes) || f_find_attribute(kind, state.specifiers.attributes);
 }
@@ -42,10 +40,16 @@ a_symbol* matching_builtin(a_symbol* builtin, const a_type* type) {
   return nullptr;
 }
 
-// A declaration with a builtin's name declares that builtin again, or else hides all of the name.
-a_redecl_info look_past_builtin(const a_decl_parse_state& state, a_symbol* builtin) {
+// A declaration with a builtin's name declares that builtin again, or else hides all of the name. In C++ it
+// joins those that have other parameters.
+a_redecl_info look_past_builtin(const a_decl_parse_state& state, const a_redecl_info& info) {
+  a_symbol* builtin = info.linked_symbol;
   if (a_symbol* match = matching_builtin(builtin, state.type)) return {match, nullptr};
   pos_diagnostic(ec_builtin_function_hidden, state.locator.position, builtin);
+  if (builtin->in_overload_set) {
+    remove_from_overload_set(builtin, info.functions);
+    return {nullptr, nullptr, info.functions};
+  }
   remove_symbol(builtin);
   return {};
 }
@@ -119,10 +123,16 @@ void discard_inline_body(a_routine* routine) {
   routine->definition_for_inlining_only = routine->suppress_inline_body = false;
 }
 
-void enter_routine_symbol(a_decl_parse_state& state, a_routine* routine) {
-  state.symbol = enter_local_symbol(sk_routine, state.locator);
+void enter_routine_symbol(a_decl_parse_state& state, a_routine* routine, a_symbol* functions) {
+  if (functions && !state.locator.error_name) {
+    if (is_builtin(functions) && functions->kind == sk_routine)
+      pos_diagnostic(ec_builtin_function_overloaded, state.locator.position, functions);
+    state.symbol = enter_overloaded_symbol(state.locator, functions);
+  } else {
+    state.symbol = enter_local_symbol(sk_routine, state.locator);
+  }
   state.symbol->routine = routine;
-  if (!routine->source_corresp.symbol || at_file_scope())
+  if (!routine->source_corresp.symbol || at_namespace_scope())
     set_source_corresp(routine->source_corresp, state.symbol);
 }
 
@@ -143,13 +153,14 @@ void redeclare_routine(a_decl_parse_state& state, a_routine* routine, const a_re
                    routine->source_corresp.symbol);
   }
   state.symbol = info.linked_symbol;
-  if (!state.symbol) enter_routine_symbol(state, routine);
+  if (!state.symbol) enter_routine_symbol(state, routine, info.functions);
 }
 
 a_routine* new_routine(const a_decl_parse_state& state) {
   // Attributes change the type, which must not be a typedef's.
   a_type* type = state.func_info.from_declarator ? state.type : copy_type(f_skip_typerefs(state.type));
   a_routine* routine = make_routine(type, state.storage_class);
+  if (is_cplusplus()) set_parent_scope(routine->source_corresp, innermost_namespace_scope());
   if (auto* external = create_external_symbol_for_linked_entity(state, sk_extern_routine)) {
     external->routine = routine;
   }
@@ -157,15 +168,15 @@ a_routine* new_routine(const a_decl_parse_state& state) {
 }
 
 a_routine* find_or_make_routine(a_decl_parse_state& state, bool is_definition) {
-  a_redecl_info info = find_linked_symbol(state.locator);
-  if (is_builtin(info.linked_symbol)) info = look_past_builtin(state, info.linked_symbol);
+  a_redecl_info info = find_linked_symbol(state.locator, state.type);
+  if (is_builtin(info.linked_symbol)) info = look_past_builtin(state, info);
   a_routine* routine = earlier_routine(info);
   if (reconcile_with_earlier_declaration(state, info, routine ? routine->type : nullptr) &&
       (!is_definition || may_be_defined(state, routine))) {
     redeclare_routine(state, routine, info, is_definition);
   } else {
     routine = new_routine(state);
-    enter_routine_symbol(state, routine);
+    enter_routine_symbol(state, routine, info.functions);
   }
   return routine;
 }
@@ -181,8 +192,24 @@ void apply_inline_rules(const a_decl_parse_state& state, a_routine* routine, boo
     pos_diagnostic(ec_first_decl_not_gnu_inline, state.locator.position);
   }
   routine->is_inline = true;
+  if (is_cplusplus() && !says_gnu_inline) {
+    if (routine->source_corresp.name_linkage == nlk_cplusplus)
+      routine->source_corresp.name_linkage = nlk_merged;
+    return;
+  }
   if (is_definition && state.specifiers.storage_class == sc_extern && routine->storage_class != sc_static) {
     routine->definition_for_inlining_only = true;
+  }
+}
+
+// The runtime knows a kernel by its bare name, whatever namespace it is in.
+void check_kernel_name(const a_decl_parse_state& state, a_routine* kernel) {
+  kernel->source_corresp.name_linkage = nlk_external;
+  for (const a_symbol* other = state.locator.header->current_symbols[ns_extern]; other;
+       other = other->next_in_name_chain) {
+    const a_routine* routine = other->kind == sk_extern_routine ? other->extern_descr->routine : nullptr;
+    if (routine && routine != kernel && routine->is_ocl_kernel)
+      return pos_diagnostic(ec_overloaded_function_linkage, state.locator.position, state.symbol);
   }
 }
 
@@ -215,7 +242,7 @@ void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
     if (is_opencl() && settings.kiv_opencl_language_version < opencl_1_2 &&
         !settings.kiv_opencl_enable_relaxlang) {
       pos_diagnostic(ec_opencl_sema_storageclass_rout, position);
-    } else if (!at_file_scope()) {
+    } else if (!at_namespace_scope()) {
       pos_diagnostic(ec_block_scope_function_must_be_extern, position);
     } else {
       return;
@@ -227,7 +254,7 @@ void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
 }
 
 bool body_follows(const a_decl_parse_state& state) {
-  if (!at_file_scope()) return false;
+  if (!at_namespace_scope()) return false;
   return curr_token == tok_lbrace || (state.func_info.has_identifier_list && is_decl_start());
 }
 
@@ -245,9 +272,10 @@ a_routine* make_routine(a_type* type, a_storage_class storage_class) {
 void decl_routine(a_decl_parse_state& state, bool is_definition) {
   if (is_opencl()) check_opencl_routine(state);
   a_routine* routine = find_or_make_routine(state, is_definition);
-  record_name_linkage(routine->source_corresp, routine->storage_class);
+  record_name_linkage(routine->source_corresp, routine->storage_class, state.locator.position);
   apply_inline_rules(state, routine, is_definition);
   if (state.specifiers.is_kernel) {
+    if (is_cplusplus()) check_kernel_name(state, routine);
     routine->is_ocl_kernel = true;
     oclMetaInstance->recordKernel(routine);
   }

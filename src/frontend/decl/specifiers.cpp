@@ -238,7 +238,7 @@ class a_specifier_scanner {
       diagnostic(ec_mult_storage_classes);
     } else if (context_ == a_decl_context::parameter && storage_class != sc_register) {
       diagnostic(storage_class == sc_typedef ? ec_typedef_not_allowed : ec_bad_param_storage_class);
-    } else if (storage_class == sc_auto && decl_scope_level == file_scope_depth) {
+    } else if (storage_class == sc_auto && at_namespace_scope()) {
       diagnostic(ec_auto_ignored);
     } else {
       if (has_type() || qualifiers_ != TQ_NONE) diagnostic(ec_storage_class_not_first);

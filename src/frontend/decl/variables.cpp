@@ -16,12 +16,10 @@
 namespace fe {
 namespace {
 
-bool at_file_scope() { return decl_scope_level == file_scope_depth; }
-
 void enter_variable_symbol(a_decl_parse_state& state, a_variable* variable) {
   state.symbol = enter_local_symbol(sk_variable, state.locator);
   state.symbol->variable = variable;
-  if (!variable->source_corresp.symbol || at_file_scope())
+  if (!variable->source_corresp.symbol || at_namespace_scope())
     set_source_corresp(variable->source_corresp, state.symbol);
 }
 
@@ -52,7 +50,7 @@ a_variable* earlier_variable(const a_redecl_info& info) {
 }
 
 void redeclare_variable(a_decl_parse_state& state, a_variable* variable, const a_redecl_info& info) {
-  if (!at_file_scope()) {
+  if (!at_namespace_scope()) {
     an_etype_fixup* fixup = alloc_etype_fixup();
     fixup->earlier_type = variable->type;
     fixup->variable = variable;
@@ -67,7 +65,7 @@ void redeclare_variable(a_decl_parse_state& state, a_variable* variable, const a
 }
 
 void declare_variable_with_linkage(a_decl_parse_state& state, bool has_initializer) {
-  if (has_initializer && at_file_scope() && state.storage_class == sc_extern)
+  if (has_initializer && at_namespace_scope() && state.storage_class == sc_extern)
     state.storage_class = sc_unspecified;
   const a_redecl_info info = find_linked_symbol(state.locator);
   a_variable* variable = earlier_variable(info);
@@ -86,7 +84,7 @@ void declare_variable_with_linkage(a_decl_parse_state& state, bool has_initializ
       external->variable = variable;
     }
   }
-  record_name_linkage(variable->source_corresp, variable->storage_class);
+  record_name_linkage(variable->source_corresp, variable->storage_class, state.locator.position);
 }
 
 void apply_asm_name(const a_decl_parse_state& state, a_variable* variable) {
@@ -107,13 +105,13 @@ void apply_asm_name(const a_decl_parse_state& state, a_variable* variable) {
 unsigned declaration_kind(const a_decl_parse_state& state, bool has_initializer) {
   if (has_initializer) return rk_declaration | rk_definition;
   if (state.storage_class == sc_extern) return rk_declaration;
-  return rk_declaration | rk_definition | (at_file_scope() ? rk_keep_position : 0u);
+  return rk_declaration | rk_definition | (at_namespace_scope() ? rk_keep_position : 0u);
 }
 
 // The error that an initializer of this variable is, if any.
 an_error_code objection_to_initializer(const a_decl_parse_state& state, const a_variable* variable,
                                        an_address_space moved_to) {
-  if (!at_file_scope() && state.storage_class == sc_extern) return ec_cannot_initialize;
+  if (!at_namespace_scope() && state.storage_class == sc_extern) return ec_cannot_initialize;
   if (moved_to != as_none) return ec_cannot_initialize;
   return variable->init_kind == initk_none ? ec_no_error : ec_already_initialized;
 }
@@ -132,9 +130,9 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
   const bool is_const = is_const_qualified_type(state.type) || in_constant_space;
   if (is_opencl() && in_constant_space && state.storage_class != sc_auto) {
     pos_diagnostic(es_error, ec_missing_initializer_on_const, state.locator.position, state.symbol);
-  } else if (is_const && !at_file_scope()) {
+  } else if (is_const && !at_namespace_scope()) {
     pos_diagnostic(ec_missing_initializer_on_const, state.locator.position, state.symbol);
-  } else if (!is_const && !at_file_scope() && is_struct_type(skip_array_types(state.type)) &&
+  } else if (!is_const && !at_namespace_scope() && is_struct_type(skip_array_types(state.type)) &&
              f_skip_typerefs(skip_array_types(state.type))->any_const_member) {
     pos_diagnostic(ec_var_with_uninitialized_field, state.locator.position, state.symbol);
   }
@@ -145,7 +143,7 @@ void check_complete_type(a_decl_parse_state& state, bool has_initializer) {
   if (!is_incomplete_type(state.type)) return;
   if (has_initializer) {
     if (is_incomplete_array_type(state.type) && !is_incomplete_type(array_element_type(state.type))) return;
-  } else if (state.storage_class == sc_extern || (at_file_scope() && !is_void_type(state.type))) {
+  } else if (state.storage_class == sc_extern || (at_namespace_scope() && !is_void_type(state.type))) {
     return;
   }
   pos_diagnostic(ec_incomplete_type_not_allowed, state.locator.position);
@@ -170,7 +168,7 @@ void decl_variable(a_decl_parse_state& state, bool has_initializer) {
 }
 
 void declare_variable_declarator(a_decl_parse_state& state) {
-  if (state.storage_class == sc_register && at_file_scope()) {
+  if (state.storage_class == sc_register && at_namespace_scope()) {
     if (!state.asm_name) pos_diagnostic(ec_bad_file_scope_storage_class, state.specifiers.position);
     state.storage_class = state.asm_name ? sc_extern : sc_unspecified;
   }

@@ -113,7 +113,7 @@ a_symbol* declare_undefined_name(a_locator& locator) {
   if (enable_extensions_for_undeclared(locator.header->text()) && normal_id_lookup(locator))
     return locator.symbol;
   a_symbol* symbol = make_symbol(sk_undefined, locator);
-  if (next_token() == tok_lparen && !expr_stack->needs_constant()) {
+  if (next_token() == tok_lparen && !is_cplusplus() && !expr_stack->needs_constant()) {
     decl_default_function(symbol);
     pos_diagnostic(ec_implicit_func_decl, locator.position, symbol->name());
   } else {

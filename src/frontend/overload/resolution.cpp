@@ -78,7 +78,7 @@ a_candidate_list try_overloaded_function_match(const a_symbol* overload_set,
                                                const an_arg_operand_list& arguments) {
   a_candidate_list candidates;
   for (a_symbol* member = overload_set->overloads; member; member = member->next_in_name_chain) {
-    a_candidate_function candidate{member, {}};
+    a_candidate_function candidate{skip_projection(member), {}};
     if (determine_function_viability(candidate, arguments)) candidates.push_back(std::move(candidate));
   }
   std::reverse(candidates.begin(), candidates.end());

@@ -3,6 +3,7 @@
 #include "frontend/symbols/lookup.h"
 
 #include "frontend/decl/declarations.h"
+#include "frontend/decl/linkage.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/opencl/environment.h"
@@ -84,12 +85,14 @@ a_symbol* redeclare_out_of_scope_extern(const a_locator& locator) {
   return symbol;
 }
 
-bool declares_same_routine(const a_symbol* external, const a_type* routine_type) {
+bool declares_same_entity(const a_symbol* external, const a_type* routine_type) {
   const an_extern_symbol_descr& descr = *external->extern_descr;
-  if (!routine_type_info(routine_type)->prototyped) return true;
-  if (descr.routine && descr.routine == il_header.main_routine) return true;
-  return is_function_type(descr.type) &&
-         param_types_are_compatible(f_skip_typerefs(routine_type), f_skip_typerefs(descr.type));
+  if (external->member_of != innermost_namespace_scope() &&
+      !(descr.has_c_linkage && in_c_linkage_specification))
+    return false;
+  if (!routine_type) return external->kind == sk_extern_variable;
+  return external->kind == sk_extern_routine && is_function_type(descr.type) &&
+         param_types_are_identical(routine_type, descr.type);
 }
 
 }  // namespace
@@ -157,17 +160,13 @@ a_symbol* find_label_symbol(const a_symbol_header* header) {
   return symbol->scope_number >= scope_stack[depth_innermost_function_scope].number ? symbol : nullptr;
 }
 
-a_symbol* find_external_symbol(const a_locator& locator, a_type* routine_type) {
+a_symbol* find_external_symbol(const a_locator& locator, const a_type* routine_type) {
   if (locator.error_name) return nullptr;
   declare_pending_builtins(locator.header);
-  a_symbol* variable = nullptr;
-  for (a_symbol* symbol = locator.header->current_symbols[ns_extern]; symbol;
-       symbol = symbol->next_in_name_chain) {
-    if (!routine_type) return symbol;
-    if (symbol->kind == sk_extern_routine && declares_same_routine(symbol, routine_type)) return symbol;
-    if (symbol->kind == sk_extern_variable && !variable) variable = symbol;
-  }
-  return variable;
+  a_symbol* symbol = locator.header->current_symbols[ns_extern];
+  while (is_cplusplus() && symbol && !declares_same_entity(symbol, routine_type))
+    symbol = symbol->next_in_name_chain;
+  return symbol;
 }
 
 }  // namespace fe

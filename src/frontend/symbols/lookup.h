@@ -40,8 +40,8 @@ a_symbol* find_member(const a_scope* scope, const a_symbol_header* header, bool 
 // A label of the current function, or a local label of a block that is open.
 a_symbol* find_label_symbol(const a_symbol_header* header);
 
-// The extern symbol to which a declaration with linkage refers. For a routine, `routine_type` chooses
-// among overloads; null takes the newest.
-a_symbol* find_external_symbol(const a_locator& locator, a_type* routine_type = nullptr);
+// The extern symbol to which a declaration with linkage refers. In C++ it is of the same namespace, unless
+// both have C's language linkage; and `routine_type`, null for a variable, chooses among overloads.
+a_symbol* find_external_symbol(const a_locator& locator, const a_type* routine_type = nullptr);
 
 }  // namespace fe

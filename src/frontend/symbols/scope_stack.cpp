@@ -123,6 +123,12 @@ void reopen_scope(a_scope* scope) {
   if (scope->kind == sck_class_struct_union || scope->kind == sck_enum) entry.type = scope->assoc_type;
 }
 
+a_scope* innermost_namespace_scope() {
+  int depth = innermost_scope().member_scope_depth;
+  while (depth && scope_stack[depth].kind != sck_namespace) depth = scope_stack[depth - 1].member_scope_depth;
+  return scope_stack[depth].il_scope;
+}
+
 void pop_scopes_down_to(int depth) {
   while (depth_scope_stack > depth) pop_scope();
 }

@@ -90,6 +90,14 @@ constexpr bool has_members(a_scope_kind kind) {
 inline a_scope_stack_entry& innermost_scope() { return scope_stack[depth_scope_stack]; }
 inline a_scope_stack_entry& decl_scope() { return scope_stack[decl_scope_level]; }
 
+// Whether declarations go to the file scope or a namespace.
+inline bool at_namespace_scope() {
+  const a_scope_kind kind = decl_scope().kind;
+  return kind == sck_file || kind == sck_namespace;
+}
+// The innermost namespace that is open, or the file scope.
+a_scope* innermost_namespace_scope();
+
 void push_file_scope(a_scope* file_scope);
 // Returns the IL scope, which a block or prototype doesn't have at once.
 a_scope* push_scope(a_scope_kind kind, a_type* type = nullptr, a_routine* routine = nullptr);

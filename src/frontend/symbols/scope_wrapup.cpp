@@ -100,7 +100,7 @@ void check_symbol_at_scope_end(a_symbol* symbol, const a_scope_stack_entry& scop
       return check_routine(symbol);
     case sk_overloaded_function:
       for (a_symbol* member = symbol->overloads; member; member = member->next_in_name_chain)
-        check_routine(member);
+        if (member->kind == sk_routine) check_routine(member);
       return;
     case sk_label:
       return check_label(symbol);

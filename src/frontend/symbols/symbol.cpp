@@ -32,8 +32,12 @@ constexpr a_symbol_kind_info symbol_kinds[] = {
     {"overloaded function", ns_ordinary},
     {"parameter", ns_ordinary},
     {"named address space", ns_ordinary},
+    {"namespace", ns_ordinary},
+    {"class template", ns_ordinary},
+    {"function template", ns_ordinary},
+    {"projection", ns_ordinary},
 };
-static_assert(std::size(symbol_kinds) == sk_named_address_space + 1);
+static_assert(std::size(symbol_kinds) == sk_projection + 1);
 
 // No source can spell these.
 constexpr std::string_view error_name = "<error>";

@@ -81,6 +81,7 @@ struct an_extern_symbol_descr {
   a_variable* variable;
   a_routine* routine;
   bool implicitly_declared;
+  bool has_c_linkage;  // in C++
 };
 
 constexpr a_scope_number no_scope_number = -1;
@@ -141,6 +142,20 @@ struct a_symbol {
   bool is_tag() const { return kind == sk_struct || kind == sk_union || kind == sk_enum; }
   bool is_function() const { return kind == sk_routine || kind == sk_overloaded_function; }
 };
+
+// What a using-declaration has brought, or the symbol itself.
+inline a_symbol* skip_projection(a_symbol* symbol) {
+  return symbol && symbol->kind == sk_projection ? symbol->projected : symbol;
+}
+
+// The first of an overload set, or the one function or template, that the test accepts; else null.
+template <class Matches>
+a_symbol* find_overload(a_symbol* functions, Matches matches) {
+  if (functions->kind != sk_overloaded_function) return matches(functions) ? functions : nullptr;
+  a_symbol* member = functions->overloads;
+  while (member && !matches(member)) member = member->next_in_name_chain;
+  return member;
+}
 
 // A name as it was written at one place.
 struct a_locator {

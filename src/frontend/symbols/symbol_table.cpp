@@ -213,6 +213,12 @@ a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier) {
   return member;
 }
 
+void remove_from_overload_set(a_symbol* member, a_symbol* set) {
+  a_symbol** link = &set->overloads;
+  while (*link != member) link = &(*link)->next_in_name_chain;
+  *link = std::exchange(member->next_in_name_chain, nullptr);
+}
+
 void unlink_symbol_from_symbol_table(a_symbol* symbol) {
   if (is_only_member(symbol)) return;
   if (a_symbol*& link = link_to(symbol)) link = std::exchange(symbol->next_in_name_chain, nullptr);

@@ -52,6 +52,9 @@ void reactivate_prototype_scope_symbols(a_symbol* first);
 // place in its scope to a new set.
 a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier);
 
+// The set, which may be left empty, stays.
+void remove_from_overload_set(a_symbol* member, a_symbol* set);
+
 // Takes the symbol out of its name chain and its scope, which must still be open.
 void remove_symbol(a_symbol* symbol);
 // Only takes it out of its name chain.

@@ -224,6 +224,10 @@ bool param_types_are_compatible(const a_type* function_a, const a_type* function
   });
 }
 
+bool param_types_are_identical(const a_type* function_a, const a_type* function_b) {
+  return identical_parameters(*routine_type_info(function_a), *routine_type_info(function_b));
+}
+
 bool interchangeable_types(const a_type* a, const a_type* b) {
   check_stack();
   a = f_skip_typerefs(a);

@@ -21,6 +21,8 @@ bool cast_identical_types(const a_type* a, const a_type* b);
 bool f_types_are_compatible(const a_type* a, const a_type* b, a_type_compare_flags flags = TCF_NONE);
 bool param_types_are_compatible(const a_type* function_a, const a_type* function_b,
                                 a_type_compare_flags flags = TCF_NONE);
+// So that no call could tell two overloads apart.
+bool param_types_are_identical(const a_type* function_a, const a_type* function_b);
 
 // Passed alike as arguments.
 bool interchangeable_types(const a_type* a, const a_type* b);
