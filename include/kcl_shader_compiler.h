@@ -95,6 +95,20 @@ typedef struct SCStreamDcl {
   uint32_t stream;
 } SCStreamDcl;
 
+// How a shader may get its inputs: by themselves or in tables, whose addresses lie in registers. Both may also
+// stand in the extended table, to which a register points.
+typedef enum SCLaunchFlag {
+  SCLAUNCH_IMMEDIATES = 1 << 0,
+  SCLAUNCH_TABLES = 1 << 1,
+  SCLAUNCH_IMMEDIATES_EXT = 1 << 2,
+  SCLAUNCH_TABLES_EXT = 1 << 3,
+  SCLAUNCH_INDIRECT_RESOURCES = 1 << 4,  // the table's address lies in memory
+  SCLAUNCH_INDIRECT_INTERNALS = 1 << 5,
+  SCLAUNCH_INDIRECT_UAVS = 1 << 6,
+  SCLAUNCH_CLIENT_PLACES = 1 << 7,  // the client's elements say where everything lies
+  SCLAUNCH_SHORT_IMAGES = 1 << 8,   // descriptors of images have seven dwords
+} SCLaunchFlag;
+
 typedef enum SCClientFlag {
   SCCLIENT_STREAM_IO = 1 << 3,
   SCCLIENT_DEBUG_INFO = 1 << 7,     // make debug information
@@ -113,9 +127,21 @@ typedef struct SCClientCompileState {
   uint32_t scalarRegisters;
   uint32_t userDataScalarRegisters;
   uint32_t firstUserScalarRegister;
+  // Of the client's tables: how many entries they have, and how many stand in each part of a table that is
+  // split; 0: it isn't.
   uint32_t apiResourceLimit;
-  uint32_t reserved0[13];
-  uint32_t launchModeFlags;
+  uint32_t internalResourceLimit;
+  uint32_t samplerLimit;
+  uint32_t constBufferLimit;
+  uint32_t reserved0[2];
+  uint32_t uavLimit;
+  uint32_t resourceSplit;
+  uint32_t internalResourceSplit;
+  uint32_t samplerSplit;
+  uint32_t constBufferSplit;
+  uint32_t reserved10[2];
+  uint32_t uavSplit;
+  uint32_t launchModeFlags;  // SCLAUNCH_ bits
   uint32_t hwShaderStage;
   uint32_t stageFlags;  // SCCLIENT_ bits
   uint32_t constRegBufferId;
@@ -128,7 +154,7 @@ typedef struct SCClientCompileState {
   uint32_t reserved3[2];
   void* copyShaderUserElements;  // a geometry shader's copy shader has up to two
   uint32_t extUserElementCapacity;
-  uint32_t reserved5;
+  uint32_t extUserTableSize;  // of the extended table, in bytes
   void* extUserElements;
   uint32_t reserved6;
   uint32_t colorFormats[8];  // of a pixel shader's targets

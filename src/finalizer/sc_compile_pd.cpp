@@ -62,8 +62,10 @@ scStatePD::scStatePD(kclCompiler* compiler, kclBinary* binary, const devStatePD&
   setRegisterLimits(device);
   state.userDataScalarRegisters = 16;
   state.apiResourceLimit = 128;
-  constexpr uint32_t deviceWords[] = {0, 16, 19, 1, 0, 1024};
-  std::copy(std::begin(deviceWords), std::end(deviceWords), state.reserved0);
+  state.samplerLimit = 16;
+  state.constBufferLimit = 19;
+  state.reserved0[0] = 1;
+  state.uavLimit = 1024;
   state.launchModeFlags = 1u << 0 | 1u << 1;  // immediate elements and descriptor tables
   state.hwShaderStage = 6;
   state.stageFlags = 1u << 2;
@@ -101,7 +103,7 @@ void scStatePD::reset(bool debug) {
   state.scalarRegisters = 102;
   state.userDataScalarRegisters = 16;
   state.apiResourceLimit = 128;
-  state.reserved0[0] = 128;
+  state.internalResourceLimit = 128;
   if (!isSwitchedOff("HSA_ENABLE_AQL")) state.launchModeFlags = kAql;
   if (debug) state.stageFlags = SCCLIENT_DEBUG_INFO | SCCLIENT_DEBUG_SUPPORT;
   state.reserved1 = 1;

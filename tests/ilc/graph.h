@@ -10,7 +10,7 @@ namespace ilc {
 class TestGraph {
  public:
   explicit TestGraph(sc::TargetChip chip = sc::SCCHIP_VESSA)
-      : limits_(NewHwLimits(chip)), cfg_(compiler.get(), limits_.get(), &compiler->irArena) {}
+      : compiler(chip), limits_(NewHwLimits(chip)), cfg_(compiler.get(), limits_.get(), &compiler->irArena) {}
 
   CFG* get() { return &cfg_; }
   CFG* operator->() { return &cfg_; }

@@ -4,7 +4,7 @@
 namespace sc {
 
 void TranslateBrig(CompilerBase& compiler, PassState& state) {
-  BrigTranslator* translator = TranslateKernel(state.program, state.kernelDirective, &compiler);
+  BrigTranslator* translator = TranslateKernel(*state.program, state.kernelDirective, &compiler);
   InlineAllCalls(*translator);
   BuildCFG(compiler.cfg);
   compiler.cfg->structured = AnalyzeStructure(compiler.cfg);

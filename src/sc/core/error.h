@@ -16,6 +16,7 @@ enum ErrorCode : int32_t {
   SCERR_BAD_PROGRAM = 13,
   SCERR_LDS_LIMIT = 20,
   SCERR_UNDEFINED_LABEL = 26,
+  SCERR_USER_DATA = 30,  // what the shader asks for finds no place in the client's registers and tables
   SCERR_SCRATCH_LIMIT = 32,
   SCERR_UNSUPPORTED_INSTRUCTION = 33,
   SCERR_NO_SUCH_DIRECTIVE = 35,

@@ -22,7 +22,7 @@ void GenerateCodeUsingNewIR(CompilerBase& compiler, PassState& state) {
 void Compile(CompilerBase& compiler, HSAIL_ASM::BrigContainer& program, uint32_t kernelDirective) {
   if (!FactsOf(compiler.targetChip).takesBrig) compiler.Error(SCERR_UNKNOWN_CHIP);
   compiler.target = compiler.irArena.New<TargetInfo>(&compiler);
-  PassState state{program, kernelDirective};
+  PassState state{&program, kernelDirective};
   TranslateBrig(compiler, state);
   compiler.passArena.ReleaseInternal();
   CreateShaderInfo(compiler, state);

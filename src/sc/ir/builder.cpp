@@ -56,10 +56,10 @@ SCSource SCSource::Abs() const {
   return absolute;
 }
 
-SCInst* SCBuilder::Emit(SCOpcode opcode, SCRegType kind, std::initializer_list<SCSource> sources) {
+SCInst* SCBuilder::emit(SCOpcode opcode, SCRegType kind, const SCSource* sources, uint32_t count) {
   SCInst* inst = MakeSCInst(compiler_, opcode);
   assert(inst);
-  for (const SCSource& source : sources) SetSource(inst, inst->NumSrcs(), source);
+  for (uint32_t i = 0; i < count; ++i) SetSource(inst, i, sources[i]);
   if (kind != SCREG_UNKNOWN) inst->SetDstReg(0, kind, compiler_->NewTemp(kind));
   return insert(inst);
 }

@@ -84,6 +84,8 @@ class SCBuilder {
     inst->cond = cond;
     return inst;
   }
+  // As many sources as there are.
+  SCInst* emit(SCOpcode opcode, SCRegType kind, const SCSource* sources, uint32_t count);
   SCOperand* add(SCInst* inst, SCRegType kind, uint16_t size);
 
   // An operation whose result takes the place of an older one for all its readers.
@@ -112,7 +114,9 @@ class SCBuilder {
     return *this;
   }
   // With kind SCREG_UNKNOWN the instruction has no destination yet.
-  SCInst* Emit(SCOpcode opcode, SCRegType kind, std::initializer_list<SCSource> sources);
+  SCInst* Emit(SCOpcode opcode, SCRegType kind, std::initializer_list<SCSource> sources) {
+    return emit(opcode, kind, sources.begin(), static_cast<uint32_t>(sources.size()));
+  }
   void SetSource(SCInst* inst, uint32_t i, const SCSource& source);
 
   CompilerBase* compiler_;

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "hsail_asm/container.h"
 #include "sc/sc_test.h"
 
 using namespace sc;
@@ -11,8 +10,7 @@ namespace {
 
 TEST(ScPassList, NeedsAGraph) {
   TestCompiler c;
-  HSAIL_ASM::BrigContainer program;
-  PassState state{program, 0};
+  PassState state;
   EXPECT_THROW(RunPasses(*c.get(), state), CompileError);
 }
 

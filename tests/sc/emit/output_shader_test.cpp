@@ -41,7 +41,7 @@ struct DescribedKernel {
   CompilerBase& compiler;
   SCClientCompileState client;
   HSAIL_ASM::BrigContainer empty;
-  PassState state{empty, 0};
+  PassState state{&empty, 0};
   _SC_PD_HWSHADER_CS shader = {};
   std::vector<uint8_t> code;
 };

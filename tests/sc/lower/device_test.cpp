@@ -28,7 +28,7 @@ class DeviceProgram {
     compiler.passArena.ReleaseInternal();
     if (!compiler.cfg->structured) compiler.SwitchOffStructuredPasses();
     HSAIL_ASM::BrigContainer none;
-    PassState state{none, 0};
+    PassState state{&none, 0};
     RunPasses(compiler, state);
     const auto* words = static_cast<const uint32_t*>(program_.info->objectHeader);
     program_.code.assign(words, words + program_.info->codeLength / 4);

@@ -47,7 +47,7 @@ Memory CompileAndRun(RuleProgram& program, Memory memory) {
   compiler.SwitchOffStructuredPasses();
   compiler.ResetOptFlag(SCFLAG_PEEPHOLE);
   HSAIL_ASM::BrigContainer none;
-  PassState state{none, 0};
+  PassState state{&none, 0};
   RunPasses(compiler, state);
   const auto* words = static_cast<const uint32_t*>(program.info->objectHeader);
   program.code.assign(words, words + program.info->codeLength / 4);

@@ -1,0 +1,97 @@
+// Tests, loops that count, jump tables. What follows from the blocks themselves stands in graph.cpp.
+#include "ilc/bridge/handlers.h"
+
+namespace ilc {
+
+using namespace sc;
+
+namespace {
+
+struct Comparison {
+  SCOpcode opcode;
+  SCCmpCond cond;
+};
+// By RelOp.
+constexpr Comparison kComparisons[] = {
+    {op::v_cmp_f32, SCCMP_EQ}, {op::v_cmp_f32, SCCMP_NE}, {op::v_cmp_f32, SCCMP_GT},
+    {op::v_cmp_f32, SCCMP_GE}, {op::v_cmp_f32, SCCMP_LT}, {op::v_cmp_f32, SCCMP_LE},
+    {op::v_cmp_i32, SCCMP_EQ}, {op::v_cmp_i32, SCCMP_NE}, {op::v_cmp_i32, SCCMP_EQ},
+    {op::v_cmp_i32, SCCMP_NE}, {op::v_cmp_i32, SCCMP_GT}, {op::v_cmp_i32, SCCMP_GE},
+    {op::v_cmp_i32, SCCMP_LT}, {op::v_cmp_i32, SCCMP_LE}, {op::v_cmp_u32, SCCMP_GT},
+    {op::v_cmp_u32, SCCMP_GE}, {op::v_cmp_u32, SCCMP_LT}, {op::v_cmp_u32, SCCMP_LE},
+};
+static_assert(std::size(kComparisons) == RelNone);
+
+SCInst* Branch(IRTranslator& t, SCOpcode opcode, const SCSource& condition) {
+  SCInst* branch = t.b.run(opcode, condition);
+  t.graph->AddToRootSet(branch);
+  return branch;
+}
+
+// Ends the block of an if. Where all lanes take one path, later steps find out.
+void Test(IRTranslator& t, const IRInst* inst) {
+  const RelOp relation = inst->Data<ComparePayload>().relation;
+  if (relation < 0 || relation >= RelNone) t.Unsupported(inst);
+  const Comparison comparison = kComparisons[relation];
+  const int position = t.FirstPosition(inst, 1);
+  const bool withZero = inst->OperationInputs() == 1;
+  const bool isForTruths = withZero && comparison.opcode == op::v_cmp_i32 &&
+                           (comparison.cond == SCCMP_EQ || comparison.cond == SCCMP_NE);
+  if (isForTruths)
+    if (SCOperand* mask = t.values.ReadMask(inst, 1, position)) {
+      Branch(t, comparison.cond == SCCMP_NE ? op::if_th_bit1 : op::if_th_bit0, mask);
+      return;
+    }
+  const SCSource a = t.ReadFor(comparison.opcode, 0, inst, 1, position);
+  const SCSource with =
+      withZero ? SCSource(0) : t.ReadFor(comparison.opcode, 1, inst, 2, t.FirstPosition(inst, 2));
+  Branch(t, op::if_th_bit1, t.b.cmp(comparison.opcode, comparison.cond, a, with));
+}
+
+// Runs the body as often as the input says. The count is the same for all lanes, so a scalar register holds
+// what is left of it.
+void CountedLoop(IRTranslator& t, const IRInst* inst) {
+  SCBlock* header = t.b.block();
+  SCBlock* footer = header->region->footer;
+  const int before = header->GetPredecessor(0) == footer ? 1 : 0;
+
+  SCBuilder outside(t.compiler);
+  outside.BeforeCF(header->GetPredecessor(before));
+  uint32_t known;
+  SCInst* count =
+      t.IsKnown(inst, 1, t.FirstPosition(inst, 1), &known)
+          ? outside.sop(op::s_mov_b32, known)
+          : outside.sop(op::v_readfirstlane_b32, t.values.Read(inst, 1, t.FirstPosition(inst, 1)));
+
+  SCInst* left = MakeSCInst(t.compiler, op::phi);
+  left->SetDstReg(0, SCREG_STEMP, t.compiler->NewTemp(SCREG_STEMP));
+  header->Insert(left);
+  SCBuilder end(t.compiler);
+  SCInst* next = end.BeforeCF(footer).sop(op::s_sub_i32, left, 1);
+  left->SetSrcOperand(static_cast<uint32_t>(before), count->Dst());
+  left->SetSrcOperand(static_cast<uint32_t>(1 - before), next->Dst());
+
+  SCInst* test = t.b.run(op::if_wv_i32, left, 0);
+  test->cond = SCCMP_GT;
+  t.graph->AddToRootSet(test);
+}
+
+void JumpTable(IRTranslator& t, const IRInst* inst) {
+  SCInst* jump = t.b.run(op::tabjmp, t.Uniform(t.Read(inst, 1, t.FirstPosition(inst, 1))));
+  jump->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
+  t.graph->AddToRootSet(jump);
+}
+
+void Nothing(IRTranslator&, const IRInst*) {}
+
+constexpr Handler kRows[] = {
+    {IrCmp2, Test},          {IrCmp1D, Test},          {IrCmp1S, Test},  {IrLoopStart, CountedLoop},
+    {IrWhileStart, Nothing}, {IrJumpTable, JumpTable}, {IrPhi, Nothing}, {IrCalleeDef, Nothing},
+    {IrEntry, Nothing},      {IrExit, Nothing},
+};
+
+}  // namespace
+
+const Handlers kControlFlowHandlers = kRows;
+
+}  // namespace ilc

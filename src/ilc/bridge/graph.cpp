@@ -1,0 +1,252 @@
+// Blocks, edges and regions. The program's own blocks tell where each region begins and ends.
+#include "ilc/bridge/graph.h"
+
+#include "sc/analysis/dominators.h"
+#include "sc/ir/builder.h"
+
+namespace ilc {
+
+using namespace sc;
+
+namespace {
+
+// Where the region ends that a block begins; null for all others.
+Block* EndOf(const Block* header, const CFG& il) {
+  switch (header->kind) {
+    case BlockKind::Entry:
+      return il.exit;
+    case BlockKind::SubrEntry:
+      return header->subroutine->exit;
+    case BlockKind::IfHeader:
+      return header->ifRegion->footer;
+    case BlockKind::LoopHeader:
+      return header->loop->postFooter;
+    case BlockKind::JumpTableHeader:
+      return header->table->footer;
+    default:
+      return nullptr;
+  }
+}
+
+// Calls `enter(header)` and `leave(end)` for each region, and `visit` for each block between the two.
+template <class Enter, class Leave, class Visit>
+void WalkRegions(const Vector<Block*>& layout, const CFG& il, Enter&& enter, Leave&& leave, Visit&& visit) {
+  Vector<const Block*> open(&il.compiler->passArena, 16);
+  for (Block* block : layout) {
+    if (EndOf(block, il)) {
+      open.push_back(block);
+      enter(block);
+    }
+    if (open.empty()) il.compiler->Error(SCERR_INTERNAL);
+    visit(block);
+    if (EndOf(open.back(), il) != block) continue;
+    leave(block);
+    open.pop_back();
+  }
+  if (!open.empty()) il.compiler->Error(SCERR_INTERNAL);
+}
+constexpr auto kNothing = [](const Block*) {};
+
+bool LeavesIteration(const Block* block) {
+  return block->Is(BlockKind::Break) || block->Is(BlockKind::Continue);
+}
+
+}  // namespace
+
+BlockMap::BlockMap(CFG* il, SCCFG* graph)
+    : il_(il),
+      graph_(graph),
+      arena_(&il->compiler->passArena),
+      reached_(arena_, il->numBlocks),
+      kept_(arena_, il->numBlocks),
+      leaves_(arena_, il->numBlocks),
+      layout_(arena_, il->numBlocks),
+      order_(arena_, il->numBlocks),
+      blocks_(arena_, il->numBlocks),
+      origins_(arena_, il->numBlocks),
+      tests_(arena_) {
+  FindReached();
+  LayOut();
+  MarkLeavingIfs();
+  CreateBlocks();
+  CreateRegions();
+  CreateEdges();
+  for (SCBlock* block : graph_->blocks)
+    if (block->preds.empty() && !block->IsFuncEntry()) ReachEnd(block);
+  SplitCriticalEdges();
+  FindDominators(graph_);
+  graph_->structured = true;
+}
+
+int BlockMap::WhichPredecessor(const Block* block, const SCBlock* pred) const {
+  const Block* origin = origins_[pred->id];
+  return origin ? block->WhichPredecessor(origin) : -1;
+}
+
+// ---- which blocks there are ----
+
+void BlockMap::FindReached() {
+  Vector<Block*> open(arena_, 64);
+  const auto reach = [&](Block* block) {
+    if (reached_[block->id]) return;
+    reached_[block->id] = kept_[block->id] = true;
+    open.push_back(block);
+  };
+  for (reach(il_->entry); !open.empty();) {
+    const Block* block = open.pop_back();
+    for (Block* successor : block->successors) reach(successor);
+    if (block->IsCall()) reach(block->subroutine->entry);
+    if (const Block* end = EndOf(block, *il_)) kept_[end->id] = true;
+    if (block->IsLoopHeader()) kept_[block->loop->footer->id] = true;
+  }
+  for (Block* block : il_->ReversePostOrder())
+    if (std::as_const(reached_)[block->id]) order_.push_back(block);
+}
+
+void BlockMap::LayOut() {
+  Vector<Block*> subroutines(arena_);
+  bool inSubroutine = false;
+  for (Block* block : il_->blocks) {
+    inSubroutine |= block->IsSubrEntry();
+    if (std::as_const(kept_)[block->id]) (inSubroutine ? subroutines : layout_).push_back(block);
+    inSubroutine &= !block->Is(BlockKind::SubrExit);
+  }
+  for (Block* block : subroutines) layout_.push_back(block);
+}
+
+void BlockMap::MarkLeavingIfs() {
+  Vector<const Block*> open(arena_, 16);
+  WalkRegions(
+      layout_, *il_, [&](const Block* header) { open.push_back(header); },
+      [&](const Block*) { open.pop_back(); },
+      [&](const Block* block) {
+        if (!LeavesIteration(block)) return;
+        for (uint32_t i = open.size(); i-- > 0 && !open[i]->IsLoopHeader();) {
+          if (leaves_[open[i]->id]) break;
+          leaves_[open[i]->id] = true;
+        }
+      });
+}
+
+void BlockMap::CreateBlocks() {
+  for (const Block* block : layout_) {
+    SCBlock* created = graph_->CreateBlockAtEnd();
+    blocks_[block->id] = created;
+    origins_[created->id] = block;
+  }
+}
+
+// ---- regions ----
+
+CFRegion* BlockMap::NewRegion(const Block* header, CFRegion* around) {
+  Arena* arena = &graph_->compiler->irArena;
+  SCBlock* first = Of(header);
+  SCBlock* end = Of(EndOf(header, *il_));
+  switch (header->kind) {
+    case BlockKind::LoopHeader: {
+      auto* loop = arena->New<WhileLoop>(first, end, Of(header->loop->footer), around->LoopDepth() + 1);
+      loop->unrollFactor = header->loop->unrollFactor;
+      return loop;
+    }
+    case BlockKind::IfHeader:
+      if (leaves_[header->id]) return arena->New<IfWithBreak>(first, end);
+      return arena->New<IfThenElse>(first, end);
+    case BlockKind::JumpTableHeader: {
+      auto* table = arena->New<JumpTableRegion>(arena, first, end);
+      for (int32_t offset : header->table->offsets) table->targetOffsets.push_back(offset);
+      return table;
+    }
+    default: {
+      auto* func = arena->New<FuncRegion>(arena, first, end);
+      func->isMain = header == il_->entry;
+      graph_->functions.Append(func);
+      return func;
+    }
+  }
+}
+
+void BlockMap::CreateRegions() {
+  CFRegion* around = nullptr;
+  WalkRegions(
+      layout_, *il_,
+      [&](const Block* header) {
+        CFRegion* region = NewRegion(header, around);
+        region->parent = around;
+        around = region;
+      },
+      [&](const Block*) { around = around->parent; },
+      [&](const Block* block) { Of(block)->region = around; });
+}
+
+// ---- edges ----
+
+SCBlock* BlockMap::NewBlockOnEdge(SCBlock* from, SCBlock* to, bool afterFrom) {
+  SCBlock* between = CreateBlockOnEdge(from, to, afterFrom);
+  origins_[between->id] = std::as_const(origins_)[from->id];
+  return between;
+}
+
+// Both sides of an if have a block, where copies for phis can stand.
+void BlockMap::CreateIfEdge(const Block* header, Block* to, bool isElse) {
+  SCBlock* from = Of(header);
+  AddEdge(from, Of(to));
+  if (to == header->ifRegion->footer) NewBlockOnEdge(from, Of(to), !isElse);
+}
+
+void BlockMap::CreateEdges() {
+  for (Block* block : layout_) {
+    if (block->IsIfHeader()) {
+      const IfRegion* region = block->ifRegion;
+      const bool hasElse = region->elseBlock && region->elseBlock != region->footer;
+      CreateIfEdge(block, region->thenBlock, false);
+      CreateIfEdge(block, hasElse ? region->elseBlock : region->footer, true);
+      continue;
+    }
+    for (const Block* successor : block->successors)
+      if (Of(successor)) AddEdge(Of(block), Of(successor));
+  }
+  for (const Subroutine* subroutine : il_->subroutines)
+    for (const Block* call : subroutine->callers)
+      if (Of(call)) AddCallEdge(Of(call), Of(subroutine->entry)->region->AsFuncRegion(), -1);
+}
+
+// Before the end of a region that nobody reaches, the layout has the block that ought to lead there.
+void BlockMap::ReachEnd(SCBlock* end) {
+  SCBlock* before = end->Prev();
+  if (before->succs.empty()) return AddEdge(before, end);
+  if (before->IsLoopFooter()) {  // an infinite loop
+    before = before->region->header;
+    AddEdge(before, end);
+    return tests_.push_back(before);
+  }
+  const Block* origin = std::as_const(origins_)[before->id];
+  if (!origin || !LeavesIteration(origin)) graph_->compiler->Error(SCERR_INTERNAL);
+  NewBlockOnEdge(before, before->GetSuccessor(0), true);
+  SCBlock* stay = graph_->CreateBlockAfter(before->Next());
+  AddEdge(before, stay);
+  AddEdge(stay, end);
+  auto* region = graph_->compiler->irArena.New<IfWithBreak>(before, stay);
+  region->parent = before->region;
+  for (SCBlock* block : {before, before->Next(), stay}) block->region = region;
+  tests_.push_back(before);
+}
+
+void BlockMap::SplitCriticalEdges() {
+  for (SCBlock* block : graph_->blocks) {
+    for (uint32_t i = 0; block->NumPreds() > 1 && i < block->NumPreds(); ++i) {
+      SCBlock* pred = block->preds[i];
+      if (pred->NumSuccs() > 1) NewBlockOnEdge(pred, block, pred->GetSuccessor(0) == block);
+    }
+  }
+}
+
+void BlockMap::AppendTests() {
+  SCBuilder b(graph_->compiler);
+  for (SCBlock* block : tests_) {
+    SCInst* test = b.AtEnd(block).run(op::if_wv_u32, 0, 0);
+    test->cond = SCCMP_EQ;
+    graph_->AddToRootSet(test);
+  }
+}
+
+}  // namespace ilc

@@ -1,0 +1,37 @@
+#pragma once
+#include "ilc/bridge/translator.h"
+
+namespace ilc {
+
+// Which function translates which operation. Most operations compute channel by channel, or whole 64-bit
+// values; the row of the chip (opcodes/chip_ops.def) names their instruction, and `Alu` serves them all. The
+// others have a row here. Each file of handlers exports a list:
+//
+//   void Barrier(IRTranslator& t, const IRInst* inst) { ... }
+//   constexpr Handler kRows[] = {{IrFence, Barrier}};
+//   const Handlers kMemoryHandlers = kRows;
+struct Handler {
+  Op op;
+  void (*run)(IRTranslator& t, const IRInst* inst);
+};
+
+struct Handlers {
+  template <size_t N>
+  constexpr Handlers(const Handler (&rows)[N]) : first(rows), count(N) {}
+  const Handler* begin() const { return first; }
+  const Handler* end() const { return first + count; }
+
+  const Handler* first;
+  size_t count;
+};
+
+extern const Handlers kAluHandlers;          // alu.cpp
+extern const Handlers kLaneHandlers;         // lanes.cpp
+extern const Handlers kMemoryHandlers;       // memory.cpp: UAVs, scratch memory, fences
+extern const Handlers kDataShareHandlers;    // data_share.cpp
+extern const Handlers kConstantHandlers;     // constants.cpp: constant buffers, values that the chip supplies
+extern const Handlers kControlFlowHandlers;  // control_flow.cpp: tests, loops, jump tables
+
+void Alu(IRTranslator& t, const IRInst* inst);
+
+}  // namespace ilc

@@ -1,0 +1,262 @@
+#include "ilc/bridge/inputs.h"
+
+#include <functional>
+
+#include "sc/ir/inst_classes.h"
+#include "sc/target/target_info.h"
+
+namespace ilc {
+
+using namespace sc;
+
+Inputs::Inputs(CFG* il, SCCFG* graph, SCShaderInfoCS* info, const BlockMap& blocks)
+    : il_(il),
+      graph_(graph),
+      info_(info),
+      start_(il->compiler),
+      data_(&il->compiler->passArena),
+      scratchPlaces_(&il->compiler->passArena) {
+  start_.AtEnd(graph->GetMainEntry());
+  for (const Block* block : blocks.order())
+    for (const IRInst* inst : block->insts) LookAt(inst);
+  LayOutScratch();
+  PlaceUserData();
+  DefineUserData();
+  DefineIds();
+  DefineScratch();
+  info_->RaiseSgprCount(static_cast<uint32_t>(nextScalar_));
+}
+
+// ---- what the program needs ----
+
+namespace {
+
+constexpr uint32_t kBufferDwords = 4;
+constexpr uint32_t kImageDwords = 8;
+constexpr int32_t kBufferTexture = 7;
+
+uint32_t DwordsOf(const uav_info& uav) {
+  return uav.kind == uav_info::Typed && uav.textureType != kBufferTexture ? kImageDwords : kBufferDwords;
+}
+
+}  // namespace
+
+void Inputs::LookAtRegister(RegType type, SwizzleOrMaskInfo) {
+  const int32_t* size = il_->compute.groupSize;
+  const bool isFlat = type == RegI_TIDF || type == RegA_TIDF;
+  for (int dim = 0; dim < 3; ++dim) {
+    const bool isUsed = !isFlat || dim == 0 || size[dim] > 1;
+    needsWorkitemId_[dim] |= isUsed && (type == RegI_TID || type == RegA_TID || isFlat);
+    needsGroupId_[dim] |= isUsed && (type == RegT_BID || type == RegA_TID || type == RegA_TIDF);
+  }
+}
+
+void Inputs::LookAtConstants(const IRInst* load) {
+  const IRInst* buffer = load->GetParm(1);
+  if (!buffer || buffer->op() == IrSetCFIndex) return data_.NeedTable(SC_INTF_CONST_BUFFER);
+  const auto number = static_cast<uint32_t>(buffer->destNumber);
+  SCInterfaceIdDescriptor* item = data_.Need(SC_INTF_CONST_BUFFER, number, kBufferDwords);
+  item->needsDescriptor = true;
+}
+
+void Inputs::LookAt(const IRInst* inst) {
+  if (inst->Has<UavPayload>()) {
+    const UavPayload& how = inst->Data<UavPayload>();
+    if (how.resourceInRegister) return data_.NeedTable(SC_INTF_UAV);
+    if (how.uav < 0) il_->compiler->Error(SCERR_BAD_PROGRAM);
+    const uav_info& uav = il_->uavs[static_cast<uint32_t>(how.uav)];
+    data_.Need(SC_INTF_UAV, static_cast<uint32_t>(how.uav), DwordsOf(uav));
+  } else if (inst->op() == IrCbLoad) {
+    LookAtConstants(inst);
+  } else if (inst->op() == IrLoadTemp) {
+    LookAtRegister(inst->destType, inst->mask);
+  }
+}
+
+// ---- user data ----
+
+void Inputs::PlaceUserData() {
+  const SCClientCompileState& client = info_->client();
+  if (client.launchModeFlags & SCLAUNCH_CLIENT_PLACES) {
+    const auto take = [&](const void* elements, uint32_t count) {
+      data_.TakeClientPlaces(static_cast<const _SC_PD_USER_DATA_ELEMENT*>(elements), count);
+    };
+    take(client.userElements, client.userElementCapacity);
+    take(client.extUserElements, client.extUserElementCapacity);
+    info_->placedUserElements = client.userElementCapacity;
+    info_->placedExtUserElements = client.extUserElementCapacity;
+    return;
+  }
+  const bool hasTable = client.extUserElements != nullptr;
+  if (!data_.Place({client.userDataScalarRegisters, client.firstUserScalarRegister,
+                    client.userElementCapacity, hasTable ? client.extUserElementCapacity : 0,
+                    client.extUserTableSize / 4, client.launchModeFlags}))
+    il_->compiler->Error(SCERR_USER_DATA);
+  data_.ForEachTableElement([&](const _SC_PD_USER_DATA_ELEMENT& element) {
+    static_cast<_SC_PD_USER_DATA_ELEMENT*>(client.extUserElements)[info_->placedExtUserElements++] = element;
+  });
+}
+
+void Inputs::DefineUserData() {
+  data_.ForEachRegisterItem([this](SCInterfaceBase* item, uint32_t number) {
+    auto* def = start_.run(op::init_opnd)->As<SCInstInternalOp0>();
+    def->SetDstRegWithSize(0, SCREG_S_FIX, static_cast<int32_t>(item->start),
+                           static_cast<uint16_t>(4 * item->size));
+    def->inputKind = item->dataClass;
+    def->inputValue = number;
+    item->value = start_.merge(SCREG_STEMP, {def})->Dst();
+  });
+  nextScalar_ = static_cast<int32_t>(data_.nextRegister);
+  info_->userSgprCount = data_.nextRegister;
+}
+
+// ---- what the hardware supplies ----
+
+SCInst* Inputs::SystemInput(SCRegType kind, int32_t number) {
+  SCInst* input = start_.run(op::sys_input);
+  input->SetDstRegWithSize(0, kind, number, 4);
+  graph_->AddToRootSet(input);
+  return input;
+}
+
+// The hardware delivers the ids of the first dimensions up to a highest one, and always that of x.
+void Inputs::DefineIds() {
+  for (int dim = 0; dim < 3; ++dim)
+    if (needsWorkitemId_[dim]) info_->workitemIdComponents = static_cast<uint32_t>(dim);
+  for (int dim = 0; dim <= static_cast<int>(info_->workitemIdComponents); ++dim)
+    workitemId_[dim] = start_.merge(SCREG_VTEMP, {SystemInput(SCREG_V_FIX, dim)});
+  for (int dim = 0; dim < 3; ++dim) {
+    info_->workgroupIdEnable[dim] = needsGroupId_[dim];
+    if (needsGroupId_[dim])
+      groupId_[dim] = start_.merge(SCREG_STEMP, {SystemInput(SCREG_S_FIX, nextScalar_++)});
+  }
+}
+
+// ---- scratch memory ----
+
+void Inputs::LayOutScratch() {
+  uint32_t next = 0;
+  for (int32_t elements : il_->scratchSizes) {
+    scratchPlaces_.push_back(16 * next);
+    next += static_cast<uint32_t>(std::max(elements, 0));
+  }
+  if (next != 0) info_->AddScratchBuffer(1, 4 * next);
+  const bool isWanted =
+      next != 0 || il_->compiler->OptFlagIsOn(SCFLAG_SPILL) || il_->compiler->EnableDebugSupport();
+  if (isWanted) data_.FindOrCreateKind(SC_INTF_INTERNAL_GLOBAL_TABLE);
+}
+
+// The client's internal table has a descriptor of each stage's scratch memory.
+void Inputs::DefineScratch() {
+  const SCInterfaceKindDescriptor* table = data_.FindKind(SC_INTF_INTERNAL_GLOBAL_TABLE);
+  if (!table) return;
+  constexpr uint32_t kComputeScratch = 16;  // in bytes
+  Load(Item(*table, table->size, start_), kComputeScratch, kBufferDwords, start_);
+  graph_->scratchBase = graph_->GetMainEntry()->insts.Last();
+  graph_->AddToRootSet(graph_->scratchBase);
+  graph_->scratchOffset = SystemInput(SCREG_S_FIX, nextScalar_++);
+  scratchOffset_ = start_.merge(SCREG_STEMP, {graph_->scratchOffset});
+}
+
+// ---- descriptors ----
+
+Inputs::Limits Inputs::LimitsOf(SCInterfaceKind kind) const {
+  const SCClientCompileState& client = info_->client();
+  switch (kind) {
+    case SC_INTF_RESOURCE:
+      return {client.apiResourceLimit, client.resourceSplit};
+    case SC_INTF_INTERNAL_RESOURCE:
+      return {client.internalResourceLimit, client.internalResourceSplit};
+    case SC_INTF_SAMPLER:
+      return {client.samplerLimit, client.samplerSplit};
+    case SC_INTF_CONST_BUFFER:
+      return {client.constBufferLimit, client.constBufferSplit};
+    case SC_INTF_UAV:
+      return {client.uavLimit, client.uavSplit};
+    default:
+      return {0, 0};
+  }
+}
+
+SCSource Inputs::Load(const SCSource& table, const SCSource& offset, uint32_t dwords, SCBuilder& b) {
+  SCInst* load = b.run(table.size() == 16 ? op::s_buffer_load_dword : op::s_load_dword, table, offset);
+  return b.add(load, SCREG_STEMP, static_cast<uint16_t>(4 * dwords));
+}
+
+SCSource Inputs::Item(const SCInterfaceBase& item, uint32_t dwords, SCBuilder& b) {
+  if (item.table == 0) return SCSource(item.value);
+  const SCInterfaceIdDescriptor* table = data_.FindId(SC_INTF_EXTENDED_USER_DATA, item.table);
+  if (!table || !table->placed || table->table >= item.table) il_->compiler->Error(SCERR_USER_DATA);
+  return Load(Item(*table, table->size, b), 4 * item.start, dwords, b);
+}
+
+namespace {
+
+// A number that is known now, or one in a register.
+struct Index {
+  Index(uint32_t value) : isKnown(true), value(value), source(value) {}
+  Index(const SCSource& source) : isKnown(false), value(0), source(source) {}
+
+  template <class Compute>
+  Index With(SCBuilder& b, SCOpcode opcode, uint32_t operand, Compute&& compute) const {
+    return isKnown ? Index(compute(value, operand)) : Index(SCSource(b.sop(opcode, source, operand)));
+  }
+  Index Times(uint32_t factor, SCBuilder& b) const {
+    return With(b, op::s_mul_i32, factor, std::multiplies<uint32_t>());
+  }
+
+  bool isKnown;
+  uint32_t value;
+  SCSource source;
+};
+
+}  // namespace
+
+SCSource Inputs::Descriptor(SCInterfaceKind kind, uint32_t id, uint32_t dwords, SCBuilder& b) {
+  const SCInterfaceIdDescriptor* item = data_.FindId(kind, id);
+  if (item && item->placed && IsImmediate(item->dataClass)) return Item(*item, dwords, b);
+  return FromTable<Index>(kind, id, dwords, b);
+}
+
+SCSource Inputs::Descriptor(SCInterfaceKind kind, const SCSource& index, uint32_t dwords, SCBuilder& b) {
+  return FromTable<Index>(kind, index, dwords, b);
+}
+
+template <class Index>
+SCSource Inputs::FromTable(SCInterfaceKind kind, const Index& index, uint32_t dwords, SCBuilder& b) {
+  const SCInterfaceKindDescriptor* table = data_.FindKind(kind);
+  if (!table || !table->placed) il_->compiler->Error(SCERR_USER_DATA);
+  const uint32_t pointerDwords = table->entriesAreBufferDescriptors ? 4 : 2;
+  const uint32_t entryBytes = 4 * ImmedUserDataDWSize(kind, false);
+  SCSource base = Item(*table, table->size, b);
+  const Limits limits = LimitsOf(kind);
+  if (IsIndirect(table->dataClass)) {
+    base = Load(base, 0, pointerDwords, b);
+  } else if (limits.split != 0 && limits.split != limits.entries) {
+    if (limits.split & (limits.split - 1)) il_->compiler->Error(SCERR_USER_DATA);
+    const auto shift = static_cast<uint32_t>(__builtin_ctz(limits.split));
+    const Index part = index.With(b, op::s_lshr_b32, shift, [](uint32_t i, uint32_t n) { return i >> n; });
+    base = Load(base, part.Times(4 * pointerDwords, b).source, pointerDwords, b);
+    const Index entry = index.With(b, op::s_and_b32, limits.split - 1, std::bit_and<uint32_t>());
+    return Load(base, entry.Times(entryBytes, b).source, dwords, b);
+  }
+  return Load(base, index.Times(entryBytes, b).source, dwords, b);
+}
+
+bool Inputs::FindConstant(uint32_t buffer, uint32_t offset, int channel, SCBuilder& b, SCSource* value) {
+  const SCInterfaceIdDescriptor* id = data_.FindId(SC_INTF_CONST_BUFFER, buffer);
+  const SCInterfaceOffsetDescriptor* constant = id ? id->FindOffset(offset) : nullptr;
+  if (!constant || !constant->placed) return false;
+  const uint32_t dword = static_cast<uint32_t>(channel) - constant->channel;
+  if (dword >= constant->size) return false;
+  if (constant->table == 0) {
+    *value = SCSource(constant->value).Dword(dword);
+    return true;
+  }
+  SCInterfaceBase piece = *constant;
+  piece.start += dword;
+  *value = Item(piece, 1, b);
+  return true;
+}
+
+}  // namespace ilc

@@ -1,0 +1,68 @@
+#pragma once
+#include "ilc/bridge/graph.h"
+#include "ilc/bridge/user_data.h"
+#include "sc/emit/stage_info.h"
+#include "sc/ir/builder.h"
+
+namespace ilc {
+
+// What a program has from outside its code: descriptors and tables in user data, and what the hardware puts
+// into registers. All registers are read at the program's start. Subroutines get them from their callers.
+class Inputs {
+ public:
+  // Looks at the program, gives user data its places, and defines the registers.
+  Inputs(CFG* il, sc::SCCFG* graph, sc::SCShaderInfoCS* info, const BlockMap& blocks);
+
+  // The descriptor of one item, in at least so many dwords. `b` stands where it is needed.
+  sc::SCSource Descriptor(SCInterfaceKind kind, uint32_t id, uint32_t dwords, sc::SCBuilder& b);
+  // The same for an index that is only known when the program runs. It has to be scalar.
+  sc::SCSource Descriptor(SCInterfaceKind kind, const sc::SCSource& index, uint32_t dwords, sc::SCBuilder& b);
+  // A constant that lies in user data by itself. False when it doesn't.
+  bool FindConstant(uint32_t buffer, uint32_t offset, int channel, sc::SCBuilder& b, sc::SCSource* value);
+
+  // In a work-group, and that of the group. The program has to name the register that holds it.
+  sc::SCSource WorkitemId(int dim) const { return workitemId_[dim]; }
+  sc::SCSource GroupId(int dim) const { return groupId_[dim]; }
+
+  sc::SCSource ScratchBase() const { return graph_->scratchBase; }
+  sc::SCSource ScratchOffset() const { return scratchOffset_; }
+  // Where a scratch array begins, in bytes of each work-item.
+  uint32_t ScratchPlace(int array) const { return scratchPlaces_[static_cast<uint32_t>(array)]; }
+
+ private:
+  struct Limits {
+    uint32_t entries;
+    uint32_t split;  // entries of each part; 0: the table has no parts
+  };
+
+  void LookAt(const IRInst* inst);
+  void LookAtConstants(const IRInst* load);
+  void LookAtRegister(RegType type, SwizzleOrMaskInfo mask);
+  void PlaceUserData();
+  void DefineUserData();
+  void DefineIds();
+  void LayOutScratch();
+  void DefineScratch();
+  sc::SCInst* SystemInput(sc::SCRegType kind, int32_t number);
+
+  Limits LimitsOf(SCInterfaceKind kind) const;
+  sc::SCSource Item(const SCInterfaceBase& item, uint32_t dwords, sc::SCBuilder& b);
+  sc::SCSource Load(const sc::SCSource& table, const sc::SCSource& offset, uint32_t dwords, sc::SCBuilder& b);
+  template <class Index>
+  sc::SCSource FromTable(SCInterfaceKind kind, const Index& index, uint32_t dwords, sc::SCBuilder& b);
+
+  CFG* const il_;
+  sc::SCCFG* const graph_;
+  sc::SCShaderInfoCS* const info_;
+  sc::SCBuilder start_;  // behind what is defined already
+  UserData data_;
+  bool needsWorkitemId_[3] = {};
+  bool needsGroupId_[3] = {};
+  int32_t nextScalar_ = 0;
+  sc::SCInst* workitemId_[3] = {};
+  sc::SCInst* groupId_[3] = {};
+  sc::SCInst* scratchOffset_ = nullptr;
+  sc::Vector<uint32_t> scratchPlaces_;
+};
+
+}  // namespace ilc

@@ -1,0 +1,219 @@
+#include "ilc/bridge/translator.h"
+
+#include "ilc/bridge/handlers.h"
+#include "ilc/bridge/translate.h"
+#include "ilc/ir/print.h"
+#include "sc/ir/subr_descriptor.h"
+
+namespace ilc {
+
+using namespace sc;
+
+// ---- operations ----
+
+namespace {
+
+struct ScOps {
+  static constexpr SCOpcode none = op::none;
+  struct Row {
+    Op op;
+    SCOpcode opcode;
+  };
+};
+constexpr ScOps::Row kScOps[] = {
+#define CHIP_OP(name, dovr, selk, marb, quen, newer, selkCode, marbCode, quenCode, scName) {name, op::scName},
+#include "ilc/opcodes/chip_ops.def"
+#undef CHIP_OP
+};
+
+// What serves each operation, made once.
+struct OpRow {
+  SCOpcode opcode = op::none;
+  void (*run)(IRTranslator& t, const IRInst* inst) = nullptr;
+};
+struct OpRows {
+  OpRows() {
+    for (const ScOps::Row& row : kScOps) rows[row.op].opcode = row.opcode;
+    for (const Handlers& handlers : {kAluHandlers, kLaneHandlers, kMemoryHandlers, kDataShareHandlers,
+                                     kConstantHandlers, kControlFlowHandlers})
+      for (const Handler& handler : handlers) rows[handler.op].run = handler.run;
+  }
+  OpRow rows[kOpCount];
+};
+const OpRow& RowOf(Op op) {
+  static const OpRows rows;
+  return rows.rows[op];
+}
+
+}  // namespace
+
+void IRTranslator::Unsupported(const IRInst* inst) {
+  const std::string reason = std::string("The chip has no code for ") + inst->info->name;
+  compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, reason.c_str());
+}
+
+SCOpcode IRTranslator::Supported(SCOpcode opcode, const IRInst* inst) {
+  if (opcode == op::none || !target.OpcodeIsSupported(opcode)) Unsupported(inst);
+  return opcode;
+}
+
+SCOpcode IRTranslator::OpcodeOf(const IRInst* inst) { return Supported(RowOf(inst->op()).opcode, inst); }
+
+// ---- the program ----
+
+IRTranslator::IRTranslator(CFG* il)
+    : il(il),
+      compiler(il->compiler),
+      target(*compiler->target),
+      graph(compiler->cfg),
+      info(static_cast<SCShaderInfoCS*>(compiler->shaderInfo)),
+      b(compiler),
+      blocks(il, graph),
+      values(il, graph, blocks, b),
+      inputs(il, graph, info, blocks),
+      order(graph) {}
+
+void IRTranslator::Run() {
+  FrameSubroutines();
+  for (const Block* block : blocks.order()) Translate(block);
+  blocks.AppendTests();
+  EndSubroutines();
+  values.Finish();
+  PassOutsideValues();
+  order.Finish();
+}
+
+void IRTranslator::Translate(const Block* block) {
+  SCBlock* to = blocks.Of(block);
+  b.AtEnd(to);
+  for (const IRInst* inst : block->insts) {
+    const SCInst* last = to->insts.Last();
+    values.Begin(inst);
+    // What the program's control flow needs stands in its blocks.
+    if (const OpRow& row = RowOf(inst->op()); row.run)
+      row.run(*this, inst);
+    else
+      Alu(*this, inst);
+    if (inst->line < 0) continue;
+    for (SCInst* made = to->insts.Last(); made && made != last; made = made->Prev())
+      std::fill_n(made->location, 2, inst->line);
+  }
+  if (!block->IsCall()) return;
+  const SCBlock* callee = blocks.Of(block->subroutine->entry);
+  SCInst* call = b.run(op::call);
+  call->SetDstRegWithSize(0, SCREG_STEMP, compiler->NewTemp(SCREG_STEMP), 8);
+  call->SetSrcLabel(0, const_cast<SCBlock*>(callee));
+  call->SetSrcSubrDescriptor(1, callee->region->AsFuncRegion()->subr);
+  graph->AddToRootSet(call);
+  values.SetCall(block, call);
+}
+
+// ---- subroutines ----
+
+void IRTranslator::FrameSubroutines() {
+  for (const Subroutine* subroutine : il->subroutines) {
+    SCBlock* entry = blocks.Of(subroutine->entry);
+    if (!entry) continue;
+    SubrDescriptor* subr = graph->AppendNewSubrDescriptor();
+    subr->kind = SCSUBR_FUNCTION;
+    subr->returnAddress = {SCREG_UNKNOWN, 0, 8};
+    entry->region->AsFuncRegion()->subr = subr;
+    SCInst* arguments = b.AtEnd(entry).run(op::init_args);
+    SCInst* address = b.run(op::init_ret_addr);
+    address->SetDstRegWithSize(0, SCREG_STEMP, compiler->NewTemp(SCREG_STEMP), 8);
+    graph->AddToRootSet(arguments);
+    graph->AddToRootSet(address);
+    values.SetArguments(subroutine, arguments);
+  }
+}
+
+void IRTranslator::EndSubroutines() {
+  for (const Subroutine* subroutine : il->subroutines) {
+    SCBlock* exit = blocks.Of(subroutine->exit);
+    if (!exit) continue;
+    SCInst* results = b.AtEnd(exit).run(op::ret_values);
+    results->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
+    graph->AddToRootSet(results);
+    values.SetResults(subroutine, results);
+  }
+}
+
+namespace {
+
+// What a function knows a value as that is defined elsewhere.
+struct PassedValue : SCOpndPhaseData {
+  const FuncRegion* func;
+  SCOperand* argument;
+};
+
+SCOperand* ArgumentFor(SCOperand* outside, const FuncRegion* func, SCInst* initArgs) {
+  CompilerBase* compiler = func->header->cfg->compiler;
+  auto* passed = outside->Data<PassedValue>();
+  if (!passed) outside->phaseData = passed = compiler->passArena.New<PassedValue>();
+  if (passed->func == func) return passed->argument;
+  passed->func = func;
+  passed->argument = SCBuilder(compiler).add(initArgs, outside->kind, outside->size);
+  for (SCBlock* caller : func->callSites) {
+    SCInst* call = caller->GetCFInst();
+    call->SetSrcOperand(call->NumSrcs(), outside);
+  }
+  return passed->argument;
+}
+
+}  // namespace
+
+// Descriptors and the like are defined in the main program. Callees come first, as callers hand on what these
+// need.
+void IRTranslator::PassOutsideValues() {
+  for (FuncRegion* func : graph->functions.Reversed()) {
+    if (func->isMain) continue;
+    SCInst* initArgs = func->header->insts.First();
+    while (!initArgs->Is(op::init_args)) initArgs = initArgs->Next();
+    SCInst* retValues = nullptr;
+    for (SCBlock* block = func->header; block != func->exit->Next(); block = block->Next()) {
+      for (SCInst* inst : block->insts) {
+        if (inst->Is(op::ret_values)) retValues = inst;
+        for (uint32_t i = 0; i < inst->NumSrcs(); ++i) {
+          const SCInst* def = inst->GetSrcDef(i);
+          if (!def || def->block->GetOwningFunc() == func) continue;
+          inst->ReplaceSrcOperand(i, ArgumentFor(inst->GetSrcOperand(i), func, initArgs));
+        }
+      }
+    }
+    for (const SCOperand* argument : initArgs->Dsts())
+      func->subr->arguments.push_back({SCREG_UNKNOWN, 0, argument->size});
+    for (const SCInst::src_desc& result : retValues->Srcs())
+      func->subr->results.push_back({SCREG_UNKNOWN, 0, result.size});
+    if (initArgs->NumDsts() == 0) initArgs->SetDstRegWithSize(0, SCREG_UNKNOWN, 0, 4);
+  }
+  for (SCBlock* block : graph->blocks)
+    for (SCInst* inst : block->insts)
+      for (SCOperand* dst : inst->Dsts())
+        if (dst) dst->phaseData = nullptr;
+}
+
+// ---- the way in ----
+
+void TranslateToSC(CFG* cfg) {
+  CompilerBase* compiler = cfg->compiler;
+  if (compiler->targetChip < SCCHIP_VESSA || compiler->targetChip > SCCHIP_QUOR)
+    compiler->Error(SCERR_UNKNOWN_CHIP);
+  if (cfg->shaderType != ShaderType::Compute)
+    compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Only compute programs can be translated");
+  compiler->target = compiler->irArena.New<TargetInfo>(compiler);
+  compiler->cfg = compiler->irArena.New<SCCFG>(compiler);
+  auto* info = compiler->irArena.New<SCShaderInfoCS>(compiler);
+  compiler->shaderInfo = info;
+  const ComputeInfo& compute = cfg->compute;
+  std::copy_n(compute.groupSize, 3, info->workgroupSize);
+  if (compute.groupSize[0] == 0) info->workgroupSize[0] = static_cast<uint32_t>(compute.flatGroupSize);
+  compiler->maxGroupSize = info->GetMaxThreadGroupSize();
+  info->ldsByteSize = static_cast<uint32_t>(compute.ldsBytes);
+  info->gdsByteSize = static_cast<uint32_t>(compute.gdsBytes);
+  info->dx10Clamp = true;
+
+  IRTranslator(cfg).Run();
+  compiler->passArena.ReleaseInternal();
+}
+
+}  // namespace ilc
