@@ -193,6 +193,9 @@ class Parser {
       Record(line, &cfg_->uavs[static_cast<uint32_t>(line.Number() & 0xFFF)]);
     } else if (line.TakeWord("resource")) {
       Record(line, &cfg_->resources[static_cast<uint32_t>(line.Number() & 0xFFF)]);
+    } else if (line.TakeWord("scratch")) {
+      const auto number = static_cast<uint32_t>(line.Number() & 0xFFF);
+      cfg_->scratchSizes[number] = static_cast<int32_t>(line.Number());
     } else {
       for (int i = 0; i < 6; ++i) {
         if (!line.TakeWord(kStages[i])) continue;

@@ -230,6 +230,8 @@ std::string ToText(const CFG& cfg) {
     const std::string fields = braces.Take();
     if (!fields.empty()) text += "resource " + Text(i) + fields + "\n";
   }
+  for (uint32_t i = 0; i < cfg.scratchSizes.size(); ++i)
+    text += "scratch " + Text(i) + " " + Text(cfg.scratchSizes[i]) + "\n";
   if (cfg.inSsa) text += "ssa\n";
   for (const Block* block : cfg.blocks) text += ToText(*block);
   return text;

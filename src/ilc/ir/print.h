@@ -9,6 +9,7 @@ namespace ilc {
 //
 //   compute {groupSize (64, 1, 1), ldsBytes 1024}   the stage and what it declares
 //   uav 0 {kind 1}
+//   scratch 0 5                                      an array in scratch memory, and how many elements it has
 //   B0 ENTRY -> B1                                   block, kind (none: a simple one), successors
 //     %0:K[-1] = IrLoadConst {x 1.0, y 5i}           a literal: a float and an integer
 //   B1 IF_HEADER (B0) -> B2, B3 {footer B4}          predecessors, in the order of the phis' inputs

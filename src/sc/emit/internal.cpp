@@ -109,9 +109,8 @@ void AddUserData(Assembler& a, const SCInstInternalOp0* inst, SCUserDataClass da
   a.SetMaxSRegs(reg);
   const auto first = static_cast<uint32_t>(reg->num), count = reg->DwordSize();
   a.Assert(first + count <= 16, "Interface Sreg overflow, greater than HW limit of 16");
-  // Of a constant, bits 0 and 1 choose the component.
-  const uint32_t value =
-      dataClass == IMM_ALU_FLOAT_CONST ? (inst->inputValue & 0x3ffff) * 4 : inst->inputValue & 0xffffff;
+  // A constant's has its buffer's number above its place.
+  const uint32_t value = dataClass == IMM_ALU_FLOAT_CONST ? inst->inputValue : inst->inputValue & 0xffffff;
   a.shaderInfo->AddUserDataElement({dataClass, value, first, count}, !inst->Has(SCINST_REMOVED));
 }
 

@@ -25,6 +25,172 @@ B0 ENTRY -> B1
   UAV[0].x___ = IrUavStore R[2], R[1].xxxx {uav 0}
 B1 EXIT
 )"},
+    // Each work-item adds up, leaves some iterations early, and the loop at a number of its own.
+    {"LoopsWithBreaksAndContinues", 2, R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 1}
+B0 ENTRY -> B1
+  R[1] = IrMovFloat 0i
+  R[3] = IrAndInt A_TID[0].xxxx, 15i
+B1 LOOP_HEADER (B0, B20) -> B2, B21 {footer B20, exit B22}
+  IrLoopStart 12i
+B2 -> B3
+  R[1]._y__ = IrAddInt R[1], 1i
+B3 IF_HEADER -> B4, B6 {then B4, else B6, footer B7}
+  IrCmp2 R[1].yyyy, R[3].xxxx {relation gt}
+B4 -> B5
+  R[1].__z_ = IrMovFloat 77i
+B5 BREAK -> B22 {loop B1}
+B6 -> B7
+B7 IF_FOOTER -> B8
+  R[4] = IrAndInt R[1].yyyy, 3i
+B8 IF_HEADER -> B9, B11 {then B9, else B11, footer B12}
+  IrCmp1D R[4].xxxx {relation int_eq}
+B9 -> B10
+B10 CONTINUE -> B20 {loop B1}
+B11 -> B12
+B12 IF_FOOTER -> B13
+  R[1].x___ = IrAddInt R[1], R[1].yyyy
+B13 LOOP_HEADER (B12, B15) -> B14, B16 {footer B15, exit B17}
+  IrLoopStart 3i
+B14 -> B15
+  R[1].x___ = IrMulLowInt R[1], 3i
+B15 LOOP_FOOTER -> B13
+B16 -> B17
+B17 POST_LOOP_FOOTER -> B18
+B18 -> B20
+B20 LOOP_FOOTER -> B1
+B21 -> B22
+B22 POST_LOOP_FOOTER -> B23
+B23 -> B24
+  R[5] = IrLshlInt A_TID[0].xxxx, 4i
+  UAV[0].xyz_ = IrUavStore R[1], R[5] {uav 0}
+B24 EXIT
+)"},
+    // A switch, as loops with breaks stand for it: nobody ever goes back to the header. One case leaves on
+    // both sides of an if.
+    {"LoopsThatRunOnce", 1, R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 1}
+B0 ENTRY -> B1
+  R[1] = IrMovFloat 5i
+  R[3] = IrAndInt A_TID[0].xxxx, 3i
+B1 LOOP_HEADER (B0, B20) -> B2 {while, footer B20, exit B22}
+  IrWhileStart
+B2 IF_HEADER -> B3, B9 {then B3, else B9, footer B10}
+  IrCmp1D R[3].xxxx {relation int_eq}
+B3 IF_HEADER -> B4, B6 {then B4, else B6, footer B8}
+  IrCmp2 A_TID[0].xxxx, 32i {relation ltu}
+B4 -> B5
+  R[1].x___ = IrAddInt R[1], 100i
+B5 BREAK -> B22 {loop B1}
+B6 -> B7
+  R[1].x___ = IrAddInt R[1], 200i
+B7 BREAK -> B22 {loop B1}
+B8 IF_FOOTER -> B10
+B9 -> B10
+B10 IF_FOOTER -> B11
+  R[1].x___ = IrMulLowInt R[1], R[3]
+B11 -> B12
+B12 BREAK -> B22 {loop B1}
+B20 LOOP_FOOTER -> B1
+B22 POST_LOOP_FOOTER -> B23
+B23 -> B24
+  R[5] = IrLshlInt A_TID[0].xxxx, 2i
+  UAV[0].x___ = IrUavStore R[1], R[5] {uav 0}
+B24 EXIT
+)"},
+    {"Subroutines", 1, R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 1}
+B0 ENTRY -> B1
+  R[1] = IrMovFloat (0i, 7i, 0i, 0i)
+  R[2] = IrMovFloat A_TID[0].xxxx
+B1 LOOP_HEADER (B0, B6) -> B2, B7 {footer B6, exit B8}
+  IrLoopStart 6i
+B2 IF_HEADER -> B3, B4 {then B3, else B4, footer B5}
+  IrCmp2 R[1].xxxx, 500i {relation gt}
+B3 -> B9
+B9 BREAK -> B8 {loop B1}
+B4 -> B12
+  R[1].x___ = IrAddInt R[1], R[2]
+B12 CALL_BLOCK -> B5 {callee B20}
+B5 IF_FOOTER -> B6
+B6 LOOP_FOOTER -> B1
+B7 -> B8
+B8 POST_LOOP_FOOTER -> B13
+B13 CALL_BLOCK -> B10 {callee B20}
+B10 -> B11
+  R[4] = IrLshlInt A_TID[0].xxxx, 4i
+  UAV[0] = IrUavStore R[1], R[4] {uav 0}
+B11 EXIT
+B20 SUBR_ENTRY -> B21 {exit B22, function 1}
+B21 -> B30
+  R[1]._y__ = IrAddInt R[1].xxxx, R[1]
+B30 CALL_BLOCK -> B31 {callee B40}
+B31 -> B22
+  R[1].__z_ = IrAddInt R[1], R[7].xxxx
+B22 SUBR_EXIT
+B40 SUBR_ENTRY -> B41 {exit B42, function 2}
+B41 -> B42
+  R[6] = IrAndInt R[1].yyyy, 1020i
+  R[7].x___ = IrUavLoad UAV[0], R[6] {uav 0, offset 2048}
+B42 SUBR_EXIT
+)"},
+    // The group turns its numbers round, by way of its memory.
+    {"GroupMemory", 2, R"(compute {groupSize (256, 1, 1), ldsBytes 1024}
+uav 0 {kind 1}
+B0 ENTRY -> B2
+  R[1] = IrLshlInt I_TID[0].xxxx, 2i
+  R[2] = IrLshlInt A_TID[0].xxxx, 2i
+  R[3].x___ = IrUavLoad UAV[0], R[2] {uav 0}
+  LDS[0] = IrLDSWrite R[1], R[3].xxxx
+B2 BARRIER -> B3
+  IrFence {threads, lds}
+B3 -> B4
+  R[4] = IrXorInt R[1], 1020i
+  R[5] = IrLDSRead R[4]
+  LDS[0] = IrLDSAdd R[1], 3i
+B4 BARRIER -> B5
+  IrFence {threads, lds}
+B5 -> B1
+  R[6] = IrLDSRead R[4]
+  R[6] = IrSubInt R[6], R[5]
+  R[5] = IrAddInt R[5], R[6]
+  UAV[0].x___ = IrUavStore R[5], R[2] {uav 0}
+B1 EXIT
+)"},
+    {"Atomics", 1, R"(compute {groupSize (64, 1, 1), ldsBytes 16}
+uav 0 {kind 1}
+B0 ENTRY -> B1
+  R[1] = IrAndInt A_TID[0].xxxx, 7i
+  R[1] = IrLshlInt R[1], 2i
+  UAV[0] = IrUavAdd A_TID[0].xxxx, R[1] {uav 0}
+  UAV[0] = IrUavUmax 99i, 64i {uav 0}
+  UAV[0] = IrUavXor A_TID[0].xxxx, 68i {uav 0}
+  R[2].x___ = IrUavAdd 0i, 72i {uav 0}
+  R[3] = IrLshlInt A_TID[0].xxxx, 2i
+  UAV[0].x___ = IrUavStore R[2], R[3] {uav 0, offset 256}
+B1 EXIT
+)"},
+    {"ScratchArrays", 1, R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 1}
+scratch 0 5
+scratch 1 3
+B0 ENTRY -> B1
+  R[1] = IrAndInt A_TID[0].xxxx, 3i
+  SMB[0] = IrScratchStore 11i, 0i {buffer 0}
+  SMB[0] = IrScratchStore 22i, 1i {buffer 0}
+  SMB[0] = IrScratchStore 33i, 2i {buffer 0}
+  SMB[0] = IrScratchStore 44i, 3i {buffer 0}
+  SMB[1] = IrScratchStore 55i, 1i {buffer 1}
+  SMB[0]._y__ = IrScratchStore A_TID[0].xxxx, R[1] {buffer 0, offset 1}
+  R[2] = IrScratchLoad SMB[0], R[1] {buffer 0}
+  R[3] = IrScratchLoad SMB[1], 1i {buffer 1}
+  R[2].__z_ = IrMovFloat R[3]
+  R[4] = IrScratchLoad SMB[0], R[1] {buffer 0, offset 1}
+  R[2].___w = IrMovFloat R[4].yyyy
+  R[5] = IrLshlInt A_TID[0].xxxx, 4i
+  UAV[0] = IrUavStore R[2], R[5] {uav 0}
+B1 EXIT
+)"},
 };
 
 class Programs : public testing::TestWithParam<Program> {};

@@ -16,6 +16,7 @@ std::string Again(const std::string& text) {
 TEST(Text, AProgramOnRegistersComesBackAsItWas) {
   const std::string text = R"(compute {groupSize (64, 1, 1), ldsBytes 256}
 uav 0 {kind 1}
+scratch 0 5
 B0 ENTRY -> B2
   %0:K[-1] = IrLoadConst {x 1.0, y -5i, z f0x7fc00000, w name20:3}
 B2 LOOP_HEADER (B0, B6) -> B3 {footer B6, exit B7, while, breaks 1}

@@ -15,7 +15,7 @@ TEST(Inputs, AreCountedAndAskedFor) {
     v0:12 = init_opnd
     v4 = init_opnd
     s20:8 = init_opnd {kind 20}
-    s4 = init_opnd {kind 6, value 5}
+    s4 = init_opnd {kind 6, value 3145748}
     s8:16 = init_opnd {kind 16, value 3, removed}
   )",
                   VertexInfo);
@@ -27,7 +27,7 @@ TEST(Inputs, AreCountedAndAskedFor) {
   ASSERT_EQ(info->userElements.size(), 2u);
   const SCUserElement constant = info->userElements[0], table = info->userElements[1];
   EXPECT_EQ(constant.element.dataClass, IMM_ALU_FLOAT_CONST);
-  EXPECT_EQ(constant.element.value, 20u);
+  EXPECT_EQ(constant.element.value, 3u << 20 | 20);
   EXPECT_EQ(constant.element.firstRegister, 4u);
   EXPECT_TRUE(constant.used);
   EXPECT_EQ(table.element.dataClass, PTR_VERTEX_BUFFER_TABLE);
