@@ -15,7 +15,7 @@ namespace fe::test {
 namespace {
 
 Compiled compileCplusplus(const std::string& source, const std::function<void()>& inspect = {}) {
-  return compile(source, {"--c++"}, inspect);
+  return compile(source, {"--c++", "--diag_suppress=2326"}, inspect);
 }
 
 TEST(Cplusplus, FindsNamesInItsOwnWay) {
@@ -63,6 +63,59 @@ TEST(Cplusplus, OverloadsFunctions) {
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileCplusplus(source).messages(), messages) << source;
+}
+
+TEST(Cplusplus, LooksInNamespaces) {
+  const std::string program = R"(
+namespace a {
+int f(int x) { return x + 1; }
+namespace b { int f(float); struct S { int v; }; enum E { e = 7 }; typedef int I; const int N = 3; }
+int g(int x) { return f(x) + b::f(1.0f) + b::N; }
+}
+namespace a { namespace b { int f(float y) { return y * 2 + N; } } int h(int); }
+namespace c = a::b;
+namespace { int hidden(int i) { return i; } }
+int a::h(int x) { return f(x) * hidden(10); }
+using a::g;
+)";
+  const std::pair<std::string, std::string> cases[] = {
+      {"int t() { using c::e; struct a::b::S s = {e}; c::S r = s; return r.v + g(1) + a::h(hidden(2)); }",
+       ""},
+      // Two functions of one name are overloads, wherever they come from.
+      {"using namespace a; int t() { using namespace c; I i[N]; i[0] = 1; return f(i[0]) + f(1.0f); }", ""},
+      {"int f(char c) { return c; } using a::f; int t() { return f('a') + f(1); }", ""},
+      // An inner name hides the outer ones, also those of a nominated namespace.
+      {"namespace d { using namespace a; int f(int, int); int t() { return f(1); } }", "12: error 168"},
+      {"namespace x { int v(int); }\nnamespace y { float v(int); }\nusing namespace x; using namespace y;\n"
+       "int t() { return v(1); }",
+       "15: error 311"},
+      {"namespace x { struct v {}; } namespace y { int v(int); }\nusing namespace x; using namespace y;\n"
+       "int t() { return v(1); }",
+       "14: error 269"},
+      {"namespace x { int u(); } namespace y { using namespace x; } namespace x { using namespace y; }\n"
+       "int t() { return x::u() + y::u() + y::v; }",
+       "13: error 20"},
+      {"int a::y(int i) { return i; }", "12: error 745"},
+      {"int a::f(float x) { return x; }", "12: error 496"},
+      {"int a::b::f(int x) { return x; }", "12: error 496"},
+      {"int ::y(int i) { return i; }", "12: error 285"},
+      {"void t() { namespace n { } }", "12: error 727"},
+      {"namespace a = c;", "12: error 250"},
+      {"using namespace g;", "12: error 728"},
+      {"using a::nothing;", "12: error 20"},
+      {"using f;", "12: error 730"},
+      {"using a::b;", "12: error 731"},
+      {"int g(int x) { return x; }", "12: error 150"},
+      {"extern \"Q\" int q(int);", "12: error 339"},
+      {"extern \"C\" { int q(int); }\nextern \"C\" int q(int i) { return i; } int q(int, int); int t() { "
+       "return "
+       "q(q(1), 1); }",
+       ""},
+      {"int q(int);\nextern \"C\" int q(int);", "13: error 340"},
+      {"namespace {\n", "0: error 67"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileCplusplus(program + source).messages(), messages) << source;
 }
 
 a_token_cache tokensOf(std::string_view text) {

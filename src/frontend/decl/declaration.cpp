@@ -3,6 +3,7 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
+#include "frontend/il/entity_lists.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/scope_stack.h"
@@ -13,6 +14,7 @@ namespace fe {
 namespace {
 
 bool is_declarator_start() {
+  if (curr_token == tok_colon_colon) return true;
   return curr_token == tok_identifier || curr_token == tok_star || curr_token == tok_lparen;
 }
 
@@ -34,6 +36,7 @@ void declaration_without_declarator(const a_decl_specifiers& specifiers) {
 // Tells whether it was a function definition.
 bool scan_init_declarator(const a_decl_specifiers& specifiers) {
   const a_stop_token comma(tok_comma);
+  const a_scope_depth_guard scopes;  // a qualified name opens its scope up to the end of the declaration
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
   declarator(state);
   const bool is_typedef = state.storage_class == sc_typedef;
@@ -74,10 +77,13 @@ void skip_stray_block() {
   loop_token(tok_rbrace);
 }
 
-void file_scope_declaration() {
+}  // namespace
+
+void namespace_scope_declaration() {
   const a_stop_token semicolon(tok_semicolon);
   select_curr_construct_pragmas();
   loop_token(tok_extension);
+  if (is_cplusplus() && scan_special_declaration()) return cannot_bind_to_curr_construct();
   if (is_decl_start() || is_declarator_start()) {
     ordinary_declaration();
   } else if (curr_token == tok_asm) {
@@ -95,17 +101,19 @@ void file_scope_declaration() {
   cannot_bind_to_curr_construct();
 }
 
-}  // namespace
-
-void translation_unit() {
-  get_token();
-  while (curr_token != tok_end_of_source) {
+void scan_declarations_before(a_token_kind end) {
+  while (curr_token != end && curr_token != tok_end_of_source) {
     const a_debug_trace trace(3, "declaration");
     const uint64_t first_token = curr_token_sequence_number;
     check_for_stdc_pragmas();
-    file_scope_declaration();
+    namespace_scope_declaration();
     if (curr_token_sequence_number == first_token) get_token();
   }
+}
+
+void translation_unit() {
+  get_token();
+  scan_declarations_before(tok_end_of_source);
   check_for_stdc_pragmas();
   process_curr_token_pragmas();
 }
@@ -114,6 +122,7 @@ void local_declaration() {
   check_stack();
   const a_stop_token semicolon(tok_semicolon);
   loop_token(tok_extension);
+  if (is_cplusplus() && scan_special_declaration()) return;
   ordinary_declaration();
 }
 
@@ -127,7 +136,12 @@ a_symbol* enter_local_symbol(a_symbol_kind kind, a_locator& locator) {
 
 a_scope* il_scope_for_declaration(a_source_correspondence& entity) {
   entity.is_local_to_function = innermost_function_scope != nullptr;
-  return ensure_il_scope_exists(decl_scope());
+  a_scope* scope = ensure_il_scope_exists(decl_scope());
+  if (!is_cplusplus() || !has_members(scope->kind)) return scope;
+  // What classes and namespaces declare is listed in the scope around them, so that the back end sees it.
+  set_parent_scope(entity, scope);
+  while (has_members(scope->kind)) scope = scope->parent;
+  return scope;
 }
 
 void attach_decl_attributes(const a_decl_parse_state& state, void* entity, an_il_entry_kind kind) {

@@ -10,6 +10,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/integers.h"
@@ -163,14 +164,19 @@ class a_declarator_scanner {
   }
 
   void scan_declarator_id() {
-    if (curr_token == tok_identifier && state_.context != a_decl_context::type_name) {
+    if (state_.context != a_decl_context::type_name && scan_qualified_name(name_options())) {
       state_.locator = locator_for_curr_id;
       state_.locator.symbol = nullptr;
+      if (state_.locator.qualified) open_scope_of_name(state_.locator);
       get_token();
     } else if (!may_be_abstract()) {
       state_.locator = make_error_locator();
       syntax_error(ec_exp_identifier);
     }
+  }
+
+  unsigned name_options() const {
+    return qn_is_declarator | (state_.context == a_decl_context::ordinary ? qn_none : qn_no_qualifier);
   }
 
   void scan_parameter_list(a_source_position position) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/compare.h"
@@ -11,7 +12,17 @@
 
 namespace fe {
 
-a_redecl_info find_linked_symbol(const a_locator& locator, const a_type* routine_type) {
+namespace {
+
+// What is wrong with a declaration that isn't compatible with an earlier one of its scope.
+an_error_code objection_to_redeclaration(const a_symbol* earlier, const a_type* type) {
+  const bool is_overload = is_cplusplus() && earlier->kind == sk_routine && is_function_type(type);
+  return is_overload ? ec_return_type_cannot_distinguish_functions : ec_not_compatible_with_previous_decl;
+}
+
+}  // namespace
+
+a_redecl_info find_linked_symbol(a_locator& locator, const a_type* routine_type) {
   if (locator.error_name) return {};
   a_locator sought = locator;
   a_symbol* in_scope =
@@ -25,13 +36,28 @@ a_redecl_info find_linked_symbol(const a_locator& locator, const a_type* routine
       return member->kind == sk_routine && param_types_are_identical(member->routine->type, routine_type);
     });
   }
+  if (locator.qualified && !info.linked_symbol) report_undeclared_member(locator, info.functions);
   return info;
 }
 
-// What is wrong with a declaration that isn't compatible with an earlier one of its scope.
-static an_error_code objection_to_redeclaration(const a_symbol* earlier, const a_type* type) {
-  const bool is_overload = is_cplusplus() && earlier->kind == sk_routine && is_function_type(type);
-  return is_overload ? ec_return_type_cannot_distinguish_functions : ec_not_compatible_with_previous_decl;
+void report_undeclared_member(a_locator& locator, const a_symbol* functions) {
+  if (!locator.qualified->is_qualified() || locator.error_name) return;
+  const a_scope* scope = locator.qualified->scope;
+  const std::string_view name = locator.header->text();
+  if (functions)
+    pos_diagnostic(ec_no_match_for_type_of_overloaded_function, locator.position, functions);
+  else if (!scope || scope->kind == sck_file)
+    pos_diagnostic(ec_name_not_found_in_file_scope, locator.position, name);
+  else
+    pos_diagnostic(ec_not_an_actual_member, locator.position, symbol_of_scope(*scope), name);
+  locator.error_name = true;
+}
+
+bool in_unnamed_namespace() {
+  const a_scope* scope = is_cplusplus() ? innermost_namespace_scope() : nullptr;
+  while (scope && scope->kind == sck_namespace && scope->assoc_namespace->source_corresp.name)
+    scope = scope->parent;
+  return scope && scope->kind == sck_namespace;
 }
 
 bool reconcile_with_earlier_declaration(a_decl_parse_state& state, const a_redecl_info& info,

@@ -15,11 +15,18 @@ struct a_redecl_info {
   a_symbol* functions = nullptr;
 };
 
-// For a function, `routine_type` chooses among overloads.
-a_redecl_info find_linked_symbol(const a_locator& locator, const a_type* routine_type = nullptr);
+// For a function, `routine_type` chooses among overloads. A qualified name that isn't declared yet is an
+// error.
+a_redecl_info find_linked_symbol(a_locator& locator, const a_type* routine_type = nullptr);
+
+// In C++, whether the innermost namespace or one around it has no name: no other unit sees what it declares.
+bool in_unnamed_namespace();
 
 // Whether what is declared has C's language linkage: in C always, in C++ in an `extern "C"`.
 inline thread_local bool in_c_linkage_specification = false;
+
+// A qualified name can only be declared again. `functions` has those of other types, if there are any.
+void report_undeclared_member(a_locator& locator, const a_symbol* functions = nullptr);
 
 // Whether the declaration goes on with the entity of `info`. One of another kind, or one whose type doesn't
 // go with the new one, is reported, and the locator is marked.

@@ -29,13 +29,15 @@ bool storage_class_is_allowed(a_storage_class storage_class) {
          (storage_class == sc_extern || storage_class == sc_static);
 }
 
-// The type with the address space as its only qualifier, or as that of its elements.
+// The type with the address space as its only qualifier, or as that of its elements. In C++ it stays `const`,
+// which decides the linkage.
 a_type* moved_to_address_space(a_type* type, an_address_space space) {
   std::vector<a_targ_size_t> bounds;
   for (; is_array_type(type); type = array_element_type(type)) {
     bounds.push_back(f_skip_typerefs(type)->number_of_elements);
   }
-  type = f_make_qualified_type(make_unqualified_type(type), getAddressSpaceQualifier(space));
+  const a_type_qualifier_set kept = is_cplusplus() ? f_get_type_qualifiers(type) & TQ_CONST : TQ_NONE;
+  type = f_make_qualified_type(make_unqualified_type(type), kept | getAddressSpaceQualifier(space));
   for (auto bound = bounds.rbegin(); bound != bounds.rend(); ++bound) type = make_array_type(type, *bound);
   return type;
 }

@@ -64,9 +64,7 @@ struct a_decl_parse_state {
 };
 
 inline bool is_opencl() { return settings.kiv_opencl_language_version != opencl_none; }
-inline bool function_pointers_are_allowed() {
-  return !is_opencl() || settings.kiv_opencl_enable_relaxlang;
-}
+inline bool function_pointers_are_allowed() { return !is_opencl() || settings.kiv_opencl_enable_relaxlang; }
 
 // Specifiers.
 
@@ -93,6 +91,12 @@ void declarator(a_decl_parse_state& state);
 a_type* function_declarator(a_func_info& info, bool is_kernel);
 // The entry for a parameter whose declarator has been scanned.
 a_param_type* declare_parameter(a_decl_parse_state& state);
+
+// A declaration of C++ that doesn't begin with specifiers. False, without an effect, at any other token.
+bool scan_special_declaration();
+// A declaration of the file scope or a namespace.
+void namespace_scope_declaration();
+void scan_declarations_before(a_token_kind end);
 
 // Declarers.
 

@@ -250,7 +250,8 @@ void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
   } else if (state.storage_class != sc_extern && state.storage_class != sc_unspecified) {
     pos_diagnostic(ec_bad_function_storage_class, position);
   }
-  state.storage_class = is_definition ? sc_unspecified : sc_extern;
+  const bool is_hidden = !state.specifiers.is_kernel && in_unnamed_namespace();
+  state.storage_class = is_hidden ? sc_static : is_definition ? sc_unspecified : sc_extern;
 }
 
 bool body_follows(const a_decl_parse_state& state) {

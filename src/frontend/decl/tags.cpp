@@ -4,12 +4,14 @@
 #include <cstring>
 
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/linkage.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/positions.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -64,7 +66,9 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
   if (curr_token == tok_lbrace) use = a_tag_use::definition;
   if (curr_token == tok_semicolon && starts_declaration) use = a_tag_use::forward_declaration;
 
+  if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
   a_symbol* symbol = find_tag(kind, locator, use);
+  if (!symbol && locator.qualified) report_undeclared_member(locator);
   is_declaration = !symbol || use != a_tag_use::reference;
   if (!symbol) symbol = declare_tag(kind, locator);
   if (!is_declaration) {
@@ -97,7 +101,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   an_attribute* attributes = scan_attributes(al_tag_name);
 
   a_symbol* symbol;
-  if (curr_token == tok_identifier) {
+  if (scan_qualified_name(qn_is_declarator)) {
     symbol = scan_tag_name(kind, starts_declaration, specifiers.declares_something);
   } else if (curr_token == tok_lbrace) {
     symbol = declare_tag(kind, unnamed);
@@ -127,6 +131,7 @@ an_attribute* scan_end_of_tag_definition() {
 }
 
 a_type* class_specifier(a_decl_specifiers& specifiers, bool starts_declaration) {
+  const a_scope_depth_guard scopes;  // a definition can stand outside its scope
   a_type* type = scan_tag_head(specifiers, starts_declaration);
   if (!type) return error_type();
   if (specifiers.defines_tag) scan_class_definition(type);

@@ -75,6 +75,8 @@ bool starts_declaration(a_token_kind token, const a_symbol_header* name) {
     case tok_static:
     case tok_typedef:
     case tok_attribute:
+    case tok_namespace:
+    case tok_using:
       return true;
     default:
       return starts_type(token, name);

@@ -64,11 +64,18 @@ void redeclare_variable(a_decl_parse_state& state, a_variable* variable, const a
   if (!state.symbol) enter_variable_symbol(state, variable);
 }
 
+// In C++, a constant needs no `static` to stand in a header.
+bool is_private_to_unit(const a_decl_parse_state& state) {
+  if (in_unnamed_namespace()) return true;
+  return state.storage_class == sc_unspecified && is_const_qualified_type(state.type);
+}
+
 void declare_variable_with_linkage(a_decl_parse_state& state, bool has_initializer) {
   if (has_initializer && at_namespace_scope() && state.storage_class == sc_extern)
     state.storage_class = sc_unspecified;
   const a_redecl_info info = find_linked_symbol(state.locator);
   a_variable* variable = earlier_variable(info);
+  if (is_cplusplus() && !variable && is_private_to_unit(state)) state.storage_class = sc_static;
   if (reconcile_with_earlier_declaration(state, info, variable ? variable->type : nullptr)) {
     redeclare_variable(state, variable, info);
     if (has_initializer) {

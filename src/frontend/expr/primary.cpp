@@ -153,6 +153,7 @@ an_operand scan_identifier() {
   locator.symbol = nullptr;
   if (locator.error_name) return take_token_as(make_error_operand());
   a_symbol* symbol = normal_id_lookup(locator);
+  if (locator.error_name) return take_token_as(make_error_operand());
   return take_token_as(operand_for_symbol(symbol ? symbol : declare_undefined_name(locator)));
 }
 

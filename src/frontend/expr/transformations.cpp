@@ -1,5 +1,6 @@
 // Reads lvalues, lets arrays and functions decay, and takes addresses. Where a constant is needed the
 // result is one, or an error.
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
@@ -46,7 +47,7 @@ void read_lvalue_as_constant(an_operand& operand) {
   if (const a_constant* literal = compound_literal_constant(operand)) {
     replace_operand(operand, make_constant_operand(*literal));
   } else if (const a_constant* value = variable ? var_constant_value(variable) : nullptr) {
-    pos_diagnostic(ec_const_var_in_C_const_expr, operand.position);
+    if (!is_cplusplus()) pos_diagnostic(ec_const_var_in_C_const_expr, operand.position);
     a_constant number;
     number.kind = value->kind;
     number.type = rvalue_type(operand.type);

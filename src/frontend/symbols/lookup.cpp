@@ -11,6 +11,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/using_directives.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -42,32 +43,94 @@ a_symbol* innermost_on_chain(const a_symbol_header* header, a_name_space name_sp
   return symbol;
 }
 
-// The same for members of the scopes that are open, down to the scope of `local`.
-a_symbol* innermost_member(const a_symbol_header* header, bool is_tag, const a_symbol* local) {
+// A tag is an ordinary name, too; in one scope the other name hides it.
+a_symbol* innermost_on_chains(const a_symbol_header* header, bool is_tag) {
+  a_symbol* tag = innermost_on_chain(header, ns_tag);
+  if (is_tag) return tag;
+  a_symbol* symbol = innermost_on_chain(header, ns_ordinary);
+  return symbol && (!tag || symbol->scope_number >= tag->scope_number) ? symbol : tag;
+}
+
+a_symbol* own_member(const a_scope* scope, const a_symbol_header* header, bool is_tag) {
+  a_symbol* symbol = is_tag ? nullptr : find_in_member_table(scope, header);
+  return symbol ? symbol : find_in_member_table(scope, header, true);
+}
+
+struct a_found_name {
+  a_symbol* symbol = nullptr;
+  bool is_ambiguous = false;
+};
+
+// What a scope's own symbol and the nominated namespaces whose members seem to stand beside it have.
+a_found_name find_with_nominated(a_symbol* own, const a_scope* scope, const a_symbol_header* header,
+                                 bool is_tag) {
+  const std::vector<a_nomination>& nominations = active_nominations();
+  if (nominations.empty()) return {skip_projection(own)};
+  a_lookup_set found;
+  found.add(own);
+  for (const a_nomination& nomination : nominations)
+    if (nomination.seen_in == scope) found.add(own_member(nomination.nominated, header, is_tag));
+  return {found.symbol(), found.is_ambiguous()};
+}
+
+// The scopes with members are searched from the innermost outwards, up to that of the innermost local name.
+a_found_name innermost_name(const a_symbol_header* header, bool is_tag) {
+  a_symbol* local = innermost_on_chains(header, is_tag);
   const a_scope_number number_of_local = local ? local->scope_number : file_scope_number;
   for (int depth = innermost_scope().member_scope_depth; depth;
        depth = scope_stack[depth - 1].member_scope_depth) {
-    if (scope_stack[depth].number <= number_of_local) break;
-    if (a_symbol* member = find_member(scope_stack[depth].il_scope, header, is_tag)) return member;
+    const a_scope_stack_entry& entry = scope_stack[depth];
+    if (entry.number <= number_of_local) break;
+    if (entry.kind != sck_namespace) {
+      a_symbol* member = is_tag ? nullptr : find_member(entry.il_scope, header);
+      if (!member) member = find_member(entry.il_scope, header, true);
+      if (member) return {member};
+      continue;
+    }
+    const a_found_name found =
+        find_with_nominated(own_member(entry.il_scope, header, is_tag), entry.il_scope, header, is_tag);
+    if (found.symbol) return found;
   }
-  return nullptr;
+  if (number_of_local != file_scope_number) return {skip_projection(local)};
+  return find_with_nominated(local, scope_stack[file_scope_depth].il_scope, header, is_tag);
 }
 
-a_symbol* innermost_symbol(const a_symbol_header* header, a_name_space name_space) {
-  a_symbol* local = innermost_on_chain(header, name_space);
-  a_symbol* member = innermost_member(header, name_space == ns_tag, local);
-  return member ? member : local;
+// Builtins are declared once a name is looked up that nothing hides.
+a_found_name innermost_declared_name(a_symbol_header* header) {
+  const a_found_name found = innermost_name(header, false);
+  const bool hides_builtins = found.symbol && found.symbol->scope_number > file_scope_number;
+  if (!header->pending_builtins || hides_builtins) return found;
+  declare_pending_builtins(header);
+  return innermost_name(header, false);
 }
 
-a_symbol* qualified_id_lookup(const a_locator& locator) {
+bool is_qualified(const a_locator& locator) { return locator.qualified && locator.qualified->is_qualified(); }
+
+a_found_name qualified_name(const a_locator& locator, bool is_tag = false) {
   const a_scope* scope = locator.qualified->scope;
-  if (!scope) return nullptr;
-  const auto find = [&](a_name_space name_space) {
-    return scope->kind == sck_file ? find_in_scope(locator.header, name_space, file_scope_number)
-                                   : find_member(scope, locator.header, name_space == ns_tag);
-  };
-  a_symbol* symbol = find(ns_ordinary);
-  return symbol ? symbol : find(ns_tag);
+  if (!scope) return {};
+  if (scope->kind == sck_class_struct_union || scope->kind == sck_enum) {
+    a_symbol* symbol = is_tag ? nullptr : find_member(scope, locator.header);
+    return {symbol ? symbol : find_member(scope, locator.header, true)};
+  }
+  a_lookup_set found;
+  if (scope->kind == sck_file) {
+    if (!is_tag) found.add(find_in_scope(locator.header, ns_ordinary, file_scope_number));
+    if (found.is_empty()) found.add(find_in_scope(locator.header, ns_tag, file_scope_number));
+  } else {
+    found.add(own_member(scope, locator.header, is_tag));
+  }
+  if (found.is_empty() && any_using_directives)
+    add_members_of_nominated(found, scope, locator.header, is_tag);
+  return {found.symbol(), found.is_ambiguous()};
+}
+
+// Reports an ambiguity, and makes the name an error.
+a_symbol* unambiguous(const a_found_name& found, a_locator& locator) {
+  if (!found.is_ambiguous) return found.symbol;
+  pos_diagnostic(ec_ambiguous_name, locator.position, found.symbol);
+  locator.error_name = true;
+  return nullptr;
 }
 
 a_symbol* as_type_name(a_symbol* symbol) {
@@ -97,26 +160,24 @@ bool declares_same_entity(const a_symbol* external, const a_type* routine_type) 
 
 }  // namespace
 
-// A tag is an ordinary name, too; in one scope the other name hides it.
 a_symbol* innermost_ordinary_name(const a_symbol_header* header) {
-  a_symbol* symbol = innermost_symbol(header, ns_ordinary);
-  a_symbol* tag = innermost_symbol(header, ns_tag);
-  if (!symbol || !tag) return symbol ? symbol : tag;
-  return scope_depth_of_symbol(tag) > scope_depth_of_symbol(symbol) ? tag : symbol;
+  return innermost_name(header, false).symbol;
 }
 
 a_symbol* type_name_lookup(const a_locator& locator) {
   if (!locator.qualified->is_qualified()) return type_name_lookup(locator.header);
-  return as_type_name(qualified_id_lookup(locator));
+  return as_type_name(qualified_name(locator).symbol);
 }
 
 a_symbol* normal_id_lookup(a_locator& locator) {
   return look_up_once(locator, [&](a_symbol_header* header) {
-    if (locator.qualified && locator.qualified->is_qualified()) return qualified_id_lookup(locator);
-    a_symbol* symbol = peek_id_lookup(header);
-    if (symbol && (symbol->scope_number != file_scope_number || symbol->member_of)) return symbol;
+    if (is_cplusplus()) {
+      return unambiguous(is_qualified(locator) ? qualified_name(locator) : innermost_declared_name(header),
+                         locator);
+    }
+    a_symbol* symbol = header->current_symbols[ns_ordinary];
+    if (symbol && symbol->scope_number != file_scope_number) return symbol;
     symbol = find_in_scope(header, ns_ordinary, file_scope_number);
-    if (!symbol && is_cplusplus()) return innermost_symbol(header, ns_tag);
     return symbol ? symbol : redeclare_out_of_scope_extern(locator);
   });
 }
@@ -138,13 +199,16 @@ a_symbol* file_scope_id_lookup(a_locator& locator) {
 }
 
 a_symbol* curr_tag_symbol(a_locator& locator) {
-  return look_up_once(locator, [](a_symbol_header* header) {
-    return is_cplusplus() ? innermost_symbol(header, ns_tag) : header->current_symbols[ns_tag];
+  return look_up_once(locator, [&](a_symbol_header* header) {
+    if (!is_cplusplus()) return header->current_symbols[ns_tag];
+    return unambiguous(is_qualified(locator) ? qualified_name(locator, true) : innermost_name(header, true),
+                       locator);
   });
 }
 
 a_symbol* find_member(const a_scope* scope, const a_symbol_header* header, bool is_tag) {
-  return find_in_member_table(scope, header, is_tag);
+  a_symbol* member = find_in_member_table(scope, header, is_tag);
+  return is_cplusplus() ? skip_projection(member) : member;
 }
 
 a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type) {

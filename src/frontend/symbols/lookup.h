@@ -4,7 +4,8 @@
 // locator that has a symbol with that symbol: clear it before another kind of lookup.
 //
 // In C the head of a name chain is the answer. In C++ the scopes with members are searched on the way out,
-// from the innermost to the one that holds the head of the chain.
+// from the innermost to the one that holds the head of the chain. Answers are never projections; but the
+// members of overload sets may be.
 #pragma once
 
 #include "frontend/driver/settings.h"
@@ -34,8 +35,8 @@ a_symbol* file_scope_id_lookup(a_locator& locator);
 a_symbol* curr_tag_symbol(a_locator& locator);
 // A field of a struct or union, also one that an anonymous member brings in.
 a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type);
-// A member of a class, a namespace or an enumeration. All lookups in such scopes end here, so this is the
-// place that knows of bases and using-directives.
+// A member of a class or an enumeration. All lookups in such scopes end here, so this is the place that knows
+// of bases. In a namespace it finds only the own members; for the others see using_directives.h.
 a_symbol* find_member(const a_scope* scope, const a_symbol_header* header, bool is_tag = false);
 // A label of the current function, or a local label of a block that is open.
 a_symbol* find_label_symbol(const a_symbol_header* header);

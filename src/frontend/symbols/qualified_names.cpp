@@ -59,4 +59,9 @@ bool scan_cplusplus_name(unsigned options) {
   return true;
 }
 
+void open_scope_of_name(const a_locator& declared) {
+  a_scope* scope = declared.error_name ? nullptr : declared.qualified->scope;
+  if (scope && scope->kind != sck_file) reopen_scope(scope);
+}
+
 }  // namespace fe

@@ -57,6 +57,9 @@ inline bool scan_name_with_qualifier() {
   return is_cplusplus() && scan_cplusplus_name(qn_none) && locator_for_curr_id.qualified;
 }
 
+// The rest of a declaration is looked up in the scope of its name.
+void open_scope_of_name(const a_locator& declared);
+
 // The names of functions that have none of their own. "operator+" and "~A" are names like others; a table
 // finds them by this header. Constructors and conversion functions stand in their class's supplement.
 a_symbol_header* operator_function_header(a_token_kind op);  // tok_lparen for "()", tok_lbracket for "[]"

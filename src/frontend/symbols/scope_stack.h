@@ -106,6 +106,18 @@ void reopen_scope(a_scope* scope);
 // Closes the scopes above that depth.
 void pop_scopes_down_to(int depth);
 
+// Closes, at its end, the scopes that have been opened since.
+class a_scope_depth_guard {
+ public:
+  a_scope_depth_guard() = default;
+  ~a_scope_depth_guard() { pop_scopes_down_to(depth_); }
+  a_scope_depth_guard(const a_scope_depth_guard&) = delete;
+  a_scope_depth_guard& operator=(const a_scope_depth_guard&) = delete;
+
+ private:
+  const int depth_ = depth_scope_stack;
+};
+
 // The entry's IL scope. That of a block or a prototype is made when it is first asked for.
 a_scope* ensure_il_scope_exists(a_scope_stack_entry& entry);
 

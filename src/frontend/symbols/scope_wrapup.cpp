@@ -3,6 +3,7 @@
 #include "frontend/symbols/scope_wrapup.h"
 
 #include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
 #include "frontend/il/expr_queries.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/positions.h"
@@ -43,6 +44,8 @@ void check_variable(const a_symbol* symbol, const a_scope_stack_entry& scope) {
   const a_variable* variable = symbol->variable;
   if (!variable || may_stay_unused(variable)) return;
   if (variable->storage_class == sc_extern || variable->storage_class == sc_unspecified) return;
+  // In C++ they are private even without `static`, and stand in headers.
+  if (is_cplusplus() && scope.kind == sck_file && is_const_qualified_type(variable->type)) return;
   if (variable->is_parameter) return check_parameter(symbol, scope.routine);
   if (symbol->referenced && (symbol->value_used || !symbol->value_set)) return;
 
@@ -99,9 +102,9 @@ void check_symbol_at_scope_end(a_symbol* symbol, const a_scope_stack_entry& scop
     case sk_routine:
       return check_routine(symbol);
     case sk_overloaded_function:
-      for (a_symbol* member = symbol->overloads; member; member = member->next_in_name_chain)
+      return for_each_overload(symbol, [](a_symbol* member) {
         if (member->kind == sk_routine) check_routine(member);
-      return;
+      });
     case sk_label:
       return check_label(symbol);
     case sk_extern_variable:

@@ -113,9 +113,16 @@ a_source_correspondence* source_corresp_entry_for_symbol(const a_symbol* symbol)
       return head_of(symbol->routine);
     case sk_label:
       return head_of(symbol->label);
+    case sk_namespace:
+      return head_of(symbol->name_space);
     default:
       return nullptr;
   }
+}
+
+const a_symbol* symbol_of_scope(const a_scope& scope) {
+  return scope.kind == sck_namespace ? scope.assoc_namespace->source_corresp.symbol
+                                     : scope.assoc_type->source_corresp.symbol;
 }
 
 void set_routine_mangled_name(std::string_view name, a_routine* routine) {

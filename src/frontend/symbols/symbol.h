@@ -157,6 +157,14 @@ a_symbol* find_overload(a_symbol* functions, Matches matches) {
   return member;
 }
 
+template <class Visit>
+void for_each_overload(a_symbol* functions, Visit visit) {
+  find_overload(functions, [&](a_symbol* member) {
+    visit(member);
+    return false;
+  });
+}
+
 // A name as it was written at one place.
 struct a_locator {
   a_symbol_header* header = nullptr;

@@ -206,11 +206,23 @@ void reactivate_prototype_scope_symbols(a_symbol* first) {
   }
 }
 
-a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier) {
+a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier, a_symbol_kind kind) {
   a_symbol* set = earlier->kind == sk_overloaded_function ? earlier : make_overload_set(earlier);
-  a_symbol* member = make_symbol(sk_routine, locator);
+  a_symbol* member = make_symbol(kind, locator);
   add_to_overload_set(member, set);
   return member;
+}
+
+a_symbol* make_joint_overload_set(const std::vector<a_symbol*>& functions) {
+  const a_symbol* first = functions.front();
+  a_symbol* set = alloc_symbol(sk_overloaded_function, first->header, first->position);
+  for (a_symbol* found : functions)
+    for_each_overload(found, [=](a_symbol* member) {
+      a_symbol* projection = alloc_symbol(sk_projection, member->header, member->position);
+      projection->projected = skip_projection(member);
+      add_to_overload_set(projection, set);
+    });
+  return set;
 }
 
 void remove_from_overload_set(a_symbol* member, a_symbol* set) {

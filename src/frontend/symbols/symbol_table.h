@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string_view>
+#include <vector>
 
 #include "frontend/symbols/symbol.h"
 
@@ -50,7 +51,9 @@ void reactivate_prototype_scope_symbols(a_symbol* first);
 
 // Makes a routine symbol and puts it beside `earlier`, a routine or an overload set. A routine gives its
 // place in its scope to a new set.
-a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier);
+a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier, a_symbol_kind kind = sk_routine);
+// Functions of several scopes, as one set that belongs to none.
+a_symbol* make_joint_overload_set(const std::vector<a_symbol*>& functions);
 
 // The set, which may be left empty, stays.
 void remove_from_overload_set(a_symbol* member, a_symbol* set);
@@ -66,6 +69,8 @@ void unlink_symbol_from_symbol_table(a_symbol* symbol);
 void set_source_corresp(a_source_correspondence& entity, a_symbol* symbol);
 // Null for a symbol that has no entity.
 a_source_correspondence* source_corresp_entry_for_symbol(const a_symbol* symbol);
+// Of a class or a namespace.
+const a_symbol* symbol_of_scope(const a_scope& scope);
 // Gives the routine the name that the linker sees, and keeps the source's as the unmangled one.
 void set_routine_mangled_name(std::string_view name, a_routine* routine);
 

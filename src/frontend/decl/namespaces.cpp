@@ -1,0 +1,252 @@
+// Scans the declarations that only C++ has and that don't begin with specifiers: namespaces, what `using`
+// brings into a scope, and linkage specifications.
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/linkage.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/symbols/using_directives.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// No source can spell it. Each scope has at most one unnamed namespace.
+constexpr std::string_view unnamed_namespace = "<unnamed namespace>";
+
+void report_at(an_error_code message, a_source_position position, a_locator& locator) {
+  pos_diagnostic(message, position);
+  locator.error_name = true;
+}
+
+// "{" declarations "}"
+void scan_braced_declarations() {
+  const a_stop_token brace(tok_rbrace);
+  get_token();
+  scan_declarations_before(tok_rbrace);
+  required_token(tok_rbrace, ec_exp_rbrace);
+}
+
+// Namespaces.
+
+// The namespace that the current token names, which is taken; null after an error.
+a_symbol* scan_namespace_name() {
+  if (!scan_qualified_name()) {
+    syntax_error(ec_exp_identifier);
+    return nullptr;
+  }
+  a_locator locator = locator_for_curr_id;
+  get_token();
+  a_symbol* symbol = normal_id_lookup(locator);
+  if (locator.error_name) return nullptr;
+  if (symbol && symbol->kind == sk_namespace) {
+    record_symbol_reference(rk_reference, symbol, locator.position);
+    return symbol;
+  }
+  pos_diagnostic(ec_missing_namespace_name, locator.position);
+  return nullptr;
+}
+
+a_symbol* enter_namespace(a_locator& locator, a_scope* scope) {
+  auto* name_space = new_il<a_namespace>();
+  name_space->assoc_scope = scope;
+  a_symbol* symbol = enter_symbol(sk_namespace, locator, decl_scope_level);
+  symbol->name_space = name_space;
+  set_source_corresp(name_space->source_corresp, symbol);
+  set_parent_scope(name_space->source_corresp, innermost_namespace_scope());
+  record_symbol_declaration(rk_declaration | rk_definition, symbol, locator.position);
+  return symbol;
+}
+
+// The namespace of the name that the declaration scope has already, or null. Anything else is reported.
+a_symbol* earlier_namespace(a_locator& locator) {
+  if (locator.error_name) return nullptr;
+  a_locator sought = locator;
+  a_symbol* earlier = curr_scope_id_lookup(sought);
+  if (!earlier || earlier->kind == sk_namespace) return earlier;
+  pos_diagnostic(ec_id_already_declared, locator.position, locator.header->text());
+  locator.error_name = true;
+  return nullptr;
+}
+
+void define_namespace_alias(a_locator& locator) {
+  if (decl_scope().kind == sck_class_struct_union)
+    report_at(ec_namespace_alias_def_not_allowed, locator.position, locator);
+  get_token();
+  const a_symbol* target = scan_namespace_name();
+  const a_symbol* earlier = earlier_namespace(locator);
+  if (target && !earlier) {
+    enter_namespace(locator, target->name_space->assoc_scope);
+  } else if (target && earlier->name_space->assoc_scope != target->name_space->assoc_scope) {
+    pos_diagnostic(ec_already_defined, locator.position, earlier);
+  }
+  required_token(tok_semicolon, ec_exp_semicolon);
+}
+
+void open_namespace(a_locator& locator, bool is_unnamed) {
+  if (!at_namespace_scope()) report_at(ec_namespace_def_not_allowed, locator.position, locator);
+  if (const a_symbol* earlier = earlier_namespace(locator))
+    return reopen_scope(earlier->name_space->assoc_scope);
+
+  a_namespace* name_space = enter_namespace(locator, nullptr)->name_space;
+  if (is_unnamed) name_space->source_corresp.name = nullptr;
+  const int enclosing_level = decl_scope_level;
+  name_space->assoc_scope = push_scope(sck_namespace);
+  name_space->assoc_scope->assoc_namespace = name_space;
+  if (is_unnamed) add_using_directive(scope_stack[enclosing_level], name_space, locator.position);
+}
+
+// namespace [name] "{" declarations "}"   or   namespace name = name;
+void namespace_declaration() {
+  check_stack();
+  get_token();
+  const bool is_unnamed = curr_token != tok_identifier;
+  a_locator locator = make_locator(unnamed_namespace, pos_curr_token);
+  if (!is_unnamed) {
+    scan_qualified_name(qn_no_qualifier);
+    locator = locator_for_curr_id;
+    get_token();
+  }
+  scan_attributes(al_prefix);
+  if (curr_token == tok_assign && !is_unnamed) return define_namespace_alias(locator);
+  if (curr_token != tok_lbrace) return syntax_error(is_unnamed ? ec_exp_identifier : ec_exp_lbrace);
+
+  const int depth = depth_scope_stack;
+  open_namespace(locator, is_unnamed);
+  scan_braced_declarations();
+  pop_scopes_down_to(depth);
+}
+
+// What `using` brings.
+
+// using namespace name;
+void using_directive() {
+  const a_source_position position = pos_curr_token;
+  get_token();
+  if (const a_symbol* nominated = scan_namespace_name())
+    add_using_directive(decl_scope(), nominated->name_space, position);
+  scan_attributes(al_postfix);
+}
+
+a_symbol* enter_projection(a_locator locator, a_symbol* projected, a_symbol* functions) {
+  a_symbol* projection = functions ? enter_overloaded_symbol(locator, functions, sk_projection)
+                                   : enter_symbol(sk_projection, locator, decl_scope_level);
+  projection->projected = projected;
+  return projection;
+}
+
+// A function that the scope has already isn't entered again.
+void bring_function(a_locator locator, a_symbol* function) {
+  a_locator sought = locator;
+  a_symbol* earlier = curr_scope_id_lookup(sought);
+  if (!earlier || !skip_projection(earlier)->is_function()) {
+    enter_projection(locator, function, nullptr);
+    return;
+  }
+  a_symbol* rival = find_overload(earlier, [=](a_symbol* member) {
+    member = skip_projection(member);
+    return member == function || (member->kind == sk_routine && function->kind == sk_routine &&
+                                  param_types_are_identical(member->routine->type, function->routine->type));
+  });
+  if (!rival) {
+    enter_projection(locator, function, earlier);
+  } else if (skip_projection(rival) != function) {
+    pos_diagnostic(ec_using_decl_conflicts_with_prev_decl, locator.position, function, rival);
+  }
+}
+
+// A tag is entered as one, so that `struct S` finds it.
+void bring_name(a_locator locator, a_symbol* symbol) {
+  const a_name_space name_space = symbol->is_tag() ? ns_tag : ns_ordinary;
+  a_locator sought = locator;
+  a_symbol* earlier = curr_scope_id_lookup(sought, name_space);
+  if (!earlier || !names_same_entity(skip_projection(earlier), symbol)) {
+    if (symbol->is_tag())
+      enter_copy_of_symbol(symbol, decl_scope_level);
+    else
+      enter_projection(locator, symbol, nullptr);
+  }
+}
+
+// What is wrong with a name in a using-declaration that isn't one of a class.
+an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbol) {
+  if (!locator.qualified || !locator.qualified->is_qualified()) return ec_namespace_qualified_name_required;
+  if (locator.qualified->class_type) return ec_class_qualified_name_not_allowed;
+  return symbol && symbol->kind == sk_namespace ? ec_namespace_name_not_allowed : ec_no_error;
+}
+
+// using N::name;
+void using_declaration() {
+  if (!scan_qualified_name()) return syntax_error(ec_exp_identifier);
+  a_locator locator = locator_for_curr_id;
+  get_token();
+  a_symbol* symbol = normal_id_lookup(locator);
+  if (locator.error_name) return;
+  const an_error_code objection = objection_to_using(locator, symbol);
+  if (objection != ec_no_error) return pos_diagnostic(objection, locator.position);
+  if (!symbol) return pos_diagnostic(ec_undefined_identifier, locator.position, locator.header->text());
+  if (locator.qualified->scope == decl_scope().il_scope)
+    return pos_diagnostic(ec_useless_using_declaration, locator.position);
+
+  locator.symbol = nullptr;
+  locator.qualified = nullptr;
+  if (symbol->is_function()) {
+    std::vector<a_symbol*> functions;
+    for_each_overload(symbol, [&](a_symbol* member) { functions.push_back(skip_projection(member)); });
+    for (auto function = functions.rbegin(); function != functions.rend(); ++function)
+      bring_function(locator, *function);
+  } else {
+    bring_name(locator, symbol);
+  }
+}
+
+// extern "C" declaration   or   extern "C" "{" declarations "}"
+void linkage_specification() {
+  if (!at_namespace_scope()) diagnostic(ec_linkage_specifier_not_allowed);
+  get_token();
+  const a_constant& language = const_for_curr_token;
+  bool is_c = in_c_linkage_specification;
+  if (is_ordinary_string_constant(language)) {
+    const std::string_view text(language.value);
+    if (text == "C" || text == "C++")
+      is_c = text == "C";
+    else
+      diagnostic(ec_bad_linkage_specifier);
+  }
+  get_token();
+  const a_scoped_value linkage(in_c_linkage_specification, is_c);
+  if (curr_token == tok_lbrace) return scan_braced_declarations();
+  if (curr_token == tok_end_of_source) return diagnostic(ec_exp_declaration);
+  namespace_scope_declaration();
+}
+
+}  // namespace
+
+bool scan_special_declaration() {
+  switch (curr_token) {
+    case tok_namespace:
+      namespace_declaration();
+      return true;
+    case tok_using:
+      get_token();
+      curr_token == tok_namespace ? using_directive() : using_declaration();
+      required_token(tok_semicolon, ec_exp_semicolon);
+      return true;
+    case tok_extern:
+      if (next_token() != tok_string_literal) return false;
+      linkage_specification();
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace fe
