@@ -179,6 +179,79 @@ typedef struct SCClientCompileState {
   uint32_t fastDynamicIndexingLimit;
 } SCClientCompileState;
 
+// A component of a constant buffer.
+typedef struct SCConstantSlot {
+  uint32_t index;
+  uint32_t component;
+} SCConstantSlot;
+
+// The same for the older chips, of the generations Dovr to Quen. A shader that is compiled for them has it.
+typedef struct SCDovrCompileState {
+  uint32_t reserved0[18];
+  uint32_t sampleInfoRtBuffer;
+  uint32_t samplePaletteBuffer;
+  uint32_t samplerLodInfoBuffer;
+  uint32_t psFogAddrEnable;
+  uint32_t psFogMergeEnable;
+  uint32_t psParamGenInterpMode;
+  uint32_t psPrimIdMode;
+  uint32_t vsOutSemanticMode;
+  uint32_t vsExportMode;  // 0 to the rasterizer, 1 to an export stage, 2 with the primitive's id, 3 to a hull
+                          // shader
+  uint32_t dsExportMode;
+  uint32_t gsStreamIoEnable;
+  SCStreamDcl streamDcls[512];
+  uint32_t streamOutputCount;
+  uint32_t streamStride[4];
+  uint32_t rasterizerStreamEnable;
+  uint32_t rasterizerStream;
+  // Of two shaders that run as one.
+  uint32_t mergeResource;
+  uint32_t mergeFlags;
+  uint32_t mergeTexResourceStart;
+  uint32_t mergeTexSamplerStart;
+  uint32_t mergeConstBufStart;
+  uint32_t mergeRestrictBits;
+  uint32_t stackEntryLimit;
+  uint32_t gprLimit;
+  uint32_t clauseTempLimit;
+  uint32_t copyStackEntryLimit;
+  uint32_t copyShaderTempLimit;
+  uint32_t minRegFetchClauseSize;
+  uint32_t minRegLookAheadLimit;
+  uint32_t reserved1;
+  uint32_t constRegBuffId;
+  uint32_t ieeeOverride;
+  uint32_t uavFormatMask;  // a bit for each UAV that has a typed format
+  uint32_t wavefrontSize;
+  uint32_t shaderEngines;
+  uint32_t jumpAddrConstBuffId;
+  uint32_t thisConstBuffId;
+  // Where tessellation finds its sizes.
+  uint32_t lsHsConstBuffId;
+  SCConstantSlot lsStride;
+  SCConstantSlot hsNumPatchConst;
+  SCConstantSlot hsCPStride;
+  SCConstantSlot patchOutputSize;
+  SCConstantSlot hsOutputBase;
+  SCConstantSlot patchConstSize;
+  SCConstantSlot patchConstBase;
+  uint32_t primIdInfoConstIndex;
+  uint32_t vertexIndexConstIndex;
+  uint32_t indexBufferFetchConstId;
+  uint32_t dsPrimIdExportSlotConstIndex;
+  uint32_t resourceSizeConstBuffId;
+  uint32_t hsMode;
+  SCConstantSlot offchipTFThreshold;
+  uint32_t cachedResourceConsts[3][12];  // by channels: any, two, four
+  uint32_t dynamicUavResourceConsts[12];
+  uint32_t dynamicUavGlobalRtnBufConsts[8];
+  uint32_t sinTableSampler;
+  uint32_t sinTableTexture;
+  uint32_t sinTableSize;
+  uint32_t reserved2;
+} SCDovrCompileState;
+
 // ---- BRIG ----
 
 // One kernel to compile: a BRIG program and the kernel's directive in it.
@@ -237,7 +310,7 @@ typedef struct _SC_SRCSHADER {
   uint32_t unboundResources[8];  // a bit for each that the client didn't bind
   uint32_t knownConstantCount;
   const SCKnownConstant* knownConstants;
-  const SCClientCompileState* state;  // older chips read it as a record of their own
+  const void* state;  // the compile state of the chip's generation
   uint32_t u32SCOptions[4];
   const void* tokens;
   uint32_t tokensSize;
@@ -272,7 +345,7 @@ typedef struct SCExportTable {
   _E_SC_RETURNCODE (*compileShader)(CompilerExternal*, const _SC_SRCSHADER*, _SC_HWSHADER*);
   _E_SC_RETURNCODE (*compileBRIG)(CompilerExternal*, const _SC_SRCBRIG*, _SC_HWSHADER*);
   // Two shaders that run as one.
-  _E_SC_RETURNCODE (*mergeShaderPair)
+  _E_SC_RETURNCODE(*mergeShaderPair)
   (CompilerExternal*, const _SC_SRCSHADER* first, const _SC_SRCSHADER* second, _SC_HWSHADER*);
   void (*dumpILShader)(void* client, const void* tokens, uint32_t size, SCPrintCallback);
   _E_SC_RETURNCODE (*compileShaderPair)(void*);  // does nothing
@@ -293,7 +366,7 @@ typedef struct SCExportTable {
   void (*dumpHwShaderRaw)(void);  // prints nothing
 
   // `words` is the stream's length in words of 32 bits.
-  _E_SC_RETURNCODE (*ilMacroExpand)
+  _E_SC_RETURNCODE(*ilMacroExpand)
   (void* client, const void* tokens, uint32_t words, void* (*allocate)(void* client, uint32_t size), int,
    SCExpandedTokens*);
   const char* (*getErrorMessage)(uint32_t code);

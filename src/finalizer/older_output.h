@@ -16,32 +16,6 @@ struct OlderOutput {
 SC_OFFSET(OlderOutput, code, 2464);
 SC_OFFSET(OlderOutput, CodeLen, 2488);
 
-// What the client says about the device, as the compiler for these chips reads it.
-struct OlderCompileState {
-  uint32_t reserved0[25];
-  uint32_t vertexOutputSemantics;
-  uint32_t reserved1[2576];
-  uint32_t stackEntryLimit;
-  uint32_t registerLimit;
-  uint32_t clauseRegisterLimit;
-  uint32_t copyShaderStackEntryLimit;
-  uint32_t copyShaderRegisterLimit;
-  uint32_t smallestFetchClause;
-  uint32_t reserved2[5];
-  uint32_t wavefrontSize;
-  uint32_t shaderEngines;
-  uint32_t reserved3[25];
-  uint32_t uavIds[4][12];
-  uint32_t otherIds[8];
-  uint32_t reserved4[4];
-};
-SC_OFFSET(OlderCompileState, vertexOutputSemantics, 100);
-SC_OFFSET(OlderCompileState, stackEntryLimit, 10408);
-SC_OFFSET(OlderCompileState, wavefrontSize, 10452);
-SC_OFFSET(OlderCompileState, uavIds, 10560);
-SC_OFFSET(OlderCompileState, otherIds, 10752);
-static_assert(sizeof(OlderCompileState) == 10800);
-
 // Shader types as clients number them.
 enum ShaderType : uint32_t { kPixelShader = 0, kVertexShader = 1, kComputeShader = 4 };
 

@@ -1,3 +1,4 @@
+// What the IL compiler is given for the older chips, and what it gives back.
 #include "finalizer/older_sc_compile.h"
 
 #include <algorithm>
@@ -33,13 +34,13 @@ constexpr ChipOption kChipOptions[] = {
 };
 
 // The resources through which kernels write memory.
-constexpr uint32_t kUavIds[4][12] = {
+constexpr uint32_t kCachedResources[3][12] = {
     {144, 145, 146, 148, 149, 150, 151, 152, 0, 0, 0, 153},
     {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 174},
     {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 175},
-    {154, 155, 156, 157, 158, 159, 160, 161, 162, 163, 164, 173},
 };
-constexpr uint32_t kOtherIds[8] = {165, 166, 167, 168, 169, 170, 171, 172};
+constexpr uint32_t kDynamicUavs[12] = {154, 155, 156, 157, 158, 159, 160, 161, 162, 163, 164, 173};
+constexpr uint32_t kReturnBuffers[8] = {165, 166, 167, 168, 169, 170, 171, 172};
 
 // ---- what the shader compiler reads and fills ----
 
@@ -55,7 +56,7 @@ class scStateSMQ : public scStateBase {
  protected:
   scStateSMQ(kclCompiler* compiler, kclBinary* binary, const devStateSMQ& device, uint32_t outputSize);
 
-  OlderCompileState compileState_{};
+  SCDovrCompileState compileState_{};
 
  private:
   void setupShaderState(const devStateSMQ& device);
@@ -91,22 +92,23 @@ scStateTWGM::scStateTWGM(kclCompiler* compilerRecord, kclBinary* binaryRecord, c
   for (const ChipOption& each : kChipOptions)
     if (each.family == device.family && device.chip >= each.firstChip && device.chip <= each.lastChip)
       setOption(each.option, true);
-  std::memcpy(compileState_.uavIds, kUavIds, sizeof kUavIds);
-  std::memcpy(compileState_.otherIds, kOtherIds, sizeof kOtherIds);
+  std::memcpy(compileState_.cachedResourceConsts, kCachedResources, sizeof kCachedResources);
+  std::memcpy(compileState_.dynamicUavResourceConsts, kDynamicUavs, sizeof kDynamicUavs);
+  std::memcpy(compileState_.dynamicUavGlobalRtnBufConsts, kReturnBuffers, sizeof kReturnBuffers);
 }
 
 void scStateSMQ::setupShaderState(const devStateSMQ& device) {
-  OlderCompileState& state = compileState_;
-  state.vertexOutputSemantics = 2;
+  SCDovrCompileState& state = compileState_;
+  state.vsOutSemanticMode = 2;
   state.stackEntryLimit = device.stackEntryLimit;
-  state.registerLimit =
+  state.gprLimit =
       registerLimit("limit-vector-registers", device.registerLimit,
                     "Warning: the requested number of registers was too high, using default value.");
-  state.clauseRegisterLimit = device.clauseRegisterLimit;
-  state.smallestFetchClause = 4;
+  state.clauseTempLimit = device.clauseRegisterLimit;
+  state.minRegFetchClauseSize = 4;
   state.wavefrontSize = device.wavefrontSize;
   state.shaderEngines = device.shaderEngines;
-  srcShader.state = reinterpret_cast<const SCClientCompileState*>(&state);
+  srcShader.state = &state;
 }
 
 // The compiler may use the last 32 float constants and all integer ones for its own.

@@ -1,8 +1,8 @@
 #pragma once
 #include "finalizer/sc_compile.h"
 
-// Compile objects for programs in KIVIL and the chips before the PD family. The library itself makes none:
-// its shader compiler accepts such programs without compiling them.
+// Compile objects for programs in KIVIL and the chips before the PD family. They need the IL compiler,
+// and until it stands nobody makes one.
 namespace kivcl {
 
 struct devStateSMQ : devStateBase {

@@ -19,8 +19,8 @@ class OlderProgram : public Program {
   }
 };
 
-const kivcl::OlderCompileState& stateOf(const kivcl::scCompileImpl& sc) {
-  return *reinterpret_cast<const kivcl::OlderCompileState*>(sc.state()->srcShader.state);
+const SCDovrCompileState& stateOf(const kivcl::scCompileImpl& sc) {
+  return *static_cast<const SCDovrCompileState*>(sc.state()->srcShader.state);
 }
 
 std::string optionsOf(const kivcl::scCompileImpl& sc) {
@@ -46,9 +46,9 @@ TEST(OlderScCompile, KnowsItsChips) {
     OlderProgram runtime(c.family, c.chip);
     const kivcl::scCompileMQ sc(runtime.compiler, runtime.binary);
     EXPECT_EQ(stateOf(sc).stackEntryLimit, c.stackEntries);
-    EXPECT_EQ(stateOf(sc).registerLimit, c.registers);
-    EXPECT_EQ(stateOf(sc).clauseRegisterLimit, c.clauseRegisters);
-    EXPECT_EQ(stateOf(sc).uavIds[3][11], 173u);
+    EXPECT_EQ(stateOf(sc).gprLimit, c.registers);
+    EXPECT_EQ(stateOf(sc).clauseTempLimit, c.clauseRegisters);
+    EXPECT_EQ(stateOf(sc).dynamicUavResourceConsts[11], 173u);
     EXPECT_EQ(optionsOf(sc), "19 21 22 43 51 " + c.options);
   }
 }
@@ -63,7 +63,7 @@ TEST(OlderScCompile, TakesARegisterLimitFromTheOptions) {
     SCOPED_TRACE(c.limit);
     OlderProgram runtime(90, 1, "-limit-vector-registers=" + c.limit);
     const kivcl::scCompileMQ sc(runtime.compiler, runtime.binary);
-    EXPECT_EQ(stateOf(sc).registerLimit, c.registers);
+    EXPECT_EQ(stateOf(sc).gprLimit, c.registers);
     EXPECT_EQ(runtime.log(), c.isTooHigh ? "Warning: the requested number of registers was too high, using "
                                            "default value."
                                          : "");

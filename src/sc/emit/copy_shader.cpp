@@ -1,3 +1,4 @@
+// The copy shader of a geometry shader, which only the IL compiler compiles.
 #include <algorithm>
 #include <optional>
 #include <utility>

@@ -1,11 +1,11 @@
+// How the inputs and outputs of a shader stand in its stage's record. Only the IL compiler makes shaders that
+// have any.
 #include <algorithm>
 #include <array>
 
 #include "sc/emit/stage_info.h"
 
 namespace sc {
-
-// How the inputs and outputs of a shader stand in its stage's record.
 
 namespace {
 

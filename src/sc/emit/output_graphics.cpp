@@ -1,3 +1,4 @@
+// The records of the stages that draw. Only the IL compiler compiles for them.
 #include <algorithm>
 
 #include "sc/emit/stage_info.h"
@@ -5,8 +6,6 @@
 #include "support/bytes.h"
 
 namespace sc {
-
-// The records of the stages that draw.
 
 // ---- vertex and domain ----
 
