@@ -22,6 +22,8 @@ uint64_t W(double number) {
   return bits;
 }
 uint32_t Truth(bool holds) { return holds ? ~0u : 0; }
+// A result of one channel stands in both of the pair.
+uint64_t Both(uint32_t bits) { return uint64_t{bits} << 32 | bits; }
 uint32_t One(bool holds) { return holds ? 0x3F800000 : 0; }
 float Legacy(float a, float b) { return a == 0 || b == 0 ? 0.0f : a * b; }
 int32_t S24(uint32_t bits) { return S(bits << 8) >> 8; }
@@ -75,7 +77,7 @@ constexpr ChannelRow kChannelOps[] = {
     OP(IrRecipClamp, F(a) == 0 ? B(std::copysign(3.402823466e+38f, F(a))) : B(1 / F(a))),
     OP(IrRecipSqrtIEEE, B(1 / std::sqrt(F(a)))),
     OP(IrRecipSqrtFF, F(a) == 0 ? 0 : B(1 / std::sqrt(F(a)))),
-    OP(IrRecipSqrtClamp, F(a) == 0 ? B(3.402823466e+38f) : B(1 / std::sqrt(F(a)))),
+    OP(IrRecipSqrtClamp, F(a) == 0 ? B(std::copysign(3.402823466e+38f, F(a))) : B(1 / std::sqrt(F(a)))),
     OP(IrSqrt, B(std::sqrt(F(a)))),
     OP(IrSqrtIEEE, B(std::sqrt(F(a)))),
     OP(IrDiv, B(F(a) / F(b))),
@@ -197,28 +199,29 @@ constexpr WideRow kWideOps[] = {
     OP(IrSqrtIEEE64, W(std::sqrt(D(a)))),
     OP(IrRcp64, W(1 / D(a))),
     OP(IrFlt32To64, W(F(static_cast<uint32_t>(a)))),
-    OP(IrFlt64To32, B(static_cast<float>(D(a)))),
+    OP(IrFlt64To32, Both(B(static_cast<float>(D(a))))),
     OP(IrIntToFlt64, W(S(static_cast<uint32_t>(a)))),
     OP(IrUIntToFlt64, W(static_cast<uint32_t>(a))),
     OP(IrFlt64ToInt,
-       D(a) != D(a) ? 0 : U(static_cast<int64_t>(std::fmax(-2147483648.0, std::fmin(2147483647.0, D(a)))))),
-    OP(IrFlt64ToUInt, !(D(a) > 0) ? 0 : static_cast<uint32_t>(std::fmin(4294967295.0, D(a)))),
-    OP(IrSetE64, Truth(D(a) == D(b))),
-    OP(IrSetNE64, Truth(!(D(a) == D(b)))),
-    OP(IrSetGT64, Truth(D(a) > D(b))),
-    OP(IrSetGE64, Truth(D(a) >= D(b))),
+       Both(D(a) != D(a) ? 0
+                         : U(static_cast<int64_t>(std::fmax(-2147483648.0, std::fmin(2147483647.0, D(a))))))),
+    OP(IrFlt64ToUInt, Both(!(D(a) > 0) ? 0 : static_cast<uint32_t>(std::fmin(4294967295.0, D(a))))),
+    OP(IrSetE64, Both(Truth(D(a) == D(b)))),
+    OP(IrSetNE64, Both(Truth(!(D(a) == D(b))))),
+    OP(IrSetGT64, Both(Truth(D(a) > D(b)))),
+    OP(IrSetGE64, Both(Truth(D(a) >= D(b)))),
     OP(IrI64ShlInt, a << (b & 63)),
     OP(IrU64ShrInt, a >> (b & 63)),
     OP(IrI64ShrInt, static_cast<uint64_t>(static_cast<int64_t>(a) >> (b & 63))),
     OP(IrU64MulInt, a* b),
     OP(IrU64DivInt, b ? a / b : ~uint64_t{0}),
     OP(IrU64ModInt, b ? a % b : ~uint64_t{0}),
-    OP(IrI64EqInt, Truth(a == b)),
-    OP(IrI64NeInt, Truth(a != b)),
-    OP(IrU64LtInt, Truth(a < b)),
-    OP(IrU64GeInt, Truth(a >= b)),
-    OP(IrI64LtInt, Truth(static_cast<int64_t>(a) < static_cast<int64_t>(b))),
-    OP(IrI64GeInt, Truth(static_cast<int64_t>(a) >= static_cast<int64_t>(b))),
+    OP(IrI64EqInt, Both(Truth(a == b))),
+    OP(IrI64NeInt, Both(Truth(a != b))),
+    OP(IrU64LtInt, Both(Truth(a < b))),
+    OP(IrU64GeInt, Both(Truth(a >= b))),
+    OP(IrI64LtInt, Both(Truth(static_cast<int64_t>(a) < static_cast<int64_t>(b)))),
+    OP(IrI64GeInt, Both(Truth(static_cast<int64_t>(a) >= static_cast<int64_t>(b)))),
 };
 #undef OP
 

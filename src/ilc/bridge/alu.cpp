@@ -20,6 +20,7 @@ SCCmpCond ConditionOf(Op op) {
     case IrSetE_I16:
     case IrSetEFloat:
     case IrCndEFloat:
+    case IrCndEInt:
       return SCCMP_EQ;
     case IrSetNE_Dx10:
     case IrSetNEInt:

@@ -53,7 +53,7 @@ void IRTranslator::Unsupported(const IRInst* inst) {
 }
 
 SCOpcode IRTranslator::Supported(SCOpcode opcode, const IRInst* inst) {
-  if (opcode == op::none || !target.OpcodeIsSupported(opcode)) Unsupported(inst);
+  if (opcode == op::none) Unsupported(inst);
   return opcode;
 }
 

@@ -8,6 +8,8 @@
 #include "../graph.h"
 #include "../interp.h"
 #include "ilc/bridge/translate.h"
+#include "ilc/ir/parse.h"
+#include "ilc/ssa/build_ssa.h"
 #include "sc/driver/pass_list.h"
 #include "sc/emit/stage_info.h"
 #include "wave/wave_state.h"
@@ -206,5 +208,41 @@ class DeviceProgram {
   uint32_t extTable_[256] = {};
   uint64_t uavTable_ = 0, constantTable_ = 0, internalAddress_ = 0, extAddress_ = 0;
 };
+
+// What a program makes of its inputs, on a chip and in the interpreter.
+struct Memories {
+  std::map<int, std::vector<uint8_t>> uavs;
+  std::map<int, std::vector<uint8_t>> constants;
+};
+inline Memories RunOnDevice(const std::string& text, sc::TargetChip chip, const DeviceClient& client,
+                            Memories memories, Interp::Dim groups) {
+  TestGraph graph(chip);
+  const std::string error = ParseIR(text, graph.get());
+  if (!error.empty()) throw std::runtime_error(error + " in\n" + text);
+  BuildSSA(graph.get());
+  std::map<int, uint32_t> strides;
+  for (uint32_t i = 0; i < graph->uavs.size(); ++i)
+    if (graph->uavs[i].kind == uav_info::Structured)
+      strides[static_cast<int>(i)] = 4 * static_cast<uint32_t>(graph->uavs[i].stride);
+    else if (graph->uavs[i].kind == uav_info::Typed)
+      strides[static_cast<int>(i)] = 4;
+  DeviceProgram program(graph, client);
+  program.uavs = std::move(memories.uavs);
+  program.constants = std::move(memories.constants);
+  program.uavStrides = std::move(strides);
+  program.Run(groups);
+  return {std::move(program.uavs), std::move(program.constants)};
+}
+inline Memories RunInInterpreter(const std::string& text, Memories memories, Interp::Dim groups) {
+  TestGraph graph;
+  const std::string error = ParseIR(text, graph.get());
+  if (!error.empty()) throw std::runtime_error(error + " in\n" + text);
+  BuildSSA(graph.get());
+  Interp interp(graph.get());
+  interp.uavs = std::move(memories.uavs);
+  interp.constants = std::move(memories.constants);
+  interp.Run(groups);
+  return {std::move(interp.uavs), std::move(interp.constants)};
+}
 
 }  // namespace ilc

@@ -2,9 +2,6 @@
 #include <gtest/gtest.h>
 
 #include "device.h"
-#include "ilc/ir/parse.h"
-#include "ilc/ir/print.h"
-#include "ilc/ssa/build_ssa.h"
 
 namespace ilc {
 namespace {
@@ -204,19 +201,12 @@ std::vector<uint32_t> Memory() {
 }
 
 TEST_P(Programs, ComputeWhatTheInterpreterDoes) {
-  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
-    TestGraph graph(chip);
-    ASSERT_EQ(ParseIR(GetParam().text, graph.get()), "");
-    BuildSSA(graph.get());
-    Interp interp(graph.get());
-    interp.uavs[0] = Bytes(Memory());
-    interp.Run({GetParam().groups, 1, 1});
-
-    DeviceProgram program(graph, {});
-    program.uavs[0] = Bytes(Memory());
-    program.Run({GetParam().groups, 1, 1});
-    EXPECT_EQ(Numbers<uint32_t>(program.uavs[0]), Numbers<uint32_t>(interp.uavs[0]));
-  }
+  const Memories memories = {{{0, Bytes(Memory())}}, {}};
+  const Interp::Dim groups = {GetParam().groups, 1, 1};
+  const auto expected = Numbers<uint32_t>(RunInInterpreter(GetParam().text, memories, groups).uavs[0]);
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
+    EXPECT_EQ(Numbers<uint32_t>(RunOnDevice(GetParam().text, chip, {}, memories, groups).uavs[0]), expected)
+        << chip;
 }
 
 }  // namespace
