@@ -163,7 +163,8 @@ struct Interp::Item {
 
   void Uav() {
     const UavPayload& how = inst->Data<UavPayload>();
-    const int uav = how.resourceInRegister ? static_cast<int>(Read(inst->OperationInputs())[0]) : how.uav;
+    const int uav =
+        how.uav + (how.resourceInRegister ? static_cast<int>(Read(inst->OperationInputs() + 1)[0]) : 0);
     const auto found = interp.uavs.find(uav);
     if (found == interp.uavs.end()) Fail("no UAV " + std::to_string(uav));
     const uint64_t address = UavAddress(Read(2), uav);
@@ -234,7 +235,9 @@ struct Interp::Item {
     const MemoryPayload& how = inst->Data<MemoryPayload>();
     if (inst->op() == IrCbLoad) {
       const Operand& buffer = inst->In(1);
-      const int number = buffer.reg()    ? buffer.reg()->number
+      const bool isChosen = buffer.parm() && buffer.parm()->op() == IrSetCFIndex;
+      const int number = isChosen        ? static_cast<int>(Read(1)[0])
+                         : buffer.reg()  ? buffer.reg()->number
                          : buffer.parm() ? buffer.parm()->destNumber
                                          : how.buffer;
       const auto found = interp.constants.find(number);

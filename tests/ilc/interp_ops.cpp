@@ -49,6 +49,7 @@ struct ChannelRow {
 constexpr ChannelRow kChannelOps[] = {
     OP(IrMovFloat, a),
     OP(IrMov, a),
+    OP(IrSetCFIndex, a),
     OP(IrAddFloat, B(F(a) + F(b))),
     OP(IrAdd, B(F(a) + F(b))),
     OP(IrSub, B(F(a) - F(b))),

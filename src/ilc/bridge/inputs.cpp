@@ -62,8 +62,8 @@ void Inputs::LookAtConstants(const IRInst* load) {
 void Inputs::LookAt(const IRInst* inst) {
   if (inst->Has<UavPayload>()) {
     const UavPayload& how = inst->Data<UavPayload>();
-    if (how.resourceInRegister) return data_.NeedTable(SC_INTF_UAV);
     if (how.uav < 0) il_->compiler->Error(SCERR_BAD_PROGRAM);
+    if (how.resourceInRegister) return data_.NeedTable(SC_INTF_UAV);
     const uav_info& uav = il_->uavs[static_cast<uint32_t>(how.uav)];
     data_.Need(SC_INTF_UAV, static_cast<uint32_t>(how.uav), DwordsOf(uav));
   } else if (inst->op() == IrCbLoad) {

@@ -44,9 +44,11 @@ SCSource DescriptorOf(IRTranslator& t, const IRInst* inst, const UavAccess& uav)
   constexpr uint32_t kDwords = 4;
   if (!uav.how.resourceInRegister)
     return t.inputs.Descriptor(SC_INTF_UAV, static_cast<uint32_t>(uav.how.uav), kDwords, t.b);
-  const int last = inst->OperationInputs();
-  return t.inputs.Descriptor(SC_INTF_UAV, t.Uniform(t.Read(inst, last, t.FirstPosition(inst, last))), kDwords,
-                             t.b);
+  const int input = inst->OperationInputs() + 1;
+  const SCSource index = t.Uniform(t.Read(inst, input, t.FirstPosition(inst, input)));
+  const auto first = static_cast<uint32_t>(uav.how.uav);
+  return t.inputs.Descriptor(SC_INTF_UAV, first ? SCSource(t.b.sop(op::s_add_i32, index, first)) : index,
+                             kDwords, t.b);
 }
 
 // The address as the instruction takes it: an index, an offset, or both.

@@ -106,7 +106,7 @@ struct FetchPayload {
 struct UavPayload {
   int16_t uav = -1;
   bool returnsOld = false;          // an atomic that gives the value from before
-  bool resourceInRegister = false;  // the last input holds the UAV's number
+  bool resourceInRegister = false;  // one more input is added to the UAV's number
   bool wideResource = false;
   bool indexedAccess = false;
   bool address64 = false;

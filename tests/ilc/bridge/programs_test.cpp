@@ -188,25 +188,101 @@ B0 ENTRY -> B1
   UAV[0] = IrUavStore R[2], R[5] {uav 0}
 B1 EXIT
 )"},
+    {"ConstantBuffers", 1, R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 1}
+uav 3 {kind 1}
+B0 ENTRY -> B1
+  R[1] = IrCbLoad cb[0], 2i {buffer 0}
+  R[2].xyz_ = IrCbLoad cb[1], 0i {buffer 1, offset 1}
+  R[2].___w = IrAndInt A_TID[0].xxxx, 7i
+  R[3] = IrCbLoad cb[1], R[2].wwww {buffer 1, offset 1}
+  R[4]._yz_ = IrCbLoad cb[0], R[2].wwww {buffer 0}
+  R[1].xyz_ = IrAddInt R[1], R[2]
+  R[1] = IrXorInt R[1], R[3]
+  R[1]._yz_ = IrSubInt R[1], R[4]
+  R[5] = IrLshlInt A_TID[0].xxxx, 4i
+  UAV[3] = IrUavStore R[1], R[5] {uav 3}
+  UAV[0].x___ = IrUavStore R[1].wwww, R[5] {uav 0}
+B1 EXIT
+)"},
+    {"BuffersChosenByAnIndex", 1, R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 1}
+uav 2 {kind 1}
+uav 3 {kind 1}
+B0 ENTRY -> B1
+  R[5] = IrLshlInt A_TID[0].xxxx, 4i
+  R[1] = IrCbLoad cb[0], 3i {buffer 0}
+  R[1].x___ = IrAndInt R[1], 1i
+  indexed_cb[0] = IrSetCFIndex R[1].xxxx
+  R[2] = IrCbLoad indexed_cb[0], 1i {buffer 0}
+  R[3] = IrMulLowInt R[1].xxxx, 3i
+  R[3] = IrSubInt R[3], 2i
+  R[4] = IrUavLoad UAV[2], R[5], R[3] {uav 2, resourceInRegister}
+  R[4] = IrAddInt R[4], R[2]
+  UAV[0] = IrUavStore R[4], R[5] {uav 0}
+B1 EXIT
+)"},
+    {"StructuredAndTyped", 1, R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 2, stride 6}
+uav 3 {kind 3, textureType 7}
+B0 ENTRY -> B1
+  R[1].x___ = IrAndInt A_TID[0].xxxx, 31i
+  R[1]._y__ = IrMovFloat 4i
+  R[2].xyz_ = IrUavLoad UAV[0], R[1] {uav 0, offset 4}
+  R[3].x___ = IrUavLoad UAV[3], A_TID[0].xxxx {uav 3}
+  R[2].x___ = IrXorInt R[2], R[3]
+  UAV[0]._yz_ = IrUavStore R[2], R[1] {uav 0, offset 4}
+  UAV[3].x___ = IrUavStore R[2], A_TID[0].xxxx {uav 3}
+B1 EXIT
+)"},
 };
+
+void PrintTo(const Program& program, std::ostream* out) { *out << program.name; }
 
 class Programs : public testing::TestWithParam<Program> {};
 INSTANTIATE_TEST_SUITE_P(Bridge, Programs, testing::ValuesIn(kPrograms),
                          [](const auto& info) { return info.param.name; });
 
-std::vector<uint32_t> Memory() {
+std::vector<uint8_t> Memory(uint32_t factor) {
   std::vector<uint32_t> memory(1024);
-  for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 0x9E3779B1 >> 16;
-  return memory;
+  for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * factor >> 16;
+  return Bytes(memory);
 }
+const Memories kMemories = {{{0, Memory(0x9E3779B1)}, {3, Memory(0x85EBCA6B)}},
+                            {{0, Memory(0xC2B2AE35)}, {1, Memory(0x27D4EB2F)}}};
 
 TEST_P(Programs, ComputeWhatTheInterpreterDoes) {
-  const Memories memories = {{{0, Bytes(Memory())}}, {}};
   const Interp::Dim groups = {GetParam().groups, 1, 1};
-  const auto expected = Numbers<uint32_t>(RunInInterpreter(GetParam().text, memories, groups).uavs[0]);
-  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL})
-    EXPECT_EQ(Numbers<uint32_t>(RunOnDevice(GetParam().text, chip, {}, memories, groups).uavs[0]), expected)
-        << chip;
+  const Memories expected = RunInInterpreter(GetParam().text, kMemories, groups);
+  const auto compare = [&](sc::TargetChip chip, const DeviceClient& client) {
+    const Memories got = RunOnDevice(GetParam().text, chip, client, kMemories, groups);
+    for (const auto& [number, bytes] : expected.uavs)
+      EXPECT_EQ(Numbers<uint32_t>(got.uavs.at(number)), Numbers<uint32_t>(bytes)) << "UAV " << number;
+  };
+  for (TargetChip chip : {SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL}) {
+    SCOPED_TRACE(chip);
+    compare(chip, {});
+  }
+  const struct {
+    const char* name;
+    DeviceClient client;
+  } clients[] = {
+      {"only tables", {SCLAUNCH_TABLES}},
+      {"split tables", {SCLAUNCH_TABLES, 16, 16, 4}},
+      {"a table behind few registers", {SCLAUNCH_TABLES | SCLAUNCH_IMMEDIATES_EXT, 4}},
+      {"all behind one pointer", {SCLAUNCH_TABLES_EXT, 4}},
+      {"few vector registers", {SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES, 16, 0, 0, 24}},
+      {"no optimisation", {SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES, 16, 0, 0, 256, 0}},
+      {"some optimisation", {SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES, 16, 0, 0, 256, 1}},
+  };
+  for (const auto& [name, client] : clients) {
+    SCOPED_TRACE(name);
+    try {
+      compare(SCCHIP_SABREL, client);
+    } catch (const CompileError& failure) {
+      ADD_FAILURE() << "error " << failure.code;
+    }
+  }
 }
 
 }  // namespace
