@@ -38,6 +38,11 @@ a_symbol* enter_typedef(a_locator& locator, a_type* named_type) {
   return symbol;
 }
 
+// In C++, a class or enumeration without a tag is known by its first typedef name.
+void name_unnamed_tag(a_type* type, const char* name) {
+  if (is_cplusplus() && type->originally_unnamed && !type->source_corresp.name) type->source_corresp.name = name;
+}
+
 void check_size_t_declaration(const a_decl_parse_state& state) {
   if (decl_scope_level != file_scope_depth || !state.is_named() || state.locator.header->text() != "size_t") {
     return;
@@ -57,6 +62,7 @@ void decl_typedef(a_decl_parse_state& state) {
     check_size_t_declaration(state);
     state.symbol = enter_typedef(state.locator, state.type);
     a_type* type = state.symbol->type;
+    name_unnamed_tag(state.type, type->source_corresp.name);
     attach_decl_attributes(state, type, iek_type);
     if (!type->source_corresp.is_deprecated)
       warn_about_use_of_deprecated_type(state.type, state.locator.position);

@@ -14,6 +14,7 @@
 #include "frontend/il/needed.h"
 #include "frontend/lex/keywords.h"
 #include "frontend/lower/lower.h"
+#include "frontend/mangle/mangle.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/opencl/kernel_meta.h"
 #include "frontend/preproc/directives.h"
@@ -78,6 +79,7 @@ void fe_wrapup() {
   wrapup_file_scope();
   if (total_errors || settings.suppress_il_lowering) return;
   lower_file_scope();
+  lower_names();
   set_needed_flags_at_end_of_file_scope();
   if (settings.remove_unneeded_entities) eliminate_unneeded_il_entries();
 }

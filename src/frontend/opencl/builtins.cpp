@@ -74,7 +74,7 @@ void declare_plain_builtin(a_symbol_header* name, a_type* type, a_builtin_functi
 void declare_instance(a_symbol_header* name, std::string_view instance_name, a_type* type,
                       a_builtin_function_kind kind) {
   if (a_routine* routine = declare_builtin_routine(name, type, kind))
-    set_routine_mangled_name(instance_name, routine);
+    set_mangled_name(routine->source_corresp, instance_name);
 }
 
 // Expanding a row.

@@ -20,7 +20,7 @@ std::string_view name_of(const a_routine* routine) {
 
 void cook_kernel_name(a_routine* routine) {
   std::string name(kernelNamePrefix);
-  set_routine_mangled_name(name.append(name_of(routine)).append(kernelNameSuffix), routine);
+  set_mangled_name(routine->source_corresp, name.append(name_of(routine)).append(kernelNameSuffix));
   routine_type_info(routine->type)->calling_convention = cc_kernel;
 }
 

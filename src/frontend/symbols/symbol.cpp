@@ -125,8 +125,7 @@ const a_symbol* symbol_of_scope(const a_scope& scope) {
                                      : scope.assoc_type->source_corresp.symbol;
 }
 
-void set_routine_mangled_name(std::string_view name, a_routine* routine) {
-  a_source_correspondence& entity = routine->source_corresp;
+void set_mangled_name(a_source_correspondence& entity, std::string_view name) {
   if (entity.name && entity.name == name) return;
   if (!entity.has_unmangled_name) entity.unmangled_name_or_mangled_encoding = entity.name;
   entity.has_unmangled_name = true;

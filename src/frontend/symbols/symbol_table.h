@@ -71,7 +71,7 @@ void set_source_corresp(a_source_correspondence& entity, a_symbol* symbol);
 a_source_correspondence* source_corresp_entry_for_symbol(const a_symbol* symbol);
 // Of a class or a namespace.
 const a_symbol* symbol_of_scope(const a_scope& scope);
-// Gives the routine the name that the linker sees, and keeps the source's as the unmangled one.
-void set_routine_mangled_name(std::string_view name, a_routine* routine);
+// Gives the entity the name that the linker sees, and keeps the source's as the unmangled one.
+void set_mangled_name(a_source_correspondence& entity, std::string_view name);
 
 }  // namespace fe
