@@ -161,11 +161,11 @@ void E2lModule::transGlobalVar(const a_variable* variable) {
   }
   global->setInitializer(value);
   global->setConstant(isReadOnly(variable));
-  global->setLinkage(linkageOf(variable->storage_class, variable->is_weak));
+  global->setLinkage(linkageOfDefinition(variable));
   if (variable->storage_class == sc_static && isPrivate)
     global->setLinkage(llvm::GlobalValue::PrivateLinkage);
-  if (variable->storage_class == sc_unspecified && variable->init_kind == initk_none &&
-      value->isNullValue() && !global->isConstant())
+  if (global->hasExternalLinkage() && variable->storage_class == sc_unspecified &&
+      variable->init_kind == initk_none && value->isNullValue() && !global->isConstant())
     global->setLinkage(llvm::GlobalValue::CommonLinkage);
   if (debug) debug->emitGlobalVariable(variable, global);
 }

@@ -65,6 +65,12 @@ class E2lModule {
 // ---- shared by variables and functions ----
 
 llvm::GlobalValue::LinkageTypes linkageOf(a_storage_class storage, bool isWeak);
+// Of a routine or variable that is defined here.
+template <class Entity>
+llvm::GlobalValue::LinkageTypes linkageOfDefinition(const Entity* entity) {
+  const bool isMerged = entity->source_corresp.name_linkage == nlk_merged;
+  return isMerged ? llvm::GlobalValue::LinkOnceODRLinkage : linkageOf(entity->storage_class, entity->is_weak);
+}
 void setGlobalVisibility(llvm::GlobalValue* global, an_elf_visibility_kind visibility);
 
 // A pointer as one of another type. A null is made in its own address space, as spaces need not agree on it.

@@ -53,7 +53,7 @@ void setFuncAttributes(const a_routine* routine, llvm::Function* function) {
 }
 
 void setDefinitionAttributes(const a_routine* routine, llvm::Function* function, bool isKernel) {
-  function->setLinkage(linkageOf(routine->storage_class, routine->is_weak));
+  function->setLinkage(linkageOfDefinition(routine));
   function->addFnAttr("no-builtins");  // a program's own `abs` is not the C library's
   if (isKernel && settings.kiv_opencl_enable_llvmmeta)
     function->addFnAttr(settings.kiv_opencl_enable_debuginfo ? Attribute::NoInline : Attribute::AlwaysInline);

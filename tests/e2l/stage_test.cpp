@@ -127,20 +127,36 @@ TEST_F(Source, TakesTheLastDefinitionOfAMacro) {
 }
 
 TEST_F(Source, IsCompiledApartAndLinked) {
-  const Binary user = holding(
-      "static int own(int x) { return x + 1; } int twice(int);"
-      "kernel void k(global int* out) { *out = own(twice(get_local_size(0))); }");
-  const Binary library =
-      holding("static int own(int x) { return 2 * x; } int twice(int x) { return own(x); }");
-  ASSERT_EQ(compile(user, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY), KCL_SUCCESS) << log();
-  ASSERT_EQ(compile(library, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY), KCL_SUCCESS) << log();
-  const Binary joined = readImage(imageOf(user)), other = readImage(imageOf(library));
-  kclBinary* others[] = {other.get()};
-  ASSERT_EQ(kclLink(compiler.get(), joined.get(), 1, others, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
-            KCL_SUCCESS)
-      << log();
-  ASSERT_EQ(compile(joined, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_ISA), KCL_SUCCESS) << log();
-  EXPECT_EQ(resultOf(joined), 129);
+  const struct {
+    const char* options;
+    const char* user;
+    const char* library;
+  } cases[] = {
+      {"",
+       "static int own(int x) { return x + 1; } int twice(int);"
+       "kernel void k(global int* out) { *out = own(twice(get_local_size(0))); }",
+       "static int own(int x) { return 2 * x; } int twice(int x) { return own(x); }"},
+      // Overloads keep apart, what is inline in both is one, and what is unnamed is each program's own.
+      {"-x clc++",
+       "inline int one() { return 1; } namespace { int own(int x) { return x + one(); } }"
+       "namespace N { int twice(int); float twice(float); }"
+       "kernel void k(global int* out) { *out = own(N::twice((int)get_local_size(0))) + (int)N::twice(0.0f); "
+       "}",
+       "inline int one() { return 1; } namespace { int own(int x) { return (x + one() - 1) * 2; } }"
+       "namespace N { int twice(int x) { return own(x); } float twice(float x) { return x * 2.0f; } }"},
+  };
+  for (const auto& c : cases) {
+    const Binary user = holding(c.user), library = holding(c.library);
+    ASSERT_EQ(compile(user, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY, c.options), KCL_SUCCESS) << log();
+    ASSERT_EQ(compile(library, KCL_TYPE_OPENCL, KCL_TYPE_LLVMIR_BINARY, c.options), KCL_SUCCESS) << log();
+    const Binary joined = readImage(imageOf(user)), other = readImage(imageOf(library));
+    kclBinary* others[] = {other.get()};
+    ASSERT_EQ(kclLink(compiler.get(), joined.get(), 1, others, KCL_TYPE_LLVMIR_BINARY, "", nullptr),
+              KCL_SUCCESS)
+        << log();
+    ASSERT_EQ(compile(joined, KCL_TYPE_LLVMIR_BINARY, KCL_TYPE_ISA), KCL_SUCCESS) << log();
+    EXPECT_EQ(resultOf(joined), 129);
+  }
 }
 
 TEST_F(Source, TellsTheRuntimeOfItsKernels) {
@@ -188,7 +204,8 @@ TEST_F(Source, KnowsItsTarget) {
 }
 
 TEST_F(Source, WithBadOptionsIsRefused) {
-  for (const char* options : {"-Wf,other.cl", "-Wf,-", "-Wf,-D\"open", "-Wf,-E", "-cl-std=x.1", "-Wf,--c89"}) {
+  for (const char* options :
+       {"-Wf,other.cl", "-Wf,-", "-Wf,-D\"open", "-Wf,-E", "-cl-std=x.1", "-Wf,--c89"}) {
     EXPECT_NE(compile(holding("kernel void k() {}"), KCL_TYPE_OPENCL, KCL_TYPE_ISA, options), KCL_SUCCESS)
         << options;
     EXPECT_NE(log(), "");

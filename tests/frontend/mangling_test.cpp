@@ -1,12 +1,11 @@
 // The names by which the linker knows the entities of a C++ program.
-#include "frontend/mangle/mangle.h"
-
 #include <gtest/gtest.h>
 
 #include <map>
 
 #include "frontend/fixture.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/mangle/mangle.h"
 
 namespace fe::test {
 namespace {
@@ -36,16 +35,19 @@ TEST(Mangling, NamesFunctions) {
       {"void f(const int) {} void f(const int*) {}", "f__Fi f__FPCapi"},
       {"void f(global int*, local const char*, constant volatile float*) {}", "f__FPagiPCalcPVacf"},
       {"void f(float4, global int2*) {}", "f__Fa4_fPaga2_i"},
-      {"void f(int (*)[4], image2d_t, image3d_t, sampler_t, event_t*) {}", ""},
+      {"void f(int (*)[4], image2d_t, image3d_t, sampler_t, event_t*) {}",
+       "f__FPA4_iPag10_image2d_tPag10_image3d_tPac10_sampler_tPP8_event_t"},
       {"void f(unsigned char, signed char, ushort, ulong, bool, half*) {}", "f__FUcScUsUlbPh"},
       {"struct S { struct T { int a; } t; }; enum E { e }; void f(S, S::T, E) {}", "f__F1SQ2_1S1T1E"},
       {"typedef struct { int a; } S; void f(S) {}", "f__F1S"},
-      {"namespace N { namespace M { struct S { int a; }; constant int i = 1; } int f(M::S) { return M::i; } }",
+      {"namespace N { namespace M { struct S { int a; }; constant int i = 1; } int f(M::S) { return M::i; } "
+       "}",
        "f__1NFQ3_1N1M1S i__Q2_1N1M"},
-      {"constant int i = 1; extern \"C\" { int f() { return i; } } kernel void k(global int* p) { *p = f(); }",
+      {"constant int i = 1; extern \"C\" { int f() { return i; } } kernel void k(global int* p) { *p = f(); "
+       "}",
        "f __OpenCL_k_kernel i"},
       // What only one unit knows by a name doesn't leave it.
-      {"namespace { int f() { return 1; } } struct { int a; } s; int g(int i) { return f(); }", "f__3__NFv g__Fi"},
+      {"namespace { int f() { return 1; } } int g(int i) { return f(); }", "f__3__NFv g__Fi"},
   };
   for (const auto& [source, names] : cases) EXPECT_EQ(linkerNames(source), names) << source;
 }

@@ -40,7 +40,8 @@ a_symbol* enter_typedef(a_locator& locator, a_type* named_type) {
 
 // In C++, a class or enumeration without a tag is known by its first typedef name.
 void name_unnamed_tag(a_type* type, const char* name) {
-  if (is_cplusplus() && type->originally_unnamed && !type->source_corresp.name) type->source_corresp.name = name;
+  if (is_cplusplus() && type->originally_unnamed && !type->source_corresp.name)
+    type->source_corresp.name = name;
 }
 
 void check_size_t_declaration(const a_decl_parse_state& state) {

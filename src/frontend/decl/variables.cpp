@@ -86,6 +86,7 @@ void declare_variable_with_linkage(a_decl_parse_state& state, bool has_initializ
   } else {
     variable = new_variable(state);
     enter_variable_symbol(state, variable);
+    if (is_cplusplus()) set_parent_scope(variable->source_corresp, innermost_namespace_scope());
     add_to_variables_list(variable, il_header.primary_scope);
     if (auto* external = create_external_symbol_for_linked_entity(state, sk_extern_variable)) {
       external->variable = variable;

@@ -64,7 +64,8 @@ class a_name_lowering {
     set_mangled_name(entity, compressed_name(name.text()));
     // Instances of two templates may have the same arguments and parameters.
     if (!routine->assoc_scope || routine->storage_class == sc_static) return;
-    if (name.is_known_to_unit_only() || !external_names_.insert(entity.name).second) hide(entity, routine->storage_class);
+    if (name.is_known_to_unit_only() || !external_names_.insert(entity.name).second)
+      hide(entity, routine->storage_class);
   }
 
   void lower(a_variable* variable) {
@@ -74,7 +75,8 @@ class a_name_lowering {
     a_name_encoder name;
     name.add_variable(variable);
     set_mangled_name(entity, compressed_name(name.text()));
-    if (name.is_known_to_unit_only() && variable->storage_class == sc_unspecified) hide(entity, variable->storage_class);
+    if (name.is_known_to_unit_only() && variable->storage_class == sc_unspecified)
+      hide(entity, variable->storage_class);
   }
 
   // An inline function's own static variables are one in all units.
@@ -82,6 +84,7 @@ class a_name_lowering {
     check_stack();
     for (a_variable* variable : each(scope->variables)) {
       variable->source_corresp.name_linkage = nlk_merged;
+      variable->storage_class = sc_unspecified;
       lower(variable);
     }
     for (a_scope* inner : each(scope->scopes)) lower_static_variables(inner);

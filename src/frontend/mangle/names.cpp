@@ -24,15 +24,15 @@ struct an_operator_code {
 };
 
 constexpr an_operator_code operator_codes[] = {
-    {" new", "nw"},     {" delete", "dl"}, {" new[]", "nwa"}, {" delete[]", "dla"}, {"+", "pl", "ps"},
-    {"-", "mi", "ng"},  {"*", "ml", "de"}, {"/", "dv"},       {"%", "md"},          {"^", "er"},
-    {"&", "ad", "ao"},  {"|", "or"},       {"~", "co"},       {"!", "nt"},          {"=", "as"},
-    {"<", "lt"},        {">", "gt"},       {"+=", "apl"},     {"-=", "ami"},        {"*=", "amu"},
-    {"/=", "adv"},      {"%=", "amd"},     {"^=", "aer"},     {"&=", "aad"},        {"|=", "aor"},
-    {"<<", "ls"},       {">>", "rs"},      {">>=", "ars"},    {"<<=", "als"},       {"==", "eq"},
-    {"!=", "ne"},       {"<=", "le"},      {">=", "ge"},      {"&&", "aa"},         {"||", "oo"},
-    {"++", "pp"},       {"--", "mm"},      {",", "cm"},       {"->*", "rm"},        {"->", "rf"},
-    {"()", "cl"},       {"[]", "vc"},      {"?", "qs"},       {"<?", "mn"},         {">?", "mx"},
+    {" new", "nw"},    {" delete", "dl"}, {" new[]", "nwa"}, {" delete[]", "dla"}, {"+", "pl", "ps"},
+    {"-", "mi", "ng"}, {"*", "ml", "de"}, {"/", "dv"},       {"%", "md"},          {"^", "er"},
+    {"&", "ad", "ao"}, {"|", "or"},       {"~", "co"},       {"!", "nt"},          {"=", "as"},
+    {"<", "lt"},       {">", "gt"},       {"+=", "apl"},     {"-=", "ami"},        {"*=", "amu"},
+    {"/=", "adv"},     {"%=", "amd"},     {"^=", "aer"},     {"&=", "aad"},        {"|=", "aor"},
+    {"<<", "ls"},      {">>", "rs"},      {">>=", "ars"},    {"<<=", "als"},       {"==", "eq"},
+    {"!=", "ne"},      {"<=", "le"},      {">=", "ge"},      {"&&", "aa"},         {"||", "oo"},
+    {"++", "pp"},      {"--", "mm"},      {",", "cm"},       {"->*", "rm"},        {"->", "rf"},
+    {"()", "cl"},      {"[]", "vc"},      {"?", "qs"},       {"<?", "mn"},         {">?", "mx"},
 };
 
 std::string_view source_name(const a_source_correspondence& entity) {
@@ -164,9 +164,11 @@ void a_name_encoder::add_base_name(const a_routine* routine) {
       add("__op");
       return add_type(f_skip_typerefs(routine->type)->return_type);
     case sfk_operator: {
-      const std::string_view name = source_name(routine->source_corresp).substr(std::string_view("operator").size());
-      const an_operator_code* row = std::find_if(std::begin(operator_codes), std::end(operator_codes),
-                                                 [=](const an_operator_code& code) { return code.name == name; });
+      const std::string_view name =
+          source_name(routine->source_corresp).substr(std::string_view("operator").size());
+      const an_operator_code* row =
+          std::find_if(std::begin(operator_codes), std::end(operator_codes),
+                       [=](const an_operator_code& code) { return code.name == name; });
       const size_t operands = list_length(routine_type_info(routine->type)->param_type_list) +
                               (f_skip_typerefs(routine->type)->object_type != nullptr);
       add("__");
@@ -191,7 +193,8 @@ void a_name_encoder::add_function_without_parameters(const a_routine* routine) {
 void a_name_encoder::add_function(const a_routine* routine) {
   const a_special_function_kind kind = special_kind_of(routine);
   if (routine->source_corresp.name_linkage == nlk_external)
-    return kind == sfk_none ? add(source_name(routine->source_corresp)) : add_function_without_parameters(routine);
+    return kind == sfk_none ? add(source_name(routine->source_corresp))
+                            : add_function_without_parameters(routine);
 
   const a_scope* scope = routine->source_corresp.parent_scope;
   const a_type* type = f_skip_typerefs(routine->type);

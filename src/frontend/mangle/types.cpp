@@ -1,4 +1,5 @@
-// The codes of types and of values. A vector, for instance, is "a4_f", and a pointer to a global one "Paga4_f".
+// The codes of types and of values. A vector, for instance, is "a4_f", and a pointer to a global one
+// "Paga4_f".
 #include <algorithm>
 
 #include "frontend/host/memory.h"
@@ -190,7 +191,8 @@ void a_name_encoder::add_member_address(const a_constant& constant) {
   const a_member_address& member = *constant.member_address;
   const bool is_function = is_function_type(type_pointed_to(constant.type));
   if (!is_function)
-    return add_counted(std::to_string(member.field ? member.offset + a_targ_ptrdiff_t(member.field->offset) + 1 : 0));
+    return add_counted(
+        std::to_string(member.field ? member.offset + a_targ_ptrdiff_t(member.field->offset) + 1 : 0));
   std::string adjustment = std::to_string(member.offset);
   std::replace(adjustment.begin(), adjustment.end(), '-', 'n');
   add("LM" + adjustment + "_");
