@@ -10,7 +10,9 @@ namespace ilc {
 class TestGraph {
  public:
   explicit TestGraph(sc::TargetChip chip = sc::SCCHIP_VESSA)
-      : compiler(chip), limits_(NewHwLimits(chip)), cfg_(compiler.get(), limits_.get(), &compiler->irArena) {}
+      : compiler(HasShaderCompiler(chip) ? chip : sc::SCCHIP_SABREL),
+        limits_(NewHwLimits(chip)),
+        cfg_(compiler.get(), limits_.get(), &compiler->irArena) {}
 
   CFG* get() { return &cfg_; }
   CFG* operator->() { return &cfg_; }
@@ -18,6 +20,9 @@ class TestGraph {
   TestCompiler compiler;
 
  private:
+  // The older chips have none, and its test client wants one that has.
+  static bool HasShaderCompiler(sc::TargetChip chip) { return sc::FactsOf(chip).generation == sc::SCGEN_PD; }
+
   std::unique_ptr<HwLimits> limits_;
   CFG cfg_;
 };

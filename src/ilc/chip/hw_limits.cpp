@@ -17,6 +17,18 @@ void HwLimits::PostExpansionProcessing(CFG*) {}
 
 namespace {
 
+constexpr ChipFacts Larrow() {
+  ChipFacts chip;
+  chip.name = "Larrow";
+  chip.generation = Generation::Marb;
+  chip.numUavs = 12;
+  chip.sharedMemoryBytes = 32768;
+  chip.ieeeFloatMath = true;
+  chip.nativeUavs = true;
+  chip.nativeBarrier = true;
+  chip.atomicCompareChannel = 3;
+  return chip;
+}
 constexpr ChipFacts Vessa() {
   ChipFacts chip;
   chip.name = "Vessa";
@@ -27,7 +39,9 @@ constexpr ChipFacts Vessa() {
   chip.shapes.scratchThroughMemory = true;
   chip.shapes.scratchViaVertexFetch = true;
   chip.numUavs = 1024;
+  chip.sharedMemoryBytes = 32768;
   chip.ieeeFloatMath = true;
+  chip.signed24BitMultiply = true;
   chip.double64WritesTwoWords = true;
   chip.sineInRadians = true;
   chip.nativeUavs = true;
@@ -37,6 +51,7 @@ constexpr ChipFacts Vessa() {
 constexpr ChipFacts Sabrel() {
   ChipFacts chip = Vessa();
   chip.name = "Sabrel";
+  chip.sharedMemoryBytes = 65536;
   return chip;
 }
 constexpr ChipFacts Brimmel() {
@@ -54,6 +69,8 @@ constexpr ChipFacts Quor() {
 
 HwLimits* NewHwLimits(sc::TargetChip chip) {
   switch (chip) {
+    case sc::SCCHIP_LARROW:
+      return new HwLimits(Larrow());
     case sc::SCCHIP_VESSA:
       return new HwLimits(Vessa());
     case sc::SCCHIP_SABREL:

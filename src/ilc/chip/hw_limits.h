@@ -19,6 +19,7 @@ struct ChipFacts {
 
   int32_t wavefrontSize = 64;
   int32_t numUavs = 0;
+  int32_t sharedMemoryBytes = 0;  // of a group, and of the global data share
   int32_t numResources = 0;
   int32_t numTemps = 0;  // registers that a shader may have
   int32_t floatConstants = 0;
@@ -34,6 +35,7 @@ struct ChipFacts {
   bool exportZeroAndOneByMask = false;
   bool nativeUavs = false;
   bool nativeBarrier = false;
+  uint8_t atomicCompareChannel = 1;  // of an atomic's data: the value to compare with
 };
 
 // A chip as the compiler sees it. Facts are data; virtual is only what works on instructions.

@@ -12,6 +12,7 @@ CFG::CFG(sc::CompilerBase* compiler, HwLimits* chip, sc::Arena* arena)
       subroutines(arena),
       resources(arena),
       uavs(arena),
+      immediateBuffer(arena),
       scratchSizes(arena),
       order_(arena) {
   entry = NewBlock(BlockKind::Entry);

@@ -35,11 +35,19 @@ struct ResourceInfo {
 struct ComputeInfo {
   int32_t groupSize[3] = {};  // 0: not declared in three dimensions ...
   int32_t flatGroupSize = 0;  // ... but as a number
+  int32_t gridSize[3] = {};    // in groups; 0: known only at run time
   int32_t ldsBytes = 0;
   int32_t ldsBytesPerThread = 0;
   int32_t gdsBytes = 0;
   bool readsThreadIds = false;
   bool hasBarrier = false;
+  bool addressesHave32Bits = false;  // of flat memory
+};
+
+// Where the client keeps what a program reads besides its own constant buffers. -1: nowhere.
+struct ClientBuffers {
+  int32_t constantRegisters = -1;
+  int32_t groupInfo = -1;  // in its first elements the numbers of groups, and then the groups' size
 };
 
 struct GeometryInfo {
@@ -148,6 +156,8 @@ class CFG {
   sc::Vector<ResourceInfo> resources;
   sc::Vector<uav_info> uavs;
   ComputeInfo compute;
+  ClientBuffers buffers;
+  sc::Vector<uint32_t> immediateBuffer;  // the constants that lie in the program
   GeometryInfo geometry;
   TessellationInfo tessellation;
   SpecialExports exports;

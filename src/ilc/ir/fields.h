@@ -40,7 +40,7 @@ void VisitFields(UavPayload& p, V&& v) {
   v("uav", p.uav), v("returnsOld", p.returnsOld), v("resourceInRegister", p.resourceInRegister);
   v("wideResource", p.wideResource), v("indexedAccess", p.indexedAccess), v("address64", p.address64);
   v("glcRequest", p.glcRequest), v("signExtend", p.signExtend), v("cachedResourceLoad", p.cachedResourceLoad);
-  v("elementWidth", p.elementWidth), v("format", p.format), v("numberFormat", p.numberFormat);
+  v("elementWidth", p.elementWidth), v("wide", p.wide), v("format", p.format), v("numberFormat", p.numberFormat);
   v("offset", p.offset), v("returnBuffer", p.returnBuffer), v("swizzle", p.swizzle);
 }
 template <class V>
@@ -104,10 +104,10 @@ void VisitFields(ResourceInfo& r, V&& v) {
 }
 template <class V>
 void VisitFields(ComputeInfo& c, V&& v) {
-  v("groupSize", c.groupSize), v("flatGroupSize", c.flatGroupSize), v("ldsBytes", c.ldsBytes);
+  v("groupSize", c.groupSize), v("flatGroupSize", c.flatGroupSize), v("gridSize", c.gridSize), v("ldsBytes", c.ldsBytes);
   v("ldsBytesPerThread", c.ldsBytesPerThread), v("gdsBytes", c.gdsBytes),
       v("readsThreadIds", c.readsThreadIds);
-  v("hasBarrier", c.hasBarrier);
+  v("hasBarrier", c.hasBarrier), v("addressesHave32Bits", c.addressesHave32Bits);
 }
 
 // What a block's kind adds, the blocks of its region among it. Only the header says what a region is; a

@@ -113,6 +113,7 @@ struct UavPayload {
   bool glcRequest = false;
   bool signExtend = false;
   bool cachedResourceLoad = false;
+  bool wide = false;         // an atomic on 64 bits: pairs of channels
   uint8_t elementWidth = 0;  // 6: a byte, 7: a short
   int32_t format = 0;
   int32_t numberFormat = 0;

@@ -28,6 +28,11 @@ const Constants::Vector* Constants::findInt(int32_t number) const {
   return found == ints_.end() ? nullptr : &found->second;
 }
 
+const Constants::Vector* Constants::findFloats(int32_t number) const {
+  const auto found = floats_.find(number);
+  return found == floats_.end() ? nullptr : &found->second;
+}
+
 std::optional<std::array<float, 4>> Constants::findFloat(const Source& source) const {
   const auto found = floats_.find(source.number());
   const bool isIndexed = source.hasSecond || source.index.base != Index::Base::None;

@@ -16,6 +16,7 @@ class Constants {
 
   std::optional<bool> findBool(int32_t number) const;
   const Vector* findInt(int32_t number) const;
+  const Vector* findFloats(int32_t number) const;
   // A float constant as the source's modifiers show it; none when that can't be told.
   std::optional<std::array<float, 4>> findFloat(const Source& source) const;
 

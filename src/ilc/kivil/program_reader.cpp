@@ -110,11 +110,15 @@ void ProgramReader::handle(uint32_t index) {
       return handleConditionalJump(index, il_ifc);
     case il_callnz:
       return handleConditionalJump(index, il_ifnz);
+    case il_continuec:
+      return handleConditionalJump(index, il_ifc);
     case il_break_logicalz:
+    case il_continue_logicalz:
     case il_ret_logicalz:
     case il_call_logicalz:
       return handleConditionalJump(index, il_if_logicalz);
     case il_break_logicalnz:
+    case il_continue_logicalnz:
     case il_ret_logicalnz:
     case il_call_logicalnz:
       return handleConditionalJump(index, il_if_logicalnz);
@@ -274,6 +278,11 @@ void ProgramReader::handleConditionalJump(uint32_t index, Opcode condition) {
     case il_ret_logicalz:
     case il_ret_logicalnz:
       return handleReturn(index);
+    case il_continuec:
+    case il_continue_logicalz:
+    case il_continue_logicalnz:
+      put(make(il_continue, index));
+      return skipRest();
     default:
       return handleBreak(index);
   }
@@ -303,11 +312,15 @@ void ProgramReader::handleBreak(uint32_t index) {
 void ProgramReader::handleReturn(uint32_t index) {
   size_t function = frames_.size() - 1;
   bool isInFlow = false;
-  for (; frames_[function].kind > Frame::Call; --function) isInFlow |= frames_[function].kind != Frame::Known;
+  uint32_t loops = 0;
+  for (; frames_[function].kind > Frame::Call; --function) {
+    isInFlow |= frames_[function].kind != Frame::Known;
+    loops += frames_[function].kind == Frame::Loop;
+  }
   if (!isInFlow) return leave(function);
   frames_[function].hasDynamicReturn = true;
   put(make(il_ret_dyn, index));
-  pending_.back().values = {frames_[function].kind == Frame::Call ? callDepth_ : 0};
+  pending_.back().values = {frames_[function].kind == Frame::Call ? callDepth_ : 0, loops};
   skipRest();
 }
 

@@ -12,14 +12,20 @@ enum ErrorCode : int32_t {
   SCERR_OUT_OF_MEMORY = 2,
   SCERR_OUT_OF_REGISTERS = 3,
   SCERR_INTERNAL = 4,  // the program's fault or the compiler's
+  SCERR_TEXTURE_LIMIT = 5,
   SCERR_UNKNOWN_CHIP = 12,
   SCERR_BAD_PROGRAM = 13,
   SCERR_LDS_LIMIT = 20,
+  SCERR_UNDEFINED_LITERAL = 25,
   SCERR_UNDEFINED_LABEL = 26,
+  SCERR_GDS_LIMIT = 29,
   SCERR_USER_DATA = 30,  // what the shader asks for finds no place in the client's registers and tables
   SCERR_SCRATCH_LIMIT = 32,
   SCERR_UNSUPPORTED_INSTRUCTION = 33,
   SCERR_NO_SUCH_DIRECTIVE = 35,
+  SCERR_AMBIGUOUS_LITERAL = 36,
+  SCERR_UNDEFINED_LDS = 37,
+  SCERR_WAVE_SIZE = 38,
   SCERR_COUNT = 39
 };
 

@@ -1,19 +1,15 @@
-// Scans the body of a class, struct or union, and declares its data members.
+// Scans the body of a struct or union, and declares its fields.
 #include <algorithm>
 
-#include "frontend/classes/member_functions.h"
-#include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/tags.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
-#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/preproc/pragmas.h"
-#include "frontend/symbols/access.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -68,7 +64,6 @@ class a_class_definition_state {
       const uint64_t first_token = curr_token_sequence_number;
       const a_stop_token semicolon(tok_semicolon);
       process_curr_token_pragmas();
-      if (is_cplusplus() && scan_access_specifier()) continue;
       if (curr_token == tok_semicolon) {
         diagnostic(ec_extra_semicolon);
       } else {
@@ -76,26 +71,11 @@ class a_class_definition_state {
       }
       if (curr_token_sequence_number == first_token) get_token();
     }
-    if (!type_->is_empty_class && !has_named_member_ && !is_cplusplus()) diagnostic(ec_no_named_fields);
+    if (!type_->is_empty_class && !has_named_member_) diagnostic(ec_no_named_fields);
     if (flexible_array_) type_->contains_flexible_array_member = true;
   }
 
  private:
-  // private:  protected:  public:    In OpenCL C++, `private` is also an address space.
-  static bool scan_access_specifier() {
-    const an_access access = curr_token == tok_private     ? an_access::as_private
-                             : curr_token == tok_protected ? an_access::as_protected
-                                                           : an_access::as_public;
-    const bool has_colon = next_token() == tok_colon;
-    if (access == an_access::as_private ? !has_colon
-                                        : access == an_access::as_public && curr_token != tok_public)
-      return false;
-    decl_scope().access = access;
-    get_token();
-    required_token(tok_colon, ec_exp_colon);
-    return true;
-  }
-
   void class_member_declaration() {
     loop_token(tok_extension);
     const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
@@ -103,12 +83,8 @@ class a_class_definition_state {
       member_declaration_without_declarator(specifiers);
     } else {
       const a_stop_token comma(tok_comma);
-      do {
-        if (member_declarator(specifiers)) {
-          loop_token(tok_semicolon);
-          return;
-        }
-      } while (loop_token(tok_comma));
+      do member_declarator(specifiers);
+      while (loop_token(tok_comma));
     }
     if (curr_token == tok_rbrace) return diagnostic(es_warning, ec_exp_semicolon);
     required_token(tok_semicolon, ec_exp_semicolon);
@@ -137,24 +113,13 @@ class a_class_definition_state {
     has_named_member_ = true;
   }
 
-  // Tells whether it was a function with its body, which ends the declaration.
-  bool member_declarator(const a_decl_specifiers& specifiers) {
+  void member_declarator(const a_decl_specifiers& specifiers) {
     a_decl_parse_state state(specifiers, a_decl_context::member);
     state.locator.position = pos_curr_token;
     if (curr_token != tok_colon) {
       const a_stop_token colon(tok_colon);
       declarator(state);
       has_named_member_ = true;
-    }
-    if (is_cplusplus()) {
-      const bool is_typedef = state.storage_class == sc_typedef;
-      if (is_function_type(state.type) && !is_typedef) return declare_member_function(state);
-      check_specifiers_of_other_member(state);
-      if (is_typedef) {
-        report_missing_type_specifier(state);
-        decl_typedef(state);
-        return false;
-      }
     }
     report_missing_type_specifier(state);
     if (state.asm_name) pos_diagnostic(ec_field_with_asm_name_not_allowed, state.asm_name_position);
@@ -164,19 +129,6 @@ class a_class_definition_state {
       *f_last_attribute_link(&state.attributes) = scan_attributes(al_postfix);
     }
     attach_decl_attributes(state, field, iek_field);
-    return false;
-  }
-
-  static void check_specifiers_of_other_member(const a_decl_parse_state& state) {
-    const a_decl_specifiers& specifiers = state.specifiers;
-    if (specifiers.is_friend) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
-    if (specifiers.is_virtual) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
-    if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
-    if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
-    if (state.storage_class == sc_static) pos_diagnostic(ec_bad_member_storage_class, specifiers.position);
-    if (specifiers.is_mutable &&
-        (state.storage_class != sc_unspecified || is_const_qualified_type(state.type)))
-      pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
   }
 
   a_field* decl_nonstatic_data_member(a_decl_parse_state& state) {
@@ -191,7 +143,6 @@ class a_class_definition_state {
     state.symbol->field = field;
     set_source_corresp(field->source_corresp, state.symbol);
     field->source_corresp.is_class_member = true;
-    field->is_mutable = state.specifiers.is_mutable;
     set_parent_scope(field->source_corresp, type_->assoc_scope);
     if (state.is_named()) {
       record_symbol_declaration(rk_declaration | rk_definition, state.symbol, state.locator.position);
@@ -251,11 +202,8 @@ class a_class_definition_state {
 }  // namespace
 
 void scan_class_definition(a_type* type) {
-  const a_scoped_value access_is_checked_at_once(delayed_access_check, nullptr);
   if (type->max_member_alignment == 0) type->max_member_alignment = current_max_alignment_for_class_members();
   type->assoc_scope = push_scope(sck_class_struct_union, type);
-  if (is_cplusplus() && type->class_type_supplement->declared_as_class)
-    decl_scope().access = an_access::as_private;
   an_attribute* attributes;
   {
     const a_fresh_stop_token_set stop_tokens;
@@ -268,8 +216,6 @@ void scan_class_definition(a_type* type) {
   attach_attributes(attributes, type, iek_type);
   do_class_layout(type);
   check_dependent_type_fixup_list(type->source_corresp.symbol);
-  if (is_cplusplus() && decl_scope().kind != sck_class_struct_union)
-    scan_pending_bodies(a_body_time::end_of_definition);
 }
 
 }  // namespace fe

@@ -1,0 +1,121 @@
+#pragma once
+#include <unordered_map>
+#include <vector>
+
+#include "ilc/il2ir/emitter.h"
+
+namespace ilc::il2ir {
+
+// Builds the blocks of a program from its control flow, as the program goes on.
+//
+// Breaks and continues of loops are edges. Others leave from within ifs: a return, and a break out of a
+// switch. What follows the if then stands on its other path, as far as there is one path that nobody left:
+//
+//   if (a) return;  b;  c;                  if (a) {} else { b; c; }
+//   if (a) { if (b) return; c; }  d;        if (a) { if (b) left = 2; else c; }  if (left == 0) d;
+//
+// Otherwise `left` tells who has gone, and a test guards what follows. A return leaves the loops around it
+// one by one.
+class Flow {
+ public:
+  explicit Flow(Emitter& emit) : emit_(emit) {}
+
+  void Begin();
+  void EndProgram();
+
+  // The comparison still has to be appended: it ends the block.
+  void OpenIf(IRInst* comparison);
+  void Else();
+  void CloseIf();
+  IfRegion* InnermostIf() const;
+
+  // `start` is the loop's control instruction. `index` counts from a first value in steps.
+  // Null: nobody gets there.
+  LoopRegion* OpenLoop(IRInst* start);
+  LoopRegion* OpenCountedLoop(IRInst* start, const Value& first, const Value& step);
+  void CloseLoop();
+  VRegInfo* LoopIndex() const;  // of the innermost counted loop; null when there is none
+  void Break();
+  void Continue();
+
+  void OpenSwitch(const Value& selector);
+  void OpenCase(int32_t value);
+  void EndCase();
+  void CloseSwitch();
+  void BreakSwitch();
+
+  // Returns from function `number` of those that stand in each other's place, out of so many loops.
+  void Return(uint32_t number, uint32_t loops);
+  void EndFunction(uint32_t number);
+
+  void Call(uint32_t label);
+  void BeginSubroutine(uint32_t label);
+  void EndSubroutine();
+
+  // All work-items of a group wait here for each other.
+  void Barrier(IRInst* fence);
+
+ private:
+  enum class Kind : uint8_t {
+    If,
+    Rest,  // an if on one of whose paths the rest of what surrounds it stands
+    Loop,
+    Switch
+  };
+  // Who may have left on the way to a place: bit 0 a break out of a switch, bit 1 + n a return from function
+  // n.
+  using Leavers = uint64_t;
+
+  // How a path of an if ends.
+  struct PathEnd {
+    Block* block = nullptr;  // null: by a jump
+    Block* last = nullptr;   // of the path's blocks
+    bool isLive = false;     // somebody may get here who hasn't left
+    Leavers leavers = 0;
+  };
+  struct Frame {
+    Kind kind;
+    bool isCase = false;
+    bool hasElse = false;
+    bool restIsFirst = false;  // the rest stands on the first path
+    int32_t loop = -1;         // the frame of the innermost loop, which may be this one
+    int32_t ifs = 0;           // between it and what stands in this frame
+    int32_t function = -1;     // whose rest it is; -1: a switch's
+    uint32_t outerLoops = 0;   // that a return from within this loop still has to leave
+    IfRegion* region = nullptr;
+    LoopRegion* loopRegion = nullptr;
+    PathEnd other;            // the path that is complete
+    Leavers leavers = 0;      // on the path that is being written
+    VRegInfo* reg = nullptr;  // a switch's selector, a loop's index
+    Value step;               // of the index
+    Block* switchBlock = nullptr;
+  };
+
+  bool Skips();
+  bool SkipsEnd();
+  void Place(Block* block);
+  void Enter(Block* from, Block* next);
+  Frame& Push(Kind kind);
+  PathEnd EndPath();
+  void Join(const PathEnd& first, const PathEnd& second, Block* last, IfRegion* region);
+  void CloseRest(int32_t function = -1);
+  void Guard(Leavers leavers);
+  void Leave(int32_t reason, Leavers leaver);
+  void SetLeft(const Value& value);
+  void LeaveLoop(Leavers leavers, uint32_t loops);
+  void Jump(BlockKind kind);
+  void GoOn();
+  Frame& OpenRegion(IRInst* start);
+  Subroutine* SubroutineOf(uint32_t label);
+
+  Emitter& emit_;
+  Block* last_ = nullptr;  // the next block comes behind this one
+  Block* gone_ = nullptr;  // where a path ends which all have left; then nothing more is written
+  std::vector<Frame> frames_;
+  uint32_t skipped_ = 0;  // constructs in code that nobody reaches
+  VRegInfo* left_ = nullptr;
+  std::unordered_map<uint32_t, Subroutine*> subroutines_;
+  Subroutine* subroutine_ = nullptr;
+};
+
+}  // namespace ilc::il2ir

@@ -1,0 +1,319 @@
+// Group memory, the global data share, UAVs, flat memory, and fences.
+#include "ilc/il2ir/translator.h"
+
+namespace ilc::il2ir {
+
+using namespace kivil;
+
+namespace {
+
+constexpr SwizzleOrMaskInfo kPairMask = {{kWritten, kWritten, kMasked, kMasked}};
+constexpr SwizzleOrMaskInfo kPair = {{0, 1, 0, 1}};
+
+// An instruction that changes a memory defines the memory's new state. What it found there is read from that.
+void FinishAtomic(Translator& t, const Statement& statement, IRInst* atomic, VRegInfo* memory, bool isWide) {
+  t.emit.Append(atomic);
+  if (statement.destinations.empty()) return;
+  VRegInfo* before = t.emit.Temp();
+  t.emit.Emit(IrProjection, Result(before, isWide ? kPairMask : ScalarMask[0]), {Value(memory)});
+  t.Move(statement.destinations[0], Value(before).Swizzled(isWide ? kPair : ScalarSwizzle[0]));
+}
+
+// ---- group memory and the global data share ----
+
+// The area's place, and in an area with elements that of the element.
+Value AddressOf(Translator& t, const Statement& statement, bool isGds) {
+  const std::vector<SharedArea>& areas = isGds ? t.gdsAreas : t.ldsAreas;
+  const uint32_t id = statement.field(16, 10);
+  const auto area =
+      std::find_if(areas.begin(), areas.end(), [id](const SharedArea& a) { return a.id == id; });
+  if (area == areas.end()) t.cfg->compiler->Error(sc::SCERR_UNDEFINED_LDS, static_cast<int32_t>(id));
+  const Value source = t.Read(statement, 0);
+  Value address = source.Channel(0);
+  if (area->stride != 1) {
+    address = t.emit.Compute(IrMulLowInt, {address, static_cast<int32_t>(area->stride)});
+    address = t.emit.Emit(IrAddInt, {address.Channel(0), source.Channel(1)});
+  }
+  if (area->base != 0)
+    address = t.emit.Emit(IrAddInt, {address.Channel(0), static_cast<int32_t>(area->base)});
+  return address.Channel(0);
+}
+
+bool IsWide(const OpcodeInfo& info) {
+  return info.opClass == OpClass::Lds64 || info.opClass == OpClass::Gds64;
+}
+
+// Older chips take all operands of the global data share as the channels of one.
+void PackOperands(Translator& t, Value* values, size_t& count) {
+  VRegInfo* operands = t.emit.Temp();
+  for (size_t i = 0; i < count; ++i)
+    t.emit.Emit(IrMovFloat, Result(operands, ScalarMask[i]), {values[i].Channel(0)});
+  values[0] = Value(operands);
+  count = 1;
+}
+
+}  // namespace
+
+void AccessShared(Translator& t, const Statement& statement, Op op) {
+  const OpcodeInfo& info = t.cfg->ops().Info(op);
+  const bool isGds = info.Is(Attr::Gds), isWide = IsWide(info);
+  const bool isRead = info.Is(Attr::LdsRead) || info.Is(Attr::GdsRead);
+  VRegInfo* memory = t.Register(isGds ? RegGDS : RegLDS);
+  Value values[3] = {AddressOf(t, statement, isGds)};
+  size_t count = statement.sources.size();
+  for (size_t i = 1; i < count; ++i)
+    values[i] = t.ReadPlain(statement, i).Swizzled(isWide ? kPair : ScalarSwizzle[0]);
+  if (isGds && !t.chip.UseNewIR()) PackOperands(t, values, count);
+  if (!isRead)
+    return FinishAtomic(t, statement, t.emit.Make(op, memory, values, count), memory,
+                        isWide || op == IrLDSCondXchg32B64 || op == IrGDSCondXchg32B64);
+  t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
+    IRInst* load = t.emit.Make(op, result, values, count);
+    AddMemory(load, memory);
+    t.emit.Append(load);
+  });
+}
+
+// ---- UAVs ----
+
+namespace {
+
+constexpr uint8_t kByte = 6, kShort = 7;
+
+struct Uav {
+  Uav(Translator& t, const Statement& statement);
+
+  int32_t number;
+  uint8_t elementWidth = 0;
+  bool isSigned = false;
+  bool address64 = false;
+  bool isIndexed;  // the number comes from the last source
+};
+
+Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t>(statement.field(16, 10))) {
+  const bool isArena = info(statement.opcode).group == Group::ArenaAccess;
+  isIndexed = !isArena && statement.isExtended();
+  address64 = !isArena && statement.field(29, 1);
+  switch (statement.opcode) {
+    case il_uav_byte_load:
+    case il_uav_short_load:
+      isSigned = true;
+      [[fallthrough]];
+    case il_uav_ubyte_load:
+    case il_uav_ushort_load:
+    case il_uav_byte_store:
+    case il_uav_short_store: {
+      const bool isShort = statement.opcode == il_uav_short_load || statement.opcode == il_uav_ushort_load ||
+                           statement.opcode == il_uav_short_store;
+      elementWidth = isShort ? kShort : kByte;
+      break;
+    }
+    case il_uav_arena_load:
+    case il_uav_arena_store: {
+      constexpr uint8_t kWidths[] = {0, kShort, kByte, 0};
+      elementWidth = kWidths[statement.field(26, 2)];
+      break;
+    }
+    default:
+      break;
+  }
+  const bool isInArena =
+      info(statement.opcode).group == Group::UavAtomic && statement.field(31, 1) && !statement.primary;
+  if (isArena || isInArena) number = kArenaUav;
+  if (number >= t.chip.facts.numUavs) t.Fail(sc::SCERR_BAD_PROGRAM, "the chip has no UAV with such a number");
+
+  const sc::Vector<uav_info>& uavs = t.cfg->uavs;
+  if (statement.isIndirect()) {
+    // The program says here what the UAV is.
+    const uint32_t what = *statement.resource;
+    number = std::max(t.chip.facts.numUavs, static_cast<int32_t>(uavs.size()));
+    uav_info& uav = t.cfg->uavs[static_cast<uint32_t>(number)];
+    if (!statement.primaryField(1, 1)) {
+      uav.kind = uav_info::Typed;
+      uav.textureType = static_cast<int32_t>(what & 63);
+      uav.format = static_cast<int32_t>(what >> 6 & 15);
+    } else {
+      constexpr uint32_t kPrivate = 3;
+      const uint32_t stride = statement.primaryField(2, 2) == kPrivate ? 1 : what >> 2;
+      uav.kind = stride == 1 ? uav_info::Raw : uav_info::Structured;
+      uav.stride = static_cast<int32_t>(stride);
+    }
+  } else if (uavs[static_cast<uint32_t>(number)].kind == uav_info::NotDeclared) {
+    // The first one that is declared tells for one that isn't.
+    for (uint32_t i = 0; i < uavs.size(); ++i)
+      if (uavs[i].kind != uav_info::NotDeclared) {
+        t.cfg->uavs[static_cast<uint32_t>(number)] = uavs[i];
+        break;
+      }
+    if (uavs[static_cast<uint32_t>(number)].kind == uav_info::NotDeclared)
+      t.Fail(sc::SCERR_BAD_PROGRAM, "a UAV isn't declared");
+  }
+}
+
+Value AddressOf(Translator& t, const Statement& statement, const Uav& access) {
+  const uav_info& uav = t.cfg->uavs[static_cast<uint32_t>(access.number)];
+  const Value source = t.ReadPlain(statement, 0);
+  const bool hasElements = statement.opcode == il_uav_struct_load || statement.opcode == il_uav_struct_store;
+  switch (uav.kind) {
+    case uav_info::Raw: {
+      if (access.address64) return source.Swizzled({{0, 1, kAny, kAny}});
+      if (!hasElements || uav.stride == 0) return source.Channel(0);
+      const Value element = t.emit.Compute(IrMulLowInt, {source.Channel(0), 4 * uav.stride});
+      return t.emit.Emit(IrAddInt, {element.Channel(0), source.Channel(1)}).Channel(0);
+    }
+    case uav_info::Structured:
+      return source.Swizzled({{0, 1, kAny, kAny}});
+    default: {
+      constexpr int32_t k1dArray = 8;  // its layer lies in z
+      return uav.textureType == k1dArray ? source.Swizzled({{0, 1, 1, 3}}) : source;
+    }
+  }
+}
+
+void Describe(Translator& t, const Statement& statement, const Uav& access, IRInst* inst) {
+  constexpr uint32_t kCached = 1, kUncached = 2;
+  UavPayload& how = inst->Data<UavPayload>();
+  how.uav = static_cast<int16_t>(access.number);
+  how.elementWidth = access.elementWidth;
+  how.signExtend = access.isSigned;
+  how.address64 = access.address64;
+  const bool isAtomic = info(statement.opcode).group == Group::UavAtomic;
+  const uint32_t caching =
+      isAtomic ? 0 : statement.field(info(statement.opcode).group == Group::ArenaAccess ? 28 : 26, 2);
+  how.cachedResourceLoad = caching == kCached;
+  how.glcRequest = caching == kUncached;
+  if (!isAtomic) {
+    how.format = static_cast<int32_t>(statement.primaryField(4, 4));
+    how.numberFormat = static_cast<int32_t>(statement.primaryField(8, 3));
+  }
+  how.resourceInRegister = access.isIndexed;
+  if (access.isIndexed)
+    SetSource(inst, inst->AddInput(), t.ReadPlain(statement, statement.sources.size() - 1).Channel(0));
+}
+
+void LoadUav(Translator& t, const Statement& statement, const Uav& access, VRegInfo* memory) {
+  const Value address = AddressOf(t, statement, access);
+  t.WriteTo(statement.destinations[0], IrUavLoad, [&](const Result& result) {
+    IRInst* load = t.emit.Make(IrUavLoad, result, {Value(memory), address});
+    Describe(t, statement, access, load);
+    t.emit.Append(load);
+  });
+}
+
+void StoreUav(Translator& t, const Statement& statement, const Uav& access, VRegInfo* memory) {
+  const Value address = AddressOf(t, statement, access);
+  Result result = memory;
+  // The destination only tells which channels there are.
+  if (!statement.destinations.empty())
+    for (int c = 0; c < 4; ++c)
+      result.mask[c] = statement.destinations[0].write[c] == Destination::Skip ? kMasked : kWritten;
+  if (access.elementWidth != 0) result.mask = ScalarMask[0];
+  IRInst* store = t.emit.Make(IrUavStore, result, {t.ReadPlain(statement, 1), address});
+  Describe(t, statement, access, store);
+  t.emit.Append(store);
+}
+
+void AtomicUav(Translator& t, const Statement& statement, Op op, const Uav& access, VRegInfo* memory) {
+  const Value address = AddressOf(t, statement, access);
+  const bool isWide = statement.primaryField(12, 1);
+  Value data = t.ReadPlain(statement, 1).Swizzled(isWide ? kPair : ScalarSwizzle[0]);
+  if (op == IrUavCmpSt) {
+    const Value compared = t.Read(statement, 2).Swizzled(isWide ? kPair : ScalarSwizzle[0]);
+    VRegInfo* both = t.emit.Temp();
+    t.emit.Emit(IrMovFloat, Result(both, isWide ? kPairMask : ScalarMask[0]), {data});
+    const SwizzleOrMaskInfo place = isWide ? SwizzleOrMaskInfo{{kMasked, kMasked, kWritten, kWritten}}
+                                           : ScalarMask[t.chip.facts.atomicCompareChannel];
+    t.emit.Emit(IrMovFloat, Result(both, place), {compared});
+    data = Value(both);
+  }
+  IRInst* atomic = t.emit.Make(op, memory, {data, address});
+  Describe(t, statement, access, atomic);
+  atomic->Data<UavPayload>().wide = isWide;
+  atomic->Data<UavPayload>().returnsOld = !statement.destinations.empty();
+  FinishAtomic(t, statement, atomic, memory, isWide);
+}
+
+}  // namespace
+
+void AccessUav(Translator& t, const Statement& statement, Op op) {
+  const Uav access(t, statement);
+  VRegInfo* memory = t.Register(RegUAV, access.number);
+  if (op == IrUavLoad) return LoadUav(t, statement, access, memory);
+  if (op == IrUavStore) return StoreUav(t, statement, access, memory);
+  AtomicUav(t, statement, op, access, memory);
+}
+
+// ---- flat memory ----
+
+void AccessFlat(Translator& t, const Statement& statement, Op op) {
+  VRegInfo* memory = t.Register(RegFLAT_ADDR);
+  const Value address = t.ReadPlain(statement, 0);
+  const auto describe = [&](IRInst* inst) {
+    FlatPayload& how = inst->Data<FlatPayload>();
+    how.kind = op == IrFlatAtomic ? 0 : statement.field(16, 4);
+    how.atomic = op == IrFlatAtomic ? static_cast<int32_t>(statement.field(22, 6)) : 0;
+    how.slc = op == IrFlatAddrStore ? statement.field(20, 1) : statement.primaryField(8, 1);
+    how.glc = op == IrFlatAddrStore ? statement.field(21, 1) : statement.primaryField(9, 1);
+    how.tfe = op != IrFlatAddrStore && statement.primaryField(5, 1);
+  };
+  if (op == IrFlatAddrLoad) {
+    return t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
+      IRInst* load = t.emit.Make(op, result, {address, Value(memory)});
+      describe(load);
+      t.emit.Append(load);
+    });
+  }
+  IRInst* access = t.emit.Make(op, memory, {address, t.ReadPlain(statement, 1), Value(memory)});
+  describe(access);
+  constexpr uint32_t kFirstWide = 17;  // of the atomics
+  const bool isWide = op == IrFlatAtomic && statement.field(22, 6) >= kFirstWide;
+  if (isWide) access->Data<FlatPayload>().atomic64 = true;
+  FinishAtomic(t, statement, access, memory, isWide);
+}
+
+// ---- fences ----
+
+namespace {
+
+// Accesses before it come before those behind it: it reads the states of the memories and gives them new
+// ones.
+void Fence(Translator& t, const Statement& statement) {
+  IRInst* fence = t.emit.Make(IrFence, t.Register(RegF_T), {});
+  FencePayload& how = fence->Data<FencePayload>();
+  how.threads = statement.field(16, 1);
+  how.lds = statement.field(17, 1);
+  how.memory = statement.field(18, 1) || statement.field(20, 2);
+  how.sharedRegisters = statement.field(19, 1);
+  how.gds = statement.field(22, 1);
+  how.kind = statement.field(24, 1);
+  if (statement.field(23, 1)) t.Unsupported(statement);  // of all groups
+
+  std::vector<VRegInfo*> memories;
+  if (how.lds) memories.push_back(t.Register(RegLDS));
+  if (how.gds) memories.push_back(t.Register(RegGDS));
+  if (how.memory) {
+    for (uint32_t i = 0; i < t.cfg->uavs.size(); ++i)
+      if (t.cfg->uavs[i].kind != uav_info::NotDeclared)
+        memories.push_back(t.Register(RegUAV, static_cast<int32_t>(i)));
+    if (VRegInfo* flat = t.cfg->registers.Find(RegFLAT_ADDR, 0)) memories.push_back(flat);
+  }
+  for (VRegInfo* memory : memories) AddMemory(fence, memory);
+
+  // The lanes of a wave are always at the same place.
+  const int32_t groupSize = t.cfg->compute.flatGroupSize;
+  if (how.threads && (groupSize == 0 || groupSize > t.chip.facts.wavefrontSize))
+    t.flow.Barrier(fence);
+  else
+    t.emit.Append(fence);
+  for (VRegInfo* memory : memories) t.emit.Emit(IrProjection, Result(memory), {Value(t.Register(RegF_T))});
+}
+
+constexpr Handler kRows[] = {
+    {il_fence, Fence},
+};
+
+}  // namespace
+
+const Handlers kMemoryHandlers = kRows;
+
+}  // namespace ilc::il2ir

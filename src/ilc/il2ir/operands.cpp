@@ -1,0 +1,473 @@
+// Sources and destinations: registers, arrays, constants, and the modifiers that the IR has no word for.
+#include "ilc/il2ir/translator.h"
+
+namespace ilc::il2ir {
+
+using namespace kivil;
+
+namespace {
+
+// ---- what instructions make of a negated source ----
+
+enum class Number { Float, Double, Integer, Integer16, Integer64 };
+
+Number NumberOf(Opcode opcode, size_t place) {
+  switch (opcode) {
+    case il_frexp:
+    case il_dadd:
+    case il_dmul:
+    case il_d2f:
+    case il_dsub:
+    case il_dfrac:
+    case il_dmad:
+    case il_dfma:
+    case il_dne:
+    case il_deq:
+    case il_dge:
+    case il_dlt:
+    case il_ddiv:
+    case il_dmax:
+    case il_dmin:
+    case il_dmov:
+    case il_dmovc:
+    case il_dsqrt:
+    case il_drcp:
+    case il_drsq:
+    case il_dfrexp_exp:
+    case il_dfrexp_mant:
+    case il_dtoi:
+    case il_dtou:
+    case il_dclass:
+    case il_dtoi64:
+    case il_dtou64:
+    case il_dsqrt_precise:
+    case il_drcp_native:
+    case il_dabs:
+    case il_dround_z:
+    case il_dround_plusinf:
+    case il_dround_nearest:
+    case il_dround_neginf:
+      return Number::Double;
+    case il_ldexp:
+      return place == 0 ? Number::Double : Number::Integer;
+    case il_inot:
+    case il_ior:
+    case il_ixor:
+    case il_iadd:
+    case il_isub:
+    case il_imad:
+    case il_imax:
+    case il_imin:
+    case il_imul:
+    case il_imul_high:
+    case il_ieq:
+    case il_ige:
+    case il_ilt:
+    case il_inegate:
+    case il_ine:
+    case il_ishl:
+    case il_ishr:
+    case il_ushr:
+    case il_udiv:
+    case il_umod:
+    case il_umad:
+    case il_umax:
+    case il_umin:
+    case il_ult:
+    case il_uge:
+    case il_umul:
+    case il_umul_high:
+    case il_itof:
+    case il_utof:
+    case il_icarry:
+    case il_iborrow:
+    case il_umad24:
+    case il_umul24:
+    case il_imad24:
+    case il_imul24:
+    case il_imul24_high:
+    case il_umul24_high:
+    case il_itod:
+    case il_utod:
+    case il_idiv:
+    case il_imod:
+      return Number::Integer;
+    case il_i64add:
+    case il_i64sub:
+    case il_i64eq:
+    case il_i64ge:
+    case il_i64lt:
+    case il_i64max:
+    case il_i64min:
+    case il_i64ne:
+    case il_i64negate:
+    case il_i64mul:
+    case il_i64div:
+    case il_i64mod:
+    case il_i64mad:
+    case il_i64tod:
+    case il_u64tod:
+      return Number::Integer64;
+    default:
+      return opcode >= il_f16toi16 && opcode <= il_i16mad ? Number::Integer16 : Number::Float;
+  }
+}
+
+// The thread group's number has no w. Another channel that is read anyway costs nothing.
+void LeaveOutW(SwizzleOrMaskInfo& swizzle) {
+  uint8_t earlier = 0;
+  for (uint8_t& channel : swizzle.c) {
+    if (channel == 3) channel = earlier;
+    if (channel < 3) earlier = channel;
+  }
+}
+
+RegType ThreadRegister(RegisterFile file) {
+  switch (file) {
+    case RegisterFile::ThreadInGroup:
+      return RegI_TID;
+    case RegisterFile::ThreadInGroupFlat:
+      return RegI_TIDF;
+    case RegisterFile::Thread:
+      return RegA_TID;
+    case RegisterFile::ThreadFlat:
+      return RegA_TIDF;
+    case RegisterFile::ThreadGroup:
+      return RegT_BID;
+    case RegisterFile::ThreadGroupFlat:
+      return RegT_BIDF;
+    default:
+      return RegNone;
+  }
+}
+
+// A program may count some of its temporaries from -1 down, as the compiler does.
+VRegInfo* TempOf(CFG* cfg, int32_t number) {
+  return cfg->registers.FindOrCreate(RegR, number, number < 0 ? 1 : 0);
+}
+
+constexpr SwizzleOrMaskInfo MaskOf(uint32_t channels) {
+  SwizzleOrMaskInfo mask = kWriteNone;
+  for (int c = 0; c < 4; ++c)
+    if (channels >> c & 1) mask[c] = kWritten;
+  return mask;
+}
+
+}  // namespace
+
+// ---- where values are ----
+
+Value Translator::Read(const Source& source, Opcode opcode, size_t place) {
+  Value value = Locate(source);
+  if (source.hasModifiers || source.fileInfo().has(RegisterFileInfo::Scalar))
+    Modify(value, source, opcode, place);
+  return value;
+}
+
+Value Translator::ReadPlain(const Statement& statement, size_t place) {
+  const Value value = Read(statement, place);
+  return value.negate || value.absolute ? emit.Emit(IrMovFloat, {value}) : value;
+}
+
+Value Translator::Locate(const Source& source) {
+  switch (source.file) {
+    case RegisterFile::Temp:
+      return Value(TempOf(cfg, source.number()));
+    case RegisterFile::Address:
+      return Value(Register(RegSA, source.number()));
+    case RegisterFile::Literal: {
+      const auto found = literals.find(source.number());
+      if (found == literals.end()) Fail(sc::SCERR_BAD_PROGRAM, "a literal isn't declared");
+      Value value;
+      for (size_t c = 0; c < 4; ++c) value.literal[c] = {Konst::Integer, found->second[c]};
+      return value;
+    }
+    case RegisterFile::BoolConst:
+    case RegisterFile::IntConst:
+    case RegisterFile::FloatConst:
+      return LocateConstant(source);
+    case RegisterFile::ConstBuffer:
+    case RegisterFile::ImmediateConstBuffer:
+    case RegisterFile::TempArray:
+      return LocateElement(source);
+    case RegisterFile::Timer: {
+      VRegInfo* time = emit.Temp();
+      IRInst* timer = emit.Make(source.number() == 0 ? IrTimer : IrRealTimer, Result(time, MaskOf(3)), {});
+      flow.Barrier(timer);
+      return Value(time);
+    }
+    default: {
+      const RegType type = ThreadRegister(source.file);
+      if (type == RegNone) Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't read such a register");
+      cfg->compute.readsThreadIds = true;
+      return Value(Register(type));
+    }
+  }
+}
+
+Value Translator::LocateConstant(const Source& source) {
+  Value value;
+  const bool isIndexed = source.index.base != Index::Base::None;
+  if (source.file == RegisterFile::BoolConst) {
+    if (const std::optional<bool> known = constants.findBool(source.number())) return Value(*known ? -1 : 0);
+    return Value(Register(RegB, source.number()));
+  }
+  const bool isFloat = source.file == RegisterFile::FloatConst;
+  const Constants::Vector* known =
+      isFloat ? constants.findFloats(source.number()) : constants.findInt(source.number());
+  if (known && !isIndexed) {
+    for (size_t c = 0; c < 4; ++c) value.literal[c] = {isFloat ? Konst::Float : Konst::Integer, (*known)[c]};
+    return value;
+  }
+  if (!isFloat) return Value(Register(RegI, source.number()));
+  if (cfg->buffers.constantRegisters < 0)
+    Fail(sc::SCERR_BAD_PROGRAM, "the client has no buffer for constant registers");
+  return LoadConstant(cfg->buffers.constantRegisters, IndexValue(source.index, source.number()));
+}
+
+Value Translator::LoadConstant(int32_t buffer, const Value& element) {
+  VRegInfo* temp = emit.Temp();
+  IRInst* load = emit.Make(IrCbLoad, temp, {Value(Register(Regcb, buffer)), element.Channel(0)});
+  load->Data<MemoryPayload>().buffer = buffer;
+  emit.Append(load);
+  return Value(temp);
+}
+
+// What an index adds up to.
+Value Translator::IndexValue(const Index& index, int32_t offset) {
+  Value base;
+  switch (index.base) {
+    case Index::Base::None:
+      return Value(offset);
+    case Index::Base::Address:
+      base = Value(Register(RegSA, index.addressRegister)).Channel(index.component & 3);
+      break;
+    case Index::Base::Loop:
+      if (!flow.LoopIndex()) Fail(sc::SCERR_BAD_PROGRAM, "an index needs a loop that counts");
+      base = Value(flow.LoopIndex()).Channel(0);
+      break;
+    case Index::Base::Register: {
+      const Source& source = *index.baseRegister;
+      base = Locate(source);
+      if (source.hasModifiers) Modify(base, source, il_iadd, 0);
+      base = base.Channel(0);
+    }
+  }
+  return offset == 0 ? base : emit.Emit(IrAddInt, {base, offset}).Channel(0);
+}
+
+Value Translator::LocateElement(const Source& source) {
+  const bool hasBufferIndex = source.file == RegisterFile::ConstBuffer && source.hasSecond;
+  const Index& index = hasBufferIndex ? source.second : source.index;
+  const int32_t offset = static_cast<int32_t>(index.offset) + (hasBufferIndex ? index.number : 0);
+  if (hasBufferIndex && source.index.base != Index::Base::None) {
+    // The buffer is chosen at run time.
+    const Value buffer =
+        IndexValue(source.index, source.number() + static_cast<int32_t>(source.index.offset));
+    VRegInfo* chosen = Register(RegCF_INDEX, 1);
+    emit.Emit(IrSetCFIndex, Result(chosen, MaskOf(1)), {buffer});
+    const Value element = IndexValue(index, offset);
+    return emit.Emit(IrCbLoad, {Value(chosen), element.Channel(0)});
+  }
+  const Value element = IndexValue(index, offset);
+  if (source.file == RegisterFile::ConstBuffer) return LoadConstant(source.number(), element);
+
+  if (source.file == RegisterFile::ImmediateConstBuffer) {
+    if (!element.reg) {
+      Value value;
+      for (uint32_t c = 0; c < 4; ++c)
+        value.literal[c] = {Konst::Integer,
+                            std::as_const(cfg->immediateBuffer)[4 * element.literal[0].value + c]};
+      return value;
+    }
+    VRegInfo* temp = emit.Temp();
+    IRInst* load = emit.Make(IrImmedConstLoad, temp, {element});
+    AddMemory(load, Register(Regicb, -1));
+    emit.Append(load);
+    return Value(temp);
+  }
+
+  const auto array = static_cast<uint32_t>(source.number());
+  if (std::as_const(cfg->scratchSizes)[array] == 0) Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
+  VRegInfo* temp = emit.Temp();
+  IRInst* load =
+      emit.Make(IrScratchLoad, temp, {Value(Register(RegSMB, source.number())), element.Channel(0)});
+  load->Data<MemoryPayload>().buffer = source.number();
+  emit.Append(load);
+  return Value(temp);
+}
+
+// ---- source modifiers ----
+
+void Translator::Modify(Value& value, const Source& source, Opcode opcode, size_t place) {
+  for (int c = 0; c < 4; ++c) value.swizzle[c] = source.select[c] & 3;
+  if (source.file == RegisterFile::ThreadGroup) LeaveOutW(value.swizzle);
+  ReplaceConstantSelects(value, source);
+  if (source.invert) value = emit.Emit(IrAddFloat, {-value, 1.0f});
+  if (source.bias && source.timesTwo)
+    value = emit.Emit(IrMulAddFloat, {value, 2.0f, -1.0f});
+  else if (source.bias)
+    value = emit.Emit(IrAddFloat, {value, -0.5f});
+  else if (source.timesTwo)
+    value = emit.Emit(IrMulFloat, {value, 2.0f});
+  if (source.sign) {
+    value = emit.Emit(IrCndGTFloat, {value, 1.0f, value});
+    value = emit.Emit(IrCndGEFloat, {value, value, -1.0f});
+  }
+  if (source.divideBy != 0) DivideByComponent(value, source.divideBy);
+  value.absolute = source.absolute;
+  if (source.negate != 0) Negate(value, source, opcode, place);
+  if (!source.clamp) return;
+  Result clamped = emit.Temp();
+  clamped.clamp = true;
+  emit.Emit(IrMovFloat, clamped, {value});
+  value = Value(clamped.reg);
+}
+
+// Some channels are the constants 0 and 1.
+void Translator::ReplaceConstantSelects(Value& value, const Source& source) {
+  uint32_t isConstant = 0;
+  Value numbers;
+  for (int c = 0; c < 4; ++c) {
+    isConstant |= (source.select[c] >= Source::Zero) << c;
+    numbers.literal[c] = Konst::OfFloat(source.select[c] == Source::One ? 1.0f : 0.0f);
+  }
+  if (isConstant == 0) return;
+  if (isConstant == 15) {
+    value = numbers;
+    return;
+  }
+  VRegInfo* temp = emit.Temp();
+  emit.Emit(IrMovFloat, Result(temp, MaskOf(~isConstant)), {value});
+  emit.Emit(IrMovFloat, Result(temp, MaskOf(isConstant)), {numbers});
+  value = Value(temp);
+}
+
+void Translator::DivideByComponent(Value& value, int component) {
+  if (component > 3) Fail(sc::SCERR_BAD_PROGRAM, "a source is divided by no component");
+  VRegInfo* temp = emit.Temp();
+  const Value reciprocal = emit.Compute(IrRecipIEEE, {value.Channel(component)});
+  const uint32_t divided = (1u << component) - 1;
+  emit.Emit(IrMulFloat, Result(temp, MaskOf(divided)), {value, reciprocal});
+  emit.Emit(IrMovFloat, Result(temp, MaskOf(~divided)), {value});
+  value = Value(temp);
+}
+
+void Translator::Negate(Value& value, const Source& source, Opcode opcode, size_t place) {
+  uint32_t channels = source.negate;
+  const Number number = NumberOf(opcode, place);
+  // The sign of a double is in its second half.
+  if (number == Number::Double) channels = channels & 2 ? 15 : 0;
+  if (channels == 0) return;
+  if (channels == 15 && (number == Number::Float || number == Number::Double)) {
+    value.negate = true;
+    return;
+  }
+  VRegInfo* temp = emit.Temp();
+  const Result negated(temp, MaskOf(channels));
+  if (channels != 15) emit.Emit(IrMovFloat, Result(temp, MaskOf(~channels)), {value});
+  switch (number) {
+    case Number::Integer:
+      emit.Emit(IrSubInt, negated, {0, value});
+      break;
+    case Number::Integer16:
+      emit.Emit(IrSubUint16, negated, {0, value});
+      break;
+    case Number::Integer64: {
+      // The high half takes the low one's borrow.
+      emit.Emit(IrSubInt, temp, {0, value});
+      const Value borrow = emit.Emit(IrSetNEInt, {Value(temp, {{0, 0, 2, 2}}), 0});
+      emit.Emit(IrAddInt, Result(temp, MaskOf(10)), {Value(temp), borrow});
+      break;
+    }
+    default:
+      emit.Emit(IrMovFloat, negated, {-value});
+  }
+  value = Value(temp);
+}
+
+// ---- destinations ----
+
+Translator::Store Translator::BeginStore(const Destination& destination, Op op) {
+  constexpr int8_t kShifts[] = {0, 1, 2, 3, -1, -2, -3};
+  Store store(destination);
+  for (int c = 0; c < 4; ++c) store.mask[c] = destination.write[c] == Destination::Value ? kWritten : kMasked;
+  store.result.mask = store.mask;
+  store.shift = kShifts[destination.shift < 7 ? destination.shift : 0];
+  store.clamp = destination.saturate;
+  store.isDouble = cfg->ops().Info(op).opClass == OpClass::Double;
+
+  bool isDirect = true;
+  switch (destination.file) {
+    case RegisterFile::Temp:
+      store.reg = TempOf(cfg, destination.number());
+      break;
+    case RegisterFile::Address:
+      store.reg = Register(RegSA, destination.number());
+      break;
+    case RegisterFile::TempArray:
+      if (std::as_const(cfg->scratchSizes)[static_cast<uint32_t>(destination.number())] == 0)
+        Fail(sc::SCERR_BAD_PROGRAM, "an array isn't declared");
+      isDirect = false;
+      break;
+    default:
+      Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
+  }
+  // The instruction itself may shift and clamp what it gives.
+  const bool takesShift = !store.isDouble && chip.IsLegalResultShift(store.shift, op);
+  const bool takesClamp = !store.isDouble && !cfg->ops().GetINSTFlag(op, InstInt | InstFloatToInt);
+  if ((store.shift == 0 || takesShift) && (!store.clamp || takesClamp)) {
+    store.result.shift = std::exchange(store.shift, int8_t{0});
+    store.result.clamp = std::exchange(store.clamp, false);
+  } else {
+    isDirect = false;
+  }
+  store.result.reg = isDirect ? store.reg : emit.Temp();
+  return store;
+}
+
+void Translator::EndStore(const Store& store) {
+  const Destination& destination = store.destination;
+  Value value(store.result.reg);
+  if (store.shift != 0 && !store.isDouble) {
+    const float factor =
+        store.shift > 0 ? static_cast<float>(1 << store.shift) : 1.0f / static_cast<float>(1 << -store.shift);
+    value = emit.Emit(IrMulFloat, {value, factor});
+  }
+  if (store.shift != 0 && store.isDouble) {
+    Value factor(0);
+    factor.literal[1] = factor.literal[3] = Konst::OfInt((1023 + store.shift) << 20);
+    value = emit.Emit(IrMulFlt64, {value, factor});
+  }
+  if (store.clamp && store.isDouble && !chip.UseNewIR()) {
+    Value one(0);
+    one.literal[1] = one.literal[3] = Konst::OfInt(1023 << 20);
+    value = emit.Emit(IrMinFlt64, {emit.Emit(IrMaxFlt64, {value, 0}), one});
+  } else if (store.clamp) {
+    Result clamped = emit.Temp();
+    clamped.clamp = true;
+    emit.Emit(store.isDouble ? IrMov64 : IrMovFloat, clamped, {value});
+    value = Value(clamped.reg);
+  }
+
+  uint32_t constantChannels = 0, channels = 0;
+  Value numbers;
+  for (int c = 0; c < 4; ++c) {
+    const uint8_t write = destination.write[c];
+    channels |= (write != Destination::Skip) << c;
+    constantChannels |= (write == Destination::Zero || write == Destination::One) << c;
+    numbers.literal[c] = Konst::OfFloat(write == Destination::One ? 1.0f : 0.0f);
+  }
+  VRegInfo* reg = store.reg ? store.reg : value.reg;
+  if (value.reg != reg) emit.Emit(IrMovFloat, Result(reg, store.mask), {value});
+  if (constantChannels != 0) emit.Emit(IrMovFloat, Result(reg, MaskOf(constantChannels)), {numbers});
+  if (destination.file != RegisterFile::TempArray) return;
+
+  const Value element = IndexValue(destination.index, static_cast<int32_t>(destination.index.offset));
+  const Result array(Register(RegSMB, destination.number()), MaskOf(channels));
+  IRInst* write = emit.Make(IrScratchStore, array, {Value(reg), element.Channel(0)});
+  write->Data<MemoryPayload>().buffer = destination.number();
+  emit.Append(write);
+}
+
+}  // namespace ilc::il2ir

@@ -1,0 +1,233 @@
+// Walks through a program. What an instruction becomes is told by its row in kivil/instructions.def.
+#include "ilc/il2ir/translator.h"
+
+#include <string>
+
+#include "ilc/il2ir/translate.h"
+
+namespace ilc::il2ir {
+
+using namespace kivil;
+
+Translator::Translator(ProgramReader& program, CFG* cfg)
+    : program(program), cfg(cfg), chip(*cfg->chip), emit(cfg), flow(emit) {
+  for (const Handlers& handlers : {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers})
+    for (const Handler& handler : handlers) handlers_[handler.opcode] = handler.handle;
+}
+
+void Translator::Run() {
+  cfg->shaderType = static_cast<ShaderType>(program.version().stage);
+  flow.Begin();
+  for (Statement statement; program.next(statement);) {
+    cfg->currentLine = static_cast<int32_t>(program.positionOf(statement));
+    Translate(statement);
+  }
+  if (!program.keepsCalls()) flow.EndProgram();
+  cfg->currentLine = -1;
+  cfg->translated = true;
+}
+
+void Translator::Unsupported(const Statement& statement) {
+  const char* name = info(statement.opcode).name;
+  Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
+       ("the chip can't do the instruction " + std::string(name ? name : "?")).c_str());
+}
+
+void Translator::Translate(const Statement& statement) {
+  // These have no rows.
+  if (statement.opcode == il_end_case) return flow.EndCase();
+  if (statement.opcode == il_break_switch) return flow.BreakSwitch();
+
+  const Translation& translation = TranslationOf(statement.opcode, chip.facts.generation);
+  switch (translation.kind) {
+    case Translation::None:
+      Unsupported(statement);
+    case Translation::Control:
+      return;
+    case Translation::Special:
+      if (!handlers_[statement.opcode]) Unsupported(statement);
+      handlers_[statement.opcode](*this, statement);
+      break;
+    case Translation::Single:
+    case Translation::Each:
+      TranslateOne(statement, translation);
+      break;
+    case Translation::Expand:
+      Expand(statement, translation.expansion);
+      break;
+    case Translation::Lds:
+    case Translation::Gds:
+      AccessShared(*this, statement, translation.op);
+      break;
+    case Translation::Uav:
+      AccessUav(*this, statement, translation.op);
+      break;
+    case Translation::Flat:
+      AccessFlat(*this, statement, translation.op);
+      break;
+  }
+  if (statement.opcode != il_prec) emit.preciseChannels = 0;
+}
+
+// With "_ieee", or where 1 / 0 is to be infinity, a product of 0 and infinity is none.
+Op Translator::IeeeForm(const Statement& statement, Op op) const {
+  if (!chip.facts.ieeeFloatMath || statement.control() == 0) return op;
+  switch (op) {
+    case IrMulFloat:
+      return statement.opcode == il_nrm ? op : IrMulIEEE;
+    case IrMulAddFloat:
+      return IrMulAddIEEE;
+    case IrMaxFloat:
+      return IrMaxDx10;
+    case IrMinFloat:
+      return IrMinDx10;
+    case IrDot3:
+      return IrDot3IEEE;
+    case IrDot4:
+      return IrDot4IEEE;
+    default:
+      return op;
+  }
+}
+
+void Translator::TranslateOne(const Statement& statement, const Translation& translation) {
+  constexpr size_t kMostSources = 4;
+  const Op op = IeeeForm(statement, translation.op);
+  const bool isSigned24 = op == IrMulInt24 || op == IrMulAddInt24 || op == IrMulIntHi24;
+  if (isSigned24 && !chip.facts.signed24BitMultiply) Unsupported(statement);
+  // An operation that computes one channel reads w of its first source.
+  const bool isOneChannel = translation.kind == Translation::Single && cfg->ops().IsScalarOp(op) &&
+                            cfg->ops().Info(op).opClass != OpClass::Double;
+  Value values[kMostSources];
+  const size_t count = std::min(statement.sources.size(), kMostSources);
+  for (size_t i = 0; i < count; ++i) {
+    values[i] = Read(statement, i);
+    if (isOneChannel) values[i] = values[i].Channel(i == 0 ? 3 : 0);
+  }
+  WriteTo(statement.destinations[0], op,
+          [&](const Result& result) { emit.Compute(op, result, values, count); });
+}
+
+// ---- expansions ----
+
+namespace {
+
+using Place = Expansion::Place;
+constexpr size_t kMostTemps = 32, kMostRows = 4;
+
+uint32_t BitsOf(SwizzleOrMaskInfo mask) {
+  uint32_t bits = 0;
+  for (int c = 0; c < 4; ++c) bits |= (mask[c] == kWritten) << c;
+  return bits;
+}
+SwizzleOrMaskInfo MaskOf(uint32_t bits) {
+  SwizzleOrMaskInfo mask = kWriteNone;
+  for (int c = 0; c < 4; ++c)
+    if (bits >> c & 1) mask[c] = kWritten;
+  return mask;
+}
+
+// The channels that each step has to write, so that the destination gets those that the program wants.
+std::vector<uint32_t> FindNeeded(const Expansion& expansion, uint32_t wanted, const OpTables& ops) {
+  std::vector<uint32_t> needed(expansion.steps.size());
+  uint32_t temps[kMostTemps] = {};
+  for (size_t i = expansion.steps.size(); i-- > 0;) {
+    const Expansion::Step& step = expansion.steps[i];
+    const uint32_t written = BitsOf(step.mask);
+    needed[i] = written & (step.place == Place::Temp ? temps[step.number] : wanted);
+    if (step.place == Place::Temp) temps[step.number] &= ~written;
+    if (needed[i] == 0) continue;
+    const SwizzleOrMaskInfo positions = NeededPositions(ops.Info(step.op), MaskOf(needed[i]));
+    for (const Expansion::Operand& source : step.sources)
+      for (int c = 0; source.place == Place::Temp && c < 4; ++c)
+        if (positions[c] == kWritten) temps[source.number] |= 1u << source.swizzle[c];
+  }
+  return needed;
+}
+
+// The register so many rows further on.
+template <class T>
+T RowOf(T operand, uint8_t row) {
+  if (operand.fileInfo().has(RegisterFileInfo::Array))
+    operand.index.offset += row;
+  else
+    operand.index.number += row;
+  return operand;
+}
+
+}  // namespace
+
+void Translator::Expand(const Statement& statement, ExpansionId id) {
+  const Expansion& expansion = expansions_.Find(id, statement.control());
+  const Destination& destination = statement.destinations[0];
+  uint32_t wanted = 0;
+  for (int c = 0; c < 4; ++c) wanted |= (destination.write[c] == Destination::Value) << c;
+  const std::vector<uint32_t> needed = FindNeeded(expansion, wanted, cfg->ops());
+
+  VRegInfo* temps[kMostTemps] = {};
+  std::optional<Value> sources[4][kMostRows];
+  const auto read = [&](const Expansion::Operand& operand) {
+    Value value;
+    switch (operand.place) {
+      case Place::Literal:
+        std::copy(operand.literal, operand.literal + 4, value.literal);
+        return value;
+      case Place::Temp:
+        value = Value(temps[operand.number]);
+        break;
+      case Place::Destination: {
+        Source before;
+        static_cast<kivil::Operand&>(before) = destination;
+        value = Locate(before);
+        break;
+      }
+      case Place::Source: {
+        std::optional<Value>& source = sources[operand.number][operand.row];
+        if (!source)
+          source =
+              Read(RowOf(statement.sources[operand.number], operand.row), statement.opcode, operand.number);
+        value = *source;
+      }
+    }
+    value = value.Swizzled(operand.swizzle);
+    if (operand.absolute) value = value.Abs();
+    return operand.negate ? -value : value;
+  };
+  const auto compute = [&](const Expansion::Step& step, const Result& result) {
+    Value values[4];
+    for (size_t i = 0; i < step.sources.size(); ++i) values[i] = read(step.sources[i]);
+    emit.Compute(IeeeForm(statement, step.op), result, values, step.sources.size());
+  };
+
+  // What goes to the destination in one piece, and last, needs no temporary.
+  const auto isResult = [](const Expansion::Step& step) { return step.place == Place::Destination; };
+  const auto results = std::count_if(expansion.steps.begin(), expansion.steps.end(), isResult);
+  VRegInfo* rows[kMostRows] = {};
+  uint32_t written[kMostRows] = {};
+  for (size_t i = 0; i < expansion.steps.size(); ++i) {
+    const Expansion::Step& step = expansion.steps[i];
+    if (needed[i] == 0) continue;
+    if (!isResult(step)) {
+      if (!temps[step.number]) temps[step.number] = emit.Temp();
+      compute(step, Result(temps[step.number], MaskOf(needed[i])));
+    } else if (results == 1) {
+      return WriteTo(destination, IeeeForm(statement, step.op),
+                     [&](const Result& result) { compute(step, result); });
+    } else {
+      if (!rows[step.row]) rows[step.row] = emit.Temp();
+      written[step.row] |= needed[i];
+      compute(step, Result(rows[step.row], MaskOf(needed[i])));
+    }
+  }
+  for (uint8_t row = 0; row < kMostRows; ++row) {
+    if (!rows[row]) continue;
+    WriteTo(RowOf(destination, row), IrMovFloat, [&](Result result) {
+      result.mask = AndMasks(result.mask, MaskOf(written[row]));
+      emit.Emit(IrMovFloat, result, {Value(rows[row])});
+    });
+  }
+}
+
+}  // namespace ilc::il2ir
+
+void ilc::TranslateProgram(kivil::ProgramReader& program, CFG* cfg) { il2ir::Translator(program, cfg).Run(); }
