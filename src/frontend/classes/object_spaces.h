@@ -5,8 +5,7 @@
 // asks routine_for_object_space for the routine, and from there on everything is C: each space has a routine
 // of its own, whose `this` points into that space. The private one is the symbol's `routine` and is always
 // scanned. The others are made, and their bodies scanned, when a call first needs them; so a body that can't
-// work on
-// `__constant` objects is no error until somebody calls it on one.
+// work on `__constant` objects is no error until somebody calls it on one.
 #pragma once
 
 #include "frontend/symbols/qualified_names.h"
@@ -22,6 +21,9 @@ using an_object_space_set = uint8_t;
 constexpr an_object_space_set object_space(an_address_space space) { return 1u << space; }
 inline constexpr an_object_space_set any_object_space =
     object_space(as_none) | object_space(as_global) | object_space(as_constant) | object_space(as_local);
+
+// What has no address space is private. `type` is that of the object.
+an_address_space object_space_of(const a_type* type);
 
 // What C++ knows of a function besides its routine. Only members, functions with a pending body and instances
 // of templates have one.
@@ -47,5 +49,11 @@ inline bool is_nonstatic_member_function(const a_symbol* symbol) {
 
 // The function must accept objects of this space.
 a_routine* routine_for_object_space(a_symbol* function, an_address_space space);
+
+// Gives the function its body, which is scanned for each space that has been asked for.
+void set_function_body(a_symbol* function, const a_pending_body& body);
+
+// The function's type, with `this` for objects of the space. `object_type` has the qualifiers of `*this`.
+a_type* member_function_type(const a_type* type, a_type* object_type, an_address_space space);
 
 }  // namespace fe

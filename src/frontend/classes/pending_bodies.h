@@ -1,10 +1,11 @@
-// Function bodies that are scanned later than they are read: those within a class, as they see all its
-// members; friends' bodies; further object spaces; what the compiler generates; and instances of templates.
+// Function bodies that are scanned later than they are read: those of member functions, as they see all
+// members of the class and serve several object spaces; friends' bodies; what the compiler generates; and
+// instances of templates.
 //
-// Whoever meets such a body passes over it (skip_bracketed_tokens) and adds it here. scan_pending_bodies
-// scans what has been added since, one body after the other, so bodies never nest, however many instances
-// they ask for: what a body adds comes behind it. It is called at the "}" of an outermost class for the
-// class's own members, at the end of a local class's block, and at the end of the source for the instances.
+// Whoever meets such a body passes over it (skip_function_body) and adds it here. scan_pending_bodies scans
+// what has been added since, one body after the other, so bodies never nest, however many instances they ask
+// for: what a body adds comes behind it. In a function it takes only the bodies of that function's local
+// classes, and it is called before each block ends, as they see the block's names.
 //
 // To scan a body is to replay its tokens, reopen the scopes around the function, and go on as for any other
 // definition: the routine has been declared when the body is added.
@@ -21,13 +22,21 @@ struct a_pending_body {
   a_routine* routine = nullptr;
   a_token_span tokens;                      // from the ":" or "{" to the "}"; empty for a generated body
   a_func_info func_info;                    // the parameters' names
+  a_source_position position;               // of the function's name
   a_scope* scope = nullptr;                 // the class or namespace to reopen, with those around it
   a_template_instance* instance = nullptr;  // binds the template's parameters, and stands in messages
+  bool missing_return_is_warning = true;
 };
 
 void add_pending_body(const a_pending_body& body);
 
-enum class a_body_time { end_of_class, end_of_source };
+// Passes over the body that begins at the current token, with a constructor's initialisers.
+a_token_span skip_function_body();
+
+enum class a_body_time {
+  end_of_definition,  // of an outermost class, a function or a block
+  end_of_source,      // of instances, too
+};
 void scan_pending_bodies(a_body_time time);
 
 }  // namespace fe

@@ -1,4 +1,7 @@
 // The top of the grammar: scans one declaration after the other, and hands each declarator to its declarer.
+#include <optional>
+
+#include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/debug.h"
@@ -6,6 +9,7 @@
 #include "frontend/il/entity_lists.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
@@ -34,11 +38,12 @@ void declaration_without_declarator(const a_decl_specifiers& specifiers) {
 }
 
 // Tells whether it was a function definition.
-bool scan_init_declarator(const a_decl_specifiers& specifiers) {
+bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_access_check* access) {
   const a_stop_token comma(tok_comma);
   const a_scope_depth_guard scopes;  // a qualified name opens its scope up to the end of the declaration
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
   declarator(state);
+  if (access) access->perform();
   const bool is_typedef = state.storage_class == sc_typedef;
   if (is_function_type(state.type) && !is_typedef) return declare_function_declarator(state);
 
@@ -52,15 +57,28 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers) {
   return false;
 }
 
+// What stands behind the specifiers, without the ";". Tells whether it was a function definition.
+bool scan_init_declarators(const a_decl_specifiers& specifiers, const a_delayed_access_check* access) {
+  do {
+    if (scan_init_declarator(specifiers, access)) return true;
+  } while (loop_token(tok_comma));
+  return false;
+}
+
 // specifiers [declarator [= initializer], ...] ;  or a function definition
 void ordinary_declaration() {
+  std::optional<a_delayed_access_check> access;
+  if (is_cplusplus()) access.emplace();
   const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  if (access) access->stop();
   if (curr_token == tok_semicolon) {
+    if (access) access->perform();
     declaration_without_declarator(specifiers);
   } else if (is_declarator_start() || !specifiers.has_type_specifier) {
-    do {
-      if (scan_init_declarator(specifiers)) return;
-    } while (loop_token(tok_comma));
+    if (scan_init_declarators(specifiers, access ? &*access : nullptr)) {
+      if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_definition);
+      return;
+    }
   } else if (specifiers.defines_tag && is_decl_start()) {
     return diagnostic(ec_exp_semicolon);
   } else {
@@ -114,6 +132,7 @@ void scan_declarations_before(a_token_kind end) {
 void translation_unit() {
   get_token();
   scan_declarations_before(tok_end_of_source);
+  if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_source);
   check_for_stdc_pragmas();
   process_curr_token_pragmas();
 }

@@ -180,10 +180,15 @@ class a_declarator_scanner {
   }
 
   void scan_parameter_list(a_source_position position) {
-    const bool is_own = derivations_.empty() && state_.context == a_decl_context::ordinary;
+    const bool is_own = derivations_.empty() && !may_be_abstract();
     a_func_info other_info;
     a_func_info& info = is_own ? state_.func_info : other_info;
     derivations_.push_back({function_declarator(info, is_own && state_.specifiers.is_kernel), position});
+    if (is_cplusplus() && is_type_qualifier_start()) {
+      info.object_qualifiers_position = pos_curr_token;
+      info.object_qualifiers = collect_type_qualifiers(/*keep_private=*/true);
+      if (!is_own) pos_diagnostic(ec_function_qualifier_on_nonmember, info.object_qualifiers_position);
+    }
     if (other_info.has_identifier_list) pos_diagnostic(ec_param_id_list_needs_function_def, position);
   }
 

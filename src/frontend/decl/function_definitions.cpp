@@ -1,6 +1,7 @@
 // Defines functions: makes their parameters variables, and has their bodies scanned.
 #include <unordered_map>
 
+#include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/debug.h"
@@ -100,8 +101,19 @@ void decl_parameter(a_param_type& parameter, a_param_id id) {
   attach_parameter_variable_attributes(variable, parameter);
 }
 
-void declare_parameters(const a_routine* routine, const a_decl_parse_state& state) {
-  const std::vector<a_param_id>& ids = state.func_info.param_ids;
+// What `this` points to has the address space for which the routine was made.
+void declare_this(const a_routine* routine) {
+  a_type* object_type = f_skip_typerefs(routine->type)->object_type;
+  if (!object_type) return;
+  a_variable* variable = alloc_variable(sc_auto);
+  variable->type = f_make_qualified_type(make_pointer_type(object_type), TQ_CONST);
+  variable->is_parameter = variable->is_this_parameter = true;
+  variable->source_corresp.name = "this";
+  variable->source_corresp.is_local_to_function = true;
+  add_to_parameters_list(variable, innermost_function_scope);
+}
+
+void declare_parameters(const a_routine* routine, const std::vector<a_param_id>& ids) {
   a_param_id missing{make_error_locator()};
   size_t index = 0;
   for (a_param_type* parameter : each(routine_type_info(routine->type)->param_type_list)) {
@@ -115,9 +127,12 @@ void record_lint_argsused_and_varargs_state(a_routine_type_supplement& type) {
   if (varargs && !type.prototyped) type.lint_varargs_count = varargs->lint_count;
 }
 
-void scan_function_body(a_routine* routine, const a_decl_parse_state& state) {
+}  // namespace
+
+void scan_function_body(a_routine* routine, const a_func_info& info, a_source_position position,
+                        bool missing_return_is_warning) {
   const a_debug_trace trace(3, "scan_function_body");
-  check_function_return_type(routine->type, state.locator.position, false, routine);
+  check_function_return_type(routine->type, position, false, routine);
   routine->fp_contract = curr_fp_contract_state;
   routine->fenv_access = curr_fenv_access_state;
   routine->cx_limited_range = curr_cx_limited_range_state;
@@ -126,14 +141,14 @@ void scan_function_body(a_routine* routine, const a_decl_parse_state& state) {
   const a_fresh_stop_token_set stop_tokens;
   a_scope* scope = push_scope(sck_function, nullptr, routine);
   routine->assoc_scope = scope;
-  declare_parameters(routine, state);
-  reactivate_prototype_scope_symbols(state.func_info.prototype_symbols);
-  scope->assoc_block = function_body(state.specifiers.has_type_specifier);
+  if (is_cplusplus()) declare_this(routine);
+  declare_parameters(routine, info.param_ids);
+  reactivate_prototype_scope_symbols(info.prototype_symbols);
+  scope->assoc_block = function_body(missing_return_is_warning);
+  if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_definition);
   pop_scope();
   required_token(tok_rbrace, ec_exp_rbrace);
 }
-
-}  // namespace
 
 void function_definition(a_decl_parse_state& state) {
   if (state.first_postfix) pos_diagnostic(ec_attributes_in_rout_defn, state.first_postfix->position);
@@ -147,7 +162,8 @@ void function_definition(a_decl_parse_state& state) {
   a_routine* routine = state.symbol->routine;
   record_lint_argsused_and_varargs_state(*routine_type_info(routine->type));
   process_curr_construct_pragmas(state.symbol);
-  if (required_token_no_advance(tok_lbrace, ec_exp_lbrace)) scan_function_body(routine, state);
+  if (!required_token_no_advance(tok_lbrace, ec_exp_lbrace)) return;
+  scan_function_body(routine, state.func_info, state.locator.position, state.specifiers.has_type_specifier);
 }
 
 bool check_function_return_type(a_type* routine_type, const a_source_position& position, bool in_call,

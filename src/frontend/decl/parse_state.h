@@ -22,6 +22,10 @@ struct a_decl_specifiers {
   a_source_position inline_position;
   bool is_inline = false;
   bool is_kernel = false;
+  bool is_friend = false;
+  bool is_virtual = false;
+  bool is_explicit = false;
+  bool is_mutable = false;
   bool is_empty = true;
   bool has_type_specifier = false;
   bool has_qualifier = false;
@@ -38,8 +42,10 @@ struct a_param_id {
 // What a definition needs of its function declarator.
 struct a_func_info {
   std::vector<a_param_id> param_ids;
-  a_symbol* prototype_symbols = nullptr;  // tags and enumerators
-  bool from_declarator = false;           // otherwise the function's type is a typedef's
+  a_symbol* prototype_symbols = nullptr;             // tags and enumerators
+  a_type_qualifier_set object_qualifiers = TQ_NONE;  // behind the ")": those of `*this`
+  a_source_position object_qualifiers_position;
+  bool from_declarator = false;  // otherwise the function's type is a typedef's
   bool has_identifier_list = false;
 };
 
@@ -69,8 +75,9 @@ inline bool function_pointers_are_allowed() { return !is_opencl() || settings.ki
 // Specifiers.
 
 a_decl_specifiers decl_specifiers(a_decl_context context);
-// The qualifiers behind a "*" or a "[".
-a_type_qualifier_set collect_type_qualifiers();
+// The qualifiers behind a "*" or a "[". `__private` says nothing there, but the qualifiers of a member
+// function keep it.
+a_type_qualifier_set collect_type_qualifiers(bool keep_private = false);
 bool is_type_qualifier_start();
 // Reports a `restrict` that the type can't have.
 bool restrict_qualifier_is_allowed(const a_type* type, a_source_position position);
@@ -113,6 +120,9 @@ void decl_variable(a_decl_parse_state& state, bool has_initializer);
 bool declare_function_declarator(a_decl_parse_state& state);
 void decl_routine(a_decl_parse_state& state, bool is_definition);
 void function_definition(a_decl_parse_state& state);
+// From the "{" of the body to behind its "}".
+void scan_function_body(a_routine* routine, const a_func_info& info, a_source_position position,
+                        bool missing_return_is_warning);
 // Those of the return type and the parameters.
 void check_opencl_routine(const a_decl_parse_state& state);
 

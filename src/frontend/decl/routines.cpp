@@ -1,4 +1,5 @@
 // Declares functions.
+#include "frontend/classes/member_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/il/alloc.h"
@@ -290,6 +291,9 @@ void decl_routine(a_decl_parse_state& state, bool is_definition) {
 }
 
 bool declare_function_declarator(a_decl_parse_state& state) {
+  if (decl_scope().kind == sck_class_struct_union) return define_member_function(state);
+  if (state.func_info.object_qualifiers)
+    pos_diagnostic(ec_function_qualifier_on_nonmember, state.func_info.object_qualifiers_position);
   const bool is_definition = body_follows(state);
   settle_storage_class(state, is_definition);
   if (declares_main(state)) {

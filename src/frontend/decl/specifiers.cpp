@@ -198,6 +198,7 @@ class a_specifier_scanner {
       case tok_attribute:
         attributes_.append(scan_attributes(al_specifier));
         return true;
+      case tok_class:
       case tok_struct:
       case tok_union:
       case tok_enum:
@@ -215,6 +216,8 @@ class a_specifier_scanner {
       note_storage_class(*storage_class);
     } else if (curr_token == tok_inline || curr_token == tok_kernel) {
       note_function_specifier();
+    } else if (is_cplusplus() && note_cplusplus_specifier()) {
+      return true;
     } else if (curr_token == tok_complex || type_keyword()) {
       if (lacks_semicolon_after_definition()) return false;
       note_type_keyword();
@@ -224,13 +227,30 @@ class a_specifier_scanner {
     return true;
   }
 
+  // The declarers reject those that don't suit what is declared.
+  bool note_cplusplus_specifier() {
+    if (context_ != a_decl_context::member) return false;
+    bool* flag = curr_token == tok_friend     ? &result_.is_friend
+                 : curr_token == tok_virtual  ? &result_.is_virtual
+                 : curr_token == tok_explicit ? &result_.is_explicit
+                 : curr_token == tok_mutable  ? &result_.is_mutable
+                                              : nullptr;
+    if (!flag) return false;
+    if (*flag) diagnostic(es_warning, ec_dupl_decl_specifier);
+    *flag = true;
+    return true;
+  }
+
   // `struct S { ... } int f();` is two declarations.
   bool lacks_semicolon_after_definition() const {
     return result_.defines_tag && result_.storage_class != sc_typedef;
   }
 
   void note_storage_class(a_storage_class storage_class) {
-    if (context_ == a_decl_context::member) {
+    const bool is_class_member = is_cplusplus() && context_ == a_decl_context::member;
+    if (is_class_member && storage_class != sc_static && storage_class != sc_typedef) {
+      diagnostic(ec_storage_class_not_allowed);
+    } else if (context_ == a_decl_context::member && !is_class_member) {
       diagnostic(storage_class == sc_static ? ec_bad_member_storage_class : ec_storage_class_not_allowed);
     } else if (context_ == a_decl_context::type_name) {
       diagnostic(ec_storage_class_not_allowed);
@@ -251,7 +271,8 @@ class a_specifier_scanner {
       diagnostic(ec_bad_param_specifier);
     } else if (curr_token == tok_kernel) {
       result_.is_kernel = true;
-    } else if (context_ != a_decl_context::ordinary) {
+    } else if (context_ != a_decl_context::ordinary &&
+               !(is_cplusplus() && context_ == a_decl_context::member)) {
       diagnostic(ec_inline_not_allowed);
     } else {
       if (result_.is_inline) diagnostic(es_warning, ec_dupl_decl_specifier);
@@ -380,10 +401,10 @@ a_decl_specifiers decl_specifiers(a_decl_context context) {
 
 bool is_type_qualifier_start() { return qualifier_for_curr_token() != TQ_NONE; }
 
-a_type_qualifier_set collect_type_qualifiers() {
+a_type_qualifier_set collect_type_qualifiers(bool keep_private) {
   a_type_qualifier_set qualifiers = TQ_NONE;
   while (is_type_qualifier_start()) scan_type_qualifier(qualifiers);
-  return without_implied_address_space(qualifiers);
+  return keep_private ? qualifiers : without_implied_address_space(qualifiers);
 }
 
 bool restrict_qualifier_is_allowed(const a_type* type, a_source_position position) {

@@ -22,7 +22,7 @@ namespace {
 enum class a_tag_use { reference, forward_declaration, definition };
 
 a_symbol_kind tag_kind_for(a_token_kind keyword) {
-  return keyword == tok_struct ? sk_struct : keyword == tok_union ? sk_union : sk_enum;
+  return keyword == tok_union ? sk_union : keyword == tok_enum ? sk_enum : sk_struct;
 }
 
 // Without a name, the locator has only a position.
@@ -95,6 +95,7 @@ void check_for_file_with_unterminated_type_definition(a_source_position brace) {
 
 a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   const a_symbol_kind kind = tag_kind_for(curr_token);
+  const bool is_class = curr_token == tok_class;
   a_locator unnamed;
   unnamed.position = pos_curr_token;
   get_token();
@@ -111,6 +112,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   }
 
   specifiers.defines_tag = curr_token == tok_lbrace;
+  if (is_class && symbol->type->incomplete) symbol->type->class_type_supplement->declared_as_class = true;
   if (specifiers.defines_tag || symbol->type->incomplete) {
     attach_attributes(attributes, symbol->type, iek_type);
   } else if (attributes) {

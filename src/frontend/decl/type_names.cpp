@@ -50,6 +50,7 @@ bool starts_type(a_token_kind token, const a_symbol_header* name) {
     case tok_identifier:
       return type_name_lookup(name) || names_address_space(name);
     case tok_complex:
+    case tok_class:
     case tok_struct:
     case tok_union:
     case tok_enum:

@@ -1,6 +1,7 @@
 // Function calls: finds the callee, has the arguments converted for it, and builds the node.
 #include "frontend/expr/calls.h"
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
@@ -47,14 +48,21 @@ void check_counter_extension(an_operand& counter) {
 
 // Makes the callee a pointer to a function. Calling a function doesn't count as taking its address.
 void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
+  an_operand* const object = function.object;
   if (function.kind == ok_indefinite_function) {
     if (!arguments.empty()) check_counter_extension(arguments.front());
     a_symbol* chosen = select_overloaded_function(function.symbol, arguments, function.position);
     if (!chosen) return conv_to_error_operand(function);
     replace_operand(function, make_function_operand(chosen, function.position));
   }
-  if (function.state == os_function && function.expr->kind == enk_routine)
-    return replace_operand(function, make_expression_operand(function_rvalue_expr(function.expr->routine)));
+  if (function.state == os_function && function.expr->kind == enk_routine) {
+    const bool has_object = object && is_nonstatic_member_function(function.symbol);
+    a_routine* routine = has_object ? routine_for_object_space(function.symbol, object_space_of(object->type))
+                                    : function.expr->routine;
+    replace_operand(function, make_expression_operand(function_rvalue_expr(routine)));
+    if (has_object) function.object = object;
+    return;
+  }
   do_operand_transformations(function);
   if (!is_pointer_type(function.type) || !is_function_type(type_pointed_to(function.type)))
     error_in_operand(ec_expr_not_ptr_to_function, function);
@@ -136,8 +144,10 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
   if (!arguments_fit || !check_callee(routine, type, function.position)) return make_error_operand();
 
   an_expr_node* last = callee;
+  if (function.object) last = last->next = make_node_from_operand(*function.object);
   for (const an_operand& argument : arguments) last = last->next = make_node_from_operand(argument);
-  an_expr_node* call = make_operator_node(eok_call, return_type_of(type), callee);
+  an_expr_node* call =
+      make_operator_node(function.object ? eok_dot_member_call : eok_call, return_type_of(type), callee);
   call->operator_position = function.position;
   return make_expression_operand(call);
 }

@@ -97,6 +97,7 @@ an_operand make_function_operand(a_symbol* symbol, a_source_position position) {
   if (symbol->kind == sk_routine) {
     ref_entry(symbol, position);
     operand = make_expression_operand(function_lvalue_expr(symbol->routine));
+    operand.symbol = symbol;
   }
   operand.position = position;
   return operand;

@@ -36,7 +36,7 @@ struct an_operand {
   a_source_position position{};
   a_source_position end_position{};
   a_ref_entry* ref_entry = nullptr;  // the pending reference to the object that the operand designates
-  a_symbol* symbol = nullptr;        // ok_indefinite_function
+  a_symbol* symbol = nullptr;        // of a function; of an ok_indefinite_function the overload set
   an_operand* object = nullptr;      // of a member function that was selected from it: an lvalue
   an_expr_node* expr = nullptr;      // ok_expression
   a_constant constant{};             // ok_constant

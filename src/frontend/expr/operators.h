@@ -42,6 +42,10 @@ a_source_position close_parenthesis();
 an_operand scan_literal();
 an_operand scan_function_name();
 an_operand scan_identifier();
+an_operand scan_this();
+an_operand operand_for_symbol(a_symbol* symbol);
+// The way to a field leads through the unnamed members that hold it.
+an_operand select_field(const an_operand& object, const a_symbol* field, bool through_pointer);
 an_operand scan_address_of_label_operator();
 an_operand scan_cast_or_expr(a_source_position lparen);
 // Behind `( type-name )`, at the "{".

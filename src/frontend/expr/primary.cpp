@@ -5,10 +5,12 @@
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/opencl/opencl_types.h"
@@ -89,8 +91,18 @@ an_operand operand_for_parameter(const a_symbol* parameter) {
   return make_lvalue_variable_operand(variable);
 }
 
+// A member function of a local class outlives the call whose variables it could name.
+bool is_variable_of_enclosing_function(const a_symbol* symbol) {
+  if (!is_cplusplus() || symbol->kind != sk_variable || has_static_storage(symbol->variable)) return false;
+  const int depth = scope_depth_of_symbol(symbol);
+  return depth != no_scope_depth && scope_stack[depth].function_depth != depth_innermost_function_scope;
+}
+
+}  // namespace
+
 an_operand operand_for_symbol(a_symbol* symbol) {
   if (symbol->is_function()) return make_function_operand(symbol, pos_curr_token);
+  if (is_variable_of_enclosing_function(symbol)) return error_at_curr_token(ec_ref_to_nested_function_var);
   a_ref_entry* reference = ref_entry(symbol, pos_curr_token);
   switch (symbol->kind) {
     case sk_variable:
@@ -107,6 +119,8 @@ an_operand operand_for_symbol(a_symbol* symbol) {
       return make_error_operand();  // an undeclared name that has had its message
   }
 }
+
+namespace {
 
 // A name that is called declares a function; any other is reported once.
 a_symbol* declare_undefined_name(a_locator& locator) {
@@ -154,6 +168,9 @@ an_operand scan_identifier() {
   if (locator.error_name) return take_token_as(make_error_operand());
   a_symbol* symbol = normal_id_lookup(locator);
   if (locator.error_name) return take_token_as(make_error_operand());
+  const bool is_class_member =
+      is_cplusplus() && symbol && symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
+  if (is_class_member) return take_token_as(make_implicit_member_operand(symbol));
   return take_token_as(operand_for_symbol(symbol ? symbol : declare_undefined_name(locator)));
 }
 

@@ -2,6 +2,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/expr/vector_operations.h"
@@ -41,13 +42,16 @@ an_operand make_field_operand(const an_operand& object, a_field* field, bool thr
   return part;
 }
 
-// The way to a field leads through the unnamed members that hold it.
+}  // namespace
+
 an_operand select_field(const an_operand& object, const a_symbol* field, bool through_pointer) {
   check_stack();
   if (!field->anonymous_parent) return make_field_operand(object, field->field, through_pointer);
   const an_operand holder = select_field(object, field->anonymous_parent, through_pointer);
   return holder.is_error() ? holder : make_field_operand(holder, field->field, false);
 }
+
+namespace {
 
 bool check_selected_object(an_operand& object, bool through_pointer) {
   do_operand_transformations(object, through_pointer ? keep_nothing : keep_lvalues);
@@ -71,6 +75,10 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
   if (a_symbol* field = class_qualified_id_lookup(locator, type)) {
+    if (is_cplusplus() && field->kind != sk_field) {
+      if (through_pointer) dereference(object, pos_curr_token);
+      return select_member(object, field);
+    }
     ref_entry(field, pos_curr_token);
     return select_field(object, field, through_pointer);
   }

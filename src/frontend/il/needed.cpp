@@ -19,6 +19,7 @@ bool is_needed_by_itself(const a_routine& routine) {
       routine.has_gnu_used_attribute)
     return true;
   if (routine.storage_class == sc_static) return routine.is_weak;
+  if (routine.source_corresp.name_linkage == nlk_merged) return false;  // each unit has its own
   return !routine.definition_for_inlining_only;
 }
 

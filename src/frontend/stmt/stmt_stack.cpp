@@ -1,6 +1,7 @@
 // Attaches new statements to the body that is being scanned.
 #include "frontend/stmt/stmt_stack.h"
 
+#include "frontend/classes/pending_bodies.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/lex/scanner.h"
@@ -53,6 +54,7 @@ void start_block_scope(bool is_loop_body) {
 }
 
 void finish_block_scope(a_statement* block) {
+  if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_definition);
   block->block->end_of_block_reachable = curr_body.flow.stmt_is_reachable;
   block->block->assoc_scope = innermost_scope().il_scope;
   if (block->block->assoc_scope) block->block->assoc_scope->assoc_block = block;

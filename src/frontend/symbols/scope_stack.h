@@ -44,6 +44,7 @@ struct a_scope_stack_entry {
   a_scope* il_scope;   // null for a block or prototype until ensure_il_scope_exists
   a_type* type;        // the struct, union or enumeration, or a prototype's routine type
   a_routine* routine;  // of a function
+  an_access access;    // of a class: that of the members which are being declared
 
   an_etype_fixup* etype_fixups;
   a_pending_pragma* curr_construct_pragmas;

@@ -42,7 +42,7 @@ void link_symbol_into_scope(a_symbol* symbol, a_scope_stack_entry& scope) {
 
 // Of two symbols with one name, in one scope and name space.
 void check_redeclaration(a_symbol* symbol, const a_symbol* older, bool quiet) {
-  if (symbol->kind == sk_field && (older->anonymous_parent || quiet)) {
+  if (symbol->kind == sk_field && older->kind == sk_field && (older->anonymous_parent || quiet)) {
     if (!symbol->invisible) pos_diagnostic(ec_hidden_anonymous_union_field, symbol->position, older);
     symbol->invisible = true;
   } else if (quiet) {
@@ -86,6 +86,7 @@ a_scope_stack_entry& listing_scope(const a_symbol* symbol) {
 
 void add_member(a_symbol* symbol, const a_scope_stack_entry& scope, bool quiet) {
   symbol->member_of = scope.il_scope;
+  symbol->access = scope.access;
   if (scope.kind == sck_namespace) symbol->scope_number = file_scope_number;
   if (symbol->outside_name_chains) return;
   link_symbol_into_scope(symbol, listing_scope(symbol));
@@ -209,6 +210,7 @@ void reactivate_prototype_scope_symbols(a_symbol* first) {
 a_symbol* enter_overloaded_symbol(a_locator& locator, a_symbol* earlier, a_symbol_kind kind) {
   a_symbol* set = earlier->kind == sk_overloaded_function ? earlier : make_overload_set(earlier);
   a_symbol* member = make_symbol(kind, locator);
+  member->access = decl_scope().access;
   add_to_overload_set(member, set);
   return member;
 }

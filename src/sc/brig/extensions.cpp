@@ -55,6 +55,9 @@ void OneInstruction(BrigTranslator& t, InstBasic inst) {
   });
   if (row == std::end(kExtensions)) return t.UnsupportedType(inst);
   SCInst* result = t.GenBrigOp(row->chip, inst, row->sources);
+  // Nothing in the instruction says how denormals count, but those of doubles are always kept.
+  if (SCInstVectorAlu* alu = result->AsSCInstVectorAlu(); alu && row->type == BRIG_TYPE_F64)
+    alu->denormMode = DENORM_KEEP_KEEP;
   // As max and min have it.
   if (result->Is(op::v_max_f32, op::v_max_f64, op::v_min_f32, op::v_min_f64))
     result->AsSCInstVectorAlu()->ieeeMode = SCIEEE_OFF;

@@ -1,0 +1,259 @@
+// Ties the declarations of a member function together. A member function is told from its overloads by its
+// parameters, by the qualifiers of `*this`, and by the address spaces that its object may have.
+#include "frontend/classes/member_functions.h"
+
+#include "frontend/classes/object_spaces.h"
+#include "frontend/classes/pending_bodies.h"
+#include "frontend/decl/linkage.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/symbols/members.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+constexpr a_type_qualifier_set TQ_CV = TQ_CONST | TQ_VOLATILE;
+
+// What tells member functions of one name from each other.
+struct a_member_signature {
+  a_type* type;
+  a_type_qualifier_set qualifiers = TQ_NONE;  // of `*this`
+  an_object_space_set spaces = any_object_space;
+  bool is_static = false;
+};
+
+a_member_signature signature_of(const a_decl_parse_state& state) {
+  a_member_signature signature{state.type};
+  signature.is_static = state.storage_class == sc_static;
+  signature.qualifiers = state.func_info.object_qualifiers & TQ_CV;
+  const an_address_space space = address_space_in(state.func_info.object_qualifiers);
+  if (space != as_none) signature.spaces = object_space(space == as_private ? as_none : space);
+  return signature;
+}
+
+a_member_signature signature_of(const a_symbol* member) {
+  a_type* type = f_skip_typerefs(member->routine->type);
+  a_member_signature signature{type};
+  signature.is_static = member->function->is_static_member;
+  if (type->object_type) signature.qualifiers = f_get_type_qualifiers(type->object_type) & TQ_CV;
+  signature.spaces = member->function->object_spaces;
+  return signature;
+}
+
+// Whether a call could mean either of the two.
+bool signatures_clash(const a_member_signature& a, const a_member_signature& b) {
+  if (!param_types_are_identical(a.type, b.type)) return false;
+  return a.is_static || b.is_static || (a.qualifiers == b.qualifiers && (a.spaces & b.spaces));
+}
+
+an_error_code objection_to_overload(const a_member_signature& earlier, const a_member_signature& declared) {
+  if (earlier.is_static != declared.is_static && (earlier.qualifiers | declared.qualifiers))
+    return ec_static_nonstatic_with_same_param_types;
+  return f_types_are_compatible(return_type_of(earlier.type), return_type_of(declared.type))
+             ? ec_member_function_redeclaration
+             : ec_return_type_cannot_distinguish_functions;
+}
+
+// The one among the class's own functions that clashes with the new one, or null.
+a_symbol* clashing_member(a_symbol* functions, const a_member_signature& signature) {
+  return find_overload(functions, [&](const a_symbol* member) {
+    return member->kind == sk_routine && signatures_clash(signature_of(member), signature);
+  });
+}
+
+a_type* class_being_declared_in() { return decl_scope().type; }
+
+// Other units can't name what is in a function, in an unnamed namespace or in a class without a name.
+bool class_has_linkage(const a_type* type) {
+  for (const a_scope* scope = type->assoc_scope; scope && scope->kind != sck_file; scope = scope->parent) {
+    if (scope->kind != sck_class_struct_union && scope->kind != sck_namespace) return false;
+    const a_source_correspondence& owner = scope->kind == sck_namespace
+                                               ? scope->assoc_namespace->source_corresp
+                                               : scope->assoc_type->source_corresp;
+    if (!owner.name) return false;
+  }
+  return true;
+}
+
+void set_linkage(a_routine* routine, bool is_definition) {
+  const bool is_visible = class_has_linkage(class_being_declared_in());
+  if (!is_visible)
+    routine->storage_class = sc_static;
+  else if (is_definition)
+    routine->storage_class = sc_unspecified;
+  routine->source_corresp.name_linkage = !is_visible          ? nlk_internal
+                                         : routine->is_inline ? nlk_merged
+                                                              : nlk_cplusplus;
+}
+
+a_type* typed_for_object(const a_decl_parse_state& state, const a_member_signature& signature,
+                         an_address_space space) {
+  if (signature.is_static) return state.func_info.from_declarator ? state.type : copy_type(state.type);
+  return member_function_type(state.type,
+                              f_make_qualified_type(class_being_declared_in(), signature.qualifiers), space);
+}
+
+// The space for which a body is scanned though nobody has asked.
+an_address_space first_space(an_object_space_set spaces) {
+  int space = as_none;
+  while (!(spaces & object_space(an_address_space(space)))) ++space;
+  return an_address_space(space);
+}
+
+void check_specifiers(a_decl_parse_state& state) {
+  const a_decl_specifiers& specifiers = state.specifiers;
+  if (specifiers.is_virtual && is_opencl()) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
+  if (specifiers.is_mutable) pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
+  if (specifiers.is_kernel) pos_diagnostic(ec_bad_function_storage_class, specifiers.position);
+  if (state.storage_class == sc_static && state.func_info.object_qualifiers) {
+    pos_diagnostic(ec_function_qualifier_on_static_member, state.func_info.object_qualifiers_position);
+    state.func_info.object_qualifiers = TQ_NONE;
+  }
+  if (is_opencl()) check_opencl_routine(state);
+}
+
+// A member in error gets a symbol that nobody finds.
+void enter_member_symbol(a_decl_parse_state& state, const a_member_signature& signature) {
+  a_symbol* earlier = find_in_member_table(decl_scope().il_scope, state.locator.header);
+  if (!earlier || !skip_projection(earlier)->is_function()) {
+    state.symbol = enter_symbol(sk_routine, state.locator, decl_scope_level);
+    return;
+  }
+  if (const a_symbol* rival = clashing_member(earlier, signature)) {
+    pos_diagnostic(objection_to_overload(signature_of(rival), signature), state.locator.position, rival);
+    state.locator.error_name = true;
+    state.symbol = enter_symbol(sk_routine, state.locator, decl_scope_level);
+  } else {
+    state.symbol = enter_overloaded_symbol(state.locator, earlier);
+  }
+}
+
+void make_member_routine(a_decl_parse_state& state, const a_member_signature& signature) {
+  const an_address_space space = first_space(signature.spaces);
+  a_routine* routine = make_routine(typed_for_object(state, signature, space), sc_extern);
+  state.symbol->routine = routine;
+  auto* supplement = alloc_record<a_function_supplement>();
+  state.symbol->function = supplement;
+  supplement->is_static_member = signature.is_static;
+  supplement->object_spaces = signature.is_static ? object_space(as_none) : signature.spaces;
+  supplement->is_explicit = state.specifiers.is_explicit;
+  supplement->is_virtual = state.specifiers.is_virtual;
+  supplement->routine_by_space[space] = routine;
+  set_source_corresp(routine->source_corresp, state.symbol);
+  set_parent_scope(routine->source_corresp, decl_scope().il_scope);
+  routine->source_corresp.is_class_member = true;
+}
+
+void add_body(const a_decl_parse_state& state) {
+  a_pending_body body;
+  body.tokens = skip_function_body();
+  body.func_info = state.func_info;
+  body.position = state.locator.position;
+  body.scope = decl_scope().il_scope;
+  body.missing_return_is_warning = state.specifiers.has_type_specifier;
+  set_function_body(state.symbol, body);
+}
+
+bool body_follows() { return curr_token == tok_lbrace || curr_token == tok_colon; }
+
+// Outside the class.
+
+// The member that the definition is for, or null after an error.
+a_symbol* declared_member(a_decl_parse_state& state, a_member_signature& signature) {
+  a_symbol* functions = find_in_member_table(decl_scope().il_scope, state.locator.header);
+  if (!functions || !functions->is_function()) {
+    if (functions)
+      pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, functions);
+    else
+      report_undeclared_member(state.locator);
+    return nullptr;
+  }
+  a_symbol* member = find_overload(functions, [&](const a_symbol* candidate) {
+    if (candidate->kind != sk_routine) return false;
+    const a_member_signature declared = signature_of(candidate);
+    return param_types_are_identical(declared.type, signature.type) &&
+           declared.qualifiers == signature.qualifiers &&
+           (declared.is_static || declared.spaces == signature.spaces);
+  });
+  if (!member && functions->kind == sk_overloaded_function) {
+    pos_diagnostic(ec_no_match_for_type_of_overloaded_function, state.locator.position, functions);
+  } else if (!member ||
+             !f_types_are_compatible(return_type_of(member->routine->type), return_type_of(state.type))) {
+    pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, member ? member : functions);
+    return nullptr;
+  }
+  return member;
+}
+
+// The body's parameters are made from the definition's type.
+void take_type_of_definition(const a_decl_parse_state& state, a_symbol* member) {
+  a_type* const object_type = f_skip_typerefs(member->routine->type)->object_type;
+  if (!object_type) {
+    member->routine->type = state.type;
+    return;
+  }
+  a_type* class_type = type_without_named_address_space_qualifiers(object_type);
+  for (int space = as_none; space <= as_region; ++space)
+    if (a_routine* routine = member->function->routine_by_space[space])
+      routine->type = member_function_type(state.type, class_type, an_address_space(space));
+}
+
+}  // namespace
+
+bool declare_member_function(a_decl_parse_state& state) {
+  check_specifiers(state);
+  report_missing_type_specifier(state);
+  const bool is_definition = body_follows();
+  const a_member_signature signature = signature_of(state);
+  enter_member_symbol(state, signature);
+  make_member_routine(state, signature);
+  a_routine* routine = state.symbol->routine;
+  routine->is_inline = state.specifiers.is_inline || is_definition;
+  set_linkage(routine, is_definition);
+  record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, state.symbol,
+                            state.locator.position);
+  attach_decl_attributes(state, routine, iek_routine);
+  process_curr_construct_pragmas(state.symbol);
+  if (is_definition) add_body(state);
+  return is_definition;
+}
+
+bool define_member_function(a_decl_parse_state& state) {
+  const bool is_definition = body_follows();
+  if (state.storage_class != sc_unspecified)
+    pos_diagnostic(ec_storage_class_not_allowed, state.specifiers.position);
+  state.storage_class = sc_unspecified;
+  a_member_signature signature = signature_of(state);
+  a_symbol* member = declared_member(state, signature);
+  if (!is_definition && member) {
+    pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, member);
+  } else if (member && member->defined) {
+    pos_diagnostic(ec_already_defined, state.locator.position, member);
+    member = nullptr;
+  }
+  if (!is_definition) return false;
+  if (!member) {
+    skip_function_body();
+    return true;
+  }
+
+  state.symbol = member;
+  take_type_of_definition(state, member);
+  a_routine* routine = member->routine;
+  routine->is_inline |= state.specifiers.is_inline;
+  set_linkage(routine, true);
+  record_symbol_declaration(rk_declaration | rk_definition, member, state.locator.position);
+  attach_decl_attributes(state, routine, iek_routine);
+  process_curr_construct_pragmas(member);
+  add_body(state);
+  return true;
+}
+
+}  // namespace fe

@@ -1,0 +1,16 @@
+// Declares and defines the member functions of classes.
+#pragma once
+
+#include "frontend/decl/parse_state.h"
+
+namespace fe {
+
+// Of a function declarator in a class. With a body, which is passed over and scanned when the outermost class
+// is complete, the answer is true, and the declaration ends with it.
+bool declare_member_function(a_decl_parse_state& state);
+
+// Of a function declarator outside the class, whose scope the declarator has opened. Only a definition may
+// stand there; it must match a declaration in the class. Tells whether there was a body.
+bool define_member_function(a_decl_parse_state& state);
+
+}  // namespace fe

@@ -1,0 +1,275 @@
+// Scans the body of a class, struct or union, and declares its data members.
+#include <algorithm>
+
+#include "frontend/classes/member_functions.h"
+#include "frontend/classes/pending_bodies.h"
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/tags.h"
+#include "frontend/expr/expr.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/opencl/opencl_types.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/symbols/access.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+// Enters the fields of an anonymous member as the enclosing type's, each with the way that leads to it.
+void promote_anonymous_members(const a_type* type, a_symbol* parent) {
+  check_stack();
+  for (a_field* field : each(f_skip_typerefs(type)->field_list)) {
+    if (field->is_anonymous_parent_object) {
+      a_symbol* step = make_unnamed_symbol(sk_field, field->source_corresp.decl_position);
+      step->field = field;
+      step->anonymous_parent = parent;
+      promote_anonymous_members(field->type, step);
+    } else if (field->source_corresp.name) {
+      enter_copy_of_symbol(field->source_corresp.symbol, depth_scope_stack, true)->anonymous_parent = parent;
+    }
+  }
+}
+
+// `: width`
+void scan_bit_field_size(a_field* field, bool is_named) {
+  get_token();
+  const a_source_position position = pos_curr_token;
+  const a_constant width = scan_integral_constant_expression();
+  if (width.kind != ck_integer || is_error_type(field->type)) return;
+  if (!is_integral_type(field->type)) return pos_diagnostic(ec_bad_bit_field_type, position);
+  const a_wide_integer bits = value_of_integer_constant(width);
+  if (bits < 0 || bits > targ_char_bit * size_of_type(field->type)) {
+    return pos_diagnostic(ec_bad_bit_field_size, position);
+  }
+  if (bits == 0 && is_named) return pos_diagnostic(ec_zero_length_bit_field_must_be_unnamed, position);
+  if (is_opencl()) return pos_diagnostic(ec_opencl_sema_bitfield, position);
+  field->is_bit_field = true;
+  field->bit_size = uint8_t(bits);
+  field->bit_field_is_signed = is_signed_integral_type(field->type) && !is_bool_type(field->type);
+}
+
+class a_class_definition_state {
+ public:
+  explicit a_class_definition_state(a_type* type) : type_(type), link_(&type->field_list) {}
+
+  // From behind the "{" up to the "}".
+  void scan_members() {
+    type_->is_empty_class = curr_token == tok_rbrace;
+    while (curr_token != tok_rbrace && curr_token != tok_end_of_source) {
+      const uint64_t first_token = curr_token_sequence_number;
+      const a_stop_token semicolon(tok_semicolon);
+      process_curr_token_pragmas();
+      if (is_cplusplus() && scan_access_specifier()) continue;
+      if (curr_token == tok_semicolon) {
+        diagnostic(ec_extra_semicolon);
+      } else {
+        class_member_declaration();
+      }
+      if (curr_token_sequence_number == first_token) get_token();
+    }
+    if (!type_->is_empty_class && !has_named_member_ && !is_cplusplus()) diagnostic(ec_no_named_fields);
+    if (flexible_array_) type_->contains_flexible_array_member = true;
+  }
+
+ private:
+  // private:  protected:  public:    In OpenCL C++, `private` is also an address space.
+  static bool scan_access_specifier() {
+    const an_access access = curr_token == tok_private     ? an_access::as_private
+                             : curr_token == tok_protected ? an_access::as_protected
+                                                           : an_access::as_public;
+    const bool has_colon = next_token() == tok_colon;
+    if (access == an_access::as_private ? !has_colon
+                                        : access == an_access::as_public && curr_token != tok_public)
+      return false;
+    decl_scope().access = access;
+    get_token();
+    required_token(tok_colon, ec_exp_colon);
+    return true;
+  }
+
+  void class_member_declaration() {
+    loop_token(tok_extension);
+    const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
+    if (curr_token == tok_semicolon) {
+      member_declaration_without_declarator(specifiers);
+    } else {
+      const a_stop_token comma(tok_comma);
+      do {
+        if (member_declarator(specifiers)) {
+          loop_token(tok_semicolon);
+          return;
+        }
+      } while (loop_token(tok_comma));
+    }
+    if (curr_token == tok_rbrace) return diagnostic(es_warning, ec_exp_semicolon);
+    required_token(tok_semicolon, ec_exp_semicolon);
+  }
+
+  void member_declaration_without_declarator(const a_decl_specifiers& specifiers) {
+    const a_type* type = f_skip_typerefs(specifiers.type);
+    if (specifiers.defines_tag && is_class_struct_union_type(type) && type->originally_unnamed) {
+      return declare_anonymous_member(specifiers);
+    }
+    if (is_error_type(type)) return;
+    if (specifiers.defines_tag && is_cplusplus()) return;
+    if (specifiers.defines_tag) return diagnostic(es_warning, ec_exp_identifier);
+    diagnostic(specifiers.attributes ? ec_attributes_with_no_decl : ec_useless_decl);
+  }
+
+  void declare_anonymous_member(const a_decl_specifiers& specifiers) {
+    if (settings.report_gnu_extensions) diagnostic(ec_nonstd_unnamed_field);
+    a_decl_parse_state state(specifiers, a_decl_context::member);
+    state.locator.position = specifiers.position;
+    a_field* field = decl_nonstatic_data_member(state);
+    field->is_anonymous_parent_object = true;
+    f_skip_typerefs(specifiers.type)->is_nonstd_anonymous_union_type = true;
+    attach_decl_attributes(state, field, iek_field);
+    promote_anonymous_members(specifiers.type, state.symbol);
+    has_named_member_ = true;
+  }
+
+  // Tells whether it was a function with its body, which ends the declaration.
+  bool member_declarator(const a_decl_specifiers& specifiers) {
+    a_decl_parse_state state(specifiers, a_decl_context::member);
+    state.locator.position = pos_curr_token;
+    if (curr_token != tok_colon) {
+      const a_stop_token colon(tok_colon);
+      declarator(state);
+      has_named_member_ = true;
+    }
+    if (is_cplusplus()) {
+      const bool is_typedef = state.storage_class == sc_typedef;
+      if (is_function_type(state.type) && !is_typedef) return declare_member_function(state);
+      check_specifiers_of_other_member(state);
+      if (is_typedef) {
+        report_missing_type_specifier(state);
+        decl_typedef(state);
+        return false;
+      }
+    }
+    report_missing_type_specifier(state);
+    if (state.asm_name) pos_diagnostic(ec_field_with_asm_name_not_allowed, state.asm_name_position);
+    a_field* field = decl_nonstatic_data_member(state);
+    if (curr_token == tok_colon) {
+      scan_bit_field_size(field, state.is_named());
+      *f_last_attribute_link(&state.attributes) = scan_attributes(al_postfix);
+    }
+    attach_decl_attributes(state, field, iek_field);
+    return false;
+  }
+
+  static void check_specifiers_of_other_member(const a_decl_parse_state& state) {
+    const a_decl_specifiers& specifiers = state.specifiers;
+    if (specifiers.is_friend) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
+    if (specifiers.is_virtual) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
+    if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
+    if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
+    if (state.storage_class == sc_static) pos_diagnostic(ec_bad_member_storage_class, specifiers.position);
+    if (specifiers.is_mutable &&
+        (state.storage_class != sc_unspecified || is_const_qualified_type(state.type)))
+      pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
+  }
+
+  a_field* decl_nonstatic_data_member(a_decl_parse_state& state) {
+    reject_flexible_array_before_member();
+    a_field* field = new_il<a_field>();
+    field->type = checked_member_type(state.type, state.locator.position);
+    if (is_incomplete_array_type(field->type)) flexible_array_ = field;
+    note_properties_of_member(field->type);
+
+    state.symbol = state.is_named() ? enter_symbol(sk_field, state.locator, depth_scope_stack)
+                                    : make_unnamed_symbol(sk_field, state.locator.position);
+    state.symbol->field = field;
+    set_source_corresp(field->source_corresp, state.symbol);
+    field->source_corresp.is_class_member = true;
+    field->is_mutable = state.specifiers.is_mutable;
+    set_parent_scope(field->source_corresp, type_->assoc_scope);
+    if (state.is_named()) {
+      record_symbol_declaration(rk_declaration | rk_definition, state.symbol, state.locator.position);
+      warn_about_use_of_deprecated_type(field->type, state.locator.position);
+    } else {
+      field->source_corresp.name = nullptr;
+    }
+    *link_ = field;
+    link_ = &field->next;
+    return field;
+  }
+
+  void reject_flexible_array_before_member() {
+    if (!flexible_array_) return;
+    pos_diagnostic(ec_incomplete_type_not_allowed, flexible_array_->source_corresp.decl_position);
+    flexible_array_->type = error_type();
+    flexible_array_ = nullptr;
+  }
+
+  a_type* checked_member_type(a_type* type, a_source_position position) const {
+    an_error_code message = ec_no_error;
+    if (is_function_type(type)) {
+      message = ec_function_type_not_allowed;
+    } else if (analyze_image_type(skip_array_types(type)) != not_an_image) {
+      message = ec_opencl_sema_struct_image;
+    } else if (is_incomplete_type(type) && !may_be_flexible_array(type)) {
+      message = ec_incomplete_type_not_allowed;
+    }
+    if (message != ec_no_error) {
+      pos_diagnostic(message, position);
+      return error_type();
+    }
+    if (address_space_of(type) == as_none) return type;
+    pos_diagnostic(ec_field_type_cannot_be_qualified_with_named_address_space, position);
+    return type_without_named_address_space_qualifiers(type);
+  }
+
+  bool may_be_flexible_array(const a_type* type) const {
+    return is_incomplete_array_type(type) && !is_incomplete_type(array_element_type(type)) &&
+           type_->kind == tk_struct && type_->field_list;
+  }
+
+  void note_properties_of_member(const a_type* member_type) {
+    const a_type_qualifier_set qualifiers = get_original_type_qualifiers(member_type);
+    const a_type* element = f_skip_typerefs(skip_array_types(member_type));
+    type_->any_const_member |= (qualifiers & TQ_CONST) || element->any_const_member;
+    type_->any_volatile_member |= (qualifiers & TQ_VOLATILE) || element->any_volatile_member;
+    type_->contains_flexible_array_member |= element->contains_flexible_array_member;
+  }
+
+  a_type* const type_;
+  a_field** link_;
+  a_field* flexible_array_ = nullptr;  // the last field so far, if it is one
+  bool has_named_member_ = false;
+};
+
+}  // namespace
+
+void scan_class_definition(a_type* type) {
+  const a_scoped_value access_is_checked_at_once(delayed_access_check, nullptr);
+  if (type->max_member_alignment == 0) type->max_member_alignment = current_max_alignment_for_class_members();
+  type->assoc_scope = push_scope(sck_class_struct_union, type);
+  if (is_cplusplus() && type->class_type_supplement->declared_as_class)
+    decl_scope().access = an_access::as_private;
+  an_attribute* attributes;
+  {
+    const a_fresh_stop_token_set stop_tokens;
+    const a_stop_token brace(tok_rbrace);
+    get_token();
+    a_class_definition_state(type).scan_members();
+    attributes = scan_end_of_tag_definition();
+  }
+  pop_scope();
+  attach_attributes(attributes, type, iek_type);
+  do_class_layout(type);
+  check_dependent_type_fixup_list(type->source_corresp.symbol);
+  if (is_cplusplus() && decl_scope().kind != sck_class_struct_union)
+    scan_pending_bodies(a_body_time::end_of_definition);
+}
+
+}  // namespace fe

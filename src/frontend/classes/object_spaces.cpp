@@ -1,0 +1,69 @@
+// Makes the routines of a member function, one for each address space of its objects.
+#include "frontend/classes/object_spaces.h"
+
+#include "frontend/classes/pending_bodies.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+a_type* object_type_without_space(const a_routine* routine) {
+  return type_without_named_address_space_qualifiers(f_skip_typerefs(routine->type)->object_type);
+}
+
+a_routine* make_routine_for_space(const a_routine& model, an_address_space space) {
+  auto* routine = new_il<a_routine>(model);
+  routine->next = routine->previous = nullptr;
+  routine->assoc_scope = nullptr;
+  routine->defined = routine->called = routine->address_taken = false;
+  routine->source_corresp.referenced = false;
+  routine->type = member_function_type(model.type, object_type_without_space(&model), space);
+  add_to_routines_list(routine);
+  return routine;
+}
+
+void scan_body_for(a_routine* routine, const a_pending_body& model) {
+  a_pending_body body = model;
+  body.routine = routine;
+  add_pending_body(body);
+}
+
+}  // namespace
+
+an_address_space object_space_of(const a_type* type) {
+  const an_address_space space = address_space_of(type);
+  return space == as_private ? as_none : space;
+}
+
+a_type* member_function_type(const a_type* type, a_type* object_type, an_address_space space) {
+  if (space == as_none && settings.kiv_opencl_enable_pvt_space && !is_x86_target()) space = as_private;
+  a_type* own_type = copy_type(f_skip_typerefs(type));
+  own_type->object_type = f_make_qualified_type(object_type, getAddressSpaceQualifier(space));
+  return own_type;
+}
+
+a_routine* routine_for_object_space(a_symbol* function, an_address_space space) {
+  if (!is_nonstatic_member_function(function)) return function->routine;
+  a_function_supplement& supplement = *function->function;
+  a_routine*& routine = supplement.routine_by_space[space == as_private ? as_none : space];
+  if (!routine) {
+    routine = make_routine_for_space(*function->routine, space);
+    if (supplement.body) scan_body_for(routine, *supplement.body);
+  }
+  return routine;
+}
+
+void set_function_body(a_symbol* function, const a_pending_body& body) {
+  a_function_supplement& supplement = *function->function;
+  supplement.body = alloc_record<a_pending_body>(body);
+  if (supplement.is_static_member) return scan_body_for(function->routine, body);
+  for (a_routine* routine : supplement.routine_by_space)
+    if (routine) scan_body_for(routine, body);
+}
+
+}  // namespace fe

@@ -1,0 +1,46 @@
+// Who may use the private and protected members of a class.
+#pragma once
+
+#include <vector>
+
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+// Whether what is being scanned belongs to the member's class, to a class within it, to a friend or, for a
+// protected member, to a derived class.
+bool has_access_to(const a_symbol* member);
+
+// Reports a member that may not be used here. Each reference to a symbol is checked, in
+// record_symbol_reference.
+void check_access(const a_symbol* member, a_source_position position);
+
+// While it lives, references wait: `C::type C::f()` uses a member before anybody knows that it belongs to
+// one.
+class a_delayed_access_check {
+ public:
+  a_delayed_access_check();
+  ~a_delayed_access_check() { stop(); }
+  a_delayed_access_check(const a_delayed_access_check&) = delete;
+  a_delayed_access_check& operator=(const a_delayed_access_check&) = delete;
+
+  // What follows is checked at once again.
+  void stop();
+  // Checks the references as if they stood here.
+  void perform() const;
+
+ private:
+  friend void check_access(const a_symbol* member, a_source_position position);
+  struct a_reference {
+    const a_symbol* member;
+    a_source_position position;
+  };
+  std::vector<a_reference> references_;
+  a_delayed_access_check* outer_;
+  bool is_active_ = true;
+};
+
+// The one to which references go, if any. What is defined within a declaration's specifiers sets it aside.
+inline thread_local a_delayed_access_check* delayed_access_check = nullptr;
+
+}  // namespace fe

@@ -1,0 +1,95 @@
+// Classes: what they declare, who may use it, and when their functions' bodies are scanned.
+#include <gtest/gtest.h>
+
+#include "frontend/fixture.h"
+#include "frontend/il/il_def.h"
+#include "frontend/symbols/symbol.h"
+
+namespace fe::test {
+namespace {
+
+Compiled compileClasses(const std::string& source, const std::function<void()>& inspect = {}) {
+  return compile(source, {"--c++"}, inspect);
+}
+
+TEST(Classes, DeclareAndDefineMembers) {
+  const std::string program = R"(
+class P {
+  int secret;
+  typedef int I;
+  enum { k = 5 };
+  void hidden();
+ public:
+  int x, y;
+  int sum() const { return x + y + later() + secret; }
+  int later() const { return 3; }
+  void set(int, int);
+  void set(int) const;
+  int only() __global;
+  static int twice(int i) { return 2 * i; }
+  I i(I) const;
+  class N { int n; int m(P p) { return p.secret + n + k; } };
+};
+P::I P::i(I j) const { return this->y + j; }
+)";
+  const std::pair<std::string, std::string> cases[] = {
+      {"void P::set(int a, int b) { x = a; this->y = b; secret = 0; }\n"
+       "int t(P p) { p.set(1, 2); P* q = &p; return p.sum() + q->later() + P::twice(2) + p.twice(3); }",
+       ""},
+      {"int t() { struct L { int a; int b() { return a + c(); } int c(); }; L l; l.a = 1; return l.b(); }",
+       ""},
+      {"int t(P p) { return p.secret; }", "19: error 268"},
+      {"void t(P p) { p.hidden(); }", "19: error 268"},
+      {"int t() { return P::k; }", "19: error 268"},
+      {"P::I t(int);", "19: error 268"},
+      {"int t(P::N n) { return n.n; }", "19: error 268"},
+      {"void P::nothing() {}", "19: error 745"},
+      {"void P::hidden(float f) {}", "19: error 150"},
+      {"int P::hidden() { return 1; }", "19: error 150"},
+      {"void P::set(float f) {}", "19: error 496"},
+      {"void P::hidden();", "19: error 395"},
+      {"int P::only() { return 1; }", "19: error 150"},
+      {"int P::only() __global { return x; }", ""},
+      {"int P::sum() const { return 1; }", "19: error 250"},
+      {"static void P::hidden() {}", "19: error 80"},
+      {"struct S { int f() { int y = 1; struct L { int m() { return y; } }; return y; } };", "19: error 397"},
+      {"struct S { static int f() { return a; } int a; };", "19: error 248"},
+      {"struct S { static int f() { return this->a; } int a; };", "19: error 261"},
+      {"int t() const { return 1; }", "19: error 1673"},
+      {"struct S { static int f() const; };", "19: error 1670"},
+      {"struct S { void f(int); void f(int); };", "19: error 406"},
+      {"struct S { void f(int); static void f(int); };", "19: error 406"},
+      {"struct S { void f(int); void f(int) __global; };", "19: error 406"},
+      {"struct S { void f(int) __local; void f(int) __global; void f(int) const; void f(float); };", ""},
+      {"struct S { void f(int) const; static void f(int); };", "19: error 754"},
+      {"struct S { int f(); long f(); };", "19: error 314"},
+      {"struct S { int f(); int f; };", "19: error 101"},
+      {"struct S { static int v; };", "19: error 331"},
+      {"struct S { virtual void f(); };", "19: error 380"},
+      {"struct S { kernel void k(); };", "19: error 86"},
+      {"struct S { private: int a; private int* b; public: int c; }; int t(S s) { return s.c + *s.b; }",
+       "19: error 268"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
+}
+
+// The body for another space is scanned when a call asks for it, so what it can't do is no error before.
+TEST(Classes, HaveARoutineForEachObjectSpaceThatIsUsed) {
+  const std::string program =
+      "struct S { int a; void set(int i) { a = i; } int get() const { return a; } };\n"
+      "kernel void k(global S* g, local S* l, constant S* c) { S s; s.set(1); g->set(s.get() + c->get());\n";
+  std::string spaces;
+  const auto listSpaces = [&] {
+    for (const a_routine* routine : each(il_header.primary_scope->routines))
+      if (const a_type* object = routine->type->object_type)
+        spaces += routine->source_corresp.symbol->name() +
+                  std::to_string(address_space_in(object->qualifiers)) + ' ';
+  };
+  EXPECT_EQ(compileClasses(program + "}", listSpaces).messages(), "");
+  EXPECT_EQ(spaces, "set0 get0 get2 set1 ");
+  EXPECT_EQ(compileClasses(program + "c->set(2); }").messages(), "1: error 139");
+}
+
+}  // namespace
+}  // namespace fe::test
