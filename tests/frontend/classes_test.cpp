@@ -64,7 +64,9 @@ P::I P::i(I j) const { return this->y + j; }
       {"struct S { void f(int) const; static void f(int); };", "19: error 754"},
       {"struct S { int f(); long f(); };", "19: error 314"},
       {"struct S { int f(); int f; };", "19: error 101"},
-      {"struct S { static int v; };", "19: error 331"},
+      {"struct S { static const int v = 1; };", "19: error 331"},
+      {"struct S { int v = 1; };", "19: error 324"},
+      {"struct S { struct M* m; struct N; struct N { int i; }; }; int t(M* m, S::N n) { return n.i; }", ""},
       {"struct S { virtual void f(); };", "19: error 380"},
       {"struct S { kernel void k(); };", "19: error 86"},
       {"struct S { private: int a; private int* b; public: int c; }; int t(S s) { return s.c + *s.b; }",
@@ -72,6 +74,63 @@ P::I P::i(I j) const { return this->y + j; }
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
+}
+
+TEST(Classes, HaveFriends) {
+  const std::string program = R"(
+class A;
+class B { int get(A a); friend class A; int b; };
+class A {
+  int a;
+  friend int peek(A x) { return x.a + own(); }
+  friend int peek2(A x, int y = 3);
+  friend int B::get(A);
+  friend struct D;
+  static int own() { B b; b.b = 1; return b.b; }
+};
+int B::get(A x) { return x.a; }
+int peek2(A x, int y) { return x.a + y; }
+struct D { int t(A x) { return x.a + peek(x) + peek2(x); } };
+)";
+  const std::pair<std::string, std::string> cases[] = {
+      {"", ""},
+      {"int t(A x) { return x.a; }", "15: error 268"},
+      {"int get(A x) { return x.a; }", "15: error 268"},
+      {"class C { int c; friend struct C; };", "15: warning 525"},
+      {"class C { int c; friend int; };", "15: error 280"},
+      {"class C { int c; friend int x; };", "15: error 280"},
+      {"class C { int c; friend int A::own(float); };", "15: error 150"},
+      {"class C { int c; friend int ::get(C) { return 1; } };", "15: error 1001; 15: error 285"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
+}
+
+TEST(Classes, DefaultArgumentsSeeTheScopeOfTheirFunction) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"enum { n = 2 }; int f(int a, int b = n + 1, int c = (1, 4)); int f(int a, int b, int c) { return a; "
+       "}\n"
+       "int t() { int n = 7; return f(n) + f(n, 2); }",
+       ""},
+      {"int g(int a, int b); int g(int a, int b = 5); int g(int a = 1, int b) { return a + b; }\n"
+       "int t() { return g(); }",
+       ""},
+      {"namespace n { int k(); int h(int a = k()); } int t() { return n::h(); }", ""},
+      {"struct S { int m(int i = later()) { return i; } static int later() { return m2(); } static int "
+       "m2(int = "
+       "1); };\nint t(S s) { return s.m(); }",
+       ""},
+      {"int f(int a = 1);\nint f(int a = 1);", "2: error 310"},
+      {"int f(int a = 1, int b);", "1: error 309"},
+      {"int f(int a = nothing);", "1: error 20"},
+      {"int f(int a = );", "1: error 29"},
+      {"int f(int a = f());", "1: error 20"},
+      {"typedef int f(int a = 1);", "1: error 350"},
+      {"struct S { void m(int a = nothing); };", "1: error 20"},
+      {"int f(int a, int b = 1); int t() { return f(); }", "1: error 168"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileClasses(source).messages(), messages) << source;
 }
 
 // The body for another space is scanned when a call asks for it, so what it can't do is no error before.

@@ -4,6 +4,7 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
+#include "frontend/decl/default_arguments.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
@@ -166,7 +167,7 @@ bool body_follows() { return curr_token == tok_lbrace || curr_token == tok_colon
 // Outside the class.
 
 // The member that the definition is for, or null after an error.
-a_symbol* declared_member(a_decl_parse_state& state, a_member_signature& signature) {
+a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& signature) {
   a_symbol* functions = find_in_member_table(decl_scope().il_scope, state.locator.header);
   if (!functions || !functions->is_function()) {
     if (functions)
@@ -194,6 +195,7 @@ a_symbol* declared_member(a_decl_parse_state& state, a_member_signature& signatu
 
 // The body's parameters are made from the definition's type.
 void take_type_of_definition(const a_decl_parse_state& state, a_symbol* member) {
+  merge_default_arguments(state.type, member->routine->type, state.locator.position);
   a_type* const object_type = f_skip_typerefs(member->routine->type)->object_type;
   if (!object_type) {
     member->routine->type = state.type;
@@ -215,6 +217,7 @@ bool declare_member_function(a_decl_parse_state& state) {
   enter_member_symbol(state, signature);
   make_member_routine(state, signature);
   a_routine* routine = state.symbol->routine;
+  add_default_arguments_to_check(routine->type, state.locator.position);
   routine->is_inline = state.specifiers.is_inline || is_definition;
   set_linkage(routine, is_definition);
   record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, state.symbol,
@@ -225,13 +228,16 @@ bool declare_member_function(a_decl_parse_state& state) {
   return is_definition;
 }
 
+a_symbol* find_declared_member_function(a_decl_parse_state& state) {
+  return declared_member(state, signature_of(state));
+}
+
 bool define_member_function(a_decl_parse_state& state) {
   const bool is_definition = body_follows();
   if (state.storage_class != sc_unspecified)
     pos_diagnostic(ec_storage_class_not_allowed, state.specifiers.position);
   state.storage_class = sc_unspecified;
-  a_member_signature signature = signature_of(state);
-  a_symbol* member = declared_member(state, signature);
+  a_symbol* member = find_declared_member_function(state);
   if (!is_definition && member) {
     pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, member);
   } else if (member && member->defined) {

@@ -13,4 +13,7 @@ bool declare_member_function(a_decl_parse_state& state);
 // stand there; it must match a declaration in the class. Tells whether there was a body.
 bool define_member_function(a_decl_parse_state& state);
 
+// The member of the class whose scope the declarator has opened, or null after an error.
+a_symbol* find_declared_member_function(a_decl_parse_state& state);
+
 }  // namespace fe

@@ -1,6 +1,7 @@
 // Scans the body of a class, struct or union, and declares its data members.
 #include <algorithm>
 
+#include "frontend/classes/friends.h"
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
@@ -120,7 +121,8 @@ class a_class_definition_state {
       return declare_anonymous_member(specifiers);
     }
     if (is_error_type(type)) return;
-    if (specifiers.defines_tag && is_cplusplus()) return;
+    if (specifiers.is_friend) return declare_friend_class(specifiers);
+    if (specifiers.declares_something && is_cplusplus()) return;
     if (specifiers.defines_tag) return diagnostic(es_warning, ec_exp_identifier);
     diagnostic(specifiers.attributes ? ec_attributes_with_no_decl : ec_useless_decl);
   }
@@ -139,6 +141,7 @@ class a_class_definition_state {
 
   // Tells whether it was a function with its body, which ends the declaration.
   bool member_declarator(const a_decl_specifiers& specifiers) {
+    const a_scope_depth_guard scopes;  // a friend may be qualified
     a_decl_parse_state state(specifiers, a_decl_context::member);
     state.locator.position = pos_curr_token;
     if (curr_token != tok_colon) {
@@ -148,17 +151,28 @@ class a_class_definition_state {
     }
     if (is_cplusplus()) {
       const bool is_typedef = state.storage_class == sc_typedef;
-      if (is_function_type(state.type) && !is_typedef) return declare_member_function(state);
+      if (is_function_type(state.type) && !is_typedef) {
+        return specifiers.is_friend ? declare_friend_function(state, type_) : declare_member_function(state);
+      }
       check_specifiers_of_other_member(state);
       if (is_typedef) {
         report_missing_type_specifier(state);
         decl_typedef(state);
         return false;
       }
+      if (state.storage_class == sc_static) {
+        pos_diagnostic(ec_bad_member_storage_class, specifiers.position);
+        skip_initializer();
+        return false;
+      }
     }
     report_missing_type_specifier(state);
     if (state.asm_name) pos_diagnostic(ec_field_with_asm_name_not_allowed, state.asm_name_position);
     a_field* field = decl_nonstatic_data_member(state);
+    if (is_cplusplus() && curr_token == tok_assign) {
+      diagnostic(ec_bad_data_member_initialization);
+      skip_initializer();
+    }
     if (curr_token == tok_colon) {
       scan_bit_field_size(field, state.is_named());
       *f_last_attribute_link(&state.attributes) = scan_attributes(al_postfix);
@@ -167,13 +181,14 @@ class a_class_definition_state {
     return false;
   }
 
+  static void skip_initializer() { skip_tokens_before({tok_comma, tok_semicolon, tok_rbrace}); }
+
   static void check_specifiers_of_other_member(const a_decl_parse_state& state) {
     const a_decl_specifiers& specifiers = state.specifiers;
     if (specifiers.is_friend) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
     if (specifiers.is_virtual) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
     if (specifiers.is_explicit) pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
     if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
-    if (state.storage_class == sc_static) pos_diagnostic(ec_bad_member_storage_class, specifiers.position);
     if (specifiers.is_mutable &&
         (state.storage_class != sc_unspecified || is_const_qualified_type(state.type)))
       pos_diagnostic(ec_mutable_not_allowed, specifiers.position);

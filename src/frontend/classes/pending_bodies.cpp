@@ -4,6 +4,7 @@
 #include <deque>
 #include <unordered_map>
 
+#include "frontend/decl/default_arguments.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/scope_stack.h"
 
@@ -57,6 +58,7 @@ a_token_span skip_function_body() {
 }
 
 void scan_pending_bodies(a_body_time time) {
+  check_default_arguments();
   auto& queues = pending().by_function;
   const auto bodies = queues.find(innermost_function_scope);
   if (bodies != queues.end()) {

@@ -176,13 +176,15 @@ class a_declarator_scanner {
   }
 
   unsigned name_options() const {
-    return qn_is_declarator | (state_.context == a_decl_context::ordinary ? qn_none : qn_no_qualifier);
+    const bool may_be_qualified = state_.context == a_decl_context::ordinary || state_.specifiers.is_friend;
+    return qn_is_declarator | (may_be_qualified ? qn_none : qn_no_qualifier);
   }
 
   void scan_parameter_list(a_source_position position) {
     const bool is_own = derivations_.empty() && !may_be_abstract();
     a_func_info other_info;
     a_func_info& info = is_own ? state_.func_info : other_info;
+    info.may_have_default_arguments = is_own && is_cplusplus() && state_.storage_class != sc_typedef;
     derivations_.push_back({function_declarator(info, is_own && state_.specifiers.is_kernel), position});
     if (is_cplusplus() && is_type_qualifier_start()) {
       info.object_qualifiers_position = pos_curr_token;

@@ -1,5 +1,6 @@
 // Scans the parameter list of a function declarator.
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/default_arguments.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
@@ -81,8 +82,13 @@ a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
     declarator(state);
     report_missing_type_specifier(state);
   }
-  if (curr_token == tok_assign) syntax_error(ec_initializer_in_param);
+  a_param_type_supplement* supplement = nullptr;
+  if (curr_token == tok_assign && is_cplusplus())
+    supplement = scan_default_argument_tokens(info.may_have_default_arguments);
+  else if (curr_token == tok_assign)
+    syntax_error(ec_initializer_in_param);
   a_param_type* parameter = declare_parameter(state);
+  parameter->supplement = supplement;
   if (state.is_named()) enter_parameter_name(state.locator, parameter->type);
   info.param_ids.push_back({state.locator, state.storage_class == sc_register ? sc_register : sc_auto});
   return parameter;

@@ -31,6 +31,7 @@ struct a_decl_specifiers {
   bool has_qualifier = false;
   bool declares_something = false;  // a tag or an enumerator; also set after an error
   bool defines_tag = false;
+  bool names_tag = false;  // with its keyword
 };
 
 // A parameter as it was written.
@@ -45,6 +46,7 @@ struct a_func_info {
   a_symbol* prototype_symbols = nullptr;             // tags and enumerators
   a_type_qualifier_set object_qualifiers = TQ_NONE;  // behind the ")": those of `*this`
   a_source_position object_qualifiers_position;
+  bool may_have_default_arguments = false;
   bool from_declarator = false;  // otherwise the function's type is a typedef's
   bool has_identifier_list = false;
 };
@@ -118,6 +120,8 @@ void declare_variable_declarator(a_decl_parse_state& state);
 void decl_variable(a_decl_parse_state& state, bool has_initializer);
 // Tells whether it was a definition, which ends the declaration.
 bool declare_function_declarator(a_decl_parse_state& state);
+// Leaves sc_static, sc_extern for a declaration, or sc_unspecified for a definition.
+void settle_storage_class(a_decl_parse_state& state, bool is_definition);
 void decl_routine(a_decl_parse_state& state, bool is_definition);
 void function_definition(a_decl_parse_state& state);
 // From the "{" of the body to behind its "}".

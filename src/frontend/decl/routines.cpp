@@ -1,6 +1,7 @@
 // Declares functions.
 #include "frontend/classes/member_functions.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/default_arguments.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -98,6 +99,7 @@ void copy_gnu_type_properties(a_type* type, const a_type* earlier_type) {
 
 // The definition's type is the one that stays, because the body's parameters are made from it.
 void reconcile_routine_types(a_routine* routine, const a_decl_parse_state& state, bool is_definition) {
+  if (is_cplusplus()) merge_default_arguments(state.type, routine->type, state.locator.position);
   if (routine->assoc_scope) return;
   const bool takes_over = routine_type_info(state.type)->prototyped
                               ? is_definition
@@ -161,7 +163,10 @@ a_routine* new_routine(const a_decl_parse_state& state) {
   // Attributes change the type, which must not be a typedef's.
   a_type* type = state.func_info.from_declarator ? state.type : copy_type(f_skip_typerefs(state.type));
   a_routine* routine = make_routine(type, state.storage_class);
-  if (is_cplusplus()) set_parent_scope(routine->source_corresp, innermost_namespace_scope());
+  if (is_cplusplus()) {
+    set_parent_scope(routine->source_corresp, innermost_namespace_scope());
+    add_default_arguments_to_check(type, state.locator.position);
+  }
   if (auto* external = create_external_symbol_for_linked_entity(state, sk_extern_routine)) {
     external->routine = routine;
   }
@@ -236,7 +241,13 @@ bool declares_main(const a_decl_parse_state& state) {
          state.storage_class != sc_static;
 }
 
-// Leaves sc_static, sc_extern for a declaration, or sc_unspecified for a definition.
+bool body_follows(const a_decl_parse_state& state) {
+  if (!at_namespace_scope()) return false;
+  return curr_token == tok_lbrace || (state.func_info.has_identifier_list && is_decl_start());
+}
+
+}  // namespace
+
 void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
   const a_source_position position = state.specifiers.position;
   if (state.storage_class == sc_static) {
@@ -254,13 +265,6 @@ void settle_storage_class(a_decl_parse_state& state, bool is_definition) {
   const bool is_hidden = !state.specifiers.is_kernel && in_unnamed_namespace();
   state.storage_class = is_hidden ? sc_static : is_definition ? sc_unspecified : sc_extern;
 }
-
-bool body_follows(const a_decl_parse_state& state) {
-  if (!at_namespace_scope()) return false;
-  return curr_token == tok_lbrace || (state.func_info.has_identifier_list && is_decl_start());
-}
-
-}  // namespace
 
 a_routine* make_routine(a_type* type, a_storage_class storage_class) {
   a_routine* routine = new_il<a_routine>();

@@ -329,7 +329,9 @@ class a_specifier_scanner {
   bool scan_compound_specifier() {
     if (lacks_semicolon_after_definition()) return false;
     if (keywords_.has_basic()) report_bad_combination();
-    const bool starts_declaration = result_.is_empty && context_ == a_decl_context::ordinary;
+    const bool starts_declaration =
+        result_.is_empty &&
+        (context_ == a_decl_context::ordinary || (is_cplusplus() && context_ == a_decl_context::member));
     if (curr_token == tok_typeof) {
       note_named_type(scan_typeof_operator());
     } else if (curr_token == tok_enum) {

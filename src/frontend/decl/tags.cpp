@@ -5,6 +5,7 @@
 
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
@@ -70,7 +71,12 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
   a_symbol* symbol = find_tag(kind, locator, use);
   if (!symbol && locator.qualified) report_undeclared_member(locator);
   is_declaration = !symbol || use != a_tag_use::reference;
-  if (!symbol) symbol = declare_tag(kind, locator);
+  if (!symbol) {
+    // The first mention of a class declares it outside of the class that mentions it.
+    const bool is_mention = is_cplusplus() && use == a_tag_use::reference;
+    const a_scoped_value level(decl_scope_level, is_mention ? decl_level_around_class() : decl_scope_level);
+    symbol = declare_tag(kind, locator);
+  }
   if (!is_declaration) {
     record_symbol_reference(rk_reference, symbol, locator.position);
   } else {
@@ -111,6 +117,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
     return nullptr;
   }
 
+  specifiers.names_tag = true;
   specifiers.defines_tag = curr_token == tok_lbrace;
   if (is_class && symbol->type->incomplete) symbol->type->class_type_supplement->declared_as_class = true;
   if (specifiers.defines_tag || symbol->type->incomplete) {

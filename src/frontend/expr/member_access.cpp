@@ -9,13 +9,17 @@
 #include "frontend/il/expressions.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
 
 a_variable* this_parameter() {
-  a_variable* first = innermost_function_scope ? innermost_function_scope->parameters : nullptr;
+  const bool is_hidden =
+      depth_innermost_function_scope == no_scope_depth ||
+      scope_stack[depth_innermost_function_scope].number < innermost_scope().hides_locals_below;
+  a_variable* first = is_hidden ? nullptr : innermost_function_scope->parameters;
   return first && first->is_this_parameter ? first : nullptr;
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "frontend/decl/default_arguments.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/il/constants.h"
@@ -108,6 +109,7 @@ bool process_call_argument_list(an_arg_operand_list& arguments, const a_type* fu
                                 const a_routine* routine, a_source_position end) {
   const a_routine_type_supplement& info = *routine_type_info(function_type);
   const a_param_type* parameter = info.param_type_list;
+  if (is_cplusplus()) add_default_arguments(arguments, parameter);
   for (an_operand& argument : arguments) {
     prepare_argument(argument, parameter, info.prototyped, routine);
     if (parameter) parameter = parameter->next;

@@ -9,10 +9,18 @@
 namespace fe {
 namespace {
 
-bool befriends(const a_type* type, const void* entity) {
+// A member function has several routines, but one symbol.
+bool is_friend(const an_il_entity_list_entry& entry, const a_type* user) { return entry.entity == user; }
+bool is_friend(const an_il_entity_list_entry& entry, const a_routine* user) {
+  return entry.kind == iek_routine &&
+         static_cast<const a_routine*>(entry.entity)->source_corresp.symbol == user->source_corresp.symbol;
+}
+
+template <class User>
+bool befriends(const a_type* type, const User* user) {
   for (const an_il_entity_list_entry* entry = type->class_type_supplement->friends; entry;
        entry = entry->next)
-    if (entry->entity == entity) return true;
+    if (is_friend(*entry, user)) return true;
   return false;
 }
 
@@ -41,6 +49,7 @@ bool has_access_to(const a_symbol* member) {
   const a_type* owner = member->member_of->assoc_type;
   for (int depth = depth_scope_stack; depth > file_scope_depth; --depth) {
     const a_scope_stack_entry& entry = scope_stack[depth];
+    if (entry.kind == sck_instantiation) return false;
     if (entry.kind == sck_class_struct_union && class_has_access(entry.type, owner, member->access))
       return true;
     if (entry.kind == sck_function && befriends(owner, entry.routine)) return true;

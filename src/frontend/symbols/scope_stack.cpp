@@ -51,7 +51,9 @@ a_scope_stack_entry& push_entry(a_scope_kind kind) {
     const a_scope_stack_entry& enclosing = scope_stack[entry.depth - 1];
     entry.loop_body_depth = enclosing.loop_body_depth;
     if (is_cplusplus()) {
-      entry.member_scope_depth = has_members(kind) ? entry.depth : enclosing.member_scope_depth;
+      entry.member_scope_depth = has_members(kind)           ? entry.depth
+                                 : kind == sck_instantiation ? file_scope_depth
+                                                             : enclosing.member_scope_depth;
       entry.hides_locals_below = kind == sck_instantiation ? entry.number : enclosing.hides_locals_below;
     }
   }
@@ -112,8 +114,9 @@ a_scope* push_scope(a_scope_kind kind, a_type* type, a_routine* routine) {
 }
 
 void reopen_scope(a_scope* scope) {
-  const auto is_open = [](const a_scope* sought) {
-    for (int depth = depth_scope_stack; depth > file_scope_depth; --depth)
+  const a_scope_number first_visible = innermost_scope().hides_locals_below;
+  const auto is_open = [=](const a_scope* sought) {
+    for (int depth = depth_scope_stack; scope_stack[depth].number > first_visible; --depth)
       if (scope_stack[depth].il_scope == sought) return true;
     return sought == scope_stack[file_scope_depth].il_scope;
   };
@@ -121,6 +124,13 @@ void reopen_scope(a_scope* scope) {
   a_scope_stack_entry& entry = push_entry(scope->kind);
   entry.il_scope = scope;
   if (scope->kind == sck_class_struct_union || scope->kind == sck_enum) entry.type = scope->assoc_type;
+}
+
+int decl_level_around_class() {
+  int depth = decl_scope_level;
+  while (scope_stack[depth].kind == sck_class_struct_union || scope_stack[depth].kind == sck_func_prototype)
+    depth = scope_stack[depth].decl_scope_at_push;
+  return depth;
 }
 
 a_scope* innermost_namespace_scope() {

@@ -96,6 +96,8 @@ inline bool at_namespace_scope() {
   const a_scope_kind kind = decl_scope().kind;
   return kind == sck_file || kind == sck_namespace;
 }
+// The depth of the innermost scope that receives declarations and is neither a class nor a prototype.
+int decl_level_around_class();
 // The innermost namespace that is open, or the file scope.
 a_scope* innermost_namespace_scope();
 

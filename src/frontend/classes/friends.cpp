@@ -1,0 +1,77 @@
+// Declares friends. A friend that has no qualifier belongs to the namespace around the class.
+#include "frontend/classes/friends.h"
+
+#include "frontend/classes/member_functions.h"
+#include "frontend/classes/pending_bodies.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
+#include "frontend/preproc/pragmas.h"
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+void add_friend(a_type* type, an_il_entry_kind kind, void* entity, a_source_position position) {
+  an_il_entity_list_entry*& friends = type->class_type_supplement->friends;
+  for (const an_il_entity_list_entry* entry = friends; entry; entry = entry->next)
+    if (entry->entity == entity) return pos_diagnostic(ec_duplicate_friend_decl, position);
+  friends = new_il(an_il_entity_list_entry{friends, kind, entity});
+}
+
+void add_body(const a_decl_parse_state& state, const a_type* befriending_class) {
+  a_routine* routine = state.symbol->routine;
+  routine->is_inline = true;
+  if (routine->source_corresp.name_linkage == nlk_cplusplus)
+    routine->source_corresp.name_linkage = nlk_merged;
+  a_pending_body body;
+  body.routine = routine;
+  body.tokens = skip_function_body();
+  body.func_info = state.func_info;
+  body.position = state.locator.position;
+  body.scope = befriending_class->assoc_scope;
+  add_pending_body(body);
+}
+
+bool names_member(const a_decl_parse_state& state) {
+  return state.locator.qualified && state.locator.qualified->class_type;
+}
+
+}  // namespace
+
+void declare_friend_class(const a_decl_specifiers& specifiers) {
+  a_type* befriending_class = decl_scope().type;
+  a_type* type = f_skip_typerefs(specifiers.type);
+  if (is_error_type(type)) return;
+  if (!is_class_struct_union_type(type)) return pos_diagnostic(ec_bad_friend_decl, specifiers.position);
+  if (!specifiers.declares_something && !specifiers.names_tag)
+    pos_diagnostic(ec_nonstd_friend_decl, specifiers.position, type->kind == tk_union ? "union" : "class");
+  if (type == befriending_class) return pos_diagnostic(ec_self_friendship, specifiers.position);
+  add_friend(befriending_class, iek_type, type, specifiers.position);
+}
+
+bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_class) {
+  const a_source_position position = state.locator.position;
+  const bool has_body = curr_token == tok_lbrace;
+  const bool is_definition = has_body && !innermost_function_scope && !state.locator.qualified;
+  if (has_body && !is_definition) pos_diagnostic(ec_no_qualified_friend_definition, position);
+  if (names_member(state)) {
+    state.symbol = find_declared_member_function(state);
+  } else {
+    const a_scoped_value level(decl_scope_level, decl_level_around_class());
+    settle_storage_class(state, is_definition);
+    decl_routine(state, is_definition);
+  }
+  if (state.symbol && !state.locator.error_name)
+    add_friend(befriending_class, iek_routine, state.symbol->routine, position);
+  process_curr_construct_pragmas(state.symbol);
+  if (is_definition)
+    add_body(state, befriending_class);
+  else if (has_body)
+    skip_function_body();
+  return has_body;
+}
+
+}  // namespace fe

@@ -1,0 +1,14 @@
+// What a class says with `friend`.
+#pragma once
+
+#include "frontend/decl/parse_state.h"
+
+namespace fe {
+
+// The class that is being defined befriends another one.
+void declare_friend_class(const a_decl_specifiers& specifiers);
+
+// Of a function declarator. Tells whether there was a body, which ends the declaration.
+bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_class);
+
+}  // namespace fe

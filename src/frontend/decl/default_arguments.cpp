@@ -1,0 +1,132 @@
+// Keeps default arguments, and scans them where their function was declared.
+#include "frontend/decl/default_arguments.h"
+
+#include <utility>
+
+#include "frontend/diag/error_trap.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operators.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
+#include "frontend/lex/token_stream.h"
+#include "frontend/overload/initialization.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool has_default(const a_param_type* parameter) {
+  return parameter->supplement && parameter->supplement->default_argument;
+}
+
+// The class or namespace in which the function is being declared.
+a_scope* scope_of_declaration() {
+  int depth = innermost_scope().member_scope_depth;
+  while (scope_stack[depth].kind == sck_enum) depth = scope_stack[depth - 1].member_scope_depth;
+  return scope_stack[depth].il_scope;
+}
+
+// Tells whether the value suits the parameter, too, if it is only a test.
+an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kind, bool is_test = false) {
+  a_param_type_supplement& supplement = *parameter.supplement;
+  if (supplement.default_being_scanned) return make_error_operand();
+  const a_scoped_value being_scanned(supplement.default_being_scanned, true);
+  const a_token_replay replay(*supplement.default_argument);
+  const a_scope_depth_guard scopes;
+  push_scope(sck_instantiation);
+  if (supplement.default_argument_scope->kind != sck_file) reopen_scope(supplement.default_argument_scope);
+  return in_expr_context(kind, [&] {
+    an_operand argument = scan_rvalue(prec_assignment);
+    if (curr_token != tok_end_of_source) syntax_error(ec_unexpected_end_of_default_arg);
+    if (is_test) prep_argument_operand(argument, parameter);
+    argument.ref_entry = nullptr;
+    return argument;
+  });
+}
+
+// What is wrong with it was reported where it was declared, and so were the warnings.
+an_operand scan_default_argument_of_call(const a_param_type& parameter) {
+  const an_expr_kind kind = expr_stack->potentially_evaluated ? ek_normal : ek_sizeof;
+  {
+    const an_error_trap trap;
+    an_operand argument = scan_default_argument(parameter, kind);
+    if (!trap.has_caught() || total_errors > 0) return argument;
+  }
+  return scan_default_argument(parameter, kind);
+}
+
+struct the_unchecked_defaults {
+  std::vector<const a_param_type*> parameters;
+};
+
+bool is_in_class() {
+  for (int depth = innermost_scope().member_scope_depth; depth;
+       depth = scope_stack[depth - 1].member_scope_depth)
+    if (scope_stack[depth].kind == sck_class_struct_union) return true;
+  return false;
+}
+
+void check_that_defaults_are_last(const a_param_type* parameter, a_source_position position) {
+  while (parameter && !has_default(parameter)) parameter = parameter->next;
+  while (parameter && has_default(parameter)) parameter = parameter->next;
+  if (parameter) pos_diagnostic(ec_default_arg_not_at_end, position);
+}
+
+}  // namespace
+
+a_param_type_supplement* scan_default_argument_tokens(bool is_allowed) {
+  if (!is_allowed) pos_diagnostic(ec_default_arg_expr_not_allowed, pos_curr_token);
+  get_token();
+  auto* supplement = new_il<a_param_type_supplement>();
+  const a_source_position position = pos_curr_token;
+  const a_token_span tokens =
+      skip_tokens_before({tok_comma, tok_rparen, tok_semicolon, tok_ellipsis, tok_rbrace});
+  if (tokens.empty()) {
+    pos_diagnostic(ec_exp_primary_expr, position);
+    return nullptr;
+  }
+  supplement->default_argument = alloc_record<a_token_span>(tokens);
+  supplement->default_argument_scope = scope_of_declaration();
+  return supplement;
+}
+
+void merge_default_arguments(a_type* declared, a_type* earlier, a_source_position position) {
+  a_param_type* parameter = routine_type_info(declared)->param_type_list;
+  for (a_param_type* before = routine_type_info(earlier)->param_type_list; before && parameter;
+       before = before->next, parameter = parameter->next) {
+    if (has_default(before) && has_default(parameter))
+      pos_diagnostic(ec_default_arg_already_defined, position);
+    else if (has_default(before))
+      parameter->supplement = before->supplement;
+    else
+      before->supplement = parameter->supplement;
+  }
+  check_that_defaults_are_last(routine_type_info(declared)->param_type_list, position);
+}
+
+void add_default_arguments_to_check(a_type* function_type, a_source_position position) {
+  const a_param_type* first = routine_type_info(function_type)->param_type_list;
+  check_that_defaults_are_last(first, position);
+  for (const a_param_type* parameter = first; parameter; parameter = parameter->next)
+    if (has_default(parameter)) run_state<the_unchecked_defaults>().parameters.push_back(parameter);
+  if (!is_in_class()) check_default_arguments();
+}
+
+void check_default_arguments() {
+  for (const a_param_type* parameter : std::exchange(run_state<the_unchecked_defaults>().parameters, {}))
+    scan_default_argument(*parameter, ek_sizeof, /*is_test=*/true);
+}
+
+void add_default_arguments(an_arg_operand_list& arguments, const a_param_type* parameter) {
+  for (size_t given = 0; parameter && given < arguments.size(); ++given) parameter = parameter->next;
+  const a_source_range place{pos_curr_token, end_pos_curr_token};
+  for (; parameter && has_default(parameter); parameter = parameter->next) {
+    arguments.push_back(scan_default_argument_of_call(*parameter));
+    set_operand_positions(arguments.back(), place.start, place.end);
+  }
+}
+
+}  // namespace fe
