@@ -86,6 +86,14 @@ struct Interp::Item {
     return found == registers.end() ? InitialValue(input.reg()->type, input.reg()->number) : found->second;
   }
 
+  // Where the operation's numbers have their sign.
+  uint32_t Sign(int channel) const {
+    const std::string_view name = inst->info->name;
+    if (name.find("16") != std::string_view::npos && inst->op() != IrFlt32ToFlt16) return 0x8000;
+    const bool isDouble = inst->info->opClass == OpClass::Double && inst->op() != IrFlt32To64;
+    return isDouble && channel % 2 == 0 ? 0 : 0x80000000;
+  }
+
   // As the operation sees it, modifiers and all.
   Value Read(int i) const {
     const Operand& input = inst->In(i);
@@ -97,14 +105,24 @@ struct Interp::Item {
                       : selector == kZero ? 0
                       : selector == kOne  ? 0x3F800000
                                           : interp.garbage;
-      if (input.absolute) bits &= 0x7FFFFFFF;
-      if (input.negate) bits ^= 0x80000000;
+      if (input.absolute) bits &= ~Sign(c);
+      if (input.negate) bits ^= Sign(c);
       value[static_cast<size_t>(c)] = bits;
     }
     return value;
   }
 
+  static void ClampDouble(uint32_t* pair) {
+    double number;
+    std::memcpy(&number, pair, sizeof number);
+    number = number > 0 ? std::min(number, 1.0) : 0;
+    std::memcpy(pair, &number, sizeof number);
+  }
+
   void Write(Value result) {
+    const bool isDouble = inst->info->opClass == OpClass::Double;
+    if (isDouble && inst->clamp)
+      for (size_t c = 0; c < 4; c += 2) ClampDouble(&result[c]);
     Value kept = Garbage();
     if (inst->HasPWInput())
       kept = Fetch(inst->In(inst->NumInputs()));
@@ -115,7 +133,7 @@ struct Interp::Item {
       switch (inst->mask[c]) {
         case kWritten:
           if (inst->shift) bits = AsBits(std::ldexp(AsFloat(bits), inst->shift));
-          if (inst->clamp) {
+          if (inst->clamp && !isDouble) {
             const float number = AsFloat(bits);
             bits = AsBits(number > 0 ? std::min(number, 1.0f) : 0.0f);  // a NaN becomes 0
           }
@@ -149,93 +167,99 @@ struct Interp::Item {
     return uint64_t{address[0]} * (info.kind == uav_info::Typed ? 4 : 1) + extra;
   }
 
-  // One element of a UAV or of group memory for each channel that the operation moves.
-  Value Atomic(std::vector<uint8_t>& memory, uint64_t address, const Value& data, bool compares) {
-    uint32_t* word = At(memory, address);
-    const uint32_t old = *word;
-    if (compares) {
-      if (old == data[1]) *word = data[0];
-    } else {
-      *word = FindAtomicOp(inst->op())(old, data[0]);
+  // Gives what was there before, in each channel, or in pairs of them.
+  Value Share(std::vector<uint8_t>& memory, uint64_t address, Op op, const Value& a, const Value& b) {
+    const SharedAccess* access = FindSharedAccess(op);
+    if (!access) Fail("no meaning");
+    const auto wide = [](const Value& v) { return v[0] | uint64_t{v[1]} << 32; };
+    uint64_t old = 0;
+    const auto run = [&](auto* place) {
+      old = static_cast<uint64_t>(*place);
+      if (access->isSigned)
+        old = static_cast<uint64_t>(
+            int64_t{static_cast<std::make_signed_t<std::remove_pointer_t<decltype(place)>>>(*place)});
+      if (access->compute)
+        *place = static_cast<std::remove_pointer_t<decltype(place)>>(access->compute(old, wide(a), wide(b)));
+    };
+    switch (access->bytes) {
+      case 1:
+        run(At<uint8_t>(memory, address));
+        break;
+      case 2:
+        run(At<uint16_t>(memory, address));
+        break;
+      case 4:
+        run(At<uint32_t>(memory, address));
+        break;
+      default:
+        run(At<uint64_t>(memory, address));
     }
-    return {old, old, old, old};
+    const auto low = static_cast<uint32_t>(old), high = static_cast<uint32_t>(old >> 32);
+    return access->bytes == 8 ? Value{low, high, low, high} : Value{low, low, low, low};
   }
 
   void Uav() {
+    constexpr int kByte = 6, kShort = 7;
     const UavPayload& how = inst->Data<UavPayload>();
     const int uav =
         how.uav + (how.resourceInRegister ? static_cast<int>(Read(inst->OperationInputs() + 1)[0]) : 0);
     const auto found = interp.uavs.find(uav);
     if (found == interp.uavs.end()) Fail("no UAV " + std::to_string(uav));
-    const uint64_t address = UavAddress(Read(2), uav);
-    Value result = Garbage();
-    if (inst->op() == IrUavLoad) {
-      for (size_t c = 0; c < 4; ++c)
-        if (inst->mask[static_cast<int>(c)] == kWritten) result[c] = *At(found->second, address + 4 * c);
-    } else if (inst->op() == IrUavStore) {
-      const Value data = Read(1);
-      for (size_t c = 0; c < 4; ++c)
-        if (inst->mask[static_cast<int>(c)] == kWritten) *At(found->second, address + 4 * c) = data[c];
+    std::vector<uint8_t>& memory = found->second;
+    const uint64_t address = UavAddress(Read(2), how.uav);
+    const bool isLoad = inst->op() == IrUavLoad;
+    if (how.elementWidth == kByte || how.elementWidth == kShort) {
+      const bool isByte = how.elementWidth == kByte;
+      const Op load = isByte           ? how.signExtend ? IrLDSReadByte : IrLDSReadUByte
+                      : how.signExtend ? IrLDSReadShort
+                                       : IrLDSReadUShort;
+      const Op store = isByte ? IrLDSWriteByte : IrLDSWriteShort;
+      const Value old = Share(memory, address, isLoad ? load : store, isLoad ? Value() : Read(1), {});
+      if (isLoad) Write(old);
       return;
-    } else {
-      if (!FindAtomicOp(inst->op()) && inst->op() != IrUavCmpSt) Fail("no meaning");
-      result = Atomic(found->second, address, Read(1), inst->op() == IrUavCmpSt);
     }
-    Write(result);
+    if (isLoad || inst->op() == IrUavStore) {
+      Value data = isLoad ? Garbage() : Read(1);
+      for (size_t c = 0; c < 4; ++c) {
+        if (inst->mask[static_cast<int>(c)] != kWritten) continue;
+        uint32_t* word = At(memory, address + 4 * c);
+        isLoad ? data[c] = *word : * word = data[c];
+      }
+      if (isLoad) Write(data);
+      return;
+    }
+    const Value data = Read(1);
+    const Op op = SharedAccessOf(inst->op(), how.wide);
+    if (inst->op() != IrUavCmpSt) return Write(Share(memory, address, op, data, {}));
+    const uint32_t compared = data[interp.cfg_->chip->facts.atomicCompareChannel];
+    Write(Share(memory, address, op, how.wide ? Value{data[2], data[3]} : Value{compared}, data));
   }
 
   void Lds() {
-    const LdsPayload& how = inst->Data<LdsPayload>();
-    const uint64_t address = uint64_t{Read(1)[0]} + static_cast<uint32_t>(how.offset);
-    if (inst->Is(Attr::LdsRead)) {
-      Value result = Garbage();
-      if (inst->op() == IrLDSRead64) {
-        result = {*At(group.lds, address), *At(group.lds, address + 4), 0, 0};
-      } else if (inst->op() == IrLDSReadByte) {
-        result.fill(static_cast<uint32_t>(*At<int8_t>(group.lds, address)));
-      } else if (inst->op() == IrLDSReadUByte) {
-        result.fill(*At<uint8_t>(group.lds, address));
-      } else if (inst->op() == IrLDSReadShort) {
-        result.fill(static_cast<uint32_t>(*At<int16_t>(group.lds, address)));
-      } else if (inst->op() == IrLDSReadUShort) {
-        result.fill(*At<uint16_t>(group.lds, address));
-      } else if (inst->op() == IrLDSRead) {
-        result.fill(*At(group.lds, address));
-      } else {
-        Fail("no meaning");
-      }
-      return Write(result);
-    }
-    const Value data = Read(2);
-    switch (inst->op()) {
-      case IrLDSWrite:
-        *At(group.lds, address) = data[0];
-        return;
-      case IrLDSWriteByte:
-        *At<uint8_t>(group.lds, address) = static_cast<uint8_t>(data[0]);
-        return;
-      case IrLDSWriteShort:
-        *At<uint16_t>(group.lds, address) = static_cast<uint16_t>(data[0]);
-        return;
-      case IrLDSWrite64:
-        *At(group.lds, address) = data[0];
-        *At(group.lds, address + 4) = data[1];
-        return;
-      default: {
-        const bool compares = inst->op() == IrLDSCmpXchg || inst->op() == IrLDSCmp;
-        if (!compares && !FindAtomicOp(inst->op())) Fail("no meaning");
-        const Value old =
-            Atomic(group.lds, address, compares ? Value{Read(3)[0], data[0], 0, 0} : data, compares);
-        if (inst->Is(Attr::LdsReturn)) Write(old);
-      }
-    }
+    const uint64_t address = uint64_t{Read(1)[0]} + static_cast<uint32_t>(inst->Data<LdsPayload>().offset);
+    const int inputs = inst->OperationInputs();
+    const Value old =
+        Share(group.lds, address, inst->op(), inputs > 1 ? Read(2) : Value(), inputs > 2 ? Read(3) : Value());
+    if (inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn)) Write(old);
+  }
+
+  void Gds() {
+    Value in[3] = {Read(1)};
+    const int inputs = std::min(3, inst->NumInputs() - inst->HasPWInput());
+    if (interp.cfg_->chip->UseNewIR())
+      for (int i = 1; i < inputs; ++i) in[i] = Read(i + 1);
+    else
+      in[1] = {in[0][1]}, in[2] = {in[0][2]};
+    const Value old = Share(interp.gds, in[0][0], inst->op(), in[1], in[2]);
+    if (inst->Is(Attr::GdsRead) || inst->Is(Attr::GdsReturn)) Write(old);
   }
 
   void Memory() {
     const MemoryPayload& how = inst->Data<MemoryPayload>();
     if (inst->op() == IrCbLoad) {
       const Operand& buffer = inst->In(1);
-      const bool isChosen = buffer.parm() && buffer.parm()->op() == IrSetCFIndex;
+      const bool isChosen = buffer.reg() ? buffer.reg()->type == RegCF_INDEX
+                                         : buffer.parm() && buffer.parm()->op() == IrSetCFIndex;
       const int number = isChosen        ? static_cast<int>(Read(1)[0])
                          : buffer.reg()  ? buffer.reg()->number
                          : buffer.parm() ? buffer.parm()->destNumber
@@ -282,6 +306,8 @@ struct Interp::Item {
         return Uav();
       case Payload::Lds:
         return Lds();
+      case Payload::Gds:
+        return Gds();
       case Payload::Memory:
         return Memory();
       default:
@@ -298,13 +324,51 @@ struct Interp::Item {
       case IrPhi:  // done with the edge
         return;
       case IrCalleeDef:
+      case IrProjection:
         return Write(Read(1));
+      case IrImmedConstLoad: {
+        const sc::Vector<uint32_t>& numbers = interp.cfg_->immediateBuffer;
+        const uint32_t first = 4 * Read(1)[0];
+        if (first >= numbers.size()) Fail("element " + std::to_string(first / 4));
+        return Write({numbers[first], numbers[first + 1], numbers[first + 2], numbers[first + 3]});
+      }
       case IrDot3:
       case IrDot3IEEE:
       case IrDot4:
       case IrDot4IEEE: {
         const bool legacy = op == IrDot3 || op == IrDot4;
         const uint32_t sum = AsBits(Dot(Read(1), Read(2), op == IrDot3 || op == IrDot3IEEE ? 3 : 4, legacy));
+        return Write({sum, sum, sum, sum});
+      }
+      // Four bytes from four floats; four sums of bytes' distances as one.
+      case IrF2u4: {
+        const Value a = Read(1);
+        uint32_t bytes = 0;
+        for (size_t c = 0; c < 4; ++c)
+          bytes = FindChannelOp(IrF2uByte)(a[c], static_cast<uint32_t>(c), bytes);
+        return Write({bytes, bytes, bytes, bytes});
+      }
+      case IrSad4: {
+        const Value a = Read(1), b = Read(2);
+        uint32_t sum = Read(3)[0];
+        for (size_t c = 0; c < 4; ++c) sum = FindChannelOp(IrSad)(a[c], b[c], sum);
+        return Write({sum, sum, sum, sum});
+      }
+      // Mantissa and exponent.
+      case IrFREXP64: {
+        const Value a = Read(1);
+        const uint64_t number = a[0] | uint64_t{a[1]} << 32,
+                       mantissa = FindWideOp(IrFREXPMant64)(number, 0, 0);
+        const auto exponent = static_cast<uint32_t>(FindWideOp(IrFREXPExp64)(number, 0, 0));
+        return Write(
+            {static_cast<uint32_t>(mantissa), static_cast<uint32_t>(mantissa >> 32), exponent, exponent});
+      }
+      case IrDot3F16:
+      case IrDot4F16: {
+        const Value a = Read(1), b = Read(2);
+        uint32_t sum = FindChannelOp(IrMulFlt16)(a[0], b[0], 0);
+        for (size_t c = 1; c < (op == IrDot3F16 ? 3u : 4u); ++c)
+          sum = FindChannelOp(IrFmaF16)(a[c], b[c], sum);
         return Write({sum, sum, sum, sum});
       }
       case IrDot2Add:

@@ -32,6 +32,7 @@ class Interp {
 
   std::map<int, std::vector<uint8_t>> uavs;
   std::map<int, std::vector<uint8_t>> constants;  // by buffer, 16 bytes for each element
+  std::vector<uint8_t> gds;
   uint32_t garbage = 0xDEADBEEF;
   int64_t maxSteps = 20'000'000;
 
@@ -65,9 +66,16 @@ ChannelOp FindChannelOp(Op op);
 // Those on 64-bit values, which lie in pairs of channels, x with the low half.
 using WideOp = uint64_t (*)(uint64_t a, uint64_t b, uint64_t c);
 WideOp FindWideOp(Op op);
-// What an atomic makes of the old value, the operand and the value to compare with: null for what is no
-// atomic. The compare forms store the operand where old and comparison are equal.
-using AtomicOp = uint32_t (*)(uint32_t old, uint32_t operand);
-AtomicOp FindAtomicOp(Op op);
+// An access to group memory, the global data share or, for atomics, a UAV.
+struct SharedAccess {
+  Op op;
+  int bytes;
+  bool isSigned;
+  // What is there behind it; null: nothing changes.
+  uint64_t (*compute)(uint64_t old, uint64_t a, uint64_t b);
+};
+const SharedAccess* FindSharedAccess(Op op);
+// The access to group memory that does what this one to a UAV does.
+Op SharedAccessOf(Op uavOp, bool wide);
 
 }  // namespace ilc

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "../wave/half.h"
 #include "interp.h"
 
 namespace ilc {
@@ -34,6 +35,80 @@ uint32_t ToInt(float x) {
                                : U(static_cast<int32_t>(x));
 }
 uint32_t ToUint(float x) { return !(x > 0) ? 0 : x >= 4294967296.0f ? ~0u : static_cast<uint32_t>(x); }
+
+// ---- bytes ----
+
+template <class Combine>
+uint32_t Bytewise(uint32_t a, uint32_t b, Combine&& combine) {
+  uint32_t result = 0;
+  for (int shift = 0; shift < 32; shift += 8)
+    result |= (combine(a >> shift & 255, b >> shift & 255, shift) & 255) << shift;
+  return result;
+}
+uint32_t Distance(uint32_t a, uint32_t b) { return a > b ? a - b : b - a; }
+uint32_t SumOfDistances(uint32_t a, uint32_t b, bool skipsZeros = false) {
+  uint32_t sum = 0;
+  for (int shift = 0; shift < 32; shift += 8)
+    if (!skipsZeros || (b >> shift & 255)) sum += Distance(a >> shift & 255, b >> shift & 255);
+  return sum;
+}
+uint32_t ToByte(float x) {
+  return static_cast<uint32_t>(std::nearbyint(std::fmin(255.0f, std::fmax(0.0f, x))));
+}
+uint32_t WithByte(uint32_t old, uint32_t index, uint32_t byte) {
+  const uint32_t shift = 8 * (index & 3);
+  return (old & ~(255u << shift)) | byte << shift;
+}
+uint32_t Packed(int64_t low, int64_t high) { return (U(low) & 0xFFFF) | U(high) << 16; }
+template <class T>
+T Median(T a, T b, T c) {
+  return std::max(std::min(a, b), std::min(std::max(a, b), c));
+}
+
+// ---- parts of floats ----
+
+// One bit for each sort of number, as the mask of a class test has it.
+uint32_t ClassOf(uint64_t bits, int width, int fractionBits) {
+  const bool negative = bits >> (width - 1) & 1;
+  const uint64_t fraction = bits & ((uint64_t{1} << fractionBits) - 1);
+  const uint64_t highest = (uint64_t{1} << (width - 1 - fractionBits)) - 1,
+                 exponent = bits >> fractionBits & highest;
+  if (exponent == highest && fraction) return fraction >> (fractionBits - 1) ? 2 : 1;
+  const int from0 = exponent == highest ? 3 : exponent ? 2 : fraction ? 1 : 0;
+  return negative ? 1u << (5 - from0) : 1u << (6 + from0);
+}
+template <class T>
+int Exponent(T x) {
+  int exponent = 0;
+  if (std::isfinite(x)) std::frexp(x, &exponent);
+  return exponent;
+}
+template <class T>
+T Mantissa(T x) {
+  int exponent;
+  return std::isfinite(x) ? std::frexp(x, &exponent) : x;
+}
+
+// ---- cube maps ----
+
+struct CubeFace {
+  float id, s, t, major;
+};
+CubeFace FaceOf(float x, float y, float z) {
+  const float ax = std::fabs(x), ay = std::fabs(y), az = std::fabs(z);
+  if (az >= ax && az >= ay) return z < 0 ? CubeFace{5, -x, -y, 2 * z} : CubeFace{4, x, -y, 2 * z};
+  if (ay >= ax) return y < 0 ? CubeFace{3, x, -z, 2 * y} : CubeFace{2, x, z, 2 * y};
+  return x < 0 ? CubeFace{1, z, -y, 2 * x} : CubeFace{0, -z, -y, 2 * x};
+}
+
+// ---- halves ----
+
+double H(uint32_t bits) { return wave::toDouble({static_cast<uint16_t>(bits)}); }
+uint32_t N(double number, wave::Rounding rounding = wave::Rounding::NearestEven) {
+  return wave::toHalf(number, rounding, true).bits;
+}
+int16_t S16(uint32_t bits) { return static_cast<int16_t>(bits); }
+uint32_t U16(int64_t number) { return U(number) & 0xFFFF; }
 
 struct ChannelRow {
   Op op;
@@ -173,6 +248,110 @@ constexpr ChannelRow kChannelOps[] = {
                                                    : U(S(a) >> (b & 31))),
     OP(IrBitAlign, static_cast<uint32_t>((uint64_t{a} << 32 | b) >> (c & 31))),
     OP(IrByteAlign, static_cast<uint32_t>((uint64_t{a} << 32 | b) >> 8 * (c & 3))),
+
+    OP(IrDivClamp, F(b) == 0 ? B(F(a) * std::copysign(3.402823466e+38f, F(b))) : B(F(a) / F(b))),
+    OP(IrDivFF, F(b) == 0 ? 0 : B(F(a) / F(b))),
+    OP(IrDivI32, b          ? U(int64_t{S(a)} / S(b))
+                 : S(a) < 0 ? 0x80000001
+                            : 0x7FFFFFFF),
+    OP(IrModI32, b          ? U(int64_t{S(a)} % S(b))
+                 : S(a) < 0 ? 0x80000001
+                            : 0x7FFFFFFF),
+    OP(IrRecipUInt, a ? static_cast<uint32_t>(std::min(4294967295.0, 4294967296.0 / a)) : ~0u),
+    OP(IrMin3, B(std::fmin(std::fmin(F(a), F(b)), F(c)))),
+    OP(IrMax3, B(std::fmax(std::fmax(F(a), F(b)), F(c)))),
+    OP(IrMed3, B(Median(F(a), F(b), F(c)))),
+    OP(IrMin3Int, U(std::min({S(a), S(b), S(c)}))),
+    OP(IrMax3Int, U(std::max({S(a), S(b), S(c)}))),
+    OP(IrMed3Int, U(Median(S(a), S(b), S(c)))),
+    OP(IrMin3UInt, std::min({a, b, c})),
+    OP(IrMax3UInt, std::max({a, b, c})),
+    OP(IrMed3UInt, Median(a, b, c)),
+
+    OP(IrU4lerp,
+       Bytewise(a, b, [c](uint32_t x, uint32_t y, int shift) { return (x + y + (c >> shift & 1)) >> 1; })),
+    OP(IrSad, SumOfDistances(a, b) + c),
+    OP(IrSadHi, (SumOfDistances(a, b) << 16) + c),
+    OP(IrMsad, SumOfDistances(a, b, true) + c),
+    OP(IrSadU16, Distance(a & 0xFFFF, b & 0xFFFF) + Distance(a >> 16, b >> 16) + c),
+    OP(IrSadU32, Distance(a, b) + c),
+    OP(IrF2uByte, WithByte(c, b, ToByte(F(a)))),
+    OP(IrPkFlt32U8To32, WithByte(c, b, ToByte(F(a)))),
+    OP(IrPkInt16To32, Packed(std::clamp(S(a), -32768, 32767), std::clamp(S(b), -32768, 32767))),
+    OP(IrPkUint16To32, Packed(std::min(a, 65535u), std::min(b, 65535u))),
+    OP(IrPkSnorm16To32, Packed(std::lrint(32767 * std::clamp(F(a), -1.0f, 1.0f)),
+                               std::lrint(32767 * std::clamp(F(b), -1.0f, 1.0f)))),
+    OP(IrPkUnorm16To32, Packed(std::lrint(65535 * std::clamp(F(a), 0.0f, 1.0f)),
+                               std::lrint(65535 * std::clamp(F(b), 0.0f, 1.0f)))),
+    OP(IrPkFlt16To32, Packed(N(F(a), wave::Rounding::Zero), N(F(b), wave::Rounding::Zero))),
+
+    OP(IrClass, Truth(ClassOf(a, 32, 23) & b)),
+    OP(IrLDEXP, B(std::ldexp(F(a), S(b)))),
+    OP(IrFREXPExp, U(Exponent(F(a)))),
+    OP(IrFREXPMant, B(Mantissa(F(a)))),
+    OP(IrCubeid, B(FaceOf(F(a), F(b), F(c)).id)),
+    OP(IrCubesc, B(FaceOf(F(a), F(b), F(c)).s)),
+    OP(IrCubetc, B(FaceOf(F(a), F(b), F(c)).t)),
+    OP(IrCubema, B(FaceOf(F(a), F(b), F(c)).major)),
+
+    OP(IrFlt32ToFlt16, N(F(a), wave::Rounding::Zero)),
+    OP(IrFlt32ToFlt16Near, N(F(a))),
+    OP(IrFlt32ToFlt16NegInf, N(F(a), wave::Rounding::Down)),
+    OP(IrFlt32ToFlt16PlusInf, N(F(a), wave::Rounding::Up)),
+    OP(IrFlt16ToFlt32, B(static_cast<float>(H(a)))),
+    OP(IrMov16, a & 0xFFFF),
+    OP(IrAddFlt16, N(H(a) + H(b))),
+    OP(IrMulFlt16, N(H(a) * H(b))),
+    OP(IrDivFlt16, N(H(a) / H(b))),
+    OP(IrMaxFlt16, N(std::fmax(H(a), H(b)))),
+    OP(IrMinFlt16, N(std::fmin(H(a), H(b)))),
+    OP(IrFmaF16, N(std::fma(H(a), H(b), H(c)))),
+    OP(IrMadF16, N(H(N(H(a) * H(b))) + H(c))),
+    OP(IrRcpF16, N(1 / H(a))),
+    OP(IrRsqF16, N(1 / std::sqrt(H(a)))),
+    OP(IrSqrtF16, N(std::sqrt(H(a)))),
+    OP(IrExpF16, N(std::exp2(H(a)))),
+    OP(IrLogF16, N(std::log2(H(a)))),
+    OP(IrSineF16, N(std::sin(6.283185307179586 * H(a)))),
+    OP(IrCosF16, N(std::cos(6.283185307179586 * H(a)))),
+    OP(IrFractFlt16, N(H(a) - std::floor(H(a)))),
+    OP(IrFloorF16, N(std::floor(H(a)))),
+    OP(IrRoundNegInf_F16, N(std::floor(H(a)))),
+    OP(IrCeilF16, N(std::ceil(H(a)))),
+    OP(IrRoundPlusInf_F16, N(std::ceil(H(a)))),
+    OP(IrTruncF16, N(std::trunc(H(a)))),
+    OP(IrRoundZ_F16, N(std::trunc(H(a)))),
+    OP(IrRoundNear_F16, N(std::nearbyint(H(a)))),
+    OP(IrLdExpF16, N(std::ldexp(H(a), S16(b)))),
+    OP(IrFREXPExpF16, U16(Exponent(H(a)))),
+    OP(IrFREXPMantF16, N(Mantissa(H(a)))),
+    OP(IrClassF16, Truth(ClassOf(a & 0xFFFF, 16, 10) & b)),
+    OP(IrSetE_F16, Truth(H(a) == H(b))),
+    OP(IrSetNE_F16, Truth(!(H(a) == H(b)))),
+    OP(IrSetGT_F16, Truth(H(a) > H(b))),
+    OP(IrSetGE_F16, Truth(H(a) >= H(b))),
+    OP(IrFlt16ToInt16, U16(H(a) != H(a) ? 0 : static_cast<int64_t>(std::clamp(H(a), -32768.0, 32767.0)))),
+    OP(IrFlt16ToUInt16, U16(H(a) != H(a) ? 0 : static_cast<int64_t>(std::clamp(H(a), 0.0, 65535.0)))),
+    OP(IrInt16ToFlt16, N(S16(a))),
+    OP(IrUInt16ToFlt16, N(a & 0xFFFF)),
+    OP(IrI16shl, U16(a << (b & 15))),
+    OP(IrI16shr, U16(S16(a) >> (b & 15))),
+    OP(IrU16shr, (a & 0xFFFF) >> (b & 15)),
+    OP(IrMaxInt16, U16(std::max(S16(a), S16(b)))),
+    OP(IrMinInt16, U16(std::min(S16(a), S16(b)))),
+    OP(IrMaxUint16, std::max(a & 0xFFFF, b & 0xFFFF)),
+    OP(IrMinUint16, std::min(a & 0xFFFF, b & 0xFFFF)),
+    OP(IrAddUint16, U16(int64_t{a} + b)),
+    OP(IrSubUint16, U16(int64_t{a} - b)),
+    OP(IrMulLowU16, U16(int64_t{S16(a)} * S16(b))),
+    OP(IrMadU16, U16(int64_t{S16(a)} * S16(b) + S16(c))),
+    OP(IrMadI16, U16(int64_t{S16(a)} * S16(b) + S16(c))),
+    OP(IrSetE_I16, Truth(S16(a) == S16(b))),
+    OP(IrSetNE_I16, Truth(S16(a) != S16(b))),
+    OP(IrSetGT_I16, Truth(S16(a) > S16(b))),
+    OP(IrSetGE_I16, Truth(S16(a) >= S16(b))),
+    OP(IrSetGT_U16, Truth((a & 0xFFFF) > (b & 0xFFFF))),
+    OP(IrSetGE_U16, Truth((a & 0xFFFF) >= (b & 0xFFFF))),
 };
 #undef OP
 
@@ -223,34 +402,107 @@ constexpr WideRow kWideOps[] = {
     OP(IrU64GeInt, Both(Truth(a >= b))),
     OP(IrI64LtInt, Both(Truth(static_cast<int64_t>(a) < static_cast<int64_t>(b)))),
     OP(IrI64GeInt, Both(Truth(static_cast<int64_t>(a) >= static_cast<int64_t>(b)))),
+
+    OP(IrDiv64, W(D(a) / D(b))),
+    OP(IrRcpClamped64, W(D(a) == 0 ? std::copysign(1.7976931348623157e+308, D(a)) : 1 / D(a))),
+    OP(IrRsq64, W(1 / std::sqrt(D(a)))),
+    OP(IrRsqClamped64, W(D(a) == 0 ? std::copysign(1.7976931348623157e+308, D(a)) : 1 / std::sqrt(D(a)))),
+    OP(IrDoubleRoundZ, W(std::trunc(D(a)))),
+    OP(IrDoubleRoundPlusInf, W(std::ceil(D(a)))),
+    OP(IrDoubleRoundNear, W(std::nearbyint(D(a)))),
+    OP(IrDoubleRoundNegInf, W(std::floor(D(a)))),
+    OP(IrLDEXP64, W(std::ldexp(D(a), S(static_cast<uint32_t>(b))))),
+    OP(IrFREXPExp64, Both(U(Exponent(D(a))))),
+    OP(IrFREXPMant64, W(Mantissa(D(a)))),
+    OP(IrClass64, Both(Truth(ClassOf(a, 64, 52) & b))),
+    OP(IrI64DivInt,
+       b ? static_cast<uint64_t>(static_cast<int64_t>(a) / static_cast<int64_t>(b)) : ~uint64_t{0}),
+    OP(IrI64ModInt,
+       b ? static_cast<uint64_t>(static_cast<int64_t>(a) % static_cast<int64_t>(b)) : ~uint64_t{0}),
+    OP(IrU64FirstBitLow, Both(a ? U(__builtin_ctzll(a)) : ~0u)),
+    OP(IrU64FirstBitHigh, Both(a ? U(__builtin_clzll(a)) : ~0u)),
+    OP(IrI64FirstBitHigh, Both(a == 0 || a == ~uint64_t{0} ? ~0u : U(__builtin_clzll(a >> 63 ? ~a : a)))),
 };
 #undef OP
 
-struct AtomicRow {
-  Op ops[3];  // of UAVs, of group memory without and with the old value
-  AtomicOp compute;
-};
-#define OP(uav, lds, ldsRead, ...)                                                      \
-  {                                                                                     \
-    {uav, lds, ldsRead}, [](uint32_t a, uint32_t b) -> uint32_t { return __VA_ARGS__; } \
+// `T` is as wide as what lies there.
+#define COMPUTE(type, ...)                                                         \
+  [](uint64_t o, uint64_t x, uint64_t y) -> uint64_t {                             \
+    using T = type;                                                                \
+    const T old = static_cast<T>(o), a = static_cast<T>(x), b = static_cast<T>(y); \
+    using S [[maybe_unused]] = std::make_signed_t<T>;                              \
+    return (void)old, (void)a, (void)b, static_cast<T>(__VA_ARGS__);               \
   }
-constexpr AtomicRow kAtomics[] = {
-    OP(IrUavAdd, IrLDSAdd, IrLDSReadAdd, a + b),
-    OP(IrUavSub, IrLDSSub, IrLDSReadSub, a - b),
-    OP(IrUavRsub, IrLDSRSub, IrLDSReadRSub, b - a),
-    OP(IrUavMin, IrLDSMin, IrLDSReadMin, U(std::min(S(a), S(b)))),
-    OP(IrUavMax, IrLDSMax, IrLDSReadMax, U(std::max(S(a), S(b)))),
-    OP(IrUavUmin, IrLDSUMin, IrLDSReadUMin, std::min(a, b)),
-    OP(IrUavUmax, IrLDSUMax, IrLDSReadUMax, std::max(a, b)),
-    OP(IrUavAnd, IrLDSAnd, IrLDSReadAnd, a& b),
-    OP(IrUavOr, IrLDSOr, IrLDSReadOr, a | b),
-    OP(IrUavXor, IrLDSXor, IrLDSReadXor, a ^ b),
-    OP(IrUavIncUint, IrLDSInc, IrLDSReadInc, a >= b ? 0 : a + 1),
-    OP(IrUavDecUint, IrLDSDec, IrLDSReadDec, a == 0 || a > b ? b : a - 1),
-    OP(IrUavReadXchg, IrNone, IrLDSReadXchg, (void(a), b)),
-    OP(IrUavReadNop, IrNone, IrNone, (void(b), a)),
+#define SHARED(name, returning, gds, gdsReturning, ...)                 \
+  {IrLDS##name, 4, false, COMPUTE(uint32_t, __VA_ARGS__)},              \
+      {IrLDS##returning, 4, false, COMPUTE(uint32_t, __VA_ARGS__)},     \
+      {IrGDS##gds, 4, false, COMPUTE(uint32_t, __VA_ARGS__)},           \
+      {IrGDS##gdsReturning, 4, false, COMPUTE(uint32_t, __VA_ARGS__)},  \
+      {IrLDS##name##64, 8, false, COMPUTE(uint64_t, __VA_ARGS__)},      \
+      {IrLDS##returning##64, 8, false, COMPUTE(uint64_t, __VA_ARGS__)}, \
+      {IrGDS##gds##64, 8, false, COMPUTE(uint64_t, __VA_ARGS__)}, {     \
+    IrGDS##gdsReturning##64, 8, false, COMPUTE(uint64_t, __VA_ARGS__)   \
+  }
+#define ATOMIC(name, ...) SHARED(name, Read##name, name, Read##name, __VA_ARGS__)
+#define LOAD(name, bytes, isSigned) \
+  {IrLDS##name, bytes, isSigned, nullptr}, { IrGDS##name, bytes, isSigned, nullptr }
+#define STORE(name, type) \
+  {IrLDS##name, sizeof(type), false, COMPUTE(type, a)}, { IrGDS##name, sizeof(type), false, COMPUTE(type, a) }
+constexpr SharedAccess kSharedAccesses[] = {
+    LOAD(Read, 4, false),
+    LOAD(Read64, 8, false),
+    LOAD(ReadByte, 1, true),
+    LOAD(ReadUByte, 1, false),
+    LOAD(ReadShort, 2, true),
+    LOAD(ReadUShort, 2, false),
+    STORE(Write, uint32_t),
+    STORE(Write64, uint64_t),
+    STORE(WriteByte, uint8_t),
+    STORE(WriteShort, uint16_t),
+    ATOMIC(Add, old + a),
+    ATOMIC(Sub, old - a),
+    ATOMIC(RSub, a - old),
+    ATOMIC(Min, std::min(S(old), S(a))),
+    ATOMIC(Max, std::max(S(old), S(a))),
+    ATOMIC(UMin, std::min(old, a)),
+    ATOMIC(UMax, std::max(old, a)),
+    ATOMIC(And, old& a),
+    ATOMIC(Or, old | a),
+    ATOMIC(Xor, old ^ a),
+    ATOMIC(Inc, old >= a ? 0 : old + 1),
+    ATOMIC(Dec, old == 0 || old > a ? a : old - 1),
+    ATOMIC(Mskor, (old & ~a) | b),
+    SHARED(Cmp, CmpXchg, CmpStore, CmpXchg, old == a ? b : old),
+    {IrLDSReadXchg, 4, false, COMPUTE(uint32_t, a)},
+    {IrGDSReadXchg, 4, false, COMPUTE(uint32_t, a)},
+    {IrLDSReadXchg64, 8, false, COMPUTE(uint64_t, a)},
+    {IrGDSReadXchg64, 8, false, COMPUTE(uint64_t, a)},
+    {IrLDSWrapRtnB32, 4, false, COMPUTE(uint32_t, old >= a ? old - a : old + b)},
+    {IrGDSWrapRtnB32, 4, false, COMPUTE(uint32_t, old >= a ? old - a : old + b)},
 };
-#undef OP
+#undef COMPUTE
+#undef SHARED
+#undef ATOMIC
+#undef LOAD
+#undef STORE
+
+constexpr Op kUavAtomics[][3] = {
+    {IrUavAdd, IrLDSAdd, IrLDSAdd64},
+    {IrUavSub, IrLDSSub, IrLDSSub64},
+    {IrUavRsub, IrLDSRSub, IrLDSRSub64},
+    {IrUavMin, IrLDSMin, IrLDSMin64},
+    {IrUavMax, IrLDSMax, IrLDSMax64},
+    {IrUavUmin, IrLDSUMin, IrLDSUMin64},
+    {IrUavUmax, IrLDSUMax, IrLDSUMax64},
+    {IrUavAnd, IrLDSAnd, IrLDSAnd64},
+    {IrUavOr, IrLDSOr, IrLDSOr64},
+    {IrUavXor, IrLDSXor, IrLDSXor64},
+    {IrUavIncUint, IrLDSInc, IrLDSInc64},
+    {IrUavDecUint, IrLDSDec, IrLDSDec64},
+    {IrUavReadXchg, IrLDSReadXchg, IrLDSReadXchg64},
+    {IrUavCmpSt, IrLDSCmp, IrLDSCmp64},
+    {IrUavReadNop, IrLDSRead, IrLDSRead64},
+};
 
 }  // namespace
 
@@ -266,10 +518,16 @@ WideOp FindWideOp(Op op) {
   return nullptr;
 }
 
-AtomicOp FindAtomicOp(Op op) {
-  for (const AtomicRow& row : kAtomics)
-    if (op != IrNone && (row.ops[0] == op || row.ops[1] == op || row.ops[2] == op)) return row.compute;
+const SharedAccess* FindSharedAccess(Op op) {
+  for (const SharedAccess& row : kSharedAccesses)
+    if (row.op == op) return &row;
   return nullptr;
+}
+
+Op SharedAccessOf(Op uavOp, bool wide) {
+  for (const auto& row : kUavAtomics)
+    if (row[0] == uavOp) return row[wide ? 2 : 1];
+  return IrNone;
 }
 
 }  // namespace ilc

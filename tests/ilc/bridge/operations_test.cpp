@@ -86,6 +86,16 @@ bool IsNear(double a, double b, double error) {
   return a == b || std::fabs(a - b) <= error * std::max({1e-2, std::fabs(a), std::fabs(b)});
 }
 
+// What a chip lacks although its table has it.
+bool HasCode(Op op, TargetChip chip) {
+  const std::string_view name = OpTables(Generation::PD, {}).Info(op).name;
+  const bool isHalf = name.find("16") != std::string_view::npos && name.find("32") == std::string_view::npos;
+  const bool roundsDoubles = name.find("DoubleRound") != std::string_view::npos;
+  // Brimmel's root of 0 stops at another large number than that of the chips before.
+  if (chip == SCCHIP_BRIMMEL) return op != IrRcpClamped64 && op != IrRsqClamped64;
+  return !isHalf && !(roundsDoubles && chip == SCCHIP_VESSA);
+}
+
 class Operations : public testing::TestWithParam<TargetChip> {
  protected:
   // Returns how many words differ by more than the error.
@@ -130,7 +140,7 @@ TEST_P(Operations, OnSingleChannels) {
   const std::vector<uint32_t> floats = Inputs(Floats()), integers = Inputs(Integers());
   for (int number = 0; number < kOpCount; ++number) {
     const Op op = static_cast<Op>(number);
-    if (!limits_->ops.IsOpcodeSupported(op) || !FindChannelOp(op)) continue;
+    if (!limits_->ops.IsOpcodeSupported(op) || !FindChannelOp(op) || !HasCode(op, GetParam())) continue;
     const bool readsFloats =
         !limits_->ops.GetINSTFlag(op, InstInt) || limits_->ops.GetINSTFlag(op, InstFloatToInt);
     Compare(op, readsFloats ? floats : integers, "", false, readsFloats ? 1e-5 : 0);
@@ -141,7 +151,7 @@ TEST_P(Operations, OnPairsOfChannels) {
   const std::vector<uint32_t> doubles = Doubles(), integers = Inputs(Integers());
   for (int number = 0; number < kOpCount; ++number) {
     const Op op = static_cast<Op>(number);
-    if (!limits_->ops.IsOpcodeSupported(op) || !FindWideOp(op)) continue;
+    if (!limits_->ops.IsOpcodeSupported(op) || !FindWideOp(op) || !HasCode(op, GetParam())) continue;
     const bool readsFloats = limits_->ops.Info(op).opClass == OpClass::Double;
     Compare(op, readsFloats ? doubles : integers, "", readsFloats, 1e-7);
   }
