@@ -15,7 +15,7 @@ uint32_t AsBits(float number) { return NumberRep::OfFloat(number).bits; }
 }  // namespace
 
 struct Interp::Group {
-  Interp::Dim id;
+  Interp::Dim id, count;
   std::vector<uint8_t> lds;
 };
 
@@ -63,6 +63,12 @@ struct Interp::Item {
                 word(local.z + group.id.z * sizes[2]), 0};
       case RegT_BID:
         return {word(group.id.x), word(group.id.y), word(group.id.z), 0};
+      case RegT_BIDF:
+      case RegA_TIDF: {
+        const int number = group.id.x + group.count.x * (group.id.y + group.count.y * group.id.z);
+        const uint32_t id = word(type == RegT_BIDF ? number : number * sizes[0] * sizes[1] * sizes[2] + flat);
+        return {id, id, id, id};
+      }
       default:
         return Garbage();
     }
@@ -547,9 +553,10 @@ struct Interp::Item {
 void Interp::Run(Dim groups) {
   steps_ = 0;
   const ComputeInfo& compute = cfg_->compute;
-  const Dim size = {std::max({1, compute.groupSize[0], compute.flatGroupSize}),
+  const Dim size = {std::max(1, compute.groupSize[0] ? compute.groupSize[0] : compute.flatGroupSize),
                     std::max(1, compute.groupSize[1]), std::max(1, compute.groupSize[2])};
   Group group;
+  group.count = groups;
   for (group.id.z = 0; group.id.z < groups.z; ++group.id.z) {
     for (group.id.y = 0; group.id.y < groups.y; ++group.id.y) {
       for (group.id.x = 0; group.id.x < groups.x; ++group.id.x) {

@@ -29,6 +29,14 @@ void DeclareLiteral(Translator& t, const Statement& statement) {
     t.cfg->compiler->Error(sc::SCERR_AMBIGUOUS_LITERAL, statement.sources[0].number());
 }
 
+// What temporaries hold that the program doesn't write: anything, 0 or 1.
+void DeclareDefaults(Translator& t, const Statement& statement) {
+  if (statement.destinations[0].file != RegisterFile::Temp) return;
+  for (int c = 0; c < 4; ++c)
+    if (const uint32_t code = statement.field(16 + 2 * c, 2); code < 3)
+      t.cfg->tempDefault[c] = static_cast<int32_t>(code);
+}
+
 void DeclareConstantBuffer(Translator& t, const Statement& statement) {
   if (!statement.isImmediateBuffer()) return;
   t.cfg->immediateBuffer.clear();
@@ -180,6 +188,7 @@ constexpr Handler kRows[] = {
     {il_def, DefineConstant},
     {il_defb, DefineConstant},
     {il_dcl_literal, DeclareLiteral},
+    {il_dcldef, DeclareDefaults},
     {il_dcl_cb, DeclareConstantBuffer},
     {il_dcl_indexed_temp_array, DeclareArray},
     {il_dcl_num_thread_per_group, DeclareGroupSize},

@@ -5,11 +5,150 @@ namespace ilc {
 
 void SetUpRegister(VRegInfo*, CFG*) {}
 
+namespace {
+
+// Writes instructions in SSA form at the start of the program, where all that it loads is defined already.
+class EntryWriter {
+ public:
+  explicit EntryWriter(CFG* cfg) : cfg_(cfg) {}
+
+  IRInst* Load(RegType type) {
+    IRInst* load = NewIRInst(IrLoadTemp, cfg_);
+    load->SetDest(type, 0);
+    cfg_->InsertLoad(load);
+    return load;
+  }
+
+  // Numbers of the client, four in each element.
+  IRInst* LoadConstants(int32_t buffer, int32_t element) {
+    if (buffer < 0) cfg_->compiler->Fail(sc::SCERR_BAD_PROGRAM, "the size of a work-group isn't known");
+    IRInst* memory = NewIRInst(IrMemInit, cfg_);
+    memory->SetDest(Regcb, buffer);
+    cfg_->InsertLoad(memory);
+    IRInst* load = Place(NewIRInst(IrCbLoad, cfg_));
+    load->Data<MemoryPayload>().buffer = buffer;
+    load->SetParm(1, memory);
+    SetConstArg(load, 2, element);
+    return load;
+  }
+
+  struct Part {
+    IRInst* value;  // null: the number
+    int channel = 0;
+    int32_t number = 0;
+  };
+  // One channel of a value, whose others are those of `before`.
+  IRInst* Compute(Op op, int channel, Part a, Part b, IRInst* before = nullptr) {
+    IRInst* inst = Place(NewIRInst(op, cfg_));
+    inst->mask = ScalarMask[channel];
+    int i = 0;
+    for (const Part& part : {a, b}) {
+      inst->In(++i).swizzle = ScalarSwizzle[part.channel];
+      part.value ? inst->SetParm(i, part.value) : SetConstArg(inst, i, part.number);
+    }
+    if (before) inst->SetPWInput(before);
+    return inst;
+  }
+
+ private:
+  IRInst* Place(IRInst* inst) {
+    inst->SetDest(RegR, inst->id);
+    last_ ? cfg_->entry->InsertAfter(last_, inst) : cfg_->InsertLoad(inst);
+    return last_ = inst;
+  }
+
+  CFG* cfg_;
+  IRInst* last_ = nullptr;
+};
+
+// The numbers of work-items and groups. The chip supplies them for each dimension.
+class ThreadInfo {
+ public:
+  explicit ThreadInfo(CFG* cfg) : cfg_(cfg), write_(cfg) {}
+
+  IRInst* Find(RegType type) {
+    const ComputeInfo& compute = cfg_->compute;
+    switch (type) {
+      case RegA_TID:
+        return FindInGrid();
+      case RegI_TIDF:
+        return Flatten(write_.Load(RegI_TID), compute.groupSize, 1);
+      case RegT_BIDF:
+        return Flatten(write_.Load(RegT_BID), compute.gridSize, 0);
+      case RegA_TIDF: {
+        IRInst* group = Find(RegT_BIDF);
+        IRInst* item = Find(RegI_TIDF);
+        IRInst* size = nullptr;
+        if (compute.groupSize[0] == 0) {
+          size = write_.LoadConstants(cfg_->buffers.groupInfo, 1);
+          size = write_.Compute(IrMulLowUInt, 3, {size, 0}, {size, 1}, size);
+          size = write_.Compute(IrMulLowUInt, 3, {size, 2}, {size, 3}, size);
+        }
+        IRInst* before = write_.Compute(IrMulLowUInt, 0, {group}, {size, 3, compute.flatGroupSize});
+        return write_.Compute(IrAddInt, 0, {before}, {item});
+      }
+      default:
+        return write_.Load(type);
+    }
+  }
+
+ private:
+  IRInst* FindInGrid() {
+    const int32_t* size = cfg_->compute.groupSize;
+    IRInst* group = write_.Load(RegT_BID);
+    IRInst* item = write_.Load(RegI_TID);
+    IRInst* sizes = size[0] == 0 ? write_.LoadConstants(cfg_->buffers.groupInfo, 1) : nullptr;
+    IRInst* id = nullptr;
+    for (int dim = 0; dim < 3; ++dim) {
+      IRInst* before = write_.Compute(IrMulLowUInt, dim, {group, dim}, {sizes, dim, size[dim]});
+      id = write_.Compute(IrAddInt, dim, {before, dim}, {item, dim}, id);
+    }
+    return id;
+  }
+
+  // x + size.x * (y + size.y * z)
+  IRInst* Flatten(IRInst* id, const int32_t* size, int32_t element) {
+    IRInst* sizes = size[0] == 0 ? write_.LoadConstants(cfg_->buffers.groupInfo, element) : nullptr;
+    IRInst* flat = write_.Compute(IrMulLowUInt, 0, {id, 2}, {sizes, 1, size[1]});
+    flat = write_.Compute(IrAddInt, 0, {flat}, {id, 1});
+    flat = write_.Compute(IrMulLowUInt, 0, {flat}, {sizes, 0, size[0]});
+    return write_.Compute(IrAddInt, 0, {flat}, {id, 0});
+  }
+
+  CFG* cfg_;
+  EntryWriter write_;
+};
+
+// Temporaries may begin with numbers that the program chose.
+IRInst* LoadDefault(CFG* cfg) {
+  IRInst* load = NewIRInst(IrLoadConst, cfg);
+  for (int c = 0; c < 4; ++c)
+    load->Data<LiteralPayload>().value[c] = Konst::OfFloat(cfg->tempDefault[c] == 2 ? 1.0f : 0.0f);
+  return load;
+}
+
+}  // namespace
+
 IRInst* GenerateInitializationCode(VRegInfo* reg, CFG* cfg) {
-  const bool anything = reg->kind() == RegKind::TempValue;
-  IRInst* inst = NewIRInst(anything ? IrUndefined : IrLoadTemp, cfg);
-  // What the chip supplies keeps its name.
-  anything ? inst->SetDest(reg) : inst->SetDest(reg->type, reg->number);
+  if (reg->kind() == RegKind::ThreadOrBlockInfo) return ThreadInfo(cfg).Find(reg->type);
+  const int32_t(&defaults)[4] = cfg->tempDefault;
+  IRInst* inst;
+  switch (reg->kind()) {
+    case RegKind::TempValue:
+      inst = reg->type == RegR && (defaults[0] | defaults[1] | defaults[2] | defaults[3])
+                 ? LoadDefault(cfg)
+                 : NewIRInst(IrUndefined, cfg);
+      inst->SetDest(reg);
+      break;
+    case RegKind::ExportSlot:
+      inst = NewIRInst(IrMemInit, cfg);
+      inst->SetDest(reg->type, reg->number);
+      break;
+    default:
+      // What the chip supplies keeps its name.
+      inst = NewIRInst(IrLoadTemp, cfg);
+      inst->SetDest(reg->type, reg->number);
+  }
   cfg->InsertLoad(inst);
   return inst;
 }
