@@ -1,6 +1,4 @@
 #pragma once
-#include <memory>
-
 #include "../sc/sc_test.h"
 #include "ilc/ir/cfg.h"
 
@@ -11,8 +9,7 @@ class TestGraph {
  public:
   explicit TestGraph(sc::TargetChip chip = sc::SCCHIP_VESSA)
       : compiler(HasShaderCompiler(chip) ? chip : sc::SCCHIP_SABREL),
-        limits_(NewHwLimits(chip)),
-        cfg_(compiler.get(), limits_.get(), &compiler->irArena) {}
+        cfg_(compiler.get(), NewHwLimits(chip, compiler.get()), &compiler->irArena) {}
 
   CFG* get() { return &cfg_; }
   CFG* operator->() { return &cfg_; }
@@ -22,8 +19,6 @@ class TestGraph {
  private:
   // The older chips have none, and its test client wants one that has.
   static bool HasShaderCompiler(sc::TargetChip chip) { return sc::FactsOf(chip).generation == sc::SCGEN_PD; }
-
-  std::unique_ptr<HwLimits> limits_;
   CFG cfg_;
 };
 

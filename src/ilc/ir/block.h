@@ -109,7 +109,7 @@ struct Block : sc::DListNode {
   int32_t ifDepth = 0;  // of Break and Continue: ifs between them and the loop
 
   int32_t loopDepth = 0;
-  uint32_t frequency = 0;    // a class that grows by 2 for each loop, at most 24
+  uint32_t frequency = 0;    // a class: 4, 2 more for each loop around it, 1 less for each if, up to 24
   Block* routine = nullptr;  // the entry of the subroutine or program that it belongs to
 
   sc::TreeLinks<Block> dom;  // dominators.h fills it

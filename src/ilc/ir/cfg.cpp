@@ -1,6 +1,8 @@
 // The graph: its blocks and edges.
 #include "ilc/ir/cfg.h"
 
+#include <algorithm>
+
 namespace ilc {
 
 CFG::CFG(sc::CompilerBase* compiler, HwLimits* chip, sc::Arena* arena)
@@ -202,6 +204,29 @@ const sc::Vector<Block*>& CFG::ReversePostOrder() {
   std::reverse(order_.begin(), order_.end());
   orderValid_ = true;
   return order_;
+}
+
+// Regions nest in the order of the blocks. A loop's header runs as often as its body.
+void CFG::ComputeLoopDepths() {
+  int32_t depth = 0;
+  for (Block* block : blocks) {
+    if (block->IsLoopHeader()) ++depth;
+    block->loopDepth = depth;
+    if (block->Is(BlockKind::LoopFooter)) --depth;
+  }
+}
+
+// An if's paths run less often than what surrounds it.
+void CFG::ComputeFrequencies() {
+  constexpr int32_t kProgram = 4, kLoop = 2, kHighest = 24;
+  ComputeLoopDepths();
+  int32_t ifs = 0;
+  for (Block* block : blocks) {
+    if (block->IsIfFooter()) --ifs;
+    block->frequency =
+        static_cast<uint32_t>(std::clamp(kProgram + kLoop * block->loopDepth - ifs, 0, kHighest));
+    if (block->IsIfHeader()) ++ifs;
+  }
 }
 
 }  // namespace ilc

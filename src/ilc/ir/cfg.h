@@ -137,6 +137,7 @@ class CFG {
   // Reachable blocks, from the entry on; predecessors first but for the edges back to loops. Kept until an
   // edge or block changes.
   const sc::Vector<Block*>& ReversePostOrder();
+  // Estimates of how often blocks run: Block's loopDepth and frequency.
   void ComputeLoopDepths();
   void ComputeFrequencies();
   // For marks on blocks and instructions: what carries this number has been seen.

@@ -15,6 +15,7 @@ enum ErrorCode : int32_t {
   SCERR_TEXTURE_LIMIT = 5,
   SCERR_UNKNOWN_CHIP = 12,
   SCERR_BAD_PROGRAM = 13,
+  SCERR_NO_LOOP = 16,  // what a loop counts is read outside of loops
   SCERR_LDS_LIMIT = 20,
   SCERR_UNDEFINED_LITERAL = 25,
   SCERR_UNDEFINED_LABEL = 26,

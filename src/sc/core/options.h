@@ -12,7 +12,11 @@ enum _SCOptLevel : uint8_t { SCOPTLEVEL_0, SCOPTLEVEL_1, SCOPTLEVEL_2, SCOPTLEVE
 
 // Option flags by number, of which the IL road knows more. Passes ask CompilerBase::OptFlagIsOn for them.
 enum OptFlag : int {
+  SCFLAG_DROP_DEFINITIONS = 0,  // of constant registers, which are the client's
+  SCFLAG_DECIDE_CONDITIONS = 1,
   SCFLAG_NO_IEEE = 2,
+  SCFLAG_INLINE_CALLS = 5,
+  SCFLAG_KEEP_CALLS = 6,
   SCFLAG_STRENGTH_REDUCTION = 14,
   SCFLAG_DEAD_CODE = 16,
   SCFLAG_PEEPHOLE_COPIES = 18,
@@ -36,6 +40,7 @@ enum OptFlag : int {
   SCFLAG_ALLOC_REMATERIALIZE = 61,
   SCFLAG_ALLOC_CAP_VECTOR = 62,
   SCFLAG_REFINE_MEMORY = 63,
+  SCFLAG_FMA_FOR_MAD = 78,
   SCFLAG_DS_COMBINE = 81,
   SCFLAG_ALLOCATE_VCC = 82,
   SCFLAG_FLATTEN_IFS = 83,

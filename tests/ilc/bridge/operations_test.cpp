@@ -101,7 +101,7 @@ class Operations : public testing::TestWithParam<TargetChip> {
   // Returns how many words differ by more than the error.
   void Compare(Op op, const std::vector<uint32_t>& memory, const std::string& mask, bool isWide,
                double error) {
-    const OpcodeInfo& info = limits_->ops.Info(op);
+    const OpcodeInfo& info = ops_.Info(op);
     const std::string text = ProgramFor(info.name, info.shape.operationInputs, mask);
     SCOPED_TRACE(info.name);
     std::vector<uint32_t> expected, got;
@@ -132,7 +132,8 @@ class Operations : public testing::TestWithParam<TargetChip> {
     }
   }
 
-  std::unique_ptr<HwLimits> limits_{NewHwLimits(GetParam())};
+  TestGraph graph_{GetParam()};
+  const OpTables& ops_ = graph_->ops();
 };
 INSTANTIATE_TEST_SUITE_P(Bridge, Operations, testing::Values(SCCHIP_VESSA, SCCHIP_SABREL, SCCHIP_BRIMMEL));
 
@@ -140,9 +141,8 @@ TEST_P(Operations, OnSingleChannels) {
   const std::vector<uint32_t> floats = Inputs(Floats()), integers = Inputs(Integers());
   for (int number = 0; number < kOpCount; ++number) {
     const Op op = static_cast<Op>(number);
-    if (!limits_->ops.IsOpcodeSupported(op) || !FindChannelOp(op) || !HasCode(op, GetParam())) continue;
-    const bool readsFloats =
-        !limits_->ops.GetINSTFlag(op, InstInt) || limits_->ops.GetINSTFlag(op, InstFloatToInt);
+    if (!ops_.IsOpcodeSupported(op) || !FindChannelOp(op) || !HasCode(op, GetParam())) continue;
+    const bool readsFloats = !ops_.GetINSTFlag(op, InstInt) || ops_.GetINSTFlag(op, InstFloatToInt);
     Compare(op, readsFloats ? floats : integers, "", false, readsFloats ? 1e-5 : 0);
   }
 }
@@ -151,8 +151,8 @@ TEST_P(Operations, OnPairsOfChannels) {
   const std::vector<uint32_t> doubles = Doubles(), integers = Inputs(Integers());
   for (int number = 0; number < kOpCount; ++number) {
     const Op op = static_cast<Op>(number);
-    if (!limits_->ops.IsOpcodeSupported(op) || !FindWideOp(op) || !HasCode(op, GetParam())) continue;
-    const bool readsFloats = limits_->ops.Info(op).opClass == OpClass::Double;
+    if (!ops_.IsOpcodeSupported(op) || !FindWideOp(op) || !HasCode(op, GetParam())) continue;
+    const bool readsFloats = ops_.Info(op).opClass == OpClass::Double;
     Compare(op, readsFloats ? doubles : integers, "", readsFloats, 1e-7);
   }
 }

@@ -1,0 +1,46 @@
+// The steps from a translated program to one that the shader compiler understands, in their order.
+#include "ilc/pipeline.h"
+
+#include <cassert>
+#include <cstdio>
+#include <iterator>
+
+#include "ilc/bridge/translate.h"
+#include "ilc/ir/verify.h"
+#include "ilc/ssa/build_ssa.h"
+
+namespace ilc {
+namespace {
+
+constexpr int kAlways = Step::kAlways;
+
+constexpr Step kSteps[] = {
+    {"SSA form", kAlways, BuildSSA},
+    {"the shader compiler's graph", kAlways, TranslateToSC},
+};
+
+}  // namespace
+
+StepRange GetSteps() { return {std::begin(kSteps), std::end(kSteps)}; }
+
+void CheckGraph([[maybe_unused]] const char* step, [[maybe_unused]] CFG* cfg) {
+#ifndef NDEBUG
+  const std::string faults = Verify(cfg);
+  cfg->compiler->passArena.ReleaseInternal();
+  if (!faults.empty()) std::fprintf(stderr, "%s broke the graph:\n%s", step, faults.c_str());
+  assert(faults.empty());
+#endif
+}
+
+void RunStep(const Step& step, CFG* cfg) {
+  if (step.flag != kAlways && !cfg->compiler->OptFlagIsOn(step.flag)) return;
+  step.run(cfg);
+  cfg->compiler->passArena.ReleaseInternal();
+  CheckGraph(step.name, cfg);
+}
+
+void RunSteps(CFG* cfg) {
+  for (const Step& step : kSteps) RunStep(step, cfg);
+}
+
+}  // namespace ilc
