@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "hsail_asm/validator.h"
+#include "ilc/compiler.h"
 #include "sc/driver/compile.h"
 
 using namespace sc;
@@ -25,15 +26,25 @@ int32_t NoSuchDirective(void*, uint32_t, uint64_t*) { return E_SC_NO_SUCH_DIRECT
 
 CompilerExternal::CompilerExternal(const _SC_SC2CLIENT_INTERFACE& client) : client_(client) {
   if (!client_.brigDirectiveAllocOffset) client_.brigDirectiveAllocOffset = NoSuchDirective;
-  void* memory = client_.allocSysMem(client_.client, sizeof(CompilerBase));
-  if (memory)
-    compiler_ = new (memory) CompilerBase(client_, FactsOfInstructionSet(client_.instructionSet).chip);
+  compiler_ = NewCompiler<CompilerBase>();
 }
 
 CompilerExternal::~CompilerExternal() {
-  if (!compiler_) return;
-  compiler_->~CompilerBase();
-  client_.freeSysMem(client_.client, compiler_);
+  Delete(shaders_);
+  Delete(compiler_);
+}
+
+template <class Compiler>
+Compiler* CompilerExternal::NewCompiler() const {
+  void* memory = client_.allocSysMem(client_.client, sizeof(Compiler));
+  const TargetChip chip = FactsOfInstructionSet(client_.instructionSet).chip;
+  return memory ? new (memory) Compiler(client_, chip) : nullptr;
+}
+
+void CompilerExternal::Delete(CompilerBase* compiler) const {
+  if (!compiler) return;
+  compiler->~CompilerBase();
+  client_.freeSysMem(client_.client, compiler);
 }
 
 bool CompilerExternal::IsValid(const HSAIL_ASM::BrigContainer& program, uint32_t serial) {
@@ -52,6 +63,7 @@ bool CompilerExternal::IsValid(const HSAIL_ASM::BrigContainer& program, uint32_t
 void CompilerExternal::TrimSpace() {
   valid_.reset();
   compiler_->TrimSpace();
+  if (shaders_) shaders_->TrimSpace();
 }
 
 _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HWSHADER* output) {
@@ -76,13 +88,20 @@ _E_SC_RETURNCODE CompilerExternal::CompileBRIG(const _SC_SRCBRIG* source, _SC_HW
 
 // ---- token streams ----
 
-// No compiler reads them yet.
+ilc::Compiler* CompilerExternal::ShaderCompiler() {
+  if (!shaders_) shaders_ = NewCompiler<ilc::Compiler>();
+  return shaders_;
+}
+
 _E_SC_RETURNCODE CompilerExternal::CompileShader(const _SC_SRCSHADER* source, _SC_HWSHADER* output) {
-  if (!source || !output) return E_SC_NOT_INITIALIZED;
-  return compiler_->targetChip == SCCHIP_NONE ? E_SC_UNKNOWN_CHIP : E_SC_UNSUPPORTED_INSTRUCTION;
+  if (!source || !source->state || !source->tokens || !output) return E_SC_NOT_INITIALIZED;
+  ilc::Compiler* compiler = ShaderCompiler();
+  return compiler ? ConvertErrorCode(compiler->CompileShader(*source, output)) : E_SC_OUT_OF_MEMORY;
 }
 
 _E_SC_RETURNCODE CompilerExternal::MergeShaderPair(const _SC_SRCSHADER* first, const _SC_SRCSHADER* second,
                                                    _SC_HWSHADER* output) {
-  return second ? CompileShader(first, output) : E_SC_NOT_INITIALIZED;
+  if (!first || !second || !output) return E_SC_NOT_INITIALIZED;
+  ilc::Compiler* compiler = ShaderCompiler();
+  return compiler ? ConvertErrorCode(compiler->MergeShaderPair(*first, *second, output)) : E_SC_OUT_OF_MEMORY;
 }

@@ -9,6 +9,9 @@
 namespace HSAIL_ASM {
 class BrigContainer;
 }
+namespace ilc {
+class Compiler;
+}
 
 // A client's handle: turns the client's records into what the compilers take, and their errors into return
 // codes. Nothing is thrown.
@@ -32,6 +35,11 @@ struct CompilerExternal {
 
  private:
   bool IsValid(const HSAIL_ASM::BrigContainer& program, uint32_t serial);
+  // Takes memory from the client. Null when there is none.
+  template <class Compiler>
+  Compiler* NewCompiler() const;
+  void Delete(sc::CompilerBase* compiler) const;
+  ilc::Compiler* ShaderCompiler();
 
   _SC_SC2CLIENT_INTERFACE client_;
   // The latest good program, known by its serial number or else by its sections. Its other kernels don't have
@@ -43,4 +51,5 @@ struct CompilerExternal {
   };
   std::optional<ValidProgram> valid_;
   sc::CompilerBase* compiler_ = nullptr;
+  ilc::Compiler* shaders_ = nullptr;  // made for the first token stream
 };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cfenv>
+#include <future>
 
 #include "hsail_asm/parser.h"
 #include "sc/driver/compile.h"
@@ -176,25 +177,161 @@ TEST(ScClient, ReportsWhatIsWrongWithASource) {
   EXPECT_EQ(sc.compileBRIG(nullptr, nullptr, &output.common.head), E_SC_NOT_INITIALIZED);
 }
 
-// There is no compiler for them yet.
-TEST(ScClient, RefusesTokenStreams) {
-  const SCExportTable sc = Exports();
+// ---- token streams ----
+
+std::vector<uint32_t> TokensOf(const char* text) {
+  std::vector<uint32_t> tokens;
+  _XLT_CALLBACKS callbacks = {};
+  callbacks.clientData = &tokens;
+  callbacks.outputBufferFn = [](void* tokens, void* words, uint32_t size) {
+    const auto* first = static_cast<const uint32_t*>(words);
+    static_cast<std::vector<uint32_t>*>(tokens)->assign(first, first + size / 4);
+  };
+  const _XLT_SOURCE source = {text, 0};
+  EXPECT_EQ(ILXltText2Stream(&source, &callbacks, nullptr, nullptr), 1) << text;
+  return tokens;
+}
+
+constexpr const char* kShader = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_lds_id(0) 256
+dcl_literal l0, 2, 5, 0, 0
+ishl r0.x, vAbsTid0.x, l0.x
+uav_raw_load_id(0) r1.x, r0.x
+whileloop
+  ige r2.x, r1.x, l0.y
+  break_logicalnz r2.x
+  iadd r1.x, r1.x, l0.x
+endloop
+lds_store_id(0) r0.x, r1.x
+fence_threads_lds
+lds_load_id(0) r1.x, r0.x
+uav_raw_store_id(0) mem.x, r0.x, r1.x
+end
+)";
+
+// A program as a client hands it over.
+struct Shader {
+  explicit Shader(const char* text = kShader) : tokens(TokensOf(text)) {
+    state.wavefrontSize = 64;
+    state.vectorRegisters = 256;
+    state.scalarRegisters = 102;
+    state.userDataScalarRegisters = 16;
+    state.constBufferLimit = 19;
+    state.uavLimit = 1024;
+    state.launchModeFlags = SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES;
+    state.hwShaderStage = 6;
+    state.userElements = elements;
+    state.userElementCapacity = std::size(elements);
+    source.state = &state;
+    source.tokens = tokens.data();
+    source.tokensSize = static_cast<uint32_t>(4 * tokens.size());
+  }
+  std::vector<uint32_t> tokens;
+  SCClientCompileState state = {};
+  _SC_PD_USER_DATA_ELEMENT elements[16] = {};
+  _SC_SRCSHADER source = {};
+};
+
+TEST(TokenStreams, SurviveWhenMemoryEnds) {
   const _SC_CLIENT2SC_CAPS caps = {};
-  for (uint32_t set = 0; set <= E_SC_INSTRUCTION_SET_QUOR; ++set) {
+  const SCExportTable sc = Exports();
+  const Shader shader;
+  int requests = 0;
+  for (int failAt = 1; failAt <= requests + 1; ++failAt) {
+    TestClient client;
+    client.failAt = failAt;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    CompilerExternal* handle = sc.create(&interface, &caps, 0);
+    for (int compile = 0; handle && compile < 2; ++compile) {
+      const int before = client.requests;
+      _SC_PD_HWSHADER_CS output = {};
+      const _E_SC_RETURNCODE result = sc.compileShader(handle, &shader.source, &output.common.head);
+      const bool ranOut = before < failAt && failAt <= client.requests;
+      EXPECT_EQ(result, ranOut ? E_SC_OUT_OF_MEMORY : E_SC_OK) << failAt;
+    }
+    sc.trimMemory(handle);
+    sc.destroy(handle);
+    EXPECT_EQ(client.live, 0) << failAt;
+    requests = std::max(requests, client.requests);
+  }
+  EXPECT_GT(requests, 3);
+}
+
+TEST(TokenStreams, GiveTheSameCodeInEightThreads) {
+  const Shader shader;
+  const auto compile = [&] {
+    const _SC_CLIENT2SC_CAPS caps = {};
+    TestClient client;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    CompilerExternal* handle = SCCreate(&interface, &caps);
+    Shader mine;
+    std::string code;
+    for (int i = 0; i < 5; ++i) {
+      _SC_PD_HWSHADER_CS output = {};
+      EXPECT_EQ(Exports().compileShader(handle, &mine.source, &output.common.head), E_SC_OK);
+      const std::string latest(static_cast<const char*>(output.common.objectHeader),
+                               output.common.codeLenInByte);
+      EXPECT_TRUE(i == 0 || latest == code);
+      code = latest;
+    }
+    Exports().destroy(handle);
+    return code;
+  };
+  const std::string expected = compile();
+  std::vector<std::future<std::string>> threads;
+  for (int i = 0; i < 8; ++i) threads.push_back(std::async(std::launch::async, compile));
+  for (std::future<std::string>& thread : threads) EXPECT_TRUE(thread.get() == expected);
+}
+
+TEST(TokenStreams, ReportWhatIsWrong) {
+  const SCExportTable sc = Exports();
+  const auto compile = [&](uint32_t set, const Shader& shader) {
+    const _SC_CLIENT2SC_CAPS caps = {};
     TestClient client;
     const _SC_SC2CLIENT_INTERFACE interface = client.interface(set);
     CompilerExternal* handle = SCCreate(&interface, &caps);
-    const _SC_SRCSHADER source = {};
-    _SC_HWSHADER output = {};
-    const _E_SC_RETURNCODE expected = set == 0 ? E_SC_UNKNOWN_CHIP : E_SC_UNSUPPORTED_INSTRUCTION;
-    EXPECT_EQ(sc.compileShader(handle, &source, &output), expected) << set;
-    EXPECT_EQ(sc.mergeShaderPair(handle, &source, &source, &output), expected) << set;
-    EXPECT_EQ(sc.compileShader(handle, nullptr, &output), E_SC_NOT_INITIALIZED);
-    EXPECT_EQ(sc.mergeShaderPair(handle, &source, nullptr, &output), E_SC_NOT_INITIALIZED);
+    _SC_PD_HWSHADER_CS output = {};
+    const _E_SC_RETURNCODE result = sc.compileShader(handle, &shader.source, &output.common.head);
+    EXPECT_EQ(sc.mergeShaderPair(handle, &shader.source, &shader.source, &output.common.head),
+              set == 0 ? E_SC_UNKNOWN_CHIP : E_SC_UNSUPPORTED_INSTRUCTION);
     sc.destroy(handle);
     EXPECT_EQ(client.live, 0);
-  }
+    return result;
+  };
+  const Shader good;
+  for (uint32_t set = 0; set <= E_SC_INSTRUCTION_SET_QUOR; ++set)
+    EXPECT_EQ(compile(set, good), set == 0                              ? E_SC_UNKNOWN_CHIP
+                                  : set < E_SC_INSTRUCTION_SET_VESSA ? E_SC_UNSUPPORTED_INSTRUCTION
+                                                                        : E_SC_OK)
+        << set;
+  EXPECT_EQ(compile(11, Shader("il_cs_2_0\ncall 5\nendmain\nend\n")), E_SC_UNDEFINED_LABEL);
+  EXPECT_EQ(compile(11, Shader("il_cs_2_0\niadd r0, r1, l3\nend\n")), E_SC_BAD_PROGRAM);
+  Shader damaged;
+  damaged.source.tokensSize = 4;
+  EXPECT_EQ(compile(11, damaged), E_SC_BAD_PROGRAM);
+  damaged.source.state = nullptr;
+  EXPECT_EQ(compile(11, damaged), E_SC_NOT_INITIALIZED);
   EXPECT_EQ(sc.compileShader(nullptr, nullptr, nullptr), E_SC_NOT_INITIALIZED);
+}
+
+// A function may count on the loop around its call, though the client wants calls to stay calls.
+TEST(TokenStreams, AreCompiledAgainWithFunctionsInPlaceOfCalls) {
+  Shader shader(R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+defi i0, 4, 0, 1, 0
+loop i0
+  call 1
+endloop
+endmain
+func 1
+  mov r1, c3[aL]
+  uav_raw_store_id(0) mem.x, r0.x, r1.x
+ret
+end
+)");
 }
 
 }  // namespace

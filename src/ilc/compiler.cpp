@@ -1,0 +1,90 @@
+// A compile of a token stream, from its start to the client's record or an error.
+#include "ilc/compiler.h"
+
+#include <exception>
+#include <new>
+
+#include "ilc/il2ir/translate.h"
+#include "ilc/pipeline.h"
+#include "sc/driver/pass_list.h"
+
+namespace ilc {
+
+using namespace sc;
+
+// ---- attempts ----
+
+RetryManager::RetryManager(const Options& options) : attemptsLeft_(options.GetLimit(SCLIMIT_ATTEMPTS) - 1) {
+  mode_.inlineCalls = options.IsOn(SCFLAG_INLINE_CALLS) && !options.IsOn(SCFLAG_KEEP_CALLS);
+}
+
+bool RetryManager::DecideOnRetry(ErrorCode error) {
+  // A function may count on the loop around its call.
+  if (error != SCERR_NO_LOOP || mode_.inlineCalls || attemptsLeft_-- <= 0) return false;
+  mode_.inlineCalls = true;
+  return true;
+}
+
+// ---- the compiler ----
+
+void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC_HWSHADER* record) {
+  clientState = static_cast<const SCClientCompileState*>(source.state);
+  output = record;
+  {
+    kivil::ProgramReader::Options how;
+    how.keepCalls = !mode.inlineCalls;
+    how.dropDefinitions = OptFlagIsOn(SCFLAG_DROP_DEFINITIONS);
+    how.decideConditions = OptFlagIsOn(SCFLAG_DECIDE_CONDITIONS);
+    kivil::ProgramReader program(static_cast<const uint32_t*>(source.tokens),
+                                 source.tokensSize / sizeof(uint32_t), how);
+    record->shaderStage = program.version().stage;
+    if (record->shaderStage > SC_STAGE_DOMAIN) Fail(SCERR_BAD_PROGRAM, "there is no such kind of program");
+
+    // The graph isn't needed any more when the shader compiler has its own.
+    Arena arena(this);
+    CFG cfg(this, NewHwLimits(targetChip, this), &arena);
+    TranslateProgram(program, &cfg);
+    CheckGraph("translation", &cfg);
+    RunSteps(&cfg);
+  }
+  PassState passes;
+  RunPasses(*this, passes);
+  if (!passes.written) Error(SCERR_UNKNOWN);
+}
+
+ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* record) {
+  record->instructionSet = client.instructionSet;
+  // Chips that came before the PD family have other clients' states, and no code generator yet.
+  if (FactsOf(targetChip).generation != SCGEN_PD)
+    return FactsOf(targetChip).instructionSet ? SCERR_UNSUPPORTED_INSTRUCTION : SCERR_UNKNOWN_CHIP;
+
+  options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
+  RetryManager retry(options);
+  ErrorCode result;
+  do {
+    result = SCERR_NONE;
+    try {
+      options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
+      try {
+        Compile(source, retry.mode(), record);
+      } catch (const kivil::ProgramFault& fault) {
+        Fail(static_cast<ErrorCode>(fault.code), fault.reason);
+      }
+    } catch (const CompileError& error) {
+      result = error.code;
+    } catch (const std::bad_alloc&) {
+      result = SCERR_OUT_OF_MEMORY;
+    } catch (const std::exception&) {
+      result = SCERR_INTERNAL;
+    }
+    ReleaseSpace(false);
+  } while (retry.DecideOnRetry(result));
+  return result;
+}
+
+// Such pairs are vertex and geometry shaders, for which there is no translation yet.
+ErrorCode Compiler::MergeShaderPair(const _SC_SRCSHADER&, const _SC_SRCSHADER&, _SC_HWSHADER*) {
+  return FactsOf(targetChip).instructionSet ? SCERR_UNSUPPORTED_INSTRUCTION : SCERR_UNKNOWN_CHIP;
+}
+
+}  // namespace ilc

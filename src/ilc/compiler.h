@@ -1,0 +1,39 @@
+#pragma once
+#include "sc/core/compiler.h"
+
+namespace ilc {
+
+// What an attempt to compile a program may do.
+struct CompileMode {
+  bool inlineCalls = true;  // a function's statements stand in place of its calls
+};
+
+// Decides after an error whether the program is worth another attempt, in another mode.
+class RetryManager {
+ public:
+  explicit RetryManager(const sc::Options& options);
+
+  const CompileMode& mode() const { return mode_; }
+  bool DecideOnRetry(sc::ErrorCode error);
+
+ private:
+  CompileMode mode_;
+  int32_t attemptsLeft_;
+};
+
+// Compiles token streams of KIVIL: from the statements to the IL compiler's own IR (il2ir), through its steps
+// (pipeline.cpp), and on to device code. One serves a client handle. Nothing is thrown by these two; they
+// return SCERR_NONE and the filled record, or what went wrong.
+class Compiler : public sc::CompilerBase {
+ public:
+  using sc::CompilerBase::CompilerBase;
+
+  sc::ErrorCode CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* record);
+  // Two shaders that run as one.
+  sc::ErrorCode MergeShaderPair(const _SC_SRCSHADER& first, const _SC_SRCSHADER& second, _SC_HWSHADER* record);
+
+ private:
+  void Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC_HWSHADER* record);
+};
+
+}  // namespace ilc
