@@ -30,7 +30,8 @@ class Compiler : public sc::CompilerBase {
 
   sc::ErrorCode CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* record);
   // Two shaders that run as one.
-  sc::ErrorCode MergeShaderPair(const _SC_SRCSHADER& first, const _SC_SRCSHADER& second, _SC_HWSHADER* record);
+  sc::ErrorCode MergeShaderPair(const _SC_SRCSHADER& first, const _SC_SRCSHADER& second,
+                                _SC_HWSHADER* record);
 
  private:
   void Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC_HWSHADER* record);

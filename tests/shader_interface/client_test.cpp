@@ -302,9 +302,9 @@ TEST(TokenStreams, ReportWhatIsWrong) {
   };
   const Shader good;
   for (uint32_t set = 0; set <= E_SC_INSTRUCTION_SET_QUOR; ++set)
-    EXPECT_EQ(compile(set, good), set == 0                              ? E_SC_UNKNOWN_CHIP
+    EXPECT_EQ(compile(set, good), set == 0                           ? E_SC_UNKNOWN_CHIP
                                   : set < E_SC_INSTRUCTION_SET_VESSA ? E_SC_UNSUPPORTED_INSTRUCTION
-                                                                        : E_SC_OK)
+                                                                     : E_SC_OK)
         << set;
   EXPECT_EQ(compile(11, Shader("il_cs_2_0\ncall 5\nendmain\nend\n")), E_SC_UNDEFINED_LABEL);
   EXPECT_EQ(compile(11, Shader("il_cs_2_0\niadd r0, r1, l3\nend\n")), E_SC_BAD_PROGRAM);
@@ -314,24 +314,6 @@ TEST(TokenStreams, ReportWhatIsWrong) {
   damaged.source.state = nullptr;
   EXPECT_EQ(compile(11, damaged), E_SC_NOT_INITIALIZED);
   EXPECT_EQ(sc.compileShader(nullptr, nullptr, nullptr), E_SC_NOT_INITIALIZED);
-}
-
-// A function may count on the loop around its call, though the client wants calls to stay calls.
-TEST(TokenStreams, AreCompiledAgainWithFunctionsInPlaceOfCalls) {
-  Shader shader(R"(il_cs_2_0
-dcl_num_thread_per_group 64
-dcl_raw_uav_id(0)
-defi i0, 4, 0, 1, 0
-loop i0
-  call 1
-endloop
-endmain
-func 1
-  mov r1, c3[aL]
-  uav_raw_store_id(0) mem.x, r0.x, r1.x
-ret
-end
-)");
 }
 
 }  // namespace

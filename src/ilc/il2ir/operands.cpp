@@ -243,7 +243,7 @@ Value Translator::IndexValue(const Index& index, int32_t offset) {
       base = Value(Register(RegSA, index.addressRegister)).Channel(index.component & 3);
       break;
     case Index::Base::Loop:
-      if (!flow.LoopIndex()) Fail(sc::SCERR_BAD_PROGRAM, "an index needs a loop that counts");
+      if (!flow.LoopIndex()) cfg->compiler->Error(sc::SCERR_NO_LOOP);
       base = Value(flow.LoopIndex()).Channel(0);
       break;
     case Index::Base::Register: {

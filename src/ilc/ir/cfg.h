@@ -35,7 +35,7 @@ struct ResourceInfo {
 struct ComputeInfo {
   int32_t groupSize[3] = {};  // 0: not declared in three dimensions ...
   int32_t flatGroupSize = 0;  // ... but as a number
-  int32_t gridSize[3] = {};    // in groups; 0: known only at run time
+  int32_t gridSize[3] = {};   // in groups; 0: known only at run time
   int32_t ldsBytes = 0;
   int32_t ldsBytesPerThread = 0;
   int32_t gdsBytes = 0;

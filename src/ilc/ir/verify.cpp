@@ -55,10 +55,17 @@ class Verifier {
     return block->IsSubrEntry() ? block->subroutine->callers : block->predecessors;
   }
 
+  // What chooses the way from a header on.
+  static const IRInst* Decider(const Block* block) {
+    if (block->IsIfHeader()) return block->ifRegion->condition;
+    if (block->IsLoopHeader()) return block->loop->start;
+    return block->Is(BlockKind::JumpTableHeader) ? block->table->inst : nullptr;
+  }
+
   void CheckInstructions(const Block* block) {
     for (const IRInst* inst : block->insts) {
       if (inst->block != block || !inst->IsAlive()) Say(block, ": doesn't own ", inst);
-      if (inst->Is(InstControl) && inst->Next()) Say(block, ": goes on behind ", inst);
+      if (inst == Decider(block) && inst->Next()) Say(block, ": goes on behind ", inst);
       if (inst->op() != IrPhi) continue;
       if (inst->Prev() && inst->Prev()->op() != IrPhi) Say(block, ": has before a phi ", inst->Prev());
       if (static_cast<uint32_t>(inst->NumInputs()) != WaysTo(block).size())
