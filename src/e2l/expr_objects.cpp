@@ -82,7 +82,10 @@ EValue E2lExpr::transObjectOperation(const an_expr_node* node) {
   if (op == eok_cast) return transAggregateCast(node);
   if (op == eok_assign) {
     const EValue object = transLvalue(operand);
-    transInto(operand->next, object);
+    if (node->operation.initializes && is_operation(operand->next, eok_call))
+      transCall(operand->next, &object);
+    else
+      transInto(operand->next, object);
     return object;
   }
   const EValue result = builder_.emitTemp(node->type);

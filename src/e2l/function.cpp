@@ -59,7 +59,9 @@ void E2lFunction::transFormal(const a_variable* parameter, llvm::Argument* argum
     storage = builder.emitTemp(parameter->type, llvm::Twine(name) + ".addr", parameter->alignment);
     builder.emitStore(argument, storage);
   } else {
-    storage = builder.objectAt(argument, parameter->type, argument->getParamAlign().valueOrOne());
+    storage = builder.objectAt(argument, parameter->type,
+                               argument->hasByValAttr() ? argument->getParamAlign().valueOrOne()
+                                                        : llvm::Align(alignment_of_type(parameter->type)));
     if (isKernel && settings.kiv_opencl_enable_kernelstructabi) {
       const EValue given =
           std::exchange(storage, builder.emitTemp(parameter->type, llvm::Twine(name) + ".copy"));
@@ -85,6 +87,7 @@ void E2lFunction::declareLocals(const a_scope* scope) {
 }
 
 EValue E2lFunction::getLocal(const a_variable* variable) {
+  if (variable->is_function_result) return returnSlot_;
   EValue& storage = locals_[variable];
   if (!storage.address)
     storage =

@@ -74,9 +74,11 @@ llvm::AttributeList E2lModule::getFunctionABIAttribute(const a_type* routineType
     hidden.addStructRetAttr(types.translate(returnType)).addAttribute(Attribute::NoAlias);
     parameters.push_back(llvm::AttributeSet::get(context, hidden));
   }
+  if (f_skip_typerefs(routineType)->object_type) parameters.emplace_back();
   for (const a_param_type* parameter : each(routine_type_info(routineType)->param_type_list)) {
     llvm::AttrBuilder attributes(context);
-    if (!getParamTypeABI(parameter->type) && !is_incomplete_type(parameter->type))
+    const bool isCopied = isKernel || !isPassedByAddress(parameter->type);
+    if (isCopied && !getParamTypeABI(parameter->type) && !is_incomplete_type(parameter->type))
       attributes.addByValAttr(types.translate(parameter->type))
           .addAlignmentAttr(alignment_of_type(parameter->type));
     addExtension(attributes, parameter->type);

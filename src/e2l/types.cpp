@@ -58,6 +58,9 @@ llvm::Type* E2lType::transNewType(const a_type* type) {
       return llvm::ArrayType::get(transTypeRecursive(type->element_type), type->number_of_elements);
     case tk_vector:
       return llvm::FixedVectorType::get(transTypeRecursive(type->element_type), type->number_of_elements);
+    case tk_ptr_to_member:
+      if (is_function_type(type->type_pointed_to)) cannotTranslate("a pointer to a member function");
+      return llvm::Type::getIntNTy(context_, type->size * targ_char_bit);
     case tk_struct:
     case tk_union:
       return declareStructUnionType(type);
@@ -89,6 +92,8 @@ llvm::Type* E2lType::transRoutineType(const a_type* type) {
     parameters.push_back(result->getPointerTo());
     result = llvm::Type::getVoidTy(context_);
   }
+  if (const a_type* object = type->object_type)
+    parameters.push_back(transTypeRecursive(object)->getPointerTo(getAddrSpaceId(object)));
   const a_routine_type_supplement* info = routine_type_info(type);
   for (const a_param_type* parameter : each(info->param_type_list)) {
     llvm::Type* translated = transTypeRecursive(parameter->type);

@@ -42,6 +42,16 @@ struct a_function_supplement {
   a_template_instance* instance = nullptr;
 };
 
+// Null for a function that has none.
+inline const a_function_supplement* function_supplement(const a_routine* routine) {
+  const a_symbol* symbol = routine->source_corresp.symbol;
+  return symbol && symbol->kind == sk_routine ? symbol->function : nullptr;
+}
+inline a_special_function_kind special_kind_of(const a_routine* routine) {
+  const a_function_supplement* supplement = function_supplement(routine);
+  return supplement ? supplement->special_kind : sfk_none;
+}
+
 inline bool is_nonstatic_member_function(const a_symbol* symbol) {
   return symbol->kind == sk_routine && symbol->function && symbol->member_of &&
          symbol->member_of->kind == sck_class_struct_union && !symbol->function->is_static_member;

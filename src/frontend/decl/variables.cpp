@@ -158,6 +158,15 @@ void check_complete_type(a_decl_parse_state& state, bool has_initializer) {
   state.type = error_type();
 }
 
+// The attribute's function is called with the variable's address where its life ends.
+void begin_life_with_cleanup(a_variable* variable, a_source_position position) {
+  a_dynamic_init* life = alloc_dynamic_init(dik_none);
+  life->variable = variable;
+  life->object = alloc_record<an_object_init>();
+  life->object->destructor = variable->cleanup_routine;
+  add_statement_at_stmt_pos(stmk_init, position)->dynamic_init = life;
+}
+
 }  // namespace
 
 void decl_variable(a_decl_parse_state& state, bool has_initializer) {
@@ -196,6 +205,7 @@ void declare_variable_declarator(a_decl_parse_state& state) {
   }
   if (has_initializer || moved_to != as_none || has_static_storage(variable))
     mark_variable_value_set(state.symbol);
+  if (variable->cleanup_routine) begin_life_with_cleanup(variable, state.locator.position);
 }
 
 }  // namespace fe

@@ -78,8 +78,8 @@ void fe_wrapup() {
   oclMetaInstance->cookName(il_header.primary_scope);
   wrapup_file_scope();
   if (total_errors || settings.suppress_il_lowering) return;
-  lower_file_scope();
   lower_names();
+  lower_file_scope();
   set_needed_flags_at_end_of_file_scope();
   if (settings.remove_unneeded_entities) eliminate_unneeded_il_entries();
 }

@@ -107,6 +107,7 @@ struct a_variable {
   bool superseded_external = false;
   bool lowering_generated = false;
   bool is_compound_literal = false;
+  bool is_function_result = false;  // it lies where the caller wants the result
 
   // What attributes say.
   const char* asm_name = nullptr;
@@ -164,7 +165,8 @@ struct a_namespace {
   a_using_directive* using_directives = nullptr;
 };
 
-// What a constructor does before its body, in the order in which that happens.
+// What a constructor does before its body, in the order in which that happens. In a destructor, these are the
+// bases and members that it destroys behind its body: each initializer only has a destructor.
 struct a_constructor_init {
   a_constructor_init* next = nullptr;
   a_base_class* base_class = nullptr;

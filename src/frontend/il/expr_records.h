@@ -97,6 +97,8 @@ struct an_expr_node {
     bool is_gnu_two_operand_question_mark = false;
     bool pointer_operand_is_second = false;
     bool is_virtual_call = false;
+    bool initializes =
+        false;  // an assignment to an object without a value, where a call may build its result
   } operation;
 
   union {

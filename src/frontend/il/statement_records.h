@@ -89,7 +89,6 @@ struct a_statement {
     a_switch_stmt_descr* switch_descr;      // stmk_switch
     a_block* block;                         // stmk_block
     a_switch_case_entry* case_entry;        // stmk_switch_case
-    a_dynamic_init* newest_object;          // stmk_goto, stmk_label, stmk_return: of those that live there
     a_handler* handlers;                    // stmk_try_block
   };
 };
@@ -106,17 +105,21 @@ enum a_dynamic_init_kind : uint8_t {
 
 // What the initialisation of an object needs if its class has constructors or a destructor.
 //
-// The objects that live at a point of a function are a chain: each leads to the one made before it. A jump
-// and a label note the newest object of their place, and a jump destroys what lies between the two.
-// Temporaries stand in the chain like variables; the end of their full expression destroys them.
+// For an array, constructor and destructor are called for each element. An array that is copied is its
+// constructor's first argument, and gives an element to each call.
 struct an_object_init {
-  a_dynamic_init* earlier_object = nullptr;  // null for the first of the function
-  a_routine* constructor = nullptr;          // of dik_constructor; for an array, called for each element
-  an_expr_node* arguments = nullptr;         // without `this`
-  a_routine* destructor = nullptr;           // null if nothing happens at the end of the object's life
-  bool value_initialization = false;         // the object is filled with zeros first
-  bool lives_as_long_as_reference = false;   // a temporary that a reference is bound to
-  bool is_returned = false;                  // the variable is the function's result: the caller destroys it
+  a_routine* constructor = nullptr;         // of dik_constructor
+  an_expr_node* arguments = nullptr;        // without `this`
+  a_routine* destructor = nullptr;          // null if nothing happens at the end of the object's life
+  bool value_initialization = false;        // the object is filled with zeros first
+  bool lives_as_long_as_reference = false;  // a temporary that a reference is bound to
+  bool is_returned = false;                 // the variable is the function's result: the caller destroys it
+
+  // Lowering's own; see objects.h.
+  a_dynamic_init* earlier_object = nullptr;  // that lives when this one is made
+  size_t depth = 0;                          // the number of objects from the first to this one
+  an_expr_node* place = nullptr;             // of what is no variable
+  a_variable* is_constructed = nullptr;      // a flag, if the object may not exist
 };
 
 struct a_dynamic_init {

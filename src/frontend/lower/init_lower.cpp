@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "frontend/driver/settings.h"
 #include "frontend/expr/vector_selector.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -13,23 +14,26 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lower/complex.h"
+#include "frontend/lower/construction.h"
+#include "frontend/lower/inline_copy.h"
+#include "frontend/lower/objects.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
 
-// Where a member lies in the variable that is initialized.
+// Where a member lies in the object that is initialized.
 struct an_init_pos_descr {
-  const an_init_pos_descr* parent;  // null: the variable itself
-  a_variable* variable;
+  const an_init_pos_descr* parent;  // null: the object itself
+  an_expr_node* object;
   a_field* field = nullptr;
   a_targ_size_t index = 0;
 };
 
 an_expr_node* make_init_entity_lvalue(const an_init_pos_descr& position) {
   check_stack();
-  if (!position.parent) return var_lvalue_expr(position.variable);
+  if (!position.parent) return copy_expr_tree(position.object);
   an_expr_node* parent = make_init_entity_lvalue(*position.parent);
   if (position.field) return field_lvalue_selection_expr(parent, position.field);
   return array_element_lvalue_expr(parent, position.index);
@@ -82,8 +86,8 @@ void extract_dynamic_members(a_constant& value, const an_init_pos_descr& positio
                              an_assignment_list& assignments) {
   check_stack();
   if (value.kind == ck_dynamic_init) {
-    assignments.push_back(
-        make_assignment_expr(make_init_entity_lvalue(position), value.dynamic_init->expression));
+    if (an_expr_node* step = initialization_of(make_init_entity_lvalue(position), *value.dynamic_init))
+      assignments.push_back(step);
     a_constant* next = value.next;
     value = *zero_of(value.type);
     value.next = next;
@@ -92,7 +96,7 @@ void extract_dynamic_members(a_constant& value, const an_init_pos_descr& positio
   if (value.kind != ck_aggregate) return;
   if (is_vector_type(value.type)) return extract_dynamic_lanes(value, position, assignments);
 
-  an_init_pos_descr inner{&position, position.variable,
+  an_init_pos_descr inner{&position, position.object,
                           next_initializable_field(f_skip_typerefs(value.type)->field_list)};
   for (a_constant* member : each(value.first_constant)) {
     if (member->kind == ck_designator) {
@@ -106,11 +110,11 @@ void extract_dynamic_members(a_constant& value, const an_init_pos_descr& positio
 }
 
 // Makes a dik_constant of a dik_nonconstant_aggregate, and returns what is left to do after it.
-an_assignment_list lower_dynamic_init(a_dynamic_init& init) {
+an_assignment_list lower_dynamic_init(an_expr_node* target, a_dynamic_init& init) {
   an_assignment_list assignments;
   if (init.kind != dik_nonconstant_aggregate) return assignments;
   if (init.expression) assignments.push_back(init.expression);
-  extract_dynamic_members(*init.constant, {nullptr, init.variable}, assignments);
+  extract_dynamic_members(*init.constant, {nullptr, target}, assignments);
   init.kind = dik_constant;
   init.expression = nullptr;
   return assignments;
@@ -120,11 +124,41 @@ an_expr_node* initial_value(const a_dynamic_init& init) {
   return init.kind == dik_expression ? init.expression : alloc_node_for_allocated_constant(init.constant);
 }
 
+// Whether C has no such initialization.
+bool concerns_object(const a_dynamic_init& init, const a_type* type) {
+  return init.object || (is_cplusplus() && is_class_struct_union_type(type) && init.kind == dik_expression);
+}
+
+// The variable's own life begins when the temporaries are gone.
+void lower_object_statement(a_statement* statement, a_dynamic_init* kept) {
+  a_dynamic_init* init = statement->dynamic_init;
+  an_expr_node* object = init->variable ? var_lvalue_expr(init->variable) : init->object->place;
+  an_expr_node* construction = initialization_of(object, *init);
+  set_statement_kind(statement, construction ? stmk_expr : stmk_empty);
+  if (construction) {
+    set_expr_result_not_used(construction);
+    end_full_expression(construction, kept);
+    statement->expr = construction;
+  }
+  begin_object_life(init);
+}
+
 }  // namespace
 
-void lower_init_statement(a_statement* statement) {
-  if (statement->dynamic_init->kind != dik_nonconstant_aggregate) return;
-  const an_assignment_list assignments = lower_dynamic_init(*statement->dynamic_init);
+an_expr_node* aggregate_initialization(an_expr_node* target, a_dynamic_init& init) {
+  const an_assignment_list assignments = lower_dynamic_init(target, init);
+  an_expr_sequence steps;
+  steps.add(make_assignment_expr(copy_expr_tree(target), initial_value(init)));
+  for (an_expr_node* assignment : assignments) steps.add(assignment);
+  return steps.yield(discarded(nullptr));
+}
+
+void lower_init_statement(a_statement* statement, a_dynamic_init* kept) {
+  a_dynamic_init& init = *statement->dynamic_init;
+  if (!init.variable || concerns_object(init, init.variable->type) || newest_living_object != kept)
+    return lower_object_statement(statement, kept);
+  if (init.kind != dik_nonconstant_aggregate) return;
+  const an_assignment_list assignments = lower_dynamic_init(var_lvalue_expr(init.variable), init);
   a_statement* last = change_statement_into_block(statement);
   for (an_expr_node* assignment : assignments) {
     last = last->next = alloc_expr_statement(assignment);
@@ -132,8 +166,21 @@ void lower_init_statement(a_statement* statement) {
   }
 }
 
+// A temporary object lives to the end of the full expression, or as long as a reference to it.
+static void lower_temporary_object(an_expr_node* node) {
+  a_dynamic_init* init = node->dynamic_init;
+  init->variable = make_lowered_temporary(rvalue_type(node->type));
+  an_expr_sequence steps;
+  if (an_expr_node* construction = initialization_of(var_lvalue_expr(init->variable), *init))
+    steps.add(construction);
+  if (an_expr_node* note = begin_object_life(init)) steps.add(note);
+  overwrite_node(
+      node, steps.yield(node->is_lvalue ? var_lvalue_expr(init->variable) : var_rvalue_expr(init->variable)));
+}
+
 void lower_temp_init(an_expr_node* node) {
   a_dynamic_init& init = *node->dynamic_init;
+  if (concerns_object(init, node->type)) return lower_temporary_object(node);
   const bool is_object = node->is_lvalue || is_array_type(node->type);
   if (!is_object && !init.is_reused_value && init.kind != dik_nonconstant_aggregate) {
     return overwrite_node(node, initial_value(init));
@@ -142,7 +189,7 @@ void lower_temp_init(an_expr_node* node) {
   init.variable =
       is_object ? make_lowered_temporary(node->type) : make_local_temporary(rvalue_type(node->type));
   init.variable->is_compound_literal = is_object && init.is_compound_literal;
-  const an_assignment_list assignments = lower_dynamic_init(init);
+  const an_assignment_list assignments = lower_dynamic_init(var_lvalue_expr(init.variable), init);
 
   an_expr_sequence steps;
   steps.add(make_assignment_expr(var_lvalue_expr(init.variable), initial_value(init)));

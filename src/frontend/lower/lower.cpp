@@ -3,6 +3,7 @@
 
 #include <vector>
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
@@ -11,9 +12,12 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/walk.h"
 #include "frontend/lower/complex.h"
+#include "frontend/lower/construction.h"
+#include "frontend/lower/cxx_operators.h"
 #include "frontend/lower/init_lower.h"
 #include "frontend/lower/inline.h"
 #include "frontend/lower/lower_operators.h"
+#include "frontend/lower/objects.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/types/predicates.h"
 
@@ -32,6 +36,11 @@ bool is_cast_to_void(const an_expr_node* node) {
 
 class a_c99_lowering final : public an_il_walker {
  public:
+  explicit a_c99_lowering(const a_scope* body = nullptr)
+      : constructed_(body && is_cplusplus_ && special_kind_of(body->routine) == sfk_constructor
+                         ? body->parameters
+                         : nullptr) {}
+
   void lower_static_initializers(const a_scope* scope) {
     check_stack();
     for (const a_variable* variable : each(scope->variables)) {
@@ -42,14 +51,23 @@ class a_c99_lowering final : public an_il_walker {
   }
 
  private:
+  // The newest objects where a statement and its latest full expression began.
+  struct an_open_statement {
+    const a_statement* statement;
+    a_dynamic_init* newest_object;
+    a_dynamic_init* newest_before_expr;
+  };
+
   bool enter_statement(a_statement* statement) override {
-    open_statements_.push_back(statement);
+    open_statements_.push_back({statement, newest_living_object, newest_living_object});
     code_pos_for_lowering = statement->position;
     begin_statement_temporaries();
     if (is_whole_statement(statement->expr) && is_cast_to_void(statement->expr)) {
       overwrite_node(statement->expr, statement->expr->operands);
     }
-    if (statement->kind == stmk_init) lower_overridden_initializers(statement->dynamic_init);
+    if (statement->kind == stmk_init) enter_initialization(statement->dynamic_init);
+    if (statement->kind == stmk_return && statement->dynamic_init)
+      enter_initialization(statement->dynamic_init);
     return true;
   }
 
@@ -58,24 +76,81 @@ class a_c99_lowering final : public an_il_walker {
     if (has_condition(statement)) {
       normalize_boolean_controlling_expr(statement->expr);
     } else if (statement->kind == stmk_init) {
-      lower_init_statement(statement);
+      lower_init_statement(statement, open_statements_.back().newest_object);
     } else if (settings.inlining_enabled && is_whole_statement(statement->expr) &&
                is_operation(statement->expr, eok_call)) {
       do_inlining_of_call(statement->expr, statement);
     }
     release_reusable_temporaries();
+    lower_jump(statement);
+    a_dynamic_init* const kept = open_statements_.back().newest_object;
     open_statements_.pop_back();
-    if (!open_statements_.empty()) code_pos_for_lowering = open_statements_.back()->position;
+    if (newest_living_object != kept) end_scope(statement, kept);
+    if (open_statements_.empty()) return;
+    code_pos_for_lowering = open_statements_.back().statement->position;
+    open_statements_.back().newest_before_expr = newest_living_object;
+  }
+
+  void lower_jump(a_statement* statement) {
+    if (statement->kind == stmk_label) note_label(statement->label);
+    if (statement->kind == stmk_goto) lower_goto(statement);
+    if (statement->kind != stmk_return) return;
+    if (constructed_) statement->expr = var_rvalue_expr(constructed_);
+    lower_return(statement, open_statements_.back().newest_object);
+  }
+
+  // The objects of a block die at its end, and those that a `for` declares behind the loop.
+  static void end_scope(a_statement* statement, a_dynamic_init* kept) {
+    if (statement->kind == stmk_for) {
+      change_statement_into_block(statement)->next = alloc_expr_statement(end_object_lives_down_to(kept));
+    } else if (statement->kind == stmk_block && statement->block->assoc_scope) {
+      end_block(statement, kept);
+    }
+  }
+
+  // The last statement of a statement expression may be its value.
+  static void end_block(a_statement* block, a_dynamic_init* kept) {
+    a_statement* last = block->statements;
+    while (last->next) last = last->next;
+    const bool is_value =
+        block->block->is_statement_expression && last->kind == stmk_expr && !is_void_type(last->expr->type);
+    if (is_value) return end_full_expression(last->expr, kept);
+    an_expr_node* calls = end_object_lives_down_to(kept);
+    if (last->kind != stmk_goto && last->kind != stmk_return) last->next = alloc_expr_statement(calls);
   }
 
   bool enter_expr(an_expr_node* node) override {
     if (node->kind == enk_constant) lower_complex_constant_expr(node);
-    if (node->kind == enk_temp_init) lower_overridden_initializers(node->dynamic_init);
+    if (node->kind == enk_temp_init) enter_initialization(node->dynamic_init);
+    if (is_cplusplus_ && is_conditional(node)) return traverse_conditional(node), false;
     if (node->kind == enk_statement) ++statement_expression_depth_;
     return true;
   }
 
   void leave_expr(an_expr_node* node) override {
+    lower_node(node);
+    if (is_cplusplus_ && is_full_expression(node))
+      end_full_expression(node, open_statements_.back().newest_before_expr);
+  }
+
+  bool is_full_expression(const an_expr_node* node) const {
+    if (open_statements_.empty()) return false;
+    const a_statement* statement = open_statements_.back().statement;
+    if (statement->kind == stmk_return) return false;
+    return node == statement->expr || (statement->kind == stmk_for && node == statement->for_loop->increment);
+  }
+
+  static bool is_conditional(const an_expr_node* node) {
+    return is_operation(node, eok_question) || is_operation(node, eok_land) || is_operation(node, eok_lor);
+  }
+
+  void traverse_conditional(an_expr_node* node) {
+    traverse(node->operands);
+    const a_conditional_operand conditional;
+    for (an_expr_node* operand : each(node->operands->next)) traverse(operand);
+  }
+
+  void lower_node(an_expr_node* node) {
     switch (node->kind) {
       case enk_operation:
         return lower_operation(node);
@@ -100,22 +175,26 @@ class a_c99_lowering final : public an_il_walker {
   }
 
   void lower_operation(an_expr_node* node) {
+    if (is_cplusplus_) lower_cplusplus_operator(node);
     const bool is_call = node->operation.kind == eok_call;
     lower_c99_operator(node);
     if (is_call && settings.inlining_enabled && !is_whole_statement(node)) do_inlining_of_call(node, nullptr);
   }
 
-  void lower_overridden_initializers(const a_dynamic_init* init) {
+  void enter_initialization(a_dynamic_init* init) {
+    if (is_cplusplus_) skip_temporary(*init);
     if (init->kind == dik_nonconstant_aggregate) traverse(init->expression);
   }
 
   // In a statement expression, a statement may be there for its value.
   bool is_whole_statement(const an_expr_node* node) const {
-    const a_statement* statement = open_statements_.back();
+    const a_statement* statement = open_statements_.back().statement;
     return statement->kind == stmk_expr && statement->expr == node && statement_expression_depth_ == 0;
   }
 
-  std::vector<const a_statement*> open_statements_;
+  const bool is_cplusplus_ = is_cplusplus();
+  a_variable* const constructed_;  // the `this` of a constructor, which returns it
+  std::vector<an_open_statement> open_statements_;
   int statement_expression_depth_ = 0;
 };
 
@@ -133,9 +212,11 @@ void lower_function_body(a_scope* body) {
   if (total_errors != 0 || settings.suppress_il_lowering) return;
   const a_debug_trace trace(1, "lower_function_body");
   const a_scoped_value underway(il_lowering_underway, true);
-  a_c99_lowering lowering;
+  if (is_cplusplus()) place_member_initializations(body);
+  a_c99_lowering lowering(body);
   lowering.lower_static_initializers(body);
   lowering.traverse(body->assoc_block);
+  finish_jumps(body);
   forget_reusable_temporaries();
   if (settings.inlining_enabled && body->routine->is_inline) set_up_routine_for_inlining(body);
 }
@@ -143,6 +224,7 @@ void lower_function_body(a_scope* body) {
 void lower_file_scope() {
   const a_debug_trace trace(1, "lower_file_scope");
   const a_scoped_value underway(il_lowering_underway, true);
+  if (is_cplusplus()) complete_special_member_signatures();
   a_c99_lowering().lower_static_initializers(il_header.primary_scope);
   for (a_variable* variable : each(il_header.primary_scope->variables)) force_definition(variable);
   if (settings.inlining_enabled) mark_inlined_routines_as_unreferenced();

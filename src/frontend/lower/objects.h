@@ -1,12 +1,13 @@
 // The lives of objects that have a destructor.
 //
-// The parser chains the variables of a function: `earlier_object` of an initialisation leads to the one whose
-// object was alive when it began, and a goto, a label and a return note the newest object of their place
-// (`newest_object`). Lowering walks a body with the same chain, and adds the temporaries in the order in
-// which they are constructed.
+// Lowering walks a function in the order of the source and keeps the objects that live at the current point
+// as a chain: variables, temporaries, and in a destructor the members that it destroys at its end. The end of
+// a block, or of a full expression, destroys what is newer than its begin.
 //
-// An exit from a block, a jump or the end of a full expression destroys what is newer than a given object.
-// Exits with the same goal share their calls.
+// A jump also destroys what its goal hasn't got. That code stands behind the function's body, once for each
+// object and goal: it destroys the object, and goes on with the one made before it. So a thousand returns
+// past a thousand objects need a thousand calls. Where a jump's label lies is only known at the end, so the
+// jumps wait until then.
 #pragma once
 
 #include "frontend/lower/lower.h"
@@ -16,16 +17,35 @@ namespace fe {
 // The newest object at the point that is being lowered.
 inline thread_local a_dynamic_init* newest_living_object = nullptr;
 
-// Appends the object to the chain, from its construction on.
-void begin_object_life(a_dynamic_init* object);
+// Appends the object to the chain, once it is constructed. In an operand that isn't always evaluated, the
+// returned step, which notes that the object exists, comes behind its construction; else it is null.
+an_expr_node* begin_object_life(a_dynamic_init* object);
 
-// The calls that destroy the objects newer than `kept`, the newest first; null if there is nothing to do. The
-// chain stays as it is.
-an_expr_node* destroy_objects_down_to(const a_dynamic_init* kept);
-// The same, and the objects leave the chain.
+// Brackets such an operand.
+class a_conditional_operand {
+ public:
+  a_conditional_operand() { ++depth; }
+  ~a_conditional_operand() { --depth; }
+  a_conditional_operand(const a_conditional_operand&) = delete;
+  a_conditional_operand& operator=(const a_conditional_operand&) = delete;
+
+  static inline thread_local int depth = 0;
+};
+
+// The calls that destroy the objects newer than `kept`, the newest first, which leave the chain; null if
+// there is nothing to do.
 an_expr_node* end_object_lives_down_to(a_dynamic_init* kept);
 
-// The newest object that two points of a function have in common; a jump destroys what is newer at its start.
-a_dynamic_init* common_object(a_dynamic_init* from, a_dynamic_init* to);
+// The same at the end of a full expression, whose value is saved. Temporaries that a reference is bound to
+// live on.
+void end_full_expression(an_expr_node* expr, a_dynamic_init* kept);
+
+// What a function has of jumps.
+void note_label(const a_label* label);
+void lower_goto(a_statement* statement);
+// `kept` is the newest object at the beginning of the statement.
+void lower_return(a_statement* statement, a_dynamic_init* kept);
+// For the end of the body: places the code that the jumps go through.
+void finish_jumps(a_scope* body);
 
 }  // namespace fe

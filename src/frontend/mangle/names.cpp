@@ -49,18 +49,8 @@ const a_source_correspondence& entity_of(const a_scope* scope) {
                                       : scope->assoc_type->source_corresp;
 }
 
-const a_function_supplement* supplement_of(const a_routine* routine) {
-  const a_symbol* symbol = routine->source_corresp.symbol;
-  return symbol && symbol->kind == sk_routine ? symbol->function : nullptr;
-}
-
-a_special_function_kind special_kind_of(const a_routine* routine) {
-  const a_function_supplement* supplement = supplement_of(routine);
-  return supplement ? supplement->special_kind : sfk_none;
-}
-
 const a_template_instance* instance_of(const a_routine* routine) {
-  const a_function_supplement* supplement = supplement_of(routine);
+  const a_function_supplement* supplement = function_supplement(routine);
   return supplement ? supplement->instance : nullptr;
 }
 

@@ -1,0 +1,246 @@
+// Constructors and destructors are functions that take the object's address first. A lowered constructor
+// returns that address, and a lowered destructor takes an `int` behind it.
+#include "frontend/lower/construction.h"
+
+#include "frontend/classes/object_spaces.h"
+#include "frontend/driver/settings.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lower/init_lower.h"
+#include "frontend/lower/temporaries.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+// What a destructor is told: the object is complete, and its storage stays.
+constexpr an_integer_value complete_object = 2;
+
+an_expr_node* size_constant(a_targ_size_t value) {
+  return node_for_integer_constant(value, targ_size_t_int_kind);
+}
+
+an_expr_node* discarded_value(an_expr_node* expr) { return add_cast_if_necessary(expr, void_type()); }
+
+// ---- arrays ----
+
+a_targ_size_t innermost_elements_in(const a_type* array) {
+  return size_of_type(array) / std::max<a_targ_size_t>(size_of_type(skip_array_types(array)), 1);
+}
+
+// The first innermost element of an array, whatever its dimensions.
+an_expr_node* first_element_address(an_expr_node* array) {
+  a_type* element = f_make_qualified_type(skip_array_types(array->type), f_get_type_qualifiers(array->type));
+  return add_cast(add_address_of_to_node(copy_expr_tree(array)), make_pointer_type(element));
+}
+
+an_expr_node* element_at(an_expr_node* first, a_variable* index) {
+  return make_lvalue_operator_node(eok_subscript, type_pointed_to(first->type),
+                                   chain({first, var_rvalue_expr(index)}));
+}
+
+a_statement* step_statement(a_variable* index, an_expr_operator_kind op) {
+  an_expr_node* next = make_operator_node(op, index->type, chain({var_rvalue_expr(index), size_constant(1)}));
+  return alloc_expr_statement(make_assignment_expr(var_lvalue_expr(index), next));
+}
+
+a_statement* block_of(std::initializer_list<a_statement*> statements) {
+  a_statement* block = alloc_statement(stmk_block);
+  a_statement** link = &block->statements;
+  for (a_statement* statement : statements) {
+    statement->position = statement->end_position = code_pos_for_lowering;
+    *link = statement;
+    link = &statement->next;
+  }
+  return block;
+}
+
+// ({ i = 0; while (i != count) { step; i = i + 1; } }), or from the last element to the first.
+an_expr_node* loop_over_elements(a_variable* index, a_targ_size_t count, bool backwards, an_expr_node* step) {
+  innermost_function_scope->routine->contains_statement_expression = true;
+  a_statement* first = alloc_expr_statement(
+      make_assignment_expr(var_lvalue_expr(index), size_constant(backwards ? count : 0)));
+  a_statement* loop = alloc_statement(stmk_while);
+  loop->expr = make_operator_node(eok_ne, integer_type(ik_int),
+                                  chain({var_rvalue_expr(index), size_constant(backwards ? 0 : count)}));
+  a_statement* work = alloc_expr_statement(step);
+  loop->loop_statement = backwards ? block_of({step_statement(index, eok_subtract), work})
+                                   : block_of({work, step_statement(index, eok_add)});
+  an_expr_node* result = alloc_expr_node(enk_statement);
+  result->type = void_type();
+  result->statement = block_of({first, loop});
+  result->statement->block->is_statement_expression = true;
+  return result;
+}
+
+// ---- construction ----
+
+an_expr_node* zero_of(a_type* type) {
+  a_constant zero;
+  make_zero_of_proper_type(rvalue_type(type), zero);
+  return alloc_node_for_constant(zero);
+}
+
+an_expr_node* constructor_call(an_expr_node* target, a_routine* constructor, an_expr_node* arguments) {
+  an_expr_node* callee = function_rvalue_expr(constructor);
+  callee->next = add_address_of_to_node(copy_expr_tree(target));
+  callee->next->next = arguments;
+  return make_operator_node(eok_call, void_type(), callee);
+}
+
+// An array that is copied gives an element to each of the new array's elements.
+an_expr_node* arguments_for_element(an_expr_node* arguments, const an_expr_node* array, a_variable* index) {
+  const bool is_copy = arguments && is_array_type(arguments->type) &&
+                       f_identical_types(arguments->type, array->type, TCF_IGNORE_QUALIFIERS);
+  if (!is_copy) return arguments;
+  an_expr_node* element = element_at(first_element_address(arguments), index);
+  an_expr_node* address = add_address_of_to_node(element);
+  address->next = arguments->next;
+  return address;
+}
+
+an_expr_node* construction(an_expr_node* target, const an_object_init& object) {
+  if (!is_array_type(target->type)) return constructor_call(target, object.constructor, object.arguments);
+  a_variable* index = make_lowered_temporary(integer_type(targ_size_t_int_kind));
+  an_expr_node* element = element_at(first_element_address(target), index);
+  return loop_over_elements(
+      index, innermost_elements_in(target->type), false,
+      constructor_call(element, object.constructor, arguments_for_element(object.arguments, target, index)));
+}
+
+// An object that a function returns is built in its place, as a copy of the bits would move it.
+an_expr_node* assignment_to_new(an_expr_node* target, an_expr_node* value) {
+  if (is_class_struct_union_type(target->type) && is_cplusplus()) {
+    if (is_operation(value, eok_question)) {
+      an_expr_node* condition = value->operands;
+      an_expr_node* if_false = condition->next->next;
+      an_expr_node* if_true = condition->next;
+      return make_operator_node(
+          eok_question, void_type(),
+          chain({condition, discarded_value(assignment_to_new(copy_expr_tree(target), if_true)),
+                 discarded_value(assignment_to_new(target, if_false))}));
+    }
+    if (is_operation(value, eok_comma)) {
+      an_expr_node* last = value->operands->next;
+      return make_comma_node(value->operands, assignment_to_new(target, last));
+    }
+  }
+  an_expr_node* assignment = make_assignment_expr(target, value);
+  assignment->operation.initializes = is_cplusplus();
+  return assignment;
+}
+
+an_expr_node* value_of_object(an_expr_node* object) {
+  an_expr_node* value = copy_node(object);
+  value->is_lvalue = false;
+  value->type = rvalue_type(value->type);
+  return value;
+}
+
+an_expr_node* initial_assignment(an_expr_node* target, a_dynamic_init& init) {
+  switch (init.kind) {
+    case dik_none:
+      return nullptr;
+    case dik_zero:
+      return assignment_to_new(target, zero_of(target->type));
+    case dik_constant:
+      return assignment_to_new(target, alloc_node_for_allocated_constant(init.constant));
+    case dik_expression:
+      return assignment_to_new(target, init.expression);
+    case dik_nonconstant_aggregate:
+      return aggregate_initialization(target, init);
+    case dik_constructor:
+      return construction(target, *init.object);
+    case dik_bitwise_copy:
+      return assignment_to_new(target, value_of_object(init.expression));
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+an_expr_node* initialization_of(an_expr_node* target, a_dynamic_init& init) {
+  an_expr_node* rest = initial_assignment(copy_expr_tree(target), init);
+  if (!init.object || !init.object->value_initialization) return rest;
+  an_expr_node* zeroing = assignment_to_new(copy_expr_tree(target), zero_of(target->type));
+  return rest ? make_comma_node(zeroing, rest) : zeroing;
+}
+
+an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor) {
+  if (is_array_type(target->type) && f_skip_typerefs(destructor->type)->object_type) {
+    a_variable* index = make_lowered_temporary(integer_type(targ_size_t_int_kind));
+    return loop_over_elements(index, innermost_elements_in(target->type), true,
+                              destruction_of(element_at(first_element_address(target), index), destructor));
+  }
+  an_expr_node* callee = function_rvalue_expr(destructor);
+  callee->next = add_address_of_to_node(copy_expr_tree(target));
+  if (special_kind_of(destructor) == sfk_destructor)
+    callee->next->next = node_for_integer_constant(complete_object, ik_int);
+  return make_operator_node(eok_call, void_type(), callee);
+}
+
+an_expr_node* object_of_value(an_expr_node* value) {
+  if (value->is_lvalue) return value;
+  if (value->kind == enk_variable) return var_lvalue_expr(value->variable);
+  if (is_operation(value, eok_comma))
+    return make_comma_node(value->operands, object_of_value(value->operands->next));
+  a_variable* temporary = make_lowered_temporary(rvalue_type(value->type));
+  return make_comma_node(assignment_to_new(var_lvalue_expr(temporary), value), var_lvalue_expr(temporary));
+}
+
+void place_member_initializations(a_scope* body) {
+  a_statement** link = &body->assoc_block->statements;
+  for (const a_constructor_init* member : each(body->constructor_inits)) {
+    a_dynamic_init* init = member->initializer;
+    if (!init->object) init->object = alloc_record<an_object_init>();
+    an_expr_node* self = var_rvalue_expr(body->parameters);
+    init->object->place =
+        field_lvalue_selection_expr(self, member->field ? member->field : member->base_class->field);
+    a_statement* statement = alloc_statement(stmk_init);
+    statement->dynamic_init = init;
+    statement->position = statement->end_position = member->position;
+    statement->next = *link;
+    *link = statement;
+    link = &statement->next;
+  }
+}
+
+void complete_special_member_signatures() {
+  for (a_routine* routine : each(il_header.primary_scope->routines)) {
+    const a_special_function_kind kind = special_kind_of(routine);
+    a_type* type = f_skip_typerefs(routine->type);
+    if (kind == sfk_constructor) type->return_type = make_pointer_type(type->object_type);
+    if (kind != sfk_destructor) continue;
+    add_param_type(type, integer_type(ik_int));
+    if (!routine->assoc_scope) continue;
+    a_variable* parameter = alloc_variable(sc_auto);
+    parameter->type = integer_type(ik_int);
+    parameter->is_parameter = true;
+    add_to_parameters_list(parameter, routine->assoc_scope);
+  }
+}
+
+void skip_temporary(a_dynamic_init& init) {
+  while (init.kind == dik_expression && init.expression->kind == enk_temp_init &&
+         !init.expression->is_lvalue) {
+    const a_dynamic_init& inner = *init.expression->dynamic_init;
+    if (!inner.object || inner.is_reused_value) return;
+    an_object_init* object = init.object ? init.object : alloc_record<an_object_init>();
+    object->constructor = inner.object->constructor;
+    object->arguments = inner.object->arguments;
+    object->value_initialization = inner.object->value_initialization;
+    init.object = object;
+    init.kind = inner.kind;
+    init.constant = inner.constant;
+    init.expression = inner.expression;
+  }
+}
+
+}  // namespace fe

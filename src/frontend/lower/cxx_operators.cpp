@@ -1,0 +1,120 @@
+// A member function takes the object's address as its first argument. A pointer to a data member is the
+// member's offset plus one, and null is 0.
+#include "frontend/lower/cxx_operators.h"
+
+#include "frontend/il/constants.h"
+#include "frontend/il/expr_queries.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lower/construction.h"
+#include "frontend/lower/temporaries.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+// ---- members ----
+
+void lower_member_call(an_expr_node* call, bool through_pointer) {
+  an_expr_node* function = call->operands;
+  an_expr_node* object = function->next;
+  an_expr_node* arguments = object->next;
+  object->next = nullptr;
+  function->next = through_pointer ? object : add_address_of_to_node(object_of_value(object));
+  function->next->next = arguments;
+  call->operation.kind = eok_call;
+}
+
+// ---- pointers to related classes ----
+
+a_type* byte_pointer_like(const a_type* pointer) {
+  a_type* byte =
+      f_make_qualified_type(integer_type(ik_char), f_get_type_qualifiers(type_pointed_to(pointer)));
+  return make_pointer_type(byte);
+}
+
+an_expr_node* moved_pointer(an_expr_node* pointer, a_targ_ptrdiff_t bytes, a_type* type) {
+  if (bytes == 0) return add_cast(pointer, type);
+  a_type* byte_pointer = byte_pointer_like(pointer->type);
+  an_expr_node* distance = node_for_integer_constant(bytes, targ_ptrdiff_t_int_kind);
+  return add_cast(
+      make_operator_node(eok_padd, byte_pointer, chain({add_cast(pointer, byte_pointer), distance})), type);
+}
+
+// How far the base's part lies within an object of the derived class.
+a_targ_ptrdiff_t offset_of_base(const a_type* derived, const a_type* base) {
+  derived = f_skip_typerefs(derived);
+  base = f_skip_typerefs(base);
+  for (const a_base_class* direct = derived->class_type_supplement->base_classes; direct;
+       direct = direct->next) {
+    if (direct->type == base) return direct->field->offset;
+    const a_targ_ptrdiff_t inner = offset_of_base(direct->type, base);
+    if (inner >= 0) return direct->field->offset + inner;
+  }
+  return -1;
+}
+
+bool may_be_null(const an_expr_node* pointer) {
+  if (is_operation(pointer, eok_address_of)) return false;
+  return pointer->kind != enk_variable || !pointer->variable->is_this_parameter;
+}
+
+// A null pointer stays null.
+void lower_class_pointer_cast(an_expr_node* node) {
+  const bool to_base = node->operation.kind == eok_base_class_cast;
+  an_expr_node* pointer = node->operands;
+  const a_type* from = type_pointed_to(pointer->type);
+  const a_type* to = type_pointed_to(node->type);
+  const a_targ_ptrdiff_t distance = to_base ? offset_of_base(from, to) : -offset_of_base(to, from);
+  if (distance == 0 || !may_be_null(pointer))
+    return overwrite_node(node, moved_pointer(pointer, distance, node->type));
+
+  an_expr_sequence steps;
+  a_variable* value = steps.save(pointer);
+  an_expr_node* null = add_cast(node_for_integer_constant(0, targ_size_t_int_kind), node->type);
+  an_expr_node* moved = moved_pointer(var_rvalue_expr(value), distance, node->type);
+  overwrite_node(node, steps.yield(make_operator_node(eok_question, node->type,
+                                                      chain({var_rvalue_expr(value), moved, null}))));
+}
+
+// ---- pointers to data members ----
+
+void lower_member_selection(an_expr_node* node) {
+  an_expr_node* object = node->operands;
+  an_expr_node* member = object->next;
+  object->next = nullptr;
+  if (node->operation.kind == eok_pm_field) object = add_address_of_to_node(object_of_value(object));
+  a_type* byte_pointer = byte_pointer_like(object->type);
+  an_expr_node* distance = make_operator_node(eok_subtract, integer_type(targ_ptrdiff_t_int_kind),
+                                              chain({add_cast(member, integer_type(targ_ptrdiff_t_int_kind)),
+                                                     node_for_integer_constant(1, targ_ptrdiff_t_int_kind)}));
+  an_expr_node* address =
+      make_operator_node(eok_padd, byte_pointer, chain({add_cast(object, byte_pointer), distance}));
+  an_expr_node* selected = add_indirection_to_node(add_cast(address, make_pointer_type(node->type)));
+  selected->is_lvalue = node->is_lvalue;
+  overwrite_node(node, selected);
+}
+
+}  // namespace
+
+void lower_cplusplus_operator(an_expr_node* node) {
+  switch (node->operation.kind) {
+    case eok_dot_member_call:
+      return lower_member_call(node, false);
+    case eok_points_to_member_call:
+      return lower_member_call(node, true);
+    case eok_reference_to:
+      return set_address_taken_for_variable_or_routine_expr(node->operands);
+    case eok_base_class_cast:
+    case eok_derived_class_cast:
+      return lower_class_pointer_cast(node);
+    case eok_pm_field:
+    case eok_pm_points_to_field:
+      return lower_member_selection(node);
+    default:
+      return;
+  }
+}
+
+}  // namespace fe

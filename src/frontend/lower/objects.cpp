@@ -1,0 +1,233 @@
+// Destroys objects where their lives end.
+#include "frontend/lower/objects.h"
+
+#include <map>
+#include <unordered_map>
+#include <vector>
+
+#include "frontend/classes/object_spaces.h"
+#include "frontend/diag/diagnostics.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lower/construction.h"
+#include "frontend/lower/inline_copy.h"
+#include "frontend/lower/temporaries.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+struct a_pending_jump {
+  a_statement* statement;  // an stmk_goto
+  a_dynamic_init* newest_object;
+  const a_label* goal;  // null: the end of the function
+};
+
+struct a_function_state {
+  std::vector<a_pending_jump> jumps;
+  std::unordered_map<const a_label*, a_dynamic_init*> newest_object_at;  // without labels that have none
+  a_variable* result = nullptr;
+};
+
+a_function_state& function_state() { return run_state<a_function_state>(); }
+
+const a_routine* curr_routine() { return innermost_function_scope->routine; }
+
+// What the caller gets.
+a_variable* result_variable(a_type* type) {
+  a_variable*& result = function_state().result;
+  if (!result) result = make_lowered_temporary(rvalue_type(type));
+  result->is_function_result = true;
+  return result;
+}
+
+an_expr_node* place_of(const a_dynamic_init& object) {
+  return object.variable ? var_lvalue_expr(object.variable) : copy_expr_tree(object.object->place);
+}
+
+an_expr_node* set_flag(a_variable* flag, bool value) {
+  return make_assignment_expr(var_lvalue_expr(flag), node_for_integer_constant(value, ik_int));
+}
+
+an_expr_node* destruction_of(const a_dynamic_init& object) {
+  an_expr_node* call = destruction_of(place_of(object), object.object->destructor);
+  if (!object.object->is_constructed) return call;
+  an_expr_node* nothing = add_cast(node_for_integer_constant(0, ik_int), void_type());
+  return make_operator_node(eok_question, void_type(),
+                            chain({var_rvalue_expr(object.object->is_constructed), call, nothing}));
+}
+
+size_t life_depth(const a_dynamic_init* object) { return object ? object->object->depth : 0; }
+
+a_dynamic_init* earlier_object(const a_dynamic_init* object) { return object->object->earlier_object; }
+
+void append_to_chain(a_dynamic_init* object) {
+  object->object->earlier_object = newest_living_object;
+  object->object->depth = life_depth(newest_living_object) + 1;
+  newest_living_object = object;
+}
+
+// What lies on the way of both.
+a_dynamic_init* common_object(a_dynamic_init* a, a_dynamic_init* b) {
+  while (a != b) {
+    if (life_depth(a) < life_depth(b)) std::swap(a, b);
+    a = earlier_object(a);
+  }
+  return a;
+}
+
+// The code that jumps go through, behind the body.
+class an_exit_code {
+ public:
+  explicit an_exit_code(a_scope* body) : last_(body->assoc_block->statements) {
+    while (last_ && last_->next) last_ = last_->next;
+  }
+
+  void lead(const a_pending_jump& jump) {
+    const auto target = function_state().newest_object_at.find(jump.goal);
+    const bool has_objects = jump.goal && target != function_state().newest_object_at.end();
+    const a_dynamic_init* kept = common_object(jump.newest_object, has_objects ? target->second : nullptr);
+    a_statement* last_goto = jump.statement;
+    for (a_dynamic_init* object = jump.newest_object; object != kept; object = earlier_object(object)) {
+      a_label*& label = exits_[{object, jump.goal}];
+      const bool is_new = !label;
+      if (is_new) label = new_label();
+      last_goto->label = label;
+      if (!is_new) return;
+      place(label);
+      append(alloc_expr_statement(destruction_of(*object)));
+      last_goto = append(alloc_statement(stmk_goto));
+    }
+    last_goto->label = jump.goal ? const_cast<a_label*>(jump.goal) : end_of_function();
+  }
+
+ private:
+  // More come only from a program that jumps from everywhere to everywhere.
+  static constexpr size_t most_exits = 100000;
+
+  a_statement* append(a_statement* statement) {
+    statement->position = statement->end_position = code_pos_for_lowering;
+    last_ = last_->next = statement;
+    return statement;
+  }
+
+  a_label* new_label() {
+    if (exits_.size() > most_exits) catastrophe(ec_program_too_large);
+    a_label* label = alloc_label();
+    add_to_labels_list(label, innermost_function_scope);
+    return label;
+  }
+
+  void place(a_label* label) {
+    label->exec_stmt = append(alloc_statement(stmk_label));
+    label->exec_stmt->label = label;
+  }
+
+  a_label* end_of_function() {
+    if (!end_) {
+      end_ = new_label();
+      place(end_);
+      append(alloc_statement(stmk_return));
+    }
+    return end_;
+  }
+
+  a_statement* last_;
+  a_label* end_ = nullptr;
+  std::map<std::pair<const a_dynamic_init*, const a_label*>, a_label*> exits_;
+};
+
+}  // namespace
+
+an_expr_node* begin_object_life(a_dynamic_init* object) {
+  if (!object->object || !object->object->destructor || object->object->is_returned) return nullptr;
+  append_to_chain(object);
+  if (a_conditional_operand::depth == 0) return nullptr;
+  object->object->is_constructed = make_lowered_temporary(integer_type(ik_int));
+  return set_flag(object->object->is_constructed, true);
+}
+
+an_expr_node* end_object_lives_down_to(a_dynamic_init* kept) {
+  an_expr_node* calls = nullptr;
+  for (; newest_living_object != kept; newest_living_object = earlier_object(newest_living_object)) {
+    calls = join_expressions(calls, destruction_of(*newest_living_object));
+  }
+  return calls;
+}
+
+void end_full_expression(an_expr_node* expr, a_dynamic_init* kept) {
+  std::vector<a_dynamic_init*> living_on;
+  an_expr_node *flags = nullptr, *calls = nullptr;
+  for (a_dynamic_init* object = newest_living_object; object != kept; object = earlier_object(object)) {
+    if (object->object->is_constructed)
+      flags = join_expressions(flags, set_flag(object->object->is_constructed, false));
+    if (object->object->lives_as_long_as_reference)
+      living_on.push_back(object);
+    else
+      calls = join_expressions(calls, destruction_of(*object));
+  }
+  newest_living_object = kept;
+  for (auto object = living_on.rbegin(); object != living_on.rend(); ++object) append_to_chain(*object);
+
+  if (!flags && !calls) return;
+  an_expr_node* whole = copy_node(expr);
+  whole->next = nullptr;
+  if (calls && (expr->result_is_not_used || is_void_type(expr->type))) {
+    whole = join_expressions(whole, calls);
+  } else if (calls) {
+    an_expr_sequence steps;
+    a_variable* value = steps.save(whole);
+    steps.add(calls);
+    whole = steps.yield(var_rvalue_expr(value));
+  }
+  overwrite_node(expr, join_expressions(flags, whole));
+}
+
+void note_label(const a_label* label) {
+  if (newest_living_object) function_state().newest_object_at[label] = newest_living_object;
+}
+
+void lower_goto(a_statement* statement) {
+  if (newest_living_object)
+    function_state().jumps.push_back({statement, newest_living_object, statement->label});
+}
+
+void lower_return(a_statement* statement, a_dynamic_init* kept) {
+  a_dynamic_init* init = std::exchange(statement->dynamic_init, nullptr);
+  if (!init && !newest_living_object) return;
+  an_expr_node* value = std::exchange(statement->expr, nullptr);
+  if (init)
+    value = initialization_of(var_lvalue_expr(result_variable(return_type_of(curr_routine()->type))), *init);
+  else if (value)
+    value = make_assignment_expr(var_lvalue_expr(result_variable(value->type)), value);
+
+  a_statement* exit = statement;
+  if (value) {
+    set_expr_result_not_used(value);
+    end_full_expression(value, kept);
+    exit = change_statement_into_block(statement);
+    statement->statements = alloc_expr_statement(value);
+    statement->statements->position = statement->statements->end_position = exit->position;
+    statement->statements->next = exit;
+  }
+  if (!newest_living_object) return;
+  set_statement_kind(exit, stmk_goto);
+  function_state().jumps.push_back({exit, newest_living_object, nullptr});
+}
+
+void finish_jumps(a_scope* body) {
+  a_function_state& state = function_state();
+  if (!state.jumps.empty()) {
+    an_exit_code exits(body);
+    for (const a_pending_jump& jump : state.jumps) exits.lead(jump);
+  }
+  newest_living_object = nullptr;
+  state = {};
+}
+
+}  // namespace fe
