@@ -145,7 +145,7 @@ TEST(Classes, HaveARoutineForEachObjectSpaceThatIsUsed) {
         spaces += routine->source_corresp.symbol->name() +
                   std::to_string(address_space_in(object->qualifiers)) + ' ';
   };
-  EXPECT_EQ(compileClasses(program + "}", listSpaces).messages(), "");
+  EXPECT_EQ(compile(program + "}", {"--c++", "--no_inlining"}, listSpaces).messages(), "");
   EXPECT_EQ(spaces, "set0 get0 get2 set1 ");
   EXPECT_EQ(compileClasses(program + "c->set(2); }").messages(), "1: error 139");
 }

@@ -20,7 +20,8 @@ a_routine* make_routine_for_space(const a_routine& model, an_address_space space
   auto* routine = new_il<a_routine>(model);
   routine->next = routine->previous = nullptr;
   routine->assoc_scope = nullptr;
-  routine->defined = routine->called = routine->address_taken = false;
+  routine->defined = routine->called = routine->address_taken = routine->inlinable = false;
+  routine->need_out_of_line_copy = false;
   routine->source_corresp.referenced = false;
   routine->type = member_function_type(model.type, object_type_without_space(&model), space);
   add_to_routines_list(routine);

@@ -1,0 +1,60 @@
+// C++ programs compute on the device what the host's compiler makes of the same text.
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <iterator>
+#include <vector>
+
+#include "runtime.h"
+#include "source_path.h"
+
+#pragma GCC diagnostic ignored "-Wunused-function"
+#define kernel static
+#define global
+#define local
+namespace cleanup {
+#include "programs/cleanup.cl"
+}
+namespace members {
+#include "programs/members.cl"
+}
+#undef kernel
+#undef global
+#undef local
+
+namespace {
+
+struct Program {
+  const char* name;
+  void (*onHost)(int*);
+  bool isAlsoC = false;
+};
+
+const Program kPrograms[] = {
+    {"cleanup", cleanup::run, true},
+    {"members", members::run},
+};
+
+std::string textOf(const Program& program) {
+  std::ifstream file(sourcePath("tests/cplusplus/programs/") + program.name + ".cl");
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+TEST(Cplusplus, ProgramsComputeWhatTheyDoOnTheHost) {
+  constexpr size_t size = 1024;
+  for (const Program& program : kPrograms) {
+    std::vector<int> expected(size);
+    program.onHost(expected.data());
+    const std::string source = textOf(program);
+    for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Brimmel}) {
+      for (const char* options : {"-x clc++", "-x clc++ -O0", "", "-O0"}) {
+        if (!program.isAlsoC && std::string(options).find("clc++") == std::string::npos) continue;
+        std::vector<int> out(size);
+        wave::Executable(wave::Language::OpenCl, source, {chip, options}).run("run", {{1}, {1}}, {out});
+        EXPECT_EQ(out, expected) << program.name << options;
+      }
+    }
+  }
+}
+
+}  // namespace
