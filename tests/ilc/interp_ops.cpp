@@ -52,6 +52,16 @@ uint32_t SumOfDistances(uint32_t a, uint32_t b, bool skipsZeros = false) {
     if (!skipsZeros || (b >> shift & 255)) sum += Distance(a >> shift & 255, b >> shift & 255);
   return sum;
 }
+// The sums for four places of four bytes, one byte apart, each of 16 bits.
+uint64_t ManyDistances(uint64_t a, uint32_t b, uint64_t c, bool skipsZeros) {
+  uint64_t sums = 0;
+  for (int i = 0; i < 4; ++i) {
+    const uint64_t sum =
+        SumOfDistances(static_cast<uint32_t>(a >> 8 * i), b, skipsZeros) + (c >> 16 * i & 0xFFFF);
+    sums |= (sum & 0xFFFF) << 16 * i;
+  }
+  return sums;
+}
 uint32_t ToByte(float x) {
   return static_cast<uint32_t>(std::nearbyint(std::fmin(255.0f, std::fmax(0.0f, x))));
 }
@@ -416,9 +426,14 @@ constexpr WideRow kWideOps[] = {
     OP(IrFREXPMant64, W(Mantissa(D(a)))),
     OP(IrClass64, Both(Truth(ClassOf(a, 64, 52) & b))),
     OP(IrI64DivInt,
-       b ? static_cast<uint64_t>(static_cast<int64_t>(a) / static_cast<int64_t>(b)) : ~uint64_t{0}),
+       b ? static_cast<uint64_t>(__int128{static_cast<int64_t>(a)} / static_cast<int64_t>(b)) : ~uint64_t{0}),
     OP(IrI64ModInt,
-       b ? static_cast<uint64_t>(static_cast<int64_t>(a) % static_cast<int64_t>(b)) : ~uint64_t{0}),
+       b ? static_cast<uint64_t>(__int128{static_cast<int64_t>(a)} % static_cast<int64_t>(b)) : ~uint64_t{0}),
+    OP(IrQsad, ManyDistances(a, static_cast<uint32_t>(b), c, false)),
+    OP(IrMqsad, ManyDistances(a, static_cast<uint32_t>(b), c, true)),
+    OP(IrMadU64U32, uint64_t{static_cast<uint32_t>(a)} * static_cast<uint32_t>(b) + c),
+    OP(IrMadI64I32,
+       static_cast<uint64_t>(int64_t{S(static_cast<uint32_t>(a))} * S(static_cast<uint32_t>(b))) + c),
     OP(IrU64FirstBitLow, Both(a ? U(__builtin_ctzll(a)) : ~0u)),
     OP(IrU64FirstBitHigh, Both(a ? U(__builtin_clzll(a)) : ~0u)),
     OP(IrI64FirstBitHigh, Both(a == 0 || a == ~uint64_t{0} ? ~0u : U(__builtin_clzll(a >> 63 ? ~a : a)))),

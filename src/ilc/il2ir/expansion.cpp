@@ -99,13 +99,20 @@ class Reader {
   void ReadStep() {
     expansion_->steps.emplace_back();
     Expansion::Step& step = expansion_->steps.back();
-    ReadName(step);
-    if (Take('.')) {
-      step.mask = kWriteNone;
-      for (const char letter : Word()) step.mask[ChannelOf(letter)] = kWritten;
+    if (std::string_view(at_, 3) == "end") {
+      step.op = IrNone;
+      Word();
+      return;
     }
-    Skip();
-    Take('=');
+    if (std::string_view(at_, 2) != "Ir") {
+      ReadName(step);
+      if (Take('.')) {
+        step.mask = kWriteNone;
+        for (const char letter : Word()) step.mask[ChannelOf(letter)] = kWritten;
+      }
+      Skip();
+      Take('=');
+    }
     if (std::string_view(at_, 2) == "Ir") {
       step.op = OpByName(std::string(Word()).c_str());
       assert(step.op != IrNone);

@@ -24,7 +24,7 @@ struct Expansion {
     Konst literal[4];
   };
   struct Step {
-    Op op = IrMovFloat;
+    Op op = IrMovFloat;  // IrNone: a loop ends
     Place place = Place::Temp;
     uint8_t number = 0;
     uint8_t row = 0;

@@ -133,6 +133,12 @@ std::vector<uint32_t> FindNeeded(const Expansion& expansion, uint32_t wanted, co
   uint32_t temps[kMostTemps] = {};
   for (size_t i = expansion.steps.size(); i-- > 0;) {
     const Expansion::Step& step = expansion.steps[i];
+    if (step.op == IrLoopStart || step.op == IrNone) {
+      // The next turn may need anything.
+      std::fill(std::begin(temps), std::end(temps), 15);
+      needed[i] = 15;
+      continue;
+    }
     const uint32_t written = BitsOf(step.mask);
     needed[i] = written & (step.place == Place::Temp ? temps[step.number] : wanted);
     if (step.place == Place::Temp) temps[step.number] &= ~written;
@@ -207,7 +213,11 @@ void Translator::Expand(const Statement& statement, ExpansionId id) {
   for (size_t i = 0; i < expansion.steps.size(); ++i) {
     const Expansion::Step& step = expansion.steps[i];
     if (needed[i] == 0) continue;
-    if (!isResult(step)) {
+    if (step.op == IrLoopStart) {
+      flow.OpenLoop(emit.Make(IrLoopStart, nullptr, {read(step.sources[0])}))->isRep = true;
+    } else if (step.op == IrNone) {
+      flow.CloseLoop();
+    } else if (!isResult(step)) {
       if (!temps[step.number]) temps[step.number] = emit.Temp();
       compute(step, Result(temps[step.number], MaskOf(needed[i])));
     } else if (results == 1) {

@@ -90,10 +90,11 @@ bool IsNear(double a, double b, double error) {
 bool HasCode(Op op, TargetChip chip) {
   const std::string_view name = OpTables(Generation::PD, {}).Info(op).name;
   const bool isHalf = name.find("16") != std::string_view::npos && name.find("32") == std::string_view::npos;
-  const bool roundsDoubles = name.find("DoubleRound") != std::string_view::npos;
+  const bool isNew =
+      name.find("DoubleRound") != std::string_view::npos || op == IrMadU64U32 || op == IrMadI64I32;
   // Brimmel's root of 0 stops at another large number than that of the chips before.
   if (chip == SCCHIP_BRIMMEL) return op != IrRcpClamped64 && op != IrRsqClamped64;
-  return !isHalf && !(roundsDoubles && chip == SCCHIP_VESSA);
+  return !isHalf && !(isNew && chip == SCCHIP_VESSA);
 }
 
 class Operations : public testing::TestWithParam<TargetChip> {
