@@ -419,6 +419,7 @@ constexpr Handler kRows[] = {
 
 void Alu(IRTranslator& t, const IRInst* inst) {
   const SCOpcode opcode = ChooseForm(t, inst, t.OpcodeOf(inst));
+  if (!(SCOpcodeInfoTable::Get(opcode).flags & SCOP_ALU)) t.Unsupported(inst);
   IsWide(opcode) ? ByPairs(t, inst, opcode) : Channelwise(t, inst, opcode);
 }
 

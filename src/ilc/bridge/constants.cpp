@@ -24,6 +24,17 @@ SCSource BufferOf(IRTranslator& t, const IRInst* inst) {
 // Scalar loads fetch 1, 2, 4 ... dwords.
 uint32_t ScalarDwords(int count) { return count == 3 ? 4 : static_cast<uint32_t>(count); }
 
+// Single constants may lie in user data.
+bool TakeFromUserData(IRTranslator& t, const IRInst* inst, uint32_t element) {
+  if (inst->GetParm(1)->op() == IrSetCFIndex) return false;
+  const auto buffer = static_cast<uint32_t>(inst->GetParm(1)->destNumber);
+  SCSource found[4] = {0, 0, 0, 0};
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] == kWritten && !t.inputs.FindConstant(buffer, element, c, t.b, &found[c])) return false;
+  t.ForEachChannel(inst, [&](int c) { return t.b.sop(op::s_mov_b32, found[c]); });
+  return true;
+}
+
 void LoadConstant(IRTranslator& t, const IRInst* inst) {
   const int first = FindFirstWrittenChannel(inst->mask),
             count = FindLastWrittenChannel(inst->mask) - first + 1;
@@ -33,6 +44,7 @@ void LoadConstant(IRTranslator& t, const IRInst* inst) {
   uint32_t index;
   SCInst* load;
   if (t.IsKnown(inst, 2, position, &index)) {
+    if (TakeFromUserData(t, inst, index + offset)) return;
     const uint32_t place = (index + offset) * kElementBytes + 4 * static_cast<uint32_t>(first);
     load = t.b.run(op::s_buffer_load_dword, BufferOf(t, inst), place);
     t.b.add(load, SCREG_STEMP, static_cast<uint16_t>(4 * ScalarDwords(count)));
@@ -90,12 +102,80 @@ void LoadRegister(IRTranslator& t, const IRInst* inst) {
   }
 }
 
+// ---- the hardware ----
+
+// A field of the register in which a wave finds its place on the chip.
+SCInst* HardwareId(IRTranslator& t, int firstBit, int bits) {
+  constexpr uint32_t kRegister = 4;
+  const auto field = static_cast<uint32_t>((bits - 1) << 11 | firstBit << 6);
+  return t.b.sop(op::s_getreg_b32, field | kRegister);
+}
+
+void SetAll(IRTranslator& t, const IRInst* inst, SCInst* result) {
+  t.ForEachChannel(inst, [result](int) { return result; });
+}
+
+void PlaceOfWave(IRTranslator& t, const IRInst* inst) {
+  const int engineBits = t.target.GetWaveHwIdSeIdSize();
+  // The number of a compute unit counts through all engines.
+  const auto inUnit = [&](int firstBit, int bits) {
+    SCInst* unit = t.b.sop(op::s_lshl_b32, HardwareId(t, 8, engineBits + 5), static_cast<uint32_t>(bits));
+    return t.b.sop(op::s_add_i32, unit, HardwareId(t, firstBit, bits));
+  };
+  switch (inst->op()) {
+    case IrWaveId:
+      return SetAll(t, inst, inUnit(0, 6));
+    case IrSimdId:
+      return SetAll(t, inst, inUnit(4, 2));
+    case IrCuId:
+      return SetAll(t, inst, HardwareId(t, 8, engineBits + 5));
+    case IrShId:
+      return SetAll(t, inst, HardwareId(t, 12, engineBits + 1));
+    case IrSeId:
+      return SetAll(t, inst, HardwareId(t, 13, engineBits));
+    case IrTgId:
+      return SetAll(t, inst, HardwareId(t, 16, 4));
+    case IrQueueId:
+      return SetAll(t, inst, HardwareId(t, 24, 3));
+    default:
+      return SetAll(t, inst, HardwareId(t, 27, 3));
+  }
+}
+
+// Accesses to memory stay on their side of it.
+void Timer(IRTranslator& t, const IRInst* inst) {
+  SCInst* time = t.b.run(t.OpcodeOf(inst));
+  t.b.add(time, SCREG_STEMP, 8);
+  t.order.Writes(time, MemoryGlobal);
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] == kWritten) t.SetResult(inst, c, time, c & 1);
+}
+
+// From an address of 64 bits, which all lanes share.
+void LoadFromAddress(IRTranslator& t, const IRInst* inst) {
+  const int first = t.FirstPosition(inst, 1);
+  SCInst* low = t.b.sop(op::v_readfirstlane_b32, t.Read(inst, 1, first));
+  SCInst* high = t.b.sop(op::v_readfirstlane_b32, t.Read(inst, 1, std::min(first + 1, 3)));
+  SCInst* address = t.b.merge(SCREG_STEMP, {low, high});
+  t.ForEachChannel(inst, [&](int c) {
+    uint32_t offset;
+    if (t.IsKnown(inst, 2, c, &offset)) return t.b.sop(op::s_load_dword, address, offset);
+    return t.b.sop(op::s_load_dword, address, t.Uniform(t.Read(inst, 2, c)));
+  });
+}
+
 // Values reads literals by itself, and memories have no value.
 void Nothing(IRTranslator&, const IRInst*) {}
 
 constexpr Handler kRows[] = {
-    {IrCbLoad, LoadConstant}, {IrSetCFIndex, Nothing}, {IrLoadTemp, LoadRegister},
-    {IrLoadConst, Nothing},   {IrMemInit, Nothing},
+    {IrCbLoad, LoadConstant},   {IrSetCFIndex, Nothing},
+    {IrLoadTemp, LoadRegister}, {IrLoadConst, Nothing},
+    {IrMemInit, Nothing},       {IrWaveId, PlaceOfWave},
+    {IrSimdId, PlaceOfWave},    {IrCuId, PlaceOfWave},
+    {IrShId, PlaceOfWave},      {IrSeId, PlaceOfWave},
+    {IrTgId, PlaceOfWave},      {IrQueueId, PlaceOfWave},
+    {IrStateId, PlaceOfWave},   {IrTimer, Timer},
+    {IrRealTimer, Timer},       {IrLoadDwordAtAddr, LoadFromAddress},
 };
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The memory of a work-group.
+// The memory of a work-group, and that which all groups share.
 #include "ilc/bridge/handlers.h"
 
 namespace ilc {
@@ -7,54 +7,80 @@ using namespace sc;
 
 namespace {
 
-void SetOffset(SCInst* inst, const IRInst* from) {
-  auto* access = inst->As<SCInstDataShare>();
-  access->SetOffset(static_cast<uint32_t>(from->Data<LdsPayload>().offset));
+// Notes which memory an instruction accesses, and where.
+void Locate(IRTranslator& t, const IRInst* inst, SCInst* access) {
+  auto* place = access->As<SCInstDataShare>();
+  const bool isRead = inst->Is(Attr::LdsRead) || inst->Is(Attr::GdsRead);
+  const Memory memory = inst->Is(Attr::Gds) ? MemoryGds : MemoryLds;
+  isRead ? t.order.Reads(access, memory) : t.order.Writes(access, memory);
+  if (const bool isLocal = memory == MemoryLds; isLocal) {
+    const LdsPayload& how = inst->Data<LdsPayload>();
+    place->SetOffset(static_cast<uint32_t>(how.offset));
+    // The second of two elements.
+    if (how.distance != 0) place->SetOffset1(static_cast<uint32_t>(how.offset + how.distance));
+    return;
+  }
+  const GdsPayload& how = inst->Data<GdsPayload>();
+  const bool counts = inst->op() == IrGdsAlloc || inst->op() == IrGdsConsume;
+  place->gds = true;
+  place->SetOffset(static_cast<uint32_t>(counts ? 4 * how.counter : how.offset));
+  // Ranges are told in M0.
+  const SCSource range =
+      t.inputs.GdsRange(counts ? SC_INTF_GDS_COUNTER_RANGE : SC_INTF_GDS_MEMORY_RANGE, t.b);
+  SCInst* m0 = t.b.Before(access).run(op::s_mov_b32, range);
+  t.order.SetM0(access, t.b.add(m0, SCREG_MTEMP, 4));
+  t.b.AtEnd(access->block);
 }
+
+// Waves of all groups wait for each other.
+void SynchronizeWaves(IRTranslator& t, const IRInst* inst) {
+  const GdsPayload& how = inst->Data<GdsPayload>();
+  const SCOpcode opcode = t.OpcodeOf(inst);
+  const bool counts = opcode == op::ds_gws_barrier || opcode == op::ds_gws_init;
+  SCInst* m0 = t.b.run(op::s_mov_b32, 0);
+  SCOperand* zero = t.b.add(m0, SCREG_MTEMP, 4);
+  SCInst* waves = counts ? t.b.vop(op::v_mov_b32, static_cast<uint32_t>(how.value)) : nullptr;
+  SCInst* access = counts ? t.b.run(opcode, waves) : t.b.run(opcode);
+  auto* place = access->As<SCInstDataShare>();
+  place->gds = true;
+  place->waveSyncOffset = static_cast<uint32_t>(how.counter);
+  t.order.Writes(access, MemoryGds);
+  t.order.SetM0(access, zero);
+  t.graph->AddToRootSet(access);
+}
+
+constexpr Handler kRows[] = {
+    {GwsSemaV, SynchronizeWaves},
+    {GwsSemaP, SynchronizeWaves},
+    {GwsBarrier, SynchronizeWaves},
+    {GwsInit, SynchronizeWaves},
+};
+
+}  // namespace
 
 // The address comes first, then one or two values. What is returned goes to all channels that are written,
 // or, if it is wide, to pairs of them.
-void Access(IRTranslator& t, const IRInst* inst) {
+void AccessDataShare(IRTranslator& t, const IRInst* inst) {
   const SCOpcode opcode = t.OpcodeOf(inst);
   const SCOpcodeInfo& info = SCOpcodeInfoTable::Get(opcode);
   const int count = inst->OperationInputs();
-  SCSource sources[3] = {t.Read(inst, 1, t.FirstPosition(inst, 1)), 0, 0};
+  SCSource sources[3] = {0, 0, 0};
   const bool isWide = info.memReadWidth >= 8 || info.memWriteWidth >= 8;
-  for (int i = 2; i <= count; ++i) {
+  for (int i = 1; i <= count; ++i) {
     const int position = t.FirstPosition(inst, i);
-    sources[i - 1] = isWide ? t.ReadWide(inst, i, position, 2) : t.Read(inst, i, position);
+    sources[i - 1] = i > 1 && isWide ? t.ReadWide(inst, i, position, 2) : t.Read(inst, i, position);
   }
   // The chip names the value to compare with first.
-  const bool returns = inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn);
+  const bool returns = inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn) || inst->Is(Attr::GdsRead) ||
+                       inst->Is(Attr::GdsReturn) || count == 0;
   SCInst* access =
       t.b.emit(opcode, returns ? SCREG_VTEMP : SCREG_UNKNOWN, sources, static_cast<uint32_t>(count));
-  SetOffset(access, inst);
-  inst->Is(Attr::LdsRead) ? t.order.Reads(access, MemoryLds) : t.order.Writes(access, MemoryLds);
+  Locate(t, inst, access);
   if (!returns) return;
   const bool isPair = access->Dst()->size == 8;
   for (int c = 0; c < 4; ++c)
     if (inst->mask[c] == kWritten) t.SetResult(inst, c, access, isPair ? c & 1 : 0);
 }
-
-constexpr Handler kRows[] = {
-#define LDS(name) \
-  { IrLDS##name, Access }
-    LDS(Read),       LDS(Write),      LDS(Add),       LDS(Inc),       LDS(Dec),        LDS(Sub),
-    LDS(RSub),       LDS(Min),        LDS(Max),       LDS(UMin),      LDS(UMax),       LDS(And),
-    LDS(Or),         LDS(Xor),        LDS(Mskor),     LDS(Cmp),       LDS(ReadAdd),    LDS(ReadInc),
-    LDS(ReadDec),    LDS(ReadSub),    LDS(ReadRSub),  LDS(ReadMin),   LDS(ReadMax),    LDS(ReadUMin),
-    LDS(ReadUMax),   LDS(ReadAnd),    LDS(ReadOr),    LDS(ReadXor),   LDS(ReadMskor),  LDS(ReadXchg),
-    LDS(CmpXchg),    LDS(ReadByte),   LDS(ReadShort), LDS(ReadUByte), LDS(ReadUShort), LDS(WriteByte),
-    LDS(WriteShort), LDS(Read64),     LDS(Write64),   LDS(Add64),     LDS(Sub64),      LDS(RSub64),
-    LDS(Inc64),      LDS(Dec64),      LDS(Min64),     LDS(Max64),     LDS(UMin64),     LDS(UMax64),
-    LDS(And64),      LDS(Or64),       LDS(Xor64),     LDS(Mskor64),   LDS(Cmp64),      LDS(ReadAdd64),
-    LDS(ReadSub64),  LDS(ReadRSub64), LDS(ReadInc64), LDS(ReadDec64), LDS(ReadMin64),  LDS(ReadMax64),
-    LDS(ReadUMin64), LDS(ReadUMax64), LDS(ReadAnd64), LDS(ReadOr64),  LDS(ReadXor64),  LDS(ReadMskor64),
-    LDS(ReadXchg64), LDS(CmpXchg64),
-#undef LDS
-};
-
-}  // namespace
 
 const Handlers kDataShareHandlers = kRows;
 

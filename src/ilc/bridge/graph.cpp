@@ -103,15 +103,27 @@ void BlockMap::FindReached() {
     if (std::as_const(reached_)[block->id]) order_.push_back(block);
 }
 
+// A subroutine follows when the last of its callers stands.
 void BlockMap::LayOut() {
-  Vector<Block*> subroutines(arena_);
+  Vector<uint32_t> missing(arena_);  // callers, by subroutine
   bool inSubroutine = false;
   for (Block* block : il_->blocks) {
     inSubroutine |= block->IsSubrEntry();
-    if (std::as_const(kept_)[block->id]) (inSubroutine ? subroutines : layout_).push_back(block);
+    const bool isKept = std::as_const(kept_)[block->id];
+    if (isKept && !inSubroutine) layout_.push_back(block);
+    if (isKept && block->IsCall()) ++missing[static_cast<uint32_t>(block->subroutine->index)];
     inSubroutine &= !block->Is(BlockKind::SubrExit);
   }
-  for (Block* block : subroutines) layout_.push_back(block);
+  for (uint32_t i = 0; i < layout_.size(); ++i) {
+    if (!layout_[i]->IsCall()) continue;
+    const Subroutine& callee = *layout_[i]->subroutine;
+    if (--missing[static_cast<uint32_t>(callee.index)] != 0) continue;
+    for (Block* block = callee.entry; block != callee.exit->Next(); block = block->Next())
+      if (std::as_const(kept_)[block->id]) layout_.push_back(block);
+  }
+  // One that calls itself, at whatever distance, never got its turn.
+  for (const uint32_t callers : missing)
+    if (callers != 0) il_->compiler->Error(SCERR_BAD_PROGRAM);
 }
 
 void BlockMap::MarkLeavingIfs() {

@@ -4,8 +4,9 @@
 namespace ilc {
 
 // Which function translates which operation. Most operations compute channel by channel, or whole 64-bit
-// values; the row of the chip (opcodes/chip_ops.def) names their instruction, and `Alu` serves them all. The
-// others have a row here. Each file of handlers exports a list:
+// values; the row of the chip (opcodes/chip_ops.def) names their instruction, and `Alu` serves them all.
+// `AccessDataShare` does the same for the memory of groups and that which they share. The others have a row
+// here. Each file of handlers exports a list:
 //
 //   void Barrier(IRTranslator& t, const IRInst* inst) { ... }
 //   constexpr Handler kRows[] = {{IrFence, Barrier}};
@@ -28,10 +29,12 @@ struct Handlers {
 extern const Handlers kAluHandlers;          // alu.cpp
 extern const Handlers kLaneHandlers;         // lanes.cpp
 extern const Handlers kMemoryHandlers;       // memory.cpp: UAVs, scratch memory, fences
+extern const Handlers kBufferHandlers;       // buffers.cpp: what a program only reads
 extern const Handlers kDataShareHandlers;    // data_share.cpp
 extern const Handlers kConstantHandlers;     // constants.cpp: constant buffers, values that the chip supplies
 extern const Handlers kControlFlowHandlers;  // control_flow.cpp: tests, loops, jump tables
 
 void Alu(IRTranslator& t, const IRInst* inst);
+void AccessDataShare(IRTranslator& t, const IRInst* inst);
 
 }  // namespace ilc

@@ -66,10 +66,18 @@ void Inputs::LookAt(const IRInst* inst) {
     if (how.resourceInRegister) return data_.NeedTable(SC_INTF_UAV);
     const uav_info& uav = il_->uavs[static_cast<uint32_t>(how.uav)];
     data_.Need(SC_INTF_UAV, static_cast<uint32_t>(how.uav), DwordsOf(uav));
+  } else if (inst->Has<FetchPayload>() && inst->Data<FetchPayload>().resource >= 0) {
+    data_.Need(SC_INTF_RESOURCE, static_cast<uint32_t>(inst->Data<FetchPayload>().resource), kBufferDwords);
+  } else if (inst->op() == IrImmedConstLoad) {
+    data_.Need(SC_INTF_CONST_BUFFER, info_->client().immedConstBufferId, kBufferDwords)->needsDescriptor =
+        true;
   } else if (inst->op() == IrCbLoad) {
     LookAtConstants(inst);
   } else if (inst->op() == IrLoadTemp) {
     LookAtRegister(inst->destType, inst->mask);
+  } else if (inst->Is(Attr::Gds)) {
+    const bool counts = inst->op() == IrGdsAlloc || inst->op() == IrGdsConsume;
+    data_.FindOrCreateKind(counts ? SC_INTF_GDS_COUNTER_RANGE : SC_INTF_GDS_MEMORY_RANGE);
   }
 }
 
@@ -241,6 +249,12 @@ SCSource Inputs::FromTable(SCInterfaceKind kind, const Index& index, uint32_t dw
     return Load(base, entry.Times(entryBytes, b).source, dwords, b);
   }
   return Load(base, index.Times(entryBytes, b).source, dwords, b);
+}
+
+SCSource Inputs::GdsRange(SCInterfaceKind kind, SCBuilder& b) {
+  const SCInterfaceKindDescriptor* range = data_.FindKind(kind);
+  if (!range || !range->placed) il_->compiler->Error(SCERR_USER_DATA);
+  return Item(*range, 1, b);
 }
 
 bool Inputs::FindConstant(uint32_t buffer, uint32_t offset, int channel, SCBuilder& b, SCSource* value) {

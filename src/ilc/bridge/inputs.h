@@ -20,6 +20,9 @@ class Inputs {
   // A constant that lies in user data by itself. False when it doesn't.
   bool FindConstant(uint32_t buffer, uint32_t offset, int channel, sc::SCBuilder& b, sc::SCSource* value);
 
+  // The part of the global data share that holds its counters or its memory.
+  sc::SCSource GdsRange(SCInterfaceKind kind, sc::SCBuilder& b);
+
   // In a work-group, and that of the group. The program has to name the register that holds it.
   sc::SCSource WorkitemId(int dim) const { return workitemId_[dim]; }
   sc::SCSource GroupId(int dim) const { return groupId_[dim]; }

@@ -1,4 +1,5 @@
 // UAVs, scratch memory, fences.
+#include "ilc/bridge/element_format.h"
 #include "ilc/bridge/handlers.h"
 #include "sc/ir/access_limits.h"
 
@@ -22,6 +23,11 @@ constexpr SCOpcode kTypedLoads[] = {op::buffer_load_format_x, op::buffer_load_fo
 constexpr SCOpcode kTypedStores[] = {op::buffer_store_format_x, op::buffer_store_format_xy,
                                      op::buffer_store_format_xyz, op::buffer_store_format_xyzw};
 
+constexpr SCOpcode kFormattedLoads[] = {op::tbuffer_load_format_x, op::tbuffer_load_format_xy,
+                                        op::tbuffer_load_format_xyz, op::tbuffer_load_format_xyzw};
+constexpr SCOpcode kFormattedStores[] = {op::tbuffer_store_format_x, op::tbuffer_store_format_xy,
+                                         op::tbuffer_store_format_xyz, op::tbuffer_store_format_xyzw};
+
 // The UAV of an access, as the program declares it.
 struct UavAccess {
   UavAccess(IRTranslator& t, const IRInst* inst) : how(inst->Data<UavPayload>()) {
@@ -31,6 +37,7 @@ struct UavAccess {
     if (uav.kind == uav_info::NotDeclared ||
         (isTyped && uav.textureType != kBufferTexture && uav.textureType != 0))
       t.Unsupported(inst);
+    if (!isTyped && how.elementWidth == 0) format = {how.format, how.numberFormat};
     hasIndex = isTyped || uav.kind == uav_info::Structured || how.indexedAccess;
   }
 
@@ -38,6 +45,7 @@ struct UavAccess {
   uav_info uav;
   bool isTyped;
   bool hasIndex;
+  ElementFormat format;
 };
 
 SCSource DescriptorOf(IRTranslator& t, const IRInst* inst, const UavAccess& uav) {
@@ -80,15 +88,17 @@ void LoadUav(IRTranslator& t, const IRInst* inst) {
   const UavAccess uav(t, inst);
   const int from = FindFirstWrittenChannel(inst->mask), last = FindLastWrittenChannel(inst->mask);
   if (from < 0) return;
-  const int first = uav.isTyped || uav.how.elementWidth ? 0 : from;
-  SCOpcode opcode = (uav.isTyped ? kTypedLoads : kLoads)[last - first];
+  const int first = uav.isTyped || uav.how.elementWidth ? 0 : uav.format.FirstChannel(from, last);
+  SCOpcode opcode = (uav.isTyped ? kTypedLoads : uav.format ? kFormattedLoads : kLoads)[last - first];
   if (uav.how.elementWidth == kByte)
     opcode = uav.how.signExtend ? op::buffer_load_sbyte : op::buffer_load_ubyte;
   if (uav.how.elementWidth == kShort)
     opcode = uav.how.signExtend ? op::buffer_load_sshort : op::buffer_load_ushort;
   const SCSource address = AddressOf(t, inst, uav);
   SCInst* load = t.b.vop(opcode, address, DescriptorOf(t, inst, uav), 0);
-  SetFields(load, uav, static_cast<uint32_t>(uav.how.offset + 4 * first));
+  SetFields(load, uav,
+            static_cast<uint32_t>(uav.how.offset) + uav.format.size() * static_cast<uint32_t>(first));
+  if (uav.format) uav.format.SetFields(load->As<SCInstMemBuf>(), last - first + 1);
   t.order.Reads(load, MemoryGlobal);
   MarkUsed(t, uav, false);
   for (int c = from; c <= last; ++c)
@@ -103,26 +113,30 @@ void StoreUav(IRTranslator& t, const IRInst* inst) {
   const auto store = [&](SCOpcode opcode, int first, int count) {
     const SCSource data = count == 1 ? t.Read(inst, 1, first) : t.ReadWide(inst, 1, first, count);
     SCInst* made = t.b.run(opcode, address, data, descriptor, 0);
-    SetFields(made, uav, static_cast<uint32_t>(uav.how.offset + 4 * first));
+    SetFields(made, uav,
+              static_cast<uint32_t>(uav.how.offset) + uav.format.size() * static_cast<uint32_t>(first));
+    if (uav.format) uav.format.SetFields(made->As<SCInstMemBuf>(), count);
     t.order.Writes(made, MemoryGlobal);
   };
   if (uav.isTyped)
     return store(kTypedStores[FindLastWrittenChannel(inst->mask)], 0, FindLastWrittenChannel(inst->mask) + 1);
   if (uav.how.elementWidth == kByte || uav.how.elementWidth == kShort)
     return store(uav.how.elementWidth == kByte ? op::buffer_store_byte : op::buffer_store_short, 0, 1);
-  // One store for each run of channels.
+  if (uav.format && uav.format.size() == 0) return store(kFormattedStores[3], 0, 4);
+  // One store for each run of channels. Small ones go one by one, or more would be written than there are.
+  const int most = uav.format.size() == 4 ? 4 : 1;
   for (int first = 0; first < 4; ++first) {
     int end = first;
-    while (end < 4 && inst->mask[end] == kWritten) ++end;
+    while (end < 4 && end - first < most && inst->mask[end] == kWritten) ++end;
     if (end == first) continue;
-    store(kStores[end - first - 1], first, end - first);
-    first = end;
+    store((uav.format ? kFormattedStores : kStores)[end - first - 1], first, end - first);
+    first = end - 1;
   }
 }
 
 // Somebody reads what was there before. Later accesses read the memory, not the value.
 bool ReturnsOld(const IRInst* inst) {
-  if (inst->destType != RegUAV && inst->destType != RegLDS)
+  if (inst->destType != RegUAV && inst->destType != RegFLAT_ADDR)
     return inst->Has<UavPayload>() || inst->NumUses() != 0;
   for (const Operand* use = inst->readers().first(); use; use = use->NextReader())
     if (use->reader()->op() == IrProjection && use->reader()->destType != inst->destType) return true;
@@ -133,16 +147,19 @@ void AtomicUav(IRTranslator& t, const IRInst* inst) {
   const UavAccess uav(t, inst);
   MarkUsed(t, uav, true);
   // The new value comes first, then the one to compare with.
-  const bool compares = inst->op() == IrUavCmpSt;
-  const SCSource data = compares ? t.ReadWide(inst, 1, 0, 2) : t.Read(inst, 1, t.FirstPosition(inst, 1));
+  const int dwords = (uav.how.wide ? 2 : 1) * (inst->op() == IrUavCmpSt ? 2 : 1);
+  const SCSource data = t.ReadWide(inst, 1, t.FirstPosition(inst, 1), dwords);
   const SCSource address = AddressOf(t, inst, uav);
-  SCInst* atomic = t.b.run(t.OpcodeOf(inst), address, data, DescriptorOf(t, inst, uav), 0);
+  SCOpcode opcode = t.OpcodeOf(inst);
+  static_assert(op::buffer_atomic_add + 1 == op::buffer_atomic_add_x2, "the form for 64 bits comes next");
+  if (uav.how.wide) opcode = static_cast<SCOpcode>(opcode + 1);
+  SCInst* atomic = t.b.run(opcode, address, data, DescriptorOf(t, inst, uav), 0);
   SetFields(atomic, uav, static_cast<uint32_t>(uav.how.offset));
   t.order.Writes(atomic, MemoryGlobal);
   if (!ReturnsOld(inst)) return;
-  atomic->SetDstReg(0, SCREG_VTEMP, t.compiler->NewTemp(SCREG_VTEMP));
+  atomic->SetDstRegWithSize(0, SCREG_VTEMP, t.compiler->NewTemp(SCREG_VTEMP), uav.how.wide ? 8 : 4);
   for (int c = 0; c < 4; ++c)
-    if (inst->mask[c] == kWritten) t.SetResult(inst, c, atomic);
+    if (inst->mask[c] == kWritten) t.SetResult(inst, c, atomic, uav.how.wide ? c & 1 : 0);
 }
 
 // ---- scratch memory ----
@@ -200,6 +217,84 @@ void StoreScratch(IRTranslator& t, const IRInst* inst) {
   }
 }
 
+// ---- flat memory ----
+
+constexpr uint8_t kFlatMemories = MemoryGlobal | MemoryLds;
+
+void SetFields(SCInst* inst, const FlatPayload& how) {
+  auto* access = inst->As<SCInstFlatAddress>();
+  access->glc = how.glc;
+  access->slc = how.slc;
+}
+
+void LoadFlat(IRTranslator& t, const IRInst* inst) {
+  constexpr SCOpcode kByKind[] = {op::flat_load_dword,
+                                  op::none,
+                                  op::none,
+                                  op::flat_load_ubyte,
+                                  op::flat_load_sbyte,
+                                  op::flat_load_ushort,
+                                  op::flat_load_sshort,
+                                  op::flat_load_dwordx2,
+                                  op::flat_load_dwordx3,
+                                  op::flat_load_dwordx4};
+  const FlatPayload& how = inst->Data<FlatPayload>();
+  const SCOpcode opcode = how.kind < std::size(kByKind) ? kByKind[how.kind] : op::none;
+  SCInst* load = t.b.vop(t.Supported(opcode, inst), t.ReadWide(inst, 1, t.FirstPosition(inst, 1), 2));
+  SetFields(load, how);
+  t.order.Reads(load, kFlatMemories);
+  const int dwords = load->Dst()->size / 4;
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] == kWritten) t.SetResult(inst, c, load, std::min(c, dwords - 1));
+}
+
+void StoreFlat(IRTranslator& t, const IRInst* inst) {
+  constexpr SCOpcode kByKind[] = {op::flat_store_dword,
+                                  op::flat_store_short,
+                                  op::flat_store_byte,
+                                  op::none,
+                                  op::none,
+                                  op::none,
+                                  op::none,
+                                  op::flat_store_dwordx2,
+                                  op::flat_store_dwordx3,
+                                  op::flat_store_dwordx4};
+  constexpr int kDwords[] = {1, 1, 1, 0, 0, 0, 0, 2, 3, 4};
+  const FlatPayload& how = inst->Data<FlatPayload>();
+  const SCOpcode opcode = t.Supported(how.kind < std::size(kByKind) ? kByKind[how.kind] : op::none, inst);
+  const SCSource address = t.ReadWide(inst, 1, t.FirstPosition(inst, 1), 2);
+  const SCSource data = t.ReadWide(inst, 2, t.FirstPosition(inst, 2), kDwords[how.kind]);
+  SCInst* store = t.b.run(opcode, address, data);
+  SetFields(store, how);
+  t.order.Writes(store, kFlatMemories);
+}
+
+void AtomicFlat(IRTranslator& t, const IRInst* inst) {
+  constexpr SCOpcode kOpcodes[] = {
+      op::flat_atomic_swap, op::flat_atomic_cmpswap,  op::flat_atomic_add,  op::flat_atomic_sub,
+      op::flat_atomic_smin, op::flat_atomic_umin,     op::flat_atomic_smax, op::flat_atomic_umax,
+      op::flat_atomic_and,  op::flat_atomic_or,       op::flat_atomic_xor,  op::flat_atomic_inc,
+      op::flat_atomic_dec,  op::flat_atomic_fcmpswap, op::flat_atomic_fmin, op::flat_atomic_fmax};
+  constexpr int kCount = std::size(kOpcodes);
+  const FlatPayload& how = inst->Data<FlatPayload>();
+  // The same ones follow for 64 bits.
+  if (how.atomic < 1 || how.atomic > 2 * kCount) t.Unsupported(inst);
+  const bool isWide = how.atomic > kCount;
+  const SCOpcode opcode = kOpcodes[(how.atomic - 1) % kCount];
+  static_assert(op::flat_atomic_add + 1 == op::flat_atomic_add_x2);
+  const bool compares = opcode == op::flat_atomic_cmpswap || opcode == op::flat_atomic_fcmpswap;
+  const int dwords = (isWide ? 2 : 1) * (compares ? 2 : 1);
+  const SCSource address = t.ReadWide(inst, 1, t.FirstPosition(inst, 1), 2);
+  const SCSource data = t.ReadWide(inst, 2, t.FirstPosition(inst, 2), dwords);
+  SCInst* atomic = t.b.run(isWide ? static_cast<SCOpcode>(opcode + 1) : opcode, address, data);
+  SetFields(atomic, how);
+  t.order.Writes(atomic, kFlatMemories);
+  if (!ReturnsOld(inst)) return;
+  t.b.add(atomic, SCREG_VTEMP, isWide ? 8 : 4);
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] == kWritten) t.SetResult(inst, c, atomic, isWide ? c & 1 : 0);
+}
+
 // ---- fences ----
 
 void Fence(IRTranslator& t, const IRInst* inst) {
@@ -216,13 +311,14 @@ void Fence(IRTranslator& t, const IRInst* inst) {
 }
 
 constexpr Handler kRows[] = {
-    {IrUavLoad, LoadUav},      {IrUavStore, StoreUav},       {IrUavAdd, AtomicUav},
-    {IrUavSub, AtomicUav},     {IrUavRsub, AtomicUav},       {IrUavMin, AtomicUav},
-    {IrUavMax, AtomicUav},     {IrUavUmin, AtomicUav},       {IrUavUmax, AtomicUav},
-    {IrUavAnd, AtomicUav},     {IrUavOr, AtomicUav},         {IrUavXor, AtomicUav},
-    {IrUavCmpSt, AtomicUav},   {IrUavReadXchg, AtomicUav},   {IrUavIncUint, AtomicUav},
-    {IrUavDecUint, AtomicUav}, {IrScratchLoad, LoadScratch}, {IrScratchStore, StoreScratch},
-    {IrFence, Fence},
+    {IrUavLoad, LoadUav},       {IrUavStore, StoreUav},       {IrUavAdd, AtomicUav},
+    {IrUavSub, AtomicUav},      {IrUavRsub, AtomicUav},       {IrUavMin, AtomicUav},
+    {IrUavMax, AtomicUav},      {IrUavUmin, AtomicUav},       {IrUavUmax, AtomicUav},
+    {IrUavAnd, AtomicUav},      {IrUavOr, AtomicUav},         {IrUavXor, AtomicUav},
+    {IrUavCmpSt, AtomicUav},    {IrUavReadXchg, AtomicUav},   {IrUavIncUint, AtomicUav},
+    {IrUavDecUint, AtomicUav},  {IrScratchLoad, LoadScratch}, {IrScratchStore, StoreScratch},
+    {IrFence, Fence},           {IrFlatAddrLoad, LoadFlat},   {IrFlatAddrStore, StoreFlat},
+    {IrFlatAtomic, AtomicFlat},
 };
 
 }  // namespace

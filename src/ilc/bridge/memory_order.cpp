@@ -30,7 +30,7 @@ MemoryOrder::MemoryOrder(SCCFG* graph)
       undo_(arena_) {}
 
 void MemoryOrder::Note(SCInst* inst, uint8_t reads, uint8_t writes) {
-  accesses_[static_cast<uint32_t>(inst->id)] = {reads, writes};
+  accesses_[static_cast<uint32_t>(inst->id)] = {reads, writes, nullptr};
 }
 
 // A function accesses what it does itself and what its callees do.
@@ -95,7 +95,8 @@ void MemoryOrder::AddTokens(SCInst* inst, Access access) {
     undo_.push_back({memory, current_[memory]});
     current_[memory] = inst->GetDstOperand(place);
   }
-  if (inst->AccessDataShare()) inst->SetSrcOperand(inst->NumSrcs(), M0(inst->block->GetOwningFunc()));
+  if (inst->AccessDataShare())
+    inst->SetSrcOperand(inst->NumSrcs(), access.m0 ? access.m0 : M0(inst->block->GetOwningFunc()));
   const bool lasts = access.writes & (MemoryGlobal | MemoryGds) || inst->IsAtomic() || inst->Is(op::fence);
   if (lasts) graph_->AddToRootSet(inst);
 }

@@ -23,6 +23,10 @@ class MemoryOrder {
   void Reads(sc::SCInst* inst, uint8_t memories) { Note(inst, memories, 0); }
   // An access that writes reads, too.
   void Writes(sc::SCInst* inst, uint8_t memories) { Note(inst, memories, memories); }
+  // What stands in M0 for an access to the data share; else that is the reach of the group's memory.
+  void SetM0(const sc::SCInst* inst, sc::SCOperand* m0) {
+    accesses_[static_cast<uint32_t>(inst->id)].m0 = m0;
+  }
   // Calls follow from what is called.
   void Finish();
 
@@ -30,6 +34,7 @@ class MemoryOrder {
   struct Access {
     uint8_t reads;
     uint8_t writes;
+    sc::SCOperand* m0;
   };
   struct Undo {
     int memory;

@@ -34,8 +34,8 @@ struct OpRow {
 struct OpRows {
   OpRows() {
     for (const ScOps::Row& row : kScOps) rows[row.op].opcode = row.opcode;
-    for (const Handlers& handlers : {kAluHandlers, kLaneHandlers, kMemoryHandlers, kDataShareHandlers,
-                                     kConstantHandlers, kControlFlowHandlers})
+    for (const Handlers& handlers : {kAluHandlers, kLaneHandlers, kMemoryHandlers, kBufferHandlers,
+                                     kDataShareHandlers, kConstantHandlers, kControlFlowHandlers})
       for (const Handler& handler : handlers) rows[handler.op].run = handler.run;
   }
   OpRow rows[kOpCount];
@@ -90,8 +90,11 @@ void IRTranslator::Translate(const Block* block) {
     const SCInst* last = to->insts.Last();
     values.Begin(inst);
     // What the program's control flow needs stands in its blocks.
+    const Payload payload = inst->info->shape.payload;
     if (const OpRow& row = RowOf(inst->op()); row.run)
       row.run(*this, inst);
+    else if (payload == Payload::Lds || payload == Payload::Gds)
+      AccessDataShare(*this, inst);
     else
       Alu(*this, inst);
     if (inst->line < 0) continue;

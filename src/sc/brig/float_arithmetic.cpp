@@ -186,28 +186,10 @@ SCInst* GenNativeF32(BrigTranslator& t, const AnyOperand& dst, const AnyOperand&
 }  // namespace
 
 SCInst* GenRoundF64(BrigTranslator& t, const AnyOperand& dst, SCOpcode opcode, const AnyOperand& src) {
-  if (t.compiler->target->OpcodeIsSupported(opcode)) {
-    // In any mode these make 1 or -1 of denormals.
-    const bool seesDenormals = opcode == op::v_ceil_f64 || opcode == op::v_floor_f64;
-    const bool flushes = seesDenormals && t.floatMode == FloatMode::Flush;
-    return t.GenOp(dst, opcode, flushes ? GenFlushDenorms(t, src) : src);
-  }
-  const AnyOperand magnitude = GenFloatAbs(t, VTemp(8), src);
-  if (opcode == op::v_trunc_f64)
-    return GenCopysign(t, dst, GenRoundF64(t, VTemp(8), op::v_floor_f64, magnitude), src, BRIG_TYPE_F64);
-
-  // Sums with this number have no digits for a fraction, and larger numbers have no fraction.
-  constexpr double kNoFraction = 0x1p52;
-  SCInst* sum = t.GenOp(op::v_add_f64, magnitude, kNoFraction);
-  SCInst* result = GenCopysign(t, VTemp(8), t.GenOp(op::v_add_f64, sum, -kNoFraction), src, BRIG_TYPE_F64);
-  if (opcode != op::v_rndne_f64) {
-    const bool up = opcode == op::v_ceil_f64;
-    SCInst* isWrongSide = t.GenOp(op::v_cmp_f64, result, src, up ? SCCMP_LT : SCCMP_GT);
-    SCInst* next = t.GenOp(op::v_add_f64, result, up ? 1.0 : -1.0);
-    result = GenCopysign(t, VTemp(8), t.GenCndMask(VTemp(8), isWrongSide, result, next), src, BRIG_TYPE_F64);
-  }
-  SCInst* hasFraction = t.GenOp(op::v_cmp_f64, magnitude, kNoFraction, SCCMP_LT);
-  return t.GenCndMask(dst, hasFraction, src, result);
+  // In any mode these make 1 or -1 of denormals.
+  const bool seesDenormals = opcode == op::v_ceil_f64 || opcode == op::v_floor_f64;
+  const bool flushes = seesDenormals && t.floatMode == FloatMode::Flush;
+  return t.GenOp(dst, opcode, flushes ? GenFlushDenorms(t, src) : src);
 }
 
 namespace {

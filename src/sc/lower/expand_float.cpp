@@ -355,6 +355,19 @@ constexpr uint32_t kPlusZero = 1 << 6;
 
 }  // namespace
 
+// Infinite results become the largest finite ones.
+void ExpandVectorDoubleRcp(SCInst* inst) {
+  constexpr uint64_t kLargest = 0x7fefffffffffffff;
+  constexpr uint32_t kMinusInfinity = 1 << 2;
+  constexpr uint32_t kPlusInfinity = 1 << 9;
+  SCBuilder b = WriteBefore(inst);
+  SCInst* result = b.vop(op::v_rcp_f64, SCSource(inst, 0));
+  SCInst* isLowest = b.mask(op::v_cmp_class_f64, result, kMinusInfinity);
+  SCInst* isLargest = b.mask(op::v_cmp_class_f64, result, kPlusInfinity);
+  result = Select(b, isLowest, kLargest | kDoubleSign, result);
+  ReplaceBySelected(b, inst, Select(b, isLargest, kLargest, result));
+}
+
 void ExpandVectorDoubleRsq(SCInst* inst) {
   constexpr uint64_t kLargest = 0x7f7fffffffffffff;
   SCBuilder b = WriteBefore(inst);
@@ -363,6 +376,31 @@ void ExpandVectorDoubleRsq(SCInst* inst) {
   result = Select(b, b.mask(op::v_cmp_class_f64, x, kMinusZero), kLargest | kDoubleSign, result);
   result = Select(b, b.mask(op::v_cmp_class_f64, x, kPlusZero), kLargest, result);
   ReplaceBySelected(b, inst, result);
+}
+
+// To a whole number.
+void ExpandVectorDoubleRound(SCInst* inst) {
+  // Sums with this number have no digits for a fraction, and larger numbers have no fraction.
+  constexpr double kNoFraction = 0x1p52;
+  SCBuilder b = WriteBefore(inst);
+  const SCSource x = Prepare(b, inst, 0);
+  const auto withSign = [&](const SCSource& value) {
+    return b.merge(SCREG_VTEMP, {value.Lo(), b.vop(op::v_bfi_b32, ~kSign, value.Hi(), x.Hi())});
+  };
+  SCInst* sum = Exact(b, op::v_add_f64, x.Abs(), kNoFraction);
+  SCInst* result = Exact(b, op::v_add_f64, sum, -kNoFraction);
+  if (inst->Is(op::v_trunc_f64)) {
+    SCInst* isTooLarge = b.cmp(op::v_cmp_f64, SCCMP_GT, result, x.Abs());
+    result = Select(b, isTooLarge, Exact(b, op::v_add_f64, result, -1.0), result);
+  }
+  result = withSign(result);
+  if (inst->Is(op::v_ceil_f64, op::v_floor_f64)) {
+    const bool up = inst->Is(op::v_ceil_f64);
+    SCInst* isWrongSide = b.cmp(op::v_cmp_f64, up ? SCCMP_LT : SCCMP_GT, result, x);
+    result = withSign(Select(b, isWrongSide, Exact(b, op::v_add_f64, result, up ? 1.0 : -1.0), result));
+  }
+  SCInst* hasFraction = b.cmp(op::v_cmp_f64, SCCMP_LT, x.Abs(), kNoFraction);
+  ReplaceBySelected(b, inst, Select(b, hasFraction, result, x));
 }
 
 // A product for lighting: the lowest number unless both the second factor and the exponent are usable.

@@ -47,7 +47,9 @@ void ExpandVectorFloatRsq(SCInst* inst);
 void ExpandVectorFloatRcpLegacy(SCInst* inst);
 void ExpandVectorFloatRsqLegacy(SCInst* inst);
 void ExpandVectorFloatLog(SCInst* inst);
+void ExpandVectorDoubleRcp(SCInst* inst);
 void ExpandVectorDoubleRsq(SCInst* inst);
+void ExpandVectorDoubleRound(SCInst* inst);
 void ExpandVectorFloatMullit(SCInst* inst);
 
 // expand_memory.cpp

@@ -199,7 +199,9 @@ class DependenceFinder {
 };
 
 // The allocator takes what lies in registers at the start to be there from the first instruction on.
+// Spilled registers need the base of scratch memory from the start, too.
 bool StandsFirst(const SCInst* inst) {
+  if (inst == inst->block->cfg->scratchBase) return true;
   return inst->Is(op::phi, op::callrtn, op::sys_input, op::init_opnd, op::init_args, op::init_ret_addr);
 }
 

@@ -23,7 +23,8 @@ struct DeviceClient {
   uint32_t uavSplit = 0;
   uint32_t constBufferSplit = 0;
   uint32_t vectorRegisters = 256;
-  int optimisation = 2;  // level
+  int optimisation = 2;                               // level
+  std::vector<_SC_PD_USER_DATA_ELEMENT> places = {};  // its own; empty: the compiler's
 };
 
 // A program's device code, and a client that runs it in the wave executor:
@@ -48,6 +49,11 @@ class DeviceProgram {
     state.uavSplit = how.uavSplit;
     state.userElements = elements_;
     state.userElementCapacity = std::size(elements_);
+    if (!how.places.empty()) {
+      state.launchModeFlags |= SCLAUNCH_CLIENT_PLACES;
+      state.userElementCapacity = static_cast<uint32_t>(how.places.size());
+      std::copy(how.places.begin(), how.places.end(), elements_);
+    }
     if (how.launchModeFlags & (SCLAUNCH_IMMEDIATES_EXT | SCLAUNCH_TABLES_EXT)) {
       state.extUserElements = extElements_;
       state.extUserElementCapacity = std::size(extElements_);
@@ -166,6 +172,11 @@ class DeviceProgram {
       case IMM_UAV:
       case IMM_CONST_BUFFER:
         return descriptors_.at({element.dataClass, number});
+      case IMM_ALU_FLOAT_CONST: {
+        const auto* first =
+            reinterpret_cast<const uint32_t*>(constants.at(number >> 20).data()) + (number & 0xFFFFF);
+        return {first, first + (element.registerCount & 0xFFFFFF)};
+      }
       case PTR_UAV_TABLE:
         return Pointer(uavTable_);
       case PTR_CONST_BUFFER_TABLE:

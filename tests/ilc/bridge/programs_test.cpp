@@ -235,6 +235,33 @@ B0 ENTRY -> B1
   UAV[3].x___ = IrUavStore R[2], A_TID[0].xxxx {uav 3}
 B1 EXIT
 )"},
+    {"WideAtomicsAndFormats", 1, R"(compute {groupSize (64, 1, 1), ldsBytes 512}
+uav 0 {kind 1}
+uav 3 {kind 1}
+B0 ENTRY -> B1
+  R[1].xy__ = IrMovFloat A_TID[0].xyxy
+  R[1]._y__ = IrMovFloat 1i
+  UAV[0] = IrUavAdd R[1].xyxy, 8i {uav 0, wide}
+  R[2].xy__ = IrUavLoad UAV[0], 8i {uav 0}
+  R[3] = IrAndInt A_TID[0].xxxx, 31i
+  R[4].x___ = IrUavLoad UAV[3], R[3] {uav 3, elementWidth 6, signExtend}
+  R[4]._y__ = IrMovFloat R[4].xxxx
+  R[4].x___ = IrUavLoad UAV[3], 6i {uav 3, elementWidth 7}
+  R[5] = IrLshlInt A_TID[0].xxxx, 1i
+  UAV[3] = IrUavStore R[4].yyyy, R[5] {uav 3, offset 512, elementWidth 7}
+  R[5] = IrLshlInt A_TID[0].xxxx, 3i
+  UAV[0].xy__ = IrUavStore R[4], R[5] {uav 0, offset 512}
+  LDS[0] = IrLDSWrite64 R[5].xxxx, R[1].xyxy
+  R[6] = IrMovFloat -5i
+  LDS[0] = IrLDSMax64 R[5].xxxx, R[6]
+  R[7].xy__ = IrLDSReadAdd64 R[5].xxxx, R[6]
+  R[7].__zw = IrLDSCmpXchg64 R[5].xxxx, R[7].xyxy, R[6]
+  R[8].xy__ = IrLDSRead64 R[5].xxxx
+  R[7] = IrAddInt R[7], R[8].xyxy
+  R[5] = IrLshlInt A_TID[0].xxxx, 4i
+  UAV[0] = IrUavStore R[7], R[5] {uav 0, offset 1024}
+B1 EXIT
+)"},
 };
 
 void PrintTo(const Program& program, std::ostream* out) { *out << program.name; }
@@ -283,6 +310,49 @@ TEST_P(Programs, ComputeWhatTheInterpreterDoes) {
       ADD_FAILURE() << "error " << failure.code;
     }
   }
+}
+
+// Without the constants in registers this client's program would miss the descriptor of their buffer.
+TEST(UserData, LiesWhereTheClientPutsIt) {
+  const char* const text = R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 1}
+B0 ENTRY -> B1
+  R[1] = IrCbLoad cb[0], 2i {buffer 0}
+  R[2].x___ = IrCbLoad cb[0], 3i {buffer 0}
+  R[3] = IrCbLoad cb[1], 5i {buffer 1}
+  R[1]._yz_ = IrAddInt R[1], R[2].xxxx
+  R[1] = IrAddInt R[1], R[3]
+  R[5] = IrLshlInt A_TID[0].xxxx, 4i
+  UAV[0] = IrUavStore R[1], R[5] {uav 0}
+B1 EXIT
+)";
+  DeviceClient client;
+  client.places = {{IMM_ALU_FLOAT_CONST, 2 << 2, 0, 5},
+                   {IMM_UAV, 0, 12, 4},
+                   {IMM_CONST_BUFFER, 1, 8, 4},
+                   {PTR_INTERNAL_GLOBAL_TABLE, 0, 6, 2}};
+  const Memories expected = RunInInterpreter(text, kMemories, {1, 1, 1});
+  const Memories got = RunOnDevice(text, SCCHIP_SABREL, client, kMemories, {1, 1, 1});
+  EXPECT_EQ(Numbers<uint32_t>(got.uavs.at(0)), Numbers<uint32_t>(expected.uavs.at(0)));
+}
+
+// Instructions that a chip lacks, and such as nobody translates.
+TEST(Refusals, EndTheCompileWithTheirOwnError) {
+  const auto refusal = [](const std::string& line, TargetChip chip) {
+    const std::string text =
+        "compute {groupSize (64, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n  R[1] = " + line +
+        "\n  UAV[0] = IrUavStore R[1], 0i {uav 0}\nB1 EXIT\n";
+    try {
+      RunOnDevice(text, chip, {}, kMemories, {1, 1, 1});
+    } catch (const CompileError& failure) {
+      return static_cast<int>(failure.code);
+    }
+    return 0;
+  };
+  EXPECT_EQ(refusal("IrMax4 A_TID[0]", SCCHIP_SABREL), SCERR_UNSUPPORTED_INSTRUCTION);
+  EXPECT_EQ(refusal("IrFlatAddrLoad A_TID[0]", SCCHIP_VESSA), SCERR_UNSUPPORTED_INSTRUCTION);
+  EXPECT_EQ(refusal("IrRealTimer", SCCHIP_SABREL), SCERR_UNSUPPORTED_INSTRUCTION);
+  EXPECT_EQ(refusal("IrTimer", SCCHIP_SABREL), 0);
 }
 
 }  // namespace

@@ -1,0 +1,89 @@
+// Buffers that a program only reads, and what descriptors say of buffers.
+#include "ilc/bridge/element_format.h"
+#include "ilc/bridge/handlers.h"
+
+namespace ilc {
+
+using namespace sc;
+
+namespace {
+
+constexpr uint32_t kDwords = 4;  // of a descriptor
+constexpr SCOpcode kPlain[] = {op::buffer_load_dword, op::buffer_load_dwordx2, op::buffer_load_dwordx3,
+                               op::buffer_load_dwordx4};
+constexpr SCOpcode kFormatted[] = {op::buffer_load_format_x, op::buffer_load_format_xy,
+                                   op::buffer_load_format_xyz, op::buffer_load_format_xyzw};
+constexpr SCOpcode kTyped[] = {op::tbuffer_load_format_x, op::tbuffer_load_format_xy,
+                               op::tbuffer_load_format_xyz, op::tbuffer_load_format_xyzw};
+
+SCSource DescriptorOf(IRTranslator& t, const IRInst* inst) {
+  return t.inputs.Descriptor(SC_INTF_RESOURCE, static_cast<uint32_t>(inst->Data<FetchPayload>().resource),
+                             kDwords, t.b);
+}
+
+void SetResults(IRTranslator& t, const IRInst* inst, const SCInst* load, int first) {
+  for (int c = first; c < 4; ++c)
+    if (inst->mask[c] == kWritten) t.SetResult(inst, c, load, c - first);
+}
+
+// The descriptor knows the format.
+void LoadElement(IRTranslator& t, const IRInst* inst) {
+  const int last = FindLastWrittenChannel(inst->mask);
+  if (last < 0) return;
+  const SCSource index = t.Read(inst, 1, t.FirstPosition(inst, 1));
+  SCInst* load = t.b.vop(kFormatted[last], index, DescriptorOf(t, inst), 0);
+  load->As<SCInstMemBuf>()->idxen = true;
+  load->As<SCInstMemBuf>()->offen = false;
+  SetResults(t, inst, load, 0);
+}
+
+// The program knows the format.
+void LoadRaw(IRTranslator& t, const IRInst* inst) {
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  const ElementFormat format{how.format, how.numberFormat};
+  const int last = FindLastWrittenChannel(inst->mask);
+  if (last < 0) return;
+  const int first = format.FirstChannel(FindFirstWrittenChannel(inst->mask), last);
+  const bool isStructured = inst->op() == IrLdSrvStructBufferPD;
+  const int position = t.FirstPosition(inst, 1);
+  const SCSource address = isStructured ? t.ReadWide(inst, 1, position, 2) : t.Read(inst, 1, position);
+  SCInst* load = t.b.vop((format ? kTyped : kPlain)[last - first], address, DescriptorOf(t, inst), 0);
+  auto* access = load->As<SCInstMemBuf>();
+  access->idxen = isStructured;
+  access->offen = true;
+  access->offset = static_cast<uint32_t>(how.offset) + format.size() * static_cast<uint32_t>(first);
+  if (isStructured)
+    access->stride =
+        4 * static_cast<uint32_t>(std::as_const(t.il->resources)[static_cast<uint32_t>(how.resource)].stride);
+  if (format) format.SetFields(access, last - first + 1);
+  SetResults(t, inst, load, first);
+}
+
+// The client keeps the constants that lie in the program in a buffer.
+void LoadImmediateConstant(IRTranslator& t, const IRInst* inst) {
+  const int first = FindFirstWrittenChannel(inst->mask), last = FindLastWrittenChannel(inst->mask);
+  if (first < 0) return;
+  const SCSource index = t.Read(inst, 1, t.FirstPosition(inst, 1));
+  const uint32_t buffer = t.info->client().immedConstBufferId;
+  SCInst* load = t.b.vop(kPlain[last - first], index,
+                         t.inputs.Descriptor(SC_INTF_CONST_BUFFER, buffer, kDwords, t.b), 0);
+  auto* access = load->As<SCInstMemBuf>();
+  access->idxen = true;
+  access->offen = false;
+  access->offset = 4 * static_cast<uint32_t>(first);
+  access->stride = 16;
+  SetResults(t, inst, load, first);
+}
+
+constexpr Handler kRows[] = {
+    {IrLdBuffer, LoadElement},
+    {IrLdSrvBufferPD, LoadRaw},
+    {IrLdSrvStructBufferPD, LoadRaw},
+    {IrImmedConstLoad, LoadImmediateConstant},
+};
+
+}  // namespace
+
+const Handlers kBufferHandlers = kRows;
+
+}  // namespace ilc
