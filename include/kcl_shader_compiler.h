@@ -144,11 +144,17 @@ typedef struct SCClientCompileState {
   uint32_t launchModeFlags;  // SCLAUNCH_ bits
   uint32_t hwShaderStage;
   uint32_t stageFlags;  // SCCLIENT_ bits
-  uint32_t constRegBufferId;
-  uint32_t reserved1;
+  // Constant buffers of the client's own.
+  uint32_t constRegBufferId;  // has the constant registers
+  uint32_t intConstRegBufferId;
   uint32_t immedConstBufferId;
-  uint32_t bufferIds[5];
-  uint32_t reserved2[2];
+  uint32_t lsHsConstBufferId;
+  uint32_t sampleInfoBufferId;
+  uint32_t samplePaletteBufferId;
+  uint32_t computeConstBufferId;  // a launch's groups in x, y and z, and then the work-items of each
+  uint32_t subroutineBufferId;
+  uint32_t subroutineFuncTableOffset;
+  uint32_t subroutineThisPtrOffset;
   uint32_t userElementCapacity;
   void* userElements;
   uint32_t reserved3[2];

@@ -43,6 +43,8 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC
     // The graph isn't needed any more when the shader compiler has its own.
     Arena arena(this);
     CFG cfg(this, NewHwLimits(targetChip, this), &arena);
+    cfg.buffers.constantRegisters = static_cast<int32_t>(clientState->constRegBufferId);
+    cfg.buffers.groupInfo = static_cast<int32_t>(clientState->computeConstBufferId);
     TranslateProgram(program, &cfg);
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);

@@ -187,6 +187,29 @@ TEST_P(Command, HandsImagesAndSamplersToTheKernel) {
   EXPECT_NE(runWith("2d_array:rgba:unorm_int8:1,1,2").find("disagree on being an array"), std::string::npos);
 }
 
+TEST_P(Command, RunsShaders) {
+  write("s.kivil", R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_struct_uav_id(3) 8
+dcl_cb cb1[2]
+dcl_literal l0, 4, 0, 0, 0
+mov r0, l0.yyyy
+mov r1, cb1[1]
+imad r0.x, vThreadGrpId0.x, l0.x, vTidInGrp0.x
+uav_struct_load_id(3) r2.xy, r0.xy
+imad r2.xy, r2.xy, r1.xy, r1.zz
+uav_struct_store_id(3) mem.xy, r0.xy, r2.xy
+end
+)");
+  write("data", Words{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16});
+  write("constants", Words{0, 0, 0, 0, 2, 3, 1, 0});
+  EXPECT_EQ(run("--grid 8 uav3:inout:data cb1:in:constants", "s.kivil"), "");
+  EXPECT_EQ(data(), (Words{3, 7, 7, 13, 11, 19, 15, 25, 19, 31, 23, 37, 27, 43, 31, 49}));
+  EXPECT_NE(run("--grid 8 uav3:inout:data", "s.kivil").find("wants constant buffer 1"), std::string::npos);
+  EXPECT_NE(run("--grid 9 uav3:inout:data", "s.kivil").find("whole groups"), std::string::npos);
+  EXPECT_NE(run("--grid 8 in:data", "s.kivil").find("is no buffer of a shader"), std::string::npos);
+}
+
 TEST_P(Command, SaysWhatGoesWrong) {
   write("k.hsail", R"(version 0:95:$full:$large;
     kernel &k(kernarg_u64 %out) {

@@ -1,0 +1,306 @@
+#include "runtime_shader.h"
+
+#include <algorithm>
+#include <cstdarg>
+#include <regex>
+#include <stdexcept>
+
+#include "descriptors.h"
+#include "wave_state.h"
+
+namespace wave {
+namespace {
+
+constexpr uint32_t kUavs = 1024, kConstantBuffers = 19, kGroupInfoBuffer = 18;
+constexpr uint32_t kWholeWave = 64;
+// The internal table has the descriptor of a compute program's scratch memory here, in words.
+constexpr size_t kScratchDescriptor = 4;
+
+std::vector<uint32_t> assemble(const std::string& text) {
+  struct Result {
+    std::vector<uint32_t> tokens;
+    std::string messages;
+  } result;
+  _XLT_CALLBACKS callbacks = {};
+  callbacks.clientData = &result;
+  callbacks.printfFn = [](void* data, const char* message) {
+    static_cast<Result*>(data)->messages += message;
+    return 0;
+  };
+  callbacks.outputBufferFn = [](void* data, void* tokens, uint32_t size) {
+    const auto* words = static_cast<const uint32_t*>(tokens);
+    static_cast<Result*>(data)->tokens.assign(words, words + size / sizeof(uint32_t));
+  };
+  const _XLT_SOURCE source = {text.c_str(), static_cast<uint32_t>(text.size())};
+  if (!ILXltText2Stream(&source, &callbacks, nullptr, nullptr)) throw std::runtime_error(result.messages);
+  return result.tokens;
+}
+
+std::vector<uint32_t> expandMacros(const SCExportTable& library, const std::vector<uint32_t>& tokens) {
+  const auto allocate = [](void* client, uint32_t size) -> void* {
+    auto& words = *static_cast<std::vector<uint32_t>*>(client);
+    words.resize(size / sizeof(uint32_t));
+    return words.data();
+  };
+  std::vector<uint32_t> expanded;
+  SCExpandedTokens result = {};
+  const _E_SC_RETURNCODE code = library.ilMacroExpand(
+      &expanded, tokens.data(), static_cast<uint32_t>(tokens.size()), allocate, 0, &result);
+  if (code != E_SC_OK || result.status != 0)
+    throw std::runtime_error("macro " + std::to_string(result.macro) + " can't be expanded");
+  return expanded;
+}
+
+int32_t print(void* text, const char*, const char* format, va_list arguments) {
+  va_list again;
+  va_copy(again, arguments);
+  const auto length = static_cast<size_t>(std::max(std::vsnprintf(nullptr, 0, format, arguments), 0));
+  std::string piece(length + 1, '\0');
+  std::vsnprintf(piece.data(), piece.size(), format, again);
+  va_end(again);
+  piece.pop_back();
+  *static_cast<std::string*>(text) += piece;
+  return 0;
+}
+
+std::vector<uint32_t> pointerTo(uint64_t address) {
+  return {static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32)};
+}
+
+}  // namespace
+
+// ---- the driver ----
+
+ShaderDriver::ShaderDriver(const ShaderClient& client)
+    : client_(client), elements_(client.userRegisters), extElements_(64), extTable_(256) {
+  state.wavefrontSize = kWholeWave;
+  state.shaderEngines = 2;
+  state.vectorRegisters = client.vectorRegisters;
+  state.scalarRegisters = 102;
+  state.userDataScalarRegisters = client.userRegisters;
+  state.apiResourceLimit = 128;
+  state.samplerLimit = 16;
+  state.constBufferLimit = kConstantBuffers;
+  state.constBufferSplit = client.constBufferSplit;
+  state.uavLimit = kUavs;
+  state.uavSplit = client.uavSplit;
+  state.launchModeFlags = client.launchModeFlags;
+  state.hwShaderStage = 6;
+  state.computeConstBufferId = kGroupInfoBuffer;
+  if (client.launchModeFlags & SCLAUNCH_CLIENT_PLACES) elements_ = client.places;
+  state.userElements = elements_.data();
+  state.userElementCapacity = static_cast<uint32_t>(elements_.size());
+  if (client.launchModeFlags & (SCLAUNCH_IMMEDIATES_EXT | SCLAUNCH_TABLES_EXT)) {
+    state.extUserElements = extElements_.data();
+    state.extUserElementCapacity = static_cast<uint32_t>(extElements_.size());
+    state.extUserTableSize = static_cast<uint32_t>(extTable_.size() * sizeof(uint32_t));
+  }
+  record.common.head.recordSize = sizeof record;
+}
+
+void ShaderDriver::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride) {
+  if (number >= (kind == IMM_UAV ? kUavs : kConstantBuffers))
+    throw std::runtime_error("there is no buffer " + std::to_string(number));
+  buffers_[{kind, number}] = {data, size, kind == IMM_CONST_BUFFER ? 16 : stride};
+}
+
+uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
+  Kernel kernel;
+  kernel.chip = client_.chip;
+  const auto* words = static_cast<const uint32_t*>(record.common.objectHeader);
+  kernel.code.assign(words, words + record.common.codeLenInByte / sizeof(uint32_t));
+  const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
+  kernel.groupBytes = record.common.LDSByteSize;
+  kernel.privateBytes = record.common.ScratchSize * static_cast<uint32_t>(sizeof(uint32_t));
+  kernel.vectorRegisters = std::max(record.common.NumVgprs, 3u);
+  kernel.scalarRegisters = std::max(record.common.NumSgprs, 16u);
+  kernel.itemIdDimensions = resources.TIDIG_COMP_CNT + 1;
+  kernel.floatMode = static_cast<uint8_t>(record.common.FloatMode);
+  kernel.dx10Clamp = record.common.dx10Clamp;
+  kernel.ieeeMode = record.common.IeeeMode;
+  // Of the executor's own start registers only those for scratch memory are of use here.
+  kernel.kernargPointer = false;
+  kernel.groupId = {};
+  kernel.privateSegmentBuffer = kernel.privateOffset = resources.SCRATCH_EN;
+
+  Grid grid{{1, 1, 1}, {record.NumThreadX, record.NumThreadY, record.NumThreadZ}, 0};
+  std::copy_n(items.begin(), std::min(items.size(), grid.items.size()), grid.items.begin());
+  std::array<uint32_t, 3> groups;
+  uint32_t groupItems = 1;
+  for (size_t dim = 0; dim < 3; ++dim) {
+    grid.group[dim] = std::max(grid.group[dim], 1u);
+    groupItems *= grid.group[dim];
+    groups[dim] = grid.items[dim] / grid.group[dim];
+    if (grid.items[dim] % grid.group[dim] != 0)
+      throw std::runtime_error("the grid has no whole groups of " + std::to_string(grid.group[dim]));
+  }
+
+  Machine machine;
+  Words groupInfo = {groups[0], groups[1], groups[2], 0, grid.group[0], grid.group[1], grid.group[2], 0};
+  const bool isOurs =
+      buffers_.try_emplace({IMM_CONST_BUFFER, kGroupInfoBuffer}, Buffer{groupInfo.data(), 32, 16}).second;
+  layOutMemory(machine);
+  const uint32_t waves = (groupItems + kWholeWave - 1) / kWholeWave;
+  uint32_t started = 0;
+  machine.onStart = [&](Wave& wave) {
+    const uint32_t group = started++ / waves;
+    start(wave, {group % groups[0], group / groups[0] % groups[1], group / groups[0] / groups[1]});
+  };
+  uint64_t instructions = 0;
+  machine.onEnd = [&](Wave& wave) { instructions += wave.steps; };
+  machine.run(kernel, grid);
+  if (isOurs) buffers_.erase({IMM_CONST_BUFFER, kGroupInfoBuffer});
+  return instructions;
+}
+
+// ---- what shaders find in memory ----
+
+uint64_t ShaderDriver::show(Machine& machine, Words words, const char* name) {
+  memory_.push_back(std::move(words));
+  return machine.addBuffer(memory_.back().data(), memory_.back().size() * sizeof(uint32_t), name);
+}
+
+void ShaderDriver::layOutMemory(Machine& machine) {
+  memory_.clear();
+  descriptors_.clear();
+  for (const auto& [key, buffer] : buffers_) {
+    Descriptor<4> words;
+    const uint64_t address =
+        machine.addBuffer(buffer.data, buffer.size, key.first == IMM_UAV ? "a UAV" : "a constant buffer");
+    words.set(buffer_field::baseLow, address);
+    words.set(buffer_field::baseHigh, address >> 32);
+    words.set(buffer_field::stride, buffer.stride);
+    words.set(buffer_field::records, buffer.stride ? buffer.size / buffer.stride : buffer.size);
+    constexpr uint32_t kXyzw = 0xFAC, kFloat = 7, k32 = 4;
+    words.set(buffer_field::selects, kXyzw);
+    words.set(buffer_field::numberFormat, kFloat);
+    words.set(buffer_field::dataFormat, k32);
+    descriptors_[key].assign(words.words.begin(), words.words.end());
+  }
+  const uint64_t uavs = makeTable(machine, IMM_UAV, kUavs, client_.uavSplit);
+  pointers_[PTR_UAV_TABLE] = uavs;
+  pointers_[PTR_INDIRECT_UAV] = show(machine, pointerTo(uavs), "the address of a table");
+  pointers_[PTR_CONST_BUFFER_TABLE] =
+      makeTable(machine, IMM_CONST_BUFFER, kConstantBuffers, client_.constBufferSplit);
+  pointers_[PTR_INTERNAL_GLOBAL_TABLE] = show(machine, Words(64), "the internal table");
+  internalTable_ = &memory_.back();
+  pointers_[PTR_EXTENDED_USER_DATA] =
+      machine.addBuffer(extTable_.data(), extTable_.size() * sizeof(uint32_t), "extended user data");
+  const _SC_PD_USER_DATA_ELEMENT* elements = record.common.extUserElements;
+  for (uint32_t i = 0; i < record.common.extUserElementCount; ++i) {
+    const Words words = wordsOf(elements[i]);
+    std::copy(words.begin(), words.end(), extTable_.begin() + elements[i].firstRegister);
+  }
+}
+
+// All descriptors of a kind, at the places of their numbers. A split table is one of its parts' addresses.
+uint64_t ShaderDriver::makeTable(Machine& machine, SCUserDataClass kind, uint32_t limit, uint32_t split) {
+  const uint32_t entryWords = kind == IMM_UAV ? 8 : 4;
+  Words entries(entryWords * limit);
+  for (const auto& [key, words] : descriptors_)
+    if (key.first == kind) std::copy(words.begin(), words.end(), entries.begin() + key.second * entryWords);
+  const uint64_t address = show(machine, std::move(entries), "a table");
+  if (split == 0) return address;
+  Words parts;
+  for (uint32_t first = 0; first < limit; first += split)
+    for (const uint32_t word : pointerTo(address + sizeof(uint32_t) * entryWords * first))
+      parts.push_back(word);
+  return show(machine, std::move(parts), "a table's parts");
+}
+
+ShaderDriver::Words ShaderDriver::wordsOf(const _SC_PD_USER_DATA_ELEMENT& element) const {
+  const uint32_t number = element.value & 0xFFFFFF;
+  const auto descriptor = descriptors_.find({element.dataClass, number});
+  if (descriptor != descriptors_.end()) return descriptor->second;
+  const auto pointer = pointers_.find(element.dataClass);
+  if (pointer != pointers_.end()) return pointerTo(pointer->second);
+  throw std::runtime_error("the shader wants " + (element.dataClass == IMM_UAV
+                                                      ? "UAV " + std::to_string(number)
+                                                  : element.dataClass == IMM_CONST_BUFFER
+                                                      ? "constant buffer " + std::to_string(number)
+                                                      : "an input of another kind"));
+}
+
+void ShaderDriver::start(Wave& wave, const std::array<uint32_t, 3>& group) {
+  const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
+  uint32_t scratchOffset = 0;
+  if (resources.SCRATCH_EN) {
+    std::copy_n(wave.scalar, 4, internalTable_->begin() + kScratchDescriptor);
+    scratchOffset = wave.scalar[4];
+  }
+  std::fill_n(wave.scalar, 102, leftover);
+  const _SC_PD_USER_DATA_ELEMENT* elements = record.common.userElements;
+  for (uint32_t i = 0; i < record.common.userElementCount; ++i) {
+    const Words words = wordsOf(elements[i]);
+    std::copy(words.begin(), words.end(), wave.scalar + elements[i].firstRegister);
+  }
+  uint32_t next = resources.USER_SGPR;
+  const uint32_t enabled[] = {resources.TGID_X_EN, resources.TGID_Y_EN, resources.TGID_Z_EN};
+  for (size_t dim = 0; dim < 3; ++dim)
+    if (enabled[dim]) wave.scalar[next++] = group[dim];
+  if (resources.SCRATCH_EN) wave.scalar[next] = scratchOffset;
+}
+
+// ---- programs ----
+
+Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriver(client) {
+  SCExportTable library;
+  if (SCCheckCompatibility(SC_INTERFACE_VERSION, sizeof library) != E_SC_OK)
+    throw std::runtime_error("wrong library");
+  SCGetExportFunctions(&library);
+  const std::vector<uint32_t> tokens = expandMacros(library, assemble(text));
+  findStrides(library, tokens);
+
+  _SC_SRCSHADER source = {};
+  source.state = &state;
+  source.tokens = tokens.data();
+  source.tokensSize = static_cast<uint32_t>(tokens.size() * sizeof(uint32_t));
+  for (const SCOption option : client.options) library.setSCOption(source.u32SCOptions, option, 1);
+
+  _SC_SC2CLIENT_INTERFACE interface = {};
+  interface.instructionSet = E_SC_INSTRUCTION_SET_VESSA + static_cast<uint32_t>(client.chip);
+  interface.client = this;
+  interface.allocSysMem = [](void*, uint32_t size) { return std::malloc(size); };
+  interface.freeSysMem = [](void*, void* memory) {
+    std::free(memory);
+    return 0;
+  };
+  interface.queryRegistry = [](void*, const char*, uint32_t*) { return 0; };
+  interface.outputDebugString = [](void* self, const char* prefix, const char* format, va_list arguments) {
+    return print(&static_cast<Shader*>(self)->log, prefix, format, arguments);
+  };
+  interface.openFile = [](void*, const char*, int32_t) -> FILE* { return nullptr; };
+  interface.closeFile = [](void*, FILE*) { return 0; };
+  interface.writeFile = [](void*, FILE*, const void*, uint32_t, uint32_t) -> uint32_t { return 0; };
+  interface.readFile = [](void*, FILE*, void*, uint32_t) -> uint32_t { return 0; };
+  interface.allocShaderMem = interface.allocRetainedSysMem = [](void* self, uint32_t size, void** address) {
+    return *address = static_cast<Shader*>(self)->results_.emplace_back(size).data();
+  };
+  const _SC_CLIENT2SC_CAPS caps = {};
+  CompilerExternal* compiler = library.create(&interface, &caps, 0);
+  if (!compiler) throw std::runtime_error("the library has no compiler for the chip");
+  const _E_SC_RETURNCODE code = library.compileShader(compiler, &source, &record.common.head);
+  library.destroy(compiler);
+  if (code != E_SC_OK) throw std::runtime_error(log + library.getErrorMessage(code));
+}
+
+// An application tells its driver how large a buffer's elements are. Here the program's declarations do.
+void Shader::findStrides(const SCExportTable& library, const std::vector<uint32_t>& tokens) {
+  std::string text;
+  library.dumpILShader(&text, tokens.data(), static_cast<uint32_t>(tokens.size() * sizeof(uint32_t)), print);
+  const std::regex declaration(
+      R"(dcl_(struct|typeless|typed)_uav_id\((\d+)\)(.*_stride\((\d+)\).*| (\d+)|.*))");
+  for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found) {
+    const std::smatch& match = *found;
+    const std::string& bytes = match[4].matched ? match.str(4) : match.str(5);
+    uavStrides_[static_cast<uint32_t>(std::stoul(match.str(2)))] =
+        match.str(1) == "typed" || bytes.empty() ? 4 : static_cast<uint32_t>(std::stoul(bytes));
+  }
+}
+
+void Shader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size) {
+  const auto stride = uavStrides_.find(number);
+  ShaderDriver::bind(kind, number, data, size, stride == uavStrides_.end() ? 0 : stride->second);
+}
+
+}  // namespace wave

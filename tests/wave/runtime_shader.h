@@ -1,0 +1,87 @@
+// Plays a graphics driver: compiles a program in KIVIL by the library's export table, and runs it in the wave
+// executor with all that its record asks for. Whatever is refused or goes wrong is thrown.
+//
+//   wave::Shader shader(text, {wave::Chip::Vessa});
+//   shader.bind(IMM_UAV, 0, numbers.data(), numbers.size() * sizeof(float));
+//   shader.run({1024});
+#pragma once
+#include <array>
+#include <deque>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "kcl_shader_compiler.h"
+#include "wave.h"
+
+namespace wave {
+
+// How a driver lets shaders have their inputs.
+struct ShaderClient {
+  Chip chip = Chip::Sabrel;
+  uint32_t launchModeFlags = SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES;
+  uint32_t userRegisters = 16;
+  uint32_t uavSplit = 0, constBufferSplit = 0;  // entries in each part of a table; 0: it has one part
+  uint32_t vectorRegisters = 256;
+  std::vector<SCOption> options = {};
+  std::vector<_SC_PD_USER_DATA_ELEMENT> places = {};  // with SCLAUNCH_CLIENT_PLACES
+};
+
+// The driver apart from the compile, which takes its `state` and fills its `record`.
+class ShaderDriver {
+ public:
+  explicit ShaderDriver(const ShaderClient& client);
+  ShaderDriver(const ShaderDriver&) = delete;
+  ShaderDriver& operator=(const ShaderDriver&) = delete;
+
+  // Gives the program a buffer: IMM_UAV or IMM_CONST_BUFFER, with the program's number. The stride is that of
+  // a UAV that has elements.
+  void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride = 0);
+
+  // Runs a compute program for so many work-items in one to three dimensions, in whole groups of the
+  // program's size. Gives the instructions that were executed.
+  uint64_t run(const std::vector<uint32_t>& items);
+
+  SCClientCompileState state = {};
+  _SC_PD_HWSHADER_CS record = {};
+
+ private:
+  using Words = std::vector<uint32_t>;
+  struct Buffer {
+    void* data;
+    size_t size;
+    uint32_t stride;
+  };
+
+  void layOutMemory(Machine& machine);
+  uint64_t makeTable(Machine& machine, SCUserDataClass kind, uint32_t limit, uint32_t split);
+  uint64_t show(Machine& machine, Words words, const char* name);
+  Words wordsOf(const _SC_PD_USER_DATA_ELEMENT& element) const;
+  void start(Wave& wave, const std::array<uint32_t, 3>& group);
+
+  const ShaderClient client_;
+  std::vector<_SC_PD_USER_DATA_ELEMENT> elements_, extElements_;
+  std::map<std::pair<int, uint32_t>, Buffer> buffers_;  // by kind and number
+  // While it runs.
+  Words extTable_;
+  std::map<std::pair<int, uint32_t>, Words> descriptors_;
+  std::map<int, uint64_t> pointers_;  // by the class of element that holds them
+  std::deque<Words> memory_;
+  Words* internalTable_ = nullptr;
+};
+
+class Shader : public ShaderDriver {
+ public:
+  explicit Shader(const std::string& text, const ShaderClient& client = {});
+  void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size);
+
+  std::string log;  // of the compile
+
+ private:
+  void findStrides(const SCExportTable& library, const std::vector<uint32_t>& tokens);
+
+  std::map<uint32_t, uint32_t> uavStrides_;   // in bytes
+  std::deque<std::vector<uint8_t>> results_;  // what the compiler leaves to the driver
+};
+
+}  // namespace wave
