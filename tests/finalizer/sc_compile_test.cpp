@@ -126,7 +126,7 @@ TEST(ScCompile, ReadsAndWritesKivil) {
   EXPECT_EQ(sc.Stream2Text(tokens).substr(0, 14), "; 100%\nmdef(1)");
   ASSERT_TRUE(sc.ILMacroExpand(tokens));
   EXPECT_EQ(sc.Stream2Text(tokens), "il_cs_2_0\nmov r2, r1\nabs r3, r2\nmov r0, r3\nendmain\nend\n");
-  EXPECT_FALSE(sc.Compile(tokens));  // no compiler makes code of it yet
+  EXPECT_TRUE(sc.Compile(tokens));
   std::free(tokens.tokens);
 }
 
