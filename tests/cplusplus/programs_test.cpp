@@ -9,11 +9,15 @@
 #include "source_path.h"
 
 #pragma GCC diagnostic ignored "-Wunused-function"
+#pragma GCC diagnostic ignored "-Wimplicit-fallthrough"
 #define kernel static
 #define global
 #define local
 namespace cleanup {
 #include "programs/cleanup.cl"
+}
+namespace conditions {
+#include "programs/conditions.cl"
 }
 namespace members {
 #include "programs/members.cl"
@@ -32,6 +36,7 @@ struct Program {
 
 const Program kPrograms[] = {
     {"cleanup", cleanup::run, true},
+    {"conditions", conditions::run},
     {"members", members::run},
 };
 

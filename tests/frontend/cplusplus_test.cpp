@@ -118,6 +118,21 @@ using a::g;
     EXPECT_EQ(compileCplusplus(program + source).messages(), messages) << source;
 }
 
+TEST(Cplusplus, DeclaresInConditions) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"int f(int i) { if (int j = i) return j; else return j + 1; }", ""},
+      {"int f(int i) { if (int j = i) return j;\nreturn j; }", "2: error 20"},
+      {"int f(int i) { if (int j) return j; return 2; }", "1: error 705; 1: warning 552"},
+      {"int f(int i) { if (int j = i) return 1; return 2; }", ""},
+      {"int f(int i) { if (int j[2] = {1}) return 1; return 2; }", "1: error 704"},
+      {"int f(int i) { if (int = 2) return 1; return 2; }", "1: error 706"},
+      {"int f(int i) { if (struct S { int a; } *p = 0) return 1; return 2; }", "1: error 258"},
+      {"int f(int i) { do i--; while (int j = i); return i; }", "1: error 29"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileCplusplus(source).messages(), messages) << source;
+}
+
 a_token_cache tokensOf(std::string_view text) {
   a_token_cache cache;
   for (const a_pp_token& token : tokenize(text, {})) cache.push_back(convert_directive_token(token));

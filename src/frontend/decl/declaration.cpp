@@ -7,6 +7,7 @@
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/access.h"
@@ -135,6 +136,28 @@ void translation_unit() {
   if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_source);
   check_for_stdc_pragmas();
   process_curr_token_pragmas();
+}
+
+// specifiers declarator "=" expression
+a_symbol* condition_declaration() {
+  const a_source_position position = pos_curr_token;
+  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  if (specifiers.defines_tag) pos_diagnostic(ec_type_definition_not_allowed, position);
+  a_decl_parse_state state(specifiers, a_decl_context::ordinary);
+  if (is_declarator_start()) declarator(state);
+  if (!state.is_named()) {
+    syntax_error(ec_exp_declarator_in_condition_decl);
+    return nullptr;
+  }
+  if (is_function_type(state.type) || is_array_type(state.type)) {
+    pos_diagnostic(is_array_type(state.type) ? ec_array_type_not_allowed : ec_function_type_not_allowed,
+                   state.locator.position);
+    state.type = error_type();
+  }
+  if (curr_token != tok_assign) diagnostic(ec_exp_assign);
+  report_missing_type_specifier(state);
+  declare_variable_declarator(state);
+  return state.symbol;
 }
 
 void local_declaration() {

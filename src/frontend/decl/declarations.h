@@ -14,6 +14,9 @@ void translation_unit();
 // Scans a declaration in a block, with its ";".
 void local_declaration();
 
+// Scans the variable that a condition declares, with its initializer. Null after an error.
+a_symbol* condition_declaration();
+
 // How far is_decl_start takes an undeclared identifier for a mistyped type name.
 enum class an_undeclared_name_guess {
   never,

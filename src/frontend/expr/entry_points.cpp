@@ -15,11 +15,17 @@
 namespace fe {
 namespace {
 
+an_operand value_of_variable(a_symbol* variable) {
+  an_operand operand = operand_for_symbol(variable);
+  do_operand_transformations(operand);
+  return operand;
+}
+
 // Scans a full expression, whose value `finish` checks and converts.
 template <class Finish>
-an_expr_node* scan_full_expression(Finish finish) {
+an_expr_node* scan_full_expression(Finish finish, a_symbol* variable = nullptr) {
   return in_expr_context(ek_normal, [&] {
-    an_operand operand = scan_rvalue(prec_comma);
+    an_operand operand = variable ? value_of_variable(variable) : scan_rvalue(prec_comma);
     finish(operand);
     return make_node_from_operand(operand);
   });
@@ -63,17 +69,19 @@ an_expr_node* scan_void_expression(bool in_statement_expression) {
   return node;
 }
 
-an_expr_node* scan_boolean_controlling_expression() {
-  return scan_full_expression([](an_operand& operand) {
+an_expr_node* scan_boolean_controlling_expression(a_symbol* declared) {
+  const auto finish = [](an_operand& operand) {
     if (is_vector_type(operand.type)) error_in_operand(ec_expr_not_arithmetic_or_enum_or_pointer, operand);
     check_boolean_controlling_expr(operand);
-  });
+  };
+  return scan_full_expression(finish, declared);
 }
 
-an_expr_node* scan_integer_expression() {
-  return scan_full_expression([](an_operand& operand) {
+an_expr_node* scan_integer_expression(a_symbol* declared) {
+  const auto finish = [](an_operand& operand) {
     if (check_integral_or_enum_operand(operand)) promote_operand(operand);
-  });
+  };
+  return scan_full_expression(finish, declared);
 }
 
 an_expr_node* scan_typed_expression(a_type* type, an_error_code mismatch) {

@@ -13,9 +13,10 @@ namespace fe {
 
 // An expression whose value is dropped, unless it is the last of a statement expression.
 an_expr_node* scan_void_expression(bool in_statement_expression = false);
-an_expr_node* scan_boolean_controlling_expression();
+// With a variable that the condition has declared, its value is the expression.
+an_expr_node* scan_boolean_controlling_expression(a_symbol* declared = nullptr);
 // The selector of a switch, promoted.
-an_expr_node* scan_integer_expression();
+an_expr_node* scan_integer_expression(a_symbol* declared = nullptr);
 // An expression converted to the type as by assignment.
 an_expr_node* scan_typed_expression(a_type* type, an_error_code mismatch);
 // Also for a void function, which should return no value.

@@ -184,7 +184,6 @@ enum a_scope_kind : uint8_t {
   sck_function,
   sck_namespace,
   sck_enum,
-  sck_condition,  // of what an `if`, `switch` or loop declares in its parentheses
 
   // On the scope stack only.
   sck_template_declaration,  // the parameters of a template, around its pattern or an instance

@@ -16,7 +16,6 @@ enum an_expr_node_kind : uint8_t {
   enk_reuse_value,  // the value of an earlier enk_temp_init, as in `a ?: b`
   enk_routine,
   enk_new_delete,
-  enk_condition,  // a declaration where a condition stands: `if (int i = f())`
   enk_lambda,
   enk_typeid,
   enk_throw,
@@ -48,12 +47,6 @@ struct a_new_delete_supplement {
   a_routine* destructor = nullptr;  // of `delete`
   bool is_new = false;
   bool is_array = false;
-};
-
-struct a_condition_supplement {
-  a_scope* scope = nullptr;
-  a_dynamic_init* dynamic_init = nullptr;
-  an_expr_node* expr = nullptr;  // what is tested
 };
 
 struct a_lambda_capture {
@@ -111,7 +104,6 @@ struct an_expr_node {
     a_dynamic_init* reused_value_init;  // enk_reuse_value
     a_routine* routine;                 // enk_routine
     a_new_delete_supplement* new_delete;
-    a_condition_supplement* condition;
     a_lambda* lambda;
     a_typeid_operand* typeid_operand;
     a_throw_supplement* throw_supplement;

@@ -27,9 +27,6 @@ void an_il_walker::traverse_children(an_expr_node* expr) {
       traverse(expr->new_delete->count);
       for (an_expr_node* argument : each(expr->new_delete->arguments)) traverse(argument);
       return traverse(expr->new_delete->dynamic_init);
-    case enk_condition:
-      traverse(expr->condition->dynamic_init);
-      return traverse(expr->condition->expr);
     case enk_lambda:
       return traverse(expr->lambda->closure_init);
     case enk_typeid:

@@ -210,10 +210,6 @@ std::string db_expression(const an_expr_node* expr) {
       return "<reused value>";
     case enk_new_delete:
       return '(' + new_delete_text(*expr->new_delete) + ')';
-    case enk_condition:
-      return '(' + form_name(expr->condition->dynamic_init->variable->source_corresp) +
-             optional_initializer(expr->condition->dynamic_init) + "; " +
-             db_expression(expr->condition->expr) + ')';
     case enk_lambda:
       return "lambda" + optional_initializer(expr->lambda->closure_init);
     case enk_typeid:

@@ -99,11 +99,16 @@ class a_c99_lowering final : public an_il_walker {
     lower_return(statement, open_statements_.back().newest_object);
   }
 
+  bool is_for_initialization(const a_statement* statement) const {
+    const a_statement* outer = open_statements_.empty() ? nullptr : open_statements_.back().statement;
+    return outer && outer->kind == stmk_for && outer->for_loop->initialization == statement;
+  }
+
   // The objects of a block die at its end, and those that a `for` declares behind the loop.
-  static void end_scope(a_statement* statement, a_dynamic_init* kept) {
+  void end_scope(a_statement* statement, a_dynamic_init* kept) {
     if (statement->kind == stmk_for) {
       change_statement_into_block(statement)->next = alloc_expr_statement(end_object_lives_down_to(kept));
-    } else if (statement->kind == stmk_block && statement->block->assoc_scope) {
+    } else if (statement->kind == stmk_block && !is_for_initialization(statement)) {
       end_block(statement, kept);
     }
   }

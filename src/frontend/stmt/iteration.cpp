@@ -3,6 +3,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/expressions.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/scanners.h"
@@ -25,6 +26,11 @@ class a_loop {
     get_token();
   }
 
+  // What it declares lives anew in each iteration.
+  void take_condition(const a_condition& condition) {
+    statement->expr = condition.expr;
+    declaration_ = condition.declaration;
+  }
   void scan_body();
   void finish();
 
@@ -32,7 +38,9 @@ class a_loop {
 
  private:
   void warn_if_unreachable(uint64_t labels_before_body);
+  void test_declared_condition();
 
+  a_statement* declaration_ = nullptr;
   const a_reachability entry_flow_;
   a_breakable breakable_;
 };
@@ -44,13 +52,30 @@ void a_loop::warn_if_unreachable(uint64_t labels_before_body) {
   curr_body.flow.unreachable_reported = true;
 }
 
+// while (T x = f()) body  is  while (1) { T x = f(); if (x) ; else break; body }
+void a_loop::test_declared_condition() {
+  *curr_body.next_link = declaration_;
+  while (*curr_body.next_link) curr_body.next_link = &(*curr_body.next_link)->next;
+  a_statement* test = add_statement_at_stmt_pos(stmk_if, statement->position);
+  test->expr = std::exchange(statement->expr, node_for_integer_constant(1, ik_int));
+  a_statement* exit = test->else_statement = alloc_statement(stmk_goto);
+  exit->position = statement->position;
+  exit->label = break_label_of(breakable_);
+  breakable_.break_flow |= curr_body.flow;
+}
+
 void a_loop::scan_body() {
   const uint64_t labels_before_body = curr_body.labels_seen;
   const a_scoped_value innermost(curr_body.breakable, &breakable_);
   a_statement_slot slot(statement->loop_statement);
+  if (declaration_) test_declared_condition();
   dependent_statement(/*is_loop_body=*/true);
   warn_if_unreachable(labels_before_body);
   if (breakable_.continue_label) define_label(breakable_.continue_label, null_source_position);
+  if (declaration_ && statement->kind == stmk_for && statement->for_loop->increment) {
+    add_statement_at_stmt_pos(stmk_expr, statement->position)->expr =
+        std::exchange(statement->for_loop->increment, nullptr);
+  }
   slot.close();
 }
 
@@ -63,10 +88,10 @@ void a_loop::finish() {
   if (breakable_.break_label) define_label(breakable_.break_label, null_source_position);
 }
 
-// "while" "(" expression ")" statement
+// "while" "(" condition ")" statement
 void scan_while() {
   a_loop loop(stmk_while);
-  loop.statement->expr = scan_condition(scan_boolean_controlling_expression);
+  loop.take_condition(scan_condition_in_parentheses(scan_boolean_controlling_expression));
   loop.scan_body();
   loop.finish();
 }
@@ -80,7 +105,13 @@ void scan_do() {
   }
   const a_stop_token semicolon(tok_semicolon);
   const bool has_condition = required_token(tok_while, ec_exp_while);
-  loop.statement->expr = has_condition ? scan_condition(scan_boolean_controlling_expression) : error_node();
+  loop.statement->expr = error_node();
+  if (has_condition) {
+    required_token(tok_lparen, ec_exp_lparen);
+    const a_stop_token parenthesis(tok_rparen);
+    loop.statement->expr = scan_boolean_controlling_expression();
+    required_token(tok_rparen, ec_exp_rparen);
+  }
   finish_with_semicolon(loop.statement);
   loop.finish();
 }
@@ -102,14 +133,15 @@ an_expr_node* scan_for_increment() {
   return scan_void_expression();
 }
 
-// "(" (declaration | [expression] ";") [expression] ";" [expression] ")"
-void scan_for_header(a_statement* statement) {
+// "(" (declaration | [expression] ";") [condition] ";" [expression] ")"
+void scan_for_header(a_loop& loop) {
+  a_statement* const statement = loop.statement;
   required_token(tok_lparen, ec_exp_lparen);
   const a_stop_token parenthesis(tok_rparen);
   {
     const a_stop_token semicolon(tok_semicolon);
     for_init_statement(*statement->for_loop);
-    if (curr_token != tok_semicolon) statement->expr = scan_boolean_controlling_expression();
+    if (curr_token != tok_semicolon) loop.take_condition(scan_condition(scan_boolean_controlling_expression));
     required_token(tok_semicolon, ec_exp_semicolon);
   }
   if (curr_token != tok_rparen) statement->for_loop->increment = scan_for_increment();
@@ -118,7 +150,7 @@ void scan_for_header(a_statement* statement) {
 
 void scan_for() {
   a_loop loop(stmk_for);
-  scan_for_header(loop.statement);
+  scan_for_header(loop);
   loop.scan_body();
   loop.finish();
 }

@@ -26,15 +26,6 @@ void scan_jump_to(a_label* label, an_error_code misplaced) {
   finish_with_semicolon(statement);
 }
 
-a_label* break_label_of(a_breakable& target) {
-  if (!target.break_label) {
-    target.break_label = alloc_local_label();
-    target.break_label->break_label = true;
-    target.break_label->switch_break_label = !target.is_loop();
-  }
-  return target.break_label;
-}
-
 a_label* continue_label_of(a_breakable& loop) {
   if (!loop.continue_label) {
     loop.continue_label = alloc_local_label();
@@ -77,6 +68,15 @@ a_statement* add_return(an_expr_node* value, a_source_position position) {
 }
 
 }  // namespace
+
+a_label* break_label_of(a_breakable& target) {
+  if (!target.break_label) {
+    target.break_label = alloc_local_label();
+    target.break_label->break_label = true;
+    target.break_label->switch_break_label = !target.is_loop();
+  }
+  return target.break_label;
+}
 
 // identifier ":" {attributes}
 void user_label() {

@@ -23,8 +23,18 @@ void declaration_statement();
 void expression_statement();
 // Warns if it can't be reached, and binds the waiting pragmas to it.
 a_statement* start_statement(a_statement_kind kind);
-// "(" expression ")"
-an_expr_node* scan_condition(an_expr_node* (*scan_expression)());
+// A condition may declare a variable, whose value it then is.
+struct a_condition {
+  an_expr_node* expr = nullptr;
+  a_statement* declaration = nullptr;  // the statements that declare the variable; attached nowhere
+};
+// Whether the current token begins such a declaration.
+bool at_condition_declaration();
+a_condition scan_condition(an_expr_node* (*scan_expression)(a_symbol*));
+// "(" condition ")"
+a_condition scan_condition_in_parentheses(an_expr_node* (*scan_expression)(a_symbol*));
+// The statement was the one that `link` was given last.
+void put_before(a_statement** link, a_statement* declaration);
 
 // selection.cpp
 void if_statement();

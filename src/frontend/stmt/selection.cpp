@@ -30,11 +30,14 @@ void scan_branch(a_statement*& branch) {
   dependent_statement();
 }
 
-// "if" "(" expression ")" statement ["else" statement]
+// "if" "(" condition ")" statement ["else" statement]
 void scan_if() {
+  a_statement** const link = curr_body.next_link;
   a_statement* statement = start_statement(stmk_if);
   get_token();
-  statement->expr = scan_condition(scan_boolean_controlling_expression);
+  const a_condition condition = scan_condition_in_parentheses(scan_boolean_controlling_expression);
+  statement->expr = condition.expr;
+  put_before(link, condition.declaration);
   if (curr_token == tok_semicolon && next_token() != tok_else) diagnostic(ec_empty_then_statement);
 
   const a_reachability entry_flow = curr_body.flow;
@@ -61,11 +64,14 @@ void link_sorted_cases(const a_switch_in_progress& open_switch) {
   }
 }
 
-// "switch" "(" expression ")" statement
+// "switch" "(" condition ")" statement
 void scan_switch() {
+  a_statement** const link = curr_body.next_link;
   a_statement* statement = start_statement(stmk_switch);
   get_token();
-  statement->expr = scan_condition(scan_integer_expression);
+  const a_condition selector = scan_condition_in_parentheses(scan_integer_expression);
+  statement->expr = selector.expr;
+  put_before(link, selector.declaration);
   if (statement->expr->kind == enk_constant)
     pos_diagnostic(ec_switch_selector_expr_is_constant, statement->position);
 

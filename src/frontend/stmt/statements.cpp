@@ -6,6 +6,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/expressions.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/control_flow.h"
 #include "frontend/stmt/scanners.h"
@@ -240,10 +241,33 @@ a_statement* start_statement(a_statement_kind kind) {
   return statement;
 }
 
-an_expr_node* scan_condition(an_expr_node* (*scan_expression)()) {
+bool at_condition_declaration() {
+  return is_cplusplus() && is_decl_start() && next_token() != tok_lparen;  // `float(x)` is a value
+}
+
+a_condition scan_condition(an_expr_node* (*scan_expression)(a_symbol*)) {
+  a_condition condition;
+  a_symbol* declared = nullptr;
+  if (at_condition_declaration()) {
+    const a_statement_slot slot(condition.declaration);
+    declared = condition_declaration();
+    if (!declared) return {error_node()};
+  }
+  condition.expr = scan_expression(declared);
+  return condition;
+}
+
+void put_before(a_statement** link, a_statement* declaration) {
+  if (!declaration) return;
+  a_statement* statement = std::exchange(*link, declaration);
+  while (declaration->next) declaration = declaration->next;
+  declaration->next = statement;
+}
+
+a_condition scan_condition_in_parentheses(an_expr_node* (*scan_expression)(a_symbol*)) {
   required_token(tok_lparen, ec_exp_lparen);
   const a_stop_token parenthesis(tok_rparen);
-  an_expr_node* condition = scan_expression();
+  const a_condition condition = scan_condition(scan_expression);
   required_token(tok_rparen, ec_exp_rparen);
   return condition;
 }

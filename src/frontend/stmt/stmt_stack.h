@@ -85,6 +85,8 @@ void finish_block_scope(a_statement* block);
 
 // A label without a name, for `break` or `continue`.
 a_label* alloc_local_label();
+// The label behind the loop or switch.
+a_label* break_label_of(a_breakable& target);
 // Puts the label at the current point, which can then be reached.
 a_statement* define_label(a_label* label, a_source_position position);
 
