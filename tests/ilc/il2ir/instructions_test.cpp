@@ -5,6 +5,7 @@
 #include <set>
 
 #include "../../wave/half.h"
+#include "../bridge/device.h"
 #include "ilc/il2ir/translations.h"
 #include "run.h"
 
@@ -795,22 +796,62 @@ bool IsNear(double a, double b, double error) {
   if (std::isnan(a) || std::isnan(b)) return std::isnan(a) && std::isnan(b);
   return a == b || std::fabs(a - b) <= error * std::max({1.0, std::fabs(a), std::fabs(b)});
 }
-bool AreEqual(Equality equality, const uint32_t* a, const uint32_t* b, size_t channel) {
+// `steps` is how many times an operation may be off by a little.
+bool AreEqual(Equality equality, const uint32_t* a, const uint32_t* b, size_t channel, double steps) {
   const Sources x{a}, y{b};
   switch (equality) {
     case Equality::Float:
-      return IsNear(x(0, channel), y(0, channel), 2e-6);
+      return IsNear(x(0, channel), y(0, channel), 1e-6 * steps);
     case Equality::Double:
-      return IsNear(x.Get<double>(0, channel & 2), y.Get<double>(0, channel & 2), 1e-14);
+      return IsNear(x.Get<double>(0, channel & 2), y.Get<double>(0, channel & 2), 5e-15 * steps);
     case Equality::Half:
-      return a[channel] <= 0xFFFF && IsNear(x.Get<Half>(0, channel), y.Get<Half>(0, channel), 1e-3);
+      return a[channel] <= 0xFFFF && IsNear(x.Get<Half>(0, channel), y.Get<Half>(0, channel), 5e-4 * steps);
     default:
       return a[channel] == b[channel];
   }
 }
 
+// Chips flush denormals, and each has its own result for quotients that are no numbers.
+bool DependsOnChip(const Row& row, const Sources& in, size_t channel) {
+  const auto isDenormal = [](uint32_t word) { return (word & 0x7F800000) == 0 && (word & 0x007FFFFF) != 0; };
+  if (row.equality == Equality::Float) return std::any_of(in.words, in.words + 20, isDenormal);
+  const auto is = [&](auto... opcodes) { return ((row.opcode == opcodes) || ...); };
+  const bool overflows = in.Get<uint32_t>(0, channel) == 0x80000000 && in.Get<int32_t>(1, channel) == -1;
+  return (is(kivil::il_idiv, kivil::il_imod) && (in.Get<uint32_t>(1, channel) == 0 || overflows)) ||
+         (is(kivil::il_i64div, kivil::il_i64mod) && in.Get<uint64_t>(1, channel & 2) == 0);
+}
+
+void Compare(const Row& row, const std::vector<uint32_t>& memory, const std::vector<uint32_t>& results,
+             bool isOnDevice) {
+  int complaints = 0;
+  for (size_t item = 0; item < kItems; ++item) {
+    const Sources in{&memory[item * kWords]};
+    const uint32_t* got = &results[item * kWords + kResults];
+    std::vector<uint32_t> expected;
+    for (size_t i = 0; i < 4 * static_cast<size_t>(row.registers); ++i)
+      expected.push_back(row.compute(in, i));
+    for (size_t i = 0; i < expected.size() && complaints < 2; ++i) {
+      if (AreEqual(row.equality, got, expected.data(), i, isOnDevice ? 4 : 2)) continue;
+      if (isOnDevice && DependsOnChip(row, in, i % 4)) continue;
+      ++complaints;
+      ADD_FAILURE() << std::hex << "channel " << i << " of " << in.words[i % 4] << ", " << in.words[4 + i % 4]
+                    << ", " << in.words[8 + i % 4] << " is " << got[i] << ", not " << expected[i];
+    }
+  }
+}
+
+// The compiler splits them before the program gets to a chip.
+bool HasDotProducts(const CFG& cfg) {
+  for (const Block* block : cfg.blocks)
+    for (const IRInst* inst : block->insts)
+      if (std::string_view(inst->info->name).substr(0, 5) == "IrDot") return true;
+  return false;
+}
+
 class Instructions : public testing::TestWithParam<sc::TargetChip> {};
-INSTANTIATE_TEST_SUITE_P(Il2Ir, Instructions, testing::Values(sc::SCCHIP_VESSA, sc::SCCHIP_LARROW));
+INSTANTIATE_TEST_SUITE_P(Il2Ir, Instructions,
+                         testing::Values(sc::SCCHIP_LARROW, sc::SCCHIP_VESSA, sc::SCCHIP_SABREL,
+                                         sc::SCCHIP_BRIMMEL));
 
 TEST_P(Instructions, GiveWhatTheirNamesSay) {
   for (const Row& row : kRows) {
@@ -824,27 +865,20 @@ TEST_P(Instructions, GiveWhatTheirNamesSay) {
       continue;
     }
     const std::vector<uint32_t> memory = MemoryFor(row);
-    std::vector<uint32_t> results;
     try {
-      results = program.Run(memory);
+      Compare(row, memory, program.Run(memory), false);
+      if (GetParam() < sc::SCCHIP_VESSA || HasDotProducts(*program.graph.get())) continue;
+      SCOPED_TRACE("on the device");
+      DeviceProgram device(program.graph, {});
+      device.uavs[0] = Bytes(memory);
+      device.Run({1, 1, 1});
+      Compare(row, memory, ilc::Numbers<uint32_t>(device.uavs[0]), true);
+    } catch (const sc::CompileError& failure) {
+      // The newest of them has all.
+      if (failure.code != sc::SCERR_UNSUPPORTED_INSTRUCTION || GetParam() == sc::SCCHIP_BRIMMEL)
+        ADD_FAILURE() << "error " << failure.code;
     } catch (const std::exception& failure) {
       ADD_FAILURE() << failure.what();
-      continue;
-    }
-    int complaints = 0;
-    for (size_t item = 0; item < kItems; ++item) {
-      const Sources in{&memory[item * kWords]};
-      const uint32_t* got = &results[item * kWords + kResults];
-      std::vector<uint32_t> expected;
-      for (size_t i = 0; i < 4 * static_cast<size_t>(row.registers); ++i)
-        expected.push_back(row.compute(in, i));
-      for (size_t i = 0; i < expected.size() && complaints < 2; ++i) {
-        if (AreEqual(row.equality, got, expected.data(), i)) continue;
-        ++complaints;
-        ADD_FAILURE() << std::hex << "channel " << i << " of " << in.words[i % 4] << ", "
-                      << in.words[4 + i % 4] << ", " << in.words[8 + i % 4] << " is " << got[i] << ", not "
-                      << expected[i];
-      }
     }
   }
 }
