@@ -331,14 +331,15 @@ TEST_P(KivilPrograms, Compute) {
   Memory expected = memory;
   GetParam().compute(expected);
   const std::string text = std::string(kHead) + GetParam().text;
-  for (const sc::TargetChip chip : {sc::SCCHIP_VESSA, sc::SCCHIP_LARROW}) {
+  for (const sc::TargetChip chip :
+       {sc::SCCHIP_LARROW, sc::SCCHIP_VESSA, sc::SCCHIP_SABREL, sc::SCCHIP_BRIMMEL}) {
     for (const bool keepsCalls : {false, true}) {
       kivil::ProgramReader::Options options;
       options.keepCalls = keepsCalls;
       SCOPED_TRACE(keepsCalls ? "with calls" : "without calls");
       KivilProgram program(text, chip, options);
       EXPECT_EQ(program.Run(memory, 2), expected);
-      if (chip != sc::SCCHIP_VESSA) continue;
+      if (chip < sc::SCCHIP_VESSA) continue;
       DeviceProgram device(program.graph, {});
       device.uavs[0] = Bytes(memory);
       device.Run({2, 1, 1});
