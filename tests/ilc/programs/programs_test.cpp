@@ -1,0 +1,256 @@
+// The programs in this folder, compiled and run as a graphics driver does it: they have to compute what the
+// host does, on each chip and for every way in which drivers hand over buffers.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <numeric>
+
+#include "source_path.h"
+#include "wave/runtime_shader.h"
+
+namespace ilc {
+namespace {
+
+using Words = std::vector<uint32_t>;
+
+// One launch: what lies in the buffers before it and behind it.
+struct Launch {
+  std::vector<uint32_t> items;
+  std::map<uint32_t, Words> constants;
+  std::map<uint32_t, Words> uavs, expected;
+};
+
+uint32_t BitsOf(float number) {
+  uint32_t bits;
+  std::memcpy(&bits, &number, sizeof bits);
+  return bits;
+}
+void Append(Words& words, double number) {
+  uint64_t bits;
+  std::memcpy(&bits, &number, sizeof bits);
+  words.push_back(static_cast<uint32_t>(bits));
+  words.push_back(static_cast<uint32_t>(bits >> 32));
+}
+
+Words Noise(uint32_t count) {
+  Words words(count);
+  uint32_t state = 1;
+  for (uint32_t& word : words) word = state = state * 1664525 + 1013904223;
+  return words;
+}
+
+// ---- the programs ----
+
+Launch MatrixProduct() {
+  constexpr uint32_t kSize = 48;
+  Launch launch{{kSize, kSize}, {{0, {kSize, 0, 0, 0}}}, {}, {}};
+  Words a, b, c;
+  for (const uint32_t word : Noise(kSize * kSize)) {
+    a.push_back(BitsOf(static_cast<float>(word >> 28)));
+    b.push_back(BitsOf(static_cast<float>(word >> 24 & 15) - 8));
+  }
+  for (uint32_t row = 0; row < kSize; ++row)
+    for (uint32_t column = 0; column < kSize; ++column) {
+      float sum = 0;
+      for (uint32_t k = 0; k < kSize; ++k) {
+        float x, y;
+        std::memcpy(&x, &a[row * kSize + k], sizeof x);
+        std::memcpy(&y, &b[k * kSize + column], sizeof y);
+        sum += x * y;
+      }
+      c.push_back(BitsOf(sum));
+    }
+  launch.uavs = {{0, a}, {1, b}, {2, Words(kSize * kSize)}};
+  launch.expected = {{0, a}, {1, b}, {2, c}};
+  return launch;
+}
+
+Launch Hashes() {
+  constexpr uint32_t kStrings = 128;
+  const auto rotate = [](uint32_t word, int bits) { return word << bits | word >> (32 - bits); };
+  Words starts = {0}, hashes;
+  for (uint32_t i = 0; i < kStrings; ++i) starts.push_back(starts.back() + i * 7 % 11);
+  const Words text = Noise(starts.back());
+  for (uint32_t i = 0; i < kStrings; ++i) {
+    uint32_t hash = 0x9747B28C;
+    for (uint32_t at = starts[i]; at < starts[i + 1]; ++at) {
+      hash ^= rotate(text[at] * 0xCC9E2D51, 15) * 0x1B873593;
+      hash = rotate(hash, 13) * 5 + 0xE6546B64;
+    }
+    hash ^= 4 * (starts[i + 1] - starts[i]);
+    hash = (hash ^ hash >> 16) * 0x85EBCA6B;
+    hash = (hash ^ hash >> 13) * 0xC2B2AE35;
+    hashes.push_back(hash ^ hash >> 16);
+  }
+  return {
+      {kStrings}, {}, {{0, starts}, {1, text}, {2, Words(kStrings)}}, {{0, starts}, {1, text}, {2, hashes}}};
+}
+
+Launch InsertionSort() {
+  constexpr uint32_t kItems = 64, kNumbers = 16;
+  Words numbers = Noise(kItems * kNumbers);
+  const Words before = numbers;
+  for (auto at = numbers.begin(); at != numbers.end(); at += kNumbers)
+    std::sort(at, at + kNumbers,
+              [](uint32_t a, uint32_t b) { return static_cast<int>(a) < static_cast<int>(b); });
+  return {{kItems}, {}, {{0, before}}, {{0, numbers}}};
+}
+
+Launch Histogram() {
+  constexpr uint32_t kWords = 1024;
+  const Words text = Noise(kWords);
+  Words counts(256, 3);
+  const Words before = counts;
+  for (const uint32_t word : text)
+    for (int shift = 0; shift < 32; shift += 8) ++counts[word >> shift & 255];
+  return {{kWords}, {}, {{0, text}, {1, before}}, {{0, text}, {1, counts}}};
+}
+
+Launch Machine() {
+  enum : uint32_t { Stop, Set, Subtract, AddNumber, Add, Multiply, JumpIfNot0, Xor };
+  // The item's number steps of x = x * 3 + 7, or 50 for the first one, and then another number is mixed in.
+  const Words program = {
+      JumpIfNot0, 0, 0, 2, Set,        0, 0, 50, Set, 2, 0, 3,      Multiply, 1, 2, 0, AddNumber, 1, 0, 7,
+      Subtract,   0, 0, 1, JumpIfNot0, 0, 0, 3,  Set, 3, 0, 0x5A5A, Xor,      1, 3, 0, Stop,      0, 0, 0,
+  };
+  Words constants = program, results;
+  constants.resize(64);
+  for (uint32_t item = 0; item < 64; ++item) {
+    uint32_t x = 0;
+    // A program that takes too many steps is stopped.
+    uint32_t steps = item ? 2 : 3;
+    bool ends = false;
+    for (uint32_t left = item ? item : 50; steps < 200;) {
+      x *= 3;
+      if (++steps == 200) break;
+      x += 7;
+      if (++steps == 200) break;
+      --left;
+      if (++steps == 200) break;
+      ++steps;
+      if (left == 0) {
+        ends = steps + 2 <= 200;
+        break;
+      }
+    }
+    results.push_back(ends ? x ^ 0x5A5A : x);
+  }
+  return {{64}, {{0, constants}}, {{0, Words(64)}}, {{0, results}}};
+}
+
+Launch Mandelbrot() {
+  constexpr uint32_t kColumns = 32, kRows = 24;
+  constexpr double kLeft = -2.25, kTop = -1.5, kStep = 0.125;
+  Words constants, counts;
+  for (const double number : {kLeft, kTop, kStep, 0.0}) Append(constants, number);
+  for (uint32_t row = 0; row < kRows; ++row)
+    for (uint32_t column = 0; column < kColumns; ++column) {
+      const double re = kLeft + column * kStep, im = kTop + row * kStep;
+      uint32_t steps = 0;
+      for (double x = 0, y = 0; steps < 50 && x * x + y * y <= 4; ++steps) {
+        const double next = x * x - y * y + re;
+        y = std::fma(x * y, 2, im);
+        x = next;
+      }
+      counts.push_back(steps);
+    }
+  return {{kColumns, kRows}, {{0, constants}}, {{0, Words(kColumns * kRows)}}, {{0, counts}}};
+}
+
+Launch PrefixSum() {
+  const Words numbers = Noise(384);
+  Words sums = numbers;
+  for (auto group = sums.begin(); group != sums.end(); group += 128)
+    std::partial_sum(group, group + 128, group);
+  return {{384}, {}, {{0, numbers}}, {{0, sums}}};
+}
+
+struct Program {
+  const char* name;
+  Launch (*launch)();
+};
+constexpr Program kPrograms[] = {
+    {"matrix_product", MatrixProduct}, {"hashes", Hashes},   {"insertion_sort", InsertionSort},
+    {"histogram", Histogram},          {"machine", Machine}, {"mandelbrot", Mandelbrot},
+    {"prefix_sum", PrefixSum},
+};
+
+// ---- their runs ----
+
+class KivilFiles : public testing::TestWithParam<Program> {
+ protected:
+  KivilFiles() {
+    std::ifstream in(sourcePath("tests/ilc/programs/") + GetParam().name + ".kivil");
+    text_.assign(std::istreambuf_iterator<char>(in), {});
+  }
+
+  void Run(const wave::ShaderClient& client) {
+    const Launch launch = GetParam().launch();
+    std::map<uint32_t, Words> uavs = launch.uavs, constants = launch.constants;
+    try {
+      wave::Shader shader(text_, client);
+      for (auto& [number, words] : uavs) shader.bind(IMM_UAV, number, words.data(), 4 * words.size());
+      for (auto& [number, words] : constants)
+        shader.bind(IMM_CONST_BUFFER, number, words.data(), 4 * words.size());
+      shader.run(launch.items);
+    } catch (const std::exception& problem) {
+      FAIL() << problem.what();
+    }
+    for (const auto& [number, words] : launch.expected)
+      for (size_t i = 0; i < words.size(); ++i)
+        ASSERT_EQ(uavs[number][i], words[i]) << "word " << i << " of UAV " << number;
+  }
+
+  std::string text_;
+};
+INSTANTIATE_TEST_SUITE_P(Kivil, KivilFiles, testing::ValuesIn(kPrograms),
+                         [](const auto& info) { return info.param.name; });
+
+TEST_P(KivilFiles, ComputeRightOnEachChip) {
+  for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel}) {
+    SCOPED_TRACE(nameOf(chip));
+    Run({chip});
+  }
+}
+
+TEST_P(KivilFiles, ComputeRightForEveryDriver) {
+  using wave::Chip;
+  constexpr uint32_t kUsual = SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES;
+  const struct {
+    const char* what;
+    wave::ShaderClient client;
+  } kClients[] = {
+      {"only tables", {Chip::Sabrel, SCLAUNCH_TABLES}},
+      {"split tables", {Chip::Sabrel, SCLAUNCH_TABLES, 16, 16, 4}},
+      {"indirect tables", {Chip::Sabrel, SCLAUNCH_TABLES | SCLAUNCH_INDIRECT_UAVS}},
+      {"a table behind few registers", {Chip::Sabrel, SCLAUNCH_TABLES | SCLAUNCH_IMMEDIATES_EXT, 4}},
+      {"all behind one pointer", {Chip::Sabrel, SCLAUNCH_TABLES_EXT, 4}},
+      {"few vector registers", {Chip::Sabrel, kUsual, 16, 0, 0, 24}},
+      {"no optimisation", {Chip::Vessa, kUsual, 16, 0, 0, 256, {SCOption_C0}}},
+      {"some optimisation", {Chip::Vessa, kUsual, 16, 0, 0, 256, {SCOption_C1}}},
+      {"calls stay calls", {Chip::Vessa, kUsual, 16, 0, 0, 256, {SCOption_KEEP_CALLS}}},
+      {"places of the driver's own",
+       {Chip::Sabrel,
+        SCLAUNCH_CLIENT_PLACES,
+        16,
+        0,
+        0,
+        256,
+        {},
+        {{PTR_UAV_TABLE, 0, 6, 2},
+         {PTR_CONST_BUFFER_TABLE, 0, 2, 2},
+         {PTR_INTERNAL_GLOBAL_TABLE, 0, 10, 2}}}},
+  };
+  for (const auto& c : kClients) {
+    SCOPED_TRACE(c.what);
+    Run(c.client);
+  }
+}
+
+}  // namespace
+}  // namespace ilc
