@@ -6,6 +6,7 @@
 #include <iterator>
 
 #include "ilc/bridge/translate.h"
+#include "ilc/chip/usage.h"
 #include "ilc/ir/verify.h"
 #include "ilc/ssa/build_ssa.h"
 
@@ -16,6 +17,7 @@ constexpr int kAlways = Step::kAlways;
 
 constexpr Step kSteps[] = {
     {"SSA form", kAlways, BuildSSA},
+    {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC},
 };
 

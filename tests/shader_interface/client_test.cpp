@@ -316,4 +316,55 @@ TEST(TokenStreams, ReportWhatIsWrong) {
   EXPECT_EQ(sc.compileShader(nullptr, nullptr, nullptr), E_SC_NOT_INITIALIZED);
 }
 
+// A function may count on the loop around its call. Then its calls can't stay calls, whatever the client
+// wants.
+TEST(TokenStreams, AreCompiledAgainWithFunctionsInPlaceOfCalls) {
+  const auto compile = [](const std::string& function, bool keepsCalls) {
+    const std::string text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, 0, 1, 0
+loop l0
+  call 1
+  call 1
+endloop
+uav_raw_store_id(0) mem.x, l0.x, r1.x
+endmain
+func 1
+)" + function + "\nret\nend\n";
+    const _SC_CLIENT2SC_CAPS caps = {};
+    TestClient client;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    CompilerExternal* handle = SCCreate(&interface, &caps);
+    Shader shader(text.c_str());
+    Exports().setSCOption(shader.source.u32SCOptions, SCOption_KEEP_CALLS, keepsCalls);
+    _SC_PD_HWSHADER_CS output = {};
+    EXPECT_EQ(Exports().compileShader(handle, &shader.source, &output.common.head), E_SC_OK);
+    Exports().destroy(handle);
+    return std::string(static_cast<const char*>(output.common.objectHeader), output.common.codeLenInByte);
+  };
+  EXPECT_FALSE(compile("iadd r1, r1, l0.y", true) == compile("iadd r1, r1, l0.y", false));
+  EXPECT_TRUE(compile("iadd r1, r1, c[al+3]", true) == compile("iadd r1, r1, c[al+3]", false));
+}
+
+TEST(TokenStreams, TellWhichConstantBuffersTheyRead) {
+  const auto usage = [](const std::string& sum) {
+    const Shader shader(
+        ("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_cb cb2[4]\ndcl_cb cb5[4]\n" + sum +
+         "\nuav_raw_store_id(0) mem.x, r1.x, r0.x\nend\n")
+            .c_str());
+    const _SC_CLIENT2SC_CAPS caps = {};
+    TestClient client;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    CompilerExternal* handle = SCCreate(&interface, &caps);
+    _SC_PD_HWSHADER_CS output = {};
+    EXPECT_EQ(Exports().compileShader(handle, &shader.source, &output.common.head), E_SC_OK);
+    Exports().destroy(handle);
+    return output.common.head.constBufUsage;
+  };
+  EXPECT_EQ(usage("iadd r0, cb5[1], cb5[r1.x]"), 1u << 5);
+  EXPECT_EQ(usage("iadd r0, cb2[1], cb5[1]"), 1u << 5 | 1u << 2);
+  EXPECT_EQ(usage("mov r0, cb[r1.x][2]"), 0x7FFFu);
+}
+
 }  // namespace

@@ -265,7 +265,7 @@ Value Translator::LocateElement(const Source& source) {
     const Value buffer =
         IndexValue(source.index, source.number() + static_cast<int32_t>(source.index.offset));
     VRegInfo* chosen = Register(RegCF_INDEX, 1);
-    emit.Emit(IrSetCFIndex, Result(chosen, MaskOf(1)), {buffer});
+    emit.Emit(IrSetCFIndex, chosen, {buffer});
     const Value element = IndexValue(index, offset);
     return emit.Emit(IrCbLoad, {Value(chosen), element.Channel(0)});
   }

@@ -1,0 +1,9 @@
+#pragma once
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+// Tells the client which of its constant buffers the program reads, so that it needs to bind no others.
+void ReportUsage(CFG* cfg);
+
+}  // namespace ilc
