@@ -13,6 +13,9 @@
 #define kernel static
 #define global
 #define local
+namespace classes {
+#include "programs/classes.cl"
+}
 namespace cleanup {
 #include "programs/cleanup.cl"
 }
@@ -21,6 +24,9 @@ namespace conditions {
 }
 namespace members {
 #include "programs/members.cl"
+}
+namespace names {
+#include "programs/names.cl"
 }
 #undef kernel
 #undef global
@@ -35,9 +41,11 @@ struct Program {
 };
 
 const Program kPrograms[] = {
+    {"classes", classes::run},
     {"cleanup", cleanup::run, true},
     {"conditions", conditions::run},
     {"members", members::run},
+    {"names", names::run},
 };
 
 std::string textOf(const Program& program) {

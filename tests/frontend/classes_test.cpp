@@ -133,6 +133,30 @@ TEST(Classes, DefaultArgumentsSeeTheScopeOfTheirFunction) {
     EXPECT_EQ(compileClasses(source).messages(), messages) << source;
 }
 
+TEST(Classes, HaveOperatorFunctions) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"V operator+(V a, V b) { return a; } V operator-(V a) { return operator+(a, a); }\n"
+       "int t(V a) { return a.operator()(1, 2) + a.operator[](1) + ::operator-(a).a; }",
+       ""},
+      {"int V::operator[](int i) { return i; }", "2: error 250"},
+      {"struct S { static S operator+(S); };", "2: error 345"},
+      {"struct S { int operator!(int); };", "2: error 347"},
+      {"struct S { int operator/(); };", "2: error 348"},
+      {"struct S { int operator++(float); };", "2: error 503"},
+      {"int operator+(int, int);", "2: error 901"},
+      {"V operator=(V a, V b);", "2: error 344"},
+      {"V operator.(V a);", "2: error 300"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(
+        compileClasses("struct V { int a; int operator[](int i) { return i; } int operator()(int, int) { "
+                       "return 1; } };\n" +
+                       source)
+            .messages(),
+        messages)
+        << source;
+}
+
 // The body for another space is scanned when a call asks for it, so what it can't do is no error before.
 TEST(Classes, HaveARoutineForEachObjectSpaceThatIsUsed) {
   const std::string program =

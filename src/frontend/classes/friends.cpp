@@ -55,7 +55,7 @@ void declare_friend_class(const a_decl_specifiers& specifiers) {
 bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_class) {
   const a_source_position position = state.locator.position;
   const bool has_body = curr_token == tok_lbrace;
-  const bool is_definition = has_body && !innermost_function_scope && !state.locator.qualified;
+  const bool is_definition = has_body && !innermost_function_scope && !is_qualified(state.locator);
   if (has_body && !is_definition) pos_diagnostic(ec_no_qualified_friend_definition, position);
   if (names_member(state)) {
     state.symbol = find_declared_member_function(state);

@@ -6,6 +6,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/decl/operator_functions.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
@@ -118,6 +119,11 @@ void check_specifiers(a_decl_parse_state& state) {
     state.func_info.object_qualifiers = TQ_NONE;
   }
   if (is_opencl()) check_opencl_routine(state);
+  if (!state.locator.qualified || state.locator.qualified->special_kind != sfk_operator) return;
+  if (state.storage_class == sc_static)
+    pos_diagnostic(ec_static_member_operator_not_allowed, specifiers.position);
+  else
+    check_operator_function(state, /*has_object=*/true);
 }
 
 // A member in error gets a symbol that nobody finds.
@@ -143,6 +149,7 @@ void make_member_routine(a_decl_parse_state& state, const a_member_signature& si
   auto* supplement = alloc_record<a_function_supplement>();
   state.symbol->function = supplement;
   supplement->is_static_member = signature.is_static;
+  if (state.locator.qualified) supplement->special_kind = state.locator.qualified->special_kind;
   supplement->object_spaces = signature.is_static ? object_space(as_none) : signature.spaces;
   supplement->is_explicit = state.specifiers.is_explicit;
   supplement->is_virtual = state.specifiers.is_virtual;

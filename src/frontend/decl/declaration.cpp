@@ -19,7 +19,7 @@ namespace fe {
 namespace {
 
 bool is_declarator_start() {
-  if (curr_token == tok_colon_colon) return true;
+  if (curr_token == tok_colon_colon || curr_token == tok_operator) return true;
   return curr_token == tok_identifier || curr_token == tok_star || curr_token == tok_lparen;
 }
 

@@ -1,8 +1,11 @@
 // Declares functions.
 #include "frontend/classes/member_functions.h"
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/linkage.h"
+#include "frontend/decl/operator_functions.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
@@ -135,6 +138,10 @@ void enter_routine_symbol(a_decl_parse_state& state, a_routine* routine, a_symbo
     state.symbol = enter_local_symbol(sk_routine, state.locator);
   }
   state.symbol->routine = routine;
+  if (state.locator.qualified && state.locator.qualified->special_kind == sfk_operator) {
+    state.symbol->function = alloc_record<a_function_supplement>();
+    state.symbol->function->special_kind = sfk_operator;
+  }
   if (!routine->source_corresp.symbol || at_namespace_scope())
     set_source_corresp(routine->source_corresp, state.symbol);
 }
@@ -277,6 +284,8 @@ a_routine* make_routine(a_type* type, a_storage_class storage_class) {
 
 void decl_routine(a_decl_parse_state& state, bool is_definition) {
   if (is_opencl()) check_opencl_routine(state);
+  if (state.locator.qualified && state.locator.qualified->special_kind == sfk_operator)
+    check_operator_function(state, /*has_object=*/false);
   a_routine* routine = find_or_make_routine(state, is_definition);
   record_name_linkage(routine->source_corresp, routine->storage_class, state.locator.position);
   apply_inline_rules(state, routine, is_definition);

@@ -29,6 +29,7 @@ using an_operand_scanner = an_operand (*)();
 constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_identifier, scan_identifier},
     {tok_colon_colon, scan_identifier},
+    {tok_operator, scan_identifier},
     {tok_this, scan_this},
     {tok_int_constant, scan_literal},
     {tok_char_constant, scan_literal},

@@ -12,6 +12,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 
@@ -154,7 +155,7 @@ an_operand do_subscript(const a_binary_operation& operation) {
 }  // namespace
 
 an_operand scan_field_name(an_operand& object, bool through_pointer) {
-  if (curr_token != tok_identifier) {
+  if (!scan_qualified_name()) {
     syntax_error(ec_exp_field_name);
     conv_to_error_operand(object);
     return object;

@@ -104,8 +104,6 @@ a_found_name innermost_declared_name(a_symbol_header* header) {
   return innermost_name(header, false);
 }
 
-bool is_qualified(const a_locator& locator) { return locator.qualified && locator.qualified->is_qualified(); }
-
 a_found_name qualified_name(const a_locator& locator, bool is_tag = false) {
   const a_scope* scope = locator.qualified->scope;
   if (!scope) return {};

@@ -1,9 +1,12 @@
 // Makes one token of a name with qualifiers.
 #include "frontend/symbols/qualified_names.h"
 
+#include <string>
+
 #include "frontend/host/memory.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -32,16 +35,56 @@ bool next_is_member_name() {
   return next == tok_identifier || next == tok_operator || next == tok_compl || next == tok_template;
 }
 
+bool is_overloadable(a_token_kind token) {
+  switch (token) {
+    case tok_period:
+    case tok_rparen:
+    case tok_rbracket:
+    case tok_colon:
+    case tok_quest_mark:
+      return false;
+    case tok_arrow_star:
+    case tok_new:
+    case tok_delete:
+      return true;
+    default:
+      return token >= tok_lbracket && token <= tok_comma;
+  }
+}
+
+// From `operator` up to the last token of the operator, which is then current. Null after an error.
+a_symbol_header* scan_operator_name(a_qualified_name& name) {
+  get_token();
+  if (!is_overloadable(curr_token)) {
+    pos_diagnostic(ec_exp_operator, pos_curr_token);
+    return nullptr;
+  }
+  name.special_kind = sfk_operator;
+  name.op = curr_token;
+  const bool is_array = (curr_token == tok_new || curr_token == tok_delete) && next_token() == tok_lbracket;
+  if (is_array) get_token();
+  if (curr_token == tok_lparen || curr_token == tok_lbracket) {
+    const bool is_call = curr_token == tok_lparen;
+    get_token();
+    if (!required_token_no_advance(is_call ? tok_rparen : tok_rbracket,
+                                   is_call ? ec_exp_rparen : ec_exp_rbracket))
+      return nullptr;
+  }
+  return operator_function_header(name.op, is_array);
+}
+
 }  // namespace
 
 bool scan_cplusplus_name(unsigned options) {
   if (curr_token == tok_identifier && (locator_for_curr_id.qualified || next_token() != tok_colon_colon))
     return true;
-  if (curr_token != tok_identifier && (curr_token != tok_colon_colon || !next_is_member_name())) return false;
+  if (curr_token != tok_identifier && curr_token != tok_operator &&
+      (curr_token != tok_colon_colon || !next_is_member_name()))
+    return false;
 
   const a_source_position start = pos_curr_token;
   auto* name = alloc_record<a_qualified_name>();
-  bool is_valid = !(options & qn_no_qualifier);
+  bool is_valid = !(options & qn_no_qualifier) || curr_token == tok_operator;
   if (!is_valid) pos_diagnostic(ec_qualified_name_not_allowed, start);
   if (loop_token(tok_colon_colon)) name->scope = scope_stack[file_scope_depth].il_scope;
   while (curr_token == tok_identifier && next_token() == tok_colon_colon) {
@@ -52,11 +95,30 @@ bool scan_cplusplus_name(unsigned options) {
     get_token();
     get_token();
   }
+  if (curr_token == tok_operator) {
+    if (options & qn_no_operator) pos_diagnostic(ec_operator_name_not_allowed, pos_curr_token);
+    a_symbol_header* header = scan_operator_name(*name);
+    is_valid &= header != nullptr;
+    locator_for_curr_id = {header};
+    curr_token = tok_identifier;
+  }
   if (!required_token_no_advance(tok_identifier, ec_exp_identifier)) return false;
   pos_curr_token = error_position = locator_for_curr_id.position = start;
   locator_for_curr_id.qualified = name;
   locator_for_curr_id.error_name = !is_valid;
   return true;
+}
+
+const char* spelling_of_operator(a_token_kind op) {
+  return op == tok_lparen ? "()" : op == tok_lbracket ? "[]" : token_names[op];
+}
+
+a_symbol_header* operator_function_header(a_token_kind op, bool is_array) {
+  std::string name = "operator";
+  if (op == tok_new || op == tok_delete) name += ' ';
+  name += spelling_of_operator(op);
+  if (is_array) name += "[]";
+  return find_symbol_header(name);
 }
 
 void open_scope_of_name(const a_locator& declared) {

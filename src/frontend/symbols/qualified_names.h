@@ -28,12 +28,17 @@ struct a_qualified_name {
   a_type* class_type = nullptr;  // the same if that is a class; one that is incomplete has no scope
 
   a_special_function_kind special_kind = sfk_none;
-  a_type* type = nullptr;  // to which a conversion function converts, or that a destructor destroys
+  a_token_kind op = tok_error;  // of an operator function: tok_lparen for "()", tok_lbracket for "[]"
+  a_type* type = nullptr;       // to which a conversion function converts, or that a destructor destroys
 
   const a_template_arg_list* template_arguments = nullptr;  // those of a function; a class's make it a type
 
   bool is_qualified() const { return scope || class_type; }
 };
+
+inline bool is_qualified(const a_locator& locator) {
+  return locator.qualified && locator.qualified->is_qualified();
+}
 
 // What a caller can't use is reported there, and makes the name an error.
 enum a_qualified_name_option : unsigned {
@@ -62,7 +67,8 @@ void open_scope_of_name(const a_locator& declared);
 
 // The names of functions that have none of their own. "operator+" and "~A" are names like others; a table
 // finds them by this header. Constructors and conversion functions stand in their class's supplement.
-a_symbol_header* operator_function_header(a_token_kind op);  // tok_lparen for "()", tok_lbracket for "[]"
+a_symbol_header* operator_function_header(a_token_kind op, bool is_array = false);
+const char* spelling_of_operator(a_token_kind op);
 a_symbol_header* destructor_header(const a_type* class_type);
 
 }  // namespace fe

@@ -1,0 +1,73 @@
+// Checks the parameters of operator functions against the operands that each operator has.
+#include "frontend/decl/operator_functions.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "frontend/il/make_types.h"
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+template <size_t count>
+bool is_one_of(a_token_kind op, const a_token_kind (&kinds)[count]) {
+  return std::find(std::begin(kinds), std::end(kinds), op) != std::end(kinds);
+}
+
+constexpr a_token_kind only_unary[] = {tok_compl, tok_not, tok_arrow};
+constexpr a_token_kind also_unary[] = {tok_plus,      tok_minus,     tok_star,
+                                       tok_ampersand, tok_plus_plus, tok_minus_minus};
+constexpr a_token_kind only_members[] = {tok_assign, tok_lparen, tok_lbracket, tok_arrow};
+
+bool may_have_operator(const a_type* operand) {
+  if (is_reference_type(operand)) operand = type_pointed_to(operand);
+  return is_class_struct_union_type(operand) || is_enum_type(operand) ||
+         f_skip_typerefs(operand)->kind == tk_template_param;
+}
+
+an_error_code objection_to_operand_count(a_token_kind op, size_t count) {
+  if (op == tok_lparen) return count == 0 ? ec_too_few_args_for_operator : ec_no_error;
+  const size_t least = is_one_of(op, only_unary) || is_one_of(op, also_unary) ? 1 : 2;
+  const size_t most = is_one_of(op, only_unary) ? 1 : 2;
+  return count < least  ? ec_too_few_args_for_operator
+         : count > most ? ec_too_many_args_for_operator
+                        : ec_no_error;
+}
+
+// The int that tells `x++` from `++x`.
+bool has_postfix_marker(const a_param_type* last) {
+  return f_identical_types(last->type, integer_type(ik_int)) || is_error_type(last->type) ||
+         f_skip_typerefs(last->type)->kind == tk_template_param;
+}
+
+}  // namespace
+
+void check_operator_function(a_decl_parse_state& state, bool has_object) {
+  const a_token_kind op = state.locator.qualified->op;
+  const a_source_position position = state.locator.position;
+  if (op == tok_new || op == tok_delete) return;
+  if (!has_object && is_one_of(op, only_members))
+    return pos_diagnostic(ec_nonmember_operator_not_allowed, position, spelling_of_operator(op));
+
+  const a_routine_type_supplement& info = *routine_type_info(state.type);
+  if (info.has_ellipsis && op != tok_lparen && !is_opencl())
+    return pos_diagnostic(ec_ellipsis_on_operator_function, position);
+  const size_t operands = list_length(info.param_type_list) + has_object;
+  const an_error_code objection = objection_to_operand_count(op, operands);
+  if (objection != ec_no_error) return pos_diagnostic(objection, position);
+
+  const a_param_type* last = info.param_type_list;
+  bool is_overloadable = has_object;
+  for (const a_param_type* parameter = last; parameter; parameter = parameter->next) {
+    is_overloadable |= may_have_operator(parameter->type);
+    last = parameter;
+  }
+  if (!is_overloadable) return pos_diagnostic(ec_no_params_with_class_or_enum_type, position);
+  if ((op == tok_plus_plus || op == tok_minus_minus) && operands == 2 && !has_postfix_marker(last))
+    pos_diagnostic(ec_bad_extra_arg_for_postfix_operator, position, spelling_of_operator(op));
+}
+
+}  // namespace fe
