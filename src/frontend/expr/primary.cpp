@@ -91,18 +91,10 @@ an_operand operand_for_parameter(const a_symbol* parameter) {
   return make_lvalue_variable_operand(variable);
 }
 
-// A member function of a local class outlives the call whose variables it could name.
-bool is_variable_of_enclosing_function(const a_symbol* symbol) {
-  if (!is_cplusplus() || symbol->kind != sk_variable || has_static_storage(symbol->variable)) return false;
-  const int depth = scope_depth_of_symbol(symbol);
-  return depth != no_scope_depth && scope_stack[depth].function_depth != depth_innermost_function_scope;
-}
-
 }  // namespace
 
 an_operand operand_for_symbol(a_symbol* symbol) {
   if (symbol->is_function()) return make_function_operand(symbol, pos_curr_token);
-  if (is_variable_of_enclosing_function(symbol)) return error_at_curr_token(ec_ref_to_nested_function_var);
   a_ref_entry* reference = ref_entry(symbol, pos_curr_token);
   switch (symbol->kind) {
     case sk_variable:
@@ -137,6 +129,27 @@ a_symbol* declare_undefined_name(a_locator& locator) {
   return symbol;
 }
 
+// A member function of a local class outlives the call whose variables it could name.
+bool is_variable_of_enclosing_function(const a_symbol* symbol) {
+  if (symbol->kind != sk_variable || has_static_storage(symbol->variable)) return false;
+  const int depth = scope_depth_of_symbol(symbol);
+  return depth != no_scope_depth && scope_stack[depth].function_depth != depth_innermost_function_scope;
+}
+
+// A name may have a qualifier, and may be that of a member of `*this`.
+an_operand scan_cplusplus_identifier() {
+  if (!scan_qualified_name()) return take_token_as(error_at_curr_token(ec_exp_identifier));
+  a_locator locator = locator_for_curr_id;
+  locator.symbol = nullptr;
+  a_symbol* symbol = normal_id_lookup(locator);
+  if (locator.error_name) return take_token_as(make_error_operand());
+  if (!symbol) symbol = declare_undefined_name(locator);
+  if (is_variable_of_enclosing_function(symbol))
+    return take_token_as(error_at_curr_token(ec_ref_to_nested_function_var));
+  const bool is_class_member = symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
+  return take_token_as(is_class_member ? make_implicit_member_operand(symbol) : operand_for_symbol(symbol));
+}
+
 }  // namespace
 
 an_operand scan_literal() {
@@ -162,15 +175,10 @@ an_operand scan_function_name() {
 }
 
 an_operand scan_identifier() {
-  if (!scan_qualified_name()) return take_token_as(error_at_curr_token(ec_exp_identifier));
+  if (is_cplusplus()) return scan_cplusplus_identifier();
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
-  if (locator.error_name) return take_token_as(make_error_operand());
   a_symbol* symbol = normal_id_lookup(locator);
-  if (locator.error_name) return take_token_as(make_error_operand());
-  const bool is_class_member =
-      is_cplusplus() && symbol && symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
-  if (is_class_member) return take_token_as(make_implicit_member_operand(symbol));
   return take_token_as(operand_for_symbol(symbol ? symbol : declare_undefined_name(locator)));
 }
 
