@@ -65,6 +65,11 @@ class DeviceProgram {
     compiler_->options.InitTargetOptFlags(compiler_->targetChip);
     compiler_->options.SetOptFlagsWithDriver(options, SCOPTMODE_IL);
     compiler_->output = &record.common.head;
+    for (uint32_t i = 0; i < graph->uavs.size(); ++i)
+      if (graph->uavs[i].kind == uav_info::Structured)
+        uavStrides[static_cast<int>(i)] = 4 * static_cast<uint32_t>(graph->uavs[i].stride);
+      else if (graph->uavs[i].kind == uav_info::Typed)
+        uavStrides[static_cast<int>(i)] = 4;
     TranslateToSC(graph.get());
     PassState passes;
     RunPasses(*compiler_.get(), passes);
@@ -231,16 +236,9 @@ inline Memories RunOnDevice(const std::string& text, sc::TargetChip chip, const 
   const std::string error = ParseIR(text, graph.get());
   if (!error.empty()) throw std::runtime_error(error + " in\n" + text);
   BuildSSA(graph.get());
-  std::map<int, uint32_t> strides;
-  for (uint32_t i = 0; i < graph->uavs.size(); ++i)
-    if (graph->uavs[i].kind == uav_info::Structured)
-      strides[static_cast<int>(i)] = 4 * static_cast<uint32_t>(graph->uavs[i].stride);
-    else if (graph->uavs[i].kind == uav_info::Typed)
-      strides[static_cast<int>(i)] = 4;
   DeviceProgram program(graph, client);
   program.uavs = std::move(memories.uavs);
   program.constants = std::move(memories.constants);
-  program.uavStrides = std::move(strides);
   program.Run(groups);
   return {std::move(program.uavs), std::move(program.constants)};
 }

@@ -14,15 +14,24 @@ using Memory = std::vector<uint32_t>;
 struct Program {
   const char* name;
   const char* text;
-  // What lies in the memory behind a run of two groups of 64 work-items.
+  // What lies in the memory behind a run of two groups of 128 work-items.
   void (*compute)(Memory& memory);
+  bool runsOnDevice = true;
 };
 
-constexpr uint32_t kItems = 128;
+constexpr uint32_t kItems = 256;
+
+// Each constant buffer has 16 elements.
+uint32_t Constant(uint32_t buffer, uint32_t element, uint32_t channel) {
+  return buffer * 1000 + element * 10 + channel;
+}
+// The memory behind UAV 1, which no program changes.
+uint32_t Fixed(uint32_t word) { return word * 0x01010101; }
+
 
 // Each work-item has an element of its own, in r0.x its address, and in r0.y its number.
 constexpr const char* kHead = R"(il_cs_2_0
-dcl_num_thread_per_group 64, 1, 1
+dcl_num_thread_per_group 128, 1, 1
 dcl_raw_uav_id(0)
 dcl_literal l0, 0, 1, 2, 3
 dcl_literal l1, 4, 5, 7, 15
@@ -319,7 +328,136 @@ end
          return static_cast<uint32_t>(std::fabs(std::fma(-(x * x), 1.5, 100.0) / x));
        });
      }},
+
+    // Columns of 16 numbers, of which the first 8 rows are squared, twice.
+    {"GroupMemoryAndBarriers", R"(dcl_lds_id(3) 16
+dcl_lds_id(1) 512
+dcl_literal l2, 127, 6, 8, 64
+mov r2.x, vTidInGrp0.x
+ishl r2.y, r2.x, l0.z
+lds_store_id(1) r2.y, r1.x
+mov r2.z, l0.x
+whileloop
+  ige r3.x, r2.z, l0.z
+  break_logicalnz r3.x
+  fence_threads_lds
+  iand r4.x, r2.x, l1.w
+  ishl r4.x, r4.x, l0.z
+  ushr r4.y, r2.x, l1.x
+  ishl r4.y, r4.y, l2.y
+  mov r5, l0.xxxx
+  whileloop
+    lds_load_id(1) r6.x, r4.x
+    lds_load_id(1) r6.y, r4.y
+    imad r5.x, r6.x, r6.y, r5.x
+    iadd r4.x, r4.x, l2.w
+    iadd r4.y, r4.y, l1.x
+    iadd r5.y, r5.y, l0.y
+    ige r3.x, r5.y, l2.z
+    break_logicalnz r3.x
+  endloop
+  fence_threads_lds
+  lds_store_id(1) r2.y, r5.x
+  iadd r2.z, r2.z, l0.y
+endloop
+lds_load_id(1) r5.x, r2.y
+uav_raw_store_id(0) mem.x, r0.x, r5.x
+end
+)",
+     [](Memory& memory) {
+       for (uint32_t first = 0; first < kItems; first += 128) {
+         for (int round = 0; round < 2; ++round) {
+           const Memory before = memory;
+           for (uint32_t i = 0; i < 128; ++i) {
+             uint32_t& sum = memory[first + i] = 0;
+             for (uint32_t k = 0; k < 8; ++k)
+               sum += before[first + i / 16 * 16 + k] * before[first + k * 16 + i % 16];
+           }
+         }
+       }
+     }},
+
+    // Elements of a fixed number, of one that the program finds, and of a buffer that it chooses.
+    {"Constants", R"(dcl_cb cb2[16]
+dcl_cb cb5[16]
+def c9, 1.0, 2.0, 3.0, 4.0
+iand r2.x, r0.y, l0.w
+mov r3.x, cb2[3].y
+iadd r3.x, r3.x, cb5[r2.x+4].z
+iadd r3.x, r3.x, c5.w
+ftoi r4.x, c9.z
+iadd r3.x, r3.x, r4.x
+uav_raw_store_id(0) mem.x, r0.x, r3.x
+end
+)",
+     [](Memory& memory) {
+       ForEachItem(memory, [](uint32_t item, uint32_t) {
+         return Constant(2, 3, 1) + Constant(5, item % 4 + 4, 2) + Constant(kConstantRegisters, 5, 3) + 3;
+       });
+     }},
+
+    {"ImmediateConstants", R"(dcl_immed_cbcount = 12
+  1 2 3 4
+  50 60 70 80
+  900 1000 1100 1200
+iand r2.x, r0.y, l0.y
+mov r3.x, icb[r2.x+1].w
+iadd r3.x, r3.x, icb[1].x
+uav_raw_store_id(0) mem.x, r0.x, r3.x
+end
+)",
+     [](Memory& memory) {
+       ForEachItem(memory, [](uint32_t item, uint32_t) { return (item & 1 ? 1200u : 80u) + 50; });
+     },
+     false},
+
+    {"StructuredUav", R"(dcl_struct_uav_id(1) 24
+dcl_literal l2, 8, 20, 0, 0
+iand r2.x, r0.y, l1.w
+mov r2.y, l2.x
+uav_struct_load_id(1) r3, r2.xy
+iadd r3.x, r3.x, r3.w
+mov r2.y, l2.y
+uav_struct_load_id(1) r3.y, r2
+iadd r3.x, r3.x, r3.y
+uav_raw_store_id(0) mem.x, r0.x, r3.x
+end
+)",
+     [](Memory& memory) {
+       ForEachItem(memory, [](uint32_t item, uint32_t) {
+         const uint32_t first = item % 16 * 6;
+         return Fixed(first + 2) + Fixed(first + 5) + Fixed(first + 5 + 1);
+       });
+     }},
+
+    // Inline, and as a function.
+    {"Macros", R"(mcall(1)(r2.x___), (r1.x, r0.y)
+mcall(2)(r3.x___), (r2.x, l1.w)
+mcall(1)(r2.x___), (r3.x, r2.x)
+uav_raw_store_id(0) mem.x, r0.x, r2.x
+end
+)",
+     [](Memory& memory) {
+       ForEachItem(memory, [](uint32_t item, uint32_t value) {
+         const uint32_t first = value * 3 + item, second = first > 15 ? first - 15 : 15 - first;
+         return second * 3 + first;
+       });
+     }},
 };
+
+constexpr const char* kMacros = R"(mdef(1)_out(1)_in(2)
+dcl_literal l0, 3, 0, 0, 0
+imad out0, in0, l0.xxxx, in1
+mend
+mdef(2)_out(1)_in(2)_outline
+ult r0.x, in1, in0
+if_logicalnz r0.x
+  isub out0, in0, in1
+else
+  isub out0, in1, in0
+endif
+mend
+)";
 
 class KivilPrograms : public testing::TestWithParam<Program> {};
 INSTANTIATE_TEST_SUITE_P(Programs, KivilPrograms, testing::ValuesIn(kPrograms),
@@ -330,7 +468,17 @@ TEST_P(KivilPrograms, Compute) {
   for (uint32_t i = 0; i < kItems; ++i) memory[i] = i % 3 == 0 ? 0 : i * 0x9E3779B1 >> 12;
   Memory expected = memory;
   GetParam().compute(expected);
-  const std::string text = std::string(kHead) + GetParam().text;
+  const std::string text = std::string(kMacros) + kHead + GetParam().text;
+  Memory fixed(1024), constants(64);
+  for (uint32_t i = 0; i < fixed.size(); ++i) fixed[i] = Fixed(i);
+  const auto setUp = [&](auto& run) {
+    run.uavs[0] = Bytes(memory);
+    run.uavs[1] = Bytes(fixed);
+    for (const uint32_t buffer : {2, 5, kConstantRegisters}) {
+      for (uint32_t i = 0; i < constants.size(); ++i) constants[i] = Constant(buffer, i / 4, i % 4);
+      run.constants[static_cast<int>(buffer)] = Bytes(constants);
+    }
+  };
   for (const sc::TargetChip chip :
        {sc::SCCHIP_LARROW, sc::SCCHIP_VESSA, sc::SCCHIP_SABREL, sc::SCCHIP_BRIMMEL}) {
     for (const bool keepsCalls : {false, true}) {
@@ -338,10 +486,10 @@ TEST_P(KivilPrograms, Compute) {
       options.keepCalls = keepsCalls;
       SCOPED_TRACE(keepsCalls ? "with calls" : "without calls");
       KivilProgram program(text, chip, options);
-      EXPECT_EQ(program.Run(memory, 2), expected);
-      if (chip < sc::SCCHIP_VESSA) continue;
+      EXPECT_EQ(Numbers<uint32_t>(program.Run(2, setUp).uavs[0]), expected);
+      if (chip < sc::SCCHIP_VESSA || !GetParam().runsOnDevice) continue;
       DeviceProgram device(program.graph, {});
-      device.uavs[0] = Bytes(memory);
+      setUp(device);
       device.Run({2, 1, 1});
       EXPECT_EQ(Numbers<uint32_t>(device.uavs[0]), expected) << "on the device";
     }

@@ -7,9 +7,13 @@
 #include "../text.h"
 #include "ilc/il2ir/translate.h"
 #include "ilc/ir/print.h"
+#include "ilc/kivil/macros.h"
 #include "ilc/ssa/build_ssa.h"
 
 namespace ilc {
+
+// Buffers of the client: c0 and those behind it; the numbers and sizes of groups.
+constexpr int kConstantRegisters = 6, kGroupInfo = 7;
 
 // A program in KIVIL, translated for a chip.
 class KivilProgram {
@@ -18,8 +22,11 @@ class KivilProgram {
                         const kivil::ProgramReader::Options& options = {})
       : graph(chip) {
     EXPECT_EQ(kivil::faultsOf(text), "");
-    const std::vector<uint32_t> tokens = kivil::tokensOf(text);
+    std::vector<uint32_t> tokens = kivil::tokensOf(text);
+    graph->buffers.constantRegisters = kConstantRegisters;
+    graph->buffers.groupInfo = kGroupInfo;
     try {
+      tokens = kivil::expandMacros(tokens.data(), tokens.size()).tokens;
       kivil::ProgramReader program(tokens.data(), tokens.size(), options);
       TranslateProgram(program, graph.get());
     } catch (const sc::CompileError& error) {
