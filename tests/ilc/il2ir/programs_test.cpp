@@ -377,13 +377,15 @@ end
        }
      }},
 
-    // Elements of a fixed number, of one that the program finds, and of a buffer that it chooses.
+    // Elements of a fixed number, of one that the program finds, and of a buffer that each group chooses.
     {"Constants", R"(dcl_cb cb2[16]
 dcl_cb cb5[16]
 def c9, 1.0, 2.0, 3.0, 4.0
 iand r2.x, r0.y, l0.w
 mov r3.x, cb2[3].y
 iadd r3.x, r3.x, cb5[r2.x+4].z
+imul r2.z, vThreadGrpId0.x, l0.w
+iadd r3.x, r3.x, cb[r2.z+2][7].x
 iadd r3.x, r3.x, c5.w
 ftoi r4.x, c9.z
 iadd r3.x, r3.x, r4.x
@@ -392,7 +394,7 @@ end
 )",
      [](Memory& memory) {
        ForEachItem(memory, [](uint32_t item, uint32_t) {
-         return Constant(2, 3, 1) + Constant(5, item % 4 + 4, 2) + Constant(kConstantRegisters, 5, 3) + 3;
+         return Constant(2, 3, 1) + Constant(5, item % 4 + 4, 2) + Constant(item < 128 ? 2 : 5, 7, 0) + Constant(kConstantRegisters, 5, 3) + 3;
        });
      }},
 
