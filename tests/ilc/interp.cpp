@@ -257,7 +257,7 @@ struct Interp::Item {
     else
       in[1] = {in[0][1]}, in[2] = {in[0][2]};
     const Value old = Share(interp.gds, in[0][0], inst->op(), in[1], in[2]);
-    if (inst->Is(Attr::GdsRead) || inst->Is(Attr::GdsReturn)) Write(old);
+    if (inst->Is(Attr::GdsRead) || inst->Is(Attr::GdsReturn) || inst->op() == IrGDSWrapRtnB32) Write(old);
   }
 
   void Memory() {
@@ -312,12 +312,10 @@ struct Interp::Item {
         return Uav();
       case Payload::Lds:
         return Lds();
-      case Payload::Gds:
-        return Gds();
       case Payload::Memory:
         return Memory();
       default:
-        break;
+        if (inst->Is(Attr::Gds)) return Gds();
     }
     switch (op) {
       case IrLoadConst:
