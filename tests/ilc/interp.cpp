@@ -19,6 +19,11 @@ struct Interp::Group {
   std::vector<uint8_t> lds;
 };
 
+static Interp::Dim GroupSizeOf(const ComputeInfo& compute) {
+  const int32_t* size = compute.groupSize;
+  return {std::max(1, size[0] ? size[0] : compute.flatGroupSize), std::max(1, size[1]), std::max(1, size[2])};
+}
+
 struct Interp::Item {
   enum State { Running, AtBarrier, Done };
 
@@ -49,9 +54,9 @@ struct Interp::Item {
 
   // What the chip or the driver supplies.
   Value InitialValue(RegType type, int32_t) const {
-    const int32_t* size = interp.cfg_->compute.groupSize;
+    const Dim size = GroupSizeOf(interp.cfg_->compute);
     const auto word = [](int number) { return static_cast<uint32_t>(number); };
-    const int sizes[3] = {std::max(1, size[0]), std::max(1, size[1]), std::max(1, size[2])};
+    const int sizes[3] = {size.x, size.y, size.z};
     const int flat = local.x + sizes[0] * (local.y + sizes[1] * local.z);
     switch (type) {
       case RegI_TID:
@@ -207,8 +212,9 @@ struct Interp::Item {
   void Uav() {
     constexpr int kByte = 6, kShort = 7;
     const UavPayload& how = inst->Data<UavPayload>();
-    const int uav =
-        how.uav + (how.resourceInRegister ? static_cast<int>(Read(inst->OperationInputs() + 1)[0]) : 0);
+    const bool isDescribed = interp.cfg_->uavs[static_cast<uint32_t>(how.uav)].isDescription;
+    const int uav = (isDescribed ? 0 : how.uav) +
+                    (how.resourceInRegister ? static_cast<int>(Read(inst->OperationInputs() + 1)[0]) : 0);
     const auto found = interp.uavs.find(uav);
     if (found == interp.uavs.end()) Fail("no UAV " + std::to_string(uav));
     std::vector<uint8_t>& memory = found->second;
@@ -551,8 +557,7 @@ struct Interp::Item {
 void Interp::Run(Dim groups) {
   steps_ = 0;
   const ComputeInfo& compute = cfg_->compute;
-  const Dim size = {std::max(1, compute.groupSize[0] ? compute.groupSize[0] : compute.flatGroupSize),
-                    std::max(1, compute.groupSize[1]), std::max(1, compute.groupSize[2])};
+  const Dim size = GroupSizeOf(compute);
   Group group;
   group.count = groups;
   for (group.id.z = 0; group.id.z < groups.z; ++group.id.z) {

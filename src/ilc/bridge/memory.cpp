@@ -54,7 +54,7 @@ SCSource DescriptorOf(IRTranslator& t, const IRInst* inst, const UavAccess& uav)
     return t.inputs.Descriptor(SC_INTF_UAV, static_cast<uint32_t>(uav.how.uav), kDwords, t.b);
   const int input = inst->OperationInputs() + 1;
   const SCSource index = t.Uniform(t.Read(inst, input, t.FirstPosition(inst, input)));
-  const auto first = static_cast<uint32_t>(uav.how.uav);
+  const auto first = uav.uav.isDescription ? 0 : static_cast<uint32_t>(uav.how.uav);
   return t.inputs.Descriptor(SC_INTF_UAV, first ? SCSource(t.b.sop(op::s_add_i32, index, first)) : index,
                              kDwords, t.b);
 }

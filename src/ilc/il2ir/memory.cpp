@@ -128,6 +128,7 @@ Uav::Uav(Translator& t, const Statement& statement) : number(static_cast<int32_t
     const uint32_t what = *statement.resource;
     number = std::max(t.chip.facts.numUavs, static_cast<int32_t>(uavs.size()));
     uav_info& uav = t.cfg->uavs[static_cast<uint32_t>(number)];
+    uav.isDescription = uav.skipUsage = true;
     if (!statement.primaryField(1, 1)) {
       uav.kind = uav_info::Typed;
       uav.textureType = static_cast<int32_t>(what & 63);

@@ -15,6 +15,7 @@ struct uav_info {
   Kind kind = NotDeclared;
   bool arena = false;
   bool skipUsage = false;
+  bool isDescription = false;  // of those that accesses reach by their numbers alone
   int32_t textureType = 0;
   int32_t stride = 0;       // in dwords
   int32_t memoryClass = 0;  // 1: read by the scalar unit, 3: lies in scratch memory

@@ -93,7 +93,7 @@ void VisitFields(RegisterKeyPayload& p, V&& v) {
 // What the shader declares.
 template <class V>
 void VisitFields(uav_info& u, V&& v) {
-  v("kind", u.kind), v("arena", u.arena), v("skipUsage", u.skipUsage), v("textureType", u.textureType);
+  v("kind", u.kind), v("arena", u.arena), v("skipUsage", u.skipUsage), v("isDescription", u.isDescription), v("textureType", u.textureType);
   v("stride", u.stride), v("memoryClass", u.memoryClass), v("scratchBuffer", u.scratchBuffer),
       v("format", u.format);
 }

@@ -27,9 +27,9 @@ struct Atomic {
   uint32_t (*compute)(uint32_t old, uint32_t a, uint32_t b);
   uint64_t (*compute64)(uint64_t old, uint64_t a, uint64_t b);
 };
-#define FUNCTION(T, ...)                                     \
-  [](T old, T a, T b) -> T {                                 \
-    using S [[maybe_unused]] = std::make_signed_t<T>;        \
+#define FUNCTION(T, ...)                                             \
+  [](T old, T a, T b) -> T {                                         \
+    using S [[maybe_unused]] = std::make_signed_t<T>;                \
     return (void)old, (void)a, (void)b, static_cast<T>(__VA_ARGS__); \
   }
 #define ATOMIC(name, ...) \
@@ -95,10 +95,12 @@ class Memories : public testing::TestWithParam<sc::TargetChip> {};
 INSTANTIATE_TEST_SUITE_P(Il2Ir, Memories, testing::Values(sc::SCCHIP_VESSA, sc::SCCHIP_LARROW));
 
 TEST_P(Memories, HaveAtomics) {
-  const std::vector<uint64_t> values = {0, 1, 2, 100, 0xFFFFFFFF, 0x80000000, 0x100000000, 0x8000000000000001, ~uint64_t{0}};
+  const std::vector<uint64_t> values = {
+      0, 1, 2, 100, 0xFFFFFFFF, 0x80000000, 0x100000000, 0x8000000000000001, ~uint64_t{0}};
   std::vector<uint64_t> memory(64 * 4);
   uint32_t random = 99;
-  for (uint64_t& value : memory) value = values[(random = random * 1103515245 + 12345) / 65536 % values.size()];
+  for (uint64_t& value : memory)
+    value = values[(random = random * 1103515245 + 12345) / 65536 % values.size()];
 
   std::set<std::string> tried;
   for (const Atomic& atomic : kAtomics) {
@@ -110,7 +112,8 @@ TEST_P(Memories, HaveAtomics) {
         tried.insert(name);
         SCOPED_TRACE(name);
         KivilProgram program(AtomicProgram(name, isWide), GetParam());
-        if (il2ir::TranslationOf(OpcodeOf(name), program.graph->chip->facts.generation).kind == Translation::None) {
+        if (il2ir::TranslationOf(OpcodeOf(name), program.graph->chip->facts.generation).kind ==
+            Translation::None) {
           EXPECT_EQ(program.error, sc::SCERR_UNSUPPORTED_INSTRUCTION);
           continue;
         }
@@ -130,7 +133,8 @@ TEST_P(Memories, HaveAtomics) {
         const bool returns = prefix.size() > 4 || name.find("_rtn") != std::string::npos;
         for (size_t i = 0; i < memory.size(); i += 4) {
           const uint64_t old = memory[i], a = memory[i + 1], b = memory[i + 2];
-          const uint64_t low = atomic.compute(static_cast<uint32_t>(old), static_cast<uint32_t>(a), static_cast<uint32_t>(b));
+          const uint64_t low =
+              atomic.compute(static_cast<uint32_t>(old), static_cast<uint32_t>(a), static_cast<uint32_t>(b));
           const uint64_t expected = isWide ? atomic.compute64(old, a, b) : (old >> 32 << 32 | low);
           ASSERT_EQ(results[i + 1], expected) << "from " << old << ", " << a << ", " << b;
           if (!returns) continue;
@@ -149,6 +153,223 @@ TEST_P(Memories, HaveAtomics) {
     const std::string name = kivil::info(opcode).name;
     const bool isAtomic = name.find("load") == std::string::npos && name.find("_store") == std::string::npos;
     EXPECT_TRUE(!isAtomic || tried.count(name) || name.find("condxchg") != std::string::npos) << name;
+  }
+}
+
+// ---- bytes, shorts and elements ----
+
+// Each work-item has 16 bytes in the memory under test, r0.x is their address, and it loads r1 and stores r9.
+std::string ProgramWith(const std::string& declarations, const std::string& body) {
+  return "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\n" + declarations + R"(
+dcl_literal l0, 4, 1, 2, 3
+dcl_literal l1, 4, 8, 12, 7
+ishl r0.x, vTidInGrp0.x, l0.x
+uav_raw_load_id(0) r1, r0.x
+iadd r2, r0.xxxx, l0.yzwx
+mov r9, l0
+)" + body +
+         "uav_raw_store_id(0) mem, r0.x, r9\nend\n";
+}
+
+std::vector<uint32_t> Numbers256() {
+  std::vector<uint32_t> numbers(256);
+  for (uint32_t i = 0; i < 256; ++i) numbers[i] = i * 0x9E3779B1;
+  return numbers;
+}
+
+TEST_P(Memories, HaveBytesAndShorts) {
+  const std::string kTexts[] = {
+      R"(lds_store_id(3) r0.x, r1.x
+lds_store_byte_id(3) r2.x, r1.y
+lds_store_short_id(3) r2.y, r1.z
+lds_load_id(3) r9.x, r0.x
+lds_load_byte_id(3) r9.y, r2.x
+lds_load_ubyte_id(3) r9.z, r2.z
+lds_load_short_id(3) r9.w, r2.y
+lds_load_ushort_id(3) r10.x, r2.y
+)",
+      R"(uav_raw_store_id(3) mem.x, r0.x, r1.x
+uav_byte_store_id(3) mem.x, r2.x, r1.y
+uav_short_store_id(3) mem.x, r2.y, r1.z
+uav_raw_load_id(3) r9.x, r0.x
+uav_byte_load_id(3) r9.y, r2.x
+uav_ubyte_load_id(3) r9.z, r2.z
+uav_short_load_id(3) r9.w, r2.y
+uav_ushort_load_id(3) r10.x, r2.y
+)",
+      R"(uav_arena_store_id(8)_size(dword) r0.x, r1.x
+uav_arena_store_id(8)_size(byte) r2.x, r1.y
+uav_arena_store_id(8)_size(short) r2.y, r1.z
+uav_arena_load_id(8)_size(dword) r9.x, r0.x
+uav_byte_load_id(8) r9.y, r2.x
+uav_arena_load_id(8)_size(byte) r9.z, r2.z
+uav_short_load_id(8) r9.w, r2.y
+uav_arena_load_id(8)_size(short) r10.x, r2.y
+)"};
+  std::vector<std::string> texts(std::begin(kTexts), std::end(kTexts));
+  texts.push_back(texts[0]);
+  for (size_t at; (at = texts.back().find("lds_")) != std::string::npos;) texts.back().replace(at, 4, "gds_");
+  const std::vector<uint32_t> memory = Numbers256();
+  for (const std::string& text : texts) {
+    SCOPED_TRACE(text);
+    KivilProgram program(ProgramWith("dcl_lds_id(1) 64\ndcl_lds_id(3) 1024\ndcl_gds_id(3) "
+                                     "1024\ndcl_raw_uav_id(3)\ndcl_arena_uav_id(8)",
+                                     text + "ixor r9.x, r9.x, r10.x\n"),
+                         GetParam());
+    if (GetParam() == sc::SCCHIP_LARROW && text.find("uav_byte") != std::string::npos) {
+      EXPECT_EQ(program.error, sc::SCERR_UNSUPPORTED_INSTRUCTION);
+      continue;
+    }
+    const auto results = Numbers<uint32_t>(program
+                                               .Run(1,
+                                                    [&](Interp& run) {
+                                                      run.uavs[0] = Bytes(memory);
+                                                      run.uavs[3] = run.uavs[8] = run.gds =
+                                                          std::vector<uint8_t>(1024);
+                                                    })
+                                               .uavs[0]);
+    for (size_t i = 0; i < memory.size(); i += 4) {
+      const uint32_t x = memory[i], y = memory[i + 1], z = memory[i + 2];
+      const uint32_t word = (x & 0xFF) | (y & 0xFF) << 8 | z << 16;
+      const std::vector<uint32_t> expected = {word ^ (z & 0xFFFF),
+                                              static_cast<uint32_t>(static_cast<int8_t>(y)), z >> 8 & 0xFF,
+                                              static_cast<uint32_t>(static_cast<int16_t>(z))};
+      ASSERT_EQ(std::vector<uint32_t>(&results[i], &results[i] + 4), expected);
+    }
+  }
+}
+
+// Neighbours of 12 bytes don't touch each other, whatever lies before them.
+TEST_P(Memories, HaveElements) {
+  const std::string kTexts[] = {
+      R"(lds_store_id(2) r3.xy, r1.x
+lds_store_id(2) r3.xz, r1.y
+lds_add_id(2) r3.xz, r1.z
+lds_load_id(2) r9.x, r3.xy
+lds_load_id(2) r9.y, r3.xz
+)",
+      R"(uav_struct_store_id(2) mem.xy, r3.xy, r1
+uav_add_id(2) r3.xz, r1.z
+uav_struct_load_id(2) r9.xy, r3.xy
+)",
+      // The index is added to the UAV's number.
+      R"(uav_struct_store_ext_id(1) mem.xy, r3.xy, r1, l0.y
+uav_add_ext_id(1) r3.xz, r1.z, l0.y
+uav_struct_load_ext_id(2) r9.xy, r3.xy, r3.w
+)",
+      // The access says what the UAV is.
+      R"(uav_struct_store_ext_indirect_untyped_stride(12) mem.xy, r3.xy, r1, l0.z
+uav_struct_load_ext_indirect_untyped_stride(12) r9.xy, r3.xy, l0.z
+iadd r9.y, r9.y, r1.z
+)"};
+  std::vector<std::string> texts(std::begin(kTexts), std::end(kTexts));
+  texts.push_back(texts[0]);
+  for (size_t at; (at = texts.back().find("lds_")) != std::string::npos;) texts.back().replace(at, 4, "gds_");
+  const std::vector<uint32_t> memory = Numbers256();
+  for (const std::string& text : texts) {
+    SCOPED_TRACE(text);
+    const std::string place =
+        "mov r3, l1.xxyy\nmov r3.x, vTidInGrp0.x\nmov r3.w, r0_neg(x).0000\niadd r9.zw, r1, r1\n";
+    KivilProgram program(
+        ProgramWith("dcl_lds_id(1) 64\ndcl_struct_lds_id(2) 12, 64\ndcl_gds_id(1) 64\n"
+                    "dcl_struct_gds_id(2) 12, 64\ndcl_struct_uav_id(2) 12\ndcl_struct_uav_id(1) 12",
+                    place + text),
+        GetParam());
+    const auto results = Numbers<uint32_t>(program
+                                               .Run(1,
+                                                    [&](Interp& run) {
+                                                      run.uavs[0] = Bytes(memory);
+                                                      run.uavs[2] = run.gds = std::vector<uint8_t>(64 * 13);
+                                                    })
+                                               .uavs[0]);
+    for (size_t i = 0; i < memory.size(); i += 4) {
+      const std::vector<uint32_t> expected = {memory[i], memory[i + 1] + memory[i + 2]};
+      ASSERT_EQ(std::vector<uint32_t>(&results[i], &results[i] + 2), expected);
+    }
+  }
+}
+
+// ---- work-items ----
+
+TEST_P(Memories, AreReachedByTheNumbersOfWorkItems) {
+  constexpr Interp::Dim kGroups = {3, 2, 2};
+  struct Case {
+    const char* declarations;
+    int size[3];
+  };
+  // The sizes come from the program, or from the client.
+  for (const Case& test :
+       {Case{"dcl_num_thread_per_group 4, 2, 3\ndcl_total_num_thread_group 3, 2, 2", {4, 2, 3}},
+        Case{"dcl_num_thread_per_group 4, 2, 3", {4, 2, 3}},
+        Case{"dcl_max_thread_per_group 64", {64, 1, 1}}}) {
+    SCOPED_TRACE(test.declarations);
+    KivilProgram program(std::string("il_cs_2_0\n") + test.declarations + R"(
+dcl_raw_uav_id(0)
+dcl_literal l0, 48, 16, 32, 0
+imul r0.x, vAbsTidFlat0.x, l0.x
+iadd r0.yz, r0.xxxx, l0
+mov r1.xyz, vTidInGrp0
+mov r1.w, vTidInGrpFlat0.x
+mov r2.xyz, vThreadGrpId0
+mov r2.w, vThreadGrpIdFlat0.x
+mov r3.xyz, vAbsTid0
+mov r3.w, vAbsTidFlat0.x
+uav_raw_store_id(0) mem, r0.x, r1
+uav_raw_store_id(0) mem, r0.y, r2
+uav_raw_store_id(0) mem, r0.z, r3
+end
+)",
+                         GetParam());
+    ASSERT_EQ(program.error, 0);
+    const int* size = test.size;
+    const int items = 12 * size[0] * size[1] * size[2];
+    std::vector<int> expected;
+    for (int group = 0; group < 12; ++group) {
+      const int g[3] = {group % 3, group / 3 % 2, group / 6};
+      for (int item = 0; item < items / 12; ++item) {
+        const int i[3] = {item % size[0], item / size[0] % size[1], item / size[0] / size[1]};
+        expected.insert(expected.end(), {i[0], i[1], i[2], item, g[0], g[1], g[2], group});
+        for (int dim = 0; dim < 3; ++dim) expected.push_back(g[dim] * size[dim] + i[dim]);
+        expected.push_back(group * items / 12 + item);
+      }
+    }
+    const std::vector<int> client = {3, 2, 2, 12, size[0], size[1], size[2], size[0] * size[1] * size[2]};
+    for (const bool inSsa : {false, true}) {
+      if (inSsa) BuildSSA(program.graph.get());
+      Interp run(program.graph.get());
+      run.uavs[0].resize(expected.size() * sizeof(int));
+      run.constants[kGroupInfo] = Bytes(client);
+      run.Run(kGroups);
+      EXPECT_EQ(Numbers<int>(run.uavs[0]), expected);
+    }
+  }
+}
+
+// ---- faults ----
+
+TEST(Il2Ir, RefusesFaultyPrograms) {
+  struct Case {
+    const char* text;
+    int error;
+  };
+  for (const Case& test : {
+           Case{"mov r0, l3", sc::SCERR_BAD_PROGRAM},
+           Case{"dcl_literal l1, 1, 2, 3, 4\ndcl_literal l1, 1, 2, 3, 5", sc::SCERR_AMBIGUOUS_LITERAL},
+           Case{"lds_load_id(1) r0.x, r1.x", sc::SCERR_UNDEFINED_LDS},
+           Case{"dcl_lds_id(1) 40000", sc::SCERR_LDS_LIMIT},
+           Case{"dcl_struct_lds_id(1) 65536, 65536", sc::SCERR_LDS_LIMIT},
+           Case{"dcl_gds_id(1) 20000\ndcl_gds_id(2) 20000", sc::SCERR_GDS_LIMIT},
+           Case{"mov x1[0], r0", sc::SCERR_BAD_PROGRAM},
+           Case{"mov r0, x1[0]", sc::SCERR_BAD_PROGRAM},
+           Case{"uav_raw_load_id(3) r0, r1.x", sc::SCERR_BAD_PROGRAM},
+           Case{"dcl_num_thread_per_group 65536, 65536, 1", sc::SCERR_BAD_PROGRAM},
+           Case{"dcl_num_thread_per_group 0, 1, 1", sc::SCERR_BAD_PROGRAM},
+           Case{"dcl_wavesize 32", sc::SCERR_WAVE_SIZE},
+           Case{"mov o0, r0", sc::SCERR_BAD_PROGRAM},
+           Case{"noise r0, r1", sc::SCERR_UNSUPPORTED_INSTRUCTION},
+       }) {
+    EXPECT_EQ(KivilProgram("il_cs_2_0\n" + std::string(test.text) + "\nend\n").error, test.error)
+        << test.text;
   }
 }
 

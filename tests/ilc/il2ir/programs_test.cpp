@@ -28,7 +28,6 @@ uint32_t Constant(uint32_t buffer, uint32_t element, uint32_t channel) {
 // The memory behind UAV 1, which no program changes.
 uint32_t Fixed(uint32_t word) { return word * 0x01010101; }
 
-
 // Each work-item has an element of its own, in r0.x its address, and in r0.y its number.
 constexpr const char* kHead = R"(il_cs_2_0
 dcl_num_thread_per_group 128, 1, 1
@@ -394,7 +393,8 @@ end
 )",
      [](Memory& memory) {
        ForEachItem(memory, [](uint32_t item, uint32_t) {
-         return Constant(2, 3, 1) + Constant(5, item % 4 + 4, 2) + Constant(item < 128 ? 2 : 5, 7, 0) + Constant(kConstantRegisters, 5, 3) + 3;
+         return Constant(2, 3, 1) + Constant(5, item % 4 + 4, 2) + Constant(item < 128 ? 2 : 5, 7, 0) +
+                Constant(kConstantRegisters, 5, 3) + 3;
        });
      }},
 
