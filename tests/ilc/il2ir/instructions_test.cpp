@@ -747,7 +747,65 @@ const Row kRows[] = {
     EACH(uint16_t, bool, u16lt, "", kHalves, kHalves, a < b),
 };
 
+// What operands may say besides, in whole statements.
+#define STATEMENT(T, R, name, rest, numbers, ...)                                            \
+  {                                                                                          \
+    kivil::il_##name, #name rest, nullptr, numbers, numbers, kEquality<R>,                   \
+        [](const Sources& in, size_t i) -> uint32_t {                                        \
+          [[maybe_unused]] const auto [a, b, c, e, old] = in.All<T>(kIsWide<T> ? i & 2 : i); \
+          return WordOf<R>(__VA_ARGS__, i);                                                  \
+        }                                                                                    \
+  }
+#define OF_FLOATS(name, rest, ...) STATEMENT(float, float, name, rest, kSmall, __VA_ARGS__)
+
+float Clamped(float x) { return std::fmin(std::fmax(x, 0.0f), 1.0f); }
+
+const Row kOperands[] = {
+    OF_FLOATS(add, " r10, r1_invert, r2_bias", (1 - a) + (b - 0.5f)),
+    OF_FLOATS(add, " r10, r1_x2, r2_bias_x2", 2 * a + (2 * b - 1)),
+    OF_FLOATS(mov, " r10, r1_sign",
+              a > 0   ? 1.0f
+              : a < 0 ? -1.0f
+                      : 0.0f),
+    OF_FLOATS(mov, " r10, r1_divcomp(w)", i < 3 ? Times(a, 1 / in(0, 3)) : a),
+    OF_FLOATS(mul, " r10, r1_abs, r2_neg(xw)", std::fabs(a) * (i == 0 || i == 3 ? -b : b)),
+    OF_FLOATS(mov, " r10, r1_neg(xyzw)_abs", -std::fabs(a)),
+    OF_FLOATS(mov, " r10, r1_clamp", Clamped(a)),
+    OF_FLOATS(mov, " r10, r1.x01w",
+              i == 1   ? 0.0f
+              : i == 2 ? 1.0f
+                       : a),
+    OF_FLOATS(mov, " r10.x01_, r1",
+              i == 1   ? 0.0f
+              : i == 2 ? 1.0f
+              : i == 3 ? old
+                       : a),
+    OF_FLOATS(add, " r10._y_w, r1.wzyx, r2.xxyy", i % 2 == 0 ? old : in(0, 3 - i) + in(1, i / 2)),
+    OF_FLOATS(mad, "_x4 r10, r1, r2, r3", 4 * (a * b + c)),
+    OF_FLOATS(add, "_d8 r10, r1, r2", (a + b) / 8),
+    OF_FLOATS(add, "_x2_sat r10, r1, r2", Clamped(2 * (a + b))),
+    OF_FLOATS(rcp_vec, "_d2_sat r10, r1", Clamped(0.5f / a)),
+    STATEMENT(uint32_t, uint32_t, iadd, " r10, r1_neg(xyzw), r2", kIntegers, b - a),
+    STATEMENT(uint32_t, uint32_t, imul, " r10, r1_neg(y), r2", kIntegers, i == 1 ? 0 - a * b : a * b),
+    STATEMENT(int32_t, float, itof, " r10, r1_neg(xyzw)", kIntegers,
+              static_cast<float>(As<int32_t>(0 - As<uint32_t>(a)))),
+    STATEMENT(uint64_t, uint64_t, i64add, " r10, r1_neg(xyzw), r2", kWides, b - a),
+    STATEMENT(uint16_t, uint16_t, u16add, " r10, r1_neg(xyzw), r2", kHalves, static_cast<uint16_t>(b - a)),
+    STATEMENT(Half, Half, f16add, " r10, r1_neg(xyzw), r2", kHalves, Half(b - a)),
+    STATEMENT(double, double, dadd, " r10, r1_neg(xyzw), r2_abs", kDoubles, std::fabs(b) - a),
+    STATEMENT(double, double, dmul, "_x2 r10, r1, r2", kDoubles, 2 * a * b),
+    STATEMENT(double, double, dadd, "_sat r10, r1, r2", kDoubles, std::fmin(std::fmax(a + b, 0.0), 1.0)),
+};
+
 // ---- the proof ----
+
+std::string StatementOf(const Row& row) {
+  if (!row.modifiers) return row.name;
+  std::string text = std::string(row.name) + row.modifiers + " r10";
+  const std::string_view operands = kivil::info(row.opcode).operands;
+  for (size_t i = 1; i < operands.size(); ++i) text += ", r" + std::to_string(i);
+  return text;
+}
 
 std::string ProgramFor(const Row& row) {
   std::string text = R"(il_cs_2_0
@@ -766,9 +824,7 @@ uav_raw_load_id(0) r4, r20.w
 uav_raw_load_id(0) r5, r21.x
 mov r10, r5
 )";
-  text += std::string(row.name) + row.modifiers + " r10";
-  const std::string_view operands = kivil::info(row.opcode).operands;
-  for (size_t i = 1; i < operands.size(); ++i) text += ", r" + std::to_string(i);
+  text += StatementOf(row);
   for (size_t i = 0; i < static_cast<size_t>(row.registers); ++i)
     text += std::string("\nuav_raw_store_id(0) mem, r22.") + "xyzw"[i] + ", r" + std::to_string(10 + i);
   return text + "\nend\n";
@@ -853,10 +909,11 @@ INSTANTIATE_TEST_SUITE_P(Il2Ir, Instructions,
                          testing::Values(sc::SCCHIP_LARROW, sc::SCCHIP_VESSA, sc::SCCHIP_SABREL,
                                          sc::SCCHIP_BRIMMEL));
 
-TEST_P(Instructions, GiveWhatTheirNamesSay) {
-  for (const Row& row : kRows) {
-    SCOPED_TRACE(std::string(row.name) + row.modifiers);
-    KivilProgram program(ProgramFor(row), GetParam());
+template <class Rows>
+void Prove(const Rows& rows, sc::TargetChip chip) {
+  for (const Row& row : rows) {
+    SCOPED_TRACE(StatementOf(row));
+    KivilProgram program(ProgramFor(row), chip);
     const auto kind = il2ir::TranslationOf(row.opcode, program.graph->chip->facts.generation).kind;
     const bool is24Bit = row.opcode == kivil::il_imul24 || row.opcode == kivil::il_imad24 ||
                          row.opcode == kivil::il_imul24_high;
@@ -882,6 +939,9 @@ TEST_P(Instructions, GiveWhatTheirNamesSay) {
     }
   }
 }
+
+TEST_P(Instructions, GiveWhatTheirNamesSay) { Prove(kRows, GetParam()); }
+TEST_P(Instructions, HeedWhatOperandsSay) { Prove(kOperands, GetParam()); }
 
 // Those that tell where a work-item runs, that look at other lanes, or that only pixels have.
 constexpr Opcode kOthers[] = {
