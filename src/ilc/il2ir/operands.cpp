@@ -439,14 +439,14 @@ void Translator::EndStore(const Store& store) {
     factor.literal[1] = factor.literal[3] = Konst::OfInt((1023 + store.shift) << 20);
     value = emit.Emit(IrMulFlt64, {value, factor});
   }
-  if (store.clamp && store.isDouble && !chip.UseNewIR()) {
+  if (store.clamp && store.isDouble) {
     Value one(0);
     one.literal[1] = one.literal[3] = Konst::OfInt(1023 << 20);
     value = emit.Emit(IrMinFlt64, {emit.Emit(IrMaxFlt64, {value, 0}), one});
   } else if (store.clamp) {
     Result clamped = emit.Temp();
     clamped.clamp = true;
-    emit.Emit(store.isDouble ? IrMov64 : IrMovFloat, clamped, {value});
+    emit.Emit(IrMovFloat, clamped, {value});
     value = Value(clamped.reg);
   }
 

@@ -924,7 +924,7 @@ void Prove(const Rows& rows, sc::TargetChip chip) {
     const std::vector<uint32_t> memory = MemoryFor(row);
     try {
       Compare(row, memory, program.Run(memory), false);
-      if (GetParam() < sc::SCCHIP_VESSA || HasDotProducts(*program.graph.get())) continue;
+      if (chip < sc::SCCHIP_VESSA || HasDotProducts(*program.graph.get())) continue;
       SCOPED_TRACE("on the device");
       DeviceProgram device(program.graph, {});
       device.uavs[0] = Bytes(memory);
@@ -932,7 +932,7 @@ void Prove(const Rows& rows, sc::TargetChip chip) {
       Compare(row, memory, ilc::Numbers<uint32_t>(device.uavs[0]), true);
     } catch (const sc::CompileError& failure) {
       // The newest of them has all.
-      if (failure.code != sc::SCERR_UNSUPPORTED_INSTRUCTION || GetParam() == sc::SCCHIP_BRIMMEL)
+      if (failure.code != sc::SCERR_UNSUPPORTED_INSTRUCTION || chip == sc::SCCHIP_BRIMMEL)
         ADD_FAILURE() << "error " << failure.code;
     } catch (const std::exception& failure) {
       ADD_FAILURE() << failure.what();
