@@ -20,9 +20,6 @@
 namespace fe {
 namespace {
 
-// What a destructor is told: the object is complete, and its storage stays.
-constexpr an_integer_value complete_object = 2;
-
 an_expr_node* size_constant(a_targ_size_t value) {
   return node_for_integer_constant(value, targ_size_t_int_kind);
 }
@@ -166,6 +163,9 @@ an_expr_node* initial_assignment(an_expr_node* target, a_dynamic_init& init) {
 
 }  // namespace
 
+// Bit 1 stands for the virtual bases, and bit 0 would free the storage.
+an_expr_node* complete_object_argument() { return node_for_integer_constant(2, ik_int); }
+
 an_expr_node* initialization_of(an_expr_node* target, a_dynamic_init& init) {
   an_expr_node* rest = initial_assignment(copy_expr_tree(target), init);
   if (!init.object || !init.object->value_initialization) return rest;
@@ -181,8 +181,7 @@ an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor) {
   }
   an_expr_node* callee = function_rvalue_expr(destructor);
   callee->next = add_address_of_to_node(copy_expr_tree(target));
-  if (special_kind_of(destructor) == sfk_destructor)
-    callee->next->next = node_for_integer_constant(complete_object, ik_int);
+  if (special_kind_of(destructor) == sfk_destructor) callee->next->next = complete_object_argument();
   return make_operator_node(eok_call, void_type(), callee);
 }
 

@@ -10,6 +10,8 @@ namespace fe {
 // `target` designates the object, and stands for it as often as needed. Null if nothing is to be done.
 an_expr_node* initialization_of(an_expr_node* target, a_dynamic_init& init);
 an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor);
+// What a destructor is told of a complete object whose storage stays.
+an_expr_node* complete_object_argument();
 
 // The value of an object that isn't one yet, as an object: a temporary that holds it.
 an_expr_node* object_of_value(an_expr_node* value);

@@ -2,6 +2,7 @@
 // member's offset plus one, and null is 0.
 #include "frontend/lower/cxx_operators.h"
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expr_queries.h"
 #include "frontend/il/expressions.h"
@@ -16,13 +17,18 @@ namespace {
 
 // ---- members ----
 
+bool is_destructor(const an_expr_node* function) {
+  const a_routine* routine = routine_from_function_expr(function);
+  return routine && special_kind_of(routine) == sfk_destructor;
+}
+
 void lower_member_call(an_expr_node* call, bool through_pointer) {
   an_expr_node* function = call->operands;
   an_expr_node* object = function->next;
   an_expr_node* arguments = object->next;
   object->next = nullptr;
   function->next = through_pointer ? object : add_address_of_to_node(object_of_value(object));
-  function->next->next = arguments;
+  function->next->next = is_destructor(function) ? complete_object_argument() : arguments;
   call->operation.kind = eok_call;
 }
 
