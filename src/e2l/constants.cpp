@@ -5,6 +5,8 @@
 
 #include <llvm/IR/Constants.h>
 
+#include "frontend/il/constants.h"
+
 namespace diz2llvm {
 namespace {
 
@@ -217,6 +219,8 @@ Constant* transConst(E2lModule& unit, const a_constant* constant, const a_type* 
   type = f_skip_typerefs(type);
   llvm::Type* translated = unit.types.translate(type);
   if (constant->kind == ck_integer) return transConstInt(unit, constant, translated);
+  if (constant->kind == ck_ptr_to_member && translated->isIntegerTy())
+    return llvm::ConstantInt::get(translated, member_address_value(*constant->member_address));
   if (constant->kind == ck_aggregate) return transConstAgg(unit, constant, type);
   if (constant->kind == ck_string && type->kind == tk_array) return transConstString(unit, constant, type);
   if (constant->kind == ck_address && translated->isIntOrPtrTy())

@@ -17,7 +17,7 @@ std::string linkerNames(const std::string& source) {
     if (entity.decl_position.seq == 0) return;
     names += (names.empty() ? "" : " ") + std::string(entity.name);
   };
-  const Compiled result = compile(source, {"--c++"}, [&] {
+  const Compiled result = compile(source, {"--c++", "--no_inlining"}, [&] {
     for (const a_routine* routine : each(il_header.primary_scope->routines)) add(routine->source_corresp);
     for (const a_variable* variable : each(il_header.primary_scope->variables)) add(variable->source_corresp);
   });
@@ -48,6 +48,22 @@ TEST(Mangling, NamesFunctions) {
        "f __OpenCL_k_kernel i"},
       // What only one unit knows by a name doesn't leave it.
       {"namespace { int f() { return 1; } } int g(int i) { return f(); }", "f__3__NFv g__Fi"},
+      {"struct A { int a; float g(float) const; static int h() { return 1; } struct B { void operator+=(B); "
+       "}; };"
+       "float A::g(float f) const { return f; } void A::B::operator+=(B b) {} int operator-(A a, A b) { "
+       "return 1; }"
+       "bool operator!(A::B b) { return true; } int t() { return A::h(); }",
+       "g__1ACapFf h__1ASFv __apl__Q2_1A1BFQ2_1A1B __mi__F1AT1 __nt__FQ2_1A1B t__Fv"},
+      {"struct A { int a; int f() { return a; } }; int t(global A* a, constant A* b) { return a->f(); }",
+       "t__FPag1APac1A f__1AagFv"},
+      // A long name tells a repeated part by its place, and a J by two.
+      {"struct VeryLongClassName { int a; }; void f(VeryLongClassName*, VeryLongClassName**, global "
+       "VeryLongClassName*) {}",
+       "__CPR67__f__FP17VeryLongClassNamePPJ5JPagJ5J"},
+      {"struct JustALongClassName { int a; }; void f(JustALongClassName*, JustALongClassName**) {}",
+       "f__FP18JustALongClassNamePP18JustALongClassName"},
+      {"int f() { struct L { int a; int m() { return a; } }; L l; return l.m(); }",
+       "f__Fv m__12L__L0__f__FvFv"},
   };
   for (const auto& [source, names] : cases) EXPECT_EQ(linkerNames(source), names) << source;
 }

@@ -176,6 +176,10 @@ void append_to_aggregate(a_constant& aggregate, a_constant* member) {
   member->next = nullptr;
 }
 
+a_targ_ptrdiff_t member_address_value(const a_member_address& member) {
+  return member.field ? member.offset + static_cast<a_targ_ptrdiff_t>(member.field->offset) + 1 : 0;
+}
+
 const void* addressed_entity(const a_constant& constant) {
   if (constant.kind != ck_address) return nullptr;
   switch (constant.address.kind) {

@@ -25,6 +25,9 @@ void set_label_address_constant(a_label* label, a_constant& constant);
 // The member must be unshared.
 void append_to_aggregate(a_constant& aggregate, a_constant* member);
 
+// What a pointer to a data member is at run time.
+a_targ_ptrdiff_t member_address_value(const a_member_address& member);
+
 // The routine, variable, constant or label that a ck_address is based on; null for other kinds.
 const void* addressed_entity(const a_constant& constant);
 

@@ -16,6 +16,8 @@ an_expr_node* complete_object_argument();
 // The value of an object that isn't one yet, as an object: a temporary that holds it.
 an_expr_node* object_of_value(an_expr_node* value);
 
+void lower_new_delete(an_expr_node* node);
+
 // For the beginning of a body: what a constructor does before it, and the members that a destructor destroys
 // behind it, become the first initialisations.
 void place_member_initializations(a_scope* body);

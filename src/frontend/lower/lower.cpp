@@ -127,6 +127,8 @@ class a_c99_lowering final : public an_il_walker {
   bool enter_expr(an_expr_node* node) override {
     if (node->kind == enk_constant) lower_complex_constant_expr(node);
     if (node->kind == enk_temp_init) enter_initialization(node->dynamic_init);
+    if (node->kind == enk_new_delete && node->new_delete->dynamic_init)
+      enter_initialization(node->new_delete->dynamic_init);
     if (is_cplusplus_ && is_conditional(node)) return traverse_conditional(node), false;
     if (node->kind == enk_statement) ++statement_expression_depth_;
     return true;
@@ -161,6 +163,8 @@ class a_c99_lowering final : public an_il_walker {
         return lower_operation(node);
       case enk_temp_init:
         return lower_temp_init(node);
+      case enk_new_delete:
+        return lower_new_delete(node);
       case enk_reuse_value:
         return lower_reuse_value_expr(node);
       case enk_variable:

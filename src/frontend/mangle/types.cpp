@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "frontend/host/memory.h"
+#include "frontend/il/constants.h"
 #include "frontend/mangle/name_encoder.h"
 #include "frontend/templates/template.h"
 #include "frontend/types/compare.h"
@@ -190,9 +191,7 @@ void a_name_encoder::add_address(const a_constant& constant) {
 void a_name_encoder::add_member_address(const a_constant& constant) {
   const a_member_address& member = *constant.member_address;
   const bool is_function = is_function_type(type_pointed_to(constant.type));
-  if (!is_function)
-    return add_counted(
-        std::to_string(member.field ? member.offset + a_targ_ptrdiff_t(member.field->offset) + 1 : 0));
+  if (!is_function) return add_counted(std::to_string(member_address_value(member)));
   std::string adjustment = std::to_string(member.offset);
   std::replace(adjustment.begin(), adjustment.end(), '-', 'n');
   add("LM" + adjustment + "_");

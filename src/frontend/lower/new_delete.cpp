@@ -1,0 +1,84 @@
+// `new` builds objects in memory that the program hands over, or that a function of the program finds.
+#include "frontend/diag/diagnostics.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lower/array_loops.h"
+#include "frontend/lower/construction.h"
+#include "frontend/lower/inline_copy.h"
+#include "frontend/lower/temporaries.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+// The objects of `new T[n]` are built one after the other.
+an_expr_node* initialization_at(a_variable* pointer, a_variable* count, a_dynamic_init* init) {
+  if (!init) return nullptr;
+  an_expr_node* first = var_rvalue_expr(pointer);
+  if (!count) return initialization_of(add_indirection_to_node(first), *init);
+  a_variable* index = make_lowered_temporary(count->type);
+  an_expr_node* step = initialization_of(element_at(first, index), *init);
+  return step ? loop_over_elements(index, var_rvalue_expr(count), false, step) : nullptr;
+}
+
+an_expr_node* when_not_null(a_variable* pointer, an_expr_node* step) {
+  an_expr_node* nothing = discarded(nullptr);
+  return make_operator_node(eok_question, void_type(),
+                            chain({var_rvalue_expr(pointer), discarded(step), nothing}));
+}
+
+// What `operator new` is to get, with its size in front.
+an_expr_node* allocation(const a_new_delete_supplement& creation, a_variable* count) {
+  an_expr_node* size = size_constant(size_of_type(creation.type));
+  if (count) size = make_operator_node(eok_multiply, size->type, chain({size, var_rvalue_expr(count)}));
+  an_expr_node* callee = function_rvalue_expr(creation.routine);
+  callee->next = size;
+  size->next = creation.arguments;
+  return make_operator_node(eok_call, return_type_of(creation.routine->type), callee);
+}
+
+// Only memory that the program hands over itself is surely there.
+void lower_new(an_expr_node* node, const a_new_delete_supplement& creation) {
+  an_expr_sequence steps;
+  a_variable* count = nullptr;
+  if (creation.count) {
+    count = make_lowered_temporary(integer_type(targ_size_t_int_kind));
+    steps.add(
+        make_assignment_expr(var_lvalue_expr(count), add_cast_if_necessary(creation.count, count->type)));
+  }
+  a_variable* pointer = make_lowered_temporary(rvalue_type(node->type));
+  an_expr_node* memory = creation.routine ? allocation(creation, count) : creation.arguments;
+  steps.add(make_assignment_expr(var_lvalue_expr(pointer), add_cast(memory, pointer->type)));
+  if (an_expr_node* initialization = initialization_at(pointer, count, creation.dynamic_init))
+    steps.add(creation.routine ? when_not_null(pointer, initialization) : initialization);
+  overwrite_node(node, steps.yield(var_rvalue_expr(pointer)));
+}
+
+// The number of an array's elements is written nowhere.
+void lower_delete(an_expr_node* node, const a_new_delete_supplement& deletion) {
+  if (deletion.is_array && deletion.destructor)
+    pos_diagnostic(ec_cannot_translate, node->expr_range.start, "delete[] of objects with a destructor");
+  an_expr_sequence steps;
+  a_variable* pointer = steps.save(deletion.arguments);
+  an_expr_node* end = nullptr;
+  if (deletion.destructor)
+    end = destruction_of(add_indirection_to_node(var_rvalue_expr(pointer)), deletion.destructor);
+  if (deletion.routine) {
+    an_expr_node* callee = function_rvalue_expr(deletion.routine);
+    a_type* parameter = routine_type_info(deletion.routine->type)->param_type_list->type;
+    callee->next = add_cast(var_rvalue_expr(pointer), parameter);
+    end = join_expressions(end, make_operator_node(eok_call, void_type(), callee));
+  }
+  overwrite_node(node, steps.yield(when_not_null(pointer, discarded(end))));
+}
+
+}  // namespace
+
+void lower_new_delete(an_expr_node* node) {
+  const a_new_delete_supplement& supplement = *node->new_delete;
+  supplement.is_new ? lower_new(node, supplement) : lower_delete(node, supplement);
+}
+
+}  // namespace fe
