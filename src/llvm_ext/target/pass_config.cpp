@@ -13,9 +13,8 @@
 #include "llvm_ext/target/target.h"
 
 namespace llvm {
+namespace HSAIL {
 namespace {
-
-using namespace HSAIL;
 
 // These make passes of plain functions.
 template <bool (*Run)(Function&, const Settings&)>
@@ -114,11 +113,13 @@ bool isLarge(const Module& module) {
 
 }  // namespace
 
-HSAIL::ModuleShape::ModuleShape(const Module& module)
-    : hasLoops(llvm::hasLoops(module)), isLarge(llvm::isLarge(module)) {}
+ModuleShape::ModuleShape(const Module& module)
+    : hasLoops(llvm::hasLoops(module)), isLarge(HSAIL::isLarge(module)) {}
 
-TargetPassConfig* HSAILTargetMachine::configurePasses(PassManagerBase& passes, const ModuleShape& shape) {
-  return new HSAILPassConfig(*this, passes, shape);
+}  // namespace HSAIL
+
+TargetPassConfig* HSAILTargetMachine::configurePasses(PassManagerBase& passes, const HSAIL::ModuleShape& shape) {
+  return new HSAIL::HSAILPassConfig(*this, passes, shape);
 }
 
 }  // namespace llvm
