@@ -1,4 +1,5 @@
 // Assignment, compound assignment and the comma.
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
@@ -50,22 +51,29 @@ void prepare_scalar_operands(const a_binary_operation& operation) {
   warn_about_zero_divisor(operation);
 }
 
+an_operand make_assignment(const a_binary_operation& operation) {
+  a_type* target = operation.left.type;
+  an_operand result = build_binary_result_operand(operation, rvalue_type(target));
+  if (is_cplusplus()) make_result_an_lvalue(result, target);
+  return result;
+}
+
 an_operand do_pointer_assignment_operator(const a_binary_operation& operation) {
   const auto& [op, position, left, right] = operation;
   if (!check_object_pointer_operand(left, ec_expr_not_scalar, position) ||
       !check_integral_or_enum_operand(right))
     return operation.fail();
   const an_expr_operator_kind pointer_op = op == eok_add_assign ? eok_padd_assign : eok_psubtract_assign;
-  return build_binary_result_operand({pointer_op, position, left, right}, rvalue_type(left.type));
+  return make_assignment({pointer_op, position, left, right});
 }
 
 }  // namespace
 
 an_operand do_simple_assignment_operator(const a_binary_operation& operation) {
   if (!check_target(operation)) return operation.fail();
-  a_type* type = rvalue_type(operation.left.type);
-  prep_initializer_operand(operation.right, type, ec_incompatible_assignment_operands);
-  return build_binary_result_operand(operation, type);
+  prep_initializer_operand(operation.right, rvalue_type(operation.left.type),
+                           ec_incompatible_assignment_operands);
+  return make_assignment(operation);
 }
 
 an_operand do_compound_assignment_operator(const a_binary_operation& operation) {
@@ -77,7 +85,7 @@ an_operand do_compound_assignment_operator(const a_binary_operation& operation) 
     return do_pointer_assignment_operator(operation);
   else
     prepare_scalar_operands(operation);
-  return build_binary_result_operand(operation, rvalue_type(operation.left.type));
+  return make_assignment(operation);
 }
 
 an_operand do_comma_operator(const a_binary_operation& operation) {
@@ -87,6 +95,10 @@ an_operand do_comma_operator(const a_binary_operation& operation) {
   an_operand result = build_binary_result_operand(operation, operation.right.type);
   // A comma on the left has marked its own left operand, however long the chain.
   if (result.is_expression()) set_expr_result_not_used(result.expr->operands);
+  if (operation.right.is_lvalue()) {
+    make_result_an_lvalue(result, operation.right.type);
+    result.ref_entry = operation.right.ref_entry;
+  }
   return result;
 }
 

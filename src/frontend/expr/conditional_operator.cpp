@@ -1,8 +1,10 @@
 // condition ? expression : conditional-expression, and GNU C's form without the middle operand.
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
+#include "frontend/expr/ref_entries.h"
 #include "frontend/expr/vector_operations.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/expressions.h"
@@ -35,6 +37,16 @@ a_type* determine_result_type(const a_binary_operation& values) {
   return values.fail(ec_incompatible_operands).type;
 }
 
+an_operand make_question_operand(const an_operand& condition, const a_binary_operation& values,
+                                 a_type* type) {
+  an_expr_node* node =
+      make_operator_node(eok_question, type,
+                         chain({make_node_from_operand(condition), make_node_from_operand(values.left),
+                                make_node_from_operand(values.right)}));
+  node->operator_position = values.position;
+  return make_expression_operand(node);
+}
+
 an_operand do_question_operation(an_operand& condition, const a_binary_operation& values, bool omits_value) {
   const std::optional<bool> truth = known_truth_value(condition);
   a_type* type = determine_result_type(values);
@@ -52,18 +64,35 @@ an_operand do_question_operation(an_operand& condition, const a_binary_operation
     error_in_operand(ec_constant_value_not_known, condition);
     return values.fail();
   }
-  an_expr_node* node =
-      make_operator_node(eok_question, type,
-                         chain({make_node_from_operand(condition), make_node_from_operand(values.left),
-                                make_node_from_operand(values.right)}));
-  node->operator_position = values.position;
-  node->operation.is_gnu_two_operand_question_mark = omits_value;
-  return make_expression_operand(node);
+  an_operand result = make_question_operand(condition, values, type);
+  result.expr->operation.is_gnu_two_operand_question_mark = omits_value;
+  return result;
 }
 
-an_operand scan_second_operand(bool is_skipped) {
+an_operand scan_second_operand(bool is_skipped, unsigned kept) {
   a_stop_token stop(tok_colon);
-  return scan_conditional_rvalue(prec_comma, is_skipped);
+  return scan_conditional_rvalue(prec_comma, is_skipped, kept);
+}
+
+// Two objects of one type: C++ chooses the object.
+bool chooses_object(const an_operand& condition, const a_binary_operation& values) {
+  return values.left.is_lvalue() && values.right.is_lvalue() && !is_vector_type(condition.type) &&
+         f_identical_types(values.left.type, values.right.type);
+}
+
+an_operand do_object_choice(const an_operand& condition, const a_binary_operation& values) {
+  an_operand result = make_question_operand(condition, values, rvalue_type(values.left.type));
+  make_result_an_lvalue(result, values.left.type);
+  result.ref_entry = join_ref_entries(values.left.ref_entry, values.right.ref_entry);
+  return result;
+}
+
+// What the choice needs of its values, if it isn't one between objects.
+an_operand do_value_choice(an_operand& condition, const a_binary_operation& values, bool omits_value) {
+  for (an_operand* value : {&values.left, &values.right}) do_operand_transformations(*value);
+  if (values.has_error()) return values.fail();
+  return is_vector_type(condition.type) ? build_select_result_operand(condition, values)
+                                        : do_question_operation(condition, values, omits_value);
 }
 
 }  // namespace
@@ -75,19 +104,19 @@ an_operand scan_conditional_operator(an_operand& condition) {
   get_token();
 
   const bool omits_value = curr_token == tok_colon;
+  const unsigned kept = is_cplusplus() && !expr_stack->needs_constant() ? keep_lvalues : keep_nothing;
   an_operand second =
-      omits_value ? make_reusable_operand_copy(condition) : scan_second_operand(truth == false);
+      omits_value ? make_reusable_operand_copy(condition) : scan_second_operand(truth == false, kept);
   const a_source_position colon = pos_curr_token;
   an_operand third = required_token(tok_colon, ec_exp_colon)
-                         ? scan_conditional_rvalue(prec_conditional, truth == true)
+                         ? scan_conditional_rvalue(prec_conditional, truth == true, kept)
                          : make_error_operand();
 
   const a_binary_operation values{eok_question, colon, second, third};
   an_operand result = condition.is_error() || values.has_error() ? values.fail()
-                      : is_vector_type(condition.type)
-                          ? build_select_result_operand(condition, values)
-                          : do_question_operation(condition, values, omits_value);
-  result.ref_entry = nullptr;
+                      : chooses_object(condition, values)        ? do_object_choice(condition, values)
+                                                          : do_value_choice(condition, values, omits_value);
+  if (!result.is_lvalue()) result.ref_entry = nullptr;
   result.string_literal = false;
   set_operand_positions(result, condition.position, third.end_position);
   return result;

@@ -1,6 +1,7 @@
 // Folds or builds unary and binary operations, and finds the common types of their operands.
 #include "frontend/expr/operations.h"
 
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/il/expressions.h"
@@ -64,6 +65,13 @@ an_operand a_binary_operation::fail(an_error_code message) const {
   return fail();
 }
 
+void make_result_an_lvalue(an_operand& result, a_type* type) {
+  if (result.is_error()) return;
+  result.expr->type = result.type = type;
+  result.expr->is_lvalue = result.expr->operation.returns_lvalue_instead_of_usual_rvalue = true;
+  result.state = os_lvalue;
+}
+
 an_operand do_unary_operation(an_expr_operator_kind op, const an_operand& operand, a_type* type,
                               a_source_position position) {
   if (operand.is_error()) return make_error_operand();
@@ -120,7 +128,10 @@ a_type* check_compatibility_of_pointer_operands(const a_binary_operation& operat
   return operation.fail(ec_incompatible_operands).type;
 }
 
-a_type* boolean_result_type() { return integer_type(expr_stack->kind == ek_pp ? targ_intmax_kind : ik_int); }
+a_type* boolean_result_type() {
+  if (expr_stack->kind == ek_pp) return integer_type(targ_intmax_kind);
+  return is_cplusplus() ? bool_type() : integer_type(ik_int);
+}
 
 std::optional<bool> known_truth_value(const an_operand& operand) {
   if (!operand.is_constant() || !is_scalar_type(operand.type)) return std::nullopt;

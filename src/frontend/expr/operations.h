@@ -25,6 +25,10 @@ struct a_binary_operation {
   an_operand fail(an_error_code message) const;
 };
 
+// In C++ an assignment, `++a`, `c ? a : b` and `a, b` yield an object, of which `type` is the type. Its value
+// is read only if somebody asks for it.
+void make_result_an_lvalue(an_operand& result, a_type* type);
+
 an_operand do_unary_operation(an_expr_operator_kind op, const an_operand& operand, a_type* type,
                               a_source_position position);
 an_operand do_binary_operation(const a_binary_operation& operation, a_type* type);

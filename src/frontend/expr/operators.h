@@ -4,6 +4,7 @@
 // A binary operator's function is handed both operands, and the caller sets the positions.
 #pragma once
 
+#include "frontend/expr/conversions.h"
 #include "frontend/expr/operations.h"
 
 namespace fe {
@@ -30,10 +31,10 @@ enum a_precedence : unsigned char {
 an_operand scan_expr_full(a_precedence level);
 // The same, when its first token, a "(", has been taken.
 an_operand scan_expr_after_lparen(a_source_position lparen, a_precedence level);
-// The same, for its value.
-an_operand scan_rvalue(a_precedence level);
+// The same, for its value, or for what do_operand_transformations leaves with these options.
+an_operand scan_rvalue(a_precedence level, unsigned kept = keep_nothing);
 // An operand that a constant condition may have skipped.
-an_operand scan_conditional_rvalue(a_precedence level, bool is_skipped);
+an_operand scan_conditional_rvalue(a_precedence level, bool is_skipped, unsigned kept = keep_nothing);
 
 // Takes the closing token, and returns where it ends.
 a_source_position close_parenthesis();

@@ -21,7 +21,12 @@ void append(a_ref_entry_list& list, a_ref_entry* entry) {
 }
 
 void change_ref_kind(const an_operand& operand, unsigned kind) {
-  if (operand.ref_entry) operand.ref_entry->kind = rk_reference | kind;
+  for (a_ref_entry* entry = operand.ref_entry; entry; entry = entry->also) entry->kind = rk_reference | kind;
+}
+
+bool is_among(const a_ref_entry* entry, const a_ref_entry* joined) {
+  while (joined && joined != entry) joined = joined->also;
+  return joined;
 }
 
 }  // namespace
@@ -33,7 +38,7 @@ a_ref_entry* ref_entry(a_symbol* symbol, a_source_position position) {
   }
   a_ref_entry* entry = avail_ref_entries ? std::exchange(avail_ref_entries, avail_ref_entries->next)
                                          : alloc_record<a_ref_entry>();
-  *entry = {rk_reference, symbol, position, nullptr};
+  *entry = {rk_reference, symbol, position, nullptr, nullptr};
   append(expr_stack->pending_refs, entry);
   return entry;
 }
@@ -50,12 +55,12 @@ void modifying_lvalue(an_operand& operand, bool also_read) {
 
 // The reference stays with the pointer: `a[i] = 0` modifies the array whose address it takes.
 void taking_address_of_lvalue(an_operand& operand) {
-  const a_ref_entry* entry = operand.ref_entry;
-  if (!entry) return;
-  a_variable* variable = entry->symbol->variable;
-  if (variable->storage_class == sc_register)
-    pos_diagnostic(ec_address_of_register_variable, entry->position);
-  set_variable_address_taken(variable);
+  for (const a_ref_entry* entry = operand.ref_entry; entry; entry = entry->also) {
+    a_variable* variable = entry->symbol->variable;
+    if (variable->storage_class == sc_register)
+      pos_diagnostic(ec_address_of_register_variable, entry->position);
+    set_variable_address_taken(variable);
+  }
   change_ref_kind(operand, rk_address_taken);
 }
 
@@ -64,12 +69,20 @@ void change_operand_refs_to_error(an_operand& operand) {
   operand.ref_entry = nullptr;
 }
 
+a_ref_entry* join_ref_entries(a_ref_entry* first, a_ref_entry* second) {
+  if (!first) return second;
+  a_ref_entry* last = first;
+  while (last->also) last = last->also;
+  last->also = second;
+  return first;
+}
+
 void flush_ref_entries_except(a_ref_entry* mark, a_ref_entry* kept) {
   a_ref_entry_list& pending = expr_stack->pending_refs;
   a_ref_entry* first = std::exchange(mark ? mark->next : pending.head, nullptr);
   pending.last = mark;
   for (a_ref_entry* entry : each(first)) {
-    if (entry == kept) {
+    if (is_among(entry, kept)) {
       append(pending, entry);
       continue;
     }

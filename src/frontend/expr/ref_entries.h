@@ -16,6 +16,7 @@ struct a_ref_entry {
   a_symbol* symbol;
   a_source_position position;
   a_ref_entry* next;
+  a_ref_entry* also;  // the other variable of `c ? a : b`, which is used in the same way
 };
 
 struct a_ref_entry_list {
@@ -30,6 +31,8 @@ void reading_lvalue(an_operand& operand);
 void modifying_lvalue(an_operand& operand, bool also_read);
 void taking_address_of_lvalue(an_operand& operand);
 void change_operand_refs_to_error(an_operand& operand);
+// For an operand that may designate the objects of both.
+a_ref_entry* join_ref_entries(a_ref_entry* first, a_ref_entry* second);
 
 // Records and frees the pending references behind `mark` (all, when it is null), except `kept`.
 void flush_ref_entries_except(a_ref_entry* mark, a_ref_entry* kept);

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operators.h"
@@ -147,7 +148,8 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
   do_operand_transformations(left, is_assignment ? keep_all : keep_nothing);
   get_token();
   const a_precedence level = is_assignment ? prec_assignment : a_precedence(info.precedence + 1);
-  an_operand right = scan_conditional_rvalue(level, short_circuits(info.op, left));
+  const unsigned kept = is_cplusplus() && info.precedence == prec_comma ? keep_lvalues : keep_nothing;
+  an_operand right = scan_conditional_rvalue(level, short_circuits(info.op, left), kept);
   an_operand result = info.apply({info.op, position, left, right});
   set_operand_positions(result, left.position, right.end_position);
   return result;
@@ -186,18 +188,18 @@ an_operand scan_expr_after_lparen(a_source_position lparen, a_precedence level) 
   return operand;
 }
 
-an_operand scan_rvalue(a_precedence level) {
+an_operand scan_rvalue(a_precedence level, unsigned kept) {
   a_ref_entry* mark = expr_stack->pending_refs.last;
   an_operand operand = scan_expr_full(level);
-  do_operand_transformations(operand);
+  do_operand_transformations(operand, kept);
   // A read is recorded now, before an assignment around it sets the variable.
   flush_ref_entries_except(mark, operand.ref_entry);
   return operand;
 }
 
-an_operand scan_conditional_rvalue(a_precedence level, bool is_skipped) {
+an_operand scan_conditional_rvalue(a_precedence level, bool is_skipped, unsigned kept) {
   a_scoped_value evaluated(expr_stack->evaluated, expr_stack->evaluated && !is_skipped);
-  return scan_rvalue(level);
+  return scan_rvalue(level, kept);
 }
 
 a_source_position close_parenthesis() {

@@ -4,6 +4,7 @@
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
@@ -61,6 +62,18 @@ void read_lvalue_as_constant(an_operand& operand) {
   }
 }
 
+// The choice between two objects reads the chosen one.
+void read_lvalue_node(an_expr_node* node) {
+  if (node->operation.returns_lvalue_instead_of_usual_rvalue) {
+    check_stack();
+    node->operation.returns_lvalue_instead_of_usual_rvalue = false;
+    if (node->operation.kind == eok_question || node->operation.kind == eok_comma)
+      for (an_expr_node* value : each(node->operands->next)) read_lvalue_node(value);
+  }
+  node->is_lvalue = false;
+  node->type = rvalue_type(node->type);
+}
+
 void conv_lvalue_to_rvalue(an_operand& operand) {
   const bool is_void = is_void_type(operand.type);
   if (is_incomplete_type(operand.type) && !is_void) error_in_operand(ec_incomplete_type_not_allowed, operand);
@@ -72,8 +85,7 @@ void conv_lvalue_to_rvalue(an_operand& operand) {
     // There is nothing to read behind a `void*`; only the address is computed.
     node = add_cast(add_address_of_to_node(node), void_type());
   } else {
-    node->is_lvalue = false;
-    node->type = rvalue_type(node->type);
+    read_lvalue_node(node);
   }
   replace_operand(operand, make_expression_operand(node));
 }

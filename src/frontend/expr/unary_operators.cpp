@@ -1,4 +1,5 @@
 // The prefix operators, and postfix ++ and --.
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
@@ -44,7 +45,9 @@ an_operand do_incr_decr(an_expr_operator_kind op, an_operand& operand, a_source_
     conv_to_error_operand(operand);
     return operand;
   }
-  return do_unary_operation(op, operand, rvalue_type(operand.type), position);
+  an_operand result = do_unary_operation(op, operand, rvalue_type(operand.type), position);
+  if (is_cplusplus() && may_return_lvalue(op)) make_result_an_lvalue(result, operand.type);
+  return result;
 }
 
 an_operand do_prefix_incr_decr(a_prefix_operation& operation) {

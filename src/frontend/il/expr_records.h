@@ -34,6 +34,11 @@ constexpr bool is_comparison_operator(an_expr_operator_kind op) { return op >= e
 constexpr bool is_assignment_operator(an_expr_operator_kind op) {
   return op >= eok_assign && op <= eok_psubtract_assign;
 }
+// Of an lvalue in C++; in C they have a value only.
+constexpr bool may_return_lvalue(an_expr_operator_kind op) {
+  return is_assignment_operator(op) || op == eok_pre_incr || op == eok_pre_decr || op == eok_comma ||
+         op == eok_question;
+}
 constexpr bool is_compound_assignment_operator(an_expr_operator_kind op) {
   return is_assignment_operator(op) && op != eok_assign;
 }

@@ -1,6 +1,7 @@
 // Identity, compatibility and composites of types. An address space is a qualifier like any other.
 #include "frontend/types/compare.h"
 
+#include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/types/conversions.h"
@@ -18,7 +19,8 @@ constexpr a_type_compare_flags inherited_flags = TCF_ERROR_MATCHES_ALL | TCF_NO_
 bool related(a_relation relation, const a_type* a, const a_type* b, a_type_compare_flags flags);
 
 bool related_integers(a_relation relation, const a_type& a, const a_type& b) {
-  const bool enums_differ = relation == identical ? a.enum_type || b.enum_type : a.enum_type && b.enum_type;
+  const bool enums_differ =
+      relation == identical || is_cplusplus() ? a.enum_type || b.enum_type : a.enum_type && b.enum_type;
   return !enums_differ && a.int_kind == b.int_kind && a.bool_type == b.bool_type;
 }
 

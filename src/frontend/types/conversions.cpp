@@ -87,9 +87,10 @@ class a_conversion_test {
  private:
   bool is_strict() const { return flags_ & CONV_STRICT; }
 
+  // What only GNU C allows.
   bool laxly() {
     conversion_.message = lax_message_;
-    return true;
+    return !is_cplusplus();
   }
 
   void note(an_error_code message) {
@@ -107,6 +108,7 @@ class a_conversion_test {
     if (!is_arithmetic_type(from_)) return is_pointer_type(from_) && to_->kind == tk_integer && laxly();
     conversion_.conversion_needed = !f_identical_types(from_, to_);
     if (!conversion_.conversion_needed) return true;
+    if (is_cplusplus() && to_->enum_type) return false;
     conversion_.promotion = f_types_are_compatible(default_argument_promotion(from_), to_);
 
     const bool is_zero = source_.constant && is_zero_constant(*source_.constant);
@@ -138,8 +140,7 @@ class a_conversion_test {
     const a_type* to = to_->type_pointed_to;
     if (is_error_type(from) || is_error_type(to)) return true;
     if (address_space_of(from) != address_space_of(to) || !pointees_agree(from, to)) return false;
-    if (!(flags_ & CONV_IGNORE_QUALIFIERS)) check_pointee_qualifiers(from, to);
-    return true;
+    return (flags_ & CONV_IGNORE_QUALIFIERS) || check_pointee_qualifiers(from, to);
   }
 
   bool pointees_agree(const a_type* from, const a_type* to) {
@@ -151,8 +152,8 @@ class a_conversion_test {
       conversion_.pointer_conversion = true;
       return !is_function_type(from) || !is_strict();
     }
-    if (is_void_type(from) && !is_function_type(to)) return true;
-    if (is_strict()) return false;
+    if (is_void_type(from) && !is_function_type(to)) return !is_cplusplus();
+    if (is_strict() && !is_cplusplus()) return false;
     if (source_.is_string_literal && is_character_type(from) && is_character_type(to)) return true;
 
     const a_qualification change(from, to);
@@ -163,14 +164,15 @@ class a_conversion_test {
   }
 
   // A string literal may lose its const: C's own literals have none.
-  void check_pointee_qualifiers(const a_type* from, const a_type* to) {
+  bool check_pointee_qualifiers(const a_type* from, const a_type* to) {
     const a_type_qualifier_set before = f_get_type_qualifiers(from);
     const a_type_qualifier_set after = f_get_type_qualifiers(to);
     const a_type_qualifier_set lost = before & ~after;
-    if (lost == TQ_NONE)
+    if (lost == TQ_NONE) {
       conversion_.qualification_conversion |= before != after;
-    else if (lost != TQ_CONST || !source_.is_string_literal)
-      laxly();
+      return true;
+    }
+    return (lost == TQ_CONST && source_.is_string_literal) || laxly();
   }
 
   const a_conversion_source& source_;
@@ -189,6 +191,7 @@ bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, 
     if (to->size == from->size) message = ec_pointer_conversion_to_same_size_int;
     return true;
   }
+  if (is_arithmetic_type(from) && to->enum_type) return true;
   if (from->kind == tk_integer && is_pointer_type(to)) {
     if (to->size < from->size)
       message = ec_conversion_to_pointer_loses_bits;
