@@ -20,7 +20,8 @@ namespace {
 
 bool is_declarator_start() {
   if (curr_token == tok_colon_colon || curr_token == tok_operator) return true;
-  return curr_token == tok_identifier || curr_token == tok_star || curr_token == tok_lparen;
+  return curr_token == tok_identifier || curr_token == tok_star || curr_token == tok_lparen ||
+         (curr_token == tok_ampersand && is_cplusplus());
 }
 
 void declaration_without_declarator(const a_decl_specifiers& specifiers) {

@@ -24,6 +24,7 @@ struct a_derivation {
   a_type* type;  // an array or function whose component is open, the error type, or null for a pointer
   a_source_position position;
   a_type_qualifier_set qualifiers = TQ_NONE;  // of a pointer
+  bool is_reference = false;
 };
 
 a_type* report(an_error_code message, a_source_position position) {
@@ -31,7 +32,15 @@ a_type* report(an_error_code message, a_source_position position) {
   return error_type();
 }
 
+a_type* derive_reference(const a_derivation& reference, a_type* target) {
+  if (is_reference_type(target)) return report(ec_reference_to_reference, reference.position);
+  if (is_void_type(target)) return report(ec_reference_to_void, reference.position);
+  if (reference.qualifiers & ~TQ_RESTRICT) return report(ec_qualified_reference_type, reference.position);
+  return f_make_qualified_type(make_reference_type(target), reference.qualifiers);
+}
+
 a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
+  if (is_reference_type(target)) return report(ec_pointer_to_reference, pointer.position);
   if (analyze_image_type(target) != not_an_image)
     return report(ec_opencl_sema_pointer_image, pointer.position);
   if (is_function_type(target) && !function_pointers_are_allowed())
@@ -45,6 +54,7 @@ a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
 }
 
 a_type* derive_array(const a_derivation& array, a_type* element) {
+  if (is_reference_type(element)) return report(ec_array_of_reference, array.position);
   if (is_function_type(element)) return report(ec_array_of_function, array.position);
   if (is_void_type(element)) return report(ec_array_of_void, array.position);
   if (is_incomplete_array_type(element) || analyze_image_type(element) != not_an_image) {
@@ -115,12 +125,16 @@ class a_declarator_scanner {
     return state_.context == a_decl_context::parameter || state_.context == a_decl_context::type_name;
   }
 
-  // {* qualifiers} (name | "(" declarator ")") {"[" bound "]" | "(" parameters ")"}
+  static bool is_pointer_operator() {
+    return curr_token == tok_star || (curr_token == tok_ampersand && is_cplusplus());
+  }
+
+  // {(* | &) qualifiers} (name | "(" declarator ")") {"[" bound "]" | "(" parameters ")"}
   void r_declarator() {
     check_stack();
     std::vector<a_derivation> pointers;
     attributes_.append(scan_attributes(al_declarator_id));
-    while (curr_token == tok_star) pointers.push_back(pointer_declarator());
+    while (is_pointer_operator()) pointers.push_back(pointer_declarator());
     if (curr_token == tok_lparen) {
       scan_parenthesis();
     } else {
@@ -138,7 +152,7 @@ class a_declarator_scanner {
   }
 
   a_derivation pointer_declarator() {
-    a_derivation pointer{nullptr, pos_curr_token};
+    a_derivation pointer{nullptr, pos_curr_token, TQ_NONE, curr_token == tok_ampersand};
     get_token();
     while (is_type_qualifier_start() || curr_token == tok_attribute) {
       const a_type_qualifier_set qualifiers = collect_type_qualifiers();
@@ -242,7 +256,8 @@ class a_declarator_scanner {
       return derivation.type;
     }
     if (is_error_type(type) || derivation.type == error_type()) return error_type();
-    return derivation.type ? derive_array(derivation, type) : derive_pointer(derivation, type);
+    if (derivation.type) return derive_array(derivation, type);
+    return derivation.is_reference ? derive_reference(derivation, type) : derive_pointer(derivation, type);
   }
 
   a_type* declared_type() {

@@ -107,20 +107,27 @@ an_integer_kind choose_kind(const a_type* type, const a_value_range& range) {
   return largest_enum_kind;
 }
 
+a_type* make_enumerator_type(a_type* enumeration, an_integer_kind kind) {
+  a_type* type = alloc_type(tk_integer);
+  type->int_kind = kind;
+  type->enum_info.affiliated_type = enumeration;
+  set_type_size(type);
+  return type;
+}
+
 void complete_enum(a_type* type, const a_value_range& range) {
   const an_integer_kind kind = choose_kind(type, range);
-  a_type* enumerator_type = alloc_type(tk_integer);
-  enumerator_type->int_kind = kind;
-  enumerator_type->enum_info.affiliated_type = type;
-  set_type_size(enumerator_type);
+  // In GNU C an enumeration without negative values is unsigned, though its enumerators aren't. In C++ they
+  // have the enumeration's type.
+  type->int_kind = range.least < 0 || is_cplusplus()
+                       ? kind
+                       : int_kind_for_bit_size(bits_in_integer_kind(kind), false);
+  type->incomplete = false;
+  set_type_size(type);
+  a_type* enumerator_type = is_cplusplus() ? type : make_enumerator_type(type, kind);
   for (a_constant* constant : each(type->enum_info.constant_list)) {
     if (constant->kind == ck_integer) constant->type = enumerator_type;
   }
-
-  // In GNU C an enumeration without negative values is unsigned, though its enumerators aren't.
-  type->int_kind = range.least < 0 ? kind : int_kind_for_bit_size(bits_in_integer_kind(kind), false);
-  type->incomplete = false;
-  set_type_size(type);
   check_dependent_type_fixup_list(type->source_corresp.symbol);
 }
 

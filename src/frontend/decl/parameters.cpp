@@ -59,7 +59,8 @@ void enter_parameter_name(a_locator& locator, a_type* type) {
 
 // Where private memory is an address space of its own, that is where a plain pointer leads.
 void qualify_private_pointer_target(a_decl_specifiers& specifiers) {
-  if (settings.kiv_opencl_enable_pvt_space && !is_x86_target() && curr_token == tok_star &&
+  if (settings.kiv_opencl_enable_pvt_space && !is_x86_target() &&
+      (curr_token == tok_star || curr_token == tok_ampersand) &&
       address_space_of(specifiers.type) == as_none && !is_void_type(specifiers.type)) {
     specifiers.type = f_make_qualified_type(specifiers.type, getAddressSpaceQualifier(as_private));
   }

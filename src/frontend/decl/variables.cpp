@@ -134,6 +134,8 @@ void scan_variable_initializer(const a_decl_parse_state& state, a_variable* vari
 
 void check_for_missing_initializer(const a_decl_parse_state& state) {
   if (state.storage_class == sc_extern) return;
+  if (is_reference_type(state.type))
+    return pos_diagnostic(ec_missing_initializer_on_reference, state.locator.position, state.symbol);
   const bool in_constant_space = address_space_of(state.type) == as_constant;
   const bool is_const = is_const_qualified_type(state.type) || in_constant_space;
   if (is_opencl() && in_constant_space && state.storage_class != sc_auto) {

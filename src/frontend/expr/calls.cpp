@@ -27,15 +27,21 @@
 namespace fe {
 namespace {
 
+// In C++ they stay as they are written, until the parameters are known.
 an_arg_operand_list scan_argument_expression_list() {
   an_arg_operand_list arguments;
+  const unsigned kept = is_cplusplus() ? keep_all : keep_nothing;
   if (curr_token == tok_rparen) return arguments;
   a_stop_token stop(tok_comma);
   a_scoped_value in_arguments(expr_stack->in_call_arguments, true);
   do {
-    arguments.push_back(scan_rvalue(prec_assignment));
+    arguments.push_back(scan_rvalue(prec_assignment, kept));
   } while (loop_token(tok_comma));
   return arguments;
+}
+
+void read_arguments(an_arg_operand_list& arguments) {
+  for (an_operand& argument : arguments) do_operand_transformations(argument);
 }
 
 // The overloads for a counter come with its extension, and the lack of that is the better message.
@@ -50,6 +56,7 @@ void check_counter_extension(an_operand& counter) {
 void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
   an_operand* const object = function.object;
   if (function.kind == ok_indefinite_function) {
+    if (is_cplusplus() && takes_values_only(function.symbol, arguments)) read_arguments(arguments);
     if (!arguments.empty()) check_counter_extension(arguments.front());
     a_symbol* chosen = select_overloaded_function(function.symbol, arguments, function.position);
     if (!chosen) return conv_to_error_operand(function);
@@ -128,6 +135,11 @@ an_operand fold_popcount(const an_operand& function, an_operand& argument) {
                                        return_type_of(type));
 }
 
+// A reference that is returned stands for its object.
+an_operand make_result_operand(an_expr_node* call) {
+  return make_expression_operand(is_reference_type(call->type) ? add_ref_indirection_to_node(call) : call);
+}
+
 an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
   if (is_foldable_call(function, arguments)) return fold_popcount(function, arguments[0]);
   if (expr_stack->needs_constant()) error_in_operand(ec_bad_constant_function_call, function);
@@ -136,6 +148,7 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
   an_expr_node* callee = make_node_from_operand(function);
   a_routine* routine = routine_from_function_expr(callee);
   a_type* type = f_skip_typerefs(type_pointed_to(function.type));
+  if (routine && routine->builtin_function_kind != bfk_none) read_arguments(arguments);
   if (routine && is_opencl_builtin_kind(routine->builtin_function_kind) && !arguments.empty())
     check_image_access(*routine, arguments.front());
   const bool is_reinterpretation = routine && routine->builtin_function_kind == bfk_as;
@@ -149,7 +162,7 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
   an_expr_node* call =
       make_operator_node(function.object ? eok_dot_member_call : eok_call, return_type_of(type), callee);
   call->operator_position = function.position;
-  return make_expression_operand(call);
+  return make_result_operand(call);
 }
 
 }  // namespace

@@ -17,6 +17,8 @@ enum a_transformation_option : unsigned {
 
 // Arrays and functions become pointers, and lvalues their values.
 void do_operand_transformations(an_operand& operand, unsigned options = keep_nothing);
+// The lvalue becomes the value of a reference to it.
+void take_reference_to_lvalue(an_operand& operand, a_type* reference_type);
 void take_address_of_lvalue(an_operand& operand, a_source_position operator_position);
 // The value of a compound literal in a constant context, or null for any other operand.
 const a_constant* compound_literal_constant(const an_operand& operand);

@@ -1,5 +1,6 @@
 // The entry points: each opens the context of its place in the grammar, scans, and converts the result as
 // that place demands.
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
@@ -23,9 +24,10 @@ an_operand value_of_variable(a_symbol* variable) {
 
 // Scans a full expression, whose value `finish` checks and converts.
 template <class Finish>
-an_expr_node* scan_full_expression(Finish finish, a_symbol* variable = nullptr) {
+an_expr_node* scan_full_expression(Finish finish, unsigned kept = keep_nothing,
+                                   a_symbol* variable = nullptr) {
   return in_expr_context(ek_normal, [&] {
-    an_operand operand = variable ? value_of_variable(variable) : scan_rvalue(prec_comma);
+    an_operand operand = variable ? value_of_variable(variable) : scan_rvalue(prec_comma, kept);
     finish(operand);
     return make_node_from_operand(operand);
   });
@@ -45,6 +47,9 @@ bool ends_statement_expression() {
 }
 
 an_expr_kind initializer_context(bool is_static) { return is_static ? ek_init_constant : ek_normal; }
+
+// What an object is initialized from may be an object itself.
+unsigned kept_for_initializer() { return is_cplusplus() ? keep_all : keep_nothing; }
 
 // Only a compound literal of its type initializes a whole array.
 void prep_array_initializer(an_operand& operand, a_type* type) {
@@ -74,27 +79,29 @@ an_expr_node* scan_boolean_controlling_expression(a_symbol* declared) {
     if (is_vector_type(operand.type)) error_in_operand(ec_expr_not_arithmetic_or_enum_or_pointer, operand);
     check_boolean_controlling_expr(operand);
   };
-  return scan_full_expression(finish, declared);
+  return scan_full_expression(finish, keep_nothing, declared);
 }
 
 an_expr_node* scan_integer_expression(a_symbol* declared) {
   const auto finish = [](an_operand& operand) {
     if (check_integral_or_enum_operand(operand)) promote_operand(operand);
   };
-  return scan_full_expression(finish, declared);
+  return scan_full_expression(finish, keep_nothing, declared);
 }
 
 an_expr_node* scan_typed_expression(a_type* type, an_error_code mismatch) {
-  return scan_full_expression(
-      [&](an_operand& operand) { prep_initializer_operand(operand, type, mismatch); });
+  return scan_full_expression([&](an_operand& operand) { prep_initializer_operand(operand, type, mismatch); },
+                              kept_for_initializer());
 }
 
 an_expr_node* scan_return_expression(a_type* return_type, an_error_code mismatch) {
   if (!is_void_type(return_type)) {
-    return scan_full_expression([&](an_operand& operand) {
-      prep_initializer_operand(operand, return_type, mismatch);
-      warn_about_returned_local_address(operand);
-    });
+    return scan_full_expression(
+        [&](an_operand& operand) {
+          prep_initializer_operand(operand, return_type, mismatch);
+          warn_about_returned_local_address(operand);
+        },
+        kept_for_initializer());
   }
   an_expr_node* node = scan_full_expression([](const an_operand& operand) {
     warn_if_result_should_be_used(operand);

@@ -178,13 +178,16 @@ void warn_if_result_should_be_used(const an_operand& operand) {
 }
 
 void warn_about_returned_local_address(const an_operand& operand) {
-  if (!operand.is_expression() || !is_pointer_type(operand.type)) return;
+  if (!operand.is_expression() || !is_ptr_or_ref_type(operand.type)) return;
   const an_expr_node* object = designated_object(operand.expr);
   if (!object) return;
+  const bool is_reference = is_reference_type(operand.type);
   if (object->kind == enk_variable && !has_static_storage(object->variable))
-    pos_diagnostic(ec_returning_ptr_to_local_variable, operand.position);
+    pos_diagnostic(is_reference ? ec_returning_ref_to_local_variable : ec_returning_ptr_to_local_variable,
+                   operand.position);
   else if (object->kind == enk_temp_init)
-    pos_diagnostic(ec_returning_ptr_to_local_temp, operand.position);
+    pos_diagnostic(is_reference ? ec_return_ref_init_requires_temp : ec_returning_ptr_to_local_temp,
+                   operand.position);
 }
 
 }  // namespace fe

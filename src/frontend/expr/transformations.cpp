@@ -149,6 +149,10 @@ void do_operand_transformations(an_operand& operand, unsigned options) {
   }
 }
 
+void take_reference_to_lvalue(an_operand& operand, a_type* reference_type) {
+  if (!operand.is_error()) conv_lvalue_to_pointer(operand, eok_address_of, reference_type);
+}
+
 void take_address_of_lvalue(an_operand& operand, a_source_position operator_position) {
   do_operand_transformations(operand, keep_all);
   if (is_vector_component_operand(operand)) {

@@ -44,6 +44,7 @@ void prepare_argument(an_operand& argument, const a_param_type* parameter, bool 
       pos_diagnostic(ec_null_argument_for_nonnull_parameter, argument.position);
     return;
   }
+  do_operand_transformations(argument);
   if (!skip_default_argument_promotion(routine, argument.type)) arg_default_promote_operand(argument);
   if (!parameter) return;
   const an_error_severity severity =

@@ -8,6 +8,7 @@
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/overload/conversion_search.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -41,6 +42,35 @@ void convert_operand_to_type(an_operand& operand, a_type* type, an_error_code mi
   }
 }
 
+// Why a reference can't be bound to the operand.
+void report_reference_mismatch(an_operand& operand, a_type* reference, an_error_code mismatch) {
+  a_type* object_type = type_pointed_to(reference);
+  const bool is_related = f_types_are_compatible(operand.type, object_type, TCF_IGNORE_QUALIFIERS);
+  if (is_related && operand.is_lvalue() && lacks_a_qualifier_of(object_type, operand.type))
+    error_in_operand(ec_qualifier_dropped_in_ref_init, operand, reference, operand.type);
+  else if (address_space_of(object_type) != as_none)
+    error_in_operand(ec_bad_const_volatile_ref_init, operand, reference, operand.type);
+  else if (is_const_qualified_type(object_type))
+    error_in_operand(mismatch, operand, operand.type, object_type);
+  else if (is_related && is_class_struct_union_type(object_type))
+    error_in_operand(ec_nonconst_ref_init_from_rvalue, operand);
+  else
+    error_in_operand(ec_bad_nonconst_ref_init, operand, reference, operand.type);
+}
+
+// In C++, where the operand may still be an lvalue.
+void initialize_from_operand(an_operand& operand, a_type* type, an_error_code mismatch) {
+  if (operand.is_error() || is_error_type(type)) return conv_to_error_operand(operand);
+  const a_conversion conversion = find_conversion(operand, type, a_conversion_context::copy);
+  if (conversion.level == ml_none) {
+    if (is_reference_type(type)) return report_reference_mismatch(operand, type, mismatch);
+    do_operand_transformations(operand);
+    return error_in_operand(mismatch, operand, operand.type, type);
+  }
+  apply_conversion(operand, conversion);
+  if (is_reference_type(type)) take_reference_to_lvalue(operand, type);
+}
+
 bool fits_pointer_member(const an_operand& operand, const a_type* member_type) {
   if (!is_pointer_type(member_type)) return false;
   if (operand.is_constant() && is_null_pointer_constant(operand.constant)) return true;
@@ -60,11 +90,13 @@ a_constant* member_value(const an_operand& operand) {
 }  // namespace
 
 void prep_initializer_operand(an_operand& operand, a_type* type, an_error_code mismatch) {
+  if (is_cplusplus()) return initialize_from_operand(operand, type, mismatch);
   convert_operand_to_type(operand, type, mismatch, false);
 }
 
 void prep_argument_operand(an_operand& operand, const a_param_type& parameter) {
   a_type* type = parameter.type;
+  if (is_cplusplus()) return initialize_from_operand(operand, type, ec_incompatible_param);
   const bool is_transparent =
       is_union_type(type) && (parameter.is_transparent || f_skip_typerefs(type)->is_transparent);
   convert_operand_to_type(operand, type, ec_incompatible_param, is_transparent);

@@ -5,7 +5,8 @@
 
 namespace fe {
 
-// Makes the operand an rvalue of the type, or reports `mismatch` with both types and makes it an error.
+// Makes the operand an rvalue of the type, which may be a reference, or reports `mismatch` with both types
+// and makes it an error.
 void prep_initializer_operand(an_operand& operand, a_type* type, an_error_code mismatch);
 void prep_argument_operand(an_operand& operand, const a_param_type& parameter);
 

@@ -12,14 +12,15 @@
 #include "frontend/types/layout.h"
 
 namespace fe {
-namespace {
-
-constexpr a_type_compare_flags loosely = TCF_ERROR_MATCHES_ALL | TCF_IGNORE_QUALIFIERS;
 
 bool lacks_a_qualifier_of(const a_type* destination, const a_type* source) {
   return address_space_of(source) != address_space_of(destination) ||
          (f_get_type_qualifiers(source) & ~f_get_type_qualifiers(destination));
 }
+
+namespace {
+
+constexpr a_type_compare_flags loosely = TCF_ERROR_MATCHES_ALL | TCF_IGNORE_QUALIFIERS;
 
 // Steps from two pointers, or from two arrays of one length, to what they are made of.
 bool step_down(const a_type*& a, const a_type*& b) {
@@ -211,6 +212,7 @@ bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, 
 a_type* type_after_integral_promotion(a_type* type) {
   const a_type* bare = f_skip_typerefs(type);
   const bool is_narrow = bare->kind == tk_integer && (bare->bool_type || bare->int_kind < ik_int);
+  if (bare->enum_type && !is_narrow && is_cplusplus()) return integer_type(bare->int_kind);
   return is_narrow ? integer_type(ik_int) : type;
 }
 

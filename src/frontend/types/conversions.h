@@ -41,6 +41,9 @@ bool impl_conversion_possible(const a_conversion_source& source, const a_type* d
 bool expl_conversion_possible(const a_conversion_source& source, const a_type* destination,
                               an_error_code lax_message, a_std_conv_descr& conversion);
 
+// Also if the two lie in different address spaces.
+bool lacks_a_qualifier_of(const a_type* destination, const a_type* source);
+
 // Two pointers into different address spaces, unless the language is relaxed.
 bool pointer_cast_different_addrspace(const a_type* source, const a_type* destination);
 

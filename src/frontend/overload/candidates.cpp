@@ -1,0 +1,174 @@
+// Collects the functions that can take the arguments of a call, and finds the best of them.
+//
+// The winner is at least as good as any other for each argument, and better for one. Builtins are ranked more
+// coarsely, as a call that mixes types would else be ambiguous among their many types and widths: a promotion
+// counts like any other conversion, and of several functions that are the best for each argument the one
+// whose conversions are the most natural wins.
+#include "frontend/overload/candidates.h"
+
+#include <algorithm>
+#include <functional>
+#include <tuple>
+
+#include "frontend/host/memory.h"
+#include "frontend/il_text/il_text.h"
+#include "frontend/opencl/builtin_kinds.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool has_default_argument(const a_param_type* parameter) {
+  return parameter->supplement && parameter->supplement->default_argument;
+}
+
+bool takes_argument_count(const a_routine_type_supplement& info, size_t count) {
+  const a_param_type* parameter = info.param_type_list;
+  for (; parameter && count > 0; parameter = parameter->next) --count;
+  return parameter ? has_default_argument(parameter) : count == 0 || info.has_ellipsis;
+}
+
+a_conversion ellipsis_conversion() {
+  a_conversion conversion;
+  conversion.level = ml_ellipsis;
+  return conversion;
+}
+
+// False if an argument has no conversion.
+bool find_argument_conversions(const a_call& call, const a_routine_type_supplement& info,
+                               std::vector<a_conversion>& conversions) {
+  const a_param_type* parameter = info.param_type_list;
+  for (const an_operand& argument : call.arguments) {
+    a_conversion conversion =
+        parameter ? find_conversion(argument, parameter->type, call.context) : ellipsis_conversion();
+    if (conversion.level == ml_none || is_void_type(argument.type)) return false;
+    conversions.push_back(conversion);
+    if (parameter) parameter = parameter->next;
+  }
+  return true;
+}
+
+void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call& call) {
+  a_candidate_function candidate;
+  candidate.function = skip_projection(member);
+  candidate.found_through = member;
+  const a_routine_type_supplement& info = *routine_type_info(candidate.function->routine->type);
+  if (takes_argument_count(info, call.arguments.size()) &&
+      find_argument_conversions(call, info, candidate.conversions))
+    candidates.push_back(std::move(candidate));
+}
+
+template <class Predicate>
+void keep_only(a_candidate_list& candidates, Predicate keep) {
+  candidates.erase(std::remove_if(candidates.begin(), candidates.end(), std::not_fn(keep)), candidates.end());
+}
+
+// Less than 0 if `a` is the better one, more if `b` is; 0 if neither is.
+int compare_candidates(const a_candidate_function& a, const a_candidate_function& b) {
+  bool a_wins = false, b_wins = false;
+  for (size_t i = 0; i < a.conversions.size(); ++i) {
+    const int order = compare_conversions(a.conversions[i], b.conversions[i]);
+    a_wins |= order < 0;
+    b_wins |= order > 0;
+  }
+  return b_wins - a_wins;
+}
+
+// Leaves the winner, or the one that beats the most and its rivals.
+void select_best_function(a_candidate_list& candidates) {
+  const a_candidate_function* best = &candidates.front();
+  for (const a_candidate_function& candidate : candidates)
+    if (compare_candidates(candidate, *best) < 0) best = &candidate;
+  const a_symbol* winner = best->function;
+  const a_candidate_function reference = *best;
+  keep_only(candidates, [&](const a_candidate_function& candidate) {
+    return candidate.function == winner || compare_candidates(reference, candidate) >= 0;
+  });
+  // A using-declaration may have brought it a second time.
+  const auto is_winner = [&](const a_candidate_function& candidate) { return candidate.function == winner; };
+  if (std::all_of(candidates.begin(), candidates.end(), is_winner)) candidates.resize(1);
+}
+
+// Builtins.
+
+bool is_builtin(const a_candidate_function& candidate) {
+  return candidate.function && candidate.function->routine->builtin_function_kind != bfk_none;
+}
+
+enum a_builtin_match : uint8_t { bm_exact, bm_qualifiers_added, bm_converted, bm_ellipsis };
+
+a_builtin_match builtin_match(const a_conversion& conversion) {
+  if (conversion.level == ml_exact) return conversion.added_qualifiers ? bm_qualifiers_added : bm_exact;
+  return conversion.level == ml_ellipsis ? bm_ellipsis : bm_converted;
+}
+
+// Less is better.
+auto unnaturalness(const a_candidate_function& candidate) {
+  int scalars_widened = 0, promotions = 0, conversions_to_double = 0;
+  for (const a_conversion& conversion : candidate.conversions) {
+    if (builtin_match(conversion) != bm_converted) continue;
+    const a_type* lane = f_skip_typerefs(skip_vector_type(conversion.type));
+    scalars_widened += conversion.level == ml_widening;
+    promotions += conversion.level == ml_promotion;
+    conversions_to_double += lane->kind == tk_float && lane->float_kind == fk_double;
+  }
+  return std::tuple(scalars_widened, -promotions, conversions_to_double);
+}
+
+// Leaves the winner, or the rivals of an ambiguous call.
+void select_best_builtin(a_candidate_list& candidates) {
+  std::vector<a_builtin_match> best(candidates.front().conversions.size(), bm_ellipsis);
+  for (const a_candidate_function& candidate : candidates)
+    for (size_t i = 0; i < best.size(); ++i)
+      best[i] = std::min(best[i], builtin_match(candidate.conversions[i]));
+
+  const auto count_of_best = [&](const a_candidate_function& candidate) {
+    size_t count = 0;
+    for (size_t i = 0; i < best.size(); ++i) count += builtin_match(candidate.conversions[i]) == best[i];
+    return count;
+  };
+  const auto is_best_for_all = [&](const a_candidate_function& candidate) {
+    return count_of_best(candidate) == best.size();
+  };
+  if (std::none_of(candidates.begin(), candidates.end(), is_best_for_all))
+    return keep_only(candidates, count_of_best);
+  keep_only(candidates, is_best_for_all);
+  auto least = unnaturalness(candidates.front());
+  for (const a_candidate_function& candidate : candidates) least = std::min(least, unnaturalness(candidate));
+  keep_only(candidates,
+            [&](const a_candidate_function& candidate) { return unnaturalness(candidate) == least; });
+}
+
+}  // namespace
+
+void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_call& call) {
+  const size_t first = candidates.size();
+  for_each_overload(functions, [&](a_symbol* member) { add_candidate(candidates, member, call); });
+  // In the order of their declarations.
+  std::reverse(candidates.begin() + first, candidates.end());
+}
+
+void select_best_candidate(a_candidate_list& candidates) {
+  if (candidates.size() < 2) return;
+  if (std::all_of(candidates.begin(), candidates.end(), is_builtin))
+    select_best_builtin(candidates);
+  else
+    select_best_function(candidates);
+}
+
+void report_failed_selection(const a_candidate_list& rivals, const a_symbol* functions, const a_call& call,
+                             a_source_position position) {
+  constexpr size_t most_rivals_listed = 20;
+  a_diagnostic message(es_error, rivals.empty() ? ec_no_matching_function : ec_ambiguous_overloaded_function,
+                       position, {functions});
+  for (size_t i = 0; i < std::min(rivals.size(), most_rivals_listed); ++i)
+    message.add_diag_info(ec_candidate_function_line, {rivals[i].function});
+  std::string types;
+  for (const an_operand& argument : call.arguments)
+    types += (types.empty() ? "" : ", ") + form_type(argument.type);
+  if (!call.arguments.empty()) message.add_diag_info(ec_argument_types_are, {types});
+  message.issue();
+}
+
+}  // namespace fe

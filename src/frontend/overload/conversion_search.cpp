@@ -1,0 +1,155 @@
+// Finds implicit conversions, compares them and carries them out.
+#include "frontend/overload/conversion_search.h"
+
+#include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/opencl/opencl_types.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool is_same_type(const a_type* a, const a_type* b) {
+  return f_types_are_compatible(a, b, TCF_IGNORE_QUALIFIERS);
+}
+
+// What the operand's value has: arrays and functions have become pointers.
+a_type* value_type(const an_operand& operand) {
+  if (is_array_type(operand.type)) return type_after_array_to_pointer_transformation(operand.type);
+  return operand.state == os_function ? make_pointer_type(operand.type) : operand.type;
+}
+
+bool changes_only_pointee_qualifiers(const a_type* from, const a_type* to, const a_std_conv_descr& standard) {
+  return standard.message == ec_no_error && is_pointer_type(from) && is_pointer_type(to) &&
+         is_same_type(type_pointed_to(from), type_pointed_to(to));
+}
+
+a_conversion find_value_conversion(const an_operand& source, a_type* destination) {
+  a_conversion conversion;
+  conversion.type = destination;
+  if (is_void_type(source.type)) return conversion;
+  a_conversion_source value = conversion_source(source);
+  value.type = value_type(source);
+  if (is_same_type(value.type, destination) ||
+      (is_integral_type(value.type) && is_opencl_sampler(destination))) {
+    conversion.level = ml_exact;
+    return conversion;
+  }
+  if (is_class_struct_union_type(destination) ||
+      !impl_conversion_possible(value, destination, ec_simple_incompatible_param, conversion.standard,
+                                CONV_STRICT))
+    return conversion;
+  if (changes_only_pointee_qualifiers(value.type, destination, conversion.standard)) {
+    conversion.level = ml_exact;
+    conversion.added_qualifiers = f_get_type_qualifiers(type_pointed_to(destination)) &
+                                  ~f_get_type_qualifiers(type_pointed_to(value.type));
+  } else {
+    conversion.level = is_vector_type(destination)     ? ml_widening
+                       : conversion.standard.promotion ? ml_promotion
+                                                       : ml_std_conversion;
+  }
+  return conversion;
+}
+
+// Private memory has two names.
+an_address_space space_of_object(const a_type* type) {
+  const an_address_space space = address_space_of(type);
+  return space == as_private ? as_none : space;
+}
+
+// A bit field and the components of a vector have no address; a reference binds to a copy.
+bool has_address(const an_operand& operand) {
+  if (!operand.is_lvalue() && operand.state != os_function) return false;
+  return !operand.is_expression() ||
+         !(is_bit_field_extract_node(operand.expr) || is_operation(operand.expr, eok_vector_proj) ||
+           is_operation(operand.expr, eok_vector_subscript));
+}
+
+bool may_bind_temporary(const a_type* object_type) {
+  return is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type) &&
+         space_of_object(object_type) == as_none;
+}
+
+a_conversion find_reference_binding(const an_operand& source, a_type* reference) {
+  a_type* object_type = type_pointed_to(reference);
+  a_conversion conversion;
+  if (has_address(source) && is_same_type(source.type, object_type)) {
+    const a_type_qualifier_set before = f_get_type_qualifiers(source.type) & ~TQ_ADDRESS_SPACE;
+    const a_type_qualifier_set after = f_get_type_qualifiers(object_type) & ~TQ_ADDRESS_SPACE;
+    if (!(before & ~after) && space_of_object(source.type) == space_of_object(object_type)) {
+      conversion.level = ml_exact;
+      conversion.binds_directly = true;
+      conversion.added_qualifiers = after & ~before;
+    }
+  } else if (may_bind_temporary(object_type)) {
+    conversion = find_value_conversion(source, rvalue_type(object_type));
+  }
+  conversion.type = reference;
+  return conversion;
+}
+
+void make_temporary_for_reference(an_operand& operand, a_type* object_type) {
+  a_dynamic_init* init = alloc_dynamic_init(operand.is_constant() ? dik_constant : dik_expression);
+  if (operand.is_constant())
+    init->constant = alloc_unshared_constant(operand.constant);
+  else
+    init->expression = operand.expr;
+  replace_operand(operand, make_temporary_operand(object_type, init));
+}
+
+// 1 if `a` is less qualified than `b`, and so the better match.
+int compare_qualifiers(a_type_qualifier_set a, a_type_qualifier_set b) {
+  if (a == b) return 0;
+  if ((a & b) == a) return -1;
+  return (a & b) == b ? 1 : 0;
+}
+
+bool leads_to_object(const a_conversion& conversion) {
+  return is_ptr_or_ref_type(conversion.type) &&
+         (conversion.binds_directly || is_pointer_type(conversion.type));
+}
+
+}  // namespace
+
+a_conversion find_conversion(const an_operand& source, a_type* destination, a_conversion_context) {
+  if (source.is_error() || is_error_type(destination)) {
+    a_conversion conversion;
+    conversion.level = ml_error;
+    conversion.type = destination;
+    return conversion;
+  }
+  return is_reference_type(destination) ? find_reference_binding(source, destination)
+                                        : find_value_conversion(source, destination);
+}
+
+int compare_conversions(const a_conversion& a, const a_conversion& b) {
+  if (a.level != b.level) return a.level < b.level ? -1 : 1;
+  if (a.standard.boolean_conversion != b.standard.boolean_conversion)
+    return a.standard.boolean_conversion ? 1 : -1;
+  if (!leads_to_object(a) || !leads_to_object(b)) return 0;
+  const a_type* object_of_a = type_pointed_to(a.type);
+  const a_type* object_of_b = type_pointed_to(b.type);
+  if (!is_same_type(object_of_a, object_of_b)) return 0;
+  return compare_qualifiers(f_get_type_qualifiers(object_of_a), f_get_type_qualifiers(object_of_b));
+}
+
+void apply_conversion(an_operand& operand, const a_conversion& conversion) {
+  if (conversion.level == ml_error) return conv_to_error_operand(operand);
+  a_type* type = is_reference_type(conversion.type) ? type_pointed_to(conversion.type) : conversion.type;
+  if (conversion.standard.message != ec_no_error)
+    pos_diagnostic(es_warning, conversion.standard.message, operand.position, operand.type, type);
+  if (!conversion.binds_directly) {
+    do_operand_transformations(operand);
+    if (!is_class_struct_union_type(type)) cast_operand(type, operand);
+    if (is_reference_type(conversion.type) && !operand.is_error())
+      make_temporary_for_reference(operand, type);
+  }
+}
+
+}  // namespace fe
