@@ -26,7 +26,11 @@ enum class an_undeclared_name_guess {
 
 bool is_decl_start(an_undeclared_name_guess guess = an_undeclared_name_guess::never);
 bool is_type_start();
-bool next_is_type_start();
+// Whether a "(" before the token opens a type name: in C++ `float(x)` is an expression.
+bool is_type_name_start();
+bool next_is_type_name_start();
+// Whether this is `type (` of such an expression.
+bool is_functional_cast_start();
 bool curr_id_is_named_address_space();
 
 // The typedef that the current token names, or null.

@@ -110,7 +110,35 @@ bool is_type_start() {
   return starts_type(curr_token, locator_for_curr_id.header);
 }
 
-bool next_is_type_start() { return starts_type(peek_token().kind, peek_token().header); }
+// Whether the "(" at that distance opens the declarator of a type name, as in `int (*)[2]`.
+static bool opens_abstract_declarator(size_t distance) {
+  const auto may_precede_name = [](a_token_kind kind) {
+    return kind == tok_star || kind == tok_ampersand || kind == tok_const || kind == tok_volatile;
+  };
+  const size_t first = ++distance;
+  while (may_precede_name(peek_token(distance).kind)) ++distance;
+  const a_token_kind kind = peek_token(distance).kind;
+  return distance > first ? kind == tok_rparen || kind == tok_lbracket || kind == tok_lparen
+                          : kind == tok_lbracket;
+}
+
+static bool is_one_type(a_token_kind token, const a_symbol_header* name) {
+  return token == tok_identifier ? type_name_lookup(name) != nullptr : type_for_keyword(token) != nullptr;
+}
+
+bool is_functional_cast_start() {
+  return is_cplusplus() && next_token() == tok_lparen && (type_keyword() || curr_type_symbol()) &&
+         !opens_abstract_declarator(1);
+}
+
+bool is_type_name_start() { return is_type_start() && !is_functional_cast_start(); }
+
+bool next_is_type_name_start() {
+  const a_cached_token& next = peek_token();
+  if (!starts_type(next.kind, next.header)) return false;
+  return !is_cplusplus() || peek_token(2).kind != tok_lparen || !is_one_type(next.kind, next.header) ||
+         opens_abstract_declarator(2);
+}
 
 bool is_decl_start(an_undeclared_name_guess guess) {
   if (curr_token == tok_extension) return starts_declaration(peek_token().kind, peek_token().header);

@@ -27,19 +27,6 @@
 namespace fe {
 namespace {
 
-// In C++ they stay as they are written, until the parameters are known.
-an_arg_operand_list scan_argument_expression_list() {
-  an_arg_operand_list arguments;
-  const unsigned kept = is_cplusplus() ? keep_all : keep_nothing;
-  if (curr_token == tok_rparen) return arguments;
-  a_stop_token stop(tok_comma);
-  a_scoped_value in_arguments(expr_stack->in_call_arguments, true);
-  do {
-    arguments.push_back(scan_rvalue(prec_assignment, kept));
-  } while (loop_token(tok_comma));
-  return arguments;
-}
-
 void read_arguments(an_arg_operand_list& arguments) {
   for (an_operand& argument : arguments) do_operand_transformations(argument);
 }
@@ -166,6 +153,18 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
 }
 
 }  // namespace
+
+an_arg_operand_list scan_argument_expression_list() {
+  an_arg_operand_list arguments;
+  const unsigned kept = is_cplusplus() ? keep_all : keep_nothing;
+  if (curr_token == tok_rparen) return arguments;
+  a_stop_token stop(tok_comma);
+  a_scoped_value in_arguments(expr_stack->in_call_arguments, true);
+  do {
+    arguments.push_back(scan_rvalue(prec_assignment, kept));
+  } while (loop_token(tok_comma));
+  return arguments;
+}
 
 // ( assignment-expression , ... )
 an_operand scan_function_call(an_operand& function) {

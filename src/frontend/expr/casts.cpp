@@ -1,5 +1,7 @@
 // All that a "(" can open at the start of an operand: a parenthesized expression, a statement expression,
 // a cast, a compound literal and a vector literal.
+#include "frontend/expr/casts.h"
+
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
@@ -50,7 +52,7 @@ an_operand scan_statement_expression(a_source_position lparen) {
 // `(float4)(float)x` is a cast of a cast.
 bool vector_literal_follows(const a_type* type) {
   return settings.kiv_opencl_language_version != opencl_none && !settings.kiv_enable_clang &&
-         is_vector_type(type) && curr_token == tok_lparen && !next_is_type_start();
+         is_vector_type(type) && curr_token == tok_lparen && !next_is_type_name_start();
 }
 
 an_operand scan_vector_literal(a_type* type) {
@@ -85,21 +87,6 @@ a_type* check_compound_literal_type(a_type* type, a_source_position position) {
 
 // Casts.
 
-a_type* check_cast_target_type(a_type* type, a_source_position position) {
-  if (is_error_type(type) || check_for_half_type(type, position)) return error_type();
-  if (is_array_type(type) || is_function_type(type)) {
-    pos_diagnostic(ec_cast_to_bad_type, position, type);
-    return error_type();
-  }
-  if (is_incomplete_type(type) && !is_void_type(type)) {
-    pos_diagnostic(ec_incomplete_type_not_allowed, position);
-    return error_type();
-  }
-  if (type->kind == tk_typeref && type->qualifiers != TQ_NONE)
-    pos_diagnostic(ec_cast_to_qualified_type, position);
-  return rvalue_type(type);
-}
-
 // GNU C casts a struct to its own type, and a value to a union that has a member for it.
 bool cast_to_class(a_type* type, an_operand& operand, a_source_position position) {
   if (f_identical_types(type, operand.type, TCF_IGNORE_QUALIFIERS)) return true;
@@ -114,29 +101,13 @@ bool cast_to_class(a_type* type, an_operand& operand, a_source_position position
   return true;
 }
 
-void apply_explicit_type_conversion(a_type* type, an_operand& operand, a_source_position position) {
-  if (is_error_type(type) || operand.is_error()) return conv_to_error_operand(operand);
-  a_std_conv_descr conversion;
-  if (is_void_type(type)) {
-    warn_if_result_should_be_used(operand);
-    return cast_operand(type, operand, false);
-  }
-  if (is_class_struct_union_type(type)) {
-    if (cast_to_class(type, operand, position)) return;
-    pos_diagnostic(ec_cast_to_bad_type, position, type);
-  } else if (expl_conversion_possible(conversion_source(operand), type, ec_bad_cast, conversion)) {
-    if (conversion.message != ec_no_error) pos_diagnostic(conversion.message, position, operand.type, type);
-    return cast_operand(type, operand, false);
-  } else {
-    pos_diagnostic(ec_bad_cast, position);
-  }
-  conv_to_error_operand(operand);
-}
-
 an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position type_position) {
   type = check_cast_target_type(type, type_position);
-  an_operand operand = scan_rvalue(prec_postfix);
-  apply_explicit_type_conversion(type, operand, lparen);
+  an_operand operand = scan_rvalue(prec_postfix, is_cplusplus() ? keep_all : keep_nothing);
+  if (is_cplusplus())
+    apply_cplusplus_cast(type, operand, ck_any_cast, lparen);
+  else
+    apply_value_cast(type, operand, lparen);
   operand.string_literal = false;
   set_operand_positions(operand, lparen, operand.end_position);
   return operand;
@@ -159,6 +130,40 @@ an_operand scan_after_type_name(a_source_position lparen) {
 
 }  // namespace
 
+a_type* check_cast_target_type(a_type* type, a_source_position position) {
+  if (is_error_type(type) || check_for_half_type(type, position)) return error_type();
+  if (is_array_type(type) || is_function_type(type)) {
+    pos_diagnostic(ec_cast_to_bad_type, position, type);
+    return error_type();
+  }
+  if (is_incomplete_type(type) && !is_void_type(type)) {
+    pos_diagnostic(ec_incomplete_type_not_allowed, position);
+    return error_type();
+  }
+  if (type->kind == tk_typeref && type->qualifiers != TQ_NONE)
+    pos_diagnostic(ec_cast_to_qualified_type, position);
+  return rvalue_type(type);
+}
+
+void apply_value_cast(a_type* type, an_operand& operand, a_source_position position) {
+  if (is_error_type(type) || operand.is_error()) return conv_to_error_operand(operand);
+  a_std_conv_descr conversion;
+  if (is_void_type(type)) {
+    warn_if_result_should_be_used(operand);
+    return cast_operand(type, operand, false);
+  }
+  if (is_class_struct_union_type(type)) {
+    if (cast_to_class(type, operand, position)) return;
+    pos_diagnostic(ec_cast_to_bad_type, position, type);
+  } else if (expl_conversion_possible(conversion_source(operand), type, ec_bad_cast, conversion)) {
+    if (conversion.message != ec_no_error) pos_diagnostic(conversion.message, position, operand.type, type);
+    return cast_operand(type, operand, false);
+  } else {
+    pos_diagnostic(ec_bad_cast, position);
+  }
+  conv_to_error_operand(operand);
+}
+
 an_operand scan_compound_literal(a_type* type, a_source_position lparen) {
   type = check_compound_literal_type(type, lparen);
   const bool is_static = expr_stack->needs_constant();
@@ -174,7 +179,7 @@ an_operand scan_compound_literal(a_type* type, a_source_position lparen) {
 
 an_operand scan_cast_or_expr(a_source_position lparen) {
   const bool in_source = expr_stack->kind != ek_pp;
-  if (in_source && is_type_start()) return scan_after_type_name(lparen);
+  if (in_source && is_type_name_start()) return scan_after_type_name(lparen);
   a_stop_token stop(tok_rparen);
   an_operand operand =
       in_source && curr_token == tok_lbrace ? scan_statement_expression(lparen) : scan_expr_full(prec_comma);

@@ -49,6 +49,7 @@ an_operand operand_for_symbol(a_symbol* symbol);
 an_operand select_field(const an_operand& object, const a_symbol* field, bool through_pointer);
 an_operand scan_address_of_label_operator();
 an_operand scan_cast_or_expr(a_source_position lparen);
+an_operand scan_functional_cast();  // type ( arguments )
 // Behind `( type-name )`, at the "{".
 an_operand scan_compound_literal(a_type* type, a_source_position lparen);
 
@@ -67,6 +68,10 @@ an_operand scan_builtin_offsetof_operator();
 an_operand scan_builtin_types_compatible_operator();
 an_operand scan_intaddr_operator();
 an_operand scan_type_generic_operator();
+an_operand scan_named_cast();
+
+// Behind the "(", up to the ")". In C++ the arguments stay as they are written.
+an_arg_operand_list scan_argument_expression_list();
 
 // Postfix operators, and the conditional one.
 an_operand scan_subscript_operator(an_operand& left);

@@ -139,6 +139,7 @@ bool is_variable_of_enclosing_function(const a_symbol* symbol) {
 // A name may have a qualifier, and may be that of a member of `*this`.
 an_operand scan_cplusplus_identifier() {
   if (!scan_qualified_name()) return take_token_as(error_at_curr_token(ec_exp_identifier));
+  if (is_functional_cast_start()) return scan_functional_cast();
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
   a_symbol* symbol = normal_id_lookup(locator);

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -64,6 +65,10 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_intaddr, scan_intaddr_operator},
     {tok_generic, scan_type_generic_operator},
     {tok_extension, scan_extension},
+    {tok_static_cast, scan_named_cast},
+    {tok_const_cast, scan_named_cast},
+    {tok_reinterpret_cast, scan_named_cast},
+    {tok_dynamic_cast, scan_named_cast},
 };
 
 // A token behind an operand. It has either a scanner of its own, or an operator and a function to apply it.
@@ -135,6 +140,7 @@ constexpr auto kOperatorFor = index_by_token(kOperators);
 
 an_operand scan_operand() {
   if (const an_operand_scanner scan = kOperandScannerFor[curr_token]) return scan();
+  if (is_functional_cast_start()) return scan_functional_cast();
   const an_operand nothing = make_error_operand();
   error_position = pos_curr_token;
   syntax_error(ec_exp_primary_expr);

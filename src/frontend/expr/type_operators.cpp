@@ -54,7 +54,7 @@ a_measured_operand scan_measured_operand() {
   if (curr_token != tok_lparen) return measured_expression(scan_expr_full(prec_postfix));
   const a_source_position lparen = pos_curr_token;
   get_token();
-  if (!is_type_start()) return measured_expression(scan_expr_after_lparen(lparen, prec_postfix));
+  if (!is_type_name_start()) return measured_expression(scan_expr_after_lparen(lparen, prec_postfix));
   a_stop_token stop(tok_rparen);
   const a_source_position start = pos_curr_token;
   a_type* type = type_name();
@@ -237,7 +237,8 @@ a_type* scan_typeof_operator() {
   get_token();
   a_stop_token stop(tok_rparen);
   required_token(tok_lparen, ec_exp_lparen);
-  a_type* operand_type = is_type_start() ? type_name() : in_expr_context(ek_sizeof, scan_typeof_expression);
+  a_type* operand_type =
+      is_type_name_start() ? type_name() : in_expr_context(ek_sizeof, scan_typeof_expression);
   close_parenthesis();
   if (is_error_type(operand_type)) return operand_type;
   a_type* type = alloc_type(tk_typeref);

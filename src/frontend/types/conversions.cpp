@@ -192,7 +192,6 @@ bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, 
     if (to->size == from->size) message = ec_pointer_conversion_to_same_size_int;
     return true;
   }
-  if (is_arithmetic_type(from) && to->enum_type) return true;
   if (from->kind == tk_integer && is_pointer_type(to)) {
     if (to->size < from->size)
       message = ec_conversion_to_pointer_loses_bits;
@@ -205,6 +204,13 @@ bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, 
   };
   const bool has_gnu_vector_casts = !settings.kiv_opencl_language_version || settings.kiv_enable_clang;
   return has_gnu_vector_casts && holds_bits(from) && holds_bits(to) && from->size == to->size;
+}
+
+// What a static_cast does, though no implicit conversion: the way back from one.
+bool static_cast_conversion_possible(const a_type* from, const a_type* to) {
+  if (to->enum_type) return is_arithmetic_type(from);
+  return is_pointer_type(from) && is_pointer_type(to) && is_void_type(from->type_pointed_to) &&
+         !is_function_type(to->type_pointed_to) && !pointer_cast_different_addrspace(from, to);
 }
 
 }  // namespace
@@ -244,6 +250,9 @@ bool expl_conversion_possible(const a_conversion_source& source, const a_type* d
     return true;
   }
   conversion = {};
+  if (is_cplusplus() &&
+      static_cast_conversion_possible(f_skip_typerefs(source.type), f_skip_typerefs(destination)))
+    return true;
   conversion.is_reinterpret = reinterpret_cast_conversion_possible(
       f_skip_typerefs(source.type), f_skip_typerefs(destination), conversion.message);
   if (is_implicit && conversion.message == ec_conversion_to_pointer_loses_bits)
@@ -251,6 +260,16 @@ bool expl_conversion_possible(const a_conversion_source& source, const a_type* d
   else
     conversion.is_portability_message = conversion.message != ec_no_error;
   return conversion.is_reinterpret;
+}
+
+bool casts_away_qualifiers(const a_type* source, const a_type* destination) {
+  return is_pointer_type(source) && is_pointer_type(destination) &&
+         a_qualification(type_pointed_to(source), type_pointed_to(destination)).removes;
+}
+
+bool differ_in_qualifiers_only(const a_type* a, const a_type* b) {
+  while (step_down(a, b)) continue;
+  return f_types_are_compatible(a, b, loosely);
 }
 
 bool pointer_cast_different_addrspace(const a_type* source, const a_type* destination) {

@@ -44,6 +44,10 @@ bool expl_conversion_possible(const a_conversion_source& source, const a_type* d
 // Also if the two lie in different address spaces.
 bool lacks_a_qualifier_of(const a_type* destination, const a_type* source);
 
+bool casts_away_qualifiers(const a_type* source, const a_type* destination);
+// At whatever level.
+bool differ_in_qualifiers_only(const a_type* a, const a_type* b);
+
 // Two pointers into different address spaces, unless the language is relaxed.
 bool pointer_cast_different_addrspace(const a_type* source, const a_type* destination);
 

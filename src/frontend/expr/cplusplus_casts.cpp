@@ -1,0 +1,179 @@
+// The casts that C hasn't: `T(a)`, the named ones, and those to references.
+#include "frontend/decl/declarations.h"
+#include "frontend/expr/casts.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/overload/conversion_search.h"
+#include "frontend/symbols/symbol.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+a_cast_kind cast_kind_of(a_token_kind keyword) {
+  switch (keyword) {
+    case tok_static_cast:
+      return ck_static_cast;
+    case tok_const_cast:
+      return ck_const_cast;
+    case tok_reinterpret_cast:
+      return ck_reinterpret_cast;
+    default:
+      return ck_dynamic_cast;
+  }
+}
+
+const char* cast_name(a_cast_kind kind) {
+  constexpr const char* names[] = {"cast", "static_cast", "const_cast", "reinterpret_cast", "dynamic_cast"};
+  return names[kind];
+}
+
+void fail(an_operand& operand, an_error_code message, a_source_position position) {
+  if (!operand.is_error()) pos_diagnostic(message, position);
+  conv_to_error_operand(operand);
+}
+
+// What only some kinds of cast may do. An error is reported.
+bool is_allowed(a_cast_kind kind, const a_type* from, const a_type* to, a_source_position position) {
+  if (kind == ck_any_cast) return true;
+  if (kind == ck_const_cast) {
+    if (!is_pointer_type(to))
+      pos_diagnostic(ec_bad_const_cast_type, position);
+    else if (!differ_in_qualifiers_only(from, to))
+      pos_diagnostic(ec_bad_const_cast, position);
+    else
+      return true;
+    return false;
+  }
+  if (casts_away_qualifiers(from, to)) {
+    pos_diagnostic(ec_cannot_cast_away_const, position, cast_name(kind));
+    return false;
+  }
+  a_std_conv_descr conversion;
+  const bool is_possible = expl_conversion_possible({from}, to, ec_bad_cast, conversion);
+  const bool is_of_kind = kind == ck_static_cast
+                              ? !conversion.is_reinterpret
+                              : (is_pointer_type(from) || is_pointer_type(to)) && !is_bool_type(to);
+  if (!is_possible || is_of_kind) return true;  // what is impossible is reported by the cast itself
+  pos_diagnostic(ec_bad_cast, position);
+  return false;
+}
+
+void cast_to_value(a_type* type, an_operand& operand, a_cast_kind kind, a_source_position position) {
+  do_operand_transformations(operand);
+  if (operand.is_error()) return;
+  if (is_allowed(kind, operand.type, type, position))
+    apply_value_cast(type, operand, position);
+  else
+    conv_to_error_operand(operand);
+}
+
+// The object itself, seen as another type: `*(T*)&a`.
+void cast_object(a_type* type, an_operand& operand, a_cast_kind kind, a_source_position position) {
+  if (!operand.is_lvalue()) return error_in_operand(ec_expr_not_an_lvalue, operand);
+  take_address_of_lvalue(operand, position);
+  cast_to_value(make_pointer_type(type), operand, kind, position);
+  if (!operand.is_error()) dereference(operand, position);
+}
+
+void cast_to_reference(a_type* reference, an_operand& operand, a_cast_kind kind, a_source_position position) {
+  a_type* type = type_pointed_to(reference);
+  if (kind == ck_any_cast || kind == ck_static_cast) {
+    const a_conversion conversion = find_conversion(operand, reference, a_conversion_context::direct);
+    if (conversion.level != ml_none) return apply_conversion(operand, conversion);
+  }
+  cast_object(type, operand, kind, position);
+}
+
+// There are no virtual functions, so only an implicit conversion is left.
+void apply_dynamic_cast(a_type* type, an_operand& operand, a_source_position position) {
+  const a_type* target = is_ptr_or_ref_type(type) ? type_pointed_to(type) : type;
+  const bool is_class = is_class_struct_union_type(target) && !is_incomplete_type(target);
+  if (!is_ptr_or_ref_type(type) || !(is_class || (is_void_type(target) && is_pointer_type(type))))
+    return fail(operand, ec_bad_dynamic_cast_type, position);
+  const a_conversion conversion = find_conversion(operand, type, a_conversion_context::standard);
+  if (conversion.level == ml_none)
+    return error_in_operand(ec_dynamic_cast_operand_must_be_polymorphic, operand);
+  apply_conversion(operand, conversion);
+}
+
+// T()
+an_operand make_value_initialized_operand(a_type* type) {
+  if (is_error_type(type)) return make_error_operand();
+  if (is_void_type(type))
+    return make_expression_operand(make_node_from_operand(make_integer_constant_operand(0, type)));
+  if (is_class_struct_union_type(type)) {
+    a_dynamic_init* init = alloc_dynamic_init(dik_constant);
+    init->constant = alloc_constant(ck_aggregate);  // without a value, each member is zero
+    init->constant->type = type;
+    return make_temporary_operand(type, init);
+  }
+  a_constant zero;
+  make_zero_of_proper_type(type, zero);
+  return make_constant_operand(zero);
+}
+
+an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_source_position position) {
+  if (arguments.empty()) return make_value_initialized_operand(type);
+  if (arguments.size() > 1) {
+    pos_diagnostic(ec_too_many_cast_operands, arguments[1].position);
+    return make_error_operand();
+  }
+  apply_cplusplus_cast(type, arguments[0], ck_any_cast, position);
+  return arguments[0];
+}
+
+}  // namespace
+
+void apply_cplusplus_cast(a_type* type, an_operand& operand, a_cast_kind kind, a_source_position position) {
+  if (is_error_type(type) || operand.is_error()) return conv_to_error_operand(operand);
+  if (kind == ck_dynamic_cast)
+    apply_dynamic_cast(type, operand, position);
+  else if (is_reference_type(type))
+    cast_to_reference(type, operand, kind, position);
+  else
+    cast_to_value(type, operand, kind, position);
+}
+
+an_operand scan_functional_cast() {
+  const a_source_position position = pos_curr_token;
+  a_type* type = type_keyword();
+  if (!type) type = curr_type_symbol()->type;
+  type = check_cast_target_type(type, position);
+  get_token();
+  get_token();  // the "("
+  a_stop_token stop(tok_rparen);
+  an_arg_operand_list arguments = scan_argument_expression_list();
+  an_operand result = convert_arguments(type, arguments, position);
+  set_operand_positions(result, position, close_parenthesis());
+  return result;
+}
+
+// static_cast < type-name > ( expression )
+an_operand scan_named_cast() {
+  const a_source_position position = pos_curr_token;
+  const a_cast_kind kind = cast_kind_of(curr_token);
+  get_token();
+  a_stop_token stop(tok_rparen);
+  a_type* type = error_type();
+  if (required_token(tok_lt, ec_exp_lt)) {
+    a_stop_token stop_at_type_end(tok_gt);
+    const a_source_position type_position = pos_curr_token;
+    type = check_cast_target_type(type_name(), type_position);
+    required_token(tok_gt, ec_exp_gt);
+  }
+  required_token(tok_lparen, ec_exp_lparen);
+  an_operand operand = scan_rvalue(prec_comma, keep_all);
+  apply_cplusplus_cast(type, operand, kind, position);
+  operand.string_literal = false;
+  set_operand_positions(operand, position, close_parenthesis());
+  return operand;
+}
+
+}  // namespace fe
