@@ -43,9 +43,11 @@ void check_counter_extension(an_operand& counter) {
 void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
   an_operand* const object = function.object;
   if (function.kind == ok_indefinite_function) {
-    if (is_cplusplus() && takes_values_only(function.symbol, arguments)) read_arguments(arguments);
+    const bool is_builtin = !is_cplusplus() || takes_values_only(function.symbol, arguments);
+    if (is_builtin) read_arguments(arguments);
     if (!arguments.empty()) check_counter_extension(arguments.front());
-    a_symbol* chosen = select_overloaded_function(function.symbol, arguments, function.position);
+    const auto select = is_builtin ? select_overloaded_builtin : select_overloaded_function;
+    a_symbol* chosen = select(function.symbol, arguments, function.position);
     if (!chosen) return conv_to_error_operand(function);
     replace_operand(function, make_function_operand(chosen, function.position));
   }

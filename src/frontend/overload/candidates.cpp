@@ -39,6 +39,7 @@ a_conversion ellipsis_conversion() {
 bool find_argument_conversions(const a_call& call, const a_routine_type_supplement& info,
                                std::vector<a_conversion>& conversions) {
   const a_param_type* parameter = info.param_type_list;
+  conversions.reserve(call.arguments.size());
   for (const an_operand& argument : call.arguments) {
     a_conversion conversion =
         parameter ? find_conversion(argument, parameter->type, call.context) : ellipsis_conversion();

@@ -16,8 +16,8 @@
 namespace fe {
 namespace {
 
-// All that the choice depends on when the arguments are values: the set, which is known by its newest member
-// as it may grow, and of each argument the type and whether it is a null pointer constant.
+// All that the choice of a builtin depends on: the set, which is known by its newest member as it may grow,
+// and of each argument the type and whether it is a null pointer constant.
 using a_call_signature = std::pair<const a_symbol*, std::vector<std::pair<const a_type*, bool>>>;
 
 struct the_resolved_calls {
@@ -30,6 +30,24 @@ a_call_signature signature_of_call(const a_symbol* overload_set, const an_arg_op
     signature.second.emplace_back(argument.type,
                                   argument.is_constant() && is_null_pointer_constant(argument.constant));
   return signature;
+}
+
+bool has_error(const an_arg_operand_list& arguments) {
+  return std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error));
+}
+
+// Most calls need no conversion, and one look at each builtin finds that.
+a_symbol* find_exact_match(a_symbol* overload_set, const an_arg_operand_list& arguments) {
+  a_symbol* match = find_overload(overload_set, [&](a_symbol* function) {
+    const a_routine* routine = skip_projection(function)->routine;
+    const a_param_type* parameter = routine_type_info(routine->type)->param_type_list;
+    for (const an_operand& argument : arguments) {
+      if (!parameter || f_skip_typerefs(argument.type) != f_skip_typerefs(parameter->type)) return false;
+      parameter = parameter->next;
+    }
+    return parameter == nullptr;
+  });
+  return skip_projection(match);
 }
 
 a_symbol* select_function(a_symbol* functions, const a_call& call, a_source_position position) {
@@ -53,15 +71,18 @@ bool takes_values_only(a_symbol* functions, const an_arg_operand_list& arguments
          !find_overload(functions, is_no_builtin);
 }
 
-a_symbol* select_overloaded_function(a_symbol* overload_set, const an_arg_operand_list& arguments,
-                                     a_source_position position) {
-  if (std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error))) return nullptr;
-  const bool has_objects =
-      std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_lvalue));
-  if (has_objects) return select_function(overload_set, {arguments}, position);
+a_symbol* select_overloaded_builtin(a_symbol* overload_set, const an_arg_operand_list& arguments,
+                                    a_source_position position) {
+  if (has_error(arguments)) return nullptr;
   a_symbol*& winner = run_state<the_resolved_calls>().winners[signature_of_call(overload_set, arguments)];
+  if (!winner) winner = find_exact_match(overload_set, arguments);
   if (!winner) winner = select_function(overload_set, {arguments}, position);
   return winner;
+}
+
+a_symbol* select_overloaded_function(a_symbol* overload_set, const an_arg_operand_list& arguments,
+                                     a_source_position position) {
+  return has_error(arguments) ? nullptr : select_function(overload_set, {arguments}, position);
 }
 
 }  // namespace fe
