@@ -63,9 +63,10 @@ constexpr Handler kRows[] = {
 void AccessDataShare(IRTranslator& t, const IRInst* inst) {
   const SCOpcode opcode = t.OpcodeOf(inst);
   const SCOpcodeInfo& info = SCOpcodeInfoTable::Get(opcode);
-  const int count = inst->OperationInputs();
+  // Behind the address a load has the state of the global data share.
+  const int count = inst->Is(Attr::GdsRead) ? 1 : inst->OperationInputs();
   SCSource sources[3] = {0, 0, 0};
-  const bool isWide = info.memReadWidth >= 8 || info.memWriteWidth >= 8;
+  const bool isWide = info.inputWidths[1] == 8 || info.memReadWidth >= 8 || info.memWriteWidth >= 8;
   for (int i = 1; i <= count; ++i) {
     const int position = t.FirstPosition(inst, i);
     sources[i - 1] = i > 1 && isWide ? t.ReadWide(inst, i, position, 2) : t.Read(inst, i, position);

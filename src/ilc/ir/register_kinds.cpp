@@ -127,6 +127,18 @@ IRInst* LoadDefault(CFG* cfg) {
   return load;
 }
 
+IRInst* LoadImmediate(CFG* cfg, int32_t element) {
+  IRInst* load = NewIRInst(IrLoadConst, cfg);
+  for (int c = 0; c < 4; ++c)
+    load->Data<LiteralPayload>().value[c] = {
+        Konst::Integer,
+        element < 0
+            ? 0
+            : std::as_const(
+                  cfg->immediateBuffer)[4 * static_cast<uint32_t>(element) + static_cast<uint32_t>(c)]};
+  return load;
+}
+
 }  // namespace
 
 IRInst* GenerateInitializationCode(VRegInfo* reg, CFG* cfg) {
@@ -138,6 +150,10 @@ IRInst* GenerateInitializationCode(VRegInfo* reg, CFG* cfg) {
       inst = reg->type == RegR && (defaults[0] | defaults[1] | defaults[2] | defaults[3])
                  ? LoadDefault(cfg)
                  : NewIRInst(IrUndefined, cfg);
+      inst->SetDest(reg);
+      break;
+    case RegKind::ImmedConstBuffer:
+      inst = LoadImmediate(cfg, reg->number);
       inst->SetDest(reg);
       break;
     case RegKind::ExportSlot:

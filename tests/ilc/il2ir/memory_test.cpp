@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "../bridge/device.h"
 #include "ilc/il2ir/translations.h"
 #include "run.h"
 
@@ -11,6 +12,21 @@ namespace {
 
 using il2ir::Translation;
 using kivil::Opcode;
+
+// In the interpreter, and on the chips that have code.
+std::vector<uint8_t> RunProgram(KivilProgram& program, const std::function<void(Interp&)>& setUp) {
+  const std::vector<uint8_t> result = program.Run(1, setUp).uavs[0];
+  // The executor has no global data share.
+  if (program.graph->chip->facts.generation != Generation::PD || program.graph->registers.Find(RegGDS, 0))
+    return result;
+  Interp memories(program.graph.get());
+  setUp(memories);
+  DeviceProgram device(program.graph, {});
+  device.uavs = memories.uavs;
+  device.Run({1, 1, 1});
+  EXPECT_EQ(device.uavs[0], result) << "on the device";
+  return result;
+}
 
 Opcode OpcodeOf(const std::string& name) {
   for (int i = 0; i < kivil::kOpcodeCount; ++i)
@@ -119,13 +135,14 @@ TEST_P(Memories, HaveAtomics) {
         }
         std::vector<uint64_t> results;
         try {
-          results = Numbers<uint64_t>(program
-                                          .Run(1,
-                                               [&](Interp& run) {
-                                                 run.uavs[0] = Bytes(memory);
-                                                 run.uavs[1] = run.gds = std::vector<uint8_t>(512);
-                                               })
-                                          .uavs[0]);
+          results = Numbers<uint64_t>(RunProgram(program, [&](Interp& run) {
+            run.uavs[0] = Bytes(memory);
+            run.uavs[1] = run.gds = std::vector<uint8_t>(512);
+          }));
+        } catch (const sc::CompileError& failure) {
+          // Which Vessa lacks.
+          EXPECT_EQ(name, "lds_wrap_rtn_b32") << "error " << failure.code;
+          continue;
         } catch (const std::exception& failure) {
           ADD_FAILURE() << failure.what();
           continue;
@@ -220,14 +237,10 @@ uav_arena_load_id(8)_size(short) r10.x, r2.y
       EXPECT_EQ(program.error, sc::SCERR_UNSUPPORTED_INSTRUCTION);
       continue;
     }
-    const auto results = Numbers<uint32_t>(program
-                                               .Run(1,
-                                                    [&](Interp& run) {
-                                                      run.uavs[0] = Bytes(memory);
-                                                      run.uavs[3] = run.uavs[8] = run.gds =
-                                                          std::vector<uint8_t>(1024);
-                                                    })
-                                               .uavs[0]);
+    const auto results = Numbers<uint32_t>(RunProgram(program, [&](Interp& run) {
+      run.uavs[0] = Bytes(memory);
+      run.uavs[3] = run.uavs[8] = run.gds = std::vector<uint8_t>(1024);
+    }));
     for (size_t i = 0; i < memory.size(); i += 4) {
       const uint32_t x = memory[i], y = memory[i + 1], z = memory[i + 2];
       const uint32_t word = (x & 0xFF) | (y & 0xFF) << 8 | z << 16;
@@ -275,13 +288,10 @@ iadd r9.y, r9.y, r1.z
                     "dcl_struct_gds_id(2) 12, 64\ndcl_struct_uav_id(2) 12\ndcl_struct_uav_id(1) 12",
                     place + text),
         GetParam());
-    const auto results = Numbers<uint32_t>(program
-                                               .Run(1,
-                                                    [&](Interp& run) {
-                                                      run.uavs[0] = Bytes(memory);
-                                                      run.uavs[2] = run.gds = std::vector<uint8_t>(64 * 13);
-                                                    })
-                                               .uavs[0]);
+    const auto results = Numbers<uint32_t>(RunProgram(program, [&](Interp& run) {
+      run.uavs[0] = Bytes(memory);
+      run.uavs[2] = run.gds = std::vector<uint8_t>(64 * 13);
+    }));
     for (size_t i = 0; i < memory.size(); i += 4) {
       const std::vector<uint32_t> expected = {memory[i], memory[i + 1] + memory[i + 2]};
       ASSERT_EQ(std::vector<uint32_t>(&results[i], &results[i] + 2), expected);

@@ -16,7 +16,6 @@ struct Program {
   const char* text;
   // What lies in the memory behind a run of two groups of 128 work-items.
   void (*compute)(Memory& memory);
-  bool runsOnDevice = true;
 };
 
 constexpr uint32_t kItems = 256;
@@ -25,6 +24,8 @@ constexpr uint32_t kItems = 256;
 uint32_t Constant(uint32_t buffer, uint32_t element, uint32_t channel) {
   return buffer * 1000 + element * 10 + channel;
 }
+// What a program has in its text, and the client in buffer 0.
+constexpr uint32_t kImmediate[] = {1, 2, 3, 4, 50, 60, 70, 80, 900, 1000, 1100, 1200};
 // The memory behind UAV 1, which no program changes.
 uint32_t Fixed(uint32_t word) { return word * 0x01010101; }
 
@@ -409,9 +410,9 @@ uav_raw_store_id(0) mem.x, r0.x, r3.x
 end
 )",
      [](Memory& memory) {
-       ForEachItem(memory, [](uint32_t item, uint32_t) { return (item & 1 ? 1200u : 80u) + 50; });
-     },
-     false},
+       ForEachItem(memory,
+                   [](uint32_t item, uint32_t) { return kImmediate[item & 1 ? 11 : 7] + kImmediate[4]; });
+     }},
 
     {"StructuredUav", R"(dcl_struct_uav_id(1) 24
 dcl_literal l2, 8, 20, 0, 0
@@ -474,6 +475,7 @@ TEST_P(KivilPrograms, Compute) {
   Memory fixed(1024), constants(64);
   for (uint32_t i = 0; i < fixed.size(); ++i) fixed[i] = Fixed(i);
   const auto setUp = [&](auto& run) {
+    run.constants[0] = Bytes(Memory(std::begin(kImmediate), std::end(kImmediate)));
     run.uavs[0] = Bytes(memory);
     run.uavs[1] = Bytes(fixed);
     for (const uint32_t buffer : {2, 5, kConstantRegisters}) {
@@ -489,7 +491,7 @@ TEST_P(KivilPrograms, Compute) {
       SCOPED_TRACE(keepsCalls ? "with calls" : "without calls");
       KivilProgram program(text, chip, options);
       EXPECT_EQ(Numbers<uint32_t>(program.Run(2, setUp).uavs[0]), expected);
-      if (chip < sc::SCCHIP_VESSA || !GetParam().runsOnDevice) continue;
+      if (chip < sc::SCCHIP_VESSA) continue;
       DeviceProgram device(program.graph, {});
       setUp(device);
       device.Run({2, 1, 1});
