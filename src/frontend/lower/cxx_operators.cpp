@@ -8,6 +8,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lower/construction.h"
+#include "frontend/lower/lower_operators.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -102,9 +103,43 @@ void lower_member_selection(an_expr_node* node) {
   overwrite_node(node, selected);
 }
 
+// ---- operators that yield an object ----
+
+// (a = b)  is  a = b, a
+void lower_object_change(an_expr_node* node) {
+  an_expr_sequence steps;
+  stabilize_lvalue(node->operands, steps);
+  an_expr_node* object = copy_expr_tree(node->operands);
+  an_expr_node* change = copy_node(node);
+  change->next = nullptr;
+  change->is_lvalue = false;
+  change->type = rvalue_type(node->type);
+  lower_c99_operator(change);
+  steps.add(change);
+  overwrite_node(node, steps.yield(object));
+}
+
+// (c ? a : b)  is  *(c ? &a : &b)
+void lower_object_choice(an_expr_node* node) {
+  an_expr_node* condition = node->operands;
+  an_expr_node* if_false = condition->next->next;
+  an_expr_node* if_true = condition->next;
+  an_expr_node* operands =
+      chain({condition, add_address_of_to_node(if_true), add_address_of_to_node(if_false)});
+  overwrite_node(node, add_indirection_to_node(
+                           make_operator_node(eok_question, make_pointer_type(node->type), operands)));
+}
+
 }  // namespace
 
 void lower_cplusplus_operator(an_expr_node* node) {
+  const an_expr_operator_kind op = node->operation.kind;
+  const bool is_change = is_assignment_operator(op) || op == eok_pre_incr || op == eok_pre_decr;
+  if (node->is_lvalue && (is_change || op == eok_question)) {
+    if (!node->result_is_not_used) return is_change ? lower_object_change(node) : lower_object_choice(node);
+    node->is_lvalue = false;
+    node->type = rvalue_type(node->type);
+  }
   switch (node->operation.kind) {
     case eok_dot_member_call:
       return lower_member_call(node, false);

@@ -53,20 +53,6 @@ bool is_address_of_lvalue(const an_expr_node* node) {
          node->operands->is_lvalue;
 }
 
-// Computes beforehand what an lvalue is found by (pointers and indices), so that it can be written twice.
-// The address itself can't be saved instead: the components of a vector have none.
-void stabilize_lvalue(an_expr_node* lvalue, an_expr_sequence& before) {
-  check_stack();
-  if (lvalue->kind != enk_operation) return;
-  for (an_expr_node* operand : each(lvalue->operands)) {
-    if (operand->is_lvalue || is_address_of_lvalue(operand)) {
-      stabilize_lvalue(operand, before);
-    } else if (operand->kind != enk_field && operand->kind != enk_constant) {
-      overwrite_node(operand, var_rvalue_expr(before.save(copy_node(operand))));
-    }
-  }
-}
-
 // The lvalue must be stable.
 an_expr_node* read_again(const an_expr_node* lvalue) {
   an_expr_node* value = copy_expr_tree(lvalue);
@@ -174,6 +160,19 @@ void convert_unprototyped_arguments(an_expr_node* call) {
 }
 
 }  // namespace
+
+// The address itself can't be saved instead: the components of a vector have none.
+void stabilize_lvalue(an_expr_node* lvalue, an_expr_sequence& before) {
+  check_stack();
+  if (lvalue->kind != enk_operation) return;
+  for (an_expr_node* operand : each(lvalue->operands)) {
+    if (operand->is_lvalue || is_address_of_lvalue(operand)) {
+      stabilize_lvalue(operand, before);
+    } else if (operand->kind != enk_field && operand->kind != enk_constant) {
+      overwrite_node(operand, var_rvalue_expr(before.save(copy_node(operand))));
+    }
+  }
+}
 
 void normalize_boolean_controlling_expr(an_expr_node* condition) {
   if (is_vector_type(condition->type)) return;

@@ -7,6 +7,11 @@ namespace fe {
 
 void lower_c99_operator(an_expr_node* node);
 
+class an_expr_sequence;
+
+// Computes beforehand what an lvalue is found by (pointers and indices), so that it can be written twice.
+void stabilize_lvalue(an_expr_node* lvalue, an_expr_sequence& before);
+
 // For a condition, or an operand of a logical operator.
 void normalize_boolean_controlling_expr(an_expr_node* condition);
 
