@@ -28,6 +28,9 @@ namespace members {
 namespace names {
 #include "programs/names.cl"
 }
+namespace references {
+#include "programs/references.cl"
+}
 #undef kernel
 #undef global
 #undef local
@@ -45,6 +48,7 @@ const Program kPrograms[] = {
     {"cleanup", cleanup::run, true},
     {"conditions", conditions::run},
     {"members", members::run},
+    {"references", references::run},
     {"names", names::run},
 };
 

@@ -1,0 +1,57 @@
+// References to objects, results and temporaries, and operators that yield an object.
+struct P {
+  int x, y;
+  P& set(int a, int b) {
+    x = a;
+    y = b;
+    return *this;
+  }
+  int& part(int i) { return i ? y : x; }
+  const P* me() const { return this; }
+  P& add(const P& o) {
+    x += o.x;
+    y += o.y;
+    return *this;
+  }
+};
+void swap(int& a, int& b) {
+  int t = a;
+  a = b;
+  b = t;
+}
+inline int twice(int& a, int b) {
+  a = a + 1;
+  return b;
+}
+void bump(global int& g) { g++; }
+const P& choose(const P& a, const P& b, bool c) { return c ? a : b; }
+kernel void run(global int* out) {
+  int a = 1, b = 2;
+  swap(a, b);
+  out[0] = a * 10 + b;
+  P p, q;
+  p.set(3, 4).part(1) = 9;
+  out[1] = p.y;
+  int& r = p.part(0);
+  r += 5;
+  out[2] = p.x;
+  int x = 7;
+  out[3] = twice(x, x) * 100 + x;
+  out[4] = 40;
+  bump(out[4]);
+  q.set(1, 2);
+  P s = p;
+  s.add(q);
+  out[5] = s.x * 100 + s.y;
+  const int& c = a + b;
+  out[6] = c;
+  out[7] = choose(p, q, a == 1).me()->x;
+  (a = 5) = 6;
+  ++(++a);
+  out[8] = a;
+  (b == 1 ? a : b) = 77;
+  out[9] = a;
+  local P l;
+  l.x = 6;
+  out[10] = l.x;
+}
