@@ -5,6 +5,7 @@
 #include <cfenv>
 #include <future>
 
+#include "failing_new.h"
 #include "hsail_asm/parser.h"
 #include "sc/driver/compile.h"
 #include "sc/sc_test.h"
@@ -257,6 +258,33 @@ TEST(TokenStreams, SurviveWhenMemoryEnds) {
     requests = std::max(requests, client.requests);
   }
   EXPECT_GT(requests, 3);
+}
+
+// The same for what the compiler takes by itself.
+TEST(TokenStreams, SurviveWhenTheHostsMemoryEnds) {
+  const _SC_CLIENT2SC_CAPS caps = {};
+  const SCExportTable sc = Exports();
+  const Shader shader;
+  const auto compile = [&](int failAt) {
+    TestClient client;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+    CompilerExternal* handle = sc.create(&interface, &caps, 0);
+    _SC_PD_HWSHADER_CS output = {};
+    cppMemory.requests = 0;
+    cppMemory.failAt = failAt;
+    const _E_SC_RETURNCODE result = sc.compileShader(handle, &shader.source, &output.common.head);
+    cppMemory.failAt = 0;
+    const bool ranOut = failAt != 0 && failAt <= cppMemory.requests;
+    EXPECT_EQ(result, ranOut ? E_SC_OUT_OF_MEMORY : E_SC_OK) << failAt;
+    sc.destroy(handle);
+    EXPECT_EQ(client.live, 0);
+    return ranOut;
+  };
+  compile(0);  // what it makes for good is there from now on
+  const int live = cppMemory.live;
+  int failAt = 1;
+  for (; compile(failAt); ++failAt) ASSERT_EQ(cppMemory.live, live) << failAt;
+  EXPECT_GT(failAt, 100);
 }
 
 TEST(TokenStreams, GiveTheSameCodeInEightThreads) {
