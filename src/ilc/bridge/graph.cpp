@@ -216,6 +216,9 @@ void BlockMap::CreateEdges() {
     }
     for (const Block* successor : block->successors)
       if (Of(successor)) AddEdge(Of(block), Of(successor));
+    // A program that never gets there may lack the way back.
+    if (block->Is(BlockKind::LoopFooter) && block->successors.empty())
+      AddEdge(Of(block), Of(block->loop->header));
   }
   for (const Subroutine* subroutine : il_->subroutines)
     for (const Block* call : subroutine->callers)
