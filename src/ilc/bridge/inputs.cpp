@@ -158,6 +158,12 @@ void Inputs::LayOutScratch() {
 void Inputs::DefineScratch() {
   const SCInterfaceKindDescriptor* table = data_.FindKind(SC_INTF_INTERNAL_GLOBAL_TABLE);
   if (!table) return;
+  if (!table->placed) {
+    // A client that places everything itself may leave it out, if no array and no spill needs it.
+    for (const int32_t elements : il_->scratchSizes)
+      if (elements > 0) il_->compiler->Error(SCERR_USER_DATA);
+    return;
+  }
   constexpr uint32_t kComputeScratch = 16;  // in bytes
   Load(Item(*table, table->size, start_), kComputeScratch, kBufferDwords, start_);
   graph_->scratchBase = graph_->GetMainEntry()->insts.Last();
