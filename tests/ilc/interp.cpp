@@ -247,6 +247,28 @@ struct Interp::Item {
     Write(Share(memory, address, op, how.wide ? Value{data[2], data[3]} : Value{compared}, data));
   }
 
+  // Elements of one dword each, or dwords from an address on.
+  void Buffer() {
+    const FetchPayload& how = inst->Data<FetchPayload>();
+    const std::string_view name = inst->info->name;
+    const bool isIndexed = name.find("Ext") != std::string_view::npos,
+               isRaw = name.find("SrvBuffer") != std::string_view::npos,
+               isStructured = name.find("SrvStruct") != std::string_view::npos;
+    const int number = how.resource + (isIndexed ? static_cast<int>(Read(2)[0]) : 0);
+    const auto found = interp.buffers.find(number);
+    if (found == interp.buffers.end()) Fail("no buffer " + std::to_string(number));
+    const Value place = Read(1);
+    uint64_t address = isRaw ? place[0] : uint64_t{place[0]} * 4;
+    if (isStructured)
+      address =
+          address * static_cast<uint32_t>(interp.cfg_->resources[static_cast<uint32_t>(number)].stride) +
+          place[1];
+    Value data = Garbage();
+    for (size_t c = 0; c < 4; ++c)
+      if (inst->mask[static_cast<int>(c)] == kWritten) data[c] = *At(found->second, address + 4 * c);
+    Write(data);
+  }
+
   void Lds() {
     const uint64_t address = uint64_t{Read(1)[0]} + static_cast<uint32_t>(inst->Data<LdsPayload>().offset);
     const int inputs = inst->OperationInputs();
@@ -333,6 +355,13 @@ struct Interp::Item {
       case IrMerge:
       case IrPhi:  // done with the edge
         return;
+      case IrLdBuffer:
+      case IrLdBufferExt:
+      case IrLdSrvBufferPD:
+      case IrLdSrvBufferPDExt:
+      case IrLdSrvStructBufferPD:
+      case IrLdSrvStructBufferPDExt:
+        return Buffer();
       case IrCalleeDef:
       case IrProjection:
         return Write(Read(1));

@@ -32,6 +32,7 @@ class Interp {
 
   std::map<int, std::vector<uint8_t>> uavs;
   std::map<int, std::vector<uint8_t>> constants;  // by buffer, 16 bytes for each element
+  std::map<int, std::vector<uint8_t>> buffers;    // that are only read
   std::vector<uint8_t> gds;
   uint32_t garbage = 0xDEADBEEF;
   int64_t maxSteps = 20'000'000;

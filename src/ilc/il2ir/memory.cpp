@@ -28,11 +28,13 @@ Value AddressOf(Translator& t, const Statement& statement, bool isGds) {
   const auto area =
       std::find_if(areas.begin(), areas.end(), [id](const SharedArea& a) { return a.id == id; });
   if (area == areas.end()) t.cfg->compiler->Error(sc::SCERR_UNDEFINED_LDS, static_cast<int32_t>(id));
+  const bool isVector = statement.opcode == il_lds_load_vec || statement.opcode == il_lds_store_vec;
   const Value source = t.Read(statement, 0);
   Value address = source.Channel(0);
   if (area->stride != 1) {
+    const Value offset = isVector ? t.Read(statement, 1).Channel(0) : source.Channel(1);
     address = t.emit.Compute(IrMulLowInt, {address, static_cast<int32_t>(area->stride)});
-    address = t.emit.Emit(IrAddInt, {address.Channel(0), source.Channel(1)});
+    address = t.emit.Emit(IrAddInt, {address.Channel(0), offset});
   }
   if (area->base != 0)
     address = t.emit.Emit(IrAddInt, {address.Channel(0), static_cast<int32_t>(area->base)});
@@ -72,6 +74,24 @@ void AccessShared(Translator& t, const Statement& statement, Op op) {
     AddMemory(load, memory);
     t.emit.Append(load);
   });
+}
+
+// Up to four dwords, one behind the other.
+static void AccessVector(Translator& t, const Statement& statement) {
+  const bool isLoad = statement.opcode == il_lds_load_vec;
+  const Destination& destination = statement.destinations[0];
+  const Value address = AddressOf(t, statement, false);
+  const Value data = isLoad ? Value(t.emit.Temp()) : t.ReadPlain(statement, 2);
+  VRegInfo* memory = t.Register(RegLDS);
+  for (int c = 0; c < 4; ++c) {
+    if (destination.write[c] != Destination::Value) continue;
+    IRInst* access = isLoad ? t.emit.Make(IrLDSRead, Result(data.reg, ScalarMask[c]), {address})
+                            : t.emit.Make(IrLDSWrite, memory, {address, data.Channel(c)});
+    access->Data<LdsPayload>().offset = 4 * c;
+    if (isLoad) AddMemory(access, memory);
+    t.emit.Append(access);
+  }
+  if (isLoad) t.Move(destination, data);
 }
 
 // ---- UAVs ----
@@ -311,6 +331,8 @@ void Fence(Translator& t, const Statement& statement) {
 
 constexpr Handler kRows[] = {
     {il_fence, Fence},
+    {il_lds_load_vec, AccessVector},
+    {il_lds_store_vec, AccessVector},
 };
 
 }  // namespace

@@ -11,7 +11,7 @@ using namespace kivil;
 
 Translator::Translator(ProgramReader& program, CFG* cfg)
     : program(program), cfg(cfg), chip(*cfg->chip), emit(cfg), flow(emit) {
-  for (const Handlers& handlers : {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers})
+  for (const Handlers& handlers : {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers})
     for (const Handler& handler : handlers) handlers_[handler.opcode] = handler.handle;
 }
 

@@ -122,7 +122,7 @@ struct Handlers {
   const Handler* begin() const { return first; }
   const Handler* end() const { return first + count; }
 };
-extern const Handlers kFlowHandlers, kDeclarationHandlers, kMemoryHandlers;
+extern const Handlers kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers;
 
 // Rules for whole families of instructions.
 void AccessShared(Translator& t, const Statement& statement, Op op);  // group memory, global data share

@@ -113,7 +113,8 @@ class DeviceProgram {
 
   std::map<int, std::vector<uint8_t>> uavs;
   std::map<int, std::vector<uint8_t>> constants;
-  std::map<int, uint32_t> uavStrides;  // of structured ones, in bytes
+  std::map<int, std::vector<uint8_t>> buffers;        // that are only read
+  std::map<int, uint32_t> uavStrides, bufferStrides;  // of those with elements, in bytes
   _SC_PD_HWSHADER_CS record = {};
 
  private:
@@ -129,15 +130,17 @@ class DeviceProgram {
     const auto show = [&](std::vector<uint8_t>& bytes, const char* name) {
       return machine.addBuffer(bytes.data(), bytes.size(), name);
     };
-    for (auto& [number, bytes] : uavs) {
-      const auto stride = uavStrides.find(number);
-      descriptors_[{IMM_UAV, number}] = Descriptor(show(bytes, "a UAV"), static_cast<uint32_t>(bytes.size()),
-                                                   stride == uavStrides.end() ? 0 : stride->second);
-    }
+    for (auto& [number, bytes] : uavs)
+      descriptors_[{IMM_UAV, number}] =
+          Descriptor(show(bytes, "a UAV"), static_cast<uint32_t>(bytes.size()), uavStrides[number]);
+    for (auto& [number, bytes] : buffers)
+      descriptors_[{IMM_RESOURCE, number}] =
+          Descriptor(show(bytes, "a buffer"), static_cast<uint32_t>(bytes.size()), bufferStrides[number]);
     for (auto& [number, bytes] : constants)
       descriptors_[{IMM_CONST_BUFFER, number}] =
           Descriptor(show(bytes, "a constant buffer"), static_cast<uint32_t>(bytes.size()), 16);
     uavTable_ = Table(machine, IMM_UAV, 8, how_.uavSplit, 1024);
+    resourceTable_ = Table(machine, IMM_RESOURCE, 8, 0, 128);
     constantTable_ = Table(machine, IMM_CONST_BUFFER, 4, how_.constBufferSplit, 19);
     internalAddress_ = machine.addBuffer(internalTable_, sizeof internalTable_, "the internal table");
     extAddress_ = machine.addBuffer(extTable_, sizeof extTable_, "extended user data");
@@ -175,6 +178,7 @@ class DeviceProgram {
     const int number = static_cast<int>(element.value & 0xFFFFFF);
     switch (element.dataClass) {
       case IMM_UAV:
+      case IMM_RESOURCE:
       case IMM_CONST_BUFFER:
         return descriptors_.at({element.dataClass, number});
       case IMM_ALU_FLOAT_CONST: {
@@ -182,6 +186,8 @@ class DeviceProgram {
             reinterpret_cast<const uint32_t*>(constants.at(number >> 20).data()) + (number & 0xFFFFF);
         return {first, first + (element.registerCount & 0xFFFFFF)};
       }
+      case PTR_RESOURCE_TABLE:
+        return Pointer(resourceTable_);
       case PTR_UAV_TABLE:
         return Pointer(uavTable_);
       case PTR_CONST_BUFFER_TABLE:
@@ -222,7 +228,7 @@ class DeviceProgram {
   std::deque<Words> tables_;
   uint32_t internalTable_[64] = {};
   uint32_t extTable_[256] = {};
-  uint64_t uavTable_ = 0, constantTable_ = 0, internalAddress_ = 0, extAddress_ = 0;
+  uint64_t uavTable_ = 0, resourceTable_ = 0, constantTable_ = 0, internalAddress_ = 0, extAddress_ = 0;
 };
 
 // What a program makes of its inputs, on a chip and in the interpreter.

@@ -23,6 +23,8 @@ std::vector<uint8_t> RunProgram(KivilProgram& program, const std::function<void(
   setUp(memories);
   DeviceProgram device(program.graph, {});
   device.uavs = memories.uavs;
+  device.buffers = memories.buffers;
+  device.bufferStrides = {{2, 12}, {3, 4}};
   device.Run({1, 1, 1});
   EXPECT_EQ(device.uavs[0], result) << "on the device";
   return result;
@@ -261,6 +263,10 @@ lds_add_id(2) r3.xz, r1.z
 lds_load_id(2) r9.x, r3.xy
 lds_load_id(2) r9.y, r3.xz
 )",
+      R"(lds_store_vec_id(2) mem.xy, r3.x, r3.y, r1
+lds_load_vec_id(2) r9.xy, r3.x, r3.y
+iadd r9.y, r9.y, r1.z
+)",
       R"(uav_struct_store_id(2) mem.xy, r3.xy, r1
 uav_add_id(2) r3.xz, r1.z
 uav_struct_load_id(2) r9.xy, r3.xy
@@ -296,6 +302,30 @@ iadd r9.y, r9.y, r1.z
       const std::vector<uint32_t> expected = {memory[i], memory[i + 1] + memory[i + 2]};
       ASSERT_EQ(std::vector<uint32_t>(&results[i], &results[i] + 2), expected);
     }
+  }
+}
+
+// Raw, structured, and with a format that the client knows; those that aren't declared hold zeros.
+TEST_P(Memories, HaveBuffersThatAreOnlyRead) {
+  KivilProgram program(
+      ProgramWith("dcl_raw_srv_id(1)\ndcl_struct_srv_id(2) 12\n"
+                  "dcl_resource_id(3)_type(buffer)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)",
+                  R"(mov r3.x, vTidInGrp0.x
+mov r3.y, l0.x
+srv_raw_load_id(1) r9.x, r0.x
+srv_struct_load_id(2) r9.y, r3.xy
+srv_raw_load_id(9) r9.w, r0.x
+load_id(3) r4.x, r3.xxxx
+mov r9.z, r4.x
+)"),
+      GetParam());
+  const std::vector<uint32_t> memory = Numbers256();
+  const auto results = Numbers<uint32_t>(RunProgram(program, [&](Interp& run) {
+    run.uavs[0] = run.buffers[1] = run.buffers[2] = run.buffers[3] = Bytes(memory);
+  }));
+  for (size_t i = 0; i < 64; ++i) {
+    const std::vector<uint32_t> expected = {memory[4 * i], memory[3 * i + 2], memory[i], 0};
+    ASSERT_EQ(std::vector<uint32_t>(&results[4 * i], &results[4 * i] + 4), expected);
   }
 }
 
