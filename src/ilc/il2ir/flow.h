@@ -51,6 +51,7 @@ class Flow {
   void Call(uint32_t label);
   void BeginSubroutine(uint32_t label);
   void EndSubroutine();
+  bool HasRecursion() const;
 
   // All work-items of a group wait here for each other.
   void Barrier(IRInst* fence);
@@ -116,6 +117,7 @@ class Flow {
   VRegInfo* left_ = nullptr;
   std::unordered_map<uint32_t, Subroutine*> subroutines_;
   Subroutine* subroutine_ = nullptr;
+  std::unordered_map<Subroutine*, std::vector<Subroutine*>> callees_;
 };
 
 }  // namespace ilc::il2ir

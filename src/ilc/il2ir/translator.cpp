@@ -23,6 +23,7 @@ void Translator::Run() {
     Translate(statement);
   }
   if (!program.keepsCalls()) flow.EndProgram();
+  if (flow.HasRecursion()) Fail(sc::SCERR_BAD_PROGRAM, "a function calls itself");
   cfg->currentLine = -1;
   cfg->translated = true;
 }

@@ -392,7 +392,11 @@ TEST(Il2Ir, RefusesFaultyPrograms) {
     const char* text;
     int error;
   };
+  kivil::ProgramReader::Options keeping;
+  keeping.keepCalls = true;
   for (const Case& test : {
+           Case{"call 7", sc::SCERR_UNDEFINED_LABEL},
+           Case{"call 7\nendmain\nfunc 7\ncall 8\nret\nfunc 8\ncall 7\nret", sc::SCERR_BAD_PROGRAM},
            Case{"mov r0, l3", sc::SCERR_BAD_PROGRAM},
            Case{"dcl_literal l1, 1, 2, 3, 4\ndcl_literal l1, 1, 2, 3, 5", sc::SCERR_AMBIGUOUS_LITERAL},
            Case{"lds_load_id(1) r0.x, r1.x", sc::SCERR_UNDEFINED_LDS},
@@ -408,8 +412,9 @@ TEST(Il2Ir, RefusesFaultyPrograms) {
            Case{"mov o0, r0", sc::SCERR_BAD_PROGRAM},
            Case{"noise r0, r1", sc::SCERR_UNSUPPORTED_INSTRUCTION},
        }) {
-    EXPECT_EQ(KivilProgram("il_cs_2_0\n" + std::string(test.text) + "\nend\n").error, test.error)
-        << test.text;
+    const std::string text = "il_cs_2_0\n" + std::string(test.text) + "\nend\n";
+    EXPECT_EQ(KivilProgram(text).error, test.error) << text;
+    EXPECT_EQ(KivilProgram(text, sc::SCCHIP_VESSA, keeping).error, test.error) << text << "with calls";
   }
 }
 
