@@ -49,7 +49,8 @@ ARG        the kernel's arguments in their order:
            An address has 64 bits, or 32 in a program that asks for it.
 
 A program in KIVIL is compiled as a graphics driver does it, for work-groups of its own size. It takes:
-BUFFER     uavN:in:FILE, uavN:inout:FILE or cbN:in:FILE: what it knows as UAV or constant buffer N
+BUFFER     uavN:in:FILE, uavN:inout:FILE, texN:in:FILE or cbN:in:FILE: what it knows as UAV, resource or constant
+           buffer N
 
 With bare words:
 --group-bytes N    of group memory for a work-group
@@ -220,11 +221,14 @@ class Command {
     const std::string place = takeField(value), use = takeField(value);
     const size_t digits = std::min(place.find_first_of("0123456789"), place.size());
     const std::string kind = place.substr(0, digits);
-    const bool isUav = kind == "uav";
-    if ((!isUav && kind != "cb") || (use != "in" && !(isUav && use == "inout")))
+    const bool isUav = kind == "uav", isResource = kind == "tex";
+    if ((!isUav && !isResource && kind != "cb") || (use != "in" && !(isUav && use == "inout")))
       throw Misuse("\"" + word + "\" is no buffer of a shader; see --help");
     File& file = files_.emplace_back(File{value, readFile(value), use == "inout"});
-    return {isUav ? IMM_UAV : IMM_CONST_BUFFER, number<uint32_t>(place.substr(digits)), &file};
+    return {isUav        ? IMM_UAV
+            : isResource ? IMM_RESOURCE
+                         : IMM_CONST_BUFFER,
+            number<uint32_t>(place.substr(digits)), &file};
   }
 
   uint64_t runShader(const std::string& text) {

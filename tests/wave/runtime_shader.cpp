@@ -11,7 +11,7 @@
 namespace wave {
 namespace {
 
-constexpr uint32_t kUavs = 1024, kConstantBuffers = 19, kGroupInfoBuffer = 18;
+constexpr uint32_t kUavs = 1024, kResources = 128, kConstantBuffers = 19, kGroupInfoBuffer = 18;
 constexpr uint32_t kWholeWave = 64;
 // The internal table has the descriptor of a compute program's scratch memory here, in words.
 constexpr size_t kScratchDescriptor = 4;
@@ -78,7 +78,7 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
   state.vectorRegisters = client.vectorRegisters;
   state.scalarRegisters = 102;
   state.userDataScalarRegisters = client.userRegisters;
-  state.apiResourceLimit = 128;
+  state.apiResourceLimit = kResources;
   state.samplerLimit = 16;
   state.constBufferLimit = kConstantBuffers;
   state.constBufferSplit = client.constBufferSplit;
@@ -99,7 +99,7 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
 }
 
 void ShaderDriver::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride) {
-  if (number >= (kind == IMM_UAV ? kUavs : kConstantBuffers))
+  if (number >= (kind == IMM_UAV ? kUavs : kind == IMM_RESOURCE ? kResources : kConstantBuffers))
     throw std::runtime_error("there is no buffer " + std::to_string(number));
   buffers_[{kind, number}] = {data, size, kind == IMM_CONST_BUFFER ? 16 : stride};
 }
@@ -165,8 +165,10 @@ void ShaderDriver::layOutMemory(Machine& machine) {
   descriptors_.clear();
   for (const auto& [key, buffer] : buffers_) {
     Descriptor<4> words;
-    const uint64_t address =
-        machine.addBuffer(buffer.data, buffer.size, key.first == IMM_UAV ? "a UAV" : "a constant buffer");
+    const uint64_t address = machine.addBuffer(buffer.data, buffer.size,
+                                               key.first == IMM_UAV        ? "a UAV"
+                                               : key.first == IMM_RESOURCE ? "a buffer"
+                                                                           : "a constant buffer");
     words.set(buffer_field::baseLow, address);
     words.set(buffer_field::baseHigh, address >> 32);
     words.set(buffer_field::stride, buffer.stride);
@@ -180,6 +182,9 @@ void ShaderDriver::layOutMemory(Machine& machine) {
   const uint64_t uavs = makeTable(machine, IMM_UAV, kUavs, client_.uavSplit);
   pointers_[PTR_UAV_TABLE] = uavs;
   pointers_[PTR_INDIRECT_UAV] = show(machine, pointerTo(uavs), "the address of a table");
+  const uint64_t resources = makeTable(machine, IMM_RESOURCE, kResources, 0);
+  pointers_[PTR_RESOURCE_TABLE] = resources;
+  pointers_[PTR_INDIRECT_RESOURCE] = show(machine, pointerTo(resources), "the address of a table");
   pointers_[PTR_CONST_BUFFER_TABLE] =
       makeTable(machine, IMM_CONST_BUFFER, kConstantBuffers, client_.constBufferSplit);
   pointers_[PTR_INTERNAL_GLOBAL_TABLE] = show(machine, Words(64), "the internal table");
@@ -195,7 +200,7 @@ void ShaderDriver::layOutMemory(Machine& machine) {
 
 // All descriptors of a kind, at the places of their numbers. A split table is one of its parts' addresses.
 uint64_t ShaderDriver::makeTable(Machine& machine, SCUserDataClass kind, uint32_t limit, uint32_t split) {
-  const uint32_t entryWords = kind == IMM_UAV ? 8 : 4;
+  const uint32_t entryWords = kind == IMM_CONST_BUFFER ? 4 : 8;
   Words entries(entryWords * limit);
   for (const auto& [key, words] : descriptors_)
     if (key.first == kind) std::copy(words.begin(), words.end(), entries.begin() + key.second * entryWords);
@@ -212,6 +217,11 @@ ShaderDriver::Words ShaderDriver::wordsOf(const _SC_PD_USER_DATA_ELEMENT& elemen
   const uint32_t number = element.value & 0xFFFFFF;
   const auto descriptor = descriptors_.find({element.dataClass, number});
   if (descriptor != descriptors_.end()) return descriptor->second;
+  if (element.dataClass == IMM_ALU_FLOAT_CONST) {
+    const Buffer& buffer = buffers_.at({IMM_CONST_BUFFER, number >> 20});
+    const auto* first = static_cast<const uint32_t*>(buffer.data) + (number & 0xFFFFF);
+    return {first, first + (element.registerCount & 0xFFFFFF)};
+  }
   const auto pointer = pointers_.find(element.dataClass);
   if (pointer != pointers_.end()) return pointerTo(pointer->second);
   throw std::runtime_error("the shader wants " + (element.dataClass == IMM_UAV
@@ -289,18 +299,19 @@ void Shader::findStrides(const SCExportTable& library, const std::vector<uint32_
   std::string text;
   library.dumpILShader(&text, tokens.data(), static_cast<uint32_t>(tokens.size() * sizeof(uint32_t)), print);
   const std::regex declaration(
-      R"(dcl_(struct|typeless|typed)_uav_id\((\d+)\)(.*_stride\((\d+)\).*| (\d+)|.*))");
+      R"(dcl_(struct|typeless|typed)_(uav|srv)_id\((\d+)\)(.*_stride\((\d+)\).*| (\d+)|.*))");
   for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found) {
     const std::smatch& match = *found;
-    const std::string& bytes = match[4].matched ? match.str(4) : match.str(5);
-    uavStrides_[static_cast<uint32_t>(std::stoul(match.str(2)))] =
+    const std::string bytes = match[5].matched ? match.str(5) : match.str(6);
+    strides_[{match.str(2) == "uav" ? IMM_UAV : IMM_RESOURCE,
+              static_cast<uint32_t>(std::stoul(match.str(3)))}] =
         match.str(1) == "typed" || bytes.empty() ? 4 : static_cast<uint32_t>(std::stoul(bytes));
   }
 }
 
 void Shader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size) {
-  const auto stride = uavStrides_.find(number);
-  ShaderDriver::bind(kind, number, data, size, stride == uavStrides_.end() ? 0 : stride->second);
+  const auto stride = strides_.find({kind, number});
+  ShaderDriver::bind(kind, number, data, size, stride == strides_.end() ? 0 : stride->second);
 }
 
 }  // namespace wave

@@ -34,8 +34,8 @@ class ShaderDriver {
   ShaderDriver(const ShaderDriver&) = delete;
   ShaderDriver& operator=(const ShaderDriver&) = delete;
 
-  // Gives the program a buffer: IMM_UAV or IMM_CONST_BUFFER, with the program's number. The stride is that of
-  // a UAV that has elements.
+  // Gives the program a buffer: IMM_UAV, IMM_RESOURCE or IMM_CONST_BUFFER, with the program's number. The
+  // stride is that of one that has elements.
   void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride = 0);
 
   // Runs a compute program for so many work-items in one to three dimensions, in whole groups of the
@@ -80,8 +80,8 @@ class Shader : public ShaderDriver {
  private:
   void findStrides(const SCExportTable& library, const std::vector<uint32_t>& tokens);
 
-  std::map<uint32_t, uint32_t> uavStrides_;   // in bytes
-  std::deque<std::vector<uint8_t>> results_;  // what the compiler leaves to the driver
+  std::map<std::pair<int, uint32_t>, uint32_t> strides_;  // in bytes, by kind and number
+  std::deque<std::vector<uint8_t>> results_;              // what the compiler leaves to the driver
 };
 
 }  // namespace wave
