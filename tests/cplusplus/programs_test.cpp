@@ -16,6 +16,9 @@
 namespace classes {
 #include "programs/classes.cl"
 }
+namespace class_templates {
+#include "programs/class_templates.cl"
+}
 namespace cleanup {
 #include "programs/cleanup.cl"
 }
@@ -45,6 +48,7 @@ struct Program {
 
 const Program kPrograms[] = {
     {"classes", classes::run},
+    {"class_templates", class_templates::run},
     {"cleanup", cleanup::run, true},
     {"conditions", conditions::run},
     {"members", members::run},

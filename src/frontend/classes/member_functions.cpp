@@ -15,6 +15,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/declarations.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -166,6 +167,8 @@ void add_body(const a_decl_parse_state& state) {
   body.position = state.locator.position;
   body.scope = decl_scope().il_scope;
   body.missing_return_is_warning = state.specifiers.has_type_specifier;
+  body.instance = innermost_scope().instance;
+  body.template_text = innermost_scope().template_text;
   set_function_body(state.symbol, body);
 }
 
@@ -247,7 +250,7 @@ bool define_member_function(a_decl_parse_state& state) {
   a_symbol* member = find_declared_member_function(state);
   if (!is_definition && member) {
     pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, member);
-  } else if (member && member->defined) {
+  } else if (member && member->defined && !(in_explicit_specialization && !member->routine->assoc_scope)) {
     pos_diagnostic(ec_already_defined, state.locator.position, member);
     member = nullptr;
   }

@@ -283,7 +283,9 @@ void scan_class_definition(a_type* type) {
   attach_attributes(attributes, type, iek_type);
   do_class_layout(type);
   check_dependent_type_fixup_list(type->source_corresp.symbol);
-  if (is_cplusplus() && decl_scope().kind != sck_class_struct_union)
+  // A template's class may be needed in the middle of another one.
+  const bool is_own_declaration = innermost_function_scope || !innermost_scope().instance;
+  if (is_cplusplus() && decl_scope().kind != sck_class_struct_union && is_own_declaration)
     scan_pending_bodies(a_body_time::end_of_definition);
 }
 

@@ -56,6 +56,7 @@ a_routine* routine_for_object_space(a_symbol* function, an_address_space space) 
     routine = make_routine_for_space(*function->routine, space);
     if (supplement.body) scan_body_for(routine, *supplement.body);
   }
+  routine->source_corresp.referenced = true;
   return routine;
 }
 

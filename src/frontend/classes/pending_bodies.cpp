@@ -3,10 +3,14 @@
 
 #include <deque>
 #include <unordered_map>
+#include <utility>
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/instances.h"
+#include "frontend/templates/scopes.h"
 
 namespace fe {
 namespace {
@@ -16,7 +20,7 @@ using a_body_queue = std::deque<a_pending_body>;
 struct the_pending_bodies {
   // By the scope of the function around the class; null for classes and friends outside of functions.
   std::unordered_map<const a_scope*, a_body_queue> by_function;
-  a_body_queue instances;
+  a_body_queue instances;  // of templates, with the members of their classes
 };
 
 the_pending_bodies& pending() { return run_state<the_pending_bodies>(); }
@@ -26,9 +30,27 @@ const a_scope* function_around(const a_scope* scope) {
   return scope;
 }
 
+// The members of a class that a template makes are only scanned if somebody uses them.
+bool is_wanted(const a_pending_body& body) {
+  if (!body.routine) return true;
+  if (body.instance->is_explicitly_instantiated) body.routine->has_gnu_used_attribute = true;
+  return body.routine->called || body.routine->address_taken || body.routine->source_corresp.referenced ||
+         body.routine->has_gnu_used_attribute;
+}
+
+// A specialisation may have given the member of an instance another body since.
+bool is_superseded(const a_pending_body& body) {
+  const a_symbol* function = body.routine->source_corresp.symbol;
+  return function && function->function && function->function->body &&
+         function->function->body->tokens.first != body.tokens.first;
+}
+
 void scan_body(const a_pending_body& body) {
+  if (!body.routine) return scan_body_of_instance(*body.instance);
+  if (is_superseded(body)) return;
   const a_token_replay replay(body.tokens);
   const a_scope_depth_guard scopes;
+  if (body.instance && !function_around(body.scope)) open_template_scope(*body.instance, body.template_text);
   reopen_scope(body.scope);
   scan_function_body(body.routine, body.func_info, body.position, body.missing_return_is_warning);
 }
@@ -42,12 +64,27 @@ bool scan_first(a_body_queue& bodies) {
   return true;
 }
 
+// What a body asks for comes behind it, or is found by the next round. False if nothing was left to do.
+bool scan_wanted_instances() {
+  const a_body_queue bodies = std::exchange(pending().instances, {});
+  bool has_scanned = false;
+  for (const a_pending_body& body : bodies) {
+    const bool scans = is_wanted(body);
+    if (scans)
+      scan_body(body);
+    else
+      pending().instances.push_back(body);
+    has_scanned |= scans;
+  }
+  return has_scanned;
+}
+
 }  // namespace
 
 void add_pending_body(const a_pending_body& body) {
-  a_body_queue& bodies =
-      body.instance ? pending().instances : pending().by_function[function_around(body.scope)];
-  bodies.push_back(body);
+  const a_scope* function = function_around(body.scope);
+  const bool is_of_template = !function && body.instance;
+  (is_of_template ? pending().instances : pending().by_function[function]).push_back(body);
 }
 
 a_token_span skip_function_body() {
@@ -66,7 +103,7 @@ void scan_pending_bodies(a_body_time time) {
     }
   }
   if (time != a_body_time::end_of_source) return;
-  while (scan_first(queues[nullptr]) || scan_first(pending().instances)) {
+  while (scan_first(queues[nullptr]) || scan_member_definitions() || scan_wanted_instances()) {
   }
 }
 

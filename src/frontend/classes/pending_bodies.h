@@ -17,14 +17,19 @@
 namespace fe {
 
 struct a_template_instance;
+struct a_template_text;
 
 struct a_pending_body {
   a_routine* routine = nullptr;
-  a_token_span tokens;                      // from the ":" or "{" to the "}"; empty for a generated body
-  a_func_info func_info;                    // the parameters' names
-  a_source_position position;               // of the function's name
-  a_scope* scope = nullptr;                 // the class or namespace to reopen, with those around it
-  a_template_instance* instance = nullptr;  // binds the template's parameters, and stands in messages
+  a_token_span tokens;         // from the ":" or "{" to the "}"; empty for a generated body
+  a_func_info func_info;       // the parameters' names
+  a_source_position position;  // of the function's name
+  a_scope* scope = nullptr;    // the class or namespace to reopen, with those around it
+
+  // Within an instance of a template. Without a routine, it is the function's own.
+  a_template_instance* instance = nullptr;
+  const a_template_text* template_text = nullptr;  // by whose names the body knows the parameters
+
   bool missing_return_is_warning = true;
 };
 

@@ -13,6 +13,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/parameters.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
 
@@ -88,6 +89,9 @@ a_type* checked_return_type(a_type* type, a_source_position position, const a_de
 
 // False after an error.
 bool scan_array_bound(a_type* array) {
+  array->template_param = scan_dependent_array_bound();
+  array->bound_is_zero = array->template_param;
+  if (array->template_param) return true;
   const a_source_position position = pos_curr_token;
   const a_constant bound = scan_integral_constant_expression();
   if (bound.kind != ck_integer) return false;

@@ -13,6 +13,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/using_directives.h"
+#include "frontend/templates/declarations.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -234,6 +235,9 @@ bool scan_special_declaration() {
   switch (curr_token) {
     case tok_namespace:
       namespace_declaration();
+      return true;
+    case tok_template:
+      template_declaration();
       return true;
     case tok_using:
       get_token();

@@ -3,10 +3,12 @@
 #include <cstdlib>
 
 #include "frontend/decl/attribute_handlers.h"
+#include "frontend/driver/settings.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/opencl/kernel_meta.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/symbols/symbol_table.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 
@@ -91,6 +93,13 @@ void apply_pointer_target_aligned(an_attribute_use& use) {
   if (const std::optional<int> multiple = use.integer(*use.attribute.arguments, 1)) {
     use.variable()->pointer_target_alignment = *multiple & -*multiple;
   }
+}
+
+void apply_mangled_name(an_attribute_use& use) {
+  if (!is_cplusplus()) return use.reject(es_warning, ec_attribute_not_allowed);
+  a_source_correspondence& routine = use.routine()->source_corresp;
+  set_mangled_name(routine, use.attribute.arguments->token);
+  routine.name_linkage = nlk_external;
 }
 
 void apply_overloadable(an_attribute_use& use) {

@@ -16,6 +16,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/declarations.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -305,6 +306,7 @@ void decl_routine(a_decl_parse_state& state, bool is_definition) {
 
 bool declare_function_declarator(a_decl_parse_state& state) {
   if (decl_scope().kind == sck_class_struct_union) return define_member_function(state);
+  if (in_explicit_specialization && at_namespace_scope()) return declare_function_specialization(state);
   if (state.func_info.object_qualifiers)
     pos_diagnostic(ec_function_qualifier_on_nonmember, state.func_info.object_qualifiers_position);
   const bool is_definition = body_follows(state);

@@ -12,6 +12,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/parameters.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
@@ -195,6 +196,8 @@ class a_specifier_scanner {
         return scan_qualified_name() && scan_identifier();
       case tok_identifier:
         return scan_identifier();
+      case tok_typename:
+        return scan_typename();
       case tok_attribute:
         attributes_.append(scan_attributes(al_specifier));
         return true;
@@ -340,6 +343,20 @@ class a_specifier_scanner {
     } else {
       note_named_type(class_specifier(result_, starts_declaration));
     }
+    return true;
+  }
+
+  // typename T::name
+  bool scan_typename() {
+    get_token();
+    a_type* type = scan_dependent_type_name();
+    if (!type) {
+      const a_symbol* symbol = curr_type_symbol();
+      if (!symbol && !locator_for_curr_id.error_name) report_bad_type_name();
+      type = symbol ? symbol->type : error_type();
+      if (curr_token == tok_identifier) get_token();
+    }
+    note_named_type(type);
     return true;
   }
 

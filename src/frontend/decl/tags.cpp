@@ -16,6 +16,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/declarations.h"
 
 namespace fe {
 namespace {
@@ -68,6 +69,14 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
   if (curr_token == tok_semicolon && starts_declaration) use = a_tag_use::forward_declaration;
 
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
+  if (a_symbol* instance = locator.qualified ? locator.qualified->template_class : nullptr) {
+    is_declaration = use != a_tag_use::reference;
+    if (!is_declaration || begin_class_specialization(instance, locator.position)) {
+      if (use == a_tag_use::definition) instance->defined = true;
+      return instance;
+    }
+    locator = make_error_locator();
+  }
   a_symbol* symbol = find_tag(kind, locator, use);
   if (!symbol && locator.qualified) report_undeclared_member(locator);
   is_declaration = !symbol || use != a_tag_use::reference;

@@ -58,13 +58,8 @@ struct a_member_address {
   a_targ_ptrdiff_t offset = 0;   // from an object of the pointer's class to the member's own class
 };
 
-// The value of an expression in a template's pattern. Two are equal if they name one parameter, or if their
-// tokens are equal. `tokens` are scanned again when the arguments are known.
-struct a_template_param_value {
-  a_template_param_coordinates coordinates;  // of a parameter that stands alone; else depth 0
-  const a_token_span* tokens = nullptr;
-  bool is_pack = false;
-};
+// The value of an expression in a template's pattern is that of a type, by its text.
+using a_template_param_value = a_template_param_type;
 
 struct a_constant {
   a_source_correspondence source_corresp;  // only enumerators have a name

@@ -2,6 +2,7 @@
 #include "frontend/il/constants.h"
 
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <string_view>
 #include <tuple>
@@ -66,7 +67,7 @@ bool same_value(const a_constant& a, const a_constant& b) {
              a.member_address->routine == b.member_address->routine &&
              a.member_address->offset == b.member_address->offset;
     case ck_template_param:
-      return a.template_param == b.template_param;
+      return std::strcmp(a.template_param->text, b.template_param->text) == 0;
   }
   return false;
 }

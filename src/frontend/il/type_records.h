@@ -176,10 +176,11 @@ struct a_template_param_coordinates {
   int position = 0;  // from 1
 };
 
-// A type in a template's pattern. Nothing is known of it; the pattern is scanned again for each instance.
+// A type, or the bound of an array, in a template's pattern. Nothing is known of it; the tokens are scanned
+// again for each instance.
 struct a_template_param_type {
-  a_template_param_coordinates coordinates;  // of a parameter; else `tokens` name the type
-  const a_token_span* tokens = nullptr;
+  a_template_param_coordinates coordinates;  // of a parameter that stands alone; else depth 0
+  const char* text = "";  // the tokens, with coordinates for names of parameters; tells two of them apart
   bool is_pack = false;
 };
 
@@ -241,7 +242,7 @@ struct a_type {
   union {
     a_routine_type_supplement* routine_type_supplement = nullptr;
     a_class_type_supplement* class_type_supplement;  // of a tk_struct or tk_union; null in C
-    a_template_param_type* template_param;           // tk_template_param
+    a_template_param_type* template_param;           // tk_template_param, and the bound of a tk_array
     a_type* class_of_which_a_member;                 // tk_ptr_to_member
   };
 

@@ -6,7 +6,6 @@
 #include "frontend/il/constants.h"
 #include "frontend/il_text/debug_display.h"
 #include "frontend/il_text/il_text.h"
-#include "frontend/lex/token_stream.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/floats.h"
 #include "frontend/types/integers.h"
@@ -174,7 +173,7 @@ std::string form_constant(const a_constant& constant) {
     case ck_ptr_to_member:
       return member_address_text(*constant.member_address);
     case ck_template_param:
-      return spell_tokens(*constant.template_param->tokens);
+      return constant.source_corresp.name ? constant.source_corresp.name : "...";
     case ck_error:
       break;
   }

@@ -234,6 +234,18 @@ a_token_span skip_bracketed_tokens() {
   return tokens_since(start);
 }
 
+a_token_span skip_tokens(size_t count) {
+  const size_t start = curr_token_place();
+  if (curr_token_pragmas) process_curr_token_pragmas();
+  if (count > 0) go_to_place(start + count);
+  return tokens_since(start);
+}
+
+size_t distance_behind_brackets(size_t distance) {
+  const size_t start = curr_token_place();
+  return place_behind_brackets(start + distance) - start;
+}
+
 a_token_span skip_tokens_before(std::initializer_list<a_token_kind> kinds) {
   const size_t start = curr_token_place();
   if (curr_token_pragmas) process_curr_token_pragmas();

@@ -42,6 +42,11 @@ a_token_span skip_bracketed_tokens();
 // The same up to the first token of one of these kinds that doesn't lie in brackets.
 a_token_span skip_tokens_before(std::initializer_list<a_token_kind> kinds);
 
+// Passes over this many tokens, beginning with the current one.
+a_token_span skip_tokens(size_t count);
+// For those who look ahead (peek_token): the distance of the token behind the partner of an opening bracket.
+size_t distance_behind_brackets(size_t distance);
+
 // The tokens as text, with single blanks where there is white space between them. Long texts are cut.
 std::string spell_tokens(const a_token_span& tokens);
 

@@ -2,16 +2,21 @@
 // declared when it first would be.
 #include "frontend/symbols/lookup.h"
 
+#include <functional>
+
 #include "frontend/decl/declarations.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/memory.h"
+#include "frontend/opencl/builtin_kinds.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/symbols/using_directives.h"
+#include "frontend/templates/scopes.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -21,7 +26,10 @@ namespace {
 template <class Search>
 a_symbol* look_up_once(a_locator& locator, Search search) {
   if (locator.error_name) return nullptr;
-  if (!locator.symbol) locator.symbol = search(locator.header);
+  if (!locator.symbol) {
+    a_symbol* named = locator.qualified ? locator.qualified->template_class : nullptr;
+    locator.symbol = named ? named : search(locator.header);
+  }
   return locator.symbol;
 }
 
@@ -34,13 +42,31 @@ a_symbol* find_in_scope(a_symbol_header* header, a_name_space name_space, a_scop
 
 // C++ alone.
 
+// Builtins are declared when somebody asks for them, but were always there.
+bool is_hidden_from_template(const a_symbol* symbol) {
+  return symbol->decl_seq_number > innermost_scope().newest_visible &&
+         !(symbol->kind == sk_routine && symbol->routine->builtin_function_kind != bfk_none);
+}
+
+// What an instance of a template sees of a symbol that belongs to the file scope or a namespace: the
+// overloads that stand before the template, or null.
+a_symbol* as_template_sees(a_symbol* symbol) {
+  if (!symbol || !innermost_scope().newest_visible) return symbol;
+  if (symbol->kind != sk_overloaded_function) return is_hidden_from_template(symbol) ? nullptr : symbol;
+  a_symbol* newest = find_overload(symbol, std::not_fn(is_hidden_from_template));
+  if (newest == symbol->overloads || !newest) return newest ? symbol : nullptr;
+  auto* set = alloc_record<a_symbol>(*symbol);
+  set->overloads = newest;
+  return set;
+}
+
 // The innermost of a name chain, without the locals of a function that an instantiation interrupts.
 a_symbol* innermost_on_chain(const a_symbol_header* header, a_name_space name_space) {
   const a_scope_number hidden_below = innermost_scope().hides_locals_below;
   a_symbol* symbol = header->current_symbols[name_space];
   while (symbol && symbol->scope_number < hidden_below && symbol->scope_number != file_scope_number)
     symbol = symbol->next_in_name_chain;
-  return symbol;
+  return symbol && symbol->scope_number == file_scope_number ? as_template_sees(symbol) : symbol;
 }
 
 // A tag is an ordinary name, too; in one scope the other name hides it.
@@ -51,9 +77,10 @@ a_symbol* innermost_on_chains(const a_symbol_header* header, bool is_tag) {
   return symbol && (!tag || symbol->scope_number >= tag->scope_number) ? symbol : tag;
 }
 
+// Of a namespace.
 a_symbol* own_member(const a_scope* scope, const a_symbol_header* header, bool is_tag) {
-  a_symbol* symbol = is_tag ? nullptr : find_in_member_table(scope, header);
-  return symbol ? symbol : find_in_member_table(scope, header, true);
+  a_symbol* symbol = is_tag ? nullptr : as_template_sees(find_in_member_table(scope, header));
+  return symbol ? symbol : as_template_sees(find_in_member_table(scope, header, true));
 }
 
 struct a_found_name {
@@ -74,7 +101,7 @@ a_found_name find_with_nominated(a_symbol* own, const a_scope* scope, const a_sy
 }
 
 // The scopes with members are searched from the innermost outwards, up to that of the innermost local name.
-a_found_name innermost_name(const a_symbol_header* header, bool is_tag) {
+a_found_name innermost_name_as_declared(const a_symbol_header* header, bool is_tag) {
   a_symbol* local = innermost_on_chains(header, is_tag);
   const a_scope_number number_of_local = local ? local->scope_number : file_scope_number;
   for (int depth = innermost_scope().member_scope_depth; depth;
@@ -95,6 +122,14 @@ a_found_name innermost_name(const a_symbol_header* header, bool is_tag) {
   return find_with_nominated(local, scope_stack[file_scope_depth].il_scope, header, is_tag);
 }
 
+// Within a class that is made from a template, the template's name means the class.
+a_found_name innermost_name(const a_symbol_header* header, bool is_tag) {
+  a_found_name found = innermost_name_as_declared(header, is_tag);
+  if (found.symbol && found.symbol->kind == sk_class_template)
+    found.symbol = class_around_for_template(found.symbol);
+  return found;
+}
+
 // Builtins are declared once a name is looked up that nothing hides.
 a_found_name innermost_declared_name(a_symbol_header* header) {
   const a_found_name found = innermost_name(header, false);
@@ -113,8 +148,9 @@ a_found_name qualified_name(const a_locator& locator, bool is_tag = false) {
   }
   a_lookup_set found;
   if (scope->kind == sck_file) {
-    if (!is_tag) found.add(find_in_scope(locator.header, ns_ordinary, file_scope_number));
-    if (found.is_empty()) found.add(find_in_scope(locator.header, ns_tag, file_scope_number));
+    if (!is_tag) found.add(as_template_sees(find_in_scope(locator.header, ns_ordinary, file_scope_number)));
+    if (found.is_empty())
+      found.add(as_template_sees(find_in_scope(locator.header, ns_tag, file_scope_number)));
   } else {
     found.add(own_member(scope, locator.header, is_tag));
   }
@@ -163,6 +199,7 @@ a_symbol* innermost_ordinary_name(const a_symbol_header* header) {
 }
 
 a_symbol* type_name_lookup(const a_locator& locator) {
+  if (locator.qualified->template_class) return locator.qualified->template_class;
   if (!locator.qualified->is_qualified()) return type_name_lookup(locator.header);
   return as_type_name(qualified_name(locator).symbol);
 }

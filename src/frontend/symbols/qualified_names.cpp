@@ -4,19 +4,29 @@
 #include <string>
 
 #include "frontend/host/memory.h"
+#include "frontend/il/make_types.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/instances.h"
+#include "frontend/templates/parameters.h"
+#include "frontend/templates/template_ids.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
 
-// What the current token names as a qualifier; false if it can't be one.
-bool set_qualifier(a_qualified_name& name) {
+a_symbol* symbol_of_curr_name(const a_qualified_name& name) {
+  if (name.template_class) return name.template_class;
   a_locator locator = locator_for_curr_id;
   if (name.is_qualified()) locator.qualified = &name;
-  const a_symbol* symbol = normal_id_lookup(locator);
+  return normal_id_lookup(locator);
+}
+
+// What the current token names as a qualifier; false if it can't be one.
+bool set_qualifier(a_qualified_name& name) {
+  const a_symbol* symbol = symbol_of_curr_name(name);
+  name.template_class = nullptr;
   if (symbol && symbol->kind == sk_namespace) {
     name.scope = symbol->name_space->assoc_scope;
     name.class_type = nullptr;
@@ -25,6 +35,7 @@ bool set_qualifier(a_qualified_name& name) {
   if (!symbol || (symbol->kind != sk_type && !symbol->is_tag())) return false;
   a_type* type = f_skip_typerefs(symbol->type);
   if (!is_class_struct_union_type(type)) return false;
+  if (type->incomplete) complete_class_if_possible(type);
   name.scope = type->assoc_scope;
   name.class_type = type;
   return true;
@@ -73,10 +84,41 @@ a_symbol_header* scan_operator_name(a_qualified_name& name) {
   return operator_function_header(name.op, is_array);
 }
 
+// Stands for a class whose arguments are in error, so that nothing more is said about it.
+a_symbol* make_error_type_symbol(a_source_position position) {
+  a_symbol* symbol = alloc_symbol(sk_type, nullptr, position);
+  symbol->type = error_type();
+  return symbol;
+}
+
+// The arguments behind the current name, if it is a template's. It is the ">" then that is behind the name.
+bool scan_arguments_of_name(a_qualified_name& name) {
+  if (next_token() != tok_lt) return true;
+  a_symbol* symbol = symbol_of_curr_name(name);
+  const a_source_position position = pos_curr_token;
+  const a_locator named = locator_for_curr_id;
+  bool is_valid = true;
+  if (a_template* templ = class_template_of(symbol)) {
+    const a_template_arg_list* arguments = scan_template_arguments(*templ);
+    is_valid = arguments;
+    name.template_class = is_valid ? class_for_template_arguments(*templ, *arguments, position)
+                                   : make_error_type_symbol(position);
+  } else if (has_function_template(symbol)) {
+    name.template_arguments = scan_explicit_arguments();
+    is_valid = name.template_arguments;
+  } else {
+    return true;
+  }
+  curr_token = tok_identifier;
+  locator_for_curr_id = named;
+  return is_valid;
+}
+
 }  // namespace
 
 bool scan_cplusplus_name(unsigned options) {
-  if (curr_token == tok_identifier && (locator_for_curr_id.qualified || next_token() != tok_colon_colon))
+  if (curr_token == tok_identifier &&
+      (locator_for_curr_id.qualified || (next_token() != tok_colon_colon && !names_template(0))))
     return true;
   if (curr_token != tok_identifier && curr_token != tok_operator &&
       (curr_token != tok_colon_colon || !next_is_member_name()))
@@ -87,7 +129,11 @@ bool scan_cplusplus_name(unsigned options) {
   bool is_valid = !(options & qn_no_qualifier) || curr_token == tok_operator;
   if (!is_valid) pos_diagnostic(ec_qualified_name_not_allowed, start);
   if (loop_token(tok_colon_colon)) name->scope = scope_stack[file_scope_depth].il_scope;
-  while (curr_token == tok_identifier && next_token() == tok_colon_colon) {
+  for (;;) {
+    loop_token(tok_template);
+    if (curr_token != tok_identifier) break;
+    is_valid &= scan_arguments_of_name(*name);
+    if (next_token() != tok_colon_colon) break;
     if (is_valid && !set_qualifier(*name)) {
       pos_diagnostic(ec_id_must_be_class_or_namespace_name, pos_curr_token);
       is_valid = false;

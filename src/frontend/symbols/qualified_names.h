@@ -31,7 +31,8 @@ struct a_qualified_name {
   a_token_kind op = tok_error;  // of an operator function: tok_lparen for "()", tok_lbracket for "[]"
   a_type* type = nullptr;       // to which a conversion function converts, or that a destructor destroys
 
-  const a_template_arg_list* template_arguments = nullptr;  // those of a function; a class's make it a type
+  const a_template_arg_list* template_arguments = nullptr;  // those of a function
+  a_symbol* template_class = nullptr;  // the class that a template's arguments have made: the name means this
 
   bool is_qualified() const { return scope || class_type; }
 };

@@ -11,6 +11,7 @@
 #include "frontend/lower/lower.h"
 #include "frontend/symbols/scope_wrapup.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/scopes.h"
 
 namespace fe {
 namespace {
@@ -51,10 +52,11 @@ a_scope_stack_entry& push_entry(a_scope_kind kind) {
     const a_scope_stack_entry& enclosing = scope_stack[entry.depth - 1];
     entry.loop_body_depth = enclosing.loop_body_depth;
     if (is_cplusplus()) {
-      entry.member_scope_depth = has_members(kind)           ? entry.depth
-                                 : kind == sck_instantiation ? file_scope_depth
-                                                             : enclosing.member_scope_depth;
-      entry.hides_locals_below = kind == sck_instantiation ? entry.number : enclosing.hides_locals_below;
+      entry.member_scope_depth = has_members(kind) ? entry.depth : enclosing.member_scope_depth;
+      entry.hides_locals_below = enclosing.hides_locals_below;
+      entry.newest_visible = enclosing.newest_visible;
+      entry.instance = enclosing.instance;
+      entry.template_text = enclosing.template_text;
     }
   }
   if (receives_declarations(kind)) decl_scope_level = entry.depth;
@@ -87,6 +89,17 @@ void restore_external_types(const a_scope_stack_entry& entry) {
     (fixup->routine ? fixup->routine->type : fixup->variable->type) = fixup->earlier_type;
 }
 
+void restore_function_scope(int depth) {
+  depth_innermost_function_scope = depth;
+  innermost_function_scope = depth == no_scope_depth ? nullptr : scope_stack[depth].il_scope;
+}
+
+// Only the file scope is seen from within an instantiation.
+void hide_scopes_below(a_scope_stack_entry& instantiation) {
+  instantiation.member_scope_depth = file_scope_depth;
+  instantiation.hides_locals_below = instantiation.number;
+}
+
 void finish_function_body_processing(a_scope* body) {
   lower_function_body(body);
   body->function_body_finished = true;
@@ -101,6 +114,7 @@ a_scope* push_scope(a_scope_kind kind, a_type* type, a_routine* routine) {
   a_scope_stack_entry& entry = push_entry(kind);
   entry.type = type;
   entry.routine = routine;
+  if (kind == sck_instantiation) hide_scopes_below(entry);
   if (kind == sck_class_struct_union || kind == sck_function || kind == sck_namespace || kind == sck_enum) {
     entry.il_scope = alloc_scope(kind, entry.number, routine);
     entry.il_scope->parent = ensure_il_scope_exists(scope_stack[entry.decl_scope_at_push]);
@@ -113,14 +127,29 @@ a_scope* push_scope(a_scope_kind kind, a_type* type, a_routine* routine) {
   return entry.il_scope;
 }
 
+void leave_open_function() {
+  innermost_scope().function_depth = no_scope_depth;
+  decl_scope_level = file_scope_depth;
+  restore_function_scope(no_scope_depth);
+}
+
 void reopen_scope(a_scope* scope) {
-  const a_scope_number first_visible = innermost_scope().hides_locals_below;
-  const auto is_open = [=](const a_scope* sought) {
-    for (int depth = depth_scope_stack; scope_stack[depth].number > first_visible; --depth)
-      if (scope_stack[depth].il_scope == sought) return true;
-    return sought == scope_stack[file_scope_depth].il_scope;
+  const auto is_open = [](auto is_sought) {
+    int depth = depth_scope_stack;
+    while (depth > file_scope_depth && scope_stack[depth].kind != sck_instantiation)
+      if (is_sought(scope_stack[depth--])) return true;
+    return is_sought(scope_stack[file_scope_depth]);
   };
-  if (scope->parent && !is_open(scope->parent)) reopen_scope(scope->parent);
+  a_template_instance* instance = is_cplusplus() ? instance_of_class_scope(*scope) : nullptr;
+  if (instance) {
+    const bool declares_parameters = is_open([=](const a_scope_stack_entry& entry) {
+      return entry.kind == sck_template_declaration && entry.instance == instance;
+    });
+    if (!declares_parameters) open_template_scope(*instance);
+  } else if (scope->parent &&
+             !is_open([=](const a_scope_stack_entry& entry) { return entry.il_scope == scope->parent; })) {
+    reopen_scope(scope->parent);
+  }
   a_scope_stack_entry& entry = push_entry(scope->kind);
   entry.il_scope = scope;
   if (scope->kind == sck_class_struct_union || scope->kind == sck_enum) entry.type = scope->assoc_type;
@@ -162,12 +191,9 @@ void pop_scope() {
     unlink_symbol_from_symbol_table(symbol);
   link_il_scopes(entry);
   restore_external_types(entry);
-  if (entry.kind == sck_function) {
-    finish_function_body_processing(entry.il_scope);
-    depth_innermost_function_scope = scope_stack[entry.depth - 1].function_depth;
-    const bool is_nested = depth_innermost_function_scope != no_scope_depth;
-    innermost_function_scope = is_nested ? scope_stack[depth_innermost_function_scope].il_scope : nullptr;
-  }
+  if (entry.kind == sck_function) finish_function_body_processing(entry.il_scope);
+  if (entry.kind == sck_function || entry.kind == sck_instantiation)
+    restore_function_scope(scope_stack[entry.depth - 1].function_depth);
   if (entry.kind != sck_pragma) {
     curr_fp_contract_state = entry.fp_contract_at_push;
     curr_fenv_access_state = entry.fenv_access_at_push;

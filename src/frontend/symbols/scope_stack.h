@@ -2,9 +2,11 @@
 //
 // A block, a function or a prototype is opened once. A namespace or a class can be opened again, by
 // reopen_scope, for a further part of the namespace, a member's body or a definition outside its class: what
-// was declared in it is found again, as its members aren't tied to the entry but to the IL scope. Something
-// of the file scope that is scanned in the middle of a function, such as an instance of a template, begins
-// with an sck_instantiation, which hides the function's own names.
+// was declared in it is found again, as its members aren't tied to the entry but to the IL scope.
+//
+// An instance of a template is scanned wherever it is needed, but sees the names of the place where the
+// template stands. So its scopes begin with an sck_instantiation. That hides all scopes below but the file's,
+// and in that and in namespaces whatever was declared later than the template.
 #pragma once
 
 #include "frontend/symbols/symbol.h"
@@ -30,6 +32,7 @@ struct a_using_directive {
 };
 
 struct a_template_instance;
+struct a_template_text;
 
 struct a_scope_stack_entry {
   a_scope_number number;  // greater than those of the entries below
@@ -38,6 +41,7 @@ struct a_scope_stack_entry {
   int loop_body_depth;     // of the innermost block that is a loop's body, this one included; else 0
   int member_scope_depth;  // of the innermost scope with members, this one included; else 0
   a_scope_number hides_locals_below;  // the number of the innermost sck_instantiation, or 0
+  uint64_t newest_visible;            // in an instance: the last decl_seq_number that it sees; else 0
 
   a_symbol* symbols;  // in the order of their declarations
   a_symbol* last_symbol;
@@ -48,8 +52,9 @@ struct a_scope_stack_entry {
 
   an_etype_fixup* etype_fixups;
   a_pending_pragma* curr_construct_pragmas;
-  a_using_directive* using_directives;  // of a block or the file; a namespace keeps its own
-  const a_template_instance* instance;  // of an sck_instantiation, if it is one's
+  a_using_directive* using_directives;   // of a block or the file; a namespace keeps its own
+  a_template_instance* instance;         // the innermost that is being scanned, or null
+  const a_template_text* template_text;  // the declaration from which it is scanned
 
   uint64_t last_label_decl_seq;  // of a function: decl_seq_counter when its newest label was defined
 
@@ -104,8 +109,11 @@ a_scope* innermost_namespace_scope();
 void push_file_scope(a_scope* file_scope);
 // Returns the IL scope, which a block or prototype doesn't have at once.
 a_scope* push_scope(a_scope_kind kind, a_type* type = nullptr, a_routine* routine = nullptr);
-// Opens a class or namespace once more, within the scopes around it that aren't open.
+// Opens a class or namespace once more, within the scopes around it that aren't open. Around a class that is
+// an instance of a template, the template's parameters are declared again.
 void reopen_scope(a_scope* scope);
+// For an sck_instantiation that has just been opened: what is declared in it belongs to no open function.
+void leave_open_function();
 // Closes the scopes above that depth.
 void pop_scopes_down_to(int depth);
 

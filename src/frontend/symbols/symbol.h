@@ -140,7 +140,9 @@ struct a_symbol {
 
   const char* name() const { return header->name; }
   bool is_tag() const { return kind == sk_struct || kind == sk_union || kind == sk_enum; }
-  bool is_function() const { return kind == sk_routine || kind == sk_overloaded_function; }
+  bool is_function() const {
+    return kind == sk_routine || kind == sk_overloaded_function || kind == sk_function_template;
+  }
 };
 
 // What a using-declaration has brought, or the symbol itself.

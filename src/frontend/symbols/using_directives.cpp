@@ -41,6 +41,11 @@ a_using_directive* directives_of(const a_scope* scope) {
                                       : scope_stack[file_scope_depth].using_directives;
 }
 
+// The scope around the one at `depth`. An instance of a template sees only the file scope behind its own.
+int depth_around(int depth) {
+  return scope_stack[depth].kind == sck_instantiation ? file_scope_depth : depth - 1;
+}
+
 // The directives of a nominated namespace hold as if they stood at the first one's place.
 void follow_directives(the_nominations& state, const a_using_directive* first, int depth) {
   size_t next = state.list.size();
@@ -90,12 +95,12 @@ const std::vector<a_nomination>& active_nominations() {
   the_nominations& state = run_state<the_nominations>();
   if (!any_using_directives) return state.list;
   int depth = depth_scope_stack;
-  while (depth > file_scope_depth && !directives_of(scope_stack[depth])) --depth;
+  while (depth > file_scope_depth && !directives_of(scope_stack[depth])) depth = depth_around(depth);
   if (state.made_for == scope_stack[depth].number) return state.list;
   state.made_for = scope_stack[depth].number;
   state.list.clear();
   state.nominated.clear();
-  for (; depth >= file_scope_depth; --depth)
+  for (; depth >= file_scope_depth; depth = depth_around(depth))
     follow_directives(state, directives_of(scope_stack[depth]), depth);
   return state.list;
 }

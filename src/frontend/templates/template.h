@@ -1,17 +1,18 @@
 // Templates, their parameters and arguments, and their instances.
 //
-// A template is the tokens of its declaration. An instance is one more scan of them, in a scope where the
+// A template is the tokens of its declarations. An instance is one more scan of them, in a scope where the
 // parameters' names stand for the arguments: types as typedefs, values as constants, templates as templates.
 // So no other part of the front end knows that it works for a template, and no statement ever has a dependent
 // type.
 //
-// A class's declaration is also scanned once as a pattern, where each parameter stands for itself
-// (tk_template_param, ck_template_param); so are the signatures of functions. What depends on such a
-// parameter is kept as tokens.
+// Only the types of function templates and the argument lists of partial specialisations are also scanned as
+// patterns, in which each parameter stands for itself (tk_template_param, ck_template_param). Deduction
+// compares them with the types of a program. What depends on a parameter in any other way is kept as tokens.
 //
 // Instances are found by template and arguments, and exist once. Compare and hash an instance by its address.
 #pragma once
 
+#include <deque>
 #include <vector>
 
 #include "frontend/lex/token_stream.h"
@@ -21,17 +22,21 @@ namespace fe {
 
 struct a_template;
 struct a_template_instance;
+struct a_template_param;
+using a_template_param_list = std::vector<a_template_param>;
 
 enum a_template_param_kind : uint8_t { tpk_type, tpk_nontype, tpk_template };
 
 struct a_template_param {
   a_template_param_kind kind = tpk_type;
   bool is_pack = false;
-  a_symbol_header* name = nullptr;
+  a_symbol_header* name = nullptr;  // null for one without
   a_source_position position;
-  a_type* type = nullptr;  // of a tpk_type the tk_template_param; of a tpk_nontype the declared type
-  const a_template* shape = nullptr;  // of a tpk_template: a template with its parameters
-  a_token_span default_argument;      // empty: none
+  a_type* type = nullptr;       // of a tpk_type the tk_template_param; of a tpk_nontype the declared type
+  a_token_span declaration;     // of a tpk_nontype whose type depends on the parameters before it; else empty
+  a_template* shape = nullptr;  // of a tpk_template: a template with its parameters
+  a_token_span default_argument;                            // empty: none
+  const a_template_param_list* names_in_default = nullptr;  // those of the declaration that gave it
 };
 
 struct a_template_arg;
@@ -44,6 +49,7 @@ struct a_template_arg_list {
 
   const a_template_arg* begin() const { return args; }
   const a_template_arg* end() const;
+  const a_template_arg& operator[](size_t index) const;
 };
 
 struct a_template_arg {
@@ -57,6 +63,7 @@ struct a_template_arg {
   a_template_arg_list pack;  // instead
 };
 inline const a_template_arg* a_template_arg_list::end() const { return args + count; }
+inline const a_template_arg& a_template_arg_list::operator[](size_t index) const { return args[index]; }
 
 enum a_template_kind : uint8_t {
   templk_class,
@@ -65,38 +72,65 @@ enum a_template_kind : uint8_t {
   templk_template_param,
 };
 
+// One declaration of a template. Each may give the parameters other names.
+struct a_template_text {
+  const a_template_param_list* params = nullptr;
+  a_token_span tokens;  // behind the `template <...>`: a function's up to its body, a class's from ":" or "{"
+  a_token_span body;    // of a function's definition
+  uint64_t decl_seq_number = 0;  // the newest declaration before it: later ones aren't seen
+
+  bool exists() const { return params != nullptr; }
+};
+
 struct a_template {
   a_template_kind kind = templk_class;
+  a_token_kind class_key = tok_struct;
   a_symbol* symbol = nullptr;
-  std::vector<a_template_param> params;
+  a_template_param_list params;  // of the first declaration, with the default arguments of all
+  a_template_text declaration;   // the first
+  a_template_text definition;
+  a_scope* scope = nullptr;  // where it was declared: the file, a namespace or a class
+  int depth = 1;             // of the parameters in patterns
+  int position = 0;          // templk_template_param: its own
 
-  a_token_span declaration;      // behind the `template <...>`, up to the body
-  a_token_span body;             // from the "{" or ":" to the "}"; empty until the definition has been read
-  a_scope* scope = nullptr;      // of the declaration: where its names are looked up
-  uint64_t decl_seq_number = 0;  // names that were declared later aren't seen, but for arguments' own
-
-  a_template_instance* enclosing = nullptr;  // of a member template: the instance of the class around it
-  a_symbol* pattern = nullptr;  // the class or function in which the parameters stand for themselves
+  a_type* pattern = nullptr;  // a function's type, in which the parameters stand for themselves
 
   // Of a class.
   a_template* primary = nullptr;        // null unless this is a partial specialisation
   a_template_arg_list specialized_for;  // its arguments for the primary template's parameters
   std::vector<a_template*> specializations;
+  std::deque<a_template_text> member_definitions;  // those outside the class
 };
 
+struct a_scanned_declaration;
+
 struct a_template_instance {
-  const a_template* templ = nullptr;
+  a_template* templ = nullptr;
   a_template_arg_list arguments;
-  a_symbol* symbol = nullptr;  // the class or function
+  a_symbol* symbol = nullptr;                    // the class, or the function once somebody calls it
+  a_type* type = nullptr;                        // the class, or the function's type
+  a_scanned_declaration* declaration = nullptr;  // the function's
+
+  // The text that it is made from, and the arguments for its parameters. Of a class they are known when it is
+  // complete, as a partial specialisation may serve.
+  const a_template* source = nullptr;
+  a_template_arg_list bindings;
 
   // Who asked for it first, which messages show and which bounds the depth. Null: the program itself.
   const a_template_instance* requested_by = nullptr;
   a_source_position position;
   int depth = 0;
 
+  const char* kernel_name = nullptr;        // that the program gives a kernel
   bool is_explicit_specialization = false;  // the program defines it
   bool is_explicitly_instantiated = false;
 };
+
+// The class template that a name stands for where arguments follow it, or null. Within a class made from a
+// template, its name means the class otherwise.
+a_template* class_template_of(const a_symbol* symbol);
+// Whether one of the functions is a template.
+bool has_function_template(a_symbol* symbol);
 
 // For those who need a complete class, before they look into it: makes the members of an instance that has
 // only been named so far. False, without a message, if the type stays incomplete.

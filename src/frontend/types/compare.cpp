@@ -1,6 +1,8 @@
 // Identity, compatibility and composites of types. An address space is a qualifier like any other.
 #include "frontend/types/compare.h"
 
+#include <cstring>
+
 #include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
@@ -24,7 +26,12 @@ bool related_integers(a_relation relation, const a_type& a, const a_type& b) {
   return !enums_differ && a.int_kind == b.int_kind && a.bool_type == b.bool_type;
 }
 
+bool same_in_pattern(const a_template_param_type* a, const a_template_param_type* b) {
+  return a == b || (a && b && std::strcmp(a->text, b->text) == 0);
+}
+
 bool related_bounds(a_relation relation, const a_type& a, const a_type& b) {
+  if (!same_in_pattern(a.template_param, b.template_param)) return false;
   return a.number_of_elements == b.number_of_elements ||
          (relation == compatible && (a.number_of_elements == 0 || b.number_of_elements == 0));
 }
@@ -94,6 +101,8 @@ bool related_parts(a_relation relation, const a_type& a, const a_type& b, a_type
     case tk_struct:
     case tk_union:
       return false;
+    case tk_template_param:
+      return same_in_pattern(a.template_param, b.template_param);
     default:
       return true;
   }

@@ -12,6 +12,8 @@ inline void check_chain_length(int length) {
   if (length > longest_chain) stack_exhausted();
 }
 
+bool complete_class_if_possible(a_type* type);  // see template.h
+
 // Types are shared and belong to nobody, so what lies behind a const one isn't const.
 inline a_type* f_skip_typerefs(const a_type* type) {
   for (int length = 0; type->kind == tk_typeref; type = type->typeref_type) check_chain_length(++length);
@@ -34,7 +36,11 @@ inline bool is_array_type(const a_type* type) { return kind_of(type) == tk_array
 inline bool is_struct_type(const a_type* type) { return kind_of(type) == tk_struct; }
 inline bool is_union_type(const a_type* type) { return kind_of(type) == tk_union; }
 inline bool is_ptr_or_ref_type(const a_type* type) { return kind_of(type) == tk_pointer; }
-inline bool is_incomplete_type(const a_type* type) { return f_skip_typerefs(type)->incomplete; }
+// A class that a template makes gets its members by this question.
+inline bool is_incomplete_type(const a_type* type) {
+  a_type* bare = f_skip_typerefs(type);
+  return bare->incomplete && !complete_class_if_possible(bare);
+}
 inline bool is_enum_type(const a_type* type) { return f_skip_typerefs(type)->enum_type; }
 inline bool is_bool_type(const a_type* type) { return f_skip_typerefs(type)->bool_type; }
 inline bool is_reference_type(const a_type* type) { return f_skip_typerefs(type)->is_reference; }

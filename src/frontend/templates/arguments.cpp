@@ -1,0 +1,197 @@
+// Compares, hashes and stores template arguments.
+#include "frontend/templates/arguments.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "frontend/host/memory.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+constexpr uint32_t combine(uint32_t hash, uint64_t value) {
+  return hash * 0x9e3779b1 + static_cast<uint32_t>(value ^ value >> 32);
+}
+
+uint32_t combine_text(uint32_t hash, const char* text) {
+  for (; *text; ++text) hash = combine(hash, *text);
+  return hash;
+}
+
+// Identical types have equal hashes. The table of instances is never walked, so addresses may count.
+uint32_t hash_type(const a_type* type) {
+  check_stack();
+  const a_type* bare = f_skip_typerefs(type);
+  const uint32_t hash = combine(bare->kind, bare->kind == tk_array ? TQ_NONE : f_get_type_qualifiers(type));
+  switch (bare->kind) {
+    case tk_integer:
+      return bare->enum_type ? combine(hash, reinterpret_cast<uintptr_t>(bare))
+                             : combine(hash, bare->int_kind);
+    case tk_float:
+    case tk_imaginary:
+    case tk_complex:
+      return combine(hash, bare->float_kind);
+    case tk_pointer:
+      return combine(hash, hash_type(bare->type_pointed_to));
+    case tk_array:
+    case tk_vector:
+      return combine(combine(hash, bare->number_of_elements), hash_type(bare->element_type));
+    case tk_routine:
+      return combine(hash, hash_type(bare->return_type));
+    case tk_struct:
+    case tk_union:
+      return combine(hash, reinterpret_cast<uintptr_t>(bare));
+    case tk_template_param:
+      return combine_text(hash, bare->template_param->text);
+    default:
+      return hash;
+  }
+}
+
+uint32_t hash_value(const a_constant& constant) {
+  if (constant.kind == ck_template_param) return combine_text(constant.kind, constant.template_param->text);
+  if (constant.kind == ck_address)
+    return combine(constant.kind, reinterpret_cast<uintptr_t>(addressed_entity(constant)));
+  return combine(constant.kind, constant.integer_value);
+}
+
+uint32_t hash_argument(const a_template_arg& argument) {
+  if (argument.is_pack) return combine(argument.pack.count, hash_template_arguments(argument.pack));
+  switch (argument.kind) {
+    case tpk_type:
+      return hash_type(argument.type);
+    case tpk_nontype:
+      return hash_value(*argument.constant);
+    case tpk_template:
+      return reinterpret_cast<uintptr_t>(argument.templ) >> 4;
+  }
+  return 0;
+}
+
+bool same_template_argument(const a_template_arg& a, const a_template_arg& b) {
+  if (a.kind != b.kind || a.is_pack != b.is_pack) return false;
+  if (a.is_pack) return same_template_arguments(a.pack, b.pack);
+  switch (a.kind) {
+    case tpk_type:
+      return f_identical_types(a.type, b.type);
+    case tpk_nontype:
+      return eq_constants(*a.constant, *b.constant);
+    case tpk_template:
+      return a.templ == b.templ ||
+             (a.templ->kind == templk_template_param && b.templ->kind == templk_template_param &&
+              a.templ->depth == b.templ->depth && a.templ->position == b.templ->position);
+  }
+  return false;
+}
+
+bool is_dependent_function(const a_type& function) {
+  for (const a_param_type* parameter : each(function.routine_type_supplement->param_type_list))
+    if (is_dependent_type(parameter->type)) return true;
+  return is_dependent_type(function.return_type);
+}
+
+}  // namespace
+
+bool same_template_arguments(const a_template_arg_list& a, const a_template_arg_list& b) {
+  check_stack();
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), same_template_argument);
+}
+
+uint32_t hash_template_arguments(const a_template_arg_list& arguments) {
+  check_stack();
+  uint32_t hash = 0;
+  for (const a_template_arg& argument : arguments) hash = combine(hash, hash_argument(argument));
+  return hash;
+}
+
+bool is_dependent_type(const a_type* type) {
+  check_stack();
+  type = f_skip_typerefs(type);
+  switch (type->kind) {
+    case tk_template_param:
+      return true;
+    case tk_pointer:
+      return is_dependent_type(type->type_pointed_to);
+    case tk_ptr_to_member:
+      return is_dependent_type(type->type_pointed_to) || is_dependent_type(type->class_of_which_a_member);
+    case tk_array:
+      return type->template_param || is_dependent_type(type->element_type);
+    case tk_routine:
+      return is_dependent_function(*type);
+    case tk_struct:
+    case tk_union:
+      return type->class_type_supplement && type->class_type_supplement->is_dependent;
+    default:
+      return false;
+  }
+}
+
+bool is_dependent(const a_template_arg& argument) {
+  if (argument.is_pack) return are_dependent(argument.pack);
+  switch (argument.kind) {
+    case tpk_type:
+      return is_dependent_type(argument.type);
+    case tpk_nontype:
+      return argument.constant->kind == ck_template_param;
+    case tpk_template:
+      return argument.templ->kind == templk_template_param;
+  }
+  return false;
+}
+
+bool are_dependent(const a_template_arg_list& arguments) {
+  return std::any_of(arguments.begin(), arguments.end(), is_dependent);
+}
+
+// OpenCL's own types are told apart by their names.
+a_type* type_as_template_argument(a_type* type) {
+  a_type* bare = skip_typerefs_not_is_ocltype(type);
+  return bare->kind == tk_array ? type : f_make_qualified_type(bare, f_get_type_qualifiers(type));
+}
+
+a_template_arg make_type_argument(a_type* type) {
+  a_template_arg argument;
+  argument.type = type_as_template_argument(type);
+  return argument;
+}
+
+a_template_arg make_constant_argument(const a_constant& constant) {
+  a_template_arg argument;
+  argument.kind = tpk_nontype;
+  argument.constant = alloc_shareable_constant(constant);
+  return argument;
+}
+
+a_template_arg_list keep_template_arguments(const std::vector<a_template_arg>& arguments) {
+  auto* args = alloc_array<a_template_arg>(arguments.size());
+  std::copy(arguments.begin(), arguments.end(), args);
+  return {args, arguments.size()};
+}
+
+std::string form_template_arguments(const a_template_arg_list& arguments) {
+  constexpr size_t longest_text = 300;
+  check_stack();
+  std::string text;
+  for (const a_template_arg& argument : arguments) {
+    if (text.size() > longest_text) return '<' + text + ", ...>";
+    if (!text.empty()) text += ", ";
+    if (argument.is_pack) {
+      const std::string pack = form_template_arguments(argument.pack);
+      text += pack.substr(1, pack.size() - 2);
+    } else if (argument.kind == tpk_type) {
+      text += form_type(argument.type);
+    } else if (argument.kind == tpk_nontype) {
+      text += form_constant(*argument.constant);
+    } else {
+      text += argument.templ->symbol->name();
+    }
+  }
+  return '<' + text + '>';
+}
+
+}  // namespace fe

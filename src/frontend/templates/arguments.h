@@ -1,0 +1,27 @@
+// Compares and hashes template arguments, and tells which are known only to an instance.
+#pragma once
+
+#include "frontend/templates/template.h"
+
+namespace fe {
+
+bool same_template_arguments(const a_template_arg_list& a, const a_template_arg_list& b);
+uint32_t hash_template_arguments(const a_template_arg_list& arguments);
+
+// Whether it names a template's parameter.
+bool is_dependent_type(const a_type* type);
+bool is_dependent(const a_template_arg& argument);
+bool are_dependent(const a_template_arg_list& arguments);
+
+// The type without typedefs, as arguments are stored.
+a_type* type_as_template_argument(a_type* type);
+
+a_template_arg make_type_argument(a_type* type);
+a_template_arg make_constant_argument(const a_constant& constant);
+// A copy that lives as long as the run.
+a_template_arg_list keep_template_arguments(const std::vector<a_template_arg>& arguments);
+
+// "<int, 3>". Long lists are cut.
+std::string form_template_arguments(const a_template_arg_list& arguments);
+
+}  // namespace fe

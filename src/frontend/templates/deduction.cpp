@@ -1,0 +1,345 @@
+// Compares patterns with types, and remembers what stands where the pattern has a parameter.
+#include "frontend/templates/deduction.h"
+
+#include <algorithm>
+
+#include "frontend/host/memory.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/make_types.h"
+#include "frontend/overload/candidates.h"
+#include "frontend/templates/arguments.h"
+#include "frontend/templates/instances.h"
+#include "frontend/templates/template_ids.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+// How a type may differ from its pattern, as an argument is converted afterwards.
+struct a_tolerance {
+  bool qualifiers = false;  // the pattern may have more of them
+  bool bases = false;       // a class may stand for one that it derives from
+};
+
+constexpr a_type_qualifier_set TQ_CV = TQ_CONST | TQ_VOLATILE | TQ_RESTRICT;
+
+// What has no address space is private.
+an_address_space space_in(a_type_qualifier_set qualifiers) {
+  const an_address_space space = address_space_in(qualifiers);
+  return space == as_private ? as_none : space;
+}
+
+class a_deduction {
+ public:
+  explicit a_deduction(const a_template& templ) : templ_(templ), slots_(templ.params.size()) {}
+
+  void give(const a_template_arg_list& arguments) {
+    for (size_t i = 0; i < std::min(arguments.count, slots_.size()); ++i) slots_[i] = arguments[i];
+  }
+  bool takes(const a_template_arg_list& arguments) const { return arguments.count <= slots_.size(); }
+
+  bool match(const a_type* type, const a_type* pattern, a_tolerance tolerance = {}) {
+    check_stack();
+    if (!is_dependent_type(pattern)) return tolerance.qualifiers || f_identical_types(type, pattern);
+    const a_type* bare = f_skip_typerefs(pattern);
+    const a_type* bare_type = f_skip_typerefs(type);
+    if (bare->kind == tk_template_param) return match_parameter(type, pattern, tolerance);
+    if (bare->kind != bare_type->kind) return false;
+    if (bare->kind != tk_array &&
+        !suits(f_get_type_qualifiers(type), f_get_type_qualifiers(pattern), tolerance))
+      return false;
+    switch (bare->kind) {
+      case tk_pointer:
+        return bare->is_reference == bare_type->is_reference &&
+               match(bare_type->type_pointed_to, bare->type_pointed_to, tolerance);
+      case tk_array:
+        return match_bound(*bare_type, *bare) &&
+               match(bare_type->element_type, bare->element_type, tolerance);
+      case tk_routine:
+        return match_functions(*bare_type, *bare);
+      case tk_ptr_to_member:
+        return match(bare_type->class_of_which_a_member, bare->class_of_which_a_member) &&
+               match(bare_type->type_pointed_to, bare->type_pointed_to);
+      case tk_struct:
+      case tk_union:
+        return match_classes(bare_type, *bare, tolerance);
+      default:
+        return false;
+    }
+  }
+
+  bool match_arguments(const a_template_arg_list& arguments, const a_template_arg_list& patterns) {
+    return std::equal(
+        arguments.begin(), arguments.end(), patterns.begin(), patterns.end(),
+        [this](const a_template_arg& a, const a_template_arg& p) { return match_argument(a, p); });
+  }
+
+  // With the defaults for what is still open. Null if there are none.
+  std::optional<a_template_arg_list> arguments() {
+    std::vector<a_template_arg> found;
+    for (size_t i = 0; i < slots_.size(); ++i) {
+      if (!slots_[i]) {
+        const a_template_arg* argument = default_template_argument(templ_, found);
+        if (!argument) return std::nullopt;
+        found.push_back(*argument);
+        continue;
+      }
+      if (slots_[i]->kind != templ_.params[i].kind) return std::nullopt;
+      found.push_back(*slots_[i]);
+      if (slots_[i]->kind == tpk_nontype && !convert_to_parameter_type(templ_, found, i, found.back()))
+        return std::nullopt;
+    }
+    return keep_template_arguments(found);
+  }
+
+  bool is_complete() const {
+    return std::all_of(slots_.begin(), slots_.end(), [](const auto& slot) { return slot.has_value(); });
+  }
+
+ private:
+  static bool suits(a_type_qualifier_set has, a_type_qualifier_set pattern, a_tolerance tolerance) {
+    if (space_in(has) != space_in(pattern)) return false;
+    return tolerance.qualifiers || (has & TQ_CV) == (pattern & TQ_CV);
+  }
+
+  bool belongs_here(a_template_param_coordinates coordinates) const {
+    return coordinates.depth == templ_.depth;
+  }
+
+  // False if something else has been deduced before.
+  bool deduce(int position, const a_template_arg& argument) {
+    std::optional<a_template_arg>& slot = slots_[position - 1];
+    if (!slot) slot = argument;
+    if (slot->kind != argument.kind) return false;
+    // The type of a value comes with the parameter.
+    if (argument.kind == tpk_nontype && slot->constant->kind == ck_integer &&
+        argument.constant->kind == ck_integer)
+      return slot->constant->integer_value == argument.constant->integer_value;
+    return same_template_arguments({&*slot, 1}, {&argument, 1});
+  }
+
+  // What the pattern adds to the parameter isn't a part of the argument.
+  bool match_parameter(const a_type* type, const a_type* pattern, a_tolerance tolerance) {
+    const a_template_param_coordinates coordinates = f_skip_typerefs(pattern)->template_param->coordinates;
+    if (!belongs_here(coordinates)) return true;
+    const a_type_qualifier_set has = f_get_type_qualifiers(type);
+    const a_type_qualifier_set added = f_get_type_qualifiers(pattern);
+    if (space_in(added) != as_none && space_in(added) != space_in(has)) return false;
+    if (!tolerance.qualifiers && (added & TQ_CV & ~has)) return false;
+    a_type* rest = const_cast<a_type*>(type);
+    if (added && !is_array_type(type)) {
+      const a_type_qualifier_set kept_space = space_in(added) == as_none ? has & TQ_ADDRESS_SPACE : TQ_NONE;
+      rest = f_make_qualified_type(skip_typerefs_not_is_ocltype(type), (has & TQ_CV & ~added) | kept_space);
+    }
+    return deduce(coordinates.position, make_type_argument(rest));
+  }
+
+  bool match_bound(const a_type& array, const a_type& pattern) {
+    if (!pattern.template_param) return array.number_of_elements == pattern.number_of_elements;
+    const a_template_param_coordinates coordinates = pattern.template_param->coordinates;
+    if (!belongs_here(coordinates)) return true;
+    if (array.template_param) return deduce_pattern_value(coordinates.position, *array.template_param);
+    a_constant bound;
+    set_integer_constant(bound, array.number_of_elements, integer_type(targ_size_t_int_kind));
+    return deduce(coordinates.position, make_constant_argument(bound));
+  }
+
+  bool deduce_pattern_value(int position, const a_template_param_type& value) {
+    a_constant constant;
+    constant.kind = ck_template_param;
+    constant.type = unknown_type();
+    constant.template_param = const_cast<a_template_param_type*>(&value);
+    a_template_arg argument;
+    argument.kind = tpk_nontype;
+    argument.constant = alloc_record<a_constant>(constant);
+    return deduce(position, argument);
+  }
+
+  bool match_functions(const a_type& function, const a_type& pattern) {
+    const a_routine_type_supplement& info = *function.routine_type_supplement;
+    const a_routine_type_supplement& expected = *pattern.routine_type_supplement;
+    if (info.has_ellipsis != expected.has_ellipsis || !match(function.return_type, pattern.return_type))
+      return false;
+    const a_param_type* parameter = info.param_type_list;
+    for (const a_param_type* wanted : each(expected.param_type_list)) {
+      if (!parameter || !match(parameter->type, wanted->type)) return false;
+      parameter = parameter->next;
+    }
+    return !parameter;
+  }
+
+  bool match_classes(const a_type* type, const a_type& pattern, a_tolerance tolerance) {
+    const a_template_instance* wanted = pattern.class_type_supplement->instance;
+    const a_template_instance* instance = type->class_type_supplement->instance;
+    if (!wanted) return false;
+    if (instance && match_instances(*instance, *wanted)) return true;
+    return tolerance.bases && match_base(type, pattern);
+  }
+
+  bool match_instances(const a_template_instance& instance, const a_template_instance& wanted) {
+    if (wanted.templ->kind == templk_template_param) {
+      a_template_arg argument;
+      argument.kind = tpk_template;
+      argument.templ = instance.templ;
+      if (!deduce(wanted.templ->position, argument)) return false;
+    } else if (wanted.templ != instance.templ) {
+      return false;
+    }
+    const std::vector<std::optional<a_template_arg>> before = slots_;
+    if (match_arguments(instance.arguments, wanted.arguments)) return true;
+    slots_ = before;
+    return false;
+  }
+
+  // Exactly one base must do.
+  bool match_base(const a_type* type, const a_type& pattern) {
+    check_stack();
+    if (is_incomplete_type(type)) return false;
+    const std::vector<std::optional<a_template_arg>> before = slots_;
+    std::optional<std::vector<std::optional<a_template_arg>>> found;
+    for (const a_base_class* base : each(type->class_type_supplement->base_classes)) {
+      slots_ = before;
+      if (!match_classes(f_skip_typerefs(base->type), pattern, {false, true})) continue;
+      if (found) return false;
+      found = slots_;
+    }
+    slots_ = found ? *found : before;
+    return found.has_value();
+  }
+
+  bool match_argument(const a_template_arg& argument, const a_template_arg& pattern) {
+    if (argument.kind != pattern.kind) return false;
+    switch (pattern.kind) {
+      case tpk_type:
+        return match(argument.type, pattern.type);
+      case tpk_nontype: {
+        if (pattern.constant->kind != ck_template_param)
+          return same_template_arguments({&argument, 1}, {&pattern, 1});
+        const a_template_param_coordinates coordinates = pattern.constant->template_param->coordinates;
+        return !belongs_here(coordinates) || deduce(coordinates.position, argument);
+      }
+      case tpk_template:
+        if (pattern.templ->kind != templk_template_param) return argument.templ == pattern.templ;
+        return deduce(pattern.templ->position, argument);
+    }
+    return false;
+  }
+
+  const a_template& templ_;
+  std::vector<std::optional<a_template_arg>> slots_;
+};
+
+// A value's own qualifiers don't matter, and its array or function is passed as a pointer.
+const a_type* type_of_passed_value(const an_operand& argument) {
+  if (is_array_type(argument.type)) return type_after_array_to_pointer_transformation(argument.type);
+  if (is_function_type(argument.type)) return make_pointer_type(argument.type);
+  return make_unqualified_type(argument.type);
+}
+
+bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, const a_type* pattern) {
+  if (!is_dependent_type(pattern)) return true;
+  // An overload set is left to the conversion, once other arguments have told the type.
+  if (argument.kind == ok_indefinite_function || argument.is_error()) return true;
+  constexpr a_tolerance as_argument{true, true};
+  return is_reference_type(pattern) ? deduction.match(argument.type, type_pointed_to(pattern), as_argument)
+                                    : deduction.match(type_of_passed_value(argument), pattern, as_argument);
+}
+
+const a_param_type* first_parameter(const a_template& templ) {
+  return routine_type_info(templ.pattern)->param_type_list;
+}
+
+a_template_instance* finish(a_template& templ, a_deduction& deduction) {
+  const std::optional<a_template_arg_list> arguments = deduction.arguments();
+  return arguments ? instance_of_function_template(templ, *arguments) : nullptr;
+}
+
+const a_type* without_reference(const a_type* type) {
+  return is_reference_type(type) ? type_pointed_to(type) : type;
+}
+
+// Whether the patterns of `general` could be made those of `special`.
+bool covers(const a_template& general, const a_template& special, size_t count) {
+  a_deduction deduction(general);
+  if (general.kind == templk_class)
+    return deduction.match_arguments(special.specialized_for, general.specialized_for);
+  const a_param_type* pattern = first_parameter(general);
+  const a_param_type* type = first_parameter(special);
+  for (; count > 0 && pattern && type; --count, pattern = pattern->next, type = type->next) {
+    const a_type* bare_pattern = without_reference(pattern->type);
+    const a_type* bare_type = without_reference(type->type);
+    if (!is_reference_type(pattern->type) || !is_reference_type(type->type)) {
+      bare_pattern = make_unqualified_type(const_cast<a_type*>(bare_pattern));
+      bare_type = make_unqualified_type(const_cast<a_type*>(bare_type));
+    }
+    if (!deduction.match(bare_type, bare_pattern)) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+a_template_instance* deduce_for_call(a_template& templ, const a_call& call) {
+  a_deduction deduction(templ);
+  if (call.explicit_template_arguments) {
+    if (!deduction.takes(*call.explicit_template_arguments)) return nullptr;
+    deduction.give(*call.explicit_template_arguments);
+  }
+  const a_param_type* parameter = first_parameter(templ);
+  for (const an_operand& argument : call.arguments) {
+    if (!parameter) break;
+    if (!deduce_from_argument(deduction, argument, parameter->type)) return nullptr;
+    parameter = parameter->next;
+  }
+  return finish(templ, deduction);
+}
+
+a_template_instance* deduce_for_function_type(a_template& templ, const a_type* type,
+                                              const a_template_arg_list* explicit_arguments) {
+  a_deduction deduction(templ);
+  if (explicit_arguments) {
+    if (!deduction.takes(*explicit_arguments)) return nullptr;
+    deduction.give(*explicit_arguments);
+  }
+  if (!deduction.match(type, templ.pattern)) return nullptr;
+  a_template_instance* instance = finish(templ, deduction);
+  return instance && f_types_are_compatible(instance->type, type) ? instance : nullptr;
+}
+
+a_template_instance* find_instance_with_type(a_symbol* functions, const a_type* type,
+                                             const a_template_arg_list* explicit_arguments,
+                                             a_source_position position) {
+  a_template_instance* best = nullptr;
+  bool is_ambiguous = false;
+  for_each_overload(functions, [&](a_symbol* member) {
+    member = skip_projection(member);
+    if (member->kind != sk_function_template) return;
+    a_template_instance* instance = deduce_for_function_type(*member->templ, type, explicit_arguments);
+    const int order = !instance ? 1 : best ? compare_templates(*instance->templ, *best->templ, SIZE_MAX) : -1;
+    if (order > 0) return;
+    is_ambiguous = order == 0;
+    best = instance;
+  });
+  if (best && !is_ambiguous) return best;
+  pos_diagnostic(best ? ec_ambiguous_overloaded_function : ec_no_match_for_type_of_overloaded_function,
+                 position, functions);
+  return nullptr;
+}
+
+std::optional<a_template_arg_list> deduce_for_class(const a_template& specialization,
+                                                    const a_template_arg_list& arguments) {
+  a_deduction deduction(specialization);
+  if (!deduction.match_arguments(arguments, specialization.specialized_for) || !deduction.is_complete())
+    return std::nullopt;
+  return deduction.arguments();
+}
+
+int compare_templates(a_template& a, a_template& b, size_t argument_count) {
+  const bool a_covers_b = covers(a, b, argument_count);
+  const bool b_covers_a = covers(b, a, argument_count);
+  return a_covers_b - b_covers_a;
+}
+
+}  // namespace fe

@@ -1,0 +1,294 @@
+// One table has all instances, by template and arguments.
+#include "frontend/templates/instances.h"
+
+#include "frontend/classes/object_spaces.h"
+#include "frontend/classes/pending_bodies.h"
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/linkage.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/diag/error_trap.h"
+#include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/mangle/mangle.h"
+#include "frontend/opencl/kernel_meta.h"
+#include "frontend/symbols/hash_table.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/arguments.h"
+#include "frontend/templates/deduction.h"
+#include "frontend/templates/scopes.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+
+// What the declaration of a function template says for one instance.
+struct a_scanned_declaration {
+  a_decl_specifiers specifiers;
+  a_func_info func_info;
+  an_attribute* attributes = nullptr;
+  a_source_position position;
+  a_type* type = nullptr;
+};
+
+namespace {
+
+thread_local a_hash_table<a_template_instance> the_instances;
+
+// A program that asks for more than this never ends, however much memory there is.
+constexpr size_t most_instances = 200'000;
+thread_local size_t instance_count = 0;
+
+// Those that may have members that are defined elsewhere.
+struct the_classes {
+  std::vector<a_template_instance*> complete;
+  size_t next = 0;  // the first whose definitions haven't been scanned
+};
+
+constexpr int most_pending_classes = 64;      // of one template within each other
+constexpr int most_pending_functions = 1000;  // that ask for each other
+
+uint32_t hash_of_instance(const a_template& templ, const a_template_arg_list& arguments) {
+  return hash_template_arguments(arguments) + static_cast<uint32_t>(reinterpret_cast<uintptr_t>(&templ) >> 3);
+}
+
+a_template_instance* find_instance(const a_template& templ, const a_template_arg_list& arguments,
+                                   uint32_t hash) {
+  return the_instances.find(hash, [&](const a_template_instance& instance) {
+    return instance.templ == &templ && same_template_arguments(instance.arguments, arguments);
+  });
+}
+
+a_template_instance* add_instance(a_template& templ, const a_template_arg_list& arguments, uint32_t hash,
+                                  a_source_position position) {
+  auto* instance = alloc_record<a_template_instance>();
+  instance->templ = &templ;
+  instance->source = &templ;
+  instance->arguments = instance->bindings = arguments;
+  instance->requested_by = innermost_scope().instance;
+  instance->depth = instance->requested_by ? instance->requested_by->depth + 1 : 1;
+  instance->position = position;
+  the_instances.insert(hash, instance);
+  ++instance_count;
+  return instance;
+}
+
+// How many instances of the template, this one included, have asked for each other.
+int nesting_of(const a_template_instance& instance, int limit) {
+  int count = 0;
+  for (const a_template_instance* asker = &instance; asker && count <= limit; asker = asker->requested_by)
+    count += asker->templ == instance.templ;
+  return count;
+}
+
+// The symbol is found only through the template.
+a_symbol* make_symbol_of_instance(a_symbol_kind kind, const a_template& templ) {
+  a_symbol* symbol = alloc_symbol(kind, templ.symbol->header, templ.symbol->position);
+  symbol->scope_number = templ.symbol->scope_number;
+  symbol->member_of = templ.symbol->member_of;
+  symbol->access = templ.symbol->access;
+  symbol->decl_seq_number = templ.symbol->decl_seq_number;
+  return symbol;
+}
+
+// ---- classes ----
+
+void make_class(a_template_instance& instance) {
+  const a_template& templ = *instance.templ;
+  const bool is_union = templ.class_key == tok_union;
+  a_type* type = alloc_type(is_union ? tk_union : tk_struct);
+  type->class_type_supplement->instance = &instance;
+  type->class_type_supplement->declared_as_class = templ.class_key == tok_class;
+  type->class_type_supplement->is_dependent =
+      templ.kind == templk_template_param || are_dependent(instance.arguments);
+  instance.type = type;
+  instance.symbol = make_symbol_of_instance(is_union ? sk_union : sk_struct, templ);
+  instance.symbol->type = type;
+  set_source_corresp(type->source_corresp, instance.symbol);
+  set_parent_scope(type->source_corresp, templ.scope);
+  if (type->class_type_supplement->is_dependent) return;
+  a_scope* scope = templ.scope;
+  while (has_members(scope->kind)) scope = scope->parent;
+  add_to_types_list(type, scope);
+}
+
+// The partial specialisation that suits the arguments best serves in place of the template.
+bool choose_source(a_template_instance& instance) {
+  a_template* best = nullptr;
+  bool is_ambiguous = false;
+  for (a_template* candidate : instance.templ->specializations) {
+    const std::optional<a_template_arg_list> bindings = deduce_for_class(*candidate, instance.arguments);
+    if (!bindings) continue;
+    const int order = best ? compare_templates(*candidate, *best, 0) : -1;
+    if (order > 0) continue;
+    is_ambiguous = order == 0;
+    best = candidate;
+    instance.source = candidate;
+    instance.bindings = *bindings;
+  }
+  if (is_ambiguous) pos_diagnostic(ec_ambiguous_partial_spec, error_position, instance.templ->symbol);
+  return instance.source->definition.exists();
+}
+
+void scan_class(a_template_instance& instance) {
+  const a_scope_depth_guard scopes;
+  const a_token_replay replay(instance.source->definition.tokens);
+  open_template_scope(instance);
+  instance.symbol->defined = true;
+  scan_class_definition(instance.type);
+}
+
+// ---- functions ----
+
+a_scanned_declaration* scan_declaration(const a_token_span& tokens) {
+  auto* record = alloc_record<a_scanned_declaration>();
+  a_scanned_declaration& scanned = *record;
+  const a_token_replay replay(tokens);
+  scanned.specifiers = decl_specifiers(a_decl_context::ordinary);
+  a_decl_parse_state state(scanned.specifiers, a_decl_context::ordinary);
+  declarator(state);
+  scanned.func_info = state.func_info;
+  scanned.attributes = state.attributes;
+  scanned.position = state.locator.position;
+  scanned.type = state.type;
+  return record;
+}
+
+// Null if the arguments don't suit it.
+a_scanned_declaration* declaration_for_arguments(const a_template& templ,
+                                                 const a_template_arg_list& arguments) {
+  const a_scope_depth_guard scopes;
+  const an_error_trap trap;
+  open_template_scope(templ, templ.declaration, arguments, nullptr);
+  a_scanned_declaration* declaration = scan_declaration(templ.declaration.tokens);
+  return trap.has_caught() || !is_function_type(declaration->type) ? nullptr : declaration;
+}
+
+a_routine* make_routine_of_instance(a_template_instance& instance) {
+  const a_scanned_declaration& declaration = *instance.declaration;
+  const bool is_static = declaration.specifiers.storage_class == sc_static || in_unnamed_namespace();
+  a_routine* routine = make_routine(instance.type, is_static ? sc_static : sc_extern);
+  instance.symbol->routine = routine;
+  set_source_corresp(routine->source_corresp, instance.symbol);
+  set_parent_scope(routine->source_corresp, instance.templ->scope);
+  routine->source_corresp.name_linkage = is_static ? nlk_internal : nlk_merged;
+  routine->is_inline = declaration.specifiers.is_inline;
+
+  a_decl_parse_state state(declaration.specifiers, a_decl_context::ordinary);
+  state.type = instance.type;
+  state.locator.position = declaration.position;
+  state.attributes = declaration.attributes;
+  if (is_opencl()) check_opencl_routine(state);
+  if (declaration.specifiers.is_kernel) {
+    routine->is_ocl_kernel = true;
+    set_mangled_name(routine->source_corresp,
+                     instance.kernel_name ? instance.kernel_name : mangled_function_name(routine));
+    routine->source_corresp.name_linkage = nlk_external;
+    oclMetaInstance->recordKernel(routine);
+  }
+  attach_decl_attributes(state, routine, iek_routine);
+  return routine;
+}
+
+}  // namespace
+
+a_symbol* class_for_template_arguments(a_template& templ, const a_template_arg_list& arguments,
+                                       a_source_position position) {
+  const uint32_t hash = hash_of_instance(templ, arguments);
+  a_template_instance* instance = find_instance(templ, arguments, hash);
+  if (!instance) {
+    instance = add_instance(templ, arguments, hash, position);
+    make_class(*instance);
+  }
+  return instance->symbol;
+}
+
+bool complete_class_if_possible(a_type* type) {
+  type = f_skip_typerefs(type);
+  if (!is_class_struct_union_type(type) || !type->class_type_supplement) return !type->incomplete;
+  const a_class_type_supplement& supplement = *type->class_type_supplement;
+  a_template_instance* instance = supplement.instance;
+  if (!type->incomplete || !instance || supplement.is_dependent || supplement.being_defined ||
+      instance->symbol->defined || instance->is_explicit_specialization)
+    return !type->incomplete;
+  check_stack();
+  if (!choose_source(*instance)) return false;
+  if (nesting_of(*instance, most_pending_classes) > most_pending_classes || instance_count > most_instances) {
+    pos_diagnostic(ec_runaway_recursive_instantiation, error_position, instance->symbol);
+    // An empty class stands for it, so that nothing more is said.
+    instance->symbol->defined = true;
+    type->assoc_scope = alloc_scope(sck_class_struct_union, no_scope_number);
+    type->incomplete = false;
+    return true;
+  }
+  scan_class(*instance);
+  run_state<the_classes>().complete.push_back(instance);
+  return !type->incomplete;
+}
+
+a_template_instance* instance_of_function_template(a_template& templ, const a_template_arg_list& arguments) {
+  const uint32_t hash = hash_of_instance(templ, arguments);
+  a_template_instance* instance = find_instance(templ, arguments, hash);
+  if (instance) return instance;
+  a_scanned_declaration* declaration = declaration_for_arguments(templ, arguments);
+  if (!declaration) return nullptr;
+  instance = add_instance(templ, arguments, hash, error_position);
+  instance->declaration = declaration;
+  instance->type = declaration->type;
+  return instance;
+}
+
+a_symbol* function_of_instance(a_template_instance& instance, a_source_position position) {
+  if (instance.symbol) return instance.symbol;
+  instance.position = position;
+  instance.requested_by = innermost_scope().instance;
+  instance.symbol = make_symbol_of_instance(sk_routine, *instance.templ);
+  instance.symbol->function = alloc_record<a_function_supplement>();
+  instance.symbol->function->instance = &instance;
+  {
+    const a_scope_depth_guard scopes;
+    open_template_scope(*instance.templ, instance.templ->declaration, instance.arguments, &instance);
+    make_routine_of_instance(instance);
+  }
+  if (nesting_of(instance, most_pending_functions) > most_pending_functions ||
+      instance_count > most_instances) {
+    pos_diagnostic(ec_runaway_recursive_instantiation, position, instance.symbol);
+    return instance.symbol;
+  }
+  a_pending_body body;
+  body.instance = &instance;
+  add_pending_body(body);
+  return instance.symbol;
+}
+
+bool scan_member_definitions() {
+  the_classes& state = run_state<the_classes>();
+  if (state.next == state.complete.size()) return false;
+  a_template_instance& class_instance = *state.complete[state.next++];
+  for (const a_template_text& definition : class_instance.source->member_definitions) {
+    const a_scope_depth_guard scopes;
+    open_template_scope(class_instance, &definition);
+    const a_token_replay replay(definition.tokens);
+    namespace_scope_declaration();
+  }
+  return true;
+}
+
+void scan_body_of_instance(a_template_instance& instance) {
+  const a_template& templ = *instance.templ;
+  if (!templ.definition.exists() || instance.is_explicit_specialization) return;
+  const a_scope_depth_guard scopes;
+  open_template_scope(templ, templ.definition, instance.arguments, &instance);
+  const bool is_first_declaration = templ.definition.tokens.first == templ.declaration.tokens.first;
+  const a_scanned_declaration& declaration =
+      is_first_declaration ? *instance.declaration : *scan_declaration(templ.definition.tokens);
+  a_routine* routine = instance.symbol->routine;
+  if (routine->storage_class == sc_extern) routine->storage_class = sc_unspecified;
+  const a_token_replay replay(templ.definition.body);
+  scan_function_body(routine, declaration.func_info, declaration.position,
+                     declaration.specifiers.has_type_specifier);
+}
+
+}  // namespace fe

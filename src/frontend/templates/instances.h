@@ -1,0 +1,26 @@
+// Finds and makes the instances of templates.
+#pragma once
+
+#include "frontend/templates/template.h"
+
+namespace fe {
+
+// The class for these arguments. It is only named by that, and gets its members when somebody needs them.
+a_symbol* class_for_template_arguments(a_template& templ, const a_template_arg_list& arguments,
+                                       a_source_position position);
+
+// The instance with its type, for a function that somebody may call. Null, without a message, if the
+// arguments don't suit the template's declaration.
+a_template_instance* instance_of_function_template(a_template& templ, const a_template_arg_list& arguments);
+
+// The function itself, for who calls it. Its body is scanned at the end of the source.
+a_symbol* function_of_instance(a_template_instance& instance, a_source_position position);
+
+// For the end of the source: scans the definitions outside the class for the members of one class that a
+// template has made. False if there is none left.
+bool scan_member_definitions();
+
+// Scans the body of a function's instance, if its template has one.
+void scan_body_of_instance(a_template_instance& instance);
+
+}  // namespace fe

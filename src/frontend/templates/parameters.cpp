@@ -1,0 +1,337 @@
+// Scans `template <...>` clauses.
+//
+// An argument ends at a "," or ">" that belongs to no bracket in it. To know whether a "<" is one, the names
+// before it are looked up.
+#include "frontend/templates/parameters.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "frontend/decl/parse_state.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/make_types.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/arguments.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+// Behind a "::", only the name itself tells whether it may be a template's.
+struct the_template_names {
+  std::unordered_set<const a_symbol_header*> names;
+};
+
+std::string coordinates_text(a_template_param_coordinates coordinates) {
+  return '\1' + std::to_string(coordinates.depth) + '.' + std::to_string(coordinates.position);
+}
+
+a_template_param_type* make_param_value(a_template_param_coordinates coordinates, bool is_pack) {
+  return alloc_record<a_template_param_type>(coordinates, copy_string(coordinates_text(coordinates)),
+                                             is_pack);
+}
+
+// Of a name that stands for a template's parameter itself.
+const a_template_param_type* param_named_by(const a_symbol* symbol) {
+  if (!symbol) return nullptr;
+  if (symbol->kind == sk_type && symbol->type->kind == tk_template_param) return symbol->type->template_param;
+  if (symbol->kind == sk_constant && symbol->constant->kind == ck_template_param)
+    return symbol->constant->template_param;
+  return nullptr;
+}
+
+class a_parameter_scanner {
+ public:
+  explicit a_parameter_scanner(int depth) : depth_(depth) {}
+
+  const a_template_param_list* scan() {
+    const a_stop_token angle(tok_gt), brace(tok_lbrace), semicolon(tok_semicolon);
+    get_token();
+    do {
+      if (curr_token == tok_gt || curr_token == tok_end_of_source) {
+        diagnostic(ec_missing_template_param);
+        break;
+      }
+      const a_stop_token comma(tok_comma);
+      scan_parameter();
+      if (curr_token != tok_comma && curr_token != tok_gt) syntax_error(ec_exp_comma_or_gt);
+    } while (loop_token(tok_comma));
+    loop_token(tok_gt);
+    return list_;
+  }
+
+ private:
+  a_template_param_coordinates next_coordinates() const { return {depth_, int(list_->size()) + 1}; }
+
+  // `class`, `typename`: but `typename T::x n` is the type of a value.
+  static bool is_type_parameter() {
+    if (curr_token != tok_class && curr_token != tok_typename) return false;
+    const size_t behind_name = next_token() == tok_identifier ? 2 : 1;
+    const a_token_kind kind = peek_token(behind_name).kind;
+    return kind == tok_comma || kind == tok_gt || kind == tok_assign || kind == tok_end_of_source;
+  }
+
+  void scan_parameter() {
+    a_template_param param;
+    param.position = pos_curr_token;
+    if (is_type_parameter())
+      scan_type_parameter(param);
+    else if (curr_token == tok_template)
+      scan_template_template_parameter(param);
+    else
+      scan_nontype_parameter(param);
+    if (loop_token(tok_assign)) {
+      param.default_argument = skip_tokens(end_of_template_argument(0));
+      param.names_in_default = list_;
+    }
+    list_->push_back(param);
+  }
+
+  // Enters the current token, if it is a name.
+  a_symbol* scan_name(a_template_param& param, a_symbol_kind kind) {
+    if (curr_token != tok_identifier) return nullptr;
+    a_locator locator = locator_for_curr_id;
+    locator.symbol = nullptr;
+    get_token();
+    return enter_name(param, kind, locator);
+  }
+
+  a_symbol* enter_name(a_template_param& param, a_symbol_kind kind, a_locator locator) {
+    if (kind == sk_class_template) note_template_name(locator.header);
+    param.name = locator.header;
+    param.position = locator.position;
+    a_symbol* symbol = enter_symbol(kind, locator, depth_scope_stack);
+    symbol->defined = symbol->referenced = true;
+    return symbol;
+  }
+
+  void scan_type_parameter(a_template_param& param) {
+    get_token();
+    param.type = alloc_type(tk_template_param);
+    param.type->template_param = make_param_value(next_coordinates(), false);
+    param.type->size = param.type->alignment = 1;
+    if (a_symbol* symbol = scan_name(param, sk_type)) {
+      symbol->type = param.type;
+      param.type->source_corresp.name = param.name->name;
+    }
+  }
+
+  // template <...> class name
+  void scan_template_template_parameter(a_template_param& param) {
+    param.kind = tpk_template;
+    param.shape = alloc_record<a_template>();
+    param.shape->kind = templk_template_param;
+    param.shape->depth = depth_;
+    param.shape->position = next_coordinates().position;
+    param.shape->scope = scope_stack[file_scope_depth].il_scope;
+    {
+      const a_scope_depth_guard scopes;
+      push_scope(sck_template_declaration);
+      get_token();
+      if (curr_token != tok_lt) return syntax_error(ec_exp_lt);
+      param.shape->params = *scan_template_parameters(depth_ + 1);
+    }
+    if (!loop_token(tok_class)) diagnostic(ec_exp_class);
+    a_symbol* symbol = scan_name(param, sk_class_template);
+    if (!symbol) symbol = make_unnamed_symbol(sk_class_template, param.position);
+    symbol->templ = param.shape;
+    param.shape->symbol = symbol;
+  }
+
+  void scan_nontype_parameter(a_template_param& param) {
+    param.kind = tpk_nontype;
+    const size_t start = curr_token_place();
+    const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::parameter);
+    a_decl_parse_state state(specifiers, a_decl_context::parameter);
+    declarator(state);
+    report_missing_type_specifier(state);
+    param.type = checked_type(state.type, param.position);
+    if (is_dependent_type(param.type)) param.declaration = tokens_since(start);
+
+    a_constant constant;
+    clear_constant(constant, ck_template_param);
+    constant.type = param.type;
+    constant.template_param = make_param_value(next_coordinates(), false);
+    if (state.is_named()) {
+      constant.source_corresp.name = state.locator.header->name;
+      enter_name(param, sk_constant, state.locator)->constant = new_il(constant);
+    }
+  }
+
+  static a_type* checked_type(a_type* type, a_source_position position) {
+    if (is_array_type(type)) type = type_after_array_to_pointer_transformation(type);
+    if (is_function_type(type)) type = make_pointer_type(type);
+    const an_error_code objection = is_void_type(type)                 ? ec_void_template_parameter
+                                    : is_class_struct_union_type(type) ? ec_template_parameter_has_class_type
+                                    : is_vector_type(type)             ? ec_vector_template_parameter
+                                    : is_floating_type(type)           ? ec_float_template_parameter
+                                                                       : ec_no_error;
+    if (objection != ec_no_error) pos_diagnostic(objection, position);
+    return objection == ec_no_error || is_floating_type(type) ? make_unqualified_type(type) : error_type();
+  }
+
+  const int depth_;
+  a_template_param_list* const list_ = alloc_record<a_template_param_list>();
+};
+
+bool agree(const a_template_param& a, const a_template_param& b) {
+  if (a.kind != b.kind || a.is_pack != b.is_pack) return false;
+  if (a.kind == tpk_nontype) return f_identical_types(a.type, b.type);
+  return a.kind != tpk_template || have_same_parameters(a.shape->params, b.shape->params);
+}
+
+}  // namespace
+
+const a_template_param_list* scan_template_parameters(int depth) {
+  check_stack();
+  return a_parameter_scanner(depth).scan();
+}
+
+bool have_same_parameters(const a_template_param_list& a, const a_template_param_list& b) {
+  check_stack();
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), agree);
+}
+
+bool check_same_parameters(const a_template& earlier, const a_template_param_list& params,
+                           a_source_position position) {
+  if (earlier.params.size() != params.size()) {
+    pos_diagnostic(
+        params.size() > earlier.params.size() ? ec_too_many_template_params : ec_too_few_template_params,
+        position, earlier.symbol->position);
+    return false;
+  }
+  for (size_t i = 0; i < params.size(); ++i) {
+    if (agree(earlier.params[i], params[i])) continue;
+    pos_diagnostic(ec_not_compatible_with_previous_decl, params[i].position, earlier.symbol);
+    return false;
+  }
+  return true;
+}
+
+void merge_default_arguments(a_template& earlier, const a_template_param_list& params) {
+  for (size_t i = 0; i < params.size(); ++i) {
+    if (params[i].default_argument.empty()) continue;
+    if (!earlier.params[i].default_argument.empty()) {
+      pos_diagnostic(ec_default_arg_already_defined, params[i].position);
+      continue;
+    }
+    earlier.params[i].default_argument = params[i].default_argument;
+    earlier.params[i].names_in_default = params[i].names_in_default;
+  }
+}
+
+a_template* class_template_of(const a_symbol* symbol) {
+  if (!symbol) return nullptr;
+  if (symbol->kind == sk_class_template) return symbol->templ;
+  if (symbol->kind != sk_struct && symbol->kind != sk_union) return nullptr;
+  const a_template_instance* instance = symbol->type->class_type_supplement->instance;
+  return instance ? instance->templ : nullptr;
+}
+
+bool has_function_template(a_symbol* symbol) {
+  return symbol && find_overload(symbol, [](a_symbol* member) {
+           return skip_projection(member)->kind == sk_function_template;
+         });
+}
+
+void note_template_name(const a_symbol_header* name) { run_state<the_template_names>().names.insert(name); }
+
+bool names_template(size_t distance) {
+  const a_cached_token& name = peek_token(distance);
+  if (name.kind != tok_identifier || peek_token(distance + 1).kind != tok_lt) return false;
+  if (distance > 0 && peek_token(distance - 1).kind == tok_template) return true;
+  if (!run_state<the_template_names>().names.count(name.header)) return false;
+  if (distance > 0 && peek_token(distance - 1).kind == tok_colon_colon) return true;
+  a_symbol* symbol = innermost_ordinary_name(name.header);
+  return class_template_of(symbol) || has_function_template(symbol);
+}
+
+size_t end_of_template_argument(size_t distance) {
+  check_stack();
+  for (;;) {
+    const a_token_kind kind = peek_token(distance).kind;
+    if (kind == tok_comma || kind == tok_gt || kind == tok_end_of_source) return distance;
+    if (kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace)
+      distance = distance_behind_brackets(distance);
+    else
+      distance = names_template(distance) ? end_of_template_arguments(distance + 1) : distance + 1;
+  }
+}
+
+size_t end_of_template_arguments(size_t distance) {
+  do distance = end_of_template_argument(distance + 1);
+  while (peek_token(distance).kind == tok_comma);
+  return peek_token(distance).kind == tok_gt ? distance + 1 : distance;
+}
+
+a_name_extent extent_of_name(size_t distance) {
+  a_name_extent extent;
+  bool has_arguments = false;
+  if (peek_token(distance).kind == tok_colon_colon) ++distance;
+  for (;;) {
+    if (peek_token(distance).kind == tok_template) ++distance;
+    if (peek_token(distance).kind != tok_identifier) break;
+    const bool is_template = names_template(distance);
+    distance = is_template ? end_of_template_arguments(distance + 1) : distance + 1;
+    has_arguments |= is_template;
+    if (peek_token(distance).kind != tok_colon_colon) break;
+    extent.separator = distance++;
+    extent.has_arguments = has_arguments;
+  }
+  extent.end = distance;
+  return extent;
+}
+
+a_template_param_type* dependent_value_of(const a_token_span& tokens) {
+  std::string text;
+  bool is_dependent = false;
+  for (size_t place = tokens.first; place < tokens.end; ++place) {
+    const a_cached_token& token = (*tokens.tokens)[place];
+    const a_template_param_type* param =
+        token.kind == tok_identifier ? param_named_by(innermost_ordinary_name(token.header)) : nullptr;
+    if (param && tokens.end - tokens.first == 1) return const_cast<a_template_param_type*>(param);
+    is_dependent |= param != nullptr;
+    text.append(text.empty() ? "" : " ").append(param ? std::string_view(param->text) : token.text);
+  }
+  return is_dependent ? alloc_record<a_template_param_type>(a_template_param_coordinates{}, copy_string(text))
+                      : nullptr;
+}
+
+a_template_param_type* dependent_value_ahead(size_t count) {
+  if (!in_template_pattern) return nullptr;
+  a_token_span tokens = tokens_since(curr_token_place());
+  tokens.end += count;
+  return dependent_value_of(tokens);
+}
+
+a_type* scan_dependent_type_name() {
+  const size_t end = extent_of_name(0).end;
+  a_template_param_type* value = dependent_value_ahead(end);
+  if (!value || value->coordinates.depth > 0) return nullptr;
+  a_type* type = alloc_type(tk_template_param);
+  type->template_param = value;
+  type->size = type->alignment = 1;
+  type->source_corresp.name = copy_string(spell_tokens(skip_tokens(end)));
+  return type;
+}
+
+a_template_param_type* scan_dependent_array_bound() {
+  if (!in_template_pattern) return nullptr;
+  size_t end = 0;
+  while (peek_token(end).kind != tok_rbracket && peek_token(end).kind != tok_end_of_source) {
+    const a_token_kind kind = peek_token(end).kind;
+    const bool is_bracket = kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace;
+    end = is_bracket ? distance_behind_brackets(end) : end + 1;
+  }
+  a_template_param_type* bound = dependent_value_ahead(end);
+  if (bound) skip_tokens(end);
+  return bound;
+}
+
+}  // namespace fe

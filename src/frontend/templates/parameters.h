@@ -1,0 +1,49 @@
+// Scans the parameters of templates, and passes over what only an instance can scan.
+#pragma once
+
+#include "frontend/templates/template.h"
+
+namespace fe {
+
+// From "<" to behind ">". The names are entered into the innermost scope, where each parameter stands for
+// itself. `depth` is that of the parameters in patterns.
+const a_template_param_list* scan_template_parameters(int depth);
+
+bool have_same_parameters(const a_template_param_list& a, const a_template_param_list& b);
+// The same, with a message about what differs.
+bool check_same_parameters(const a_template& earlier, const a_template_param_list& params,
+                           a_source_position position);
+// Takes over the default arguments that the list gives, and reports those that are there twice.
+void merge_default_arguments(a_template& earlier, const a_template_param_list& params);
+
+// How far behind the current token a template argument that begins at `distance` ends: at its "," or ">".
+size_t end_of_template_argument(size_t distance);
+// The distance of the token behind the ">" that belongs to the "<" at `distance`.
+size_t end_of_template_arguments(size_t distance);
+// For each name that is declared as a template's.
+void note_template_name(const a_symbol_header* name);
+// Whether the "<" behind the identifier at `distance` opens template arguments.
+bool names_template(size_t distance);
+
+// Where a name with its qualifiers ends that begins at `distance`. `separator` is the place of the last "::",
+// or 0; behind that there may also be an `operator` or a "~", which belong to it.
+struct a_name_extent {
+  size_t end = 0;
+  size_t separator = 0;
+  bool has_arguments = false;  // before the separator
+};
+a_name_extent extent_of_name(size_t distance);
+
+// While the declaration of a template is scanned, whose parameters stand for themselves.
+inline thread_local bool in_template_pattern = false;
+
+// If the tokens name such a parameter, what they mean to the pattern; else null.
+a_template_param_type* dependent_value_of(const a_token_span& tokens);
+// The same for the tokens from the current one on.
+a_template_param_type* dependent_value_ahead(size_t count);
+// Takes the name behind `typename` if only an instance knows it; else null.
+a_type* scan_dependent_type_name();
+// Takes the bound behind a "[" if only an instance knows it; else null.
+a_template_param_type* scan_dependent_array_bound();
+
+}  // namespace fe

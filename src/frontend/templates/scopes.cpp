@@ -1,0 +1,63 @@
+// Declares the parameters of a template as names of an instance's arguments.
+#include "frontend/templates/scopes.h"
+
+#include <algorithm>
+
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+
+namespace fe {
+namespace {
+
+void declare_argument(const a_template_param& param, const a_template_arg& argument) {
+  constexpr a_symbol_kind kinds[] = {sk_type, sk_constant, sk_class_template};
+  if (!param.name) return;
+  a_locator locator{param.name, param.position};
+  a_symbol* symbol = enter_symbol(kinds[argument.kind], locator, depth_scope_stack, /*quiet=*/true);
+  symbol->defined = symbol->referenced = true;
+  if (argument.kind == tpk_type)
+    symbol->type = argument.type;
+  else if (argument.kind == tpk_nontype)
+    symbol->constant = const_cast<a_constant*>(argument.constant);
+  else
+    symbol->templ = argument.templ;
+}
+
+}  // namespace
+
+a_template_instance* instance_of_class_scope(const a_scope& scope) {
+  if (scope.kind != sck_class_struct_union || !scope.assoc_type) return nullptr;
+  a_template_instance* instance = scope.assoc_type->class_type_supplement->instance;
+  return instance && !instance->is_explicit_specialization ? instance : nullptr;
+}
+
+void open_template_scope(const a_template& templ, const a_template_text& text,
+                         const a_template_arg_list& arguments, a_template_instance* instance) {
+  push_scope(sck_instantiation);
+  leave_open_function();
+  if (templ.scope->kind != sck_file) reopen_scope(templ.scope);
+  push_scope(sck_template_declaration);
+  if (instance) innermost_scope().instance = instance;
+  innermost_scope().template_text = &text;
+  innermost_scope().newest_visible = text.decl_seq_number;
+  const size_t count = std::min(arguments.count, text.params->size());
+  for (size_t i = 0; i < count; ++i) declare_argument((*text.params)[i], arguments[i]);
+}
+
+a_symbol* class_around_for_template(a_symbol* class_template) {
+  for (int depth = innermost_scope().member_scope_depth; depth;
+       depth = scope_stack[depth - 1].member_scope_depth) {
+    const a_type* type =
+        scope_stack[depth].kind == sck_class_struct_union ? scope_stack[depth].type : nullptr;
+    const a_template_instance* instance = type ? type->class_type_supplement->instance : nullptr;
+    if (instance && instance->templ == class_template->templ) return instance->symbol;
+  }
+  return class_template;
+}
+
+void open_template_scope(a_template_instance& class_instance, const a_template_text* text) {
+  const a_template& source = *class_instance.source;
+  open_template_scope(source, text ? *text : source.definition, class_instance.bindings, &class_instance);
+}
+
+}  // namespace fe

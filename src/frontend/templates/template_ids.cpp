@@ -1,0 +1,232 @@
+// Scans template arguments as their parameters demand.
+#include "frontend/templates/template_ids.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "frontend/decl/declarations.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/expr/expr.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/make_types.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/arguments.h"
+#include "frontend/templates/parameters.h"
+#include "frontend/templates/scopes.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/integers.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+using an_optional_argument = std::optional<a_template_arg>;
+
+a_template_arg dependent_argument(a_template_param_type* value, a_type* type) {
+  a_constant constant;
+  clear_constant(constant, ck_template_param);
+  constant.type = type ? type : unknown_type();
+  constant.template_param = value;
+  a_template_arg argument;
+  argument.kind = tpk_nontype;
+  argument.constant = new_il(constant);
+  return argument;
+}
+
+// An integer becomes one of the parameter's type; an address must have that already.
+an_optional_argument converted_constant(const a_constant& value, a_type* type) {
+  if (value.kind == ck_error || is_error_type(type)) return std::nullopt;
+  if (is_integral_type(type) && value.kind == ck_integer && is_integral_type(value.type)) {
+    a_constant constant;
+    set_integer_constant(constant, value.integer_value, type);
+    return make_constant_argument(constant);
+  }
+  if (!f_types_are_compatible(value.type, type) &&
+      !(is_pointer_type(type) && is_pointer_type(value.type) &&
+        f_types_are_compatible(type_pointed_to(value.type), type_pointed_to(type), TCF_IGNORE_QUALIFIERS)))
+    return std::nullopt;
+  a_constant constant = value;
+  constant.type = type;
+  return make_constant_argument(constant);
+}
+
+// Without a type, the value keeps its own until the parameter is known.
+an_optional_argument scan_value(a_type* type) {
+  const a_source_position position = pos_curr_token;
+  const a_token_span tokens = skip_tokens(end_of_template_argument(0));
+  if (tokens.empty()) {
+    diagnostic(ec_exp_primary_expr);
+    return std::nullopt;
+  }
+  if (a_template_param_type* value = dependent_value_of(tokens)) return dependent_argument(value, type);
+  const a_token_replay replay(tokens);
+  an_operand operand;
+  scan_initializer_operand(operand, /*is_static=*/true);
+  if (curr_token != tok_end_of_source && !operand.is_error()) syntax_error(ec_exp_comma_or_gt);
+  if (operand.is_error()) return std::nullopt;
+  const a_constant value = extract_constant_from_operand(operand);
+  if (value.kind == ck_error) return std::nullopt;
+  if (!type) return make_constant_argument(value);
+  const an_optional_argument argument = converted_constant(value, type);
+  if (!argument) pos_diagnostic(ec_bad_nontype_template_arg, position, value.type, type);
+  return argument;
+}
+
+an_optional_argument scan_type() {
+  a_type* type = type_name();
+  if (is_error_type(type)) return std::nullopt;
+  return make_type_argument(type);
+}
+
+an_optional_argument scan_template_name() {
+  if (!scan_qualified_name()) {
+    syntax_error(ec_exp_identifier);
+    return std::nullopt;
+  }
+  a_locator locator = locator_for_curr_id;
+  locator.symbol = nullptr;
+  get_token();
+  const a_symbol* symbol = normal_id_lookup(locator);
+  a_template_arg argument;
+  argument.kind = tpk_template;
+  argument.templ = class_template_of(symbol);
+  if (argument.templ) return argument;
+  if (symbol)
+    pos_diagnostic(ec_sym_not_a_class_template, locator.position, symbol);
+  else if (!locator.error_name)
+    pos_diagnostic(ec_undefined_identifier, locator.position, locator.header->text());
+  return std::nullopt;
+}
+
+// The declared type of a value, for these arguments.
+a_type* type_of_value_parameter(const a_template& templ, const std::vector<a_template_arg>& arguments,
+                                size_t index) {
+  const a_template_param& param = templ.params[index];
+  if (param.declaration.empty()) return param.type;
+  const a_scope_depth_guard scopes;
+  open_template_scope(templ, templ.declaration, {arguments.data(), std::min(index, arguments.size())},
+                      nullptr);
+  const a_token_replay replay(param.declaration);
+  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::parameter);
+  a_decl_parse_state state(specifiers, a_decl_context::parameter);
+  declarator(state);
+  return make_unqualified_type(state.type);
+}
+
+an_optional_argument scan_argument(const a_template& templ, const std::vector<a_template_arg>& arguments) {
+  const a_template_param& param = templ.params[arguments.size()];
+  switch (param.kind) {
+    case tpk_type:
+      return scan_type();
+    case tpk_nontype:
+      return scan_value(type_of_value_parameter(templ, arguments, arguments.size()));
+    case tpk_template:
+      return scan_template_name();
+  }
+  return std::nullopt;
+}
+
+// `scan(arguments)` gives the next one. False after an error.
+template <class Scan>
+bool scan_list(std::vector<a_template_arg>& arguments, Scan scan) {
+  const a_stop_token angle(tok_gt), comma(tok_comma);
+  bool is_valid = true;
+  get_token();
+  get_token();
+  if (curr_token == tok_gt) return true;
+  for (;;) {
+    const an_optional_argument argument = scan(arguments);
+    if (argument)
+      arguments.push_back(*argument);
+    else
+      is_valid = false;
+    if (!is_valid) skip_tokens(end_of_template_argument(0));
+    if (curr_token != tok_comma) break;
+    get_token();
+  }
+  if (curr_token == tok_gt) return is_valid;
+  if (is_valid) syntax_error(ec_exp_comma_or_gt);
+  return false;
+}
+
+// Of a function template's arguments, the parameter isn't known yet.
+an_optional_argument scan_argument_of_unknown_kind() {
+  if (curr_token == tok_identifier && !names_template(0)) {
+    const a_symbol* symbol = innermost_ordinary_name(locator_for_curr_id.header);
+    if (symbol && symbol->kind == sk_class_template && next_token() != tok_colon_colon)
+      return scan_template_name();
+  }
+  if (!is_type_start()) return scan_value(nullptr);
+  // `T(1)` is a value, though it begins with a type.
+  const size_t end = end_of_template_argument(0);
+  const bool may_be_cast = curr_token == tok_identifier || type_keyword();
+  const bool is_cast = may_be_cast && end > 1 && peek_token(end - 1).kind == tok_rparen &&
+                       next_token() == tok_lparen && peek_token(2).kind != tok_rparen &&
+                       peek_token(2).kind != tok_star;
+  return is_cast ? scan_value(nullptr) : scan_type();
+}
+
+}  // namespace
+
+const a_template_arg* default_template_argument(const a_template& templ,
+                                                const std::vector<a_template_arg>& arguments) {
+  check_stack();
+  const a_template_param& param = templ.params[arguments.size()];
+  if (param.default_argument.empty()) return nullptr;
+  const a_scope_depth_guard scopes;
+  const a_template_text text{
+      param.names_in_default, param.default_argument, {}, templ.declaration.decl_seq_number};
+  open_template_scope(templ, text, {arguments.data(), arguments.size()}, nullptr);
+  const a_token_replay replay(param.default_argument);
+  const an_optional_argument argument = scan_argument(templ, arguments);
+  return argument ? alloc_record<a_template_arg>(*argument) : nullptr;
+}
+
+bool convert_to_parameter_type(const a_template& templ, const std::vector<a_template_arg>& arguments,
+                               size_t index, a_template_arg& value) {
+  if (value.constant->kind == ck_template_param) return true;
+  const an_optional_argument converted =
+      converted_constant(*value.constant, type_of_value_parameter(templ, arguments, index));
+  if (converted) value = *converted;
+  return converted.has_value();
+}
+
+const a_template_arg_list* scan_template_arguments(const a_template& templ) {
+  check_stack();
+  const a_source_position position = pos_curr_token;
+  std::vector<a_template_arg> arguments;
+  bool has_too_many = false;
+  const bool is_valid =
+      scan_list(arguments, [&](const std::vector<a_template_arg>& before) -> an_optional_argument {
+        if (before.size() < templ.params.size()) return scan_argument(templ, before);
+        if (!has_too_many) pos_diagnostic(ec_too_many_template_args, position, templ.symbol);
+        has_too_many = true;
+        return std::nullopt;
+      });
+  if (!is_valid) return nullptr;
+  while (arguments.size() < templ.params.size()) {
+    const a_template_arg* argument = default_template_argument(templ, arguments);
+    if (!argument) {
+      if (templ.params[arguments.size()].default_argument.empty())
+        pos_diagnostic(ec_too_few_template_args, position, templ.symbol);
+      return nullptr;
+    }
+    arguments.push_back(*argument);
+  }
+  return alloc_record<a_template_arg_list>(keep_template_arguments(arguments));
+}
+
+const a_template_arg_list* scan_explicit_arguments() {
+  check_stack();
+  std::vector<a_template_arg> arguments;
+  const bool is_valid = scan_list(
+      arguments, [](const std::vector<a_template_arg>&) { return scan_argument_of_unknown_kind(); });
+  return is_valid ? alloc_record<a_template_arg_list>(keep_template_arguments(arguments)) : nullptr;
+}
+
+}  // namespace fe

@@ -1,0 +1,24 @@
+// Scans template arguments: `A<int>`, `f<3>`.
+#pragma once
+
+#include "frontend/templates/template.h"
+
+namespace fe {
+
+// From the name, with a "<" behind it, to the ">", which stays current. Arguments that were left out get
+// their defaults. Null after an error.
+const a_template_arg_list* scan_template_arguments(const a_template& templ);
+
+// The same for function templates: what is left out is deduced.
+const a_template_arg_list* scan_explicit_arguments();
+
+// Scans the default argument of a parameter for which there is none yet, given those before it. Null if it
+// has none, or if it doesn't suit them.
+const a_template_arg* default_template_argument(const a_template& templ,
+                                                const std::vector<a_template_arg>& arguments);
+
+// The value as the type of the parameter at the index. False if it can't be that.
+bool convert_to_parameter_type(const a_template& templ, const std::vector<a_template_arg>& arguments,
+                               size_t index, a_template_arg& value);
+
+}  // namespace fe

@@ -1,0 +1,61 @@
+// What templates accept and refuse. That their instances compute right is shown by programs on the device.
+#include <gtest/gtest.h>
+
+#include "frontend/fixture.h"
+
+namespace fe::test {
+namespace {
+
+TEST(Templates, AreReportedWhereTheyAreWrong) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"template <class T> struct A { T a; }; A<int> x();", ""},
+      {"template <class T> struct A { T a; };\nint f() { A<int, int> x; return 0; }", "2: error 446"},
+      {"template <class T, int N> struct A { T a[N]; };\nint f() { A<int> x; return 0; }", "2: error 445"},
+      {"template <class T> struct A { T a; };\ntemplate <class T, class U> struct A;", "2: error 509"},
+      {"template <class T> struct A { T a; };\ntemplate <class T> struct A { T b; };", "2: error 250"},
+      {"template <class T = int> struct A;\ntemplate <class T = int> struct A;", "2: error 310"},
+      {"template <void V> struct A;", "1: error 601"},
+      {"template <class> struct A;\nint f() { A<int> x; return 0; }", "2: error 70"},
+      {"template <int N> struct A { int a[N]; };\nint f(int n) { return sizeof(A<n>); }", "2: error 28"},
+      // A wrong body serves those types for which it isn't wrong.
+      {"template <class T> struct A { T t; int f() {\nreturn t.a; } int g() { return 1; } };\n"
+       "int h() { A<int> x; return x.g(); }",
+       ""},
+      {"template <class T> struct A { T t; int f() {\nreturn t.a; } };\nint h() { A<int> x; return x.f(); }",
+       "2: error 157"},
+      {"template <class T> struct A { int f(); };\ntemplate <class T> int A<T>::g() { return 1; }\n"
+       "int h() { A<int> x; return x.f(); }",
+       "2: error 745"},
+      // Specialisations.
+      {"template <class T> struct A { int a; };\nint f() { A<int> x; x.a = 1; return x.a; }\n"
+       "template <> struct A<int> {};",
+       "3: error 792"},
+      {"template <class A, class B> struct S {}; template <class A> struct S<A, int> {};\n"
+       "template <class B> struct S<int, B> {};\nS<int, int> f();\nint g() { return sizeof(S<int, int>); }",
+       "4: error 841"},
+      // What never ends.
+      {"template <class T> struct R { R<T*> r; };\nint f() { return sizeof(R<int>); }", "1: error 459"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177"}).messages(), messages) << source;
+}
+
+// Names are bound where the template stands, however late it is instantiated.
+TEST(Templates, SeeTheNamesOfTheirPlace) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"template <class T> struct A { int f() { return later; } };\nconstant int later = 1;\n"
+       "int g() { A<int> a; return a.f(); }",
+       "1: error 20"},
+      {"typedef char t[2]; template <class T> struct A { static int f() { typedef int s[sizeof(t) == 2 ? 1 : -1]; "
+       "return sizeof(s); } };\nint g() { typedef char t[3]; return A<int>::f() + sizeof(t); }",
+       ""},
+      {"namespace n { enum { e = 1 }; template <class T> struct A { int a[e == 1 ? 1 : -1]; }; }\n"
+       "namespace m { enum { e = 2 }; int f() { n::A<int> a; a.a[0] = 1; return a.a[0]; } }",
+       ""},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177,549"}).messages(), messages) << source;
+}
+
+}  // namespace
+}  // namespace fe::test
