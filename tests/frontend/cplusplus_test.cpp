@@ -99,7 +99,7 @@ using a::g;
       {"int a::f(float x) { return x; }", "12: error 496"},
       {"int a::b::f(int x) { return x; }", "12: error 496"},
       {"int ::y(int i) { return i; }", "12: error 285"},
-      {"void t() { namespace n { } }", "12: error 727"},
+      {"void t() { namespace n { int u() { return 1; } } int i = 1; (void)i; }", "12: error 727"},
       {"namespace a = c;", "12: error 250"},
       {"using namespace g;", "12: error 728"},
       {"using a::nothing;", "12: error 20"},

@@ -127,9 +127,14 @@ void check_specifiers(a_decl_parse_state& state) {
     check_operator_function(state, /*has_object=*/true);
 }
 
+// Null also for a name in error.
+a_symbol* earlier_member(const a_locator& locator) {
+  return locator.error_name ? nullptr : find_in_member_table(decl_scope().il_scope, locator.header);
+}
+
 // A member in error gets a symbol that nobody finds.
 void enter_member_symbol(a_decl_parse_state& state, const a_member_signature& signature) {
-  a_symbol* earlier = find_in_member_table(decl_scope().il_scope, state.locator.header);
+  a_symbol* earlier = earlier_member(state.locator);
   if (!earlier || !skip_projection(earlier)->is_function()) {
     state.symbol = enter_symbol(sk_routine, state.locator, decl_scope_level);
     return;
@@ -178,7 +183,8 @@ bool body_follows() { return curr_token == tok_lbrace || curr_token == tok_colon
 
 // The member that the definition is for, or null after an error.
 a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& signature) {
-  a_symbol* functions = find_in_member_table(decl_scope().il_scope, state.locator.header);
+  if (state.locator.error_name) return nullptr;
+  a_symbol* functions = earlier_member(state.locator);
   if (!functions || !functions->is_function()) {
     if (functions)
       pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, functions);
@@ -248,7 +254,10 @@ bool define_member_function(a_decl_parse_state& state) {
     pos_diagnostic(ec_storage_class_not_allowed, state.specifiers.position);
   state.storage_class = sc_unspecified;
   a_symbol* member = find_declared_member_function(state);
-  if (!is_definition && member) {
+  if (member && innermost_function_scope) {
+    pos_diagnostic(ec_bad_scope_for_definition, state.locator.position, member);
+    member = nullptr;
+  } else if (!is_definition && member) {
     pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, member);
   } else if (member && member->defined && !(in_explicit_specialization && !member->routine->assoc_scope)) {
     pos_diagnostic(ec_already_defined, state.locator.position, member);

@@ -3,6 +3,7 @@
 
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/linkage.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
@@ -11,6 +12,8 @@
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/access.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
@@ -39,9 +42,21 @@ void declaration_without_declarator(const a_decl_specifiers& specifiers) {
   discard_curr_construct_pragmas();
 }
 
+// No data member is defined outside its class, as there are no static ones.
+void reject_qualified_name(a_decl_parse_state& state) {
+  if (state.storage_class == sc_typedef)
+    pos_diagnostic(ec_qualified_name_not_allowed, state.locator.position);
+  else if (const a_symbol* member = find_member(decl_scope().il_scope, state.locator.header))
+    pos_diagnostic(ec_not_compatible_with_previous_decl, state.locator.position, member);
+  else
+    report_undeclared_member(state.locator);
+  state.locator.error_name = true;
+}
+
 // Tells whether it was a function definition.
 bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_access_check* access) {
   const a_stop_token comma(tok_comma);
+  const int depth = depth_scope_stack;
   const a_scope_depth_guard scopes;  // a qualified name opens its scope up to the end of the declaration
   a_decl_parse_state state(specifiers, a_decl_context::ordinary);
   declarator(state);
@@ -51,6 +66,10 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
 
   if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
   report_missing_type_specifier(state);
+  if (is_qualified(state.locator) && (is_typedef || decl_scope().kind == sck_class_struct_union)) {
+    reject_qualified_name(state);
+    pop_scopes_down_to(depth);
+  }
   if (is_typedef) {
     decl_typedef(state);
   } else {

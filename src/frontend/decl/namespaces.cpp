@@ -7,6 +7,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/lex/token_stream.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -22,11 +23,6 @@ namespace {
 
 // No source can spell it. Each scope has at most one unnamed namespace.
 constexpr std::string_view unnamed_namespace = "<unnamed namespace>";
-
-void report_at(an_error_code message, a_source_position position, a_locator& locator) {
-  pos_diagnostic(message, position);
-  locator.error_name = true;
-}
 
 // "{" declarations "}"
 void scan_braced_declarations() {
@@ -80,7 +76,7 @@ a_symbol* earlier_namespace(a_locator& locator) {
 
 void define_namespace_alias(a_locator& locator) {
   if (decl_scope().kind == sck_class_struct_union)
-    report_at(ec_namespace_alias_def_not_allowed, locator.position, locator);
+    pos_diagnostic(ec_namespace_alias_def_not_allowed, locator.position);
   get_token();
   const a_symbol* target = scan_namespace_name();
   const a_symbol* earlier = earlier_namespace(locator);
@@ -93,7 +89,6 @@ void define_namespace_alias(a_locator& locator) {
 }
 
 void open_namespace(a_locator& locator, bool is_unnamed) {
-  if (!at_namespace_scope()) report_at(ec_namespace_def_not_allowed, locator.position, locator);
   if (const a_symbol* earlier = earlier_namespace(locator))
     return reopen_scope(earlier->name_space->assoc_scope);
 
@@ -120,6 +115,11 @@ void namespace_declaration() {
   if (curr_token == tok_assign && !is_unnamed) return define_namespace_alias(locator);
   if (curr_token != tok_lbrace) return syntax_error(is_unnamed ? ec_exp_identifier : ec_exp_lbrace);
 
+  if (!at_namespace_scope()) {
+    pos_diagnostic(ec_namespace_def_not_allowed, locator.position);
+    skip_bracketed_tokens();
+    return;
+  }
   const int depth = depth_scope_stack;
   open_namespace(locator, is_unnamed);
   scan_braced_declarations();
@@ -211,7 +211,8 @@ void using_declaration() {
 
 // extern "C" declaration   or   extern "C" "{" declarations "}"
 void linkage_specification() {
-  if (!at_namespace_scope()) diagnostic(ec_linkage_specifier_not_allowed);
+  const bool is_allowed = at_namespace_scope();
+  if (!is_allowed) diagnostic(ec_linkage_specifier_not_allowed);
   get_token();
   const a_constant& language = const_for_curr_token;
   bool is_c = in_c_linkage_specification;
@@ -224,9 +225,13 @@ void linkage_specification() {
   }
   get_token();
   const a_scoped_value linkage(in_c_linkage_specification, is_c);
+  if (curr_token == tok_lbrace && !is_allowed) {
+    skip_bracketed_tokens();
+    return;
+  }
   if (curr_token == tok_lbrace) return scan_braced_declarations();
   if (curr_token == tok_end_of_source) return diagnostic(ec_exp_declaration);
-  namespace_scope_declaration();
+  is_allowed ? namespace_scope_declaration() : local_declaration();
 }
 
 }  // namespace

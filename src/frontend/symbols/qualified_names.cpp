@@ -145,7 +145,7 @@ bool scan_cplusplus_name(unsigned options) {
     if (options & qn_no_operator) pos_diagnostic(ec_operator_name_not_allowed, pos_curr_token);
     a_symbol_header* header = scan_operator_name(*name);
     is_valid &= header != nullptr;
-    locator_for_curr_id = {header};
+    locator_for_curr_id = {header ? header : find_symbol_header(token_names[tok_operator])};
     curr_token = tok_identifier;
   }
   if (!required_token_no_advance(tok_identifier, ec_exp_identifier)) return false;
