@@ -2,6 +2,7 @@
 #include "interp.h"
 
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 
 #include "ilc/ir/print.h"
@@ -577,7 +578,10 @@ struct Interp::Item {
         return;
       }
       IRInst* done = inst;
+      constexpr int kRoundings[] = {FE_TONEAREST, FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
+      std::fesetround(kRoundings[done->rounding]);
       Execute();
+      std::fesetround(FE_TONEAREST);
       inst = done->Next();
     }
   }

@@ -103,6 +103,8 @@ SCInst* Emit(IRTranslator& t, const IRInst* inst, SCOpcode opcode, const SCSourc
   if (SCInstVectorAlu* alu = result->AsSCInstVectorAlu()) {
     alu->relaxIeee = inst->precise;
     alu->ieeeMode = IeeeModeOf(opcode);
+    if (inst->rounding != 0) alu->roundMode = static_cast<RoundMode>(inst->rounding);
+    if (inst->denormals != 0) alu->denormMode = static_cast<DenormModeEnum>(inst->denormals);
   }
   return result;
 }

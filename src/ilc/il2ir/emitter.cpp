@@ -53,6 +53,8 @@ IRInst* Emitter::Make(Op op, const Result& result, const Value* sources, size_t 
   inst->SetDest(result.reg);
   inst->mask = result.mask;
   inst->clamp = result.clamp;
+  inst->rounding = result.rounding;
+  inst->denormals = result.denormals;
   inst->shift = result.shift;
   const RequiredChannels needed = MarkUnmaskedChannels(NeededPositions(*inst->info, inst->mask));
   for (size_t i = 0; i < count; ++i) {

@@ -48,6 +48,7 @@ struct Result {
   SwizzleOrMaskInfo mask = kWriteAll;
   bool clamp = false;
   int8_t shift = 0;
+  uint8_t rounding = 0, denormals = 0;  // as IRInst has them
 
   Result(VRegInfo* reg, SwizzleOrMaskInfo mask = kWriteAll) : reg(reg), mask(mask) {}
 };

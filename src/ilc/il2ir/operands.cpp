@@ -393,6 +393,8 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
   Store store(destination);
   for (int c = 0; c < 4; ++c) store.mask[c] = destination.write[c] == Destination::Value ? kWritten : kMasked;
   store.result.mask = store.mask;
+  store.result.rounding = destination.rounding;
+  store.result.denormals = destination.flush;
   store.shift = kShifts[destination.shift < 7 ? destination.shift : 0];
   store.clamp = destination.saturate;
   store.isDouble = cfg->ops().Info(op).opClass == OpClass::Double;

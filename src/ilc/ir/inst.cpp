@@ -96,6 +96,8 @@ IRInst* Clone(const IRInst* inst) {
   clone->writesRegister = inst->writesRegister;
   clone->clamp = inst->clamp;
   clone->shift = inst->shift;
+  clone->rounding = inst->rounding;
+  clone->denormals = inst->denormals;
   clone->precise = inst->precise;
   if (inst->payload_)
     clone->payload_ = kPayloads[static_cast<int>(inst->info->shape.payload)].copy(cfg->arena, inst->payload_);

@@ -106,6 +106,9 @@ class IRInst : public sc::DListNode {
   bool writesRegister = false;
   bool clamp = false;  // to 0 and 1
   int8_t shift = 0;    // times 2 to this power: -3 to 3
+  // What the program asks for in place of the compile's float modes; 0: nothing.
+  uint8_t rounding = 0;   // 1 to nearest, 2 up, 3 down, 4 to zero
+  uint8_t denormals = 0;  // 1 are flushed, 2 in the result only, 3 in the sources only, 4 are kept
   bool precise = false;
 
   Op op() const { return info->op; }

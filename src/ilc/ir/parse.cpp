@@ -454,6 +454,8 @@ class Parser {
       if (name == "precise") return inst->precise = true;
       if (name == "invariant") return inst->Mark(InstInvariant), true;
       if (name == "shift") return inst->shift = static_cast<int8_t>(line.Number()), true;
+      if (name == "rounding") return inst->rounding = static_cast<uint8_t>(line.Number()), true;
+      if (name == "denormals") return inst->denormals = static_cast<uint8_t>(line.Number()), true;
       if (name == "destOffset") return inst->destOffset = static_cast<int32_t>(line.Number()), true;
       return Payload<LiteralPayload>(line, inst, name) || Payload<ComparePayload>(line, inst, name) ||
              Payload<InterfacePayload>(line, inst, name) || Payload<InterpolationPayload>(line, inst, name) ||

@@ -142,6 +142,8 @@ std::string ToText(const IRInst& inst) {
   Braces braces;
   if (inst.clamp) braces.Say("clamp");
   if (inst.shift) braces.Say("shift " + Text(inst.shift));
+  if (inst.rounding) braces.Say("rounding " + Text(int32_t{inst.rounding}));
+  if (inst.denormals) braces.Say("denormals " + Text(int32_t{inst.denormals}));
   if (inst.precise) braces.Say("precise");
   if (inst.destOffset) braces.Say("destOffset " + Text(inst.destOffset));
   if (inst.Is(InstInvariant)) braces.Say("invariant");

@@ -758,6 +758,11 @@ const Row kRows[] = {
   }
 #define OF_FLOATS(name, rest, ...) STATEMENT(float, float, name, rest, kSmall, __VA_ARGS__)
 
+// What is nearest to the number on the side of 0.
+float Truncated(double x) {
+  const auto near = static_cast<float>(x);
+  return std::fabs(near) > std::fabs(x) ? std::nextafter(near, 0.0f) : near;
+}
 float Clamped(float x) { return std::fmin(std::fmax(x, 0.0f), 1.0f); }
 
 const Row kOperands[] = {
@@ -783,6 +788,7 @@ const Row kOperands[] = {
     OF_FLOATS(add, " r10._y_w, r1.wzyx, r2.xxyy", i % 2 == 0 ? old : in(0, 3 - i) + in(1, i / 2)),
     OF_FLOATS(mad, "_x4 r10, r1, r2, r3", 4 * (a * b + c)),
     OF_FLOATS(add, "_d8 r10, r1, r2", (a + b) / 8),
+    STATEMENT(float, uint32_t, add, "_rtz r10, r1, r2", kFloats, As<uint32_t>(Truncated(double{a} + b))),
     OF_FLOATS(add, "_x2_sat r10, r1, r2", Clamped(2 * (a + b))),
     OF_FLOATS(rcp_vec, "_d2_sat r10, r1", Clamped(0.5f / a)),
     STATEMENT(uint32_t, uint32_t, iadd, " r10, r1_neg(xyzw), r2", kIntegers, b - a),
