@@ -279,6 +279,12 @@ struct Interp::Item {
   }
 
   void Gds() {
+    if (inst->op() == IrGdsAlloc || inst->op() == IrGdsConsume) {
+      uint32_t* counter = At(interp.gds, 4 * static_cast<uint64_t>(inst->Data<GdsPayload>().counter));
+      const uint32_t old = *counter;
+      *counter += inst->op() == IrGdsAlloc ? 1 : -1;
+      return Write({old, old, old, old});
+    }
     Value in[3] = {Read(1)};
     const int inputs = std::min(3, inst->NumInputs() - inst->HasPWInput());
     if (interp.cfg_->chip->UseNewIR())
@@ -356,6 +362,13 @@ struct Interp::Item {
       case IrMerge:
       case IrPhi:  // done with the edge
         return;
+      // Each work-item is a wave of its own.
+      case IrBallot:
+        return Write({Read(1)[0] != 0, 0, Read(1)[0] != 0, 0});
+      case IrMbcnt64:
+        return Write({});
+      case IrReadFirstLane:
+        return Write(Read(1));
       case IrLdBuffer:
       case IrLdBufferExt:
       case IrLdSrvBufferPD:

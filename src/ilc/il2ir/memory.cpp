@@ -94,6 +94,23 @@ static void AccessVector(Translator& t, const Statement& statement) {
   if (isLoad) t.Move(destination, data);
 }
 
+// Takes numbers from a counter, or gives them back. The chip counts for all lanes of a wave at once, and
+// tells them where it began.
+static void Count(Translator& t, const Statement& statement) {
+  if (!t.chip.UseNewIR()) t.Unsupported(statement);
+  const bool isAlloc = statement.opcode == il_append_buf_alloc;
+  const Result first(t.emit.Temp(), ScalarMask[0]);
+  IRInst* count = t.emit.Make(isAlloc ? IrGdsAlloc : IrGdsConsume, first, {});
+  count->Data<GdsPayload>().counter = static_cast<int32_t>(statement.field(16, 10));
+  t.emit.Append(count);
+  const Value lanes = t.emit.Emit(IrBallot, {1});
+  const Value before = t.emit.Emit(IrMbcnt64, {lanes.Swizzled(kPair)}).Channel(0);
+  const Value start = Value(first.reg).Channel(0);
+  const Value number = isAlloc ? t.emit.Emit(IrAddInt, {start, before})
+                               : t.emit.Emit(IrSubInt, {t.emit.Emit(IrSubInt, {start, 1}), before});
+  t.Move(statement.destinations[0], number.Channel(0));
+}
+
 // ---- UAVs ----
 
 namespace {
@@ -331,6 +348,8 @@ void Fence(Translator& t, const Statement& statement) {
 
 constexpr Handler kRows[] = {
     {il_fence, Fence},
+    {il_append_buf_alloc, Count},
+    {il_append_buf_consume, Count},
     {il_lds_load_vec, AccessVector},
     {il_lds_store_vec, AccessVector},
 };

@@ -329,6 +329,23 @@ mov r9.z, r4.x
   }
 }
 
+TEST(Il2Ir, CountsInTheGlobalDataShare) {
+  KivilProgram program(ProgramWith("", R"(append_buf_alloc_id(2) r9.x
+append_buf_alloc_id(1) r9.y
+append_buf_consume_id(2) r9.z
+)"));
+  const std::vector<uint32_t> counters = {7, 100, 1000};
+  Interp run = program.Run(1, [&](Interp& run) {
+    run.uavs[0] = Bytes(Numbers256());
+    run.gds = Bytes(counters);
+  });
+  EXPECT_EQ(Numbers<uint32_t>(run.gds), (std::vector<uint32_t>{7, 164, 1000}));
+  const auto results = Numbers<uint32_t>(run.uavs[0]);
+  for (uint32_t i = 0; i < 64; ++i)
+    ASSERT_EQ(std::vector<uint32_t>(&results[4 * i], &results[4 * i] + 3),
+              (std::vector<uint32_t>{1000, 100 + i, 1000}));
+}
+
 // ---- work-items ----
 
 TEST_P(Memories, AreReachedByTheNumbersOfWorkItems) {
