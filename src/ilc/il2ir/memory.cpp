@@ -11,8 +11,7 @@ constexpr SwizzleOrMaskInfo kPairMask = {{kWritten, kWritten, kMasked, kMasked}}
 constexpr SwizzleOrMaskInfo kPair = {{0, 1, 0, 1}};
 
 // An instruction that changes a memory defines the memory's new state. What it found there is read from that.
-void FinishAtomic(Translator& t, const Statement& statement, IRInst* atomic, VRegInfo* memory, bool isWide) {
-  t.emit.Append(atomic);
+void FinishAtomic(Translator& t, const Statement& statement, VRegInfo* memory, bool isWide) {
   if (statement.destinations.empty()) return;
   VRegInfo* before = t.emit.Temp();
   t.emit.Emit(IrProjection, Result(before, isWide ? kPairMask : ScalarMask[0]), {Value(memory)});
@@ -66,9 +65,10 @@ void AccessShared(Translator& t, const Statement& statement, Op op) {
   for (size_t i = 1; i < count; ++i)
     values[i] = t.ReadPlain(statement, i).Swizzled(isWide ? kPair : ScalarSwizzle[0]);
   if (isGds && !t.chip.UseNewIR()) PackOperands(t, values, count);
-  if (!isRead)
-    return FinishAtomic(t, statement, t.emit.Make(op, memory, values, count), memory,
-                        isWide || op == IrLDSCondXchg32B64 || op == IrGDSCondXchg32B64);
+  if (!isRead) {
+    t.emit.Append(t.emit.Make(op, memory, values, count));
+    return FinishAtomic(t, statement, memory, isWide || op == IrLDSCondXchg32B64 || op == IrGDSCondXchg32B64);
+  }
   t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
     IRInst* load = t.emit.Make(op, result, values, count);
     AddMemory(load, memory);
@@ -76,8 +76,10 @@ void AccessShared(Translator& t, const Statement& statement, Op op) {
   });
 }
 
+namespace {
+
 // Up to four dwords, one behind the other.
-static void AccessVector(Translator& t, const Statement& statement) {
+void AccessVector(Translator& t, const Statement& statement) {
   const bool isLoad = statement.opcode == il_lds_load_vec;
   const Destination& destination = statement.destinations[0];
   const Value address = AddressOf(t, statement, false);
@@ -96,7 +98,7 @@ static void AccessVector(Translator& t, const Statement& statement) {
 
 // Takes numbers from a counter, or gives them back. The chip counts for all lanes of a wave at once, and
 // tells them where it began.
-static void Count(Translator& t, const Statement& statement) {
+void Count(Translator& t, const Statement& statement) {
   if (!t.chip.UseNewIR()) t.Unsupported(statement);
   const bool isAlloc = statement.opcode == il_append_buf_alloc;
   const Result first(t.emit.Temp(), ScalarMask[0]);
@@ -113,9 +115,23 @@ static void Count(Translator& t, const Statement& statement) {
 
 // ---- UAVs ----
 
-namespace {
-
 constexpr uint8_t kByte = 6, kShort = 7;
+
+// What tells which accesses to a UAV come before which. Those with high numbers share one, as fences name
+// all.
+VRegInfo* StateOf(Translator& t, int32_t uav) {
+  constexpr int32_t kMostStates = 12;
+  return t.Register(RegUAV, std::min(uav, kMostStates - 1));
+}
+std::vector<VRegInfo*> StatesOfAll(Translator& t) {
+  std::vector<VRegInfo*> states;
+  for (uint32_t i = 0; i < t.cfg->uavs.size(); ++i) {
+    if (std::as_const(t.cfg->uavs)[i].kind == uav_info::NotDeclared) continue;
+    VRegInfo* state = StateOf(t, static_cast<int32_t>(i));
+    if (states.empty() || states.back() != state) states.push_back(state);
+  }
+  return states;
+}
 
 struct Uav {
   Uav(Translator& t, const Statement& statement);
@@ -229,12 +245,25 @@ void Describe(Translator& t, const Statement& statement, const Uav& access, IRIn
     SetSource(inst, inst->AddInput(), t.ReadPlain(statement, statement.sources.size() - 1).Channel(0));
 }
 
+// An access by an index may go to any of them.
+void AppendOrdered(Translator& t, const Uav& access, IRInst* inst) {
+  if (!access.isIndexed) return t.emit.Append(inst);
+  VRegInfo* own = StateOf(t, access.number);
+  const bool isLoad = inst->op() == IrUavLoad;
+  const std::vector<VRegInfo*> states = StatesOfAll(t);
+  for (VRegInfo* state : states)
+    if (state != own) AddMemory(inst, state);
+  t.emit.Append(inst);
+  for (VRegInfo* state : states)
+    if (!isLoad && state != own) t.emit.Emit(IrProjection, state, {Value(own)});
+}
+
 void LoadUav(Translator& t, const Statement& statement, const Uav& access, VRegInfo* memory) {
   const Value address = AddressOf(t, statement, access);
   t.WriteTo(statement.destinations[0], IrUavLoad, [&](const Result& result) {
     IRInst* load = t.emit.Make(IrUavLoad, result, {Value(memory), address});
     Describe(t, statement, access, load);
-    t.emit.Append(load);
+    AppendOrdered(t, access, load);
   });
 }
 
@@ -248,7 +277,7 @@ void StoreUav(Translator& t, const Statement& statement, const Uav& access, VReg
   if (access.elementWidth != 0) result.mask = ScalarMask[0];
   IRInst* store = t.emit.Make(IrUavStore, result, {t.ReadPlain(statement, 1), address});
   Describe(t, statement, access, store);
-  t.emit.Append(store);
+  AppendOrdered(t, access, store);
 }
 
 void AtomicUav(Translator& t, const Statement& statement, Op op, const Uav& access, VRegInfo* memory) {
@@ -268,14 +297,15 @@ void AtomicUav(Translator& t, const Statement& statement, Op op, const Uav& acce
   Describe(t, statement, access, atomic);
   atomic->Data<UavPayload>().wide = isWide;
   atomic->Data<UavPayload>().returnsOld = !statement.destinations.empty();
-  FinishAtomic(t, statement, atomic, memory, isWide);
+  AppendOrdered(t, access, atomic);
+  FinishAtomic(t, statement, memory, isWide);
 }
 
 }  // namespace
 
 void AccessUav(Translator& t, const Statement& statement, Op op) {
   const Uav access(t, statement);
-  VRegInfo* memory = t.Register(RegUAV, access.number);
+  VRegInfo* memory = StateOf(t, access.number);
   if (op == IrUavLoad) return LoadUav(t, statement, access, memory);
   if (op == IrUavStore) return StoreUav(t, statement, access, memory);
   AtomicUav(t, statement, op, access, memory);
@@ -306,7 +336,8 @@ void AccessFlat(Translator& t, const Statement& statement, Op op) {
   constexpr uint32_t kFirstWide = 17;  // of the atomics
   const bool isWide = op == IrFlatAtomic && statement.field(22, 6) >= kFirstWide;
   if (isWide) access->Data<FlatPayload>().atomic64 = true;
-  FinishAtomic(t, statement, access, memory, isWide);
+  t.emit.Append(access);
+  FinishAtomic(t, statement, memory, isWide);
 }
 
 // ---- fences ----
@@ -330,9 +361,8 @@ void Fence(Translator& t, const Statement& statement) {
   if (how.lds) memories.push_back(t.Register(RegLDS));
   if (how.gds) memories.push_back(t.Register(RegGDS));
   if (how.memory) {
-    for (uint32_t i = 0; i < t.cfg->uavs.size(); ++i)
-      if (t.cfg->uavs[i].kind != uav_info::NotDeclared)
-        memories.push_back(t.Register(RegUAV, static_cast<int32_t>(i)));
+    const std::vector<VRegInfo*> uavs = StatesOfAll(t);
+    memories.insert(memories.end(), uavs.begin(), uavs.end());
     if (VRegInfo* flat = t.cfg->registers.Find(RegFLAT_ADDR, 0)) memories.push_back(flat);
   }
   for (VRegInfo* memory : memories) AddMemory(fence, memory);

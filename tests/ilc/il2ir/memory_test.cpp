@@ -329,6 +329,29 @@ mov r9.z, r4.x
   }
 }
 
+// What may have changed a memory comes between two loads from it.
+TEST(Il2Ir, OrdersAccesses) {
+  for (const auto& [between, isOrdered] : std::map<std::string, bool>{
+           {"uav_raw_store_id(2) mem.x, r0.x, r1", true},
+           {"uav_raw_store_id(1) mem.x, r0.x, r1", false},
+           {"uav_raw_store_ext_id(1) mem.x, r0.x, r1, r1.y", true},
+           {"uav_add_ext_id(1) r0.x, r1.x, r1.y", true},
+           {"fence_memory", true},
+           {"fence_lds", false},
+       }) {
+    KivilProgram program(
+        ProgramWith("dcl_raw_uav_id(1)\ndcl_raw_uav_id(2)",
+                    "uav_raw_load_id(2) r9.x, r0.x\n" + between + "\nuav_raw_load_id(2) r9.y, r0.x\n"));
+    ASSERT_EQ(program.error, 0) << between;
+    BuildSSA(program.graph.get());
+    std::set<const IRInst*> states;
+    for (const Block* block : program.graph->blocks)
+      for (const IRInst* inst : block->insts)
+        if (inst->op() == IrUavLoad && inst->Data<UavPayload>().uav == 2) states.insert(inst->GetParm(1));
+    EXPECT_EQ(states.size() == 2, isOrdered) << between;
+  }
+}
+
 TEST(Il2Ir, CountsInTheGlobalDataShare) {
   KivilProgram program(ProgramWith("", R"(append_buf_alloc_id(2) r9.x
 append_buf_alloc_id(1) r9.y
