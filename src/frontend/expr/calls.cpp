@@ -39,17 +39,33 @@ void check_counter_extension(an_operand& counter) {
     error_in_operand(ec_opencl_builtin_atomic_counter64, counter);
 }
 
+// A call of builtins finds one by the values of its arguments.
+a_symbol* choose_function(const an_operand& function, an_arg_operand_list& arguments) {
+  if (!is_cplusplus() || (function.kind == ok_indefinite_function && !function.object &&
+                          takes_values_only(function.symbol, arguments))) {
+    read_arguments(arguments);
+    if (!arguments.empty()) check_counter_extension(arguments.front());
+    return select_overloaded_builtin(function.symbol, arguments, function.position);
+  }
+  const std::vector<a_symbol*> functions = functions_called_by(function, arguments);
+  if (functions.empty()) {
+    report_undefined_name(function.symbol);
+    return nullptr;
+  }
+  const bool has_choice = functions.size() > 1 || functions[0]->kind != sk_routine || function.object;
+  return has_choice ? select_overloaded_function(functions, {arguments, function.object}, function.position)
+                    : functions[0];
+}
+
 // Makes the callee a pointer to a function. Calling a function doesn't count as taking its address.
 void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
   an_operand* const object = function.object;
-  if (function.kind == ok_indefinite_function) {
-    const bool is_builtin = !is_cplusplus() || takes_values_only(function.symbol, arguments);
-    if (is_builtin) read_arguments(arguments);
-    if (!arguments.empty()) check_counter_extension(arguments.front());
-    const auto select = is_builtin ? select_overloaded_builtin : select_overloaded_function;
-    a_symbol* chosen = select(function.symbol, arguments, function.position);
+  const bool is_named_in_cplusplus = is_cplusplus() && function.state == os_function && function.symbol;
+  if (function.kind == ok_indefinite_function || is_named_in_cplusplus) {
+    a_symbol* chosen = choose_function(function, arguments);
     if (!chosen) return conv_to_error_operand(function);
-    replace_operand(function, make_function_operand(chosen, function.position));
+    if (chosen != function.symbol || function.kind == ok_indefinite_function)
+      replace_operand(function, make_function_operand(chosen, function.position));
   }
   if (function.state == os_function && function.expr->kind == enk_routine) {
     const bool has_object = object && is_nonstatic_member_function(function.symbol);
@@ -129,6 +145,8 @@ an_operand make_result_operand(an_expr_node* call) {
   return make_expression_operand(is_reference_type(call->type) ? add_ref_indirection_to_node(call) : call);
 }
 
+}  // namespace
+
 an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
   if (is_foldable_call(function, arguments)) return fold_popcount(function, arguments[0]);
   if (expr_stack->needs_constant()) error_in_operand(ec_bad_constant_function_call, function);
@@ -153,8 +171,6 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
   call->operator_position = function.position;
   return make_result_operand(call);
 }
-
-}  // namespace
 
 an_arg_operand_list scan_argument_expression_list() {
   an_arg_operand_list arguments;

@@ -33,6 +33,7 @@ struct an_operand {
   an_operand_kind kind = ok_error;
   an_operand_state state = os_none;
   bool string_literal = false;
+  bool is_unqualified_name = false;  // of functions: the arguments' types may bring in others
   a_source_position position{};
   a_source_position end_position{};
   a_ref_entry* ref_entry = nullptr;  // the pending reference to the object that the operand designates

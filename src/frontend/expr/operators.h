@@ -45,6 +45,7 @@ an_operand scan_function_name();
 an_operand scan_identifier();
 an_operand scan_this();
 an_operand operand_for_symbol(a_symbol* symbol);
+void report_undefined_name(a_symbol* symbol);  // once for a name
 // The way to a field leads through the unnamed members that hold it.
 an_operand select_field(const an_operand& object, const a_symbol* field, bool through_pointer);
 an_operand scan_address_of_label_operator();

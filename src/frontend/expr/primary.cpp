@@ -112,6 +112,11 @@ an_operand operand_for_symbol(a_symbol* symbol) {
   }
 }
 
+void report_undefined_name(a_symbol* symbol) {
+  enter_undefined_symbol(symbol);
+  pos_diagnostic(ec_undefined_identifier, symbol->position, symbol->name());
+}
+
 namespace {
 
 // A name that is called declares a function; any other is reported once.
@@ -123,8 +128,7 @@ a_symbol* declare_undefined_name(a_locator& locator) {
     decl_default_function(symbol);
     pos_diagnostic(ec_implicit_func_decl, locator.position, symbol->name());
   } else {
-    enter_undefined_symbol(symbol);
-    pos_diagnostic(ec_undefined_identifier, locator.position, symbol->name());
+    report_undefined_name(symbol);
   }
   return symbol;
 }
@@ -136,6 +140,20 @@ bool is_variable_of_enclosing_function(const a_symbol* symbol) {
   return depth != no_scope_depth && scope_stack[depth].function_depth != depth_innermost_function_scope;
 }
 
+// The arguments may still bring in a function.
+an_operand operand_for_undefined_function(a_locator& locator) {
+  if (enable_extensions_for_undeclared(locator.header->text()) && normal_id_lookup(locator))
+    return operand_for_symbol(locator.symbol);
+  return make_function_operand(make_symbol(sk_undefined, locator), locator.position);
+}
+
+an_operand operand_for_called_name(a_locator& locator) {
+  an_operand function =
+      locator.symbol ? operand_for_symbol(locator.symbol) : operand_for_undefined_function(locator);
+  function.is_unqualified_name = function.state == os_function;
+  return function;
+}
+
 // A name may have a qualifier, and may be that of a member of `*this`.
 an_operand scan_cplusplus_identifier() {
   if (!scan_qualified_name()) return take_token_as(error_at_curr_token(ec_exp_identifier));
@@ -144,10 +162,13 @@ an_operand scan_cplusplus_identifier() {
   locator.symbol = nullptr;
   a_symbol* symbol = normal_id_lookup(locator);
   if (locator.error_name) return take_token_as(make_error_operand());
+  const bool is_class_member =
+      symbol && symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
+  if (next_token() == tok_lparen && !is_qualified(locator) && !is_class_member)
+    return take_token_as(operand_for_called_name(locator));
   if (!symbol) symbol = declare_undefined_name(locator);
   if (is_variable_of_enclosing_function(symbol))
     return take_token_as(error_at_curr_token(ec_ref_to_nested_function_var));
-  const bool is_class_member = symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
   return take_token_as(is_class_member ? make_implicit_member_operand(symbol) : operand_for_symbol(symbol));
 }
 

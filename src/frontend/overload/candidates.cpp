@@ -10,7 +10,9 @@
 #include <functional>
 #include <tuple>
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/host/memory.h"
+#include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/symbols/symbol.h"
@@ -29,6 +31,24 @@ bool takes_argument_count(const a_routine_type_supplement& info, size_t count) {
   return parameter ? has_default_argument(parameter) : count == 0 || info.has_ellipsis;
 }
 
+// The object's address space must be one that the function accepts; `*this` has all qualifiers of the object.
+a_conversion find_object_conversion(const an_operand& object, const a_symbol* function) {
+  a_conversion conversion;
+  if (!is_nonstatic_member_function(function)) {
+    conversion.level = ml_exact;  // a static function doesn't look at the object
+    return conversion;
+  }
+  a_type* type = f_skip_typerefs(function->routine->type)->object_type;
+  const a_type_qualifier_set before = f_get_type_qualifiers(object.type) & ~TQ_ADDRESS_SPACE;
+  const a_type_qualifier_set after = f_get_type_qualifiers(type) & ~TQ_ADDRESS_SPACE;
+  conversion.type = make_reference_type(type);
+  conversion.binds_directly = true;
+  conversion.added_qualifiers = after & ~before;
+  const bool accepts_space = function->function->object_spaces & object_space(object_space_of(object.type));
+  if (accepts_space && !(before & ~after)) conversion.level = ml_exact;
+  return conversion;
+}
+
 a_conversion ellipsis_conversion() {
   a_conversion conversion;
   conversion.level = ml_ellipsis;
@@ -39,7 +59,7 @@ a_conversion ellipsis_conversion() {
 bool find_argument_conversions(const a_call& call, const a_routine_type_supplement& info,
                                std::vector<a_conversion>& conversions) {
   const a_param_type* parameter = info.param_type_list;
-  conversions.reserve(call.arguments.size());
+  conversions.reserve(conversions.size() + call.arguments.size());
   for (const an_operand& argument : call.arguments) {
     a_conversion conversion =
         parameter ? find_conversion(argument, parameter->type, call.context) : ellipsis_conversion();
@@ -55,6 +75,11 @@ void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call&
   candidate.function = skip_projection(member);
   candidate.found_through = member;
   const a_routine_type_supplement& info = *routine_type_info(candidate.function->routine->type);
+  if (call.object) {
+    candidate.has_object = true;
+    candidate.conversions.push_back(find_object_conversion(*call.object, candidate.function));
+    if (candidate.conversions.back().level == ml_none) return;
+  }
   if (takes_argument_count(info, call.arguments.size()) &&
       find_argument_conversions(call, info, candidate.conversions))
     candidates.push_back(std::move(candidate));
@@ -141,6 +166,16 @@ void select_best_builtin(a_candidate_list& candidates) {
             [&](const a_candidate_function& candidate) { return unnaturalness(candidate) == least; });
 }
 
+an_error_code reason_for_no_match(a_symbol* functions, const a_call& call) {
+  if (call.object) {
+    a_candidate_list for_other_objects;
+    add_candidates(for_other_objects, functions, {call.arguments});
+    if (!for_other_objects.empty()) return ec_no_matching_function_due_to_selector;
+  }
+  return functions->kind == sk_overloaded_function ? ec_no_matching_function
+                                                   : ec_function_does_not_match_arguments;
+}
+
 }  // namespace
 
 void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_call& call) {
@@ -158,17 +193,23 @@ void select_best_candidate(a_candidate_list& candidates) {
     select_best_function(candidates);
 }
 
-void report_failed_selection(const a_candidate_list& rivals, const a_symbol* functions, const a_call& call,
-                             a_source_position position) {
+void add_rivals(a_diagnostic& message, const a_candidate_list& rivals) {
   constexpr size_t most_rivals_listed = 20;
-  a_diagnostic message(es_error, rivals.empty() ? ec_no_matching_function : ec_ambiguous_overloaded_function,
-                       position, {functions});
   for (size_t i = 0; i < std::min(rivals.size(), most_rivals_listed); ++i)
     message.add_diag_info(ec_candidate_function_line, {rivals[i].function});
+}
+
+void report_failed_selection(const a_candidate_list& rivals, a_symbol* functions, const a_call& call,
+                             a_source_position position) {
+  a_diagnostic message(
+      es_error, rivals.empty() ? reason_for_no_match(functions, call) : ec_ambiguous_overloaded_function,
+      position, {functions});
+  add_rivals(message, rivals);
   std::string types;
   for (const an_operand& argument : call.arguments)
     types += (types.empty() ? "" : ", ") + form_type(argument.type);
   if (!call.arguments.empty()) message.add_diag_info(ec_argument_types_are, {types});
+  if (call.object) message.add_diag_info(ec_object_type_is, {form_type(call.object->type)});
   message.issue();
 }
 

@@ -41,8 +41,9 @@ void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_c
 
 void select_best_candidate(a_candidate_list& candidates);
 
-// Lists a few of the rivals; without any there was no match.
-void report_failed_selection(const a_candidate_list& rivals, const a_symbol* functions, const a_call& call,
+void add_rivals(a_diagnostic& message, const a_candidate_list& rivals);  // a few of them
+// Without rivals there was no match.
+void report_failed_selection(const a_candidate_list& rivals, a_symbol* functions, const a_call& call,
                              a_source_position position);
 
 }  // namespace fe

@@ -111,7 +111,7 @@ int compare_qualifiers(a_type_qualifier_set a, a_type_qualifier_set b) {
 }
 
 bool leads_to_object(const a_conversion& conversion) {
-  return is_ptr_or_ref_type(conversion.type) &&
+  return conversion.type && is_ptr_or_ref_type(conversion.type) &&
          (conversion.binds_directly || is_pointer_type(conversion.type));
 }
 

@@ -8,7 +8,7 @@
 
 #include "frontend/host/memory.h"
 #include "frontend/opencl/builtin_kinds.h"
-#include "frontend/overload/candidates.h"
+#include "frontend/symbols/argument_lookup.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/folding.h"
 #include "frontend/types/predicates.h"
@@ -50,15 +50,6 @@ a_symbol* find_exact_match(a_symbol* overload_set, const an_arg_operand_list& ar
   return skip_projection(match);
 }
 
-a_symbol* select_function(a_symbol* functions, const a_call& call, a_source_position position) {
-  a_candidate_list candidates;
-  add_candidates(candidates, functions, call);
-  select_best_candidate(candidates);
-  if (candidates.size() == 1) return candidates.front().function;
-  report_failed_selection(candidates, functions, call, position);
-  return nullptr;
-}
-
 }  // namespace
 
 bool takes_values_only(a_symbol* functions, const an_arg_operand_list& arguments) {
@@ -76,13 +67,32 @@ a_symbol* select_overloaded_builtin(a_symbol* overload_set, const an_arg_operand
   if (has_error(arguments)) return nullptr;
   a_symbol*& winner = run_state<the_resolved_calls>().winners[signature_of_call(overload_set, arguments)];
   if (!winner) winner = find_exact_match(overload_set, arguments);
-  if (!winner) winner = select_function(overload_set, {arguments}, position);
+  if (!winner) winner = select_overloaded_function({overload_set}, {arguments}, position);
   return winner;
 }
 
-a_symbol* select_overloaded_function(a_symbol* overload_set, const an_arg_operand_list& arguments,
+std::vector<a_symbol*> functions_called_by(const an_operand& function, const an_arg_operand_list& arguments) {
+  std::vector<a_symbol*> functions;
+  const a_symbol* symbol = function.symbol;
+  if (function.is_unqualified_name &&
+      !(symbol->member_of && symbol->member_of->kind == sck_class_struct_union)) {
+    std::vector<const a_type*> types;
+    for (const an_operand& argument : arguments) types.push_back(argument.type);
+    functions = argument_dependent_lookup(symbol->header, types, symbol);
+  }
+  if (symbol->is_function()) functions.insert(functions.begin(), function.symbol);
+  return functions;
+}
+
+a_symbol* select_overloaded_function(const std::vector<a_symbol*>& functions, const a_call& call,
                                      a_source_position position) {
-  return has_error(arguments) ? nullptr : select_function(overload_set, {arguments}, position);
+  if (has_error(call.arguments)) return nullptr;
+  a_candidate_list candidates;
+  for (a_symbol* set : functions) add_candidates(candidates, set, call);
+  select_best_candidate(candidates);
+  if (candidates.size() == 1) return candidates.front().function;
+  report_failed_selection(candidates, functions.front(), call, position);
+  return nullptr;
 }
 
 }  // namespace fe

@@ -101,7 +101,8 @@ a_found_name find_with_nominated(a_symbol* own, const a_scope* scope, const a_sy
 }
 
 // The scopes with members are searched from the innermost outwards, up to that of the innermost local name.
-a_found_name innermost_name_as_declared(const a_symbol_header* header, bool is_tag) {
+a_found_name innermost_name_as_declared(const a_symbol_header* header, bool is_tag,
+                                        bool skips_classes = false) {
   a_symbol* local = innermost_on_chains(header, is_tag);
   const a_scope_number number_of_local = local ? local->scope_number : file_scope_number;
   for (int depth = innermost_scope().member_scope_depth; depth;
@@ -109,6 +110,7 @@ a_found_name innermost_name_as_declared(const a_symbol_header* header, bool is_t
     const a_scope_stack_entry& entry = scope_stack[depth];
     if (entry.number <= number_of_local) break;
     if (entry.kind != sck_namespace) {
+      if (skips_classes) continue;
       a_symbol* member = is_tag ? nullptr : find_member(entry.il_scope, header);
       if (!member) member = find_member(entry.il_scope, header, true);
       if (member) return {member};
@@ -218,6 +220,11 @@ a_symbol* normal_id_lookup(a_locator& locator) {
 }
 
 a_symbol* type_name_lookup(const a_symbol_header* header) { return as_type_name(peek_id_lookup(header)); }
+
+a_symbol* nonmember_operator_lookup(a_symbol_header* header) {
+  a_symbol* symbol = innermost_name_as_declared(header, false, /*skips_classes=*/true).symbol;
+  return symbol && symbol->is_function() ? symbol : nullptr;
+}
 
 a_symbol* curr_scope_id_lookup(a_locator& locator, a_name_space name_space) {
   return look_up_once(locator, [=](a_symbol_header* header) {

@@ -27,6 +27,9 @@ inline a_symbol* peek_id_lookup(const a_symbol_header* header) {
   return is_cplusplus() ? innermost_ordinary_name(header) : header->current_symbols[ns_ordinary];
 }
 
+// Where an operator stands: its functions, but for those of the classes around it.
+a_symbol* nonmember_operator_lookup(a_symbol_header* header);
+
 // Only in the scope that receives declarations.
 a_symbol* curr_scope_id_lookup(a_locator& locator, a_name_space name_space = ns_ordinary);
 a_symbol* file_scope_id_lookup(a_locator& locator);

@@ -1,0 +1,65 @@
+// Collects the namespaces of the arguments' types, and looks for functions there.
+#include "frontend/symbols/argument_lookup.h"
+
+#include <algorithm>
+
+#include "frontend/host/memory.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/members.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+const a_scope* namespace_around(const a_type* type) {
+  const a_scope* scope = type->source_corresp.parent_scope;
+  while (scope && scope->kind != sck_file && scope->kind != sck_namespace) scope = scope->parent;
+  return scope ? scope : il_header.primary_scope;
+}
+
+class an_associated_namespaces {
+ public:
+  void add_those_of(const a_type* type) {
+    check_stack();
+    type = f_skip_typerefs(type);
+    if (const a_type* part = f_underlying_type_of_derived_type(type)) add_those_of(part);
+    if (type->enum_type || is_class_struct_union_type(type)) add(namespace_around(type));
+    if (!is_class_struct_union_type(type)) return;
+    for (const a_base_class* base = type->class_type_supplement->base_classes; base; base = base->next)
+      add_those_of(base->type);
+  }
+
+  const std::vector<const a_scope*>& scopes() const { return scopes_; }
+
+ private:
+  void add(const a_scope* scope) {
+    if (std::find(scopes_.begin(), scopes_.end(), scope) == scopes_.end()) scopes_.push_back(scope);
+  }
+
+  std::vector<const a_scope*> scopes_;
+};
+
+a_symbol* function_in(const a_scope* scope, a_symbol_header* name) {
+  if (scope->kind == sck_namespace) return find_member(scope, name);
+  a_locator locator;
+  locator.header = name;
+  return file_scope_id_lookup(locator);
+}
+
+}  // namespace
+
+std::vector<a_symbol*> argument_dependent_lookup(a_symbol_header* name,
+                                                 const std::vector<const a_type*>& argument_types,
+                                                 const a_symbol* found) {
+  an_associated_namespaces namespaces;
+  for (const a_type* type : argument_types) namespaces.add_those_of(type);
+  std::vector<a_symbol*> functions;
+  for (const a_scope* scope : namespaces.scopes()) {
+    a_symbol* symbol = function_in(scope, name);
+    if (symbol && symbol != found && symbol->is_function()) functions.push_back(symbol);
+  }
+  return functions;
+}
+
+}  // namespace fe
