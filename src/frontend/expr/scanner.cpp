@@ -11,6 +11,7 @@
 #include "frontend/expr/operators.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/overload/operator_functions.h"
 
 namespace fe {
 namespace {
@@ -147,15 +148,26 @@ an_operand scan_operand() {
   return nothing;
 }
 
-// Assignments group to the right, and their target stays an lvalue.
+// Assignments group to the right, and their target stays an lvalue. In C++ a class object stays what it is
+// until no operator function takes it.
 an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) {
   const a_source_position position = pos_curr_token;
+  const a_token_kind token = curr_token;
   const bool is_assignment = info.precedence == prec_assignment;
-  do_operand_transformations(left, is_assignment ? keep_all : keep_nothing);
+  const unsigned kept_of_left = is_assignment ? keep_all : keep_nothing;
+  const bool is_left_open = is_cplusplus() && may_have_operator_function(left);
+  if (!is_left_open) do_operand_transformations(left, kept_of_left);
   get_token();
   const a_precedence level = is_assignment ? prec_assignment : a_precedence(info.precedence + 1);
-  const unsigned kept = is_cplusplus() && info.precedence == prec_comma ? keep_lvalues : keep_nothing;
-  an_operand right = scan_conditional_rvalue(level, short_circuits(info.op, left), kept);
+  an_operand right =
+      scan_conditional_rvalue(level, short_circuits(info.op, left), is_cplusplus() ? keep_all : keep_nothing);
+  if (is_left_open || (is_cplusplus() && may_have_operator_function(right))) {
+    if (std::optional<an_operand> call = call_binary_operator_function(token, left, right, position))
+      return *call;
+    do_operand_transformations(left, kept_of_left);
+  }
+  if (is_cplusplus())
+    do_operand_transformations(right, info.precedence == prec_comma ? keep_lvalues : keep_nothing);
   an_operand result = info.apply({info.op, position, left, right});
   set_operand_positions(result, left.position, right.end_position);
   return result;

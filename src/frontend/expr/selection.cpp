@@ -11,6 +11,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/overload/operator_functions.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/types/integers.h"
@@ -152,6 +153,36 @@ an_operand do_subscript(const a_binary_operation& operation) {
   return result;
 }
 
+an_operand apply_subscript(an_operand& left, an_operand& index, a_source_position position) {
+  const a_binary_operation operation{eok_subscript, position, left, index};
+  return is_vector_type(left.type) ? do_vector_subscript(operation) : do_subscript(operation);
+}
+
+an_operand scan_index(an_operand& left, a_source_position position) {
+  if (!is_vector_type(left.type)) do_operand_transformations(left);
+  an_operand index = scan_rvalue(prec_comma);
+  return apply_subscript(left, index, position);
+}
+
+an_operand scan_index_of_object(an_operand& left, a_source_position position) {
+  an_operand index = scan_rvalue(prec_comma, keep_all);
+  if (std::optional<an_operand> call = call_binary_operator_function(tok_lbracket, left, index, position))
+    return *call;
+  do_operand_transformations(left);
+  do_operand_transformations(index);
+  return apply_subscript(left, index, position);
+}
+
+// The object behind a chain of `operator->`.
+void follow_arrow_operators(an_operand& object, a_source_position position) {
+  constexpr int longest_chain = 256;
+  for (int length = 0; is_class_struct_union_type(object.type) && length < longest_chain; ++length) {
+    std::optional<an_operand> pointer = call_prefix_operator_function(tok_arrow, object, position);
+    if (!pointer) return;
+    object = *pointer;
+  }
+}
+
 }  // namespace
 
 an_operand scan_field_name(an_operand& object, bool through_pointer) {
@@ -174,6 +205,7 @@ an_operand scan_selection_operator(an_operand& left) {
   const a_source_position position = pos_curr_token;
   if (!check_not_in_pp_expression(position)) conv_to_error_operand(left);
   get_token();
+  if (through_pointer && is_cplusplus()) follow_arrow_operators(left, position);
   if (through_pointer && !is_vector_type(left.type)) {
     do_operand_transformations(left);
     if (is_pointer_type(left.type) && is_vector_type(type_pointed_to(left.type))) dereference(left, position);
@@ -185,13 +217,11 @@ an_operand scan_selection_operator(an_operand& left) {
 an_operand scan_subscript_operator(an_operand& left) {
   const a_source_position position = pos_curr_token;
   if (!check_not_in_pp_expression(position)) conv_to_error_operand(left);
-  const bool is_vector = is_vector_type(left.type);
-  if (!is_vector) do_operand_transformations(left);
   get_token();
   a_stop_token stop(tok_rbracket);
-  an_operand index = scan_rvalue(prec_comma);
-  const a_binary_operation operation{eok_subscript, position, left, index};
-  an_operand result = is_vector ? do_vector_subscript(operation) : do_subscript(operation);
+  an_operand result = is_cplusplus() && may_have_operator_function(left)
+                          ? scan_index_of_object(left, position)
+                          : scan_index(left, position);
   const a_source_position end = end_pos_curr_token;
   required_token(tok_rbracket, ec_exp_rbracket);
   set_operand_positions(result, left.position, end);

@@ -8,6 +8,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/overload/operator_functions.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -26,6 +27,10 @@ an_operand scan_prefix_operator(an_operand (*apply)(a_prefix_operation&)) {
   get_token();
   a_prefix_operation operation{token, position, scan_expr_full(prec_postfix)};
   const a_source_position end = operation.operand.end_position;
+  if (is_cplusplus() && may_have_operator_function(operation.operand)) {
+    if (std::optional<an_operand> call = call_prefix_operator_function(token, operation.operand, position))
+      return *call;
+  }
   an_operand result = apply(operation);
   set_operand_positions(result, position, end);
   return result;
@@ -141,6 +146,14 @@ an_operand scan_real_imag_operator() { return scan_prefix_operator(do_real_imag_
 
 an_operand scan_postfix_incr_decr(an_operand& operand) {
   const a_source_position end = end_pos_curr_token;
+  if (is_cplusplus() && may_have_operator_function(operand)) {
+    an_operand zero = make_integer_constant_operand(0, integer_type(ik_int));
+    if (std::optional<an_operand> call =
+            call_binary_operator_function(curr_token, operand, zero, pos_curr_token)) {
+      get_token();
+      return *call;
+    }
+  }
   an_operand result =
       do_incr_decr(curr_token == tok_plus_plus ? eok_post_incr : eok_post_decr, operand, pos_curr_token);
   get_token();

@@ -90,7 +90,8 @@ void keep_only(a_candidate_list& candidates, Predicate keep) {
   candidates.erase(std::remove_if(candidates.begin(), candidates.end(), std::not_fn(keep)), candidates.end());
 }
 
-// Less than 0 if `a` is the better one, more if `b` is; 0 if neither is.
+// Less than 0 if `a` is the better one, more if `b` is; 0 if neither is. A function goes before the built-in
+// operator that it replaces.
 int compare_candidates(const a_candidate_function& a, const a_candidate_function& b) {
   bool a_wins = false, b_wins = false;
   for (size_t i = 0; i < a.conversions.size(); ++i) {
@@ -98,22 +99,23 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
     a_wins |= order < 0;
     b_wins |= order > 0;
   }
-  return b_wins - a_wins;
+  if (a_wins || b_wins) return b_wins - a_wins;
+  return !a.function - !b.function;
 }
 
-// Leaves the winner, or the one that beats the most and its rivals.
+// Leaves the winner, or the one that beats the most and its rivals. A using-declaration may have brought the
+// winner a second time.
 void select_best_function(a_candidate_list& candidates) {
-  const a_candidate_function* best = &candidates.front();
-  for (const a_candidate_function& candidate : candidates)
-    if (compare_candidates(candidate, *best) < 0) best = &candidate;
-  const a_symbol* winner = best->function;
-  const a_candidate_function reference = *best;
-  keep_only(candidates, [&](const a_candidate_function& candidate) {
-    return candidate.function == winner || compare_candidates(reference, candidate) >= 0;
-  });
-  // A using-declaration may have brought it a second time.
-  const auto is_winner = [&](const a_candidate_function& candidate) { return candidate.function == winner; };
-  if (std::all_of(candidates.begin(), candidates.end(), is_winner)) candidates.resize(1);
+  size_t best = 0;
+  for (size_t i = 1; i < candidates.size(); ++i)
+    if (compare_candidates(candidates[i], candidates[best]) < 0) best = i;
+  std::swap(candidates[0], candidates[best]);
+  const a_candidate_function& winner = candidates[0];
+  const auto is_beaten = [&](const a_candidate_function& candidate) {
+    return (winner.function && candidate.function == winner.function) ||
+           compare_candidates(winner, candidate) < 0;
+  };
+  candidates.erase(std::remove_if(candidates.begin() + 1, candidates.end(), is_beaten), candidates.end());
 }
 
 // Builtins.
@@ -193,10 +195,20 @@ void select_best_candidate(a_candidate_list& candidates) {
     select_best_function(candidates);
 }
 
-void add_rivals(a_diagnostic& message, const a_candidate_list& rivals) {
+void add_rivals(a_diagnostic& message, const a_candidate_list& rivals, std::string_view op) {
   constexpr size_t most_rivals_listed = 20;
-  for (size_t i = 0; i < std::min(rivals.size(), most_rivals_listed); ++i)
-    message.add_diag_info(ec_candidate_function_line, {rivals[i].function});
+  for (size_t i = 0; i < std::min(rivals.size(), most_rivals_listed); ++i) {
+    if (rivals[i].function)
+      message.add_diag_info(ec_candidate_function_line, {rivals[i].function});
+    else
+      message.add_diag_info(ec_builtin_operator_line, {form_operation(op, rivals[i].builtin_operand_types)});
+  }
+}
+
+std::string form_operation(std::string_view op, a_type* const (&operand_types)[2]) {
+  const std::string first = form_type(operand_types[0]);
+  if (!operand_types[1]) return std::string(op) + ' ' + first;
+  return first + ' ' + std::string(op) + ' ' + form_type(operand_types[1]);
 }
 
 void report_failed_selection(const a_candidate_list& rivals, a_symbol* functions, const a_call& call,

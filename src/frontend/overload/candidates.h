@@ -41,7 +41,9 @@ void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_c
 
 void select_best_candidate(a_candidate_list& candidates);
 
-void add_rivals(a_diagnostic& message, const a_candidate_list& rivals);  // a few of them
+// Lists a few of them. `op` is the spelling of the operator, if it is about one.
+void add_rivals(a_diagnostic& message, const a_candidate_list& rivals, std::string_view op = {});
+std::string form_operation(std::string_view op, a_type* const (&operand_types)[2]);  // "int + float"
 // Without rivals there was no match.
 void report_failed_selection(const a_candidate_list& rivals, a_symbol* functions, const a_call& call,
                              a_source_position position);
