@@ -13,6 +13,9 @@
 #define kernel static
 #define global
 #define local
+namespace casts {
+#include "programs/casts.cl"
+}
 namespace classes {
 #include "programs/classes.cl"
 }
@@ -30,6 +33,12 @@ namespace members {
 }
 namespace names {
 #include "programs/names.cl"
+}
+namespace operators {
+#include "programs/operators.cl"
+}
+namespace overloads {
+#include "programs/overloads.cl"
 }
 namespace references {
 #include "programs/references.cl"
@@ -49,11 +58,14 @@ struct Program {
 const Program kPrograms[] = {
     {"classes", classes::run},
     {"class_templates", class_templates::run},
+    {"casts", casts::run},
     {"cleanup", cleanup::run, true},
     {"conditions", conditions::run},
     {"members", members::run},
     {"references", references::run},
     {"names", names::run},
+    {"operators", operators::run},
+    {"overloads", overloads::run},
 };
 
 std::string textOf(const Program& program) {

@@ -1,0 +1,64 @@
+// Casts, conversions, and operators that yield objects.
+void swap(int& a, int& b) {
+  int t = a;
+  a = b;
+  b = t;
+}
+int& element(int* p, int i) { return p[i]; }
+int& larger(int& a, int& b) { return a < b ? b : a; }
+int twice(const int& x) { return x * 2; }
+int half_of(const float& x) { return int(x / 2); }
+
+enum Color { red, green, blue };
+struct Pair {
+  int a, b;
+};
+Pair& reset(Pair& p) { return p = Pair(); }
+
+kernel void run(global int* out) {
+  int a = 1, b = 2, values[3] = {1, 2, 3};
+  swap(a, b);
+  out[0] = a * 10 + b;
+  element(values, 1) = 7;
+  ++element(values, 2) *= 5;
+  out[1] = values[1] * 100 + values[2];
+  larger(a, b) = 30;
+  out[2] = a + b;
+  out[3] = twice(a) + twice(4) + half_of(a) + half_of(9.5f);
+
+  int& r = b;
+  r = 5;
+  r++;
+  const int& copy = 2 * r;
+  r = 1;
+  out[4] = b + copy * 100;
+
+  // Assignments, ++, choices and commas are objects.
+  (a = 3) += 4;
+  ++ ++a;
+  (a > 8 ? a : b) = 50;
+  (a > 8 ? b : a) -= 2;
+  out[5] = a * 100 + b;
+  int* p = &(a == 0 ? a : values[0]);
+  *p = 11;
+  (b += 0, values[1]) = 12;
+  out[6] = values[0] * 100 + values[1];
+  out[7] = sizeof(a < b) == sizeof(bool);
+  out[8] = (a > b) + true;
+
+  const int fixed = 4;
+  int table[fixed] = {1, 2};
+  const int* cp = &table[0];
+  *const_cast<int*>(cp) = 40;
+  void* vp = table;
+  out[9] = static_cast<int*>(vp)[0] + reinterpret_cast<int*>(vp)[1] + int() + sizeof(table);
+  Color c = static_cast<Color>(1);
+  c = Color(c + 1);
+  out[10] = c == blue;
+  float f = 1.0f;
+  out[11] = (int&)f;
+  out[12] = int(f * 3.7f) + unsigned(2.5f) + (a += 0, 4);
+  Pair q = {1, 2};
+  reset(q).b = 6;
+  out[13] = q.a * 10 + q.b;
+}

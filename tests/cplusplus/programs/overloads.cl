@@ -1,0 +1,85 @@
+// Each call is answered by the number of the function that was chosen.
+struct A {
+  int a;
+};
+struct B {
+  int b;
+};
+enum E { e0, e1 };
+
+int f(int) { return 1; }
+int f(unsigned) { return 2; }
+int f(float) { return 3; }
+int f(int*) { return 4; }
+int f(const int*) { return 5; }
+int f(void*) { return 6; }
+int f(A) { return 7; }
+int f(const B&) { return 8; }
+int f(E) { return 9; }
+
+int g(int&) { return 1; }
+int g(const int&) { return 2; }
+int h(long) { return 1; }
+int h(int, int = 0) { return 2; }
+int h(int, float) { return 3; }
+
+int i(bool) { return 1; }
+int i(void*) { return 2; }
+int j(short) { return 1; }
+int j(int) { return 2; }
+int k(float) { return 1; }
+int k(const void*) { return 2; }
+
+// The arguments' namespaces have functions of their own.
+namespace space {
+struct P {
+  int v;
+};
+int f(P) { return 20; }
+int only_here(P p) { return p.v; }
+int only_here(P, int) { return 21; }
+P operator+(P a, P b) {
+  P sum = {a.v + b.v};
+  return sum;
+}
+}  // namespace space
+
+struct Members {
+  int n;
+  int get() { return 1; }
+  int get() const { return 2; }
+  int put(int) const { return 3; }
+  int put(float) const { return 4; }
+  static int call(int) { return 5; }
+  int call(float) { return 6; }
+  int both() { return get() * 10 + put(1.5f); }
+};
+
+kernel void run(global int* out) {
+  int n = 1;
+  const int c = 2;
+  char ch = 3;
+  short s = 4;
+  unsigned char uc = 5;
+  float x = 6;
+  A a = {1};
+  const B b = {2};
+  int* p = &n;
+  const int* cp = &c;
+  float* fp = &x;
+  out[0] = f(n) * 1000 + f(ch) * 100 + f(uc) * 10 + f(true);
+  out[1] = f(2u) * 1000 + f(x) * 100 + f(p) * 10 + f(cp);
+  out[2] = f(fp) * 1000 + f(a) * 100 + f(b) * 10 + f(e1);
+  out[3] = g(n) * 1000 + g(c) * 100 + g(3) * 10 + g(n + 1);
+  out[4] = h(n) * 1000 + h(n, n) * 100 + h(n, x) * 10 + h(5l);
+  out[5] = i(p) * 1000 + i(n) * 100 + j(s) * 10 + j(ch);
+  out[6] = k(p) * 10 + k(x);
+  space::P q = {30};
+  out[7] = f(q) * 1000 + only_here(q) * 100 + only_here(q, 1);
+  out[8] = (q + q).v;
+  Members m = {0};
+  const Members cm = {0};
+  out[9] = m.get() * 1000 + cm.get() * 100 + m.put(1) * 10 + cm.put(1);
+  out[10] = m.call(1) * 100 + Members::call(2) * 10 + m.call(1.0f);
+  out[11] = m.both();
+}
