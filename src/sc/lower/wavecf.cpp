@@ -203,13 +203,19 @@ class WaveCFGen {
 
   // ---- ifs ----
 
+  // Others may have lost their break to an earlier step.
+  static bool IsOnlyExit(CFRegion* region) {
+    const WhileLoop* loop = region->IsIfWithBreak() ? region->parent->AsWhileLoop() : nullptr;
+    return loop && loop->simpleExit && loop->exit->GetPredecessor(0)->region == region;
+  }
+
   void EmitIfStart(CFRegion* region) {
     SCInst* branch = region->header->GetCFInst();
+    const bool isOnlyExit = IsOnlyExit(region);
     SeparatePaths(region);
     const uint32_t left = loops_.empty() ? 0 : loops_.back().left;
     const bool lanesMayStay = region->IsIfWithBreak() && !loops_.empty() && !AllLanesAreHere();
-    if (region->IsIfWithBreak() && region->parent->IsWhileLoop() && region->parent->AsWhileLoop()->simpleExit)
-      return StopLanes(branch);
+    if (isOnlyExit) return StopLanes(branch);
     if (IsForLanes(branch) || lanesMayStay)
       PartLanes(region, branch, left);
     else
