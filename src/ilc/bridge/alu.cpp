@@ -382,6 +382,7 @@ void Undefined(IRTranslator&, const IRInst*) {}
 constexpr Handler kRows[] = {
     {IrMovFloat, Move},
     {IrMov, Move},
+    {IrVPoison, Move},
     {IrMov64, Move64},
     {IrSetEFloat, CompareFloats},
     {IrSetNEFloat, CompareFloats},

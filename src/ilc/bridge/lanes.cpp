@@ -10,9 +10,13 @@ namespace {
 void ReadLane(IRTranslator& t, const IRInst* inst) {
   t.ForEachChannel(inst, [&](int c) {
     const SCSource value = t.Read(inst, 1, c);
-    if (inst->op() == IrReadFirstLane) return t.b.sop(op::v_readfirstlane_b32, value);
+    if (inst->op() != IrReadLane) return t.b.sop(op::v_readfirstlane_b32, value);
     return t.b.sop(op::v_readlane_b32, value, t.Uniform(t.Read(inst, 2, c)));
   });
+}
+
+void LaneId(IRTranslator& t, const IRInst* inst) {
+  t.ForEachChannel(inst, [&](int) { return t.b.vop(op::lane_id); });
 }
 
 // A bit for each lane whose value isn't 0, in x and y.
@@ -35,6 +39,8 @@ void Projection(IRTranslator& t, const IRInst* inst) {
 constexpr Handler kRows[] = {
     {IrReadLane, ReadLane},
     {IrReadFirstLane, ReadLane},
+    {IrSPoison, ReadLane},
+    {IrLaneId, LaneId},
     {IrBallot, Ballot},
     {IrProjection, Projection},
 };

@@ -336,6 +336,26 @@ B1 EXIT
   EXPECT_EQ(Numbers<uint32_t>(got.uavs.at(0)), Numbers<uint32_t>(expected.uavs.at(0)));
 }
 
+// Which lane an item runs in, and what another lane holds.
+TEST(Lanes, KnowTheirNumbersAndEachOther) {
+  const char* const text = R"(compute {groupSize (64, 1, 1)}
+uav 0 {kind 1}
+B0 ENTRY -> B1
+  R[1].x___ = IrLaneId
+  R[1]._y__ = IrReadLane R[1].xxxx, 5i
+  R[2] = IrAndInt R[1].xxxx, 1i
+  R[1].__zw = IrBallot R[2].xxxx
+  R[5] = IrLshlInt A_TID[0].xxxx, 4i
+  UAV[0] = IrUavStore R[1], R[5] {uav 0}
+B1 EXIT
+)";
+  const Memories got = RunOnDevice(text, SCCHIP_SABREL, {}, kMemories, {1, 1, 1});
+  const auto numbers = Numbers<uint32_t>(got.uavs.at(0));
+  for (uint32_t i = 0; i < 64; ++i)
+    EXPECT_EQ(std::vector<uint32_t>(&numbers[4 * i], &numbers[4 * i + 4]),
+              (std::vector<uint32_t>{i, 5, 0xAAAAAAAA, 0xAAAAAAAA}));
+}
+
 // Instructions that a chip lacks, and such as nobody translates.
 TEST(Refusals, EndTheCompileWithTheirOwnError) {
   const auto refusal = [](const std::string& line, TargetChip chip) {
@@ -352,7 +372,8 @@ TEST(Refusals, EndTheCompileWithTheirOwnError) {
   EXPECT_EQ(refusal("IrMax4 A_TID[0]", SCCHIP_SABREL), SCERR_UNSUPPORTED_INSTRUCTION);
   EXPECT_EQ(refusal("IrFlatAddrLoad A_TID[0]", SCCHIP_VESSA), SCERR_UNSUPPORTED_INSTRUCTION);
   EXPECT_EQ(refusal("IrRealTimer", SCCHIP_SABREL), SCERR_UNSUPPORTED_INSTRUCTION);
-  EXPECT_EQ(refusal("IrTimer", SCCHIP_SABREL), 0);
+  for (const char* line : {"IrTimer", "IrVPoison A_TID[0]", "IrSPoison A_TID[0]", "IrLaneId", "IrWaveId"})
+    EXPECT_EQ(refusal(line, SCCHIP_SABREL), 0) << line;
 }
 
 }  // namespace
