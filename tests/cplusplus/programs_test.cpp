@@ -28,6 +28,9 @@ namespace cleanup {
 namespace conditions {
 #include "programs/conditions.cl"
 }
+namespace conversions {
+#include "programs/conversions.cl"
+}
 namespace members {
 #include "programs/members.cl"
 }
@@ -56,15 +59,11 @@ struct Program {
 };
 
 const Program kPrograms[] = {
-    {"classes", classes::run},
-    {"class_templates", class_templates::run},
-    {"casts", casts::run},
-    {"cleanup", cleanup::run, true},
-    {"conditions", conditions::run},
-    {"members", members::run},
-    {"references", references::run},
-    {"names", names::run},
-    {"operators", operators::run},
+    {"classes", classes::run},       {"class_templates", class_templates::run},
+    {"casts", casts::run},           {"cleanup", cleanup::run, true},
+    {"conditions", conditions::run}, {"conversions", conversions::run},
+    {"members", members::run},       {"references", references::run},
+    {"names", names::run},           {"operators", operators::run},
     {"overloads", overloads::run},
 };
 

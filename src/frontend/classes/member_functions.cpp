@@ -8,6 +8,7 @@
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
 #include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/preproc/pragmas.h"
@@ -165,6 +166,13 @@ void make_member_routine(a_decl_parse_state& state, const a_member_signature& si
   routine->source_corresp.is_class_member = true;
 }
 
+// In the order of their declarations.
+void list_conversion_function(const a_decl_parse_state& state) {
+  a_conversion_function** link = &class_being_declared_in()->class_type_supplement->conversion_functions;
+  while (*link) link = &(*link)->next;
+  *link = new_il(a_conversion_function{nullptr, state.symbol, state.locator.qualified->type});
+}
+
 void add_body(const a_decl_parse_state& state) {
   a_pending_body body;
   body.tokens = skip_function_body();
@@ -236,6 +244,7 @@ bool declare_member_function(a_decl_parse_state& state) {
   add_default_arguments_to_check(routine->type, state.locator.position);
   routine->is_inline = state.specifiers.is_inline || is_definition;
   set_linkage(routine, is_definition);
+  if (is_conversion_function(state.locator) && !state.locator.error_name) list_conversion_function(state);
   record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, state.symbol,
                             state.locator.position);
   attach_decl_attributes(state, routine, iek_routine);

@@ -186,6 +186,7 @@ class a_declarator_scanner {
       state_.locator = locator_for_curr_id;
       state_.locator.symbol = nullptr;
       if (state_.locator.qualified) open_scope_of_name(state_.locator);
+      if (is_conversion_function(state_.locator)) state_.type = state_.locator.qualified->type;
       get_token();
     } else if (!may_be_abstract()) {
       state_.locator = make_error_locator();

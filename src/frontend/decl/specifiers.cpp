@@ -435,7 +435,8 @@ bool restrict_qualifier_is_allowed(const a_type* type, a_source_position positio
 
 void report_missing_type_specifier(const a_decl_parse_state& state, bool is_function_definition) {
   const a_decl_specifiers& specifiers = state.specifiers;
-  if (specifiers.has_type_specifier || state.locator.error_name) return;
+  if (specifiers.has_type_specifier || state.locator.error_name || is_conversion_function(state.locator))
+    return;
   const bool has_none = specifiers.is_empty && !is_function_definition;
   pos_diagnostic(has_none ? ec_missing_decl_specifiers : ec_missing_type_specifier, specifiers.position);
 }

@@ -10,6 +10,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/overload/user_conversions.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -98,6 +99,7 @@ an_operand do_value_choice(an_operand& condition, const a_binary_operation& valu
 }  // namespace
 
 an_operand scan_conditional_operator(an_operand& condition) {
+  convert_object_to_bool(condition);
   do_operand_transformations(condition);
   check_boolean_controlling_expr(condition);
   const std::optional<bool> truth = known_truth_value(condition);

@@ -10,6 +10,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/conversion_search.h"
+#include "frontend/overload/initialization.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/predicates.h"
 
@@ -65,7 +66,20 @@ bool is_allowed(a_cast_kind kind, const a_type* from, const a_type* to, a_source
   return false;
 }
 
+// Functions of the classes do it.
+void cast_object_to_value(a_type* type, an_operand& operand, a_source_position position) {
+  const a_conversion conversion = find_conversion(operand, type, a_conversion_context::direct);
+  if (conversion.level == ml_none) {
+    pos_diagnostic(reason_for_mismatch(operand, type, ec_bad_cast), position, operand.type, type);
+    return conv_to_error_operand(operand);
+  }
+  apply_conversion(operand, conversion);
+}
+
 void cast_to_value(a_type* type, an_operand& operand, a_cast_kind kind, a_source_position position) {
+  const bool has_class = is_class_struct_union_type(type) || is_class_struct_union_type(operand.type);
+  if (has_class && !is_void_type(type) && (kind == ck_any_cast || kind == ck_static_cast))
+    return cast_object_to_value(type, operand, position);
   do_operand_transformations(operand);
   if (operand.is_error()) return;
   if (is_allowed(kind, operand.type, type, position))

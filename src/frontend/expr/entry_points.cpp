@@ -10,6 +10,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/overload/user_conversions.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -76,17 +77,21 @@ an_expr_node* scan_void_expression(bool in_statement_expression) {
 
 an_expr_node* scan_boolean_controlling_expression(a_symbol* declared) {
   const auto finish = [](an_operand& operand) {
+    convert_object_to_bool(operand);
+    do_operand_transformations(operand);
     if (is_vector_type(operand.type)) error_in_operand(ec_expr_not_arithmetic_or_enum_or_pointer, operand);
     check_boolean_controlling_expr(operand);
   };
-  return scan_full_expression(finish, keep_nothing, declared);
+  return scan_full_expression(finish, kept_for_initializer(), declared);
 }
 
 an_expr_node* scan_integer_expression(a_symbol* declared) {
   const auto finish = [](an_operand& operand) {
+    if (is_cplusplus()) convert_object_to_builtin_type(operand, is_integral_type);
+    do_operand_transformations(operand);
     if (check_integral_or_enum_operand(operand)) promote_operand(operand);
   };
-  return scan_full_expression(finish, keep_nothing, declared);
+  return scan_full_expression(finish, kept_for_initializer(), declared);
 }
 
 an_expr_node* scan_typed_expression(a_type* type, an_error_code mismatch) {

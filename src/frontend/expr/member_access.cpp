@@ -45,11 +45,13 @@ an_operand select_member(const an_operand& object, a_symbol* member) {
     return select_field(object, member, /*through_pointer=*/false);
   }
   an_operand operand = operand_for_symbol(member);
-  if (can_use_object(member)) {
-    operand.object = alloc_record<an_operand>(object);
-    taking_address_of_lvalue(*operand.object);
-  }
+  if (can_use_object(member)) set_object(operand, object);
   return operand;
+}
+
+void set_object(an_operand& function, const an_operand& object) {
+  function.object = alloc_record<an_operand>(object);
+  taking_address_of_lvalue(*function.object);
 }
 
 an_operand make_implicit_member_operand(a_symbol* member) {

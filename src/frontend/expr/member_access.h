@@ -12,4 +12,7 @@ an_operand select_member(const an_operand& object, a_symbol* member);
 // error.
 an_operand make_implicit_member_operand(a_symbol* member);
 
+// Gives a member function the object on which it is called.
+void set_object(an_operand& function, const an_operand& object);
+
 }  // namespace fe

@@ -158,18 +158,18 @@ an_operand apply_subscript(an_operand& left, an_operand& index, a_source_positio
   return is_vector_type(left.type) ? do_vector_subscript(operation) : do_subscript(operation);
 }
 
+// In C++ both operands stay what they are until no `operator[]` takes them.
 an_operand scan_index(an_operand& left, a_source_position position) {
-  if (!is_vector_type(left.type)) do_operand_transformations(left);
-  an_operand index = scan_rvalue(prec_comma);
-  return apply_subscript(left, index, position);
-}
-
-an_operand scan_index_of_object(an_operand& left, a_source_position position) {
-  an_operand index = scan_rvalue(prec_comma, keep_all);
-  if (std::optional<an_operand> call = call_binary_operator_function(tok_lbracket, left, index, position))
-    return *call;
-  do_operand_transformations(left);
-  do_operand_transformations(index);
+  if (!is_cplusplus() && !is_vector_type(left.type)) do_operand_transformations(left);
+  an_operand index = scan_rvalue(prec_comma, is_cplusplus() ? keep_all : keep_nothing);
+  if (is_cplusplus()) {
+    if (may_have_operator_function(left) || may_have_operator_function(index)) {
+      if (std::optional<an_operand> call = call_binary_operator_function(tok_lbracket, left, index, position))
+        return *call;
+    }
+    if (!is_vector_type(left.type)) do_operand_transformations(left);
+    do_operand_transformations(index);
+  }
   return apply_subscript(left, index, position);
 }
 
@@ -219,9 +219,7 @@ an_operand scan_subscript_operator(an_operand& left) {
   if (!check_not_in_pp_expression(position)) conv_to_error_operand(left);
   get_token();
   a_stop_token stop(tok_rbracket);
-  an_operand result = is_cplusplus() && may_have_operator_function(left)
-                          ? scan_index_of_object(left, position)
-                          : scan_index(left, position);
+  an_operand result = scan_index(left, position);
   const a_source_position end = end_pos_curr_token;
   required_token(tok_rbracket, ec_exp_rbracket);
   set_operand_positions(result, left.position, end);

@@ -100,6 +100,7 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
     b_wins |= order > 0;
   }
   if (a_wins || b_wins) return b_wins - a_wins;
+  if (const int order = compare_conversions(a.result, b.result)) return order;
   return !a.function - !b.function;
 }
 

@@ -23,6 +23,7 @@ struct a_candidate_function {
   const a_template_arg_list* template_arguments = nullptr;
   a_type* builtin_operand_types[2] = {};  // of a built-in operator
   std::vector<a_conversion> conversions;  // by argument; that of the object stands first, if `has_object`
+  a_conversion result;                    // of a user-defined conversion: the step that follows the function
   bool has_object = false;
 };
 using a_candidate_list = std::vector<a_candidate_function>;

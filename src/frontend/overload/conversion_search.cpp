@@ -9,6 +9,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/overload/user_conversions.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -115,21 +116,33 @@ bool leads_to_object(const a_conversion& conversion) {
          (conversion.binds_directly || is_pointer_type(conversion.type));
 }
 
+bool has_class(const an_operand& source, const a_type* destination) {
+  const a_type* type = is_reference_type(destination) ? type_pointed_to(destination) : destination;
+  return is_class_struct_union_type(source.type) || is_class_struct_union_type(type);
+}
+
 }  // namespace
 
-a_conversion find_conversion(const an_operand& source, a_type* destination, a_conversion_context) {
+a_conversion find_conversion(const an_operand& source, a_type* destination, a_conversion_context context) {
   if (source.is_error() || is_error_type(destination)) {
     a_conversion conversion;
     conversion.level = ml_error;
     conversion.type = destination;
     return conversion;
   }
-  return is_reference_type(destination) ? find_reference_binding(source, destination)
-                                        : find_value_conversion(source, destination);
+  const a_conversion conversion = is_reference_type(destination) ? find_reference_binding(source, destination)
+                                                                 : find_value_conversion(source, destination);
+  const bool may_call_function =
+      (context == a_conversion_context::copy || context == a_conversion_context::direct) && is_cplusplus();
+  return conversion.level == ml_none && may_call_function && has_class(source, destination)
+             ? find_user_conversion(source, destination)
+             : conversion;
 }
 
 int compare_conversions(const a_conversion& a, const a_conversion& b) {
   if (a.level != b.level) return a.level < b.level ? -1 : 1;
+  if (a.function != b.function) return 0;
+  if (a.level_of_result != b.level_of_result) return a.level_of_result < b.level_of_result ? -1 : 1;
   if (a.standard.boolean_conversion != b.standard.boolean_conversion)
     return a.standard.boolean_conversion ? 1 : -1;
   if (!leads_to_object(a) || !leads_to_object(b)) return 0;
@@ -141,6 +154,11 @@ int compare_conversions(const a_conversion& a, const a_conversion& b) {
 
 void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   if (conversion.level == ml_error) return conv_to_error_operand(operand);
+  if (conversion.function) {
+    apply_user_conversion(operand, conversion);
+    return apply_conversion(operand,
+                            find_conversion(operand, conversion.type, a_conversion_context::standard));
+  }
   a_type* type = is_reference_type(conversion.type) ? type_pointed_to(conversion.type) : conversion.type;
   if (conversion.standard.message != ec_no_error)
     pos_diagnostic(es_warning, conversion.standard.message, operand.position, operand.type, type);

@@ -40,6 +40,7 @@ struct a_conversion {
   a_type* base_class = nullptr;                     // the object is of a class derived from this one
   bool binds_directly = false;                      // a reference to the operand itself, not to a temporary
   a_type_qualifier_set added_qualifiers = TQ_NONE;  // by the reference or pointer
+  a_match_level level_of_result = ml_exact;         // of the step that follows `function`
   a_std_conv_descr standard;                        // from the operand, or from the result of `function`
 };
 

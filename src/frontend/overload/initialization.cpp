@@ -13,6 +13,14 @@
 #include "frontend/types/predicates.h"
 
 namespace fe {
+
+an_error_code reason_for_mismatch(const an_operand& operand, const a_type* type, an_error_code mismatch) {
+  const bool is_from_class = is_class_struct_union_type(operand.type);
+  if (is_class_struct_union_type(type))
+    return is_from_class ? ec_no_user_defined_conversion : ec_no_constructor_for_conversion;
+  return is_from_class ? ec_no_conversion_function : mismatch;
+}
+
 namespace {
 
 // Gives the warnings that the conversion calls for.
@@ -65,7 +73,7 @@ void initialize_from_operand(an_operand& operand, a_type* type, an_error_code mi
   if (conversion.level == ml_none) {
     if (is_reference_type(type)) return report_reference_mismatch(operand, type, mismatch);
     do_operand_transformations(operand);
-    return error_in_operand(mismatch, operand, operand.type, type);
+    return error_in_operand(reason_for_mismatch(operand, type, mismatch), operand, operand.type, type);
   }
   apply_conversion(operand, conversion);
   if (is_reference_type(type)) take_reference_to_lvalue(operand, type);

@@ -10,6 +10,9 @@ namespace fe {
 void prep_initializer_operand(an_operand& operand, a_type* type, an_error_code mismatch);
 void prep_argument_operand(an_operand& operand, const a_param_type& parameter);
 
+// The message for a conversion that doesn't exist: its own if classes take part, else `mismatch`.
+an_error_code reason_for_mismatch(const an_operand& operand, const a_type* type, an_error_code mismatch);
+
 // The first member of the union that can take the operand as it is, or null. A `loose` search also accepts
 // a member of an interchangeable type.
 a_field* transparent_union_conversion_possible(const an_operand& operand, a_type* union_type,

@@ -10,7 +10,7 @@
 #include "frontend/expr/calls.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
-#include "frontend/host/memory.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/overload/candidates.h"
@@ -28,6 +28,7 @@ enum an_operand_rule : uint8_t {
   or_number,
   or_integer,
   or_truth,
+  or_pointer,
 };
 
 struct an_operator_rule {
@@ -58,6 +59,16 @@ constexpr an_operator_rule kRules[] = {
     {tok_not, or_truth},
     {tok_and_and, or_truth},
     {tok_or_or, or_truth},
+    {tok_plus_assign, or_arithmetic},
+    {tok_minus_assign, or_arithmetic},
+    {tok_times_assign, or_number},
+    {tok_divide_assign, or_number},
+    {tok_remainder_assign, or_integer},
+    {tok_excl_or_assign, or_integer},
+    {tok_and_assign, or_integer},
+    {tok_or_assign, or_integer},
+    {tok_shift_left_assign, or_integer},
+    {tok_shift_right_assign, or_integer},
     {tok_assign, or_none, true, true},
     {tok_comma, or_none, false, true},
     {tok_lparen, or_none, true},
@@ -65,11 +76,14 @@ constexpr an_operator_rule kRules[] = {
     {tok_arrow, or_none, true},
 };
 
-an_operator_rule rule_for(a_token_kind op) {
+an_operator_rule rule_for(a_token_kind op, bool is_unary) {
+  if (op == tok_star && is_unary) return {op, or_pointer};
   for (const an_operator_rule& rule : kRules)
     if (rule.token == op) return rule;
   return {op, or_none};
 }
+
+bool is_assignment(a_token_kind op) { return op >= tok_assign && op <= tok_or_assign; }
 
 bool is_class(const an_operand& operand) { return is_class_struct_union_type(operand.type); }
 
@@ -121,6 +135,7 @@ std::vector<a_type*> types_offered_by(const an_operand& operand) {
 
 bool fits(an_operand_rule rule, const a_type* type) {
   if (rule == or_integer) return is_integral_type(type);
+  if (rule == or_pointer) return is_pointer_type(type);
   return rule == or_number ? is_arithmetic_type(type) : is_scalar_type(type);
 }
 
@@ -184,7 +199,7 @@ an_operand call_chosen(const a_candidate_function& chosen, an_arg_operand_list& 
   const a_source_position end = operands.back().end_position;
   an_operand function = make_function_operand(chosen.function, position);
   if (!chosen.has_object) return make_call(function, operands, end);
-  function.object = alloc_record<an_operand>(operands[0]);
+  set_object(function, operands[0]);
   an_arg_operand_list arguments(operands.begin() + 1, operands.end());
   return make_call(function, arguments, end);
 }
@@ -196,12 +211,13 @@ std::optional<an_operand> call_operator_function(a_token_kind op, an_arg_operand
   if (std::any_of(operands.begin(), operands.end(), std::mem_fn(&an_operand::is_error)) ||
       expr_stack->needs_constant())
     return std::nullopt;
-  const an_operator_rule rule = rule_for(op);
+  const an_operator_rule rule = rule_for(op, operands.size() == 1);
   a_candidate_list candidates;
   add_operator_functions(candidates, rule, operands);
   const bool has_object = std::any_of(operands.begin(), operands.end(), is_class);
   if (candidates.empty() && (!has_object || rule.applies_to_objects)) return std::nullopt;
-  add_builtin_operators(candidates, rule.operands, operands);
+  if (!is_assignment(op) || !is_class(operands[0]))
+    add_builtin_operators(candidates, rule.operands, operands);
   select_best_candidate(candidates);
   if (candidates.size() != 1) return report_failure(candidates, op, operands, position);
   if (candidates[0].function) return call_chosen(candidates[0], operands, position);

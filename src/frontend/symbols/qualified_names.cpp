@@ -3,8 +3,11 @@
 
 #include <string>
 
+#include "frontend/decl/declarations.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
+#include "frontend/lex/token_stream.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -63,9 +66,22 @@ bool is_overloadable(a_token_kind token) {
   }
 }
 
+// The type of `operator T`, up to the token before the "(", which is then current.
+a_symbol_header* scan_conversion_name(a_qualified_name& name) {
+  const size_t first = curr_token_place();
+  while (next_token() != tok_lparen && next_token() != tok_end_of_source && next_token() != tok_semicolon)
+    get_token();
+  const a_token_span type{tokens_since(first).tokens, first, curr_token_place() + 1};
+  const a_token_replay replay(type);
+  name.special_kind = sfk_conversion;
+  name.type = type_name();
+  return is_error_type(name.type) ? nullptr : find_symbol_header("operator " + form_type(name.type));
+}
+
 // From `operator` up to the last token of the operator, which is then current. Null after an error.
 a_symbol_header* scan_operator_name(a_qualified_name& name) {
   get_token();
+  if (is_type_start()) return scan_conversion_name(name);
   if (!is_overloadable(curr_token)) {
     pos_diagnostic(ec_exp_operator, pos_curr_token);
     return nullptr;

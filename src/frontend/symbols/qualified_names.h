@@ -41,6 +41,11 @@ inline bool is_qualified(const a_locator& locator) {
   return locator.qualified && locator.qualified->is_qualified();
 }
 
+// `operator T`, whose name says what it returns.
+inline bool is_conversion_function(const a_locator& locator) {
+  return locator.qualified && locator.qualified->special_kind == sfk_conversion;
+}
+
 // What a caller can't use is reported there, and makes the name an error.
 enum a_qualified_name_option : unsigned {
   qn_none = 0,

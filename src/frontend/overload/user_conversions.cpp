@@ -1,0 +1,93 @@
+// Finds the functions that can convert an operand, and the best of them.
+//
+// Each is a candidate with one argument, the operand. Between functions that take it equally well the
+// conversion of the result decides.
+#include "frontend/overload/user_conversions.h"
+
+#include "frontend/driver/settings.h"
+#include "frontend/expr/calls.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/member_access.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/make_types.h"
+#include "frontend/overload/candidates.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+const a_conversion_function* conversion_functions_of(const an_operand& operand) {
+  if (!is_class_struct_union_type(operand.type)) return nullptr;
+  const a_class_type_supplement* info = f_skip_typerefs(operand.type)->class_type_supplement;
+  return info ? info->conversion_functions : nullptr;
+}
+
+// Stands for what a function would return.
+an_operand make_result_of_type(a_type* type) {
+  an_expr_node* node = alloc_expr_node(enk_temp_init);
+  node->is_lvalue = is_reference_type(type);
+  node->type = node->is_lvalue ? type_pointed_to(type) : rvalue_type(type);
+  return make_expression_operand(node);
+}
+
+void add_conversion_functions(a_candidate_list& candidates, const an_operand& source, a_type* destination) {
+  const an_arg_operand_list no_arguments;
+  for (const a_conversion_function* function = conversion_functions_of(source); function;
+       function = function->next) {
+    const size_t count = candidates.size();
+    const a_conversion result =
+        find_conversion(make_result_of_type(function->type), destination, a_conversion_context::standard);
+    if (result.level != ml_none) add_candidates(candidates, function->function, {no_arguments, &source});
+    if (candidates.size() > count) candidates.back().result = result;
+  }
+}
+
+}  // namespace
+
+a_conversion find_user_conversion(const an_operand& source, a_type* destination) {
+  a_candidate_list candidates;
+  add_conversion_functions(candidates, source, destination);
+  a_conversion conversion;
+  conversion.type = destination;
+  if (candidates.empty()) return conversion;
+  select_best_candidate(candidates);
+  conversion.level = ml_user_conversion;
+  conversion.is_ambiguous = candidates.size() > 1;
+  conversion.function = candidates[0].function;
+  conversion.level_of_result = candidates[0].result.level;
+  conversion.standard = candidates[0].result.standard;
+  return conversion;
+}
+
+void apply_user_conversion(an_operand& operand, const a_conversion& conversion) {
+  if (conversion.is_ambiguous)
+    return error_in_operand(ec_ambiguous_conversion_function, operand, operand.type, conversion.type);
+  an_operand function = make_function_operand(conversion.function, operand.position);
+  set_object(function, operand);
+  an_arg_operand_list no_arguments;
+  replace_operand(operand, make_call(function, no_arguments, operand.end_position));
+}
+
+void convert_object_to_bool(an_operand& operand) {
+  if (!is_cplusplus() || !is_class_struct_union_type(operand.type)) return;
+  const a_conversion conversion = find_user_conversion(operand, bool_type());
+  if (conversion.level != ml_none) apply_conversion(operand, conversion);
+}
+
+void convert_object_to_builtin_type(an_operand& operand, bool (*fits)(const a_type*)) {
+  const a_conversion_function* chosen = nullptr;
+  for (const a_conversion_function* function = conversion_functions_of(operand); function;
+       function = function->next) {
+    const a_type* type = is_reference_type(function->type) ? type_pointed_to(function->type) : function->type;
+    if (!fits(type)) continue;
+    if (chosen) return error_in_operand(ec_ambiguous_conversion_to_builtin, operand, operand.type);
+    chosen = function;
+  }
+  if (!chosen) return;
+  a_conversion conversion;
+  conversion.function = chosen->function;
+  apply_user_conversion(operand, conversion);
+  do_operand_transformations(operand);
+}
+
+}  // namespace fe

@@ -1,0 +1,22 @@
+// Conversions that a function of the program does: a constructor of the destination's class, or a conversion
+// function of the source's.
+#pragma once
+
+#include "frontend/overload/conversion_search.h"
+
+namespace fe {
+
+// The level of the answer is ml_user_conversion or ml_none.
+a_conversion find_user_conversion(const an_operand& source, a_type* destination);
+
+// Calls the function. What is left is the standard conversion of its result.
+void apply_user_conversion(an_operand& operand, const a_conversion& conversion);
+
+// For a condition. What isn't a class object stays.
+void convert_object_to_bool(an_operand& operand);
+
+// For a place that takes any of several built-in types, which `fits` tells: a class object is converted by
+// the one function that gives such a type.
+void convert_object_to_builtin_type(an_operand& operand, bool (*fits)(const a_type*));
+
+}  // namespace fe
