@@ -6,6 +6,7 @@
 The joined files lie in FOLDER and are printed, one a line. Only sources of one folder come together, and only where
 each means the same as alone: none may use a name that another keeps to itself.
 """
+import functools
 import os
 import re
 import sys
@@ -19,6 +20,36 @@ DEFINED = re.compile(r"^(?!template\b|namespace\b|using namespace\b)[\w}].*?\b(\
 ENUMERATION = re.compile(r"^enum \w*(?: : \w+)? ?\{.*?\}", re.M | re.S)
 MACRO = re.compile(r"^#define (\w+)", re.M)
 DIRECTIVE = re.compile(r"^using namespace [\w:]+;", re.M)
+INCLUDE = re.compile(r'^#include "([\w./]+)"', re.M)
+
+
+def read(path):
+    with open(path, encoding="utf-8") as file:
+        return file.read()
+
+
+def words_of(text):
+    return set(re.findall(r"[A-Za-z_]\w*", text))
+
+
+@functools.lru_cache(maxsize=None)
+def find_header(folder, name):
+    """Looks beside the file, in the folders above it, and in their folders `src`."""
+    while True:
+        for path in (os.path.join(folder, name), os.path.join(folder, "src", name)):
+            if os.path.isfile(path):
+                return os.path.normpath(path)
+        if folder == os.path.dirname(folder):
+            return None
+        folder = os.path.dirname(folder)
+
+
+@functools.lru_cache(maxsize=None)
+def header(path):
+    """A header's words, and the headers that it includes."""
+    text = read(path)
+    found = (find_header(os.path.dirname(path), name) for name in INCLUDE.findall(text))
+    return words_of(COMMENT_OR_TEXT.sub('""', text)), [other for other in found if other]
 
 
 def unnamed_namespaces(text):
@@ -33,12 +64,16 @@ def unnamed_namespaces(text):
 
 class Source:
     def __init__(self, path):
-        with open(path, encoding="utf-8") as file:
-            text = file.read()
+        text = read(path)
         self.path = path
         self.size = len(text)
+        self.headers = set()
+        new = {find_header(os.path.dirname(path), name) for name in INCLUDE.findall(text)} - {None}
+        while new:
+            self.headers |= new
+            new = {other for one in new for other in header(one)[1]} - self.headers
         text = COMMENT_OR_TEXT.sub('""', text)
-        self.words = set(re.findall(r"[A-Za-z_]\w*", text))
+        self.words = words_of(text)
         self.directives = set(DIRECTIVE.findall(text))
         self.own = set(MACRO.findall(text))
         for part in [*unnamed_namespaces(text), *re.findall(r"^static .*", text, re.M)]:
@@ -46,9 +81,10 @@ class Source:
         for part in ENUMERATION.findall(text):
             self.own.update(re.findall(r"\w+", part))
 
-    def goes_with(self, other):
+    def may_follow(self, other):
         return (self.directives == other.directives and self.own.isdisjoint(other.words)
-                and other.own.isdisjoint(self.words))
+                and other.own.isdisjoint(self.words)
+                and all(other.own.isdisjoint(header(path)[0]) for path in self.headers - other.headers))
 
 
 def group(sources):
@@ -56,7 +92,7 @@ def group(sources):
     for source in sources:
         for members in groups:
             if (sum(member.size for member in members) + source.size <= MOST_BYTES
-                    and all(source.goes_with(member) for member in members)):
+                    and all(source.may_follow(member) for member in members)):
                 members.append(source)
                 break
         else:
@@ -66,20 +102,22 @@ def group(sources):
 
 def main():
     target, *paths = sys.argv[1:]
+    root = os.path.commonpath([os.path.dirname(path) for path in paths])
     folders = {}
     for path in sorted(paths):
         folders.setdefault(os.path.dirname(path), []).append(Source(path))
-    for folder, sources in folders.items():
+    for sources in folders.values():
         for members in group(sources):
             first = members[0].path
             if len(members) == 1:
                 print(first)
                 continue
-            joined = os.path.join(target, os.path.basename(folder) + "." + os.path.basename(first))
+            joined = os.path.join(target, os.path.relpath(first, root))
+            folder = os.path.dirname(joined)
             # Relative paths let all checkouts share the compiler's cache.
-            text = "".join(f'#include "{os.path.relpath(member.path, target)}"\n' for member in members)
-            if not os.path.exists(joined) or open(joined, encoding="utf-8").read() != text:
-                os.makedirs(target, exist_ok=True)
+            text = "".join(f'#include "{os.path.relpath(member.path, folder)}"\n' for member in members)
+            if not os.path.exists(joined) or read(joined) != text:
+                os.makedirs(folder, exist_ok=True)
                 with open(joined, "w", encoding="utf-8") as file:
                     file.write(text)
             print(joined)
