@@ -12,6 +12,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/predicates.h"
 
@@ -37,6 +38,7 @@ an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kin
   const a_token_replay replay(*supplement.default_argument);
   const a_scope_depth_guard scopes;
   push_scope(sck_instantiation);
+  innermost_scope().newest_visible = supplement.decl_seq_number;
   if (supplement.default_argument_scope->kind != sck_file) reopen_scope(supplement.default_argument_scope);
   return in_expr_context(kind, [&] {
     an_operand argument = scan_rvalue(prec_assignment);
@@ -90,6 +92,7 @@ a_param_type_supplement* scan_default_argument_tokens(bool is_allowed) {
   }
   supplement->default_argument = alloc_record<a_token_span>(tokens);
   supplement->default_argument_scope = scope_of_declaration();
+  supplement->decl_seq_number = decl_seq_counter;
   return supplement;
 }
 

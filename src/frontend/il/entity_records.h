@@ -161,7 +161,6 @@ struct a_using_directive;
 struct a_namespace {
   a_source_correspondence source_corresp;  // an unnamed one has no name
   a_scope* assoc_scope = nullptr;          // an alias has that of the namespace itself
-  a_namespace* next = nullptr;             // in the scope around it, without aliases
   a_using_directive* using_directives = nullptr;
 };
 

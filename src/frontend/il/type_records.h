@@ -70,9 +70,9 @@ struct a_token_span;  // tokens that the scanner has kept; see token_stream.h
 
 // What C++ knows of a parameter besides its type.
 struct a_param_type_supplement {
-  const a_token_span* default_argument =
-      nullptr;                                // as written; each call that leaves the argument out scans it
-  a_scope* default_argument_scope = nullptr;  // where its names are looked up
+  const a_token_span* default_argument = nullptr;  // as written; each call without the argument scans it
+  a_scope* default_argument_scope = nullptr;       // where its names are looked up
+  uint64_t decl_seq_number = 0;  // the newest declaration before it: later ones are not seen
   bool default_being_scanned = false;
   bool is_parameter_pack = false;
 };

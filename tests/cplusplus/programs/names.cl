@@ -3,14 +3,13 @@ int f(int a) { return 1000 + a; }
 int f(float a) { return 2000 + (int)a; }
 int f(int a, int b) { return 3000 + a * b; }
 
-const int first = 3;
 const int stride = 3;
 
 namespace outer {
 int f(int a) { return 4000 + a; }
 namespace inner {
 int f(float a);
-int g(int a, int b = first + 1, int c = f(2.0f));
+int g(int a, int b = stride + 1, int c = f(2.0f));
 struct S {
   int v;
 };
