@@ -344,6 +344,53 @@ TEST(TokenStreams, ReportWhatIsWrong) {
   EXPECT_EQ(sc.compileShader(nullptr, nullptr, nullptr), E_SC_NOT_INITIALIZED);
 }
 
+// Each word in turn holds something else, and so does each limit of the client. A compile ends by an error or
+// with code, whatever that does.
+TEST(TokenStreams, MayBeDamaged) {
+  const _SC_CLIENT2SC_CAPS caps = {};
+  TestClient client;
+  const _SC_SC2CLIENT_INTERFACE interface = client.interface();
+  CompilerExternal* handle = SCCreate(&interface, &caps);
+  const auto compiles = [&](const Shader& shader) {
+    _SC_PD_HWSHADER_CS output = {};
+    return Exports().compileShader(handle, &shader.source, &output.common.head) == E_SC_OK;
+  };
+  Shader shader;
+  int good = 0, bad = 0;
+  for (uint32_t& word : shader.tokens) {
+    const uint32_t before = word;
+    for (const uint32_t other :
+         {0u, ~0u, before + 1, before ^ 1u << 16, before ^ 1u << 22, before ^ 1u << 31}) {
+      word = other;
+      ++(compiles(shader) ? good : bad);
+    }
+    word = before;
+  }
+  EXPECT_GT(good, 50);
+  EXPECT_GT(bad, 50);
+  for (uint32_t size = 0; size < shader.source.tokensSize; size += 4) {
+    Shader part;
+    part.source.tokensSize = size;
+    EXPECT_FALSE(compiles(part)) << size;
+  }
+
+  uint32_t SCClientCompileState::*const kLimits[] = {&SCClientCompileState::vectorRegisters,
+                                                     &SCClientCompileState::scalarRegisters,
+                                                     &SCClientCompileState::userDataScalarRegisters,
+                                                     &SCClientCompileState::constBufferLimit,
+                                                     &SCClientCompileState::uavLimit,
+                                                     &SCClientCompileState::userElementCapacity,
+                                                     &SCClientCompileState::launchModeFlags};
+  for (const auto limit : kLimits)
+    for (const uint32_t value : {0u, 1u, 3u}) {
+      Shader limited;
+      limited.state.*limit = value;
+      compiles(limited);
+    }
+  Exports().destroy(handle);
+  EXPECT_EQ(client.live, 0);
+}
+
 // A function may count on the loop around its call. Then its calls can't stay calls, whatever the client
 // wants.
 TEST(TokenStreams, AreCompiledAgainWithFunctionsInPlaceOfCalls) {
