@@ -152,7 +152,11 @@ TargetInfo::TargetInfo(CompilerBase* compiler)
 
 // ---- registers ----
 
-int TargetInfo::GetWaveFrontSize() const { return static_cast<int>(compiler_->clientState->wavefrontSize); }
+// Clients don't know it for all devices. All that this compiler serves have 64 lanes.
+int TargetInfo::GetWaveFrontSize() const {
+  const uint32_t size = compiler_->clientState->wavefrontSize;
+  return size != 0 ? static_cast<int>(size) : 64;
+}
 
 int TargetInfo::GetNumShaderEngines() const {
   return static_cast<int>(compiler_->clientState->shaderEngines);
