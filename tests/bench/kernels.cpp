@@ -121,7 +121,7 @@ void RunSteps(HSAIL_ASM::BrigContainer& program, uint32_t kernel, TargetChip chi
   compiler.options.SetOptFlagsWithDriver(kNoOptions, SCOPTMODE_BRIG);
   compiler.clientState = &clientState;
   compiler.output = &record->common.head;
-  PassState state{program, kernel};
+  PassState state{&program, kernel};
   compiler.target = compiler.irArena.New<TargetInfo>(&compiler);
   TranslateBrig(compiler, state);
   compiler.passArena.ReleaseInternal();
@@ -144,49 +144,12 @@ std::vector<HSAIL_ASM::DirectiveKernel> KernelsOf(HSAIL_ASM::BrigContainer& prog
 Measurement Compile(HSAIL_ASM::BrigContainer& program, TargetChip chip, const Limits& limits) {
   held = mostHeld = 0;
   Measurement result;
-<<<<<<< HEAD
   Stopwatch watch(&result);
   RunSteps(program, KernelsOf(program).back().brigOffset(), chip, limits, &result.record,
            [&](const char* step, const CompilerBase& compiler, int32_t firstId) {
              if (!std::strcmp(step, "register allocation")) CountSpillCode(*compiler.cfg, firstId, &result);
              watch.Stop(step);
            });
-=======
-  {
-    uint32_t kernel = 0;
-    for (const HSAIL_ASM::Directive directive : program.directives())
-      if (HSAIL_ASM::DirectiveKernel(directive)) kernel = directive.brigOffset();
-    TestClient client;
-    _SC_SC2CLIENT_INTERFACE interface = client.interface();
-    interface.allocSysMem = Allocate;
-    interface.freeSysMem = Release;
-    SCClientCompileState clientState = {};
-    clientState.wavefrontSize = 64;
-    clientState.shaderEngines = 2;
-    clientState.vectorRegisters = limits.vectors;
-    clientState.scalarRegisters = limits.scalars;
-    clientState.userDataScalarRegisters = 16;
-
-    CompilerBase compiler(interface, chip);
-    constexpr uint32_t kNoOptions[4] = {};
-    compiler.options.SetOptFlagsWithDriver(kNoOptions, SCOPTMODE_BRIG);
-    compiler.clientState = &clientState;
-    compiler.output = &result.record.common.head;
-    PassState state{&program, kernel};
-    Stopwatch watch(&result);
-    compiler.target = compiler.irArena.New<TargetInfo>(&compiler);
-    TranslateBrig(compiler, state);
-    compiler.passArena.ReleaseInternal();
-    CreateShaderInfo(compiler, state);
-    watch.Stop("translation");
-    for (const Pass& pass : GetPasses()) {
-      const int32_t firstId = compiler.nextInstId;
-      RunPass(pass, compiler, state);
-      if (!std::strcmp(pass.name, "register allocation")) CountSpillCode(*compiler.cfg, firstId, &result);
-      watch.Stop(pass.name);
-    }
-  }
->>>>>>> bfadd25 (The IL compiler's programs reach the shader compiler's passes: one that loads, adds and stores computes right)
   result.memory = mostHeld;
   return result;
 }
