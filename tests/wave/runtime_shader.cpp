@@ -268,7 +268,9 @@ Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriv
   for (const SCOption option : client.options) library.setSCOption(source.u32SCOptions, option, 1);
 
   _SC_SC2CLIENT_INTERFACE interface = {};
-  interface.instructionSet = E_SC_INSTRUCTION_SET_VESSA + static_cast<uint32_t>(client.chip);
+  interface.instructionSet = client.instructionSet != 0
+                                 ? client.instructionSet
+                                 : E_SC_INSTRUCTION_SET_VESSA + static_cast<uint32_t>(client.chip);
   interface.client = this;
   interface.allocSysMem = [](void*, uint32_t size) { return std::malloc(size); };
   interface.freeSysMem = [](void*, void* memory) {
@@ -287,11 +289,19 @@ Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriv
     return *address = static_cast<Shader*>(self)->results_.emplace_back(size).data();
   };
   const _SC_CLIENT2SC_CAPS caps = {};
-  CompilerExternal* compiler = library.create(&interface, &caps, 0);
+  CompilerExternal* compiler = SCCreate(&interface, &caps);
   if (!compiler) throw std::runtime_error("the library has no compiler for the chip");
   const _E_SC_RETURNCODE code = library.compileShader(compiler, &source, &record.common.head);
   library.destroy(compiler);
   if (code != E_SC_OK) throw std::runtime_error(log + library.getErrorMessage(code));
+}
+
+std::string Shader::disassembly() const {
+  SCExportTable library;
+  SCGetExportFunctions(&library);
+  std::string text;
+  library.dumpHwShader(&text, &record.common.head, record.common.objectHeader, nullptr, print);
+  return text;
 }
 
 // An application tells its driver how large a buffer's elements are. Here the program's declarations do.

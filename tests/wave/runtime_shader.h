@@ -18,13 +18,14 @@ namespace wave {
 
 // How a driver lets shaders have their inputs.
 struct ShaderClient {
-  Chip chip = Chip::Sabrel;
+  Chip chip = Chip::Sabrel;  // that runs the code
   uint32_t launchModeFlags = SCLAUNCH_IMMEDIATES | SCLAUNCH_TABLES;
   uint32_t userRegisters = 16;
   uint32_t uavSplit = 0, constBufferSplit = 0;  // entries in each part of a table; 0: it has one part
   uint32_t vectorRegisters = 256;
   std::vector<SCOption> options = {};
   std::vector<_SC_PD_USER_DATA_ELEMENT> places = {};  // with SCLAUNCH_CLIENT_PLACES
+  uint32_t instructionSet = 0;                        // to compile for; 0: the chip's
 };
 
 // The driver apart from the compile, which takes its `state` and fills its `record`.
@@ -74,6 +75,8 @@ class Shader : public ShaderDriver {
  public:
   explicit Shader(const std::string& text, const ShaderClient& client = {});
   void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size);
+
+  std::string disassembly() const;
 
   std::string log;  // of the compile
 

@@ -252,5 +252,14 @@ TEST_P(KivilFiles, ComputeRightForEveryDriver) {
   }
 }
 
+// No executor runs Quor's code, but the library can list it.
+TEST_P(KivilFiles, CompileForQuor) {
+  wave::ShaderClient client;
+  client.instructionSet = E_SC_INSTRUCTION_SET_QUOR;
+  const std::string code = wave::Shader(text_, client).disassembly();
+  EXPECT_NE(code.find("s_endpgm"), std::string::npos) << code;
+  EXPECT_EQ(code.find("rror"), std::string::npos) << code;
+}
+
 }  // namespace
 }  // namespace ilc
