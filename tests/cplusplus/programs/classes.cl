@@ -54,6 +54,13 @@ Vector operator*(Vector v, int n) {
   return v;
 }
 
+struct Chosen {
+  int v;
+  int by_object() { return v + 1; }
+  int by_object() const { return v + 2; }
+};
+int by_reference(const int& a = 5, int b = 6) { return a * 10 + b; }
+
 int with_local_class(int a) {
   enum { factor = 4 };
   struct Local {
@@ -87,6 +94,11 @@ kernel void run(global int* out) {
   v = operator*(v.operator+(v), 3);
   out[5] = v.operator()(1, 10) + v.operator[](1);
   out[6] = with_local_class(5);
+
+  Chosen changing = {10};
+  const Chosen fixed = {20};
+  out[8] = changing.by_object() * 100 + fixed.by_object();
+  out[9] = by_reference() + by_reference(1) + by_reference(1, 2);
 
   // The same functions on an object in another address space.
   global Account* g = (global Account*)(out + 16);
