@@ -7,43 +7,114 @@
 namespace fe::test {
 namespace {
 
-TEST(CplusplusExpressions, ConvertMoreStrictly) {
-  const std::string declarations =
-      "enum E { e1, e2 }; struct S { int a; }; void f(int i, int* p, const int* cp, void* vp, float x, S s, "
-      "E e, global int* gp, float4 f4, int4 i4, const int ci) {\n";
-  struct Case {
-    std::string wrong;
-    std::string message;
-    std::string neighbour;
-  };
-  const Case cases[] = {
-      {"e = 1;", "error 516", "e = e2; i = e2; e = (E)1;"},
-      {"p = vp;", "error 516", "vp = p; p = (int*)vp; p = 0;"},
-      {"p = cp;", "error 516", "cp = p;"},
-      {"p = i;", "error 516", "p = (int*)(size_t)i;"},
-      {"int& r = x;", "error 437", "const int& r = x; i = r;"},
-      {"int& r = 1;", "error 437", "const int& r = 1; i = r;"},
-      {"int& r = ci;", "error 436", "const int& r = ci; i = r;"},
-      {"int& r = *gp;", "error 436", "global int& r = *gp; i = r;"},
-      {"global int& r = i;", "error 436", "int& r = i; r = 1;"},
-      {"const global int& r = 1;", "error 676", "const int& r = *p; i = r;"},
-      {"int& r;", "error 255", "int& r = i; r = 1;"},
-      {"int &*r = 0;", "error 251", "int *&r = p; r = 0;"},
-      {"void& r = i;", "error 253", "int& r = i; r = 2;"},
-      {"int& r[1] = {i};", "error 254", "int a[1] = {i}; int (&r)[1] = a; i = r[0];"},
-      {"int& r = i4.x;", "error 437", "const int& r = i4.x; i = r;"},
-      {"i + 1 = 2;", "error 139", "(i = 1) = 2; ++i = 3; (i ? i : *p) = 4; (x, i) = 5;"},
-      {"i++ = 2;", "error 139", "++++i;"},
-      {"(i ? i : x) = 2;", "error 139", "(i ? i : *p) = 2;"},
-  };
+struct Case {
+  std::string wrong;
+  std::string message;
+  std::string neighbour;
+};
+
+// The statements of a case stand in line 2, where they can use all that is declared.
+void expectErrors(const std::string& declarations, std::initializer_list<Case> cases) {
   const Options options = {"--c++", "--diag_suppress=177,180,552,553"};
   for (const Case& each : cases) {
     const auto compiled = [&](const std::string& text) {
-      return compile(declarations + text + "\n}", options);
+      return compile(declarations + '\n' + text + "\n}", options);
     };
-    EXPECT_EQ(compiled(each.wrong).messages(), "2: " + each.message) << each.wrong;
+    EXPECT_EQ(compiled(each.wrong).messages(), "2: error " + each.message) << each.wrong;
     EXPECT_EQ(compiled(each.neighbour).messages(), "") << each.neighbour;
   }
+}
+
+TEST(CplusplusExpressions, ConvertMoreStrictly) {
+  expectErrors(
+      "enum E { e1, e2 }; struct S { int a; }; void f(int i, int* p, const int* cp, void* vp, float x, S s, "
+      "E e, global int* gp, float4 f4, int4 i4, const int ci) {",
+      {
+          {"e = 1;", "516", "e = e2; i = e2; e = (E)1;"},
+          {"p = vp;", "516", "vp = p; p = (int*)vp; p = 0;"},
+          {"p = cp;", "516", "cp = p;"},
+          {"p = i;", "516", "p = (int*)(size_t)i;"},
+          {"int& r = x;", "437", "const int& r = x; i = r;"},
+          {"int& r = 1;", "437", "const int& r = 1; i = r;"},
+          {"int& r = ci;", "436", "const int& r = ci; i = r;"},
+          {"int& r = *gp;", "436", "global int& r = *gp; i = r;"},
+          {"global int& r = i;", "436", "int& r = i; r = 1;"},
+          {"const global int& r = 1;", "676", "const int& r = *p; i = r;"},
+          {"int& r;", "255", "int& r = i; r = 1;"},
+          {"int &*r = 0;", "251", "int *&r = p; r = 0;"},
+          {"void& r = i;", "253", "int& r = i; r = 2;"},
+          {"int& r[1] = {i};", "254", "int a[1] = {i}; int (&r)[1] = a; i = r[0];"},
+          {"int& r = i4.x;", "437", "const int& r = i4.x; i = r;"},
+          {"i + 1 = 2;", "139", "(i = 1) = 2; ++i = 3; (i ? i : *p) = 4; (x, i) = 5;"},
+          {"i++ = 2;", "139", "++++i;"},
+          {"(i ? i : x) = 2;", "139", "(i ? i : *p) = 2;"},
+      });
+}
+
+TEST(CplusplusExpressions, ChooseAmongFunctions) {
+  expectErrors(
+      "int f(int, float); int f(float, int); int one(int); struct S { int a; void set(int); void reach() "
+      "global; "
+      "int get() const; int get(); }; struct T { operator int() const; operator float() const; }; "
+      "namespace n { struct P { int a; }; int look(P); } "
+      "struct V { int x; V operator+(V) const; }; V operator-(V, int); V operator-(V, float); "
+      "void g(int i, float x, S s, const S cs, T t, n::P p, V v, int* ip, global S* gs) {",
+      {
+          {"f(1, 2);", "311", "f(1, 2.0f);"},
+          {"f(ip, 2);", "307", "f(x, i);"},
+          {"one(ip);", "170", "one(x);"},
+          {"one(1, 2);", "142", "one(1);"},
+          {"look(1);", "20", "look(p);"},
+          {"n::look(i);", "418", "n::look(p);"},
+          {"cs.set(1);", "1090", "s.set(1); cs.get();"},
+          {"s.reach();", "1090", "gs->reach(); gs->set(1);"},
+          {"s.set(ip);", "1770", "s.set(x);"},
+          {"i = s;", "416", "i = s.a;"},
+          {"s = 1;", "418", "s = cs;"},
+          {"s = t;", "315", "i = t;"},
+          {"long l = t;", "420", "float y = t;"},
+          {"v + 1;", "352", "v = v + v;"},
+          {"v - 2u;", "353", "v = v - 2; v = v - x;"},
+          {"!v;", "352", "i = !i;"},
+          {"i = t + 1;", "353", "i = int(t) + 1;"},
+          {"if (s) i = 1;", "41", "if (s.a) i = 1;"},
+          {"i = v[1];", "352", "i = ip[1];"},
+          {"v(1);", "352", "one(1);"},
+          {"i = i ? s : 1;", "42", "s = i ? s : cs;"},
+      });
+}
+
+TEST(CplusplusExpressions, CastByName) {
+  expectErrors(
+      "struct S { int a; }; struct I; void g(int i, float x, S s, int* p, const int* cp, void* vp, global "
+      "int* gp, "
+      "float4 f4, int4 i4) {",
+      {
+          {"p = static_cast<int*>(cp);", "697", "p = const_cast<int*>(cp);"},
+          {"p = static_cast<int*>(&x);", "174", "p = static_cast<int*>(vp);"},
+          {"p = reinterpret_cast<int*>(cp);", "697", "cp = reinterpret_cast<const int*>(&x);"},
+          {"i = reinterpret_cast<int>(x);", "174", "i = static_cast<int>(x);"},
+          {"p = reinterpret_cast<int*>(gp);", "174", "gp = reinterpret_cast<global int*>(gp);"},
+          {"i = const_cast<int>(i);", "720", "const_cast<int&>(*cp) = 1;"},
+          {"x = *const_cast<float*>(cp);", "721", "i = *const_cast<int*>(cp);"},
+          {"p = dynamic_cast<int*>(p);", "698", "S* q = dynamic_cast<S*>(&s); q->a = 1;"},
+          {"i4 = (int4)f4;", "174", "i4 = int4(i);"},
+          {"i = int(1, 2);", "2221", "i4 = (int4)(int(1), 2, 3, 4);"},
+          {"(float&)1 = 2;", "126", "(float&)i = 2;"},
+          {"i = static_cast(i);", "441", "i = static_cast<int>(i);"},
+      });
+}
+
+// 1000 calls, each ambiguous among 1000 functions.
+TEST(CplusplusExpressions, ListOnlyAFewRivals) {
+  std::string source;
+  for (int i = 0; i < 1000; ++i)
+    source += "struct S" + std::to_string(i) + " { int a; }; int f(S" + std::to_string(i) + "*, ...);\n";
+  source += "void g() {\n";
+  for (int i = 0; i < 1000; ++i) source += "f(0);\n";
+  const Compiled result = compile(source + "}", {"--c++", "--error_limit=2000"});
+  EXPECT_EQ(result.status == exit_compiled, false);
+  EXPECT_LT(result.log.size(), 3'000'000u);
 }
 
 }  // namespace

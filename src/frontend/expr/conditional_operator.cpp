@@ -88,8 +88,25 @@ an_operand do_object_choice(const an_operand& condition, const a_binary_operatio
   return result;
 }
 
+// If classes take part, one value is converted to the type of the other, which must be possible only one way.
+void convert_objects_to_common_type(const a_binary_operation& values) {
+  const auto& [op, position, left, right] = values;
+  const bool has_class = is_class_struct_union_type(left.type) || is_class_struct_union_type(right.type);
+  if (!has_class || values.has_error() || f_identical_types(left.type, right.type, TCF_IGNORE_QUALIFIERS))
+    return;
+  const a_conversion to_right = find_conversion(left, rvalue_type(right.type), a_conversion_context::copy);
+  const a_conversion to_left = find_conversion(right, rvalue_type(left.type), a_conversion_context::copy);
+  if (to_right.level != ml_none && to_left.level != ml_none)
+    values.fail(ec_ambiguous_user_defined_conversion);
+  else if (to_right.level != ml_none)
+    apply_conversion(left, to_right);
+  else if (to_left.level != ml_none)
+    apply_conversion(right, to_left);
+}
+
 // What the choice needs of its values, if it isn't one between objects.
 an_operand do_value_choice(an_operand& condition, const a_binary_operation& values, bool omits_value) {
+  if (is_cplusplus()) convert_objects_to_common_type(values);
   for (an_operand* value : {&values.left, &values.right}) do_operand_transformations(*value);
   if (values.has_error()) return values.fail();
   return is_vector_type(condition.type) ? build_select_result_operand(condition, values)

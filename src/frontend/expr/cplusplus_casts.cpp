@@ -52,7 +52,7 @@ bool is_allowed(a_cast_kind kind, const a_type* from, const a_type* to, a_source
       return true;
     return false;
   }
-  if (casts_away_qualifiers(from, to)) {
+  if (casts_away_qualifiers(from, to) && !pointer_cast_different_addrspace(from, to)) {
     pos_diagnostic(ec_cannot_cast_away_const, position, cast_name(kind));
     return false;
   }
@@ -143,6 +143,15 @@ an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_sou
   return arguments[0];
 }
 
+// < type-name > (    Null after a syntax error.
+a_type* scan_type_of_named_cast() {
+  if (!required_token(tok_lt, ec_exp_lt)) return nullptr;
+  a_stop_token stop(tok_gt);
+  const a_source_position position = pos_curr_token;
+  a_type* type = check_cast_target_type(type_name(), position);
+  return required_token(tok_gt, ec_exp_gt) && required_token(tok_lparen, ec_exp_lparen) ? type : nullptr;
+}
+
 }  // namespace
 
 void apply_cplusplus_cast(a_type* type, an_operand& operand, a_cast_kind kind, a_source_position position) {
@@ -175,14 +184,11 @@ an_operand scan_named_cast() {
   const a_cast_kind kind = cast_kind_of(curr_token);
   get_token();
   a_stop_token stop(tok_rparen);
-  a_type* type = error_type();
-  if (required_token(tok_lt, ec_exp_lt)) {
-    a_stop_token stop_at_type_end(tok_gt);
-    const a_source_position type_position = pos_curr_token;
-    type = check_cast_target_type(type_name(), type_position);
-    required_token(tok_gt, ec_exp_gt);
+  a_type* type = scan_type_of_named_cast();
+  if (!type) {
+    loop_token(tok_rparen);
+    return make_error_operand();
   }
-  required_token(tok_lparen, ec_exp_lparen);
   an_operand operand = scan_rvalue(prec_comma, keep_all);
   apply_cplusplus_cast(type, operand, kind, position);
   operand.string_literal = false;

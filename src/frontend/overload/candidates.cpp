@@ -74,6 +74,7 @@ void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call&
   a_candidate_function candidate;
   candidate.function = skip_projection(member);
   candidate.found_through = member;
+  if (candidate.function->kind != sk_routine) return;
   const a_routine_type_supplement& info = *routine_type_info(candidate.function->routine->type);
   if (call.object) {
     candidate.has_object = true;
