@@ -8,6 +8,7 @@
 #include "ilc/bridge/translate.h"
 #include "ilc/chip/usage.h"
 #include "ilc/ir/verify.h"
+#include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/ssa/build_ssa.h"
 
 namespace ilc {
@@ -17,6 +18,7 @@ constexpr int kAlways = Step::kAlways;
 
 constexpr Step kSteps[] = {
     {"SSA form", kAlways, BuildSSA},
+    {"dot products", kAlways, SplitDotProducts},
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC},
 };

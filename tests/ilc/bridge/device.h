@@ -7,6 +7,7 @@
 
 #include "../graph.h"
 #include "../interp.h"
+#include "../steps.h"
 #include "ilc/bridge/translate.h"
 #include "ilc/ir/parse.h"
 #include "ilc/ssa/build_ssa.h"
@@ -51,6 +52,7 @@ class DeviceProgram {
         uavStrides_[static_cast<int>(i)] = 4 * static_cast<uint32_t>(graph->uavs[i].stride);
       else if (graph->uavs[i].kind == uav_info::Typed)
         uavStrides_[static_cast<int>(i)] = 4;
+    RunOptimiser(graph.get());
     TranslateToSC(graph.get());
     PassState passes;
     RunPasses(compiler, passes);

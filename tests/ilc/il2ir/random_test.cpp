@@ -4,154 +4,11 @@
 #include <cstdlib>
 
 #include "../bridge/device.h"
+#include "../random_program.h"
 #include "run.h"
 
 namespace ilc {
 namespace {
-
-// Writes programs that end: each loop counts in a register of its own. r2 to r7 hold numbers, the highest
-// ones what an instruction needs just now.
-class Writer {
- public:
-  explicit Writer(uint32_t seed) : random_(seed) {}
-
-  std::string Write() {
-    text_ = R"(il_cs_2_0
-dcl_num_thread_per_group 64, 1, 1
-dcl_raw_uav_id(0)
-dcl_indexed_temp_array x0[8]
-dcl_literal l0, 0, 1, 2, 3
-dcl_literal l1, 4, 5, 7, 31
-ishl r0.x, vAbsTid0.x, l1.x
-uav_raw_load_id(0) r2, r0.x
-ixor r3, r2, vAbsTid0.xxxx
-iand r4, r2, l1.zzzz
-mov r5, l0
-mov r6, r3.wzyx
-mov r7, l1
-mov x0[0], r2
-mov x0[1], r3
-mov x0[2], r4
-mov x0[3], r5
-mov x0[4], r6
-mov x0[5], r7
-mov x0[6], r2
-mov x0[7], r3
-)";
-    Statements(4);
-    text_ += R"(iadd r2, r2, r3
-ixor r2, r2, r4
-iadd r2, r2, r5
-ixor r2, r2, r6
-iadd r2, r2, r7
-uav_raw_store_id(0) mem, r0.x, r2
-endmain
-)";
-    for (function_ = 1; function_ <= kFunctions; ++function_) {
-      text_ += "func " + std::to_string(function_) + "\n";
-      Statements(2);
-      text_ += "ret\n";
-    }
-    return text_ + "end\n";
-  }
-
- private:
-  static constexpr int kFunctions = 3;
-
-  uint32_t Random(uint32_t count) {
-    random_ ^= random_ << 13, random_ ^= random_ >> 17, random_ ^= random_ << 5;
-    return random_ % count;
-  }
-  std::string Register() { return "r" + std::to_string(2 + Random(6)); }
-  std::string Channel() { return std::string(".") + "xyzw"[Random(4)]; }
-  std::string Source() {
-    std::string source = Random(8) == 0 ? Random(2) ? "l0" : "l1" : Register();
-    source += '.';
-    for (int i = 0; i < 4; ++i) source += "xyzw"[Random(4)];
-    return source;
-  }
-  std::string Destination() {
-    constexpr const char* kMasks[] = {"", ".x", ".y", ".xy", ".z", ".yw", ".w", ".xyz"};
-    return Register() + kMasks[Random(8)];
-  }
-
-  // Into r20.x: some lanes, or all.
-  void Condition() {
-    constexpr const char* kCompares[] = {"ilt", "ige", "ieq", "ine", "ult", "uge"};
-    if (Random(4) == 0)
-      text_ += "iand r20.x, " + Register() + Channel() + ", l0.y\n";
-    else
-      text_ += std::string(kCompares[Random(6)]) + " r20.x, " + Register() + Channel() + ", " + Register() +
-               Channel() + "\n";
-  }
-  std::string Logical() { return Random(2) ? "_logicalnz r20.x\n" : "_logicalz r20.x\n"; }
-
-  void Statements(int depth) {
-    for (uint32_t count = 1 + Random(4); count > 0; --count) Statement(depth);
-  }
-
-  void Statement(int depth) {
-    constexpr const char* kOperations[] = {"iadd", "imul", "ixor", "iand", "ior", "imax", "umin", "ushr"};
-    const uint32_t kind = Random(16);
-    if (kind < 6 || depth == 0) {
-      const char* operation = kOperations[Random(8)];
-      text_ += operation + (" " + Destination()) + ", " + Source() + ", " + Source() + "\n";
-    } else if (kind < 9) {
-      Condition();
-      text_ += "if" + Logical();
-      Statements(depth - 1);
-      if (Random(2)) {
-        text_ += "else\n";
-        Statements(depth - 1);
-      }
-      text_ += "endif\n";
-    } else if (kind < 11) {
-      Loop(depth);
-    } else if (kind == 11) {
-      Switch(depth);
-    } else if (kind == 12) {
-      text_ += "iand r21.x, " + Register() + Channel() + ", l1.z\n";
-      text_ += Random(2) ? "mov x0[r21.x], " + Source() + "\n" : "mov " + Destination() + ", x0[r21.x]\n";
-    } else if (kind == 13 && function_ < kFunctions) {
-      const uint32_t callee =
-          static_cast<uint32_t>(function_) + 1 + Random(static_cast<uint32_t>(kFunctions - function_));
-      text_ += "call " + std::to_string(callee) + "\n";
-    } else if (loops_ > 0) {
-      Condition();
-      text_ += (Random(2) ? "break" : "continue") + Logical();
-    } else if (function_ > 0) {
-      Condition();
-      text_ += "ret" + Logical();
-    }
-  }
-
-  void Loop(int depth) {
-    const std::string counter = "r" + std::to_string(30 + 8 * function_ + depth) + ".x";
-    text_ += "mov " + counter + ", l0.x\nwhileloop\nige r20.x, " + counter +
-             ", l1.x\nbreak_logicalnz r20.x\niadd " + counter + ", " + counter + ", l0.y\n";
-    ++loops_;
-    Statements(depth - 1);
-    --loops_;
-    text_ += "endloop\n";
-  }
-
-  void Switch(int depth) {
-    text_ += "iand r21.x, " + Register() + Channel() + ", l0.w\nswitch r21.x\n";
-    const int loops = std::exchange(loops_, 0);
-    for (uint32_t value = 0; value < 3; ++value) {
-      text_ += value == 1 && Random(2) ? "default\n" : "case " + std::to_string(value) + "\n";
-      Statements(depth - 1);
-      if (Random(4)) text_ += "break\n";
-    }
-    loops_ = loops;
-    text_ += "endswitch\n";
-  }
-
-  uint32_t random_;
-  std::string text_;
-  int function_ = 0;
-  int loops_ = 0;
-};
 
 TEST(RandomPrograms, ComputeOnEachChipWhatTheInterpreterDoes) {
   const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
@@ -159,7 +16,7 @@ TEST(RandomPrograms, ComputeOnEachChipWhatTheInterpreterDoes) {
   std::vector<uint32_t> memory(4 * 128);
   for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i % 5 == 0 ? i % 3 : i * 0x85EBCA6B >> (i % 29);
   for (int seed = 1; seed <= count && !HasFailure(); ++seed) {
-    const std::string text = Writer(static_cast<uint32_t>(seed) * 0x9E3779B1).Write();
+    const std::string text = RandomProgram(static_cast<uint32_t>(seed) * 0x9E3779B1).Write();
     SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
     constexpr sc::TargetChip kChips[] = {sc::SCCHIP_VESSA, sc::SCCHIP_SABREL, sc::SCCHIP_BRIMMEL};
     kivil::ProgramReader::Options options;
