@@ -118,6 +118,17 @@ using a::g;
     EXPECT_EQ(compileCplusplus(program + source).messages(), messages) << source;
 }
 
+TEST(Cplusplus, ChecksStatements) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"int f(int i) { if (i) int j = 1; switch (i) { case 1: int k = 2; return k; } return i; }", ""},
+      {"struct S { int a; }; int f(int i, S s) {\nif (i) goto l; S t = s; l: return i; }",
+       "2: warning 2344; 2: error 549"},
+      {"void g() {} void f() { return g(); }", ""},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177,180"}).messages(), messages) << source;
+}
+
 TEST(Cplusplus, DeclaresInConditions) {
   const std::pair<std::string, std::string> cases[] = {
       {"int f(int i) { if (int j = i) return j; else return j + 1; }", ""},

@@ -9,11 +9,13 @@
 #include <algorithm>
 
 #include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/stmt/stmt_stack.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 
@@ -63,14 +65,24 @@ bool report_branch_into_statement_expr(const a_flow_point& jump, const a_flow_po
   return true;
 }
 
-void report_bypassed(std::vector<const a_passage*>& passages, a_source_position position) {
-  if (passages.empty()) return;
+// An object of a class would be used, or only destroyed, without having been constructed.
+an_error_severity severity_of_bypass(const a_passage* passage, bool by_switch) {
+  const a_type* type = f_skip_typerefs(skip_array_types(passage->variable->type));
+  if (!is_cplusplus() || !is_class_struct_union_type(type)) return es_warning;
+  return by_switch && type->class_type_supplement->has_trivial_destructor ? es_warning : es_error;
+}
+
+// Each run of entities of the same severity has a message of its own.
+void report_bypassed(std::vector<const a_passage*>& passages, a_source_position position, bool by_switch) {
   std::sort(passages.begin(), passages.end(),
             [](const a_passage* a, const a_passage* b) { return a->start_time < b->start_time; });
-  a_diagnostic message(es_warning, ec_branch_past_initialization, position);
-  for (const a_passage* passage : passages)
-    message.add_diag_info(ec_bypassed_entity, {passage->variable->source_corresp.symbol});
-  message.issue();
+  for (auto passage = passages.begin(); passage != passages.end();) {
+    const an_error_severity severity = severity_of_bypass(*passage, by_switch);
+    a_diagnostic message(severity, ec_branch_past_initialization, position);
+    for (; passage != passages.end() && severity_of_bypass(*passage, by_switch) == severity; ++passage)
+      message.add_diag_info(ec_bypassed_entity, {(*passage)->variable->source_corresp.symbol});
+    message.issue();
+  }
 }
 
 void check_jump(const a_flow_point& jump, const a_flow_point& target, a_source_position position) {
@@ -79,7 +91,7 @@ void check_jump(const a_flow_point& jump, const a_flow_point& target, a_source_p
   for (const a_passage* passage = target.initializations;
        is_entered_from(jump, passage) && bypassed.size() < most_listed_for_goto; passage = passage->enclosing)
     bypassed.push_back(passage);
-  report_bypassed(bypassed, position);
+  report_bypassed(bypassed, position, false);
 }
 
 a_label_jumps& jumps_to(const a_label* label) {
@@ -135,6 +147,6 @@ void a_switch_jumps::add_case_label() {
   }
 }
 
-void a_switch_jumps::report() { report_bypassed(bypassed_, position_); }
+void a_switch_jumps::report() { report_bypassed(bypassed_, position_, true); }
 
 }  // namespace fe

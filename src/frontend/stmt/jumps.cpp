@@ -1,4 +1,5 @@
 // Scans labels and the statements that jump: `goto`, `break`, `continue` and `return`.
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/attributes.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/expr/expr.h"
@@ -38,10 +39,15 @@ const a_routine* curr_routine() { return innermost_function_scope->routine; }
 
 a_type* curr_return_type() { return f_skip_typerefs(curr_routine()->type)->return_type; }
 
+bool is_constructor_or_destructor() {
+  const a_special_function_kind kind = special_kind_of(curr_routine());
+  return kind == sfk_constructor || kind == sfk_destructor;
+}
+
 // What a return without a value returns all the same: 0 for `main`, else nothing.
 an_expr_node* check_missing_return_value(bool at_end, a_source_position position) {
   a_type* type = curr_return_type();
-  if (is_void_type(type) || is_error_type(type)) return nullptr;
+  if (is_void_type(type) || is_error_type(type) || is_constructor_or_destructor()) return nullptr;
   const a_symbol* function = curr_routine()->source_corresp.symbol;
 
   if (curr_routine() == il_header.main_routine && is_integral_type(type)) {
@@ -52,7 +58,7 @@ an_expr_node* check_missing_return_value(bool at_end, a_source_position position
   }
   if (!at_end || curr_body.flow.end_is_reachable) {
     pos_diagnostic(
-        curr_body.missing_return_is_warning ? es_warning : es_remark,
+        curr_body.missing_return_is_warning || is_cplusplus() ? es_warning : es_remark,
         at_end ? ec_implicit_return_from_non_void_function : ec_no_value_returned_in_non_void_function,
         position, function);
   }
@@ -137,7 +143,10 @@ void return_statement() {
   if (curr_token == tok_semicolon) {
     value = check_missing_return_value(/*at_end=*/false, position);
   } else {
-    value = scan_return_expression(curr_return_type(), ec_bad_return_value_type);
+    const bool may_return_value = !is_constructor_or_destructor();
+    if (!may_return_value) diagnostic(ec_value_returned_in_constructor);
+    value = scan_return_expression(may_return_value ? curr_return_type() : error_type(),
+                                   ec_bad_return_value_type);
     // GNU C lets a void function return a value, which is dropped.
     if (is_void_type(curr_return_type()))
       add_statement_at_stmt_pos(stmk_expr, position)->expr = std::exchange(value, nullptr);

@@ -126,8 +126,9 @@ void compound_statement(bool is_loop_body) {
   scan_braced_block(block, is_loop_body);
 }
 
-// Only a block may hold a declaration, but the meaning is plain.
-void misplaced_declaration(bool after_label) {
+// In C only a block may hold a declaration, but the meaning is plain.
+void declaration_outside_block(bool after_label) {
+  if (is_cplusplus()) return declaration_statement();
   if (after_label)
     diagnostic(ec_labeled_declaration);
   else
@@ -181,7 +182,7 @@ void unlabelled_statement(bool after_label) {
       return cannot_bind_to_curr_construct();
     default: {
       loop_token(tok_extension);
-      return at_declaration() ? misplaced_declaration(after_label) : expression_statement();
+      return at_declaration() ? declaration_outside_block(after_label) : expression_statement();
     }
   }
 }
