@@ -142,5 +142,23 @@ kernel void k(global float4* p, int n) {
   }
 }
 
+// Each jump destroys the objects that it leaves: jumps with one goal share the calls, others can't.
+TEST(Limits, BoundTheCodeOfJumpsPastObjects) {
+  constexpr int objects = 1000;
+  std::string returns, gotos, labels;
+  for (int i = 0; i < objects; ++i) {
+    const std::string n = std::to_string(i), last = std::to_string(i * 7 % objects);
+    const std::string object = "int a" + n + " __attribute__((cleanup(end))) = k; if (k == " + n + ") ";
+    returns += object + "return 1;\n";
+    gotos += "{ " + object + "goto l" + last + ";\n";
+    labels = "l" + n + ": k++; }\n" + labels;
+  }
+  const std::string head = "void end(int* t) { *t = 0; }\nint f(int k) {\n";
+  std::string log;
+  EXPECT_EQ(compileOnSmallStack(head + returns + "return 0; }", log), exit_compiled) << log;
+  EXPECT_EQ(compileOnSmallStack(head + gotos + labels + "return 0; }", log), exit_terminated);
+  EXPECT_NE(log.find("program too large"), log.npos);
+}
+
 }  // namespace
 }  // namespace fe::test

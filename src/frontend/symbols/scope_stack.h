@@ -9,6 +9,8 @@
 // and in that and in namespaces whatever was declared later than the template.
 #pragma once
 
+#include <exception>
+
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
@@ -117,11 +119,14 @@ void leave_open_function();
 // Closes the scopes above that depth.
 void pop_scopes_down_to(int depth);
 
-// Closes, at its end, the scopes that have been opened since.
+// Closes, at its end, the scopes that have been opened since. When a fatal message ends the run, nothing is to
+// be closed; and to close a scope may give one.
 class a_scope_depth_guard {
  public:
   a_scope_depth_guard() = default;
-  ~a_scope_depth_guard() { pop_scopes_down_to(depth_); }
+  ~a_scope_depth_guard() noexcept(false) {
+    if (depth_scope_stack != depth_ && std::uncaught_exceptions() == 0) pop_scopes_down_to(depth_);
+  }
   a_scope_depth_guard(const a_scope_depth_guard&) = delete;
   a_scope_depth_guard& operator=(const a_scope_depth_guard&) = delete;
 
