@@ -31,6 +31,9 @@ namespace conditions {
 namespace conversions {
 #include "programs/conversions.cl"
 }
+namespace function_templates {
+#include "programs/function_templates.cl"
+}
 namespace members {
 #include "programs/members.cl"
 }
@@ -59,11 +62,17 @@ struct Program {
 };
 
 const Program kPrograms[] = {
-    {"classes", classes::run},       {"class_templates", class_templates::run},
-    {"casts", casts::run},           {"cleanup", cleanup::run, true},
-    {"conditions", conditions::run}, {"conversions", conversions::run},
-    {"members", members::run},       {"references", references::run},
-    {"names", names::run},           {"operators", operators::run},
+    {"classes", classes::run},
+    {"class_templates", class_templates::run},
+    {"casts", casts::run},
+    {"cleanup", cleanup::run, true},
+    {"conditions", conditions::run},
+    {"conversions", conversions::run},
+    {"function_templates", function_templates::run},
+    {"members", members::run},
+    {"references", references::run},
+    {"names", names::run},
+    {"operators", operators::run},
     {"overloads", overloads::run},
 };
 

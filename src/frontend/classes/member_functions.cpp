@@ -92,9 +92,8 @@ void set_linkage(a_routine* routine, bool is_definition) {
     routine->storage_class = sc_static;
   else if (is_definition)
     routine->storage_class = sc_unspecified;
-  routine->source_corresp.name_linkage = !is_visible          ? nlk_internal
-                                         : routine->is_inline ? nlk_merged
-                                                              : nlk_cplusplus;
+  const bool is_merged = routine->is_inline || (innermost_scope().instance && !in_explicit_specialization);
+  routine->source_corresp.name_linkage = !is_visible ? nlk_internal : is_merged ? nlk_merged : nlk_cplusplus;
 }
 
 a_type* typed_for_object(const a_decl_parse_state& state, const a_member_signature& signature,
@@ -251,6 +250,12 @@ bool declare_member_function(a_decl_parse_state& state) {
   process_curr_construct_pragmas(state.symbol);
   if (is_definition) add_body(state);
   return is_definition;
+}
+
+void make_member_routine_of_instance(a_decl_parse_state& state) {
+  check_specifiers(state);
+  make_member_routine(state, signature_of(state));
+  set_linkage(state.symbol->routine, false);
 }
 
 a_symbol* find_declared_member_function(a_decl_parse_state& state) {

@@ -9,6 +9,9 @@ namespace fe {
 // is complete, the answer is true, and the declaration ends with it.
 bool declare_member_function(a_decl_parse_state& state);
 
+// For an instance of a member template, whose symbol the state has: makes the function for it.
+void make_member_routine_of_instance(a_decl_parse_state& state);
+
 // Of a function declarator outside the class, whose scope the declarator has opened. Only a definition may
 // stand there; it must match a declaration in the class. Tells whether there was a body.
 bool define_member_function(a_decl_parse_state& state);

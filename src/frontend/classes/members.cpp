@@ -18,6 +18,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/declarations.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/target.h"
@@ -98,6 +99,7 @@ class a_class_definition_state {
   }
 
   void class_member_declaration() {
+    if (curr_token == tok_template && is_cplusplus()) return template_declaration();
     loop_token(tok_extension);
     const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
     if (curr_token == tok_semicolon) {

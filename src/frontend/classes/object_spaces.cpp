@@ -63,7 +63,7 @@ a_routine* routine_for_object_space(a_symbol* function, an_address_space space) 
 void set_function_body(a_symbol* function, const a_pending_body& body) {
   a_function_supplement& supplement = *function->function;
   supplement.body = alloc_record<a_pending_body>(body);
-  if (supplement.is_static_member) return scan_body_for(function->routine, body);
+  if (!is_nonstatic_member_function(function)) return scan_body_for(function->routine, body);
   for (a_routine* routine : supplement.routine_by_space)
     if (routine) scan_body_for(routine, body);
 }

@@ -1,6 +1,7 @@
 // Keeps the bodies that wait, by the function in which their class is defined.
 #include "frontend/classes/pending_bodies.h"
 
+#include <algorithm>
 #include <deque>
 #include <unordered_map>
 #include <utility>
@@ -30,12 +31,23 @@ const a_scope* function_around(const a_scope* scope) {
   return scope;
 }
 
-// The members of a class that a template makes are only scanned if somebody uses them.
+// A local class in the instance is scanned with the function's own names.
+bool is_of_instance(const a_pending_body& body) { return body.instance && !function_around(body.scope); }
+
+bool is_used(const a_routine* routine) {
+  return routine && (routine->called || routine->address_taken || routine->source_corresp.referenced ||
+                     routine->has_gnu_used_attribute);
+}
+
+// Of what templates make, only those bodies are scanned that somebody uses.
 bool is_wanted(const a_pending_body& body) {
-  if (!body.routine) return true;
-  if (body.instance->is_explicitly_instantiated) body.routine->has_gnu_used_attribute = true;
-  return body.routine->called || body.routine->address_taken || body.routine->source_corresp.referenced ||
-         body.routine->has_gnu_used_attribute;
+  if (body.routine) {
+    if (body.instance->is_explicitly_instantiated) body.routine->has_gnu_used_attribute = true;
+    return is_used(body.routine);
+  }
+  const a_symbol* function = body.instance->symbol;
+  const auto& routines = function->function->routine_by_space;
+  return is_used(function->routine) || std::any_of(std::begin(routines), std::end(routines), is_used);
 }
 
 // A specialisation may have given the member of an instance another body since.
@@ -46,12 +58,13 @@ bool is_superseded(const a_pending_body& body) {
 }
 
 void scan_body(const a_pending_body& body) {
-  if (!body.routine) return scan_body_of_instance(*body.instance);
+  if (!body.routine) return give_body_to_instance(*body.instance);
   if (is_superseded(body)) return;
   const a_token_replay replay(body.tokens);
   const a_scope_depth_guard scopes;
-  if (body.instance && !function_around(body.scope)) open_template_scope(*body.instance, body.template_text);
-  reopen_scope(body.scope);
+  if (is_of_instance(body)) open_template_scope(*body.instance, body.template_text);
+  // That has opened what surrounds the template; a class's members lie further in.
+  if (!is_of_instance(body) || body.instance->templ->kind == templk_class) reopen_scope(body.scope);
   scan_function_body(body.routine, body.func_info, body.position, body.missing_return_is_warning);
 }
 
@@ -82,9 +95,8 @@ bool scan_wanted_instances() {
 }  // namespace
 
 void add_pending_body(const a_pending_body& body) {
-  const a_scope* function = function_around(body.scope);
-  const bool is_of_template = !function && body.instance;
-  (is_of_template ? pending().instances : pending().by_function[function]).push_back(body);
+  (is_of_instance(body) ? pending().instances : pending().by_function[function_around(body.scope)])
+      .push_back(body);
 }
 
 a_token_span skip_function_body() {

@@ -7,9 +7,11 @@
 #include "frontend/diag/message_text.h"
 #include "frontend/diag/severity.h"
 #include "frontend/diag/termination.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
 #include "frontend/host/output.h"
 #include "frontend/lex/positions.h"
+#include "frontend/templates/template.h"
 
 namespace fe {
 namespace {
@@ -132,8 +134,27 @@ void a_diagnostic::add_diag_info(an_error_code code, an_insert_list inserts) {
   listing_text_ += listing_line(to_lower(row_of(severity_).listing_letter), position_, body);
 }
 
+void a_diagnostic::add_instantiation_contexts() {
+  std::vector<const a_template_instance*> contexts = instances_being_scanned();
+  if (contexts.size() == 1)
+    return add_diag_info(ec_detected_during_instantiation, {contexts[0]->symbol, contexts[0]->position});
+  if (contexts.empty()) return;
+  add_diag_info(ec_detected_during);
+  const size_t limit = settings.context_limit;
+  const size_t omitted = limit > 0 && limit + 1 < contexts.size() ? contexts.size() - limit : 0;
+  for (size_t i = 0; i < contexts.size(); ++i) {
+    if (omitted > 0 && i == limit / 2) {
+      add_diag_info(ec_contexts_not_shown, {std::to_string(omitted)});
+      i += omitted;
+    }
+    add_diag_info(ec_instantiation_context, {contexts[i]->symbol, contexts[i]->position});
+  }
+}
+
 void a_diagnostic::issue() {
-  if (severity_ != es_none) write_diagnostic(severity_, position_, text_, listing_text_);
+  if (severity_ == es_none) return;
+  if (is_cplusplus()) add_instantiation_contexts();
+  write_diagnostic(severity_, position_, text_, listing_text_);
 }
 
 void pos_catastrophe(an_error_code code, a_source_position position, an_insert_list inserts) {

@@ -59,6 +59,9 @@ class a_diagnostic {
   void issue();
 
  private:
+  // For whom what is being scanned is scanned.
+  void add_instantiation_contexts();
+
   a_source_position position_;
   an_error_severity severity_;  // es_none: it is dropped
   std::string text_;

@@ -5,6 +5,7 @@
 #include "frontend/il_text/il_text.h"
 #include "frontend/lex/positions.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/arguments.h"
 
 namespace fe {
 namespace {
@@ -95,6 +96,12 @@ const a_type* declared_type(const a_symbol& symbol) {
   }
 }
 
+// With the arguments, if a template has made it.
+std::string name_of(const a_symbol& symbol) {
+  const a_template_instance* instance = instance_with_symbol(symbol);
+  return symbol.name() + (instance ? form_template_arguments(instance->arguments) : "");
+}
+
 // Lines end at blanks. Those at the end of a piece are held back, as a break may come there.
 class a_line_wrapper {
  public:
@@ -167,7 +174,7 @@ void a_message_text::add_insert(std::string_view& format, an_insert_list inserts
       if (const auto* type = take_insert<const a_type*>(format, inserts)) add_quoted(form_type(type));
       return;
     case 'n': {
-      const char form = take_one_of(format, "fop");
+      const char form = take_one_of(format, "fopt");
       const bool with_position = take_one_of(format, "d");
       if (const auto* symbol = take_insert<const a_symbol*>(format, inserts)) {
         add_symbol(*symbol, form, with_position);
@@ -191,11 +198,11 @@ void a_message_text::add_symbol(const a_symbol& symbol, char form, bool with_pos
   if (word) pieces_.push_back({std::string(word) + ' '});
 
   if (in_full) {
-    add_quoted(form_declaration(type, symbol.name()));
+    add_quoted(form_declaration(type, name_of(symbol)));
   } else if (type && symbol.kind == sk_routine && form != 'o' && (form == 'p' || symbol.in_overload_set)) {
-    add_quoted(symbol.name() + form_function_declarator(type));
+    add_quoted(name_of(symbol) + form_function_declarator(type));
   } else {
-    add_quoted(symbol.name());
+    add_quoted(name_of(symbol));
   }
 
   if (!with_position || symbol.position.seq == 0) return;

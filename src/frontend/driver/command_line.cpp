@@ -145,6 +145,17 @@ void set_error_limit(std::string_view text) {
   if (error_limit == 0) command_line_error(ec_cl_invalid_error_limit, text);
 }
 
+// The same number are shown from either end.
+void set_context_limit(std::string_view text) {
+  const uint64_t limit = number_of(text);
+  settings.context_limit = limit == 1 ? 2 : limit / 2 * 2;
+}
+
+void set_pending_instantiations(std::string_view text) {
+  const uint64_t limit = number_of(text);
+  settings.max_pending_instantiations = limit == 0 ? UINT64_MAX : limit;
+}
+
 void set_pack_alignment(std::string_view text) {
   const uint64_t alignment = number_of(text);
   if (!check_pack_alignment_value(alignment)) command_line_error(ec_bad_pack_alignment);

@@ -53,9 +53,12 @@ a_symbol* choose_function(const an_operand& function, an_arg_operand_list& argum
     report_undefined_name(function.symbol);
     return nullptr;
   }
+  const a_template_arg_list* given =
+      function.kind == ok_indefinite_function ? function.template_arguments : nullptr;
   const bool has_choice = functions.size() > 1 || functions[0]->kind != sk_routine || function.object;
-  return has_choice ? select_overloaded_function(functions, {arguments, function.object}, function.position)
-                    : functions[0];
+  return has_choice
+             ? select_overloaded_function(functions, {arguments, function.object, given}, function.position)
+             : functions[0];
 }
 
 // Makes the callee a pointer to a function. Calling a function doesn't count as taking its address.

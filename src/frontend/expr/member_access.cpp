@@ -27,14 +27,15 @@ an_operand make_this_operand(a_variable* parameter) {
   return make_expression_operand(var_rvalue_expr(parameter));
 }
 
-// Of an overload set, some may be static.
 bool needs_object(const a_symbol* member) {
   return member->kind == sk_field || is_nonstatic_member_function(member);
 }
 
+// Of an overload set, or of a template, some may be static.
 bool can_use_object(const a_symbol* member) {
-  return needs_object(member) || (member->kind == sk_overloaded_function && member->member_of &&
-                                  member->member_of->kind == sck_class_struct_union);
+  const bool has_choice = member->kind == sk_overloaded_function || member->kind == sk_function_template;
+  return needs_object(member) ||
+         (has_choice && member->member_of && member->member_of->kind == sck_class_struct_union);
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 namespace fe {
 
 struct a_ref_entry;
+struct a_template_arg_list;
 struct a_symbol;
 
 enum an_operand_kind : unsigned char {
@@ -39,8 +40,11 @@ struct an_operand {
   a_ref_entry* ref_entry = nullptr;  // the pending reference to the object that the operand designates
   a_symbol* symbol = nullptr;        // of a function; of an ok_indefinite_function the overload set
   an_operand* object = nullptr;      // of a member function that was selected from it: an lvalue
-  an_expr_node* expr = nullptr;      // ok_expression
-  a_constant constant{};             // ok_constant
+  union {
+    an_expr_node* expr = nullptr;                   // ok_expression
+    const a_template_arg_list* template_arguments;  // ok_indefinite_function: those given, or null
+  };
+  a_constant constant{};  // ok_constant
 
   bool is_error() const;
   bool is_dependent() const { return kind == ok_dependent; }

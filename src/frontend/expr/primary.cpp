@@ -91,10 +91,18 @@ an_operand operand_for_parameter(const a_symbol* parameter) {
   return make_lvalue_variable_operand(variable);
 }
 
+// The current token is the function's name.
+an_operand operand_for_function(a_symbol* symbol) {
+  an_operand function = make_function_operand(symbol, pos_curr_token);
+  if (function.kind == ok_indefinite_function && locator_for_curr_id.qualified)
+    function.template_arguments = locator_for_curr_id.qualified->template_arguments;
+  return function;
+}
+
 }  // namespace
 
 an_operand operand_for_symbol(a_symbol* symbol) {
-  if (symbol->is_function()) return make_function_operand(symbol, pos_curr_token);
+  if (symbol->is_function()) return operand_for_function(symbol);
   a_ref_entry* reference = ref_entry(symbol, pos_curr_token);
   switch (symbol->kind) {
     case sk_variable:

@@ -186,7 +186,7 @@ void follow_arrow_operators(an_operand& object, a_source_position position) {
 }  // namespace
 
 an_operand scan_field_name(an_operand& object, bool through_pointer) {
-  if (!scan_qualified_name()) {
+  if (!scan_member_name(object.type)) {
     syntax_error(ec_exp_field_name);
     conv_to_error_operand(object);
     return object;

@@ -3,6 +3,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/templates/arguments.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -29,6 +30,13 @@ std::string tag_name(const char* keyword, const a_type& type) {
   return keyword + form_name(type.source_corresp);
 }
 
+// With the arguments, if a template has made it.
+std::string class_name(const char* keyword, const a_type& type) {
+  const a_template_instance* instance =
+      type.class_type_supplement ? type.class_type_supplement->instance : nullptr;
+  return tag_name(keyword, type) + (instance ? form_template_arguments(instance->arguments) : "");
+}
+
 std::string type_specifier(const a_type& type) {
   switch (type.kind) {
     case tk_error:
@@ -48,13 +56,15 @@ std::string type_specifier(const a_type& type) {
     case tk_vector:
       return type_specifier(*f_skip_typerefs(type.element_type)) + std::to_string(type.number_of_elements);
     case tk_struct:
-      return tag_name("struct ", type);
+      return class_name("struct ", type);
     case tk_union:
-      return tag_name("union ", type);
+      return class_name("union ", type);
     case tk_typeref:
       return form_name(
           (get_image_type_info(const_cast<a_type*>(&type)) ? skip_typerefs_not_is_ocltype(&type) : &type)
               ->source_corresp);
+    case tk_template_param:
+      return form_name(type.source_corresp);
     default:
       return "<unknown-type>";
   }

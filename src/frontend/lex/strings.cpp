@@ -1,6 +1,7 @@
 // Turns character and string literals into constants.
 #include <algorithm>
 
+#include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -135,8 +136,11 @@ void conv_char_literal(const a_pp_token& token, a_constant& constant) {
   if (count > 1) pos_diagnostic(multicharacter_warning(kind, count), token.position);
 
   static_assert(targ_wchar_t_int_kind == ik_int);
+  const bool is_char = is_cplusplus() && kind == chk_char && count == 1;
   set_integer_constant(constant, static_cast<int32_t>(value),
-                       in_pp_if_expression ? targ_intmax_kind : ik_int);
+                       in_pp_if_expression ? targ_intmax_kind
+                       : is_char           ? plain_char_int_kind
+                                           : ik_int);
   constant.character_kind = kind;
 }
 

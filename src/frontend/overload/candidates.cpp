@@ -16,6 +16,7 @@
 #include "frontend/il_text/il_text.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/symbols/symbol.h"
+#include "frontend/templates/deduction.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -74,7 +75,12 @@ void add_candidate(a_candidate_list& candidates, a_symbol* member, const a_call&
   a_candidate_function candidate;
   candidate.function = skip_projection(member);
   candidate.found_through = member;
-  if (candidate.function->kind != sk_routine) return;
+  if (candidate.function->kind == sk_function_template) {
+    candidate.function = function_for_call(*candidate.function->templ, call);
+    if (!candidate.function) return;
+  } else if (candidate.function->kind != sk_routine || call.explicit_template_arguments) {
+    return;
+  }
   const a_routine_type_supplement& info = *routine_type_info(candidate.function->routine->type);
   if (call.object) {
     candidate.has_object = true;
@@ -91,6 +97,21 @@ void keep_only(a_candidate_list& candidates, Predicate keep) {
   candidates.erase(std::remove_if(candidates.begin(), candidates.end(), std::not_fn(keep)), candidates.end());
 }
 
+// The instance of a template, or null.
+a_template_instance* instance_of(const a_candidate_function& candidate) {
+  const a_function_supplement* supplement = candidate.function->function;
+  return supplement ? supplement->instance : nullptr;
+}
+
+// Of functions that are equally good, an ordinary one goes before a template's, and the more specialised
+// template before the other.
+int compare_templates_of(const a_candidate_function& a, const a_candidate_function& b) {
+  const a_template_instance* instance_a = instance_of(a);
+  const a_template_instance* instance_b = instance_of(b);
+  if (!instance_a || !instance_b) return (instance_a != nullptr) - (instance_b != nullptr);
+  return compare_templates(*instance_a->templ, *instance_b->templ, a.conversions.size() - a.has_object);
+}
+
 // Less than 0 if `a` is the better one, more if `b` is; 0 if neither is. A function goes before the built-in
 // operator that it replaces.
 int compare_candidates(const a_candidate_function& a, const a_candidate_function& b) {
@@ -101,8 +122,9 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
     b_wins |= order > 0;
   }
   if (a_wins || b_wins) return b_wins - a_wins;
-  if (const int order = compare_conversions(a.result, b.result)) return order;
-  return !a.function - !b.function;
+  if (!a.function || !b.function) return !a.function - !b.function;
+  if (const int order = compare_templates_of(a, b)) return order;
+  return compare_conversions(a.result, b.result);
 }
 
 // Leaves the winner, or the one that beats the most and its rivals. A using-declaration may have brought the

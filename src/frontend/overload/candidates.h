@@ -5,8 +5,8 @@
 // or nothing, and report_failed_selection tells of the latter two. The winner's conversions are carried out
 // with apply_conversion.
 //
-// A function template is a candidate with the arguments that were deduced for it. Its instance is made only
-// when it wins. A member function is one candidate, whatever object spaces it has.
+// A function template is a candidate with the instance that was deduced for the call; only the winner's body
+// is scanned. A member function is one candidate, whatever object spaces it has.
 #pragma once
 
 #include <vector>
@@ -20,10 +20,9 @@ struct a_template_arg_list;
 struct a_candidate_function {
   a_symbol* function = nullptr;             // null for a built-in operator
   const a_symbol* found_through = nullptr;  // a using-declaration's projection, or the function; for access
-  const a_template_arg_list* template_arguments = nullptr;
-  a_type* builtin_operand_types[2] = {};  // of a built-in operator
-  std::vector<a_conversion> conversions;  // by argument; that of the object stands first, if `has_object`
-  a_conversion result;                    // of a user-defined conversion: the step that follows the function
+  a_type* builtin_operand_types[2] = {};    // of a built-in operator
+  std::vector<a_conversion> conversions;    // by argument; that of the object stands first, if `has_object`
+  a_conversion result;  // of a user-defined conversion: the step that follows the function
   bool has_object = false;
 };
 using a_candidate_list = std::vector<a_candidate_function>;

@@ -171,6 +171,24 @@ bool scan_cplusplus_name(unsigned options) {
   return true;
 }
 
+bool scan_member_name(const a_type* left_type) {
+  if (!is_cplusplus()) return curr_token == tok_identifier;
+  loop_token(tok_template);
+  const a_type* object_type = is_pointer_type(left_type) ? type_pointed_to(left_type) : left_type;
+  a_scope* scope =
+      is_class_struct_union_type(object_type) ? f_skip_typerefs(object_type)->assoc_scope : nullptr;
+  if (curr_token == tok_identifier && next_token() == tok_lt && scope &&
+      has_function_template(find_member(scope, locator_for_curr_id.header))) {
+    auto* name = alloc_record<a_qualified_name>();
+    name->scope = scope;
+    const bool is_valid = scan_arguments_of_name(*name);
+    name->scope = nullptr;
+    locator_for_curr_id.qualified = name;
+    locator_for_curr_id.error_name = !is_valid;
+  }
+  return scan_cplusplus_name(qn_none);
+}
+
 const char* spelling_of_operator(a_token_kind op) {
   return op == tok_lparen ? "()" : op == tok_lbracket ? "[]" : token_names[op];
 }

@@ -63,6 +63,9 @@ inline bool scan_qualified_name(unsigned options = qn_none) {
   return is_cplusplus() ? scan_cplusplus_name(options) : curr_token == tok_identifier;
 }
 
+// Behind the "." of an object, or the "->" of a pointer, whose class's own templates count.
+bool scan_member_name(const a_type* left_type);
+
 // Whether the current token is a name with a qualifier now.
 inline bool scan_name_with_qualifier() {
   return is_cplusplus() && scan_cplusplus_name(qn_none) && locator_for_curr_id.qualified;

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
@@ -178,7 +179,7 @@ std::string form_template_arguments(const a_template_arg_list& arguments) {
   check_stack();
   std::string text;
   for (const a_template_arg& argument : arguments) {
-    if (text.size() > longest_text) return '<' + text + ", ...>";
+    if (text.size() > longest_text) break;
     if (!text.empty()) text += ", ";
     if (argument.is_pack) {
       const std::string pack = form_template_arguments(argument.pack);
@@ -191,7 +192,18 @@ std::string form_template_arguments(const a_template_arg_list& arguments) {
       text += argument.templ->symbol->name();
     }
   }
+  if (text.size() > longest_text) text = text.substr(0, longest_text) + "...";
   return '<' + text + '>';
+}
+
+const a_template_instance* instance_with_symbol(const a_symbol& symbol) {
+  if (symbol.kind == sk_struct || symbol.kind == sk_union) {
+    const a_class_type_supplement* supplement = symbol.type->class_type_supplement;
+    return supplement && supplement->instance && supplement->instance->symbol == &symbol
+               ? supplement->instance
+               : nullptr;
+  }
+  return symbol.kind == sk_routine && symbol.function ? symbol.function->instance : nullptr;
 }
 
 }  // namespace fe

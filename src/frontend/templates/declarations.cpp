@@ -38,7 +38,10 @@ void skip_declaration() {
 
 class a_template_scanner {
  public:
-  explicit a_template_scanner(const a_template_param_list* params) { text_.params = params; }
+  explicit a_template_scanner(const a_template_param_list* params) {
+    text_.params = params;
+    text_.is_in_class = decl_scope().kind == sck_class_struct_union;
+  }
 
   void scan() {
     const size_t class_name = is_class_key(curr_token) ? distance_behind_class_key() : 0;
@@ -93,6 +96,7 @@ class a_template_scanner {
     const a_type* type = f_skip_typerefs(type_name());
     if (!is_class_struct_union_type(type) || !type->class_type_supplement->instance) return nullptr;
     const a_template_instance& instance = *type->class_type_supplement->instance;
+    if (!type->class_type_supplement->is_dependent) return nullptr;
     for (a_template* specialization : instance.templ->specializations)
       if (same_template_arguments(specialization->specialized_for, instance.arguments)) return specialization;
     return instance.templ;
@@ -185,8 +189,9 @@ class a_template_scanner {
 
   void scan_function_template() {
     const size_t start = curr_token_place();
-    const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
-    a_decl_parse_state state(specifiers, a_decl_context::ordinary);
+    const a_decl_context context = text_.is_in_class ? a_decl_context::member : a_decl_context::ordinary;
+    const a_decl_specifiers specifiers = decl_specifiers(context);
+    a_decl_parse_state state(specifiers, context);
     declarator(state);
     report_missing_type_specifier(state);
     text_.tokens = tokens_since(start);
@@ -222,6 +227,8 @@ class a_template_scanner {
         return same->templ;
       }
     }
+    if (state.locator.qualified) report_undeclared_member(state.locator, earlier);
+    if (state.locator.error_name) return nullptr;
     state.locator.symbol = nullptr;
     note_template_name(state.locator.header);
     a_symbol* symbol = earlier ? enter_overloaded_symbol(state.locator, earlier, sk_function_template)

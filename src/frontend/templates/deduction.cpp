@@ -37,8 +37,38 @@ class a_deduction {
 
   void give(const a_template_arg_list& arguments) {
     for (size_t i = 0; i < std::min(arguments.count, slots_.size()); ++i) slots_[i] = arguments[i];
+    given_ = arguments.count;
   }
   bool takes(const a_template_arg_list& arguments) const { return arguments.count <= slots_.size(); }
+
+  // Whether the pattern could tell an argument that wasn't given. Otherwise anything may stand for it that
+  // can be converted.
+  bool can_deduce_from(const a_type* pattern) const {
+    check_stack();
+    pattern = f_skip_typerefs(pattern);
+    switch (pattern->kind) {
+      case tk_template_param:
+        return is_open(pattern->template_param->coordinates);
+      case tk_pointer:
+        return can_deduce_from(pattern->type_pointed_to);
+      case tk_ptr_to_member:
+        return can_deduce_from(pattern->type_pointed_to) || can_deduce_from(pattern->class_of_which_a_member);
+      case tk_array:
+        return (pattern->template_param && is_open(pattern->template_param->coordinates)) ||
+               can_deduce_from(pattern->element_type);
+      case tk_routine:
+        for (const a_param_type* parameter : each(pattern->routine_type_supplement->param_type_list))
+          if (can_deduce_from(parameter->type)) return true;
+        return can_deduce_from(pattern->return_type);
+      case tk_struct:
+      case tk_union: {
+        const a_template_instance* instance = pattern->class_type_supplement->instance;
+        return instance && can_deduce_from(*instance);
+      }
+      default:
+        return false;
+    }
+  }
 
   bool match(const a_type* type, const a_type* pattern, a_tolerance tolerance = {}) {
     check_stack();
@@ -102,6 +132,26 @@ class a_deduction {
   static bool suits(a_type_qualifier_set has, a_type_qualifier_set pattern, a_tolerance tolerance) {
     if (space_in(has) != space_in(pattern)) return false;
     return tolerance.qualifiers || (has & TQ_CV) == (pattern & TQ_CV);
+  }
+
+  bool can_deduce_from(const a_template_instance& instance) const {
+    if (instance.templ->kind == templk_template_param &&
+        is_open({instance.templ->depth, instance.templ->position}))
+      return true;
+    return std::any_of(instance.arguments.begin(), instance.arguments.end(),
+                       [this](const a_template_arg& argument) {
+                         if (argument.is_pack) return true;
+                         if (argument.kind == tpk_type) return can_deduce_from(argument.type);
+                         if (argument.kind == tpk_template)
+                           return argument.templ->kind == templk_template_param &&
+                                  is_open({argument.templ->depth, argument.templ->position});
+                         return argument.constant->kind == ck_template_param &&
+                                is_open(argument.constant->template_param->coordinates);
+                       });
+  }
+
+  bool is_open(a_template_param_coordinates coordinates) const {
+    return belongs_here(coordinates) && size_t(coordinates.position) > given_;
   }
 
   bool belongs_here(a_template_param_coordinates coordinates) const {
@@ -229,6 +279,7 @@ class a_deduction {
 
   const a_template& templ_;
   std::vector<std::optional<a_template_arg>> slots_;
+  size_t given_ = 0;  // how many of the first were written in the call
 };
 
 // A value's own qualifiers don't matter, and its array or function is passed as a pointer.
@@ -239,7 +290,7 @@ const a_type* type_of_passed_value(const an_operand& argument) {
 }
 
 bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, const a_type* pattern) {
-  if (!is_dependent_type(pattern)) return true;
+  if (!deduction.can_deduce_from(pattern)) return true;
   // An overload set is left to the conversion, once other arguments have told the type.
   if (argument.kind == ok_indefinite_function || argument.is_error()) return true;
   constexpr a_tolerance as_argument{true, true};
@@ -281,7 +332,7 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
 
 }  // namespace
 
-a_template_instance* deduce_for_call(a_template& templ, const a_call& call) {
+a_symbol* function_for_call(a_template& templ, const a_call& call) {
   a_deduction deduction(templ);
   if (call.explicit_template_arguments) {
     if (!deduction.takes(*call.explicit_template_arguments)) return nullptr;
@@ -293,7 +344,8 @@ a_template_instance* deduce_for_call(a_template& templ, const a_call& call) {
     if (!deduce_from_argument(deduction, argument, parameter->type)) return nullptr;
     parameter = parameter->next;
   }
-  return finish(templ, deduction);
+  a_template_instance* instance = finish(templ, deduction);
+  return instance ? function_of_instance(*instance) : nullptr;
 }
 
 a_template_instance* deduce_for_function_type(a_template& templ, const a_type* type,

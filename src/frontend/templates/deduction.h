@@ -15,7 +15,7 @@ struct a_call;
 
 // The instance with which the template might take the call. Null if an argument can't be deduced, if two
 // deductions disagree, or if the arguments don't suit the declaration.
-a_template_instance* deduce_for_call(a_template& templ, const a_call& call);
+a_symbol* function_for_call(a_template& templ, const a_call& call);
 
 // The instance with this function type, for specialisations and addresses. `explicit_arguments` may be null.
 a_template_instance* deduce_for_function_type(a_template& templ, const a_type* type,

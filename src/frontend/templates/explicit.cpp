@@ -50,7 +50,7 @@ void instantiate_function(a_decl_parse_state& state) {
   if (!instance) return;
   if (an_attribute* name = f_find_attribute(ak_mangled_name, state.specifiers.attributes))
     instance->kernel_name = name->arguments ? name->arguments->token : nullptr;
-  a_routine* routine = function_of_instance(*instance, state.locator.position)->routine;
+  a_routine* routine = function_of_instance(*instance)->routine;
   instance->is_explicitly_instantiated = true;
   attach_decl_attributes(state, routine, iek_routine);
   routine->source_corresp.referenced = true;
@@ -117,7 +117,7 @@ bool declare_function_specialization(a_decl_parse_state& state) {
     return is_definition;
   }
   instance->is_explicit_specialization = true;
-  a_symbol* symbol = function_of_instance(*instance, state.locator.position);
+  a_symbol* symbol = function_of_instance(*instance);
   a_routine* routine = symbol->routine;
   routine->is_inline = state.specifiers.is_inline;
   if (routine->source_corresp.name_linkage == nlk_merged && !routine->is_inline)

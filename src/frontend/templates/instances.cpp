@@ -1,6 +1,7 @@
 // One table has all instances, by template and arguments.
 #include "frontend/templates/instances.h"
 
+#include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
@@ -26,11 +27,13 @@ namespace fe {
 
 // What the declaration of a function template says for one instance.
 struct a_scanned_declaration {
+  explicit a_scanned_declaration(a_decl_context context)
+      : specifiers(decl_specifiers(context)), state(specifiers, context) {
+    declarator(state);
+  }
+
   a_decl_specifiers specifiers;
-  a_func_info func_info;
-  an_attribute* attributes = nullptr;
-  a_source_position position;
-  a_type* type = nullptr;
+  a_decl_parse_state state;
 };
 
 namespace {
@@ -47,8 +50,8 @@ struct the_classes {
   size_t next = 0;  // the first whose definitions haven't been scanned
 };
 
-constexpr int most_pending_classes = 64;      // of one template within each other
-constexpr int most_pending_functions = 1000;  // that ask for each other
+// Functions aren't scanned within each other, so that only an endless chain of them is an error.
+constexpr uint64_t longest_chain_of_functions = 1000;
 
 uint32_t hash_of_instance(const a_template& templ, const a_template_arg_list& arguments) {
   return hash_template_arguments(arguments) + static_cast<uint32_t>(reinterpret_cast<uintptr_t>(&templ) >> 3);
@@ -75,12 +78,12 @@ a_template_instance* add_instance(a_template& templ, const a_template_arg_list& 
   return instance;
 }
 
-// How many instances of the template, this one included, have asked for each other.
-int nesting_of(const a_template_instance& instance, int limit) {
-  int count = 0;
+// Whether more instances of the template than that have asked for each other.
+bool is_nested_too_deeply(const a_template_instance& instance, uint64_t limit) {
+  uint64_t count = 0;
   for (const a_template_instance* asker = &instance; asker && count <= limit; asker = asker->requested_by)
     count += asker->templ == instance.templ;
-  return count;
+  return count > limit;
 }
 
 // The symbol is found only through the template.
@@ -142,18 +145,10 @@ void scan_class(a_template_instance& instance) {
 
 // ---- functions ----
 
-a_scanned_declaration* scan_declaration(const a_token_span& tokens) {
-  auto* record = alloc_record<a_scanned_declaration>();
-  a_scanned_declaration& scanned = *record;
-  const a_token_replay replay(tokens);
-  scanned.specifiers = decl_specifiers(a_decl_context::ordinary);
-  a_decl_parse_state state(scanned.specifiers, a_decl_context::ordinary);
-  declarator(state);
-  scanned.func_info = state.func_info;
-  scanned.attributes = state.attributes;
-  scanned.position = state.locator.position;
-  scanned.type = state.type;
-  return record;
+a_scanned_declaration* scan_declaration(const a_template_text& text) {
+  const a_token_replay replay(text.tokens);
+  return alloc_record<a_scanned_declaration>(text.is_in_class ? a_decl_context::member
+                                                              : a_decl_context::ordinary);
 }
 
 // Null if the arguments don't suit it.
@@ -162,34 +157,41 @@ a_scanned_declaration* declaration_for_arguments(const a_template& templ,
   const a_scope_depth_guard scopes;
   const an_error_trap trap;
   open_template_scope(templ, templ.declaration, arguments, nullptr);
-  a_scanned_declaration* declaration = scan_declaration(templ.declaration.tokens);
-  return trap.has_caught() || !is_function_type(declaration->type) ? nullptr : declaration;
+  a_scanned_declaration* declaration = scan_declaration(templ.declaration);
+  return trap.has_caught() || !is_function_type(declaration->state.type) ? nullptr : declaration;
 }
 
-a_routine* make_routine_of_instance(a_template_instance& instance) {
-  const a_scanned_declaration& declaration = *instance.declaration;
-  const bool is_static = declaration.specifiers.storage_class == sc_static || in_unnamed_namespace();
-  a_routine* routine = make_routine(instance.type, is_static ? sc_static : sc_extern);
-  instance.symbol->routine = routine;
-  set_source_corresp(routine->source_corresp, instance.symbol);
+void name_kernel(const a_template_instance& instance, a_routine* kernel) {
+  kernel->is_ocl_kernel = true;
+  set_mangled_name(kernel->source_corresp,
+                   instance.kernel_name ? instance.kernel_name : mangled_function_name(kernel));
+  kernel->source_corresp.name_linkage = nlk_external;
+  oclMetaInstance->recordKernel(kernel);
+}
+
+void make_routine_of_instance(const a_template_instance& instance, a_decl_parse_state& state) {
+  const bool is_static = state.storage_class == sc_static || in_unnamed_namespace();
+  a_routine* routine = make_routine(state.type, is_static ? sc_static : sc_extern);
+  state.symbol->routine = routine;
+  state.symbol->function = alloc_record<a_function_supplement>();
+  set_source_corresp(routine->source_corresp, state.symbol);
   set_parent_scope(routine->source_corresp, instance.templ->scope);
   routine->source_corresp.name_linkage = is_static ? nlk_internal : nlk_merged;
-  routine->is_inline = declaration.specifiers.is_inline;
+  if (state.specifiers.is_kernel) name_kernel(instance, routine);
+}
 
-  a_decl_parse_state state(declaration.specifiers, a_decl_context::ordinary);
-  state.type = instance.type;
-  state.locator.position = declaration.position;
-  state.attributes = declaration.attributes;
-  if (is_opencl()) check_opencl_routine(state);
-  if (declaration.specifiers.is_kernel) {
-    routine->is_ocl_kernel = true;
-    set_mangled_name(routine->source_corresp,
-                     instance.kernel_name ? instance.kernel_name : mangled_function_name(routine));
-    routine->source_corresp.name_linkage = nlk_external;
-    oclMetaInstance->recordKernel(routine);
-  }
-  attach_decl_attributes(state, routine, iek_routine);
-  return routine;
+void scan_function(a_template_instance& instance, const a_decl_parse_state& state) {
+  a_symbol* function = instance.symbol;
+  a_pending_body body;
+  body.tokens = instance.templ->definition.body;
+  body.func_info = state.func_info;
+  body.position = state.locator.position;
+  body.scope = instance.templ->scope;
+  body.instance = &instance;
+  body.template_text = &instance.templ->definition;
+  body.missing_return_is_warning = state.specifiers.has_type_specifier;
+  if (function->routine->storage_class == sc_extern) function->routine->storage_class = sc_unspecified;
+  set_function_body(function, body);
 }
 
 }  // namespace
@@ -215,7 +217,8 @@ bool complete_class_if_possible(a_type* type) {
     return !type->incomplete;
   check_stack();
   if (!choose_source(*instance)) return false;
-  if (nesting_of(*instance, most_pending_classes) > most_pending_classes || instance_count > most_instances) {
+  if (is_nested_too_deeply(*instance, settings.max_pending_instantiations) ||
+      instance_count > most_instances) {
     pos_diagnostic(ec_runaway_recursive_instantiation, error_position, instance->symbol);
     // An empty class stands for it, so that nothing more is said.
     instance->symbol->defined = true;
@@ -236,27 +239,27 @@ a_template_instance* instance_of_function_template(a_template& templ, const a_te
   if (!declaration) return nullptr;
   instance = add_instance(templ, arguments, hash, error_position);
   instance->declaration = declaration;
-  instance->type = declaration->type;
+  instance->type = declaration->state.type;
   return instance;
 }
 
-a_symbol* function_of_instance(a_template_instance& instance, a_source_position position) {
+a_symbol* function_of_instance(a_template_instance& instance) {
   if (instance.symbol) return instance.symbol;
-  instance.position = position;
-  instance.requested_by = innermost_scope().instance;
   instance.symbol = make_symbol_of_instance(sk_routine, *instance.templ);
-  instance.symbol->function = alloc_record<a_function_supplement>();
-  instance.symbol->function->instance = &instance;
+  a_decl_parse_state& state = instance.declaration->state;
+  state.symbol = instance.symbol;
   {
     const a_scope_depth_guard scopes;
     open_template_scope(*instance.templ, instance.templ->declaration, instance.arguments, &instance);
-    make_routine_of_instance(instance);
+    if (state.context == a_decl_context::member)
+      make_member_routine_of_instance(state);
+    else
+      make_routine_of_instance(instance, state);
+    a_routine* routine = instance.symbol->routine;
+    routine->is_inline = state.specifiers.is_inline;
+    attach_decl_attributes(state, routine, iek_routine);
   }
-  if (nesting_of(instance, most_pending_functions) > most_pending_functions ||
-      instance_count > most_instances) {
-    pos_diagnostic(ec_runaway_recursive_instantiation, position, instance.symbol);
-    return instance.symbol;
-  }
+  instance.symbol->function->instance = &instance;
   a_pending_body body;
   body.instance = &instance;
   add_pending_body(body);
@@ -276,19 +279,23 @@ bool scan_member_definitions() {
   return true;
 }
 
-void scan_body_of_instance(a_template_instance& instance) {
+void give_body_to_instance(a_template_instance& instance) {
   const a_template& templ = *instance.templ;
   if (!templ.definition.exists() || instance.is_explicit_specialization) return;
+  a_symbol* function = instance.symbol;
+  if (is_nested_too_deeply(instance,
+                           std::max(settings.max_pending_instantiations, longest_chain_of_functions)) ||
+      instance_count > most_instances)
+    return pos_diagnostic(ec_runaway_recursive_instantiation, instance.position, function);
+
   const a_scope_depth_guard scopes;
   open_template_scope(templ, templ.definition, instance.arguments, &instance);
+  if (is_opencl() && instance.declaration->state.context == a_decl_context::ordinary)
+    check_opencl_routine(instance.declaration->state);
   const bool is_first_declaration = templ.definition.tokens.first == templ.declaration.tokens.first;
   const a_scanned_declaration& declaration =
-      is_first_declaration ? *instance.declaration : *scan_declaration(templ.definition.tokens);
-  a_routine* routine = instance.symbol->routine;
-  if (routine->storage_class == sc_extern) routine->storage_class = sc_unspecified;
-  const a_token_replay replay(templ.definition.body);
-  scan_function_body(routine, declaration.func_info, declaration.position,
-                     declaration.specifiers.has_type_specifier);
+      is_first_declaration ? *instance.declaration : *scan_declaration(templ.definition);
+  scan_function(instance, declaration.state);
 }
 
 }  // namespace fe

@@ -13,14 +13,14 @@ a_symbol* class_for_template_arguments(a_template& templ, const a_template_arg_l
 // arguments don't suit the template's declaration.
 a_template_instance* instance_of_function_template(a_template& templ, const a_template_arg_list& arguments);
 
-// The function itself, for who calls it. Its body is scanned at the end of the source.
-a_symbol* function_of_instance(a_template_instance& instance, a_source_position position);
+// The function itself. It is only declared, and gets its body at the end of the source if somebody uses it.
+a_symbol* function_of_instance(a_template_instance& instance);
 
 // For the end of the source: scans the definitions outside the class for the members of one class that a
 // template has made. False if there is none left.
 bool scan_member_definitions();
 
-// Scans the body of a function's instance, if its template has one.
-void scan_body_of_instance(a_template_instance& instance);
+// For the end of the source: hands the body of a function that is used to set_function_body, if there is one.
+void give_body_to_instance(a_template_instance& instance);
 
 }  // namespace fe

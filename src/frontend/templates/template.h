@@ -78,6 +78,7 @@ struct a_template_text {
   a_token_span tokens;  // behind the `template <...>`: a function's up to its body, a class's from ":" or "{"
   a_token_span body;    // of a function's definition
   uint64_t decl_seq_number = 0;  // the newest declaration before it: later ones aren't seen
+  bool is_in_class = false;
 
   bool exists() const { return params != nullptr; }
 };
@@ -125,6 +126,12 @@ struct a_template_instance {
   bool is_explicit_specialization = false;  // the program defines it
   bool is_explicitly_instantiated = false;
 };
+
+// The instance that the symbol is the class or function of, or null.
+const a_template_instance* instance_with_symbol(const a_symbol& symbol);
+
+// The one that is being scanned, the one that has asked for it, and so on.
+std::vector<const a_template_instance*> instances_being_scanned();
 
 // The class template that a name stands for where arguments follow it, or null. Within a class made from a
 // template, its name means the class otherwise.
