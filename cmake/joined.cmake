@@ -3,7 +3,7 @@
 if(KCL_SANITIZE)
   find_package(Python3 REQUIRED COMPONENTS Interpreter)
   # Classes with bases in unnamed namespaces, such as tests with fixtures: gcc warns of them only in included files.
-  add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-subobject-linkage>)
+  add_compile_options($<$<COMPILE_LANG_AND_ID:CXX,GNU>:-Wno-subobject-linkage>)
 endif()
 
 # kcl_join(VARIABLE NAME): puts the joined files, which lie in a folder of that name, into a list of sources, in place
