@@ -14,9 +14,19 @@
 namespace ilc {
 namespace {
 
+// Steps that take long for deep nests come behind this one. The chip's registers hold the lanes of some fifty
+// loops.
+void LimitLoopNesting(CFG* cfg) {
+  constexpr int32_t kMostLoops = 256;
+  cfg->ComputeLoopDepths();
+  for (const Block* block : cfg->blocks)
+    if (block->loopDepth > kMostLoops) cfg->compiler->Error(sc::SCERR_LOOP_NESTING);
+}
+
 constexpr int kAlways = Step::kAlways;
 
 constexpr Step kSteps[] = {
+    {"loop nesting", kAlways, LimitLoopNesting},
     {"SSA form", kAlways, BuildSSA},
     {"dot products", kAlways, SplitDotProducts},
     {"usage", kAlways, ReportUsage},

@@ -336,6 +336,10 @@ TEST(TokenStreams, ReportWhatIsWrong) {
         << set;
   EXPECT_EQ(compile(11, Shader("il_cs_2_0\ncall 5\nendmain\nend\n")), E_SC_UNDEFINED_LABEL);
   EXPECT_EQ(compile(11, Shader("il_cs_2_0\niadd r0, r1, l3\nend\n")), E_SC_BAD_PROGRAM);
+  std::string nest;
+  for (int i = 0; i < 1000; ++i) nest += "whileloop\nbreak_logicalnz r1.x\n";
+  for (int i = 0; i < 1000; ++i) nest += "endloop\n";
+  EXPECT_EQ(compile(11, Shader(("il_cs_2_0\n" + nest + "end\n").c_str())), 7u);  // loops nested too deep
   Shader damaged;
   damaged.source.tokensSize = 4;
   EXPECT_EQ(compile(11, damaged), E_SC_BAD_PROGRAM);

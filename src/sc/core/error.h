@@ -13,6 +13,7 @@ enum ErrorCode : int32_t {
   SCERR_OUT_OF_REGISTERS = 3,
   SCERR_INTERNAL = 4,  // the program's fault or the compiler's
   SCERR_TEXTURE_LIMIT = 5,
+  SCERR_LOOP_NESTING = 6,
   SCERR_UNKNOWN_CHIP = 12,
   SCERR_BAD_PROGRAM = 13,
   SCERR_NO_LOOP = 16,  // what a loop counts is read outside of loops

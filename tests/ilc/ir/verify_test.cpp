@@ -4,7 +4,7 @@
 
 #include "../graph.h"
 #include "ilc/ir/parse.h"
-#include "ilc/pipeline.h"
+#include "ilc/ssa/build_ssa.h"
 
 namespace ilc {
 namespace {
@@ -81,7 +81,7 @@ TEST(Verify, NamesWhatIsWrong) {
   for (const auto& c : kCases) {
     const auto graph = Read(kLoops);
     EXPECT_EQ(Verify(graph->get()), "");
-    RunStep(*GetSteps().begin(), graph->get());
+    BuildSSA(graph->get());
     c.damage(*graph);
     const std::string faults = Verify(graph->get());
     EXPECT_NE(faults.find(c.fault), std::string::npos) << c.fault << "\n" << faults;
