@@ -2,9 +2,9 @@
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
-#include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/types/predicates.h"
 
@@ -20,19 +20,16 @@ void add_init_statement(a_variable* variable, a_dynamic_init* init, a_source_pos
   update_init_statement_control_flow(statement);
 }
 
-// A reference takes the object that the expression designates.
-static a_dynamic_init* scan_reference_initializer(a_type* reference) {
-  a_dynamic_init* init = alloc_dynamic_init(dik_expression);
-  init->expression = scan_typed_expression(reference, ec_bad_initializer_type);
-  return init;
+// References and objects with constructors take the expression as it stands.
+static bool takes_object(const a_type* type) {
+  return is_reference_type(type) || (is_cplusplus() && has_constructors(type) && curr_token != tok_lbrace);
 }
 
 void initializer(a_variable* variable) {
   const a_source_position position = pos_curr_token;
   a_type* type = variable ? variable->type : error_type();
-  a_dynamic_init* init = is_reference_type(type)
-                             ? scan_reference_initializer(type)
-                             : get_initializer(type, variable && has_static_storage(variable));
+  a_dynamic_init* init = takes_object(type) ? scan_object_initializer(type)
+                                            : get_initializer(type, variable && has_static_storage(variable));
   if (!variable) return;
   variable->type = type;
   if (!has_static_storage(variable)) {

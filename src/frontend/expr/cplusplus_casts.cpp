@@ -9,7 +9,7 @@
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
-#include "frontend/overload/conversion_search.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/predicates.h"
@@ -134,6 +134,10 @@ an_operand make_value_initialized_operand(a_type* type) {
 }
 
 an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_source_position position) {
+  if (has_constructors(type)) {
+    a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
+    return init ? make_temporary_operand(type, init) : make_error_operand();
+  }
   if (arguments.empty()) return make_value_initialized_operand(type);
   if (arguments.size() > 1) {
     pos_diagnostic(ec_too_many_cast_operands, arguments[1].position);

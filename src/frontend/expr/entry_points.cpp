@@ -6,9 +6,11 @@
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
 #include "frontend/overload/user_conversions.h"
 #include "frontend/types/compare.h"
@@ -140,6 +142,19 @@ an_initializer_value convert_initializer_operand(an_operand& operand, a_type* ty
       prep_initializer_operand(operand, type, ec_bad_initializer_type);
     if (operand.is_expression() && !is_static) return {nullptr, operand.expr};
     return {alloc_unshared_constant(extract_constant_from_operand(operand)), nullptr};
+  });
+}
+
+a_dynamic_init* scan_object_initializer(a_type* type) {
+  return in_expr_context(ek_normal, [&] {
+    an_operand operand = scan_rvalue(prec_assignment, keep_all);
+    const bool is_object =
+        !is_reference_type(type) && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS);
+    if (!is_object) prep_initializer_operand(operand, type, ec_bad_initializer_type);
+    if (a_dynamic_init* init = initialize_object_from(operand, type)) return init;
+    a_dynamic_init* error = alloc_dynamic_init(dik_constant);
+    error->constant = alloc_error_constant();
+    return error;
   });
 }
 

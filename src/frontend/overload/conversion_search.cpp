@@ -14,6 +14,18 @@
 #include "frontend/types/predicates.h"
 
 namespace fe {
+
+// Private memory has two names.
+static an_address_space space_of_object(const a_type* type) {
+  const an_address_space space = address_space_of(type);
+  return space == as_private ? as_none : space;
+}
+
+bool may_bind_temporary(const a_type* object_type) {
+  return is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type) &&
+         space_of_object(object_type) == as_none;
+}
+
 namespace {
 
 bool is_same_type(const a_type* a, const a_type* b) {
@@ -58,23 +70,12 @@ a_conversion find_value_conversion(const an_operand& source, a_type* destination
   return conversion;
 }
 
-// Private memory has two names.
-an_address_space space_of_object(const a_type* type) {
-  const an_address_space space = address_space_of(type);
-  return space == as_private ? as_none : space;
-}
-
 // A bit field and the components of a vector have no address; a reference binds to a copy.
 bool has_address(const an_operand& operand) {
   if (!operand.is_lvalue() && operand.state != os_function) return false;
   return !operand.is_expression() ||
          !(is_bit_field_extract_node(operand.expr) || is_operation(operand.expr, eok_vector_proj) ||
            is_operation(operand.expr, eok_vector_subscript));
-}
-
-bool may_bind_temporary(const a_type* object_type) {
-  return is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type) &&
-         space_of_object(object_type) == as_none;
 }
 
 a_conversion find_reference_binding(const an_operand& source, a_type* reference) {
@@ -135,7 +136,7 @@ a_conversion find_conversion(const an_operand& source, a_type* destination, a_co
   const bool may_call_function =
       (context == a_conversion_context::copy || context == a_conversion_context::direct) && is_cplusplus();
   return conversion.level == ml_none && may_call_function && has_class(source, destination)
-             ? find_user_conversion(source, destination)
+             ? find_user_conversion(source, destination, context)
              : conversion;
 }
 

@@ -46,6 +46,9 @@ struct a_conversion {
 
 a_conversion find_conversion(const an_operand& source, a_type* destination, a_conversion_context context);
 
+// Whether a reference to an object of this type may be bound to a temporary.
+bool may_bind_temporary(const a_type* object_type);
+
 // Less than 0 if `a` is the better one, more if `b` is; 0 if neither is.
 int compare_conversions(const a_conversion& a, const a_conversion& b);
 

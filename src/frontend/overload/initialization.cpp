@@ -7,8 +7,9 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
-#include "frontend/overload/conversion_search.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -66,6 +67,15 @@ void report_reference_mismatch(an_operand& operand, a_type* reference, an_error_
     error_in_operand(ec_bad_nonconst_ref_init, operand, reference, operand.type);
 }
 
+// The copy is a value; where it initialises an object it becomes that object.
+void copy_object(an_operand& operand, a_type* type) {
+  a_dynamic_init* init = initialize_object_from(operand, type);
+  if (!init) return conv_to_error_operand(operand);
+  operand.ref_entry = nullptr;
+  replace_operand(operand, make_temporary_operand(rvalue_type(type), init));
+  do_operand_transformations(operand);
+}
+
 // In C++, where the operand may still be an lvalue.
 void initialize_from_operand(an_operand& operand, a_type* type, an_error_code mismatch) {
   if (operand.is_error() || is_error_type(type)) return conv_to_error_operand(operand);
@@ -75,6 +85,8 @@ void initialize_from_operand(an_operand& operand, a_type* type, an_error_code mi
     do_operand_transformations(operand);
     return error_in_operand(reason_for_mismatch(operand, type, mismatch), operand, operand.type, type);
   }
+  if (operand.is_lvalue() && has_constructors(type) && !conversion.function)
+    return copy_object(operand, type);
   apply_conversion(operand, conversion);
   if (is_reference_type(type)) take_reference_to_lvalue(operand, type);
 }

@@ -4,13 +4,14 @@
 // conversion of the result decides.
 #include "frontend/overload/user_conversions.h"
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/calls.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/member_access.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
-#include "frontend/overload/candidates.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -42,11 +43,36 @@ void add_conversion_functions(a_candidate_list& candidates, const an_operand& so
   }
 }
 
+// A constructor makes the value of a class, to which a reference may be bound.
+a_type* class_to_construct(a_type* destination) {
+  a_type* type = is_reference_type(destination) ? type_pointed_to(destination) : destination;
+  if (!is_class_struct_union_type(type)) return nullptr;
+  return !is_reference_type(destination) || may_bind_temporary(type) ? rvalue_type(type) : nullptr;
+}
+
+bool is_constructor(const a_symbol* function) {
+  return function->function && function->function->special_kind == sfk_constructor;
+}
+
+void construct_from(an_operand& operand, const a_conversion& conversion) {
+  a_type* type = class_to_construct(conversion.type);
+  an_arg_operand_list arguments{operand};
+  a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, operand.position);
+  operand.ref_entry = nullptr;
+  if (init)
+    replace_operand(operand, make_temporary_operand(type, init));
+  else
+    conv_to_error_operand(operand);
+}
+
 }  // namespace
 
-a_conversion find_user_conversion(const an_operand& source, a_type* destination) {
+a_conversion find_user_conversion(const an_operand& source, a_type* destination,
+                                  a_conversion_context context) {
   a_candidate_list candidates;
   add_conversion_functions(candidates, source, destination);
+  if (a_type* type = class_to_construct(destination))
+    add_converting_constructors(candidates, source, type, context);
   a_conversion conversion;
   conversion.type = destination;
   if (candidates.empty()) return conversion;
@@ -62,6 +88,7 @@ a_conversion find_user_conversion(const an_operand& source, a_type* destination)
 void apply_user_conversion(an_operand& operand, const a_conversion& conversion) {
   if (conversion.is_ambiguous)
     return error_in_operand(ec_ambiguous_conversion_function, operand, operand.type, conversion.type);
+  if (is_constructor(conversion.function)) return construct_from(operand, conversion);
   an_operand function = make_function_operand(conversion.function, operand.position);
   set_object(function, operand);
   an_arg_operand_list no_arguments;
@@ -70,7 +97,7 @@ void apply_user_conversion(an_operand& operand, const a_conversion& conversion) 
 
 void convert_object_to_bool(an_operand& operand) {
   if (!is_cplusplus() || !is_class_struct_union_type(operand.type)) return;
-  const a_conversion conversion = find_user_conversion(operand, bool_type());
+  const a_conversion conversion = find_user_conversion(operand, bool_type(), a_conversion_context::copy);
   if (conversion.level != ml_none) apply_conversion(operand, conversion);
 }
 

@@ -7,7 +7,8 @@
 namespace fe {
 
 // The level of the answer is ml_user_conversion or ml_none.
-a_conversion find_user_conversion(const an_operand& source, a_type* destination);
+a_conversion find_user_conversion(const an_operand& source, a_type* destination,
+                                  a_conversion_context context);
 
 // Calls the function. What is left is the standard conversion of its result.
 void apply_user_conversion(an_operand& operand, const a_conversion& conversion);

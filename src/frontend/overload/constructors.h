@@ -1,0 +1,25 @@
+// Chooses constructors, and initialises objects with them.
+#pragma once
+
+#include "frontend/overload/candidates.h"
+
+namespace fe {
+
+// Adds the constructors of the class that take the operand alone, without another user-defined step. An
+// explicit one counts in the `direct` context only.
+void add_converting_constructors(a_candidate_list& candidates, const an_operand& source,
+                                 const a_type* class_type, a_conversion_context context);
+
+// Whether the class has declared any.
+bool has_constructors(const a_type* type);
+
+// What constructs an object of the class from the arguments. `type` may have an address space: that is where
+// the object lies. Null after an error, which is reported at the position.
+a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,
+                                 a_source_position position);
+
+// For an object whose class the operand has already. A value that was just made is the new object itself; any
+// other is copied, by the copy constructor if there is one.
+a_dynamic_init* initialize_object_from(an_operand& operand, a_type* type);
+
+}  // namespace fe
