@@ -8,7 +8,9 @@
 #include "ilc/bridge/translate.h"
 #include "ilc/chip/usage.h"
 #include "ilc/ir/verify.h"
+#include "ilc/opt/dead_code.h"
 #include "ilc/opt/rules/split_dot_products.h"
+#include "ilc/opt/values/number_values.h"
 #include "ilc/ssa/build_ssa.h"
 
 namespace ilc {
@@ -28,7 +30,10 @@ constexpr int kAlways = Step::kAlways;
 constexpr Step kSteps[] = {
     {"loop nesting", kAlways, LimitLoopNesting},
     {"SSA form", kAlways, BuildSSA},
+    // From here on an input names the instruction that defines its value.
     {"dot products", kAlways, SplitDotProducts},
+    {"value numbers", kAlways, NumberValues},
+    {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC},
 };

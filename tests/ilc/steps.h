@@ -1,9 +1,19 @@
 #pragma once
+#include "graph.h"
 #include "ilc/chip/usage.h"
 #include "ilc/pipeline.h"
 #include "ilc/ssa/build_ssa.h"
 
 namespace ilc {
+
+// The options of a client that asks for nothing, or for fast floats alone.
+inline void SetOptions(TestGraph& graph, bool isFast = false) {
+  sc::CompilerBase& compiler = *graph.compiler.get();
+  uint32_t options[4] = {};
+  if (isFast) options[SCOption_USE_NONIEEE_OP / 32] = 1u << SCOption_USE_NONIEEE_OP % 32;
+  compiler.options.InitTargetOptFlags(compiler.targetChip);
+  compiler.options.SetOptFlagsWithDriver(options, sc::SCOPTMODE_IL);
+}
 
 // Runs the steps up to the first that makes code, and `check(step)` behind each. A graph in SSA form gets
 // only those that come behind it.

@@ -24,6 +24,7 @@ TEST(Steps, LeaveRandomProgramsTheirNumbers) {
     try {
       KivilProgram program(text, sc::SCCHIP_VESSA, options);
       ASSERT_EQ(program.error, 0);
+      SetOptions(program.graph, seed % 3 == 0);
       const auto run = [&] {
         Interp interp(program.graph.get());
         interp.uavs[0] = Bytes(memory);

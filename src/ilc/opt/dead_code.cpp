@@ -1,0 +1,77 @@
+// Marks what the roots need, with a stack of its own, and removes the rest.
+#include "ilc/opt/dead_code.h"
+
+namespace ilc {
+namespace {
+
+// Other work-items can see what it does, whether or not this one looks at the memory again.
+bool HasEffect(const IRInst* inst) {
+  if (inst->Is(InstRoot) || inst->Is(InstControl) || inst->Is(InstExport)) return true;
+  return (inst->Has<LdsPayload>() && !inst->Is(Attr::LdsRead)) ||
+         (inst->Has<GdsPayload>() && !inst->Is(Attr::GdsRead)) || inst->Is(Attr::Entry) ||
+         inst->Is(Attr::Exit);
+}
+
+struct Atomic {
+  Op returning;
+  Op silent;
+};
+#define BOTH(returning, silent) \
+  {Ir##returning, Ir##silent}, { Ir##returning##64, Ir##silent##64 }
+constexpr Atomic kAtomics[] = {
+    BOTH(LDSReadAdd, LDSAdd),     BOTH(LDSReadInc, LDSInc),
+    BOTH(LDSReadDec, LDSDec),     BOTH(LDSReadSub, LDSSub),
+    BOTH(LDSReadRSub, LDSRSub),   BOTH(LDSReadMin, LDSMin),
+    BOTH(LDSReadMax, LDSMax),     BOTH(LDSReadUMin, LDSUMin),
+    BOTH(LDSReadUMax, LDSUMax),   BOTH(LDSReadAnd, LDSAnd),
+    BOTH(LDSReadOr, LDSOr),       BOTH(LDSReadXor, LDSXor),
+    BOTH(LDSReadMskor, LDSMskor), BOTH(LDSReadXchg, LDSWrite),
+    BOTH(LDSCmpXchg, LDSCmp),     {IrLDSReadXchgRel, IrLDSWriteRel},
+    BOTH(GDSReadAdd, GDSAdd),     BOTH(GDSReadSub, GDSSub),
+    BOTH(GDSReadRSub, GDSRSub),   BOTH(GDSReadMin, GDSMin),
+    BOTH(GDSReadMax, GDSMax),     BOTH(GDSReadUMin, GDSUMin),
+    BOTH(GDSReadUMax, GDSUMax),   BOTH(GDSReadAnd, GDSAnd),
+    BOTH(GDSReadOr, GDSOr),       BOTH(GDSReadXor, GDSXor),
+    BOTH(GDSReadXchg, GDSWrite),  BOTH(GDSCmpXchg, GDSCmpStore),
+};
+#undef BOTH
+
+// A projection hands on the old value that an atomic returns. Others hand on the memory's new state.
+bool HandsOnValue(const IRInst* inst) { return inst->op() == IrProjection && inst->destType == RegR; }
+
+void DropOldValue(IRInst* atomic) {
+  for (const Operand* use = atomic->readers().first(); use; use = use->NextReader())
+    if (HandsOnValue(use->reader())) return;
+  for (const Atomic& row : kAtomics)
+    if (atomic->op() == row.returning) return atomic->SetOpCode(row.silent);
+}
+
+}  // namespace
+
+void RemoveDeadCode(CFG* cfg) {
+  const uint32_t needed = cfg->NewVisit();
+  sc::Vector<IRInst*> work(&cfg->compiler->passArena, 64);
+  const auto need = [&](IRInst* inst) {
+    if (!inst || inst->visit == needed) return;
+    inst->visit = needed;
+    work.push_back(inst);
+  };
+  for (Block* block : cfg->blocks)
+    for (IRInst* inst : block->insts)
+      if (HasEffect(inst)) need(inst);
+  while (!work.empty()) {
+    const IRInst* inst = work.pop_back();
+    for (int i = 1; i <= inst->NumInputs(); ++i) need(inst->GetParm(i));
+  }
+
+  for (Block* block : cfg->blocks) {
+    for (IRInst* inst : block->insts) {
+      if (inst->visit == needed || inst->IsLoadConst()) continue;
+      IRInst* atomic = HandsOnValue(inst) ? inst->GetParm(1) : nullptr;
+      inst->Kill();
+      if (atomic) DropOldValue(atomic);
+    }
+  }
+}
+
+}  // namespace ilc

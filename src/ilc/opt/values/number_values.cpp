@@ -1,0 +1,232 @@
+// Walks the dominator tree with the instruction that holds each value there, and writes what the numbering
+// found.
+#include "ilc/opt/values/number_values.h"
+
+#include "ilc/ir/dominators.h"
+#include "ilc/opt/values/numbering.h"
+
+namespace ilc {
+namespace {
+
+class ValueWriter {
+ public:
+  ValueWriter(CFG* cfg, const Numbering& numbering)
+      : cfg_(cfg),
+        numbering_(numbering),
+        holders_(&cfg->compiler->passArena, 4 * static_cast<uint32_t>(cfg->numInsts)),
+        undo_(&cfg->compiler->passArena, 64) {}
+
+  void Run() {
+    FindDominators(cfg_);
+    for (const Subroutine* subroutine : cfg_->subroutines) Walk(subroutine->entry);
+    Walk(cfg_->entry);
+  }
+
+ private:
+  // Where a value can be read; no instruction: it is a constant.
+  struct Place {
+    IRInst* inst;
+    uint8_t channel;
+    uint32_t bits;
+  };
+  struct Source {
+    Place place;
+    bool negate;
+    bool absolute;
+  };
+  // How a channel is to be written.
+  struct Form {
+    Expression expression;
+    Source in[3];
+  };
+
+  static uint32_t SlotOf(const Value& value) {
+    return 4 * static_cast<uint32_t>(value.leader->id) + value.channel;
+  }
+  bool FindPlace(const Value& value, Place* place) const {
+    if (value.kind == Value::Unseen) return false;
+    *place = value.IsConstant()            ? Place{nullptr, 0, value.bits}
+             : value.leader->IsLoadConst() ? Place{value.leader, value.channel, 0}
+                                           : holders_[SlotOf(value)];
+    return value.IsConstant() || place->inst;
+  }
+
+  void Walk(Block* root) {
+    struct Step {
+      Block* next;    // the child to enter
+      uint32_t undo;  // values that are held from here on are lost with the block
+    };
+    sc::Vector<Step> path(&cfg_->compiler->passArena, 64);
+    const auto enter = [&](Block* block) {
+      path.push_back({block->dom.firstChild, undo_.size()});
+      if (numbering_.IsReached(block)) Write(block);
+    };
+    for (enter(root); !path.empty();) {
+      Step& step = path.back();
+      if (Block* child = step.next) {
+        step.next = child->dom.next;
+        enter(child);
+        continue;
+      }
+      while (undo_.size() > step.undo) holders_[undo_.pop_back()] = {};
+      path.pop_back();
+    }
+  }
+
+  void Write(Block* block) {
+    for (IRInst* inst : block->insts) {
+      if (Numbering::IsOrdinary(inst))
+        WriteAnew(inst);
+      else if (inst->op() != IrPhi && inst->op() != IrCalleeDef && inst->op() != IrProjection &&
+               !inst->Is(Attr::LoopStart))
+        for (int i = 1; i <= inst->OperationInputs(); ++i) ReadHolder(inst, i);
+      if (inst->writesRegister && !inst->IsLoadConst()) Hold(inst);
+    }
+    for (Block* successor : block->successors) {
+      const int edge = successor->WhichPredecessor(block) + 1;
+      for (IRInst* phi = successor->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next())
+        ReadHolder(phi, edge);
+    }
+  }
+
+  void Hold(IRInst* inst) {
+    for (int c = 0; c < 4; ++c) {
+      const Value value = numbering_.ValueOf(inst, c);
+      if (value.kind != Value::Channel || holders_[SlotOf(value)].inst) continue;
+      holders_[SlotOf(value)] = {inst, static_cast<uint8_t>(c), 0};
+      undo_.push_back(SlotOf(value));
+    }
+  }
+
+  // ---- other readers ----
+
+  // All positions that it uses must be known, or come from one instruction.
+  void ReadHolder(IRInst* inst, int i) {
+    Operand& input = inst->In(i);
+    if (!input.parm() || input.parm()->destType != RegR) return;
+    Konst bits[4];
+    SwizzleOrMaskInfo swizzle = kAnySwizzle;
+    IRInst* holder = nullptr;
+    bool isFirst = true;
+    for (int p = 0; p < 4; ++p) {
+      if (input.swizzle[p] == kAny) continue;
+      Place place;
+      if (!SrcChannelHasData(input.swizzle[p]) || !FindPlace(numbering_.ValueOf(input, p), &place)) return;
+      if (!isFirst && place.inst != holder) return;
+      isFirst = false;
+      holder = place.inst;
+      swizzle[p] = place.channel;
+      bits[p] = {Konst::Integer, place.bits};
+    }
+    if (isFirst) return;
+    if (!holder) return SetConstArg(inst, i, bits);
+    inst->SetParm(i, holder);
+    input.swizzle = swizzle;
+  }
+
+  // ---- operations by channels ----
+
+  void WriteAnew(IRInst* inst) {
+    Form forms[4];
+    for (int c = 0; c < 4; ++c)
+      if (inst->mask[c] == kWritten && !FindForm(inst, c, &forms[c])) return;
+    SwizzleOrMaskInfo rest = inst->mask;
+    for (int first = 0; first < 4; ++first) {
+      if (rest[first] != kWritten) continue;
+      SwizzleOrMaskInfo group = kWriteNone;
+      for (int c = first; c < 4; ++c) {
+        if (rest[c] != kWritten || !AreAlike(forms[first], forms[c])) continue;
+        group[c] = kWritten;
+        rest[c] = kMasked;
+      }
+      // The last group stays with the instruction, and keeps what the others have written.
+      const bool isLast = FindFirstWrittenChannel(RemoveOneZeroes(rest)) < 0;
+      IRInst* writer = inst;
+      if (!isLast) {
+        writer = Clone(inst);
+        writer->SetDest(RegR, writer->id);
+        inst->block->InsertBefore(inst, writer);
+        inst->SetPWInput(writer);
+      }
+      WriteGroup(writer, group, forms);
+      if (!isLast) continue;
+      for (int c = 0; c < 4; ++c)
+        if (IsConstantWrite(inst->mask[c])) group[c] = inst->mask[c];
+      inst->mask = group;
+    }
+  }
+
+  bool FindForm(IRInst* inst, int channel, Form* form) const {
+    const Value value = numbering_.ValueOf(inst, channel);
+    Place place;
+    if (FindPlace(value, &place)) {
+      form->expression = {IrMovFloat, 1, 0, false, 0, 0, false, {{value, false, false}, {}, {}}};
+      form->in[0] = {place, false, false};
+      return true;
+    }
+    if (!numbering_.Describe(inst, channel, &form->expression)) return false;
+    for (int i = 0; i < form->expression.count; ++i) {
+      const Term& term = form->expression.in[i];
+      if (!FindPlace(term.value, &place)) return false;
+      form->in[i] = {place, term.negate, term.absolute};
+    }
+    return true;
+  }
+
+  // Whether one instruction can write both.
+  static bool AreAlike(const Form& a, const Form& b) {
+    const Expression &x = a.expression, &y = b.expression;
+    if (x.op != y.op || x.shift != y.shift || x.clamp != y.clamp || x.rounding != y.rounding ||
+        x.denormals != y.denormals || x.precise != y.precise)
+      return false;
+    for (int i = 0; i < x.count; ++i)
+      if (a.in[i].place.inst != b.in[i].place.inst || a.in[i].negate != b.in[i].negate ||
+          a.in[i].absolute != b.in[i].absolute)
+        return false;
+    return true;
+  }
+
+  void WriteGroup(IRInst* inst, SwizzleOrMaskInfo group, const Form (&forms)[4]) {
+    const int first = FindFirstWrittenChannel(group);
+    const Form& form = forms[first];
+    const Expression& e = form.expression;
+    if (inst->op() != e.op) inst->SetOpCode(e.op);
+    inst->mask = group;
+    inst->shift = e.shift;
+    inst->clamp = e.clamp;
+    inst->rounding = e.rounding;
+    inst->denormals = e.denormals;
+    inst->precise = e.precise;
+    const bool isScalar = cfg_->ops().IsScalarOp(e.op);
+    for (int i = 1; i <= e.count; ++i) {
+      const Source& source = form.in[i - 1];
+      Operand& input = inst->In(i);
+      input.negate = source.negate;
+      input.absolute = source.absolute;
+      input.swizzle = kAnySwizzle;
+      Konst bits[4];
+      for (int c = 0; c < 4; ++c) {
+        if (!isScalar && group[c] != kWritten) continue;
+        const Place& place = forms[isScalar ? first : c].in[i - 1].place;
+        input.swizzle[c] = place.channel;
+        bits[c] = {Konst::Integer, place.bits};
+      }
+      source.place.inst ? inst->SetParm(i, source.place.inst) : SetConstArg(inst, i, bits);
+    }
+  }
+
+  CFG* const cfg_;
+  const Numbering& numbering_;
+  sc::Vector<Place> holders_;  // by the slot of a value
+  sc::Vector<uint32_t> undo_;
+};
+
+}  // namespace
+
+void NumberValues(CFG* cfg) {
+  Numbering numbering(cfg);
+  numbering.Run();
+  ValueWriter(cfg, numbering).Run();
+}
+
+}  // namespace ilc

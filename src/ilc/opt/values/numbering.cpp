@@ -1,0 +1,200 @@
+// Finds the values of channels.
+#include "ilc/opt/values/numbering.h"
+
+#include "ilc/opt/rules/rules.h"
+#include "ilc/opt/values/operations.h"
+
+namespace ilc {
+namespace {
+
+// Operations of the scalar slot read fixed positions, whatever they write.
+int PositionFor(const IRInst* inst, int i, int channel) {
+  constexpr int kPositions[] = {3, 0, 1};
+  return inst->cfg->ops().IsScalarOp(inst->op()) ? kPositions[i - 1] : channel;
+}
+
+bool IsPlainMove(const Expression& e) {
+  return (e.op == IrMovFloat || e.op == IrMov) && e.shift == 0 && !e.clamp && !e.in[0].negate &&
+         !e.in[0].absolute;
+}
+
+}  // namespace
+
+Numbering::Numbering(CFG* cfg)
+    : cfg_(cfg),
+      values_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
+      reached_(&cfg->compiler->passArena, cfg->numBlocks),
+      known_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)) {}
+
+void Numbering::Run() {
+  constexpr int kMostRounds = 10;
+  for (int round = 0; round < kMostRounds; ++round) {
+    changed_ = false;
+    Walk();
+    if (!changed_) return;
+  }
+  // What is sure without hope.
+  isHopeful_ = false;
+  values_.Assign(static_cast<uint32_t>(cfg_->numInsts), {});
+  Walk();
+}
+
+void Numbering::Walk() {
+  known_.Clear();
+  for (Block* block : cfg_->ReversePostOrder()) {
+    if (!IsReached(block)) {
+      if (!IsEntered(block)) continue;
+      reached_[block->id] = changed_ = true;
+    }
+    for (IRInst* inst : block->insts) Number(inst);
+  }
+}
+
+bool Numbering::IsEntered(const Block* block) const {
+  if (!isHopeful_ || block == cfg_->entry) return true;
+  const sc::Vector<Block*>& ways = block->IsSubrEntry() ? block->subroutine->callers : block->predecessors;
+  for (const Block* from : ways) {
+    if (!IsReached(from)) continue;
+    if (!from->IsIfHeader()) return true;
+    const IRInst* condition = from->ifRegion->condition;
+    const Value second = condition->OperationInputs() > 1 ? ValueOf(condition->In(2), -1) : Value::OfBits(0);
+    const Block* path = DecidedPath(*from->ifRegion, ValueOf(condition->In(1), -1), second);
+    if (!path || path == block) return true;
+  }
+  return false;
+}
+
+// ---- what is there already ----
+
+Value Numbering::ValueOf(IRInst* inst, int channel) const {
+  if (inst->IsLoadConst())
+    return inst->KonstIsDefined(channel) ? Value::OfBits(inst->Data<LiteralPayload>().value[channel].value)
+                                         : Value::Of(inst, channel);
+  return values_[static_cast<uint32_t>(inst->id)].value[channel];
+}
+
+Value Numbering::ValueOf(const Operand& input, int position) const {
+  const int selector = position < 0 ? FindBroadcastSwizzle(input.swizzle) : input.swizzle[position];
+  if (selector == kZero || selector == kOne) return Value::OfBits(selector == kOne ? 0x3F800000 : 0);
+  return SrcChannelHasData(selector) && input.parm() ? ValueOf(input.parm(), selector) : Value{};
+}
+
+// ---- new values ----
+
+void Numbering::Number(IRInst* inst) {
+  if (!inst->writesRegister || inst->IsLoadConst()) return;
+  for (int c = 0; c < 4; ++c) {
+    const Value value = NewValue(inst, c);
+    Value& known = values_[static_cast<uint32_t>(inst->id)].value[c];
+    changed_ |= known != value;
+    known = value;
+  }
+}
+
+Value Numbering::NewValue(IRInst* inst, int channel) {
+  if (inst->op() == IrPhi) return PhiValue(inst, channel);
+  const int code = inst->mask[channel];
+  if (code == kMasked && inst->HasPWInput()) {
+    const Value kept = ValueOf(inst->GetPWInput(), channel);
+    return kept.kind == Value::Unseen ? Value::Of(inst, channel) : kept;
+  }
+  Expression expression;
+  if (code != kWritten || !IsOrdinary(inst) || !Describe(inst, channel, &expression))
+    return Value::Of(inst, channel);
+  return IsPlainMove(expression) ? expression.in[0].value : FindOrCreate(inst, channel, expression);
+}
+
+// What comes from callers has a value of its own in the subroutine, unless it is a constant.
+Value Numbering::PhiValue(IRInst* phi, int channel) const {
+  const Value own = Value::Of(phi, channel);
+  if (!isHopeful_ && (phi->block->IsLoopHeader() || phi->block->IsSubrEntry())) return own;
+  const bool isArgument = phi->block->IsSubrEntry();
+  const sc::Vector<Block*>& ways = isArgument ? phi->block->subroutine->callers : phi->block->predecessors;
+  Value same = {};
+  for (int i = 1; i <= phi->NumInputs(); ++i) {
+    if (!IsReached(ways[static_cast<uint32_t>(i - 1)])) continue;
+    const Value value = ValueOf(phi->In(i), channel);
+    if (value.kind == Value::Unseen || value == own) continue;
+    if (same.kind != Value::Unseen && value != same) return own;
+    same = value;
+  }
+  return same.kind == Value::Unseen || (isArgument && !same.IsConstant()) ? own : same;
+}
+
+bool Numbering::IsOrdinary(const IRInst* inst) {
+  return inst->destType == RegR && !inst->dest() && !inst->Is(InstRoot) && IsFunctionOfChannels(inst->op());
+}
+
+bool Numbering::Describe(const IRInst* inst, int channel, Expression* expression) const {
+  const int count = inst->OperationInputs();
+  if (count < 1 || count > 3) return false;
+  *expression = {inst->op(),     static_cast<int8_t>(count),
+                 inst->shift,    inst->clamp,
+                 inst->rounding, inst->denormals,
+                 inst->precise,  {}};
+  for (int i = 1; i <= count; ++i) {
+    const Operand& input = inst->In(i);
+    const Value value = ValueOf(input, PositionFor(inst, i, channel));
+    if (value.kind == Value::Unseen) return false;
+    expression->in[i - 1] = {value, input.negate, input.absolute};
+  }
+  Simplify(expression, cfg_);
+  return true;
+}
+
+Value Numbering::FindOrCreate(IRInst* inst, int channel, const Expression& expression) {
+  if (const Known* known = known_.Find(expression)) return known->value;
+  const Value value = Value::Of(inst, channel);
+  known_.Insert({expression, value});
+  return value;
+}
+
+uint32_t Numbering::ByExpression::Hash(const Expression& e) {
+  uint32_t hash = static_cast<uint32_t>(e.op);
+  for (int i = 0; i < e.count; ++i) {
+    const Value& value = e.in[i].value;
+    const uint32_t number =
+        value.leader ? 4 * static_cast<uint32_t>(value.leader->id) + value.channel + 0x80000000 : value.bits;
+    hash = sc::HashInt32(hash ^ number) + e.in[i].negate;
+  }
+  return hash;
+}
+
+bool Numbering::ByExpression::Equal(const Known& known, const Expression& e) {
+  const Expression& k = known.expression;
+  return k.op == e.op && k.count == e.count && k.shift == e.shift && k.clamp == e.clamp &&
+         k.rounding == e.rounding && k.denormals == e.denormals && k.precise == e.precise &&
+         k.in[0] == e.in[0] && k.in[1] == e.in[1] && k.in[2] == e.in[2];
+}
+
+// ---- conditions ----
+
+Block* DecidedPath(const IfRegion& region, const Value& first, const Value& second) {
+  if (!first.IsConstant() || !second.IsConstant()) return nullptr;
+  // The operation that computes the relation, and whether its inputs change places.
+  constexpr struct {
+    Op op;
+    bool isReversed;
+  } kTests[] = {{IrSetE_Dx10, false}, {IrSetNE_Dx10, false}, {IrSetGTDx10, false}, {IrSetGE_Dx10, false},
+                {IrSetGTDx10, true},  {IrSetGE_Dx10, true},  {IrSetEInt, false},   {IrSetNEInt, false},
+                {IrSetEInt, false},   {IrSetNEInt, false},   {IrSetGTInt, false},  {IrSetGEInt, false},
+                {IrSetGTInt, true},   {IrSetGEInt, true},    {IrSetGTUint, false}, {IrSetGEUint, false},
+                {IrSetGTUint, true},  {IrSetGEUint, true}};
+  const IRInst* condition = region.condition;
+  const RelOp relation = condition->Data<ComparePayload>().relation;
+  if (relation < 0 || relation >= RelNone) return nullptr;
+  const auto& test = kTests[relation];
+  Expression e = {test.op, 2, 0, false, 0, 0, false, {}};
+  for (int i = 0; i < 2; ++i) {
+    Term& term = e.in[test.isReversed ? 1 - i : i];
+    term.value = i == 0 ? first : second;
+    if (i >= condition->OperationInputs()) continue;
+    term.negate = condition->In(i + 1).negate;
+    term.absolute = condition->In(i + 1).absolute;
+  }
+  uint32_t holds;
+  if (!Evaluate(e, &holds)) return nullptr;
+  return holds ? region.thenBlock : region.elseBlock;
+}
+
+}  // namespace ilc

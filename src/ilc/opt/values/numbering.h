@@ -1,0 +1,60 @@
+#pragma once
+#include "ilc/ir/cfg.h"
+#include "ilc/opt/values/value.h"
+#include "sc/core/hash.h"
+
+namespace ilc {
+
+// Gives each channel of each instruction its value. Blocks are walked until nothing changes: at first all
+// paths are taken for dead and all phis for equal to what is known of their inputs, and each round finds
+// fewer of that to be true.
+class Numbering {
+ public:
+  explicit Numbering(CFG* cfg);
+  void Run();
+
+  bool IsReached(const Block* block) const { return reached_[block->id]; }
+  // What an instruction has in a channel, and what an input reads at a position.
+  Value ValueOf(IRInst* inst, int channel) const;
+  Value ValueOf(const Operand& input, int position) const;
+
+  // Whether the instruction computes channel by channel, and so can be written anew.
+  static bool IsOrdinary(const IRInst* inst);
+  // The simplest way to compute a channel that the instruction writes. False when it reads what isn't
+  // defined.
+  bool Describe(const IRInst* inst, int channel, Expression* expression) const;
+
+ private:
+  struct Channels {
+    Value value[4];
+  };
+  struct Known {
+    Expression expression;
+    Value value;
+  };
+  struct ByExpression {
+    static constexpr bool kOrderIsStable = true;
+    static uint32_t Hash(const Expression& e);
+    static uint32_t Hash(const Known& known) { return Hash(known.expression); }
+    static bool Equal(const Known& known, const Expression& e);
+  };
+
+  void Walk();
+  bool IsEntered(const Block* block) const;
+  void Number(IRInst* inst);
+  Value NewValue(IRInst* inst, int channel);
+  Value PhiValue(IRInst* phi, int channel) const;
+  Value FindOrCreate(IRInst* inst, int channel, const Expression& expression);
+
+  CFG* const cfg_;
+  sc::Vector<Channels> values_;  // by instruction id
+  sc::Vector<bool> reached_;     // by block id
+  sc::InternalHashTable<Known, ByExpression> known_;
+  bool isHopeful_ = true;
+  bool changed_ = false;
+};
+
+// The way that an if takes when its condition is known; else null.
+Block* DecidedPath(const IfRegion& region, const Value& first, const Value& second);
+
+}  // namespace ilc

@@ -1,0 +1,15 @@
+#pragma once
+#include "ilc/opt/values/value.h"
+
+namespace ilc {
+
+// Operations that compute each channel from one channel of each input, and from nothing else.
+bool IsFunctionOfChannels(Op op);
+// Whether the first two inputs may change places.
+bool Commutes(Op op);
+
+// What the chip computes from constants. False where that isn't sure: NaNs and denormal numbers are left to
+// it.
+bool Evaluate(const Expression& expression, uint32_t* result);
+
+}  // namespace ilc

@@ -1,0 +1,128 @@
+// What the compiler knows of operations, against what they mean.
+#include "ilc/opt/rules/rules.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "../interp.h"
+#include "../steps.h"
+#include "ilc/opt/values/operations.h"
+
+namespace ilc {
+namespace {
+
+constexpr uint32_t kNumbers[] = {
+    0,          1,          2,          3,          7,          31,         32,         255,
+    0x10000,    0x7FFFFFFF, 0x80000000, 0x80000001, 0xFFFFFFFF, 0xFFFFFFFE, 0x3F800000, 0xBF800000,
+    0x40000000, 0xC0400000, 0x3F000000, 0xBF200000, 0x40490FDB, 0x4B800001, 0x4F000000, 0xCF000000,
+    0x7F7FFFFF, 0x7F800000, 0xFF800000, 0x7FC00000, 0x00800000, 0x12345678, 0xC2F6E979};
+constexpr uint32_t kCount = std::size(kNumbers);
+
+float AsFloat(uint32_t bits) { return NumberRep{bits}.AsFloat(); }
+
+// The chip's tables are good to about the last bit.
+bool IsLookedUp(Op op) {
+  switch (op) {
+    case IrRecipIEEE:
+    case IrRecipClamp:
+    case IrRecipFF:
+    case IrRecipSqrtIEEE:
+    case IrRecipSqrtClamp:
+    case IrRecipSqrtFF:
+    case IrSqrt:
+    case IrExp:
+    case IrLogIEEE:
+    case IrLogClamp:
+    case IrSin:
+    case IrCos:
+      return true;
+    default:
+      return false;
+  }
+}
+
+TEST(Operations, FoldToWhatTheyCompute) {
+  TestGraph graph;
+  for (int number = 1; number < kOpCount; ++number) {
+    const Op op = static_cast<Op>(number);
+    if (!IsFunctionOfChannels(op)) continue;
+    const ChannelOp compute = FindChannelOp(op);
+    ASSERT_TRUE(compute) << number;
+    const OpcodeInfo& info = graph->ops().Info(op);
+    int folded = 0;
+    for (uint32_t k = 0; k < kCount * kCount * 4; ++k) {
+      const uint32_t in[3] = {kNumbers[k % kCount], kNumbers[k / kCount % kCount],
+                              kNumbers[(k * 7 + k / 31) % kCount]};
+      Expression e = {op, info.shape.operationInputs, 0, false, 0, 0, false, {}};
+      for (int i = 0; i < 3; ++i) e.in[i].value = Value::OfBits(in[i]);
+      uint32_t got;
+      if (!Evaluate(e, &got)) continue;
+      ++folded;
+      const uint32_t expected = compute(in[0], in[1], in[2]);
+      // The host loses the fraction of a large angle when it multiplies it.
+      if ((op == IrSin || op == IrCos) && std::fabs(AsFloat(in[0])) > 8) continue;
+      // Nor does it care which zero is the larger one.
+      if ((op == IrMaxDx10 || op == IrMinDx10) && got << 1 == 0 && expected << 1 == 0) continue;
+      if (IsLookedUp(op) &&
+          std::fabs(AsFloat(got) - AsFloat(expected)) <= 3e-7f * std::fabs(AsFloat(expected)) + 3e-7f)
+        continue;
+      ASSERT_EQ(got, expected) << info.name << std::hex << " " << in[0] << " " << in[1] << " " << in[2];
+    }
+    EXPECT_GT(folded, 0) << info.name;
+  }
+}
+
+// Terms are constants, or x and y with any signs.
+TEST(Rules, LeaveAnOperationItsNumber) {
+  for (const bool isFast : {false, true}) {
+    TestGraph graph;
+    SetOptions(graph, isFast);
+    ASSERT_EQ(graph.compiler.get()->OptFlagIsOn(sc::SCFLAG_NO_IEEE), isFast);
+    IRInst* const x = NewIRInst(IrUnpack0, graph.get());
+    uint32_t random = 1;
+    const auto next = [&random](uint32_t count) {
+      random ^= random << 13, random ^= random >> 17, random ^= random << 5;
+      return random % count;
+    };
+    int simplified = 0;
+    for (int k = 0; k < 1'000'000; ++k) {
+      const Op op = static_cast<Op>(1 + next(kOpCount - 1));
+      if (!IsFunctionOfChannels(op)) continue;
+      const uint32_t values[2] = {kNumbers[next(kCount)], kNumbers[next(kCount)]};
+      const auto read = [&](const Term& term) {
+        uint32_t bits = term.value.IsConstant() ? term.value.bits : values[term.value.channel];
+        if (term.absolute) bits &= 0x7FFFFFFF;
+        return term.negate ? bits ^ 0x80000000 : bits;
+      };
+      const auto compute = [&](const Expression& e) {
+        return FindChannelOp(e.op)(read(e.in[0]), read(e.in[1]), read(e.in[2]));
+      };
+      Expression before = {op, graph->ops().Info(op).shape.operationInputs, 0, false, 0, 0, false, {}};
+      for (int i = 0; i < before.count; ++i)
+        before.in[i] = {
+            next(3) == 0 ? Value::OfBits(kNumbers[next(kCount)]) : Value::Of(x, static_cast<int>(next(2))),
+            next(4) == 0, next(6) == 0};
+      Expression after = before;
+      Simplify(&after, graph.get());
+      if (after.op == before.op) continue;
+      ++simplified;
+      const uint32_t expected = compute(before), got = compute(after);
+      const float number = AsFloat(expected);
+      if (got == expected || (number != number && AsFloat(got) != AsFloat(got))) continue;
+      // Without the rules for floats, zeros have no sign, and there are neither infinities nor NaNs.
+      const auto isOdd = [](uint32_t bits) {
+        return (bits & 0x7F800000) == 0x7F800000 || (bits & 0x7F800000) == 0;
+      };
+      if (isFast && (isOdd(expected) || isOdd(values[0]) || isOdd(values[1]))) continue;
+      if (IsLookedUp(op)) continue;
+      ASSERT_EQ(got, expected) << graph->ops().Info(op).name << " -> " << graph->ops().Info(after.op).name
+                               << std::hex << " " << read(before.in[0]) << " " << read(before.in[1]) << " "
+                               << read(before.in[2]);
+    }
+    EXPECT_GT(simplified, 1000);
+  }
+}
+
+}  // namespace
+}  // namespace ilc

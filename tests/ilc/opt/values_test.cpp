@@ -1,0 +1,51 @@
+// What is left of programs.
+#include <gtest/gtest.h>
+
+#include "../steps.h"
+#include "ilc/ir/parse.h"
+#include "ilc/ir/print.h"
+
+namespace ilc {
+namespace {
+
+struct Case {
+  const char* name;
+  const char* body;  // which writes R[2]; R[1] is the work-item's address
+  const char* left;  // operations that are left, other than moves
+};
+
+constexpr Case kCases[] = {
+    {"constants", "R[3] = IrAddInt 3i, 4i\nR[3].x___ = IrMulLowInt R[3], 6i\nR[2] = IrSubInt R[3].xxxx, 2i",
+     ""},
+    {"equal values",
+     "R[3] = IrNotInt R[1]\nR[4].xy__ = IrNotInt R[1].yxxx\nR[2] = IrSubInt R[3].yyyy, R[4].xxxx",
+     "IrNotInt IrSubInt"},
+    {"powers of two", "R[3] = IrMulLowInt R[1], 8i\nR[2] = IrModU32 R[3], (16i, 1i, 16i, 16i)",
+     "IrLshlInt IrAndInt"},
+    {"neutral terms", "R[3] = IrOrInt R[1], 0i\nR[3] = IrLshlInt R[3], 0i\nR[2] = IrAndInt -1i, R[3]", ""},
+    {"unread results", "R[3] = IrLDSReadAdd R[1], 1i\nR[2] = IrMovFloat R[1]", "IrLDSReadAdd"},
+    {"unread old values",
+     "LDS[0] = IrLDSReadAdd R[1], 1i\nR[3].x___ = IrProjection LDS[0]\nR[2] = IrMovFloat R[1]", "IrLDSAdd"},
+};
+
+TEST(Optimiser, LeavesWhatIsNeeded) {
+  for (const Case& test : kCases) {
+    SCOPED_TRACE(test.name);
+    TestGraph graph;
+    SetOptions(graph);
+    ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1), ldsBytes 64}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
+                      "R[1] = IrLshlInt I_TID[0].xxxx, 4i\n" +
+                          std::string(test.body) + "\nUAV[0] = IrUavStore R[2], R[1] {uav 0}\nB1 EXIT\n",
+                      graph.get()),
+              "");
+    RunOptimiser(graph.get());
+    std::string left;
+    for (const Block* block : graph->blocks)
+      for (const IRInst* inst : block->insts)
+        if (inst->Is(Attr::Alu) && inst->op() != IrMovFloat) left += std::string(inst->info->name) + " ";
+    EXPECT_EQ(left, "IrLshlInt " + std::string(test.left) + (*test.left ? " " : "")) << ToText(*graph.get());
+  }
+}
+
+}  // namespace
+}  // namespace ilc
