@@ -56,6 +56,11 @@ TEST(Mangling, NamesFunctions) {
        "g__1ACapFf h__1ASFv __apl__Q2_1A1BFQ2_1A1B __mi__F1AT1 __nt__FQ2_1A1B t__Fv"},
       {"struct A { int a; int f() { return a; } }; int t(global A* a, constant A* b) { return a->f(); }",
        "t__FPag1APac1A f__1AagFv"},
+      {"template <class T> struct A { T a; T m(T t) { return t; } }; void f(A<int>*, A<A<int> >*) {}"
+       "int t(A<float>& a) { return a.m(1); }",
+       "f__FP10A__tm__2_iP22A__tm__13_10A__tm__2_i t__FR10A__tm__2_f m__10A__tm__2_fFf"},
+      {"template <class T, int N> struct A { T a; }; void f(A<int, 3>*, A<char, -1>*) {}",
+       "f__FP19A__tm__10_iXCiL_1_3P20A__tm__11_cXCiL_2_n1"},
       // A long name tells a repeated part by its place, and a J by two.
       {"struct VeryLongClassName { int a; }; void f(VeryLongClassName*, VeryLongClassName**, global "
        "VeryLongClassName*) {}",
@@ -66,6 +71,17 @@ TEST(Mangling, NamesFunctions) {
        "f__Fv m__12L__L0__f__FvFv"},
   };
   for (const auto& [source, names] : cases) EXPECT_EQ(linkerNames(source), names) << source;
+}
+
+// Each level has the one before twice in its name.
+TEST(Mangling, BoundsDoublingNames) {
+  std::string source = "template <class T, class U> struct P { T* t; U* u; }; typedef P<int, int> P0;\n";
+  for (int i = 1; i < 40; ++i) {
+    const std::string last = "P" + std::to_string(i - 1);
+    source += "typedef P<" + last + ", " + last + "> P" + std::to_string(i) + ";\n";
+  }
+  EXPECT_EQ(compile(source + "void f(P8*) {}", {"--c++"}).messages(), "");
+  EXPECT_EQ(compile(source + "void f(P39*) {}", {"--c++"}).messages(), "41: error 1154");
 }
 
 }  // namespace
