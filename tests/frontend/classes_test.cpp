@@ -71,6 +71,7 @@ P::I P::i(I j) const { return this->y + j; }
       {"struct S { static const int v = 1; };", "19: error 331"},
       {"struct S { int v = 1; };", "19: error 324"},
       {"struct S { struct M* m; struct N; struct N { int i; }; }; int t(M* m, S::N n) { return n.i; }", ""},
+      {"struct S { typedef int : 3; };", "19: error 40; 19: error 65"},
       {"struct S { virtual void f(); };", "19: error 380"},
       {"struct S { kernel void k(); };", "19: error 86"},
       {"struct S { private: int a; private int* b; public: int c; }; int t(S s) { return s.c + *s.b; }",

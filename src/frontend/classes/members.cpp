@@ -146,7 +146,7 @@ class a_class_definition_state {
     const a_scope_depth_guard scopes;  // a friend may be qualified
     a_decl_parse_state state(specifiers, a_decl_context::member);
     state.locator.position = pos_curr_token;
-    if (curr_token != tok_colon) {
+    if (curr_token != tok_colon || state.storage_class == sc_typedef) {
       const a_stop_token colon(tok_colon);
       declarator(state);
       has_named_member_ = true;
