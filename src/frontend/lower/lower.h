@@ -1,7 +1,9 @@
 // Lowering rewrites finished IL into the few forms that the translator reads.
 //
 // Afterwards there are no compound assignments, no literals that need a temporary, no casts to bool, no
-// complex arithmetic, and no aggregates with members that are computed at run time.
+// complex arithmetic, and no aggregates with members that are computed at run time. Of C++, only references
+// and pointers to data members are left, which are pointers and numbers: objects are constructed and destroyed
+// by calls.
 #pragma once
 
 #include "frontend/il/il_def.h"
