@@ -11,6 +11,7 @@ const char* hx5_version() { return "internal"; }
 
 std::unique_ptr<hx5_state> hx5_new() {
   auto ctx = std::make_unique<hx5_state>();
+  ctx->printed = &std::cout;
   ctx->messages = &std::cerr;
   return ctx;
 }

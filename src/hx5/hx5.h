@@ -114,6 +114,14 @@ struct hx5_shader_settings {
   int s_tgid[3] = {};  // x, y, z
   int s_tf_base = 0, s_wave_cnt = 0;
 
+  // What a pixel shader exports besides colours.
+  int mrtz_export_format = 0, z_export_en = 0;
+  int stencil_test_export_en = 0, stencil_op_export_en = 0;
+  int kill_used = 0, covmask_export_en = 0, mask_export_en = 0;
+  // How many targets the code exports to, and the channels that each render target gets.
+  int mrt_count = 0, pos_count = 0, param_count = 0;
+  uint32_t mrt_channels[8] = {};
+
   int scratch_itemsize = 0, ring_itemsize = 0;
   int vertex_size[4] = {};  // by stream
   int group_size[3] = {};   // x, y, z
@@ -145,11 +153,20 @@ struct hx5_error : std::runtime_error {
 // A comment for the word of the comment image at an instruction's address; nothing for no comment.
 using hx5_comment_fn = std::function<std::optional<std::string>(uint32_t id)>;
 
+// Where a text stands that messages tell of; nowhere without a file.
+struct hx5_place {
+  std::shared_ptr<const std::string> file;
+  int line = 0;  // from 1
+};
+
 // Text that grows and knows its column, so that comments line up.
 struct hx5_text {
   std::string text;
   int column = 0;
 };
+
+// The functions and variables that the context's texts have declared.
+class program;
 
 struct hx5_state {
   int asic = 0;  // row of `asics`
@@ -161,7 +178,11 @@ struct hx5_state {
   hx5_comment_fn comment_after;
   std::vector<uint64_t> entry_points;  // word addresses
 
+  std::shared_ptr<program> language;  // made when the first text is read
+  std::ostream* printed;              // what programs print: standard output unless the caller sets another
+
   std::ostream* messages;    // standard error unless the caller sets another
+  hx5_place place;           // of the source, for the next message
   std::string error_header;  // stands before every message
   bool warnings_are_errors = false;
   int warning_count = 0;
@@ -212,9 +233,38 @@ std::optional<std::string> hx5_disasm(hx5_state&, hx5_vm& image, uint64_t base, 
 std::optional<std::string> hx5_disasm_inst(hx5_state&, const uint32_t words[2], uint64_t base,
                                            uint64_t address, uint32_t flags);
 
+// ---- Programs ----
+//
+//   hx5_setasic(*ctx, "VESSA");  // its names are known while the text is read
+//   hx5_parse_file(*ctx, "loop.hx5");
+//   std::optional<hx5_shader> shader = hx5_compile(*ctx, "main");
+
+// Reads a program, and runs what stands outside its functions. Without a path it comes from standard input.
+bool hx5_parse_file(hx5_state&, const std::string& path);
+bool hx5_parse_string(hx5_state&, std::string_view text);
+bool hx5_parse_library(hx5_state&);  // there is none
+
+// Calls a function without arguments. What it returns comes as `print` shows it.
+std::optional<std::string> hx5_call(hx5_state&, std::string_view name);
+// The shader that a function writes, with the registers that a driver has to set for it.
+std::optional<hx5_shader> hx5_compile(hx5_state&, std::string_view name);
+
+// Set a program's global variable, which is declared if need be.
+bool hx5_set_param_int(hx5_state&, std::string_view name, int);
+bool hx5_set_param_float(hx5_state&, std::string_view name, float);
+bool hx5_set_param_intvec(hx5_state&, std::string_view name, size_t count, const int* values);
+bool hx5_set_param_floatvec(hx5_state&, std::string_view name, size_t count, const float* values);
+
+// The settings of the context from writes to a shader type's registers.
+void hx5_setregs(hx5_state&, size_t count, const reg_write* writes, int type);
+// Gives a shader a type and the writes to that type's registers. A shader that has them keeps them.
+bool hx5_pack_reg_stream(hx5_state&, int type, hx5_shader&);
+// By what the shader exports.
+int hx5_guess_shader_type(const hx5_shader&);
+
 // ---- Inside the library ----
 
-// Writes one line, "*W,TAG: message", and counts it.
+// Writes one line, "*W,TAG (FILE:LINE): message", and counts it.
 void et_warning(hx5_state&, std::string_view tag, const std::string& message);
 [[noreturn]] void et_error(std::string_view tag, const std::string& message);
 // Runs an operation of the interface. When an error ends it, writes "*E,TAG: message" and returns false.

@@ -7,7 +7,9 @@
 namespace hx5 {
 
 static void write(hx5_state& ctx, char kind, std::string_view tag, std::string_view message) {
-  *ctx.messages << ctx.error_header << '*' << kind << ',' << tag << ": " << message << std::endl;
+  *ctx.messages << ctx.error_header << '*' << kind << ',' << tag;
+  if (ctx.place.file) *ctx.messages << " (" << *ctx.place.file << ':' << ctx.place.line << ')';
+  *ctx.messages << ": " << message << std::endl;
 }
 
 void et_warning(hx5_state& ctx, std::string_view tag, const std::string& message) {
@@ -23,6 +25,7 @@ bool et_catch(hx5_state& ctx, const std::function<void()>& operation) {
     return true;
   } catch (const hx5_error& error) {
     write(ctx, 'E', error.tag, error.what());
+    ctx.place = {};
     return false;
   }
 }

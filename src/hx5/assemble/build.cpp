@@ -1,0 +1,95 @@
+// Clauses of a shader, and the references between them.
+#include "hx5/assemble/build.h"
+
+namespace hx5 {
+
+void shader_build::start_clause() {
+  clauses_.emplace_back();
+  in_clause_ = true;
+}
+
+void shader_build::emit(const uint32_t* words, size_t count) {
+  if (!in_clause_) et_error("CLAUSE", "It is not possible to emit opcodes outside a clause.");
+  budget_.take(count * sizeof(uint32_t));
+  taken_ += count * sizeof(uint32_t);
+  clauses_.back().insert(clauses_.back().end(), words, words + count);
+}
+
+code_position shader_build::here() const {
+  return {static_cast<uint32_t>(clauses_.size() - 1), static_cast<uint32_t>(clauses_.back().size())};
+}
+
+void shader_build::define_label(uint32_t label) {
+  if (!in_clause_) et_error("CLAUSE", "it's not possible to create labels outside a clause");
+  if (!labels_.emplace(label, here()).second) et_error("LBLDEF", "label redefined");
+}
+
+void shader_build::refer_to_label(uint32_t label, uint32_t place) {
+  label_references_.push_back({here(), label, place});
+}
+
+void shader_build::refer_to_word(uint32_t word, uint32_t place) {
+  word_references_.push_back({here(), word, place});
+}
+
+void shader_build::refer_to_call(uint32_t closure, bool is_unique, uint32_t place) {
+  auto next = static_cast<uint32_t>(calls_.size());
+  uint32_t call = is_unique ? next : call_of_.emplace(closure, next).first->second;
+  if (call == next) calls_.push_back({closure, 0});
+  call_references_.push_back({here(), call, place});
+}
+
+void shader_build::patch(std::vector<uint32_t>& code, const reference& from, int64_t target) const {
+  const int64_t site = int64_t{starts_[from.from.clause]} + from.from.word;
+  const int64_t distance = target - site - 1;
+  if (distance < INT16_MIN || distance > INT16_MAX)
+    et_error("RELOCS", "Target address too far away (" + std::to_string(distance) + " out of range).");
+  code[site] |= static_cast<uint16_t>(distance);
+}
+
+std::vector<uint32_t> shader_build::link_all(blame_function blame, void* to) {
+  std::vector<uint32_t> code;
+  for (const auto& clause : clauses_) {
+    starts_.push_back(static_cast<uint32_t>(code.size()));
+    code.insert(code.end(), clause.begin(), clause.end());
+  }
+  for (const reference& r : call_references_) {
+    blame(to, r.place);
+    const uint32_t clause = calls_[r.target].clause;
+    if (clause >= clauses_.size() || clauses_[clause].empty())
+      et_error("SUBLEN", "clause length cannot be 0");
+    patch(code, r, starts_[clause]);
+  }
+  for (const reference& r : label_references_) {
+    blame(to, r.place);
+    auto label = labels_.find(r.target);
+    if (label == labels_.end()) et_error("NLABEL", "label referenced but not defined");
+    patch(code, r, int64_t{starts_[label->second.clause]} + label->second.word);
+  }
+  for (const reference& r : word_references_) {
+    blame(to, r.place);
+    patch(code, r, int64_t{starts_[r.from.clause]} + r.target);
+  }
+  return code;
+}
+
+void update_sgpr_names(hx5_shader_settings& s) {
+  const bool is_gs = s.type == HX5_GS, is_es = s.type == HX5_ES;
+  uint32_t next = s.s_vs_state = s.user_sgpr_count;
+  next += s.type == HX5_PS || (s.type == HX5_VS && (s.so_en || s.oc_lds_en));
+  auto place = [&](int& position, int used) {
+    position = static_cast<int>(next);
+    next += used;
+  };
+  place(s.s_wave_cnt, s.wave_cnt_en);
+  place(s.s_so_write_index, s.so_en);
+  for (int i = 0; i < 4; ++i) place(s.s_so_base_offset[i], s.so_base_en[i]);
+  place(s.s_offchip_lds, s.oc_lds_en);
+  next += (s.oc_lds_en && is_es) + (is_gs || is_es) + is_gs;
+  for (int i = 0; i < 3; ++i) place(s.s_tgid[i], s.tgid_en[i]);
+  place(s.s_tg_size, s.tg_size_en);
+  place(s.s_tf_base, s.type == HX5_HS);
+  s.s_scratch = static_cast<int>(next);
+}
+
+}  // namespace hx5
