@@ -99,6 +99,9 @@ EValue E2lBuild::emitStructElementPtr(const EValue& object, const a_field* field
             EValue::EVK_Bitfield,
             field};
   }
+  if (isEmptyBase(field))
+    return objectAt(offsetAddress(object.address, field->offset, unit.types.translate(field->type)), type,
+                    alignment);
   const bool isAtStart = is_union_type(object.type) || size_of_type(object.type) == 0;
   Value* address = isAtStart ? object.address
                              : CreateStructGEP(object.storedType(), object.address,
@@ -193,7 +196,13 @@ void E2lBuild::storeLanes(llvm::ArrayRef<std::pair<Value*, Value*>> lanes, const
   }
 }
 
+// What has no data may share its place with what has.
+static bool isEmptyClass(const a_type* type) {
+  return is_cplusplus() && f_skip_typerefs(type)->is_empty_class;
+}
+
 void E2lBuild::emitCopy(const EValue& from, const EValue& to) {
+  if (isEmptyClass(to.type)) return;
   CreateMemCpy(to.address, to.alignment, from.address, from.alignment,
                llvm::ConstantInt::get(unit.types.getSizeType(), size_of_type(to.type)),
                from.isVolatile || to.isVolatile);
@@ -201,6 +210,7 @@ void E2lBuild::emitCopy(const EValue& from, const EValue& to) {
 
 void E2lBuild::emitStoreConstant(Constant* value, const EValue& to) {
   if (!astTypeIsAggregate(to.type)) return emitStore(value, to);
+  if (isEmptyClass(to.type)) return;
   // The device's constant memory can't hold addresses.
   ConstantParts parts;
   if (!collectParts(value, 0, unit.layout, value->needsRelocation() ? SIZE_MAX : kMostStores, parts)) {

@@ -24,6 +24,11 @@ inline bool getReturnTypeABI(const a_type* type) {
   return settings.kiv_opencl_disable_sret_lowering || !astTypeIsAggregate(type);
 }
 
+// It may share its place with other fields.
+inline bool isEmptyBase(const a_field* field) {
+  return field->is_base_subobject && f_skip_typerefs(field->type)->is_empty_class;
+}
+
 // Each type gets the size that the front end gave it, and each field its offset: gaps are arrays of bytes.
 class E2lType {
  public:

@@ -13,6 +13,9 @@
 #define kernel static
 #define global
 #define local
+namespace bases {
+#include "programs/bases.cl"
+}
 namespace casts {
 #include "programs/casts.cl"
 }
@@ -64,6 +67,7 @@ struct Program {
 const Program kPrograms[] = {
     {"classes", classes::run},
     {"class_templates", class_templates::run},
+    {"bases", bases::run},
     {"casts", casts::run},
     {"cleanup", cleanup::run, true},
     {"conditions", conditions::run},

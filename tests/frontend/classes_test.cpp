@@ -162,6 +162,48 @@ TEST(Classes, HaveOperatorFunctions) {
         << source;
 }
 
+TEST(Classes, HaveBases) {
+  const std::string program =
+      "struct A { int a; void f(int); protected: int p; }; struct B : A {}; struct C : A { int c; };\n"
+      "struct Twice : B, C {}; class Hidden : A { public: using A::a; }; union U { int u; };\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"int t(Twice& d) { return d.B::a + d.C::a + d.c; }", ""},
+      {"int t(Twice& d) { return d.a; }", "3: error 269"},
+      {"A* t(Twice* d) { return d; }", "3: error 289"},
+      {"A* t(Twice* d) { return static_cast<B*>(d); }", ""},
+      {"int t(Hidden& d) { return d.a; }", ""},
+      {"void t(Hidden& d) { d.f(1); }", "3: error 268"},
+      {"A& t(Hidden& d) { return d; }", "3: error 272"},
+      {"struct D : A { int g() { return p; } };", ""},
+      {"int t(B& b) { return b.p; }", "3: error 268"},
+      {"struct D : A { void f(); void g() { f(1); } };", "3: error 1770"},
+      {"struct D : A { void f(); using A::f; void g() { f(1); f(); } };", ""},
+      {"struct D : A { using B::a; };", "3: error 267"},
+      {"struct D : A { using a; };", "3: error 741"},
+      {"C* t(A* a) { return a; }", "3: error 120"},
+      {"C* t(A* a) { return static_cast<C*>(a); }", ""},
+      {"struct D : A, A {};", "3: error 266"},
+      {"struct N; struct D : N {};", "3: error 70"},
+      {"struct D : U {};", "3: error 267"},
+      {"union D : A {};", "3: error 244"},
+      {"int t(int N) { struct D : N {}; return N; }", "3: error 265"},
+      {"struct D : public private A {};", "3: error 245"},
+      {"struct D : virtual A {};", "3: error 380"},
+      {"struct D : A;", "3: error 246"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
+
+  // Each level has two ways to all below it.
+  std::string doubled = "struct L0 { int a; }; struct M0 : L0 {};\n";
+  for (int i = 1; i <= 30; ++i) {
+    const std::string below = "L" + std::to_string(i - 1) + ", M" + std::to_string(i - 1);
+    doubled += "struct L" + std::to_string(i) + " : " + below + " {}; ";
+    doubled += "struct M" + std::to_string(i) + " : " + below + " {};\n";
+  }
+  EXPECT_NE(compileClasses(doubled + "int t(L3& d) { return d.a; }").messages(), "");
+}
+
 // The body for another space is scanned when a call asks for it, so what it can't do is no error before.
 TEST(Classes, HaveARoutineForEachObjectSpaceThatIsUsed) {
   const std::string program =

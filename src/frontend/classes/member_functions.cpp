@@ -132,6 +132,16 @@ a_symbol* earlier_member(const a_locator& locator) {
   return locator.error_name ? nullptr : find_in_member_table(decl_scope().il_scope, locator.header);
 }
 
+// What a using-declaration has brought steps back for the class's own functions.
+void hide_those_of_bases(a_symbol* member, const a_member_signature& signature) {
+  a_symbol* set = find_in_member_table(member->member_of, member->header);
+  const auto is_hidden = [&](const a_symbol* other) {
+    return other->kind == sk_projection && other->projected->kind == sk_routine &&
+           signatures_clash(signature_of(other->projected), signature);
+  };
+  while (a_symbol* hidden = find_overload(set, is_hidden)) remove_from_overload_set(hidden, set);
+}
+
 // A member in error gets a symbol that nobody finds.
 void enter_member_symbol(a_decl_parse_state& state, const a_member_signature& signature) {
   a_symbol* earlier = earlier_member(state.locator);
@@ -145,6 +155,7 @@ void enter_member_symbol(a_decl_parse_state& state, const a_member_signature& si
     state.symbol = enter_symbol(sk_routine, state.locator, decl_scope_level);
   } else {
     state.symbol = enter_overloaded_symbol(state.locator, earlier);
+    hide_those_of_bases(state.symbol, signature);
   }
 }
 
@@ -231,6 +242,10 @@ void take_type_of_definition(const a_decl_parse_state& state, a_symbol* member) 
 }
 
 }  // namespace
+
+bool member_functions_clash(const a_symbol* a, const a_symbol* b) {
+  return signatures_clash(signature_of(a), signature_of(b));
+}
 
 bool declare_member_function(a_decl_parse_state& state) {
   check_specifiers(state);

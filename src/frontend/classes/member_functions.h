@@ -16,6 +16,9 @@ void make_member_routine_of_instance(a_decl_parse_state& state);
 // stand there; it must match a declaration in the class. Tells whether there was a body.
 bool define_member_function(a_decl_parse_state& state);
 
+// Whether the first hides the second if that belongs to a base.
+bool member_functions_clash(const a_symbol* a, const a_symbol* b);
+
 // The member of the class whose scope the declarator has opened, or null after an error.
 a_symbol* find_declared_member_function(a_decl_parse_state& state);
 

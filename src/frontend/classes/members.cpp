@@ -1,6 +1,7 @@
 // Scans the body of a class, struct or union, and declares its data members.
 #include <algorithm>
 
+#include "frontend/classes/base_specifiers.h"
 #include "frontend/classes/friends.h"
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
@@ -61,7 +62,10 @@ void scan_bit_field_size(a_field* field, bool is_named) {
 
 class a_class_definition_state {
  public:
-  explicit a_class_definition_state(a_type* type) : type_(type), link_(&type->field_list) {}
+  // The bases have their fields already.
+  explicit a_class_definition_state(a_type* type) : type_(type), link_(&type->field_list) {
+    while (*link_) link_ = &(*link_)->next;
+  }
 
   // From behind the "{" up to the "}".
   void scan_members() {
@@ -101,6 +105,7 @@ class a_class_definition_state {
   void class_member_declaration() {
     if (curr_token == tok_template && is_cplusplus()) return template_declaration();
     loop_token(tok_extension);
+    if (curr_token == tok_using && scan_special_declaration()) return;
     const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
     if (curr_token == tok_semicolon) {
       member_declaration_without_declarator(specifiers);
@@ -270,11 +275,15 @@ class a_class_definition_state {
 void scan_class_definition(a_type* type) {
   const a_scoped_value access_is_checked_at_once(delayed_access_check, nullptr);
   if (type->max_member_alignment == 0) type->max_member_alignment = current_max_alignment_for_class_members();
+  if (curr_token == tok_colon) scan_base_specifiers(type);
   type->assoc_scope = push_scope(sck_class_struct_union, type);
+  for (a_field* base : each(type->field_list)) set_parent_scope(base->source_corresp, type->assoc_scope);
   if (is_cplusplus() && type->class_type_supplement->declared_as_class)
     decl_scope().access = an_access::as_private;
-  an_attribute* attributes;
-  {
+  an_attribute* attributes = nullptr;
+  if (curr_token != tok_lbrace) {
+    diagnostic(ec_missing_class_definition);
+  } else {
     const a_fresh_stop_token_set stop_tokens;
     const a_stop_token brace(tok_rbrace);
     get_token();

@@ -1,5 +1,6 @@
 // Scans the declarations that only C++ has and that don't begin with specifiers: namespaces, what `using`
 // brings into a scope, and linkage specifications.
+#include "frontend/classes/member_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/host/memory.h"
@@ -8,6 +9,8 @@
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/lex/token_stream.h"
+#include "frontend/symbols/access.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/references.h"
@@ -154,12 +157,15 @@ void bring_function(a_locator locator, a_symbol* function) {
   }
   a_symbol* rival = find_overload(earlier, [=](a_symbol* member) {
     member = skip_projection(member);
-    return member == function || (member->kind == sk_routine && function->kind == sk_routine &&
-                                  param_types_are_identical(member->routine->type, function->routine->type));
+    if (member == function) return true;
+    if (member->kind != sk_routine || function->kind != sk_routine) return false;
+    return function->function ? member_functions_clash(member, function)
+                              : param_types_are_identical(member->routine->type, function->routine->type);
   });
+  const bool hides_that_of_base = decl_scope().kind == sck_class_struct_union;
   if (!rival) {
     enter_projection(locator, function, earlier);
-  } else if (skip_projection(rival) != function) {
+  } else if (skip_projection(rival) != function && !hides_that_of_base) {
     pos_diagnostic(ec_using_decl_conflicts_with_prev_decl, locator.position, function, rival);
   }
 }
@@ -177,8 +183,13 @@ void bring_name(a_locator locator, a_symbol* symbol) {
   }
 }
 
-// What is wrong with a name in a using-declaration that isn't one of a class.
+// What is wrong with the name in a using-declaration. In a class it must be one of a base.
 an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbol) {
+  if (decl_scope().kind == sck_class_struct_union) {
+    if (!is_qualified(locator) || !locator.qualified->class_type) return ec_class_qualified_name_required;
+    return is_derived_from(decl_scope().type, locator.qualified->class_type) ? ec_no_error
+                                                                             : ec_bad_base_class;
+  }
   if (!locator.qualified || !locator.qualified->is_qualified()) return ec_namespace_qualified_name_required;
   if (locator.qualified->class_type) return ec_class_qualified_name_not_allowed;
   return symbol && symbol->kind == sk_namespace ? ec_namespace_name_not_allowed : ec_no_error;
@@ -186,6 +197,7 @@ an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbo
 
 // using N::name;
 void using_declaration() {
+  loop_token(tok_typename);
   if (!scan_qualified_name()) return syntax_error(ec_exp_identifier);
   a_locator locator = locator_for_curr_id;
   get_token();
@@ -197,6 +209,7 @@ void using_declaration() {
   if (locator.qualified->scope == decl_scope().il_scope)
     return pos_diagnostic(ec_useless_using_declaration, locator.position);
 
+  check_access(symbol, locator.position);
   locator.symbol = nullptr;
   locator.qualified = nullptr;
   if (symbol->is_function()) {

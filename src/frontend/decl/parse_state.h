@@ -89,7 +89,7 @@ void check_prefix_attributes_without_a_declarator(const a_decl_specifiers& speci
 // These start at their keyword.
 a_type* class_specifier(a_decl_specifiers& specifiers, bool starts_declaration);
 a_type* enum_specifier(a_decl_specifiers& specifiers, bool starts_declaration);
-// From the "{" to behind the "}" and its attributes.
+// From the "{", or the ":" before the bases, to behind the "}" and its attributes.
 void scan_class_definition(a_type* type);
 
 // Declarators.

@@ -27,6 +27,11 @@ a_symbol_kind tag_kind_for(a_token_kind keyword) {
   return keyword == tok_union ? sk_union : keyword == tok_enum ? sk_enum : sk_struct;
 }
 
+// "{", or in C++ the ":" before a class's bases.
+bool definition_follows(a_symbol_kind kind) {
+  return curr_token == tok_lbrace || (curr_token == tok_colon && is_cplusplus() && kind != sk_enum);
+}
+
 // Without a name, the locator has only a position.
 a_symbol* declare_tag(a_symbol_kind kind, a_locator& locator) {
   a_type* type = alloc_type(kind == sk_struct ? tk_struct : kind == sk_union ? tk_union : tk_integer);
@@ -65,7 +70,7 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
   locator.symbol = nullptr;
   get_token();
   a_tag_use use = a_tag_use::reference;
-  if (curr_token == tok_lbrace) use = a_tag_use::definition;
+  if (definition_follows(kind)) use = a_tag_use::definition;
   if (curr_token == tok_semicolon && starts_declaration) use = a_tag_use::forward_declaration;
 
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
@@ -119,7 +124,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   a_symbol* symbol;
   if (scan_qualified_name(qn_is_declarator)) {
     symbol = scan_tag_name(kind, starts_declaration, specifiers.declares_something);
-  } else if (curr_token == tok_lbrace) {
+  } else if (definition_follows(kind)) {
     symbol = declare_tag(kind, unnamed);
   } else {
     syntax_error(ec_exp_definition_of_tag);
@@ -127,7 +132,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   }
 
   specifiers.names_tag = true;
-  specifiers.defines_tag = curr_token == tok_lbrace;
+  specifiers.defines_tag = definition_follows(kind);
   if (is_class && symbol->type->incomplete) symbol->type->class_type_supplement->declared_as_class = true;
   if (specifiers.defines_tag || symbol->type->incomplete) {
     attach_attributes(attributes, symbol->type, iek_type);

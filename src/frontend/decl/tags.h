@@ -5,8 +5,8 @@
 
 namespace fe {
 
-// Scans the keyword, its attributes and the name, and finds or declares the type. If a "{" is current
-// afterwards, the type is one to be defined there. Null after an error.
+// Scans the keyword, its attributes and the name, and finds or declares the type. If the head of a
+// definition is current afterwards, the type is one to be defined there. Null after an error.
 a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration);
 
 // Takes the "}" of a definition, and returns the attributes behind it.

@@ -6,6 +6,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/expr_queries.h"
@@ -20,6 +21,7 @@
 #include "frontend/overload/operator_functions.h"
 #include "frontend/overload/resolution.h"
 #include "frontend/preproc/extensions.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/layout.h"
@@ -68,6 +70,7 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
   if (function.kind == ok_indefinite_function || is_named_in_cplusplus) {
     a_symbol* chosen = choose_function(function, arguments);
     if (!chosen) return conv_to_error_operand(function);
+    const a_scoped_value naming(naming_class, object ? f_skip_typerefs(object->type) : nullptr);
     if (chosen != function.symbol || function.kind == ok_indefinite_function)
       replace_operand(function, make_function_operand(chosen, function.position));
   }
@@ -75,6 +78,8 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
     const bool has_object = object && is_nonstatic_member_function(function.symbol);
     a_routine* routine = has_object ? routine_for_object_space(function.symbol, object_space_of(object->type))
                                     : function.expr->routine;
+    if (has_object) select_owner_of(function.symbol, *object);
+    if (has_object && object->is_error()) return conv_to_error_operand(function);
     replace_operand(function, make_expression_operand(function_rvalue_expr(routine)));
     if (has_object) function.object = object;
     return;

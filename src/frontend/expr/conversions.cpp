@@ -3,10 +3,12 @@
 
 #include <algorithm>
 
+#include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operations.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
@@ -14,8 +16,33 @@
 namespace fe {
 namespace {
 
+// A pointer to an object becomes one to its part of a base class, or the other way round. False if the
+// classes have nothing to do with each other.
+bool convert_class_pointer(a_type* type, an_operand& operand) {
+  if (!is_pointer_type(type) || !is_pointer_type(operand.type)) return false;
+  const a_type* from = type_pointed_to(operand.type);
+  const a_type* to = type_pointed_to(type);
+  const bool is_to_base = is_derived_from(from, to);
+  if (!is_to_base && !is_derived_from(to, from)) return false;
+  const a_base_path path = is_to_base ? find_base_path(from, to) : find_base_path(to, from);
+  if (path.is_ambiguous) {
+    error_in_operand(ec_ambiguous_base_class, operand, is_to_base ? to : from);
+  } else if (operand.is_constant()) {
+    if (operand.constant.kind != ck_address) return false;
+    for (const a_base_class* step : path.steps)
+      operand.constant.address.offset += is_to_base ? step->field->offset : -step->field->offset;
+    return false;
+  } else {
+    replace_operand(operand, make_expression_operand(
+                                 make_operator_node(is_to_base ? eok_base_class_cast : eok_derived_class_cast,
+                                                    type, make_node_from_operand(operand))));
+  }
+  return true;
+}
+
 void convert_value(a_type* type, an_operand& operand, bool is_implicit) {
   if (operand.is_error()) return;
+  if (is_cplusplus() && convert_class_pointer(type, operand)) return;
   if (is_implicit && cast_identical_types(operand.type, type)) return;
   if (operand.is_constant()) {
     a_constant constant = operand.constant;

@@ -82,6 +82,11 @@ void cast_to_value(a_type* type, an_operand& operand, a_cast_kind kind, a_source
     return cast_object_to_value(type, operand, position);
   do_operand_transformations(operand);
   if (operand.is_error()) return;
+  // It knows nothing of bases.
+  if (kind == ck_reinterpret_cast && is_pointer_type(operand.type) && is_pointer_type(type))
+    cast_operand(make_pointer_type(f_make_qualified_type(
+                     void_type(), f_get_type_qualifiers(type_pointed_to(operand.type)))),
+                 operand, false);
   if (is_allowed(kind, operand.type, type, position))
     apply_value_cast(type, operand, position);
   else

@@ -1,13 +1,19 @@
 // Makes operands of a class's members, with the object that they belong to.
 #include "frontend/expr/member_access.h"
 
+#include <algorithm>
+
 #include "frontend/classes/object_spaces.h"
 #include "frontend/expr/operations.h"
 #include "frontend/expr/operators.h"
 #include "frontend/expr/ref_entries.h"
 #include "frontend/host/memory.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/expressions.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/symbols/access.h"
+#include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/types/predicates.h"
@@ -38,12 +44,49 @@ bool can_use_object(const a_symbol* member) {
          (has_choice && member->member_of && member->member_of->kind == sck_class_struct_union);
 }
 
+bool belongs_to(const a_symbol* member, const a_type* type) {
+  return type->assoc_scope == member->member_of || is_derived_from(type, member->member_of->assoc_type);
+}
+
+bool is_accessible(const a_base_path& path) {
+  return std::all_of(path.steps.begin(), path.steps.end(),
+                     [](const a_base_class* step) { return has_access_to(*step); });
+}
+
+void follow(const a_base_path& path, an_operand& object) {
+  if (!object.is_lvalue()) hold_in_temporary(object, object.type);
+  for (const a_base_class* step : path.steps) object = make_field_operand(object, step->field, false);
+}
+
 }  // namespace
 
-an_operand select_member(const an_operand& object, a_symbol* member) {
+void select_base(an_operand& object, const a_type* base) {
+  const a_base_path path = find_base_path(object.type, base);
+  if (path.is_ambiguous) return error_in_operand(ec_ambiguous_base_class, object, base);
+  if (!is_accessible(path)) pos_diagnostic(ec_inaccessible_base_class, object.position, base);
+  follow(path, object);
+}
+
+void select_owner_of(const a_symbol* member, an_operand& object) {
+  const a_type* owner = member->member_of->assoc_type;
+  if (object.is_error() || f_skip_typerefs(object.type) == owner) return;
+  const a_base_path path = find_base_path(object.type, owner);
+  if (path.is_ambiguous) return error_in_operand(ec_ambiguous_base_class, object, owner);
+  if (!is_accessible(path) && !is_brought_by_using(member, object.type))
+    pos_diagnostic(ec_no_access_to_name, pos_curr_token, member);
+  follow(path, object);
+}
+
+an_operand select_member(const an_operand& whole, a_symbol* member, const a_locator& name) {
+  an_operand object = whole;
+  const a_type* named_class = name.qualified ? name.qualified->class_type : nullptr;
+  if (named_class && is_derived_from(object.type, named_class)) select_base(object, named_class);
+  if (object.is_error()) return object;
+  const a_scoped_value naming(naming_class, f_skip_typerefs(object.type));
   if (member->kind == sk_field) {
     ref_entry(member, pos_curr_token);
-    return select_field(object, member, /*through_pointer=*/false);
+    select_owner_of(member, object);
+    return object.is_error() ? object : select_field(object, member, /*through_pointer=*/false);
   }
   an_operand operand = operand_for_symbol(member);
   if (can_use_object(member)) set_object(operand, object);
@@ -55,12 +98,12 @@ void set_object(an_operand& function, const an_operand& object) {
   taking_address_of_lvalue(*function.object);
 }
 
-an_operand make_implicit_member_operand(a_symbol* member) {
+an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name) {
   a_variable* parameter = this_parameter();
-  if (parameter && f_skip_typerefs(type_pointed_to(parameter->type))->assoc_scope == member->member_of) {
+  if (parameter && belongs_to(member, f_skip_typerefs(type_pointed_to(parameter->type)))) {
     an_operand object = make_this_operand(parameter);
     dereference(object, object.position);
-    return select_member(object, member);
+    return select_member(object, member, name);
   }
   if (!needs_object(member)) return operand_for_symbol(member);
   pos_diagnostic(ec_member_ref_requires_object, pos_curr_token);

@@ -5,14 +5,23 @@
 
 namespace fe {
 
-// The member of the object, an lvalue or a value of the class.
-an_operand select_member(const an_operand& object, a_symbol* member);
+struct a_locator;
+
+// The member of the object, an lvalue or a value of the class. A name with a qualifier says to which base it
+// belongs.
+an_operand select_member(const an_operand& object, a_symbol* member, const a_locator& name);
 
 // The same of `*this`, for a name without an object. A nonstatic member where there is no such object is an
 // error.
-an_operand make_implicit_member_operand(a_symbol* member);
+an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name);
+
+// The part of a class object that is of a base class. An ambiguous or inaccessible base is reported.
+void select_base(an_operand& object, const a_type* base);
 
 // Gives a member function the object on which it is called.
 void set_object(an_operand& function, const an_operand& object);
+
+// A member may belong to a base of the object's class; then the object becomes that part of it.
+void select_owner_of(const a_symbol* member, an_operand& object);
 
 }  // namespace fe

@@ -109,6 +109,15 @@ an_operand make_temporary_operand(a_type* type, a_dynamic_init* init) {
   return make_expression_operand(node);
 }
 
+void hold_in_temporary(an_operand& value, a_type* type) {
+  a_dynamic_init* init = alloc_dynamic_init(value.is_constant() ? dik_constant : dik_expression);
+  if (value.is_constant())
+    init->constant = alloc_unshared_constant(value.constant);
+  else
+    init->expression = value.expr;
+  replace_operand(value, make_temporary_operand(type, init));
+}
+
 an_expr_node* make_node_from_operand(const an_operand& operand) {
   if (operand.is_expression()) return operand.expr;
   if (!operand.is_constant()) return error_node();

@@ -68,6 +68,9 @@ an_operand make_function_operand(a_symbol* symbol, a_source_position position);
 // An lvalue of a new temporary.
 an_operand make_temporary_operand(a_type* type, a_dynamic_init* init);
 
+// The value becomes the lvalue of a temporary that holds it.
+void hold_in_temporary(an_operand& value, a_type* type);
+
 an_expr_node* make_node_from_operand(const an_operand& operand);
 // The operand's value; anything but a constant is reported, and gives the error constant.
 a_constant extract_constant_from_operand(an_operand& operand);

@@ -46,6 +46,7 @@ an_operand scan_identifier();
 an_operand scan_this();
 an_operand operand_for_symbol(a_symbol* symbol);
 void report_undefined_name(a_symbol* symbol);  // once for a name
+an_operand make_field_operand(const an_operand& object, a_field* field, bool through_pointer);
 // The way to a field leads through the unnamed members that hold it.
 an_operand select_field(const an_operand& object, const a_symbol* field, bool through_pointer);
 an_operand scan_address_of_label_operator();

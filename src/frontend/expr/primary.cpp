@@ -177,7 +177,8 @@ an_operand scan_cplusplus_identifier() {
   if (!symbol) symbol = declare_undefined_name(locator);
   if (is_variable_of_enclosing_function(symbol))
     return take_token_as(error_at_curr_token(ec_ref_to_nested_function_var));
-  return take_token_as(is_class_member ? make_implicit_member_operand(symbol) : operand_for_symbol(symbol));
+  return take_token_as(is_class_member ? make_implicit_member_operand(symbol, locator)
+                                       : operand_for_symbol(symbol));
 }
 
 }  // namespace

@@ -34,6 +34,8 @@ an_operand make_part_operand(an_expr_operator_kind op, a_type* type, const an_op
   return part;
 }
 
+}  // namespace
+
 an_operand make_field_operand(const an_operand& object, a_field* field, bool through_pointer) {
   if (!through_pointer) return make_part_operand(eok_dot_field, field->type, object, field_expr(field));
   a_type* type = make_field_selection_type(field, f_get_type_qualifiers(type_pointed_to(object.type)));
@@ -43,8 +45,6 @@ an_operand make_field_operand(const an_operand& object, a_field* field, bool thr
                   make_expression_operand(make_lvalue_operator_node(eok_points_to_field, type, operands)));
   return part;
 }
-
-}  // namespace
 
 an_operand select_field(const an_operand& object, const a_symbol* field, bool through_pointer) {
   check_stack();
@@ -77,14 +77,15 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;
   if (a_symbol* field = class_qualified_id_lookup(locator, type)) {
-    if (is_cplusplus() && field->kind != sk_field) {
+    if (is_cplusplus() && (field->kind != sk_field || field->member_of != type->assoc_scope)) {
       if (through_pointer) dereference(object, pos_curr_token);
-      return select_member(object, field);
+      return select_member(object, field, locator);
     }
     ref_entry(field, pos_curr_token);
     return select_field(object, field, through_pointer);
   }
-  pos_diagnostic(ec_not_a_field, pos_curr_token, type->source_corresp.symbol, locator.header->text());
+  if (!locator.error_name)
+    pos_diagnostic(ec_not_a_field, pos_curr_token, type->source_corresp.symbol, locator.header->text());
   conv_to_error_operand(object);
   return object;
 }

@@ -10,6 +10,7 @@
 #include "frontend/lower/construction.h"
 #include "frontend/lower/lower_operators.h"
 #include "frontend/lower/temporaries.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
@@ -51,15 +52,9 @@ an_expr_node* moved_pointer(an_expr_node* pointer, a_targ_ptrdiff_t bytes, a_typ
 
 // How far the base's part lies within an object of the derived class.
 a_targ_ptrdiff_t offset_of_base(const a_type* derived, const a_type* base) {
-  derived = f_skip_typerefs(derived);
-  base = f_skip_typerefs(base);
-  for (const a_base_class* direct = derived->class_type_supplement->base_classes; direct;
-       direct = direct->next) {
-    if (direct->type == base) return direct->field->offset;
-    const a_targ_ptrdiff_t inner = offset_of_base(direct->type, base);
-    if (inner >= 0) return direct->field->offset + inner;
-  }
-  return -1;
+  a_targ_ptrdiff_t offset = 0;
+  for (const a_base_class* step : find_base_path(derived, base).steps) offset += step->field->offset;
+  return offset;
 }
 
 bool may_be_null(const an_expr_node* pointer) {

@@ -4,12 +4,14 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/overload/user_conversions.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -54,6 +56,11 @@ a_conversion find_value_conversion(const an_operand& source, a_type* destination
     conversion.level = ml_exact;
     return conversion;
   }
+  if (is_derived_from(value.type, destination)) {
+    conversion.level = ml_std_conversion;
+    conversion.base_class = f_skip_typerefs(destination);
+    return conversion;
+  }
   if (is_class_struct_union_type(destination) ||
       !impl_conversion_possible(value, destination, ec_simple_incompatible_param, conversion.standard,
                                 CONV_STRICT))
@@ -66,6 +73,7 @@ a_conversion find_value_conversion(const an_operand& source, a_type* destination
     conversion.level = is_vector_type(destination)     ? ml_widening
                        : conversion.standard.promotion ? ml_promotion
                                                        : ml_std_conversion;
+    conversion.base_class = conversion.standard.base_class;
   }
   return conversion;
 }
@@ -81,11 +89,14 @@ bool has_address(const an_operand& operand) {
 a_conversion find_reference_binding(const an_operand& source, a_type* reference) {
   a_type* object_type = type_pointed_to(reference);
   a_conversion conversion;
-  if (has_address(source) && is_same_type(source.type, object_type)) {
+  const bool is_to_base = is_derived_from(source.type, object_type);
+  const bool is_object = has_address(source) || (is_to_base && may_bind_temporary(object_type));
+  if (is_object && (is_to_base || is_same_type(source.type, object_type))) {
     const a_type_qualifier_set before = f_get_type_qualifiers(source.type) & ~TQ_ADDRESS_SPACE;
     const a_type_qualifier_set after = f_get_type_qualifiers(object_type) & ~TQ_ADDRESS_SPACE;
     if (!(before & ~after) && space_of_object(source.type) == space_of_object(object_type)) {
-      conversion.level = ml_exact;
+      conversion.level = is_to_base ? ml_std_conversion : ml_exact;
+      conversion.base_class = is_to_base ? f_skip_typerefs(object_type) : nullptr;
       conversion.binds_directly = true;
       conversion.added_qualifiers = after & ~before;
     }
@@ -94,15 +105,6 @@ a_conversion find_reference_binding(const an_operand& source, a_type* reference)
   }
   conversion.type = reference;
   return conversion;
-}
-
-void make_temporary_for_reference(an_operand& operand, a_type* object_type) {
-  a_dynamic_init* init = alloc_dynamic_init(operand.is_constant() ? dik_constant : dik_expression);
-  if (operand.is_constant())
-    init->constant = alloc_unshared_constant(operand.constant);
-  else
-    init->expression = operand.expr;
-  replace_operand(operand, make_temporary_operand(object_type, init));
 }
 
 // 1 if `a` is less qualified than `b`, and so the better match.
@@ -140,12 +142,20 @@ a_conversion find_conversion(const an_operand& source, a_type* destination, a_co
              : conversion;
 }
 
+// The nearer base is better, and any base better than `void*`.
+static int compare_bases(const a_conversion& a, const a_conversion& b) {
+  if (!a.base_class || !b.base_class)
+    return a.base_class && b.standard.pointer_conversion ? -1 : b.base_class && a.standard.pointer_conversion;
+  return is_derived_from(b.base_class, a.base_class) - is_derived_from(a.base_class, b.base_class);
+}
+
 int compare_conversions(const a_conversion& a, const a_conversion& b) {
   if (a.level != b.level) return a.level < b.level ? -1 : 1;
   if (a.function != b.function) return 0;
   if (a.level_of_result != b.level_of_result) return a.level_of_result < b.level_of_result ? -1 : 1;
   if (a.standard.boolean_conversion != b.standard.boolean_conversion)
     return a.standard.boolean_conversion ? 1 : -1;
+  if (const int order = compare_bases(a, b)) return order;
   if (!leads_to_object(a) || !leads_to_object(b)) return 0;
   const a_type* object_of_a = type_pointed_to(a.type);
   const a_type* object_of_b = type_pointed_to(b.type);
@@ -163,11 +173,11 @@ void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   a_type* type = is_reference_type(conversion.type) ? type_pointed_to(conversion.type) : conversion.type;
   if (conversion.standard.message != ec_no_error)
     pos_diagnostic(es_warning, conversion.standard.message, operand.position, operand.type, type);
+  if (conversion.base_class && is_class_struct_union_type(type)) select_base(operand, conversion.base_class);
   if (!conversion.binds_directly) {
     do_operand_transformations(operand);
     if (!is_class_struct_union_type(type)) cast_operand(type, operand);
-    if (is_reference_type(conversion.type) && !operand.is_error())
-      make_temporary_for_reference(operand, type);
+    if (is_reference_type(conversion.type) && !operand.is_error()) hold_in_temporary(operand, type);
   }
 }
 

@@ -37,7 +37,7 @@ struct a_conversion {
   a_type* type = nullptr;        // of the result; a reference stays one
   a_symbol* function = nullptr;  // a constructor or conversion function; null for a standard conversion
   bool is_ambiguous = false;  // of several functions none is best; the conversion exists, but can't be used
-  a_type* base_class = nullptr;                     // the object is of a class derived from this one
+  const a_type* base_class = nullptr;               // the object is of a class derived from this one
   bool binds_directly = false;                      // a reference to the operand itself, not to a temporary
   a_type_qualifier_set added_qualifiers = TQ_NONE;  // by the reference or pointer
   a_match_level level_of_result = ml_exact;         // of the step that follows `function`

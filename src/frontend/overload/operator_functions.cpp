@@ -11,9 +11,12 @@
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/overload/candidates.h"
+#include "frontend/overload/user_conversions.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/argument_lookup.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
@@ -123,9 +126,7 @@ a_type* type_as_value(const an_operand& operand) {
 std::vector<a_type*> types_offered_by(const an_operand& operand) {
   if (!is_class(operand)) return {type_as_value(operand)};
   std::vector<a_type*> types;
-  const a_class_type_supplement& info = *f_skip_typerefs(operand.type)->class_type_supplement;
-  for (const a_conversion_function* function = info.conversion_functions; function;
-       function = function->next) {
+  for (const a_conversion_function* function : conversion_functions_of(operand.type)) {
     a_type* type = is_reference_type(function->type) ? type_pointed_to(function->type) : function->type;
     type = type_after_integral_promotion(rvalue_type(type));
     if (std::find(types.begin(), types.end(), type) == types.end()) types.push_back(type);
@@ -197,6 +198,7 @@ an_operand report_failure(const a_candidate_list& rivals, a_token_kind op,
 an_operand call_chosen(const a_candidate_function& chosen, an_arg_operand_list& operands,
                        a_source_position position) {
   const a_source_position end = operands.back().end_position;
+  const a_scoped_value naming(naming_class, chosen.has_object ? f_skip_typerefs(operands[0].type) : nullptr);
   an_operand function = make_function_operand(chosen.function, position);
   if (!chosen.has_object) return make_call(function, operands, end);
   set_object(function, operands[0]);

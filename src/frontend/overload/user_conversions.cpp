@@ -4,6 +4,8 @@
 // conversion of the result decides.
 #include "frontend/overload/user_conversions.h"
 
+#include <algorithm>
+
 #include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/calls.h"
@@ -12,16 +14,12 @@
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/overload/constructors.h"
+#include "frontend/symbols/base_classes.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
-
-const a_conversion_function* conversion_functions_of(const an_operand& operand) {
-  if (!is_class_struct_union_type(operand.type)) return nullptr;
-  const a_class_type_supplement* info = f_skip_typerefs(operand.type)->class_type_supplement;
-  return info ? info->conversion_functions : nullptr;
-}
 
 // Stands for what a function would return.
 an_operand make_result_of_type(a_type* type) {
@@ -33,8 +31,7 @@ an_operand make_result_of_type(a_type* type) {
 
 void add_conversion_functions(a_candidate_list& candidates, const an_operand& source, a_type* destination) {
   const an_arg_operand_list no_arguments;
-  for (const a_conversion_function* function = conversion_functions_of(source); function;
-       function = function->next) {
+  for (const a_conversion_function* function : conversion_functions_of(source.type)) {
     const size_t count = candidates.size();
     const a_conversion result =
         find_conversion(make_result_of_type(function->type), destination, a_conversion_context::standard);
@@ -66,6 +63,23 @@ void construct_from(an_operand& operand, const a_conversion& conversion) {
 }
 
 }  // namespace
+
+std::vector<const a_conversion_function*> conversion_functions_of(const a_type* type) {
+  std::vector<const a_conversion_function*> functions;
+  if (!is_cplusplus() || !is_class_struct_union_type(type)) return functions;
+  for (const a_type* each_class : class_and_bases(type)) {
+    for (const a_conversion_function* function :
+         each(each_class->class_type_supplement->conversion_functions)) {
+      const bool is_hidden =
+          std::any_of(functions.begin(), functions.end(), [=](const a_conversion_function* nearer) {
+            return nearer->function->member_of != function->function->member_of &&
+                   f_identical_types(nearer->type, function->type);
+          });
+      if (!is_hidden) functions.push_back(function);
+    }
+  }
+  return functions;
+}
 
 a_conversion find_user_conversion(const an_operand& source, a_type* destination,
                                   a_conversion_context context) {
@@ -103,8 +117,7 @@ void convert_object_to_bool(an_operand& operand) {
 
 void convert_object_to_builtin_type(an_operand& operand, bool (*fits)(const a_type*)) {
   const a_conversion_function* chosen = nullptr;
-  for (const a_conversion_function* function = conversion_functions_of(operand); function;
-       function = function->next) {
+  for (const a_conversion_function* function : conversion_functions_of(operand.type)) {
     const a_type* type = is_reference_type(function->type) ? type_pointed_to(function->type) : function->type;
     if (!fits(type)) continue;
     if (chosen) return error_in_operand(ec_ambiguous_conversion_to_builtin, operand, operand.type);

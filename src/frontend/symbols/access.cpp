@@ -1,9 +1,9 @@
 // Looks for a scope that may use a member among those that are open.
 #include "frontend/symbols/access.h"
 
-#include <unordered_set>
-
 #include "frontend/diag/diagnostics.h"
+#include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
 
 namespace fe {
@@ -24,35 +24,39 @@ bool befriends(const a_type* type, const User* user) {
   return false;
 }
 
-bool is_derived_from(const a_type* type, const a_type* base) {
-  std::vector<const a_type*> classes{type};
-  std::unordered_set<const a_type*> seen{type};
-  for (size_t next = 0; next < classes.size(); ++next)
-    for (const a_base_class* entry = classes[next]->class_type_supplement->base_classes; entry;
-         entry = entry->next) {
-      if (entry->type == base) return true;
-      if (seen.insert(entry->type).second) classes.push_back(entry->type);
-    }
-  return false;
-}
-
 bool class_has_access(const a_type* user, const a_type* owner, an_access access) {
   return user == owner || befriends(owner, user) ||
          (access == an_access::as_protected && is_derived_from(user, owner));
 }
 
-}  // namespace
-
-bool has_access_to(const a_symbol* member) {
-  if (member->access == an_access::as_public || !member->member_of) return true;
-  if (member->member_of->kind != sck_class_struct_union) return true;
-  const a_type* owner = member->member_of->assoc_type;
+// Whether one of the open scopes may use what the class keeps to itself.
+bool has_access_to_class(const a_type* owner, an_access access) {
+  if (access == an_access::as_public) return true;
   for (int depth = depth_scope_stack; depth > file_scope_depth; --depth) {
     const a_scope_stack_entry& entry = scope_stack[depth];
     if (entry.kind == sck_instantiation) return false;
-    if (entry.kind == sck_class_struct_union && class_has_access(entry.type, owner, member->access))
-      return true;
+    if (entry.kind == sck_class_struct_union && class_has_access(entry.type, owner, access)) return true;
     if (entry.kind == sck_function && befriends(owner, entry.routine)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool has_access_to(const a_symbol* member) {
+  if (!member->member_of || member->member_of->kind != sck_class_struct_union) return true;
+  return has_access_to_class(member->member_of->assoc_type, member->access);
+}
+
+bool has_access_to(const a_base_class& base) { return has_access_to_class(base.derived_class, base.access); }
+
+bool is_brought_by_using(const a_symbol* member, const a_type* type) {
+  const auto is_projection = [=](const a_symbol* found) {
+    return found->kind == sk_projection && found->projected == member && has_access_to(found);
+  };
+  for (const a_type* each_class : class_and_bases(type)) {
+    a_symbol* own = find_in_member_table(each_class->assoc_scope, member->header);
+    if (own && find_overload(own, is_projection)) return true;
   }
   return false;
 }
@@ -61,7 +65,7 @@ void check_access(const a_symbol* member, a_source_position position) {
   if (member->access == an_access::as_public) return;
   if (delayed_access_check)
     delayed_access_check->references_.push_back({member, position});
-  else if (!has_access_to(member))
+  else if (!has_access_to(member) && !(naming_class && is_brought_by_using(member, naming_class)))
     pos_diagnostic(ec_no_access_to_name, position, member);
 }
 

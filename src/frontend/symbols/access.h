@@ -10,6 +10,12 @@ namespace fe {
 // Whether what is being scanned belongs to the member's class, to a class within it, to a friend or, for a
 // protected member, to a derived class.
 bool has_access_to(const a_symbol* member);
+bool has_access_to(const a_base_class& base);
+
+// Whether a using-declaration in the class or its bases lets the code that is being scanned use the member.
+bool is_brought_by_using(const a_symbol* member, const a_type* type);
+// The class of the object whose member is being named, if there is one.
+inline thread_local const a_type* naming_class = nullptr;
 
 // Reports a member that may not be used here. Each reference to a symbol is checked, in
 // record_symbol_reference.

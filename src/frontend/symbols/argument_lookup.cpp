@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "frontend/host/memory.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
@@ -24,10 +25,9 @@ class an_associated_namespaces {
     check_stack();
     type = f_skip_typerefs(type);
     if (const a_type* part = f_underlying_type_of_derived_type(type)) add_those_of(part);
-    if (type->enum_type || is_class_struct_union_type(type)) add(namespace_around(type));
+    if (type->enum_type) add(namespace_around(type));
     if (!is_class_struct_union_type(type)) return;
-    for (const a_base_class* base = type->class_type_supplement->base_classes; base; base = base->next)
-      add_those_of(base->type);
+    for (const a_type* each_class : class_and_bases(type)) add(namespace_around(each_class));
   }
 
   const std::vector<const a_scope*>& scopes() const { return scopes_; }

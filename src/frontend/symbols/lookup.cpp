@@ -11,6 +11,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/opencl/environment.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
@@ -83,11 +84,6 @@ a_symbol* own_member(const a_scope* scope, const a_symbol_header* header, bool i
   return symbol ? symbol : as_template_sees(find_in_member_table(scope, header, true));
 }
 
-struct a_found_name {
-  a_symbol* symbol = nullptr;
-  bool is_ambiguous = false;
-};
-
 // What a scope's own symbol and the nominated namespaces whose members seem to stand beside it have.
 a_found_name find_with_nominated(a_symbol* own, const a_scope* scope, const a_symbol_header* header,
                                  bool is_tag) {
@@ -111,9 +107,8 @@ a_found_name innermost_name_as_declared(const a_symbol_header* header, bool is_t
     if (entry.number <= number_of_local) break;
     if (entry.kind != sck_namespace) {
       if (skips_classes) continue;
-      a_symbol* member = is_tag ? nullptr : find_member(entry.il_scope, header);
-      if (!member) member = find_member(entry.il_scope, header, true);
-      if (member) return {member};
+      const a_found_name member = find_class_member(entry.il_scope, header, is_tag);
+      if (member.symbol) return member;
       continue;
     }
     const a_found_name found =
@@ -144,10 +139,8 @@ a_found_name innermost_declared_name(a_symbol_header* header) {
 a_found_name qualified_name(const a_locator& locator, bool is_tag = false) {
   const a_scope* scope = locator.qualified->scope;
   if (!scope) return {};
-  if (scope->kind == sck_class_struct_union || scope->kind == sck_enum) {
-    a_symbol* symbol = is_tag ? nullptr : find_member(scope, locator.header);
-    return {symbol ? symbol : find_member(scope, locator.header, true)};
-  }
+  if (scope->kind == sck_class_struct_union || scope->kind == sck_enum)
+    return find_class_member(scope, locator.header, is_tag);
   a_lookup_set found;
   if (scope->kind == sck_file) {
     if (!is_tag) found.add(as_template_sees(find_in_scope(locator.header, ns_ordinary, file_scope_number)));
@@ -248,14 +241,17 @@ a_symbol* curr_tag_symbol(a_locator& locator) {
   });
 }
 
-a_symbol* find_member(const a_scope* scope, const a_symbol_header* header, bool is_tag) {
-  a_symbol* member = find_in_member_table(scope, header, is_tag);
-  return is_cplusplus() ? skip_projection(member) : member;
+a_symbol* find_member(const a_scope* scope, const a_symbol_header* header) {
+  return scope->kind == sck_namespace ? skip_projection(find_in_member_table(scope, header))
+                                      : find_class_member(scope, header, false).symbol;
 }
 
 a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type) {
-  return look_up_once(locator, [=](a_symbol_header* header) {
-    return find_member(f_skip_typerefs(class_type)->assoc_scope, header);
+  return look_up_once(locator, [&](a_symbol_header* header) {
+    const a_scope* scope = f_skip_typerefs(class_type)->assoc_scope;
+    if (!is_cplusplus()) return find_in_member_table(scope, header);
+    return unambiguous(
+        is_qualified(locator) ? qualified_name(locator) : find_class_member(scope, header, false), locator);
   });
 }
 

@@ -36,11 +36,11 @@ a_symbol* file_scope_id_lookup(a_locator& locator);
 
 // The innermost tag of the name, of whatever kind.
 a_symbol* curr_tag_symbol(a_locator& locator);
-// A field of a struct or union, also one that an anonymous member brings in.
+// A member of a class, also one that a base or an anonymous member brings in.
 a_symbol* class_qualified_id_lookup(a_locator& locator, a_type* class_type);
-// A member of a class or an enumeration. All lookups in such scopes end here, so this is the place that knows
-// of bases. In a namespace it finds only the own members; for the others see using_directives.h.
-a_symbol* find_member(const a_scope* scope, const a_symbol_header* header, bool is_tag = false);
+// In C++, a member of a class or its bases, or of an enumeration. In a namespace it finds only the own
+// members; for the others see using_directives.h.
+a_symbol* find_member(const a_scope* scope, const a_symbol_header* header);
 // A label of the current function, or a local label of a block that is open.
 a_symbol* find_label_symbol(const a_symbol_header* header);
 

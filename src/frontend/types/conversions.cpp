@@ -7,6 +7,7 @@
 #include "frontend/driver/settings.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/folding.h"
 #include "frontend/types/layout.h"
@@ -155,6 +156,10 @@ class a_conversion_test {
     }
     if (is_void_type(from) && !is_function_type(to)) return !is_cplusplus();
     if (is_strict() && !is_cplusplus()) return false;
+    if (is_cplusplus() && is_derived_from(from, to)) {
+      conversion_.base_class = f_skip_typerefs(to);
+      return true;
+    }
     if (source_.is_string_literal && is_character_type(from) && is_character_type(to)) return true;
 
     const a_qualification change(from, to);
@@ -209,8 +214,10 @@ bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, 
 // What a static_cast does, though no implicit conversion: the way back from one.
 bool static_cast_conversion_possible(const a_type* from, const a_type* to) {
   if (to->enum_type) return is_arithmetic_type(from);
-  return is_pointer_type(from) && is_pointer_type(to) && is_void_type(from->type_pointed_to) &&
-         !is_function_type(to->type_pointed_to) && !pointer_cast_different_addrspace(from, to);
+  if (!is_pointer_type(from) || !is_pointer_type(to) || pointer_cast_different_addrspace(from, to))
+    return false;
+  return is_void_type(from->type_pointed_to) ? !is_function_type(to->type_pointed_to)
+                                             : is_derived_from(to->type_pointed_to, from->type_pointed_to);
 }
 
 }  // namespace

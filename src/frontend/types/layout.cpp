@@ -5,6 +5,8 @@
 
 #include "frontend/decl/attributes.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
+#include "frontend/types/empty_bases.h"
 #include "frontend/types/target.h"
 
 namespace fe {
@@ -31,6 +33,18 @@ class a_class_layout {
  public:
   explicit a_class_layout(a_type& type) : type_(type) {}
 
+  // In C++ the bases are the first fields.
+  void place_bases() {
+    for (a_field* base = type_.field_list; base && base->is_base_subobject; base = base->next)
+      if (!f_skip_typerefs(base->type)->is_empty_class) place(*base);
+    for (a_field* base = type_.field_list; base && base->is_base_subobject; base = base->next) {
+      const a_type* type = f_skip_typerefs(base->type);
+      if (!type->is_empty_class) continue;
+      base->offset = empty_bases_.place(base, &type_, end_ / targ_char_bit);
+      least_size_ = std::max(least_size_, base->offset + type->size);
+    }
+  }
+
   void place(a_field& field) {
     if (is_error_type(field.type)) return;
     check_requested_alignment(field);
@@ -45,6 +59,8 @@ class a_class_layout {
   void finish() {
     apply_requested_alignment();
     type_.alignment = alignment_;
+    if (is_cplusplus() && !has_only_empty_arrays()) least_size_ = std::max<a_targ_size_t>(least_size_, 1);
+    extend_to(least_size_ * targ_char_bit);
     extend_to(round_up(end_, uint64_t{alignment_} * targ_char_bit));
     type_.size = end_ / targ_char_bit;
   }
@@ -61,7 +77,18 @@ class a_class_layout {
   uint64_t start_of_field(const a_field& field, uint64_t free) {
     const an_alignment alignment = alignment_in(field, &type_);
     alignment_ = std::max(alignment_, alignment);
-    return round_up(free, uint64_t{alignment} * targ_char_bit);
+    const uint64_t step = uint64_t{alignment} * targ_char_bit;
+    uint64_t start = round_up(free, step);
+    while (least_size_ && empty_bases_.clashes(field.type, start / targ_char_bit)) start += step;
+    return start;
+  }
+
+  // Such a type has no size, in C++ too.
+  bool has_only_empty_arrays() const {
+    if (!type_.field_list) return false;
+    for (const a_field* field : each(type_.field_list))
+      if (field->is_base_subobject || size_of_type(field->type) != 0) return false;
+    return true;
   }
 
   // A bit field lies within an aligned container of its declared type, unless the attribute alone packs it.
@@ -96,10 +123,19 @@ class a_class_layout {
   }
 
   a_type& type_;
+  an_empty_base_layout empty_bases_;
+  a_targ_size_t least_size_ = 0;  // so that the empty bases lie within the class
   uint64_t end_ = 0;
   an_alignment alignment_ = 1;
   bool too_large_ = false;
 };
+
+// But for bases that have none either.
+bool has_no_data(const a_type* type) {
+  for (const a_field* field : each(type->field_list))
+    if (!field->is_base_subobject || !f_skip_typerefs(field->type)->is_empty_class) return false;
+  return true;
+}
 
 }  // namespace
 
@@ -110,9 +146,11 @@ an_alignment alignment_of_field(const a_field* field) {
 
 void do_class_layout(a_type* type) {
   a_class_layout layout(*type);
-  for (a_field* field : each(type->field_list)) layout.place(*field);
+  layout.place_bases();
+  for (a_field* field : each(type->field_list))
+    if (!field->is_base_subobject) layout.place(*field);
   layout.finish();
-  type->is_empty_class = type->size == 0;
+  type->is_empty_class = is_cplusplus() ? has_no_data(type) : type->size == 0;
   type->incomplete = false;
   if (type->is_transparent)
     type->is_transparent = check_transparent_union(type, type->source_corresp.decl_position);

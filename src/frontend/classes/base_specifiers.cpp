@@ -1,0 +1,116 @@
+// Scans `: public A, B` and makes a field for each base.
+#include "frontend/classes/base_specifiers.h"
+
+#include <optional>
+
+#include "frontend/decl/parse_state.h"
+#include "frontend/il/alloc.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+std::optional<an_access> access_for(a_token_kind token) {
+  switch (token) {
+    case tok_public:
+      return an_access::as_public;
+    case tok_protected:
+      return an_access::as_protected;
+    case tok_private:
+      return an_access::as_private;
+    default:
+      return std::nullopt;
+  }
+}
+
+// virtual public    in any order
+an_access scan_access_of_base(an_access by_default) {
+  std::optional<an_access> access;
+  for (;; get_token()) {
+    if (curr_token == tok_virtual) {
+      diagnostic(ec_virtual_not_allowed);
+    } else if (const std::optional<an_access> keyword = access_for(curr_token)) {
+      if (access) diagnostic(ec_access_already_specified);
+      access = keyword;
+    } else {
+      break;
+    }
+  }
+  if (!access)
+    diagnostic(es_remark, ec_missing_access_specifier,
+               by_default == an_access::as_private ? "private" : "public");
+  return access.value_or(by_default);
+}
+
+// The class that the current token names, or null after an error.
+a_type* scan_base_name() {
+  a_symbol* symbol = curr_type_symbol();
+  if (curr_token != tok_identifier) {
+    syntax_error(ec_exp_identifier);
+    return nullptr;
+  }
+  const a_locator name = locator_for_curr_id;
+  get_token();
+  if (name.error_name || (symbol && is_error_type(symbol->type))) return nullptr;
+  if (!symbol || !is_class_struct_union_type(symbol->type)) {
+    pos_diagnostic(ec_not_a_class_or_struct_name, name.position);
+    reference_to_invalid_name(name);
+    return nullptr;
+  }
+  record_symbol_reference(rk_reference, symbol, name.position);
+  a_type* type = f_skip_typerefs(symbol->type);
+  if (is_union_type(type)) {
+    pos_diagnostic(ec_bad_base_class, name.position);
+  } else if (is_incomplete_type(type)) {
+    pos_diagnostic(ec_incomplete_type_not_allowed, name.position);
+  } else {
+    return type;
+  }
+  return nullptr;
+}
+
+bool is_direct_base(const a_type* type, const a_type* base) {
+  for (const a_base_class* earlier : each(type->class_type_supplement->base_classes))
+    if (earlier->type == base) return true;
+  return false;
+}
+
+a_field* make_base_field(a_type* base, a_source_position position) {
+  a_field* field = new_il<a_field>();
+  field->type = base;
+  field->is_base_subobject = field->compiler_generated = true;
+  field->source_corresp.decl_position = position;
+  return field;
+}
+
+}  // namespace
+
+void scan_base_specifiers(a_type* type) {
+  a_class_type_supplement& supplement = *type->class_type_supplement;
+  const an_access by_default = supplement.declared_as_class ? an_access::as_private : an_access::as_public;
+  if (is_union_type(type)) diagnostic(ec_base_class_not_allowed_for_union);
+  a_base_class** link = &supplement.base_classes;
+  a_field** field_link = &type->field_list;
+  const a_stop_token comma(tok_comma), brace(tok_lbrace);
+  do {
+    get_token();  // the ":" or ","
+    const a_source_position position = pos_curr_token;
+    const an_access access = scan_access_of_base(by_default);
+    a_type* base = scan_base_name();
+    if (!base || is_union_type(type)) continue;
+    if (is_direct_base(type, base)) {
+      pos_diagnostic(ec_dupl_base_class_name, position);
+      continue;
+    }
+    *field_link = make_base_field(base, position);
+    *link = new_il(a_base_class{nullptr, base, type, *field_link, position, access});
+    field_link = &(*field_link)->next;
+    link = &(*link)->next;
+    type->any_const_member |= base->any_const_member;
+    type->any_volatile_member |= base->any_volatile_member;
+  } while (curr_token == tok_comma);
+}
+
+}  // namespace fe

@@ -1,0 +1,124 @@
+// Walks the graph that the lists of direct bases make.
+#include "frontend/symbols/base_classes.h"
+
+#include <algorithm>
+#include <unordered_map>
+#include <unordered_set>
+
+#include "frontend/host/memory.h"
+#include "frontend/il/make_types.h"
+#include "frontend/symbols/members.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+const a_base_class* direct_bases_of(const a_type* type) {
+  return type->class_type_supplement ? type->class_type_supplement->base_classes : nullptr;
+}
+
+// Counts the ways from a class to its base, up to 2.
+class a_way_counter {
+ public:
+  explicit a_way_counter(const a_type* base) : base_(base) {}
+
+  int ways_from(const a_type* type) {
+    if (type == base_) return 1;
+    const auto [entry, is_new] = ways_.try_emplace(type, 0);
+    if (!is_new) return entry->second;
+    check_stack();
+    int ways = 0;
+    for (const a_base_class* direct : each(direct_bases_of(type))) ways += ways_from(direct->type);
+    return ways_[type] = std::min(ways, 2);
+  }
+
+ private:
+  const a_type* const base_;
+  std::unordered_map<const a_type*, int> ways_;
+};
+
+// Types and enumerators are the same in whatever part of an object they are found.
+bool belongs_to_object(const a_symbol* member) { return member->kind == sk_field || member->is_function(); }
+
+class a_member_search {
+ public:
+  a_member_search(const a_symbol_header* header, bool is_tag) : header_(header), is_tag_(is_tag) {}
+
+  a_found_name find_in(const a_scope* scope) {
+    if (a_symbol* own = own_member(scope)) return {own};
+    const a_base_class* bases = direct_bases_of(scope->assoc_type);
+    if (!bases) return {};
+    const auto [entry, is_new] = found_.try_emplace(scope);
+    if (!is_new) return entry->second;
+    check_stack();
+    a_found_name result;
+    for (const a_base_class* direct : each(bases))
+      if (direct->type->assoc_scope) join(result, find_in_base(*direct->type));
+    return found_[scope] = result;
+  }
+
+ private:
+  a_symbol* own_member(const a_scope* scope) const {
+    a_symbol* member = is_tag_ ? nullptr : find_in_member_table(scope, header_);
+    return skip_projection(member ? member : find_in_member_table(scope, header_, true));
+  }
+
+  // A base's name is also a member of it.
+  a_found_name find_in_base(const a_type& base) {
+    a_symbol* name = base.source_corresp.symbol;
+    return name && name->header == header_ ? a_found_name{name} : find_in(base.assoc_scope);
+  }
+
+  static void join(a_found_name& result, const a_found_name& other) {
+    if (!other.symbol) return;
+    const bool is_same = result.symbol == other.symbol && !belongs_to_object(other.symbol);
+    result.is_ambiguous |= other.is_ambiguous || (result.symbol && !is_same);
+    if (!result.symbol) result.symbol = other.symbol;
+  }
+
+  const a_symbol_header* const header_;
+  const bool is_tag_;
+  std::unordered_map<const a_scope*, a_found_name> found_;
+};
+
+}  // namespace
+
+std::vector<const a_type*> class_and_bases(const a_type* type) {
+  std::vector<const a_type*> classes{f_skip_typerefs(type)};
+  std::unordered_set<const a_type*> seen;
+  for (size_t next = 0; next < classes.size(); ++next)
+    for (const a_base_class* direct : each(direct_bases_of(classes[next])))
+      if (seen.insert(direct->type).second) classes.push_back(direct->type);
+  return classes;
+}
+
+bool is_derived_from(const a_type* type, const a_type* base) {
+  if (!is_class_struct_union_type(type) || !is_class_struct_union_type(base)) return false;
+  type = f_skip_typerefs(type);
+  base = f_skip_typerefs(base);
+  if (type->incomplete) complete_class_if_possible(const_cast<a_type*>(type));
+  if (type == base || !direct_bases_of(type)) return false;
+  return a_way_counter(base).ways_from(type) > 0;
+}
+
+a_base_path find_base_path(const a_type* type, const a_type* base) {
+  a_base_path path;
+  if (!is_derived_from(type, base)) return path;
+  type = f_skip_typerefs(type);
+  base = f_skip_typerefs(base);
+  a_way_counter counter(base);
+  path.is_ambiguous = counter.ways_from(type) > 1;
+  while (type != base) {
+    const a_base_class* direct = direct_bases_of(type);
+    while (counter.ways_from(direct->type) == 0) direct = direct->next;
+    path.steps.push_back(direct);
+    type = direct->type;
+  }
+  return path;
+}
+
+a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, bool is_tag) {
+  return a_member_search(header, is_tag).find_in(scope);
+}
+
+}  // namespace fe

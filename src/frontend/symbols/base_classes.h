@@ -1,0 +1,30 @@
+// The classes from which a class is derived. A class lists its direct bases only. Each search of the rest
+// looks at a class once, however many ways lead to it.
+#pragma once
+
+#include <vector>
+
+#include "frontend/symbols/symbol.h"
+
+namespace fe {
+
+// Not of the class itself. Other types than classes have no bases.
+bool is_derived_from(const a_type* type, const a_type* base);
+
+struct a_base_path {
+  std::vector<const a_base_class*> steps;  // from the derived class on; none if that has no such base
+  bool is_ambiguous = false;               // an object has several parts of that class
+};
+a_base_path find_base_path(const a_type* type, const a_type* base);
+
+// The class with all its bases, each once.
+std::vector<const a_type*> class_and_bases(const a_type* type);
+
+struct a_found_name {
+  a_symbol* symbol = nullptr;
+  bool is_ambiguous = false;
+};
+// A member of the class or, if it has none of the name, of its bases.
+a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, bool is_tag);
+
+}  // namespace fe

@@ -1,0 +1,141 @@
+// Classes with bases. What the runs write is compared with what the host's compiler makes of this file.
+struct Empty {
+  int seven() const { return 7; }
+};
+struct Other {};
+
+struct Shape {
+  int x, y;
+  int area() const { return 0; }
+  int where() const { return x * 100 + y; }
+  void move(int by) { x += by; y -= by; }
+  enum Kind { plain = 3 };
+  typedef int Unit;
+};
+
+struct Named {
+  int id;
+  int name() const { return id * 2; }
+  operator int() const { return id + 1000; }
+};
+
+struct Box : Shape, public Named, Empty {
+  int width;
+  int area() const { return width * width + Shape::area(); }
+  int sum() const { return x + y + id + width + seven() + plain; }
+  Box &grow(int by) {
+    this->width += by;
+    move(by);
+    return *this;
+  }
+};
+
+struct Deep : Box {
+  int x;  // hides that of the shape
+  int both() const { return x * 10 + Shape::x; }
+};
+
+class Counter {
+ protected:
+  int count;
+  int next() { return ++count; }
+};
+class Ticket : private Counter, Other {
+ public:
+  void start(int from) { count = from; }
+  using Counter::next;
+  int peek() { return count; }
+  int next(int by) { count += by; return next(); }
+};
+
+int tell(const Shape &shape) { return shape.where(); }
+int tell(const Named *named) { return named ? named->name() : -1; }
+int choose(const Shape &) { return 1; }
+int choose(const Box &) { return 2; }
+int choose(const void *) { return 3; }
+int choose(const Shape *) { return 4; }
+Shape flat(Shape shape) { shape.x = 1; return shape; }
+
+template <class T> struct Wrap : T {
+  int wrapped() const { return this->area() + 1; }
+};
+template <class T> struct Pair { T first, second; T sum() const { return first + second; } };
+struct Both : Pair<int> { int more() const { return sum() + first; } };
+
+struct Left : Shape {};
+struct Right : Shape {
+  int scaled() const { return Shape::x * 2; }
+};
+struct Diamond : Left, Right {
+  int difference() const { return Left::x - Right::x; }
+};
+
+kernel void run(global int *out) {
+  Deep deep;
+  deep.Shape::x = 1;
+  deep.x = 2;
+  deep.y = 3;
+  deep.id = 4;
+  deep.width = 5;
+  Box &box = deep;
+  *out++ = box.x;
+  *out++ = deep.x;
+  *out++ = deep.both();
+  *out++ = deep.sum();
+  *out++ = deep.grow(2).area();
+  *out++ = tell(deep);
+  *out++ = tell(&deep);
+  Deep *none = 0;
+  *out++ = tell(none);
+  *out++ = choose(deep);
+  *out++ = choose(&deep);
+  *out++ = choose(static_cast<Shape &>(deep));
+  Named *named = &deep;
+  *out++ = static_cast<Deep *>(named)->x;
+  *out++ = static_cast<Box &>(*named).width;
+  *out++ = (char *)named - (char *)&deep;
+  *out++ = deep + 1;
+  Shape shape = deep;
+  *out++ = shape.where();
+  *out++ = flat(deep).where();
+  shape = box;
+  *out++ = shape.y;
+  Box::Unit unit = Deep::plain;
+  *out++ = unit;
+
+  Ticket ticket;
+  ticket.start(5);
+  *out++ = ticket.next();
+  *out++ = ticket.next(10);
+  *out++ = ticket.peek();
+
+  Wrap<Box> wrap;
+  wrap.width = 3;
+  *out++ = wrap.wrapped();
+  Both both;
+  both.first = 4;
+  both.second = 5;
+  *out++ = both.more();
+
+  Diamond diamond;
+  diamond.Left::x = 30;
+  diamond.Right::move(-diamond.Right::x);
+  *out++ = diamond.difference() + diamond.scaled();
+  *out++ = static_cast<Right &>(diamond).x;
+
+  *out++ = sizeof(Empty);
+  *out++ = sizeof(Shape);
+  *out++ = sizeof(Box);
+  *out++ = sizeof(Deep);
+  *out++ = sizeof(Ticket);
+
+  global Box *boxes = (global Box *)(out + 8);
+  boxes[0].x = 8;
+  boxes[0].id = 9;
+  boxes[0].width = 10;
+  boxes[0].move(3);
+  *out++ = boxes->x;
+  *out++ = boxes->name() + boxes->area() + boxes->seven();
+  boxes[0] = box;
+  *out++ = boxes[0].sum();
+}
