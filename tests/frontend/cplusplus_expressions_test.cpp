@@ -105,6 +105,26 @@ TEST(CplusplusExpressions, CastByName) {
       });
 }
 
+TEST(CplusplusExpressions, BeginStatements) {
+  expectErrors("struct S { int a; void set(int); }; S make(); void f(int i, int* p) {",
+               {
+                   {"int(i);", "101", "int(j); j = 1; int(i) + 1; int (*q) = p; *q = j;"},
+                   {"S(make()) = 1;", "418", "S(make()).set(1); S(s); s = S(make()); (S(make())).set(2);"},
+                   {"(int(i) + 2;", "18", "i = (int(i) + 2) * sizeof(int(i));"},
+               });
+  EXPECT_EQ(compile("kernel void k(int& r) { r = 1; }", {"--c++"}).messages(), "1: error 2337");
+}
+
+// Each level has two default arguments that call the one below.
+TEST(CplusplusExpressions, EndWithDefaultArgumentsThatDouble) {
+  std::string source = "int f0(int a = 1);\n";
+  for (int i = 1; i < 40; ++i) {
+    const std::string call = "f" + std::to_string(i - 1) + "()";
+    source += "int f" + std::to_string(i) + "(int a = " + call + ", int b = " + call + ");\n";
+  }
+  EXPECT_EQ(compile(source + "int g() { return f39(); }", {"--c++"}).status == exit_compiled, false);
+}
+
 // 1000 calls, each ambiguous among 1000 functions.
 TEST(CplusplusExpressions, ListOnlyAFewRivals) {
   std::string source;

@@ -31,6 +31,8 @@ bool is_type_name_start();
 bool next_is_type_name_start();
 // Whether this is `type (` of such an expression.
 bool is_functional_cast_start();
+// The same at the start of a statement, where `float(x);` declares x.
+bool is_functional_cast_statement();
 bool curr_id_is_named_address_space();
 
 // The typedef that the current token names, or null.

@@ -30,10 +30,29 @@ a_scope* scope_of_declaration() {
   return scope_stack[depth].il_scope;
 }
 
+// A default argument may call functions that have some in turn: thirty such levels, each with two, would
+// never end.
+class a_default_argument_count {
+ public:
+  a_default_argument_count() {
+    constexpr int most_in_one_call = 20'000;
+    if (depth++ == 0) count = 0;
+    if (++count > most_in_one_call) stack_exhausted();
+  }
+  ~a_default_argument_count() { --depth; }
+  a_default_argument_count(const a_default_argument_count&) = delete;
+  a_default_argument_count& operator=(const a_default_argument_count&) = delete;
+
+ private:
+  static inline thread_local int depth = 0;
+  static inline thread_local int count = 0;
+};
+
 // Tells whether the value suits the parameter, too, if it is only a test.
 an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kind, bool is_test = false) {
   a_param_type_supplement& supplement = *parameter.supplement;
   if (supplement.default_being_scanned) return make_error_operand();
+  const a_default_argument_count count;
   const a_scoped_value being_scanned(supplement.default_being_scanned, true);
   const a_token_replay replay(*supplement.default_argument);
   const a_scope_depth_guard scopes;

@@ -119,9 +119,8 @@ void complete_enum(a_type* type, const a_value_range& range) {
   const an_integer_kind kind = choose_kind(type, range);
   // In GNU C an enumeration without negative values is unsigned, though its enumerators aren't. In C++ they
   // have the enumeration's type.
-  type->int_kind = range.least < 0 || is_cplusplus()
-                       ? kind
-                       : int_kind_for_bit_size(bits_in_integer_kind(kind), false);
+  type->int_kind =
+      range.least < 0 || is_cplusplus() ? kind : int_kind_for_bit_size(bits_in_integer_kind(kind), false);
   type->incomplete = false;
   set_type_size(type);
   a_type* enumerator_type = is_cplusplus() ? type : make_enumerator_type(type, kind);

@@ -51,6 +51,7 @@ bool has_device_size(const a_type* type) {
 an_error_code objection_to_argument(a_type* type, std::unordered_set<const a_type*>& accepted) {
   check_stack();
   if (is_opaque(type)) return ec_no_error;
+  if (is_reference_type(type)) return ec_opencl_sema_kerneldecl_otherarg;
   if (is_pointer_type(type)) return objection_to_pointer_target(type_pointed_to(type));
   if (has_device_size(type)) return ec_opencl_sema_kerneldecl_otherarg;
   if (!accepted.insert(f_skip_typerefs(type)).second) return ec_no_error;

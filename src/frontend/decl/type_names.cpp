@@ -112,11 +112,13 @@ bool is_type_start() {
   return starts_type(curr_token, locator_for_curr_id.header);
 }
 
+// In a declarator.
+static bool may_precede_name(a_token_kind kind) {
+  return kind == tok_star || kind == tok_ampersand || kind == tok_const || kind == tok_volatile;
+}
+
 // Whether the "(" at that distance opens the declarator of a type name, as in `int (*)[2]`.
 static bool opens_abstract_declarator(size_t distance) {
-  const auto may_precede_name = [](a_token_kind kind) {
-    return kind == tok_star || kind == tok_ampersand || kind == tok_const || kind == tok_volatile;
-  };
   const size_t first = ++distance;
   while (may_precede_name(peek_token(distance).kind)) ++distance;
   const a_token_kind kind = peek_token(distance).kind;
@@ -131,6 +133,16 @@ static bool is_one_type(a_token_kind token, const a_symbol_header* name) {
 bool is_functional_cast_start() {
   return is_cplusplus() && next_token() == tok_lparen && (type_keyword() || curr_type_symbol()) &&
          !opens_abstract_declarator(1);
+}
+
+bool is_functional_cast_statement() {
+  if (!is_functional_cast_start()) return false;
+  size_t distance = 2;
+  while (may_precede_name(peek_token(distance).kind)) ++distance;
+  if (peek_token(distance).kind != tok_identifier || peek_token(distance + 1).kind != tok_rparen) return true;
+  const a_token_kind next = peek_token(distance + 2).kind;
+  return next != tok_semicolon && next != tok_assign && next != tok_comma && next != tok_lbracket &&
+         next != tok_lparen;
 }
 
 bool is_type_name_start() { return is_type_start() && !is_functional_cast_start(); }

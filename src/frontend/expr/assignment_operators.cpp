@@ -7,11 +7,19 @@
 #include "frontend/expr/vector_operations.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/overload/initialization.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
+
+// In C++ a class object can be assigned to, also if it is only a value.
+void make_object_of_value(an_operand& target) {
+  if (!is_cplusplus() || target.is_lvalue() || !is_class_struct_union_type(target.type)) return;
+  if (a_dynamic_init* init = initialize_object_from(target, target.type))
+    replace_operand(target, make_temporary_operand(target.type, init));
+}
 
 bool check_target(const a_binary_operation& operation) {
   return check_not_in_constant_expression(operation.position) &&
@@ -70,6 +78,7 @@ an_operand do_pointer_assignment_operator(const a_binary_operation& operation) {
 }  // namespace
 
 an_operand do_simple_assignment_operator(const a_binary_operation& operation) {
+  make_object_of_value(operation.left);
   if (!check_target(operation)) return operation.fail();
   prep_initializer_operand(operation.right, rvalue_type(operation.left.type),
                            ec_incompatible_assignment_operands);

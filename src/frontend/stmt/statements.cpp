@@ -19,7 +19,8 @@ namespace {
 bool at_user_label() { return curr_token == tok_identifier && next_token() == tok_colon; }
 
 bool at_declaration() {
-  return !at_user_label() && is_decl_start(an_undeclared_name_guess::before_identifier_or_star);
+  return !at_user_label() && is_decl_start(an_undeclared_name_guess::before_identifier_or_star) &&
+         !is_functional_cast_statement();
 }
 
 // Sets aside the pragmas that bind to the next statement. A NOTREACHED comment has done its work at once.
