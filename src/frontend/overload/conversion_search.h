@@ -28,7 +28,6 @@ enum a_match_level : uint8_t {
 enum class a_conversion_context : uint8_t {
   copy,      // arguments, `=`, returned values
   direct,    // `T x(a)`, casts: explicit constructors count too
-  object,    // of a member function: no temporary, no user-defined step
   standard,  // without a user-defined step
 };
 
