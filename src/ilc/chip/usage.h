@@ -3,7 +3,8 @@
 
 namespace ilc {
 
-// Tells the client which of its constant buffers the program reads, so that it needs to bind no others.
+// Tells the client which of its constant buffers, resources and samplers the program reads, so that it needs
+// to bind no others.
 void ReportUsage(CFG* cfg);
 
 }  // namespace ilc
