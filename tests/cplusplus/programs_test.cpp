@@ -52,6 +52,9 @@ namespace overloads {
 namespace references {
 #include "programs/references.cl"
 }
+namespace template_members {
+#include "programs/template_members.cl"
+}
 #undef kernel
 #undef global
 #undef local
@@ -78,6 +81,7 @@ const Program kPrograms[] = {
     {"names", names::run},
     {"operators", operators::run},
     {"overloads", overloads::run},
+    {"template_members", template_members::run},
 };
 
 std::string textOf(const Program& program) {

@@ -1,7 +1,13 @@
 // What templates accept and refuse. That their instances compute right is shown by programs on the device.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <regex>
+
 #include "frontend/fixture.h"
+#include "source_path.h"
 
 namespace fe::test {
 namespace {
@@ -46,7 +52,8 @@ TEST(Templates, SeeTheNamesOfTheirPlace) {
       {"template <class T> struct A { int f() { return later; } };\nconstant int later = 1;\n"
        "int g() { A<int> a; return a.f(); }",
        "1: error 20"},
-      {"typedef char t[2]; template <class T> struct A { static int f() { typedef int s[sizeof(t) == 2 ? 1 : -1]; "
+      {"typedef char t[2]; template <class T> struct A { static int f() { typedef int s[sizeof(t) == 2 ? 1 : "
+       "-1]; "
        "return sizeof(s); } };\nint g() { typedef char t[3]; return A<int>::f() + sizeof(t); }",
        ""},
       {"namespace n { enum { e = 1 }; template <class T> struct A { int a[e == 1 ? 1 : -1]; }; }\n"
@@ -55,6 +62,34 @@ TEST(Templates, SeeTheNamesOfTheirPlace) {
   };
   for (const auto& [source, messages] : cases)
     EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177,549"}).messages(), messages) << source;
+}
+
+// The source with one token left out, written twice or exchanged with the next.
+std::vector<std::string> mutantsOf(const std::string& source, size_t stride) {
+  const std::regex token(R"(\w+|::|<<|>>|&&|[^\w\s])");
+  std::vector<std::string> mutants;
+  size_t count = 0;
+  for (std::sregex_iterator i(source.begin(), source.end(), token), end; i != end; ++i) {
+    if (count++ % stride != 0) continue;
+    const std::string text = i->str();
+    const size_t start = i->position(), behind = start + text.size();
+    mutants.push_back(source.substr(0, start) + source.substr(behind));
+    mutants.push_back(source.substr(0, behind) + ' ' + source.substr(start));
+    const auto next = std::next(i);
+    if (next != end)
+      mutants.push_back(source.substr(0, start) + next->str() + ' ' + text +
+                        source.substr(next->position() + next->length()));
+  }
+  return mutants;
+}
+
+TEST(Templates, SurviveDamage) {
+  for (const char* name : {"class_templates", "function_templates"}) {
+    std::ifstream file(sourcePath("tests/cplusplus/programs/") + name + ".cl");
+    const std::string source{std::istreambuf_iterator<char>(file), {}};
+    const size_t stride = std::getenv("KCL_ALL_MUTANTS") ? 1 : 97;
+    for (const std::string& mutant : mutantsOf(source, stride)) compile(mutant, {"--c++"});
+  }
 }
 
 }  // namespace

@@ -32,6 +32,8 @@ void add_body(const a_decl_parse_state& state, const a_type* befriending_class) 
   body.func_info = state.func_info;
   body.position = state.locator.position;
   body.scope = befriending_class->assoc_scope;
+  body.instance = innermost_scope().instance;
+  body.template_text = innermost_scope().template_text;
   add_pending_body(body);
 }
 
@@ -40,6 +42,10 @@ bool names_member(const a_decl_parse_state& state) {
 }
 
 }  // namespace
+
+void befriend_template(a_type* befriending_class, a_template* templ) {
+  add_friend(befriending_class, iek_none, templ, error_position);
+}
 
 void declare_friend_class(const a_decl_specifiers& specifiers) {
   a_type* befriending_class = decl_scope().type;

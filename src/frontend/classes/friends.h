@@ -11,4 +11,7 @@ void declare_friend_class(const a_decl_specifiers& specifiers);
 // Of a function declarator. Tells whether there was a body, which ends the declaration.
 bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_class);
 
+// All instances of the template are friends.
+void befriend_template(a_type* befriending_class, a_template* templ);
+
 }  // namespace fe

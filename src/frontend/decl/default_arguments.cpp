@@ -14,6 +14,8 @@
 #include "frontend/overload/initialization.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/parameters.h"
+#include "frontend/templates/scopes.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -58,7 +60,10 @@ an_operand scan_default_argument(const a_param_type& parameter, an_expr_kind kin
   const a_scope_depth_guard scopes;
   push_scope(sck_instantiation);
   innermost_scope().newest_visible = supplement.decl_seq_number;
-  if (supplement.default_argument_scope->kind != sck_file) reopen_scope(supplement.default_argument_scope);
+  if (supplement.instance)
+    declare_parameters_of_instance(*supplement.instance);
+  else if (supplement.default_argument_scope->kind != sck_file)
+    reopen_scope(supplement.default_argument_scope);
   return in_expr_context(kind, [&] {
     an_operand argument = scan_rvalue(prec_assignment, keep_all);
     if (curr_token != tok_end_of_source) syntax_error(ec_unexpected_end_of_default_arg);
@@ -104,7 +109,7 @@ a_param_type_supplement* scan_default_argument_tokens(bool is_allowed) {
   auto* supplement = new_il<a_param_type_supplement>();
   const a_source_position position = pos_curr_token;
   const a_token_span tokens =
-      skip_tokens_before({tok_comma, tok_rparen, tok_semicolon, tok_ellipsis, tok_rbrace});
+      skip_tokens(end_of_expression(0, {tok_comma, tok_rparen, tok_semicolon, tok_ellipsis, tok_rbrace}));
   if (tokens.empty()) {
     pos_diagnostic(ec_exp_primary_expr, position);
     return nullptr;

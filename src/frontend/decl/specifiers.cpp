@@ -350,14 +350,19 @@ class a_specifier_scanner {
   bool scan_typename() {
     get_token();
     a_type* type = scan_dependent_type_name();
-    if (!type) {
-      const a_symbol* symbol = curr_type_symbol();
-      if (!symbol && !locator_for_curr_id.error_name) report_bad_type_name();
-      type = symbol ? symbol->type : error_type();
-      if (curr_token == tok_identifier) get_token();
-    }
-    note_named_type(type);
+    note_named_type(type ? type : scan_name_of_type());
     return true;
+  }
+
+  static a_type* scan_name_of_type() {
+    if (!scan_qualified_name()) {
+      diagnostic(ec_exp_identifier);
+      return error_type();
+    }
+    const a_symbol* symbol = curr_type_symbol();
+    if (!symbol && !locator_for_curr_id.error_name) report_bad_type_name();
+    get_token();
+    return symbol ? symbol->type : error_type();
   }
 
   // An identifier is a typedef name, a mistake for one, or the declarator's.

@@ -76,7 +76,7 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
   if (a_symbol* instance = locator.qualified ? locator.qualified->template_class : nullptr) {
     is_declaration = use != a_tag_use::reference;
-    if (!is_declaration || begin_class_specialization(instance, locator.position)) {
+    if (instance->is_tag() && (!is_declaration || begin_class_specialization(instance, locator.position))) {
       if (use == a_tag_use::definition) instance->defined = true;
       return instance;
     }

@@ -68,10 +68,13 @@ enum an_arg_format : uint8_t { af_none, af_printf, af_scanf };
 
 struct a_token_span;  // tokens that the scanner has kept; see token_stream.h
 
+struct a_template_instance;
+
 // What C++ knows of a parameter besides its type.
 struct a_param_type_supplement {
   const a_token_span* default_argument = nullptr;  // as written; each call without the argument scans it
   a_scope* default_argument_scope = nullptr;       // where its names are looked up
+  a_template_instance* instance = nullptr;         // of a function template, whose parameters it may name
   uint64_t decl_seq_number = 0;  // the newest declaration before it: later ones are not seen
   bool default_being_scanned = false;
   bool is_parameter_pack = false;
@@ -121,8 +124,6 @@ struct a_base_class {
   an_access access = an_access::as_public;
   bool is_virtual = false;
 };
-
-struct a_template_instance;
 
 // What a class has that a struct of C hasn't. The front end makes one for every struct and union of a C++
 // program. Members that come in overload sets are given as the symbol of the set, or of the only member.

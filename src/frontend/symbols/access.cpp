@@ -5,13 +5,23 @@
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/template.h"
 
 namespace fe {
 namespace {
 
+template <class User>
+bool is_made_from(const an_il_entity_list_entry& friend_template, const User* user) {
+  const a_template_instance* instance = instance_with_symbol(*user->source_corresp.symbol);
+  return instance && instance->templ == friend_template.entity;
+}
+
 // A member function has several routines, but one symbol.
-bool is_friend(const an_il_entity_list_entry& entry, const a_type* user) { return entry.entity == user; }
+bool is_friend(const an_il_entity_list_entry& entry, const a_type* user) {
+  return entry.entity == user || (entry.kind == iek_none && is_made_from(entry, user));
+}
 bool is_friend(const an_il_entity_list_entry& entry, const a_routine* user) {
+  if (entry.kind == iek_none) return is_made_from(entry, user);
   return entry.kind == iek_routine &&
          static_cast<const a_routine*>(entry.entity)->source_corresp.symbol == user->source_corresp.symbol;
 }

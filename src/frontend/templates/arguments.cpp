@@ -15,8 +15,10 @@
 namespace fe {
 namespace {
 
+// Not linear, or a pointer to an array and an array of pointers would have the same hash.
 constexpr uint32_t combine(uint32_t hash, uint64_t value) {
-  return hash * 0x9e3779b1 + static_cast<uint32_t>(value ^ value >> 32);
+  hash = (hash ^ static_cast<uint32_t>(value ^ value >> 32)) * 0x9e3779b1;
+  return hash ^ hash >> 15;
 }
 
 uint32_t combine_text(uint32_t hash, const char* text) {

@@ -4,6 +4,7 @@
 // the class scans the definition once more as its own.
 #include "frontend/templates/declarations.h"
 
+#include "frontend/classes/friends.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
@@ -44,6 +45,7 @@ class a_template_scanner {
   }
 
   void scan() {
+    if (curr_token == tok_friend && text_.is_in_class) return scan_friend();
     const size_t class_name = is_class_key(curr_token) ? distance_behind_class_key() : 0;
     if (class_name > 0 && is_class_head(class_name)) return scan_class_template();
     if (a_template* owner = owner_of_member()) return keep_member_definition(*owner);
@@ -112,6 +114,38 @@ class a_template_scanner {
     owner.member_definitions.push_back(text_);
   }
 
+  // ---- friends ----
+
+  // They belong to the namespace around the class.
+  void scan_friend() {
+    friend_of_ = decl_scope().type;
+    text_.is_in_class = false;
+    get_token();
+    const a_scoped_value level(decl_scope_level, decl_level_around_class());
+    a_template* templ = is_class_key(curr_token) ? scan_befriended_class() : scan_function_template();
+    if (templ) befriend_template(friend_of_, templ);
+  }
+
+  // class-key name ;
+  a_template* scan_befriended_class() {
+    const a_token_kind class_key = curr_token;
+    get_token();
+    if (!scan_qualified_name()) {
+      syntax_error(ec_exp_identifier);
+      return nullptr;
+    }
+    a_locator locator = locator_for_curr_id;
+    get_token();
+    a_locator sought = locator;
+    a_template* templ = class_template_of(normal_id_lookup(sought));
+    if (!templ) {
+      templ = find_or_make_class_template(locator);
+      if (templ) declare_class_template(*templ, class_key);
+    }
+    required_token(tok_semicolon, ec_exp_semicolon);
+    return templ;
+  }
+
   // ---- class templates ----
 
   // class-key name [<arguments>] [: bases] [{ members }] ;
@@ -127,13 +161,16 @@ class a_template_scanner {
                             : find_or_make_class_template(locator);
     (void)attributes;
     if (!templ) return skip_declaration();
-    if (!templ->declaration.exists()) {
-      templ->class_key = class_key;
-      templ->declaration = text_;
-      templ->declaration.decl_seq_number = decl_seq_counter;
-    }
+    declare_class_template(*templ, class_key);
     if (curr_token == tok_lbrace || curr_token == tok_colon) define_class_template(*templ);
     required_token(tok_semicolon, ec_exp_semicolon);
+  }
+
+  void declare_class_template(a_template& templ, a_token_kind class_key) {
+    if (templ.declaration.exists()) return;
+    templ.class_key = class_key;
+    templ.declaration = text_;
+    templ.declaration.decl_seq_number = decl_seq_counter;
   }
 
   a_template* find_or_make_class_template(a_locator& locator) {
@@ -152,6 +189,7 @@ class a_template_scanner {
   }
 
   a_template* find_or_make_specialization(const a_locator& locator) {
+    if (locator.error_name) return nullptr;
     const a_template_instance& instance =
         *locator.qualified->template_class->type->class_type_supplement->instance;
     a_template& primary = *instance.templ;
@@ -182,12 +220,14 @@ class a_template_scanner {
     templ->symbol = symbol;
     templ->params = *text_.params;
     templ->scope = scope_of_declaration();
+    templ->seen_from = friend_of_ ? friend_of_->assoc_scope : templ->scope;
     return templ;
   }
 
   // ---- function templates ----
 
-  void scan_function_template() {
+  // Null after an error.
+  a_template* scan_function_template() {
     const size_t start = curr_token_place();
     const a_decl_context context = text_.is_in_class ? a_decl_context::member : a_decl_context::ordinary;
     const a_decl_specifiers specifiers = decl_specifiers(context);
@@ -198,21 +238,26 @@ class a_template_scanner {
     if (!is_function_type(state.type)) {
       if (!state.locator.error_name && !is_error_type(state.type))
         pos_diagnostic(ec_bad_template_declaration, state.locator.position, state.locator.header->text());
-      return skip_declaration();
+      skip_declaration();
+      return nullptr;
     }
     a_template* templ = state.locator.error_name ? nullptr : find_or_make_function_template(state);
-    if (!templ) return skip_declaration();
+    if (!templ) {
+      skip_declaration();
+      return nullptr;
+    }
     text_.decl_seq_number = decl_seq_counter;
     if (!templ->declaration.exists()) templ->declaration = text_;
     if (curr_token != tok_lbrace) {
       required_token(tok_semicolon, ec_exp_semicolon);
-      return;
+      return templ;
     }
     if (templ->definition.exists()) pos_diagnostic(ec_already_defined, state.locator.position, templ->symbol);
     text_.body = skip_function_body();
     templ->definition = text_;
     templ->symbol->defined = true;
     if (templ->declaration.tokens.first == text_.tokens.first) templ->declaration = text_;
+    return templ;
   }
 
   a_template* find_or_make_function_template(a_decl_parse_state& state) {
@@ -246,6 +291,7 @@ class a_template_scanner {
   }
 
   a_template_text text_;
+  a_type* friend_of_ = nullptr;  // the class that befriends the template
 };
 
 }  // namespace

@@ -129,7 +129,7 @@ class a_parameter_scanner {
     param.shape->kind = templk_template_param;
     param.shape->depth = depth_;
     param.shape->position = next_coordinates().position;
-    param.shape->scope = scope_stack[file_scope_depth].il_scope;
+    param.shape->scope = param.shape->seen_from = scope_stack[file_scope_depth].il_scope;
     {
       const a_scope_depth_guard scopes;
       push_scope(sck_template_declaration);
@@ -252,11 +252,11 @@ bool names_template(size_t distance) {
   return class_template_of(symbol) || has_function_template(symbol);
 }
 
-size_t end_of_template_argument(size_t distance) {
+size_t end_of_expression(size_t distance, std::initializer_list<a_token_kind> ends) {
   check_stack();
   for (;;) {
     const a_token_kind kind = peek_token(distance).kind;
-    if (kind == tok_comma || kind == tok_gt || kind == tok_end_of_source) return distance;
+    if (std::count(ends.begin(), ends.end(), kind) || kind == tok_end_of_source) return distance;
     if (kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace)
       distance = distance_behind_brackets(distance);
     else

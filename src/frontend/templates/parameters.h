@@ -16,8 +16,12 @@ bool check_same_parameters(const a_template& earlier, const a_template_param_lis
 // Takes over the default arguments that the list gives, and reports those that are there twice.
 void merge_default_arguments(a_template& earlier, const a_template_param_list& params);
 
-// How far behind the current token a template argument that begins at `distance` ends: at its "," or ">".
-size_t end_of_template_argument(size_t distance);
+// How far behind the current token an expression or type that begins at `distance` ends: at the first of
+// these tokens that lies in no brackets. Those of template arguments count.
+size_t end_of_expression(size_t distance, std::initializer_list<a_token_kind> ends);
+inline size_t end_of_template_argument(size_t distance) {
+  return end_of_expression(distance, {tok_comma, tok_gt});
+}
 // The distance of the token behind the ">" that belongs to the "<" at `distance`.
 size_t end_of_template_arguments(size_t distance);
 // For each name that is declared as a template's.

@@ -23,6 +23,17 @@ void declare_argument(const a_template_param& param, const a_template_arg& argum
     symbol->templ = argument.templ;
 }
 
+void declare_parameters(const a_template& templ, const a_template_text& text,
+                        const a_template_arg_list& arguments, a_template_instance* instance) {
+  if (templ.seen_from->kind != sck_file) reopen_scope(templ.seen_from);
+  push_scope(sck_template_declaration);
+  if (instance) innermost_scope().instance = instance;
+  innermost_scope().template_text = &text;
+  innermost_scope().newest_visible = text.decl_seq_number;
+  const size_t count = std::min(arguments.count, text.params->size());
+  for (size_t i = 0; i < count; ++i) declare_argument((*text.params)[i], arguments[i]);
+}
+
 }  // namespace
 
 std::vector<const a_template_instance*> instances_being_scanned() {
@@ -42,13 +53,11 @@ void open_template_scope(const a_template& templ, const a_template_text& text,
                          const a_template_arg_list& arguments, a_template_instance* instance) {
   push_scope(sck_instantiation);
   leave_open_function();
-  if (templ.scope->kind != sck_file) reopen_scope(templ.scope);
-  push_scope(sck_template_declaration);
-  if (instance) innermost_scope().instance = instance;
-  innermost_scope().template_text = &text;
-  innermost_scope().newest_visible = text.decl_seq_number;
-  const size_t count = std::min(arguments.count, text.params->size());
-  for (size_t i = 0; i < count; ++i) declare_argument((*text.params)[i], arguments[i]);
+  declare_parameters(templ, text, arguments, instance);
+}
+
+void declare_parameters_of_instance(a_template_instance& instance) {
+  declare_parameters(*instance.templ, instance.templ->declaration, instance.arguments, &instance);
 }
 
 a_symbol* class_around_for_template(a_symbol* class_template) {

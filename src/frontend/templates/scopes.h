@@ -15,6 +15,10 @@ a_template_instance* instance_of_class_scope(const a_scope& scope);
 void open_template_scope(const a_template& templ, const a_template_text& text,
                          const a_template_arg_list& arguments, a_template_instance* instance);
 
+// The same for what belongs to a function: its default arguments. They are a part of the function that calls
+// it, whose names an sck_instantiation has hidden.
+void declare_parameters_of_instance(a_template_instance& instance);
+
 // Around a class: for a further look at its members, or for what belongs to it. `text` is that of a member's
 // definition outside the class.
 void open_template_scope(a_template_instance& class_instance, const a_template_text* text = nullptr);

@@ -90,9 +90,10 @@ struct a_template {
   a_template_param_list params;  // of the first declaration, with the default arguments of all
   a_template_text declaration;   // the first
   a_template_text definition;
-  a_scope* scope = nullptr;  // where it was declared: the file, a namespace or a class
-  int depth = 1;             // of the parameters in patterns
-  int position = 0;          // templk_template_param: its own
+  a_scope* scope = nullptr;      // to which it belongs: the file, a namespace or a class
+  a_scope* seen_from = nullptr;  // whose names it sees: for a friend that of the class, else the same
+  int depth = 1;                 // of the parameters in patterns
+  int position = 0;              // templk_template_param: its own
 
   a_type* pattern = nullptr;  // a function's type, in which the parameters stand for themselves
 
