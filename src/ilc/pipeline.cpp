@@ -9,6 +9,8 @@
 #include "ilc/chip/usage.h"
 #include "ilc/ir/verify.h"
 #include "ilc/opt/dead_code.h"
+#include "ilc/opt/flow/dead_branches.h"
+#include "ilc/opt/flow/empty_ifs.h"
 #include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/opt/values/number_values.h"
 #include "ilc/ssa/build_ssa.h"
@@ -33,7 +35,9 @@ constexpr Step kSteps[] = {
     // From here on an input names the instruction that defines its value.
     {"dot products", kAlways, SplitDotProducts},
     {"value numbers", kAlways, NumberValues},
+    {"dead branches", kAlways, RemoveDeadBranches},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
+    {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC},
 };

@@ -35,7 +35,7 @@ class SsaBuilder {
     FindFrontiers();
     PlacePhis();
     for (Routine* routine : order_) Rename(routine->entry);
-    RemoveUselessPhis();
+    RemoveUselessPhis(cfg_);
     cfg_->inSsa = true;
   }
 
@@ -313,34 +313,6 @@ class SsaBuilder {
       phi->SetParm(edge, ValueOf(phiRegisters_[static_cast<uint32_t>(phi->id)]));
   }
 
-  // A phi that joins one value with itself is that value.
-  void RemoveUselessPhis() {
-    sc::Vector<IRInst*> work(arena_, 64);
-    for (Block* block : cfg_->blocks)
-      for (IRInst* phi = block->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next())
-        work.push_back(phi);
-    while (!work.empty()) {
-      IRInst* phi = work.pop_back();
-      IRInst* value = phi->IsAlive() ? OnlyValue(phi) : nullptr;
-      // What a subroutine reads from outside goes through its entry's phis.
-      if (!value || (phi->block->IsSubrEntry() && !value->IsLoadConst())) continue;
-      for (const Operand* use = phi->readers().first(); use; use = use->NextReader())
-        if (use->reader()->op() == IrPhi && use->reader() != phi) work.push_back(use->reader());
-      phi->ReplaceUses(value);
-      phi->Kill();
-    }
-  }
-  static IRInst* OnlyValue(const IRInst* phi) {
-    IRInst* value = nullptr;
-    for (int i = 1; i <= phi->NumInputs(); ++i) {
-      IRInst* input = phi->GetParm(i);
-      if (input == phi || input == value) continue;
-      if (value) return nullptr;
-      value = input;
-    }
-    return value;
-  }
-
   CFG* cfg_;
   sc::Arena* arena_;
   uint32_t universe_;
@@ -353,7 +325,38 @@ class SsaBuilder {
   sc::Vector<Undo> undo_;
 };
 
+// What its inputs have in common. Paths that nobody takes bring nothing.
+IRInst* OnlyValue(const IRInst* phi) {
+  IRInst* value = nullptr;
+  for (int i = 1; i <= phi->NumInputs(); ++i) {
+    IRInst* input = phi->GetParm(i);
+    if (!input) continue;
+    if (!IsStraightSwizzle(phi->In(i).swizzle)) return nullptr;
+    if (input == phi || input == value) continue;
+    if (value) return nullptr;
+    value = input;
+  }
+  return value;
+}
+
 }  // namespace
+
+void RemoveUselessPhis(CFG* cfg) {
+  sc::Vector<IRInst*> work(&cfg->compiler->passArena, 64);
+  for (Block* block : cfg->blocks)
+    for (IRInst* phi = block->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next())
+      work.push_back(phi);
+  while (!work.empty()) {
+    IRInst* phi = work.pop_back();
+    IRInst* value = phi->IsAlive() ? OnlyValue(phi) : nullptr;
+    // What a subroutine reads from outside goes through its entry's phis.
+    if (!value || (phi->block->IsSubrEntry() && !value->IsLoadConst())) continue;
+    for (const Operand* use = phi->readers().first(); use; use = use->NextReader())
+      if (use->reader()->op() == IrPhi && use->reader() != phi) work.push_back(use->reader());
+    phi->ReplaceUses(value);
+    phi->Kill();
+  }
+}
 
 void BuildSSA(CFG* cfg) { SsaBuilder(cfg).Run(); }
 

@@ -11,4 +11,7 @@ namespace ilc {
 // each caller; what it leaves behind, through an IrCalleeDef behind each call.
 void BuildSSA(CFG* cfg);
 
+// A phi that joins one value with itself is that value.
+void RemoveUselessPhis(CFG* cfg);
+
 }  // namespace ilc

@@ -1,0 +1,18 @@
+#pragma once
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+// For steps that take control flow apart. Regions stay whole: their blocks stand between header and footer.
+
+// Its header and footer become simple blocks. The edges are the caller's.
+void DissolveIf(IfRegion* region);
+
+// Removes blocks that no path leads to, other than ends of regions that begin where the program gets to, and
+// phis that are left with one value.
+void RemoveUnreachable(CFG* cfg);
+
+// Tells regions anew what lies around them and how they are left.
+void UpdateRegions(CFG* cfg);
+
+}  // namespace ilc

@@ -1,0 +1,67 @@
+// Branches whose condition is known, and such as do nothing.
+#include <gtest/gtest.h>
+
+#include "../bridge/device.h"
+#include "../il2ir/run.h"
+
+namespace ilc {
+namespace {
+
+struct Case {
+  const char* name;
+  const char* body;  // r1.x is the work-item's number, r2 is 0, r3 is 1
+  int ifs;           // that are left
+};
+
+constexpr Case kCases[] = {
+    {"one path is dead", "if_logicalnz r2.x\niadd r4, r1, r3\nelse\niadd r4, r4, r3\nendif", 0},
+    {"nested",
+     "if_logicalz r2.x\nif_logicalnz r1.x\nmov r4, r3\nelse\nif_logicalz r3.x\nmov r4, "
+     "r1\nendif\nendif\nendif",
+     1},
+    {"the live path leaves the loop",
+     "whileloop\niadd r4, r4, r3\nif_logicalnz r3.x\nif_logicalnz r3.y\nbreak\nendif\niadd r4, r4, "
+     "r4\nendif\n"
+     "iadd r4, r4, r1\nendloop",
+     0},
+    {"the dead path leaves the loop",
+     "mov r5, r2\nwhileloop\nif_logicalnz r2.x\nbreak\nendif\niadd r5, r5, r3\nilt r6, r3, "
+     "r5\nbreak_logicalnz r6.x\n"
+     "iadd r4, r4, r5\nendloop",
+     1},
+    {"nothing happens",
+     "ilt r5, r3, r1\nif_logicalnz r5.x\nieq r6, r1, r5\nif_logicalnz r6.x\nmov r7, r1\nelse\nmov r7, "
+     "r3\nendif\nendif",
+     0},
+    {"a call in a dead path", "if_logicalnz r2.x\ncall 1\nendif\nif_logicalnz r1.x\ncall 1\nendif", 1},
+};
+
+TEST(Flow, LosesWhatIsDecidedOrEmpty) {
+  for (const Case& test : kCases) {
+    SCOPED_TRACE(test.name);
+    const std::string text =
+        "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\n"
+        "dcl_literal l0, 0, 1, 2, 3\nmov r1, vTidInGrp0.x000\nmov r2, l0.xxxx\nmov r3, l0.yyyy\n"
+        "mov r4, l0\n" +
+        std::string(test.body) +
+        "\nishl r1.x, r1.x, l0.z\nuav_raw_store_id(0) mem.x, r1.x, r4.x\nendmain\nfunc 1\n"
+        "iadd r4, r4, r1\nret\nend\n";
+    kivil::ProgramReader::Options options;
+    options.keepCalls = true;
+    KivilProgram program(text, sc::SCCHIP_VESSA, options);
+    const std::vector<uint32_t> expected = program.Run(std::vector<uint32_t>(64));
+    SetOptions(program.graph);
+    RunOptimiser(program.graph.get());
+    int ifs = 0;
+    for (const Block* block : program.graph->blocks) ifs += block->IsIfHeader();
+    EXPECT_EQ(ifs, test.ifs) << ToText(*program.graph.get());
+    EXPECT_EQ(program.Run(std::vector<uint32_t>(64)), expected);
+    DeviceProgram device(program.graph, {});
+    device.uavs[0] = Bytes(std::vector<uint32_t>(64));
+    device.Run({});
+    EXPECT_EQ(Numbers<uint32_t>(device.uavs[0]), expected);
+  }
+}
+
+}  // namespace
+}  // namespace ilc
