@@ -52,6 +52,9 @@ namespace overloads {
 namespace references {
 #include "programs/references.cl"
 }
+namespace template_bases {
+#include "programs/template_bases.cl"
+}
 namespace template_members {
 #include "programs/template_members.cl"
 }
@@ -81,6 +84,7 @@ const Program kPrograms[] = {
     {"names", names::run},
     {"operators", operators::run},
     {"overloads", overloads::run},
+    {"template_bases", template_bases::run},
     {"template_members", template_members::run},
 };
 

@@ -7,6 +7,7 @@
 #include "frontend/il/alloc.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/scopes.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -97,15 +98,17 @@ void scan_base_specifiers(a_type* type) {
   do {
     get_token();  // the ":" or ","
     const a_source_position position = pos_curr_token;
+    const size_t start = curr_token_place();
     const an_access access = scan_access_of_base(by_default);
     a_type* base = scan_base_name();
+    const bool is_dependent = names_argument_of_instance(tokens_since(start));
     if (!base || is_union_type(type)) continue;
     if (is_direct_base(type, base)) {
       pos_diagnostic(ec_dupl_base_class_name, position);
       continue;
     }
     *field_link = make_base_field(base, position);
-    *link = new_il(a_base_class{nullptr, base, type, *field_link, position, access});
+    *link = new_il(a_base_class{nullptr, base, type, *field_link, position, access, false, is_dependent});
     field_link = &(*field_link)->next;
     link = &(*link)->next;
     type->any_const_member |= base->any_const_member;

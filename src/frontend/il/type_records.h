@@ -123,6 +123,7 @@ struct a_base_class {
   a_source_position position;
   an_access access = an_access::as_public;
   bool is_virtual = false;
+  bool is_dependent = false;  // a parameter of the class's template decides which class it is
 };
 
 // What a class has that a struct of C hasn't. The front end makes one for every struct and union of a C++

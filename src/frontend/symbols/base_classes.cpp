@@ -44,7 +44,7 @@ class a_member_search {
  public:
   a_member_search(const a_symbol_header* header, bool is_tag) : header_(header), is_tag_(is_tag) {}
 
-  a_found_name find_in(const a_scope* scope) {
+  a_found_name find_in(const a_scope* scope, bool skips_dependent_bases = false) {
     if (a_symbol* own = own_member(scope)) return {own};
     const a_base_class* bases = direct_bases_of(scope->assoc_type);
     if (!bases) return {};
@@ -53,7 +53,8 @@ class a_member_search {
     check_stack();
     a_found_name result;
     for (const a_base_class* direct : each(bases))
-      if (direct->type->assoc_scope) join(result, find_in_base(*direct->type));
+      if (direct->type->assoc_scope && !(skips_dependent_bases && direct->is_dependent))
+        join(result, find_in_base(*direct->type));
     return found_[scope] = result;
   }
 
@@ -117,8 +118,9 @@ a_base_path find_base_path(const a_type* type, const a_type* base) {
   return path;
 }
 
-a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, bool is_tag) {
-  return a_member_search(header, is_tag).find_in(scope);
+a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, bool is_tag,
+                               bool skips_dependent_bases) {
+  return a_member_search(header, is_tag).find_in(scope, skips_dependent_bases);
 }
 
 }  // namespace fe

@@ -24,7 +24,9 @@ struct a_found_name {
   a_symbol* symbol = nullptr;
   bool is_ambiguous = false;
 };
-// A member of the class or, if it has none of the name, of its bases.
-a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, bool is_tag);
+// A member of the class or, if it has none of the name, of its bases. A template doesn't see into those that
+// its arguments decide.
+a_found_name find_class_member(const a_scope* scope, const a_symbol_header* header, bool is_tag,
+                               bool skips_dependent_bases = false);
 
 }  // namespace fe

@@ -97,8 +97,9 @@ a_found_name find_with_nominated(a_symbol* own, const a_scope* scope, const a_sy
 }
 
 // The scopes with members are searched from the innermost outwards, up to that of the innermost local name.
+enum class a_search_of_classes { none, without_dependent_bases, all };
 a_found_name innermost_name_as_declared(const a_symbol_header* header, bool is_tag,
-                                        bool skips_classes = false) {
+                                        a_search_of_classes classes) {
   a_symbol* local = innermost_on_chains(header, is_tag);
   const a_scope_number number_of_local = local ? local->scope_number : file_scope_number;
   for (int depth = innermost_scope().member_scope_depth; depth;
@@ -106,8 +107,9 @@ a_found_name innermost_name_as_declared(const a_symbol_header* header, bool is_t
     const a_scope_stack_entry& entry = scope_stack[depth];
     if (entry.number <= number_of_local) break;
     if (entry.kind != sck_namespace) {
-      if (skips_classes) continue;
-      const a_found_name member = find_class_member(entry.il_scope, header, is_tag);
+      if (classes == a_search_of_classes::none) continue;
+      const bool skips_dependent_bases = classes == a_search_of_classes::without_dependent_bases;
+      const a_found_name member = find_class_member(entry.il_scope, header, is_tag, skips_dependent_bases);
       if (member.symbol) return member;
       continue;
     }
@@ -119,9 +121,14 @@ a_found_name innermost_name_as_declared(const a_symbol_header* header, bool is_t
   return find_with_nominated(local, scope_stack[file_scope_depth].il_scope, header, is_tag);
 }
 
-// Within a class that is made from a template, the template's name means the class.
+// Within a class that is made from a template, the template's name means the class. What the arguments decide
+// is only searched for names that nobody else has.
 a_found_name innermost_name(const a_symbol_header* header, bool is_tag) {
-  a_found_name found = innermost_name_as_declared(header, is_tag);
+  const bool is_template = innermost_scope().instance;
+  a_found_name found = innermost_name_as_declared(
+      header, is_tag, is_template ? a_search_of_classes::without_dependent_bases : a_search_of_classes::all);
+  if (!found.symbol && is_template)
+    found = innermost_name_as_declared(header, is_tag, a_search_of_classes::all);
   if (found.symbol && found.symbol->kind == sk_class_template)
     found.symbol = class_around_for_template(found.symbol);
   return found;
@@ -215,7 +222,7 @@ a_symbol* normal_id_lookup(a_locator& locator) {
 a_symbol* type_name_lookup(const a_symbol_header* header) { return as_type_name(peek_id_lookup(header)); }
 
 a_symbol* nonmember_operator_lookup(a_symbol_header* header) {
-  a_symbol* symbol = innermost_name_as_declared(header, false, /*skips_classes=*/true).symbol;
+  a_symbol* symbol = innermost_name_as_declared(header, false, a_search_of_classes::none).symbol;
   return symbol && symbol->is_function() ? symbol : nullptr;
 }
 

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 
@@ -58,6 +59,17 @@ void open_template_scope(const a_template& templ, const a_template_text& text,
 
 void declare_parameters_of_instance(a_template_instance& instance) {
   declare_parameters(*instance.templ, instance.templ->declaration, instance.arguments, &instance);
+}
+
+bool names_argument_of_instance(const a_token_span& tokens) {
+  if (!innermost_scope().instance) return false;
+  for (size_t place = tokens.first; place < tokens.end; ++place) {
+    const a_cached_token& token = (*tokens.tokens)[place];
+    const a_symbol* symbol = token.kind == tok_identifier ? innermost_ordinary_name(token.header) : nullptr;
+    const int depth = symbol && !symbol->member_of ? scope_depth_of_symbol(symbol) : no_scope_depth;
+    if (depth != no_scope_depth && scope_stack[depth].kind == sck_template_declaration) return true;
+  }
+  return false;
 }
 
 a_symbol* class_around_for_template(a_symbol* class_template) {

@@ -23,6 +23,9 @@ void declare_parameters_of_instance(a_template_instance& instance);
 // definition outside the class.
 void open_template_scope(a_template_instance& class_instance, const a_template_text* text = nullptr);
 
+// Whether what the tokens mean depends on an argument of the instance that is being scanned.
+bool names_argument_of_instance(const a_token_span& tokens);
+
 // Within a class made from the template, that class; elsewhere the template's symbol.
 a_symbol* class_around_for_template(a_symbol* class_template);
 
