@@ -31,6 +31,9 @@ namespace cleanup {
 namespace conditions {
 #include "programs/conditions.cl"
 }
+namespace constructors {
+#include "programs/constructors.cl"
+}
 namespace conversions {
 #include "programs/conversions.cl"
 }
@@ -77,6 +80,7 @@ const Program kPrograms[] = {
     {"casts", casts::run},
     {"cleanup", cleanup::run, true},
     {"conditions", conditions::run},
+    {"constructors", constructors::run},
     {"conversions", conversions::run},
     {"function_templates", function_templates::run},
     {"members", members::run},

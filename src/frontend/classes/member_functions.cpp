@@ -176,6 +176,14 @@ void make_member_routine(a_decl_parse_state& state, const a_member_signature& si
   routine->source_corresp.is_class_member = true;
 }
 
+// They have no name to look them up by.
+void list_special_member(const a_decl_parse_state& state) {
+  a_class_type_supplement& info = *class_being_declared_in()->class_type_supplement;
+  a_symbol* functions = find_in_member_table(decl_scope().il_scope, state.locator.header);
+  (state.locator.qualified->special_kind == sfk_constructor ? info.constructors : info.destructor) =
+      functions;
+}
+
 // In the order of their declarations.
 void list_conversion_function(const a_decl_parse_state& state) {
   a_conversion_function** link = &class_being_declared_in()->class_type_supplement->conversion_functions;
@@ -247,6 +255,19 @@ bool member_functions_clash(const a_symbol* a, const a_symbol* b) {
   return signatures_clash(signature_of(a), signature_of(b));
 }
 
+a_routine* make_generated_routine(a_type* type, a_symbol* symbol) {
+  a_routine* routine = new_il<a_routine>();
+  routine->type = type;
+  routine->is_inline = routine->compiler_generated = true;
+  const bool is_visible = class_has_linkage(type->object_type);
+  routine->storage_class = is_visible ? sc_unspecified : sc_static;
+  routine->source_corresp.name_linkage = is_visible ? nlk_merged : nlk_internal;
+  set_source_corresp(routine->source_corresp, symbol);
+  set_parent_scope(routine->source_corresp, symbol->member_of);
+  routine->source_corresp.is_class_member = true;
+  return routine;
+}
+
 bool declare_member_function(a_decl_parse_state& state) {
   check_specifiers(state);
   report_missing_type_specifier(state);
@@ -259,6 +280,7 @@ bool declare_member_function(a_decl_parse_state& state) {
   routine->is_inline = state.specifiers.is_inline || is_definition;
   set_linkage(routine, is_definition);
   if (is_conversion_function(state.locator) && !state.locator.error_name) list_conversion_function(state);
+  if (is_constructor_or_destructor(state.locator) && !state.locator.error_name) list_special_member(state);
   record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, state.symbol,
                             state.locator.position);
   attach_decl_attributes(state, routine, iek_routine);

@@ -19,6 +19,9 @@ bool define_member_function(a_decl_parse_state& state);
 // Whether the first hides the second if that belongs to a base.
 bool member_functions_clash(const a_symbol* a, const a_symbol* b);
 
+// Of a member that the program leaves to the compiler. The routines that are called are made after this one.
+a_routine* make_generated_routine(a_type* type, a_symbol* symbol);
+
 // The member of the class whose scope the declarator has opened, or null after an error.
 a_symbol* find_declared_member_function(a_decl_parse_state& state);
 

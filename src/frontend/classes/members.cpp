@@ -5,6 +5,7 @@
 #include "frontend/classes/friends.h"
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
+#include "frontend/classes/special_members.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/tags.h"
 #include "frontend/expr/expr.h"
@@ -293,6 +294,7 @@ void scan_class_definition(a_type* type) {
   pop_scope();
   attach_attributes(attributes, type, iek_type);
   do_class_layout(type);
+  if (is_cplusplus()) check_special_member_functions(type);
   check_dependent_type_fixup_list(type->source_corresp.symbol);
   // A template's class may be needed in the middle of another one.
   const bool is_own_declaration = innermost_function_scope || !innermost_scope().instance;

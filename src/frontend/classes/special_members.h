@@ -1,19 +1,18 @@
 // Constructors, destructors and assignments, also those that the program leaves to the compiler.
 //
 // Ask these functions, not the class's supplement: a generated member is declared when it is first asked for,
-// and gets its body when somebody calls it. What does nothing but copy bits, or nothing at all, is trivial. A
-// trivial member has a symbol for overloading and access, but no call is made of it: the initialisation is
-// dik_bitwise_copy or none.
+// and gets its body when somebody calls it. What does nothing but copy bits, or nothing at all, is trivial
+// and is never declared: the initialisation is dik_bitwise_copy or none.
 #pragma once
 
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
 
-// The overload set, or the only member. Null only for a class in error.
-a_symbol* constructors_of(a_type* class_type);
-a_symbol* destructor_of(a_type* class_type);
-a_symbol* copy_assignments_of(a_type* class_type);
+// The overload set, or the only member. Null if all of them are trivial.
+a_symbol* constructors_of(const a_type* class_type);
+a_symbol* destructor_of(const a_type* class_type);
+a_symbol* assignments_of(const a_type* class_type);
 
 // These look through typedefs, qualifiers and arrays, and are true for what isn't a class.
 bool has_trivial_default_constructor(const a_type* type);
@@ -22,7 +21,9 @@ bool has_trivial_assignment(const a_type* type);
 bool has_trivial_destructor(const a_type* type);
 
 // The routine that destroys an object of the type in its address space, or null if that is trivial.
-a_routine* destructor_for_object(a_type* type, a_source_position position);
+a_routine* destructor_for_object(const a_type* type, a_source_position position);
+// Lets the initialisation of an object say how it is destroyed.
+void add_destructor(a_dynamic_init* init, const a_type* type, a_source_position position);
 
 // For the end of a class definition: settles the flags of the supplement.
 void check_special_member_functions(a_type* class_type);

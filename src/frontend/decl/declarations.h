@@ -34,6 +34,8 @@ bool is_functional_cast_start();
 // The same at the start of a statement, where `float(x);` declares x.
 bool is_functional_cast_statement();
 bool curr_id_is_named_address_space();
+// Behind the "(" after a declared name: whether that declares a function, as it does if it can.
+bool is_parameter_list_start();
 
 // The typedef that the current token names, or null.
 a_symbol* curr_type_symbol();

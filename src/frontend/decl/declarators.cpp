@@ -147,12 +147,20 @@ class a_declarator_scanner {
     while (curr_token == tok_lbracket || curr_token == tok_lparen) {
       const a_source_position position = pos_curr_token;
       if (loop_token(tok_lparen)) {
+        state_.has_parenthesized_initializer = may_have_initializer() && !is_parameter_list_start();
+        if (state_.has_parenthesized_initializer) break;
         scan_parameter_list(position);
       } else {
         derivations_.push_back({array_declarator(), position});
       }
     }
     derivations_.insert(derivations_.end(), pointers.rbegin(), pointers.rend());
+  }
+
+  bool may_have_initializer() const {
+    return is_cplusplus() && state_.context == a_decl_context::ordinary && derivations_.empty() &&
+           state_.is_named() && !state_.locator.qualified && state_.storage_class != sc_typedef &&
+           state_.specifiers.has_type_specifier && !is_void_type(state_.type);
   }
 
   a_derivation pointer_declarator() {
@@ -182,11 +190,13 @@ class a_declarator_scanner {
   }
 
   void scan_declarator_id() {
+    if (is_cplusplus() && state_.context == a_decl_context::member) scan_constructor_name();
     if (state_.context != a_decl_context::type_name && scan_qualified_name(name_options())) {
       state_.locator = locator_for_curr_id;
       state_.locator.symbol = nullptr;
       if (state_.locator.qualified) open_scope_of_name(state_.locator);
       if (is_conversion_function(state_.locator)) state_.type = state_.locator.qualified->type;
+      if (is_constructor_or_destructor(state_.locator)) set_type_of_special_member();
       get_token();
     } else if (!may_be_abstract()) {
       state_.locator = make_error_locator();
@@ -194,9 +204,18 @@ class a_declarator_scanner {
     }
   }
 
+  void set_type_of_special_member() {
+    const bool is_constructor = state_.locator.qualified->special_kind == sfk_constructor;
+    if (state_.specifiers.has_type_specifier)
+      pos_diagnostic(is_constructor ? ec_return_type_on_constructor : ec_return_type_on_destructor,
+                     state_.specifiers.position);
+    state_.type = void_type();
+  }
+
   unsigned name_options() const {
     const bool may_be_qualified = state_.context == a_decl_context::ordinary || state_.specifiers.is_friend;
-    return qn_is_declarator | (may_be_qualified ? qn_none : qn_no_qualifier);
+    const unsigned destructor = state_.context == a_decl_context::member ? qn_destructor : qn_none;
+    return qn_is_declarator | destructor | (may_be_qualified ? qn_none : qn_no_qualifier);
   }
 
   void scan_parameter_list(a_source_position position) {

@@ -1,8 +1,10 @@
 // Defines functions: makes their parameters variables, and has their bodies scanned.
 #include <unordered_map>
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/mem_initializers.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/debug.h"
 #include "frontend/il/alloc.h"
@@ -121,6 +123,10 @@ void declare_parameters(const a_routine* routine, const std::vector<a_param_id>&
   }
 }
 
+bool is_generated_assignment(const a_routine* routine) {
+  return routine->compiler_generated && special_kind_of(routine) == sfk_operator;
+}
+
 void record_lint_argsused_and_varargs_state(a_routine_type_supplement& type) {
   if (extract_specific_pragmas(pk_lint_argsused)) type.lint_argsused_flag = true;
   const a_pending_pragma* varargs = extract_specific_pragmas(pk_lint_varargs);
@@ -144,7 +150,9 @@ void scan_function_body(a_routine* routine, const a_func_info& info, a_source_po
   if (is_cplusplus()) declare_this(routine);
   declare_parameters(routine, info.param_ids);
   reactivate_prototype_scope_symbols(info.prototype_symbols);
+  if (is_cplusplus()) scope->constructor_inits = member_initializations(routine);
   scope->assoc_block = function_body(missing_return_is_warning);
+  if (is_generated_assignment(routine)) add_member_assignments(scope->assoc_block);
   if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_definition);
   pop_scope();
   required_token(tok_rbrace, ec_exp_rbrace);

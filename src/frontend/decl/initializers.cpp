@@ -1,7 +1,9 @@
 // Records the initial values of variables and of compound literals.
+#include "frontend/classes/special_members.h"
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
+#include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/overload/constructors.h"
@@ -25,19 +27,31 @@ static bool takes_object(const a_type* type) {
   return is_reference_type(type) || (is_cplusplus() && has_constructors(type) && curr_token != tok_lbrace);
 }
 
-void initializer(a_variable* variable) {
-  const a_source_position position = pos_curr_token;
-  a_type* type = variable ? variable->type : error_type();
-  a_dynamic_init* init = takes_object(type) ? scan_object_initializer(type)
-                                            : get_initializer(type, variable && has_static_storage(variable));
-  if (!variable) return;
-  variable->type = type;
-  if (!has_static_storage(variable)) {
-    warn_if_code_is_unreachable(ec_initialization_not_reachable, position);
-    return add_init_statement(variable, init, position);
-  }
+static a_dynamic_init* scan_initializer(a_type*& type, bool is_static, bool in_parentheses) {
+  if (in_parentheses) return scan_initializer_in_parentheses(type, is_static);
+  return takes_object(type) ? scan_object_initializer(type) : get_initializer(type, is_static);
+}
+
+static void initialize_static_variable(a_variable* variable, const a_dynamic_init* init,
+                                       a_source_position position) {
   variable->init_kind = initk_static;
   variable->initializer.constant = init->constant;
+  if (init->constant) return;
+  pos_diagnostic(ec_cannot_translate, position, "a static object with a constructor");
+  variable->initializer.constant = alloc_error_constant();
+}
+
+void initializer(a_variable* variable, bool in_parentheses) {
+  const a_source_position position = pos_curr_token;
+  a_type* type = variable ? variable->type : error_type();
+  const bool is_static = variable && has_static_storage(variable);
+  a_dynamic_init* init = scan_initializer(type, is_static, in_parentheses);
+  if (!variable) return;
+  variable->type = type;
+  if (is_static) return initialize_static_variable(variable, init, position);
+  warn_if_code_is_unreachable(ec_initialization_not_reachable, position);
+  add_destructor(init, type, position);
+  add_init_statement(variable, init, position);
 }
 
 a_dynamic_init* scan_compound_literal_initializer(a_type*& type, bool is_static) {

@@ -66,7 +66,8 @@ struct a_decl_parse_state {
   const an_attribute* first_postfix = nullptr;  // the first of them that stands behind it
   const char* asm_name = nullptr;
   a_source_position asm_name_position;
-  a_symbol* symbol = nullptr;  // once it is declared
+  a_symbol* symbol = nullptr;                  // once it is declared
+  bool has_parenthesized_initializer = false;  // then its "(" has been taken
 
   bool is_named() const { return locator.header != nullptr; }
 };
@@ -130,8 +131,8 @@ void scan_function_body(a_routine* routine, const a_func_info& info, a_source_po
 // Those of the return type and the parameters.
 void check_opencl_routine(const a_decl_parse_state& state);
 
-// Scans from behind the "=" and records the value in the variable; without a variable it is dropped.
-void initializer(a_variable* variable);
+// Scans from behind the "=" or "(" and records the value in the variable; without a variable it is dropped.
+void initializer(a_variable* variable, bool in_parentheses = false);
 void add_init_statement(a_variable* variable, a_dynamic_init* init, a_source_position position);
 
 }  // namespace fe

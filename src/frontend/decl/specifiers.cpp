@@ -368,6 +368,7 @@ class a_specifier_scanner {
   // An identifier is a typedef name, a mistake for one, or the declarator's.
   bool scan_identifier() {
     if (has_type() || keywords_.is_complex) return false;
+    if (context_ == a_decl_context::member && is_cplusplus() && scan_constructor_name()) return false;
     if (a_symbol* symbol = curr_type_symbol()) {
       record_symbol_reference(rk_reference, symbol, pos_curr_token);
       note_named_type(symbol->type);
@@ -440,7 +441,8 @@ bool restrict_qualifier_is_allowed(const a_type* type, a_source_position positio
 
 void report_missing_type_specifier(const a_decl_parse_state& state, bool is_function_definition) {
   const a_decl_specifiers& specifiers = state.specifiers;
-  if (specifiers.has_type_specifier || state.locator.error_name || is_conversion_function(state.locator))
+  if (specifiers.has_type_specifier || state.locator.error_name || is_conversion_function(state.locator) ||
+      is_constructor_or_destructor(state.locator))
     return;
   const bool has_none = specifiers.is_empty && !is_function_definition;
   pos_diagnostic(has_none ? ec_missing_decl_specifiers : ec_missing_type_specifier, specifiers.position);

@@ -145,6 +145,19 @@ bool is_functional_cast_statement() {
          next != tok_lparen;
 }
 
+bool is_parameter_list_start() {
+  if (curr_token == tok_rparen || curr_token == tok_ellipsis) return true;
+  if (!is_decl_start(an_undeclared_name_guess::before_identifier_or_star)) return false;
+  if (!is_functional_cast_start()) return true;
+  // `int (x)` is a parameter, but `int(x + 1)` a value.
+  size_t distance = 2;
+  while (may_precede_name(peek_token(distance).kind)) ++distance;
+  if (peek_token(distance).kind == tok_identifier) ++distance;
+  if (peek_token(distance).kind != tok_rparen) return false;
+  const a_token_kind next = peek_token(distance + 1).kind;
+  return next == tok_comma || next == tok_rparen || next == tok_assign || next == tok_lbracket;
+}
+
 bool is_type_name_start() { return is_type_start() && !is_functional_cast_start(); }
 
 bool next_is_type_name_start() {

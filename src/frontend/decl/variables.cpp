@@ -1,10 +1,13 @@
 // Declares variables.
+#include "frontend/classes/special_members.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/opencl_storage.h"
+#include "frontend/expr/expr_stack.h"
 #include "frontend/expr/extasm.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
 #include "frontend/symbols/references.h"
@@ -128,8 +131,8 @@ void scan_variable_initializer(const a_decl_parse_state& state, a_variable* vari
                                an_address_space moved_to) {
   const an_error_code objection = objection_to_initializer(state, variable, moved_to);
   if (objection != ec_no_error) pos_diagnostic(objection, state.locator.position, state.symbol);
-  get_token();
-  initializer(objection == ec_no_error ? variable : nullptr);
+  if (!state.has_parenthesized_initializer) get_token();
+  initializer(objection == ec_no_error ? variable : nullptr, state.has_parenthesized_initializer);
 }
 
 void check_for_missing_initializer(const a_decl_parse_state& state) {
@@ -146,6 +149,27 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
              f_skip_typerefs(skip_array_types(state.type))->any_const_member) {
     pos_diagnostic(ec_var_with_uninitialized_field, state.locator.position, state.symbol);
   }
+}
+
+// Tells whether a constructor gives the object its value.
+bool construct_by_default(const a_decl_parse_state& state, a_variable* variable) {
+  const a_source_position position = state.locator.position;
+  if (state.storage_class == sc_extern || is_error_type(state.type)) return false;
+  const bool is_constructed = !has_trivial_default_constructor(state.type);
+  if (has_static_storage(variable) || is_reference_type(variable->type)) {
+    // Local memory has no owner who could construct what lies there.
+    const bool is_local_memory = address_space_of(state.type) == as_local;
+    if (is_constructed)
+      pos_diagnostic(is_local_memory ? es_warning : es_error, ec_cannot_translate, position,
+                     is_local_memory ? "the construction of an object in local memory"
+                                     : "a static object with a constructor");
+    return is_constructed;
+  }
+  a_dynamic_init* init =
+      in_expr_context(ek_normal, [&] { return initialize_by_default(variable->type, position); });
+  if (init) add_init_statement(variable, init, position);
+  if (is_constructed) mark_variable_value_set(state.symbol);
+  return is_constructed;
 }
 
 // A tentative definition may still be completed, and an initializer gives an array its bound.
@@ -191,7 +215,7 @@ void declare_variable_declarator(a_decl_parse_state& state) {
     if (!state.asm_name) pos_diagnostic(ec_bad_file_scope_storage_class, state.specifiers.position);
     state.storage_class = state.asm_name ? sc_extern : sc_unspecified;
   }
-  const bool has_initializer = curr_token == tok_assign;
+  const bool has_initializer = curr_token == tok_assign || state.has_parenthesized_initializer;
   check_complete_type(state, has_initializer);
   const an_address_space moved_to = apply_opencl_storage_rules(state);
   decl_variable(state, has_initializer);
@@ -202,7 +226,7 @@ void declare_variable_declarator(a_decl_parse_state& state) {
   if (moved_to != as_none) make_kernel_scope_storage_variable(variable, moved_to);
   if (has_initializer) {
     scan_variable_initializer(state, variable, moved_to);
-  } else {
+  } else if (!is_cplusplus() || !construct_by_default(state, variable)) {
     check_for_missing_initializer(state);
   }
   if (has_initializer || moved_to != as_none || has_static_storage(variable))

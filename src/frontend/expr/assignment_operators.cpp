@@ -80,8 +80,13 @@ an_operand do_pointer_assignment_operator(const a_binary_operation& operation) {
 an_operand do_simple_assignment_operator(const a_binary_operation& operation) {
   make_object_of_value(operation.left);
   if (!check_target(operation)) return operation.fail();
-  prep_initializer_operand(operation.right, rvalue_type(operation.left.type),
-                           ec_incompatible_assignment_operands);
+  // An object isn't copied before its bits are.
+  if (is_cplusplus() && is_class_struct_union_type(operation.left.type) &&
+      f_skip_typerefs(operation.left.type) == f_skip_typerefs(operation.right.type))
+    do_operand_transformations(operation.right);
+  else
+    prep_initializer_operand(operation.right, rvalue_type(operation.left.type),
+                             ec_incompatible_assignment_operands);
   return make_assignment(operation);
 }
 

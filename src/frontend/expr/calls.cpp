@@ -2,6 +2,7 @@
 #include "frontend/expr/calls.h"
 
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_members.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
@@ -9,6 +10,7 @@
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operators.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/expr_queries.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
@@ -151,6 +153,13 @@ an_operand fold_popcount(const an_operand& function, an_operand& argument) {
 
 // A reference that is returned stands for its object.
 an_operand make_result_operand(an_expr_node* call) {
+  if (is_cplusplus() && !has_trivial_destructor(call->type)) {
+    a_dynamic_init* init = alloc_dynamic_init(dik_expression);
+    init->expression = call;
+    an_operand object = make_temporary_operand(call->type, init);
+    do_operand_transformations(object);
+    return object;
+  }
   return make_expression_operand(is_reference_type(call->type) ? add_ref_indirection_to_node(call) : call);
 }
 

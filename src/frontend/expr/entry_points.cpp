@@ -63,6 +63,12 @@ void prep_array_initializer(an_operand& operand, a_type* type) {
     error_in_operand(ec_bad_initializer_type, operand, operand.type, type);
 }
 
+a_dynamic_init* make_erroneous_init() {
+  a_dynamic_init* init = alloc_dynamic_init(dik_constant);
+  init->constant = alloc_error_constant();
+  return init;
+}
+
 }  // namespace
 
 an_expr_node* scan_void_expression(bool in_statement_expression) {
@@ -151,10 +157,19 @@ a_dynamic_init* scan_object_initializer(a_type* type) {
     const bool is_object =
         !is_reference_type(type) && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS);
     if (!is_object) prep_initializer_operand(operand, type, ec_bad_initializer_type);
-    if (a_dynamic_init* init = initialize_object_from(operand, type)) return init;
-    a_dynamic_init* error = alloc_dynamic_init(dik_constant);
-    error->constant = alloc_error_constant();
-    return error;
+    a_dynamic_init* init = initialize_object_from(operand, type);
+    return init ? init : make_erroneous_init();
+  });
+}
+
+a_dynamic_init* scan_initializer_in_parentheses(a_type* type, bool is_static) {
+  const a_source_position position = pos_curr_token;
+  return in_expr_context(initializer_context(is_static && !has_constructors(type)), [&] {
+    const a_stop_token parenthesis(tok_rparen);
+    an_arg_operand_list arguments = scan_argument_expression_list();
+    close_parenthesis();
+    a_dynamic_init* init = initialize_from_arguments(type, arguments, position);
+    return init ? init : make_erroneous_init();
   });
 }
 

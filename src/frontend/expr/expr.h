@@ -40,6 +40,8 @@ void scan_initializer_operand(an_operand& operand, bool is_static);
 an_initializer_value convert_initializer_operand(an_operand& operand, a_type* type, bool is_static);
 // Of a reference, or of an object whose class has constructors, in C++.
 a_dynamic_init* scan_object_initializer(a_type* type);
+// The same for any object, from behind the "(" to behind the ")".
+a_dynamic_init* scan_initializer_in_parentheses(a_type* type, bool is_static);
 // The characters of an operand that is a string literal, or null.
 a_constant* string_literal_of_operand(const an_operand& operand);
 

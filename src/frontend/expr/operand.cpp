@@ -1,6 +1,7 @@
 // Makes operands, and turns them into IL.
 #include "frontend/expr/operand.h"
 
+#include "frontend/classes/special_members.h"
 #include "frontend/expr/ref_entries.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
@@ -104,6 +105,7 @@ an_operand make_function_operand(a_symbol* symbol, a_source_position position) {
 }
 
 an_operand make_temporary_operand(a_type* type, a_dynamic_init* init) {
+  add_destructor(init, type, pos_curr_token);
   an_expr_node* node = alloc_temp_init_node(type, init);
   node->is_lvalue = true;
   return make_expression_operand(node);

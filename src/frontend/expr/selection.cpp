@@ -1,5 +1,7 @@
 // The postfix operators that pick a part of something: a field, components of a vector, an element.
+#include "frontend/classes/special_members.h"
 #include "frontend/driver/settings.h"
+#include "frontend/expr/calls.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
@@ -186,12 +188,43 @@ void follow_arrow_operators(an_operand& object, a_source_position position) {
 
 }  // namespace
 
+// ~T ( )    Of a type without destructors nothing is left but the object's evaluation.
+static an_operand scan_destructor_call(an_operand& object, bool through_pointer) {
+  const a_source_position position = pos_curr_token;
+  const a_type* named_type = locator_for_curr_id.qualified->type;
+  get_token();
+  required_token(tok_lparen, ec_exp_lparen);
+  const a_source_position end = close_parenthesis();
+  if (through_pointer) {
+    do_operand_transformations(object);
+    if (!check_pointer_operand(object, ec_expr_not_pointer)) return object;
+    dereference(object, position);
+  }
+  if (object.is_error()) return object;
+  if (is_class_struct_union_type(object.type) && named_type != f_skip_typerefs(object.type))
+    error_in_operand(ec_destructor_name_mismatch, object, object.type);
+  an_operand result = object;
+  if (has_trivial_destructor(object.type)) {
+    do_operand_transformations(result);
+    cast_operand(void_type(), result, false);
+  } else {
+    an_operand function = make_function_operand(destructor_of(object.type), position);
+    set_object(function, object);
+    an_arg_operand_list no_arguments;
+    result = make_call(function, no_arguments, end);
+  }
+  set_operand_positions(result, object.position, end);
+  return result;
+}
+
 an_operand scan_field_name(an_operand& object, bool through_pointer) {
   if (!scan_member_name(object.type)) {
     syntax_error(ec_exp_field_name);
     conv_to_error_operand(object);
     return object;
   }
+  const a_qualified_name* name = locator_for_curr_id.qualified;
+  if (name && name->special_kind == sfk_destructor) return scan_destructor_call(object, through_pointer);
   const a_source_position end = end_pos_curr_token;
   an_operand result = is_vector_type(object.type) ? select_named_components(object)
                                                   : select_named_field(object, through_pointer);

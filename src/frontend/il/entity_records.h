@@ -169,7 +169,8 @@ struct a_namespace {
 struct a_constructor_init {
   a_constructor_init* next = nullptr;
   a_base_class* base_class = nullptr;
-  a_field* field = nullptr;  // instead
+  a_field* field = nullptr;       // its own, or the member
+  an_expr_node* place = nullptr;  // of a member of an anonymous member
   a_dynamic_init* initializer = nullptr;
   a_source_position position;
 };

@@ -102,7 +102,9 @@ bool is_side_effect(const an_expr_node* node) {
     case enk_constant:
       return node->constant->kind == ck_error;
     case enk_operation:
-      if (changes_its_operand(node->operation.kind) || node->operation.kind == eok_call) return true;
+      if (changes_its_operand(node->operation.kind) || node->operation.kind == eok_call ||
+          node->operation.kind == eok_dot_member_call)
+        return true;
       return may_raise_floating_exception(node) || reads_volatile_object(node);
     default:
       return reads_volatile_object(node);
@@ -185,6 +187,7 @@ void set_address_taken_for_variable_or_routine_expr(const an_expr_node* lvalue) 
 bool node_has_side_effects(const an_expr_node* expr) { return any_node(expr, is_side_effect); }
 
 bool dynamic_init_has_side_effects(const a_dynamic_init* init) {
+  if (init->object && (init->object->constructor || init->object->destructor)) return true;
   a_side_effect_search search;
   search.traverse(const_cast<a_dynamic_init*>(init));
   return search.terminated();

@@ -136,6 +136,7 @@ struct a_class_type_supplement {
   // special_members.h.
   a_symbol* constructors = nullptr;
   a_symbol* destructor = nullptr;
+  a_symbol* assignments = nullptr;  // null until they are asked for
   struct a_conversion_function* conversion_functions = nullptr;
 
   an_il_entity_list_entry* friends = nullptr;  // routines, and types for classes
@@ -148,7 +149,8 @@ struct a_class_type_supplement {
   bool declared_as_class = false;  // with the keyword `class`
   bool being_defined = false;      // from its "{" to its "}"
   bool is_lambda_closure = false;
-  bool is_dependent = false;  // it stands for what a template makes of it, and has no size
+  bool has_all_constructors = false;  // the generated ones have been declared, too
+  bool is_dependent = false;          // it stands for what a template makes of it, and has no size
 
   // Known when the class is complete.
   bool is_pod = true;

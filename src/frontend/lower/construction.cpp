@@ -143,8 +143,7 @@ void place_member_initializations(a_scope* body) {
     a_dynamic_init* init = member->initializer;
     if (!init->object) init->object = alloc_record<an_object_init>();
     an_expr_node* self = var_rvalue_expr(body->parameters);
-    init->object->place =
-        field_lvalue_selection_expr(self, member->field ? member->field : member->base_class->field);
+    init->object->place = member->place ? member->place : field_lvalue_selection_expr(self, member->field);
     a_statement* statement = alloc_statement(stmk_init);
     statement->dynamic_init = init;
     statement->position = statement->end_position = member->position;

@@ -5,23 +5,22 @@
 #include <functional>
 
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_members.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/expr/ref_entries.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
 #include "frontend/overload/arguments.h"
+#include "frontend/overload/initialization.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
-
-a_symbol* declared_constructors(const a_type* class_type) {
-  const a_class_type_supplement* info = f_skip_typerefs(class_type)->class_type_supplement;
-  return info ? info->constructors : nullptr;
-}
 
 void remove_explicit_ones(a_candidate_list& candidates, size_t first) {
   const auto is_explicit = [](const a_candidate_function& candidate) {
@@ -41,7 +40,7 @@ an_operand make_place_of_object(a_type* type) {
 
 a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments, a_conversion_context context,
                              a_source_position position) {
-  a_symbol* constructors = declared_constructors(type);
+  a_symbol* constructors = constructors_of(type);
   const an_operand place = make_place_of_object(type);
   const a_call call{arguments, &place, nullptr, context};
   a_candidate_list candidates;
@@ -49,7 +48,10 @@ a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments,
   if (context != a_conversion_context::direct) remove_explicit_ones(candidates, 0);
   select_best_candidate(candidates);
   if (candidates.size() == 1) return candidates[0].function;
-  report_failed_selection(candidates, constructors, call, position);
+  if (candidates.empty() && arguments.empty())
+    pos_diagnostic(ec_no_default_constructor, position, type);
+  else
+    report_failed_selection(candidates, constructors, call, position);
   return nullptr;
 }
 
@@ -68,11 +70,23 @@ bool is_new_object(const an_operand& operand) {
          !operand.expr->dynamic_init->is_reused_value && !operand.expr->dynamic_init->is_compound_literal;
 }
 
+bool is_same_class(const a_type* a, const a_type* b) { return f_skip_typerefs(a) == f_skip_typerefs(b); }
+
+a_type* element_with_space_of(a_type* type) {
+  return f_make_qualified_type(skip_array_types(type), getAddressSpaceQualifier(address_space_of(type)));
+}
+
+a_dynamic_init* copy_bits(const an_operand& source) {
+  a_dynamic_init* init = alloc_dynamic_init(dik_bitwise_copy);
+  init->expression = source.expr;
+  return init;
+}
+
 }  // namespace
 
 void add_converting_constructors(a_candidate_list& candidates, const an_operand& source,
                                  const a_type* class_type, a_conversion_context context) {
-  a_symbol* constructors = declared_constructors(class_type);
+  a_symbol* constructors = constructors_of(class_type);
   if (!constructors) return;
   const size_t first = candidates.size();
   const an_arg_operand_list arguments{source};
@@ -82,12 +96,14 @@ void add_converting_constructors(a_candidate_list& candidates, const an_operand&
 }
 
 bool has_constructors(const a_type* type) {
-  return is_class_struct_union_type(type) && declared_constructors(type);
+  return is_class_struct_union_type(type) && constructors_of(type);
 }
 
 a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,
                                  a_source_position position) {
   if (std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error))) return nullptr;
+  const bool is_copy = arguments.size() == 1 && is_same_class(arguments[0].type, type);
+  if (is_copy && has_trivial_copy_constructor(type)) return initialize_object_from(arguments[0], type);
   a_symbol* constructor = select_constructor(type, arguments, context, position);
   if (!constructor) return nullptr;
   ref_entry(constructor, position);
@@ -101,15 +117,65 @@ a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a
   return init;
 }
 
+a_dynamic_init* initialize_from_arguments(a_type* type, an_arg_operand_list& arguments,
+                                          a_source_position position) {
+  if (is_error_type(type)) return nullptr;
+  if (has_constructors(type)) {
+    a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
+    if (init && init->kind == dik_constructor && arguments.empty())
+      init->object->value_initialization = init->object->constructor->compiler_generated;
+    return init;
+  }
+  if (arguments.empty() && !is_reference_type(type)) return alloc_dynamic_init(dik_zero);
+  if (arguments.size() != 1 || is_array_type(type)) {
+    pos_diagnostic(arguments.empty() ? ec_exp_primary_expr : ec_too_many_initializer_values, position);
+    return nullptr;
+  }
+  an_operand& value = arguments[0];
+  if (is_reference_type(type) || !is_same_class(value.type, type))
+    prep_initializer_operand(value, is_reference_type(type) ? type : rvalue_type(type),
+                             ec_bad_initializer_type);
+  return value.is_error() ? nullptr : initialize_object_from(value, type);
+}
+
+a_dynamic_init* initialize_by_default(a_type* type, a_source_position position) {
+  a_dynamic_init* init = nullptr;
+  if (!has_trivial_default_constructor(type)) {
+    an_arg_operand_list no_arguments;
+    init =
+        construct_object(element_with_space_of(type), no_arguments, a_conversion_context::direct, position);
+    if (!init) return nullptr;
+  } else if (has_trivial_destructor(type)) {
+    return nullptr;
+  }
+  if (!init) init = alloc_dynamic_init(dik_none);
+  add_destructor(init, type, position);
+  return init;
+}
+
+a_dynamic_init* copy_member(an_operand& source, a_type* type) {
+  if (has_trivial_copy_constructor(type)) return copy_bits(source);
+  if (!is_array_type(type)) return initialize_object_from(source, type);
+  // The constructor is chosen for an element, and gets each of them.
+  an_arg_operand_list element{make_place_of_object(element_with_space_of(source.type))};
+  a_dynamic_init* init =
+      construct_object(element_with_space_of(type), element, a_conversion_context::direct, source.position);
+  if (!init) return nullptr;
+  source.expr->next = init->object->arguments->next;
+  init->object->arguments = source.expr;
+  return init;
+}
+
 a_dynamic_init* initialize_object_from(an_operand& operand, a_type* type) {
   if (is_new_object(operand)) return operand.expr->dynamic_init;
-  if (operand.is_lvalue() && declared_constructors(type)) {
+  if (operand.is_lvalue() && !has_trivial_copy_constructor(type)) {
     an_arg_operand_list arguments{operand};
     a_candidate_list candidates;
     add_converting_constructors(candidates, operand, type, a_conversion_context::copy);
     if (!candidates.empty())
       return construct_object(type, arguments, a_conversion_context::standard, operand.position);
   }
+  if (is_derived_from(operand.type, type)) select_base(operand, f_skip_typerefs(type));
   do_operand_transformations(operand);
   if (operand.is_error()) return nullptr;
   a_dynamic_init* init = alloc_dynamic_init(operand.is_constant() ? dik_constant : dik_expression);

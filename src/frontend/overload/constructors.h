@@ -18,6 +18,16 @@ bool has_constructors(const a_type* type);
 a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,
                                  a_source_position position);
 
+// `T x(arguments)`, of any type. Null after an error.
+a_dynamic_init* initialize_from_arguments(a_type* type, an_arg_operand_list& arguments,
+                                          a_source_position position);
+
+// `T x`, also of an array. Null if nothing happens to the object, not even at the end of its life.
+a_dynamic_init* initialize_by_default(a_type* type, a_source_position position);
+
+// What a generated copy constructor does with a member, whatever it is.
+a_dynamic_init* copy_member(an_operand& source, a_type* type);
+
 // For an object whose class the operand has already. A value that was just made is the new object itself; any
 // other is copied, by the copy constructor if there is one.
 a_dynamic_init* initialize_object_from(an_operand& operand, a_type* type);

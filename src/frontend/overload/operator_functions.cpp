@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "frontend/classes/special_members.h"
 #include "frontend/expr/calls.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -92,7 +93,8 @@ bool is_class(const an_operand& operand) { return is_class_struct_union_type(ope
 
 // The functions of the program.
 
-a_symbol* member_operators(const an_operand& object, a_symbol_header* name) {
+a_symbol* member_operators(a_token_kind op, const an_operand& object, a_symbol_header* name) {
+  if (op == tok_assign) return assignments_of(object.type);
   const a_scope* scope = f_skip_typerefs(object.type)->assoc_scope;
   return scope ? find_member(scope, name) : nullptr;
 }
@@ -102,7 +104,7 @@ void add_operator_functions(a_candidate_list& candidates, const an_operator_rule
   a_symbol_header* name = operator_function_header(rule.token);
   if (is_class(operands[0])) {
     const an_arg_operand_list arguments(operands.begin() + 1, operands.end());
-    if (a_symbol* members = member_operators(operands[0], name))
+    if (a_symbol* members = member_operators(rule.token, operands[0], name))
       add_candidates(candidates, members, {arguments, &operands[0]});
   }
   if (rule.is_member_only) return;

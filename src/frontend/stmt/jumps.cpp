@@ -1,11 +1,14 @@
 // Scans labels and the statements that jump: `goto`, `break`, `continue` and `return`.
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_members.h"
 #include "frontend/decl/attributes.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/expr/expr.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/control_flow.h"
 #include "frontend/stmt/scanners.h"
@@ -131,6 +134,20 @@ void goto_statement() {
   finish_with_semicolon(statement);
 }
 
+// The object is made where the caller wants it, and is the caller's.
+static a_dynamic_init* scan_returned_object(a_type* type) {
+  a_dynamic_init* init = scan_object_initializer(type);
+  if (!init->object) init->object = alloc_record<an_object_init>();
+  init->object->destructor = nullptr;
+  init->object->is_returned = true;
+  return init;
+}
+
+static bool is_returned_as_object(const a_type* type) {
+  return is_cplusplus() && !is_reference_type(type) &&
+         (has_constructors(type) || !has_trivial_destructor(type));
+}
+
 // "return" [expression] ";"
 void return_statement() {
   const a_stop_token semicolon(tok_semicolon);
@@ -140,8 +157,11 @@ void return_statement() {
   get_token();
 
   an_expr_node* value = nullptr;
+  a_dynamic_init* object = nullptr;
   if (curr_token == tok_semicolon) {
     value = check_missing_return_value(/*at_end=*/false, position);
+  } else if (is_returned_as_object(curr_return_type())) {
+    object = scan_returned_object(curr_return_type());
   } else {
     const bool may_return_value = !is_constructor_or_destructor();
     if (!may_return_value) diagnostic(ec_value_returned_in_constructor);
@@ -151,7 +171,9 @@ void return_statement() {
     if (is_void_type(curr_return_type()))
       add_statement_at_stmt_pos(stmk_expr, position)->expr = std::exchange(value, nullptr);
   }
-  finish_with_semicolon(add_return(value, position));
+  a_statement* statement = add_return(value, position);
+  statement->dynamic_init = object;
+  finish_with_semicolon(statement);
 }
 
 void add_implicit_return() {

@@ -66,6 +66,11 @@ bool is_overloadable(a_token_kind token) {
   }
 }
 
+const a_symbol_header* name_of_class(const a_type* class_type) {
+  const a_symbol* symbol = class_type->source_corresp.symbol;
+  return symbol ? symbol->header : nullptr;
+}
+
 // The type of `operator T`, up to the token before the "(", which is then current.
 a_symbol_header* scan_conversion_name(a_qualified_name& name) {
   const size_t first = curr_token_place();
@@ -98,6 +103,25 @@ a_symbol_header* scan_operator_name(a_qualified_name& name) {
       return nullptr;
   }
   return operator_function_header(name.op, is_array);
+}
+
+// From the "~" to the last token of the type, which is then current. `T::~T` may name a T that nobody else
+// sees.
+a_symbol_header* scan_destructor_name(a_qualified_name& name) {
+  get_token();
+  name.special_kind = sfk_destructor;
+  if (name.class_type && locator_for_curr_id.header == name_of_class(name.class_type)) {
+    name.type = name.class_type;
+  } else if (a_type* keyword = type_keyword()) {
+    name.type = keyword;
+  } else if (const a_symbol* symbol = curr_type_symbol()) {
+    name.type = f_skip_typerefs(symbol->type);
+  }
+  if (!name.type) {
+    pos_diagnostic(ec_exp_identifier, pos_curr_token);
+    return nullptr;
+  }
+  return is_class_struct_union_type(name.type) ? destructor_header(name.type) : find_symbol_header("~");
 }
 
 // Stands for a class whose arguments are in error, so that nothing more is said about it.
@@ -137,12 +161,13 @@ bool scan_cplusplus_name(unsigned options) {
       (locator_for_curr_id.qualified || (next_token() != tok_colon_colon && !names_template(0))))
     return true;
   if (curr_token != tok_identifier && curr_token != tok_operator &&
+      !(curr_token == tok_compl && (options & qn_destructor)) &&
       (curr_token != tok_colon_colon || !next_is_member_name()))
     return false;
 
   const a_source_position start = pos_curr_token;
   auto* name = alloc_record<a_qualified_name>();
-  bool is_valid = !(options & qn_no_qualifier) || curr_token == tok_operator;
+  bool is_valid = !(options & qn_no_qualifier) || curr_token == tok_operator || curr_token == tok_compl;
   if (!is_valid) pos_diagnostic(ec_qualified_name_not_allowed, start);
   if (loop_token(tok_colon_colon)) name->scope = scope_stack[file_scope_depth].il_scope;
   for (;;) {
@@ -163,6 +188,15 @@ bool scan_cplusplus_name(unsigned options) {
     is_valid &= header != nullptr;
     locator_for_curr_id = {header ? header : find_symbol_header(token_names[tok_operator])};
     curr_token = tok_identifier;
+  } else if (curr_token == tok_compl) {
+    a_symbol_header* header = scan_destructor_name(*name);
+    is_valid &= header != nullptr;
+    locator_for_curr_id = {header ? header : find_symbol_header("~")};
+    curr_token = tok_identifier;
+  } else if (curr_token == tok_identifier && name->class_type && next_token() == tok_lparen &&
+             locator_for_curr_id.header == name_of_class(name->class_type)) {
+    name->special_kind = sfk_constructor;
+    locator_for_curr_id.header = constructor_header(name->class_type);
   }
   if (!required_token_no_advance(tok_identifier, ec_exp_identifier)) return false;
   pos_curr_token = error_position = locator_for_curr_id.position = start;
@@ -186,7 +220,7 @@ bool scan_member_name(const a_type* left_type) {
     locator_for_curr_id.qualified = name;
     locator_for_curr_id.error_name = !is_valid;
   }
-  return scan_cplusplus_name(qn_none);
+  return scan_cplusplus_name(qn_destructor);
 }
 
 const char* spelling_of_operator(a_token_kind op) {
@@ -199,6 +233,36 @@ a_symbol_header* operator_function_header(a_token_kind op, bool is_array) {
   name += spelling_of_operator(op);
   if (is_array) name += "[]";
   return find_symbol_header(name);
+}
+
+// No name chain has it, so the class's name goes on meaning the class.
+a_symbol_header* constructor_header(const a_type* class_type) {
+  if (const a_symbol* declared = class_type->class_type_supplement->constructors) return declared->header;
+  auto* header = alloc_record<a_symbol_header>();
+  const a_symbol_header* name = name_of_class(class_type);
+  header->name = name->name;
+  header->name_length = name->name_length;
+  header->hash_value = name->hash_value;
+  return header;
+}
+
+a_symbol_header* destructor_header(const a_type* class_type) {
+  return find_symbol_header("~" + std::string(name_of_class(class_type)->text()));
+}
+
+bool scan_constructor_name() {
+  const a_type* type = decl_scope().kind == sck_class_struct_union ? decl_scope().type : nullptr;
+  if (!type || curr_token != tok_identifier || locator_for_curr_id.qualified ||
+      locator_for_curr_id.header != name_of_class(type) || next_token() != tok_lparen)
+    return false;
+  // Not `A (*f)();`
+  const a_token_kind first = peek_token(2).kind;
+  if (first == tok_star || first == tok_ampersand) return false;
+  auto* name = alloc_record<a_qualified_name>();
+  name->special_kind = sfk_constructor;
+  locator_for_curr_id.header = constructor_header(type);
+  locator_for_curr_id.qualified = name;
+  return true;
 }
 
 void open_scope_of_name(const a_locator& declared) {

@@ -46,6 +46,12 @@ inline bool is_conversion_function(const a_locator& locator) {
   return locator.qualified && locator.qualified->special_kind == sfk_conversion;
 }
 
+// `A::A(`, or `A(` within the class A; and `~A`.
+inline bool is_constructor_or_destructor(const a_locator& locator) {
+  return locator.qualified && (locator.qualified->special_kind == sfk_constructor ||
+                               locator.qualified->special_kind == sfk_destructor);
+}
+
 // What a caller can't use is reported there, and makes the name an error.
 enum a_qualified_name_option : unsigned {
   qn_none = 0,
@@ -71,6 +77,10 @@ inline bool scan_name_with_qualifier() {
   return is_cplusplus() && scan_cplusplus_name(qn_none) && locator_for_curr_id.qualified;
 }
 
+// Whether the current token is the name of the class that is being declared in, and stands for its
+// constructor now.
+bool scan_constructor_name();
+
 // The rest of a declaration is looked up in the scope of its name.
 void open_scope_of_name(const a_locator& declared);
 
@@ -78,6 +88,7 @@ void open_scope_of_name(const a_locator& declared);
 // finds them by this header. Constructors and conversion functions stand in their class's supplement.
 a_symbol_header* operator_function_header(a_token_kind op, bool is_array = false);
 const char* spelling_of_operator(a_token_kind op);
+a_symbol_header* constructor_header(const a_type* class_type);
 a_symbol_header* destructor_header(const a_type* class_type);
 
 }  // namespace fe

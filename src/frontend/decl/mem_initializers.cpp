@@ -1,0 +1,315 @@
+// Scans `: base(1), member(2)`, and finds what happens to the bases and members that no such list names.
+#include "frontend/decl/mem_initializers.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_members.h"
+#include "frontend/decl/declarations.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
+#include "frontend/expr/operators.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/token_stream.h"
+#include "frontend/lower/array_loops.h"
+#include "frontend/lower/temporaries.h"
+#include "frontend/overload/constructors.h"
+#include "frontend/overload/operator_functions.h"
+#include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+an_operand this_object() {
+  return make_expression_operand(
+      add_indirection_to_node(var_rvalue_expr(innermost_function_scope->parameters)));
+}
+
+// Of a generated function that copies.
+an_operand source_object() {
+  return make_lvalue_variable_operand(innermost_function_scope->parameters->next);
+}
+
+const a_type* type_of_this() {
+  return f_skip_typerefs(type_pointed_to(innermost_function_scope->parameters->type));
+}
+
+bool copies_object(const a_routine* routine) {
+  const a_function_supplement* function = function_supplement(routine);
+  return function && function->is_generated && routine_type_info(routine->type)->param_type_list;
+}
+
+bool is_part(const a_field* field) {
+  return field->is_base_subobject || field->is_anonymous_parent_object || field->source_corresp.name;
+}
+
+class a_constructor_list {
+ public:
+  explicit a_constructor_list(const a_routine* constructor)
+      : class_type_(type_of_this()),
+        copies_(copies_object(constructor)),
+        is_generated_(constructor->compiler_generated) {
+    const a_base_class* base = class_type_->class_type_supplement->base_classes;
+    for (a_field* field : each(class_type_->field_list)) {
+      if (!is_part(field)) continue;
+      a_constructor_init* part = new_il<a_constructor_init>();
+      part->position = is_generated_ ? class_type_->source_corresp.decl_position : pos_curr_token;
+      part->field = field;
+      if (field->is_base_subobject) {
+        part->base_class = const_cast<a_base_class*>(base);
+        base = base->next;
+      }
+      parts_.push_back(part);
+    }
+  }
+
+  a_constructor_init* scan() {
+    if (curr_token == tok_colon) {
+      const a_stop_token comma(tok_comma), brace(tok_lbrace);
+      do {
+        get_token();
+        scan_item();
+      } while (curr_token == tok_comma);
+    }
+    for (a_constructor_init* part : parts_)
+      if (!part->initializer) part->initializer = copies_ ? copy(*part) : default_initialization(*part);
+    report_uninitialized_members();
+    return chain_parts();
+  }
+
+ private:
+  a_type* type_of(const a_constructor_init& part) const {
+    const a_type* object = type_pointed_to(innermost_function_scope->parameters->type);
+    return f_make_qualified_type(part.field->type, f_get_type_qualifiers(object) & TQ_ADDRESS_SPACE);
+  }
+
+  // name ( arguments )
+  void scan_item() {
+    const a_source_position position = pos_curr_token;
+    if (curr_token == tok_lparen) {
+      diagnostic(ec_missing_base_class_or_member_name);
+      skip_bracketed_tokens();
+      return;
+    }
+    if (!scan_qualified_name()) return syntax_error(ec_exp_identifier);
+    a_constructor_init* part = part_for_name();
+    get_token();
+    if (!required_token(tok_lparen, ec_exp_lparen)) return;
+    a_type* type = part ? type_of(*part) : error_type();
+    a_dynamic_init* initializer = in_expr_context(ek_normal, [&]() -> a_dynamic_init* {
+      const a_stop_token parenthesis(tok_rparen);
+      an_arg_operand_list arguments = scan_argument_expression_list();
+      close_parenthesis();
+      return part ? initialize_from_arguments(type, arguments, position) : nullptr;
+    });
+    if (!part) return;
+    part->initializer = initializer ? initializer : alloc_dynamic_init(dik_none);
+    part->position = position;
+    check_order(part);
+  }
+
+  // What the current token names, or null after an error.
+  a_constructor_init* part_for_name() {
+    const a_locator& name = locator_for_curr_id;
+    if (name.error_name) return nullptr;
+    a_constructor_init* part = is_qualified(name) ? nullptr : member_part(name);
+    if (!part) part = base_part();
+    if (!part) {
+      pos_diagnostic(ec_not_a_field_or_base_class, pos_curr_token, name.header->text(), class_type_);
+    } else if (part->initializer) {
+      if (part->base_class)
+        pos_diagnostic(ec_base_class_already_initialized, pos_curr_token, part->base_class->type);
+      else
+        pos_diagnostic(ec_member_already_initialized, pos_curr_token, part->field->source_corresp.symbol);
+      return nullptr;
+    }
+    return part;
+  }
+
+  a_constructor_init* member_part(const a_locator& name) {
+    a_symbol* member = find_class_member(class_type_->assoc_scope, name.header, false).symbol;
+    if (!member || member->kind != sk_field || member->member_of != class_type_->assoc_scope) return nullptr;
+    const a_symbol* outermost = member;
+    while (outermost->anonymous_parent) outermost = outermost->anonymous_parent;
+    const auto place = std::find_if(parts_.begin(), parts_.end(), [=](const a_constructor_init* part) {
+      return part->field == outermost->field;
+    });
+    if (outermost == member) return *place;
+    // The member of an anonymous one has a part of its own, with the way to it.
+    for (a_constructor_init* part : anonymous_members_)
+      if (part->field == member->field) return part;
+    a_constructor_init* part = new_il<a_constructor_init>();
+    part->field = member->field;
+    part->place = select_field(this_object(), member, false).expr;
+    anonymous_members_.push_back(part);
+    parts_.insert(place + 1, part);
+    return part;
+  }
+
+  a_constructor_init* base_part() {
+    const a_symbol* symbol = curr_type_symbol();
+    const a_type* type = symbol ? f_skip_typerefs(symbol->type) : nullptr;
+    for (a_constructor_init* part : parts_)
+      if (part->base_class && part->base_class->type == type) return part;
+    return nullptr;
+  }
+
+  // A reader of the list may expect its order.
+  void check_order(const a_constructor_init* part) {
+    const auto place_of = [&](const a_constructor_init* sought) {
+      return std::find(parts_.begin(), parts_.end(), sought);
+    };
+    if (last_written_ && place_of(part) < place_of(last_written_) && !order_is_reported_) {
+      pos_diagnostic(es_remark, ec_out_of_order_ctor_init, part->position, symbol_of(*part),
+                     symbol_of(*last_written_));
+      order_is_reported_ = true;
+    }
+    last_written_ = part;
+  }
+
+  static a_symbol* symbol_of(const a_constructor_init& part) {
+    return part.base_class ? part.base_class->type->source_corresp.symbol : part.field->source_corresp.symbol;
+  }
+
+  a_dynamic_init* default_initialization(a_constructor_init& part) {
+    if (part.place || part.field->is_anonymous_parent_object) return nullptr;
+    return in_expr_context(ek_normal, [&] { return initialize_by_default(type_of(part), part.position); });
+  }
+
+  a_dynamic_init* copy(const a_constructor_init& part) {
+    return in_expr_context(ek_normal, [&] {
+      an_operand source = make_field_operand(source_object(), part.field, false);
+      return copy_member(source, type_of(part));
+    });
+  }
+
+  void report_uninitialized_members() {
+    if (copies_ || is_union_type(class_type_)) return;
+    std::vector<const a_field*> missing;
+    bool has_reference = false;
+    for (const a_constructor_init* part : parts_) {
+      const a_type* type = part->field->type;
+      const bool needs_value = is_reference_type(type) || is_const_qualified_type(skip_array_types(type));
+      if (part->initializer || !needs_value) continue;
+      missing.push_back(part->field);
+      has_reference |= is_reference_type(type);
+    }
+    if (missing.empty()) return;
+    const a_symbol* constructor = innermost_function_scope->routine->source_corresp.symbol;
+    a_diagnostic message(has_reference || is_generated_ ? es_error : es_discretionary_error,
+                         is_generated_ ? ec_cannot_initialize_fields : ec_missing_initializer_on_fields,
+                         is_generated_ ? class_type_->source_corresp.decl_position : pos_curr_token,
+                         {is_generated_ ? an_insert(class_type_) : an_insert(constructor)});
+    for (const a_field* field : missing)
+      message.add_diag_info(is_reference_type(field->type) ? ec_reference_member_line : ec_const_member_line,
+                            {field->source_corresp.symbol});
+    message.issue();
+  }
+
+  // Of those for which something is to be done. The object itself destroys its parts.
+  a_constructor_init* chain_parts() {
+    a_constructor_init* first = nullptr;
+    a_constructor_init** link = &first;
+    for (a_constructor_init* part : parts_) {
+      if (!part->initializer) continue;
+      if (part->initializer->object) part->initializer->object->destructor = nullptr;
+      *link = part;
+      link = &part->next;
+    }
+    return first;
+  }
+
+  const a_type* const class_type_;
+  const bool copies_;
+  const bool is_generated_;
+  std::vector<a_constructor_init*> parts_;  // in the order of their construction
+  std::vector<a_constructor_init*> anonymous_members_;
+  const a_constructor_init* last_written_ = nullptr;
+  bool order_is_reported_ = false;
+};
+
+// They are destroyed in the reverse order.
+a_constructor_init* parts_to_destroy() {
+  const a_type* object = type_pointed_to(innermost_function_scope->parameters->type);
+  const a_type* class_type = f_skip_typerefs(object);
+  const a_source_position position = innermost_function_scope->routine->compiler_generated
+                                         ? class_type->source_corresp.decl_position
+                                         : pos_curr_token;
+  a_constructor_init* first = nullptr;
+  a_constructor_init** link = &first;
+  for (a_field* field : each(class_type->field_list)) {
+    a_type* type = f_make_qualified_type(field->type, f_get_type_qualifiers(object) & TQ_ADDRESS_SPACE);
+    a_dynamic_init* life = alloc_dynamic_init(dik_none);
+    add_destructor(life, type, position);
+    if (!life->object) continue;
+    a_constructor_init* part = new_il<a_constructor_init>();
+    part->field = field;
+    part->initializer = life;
+    part->position = position;
+    *link = part;
+    link = &part->next;
+  }
+  return first;
+}
+
+an_expr_node* assignment_of_value(an_expr_node* target, an_expr_node* source) {
+  source = copy_node(source);
+  source->is_lvalue = false;
+  source->type = rvalue_type(source->type);
+  return make_operator_node(eok_assign, rvalue_type(target->type), chain({target, source}));
+}
+
+an_expr_node* assignment_of(an_operand target, an_operand source, a_source_position position);
+
+an_expr_node* assignment_of_elements(const an_operand& target, const an_operand& source,
+                                     a_source_position position) {
+  a_variable* index = make_lowered_temporary(integer_type(targ_size_t_int_kind));
+  an_expr_node* to = element_at(first_element_address(target.expr), index);
+  an_expr_node* from = element_at(first_element_address(source.expr), index);
+  return loop_over_elements(
+      index, innermost_elements_in(target.type), false,
+      assignment_of(make_expression_operand(to), make_expression_operand(from), position));
+}
+
+an_expr_node* assignment_of(an_operand target, an_operand source, a_source_position position) {
+  if (has_trivial_assignment(target.type)) return assignment_of_value(target.expr, source.expr);
+  if (is_array_type(target.type)) return assignment_of_elements(target, source, position);
+  const std::optional<an_operand> call = call_binary_operator_function(tok_assign, target, source, position);
+  return call ? make_node_from_operand(*call) : assignment_of_value(target.expr, source.expr);
+}
+
+}  // namespace
+
+a_constructor_init* member_initializations(const a_routine* routine) {
+  const a_special_function_kind kind = special_kind_of(routine);
+  if (kind == sfk_constructor) return a_constructor_list(routine).scan();
+  return kind == sfk_destructor ? parts_to_destroy() : nullptr;
+}
+
+void add_member_assignments(a_statement* body) {
+  const a_source_position position = pos_curr_token;
+  a_statement** link = &body->statements;
+  for (a_field* field : each(type_of_this()->field_list)) {
+    if (!is_part(field)) continue;
+    an_expr_node* assignment = in_expr_context(ek_normal, [&] {
+      return assignment_of(make_field_operand(this_object(), field, false),
+                           make_field_operand(source_object(), field, false), position);
+    });
+    set_expr_result_not_used(assignment);
+    a_statement* statement = alloc_expr_statement(assignment);
+    statement->next = *link;
+    *link = statement;
+    link = &statement->next;
+  }
+}
+
+}  // namespace fe
