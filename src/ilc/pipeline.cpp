@@ -12,6 +12,7 @@
 #include "ilc/opt/flow/dead_branches.h"
 #include "ilc/opt/flow/empty_ifs.h"
 #include "ilc/opt/rules/split_dot_products.h"
+#include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
 #include "ilc/ssa/build_ssa.h"
 
@@ -37,6 +38,7 @@ constexpr Step kSteps[] = {
     {"value numbers", kAlways, NumberValues},
     {"dead branches", kAlways, RemoveDeadBranches},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
+    {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC},

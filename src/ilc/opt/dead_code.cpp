@@ -4,14 +4,6 @@
 namespace ilc {
 namespace {
 
-// Other work-items can see what it does, whether or not this one looks at the memory again.
-bool HasEffect(const IRInst* inst) {
-  if (inst->Is(InstRoot) || inst->Is(InstControl) || inst->Is(InstExport)) return true;
-  return (inst->Has<LdsPayload>() && !inst->Is(Attr::LdsRead)) ||
-         (inst->Has<GdsPayload>() && !inst->Is(Attr::GdsRead)) || inst->Is(Attr::Entry) ||
-         inst->Is(Attr::Exit);
-}
-
 struct Atomic {
   Op returning;
   Op silent;
@@ -47,6 +39,14 @@ void DropOldValue(IRInst* atomic) {
 }
 
 }  // namespace
+
+// Shared memories are seen by other work-items, whether or not this one looks there again.
+bool HasEffect(const IRInst* inst) {
+  if (inst->Is(InstRoot) || inst->Is(InstControl) || inst->Is(InstExport)) return true;
+  return (inst->Has<LdsPayload>() && !inst->Is(Attr::LdsRead)) ||
+         (inst->Has<GdsPayload>() && !inst->Is(Attr::GdsRead)) || inst->Is(Attr::Entry) ||
+         inst->Is(Attr::Exit);
+}
 
 void RemoveDeadCode(CFG* cfg) {
   const uint32_t needed = cfg->NewVisit();

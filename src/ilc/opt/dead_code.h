@@ -6,4 +6,7 @@ namespace ilc {
 // Removes what no root needs, in SSA form. Atomics whose old value nobody reads no longer return it.
 void RemoveDeadCode(CFG* cfg);
 
+// Whether an instruction stays without readers: others can see what it does.
+bool HasEffect(const IRInst* inst);
+
 }  // namespace ilc

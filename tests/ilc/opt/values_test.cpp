@@ -23,6 +23,10 @@ constexpr Case kCases[] = {
     {"powers of two", "R[3] = IrMulLowInt R[1], 8i\nR[2] = IrModU32 R[3], (16i, 1i, 16i, 16i)",
      "IrLshlInt IrAndInt"},
     {"neutral terms", "R[3] = IrOrInt R[1], 0i\nR[3] = IrLshlInt R[3], 0i\nR[2] = IrAndInt -1i, R[3]", ""},
+    {"unread channels",
+     "R[3] = IrUavLoad UAV[0], R[1] {uav 0}\nR[3].x___ = IrNotInt R[3]\nR[3].xy__ = IrAddInt R[3], 1i\n"
+     "R[2] = IrXorInt R[3].yzyz, 5i",
+     "IrAddInt IrXorInt IrXorInt"},
     {"unread results", "R[3] = IrLDSReadAdd R[1], 1i\nR[2] = IrMovFloat R[1]", "IrLDSReadAdd"},
     {"unread old values",
      "LDS[0] = IrLDSReadAdd R[1], 1i\nR[3].x___ = IrProjection LDS[0]\nR[2] = IrMovFloat R[1]", "IrLDSAdd"},
@@ -45,6 +49,18 @@ TEST(Optimiser, LeavesWhatIsNeeded) {
         if (inst->Is(Attr::Alu) && inst->op() != IrMovFloat) left += std::string(inst->info->name) + " ";
     EXPECT_EQ(left, "IrLshlInt " + std::string(test.left) + (*test.left ? " " : "")) << ToText(*graph.get());
   }
+}
+
+TEST(Optimiser, LoadsOnlyWhatIsRead) {
+  TestGraph graph;
+  SetOptions(graph);
+  ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
+                    "R[1] = IrUavLoad UAV[0], I_TID[0].xxxx {uav 0}\nR[1].__z_ = IrNotInt R[1].yyyy\n"
+                    "UAV[0].__z_ = IrUavStore R[1], I_TID[0].xxxx {uav 0}\nB1 EXIT\n",
+                    graph.get()),
+            "");
+  RunOptimiser(graph.get());
+  EXPECT_NE(ToText(*graph.get()).find("._y__ = IrUavLoad"), std::string::npos) << ToText(*graph.get());
 }
 
 }  // namespace

@@ -1,0 +1,140 @@
+// Carries the channels that are needed from the roots to what defines them, and then narrows masks and
+// swizzles.
+#include "ilc/opt/unread_channels.h"
+
+#include "ilc/opt/dead_code.h"
+#include "ilc/opt/values/numbering.h"
+
+namespace ilc {
+namespace {
+
+using Positions = uint8_t;  // or channels; bit 0 is x
+constexpr Positions kAll = 15;
+
+Positions WrittenBy(const IRInst* inst) {
+  Positions written = 0;
+  for (int c = 0; c < 4; ++c)
+    if (inst->mask[c] != kMasked) written |= 1 << c;
+  return written;
+}
+
+// Loads that can leave out channels.
+bool LoadsByChannels(const IRInst* inst) {
+  switch (inst->op()) {
+    case IrUavLoad:
+    case IrCbLoad:
+    case IrScratchLoad:
+    case IrLdBuffer:
+    case IrLdBufferExt:
+    case IrLdSrvBufferPD:
+    case IrLdSrvBufferPDExt:
+    case IrLdSrvStructBufferPD:
+    case IrLdSrvStructBufferPDExt:
+      return !inst->Has<FetchPayload>() || !inst->Data<FetchPayload>().fetchStatus;
+    default:
+      return false;
+  }
+}
+
+// Stores put each position of their data in a place of its own.
+bool StoresByChannels(const IRInst* inst) {
+  if (inst->op() == IrScratchStore) return true;
+  if (inst->op() != IrUavStore) return false;
+  const UavPayload& how = inst->Data<UavPayload>();
+  return how.elementWidth == 0 && how.format == 0 &&
+         inst->cfg->uavs[static_cast<uint32_t>(how.uav)].kind != uav_info::Typed;
+}
+
+class ChannelNeeds {
+ public:
+  explicit ChannelNeeds(CFG* cfg)
+      : cfg_(cfg),
+        needed_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
+        work_(&cfg->compiler->passArena, 64) {}
+
+  void Run() {
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts)
+        if (HasEffect(inst)) Need(inst, kAll);
+    while (!work_.empty()) {
+      const IRInst* inst = work_.pop_back();
+      for (int i = 1; i <= inst->NumInputs(); ++i)
+        if (IRInst* def = inst->GetParm(i)) Need(def, ChannelsOf(inst->In(i), PositionsRead(inst, i)));
+    }
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts)
+        if (NeededOf(inst)) Narrow(inst);
+  }
+
+ private:
+  Positions NeededOf(const IRInst* inst) const { return needed_[static_cast<uint32_t>(inst->id)]; }
+
+  void Need(IRInst* inst, Positions channels) {
+    Positions& needed = needed_[static_cast<uint32_t>(inst->id)];
+    // A memory's state and the like are needed whole.
+    if (channels == 0 && inst->destType != RegR) channels = kAll;
+    if ((channels & ~needed) == 0) return;
+    needed |= channels;
+    work_.push_back(inst);
+  }
+
+  // Where the input is looked at, for the channels of the result that are needed.
+  Positions PositionsRead(const IRInst* inst, int i) const {
+    const Positions needed = NeededOf(inst), written = WrittenBy(inst);
+    if (inst->op() == IrPhi) return needed;
+    if (inst->HasPWInput() && i == inst->NumInputs()) return static_cast<Positions>(needed & ~written);
+    if (ReadsByChannels(inst)) return needed & written;
+    return i == 1 && StoresByChannels(inst) ? written : kAll;
+  }
+  bool ReadsByChannels(const IRInst* inst) const {
+    return Numbering::IsOrdinary(inst) && !cfg_->ops().IsScalarOp(inst->op());
+  }
+  static Positions ChannelsOf(const Operand& input, Positions positions) {
+    Positions channels = 0;
+    for (int p = 0; p < 4; ++p)
+      if (positions >> p & 1 && SrcChannelHasData(input.swizzle[p])) channels |= 1 << input.swizzle[p];
+    return channels;
+  }
+
+  void Narrow(IRInst* inst) {
+    for (int i = 1; i <= inst->NumInputs(); ++i) {
+      const bool isKept = inst->HasPWInput() && i == inst->NumInputs();
+      const Positions positions = PositionsRead(inst, i);
+      if (isKept && positions == 0) {
+        inst->SetPWInput(nullptr);
+        break;
+      }
+      ReadPast(inst, i, positions);
+      if (isKept || inst->op() == IrPhi) continue;
+      for (int p = 0; p < 4; ++p)
+        if (!(positions >> p & 1)) inst->In(i).swizzle[p] = kAny;
+    }
+    if (!Numbering::IsOrdinary(inst) && !LoadsByChannels(inst)) return;
+    // One that only keeps what was there stays as it is: its readers have gone past it.
+    const Positions used = NeededOf(inst) & WrittenBy(inst);
+    for (int c = 0; used && c < 4; ++c)
+      if (!(used >> c & 1)) inst->mask[c] = kMasked;
+  }
+
+  void ReadPast(IRInst* inst, int i, Positions positions) const {
+    const Positions channels = ChannelsOf(inst->In(i), positions);
+    IRInst* def = inst->GetParm(i);
+    if (!def || channels == 0 || def->destType != RegR) return;
+    while (def->GetPWInput() && def->GetPWInput()->destType == RegR && !(WrittenBy(def) & channels))
+      def = def->GetPWInput();
+    if (def != inst->GetParm(i)) inst->SetParm(i, def);
+  }
+
+  CFG* const cfg_;
+  sc::Vector<Positions> needed_;  // channels, by instruction id
+  sc::Vector<IRInst*> work_;
+};
+
+}  // namespace
+
+void RemoveUnreadChannels(CFG* cfg) {
+  ChannelNeeds(cfg).Run();
+  RemoveDeadCode(cfg);
+}
+
+}  // namespace ilc
