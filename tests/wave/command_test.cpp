@@ -210,6 +210,26 @@ end
   EXPECT_NE(run("--grid 8 in:data", "s.kivil").find("is no buffer of a shader"), std::string::npos);
 }
 
+TEST_P(Command, GivesShadersImages) {
+  write("s.kivil", R"(il_cs_2_0
+dcl_num_thread_per_group 4
+dcl_resource_id(5)_type(1d)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
+dcl_typed_uav_id(2)_type(1d)_fmtx(uint)
+mov r0, vAbsTid0.x000
+itof r1, r0
+sample_id(5)_sampler(1)_coordtype(unnormalized) r2, r1
+iadd r2, r2, r0.x
+uav_store_id(2) r0, r2
+end
+)");
+  write("texels", std::string("\1\2\3\4", 4));
+  write("data", Words(4));
+  const std::string image = "--grid 4 samp1:unnormalized:clamp_to_edge:nearest tex5:1d:r:unsigned_int8:";
+  EXPECT_EQ(run(image + "4:in:texels uav2:1d:r:unsigned_int32:4:inout:data", "s.kivil"), "");
+  EXPECT_EQ(data(), (Words{1, 3, 5, 7}));
+  EXPECT_NE(run(image + "5:in:texels", "s.kivil").find("texels has to have 5 bytes"), std::string::npos);
+}
+
 TEST_P(Command, SaysWhatGoesWrong) {
   write("k.hsail", R"(version 0:95:$full:$large;
     kernel &k(kernarg_u64 %out) {

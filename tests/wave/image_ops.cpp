@@ -97,23 +97,40 @@ class Sampling {
     if (isLinear_ && texels.format.isInteger()) throw Trouble("filters an image of integers");
   }
 
-  Components at(const Components& coordinates) const {
+  Components at(const Components& coordinates, uint32_t offsets) const {
+    const auto [first, steps] = find(coordinates, offsets, isLinear_);
+    return isLinear_ ? blend(first, steps) : fetch(first);
+  }
+
+  // One component of the four texels that a filter would blend, anticlockwise from the lower left.
+  Components gather(const Components& coordinates, uint32_t offsets, unsigned component) const {
+    const Place first = find(coordinates, offsets, true).first;
+    const Place corners[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}};
+    Components result;
+    for (unsigned i = 0; i < result.size(); ++i)
+      result[i] = fetch({first[0] + corners[i][0], first[1] + corners[i][1], first[2]})[component];
+    return result;
+  }
+
+ private:
+  // The texel and how many steps behind it the place lies. Offsets have six bits for each dimension.
+  std::pair<Place, Place> find(const Components& coordinates, uint32_t offsets, bool isLinear) const {
     Place first = {}, steps = {};
     for (unsigned d = 0; d < texels_.dimensions; ++d) {
       const double scale = isNormalized_ ? texels_.sizes[d] : 1;
       // A filter goes by the texels' centres.
       const int64_t position =
-          rounded(loadAs<float>(&coordinates[d]) * scale * texelSteps) - (isLinear_ ? texelSteps / 2 : 0);
+          rounded(loadAs<float>(&coordinates[d]) * scale * texelSteps) - (isLinear ? texelSteps / 2 : 0);
       steps[d] = modulo(position, texelSteps);
-      first[d] = (position - steps[d]) / texelSteps;
+      const uint32_t offset = offsets >> 8 * d & 63;
+      first[d] = (position - steps[d]) / texelSteps + offset - (offset & 32 ? 64 : 0);
     }
     if (const unsigned d = texels_.dimensions; d < texels_.coordinates)
       first[d] =
           std::clamp<int64_t>(rounded(std::floor(loadAs<float>(&coordinates[d]))), 0, texels_.sizes[d] - 1);
-    return isLinear_ ? blend(first, steps) : fetch(first);
+    return {first, steps};
   }
 
- private:
   Components fetch(Place place) const {
     for (unsigned d = 0; d < texels_.dimensions; ++d) {
       const auto addressing = static_cast<Addressing>(sampler_.get(sampler_field::addressing[d]));
@@ -176,25 +193,69 @@ Place placeOf(const Components& coordinates) {
 }
 
 template <class TexelAt>
-void read(Wave& w, const Instruction& i, const Texels& texels, TexelAt texelAt) {
-  const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
+void read(Wave& w, const Instruction& i, const uint32_t* address, unsigned coordinates, TexelAt texelAt) {
   issueVectorMemory(w, i, Order::Vector, dataWords(i), 0);
   uint32_t* to = w.vector[i.get(B::VDATA)];
-  eachLane(w, address, texels.coordinates, [&](unsigned lane, const Components& coordinates) {
-    const Components texel = texelAt(coordinates);
+  eachLane(w, address, coordinates, [&](unsigned lane, const Components& place) {
+    const Components texel = texelAt(place);
     eachComponent(i, [&](unsigned c, unsigned row) { to[row + lane] = texel[c]; });
   });
 }
 
 void load(Wave& w, const Instruction& i) {
   const Texels texels(w, i);
-  read(w, i, texels, [&](const Components& coordinates) { return texels.load(placeOf(coordinates)); });
+  read(w, i, w.readVector(i.get(B::VADDR), texels.coordinates), texels.coordinates,
+       [&](const Components& coordinates) { return texels.load(placeOf(coordinates)); });
 }
 
+void checkLevel(uint32_t level) {
+  if (level != 0) throw Trouble("reads level " + std::to_string(level) + " of an image that has one");
+}
+
+void loadLevel(Wave& w, const Instruction& i) {
+  const Texels texels(w, i);
+  const unsigned last = texels.coordinates;
+  read(w, i, w.readVector(i.get(B::VADDR), last + 1), last + 1, [&](const Components& coordinates) {
+    checkLevel(coordinates[last]);
+    return texels.load(placeOf(coordinates));
+  });
+}
+
+void sizes(Wave& w, const Instruction& i) {
+  const Texels texels(w, i);
+  read(w, i, w.readVector(i.get(B::VADDR), 1), 1, [&](const Components& level) -> Components {
+    checkLevel(level[0]);
+    const auto size = [&](unsigned d) { return static_cast<uint32_t>(texels.sizes[d]); };
+    return {size(0), size(1), size(2), 1};
+  });
+}
+
+// What an address holds besides the coordinates. Images have one level here, so that nothing that chooses a
+// level matters.
+enum : unsigned { Offsets = 1, Bias = 2, Gradients = 4, Level = 8, Gather = 16 };
+
+template <unsigned parts>
 void sample(Wave& w, const Instruction& i) {
   const Texels texels(w, i);
   const Sampling sampling(w, i, texels);
-  read(w, i, texels, [&](const Components& coordinates) { return sampling.at(coordinates); });
+  const unsigned hasOffsets = parts & Offsets ? 1 : 0;
+  const unsigned first =
+      hasOffsets + (parts & Bias ? 1 : 0) + (parts & Gradients ? 2 * texels.dimensions : 0);
+  const unsigned count = first + texels.coordinates + (parts & Level ? 1 : 0);
+  const uint32_t* address = w.readVector(i.get(B::VADDR), count);
+  constexpr bool isGather = parts & Gather;
+  issueVectorMemory(w, i, Order::Vector, isGather ? 4 : dataWords(i), 0);
+  uint32_t* to = w.vector[i.get(B::VDATA)];
+  eachLane(w, address + first * laneCount, texels.coordinates, [&](unsigned lane, const Components& place) {
+    const uint32_t offsets = hasOffsets ? address[lane] : 0;
+    if (isGather) {
+      const Components four = sampling.gather(place, offsets, __builtin_ctz(i.get(B::DMASK)));
+      for (unsigned c = 0; c < four.size(); ++c) to[c * laneCount + lane] = four[c];
+      return;
+    }
+    const Components texel = sampling.at(place, offsets);
+    eachComponent(i, [&](unsigned c, unsigned row) { to[row + lane] = texel[c]; });
+  });
 }
 
 void store(Wave& w, const Instruction& i) {
@@ -214,8 +275,19 @@ void store(Wave& w, const Instruction& i) {
 void addImageOperations(Table& t) {
   t["image_load"] = {load, Floats::Exact};
   t["image_store"] = {store, Floats::Exact};
+  t["image_load_mip"] = {loadLevel, Floats::Exact};
+  t["image_get_resinfo"] = {sizes, Floats::Exact};
   // Kernels have no neighbours to take a level from, and images here no level but the first.
-  t["image_sample"] = t["image_sample_lz"] = {sample, Floats::Exact};
+  t["image_sample"] = t["image_sample_lz"] = {sample<0>, Floats::Exact};
+  t["image_sample_o"] = t["image_sample_lz_o"] = {sample<Offsets>, Floats::Exact};
+  t["image_sample_b"] = {sample<Bias>, Floats::Exact};
+  t["image_sample_b_o"] = {sample<Offsets | Bias>, Floats::Exact};
+  t["image_sample_d"] = {sample<Gradients>, Floats::Exact};
+  t["image_sample_d_o"] = {sample<Offsets | Gradients>, Floats::Exact};
+  t["image_sample_l"] = {sample<Level>, Floats::Exact};
+  t["image_sample_l_o"] = {sample<Offsets | Level>, Floats::Exact};
+  t["image_gather4_lz"] = {sample<Gather>, Floats::Exact};
+  t["image_gather4_lz_o"] = {sample<Gather | Offsets>, Floats::Exact};
 }
 
 }  // namespace wave

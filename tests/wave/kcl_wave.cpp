@@ -54,6 +54,8 @@ ARG        the kernel's arguments in their order:
 A program in KIVIL is compiled as a graphics driver does it, for work-groups of its own size. It takes:
 BUFFER     uavN:in:FILE, uavN:inout:FILE, texN:in:FILE or cbN:in:FILE: what it knows as UAV, resource or constant
            buffer N
+           texN: or uavN: may also stand before what follows "image:" above, and sampN: before what follows
+           "sampler:"
 
 With bare words:
 --group-bytes N    of group memory for a work-group
@@ -138,9 +140,15 @@ std::string takeField(std::string& text) {
   return field;
 }
 
-wave::Argument samplerOf(std::string fields) {
+wave::Sampler samplerOf(std::string fields) {
   const std::string coordinates = takeField(fields), addressing = takeField(fields);
   return wave::parseSampler(coordinates, addressing, fields);
+}
+
+// Leaves what stands behind the shape.
+wave::ImageShape shapeOf(std::string& fields) {
+  const std::string kind = takeField(fields), order = takeField(fields), type = takeField(fields);
+  return wave::parseImageShape(kind, order, type, sizes(takeField(fields)));
 }
 
 class Command {
@@ -222,29 +230,46 @@ class Command {
     SCUserDataClass kind;
     uint32_t number;
     File* file;
+    std::optional<wave::ImageShape> image = {};
+    wave::Sampler sampler = {};
   };
 
   ShaderBuffer bufferOf(const std::string& word) {
     std::string value = word;
-    const std::string place = takeField(value), use = takeField(value);
+    const std::string place = takeField(value);
     const size_t digits = std::min(place.find_first_of("0123456789"), place.size());
     const std::string kind = place.substr(0, digits);
-    const bool isUav = kind == "uav", isResource = kind == "tex";
-    if ((!isUav && !isResource && kind != "cb") || (use != "in" && !(isUav && use == "inout")))
-      throw Misuse("\"" + word + "\" is no buffer of a shader; see --help");
+    const bool isUav = kind == "uav", isResource = kind == "tex", isSampler = kind == "samp";
+    const Misuse misuse("\"" + word + "\" is no buffer of a shader; see --help");
+    if (!isUav && !isResource && !isSampler && kind != "cb") throw misuse;
+    const auto index = number<uint32_t>(place.substr(digits));
+    if (isSampler) return {IMM_SAMPLER, index, nullptr, {}, samplerOf(value)};
+    std::optional<wave::ImageShape> image;
+    if ((isUav || isResource) && value.rfind("in", 0) != 0) image = shapeOf(value);
+    const std::string use = takeField(value);
+    if (use != "in" && !(isUav && use == "inout")) throw misuse;
     File& file = files_.emplace_back(File{value, readFile(value), use == "inout"});
-    return {isUav        ? IMM_UAV
-            : isResource ? IMM_RESOURCE
-                         : IMM_CONST_BUFFER,
-            number<uint32_t>(place.substr(digits)), &file};
+    return {isUav ? IMM_UAV : isResource ? IMM_RESOURCE : IMM_CONST_BUFFER, index, &file, image};
   }
 
   uint64_t runShader(const std::string& text) {
     wave::ShaderClient client;
     client.chip = *chip_;
     wave::Shader shader(text, client);
-    for (const ShaderBuffer& buffer : buffers_)
-      shader.bind(buffer.kind, buffer.number, buffer.file->bytes.data(), buffer.file->bytes.size());
+    for (const ShaderBuffer& buffer : buffers_) {
+      if (buffer.kind == IMM_SAMPLER) {
+        shader.bindSampler(buffer.number, buffer.sampler);
+        continue;
+      }
+      std::string& bytes = buffer.file->bytes;
+      if (!buffer.image) {
+        shader.bind(buffer.kind, buffer.number, bytes.data(), bytes.size());
+        continue;
+      }
+      if (bytes.size() != buffer.image->bytes())
+        throw Misuse(buffer.file->name + " has to have " + std::to_string(buffer.image->bytes()) + " bytes");
+      shader.bindImage(buffer.kind, buffer.number, *buffer.image, bytes.data());
+    }
     return onlyCompiles_ ? 0 : shader.run(launch_.items);
   }
 
@@ -267,8 +292,7 @@ class Command {
   }
 
   wave::Argument imageOf(std::string fields) {
-    const std::string kind = takeField(fields), order = takeField(fields), type = takeField(fields);
-    const wave::ImageShape shape = wave::parseImageShape(kind, order, type, sizes(takeField(fields)));
+    const wave::ImageShape shape = shapeOf(fields);
     return wave::Argument::image(shape, argumentOf(fields));
   }
 

@@ -24,8 +24,11 @@ TEST(Opcodes, AllOfComputeKernelsHaveSemantics) {
       "buffer_store_lds_dword",  "s_rfe_b64",         "s_rfe_restore_b64",     "s_mov_regrd_b32",
       "s_getreg_regrd_b32",
   };
-  const std::set<std::string_view> ofImages = {"image_load", "image_store", "image_sample",
-                                               "image_sample_lz"};
+  const std::set<std::string_view> ofImages = {
+      "image_load",      "image_load_mip",    "image_store",      "image_get_resinfo",
+      "image_sample",    "image_sample_o",    "image_sample_b",   "image_sample_b_o",
+      "image_sample_d",  "image_sample_d_o",  "image_sample_l",   "image_sample_l_o",
+      "image_sample_lz", "image_sample_lz_o", "image_gather4_lz", "image_gather4_lz_o"};
   for (Chip chip : chips)
     for (const hx5_opcode_rec& opcode : isaOf(chip).opcodes()) {
       bool isGraphics = opcode.encoding == hx5_enc::MIMG || opcode.encoding == hx5_enc::EXP ||

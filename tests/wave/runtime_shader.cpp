@@ -11,7 +11,8 @@
 namespace wave {
 namespace {
 
-constexpr uint32_t kUavs = 1024, kResources = 128, kConstantBuffers = 19, kGroupInfoBuffer = 18;
+constexpr uint32_t kUavs = 1024, kResources = 128, kSamplers = 16, kConstantBuffers = 19,
+                   kGroupInfoBuffer = 18;
 constexpr uint32_t kWholeWave = 64;
 // The internal table has the descriptor of a compute program's scratch memory here, in words.
 constexpr size_t kScratchDescriptor = 4;
@@ -79,7 +80,7 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
   state.scalarRegisters = 102;
   state.userDataScalarRegisters = client.userRegisters;
   state.apiResourceLimit = kResources;
-  state.samplerLimit = 16;
+  state.samplerLimit = kSamplers;
   state.constBufferLimit = kConstantBuffers;
   state.constBufferSplit = client.constBufferSplit;
   state.uavLimit = kUavs;
@@ -98,10 +99,23 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
   record.common.head.recordSize = sizeof record;
 }
 
-void ShaderDriver::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride) {
+void ShaderDriver::setBuffer(SCUserDataClass kind, uint32_t number, const Buffer& buffer) {
   if (number >= (kind == IMM_UAV ? kUavs : kind == IMM_RESOURCE ? kResources : kConstantBuffers))
     throw std::runtime_error("there is no buffer " + std::to_string(number));
-  buffers_[{kind, number}] = {data, size, kind == IMM_CONST_BUFFER ? 16 : stride};
+  buffers_[{kind, number}] = buffer;
+}
+
+void ShaderDriver::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride) {
+  setBuffer(kind, number, {data, size, kind == IMM_CONST_BUFFER ? 16 : stride});
+}
+
+void ShaderDriver::bindImage(SCUserDataClass kind, uint32_t number, const ImageShape& shape, void* texels) {
+  setBuffer(kind, number, {texels, shape.bytes(), 0, shape});
+}
+
+void ShaderDriver::bindSampler(uint32_t number, const Sampler& sampler) {
+  if (number >= kSamplers) throw std::runtime_error("there is no sampler " + std::to_string(number));
+  samplers_[number] = sampler;
 }
 
 uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
@@ -164,11 +178,17 @@ void ShaderDriver::layOutMemory(Machine& machine) {
   memory_.clear();
   descriptors_.clear();
   for (const auto& [key, buffer] : buffers_) {
-    Descriptor<4> words;
     const uint64_t address = machine.addBuffer(buffer.data, buffer.size,
                                                key.first == IMM_UAV        ? "a UAV"
                                                : key.first == IMM_RESOURCE ? "a buffer"
                                                                            : "a constant buffer");
+    if (buffer.image) {
+      const ImageObject object = objectOf(*buffer.image, address);
+      const size_t size = buffer.image->type == ImageType::Buffer ? 4 : 8;
+      descriptors_[key].assign(object.words.begin(), object.words.begin() + size);
+      continue;
+    }
+    Descriptor<4> words;
     words.set(buffer_field::baseLow, address);
     words.set(buffer_field::baseHigh, address >> 32);
     words.set(buffer_field::stride, buffer.stride);
@@ -179,6 +199,11 @@ void ShaderDriver::layOutMemory(Machine& machine) {
     words.set(buffer_field::dataFormat, k32);
     descriptors_[key].assign(words.words.begin(), words.words.end());
   }
+  for (const auto& [number, sampler] : samplers_) {
+    const SamplerObject object = objectOf(sampler);
+    descriptors_[{IMM_SAMPLER, number}].assign(object.words.begin(), object.words.begin() + 4);
+  }
+  pointers_[PTR_SAMPLER_TABLE] = makeTable(machine, IMM_SAMPLER, kSamplers, 0);
   const uint64_t uavs = makeTable(machine, IMM_UAV, kUavs, client_.uavSplit);
   pointers_[PTR_UAV_TABLE] = uavs;
   pointers_[PTR_INDIRECT_UAV] = show(machine, pointerTo(uavs), "the address of a table");
@@ -200,7 +225,7 @@ void ShaderDriver::layOutMemory(Machine& machine) {
 
 // All descriptors of a kind, at the places of their numbers. A split table is one of its parts' addresses.
 uint64_t ShaderDriver::makeTable(Machine& machine, SCUserDataClass kind, uint32_t limit, uint32_t split) {
-  const uint32_t entryWords = kind == IMM_CONST_BUFFER ? 4 : 8;
+  const uint32_t entryWords = kind == IMM_CONST_BUFFER || kind == IMM_SAMPLER ? 4 : 8;
   Words entries(entryWords * limit);
   for (const auto& [key, words] : descriptors_)
     if (key.first == kind) std::copy(words.begin(), words.end(), entries.begin() + key.second * entryWords);

@@ -8,10 +8,12 @@
 #include <array>
 #include <deque>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "kcl_shader_compiler.h"
+#include "runtime_images.h"
 #include "wave.h"
 
 namespace wave {
@@ -38,6 +40,9 @@ class ShaderDriver {
   // Gives the program a buffer: IMM_UAV, IMM_RESOURCE or IMM_CONST_BUFFER, with the program's number. The
   // stride is that of one that has elements.
   void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size, uint32_t stride = 0);
+  // The same for an image, IMM_UAV or IMM_RESOURCE, which has `shape.bytes()`, and for a sampler.
+  void bindImage(SCUserDataClass kind, uint32_t number, const ImageShape& shape, void* texels);
+  void bindSampler(uint32_t number, const Sampler& sampler);
 
   // Runs a compute program for so many work-items in one to three dimensions, in whole groups of the
   // program's size. Gives the instructions that were executed.
@@ -52,6 +57,7 @@ class ShaderDriver {
     void* data;
     size_t size;
     uint32_t stride;
+    std::optional<ImageShape> image = {};
   };
 
   void layOutMemory(Machine& machine);
@@ -62,7 +68,10 @@ class ShaderDriver {
 
   const ShaderClient client_;
   std::vector<_SC_PD_USER_DATA_ELEMENT> elements_, extElements_;
+  void setBuffer(SCUserDataClass kind, uint32_t number, const Buffer& buffer);
+
   std::map<std::pair<int, uint32_t>, Buffer> buffers_;  // by kind and number
+  std::map<uint32_t, Sampler> samplers_;
   // While it runs.
   Words extTable_;
   std::map<std::pair<int, uint32_t>, Words> descriptors_;

@@ -30,11 +30,15 @@ extern const Handlers kAluHandlers;          // alu.cpp
 extern const Handlers kLaneHandlers;         // lanes.cpp
 extern const Handlers kMemoryHandlers;       // memory.cpp: UAVs, scratch memory, fences
 extern const Handlers kBufferHandlers;       // buffers.cpp: what a program only reads
+extern const Handlers kImageHandlers;        // images.cpp
 extern const Handlers kDataShareHandlers;    // data_share.cpp
 extern const Handlers kConstantHandlers;     // constants.cpp: constant buffers, values that the chip supplies
 extern const Handlers kControlFlowHandlers;  // control_flow.cpp: tests, loops, jump tables
 
 void Alu(IRTranslator& t, const IRInst* inst);
 void AccessDataShare(IRTranslator& t, const IRInst* inst);
+// Texels of a UAV.
+void LoadImage(IRTranslator& t, const IRInst* inst);
+void StoreImage(IRTranslator& t, const IRInst* inst);
 
 }  // namespace ilc

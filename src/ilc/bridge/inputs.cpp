@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "ilc/chip/usage.h"
 #include "sc/ir/inst_classes.h"
 #include "sc/target/target_info.h"
 
@@ -33,6 +34,7 @@ namespace {
 
 constexpr uint32_t kBufferDwords = 4;
 constexpr uint32_t kImageDwords = 8;
+constexpr uint32_t kSamplerDwords = 4;
 constexpr int32_t kBufferTexture = 7;
 
 uint32_t DwordsOf(const uav_info& uav) {
@@ -59,6 +61,15 @@ void Inputs::LookAtConstants(const IRInst* load) {
   item->needsDescriptor = true;
 }
 
+void Inputs::LookAtFetch(const IRInst* inst) {
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  const bool isImage = inst->Is(Attr::Texture);
+  data_.Need(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE, static_cast<uint32_t>(how.resource),
+             isImage ? kImageDwords : kBufferDwords);
+  if (ReadsSampler(inst))
+    data_.Need(SC_INTF_SAMPLER, static_cast<uint32_t>(how.params.sampler), kSamplerDwords);
+}
+
 void Inputs::LookAt(const IRInst* inst) {
   if (inst->Has<UavPayload>()) {
     const UavPayload& how = inst->Data<UavPayload>();
@@ -67,7 +78,7 @@ void Inputs::LookAt(const IRInst* inst) {
     const uav_info& uav = il_->uavs[static_cast<uint32_t>(how.uav)];
     data_.Need(SC_INTF_UAV, static_cast<uint32_t>(how.uav), DwordsOf(uav));
   } else if (inst->Has<FetchPayload>() && inst->Data<FetchPayload>().resource >= 0) {
-    data_.Need(SC_INTF_RESOURCE, static_cast<uint32_t>(inst->Data<FetchPayload>().resource), kBufferDwords);
+    LookAtFetch(inst);
   } else if (inst->op() == IrImmedConstLoad) {
     data_.Need(SC_INTF_CONST_BUFFER, info_->client().immedConstBufferId, kBufferDwords)->needsDescriptor =
         true;

@@ -40,6 +40,7 @@ class Inputs {
 
   void LookAt(const IRInst* inst);
   void LookAtConstants(const IRInst* load);
+  void LookAtFetch(const IRInst* inst);
   void LookAtRegister(RegType type, SwizzleOrMaskInfo mask);
   void PlaceUserData();
   void DefineUserData();

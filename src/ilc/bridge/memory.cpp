@@ -28,15 +28,21 @@ constexpr SCOpcode kFormattedLoads[] = {op::tbuffer_load_format_x, op::tbuffer_l
 constexpr SCOpcode kFormattedStores[] = {op::tbuffer_store_format_x, op::tbuffer_store_format_xy,
                                          op::tbuffer_store_format_xyz, op::tbuffer_store_format_xyzw};
 
+bool IsImage(const uav_info& uav) {
+  return uav.kind == uav_info::Typed && uav.textureType != kBufferTexture && uav.textureType != 0;
+}
+bool IsImage(IRTranslator& t, const IRInst* inst) {
+  const int16_t uav = inst->Data<UavPayload>().uav;
+  return uav >= 0 && IsImage(std::as_const(t.il->uavs)[static_cast<uint32_t>(uav)]);
+}
+
 // The UAV of an access, as the program declares it.
 struct UavAccess {
   UavAccess(IRTranslator& t, const IRInst* inst) : how(inst->Data<UavPayload>()) {
     if (how.uav >= 0) uav = t.il->uavs[static_cast<uint32_t>(how.uav)];
     isTyped = uav.kind == uav_info::Typed;
     // Images have an operation of their own for each access.
-    if (uav.kind == uav_info::NotDeclared ||
-        (isTyped && uav.textureType != kBufferTexture && uav.textureType != 0))
-      t.Unsupported(inst);
+    if (uav.kind == uav_info::NotDeclared || IsImage(uav)) t.Unsupported(inst);
     if (!isTyped && how.elementWidth == 0) format = {how.format, how.numberFormat};
     hasIndex = isTyped || uav.kind == uav_info::Structured || how.indexedAccess;
   }
@@ -85,6 +91,7 @@ void MarkUsed(IRTranslator& t, const UavAccess& uav, bool isWritten) {
 }
 
 void LoadUav(IRTranslator& t, const IRInst* inst) {
+  if (IsImage(t, inst)) return LoadImage(t, inst);
   const UavAccess uav(t, inst);
   const int from = FindFirstWrittenChannel(inst->mask), last = FindLastWrittenChannel(inst->mask);
   if (from < 0) return;
@@ -106,6 +113,7 @@ void LoadUav(IRTranslator& t, const IRInst* inst) {
 }
 
 void StoreUav(IRTranslator& t, const IRInst* inst) {
+  if (IsImage(t, inst)) return StoreImage(t, inst);
   const UavAccess uav(t, inst);
   MarkUsed(t, uav, true);
   const SCSource address = AddressOf(t, inst, uav);

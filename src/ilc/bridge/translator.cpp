@@ -34,8 +34,9 @@ struct OpRow {
 struct OpRows {
   OpRows() {
     for (const ScOps::Row& row : kScOps) rows[row.op].opcode = row.opcode;
-    for (const Handlers& handlers : {kAluHandlers, kLaneHandlers, kMemoryHandlers, kBufferHandlers,
-                                     kDataShareHandlers, kConstantHandlers, kControlFlowHandlers})
+    for (const Handlers& handlers :
+         {kAluHandlers, kLaneHandlers, kMemoryHandlers, kBufferHandlers, kImageHandlers, kDataShareHandlers,
+          kConstantHandlers, kControlFlowHandlers})
       for (const Handler& handler : handlers) rows[handler.op].run = handler.run;
   }
   OpRow rows[kOpCount];

@@ -13,10 +13,6 @@ void ReportConstants(const IRInst* load, _SC_HWSHADER* record) {
   record->constBufUsage |= buffer->op() == IrSetCFIndex ? kProgramsOwn : 1u << (buffer->destNumber & 31);
 }
 
-bool ReadsSampler(Op op) {
-  return op != IrFetchLoad && op != IrFetchLoadExt && op != IrFetchLoadFptr && op != IrFetchLoadFptrExt;
-}
-
 void ReportFetch(const IRInst* inst, _SC_HWSHADER* record) {
   const FetchPayload& fetch = inst->Data<FetchPayload>();
   if (fetch.uavResource) return;
@@ -26,7 +22,7 @@ void ReportFetch(const IRInst* inst, _SC_HWSHADER* record) {
   const auto resource = static_cast<uint32_t>(fetch.resource);
   Set(record->texResourceUsage, resource);
   if (!inst->Is(Attr::TexSample)) return;
-  if (ReadsSampler(inst->op())) {
+  if (ReadsSampler(inst)) {
     const uint32_t sampler = fetch.params.sampler & 31;
     record->texSamplerUsage |= 1u << sampler;
     Set(record->samplerResourceMapping[sampler], resource);
@@ -37,6 +33,12 @@ void ReportFetch(const IRInst* inst, _SC_HWSHADER* record) {
 }
 
 }  // namespace
+
+bool ReadsSampler(const IRInst* inst) {
+  const Op op = inst->op();
+  return inst->Is(Attr::TexSample) && op != IrFetchLoad && op != IrFetchLoadExt && op != IrFetchLoadFptr &&
+         op != IrFetchLoadFptrExt;
+}
 
 void ReportUsage(CFG* cfg) {
   _SC_HWSHADER* record = cfg->compiler->output;

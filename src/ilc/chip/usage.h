@@ -7,4 +7,6 @@ namespace ilc {
 // to bind no others.
 void ReportUsage(CFG* cfg);
 
+bool ReadsSampler(const IRInst* inst);
+
 }  // namespace ilc

@@ -1,4 +1,7 @@
 // Buffers and textures that a program only reads.
+#include <algorithm>
+#include <optional>
+
 #include "ilc/il2ir/translator.h"
 
 namespace ilc::il2ir {
@@ -25,6 +28,11 @@ struct Access {
   ResourceInfo info;
 };
 
+void KeepStatus(Translator& t, const Result& result) {
+  const Value status = Value(result.reg).Channel(std::max(0, FindLastWrittenChannel(result.mask)));
+  t.emit.Emit(IrProjection, t.Register(RegSAMPLE_RETURN_CODE), {status});
+}
+
 // What isn't declared holds zeros.
 void Load(Translator& t, const Statement& statement, const Access& access, Op op, const Value& place,
           const FetchPayload& how) {
@@ -35,18 +43,24 @@ void Load(Translator& t, const Statement& statement, const Access& access, Op op
     fetch = how;
     fetch.resource = access.number;
     fetch.textureType = access.info.textureType;
-    if (access.isIndexed)
-      SetSource(load, load->AddInput(), t.ReadPlain(statement, statement.sources.size() - 1).Channel(0));
+    // An index of the sampler may follow that of the resource.
+    const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
+    if (access.isIndexed) SetSource(load, load->AddInput(), t.ReadPlain(statement, index).Channel(0));
     t.emit.Append(load);
-    if (!how.fetchStatus) return;
-    const Value status = Value(result.reg).Channel(std::max(0, FindLastWrittenChannel(result.mask)));
-    t.emit.Emit(IrProjection, t.Register(RegSAMPLE_RETURN_CODE), {status});
+    if (how.fetchStatus) KeepStatus(t, result);
   });
 }
 
+void SetOffsets(const Statement& statement, FetchPayload& how) {
+  for (int dim = 0; dim < 3; ++dim)
+    how.params.offset[dim] =
+        static_cast<int16_t>(8 * static_cast<int8_t>(statement.offsets.value_or(0) >> 8 * dim));
+}
+
+constexpr int32_t k1dArray = 8;  // its layer lies in z
+
 // A texel, or an element of a buffer whose format the client knows.
 void LoadElement(Translator& t, const Statement& statement) {
-  constexpr int32_t k1dArray = 8;  // its layer lies in z
   const Access access(t, statement);
   Value place = t.ReadPlain(statement, 0);
   FetchPayload how;
@@ -56,9 +70,7 @@ void LoadElement(Translator& t, const Statement& statement) {
     return Load(t, statement, access, access.isIndexed ? IrLdBufferExt : IrLdBuffer, place, how);
   if (access.info.textureType == k1dArray) place = place.Swizzled({{0, 1, 1, 3}});
   how.coordinates = CoordMode::Unnormalized;
-  for (int dim = 0; dim < 3; ++dim)
-    how.params.offset[dim] =
-        static_cast<int16_t>(8 * static_cast<int8_t>(statement.offsets.value_or(0) >> 8 * dim));
+  SetOffsets(statement, how);
   Load(t, statement, access, access.isIndexed ? IrFetchLoadExt : IrFetchLoad, place, how);
 }
 
@@ -91,11 +103,142 @@ void GetStatus(Translator& t, const Statement& statement) {
   });
 }
 
+// ---- samples ----
+
+// What follows the coordinates among the sources, in this order.
+enum : uint8_t { Compared = 1, Level = 2, Gradients = 4, Offsets = 8, Gather = 16 };
+
+struct Sample {
+  kivil::Opcode opcode;
+  uint8_t sources;
+  Op op;       // takes a value to compare with and a level or bias in channels of the coordinates ...
+  Op newerOp;  // ... unless the chip has a form with inputs of their own
+};
+constexpr Sample kSamples[] = {
+    {il_sample, 0, IrFetchTextureMap, IrNone},
+    {il_sample_b, Level, IrFetchTextureMapBias, IrSample_B_PD},
+    {il_sample_g, Gradients, IrSampleG, IrNone},
+    {il_sample_l, Level, IrSampleL, IrNone},
+    {il_sample_c, Compared, IrSampleC, IrSampleC_PD},
+    {il_sample_c_lz, Compared, IrSampleCLZ, IrSampleCLZ_PD},
+    {il_sample_c_l, Compared | Level, IrSampleCL, IrSampleCL_PD},
+    {il_sample_c_g, Compared | Gradients, IrSampleCG, IrSampleCG_PD},
+    {il_sample_c_b, Compared | Level, IrSampleCB, IrSampleCB_PD},
+    {il_fetch4, Gather, IrFetch4, IrNone},
+    {il_fetch4po, Gather | Offsets, IrGather4_O, IrNone},
+    {il_fetch4c, Gather | Compared, IrGather4_C, IrGather4_C_PD},
+    {il_fetch4poc, Gather | Compared | Offsets, IrGather4_C_O, IrGather4_C_O_PD},
+    {il_fetch4_b, Gather | Level, IrGather4_B, IrGather4_B_PD},
+    {il_fetch4_po_b, Gather | Level | Offsets, IrGather4_B_O, IrGather4_B_O_PD},
+    {il_fetch4_l, Gather | Level, IrGather4_L, IrNone},
+    {il_fetch4_po_l, Gather | Level | Offsets, IrGather4_L_O, IrNone},
+    {il_fetch4_c_lz, Gather | Compared, IrGather4_C_LZ, IrGather4_C_LZ_PD},
+    {il_fetch4_po_c_lz, Gather | Compared | Offsets, IrGather4_C_LZ_O, IrGather4_C_LZ_O_PD},
+};
+
+CoordMode CoordinatesOf(const Statement& statement, const Access& access) {
+  constexpr uint32_t kNormalized = 1;
+  const uint32_t mode = statement.primaryField(2, 2);
+  const bool isNormalized = mode == 0 ? access.info.normalized : mode == kNormalized;
+  return isNormalized ? CoordMode::Normalized : CoordMode::Unnormalized;
+}
+
+void SampleTexture(Translator& t, const Statement& statement) {
+  constexpr int32_t kCubes[] = {4, 12, 13}, kArrays[] = {8, 9, 10};
+  const Sample& sample = *std::find_if(std::begin(kSamples), std::end(kSamples),
+                                       [&](const Sample& s) { return s.opcode == statement.opcode; });
+  const Access access(t, statement);
+  const int32_t type = access.info.textureType;
+  const bool isCube = std::find(std::begin(kCubes), std::end(kCubes), type) != std::end(kCubes);
+  if (access.isIndexed || isCube || type == kBufferTexture) t.Unsupported(statement);
+  if (!access.info.declared) return t.Move(statement.destinations[0], 0);
+
+  const bool isNewer = t.chip.UseNewIR() && sample.newerOp != IrNone;
+  const Value place(t.emit.Temp());
+  std::vector<Value> sources = {place};
+  const Value coordinates = t.Read(statement, 0);
+  t.emit.Emit(IrMovFloat, place.reg, {type == k1dArray ? coordinates.Swizzled({{0, 1, 1, 3}}) : coordinates});
+  if (std::find(std::begin(kArrays), std::end(kArrays), type) != std::end(kArrays))
+    t.emit.Emit(IrRoundNearestEven, Result(place.reg, ScalarMask[2]), {place.Channel(2)});
+  size_t next = 1;
+  const auto take = [&](uint8_t kind) {
+    return sample.sources & kind ? std::optional<Value>(t.Read(statement, next++)) : std::nullopt;
+  };
+  const std::optional<Value> compared = take(Compared), level = take(Level);
+  if (isNewer) {
+    if (level) sources.push_back(level->Channel(0));
+    if (compared) sources.push_back(compared->Channel(0));
+  } else {
+    if (compared)
+      t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[level ? 2 : 3]), {compared->Channel(0)});
+    if (level) t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[3]), {level->Channel(0)});
+  }
+  for (const size_t end = statement.sources.size(); next < end; ++next)
+    sources.push_back(t.Read(statement, next));
+
+  FetchPayload how;
+  how.resource = access.number;
+  how.textureType = type;
+  how.coordinates = CoordinatesOf(statement, access);
+  how.fetchStatus = statement.primaryField(5, 1);
+  how.lodClamp = statement.primaryField(6, 1);
+  how.lodWarn = statement.primaryField(7, 1);
+  how.halfResult = statement.primaryField(11, 1);
+  how.params.gatherUsesLod = statement.primaryField(12, 1);
+  how.params.unshared = static_cast<int16_t>(statement.primaryField(13, 1));
+  how.params.sampler = static_cast<int32_t>(statement.field(24, 4));
+  if (sample.sources & Gather)
+    how.params.gatherComponent = static_cast<uint8_t>(statement.primaryField(0, 2));
+  SetOffsets(statement, how);
+  const Op op = isNewer ? sample.newerOp : sample.op;
+  t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
+    IRInst* fetch = t.emit.Make(op, result, sources.data(), sources.size());
+    fetch->Data<FetchPayload>() = how;
+    t.emit.Append(fetch);
+    if (how.fetchStatus) KeepStatus(t, result);
+  });
+}
+
+// ---- queries ----
+
+// The sizes of a texture's level, an array's layers, and in w the number of levels.
+void GetSizes(Translator& t, const Statement& statement) {
+  const Access access(t, statement);
+  const bool ofUav = statement.primaryField(4, 1);
+  if (access.isIndexed) t.Unsupported(statement);
+  if (!ofUav && !access.info.declared) return t.Move(statement.destinations[0], 0);
+  const int32_t type =
+      ofUav ? t.cfg->uavs[static_cast<uint32_t>(access.number)].textureType : access.info.textureType;
+  if (type == kBufferTexture) t.Unsupported(statement);
+  const Value sizes(t.emit.Temp());
+  IRInst* query = t.emit.Make(IrGetResource, sizes.reg, {t.ReadPlain(statement, 0).Channel(0)});
+  FetchPayload& how = query->Data<FetchPayload>();
+  how.resource = access.number;
+  how.textureType = type;
+  how.uavResource = ofUav;
+  t.emit.Append(query);
+  // What the texture lacks is 0.
+  constexpr int32_t k1d = 1, k2d = 2, k2dMultisampled = 5;
+  const int lacking = type == k1d ? 1 : type == k2d || type == k2dMultisampled || type == k1dArray ? 2 : 4;
+  if (type == k1d) t.emit.Emit(IrMovFloat, Result(sizes.reg, ScalarMask[1]), {0});
+  if (lacking < 3) t.emit.Emit(IrMovFloat, Result(sizes.reg, ScalarMask[2]), {0});
+  if (statement.field(24, 4) == 1) return t.Move(statement.destinations[0], sizes);
+  t.Move(statement.destinations[0], t.emit.Compute(IrInt2F, {sizes}));
+}
+
 constexpr Handler kRows[] = {
-    {il_load, LoadElement},
-    {il_srv_raw_load, LoadRaw},
-    {il_srv_struct_load, LoadRaw},
-    {il_sample_return_code, GetStatus},
+    {il_load, LoadElement},          {il_srv_raw_load, LoadRaw},
+    {il_srv_struct_load, LoadRaw},   {il_sample_return_code, GetStatus},
+    {il_resinfo, GetSizes},          {il_sample, SampleTexture},
+    {il_sample_b, SampleTexture},    {il_sample_g, SampleTexture},
+    {il_sample_l, SampleTexture},    {il_sample_c, SampleTexture},
+    {il_sample_c_lz, SampleTexture}, {il_sample_c_l, SampleTexture},
+    {il_sample_c_g, SampleTexture},  {il_sample_c_b, SampleTexture},
+    {il_fetch4, SampleTexture},      {il_fetch4po, SampleTexture},
+    {il_fetch4c, SampleTexture},     {il_fetch4poc, SampleTexture},
+    {il_fetch4_b, SampleTexture},    {il_fetch4_po_b, SampleTexture},
+    {il_fetch4_l, SampleTexture},    {il_fetch4_po_l, SampleTexture},
+    {il_fetch4_c_lz, SampleTexture}, {il_fetch4_po_c_lz, SampleTexture},
 };
 
 }  // namespace

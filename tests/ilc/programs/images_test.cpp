@@ -1,0 +1,130 @@
+// Programs that read and write images, on each chip.
+#include <gtest/gtest.h>
+
+#include "wave/runtime_shader.h"
+
+namespace ilc {
+namespace {
+
+using wave::ImageType;
+using Floats = std::vector<float>;
+
+// 8 x 4 texels, or as many in other shapes. Each has its own number n in x, and n + 0.25, n + 0.5 and n +
+// 0.75.
+constexpr uint32_t kTexels = 32;
+Floats Texels() {
+  Floats texels;
+  for (uint32_t i = 0; i < 4 * kTexels; ++i) texels.push_back(static_cast<float>(i) / 4);
+  return texels;
+}
+
+struct Shape {
+  const char* type;
+  wave::ImageShape shape;
+  std::string place;  // leaves the coordinates of the item's texel in r2
+  Floats sizes;       // as the program sees them
+};
+const std::string kRow = "umod r2.x, r0.x, l0.x\nudiv r2.y, r0.x, l0.x\nmov r2.zw, l0.00zz\n";
+const std::string kSlice = kRow + "iand r2.y, r2.y, l0.w\nudiv r2.z, r0.x, l1.w\n";
+const Shape kShapes[] = {
+    {"2d", {ImageType::Plane, {8, 4}}, kRow, {8, 4, 0, 1}},
+    {"1d", {ImageType::Line, {32}}, "mov r2, r0.xzzz\n", {32, 0, 0, 1}},
+    {"3d", {ImageType::Volume, {8, 2, 2}}, kSlice, {8, 2, 2, 1}},
+    {"1darray", {ImageType::LineArray, {8, 4}}, kRow, {8, 4, 0, 1}},
+    {"2darray", {ImageType::PlaneArray, {8, 2, 2}}, kSlice, {8, 2, 2, 1}},
+};
+
+// One work-item for each texel runs `body`. It finds its number in r0.x and its texel's coordinates in r2; 8
+// and 4 in l0.xy, 0 and 1 in l0.zw; as floats 0.5 in l1.x and 1/8, 1/4 and 1 in l2. What it leaves in r9 is
+// given back. The texels are resource 1; UAV 1 is an image of the same shape.
+Floats Compute(const wave::ShaderClient& client, const Shape& shape, const std::string& body,
+               Floats* written = nullptr) {
+  const std::string type = std::string("_id(1)_type(") + shape.type + ")_fmtx(float)";
+  const std::string text = "il_cs_2_0\ndcl_num_thread_per_group 32\ndcl_raw_uav_id(0)\ndcl_typed_uav" + type +
+                           "\ndcl_resource" + type + R"(_fmty(float)_fmtz(float)_fmtw(float)
+dcl_literal l0, 8, 4, 0, 1
+dcl_literal l1, 0x3F000000, 0, 0, 16
+dcl_literal l2, 0x3E000000, 0x3E800000, 0x3F800000, 0
+mov r0, vAbsTid0.x000
+)" + shape.place + body + R"(
+umul r1.x, r0.x, l1.w
+uav_raw_store_id(0) mem.xyzw, r1.x, r9
+end
+)";
+  Floats texels = Texels(), results(texels.size()), unread(texels.size());
+  wave::Shader shader(text, client);
+  shader.bind(IMM_UAV, 0, results.data(), results.size() * sizeof(float));
+  shader.bindImage(IMM_RESOURCE, 1, shape.shape, texels.data());
+  shader.bindImage(IMM_UAV, 1, shape.shape, (written ? written : &unread)->data());
+  shader.bindSampler(2, {wave::Addressing::Edge, wave::Filter::Nearest, false});
+  shader.bindSampler(3, {wave::Addressing::Repeat, wave::Filter::Linear, true});
+  shader.run({kTexels});
+  return results;
+}
+
+class KivilImages : public testing::TestWithParam<wave::Chip> {
+ protected:
+  const wave::ShaderClient client_ = {GetParam()};
+};
+INSTANTIATE_TEST_SUITE_P(Kivil, KivilImages,
+                         testing::Values(wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel),
+                         [](const auto& info) { return wave::nameOf(info.param); });
+
+TEST_P(KivilImages, AreReadWrittenAndMeasured) {
+  for (const Shape& shape : kShapes) {
+    SCOPED_TRACE(shape.type);
+    EXPECT_EQ(Compute(client_, shape, "load_id(1) r9, r2"), Texels());
+    EXPECT_EQ(Compute(client_, shape, "itof r2, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r9, r2"),
+              Texels());
+    Floats written(4 * kTexels);
+    EXPECT_EQ(
+        Compute(client_, shape, "load_id(1) r8, r2\nuav_store_id(1) r2, r8\nuav_load_id(1) r9, r2", &written),
+        Texels());
+    EXPECT_EQ(written, Texels());
+    const Floats sizes = Compute(client_, shape, "resinfo_id(1) r9, l0.z");
+    EXPECT_EQ(Floats(sizes.begin(), sizes.begin() + 4), shape.sizes);
+  }
+}
+
+// Each item samples the middle of its own texel.
+TEST_P(KivilImages, AreSampledInAllWays) {
+  const Floats texels = Texels();
+  const auto at = [&](uint32_t item, uint32_t right, uint32_t down, uint32_t channel) {
+    return texels[4 * ((item / 8 + down) % 4 * 8 + (item + right) % 8) + channel];
+  };
+  const struct {
+    const char* instruction;
+    uint32_t offset = 0;
+    bool gathers = false;
+  } kSamples[] = {
+      {"sample_id(1)_sampler(3) r9, r5"},
+      {"sample_l_id(1)_sampler(3) r9, r5, l0.z"},
+      {"sample_b_id(1)_sampler(3) r9, r5, l2.x"},
+      {"sample_g_id(1)_sampler(3) r9, r5, l2.x, l2.y"},
+      {"sample_id(1)_sampler(3)_aoffimmi(3.0,0.0,0.0) r9, r5", 3},
+      {"sample_g_id(1)_sampler(3)_aoffimmi(-1.0,0.0,0.0) r9, r5, l2.x, l2.y", 7},
+      {"fetch4_id(1)_sampler(3)_compselect(z) r9, r5", 0, true},
+      {"fetch4po_id(1)_sampler(3)_compselect(z) r9, r5, l0.wzzz", 1, true},
+  };
+  for (const auto& sample : kSamples) {
+    SCOPED_TRACE(sample.instruction);
+    Floats expected;
+    for (uint32_t i = 0; i < kTexels; ++i)
+      for (uint32_t c = 0; c < 4; ++c)
+        expected.push_back(sample.gathers ? at(i, sample.offset + (c == 1 || c == 2), c < 2, 2)
+                                          : at(i, sample.offset, 0, c));
+    EXPECT_EQ(Compute(client_, kShapes[0],
+                      std::string("itof r3, r2\nadd r4, r3, l1.xxyy\nmul r5, r4, l2\n") + sample.instruction),
+              expected);
+  }
+}
+
+TEST(KivilImage, IsFoundInTables) {
+  const char* body =
+      "itof r4, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r8, r4\nuav_store_id(1) r2, r8\n"
+      "uav_load_id(1) r9, r2";
+  EXPECT_EQ(Compute({wave::Chip::Sabrel, SCLAUNCH_TABLES}, kShapes[0], body), Texels());
+}
+
+}  // namespace
+}  // namespace ilc
