@@ -52,6 +52,9 @@ namespace operators {
 namespace overloads {
 #include "programs/overloads.cl"
 }
+namespace placement {
+#include "programs/placement.cl"
+}
 namespace references {
 #include "programs/references.cl"
 }
@@ -84,6 +87,7 @@ const Program kPrograms[] = {
     {"conversions", conversions::run},
     {"function_templates", function_templates::run},
     {"members", members::run},
+    {"placement", placement::run},
     {"references", references::run},
     {"names", names::run},
     {"operators", operators::run},

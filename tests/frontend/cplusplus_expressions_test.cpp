@@ -105,6 +105,30 @@ TEST(CplusplusExpressions, CastByName) {
       });
 }
 
+TEST(CplusplusExpressions, CreateObjects) {
+  expectErrors(
+      "struct I; struct S { int a; S(int); }; struct T { void operator delete(void*); }; "
+      "struct L { int l; }; struct R { int r; }; struct D : L, R { int d; }; struct E : L, D {}; "
+      "void g(int i, int* p, void* vp, global int* gp, S* s, T* t, L* l, const R* r, D* d, E* e) {",
+      {
+          {"s = new (p) S;", "294", "s = new (p) S(1);"},
+          {"s = new (p) S(p);", "1770", "s = new (p) S(i); s->~S();"},
+          {"p = new (gp) int;", "516", "gp = new (gp) int; p = new (p) int;"},
+          {"p = new int;", "2289", "p = new (vp) int;"},
+          {"p = new () int;", "29", "p = ::new (vp) int;"},
+          {"p = new (p) int[2](1);", "394", "p = new (p) int[i](); p = new (p) (int[2]);"},
+          {"new (p) I;", "70", "new (p) L;"},
+          {"new (p) int[vp];", "31", "new (p) int[i + 1][2];"},
+          {"int a[sizeof(int) + (new (p) int != 0)];", "57", "int a[sizeof(new (p) int)]; a[0] = 1;"},
+          {"delete p;", "835", "delete t;"},
+          {"delete i;", "44", "delete t;"},
+          {"d = l;", "516", "d = static_cast<D*>(l); l = d;"},
+          {"d = static_cast<D*>(r);", "697", "d = static_cast<D*>(const_cast<R*>(r));"},
+          {"r = static_cast<R*>(l);", "174", "r = static_cast<D*>(l); r = reinterpret_cast<R*>(l);"},
+          {"l = static_cast<L*>(e);", "289", "l = static_cast<L*>(static_cast<D*>(e));"},
+      });
+}
+
 TEST(CplusplusExpressions, BeginStatements) {
   expectErrors("struct S { int a; void set(int); }; S make(); void f(int i, int* p) {",
                {

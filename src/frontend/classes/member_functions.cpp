@@ -121,7 +121,9 @@ void check_specifiers(a_decl_parse_state& state) {
   }
   if (is_opencl()) check_opencl_routine(state);
   if (!state.locator.qualified || state.locator.qualified->special_kind != sfk_operator) return;
-  if (state.storage_class == sc_static)
+  if (state.locator.qualified->op == tok_new || state.locator.qualified->op == tok_delete)
+    state.storage_class = sc_static;  // there is no object yet, or no longer
+  else if (state.storage_class == sc_static)
     pos_diagnostic(ec_static_member_operator_not_allowed, specifiers.position);
   else
     check_operator_function(state, /*has_object=*/true);

@@ -48,6 +48,8 @@ a_type* type_keyword();
 
 // Scans specifiers and an abstract declarator: the operand of a cast, of sizeof or of typeof.
 a_type* type_name();
+// That of `new T`, with its pointer operators, but without the bounds of an array.
+a_type* new_type_name();
 
 // Scans the name of a label and returns the label, which is made at its first mention.
 a_label* scan_label(bool is_definition, bool is_local_declaration);

@@ -126,7 +126,7 @@ class a_declarator_scanner {
 
  private:
   bool may_be_abstract() const {
-    return state_.context == a_decl_context::parameter || state_.context == a_decl_context::type_name;
+    return state_.context == a_decl_context::parameter || state_.context >= a_decl_context::type_name;
   }
 
   static bool is_pointer_operator() {
@@ -139,6 +139,10 @@ class a_declarator_scanner {
     std::vector<a_derivation> pointers;
     attributes_.append(scan_attributes(al_declarator_id));
     while (is_pointer_operator()) pointers.push_back(pointer_declarator());
+    if (state_.context == a_decl_context::new_type_name) {
+      derivations_.assign(pointers.rbegin(), pointers.rend());
+      return;
+    }
     if (curr_token == tok_lparen) {
       scan_parenthesis();
     } else {

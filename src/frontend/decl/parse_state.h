@@ -10,7 +10,13 @@
 
 namespace fe {
 
-enum class a_decl_context { ordinary, parameter, member, type_name };
+enum class a_decl_context {
+  ordinary,
+  parameter,
+  member,
+  type_name,
+  new_type_name,  // that of `new T`: neither parentheses nor brackets belong to it
+};
 
 // What holds for all declarators of a declaration.
 struct a_decl_specifiers {

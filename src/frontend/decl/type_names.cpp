@@ -173,13 +173,13 @@ bool is_decl_start(an_undeclared_name_guess guess) {
   return starts_declaration(curr_token, locator_for_curr_id.header) || looks_like_mistyped_type_name(guess);
 }
 
-a_type* type_name() {
+static a_type* type_name_in(a_decl_context context) {
   const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::type_name);
   if (specifiers.is_empty) {
     syntax_error(ec_exp_type_specifier);
     return error_type();
   }
-  a_decl_parse_state state(specifiers, a_decl_context::type_name);
+  a_decl_parse_state state(specifiers, context);
   report_missing_type_specifier(state);
   declarator(state);
   if (!specifiers.attributes && !state.attributes) return state.type;
@@ -188,5 +188,9 @@ a_type* type_name() {
   attach_decl_attributes(state, type, iek_type);
   return type;
 }
+
+a_type* type_name() { return type_name_in(a_decl_context::type_name); }
+
+a_type* new_type_name() { return type_name_in(a_decl_context::new_type_name); }
 
 }  // namespace fe

@@ -129,6 +129,16 @@ an_expr_node* make_node_from_operand(const an_operand& operand) {
   return node;
 }
 
+an_expr_node* chain_arguments(const an_arg_operand_list& arguments) {
+  an_expr_node* first = nullptr;
+  an_expr_node** link = &first;
+  for (const an_operand& argument : arguments) {
+    *link = make_node_from_operand(argument);
+    link = &(*link)->next;
+  }
+  return first;
+}
+
 a_constant extract_constant_from_operand(an_operand& operand) {
   if (operand.is_constant()) return operand.constant;
   error_in_operand(ec_expr_not_constant, operand);

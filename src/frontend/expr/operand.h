@@ -72,6 +72,7 @@ an_operand make_temporary_operand(a_type* type, a_dynamic_init* init);
 void hold_in_temporary(an_operand& value, a_type* type);
 
 an_expr_node* make_node_from_operand(const an_operand& operand);
+an_expr_node* chain_arguments(const an_arg_operand_list& arguments);
 // The operand's value; anything but a constant is reported, and gives the error constant.
 a_constant extract_constant_from_operand(an_operand& operand);
 

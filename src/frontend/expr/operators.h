@@ -71,6 +71,8 @@ an_operand scan_builtin_types_compatible_operator();
 an_operand scan_intaddr_operator();
 an_operand scan_type_generic_operator();
 an_operand scan_named_cast();
+an_operand scan_new_operator();
+an_operand scan_delete_operator();
 
 // Behind the "(", up to the ")". In C++ the arguments stay as they are written.
 an_arg_operand_list scan_argument_expression_list();

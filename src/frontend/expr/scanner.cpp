@@ -22,6 +22,12 @@ an_operand scan_parenthesis() {
   return scan_cast_or_expr(lparen);
 }
 
+// `::new` and `::delete` don't ask the class.
+an_operand scan_global_name() {
+  if (next_token() == tok_new) return scan_new_operator();
+  return next_token() == tok_delete ? scan_delete_operator() : scan_identifier();
+}
+
 an_operand scan_extension() {
   get_token();
   return scan_expr_full(prec_postfix);
@@ -31,7 +37,7 @@ using an_operand_scanner = an_operand (*)();
 
 constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_identifier, scan_identifier},
-    {tok_colon_colon, scan_identifier},
+    {tok_colon_colon, scan_global_name},
     {tok_operator, scan_identifier},
     {tok_this, scan_this},
     {tok_int_constant, scan_literal},
@@ -70,6 +76,8 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_const_cast, scan_named_cast},
     {tok_reinterpret_cast, scan_named_cast},
     {tok_dynamic_cast, scan_named_cast},
+    {tok_new, scan_new_operator},
+    {tok_delete, scan_delete_operator},
 };
 
 // A token behind an operand. It has either a scanner of its own, or an operator and a function to apply it.

@@ -98,6 +98,7 @@ bool is_side_effect(const an_expr_node* node) {
     case enk_error:
     case enk_temp_init:
     case enk_statement:
+    case enk_new_delete:
       return true;
     case enk_constant:
       return node->constant->kind == ck_error;

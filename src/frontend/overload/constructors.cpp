@@ -55,16 +55,6 @@ a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments,
   return nullptr;
 }
 
-an_expr_node* chain_arguments(const an_arg_operand_list& arguments) {
-  an_expr_node* first = nullptr;
-  an_expr_node** link = &first;
-  for (const an_operand& argument : arguments) {
-    *link = make_node_from_operand(argument);
-    link = &(*link)->next;
-  }
-  return first;
-}
-
 bool is_new_object(const an_operand& operand) {
   return operand.is_expression() && operand.expr->kind == enk_temp_init && operand.expr->dynamic_init &&
          !operand.expr->dynamic_init->is_reused_value && !operand.expr->dynamic_init->is_compound_literal;

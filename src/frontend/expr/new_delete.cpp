@@ -1,0 +1,258 @@
+// `new` and `delete`. A device has no memory to hand out: `operator new` is a function of the program, and
+// without one the object is built where the placement argument points.
+#include "frontend/classes/special_members.h"
+#include "frontend/decl/declarations.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand_checks.h"
+#include "frontend/expr/operators.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/overload/arguments.h"
+#include "frontend/overload/constructors.h"
+#include "frontend/overload/user_conversions.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+a_type* size_type() { return integer_type(targ_size_t_int_kind); }
+
+// The functions of that name in the class or, if it has none, in the file scope. Null if there are none.
+a_symbol* find_allocation_functions(a_token_kind op, bool is_array, const a_type* class_type) {
+  a_symbol_header* name = operator_function_header(op, is_array);
+  if (class_type && is_class_struct_union_type(class_type))
+    if (a_symbol* members = find_member(f_skip_typerefs(class_type)->assoc_scope, name)) return members;
+  a_locator locator{name};
+  return file_scope_id_lookup(locator);
+}
+
+// The winner with its arguments converted. Null after an error.
+a_routine* prepare_call(a_symbol* function, an_arg_operand_list& arguments, a_source_position position) {
+  ref_entry(function, position);
+  a_routine* routine = function->routine;
+  if (expr_stack->potentially_evaluated) routine->called = true;
+  return process_call_argument_list(arguments, routine->type, routine, position) ? routine : nullptr;
+}
+
+// ( arguments )
+an_arg_operand_list scan_placement() {
+  if (curr_token != tok_lparen || next_is_type_name_start()) return {};
+  get_token();
+  const a_stop_token stop(tok_rparen);
+  an_arg_operand_list arguments = scan_argument_expression_list();
+  if (arguments.empty()) {
+    pos_diagnostic(ec_exp_primary_expr, pos_curr_token);
+    arguments.push_back(make_error_operand());
+  }
+  close_parenthesis();
+  return arguments;
+}
+
+// What is created: one object or, with a count, the elements of an array.
+struct a_creation {
+  a_type* type = nullptr;
+  std::optional<an_operand> count;
+};
+
+// [ expression ]    The number of elements may be computed.
+an_operand scan_element_count() {
+  get_token();
+  const a_stop_token bracket(tok_rbracket);
+  an_operand count = scan_rvalue(prec_comma);
+  if (check_integral_or_enum_operand(count)) cast_operand(size_type(), count);
+  required_token(tok_rbracket, ec_exp_rbracket);
+  return count;
+}
+
+// {[ constant ]}    The other dimensions belong to the element's type.
+a_type* scan_dimensions(a_type* element) {
+  if (curr_token != tok_lbracket) return element;
+  check_stack();
+  get_token();
+  const a_stop_token bracket(tok_rbracket);
+  const a_source_position position = pos_curr_token;
+  const a_constant bound = scan_integral_constant_expression();
+  required_token(tok_rbracket, ec_exp_rbracket);
+  a_type* type = scan_dimensions(element);
+  if (bound.kind != ck_integer || is_error_type(type)) return error_type();
+  if (static_cast<int64_t>(bound.integer_value) > 0) return make_array_type(type, bound.integer_value);
+  pos_diagnostic(ec_array_size_must_be_positive, position);
+  return error_type();
+}
+
+bool check_created_type(const a_type* type, a_source_position position) {
+  if (is_error_type(type)) return false;
+  if (is_function_type(type) || is_reference_type(type))
+    pos_diagnostic(ec_type_must_be_object_type, position);
+  else if (is_incomplete_type(type))
+    pos_diagnostic(ec_incomplete_type_not_allowed, position);
+  else
+    return true;
+  return false;
+}
+
+a_creation scan_creation() {
+  const a_source_position position = pos_curr_token;
+  a_creation creation;
+  if (loop_token(tok_lparen)) {
+    const a_stop_token parenthesis(tok_rparen);
+    creation.type = type_name();
+    close_parenthesis();
+  } else {
+    creation.type = new_type_name();
+    if (curr_token == tok_lbracket) {
+      creation.count = scan_element_count();
+      creation.type = scan_dimensions(creation.type);
+    }
+  }
+  if (!creation.count && is_array_type(creation.type) && !is_incomplete_type(creation.type)) {
+    creation.count =
+        make_integer_constant_operand(f_skip_typerefs(creation.type)->number_of_elements, size_type());
+    creation.type = array_element_type(creation.type);
+  }
+  if (!check_created_type(creation.type, position)) creation.type = error_type();
+  return creation;
+}
+
+bool is_memory(const an_operand& operand) {
+  return is_pointer_type(operand.type) || is_array_type(operand.type);
+}
+
+// Chooses `operator new`, or none for memory that is taken as it is. False after an error.
+bool choose_allocation(a_new_delete_supplement& creation, an_arg_operand_list& placement, bool is_global,
+                       a_source_position position) {
+  for (const an_operand& argument : placement)
+    if (argument.is_error()) return false;
+  an_arg_operand_list arguments{make_integer_constant_operand(size_of_type(creation.type), size_type())};
+  arguments.insert(arguments.end(), placement.begin(), placement.end());
+  a_symbol* functions =
+      find_allocation_functions(tok_new, creation.is_array, is_global ? nullptr : creation.type);
+  a_candidate_list candidates;
+  if (functions) add_candidates(candidates, functions, {arguments});
+  select_best_candidate(candidates);
+  if (candidates.size() == 1) {
+    creation.routine = prepare_call(candidates[0].function, arguments, position);
+    if (!creation.routine) return false;
+    arguments.erase(arguments.begin());
+    creation.arguments = chain_arguments(arguments);
+    return true;
+  }
+  if (candidates.empty() && placement.size() == 1 && is_memory(placement[0])) {
+    do_operand_transformations(placement[0]);
+    creation.arguments = make_node_from_operand(placement[0]);
+    return !placement[0].is_error();
+  }
+  if (functions)
+    report_failed_selection(candidates, functions, {arguments}, position);
+  else
+    pos_diagnostic(ec_no_array_new_delete_operator, position);
+  return false;
+}
+
+// ( arguments )    False after an error; without an initializer there may be nothing to do.
+bool scan_new_initializer(a_new_delete_supplement& creation, a_source_position position) {
+  const uint64_t errors_before = total_errors;
+  if (curr_token != tok_lparen) {
+    creation.dynamic_init = initialize_by_default(creation.type, position);
+    return total_errors == errors_before;
+  }
+  const a_source_position start = pos_curr_token;
+  get_token();
+  const a_stop_token stop(tok_rparen);
+  an_arg_operand_list arguments = scan_argument_expression_list();
+  close_parenthesis();
+  if (creation.is_array && !arguments.empty()) {
+    pos_diagnostic(ec_initializer_not_allowed_on_array_new, start);
+    return false;
+  }
+  const bool has_dimensions = is_array_type(creation.type) && !has_trivial_default_constructor(creation.type);
+  creation.dynamic_init = has_dimensions ? initialize_by_default(creation.type, position)
+                                         : initialize_from_arguments(creation.type, arguments, position);
+  return creation.dynamic_init;
+}
+
+an_operand make_new_delete_operand(const a_new_delete_supplement& supplement, a_type* type) {
+  an_expr_node* node = alloc_expr_node(enk_new_delete);
+  node->type = type;
+  node->new_delete = alloc_record<a_new_delete_supplement>(supplement);
+  return make_expression_operand(node);
+}
+
+}  // namespace
+
+// [::] new [( arguments )] (type | "(" type-name ")") [( arguments )]
+an_operand scan_new_operator() {
+  const a_source_position position = pos_curr_token;
+  const bool is_global = loop_token(tok_colon_colon);
+  get_token();
+  an_arg_operand_list placement = scan_placement();
+  const a_creation created = scan_creation();
+
+  // The object lies where the memory does.
+  a_new_delete_supplement creation;
+  creation.is_new = true;
+  creation.is_array = created.count.has_value();
+  creation.type = created.type;
+  if (!placement.empty() && !is_error_type(created.type))
+    creation.type = f_make_qualified_type(
+        created.type, getAddressSpaceQualifier(get_pointee_address_space(placement[0].type)));
+  bool is_valid = scan_new_initializer(creation, position) && !is_error_type(creation.type) &&
+                  check_not_in_constant_expression(position);
+  if (created.count) {
+    creation.count = make_node_from_operand(*created.count);
+    is_valid &= !created.count->is_error();
+  }
+  is_valid = is_valid && choose_allocation(creation, placement, is_global, position);
+  an_operand result =
+      is_valid ? make_new_delete_operand(creation, make_pointer_type(creation.type)) : make_error_operand();
+  set_operand_positions(result, position, pos_curr_token);
+  return result;
+}
+
+// [::] delete ["[" "]"] operand
+an_operand scan_delete_operator() {
+  const a_source_position position = pos_curr_token;
+  const bool is_global = loop_token(tok_colon_colon);
+  get_token();
+  a_new_delete_supplement deletion;
+  deletion.is_array = loop_token(tok_lbracket);
+  if (deletion.is_array) required_token(tok_rbracket, ec_exp_rbracket);
+  an_operand pointer = scan_rvalue(prec_postfix, keep_all);
+  const a_source_position end = pointer.end_position;
+  convert_object_to_builtin_type(pointer, is_pointer_type);
+  do_operand_transformations(pointer);
+  if (!check_pointer_operand(pointer, ec_expr_not_pointer) || !check_not_in_constant_expression(position))
+    return make_error_operand();
+  deletion.type = type_pointed_to(pointer.type);
+  if (is_function_type(deletion.type)) {
+    error_in_operand(ec_delete_of_function_pointer, pointer);
+    return pointer;
+  }
+  an_arg_operand_list arguments{pointer};
+  a_symbol* functions =
+      find_allocation_functions(tok_delete, deletion.is_array, is_global ? nullptr : deletion.type);
+  a_candidate_list candidates;
+  if (functions) add_candidates(candidates, functions, {arguments});
+  select_best_candidate(candidates);
+  if (candidates.size() != 1) {
+    pos_diagnostic(deletion.is_array ? ec_no_array_new_delete_operator : ec_no_appropriate_delete, position);
+    return make_error_operand();
+  }
+  deletion.routine = prepare_call(candidates[0].function, arguments, position);
+  deletion.destructor = destructor_for_object(deletion.type, position);
+  deletion.arguments = make_node_from_operand(pointer);
+  an_operand result =
+      deletion.routine ? make_new_delete_operand(deletion, void_type()) : make_error_operand();
+  set_operand_positions(result, position, end);
+  return result;
+}
+
+}  // namespace fe
