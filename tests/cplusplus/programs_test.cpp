@@ -13,6 +13,9 @@
 #define kernel static
 #define global
 #define local
+namespace argument_lookup {
+#include "programs/argument_lookup.cl"
+}
 namespace bases {
 #include "programs/bases.cl"
 }
@@ -64,6 +67,9 @@ namespace template_bases {
 namespace template_members {
 #include "programs/template_members.cl"
 }
+namespace scopes {
+#include "programs/scopes.cl"
+}
 #undef kernel
 #undef global
 #undef local
@@ -77,6 +83,7 @@ struct Program {
 };
 
 const Program kPrograms[] = {
+    {"argument_lookup", argument_lookup::run},
     {"classes", classes::run},
     {"class_templates", class_templates::run},
     {"bases", bases::run},
@@ -94,6 +101,7 @@ const Program kPrograms[] = {
     {"overloads", overloads::run},
     {"template_bases", template_bases::run},
     {"template_members", template_members::run},
+    {"scopes", scopes::run},
 };
 
 std::string textOf(const Program& program) {

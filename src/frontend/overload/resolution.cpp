@@ -9,6 +9,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/opencl/builtin_kinds.h"
 #include "frontend/symbols/argument_lookup.h"
+#include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/types/folding.h"
 #include "frontend/types/predicates.h"
@@ -71,11 +72,24 @@ a_symbol* select_overloaded_builtin(a_symbol* overload_set, const an_arg_operand
   return winner;
 }
 
+namespace {
+
+// A member of a class and what a block declares keep the arguments from bringing in others; what a block's
+// using-declaration names doesn't.
+bool lets_arguments_bring_others(a_symbol* found) {
+  if (found->member_of) return found->member_of->kind != sck_class_struct_union;
+  return found->scope_number == file_scope_number || !found->is_function() ||
+         !find_overload(found, [=](const a_symbol* function) {
+           return function->kind != sk_projection && function->scope_number == found->scope_number;
+         });
+}
+
+}  // namespace
+
 std::vector<a_symbol*> functions_called_by(const an_operand& function, const an_arg_operand_list& arguments) {
   std::vector<a_symbol*> functions;
   const a_symbol* symbol = function.symbol;
-  if (function.is_unqualified_name &&
-      !(symbol->member_of && symbol->member_of->kind == sck_class_struct_union)) {
+  if (function.is_unqualified_name && lets_arguments_bring_others(function.symbol)) {
     std::vector<const a_type*> types;
     for (const an_operand& argument : arguments) types.push_back(argument.type);
     functions = argument_dependent_lookup(symbol->header, types, symbol);

@@ -2,19 +2,21 @@
 #include "frontend/symbols/argument_lookup.h"
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "frontend/host/memory.h"
+#include "frontend/il/make_types.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/members.h"
 #include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/template.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
 
-const a_scope* namespace_around(const a_type* type) {
-  const a_scope* scope = type->source_corresp.parent_scope;
+const a_scope* namespace_around(const a_scope* scope) {
   while (scope && scope->kind != sck_file && scope->kind != sck_namespace) scope = scope->parent;
   return scope ? scope : il_header.primary_scope;
 }
@@ -25,19 +27,41 @@ class an_associated_namespaces {
     check_stack();
     type = f_skip_typerefs(type);
     if (const a_type* part = f_underlying_type_of_derived_type(type)) add_those_of(part);
-    if (type->enum_type) add(namespace_around(type));
-    if (!is_class_struct_union_type(type)) return;
-    for (const a_type* each_class : class_and_bases(type)) add(namespace_around(each_class));
+    if (type->kind == tk_routine)
+      for (const a_param_type* param : each(type->routine_type_supplement->param_type_list))
+        add_those_of(param->type);
+    if (type->enum_type) add(namespace_around(type->source_corresp.parent_scope));
+    if (is_class_struct_union_type(type) && classes_.insert(type).second) add_those_of_class(type);
   }
 
   const std::vector<const a_scope*>& scopes() const { return scopes_; }
 
  private:
+  void add_those_of_class(const a_type* type) {
+    complete_class_if_possible(const_cast<a_type*>(type));
+    for (const a_type* each_class : class_and_bases(type))
+      add(namespace_around(each_class->source_corresp.parent_scope));
+    const a_class_type_supplement* supplement = type->class_type_supplement;
+    if (supplement && supplement->instance) add_those_of(supplement->instance->arguments);
+  }
+
+  void add_those_of(const a_template_arg_list& arguments) {
+    for (const a_template_arg& argument : arguments) {
+      if (argument.is_pack)
+        add_those_of(argument.pack);
+      else if (argument.kind == tpk_type)
+        add_those_of(argument.type);
+      else if (argument.kind == tpk_template)
+        add(namespace_around(argument.templ->scope));
+    }
+  }
+
   void add(const a_scope* scope) {
     if (std::find(scopes_.begin(), scopes_.end(), scope) == scopes_.end()) scopes_.push_back(scope);
   }
 
   std::vector<const a_scope*> scopes_;
+  std::unordered_set<const a_type*> classes_;  // that were looked at
 };
 
 a_symbol* function_in(const a_scope* scope, a_symbol_header* name) {

@@ -1,5 +1,5 @@
 // The functions that the arguments of a call bring in: those of the namespaces where their types are
-// declared.
+// declared, and the types that a template's instance was made with.
 #pragma once
 
 #include <vector>
