@@ -16,7 +16,10 @@ MOST_BYTES = 120_000  # of a joined file's sources, so that all processors have 
 COMMENT_OR_TEXT = re.compile(r'R"(\w*)\(.*?\)\1"|//[^\n]*|/\*.*?\*/|"(?:\\.|[^"\\\n])*"|\'(?:\\.|[^\'\\\n])+\'', re.S)
 UNNAMED_NAMESPACE = re.compile(r"\bnamespace \{")
 # Whatever is defined there begins its line. Its name is the first word before one of these signs.
-DEFINED = re.compile(r"^(?!template\b|namespace\b|using namespace\b)[\w}].*?\b(\w+)(?: final)?(?= ?[(\[={;:](?!:)|$)", re.M)
+DEFINED = re.compile(r"^(?!template\b|namespace\b|using namespace\b|static_assert\b|INSTANTIATE_|.*\boperator\b)"
+                     r"[\w}].*?([\w:]*\w)(?: final)?(?= ?[(\[={;:](?!:)|$)", re.M)
+NO_NAMES = {"class", "enum", "int", "struct", "union", "unsigned", "uint8_t", "uint16_t", "uint32_t", "uint64_t"}
+IMPORTED = re.compile(r"^using ([\w:]+::(\w+));", re.M)
 ENUMERATION = re.compile(r"^enum \w*(?: : \w+)? ?\{.*?\}", re.M | re.S)
 MACRO = re.compile(r"^#define (\w+)", re.M)
 DIRECTIVE = re.compile(r"^using namespace [\w:]+;", re.M)
@@ -77,19 +80,27 @@ class Source:
         self.directives = set(DIRECTIVE.findall(text))
         self.own = set(MACRO.findall(text))
         for part in [*unnamed_namespaces(text), *re.findall(r"^static .*", text, re.M)]:
-            self.own.update(DEFINED.findall(part))
+            self.own.update(name for name in DEFINED.findall(part) if "::" not in name)
         for part in ENUMERATION.findall(text):
             self.own.update(re.findall(r"\w+", part))
+        self.own -= NO_NAMES
+        self.imported = {name: full for full, name in IMPORTED.findall(text)}
+
+    def keeps_from(self, other, words):
+        """Whether one of the words means something else once this source stands before the other."""
+        return (not self.own.isdisjoint(words)
+                or any(name in words and other.imported.get(name) != full for name, full in self.imported.items()))
 
     def may_follow(self, other):
-        return (self.directives == other.directives and self.own.isdisjoint(other.words)
-                and other.own.isdisjoint(self.words)
-                and all(other.own.isdisjoint(header(path)[0]) for path in self.headers - other.headers))
+        return (other.directives <= self.directives
+                and not self.keeps_from(other, other.words)
+                and not other.keeps_from(self, self.words)
+                and not any(other.keeps_from(self, header(path)[0]) for path in self.headers - other.headers))
 
 
 def group(sources):
     groups = []
-    for source in sources:
+    for source in sorted(sources, key=lambda source: len(source.directives)):
         for members in groups:
             if (sum(member.size for member in members) + source.size <= MOST_BYTES
                     and all(source.may_follow(member) for member in members)):
