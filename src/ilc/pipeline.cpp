@@ -35,7 +35,7 @@ constexpr Step kSteps[] = {
     {"SSA form", kAlways, BuildSSA},
     // From here on an input names the instruction that defines its value.
     {"dot products", kAlways, SplitDotProducts},
-    {"value numbers", kAlways, NumberValues},
+    {"value numbers", sc::SCFLAG_SIMPLIFY, NumberValues},
     {"dead branches", kAlways, RemoveDeadBranches},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
     {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},

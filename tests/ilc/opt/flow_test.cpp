@@ -33,6 +33,8 @@ constexpr Case kCases[] = {
      "ilt r5, r3, r1\nif_logicalnz r5.x\nieq r6, r1, r5\nif_logicalnz r6.x\nmov r7, r1\nelse\nmov r7, "
      "r3\nendif\nendif",
      0},
+    {"a value is compared with itself",
+     "iadd r5, r1, r3\niadd r6, r3, r1\nilt r7, r5, r6\nif_logicalnz r7.x\nmov r4, r1\nendif", 0},
     {"a call in a dead path", "if_logicalnz r2.x\ncall 1\nendif\nif_logicalnz r1.x\ncall 1\nendif", 1},
 };
 

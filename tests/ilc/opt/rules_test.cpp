@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "../interp.h"
@@ -69,7 +70,10 @@ TEST(Operations, FoldToWhatTheyCompute) {
         continue;
       ASSERT_EQ(got, expected) << info.name << std::hex << " " << in[0] << " " << in[1] << " " << in[2];
     }
-    EXPECT_GT(folded, 0) << info.name;
+    constexpr Op kOnlyCompared[] = {IrDiv,    IrDivIEEE, IrSqrtIEEE, IrF2IntRpi,
+                                    IrDivI32, IrModI32,  IrMsad,     IrClass};
+    const bool isCompared = std::count(std::begin(kOnlyCompared), std::end(kOnlyCompared), op) != 0;
+    EXPECT_EQ(folded > 0, !isCompared) << info.name;
   }
 }
 

@@ -6,10 +6,12 @@
 namespace ilc {
 namespace {
 
-Value KnownValue(const Operand& input) {
+Value ValueOf(const Operand& input) {
   const int selector = FindBroadcastSwizzle(input.swizzle);
-  const bool isKnown = input.parm() && SrcChannelHasData(selector) && input.parm()->KonstIsDefined(selector);
-  return isKnown ? Value::OfBits(input.parm()->Data<LiteralPayload>().value[selector].value) : Value{};
+  IRInst* def = input.parm();
+  if (!def || !SrcChannelHasData(selector)) return {};
+  return def->KonstIsDefined(selector) ? Value::OfBits(def->Data<LiteralPayload>().value[selector].value)
+                                       : Value::Of(def, selector);
 }
 
 }  // namespace
@@ -20,8 +22,8 @@ void RemoveDeadBranches(CFG* cfg) {
     if (!block->IsIfHeader()) continue;
     IfRegion* region = block->ifRegion;
     const IRInst* condition = region->condition;
-    const Value second = condition->OperationInputs() > 1 ? KnownValue(condition->In(2)) : Value::OfBits(0);
-    const Block* path = DecidedPath(*region, KnownValue(condition->In(1)), second);
+    const Value second = condition->OperationInputs() > 1 ? ValueOf(condition->In(2)) : Value::OfBits(0);
+    const Block* path = DecidedPath(*region, ValueOf(condition->In(1)), second);
     if (!path) continue;
     cfg->RemoveEdge(block, path == region->thenBlock ? region->elseBlock : region->thenBlock);
     DissolveIf(region);

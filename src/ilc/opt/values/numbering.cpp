@@ -169,7 +169,21 @@ bool Numbering::ByExpression::Equal(const Known& known, const Expression& e) {
 
 // ---- conditions ----
 
-Block* DecidedPath(const IfRegion& region, const Value& first, const Value& second) {
+namespace {
+
+// Whether both inputs always are the same number. A NaN differs from itself.
+bool ComparesWithItself(const IRInst* condition, const Value& first, const Value& second) {
+  if (first != second || first.kind != Value::Channel || condition->OperationInputs() != 2) return false;
+  const Operand &a = condition->In(1), &b = condition->In(2);
+  const bool isFloat = condition->Data<ComparePayload>().relation < RelIntEq;
+  return a.negate == b.negate && a.absolute == b.absolute &&
+         (!isFloat || condition->cfg->compiler->OptFlagIsOn(sc::SCFLAG_NO_IEEE));
+}
+
+}  // namespace
+
+Block* DecidedPath(const IfRegion& region, Value first, Value second) {
+  if (ComparesWithItself(region.condition, first, second)) first = second = Value::OfBits(0);
   if (!first.IsConstant() || !second.IsConstant()) return nullptr;
   // The operation that computes the relation, and whether its inputs change places.
   constexpr struct {

@@ -55,6 +55,6 @@ class Numbering {
 };
 
 // The way that an if takes when its condition is known; else null.
-Block* DecidedPath(const IfRegion& region, const Value& first, const Value& second);
+Block* DecidedPath(const IfRegion& region, Value first, Value second);
 
 }  // namespace ilc

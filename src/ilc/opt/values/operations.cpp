@@ -29,6 +29,19 @@ uint32_t Integer(const FloatUnit& f, uint32_t x, sc::RoundMode round, bool isSig
   return U(isSigned ? f.ToInteger(x, round, INT32_MIN, INT32_MAX) : f.ToInteger(x, round, 0, UINT32_MAX));
 }
 
+// Between four bytes and four others.
+uint32_t SumOfDistances(uint32_t a, uint32_t b) {
+  uint32_t sum = 0;
+  for (int i = 0; i < 32; i += 8) sum += U(std::abs(S(a >> i & 255) - S(b >> i & 255)));
+  return sum;
+}
+// Half the sum of each two bytes, which is rounded up where c says so.
+uint32_t Averages(uint32_t a, uint32_t b, uint32_t c) {
+  uint32_t result = 0;
+  for (int i = 0; i < 32; i += 8) result |= ((a >> i & 255) + (b >> i & 255) + (c >> i & 1)) / 2 << i;
+  return result;
+}
+
 // The older forms of minimum and maximum choose the first of two zeros, or the second.
 constexpr uint32_t kUnsure = 0x7FC00000;
 bool AreUnlikeZeros(const FloatUnit& f, uint32_t a, uint32_t b) {
@@ -47,6 +60,8 @@ constexpr bool kFloat = true, kBits = false, kCommutes = true, kOrdered = false;
 #define FLOATS(name, commutes, ...) OP(name, kAll, kFloat, commutes, __VA_ARGS__)
 #define TEST(name, commutes, ...) OP(name, kAll, kBits, commutes, __VA_ARGS__)
 #define BITS(name, commutes, ...) OP(name, 0, kBits, commutes, __VA_ARGS__)
+#define UNKNOWN(name) \
+  { name, 0, kBits, kOrdered, nullptr }
 #define EQ (f.Compare(a, b) == Relation::Equal)
 #define GT (f.Compare(a, b) == Relation::Greater)
 
@@ -157,11 +172,27 @@ constexpr Operation kOperations[] = {
     BITS(IrBitExtractInt, kOrdered, sc::eval::ExtractField(a, b & 31, c & 31, 32, true)),
     BITS(IrBitAlign, kOrdered, (uint64_t{a} << 32 | b) >> (c & 31)),
     BITS(IrByteAlign, kOrdered, (uint64_t{a} << 32 | b) >> 8 * (c & 3)),
+    BITS(IrCarryInt, kCommutes, uint64_t{a} + b > ~0u),
+    BITS(IrBorrowInt, kOrdered, b > a),
+    BITS(IrSad, kOrdered, SumOfDistances(a, b) + c),
+    BITS(IrSadHi, kOrdered, (SumOfDistances(a, b) << 16) + c),
+    BITS(IrU4lerp, kOrdered, Averages(a, b, c)),
+
+    // These are only found equal.
+    UNKNOWN(IrDiv),
+    UNKNOWN(IrDivIEEE),
+    UNKNOWN(IrSqrtIEEE),
+    UNKNOWN(IrF2IntRpi),
+    UNKNOWN(IrDivI32),
+    UNKNOWN(IrModI32),
+    UNKNOWN(IrMsad),
+    UNKNOWN(IrClass),
 };
 #undef OP
 #undef FLOATS
 #undef TEST
 #undef BITS
+#undef UNKNOWN
 #undef EQ
 #undef GT
 
@@ -189,7 +220,7 @@ bool Commutes(Op op) { return Find(op) && Find(op)->commutes; }
 
 bool Evaluate(const Expression& expression, uint32_t* result) {
   const Operation* operation = Find(expression.op);
-  if (!operation) return false;
+  if (!operation || !operation->compute) return false;
   const auto round = static_cast<sc::RoundMode>(expression.rounding);
   const FloatUnit unit(sc::eval::kSingle,
                        {round == sc::SCROUND_ANY ? sc::SCROUND_NEAREST : round, true, true});
