@@ -177,14 +177,18 @@ uint64_t ShaderDriver::show(Machine& machine, Words words, const char* name) {
 void ShaderDriver::layOutMemory(Machine& machine) {
   memory_.clear();
   descriptors_.clear();
+  const bool countsBytes = client_.chip == Chip::Brimmel;  // also of buffers that have elements
   for (const auto& [key, buffer] : buffers_) {
     const uint64_t address = machine.addBuffer(buffer.data, buffer.size,
                                                key.first == IMM_UAV        ? "a UAV"
                                                : key.first == IMM_RESOURCE ? "a buffer"
                                                                            : "a constant buffer");
     if (buffer.image) {
-      const ImageObject object = objectOf(*buffer.image, address);
-      const size_t size = buffer.image->type == ImageType::Buffer ? 4 : 8;
+      ImageObject object = objectOf(*buffer.image, address);
+      const bool isBuffer = buffer.image->type == ImageType::Buffer;
+      if (isBuffer && countsBytes)
+        object.words[buffer_field::records.word] = static_cast<uint32_t>(buffer.size);
+      const size_t size = isBuffer ? 4 : 8;
       descriptors_[key].assign(object.words.begin(), object.words.begin() + size);
       continue;
     }
@@ -192,7 +196,8 @@ void ShaderDriver::layOutMemory(Machine& machine) {
     words.set(buffer_field::baseLow, address);
     words.set(buffer_field::baseHigh, address >> 32);
     words.set(buffer_field::stride, buffer.stride);
-    words.set(buffer_field::records, buffer.stride ? buffer.size / buffer.stride : buffer.size);
+    const bool countsElements = buffer.stride && !countsBytes;
+    words.set(buffer_field::records, countsElements ? buffer.size / buffer.stride : buffer.size);
     constexpr uint32_t kXyzw = 0xFAC, kFloat = 7, k32 = 4;
     words.set(buffer_field::selects, kXyzw);
     words.set(buffer_field::numberFormat, kFloat);

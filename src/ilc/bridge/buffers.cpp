@@ -75,11 +75,24 @@ void LoadImmediateConstant(IRTranslator& t, const IRInst* inst) {
   SetResults(t, inst, load, first);
 }
 
+// A field of the descriptor.
+void GetField(IRTranslator& t, const IRInst* inst) {
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  const auto number = static_cast<uint32_t>(how.resource);
+  const SCSource descriptor =
+      t.inputs.Descriptor(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE, number, kDwords, t.b);
+  const SCSource dword = descriptor.Dword(how.infoDword);
+  const SCInst* field = how.infoWidth == 32
+                            ? t.b.sop(op::s_mov_b32, dword)
+                            : t.b.sop(op::s_bfe_u32, dword, how.infoOffset | how.infoWidth << 16);
+  t.ForEachChannel(inst, [=](int) { return field; });
+  if (how.uavResource) t.info->SetUavResourceUsage(number, false);
+}
+
 constexpr Handler kRows[] = {
-    {IrLdBuffer, LoadElement},
-    {IrLdSrvBufferPD, LoadRaw},
-    {IrLdSrvStructBufferPD, LoadRaw},
-    {IrImmedConstLoad, LoadImmediateConstant},
+    {IrLdBuffer, LoadElement},        {IrLdSrvBufferPD, LoadRaw},
+    {IrLdSrvStructBufferPD, LoadRaw}, {IrImmedConstLoad, LoadImmediateConstant},
+    {IrGetBufferInfo, GetField},
 };
 
 }  // namespace

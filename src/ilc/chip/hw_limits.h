@@ -14,6 +14,7 @@ struct ChipFacts {
   int32_t numUavs = 0;
   int32_t sharedMemoryBytes = 0;  // of a group, and of the global data share
 
+  bool numRecordsInBytes = false;  // in a buffer's descriptor; otherwise it counts elements
   bool ieeeFloatMath = false;
   bool signed24BitMultiply = false;
   uint8_t atomicCompareChannel = 1;  // of an atomic's data: the value to compare with

@@ -176,7 +176,9 @@ void DeclareResource(Translator& t, const Statement& statement) {
 }
 
 void DeclareRawBuffer(Translator& t, const Statement& statement) {
-  NewResource(t, statement.control()).textureType = kBufferTexture;
+  ResourceInfo& resource = NewResource(t, statement.control());
+  resource.textureType = kBufferTexture;
+  resource.isRaw = true;
 }
 void DeclareStructuredBuffer(Translator& t, const Statement& statement) {
   ResourceInfo& resource = NewResource(t, statement.control());

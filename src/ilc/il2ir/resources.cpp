@@ -226,19 +226,72 @@ void GetSizes(Translator& t, const Statement& statement) {
   t.Move(statement.destinations[0], t.emit.Compute(IrInt2F, {sizes}));
 }
 
+Value GetField(Translator& t, const Statement& statement, uint8_t dword, uint8_t offset, uint8_t width) {
+  const Result field(t.emit.Temp(), ScalarMask[0]);
+  IRInst* query = t.emit.Make(IrGetBufferInfo, field, {});
+  FetchPayload& how = query->Data<FetchPayload>();
+  how.resource = static_cast<int32_t>(statement.field(16, 8));
+  how.uavResource = statement.primaryField(4, 1);
+  how.textureType = kBufferTexture;
+  how.infoDword = dword;
+  how.infoOffset = offset;
+  how.infoWidth = width;
+  t.emit.Append(query);
+  return Value(field.reg).Channel(0);
+}
+
+// How many elements a buffer has, or bytes when it has none.
+void GetCount(Translator& t, const Statement& statement) {
+  if (statement.isExtended()) t.Unsupported(statement);
+  const uint32_t number = statement.field(16, 8);
+  const ResourceInfo& resource = std::as_const(t.cfg->resources)[number];
+  const uav_info& uav = std::as_const(t.cfg->uavs)[number];
+  const bool ofUav = statement.primaryField(4, 1);
+  if (ofUav ? uav.kind == uav_info::NotDeclared : !resource.declared)
+    return t.Move(statement.destinations[0], 0);
+  if ((ofUav && uav.kind != uav_info::Typed ? kBufferTexture
+       : ofUav                              ? uav.textureType
+                                            : resource.textureType) != kBufferTexture)
+    t.Unsupported(statement);
+
+  Value count = GetField(t, statement, 2, 0, 32);
+  const bool isRaw = ofUav ? uav.kind == uav_info::Raw : resource.isRaw;
+  const int32_t stride = ofUav ? uav.stride : resource.stride;
+  if (isRaw && !t.chip.UseNewIR()) {
+    count = t.emit.Emit(IrLshlInt, {count, 2});  // older chips count dwords
+  } else if (!isRaw && t.chip.facts.numRecordsInBytes) {
+    const Value size = stride != 0 ? Value(4 * stride) : GetField(t, statement, 1, 16, 14);
+    count = t.emit.Compute(IrDivU32, {count, size});
+  }
+  t.Move(statement.destinations[0], count.Channel(0));
+}
+
 constexpr Handler kRows[] = {
-    {il_load, LoadElement},          {il_srv_raw_load, LoadRaw},
-    {il_srv_struct_load, LoadRaw},   {il_sample_return_code, GetStatus},
-    {il_resinfo, GetSizes},          {il_sample, SampleTexture},
-    {il_sample_b, SampleTexture},    {il_sample_g, SampleTexture},
-    {il_sample_l, SampleTexture},    {il_sample_c, SampleTexture},
-    {il_sample_c_lz, SampleTexture}, {il_sample_c_l, SampleTexture},
-    {il_sample_c_g, SampleTexture},  {il_sample_c_b, SampleTexture},
-    {il_fetch4, SampleTexture},      {il_fetch4po, SampleTexture},
-    {il_fetch4c, SampleTexture},     {il_fetch4poc, SampleTexture},
-    {il_fetch4_b, SampleTexture},    {il_fetch4_po_b, SampleTexture},
-    {il_fetch4_l, SampleTexture},    {il_fetch4_po_l, SampleTexture},
-    {il_fetch4_c_lz, SampleTexture}, {il_fetch4_po_c_lz, SampleTexture},
+    {il_load, LoadElement},
+    {il_srv_raw_load, LoadRaw},
+    {il_srv_struct_load, LoadRaw},
+    {il_sample_return_code, GetStatus},
+    {il_resinfo, GetSizes},
+    {il_bufinfo, GetCount},
+    {il_sample, SampleTexture},
+    {il_sample_b, SampleTexture},
+    {il_sample_g, SampleTexture},
+    {il_sample_l, SampleTexture},
+    {il_sample_c, SampleTexture},
+    {il_sample_c_lz, SampleTexture},
+    {il_sample_c_l, SampleTexture},
+    {il_sample_c_g, SampleTexture},
+    {il_sample_c_b, SampleTexture},
+    {il_fetch4, SampleTexture},
+    {il_fetch4po, SampleTexture},
+    {il_fetch4c, SampleTexture},
+    {il_fetch4poc, SampleTexture},
+    {il_fetch4_b, SampleTexture},
+    {il_fetch4_po_b, SampleTexture},
+    {il_fetch4_l, SampleTexture},
+    {il_fetch4_po_l, SampleTexture},
+    {il_fetch4_c_lz, SampleTexture},
+    {il_fetch4_po_c_lz, SampleTexture},
 };
 
 }  // namespace

@@ -25,6 +25,7 @@ struct uav_info {
 
 struct ResourceInfo {
   bool declared = false;
+  bool isRaw = false;  // a buffer without elements
   int32_t textureType = 0;
   int32_t stride = 0;  // of structured buffers, in dwords
   int32_t format[4] = {};

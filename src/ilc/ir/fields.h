@@ -34,13 +34,15 @@ void VisitFields(FetchPayload& p, V&& v) {
   v("gatherComponent", p.params.gatherComponent), v("gatherUsesLod", p.params.gatherUsesLod);
   v("format", p.format), v("numberFormat", p.numberFormat), v("offset", p.offset), v("elements", p.elements);
   v("indexedAccess", p.indexedAccess);
+  v("infoDword", p.infoDword), v("infoOffset", p.infoOffset), v("infoWidth", p.infoWidth);
 }
 template <class V>
 void VisitFields(UavPayload& p, V&& v) {
   v("uav", p.uav), v("returnsOld", p.returnsOld), v("resourceInRegister", p.resourceInRegister);
   v("wideResource", p.wideResource), v("indexedAccess", p.indexedAccess), v("address64", p.address64);
   v("glcRequest", p.glcRequest), v("signExtend", p.signExtend), v("cachedResourceLoad", p.cachedResourceLoad);
-  v("elementWidth", p.elementWidth), v("wide", p.wide), v("format", p.format), v("numberFormat", p.numberFormat);
+  v("elementWidth", p.elementWidth), v("wide", p.wide), v("format", p.format),
+      v("numberFormat", p.numberFormat);
   v("offset", p.offset), v("returnBuffer", p.returnBuffer), v("swizzle", p.swizzle);
 }
 template <class V>
@@ -93,18 +95,21 @@ void VisitFields(RegisterKeyPayload& p, V&& v) {
 // What the shader declares.
 template <class V>
 void VisitFields(uav_info& u, V&& v) {
-  v("kind", u.kind), v("arena", u.arena), v("skipUsage", u.skipUsage), v("isDescription", u.isDescription), v("textureType", u.textureType);
+  v("kind", u.kind), v("arena", u.arena), v("skipUsage", u.skipUsage), v("isDescription", u.isDescription),
+      v("textureType", u.textureType);
   v("stride", u.stride), v("memoryClass", u.memoryClass), v("scratchBuffer", u.scratchBuffer),
       v("format", u.format);
 }
 template <class V>
 void VisitFields(ResourceInfo& r, V&& v) {
-  v("declared", r.declared), v("textureType", r.textureType), v("stride", r.stride), v("format", r.format);
+  v("declared", r.declared), v("isRaw", r.isRaw), v("textureType", r.textureType), v("stride", r.stride),
+      v("format", r.format);
   v("normalized", r.normalized), v("formatByShader", r.formatByShader);
 }
 template <class V>
 void VisitFields(ComputeInfo& c, V&& v) {
-  v("groupSize", c.groupSize), v("flatGroupSize", c.flatGroupSize), v("gridSize", c.gridSize), v("ldsBytes", c.ldsBytes);
+  v("groupSize", c.groupSize), v("flatGroupSize", c.flatGroupSize), v("gridSize", c.gridSize),
+      v("ldsBytes", c.ldsBytes);
   v("ldsBytesPerThread", c.ldsBytesPerThread), v("gdsBytes", c.gdsBytes),
       v("readsThreadIds", c.readsThreadIds);
   v("hasBarrier", c.hasBarrier), v("addressesHave32Bits", c.addressesHave32Bits);

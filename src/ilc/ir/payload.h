@@ -101,6 +101,11 @@ struct FetchPayload {
   int32_t offset = 0;
   int32_t elements = 0;
   bool indexedAccess = false;
+
+  // What a query reads: a field of the descriptor.
+  uint8_t infoDword = 0;
+  uint8_t infoOffset = 0;  // in bits
+  uint8_t infoWidth = 32;
 };
 
 struct UavPayload {

@@ -119,6 +119,34 @@ TEST_P(KivilImages, AreSampledInAllWays) {
   }
 }
 
+// In bytes, or in elements where there are some.
+TEST_P(KivilImages, BuffersTellTheirSizes) {
+  const std::string text = R"(il_cs_2_0
+dcl_num_thread_per_group 1
+dcl_raw_uav_id(0)
+dcl_struct_uav_id(4) 16
+dcl_raw_srv_id(2)
+dcl_struct_srv_id(3) 12
+dcl_resource_id(5)_type(buffer)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
+dcl_literal l0, 0, 0, 0, 0
+bufinfo_id(2) r9.x
+bufinfo_id(3) r9.y
+bufinfo_id(4)_uav r9.z
+bufinfo_id(5) r9.w
+uav_raw_store_id(0) mem.xyzw, l0.x, r9
+end
+)";
+  std::vector<uint32_t> results(4), buffer(48);
+  wave::Shader shader(text, client_);
+  shader.bind(IMM_UAV, 0, results.data(), 16);
+  shader.bind(IMM_UAV, 4, buffer.data(), 192);
+  shader.bind(IMM_RESOURCE, 2, buffer.data(), 192);
+  shader.bind(IMM_RESOURCE, 3, buffer.data(), 192);
+  shader.bindImage(IMM_RESOURCE, 5, {ImageType::Buffer, {24}, wave::ChannelOrder::RG}, buffer.data());
+  shader.run({1});
+  EXPECT_EQ(results, (std::vector<uint32_t>{192, 16, 12, 24}));
+}
+
 TEST(KivilImage, IsFoundInTables) {
   const char* body =
       "itof r4, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r8, r4\nuav_store_id(1) r2, r8\n"

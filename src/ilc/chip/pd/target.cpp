@@ -13,6 +13,7 @@ ChipFacts Facts(sc::TargetChip which) {
   chip.shapes.scratchViaVertexFetch = true;
   chip.numUavs = 1024;
   chip.sharedMemoryBytes = sc::FactsOf(which).totalLdsSize;
+  chip.numRecordsInBytes = which >= sc::SCCHIP_BRIMMEL;
   chip.ieeeFloatMath = true;
   chip.signed24BitMultiply = true;
   return chip;
