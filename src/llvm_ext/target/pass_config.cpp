@@ -118,7 +118,8 @@ ModuleShape::ModuleShape(const Module& module)
 
 }  // namespace HSAIL
 
-TargetPassConfig* HSAILTargetMachine::configurePasses(PassManagerBase& passes, const HSAIL::ModuleShape& shape) {
+TargetPassConfig* HSAILTargetMachine::configurePasses(PassManagerBase& passes,
+                                                      const HSAIL::ModuleShape& shape) {
   return new HSAIL::HSAILPassConfig(*this, passes, shape);
 }
 
