@@ -44,7 +44,7 @@ P::I P::i(I j) const { return this->y + j; }
       {"P::I t(int);", "19: error 268"},
       {"int t(P::N n) { return n.n; }", "19: error 268"},
       {"void P::nothing() {}", "19: error 745"},
-      {"P P::nothing = {1};", "19: error 745"},
+      {"P P::nothing;", "19: error 745"},
       {"int P::x = 1;", "19: error 150"},
       {"typedef int P::t;", "19: error 286"},
       {"void t() { void P::hidden() {} int i = 1; (void)i; }", "19: error 554"},
@@ -202,6 +202,37 @@ TEST(Classes, HaveBases) {
     doubled += "struct M" + std::to_string(i) + " : " + below + " {};\n";
   }
   EXPECT_NE(compileClasses(doubled + "int t(L3& d) { return d.a; }").messages(), "");
+}
+
+TEST(Classes, HaveSpecialMembers) {
+  const std::string program =
+      "struct A { A(int); int a; }; struct N { int n; }; class P { P(); ~P(); public: P(int); };\n"
+      "struct E { explicit E(int); }; struct D : A { D(); };\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"A::A(int i) : a(i) {} E::E(int) {} int t() { A a(1), b = 2, c(a); E e(1); return c.a + b.a; }", ""},
+      {"void t() { A a; }", "3: error 294; 3: warning 180"},
+      {"D::D() {}", "3: error 294"},
+      {"struct S : A {}; void t() { S s; }", "3: error 294"},
+      {"D::D() : A(1) {}", ""},
+      {"D::D() : A(1), A(2) {}", "3: error 360"},
+      {"D::D() : A(1), a(2) {}", "3: error 295"},
+      {"A::A(int i) : a(i), a(i) {}", "3: error 362"},
+      {"A::A(int i) : (i) {}", "3: error 363"},
+      {"struct S { int& r; S() {} };", "3: error 369"},
+      {"struct S { const int c; S() : c(1) {} };", ""},
+      {"void t() { E e = 1; }", "3: error 418"},
+      {"int t(P* p) { P q(1); return 1; }", "3: error 268"},
+      {"void t(A a) { a.~A(); }", ""},
+      {"void t(A a) { a.~N(); }", "3: error 480"},
+      {"struct S { int S(); };", "3: error 966"},
+      {"struct S { void ~S(); };", "3: error 967"},
+      {"struct S { S(); S(); };", "3: error 406"},
+      {"void t() { A a = {1}; }", "3: error 288"},
+      {"int t() { N n(1); return n.n; }", "3: error 418"},
+      {"int t() { int i(3), j(int(4)); int f(int(k)); return i + j; }", ""},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileClasses(program + source).messages(), messages) << source;
 }
 
 // The body for another space is scanned when a call asks for it, so what it can't do is no error before.

@@ -7,15 +7,18 @@
 
 #include <algorithm>
 
+#include "frontend/classes/special_members.h"
 #include "frontend/decl/initializer_tree.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
+#include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
 #include "frontend/types/compare.h"
@@ -172,6 +175,7 @@ const a_constant* string_for(const an_operand& operand, const a_type* type) {
 bool initializes_as_a_whole(const an_operand& operand, const a_type* type) {
   if (operand.is_error() || !is_aggregate_or_union_type(type)) return true;
   if (is_array_type(type)) return string_for(operand, type) != nullptr;
+  if (is_cplusplus() && has_constructors(type)) return true;
   return operand.type && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS);
 }
 
@@ -245,6 +249,11 @@ class an_initializer_scanner {
 
   a_node* scan_braces(a_type* type) {
     check_stack();
+    if (is_cplusplus() && is_class_struct_union_type(type) &&
+        !f_skip_typerefs(type)->class_type_supplement->is_aggregate) {
+      diagnostic(ec_brace_initialization_not_allowed, type);
+      type = error_type();
+    }
     const a_stop_token brace(tok_rbrace), comma(tok_comma);
     ++depth_;
     get_token();
@@ -309,11 +318,33 @@ class an_initializer_scanner {
       }
       if (!loop_token(tok_comma)) break;
     }
+    if (is_cplusplus() && !is_static_ && !in_error_) construct_rest(root, path);
     if (is_vector_type(type) && has_room(path.front()) && !in_error_) {
       diagnostic(ec_too_less_initializer_values);
       return error_value();
     }
     return root;
+  }
+
+  // Members without a value are objects all the same.
+  void construct_rest(a_node*& root, a_member_path& path) {
+    const a_type* aggregate = path.front().aggregate;
+    if (has_trivial_default_constructor(aggregate) || is_incomplete_array_type(aggregate)) return;
+    while (has_room(path.front()) && !in_error_) {
+      a_type* type = member_type(path.back());
+      a_dynamic_init* init =
+          in_expr_context(ek_normal, [&] { return initialize_by_default(type, pos_curr_token); });
+      if (!init) {
+        advance(path);
+        continue;
+      }
+      if (init->object) init->object->destructor = nullptr;
+      a_constant* member = alloc_constant(ck_dynamic_init);
+      member->type = type;
+      member->dynamic_init = init;
+      ++dynamic_values_;
+      store(root, path, tree_.leaf(member), true, pos_curr_token);
+    }
   }
 
   // [designation] initializer. False after an error that loses the place in the aggregate.

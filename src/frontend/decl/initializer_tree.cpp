@@ -59,9 +59,20 @@ a_type* array_type_with_bound(a_type* type, const a_member_map& members) {
 
 }  // namespace
 
+// A new object becomes the member, which the whole destroys.
+static a_dynamic_init* take_over_object(const an_expr_node* value) {
+  const bool is_object = value->kind == enk_temp_init && !value->is_lvalue && value->dynamic_init->object &&
+                         !value->dynamic_init->is_reused_value;
+  if (!is_object) return nullptr;
+  value->dynamic_init->object->destructor = nullptr;
+  return value->dynamic_init;
+}
+
 a_constant* make_dynamic_member(an_expr_node* expr) {
   a_constant* member = alloc_constant(ck_dynamic_init);
   member->type = expr->type;
+  member->dynamic_init = take_over_object(expr);
+  if (member->dynamic_init) return member;
   member->dynamic_init = alloc_dynamic_init(dik_expression);
   member->dynamic_init->expression = expr;
   return member;

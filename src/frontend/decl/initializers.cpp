@@ -41,6 +41,15 @@ static void initialize_static_variable(a_variable* variable, const a_dynamic_ini
   variable->initializer.constant = alloc_error_constant();
 }
 
+// Of the temporary that the reference is bound to, or to a part of it.
+static void extend_life_of_temporary(const an_expr_node* node) {
+  while (is_operation(node, eok_address_of) || is_operation(node, eok_dot_field) ||
+         (is_operation(node, eok_cast) && is_pointer_type(node->type)))
+    node = node->operands;
+  if (node->kind == enk_temp_init && node->dynamic_init->object)
+    node->dynamic_init->object->lives_as_long_as_reference = true;
+}
+
 void initializer(a_variable* variable, bool in_parentheses) {
   const a_source_position position = pos_curr_token;
   a_type* type = variable ? variable->type : error_type();
@@ -50,6 +59,7 @@ void initializer(a_variable* variable, bool in_parentheses) {
   variable->type = type;
   if (is_static) return initialize_static_variable(variable, init, position);
   warn_if_code_is_unreachable(ec_initialization_not_reachable, position);
+  if (is_reference_type(type) && init->kind == dik_expression) extend_life_of_temporary(init->expression);
   add_destructor(init, type, position);
   add_init_statement(variable, init, position);
 }

@@ -132,9 +132,11 @@ a_constant scan_integral_constant_expression() { return scan_integral_constant(e
 void scan_initializer_operand(an_operand& operand, bool is_static) {
   operand = in_expr_context(initializer_context(is_static), [] {
     an_operand value = scan_expr_full(prec_assignment);
-    do_operand_transformations(value, keep_arrays);
-    // The reference ends with the context, and all that can happen to a named array is that it decays.
-    if (is_array_type(value.type)) taking_address_of_lvalue(value);
+    const bool is_object = is_cplusplus() && is_class_struct_union_type(value.type);
+    do_operand_transformations(value, is_object ? keep_arrays | keep_lvalues : keep_arrays);
+    // The reference ends with the context. All that can happen to a named array is that it decays, and to an
+    // object that it is copied.
+    if (is_array_type(value.type) || is_object) taking_address_of_lvalue(value);
     value.ref_entry = nullptr;
     return value;
   });

@@ -36,9 +36,21 @@ an_operand make_part_operand(an_expr_operator_kind op, a_type* type, const an_op
   return part;
 }
 
+// A member that is a reference stands for its object, whatever qualifiers the class object has.
+an_operand make_referenced_operand(const an_operand& object, a_field* field, bool through_pointer) {
+  an_expr_node* reference =
+      make_operator_node(through_pointer ? eok_points_to_field : eok_dot_field, field->type,
+                         chain({make_node_from_operand(object), field_expr(field)}));
+  an_operand part = object;
+  replace_operand(part, make_expression_operand(add_ref_indirection_to_node(reference)));
+  part.ref_entry = nullptr;
+  return part;
+}
+
 }  // namespace
 
 an_operand make_field_operand(const an_operand& object, a_field* field, bool through_pointer) {
+  if (is_reference_type(field->type)) return make_referenced_operand(object, field, through_pointer);
   if (!through_pointer) return make_part_operand(eok_dot_field, field->type, object, field_expr(field));
   a_type* type = make_field_selection_type(field, f_get_type_qualifiers(type_pointed_to(object.type)));
   an_expr_node* operands = chain({make_node_from_operand(object), field_expr(field)});

@@ -115,6 +115,9 @@ struct an_object_init {
   bool lives_as_long_as_reference = false;  // a temporary that a reference is bound to
   bool is_returned = false;                 // the variable is the function's result: the caller destroys it
 
+  // Of a return: the object that is copied, unless the function builds it as its result.
+  a_variable* returned_variable = nullptr;
+
   // Lowering's own; see objects.h.
   a_dynamic_init* earlier_object = nullptr;  // that lives when this one is made
   size_t depth = 0;                          // the number of objects from the first to this one

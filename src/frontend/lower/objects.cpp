@@ -199,6 +199,8 @@ void lower_goto(a_statement* statement) {
 
 void lower_return(a_statement* statement, a_dynamic_init* kept) {
   a_dynamic_init* init = std::exchange(statement->dynamic_init, nullptr);
+  const a_variable* returned = init && init->object ? init->object->returned_variable : nullptr;
+  if (returned && returned->is_function_result) init = nullptr;
   if (!init && !newest_living_object) return;
   an_expr_node* value = std::exchange(statement->expr, nullptr);
   if (init)

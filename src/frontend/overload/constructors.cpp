@@ -66,6 +66,11 @@ a_type* element_with_space_of(a_type* type) {
   return f_make_qualified_type(skip_array_types(type), getAddressSpaceQualifier(address_space_of(type)));
 }
 
+// Only a constructor of the program sees to all members.
+bool is_generated(const a_dynamic_init& init) {
+  return init.kind == dik_constructor && init.object->constructor->compiler_generated;
+}
+
 a_dynamic_init* copy_bits(const an_operand& source) {
   a_dynamic_init* init = alloc_dynamic_init(dik_bitwise_copy);
   init->expression = source.expr;
@@ -112,11 +117,15 @@ a_dynamic_init* initialize_from_arguments(a_type* type, an_arg_operand_list& arg
   if (is_error_type(type)) return nullptr;
   if (has_constructors(type)) {
     a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
-    if (init && init->kind == dik_constructor && arguments.empty())
-      init->object->value_initialization = init->object->constructor->compiler_generated;
+    if (init && arguments.empty()) init->object->value_initialization = is_generated(*init);
     return init;
   }
-  if (arguments.empty() && !is_reference_type(type)) return alloc_dynamic_init(dik_zero);
+  if (arguments.empty() && !is_reference_type(type)) {
+    a_dynamic_init* init = initialize_by_default(type, position);
+    if (!init) return alloc_dynamic_init(dik_zero);
+    init->object->value_initialization = has_trivial_default_constructor(type) || is_generated(*init);
+    return init;
+  }
   if (arguments.size() != 1 || is_array_type(type)) {
     pos_diagnostic(arguments.empty() ? ec_exp_primary_expr : ec_too_many_initializer_values, position);
     return nullptr;
@@ -144,6 +153,7 @@ a_dynamic_init* initialize_by_default(a_type* type, a_source_position position) 
 }
 
 a_dynamic_init* copy_member(an_operand& source, a_type* type) {
+  if (is_reference_type(type)) take_reference_to_lvalue(source, type);
   if (has_trivial_copy_constructor(type)) return copy_bits(source);
   if (!is_array_type(type)) return initialize_object_from(source, type);
   // The constructor is chosen for an element, and gets each of them.

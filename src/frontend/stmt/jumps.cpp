@@ -134,12 +134,38 @@ void goto_statement() {
   finish_with_semicolon(statement);
 }
 
+// An object of the function that a return names alone, or null.
+static a_variable* returned_variable(const a_dynamic_init& init, const a_type* type) {
+  const an_expr_node* source = init.kind == dik_constructor ? init.object->arguments : init.expression;
+  if (source && is_operation(source, eok_address_of)) source = source->operands;
+  if (!source || source->kind != enk_variable) return nullptr;
+  const a_variable& variable = *source->variable;
+  const bool is_own =
+      variable.storage_class == sc_auto && !variable.is_parameter && variable.initializer.dynamic &&
+      f_skip_typerefs(variable.type) == f_skip_typerefs(type) && !is_volatile_qualified_type(variable.type);
+  return is_own ? source->variable : nullptr;
+}
+
+// If all returns name one object, it is built as the function's result and never copied.
+void settle_returned_variable() {
+  a_variable* variable = curr_body.returns_other_objects ? nullptr : curr_body.returned_variable;
+  if (!variable) return;
+  variable->is_function_result = true;
+  a_dynamic_init* init = variable->initializer.dynamic;
+  if (!init->object) init->object = alloc_record<an_object_init>();
+  init->object->is_returned = true;
+}
+
 // The object is made where the caller wants it, and is the caller's.
 static a_dynamic_init* scan_returned_object(a_type* type) {
   a_dynamic_init* init = scan_object_initializer(type);
   if (!init->object) init->object = alloc_record<an_object_init>();
   init->object->destructor = nullptr;
   init->object->is_returned = true;
+  a_variable* variable = init->object->returned_variable = returned_variable(*init, type);
+  curr_body.returns_other_objects |=
+      !variable || (curr_body.returned_variable && curr_body.returned_variable != variable);
+  curr_body.returned_variable = variable;
   return init;
 }
 

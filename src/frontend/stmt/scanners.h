@@ -54,6 +54,7 @@ void break_statement();
 void continue_statement();
 void goto_statement();
 void return_statement();
+void settle_returned_variable();
 // The return at the end of a body that control can fall out of.
 void add_implicit_return();
 

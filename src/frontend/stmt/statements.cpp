@@ -285,6 +285,7 @@ a_statement* function_body(bool missing_return_is_warning) {
   const a_statement_slot slot(block->statements);
   scan_block_items(/*is_statement_expression=*/false);
   if (curr_body.flow.stmt_is_reachable) add_implicit_return();
+  settle_returned_variable();
   note_closing_brace(block);
   return block;
 }

@@ -47,6 +47,8 @@ struct a_body_in_progress {
   an_il_entity_list_entry** next_entity_link = nullptr;  // in decl_statement
   a_source_position construct_end;                       // of the statement that was scanned last
   uint64_t labels_seen = 0;                              // case labels too
+  a_variable* returned_variable = nullptr;               // the object that all returns so far have named
+  bool returns_other_objects = false;
   bool missing_return_is_warning = false;
   bool inside_statement_expression = false;
   bool directly_in_statement_expression = false;

@@ -65,6 +65,39 @@ Tracer make(Log *log, int id) { return Tracer(log, id); }
 int take(Tracer tracer) { return tracer.value(); }
 int sum(Number a, const Number &b) { return a.get() * 1000 + b.get(); }
 
+Tracer named(Log *log) {
+  Tracer result(log, 9);
+  result.id += 3;
+  return result;
+}
+Tracer either(Log *log, bool first) {
+  Tracer result(log, 19);
+  if (first) return Tracer(log, 30);
+  return result;
+}
+
+struct Pair {
+  Tracer a, b;
+};
+struct Mixed {
+  int plain;
+  Number n, m;
+};
+struct Anonymous {
+  union {
+    int i;
+    float f;
+  };
+  int k;
+  Anonymous() : f(1.5f), k(2) {}
+};
+struct Holder {
+  int &r;
+  const int c;
+  Holder(int &x) : r(x), c(5) {}
+  int get() const { return r + c; }
+};
+
 kernel void run(global int *out) {
   Log log;
   log.out = out;
@@ -109,4 +142,40 @@ kernel void run(global int *out) {
   log.add(defaults.a.get() + defaults.b[0].get() + defaults.b[1].get());
   int five(5);
   log.add(five);
+
+  {
+    Tracer x = named(&log);
+    log.add(x.id);
+    Tracer y = either(&log, true);
+    Tracer z = either(&log, false);
+  }
+  log.add(1007);
+  {
+    const Tracer &bound = Tracer(&log, 40);
+    log.add(bound.id);
+    const Tracer &part = Base(&log, 50);
+    log.add(part.id);
+  }
+  log.add(1008);
+  {
+    Tracer list[2] = {Tracer(&log, 70), Tracer(&log, 71)};
+    log.add(list[1].id);
+    Pair pair = {list[0], Tracer(&log, 81)};
+    Pair other = pair;
+    other = pair;
+    log.add(other.b.id);
+    Tracer chosen = log.count > 3 ? list[0] : Tracer(&log, 91);
+  }
+  Number some[3] = {5}, open[] = {1, 2};
+  Mixed mixed = {1, 2};
+  log.add(some[0].get() * 100 + some[1].get() * 10 + some[2].get());
+  log.add(sizeof(open) / sizeof(Number) * 100 + mixed.n.get() * 10 + mixed.m.get());
+  Anonymous anonymous;
+  log.add((int)(anonymous.f * 10) + anonymous.k);
+  int target = 6;
+  Holder holder(target), copy(holder);
+  target = 7;
+  log.add(holder.get());
+  copy.r = 9;
+  log.add(target);
 }
