@@ -118,6 +118,101 @@ using a::g;
     EXPECT_EQ(compileCplusplus(program + source).messages(), messages) << source;
 }
 
+TEST(Cplusplus, ReportsWrongNames) {
+  const std::string program = R"(
+namespace n { int f(int); struct S { int a; enum { e }; int g(); }; }
+namespace m { struct S { int a; }; const int N = 1; }
+namespace both { using namespace n; using namespace m; }
+struct A { int a; int h(); };
+class B { int h(int); struct Q {}; enum { e }; public: int b; };
+struct C : A, B {};
+struct D : private A {};
+)";
+  const std::pair<std::string, std::string> cases[] = {
+      {"int t() { return n::h(1); }", "9: error 20"},
+      {"int t() { return ::f(1); }", "9: error 20"},
+      {"int t() { return o::f(1); }", "9: error 279"},
+      {"int t() { return n::f::g(1); }", "9: error 279"},
+      {"int t() { return n::; }", "9: error 40"},
+      {"int t() { return n; }", "9: error 731"},
+      {"int t() { return n(1); }", "9: error 731"},
+      {"int t() { n x; return 1; }", "9: error 760"},
+      {"int t() { return both::N; }", ""},
+      {"int t(both::S s) { return 1; }", "9: error 269"},
+      {"using namespace n; using namespace m; int t() { S s; return 1; }", "9: error 269"},
+      {"using namespace n; int t(S s) { return s.a + s.n::S::a + s.S::e; }", ""},
+      {"int t(n::S s) { return s.A::a; }", "9: error 247"},
+      {"int t(n::S s) { return s.m::N; }", "9: error 247"},
+      {"int t(n::S s) { return s.o::a; }", "9: error 279"},
+      {"int t(n::S s) { return s.b; }", "9: error 136"},
+      {"int t() { return A::a; }", "9: error 248"},
+      {"int t(C c) { return c.a + c.b + c.A::h(); }", ""},
+      {"int t(C c) { return c.h(); }", "9: error 269"},
+      {"int t(D d) { return d.a; }", "9: error 268"},
+      {"int t(B b) { return b.h(1); }", "9: error 268"},
+      {"B::Q t();", "9: error 268"},
+      {"int t() { return B::e; }", "9: error 268"},
+      {"int A::i() { return 1; }", "9: error 745"},
+      {"struct n::T { int a; };", "9: error 745"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compileCplusplus(program + source).messages(), messages) << source;
+}
+
+// Each level names the one below twice, so whoever follows every way takes 2^40 steps.
+TEST(Cplusplus, SearchesWhatIsDoubledOnce) {
+  std::string namespaces = "namespace a0 {} namespace b0 {}\n", classes = "struct a0 {}; struct b0 {};\n";
+  std::string type = "typedef P<int, int> t0;\n";
+  for (int level = 1; level <= 40; ++level) {
+    const std::string here = std::to_string(level), below = std::to_string(level - 1);
+    for (const std::string side : {"a", "b"}) {
+      namespaces += "namespace " + side + here + " { using namespace a" + below + "; using namespace b" +
+                    below + "; }\n";
+      classes += "struct " + side + here + " : a" + below + ", b" + below + " {};\n";
+    }
+    type += "typedef P<t" + below + ", t" + below + "> t" + here + ";\n";
+  }
+  const std::string pair = "template <class T, class U> struct P {};\n" + type;
+  const std::pair<std::string, std::string> cases[] = {
+      {namespaces + "int t() { return a40::x; }", "82: error 20"},
+      {namespaces + "using namespace a40; int t() { return x; }", "82: error 20"},
+      {pair + "int t(t40 *p) { return f(p); }", "43: error 20"},
+      {pair + "int t(t40 *p) { return p; }", "43: error 120"},
+      {pair + "int f(t40 *p) { return 1; } int t(t40 *p) { return f(p); }", "43: error 1154"},
+  };
+  for (const auto& [source, messages] : cases) EXPECT_EQ(compileCplusplus(source).messages(), messages);
+  // An object would have 2^40 parts.
+  const std::string messages = compileCplusplus(classes + "int t(a40 *p) { return p->x; }").messages();
+  EXPECT_EQ(messages.substr(0, 15), "18: error 104; ");
+  EXPECT_EQ(messages.substr(messages.rfind(';')), "; 82: error 136");
+}
+
+TEST(Cplusplus, KeepsAddressSpacesApart) {
+  const std::string parameters = R"(
+struct A { int a; }; struct B : A { int b; }; int f(local int *); int h(local int &);
+int t(int q, global int *g, local int *l, constant int *c, int *p, global B *gb, global A *ga, local A *la) {
+)";
+  const std::pair<std::string, std::string> cases[] = {
+      {"return *(q ? g : c);", "4: error 42"},
+      {"return *(q ? g : p);", "4: error 42"},
+      {"return (q ? gb : la)->a;", "4: error 42"},
+      {"return *(q ? g : 0) + (q ? gb : ga)->a + (q ? *g : *l);", ""},
+      {"return g == l;", "4: error 42"},
+      {"return *(local int *)g;", "4: error 174"},
+      {"return ((local A *)gb)->a;", "4: error 174"},
+      {"return *static_cast<local int *>(g);", "4: error 174"},
+      {"return *reinterpret_cast<local int *>(g);", "4: error 174"},
+      {"return *const_cast<local int *>(g);", "4: error 174"},
+      {"return reinterpret_cast<local int &>(*g);", "4: error 174"},
+      {"return ((global A *)gb)->a + static_cast<global B *>(ga)->b;", ""},
+      {"return f(g);", "4: error 170"},
+      {"return h(*g);", "4: error 436"},
+      {"la = gb; return la->a;", "4: error 516"},
+  };
+  for (const auto& [body, messages] : cases)
+    EXPECT_EQ(compileCplusplus(parameters + body + "}").messages(), messages) << body;
+}
+
 TEST(Cplusplus, ChecksStatements) {
   const std::pair<std::string, std::string> cases[] = {
       {"int f(int i) { if (i) int j = 1; switch (i) { case 1: int k = 2; return k; } return i; }", ""},

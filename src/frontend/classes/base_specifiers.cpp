@@ -78,6 +78,16 @@ bool is_direct_base(const a_type* type, const a_type* base) {
   return false;
 }
 
+// The parts of an object that are bases. They double with each level of classes that have two bases of the
+// level below, so a class has no more of them than can be laid out quickly.
+constexpr int max_base_subobjects = 512;
+int count_base_subobjects(const a_type* type) {
+  int count = 0;
+  for (const a_base_class* base : each(type->class_type_supplement->base_classes))
+    count += 1 + count_base_subobjects(base->type);
+  return count;
+}
+
 a_field* make_base_field(a_type* base, a_source_position position) {
   a_field* field = new_il<a_field>();
   field->type = base;
@@ -105,6 +115,10 @@ void scan_base_specifiers(a_type* type) {
     if (!base || is_union_type(type)) continue;
     if (is_direct_base(type, base)) {
       pos_diagnostic(ec_dupl_base_class_name, position);
+      continue;
+    }
+    if (count_base_subobjects(type) + count_base_subobjects(base) >= max_base_subobjects) {
+      pos_diagnostic(ec_struct_too_large, position);
       continue;
     }
     *field_link = make_base_field(base, position);

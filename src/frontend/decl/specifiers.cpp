@@ -371,7 +371,7 @@ class a_specifier_scanner {
     if (context_ == a_decl_context::member && is_cplusplus() && scan_constructor_name()) return false;
     if (a_symbol* symbol = curr_type_symbol()) {
       record_symbol_reference(rk_reference, symbol, pos_curr_token);
-      note_named_type(symbol->type);
+      note_named_type(is_unambiguous_type_name() ? symbol->type : error_type());
     } else if (context_ == a_decl_context::type_name) {
       diagnostic(ec_exp_type_specifier);
       note_named_type(error_type());
@@ -383,6 +383,13 @@ class a_specifier_scanner {
     }
     get_token();
     return true;
+  }
+
+  // Reports an ambiguity, which a look for a type doesn't.
+  static bool is_unambiguous_type_name() {
+    if (!is_cplusplus()) return true;
+    a_locator locator = locator_for_curr_id;
+    return normal_id_lookup(locator);
   }
 
   static void report_bad_type_name() {

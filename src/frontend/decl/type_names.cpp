@@ -89,7 +89,8 @@ bool starts_declaration(a_token_kind token, const a_symbol_header* name) {
 bool looks_like_mistyped_type_name(an_undeclared_name_guess guess) {
   if (guess == an_undeclared_name_guess::never || curr_token != tok_identifier) return false;
   const a_symbol_header* name = locator_for_curr_id.header;
-  if (peek_id_lookup(name) || name->pending_builtins) return false;
+  const a_symbol* symbol = peek_id_lookup(name);
+  if ((symbol && symbol->kind != sk_namespace) || name->pending_builtins) return false;
   return next_token() == tok_identifier ||
          (guess == an_undeclared_name_guess::before_identifier_or_star && next_token() == tok_star);
 }

@@ -113,6 +113,8 @@ an_operand operand_for_symbol(a_symbol* symbol) {
       return operand_for_parameter(symbol);
     case sk_type:
       return error_at_curr_token(ec_type_identifier_not_allowed);
+    case sk_namespace:
+      return error_at_curr_token(ec_namespace_name_not_allowed);
     case sk_named_address_space:
       return error_at_curr_token(ec_named_address_space_not_allowed);
     default:
@@ -164,7 +166,12 @@ an_operand operand_for_called_name(a_locator& locator) {
 
 // A name may have a qualifier, and may be that of a member of `*this`.
 an_operand scan_cplusplus_identifier() {
-  if (!scan_qualified_name()) return take_token_as(error_at_curr_token(ec_exp_identifier));
+  const bool starts_with_colons = curr_token == tok_colon_colon;
+  if (!scan_qualified_name()) {
+    return starts_with_colons && curr_token == tok_colon_colon
+               ? take_token_as(error_at_curr_token(ec_exp_identifier))
+               : make_error_operand();  // the qualifier has had its message
+  }
   if (is_functional_cast_start()) return scan_functional_cast();
   a_locator locator = locator_for_curr_id;
   locator.symbol = nullptr;

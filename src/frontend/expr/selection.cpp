@@ -14,6 +14,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/operator_functions.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/types/integers.h"
@@ -85,6 +86,16 @@ bool check_selected_object(an_operand& object, bool through_pointer) {
   return !object.is_error();
 }
 
+// A qualifier can name any class or namespace.
+bool check_member_belongs_to(const a_symbol* member, const a_type* type) {
+  const a_scope* owner = member->member_of;
+  if (owner && (owner == type->assoc_scope || owner->kind == sck_enum ||
+                (owner->kind == sck_class_struct_union && is_derived_from(type, owner->assoc_type))))
+    return true;
+  pos_diagnostic(ec_name_not_member_of_class_or_base_classes, pos_curr_token, type);
+  return false;
+}
+
 an_operand select_named_field(an_operand& object, bool through_pointer) {
   if (!check_selected_object(object, through_pointer)) return object;
   a_type* type = f_skip_typerefs(through_pointer ? type_pointed_to(object.type) : object.type);
@@ -92,6 +103,7 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
   locator.symbol = nullptr;
   if (a_symbol* field = class_qualified_id_lookup(locator, type)) {
     if (is_cplusplus() && (field->kind != sk_field || field->member_of != type->assoc_scope)) {
+      if (!check_member_belongs_to(field, type)) return make_error_operand();
       if (through_pointer) dereference(object, pos_curr_token);
       return select_member(object, field, locator);
     }

@@ -126,7 +126,8 @@ void add_members_of_nominated(a_lookup_set& set, const a_scope* scope, const a_s
   // A namespace that has the name itself hides what it nominates.
   std::vector<const a_scope*> scopes{scope};
   for (size_t next = 0; next < scopes.size(); ++next) {
-    a_symbol* member = next > 0 ? find_in_member_table(scopes[next], header, is_tag) : nullptr;
+    a_symbol* member = next > 0 && !is_tag ? find_in_member_table(scopes[next], header) : nullptr;
+    if (next > 0 && !member) member = find_in_member_table(scopes[next], header, true);
     set.add(member);
     if (member) continue;
     for (const a_using_directive* directive = directives_of(scopes[next]); directive;
