@@ -179,7 +179,11 @@ struct hx5_state {
   std::vector<uint64_t> entry_points;  // word addresses
 
   std::shared_ptr<program> language;  // made when the first text is read
-  std::ostream* printed;              // what programs print: standard output unless the caller sets another
+  // What one call of the interface may cost, in small steps, and what the programs may hold, in bytes. There
+  // is room for a million instructions. Set them before the first text is read.
+  uint64_t max_steps = 200'000'000;
+  size_t max_memory = size_t{512} << 20;
+  std::ostream* printed;  // what programs print: standard output unless the caller sets another
 
   std::ostream* messages;    // standard error unless the caller sets another
   hx5_place place;           // of the source, for the next message

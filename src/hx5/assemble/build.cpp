@@ -4,14 +4,14 @@
 namespace hx5 {
 
 void shader_build::start_clause() {
+  memory_.take(128);
   clauses_.emplace_back();
   in_clause_ = true;
 }
 
 void shader_build::emit(const uint32_t* words, size_t count) {
   if (!in_clause_) et_error("CLAUSE", "It is not possible to emit opcodes outside a clause.");
-  budget_.take(count * sizeof(uint32_t));
-  taken_ += count * sizeof(uint32_t);
+  memory_.take(2 * count * sizeof(uint32_t));  // once more when clauses are joined
   clauses_.back().insert(clauses_.back().end(), words, words + count);
 }
 
@@ -21,14 +21,17 @@ code_position shader_build::here() const {
 
 void shader_build::define_label(uint32_t label) {
   if (!in_clause_) et_error("CLAUSE", "it's not possible to create labels outside a clause");
+  memory_.take(64);
   if (!labels_.emplace(label, here()).second) et_error("LBLDEF", "label redefined");
 }
 
 void shader_build::refer_to_label(uint32_t label, uint32_t place) {
+  memory_.take(2 * sizeof(reference));
   label_references_.push_back({here(), label, place});
 }
 
 void shader_build::refer_to_word(uint32_t word, uint32_t place) {
+  memory_.take(2 * sizeof(reference));
   word_references_.push_back({here(), word, place});
 }
 
@@ -36,6 +39,7 @@ void shader_build::refer_to_call(uint32_t closure, bool is_unique, uint32_t plac
   auto next = static_cast<uint32_t>(calls_.size());
   uint32_t call = is_unique ? next : call_of_.emplace(closure, next).first->second;
   if (call == next) calls_.push_back({closure, 0});
+  memory_.take(128);
   call_references_.push_back({here(), call, place});
 }
 

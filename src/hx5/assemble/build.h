@@ -18,9 +18,8 @@ struct code_position {
 // shader has its own, so that one may be built while another is.
 class shader_build {
  public:
-  explicit shader_build(memory_budget& budget) : budget_(budget) {}
+  explicit shader_build(memory_budget& budget) : memory_(budget) {}
   shader_build(const shader_build&) = delete;
-  ~shader_build() { budget_.give_back(taken_); }
 
   hx5_shader_settings settings;
   bool takes_clauses = false;  // while a shader is being built
@@ -66,8 +65,7 @@ class shader_build {
   std::vector<uint32_t> link_all(blame_function, void*);
   void patch(std::vector<uint32_t>& code, const reference&, int64_t target) const;
 
-  memory_budget& budget_;
-  size_t taken_ = 0;
+  memory_share memory_;
   bool in_clause_ = false;
   std::vector<std::vector<uint32_t>> clauses_;
   std::vector<uint32_t> starts_;

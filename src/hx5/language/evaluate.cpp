@@ -1,4 +1,5 @@
 // Running programs: statements, calls and variables.
+#include <algorithm>
 #include <cstdio>
 #include <ostream>
 
@@ -35,7 +36,7 @@ struct program::frame_scope {
       : program_(p),
         frame_(p.frame_),
         label_frame_(p.label_frame_),
-        bytes_((locals + labels) * sizeof(value)) {
+        bytes_(2 * (locals + labels) * sizeof(value)) {
     p.memory_.take(bytes_);
     p.frame_ = p.locals_.size();
     p.locals_.resize(p.frame_ + locals);
@@ -174,6 +175,7 @@ void program::instruction(const tree& node) {
   for (uint32_t i = operands; i < node.count; ++i)
     text.modifiers.push_back(
         {string(node[i].number), node[i].count ? evaluate_present(node[i][0]) : value()});
+  spend(100);  // what it costs to encode it
   hx5_gen_opcode(*this, text);
 }
 
@@ -558,6 +560,7 @@ value program::make_closure(const tree& node) {
 }
 
 uint32_t program::keep_closure(std::vector<value> call) {
+  spend(200);
   std::string key;
   std::vector<value> plain = call;  // with 0.0 for -0.0, and closures that are the same replaced by the first
   bool is_plain = true, is_unique = false;
@@ -582,10 +585,11 @@ uint32_t program::keep_closure(std::vector<value> call) {
   }
   if (auto found = closure_of_.find(key); found != closure_of_.end()) return found->second;
 
-  memory_.take(sizeof(closure) + call.size() * sizeof(value) + 2 * key.size() + 64);
-  const int64_t same = is_plain || is_unique ? -1 : keep_closure(std::move(plain));
+  memory_.take(sizeof(closure) + call.size() * sizeof(value) + 2 * key.size() + 256);
+  // The plain call is kept first, as it may be a new one.
+  const uint32_t first = is_plain || is_unique ? UINT32_MAX : keep_closure(std::move(plain));
   const auto made = static_cast<uint32_t>(closures_.size());
-  closures_.push_back({std::move(call), same < 0 ? made : static_cast<uint32_t>(same), is_unique});
+  closures_.push_back({std::move(call), std::min(first, made), is_unique});
   closure_of_.emplace(std::move(key), made);
   return made;
 }

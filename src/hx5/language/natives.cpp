@@ -100,8 +100,6 @@ value sendmsg(program& p, const char*, arguments& a) {
 
 // ---- Shaders ----
 
-value shader(program& p, const char*, arguments& a) { return value(value_kind::shader, p.make_shader(a[0])); }
-
 value typed_shader(program& p, const char* name, arguments& a) {
   const uint32_t made = p.make_shader(a[0]);
   constexpr std::string_view letters = "pvge";
@@ -227,7 +225,6 @@ const struct {
     {"lgkmcnt", wait_count, {number}},
     {"hwreg", hwreg, {number, maybe_number, maybe_number}},
     {"sendmsg", sendmsg, {number, maybe_number, maybe_number}},
-    {"shader", shader, {any}},
     {"set_ps", typed_shader, {any}},
     {"set_vs", typed_shader, {any}},
     {"set_gs", typed_shader, {any}},

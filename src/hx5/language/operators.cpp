@@ -323,10 +323,12 @@ value program::components(const tree& node) {
   value result(memory_, value_kind::reg, size);
   uint32_t* out = result.edit();
   for (size_t i = 0; i < size; ++i) {
+    bool is_found = false;
     for (const value& part : parts) {
       const uint32_t code = part[part.size() == 1 ? 0 : i];
       if (reg::component(code) == reg::masked) continue;
-      if (out[i]) et_error("CSLICE", "component slice resulted in more than 1 component");
+      if (is_found) et_error("CSLICE", "component slice resulted in more than 1 component");
+      is_found = true;
       out[i] = code;
     }
   }

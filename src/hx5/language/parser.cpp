@@ -260,7 +260,16 @@ const tree* parser::statements(std::initializer_list<int> ends) {
   }
 }
 
-const tree* parser::statement() {
+// An error in a statement is told of the line where it begins.
+tree* parser::statement() {
+  peek();
+  const uint32_t place = scanner_.tree_place();
+  tree* result = statement_by_kind();
+  if (result) result->place = place;
+  return result;
+}
+
+tree* parser::statement_by_kind() {
   switch (peek().kind) {
     case EOL:
       next();
@@ -291,7 +300,7 @@ const tree* parser::statement() {
 
 const tree* parser::variable_of(const symbol& name) { return make(K::variable, {}, program_.slot_of(name)); }
 
-const tree* parser::variable() {
+tree* parser::variable() {
   next();
   symbol& name = *expect({IDENT, VARIDENT}).name;
   const tree* start = nullptr;
@@ -306,7 +315,7 @@ const tree* parser::variable() {
   return start ? make(K::assign, {variable_of(name), start}) : nullptr;
 }
 
-const tree* parser::label() {
+tree* parser::label() {
   next();
   symbol& name = *expect({IDENT}).name;
   const tree* count = nullptr;
@@ -321,7 +330,7 @@ const tree* parser::label() {
   return make(K::assign, {variable_of(name), make(K::new_labels, {count})});
 }
 
-const tree* parser::for_statement() {
+tree* parser::for_statement() {
   next();
   if (!accept(VAR)) {
     const tree* first = expression();
@@ -362,7 +371,7 @@ const tree* parser::for_statement() {
 }
 
 // From the condition on.
-const tree* parser::counted_loop(const tree* start, bool has_scope) {
+tree* parser::counted_loop(const tree* start, bool has_scope) {
   const tree* condition = expression();
   expect_after_expression({';'});
   const tree* step = expression();
@@ -377,7 +386,7 @@ const tree* parser::counted_loop(const tree* start, bool has_scope) {
   return make(K::for_loop, {start, condition, step, body});
 }
 
-const tree* parser::if_statement() {
+tree* parser::if_statement() {
   nodes parts;
   ++blocks_;
   while (peek().kind == IF || peek().kind == ELSIF) {
@@ -402,7 +411,7 @@ const tree* parser::if_statement() {
   return make(K::choose, parts);
 }
 
-const tree* parser::while_statement() {
+tree* parser::while_statement() {
   next();
   const tree* condition = expression();
   end_of_expression();
@@ -416,7 +425,7 @@ const tree* parser::while_statement() {
   return make(K::while_loop, {condition, body});
 }
 
-const tree* parser::repeat_statement() {
+tree* parser::repeat_statement() {
   next();
   end_of_line();
   program_.enter_block();
@@ -430,7 +439,7 @@ const tree* parser::repeat_statement() {
   return make(K::repeat_loop, {body, condition});
 }
 
-const tree* parser::print_statement() {
+tree* parser::print_statement() {
   next();
   nodes values;
   expressions(values);
@@ -438,7 +447,7 @@ const tree* parser::print_statement() {
   return make(K::print, values);
 }
 
-const tree* parser::return_statement() {
+tree* parser::return_statement() {
   next();
   nodes values;
   if (peek().kind != EOL) values.push_back(expression());
@@ -446,7 +455,7 @@ const tree* parser::return_statement() {
   return make(K::return_value, values);
 }
 
-const tree* parser::instruction() {
+tree* parser::instruction() {
   const token name = next();
   nodes items;
   if (name.kind == OPCODE) expressions(items);
@@ -458,7 +467,7 @@ const tree* parser::instruction() {
   return make(K::instruction, items, program_.keep_string(name.name->text), static_cast<uint8_t>(modifiers));
 }
 
-const tree* parser::modifier() {
+tree* parser::modifier() {
   const int kind = peek().kind;
   if (kind != IDENT && kind != OPCODE && kind != VARIDENT) unexpected({EOL});
   const uint32_t name = program_.keep_string(next().name->text);
@@ -466,7 +475,7 @@ const tree* parser::modifier() {
   return make(K::modifier, {expression()}, name);
 }
 
-const tree* parser::expression_statement() {
+tree* parser::expression_statement() {
   const tree* value = expression();
   if (blocks_ > 0 && accept(':')) return label_definition(*value);
   end_of_expression();
@@ -475,14 +484,14 @@ const tree* parser::expression_statement() {
 }
 
 // A name that nothing has declared becomes a label. Uses that came before are told.
-const tree* parser::label_definition(const tree& name) {
+tree* parser::label_definition(const tree& name) {
   const tree* label = &name;
   if (name.kind == K::function && !program_.function(name.number).is_defined) {
     symbol& s = *program_.function(name.number).name;
     program_.declare_label(s);
     label = variable_of(s);
   }
-  const tree* definition = make(K::define_label, {label});
+  tree* definition = make(K::define_label, {label});
   if (peek().kind == EOL) {
     next();
     return definition;

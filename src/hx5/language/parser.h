@@ -33,20 +33,21 @@ class parser {
   void parameter(function_record&);
 
   // ---- Statements. None comes back for an empty line or a bare declaration. ----
-  const tree* statement();
-  const tree* variable();
-  const tree* label();
-  const tree* for_statement();
-  const tree* counted_loop(const tree* start, bool has_scope);
-  const tree* if_statement();
-  const tree* while_statement();
-  const tree* repeat_statement();
-  const tree* print_statement();
-  const tree* return_statement();
-  const tree* instruction();
-  const tree* modifier();
-  const tree* expression_statement();
-  const tree* label_definition(const tree& name);
+  tree* statement();
+  tree* statement_by_kind();
+  tree* variable();
+  tree* label();
+  tree* for_statement();
+  tree* counted_loop(const tree* start, bool has_scope);
+  tree* if_statement();
+  tree* while_statement();
+  tree* repeat_statement();
+  tree* print_statement();
+  tree* return_statement();
+  tree* instruction();
+  tree* modifier();
+  tree* expression_statement();
+  tree* label_definition(const tree& name);
   // Up to the token that ends them, which isn't taken.
   const tree* statements(std::initializer_list<int> ends);
   void notice_asic(const tree&);

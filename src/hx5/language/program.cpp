@@ -161,6 +161,7 @@ void program::parse(std::string text, const std::string& file) {
       outside = &parser(*this, tokens).parse();
     } catch (const hx5_error&) {
       ctx_.place = tokens.place();
+      for (function_record& f : functions_) f.uses.clear();  // nobody shall look for their definitions
       throw;
     }
   }

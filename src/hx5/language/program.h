@@ -109,7 +109,7 @@ class program {
   // A step of the work that a program may cause; `more` counts elements.
   void spend(size_t more = 0) {
     steps_ += 1 + more / 8;
-    if (steps_ > max_steps) too_long();
+    if (steps_ > ctx_.max_steps) too_long();
   }
   // Before an operation of the interface: an error may have ended the last one anywhere.
   void restart() {
@@ -127,9 +127,7 @@ class program {
   static constexpr int max_height = 1000;  // of a tree
 
  private:
-  static constexpr uint64_t max_steps = 200'000'000;
   static constexpr int max_depth = 4000;
-  static constexpr size_t max_memory = size_t{512} << 20;
 
   struct declaration {
     symbol* name;
@@ -222,7 +220,7 @@ class program {
   void add_natives();
 
   hx5_state& ctx_;
-  memory_budget memory_{max_memory};
+  memory_budget memory_{ctx_.max_memory};
   tree_arena trees_{memory_};
   uint64_t steps_ = 0;
   int running_ = 0;  // nested evaluations

@@ -68,12 +68,9 @@ std::string token_name(int kind) {
 
 scanner::scanner(program& p, std::string text, const std::string& file)
     : program_(p), asic_(p.context().asic) {
-  program_.memory().take(text.size());
-  sources_.push_back({std::move(text), 0, std::make_shared<const std::string>(file), 0});
-}
-
-scanner::~scanner() {
-  for (const source& s : sources_) program_.memory().give_back(s.text.size());
+  memory_share memory(program_.memory());
+  memory.take(text.size());
+  sources_.push_back({std::move(text), std::move(memory), 0, std::make_shared<const std::string>(file), 0});
 }
 
 hx5_place scanner::place() const { return {sources_.back().file, sources_.back().line + 1}; }
@@ -146,7 +143,6 @@ token scanner::next() {
     source& s = sources_.back();
     if (s.at == s.text.size()) {
       if (sources_.size() == 1) return {};
-      program_.memory().give_back(s.text.size());
       sources_.pop_back();
     } else if (starts("#include")) {
       include();
@@ -347,17 +343,17 @@ void scanner::include() {
 
   std::ifstream in(path, std::ios::binary);
   std::string text;
+  memory_share memory(program_.memory());
   while (in) {
-    program_.memory().take(block);
+    memory.take(block);
     const size_t size = text.size();
     text.resize(size + block);
     in.read(text.data() + size, block);
     text.resize(size + in.gcount());
-    program_.memory().give_back(block - in.gcount());
     program_.spend(in.gcount());
   }
   if (!in.eof()) et_error("NOINCL", "include file '" + path + "' not found");
-  sources_.push_back({std::move(text), 0, std::make_shared<const std::string>(path), 0});
+  sources_.push_back({std::move(text), std::move(memory), 0, std::make_shared<const std::string>(path), 0});
 }
 
 }  // namespace hx5

@@ -88,7 +88,6 @@ struct token {
 class scanner {
  public:
   scanner(program&, std::string text, const std::string& file);
-  ~scanner();
   scanner(const scanner&) = delete;
 
   token next();
@@ -102,6 +101,7 @@ class scanner {
  private:
   struct source {
     std::string text;
+    memory_share memory;
     size_t at;
     std::shared_ptr<const std::string> file;
     int line;                     // line ends seen

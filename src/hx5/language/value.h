@@ -22,6 +22,24 @@ class memory_budget {
   size_t left_;
 };
 
+// What somebody has taken of a budget, until he is gone.
+class memory_share {
+ public:
+  explicit memory_share(memory_budget& budget) : budget_(&budget) {}
+  memory_share(memory_share&& other) noexcept
+      : budget_(other.budget_), bytes_(std::exchange(other.bytes_, 0)) {}
+  memory_share& operator=(memory_share&&) = delete;
+  ~memory_share() { budget_->give_back(bytes_); }
+  void take(size_t bytes) {
+    budget_->take(bytes);
+    bytes_ += bytes;
+  }
+
+ private:
+  memory_budget* budget_;
+  size_t bytes_ = 0;
+};
+
 // The numbers are those that `print` shows of a kind without text of its own.
 enum class value_kind : uint8_t {
   integer = 0,
