@@ -21,7 +21,7 @@ TEST(Hostile, EndsWithAMessage) {
   } cases[] = {
       {"STEPS", "while 1\nend\n"},
       {"STEPS", shader + "while 1\ns_nop 0\nend\nend\n"},
-      {"STEPS", "var x = zeros(5000000)\nfunction f(a)\nreturn a\nend\nx = f(x)\n"},
+      {"STEPS", "var x = zeros(1000000)\nfunction f(a)\nreturn a\nend\nx = f(x)\n"},
       {"NESTED", "function f\nf()\nend\nf()\n"},
       {"NESTED", "function f(x)\nf([x, x])\nend\nf(1)\n"},
       {"NESTED", "print " + repeated(100000, "(")},
