@@ -20,6 +20,7 @@ Positions WrittenBy(const IRInst* inst) {
 
 // Loads that can leave out channels.
 bool LoadsByChannels(const IRInst* inst) {
+  if (inst->Is(Attr::TexSample)) return !inst->Data<FetchPayload>().fetchStatus;
   switch (inst->op()) {
     case IrUavLoad:
     case IrCbLoad:

@@ -51,16 +51,25 @@ TEST(Optimiser, LeavesWhatIsNeeded) {
   }
 }
 
-TEST(Optimiser, LoadsOnlyWhatIsRead) {
-  TestGraph graph;
-  SetOptions(graph);
-  ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
-                    "R[1] = IrUavLoad UAV[0], I_TID[0].xxxx {uav 0}\nR[1].__z_ = IrNotInt R[1].yyyy\n"
-                    "UAV[0].__z_ = IrUavStore R[1], I_TID[0].xxxx {uav 0}\nB1 EXIT\n",
-                    graph.get()),
-            "");
-  RunOptimiser(graph.get());
-  EXPECT_NE(ToText(*graph.get()).find("._y__ = IrUavLoad"), std::string::npos) << ToText(*graph.get());
+TEST(Optimiser, FetchesOnlyWhatIsRead) {
+  const struct {
+    const char* fetch;
+    const char* left;
+  } fetches[] = {{"IrUavLoad UAV[0], I_TID[0].xxxx {uav 0}", "._y__ = IrUavLoad "},
+                 {"IrSampleL (0.5, 0.5, 0i, -0.0) {resource 1}", "._y__ = IrSampleLZ "},
+                 {"IrSampleL (0.5, 0.5, 0i, 1.0) {resource 1}", "._y__ = IrSampleL "}};
+  for (const auto& [fetch, left] : fetches) {
+    TestGraph graph;
+    SetOptions(graph);
+    ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\nR[1] = " +
+                          std::string(fetch) +
+                          "\nR[1].__z_ = IrNotInt R[1].yyyy\n"
+                          "UAV[0].__z_ = IrUavStore R[1], I_TID[0].xxxx {uav 0}\nB1 EXIT\n",
+                      graph.get()),
+              "");
+    RunOptimiser(graph.get());
+    EXPECT_NE(ToText(*graph.get()).find(left), std::string::npos) << ToText(*graph.get());
+  }
 }
 
 }  // namespace

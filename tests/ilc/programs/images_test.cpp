@@ -147,6 +147,17 @@ end
   EXPECT_EQ(results, (std::vector<uint32_t>{192, 16, 12, 24}));
 }
 
+// Only these are fetched.
+TEST_P(KivilImages, GiveSomeOfTheirChannels) {
+  const Floats texels = Texels();
+  Floats expected;
+  for (uint32_t i = 0; i < 4 * kTexels; i += 4)
+    expected.insert(expected.end(), {texels[i + 3], texels[i + 1], texels[i + 1], texels[i + 3]});
+  for (const char* fetch :
+       {"load_id(1) r8, r2\n", "itof r2, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r8, r2\n"})
+    EXPECT_EQ(Compute(client_, kShapes[0], std::string(fetch) + "mov r9, r8.wyyw"), expected) << fetch;
+}
+
 TEST(KivilImage, IsFoundInTables) {
   const char* body =
       "itof r4, r2\nsample_id(1)_sampler(2)_coordtype(unnormalized) r8, r4\nuav_store_id(1) r2, r8\n"
