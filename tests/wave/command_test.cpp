@@ -50,7 +50,6 @@ class Command : public testing::TestWithParam<const char*> {
     return messages;
   }
 
- private:
   std::filesystem::path folder_;
 };
 INSTANTIATE_TEST_SUITE_P(Chips, Command, testing::Values("Vessa", "Sabrel", "Brimmel"),
@@ -258,6 +257,108 @@ TEST_P(Command, SaysWhatGoesWrong) {
     EXPECT_NE(messages.find(c.message), std::string::npos) << messages;
   }
   EXPECT_EQ(data(), Words(2)) << "nothing is written back after a fault";
+}
+
+// ---- The shader assembly language ----
+
+// Its opcodes differ on Brimmel.
+#define ONLY_WITH_OLD_OPCODES() \
+  if (!std::strcmp(GetParam(), "Brimmel")) GTEST_SKIP()
+
+TEST_P(Command, RunsAssemblyThatRenamesRegisters) {
+  ONLY_WITH_OLD_OPCODES();
+  std::filesystem::copy(sourcePath("tests/wave/sha256.hx5"), folder_ / "k.hx5");
+  Words items(48);  // "abc" and no text, each with the mark of its end and its length in bits
+  items[0] = 0x61626380;
+  items[15] = 24;
+  items[24] = 0x80000000;
+  write("data", items);
+  EXPECT_EQ(run("--grid 2 --group 2 inout:data", "k.hx5"), "");
+  const Words result = data();
+  EXPECT_EQ(Words(result.begin() + 16, result.begin() + 24),
+            (Words{0xba7816bf, 0x8f01cfea, 0x414140de, 0x5dae2223, 0xb00361a3, 0x96177a9c, 0xb410ff61,
+                   0xf20015ad}));
+  EXPECT_EQ(Words(result.begin() + 40, result.end()),
+            (Words{0xe3b0c442, 0x98fc1c14, 0x9afbf4c8, 0x996fb924, 0x27ae41e4, 0x649b934c, 0xa495991b,
+                   0x7852b855}));
+}
+
+TEST_P(Command, RunsAssemblyWithLoopsAndSharedCalls) {
+  ONLY_WITH_OLD_OPCODES();
+  write("k.hx5", R"(
+function sum_to(reg result, n)  // has a loop of its own wherever it is expanded
+  s_mov_b32 result, 0
+  s_mov_b32 s10, n
+again:
+  s_add_u32 result, result, s10
+  s_sub_u32 s10, s10, 1
+  s_cmp_lg_u32 s10, 0
+  s_cbranch_scc1 again
+end
+shader store(factor)
+  s_mul_i32 s8, s8, factor
+  v_mov_b32 v1, s8
+  s_lshl_b32 s2, s2, 2
+  buffer_store_dword v1, v0, s[4:7], s2
+  s_endpgm
+end
+shader main
+  type(CS)
+  s_load_dwordx2 s[4:5], s[0:1], 0
+  s_mov_b32 s6, -1
+  s_mov_b32 s7, 0x24fac
+  sum_to(s8, 10)
+  sum_to(s9, 4)
+  s_add_u32 s8, s8, s9
+  s_waitcnt lgkmcnt(0)
+  s_cmp_eq_u32 s2, 0
+  s_cbranch_scc1 #store(1)
+  s_cmp_eq_u32 s2, 1
+  s_cbranch_scc1 #store(2)
+  s_branch #store(1)
+end
+print "read"
+)");
+  write("data", Words(3));
+  EXPECT_EQ(run("--grid 3 --group 1 inout:data >printed", "k.hx5"), "");
+  EXPECT_EQ(data(), (Words{65, 130, 65}));
+  EXPECT_EQ(read("printed"), "read \n");
+
+  EXPECT_EQ(run("--compile-only", "k.hx5"), "");
+  EXPECT_EQ(run("--compile-only --kernel other", "k.hx5"),
+            "*E,UNDEFF: undefined function reference 'other'\n");
+  write("k.hx5", "shader main\ntype(CS)\nasic(FN)\ns_endpgm\nend\n");
+  EXPECT_NE(run("--grid 1 --group 1", "k.hx5").find("is written for FN"), std::string::npos);
+}
+
+TEST(AssemblyCommand, WritesTheSameFilesFromItsListing) {
+  std::string folder = testing::TempDir() + "kcl-hx5-XXXXXX";
+  ASSERT_TRUE(mkdtemp(folder.data()));
+  std::ofstream(folder + "/a.hx5") << R"(
+shader main
+  asic(SABREL)
+  type(CS)
+  user_sgpr_count(4)
+  tgid_x_en(1)
+  alloc_lds(256)
+  s_mov_b32 s0, s_tgid_x
+  s_load_dword s1, s[2:3], 0x100
+loop:
+  s_sub_u32 s0, s0, 1
+  s_cbranch_scc0 loop
+  s_endpgm
+end
+)";
+  const std::string command = "'" + buildPath("kcl-hx5") + "' ";
+  const std::string line = "cd '" + folder + "' && " + command + "a.hx5 >b.hx5 && mkdir first && " +
+                           "mv shader_test.mem grbm_sh_reg_test.vec first && " + command +
+                           "b.hx5 >c.hx5 && " +
+                           "cmp b.hx5 c.hx5 && cmp first/shader_test.mem shader_test.mem && " +
+                           "cmp first/grbm_sh_reg_test.vec grbm_sh_reg_test.vec && " +
+                           "grep -q '^@0000001 c00082ff$' shader_test.mem && " +
+                           "grep -q '^GRBM_SH_reg 1 2e13 1 00020088 @ 00000003$' grbm_sh_reg_test.vec";
+  EXPECT_EQ(std::system(line.c_str()), 0);
+  std::filesystem::remove_all(folder);
 }
 
 }  // namespace
