@@ -10,6 +10,7 @@
 
 #pragma GCC diagnostic ignored "-Wunused-function"
 #pragma GCC diagnostic ignored "-Wmissing-field-initializers"
+#pragma GCC diagnostic ignored "-Wdeprecated-copy"
 #pragma GCC diagnostic ignored "-Wimplicit-fallthrough"
 #define kernel static
 #define global
@@ -49,6 +50,9 @@ namespace members {
 }
 namespace names {
 #include "programs/names.cl"
+}
+namespace object_spaces {
+#include "programs/object_spaces.cl"
 }
 namespace operators {
 #include "programs/operators.cl"
@@ -98,6 +102,7 @@ const Program kPrograms[] = {
     {"placement", placement::run},
     {"references", references::run},
     {"names", names::run},
+    {"object_spaces", object_spaces::run},
     {"operators", operators::run},
     {"overloads", overloads::run},
     {"template_bases", template_bases::run},

@@ -201,7 +201,7 @@ TEST(Classes, HaveBases) {
     doubled += "struct L" + std::to_string(i) + " : " + below + " {}; ";
     doubled += "struct M" + std::to_string(i) + " : " + below + " {};\n";
   }
-  EXPECT_NE(compileClasses(doubled + "int t(L3& d) { return d.a; }").messages(), "");
+  EXPECT_NE(compileClasses(doubled).messages().find("error 104"), std::string::npos);
 }
 
 TEST(Classes, HaveSpecialMembers) {

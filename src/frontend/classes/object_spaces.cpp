@@ -24,6 +24,9 @@ a_routine* make_routine_for_space(const a_routine& model, an_address_space space
   routine->need_out_of_line_copy = false;
   routine->source_corresp.referenced = false;
   routine->type = member_function_type(model.type, object_type_without_space(&model), space);
+  // A generated assignment returns its object, wherever that lies.
+  if (model.compiler_generated && is_reference_type(routine->type->return_type))
+    routine->type->return_type = make_reference_type(routine->type->object_type);
   add_to_routines_list(routine);
   return routine;
 }
