@@ -49,11 +49,22 @@ constexpr unsigned dimensionsOf(ImageType type) {
 
 namespace sampler_field {
 constexpr Field addressing[] = {{0, 0, 3}, {0, 3, 3}, {0, 6, 3}};
-constexpr Field isUnnormalized = {0, 15, 1}, filter = {2, 20, 2};
+constexpr Field comparison = {0, 12, 3}, isUnnormalized = {0, 15, 1}, filter = {2, 20, 2};
 }  // namespace sampler_field
 
 // What lies beyond an image's edges.
 enum class Addressing : uint8_t { Repeat, Mirror, Edge, MirrorOnce, None, Border = 6 };
 enum class Filter : uint8_t { Nearest, Linear };
+// Of a program's value with a texel: a bit for less, equal and greater each.
+enum class Comparison : uint8_t {
+  Never,
+  Less,
+  Equal,
+  LessOrEqual,
+  Greater,
+  NotEqual,
+  GreaterOrEqual,
+  Always
+};
 
 }  // namespace wave

@@ -97,18 +97,20 @@ class Sampling {
     if (isLinear_ && texels.format.isInteger()) throw Trouble("filters an image of integers");
   }
 
-  Components at(const Components& coordinates, uint32_t offsets) const {
+  // With a reference, each texel counts as 1 or 0, as the comparison says.
+  Components at(const Components& coordinates, uint32_t offsets, const uint32_t* reference) const {
     const auto [first, steps] = find(coordinates, offsets, isLinear_);
-    return isLinear_ ? blend(first, steps) : fetch(first);
+    return isLinear_ ? blend(first, steps, reference) : fetch(first, reference);
   }
 
   // One component of the four texels that a filter would blend, anticlockwise from the lower left.
-  Components gather(const Components& coordinates, uint32_t offsets, unsigned component) const {
+  Components gather(const Components& coordinates, uint32_t offsets, const uint32_t* reference,
+                    unsigned component) const {
     const Place first = find(coordinates, offsets, true).first;
     const Place corners[] = {{0, 1}, {1, 1}, {1, 0}, {0, 0}};
     Components result;
     for (unsigned i = 0; i < result.size(); ++i)
-      result[i] = fetch({first[0] + corners[i][0], first[1] + corners[i][1], first[2]})[component];
+      result[i] = fetch({first[0] + corners[i][0], first[1] + corners[i][1], first[2]}, reference)[component];
     return result;
   }
 
@@ -131,6 +133,16 @@ class Sampling {
     return {first, steps};
   }
 
+  Components fetch(Place place, const uint32_t* reference) const {
+    const Components texel = fetch(place);
+    if (!reference) return texel;
+    const float a = loadAs<float>(reference), b = loadAs<float>(&texel[0]);
+    const uint32_t relation = a < b ? 1 : a == b ? 2 : 4;
+    Components result = {};
+    storeAs(&result[0], sampler_.get(sampler_field::comparison) & relation ? 1.0f : 0.0f);
+    return result;
+  }
+
   Components fetch(Place place) const {
     for (unsigned d = 0; d < texels_.dimensions; ++d) {
       const auto addressing = static_cast<Addressing>(sampler_.get(sampler_field::addressing[d]));
@@ -142,7 +154,7 @@ class Sampling {
   }
 
   // Of the texel `first` and those behind it, which have `steps` of the weight in each dimension.
-  Components blend(const Place& first, const Place& steps) const {
+  Components blend(const Place& first, const Place& steps, const uint32_t* reference) const {
     std::array<double, 4> sums = {};
     for (unsigned corner = 0; corner < 1u << texels_.dimensions; ++corner) {
       Place place = first;
@@ -153,7 +165,7 @@ class Sampling {
         weight *= static_cast<double>(isBehind ? steps[d] : texelSteps - steps[d]) / texelSteps;
       }
       if (weight == 0) continue;
-      const Components texel = fetch(place);
+      const Components texel = fetch(place, reference);
       for (unsigned c = 0; c < sums.size(); ++c) sums[c] += weight * loadAs<float>(&texel[c]);
     }
     Components result;
@@ -232,15 +244,16 @@ void sizes(Wave& w, const Instruction& i) {
 
 // What an address holds besides the coordinates. Images have one level here, so that nothing that chooses a
 // level matters.
-enum : unsigned { Offsets = 1, Bias = 2, Gradients = 4, Level = 8, Gather = 16 };
+enum : unsigned { Offsets = 1, Bias = 2, Gradients = 4, Level = 8, Gather = 16, Compared = 32 };
 
 template <unsigned parts>
 void sample(Wave& w, const Instruction& i) {
   const Texels texels(w, i);
   const Sampling sampling(w, i, texels);
   const unsigned hasOffsets = parts & Offsets ? 1 : 0;
+  const unsigned reference = hasOffsets + (parts & Bias ? 1 : 0);
   const unsigned first =
-      hasOffsets + (parts & Bias ? 1 : 0) + (parts & Gradients ? 2 * texels.dimensions : 0);
+      reference + (parts & Compared ? 1 : 0) + (parts & Gradients ? 2 * texels.dimensions : 0);
   const unsigned count = first + texels.coordinates + (parts & Level ? 1 : 0);
   const uint32_t* address = w.readVector(i.get(B::VADDR), count);
   constexpr bool isGather = parts & Gather;
@@ -248,12 +261,13 @@ void sample(Wave& w, const Instruction& i) {
   uint32_t* to = w.vector[i.get(B::VDATA)];
   eachLane(w, address + first * laneCount, texels.coordinates, [&](unsigned lane, const Components& place) {
     const uint32_t offsets = hasOffsets ? address[lane] : 0;
+    const uint32_t* compared = parts & Compared ? &address[reference * laneCount + lane] : nullptr;
     if (isGather) {
-      const Components four = sampling.gather(place, offsets, __builtin_ctz(i.get(B::DMASK)));
+      const Components four = sampling.gather(place, offsets, compared, __builtin_ctz(i.get(B::DMASK)));
       for (unsigned c = 0; c < four.size(); ++c) to[c * laneCount + lane] = four[c];
       return;
     }
-    const Components texel = sampling.at(place, offsets);
+    const Components texel = sampling.at(place, offsets, compared);
     eachComponent(i, [&](unsigned c, unsigned row) { to[row + lane] = texel[c]; });
   });
 }
@@ -286,6 +300,11 @@ void addImageOperations(Table& t) {
   t["image_sample_d_o"] = {sample<Offsets | Gradients>, Floats::Exact};
   t["image_sample_l"] = {sample<Level>, Floats::Exact};
   t["image_sample_l_o"] = {sample<Offsets | Level>, Floats::Exact};
+  t["image_sample_c"] = t["image_sample_c_lz"] = {sample<Compared>, Floats::Exact};
+  t["image_sample_c_b"] = {sample<Compared | Bias>, Floats::Exact};
+  t["image_sample_c_d"] = {sample<Compared | Gradients>, Floats::Exact};
+  t["image_sample_c_l"] = {sample<Compared | Level>, Floats::Exact};
+  t["image_gather4_c_lz"] = {sample<Gather | Compared>, Floats::Exact};
   t["image_gather4_lz"] = {sample<Gather>, Floats::Exact};
   t["image_gather4_lz_o"] = {sample<Gather | Offsets>, Floats::Exact};
 }

@@ -166,8 +166,10 @@ ImageObject objectOf(const ImageShape& shape, uint64_t address) {
 }
 
 SamplerObject objectOf(const Sampler& sampler) {
-  return samplerObject({sampler.addressing, sampler.addressing, sampler.addressing}, sampler.filter,
-                       sampler.isNormalized);
+  SamplerObject object = samplerObject({sampler.addressing, sampler.addressing, sampler.addressing},
+                                       sampler.filter, sampler.isNormalized);
+  object.set(sampler_field::comparison, static_cast<uint32_t>(sampler.comparison));
+  return object;
 }
 
 void tellSamplerSize(uint32_t* size, uint32_t* alignment) {

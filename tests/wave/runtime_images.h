@@ -42,6 +42,7 @@ struct Sampler {
   Addressing addressing = Addressing::Edge;
   Filter filter = Filter::Nearest;
   bool isNormalized = false;
+  Comparison comparison = Comparison::Never;
 };
 
 // They stand among a kernel's arguments themselves, not their addresses.

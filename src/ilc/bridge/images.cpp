@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "ilc/bridge/handlers.h"
+#include "ilc/chip/usage.h"
 
 namespace ilc {
 
@@ -92,7 +93,19 @@ SCInst* AddData(IRTranslator& t, SCInst* load, uint8_t channels) {
   return load;
 }
 
-SCSource ImageOf(IRTranslator& t, const FetchPayload& how) {
+// Something that an input chooses. `first` is added to the index.
+SCSource Indexed(IRTranslator& t, const IRInst* inst, int input, SCInterfaceKind kind, uint32_t first,
+                 uint32_t dwords) {
+  const SCSource index = t.Uniform(t.Read(inst, input, t.FirstPosition(inst, input)));
+  return t.inputs.Descriptor(kind, first ? SCSource(t.b.sop(op::s_add_i32, index, first)) : index, dwords,
+                             t.b);
+}
+
+SCSource ImageOf(IRTranslator& t, const IRInst* inst) {
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  if (how.indexedAccess)
+    return Indexed(t, inst, inst->OperationInputs() - ReadsSampler(inst), SC_INTF_RESOURCE,
+                   static_cast<uint32_t>(how.resource), kImageDwords);
   return t.inputs.Descriptor(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE,
                              static_cast<uint32_t>(how.resource), kImageDwords, t.b);
 }
@@ -117,7 +130,7 @@ void LoadTexel(IRTranslator& t, const IRInst* inst) {
   address.Add(inst, 1, 3);  // the level, or the sample
   const bool hasSamples = how.textureType == k2dMultisampled || how.textureType == k2dArrayMultisampled;
   const SCSource place = address.Join();
-  SCInst* load = t.b.run(hasSamples ? op::image_load : t.OpcodeOf(inst), place, ImageOf(t, how));
+  SCInst* load = t.b.run(hasSamples ? op::image_load : t.OpcodeOf(inst), place, ImageOf(t, inst));
   Describe(load, how.textureType, channels)->unorm = true;
   SetResults(t, inst, AddData(t, load, channels));
 }
@@ -131,32 +144,49 @@ enum : uint8_t { Bias = 1, Level = 2, Compared = 4, Gradients = 8, Offsets = 16,
 uint8_t InputsOf(Op op) {
   switch (op) {
     case IrSampleL:
+    case IrSample_L_EXT:
     case IrGather4_L:
+    case IrGather4_L_EXT:
       return LevelInW;
     case IrSampleG:
+    case IrSampleG_EXT:
       return Gradients;
     case IrSample_B_PD:
+    case IrSample_B_EXT_PD:
     case IrGather4_B_PD:
+    case IrGather4_B_EXT_PD:
       return Bias;
     case IrSampleC_PD:
+    case IrSampleC_EXT_PD:
     case IrSampleCLZ_PD:
+    case IrSampleCLZ_EXT_PD:
     case IrGather4_C_PD:
+    case IrGather4_C_EXT_PD:
     case IrGather4_C_LZ_PD:
+    case IrGather4_C_LZ_EXT_PD:
       return Compared;
     case IrSampleCL_PD:
+    case IrSampleCL_EXT_PD:
       return Level | Compared;
     case IrSampleCG_PD:
+    case IrSampleCG_EXT_PD:
       return Compared | Gradients;
     case IrSampleCB_PD:
+    case IrSampleCB_EXT_PD:
       return Bias | Compared;
     case IrGather4_O:
+    case IrGather4_O_EXT:
       return Offsets;
     case IrGather4_C_O_PD:
+    case IrGather4_C_O_EXT_PD:
     case IrGather4_C_LZ_O_PD:
+    case IrGather4_C_LZ_O_EXT_PD:
       return Compared | Offsets;
     case IrGather4_B_O_PD:
+    case IrGather4_B_O_EXT_PD:
       return Bias | Offsets;
     case IrGather4_L_O:
+    case IrGather4_L_O_EXT:
       return LevelInW | Offsets;
     default:
       return 0;
@@ -221,7 +251,7 @@ void Sample(IRTranslator& t, const IRInst* inst) {
   uint32_t offsets = 0;
   for (uint32_t d = 0; d < 3; ++d) offsets |= (static_cast<uint32_t>(TexelOffset(how, d)) & 255) << 8 * d;
   if (inputs & Offsets) {
-    address.Add(PackOffsets(t, inst, inst->OperationInputs()));
+    address.Add(PackOffsets(t, inst, inst->OperationInputs() - (how.indexedAccess ? 2 : 0)));
   } else if (offsets) {
     address.Add(offsets);
     opcode = Convert(t, inst, opcode, kOffsetForms, std::size(kOffsetForms));
@@ -235,9 +265,11 @@ void Sample(IRTranslator& t, const IRInst* inst) {
   if (inputs & LevelInW) address.Add(inst, 1, 3);
   if (level) address.Add(inst, level, 0);
 
-  const SCSource place = address.Join(), image = ImageOf(t, how);
+  const SCSource place = address.Join(), image = ImageOf(t, inst);
+  const auto number = static_cast<uint32_t>(how.params.sampler);
   const SCSource sampler =
-      t.inputs.Descriptor(SC_INTF_SAMPLER, static_cast<uint32_t>(how.params.sampler), kSamplerDwords, t.b);
+      how.indexedAccess ? Indexed(t, inst, inst->OperationInputs(), SC_INTF_SAMPLER, number, kSamplerDwords)
+                        : t.inputs.Descriptor(SC_INTF_SAMPLER, number, kSamplerDwords, t.b);
   SCInst* sample = t.b.run(opcode, place, image, sampler);
   // A comparison has one result.
   const bool isSingle = inputs & Compared && !isGather;
@@ -298,21 +330,56 @@ void GetSizes(IRTranslator& t, const IRInst* inst) {
   Address address(t);
   address.Add(inst, 1, t.FirstPosition(inst, 1));
   const SCSource level = address.Join();
-  SCInst* query = t.b.run(t.OpcodeOf(inst), level, ImageOf(t, how));
+  SCInst* query = t.b.run(t.OpcodeOf(inst), level, ImageOf(t, inst));
   Describe(query, how.textureType, channels);
   SetResults(t, inst, AddData(t, query, channels));
   if (how.uavResource) t.info->SetUavResourceUsage(static_cast<uint32_t>(how.resource), false);
 }
 
 constexpr Handler kRows[] = {
-    {IrFetchLoad, LoadTexel},    {IrGetResource, GetSizes},     {IrFetchTextureMap, Sample},
-    {IrSampleL, Sample},         {IrSampleLZ, Sample},          {IrSampleG, Sample},
-    {IrSample_B_PD, Sample},     {IrSampleC_PD, Sample},        {IrSampleCLZ_PD, Sample},
-    {IrSampleCL_PD, Sample},     {IrSampleCG_PD, Sample},       {IrSampleCB_PD, Sample},
-    {IrFetch4, Sample},          {IrGather4_O, Sample},         {IrGather4_L, Sample},
-    {IrGather4_L_O, Sample},     {IrGather4_C_PD, Sample},      {IrGather4_C_O_PD, Sample},
-    {IrGather4_C_LZ_PD, Sample}, {IrGather4_C_LZ_O_PD, Sample}, {IrGather4_B_PD, Sample},
+    {IrFetchLoad, LoadTexel},
+    {IrFetchLoadExt, LoadTexel},
+    {IrGetResource, GetSizes},
+    {IrFetchTextureMap, Sample},
+    {IrFetchTextureMapExt, Sample},
+    {IrSampleL, Sample},
+    {IrSample_L_EXT, Sample},
+    {IrSampleLZ, Sample},
+    {IrSample_LZ_EXT, Sample},
+    {IrSampleG, Sample},
+    {IrSampleG_EXT, Sample},
+    {IrSample_B_PD, Sample},
+    {IrSample_B_EXT_PD, Sample},
+    {IrSampleC_PD, Sample},
+    {IrSampleC_EXT_PD, Sample},
+    {IrSampleCLZ_PD, Sample},
+    {IrSampleCLZ_EXT_PD, Sample},
+    {IrSampleCL_PD, Sample},
+    {IrSampleCL_EXT_PD, Sample},
+    {IrSampleCG_PD, Sample},
+    {IrSampleCG_EXT_PD, Sample},
+    {IrSampleCB_PD, Sample},
+    {IrSampleCB_EXT_PD, Sample},
+    {IrFetch4, Sample},
+    {IrFetch4Ext, Sample},
+    {IrGather4_O, Sample},
+    {IrGather4_O_EXT, Sample},
+    {IrGather4_L, Sample},
+    {IrGather4_L_EXT, Sample},
+    {IrGather4_L_O, Sample},
+    {IrGather4_L_O_EXT, Sample},
+    {IrGather4_C_PD, Sample},
+    {IrGather4_C_EXT_PD, Sample},
+    {IrGather4_C_O_PD, Sample},
+    {IrGather4_C_O_EXT_PD, Sample},
+    {IrGather4_C_LZ_PD, Sample},
+    {IrGather4_C_LZ_EXT_PD, Sample},
+    {IrGather4_C_LZ_O_PD, Sample},
+    {IrGather4_C_LZ_O_EXT_PD, Sample},
+    {IrGather4_B_PD, Sample},
+    {IrGather4_B_EXT_PD, Sample},
     {IrGather4_B_O_PD, Sample},
+    {IrGather4_B_O_EXT_PD, Sample},
 };
 
 }  // namespace

@@ -63,6 +63,10 @@ void Inputs::LookAtConstants(const IRInst* load) {
 
 void Inputs::LookAtFetch(const IRInst* inst) {
   const FetchPayload& how = inst->Data<FetchPayload>();
+  if (how.indexedAccess) {
+    if (ReadsSampler(inst)) data_.NeedTable(SC_INTF_SAMPLER);
+    return data_.NeedTable(SC_INTF_RESOURCE);
+  }
   const bool isImage = inst->Is(Attr::Texture);
   data_.Need(how.uavResource ? SC_INTF_UAV : SC_INTF_RESOURCE, static_cast<uint32_t>(how.resource),
              isImage ? kImageDwords : kBufferDwords);

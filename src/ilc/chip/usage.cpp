@@ -16,7 +16,7 @@ void ReportConstants(const IRInst* load, _SC_HWSHADER* record) {
 void ReportFetch(const IRInst* inst, _SC_HWSHADER* record) {
   const FetchPayload& fetch = inst->Data<FetchPayload>();
   if (fetch.uavResource) return;
-  if (inst->info->shape.resourceInput != 0)
+  if (fetch.indexedAccess || inst->info->shape.resourceInput != 0)
     return std::fill(std::begin(record->texResourceUsage), std::end(record->texResourceUsage), ~0u);
   if (fetch.resource < 0 || fetch.resource >= 256) return;
   const auto resource = static_cast<uint32_t>(fetch.resource);

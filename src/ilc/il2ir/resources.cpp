@@ -18,8 +18,10 @@ struct Access {
     if (isIndexed && statement.resource) info.textureType = static_cast<int32_t>(*statement.resource);
     // The first one that is declared tells for those that an index finds.
     for (uint32_t i = 0; isIndexed && !info.declared && i < t.cfg->resources.size(); ++i) {
-      info.declared = std::as_const(t.cfg->resources)[i].declared;
-      info.stride = std::as_const(t.cfg->resources)[i].stride;
+      const ResourceInfo& other = std::as_const(t.cfg->resources)[i];
+      info.declared = other.declared;
+      info.stride = other.stride;
+      info.normalized = other.normalized;
     }
   }
 
@@ -38,14 +40,16 @@ void Load(Translator& t, const Statement& statement, const Access& access, Op op
           const FetchPayload& how) {
   if (!access.info.declared) return t.Move(statement.destinations[0], 0);
   t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
-    IRInst* load = t.emit.Make(op, result, {place});
+    // An index of the sampler may follow that of the resource.
+    const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
+    IRInst* load = access.isIndexed
+                       ? t.emit.Make(op, result, {place, t.ReadPlain(statement, index).Channel(0)})
+                       : t.emit.Make(op, result, {place});
     FetchPayload& fetch = load->Data<FetchPayload>();
     fetch = how;
     fetch.resource = access.number;
     fetch.textureType = access.info.textureType;
-    // An index of the sampler may follow that of the resource.
-    const size_t index = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
-    if (access.isIndexed) SetSource(load, load->AddInput(), t.ReadPlain(statement, index).Channel(0));
+    fetch.indexedAccess = access.isIndexed;
     t.emit.Append(load);
     if (how.fetchStatus) KeepStatus(t, result);
   });
@@ -111,29 +115,42 @@ enum : uint8_t { Compared = 1, Level = 2, Gradients = 4, Offsets = 8, Gather = 1
 struct Sample {
   kivil::Opcode opcode;
   uint8_t sources;
-  Op op;       // takes a value to compare with and a level or bias in channels of the coordinates ...
-  Op newerOp;  // ... unless the chip has a form with inputs of their own
+  // For a resource that is known, and for one that an index finds.
+  Op ops[2];       // take a value to compare with and a level or bias in channels of the coordinates ...
+  Op newerOps[2];  // ... unless the chip has forms with inputs of their own
 };
 constexpr Sample kSamples[] = {
-    {il_sample, 0, IrFetchTextureMap, IrNone},
-    {il_sample_b, Level, IrFetchTextureMapBias, IrSample_B_PD},
-    {il_sample_g, Gradients, IrSampleG, IrNone},
-    {il_sample_l, Level, IrSampleL, IrNone},
-    {il_sample_c, Compared, IrSampleC, IrSampleC_PD},
-    {il_sample_c_lz, Compared, IrSampleCLZ, IrSampleCLZ_PD},
-    {il_sample_c_l, Compared | Level, IrSampleCL, IrSampleCL_PD},
-    {il_sample_c_g, Compared | Gradients, IrSampleCG, IrSampleCG_PD},
-    {il_sample_c_b, Compared | Level, IrSampleCB, IrSampleCB_PD},
-    {il_fetch4, Gather, IrFetch4, IrNone},
-    {il_fetch4po, Gather | Offsets, IrGather4_O, IrNone},
-    {il_fetch4c, Gather | Compared, IrGather4_C, IrGather4_C_PD},
-    {il_fetch4poc, Gather | Compared | Offsets, IrGather4_C_O, IrGather4_C_O_PD},
-    {il_fetch4_b, Gather | Level, IrGather4_B, IrGather4_B_PD},
-    {il_fetch4_po_b, Gather | Level | Offsets, IrGather4_B_O, IrGather4_B_O_PD},
-    {il_fetch4_l, Gather | Level, IrGather4_L, IrNone},
-    {il_fetch4_po_l, Gather | Level | Offsets, IrGather4_L_O, IrNone},
-    {il_fetch4_c_lz, Gather | Compared, IrGather4_C_LZ, IrGather4_C_LZ_PD},
-    {il_fetch4_po_c_lz, Gather | Compared | Offsets, IrGather4_C_LZ_O, IrGather4_C_LZ_O_PD},
+    {il_sample, 0, {IrFetchTextureMap, IrFetchTextureMapExt}, {IrNone, IrNone}},
+    {il_sample_b, Level, {IrFetchTextureMapBias, IrSample_B_EXT}, {IrSample_B_PD, IrSample_B_EXT_PD}},
+    {il_sample_g, Gradients, {IrSampleG, IrSampleG_EXT}, {IrNone, IrNone}},
+    {il_sample_l, Level, {IrSampleL, IrSample_L_EXT}, {IrNone, IrNone}},
+    {il_sample_c, Compared, {IrSampleC, IrSampleC_EXT}, {IrSampleC_PD, IrSampleC_EXT_PD}},
+    {il_sample_c_lz, Compared, {IrSampleCLZ, IrSampleCLZ_EXT}, {IrSampleCLZ_PD, IrSampleCLZ_EXT_PD}},
+    {il_sample_c_l, Compared | Level, {IrSampleCL, IrSampleCL_EXT}, {IrSampleCL_PD, IrSampleCL_EXT_PD}},
+    {il_sample_c_g, Compared | Gradients, {IrSampleCG, IrSampleCG_EXT}, {IrSampleCG_PD, IrSampleCG_EXT_PD}},
+    {il_sample_c_b, Compared | Level, {IrSampleCB, IrSampleCB_EXT}, {IrSampleCB_PD, IrSampleCB_EXT_PD}},
+    {il_fetch4, Gather, {IrFetch4, IrFetch4Ext}, {IrNone, IrNone}},
+    {il_fetch4po, Gather | Offsets, {IrGather4_O, IrGather4_O_EXT}, {IrNone, IrNone}},
+    {il_fetch4c, Gather | Compared, {IrGather4_C, IrGather4_C_EXT}, {IrGather4_C_PD, IrGather4_C_EXT_PD}},
+    {il_fetch4poc,
+     Gather | Compared | Offsets,
+     {IrGather4_C_O, IrGather4_C_O_EXT},
+     {IrGather4_C_O_PD, IrGather4_C_O_EXT_PD}},
+    {il_fetch4_b, Gather | Level, {IrGather4_B, IrGather4_B_EXT}, {IrGather4_B_PD, IrGather4_B_EXT_PD}},
+    {il_fetch4_po_b,
+     Gather | Level | Offsets,
+     {IrGather4_B_O, IrGather4_B_O_EXT},
+     {IrGather4_B_O_PD, IrGather4_B_O_EXT_PD}},
+    {il_fetch4_l, Gather | Level, {IrGather4_L, IrGather4_L_EXT}, {IrNone, IrNone}},
+    {il_fetch4_po_l, Gather | Level | Offsets, {IrGather4_L_O, IrGather4_L_O_EXT}, {IrNone, IrNone}},
+    {il_fetch4_c_lz,
+     Gather | Compared,
+     {IrGather4_C_LZ, IrGather4_C_LZ_EXT},
+     {IrGather4_C_LZ_PD, IrGather4_C_LZ_EXT_PD}},
+    {il_fetch4_po_c_lz,
+     Gather | Compared | Offsets,
+     {IrGather4_C_LZ_O, IrGather4_C_LZ_O_EXT},
+     {IrGather4_C_LZ_O_PD, IrGather4_C_LZ_O_EXT_PD}},
 };
 
 CoordMode CoordinatesOf(const Statement& statement, const Access& access) {
@@ -150,10 +167,10 @@ void SampleTexture(Translator& t, const Statement& statement) {
   const Access access(t, statement);
   const int32_t type = access.info.textureType;
   const bool isCube = std::find(std::begin(kCubes), std::end(kCubes), type) != std::end(kCubes);
-  if (access.isIndexed || isCube || type == kBufferTexture) t.Unsupported(statement);
+  if (isCube || type == kBufferTexture) t.Unsupported(statement);
   if (!access.info.declared) return t.Move(statement.destinations[0], 0);
 
-  const bool isNewer = t.chip.UseNewIR() && sample.newerOp != IrNone;
+  const bool isNewer = t.chip.UseNewIR() && sample.newerOps[0] != IrNone;
   const Value place(t.emit.Temp());
   std::vector<Value> sources = {place};
   const Value coordinates = t.Read(statement, 0);
@@ -173,11 +190,14 @@ void SampleTexture(Translator& t, const Statement& statement) {
       t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[level ? 2 : 3]), {compared->Channel(0)});
     if (level) t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[3]), {level->Channel(0)});
   }
-  for (const size_t end = statement.sources.size(); next < end; ++next)
-    sources.push_back(t.Read(statement, next));
+  // Gradients, offsets, and the indices of the resource and the sampler.
+  const size_t indices = statement.sources.size() - static_cast<size_t>(statement.extensionSources());
+  for (; next < indices; ++next) sources.push_back(t.Read(statement, next));
+  for (; next < statement.sources.size(); ++next) sources.push_back(t.ReadPlain(statement, next).Channel(0));
 
   FetchPayload how;
   how.resource = access.number;
+  how.indexedAccess = access.isIndexed;
   how.textureType = type;
   how.coordinates = CoordinatesOf(statement, access);
   how.fetchStatus = statement.primaryField(5, 1);
@@ -190,7 +210,7 @@ void SampleTexture(Translator& t, const Statement& statement) {
   if (sample.sources & Gather)
     how.params.gatherComponent = static_cast<uint8_t>(statement.primaryField(0, 2));
   SetOffsets(statement, how);
-  const Op op = isNewer ? sample.newerOp : sample.op;
+  const Op op = (isNewer ? sample.newerOps : sample.ops)[access.isIndexed];
   t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
     IRInst* fetch = t.emit.Make(op, result, sources.data(), sources.size());
     fetch->Data<FetchPayload>() = how;
@@ -205,10 +225,11 @@ void SampleTexture(Translator& t, const Statement& statement) {
 void GetSizes(Translator& t, const Statement& statement) {
   const Access access(t, statement);
   const bool ofUav = statement.primaryField(4, 1);
-  if (access.isIndexed) t.Unsupported(statement);
+  const auto number = static_cast<uint32_t>(access.number);
+  if (access.isIndexed || (ofUav && std::as_const(t.cfg->uavs)[number].kind != uav_info::Typed))
+    t.Unsupported(statement);
   if (!ofUav && !access.info.declared) return t.Move(statement.destinations[0], 0);
-  const int32_t type =
-      ofUav ? t.cfg->uavs[static_cast<uint32_t>(access.number)].textureType : access.info.textureType;
+  const int32_t type = ofUav ? std::as_const(t.cfg->uavs)[number].textureType : access.info.textureType;
   if (type == kBufferTexture) t.Unsupported(statement);
   const Value sizes(t.emit.Temp());
   IRInst* query = t.emit.Make(IrGetResource, sizes.reg, {t.ReadPlain(statement, 0).Channel(0)});

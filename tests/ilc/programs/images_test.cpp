@@ -35,15 +35,15 @@ const Shape kShapes[] = {
 };
 
 // One work-item for each texel runs `body`. It finds its number in r0.x and its texel's coordinates in r2; 8
-// and 4 in l0.xy, 0 and 1 in l0.zw; as floats 0.5 in l1.x and 1/8, 1/4 and 1 in l2. What it leaves in r9 is
-// given back. The texels are resource 1; UAV 1 is an image of the same shape.
+// and 4 in l0.xy, 0 and 1 in l0.zw; as floats 0.5 in l1.x, 15 in l1.z and 1/8, 1/4 and 1 in l2. What it
+// leaves in r9 is given back. The texels are resource 1; UAV 1 is an image of the same shape.
 Floats Compute(const wave::ShaderClient& client, const Shape& shape, const std::string& body,
                Floats* written = nullptr) {
   const std::string type = std::string("_id(1)_type(") + shape.type + ")_fmtx(float)";
   const std::string text = "il_cs_2_0\ndcl_num_thread_per_group 32\ndcl_raw_uav_id(0)\ndcl_typed_uav" + type +
                            "\ndcl_resource" + type + R"(_fmty(float)_fmtz(float)_fmtw(float)
 dcl_literal l0, 8, 4, 0, 1
-dcl_literal l1, 0x3F000000, 0, 0, 16
+dcl_literal l1, 0x3F000000, 0, 0x41700000, 16
 dcl_literal l2, 0x3E000000, 0x3E800000, 0x3F800000, 0
 mov r0, vAbsTid0.x000
 )" + shape.place + body + R"(
@@ -58,6 +58,8 @@ end
   shader.bindImage(IMM_UAV, 1, shape.shape, (written ? written : &unread)->data());
   shader.bindSampler(2, {wave::Addressing::Edge, wave::Filter::Nearest, false});
   shader.bindSampler(3, {wave::Addressing::Repeat, wave::Filter::Linear, true});
+  shader.bindSampler(4,
+                     {wave::Addressing::Repeat, wave::Filter::Nearest, true, wave::Comparison::LessOrEqual});
   shader.run({kTexels});
   return results;
 }
@@ -103,6 +105,9 @@ TEST_P(KivilImages, AreSampledInAllWays) {
       {"sample_g_id(1)_sampler(3) r9, r5, l2.x, l2.y"},
       {"sample_id(1)_sampler(3)_aoffimmi(3.0,0.0,0.0) r9, r5", 3},
       {"sample_g_id(1)_sampler(3)_aoffimmi(-1.0,0.0,0.0) r9, r5, l2.x, l2.y", 7},
+      {"sample_g_ext_id(0)_sampler(1)_resourcetype(2d) r9, r5, l2.x, l2.y, l0.w, r7.x"},
+      {"sample_b_ext_id(0)_sampler(1)_resourcetype(2d) r9, r5, l2.x, l0.w, r7.x"},
+      {"load_ext_id(0)_resourcetype(2d) r9, r2, l0.w, l0.z"},
       {"fetch4_id(1)_sampler(3)_compselect(z) r9, r5", 0, true},
       {"fetch4po_id(1)_sampler(3)_compselect(z) r9, r5, l0.wzzz", 1, true},
   };
@@ -114,8 +119,30 @@ TEST_P(KivilImages, AreSampledInAllWays) {
         expected.push_back(sample.gathers ? at(i, sample.offset + (c == 1 || c == 2), c < 2, 2)
                                           : at(i, sample.offset, 0, c));
     EXPECT_EQ(Compute(client_, kShapes[0],
-                      std::string("itof r3, r2\nadd r4, r3, l1.xxyy\nmul r5, r4, l2\n") + sample.instruction),
+                      std::string("itof r3, r2\nadd r4, r3, l1.xxyy\nmul r5, r4, l2\niadd r7, l0.w, l0.w\n") +
+                          sample.instruction),
               expected);
+  }
+}
+
+// 1 where the item's value and its texel's x are as the sampler says.
+TEST_P(KivilImages, AreComparedWithValues) {
+  const char* const kSamples[] = {
+      "sample_c_id(1)_sampler(4) r9, r5, r6.x",
+      "sample_c_lz_id(1)_sampler(4) r9, r5, r6.x",
+      "sample_c_l_id(1)_sampler(4) r9, r5, r6.x, l0.z",
+      "sample_c_b_id(1)_sampler(4) r9, r5, r6.x, l2.x",
+      "sample_c_g_id(1)_sampler(4) r9, r5, r6.x, l2.x, l2.y",
+      "fetch4c_id(1)_sampler(4) r8, r5, r6.x\nmov r9, r8.wwww",
+  };
+  Floats expected;
+  for (uint32_t i = 0; i < 4 * kTexels; ++i) expected.push_back(i / 4 < 15 ? 0.0f : 1.0f);
+  for (const char* const sample : kSamples) {
+    SCOPED_TRACE(sample);
+    EXPECT_EQ(
+        Compute(client_, kShapes[0],
+                std::string("itof r3, r2\nadd r4, r3, l1.xxyy\nmul r5, r4, l2\nmov r6, l1.z\n") + sample),
+        expected);
   }
 }
 
