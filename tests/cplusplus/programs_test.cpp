@@ -45,6 +45,9 @@ namespace conversions {
 namespace function_templates {
 #include "programs/function_templates.cl"
 }
+namespace member_pointers {
+#include "programs/member_pointers.cl"
+}
 namespace members {
 #include "programs/members.cl"
 }
@@ -98,6 +101,7 @@ const Program kPrograms[] = {
     {"constructors", constructors::run},
     {"conversions", conversions::run},
     {"function_templates", function_templates::run},
+    {"member_pointers", member_pointers::run},
     {"members", members::run},
     {"placement", placement::run},
     {"references", references::run},

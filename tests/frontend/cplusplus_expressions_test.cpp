@@ -129,6 +129,33 @@ TEST(CplusplusExpressions, CreateObjects) {
       });
 }
 
+TEST(CplusplusExpressions, SelectByPointersToMembers) {
+  expectErrors(
+      "struct L { int l; int f(); }; struct R { int r; float x; int& ref; R(); }; struct D : L, R { int d; "
+      "}; "
+      "struct E : L, D {}; class P { int p; public: int q; }; "
+      "void g(int i, int* p, L l, const L* cl, D d, E e, R r, int L::*ml, int D::*md, int R::*mr) {",
+      {
+          {"mr = ml;", "516", "md = ml; ml = static_cast<int L::*>(md); ml = 0;"},
+          {"ml = md;", "516", "ml = &D::l;"},
+          {"ml = &R::x;", "516", "float R::*mx = &R::x; r.*mx = 1;"},
+          {"r.*ml;", "524", "i = r.*mr; i = d.*ml;"},
+          {"i = l.*i;", "383", "i = l.*ml;"},
+          {"i = i.*ml;", "156", "i = cl->*ml;"},
+          {"i = p->*ml;", "131", "i = (&l)->*ml;"},
+          {"i = l->*ml;", "352", "i = (&l)->*ml;"},
+          {"cl->*ml = 1;", "139", "l.*ml = 1;"},
+          {"i = e.*ml;", "289", "i = e.*md;"},
+          {"&R::ref;", "561", "mr = &R::r;"},
+          {"int& R::*m = 0;", "561", "int* R::*m = 0; i = m == 0;"},
+          {"int P::*m = &P::p;", "268", "int P::*m = &P::q; i = m != 0;"},
+          {"i = ml < ml;", "42", "i = ml == ml; i = ml == md; i = !ml;"},
+          {"ml++;", "32", "(l.*ml)++;"},
+          {"int (L::*m)() = 0;", "2399", "int (L::*m) = 0; i = m == 0;"},
+          {"int i::*m = 0;", "279", "int ::L::*m = 0; i = m == 0;"},
+      });
+}
+
 TEST(CplusplusExpressions, BeginStatements) {
   expectErrors("struct S { int a; void set(int); }; S make(); void f(int i, int* p) {",
                {

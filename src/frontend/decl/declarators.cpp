@@ -26,6 +26,7 @@ struct a_derivation {
   a_source_position position;
   a_type_qualifier_set qualifiers = TQ_NONE;  // of a pointer
   bool is_reference = false;
+  a_type* member_of = nullptr;  // the class of a pointer to member
 };
 
 a_type* report(an_error_code message, a_source_position position) {
@@ -52,6 +53,17 @@ a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
     qualifiers &= ~TQ_RESTRICT;
   }
   return f_make_qualified_type(type, qualifiers);
+}
+
+// The device calls no function by a pointer.
+a_type* derive_ptr_to_member(const a_derivation& pointer, a_type* member) {
+  if (is_error_type(pointer.member_of)) return error_type();
+  if (is_function_type(member)) return report(ec_opencl_function_pointer, pointer.position);
+  if (is_reference_type(member) || is_void_type(member)) {
+    pos_diagnostic(ec_bad_member_type_in_ptr_to_member, pointer.position, member);
+    return error_type();
+  }
+  return f_make_qualified_type(make_ptr_to_member_type(member, pointer.member_of), pointer.qualifiers);
 }
 
 a_type* derive_array(const a_derivation& array, a_type* element) {
@@ -130,7 +142,8 @@ class a_declarator_scanner {
   }
 
   static bool is_pointer_operator() {
-    return curr_token == tok_star || (curr_token == tok_ampersand && is_cplusplus());
+    if (curr_token == tok_star) return true;
+    return is_cplusplus() && (curr_token == tok_ampersand || is_member_pointer_start());
   }
 
   // {(* | &) qualifiers} (name | "(" declarator ")") {"[" bound "]" | "(" parameters ")"}
@@ -169,6 +182,7 @@ class a_declarator_scanner {
 
   a_derivation pointer_declarator() {
     a_derivation pointer{nullptr, pos_curr_token, TQ_NONE, curr_token == tok_ampersand};
+    if (curr_token != tok_star && !pointer.is_reference) pointer.member_of = scan_class_of_member_pointer();
     get_token();
     while (is_type_qualifier_start() || curr_token == tok_attribute) {
       const a_type_qualifier_set qualifiers = collect_type_qualifiers();
@@ -184,7 +198,8 @@ class a_declarator_scanner {
     const a_source_position position = pos_curr_token;
     get_token();
     unscan_attributes(scan_attributes(al_declarator_id));
-    if (may_be_abstract() && (curr_token == tok_rparen || curr_token == tok_ellipsis || is_decl_start())) {
+    if (may_be_abstract() && !is_pointer_operator() &&
+        (curr_token == tok_rparen || curr_token == tok_ellipsis || is_decl_start())) {
       return scan_parameter_list(position);
     }
     const a_stop_token parenthesis(tok_rparen);
@@ -285,6 +300,7 @@ class a_declarator_scanner {
     }
     if (is_error_type(type) || derivation.type == error_type()) return error_type();
     if (derivation.type) return derive_array(derivation, type);
+    if (derivation.member_of) return derive_ptr_to_member(derivation, type);
     return derivation.is_reference ? derive_reference(derivation, type) : derive_pointer(derivation, type);
   }
 

@@ -113,15 +113,23 @@ bool is_type_start() {
   return starts_type(curr_token, locator_for_curr_id.header);
 }
 
-// In a declarator.
-static bool may_precede_name(a_token_kind kind) {
-  return kind == tok_star || kind == tok_ampersand || kind == tok_const || kind == tok_volatile;
+// Behind what may precede the name in a declarator.
+static size_t skip_pointer_operators(size_t distance) {
+  for (;;) {
+    const a_token_kind kind = peek_token(distance).kind;
+    if (kind == tok_star || kind == tok_ampersand || kind == tok_const || kind == tok_volatile)
+      ++distance;
+    else if (const size_t star = star_of_member_pointer(distance))
+      distance = star;
+    else
+      return distance;
+  }
 }
 
 // Whether the "(" at that distance opens the declarator of a type name, as in `int (*)[2]`.
 static bool opens_abstract_declarator(size_t distance) {
   const size_t first = ++distance;
-  while (may_precede_name(peek_token(distance).kind)) ++distance;
+  distance = skip_pointer_operators(distance);
   const a_token_kind kind = peek_token(distance).kind;
   return distance > first ? kind == tok_rparen || kind == tok_lbracket || kind == tok_lparen
                           : kind == tok_lbracket;
@@ -138,8 +146,7 @@ bool is_functional_cast_start() {
 
 bool is_functional_cast_statement() {
   if (!is_functional_cast_start()) return false;
-  size_t distance = 2;
-  while (may_precede_name(peek_token(distance).kind)) ++distance;
+  size_t distance = skip_pointer_operators(2);
   if (peek_token(distance).kind != tok_identifier || peek_token(distance + 1).kind != tok_rparen) return true;
   const a_token_kind next = peek_token(distance + 2).kind;
   return next != tok_semicolon && next != tok_assign && next != tok_comma && next != tok_lbracket &&
@@ -151,8 +158,7 @@ bool is_parameter_list_start() {
   if (!is_decl_start(an_undeclared_name_guess::before_identifier_or_star)) return false;
   if (!is_functional_cast_start()) return true;
   // `int (x)` is a parameter, but `int(x + 1)` a value.
-  size_t distance = 2;
-  while (may_precede_name(peek_token(distance).kind)) ++distance;
+  size_t distance = skip_pointer_operators(2);
   if (peek_token(distance).kind == tok_identifier) ++distance;
   if (peek_token(distance).kind != tok_rparen) return false;
   const a_token_kind next = peek_token(distance + 1).kind;

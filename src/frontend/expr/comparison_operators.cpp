@@ -60,6 +60,8 @@ an_operand do_comparison_operator(const a_binary_operation& operation) {
   if (operation.has_error()) return operation.fail();
   if (!is_vector_type(operation.left.type) && !check_scalar_operand(operation.left)) return operation.fail();
   if (operation.has_vector()) return do_vector_test(operation);
+  if (is_ptr_to_member_type(operation.left.type) || is_ptr_to_member_type(operation.right.type))
+    return compare_member_pointers(operation);
   if (operation.has_pointer())
     change_binary_operand_types(check_compatibility_of_pointer_operands(operation), operation);
   else

@@ -6,6 +6,8 @@
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operations.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/base_classes.h"
@@ -40,9 +42,42 @@ bool convert_class_pointer(a_type* type, an_operand& operand) {
   return true;
 }
 
+// The value is the member's offset, which is another in a derived class.
+bool convert_member_pointer(a_type* type, an_operand& operand) {
+  if (!is_ptr_to_member_type(type)) return false;
+  if (!is_ptr_to_member_type(operand.type)) {
+    a_constant null;
+    make_zero_of_proper_type(type, null);
+    replace_operand(operand, make_constant_operand(null));
+    return true;
+  }
+  const a_type* from = f_skip_typerefs(operand.type)->class_of_which_a_member;
+  const a_type* to = f_skip_typerefs(type)->class_of_which_a_member;
+  const bool to_derived = is_derived_from(to, from);
+  const a_base_path path = to_derived ? find_base_path(to, from) : find_base_path(from, to);
+  if (path.is_ambiguous) {
+    error_in_operand(ec_ambiguous_base_class, operand, to_derived ? from : to);
+  } else if (operand.is_constant()) {
+    a_constant constant = operand.constant;
+    constant.type = type;
+    constant.member_address = new_il(a_member_address(*constant.member_address));
+    for (const a_base_class* step : path.steps)
+      constant.member_address->offset += to_derived ? step->field->offset : -step->field->offset;
+    replace_operand(operand, make_constant_operand(constant));
+  } else {
+    const an_expr_operator_kind op = path.steps.empty() ? eok_cast
+                                     : to_derived       ? eok_pm_derived_class_cast
+                                                        : eok_pm_base_class_cast;
+    replace_operand(operand,
+                    make_expression_operand(make_operator_node(op, type, make_node_from_operand(operand))));
+  }
+  return true;
+}
+
 void convert_value(a_type* type, an_operand& operand, bool is_implicit) {
   if (operand.is_error()) return;
-  if (is_cplusplus() && convert_class_pointer(type, operand)) return;
+  if (is_cplusplus() && (convert_class_pointer(type, operand) || convert_member_pointer(type, operand)))
+    return;
   if (is_implicit && cast_identical_types(operand.type, type)) return;
   if (operand.is_constant()) {
     a_constant constant = operand.constant;

@@ -24,6 +24,7 @@ enum a_precedence : unsigned char {
   prec_shift,
   prec_additive,
   prec_multiplicative,
+  prec_member_pointer,
   prec_postfix,
 };
 
@@ -54,6 +55,11 @@ an_operand scan_cast_or_expr(a_source_position lparen);
 an_operand scan_functional_cast();  // type ( arguments )
 // Behind `( type-name )`, at the "{".
 an_operand scan_compound_literal(a_type* type, a_source_position lparen);
+
+// Pointers to members: `&A::m` behind its "&", or null if it is something else; `a.*m`, `p->*m`; `m == n`.
+std::optional<an_operand> scan_member_address(a_source_position ampersand);
+an_operand scan_member_pointer_operator(an_operand& left);
+an_operand compare_member_pointers(const a_binary_operation& operation);
 
 // Prefix operators.
 an_operand scan_prefix_incr_decr();

@@ -104,6 +104,8 @@ constexpr std::pair<a_token_kind, an_operator_info> kOperators[] = {
     {tok_arrow, {prec_postfix, scan_selection_operator}},
     {tok_plus_plus, {prec_postfix, scan_postfix_incr_decr}},
     {tok_minus_minus, {prec_postfix, scan_postfix_incr_decr}},
+    {tok_period_star, {prec_member_pointer, scan_member_pointer_operator}},
+    {tok_arrow_star, {prec_member_pointer, scan_member_pointer_operator}},
     {tok_star, binary(prec_multiplicative, eok_multiply, do_mult_operator)},
     {tok_divide, binary(prec_multiplicative, eok_divide, do_mult_operator)},
     {tok_remainder, binary(prec_multiplicative, eok_remainder, do_mult_operator)},

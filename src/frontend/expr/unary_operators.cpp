@@ -25,6 +25,8 @@ an_operand scan_prefix_operator(an_operand (*apply)(a_prefix_operation&)) {
   const a_token_kind token = curr_token;
   const a_source_position position = pos_curr_token;
   get_token();
+  if (token == tok_ampersand && is_cplusplus())
+    if (std::optional<an_operand> member = scan_member_address(position)) return *member;
   a_prefix_operation operation{token, position, scan_expr_full(prec_postfix)};
   const a_source_position end = operation.operand.end_position;
   if (is_cplusplus() && may_have_operator_function(operation.operand)) {
@@ -40,6 +42,7 @@ bool check_incr_decr_operand(an_operand& operand, a_source_position position) {
   if (is_vector_type(operand.type)) return check_vector_integral_or_enum_operand(operand);
   if (is_pointer_type(operand.type))
     return check_object_pointer_operand(operand, ec_expr_not_pointer_to_object, position);
+  if (is_ptr_to_member_type(operand.type)) return check_arithmetic_or_enum_operand(operand);
   return is_array_type(operand.type) || check_scalar_operand(operand);  // an array is refused as a target
 }
 

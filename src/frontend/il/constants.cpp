@@ -136,6 +136,10 @@ void make_zero_of_proper_type(a_type* type, a_constant& constant) {
     case tk_complex:
       clear_constant(constant, ck_complex);
       break;
+    case tk_ptr_to_member:
+      clear_constant(constant, ck_ptr_to_member);
+      constant.member_address = new_il<a_member_address>();
+      break;
     case tk_array:
     case tk_struct:
     case tk_union:

@@ -69,6 +69,20 @@ a_type* make_reference_type(a_type* base) {
   return based_type(base, btk_reference, TQ_NONE, [=] { return new_pointer_type(base, true); });
 }
 
+a_type* make_ptr_to_member_type(a_type* member, a_type* class_type) {
+  class_type = f_skip_typerefs(class_type);
+  for (const a_based_type_list_member* based : each(member->based_types))
+    if (based->kind == btk_ptr_to_member && based->type->class_of_which_a_member == class_type)
+      return based->type;
+  a_type* type = alloc_type(tk_ptr_to_member);
+  type->type_pointed_to = member;
+  type->class_of_which_a_member = class_type;
+  set_type_size(type);
+  member->based_types =
+      new_il<a_based_type_list_member>({member->based_types, type, btk_ptr_to_member, TQ_NONE});
+  return type;
+}
+
 a_type* make_array_type(a_type* element_type, a_targ_size_t count) {
   a_type* array = alloc_type(tk_array);
   array->element_type = element_type;

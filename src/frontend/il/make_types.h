@@ -27,6 +27,7 @@ a_type* get_vector_type(const a_type* element_type, a_targ_size_t count);
 // With a null base, a new pointer for a declarator to fill in.
 a_type* make_pointer_type(a_type* base);
 a_type* make_reference_type(a_type* base);
+a_type* make_ptr_to_member_type(a_type* member, a_type* class_type);
 
 // A new array with its size set; incomplete if the count is 0.
 a_type* make_array_type(a_type* element_type, a_targ_size_t count);

@@ -87,6 +87,10 @@ void form_type_first_part(std::string& text, const a_type* whole, bool is_pointe
       form_type_first_part(text, type->type_pointed_to, true);
       text += type->is_reference ? '&' : '*';
       return append_qualifiers(text, qualifiers);
+    case tk_ptr_to_member:
+      form_type_first_part(text, type->type_pointed_to, true);
+      text += form_name(type->class_of_which_a_member->source_corresp) + "::*";
+      return append_qualifiers(text, qualifiers);
     case tk_array:
     case tk_routine:
       form_type_first_part(text, f_underlying_type_of_derived_type(type), false);
@@ -101,8 +105,9 @@ void form_type_first_part(std::string& text, const a_type* whole, bool is_pointe
 void form_type_second_part(std::string& text, const a_type* whole) {
   for (bool is_pointed_to = false; whole;) {
     const a_type* type = a_shown_type(whole).type;
-    if (type->kind != tk_pointer && type->kind != tk_array && type->kind != tk_routine) return;
-    if (is_pointed_to && type->kind != tk_pointer) text += ')';
+    const bool is_pointer = type->kind == tk_pointer || type->kind == tk_ptr_to_member;
+    if (!is_pointer && type->kind != tk_array && type->kind != tk_routine) return;
+    if (is_pointed_to && !is_pointer) text += ')';
     if (type->kind == tk_routine) text += form_function_declarator(type);
     if (type->kind == tk_array) {
       text += '[';
@@ -110,7 +115,7 @@ void form_type_second_part(std::string& text, const a_type* whole) {
       if (!is_incomplete_array_type(type)) text += std::to_string(type->number_of_elements);
       text += ']';
     }
-    is_pointed_to = type->kind == tk_pointer;
+    is_pointed_to = is_pointer;
     whole = f_underlying_type_of_derived_type(type);
   }
 }

@@ -82,6 +82,24 @@ void lower_class_pointer_cast(an_expr_node* node) {
 
 // ---- pointers to data members ----
 
+// A null pointer stays null.
+void lower_member_pointer_cast(an_expr_node* node) {
+  const a_type* from = f_skip_typerefs(node->operands->type)->class_of_which_a_member;
+  const a_type* to = f_skip_typerefs(node->type)->class_of_which_a_member;
+  const bool to_derived = node->operation.kind == eok_pm_derived_class_cast;
+  const a_targ_ptrdiff_t distance = to_derived ? offset_of_base(to, from) : -offset_of_base(from, to);
+  a_type* number = integer_type(targ_ptrdiff_t_int_kind);
+  an_expr_sequence steps;
+  a_variable* value = steps.save(add_cast(node->operands, number));
+  an_expr_node* moved = make_operator_node(
+      eok_add, number,
+      chain({var_rvalue_expr(value), node_for_integer_constant(distance, targ_ptrdiff_t_int_kind)}));
+  an_expr_node* null = node_for_integer_constant(0, targ_ptrdiff_t_int_kind);
+  an_expr_node* result =
+      make_operator_node(eok_question, number, chain({var_rvalue_expr(value), moved, null}));
+  overwrite_node(node, steps.yield(add_cast(result, node->type)));
+}
+
 void lower_member_selection(an_expr_node* node) {
   an_expr_node* object = node->operands;
   an_expr_node* member = object->next;
@@ -145,6 +163,9 @@ void lower_cplusplus_operator(an_expr_node* node) {
     case eok_base_class_cast:
     case eok_derived_class_cast:
       return lower_class_pointer_cast(node);
+    case eok_pm_base_class_cast:
+    case eok_pm_derived_class_cast:
+      return lower_member_pointer_cast(node);
     case eok_pm_field:
     case eok_pm_points_to_field:
       return lower_member_selection(node);

@@ -156,6 +156,44 @@ bool scan_arguments_of_name(a_qualified_name& name) {
 
 }  // namespace
 
+size_t star_of_member_pointer(size_t distance) {
+  const a_token_kind kind = peek_token(distance).kind;
+  if (kind != tok_colon_colon &&
+      (kind != tok_identifier ||
+       (peek_token(distance + 1).kind != tok_colon_colon && !names_template(distance))))
+    return 0;
+  const a_name_extent extent = extent_of_name(distance);
+  const bool ends_in_separator = extent.separator > 0 && extent.end == extent.separator + 1;
+  return ends_in_separator && peek_token(extent.end).kind == tok_star ? extent.end : 0;
+}
+
+bool is_member_pointer_start() {
+  if (curr_token != tok_colon_colon && (curr_token != tok_identifier || locator_for_curr_id.qualified))
+    return false;
+  return star_of_member_pointer(0) > 0;
+}
+
+a_type* scan_class_of_member_pointer() {
+  const a_source_position start = pos_curr_token;
+  a_qualified_name name;
+  if (loop_token(tok_colon_colon)) name.scope = scope_stack[file_scope_depth].il_scope;
+  bool is_valid = true;
+  while (curr_token != tok_star) {
+    loop_token(tok_template);
+    is_valid &= scan_arguments_of_name(name);
+    const a_symbol* symbol = is_valid ? symbol_of_curr_name(name) : nullptr;
+    if (symbol && symbol->kind == sk_type && f_skip_typerefs(symbol->type)->kind == tk_template_param)
+      name.class_type = f_skip_typerefs(symbol->type);
+    else
+      is_valid &= set_qualifier(name);
+    get_token();
+    get_token();
+  }
+  if (is_valid && name.class_type) return name.class_type;
+  pos_diagnostic(ec_id_must_be_class_or_namespace_name, start);
+  return error_type();
+}
+
 bool scan_cplusplus_name(unsigned options) {
   if (curr_token == tok_identifier &&
       (locator_for_curr_id.qualified || (next_token() != tok_colon_colon && !names_template(0))))
@@ -164,6 +202,7 @@ bool scan_cplusplus_name(unsigned options) {
       !(curr_token == tok_compl && (options & qn_destructor)) &&
       (curr_token != tok_colon_colon || !next_is_member_name()))
     return false;
+  if (is_member_pointer_start()) return false;
 
   const a_source_position start = pos_curr_token;
   auto* name = alloc_record<a_qualified_name>();

@@ -69,6 +69,13 @@ inline bool scan_qualified_name(unsigned options = qn_none) {
   return is_cplusplus() ? scan_cplusplus_name(options) : curr_token == tok_identifier;
 }
 
+// Whether `A::*` of a declarator begins here, or `A<int>::B::*`; or at that distance, and then where its "*"
+// is, else 0.
+bool is_member_pointer_start();
+size_t star_of_member_pointer(size_t distance);
+// Takes it up to the "*", which is then current. Returns the class, or the error type.
+a_type* scan_class_of_member_pointer();
+
 // Behind the "." of an object, or the "->" of a pointer, whose class's own templates count.
 bool scan_member_name(const a_type* left_type);
 

@@ -91,6 +91,9 @@ bool related_parts(a_relation relation, const a_type& a, const a_type& b, a_type
       count_comparison_behind_pointer(a);
       return a.is_reference == b.is_reference &&
              related(relation, a.type_pointed_to, b.type_pointed_to, of_parts);
+    case tk_ptr_to_member:
+      return related(relation, a.class_of_which_a_member, b.class_of_which_a_member, TCF_NONE) &&
+             related(relation, a.type_pointed_to, b.type_pointed_to, of_parts);
     case tk_array:
       return related_bounds(relation, a, b) && related(relation, a.element_type, b.element_type, of_parts);
     case tk_vector:

@@ -83,6 +83,7 @@ class a_conversion_test {
     if (to_->kind == tk_vector) return is_arithmetic_type(from_) || f_identical_types(from_, to_);
     if (to_->bool_type) return to_bool();
     if (is_arithmetic_type(to_)) return to_arithmetic();
+    if (to_->kind == tk_ptr_to_member) return to_ptr_to_member();
     return is_pointer_type(to_) && to_pointer();
   }
 
@@ -102,7 +103,7 @@ class a_conversion_test {
 
   bool to_bool() {
     conversion_.conversion_needed = !from_->bool_type;
-    conversion_.boolean_conversion = is_pointer_type(from_);
+    conversion_.boolean_conversion = is_pointer_type(from_) || from_->kind == tk_ptr_to_member;
     return is_scalar_type(from_);
   }
 
@@ -128,6 +129,17 @@ class a_conversion_test {
   bool narrows_64_bit_integer() const {
     return from_->kind == tk_integer && to_->kind == tk_integer && !from_->enum_type && !to_->enum_type &&
            from_->size == sizeof(int64_t) && to_->size < from_->size;
+  }
+
+  // A member of a base is one of the derived class, too.
+  bool to_ptr_to_member() {
+    if (source_.constant && is_null_pointer_constant(*source_.constant)) return true;
+    if (from_->kind != tk_ptr_to_member) return false;
+    const a_type* from_class = from_->class_of_which_a_member;
+    const a_type* to_class = to_->class_of_which_a_member;
+    return (f_identical_types(from_class, to_class) || is_derived_from(to_class, from_class)) &&
+           f_types_are_compatible(from_->type_pointed_to, to_->type_pointed_to, loosely) &&
+           !lacks_a_qualifier_of(to_->type_pointed_to, from_->type_pointed_to);
   }
 
   bool to_pointer() {
@@ -214,6 +226,11 @@ bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, 
 // What a static_cast does, though no implicit conversion: the way back from one.
 bool static_cast_conversion_possible(const a_type* from, const a_type* to) {
   if (to->enum_type) return is_arithmetic_type(from);
+  if (to->kind == tk_ptr_to_member)
+    return from->kind == tk_ptr_to_member &&
+           is_derived_from(from->class_of_which_a_member, to->class_of_which_a_member) &&
+           f_types_are_compatible(from->type_pointed_to, to->type_pointed_to, loosely) &&
+           !lacks_a_qualifier_of(to->type_pointed_to, from->type_pointed_to);
   if (!is_pointer_type(from) || !is_pointer_type(to) || pointer_cast_different_addrspace(from, to))
     return false;
   return is_void_type(from->type_pointed_to) ? !is_function_type(to->type_pointed_to)

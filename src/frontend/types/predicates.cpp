@@ -100,6 +100,7 @@ a_type* skip_vector_type(const a_type* type) {
 a_type* f_underlying_type_of_derived_type(const a_type* type) {
   switch (type->kind) {
     case tk_pointer:
+    case tk_ptr_to_member:
       return type->type_pointed_to;
     case tk_array:
       return type->element_type;

@@ -57,7 +57,10 @@ inline bool is_floating_type(const a_type* type) {
 inline bool is_arithmetic_type(const a_type* type) {
   return is_integral_type(type) || is_floating_type(type);
 }
-inline bool is_scalar_type(const a_type* type) { return is_arithmetic_type(type) || is_pointer_type(type); }
+inline bool is_ptr_to_member_type(const a_type* type) { return kind_of(type) == tk_ptr_to_member; }
+inline bool is_scalar_type(const a_type* type) {
+  return is_arithmetic_type(type) || is_pointer_type(type) || is_ptr_to_member_type(type);
+}
 inline bool is_class_struct_union_type(const a_type* type) {
   return is_struct_type(type) || is_union_type(type);
 }
