@@ -43,8 +43,7 @@ a_targ_size_t an_empty_base_layout::place(const a_field* base, const a_type* der
     std::vector<a_part> parts;
     add_parts(base->type, offset, parts);
     const auto is_taken = [&](const a_part& part) {
-      for (const a_field* other = derived->field_list; other && other->is_base_subobject;
-           other = other->next) {
+      for (const a_field* other = derived->field_list; other != base; other = other->next) {
         const bool is_placed = !f_skip_typerefs(other->type)->is_empty_class;
         if (is_placed && other->offset <= part.offset &&
             has_class_at(other->type, part.offset - other->offset, part.type))

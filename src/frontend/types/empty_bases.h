@@ -10,7 +10,7 @@ namespace fe {
 
 class an_empty_base_layout {
  public:
-  // In bytes: at the beginning of the class, or else from `end` on. The other bases have been placed.
+  // In bytes: at the beginning of the class, or else from `end` on. The bases before it have been placed.
   a_targ_size_t place(const a_field* base, const a_type* derived, a_targ_size_t end);
 
   // Whether a part of the type would meet an empty base of the same class there.

@@ -35,11 +35,12 @@ class a_class_layout {
 
   // In C++ the bases are the first fields.
   void place_bases() {
-    for (a_field* base = type_.field_list; base && base->is_base_subobject; base = base->next)
-      if (!f_skip_typerefs(base->type)->is_empty_class) place(*base);
     for (a_field* base = type_.field_list; base && base->is_base_subobject; base = base->next) {
       const a_type* type = f_skip_typerefs(base->type);
-      if (!type->is_empty_class) continue;
+      if (!type->is_empty_class) {
+        place(*base);
+        continue;
+      }
       base->offset = empty_bases_.place(base, &type_, end_ / targ_char_bit);
       least_size_ = std::max(least_size_, base->offset + type->size);
     }

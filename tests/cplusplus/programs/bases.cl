@@ -70,6 +70,13 @@ struct Diamond : Left, Right {
   int difference() const { return Left::x - Right::x; }
 };
 
+// Two parts of one empty class have different addresses.
+struct Marked : Other {
+  int mark;
+};
+struct AlsoOther : Other {};
+struct Apart : AlsoOther, Marked {};
+
 kernel void run(global int *out) {
   Deep deep;
   deep.Shape::x = 1;
@@ -123,6 +130,7 @@ kernel void run(global int *out) {
   *out++ = diamond.difference() + diamond.scaled();
   *out++ = static_cast<Right &>(diamond).x;
 
+  *out++ = sizeof(Apart);
   *out++ = sizeof(Empty);
   *out++ = sizeof(Shape);
   *out++ = sizeof(Box);
