@@ -153,6 +153,15 @@ struct D : private A {};
       {"B::Q t();", "9: error 268"},
       {"int t() { return B::e; }", "9: error 268"},
       {"int A::i() { return 1; }", "9: error 745"},
+      // A class may use what it has inherited only in its own objects.
+      {"struct P { protected: int a; int f(); int f(int); static int s(); }; struct Q : P { int t(Q q) {\n"
+       "return a + q.a + f() + f(1) + q.f(1) + P::f() + this->P::f(1) + q.P::a + P::s(); } };",
+       ""},
+      {"struct P { protected: int a; }; struct Q : P { int t(P p) { return p.a; } };", "9: error 413"},
+      {"struct P { protected: int f(); int f(int); }; struct Q : P { int t(P p) { return p.f(1); } };",
+       "9: error 413"},
+      {"struct P { protected: int f(); }; struct R : P {}; struct Q : P { int t(R r) { return r.f(); } };",
+       "9: error 413"},
       {"struct n::T { int a; };", "9: error 745"},
   };
   for (const auto& [source, messages] : cases)

@@ -73,6 +73,8 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
     a_symbol* chosen = choose_function(function, arguments);
     if (!chosen) return conv_to_error_operand(function);
     const a_scoped_value naming(naming_class, object ? f_skip_typerefs(object->type) : nullptr);
+    if (object && function.kind == ok_indefinite_function && is_nonstatic_member_function(chosen))
+      check_protected_access(chosen, class_of_whole_object(*object), function.position);
     if (chosen != function.symbol || function.kind == ok_indefinite_function)
       replace_operand(function, make_function_operand(chosen, function.position));
   }

@@ -67,6 +67,16 @@ void select_base(an_operand& object, const a_type* base) {
   follow(path, object);
 }
 
+const a_type* class_of_whole_object(const an_operand& object) {
+  const a_type* type = object.type;
+  const an_expr_node* node = object.kind == ok_expression ? object.expr : nullptr;
+  while (node && is_operation(node, eok_dot_field) && node->operands->next->field->is_base_subobject) {
+    node = node->operands;
+    type = node->type;
+  }
+  return f_skip_typerefs(type);
+}
+
 void select_owner_of(const a_symbol* member, an_operand& object) {
   const a_type* owner = member->member_of->assoc_type;
   if (object.is_error() || f_skip_typerefs(object.type) == owner) return;
@@ -79,6 +89,7 @@ void select_owner_of(const a_symbol* member, an_operand& object) {
 
 an_operand select_member(const an_operand& whole, a_symbol* member, const a_locator& name) {
   an_operand object = whole;
+  if (needs_object(member)) check_protected_access(member, f_skip_typerefs(whole.type), pos_curr_token);
   const a_type* named_class = name.qualified ? name.qualified->class_type : nullptr;
   if (named_class && is_derived_from(object.type, named_class)) select_base(object, named_class);
   if (object.is_error()) return object;

@@ -18,6 +18,9 @@ an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name)
 // The part of a class object that is of a base class. An ambiguous or inaccessible base is reported.
 void select_base(an_operand& object, const a_type* base);
 
+// The class of which the object may be a base's part that select_base has made.
+const a_type* class_of_whole_object(const an_operand& object);
+
 // Gives a member function the object on which it is called.
 void set_object(an_operand& function, const an_operand& object);
 

@@ -14,6 +14,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/operator_functions.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
@@ -108,6 +109,7 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
       return select_member(object, field, locator);
     }
     ref_entry(field, pos_curr_token);
+    if (is_cplusplus()) check_protected_access(field, type, pos_curr_token);
     return select_field(object, field, through_pointer);
   }
   if (!locator.error_name)

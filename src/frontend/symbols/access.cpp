@@ -79,6 +79,17 @@ void check_access(const a_symbol* member, a_source_position position) {
     pos_diagnostic(ec_no_access_to_name, position, member);
 }
 
+void check_protected_access(const a_symbol* member, const a_type* object_class, a_source_position position) {
+  if (member->access != an_access::as_protected || !has_access_to(member)) return;
+  const a_type* owner = member->member_of->assoc_type;
+  for (const a_type* each_class : class_and_bases(object_class))
+    if ((each_class == owner || is_derived_from(each_class, owner)) &&
+        has_access_to_class(each_class, an_access::as_private))
+      return;
+  if (!is_brought_by_using(member, object_class))
+    pos_diagnostic(ec_protected_access_problem, position, member, object_class);
+}
+
 a_delayed_access_check::a_delayed_access_check() : outer_(delayed_access_check) {
   delayed_access_check = this;
 }

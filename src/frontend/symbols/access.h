@@ -21,6 +21,10 @@ inline thread_local const a_type* naming_class = nullptr;
 // record_symbol_reference.
 void check_access(const a_symbol* member, a_source_position position);
 
+// Reports a protected member of an object whose class neither is being scanned nor derives from the one that
+// is.
+void check_protected_access(const a_symbol* member, const a_type* object_class, a_source_position position);
+
 // While it lives, references wait: `C::type C::f()` uses a member before anybody knows that it belongs to
 // one.
 class a_delayed_access_check {
