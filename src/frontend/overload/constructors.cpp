@@ -41,7 +41,9 @@ an_operand make_place_of_object(a_type* type) {
 a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments, a_conversion_context context,
                              a_source_position position) {
   a_symbol* constructors = constructors_of(type);
-  const an_operand place = make_place_of_object(type);
+  // An object is const only when it is finished.
+  const an_operand place = make_place_of_object(
+      f_make_qualified_type(rvalue_type(type), getAddressSpaceQualifier(address_space_of(type))));
   const a_call call{arguments, &place, nullptr, context};
   a_candidate_list candidates;
   add_candidates(candidates, constructors, call);

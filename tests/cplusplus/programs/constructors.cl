@@ -140,6 +140,8 @@ kernel void run(global int *out) {
   log.add(sum(Number(), Number(2.0f)));
   Defaults defaults;
   log.add(defaults.a.get() + defaults.b[0].get() + defaults.b[1].get());
+  const Number fixed, given(8);
+  log.add(fixed.get() * 10 + given.get());
   int five(5);
   log.add(five);
 
