@@ -39,12 +39,14 @@ constexpr Field selects = {3, 0, 12}, type = {3, 28, 4};
 }  // namespace image_field
 
 // The highest bit tells an image's descriptor from a buffer's.
-enum class ImageType : uint8_t { Buffer = 0, Line = 8, Plane, Volume, LineArray = 12, PlaneArray };
+enum class ImageType : uint8_t { Buffer = 0, Line = 8, Plane, Volume, Cube, LineArray, PlaneArray };
 
 constexpr bool isArray(ImageType type) { return type >= ImageType::LineArray; }
-// Without an array's index.
+constexpr unsigned facesOf(ImageType type) { return type == ImageType::Cube ? 6 : 1; }
+// Without an array's index or a cube's face.
 constexpr unsigned dimensionsOf(ImageType type) {
-  return type == ImageType::Volume ? 3 : type == ImageType::Plane || type == ImageType::PlaneArray ? 2 : 1;
+  if (type == ImageType::Volume) return 3;
+  return type == ImageType::Plane || type == ImageType::PlaneArray || type == ImageType::Cube ? 2 : 1;
 }
 
 namespace sampler_field {

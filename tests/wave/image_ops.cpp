@@ -30,9 +30,11 @@ class Texels {
     format = {image.get(dataFormat), image.get(numberFormat), image.get(selects)};
     base_ = (uint64_t{image.get(baseHigh)} << 32 | image.get(baseLow)) << baseShift;
     dimensions = dimensionsOf(kind);
-    coordinates = dimensions + isArray(kind);
+    isCube = kind == ImageType::Cube;
+    coordinates = dimensions + (isArray(kind) || isCube);
     sizes = {image.get(lastColumn) + 1, image.get(lastRow) + 1, image.get(lastSlice) + 1};
     if (isArray(kind)) sizes[dimensions] = image.get(lastLayer) + 1;
+    if (isCube) sizes[dimensions] = facesOf(kind);
   }
 
   uint8_t* at(const Place& place, bool writes) const {
@@ -48,6 +50,7 @@ class Texels {
   Components load(const Place& place) const { return format.load(at(place, false)); }
 
   Format format;
+  bool isCube;
   unsigned dimensions, coordinates;
   Place sizes;
 
@@ -122,7 +125,8 @@ class Sampling {
       const double scale = isNormalized_ ? texels_.sizes[d] : 1;
       // A filter goes by the texels' centres.
       const int64_t position =
-          rounded(loadAs<float>(&coordinates[d]) * scale * texelSteps) - (isLinear ? texelSteps / 2 : 0);
+          rounded((loadAs<float>(&coordinates[d]) - texels_.isCube) * scale * texelSteps) -
+          (isLinear ? texelSteps / 2 : 0);
       steps[d] = modulo(position, texelSteps);
       const uint32_t offset = offsets >> 8 * d & 63;
       first[d] = (position - steps[d]) / texelSteps + offset - (offset & 32 ? 64 : 0);

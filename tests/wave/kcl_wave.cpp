@@ -45,7 +45,7 @@ ARG        the kernel's arguments in their order:
              null
              image:KIND:ORDER:TYPE:SIZES:in:FILE, or with inout
                          an image with the file's texels, as in image:2d:rgba:unorm_int8:640,480:in:photo
-                         KIND: 1d, 1d_array, 1d_buffer, 2d, 2d_array or 3d; an array's layers are its last size
+                         KIND: 1d, 1d_array, 1d_buffer, 2d, 2d_array, 3d or cube; an array's layers are its last size
              sampler:COORDINATES:ADDRESSING:FILTER
                          as in sampler:normalized:clamp_to_edge:linear or sampler:unnormalized:none:nearest
            Orders, types, addressing modes and filters have OpenCL's names, in small letters and without prefix.

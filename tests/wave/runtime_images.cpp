@@ -21,7 +21,8 @@ struct Named {
 
 constexpr Named<ImageType> kinds[] = {
     {"1d", ImageType::Line},  {"1d_array", ImageType::LineArray},  {"1d_buffer", ImageType::Buffer},
-    {"2d", ImageType::Plane}, {"2d_array", ImageType::PlaneArray}, {"3d", ImageType::Volume}};
+    {"2d", ImageType::Plane}, {"2d_array", ImageType::PlaneArray}, {"3d", ImageType::Volume},
+    {"cube", ImageType::Cube}};
 constexpr Named<bool> coordinateKinds[] = {{"unnormalized", false}, {"normalized", true}};
 constexpr Named<Filter> filters[] = {{"nearest", Filter::Nearest}, {"linear", Filter::Linear}};
 constexpr Named<Addressing> addressings[] = {{"none", Addressing::None},
@@ -147,7 +148,7 @@ size_t ImageShape::bytes() const {
   const unsigned count = dimensionsOf(type) + isArray(type);
   if (sizes.size() != count)
     throw std::runtime_error("an image of this kind has " + std::to_string(count) + " sizes");
-  size_t product = formatOf(*this).bytes();
+  size_t product = formatOf(*this).bytes() * facesOf(type);
   for (unsigned i = 0; i < count; ++i) {
     if (sizes[i] == 0 || sizes[i] > uint64_t{1} << sizeField(type, i).bits)
       throw std::runtime_error("an image can't have the size " + std::to_string(sizes[i]));

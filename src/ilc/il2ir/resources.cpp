@@ -160,14 +160,29 @@ CoordMode CoordinatesOf(const Statement& statement, const Access& access) {
   return isNormalized ? CoordMode::Normalized : CoordMode::Unnormalized;
 }
 
+constexpr int32_t kCube = 4, kCubePlusW = 12, kCubeArray = 13;
+
+// A direction becomes a place on a cube's face, from 1 to 2, and the face's number. An array has its faces by
+// eights.
+void FindFace(Translator& t, const Value& place, bool isArray) {
+  const Value face = t.emit.Emit(IrCube, {place.Swizzled({{2, 2, 0, 1}}), place.Swizzled({{1, 0, 2, 2}})});
+  const Value scale = t.emit.Compute(IrRecipIEEE, {face.Channel(2).Abs()}).Channel(0);
+  t.emit.Emit(IrMulAddFloat, Result(place.reg, {{kWritten, kWritten, kMasked, kMasked}}),
+              {face.Swizzled({{1, 0, kAny, kAny}}), scale, 1.5f});
+  t.emit.Emit(IrMovFloat, Result(place.reg, ScalarMask[2]), {face.Channel(3)});
+  if (!isArray) return;
+  const Value cube = t.emit.Emit(IrRoundNearestEven, {place.Channel(3)});
+  t.emit.Emit(IrMulAddFloat, Result(place.reg, ScalarMask[2]), {cube.Channel(2), 8.0f, place.Channel(2)});
+}
+
 void SampleTexture(Translator& t, const Statement& statement) {
-  constexpr int32_t kCubes[] = {4, 12, 13}, kArrays[] = {8, 9, 10};
+  constexpr int32_t kArrays[] = {8, 9, 10};
   const Sample& sample = *std::find_if(std::begin(kSamples), std::end(kSamples),
                                        [&](const Sample& s) { return s.opcode == statement.opcode; });
   const Access access(t, statement);
   const int32_t type = access.info.textureType;
-  const bool isCube = std::find(std::begin(kCubes), std::end(kCubes), type) != std::end(kCubes);
-  if (isCube || type == kBufferTexture) t.Unsupported(statement);
+  const bool isCube = type == kCube || type == kCubePlusW || type == kCubeArray;
+  if ((isCube && sample.sources & Gradients) || type == kBufferTexture) t.Unsupported(statement);
   if (!access.info.declared) return t.Move(statement.destinations[0], 0);
 
   const bool isNewer = t.chip.UseNewIR() && sample.newerOps[0] != IrNone;
@@ -177,6 +192,7 @@ void SampleTexture(Translator& t, const Statement& statement) {
   t.emit.Emit(IrMovFloat, place.reg, {type == k1dArray ? coordinates.Swizzled({{0, 1, 1, 3}}) : coordinates});
   if (std::find(std::begin(kArrays), std::end(kArrays), type) != std::end(kArrays))
     t.emit.Emit(IrRoundNearestEven, Result(place.reg, ScalarMask[2]), {place.Channel(2)});
+  if (isCube) FindFace(t, place, type == kCubeArray);
   size_t next = 1;
   const auto take = [&](uint8_t kind) {
     return sample.sources & kind ? std::optional<Value>(t.Read(statement, next++)) : std::nullopt;

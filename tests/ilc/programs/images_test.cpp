@@ -125,6 +125,36 @@ TEST_P(KivilImages, AreSampledInAllWays) {
   }
 }
 
+// Each item has the direction in which its texel lies.
+TEST_P(KivilImages, AreTheFacesOfCubes) {
+  const std::string text = R"(il_cs_2_0
+dcl_num_thread_per_group 24
+dcl_raw_uav_id(0)
+dcl_resource_id(1)_type(cubemap)_fmtx(float)_fmty(float)_fmtz(float)_fmtw(float)
+dcl_literal l0, 16, 0, 0, 0
+umul r0.x, vAbsTid0.x, l0.x
+uav_raw_load_id(0) r1, r0.x
+sample_l_id(1)_sampler(2) r2, r1, l0.y
+uav_raw_store_id(0) mem.xyzw, r0.x, r2
+end
+)";
+  Floats data, texels = Texels();
+  for (int face = 0; face < 6; ++face)
+    for (const float v : {-0.5f, 0.5f})
+      for (const float u : {-0.5f, 0.5f}) {
+        const Floats directions[] = {{1, -v, -u, 0}, {-1, -v, u, 0}, {u, 1, v, 0},
+                                     {u, -1, -v, 0}, {u, -v, 1, 0},  {-u, -v, -1, 0}};
+        data.insert(data.end(), directions[face].begin(), directions[face].end());
+      }
+  wave::Shader shader(text, client_);
+  shader.bind(IMM_UAV, 0, data.data(), data.size() * sizeof(float));
+  shader.bindImage(IMM_RESOURCE, 1, {ImageType::Cube, {2, 2}}, texels.data());
+  shader.bindSampler(2, {wave::Addressing::Edge, wave::Filter::Nearest, true});
+  shader.run({24});
+  texels.resize(data.size());
+  EXPECT_EQ(data, texels);
+}
+
 // 1 where the item's value and its texel's x are as the sampler says.
 TEST_P(KivilImages, AreComparedWithValues) {
   const char* const kSamples[] = {
