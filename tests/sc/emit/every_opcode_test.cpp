@@ -228,6 +228,21 @@ struct Chip {
   const char* asic;
 };
 
+// The words that the listing's line gives when it is assembled.
+std::vector<uint32_t> Assemble(const char* asic, const std::string& line) {
+  const std::unique_ptr<hx5_state> context = hx5_new();
+  hx5_setasic(*context, asic);
+  if (!hx5_parse_string(*context, "shader main\ntype(CS)\n" + line + "label_0001:\nend\n")) return {};
+  const std::optional<hx5_shader> shader = hx5_compile(*context, "main");
+  return shader ? shader->code : std::vector<uint32_t>();
+}
+
+// The others' unused fields have no text, two scalar registers are one too many, or FN lacks the opcode.
+bool CanBeAssembled(const SCInst* inst) {
+  return !inst->Is(op::s_dcache_inv, op::s_dcache_inv_vol, op::s_setreg_imm32_b32) &&
+         !inst->Is(op::v_writelane_b32, op::v_exp_legacy_f32, op::v_log_legacy_f32);
+}
+
 void Check(const Chip& chip, Sample& s) {
   _SC_HWSHADER record = {};
   s.compiler->output = &record;
@@ -259,6 +274,8 @@ void Check(const Chip& chip, Sample& s) {
   std::sort(registers.begin(), registers.end());
   std::sort(s.registers.begin(), s.registers.end());
   EXPECT_EQ(registers, s.registers) << text;
+  if (!CanBeAssembled(s.inst)) return;
+  EXPECT_EQ(Assemble(chip.asic, text), std::vector<uint32_t>(code.begin(), code.end())) << text;
 }
 
 // What becomes several instructions, or another one, or none.
