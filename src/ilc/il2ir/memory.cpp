@@ -304,6 +304,8 @@ void AtomicUav(Translator& t, const Statement& statement, Op op, const Uav& acce
 }  // namespace
 
 void AccessUav(Translator& t, const Statement& statement, Op op) {
+  // Accesses know no levels.
+  if (statement.opcode == il_uav_load_mip || statement.opcode == il_uav_store_mip) t.Unsupported(statement);
   const Uav access(t, statement);
   VRegInfo* memory = StateOf(t, access.number);
   if (op == IrUavLoad) return LoadUav(t, statement, access, memory);
