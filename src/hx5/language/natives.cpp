@@ -210,35 +210,37 @@ value set_setting(program& p, const char* name, arguments& a) {
   return {};
 }
 
-const struct {
+// A constant, so that the library, which runs no programs, needn't hold these functions.
+constexpr struct {
   const char* name;
   native_function function;
-  std::vector<uint32_t> parameters;
+  uint32_t count;
+  uint32_t parameters[3];
 } natives[] = {
-    {"len", len, {all}},
-    {"zeros", zeros, {number}},
-    {"zeroes", zeros, {number}},
-    {"ones", ones, {number}},
-    {"abs", abs, {any}},
-    {"vmcnt", wait_count, {number}},
-    {"expcnt", wait_count, {number}},
-    {"lgkmcnt", wait_count, {number}},
-    {"hwreg", hwreg, {number, maybe_number, maybe_number}},
-    {"sendmsg", sendmsg, {number, maybe_number, maybe_number}},
-    {"set_ps", typed_shader, {any}},
-    {"set_vs", typed_shader, {any}},
-    {"set_gs", typed_shader, {any}},
-    {"set_es", typed_shader, {any}},
-    {"const", constants, {all_registers, all_numbers}},
-    {"kbuf", constant_buffer, {number, all_registers, all_numbers}},
-    {"asic", asic, {any}},
-    {"type", type, {number}},
-    {"group_size", group_size, {number}},
-    {"group_size3d", group_size, {number, number, number}},
-    {"vertex_size", vertex_size, {number, number}},
-    {"limit_threads", does_nothing, {number}},
-    {"compute_mode", does_nothing, {number}},
-    {"barrier_after", barrier_after, {}},
+    {"len", len, 1, {all}},
+    {"zeros", zeros, 1, {number}},
+    {"zeroes", zeros, 1, {number}},
+    {"ones", ones, 1, {number}},
+    {"abs", abs, 1, {any}},
+    {"vmcnt", wait_count, 1, {number}},
+    {"expcnt", wait_count, 1, {number}},
+    {"lgkmcnt", wait_count, 1, {number}},
+    {"hwreg", hwreg, 3, {number, maybe_number, maybe_number}},
+    {"sendmsg", sendmsg, 3, {number, maybe_number, maybe_number}},
+    {"set_ps", typed_shader, 1, {any}},
+    {"set_vs", typed_shader, 1, {any}},
+    {"set_gs", typed_shader, 1, {any}},
+    {"set_es", typed_shader, 1, {any}},
+    {"const", constants, 2, {all_registers, all_numbers}},
+    {"kbuf", constant_buffer, 3, {number, all_registers, all_numbers}},
+    {"asic", asic, 1, {any}},
+    {"type", type, 1, {number}},
+    {"group_size", group_size, 1, {number}},
+    {"group_size3d", group_size, 3, {number, number, number}},
+    {"vertex_size", vertex_size, 2, {number, number}},
+    {"limit_threads", does_nothing, 1, {number}},
+    {"compute_mode", does_nothing, 1, {number}},
+    {"barrier_after", barrier_after, 0, {}},
 };
 
 }  // namespace
@@ -250,7 +252,7 @@ void program::add_natives() {
     native.parameters = std::move(parameters);
     define_function(find_symbol(name), std::move(native));
   };
-  for (const auto& n : natives) add(n.name, n.function, n.parameters);
+  for (const auto& n : natives) add(n.name, n.function, {n.parameters, n.parameters + n.count});
   for (const auto& s : plain_settings) add(s.name, set_setting, {number});
 }
 
