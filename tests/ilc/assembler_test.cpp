@@ -77,6 +77,23 @@ TEST(Assembler, SaysWhatIsWrong) {
     EXPECT_NE(faultsOf(each.text).find(each.message), std::string::npos) << faultsOf(each.text);
 }
 
+TEST(Assembler, TellsWhatTheProgramUses) {
+  const struct {
+    const char* text;
+    bool usesGenericIo, readsFog;
+  } cases[] = {{"il_ps_2_0\nmul r0, v0, r1", false, false},
+               {"mul_ieee r0, r1, r2", true, false},
+               {"il_gs_2_0", true, false},
+               {"dcl_output_position o0", true, false},
+               {"mov r0, vFog", false, true},
+               {"mov oFog, r0", false, false}};
+  for (const auto& each : cases) {
+    const Assembly result = assemble(each.text, [](const std::string&) {});
+    EXPECT_EQ(result.usesGenericIo, each.usesGenericIo) << each.text;
+    EXPECT_EQ(result.readsFog, each.readsFog) << each.text;
+  }
+}
+
 TEST(Assembler, GoesOnBehindAnError) {
   const Assembly result =
       assemble("il_cs_2_0\nmov r0\nadd r0, r1, r2\nsub r0, , r2\nend\n", [](const std::string&) {});

@@ -143,10 +143,9 @@ endloop
 
 TEST(ProgramReader, LeavesOutWhatConstantsExclude) {
   ProgramReader::Options options;
-  options.decideConditions = options.dropDefinitions = true;
-  EXPECT_EQ(readingOf(R"(def c0, 1.0, 2.0, 0.5, 0.0
-defb b3, 0
-ifc_relop(lt) c0.x, c0.y_neg(x)
+  options.decideConditions = true;
+  const std::string definitions = "def c0, 1.0, 2.0, 0.5, 0.0\ndefb b3, 0\n";
+  EXPECT_EQ(readingOf(definitions + R"(ifc_relop(lt) c0.x, c0.y_neg(x)
   mov r1, r1
 else
   mov r2, r2
@@ -154,7 +153,7 @@ endif
 ifnz b3
   mov r3, r3
 endif
-ifnz r3
+ifnz b[a0+3]
   ifc_relop(eq) c0.z_x2, c0.x
     ret
   endif
@@ -162,7 +161,12 @@ ifnz r3
 endif
 )",
                       options),
-            "mov r2, r2\nifnz r3\nret_dyn 0\nendif\n");
+            definitions + "mov r2, r2\nifnz b[a0+3]\nret_dyn 0\nendif\n");
+
+  // The client may give the registers other values.
+  options.dropDefinitions = true;
+  const std::string condition = "ifnz b3\nmov r3, r3\nendif\n";
+  EXPECT_EQ(readingOf(definitions + condition, options), condition);
 }
 
 TEST(ProgramReader, JoinsPhasesOfTheSameKind) {

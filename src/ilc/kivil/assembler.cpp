@@ -97,6 +97,7 @@ class Assembler {
     begin();
     parseModifiers();
     checkModifiers();
+    result_.usesGenericIo |= isGiven("_ieee");
     if (group() >= Group::UavLoad && group() <= Group::UavAtomic) checkUav();
     if (isImmediateBuffer_)
       parseImmediateBuffer();

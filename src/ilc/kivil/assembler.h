@@ -11,7 +11,8 @@ namespace ilc::kivil {
 struct Assembly {
   std::vector<uint32_t> tokens;  // with errors, the statements that had none
   int errors = 0;
-  bool usesGenericIo = false;  // declares its inputs and outputs by usage, or is of a stage that does
+  // The program declares its inputs and outputs by usage, is of a stage that does, or has "_ieee" arithmetic.
+  bool usesGenericIo = false;
   bool readsFog = false;
 };
 

@@ -224,7 +224,8 @@ void ProgramReader::handleIf(uint32_t index) {
   const bool hasElse = node.next != node.end;
   Statement condition = read(index);
   frames_.back().next = node.end + 1;
-  const std::optional<bool> isTrue = options_.decideConditions ? decide(condition) : std::nullopt;
+  const bool mayDecide = options_.decideConditions && !options_.dropDefinitions;
+  const std::optional<bool> isTrue = mayDecide ? decide(condition) : std::nullopt;
   if (!isTrue) {
     put(std::move(condition));
     return push(Frame::If, index + 1, node.next, index);
@@ -237,7 +238,8 @@ void ProgramReader::handleIf(uint32_t index) {
 
 std::optional<bool> ProgramReader::decide(const Statement& condition) const {
   const Source& source = condition.sources[0];
-  if (condition.opcode == il_ifnz && source.file == RegisterFile::BoolConst)
+  const bool isPlain = source.index.base == Index::Base::None;
+  if (condition.opcode == il_ifnz && source.file == RegisterFile::BoolConst && isPlain)
     return constants().findBool(source.number());
   if (condition.opcode != il_ifc) return {};
   const auto left = constants().findFloat(source), right = constants().findFloat(condition.sources[1]);

@@ -1,8 +1,8 @@
 // Hands out a program's statements for translation, with simpler control flow than the stream has:
 //
 //   - In place of a call stand the function's statements, unless calls are kept. A function from whose inner
-//     statements "ret_dyn" returns ends with "endfunc"; the values of both hold the same number, and that of the
-//     return the loops that it leaves.
+//     statements "ret_dyn" returns ends with "endfunc"; the values of both hold the same number, and that of
+//     the return the loops that it leaves.
 //   - Conditional breaks, continues, returns and calls are an if with the jump in it.
 //   - A switch is "switch", its cases, maybe "default" with its statements, and "endswitch". Each case is
 //   "case",
@@ -23,7 +23,7 @@ class ProgramReader {
   struct Options {
     bool keepCalls = false;         // the functions then follow behind "endmain", each from "func" to "ret"
     bool dropDefinitions = false;   // constant registers are the client's
-    bool decideConditions = false;  // by the constants that the program defines
+    bool decideConditions = false;  // by the constants that the program defines, if they aren't dropped
   };
 
   // These two throw a ProgramFault.
