@@ -49,6 +49,25 @@ TEST(Assemble, ReadsListingsBack) {
   }
 }
 
+TEST(Assemble, EqualCallsShareTheirCode) {
+  Language language;
+  const Words code = language.assemble(R"(shader f(a, b)
+  s_mov_b32 s0, a
+  s_endpgm
+end
+shader main
+  type(CS)
+  var one = 1
+  s_branch #f(one, "text")
+  s_branch #f(2, "text")
+  s_branch #f(1, "text")
+end
+)");
+  const Words expected = {0xBF820002, 0xBF820003, 0xBF820000,  // to words 3, 5 and 3
+                          0xBE800381, 0xBF810000, 0xBE800382, 0xBF810000};
+  EXPECT_EQ(code, expected) << language.messages.str();
+}
+
 // ---- Every opcode ----
 
 // An instruction's text, with registers that are all different.

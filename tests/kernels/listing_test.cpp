@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <regex>
 
 #include "hx5/hx5.h"
 #include "kernels/compile.h"
@@ -8,6 +9,14 @@
 // The listing of a kernel's device code is a program: assembled again, it computes the same.
 
 namespace {
+
+// The distance to a function is a literal that counts bytes. If it's small, the assembler takes the chip's
+// constant, which has no word of its own: an idle instruction keeps the function in its place.
+std::string KeepDistances(const std::string& listing) {
+  static const std::regex small(
+      R"((s_getpc_b64[^\n]*\n *s_(add|sub)_u32 [^\n/]*, 0x000000([0-3].|40)\b[^\n]*\n))");
+  return std::regex_replace(listing, small, "$1s_nop 0\n");
+}
 
 // Assembles what the code's listing says. The text names its chip.
 std::vector<uint32_t> AssembleListing(const std::vector<uint32_t>& code, const char* asic) {
@@ -17,7 +26,7 @@ std::vector<uint32_t> AssembleListing(const std::vector<uint32_t>& code, const c
   const auto listing =
       hx5::hx5_disasm(*context, image, 0, "main", hx5::HX5_CS, {}, code.size(), hx5::HX5_DISASM_SWEEP);
   auto reader = hx5::hx5_new();
-  if (!listing || !hx5::hx5_parse_string(*reader, *listing)) return {};
+  if (!listing || !hx5::hx5_parse_string(*reader, KeepDistances(*listing))) return {};
   const auto shader = hx5::hx5_compile(*reader, "main");
   return shader ? shader->code : std::vector<uint32_t>();
 }
@@ -29,8 +38,6 @@ TEST(Listing, AssemblesToTheSameCode) {
   } chips[] = {{SCCHIP_VESSA, "VESSA"}, {SCCHIP_SABREL, "SABREL"}};
   for (const auto& [chip, asic] : chips) {
     for (const CorpusKernel& kernel : kCorpus) {
-      // Its functions' distances are literals, some so small that the assembler makes them shorter constants.
-      if (!std::strcmp(kernel.name, "calls")) continue;
       SCOPED_TRACE(std::string(kernel.name) + " for " + asic);
       CompiledKernel compiled = CompileKernel(kernel.Text(), chip);
       ASSERT_EQ(compiled.code, E_SC_OK);
