@@ -1,6 +1,7 @@
 // The names by which the linker knows the entities of a C++ program.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 
 #include "frontend/fixture.h"
@@ -10,16 +11,26 @@
 namespace fe::test {
 namespace {
 
-// The linker names of the program's own functions and variables, in the order of the source.
-std::string linkerNames(const std::string& source) {
+// The linker names of the program's own functions and variables, in the order of the source, and then those
+// of the static variables in functions. Brackets are around what other units don't see.
+std::string linkerNames(const std::string& source, std::vector<std::string> options = {}) {
   std::string names;
   const auto add = [&](const a_source_correspondence& entity) {
     if (entity.decl_position.seq == 0) return;
-    names += (names.empty() ? "" : " ") + std::string(entity.name);
+    const std::string name = entity.name ? entity.name : "";
+    names += (names.empty() ? "" : " ") + (entity.name_linkage == nlk_internal ? "[" + name + "]" : name);
   };
-  const Compiled result = compile(source, {"--c++", "--no_inlining"}, [&] {
+  const std::function<void(const a_scope*)> addStatics = [&](const a_scope* scope) {
+    for (const a_variable* variable : each(scope->variables))
+      if (variable->source_corresp.has_unmangled_name) add(variable->source_corresp);
+    for (const a_scope* inner : each(scope->scopes)) addStatics(inner);
+  };
+  options.insert(options.end(), {"--c++", "--no_inlining"});
+  const Compiled result = compile(source, options, [&] {
     for (const a_routine* routine : each(il_header.primary_scope->routines)) add(routine->source_corresp);
     for (const a_variable* variable : each(il_header.primary_scope->variables)) add(variable->source_corresp);
+    for (const a_routine* routine : each(il_header.primary_scope->routines))
+      if (routine->assoc_scope) addStatics(routine->assoc_scope);
   });
   return result.log + names;
 }
@@ -47,7 +58,7 @@ TEST(Mangling, NamesFunctions) {
        "}",
        "f __OpenCL_k_kernel i"},
       // What only one unit knows by a name doesn't leave it.
-      {"namespace { int f() { return 1; } } int g(int i) { return f(); }", "f__3__NFv g__Fi"},
+      {"namespace { int f() { return 1; } } int g(int i) { return f(); }", "[f__3__NFv] g__Fi"},
       {"struct A { int a; float g(float) const; static int h() { return 1; } struct B { void operator+=(B); "
        "}; };"
        "float A::g(float f) const { return f; } void A::B::operator+=(B b) {} int operator-(A a, A b) { "
@@ -68,9 +79,61 @@ TEST(Mangling, NamesFunctions) {
       {"struct JustALongClassName { int a; }; void f(JustALongClassName*, JustALongClassName**) {}",
        "f__FP18JustALongClassNamePP18JustALongClassName"},
       {"int f() { struct L { int a; int m() { return a; } }; L l; return l.m(); }",
-       "f__Fv m__12L__L0__f__FvFv"},
+       "f__Fv [m__12L__L0__f__FvFv]"},
+      {"struct A { int a; A(int i) : a(i) {} ~A() {} operator int() const { return a; } };"
+       "int t() { A a(1); return a; }",
+       "__ct__1AFi __dt__1AFv __opi__1ACapFv t__Fv"},
+      {"struct A { int a; }; void operator+(A) {} void operator*(A) {} void operator&(A) {}"
+       "void operator*=(A&, A) {} void operator%=(A&, A) {} void operator->*(A, A) {} void operator++(A&, "
+       "int) {}",
+       "__ps__F1A __de__F1A __ao__F1A __amu__FR1A1A __amd__FR1A1A __rm__F1AT1 __pp__FR1Ai"},
+      // C has no names for operators.
+      {"extern \"C\" { struct S { int a; }; int operator-(S, S) { return 1; } }", "__mi"},
+      {"template <class T> T f(T t) { return t; } template <> char f(char c) { return 'a'; }"
+       "int t() { return f(1) + f('a'); }",
+       "f__tm__2_c__S__Fc_c t__Fv f__tm__2_i__Fi_i"},
+      {"template <size_t N> struct A { int a; }; template <bool B> struct C { int a; };"
+       "void f(A<sizeof(int)>*, C<true>*) {}",
+       "f__FP19A__tm__10_XCUiL_1_4P17C__tm__9_XCbL_1_1"},
+      {"template <class T> struct V { T t; }; template <template <class> class X> struct A { X<int> x; };"
+       "namespace N { template <class T> struct W { T t; }; } void f(A<V>*, A<N::W>*) {}",
+       "f__FP12A__tm__4_21VP16A__tm__8_61W__1N"},
   };
   for (const auto& [source, names] : cases) EXPECT_EQ(linkerNames(source), names) << source;
+}
+
+// What OpenCL doesn't allow.
+TEST(Mangling, NamesFunctionsOfOtherPrograms) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"void f(...) {} void g(int, ...) {}", "f__Fve g__Fie"},
+      {"typedef void F(int, float); void f(F*) {}", "f__FPFif_v"},
+      {"inline int f() { { static int count = 1; return ++count; } } int t() { return f(); }",
+       "f__Fv t__Fv count__L1__f__Fv"},
+      // The name of a variable outside of all scopes stays, however long.
+      {"int a10abcdefghij10abcdefghij10abcdefghij10abcdefghij10abcdefghij10abcdefghij;",
+       "a10abcdefghij10abcdefghij10abcdefghij10abcdefghij10abcdefghij10abcdefghij"},
+      {"typedef struct { int a; } *P; typedef enum { e } *Q; int f(P, Q) { return 1; } int t() { return f(0, "
+       "0); }",
+       "[f__FP4__C1P4__E2] t__Fv"},
+      {"int g() { return 1; } namespace N { int h() { return 1; } } template <int (*F)()> struct A { int a; "
+       "};"
+       "void f(A<g>*, A<N::h>*) {}",
+       "g__Fv h__1NFv f__FP12A__tm__4_X1gP16A__tm__8_X5h__1N"},
+      {"struct S { int a, b; }; template <int S::* P> struct A { int a; };"
+       "void f(A<&S::b>*) {}",
+       "f__FP21A__tm__12_XCM1SiL_1_5"},
+      // Another unit may have a function or variable of the same name.
+      {"static int g() { return 1; } template <int (*F)()> int call() { return F(); } int t() { return "
+       "call<g>(); }",
+       "[g__Fv] t__Fv [call__tm__4_X1g__Fv_i]"},
+      {"template <int* P> int call() { return *P; } static int i = 1; int j; int t() { return call<&i>() + "
+       "call<&j>(); }",
+       "t__Fv [call__tm__4_X1i__Fv_i] call__tm__4_X1j__Fv_i [i] j"},
+      {"template <class T> struct A { template <class U> U m(U u) { return u; } }; int t(A<int> a) { return "
+       "a.m(1); }",
+       "t__F10A__tm__2_i m__tm__2_i__10A__tm__2_iFi_i"},
+  };
+  for (const auto& [source, names] : cases) EXPECT_EQ(linkerNames(source, {"--opencl=0"}), names) << source;
 }
 
 // Each level has the one before twice in its name.

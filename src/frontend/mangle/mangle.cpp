@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
@@ -50,7 +51,7 @@ std::string compressed_name(const std::string& name) {
 }
 
 bool needs_linker_name(const a_source_correspondence& entity) {
-  return entity.name_linkage != nlk_none && entity.name_linkage != nlk_external && !entity.has_unmangled_name;
+  return entity.name_linkage != nlk_none && !entity.has_unmangled_name;
 }
 
 class a_name_lowering {
@@ -58,6 +59,8 @@ class a_name_lowering {
   void lower(a_routine* routine) {
     a_source_correspondence& entity = routine->source_corresp;
     if (!needs_linker_name(entity) || routine->is_ocl_kernel || routine == il_header.main_routine) return;
+    // C has no name for an operator.
+    if (entity.name_linkage == nlk_external && special_kind_of(routine) == sfk_none) return;
     error_position = entity.decl_position;
     a_name_encoder name;
     name.add_function(routine);
@@ -70,10 +73,11 @@ class a_name_lowering {
 
   void lower(a_variable* variable) {
     a_source_correspondence& entity = variable->source_corresp;
-    if (!needs_linker_name(entity)) return;
+    if (!needs_linker_name(entity) || entity.name_linkage == nlk_external) return;
     error_position = entity.decl_position;
     a_name_encoder name;
     name.add_variable(variable);
+    if (entity.name && name.text() == entity.name) return;  // as it stands, however long
     set_mangled_name(entity, compressed_name(name.text()));
     if (name.is_known_to_unit_only() && variable->storage_class == sc_unspecified)
       hide(entity, variable->storage_class);

@@ -102,8 +102,8 @@ void a_name_encoder::add_parameters(const a_type* routine_type) {
     add(run == 1 ? "T" : "N" + std::to_string(run));
     add(std::to_string(same - earlier + 1));
   }
-  if (info->has_ellipsis) return add("e");
   if (count == 0) add("v");
+  if (info->has_ellipsis) add("e");
 }
 
 // Template arguments.
@@ -182,9 +182,17 @@ void a_name_encoder::add_address(const a_constant& constant) {
     add("C");
     return add_type(constant.address.constant->type);
   }
+  const auto note_linkage = [&](const a_source_correspondence& entity) {
+    is_known_to_unit_only_ |= entity.name_linkage == nlk_internal;
+  };
   add_with_length([&] {
-    if (constant.address.kind == abk_variable) add_variable(constant.address.variable);
-    if (constant.address.kind == abk_routine) add_function_without_parameters(constant.address.routine);
+    if (constant.address.kind == abk_variable) {
+      note_linkage(constant.address.variable->source_corresp);
+      add_variable(constant.address.variable);
+    } else if (constant.address.kind == abk_routine) {
+      note_linkage(constant.address.routine->source_corresp);
+      add_function_without_parameters(constant.address.routine);
+    }
   });
 }
 
