@@ -308,6 +308,18 @@ TEST(Language, TellsWhatIsWrongWithShaders) {
       {"vertex_size(0, 4)", "RINGEG: only GS can set vertex sizes"},
       {"set_vs(g)", "VSPARM: VS has to export position"},
       {"set_gs(set_ps(g))", "SHTYPE: this shader has been already mapped to a different type"},
+      {"s_mov_b32 s0, src_lds_direct",
+       "BADSPC (<string>:3): Operand 1 of instruction 's_mov_b32' cannot be src_lds_direct."},
+      {"exp attr0, v0, v0, v0, v0",
+       "BADTGT (<string>:3): Operand 0 of instruction 'exp' is an invalid target."},
+      {"v_interp_p1_f32 v0, v1, attr33.x",
+       "BADATT (<string>:3): Operand 2 of instruction 'v_interp_p1_f32' is an out-of-bounds attribute 33."},
+      {"v_add_i32 v0, vcc, v1, v2 clamp",
+       "BADMOD (<string>:3): Instruction 'v_add_i32' modifier 'clamp' not allowed for instructions in the "
+       "SDST encoding."},
+      {"v_add_i32 v0, vcc, abs(v1), v2",
+       "BADMOD (<string>:3): Instruction 'v_add_i32' in VOP3 encoding cannot accept absolute value "
+       "modifiers."},
       {"vgpr_count(257)", "SPIINP: shader vgpr_count cannot be 257"},
       {"so_en(1)", "SPIINP: non-VS shaders cannot set so_en"},
       {"tidig_comp_cnt(3)", "SPIINT: shader tidig_comp_cnt cannot be 3"},
