@@ -72,6 +72,9 @@ namespace references {
 namespace template_bases {
 #include "programs/template_bases.cl"
 }
+namespace temporaries {
+#include "programs/temporaries.cl"
+}
 namespace template_members {
 #include "programs/template_members.cl"
 }
@@ -111,6 +114,7 @@ const Program kPrograms[] = {
     {"overloads", overloads::run},
     {"template_bases", template_bases::run},
     {"template_members", template_members::run},
+    {"temporaries", temporaries::run},
     {"scopes", scopes::run},
 };
 

@@ -5,6 +5,7 @@
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/expr/vector_operations.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/overload/constructors.h"
@@ -102,10 +103,24 @@ an_operand do_compound_assignment_operator(const a_binary_operation& operation) 
   return make_assignment(operation);
 }
 
+static an_operand do_comma_before_new_object(const a_binary_operation& operation) {
+  a_type* type = rvalue_type(operation.right.type);
+  an_expr_node* builder = make_object_builder(operation.right, type);
+  if (!builder) return operation.fail();
+  an_expr_node* first = make_node_from_operand(operation.left);
+  set_expr_result_not_used(first);
+  a_dynamic_init* init = alloc_dynamic_init(dik_expression);
+  init->expression = make_operator_node(eok_comma, type, chain({first, builder}));
+  return make_temporary_operand(type, init);
+}
+
 an_operand do_comma_operator(const a_binary_operation& operation) {
   if (!check_not_in_constant_expression(operation.position)) return operation.fail();
   if (expr_stack->kind >= ek_normal) warn_expression_has_no_effect(operation.left);
   warn_if_result_should_be_used(operation.left);
+  if (is_cplusplus() && !operation.has_error() && is_new_object(operation.right) &&
+      needs_functions_for_copies(operation.right.type))
+    return do_comma_before_new_object(operation);
   an_operand result = build_binary_result_operand(operation, operation.right.type);
   // A comma on the left has marked its own left operand, however long the chain.
   if (result.is_expression()) set_expr_result_not_used(result.expr->operands);

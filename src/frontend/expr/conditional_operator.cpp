@@ -7,9 +7,11 @@
 #include "frontend/expr/ref_entries.h"
 #include "frontend/expr/vector_operations.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/overload/user_conversions.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -78,6 +80,7 @@ an_operand scan_second_operand(bool is_skipped, unsigned kept) {
 // Two objects of one type: C++ chooses the object.
 bool chooses_object(const an_operand& condition, const a_binary_operation& values) {
   return values.left.is_lvalue() && values.right.is_lvalue() && !is_vector_type(condition.type) &&
+         !is_new_object(values.left) && !is_new_object(values.right) &&
          f_identical_types(values.left.type, values.right.type);
 }
 
@@ -104,9 +107,25 @@ void convert_objects_to_common_type(const a_binary_operation& values) {
     apply_conversion(right, to_left);
 }
 
+// One of the two values builds the object, where that is needed.
+an_operand do_choice_of_new_object(const an_operand& condition, const a_binary_operation& values) {
+  a_type* type = rvalue_type(values.left.type);
+  an_expr_node* left = make_object_builder(values.left, type);
+  an_expr_node* right = make_object_builder(values.right, type);
+  if (!left || !right) return values.fail();
+  a_dynamic_init* init = alloc_dynamic_init(dik_expression);
+  init->expression =
+      make_operator_node(eok_question, type, chain({make_node_from_operand(condition), left, right}));
+  init->expression->operator_position = values.position;
+  return make_temporary_operand(type, init);
+}
+
 // What the choice needs of its values, if it isn't one between objects.
 an_operand do_value_choice(an_operand& condition, const a_binary_operation& values, bool omits_value) {
   if (is_cplusplus()) convert_objects_to_common_type(values);
+  if (is_cplusplus() && !omits_value && !values.has_error() && needs_functions_for_copies(values.left.type) &&
+      f_identical_types(values.left.type, values.right.type, TCF_IGNORE_QUALIFIERS))
+    return do_choice_of_new_object(condition, values);
   for (an_operand* value : {&values.left, &values.right}) do_operand_transformations(*value);
   if (values.has_error()) return values.fail();
   return is_vector_type(condition.type) ? build_select_result_operand(condition, values)

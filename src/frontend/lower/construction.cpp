@@ -58,6 +58,10 @@ an_expr_node* construction(an_expr_node* target, const an_object_init& object) {
 // An object that a function returns is built in its place, as a copy of the bits would move it.
 an_expr_node* assignment_to_new(an_expr_node* target, an_expr_node* value) {
   if (is_class_struct_union_type(target->type) && is_cplusplus()) {
+    if (value->kind == enk_temp_init) {
+      an_expr_node* construction = initialization_of(target, *value->dynamic_init);
+      return construction ? construction : discarded(nullptr);
+    }
     if (is_operation(value, eok_question)) {
       an_expr_node* condition = value->operands;
       an_expr_node* if_false = condition->next->next;

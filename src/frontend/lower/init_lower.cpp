@@ -169,6 +169,7 @@ void lower_init_statement(a_statement* statement, a_dynamic_init* kept) {
 // A temporary object lives to the end of the full expression, or as long as a reference to it.
 static void lower_temporary_object(an_expr_node* node) {
   a_dynamic_init* init = node->dynamic_init;
+  if (init->object && init->object->builds_outer_object) return;  // see assignment_to_new
   init->variable = make_lowered_temporary(rvalue_type(node->type));
   an_expr_sequence steps;
   if (an_expr_node* construction = initialization_of(var_lvalue_expr(init->variable), *init))

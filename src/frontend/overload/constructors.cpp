@@ -57,11 +57,6 @@ a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments,
   return nullptr;
 }
 
-bool is_new_object(const an_operand& operand) {
-  return operand.is_expression() && operand.expr->kind == enk_temp_init && operand.expr->dynamic_init &&
-         !operand.expr->dynamic_init->is_reused_value && !operand.expr->dynamic_init->is_compound_literal;
-}
-
 bool is_same_class(const a_type* a, const a_type* b) { return f_skip_typerefs(a) == f_skip_typerefs(b); }
 
 a_type* element_with_space_of(a_type* type) {
@@ -90,6 +85,27 @@ void add_converting_constructors(a_candidate_list& candidates, const an_operand&
   add_candidates(candidates, constructors, {arguments, nullptr, nullptr, a_conversion_context::standard});
   if (context != a_conversion_context::direct) remove_explicit_ones(candidates, first);
   for (size_t i = first; i < candidates.size(); ++i) candidates[i].result.level = ml_exact;
+}
+
+bool is_new_object(const an_operand& operand) {
+  return operand.is_expression() && operand.expr->kind == enk_temp_init && operand.expr->dynamic_init &&
+         !operand.expr->dynamic_init->is_reused_value && !operand.expr->dynamic_init->is_compound_literal;
+}
+
+bool needs_functions_for_copies(const a_type* type) {
+  return is_class_struct_union_type(type) &&
+         !(has_trivial_copy_constructor(type) && has_trivial_destructor(type));
+}
+
+an_expr_node* make_object_builder(an_operand& value, a_type* type) {
+  a_dynamic_init* init = initialize_object_from(value, type);
+  if (!init) return nullptr;
+  if (!init->object) init->object = alloc_record<an_object_init>();
+  init->object->builds_outer_object = true;
+  an_expr_node* node = alloc_expr_node(enk_temp_init);
+  node->type = type;
+  node->dynamic_init = init;
+  return node;
 }
 
 bool has_constructors(const a_type* type) {

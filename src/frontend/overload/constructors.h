@@ -13,6 +13,13 @@ void add_converting_constructors(a_candidate_list& candidates, const an_operand&
 // Whether the class has declared any.
 bool has_constructors(const a_type* type);
 
+// Whether the operand is a temporary that was just made for its value.
+bool is_new_object(const an_operand& operand);
+
+// `c ? T(1) : a` and `f(), T(1)` are one new object, which a part of the expression builds.
+bool needs_functions_for_copies(const a_type* type);                 // to copy or destroy it
+an_expr_node* make_object_builder(an_operand& value, a_type* type);  // null after an error
+
 // What constructs an object of the class from the arguments. `type` may have an address space: that is where
 // the object lies. Null after an error, which is reported at the position.
 a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,

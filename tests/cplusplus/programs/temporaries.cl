@@ -1,0 +1,145 @@
+// Temporaries log their lives: bound to references, in arguments, conditions and choices, and as results.
+struct Log {
+  global int* out;
+  int count;
+  void add(int event) { out[count++] = event; }
+};
+
+struct T {
+  Log* log;
+  int id;
+  T(Log* to, int number) : log(to), id(number) { log->add(100 + id); }
+  T(const T& other) : log(other.log), id(other.id + 1) { log->add(200 + id); }
+  ~T() { log->add(300 + id); }
+  int value() const { return id; }
+  T next() const { return T(log, id + 5); }
+  operator bool() const { return id > 9; }
+};
+T operator+(const T& a, const T& b) { return T(a.log, a.id + b.id); }
+
+struct Derived : T {
+  T part;
+  Derived(Log* to, int number) : T(to, number), part(to, number + 50) {}
+  ~Derived() { log->add(600); }
+};
+
+
+int take(T a, const T& b) { return a.id * 2 + b.id; }
+int number(const T& a) { return a.id; }
+
+T unnamed(Log* log, int id) { return T(log, id); }
+T named(Log* log, int id) {
+  T result(log, id);
+  result.id++;
+  return result;
+}
+T either(Log* log, int id) {
+  T first(log, id);
+  if (id > 3) return T(log, id + 20);
+  return first;
+}
+T passed(T a) { return a; }
+
+T chosen(Log* log, int k) {
+  T other(log, 30);
+  return k == 0 ? T(log, 31) : k == 1 ? other : unnamed(log, 32);
+}
+Derived derived(Log* log, int k) {
+  if (k) return Derived(log, 33);
+  Derived result(log, 34);
+  return result;
+}
+
+void references(Log* log) {
+  const T& a = T(log, 1);
+  const T& base = Derived(log, 2);
+  log->add(a.id + base.id);
+  const T& again = a;
+  const T& result = unnamed(log, 3);
+  log->add(again.id + result.id);
+  const int& number = T(log, 4).id;
+  log->add(number);
+  {
+    const T& inner = a + result;
+    log->add(inner.id);
+  }
+  log->add(1000);
+}
+
+void arguments(Log* log) {
+  log->add(take(T(log, 1), T(log, 1)));
+  log->add(number(T(log, 3)));
+  log->add(number(T(log, 4) + T(log, 4)));
+  log->add(T(log, 5).next().next().value());
+  T kept(log, 6);
+  log->add(take(kept, kept));
+  T sum = kept + kept + kept;
+  log->add(sum.id);
+}
+
+void conditions(Log* log, int k) {
+  if (T(log, 10 + k)) log->add(1001);
+  if (k > 0 && T(log, 9).value() > 2) log->add(1002);
+  if (k == 0 || T(log, 8)) log->add(1003);
+  int left = 2;
+  while (T(log, left).value() > 0) --left;
+  do log->add(1004);
+  while (T(log, ++left).value() < 2);
+  for (int i = 0; i < T(log, 2).value(); i += T(log, 1).value()) log->add(1005);
+  switch (T(log, 7).value()) {
+    case 7:
+      log->add(1006);
+  }
+}
+
+void choices(Log* log, int k) {
+  log->add((k ? T(log, 1) : T(log, 2)).value());
+  log->add(k ? T(log, 3).value() : 4);
+  T a(log, 5);
+  log->add(number(k ? a : T(log, 6)));
+  T b = k ? T(log, 7) : a;
+  log->add(b.id);
+  const T& c = k ? T(log, 8) : T(log, 9);
+  log->add(c.id);
+  log->add((T(log, 11), T(log, 12)).value());
+}
+
+void results(Log* log) {
+  for (int k = 0; k < 3; ++k) {
+    T one = chosen(log, k);
+    log->add(one.id + chosen(log, k).id);
+    const T& base = derived(log, k);
+    log->add(base.id);
+    const T& last = (log->add(1007), T(log, 35));
+    T object = (log->add(1008), T(log, 36));
+    log->add(last.id + object.id);
+    if (const T& declared = T(log, 9 + k)) log->add(declared.id);
+    const T& sum = k ? one + last : T(log, 37);
+    log->add(sum.id);
+  }
+  T a = unnamed(log, 1);
+  T b = named(log, 2);
+  T c = either(log, 3);
+  T d = either(log, 4);
+  log->add(a.id + b.id + c.id + d.id);
+  unnamed(log, 5);
+  named(log, 6);
+  T e = passed(a);
+  log->add(e.id);
+  log->add(passed(T(log, 7)).id);
+}
+
+kernel void run(global int* out) {
+  Log log = {out, 0};
+  references(&log);
+  log.add(2000);
+  arguments(&log);
+  for (int k = 0; k < 2; ++k) {
+    log.add(2001);
+    conditions(&log, k);
+    log.add(2002);
+    choices(&log, k);
+  }
+  log.add(2003);
+  results(&log);
+}
