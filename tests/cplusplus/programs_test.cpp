@@ -81,6 +81,9 @@ namespace template_members {
 namespace scopes {
 #include "programs/scopes.cl"
 }
+namespace template_packs {
+#include "programs/template_packs.cl"
+}
 #undef kernel
 #undef global
 #undef local
@@ -116,6 +119,7 @@ const Program kPrograms[] = {
     {"template_members", template_members::run},
     {"temporaries", temporaries::run},
     {"scopes", scopes::run},
+    {"template_packs", template_packs::run},
 };
 
 std::string textOf(const Program& program) {

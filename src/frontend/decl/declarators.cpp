@@ -13,6 +13,7 @@
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/packs.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
@@ -210,6 +211,8 @@ class a_declarator_scanner {
 
   void scan_declarator_id() {
     if (is_cplusplus() && state_.context == a_decl_context::member) scan_constructor_name();
+    if (state_.context == a_decl_context::parameter && (in_parameter_expansion || in_template_pattern))
+      state_.is_pack = loop_token(tok_ellipsis);
     if (state_.context != a_decl_context::type_name && scan_qualified_name(name_options())) {
       state_.locator = locator_for_curr_id;
       state_.locator.symbol = nullptr;

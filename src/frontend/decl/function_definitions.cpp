@@ -12,9 +12,11 @@
 #include "frontend/il/make_types.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
+#include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/packs.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -91,6 +93,14 @@ void decl_parameter(a_param_type& parameter, a_param_id id) {
   add_to_parameters_list(variable, innermost_function_scope);
 
   if (id.locator.error_name) return;
+  if (id.is_pack_element) {
+    a_symbol* element = alloc_symbol(sk_variable, id.locator.header, id.locator.position);
+    element->variable = variable;
+    set_source_corresp(variable->source_corresp, element);
+    mark_variable_value_set(element);
+    innermost_ordinary_name(id.locator.header)->pack->parameters.push_back(element);
+    return;
+  }
   if (!id.locator.header) {
     if (!is_cplusplus()) pos_diagnostic(ec_all_proto_params_must_be_named, id.locator.position);
     return;
@@ -115,7 +125,9 @@ void declare_this(const a_routine* routine) {
   add_to_parameters_list(variable, innermost_function_scope);
 }
 
-void declare_parameters(const a_routine* routine, const std::vector<a_param_id>& ids) {
+void declare_parameters(const a_routine* routine, const a_func_info& info) {
+  for (const a_locator& pack : info.packs) declare_parameter_pack(pack);
+  const std::vector<a_param_id>& ids = info.param_ids;
   a_param_id missing{make_error_locator()};
   size_t index = 0;
   for (a_param_type* parameter : each(routine_type_info(routine->type)->param_type_list)) {
@@ -148,7 +160,7 @@ void scan_function_body(a_routine* routine, const a_func_info& info, a_source_po
   a_scope* scope = push_scope(sck_function, nullptr, routine);
   routine->assoc_scope = scope;
   if (is_cplusplus()) declare_this(routine);
-  declare_parameters(routine, info.param_ids);
+  declare_parameters(routine, info);
   reactivate_prototype_scope_symbols(info.prototype_symbols);
   if (is_cplusplus()) scope->constructor_inits = member_initializations(routine);
   scope->assoc_block = function_body(missing_return_is_warning);

@@ -2,6 +2,7 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
@@ -9,6 +10,7 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/packs.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -89,10 +91,21 @@ a_param_type* scan_parameter(a_func_info& info, bool is_kernel) {
   else if (curr_token == tok_assign)
     syntax_error(ec_initializer_in_param);
   a_param_type* parameter = declare_parameter(state);
+  if (state.is_pack && in_template_pattern) {
+    if (!supplement) supplement = new_il<a_param_type_supplement>();
+    supplement->is_parameter_pack = true;
+  }
   parameter->supplement = supplement;
-  if (state.is_named()) enter_parameter_name(state.locator, parameter->type);
-  info.param_ids.push_back({state.locator, state.storage_class == sc_register ? sc_register : sc_auto});
+  if (state.is_named() && !in_parameter_expansion) enter_parameter_name(state.locator, parameter->type);
+  info.param_ids.push_back({state.locator, state.storage_class == sc_register ? sc_register : sc_auto,
+                            in_parameter_expansion && state.is_named()});
   return parameter;
+}
+
+// The name behind the "...", if there is one.
+void note_pack_name(a_func_info& info) {
+  const a_cached_token& name = peek_token(distance_of_ellipsis() + 1);
+  if (name.kind == tok_identifier) info.packs.push_back({name.header, name.position});
 }
 
 void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, bool is_kernel) {
@@ -101,10 +114,16 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
   do {
     prototype.has_ellipsis = loop_token(tok_ellipsis);
     if (prototype.has_ellipsis) return;
-    *link = scan_parameter(info, is_kernel);
-    if (!*link) return;
-    (*link)->param_num = uint32_t(info.param_ids.size());
-    link = &(*link)->next;
+    a_pack_expansion expansion({tok_comma, tok_rparen}, /*is_parameter=*/true);
+    if (expansion) note_pack_name(info);
+    const a_scoped_value expands(in_parameter_expansion, bool(expansion));
+    while (!expansion || expansion.go_to_next_element()) {
+      *link = scan_parameter(info, is_kernel);
+      if (!*link) return;
+      (*link)->param_num = uint32_t(info.param_ids.size());
+      link = &(*link)->next;
+      if (!expansion) break;
+    }
   } while (loop_token(tok_comma));
 }
 

@@ -44,11 +44,13 @@ struct a_decl_specifiers {
 struct a_param_id {
   a_locator locator;  // without a header if it has no name
   a_storage_class storage_class = sc_auto;
+  bool is_pack_element = false;  // the locator is the pack's
 };
 
 // What a definition needs of its function declarator.
 struct a_func_info {
   std::vector<a_param_id> param_ids;
+  std::vector<a_locator> packs;                      // expanded ones, which may be empty
   a_symbol* prototype_symbols = nullptr;             // tags and enumerators
   a_type_qualifier_set object_qualifiers = TQ_NONE;  // behind the ")": those of `*this`
   a_source_position object_qualifiers_position;
@@ -70,6 +72,7 @@ struct a_decl_parse_state {
   a_func_info func_info;
   an_attribute* attributes = nullptr;           // those in and behind the declarator
   const an_attribute* first_postfix = nullptr;  // the first of them that stands behind it
+  bool is_pack = false;                         // a parameter with "..."
   const char* asm_name = nullptr;
   a_source_position asm_name_position;
   a_symbol* symbol = nullptr;                  // once it is declared

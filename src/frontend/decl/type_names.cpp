@@ -44,11 +44,17 @@ bool names_address_space(const a_symbol_header* name) {
   return symbol && symbol->kind == sk_named_address_space;
 }
 
+// As in `Ts... ts`.
+bool names_pack(const a_symbol_header* name) {
+  const a_symbol* symbol = is_cplusplus() ? peek_id_lookup(name) : nullptr;
+  return symbol && symbol->kind == sk_pack;
+}
+
 // `name` is that of an identifier.
 bool starts_type(a_token_kind token, const a_symbol_header* name) {
   switch (token) {
     case tok_identifier:
-      return type_name_lookup(name) || names_address_space(name);
+      return type_name_lookup(name) || names_address_space(name) || names_pack(name);
     case tok_complex:
     case tok_class:
     case tok_struct:

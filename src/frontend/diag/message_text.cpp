@@ -71,6 +71,7 @@ const char* kind_word(const a_symbol& symbol) {
       return error_text(ec_function_template);
     case sk_projection:
       return kind_word(*symbol.projected);
+    case sk_pack:
     case sk_undefined:
       break;
   }

@@ -26,6 +26,7 @@
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/packs.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/target.h"
 
@@ -207,7 +208,9 @@ an_arg_operand_list scan_argument_expression_list() {
   a_stop_token stop(tok_comma);
   a_scoped_value in_arguments(expr_stack->in_call_arguments, true);
   do {
-    arguments.push_back(scan_rvalue(prec_assignment, kept));
+    a_pack_expansion expansion({tok_comma, tok_rparen});
+    if (!expansion) arguments.push_back(scan_rvalue(prec_assignment, kept));
+    while (expansion.go_to_next_element()) arguments.push_back(scan_rvalue(prec_assignment, kept));
   } while (loop_token(tok_comma));
   return arguments;
 }

@@ -111,6 +111,9 @@ an_operand operand_for_symbol(a_symbol* symbol) {
       return make_constant_operand(*symbol->constant);
     case sk_parameter:
       return operand_for_parameter(symbol);
+    case sk_pack:
+      pos_diagnostic(ec_pack_not_expanded, pos_curr_token, symbol->name());
+      return make_error_operand();
     case sk_type:
       return error_at_curr_token(ec_type_identifier_not_allowed);
     case sk_namespace:

@@ -10,6 +10,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/templates/packs.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/target.h"
@@ -63,9 +64,17 @@ a_measured_operand scan_measured_operand() {
   return {type, nullptr, {start, end}};
 }
 
+// sizeof...(name)
+an_operand scan_pack_size_operator(a_source_position start) {
+  an_operand size = make_integer_constant_operand(scan_size_of_pack(), integer_type(targ_size_t_int_kind));
+  set_operand_positions(size, start, close_parenthesis());
+  return size;
+}
+
 an_operand scan_measuring_operator(an_operand (*measure)(const a_measured_operand&)) {
   const a_source_position start = pos_curr_token;
   get_token();
+  if (curr_token == tok_ellipsis && is_cplusplus()) return scan_pack_size_operator(start);
   const a_measured_operand operand = in_expr_context(ek_sizeof, scan_measured_operand);
   an_operand result = is_error_type(operand.type) ? make_error_operand() : measure(operand);
   set_operand_positions(result, start, operand.range.end);

@@ -117,7 +117,7 @@ void check_symbol_at_scope_end(a_symbol* symbol, const a_scope_stack_entry& scop
 }  // namespace
 
 void check_symbols_at_scope_end(const a_scope_stack_entry& scope) {
-  if (scope.kind == sck_func_prototype) return;
+  if (scope.kind == sck_func_prototype || scope.kind == sck_template_declaration) return;
   for (a_symbol* symbol = scope.symbols; symbol; symbol = symbol->next_in_scope)
     check_symbol_at_scope_end(symbol, scope);
 }

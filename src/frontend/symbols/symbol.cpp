@@ -36,8 +36,9 @@ constexpr a_symbol_kind_info symbol_kinds[] = {
     {"class template", ns_ordinary},
     {"function template", ns_ordinary},
     {"projection", ns_ordinary},
+    {"parameter pack", ns_ordinary},
 };
-static_assert(std::size(symbol_kinds) == sk_projection + 1);
+static_assert(std::size(symbol_kinds) == sk_pack + 1);
 
 // No source can spell these.
 constexpr std::string_view error_name = "<error>";

@@ -19,6 +19,7 @@ namespace fe {
 struct a_function_supplement;
 struct a_label_jumps;
 struct a_macro_def;
+struct a_pack;
 struct a_pending_builtin;
 struct a_saved_macro_state;
 struct a_dependent_type_fixup;
@@ -47,6 +48,7 @@ enum a_symbol_kind : uint8_t {
   sk_class_template,
   sk_function_template,
   sk_projection,  // what a using-declaration has brought here
+  sk_pack,        // of template arguments or function parameters, which only an expansion can use
 };
 
 // Only symbols of one name space hide each other or conflict.
@@ -128,7 +130,8 @@ struct a_symbol {
     a_symbol* overloads;                   // the newest first
     an_address_space address_space;
     a_namespace* name_space;
-    a_template* templ;    // of a class or of functions
+    a_template* templ;  // of a class or of functions
+    a_pack* pack;
     a_symbol* projected;  // what a using-declaration names; never a projection itself
   };
   union {

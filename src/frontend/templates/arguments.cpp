@@ -77,7 +77,7 @@ uint32_t hash_argument(const a_template_arg& argument) {
 }
 
 bool same_template_argument(const a_template_arg& a, const a_template_arg& b) {
-  if (a.kind != b.kind || a.is_pack != b.is_pack) return false;
+  if (a.kind != b.kind || a.is_pack != b.is_pack || a.is_expansion != b.is_expansion) return false;
   if (a.is_pack) return same_template_arguments(a.pack, b.pack);
   switch (a.kind) {
     case tpk_type:
@@ -167,6 +167,14 @@ a_template_arg make_constant_argument(const a_constant& constant) {
   a_template_arg argument;
   argument.kind = tpk_nontype;
   argument.constant = alloc_shareable_constant(constant);
+  return argument;
+}
+
+a_template_arg make_pack_argument(a_template_param_kind kind, const std::vector<a_template_arg>& elements) {
+  a_template_arg argument;
+  argument.kind = kind;
+  argument.is_pack = true;
+  argument.pack = keep_template_arguments(elements);
   return argument;
 }
 

@@ -18,6 +18,7 @@ a_type* type_as_template_argument(a_type* type);
 
 a_template_arg make_type_argument(a_type* type);
 a_template_arg make_constant_argument(const a_constant& constant);
+a_template_arg make_pack_argument(a_template_param_kind kind, const std::vector<a_template_arg>& elements);
 // A copy that lives as long as the run.
 a_template_arg_list keep_template_arguments(const std::vector<a_template_arg>& arguments);
 

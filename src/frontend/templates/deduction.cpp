@@ -33,13 +33,23 @@ an_address_space space_in(a_type_qualifier_set qualifiers) {
 
 class a_deduction {
  public:
-  explicit a_deduction(const a_template& templ) : templ_(templ), slots_(templ.params.size()) {}
+  explicit a_deduction(const a_template& templ)
+      : templ_(templ), slots_(templ.params.size()), elements_(templ.params.size()) {}
 
-  void give(const a_template_arg_list& arguments) {
-    for (size_t i = 0; i < std::min(arguments.count, slots_.size()); ++i) slots_[i] = arguments[i];
-    given_ = arguments.count;
+  // False if there are too many.
+  bool give(const a_template_arg_list& list) {
+    std::vector<a_template_arg> arguments(list.begin(), list.end());
+    group_packs(templ_, arguments);
+    if (arguments.size() > slots_.size()) return false;
+    std::copy(arguments.begin(), arguments.end(), slots_.begin());
+    given_ = arguments.size();
+    return true;
   }
-  bool takes(const a_template_arg_list& arguments) const { return arguments.count <= slots_.size(); }
+
+  // One of the types for which the pattern stands, that is the type of a parameter pack.
+  bool match_element(const a_type* type, const a_type* pattern, a_tolerance tolerance = {}) {
+    return match_next([&] { return match(type, pattern, tolerance); });
+  }
 
   // Whether the pattern could tell an argument that wasn't given. Otherwise anything may stand for it that
   // can be converted.
@@ -101,15 +111,28 @@ class a_deduction {
   }
 
   bool match_arguments(const a_template_arg_list& arguments, const a_template_arg_list& patterns) {
-    return std::equal(
-        arguments.begin(), arguments.end(), patterns.begin(), patterns.end(),
-        [this](const a_template_arg& a, const a_template_arg& p) { return match_argument(a, p); });
+    size_t next = 0;
+    for (const a_template_arg& pattern : patterns) {
+      for (; pattern.is_expansion && next < arguments.count; ++next)
+        if (!match_next([&] { return match_argument(arguments[next], pattern); })) return false;
+      if (pattern.is_expansion) continue;
+      if (next == arguments.count || !match_argument(arguments[next++], pattern)) return false;
+    }
+    return next == arguments.count;
   }
 
   // With the defaults for what is still open. Null if there are none.
   std::optional<a_template_arg_list> arguments() {
     std::vector<a_template_arg> found;
     for (size_t i = 0; i < slots_.size(); ++i) {
+      if (templ_.params[i].is_pack && !slots_[i]) {
+        for (size_t element = 0; element < elements_[i].size(); ++element)
+          if (templ_.params[i].kind == tpk_nontype &&
+              !convert_to_parameter_type(templ_, found, i, elements_[i][element]))
+            return std::nullopt;
+        found.push_back(make_pack_argument(templ_.params[i].kind, elements_[i]));
+        continue;
+      }
       if (!slots_[i]) {
         const a_template_arg* argument = default_template_argument(templ_, found);
         if (!argument) return std::nullopt;
@@ -118,14 +141,17 @@ class a_deduction {
       }
       if (slots_[i]->kind != templ_.params[i].kind) return std::nullopt;
       found.push_back(*slots_[i]);
-      if (slots_[i]->kind == tpk_nontype && !convert_to_parameter_type(templ_, found, i, found.back()))
+      if (slots_[i]->kind == tpk_nontype && !slots_[i]->is_pack &&
+          !convert_to_parameter_type(templ_, found, i, found.back()))
         return std::nullopt;
     }
     return keep_template_arguments(found);
   }
 
   bool is_complete() const {
-    return std::all_of(slots_.begin(), slots_.end(), [](const auto& slot) { return slot.has_value(); });
+    for (size_t i = 0; i < slots_.size(); ++i)
+      if (!slots_[i] && !templ_.params[i].is_pack) return false;
+    return true;
   }
 
  private:
@@ -152,6 +178,18 @@ class a_deduction {
 
   bool is_open(a_template_param_coordinates coordinates) const {
     return belongs_here(coordinates) && size_t(coordinates.position) > given_;
+  }
+
+  // What is deduced for packs meanwhile are their next elements.
+  template <class Match>
+  bool match_next(Match matches) {
+    if (!matches()) return false;
+    for (size_t i = 0; i < slots_.size(); ++i) {
+      if (!templ_.params[i].is_pack || !slots_[i] || slots_[i]->is_pack) continue;
+      elements_[i].push_back(*slots_[i]);
+      slots_[i].reset();
+    }
+    return true;
   }
 
   bool belongs_here(a_template_param_coordinates coordinates) const {
@@ -214,6 +252,10 @@ class a_deduction {
       return false;
     const a_param_type* parameter = info.param_type_list;
     for (const a_param_type* wanted : each(expected.param_type_list)) {
+      const bool is_any_number = wanted->supplement && wanted->supplement->is_parameter_pack;
+      for (; is_any_number && parameter; parameter = parameter->next)
+        if (!match_element(parameter->type, wanted->type)) return false;
+      if (is_any_number) continue;
       if (!parameter || !match(parameter->type, wanted->type)) return false;
       parameter = parameter->next;
     }
@@ -260,7 +302,8 @@ class a_deduction {
   }
 
   bool match_argument(const a_template_arg& argument, const a_template_arg& pattern) {
-    if (argument.kind != pattern.kind) return false;
+    if (argument.kind != pattern.kind || argument.is_pack != pattern.is_pack) return false;
+    if (argument.is_pack) return match_arguments(argument.pack, pattern.pack);
     switch (pattern.kind) {
       case tpk_type:
         return match(argument.type, pattern.type);
@@ -279,7 +322,8 @@ class a_deduction {
 
   const a_template& templ_;
   std::vector<std::optional<a_template_arg>> slots_;
-  size_t given_ = 0;  // how many of the first were written in the call
+  std::vector<std::vector<a_template_arg>> elements_;  // of packs
+  size_t given_ = 0;                                   // how many of the first were written in the call
 };
 
 // A value's own qualifiers don't matter, and its array or function is passed as a pointer.
@@ -289,13 +333,21 @@ const a_type* type_of_passed_value(const an_operand& argument) {
   return make_unqualified_type(argument.type);
 }
 
-bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, const a_type* pattern) {
+bool is_pack(const a_param_type& parameter) {
+  return parameter.supplement && parameter.supplement->is_parameter_pack;
+}
+
+bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, const a_param_type& parameter) {
+  const a_type* pattern = parameter.type;
   if (!deduction.can_deduce_from(pattern)) return true;
   // An overload set is left to the conversion, once other arguments have told the type.
   if (argument.kind == ok_indefinite_function || argument.is_error()) return true;
   constexpr a_tolerance as_argument{true, true};
-  return is_reference_type(pattern) ? deduction.match(argument.type, type_pointed_to(pattern), as_argument)
-                                    : deduction.match(type_of_passed_value(argument), pattern, as_argument);
+  const bool is_reference = is_reference_type(pattern);
+  const a_type* type = is_reference ? argument.type : type_of_passed_value(argument);
+  if (is_reference) pattern = type_pointed_to(pattern);
+  return is_pack(parameter) ? deduction.match_element(type, pattern, as_argument)
+                            : deduction.match(type, pattern, as_argument);
 }
 
 const a_param_type* first_parameter(const a_template& templ) {
@@ -318,14 +370,18 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
     return deduction.match_arguments(special.specialized_for, general.specialized_for);
   const a_param_type* pattern = first_parameter(general);
   const a_param_type* type = first_parameter(special);
-  for (; count > 0 && pattern && type; --count, pattern = pattern->next, type = type->next) {
+  for (; count > 0 && pattern && type; --count, type = type->next) {
     const a_type* bare_pattern = without_reference(pattern->type);
     const a_type* bare_type = without_reference(type->type);
     if (!is_reference_type(pattern->type) || !is_reference_type(type->type)) {
       bare_pattern = make_unqualified_type(const_cast<a_type*>(bare_pattern));
       bare_type = make_unqualified_type(const_cast<a_type*>(bare_type));
     }
-    if (!deduction.match(bare_type, bare_pattern)) return false;
+    if (is_pack(*type) && !is_pack(*pattern)) return false;
+    if (!(is_pack(*pattern) ? deduction.match_element(bare_type, bare_pattern)
+                            : deduction.match(bare_type, bare_pattern)))
+      return false;
+    if (!is_pack(*pattern)) pattern = pattern->next;
   }
   return true;
 }
@@ -335,14 +391,13 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
 a_symbol* function_for_call(a_template& templ, const a_call& call) {
   a_deduction deduction(templ);
   if (call.explicit_template_arguments) {
-    if (!deduction.takes(*call.explicit_template_arguments)) return nullptr;
-    deduction.give(*call.explicit_template_arguments);
+    if (!deduction.give(*call.explicit_template_arguments)) return nullptr;
   }
   const a_param_type* parameter = first_parameter(templ);
   for (const an_operand& argument : call.arguments) {
     if (!parameter) break;
-    if (!deduce_from_argument(deduction, argument, parameter->type)) return nullptr;
-    parameter = parameter->next;
+    if (!deduce_from_argument(deduction, argument, *parameter)) return nullptr;
+    if (!is_pack(*parameter)) parameter = parameter->next;
   }
   a_template_instance* instance = finish(templ, deduction);
   return instance ? function_of_instance(*instance) : nullptr;
@@ -352,8 +407,7 @@ a_template_instance* deduce_for_function_type(a_template& templ, const a_type* t
                                               const a_template_arg_list* explicit_arguments) {
   a_deduction deduction(templ);
   if (explicit_arguments) {
-    if (!deduction.takes(*explicit_arguments)) return nullptr;
-    deduction.give(*explicit_arguments);
+    if (!deduction.give(*explicit_arguments)) return nullptr;
   }
   if (!deduction.match(type, templ.pattern)) return nullptr;
   a_template_instance* instance = finish(templ, deduction);

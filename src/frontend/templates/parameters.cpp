@@ -72,7 +72,8 @@ class a_parameter_scanner {
   // `class`, `typename`: but `typename T::x n` is the type of a value.
   static bool is_type_parameter() {
     if (curr_token != tok_class && curr_token != tok_typename) return false;
-    const size_t behind_name = next_token() == tok_identifier ? 2 : 1;
+    const size_t name = next_token() == tok_ellipsis ? 2 : 1;
+    const size_t behind_name = peek_token(name).kind == tok_identifier ? name + 1 : name;
     const a_token_kind kind = peek_token(behind_name).kind;
     return kind == tok_comma || kind == tok_gt || kind == tok_assign || kind == tok_end_of_source;
   }
@@ -86,6 +87,7 @@ class a_parameter_scanner {
       scan_template_template_parameter(param);
     else
       scan_nontype_parameter(param);
+    if (curr_token == tok_assign && param.is_pack) diagnostic(ec_param_pack_cannot_have_default);
     if (loop_token(tok_assign)) {
       param.default_argument = skip_tokens(end_of_template_argument(0));
       param.names_in_default = list_;
@@ -113,8 +115,9 @@ class a_parameter_scanner {
 
   void scan_type_parameter(a_template_param& param) {
     get_token();
+    param.is_pack = loop_token(tok_ellipsis);
     param.type = alloc_type(tk_template_param);
-    param.type->template_param = make_param_value(next_coordinates(), false);
+    param.type->template_param = make_param_value(next_coordinates(), param.is_pack);
     param.type->size = param.type->alignment = 1;
     if (a_symbol* symbol = scan_name(param, sk_type)) {
       symbol->type = param.type;
@@ -138,6 +141,7 @@ class a_parameter_scanner {
       param.shape->params = *scan_template_parameters(depth_ + 1);
     }
     if (!loop_token(tok_class)) diagnostic(ec_exp_class);
+    param.is_pack = loop_token(tok_ellipsis);
     a_symbol* symbol = scan_name(param, sk_class_template);
     if (!symbol) symbol = make_unnamed_symbol(sk_class_template, param.position);
     symbol->templ = param.shape;
@@ -148,6 +152,7 @@ class a_parameter_scanner {
     param.kind = tpk_nontype;
     const size_t start = curr_token_place();
     const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::parameter);
+    param.is_pack = loop_token(tok_ellipsis);
     a_decl_parse_state state(specifiers, a_decl_context::parameter);
     declarator(state);
     report_missing_type_specifier(state);
@@ -157,7 +162,7 @@ class a_parameter_scanner {
     a_constant constant;
     clear_constant(constant, ck_template_param);
     constant.type = param.type;
-    constant.template_param = make_param_value(next_coordinates(), false);
+    constant.template_param = make_param_value(next_coordinates(), param.is_pack);
     if (state.is_named()) {
       constant.source_corresp.name = state.locator.header->name;
       enter_name(param, sk_constant, state.locator)->constant = new_il(constant);
@@ -259,6 +264,8 @@ size_t end_of_expression(size_t distance, std::initializer_list<a_token_kind> en
     if (std::count(ends.begin(), ends.end(), kind) || kind == tok_end_of_source) return distance;
     if (kind == tok_lparen || kind == tok_lbracket || kind == tok_lbrace)
       distance = distance_behind_brackets(distance);
+    else if (kind == tok_sizeof && peek_token(distance + 1).kind == tok_ellipsis)
+      distance += 2;
     else
       distance = names_template(distance) ? end_of_template_arguments(distance + 1) : distance + 1;
   }

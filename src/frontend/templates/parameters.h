@@ -38,9 +38,6 @@ struct a_name_extent {
 };
 a_name_extent extent_of_name(size_t distance);
 
-// While the declaration of a template is scanned, whose parameters stand for themselves.
-inline thread_local bool in_template_pattern = false;
-
 // If the tokens name such a parameter, what they mean to the pattern; else null.
 a_template_param_type* dependent_value_of(const a_token_span& tokens);
 // The same for the tokens from the current one on.

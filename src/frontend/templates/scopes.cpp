@@ -6,23 +6,10 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/packs.h"
 
 namespace fe {
 namespace {
-
-void declare_argument(const a_template_param& param, const a_template_arg& argument) {
-  constexpr a_symbol_kind kinds[] = {sk_type, sk_constant, sk_class_template};
-  if (!param.name) return;
-  a_locator locator{param.name, param.position};
-  a_symbol* symbol = enter_symbol(kinds[argument.kind], locator, depth_scope_stack, /*quiet=*/true);
-  symbol->defined = symbol->referenced = true;
-  if (argument.kind == tpk_type)
-    symbol->type = argument.type;
-  else if (argument.kind == tpk_nontype)
-    symbol->constant = const_cast<a_constant*>(argument.constant);
-  else
-    symbol->templ = argument.templ;
-}
 
 void declare_parameters(const a_template& templ, const a_template_text& text,
                         const a_template_arg_list& arguments, a_template_instance* instance) {
@@ -32,10 +19,26 @@ void declare_parameters(const a_template& templ, const a_template_text& text,
   innermost_scope().template_text = &text;
   innermost_scope().newest_visible = text.decl_seq_number;
   const size_t count = std::min(arguments.count, text.params->size());
-  for (size_t i = 0; i < count; ++i) declare_argument((*text.params)[i], arguments[i]);
+  for (size_t i = 0; i < count; ++i) {
+    const a_template_param& param = (*text.params)[i];
+    if (param.name) declare_argument({param.name, param.position}, arguments[i]);
+  }
 }
 
 }  // namespace
+
+void declare_argument(a_locator name, const a_template_arg& argument) {
+  constexpr a_symbol_kind kinds[] = {sk_type, sk_constant, sk_class_template};
+  if (argument.is_pack) return declare_pack(name, argument.pack);
+  a_symbol* symbol = enter_symbol(kinds[argument.kind], name, depth_scope_stack, /*quiet=*/true);
+  symbol->defined = symbol->referenced = true;
+  if (argument.kind == tpk_type)
+    symbol->type = argument.type;
+  else if (argument.kind == tpk_nontype)
+    symbol->constant = const_cast<a_constant*>(argument.constant);
+  else
+    symbol->templ = argument.templ;
+}
 
 std::vector<const a_template_instance*> instances_being_scanned() {
   std::vector<const a_template_instance*> instances;

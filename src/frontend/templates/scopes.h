@@ -9,6 +9,9 @@ namespace fe {
 // like any other.
 a_template_instance* instance_of_class_scope(const a_scope& scope);
 
+// Declares a name of a parameter for its argument in the innermost scope.
+void declare_argument(a_locator name, const a_template_arg& argument);
+
 // Opens what surrounds the template, and declares the text's names of parameters for these arguments. There
 // may be fewer arguments than parameters. `instance` stands in messages, and is null while only an argument
 // is scanned.

@@ -55,6 +55,7 @@ struct a_template_arg_list {
 struct a_template_arg {
   a_template_param_kind kind = tpk_type;
   bool is_pack = false;
+  bool is_expansion = false;  // in a pattern: any number of such arguments
   union {
     a_type* type = nullptr;
     const a_constant* constant;  // shared
@@ -139,6 +140,9 @@ std::vector<const a_template_instance*> instances_being_scanned();
 a_template* class_template_of(const a_symbol* symbol);
 // Whether one of the functions is a template.
 bool has_function_template(a_symbol* symbol);
+
+// While the declaration of a template is scanned, whose parameters stand for themselves.
+inline thread_local bool in_template_pattern = false;
 
 // For those who need a complete class, before they look into it: makes the members of an instance that has
 // only been named so far. False, without a message, if the type stays incomplete.

@@ -16,6 +16,7 @@
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/packs.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/compare.h"
@@ -58,7 +59,7 @@ an_optional_argument converted_constant(const a_constant& value, a_type* type) {
 // Without a type, the value keeps its own until the parameter is known.
 an_optional_argument scan_value(a_type* type) {
   const a_source_position position = pos_curr_token;
-  const a_token_span tokens = skip_tokens(end_of_template_argument(0));
+  const a_token_span tokens = skip_tokens(end_of_expression(0, {tok_comma, tok_gt, tok_ellipsis}));
   if (tokens.empty()) {
     diagnostic(ec_exp_primary_expr);
     return std::nullopt;
@@ -118,13 +119,21 @@ a_type* type_of_value_parameter(const a_template& templ, const std::vector<a_tem
   return make_unqualified_type(state.type);
 }
 
+// All that follow a pack's first argument belong to it, too.
+size_t parameter_of_next(const a_template& templ, size_t count) {
+  size_t index = 0;
+  while (index < count && index < templ.params.size() && !templ.params[index].is_pack) ++index;
+  return index;
+}
+
 an_optional_argument scan_argument(const a_template& templ, const std::vector<a_template_arg>& arguments) {
-  const a_template_param& param = templ.params[arguments.size()];
+  const size_t index = parameter_of_next(templ, arguments.size());
+  const a_template_param& param = templ.params[index];
   switch (param.kind) {
     case tpk_type:
       return scan_type();
     case tpk_nontype:
-      return scan_value(type_of_value_parameter(templ, arguments, arguments.size()));
+      return scan_value(type_of_value_parameter(templ, arguments, index));
     case tpk_template:
       return scan_template_name();
   }
@@ -139,12 +148,19 @@ bool scan_list(std::vector<a_template_arg>& arguments, Scan scan) {
   get_token();
   get_token();
   if (curr_token == tok_gt) return true;
+  const auto add_next = [&] {
+    an_optional_argument argument = scan(arguments);
+    is_valid &= argument.has_value();
+    if (!argument) return;
+    argument->is_expansion = in_template_pattern && loop_token(tok_ellipsis);
+    arguments.push_back(*argument);
+  };
   for (;;) {
-    const an_optional_argument argument = scan(arguments);
-    if (argument)
-      arguments.push_back(*argument);
-    else
-      is_valid = false;
+    {
+      a_pack_expansion expansion({tok_comma, tok_gt});
+      if (!expansion) add_next();
+      while (is_valid && expansion.go_to_next_element()) add_next();
+    }
     if (!is_valid) skip_tokens(end_of_template_argument(0));
     if (curr_token != tok_comma) break;
     get_token();
@@ -173,10 +189,19 @@ an_optional_argument scan_argument_of_unknown_kind() {
 
 }  // namespace
 
+void group_packs(const a_template& templ, std::vector<a_template_arg>& arguments) {
+  const size_t index = parameter_of_next(templ, arguments.size());
+  if (index >= templ.params.size() || !templ.params[index].is_pack) return;
+  const std::vector<a_template_arg> elements(arguments.begin() + index, arguments.end());
+  arguments.resize(index);
+  arguments.push_back(make_pack_argument(templ.params[index].kind, elements));
+}
+
 const a_template_arg* default_template_argument(const a_template& templ,
                                                 const std::vector<a_template_arg>& arguments) {
   check_stack();
   const a_template_param& param = templ.params[arguments.size()];
+  if (param.is_pack) return alloc_record<a_template_arg>(make_pack_argument(param.kind, {}));
   if (param.default_argument.empty()) return nullptr;
   const a_scope_depth_guard scopes;
   const a_template_text text{
@@ -203,12 +228,14 @@ const a_template_arg_list* scan_template_arguments(const a_template& templ) {
   bool has_too_many = false;
   const bool is_valid =
       scan_list(arguments, [&](const std::vector<a_template_arg>& before) -> an_optional_argument {
-        if (before.size() < templ.params.size()) return scan_argument(templ, before);
+        if (parameter_of_next(templ, before.size()) < templ.params.size())
+          return scan_argument(templ, before);
         if (!has_too_many) pos_diagnostic(ec_too_many_template_args, position, templ.symbol);
         has_too_many = true;
         return std::nullopt;
       });
   if (!is_valid) return nullptr;
+  group_packs(templ, arguments);
   while (arguments.size() < templ.params.size()) {
     const a_template_arg* argument = default_template_argument(templ, arguments);
     if (!argument) {

@@ -12,6 +12,9 @@ const a_template_arg_list* scan_template_arguments(const a_template& templ);
 // The same for function templates: what is left out is deduced.
 const a_template_arg_list* scan_explicit_arguments();
 
+// Those from a pack's first on become its list.
+void group_packs(const a_template& templ, std::vector<a_template_arg>& arguments);
+
 // Scans the default argument of a parameter for which there is none yet, given those before it. Null if it
 // has none, or if it doesn't suit them.
 const a_template_arg* default_template_argument(const a_template& templ,
