@@ -236,8 +236,9 @@ class Assembler {
     }
     if (found.modifier) {
       cursor_.advance(found.length);
-      given_.push_back(found.modifier);
-      return parseValue(*found.modifier, found.word);
+      const uint32_t value = takeValue(*found.modifier, found.word);
+      given_.push_back({found.modifier, value});
+      return set(*found.modifier, value);
     }
     if (cursor_.acceptText("_prec")) return parsePrecision();
     if (group() == Group::ReadOther) return readLanes(cursor_, statement_);
@@ -262,15 +263,15 @@ class Assembler {
     cursor_.advance(1);
   }
 
-  void parseValue(const Modifier& modifier, uint32_t wordValue) {
+  uint32_t takeValue(const Modifier& modifier, uint32_t wordValue) {
     switch (modifier.form()) {
       case Modifier::Word:
-        return set(modifier, wordValue);
+        return wordValue;
       case Modifier::Arena:
       case Modifier::Flag:
-        return set(modifier, 1);
+        return 1;
       default:
-        return set(modifier, parenthesized(modifier));
+        return parenthesized(modifier);
     }
   }
 
@@ -487,9 +488,14 @@ class Assembler {
 
   // ---- what an instruction's words demand of each other ----
 
-  bool isGiven(std::string_view text) const {
-    return std::any_of(given_.begin(), given_.end(),
-                       [&](const Modifier* modifier) { return modifier->text == text; });
+  std::optional<uint32_t> given(std::string_view text) const {
+    for (const Given& each : given_)
+      if (each.modifier->text == text) return each.value;
+    return {};
+  }
+  bool isGiven(std::string_view text) const { return given(text).has_value(); }
+  std::string withValue(std::string_view text) const {
+    return '"' + std::string(text) + '(' + std::to_string(given(text).value_or(0)) + ")\"";
   }
 
   void checkModifiers() {
@@ -499,8 +505,8 @@ class Assembler {
         given_.size() < needed)
       fail();
     const int wrong = statement_.isExtended() ? Modifier::Unextended : Modifier::Extended;
-    for (const Modifier* modifier : given_)
-      if (modifier->flags & wrong) refuse(modifier->text);
+    for (const Given& each : given_)
+      if (each.modifier->flags & wrong) refuse(each.modifier->text);
     if (readsResource && statement_.isExtended() && group() != Group::BufferInfo) wordAt(Modifier::Resource);
     constexpr struct {
       Opcode opcode;
@@ -533,10 +539,16 @@ class Assembler {
     }
     wordAt(Modifier::Resource);
     if (isUntyped && hasType)
-      fail("typeless UAV access must not specify either \"_type\" and \"_fmt\" instruction modifiers");
-    if (isGiven("_stride") && isGiven("_length")) fail("a UAV has either \"_stride\" or \"_length\"");
+      fail("typeless UAV access must not specify either " + withValue("_type") + " and " + withValue("_fmt") +
+           " instruction modifiers");
     if (!isUntyped && (!isGiven("_type") || hasSize))
-      fail("typed UAV access must specify \"_type\" but neither \"_stride\" nor \"_length\"");
+      fail("typed UAV access must specify " + withValue("_type") + " but neither " + withValue("_stride") +
+           " nor " + withValue("_length"));
+    if (!isGiven("_stride") || !isGiven("_length")) return;
+    // There is one word for both, which the access tells apart.
+    constexpr uint32_t kPrivate = 3;
+    if (given("_access") != kPrivate) fail("only a private UAV has a \"_length\" beside its \"_stride\"");
+    statement_.resource = given("_length");
   }
 
   void noteDeclaration() {
@@ -556,7 +568,11 @@ class Assembler {
 
   Statement statement_;
   Destination resultModifiers_;  // those that stand before the first destination
-  std::vector<const Modifier*> given_;
+  struct Given {
+    const Modifier* modifier;
+    uint32_t value;
+  };
+  std::vector<Given> given_;
   std::optional<uint32_t> precise_;  // channels
   bool isImmediateBuffer_ = false;
 };

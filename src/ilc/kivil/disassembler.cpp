@@ -275,7 +275,10 @@ class Disassembler {
       }
       case Modifier::Word:
         if (statement_.opcode == il_dcl_lds_sharing_mode) line_ += ' ';
-        if (const std::string name = nameOf(modifier, value); !name.empty()) line_ += '_' + name;
+        if (const std::optional<std::string_view> name = modifier.names->nameOf(value); !name)
+          line_ += modifier.names->mark;
+        else if (!name->empty())
+          line_ += '_' + std::string(*name);
         return;
       case Modifier::Fixed71:
         return addFixed(text, value, 7, 1);

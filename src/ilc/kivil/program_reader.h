@@ -5,9 +5,8 @@
 //     the return the loops that it leaves.
 //   - Conditional breaks, continues, returns and calls are an if with the jump in it.
 //   - A switch is "switch", its cases, maybe "default" with its statements, and "endswitch". Each case is
-//   "case",
-//     its statements and `il_end_case`. Where a case falls through, the next one's statements follow in it,
-//     and come again in their own case.
+//     "case", its statements and `il_end_case`. Where a case falls through, the next one's statements follow
+//     in it, and come again in their own case.
 //   - What can't be reached is left out, as is the other side of an if whose condition is known.
 //
 // Comments, uncalled functions and definitions of macros don't appear.
