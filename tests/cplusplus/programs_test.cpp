@@ -42,6 +42,9 @@ namespace constructors {
 namespace conversions {
 #include "programs/conversions.cl"
 }
+namespace function_addresses {
+#include "programs/function_addresses.cl"
+}
 namespace function_templates {
 #include "programs/function_templates.cl"
 }
@@ -142,6 +145,15 @@ TEST(Cplusplus, ProgramsComputeWhatTheyDoOnTheHost) {
       }
     }
   }
+}
+
+TEST(Cplusplus, TypesChooseFunctions) {
+  std::vector<int> expected(4), out(4);
+  function_addresses::run(expected.data());
+  const std::string source = textOf({"function_addresses", nullptr});
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++ -Wf,--relax"})
+      .run("run", {{1}, {1}}, {out});
+  EXPECT_EQ(out, expected);
 }
 
 }  // namespace

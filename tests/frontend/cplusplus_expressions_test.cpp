@@ -156,6 +156,25 @@ TEST(CplusplusExpressions, SelectByPointersToMembers) {
       });
 }
 
+// The device calls no function by a pointer, but the language may be relaxed.
+TEST(CplusplusExpressions, ChooseFunctionsByType) {
+  const std::string declarations =
+      "int f(int); float f(float); int f(int, int); int one(int); void take(int (*callee)(int)); "
+      "void take(float (*)(float), int); void g(int i) { int (*p)(int); ";
+  const auto messages = [&](const std::string& text) {
+    return compile(declarations + '\n' + text + "\n}",
+                   {"--c++", "--relax", "--diag_suppress=177,180,552,553"})
+        .messages();
+  };
+  for (const char* valid : {"p = f; i = p(1);", "p = &f;", "p = one;", "int (&r)(int) = f; i = r(1);",
+                            "int (*q)(int, int) = f; i = q(1, 2);", "take(f);", "take(&f, 1);",
+                            "p = static_cast<int (*)(int)>(f);", "p = (int (*)(int))f;"})
+    EXPECT_EQ(messages(valid), "") << valid;
+  for (const char* wrong : {"int (*q)(char) = f;", "i = f;", "i = f + 1;", "void* v = f;", "f;",
+                            "take(f, f);", "i = sizeof(f);", "i = f == f;", "if (f) i = 1;"})
+    EXPECT_EQ(messages(wrong).substr(0, 8), "2: error") << wrong;
+}
+
 TEST(CplusplusExpressions, BeginStatements) {
   expectErrors("struct S { int a; void set(int); }; S make(); void f(int i, int* p) {",
                {

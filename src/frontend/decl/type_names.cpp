@@ -168,7 +168,8 @@ bool is_parameter_list_start() {
   if (peek_token(distance).kind == tok_identifier) ++distance;
   if (peek_token(distance).kind != tok_rparen) return false;
   const a_token_kind next = peek_token(distance + 1).kind;
-  return next == tok_comma || next == tok_rparen || next == tok_assign || next == tok_lbracket;
+  return next == tok_comma || next == tok_rparen || next == tok_assign || next == tok_lbracket ||
+         next == tok_lparen;
 }
 
 bool is_type_name_start() { return is_type_start() && !is_functional_cast_start(); }

@@ -203,7 +203,7 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
 
 an_arg_operand_list scan_argument_expression_list() {
   an_arg_operand_list arguments;
-  const unsigned kept = is_cplusplus() ? keep_all : keep_nothing;
+  const unsigned kept = is_cplusplus() ? keep_for_conversion : keep_nothing;
   if (curr_token == tok_rparen) return arguments;
   a_stop_token stop(tok_comma);
   a_scoped_value in_arguments(expr_stack->in_call_arguments, true);

@@ -103,7 +103,7 @@ bool cast_to_class(a_type* type, an_operand& operand, a_source_position position
 
 an_operand scan_cast(a_type* type, a_source_position lparen, a_source_position type_position) {
   type = check_cast_target_type(type, type_position);
-  an_operand operand = scan_rvalue(prec_postfix, is_cplusplus() ? keep_all : keep_nothing);
+  an_operand operand = scan_rvalue(prec_postfix, is_cplusplus() ? keep_for_conversion : keep_nothing);
   if (is_cplusplus())
     apply_cplusplus_cast(type, operand, ck_any_cast, lparen);
   else

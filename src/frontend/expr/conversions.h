@@ -13,6 +13,8 @@ enum a_transformation_option : unsigned {
   keep_arrays = 2,
   keep_lvalues = 4,
   keep_all = keep_functions | keep_arrays | keep_lvalues,
+  keep_overloads = 8,  // an overload set, which the type that is asked for resolves
+  keep_for_conversion = keep_all | keep_overloads,
 };
 
 // Arrays and functions become pointers, and lvalues their values.

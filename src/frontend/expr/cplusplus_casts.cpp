@@ -165,6 +165,7 @@ a_type* scan_type_of_named_cast() {
 
 void apply_cplusplus_cast(a_type* type, an_operand& operand, a_cast_kind kind, a_source_position position) {
   if (is_error_type(type) || operand.is_error()) return conv_to_error_operand(operand);
+  choose_function_by_type(operand, type);
   if (kind == ck_dynamic_cast)
     apply_dynamic_cast(type, operand, position);
   else if (is_reference_type(type))
@@ -198,7 +199,7 @@ an_operand scan_named_cast() {
     loop_token(tok_rparen);
     return make_error_operand();
   }
-  an_operand operand = scan_rvalue(prec_comma, keep_all);
+  an_operand operand = scan_rvalue(prec_comma, keep_for_conversion);
   apply_cplusplus_cast(type, operand, kind, position);
   operand.string_literal = false;
   set_operand_positions(operand, position, close_parenthesis());

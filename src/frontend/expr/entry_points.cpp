@@ -52,7 +52,7 @@ bool ends_statement_expression() {
 an_expr_kind initializer_context(bool is_static) { return is_static ? ek_init_constant : ek_normal; }
 
 // What an object is initialized from may be an object itself.
-unsigned kept_for_initializer() { return is_cplusplus() ? keep_all : keep_nothing; }
+unsigned kept_for_initializer() { return is_cplusplus() ? keep_for_conversion : keep_nothing; }
 
 // Only a compound literal of its type initializes a whole array.
 void prep_array_initializer(an_operand& operand, a_type* type) {
@@ -133,7 +133,8 @@ void scan_initializer_operand(an_operand& operand, bool is_static) {
   operand = in_expr_context(initializer_context(is_static), [] {
     an_operand value = scan_expr_full(prec_assignment);
     const bool is_object = is_cplusplus() && is_class_struct_union_type(value.type);
-    do_operand_transformations(value, is_object ? keep_arrays | keep_lvalues : keep_arrays);
+    const bool is_open = is_cplusplus() && value.kind == ok_indefinite_function;
+    if (!is_open) do_operand_transformations(value, is_object ? keep_arrays | keep_lvalues : keep_arrays);
     // The reference ends with the context. All that can happen to a named array is that it decays, and to an
     // object that it is copied.
     if (is_array_type(value.type) || is_object) taking_address_of_lvalue(value);
@@ -155,7 +156,7 @@ an_initializer_value convert_initializer_operand(an_operand& operand, a_type* ty
 
 a_dynamic_init* scan_object_initializer(a_type* type) {
   return in_expr_context(ek_normal, [&] {
-    an_operand operand = scan_rvalue(prec_assignment, keep_all);
+    an_operand operand = scan_rvalue(prec_assignment, keep_for_conversion);
     const bool is_object =
         !is_reference_type(type) && f_types_are_compatible(operand.type, type, TCF_IGNORE_QUALIFIERS);
     if (!is_object) prep_initializer_operand(operand, type, ec_bad_initializer_type);

@@ -169,15 +169,17 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
   if (!is_left_open) do_operand_transformations(left, kept_of_left);
   get_token();
   const a_precedence level = is_assignment ? prec_assignment : a_precedence(info.precedence + 1);
-  an_operand right =
-      scan_conditional_rvalue(level, short_circuits(info.op, left), is_cplusplus() ? keep_all : keep_nothing);
+  an_operand right = scan_conditional_rvalue(level, short_circuits(info.op, left),
+                                             is_cplusplus() ? keep_for_conversion : keep_nothing);
   if (is_left_open || (is_cplusplus() && may_have_operator_function(right))) {
     if (std::optional<an_operand> call = call_binary_operator_function(token, left, right, position))
       return *call;
     do_operand_transformations(left, kept_of_left);
   }
   if (is_cplusplus())
-    do_operand_transformations(right, info.precedence == prec_comma ? keep_lvalues : keep_nothing);
+    do_operand_transformations(right, info.precedence == prec_comma ? keep_lvalues
+                                      : info.op == eok_assign       ? keep_overloads
+                                                                    : keep_nothing);
   an_operand result = info.apply({info.op, position, left, right});
   set_operand_positions(result, left.position, right.end_position);
   return result;

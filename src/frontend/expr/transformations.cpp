@@ -139,6 +139,7 @@ const a_constant* compound_literal_constant(const an_operand& operand) {
 void do_operand_transformations(an_operand& operand, unsigned options) {
   if (operand.is_error()) return;
   if (operand.kind == ok_indefinite_function) {
+    if (options & keep_overloads) return;
     error_in_operand(ec_indeterminate_overloaded_function, operand, operand.symbol);
   } else if (is_array_type(operand.type)) {
     if (!(options & keep_arrays)) do_array_to_pointer_conversion(operand);
@@ -154,6 +155,7 @@ void take_reference_to_lvalue(an_operand& operand, a_type* reference_type) {
 }
 
 void take_address_of_lvalue(an_operand& operand, a_source_position operator_position) {
+  if (is_cplusplus() && operand.kind == ok_indefinite_function) return;
   do_operand_transformations(operand, keep_all);
   if (is_vector_component_operand(operand)) {
     error_in_operand(ec_opencl_address_of_vectorfield, operand);

@@ -1,6 +1,7 @@
 // Finds implicit conversions, compares them and carries them out.
 #include "frontend/overload/conversion_search.h"
 
+#include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -126,7 +127,31 @@ bool has_class(const an_operand& source, const a_type* destination) {
 
 }  // namespace
 
+// Null if the operand isn't an overload set, or has no such member.
+static a_symbol* function_with_type(const an_operand& operand, const a_type* type) {
+  if (operand.kind != ok_indefinite_function || !is_ptr_or_ref_type(type)) return nullptr;
+  const a_type* function_type = type_pointed_to(type);
+  if (!is_function_type(function_type)) return nullptr;
+  return skip_projection(find_overload(operand.symbol, [&](a_symbol* member) {
+    member = skip_projection(member);
+    return member->kind == sk_routine && !is_nonstatic_member_function(member) &&
+           f_types_are_compatible(member->routine->type, function_type);
+  }));
+}
+
+void choose_function_by_type(an_operand& operand, const a_type* type) {
+  if (a_symbol* function = function_with_type(operand, type))
+    replace_operand(operand, make_function_operand(function, operand.position));
+}
+
 a_conversion find_conversion(const an_operand& source, a_type* destination, a_conversion_context context) {
+  if (source.kind == ok_indefinite_function) {
+    a_conversion conversion;
+    conversion.type = destination;
+    conversion.binds_directly = is_reference_type(destination);
+    if (function_with_type(source, destination)) conversion.level = ml_exact;
+    return conversion;
+  }
   if (source.is_error() || is_error_type(destination)) {
     a_conversion conversion;
     conversion.level = ml_error;
@@ -165,6 +190,7 @@ int compare_conversions(const a_conversion& a, const a_conversion& b) {
 
 void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   if (conversion.level == ml_error) return conv_to_error_operand(operand);
+  choose_function_by_type(operand, conversion.type);
   if (conversion.function) {
     apply_user_conversion(operand, conversion);
     return apply_conversion(operand,

@@ -45,6 +45,9 @@ struct a_conversion {
 
 a_conversion find_conversion(const an_operand& source, a_type* destination, a_conversion_context context);
 
+// Where the type asks for a function or its address, an overload set becomes its member of that type.
+void choose_function_by_type(an_operand& operand, const a_type* type);
+
 // Whether a reference to an object of this type may be bound to a temporary.
 bool may_bind_temporary(const a_type* object_type);
 
