@@ -45,6 +45,9 @@ namespace conversions {
 namespace function_addresses {
 #include "programs/function_addresses.cl"
 }
+namespace expression_templates {
+#include "programs/expression_templates.cl"
+}
 namespace function_templates {
 #include "programs/function_templates.cl"
 }
@@ -109,6 +112,7 @@ const Program kPrograms[] = {
     {"conditions", conditions::run},
     {"constructors", constructors::run},
     {"conversions", conversions::run},
+    {"expression_templates", expression_templates::run},
     {"function_templates", function_templates::run},
     {"member_pointers", member_pointers::run},
     {"members", members::run},

@@ -394,7 +394,9 @@ class a_specifier_scanner {
 
   static void report_bad_type_name() {
     const a_symbol* symbol = peek_id_lookup(locator_for_curr_id.header);
-    if (symbol && symbol->kind != sk_undefined) {
+    if (symbol && symbol->kind == sk_class_template) {
+      pos_diagnostic(ec_missing_template_arg_list, pos_curr_token, symbol);
+    } else if (symbol && symbol->kind != sk_undefined) {
       pos_diagnostic(ec_sym_not_a_type_name, pos_curr_token, symbol);
     } else {
       pos_diagnostic(ec_undefined_identifier, pos_curr_token, locator_for_curr_id.header->name);

@@ -21,6 +21,7 @@
 #include "frontend/templates/instances.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/types/compare.h"
+#include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -151,15 +152,15 @@ class a_template_scanner {
   // class-key name [<arguments>] [: bases] [{ members }] ;
   void scan_class_template() {
     const a_token_kind class_key = curr_token;
+    const size_t name = distance_behind_class_key();
     get_token();
-    an_attribute* attributes = scan_attributes(al_tag_name);
+    text_.attributes = skip_tokens(name - 1);
     scan_qualified_name(qn_is_declarator);
     a_locator locator = locator_for_curr_id;
     get_token();
     a_template* templ = locator.qualified && locator.qualified->template_class
                             ? find_or_make_specialization(locator)
                             : find_or_make_class_template(locator);
-    (void)attributes;
     if (!templ) return skip_declaration();
     declare_class_template(*templ, class_key);
     if (curr_token == tok_lbrace || curr_token == tok_colon) define_class_template(*templ);
@@ -174,6 +175,9 @@ class a_template_scanner {
   }
 
   a_template* find_or_make_class_template(a_locator& locator) {
+    for (const a_template_param& param : *text_.params)
+      if (param.is_pack && &param != &text_.params->back())
+        pos_diagnostic(ec_template_param_pack_not_at_end, param.position);
     locator.symbol = nullptr;
     a_locator sought = locator;
     a_symbol* earlier = curr_scope_id_lookup(sought);
@@ -209,6 +213,7 @@ class a_template_scanner {
     if (curr_token == tok_lbrace) skip_bracketed_tokens();
     skip_tokens_before({tok_semicolon});
     text_.tokens = tokens_since(start);
+    text_.pack = pragma_pack_alignment();
     text_.decl_seq_number = decl_seq_counter;
     templ.definition = text_;
     templ.symbol->defined = true;
@@ -235,6 +240,11 @@ class a_template_scanner {
     declarator(state);
     report_missing_type_specifier(state);
     text_.tokens = tokens_since(start);
+    if (state.storage_class == sc_typedef || state.storage_class == sc_register) {
+      pos_diagnostic(ec_bad_storage_class_on_template_decl, state.locator.position);
+      skip_declaration();
+      return nullptr;
+    }
     if (!is_function_type(state.type)) {
       if (!state.locator.error_name && !is_error_type(state.type))
         pos_diagnostic(ec_bad_template_declaration, state.locator.position, state.locator.header->text());

@@ -21,6 +21,7 @@
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/scopes.h"
+#include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -137,8 +138,14 @@ bool choose_source(a_template_instance& instance) {
 
 void scan_class(a_template_instance& instance) {
   const a_scope_depth_guard scopes;
-  const a_token_replay replay(instance.source->definition.tokens);
+  const a_template_text& text = instance.source->definition;
+  const a_scoped_value pack(pragma_pack_alignment(), text.pack);
   open_template_scope(instance);
+  if (!text.attributes.empty()) {
+    const a_token_replay replay(text.attributes);
+    attach_attributes(scan_attributes(al_tag_name), instance.type, iek_type);
+  }
+  const a_token_replay replay(text.tokens);
   instance.symbol->defined = true;
   scan_class_definition(instance.type);
 }

@@ -80,6 +80,8 @@ struct a_template_text {
   a_token_span body;    // of a function's definition
   uint64_t decl_seq_number = 0;  // the newest declaration before it: later ones aren't seen
   bool is_in_class = false;
+  a_token_span attributes{};  // of a class, before its name
+  an_alignment pack = 0;      // `#pragma pack` where a class is defined
 
   bool exists() const { return params != nullptr; }
 };

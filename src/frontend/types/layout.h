@@ -25,6 +25,8 @@ void do_class_layout(a_type* type);
 
 // The `max_member_alignment` of a struct or union whose definition begins now.
 an_alignment current_max_alignment_for_class_members();
+// What `#pragma pack` limits alignments to; 0: nothing.
+an_alignment& pragma_pack_alignment();
 
 // A power of two, at most targ_maximum_pack_alignment.
 bool check_pack_alignment_value(uint64_t value);

@@ -101,6 +101,8 @@ an_alignment current_max_alignment_for_class_members() {
   return pack_state().value ? pack_state().value : settings.default_max_member_alignment;
 }
 
+an_alignment& pragma_pack_alignment() { return pack_state().value; }
+
 bool check_pack_alignment_value(uint64_t value) {
   return value != 0 && value <= targ_maximum_pack_alignment && (value & (value - 1)) == 0;
 }

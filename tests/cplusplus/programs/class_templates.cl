@@ -104,6 +104,28 @@ int Named<short>::id() {
   return 2;
 }
 
+// The layout is that of the place where the template stands.
+#pragma pack(push, 1)
+template <class T>
+struct Tight {
+  char c;
+  T value;
+};
+#pragma pack(pop)
+template <class T>
+struct __attribute__((packed)) Packed {
+  char c;
+  T value;
+};
+template <class T>
+struct Loose {
+  char c;
+  T value;
+};
+#pragma pack(push, 1)
+int sizes() { return sizeof(Tight<int>) * 100 + sizeof(Packed<int>) * 10 + sizeof(Loose<int>); }
+#pragma pack(pop)
+
 kernel void run(global int* out) {
   Buffer<int, 3> ints;
   ints.clear();
@@ -140,4 +162,5 @@ kernel void run(global int* out) {
   Named<int> one;
   Named<short> two;
   out[9] = one.id() * 10 + two.id();
+  out[10] = sizes();
 }
