@@ -208,6 +208,8 @@ Value Translator::Locate(const Source& source) {
 Value Translator::LocateConstant(const Source& source) {
   Value value;
   const bool isIndexed = source.index.base != Index::Base::None;
+  if (isIndexed && source.file != RegisterFile::FloatConst)
+    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "integer and boolean constants can't be reached by an index");
   if (source.file == RegisterFile::BoolConst) {
     if (const std::optional<bool> known = constants.findBool(source.number())) return Value(*known ? -1 : 0);
     return Value(Register(RegB, source.number()));
