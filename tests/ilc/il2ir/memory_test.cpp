@@ -451,6 +451,7 @@ TEST(Il2Ir, RefusesFaultyPrograms) {
            Case{"dcl_wavesize 32", sc::SCERR_WAVE_SIZE},
            Case{"mov o0, r0", sc::SCERR_BAD_PROGRAM},
            Case{"noise r0, r1", sc::SCERR_UNSUPPORTED_INSTRUCTION},
+           Case{"mov r0, i[a0.x+2]", sc::SCERR_UNSUPPORTED_INSTRUCTION},
        }) {
     const std::string text = "il_cs_2_0\n" + std::string(test.text) + "\nend\n";
     EXPECT_EQ(KivilProgram(text).error, test.error) << text;
