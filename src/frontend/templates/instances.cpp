@@ -230,6 +230,8 @@ bool complete_class_if_possible(a_type* type) {
     // An empty class stands for it, so that nothing more is said.
     instance->symbol->defined = true;
     type->assoc_scope = alloc_scope(sck_class_struct_union, no_scope_number);
+    type->assoc_scope->assoc_type = type;
+    type->assoc_scope->parent = instance->templ->scope;
     type->incomplete = false;
     return true;
   }
