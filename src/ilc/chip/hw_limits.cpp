@@ -8,6 +8,7 @@ namespace ilc {
 
 bool HwLimits::IsLegalResultShift(int shift, Op) const { return shift == 0; }
 bool HwLimits::IsLegalResultClamp(Op) const { return true; }
+RegisterFile HwLimits::Registers(const CFG*) const { return {}; }
 
 HwLimits* NewHwLimits(sc::TargetChip chip, sc::CompilerBase* compiler) {
   switch (sc::FactsOf(chip).generation) {

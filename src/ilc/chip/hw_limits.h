@@ -4,6 +4,33 @@
 
 namespace ilc {
 
+class CFG;
+
+// The chips before the PD family issue groups of operations: one for each channel, and on most of them a fifth,
+// in the slot t. Groups stand in clauses.
+struct GroupFacts {
+  bool hasTransUnit = true;             // the slot t
+  int8_t constWindows = 2;              // through which a clause sees constant buffers, 32 constants each
+  int8_t fetchesPerClause = 8;
+  bool twoConstHalvesPerGroup = false;  // a group's constants lie in two halves of registers, xy or zw
+  bool severalAddressRegisters = true;  // a group can load more than one
+  bool movaTakesX = false;              // an address from a register takes the slot x besides t
+};
+
+// The registers that a program can have on these chips. Behind the ordinary ones stand those that keep their
+// value only within a clause, and last two numbers that no register has: a result with the first is read only
+// as the previous group's result in its channel, one with the second as that of t.
+struct RegisterFile {
+  int32_t temps = 0;
+  int32_t clauseTemps = 0;
+
+  int32_t PreviousVector() const { return temps + clauseTemps; }
+  int32_t PreviousScalar() const { return temps + clauseTemps + 1; }
+  int32_t Total() const { return temps + clauseTemps + 2; }
+  bool IsClauseTemp(int32_t number) const { return number >= temps && number < PreviousVector(); }
+  bool IsPreviousOnly(int32_t number) const { return number >= PreviousVector(); }
+};
+
 // What a chip can do, as far as that is a fact. What stands here holds for a chip that says nothing. A fact
 // comes with its first reader.
 struct ChipFacts {
@@ -18,6 +45,8 @@ struct ChipFacts {
   bool ieeeFloatMath = false;
   bool signed24BitMultiply = false;
   uint8_t atomicCompareChannel = 1;  // of an atomic's data: the value to compare with
+
+  GroupFacts groups;
 };
 
 // A chip as the compiler sees it during one compile, in whose arena it lives. Facts are data; virtual is only
@@ -38,6 +67,9 @@ class HwLimits {
   // Whether an instruction can multiply its result by 2 to this power, or bring it between 0 and 1.
   virtual bool IsLegalResultShift(int shift, Op op) const;
   virtual bool IsLegalResultClamp(Op op) const;
+
+  // What the client leaves to the program. Only chips that issue groups have it.
+  virtual RegisterFile Registers(const CFG* cfg) const;
 
  protected:
   ~HwLimits() = default;  // what lives in an arena is never destroyed

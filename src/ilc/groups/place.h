@@ -1,0 +1,50 @@
+#pragma once
+#include "ilc/groups/group.h"
+
+namespace ilc {
+
+// Where an operation of a group finds one channel of a source. The scheduler asks it for read ports and
+// literals, the allocator for what must be kept, and the assembler for the words: so all agree.
+struct Place {
+  enum class Kind : uint8_t {
+    Undefined,    // nobody wrote it; any value will do
+    Register,     // `number`, as RegisterFile counts
+    Inline,       // a value that needs no room: `value`
+    Literal,      // `value`, behind the group
+    LateLiteral,  // a literal whose value the client sets
+    Constant,     // of a constant buffer, through one of the clause's windows: `writer` is the projection
+    LdsQueue,
+    Special       // what the register's type names: a wave's number, a mask, the timer ...
+  };
+
+  Kind kind = Kind::Undefined;
+  uint8_t channel = 0;
+  bool negate = false;  // an inline value stands for its opposite
+  int32_t number = -1;
+  uint32_t value = 0;
+  const IRInst* writer = nullptr;  // behind partial writes: the instruction that wrote this channel
+};
+
+// `position` is the channel that the operation computes; it counts in the source's swizzle.
+Place PlaceOf(const IRInst* reader, int input, int position);
+
+// What the group before wrote in its slots. A group reads these results without a port. They are lost at a
+// clause's end.
+struct PreviousResults {
+  struct Result {
+    int32_t number = -1;
+    int8_t channel = -1;
+  };
+  Result slots[kSlots];
+
+  // The slot that gives the place's value, or -1.
+  int SlotOf(const Place& place) const {
+    for (int slot = 0; slot < kSlots; ++slot)
+      if (place.kind == Place::Kind::Register && slots[slot].number == place.number &&
+          slots[slot].channel == place.channel)
+        return slot;
+    return -1;
+  }
+};
+
+}  // namespace ilc
