@@ -128,12 +128,6 @@ SCInst* Finish(IRTranslator& t, const IRInst* inst, SCInst* result) {
 
 // ---- channel by channel ----
 
-// Operations of the scalar slot read fixed positions, whatever they write.
-int PositionFor(const IRTranslator& t, const IRInst* inst, int i, int channel) {
-  constexpr int kPositions[] = {3, 0, 1, 1};
-  return t.il->ops().IsScalarOp(inst->op()) ? kPositions[i - 1] : channel;
-}
-
 template <class Compute>
 void ForEachChannel(IRTranslator& t, const IRInst* inst, Compute&& compute) {
   SCInst* same = nullptr;
@@ -150,7 +144,7 @@ void Channelwise(IRTranslator& t, const IRInst* inst, SCOpcode opcode) {
   ForEachChannel(t, inst, [&](int c) {
     SCSource sources[kMostSources] = {0, 0, 0, 0};
     for (int i = 1; i <= count; ++i)
-      sources[i - 1] = t.ReadFor(opcode, static_cast<uint32_t>(i - 1), inst, i, PositionFor(t, inst, i, c));
+      sources[i - 1] = t.ReadFor(opcode, static_cast<uint32_t>(i - 1), inst, i, PositionFor(inst, i, c));
     return Emit(t, inst, opcode, sources, static_cast<uint32_t>(count));
   });
 }

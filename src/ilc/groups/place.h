@@ -9,24 +9,30 @@ struct Place {
   enum class Kind : uint8_t {
     Undefined,    // nobody wrote it; any value will do
     Register,     // `number`, as RegisterFile counts
-    Inline,       // a value that needs no room: `value`
+    Inline,       // a value that needs no room: `value`, whose bits are 0, 1, -1, 1.0 or 0.5
     Literal,      // `value`, behind the group
-    LateLiteral,  // a literal whose value the client sets
-    Constant,     // of a constant buffer, through one of the clause's windows: `writer` is the projection
-    LdsQueue,
+    LateLiteral,  // a literal that the client sets: `value` is its name, as Konst has it
+    Constant,     // `number` of the constant buffer that the projection `writer` reads, through a window
+    LdsQueue,     // what the oldest access to group memory returned, which the group takes out
     Special       // what the register's type names: a wave's number, a mask, the timer ...
   };
 
   Kind kind = Kind::Undefined;
   uint8_t channel = 0;
-  bool negate = false;  // an inline value stands for its opposite
+  bool negate = false;  // an inline value stands for its opposite; an absolute value takes no notice
   int32_t number = -1;
   uint32_t value = 0;
-  const IRInst* writer = nullptr;  // behind partial writes: the instruction that wrote this channel
+  // What defines it. A register's channel may come from an earlier instruction, whose channels this one
+  // keeps: see WriterOf.
+  const IRInst* writer = nullptr;
 };
 
 // `position` is the channel that the operation computes; it counts in the source's swizzle.
 Place PlaceOf(const IRInst* reader, int input, int position);
+
+// The instruction that wrote this channel: `inst`, or one whose channels it keeps. Null: nobody did. The walk
+// is as long as the chain of partial writes, so don't ask for each read.
+const IRInst* WriterOf(const IRInst* inst, int channel);
 
 // What the group before wrote in its slots. A group reads these results without a port. They are lost at a
 // clause's end.

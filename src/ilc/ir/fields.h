@@ -6,6 +6,16 @@ namespace ilc {
 // The members of each record, by name, for texts. A visitor is called with each name and a reference to the
 // member; print.cpp says those that differ from a new record's, parse.cpp sets those that a text names.
 
+// Marks of an instruction that texts show.
+constexpr struct {
+  InstMark mark;
+  const char* name;
+} kNamedMarks[] = {{InstInvariant, "invariant"},
+                   {InstGrouped, "grouped"},
+                   {InstYield, "clause"},
+                   {InstTransSlot, "trans"},
+                   {InstPreNamed, "assigned"}};
+
 template <class V>
 void VisitFields(LiteralPayload& p, V&& v) {
   v("x", p.value[0]), v("y", p.value[1]), v("z", p.value[2]), v("w", p.value[3]), v("encoding", p.encoding);

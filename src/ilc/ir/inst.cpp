@@ -112,6 +112,14 @@ IRInst* Clone(const IRInst* inst) {
   return clone;
 }
 
+int PositionFor(const IRInst* inst, int i, int channel) {
+  constexpr int kPositions[] = {3, 0, 1, 1};
+  const OpTables& ops = inst->cfg->ops();
+  const bool isFixed =
+      ops.IsScalarOp(inst->op()) && inst->info->opClass != OpClass::Double && i <= inst->OperationInputs();
+  return isFixed ? kPositions[i - 1] : channel;
+}
+
 IRInst* MakeInstOp3(Op op, VRegInfo* dst, SwizzleOrMaskInfo mask, RegSource a, RegSource b, RegSource c,
                     CFG* cfg) {
   IRInst* inst = NewIRInst(op, cfg);

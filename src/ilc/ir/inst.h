@@ -226,6 +226,10 @@ IRInst* NewIRInst(Op op, CFG* cfg);
 // With an id of its own. It reads what the original reads, and nobody reads it.
 IRInst* Clone(const IRInst* inst);
 
+// Where the operation looks in the swizzle of input i when it computes this channel. Operations of the scalar slot
+// read fixed positions, whatever they write.
+int PositionFor(const IRInst* inst, int i, int channel);
+
 // An instruction on registers. A source that is null can be set afterwards.
 struct RegSource {
   VRegInfo* reg;

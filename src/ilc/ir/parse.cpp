@@ -452,7 +452,8 @@ class Parser {
     Fields(line, [&](std::string_view name) {
       if (name == "clamp") return inst->clamp = true;
       if (name == "precise") return inst->precise = true;
-      if (name == "invariant") return inst->Mark(InstInvariant), true;
+      for (const auto& named : kNamedMarks)
+        if (name == named.name) return inst->Mark(named.mark), true;
       if (name == "shift") return inst->shift = static_cast<int8_t>(line.Number()), true;
       if (name == "rounding") return inst->rounding = static_cast<uint8_t>(line.Number()), true;
       if (name == "denormals") return inst->denormals = static_cast<uint8_t>(line.Number()), true;

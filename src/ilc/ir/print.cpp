@@ -113,7 +113,8 @@ std::string DestText(const IRInst& inst) {
   if (inst.dest()) {
     // Both, where somebody reads the instruction itself.
     text = (inst.readers().empty() ? "" : InstName(&inst) + " ") + RegisterText(inst.dest());
-  } else if (inst.destType == RegNone || (inst.destType == RegR && inst.destNumber == inst.id)) {
+  } else if (inst.destType == RegNone ||
+             (inst.destType == RegR && inst.destNumber == inst.id && !inst.Is(InstPreNamed))) {
     if (inst.writesRegister || !inst.readers().empty() || inst.mask != kWriteAll) text = InstName(&inst);
   } else {
     text = InstName(&inst) + ":" + RegisterText(inst.destType, inst.destNumber);
@@ -146,7 +147,8 @@ std::string ToText(const IRInst& inst) {
   if (inst.denormals) braces.Say("denormals " + Text(int32_t{inst.denormals}));
   if (inst.precise) braces.Say("precise");
   if (inst.destOffset) braces.Say("destOffset " + Text(inst.destOffset));
-  if (inst.Is(InstInvariant)) braces.Say("invariant");
+  for (const auto& named : kNamedMarks)
+    if (inst.Is(named.mark)) braces.Say(named.name);
   AddPayload<LiteralPayload>(inst, &braces);
   AddPayload<ComparePayload>(inst, &braces);
   AddPayload<InterfacePayload>(inst, &braces);

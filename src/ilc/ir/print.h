@@ -16,6 +16,8 @@ namespace ilc {
 //     R[3].xy__ = IrAddFloat R[1].xxxx, -|%0.xyxy|   on registers, before SSA form; writes x and y
 //     %7.x___ = IrMulFloat %5, %0, keep %2 {clamp}   in SSA form; the other channels are those of %2
 //     IrCmp1D %7.xxxx {relation ne}
+//     %8:R[3] = IrMovFloat %7 {grouped, assigned}    issues with the next one, its register is decided:
+//                                                    groups/group.h
 //
 // %7 is an instruction. Its result is a temporary of this name, unless another name follows the colon. A
 // swizzle of .xyzw and a mask that writes everything aren't said. Braces hold what differs from a new record.

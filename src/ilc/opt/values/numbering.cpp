@@ -7,12 +7,6 @@
 namespace ilc {
 namespace {
 
-// Operations of the scalar slot read fixed positions, whatever they write.
-int PositionFor(const IRInst* inst, int i, int channel) {
-  constexpr int kPositions[] = {3, 0, 1};
-  return inst->cfg->ops().IsScalarOp(inst->op()) ? kPositions[i - 1] : channel;
-}
-
 bool IsPlainMove(const Expression& e) {
   return (e.op == IrMovFloat || e.op == IrMov) && e.shift == 0 && !e.clamp && !e.in[0].negate &&
          !e.in[0].absolute;

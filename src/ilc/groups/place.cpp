@@ -1,0 +1,86 @@
+// A source's place follows from the instruction that it names. What keeps channels of an earlier value lies in
+// that one's register, so nobody needs to look behind it.
+#include "ilc/groups/place.h"
+
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+namespace {
+
+using Kind = Place::Kind;
+
+constexpr uint32_t kSign = 0x80000000, kHalf = 0x3F000000, kOneFloat = 0x3F800000;
+
+bool ReadsIntegers(const IRInst* reader, Konst value) {
+  return (reader->Is(Attr::Move) && value.kind == Konst::Integer) ||
+         reader->cfg->ops().GetINSTFlag(reader->op(), InstInt);
+}
+
+// In a double, the sign of a half isn't that of the number. Group memory takes no signs at all.
+bool CanNegate(const IRInst* reader) {
+  return !reader->Is(Attr::Lds) && reader->info->opClass != OpClass::Double;
+}
+
+Place OfLiteral(const IRInst* reader, const IRInst* literal, int channel) {
+  Place place;
+  const Konst value = literal->Data<LiteralPayload>().value[channel];
+  if (value.kind == Konst::None) return place;
+  place.value = value.value;
+  place.writer = literal;
+  if (value.kind == Konst::Named) {
+    place.kind = Kind::LateLiteral;
+    return place;
+  }
+  place.kind = Kind::Inline;
+  if (value.value == 0) return place;
+  if (ReadsIntegers(reader, value)) {
+    if (value.value == 1 || value.value == ~0u) return place;
+  } else {
+    const uint32_t magnitude = value.value & ~kSign;
+    if (magnitude == kHalf || magnitude == kOneFloat) {
+      place.negate = value.value != magnitude;
+      place.value = magnitude;
+      if (!place.negate || CanNegate(reader)) return place;
+    }
+  }
+  place.kind = Kind::Literal;
+  place.value = value.value;
+  place.negate = false;
+  return place;
+}
+
+}  // namespace
+
+Place PlaceOf(const IRInst* reader, int input, int position) {
+  const Operand& source = reader->In(input);
+  const int channel = source.swizzle[PositionFor(reader, input, position)];
+  const IRInst* def = source.parm();
+  Place place;
+  if (channel == kZero || channel == kOne) {
+    place.kind = Kind::Inline;
+    place.value = channel == kOne ? kOneFloat : 0;
+    return place;
+  }
+  if (!def || !SrcChannelHasData(channel) || def->Is(Attr::Undefined)) return place;
+  if (def->IsLoadConst()) return OfLiteral(reader, def, channel);
+
+  place.channel = static_cast<uint8_t>(channel);
+  place.writer = def;
+  place.number = def->destNumber;
+  if (def->destType == Regkc || def->destType == Regkc_al) {
+    place.kind = Kind::Constant;
+    place.number = def->destOffset;
+  } else if (def->Is(Attr::Lds) || def->destType == RegLDS_Q) {
+    place.kind = Kind::LdsQueue;
+  } else {
+    place.kind = RegTypeIsGpr(def->destType) ? Kind::Register : Kind::Special;
+  }
+  return place;
+}
+
+const IRInst* WriterOf(const IRInst* inst, int channel) {
+  while (inst && inst->mask[channel] == kMasked) inst = inst->GetPWInput();
+  return inst;
+}
+
+}  // namespace ilc
