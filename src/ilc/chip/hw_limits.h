@@ -15,6 +15,21 @@ struct GroupFacts {
   bool twoConstHalvesPerGroup = false;  // a group's constants lie in two halves of registers, xy or zw
   bool severalAddressRegisters = true;  // a group can load more than one
   bool movaTakesX = false;              // an address from a register takes the slot x besides t
+
+  // Control flow. The stack of execution masks is counted in units, of which an entry has some.
+  int8_t stackUnitsPerEntry = 4;
+  int8_t stackUnitsPerLoop = 4;
+  int8_t stackUnitsPerCall = 1;
+  int8_t extraStackUnits = 0;   // that every program needs
+  int8_t mostPops = 7;          // of one instruction
+  bool jumpsNeedNops = true;    // a jump can't stand where another one leads
+  bool aluLeavesLoops = false;  // an ALU operation itself can break or continue
+  bool hasEndInst = false;      // the program's last instruction is one of its own
+
+  // Fetches and memory.
+  bool hasMegaFetch = true;
+  bool hasCoalescedRead = false;
+  bool acknowledgesStores = false;  // what reads memory must wait for the stores before it
 };
 
 // The registers that a program can have on these chips. Behind the ordinary ones stand those that keep their
@@ -46,6 +61,12 @@ struct ChipFacts {
   bool signed24BitMultiply = false;
   uint8_t atomicCompareChannel = 1;  // of an atomic's data: the value to compare with
 
+  // What a result's modifiers can't do: keep denormals while they shift, and bring what is interpolated between
+  // 0 and 1.
+  bool shiftsFlushDenormals = false;
+  bool halvesHaveDenormFlag = false;  // an option of their own
+  bool clampsInterpolated = true;
+
   GroupFacts groups;
 };
 
@@ -53,20 +74,21 @@ struct ChipFacts {
 // what computes.
 class HwLimits {
  public:
-  HwLimits(const ChipFacts& facts, sc::CompilerBase* compiler)
-      : facts(facts), ops(facts.generation, facts.shapes), compiler_(compiler) {}
+  HwLimits(const ChipFacts& facts, sc::CompilerBase* compiler, const SCDovrCompileState* client = nullptr)
+      : facts(facts), ops(facts.generation, facts.shapes), client(client), compiler_(compiler) {}
   HwLimits(const HwLimits&) = delete;
   HwLimits& operator=(const HwLimits&) = delete;
 
   const ChipFacts facts;
   const OpTables ops;
+  const SCDovrCompileState* const client;  // of the chips that issue groups; null for the others
 
   // The shader compiler makes the code.
   bool UseNewIR() const { return facts.shapes.newIR; }
 
   // Whether an instruction can multiply its result by 2 to this power, or bring it between 0 and 1.
-  virtual bool IsLegalResultShift(int shift, Op op) const;
-  virtual bool IsLegalResultClamp(Op op) const;
+  bool IsLegalResultShift(int shift, Op op) const;
+  bool IsLegalResultClamp(Op op) const;
 
   // What the client leaves to the program. Only chips that issue groups have it.
   virtual RegisterFile Registers(const CFG* cfg) const;
@@ -77,7 +99,9 @@ class HwLimits {
   sc::CompilerBase* const compiler_;
 };
 
-// Null for a chip that the IL compiler doesn't know.
-HwLimits* NewHwLimits(sc::TargetChip chip, sc::CompilerBase* compiler);
+// Null for a chip that the IL compiler doesn't know. `client` is what the client says of a chip that issues
+// groups; without it the program has all that the chip has.
+HwLimits* NewHwLimits(sc::TargetChip chip, sc::CompilerBase* compiler,
+                      const SCDovrCompileState* client = nullptr);
 
 }  // namespace ilc

@@ -1,0 +1,115 @@
+#include "ilc/chip/older/target.h"
+
+#include <algorithm>
+
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+namespace {
+
+// From here on, each generation is the one before it, save for what changed.
+constexpr ChipFacts Dovr() {
+  ChipFacts chip;
+  chip.generation = Generation::Dovr;
+  chip.numUavs = 12;
+  chip.ieeeFloatMath = true;
+  chip.atomicCompareChannel = 0;
+  return chip;
+}
+
+constexpr ChipFacts Selk() {
+  ChipFacts chip = Dovr();
+  chip.generation = Generation::Selk;
+  chip.shapes.scratchViaVertexFetch = true;
+  chip.groups.severalAddressRegisters = false;
+  chip.groups.jumpsNeedNops = false;
+  chip.groups.acknowledgesStores = true;
+  return chip;
+}
+
+constexpr ChipFacts Marb() {
+  ChipFacts chip = Selk();
+  chip.generation = Generation::Marb;
+  chip.sharedMemoryBytes = 32768;
+  chip.atomicCompareChannel = 3;
+  chip.shiftsFlushDenormals = true;
+  chip.groups.constWindows = 4;
+  chip.groups.fetchesPerClause = 16;
+  chip.groups.twoConstHalvesPerGroup = true;
+  return chip;
+}
+
+constexpr ChipFacts Quen() {
+  ChipFacts chip = Marb();
+  chip.generation = Generation::Quen;
+  chip.signed24BitMultiply = true;
+  chip.atomicCompareChannel = 2;
+  chip.groups.hasTransUnit = false;
+  chip.groups.extraStackUnits = 2;
+  chip.groups.mostPops = 3;
+  chip.groups.aluLeavesLoops = true;
+  chip.groups.hasEndInst = true;
+  chip.groups.hasMegaFetch = false;
+  chip.groups.hasCoalescedRead = true;
+  return chip;
+}
+
+// Smaller waves share an entry of the stack of execution masks.
+void SetWave(ChipFacts& chip, int32_t size) {
+  GroupFacts& groups = chip.groups;
+  chip.wavefrontSize = size;
+  groups.stackUnitsPerEntry = groups.stackUnitsPerLoop = size < 64 ? 8 : 4;
+  groups.stackUnitsPerCall = size < 32 ? 2 : 1;
+  if (chip.generation == Generation::Quen && size == 32) groups.stackUnitsPerEntry = 4;
+}
+
+ChipFacts FactsFor(sc::TargetChip which, const SCDovrCompileState& client) {
+  constexpr ChipFacts kGenerations[] = {Dovr(), Selk(), Marb(), Quen()};
+  ChipFacts chip = kGenerations[sc::FactsOf(which).generation - sc::SCGEN_DOVR];
+  chip.groups.movaTakesX = which == sc::SCCHIP_QUINDLE || which == sc::SCCHIP_MORVITH;
+  if (which == sc::SCCHIP_TESSUP) chip.groups.twoConstHalvesPerGroup = true;
+  const uint32_t wave = client.wavefrontSize;
+  SetWave(chip, wave == 16 || wave == 32 ? static_cast<int32_t>(wave) : 64);
+  return chip;
+}
+
+constexpr SCDovrCompileState WholeChip() {
+  SCDovrCompileState client = {};
+  client.stackEntryLimit = 512;
+  client.gprLimit = 256;
+  client.clauseTempLimit = 4;
+  client.minRegFetchClauseSize = 4;
+  client.wavefrontSize = 64;
+  client.shaderEngines = 1;
+  return client;
+}
+constexpr SCDovrCompileState kWholeChip = WholeChip();
+
+class OlderTarget final : public HwLimits {
+ public:
+  OlderTarget(sc::TargetChip chip, sc::CompilerBase* compiler, const SCDovrCompileState& client)
+      : HwLimits(FactsFor(chip, client), compiler, &client) {}
+
+  RegisterFile Registers(const CFG* cfg) const override;
+};
+
+// The waves of a group share the registers that the client leaves to it.
+RegisterFile OlderTarget::Registers(const CFG* cfg) const {
+  constexpr int32_t kRegisters = 128, kPrevious = 2;
+  const auto limited = [](uint32_t n) { return static_cast<int32_t>(std::min<uint32_t>(n, 4 * kRegisters)); };
+  RegisterFile file;
+  file.clauseTemps = limited(client->clauseTempLimit);
+  const int32_t wave = facts.wavefrontSize;
+  const int32_t waves = std::max(1, cfg->compute.flatGroupSize / wave + (cfg->compute.flatGroupSize % wave != 0));
+  file.temps = std::min(limited(client->gprLimit) / waves, kRegisters - kPrevious - file.clauseTemps);
+  if (file.temps <= 0) compiler_->Error(sc::SCERR_OUT_OF_REGISTERS);
+  return file;
+}
+
+}  // namespace
+
+HwLimits* NewOlderTarget(sc::TargetChip chip, sc::CompilerBase* compiler, const SCDovrCompileState* client) {
+  return compiler->irArena.New<OlderTarget>(chip, compiler, client ? *client : kWholeChip);
+}
+
+}  // namespace ilc
