@@ -1,5 +1,5 @@
-// A source's place follows from the instruction that it names. What keeps channels of an earlier value lies in
-// that one's register, so nobody needs to look behind it.
+// A source's place follows from the instruction that it names. What keeps channels of an earlier value lies
+// in that one's register, so nobody needs to look behind it.
 #include "ilc/groups/place.h"
 
 #include "ilc/ir/cfg.h"

@@ -1,0 +1,61 @@
+#pragma once
+#include "ilc/groups/slots.h"
+
+namespace ilc {
+
+// How groups issue: those of one kind follow each other in a clause.
+enum class ClauseKind : uint8_t {
+  None,  // an instruction of the control flow: stores, scratch memory, fences, jumps
+  Alu,
+  Fetch,        // through the texture cache, UAVs and constant buffers among it
+  VertexFetch,  // through a cache of their own, which only Dovr has
+  Gds
+};
+ClauseKind KindOf(const IRInst* inst);
+ClauseKind KindOf(Group group);  // None for one without an operation, too
+
+// A run of constants that the clause sees: up to 32 from a multiple of 16.
+struct ConstWindow {
+  const IRInst* buffer = nullptr;  // its first state, or what chooses it
+  int32_t first = 0;
+  int32_t size = 0;  // 0: the window is free
+
+  bool Holds(const Place& constant) const {
+    return size && buffer == constant.writer->GetParm(1) && constant.number >= first &&
+           constant.number < first + size;
+  }
+};
+
+// A clause, group after group. It counts the words that the assembler writes, and finds the windows for all
+// constants: they are final when the last group is in.
+//
+//   Clause clause(cfg);
+//   for (Group group = first; group && clause.Add(group); group = group.Next()) ...
+class Clause {
+ public:
+  static constexpr int kMostWords = 128, kMostWindows = 4;
+
+  explicit Clause(const CFG* cfg) : cfg_(cfg) {}
+
+  // False, and nothing changes: the clause has no room for it, or the group wants another one. One without an
+  // operation belongs to any.
+  bool Add(Group group);
+
+  ClauseKind kind() const { return kind_; }
+  int words() const { return words_; }  // or fetches
+  const ConstWindow& window(int i) const { return windows_[i]; }
+  int FindWindow(const Place& constant) const;  // -1: none
+
+ private:
+  bool AddAlu(Group group);
+  bool AddConstant(const Place& constant);
+
+  const CFG* const cfg_;
+  ClauseKind kind_ = ClauseKind::None;
+  bool isEmpty_ = true;
+  int words_ = 0;
+  FloatMode mode_ = FloatMode::Default;
+  ConstWindow windows_[kMostWindows];
+};
+
+}  // namespace ilc
