@@ -35,7 +35,9 @@ typedef struct _SC_CONSTANTUSAGE {
 typedef struct SingleShaderStats {
   uint32_t instructions;
   uint32_t vectorRegisters;
-  uint32_t reserved0[6];
+  uint32_t clauseRegisters;  // on older chips, beside the others: they live within a clause
+  int32_t GprPoolSize;       // on older chips
+  uint32_t reserved0[4];
   uint32_t vectorAlu;
   uint32_t vectorMemory;
   uint32_t dataShare;

@@ -21,6 +21,7 @@
 
 #include "kcl.h"
 #include "kcl_shader.h"
+#include "kcl_shader_dovr.h"
 
 #define SC_INTERFACE_VERSION 0x10004
 

@@ -16,7 +16,7 @@ void setConstantTables(_SC_HWSHADER& head, OlderConstants& constants) {
 void describeShader(_SC_HWSHADER& head, SCShaderStage stage, uint32_t instructionSet) {
   head.shaderStage = stage;
   head.instructionSet = instructionSet;
-  head.statistics.vectorRegisters = 128 - head.statistics.reserved0[0];
+  head.statistics.vectorRegisters = 128 - head.statistics.clauseRegisters;
 }
 
 void resetVertexInputs(OlderOutput& output) {
