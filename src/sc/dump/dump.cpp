@@ -5,6 +5,8 @@
 
 #include "sc/core/chip.h"
 #include "sc/dump/disassemble.h"
+#include "sc/dump/older/disassemble.h"
+#include "sc/dump/older/records.h"
 #include "sc/dump/records.h"
 
 namespace sc {
@@ -26,14 +28,6 @@ void DumpPrint(const DumpOutput& out, const char* format, ...) {
 }
 
 namespace {
-
-// Says so when the chip's code and records can't be printed. Numbers that no chip has are passed over.
-bool IsPrintable(const DumpOutput& out, const ChipFacts& chip) {
-  if (chip.chip == SCCHIP_NONE) return false;
-  if (chip.generation == SCGEN_PD) return true;
-  DumpPrint(out, "Code and records of %s can't be printed yet.\n", chip.name);
-  return false;
-}
 
 void ReportDamage(const DumpOutput& out) {
   DumpPrint(out, "The shader's record is damaged: its lengths don't fit together.\n");
@@ -88,14 +82,62 @@ void DumpFetchShaderTravo(const DumpOutput& out, const void* code, uint32_t byte
   DumpPrint(out, "\n");
 }
 
+// ---- the chips before the PD family ----
+
+void ListOlderCode(const DumpOutput& out, const ChipFacts& chip, const older::CodeToList& code) {
+  older::CodeStatistics statistics;
+  older::Disassemble(out, chip, code, &statistics);
+}
+
+void DumpShaderDovr(const DumpOutput& out, const ChipFacts& chip, const _SC_HWSHADER* shader,
+                    const void* code, const void* copyShaderCode) {
+  const bool isGeometry = shader->shaderStage == SC_STAGE_GEOMETRY;
+  if (shader->recordSize < (isGeometry ? sizeof(_SC_MARB_HWSHADER_GS) : sizeof(_SC_DOVR_HWSHADER)))
+    return ReportDamage(out);
+  older::CodeToList list;
+  list.stage = static_cast<SCShaderStage>(shader->shaderStage);
+  const SingleShaderStats& statistics = shader->statistics;
+  if (statistics.vectorRegisters || statistics.clauseRegisters) {
+    list.gprCount = statistics.vectorRegisters;
+    list.tempGprCount = statistics.clauseRegisters;
+  }
+  if (code) {
+    list.words = code;
+    list.byteLength = reinterpret_cast<const _SC_DOVR_HWSHADER*>(shader)->CodeLen;
+    ListOlderCode(out, chip, list);
+    DumpPrint(out, "\n");
+  }
+  if (copyShaderCode && isGeometry) {
+    list.words = copyShaderCode;
+    list.byteLength = reinterpret_cast<const _SC_DOVR_HWSHADER_GS*>(shader)->info.copyCodeLen;
+    list.name = "Copy_Shader";
+    ListOlderCode(out, chip, list);
+    SHPrint(out, "cs", "\n");
+  }
+}
+
+void DumpFetchShaderDovr(const DumpOutput& out, const ChipFacts& chip, const void* code,
+                         uint32_t byteLength) {
+  older::CodeToList list;
+  list.words = code;
+  list.byteLength = byteLength;
+  list.name = "FS";
+  list.stage = SC_STAGE_VERTEX;
+  list.isFetchShader = true;
+  ListOlderCode(out, chip, list);
+  DumpPrint(out, "\n");
+}
+
 }  // namespace
 
 void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, const void* copyShaderCode,
                   DumpPrintFunc print) {
   if (!print || !shader) return;
   const DumpOutput out = {user, print};
-  if (!IsPrintable(out, FactsOfInstructionSet(shader->instructionSet))) return;
+  const ChipFacts& chip = FactsOfInstructionSet(shader->instructionSet);
+  if (chip.chip == SCCHIP_NONE) return;
   DumpGuarded(out, [&] {
+    if (chip.generation != SCGEN_PD) return DumpShaderDovr(out, chip, shader, code, copyShaderCode);
     if (code) DumpShaderTravo(out, shader, code);
     if (copyShaderCode && shader->shaderStage == SC_STAGE_GEOMETRY)
       DumpShaderTravoGSCopy(out, shader, copyShaderCode);
@@ -105,8 +147,10 @@ void DumpHwShader(void* user, const _SC_HWSHADER* shader, const void* code, cons
 void DumpHwShaderData(void* user, const _SC_HWSHADER* shader, DumpPrintFunc print) {
   if (!print || !shader) return;
   const DumpOutput out = {user, print};
-  if (!IsPrintable(out, FactsOfInstructionSet(shader->instructionSet))) return;
+  const ChipFacts& chip = FactsOfInstructionSet(shader->instructionSet);
+  if (chip.chip == SCCHIP_NONE) return;
   DumpGuarded(out, [&] {
+    if (chip.generation != SCGEN_PD) return older::DumpRecord(out, chip, *shader);
     switch (shader->shaderStage) {
       case SC_STAGE_VERTEX:
       case SC_STAGE_DOMAIN:
@@ -128,8 +172,13 @@ void DumpHwFetchShader(void* user, const void* code, uint32_t byteLength, uint32
   if (!print || !*print || !code || byteLength == 0) return;
   const DumpOutput out = {user, *print};
   const ChipFacts& chip = FactsOfInstructionSet(instructionSet);
-  if (!IsPrintable(out, chip)) return;
-  DumpGuarded(out, [&] { DumpFetchShaderTravo(out, code, byteLength, chip); });
+  if (chip.chip == SCCHIP_NONE) return;
+  DumpGuarded(out, [&] {
+    if (chip.generation != SCGEN_PD)
+      DumpFetchShaderDovr(out, chip, code, byteLength);
+    else
+      DumpFetchShaderTravo(out, code, byteLength, chip);
+  });
 }
 
 }  // namespace sc

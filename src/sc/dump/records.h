@@ -14,6 +14,9 @@ void DumpCSDataTravo(const DumpOutput& out, const _SC_PD_HWSHADER_CS& shader);
 // The part that all stages have.
 void DumpCommonShaderDataPd(const DumpOutput& out, const _SC_PD_HWSHADER& shader);
 
+void DumpConstants(const DumpOutput& out, const _SC_HWSHADER& shader);
+const char* UsageName(uint8_t usage);  // of an input or output
+
 void DumpKivKernelCodeHeader(const DumpOutput& out, const kiv_kernel_code_t& header);
 
 }  // namespace sc

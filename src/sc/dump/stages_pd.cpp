@@ -7,7 +7,6 @@
 #include "support/bytes.h"
 
 namespace sc {
-namespace {
 
 const char* UsageName(uint8_t usage) {
   constexpr const char* kNames[] = {"position",
@@ -39,6 +38,8 @@ const char* UsageName(uint8_t usage) {
   static_assert(std::size(kNames) == SCUSAGE_STREAMID + 1);
   return usage < std::size(kNames) ? kNames[usage] : "???";
 }
+
+namespace {
 
 // The entries that a list in the record has.
 template <class Entry, size_t N, class Print>

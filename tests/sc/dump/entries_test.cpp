@@ -101,11 +101,16 @@ TEST(DumpHwFetchShader, SaysWhatItCannotPrint) {
   } cases[] = {
       {E_SC_INSTRUCTION_SET_VESSA, 3, "; -------- Disassembly of FS --------------------\n\n"},
       {E_SC_INSTRUCTION_SET_VESSA, 0, ""},
-      {5, 8, "Code and records of Morvith can't be printed yet.\n"},
       {0, 8, ""},
       {15, 8, ""},
   };
   for (const auto& c : cases) EXPECT_EQ(fetchShader(code, c.set, c.size), c.text);
+}
+
+TEST(DumpHwFetchShader, EndsAtTheReturnOnOlderChips) {
+  constexpr uint32_t kMorvith = 5;
+  const std::vector<uint32_t> code = {0, 20u << 23 | 1u << 31, 0, 0};
+  EXPECT_EQ(fetchShader(code, kMorvith, 16), "\nFS; --------  Disassembly --------------------\n00 RET \n\n");
 }
 
 TEST(Dumps, SayWhenLengthsAreDamaged) {

@@ -235,7 +235,7 @@ void FetchList::PrintTexOptions(const TexInst& inst) {
 
 // Buffers that shaders write, too.
 bool IsWrittenBuffer(uint32_t buffer, SCShaderStage stage) {
-  const bool hasVertices = stage == SC_STAGE_VERTEX || stage == SC_STAGE_GEOMETRY;
+  const bool hasVertices = stage != SC_STAGE_PIXEL && stage != SC_STAGE_COMPUTE;
   return buffer >= 154 && buffer <= 177 && !(buffer == 159 && hasVertices);
 }
 
