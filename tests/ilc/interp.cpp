@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "ilc/ir/print.h"
+#include "ilc/regalloc/ranges.h"
 
 namespace ilc {
 namespace {
@@ -38,6 +39,13 @@ struct Interp::Item {
   IRInst* inst;
   std::map<const VRegInfo*, Value> registers;
   std::map<const IRInst*, Value> values;
+  std::map<std::pair<bool, int>, Value> named;  // by whether it was allocated, and number
+  struct Result {
+    std::pair<bool, int> name;
+    size_t channel;
+    uint32_t bits;
+  };
+  std::vector<Result> results;  // of the group that runs
   std::map<const LoopRegion*, int64_t> iterations;
   std::map<int, std::vector<Value>> scratch;
   std::vector<Block*> calls;
@@ -80,6 +88,26 @@ struct Interp::Item {
     }
   }
 
+  static std::pair<bool, int> NameOf(const IRInst* inst) {
+    return {inst->Is(InstPreNamed), inst->destNumber};
+  }
+
+  // What a projection sees of a constant buffer.
+  Value Constant(const IRInst* projection) const {
+    const IRInst* buffer = projection->GetParm(1);
+    const int number =
+        buffer->op() == IrSetCFIndex ? static_cast<int>(values.at(buffer)[0]) : buffer->destNumber;
+    const auto found = interp.constants.find(number);
+    if (found == interp.constants.end()) Fail("no constant buffer " + std::to_string(number));
+    const std::vector<uint8_t>& memory = found->second;
+    Value value = Garbage();
+    for (size_t c = 0; c < 4; ++c) {
+      const size_t place = 16 * static_cast<size_t>(projection->destOffset) + 4 * c;
+      if (place + 4 <= memory.size()) std::memcpy(&value[c], memory.data() + place, 4);
+    }
+    return value;
+  }
+
   Value Fetch(const Operand& input) const {
     if (input.parm()) {
       const IRInst* def = input.parm();
@@ -89,6 +117,11 @@ struct Interp::Item {
           if (def->KonstIsDefined(c))
             value[static_cast<size_t>(c)] = def->Data<LiteralPayload>().value[c].value;
         return value;
+      }
+      if (def->destType == Regkc) return Constant(def);
+      if (interp.isScheduled && IsInRegister(def)) {
+        const auto found = named.find(NameOf(def));
+        return found == named.end() ? Garbage() : found->second;
       }
       const auto found = values.find(def);
       return found == values.end() ? Garbage() : found->second;
@@ -159,6 +192,18 @@ struct Interp::Item {
     }
     if (inst->dest()) registers[inst->dest()] = result;
     values[inst] = result;
+    if (!interp.isScheduled || !IsInRegister(inst)) return;
+    const IRInst* before = inst->GetPWInput();
+    const bool isMoved = before && NameOf(before) != NameOf(inst);
+    for (int c = 0; c < 4; ++c)
+      if (inst->mask[c] != kMasked || isMoved)
+        results.push_back({NameOf(inst), static_cast<size_t>(c), result[static_cast<size_t>(c)]});
+  }
+
+  void FinishGroup() {
+    for (const Result& result : results)
+      named.emplace(result.name, Garbage()).first->second[result.channel] = result.bits;
+    results.clear();
   }
 
   // ---- memory ----
@@ -377,8 +422,9 @@ struct Interp::Item {
       case IrLdSrvStructBufferPDExt:
         return Buffer();
       case IrCalleeDef:
-      case IrProjection:
         return Write(Read(1));
+      case IrProjection:
+        return inst->destType == Regkc ? void() : Write(Read(1));
       case IrImmedConstLoad: {
         const sc::Vector<uint32_t>& numbers = interp.cfg_->immediateBuffer;
         const uint32_t first = 4 * Read(1)[0];
@@ -554,6 +600,7 @@ struct Interp::Item {
     const int edge =
         next->IsSubrEntry() ? next->subroutine->callers.Find(source) : next->WhichPredecessor(source);
     for (IRInst* phi = next->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next()) {
+      if (interp.isScheduled && IsInRegister(phi)) continue;
       inst = phi;
       phis.emplace_back(phi, Read(edge + 1));
     }
@@ -595,6 +642,7 @@ struct Interp::Item {
       std::fesetround(kRoundings[done->rounding]);
       Execute();
       std::fesetround(FE_TONEAREST);
+      if (!done->Is(InstGrouped)) FinishGroup();
       inst = done->Next();
     }
   }

@@ -35,6 +35,8 @@ class Interp {
   std::map<int, std::vector<uint8_t>> buffers;    // that are only read
   std::vector<uint8_t> gds;
   uint32_t garbage = 0xDEADBEEF;
+  // The graph has left SSA form: results lie in the registers that they name, and groups read before they write.
+  bool isScheduled = false;
   int64_t maxSteps = 20'000'000;
 
   void Run(Dim groups);

@@ -7,10 +7,12 @@
 namespace ilc {
 namespace {
 
-// The numbers of fetches that one instruction makes: some set the coordinates' offsets before.
-int FetchesOf(const IRInst* inst) {
-  if (!inst->Is(Attr::ExplicitGradients)) return 1;
-  return 3;
+// Some set the gradients first.
+int FetchesOf(const IRInst* inst) { return inst->Is(Attr::ExplicitGradients) ? 3 : 1; }
+
+bool ReadsResult(const IRInst* value, const IRInst* fetch) {
+  return value && RegTypeIsGpr(value->destType) && RegTypeIsGpr(fetch->destType) &&
+         value->destNumber == fetch->destNumber && value->Is(InstPreNamed) == fetch->Is(InstPreNamed);
 }
 
 }  // namespace
@@ -33,6 +35,14 @@ ClauseKind KindOf(Group group) {
   return ClauseKind::None;
 }
 
+IRInst* PlaceBefore(Group group) {
+  for (const IRInst* inst : group)
+    for (int i = 1; i <= inst->OperationInputs(); ++i)
+      if (IRInst* def = inst->GetParm(i); def && def->Is(Attr::Lds) && def->block == inst->block)
+        return Group(def).first();
+  return group.first();
+}
+
 static bool HasOperation(Group group) {
   for (const IRInst* inst : group)
     if (SlotNeedOf(inst) != SlotNeed::None) return true;
@@ -43,16 +53,23 @@ bool Clause::Add(Group group) {
   if (!HasOperation(group)) return true;
   const ClauseKind kind = KindOf(group);
   if (!isEmpty_ && (kind != kind_ || kind == ClauseKind::None || group.BeginsClause())) return false;
-  if (kind == ClauseKind::Alu) {
-    if (!AddAlu(group)) return false;
-  } else {
-    int fetches = 0;
-    for (const IRInst* inst : group) fetches += FetchesOf(inst);
-    if (!isEmpty_ && words_ + fetches > cfg_->chip->facts.groups.fetchesPerClause) return false;
-    words_ += fetches;
-  }
+  if (!(kind == ClauseKind::Alu ? AddAlu(group) : AddFetches(group))) return false;
   kind_ = kind;
   isEmpty_ = false;
+  return true;
+}
+
+bool Clause::AddFetches(Group group) {
+  int words = words_;
+  for (const IRInst* inst : group) {
+    words += FetchesOf(inst);
+    for (int i = 1; i <= inst->NumInputs(); ++i)
+      for (const IRInst* fetch : fetched_)
+        if (fetch && ReadsResult(inst->GetParm(i), fetch)) return false;
+  }
+  if (!isEmpty_ && words > cfg_->chip->facts.groups.fetchesPerClause) return false;
+  for (const IRInst* inst : group) fetched_[std::min(words, kMostFetches) - 1] = inst;
+  words_ = words;
   return true;
 }
 
@@ -85,6 +102,8 @@ bool Clause::AddAlu(Group group) {
   }
   words_ += words;
   if (setsMode) mode_ = mode;
+  for (const IRInst* inst : group)
+    if (inst->op() == IrSetCFIndex) choice_ = inst;
   return true;
 }
 
@@ -101,6 +120,7 @@ bool Clause::AddConstant(const Place& constant) {
   constexpr int kLine = 16;
   if (FindWindow(constant) >= 0) return true;
   const IRInst* buffer = constant.writer->GetParm(1);
+  if (buffer == choice_) return false;
   const int line = constant.number / kLine * kLine;
   const int count = cfg_->chip->facts.groups.constWindows;
   for (int i = 0; i < count; ++i) {
@@ -117,6 +137,51 @@ bool Clause::AddConstant(const Place& constant) {
     return true;
   }
   return false;
+}
+
+// ---- marks ----
+
+namespace {
+
+class ClauseMarker {
+ public:
+  explicit ClauseMarker(CFG* cfg) : cfg_(cfg) {}
+
+  void Walk(Block* block) {
+    Clause clause(cfg_);
+    Group unit;  // from here on the clause can't be cut: something waits in the queue
+    int waiting = 0;
+    for (Group group = FirstGroup(block); group; group = group.Next()) {
+      if (waiting == 0) unit = group;
+      if (!clause.Add(group)) {
+        const ClauseKind before = clause.kind();
+        clause = Clause(cfg_);
+        if (before == KindOf(unit) && before != ClauseKind::None) unit.SetBeginsClause(true);
+        for (Group again = unit;; again = again.Next()) {
+          if (!clause.Add(again))
+            cfg_->compiler->Fail(sc::SCERR_INTERNAL, "what must stand in one clause is too long");
+          if (again.first() == group.first()) break;
+        }
+      }
+      for (const IRInst* inst : group) waiting += Returns(inst) - Takes(inst);
+    }
+  }
+
+ private:
+  static bool Returns(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
+  static bool Takes(const IRInst* inst) {
+    const IRInst* source = inst->Is(Attr::Move) ? inst->GetParm(1) : nullptr;
+    return source && Returns(source);
+  }
+
+  CFG* const cfg_;
+};
+
+}  // namespace
+
+void MarkClauses(CFG* cfg) {
+  ClauseMarker marker(cfg);
+  for (Block* block : cfg->blocks) marker.Walk(block);
 }
 
 }  // namespace ilc

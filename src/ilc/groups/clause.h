@@ -14,6 +14,10 @@ enum class ClauseKind : uint8_t {
 ClauseKind KindOf(const IRInst* inst);
 ClauseKind KindOf(Group group);  // None for one without an operation, too
 
+// Where something can be put before a group: nothing may come between an access to group memory and the move
+// that takes its result.
+IRInst* PlaceBefore(Group group);
+
 // A run of constants that the clause sees: up to 32 from a multiple of 16.
 struct ConstWindow {
   const IRInst* buffer = nullptr;  // its first state, or what chooses it
@@ -48,14 +52,23 @@ class Clause {
 
  private:
   bool AddAlu(Group group);
+  bool AddFetches(Group group);
   bool AddConstant(const Place& constant);
 
-  const CFG* const cfg_;
+  const CFG* cfg_;
   ClauseKind kind_ = ClauseKind::None;
   bool isEmpty_ = true;
   int words_ = 0;
   FloatMode mode_ = FloatMode::Default;
   ConstWindow windows_[kMostWindows];
+  const IRInst* choice_ = nullptr;  // of a buffer, which holds from the next clause on
+  // What its fetches bring comes when it has ended.
+  static constexpr int kMostFetches = 16;
+  const IRInst* fetched_[kMostFetches] = {};
 };
+
+// Marks where clauses begin, once the registers are decided: as late as they can, and never between an access
+// to group memory and the move that takes its result. Marks that are there stay.
+void MarkClauses(CFG* cfg);
 
 }  // namespace ilc

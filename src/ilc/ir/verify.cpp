@@ -132,8 +132,10 @@ class Verifier {
             if (isPhi) Say(block, ": has no value from ", from, " in ", inst);
           } else if (!value->IsAlive()) {
             Say(block, ": reads what is gone in ", inst);
-          } else if (value->IsLoadConst() || inst->op() == IrCalleeDef) {
-            continue;  // literals hold everywhere, and results pass through calls
+          } else if (value->IsLoadConst() || value->Is(Attr::MemInit) || value->Is(InstPreNamed)) {
+            continue;  // what holds everywhere
+          } else if (inst->op() == IrCalleeDef || inst->Is(InstCoalescingCopy)) {
+            continue;  // results pass through calls
           } else if (isPhi ? !dominators.Dominates(value->block, from)
                            : value == inst || !dominators.Dominates(value, inst)) {
             Say(block, ": reads too soon in ", inst);

@@ -1,0 +1,171 @@
+// A result that keeps channels of an earlier one lies in its register. So a copy of these channels is made
+// first, under the result's own name. Then the copies' two sides are merged wherever they can share a
+// register, which leaves few of them, and the graph of ranges gets its colours. When some find none, they
+// move to memory and all begins anew.
+#include "ilc/regalloc/allocate.h"
+
+#include "ilc/groups/clause.h"
+#include "ilc/regalloc/color.h"
+#include "ilc/regalloc/graph.h"
+#include "ilc/regalloc/spill.h"
+
+namespace ilc {
+namespace {
+
+class Allocator {
+ public:
+  Allocator(CFG* cfg, const RegisterFile& file)
+      : cfg_(cfg), file_(file), memory_(cfg), isShort_(cfg->arena) {}
+
+  void Run() {
+    constexpr int kMostAttempts = 50;
+    cfg_->ComputeFrequencies();
+    TakeResultsOfCalls();
+    CopyKeptChannels();
+    {
+      const Ranges ranges(cfg_, file_, &cfg_->compiler->passArena);
+      TrimCopies(cfg_, ranges, Liveness(cfg_, ranges, &cfg_->compiler->passArena));
+    }
+    for (int i = 0; i < kMostAttempts; ++i)
+      if (Attempt()) return;
+    RunOut();
+  }
+
+ private:
+  [[noreturn]] void RunOut() {
+    cfg_->compiler->Fail(sc::SCERR_OUT_OF_REGISTERS, "the program needs more registers than it may have");
+  }
+
+  // What a callee leaves in its registers is copied behind the call.
+  void TakeResultsOfCalls() {
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts) {
+        if (inst->op() != IrCalleeDef || !IsInRegister(inst)) continue;
+        inst->SetOpCode(IrMovFloat);
+        inst->Mark(InstCoalescingCopy);
+      }
+  }
+
+  void CopyKeptChannels() {
+    const Ranges ranges(cfg_, file_, &cfg_->compiler->passArena);
+    for (Block* block : cfg_->ReversePostOrder())
+      for (IRInst* inst : block->insts) {
+        const IRInst* before = inst->GetPWInput();
+        if (!before || ranges.Of(before) == ranges.Of(inst)) continue;
+        const Channels kept = ranges.DefinedBy(before) & ~WrittenChannels(inst->mask);
+        IRInst* copy = kept && IsInRegister(before) ? NewCopy(inst, kept) : nullptr;
+        inst->SetPWInput(copy);
+      }
+  }
+  IRInst* NewCopy(IRInst* inst, Channels channels) {
+    IRInst* copy = NewIRInst(IrMovFloat, cfg_);
+    copy->SetDest(RegR, inst->destNumber);
+    copy->Mark(InstPreNamed, inst->Is(InstPreNamed));
+    copy->SetParm(1, inst->GetPWInput());
+    for (int c = 0; c < 4; ++c) copy->mask[c] = channels >> c & 1 ? kWritten : kMasked;
+    copy->In(1).swizzle = DefaultSwizzleFromMask(copy->mask);
+    IRInst* place = PlaceBefore(Group(inst));
+    place->block->InsertBefore(place, copy);
+    return copy;
+  }
+
+  // False: some ranges went to memory.
+  bool Attempt() {
+    sc::Arena arena(cfg_->compiler);
+    const Ranges ranges(cfg_, file_, &arena);
+    const Liveness live(cfg_, ranges, &arena);
+    sc::Vector<float> costs(&arena);
+    EstimateCosts(ranges, &costs);
+    sc::InterferenceGraph graph(&arena, static_cast<uint32_t>(ranges.size()));
+    for (int32_t i = 0; i < ranges.numFixed(); ++i) graph[i].color = i;
+    sc::BitSet spilled(&arena, static_cast<uint32_t>(ranges.size()));
+    FindInterferences(cfg_, ranges, live, costs, &graph, &spilled);
+    if (spilled.Count() == 0) {
+      MergeCopies(cfg_, ranges, costs, &graph);
+      sc::Vector<int32_t> without(&arena);
+      ColorRanges(&graph, file_.temps, SumCosts(&graph, costs), &without);
+      if (without.empty()) {
+        Assign(ranges, &graph);
+        return true;
+      }
+      ChooseSpills(&graph, costs, without, &spilled);
+    }
+    SpillRanges(cfg_, ranges, spilled, &memory_, &isShort_);
+    return false;
+  }
+
+  // Reads and writes, by how often they run.
+  void EstimateCosts(const Ranges& ranges, sc::Vector<float>* costs) {
+    costs->Assign(static_cast<uint32_t>(ranges.size()), 0);
+    for (int32_t i = 0; i < ranges.numFixed(); ++i) (*costs)[static_cast<uint32_t>(i)] = kMustHave;
+    for (const Block* block : cfg_->ReversePostOrder()) {
+      const auto weight = static_cast<float>(1u << block->frequency);
+      for (const IRInst* inst : block->insts) {
+        const auto add = [&](int32_t range, Channels) { (*costs)[static_cast<uint32_t>(range)] += weight; };
+        ranges.ForEachRead(inst, add);
+        const int32_t range = inst->op() == IrPhi ? Ranges::kNone : ranges.Of(inst);
+        if (range == Ranges::kNone) continue;
+        add(range, 0);
+        if (!inst->Is(InstPreNamed) && std::as_const(isShort_)[static_cast<uint32_t>(inst->destNumber)])
+          (*costs)[static_cast<uint32_t>(range)] = kMustHave;
+      }
+    }
+  }
+
+  static sc::Vector<float>& SumCosts(sc::InterferenceGraph* graph, sc::Vector<float>& costs) {
+    for (int32_t i = static_cast<int32_t>(graph->size()); i-- > 0;)
+      if (const int32_t root = graph->Find(i); root != i)
+        costs[static_cast<uint32_t>(root)] += costs[static_cast<uint32_t>(i)];
+    return costs;
+  }
+
+  // What must have a register takes it from the neighbour that does without most easily.
+  void ChooseSpills(sc::InterferenceGraph* graph, const sc::Vector<float>& costs,
+                    const sc::Vector<int32_t>& without, sc::BitSet* spilled) {
+    const auto costOf = [&costs](int32_t range) { return costs[static_cast<uint32_t>(range)]; };
+    for (int32_t range : without) {
+      int32_t chosen = range;
+      for (int32_t edge : (*graph)[range].edges) {
+        if (costOf(range) < kMustHave) break;
+        const int32_t neighbor = graph->Find(edge);
+        if (costOf(neighbor) < costOf(chosen)) chosen = neighbor;
+      }
+      if (costOf(chosen) >= kMustHave) RunOut();
+      spilled->Add(static_cast<uint32_t>(chosen));
+    }
+    for (int32_t i = 0; i < static_cast<int32_t>(graph->size()); ++i)
+      if (spilled->Has(static_cast<uint32_t>(graph->Find(i)))) spilled->Add(static_cast<uint32_t>(i));
+  }
+
+  void Assign(const Ranges& ranges, sc::InterferenceGraph* graph) {
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts) {
+        const int32_t range = ranges.Of(inst);
+        if (range == Ranges::kNone || inst->Is(InstPreNamed)) continue;
+        inst->SetDest(inst->destType, (*graph)[graph->Find(range)].color);
+        inst->Mark(InstPreNamed);
+      }
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts)
+        if (IsPlainCopy(inst) && inst->GetParm(1)->destNumber == inst->destNumber) DropCopy(inst);
+  }
+
+  // It copies a register to itself.
+  static void DropCopy(IRInst* copy) {
+    if (copy->Is(InstGrouped) || (copy->Prev() && copy->Prev()->Is(InstGrouped))) return;
+    copy->ReplaceUses(copy->GetParm(1));
+    copy->Kill();
+  }
+
+  CFG* const cfg_;
+  const RegisterFile file_;
+  SpillMemory memory_;
+  sc::Vector<bool> isShort_;  // by name: ranges that loads and stores left
+};
+
+}  // namespace
+
+void AllocateRegisters(CFG* cfg) { AllocateRegisters(cfg, cfg->chip->Registers(cfg)); }
+void AllocateRegisters(CFG* cfg, const RegisterFile& file) { Allocator(cfg, file).Run(); }
+
+}  // namespace ilc

@@ -1,0 +1,184 @@
+#include "ilc/regalloc/spill.h"
+
+#include "ilc/groups/clause.h"
+
+namespace ilc {
+
+// ---- memory ----
+
+int32_t SpillMemory::NewElement() {
+  constexpr int32_t kMostElements = 8096;
+  if (!memory_) {
+    buffer_ = static_cast<int32_t>(cfg_->scratchSizes.size());
+    cfg_->scratchSizes.push_back(0);
+    memory_ = NewIRInst(IrMemInit, cfg_);
+    memory_->SetDest(RegSMB, buffer_);
+    cfg_->InsertLoad(memory_);
+  }
+  int32_t& size = cfg_->scratchSizes[static_cast<uint32_t>(buffer_)];
+  if (size == kMostElements)
+    cfg_->compiler->Fail(sc::SCERR_SCRATCH_LIMIT, "too many values find no register");
+  return size++;
+}
+
+IRInst* SpillMemory::Access(Op op, int32_t element) {
+  IRInst* access = NewIRInst(op, cfg_);
+  access->Data<MemoryPayload>().buffer = buffer_;
+  access->In(2).swizzle = ScalarSwizzle[0];
+  SetConstArg(access, 2, element);
+  return access;
+}
+
+IRInst* SpillMemory::Load(int32_t element, Channels channels) {
+  IRInst* load = Access(IrScratchLoad, element);
+  load->SetDest(RegR, load->id);
+  load->SetParm(1, memory_);
+  for (int c = 0; c < 4; ++c) load->mask[c] = channels >> c & 1 ? kWritten : kMasked;
+  return load;
+}
+
+IRInst* SpillMemory::Store(IRInst* value, int32_t element) {
+  IRInst* store = Access(IrScratchStore, element);
+  store->SetDest(RegSMB, buffer_);
+  store->SetParm(1, value);
+  for (int c = 0; c < 4; ++c) store->mask[c] = value->mask[c] == kMasked ? kMasked : kWritten;
+  store->In(1).swizzle = DefaultSwizzleFromMask(store->mask);
+  store->AddResource(memory_);
+  return store;
+}
+
+// ---- ranges ----
+
+namespace {
+
+class Spiller {
+ public:
+  Spiller(CFG* cfg, const Ranges& ranges, const sc::BitSet& spilled, SpillMemory* memory,
+          sc::Vector<bool>* isShort)
+      : cfg_(cfg),
+        ranges_(ranges),
+        spilled_(spilled),
+        memory_(memory),
+        isShort_(isShort),
+        homes_(&cfg->compiler->passArena),
+        read_(&cfg->compiler->passArena),
+        written_(&cfg->compiler->passArena) {
+    homes_.Assign(static_cast<uint32_t>(ranges.size()), {});
+  }
+
+  void Run() {
+    for (Block* block : cfg_->ReversePostOrder())
+      for (IRInst* inst : block->insts) NoteWriter(inst);
+    for (Block* block : cfg_->ReversePostOrder())
+      for (Group group = FirstGroup(block), next; group; group = next) {
+        next = group.Next();
+        Load(group);
+        Store(group);
+      }
+    // Names change last, as ranges are found by them.
+    for (IRInst* inst : written_) {
+      if (inst->op() == IrPhi || Home(ranges_.Of(inst))->source) {
+        inst->Kill();
+        continue;
+      }
+      inst->SetDest(RegR, inst->id);
+      MarkShort(inst);
+    }
+  }
+
+ private:
+  // Where a range's value is found.
+  struct RangeHome {
+    IRInst* source = nullptr;  // its only writer, when that can run again
+    int32_t writers = 0;
+    int32_t element = -1;  // of the memory
+  };
+  struct Reload {
+    int32_t range;
+    Channels channels;
+    IRInst* value;
+  };
+
+  // Null: the range stays in its register.
+  RangeHome* Home(int32_t range) {
+    const auto index = static_cast<uint32_t>(range);
+    return range != Ranges::kNone && spilled_.Has(index) ? &homes_[index] : nullptr;
+  }
+
+  void MarkShort(const IRInst* inst) { (*isShort_)[static_cast<uint32_t>(inst->destNumber)] = true; }
+
+  void NoteWriter(IRInst* inst) {
+    RangeHome* home = Home(ranges_.Of(inst));
+    if (!home) return;
+    written_.push_back(inst);
+    const bool canRunAgain = home->writers++ == 0 && inst->Is(Attr::Move) && !inst->HasPWInput() &&
+                             (inst->GetParm(1)->IsLoadConst() || IsConstantRead(inst->GetParm(1)));
+    home->source = canRunAgain ? inst : nullptr;
+  }
+  static bool IsConstantRead(const IRInst* def) {
+    return def->destType == Regkc && def->GetParm(1)->op() != IrSetCFIndex;
+  }
+
+  void Load(Group group) {
+    read_.clear();
+    for (const IRInst* inst : group)
+      ranges_.ForEachRead(inst, [this](int32_t range, Channels channels) {
+        if (!Home(range)) return;
+        for (Reload& reload : read_)
+          if (reload.range == range) return void(reload.channels |= channels);
+        read_.push_back({range, channels, nullptr});
+      });
+    IRInst* first = PlaceBefore(group);
+    for (Reload& reload : read_) {
+      const RangeHome& home = *Home(reload.range);
+      reload.value =
+          home.source ? Clone(home.source) : memory_->Load(ElementOf(reload.range), reload.channels);
+      reload.value->SetDest(RegR, reload.value->id);
+      MarkShort(reload.value);
+      first->block->InsertBefore(first, reload.value);
+    }
+    for (IRInst* inst : group) {
+      if (inst->op() == IrPhi) continue;
+      // The memory keeps the other channels.
+      if (inst->HasPWInput() && Home(ranges_.Of(inst->GetPWInput()))) inst->SetPWInput(nullptr);
+      for (int i = 1; i <= inst->NumInputs(); ++i)
+        for (const Reload& reload : read_)
+          if (inst->GetParm(i) && ranges_.Of(inst->GetParm(i)) == reload.range)
+            inst->SetParm(i, reload.value);
+    }
+  }
+
+  void Store(Group group) {
+    IRInst* last = group.last();
+    for (IRInst* inst : group) {
+      const int32_t range = inst->op() == IrPhi ? Ranges::kNone : ranges_.Of(inst);
+      if (!Home(range) || Home(range)->source) continue;
+      IRInst* store = memory_->Store(inst, ElementOf(range));
+      inst->block->InsertAfter(last, store);
+      last = store;
+    }
+  }
+
+  int32_t ElementOf(int32_t range) {
+    int32_t& element = Home(range)->element;
+    return element >= 0 ? element : element = memory_->NewElement();
+  }
+
+  CFG* const cfg_;
+  const Ranges& ranges_;
+  const sc::BitSet& spilled_;
+  SpillMemory* const memory_;
+  sc::Vector<bool>* const isShort_;  // by name
+  sc::Vector<RangeHome> homes_;      // by range
+  sc::Vector<Reload> read_;          // of one group
+  sc::Vector<IRInst*> written_;
+};
+
+}  // namespace
+
+void SpillRanges(CFG* cfg, const Ranges& ranges, const sc::BitSet& spilled, SpillMemory* memory,
+                 sc::Vector<bool>* isShort) {
+  Spiller(cfg, ranges, spilled, memory, isShort).Run();
+}
+
+}  // namespace ilc

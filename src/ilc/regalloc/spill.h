@@ -1,0 +1,29 @@
+#pragma once
+#include "ilc/regalloc/ranges.h"
+
+namespace ilc {
+
+// An array in scratch memory for values that find no register.
+class SpillMemory {
+ public:
+  explicit SpillMemory(CFG* cfg) : cfg_(cfg) {}
+
+  int32_t NewElement();
+  IRInst* Load(int32_t element, Channels channels);
+  IRInst* Store(IRInst* value, int32_t element);
+
+ private:
+  IRInst* Access(Op op, int32_t element);
+
+  CFG* const cfg_;
+  IRInst* memory_ = nullptr;  // its state when the program begins
+  int32_t buffer_ = -1;
+};
+
+// Moves ranges to memory: each result is stored behind its group, and loaded before each group that reads it.
+// Literals and constants are read again instead. `spilled` has a bit for each range; `isShort` is marked with
+// the names of what remains in registers.
+void SpillRanges(CFG* cfg, const Ranges& ranges, const sc::BitSet& spilled, SpillMemory* memory,
+                 sc::Vector<bool>* isShort);
+
+}  // namespace ilc

@@ -1,0 +1,235 @@
+// Most of it is a move into a register of what can't be read from where it is.
+#include "ilc/sched/operands.h"
+
+#include "ilc/groups/clause.h"
+
+namespace ilc {
+namespace {
+
+constexpr SwizzleOrMaskInfo kPairs[2] = {{{kWritten, kWritten, kMasked, kMasked}},
+                                         {{kMasked, kMasked, kWritten, kWritten}}};
+
+bool IsValue(const IRInst* def) {
+  return def && (def->IsLoadConst() || def->destType == Regkc || def->destType == Regkc_al ||
+                 RegTypeIsGpr(def->destType) || def->Is(Attr::Lds));
+}
+bool IsRegister(const IRInst* def) { return RegTypeIsGpr(def->destType) && !def->IsLoadConst(); }
+
+class Legaliser {
+ public:
+  explicit Legaliser(CFG* cfg) : cfg_(cfg) {}
+
+  void Run() {
+    PlaceInputs();
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts) Legalise(inst);
+    for (Block* block : cfg_->blocks)
+      for (IRInst* inst : block->insts)
+        if (inst->op() == IrSetCFIndex) inst->KillIfNotUsed();
+  }
+
+ private:
+  void Legalise(IRInst* inst) {
+    if (inst->op() == IrPhi) return;
+    if (inst->op() == IrCbLoad) ReadThroughWindow(inst);
+    if (inst->HasPWInput()) KeepRegister(inst);
+    switch (SlotNeedOf(inst)) {
+      case SlotNeed::None:
+        return;
+      case SlotNeed::Alone:
+        if (!inst->Is(InstControl)) LegaliseAccess(inst);
+        return;
+      case SlotNeed::Trans:
+        Split(inst, ScalarMask);
+        break;
+      case SlotNeed::Pairs:
+      case SlotNeed::All:
+        if (inst->info->opClass == OpClass::Double) Split(inst, kPairs);
+        break;
+      default:
+        break;
+    }
+    if (inst->Is(Attr::Lds)) {
+      DropModifiers(inst);
+      if (inst->Is(Attr::LdsRead)) GoThroughQueue(inst);
+      if (inst->Is(Attr::LdsReturn)) TakeWhatWasThere(inst);
+    } else if (NumFields(inst) == 3) {
+      for (int i = 1; i <= inst->OperationInputs(); ++i)
+        if (inst->In(i).absolute) MoveSource(inst, i);
+    }
+    MakeItFit(inst);
+  }
+
+  // ---- what the chip supplies ----
+
+  // From the program's first instruction on.
+  void PlaceInputs() {
+    constexpr struct {
+      RegType type;
+      int32_t number;
+    } kInputs[] = {{RegI_TID, 0}, {RegT_BID, 1}};
+    for (IRInst* inst : cfg_->entry->insts) {
+      if (inst->op() != IrLoadTemp) continue;
+      for (const auto& input : kInputs) {
+        if (inst->destType != input.type) continue;
+        inst->destNumber = input.number;
+        inst->Mark(InstPreNamed);
+        inst->Remove();
+        cfg_->entry->Insert(inst);
+      }
+    }
+  }
+
+  // ---- constants ----
+
+  void ReadThroughWindow(IRInst* load) {
+    constexpr int32_t kMostBuffers = 16;
+    IRInst* buffer = load->GetParm(1);
+    const bool isChosen = buffer->op() == IrSetCFIndex;
+    Konst element;
+    if ((!isChosen && buffer->destNumber >= kMostBuffers) ||
+        !SrcIsDuplicatedConst(load, 2, ScalarMask[0], &element))
+      return;
+    const int32_t number = static_cast<int32_t>(element.value) + load->Data<MemoryPayload>().offset;
+    IRInst* projection = NewIRInst(IrProjection, cfg_);
+    projection->SetDest(Regkc, projection->id);
+    projection->destOffset = number;
+    load->block->InsertBefore(load, projection);
+    // The chip remembers the last choice only.
+    if (isChosen) load->block->InsertBefore(projection, buffer = Clone(buffer));
+    projection->SetParm(1, buffer);
+    load->SetOpCode(IrMovFloat);
+    load->SetParm(1, projection);
+    load->In(1).swizzle = DefaultSwizzleFromMask(load->mask);
+    if (isChosen || load->HasPWInput()) return;
+    load->ReplaceUses(projection);
+    load->Kill();
+  }
+
+  // ---- memory ----
+
+  void LegaliseAccess(IRInst* inst) {
+    const bool isStore = KindOf(inst) == ClauseKind::None && inst->Is(Attr::Fetch);
+    const bool isScratch = inst->op() == IrScratchLoad || inst->op() == IrScratchStore;
+    for (int i = 1; i <= inst->OperationInputs(); ++i) {
+      const Operand& input = inst->In(i);
+      if (!IsValue(input.parm())) continue;
+      Konst element;
+      if (isScratch && i == 2 && SrcIsDuplicatedConst(inst, i, ScalarMask[0], &element) &&
+          element.value <= kFarthestElement)
+        continue;
+      const bool isStraight = IsStraightSwizzle(input.swizzle) || (i == 2 && input.swizzle[0] == 0);
+      if (!IsRegister(input.parm()) || input.negate || input.absolute || (isStore && !isStraight))
+        MoveSource(inst, i);
+    }
+  }
+  static constexpr uint32_t kFarthestElement = 8191;  // that a scratch access names itself
+
+  // ---- group memory ----
+
+  void GoThroughQueue(IRInst* access) {
+    IRInst* taken = NewIRInst(IrMovFloat, cfg_);
+    taken->SetDest(RegR, taken->id);
+    taken->mask = access->mask;
+    access->ReplaceUses(taken);
+    taken->SetParm(1, access);
+    for (int c = 0; c < 4; ++c) taken->In(1).swizzle[c] = taken->mask[c] == kWritten ? 0 : kAny;
+    if (IRInst* before = access->GetPWInput()) {
+      access->SetPWInput(nullptr);
+      taken->SetPWInput(before);
+    }
+    access->mask = ScalarMask[0];
+    access->SetDest(RegLDS_Q, access->id);
+    access->block->InsertAfter(access, taken);
+  }
+
+  // What an atomic found in the memory must leave the queue, even if nobody wants it.
+  void TakeWhatWasThere(IRInst* atomic) {
+    IRInst* taken = nullptr;
+    for (const Operand* use = atomic->readers().first(); use && !taken; use = use->NextReader())
+      if (use->reader()->op() == IrProjection && IsRegister(use->reader())) taken = use->reader();
+    if (taken) {
+      taken->SetOpCode(IrMovFloat);
+      taken->Remove();
+    } else {
+      taken = NewIRInst(IrMovFloat, cfg_);
+      taken->SetDest(RegR, taken->id);
+      taken->SetParm(1, atomic);
+      taken->mask = ScalarMask[0];
+      taken->Mark(InstRoot);
+    }
+    for (int c = 0; c < 4; ++c) taken->In(1).swizzle[c] = taken->mask[c] == kWritten ? 0 : kAny;
+    atomic->block->InsertAfter(atomic, taken);
+  }
+
+  void DropModifiers(IRInst* inst) {
+    for (int i = 1; i <= inst->OperationInputs(); ++i)
+      if (inst->In(i).negate || inst->In(i).absolute) MoveSource(inst, i);
+  }
+
+  // ---- operations ----
+
+  // One instruction for each part of the channels that it writes; the last one keeps what the others wrote.
+  template <int N>
+  void Split(IRInst* inst, const SwizzleOrMaskInfo (&parts)[N]) {
+    for (const SwizzleOrMaskInfo& part : parts) {
+      const SwizzleOrMaskInfo own = AndMasks(inst->mask, part), rest = SubMasks(inst->mask, part);
+      if (own == kWriteNone || rest == kWriteNone) continue;
+      IRInst* first = Clone(inst);
+      first->SetDest(RegR, first->id);
+      first->mask = own;
+      inst->block->InsertBefore(inst, first);
+      inst->mask = rest;
+      inst->SetPWInput(first);
+      Legalise(first);
+    }
+  }
+
+  // Two literals or constants of four channels each may be too many.
+  void MakeItFit(IRInst* inst) {
+    const OpenGroup group(cfg_);
+    for (int i = inst->OperationInputs(); !group.Check(inst); --i) {
+      if (i == 0) cfg_->compiler->Fail(sc::SCERR_INTERNAL, "an operation fits into no group");
+      if (!IsRegister(inst->GetParm(i))) MoveSource(inst, i);
+    }
+  }
+
+  // ---- moves ----
+
+  // Reads what it read from a register, in the positions that it looks at.
+  void MoveSource(IRInst* inst, int i) {
+    IRInst* move = NewIRInst(IrMovFloat, cfg_);
+    move->SetDest(RegR, move->id);
+    move->CopyOperand(1, inst->In(i));
+    move->mask = MaskFromDefaultSwizzle(inst->In(i).swizzle);
+    inst->block->InsertBefore(inst, move);
+    inst->SetParm(i, move);
+    inst->In(i).swizzle = DefaultSwizzleFromMask(move->mask);
+    inst->In(i).negate = inst->In(i).absolute = false;
+  }
+
+  // The channels that a result keeps lie in a register, or nowhere.
+  void KeepRegister(IRInst* inst) {
+    IRInst* before = inst->GetPWInput();
+    if (before->Is(Attr::Undefined)) return inst->SetPWInput(nullptr);
+    if (!IsValue(before) || IsRegister(before)) return;
+    IRInst* move = NewIRInst(IrMovFloat, cfg_);
+    move->SetDest(RegR, move->id);
+    move->SetParm(1, before);
+    move->mask = kWriteNone;
+    for (int c = 0; c < 4; ++c)
+      if (inst->mask[c] == kMasked && (!before->IsLoadConst() || before->KonstIsDefined(c)))
+        move->mask[c] = kWritten;
+    move->In(1).swizzle = DefaultSwizzleFromMask(move->mask);
+    inst->block->InsertBefore(inst, move);
+    inst->SetPWInput(move);
+  }
+
+  CFG* const cfg_;
+};
+
+}  // namespace
+
+void LegaliseOperands(CFG* cfg) { Legaliser(cfg).Run(); }
+
+}  // namespace ilc

@@ -1,0 +1,114 @@
+#include "faults.h"
+
+#include <gtest/gtest.h>
+
+#include "../graph.h"
+#include "ilc/ir/parse.h"
+
+namespace ilc {
+namespace {
+
+// Schedules by hand, each with one fault, for a program of 8 registers, 2 that live in a clause (8 and 9),
+// and the numbers 10 and 11 of previous results.
+TEST(Faults, AreFound) {
+  const struct {
+    const char* name;
+    const char* code;
+    const char* fault;  // how it begins; empty: all is well
+  } kCases[] = {
+      {"a group", R"(
+  %9:R[2].x___ = IrAddFloat %1, %1 {assigned, grouped}
+  %10:R[2]._y__ = IrMulFloat %1, 2.0 {assigned, grouped}
+  %11:R[3].x___ = IrAddFloat %1, %1 {assigned, trans})",
+       ""},
+      {"one slot for two", R"(
+  %9:R[2].x___ = IrAddFloat %1, %1 {assigned, grouped}
+  %10:R[3].x___ = IrMulFloat %1, 2.0 {assigned})",
+       "its slot is taken"},
+      {"one channel for two", R"(
+  %9:R[2].x___ = IrAddFloat %1, %1 {assigned, grouped}
+  %10:R[2].x___ = IrMulFloat %1, 2.0 {assigned, trans})",
+       "a channel is written twice"},
+      {"five literals", R"(
+  %9:R[2] = IrMulFloat %1, (2.0, 3.0, 4.0, 5.0) {assigned, grouped}
+  %10:R[3].x___ = IrMulFloat %1, 6.0 {assigned, trans})",
+       "too many literals"},
+      {"four registers through one channel", R"(
+  %9:R[2].x___ = IrMulAddFloat %1.xxxx, %2.xxxx, %3.xxxx {assigned, grouped}
+  %10:R[2]._y__ = IrMovFloat %4.xxxx {assigned})",
+       "too many registers are read"},
+      {"constants take the cycles of t", R"(
+  %9:R[2].x___ = IrMulAddFloat %1.xxxx, %2.xxxx, %3.xxxx {assigned, grouped}
+  %10:R[3].x___ = IrMulAddFloat %1.xxxx, %2.xxxx, 2.0 {assigned, trans})",
+       ""},
+      {"a previous result", R"(
+  %9:R[10].x___ = IrAddFloat %1, %1 {assigned}
+  %10:R[3].x___ = IrMulFloat %9, %1 {assigned})",
+       ""},
+      {"a result from before the previous one", R"(
+  %9:R[10].x___ = IrAddFloat %1, %1 {assigned}
+  %10:R[4].x___ = IrAddFloat %1, %1 {assigned}
+  %11:R[3].x___ = IrMulFloat %9, %1 {assigned})",
+       "that was no previous result"},
+      {"a previous result of another clause", R"(
+  %9:R[10].x___ = IrAddFloat %1, %1 {assigned}
+  %10:R[3].x___ = IrMulFloat %9, %1 {assigned, clause})",
+       "that was no previous result"},
+      {"a register of the clause", R"(
+  %9:R[8].x___ = IrAddFloat %1, %1 {assigned}
+  %10:R[3].x___ = IrMovFloat %1 {assigned}
+  %11:R[3].x___ = IrMulFloat %9, %1 {assigned})",
+       ""},
+      {"a register of another clause", R"(
+  %9:R[8].x___ = IrAddFloat %1, %1 {assigned}
+  %10:R[3].x___ = IrMovFloat %1 {assigned, clause}
+  %11:R[3].x___ = IrMulFloat %9, %1 {assigned})",
+       "another clause wrote it"},
+      {"a fetch that needs another", R"(
+  %9:R[2] = IrUavLoad %5, %1.xxxx {assigned, uav 0}
+  %10:R[3] = IrUavLoad %5, %9.xxxx {assigned, uav 0})",
+       "the clause is too long, or needs what it brings"},
+      {"group memory", R"(
+  %9:LDS_Q[0].x___ = IrLDSRead %1, %6
+  %10:LDS_Q[0].x___ = IrLDSRead %2, %6
+  %11:R[3].x___ = IrMovFloat %9 {assigned}
+  %12:R[3]._y__ = IrMovFloat %10.xxxx {assigned})",
+       ""},
+      {"the queue's order", R"(
+  %9:LDS_Q[0].x___ = IrLDSRead %1, %6
+  %10:LDS_Q[0].x___ = IrLDSRead %2, %6
+  %11:R[3].x___ = IrMovFloat %10 {assigned}
+  %12:R[3]._y__ = IrMovFloat %9.xxxx {assigned})",
+       "something else comes first in the queue"},
+      {"the queue is lost", R"(
+  %9:LDS_Q[0].x___ = IrLDSRead %1, %6
+  %11:R[3].x___ = IrMovFloat %9 {assigned, clause})",
+       "nobody takes it from the queue"},
+      {"a register too many", "\n  %9:R[12].x___ = IrAddFloat %1, %1 {assigned}",
+       "there is no such register"},
+      {"no register", "\n  %9.x___ = IrAddFloat %1, %1", "it has no register"},
+      {"kept elsewhere", "\n  %9:R[2].x___ = IrAddFloat %1, %1, keep %2 {assigned}",
+       "what it keeps lies elsewhere"},
+  };
+  for (const auto& c : kCases) {
+    TestGraph graph(sc::SCCHIP_LARROW);
+    const std::string text = R"(compute
+uav 0 {kind 1}
+ssa
+B0 ENTRY -> B1
+  %1:R[0] = IrLoadTemp {assigned}
+  %2:R[1] = IrLoadTemp {assigned}
+  %3:R[6] = IrLoadTemp {assigned}
+  %4:R[7] = IrLoadTemp {assigned}
+  %5:UAV[0] = IrMemInit
+  %6:LDS[0] = IrMemInit
+B1 EXIT (B0))" + std::string(c.code) +
+                             "\n";
+    ASSERT_EQ(ParseIR(text, graph.get()), "") << c.name;
+    const std::string faults = FindFaults(graph.get(), {8, 2}, true);
+    EXPECT_EQ(faults.substr(0, faults.find(':')), c.fault) << c.name << "\n" << faults;
+  }
+}
+
+}  // namespace
+}  // namespace ilc
