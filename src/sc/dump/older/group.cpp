@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "sc/dump/older/text.h"
+#include "sc/dump/older/format.h"
 
 namespace sc::older {
 

@@ -1,11 +1,10 @@
 #pragma once
 #include <string>
 
+#include "sc/dump/older/format.h"
 #include "sc/dump/output.h"
 
 namespace sc::older {
-
-std::string Format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // Collects a line and gives it to the client when it ends.
 class LineWriter {

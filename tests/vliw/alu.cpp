@@ -1,0 +1,524 @@
+// Runs arithmetic clauses, group by group: all slots read before one writes.
+#include <algorithm>
+#include <cmath>
+
+#include "sc/dump/older/format.h"
+#include "vliw/lanes.h"
+
+namespace vliw {
+namespace {
+
+struct Operations {
+  Table2 two;
+  Table3 three;
+  Operations() {
+    addFloatOperations(two, three);
+    addIntegerOperations(two, three);
+  }
+};
+
+const Operation* findOperation(const AluInst& inst) {
+  static const Operations all;
+  const auto find = [](const auto& table, auto op) {
+    const auto found = table.find(op);
+    return found == table.end() ? nullptr : &found->second;
+  };
+  return inst.isOp2 ? find(all.two, static_cast<Op2>(inst.number))
+                    : find(all.three, static_cast<Op3>(inst.number));
+}
+
+[[noreturn]] void refuse(const AluInst& inst) {
+  const AluOpFacts* facts = inst.Facts();
+  throw Trouble{std::string("no semantics for ") + (facts ? facts->name : "an unknown operation")};
+}
+
+float toFloat(uint32_t bits) { return kcl::loadAs<float>(&bits); }
+uint32_t toBits(float value) { return kcl::loadAs<uint32_t>(&value); }
+
+// Behind the operation: a shift of the exponent, and a NaN becomes 0 when the result is clamped.
+void modify(const AluInst& inst, Lanes* result) {
+  constexpr float kFactors[] = {1, 2, 4, 0.5f};
+  for (uint32_t& bits : *result) {
+    float value = toFloat(bits) * kFactors[inst.outputModifier];
+    if (inst.clamp) value = value > 0 ? std::min(value, 1.0f) : 0;
+    bits = toBits(value);
+  }
+}
+
+}  // namespace
+
+// ---- taking clauses apart ----
+
+CodeWord Code::wordAt(uint64_t index) const {
+  if (!kcl::fits(index * 2, 2, words_.size())) throw Trouble{"the program runs past its end"};
+  return {words_[index * 2], words_[index * 2 + 1]};
+}
+
+FetchWord Code::fetchAt(uint64_t index) const {
+  const CodeWord first = wordAt(index);
+  return {first.word0, first.word1, wordAt(index + 1).word0};
+}
+
+const AluClause& Code::aluClauseAt(uint32_t address, uint32_t count) {
+  AluClause& clause = clauses_[uint64_t{address} << 8 | count];
+  if (!clause.empty()) return clause;
+  AluClause groups;
+  for (uint64_t at = address, end = at + count; at < end;) {
+    Group group(chip_);
+    bool isLast = false;
+    while (!isLast) {
+      if (at == end) throw Trouble{"the clause ends within a group"};
+      const AluInst inst = DecodeAlu(wordAt(at++), chip_.generation);
+      if (const auto fault = group.Add(inst)) throw Trouble{fault.text};
+      isLast = inst.last;
+    }
+    AluGroup& taken = groups.emplace_back();
+    taken.slots = group.slots();
+    if (const auto fault = group.CheckSpreadOps()) throw Trouble{fault.text};
+    uint32_t literals = 0;
+    for (const Group::Slot& slot : taken.slots) {
+      if (const auto fault = group.ReserveReads(slot)) throw Trouble{fault.text};
+      for (int i = 0; i < slot.inst.NumSources(); ++i)
+        if (slot.inst.sources[i].select == kLiteral)
+          literals = std::max(literals, slot.inst.sources[i].channel / 2 + 1u);
+    }
+    if (literals > end - at) throw Trouble{"literals lie behind the end of the clause"};
+    for (uint32_t i = 0; i < literals; ++i) {
+      const CodeWord word = wordAt(at++);
+      taken.literals[2 * i] = word.word0;
+      taken.literals[2 * i + 1] = word.word1;
+    }
+  }
+  return clause = std::move(groups);
+}
+
+// ---- groups ----
+
+void Wave::runAluClause(const CfAlu& inst) {
+  for (int i = 0; i < 2; ++i) windows_[i] = inst.windows[i];
+  hasPrevious_ = hasIndex_ = 0;
+  for (const AluGroup& group : code_.aluClauseAt(inst.addr, inst.count + 1u)) runGroup(group);
+  if (!queue_.empty()) throw Trouble{"results of the data share are left in the queue"};
+  for (int i = 2; i < 4; ++i) windows_[i] = {};
+  indexModes_ = {};
+}
+
+uint64_t Wave::lanesOf(const AluInst& inst) const {
+  return inst.predicateSelect == 2   ? active & ~predicate_
+         : inst.predicateSelect == 3 ? active & predicate_
+                                     : active;
+}
+
+void Wave::runGroup(const AluGroup& group) {
+  const size_t count = group.slots.size();
+  std::array<std::array<Lanes, 3>, 5> sources;
+  std::array<Lanes, 5> results;
+  poppedValues_ = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const AluInst& inst = group.slots[i].inst;
+    for (int k = 0; k < inst.NumSources(); ++k) readSource(inst, k, group, &sources[i][k]);
+  }
+  if (poppedValues_) queue_.pop_front();
+
+  // Sums go over the slots x to w, and all of these have the result.
+  const AluInst& first = group.slots[0].inst;
+  const bool isSum = first.Is(Op2::DOT4) || first.Is(Op2::DOT4_e) || first.Is(Op2::MAX4);
+  if (isSum && count < 4) throw Trouble{"a sum needs the slots x to w"};
+  const uint64_t before = active;
+  for (size_t i = 0; i < count; ++i) {
+    const auto& [inst, unit] = group.slots[i];
+    const AluOpFacts* facts = inst.Facts();
+    if (isSum && i < 4) {
+      for (int lane = 0; lane < kLanes; ++lane) {
+        float sum = 0;
+        for (int k = 0; k < 4; ++k) {
+          const float a = toFloat(sources[k][0][lane]), b = toFloat(sources[k][1][lane]);
+          if (first.Is(Op2::MAX4))
+            sum = k == 0 ? a : std::max(sum, a);
+          else
+            sum += first.Is(Op2::DOT4) && (a == 0 || b == 0) ? 0 : a * b;
+        }
+        results[i][lane] = toBits(sum);
+      }
+      modify(inst, &results[i]);
+    } else if (facts && facts->effect == AluEffect::Predicate) {
+      setPredicate(inst, sources[i].data(), &results[i]);
+    } else if (facts && facts->effect == AluEffect::Kill) {
+      throw Trouble{"work-items can't be killed"};
+    } else if (inst.Is(Op3::LDS_IDX_OP)) {
+      runLdsOp(inst, sources[i].data(), lanesOf(inst));
+    } else if (inst.Is(Op2::MOVA_INT) || inst.Is(Op2::MOVA) || inst.Is(Op2::MOVA_FLOOR)) {
+      loadIndex(inst, unit, sources[i][0]);
+    } else if (inst.Is(Op2::SET_CF_IDX0_TW) || inst.Is(Op2::SET_CF_IDX1_TW)) {
+      if (!(hasIndex_ & 1)) throw Trouble{"the index register isn't set"};
+      if (active) cfIndex_[inst.Is(Op2::SET_CF_IDX1_TW)] = index_[0][__builtin_ctzll(active)];
+    } else if (inst.Is(Op2::GROUP_BARRIER)) {
+      waits_ = true;
+    } else if (!inst.Is(Op2::NOP)) {
+      const Operation* operation = findOperation(inst);
+      if (!operation) refuse(inst);
+      operation->run(sources[i].data(), &results[i]);
+      const bool isMove = inst.Is(Op2::MOV);
+      if ((inst.outputModifier && inst.isOp2 && !inst.updateExecMask) || inst.clamp) {
+        if (!operation->givesFloat && !isMove) throw Trouble{"an integer result can't be modified"};
+        modify(inst, &results[i]);
+      }
+    }
+  }
+
+  hasPrevious_ = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const auto& [inst, unit] = group.slots[i];
+    // A predicate doesn't change who writes in its own group.
+    const uint64_t lanes = inst.predicateSelect ? lanesOf(inst) & before : before;
+    if (inst.writeMask) write(inst, results[i], lanes);
+    previous_[unit] = results[i];
+    hasPrevious_ |= 1u << unit;
+  }
+}
+
+int Wave::registerOf(int number, Relative relative, int lane) const {
+  int index = number;
+  if (relative == Relative::Loop) {
+    if (loops_.empty()) throw Trouble{"there is no loop whose index could be used"};
+    index += loops_.back().index;
+  } else if (relative >= Relative::ArX && relative <= Relative::ArW) {
+    const int component = static_cast<int>(relative) - 1;
+    if (!(hasIndex_ >> component & 1)) throw Trouble{"the index register isn't set"};
+    index += static_cast<int>(index_[component][lane]);
+  } else if (relative != Relative::None) {
+    throw Trouble{"registers can't be shared among waves"};
+  }
+  const int count = static_cast<int>(program_.registers);
+  const bool isClauseRegister = index < 128 && index >= 128 - static_cast<int>(program_.clauseRegisters);
+  if (index < 0 || (index >= count && !isClauseRegister))
+    throw Trouble{Format("register %d is beyond the %d that the program has", index, count)};
+  return index;
+}
+
+void Wave::write(const AluInst& inst, const Lanes& result, uint64_t lanes) {
+  const bool isRelative = inst.dstRelative != Relative::None;
+  int gpr = isRelative ? 0 : registerOf(inst.dstGpr, Relative::None, 0);
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(lanes >> lane & 1)) continue;
+    if (isRelative) gpr = registerOf(inst.dstGpr, inst.dstRelative, lane);
+    at(gpr, inst.dstChannel)[lane] = result[lane];
+  }
+}
+
+void Wave::loadIndex(const AluInst& inst, int unit, const Lanes& value) {
+  const bool isLater = machine_.chip.generation >= sc::SCGEN_MARB;
+  if (isLater && machine_.chip.generation == sc::SCGEN_QUEN && inst.dstGpr != 0) {
+    if (inst.dstGpr != 2 && inst.dstGpr != 3) throw Trouble{"no semantics for this index register"};
+    if (active) cfIndex_[inst.dstGpr - 2] = value[__builtin_ctzll(active)];
+    return;
+  }
+  const int component = isLater ? 0 : unit;
+  for (int lane = 0; lane < kLanes; ++lane) {
+    const float number = toFloat(value[lane]);
+    index_[component][lane] = inst.Is(Op2::MOVA_INT) ? value[lane]
+                                                     : static_cast<uint32_t>(static_cast<int>(std::floor(
+                                                           inst.Is(Op2::MOVA) ? number + 0.5f : number)));
+  }
+  hasIndex_ |= 1u << component;
+}
+
+// ---- predicates ----
+
+namespace {
+
+enum class Test { Equal, Greater, GreaterEqual, NotEqual, Less, LessEqual };
+
+template <class T>
+bool holds(Test test, T a, T b) {
+  switch (test) {
+    case Test::Equal:
+      return a == b;
+    case Test::Greater:
+      return a > b;
+    case Test::GreaterEqual:
+      return a >= b;
+    case Test::NotEqual:
+      return a < b || a > b;
+    case Test::Less:
+      return a < b;
+    default:
+      return a <= b;
+  }
+}
+
+enum class Kind { Float, Int, Uint };
+
+struct PredicateOp {
+  Test test;
+  Kind kind;
+  bool isPush;
+};
+
+const std::map<Op2, PredicateOp> kPredicateOps = {
+    {Op2::PREDE, {Test::Equal, Kind::Float, false}},
+    {Op2::PREDGT, {Test::Greater, Kind::Float, false}},
+    {Op2::PREDGE, {Test::GreaterEqual, Kind::Float, false}},
+    {Op2::PREDNE, {Test::NotEqual, Kind::Float, false}},
+    {Op2::PREDE_INT, {Test::Equal, Kind::Int, false}},
+    {Op2::PREDGT_INT, {Test::Greater, Kind::Int, false}},
+    {Op2::PREDGE_INT, {Test::GreaterEqual, Kind::Int, false}},
+    {Op2::PREDNE_INT, {Test::NotEqual, Kind::Int, false}},
+    {Op2::PREDGT_UINT, {Test::Greater, Kind::Uint, false}},
+    {Op2::PREDGE_UINT, {Test::GreaterEqual, Kind::Uint, false}},
+    {Op2::PREDE_PUSH, {Test::Equal, Kind::Float, true}},
+    {Op2::PREDGT_PUSH, {Test::Greater, Kind::Float, true}},
+    {Op2::PREDGE_PUSH, {Test::GreaterEqual, Kind::Float, true}},
+    {Op2::PREDNE_PUSH, {Test::NotEqual, Kind::Float, true}},
+    {Op2::PREDE_PUSH_INT, {Test::Equal, Kind::Int, true}},
+    {Op2::PREDGT_PUSH_INT, {Test::Greater, Kind::Int, true}},
+    {Op2::PREDGE_PUSH_INT, {Test::GreaterEqual, Kind::Int, true}},
+    {Op2::PREDNE_PUSH_INT, {Test::NotEqual, Kind::Int, true}},
+    {Op2::PREDLT_PUSH_INT, {Test::Less, Kind::Int, true}},
+    {Op2::PREDLE_PUSH_INT, {Test::LessEqual, Kind::Int, true}},
+};
+
+bool holds(const PredicateOp& op, uint32_t a, uint32_t b) {
+  if (op.kind == Kind::Float) return holds(op.test, toFloat(a), toFloat(b));
+  if (op.kind == Kind::Uint) return holds(op.test, a, b);
+  return holds(op.test, static_cast<int32_t>(a), static_cast<int32_t>(b));
+}
+
+// What a lane's counter becomes: 0 is an active lane, more tells how many conditions keep it off.
+float count(const AluInst& inst, uint32_t a, uint32_t b) {
+  const float counter = toFloat(a);
+  const auto op = kPredicateOps.find(static_cast<Op2>(inst.number));
+  if (op != kPredicateOps.end() && !op->second.isPush) return holds(op->second, a, b) ? 0.0f : 1.0f;
+  if (op != kPredicateOps.end()) return counter == 0 && holds(op->second, b, 0) ? 0.0f : counter + 1;
+  if (inst.Is(Op2::PRED_INV)) return counter == 0 ? 1.0f : counter == 1 ? 0.0f : counter;
+  if (inst.Is(Op2::PRED_POP)) return std::max(counter - toFloat(b), 0.0f);
+  if (inst.Is(Op2::PRED_RESTORE)) return counter;
+  refuse(inst);
+}
+
+}  // namespace
+
+void Wave::setPredicate(const AluInst& inst, const Lanes* sources, Lanes* result) {
+  uint64_t holding = 0;
+  for (int lane = 0; lane < kLanes; ++lane) {
+    const float counter = count(inst, sources[0][lane], inst.NumSources() > 1 ? sources[1][lane] : 0);
+    (*result)[lane] = toBits(counter);
+    holding |= uint64_t{counter == 0} << lane;
+  }
+  const uint64_t lanes = lanesOf(inst);
+  if (inst.updatePredicate) predicate_ = (predicate_ & ~lanes) | (holding & lanes);
+  if (!inst.updateExecMask) return;
+  const uint64_t lost = active & ~holding;
+  active &= holding;
+  constexpr int kBreak = 1, kContinue = 2;
+  if (inst.executeMaskOp == kBreak || inst.executeMaskOp == kContinue)
+    leaveLoop(lost, inst.executeMaskOp == kBreak);
+}
+
+// ---- sources ----
+
+void Wave::readSource(const AluInst& inst, int index, const AluGroup& group, Lanes* lanes) {
+  const AluSource& source = inst.sources[index];
+  const int select = source.select;
+  const auto fill = [lanes](uint32_t value) { lanes->fill(value); };
+  if (select < kWindow0) {
+    readRegister(source, lanes);
+  } else if (select < kWindow1 + 32) {
+    readWindow(source, select >= kWindow1, select % 32, lanes);
+  } else if (select >= kWindow2 && select < kWindow3 + 32) {
+    readWindow(source, select >= kWindow3 ? 3 : 2, select % 32, lanes);
+  } else if (IsLdsQueue(select)) {
+    if (queue_.empty()) throw Trouble{"the queue of the data share is empty"};
+    *lanes = queue_.front()[select == kQueueB || select == kQueueBPop];
+    poppedValues_ += select >= kQueueAPop;
+  } else if (IsConstantFile(select)) {
+    for (int lane = 0; lane < kLanes; ++lane) {
+      uint32_t number = select - kConstantFile;
+      if (source.relative != Relative::None) number += index_[static_cast<int>(source.relative) - 1][lane];
+      const auto constant = machine_.constants.find(number);
+      if (constant == machine_.constants.end()) throw Trouble{Format("constant %u has no value", number)};
+      (*lanes)[lane] = constant->second[source.channel];
+    }
+  } else if (select == kLiteral) {
+    fill(group.literals[source.channel]);
+  } else if (select == kPreviousVector || select == kPreviousScalar) {
+    const int unit = select == kPreviousVector ? source.channel : kTransUnit;
+    if (!(hasPrevious_ >> unit & 1)) throw Trouble{"the previous group has no such result"};
+    *lanes = previous_[unit];
+  } else {
+    switch (select) {
+      case kZero:
+        fill(0);
+        break;
+      case kOne:
+        fill(toBits(1));
+        break;
+      case kOneInt:
+        fill(1);
+        break;
+      case kMinusOneInt:
+        fill(~0u);
+        break;
+      case kHalf:
+        fill(toBits(0.5f));
+        break;
+      default:
+        throw Trouble{Format("no semantics for source %d", select)};
+    }
+  }
+  for (uint32_t& value : *lanes) {
+    if (source.absolute) value &= 0x7fffffff;
+    if (source.negate) value ^= 0x80000000;
+  }
+}
+
+void Wave::readRegister(const AluSource& source, Lanes* lanes) {
+  if (source.relative == Relative::None) {
+    *lanes = at(registerOf(source.select, Relative::None, 0), source.channel);
+    return;
+  }
+  for (int lane = 0; lane < kLanes; ++lane) {
+    const bool isOn = active >> lane & 1;
+    (*lanes)[lane] = isOn ? at(registerOf(source.select, source.relative, lane), source.channel)[lane] : 0;
+  }
+}
+
+void Wave::readWindow(const AluSource& source, int window, uint32_t index, Lanes* lanes) {
+  const ConstantWindow& it = windows_[window];
+  const uint32_t size = it.mode == ConstantWindow::Off ? 0 : it.mode == ConstantWindow::OneLine ? 16 : 32;
+  if (index >= size) throw Trouble{Format("constant %u isn't in window %d", index, window)};
+  uint32_t buffer = it.buffer, first = it.line * 16u;
+  if (const int mode = indexModes_[window]) buffer += cfIndex_[mode - 1];
+  if (it.mode == ConstantWindow::TwoLinesAtLoopIndex) {
+    if (loops_.empty()) throw Trouble{"there is no loop whose index could be used"};
+    first += static_cast<uint32_t>(loops_.back().index) / 16 * 16;
+    if (source.relative == Relative::Loop) index += static_cast<uint32_t>(loops_.back().index) % 16;
+  }
+  readConstant(buffer, first + index, source.channel, lanes);
+}
+
+void Wave::readConstant(uint32_t buffer, uint32_t index, int channel, Lanes* lanes) {
+  const auto found = machine_.fetchBuffers.find(128 + buffer);
+  if (found == machine_.fetchBuffers.end()) throw Trouble{Format("there is no constant buffer %u", buffer)};
+  const uint64_t offset = uint64_t{index} * 16 + channel * 4u;
+  // What lies behind the end reads as 0: windows are whole lines.
+  lanes->fill(kcl::fits(offset, 4, found->second.size) ? kcl::loadAs<uint32_t>(found->second.bytes + offset)
+                                                       : 0);
+}
+
+// ---- the data share ----
+
+void Wave::runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes) {
+  const DsOpFacts* facts = FactsOf(inst.ldsOp);
+  const char* name = NameOf(inst.ldsOp);
+  if (!facts || facts->sources == 0) throw Trouble{"the data share has no such operation"};
+  if (inst.ldsOffset) throw Trouble{"no semantics for offsets in the data share"};
+  const auto cell = [this](uint32_t address, uint32_t size) {
+    if (!kcl::fits(address, size, group_.memory.size()) || address % size != 0)
+      throw Trouble{Format("group memory has no address %u", address)};
+    return group_.memory.data() + address;
+  };
+  std::array<Lanes, 2> values = {};
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(lanes >> lane & 1)) continue;
+    const uint32_t address = sources[0][lane], data = sources[1][lane], second = sources[2][lane];
+    const auto load = [&](auto type) { return kcl::loadAs<decltype(type)>(cell(address, sizeof type)); };
+    const auto store = [&](auto value) { kcl::storeAs(cell(address, sizeof value), value); };
+    const uint32_t old =
+        inst.ldsOp >= DsOp::BYTE_READ_RET || inst.ldsOp == DsOp::BYTE_WRITE || inst.ldsOp == DsOp::SHORT_WRITE
+            ? 0
+            : load(uint32_t{});
+    const auto signedOld = static_cast<int32_t>(old), signedData = static_cast<int32_t>(data);
+    values[0][lane] = old;
+    switch (inst.ldsOp) {
+      case DsOp::ADD:
+      case DsOp::ADD_RET:
+        store(old + data);
+        break;
+      case DsOp::SUB:
+      case DsOp::SUB_RET:
+        store(old - data);
+        break;
+      case DsOp::RSUB:
+      case DsOp::RSUB_RET:
+        store(data - old);
+        break;
+      case DsOp::INC:
+      case DsOp::INC_RET:
+        store(old >= data ? 0 : old + 1);
+        break;
+      case DsOp::DEC:
+      case DsOp::DEC_RET:
+        store(old == 0 || old > data ? data : old - 1);
+        break;
+      case DsOp::MIN_INT:
+      case DsOp::MIN_INT_RET:
+        store(std::min(signedOld, signedData));
+        break;
+      case DsOp::MAX_INT:
+      case DsOp::MAX_INT_RET:
+        store(std::max(signedOld, signedData));
+        break;
+      case DsOp::MIN_UINT:
+      case DsOp::MIN_UINT_RET:
+        store(std::min(old, data));
+        break;
+      case DsOp::MAX_UINT:
+      case DsOp::MAX_UINT_RET:
+        store(std::max(old, data));
+        break;
+      case DsOp::AND:
+      case DsOp::AND_RET:
+        store(old & data);
+        break;
+      case DsOp::OR:
+      case DsOp::OR_RET:
+        store(old | data);
+        break;
+      case DsOp::XOR:
+      case DsOp::XOR_RET:
+        store(old ^ data);
+        break;
+      case DsOp::MSKOR:
+      case DsOp::MSKOR_RET:
+        store((old & ~data) | second);
+        break;
+      case DsOp::WRITE:
+      case DsOp::XCHG_RET:
+        store(data);
+        break;
+      case DsOp::CMP_STORE:
+      case DsOp::CMP_XCHG_RET:
+        if (old == data) store(second);
+        break;
+      case DsOp::BYTE_WRITE:
+        store(static_cast<uint8_t>(data));
+        break;
+      case DsOp::SHORT_WRITE:
+        store(static_cast<uint16_t>(data));
+        break;
+      case DsOp::READ_RET:
+        break;
+      case DsOp::READ2_RET:
+        values[1][lane] = kcl::loadAs<uint32_t>(cell(data, 4));
+        break;
+      case DsOp::BYTE_READ_RET:
+        values[0][lane] = static_cast<uint32_t>(int32_t{load(int8_t{})});
+        break;
+      case DsOp::UBYTE_READ_RET:
+        values[0][lane] = load(uint8_t{});
+        break;
+      case DsOp::SHORT_READ_RET:
+        values[0][lane] = static_cast<uint32_t>(int32_t{load(int16_t{})});
+        break;
+      case DsOp::USHORT_READ_RET:
+        values[0][lane] = load(uint16_t{});
+        break;
+      default:
+        throw Trouble{std::string("no semantics for LDS_") + name};
+    }
+  }
+  if (facts->queued) queue_.push_back(values);
+}
+
+}  // namespace vliw

@@ -1,0 +1,196 @@
+// Fetches from buffers, and writes to memory.
+#include "sc/dump/older/format.h"
+#include "support/bytes.h"
+#include "vliw/wave.h"
+
+namespace vliw {
+
+void Wave::runFetches(const CfInst& inst, bool isTex) {
+  for (uint32_t i = 0; i <= inst.count; ++i) {
+    const FetchWord word = code_.fetchAt(uint64_t{inst.addr} + 2 * i);
+    const sc::ChipGeneration generation = machine_.chip.generation;
+    if (isTex) {
+      const TexOp op = DecodeTex(word, generation).op;
+      if (op != TexOp::VTX_FETCH && op != TexOp::MEM) throw Trouble{"no semantics for textures"};
+    }
+    if (IsMemInst(word))
+      readScratch(DecodeMemRead(word, generation));
+    else
+      fetchBuffer(DecodeVtx(word, generation));
+  }
+}
+
+// Selects choose among the words read, 0 and 1.
+void Wave::writeFetched(const FetchRegister& dst, int lane, const uint32_t (&words)[4]) {
+  constexpr uint32_t kOneBits = 0x3f800000;
+  const int gpr = registerOf(dst.gpr, dst.relative, lane);
+  for (int channel = 0; channel < 4; ++channel) {
+    const Select select = dst.selects[channel];
+    if (select == Select::Masked) continue;
+    if (select > Select::One) throw Trouble{"a destination select has no meaning"};
+    at(gpr, channel)[lane] = select == Select::Zero  ? 0
+                             : select == Select::One ? kOneBits
+                                                     : words[static_cast<int>(select)];
+  }
+}
+
+void Wave::fetchBuffer(const VtxInst& inst) {
+  if (inst.op != VtxOp::FETCH) throw Trouble{"no semantics for this fetch"};
+  uint32_t number = inst.buffer;
+  if (inst.bufferIndexMode) number += cfIndex_[inst.bufferIndexMode - 1];
+  const auto found = machine_.fetchBuffers.find(number);
+  if (found == machine_.fetchBuffers.end()) throw Trouble{Format("there is no buffer fc%u", number)};
+  const Machine::Buffer& buffer = found->second;
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(active >> lane & 1)) continue;
+    const int source = registerOf(inst.src.gpr, inst.src.relative, lane);
+    const uint32_t index = at(source, static_cast<int>(inst.src.selects[0]))[lane];
+    const uint64_t first = uint64_t{index} * buffer.stride + inst.offset;
+    uint32_t words[4] = {};
+    for (int i = 0; i < 4; ++i) {
+      if (!kcl::fits(first + 4 * i, 4, buffer.size)) continue;  // reads as 0
+      const uint8_t* address = buffer.bytes + first + 4 * i;
+      bool isWanted = false;
+      for (const Select select : inst.dst.selects) isWanted |= select == static_cast<Select>(i);
+      if (isWanted) checkLoad(address);
+      words[i] = kcl::loadAs<uint32_t>(address);
+    }
+    writeFetched(inst.dst, lane, words);
+  }
+}
+
+// ---- scratch memory: registers of four words, for each lane its own ----
+
+void Wave::readScratch(const MemRead& inst) {
+  if (inst.op != MemOp::RD_SCRATCH) throw Trouble{"no semantics for this read of memory"};
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(active >> lane & 1)) continue;
+    uint64_t index = inst.arrayBase;
+    if (inst.indexed)
+      index +=
+          at(registerOf(inst.src.gpr, inst.src.relative, lane), static_cast<int>(inst.src.selects[0]))[lane];
+    if (index >= scratch_.size()) throw Trouble{"the address is beyond the scratch memory"};
+    uint32_t words[4];
+    for (int i = 0; i < 4; ++i) {
+      const uint32_t& word = scratch_[index][i][lane];
+      checkLoad(reinterpret_cast<const uint8_t*>(&word));
+      words[i] = word;
+    }
+    writeFetched(inst.dst, lane, words);
+  }
+}
+
+void Wave::writeScratch(const CfExport& inst) {
+  const uint32_t id = inst.mark || inst.type >= 2 ? ++requested_ : ~0u;
+  for (uint32_t burst = 0; burst <= inst.burstCount; ++burst) {
+    for (int lane = 0; lane < kLanes; ++lane) {
+      if (!(active >> lane & 1)) continue;
+      uint64_t index = inst.arrayBase + burst;
+      if (inst.type % 2) index += at(registerOf(inst.indexGpr, Relative::None, lane), 0)[lane];
+      if (index >= scratch_.size()) throw Trouble{"the address is beyond the scratch memory"};
+      const int gpr = registerOf(static_cast<int>(inst.gpr + burst), Relative::None, lane);
+      for (int i = 0; i < 4; ++i) {
+        if (!(inst.compMask >> i & 1)) continue;
+        uint32_t& word = scratch_[index][i][lane];
+        word = at(gpr, i)[lane];
+        noteStore(reinterpret_cast<const uint8_t*>(&word), id);
+      }
+    }
+  }
+}
+
+// ---- UAVs ----
+
+void Wave::runExport(const CfExport& inst) {
+  if (inst.IsRat()) return writeUav(inst);
+  if (inst.op == ExportOp::MEM_SCRATCH) return writeScratch(inst);
+  throw Trouble{std::string("no semantics for ") + (NameOf(inst.op) ? NameOf(inst.op) : "an unknown export")};
+}
+
+namespace {
+
+// What an atomic operation makes of the word in memory.
+uint32_t combine(RatOp op, uint32_t old, uint32_t data, uint32_t compared) {
+  const auto a = static_cast<int32_t>(old), b = static_cast<int32_t>(data);
+  constexpr int kReturning = static_cast<int>(RatOp::ADD_RTN) - static_cast<int>(RatOp::ADD);
+  if (op >= RatOp::NOP_RTN && op != RatOp::XCHG_RTN)
+    op = static_cast<RatOp>(static_cast<int>(op) - kReturning);
+  switch (op) {
+    case RatOp::NOP:
+      return old;
+    case RatOp::XCHG_RTN:
+      return data;
+    case RatOp::CMPXCHG_INT:
+      return old == compared ? data : old;
+    case RatOp::ADD:
+      return old + data;
+    case RatOp::SUB:
+      return old - data;
+    case RatOp::RSUB:
+      return data - old;
+    case RatOp::MIN_INT:
+      return static_cast<uint32_t>(std::min(a, b));
+    case RatOp::MIN_UINT:
+      return std::min(old, data);
+    case RatOp::MAX_INT:
+      return static_cast<uint32_t>(std::max(a, b));
+    case RatOp::MAX_UINT:
+      return std::max(old, data);
+    case RatOp::AND:
+      return old & data;
+    case RatOp::OR:
+      return old | data;
+    case RatOp::XOR:
+      return old ^ data;
+    case RatOp::INC_UINT:
+      return old >= data ? 0 : old + 1;
+    case RatOp::DEC_UINT:
+      return old == 0 || old > data ? data : old - 1;
+    default:
+      throw Trouble{std::string("no semantics for ") +
+                    (NameOf(op) ? NameOf(op) : "an unknown operation on a UAV")};
+  }
+}
+
+}  // namespace
+
+void Wave::writeUav(const CfExport& inst) {
+  const auto found =
+      machine_.uavs.find(inst.ratId + (inst.ratIndexMode ? cfIndex_[inst.ratIndexMode - 1] : 0));
+  if (found == machine_.uavs.end()) throw Trouble{Format("there is no UAV %d", inst.ratId)};
+  const Machine::Buffer& uav = found->second;
+  const bool isStore = inst.ratOp == RatOp::STORE_TYPED || inst.ratOp == RatOp::STORE_RAW ||
+                       inst.ratOp == RatOp::STORE_DWORD_GM;
+  if (inst.ratOp >= RatOp::NOP_RTN) throw Trouble{"no semantics for operations that return"};
+  const int words = isStore && inst.op != ExportOp::MEM_RAT ? 4 : 1;
+  const int compareChannel = machine_.chip.generation == sc::SCGEN_QUEN ? 2 : 3;
+  const uint32_t id = inst.mark || inst.type >= 2 ? ++requested_ : ~0u;
+  for (int lane = 0; lane < kLanes; ++lane) {
+    if (!(active >> lane & 1)) continue;
+    const uint64_t first = at(registerOf(inst.indexGpr, Relative::None, lane), 0)[lane];
+    const int gpr = registerOf(inst.gpr, Relative::None, lane);
+    for (int i = 0; i < words; ++i) {
+      if (!(inst.compMask >> i & 1)) continue;
+      if (!kcl::fits((first + i) * 4, 4, uav.size)) continue;  // goes nowhere
+      uint8_t* address = uav.bytes + (first + i) * 4;
+      const uint32_t data = at(gpr, i)[lane];
+      const uint32_t old = kcl::loadAs<uint32_t>(address);
+      kcl::storeAs(address, isStore ? data : combine(inst.ratOp, old, data, at(gpr, compareChannel)[lane]));
+      noteStore(address, id);
+    }
+  }
+}
+
+// ---- what has arrived ----
+
+void Wave::waitForAcks(uint32_t outstanding) {
+  if (requested_ > outstanding) arrived_ = std::max(arrived_, requested_ - outstanding);
+}
+
+void Wave::checkLoad(const uint8_t* address) const {
+  const auto store = stores_.find(address);
+  if (store != stores_.end() && store->second > arrived_)
+    throw Trouble{"memory is read whose store may not have arrived"};
+}
+
+}  // namespace vliw

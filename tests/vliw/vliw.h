@@ -1,0 +1,80 @@
+// Runs device code of the chips before the PD family on the host, for tests: a whole grid, work-group after
+// work-group.
+//
+//   vliw::Machine machine(SCCHIP_LARROW);
+//   machine.bindUav(11, numbers.data(), numbers.size() * 4);
+//   machine.run({code}, {{1024, 1, 1}, {64, 1, 1}});
+//
+// A program that goes wrong ends with a Fault. So does one that breaks the hardware's rules or leaves what
+// its record tells: groups that don't fit the units and ports, registers and stack entries beyond the counts,
+// reads of memory whose store may not have arrived.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <map>
+#include <stdexcept>
+#include <vector>
+
+#include "sc/core/chip.h"
+
+namespace vliw {
+
+constexpr int kLanes = 64;
+
+// Tells the place in the control flow, and what is wrong.
+struct Fault : std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+struct Program {
+  std::vector<uint32_t> code;
+  // As the shader's record tells.
+  unsigned registers = 128;
+  unsigned clauseRegisters = 0;  // counted from the last one down
+  unsigned stackEntries = 255;
+  uint32_t groupBytes = 0;
+  uint32_t scratchRegisters = 0;
+};
+
+struct Grid {
+  std::array<uint32_t, 3> items = {64, 1, 1};
+  std::array<uint32_t, 3> group = {64, 1, 1};
+};
+
+struct LoopConstant {
+  uint32_t count;
+  int32_t start;
+  int32_t step;
+};
+
+class Machine {
+ public:
+  explicit Machine(sc::TargetChip chip) : chip(sc::FactsOf(chip)) {}
+
+  // The memory must outlive every run. UAVs count words, constant buffers four of them.
+  void bindUav(uint32_t number, void* data, size_t bytes);
+  // Where atomic operations on the UAV leave what they return.
+  void bindReturnBuffer(uint32_t number, void* data, size_t bytes);
+  void bindConstants(uint32_t number, void* data, size_t bytes);
+
+  void run(const Program& program, const Grid& grid);
+
+  const sc::ChipFacts& chip;
+  std::map<uint32_t, std::array<uint32_t, 4>> constants;  // of the constant file
+  std::map<uint32_t, LoopConstant> loops;
+  std::map<uint32_t, bool> conditions;
+
+  // Control-flow words that one wave may execute before it counts as hanging.
+  uint64_t maxSteps = 10'000'000;
+
+  // For the executor's own parts.
+  struct Buffer {
+    uint8_t* bytes = nullptr;
+    size_t size = 0;
+    uint32_t stride = 4;
+  };
+  std::map<uint32_t, Buffer> fetchBuffers;  // by the number that fetches have
+  std::map<uint32_t, Buffer> uavs;
+};
+
+}  // namespace vliw

@@ -1,0 +1,147 @@
+#pragma once
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "sc/dump/older/decode.h"
+#include "sc/dump/older/group.h"
+#include "vliw/vliw.h"
+
+namespace vliw {
+
+using namespace sc::older;
+
+using Lanes = std::array<uint32_t, kLanes>;
+
+// What is wrong, without the place.
+struct Trouble {
+  std::string what;
+};
+
+// What the waves of a work-group share.
+struct WorkGroup {
+  std::vector<uint8_t> memory;
+};
+
+// A clause taken apart.
+struct AluGroup {
+  std::vector<Group::Slot> slots;
+  std::array<uint32_t, 4> literals = {};
+};
+using AluClause = std::vector<AluGroup>;
+
+class Code {
+ public:
+  Code(const sc::ChipFacts& chip, const std::vector<uint32_t>& words) : chip_(chip), words_(words) {}
+
+  CodeWord wordAt(uint64_t index) const;
+  FetchWord fetchAt(uint64_t index) const;
+  const AluClause& aluClauseAt(uint32_t address, uint32_t count);
+
+ private:
+  const sc::ChipFacts& chip_;
+  const std::vector<uint32_t>& words_;
+  std::unordered_map<uint64_t, AluClause> clauses_;  // by address and count
+};
+
+// 64 work-items in step.
+class Wave {
+ public:
+  Wave(Machine& machine, const Program& program, Code& code, WorkGroup& group);
+
+  Lanes& at(int gpr, int channel) { return registers_[gpr][channel]; }
+
+  // Goes on until the program ends or waits for the group's other waves; true if it has ended.
+  bool run();
+
+  uint64_t active = ~uint64_t{0};
+
+ private:
+  // ---- control flow ----
+  struct Loop {
+    uint64_t entered;    // lanes that came in
+    uint64_t left;       // by `break`
+    uint64_t continued;  // until the next turn
+    bool isCounted;
+    uint32_t turns;
+    int32_t index;
+    int32_t step;
+  };
+
+  void step(const CodeWord& word);
+  void runPlain(const CfInst& inst);
+  void runAluClause(const CfAlu& inst);
+  void push();
+  void pop(int count);
+  void invert();
+  void startLoop(const CfInst& inst);
+  void endLoop(const CfInst& inst);
+  void leaveLoop(uint64_t lanes, bool forGood);
+  void jumpIf(bool taken, const CfInst& inst);
+  uint64_t stayingLanes(uint64_t lanes) const;
+  void countStack();
+  bool passes(const CfInst& inst) const;
+
+  // ---- arithmetic ----
+  void runGroup(const AluGroup& group);
+  void readSource(const AluInst& inst, int index, const AluGroup& group, Lanes* lanes);
+  void readRegister(const AluSource& source, Lanes* lanes);
+  void readConstant(uint32_t buffer, uint32_t index, int channel, Lanes* lanes);
+  void readWindow(const AluSource& source, int window, uint32_t index, Lanes* lanes);
+  void write(const AluInst& inst, const Lanes& result, uint64_t lanes);
+  void setPredicate(const AluInst& inst, const Lanes* sources, Lanes* result);
+  void runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes);
+  void loadIndex(const AluInst& inst, int unit, const Lanes& value);
+  int registerOf(int number, Relative relative, int lane) const;
+  uint64_t lanesOf(const AluInst& inst) const;
+
+  // ---- memory ----
+  void runFetches(const CfInst& inst, bool isTex);
+  void fetchBuffer(const VtxInst& inst);
+  void readScratch(const MemRead& inst);
+  void runExport(const CfExport& inst);
+  void writeUav(const CfExport& inst);
+  void writeScratch(const CfExport& inst);
+  void writeFetched(const FetchRegister& dst, int lane, const uint32_t (&words)[4]);
+  void waitForAcks(uint32_t outstanding);
+  void noteStore(const uint8_t* address, uint32_t id) { stores_[address] = id; }
+  void checkLoad(const uint8_t* address) const;
+
+  Machine& machine_;
+  const Program& program_;
+  Code& code_;
+  WorkGroup& group_;
+
+  std::vector<std::array<Lanes, 4>> registers_;
+  std::vector<std::array<Lanes, 4>> scratch_;
+
+  uint32_t next_ = 0;  // control-flow word
+  bool hasEnded_ = false;
+  bool waits_ = false;
+  std::vector<uint64_t> masks_;
+  std::vector<Loop> loops_;
+  std::vector<uint32_t> returns_;
+
+  // Of the clause that runs.
+  std::array<ConstantWindow, 4> windows_ = {};
+  std::array<uint8_t, 4> indexModes_ = {};
+  std::array<Lanes, 5> previous_;
+  uint32_t hasPrevious_ = 0;  // a bit for each unit
+  std::array<Lanes, 4> index_;
+  uint32_t hasIndex_ = 0;
+  uint64_t predicate_ = 0;
+  std::deque<std::array<Lanes, 2>> queue_;
+  int poppedValues_ = 0;
+
+  uint32_t cfIndex_[2] = {};
+
+  // Stores by address: the number of the acknowledgement that they wait for.
+  std::unordered_map<const uint8_t*, uint32_t> stores_;
+  uint32_t requested_ = 0, arrived_ = 0;
+};
+
+}  // namespace vliw
