@@ -362,6 +362,12 @@ void Wave::readSource(const AluInst& inst, int index, const AluGroup& group, Lan
       case kHalf:
         fill(toBits(0.5f));
         break;
+      case kMaskHigh:
+        fill(static_cast<uint32_t>(active >> 32));
+        break;
+      case kMaskLow:
+        fill(static_cast<uint32_t>(active));
+        break;
       default:
         throw Trouble{Format("no semantics for source %d", select)};
     }
@@ -412,7 +418,8 @@ void Wave::runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes) {
   const DsOpFacts* facts = FactsOf(inst.ldsOp);
   const char* name = NameOf(inst.ldsOp);
   if (!facts || facts->sources == 0) throw Trouble{"the data share has no such operation"};
-  if (inst.ldsOffset) throw Trouble{"no semantics for offsets in the data share"};
+  if (inst.ldsOffset && inst.ldsOp != DsOp::WRITE_REL)
+    throw Trouble{"no semantics for this offset in the data share"};
   const auto cell = [this](uint32_t address, uint32_t size) {
     if (!kcl::fits(address, size, group_.memory.size()) || address % size != 0)
       throw Trouble{Format("group memory has no address %u", address)};
@@ -486,6 +493,10 @@ void Wave::runLdsOp(const AluInst& inst, const Lanes* sources, uint64_t lanes) {
       case DsOp::WRITE:
       case DsOp::XCHG_RET:
         store(data);
+        break;
+      case DsOp::WRITE_REL:  // the second word lies so many words behind the first
+        store(data);
+        kcl::storeAs(cell(address + 4u * inst.ldsOffset, 4), second);
         break;
       case DsOp::CMP_STORE:
       case DsOp::CMP_XCHG_RET:
