@@ -51,7 +51,7 @@ Value* E2lExpr::transCall(const an_expr_node* node, const EValue* destination) {
 
 // An aggregate is passed as the address of a copy.
 Value* E2lExpr::transArgument(const an_expr_node* argument) {
-  if (isPassedByAddress(argument->type)) return transLvalue(argument).address;
+  if (is_passed_by_address(argument->type)) return transLvalue(argument).address;
   return getParamTypeABI(argument->type) ? translate(argument) : rvalue2lvalue(argument).address;
 }
 

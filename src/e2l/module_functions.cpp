@@ -77,7 +77,7 @@ llvm::AttributeList E2lModule::getFunctionABIAttribute(const a_type* routineType
   if (f_skip_typerefs(routineType)->object_type) parameters.emplace_back();
   for (const a_param_type* parameter : each(routine_type_info(routineType)->param_type_list)) {
     llvm::AttrBuilder attributes(context);
-    const bool isCopied = isKernel || !isPassedByAddress(parameter->type);
+    const bool isCopied = isKernel || !is_passed_by_address(parameter->type);
     if (isCopied && !getParamTypeABI(parameter->type) && !is_incomplete_type(parameter->type))
       attributes.addByValAttr(types.translate(parameter->type))
           .addAlignmentAttr(alignment_of_type(parameter->type));

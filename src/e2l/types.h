@@ -8,18 +8,12 @@
 #include <vector>
 
 #include "e2l/il.h"
+#include "frontend/types/passing.h"
 
 namespace diz2llvm {
 
 // Aggregates are passed and returned through memory.
 inline bool getParamTypeABI(const a_type* type) { return !astTypeIsAggregate(type); }
-// An object that copies itself or has a destructor is the caller's; a copy of its bits would be another one.
-inline bool isPassedByAddress(const a_type* type) {
-  type = f_skip_typerefs(type);
-  if (!is_class_struct_union_type(type) || !type->class_type_supplement) return false;
-  const a_class_type_supplement& supplement = *type->class_type_supplement;
-  return !supplement.has_trivial_copy_constructor || !supplement.has_trivial_destructor;
-}
 inline bool getReturnTypeABI(const a_type* type) {
   return settings.kiv_opencl_disable_sret_lowering || !astTypeIsAggregate(type);
 }

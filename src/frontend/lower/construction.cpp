@@ -38,7 +38,8 @@ an_expr_node* constructor_call(an_expr_node* target, a_routine* constructor, an_
 // An array that is copied gives an element to each of the new array's elements.
 an_expr_node* arguments_for_element(an_expr_node* arguments, const an_expr_node* array, a_variable* index) {
   const bool is_copy = arguments && is_array_type(arguments->type) &&
-                       f_identical_types(arguments->type, array->type, TCF_IGNORE_QUALIFIERS);
+                       f_identical_types(skip_array_types(arguments->type), skip_array_types(array->type),
+                                         TCF_IGNORE_QUALIFIERS);
   if (!is_copy) return arguments;
   an_expr_node* element = element_at(first_element_address(arguments), index);
   an_expr_node* address = add_address_of_to_node(element);

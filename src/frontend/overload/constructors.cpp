@@ -112,11 +112,22 @@ bool has_constructors(const a_type* type) {
   return is_class_struct_union_type(type) && constructors_of(type);
 }
 
+// Of the object or its base, as no constructor is declared for that. One of the program may want the derived
+// class.
+static bool copies_bits(const an_operand& source, const a_type* type) {
+  if (!has_trivial_copy_constructor(type)) return false;
+  if (is_same_class(source.type, type)) return true;
+  if (!is_derived_from(source.type, type)) return false;
+  a_candidate_list constructors;
+  add_converting_constructors(constructors, source, type, a_conversion_context::direct);
+  return constructors.empty();
+}
+
 a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,
                                  a_source_position position) {
   if (std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error))) return nullptr;
-  const bool is_copy = arguments.size() == 1 && is_same_class(arguments[0].type, type);
-  if (is_copy && has_trivial_copy_constructor(type)) return initialize_object_from(arguments[0], type);
+  if (arguments.size() == 1 && copies_bits(arguments[0], type))
+    return initialize_object_from(arguments[0], type);
   a_symbol* constructor = select_constructor(type, arguments, context, position);
   if (!constructor) return nullptr;
   ref_entry(constructor, position);
