@@ -1,4 +1,5 @@
-// The steps from a translated program to one that the shader compiler understands, in their order.
+// The steps from a translated program to one that the shader compiler understands, or whose registers can be
+// allocated, in their order.
 #include "ilc/pipeline.h"
 
 #include <cassert>
@@ -15,6 +16,7 @@
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
 #include "ilc/ssa/build_ssa.h"
+#include "ilc/ssa/leave_ssa.h"
 
 namespace ilc {
 namespace {
@@ -34,14 +36,15 @@ constexpr Step kSteps[] = {
     {"loop nesting", kAlways, LimitLoopNesting},
     {"SSA form", kAlways, BuildSSA},
     // From here on an input names the instruction that defines its value.
-    {"dot products", kAlways, SplitDotProducts},
+    {"dot products", kAlways, SplitDotProducts, Step::NewerChips},
     {"value numbers", sc::SCFLAG_SIMPLIFY, NumberValues},
     {"dead branches", kAlways, RemoveDeadBranches},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
     {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
+    {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},
     {"usage", kAlways, ReportUsage},
-    {"the shader compiler's graph", kAlways, TranslateToSC},
+    {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
 };
 
 }  // namespace
@@ -58,6 +61,7 @@ void CheckGraph([[maybe_unused]] const char* step, [[maybe_unused]] CFG* cfg) {
 }
 
 void RunStep(const Step& step, CFG* cfg) {
+  if (step.chips == (cfg->chip->UseNewIR() ? Step::OlderChips : Step::NewerChips)) return;
   if (step.flag != kAlways && !cfg->compiler->OptFlagIsOn(step.flag)) return;
   step.run(cfg);
   cfg->compiler->passArena.ReleaseInternal();

@@ -7,16 +7,20 @@ namespace ilc {
 // each.
 struct Step {
   static constexpr int kAlways = -1;
+  // For whose programs: the shader compiler makes the code for the newer chips.
+  enum Chips : uint8_t { AllChips, NewerChips, OlderChips };
 
   const char* name;
   int flag;  // the step runs when this option flag is on, or always
   void (*run)(CFG* cfg);
+  Chips chips = AllChips;
 };
 
 // Runs all of them, in order.
 void RunSteps(CFG* cfg);
 
-// The list, for whoever looks between the steps (ir/print.h), and one step, if its flag is on.
+// The list, for whoever looks between the steps (ir/print.h), and one step, if its flag is on
+// and the chip wants it.
 struct StepRange {
   const Step* first;
   const Step* last;

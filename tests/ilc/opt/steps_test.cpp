@@ -7,11 +7,14 @@
 
 #include "../il2ir/run.h"
 #include "../random_program.h"
+#include "../ssa/registers.h"
 
 namespace ilc {
 namespace {
 
-TEST(Steps, LeaveRandomProgramsTheirNumbers) {
+class Steps : public testing::TestWithParam<sc::TargetChip> {};
+
+TEST_P(Steps, LeaveRandomProgramsTheirNumbers) {
   const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
   const int count = wanted ? std::atoi(wanted) : 100;
   std::vector<uint32_t> memory(4 * 64);
@@ -22,7 +25,7 @@ TEST(Steps, LeaveRandomProgramsTheirNumbers) {
     kivil::ProgramReader::Options options;
     options.keepCalls = seed % 2;
     try {
-      KivilProgram program(text, sc::SCCHIP_VESSA, options);
+      KivilProgram program(text, GetParam(), options);
       ASSERT_EQ(program.error, 0);
       SetOptions(program.graph, seed % 3 == 0);
       const auto run = [&] {
@@ -36,6 +39,9 @@ TEST(Steps, LeaveRandomProgramsTheirNumbers) {
         if (testing::Test::HasFailure()) return;
         EXPECT_EQ(run(), expected) << "behind " << step.name;
       });
+      if (GetParam() != sc::SCCHIP_LARROW) continue;
+      PutOnRegisters(program.graph.get());
+      EXPECT_EQ(run(), expected) << "on registers";
     } catch (const sc::CompileError& failure) {
       ADD_FAILURE() << "error " << failure.code;
     } catch (const std::exception& failure) {
@@ -43,6 +49,9 @@ TEST(Steps, LeaveRandomProgramsTheirNumbers) {
     }
   }
 }
+
+INSTANTIATE_TEST_SUITE_P(Chips, Steps, testing::Values(sc::SCCHIP_VESSA, sc::SCCHIP_LARROW),
+                         [](const auto& chip) { return std::string(sc::FactsOf(chip.param).name); });
 
 }  // namespace
 }  // namespace ilc
