@@ -10,8 +10,13 @@
 #include "ilc/chip/usage.h"
 #include "ilc/ir/verify.h"
 #include "ilc/opt/dead_code.h"
+#include "ilc/opt/flags.h"
 #include "ilc/opt/flow/dead_branches.h"
 #include "ilc/opt/flow/empty_ifs.h"
+#include "ilc/opt/loops/count_loops.h"
+#include "ilc/opt/loops/straight_loops.h"
+#include "ilc/opt/loops/strength_reduction.h"
+#include "ilc/opt/loops/unroll.h"
 #include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
@@ -36,11 +41,19 @@ constexpr Step kSteps[] = {
     {"loop nesting", kAlways, LimitLoopNesting},
     {"SSA form", kAlways, BuildSSA},
     // From here on an input names the instruction that defines its value.
+    {"counted loops", ILCFLAG_UNROLL_COUNTED, UnrollLoops},
     {"dot products", kAlways, SplitDotProducts, Step::NewerChips},
     {"value numbers", sc::SCFLAG_SIMPLIFY, NumberValues},
     {"dead branches", kAlways, RemoveDeadBranches},
+    {"straight loops", ILCFLAG_STRAIGHT_LOOPS, StraightenLoops},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
     {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},
+    {"loop counts", sc::SCFLAG_INDUCTION, CountLoops, Step::OlderChips},
+    {"strength reduction", ILCFLAG_REWRITE, ReduceStrength, Step::OlderChips},
+    {"converted loops", sc::SCFLAG_UNROLL, UnrollConvertedLoops, Step::OlderChips},
+    {"value numbers again", ILCFLAG_VALUES_AGAIN, NumberValues, Step::OlderChips},
+    {"dead branches again", ILCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},
+    {"unread channels again", ILCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},
     {"usage", kAlways, ReportUsage},

@@ -17,6 +17,7 @@ class RandomProgram {
 dcl_num_thread_per_group 64, 1, 1
 dcl_raw_uav_id(0)
 dcl_indexed_temp_array x0[8]
+def i0, 3, 0, 1, 0
 dcl_literal l0, 0, 1, 2, 3
 dcl_literal l1, 4, 5, 7, 31
 dcl_literal l2, 0.0, 1.0, 2.0, -4.0
@@ -151,8 +152,11 @@ endmain
 
   void Loop(int depth) {
     const std::string counter = "r" + std::to_string(30 + 8 * function_ + depth) + ".x";
-    text_ += "mov " + counter + ", l0.x\nwhileloop\nige r20.x, " + counter +
-             ", l1.x\nbreak_logicalnz r20.x\niadd " + counter + ", " + counter + ", l0.y\n";
+    if (Random(3) == 0)
+      text_ += "loop i0\n";
+    else
+      text_ += "mov " + counter + ", l0.x\nwhileloop\nige r20.x, " + counter +
+               ", l1.x\nbreak_logicalnz r20.x\niadd " + counter + ", " + counter + ", l0.y\n";
     ++loops_;
     Statements(depth - 1);
     --loops_;

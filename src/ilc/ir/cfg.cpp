@@ -134,13 +134,13 @@ void CFG::RedirectEdge(Block* from, Block* oldTo, Block* to) {
   OrderChanged();
 }
 
-void CFG::SplitEdge(Block* from, Block* to, Block* middle) {
+void CFG::SplitEdge(Block* from, Block* to, Block* first, Block* last) {
   const int successor = from->WhichSuccessor(to), predecessor = to->WhichPredecessor(from);
   assert(successor >= 0);
-  from->successors[static_cast<uint32_t>(successor)] = middle;
-  to->predecessors[static_cast<uint32_t>(predecessor)] = middle;
-  middle->predecessors.push_back(from);
-  middle->successors.push_back(to);
+  from->successors[static_cast<uint32_t>(successor)] = first;
+  to->predecessors[static_cast<uint32_t>(predecessor)] = last;
+  first->predecessors.push_back(from);
+  last->successors.push_back(to);
   OrderChanged();
 }
 

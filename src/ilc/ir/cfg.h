@@ -131,8 +131,10 @@ class CFG {
   void RemoveEdge(Block* from, Block* to);
   // The edge ends at `to` now, with a new last input there.
   void RedirectEdge(Block* from, Block* oldTo, Block* to);
-  // The inputs stay in their places: `middle` stands between both from now on.
-  void SplitEdge(Block* from, Block* to, Block* middle);
+  // The inputs stay in their places: `middle` stands between both from now on, or a path from `first` to
+  // `last`.
+  void SplitEdge(Block* from, Block* to, Block* middle) { SplitEdge(from, to, middle, middle); }
+  void SplitEdge(Block* from, Block* to, Block* first, Block* last);
   // A block with one way in and one out leaves the path.
   void Splice(Block* block);
 

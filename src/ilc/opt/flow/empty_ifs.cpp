@@ -9,14 +9,7 @@ namespace {
 // Everything between header and footer goes.
 void RemoveIf(IfRegion* region, CFG* cfg) {
   Block* const header = region->header;
-  while (!header->successors.empty()) cfg->RemoveEdge(header, header->successors[0]);
-  for (Block* block = header->Next(); block != region->footer;) {
-    Block* next = block->Next();
-    for (IRInst* inst : block->insts) inst->Kill();
-    while (!block->successors.empty()) cfg->RemoveEdge(block, block->successors[0]);
-    cfg->Remove(block);
-    block = next;
-  }
+  RemoveBlocks(header->Next(), region->footer->Prev());
   cfg->MakeEdge(header, region->footer);
   DissolveIf(region);
 }

@@ -10,6 +10,14 @@ void KillAll(Block* block) {
   for (IRInst* inst : block->insts) inst->Kill();
 }
 
+// Its callee no longer gets anything from it.
+void ForgetCall(Block* call) {
+  const Subroutine* callee = call->subroutine;
+  const int input = callee->callers.Find(call) + 1;
+  for (IRInst* phi = callee->entry->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next())
+    phi->RemoveInput(input);
+}
+
 class UnreachableRemover {
  public:
   explicit UnreachableRemover(CFG* cfg)
@@ -73,9 +81,7 @@ class UnreachableRemover {
         ForgetInputs(successor, successor->WhichPredecessor(block) + 1);
     }
     if (!block->IsCall() || !IsDead(block)) return;
-    const int call = block->subroutine->callers.Find(block) + 1;
-    for (IRInst* phi = block->subroutine->entry->insts.First(); phi && phi->op() == IrPhi; phi = phi->Next())
-      phi->RemoveInput(call);
+    ForgetCall(block);
     cfg_->Remove(block);
   }
   static void ForgetInputs(Block* block, int edge) {
@@ -96,6 +102,27 @@ void DissolveIf(IfRegion* region) {
   for (Block* block : {region->header, region->footer}) {
     block->kind = BlockKind::Simple;
     block->ifRegion = nullptr;
+  }
+}
+
+void DissolveLoop(LoopRegion* region) {
+  region->start->Kill();
+  for (Block* block : {region->header, region->footer, region->postFooter}) {
+    block->kind = BlockKind::Simple;
+    block->loop = nullptr;
+  }
+}
+
+void RemoveBlocks(Block* first, Block* last) {
+  Block* const end = last->Next();
+  for (Block* block = first; block != end;) {
+    Block* next = block->Next();
+    KillAll(block);
+    if (block->IsCall()) ForgetCall(block);
+    while (!block->successors.empty()) block->cfg->RemoveEdge(block, block->successors[0]);
+    while (!block->predecessors.empty()) block->cfg->RemoveEdge(block->predecessors[0], block);
+    block->cfg->Remove(block);
+    block = next;
   }
 }
 

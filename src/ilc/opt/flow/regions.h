@@ -5,8 +5,12 @@ namespace ilc {
 
 // For steps that take control flow apart. Regions stay whole: their blocks stand between header and footer.
 
-// Its header and footer become simple blocks. The edges are the caller's.
+// Its header and footers become simple blocks. The edges are the caller's.
 void DissolveIf(IfRegion* region);
+void DissolveLoop(LoopRegion* region);
+
+// Removes these blocks, with all that stands in them and between them, and their edges.
+void RemoveBlocks(Block* first, Block* last);
 
 // Removes blocks that no path leads to, other than ends of regions that begin where the program gets to, and
 // phis that are left with one value.

@@ -85,12 +85,22 @@ void Numbering::Number(IRInst* inst) {
   }
 }
 
+// Beyond the constants that lie in the program are zeros.
+uint32_t Numbering::ImmediateAt(uint32_t element, int channel) const {
+  const sc::Vector<uint32_t>& numbers = cfg_->immediateBuffer;
+  return element < numbers.size() ? numbers[4 * element + static_cast<uint32_t>(channel)] : 0;
+}
+
 Value Numbering::NewValue(IRInst* inst, int channel) {
   if (inst->op() == IrPhi) return PhiValue(inst, channel);
   const int code = inst->mask[channel];
   if (code == kMasked && inst->HasPWInput()) {
     const Value kept = ValueOf(inst->GetPWInput(), channel);
     return kept.kind == Value::Unseen ? Value::Of(inst, channel) : kept;
+  }
+  if (code == kWritten && inst->op() == IrImmedConstLoad) {
+    const Value index = ValueOf(inst->In(1), -1);
+    if (index.IsConstant()) return Value::OfBits(ImmediateAt(index.bits, channel));
   }
   Expression expression;
   if (code != kWritten || !IsOrdinary(inst) || !Describe(inst, channel, &expression))
@@ -128,7 +138,7 @@ bool Numbering::Describe(const IRInst* inst, int channel, Expression* expression
                  inst->precise,  {}};
   for (int i = 1; i <= count; ++i) {
     const Operand& input = inst->In(i);
-    const Value value = ValueOf(input, PositionFor(inst, i, channel));
+    const Value value = ValueOf(input, PositionRead(inst, i, channel));
     if (value.kind == Value::Unseen) return false;
     expression->in[i - 1] = {value, input.negate, input.absolute};
   }

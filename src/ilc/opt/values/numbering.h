@@ -43,6 +43,7 @@ class Numbering {
   bool IsEntered(const Block* block) const;
   void Number(IRInst* inst);
   Value NewValue(IRInst* inst, int channel);
+  uint32_t ImmediateAt(uint32_t element, int channel) const;
   Value PhiValue(IRInst* phi, int channel) const;
   Value FindOrCreate(IRInst* inst, int channel, const Expression& expression);
 

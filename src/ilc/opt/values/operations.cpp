@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "ilc/ir/cfg.h"
 #include "sc/core/eval/functions.h"
 
 namespace ilc {
@@ -217,6 +218,12 @@ bool IsOrdinary(const FloatUnit& unit, uint32_t x) {
 
 bool IsFunctionOfChannels(Op op) { return Find(op); }
 bool Commutes(Op op) { return Find(op) && Find(op)->commutes; }
+
+// Operations of the scalar slot read fixed positions, whatever they write.
+int PositionRead(const IRInst* inst, int i, int channel) {
+  constexpr int kPositions[] = {3, 0, 1};
+  return inst->cfg->ops().IsScalarOp(inst->op()) ? kPositions[i - 1] : channel;
+}
 
 bool Evaluate(const Expression& expression, uint32_t* result) {
   const Operation* operation = Find(expression.op);

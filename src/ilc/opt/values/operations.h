@@ -8,6 +8,9 @@ bool IsFunctionOfChannels(Op op);
 // Whether the first two inputs may change places.
 bool Commutes(Op op);
 
+// Where such an operation looks at input i when it computes a channel.
+int PositionRead(const IRInst* inst, int i, int channel);
+
 // What the chip computes from constants. False where that isn't sure: NaNs and denormal numbers are left to
 // it.
 bool Evaluate(const Expression& expression, uint32_t* result);
