@@ -17,6 +17,10 @@
 #include "ilc/opt/loops/straight_loops.h"
 #include "ilc/opt/loops/strength_reduction.h"
 #include "ilc/opt/loops/unroll.h"
+#include "ilc/opt/memory/addresses.h"
+#include "ilc/opt/memory/forward_stores.h"
+#include "ilc/opt/memory/known_resources.h"
+#include "ilc/opt/memory/merge_uavs.h"
 #include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
@@ -42,8 +46,11 @@ constexpr Step kSteps[] = {
     {"SSA form", kAlways, BuildSSA},
     // From here on an input names the instruction that defines its value.
     {"counted loops", ILCFLAG_UNROLL_COUNTED, UnrollLoops},
+    {"addresses", sc::SCFLAG_SIMPLIFY, SimplifyAddresses},
+    {"stores and loads", sc::SCFLAG_SIMPLIFY, ForwardStores},
     {"dot products", kAlways, SplitDotProducts, Step::NewerChips},
     {"value numbers", sc::SCFLAG_SIMPLIFY, NumberValues},
+    {"known resources", sc::SCFLAG_SIMPLIFY, NameKnownResources},
     {"dead branches", kAlways, RemoveDeadBranches},
     {"straight loops", ILCFLAG_STRAIGHT_LOOPS, StraightenLoops},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
@@ -51,6 +58,8 @@ constexpr Step kSteps[] = {
     {"loop counts", sc::SCFLAG_INDUCTION, CountLoops, Step::OlderChips},
     {"strength reduction", ILCFLAG_REWRITE, ReduceStrength, Step::OlderChips},
     {"converted loops", sc::SCFLAG_UNROLL, UnrollConvertedLoops, Step::OlderChips},
+    {"stores and loads again", ILCFLAG_VALUES_AGAIN, ForwardStores, Step::OlderChips},
+    {"UAV accesses", ILCFLAG_REWRITE, MergeUavAccesses, Step::OlderChips},
     {"value numbers again", ILCFLAG_VALUES_AGAIN, NumberValues, Step::OlderChips},
     {"dead branches again", ILCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},
     {"unread channels again", ILCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},

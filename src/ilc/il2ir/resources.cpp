@@ -35,6 +35,8 @@ void KeepStatus(Translator& t, const Result& result) {
   t.emit.Emit(IrProjection, t.Register(RegSAMPLE_RETURN_CODE), {status});
 }
 
+Op OpFor(const Access& access, Op indexed) { return access.isIndexed ? indexed : GetOpFromExtOp(indexed); }
+
 // What isn't declared holds zeros.
 void Load(Translator& t, const Statement& statement, const Access& access, Op op, const Value& place,
           const FetchPayload& how) {
@@ -71,11 +73,11 @@ void LoadElement(Translator& t, const Statement& statement) {
   how.fetchStatus = statement.primaryField(5, 1);
   how.halfResult = statement.primaryField(11, 1);
   if (access.info.textureType == kBufferTexture)
-    return Load(t, statement, access, access.isIndexed ? IrLdBufferExt : IrLdBuffer, place, how);
+    return Load(t, statement, access, OpFor(access, IrLdBufferExt), place, how);
   if (access.info.textureType == k1dArray) place = place.Swizzled({{0, 1, 1, 3}});
   how.coordinates = CoordMode::Unnormalized;
   SetOffsets(statement, how);
-  Load(t, statement, access, access.isIndexed ? IrFetchLoadExt : IrFetchLoad, place, how);
+  Load(t, statement, access, OpFor(access, IrFetchLoadExt), place, how);
 }
 
 // Dwords, or what the access says of their format.
@@ -88,9 +90,8 @@ void LoadRaw(Translator& t, const Statement& statement) {
   how.numberFormat = static_cast<int32_t>(statement.primaryField(4, 3));
   how.fetchStatus = statement.primaryField(7, 1);
   if (t.chip.UseNewIR()) {
-    const Op op = hasElements ? IrLdSrvStructBufferPD : IrLdSrvBufferPD,
-             indexed = hasElements ? IrLdSrvStructBufferPDExt : IrLdSrvBufferPDExt;
-    return Load(t, statement, access, access.isIndexed ? indexed : op, place, how);
+    const Op op = hasElements ? IrLdSrvStructBufferPDExt : IrLdSrvBufferPDExt;
+    return Load(t, statement, access, OpFor(access, op), place, how);
   }
   // Older chips count in dwords.
   Value dword = t.emit.Emit(IrLshrInt, {place.Channel(hasElements ? 1 : 0), 2});
@@ -98,7 +99,7 @@ void LoadRaw(Translator& t, const Statement& statement) {
     const Value element = t.emit.Compute(IrMulLowInt, {place.Channel(0), access.info.stride});
     dword = t.emit.Emit(IrAddInt, {dword, element.Channel(0)});
   }
-  Load(t, statement, access, access.isIndexed ? IrLdBufferExt : IrLdBuffer, dword.Channel(0), how);
+  Load(t, statement, access, OpFor(access, IrLdBufferExt), dword.Channel(0), how);
 }
 
 void GetStatus(Translator& t, const Statement& statement) {
@@ -115,42 +116,30 @@ enum : uint8_t { Compared = 1, Level = 2, Gradients = 4, Offsets = 8, Gather = 1
 struct Sample {
   kivil::Opcode opcode;
   uint8_t sources;
-  // For a resource that is known, and for one that an index finds.
-  Op ops[2];       // take a value to compare with and a level or bias in channels of the coordinates ...
-  Op newerOps[2];  // ... unless the chip has forms with inputs of their own
+  // For a resource that an index finds.
+  Op op;       // takes a value to compare with and a level or bias in channels of the coordinates ...
+  Op newerOp;  // ... unless the chip has a form with inputs of their own
 };
 constexpr Sample kSamples[] = {
-    {il_sample, 0, {IrFetchTextureMap, IrFetchTextureMapExt}, {IrNone, IrNone}},
-    {il_sample_b, Level, {IrFetchTextureMapBias, IrSample_B_EXT}, {IrSample_B_PD, IrSample_B_EXT_PD}},
-    {il_sample_g, Gradients, {IrSampleG, IrSampleG_EXT}, {IrNone, IrNone}},
-    {il_sample_l, Level, {IrSampleL, IrSample_L_EXT}, {IrNone, IrNone}},
-    {il_sample_c, Compared, {IrSampleC, IrSampleC_EXT}, {IrSampleC_PD, IrSampleC_EXT_PD}},
-    {il_sample_c_lz, Compared, {IrSampleCLZ, IrSampleCLZ_EXT}, {IrSampleCLZ_PD, IrSampleCLZ_EXT_PD}},
-    {il_sample_c_l, Compared | Level, {IrSampleCL, IrSampleCL_EXT}, {IrSampleCL_PD, IrSampleCL_EXT_PD}},
-    {il_sample_c_g, Compared | Gradients, {IrSampleCG, IrSampleCG_EXT}, {IrSampleCG_PD, IrSampleCG_EXT_PD}},
-    {il_sample_c_b, Compared | Level, {IrSampleCB, IrSampleCB_EXT}, {IrSampleCB_PD, IrSampleCB_EXT_PD}},
-    {il_fetch4, Gather, {IrFetch4, IrFetch4Ext}, {IrNone, IrNone}},
-    {il_fetch4po, Gather | Offsets, {IrGather4_O, IrGather4_O_EXT}, {IrNone, IrNone}},
-    {il_fetch4c, Gather | Compared, {IrGather4_C, IrGather4_C_EXT}, {IrGather4_C_PD, IrGather4_C_EXT_PD}},
-    {il_fetch4poc,
-     Gather | Compared | Offsets,
-     {IrGather4_C_O, IrGather4_C_O_EXT},
-     {IrGather4_C_O_PD, IrGather4_C_O_EXT_PD}},
-    {il_fetch4_b, Gather | Level, {IrGather4_B, IrGather4_B_EXT}, {IrGather4_B_PD, IrGather4_B_EXT_PD}},
-    {il_fetch4_po_b,
-     Gather | Level | Offsets,
-     {IrGather4_B_O, IrGather4_B_O_EXT},
-     {IrGather4_B_O_PD, IrGather4_B_O_EXT_PD}},
-    {il_fetch4_l, Gather | Level, {IrGather4_L, IrGather4_L_EXT}, {IrNone, IrNone}},
-    {il_fetch4_po_l, Gather | Level | Offsets, {IrGather4_L_O, IrGather4_L_O_EXT}, {IrNone, IrNone}},
-    {il_fetch4_c_lz,
-     Gather | Compared,
-     {IrGather4_C_LZ, IrGather4_C_LZ_EXT},
-     {IrGather4_C_LZ_PD, IrGather4_C_LZ_EXT_PD}},
-    {il_fetch4_po_c_lz,
-     Gather | Compared | Offsets,
-     {IrGather4_C_LZ_O, IrGather4_C_LZ_O_EXT},
-     {IrGather4_C_LZ_O_PD, IrGather4_C_LZ_O_EXT_PD}},
+    {il_sample, 0, IrFetchTextureMapExt, IrNone},
+    {il_sample_b, Level, IrSample_B_EXT, IrSample_B_EXT_PD},
+    {il_sample_g, Gradients, IrSampleG_EXT, IrNone},
+    {il_sample_l, Level, IrSample_L_EXT, IrNone},
+    {il_sample_c, Compared, IrSampleC_EXT, IrSampleC_EXT_PD},
+    {il_sample_c_lz, Compared, IrSampleCLZ_EXT, IrSampleCLZ_EXT_PD},
+    {il_sample_c_l, Compared | Level, IrSampleCL_EXT, IrSampleCL_EXT_PD},
+    {il_sample_c_g, Compared | Gradients, IrSampleCG_EXT, IrSampleCG_EXT_PD},
+    {il_sample_c_b, Compared | Level, IrSampleCB_EXT, IrSampleCB_EXT_PD},
+    {il_fetch4, Gather, IrFetch4Ext, IrNone},
+    {il_fetch4po, Gather | Offsets, IrGather4_O_EXT, IrNone},
+    {il_fetch4c, Gather | Compared, IrGather4_C_EXT, IrGather4_C_EXT_PD},
+    {il_fetch4poc, Gather | Compared | Offsets, IrGather4_C_O_EXT, IrGather4_C_O_EXT_PD},
+    {il_fetch4_b, Gather | Level, IrGather4_B_EXT, IrGather4_B_EXT_PD},
+    {il_fetch4_po_b, Gather | Level | Offsets, IrGather4_B_O_EXT, IrGather4_B_O_EXT_PD},
+    {il_fetch4_l, Gather | Level, IrGather4_L_EXT, IrNone},
+    {il_fetch4_po_l, Gather | Level | Offsets, IrGather4_L_O_EXT, IrNone},
+    {il_fetch4_c_lz, Gather | Compared, IrGather4_C_LZ_EXT, IrGather4_C_LZ_EXT_PD},
+    {il_fetch4_po_c_lz, Gather | Compared | Offsets, IrGather4_C_LZ_O_EXT, IrGather4_C_LZ_O_EXT_PD},
 };
 
 CoordMode CoordinatesOf(const Statement& statement, const Access& access) {
@@ -185,7 +174,7 @@ void SampleTexture(Translator& t, const Statement& statement) {
   if ((isCube && sample.sources & Gradients) || type == kBufferTexture) t.Unsupported(statement);
   if (!access.info.declared) return t.Move(statement.destinations[0], 0);
 
-  const bool isNewer = t.chip.UseNewIR() && sample.newerOps[0] != IrNone;
+  const bool isNewer = t.chip.UseNewIR() && sample.newerOp != IrNone;
   const Value place(t.emit.Temp());
   std::vector<Value> sources = {place};
   const Value coordinates = t.Read(statement, 0);
@@ -226,7 +215,7 @@ void SampleTexture(Translator& t, const Statement& statement) {
   if (sample.sources & Gather)
     how.params.gatherComponent = static_cast<uint8_t>(statement.primaryField(0, 2));
   SetOffsets(statement, how);
-  const Op op = (isNewer ? sample.newerOps : sample.ops)[access.isIndexed];
+  const Op op = OpFor(access, isNewer ? sample.newerOp : sample.op);
   t.WriteTo(statement.destinations[0], op, [&](const Result& result) {
     IRInst* fetch = t.emit.Make(op, result, sources.data(), sources.size());
     fetch->Data<FetchPayload>() = how;

@@ -62,6 +62,56 @@ Op OpByName(const char* name) {
   return IrNone;
 }
 
+Op GetOpFromExtOp(Op op) {
+  constexpr struct {
+    Op ext;
+    Op op;
+  } kPairs[] = {
+      {IrFetchTextureMapExt, IrFetchTextureMap},
+      {IrSample_B_EXT, IrFetchTextureMapBias},
+      {IrSampleG_EXT, IrSampleG},
+      {IrSample_L_EXT, IrSampleL},
+      {IrSampleC_EXT, IrSampleC},
+      {IrSampleCLZ_EXT, IrSampleCLZ},
+      {IrSampleCL_EXT, IrSampleCL},
+      {IrSampleCG_EXT, IrSampleCG},
+      {IrSampleCB_EXT, IrSampleCB},
+      {IrSample_B_EXT_PD, IrSample_B_PD},
+      {IrSampleC_EXT_PD, IrSampleC_PD},
+      {IrSampleCG_EXT_PD, IrSampleCG_PD},
+      {IrSampleCLZ_EXT_PD, IrSampleCLZ_PD},
+      {IrSampleCL_EXT_PD, IrSampleCL_PD},
+      {IrSampleCB_EXT_PD, IrSampleCB_PD},
+      {IrFetch4Ext, IrFetch4},
+      {IrGather4_O_EXT, IrGather4_O},
+      {IrGather4_C_EXT, IrGather4_C},
+      {IrGather4_C_O_EXT, IrGather4_C_O},
+      {IrGather4_B_EXT, IrGather4_B},
+      {IrGather4_B_O_EXT, IrGather4_B_O},
+      {IrGather4_L_EXT, IrGather4_L},
+      {IrGather4_L_O_EXT, IrGather4_L_O},
+      {IrGather4_C_LZ_EXT, IrGather4_C_LZ},
+      {IrGather4_C_LZ_O_EXT, IrGather4_C_LZ_O},
+      {IrGather4_C_EXT_PD, IrGather4_C_PD},
+      {IrGather4_C_LZ_EXT_PD, IrGather4_C_LZ_PD},
+      {IrGather4_C_O_EXT_PD, IrGather4_C_O_PD},
+      {IrGather4_C_LZ_O_EXT_PD, IrGather4_C_LZ_O_PD},
+      {IrGather4_B_EXT_PD, IrGather4_B_PD},
+      {IrGather4_B_O_EXT_PD, IrGather4_B_O_PD},
+      {IrFetchLoadExt, IrFetchLoad},
+      {IrFetchLoadFptrExt, IrFetchLoadFptr},
+      {IrLdBufferExt, IrLdBuffer},
+      {IrLdSrvBufferPDExt, IrLdSrvBufferPD},
+      {IrLdSrvStructBufferPDExt, IrLdSrvStructBufferPD},
+      {IrGetResourceEXT, IrGetResource},
+      {IrGetSampleInfoExt, IrGetSampleInfo},
+      {IrGetBufferInfoExt, IrGetBufferInfo},
+  };
+  for (const auto& pair : kPairs)
+    if (pair.ext == op) return pair.op;
+  return IrNone;
+}
+
 const char* RelOpStr(int relation) {
   static constexpr const char* kNames[] = {"==", "!=", ">",  ">=", "<",  "<=",  "int_eq", "int_ne", "eq",
                                            "ne", "gt", "ge", "lt", "le", "gtu", "geu",    "ltu",    "leu"};

@@ -27,6 +27,8 @@ constexpr Case kCases[] = {
      "R[3] = IrUavLoad UAV[0], R[1] {uav 0}\nR[3].x___ = IrNotInt R[3]\nR[3].xy__ = IrAddInt R[3], 1i\n"
      "R[2] = IrXorInt R[3].yzyz, 5i",
      "IrAddInt IrXorInt IrXorInt"},
+    {"constants of the program",
+     "R[3] = IrAndInt 5i, 1i\nR[3] = IrImmedConstLoad R[3]\nR[2] = IrAddInt R[3].wzyx, 1i", ""},
     {"unread results", "R[3] = IrLDSReadAdd R[1], 1i\nR[2] = IrMovFloat R[1]", "IrLDSReadAdd"},
     {"unread old values",
      "LDS[0] = IrLDSReadAdd R[1], 1i\nR[3].x___ = IrProjection LDS[0]\nR[2] = IrMovFloat R[1]", "IrLDSAdd"},
@@ -37,6 +39,7 @@ TEST(Optimiser, LeavesWhatIsNeeded) {
     SCOPED_TRACE(test.name);
     TestGraph graph;
     SetOptions(graph);
+    for (uint32_t number = 0; number < 8; ++number) graph->immediateBuffer.push_back(number);
     ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1), ldsBytes 64}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
                       "R[1] = IrLshlInt I_TID[0].xxxx, 4i\n" +
                           std::string(test.body) + "\nUAV[0] = IrUavStore R[2], R[1] {uav 0}\nB1 EXIT\n",
@@ -57,11 +60,15 @@ TEST(Optimiser, FetchesOnlyWhatIsRead) {
     const char* left;
   } fetches[] = {{"IrUavLoad UAV[0], I_TID[0].xxxx {uav 0}", "._y__ = IrUavLoad "},
                  {"IrSampleL (0.5, 0.5, 0i, -0.0) {resource 1}", "._y__ = IrSampleLZ "},
-                 {"IrSampleL (0.5, 0.5, 0i, 1.0) {resource 1}", "._y__ = IrSampleL "}};
+                 {"IrSampleL (0.5, 0.5, 0i, 1.0) {resource 1}", "._y__ = IrSampleL "},
+                 {"IrSample_L_EXT (0.5, 0.5, 0i, 0.0), 2i, -1i {resource 1, sampler 3}",
+                  "IrSampleLZ %3.xxy_ {resource 3, sampler 2}"},
+                 {"IrSample_L_EXT (0.5, 0.5, 0i, 1.0), 3i, -1i {resource 1, sampler 3}",
+                  "IrSample_L_EXT "}};
   for (const auto& [fetch, left] : fetches) {
     TestGraph graph;
     SetOptions(graph);
-    ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\nR[1] = " +
+    ASSERT_EQ(ParseIR("compute {groupSize (4, 1, 1)}\nuav 0 {kind 1}\nresource 3 {declared}\nB0 ENTRY -> B1\nR[1] = " +
                           std::string(fetch) +
                           "\nR[1].__z_ = IrNotInt R[1].yyyy\n"
                           "UAV[0].__z_ = IrUavStore R[1], I_TID[0].xxxx {uav 0}\nB1 EXIT\n",

@@ -101,17 +101,7 @@ class ValueWriter {
   // ---- other readers ----
 
   void WriteReads(IRInst* inst) {
-    if (inst->op() == IrSampleL || inst->op() == IrFetchTextureLOD) SampleFirstLevel(inst);
     for (int i = 1; i <= inst->OperationInputs(); ++i) ReadHolder(inst, i);
-  }
-
-  // A sample whose level is known to be 0 needs none.
-  void SampleFirstLevel(IRInst* sample) {
-    constexpr int kLevel = 3;  // its place among the coordinates
-    const Value level = numbering_.ValueOf(sample->In(1), kLevel);
-    if (!level.IsConstant() || level.bits << 1 != 0 || !cfg_->ops().IsOpcodeSupported(IrSampleLZ)) return;
-    sample->SetOpCode(IrSampleLZ);
-    sample->In(1).swizzle[kLevel] = kAny;
   }
 
   // All positions that it uses must be known, or come from one instruction.

@@ -1,0 +1,14 @@
+#pragma once
+#include "ilc/ir/cfg.h"
+#include "ilc/opt/memory/location.h"
+
+namespace ilc {
+
+// Addresses that several constants were added to or multiplied with take one product and one sum, in SSA
+// form.
+void SimplifyAddresses(CFG* cfg);
+
+// Computes where an access goes, right before it. What it adds itself isn't part of it.
+void WriteAddress(IRInst* access, const Location& place);
+
+}  // namespace ilc

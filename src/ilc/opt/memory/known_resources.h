@@ -1,0 +1,10 @@
+#pragma once
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+// Fetches whose resource and sampler turn out to be known name them, and samples of a known first level take
+// none, in SSA form, once values are numbered.
+void NameKnownResources(CFG* cfg);
+
+}  // namespace ilc

@@ -1,0 +1,214 @@
+#include "ilc/opt/memory/merge_uavs.h"
+
+#include "ilc/opt/flags.h"
+#include "ilc/opt/memory/addresses.h"
+#include "ilc/opt/memory/location.h"
+
+namespace ilc {
+namespace {
+
+class UavMerger {
+ public:
+  explicit UavMerger(CFG* cfg)
+      : cfg_(cfg),
+        mergesStores_(cfg->compiler->OptFlagIsOn(ILCFLAG_MERGE_UAV_STORES)),
+        accesses_(&cfg->compiler->passArena, 16),
+        dwords_(&cfg->compiler->passArena, 16) {}
+
+  void Run() {
+    for (Block* block : cfg_->blocks) {
+      for (IRInst* inst : block->insts) {
+        if (IsCandidate(inst)) {
+          Add(inst);
+        } else if (!inst->Is(Attr::Alu) && inst->op() != IrPhi && inst->op() != IrLoadConst) {
+          Merge();
+        }
+      }
+      Merge();
+    }
+  }
+
+ private:
+  // One that an access loads or stores.
+  struct Dword {
+    uint32_t offset;
+    uint32_t order;  // of the access
+    IRInst* access;
+    int channel;
+  };
+  // Neighbours, in dwords_.
+  struct Group {
+    uint32_t first;
+    uint32_t count;
+  };
+
+  bool IsCandidate(const IRInst* inst) const {
+    const bool isLoad = inst->op() == IrUavLoad;
+    if ((!isLoad && (inst->op() != IrUavStore || !mergesStores_)) || AddressInputOf(inst) == 0) return false;
+    const UavPayload& how = inst->Data<UavPayload>();
+    const Operand& data = inst->In(1);
+    return how.elementWidth == 0 && how.format == 0 && !how.resourceInRegister && !how.indexedAccess &&
+           (isLoad ? WritesOneChannel(inst->mask) && !inst->clamp && inst->shift == 0
+                   : !data.negate && !data.absolute);
+  }
+
+  bool IsAlike(const IRInst* a, const IRInst* b) const {
+    const UavPayload &x = a->Data<UavPayload>(), &y = b->Data<UavPayload>();
+    return a->op() == b->op() && x.uav == y.uav && x.glcRequest == y.glcRequest &&
+           x.cachedResourceLoad == y.cachedResourceLoad;
+  }
+
+  void Add(IRInst* access) {
+    const Location place = LocationOf(access);
+    if (!accesses_.empty() && (!IsAlike(access, accesses_[0]) || !place.IsNear(place_))) Merge();
+    if (accesses_.empty()) place_ = place;
+    for (int c = 0; c < 4; ++c)
+      if (access->mask[c] == kWritten)
+        dwords_.push_back({place.offset + 4 * static_cast<uint32_t>(c), accesses_.size(), access, c});
+    accesses_.push_back(access);
+  }
+
+  void Merge() {
+    if (accesses_.size() > 1) accesses_[0]->op() == IrUavLoad ? MergeLoads() : MergeStores();
+    accesses_.clear();
+    dwords_.clear();
+  }
+
+  // By their distance from the first one. Of the same dword, the latest access comes last.
+  void Sort() {
+    const uint32_t origin = place_.offset;
+    std::sort(dwords_.begin(), dwords_.end(), [origin](const Dword& a, const Dword& b) {
+      const auto x = static_cast<int32_t>(a.offset - origin), y = static_cast<int32_t>(b.offset - origin);
+      return x != y ? x < y : a.order < b.order;
+    });
+  }
+
+  Group GroupAt(uint32_t first) const {
+    constexpr uint32_t kMost = 4;
+    uint32_t count = 1;
+    while (count < kMost && first + count < dwords_.size() &&
+           dwords_.begin()[first + count].offset == dwords_.begin()[first].offset + 4 * count)
+      ++count;
+    return {first, count};
+  }
+
+  // An access like `model`, before it, to a group's dwords.
+  IRInst* NewAccess(IRInst* model, const Group& group) {
+    IRInst* access = Clone(model);
+    if (access->destType == RegR) access->SetDest(RegR, access->id);
+    for (int c = 0; c < 4; ++c) access->mask[c] = c < static_cast<int>(group.count) ? kWritten : kMasked;
+    model->block->InsertBefore(model, access);
+    access->Data<UavPayload>().offset = 0;
+    Location place = place_;
+    place.offset = dwords_[group.first].offset;
+    WriteAddress(access, place);
+    return access;
+  }
+
+  void MergeLoads() {
+    Sort();
+    // The later loads of a dword read what the first one got.
+    uint32_t kept = 0;
+    for (const Dword& dword : dwords_) {
+      if (kept != 0 && dwords_[kept - 1].offset == dword.offset)
+        ReadFrom(dword, dwords_[kept - 1].access, dwords_[kept - 1].channel);
+      else
+        dwords_[kept++] = dword;
+    }
+    dwords_.Truncate(kept);
+    for (uint32_t i = 0; i < dwords_.size();) {
+      const Group group = GroupAt(i);
+      i += group.count;
+      if (group.count == 1) continue;
+      const Dword* first = dwords_.begin() + group.first;
+      const Dword* earliest = std::min_element(first, first + group.count, [](const Dword& a, const Dword& b) {
+        return a.order < b.order;
+      });
+      IRInst* load = NewAccess(earliest->access, group);
+      load->SetPWInput(nullptr);
+      for (uint32_t k = 0; k < group.count; ++k) ReadFrom(first[k], load, static_cast<int>(k));
+    }
+  }
+
+  static void ReadFrom(const Dword& dword, IRInst* source, int channel) {
+    IRInst* load = dword.access;
+    IRInst* const kept = load->GetPWInput();
+    load->SetPWInput(nullptr);
+    load->TruncateInputs(load->OperationInputs());
+    load->SetOpCode(IrMovFloat);
+    load->SetParm(1, source);
+    load->In(1).swizzle = ScalarSwizzle[channel];
+    if (kept) load->SetPWInput(kept);
+  }
+
+  void MergeStores() {
+    Sort();
+    uint32_t kept = 0;
+    for (const Dword& dword : dwords_) {
+      if (kept != 0 && dwords_[kept - 1].offset == dword.offset) --kept;
+      dwords_[kept++] = dword;
+    }
+    dwords_.Truncate(kept);
+    uint32_t groups = 0;
+    for (uint32_t i = 0; i < dwords_.size(); ++groups) i += GroupAt(i).count;
+    if (groups >= accesses_.size()) return;
+
+    IRInst* const last = accesses_.back();
+    IRInst* state = accesses_[0]->GetParm(StateInputOf(accesses_[0], last->destType));
+    for (uint32_t i = 0; i < dwords_.size();) {
+      const Group group = GroupAt(i);
+      i += group.count;
+      IRInst* store = NewAccess(last, group);
+      WriteData(store, group);
+      if (state) store->SetParm(StateInputOf(store, last->destType), state);
+      state = store;
+    }
+    last->ReplaceUses(state);
+    for (IRInst* store : accesses_) store->Kill();
+  }
+
+  // Each channel from the store that had it.
+  void WriteData(IRInst* store, const Group& group) {
+    IRInst* data = nullptr;
+    SwizzleOrMaskInfo swizzle = kAnySwizzle;
+    bool isOne = true;
+    for (uint32_t k = 0; k < group.count; ++k) {
+      const Dword& dword = dwords_[group.first + k];
+      const Operand& source = dword.access->In(1);
+      isOne &= k == 0 || source.parm() == data;
+      data = source.parm();
+      swizzle[static_cast<int>(k)] = source.swizzle[dword.channel];
+    }
+    if (!isOne) {
+      data = nullptr;
+      for (uint32_t k = 0; k < group.count; ++k) {
+        const Dword& dword = dwords_[group.first + k];
+        const Operand& source = dword.access->In(1);
+        IRInst* move = NewIRInst(IrMovFloat, cfg_);
+        move->SetDest(RegR, move->id);
+        move->mask = ScalarMask[k];
+        move->SetParm(1, source.parm());
+        move->In(1).swizzle = kAnySwizzle;
+        move->In(1).swizzle[static_cast<int>(k)] = source.swizzle[dword.channel];
+        if (data) move->SetPWInput(data);
+        store->block->InsertBefore(store, move);
+        data = move;
+        swizzle[static_cast<int>(k)] = static_cast<uint8_t>(k);
+      }
+    }
+    store->SetParm(1, data);
+    store->In(1).swizzle = swizzle;
+  }
+
+  CFG* const cfg_;
+  const bool mergesStores_;
+  sc::Vector<IRInst*> accesses_;  // to one UAV, near each other
+  Location place_;                // of the first one
+  sc::Vector<Dword> dwords_;
+};
+
+}  // namespace
+
+void MergeUavAccesses(CFG* cfg) { UavMerger(cfg).Run(); }
+
+}  // namespace ilc
