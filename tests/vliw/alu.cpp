@@ -112,8 +112,8 @@ uint64_t Wave::lanesOf(const AluInst& inst) const {
 
 void Wave::runGroup(const AluGroup& group) {
   const size_t count = group.slots.size();
-  GroupSources sources;
-  GroupResults results;
+  GroupSources& sources = sources_;
+  GroupResults& results = results_;
   poppedValues_ = 0;
   for (size_t i = 0; i < count; ++i) {
     const AluInst& inst = group.slots[i].inst;

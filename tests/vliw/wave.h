@@ -141,6 +141,8 @@ class Wave {
   uint64_t predicate_ = 0;
   std::deque<std::array<Lanes, 2>> queue_;
   int poppedValues_ = 0;
+  GroupSources sources_ = {};
+  GroupResults results_ = {};
 
   uint32_t cfIndex_[2] = {};
 
