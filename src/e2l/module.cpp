@@ -60,6 +60,7 @@ void E2lModule::translate(const a_scope* fileScope) {
   }
 
   for (size_t i = 0; i < uninitialised_.size(); ++i) transGlobalVar(uninitialised_[i]);
+  initialiseStaticObjects(fileScope);
   annotations.emitAnnotationInfo();
   markCallersOfBarriers();
   if (debug) debug->finalize();

@@ -55,6 +55,7 @@ class E2lModule {
   llvm::Function* transFuncPrototype(const a_routine* routine);
   llvm::Function* transFuncDef(const a_routine* routine);
   void markCallersOfBarriers();
+  void initialiseStaticObjects(const a_scope* fileScope);
 
   OclType* const reflectedTypes_;
   // By IL entity. A variable's handle follows it when its initialiser gives it another type.

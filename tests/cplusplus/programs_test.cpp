@@ -78,6 +78,9 @@ namespace references {
 namespace template_bases {
 #include "programs/template_bases.cl"
 }
+namespace static_objects {
+#include "programs/static_objects.cl"
+}
 namespace temporaries {
 #include "programs/temporaries.cl"
 }
@@ -124,6 +127,7 @@ const Program kPrograms[] = {
     {"overloads", overloads::run},
     {"template_bases", template_bases::run},
     {"template_members", template_members::run},
+    {"static_objects", static_objects::run},
     {"temporaries", temporaries::run},
     {"scopes", scopes::run},
     {"template_packs", template_packs::run},
@@ -158,6 +162,50 @@ TEST(Cplusplus, TypesChooseFunctions) {
   wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++ -Wf,--relax"})
       .run("run", {{1}, {1}}, {out});
   EXPECT_EQ(out, expected);
+}
+
+// A host can't have it in a namespace.
+TEST(Cplusplus, ProgramsDefineGlobalOperatorNew) {
+  const char* source = R"(
+    struct Pool { int memory[8]; int used; };
+    void* operator new(size_t size, Pool& pool) { return pool.memory + (pool.used += size / 4) - size / 4; }
+    void* operator new(size_t size) { return 0; }
+    void operator delete(void* memory) { *(int*)memory += 100; }
+    struct Value { int value; Value(int v, global int* log) : value(v) { log[0] += v; } };
+    kernel void run(global int* out) {
+      Pool pool;
+      pool.used = 0;
+      new (pool) Value(3, out);
+      Value* second = new (pool) Value(4, out);
+      out[1] = pool.used;
+      out[2] = pool.memory[0] * 10 + pool.memory[1];
+      out[3] = new Value(50, out) == 0;  // nothing is constructed in no memory
+      delete second;
+      out[4] = pool.memory[1];
+    })";
+  std::vector<int> out(5);
+  wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Vessa, "-x clc++"})
+      .run("run", {{1}, {1}}, {out});
+  EXPECT_EQ(out, (std::vector<int>{7, 2, 34, 1, 104}));
+}
+
+TEST(Cplusplus, StaticObjectsAreConstant) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"struct A { int n; A() : n(0) { while (n < 3) ++n; } };\nconstant A a;", "line 2"},
+      {"struct A { const A* self; A() : self(this) {} };\n\nconstant A a;", "line 3"},
+      {"struct A { int n; A(int i) : n(i) {} };\nkernel void f(int i) {\n constant A a(i); }", "line 3"},
+  };
+  for (const auto& [source, line] : cases) {
+    try {
+      wave::Executable(wave::Language::OpenCl, std::string(source) + "\nkernel void k() {}",
+                       {wave::Chip::Vessa, "-x clc++"});
+      ADD_FAILURE() << source;
+    } catch (const std::exception& error) {
+      const std::string message = error.what();
+      EXPECT_NE(message.find(line + std::string(": error: a static object")), message.npos) << message;
+      EXPECT_NE(message.find("1 error"), message.npos) << message;
+    }
+  }
 }
 
 }  // namespace

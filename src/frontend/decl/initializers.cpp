@@ -6,8 +6,11 @@
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il/walk.h"
+#include "frontend/lower/static_objects.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/stmt/statements.h"
+#include "frontend/symbols/scope_stack.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -32,13 +35,34 @@ static a_dynamic_init* scan_initializer(a_type*& type, bool is_static, bool in_p
   return takes_object(type) ? scan_object_initializer(type) : get_initializer(type, is_static);
 }
 
-static void initialize_static_variable(a_variable* variable, const a_dynamic_init* init,
+static bool reads_local_variable(a_dynamic_init* init) {
+  struct a_search final : an_il_walker {
+    bool enter_expr(an_expr_node* node) override {
+      if (node->kind == enk_variable && !has_static_storage(node->variable)) terminate();
+      return true;
+    }
+  } search;
+  search.traverse(init);
+  return search.terminated();
+}
+
+void initialize_static_object(a_variable* variable, a_dynamic_init* init, a_source_position position) {
+  if (is_opencl() && !at_namespace_scope() && reads_local_variable(init))
+    return pos_diagnostic(ec_cannot_translate, position, "a static object with a value from run time");
+  add_static_initialization(variable, init, position);
+}
+
+static void initialize_static_variable(a_variable* variable, a_dynamic_init* init,
                                        a_source_position position) {
+  if (init->kind != dik_constant) return initialize_static_object(variable, init, position);
   variable->init_kind = initk_static;
   variable->initializer.constant = init->constant;
-  if (init->constant) return;
-  pos_diagnostic(ec_cannot_translate, position, "a static object with a constructor");
-  variable->initializer.constant = alloc_error_constant();
+}
+
+// Whether the variable gets its value by a run of the program's own functions. No device could call others than
+// constructors before its kernels.
+static bool may_be_initialized_by_functions(const a_variable* variable) {
+  return is_cplusplus() && (!is_opencl() || has_constructors(skip_array_types(variable->type)));
 }
 
 // Of the temporary that the reference is bound to, or to a part of it.
@@ -54,9 +78,11 @@ void initializer(a_variable* variable, bool in_parentheses) {
   const a_source_position position = pos_curr_token;
   a_type* type = variable ? variable->type : error_type();
   const bool is_static = variable && has_static_storage(variable);
-  a_dynamic_init* init = scan_initializer(type, is_static, in_parentheses);
+  const bool needs_constant = is_static && !may_be_initialized_by_functions(variable);
+  if (is_static && !needs_constant) type = type_without_named_address_space_qualifiers(type);
+  a_dynamic_init* init = scan_initializer(type, needs_constant, in_parentheses);
   if (!variable) return;
-  variable->type = type;
+  variable->type = f_make_qualified_type(type, f_get_type_qualifiers(variable->type) & TQ_ADDRESS_SPACE);
   if (is_static) return initialize_static_variable(variable, init, position);
   warn_if_code_is_unreachable(ec_initialization_not_reachable, position);
   if (is_reference_type(type) && init->kind == dik_expression) extend_life_of_temporary(init->expression);

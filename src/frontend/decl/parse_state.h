@@ -143,5 +143,7 @@ void check_opencl_routine(const a_decl_parse_state& state);
 // Scans from behind the "=" or "(" and records the value in the variable; without a variable it is dropped.
 void initializer(a_variable* variable, bool in_parentheses = false);
 void add_init_statement(a_variable* variable, a_dynamic_init* init, a_source_position position);
+// The same for a variable that exists before the program begins.
+void initialize_static_object(a_variable* variable, a_dynamic_init* init, a_source_position position);
 
 }  // namespace fe

@@ -156,18 +156,20 @@ bool construct_by_default(const a_decl_parse_state& state, a_variable* variable)
   const a_source_position position = state.locator.position;
   if (state.storage_class == sc_extern || is_error_type(state.type)) return false;
   const bool is_constructed = !has_trivial_default_constructor(state.type);
-  if (has_static_storage(variable) || is_reference_type(variable->type)) {
-    // Local memory has no owner who could construct what lies there.
-    const bool is_local_memory = address_space_of(state.type) == as_local;
-    if (is_constructed)
-      pos_diagnostic(is_local_memory ? es_warning : es_error, ec_cannot_translate, position,
-                     is_local_memory ? "the construction of an object in local memory"
-                                     : "a static object with a constructor");
-    return is_constructed;
-  }
-  a_dynamic_init* init =
-      in_expr_context(ek_normal, [&] { return initialize_by_default(variable->type, position); });
-  if (init) add_init_statement(variable, init, position);
+  const bool is_local_memory = address_space_of(state.type) == as_local;
+  // Such memory has no owner who could construct what lies there.
+  if (is_constructed && is_local_memory)
+    pos_diagnostic(es_warning, ec_cannot_translate, position,
+                   "the construction of an object in local memory");
+  if (is_local_memory || is_reference_type(variable->type)) return is_constructed;
+  const bool is_static = has_static_storage(variable);
+  if (is_static && !is_constructed) return false;
+  a_type* type = is_static ? type_without_named_address_space_qualifiers(variable->type) : variable->type;
+  a_dynamic_init* init = in_expr_context(ek_normal, [&] { return initialize_by_default(type, position); });
+  if (init && is_static)
+    initialize_static_object(variable, init, position);
+  else if (init)
+    add_init_statement(variable, init, position);
   if (is_constructed) mark_variable_value_set(state.symbol);
   return is_constructed;
 }

@@ -14,6 +14,7 @@
 #include "frontend/il/needed.h"
 #include "frontend/lex/keywords.h"
 #include "frontend/lower/lower.h"
+#include "frontend/lower/static_objects.h"
 #include "frontend/mangle/mangle.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/opencl/kernel_meta.h"
@@ -78,6 +79,7 @@ void fe_wrapup() {
   oclMetaInstance->cookName(il_header.primary_scope);
   wrapup_file_scope();
   if (total_errors || settings.suppress_il_lowering) return;
+  define_initialization_routines();
   lower_names();
   lower_file_scope();
   set_needed_flags_at_end_of_file_scope();

@@ -1,0 +1,22 @@
+// Objects that live as long as the program, but whose values the source leaves to constructors and other
+// functions.
+//
+// The initialisations become routines that are marked as such. No device runs anything before its kernels, so
+// there each has a routine of its own, whose outcome the translator computes; a host calls one for all.
+#pragma once
+
+#include "frontend/il/il_def.h"
+
+namespace fe {
+
+// In the order of the source.
+void add_static_initialization(a_variable* variable, a_dynamic_init* init, a_source_position position);
+
+// For the end of the source.
+void define_initialization_routines();
+
+inline bool initializes_static_objects(const a_routine* routine) {
+  return routine->is_initialization_routine && routine->compiler_generated;
+}
+
+}  // namespace fe
