@@ -1,5 +1,5 @@
-// The steps from a translated program to one that the shader compiler understands, or whose registers can be
-// allocated, in their order.
+// The steps from a translated program to one that the shader compiler understands, or the older chips'
+// assembler, in their order.
 #include "ilc/pipeline.h"
 
 #include <cassert>
@@ -8,6 +8,7 @@
 
 #include "ilc/bridge/translate.h"
 #include "ilc/chip/usage.h"
+#include "ilc/groups/clause.h"
 #include "ilc/ir/verify.h"
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/flags.h"
@@ -24,6 +25,8 @@
 #include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
+#include "ilc/regalloc/allocate.h"
+#include "ilc/sched/plain.h"
 #include "ilc/ssa/build_ssa.h"
 #include "ilc/ssa/leave_ssa.h"
 
@@ -64,9 +67,13 @@ constexpr Step kSteps[] = {
     {"dead branches again", ILCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},
     {"unread channels again", ILCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
-    {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
+    // The other chips issue groups: see groups/group.h.
+    {"the schedule", kAlways, SchedulePlainly, Step::OlderChips},
+    {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},
+    {"registers", kAlways, AllocateRegisters, Step::OlderChips},
+    {"clauses", kAlways, MarkClauses, Step::OlderChips},
 };
 
 }  // namespace

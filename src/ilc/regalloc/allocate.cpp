@@ -103,7 +103,7 @@ class Allocator {
       for (const IRInst* inst : block->insts) {
         const auto add = [&](int32_t range, Channels) { (*costs)[static_cast<uint32_t>(range)] += weight; };
         ranges.ForEachRead(inst, add);
-        const int32_t range = inst->op() == IrPhi ? Ranges::kNone : ranges.Of(inst);
+        const int32_t range = ranges.WrittenBy(inst);
         if (range == Ranges::kNone) continue;
         add(range, 0);
         if (!inst->Is(InstPreNamed) && std::as_const(isShort_)[static_cast<uint32_t>(inst->destNumber)])

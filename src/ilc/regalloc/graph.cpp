@@ -70,7 +70,7 @@ class AliveRanges {
 
   template <class Visit>
   void ForEachWritten(const IRInst* inst, Visit&& visit) const {
-    const int32_t range = inst->op() == IrPhi ? Ranges::kNone : ranges_.Of(inst);
+    const int32_t range = ranges_.WrittenBy(inst);
     for (int c = 0; range != Ranges::kNone && c < 4; ++c)
       if (inst->mask[c] != kMasked) visit(range, c);
   }

@@ -74,7 +74,7 @@ void Liveness::CollectFacts(const Block* block) {
         }
       });
     for (const IRInst* inst : group) {
-      const int32_t range = inst->op() == IrPhi ? Ranges::kNone : ranges_.Of(inst);
+      const int32_t range = ranges_.WrittenBy(inst);
       for (uint32_t c = 0; range != Ranges::kNone && c < 4; ++c)
         if (WrittenChannels(inst->mask) >> c & 1) sets.written.Add(4 * static_cast<uint32_t>(range) + c);
     }

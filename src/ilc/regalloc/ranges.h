@@ -25,6 +25,11 @@ class Ranges {
   int32_t numFixed() const { return numFixed_; }
   // kNone: the result takes no register, or one of those that live within a clause.
   int32_t Of(const IRInst* inst) const;
+  // The same for what the instruction writes where it stands. Phis only name a value, and what the chip
+  // supplies is there when the program begins.
+  int32_t WrittenBy(const IRInst* inst) const {
+    return inst->op() == IrPhi || inst->Is(Attr::LoadTemp) ? kNone : Of(inst);
+  }
   // The channels of a result that hold something, those that it keeps among them.
   Channels DefinedBy(const IRInst* inst) const { return defined_[static_cast<uint32_t>(inst->id)]; }
   // Calls visit(range, channels) for each input in a register. Channels that nobody wrote don't count.

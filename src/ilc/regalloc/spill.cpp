@@ -151,7 +151,7 @@ class Spiller {
   void Store(Group group) {
     IRInst* last = group.last();
     for (IRInst* inst : group) {
-      const int32_t range = inst->op() == IrPhi ? Ranges::kNone : ranges_.Of(inst);
+      const int32_t range = ranges_.WrittenBy(inst);
       if (!Home(range) || Home(range)->source) continue;
       IRInst* store = memory_->Store(inst, ElementOf(range));
       inst->block->InsertAfter(last, store);

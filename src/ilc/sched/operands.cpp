@@ -62,7 +62,6 @@ class Legaliser {
 
   // ---- what the chip supplies ----
 
-  // From the program's first instruction on.
   void PlaceInputs() {
     constexpr struct {
       RegType type;
@@ -74,8 +73,6 @@ class Legaliser {
         if (inst->destType != input.type) continue;
         inst->destNumber = input.number;
         inst->Mark(InstPreNamed);
-        inst->Remove();
-        cfg_->entry->Insert(inst);
       }
     }
   }

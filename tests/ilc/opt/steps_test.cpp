@@ -8,6 +8,7 @@
 #include "../il2ir/run.h"
 #include "../random_program.h"
 #include "../ssa/registers.h"
+#include "ilc/ssa/leave_ssa.h"
 
 namespace ilc {
 namespace {
@@ -40,6 +41,7 @@ TEST_P(Steps, LeaveRandomProgramsTheirNumbers) {
         EXPECT_EQ(run(), expected) << "behind " << step.name;
       });
       if (GetParam() != sc::SCCHIP_LARROW) continue;
+      LeaveSSA(program.graph.get());
       PutOnRegisters(program.graph.get());
       EXPECT_EQ(run(), expected) << "on registers";
     } catch (const sc::CompileError& failure) {

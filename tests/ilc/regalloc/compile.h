@@ -7,13 +7,14 @@
 #include "ilc/groups/clause.h"
 #include "ilc/regalloc/allocate.h"
 #include "ilc/sched/plain.h"
+#include "ilc/ssa/leave_ssa.h"
 
 namespace ilc {
 
 // Schedules a program and gives it registers. Behind each step it must still compute the same, whatever lies
 // in registers that nobody wrote, and in the end the chip must take it.
 inline void CompileForGroups(KivilProgram& program, const RegisterFile& file,
-                             const std::function<void(Interp&)>& setUp, void (*leaveSsa)(CFG*) = nullptr) {
+                             const std::function<void(Interp&)>& setUp) {
   CFG* cfg = program.graph.get();
   ASSERT_EQ(program.error, 0);
   const auto run = [&](bool isScheduled, uint32_t garbage = 0xDEADBEEF) {
@@ -34,10 +35,8 @@ inline void CompileForGroups(KivilProgram& program, const RegisterFile& file,
     const auto expected = run(false);
     step("the schedule", SchedulePlainly);
     ASSERT_EQ(run(false), expected) << "scheduled";
-    if (leaveSsa) {
-      step("moves for phis", leaveSsa);
-      ASSERT_EQ(run(true), expected) << "with moves for phis";
-    }
+    step("moves for phis", LeaveSSA);
+    ASSERT_EQ(run(true), expected) << "with moves for phis";
     step("registers", [&file](CFG* cfg) { AllocateRegisters(cfg, file); });
     ASSERT_EQ(run(true), expected) << "with registers\n" << ToText(*cfg);
     ASSERT_EQ(run(true, 0x7F800001), expected) << "with other garbage\n" << ToText(*cfg);

@@ -1,0 +1,66 @@
+#include <ctime>
+
+#include "compile.h"
+
+namespace ilc {
+namespace {
+
+// Programs of any length, whose parts go on from each other.
+struct Case {
+  const char* name;
+  int parts;
+  const char* part;  // its number, and those of three registers
+  bool readAll = false;
+};
+constexpr Case kCases[] = {
+    {"instructions", 1000, "iadd r%2$d, r%3$d, r%4$d.yzwx\n"},
+    {"blocks", 250, "ilt r20.x, r2.x, r3.y\nif_logicalnz r20.x\niadd r%2$d, r%3$d, r4\nendif\n"},
+    {"partial writes", 1000, "iadd r2.x, r2.x, r3.y\n"},
+    {"readers of a constant", 1000, "iadd r%2$d, r%3$d, cb0[3]\n"},
+    {"values that live on", 250, "iadd r%1$d, r%3$d, r4\n", true},
+};
+
+double SecondsFor(const Case& c, int count) {
+  std::string text = R"(il_cs_2_0
+dcl_num_thread_per_group 64, 1, 1
+dcl_raw_uav_id(0)
+dcl_cb cb0[64]
+dcl_literal l0, 0, 1, 2, 4
+ishl r0.x, vAbsTid0.x, l0.w
+uav_raw_load_id(0) r2, r0.x
+iadd r3, r2, l0
+iadd r4, r3, r2
+iadd r5, r4, r2
+)";
+  for (int i = 0; i < count; ++i) {
+    char part[200];
+    std::snprintf(part, sizeof part, c.part, 100 + i, 2 + i % 4, 2 + (i + 1) % 4, 2 + (i + 2) % 4);
+    text += part;
+  }
+  for (int i = 0; c.readAll && i < count; ++i) text += "iadd r2, r2, r" + std::to_string(100 + i) + "\n";
+  text += "iadd r2, r2, r3\niadd r2, r2, r4\niadd r2, r2, r5\nuav_raw_store_id(0) mem, r0.x, r2\nend\n";
+  KivilProgram program(text, sc::SCCHIP_LARROW);
+  EXPECT_EQ(program.error, 0);
+  CFG* cfg = program.graph.get();
+  BuildSSA(cfg);
+  cfg->compiler->passArena.ReleaseInternal();
+  const std::clock_t start = std::clock();
+  SchedulePlainly(cfg);
+  LeaveSSA(cfg);
+  cfg->compiler->passArena.ReleaseInternal();
+  AllocateRegisters(cfg, {124, 0});
+  MarkClauses(cfg);
+  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
+}
+
+TEST(AllocationTime, GrowsWithTheProgram) {
+  constexpr int kTimes = 16;
+  for (const Case& c : kCases) {
+    double small = 1e9;
+    for (int i = 0; i < 5; ++i) small = std::min(small, SecondsFor(c, c.parts));
+    EXPECT_LT(SecondsFor(c, kTimes * c.parts), 3 * kTimes * small) << c.name;
+  }
+}
+
+}  // namespace
+}  // namespace ilc
