@@ -56,10 +56,56 @@ TEST_P(WrittenProgram, DoesWhatItsSourceDoes) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Programs, WrittenProgram,
-                         testing::Values("data.c", "statements.c", "names.c", "objects.cc", "classes.cc"),
+                         testing::Values("data.c", "statements.c", "names.c", "vectors.c", "objects.cc",
+                                         "classes.cc"),
                          [](const auto& info) {
                            return std::string(info.param, std::strchr(info.param, '.'));
                          });
+
+// What OpenCL has and C hasn't: parts of vectors, and what is computed for each component.
+TEST(CWriter, WritesKernels) {
+  const ScratchDirectory directory;
+  const Compiled compiled =
+      compile(R"(
+float4 parts(float4 a, float s) {
+  float4 b = a.wzyx * s;
+  b.xy = a.lo + (float2)(1, s);
+  b.s3 = 9;
+  b.hi.x += 0.5f;
+  return b;
+}
+int digits(int4 a) { return a.x + a.y * 10 + a.z * 100 + a.w * 1000; }
+int3 three(int3 a) { a.yz = a.xy + 1; return a.zyx; }
+__kernel void k(__global float4 *p, __constant int *q, int n) {
+  int i = get_global_id(0);
+  __local int l[4];
+  l[i] = n;
+  p[i] = parts(p[i], q[i]) + (float4)((float3)(1, 2, 3), 2) + l[i];
+  p[i].x++;
+  int4 a = (int4)(0, 1, 2, 3), b = (int4)(2, 1, 0, 5);
+  int3 t = three((int3)(5, 6, 7));
+  p[i + 1] = (float4)(convert_uchar4(a * 100).w, as_int(1.0f) == 0x3f800000, digits(t.xyzz),
+                      digits(-(a < b)) + digits(!a) + digits(a && b) + digits(a++) + digits(++a));
+}
+)",
+              {"--march=gpu-64"}, [&] { generate_c_translation_unit(directory.path("text.c").c_str()); });
+  ASSERT_EQ(compiled.status, exit_compiled) << compiled.log;
+  directory.write("host.c", R"(
+int printf(const char *, ...);
+typedef float float4 __attribute__((vector_size(16)));
+unsigned get_global_id(unsigned dimension) { return dimension; }
+void __OpenCL_k_kernel(float4 *, int *, int);
+int main(void) {
+  float4 p[2] = {{1, 2, 3, 4}};
+  int q[1] = {2};
+  __OpenCL_k_kernel(p, q, 5);
+  for (int i = 0; i < 8; i++) printf("%g ", p[i / 4][i % 4]);
+  return 0;
+}
+)");
+  EXPECT_EQ(resultOf("cc", directory, directory.path("text.c") + ' ' + directory.path("host.c")),
+            "9 11 12.5 16 44 1 5567 8632 status 0");
+}
 
 TEST(CWriter, KeepsTheLinesOfTheSource) {
   const std::string text = textOf("int a;\n\n\nint b(void) {\n  return __LINE__;\n}\n\n\n\n\n\n\n\nint c;\n");

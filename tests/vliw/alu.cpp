@@ -11,14 +11,15 @@ namespace {
 struct Operations {
   Table2 two;
   Table3 three;
-  Operations() {
-    addFloatOperations(two, three);
+  explicit Operations(sc::ChipGeneration generation) {
+    addFloatOperations(two, three, generation);
     addIntegerOperations(two, three);
   }
 };
 
-const Operation* findOperation(const AluInst& inst) {
-  static const Operations all;
+const Operation* findOperation(const AluInst& inst, sc::ChipGeneration generation) {
+  static const Operations first(sc::SCGEN_DOVR), later(sc::SCGEN_SELK);
+  const Operations& all = generation == sc::SCGEN_DOVR ? first : later;
   const auto find = [](const auto& table, auto op) {
     const auto found = table.find(op);
     return found == table.end() ? nullptr : &found->second;
@@ -111,8 +112,8 @@ uint64_t Wave::lanesOf(const AluInst& inst) const {
 
 void Wave::runGroup(const AluGroup& group) {
   const size_t count = group.slots.size();
-  std::array<std::array<Lanes, 3>, 5> sources;
-  std::array<Lanes, 5> results;
+  GroupSources& sources = sources_;
+  GroupResults& results = results_;
   poppedValues_ = 0;
   for (size_t i = 0; i < count; ++i) {
     const AluInst& inst = group.slots[i].inst;
@@ -120,27 +121,17 @@ void Wave::runGroup(const AluGroup& group) {
   }
   if (poppedValues_) queue_.pop_front();
 
-  // Sums go over the slots x to w, and all of these have the result.
-  const AluInst& first = group.slots[0].inst;
-  const bool isSum = first.Is(Op2::DOT4) || first.Is(Op2::DOT4_e) || first.Is(Op2::MAX4);
-  if (isSum && count < 4) throw Trouble{"a sum needs the slots x to w"};
+  const uint32_t spread = runSpreadOps(group, sources, &results);
   const uint64_t before = active;
   for (size_t i = 0; i < count; ++i) {
     const auto& [inst, unit] = group.slots[i];
     const AluOpFacts* facts = inst.Facts();
-    if (isSum && i < 4) {
-      for (int lane = 0; lane < kLanes; ++lane) {
-        float sum = 0;
-        for (int k = 0; k < 4; ++k) {
-          const float a = toFloat(sources[k][0][lane]), b = toFloat(sources[k][1][lane]);
-          if (first.Is(Op2::MAX4))
-            sum = k == 0 ? a : std::max(sum, a);
-          else
-            sum += first.Is(Op2::DOT4) && (a == 0 || b == 0) ? 0 : a * b;
-        }
-        results[i][lane] = toBits(sum);
+    if (spread >> i & 1) {
+      const bool isFloat = inst.Is(Op2::DOT4) || inst.Is(Op2::DOT4_e) || inst.Is(Op2::MAX4);
+      if ((inst.isOp2 && inst.outputModifier) || inst.clamp) {
+        if (!isFloat) throw Trouble{"no semantics for modified doubles"};
+        modify(inst, &results[i]);
       }
-      modify(inst, &results[i]);
     } else if (facts && facts->effect == AluEffect::Predicate) {
       setPredicate(inst, sources[i].data(), &results[i]);
     } else if (facts && facts->effect == AluEffect::Kill) {
@@ -155,7 +146,7 @@ void Wave::runGroup(const AluGroup& group) {
     } else if (inst.Is(Op2::GROUP_BARRIER)) {
       waits_ = true;
     } else if (!inst.Is(Op2::NOP)) {
-      const Operation* operation = findOperation(inst);
+      const Operation* operation = findOperation(inst, machine_.chip.generation);
       if (!operation) refuse(inst);
       operation->run(sources[i].data(), &results[i]);
       const bool isMove = inst.Is(Op2::MOV);

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "vliw/lanes.h"
+#include "wave/half.h"
 
 namespace vliw {
 namespace {
@@ -72,7 +73,25 @@ void addTranscendentals(Table2& t) {
   t[Op2::SQRT_e] = lanes([](float a) { return std::sqrt(a); });
 }
 
+// Angles are turns, but on the first generation.
+void addAngles(Table2& t, sc::ChipGeneration generation) {
+  if (generation == sc::SCGEN_DOVR) {
+    t[Op2::SIN] = lanes([](float a) { return std::sin(a); });
+    t[Op2::COS] = lanes([](float a) { return std::cos(a); });
+  } else {
+    constexpr float kTurn = 6.28318548f;
+    t[Op2::SIN] = lanes([](float a) { return std::sin(a * kTurn); });
+    t[Op2::COS] = lanes([](float a) { return std::cos(a * kTurn); });
+  }
+}
+
+uint32_t toHalf(float x, wave::Rounding rounding) { return wave::toHalf(x, rounding, true).bits; }
+
 void addConversions(Table2& t) {
+  t[Op2::FLT32_TO_FLT16] = lanes([](float a) { return toHalf(a, wave::Rounding::NearestEven); });
+  t[Op2::FLT32_TO_FLT16_RTZ_GM] = lanes([](float a) { return toHalf(a, wave::Rounding::Zero); });
+  t[Op2::FLT16_TO_FLT32] =
+      lanes([](u32 a) { return static_cast<float>(wave::toDouble({static_cast<uint16_t>(a)})); });
   t[Op2::F_TO_I] = lanes([](float a) { return toInteger<i32>(a); });
   t[Op2::F_TO_U] = lanes([](float a) { return toInteger<u32>(a); });
   t[Op2::F_TO_I_FLOOR] = lanes([](float a) { return toInteger<i32>(std::floor(a)); });
@@ -101,7 +120,8 @@ void addChoices(Table2& t, Table3& t3) {
 
 }  // namespace
 
-void addFloatOperations(Table2& two, Table3& three) {
+void addFloatOperations(Table2& two, Table3& three, sc::ChipGeneration generation) {
+  addAngles(two, generation);
   addArithmetic(two, three);
   addTranscendentals(two);
   addConversions(two);

@@ -18,7 +18,7 @@ struct Operation {
 using Table2 = std::map<Op2, Operation>;
 using Table3 = std::map<Op3, Operation>;
 
-void addFloatOperations(Table2& two, Table3& three);
+void addFloatOperations(Table2& two, Table3& three, sc::ChipGeneration generation);
 void addIntegerOperations(Table2& two, Table3& three);
 
 template <class F, class R, class... A, size_t... K>

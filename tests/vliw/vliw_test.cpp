@@ -276,12 +276,38 @@ TEST(VliwOperations, Floats) {
       {154, {bitsOf(5e9f), 0}, 0xffffffff},              // F_TO_U
       {154, {bitsOf(-1), 0}, 0},
       {155, {0xffffffff, 0}, bitsOf(-1)},          // I_TO_F
+      {141, {bitsOf(0.25f), 0}, bitsOf(1)},        // SIN
+      {162, {bitsOf(1.5f), 0}, 0x3e00},            // FLT32_TO_FLT16
+      {163, {0xc000, 0}, bitsOf(-2)},              // FLT16_TO_FLT32
       {134, {bitsOf(4), 0}, bitsOf(0.25f)},        // RCP_e
       {20, {0, kInfinity, bitsOf(2)}, bitsOf(2)},  // MULADD
       {27, {0x80000000, 5, 6}, 5},                 // CNDGE
   };
   for (const auto& it : cases)
     EXPECT_EQ(compute(it.opcode, it.sources, it.modifiers), it.result) << it.opcode;
+}
+
+// 3 * 7 + 0.5 in double precision, rounded to single.
+TEST(VliwOperations, DoublesTakeSeveralSlots) {
+  constexpr uint32_t F32_TO_F64 = 206, MUL_64 = 202, ADD_64 = 203, F64_TO_F32 = 205;
+  const Source zero{248}, half{252};
+  A a(SCCHIP_LARROW);
+  const auto widen = [&](uint32_t gpr, Source value) {
+    return A::group({A::op2(F32_TO_F64, gpr, X, value, zero), A::op2(F32_TO_F64, gpr, Y, zero, zero)},
+                    {bitsOf(3), bitsOf(7)});
+  };
+  a.alu({widen(2, literal(0)), widen(3, literal(1)),
+         A::group({A::op2(F32_TO_F64, 4, X, half, zero), A::op2(F32_TO_F64, 4, Y, zero, zero)}),
+         A::group({A::op2(MUL_64, 5, X, r(2, Y), r(3, Y)), A::op2(MUL_64, 5, Y, r(2, Y), r(3, Y)),
+                   A::op2(MUL_64, 5, Z, r(2, Y), r(3, Y)), A::op2(MUL_64, 5, W, r(2, X), r(3, X))}),
+         A::group({A::op2(ADD_64, 5, X, r(5, Y), r(4, Y)), A::op2(ADD_64, 5, Y, r(5, X), r(4, X))}),
+         A::group({A::op2(F64_TO_F32, 6, X, r(5, Y), zero), A::op2(F64_TO_F32, 6, Y, r(5, X), zero)})});
+  a.store(kUav, 6, 0);
+  Machine machine(SCCHIP_LARROW);
+  uint32_t result = 0;
+  machine.bindUav(kUav, &result, 4);
+  machine.run(a.finish(), {});
+  EXPECT_EQ(result, bitsOf(21.5f));
 }
 
 }  // namespace

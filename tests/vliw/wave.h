@@ -34,6 +34,11 @@ struct AluGroup {
 };
 using AluClause = std::vector<AluGroup>;
 
+using GroupSources = std::array<std::array<Lanes, 3>, 5>;  // by slot
+using GroupResults = std::array<Lanes, 5>;
+// Runs what takes several slots. Gives a bit for each of these.
+uint32_t runSpreadOps(const AluGroup& group, const GroupSources& sources, GroupResults* results);
+
 class Code {
  public:
   Code(const sc::ChipFacts& chip, const std::vector<uint32_t>& words) : chip_(chip), words_(words) {}
@@ -136,6 +141,8 @@ class Wave {
   uint64_t predicate_ = 0;
   std::deque<std::array<Lanes, 2>> queue_;
   int poppedValues_ = 0;
+  GroupSources sources_ = {};
+  GroupResults results_ = {};
 
   uint32_t cfIndex_[2] = {};
 

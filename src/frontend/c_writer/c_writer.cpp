@@ -3,12 +3,12 @@
 
 #include <unistd.h>
 
+#include <map>
 #include <unordered_set>
 #include <vector>
 
 #include "frontend/c_writer/attributes.h"
 #include "frontend/c_writer/code.h"
-#include "frontend/driver/settings.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/files.h"
 #include "frontend/il/entity_lists.h"
@@ -35,11 +35,11 @@ class a_type_finder final : an_il_walker {
       add(routine->assoc_scope);
       traverse(routine->assoc_scope->assoc_block);
     }
+    std::unordered_set<const a_type*> others(named_.begin(), named_.end());
     for (const a_type* type : each(file_scope->types))
-      if (found_.count(type)) types.push_back(type);
-    const std::unordered_set<const a_type*> listed(types.begin(), types.end());
+      if (others.erase(type)) types.push_back(type);
     for (const a_type* type : named_)
-      if (!listed.count(type)) types.push_back(type);
+      if (others.count(type)) types.push_back(type);
   }
 
   std::vector<const a_type*> types;
@@ -62,8 +62,10 @@ class a_type_finder final : an_il_walker {
     if (!type || !found_.insert(type).second) return;
     check_stack();
     const bool is_class = type->kind == tk_struct || type->kind == tk_union;
-    const bool is_named = type->kind == tk_typeref && type->source_corresp.name && !type->predeclared;
-    if (is_class || is_named || type->enum_type) named_.push_back(type);
+    // A vector is known by its own name.
+    const bool is_named =
+        type->kind == tk_typeref && type->source_corresp.name && !type->predeclared && !is_vector_type(type);
+    if (is_class || is_named || type->enum_type || type->kind == tk_vector) named_.push_back(type);
     switch (type->kind) {
       case tk_typeref:
         return add(type->typeref_type);
@@ -109,8 +111,6 @@ class a_unit_writer {
   void write() {
     text_ << "/* Translated by DIZ C/C++ Front End, version 4.4 */";
     text_.end_line();
-    if (settings.kiv_opencl_language_version)
-      text_.write_directive_line("#include <CL/deprecated/cl_kernel.hpp>");
     text_ << "void *memcpy(void *, const void *, __SIZE_TYPE__); void *memset(void *, int, __SIZE_TYPE__);";
     text_.end_line();
     reserve_names();
@@ -159,7 +159,7 @@ class a_unit_writer {
   }
 
   void declare(const a_routine* routine) {
-    if (routine->builtin_function_kind != bfk_none) return;
+    if (routine->builtin_function_kind != bfk_none && routine->builtin_function_kind < bfk_printf) return;
     text_.set_output_position(routine->source_corresp.decl_position);
     text_ << (routine->storage_class == sc_static ? "static " : "extern ");
     types_.write_routine_head(routine->type, names_.name_of(routine));
@@ -182,9 +182,20 @@ class a_unit_writer {
     code_.write_variable_declaration(variable, true);
   }
 
+  // It holds from here on.
+  void write_stdc_pragma(const std::string& name, a_stdc_pragma_value value) {
+    static constexpr const char* words[] = {"", " OFF", " ON", " DEFAULT"};
+    a_stdc_pragma_value& current = stdc_pragmas_.emplace(name, spv_default).first->second;
+    if (value == spv_none || std::exchange(current, value) == value) return;
+    text_.write_directive_line("#pragma STDC " + name + words[value]);
+  }
+
   void define(const a_routine* routine) {
     if (!is_defined_here(routine)) return;
     text_.end_line_unless_empty();
+    write_stdc_pragma("FP_CONTRACT", routine->fp_contract);
+    write_stdc_pragma("FENV_ACCESS", routine->fenv_access);
+    write_stdc_pragma("CX_LIMITED_RANGE", routine->cx_limited_range);
     names_.begin_routine();
     text_.set_output_position(routine->source_corresp.decl_position);
     if (routine->storage_class == sc_static) text_ << "static ";
@@ -198,6 +209,7 @@ class a_unit_writer {
   a_type_writer types_;
   a_code_writer code_;
   const a_scope* file_scope_;
+  std::map<std::string, a_stdc_pragma_value> stdc_pragmas_;
 };
 
 // A stream of its own: the program's stays open.

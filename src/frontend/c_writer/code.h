@@ -14,6 +14,9 @@ namespace fe {
 
 [[noreturn]] void cannot_write(std::string_view what, a_source_position position);
 
+// An operator that stands between its operands, with its blanks; null for others.
+const char* infix_text(an_expr_operator_kind op);
+
 // Whether the function on the right constructs the object on the left.
 bool builds_result_in_target(const an_expr_node* assignment);
 
@@ -52,6 +55,16 @@ class a_code_writer {
   // An object as an lvalue, and the pointer to it. What isn't an object gets a temporary.
   void write_object(const an_expr_node* node);
   void write_object_address(const an_expr_node* node);
+
+  // Vectors. These two are false for what has no form of its own.
+  bool write_vector_operation(const an_expr_node* node);
+  bool write_conversion(const an_expr_node* call);
+  void write_vector_part(const an_expr_node* node);
+  void write_vector_part_assignment(const an_expr_node* target, const an_expr_node* value);
+  void write_vector_test(const an_expr_node* node);
+  void write_vector_step(const an_expr_node* node);
+  void write_splat(const an_expr_node* value, const a_type* type);
+  void write_zero_vector(const a_type* type);
 
   template <class WritePlace>
   void write_call(const an_expr_node* call, WritePlace write_place);

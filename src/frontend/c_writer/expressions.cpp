@@ -8,7 +8,89 @@
 namespace fe {
 namespace {
 
-// Null for those that aren't written between their operands.
+const char* prefix_text(an_expr_operator_kind op) {
+  switch (op) {
+    case eok_indirect:
+    case eok_ref_indirect:
+      return "*";
+    case eok_negate:
+      return "-";
+    case eok_unary_plus:
+      return "+";
+    case eok_complement:
+      return "~";
+    case eok_not:
+      return "!";
+    default:
+      return nullptr;
+  }
+}
+
+const char* va_text(an_expr_operator_kind op) {
+  switch (op) {
+    case eok_va_start:
+      return "__builtin_va_start(";
+    case eok_va_arg:
+      return "__builtin_va_arg(";
+    case eok_va_copy:
+      return "__builtin_va_copy(";
+    default:
+      return "__builtin_va_end(";
+  }
+}
+
+bool is_field_selection(const an_expr_node* node) {
+  return is_operation(node, eok_dot_field) || is_operation(node, eok_points_to_field);
+}
+
+const an_expr_node* selected_vector(const an_expr_node* node) {
+  while (is_operation(node, eok_vector_proj)) node = node->operands;
+  return node;
+}
+
+// Whether it is written as what C calls an lvalue.
+bool is_c_lvalue(const an_expr_node* node) {
+  if (node->kind == enk_constant)
+    return node->constant->kind == ck_string || node->constant->kind == ck_aggregate;
+  if (node->kind != enk_operation) return node->kind == enk_variable || node->kind == enk_routine;
+  switch (node->operation.kind) {
+    case eok_indirect:
+    case eok_ref_indirect:
+    case eok_subscript:
+    case eok_points_to_field:
+      return true;
+    case eok_vector_proj:
+      return !is_vector_type(node->type) && is_c_lvalue(selected_vector(node));
+    case eok_dot_field:
+    case eok_vector_subscript:
+    case eok_parens:
+    case eok_lvalue:
+      return is_c_lvalue(node->operands);
+    default:
+      return false;
+  }
+}
+
+// It binds more tightly than any operator before it, or adds nothing to its operand.
+bool is_postfix(const an_expr_node* node) {
+  switch (node->operation.kind) {
+    case eok_dot_field:
+    case eok_points_to_field:
+    case eok_subscript:
+    case eok_vector_subscript:
+    case eok_vector_proj:
+    case eok_call:
+    case eok_array_to_pointer:
+    case eok_parens:
+    case eok_lvalue:
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
 const char* infix_text(an_expr_operator_kind op) {
   switch (op) {
     case eok_add:
@@ -57,79 +139,6 @@ const char* infix_text(an_expr_operator_kind op) {
   }
 }
 
-const char* prefix_text(an_expr_operator_kind op) {
-  switch (op) {
-    case eok_indirect:
-    case eok_ref_indirect:
-      return "*";
-    case eok_negate:
-      return "-";
-    case eok_unary_plus:
-      return "+";
-    case eok_complement:
-      return "~";
-    case eok_not:
-      return "!";
-    default:
-      return nullptr;
-  }
-}
-
-const char* va_text(an_expr_operator_kind op) {
-  switch (op) {
-    case eok_va_start:
-      return "__builtin_va_start(";
-    case eok_va_arg:
-      return "__builtin_va_arg(";
-    case eok_va_copy:
-      return "__builtin_va_copy(";
-    default:
-      return "__builtin_va_end(";
-  }
-}
-
-bool is_field_selection(const an_expr_node* node) {
-  return is_operation(node, eok_dot_field) || is_operation(node, eok_points_to_field);
-}
-
-// Whether it is written as what C calls an lvalue.
-bool is_c_lvalue(const an_expr_node* node) {
-  if (node->kind == enk_constant)
-    return node->constant->kind == ck_string || node->constant->kind == ck_aggregate;
-  if (node->kind != enk_operation) return node->kind == enk_variable || node->kind == enk_routine;
-  switch (node->operation.kind) {
-    case eok_indirect:
-    case eok_ref_indirect:
-    case eok_subscript:
-    case eok_points_to_field:
-      return true;
-    case eok_dot_field:
-    case eok_parens:
-    case eok_lvalue:
-      return is_c_lvalue(node->operands);
-    default:
-      return false;
-  }
-}
-
-// It binds more tightly than any operator before it, or adds nothing to its operand.
-bool is_postfix(const an_expr_node* node) {
-  switch (node->operation.kind) {
-    case eok_dot_field:
-    case eok_points_to_field:
-    case eok_subscript:
-    case eok_call:
-    case eok_array_to_pointer:
-    case eok_parens:
-    case eok_lvalue:
-      return true;
-    default:
-      return false;
-  }
-}
-
-}  // namespace
-
 void cannot_write(std::string_view what, a_source_position position) {
   pos_catastrophe(ec_cannot_translate, position, {what});
 }
@@ -175,6 +184,7 @@ void a_code_writer::write_infix(const an_expr_node* left, std::string_view op) {
 void a_code_writer::write_operation(const an_expr_node* node) {
   const an_expr_node* operand = node->operands;
   const an_expr_operator_kind op = node->operation.kind;
+  if (write_vector_operation(node)) return;
   if (const char* infix = infix_text(op)) return write_infix(operand, infix);
   if (const char* prefix = prefix_text(op)) {
     text_ << prefix;
@@ -216,7 +226,8 @@ void a_code_writer::write_operation(const an_expr_node* node) {
       text_ << " : ";
       return write_operand(operand->next->next);
     case eok_subscript:
-      write_operand(operand);
+    case eok_vector_subscript:
+      is_vector_type(operand->type) ? write_object(operand) : write_operand(operand);
       text_ << "[";
       write_expression(operand->next);
       text_ << "]";
@@ -225,6 +236,7 @@ void a_code_writer::write_operation(const an_expr_node* node) {
     case eok_points_to_field:
       return write_field(node, false);
     case eok_call:
+      if (write_conversion(node)) return;
       return object_temporaries_.count(node) ? write_call_to_temporary(node, "") : write_call(node, [] {});
     case eok_va_start:
     case eok_va_arg:

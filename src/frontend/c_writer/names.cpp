@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "frontend/il/entity_lists.h"
+#include "frontend/il_text/il_text.h"
 
 namespace fe {
 namespace {
@@ -23,6 +24,13 @@ bool is_c_keyword(std::string_view name) {
 std::string c_name(const a_source_correspondence& entity) {
   if (!entity.name) return {};
   return (is_c_keyword(entity.name) ? "__x" : "") + std::string(entity.name);
+}
+
+// OpenCL's name for it.
+std::string vector_name(const a_type* type) {
+  std::string name = form_type(type);
+  std::replace(name.begin(), name.end(), ' ', '_');
+  return name;
 }
 
 // A type, or an enumerator, declared in a function's body is written at file scope.
@@ -57,6 +65,7 @@ const std::string& a_name_table::remember(const void* entity, MakeName make_name
 
 const std::string& a_name_table::name_of(const a_type* type) {
   return remember(type, [&] {
+    if (type->kind == tk_vector) return free_name(vector_name(type), file_names_);
     return free_name(file_scope_name(type->source_corresp), type->kind == tk_typeref ? file_names_ : tags_);
   });
 }

@@ -241,7 +241,7 @@ void a_code_writer::write_variable_declaration(const a_variable* variable, bool 
 // Without a constant it is zero.
 void a_code_writer::write_initialization(const a_variable* variable, const a_constant* constant) {
   text_.set_output_position(variable->source_corresp.decl_position);
-  const bool is_aggregate = is_aggregate_or_union_type(variable->type);
+  const bool has_parts = is_class_struct_union_type(variable->type) || is_vector_type(variable->type);
   if (!constant) {
     text_ << "(void)memset((char *)&";
     write_variable(variable);
@@ -259,8 +259,8 @@ void a_code_writer::write_initialization(const a_variable* variable, const a_con
   } else {
     write_variable(variable);
     text_ << " = ";
-    is_aggregate ? write_compound_literal(constant, variable->type)
-                 : write_initializer(constant, variable->type);
+    has_parts ? write_compound_literal(constant, variable->type)
+              : write_initializer(constant, variable->type);
   }
   text_ << ";";
 }

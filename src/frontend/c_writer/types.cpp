@@ -16,7 +16,7 @@ namespace {
 constexpr const char* integer_names[ik_none] = {"char",           "signed char", "unsigned char",     "short",
                                                 "unsigned short", "int",         "unsigned int",      "long",
                                                 "unsigned long",  "long long",   "unsigned long long"};
-constexpr const char* float_names[fk_none] = {"cl_half", "float", "double", "long double"};
+constexpr const char* float_names[fk_none] = {"_Float16", "float", "double", "long double"};
 
 // The C compiler's long is as wide as a pointer, and its char has a sign.
 std::string_view integer_name(an_integer_kind kind) {
@@ -155,6 +155,7 @@ void a_type_writer::write_specifier(const a_type* type) {
       text_ << (type->kind == tk_union ? "union " : "struct ") << names_.name_of(type);
       return;
     case tk_typeref:
+    case tk_vector:
       text_ << names_.name_of(type);
       return;
     default:
@@ -232,6 +233,7 @@ void a_type_writer::write_old_style_parameters(const a_scope& scope) {
 void a_type_writer::write_definitions(const std::vector<const a_type*>& types) {
   for (const a_type* type : types) {
     if (is_enum_of_c(type)) write_enum_definition(type);
+    if (type->kind == tk_vector) write_vector_definition(type);
     if (!is_class_struct_union_type(type) || type->kind == tk_typeref) continue;
     text_.set_output_position(type->source_corresp.decl_position);
     write_specifier(type);
@@ -253,6 +255,12 @@ void a_type_writer::write_enum_definition(const a_type* type) {
     if (enumerator->next) text_ << ",";
   }
   text_ << "}" << form_type_attributes(type) << ";";
+}
+
+void a_type_writer::write_vector_definition(const a_type* type) {
+  text_ << "typedef ";
+  write_declarator(type->element_type, names_.name_of(type), true);
+  text_ << " __attribute__((__vector_size__(" << type->size << ")));";
 }
 
 // Where C needs a type's size, the structs in it are defined.

@@ -48,6 +48,7 @@ class a_type_writer {
   void write_old_style_parameters(const a_scope& scope);
 
   void write_enum_definition(const a_type* type);
+  void write_vector_definition(const a_type* type);
   void write_typedef(const a_type* type);
   void write_class_definition(const a_type* type);
   void write_field(const a_field* field);
