@@ -20,7 +20,6 @@ class Allocator {
   void Run() {
     constexpr int kMostAttempts = 50;
     cfg_->ComputeFrequencies();
-    TakeResultsOfCalls();
     CopyKeptChannels();
     {
       const Ranges ranges(cfg_, file_, &cfg_->compiler->passArena);
@@ -34,16 +33,6 @@ class Allocator {
  private:
   [[noreturn]] void RunOut() {
     cfg_->compiler->Fail(sc::SCERR_OUT_OF_REGISTERS, "the program needs more registers than it may have");
-  }
-
-  // What a callee leaves in its registers is copied behind the call.
-  void TakeResultsOfCalls() {
-    for (Block* block : cfg_->blocks)
-      for (IRInst* inst : block->insts) {
-        if (inst->op() != IrCalleeDef || !IsInRegister(inst)) continue;
-        inst->SetOpCode(IrMovFloat);
-        inst->Mark(InstCoalescingCopy);
-      }
   }
 
   void CopyKeptChannels() {

@@ -32,6 +32,10 @@ class Legaliser {
   void Legalise(IRInst* inst) {
     if (inst->op() == IrPhi) return;
     if (inst->op() == IrCbLoad) ReadThroughWindow(inst);
+    if (inst->op() == IrCalleeDef && IsRegister(inst)) {
+      inst->SetOpCode(IrMovFloat);
+      inst->Mark(InstCoalescingCopy);
+    }
     if (inst->HasPWInput()) KeepRegister(inst);
     switch (SlotNeedOf(inst)) {
       case SlotNeed::None:

@@ -9,6 +9,7 @@ namespace ilc {
 //   - constants of buffers are projections, which a clause sees through its windows;
 //   - memory accesses and fetches read registers, and stores take them as they stand;
 //   - what group memory returns comes from its queue, by a move behind the access;
+//   - what a call leaves is moved from its registers;
 //   - operations of the slot t write one channel, those on doubles one pair;
 //   - the numbers of work-items and groups lie where the chip puts them.
 void LegaliseOperands(CFG* cfg);

@@ -66,7 +66,7 @@ class Checker {
   void CheckRegisters(Group group) {
     std::map<std::pair<int32_t, int>, const IRInst*> written;
     for (const IRInst* inst : group) {
-      if (!IsInRegister(inst) || inst->op() == IrPhi) continue;
+      if (!IsInRegister(inst) || inst->op() == IrPhi || inst->Is(Attr::LoadTemp)) continue;
       if (!inst->Is(InstPreNamed)) {
         if (isAllocated_) Say("it has no register", inst);
         continue;

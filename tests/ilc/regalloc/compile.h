@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "../groups/faults.h"
+#include "../groups/pack.h"
 #include "../il2ir/run.h"
 #include "../steps.h"
 #include "ilc/groups/clause.h"
@@ -14,7 +15,7 @@ namespace ilc {
 // Schedules a program and gives it registers. Behind each step it must still compute the same, whatever lies
 // in registers that nobody wrote, and in the end the chip must take it.
 inline void CompileForGroups(KivilProgram& program, const RegisterFile& file,
-                             const std::function<void(Interp&)>& setUp) {
+                             const std::function<void(Interp&)>& setUp, bool inGroups = false) {
   CFG* cfg = program.graph.get();
   ASSERT_EQ(program.error, 0);
   const auto run = [&](bool isScheduled, uint32_t garbage = 0xDEADBEEF) {
@@ -35,6 +36,7 @@ inline void CompileForGroups(KivilProgram& program, const RegisterFile& file,
     const auto expected = run(false);
     step("the schedule", SchedulePlainly);
     ASSERT_EQ(run(false), expected) << "scheduled";
+    if (inGroups) PackGroups(cfg);
     step("moves for phis", LeaveSSA);
     ASSERT_EQ(run(true), expected) << "with moves for phis";
     step("registers", [&file](CFG* cfg) { AllocateRegisters(cfg, file); });

@@ -18,8 +18,9 @@ TEST(Allocation, KeepsWhatRandomProgramsCompute) {
     options.keepCalls = seed % 2;
     KivilProgram program(RandomProgram(seed).Write(), sc::SCCHIP_LARROW, options);
     SetOptions(program.graph, seed % 3 == 0);
-    CompileForGroups(program, {kRegisters[seed / 2 % 4], 0},
-                     [&](Interp& interp) { interp.uavs[0] = Bytes(memory); });
+    CompileForGroups(
+        program, {kRegisters[seed / 2 % 4], 0}, [&](Interp& interp) { interp.uavs[0] = Bytes(memory); },
+        seed % 5 < 3);
   }
 }
 
