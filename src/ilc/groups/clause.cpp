@@ -35,14 +35,6 @@ ClauseKind KindOf(Group group) {
   return ClauseKind::None;
 }
 
-IRInst* PlaceBefore(Group group) {
-  for (const IRInst* inst : group)
-    for (int i = 1; i <= inst->OperationInputs(); ++i)
-      if (IRInst* def = inst->GetParm(i); def && def->Is(Attr::Lds) && def->block == inst->block)
-        return Group(def).first();
-  return group.first();
-}
-
 static bool HasOperation(Group group) {
   for (const IRInst* inst : group)
     if (SlotNeedOf(inst) != SlotNeed::None) return true;
@@ -139,49 +131,106 @@ bool Clause::AddConstant(const Place& constant) {
   return false;
 }
 
-// ---- marks ----
+// ---- bound groups ----
 
 namespace {
 
-class ClauseMarker {
- public:
-  explicit ClauseMarker(CFG* cfg) : cfg_(cfg) {}
+bool Returns(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
 
-  void Walk(Block* block) {
-    Clause clause(cfg_);
-    Group unit;  // from here on the clause can't be cut: something waits in the queue
-    int waiting = 0;
+// Finds for each group the earliest one that left something for it.
+class GroupBinder {
+ public:
+  GroupBinder(const RegisterFile& file, sc::Arena* arena)
+      : file_(file), writers_(arena), queue_(arena), from_(arena) {}
+
+  void Walk(const Block* block) {
+    writers_.Assign(4 * static_cast<uint32_t>(file_.clauseTemps), 0);
+    queue_.clear();
+    from_.clear();
+    taken_ = before_ = 0;
     for (Group group = FirstGroup(block); group; group = group.Next()) {
-      if (waiting == 0) unit = group;
-      if (!clause.Add(group)) {
-        const ClauseKind before = clause.kind();
-        clause = Clause(cfg_);
-        if (before == KindOf(unit) && before != ClauseKind::None) unit.SetBeginsClause(true);
-        for (Group again = unit;; again = again.Next()) {
-          if (!clause.Add(again))
-            cfg_->compiler->Fail(sc::SCERR_INTERNAL, "what must stand in one clause is too long");
-          if (again.first() == group.first()) break;
-        }
-      }
-      for (const IRInst* inst : group) waiting += Returns(inst) - Takes(inst);
+      from_.push_back(from_.size());
+      if (KindOf(group) == ClauseKind::Alu) FindSources(group);
+      if (HasOperation(group)) before_ = from_.size() - 1;
+    }
+    if (from_.empty()) return;
+    uint32_t first = from_.size();
+    for (Group group(block->insts.Last()); group; group = group.Previous()) {
+      first = std::min(first, from_.pop_back());
+      group.first()->Mark(InstBoundToPrevious, first < from_.size());
     }
   }
 
  private:
-  static bool Returns(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
-  static bool Takes(const IRInst* inst) {
-    const IRInst* source = inst->Is(Attr::Move) ? inst->GetParm(1) : nullptr;
-    return source && Returns(source);
+  uint32_t& Writer(int32_t number, int channel) {
+    return writers_[4 * static_cast<uint32_t>(number - file_.temps) + static_cast<uint32_t>(channel)];
   }
 
-  CFG* const cfg_;
+  void FindSources(Group group) {
+    const SlotTable slots = SlotsOf(group);
+    const uint32_t own = from_.size() - 1;
+    uint32_t& from = from_.back();
+    bool takes = false;
+    ForEachSource(slots, [&](int, int, const Place& place) {
+      if (place.kind == Place::Kind::LdsQueue) takes = true;
+      if (place.kind != Place::Kind::Register || !place.writer->Is(InstPreNamed)) return;
+      if (file_.IsPreviousOnly(place.number)) from = std::min(from, before_);
+      if (file_.IsClauseTemp(place.number)) from = std::min(from, Writer(place.number, place.channel));
+    });
+    if (takes && taken_ < queue_.size()) from = std::min(from, queue_[taken_++]);
+    if (!FindReadOrders(slots, {}, nullptr)) from = std::min(from, before_);
+    for (const IRInst* inst : group) {
+      if (Returns(inst)) queue_.push_back(own);
+      for (int c = 0; c < 4; ++c)
+        if (inst->Is(InstPreNamed) && file_.IsClauseTemp(inst->destNumber) && inst->mask[c] != kMasked)
+          Writer(inst->destNumber, c) = own;
+    }
+  }
+
+  const RegisterFile file_;
+  sc::Vector<uint32_t> writers_;  // of the clause's registers, by channel: the last group
+  sc::Vector<uint32_t> queue_;    // groups that put something into the queue
+  uint32_t taken_ = 0;            // of these
+  uint32_t before_ = 0;           // the last group with an operation
+  sc::Vector<uint32_t> from_;     // by group: the earliest that it needs
 };
 
 }  // namespace
 
+void BindGroups(CFG* cfg, const RegisterFile& file) {
+  GroupBinder binder(file, &cfg->compiler->passArena);
+  for (const Block* block : cfg->blocks) binder.Walk(block);
+}
+
+IRInst* PlaceBefore(Group group) {
+  while (group.IsBound()) group = group.Previous();
+  return group.first();
+}
+
+IRInst* PlaceBehind(Group group) {
+  for (Group next = group.Next(); next && next.IsBound(); next = next.Next()) group = next;
+  return group.last();
+}
+
+// ---- marks ----
+
 void MarkClauses(CFG* cfg) {
-  ClauseMarker marker(cfg);
-  for (Block* block : cfg->blocks) marker.Walk(block);
+  for (const Block* block : cfg->blocks) {
+    Clause clause(cfg);
+    Group start;  // the latest group with which a clause can begin
+    for (Group group = FirstGroup(block); group; group = group.Next()) {
+      if (!group.IsBound()) start = group;
+      if (clause.Add(group)) continue;
+      const ClauseKind before = clause.kind();
+      clause = Clause(cfg);
+      if (before == KindOf(start) && before != ClauseKind::None) start.SetBeginsClause(true);
+      for (Group again = start;; again = again.Next()) {
+        if (!clause.Add(again))
+          cfg->compiler->Fail(sc::SCERR_INTERNAL, "what must stand in one clause is too long");
+        if (again.first() == group.first()) break;
+      }
+    }
+  }
 }
 
 }  // namespace ilc

@@ -1,4 +1,5 @@
 #pragma once
+#include "ilc/chip/hw_limits.h"
 #include "ilc/groups/slots.h"
 
 namespace ilc {
@@ -14,9 +15,13 @@ enum class ClauseKind : uint8_t {
 ClauseKind KindOf(const IRInst* inst);
 ClauseKind KindOf(Group group);  // None for one without an operation, too
 
-// Where something can be put before a group: nothing may come between an access to group memory and the move
-// that takes its result.
+// Binds groups to the one before (Group::IsBound) where something must reach them that a clause's end would
+// lose: a result that is read as the previous one, a register of the clause, what group memory returned.
+// Groups that are bound to each other stay in one clause, and nothing comes between them.
+void BindGroups(CFG* cfg, const RegisterFile& file);
+// So this is where something can be inserted before or behind a group: before the one, behind the other.
 IRInst* PlaceBefore(Group group);
+IRInst* PlaceBehind(Group group);
 
 // A run of constants that the clause sees: up to 32 from a multiple of 16.
 struct ConstWindow {

@@ -41,4 +41,16 @@ void Group::SetBeginsClause(bool on) const {
   }
 }
 
+void KillMember(IRInst* inst) {
+  constexpr uint32_t kOfFirst = InstYield | InstBoundToPrevious;
+  IRInst* before = inst->Prev();
+  const bool isFirst = !before || !before->Is(InstGrouped);
+  if (inst->Is(InstGrouped)) {
+    if (isFirst) inst->Next()->Mark(inst->marks & kOfFirst);
+  } else if (!isFirst) {
+    before->Mark(InstGrouped, false);
+  }
+  inst->Kill();
+}
+
 }  // namespace ilc

@@ -35,6 +35,8 @@ class Group {
   bool BeginsClause() const;
   // The mark sits on the first living member.
   void SetBeginsClause(bool on) const;
+  // It needs something that would be lost between it and the group before: see BindGroups.
+  bool IsBound() const { return first_->Is(InstBoundToPrevious); }
 
   class Iterator {
    public:
@@ -60,6 +62,9 @@ class Group {
  private:
   IRInst* first_ = nullptr;
 };
+
+// Kills an instruction and leaves the rest of its group as it was.
+void KillMember(IRInst* inst);
 
 inline Group FirstGroup(const Block* block) {
   return block->insts.IsEmpty() ? Group() : Group(static_cast<IRInst*>(block->insts.First()));

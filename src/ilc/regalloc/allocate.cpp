@@ -20,6 +20,7 @@ class Allocator {
   void Run() {
     constexpr int kMostAttempts = 50;
     cfg_->ComputeFrequencies();
+    BindGroups(cfg_, file_);
     CopyKeptChannels();
     {
       const Ranges ranges(cfg_, file_, &cfg_->compiler->passArena);
@@ -53,8 +54,13 @@ class Allocator {
     copy->SetParm(1, inst->GetPWInput());
     for (int c = 0; c < 4; ++c) copy->mask[c] = channels >> c & 1 ? kWritten : kMasked;
     copy->In(1).swizzle = DefaultSwizzleFromMask(copy->mask);
-    IRInst* place = PlaceBefore(Group(inst));
-    place->block->InsertBefore(place, copy);
+    // Among bound groups there is only room behind the value itself.
+    const Group group(inst);
+    const IRInst* before = copy->GetParm(1);
+    const bool isAmong =
+        group.IsBound() && before->block == inst->block && !inst->block->Precedes(before, PlaceBefore(group));
+    inst->block->InsertBefore(isAmong ? group.first() : PlaceBefore(group), copy);
+    copy->Mark(InstBoundToPrevious, isAmong);
     return copy;
   }
 
@@ -90,11 +96,11 @@ class Allocator {
     for (const Block* block : cfg_->ReversePostOrder()) {
       const auto weight = static_cast<float>(1u << block->frequency);
       for (const IRInst* inst : block->insts) {
-        const auto add = [&](int32_t range, Channels) { (*costs)[static_cast<uint32_t>(range)] += weight; };
-        ranges.ForEachRead(inst, add);
+        const auto add = [&](int32_t range) { (*costs)[static_cast<uint32_t>(range)] += weight; };
+        ranges.ForEachRead(inst, [&](const IRInst*, int32_t range, Channels) { add(range); });
         const int32_t range = ranges.WrittenBy(inst);
         if (range == Ranges::kNone) continue;
-        add(range, 0);
+        add(range);
         if (!inst->Is(InstPreNamed) && std::as_const(isShort_)[static_cast<uint32_t>(inst->destNumber)])
           (*costs)[static_cast<uint32_t>(range)] = kMustHave;
       }
@@ -141,9 +147,8 @@ class Allocator {
 
   // It copies a register to itself.
   static void DropCopy(IRInst* copy) {
-    if (copy->Is(InstGrouped) || (copy->Prev() && copy->Prev()->Is(InstGrouped))) return;
     copy->ReplaceUses(copy->GetParm(1));
-    copy->Kill();
+    KillMember(copy);
   }
 
   CFG* const cfg_;

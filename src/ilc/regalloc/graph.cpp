@@ -61,7 +61,7 @@ class AliveRanges {
       for (const IRInst* inst : group)
         ForEachWritten(inst, [this](int32_t range, int c) { in_[c].Remove(range); });
       for (const IRInst* inst : group)
-        ranges_.ForEachRead(inst, [this](int32_t range, Channels channels) {
+        ranges_.ForEachRead(inst, [this](const IRInst*, int32_t range, Channels channels) {
           for (int c = 0; c < 4; ++c)
             if (channels >> c & 1) in_[c].Add(range);
         });
@@ -169,18 +169,17 @@ void TrimCopies(CFG* cfg, const Ranges& ranges, const Liveness& live) {
         if (inst->mask == kWriteNone) useless.push_back(inst);
       }
     });
+  // Phis still name it, and what read a channel that nobody wrote.
   for (IRInst* inst : useless) {
-    if (inst->Is(InstGrouped) || (inst->Prev() && inst->Prev()->Is(InstGrouped)) || inst->Is(InstRoot))
-      continue;
-    // Only phis still name it, and results that keep nothing of it.
     for (Operand *use = inst->readers().first(), *next; use; use = next) {
       next = use->NextReader();
       IRInst* reader = use->reader();
       if (reader->HasPWInput() && reader->IndexOf(*use) == reader->NumInputs())
         reader->SetPWInput(inst->GetPWInput());
+      else
+        reader->SetParm(reader->IndexOf(*use), inst->GetParm(1));
     }
-    if (!inst->readers().empty()) continue;
-    inst->Kill();
+    KillMember(inst);
   }
 }
 

@@ -24,7 +24,8 @@ Ranges::Ranges(CFG* cfg, const RegisterFile& file, sc::Arena* arena)
 
 int32_t Ranges::Of(const IRInst* inst) const {
   if (!IsInRegister(inst)) return kNone;
-  if (!inst->Is(InstPreNamed)) return byName_[static_cast<uint32_t>(inst->destNumber)];
+  const auto name = static_cast<uint32_t>(inst->destNumber);
+  if (!inst->Is(InstPreNamed)) return name < byName_.size() ? byName_[name] : kNone;
   return inst->destNumber < numFixed_ ? inst->destNumber : kNone;
 }
 
@@ -67,7 +68,7 @@ void Liveness::CollectFacts(const Block* block) {
   // A group reads before it writes.
   for (Group group = FirstGroup(block); group; group = group.Next()) {
     for (const IRInst* inst : group)
-      ranges_.ForEachRead(inst, [&](int32_t range, Channels channels) {
+      ranges_.ForEachRead(inst, [&](const IRInst*, int32_t range, Channels channels) {
         for (uint32_t c = 0; c < 4; ++c) {
           const uint32_t bit = 4 * static_cast<uint32_t>(range) + c;
           if (channels >> c & 1 && !sets.written.Has(bit)) sets.liveIn.Add(bit);

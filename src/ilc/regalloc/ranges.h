@@ -32,7 +32,7 @@ class Ranges {
   }
   // The channels of a result that hold something, those that it keeps among them.
   Channels DefinedBy(const IRInst* inst) const { return defined_[static_cast<uint32_t>(inst->id)]; }
-  // Calls visit(range, channels) for each input in a register. Channels that nobody wrote don't count.
+  // Calls visit(value, range, channels) for each input in a register. Channels that nobody wrote don't count.
   template <class Visit>
   void ForEachRead(const IRInst* inst, Visit&& visit) const;
 
@@ -59,7 +59,7 @@ void Ranges::ForEachRead(const IRInst* inst, Visit&& visit) const {
     Channels channels = 0;
     for (int c = 0; c < 4; ++c) channels |= named[c] ? 1 << c : 0;
     channels &= defined_[static_cast<uint32_t>(def->id)];
-    if (channels) visit(range, channels);
+    if (channels) visit(def, range, channels);
   }
 }
 

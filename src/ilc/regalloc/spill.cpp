@@ -56,13 +56,15 @@ class Spiller {
   Spiller(CFG* cfg, const Ranges& ranges, const sc::BitSet& spilled, SpillMemory* memory,
           sc::Vector<bool>* isShort)
       : cfg_(cfg),
+        firstNew_(cfg->numInsts),
         ranges_(ranges),
         spilled_(spilled),
         memory_(memory),
         isShort_(isShort),
         homes_(&cfg->compiler->passArena),
         read_(&cfg->compiler->passArena),
-        written_(&cfg->compiler->passArena) {
+        written_(&cfg->compiler->passArena),
+        renamed_(&cfg->compiler->passArena) {
     homes_.Assign(static_cast<uint32_t>(ranges.size()), {});
   }
 
@@ -72,17 +74,17 @@ class Spiller {
     for (Block* block : cfg_->ReversePostOrder())
       for (Group group = FirstGroup(block), next; group; group = next) {
         next = group.Next();
+        if (group.first()->id >= firstNew_) continue;  // this pass made it
+        if (!group.IsBound()) stamp_ = cfg_->NewVisit();
         Load(group);
         Store(group);
       }
     // Names change last, as ranges are found by them.
-    for (IRInst* inst : written_) {
-      if (inst->op() == IrPhi || Home(ranges_.Of(inst))->source) {
-        inst->Kill();
-        continue;
-      }
-      inst->SetDest(RegR, inst->id);
-      MarkShort(inst);
+    for (IRInst* inst : written_)
+      if (inst->op() == IrPhi || Home(ranges_.Of(inst))->source) KillMember(inst);
+    for (const Renamed& renamed : renamed_) {
+      renamed.inst->SetDest(RegR, renamed.name);
+      MarkShort(renamed.inst);
     }
   }
 
@@ -92,6 +94,10 @@ class Spiller {
     IRInst* source = nullptr;  // its only writer, when that can run again
     int32_t writers = 0;
     int32_t element = -1;  // of the memory
+  };
+  struct Renamed {
+    IRInst* inst;
+    int32_t name;
   };
   struct Reload {
     int32_t range;
@@ -119,44 +125,70 @@ class Spiller {
     return def->destType == Regkc && def->GetParm(1)->op() != IrSetCFIndex;
   }
 
+  // Nothing comes between bound groups. So what one of them writes, the others read from its register.
+  bool IsAtHand(const IRInst* def) const { return def->visit == stamp_; }
+
   void Load(Group group) {
     read_.clear();
     for (const IRInst* inst : group)
-      ranges_.ForEachRead(inst, [this](int32_t range, Channels channels) {
-        if (!Home(range)) return;
+      ranges_.ForEachRead(inst, [this](const IRInst* def, int32_t range, Channels channels) {
+        if (!Home(range) || IsAtHand(def)) return;
         for (Reload& reload : read_)
           if (reload.range == range) return void(reload.channels |= channels);
         read_.push_back({range, channels, nullptr});
       });
-    IRInst* first = PlaceBefore(group);
-    for (Reload& reload : read_) {
-      const RangeHome& home = *Home(reload.range);
-      reload.value =
-          home.source ? Clone(home.source) : memory_->Load(ElementOf(reload.range), reload.channels);
-      reload.value->SetDest(RegR, reload.value->id);
-      MarkShort(reload.value);
-      first->block->InsertBefore(first, reload.value);
-    }
+    for (Reload& reload : read_) reload.value = NewReload(reload.range, reload.channels, group);
     for (IRInst* inst : group) {
       if (inst->op() == IrPhi) continue;
-      // The memory keeps the other channels.
-      if (inst->HasPWInput() && Home(ranges_.Of(inst->GetPWInput()))) inst->SetPWInput(nullptr);
-      for (int i = 1; i <= inst->NumInputs(); ++i)
+      for (int i = 1; i <= inst->NumInputs() - inst->HasPWInput(); ++i)
         for (const Reload& reload : read_)
-          if (inst->GetParm(i) && ranges_.Of(inst->GetParm(i)) == reload.range)
+          if (inst->GetParm(i) && ranges_.Of(inst->GetParm(i)) == reload.range && !IsAtHand(inst->GetParm(i)))
             inst->SetParm(i, reload.value);
     }
   }
 
+  IRInst* NewReload(int32_t range, Channels channels, Group group) {
+    const RangeHome& home = *Home(range);
+    IRInst* value = home.source ? Clone(home.source) : memory_->Load(ElementOf(range), channels);
+    value->SetDest(RegR, value->id);
+    MarkShort(value);
+    IRInst* place = PlaceBefore(group);
+    place->block->InsertBefore(place, value);
+    return value;
+  }
+
   void Store(Group group) {
-    IRInst* last = group.last();
+    IRInst* last = PlaceBehind(group);
+    const bool isBound = group.IsBound() || last != group.last();
     for (IRInst* inst : group) {
       const int32_t range = ranges_.WrittenBy(inst);
       if (!Home(range) || Home(range)->source) continue;
+      const int32_t name = KeepChannels(inst, isBound);
+      renamed_.push_back({inst, name});
+      inst->visit = stamp_;
       IRInst* store = memory_->Store(inst, ElementOf(range));
       inst->block->InsertAfter(last, store);
       last = store;
     }
+  }
+
+  // The memory keeps the channels that a result doesn't write. But where bound groups follow, they may want
+  // them in its register. Returns the result's new name.
+  int32_t KeepChannels(IRInst* inst, bool isBound) {
+    IRInst* before = inst->GetPWInput();
+    if (!before) return inst->id;
+    if (!isBound) {
+      inst->SetPWInput(nullptr);
+      return inst->id;
+    }
+    if (IsAtHand(before)) {
+      for (uint32_t i = renamed_.size(); i-- > 0;)
+        if (renamed_[i].inst == before) return renamed_[i].name;
+    }
+    const Channels kept = ranges_.DefinedBy(before) & ~WrittenChannels(inst->mask);
+    IRInst* value = kept ? NewReload(ranges_.Of(before), kept, Group(inst)) : nullptr;
+    inst->SetPWInput(value);
+    return value ? value->destNumber : inst->id;
   }
 
   int32_t ElementOf(int32_t range) {
@@ -165,6 +197,7 @@ class Spiller {
   }
 
   CFG* const cfg_;
+  const int32_t firstNew_;
   const Ranges& ranges_;
   const sc::BitSet& spilled_;
   SpillMemory* const memory_;
@@ -172,6 +205,8 @@ class Spiller {
   sc::Vector<RangeHome> homes_;      // by range
   sc::Vector<Reload> read_;          // of one group
   sc::Vector<IRInst*> written_;
+  sc::Vector<Renamed> renamed_;
+  uint32_t stamp_ = 0;  // of what bound groups have written
 };
 
 }  // namespace

@@ -84,7 +84,7 @@ TEST(Allocation, KeepsWhatProgramsCompute) {
                            sc::SCCHIP_LARROW);
       SetOptions(program.graph);
       CompileForGroups(
-          program, {registers, 0},
+          program, {registers, registers == 6 ? 0 : 2},
           [](Interp& interp) {
             std::vector<uint32_t> memory(4 * 64), constants(4 * 600);
             for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 2654435761u;

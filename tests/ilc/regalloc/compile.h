@@ -37,6 +37,7 @@ inline void CompileForGroups(KivilProgram& program, const RegisterFile& file,
     step("the schedule", SchedulePlainly);
     ASSERT_EQ(run(false), expected) << "scheduled";
     if (inGroups) PackGroups(cfg);
+    UseClauseRegisters(cfg, file);
     step("moves for phis", LeaveSSA);
     ASSERT_EQ(run(true), expected) << "with moves for phis";
     step("registers", [&file](CFG* cfg) { AllocateRegisters(cfg, file); });
@@ -47,7 +48,7 @@ inline void CompileForGroups(KivilProgram& program, const RegisterFile& file,
   } catch (const std::exception& failure) {
     FAIL() << failure.what();
   } catch (const sc::CompileError& failure) {
-    FAIL() << "error " << failure.code;
+    FAIL() << "error " << failure.code << "\n" << ToText(*cfg);
   }
 }
 

@@ -19,8 +19,8 @@ TEST(Allocation, KeepsWhatRandomProgramsCompute) {
     KivilProgram program(RandomProgram(seed).Write(), sc::SCCHIP_LARROW, options);
     SetOptions(program.graph, seed % 3 == 0);
     CompileForGroups(
-        program, {kRegisters[seed / 2 % 4], 0}, [&](Interp& interp) { interp.uavs[0] = Bytes(memory); },
-        seed % 5 < 3);
+        program, {kRegisters[seed / 2 % 4], seed % 7 < 4 ? 4 : 0},
+        [&](Interp& interp) { interp.uavs[0] = Bytes(memory); }, seed % 5 < 3);
   }
 }
 

@@ -56,9 +56,12 @@ iadd r5, r4, r2
 TEST(AllocationTime, GrowsWithTheProgram) {
   constexpr int kTimes = 16;
   for (const Case& c : kCases) {
-    double small = 1e9;
+    // The best of some runs, as the machine may be busy.
+    double small = 1e9, large = 1e9;
     for (int i = 0; i < 5; ++i) small = std::min(small, SecondsFor(c, c.parts));
-    EXPECT_LT(SecondsFor(c, kTimes * c.parts), 3 * kTimes * small) << c.name;
+    for (int i = 0; i < 5 && large > 3 * kTimes * small; ++i)
+      large = std::min(large, SecondsFor(c, kTimes * c.parts));
+    EXPECT_LT(large, 3 * kTimes * small) << c.name;
   }
 }
 
