@@ -60,6 +60,8 @@ llvm::Type* E2lType::transNewType(const a_type* type) {
       return llvm::FixedVectorType::get(transTypeRecursive(type->element_type), type->number_of_elements);
     case tk_ptr_to_member:
       if (is_function_type(type->type_pointed_to)) cannotTranslate("a pointer to a member function");
+      [[fallthrough]];
+    case tk_nullptr:
       return llvm::Type::getIntNTy(context_, type->size * targ_char_bit);
     case tk_struct:
     case tk_union:

@@ -45,17 +45,26 @@ namespace conversions {
 namespace function_addresses {
 #include "programs/function_addresses.cl"
 }
+namespace cpp11_types {
+#include "programs/cpp11_types.cl"
+}
 namespace expression_templates {
 #include "programs/expression_templates.cl"
 }
 namespace function_templates {
 #include "programs/function_templates.cl"
 }
+namespace lambdas {
+#include "programs/lambdas.cl"
+}
 namespace member_pointers {
 #include "programs/member_pointers.cl"
 }
 namespace members {
 #include "programs/members.cl"
+}
+namespace moves {
+#include "programs/moves.cl"
 }
 namespace names {
 #include "programs/names.cl"
@@ -99,10 +108,12 @@ namespace template_packs {
 
 namespace {
 
+enum class Dialect { cplusplus, alsoC, cpp11 };
+
 struct Program {
   const char* name;
   void (*onHost)(int*);
-  bool isAlsoC = false;
+  Dialect dialect = Dialect::cplusplus;
 };
 
 const Program kPrograms[] = {
@@ -111,16 +122,19 @@ const Program kPrograms[] = {
     {"class_templates", class_templates::run},
     {"bases", bases::run},
     {"casts", casts::run},
-    {"cleanup", cleanup::run, true},
+    {"cleanup", cleanup::run, Dialect::alsoC},
     {"conditions", conditions::run},
     {"constructors", constructors::run},
     {"conversions", conversions::run},
+    {"cpp11_types", cpp11_types::run, Dialect::cpp11},
     {"expression_templates", expression_templates::run},
     {"function_templates", function_templates::run},
+    {"lambdas", lambdas::run, Dialect::cpp11},
     {"member_pointers", member_pointers::run},
     {"members", members::run},
     {"placement", placement::run},
     {"references", references::run},
+    {"moves", moves::run, Dialect::cpp11},
     {"names", names::run},
     {"object_spaces", object_spaces::run},
     {"operators", operators::run},
@@ -138,6 +152,12 @@ std::string textOf(const Program& program) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
+std::vector<std::string> optionsFor(Dialect dialect) {
+  if (dialect == Dialect::cpp11) return {"-x clc++ -Wf,--c++11", "-x clc++ -Wf,--c++11 -O0"};
+  if (dialect == Dialect::alsoC) return {"-x clc++", "-x clc++ -O0", "", "-O0"};
+  return {"-x clc++", "-x clc++ -O0"};
+}
+
 TEST(Cplusplus, ProgramsComputeWhatTheyDoOnTheHost) {
   constexpr size_t size = 1024;
   for (const Program& program : kPrograms) {
@@ -145,8 +165,7 @@ TEST(Cplusplus, ProgramsComputeWhatTheyDoOnTheHost) {
     program.onHost(expected.data());
     const std::string source = textOf(program);
     for (const wave::Chip chip : {wave::Chip::Vessa, wave::Chip::Brimmel}) {
-      for (const char* options : {"-x clc++", "-x clc++ -O0", "", "-O0"}) {
-        if (!program.isAlsoC && std::string(options).find("clc++") == std::string::npos) continue;
+      for (const std::string& options : optionsFor(program.dialect)) {
         std::vector<int> out(size);
         wave::Executable(wave::Language::OpenCl, source, {chip, options}).run("run", {{1}, {1}}, {out});
         EXPECT_EQ(out, expected) << program.name << options;

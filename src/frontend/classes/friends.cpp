@@ -3,6 +3,7 @@
 
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
+#include "frontend/classes/special_definitions.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
 #include "frontend/preproc/pragmas.h"
@@ -51,8 +52,11 @@ void declare_friend_class(const a_decl_specifiers& specifiers) {
   a_type* befriending_class = decl_scope().type;
   a_type* type = f_skip_typerefs(specifiers.type);
   if (is_error_type(type)) return;
-  if (!is_class_struct_union_type(type)) return pos_diagnostic(ec_bad_friend_decl, specifiers.position);
-  if (!specifiers.declares_something && !specifiers.names_tag)
+  if (!is_class_struct_union_type(type)) {
+    if (!settings.extended_friends_enabled) pos_diagnostic(ec_bad_friend_decl, specifiers.position);
+    return;
+  }
+  if (!specifiers.declares_something && !specifiers.names_tag && !settings.extended_friends_enabled)
     pos_diagnostic(ec_nonstd_friend_decl, specifiers.position, type->kind == tk_union ? "union" : "class");
   if (type == befriending_class) return pos_diagnostic(ec_self_friendship, specifiers.position);
   add_friend(befriending_class, iek_type, type, specifiers.position);
@@ -60,6 +64,9 @@ void declare_friend_class(const a_decl_specifiers& specifiers) {
 
 bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_class) {
   const a_source_position position = state.locator.position;
+  const a_special_definition special = scan_special_definition();
+  if (special == a_special_definition::defaulted)
+    pos_diagnostic(ec_function_defaulted_in_friend_decl, position);
   const bool has_body = curr_token == tok_lbrace;
   const bool is_definition = has_body && !innermost_function_scope && !is_qualified(state.locator);
   if (has_body && !is_definition) pos_diagnostic(ec_no_qualified_friend_definition, position);
@@ -73,6 +80,7 @@ bool declare_friend_function(a_decl_parse_state& state, a_type* befriending_clas
   if (state.symbol && !state.locator.error_name)
     add_friend(befriending_class, iek_routine, state.symbol->routine, position);
   process_curr_construct_pragmas(state.symbol);
+  if (special == a_special_definition::deleted && state.symbol) delete_function(state);
   if (is_definition)
     add_body(state, befriending_class);
   else if (has_body)

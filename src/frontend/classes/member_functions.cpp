@@ -4,6 +4,7 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
+#include "frontend/classes/special_definitions.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
@@ -113,6 +114,12 @@ an_address_space first_space(an_object_space_set spaces) {
 void check_specifiers(a_decl_parse_state& state) {
   const a_decl_specifiers& specifiers = state.specifiers;
   if (specifiers.is_virtual && is_opencl()) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
+  const a_special_function_kind kind =
+      state.locator.qualified ? state.locator.qualified->special_kind : sfk_none;
+  const bool may_be_explicit = kind == sfk_constructor || (kind == sfk_conversion &&
+                                                           settings.explicit_conversion_functions_enabled);
+  if (specifiers.is_explicit && !may_be_explicit)
+    pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
   if (specifiers.is_mutable) pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
   if (specifiers.is_kernel) pos_diagnostic(ec_bad_function_storage_class, specifiers.position);
   if (state.storage_class == sc_static && state.func_info.object_qualifiers) {
@@ -273,6 +280,10 @@ a_routine* make_generated_routine(a_type* type, a_symbol* symbol) {
 bool declare_member_function(a_decl_parse_state& state) {
   check_specifiers(state);
   report_missing_type_specifier(state);
+  const a_special_definition special = scan_special_definition();
+  if (special == a_special_definition::defaulted &&
+      leave_member_to_compiler(state, class_being_declared_in()))
+    return false;
   const bool is_definition = body_follows();
   const a_member_signature signature = signature_of(state);
   enter_member_symbol(state, signature);
@@ -287,6 +298,7 @@ bool declare_member_function(a_decl_parse_state& state) {
                             state.locator.position);
   attach_decl_attributes(state, routine, iek_routine);
   process_curr_construct_pragmas(state.symbol);
+  if (special == a_special_definition::deleted) delete_function(state);
   if (is_definition) add_body(state);
   return is_definition;
 }
@@ -302,6 +314,7 @@ a_symbol* find_declared_member_function(a_decl_parse_state& state) {
 }
 
 bool define_member_function(a_decl_parse_state& state) {
+  const a_special_definition special = scan_special_definition();
   const bool is_definition = body_follows();
   if (state.storage_class != sc_unspecified)
     pos_diagnostic(ec_storage_class_not_allowed, state.specifiers.position);
@@ -310,7 +323,13 @@ bool define_member_function(a_decl_parse_state& state) {
   if (member && innermost_function_scope) {
     pos_diagnostic(ec_bad_scope_for_definition, state.locator.position, member);
     member = nullptr;
-  } else if (!is_definition && member) {
+  } else if (special != a_special_definition::none && member && !member->defined) {
+    if (special == a_special_definition::defaulted) {
+      set_linkage(member->routine, true);
+      return define_as_defaulted(state, member), false;
+    }
+    pos_diagnostic(ec_deleted_function_definition_must_be_first_declaration, state.locator.position);
+  } else if (!is_definition && special == a_special_definition::none && member) {
     pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, member);
   } else if (member && member->defined && !(in_explicit_specialization && !member->routine->assoc_scope)) {
     pos_diagnostic(ec_already_defined, state.locator.position, member);

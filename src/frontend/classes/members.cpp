@@ -7,6 +7,7 @@
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/tags.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
@@ -106,7 +107,7 @@ class a_class_definition_state {
   void class_member_declaration() {
     if (curr_token == tok_template && is_cplusplus()) return template_declaration();
     loop_token(tok_extension);
-    if (curr_token == tok_using && scan_special_declaration()) return;
+    if ((curr_token == tok_using || curr_token == tok_static_assert) && scan_special_declaration()) return;
     const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
     if (curr_token == tok_semicolon) {
       member_declaration_without_declarator(specifiers);
@@ -163,6 +164,7 @@ class a_class_definition_state {
         return specifiers.is_friend ? declare_friend_function(state, type_) : declare_member_function(state);
       }
       check_specifiers_of_other_member(state);
+      check_use_of_auto_type(state);
       if (is_typedef) {
         report_missing_type_specifier(state);
         decl_typedef(state);

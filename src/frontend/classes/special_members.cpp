@@ -9,6 +9,7 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
+#include "frontend/classes/special_definitions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -40,6 +41,7 @@ const a_type* source_of_copy(const a_symbol* function, const a_type* class_type)
 struct a_declared_copy {
   bool exists = false;
   bool takes_const = false;
+  bool moves = false;  // there is one that takes an rvalue reference, which leaves the copy to the compiler
 };
 
 a_declared_copy declared_copy(a_symbol* functions, const a_type* class_type) {
@@ -48,10 +50,14 @@ a_declared_copy declared_copy(a_symbol* functions, const a_type* class_type) {
   for_each_overload(functions, [&](const a_symbol* member) {
     if (member->kind == sk_projection) return;
     const a_type* source = source_of_copy(member, class_type);
-    copy.exists |= source != nullptr;
-    copy.takes_const |=
-        source && (is_const_qualified_type(source) ||
-                   !is_reference_type(routine_type_info(member->routine->type)->param_type_list->type));
+    if (!source) return;
+    const a_type* parameter = routine_type_info(member->routine->type)->param_type_list->type;
+    if (is_rvalue_reference_type(parameter)) {
+      copy.moves = true;
+      return;
+    }
+    copy.exists = true;
+    copy.takes_const |= is_const_qualified_type(source) || !is_reference_type(parameter);
   });
   return copy;
 }
@@ -90,18 +96,6 @@ a_template_instance* instance_around(const a_scope* scope) {
   return nullptr;
 }
 
-a_pending_body generated_body(const a_type* class_type, a_special_function_kind kind) {
-  a_pending_body body;
-  const a_token_cache& tokens = tokens_of_bodies();
-  const size_t end_of_empty_body = 2;
-  body.tokens = kind == sfk_operator ? a_token_span{&tokens, end_of_empty_body, tokens.size()}
-                                     : a_token_span{&tokens, 0, end_of_empty_body};
-  body.position = class_type->source_corresp.decl_position;
-  body.scope = class_type->assoc_scope;
-  body.instance = instance_around(body.scope);
-  return body;
-}
-
 // Null for a parameter: there is none.
 a_symbol* generate_member(a_type* class_type, a_special_function_kind kind, a_symbol_header* header,
                           a_type* parameter) {
@@ -117,7 +111,7 @@ a_symbol* generate_member(a_type* class_type, a_special_function_kind kind, a_sy
   symbol->function->special_kind = kind;
   symbol->function->object_spaces = any_object_space;
   symbol->function->is_generated = true;
-  symbol->function->body = alloc_record<a_pending_body>(generated_body(class_type, kind));
+  symbol->function->body = alloc_record<a_pending_body>(body_of_generated_member(class_type, kind));
   symbol->routine = make_generated_routine(member_function_type(type, class_type, as_none), symbol);
   return symbol;
 }
@@ -148,6 +142,18 @@ a_class_type_supplement* info_of_complete_class(const a_type* type) {
 
 }  // namespace
 
+a_pending_body body_of_generated_member(const a_type* class_type, a_special_function_kind kind) {
+  a_pending_body body;
+  const a_token_cache& tokens = tokens_of_bodies();
+  const size_t end_of_empty_body = 2;
+  body.tokens = kind == sfk_operator ? a_token_span{&tokens, end_of_empty_body, tokens.size()}
+                                     : a_token_span{&tokens, 0, end_of_empty_body};
+  body.position = class_type->source_corresp.decl_position;
+  body.scope = class_type->assoc_scope;
+  body.instance = instance_around(body.scope);
+  return body;
+}
+
 a_symbol* constructors_of(const a_type* type) {
   a_type* class_type = f_skip_typerefs(type);
   a_class_type_supplement* info = info_of_complete_class(class_type);
@@ -156,11 +162,12 @@ a_symbol* constructors_of(const a_type* type) {
   info->has_all_constructors = true;
   a_symbol_header* header = constructor_header(class_type);
   std::vector<a_symbol*> constructors;
-  if (info->constructors)
-    constructors.push_back(info->constructors);
-  else if (!info->has_trivial_default_constructor)
+  const bool declares_any = info->constructors || info->has_defaulted_copy_constructor;
+  if (info->constructors) constructors.push_back(info->constructors);
+  if (declares_any ? info->has_defaulted_default_constructor : !info->has_trivial_default_constructor)
     constructors.push_back(generate_member(class_type, sfk_constructor, header, nullptr));
-  if (!info->has_trivial_copy_constructor && !declared_copy(info->constructors, class_type).exists)
+  const bool needs_copies = !info->has_trivial_copy_constructor || (declares_any && !info->constructors);
+  if (needs_copies && !declared_copy(info->constructors, class_type).exists)
     generate_copies(constructors, class_type, sfk_constructor, header, info->copy_constructor_takes_const);
   return info->constructors = as_overload_set(constructors);
 }
@@ -183,6 +190,11 @@ a_symbol* assignments_of(const a_type* type) {
   if (!info->has_trivial_assignment && !declared_copy(declared_assignments(class_type), class_type).exists)
     generate_copies(assignments, class_type, sfk_operator, operator_function_header(tok_assign),
                     info->assignment_takes_const);
+  if (info->lambda)
+    for (a_symbol* assignment : assignments) {
+      assignment->function->is_deleted = true;
+      assignment->function->body = nullptr;
+    }
   return info->assignments = as_overload_set(assignments);
 }
 
@@ -210,6 +222,7 @@ a_routine* destructor_for_object(const a_type* type, a_source_position position)
   if (!is_cplusplus() || has_trivial_destructor(type)) return nullptr;
   a_symbol* destructor = destructor_of(skip_array_types(type));
   record_symbol_reference(rk_reference, destructor, position);
+  check_not_deleted(destructor, position);
   a_routine* routine = routine_for_object_space(destructor, object_space_of(type));
   if (!expr_stack || expr_stack->potentially_evaluated) routine->called = true;
   return routine;
@@ -226,9 +239,10 @@ void check_special_member_functions(a_type* class_type) {
   a_class_type_supplement& info = *class_type->class_type_supplement;
   const a_declared_copy constructor = declared_copy(info.constructors, class_type);
   const a_declared_copy assignment = declared_copy(declared_assignments(class_type), class_type);
-  info.has_trivial_default_constructor = !info.constructors;
-  info.has_trivial_copy_constructor = !constructor.exists;
-  info.has_trivial_assignment = !assignment.exists;
+  info.has_trivial_default_constructor = info.has_defaulted_default_constructor ||
+                                         (!info.constructors && !info.has_defaulted_copy_constructor);
+  info.has_trivial_copy_constructor = !constructor.exists && !constructor.moves;
+  info.has_trivial_assignment = !assignment.exists && !assignment.moves && !info.lambda;
   info.has_trivial_destructor = !info.destructor;
   info.is_aggregate = !info.constructors && !info.base_classes;
   bool has_pod_members = true;

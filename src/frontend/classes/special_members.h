@@ -5,9 +5,12 @@
 // and is never declared: the initialisation is dik_bitwise_copy or none.
 #pragma once
 
+#include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
+
+struct a_pending_body;
 
 // The overload set, or the only member. Null if all of them are trivial.
 a_symbol* constructors_of(const a_type* class_type);
@@ -24,6 +27,9 @@ bool has_trivial_destructor(const a_type* type);
 a_routine* destructor_for_object(const a_type* type, a_source_position position);
 // Lets the initialisation of an object say how it is destroyed.
 void add_destructor(a_dynamic_init* init, const a_type* type, a_source_position position);
+
+// What the compiler makes of a member of this kind.
+a_pending_body body_of_generated_member(const a_type* class_type, a_special_function_kind kind);
 
 // For the end of a class definition: settles the flags of the supplement.
 void check_special_member_functions(a_type* class_type);

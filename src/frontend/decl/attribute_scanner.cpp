@@ -1,4 +1,4 @@
-// Scans `__attribute__((name, name(arguments), ...))`.
+// Scans `__attribute__((name, name(arguments), ...))` and `[[name, name(arguments), ...]]`.
 #include <bitset>
 #include <utility>
 
@@ -7,6 +7,7 @@
 #include "frontend/expr/expr.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
+#include "frontend/types/layout.h"
 
 namespace fe {
 namespace {
@@ -110,20 +111,62 @@ bool scan_arguments(an_attribute& attribute, std::string_view syntax) {
   }
 }
 
+// Those that a program may write between "[[" and "]]".
+constexpr std::pair<std::string_view, an_attribute_kind> std_attributes[] = {
+    {"align", ak_aligned},
+    {"noreturn", ak_noreturn},
+};
+
+an_attribute_kind std_attribute_kind_for(std::string_view name) {
+  for (const auto& [spelling, kind] : std_attributes)
+    if (spelling == name) return kind;
+  return ak_unrecognized;
+}
+
+// [[align(type)]]
+void scan_align_type(an_attribute& attribute) {
+  a_constant alignment;
+  set_integer_constant(alignment, alignment_of_type(type_name()), ik_int);
+  attribute.arguments = new_il<an_attribute_arg>();
+  attribute.arguments->position = attribute.position;
+  attribute.arguments->kind = aak_constant;
+  attribute.arguments->constant = alloc_unshared_constant(alignment);
+}
+
+// name   or   namespace :: name, which nobody knows
+void scan_std_attribute_name(an_attribute& attribute) {
+  attribute.kind = std_attribute_kind_for(attribute.name);
+  if (next_token() != tok_colon_colon) return;
+  get_token();
+  get_token();
+  attribute.kind = ak_unrecognized;
+  if (curr_token_is_name())
+    attribute.name = locator_for_curr_id.header->name;
+  else
+    diagnostic(ec_exp_identifier);
+}
+
 // Null for an attribute that is unknown or in error.
-an_attribute* scan_attribute(an_attribute_location location) {
+an_attribute* scan_attribute(an_attribute_location location, bool is_std) {
   an_attribute* attribute = new_il<an_attribute>();
   attribute->name = locator_for_curr_id.header->name;
   attribute->position = pos_curr_token;
   attribute->syntactic_location = location;
-  attribute->kind = attribute_kind_for(attribute->name);
+  if (is_std)
+    scan_std_attribute_name(*attribute);
+  else
+    attribute->kind = attribute_kind_for(attribute->name);
   const an_attribute_syntax& syntax = attribute_syntaxes[attribute->kind];
   attribute->transforms_type_specifier = syntax.targets.substr(0, 1) == "T";
   bool valid = attribute->kind != ak_unrecognized;
   if (!valid) diagnostic(ec_unrecognized_attribute, attribute->name);
   get_token();
 
-  if (loop_token(tok_lparen)) {
+  if (is_std && valid && curr_token == tok_lparen && next_is_type_name_start()) {
+    get_token();
+    scan_align_type(*attribute);
+    required_token(tok_rparen, ec_exp_rparen);
+  } else if (loop_token(tok_lparen)) {
     valid = valid && scan_arguments(*attribute, syntax.arguments);
     if (!valid) flush_to_closing_paren();
     required_token(tok_rparen, ec_exp_rparen);
@@ -134,13 +177,13 @@ an_attribute* scan_attribute(an_attribute_location location) {
   return valid ? attribute : nullptr;
 }
 
-// What stands between the double parentheses.
-void scan_attribute_list(an_attribute_list& list, an_attribute_location location) {
+// What stands between the double parentheses or brackets.
+void scan_attribute_list(an_attribute_list& list, an_attribute_location location, bool is_std = false) {
   std::bitset<ak_last> seen;
   do {
-    if (curr_token == tok_comma || curr_token == tok_rparen) continue;
+    if (curr_token == tok_comma || curr_token == (is_std ? tok_rbracket : tok_rparen)) continue;
     if (!curr_token_is_name()) return syntax_error(ec_exp_identifier);
-    an_attribute* attribute = scan_attribute(location);
+    an_attribute* attribute = scan_attribute(location, is_std);
     if (!attribute) continue;
     if (seen[attribute->kind]) pos_diagnostic(ec_attr_twice_in_group, attribute->position);
     seen[attribute->kind] = true;
@@ -160,12 +203,31 @@ void scan_attribute_group(an_attribute_list& list, an_attribute_location locatio
   required_token(tok_rparen, ec_exp_rparen);
 }
 
+bool is_std_attribute_start() {
+  return settings.std_attributes_enabled && curr_token == tok_lbracket && next_token() == tok_lbracket;
+}
+
+void scan_std_attribute_group(an_attribute_list& list, an_attribute_location location) {
+  get_token();
+  get_token();
+  const a_stop_token bracket(tok_rbracket);
+  scan_attribute_list(list, location, /*is_std=*/true);
+  if (required_token(tok_rbracket, ec_exp_rbracket)) required_token(tok_rbracket, ec_exp_rbracket);
+}
+
 }  // namespace
 
 an_attribute* scan_attributes(an_attribute_location location) {
   an_attribute_list list;
   list.append(std::exchange(unscanned_attributes, nullptr));
-  while (curr_token == tok_attribute) scan_attribute_group(list, location);
+  for (;;) {
+    if (curr_token == tok_attribute)
+      scan_attribute_group(list, location);
+    else if (is_std_attribute_start())
+      scan_std_attribute_group(list, location);
+    else
+      break;
+  }
   return list.first();
 }
 

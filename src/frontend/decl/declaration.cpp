@@ -3,6 +3,7 @@
 
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/host/debug.h"
@@ -24,7 +25,7 @@ namespace {
 bool is_declarator_start() {
   if (curr_token == tok_colon_colon || curr_token == tok_operator) return true;
   return curr_token == tok_identifier || curr_token == tok_star || curr_token == tok_lparen ||
-         (curr_token == tok_ampersand && is_cplusplus());
+         (is_reference_operator(curr_token) && is_cplusplus());
 }
 
 void declaration_without_declarator(const a_decl_specifiers& specifiers) {
@@ -71,6 +72,7 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
     pop_scopes_down_to(depth);
   }
   if (is_typedef) {
+    if (is_cplusplus()) check_use_of_auto_type(state);
     decl_typedef(state);
   } else {
     declare_variable_declarator(state);

@@ -4,6 +4,7 @@
 // `int (*a[3])[4]`, `a` is an array of pointers to arrays of int. So the operators are first collected, in
 // that order, and then applied to the specifiers' type from the last to the first.
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
@@ -27,7 +28,9 @@ struct a_derivation {
   a_source_position position;
   a_type_qualifier_set qualifiers = TQ_NONE;  // of a pointer
   bool is_reference = false;
-  a_type* member_of = nullptr;  // the class of a pointer to member
+  bool is_rvalue_reference = false;  // besides `is_reference`
+  a_type* member_of = nullptr;        // the class of a pointer to member
+  a_type* trailing_return = nullptr;  // of a function: the type behind its "->"
 };
 
 a_type* report(an_error_code message, a_source_position position) {
@@ -35,11 +38,16 @@ a_type* report(an_error_code message, a_source_position position) {
   return error_type();
 }
 
-a_type* derive_reference(const a_derivation& reference, a_type* target) {
+// A reference to a reference that a name stands for is a reference to its object: `&&` only to a `&&`.
+a_type* derive_reference(const a_derivation& reference, a_type* target, bool may_collapse) {
+  if (is_reference_type(target) && may_collapse)
+    return reference.is_rvalue_reference ? target : make_reference_type(type_pointed_to(target));
   if (is_reference_type(target)) return report(ec_reference_to_reference, reference.position);
   if (is_void_type(target)) return report(ec_reference_to_void, reference.position);
   if (reference.qualifiers & ~TQ_RESTRICT) return report(ec_qualified_reference_type, reference.position);
-  return f_make_qualified_type(make_reference_type(target), reference.qualifiers);
+  return f_make_qualified_type(
+      reference.is_rvalue_reference ? make_rvalue_reference_type(target) : make_reference_type(target),
+      reference.qualifiers);
 }
 
 a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
@@ -144,10 +152,10 @@ class a_declarator_scanner {
 
   static bool is_pointer_operator() {
     if (curr_token == tok_star) return true;
-    return is_cplusplus() && (curr_token == tok_ampersand || is_member_pointer_start());
+    return is_cplusplus() && (is_reference_operator(curr_token) || is_member_pointer_start());
   }
 
-  // {(* | &) qualifiers} (name | "(" declarator ")") {"[" bound "]" | "(" parameters ")"}
+  // {(* | & | &&) qualifiers} (name | "(" declarator ")") {"[" bound "]" | "(" parameters ")"}
   void r_declarator() {
     check_stack();
     std::vector<a_derivation> pointers;
@@ -162,6 +170,8 @@ class a_declarator_scanner {
     } else {
       scan_declarator_id();
     }
+    if (curr_token == tok_lbracket && next_token() == tok_lbracket && settings.std_attributes_enabled)
+      attributes_.append(scan_attributes(al_declarator_id));
     while (curr_token == tok_lbracket || curr_token == tok_lparen) {
       const a_source_position position = pos_curr_token;
       if (loop_token(tok_lparen)) {
@@ -182,7 +192,8 @@ class a_declarator_scanner {
   }
 
   a_derivation pointer_declarator() {
-    a_derivation pointer{nullptr, pos_curr_token, TQ_NONE, curr_token == tok_ampersand};
+    a_derivation pointer{nullptr, pos_curr_token, TQ_NONE, is_reference_operator(curr_token),
+                         curr_token == tok_and_and};
     if (curr_token != tok_star && !pointer.is_reference) pointer.member_of = scan_class_of_member_pointer();
     get_token();
     while (is_type_qualifier_start() || curr_token == tok_attribute) {
@@ -251,6 +262,8 @@ class a_declarator_scanner {
       info.object_qualifiers = collect_type_qualifiers(/*keep_private=*/true);
       if (!is_own) pos_diagnostic(ec_function_qualifier_on_nonmember, info.object_qualifiers_position);
     }
+    if (curr_token == tok_arrow && settings.trailing_return_types_enabled)
+      derivations_.back().trailing_return = scan_trailing_return_type(*derivations_.back().type, info);
     if (other_info.has_identifier_list) pos_diagnostic(ec_param_id_list_needs_function_def, position);
   }
 
@@ -296,15 +309,30 @@ class a_declarator_scanner {
     required_token(tok_rparen, ec_exp_rparen);
   }
 
+  // A trailing return type stands for an `auto` to which nothing has been added.
+  a_type* return_type_of_function(const a_derivation& function, a_type* type) const {
+    if (is_error_type(type)) return type;
+    if (!function.trailing_return)
+      return has_auto_type(type) ? report(ec_missing_trailing_return_type, function.position) : type;
+    if (!has_auto_type(type)) return report(ec_trailing_return_type_requires_auto, function.position);
+    const bool is_bare = type == state_.type && type->kind != tk_typeref;
+    return is_bare ? function.trailing_return
+                   : report(ec_trailing_return_type_function_without_simple_auto, function.position);
+  }
+
   a_type* derive(const a_derivation& derivation, a_type* type) const {
     if (derivation.type && derivation.type->kind == tk_routine) {
+      if (is_cplusplus()) type = return_type_of_function(derivation, type);
       derivation.type->return_type = checked_return_type(type, derivation.position, state_.specifiers);
       return derivation.type;
     }
     if (is_error_type(type) || derivation.type == error_type()) return error_type();
+    if (derivation.type && is_cplusplus() && has_auto_type(type))
+      return report(ec_auto_type_in_array_type, derivation.position);
     if (derivation.type) return derive_array(derivation, type);
     if (derivation.member_of) return derive_ptr_to_member(derivation, type);
-    return derivation.is_reference ? derive_reference(derivation, type) : derive_pointer(derivation, type);
+    if (!derivation.is_reference) return derive_pointer(derivation, type);
+    return derive_reference(derivation, type, settings.rvalue_references_enabled && type == state_.type);
   }
 
   a_type* declared_type() {

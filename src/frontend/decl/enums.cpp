@@ -4,10 +4,12 @@
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/tags.h"
 #include "frontend/expr/expr.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
+#include "frontend/symbols/members.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -35,17 +37,23 @@ struct a_value_range {
   }
 };
 
-// `next` is the value that it has without an "=".
-a_constant scan_enumerator_value(a_wide_integer next) {
+// `next` is the value that it has without an "=". `base` is the enumeration's kind if that is fixed, else
+// ik_none.
+a_constant scan_enumerator_value(a_wide_integer next, an_integer_kind base) {
   a_constant value;
   if (loop_token(tok_assign)) {
     value = scan_integral_constant_expression();
     if (value.kind != ck_integer) return value;
     next = value_of_integer_constant(value);
   }
-  const an_integer_kind kind = a_value_range{next, next}.first_fitting_kind(ik_int);
+  const bool is_fixed = base != ik_none;
+  an_integer_kind kind = a_value_range{next, next}.first_fitting_kind(ik_int);
+  if (is_fixed) kind = in_range_for_integer_kind(next, base) ? base : ik_none;
   if (kind == ik_none) {
-    diagnostic(ec_enum_value_out_of_int_range);
+    if (is_fixed)
+      diagnostic(ec_enum_value_out_of_underlying_range, integer_type(base));
+    else
+      diagnostic(ec_enum_value_out_of_int_range);
     set_error_constant(value);
   } else {
     value = {};
@@ -64,8 +72,15 @@ a_constant* declare_enumerator(a_locator& locator, const a_constant& value) {
   return constant;
 }
 
+// So that `E::name` finds it, though the scope around has the name, too.
+void add_to_scope_of_enum(const a_symbol& enumerator, a_scope* scope) {
+  auto* member = alloc_record<a_symbol>(enumerator);
+  member->member_of = scope;
+  add_to_member_table(member);
+}
+
 // { name [= value], ... [,] }, up to the "}"
-a_value_range scan_enumerators(a_type* type) {
+a_value_range scan_enumerators(a_type* type, an_integer_kind base) {
   const a_stop_token comma(tok_comma), brace(tok_rbrace);
   a_value_range range;
   a_wide_integer next = 0;
@@ -78,7 +93,9 @@ a_value_range scan_enumerators(a_type* type) {
     }
     a_locator locator = locator_for_curr_id;
     get_token();
-    a_constant* constant = declare_enumerator(locator, scan_enumerator_value(next));
+    a_constant* constant = declare_enumerator(locator, scan_enumerator_value(next, base));
+    if (type->assoc_scope && !type->is_scoped_enum)
+      add_to_scope_of_enum(*constant->source_corresp.symbol, type->assoc_scope);
     *link = constant;
     link = &constant->next;
     if (constant->kind != ck_integer) continue;
@@ -115,8 +132,8 @@ a_type* make_enumerator_type(a_type* enumeration, an_integer_kind kind) {
   return type;
 }
 
-void complete_enum(a_type* type, const a_value_range& range) {
-  const an_integer_kind kind = choose_kind(type, range);
+void complete_enum(a_type* type, const a_value_range& range, an_integer_kind base) {
+  const an_integer_kind kind = base == ik_none ? choose_kind(type, range) : base;
   // In GNU C an enumeration without negative values is unsigned, though its enumerators aren't. In C++ they
   // have the enumeration's type.
   type->int_kind =
@@ -130,17 +147,49 @@ void complete_enum(a_type* type, const a_value_range& range) {
   check_dependent_type_fixup_list(type->source_corresp.symbol);
 }
 
+// ": type", or nothing: then a scoped enumeration has int's kind, and the values of another decide.
+an_integer_kind scan_enum_base(const a_type* type) {
+  const an_integer_kind implied = type->is_scoped_enum ? ik_int : ik_none;
+  if (curr_token != tok_colon) return implied;
+  get_token();
+  const a_source_position position = pos_curr_token;
+  const a_type* base = f_skip_typerefs(type_name());
+  if (is_integral_type(base) && !base->enum_type) return base->int_kind;
+  if (!is_error_type(base)) pos_diagnostic(ec_enum_base_type_must_be_integral, position);
+  return implied;
+}
+
+a_value_range scan_body(a_type* type, an_integer_kind base) {
+  if (!settings.enum_qualifiers_enabled) return scan_enumerators(type, base);
+  if (type->is_scoped_enum) {
+    type->assoc_scope = push_scope(sck_enum, type);
+    const a_value_range range = scan_enumerators(type, base);
+    pop_scope();
+    return range;
+  }
+  type->assoc_scope = alloc_scope(sck_enum, no_scope_number);
+  type->assoc_scope->assoc_type = type;
+  type->assoc_scope->parent = ensure_il_scope_exists(decl_scope());
+  return scan_enumerators(type, base);
+}
+
 }  // namespace
 
 a_type* enum_specifier(a_decl_specifiers& specifiers, bool starts_declaration) {
   a_type* type = scan_tag_head(specifiers, starts_declaration);
   if (!type) return error_type();
-  if (!specifiers.defines_tag) return type;
+  const bool has_base = curr_token == tok_colon && settings.explicit_enum_base_enabled;
+  const bool is_declaration = specifiers.defines_tag || has_base || curr_token == tok_semicolon;
+  const an_integer_kind base = is_declaration ? scan_enum_base(type) : ik_none;
+  if (!specifiers.defines_tag) {
+    if (base != ik_none && type->incomplete) complete_enum(type, {}, base);
+    return type;
+  }
 
   specifiers.declares_something = true;
-  const a_value_range range = scan_enumerators(type);
+  const a_value_range range = scan_body(type, base);
   specifiers.attributes = attach_own_attributes(type, scan_end_of_tag_definition());
-  complete_enum(type, range);
+  complete_enum(type, range, base);
   return type;
 }
 

@@ -1,5 +1,6 @@
 // Records the initial values of variables and of compound literals.
 #include "frontend/classes/special_members.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
@@ -31,6 +32,7 @@ static bool takes_object(const a_type* type) {
 }
 
 static a_dynamic_init* scan_initializer(a_type*& type, bool is_static, bool in_parentheses) {
+  if (is_cplusplus() && has_auto_type(type)) return scan_auto_initializer(type, is_static, in_parentheses);
   if (in_parentheses) return scan_initializer_in_parentheses(type, is_static);
   return takes_object(type) ? scan_object_initializer(type) : get_initializer(type, is_static);
 }

@@ -222,6 +222,27 @@ void using_declaration() {
   }
 }
 
+bool is_alias_declaration() {
+  return settings.alias_declarations_enabled && curr_token == tok_identifier &&
+         (next_token() == tok_assign || next_token() == tok_attribute || next_token() == tok_lbracket);
+}
+
+// using name {attributes} = type-name;
+void alias_declaration() {
+  const a_locator name = locator_for_curr_id;
+  get_token();
+  an_attribute* attributes = scan_attributes(al_declarator_id);
+  required_token(tok_assign, ec_exp_assign);
+  a_decl_specifiers specifiers;
+  specifiers.position = pos_curr_token;
+  specifiers.type = type_name();
+  specifiers.storage_class = sc_typedef;
+  a_decl_parse_state state(specifiers, a_decl_context::ordinary);
+  state.locator = name;
+  state.attributes = attributes;
+  decl_typedef(state);
+}
+
 // extern "C" declaration   or   extern "C" "{" declarations "}"
 void linkage_specification() {
   const bool is_allowed = at_namespace_scope();
@@ -259,7 +280,14 @@ bool scan_special_declaration() {
       return true;
     case tok_using:
       get_token();
-      curr_token == tok_namespace ? using_directive() : using_declaration();
+      if (is_alias_declaration())
+        alias_declaration();
+      else
+        curr_token == tok_namespace ? using_directive() : using_declaration();
+      required_token(tok_semicolon, ec_exp_semicolon);
+      return true;
+    case tok_static_assert:
+      static_assert_declaration();
       required_token(tok_semicolon, ec_exp_semicolon);
       return true;
     case tok_extern:

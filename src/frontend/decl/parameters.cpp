@@ -1,4 +1,6 @@
 // Scans the parameter list of a function declarator.
+#include <iterator>
+
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/parse_state.h"
@@ -62,7 +64,7 @@ void enter_parameter_name(a_locator& locator, a_type* type) {
 // Where private memory is an address space of its own, that is where a plain pointer leads.
 void qualify_private_pointer_target(a_decl_specifiers& specifiers) {
   if (settings.kiv_opencl_enable_pvt_space && !is_x86_target() &&
-      (curr_token == tok_star || curr_token == tok_ampersand) &&
+      (curr_token == tok_star || is_reference_operator(curr_token)) &&
       address_space_of(specifiers.type) == as_none && !is_void_type(specifiers.type)) {
     specifiers.type = f_make_qualified_type(specifiers.type, getAddressSpaceQualifier(as_private));
   }
@@ -170,6 +172,30 @@ a_param_type* declare_parameter(a_decl_parse_state& state) {
   if (state.is_named()) parameter->name = state.locator.header->name;
   attach_decl_attributes(state, parameter, iek_param_type);
   return parameter;
+}
+
+a_type* scan_trailing_return_type(const a_type& function, const a_func_info& info) {
+  const a_scope_depth_guard scopes;
+  push_scope(sck_func_prototype);
+  for (const a_locator& pack : info.packs) declare_parameter_pack(pack);
+  auto id = info.param_ids.begin();
+  for (const a_param_type* parameter : each(function.routine_type_supplement->param_type_list)) {
+    a_locator name = (id++)->locator;
+    if (!name.header || name.error_name) continue;
+    a_symbol* symbol = alloc_symbol(sk_parameter, name.header, name.position);
+    if (std::prev(id)->is_pack_element)
+      innermost_ordinary_name(name.header)->pack->parameters.push_back(symbol);
+    else
+      symbol = enter_symbol(sk_parameter, name, decl_scope_level);
+    symbol->type = parameter->type;
+  }
+  get_token();
+  a_type* type = type_name();
+  for (a_symbol *symbol = innermost_scope().symbols, *next; symbol; symbol = next) {
+    next = symbol->next_in_scope;
+    remove_symbol(symbol);
+  }
+  return type;
 }
 
 a_type* type_of_parameter_symbol(const a_symbol* parameter) { return parameter->type; }

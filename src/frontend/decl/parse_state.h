@@ -87,6 +87,10 @@ inline bool function_pointers_are_allowed() { return !is_opencl() || settings.ki
 // Specifiers.
 
 a_decl_specifiers decl_specifiers(a_decl_context context);
+// `&`, and `&&` where there are rvalue references.
+inline bool is_reference_operator(a_token_kind token) {
+  return token == tok_ampersand || (token == tok_and_and && settings.rvalue_references_enabled);
+}
 // The qualifiers behind a "*" or a "[". `__private` says nothing there, but the qualifiers of a member
 // function keep it.
 a_type_qualifier_set collect_type_qualifiers(bool keep_private = false);
@@ -108,11 +112,15 @@ void scan_class_definition(a_type* type);
 void declarator(a_decl_parse_state& state);
 // From behind the "(" to behind the ")". The return type is left open.
 a_type* function_declarator(a_func_info& info, bool is_kernel);
+// -> type   Its expressions see the parameters.
+a_type* scan_trailing_return_type(const a_type& function, const a_func_info& info);
 // The entry for a parameter whose declarator has been scanned.
 a_param_type* declare_parameter(a_decl_parse_state& state);
 
 // A declaration of C++ that doesn't begin with specifiers. False, without an effect, at any other token.
 bool scan_special_declaration();
+// From `static_assert` to behind the ")".
+void static_assert_declaration();
 // A declaration of the file scope or a namespace.
 void namespace_scope_declaration();
 void scan_declarations_before(a_token_kind end);

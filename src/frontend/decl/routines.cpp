@@ -1,6 +1,7 @@
 // Declares functions.
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/linkage.h"
@@ -310,6 +311,7 @@ bool declare_function_declarator(a_decl_parse_state& state) {
   if (in_explicit_specialization && at_namespace_scope()) return declare_function_specialization(state);
   if (state.func_info.object_qualifiers)
     pos_diagnostic(ec_function_qualifier_on_nonmember, state.func_info.object_qualifiers_position);
+  const a_special_definition special = scan_special_definition();
   const bool is_definition = body_follows(state);
   settle_storage_class(state, is_definition);
   if (declares_main(state)) {
@@ -327,6 +329,12 @@ bool declare_function_declarator(a_decl_parse_state& state) {
   decl_routine(state, false);
   process_curr_construct_pragmas(state.symbol);
   record_entity_in_decl_stmt_if_needed(state.symbol);
+  if (special == a_special_definition::defaulted)
+    pos_diagnostic(ec_invalid_function_to_be_defaulted, state.locator.position);
+  if (special == a_special_definition::deleted) {
+    if (declares_main(state)) pos_diagnostic(ec_deleted_main, state.locator.position);
+    delete_function(state);
+  }
   if (loop_token(tok_assign)) {
     pos_diagnostic(ec_cannot_initialize, state.locator.position, state.symbol);
     initializer(nullptr);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
@@ -204,6 +205,7 @@ class a_specifier_scanner {
       case tok_class:
       case tok_struct:
       case tok_union:
+      case tok_decltype:
       case tok_enum:
       case tok_typeof:
         return scan_compound_specifier();
@@ -215,7 +217,9 @@ class a_specifier_scanner {
   }
 
   bool note_keyword() {
-    if (const std::optional<a_storage_class> storage_class = storage_class_of(curr_token)) {
+    if (curr_token == tok_auto && settings.auto_type_specifier_enabled) {
+      note_auto_type();
+    } else if (const std::optional<a_storage_class> storage_class = storage_class_of(curr_token)) {
       note_storage_class(*storage_class);
     } else if (curr_token == tok_inline || curr_token == tok_kernel) {
       note_function_specifier();
@@ -329,6 +333,14 @@ class a_specifier_scanner {
     named_type_ = type;
   }
 
+  // Only what an initializer or a trailing return type may follow has such a type.
+  void note_auto_type() {
+    if (has_type()) return report_bad_combination();
+    const bool may_be_told = context_ == a_decl_context::ordinary || context_ == a_decl_context::member;
+    if (!may_be_told) diagnostic(ec_auto_not_allowed_here);
+    note_named_type(may_be_told ? make_auto_type() : error_type());
+  }
+
   bool scan_compound_specifier() {
     if (lacks_semicolon_after_definition()) return false;
     if (keywords_.has_basic()) report_bad_combination();
@@ -337,6 +349,9 @@ class a_specifier_scanner {
         (context_ == a_decl_context::ordinary || (is_cplusplus() && context_ == a_decl_context::member));
     if (curr_token == tok_typeof) {
       note_named_type(scan_typeof_operator());
+    } else if (curr_token == tok_decltype) {
+      a_type* type = scan_dependent_decltype();
+      note_named_type(type ? type : scan_decltype_operator());
     } else if (curr_token == tok_enum) {
       note_named_type(enum_specifier(result_, starts_declaration));
       attributes_.append(std::exchange(result_.attributes, nullptr));

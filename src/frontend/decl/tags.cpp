@@ -27,27 +27,22 @@ a_symbol_kind tag_kind_for(a_token_kind keyword) {
   return keyword == tok_union ? sk_union : keyword == tok_enum ? sk_enum : sk_struct;
 }
 
-// "{", or in C++ the ":" before a class's bases.
-bool definition_follows(a_symbol_kind kind) {
-  return curr_token == tok_lbrace || (curr_token == tok_colon && is_cplusplus() && kind != sk_enum);
+bool enum_base_follows(a_symbol_kind kind) {
+  return kind == sk_enum && curr_token == tok_colon && settings.explicit_enum_base_enabled;
 }
 
-// Without a name, the locator has only a position.
-a_symbol* declare_tag(a_symbol_kind kind, a_locator& locator) {
-  a_type* type = alloc_type(kind == sk_struct ? tk_struct : kind == sk_union ? tk_union : tk_integer);
-  type->enum_type = kind == sk_enum;
-  type->incomplete = true;
-  type->originally_unnamed = !locator.header;
-  type->declared_in_function_prototype = decl_scope().kind == sck_func_prototype;
-
-  locator.symbol = nullptr;
-  a_symbol* symbol =
-      locator.header ? enter_local_symbol(kind, locator) : make_unnamed_symbol(kind, locator.position);
-  symbol->type = type;
-  set_source_corresp(type->source_corresp, symbol);
-  if (type->originally_unnamed) type->source_corresp.name = nullptr;
-  add_to_types_list(type, il_scope_for_declaration(type->source_corresp));
-  return symbol;
+// "{", or in C++ the ":" before a class's bases, or the base of an enumeration with a body.
+bool definition_follows(a_symbol_kind kind) {
+  if (curr_token == tok_lbrace) return true;
+  if (curr_token != tok_colon || !is_cplusplus()) return false;
+  if (kind != sk_enum) return true;
+  size_t distance = 1;
+  for (a_token_kind next = tok_colon; enum_base_follows(kind); ++distance) {
+    next = peek_token(distance).kind;
+    if (next == tok_lbrace) return true;
+    if (next == tok_semicolon || next == tok_end_of_source || next == tok_rbrace) break;
+  }
+  return false;
 }
 
 // The tag that the name stands for in this use; null if it declares a new one.
@@ -71,7 +66,8 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
   get_token();
   a_tag_use use = a_tag_use::reference;
   if (definition_follows(kind)) use = a_tag_use::definition;
-  if (curr_token == tok_semicolon && starts_declaration) use = a_tag_use::forward_declaration;
+  else if ((curr_token == tok_semicolon && starts_declaration) || enum_base_follows(kind))
+    use = a_tag_use::forward_declaration;
 
   if (locator.qualified && use != a_tag_use::reference) open_scope_of_name(locator);
   if (a_symbol* instance = locator.qualified ? locator.qualified->template_class : nullptr) {
@@ -113,18 +109,38 @@ void check_for_file_with_unterminated_type_definition(a_source_position brace) {
 
 }  // namespace
 
+a_symbol* declare_tag(a_symbol_kind kind, a_locator& locator) {
+  a_type* type = alloc_type(kind == sk_struct ? tk_struct : kind == sk_union ? tk_union : tk_integer);
+  type->enum_type = kind == sk_enum;
+  type->incomplete = true;
+  type->originally_unnamed = !locator.header;
+  type->declared_in_function_prototype = decl_scope().kind == sck_func_prototype;
+
+  locator.symbol = nullptr;
+  a_symbol* symbol =
+      locator.header ? enter_local_symbol(kind, locator) : make_unnamed_symbol(kind, locator.position);
+  symbol->type = type;
+  set_source_corresp(type->source_corresp, symbol);
+  if (type->originally_unnamed) type->source_corresp.name = nullptr;
+  add_to_types_list(type, il_scope_for_declaration(type->source_corresp));
+  return symbol;
+}
+
 a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
   const a_symbol_kind kind = tag_kind_for(curr_token);
   const bool is_class = curr_token == tok_class;
   a_locator unnamed;
   unnamed.position = pos_curr_token;
   get_token();
+  const bool is_scoped = kind == sk_enum && settings.enum_qualifiers_enabled &&
+                         (loop_token(tok_class) || loop_token(tok_struct));
   an_attribute* attributes = scan_attributes(al_tag_name);
 
   a_symbol* symbol;
   if (scan_qualified_name(qn_is_declarator)) {
     symbol = scan_tag_name(kind, starts_declaration, specifiers.declares_something);
   } else if (definition_follows(kind)) {
+    if (is_scoped) pos_diagnostic(ec_unnamed_scoped_enum, unnamed.position);
     symbol = declare_tag(kind, unnamed);
   } else {
     syntax_error(ec_exp_definition_of_tag);
@@ -133,6 +149,7 @@ a_type* scan_tag_head(a_decl_specifiers& specifiers, bool starts_declaration) {
 
   specifiers.names_tag = true;
   specifiers.defines_tag = definition_follows(kind);
+  symbol->type->is_scoped_enum |= is_scoped;
   if (is_class && symbol->type->incomplete) symbol->type->class_type_supplement->declared_as_class = true;
   if (specifiers.defines_tag || symbol->type->incomplete) {
     attach_attributes(attributes, symbol->type, iek_type);

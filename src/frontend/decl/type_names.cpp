@@ -62,6 +62,7 @@ bool starts_type(a_token_kind token, const a_symbol_header* name) {
     case tok_enum:
     case tok_typeof:
     case tok_typename:
+    case tok_decltype:
     case tok_const:
     case tok_volatile:
     case tok_restrict:
@@ -84,6 +85,7 @@ bool starts_declaration(a_token_kind token, const a_symbol_header* name) {
     case tok_typedef:
     case tok_attribute:
     case tok_namespace:
+    case tok_static_assert:
     case tok_template:
     case tok_using:
       return true;
@@ -123,7 +125,7 @@ bool is_type_start() {
 static size_t skip_pointer_operators(size_t distance) {
   for (;;) {
     const a_token_kind kind = peek_token(distance).kind;
-    if (kind == tok_star || kind == tok_ampersand || kind == tok_const || kind == tok_volatile)
+    if (kind == tok_star || is_reference_operator(kind) || kind == tok_const || kind == tok_volatile)
       ++distance;
     else if (const size_t star = star_of_member_pointer(distance))
       distance = star;
@@ -182,6 +184,7 @@ bool next_is_type_name_start() {
 }
 
 bool is_decl_start(an_undeclared_name_guess guess) {
+  if (curr_token == tok_lbracket && next_token() == tok_lbracket) return settings.std_attributes_enabled;
   if (curr_token == tok_extension) return starts_declaration(peek_token().kind, peek_token().header);
   if (scan_name_with_qualifier()) return type_name_lookup(locator_for_curr_id);
   return starts_declaration(curr_token, locator_for_curr_id.header) || looks_like_mistyped_type_name(guess);

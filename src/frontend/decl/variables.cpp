@@ -1,5 +1,6 @@
 // Declares variables.
 #include "frontend/classes/special_members.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/opencl_storage.h"
 #include "frontend/expr/expr_stack.h"
@@ -218,6 +219,7 @@ void declare_variable_declarator(a_decl_parse_state& state) {
     state.storage_class = state.asm_name ? sc_extern : sc_unspecified;
   }
   const bool has_initializer = curr_token == tok_assign || state.has_parenthesized_initializer;
+  if (!has_initializer && is_cplusplus()) check_use_of_auto_type(state);
   check_complete_type(state, has_initializer);
   const an_address_space moved_to = apply_opencl_storage_rules(state);
   decl_variable(state, has_initializer);

@@ -25,6 +25,7 @@ namespace {
 struct a_given_settings {
 #define SETTING(type, name, value)
 #define LANGUAGE_SETTING(name, value, option) std::optional<bool> name;
+#define DERIVED_SETTING(name, value)
 #include "frontend/driver/settings.def"
 };
 
@@ -71,6 +72,11 @@ Kind kind_named(std::string_view name, std::initializer_list<std::string_view> n
 void set_language_version(std::string_view name) {
   settings.kiv_opencl_language_version =
       kind_named(name, {"0", "1.0", "1.1", "1.2", "2.0"}, opencl_none, "--opencl=");
+}
+
+void use_cplusplus(bool is_cpp11) {
+  settings.C_dialect = C_dialect_cplusplus;
+  settings.cpp11_mode = is_cpp11;
 }
 
 void set_target(std::string_view name) {
@@ -179,16 +185,19 @@ constexpr an_option_descriptor option_descriptors[] = {
 #define LANGUAGE_SETTING(name, value, option)                                 \
   {option, 0, alone, [](std::string_view) { requests().given.name = true; }}, \
       {"no_" option, 0, alone, [](std::string_view) { requests().given.name = false; }},
+#define DERIVED_SETTING(name, value)
 #include "frontend/driver/settings.def"
 };
 
 void derive_language_settings() {
 #define SETTING(type, name, value)
 #define LANGUAGE_SETTING(name, value, option) settings.name = requests().given.name.value_or(value);
+#define DERIVED_SETTING(name, value) settings.name = value;
 #include "frontend/driver/settings.def"
 }
 
 void derive_settings() {
+  settings.cpp11_mode &= is_cplusplus();
   derive_language_settings();
   select_target(is_64_bit_target(), settings.kiv_opencl_language_version != opencl_none);
   settings.kiv_opencl_enable_llvmmeta = is_x86_target();

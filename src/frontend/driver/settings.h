@@ -1,5 +1,5 @@
 // What the options of a run have asked for, with the defaults: a record with a field for each row of
-// settings.def. The language is C99 or the C++ of 2003, with the GNU extensions.
+// settings.def. The language is C99 or the C++ of 2003 or 2011, with the GNU extensions.
 #pragma once
 
 #include <cstdint>
@@ -29,6 +29,7 @@ inline constexpr int gnu_version = 40400;
 struct a_settings {
 #define SETTING(type, name, value) type name = value;
 #define LANGUAGE_SETTING(name, value, option) bool name = false;
+#define DERIVED_SETTING(name, value) bool name = false;
 #include "frontend/driver/settings.def"
 };
 

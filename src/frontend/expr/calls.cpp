@@ -163,7 +163,11 @@ an_operand make_result_operand(an_expr_node* call) {
     do_operand_transformations(object);
     return object;
   }
-  return make_expression_operand(is_reference_type(call->type) ? add_ref_indirection_to_node(call) : call);
+  if (!is_reference_type(call->type)) return make_expression_operand(call);
+  const bool is_expiring = is_rvalue_reference_type(call->type);
+  an_operand object = make_expression_operand(add_ref_indirection_to_node(call));
+  object.is_expiring = is_expiring && object.is_lvalue();
+  return object;
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/expr/vector_operations.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 
@@ -47,6 +48,13 @@ void convert_arithmetic_comparands(const a_binary_operation& operation) {
   if (unsigned_left != unsigned_right) warn_about_pointless_comparison(operation, unsigned_left);
 }
 
+// They are compared with their own kind alone.
+void check_scoped_enum_operands(const a_binary_operation& operation) {
+  an_operand& scoped = is_scoped_enum_type(operation.left.type) ? operation.left : operation.right;
+  if (!f_identical_types(operation.left.type, operation.right.type, TCF_IGNORE_QUALIFIERS))
+    error_in_operand(ec_scoped_enum_operation_type_mismatch, scoped);
+}
+
 an_operand do_vector_test(const a_binary_operation& operation) {
   a_type* type = determine_common_vector_type(operation);
   a_type* result_type = determine_vector_rel_result_type(type);
@@ -64,6 +72,8 @@ an_operand do_comparison_operator(const a_binary_operation& operation) {
     return compare_member_pointers(operation);
   if (operation.has_pointer())
     change_binary_operand_types(check_compatibility_of_pointer_operands(operation), operation);
+  else if (is_scoped_enum_type(operation.left.type) || is_scoped_enum_type(operation.right.type))
+    check_scoped_enum_operands(operation);
   else
     convert_arithmetic_comparands(operation);
   return do_binary_operation(operation, boolean_result_type());

@@ -22,6 +22,8 @@ void do_operand_transformations(an_operand& operand, unsigned options = keep_not
 // The lvalue becomes the value of a reference to it.
 void take_reference_to_lvalue(an_operand& operand, a_type* reference_type);
 void take_address_of_lvalue(an_operand& operand, a_source_position operator_position);
+// The value of a `const` variable that holds a number, or null.
+const a_constant* var_constant_value(const a_variable* variable);
 // The value of a compound literal in a constant context, or null for any other operand.
 const a_constant* compound_literal_constant(const an_operand& operand);
 

@@ -103,11 +103,18 @@ void cast_object(a_type* type, an_operand& operand, a_cast_kind kind, a_source_p
 
 void cast_to_reference(a_type* reference, an_operand& operand, a_cast_kind kind, a_source_position position) {
   a_type* type = type_pointed_to(reference);
+  const bool is_rvalue_reference = is_rvalue_reference_type(reference);
+  a_conversion conversion;
   if (kind == ck_any_cast || kind == ck_static_cast) {
-    const a_conversion conversion = find_conversion(operand, reference, a_conversion_context::direct);
-    if (conversion.level != ml_none) return apply_conversion(operand, conversion);
+    // The cast says that the object may be moved, if nobody else has.
+    operand.is_expiring |= is_rvalue_reference && operand.is_lvalue();
+    conversion = find_conversion(operand, reference, a_conversion_context::direct);
   }
-  cast_object(type, operand, kind, position);
+  if (conversion.level != ml_none)
+    apply_conversion(operand, conversion);
+  else
+    cast_object(type, operand, kind, position);
+  operand.is_expiring = is_rvalue_reference && operand.is_lvalue();
 }
 
 // There are no virtual functions, so only an implicit conversion is left.

@@ -1,5 +1,6 @@
 // The entry points: each opens the context of its place in the grammar, scans, and converts the result as
 // that place demands.
+#include "frontend/decl/auto_types.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
@@ -97,7 +98,7 @@ an_expr_node* scan_integer_expression(a_symbol* declared) {
   const auto finish = [](an_operand& operand) {
     if (is_cplusplus()) convert_object_to_builtin_type(operand, is_integral_type);
     do_operand_transformations(operand);
-    if (check_integral_or_enum_operand(operand)) promote_operand(operand);
+    if (is_scoped_enum_type(operand.type) || check_integral_or_enum_operand(operand)) promote_operand(operand);
   };
   return scan_full_expression(finish, kept_for_initializer(), declared);
 }
@@ -172,6 +173,27 @@ a_dynamic_init* scan_initializer_in_parentheses(a_type* type, bool is_static) {
     an_arg_operand_list arguments = scan_argument_expression_list();
     close_parenthesis();
     a_dynamic_init* init = initialize_from_arguments(type, arguments, position);
+    return init ? init : make_erroneous_init();
+  });
+}
+
+a_dynamic_init* scan_auto_initializer(a_type*& type, bool is_static, bool in_parentheses,
+                                      an_error_code inconsistency) {
+  const a_source_position position = pos_curr_token;
+  return in_expr_context(initializer_context(is_static), [&] {
+    an_arg_operand_list arguments;
+    if (in_parentheses) {
+      const a_stop_token parenthesis(tok_rparen);
+      arguments = scan_argument_expression_list();
+      close_parenthesis();
+    } else {
+      arguments.push_back(scan_rvalue(prec_assignment, keep_for_conversion));
+    }
+    type = deduce_auto_type(type, arguments.size() == 1 ? arguments[0] : make_error_operand(), position,
+                            inconsistency);
+    a_dynamic_init* init = is_error_type(type)                ? nullptr
+                           : is_class_struct_union_type(type) ? initialize_object_from(arguments[0], type)
+                                                              : initialize_from_arguments(type, arguments, position);
     return init ? init : make_erroneous_init();
   });
 }

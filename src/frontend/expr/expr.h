@@ -42,6 +42,10 @@ an_initializer_value convert_initializer_operand(an_operand& operand, a_type* ty
 a_dynamic_init* scan_object_initializer(a_type* type);
 // The same for any object, from behind the "(" to behind the ")".
 a_dynamic_init* scan_initializer_in_parentheses(a_type* type, bool is_static);
+// The same for `auto`, which becomes what the value makes of it. With parentheses, from behind the "(".
+// `inconsistency` is the message if an earlier value has made another type of it.
+a_dynamic_init* scan_auto_initializer(a_type*& type, bool is_static, bool in_parentheses,
+                                      an_error_code inconsistency = ec_inconsistent_deduction_of_auto);
 // The characters of an operand that is a string literal, or null.
 a_constant* string_literal_of_operand(const an_operand& operand);
 
@@ -49,5 +53,7 @@ a_constant* string_literal_of_operand(const an_operand& operand);
 
 // __typeof__ ( expression ) or __typeof__ ( type-name ), from the keyword on.
 a_type* scan_typeof_operator();
+// decltype ( expression ), from the keyword on. A name alone has the type with which it was declared.
+a_type* scan_decltype_operator();
 
 }  // namespace fe

@@ -3,12 +3,15 @@
 
 #include <algorithm>
 
+#include "frontend/classes/lambdas.h"
 #include "frontend/classes/object_spaces.h"
+#include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operations.h"
 #include "frontend/expr/operators.h"
 #include "frontend/expr/ref_entries.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/expressions.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/symbols/access.h"
@@ -60,6 +63,14 @@ void follow(const a_base_path& path, an_operand& object) {
 
 }  // namespace
 
+std::optional<an_operand> value_of_this(bool is_needed) {
+  a_variable* parameter = this_parameter();
+  if (!parameter) return std::nullopt;
+  if (a_lambda_class* lambda = lambda_with_body(innermost_function_scope->routine))
+    return captured_this(*lambda, is_needed);
+  return make_this_operand(parameter);
+}
+
 void select_base(an_operand& object, const a_type* base) {
   const a_base_path path = find_base_path(object.type, base);
   if (path.is_ambiguous) return error_in_operand(ec_ambiguous_base_class, object, base);
@@ -109,23 +120,34 @@ void set_object(an_operand& function, const an_operand& object) {
   taking_address_of_lvalue(*function.object);
 }
 
+// Nobody looks at it.
+static an_operand make_object_of_class(a_type* type) {
+  a_variable* object = alloc_variable(sc_auto);
+  object->type = type;
+  return make_lvalue_variable_operand(object);
+}
+
 an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name) {
-  a_variable* parameter = this_parameter();
-  if (parameter && belongs_to(member, f_skip_typerefs(type_pointed_to(parameter->type)))) {
-    an_operand object = make_this_operand(parameter);
+  const std::optional<an_operand> pointer = value_of_this(/*is_needed=*/false);
+  if (pointer && belongs_to(member, f_skip_typerefs(type_pointed_to(pointer->type)))) {
+    an_operand object = *value_of_this();
+    if (object.is_error()) return object;
     dereference(object, object.position);
     return select_member(object, member, name);
   }
   if (!needs_object(member)) return operand_for_symbol(member);
+  const bool asks_for_type_only = settings.cpp11_mode && !expr_stack->potentially_evaluated;
+  if (asks_for_type_only && !name.error_name)
+    return select_member(make_object_of_class(member->member_of->assoc_type), member, name);
   pos_diagnostic(ec_member_ref_requires_object, pos_curr_token);
   return make_error_operand();
 }
 
 an_operand scan_this() {
   const a_source_range range{pos_curr_token, end_pos_curr_token};
-  a_variable* parameter = this_parameter();
-  if (!parameter) pos_diagnostic(ec_this_used_incorrectly, range.start);
-  an_operand operand = parameter ? make_this_operand(parameter) : make_error_operand();
+  const std::optional<an_operand> pointer = value_of_this();
+  if (!pointer) pos_diagnostic(ec_this_used_incorrectly, range.start);
+  an_operand operand = pointer ? *pointer : make_error_operand();
   get_token();
   set_operand_positions(operand, range.start, range.end);
   return operand;

@@ -1,6 +1,8 @@
 // Members of a class in expressions, in C++.
 #pragma once
 
+#include <optional>
+
 #include "frontend/expr/operand.h"
 
 namespace fe {
@@ -14,6 +16,9 @@ an_operand select_member(const an_operand& object, a_symbol* member, const a_loc
 // The same of `*this`, for a name without an object. A nonstatic member where there is no such object is an
 // error.
 an_operand make_implicit_member_operand(a_symbol* member, const a_locator& name);
+
+// `this`, also that of a function around a lambda; null where there is none.
+std::optional<an_operand> value_of_this(bool is_needed = true);
 
 // The part of a class object that is of a base class. An ambiguous or inaccessible base is reported.
 void select_base(an_operand& object, const a_type* base);

@@ -1,6 +1,7 @@
 // Makes operands, and turns them into IL.
 #include "frontend/expr/operand.h"
 
+#include "frontend/classes/special_definitions.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/expr/ref_entries.h"
 #include "frontend/il/alloc.h"
@@ -97,6 +98,7 @@ an_operand make_function_operand(a_symbol* symbol, a_source_position position) {
   operand.symbol = symbol;
   if (symbol->kind == sk_routine) {
     ref_entry(symbol, position);
+    if (is_cplusplus()) check_not_deleted(symbol, position);
     operand = make_expression_operand(function_lvalue_expr(symbol->routine));
     operand.symbol = symbol;
   }

@@ -35,6 +35,7 @@ struct an_operand {
   an_operand_state state = os_none;
   bool string_literal = false;
   bool is_unqualified_name = false;  // of functions: the arguments' types may bring in others
+  bool is_expiring = false;          // an lvalue whose value may be moved: an rvalue reference has led to it
   a_source_position position{};
   a_source_position end_position{};
   a_ref_entry* ref_entry = nullptr;  // the pending reference to the object that the operand designates

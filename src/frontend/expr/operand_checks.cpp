@@ -95,11 +95,13 @@ bool check_scalar_operand(an_operand& operand) {
 }
 
 bool check_arithmetic_or_enum_operand(an_operand& operand) {
-  return require(is_arithmetic_type(operand.type), ec_expr_not_arithmetic, operand);
+  return require(!is_scoped_enum_type(operand.type), ec_expr_not_arithmetic_or_unscoped_enum, operand) &&
+         require(is_arithmetic_type(operand.type), ec_expr_not_arithmetic, operand);
 }
 
 bool check_integral_or_enum_operand(an_operand& operand) {
-  return require(is_integral_type(operand.type), ec_expr_not_integral, operand);
+  return require(!is_scoped_enum_type(operand.type), ec_expr_not_integral_or_unscoped_enum, operand) &&
+         require(is_integral_type(operand.type), ec_expr_not_integral, operand);
 }
 
 bool check_vector_integral_or_enum_operand(an_operand& operand) {
@@ -122,7 +124,10 @@ bool check_object_pointer_operand(an_operand& operand, an_error_code message,
 
 bool check_boolean_controlling_expr(an_operand& operand) {
   if (is_vector_type(operand.type)) return true;
-  if (!check_scalar_operand(operand)) return false;
+  if (!require(!is_scoped_enum_type(operand.type), ec_expr_not_arithmetic_or_unscoped_enum_or_pointer,
+               operand) ||
+      !check_scalar_operand(operand))
+    return false;
   if (!operand.is_expression()) return true;
   const an_expr_node* node = operand.expr;
   if (is_operation(node, eok_assign) && node->operands->next->kind == enk_constant)

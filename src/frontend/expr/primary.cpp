@@ -2,6 +2,8 @@
 #include <cstring>
 #include <limits>
 
+#include "frontend/classes/lambdas.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
@@ -63,6 +65,8 @@ an_operand operand_for_literal() {
     case tok_true:
     case tok_false:
       return make_integer_constant_operand(curr_token == tok_true, bool_type());
+    case tok_nullptr:
+      return make_integer_constant_operand(0, nullptr_type());
     case tok_string_literal:
       return make_string_constant_operand(const_for_curr_token);
     default:
@@ -71,6 +75,8 @@ an_operand operand_for_literal() {
 }
 
 an_operand operand_for_variable(a_variable* variable, a_ref_entry* reference) {
+  if (is_cplusplus() && has_auto_type(variable->type))
+    return error_at_curr_token(ec_auto_variable_in_own_initializer);
   an_operand operand = make_lvalue_variable_operand(variable);
   operand.ref_entry = reference;
   // A reference is read at once; what is done to its object isn't done to the variable.
@@ -146,13 +152,6 @@ a_symbol* declare_undefined_name(a_locator& locator) {
   return symbol;
 }
 
-// A member function of a local class outlives the call whose variables it could name.
-bool is_variable_of_enclosing_function(const a_symbol* symbol) {
-  if (symbol->kind != sk_variable || has_static_storage(symbol->variable)) return false;
-  const int depth = scope_depth_of_symbol(symbol);
-  return depth != no_scope_depth && scope_stack[depth].function_depth != depth_innermost_function_scope;
-}
-
 // The arguments may still bring in a function.
 an_operand operand_for_undefined_function(a_locator& locator) {
   if (enable_extensions_for_undeclared(locator.header->text()) && normal_id_lookup(locator))
@@ -182,11 +181,10 @@ an_operand scan_cplusplus_identifier() {
   if (locator.error_name) return take_token_as(make_error_operand());
   const bool is_class_member =
       symbol && symbol->member_of && symbol->member_of->kind == sck_class_struct_union;
+  if (symbol && symbol->kind == sk_variable) return take_token_as(operand_for_local_variable(symbol));
   if (next_token() == tok_lparen && !is_qualified(locator) && !is_class_member)
     return take_token_as(operand_for_called_name(locator));
   if (!symbol) symbol = declare_undefined_name(locator);
-  if (is_variable_of_enclosing_function(symbol))
-    return take_token_as(error_at_curr_token(ec_ref_to_nested_function_var));
   return take_token_as(is_class_member ? make_implicit_member_operand(symbol, locator)
                                        : operand_for_symbol(symbol));
 }

@@ -4,6 +4,7 @@
 
 #include <array>
 
+#include "frontend/classes/lambdas.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
@@ -28,6 +29,12 @@ an_operand scan_global_name() {
   return next_token() == tok_delete ? scan_delete_operator() : scan_identifier();
 }
 
+an_operand scan_bracket() {
+  if (is_cplusplus() && settings.lambdas_enabled) return scan_lambda();
+  syntax_error(ec_exp_primary_expr);
+  return make_error_operand();
+}
+
 an_operand scan_extension() {
   get_token();
   return scan_expr_full(prec_postfix);
@@ -49,10 +56,12 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_infinity, scan_literal},
     {tok_true, scan_literal},
     {tok_false, scan_literal},
+    {tok_nullptr, scan_literal},
     {tok_func_name, scan_function_name},
     {tok_function_name, scan_function_name},
     {tok_pretty_function_name, scan_function_name},
     {tok_lparen, scan_parenthesis},
+    {tok_lbracket, scan_bracket},
     {tok_plus_plus, scan_prefix_incr_decr},
     {tok_minus_minus, scan_prefix_incr_decr},
     {tok_ampersand, scan_ampersand_operator},
@@ -192,6 +201,7 @@ bool is_sequence_point(a_precedence precedence) {
 // The references behind `mark` are those of this expression.
 void scan_operators(an_operand& operand, a_precedence level, a_ref_entry* mark) {
   for (;;) {
+    join_right_shift();
     const an_operator_info& info = kOperatorFor[curr_token];
     const bool ends = info.precedence < level;
     if (ends || is_sequence_point(info.precedence)) flush_ref_entries_except(mark, operand.ref_entry);

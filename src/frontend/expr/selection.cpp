@@ -35,6 +35,7 @@ an_operand make_part_operand(an_expr_operator_kind op, a_type* type, const an_op
                                          : make_operator_node(op, type, operands);
   an_operand part = whole;
   replace_operand(part, make_expression_operand(node));
+  part.is_expiring = whole.is_expiring;
   return part;
 }
 

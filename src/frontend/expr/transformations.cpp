@@ -18,18 +18,6 @@ const a_variable* variable_of(const an_operand& operand) {
   return operand.is_expression() && operand.expr->kind == enk_variable ? operand.expr->variable : nullptr;
 }
 
-// The value of a `const` variable that holds a number, or null.
-const a_constant* var_constant_value(const a_variable* variable) {
-  const a_type* type = variable->type;
-  const bool is_const = is_const_qualified_type(type) || address_space_of(type) == as_constant;
-  if (!is_const || !is_arithmetic_type(type) || is_volatile_qualified_type(type)) return nullptr;
-  const a_constant* value = nullptr;
-  if (variable->init_kind == initk_static) value = variable->initializer.constant;
-  if (variable->init_kind == initk_dynamic && variable->initializer.dynamic->kind == dik_constant)
-    value = variable->initializer.dynamic->constant;
-  return value && (value->kind == ck_integer || value->kind == ck_float) ? value : nullptr;
-}
-
 // "abc"[1]
 std::optional<an_operand> character_of_string_literal(const an_operand& operand) {
   if (!operand.is_expression() || !is_operation(operand.expr, eok_subscript)) return std::nullopt;
@@ -129,6 +117,17 @@ bool is_vector_component_operand(const an_operand& operand) {
 }
 
 }  // namespace
+
+const a_constant* var_constant_value(const a_variable* variable) {
+  const a_type* type = variable->type;
+  const bool is_const = is_const_qualified_type(type) || address_space_of(type) == as_constant;
+  if (!is_const || !is_arithmetic_type(type) || is_volatile_qualified_type(type)) return nullptr;
+  const a_constant* value = nullptr;
+  if (variable->init_kind == initk_static) value = variable->initializer.constant;
+  if (variable->init_kind == initk_dynamic && variable->initializer.dynamic->kind == dik_constant)
+    value = variable->initializer.dynamic->constant;
+  return value && (value->kind == ck_integer || value->kind == ck_float) ? value : nullptr;
+}
 
 const a_constant* compound_literal_constant(const an_operand& operand) {
   const a_variable* variable = variable_of(operand);

@@ -10,6 +10,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/templates/packs.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/layout.h"
@@ -239,6 +240,39 @@ an_operand scan_intaddr_operator() {
       return value;
     });
   });
+}
+
+// The declared type of the variable or member that the operand names, or null.
+static a_type* declared_type_of(const an_operand& operand) {
+  if (!operand.is_expression()) return nullptr;
+  const an_expr_node* node = operand.expr;
+  const auto type_of_entity = [](const an_expr_node* named) -> a_type* {
+    if (named->kind == enk_variable) return named->variable->type;
+    const bool is_member = is_operation(named, eok_dot_field) || is_operation(named, eok_points_to_field);
+    return is_member ? named->operands->next->field->type : nullptr;
+  };
+  if (a_type* type = type_of_entity(node)) return type;
+  a_type* reference = node->kind == enk_operation && node->operands ? type_of_entity(node->operands) : nullptr;
+  return reference && is_reference_type(reference) ? reference : nullptr;
+}
+
+a_type* scan_decltype_operator() {
+  get_token();
+  const a_stop_token stop(tok_rparen);
+  required_token(tok_lparen, ec_exp_lparen);
+  a_type* type = in_expr_context(ek_sizeof, []() -> a_type* {
+    const bool is_in_parentheses = curr_token == tok_lparen;
+    an_operand operand = scan_expr_full(prec_comma);
+    do_operand_transformations(operand, keep_all);
+    if (operand.is_error()) return error_type();
+    a_type* declared = is_in_parentheses ? nullptr : declared_type_of(operand);
+    if (declared) return declared;
+    if (operand.is_expiring) return make_rvalue_reference_type(operand.type);
+    const bool is_object = operand.is_lvalue() && !is_new_object(operand);
+    return is_object ? make_reference_type(operand.type) : operand.type;
+  });
+  close_parenthesis();
+  return type;
 }
 
 a_type* scan_typeof_operator() {

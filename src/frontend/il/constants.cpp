@@ -129,6 +129,7 @@ void make_zero_of_proper_type(a_type* type, a_constant& constant) {
   switch (kind_of(type)) {
     case tk_integer:
     case tk_pointer:
+    case tk_nullptr:
       return set_integer_constant(constant, 0, type);
     case tk_float:
     case tk_imaginary:

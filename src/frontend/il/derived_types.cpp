@@ -69,6 +69,14 @@ a_type* make_reference_type(a_type* base) {
   return based_type(base, btk_reference, TQ_NONE, [=] { return new_pointer_type(base, true); });
 }
 
+a_type* make_rvalue_reference_type(a_type* base) {
+  return based_type(base, btk_rvalue_reference, TQ_NONE, [=] {
+    a_type* reference = new_pointer_type(base, true);
+    reference->is_rvalue_reference = true;
+    return reference;
+  });
+}
+
 a_type* make_ptr_to_member_type(a_type* member, a_type* class_type) {
   class_type = f_skip_typerefs(class_type);
   for (const a_based_type_list_member* based : each(member->based_types))

@@ -16,6 +16,7 @@ struct a_type_cache {
   a_type* unknown;
   a_type* void_;
   a_type* bool_;
+  a_type* nullptr_;
   a_type* integers[ik_none];
   a_type* signed_integers[ik_none];
   a_type* floats[fk_none];
@@ -58,6 +59,8 @@ a_type* bool_type() {
     type.bool_type = true;
   });
 }
+
+a_type* nullptr_type() { return cached_type(cache().nullptr_, tk_nullptr); }
 
 a_type* integer_type(an_integer_kind kind) {
   return cached_type(cache().integers[kind], tk_integer, [=](a_type& type) { type.int_kind = kind; });

@@ -11,6 +11,7 @@ a_type* error_type();
 a_type* unknown_type();
 a_type* void_type();
 a_type* bool_type();
+a_type* nullptr_type();  // that of `nullptr`, whose only value is a null pointer
 a_type* integer_type(an_integer_kind kind);
 a_type* signed_integer_type(an_integer_kind kind);  // written with `signed`
 a_type* other_signedness_integer_type(an_integer_kind kind);
@@ -27,6 +28,7 @@ a_type* get_vector_type(const a_type* element_type, a_targ_size_t count);
 // With a null base, a new pointer for a declarator to fill in.
 a_type* make_pointer_type(a_type* base);
 a_type* make_reference_type(a_type* base);
+a_type* make_rvalue_reference_type(a_type* base);
 a_type* make_ptr_to_member_type(a_type* member, a_type* class_type);
 
 // A new array with its size set; incomplete if the count is 0.

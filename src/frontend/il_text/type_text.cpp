@@ -85,7 +85,7 @@ void form_type_first_part(std::string& text, const a_type* whole, bool is_pointe
   switch (type->kind) {
     case tk_pointer:
       form_type_first_part(text, type->type_pointed_to, true);
-      text += type->is_reference ? '&' : '*';
+      text += type->is_rvalue_reference ? "&&" : type->is_reference ? "&" : "*";
       return append_qualifiers(text, qualifiers);
     case tk_ptr_to_member:
       form_type_first_part(text, type->type_pointed_to, true);

@@ -51,8 +51,12 @@ constexpr std::pair<std::string_view, a_token_kind> named_operators[] = {
 };
 
 bool is_keyword_at_start(a_token_kind kind) {
-  if (is_cplusplus_token(kind)) return is_cplusplus() && is_keyword_token(kind);
+  if (is_cplusplus_token(kind) && !is_cplusplus()) return false;
   switch (kind) {
+    case tok_nullptr:
+      return settings.nullptr_enabled;
+    case tok_static_assert:
+      return settings.static_assert_enabled;
     case tok_double:
       return cl_khr_fp64_enable;  // else it comes with its extension
     case tok_kernel:
@@ -81,6 +85,7 @@ void keyword_init() {
   }
   if (is_cplusplus()) {
     enter_keyword(tok_c99_bool, "bool");
+    if (!settings.enable_underscore_decltype_only) enter_keyword(tok_decltype, "decltype");
     if (settings.alternative_tokens_allowed) {
       for (const auto& [spelling, kind] : named_operators) enter_keyword(kind, spelling);
     }

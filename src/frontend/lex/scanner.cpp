@@ -121,12 +121,28 @@ void make_kept_token_current(const a_cached_token& token) {
   curr_token_pragmas = copy_of_pragmas(token.pragmas);
 }
 
+void keep_halves_of_shift(a_token_cache& tokens, a_cached_token shift) {
+  shift.kind = tok_gt;
+  shift.text = shift.text.substr(0, 1);
+  a_cached_token second = shift;
+  second.position = second.end_position;
+  second.sequence_number = ++scanner().last_sequence_number;
+  second.pragmas = nullptr;
+  shift.end_position = shift.position;
+  shift.is_half_of_shift = true;
+  tokens.push_back(shift);
+  tokens.push_back(second);
+}
+
 const a_cached_token& source_token_at(size_t place) {
   a_token_cache& tokens = scanner().source_tokens;
   while (tokens.size() <= place) {
     a_constant value;
     const a_cached_token token = scan_source_token(value);
-    tokens.push_back(with_own_constant(token, value));
+    if (token.kind == tok_shift_right && settings.right_shift_can_be_angle_brackets)
+      keep_halves_of_shift(tokens, token);
+    else
+      tokens.push_back(with_own_constant(token, value));
   }
   return tokens[place];
 }
@@ -207,6 +223,14 @@ a_token_kind get_token() {
   state.stream.by_place ? go_to_place(state.stream.next) : take_token_of_c_source(state.source_tokens);
   if (debug_level > 0 || db_active) trace_token();
   return curr_token;
+}
+
+void join_right_shift() {
+  if (curr_token != tok_gt || !is_cplusplus() || !token_at(scanner().stream.curr).is_half_of_shift) return;
+  const a_source_position start = pos_curr_token;
+  get_token();
+  curr_token = tok_shift_right;
+  pos_curr_token = error_position = start;
 }
 
 const a_cached_token& peek_token(size_t distance) {

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_definitions.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -46,7 +47,7 @@ a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments,
       f_make_qualified_type(rvalue_type(type), getAddressSpaceQualifier(address_space_of(type))));
   const a_call call{arguments, &place, nullptr, context};
   a_candidate_list candidates;
-  add_candidates(candidates, constructors, call);
+  if (constructors) add_candidates(candidates, constructors, call);
   if (context != a_conversion_context::direct) remove_explicit_ones(candidates, 0);
   select_best_candidate(candidates);
   if (candidates.size() == 1) return candidates[0].function;
@@ -131,6 +132,7 @@ a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a
   a_symbol* constructor = select_constructor(type, arguments, context, position);
   if (!constructor) return nullptr;
   ref_entry(constructor, position);
+  check_not_deleted(constructor, position);
   a_routine* routine = routine_for_object_space(constructor, object_space_of(type));
   if (expr_stack->potentially_evaluated) routine->called = true;
   if (!process_call_argument_list(arguments, routine->type, routine, position)) return nullptr;

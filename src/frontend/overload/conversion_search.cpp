@@ -11,6 +11,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/overload/user_conversions.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/types/compare.h"
@@ -24,8 +25,11 @@ static an_address_space space_of_object(const a_type* type) {
   return space == as_private ? as_none : space;
 }
 
-bool may_bind_temporary(const a_type* object_type) {
-  return is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type) &&
+bool may_bind_temporary(const a_type* reference) {
+  const a_type* object_type = type_pointed_to(reference);
+  const bool takes_any = is_rvalue_reference_type(reference);
+  return (takes_any ||
+          (is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type))) &&
          space_of_object(object_type) == as_none;
 }
 
@@ -87,12 +91,25 @@ bool has_address(const an_operand& operand) {
            is_operation(operand.expr, eok_vector_subscript));
 }
 
+// Nobody else needs what it holds.
+bool may_be_moved(const an_operand& source) {
+  return source.is_expiring || !has_address(source) || is_new_object(source);
+}
+
+// GNU C++ 4.4 binds an rvalue reference to any object, though functions for lvalues go before.
+constexpr bool rvalue_references_take_lvalues = gnu_version <= 40499;
+
 a_conversion find_reference_binding(const an_operand& source, a_type* reference) {
   a_type* object_type = type_pointed_to(reference);
   a_conversion conversion;
   const bool is_to_base = is_derived_from(source.type, object_type);
-  const bool is_object = has_address(source) || (is_to_base && may_bind_temporary(object_type));
-  if (is_object && (is_to_base || is_same_type(source.type, object_type))) {
+  const bool is_object = has_address(source) || (is_to_base && may_bind_temporary(reference));
+  const bool is_related = is_to_base || is_same_type(source.type, object_type);
+  conversion.may_move_lvalue = is_rvalue_reference_type(reference) && is_related && !may_be_moved(source) &&
+                               source.state != os_function;
+  const bool is_refused = conversion.may_move_lvalue ? !rvalue_references_take_lvalues
+                                                     : source.is_expiring && !may_bind_temporary(reference);
+  if (is_object && is_related && !is_refused) {
     const a_type_qualifier_set before = f_get_type_qualifiers(source.type) & ~TQ_ADDRESS_SPACE;
     const a_type_qualifier_set after = f_get_type_qualifiers(object_type) & ~TQ_ADDRESS_SPACE;
     if (!(before & ~after) && space_of_object(source.type) == space_of_object(object_type)) {
@@ -101,7 +118,7 @@ a_conversion find_reference_binding(const an_operand& source, a_type* reference)
       conversion.binds_directly = true;
       conversion.added_qualifiers = after & ~before;
     }
-  } else if (may_bind_temporary(object_type)) {
+  } else if (may_bind_temporary(reference) && !is_refused) {
     conversion = find_value_conversion(source, rvalue_type(object_type));
   }
   conversion.type = reference;
@@ -174,8 +191,17 @@ static int compare_bases(const a_conversion& a, const a_conversion& b) {
   return is_derived_from(b.base_class, a.base_class) - is_derived_from(a.base_class, b.base_class);
 }
 
+// Of two references, the one for what may be moved, if that is so.
+static int compare_references(const a_conversion& a, const a_conversion& b) {
+  if (!a.type || !b.type || !is_reference_type(a.type) || !is_reference_type(b.type)) return 0;
+  const bool moves_a = is_rvalue_reference_type(a.type);
+  if (moves_a == is_rvalue_reference_type(b.type)) return 0;
+  return moves_a != (moves_a ? a : b).may_move_lvalue ? -1 : 1;
+}
+
 int compare_conversions(const a_conversion& a, const a_conversion& b) {
   if (a.level != b.level) return a.level < b.level ? -1 : 1;
+  if (const int order = compare_references(a, b)) return order;
   if (a.function != b.function) return 0;
   if (a.level_of_result != b.level_of_result) return a.level_of_result < b.level_of_result ? -1 : 1;
   if (a.standard.boolean_conversion != b.standard.boolean_conversion)
@@ -199,6 +225,7 @@ void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   a_type* type = is_reference_type(conversion.type) ? type_pointed_to(conversion.type) : conversion.type;
   if (conversion.standard.message != ec_no_error)
     pos_diagnostic(es_warning, conversion.standard.message, operand.position, operand.type, type);
+  if (conversion.may_move_lvalue) pos_diagnostic(ec_rvalue_reference_bound_to_lvalue, operand.position);
   if (conversion.base_class && is_class_struct_union_type(type)) select_base(operand, conversion.base_class);
   if (!conversion.binds_directly) {
     do_operand_transformations(operand);

@@ -38,6 +38,7 @@ struct a_conversion {
   bool is_ambiguous = false;  // of several functions none is best; the conversion exists, but can't be used
   const a_type* base_class = nullptr;               // the object is of a class derived from this one
   bool binds_directly = false;                      // a reference to the operand itself, not to a temporary
+  bool may_move_lvalue = false;  // an rvalue reference to an object that others may still need
   a_type_qualifier_set added_qualifiers = TQ_NONE;  // by the reference or pointer
   a_match_level level_of_result = ml_exact;         // of the step that follows `function`
   a_std_conv_descr standard;                        // from the operand, or from the result of `function`
@@ -48,8 +49,8 @@ a_conversion find_conversion(const an_operand& source, a_type* destination, a_co
 // Where the type asks for a function or its address, an overload set becomes its member of that type.
 void choose_function_by_type(an_operand& operand, const a_type* type);
 
-// Whether a reference to an object of this type may be bound to a temporary.
-bool may_bind_temporary(const a_type* object_type);
+// Whether the reference may be bound to a temporary.
+bool may_bind_temporary(const a_type* reference);
 
 // Less than 0 if `a` is the better one, more if `b` is; 0 if neither is.
 int compare_conversions(const a_conversion& a, const a_conversion& b);

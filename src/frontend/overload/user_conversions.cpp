@@ -26,12 +26,17 @@ an_operand make_result_of_type(a_type* type) {
   an_expr_node* node = alloc_expr_node(enk_temp_init);
   node->is_lvalue = is_reference_type(type);
   node->type = node->is_lvalue ? type_pointed_to(type) : rvalue_type(type);
-  return make_expression_operand(node);
+  an_operand result = make_expression_operand(node);
+  result.is_expiring = is_rvalue_reference_type(type) && result.is_lvalue();
+  return result;
 }
 
-void add_conversion_functions(a_candidate_list& candidates, const an_operand& source, a_type* destination) {
+// An explicit one counts in the `direct` context only.
+void add_conversion_functions(a_candidate_list& candidates, const an_operand& source, a_type* destination,
+                              a_conversion_context context) {
   const an_arg_operand_list no_arguments;
   for (const a_conversion_function* function : conversion_functions_of(source.type)) {
+    if (function->function->function->is_explicit && context != a_conversion_context::direct) continue;
     const size_t count = candidates.size();
     const a_conversion result =
         find_conversion(make_result_of_type(function->type), destination, a_conversion_context::standard);
@@ -44,7 +49,7 @@ void add_conversion_functions(a_candidate_list& candidates, const an_operand& so
 a_type* class_to_construct(a_type* destination) {
   a_type* type = is_reference_type(destination) ? type_pointed_to(destination) : destination;
   if (!is_class_struct_union_type(type)) return nullptr;
-  return !is_reference_type(destination) || may_bind_temporary(type) ? rvalue_type(type) : nullptr;
+  return !is_reference_type(destination) || may_bind_temporary(destination) ? rvalue_type(type) : nullptr;
 }
 
 bool is_constructor(const a_symbol* function) {
@@ -84,7 +89,7 @@ std::vector<const a_conversion_function*> conversion_functions_of(const a_type* 
 a_conversion find_user_conversion(const an_operand& source, a_type* destination,
                                   a_conversion_context context) {
   a_candidate_list candidates;
-  add_conversion_functions(candidates, source, destination);
+  add_conversion_functions(candidates, source, destination, context);
   if (a_type* type = class_to_construct(destination))
     add_converting_constructors(candidates, source, type, context);
   a_conversion conversion;
@@ -111,7 +116,7 @@ void apply_user_conversion(an_operand& operand, const a_conversion& conversion) 
 
 void convert_object_to_bool(an_operand& operand) {
   if (!is_cplusplus() || !is_class_struct_union_type(operand.type)) return;
-  const a_conversion conversion = find_user_conversion(operand, bool_type(), a_conversion_context::copy);
+  const a_conversion conversion = find_user_conversion(operand, bool_type(), a_conversion_context::direct);
   if (conversion.level != ml_none) apply_conversion(operand, conversion);
 }
 

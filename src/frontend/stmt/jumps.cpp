@@ -1,9 +1,13 @@
 // Scans labels and the statements that jump: `goto`, `break`, `continue` and `return`.
+#include "frontend/classes/lambdas.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/attributes.h"
+#include "frontend/decl/auto_types.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
+#include "frontend/expr/expr_stack.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
@@ -51,6 +55,10 @@ bool is_constructor_or_destructor() {
 an_expr_node* check_missing_return_value(bool at_end, a_source_position position) {
   a_type* type = curr_return_type();
   if (is_void_type(type) || is_error_type(type) || is_constructor_or_destructor()) return nullptr;
+  if (is_cplusplus() && has_auto_type(type)) {
+    f_skip_typerefs(curr_routine()->type)->return_type = void_type();
+    return nullptr;
+  }
   const a_symbol* function = curr_routine()->source_corresp.symbol;
 
   if (curr_routine() == il_header.main_routine && is_integral_type(type)) {
@@ -157,8 +165,7 @@ void settle_returned_variable() {
 }
 
 // The object is made where the caller wants it, and is the caller's.
-static a_dynamic_init* scan_returned_object(a_type* type) {
-  a_dynamic_init* init = scan_object_initializer(type);
+static a_dynamic_init* make_returned_object(a_dynamic_init* init, const a_type* type) {
   if (!init->object) init->object = alloc_record<an_object_init>();
   init->object->destructor = nullptr;
   init->object->is_returned = true;
@@ -174,6 +181,29 @@ static bool is_returned_as_object(const a_type* type) {
          (has_constructors(type) || !has_trivial_destructor(type));
 }
 
+static a_lambda_class* lambda_with_implicit_return() {
+  a_lambda_class* lambda = is_cplusplus() ? lambda_with_body(curr_routine()) : nullptr;
+  return lambda && lambda->implicit_return ? lambda : nullptr;
+}
+
+// The first return of a lambda may tell its type; the others must agree.
+static a_dynamic_init* scan_first_return_or_same(a_lambda_class& lambda) {
+  a_type* type = lambda.implicit_return;
+  a_dynamic_init* init = scan_auto_initializer(type, false, false, ec_lambda_returns_with_diff_types);
+  f_skip_typerefs(curr_routine()->type)->return_type = type;
+  return init;
+}
+
+static an_expr_node* value_of_init(a_dynamic_init* init, a_type* type) {
+  if (init->kind == dik_expression) return init->expression;
+  if (init->kind == dik_constant) return alloc_node_for_constant(*init->constant);
+  return in_expr_context(ek_normal, [=] {
+    an_operand object = make_temporary_operand(type, init);
+    do_operand_transformations(object);
+    return make_node_from_operand(object);
+  });
+}
+
 // "return" [expression] ";"
 void return_statement() {
   const a_stop_token semicolon(tok_semicolon);
@@ -186,8 +216,14 @@ void return_statement() {
   a_dynamic_init* object = nullptr;
   if (curr_token == tok_semicolon) {
     value = check_missing_return_value(/*at_end=*/false, position);
+  } else if (a_lambda_class* lambda = lambda_with_implicit_return()) {
+    a_dynamic_init* init = scan_first_return_or_same(*lambda);
+    if (is_returned_as_object(curr_return_type()))
+      object = make_returned_object(init, curr_return_type());
+    else
+      value = value_of_init(init, curr_return_type());
   } else if (is_returned_as_object(curr_return_type())) {
-    object = scan_returned_object(curr_return_type());
+    object = make_returned_object(scan_object_initializer(curr_return_type()), curr_return_type());
   } else {
     const bool may_return_value = !is_constructor_or_destructor();
     if (!may_return_value) diagnostic(ec_value_returned_in_constructor);

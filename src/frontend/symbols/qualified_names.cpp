@@ -37,6 +37,11 @@ bool set_qualifier(a_qualified_name& name) {
   }
   if (!symbol || (symbol->kind != sk_type && !symbol->is_tag())) return false;
   a_type* type = f_skip_typerefs(symbol->type);
+  if (is_enum_type(type) && type->assoc_scope) {
+    name.scope = type->assoc_scope;
+    name.class_type = nullptr;
+    return true;
+  }
   if (!is_class_struct_union_type(type)) return false;
   if (type->incomplete) complete_class_if_possible(type);
   name.scope = type->assoc_scope;
@@ -87,6 +92,7 @@ a_symbol_header* scan_conversion_name(a_qualified_name& name) {
 a_symbol_header* scan_operator_name(a_qualified_name& name) {
   get_token();
   if (is_type_start()) return scan_conversion_name(name);
+  join_right_shift();
   if (!is_overloadable(curr_token)) {
     pos_diagnostic(ec_exp_operator, pos_curr_token);
     return nullptr;

@@ -6,6 +6,7 @@
 
 #include "frontend/classes/friends.h"
 #include "frontend/classes/pending_bodies.h"
+#include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/parse_state.h"
@@ -87,8 +88,8 @@ class a_template_scanner {
 
   static bool ends_declared_name(const a_name_extent& extent) {
     const a_token_kind next = peek_token(extent.end).kind;
-    return next != tok_identifier && next != tok_star && next != tok_ampersand && next != tok_gt &&
-           next != tok_comma;
+    return next != tok_identifier && next != tok_star && next != tok_ampersand &&
+           next != tok_and_and && next != tok_gt && next != tok_comma;
   }
 
   static a_template* class_named_by(size_t start, size_t end) {
@@ -258,6 +259,10 @@ class a_template_scanner {
     }
     text_.decl_seq_number = decl_seq_counter;
     if (!templ->declaration.exists()) templ->declaration = text_;
+    const a_special_definition special = scan_special_definition();
+    if (special == a_special_definition::defaulted)
+      pos_diagnostic(ec_function_template_cannot_be_defaulted, state.locator.position);
+    templ->is_deleted |= special == a_special_definition::deleted;
     if (curr_token != tok_lbrace) {
       required_token(tok_semicolon, ec_exp_semicolon);
       return templ;

@@ -7,6 +7,7 @@
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
 #include "frontend/overload/candidates.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/templates/arguments.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/template_ids.h"
@@ -93,6 +94,7 @@ class a_deduction {
     switch (bare->kind) {
       case tk_pointer:
         return bare->is_reference == bare_type->is_reference &&
+               bare->is_rvalue_reference == bare_type->is_rvalue_reference &&
                match(bare_type->type_pointed_to, bare->type_pointed_to, tolerance);
       case tk_array:
         return match_bound(*bare_type, *bare) &&
@@ -337,6 +339,18 @@ bool is_pack(const a_param_type& parameter) {
   return parameter.supplement && parameter.supplement->is_parameter_pack;
 }
 
+// `T&&`, which takes an lvalue as `U&` and a value as `U&&`.
+bool forwards(const a_type* pattern) {
+  if (!is_rvalue_reference_type(pattern)) return false;
+  const a_type* object = type_pointed_to(pattern);
+  return object->kind == tk_template_param && object->template_param->coordinates.depth > 0;
+}
+
+bool is_lvalue_to_forward(const an_operand& argument) {
+  return (argument.is_lvalue() || argument.state == os_function) && !argument.is_expiring &&
+         !is_new_object(argument);
+}
+
 bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, const a_param_type& parameter) {
   const a_type* pattern = parameter.type;
   if (!deduction.can_deduce_from(pattern)) return true;
@@ -345,6 +359,7 @@ bool deduce_from_argument(a_deduction& deduction, const an_operand& argument, co
   constexpr a_tolerance as_argument{true, true};
   const bool is_reference = is_reference_type(pattern);
   const a_type* type = is_reference ? argument.type : type_of_passed_value(argument);
+  if (forwards(pattern) && is_lvalue_to_forward(argument)) type = make_reference_type(argument.type);
   if (is_reference) pattern = type_pointed_to(pattern);
   return is_pack(parameter) ? deduction.match_element(type, pattern, as_argument)
                             : deduction.match(type, pattern, as_argument);

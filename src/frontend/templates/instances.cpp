@@ -269,6 +269,7 @@ a_symbol* function_of_instance(a_template_instance& instance) {
     attach_decl_attributes(state, routine, iek_routine);
   }
   instance.symbol->function->instance = &instance;
+  instance.symbol->function->is_deleted = instance.templ->is_deleted;
   for (a_param_type* parameter : each(routine_type_info(instance.type)->param_type_list))
     if (parameter->supplement) parameter->supplement->instance = &instance;
   a_pending_body body;

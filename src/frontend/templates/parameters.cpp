@@ -46,6 +46,11 @@ const a_template_param_type* param_named_by(const a_symbol* symbol) {
   return nullptr;
 }
 
+// A parameter of the function that the pattern declares.
+bool has_dependent_type(const a_symbol* symbol) {
+  return symbol && symbol->kind == sk_parameter && symbol->type && is_dependent_type(symbol->type);
+}
+
 class a_parameter_scanner {
  public:
   explicit a_parameter_scanner(int depth) : depth_(depth) {}
@@ -300,10 +305,10 @@ a_template_param_type* dependent_value_of(const a_token_span& tokens) {
   bool is_dependent = false;
   for (size_t place = tokens.first; place < tokens.end; ++place) {
     const a_cached_token& token = (*tokens.tokens)[place];
-    const a_template_param_type* param =
-        token.kind == tok_identifier ? param_named_by(innermost_ordinary_name(token.header)) : nullptr;
+    const a_symbol* symbol = token.kind == tok_identifier ? innermost_ordinary_name(token.header) : nullptr;
+    const a_template_param_type* param = param_named_by(symbol);
     if (param && tokens.end - tokens.first == 1) return const_cast<a_template_param_type*>(param);
-    is_dependent |= param != nullptr;
+    is_dependent |= param || has_dependent_type(symbol);
     text.append(text.empty() ? "" : " ").append(param ? std::string_view(param->text) : token.text);
   }
   return is_dependent ? alloc_record<a_template_param_type>(a_template_param_coordinates{}, copy_string(text))
@@ -317,8 +322,8 @@ a_template_param_type* dependent_value_ahead(size_t count) {
   return dependent_value_of(tokens);
 }
 
-a_type* scan_dependent_type_name() {
-  const size_t end = extent_of_name(0).end;
+// Null for tokens that name a parameter alone.
+static a_type* scan_dependent_type(size_t end) {
   a_template_param_type* value = dependent_value_ahead(end);
   if (!value || value->coordinates.depth > 0) return nullptr;
   a_type* type = alloc_type(tk_template_param);
@@ -326,6 +331,12 @@ a_type* scan_dependent_type_name() {
   type->size = type->alignment = 1;
   type->source_corresp.name = copy_string(spell_tokens(skip_tokens(end)));
   return type;
+}
+
+a_type* scan_dependent_type_name() { return scan_dependent_type(extent_of_name(0).end); }
+
+a_type* scan_dependent_decltype() {
+  return in_template_pattern ? scan_dependent_type(distance_behind_brackets(1)) : nullptr;
 }
 
 a_template_param_type* scan_dependent_array_bound() {

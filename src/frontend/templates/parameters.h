@@ -44,6 +44,8 @@ a_template_param_type* dependent_value_of(const a_token_span& tokens);
 a_template_param_type* dependent_value_ahead(size_t count);
 // Takes the name behind `typename` if only an instance knows it; else null.
 a_type* scan_dependent_type_name();
+// Takes `decltype (expression)` if only an instance knows its type; else null.
+a_type* scan_dependent_decltype();
 // Takes the bound behind a "[" if only an instance knows it; else null.
 a_template_param_type* scan_dependent_array_bound();
 

@@ -99,6 +99,7 @@ struct a_template {
   int position = 0;              // templk_template_param: its own
 
   a_type* pattern = nullptr;  // a function's type, in which the parameters stand for themselves
+  bool is_deleted = false;    // whoever calls it is told so
 
   // Of a class.
   a_template* primary = nullptr;        // null unless this is a partial specialisation

@@ -89,7 +89,7 @@ bool related_parts(a_relation relation, const a_type& a, const a_type& b, a_type
       return a.float_kind == b.float_kind;
     case tk_pointer:
       count_comparison_behind_pointer(a);
-      return a.is_reference == b.is_reference &&
+      return a.is_reference == b.is_reference && a.is_rvalue_reference == b.is_rvalue_reference &&
              related(relation, a.type_pointed_to, b.type_pointed_to, of_parts);
     case tk_ptr_to_member:
       return related(relation, a.class_of_which_a_member, b.class_of_which_a_member, TCF_NONE) &&

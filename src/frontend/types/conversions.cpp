@@ -83,12 +83,17 @@ class a_conversion_test {
     if (to_->kind == tk_vector) return is_arithmetic_type(from_) || f_identical_types(from_, to_);
     if (to_->bool_type) return to_bool();
     if (is_arithmetic_type(to_)) return to_arithmetic();
+    if (to_->kind == tk_nullptr) return from_->kind == tk_nullptr || is_null();
     if (to_->kind == tk_ptr_to_member) return to_ptr_to_member();
     return is_pointer_type(to_) && to_pointer();
   }
 
  private:
   bool is_strict() const { return flags_ & CONV_STRICT; }
+
+  bool is_null() const {
+    return from_->kind == tk_nullptr || (source_.constant && is_null_pointer_constant(*source_.constant));
+  }
 
   // What only GNU C allows.
   bool laxly() {
@@ -102,12 +107,14 @@ class a_conversion_test {
   }
 
   bool to_bool() {
+    if (from_->is_scoped_enum) return false;
     conversion_.conversion_needed = !from_->bool_type;
-    conversion_.boolean_conversion = is_pointer_type(from_) || from_->kind == tk_ptr_to_member;
+    conversion_.boolean_conversion = !is_arithmetic_type(from_);
     return is_scalar_type(from_);
   }
 
   bool to_arithmetic() {
+    if (from_->is_scoped_enum && !f_identical_types(from_, to_)) return false;
     if (!is_arithmetic_type(from_)) return is_pointer_type(from_) && to_->kind == tk_integer && laxly();
     conversion_.conversion_needed = !f_identical_types(from_, to_);
     if (!conversion_.conversion_needed) return true;
@@ -133,7 +140,7 @@ class a_conversion_test {
 
   // A member of a base is one of the derived class, too.
   bool to_ptr_to_member() {
-    if (source_.constant && is_null_pointer_constant(*source_.constant)) return true;
+    if (is_null()) return true;
     if (from_->kind != tk_ptr_to_member) return false;
     const a_type* from_class = from_->class_of_which_a_member;
     const a_type* to_class = to_->class_of_which_a_member;
@@ -143,7 +150,7 @@ class a_conversion_test {
   }
 
   bool to_pointer() {
-    if (source_.constant && is_null_pointer_constant(*source_.constant)) {
+    if (is_null()) {
       conversion_.pointer_conversion = !f_types_are_compatible(from_, to_, TCF_ERROR_MATCHES_ALL);
       return true;
     }
@@ -225,7 +232,7 @@ bool reinterpret_cast_conversion_possible(const a_type* from, const a_type* to, 
 
 // What a static_cast does, though no implicit conversion: the way back from one.
 bool static_cast_conversion_possible(const a_type* from, const a_type* to) {
-  if (to->enum_type) return is_arithmetic_type(from);
+  if (to->enum_type || from->is_scoped_enum) return is_arithmetic_type(from) && is_arithmetic_type(to);
   if (to->kind == tk_ptr_to_member)
     return from->kind == tk_ptr_to_member &&
            is_derived_from(from->class_of_which_a_member, to->class_of_which_a_member) &&
@@ -241,6 +248,7 @@ bool static_cast_conversion_possible(const a_type* from, const a_type* to) {
 
 a_type* type_after_integral_promotion(a_type* type) {
   const a_type* bare = f_skip_typerefs(type);
+  if (bare->is_scoped_enum) return type;
   const bool is_narrow = bare->kind == tk_integer && (bare->bool_type || bare->int_kind < ik_int);
   if (bare->enum_type && !is_narrow && is_cplusplus()) return integer_type(bare->int_kind);
   return is_narrow ? integer_type(ik_int) : type;

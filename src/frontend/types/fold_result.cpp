@@ -103,7 +103,8 @@ std::optional<bool> constant_truth_value(const a_constant& constant) {
 // GNU C doesn't ask how the zero came about.
 bool is_null_pointer_constant(const a_constant& constant) {
   return constant.kind == ck_integer && constant.integer_value == 0 &&
-         (is_integral_type(constant.type) || is_void_star_type(constant.type));
+         (is_integral_type(constant.type) || is_nullptr_type(constant.type) ||
+          is_void_star_type(constant.type));
 }
 
 a_constant vector_constant_lane(const a_constant& vector, a_targ_size_t index) {

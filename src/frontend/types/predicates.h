@@ -44,6 +44,11 @@ inline bool is_incomplete_type(const a_type* type) {
 inline bool is_enum_type(const a_type* type) { return f_skip_typerefs(type)->enum_type; }
 inline bool is_bool_type(const a_type* type) { return f_skip_typerefs(type)->bool_type; }
 inline bool is_reference_type(const a_type* type) { return f_skip_typerefs(type)->is_reference; }
+inline bool is_rvalue_reference_type(const a_type* type) {
+  return f_skip_typerefs(type)->is_rvalue_reference;
+}
+inline bool is_scoped_enum_type(const a_type* type) { return f_skip_typerefs(type)->is_scoped_enum; }
+inline bool is_nullptr_type(const a_type* type) { return kind_of(type) == tk_nullptr; }
 
 inline bool is_pointer_type(const a_type* type) {
   return is_ptr_or_ref_type(type) && !is_reference_type(type);
@@ -59,7 +64,8 @@ inline bool is_arithmetic_type(const a_type* type) {
 }
 inline bool is_ptr_to_member_type(const a_type* type) { return kind_of(type) == tk_ptr_to_member; }
 inline bool is_scalar_type(const a_type* type) {
-  return is_arithmetic_type(type) || is_pointer_type(type) || is_ptr_to_member_type(type);
+  return is_arithmetic_type(type) || is_pointer_type(type) || is_ptr_to_member_type(type) ||
+         is_nullptr_type(type);
 }
 inline bool is_class_struct_union_type(const a_type* type) {
   return is_struct_type(type) || is_union_type(type);

@@ -27,6 +27,7 @@ a_size_and_alignment natural_size_of(const a_type& type) {
       return {2 * float_sizes[type.float_kind].size, float_sizes[type.float_kind].alignment};
     case tk_pointer:
     case tk_ptr_to_member:
+    case tk_nullptr:
       return {targ_sizeof_pointer, targ_sizeof_pointer};
     case tk_vector: {
       const a_targ_size_t slots = type.number_of_elements == 3 ? 4 : type.number_of_elements;

@@ -1,0 +1,289 @@
+// Writes the classes of lambdas, and finds what they capture.
+#include "frontend/classes/lambdas.h"
+
+#include "frontend/classes/member_functions.h"
+#include "frontend/classes/object_spaces.h"
+#include "frontend/classes/pending_bodies.h"
+#include "frontend/classes/special_members.h"
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/decl/auto_types.h"
+#include "frontend/decl/tags.h"
+#include "frontend/expr/conversions.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
+#include "frontend/expr/operators.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/overload/constructors.h"
+#include "frontend/symbols/lookup.h"
+#include "frontend/symbols/qualified_names.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+a_lambda_class* curr_lambda() {
+  return innermost_function_scope ? lambda_with_body(innermost_function_scope->routine) : nullptr;
+}
+
+a_capture* find_capture(a_lambda_class& lambda, const a_symbol* variable) {
+  for (a_capture& capture : lambda.captures)
+    if (capture.variable == variable) return &capture;
+  return nullptr;
+}
+
+// Nobody finds it by its name: the body means the variable.
+a_field* add_field(a_type* closure, const char* name, a_type* type, a_source_position position) {
+  a_field* field = new_il<a_field>();
+  field->type = type_without_named_address_space_qualifiers(type);
+  a_symbol* symbol = alloc_symbol(sk_field, nullptr, position);
+  symbol->field = field;
+  symbol->member_of = closure->assoc_scope;
+  set_source_corresp(field->source_corresp, symbol);
+  field->source_corresp.name = name;
+  field->source_corresp.is_class_member = true;
+  set_parent_scope(field->source_corresp, closure->assoc_scope);
+  a_field** link = &closure->field_list;
+  while (*link) link = &(*link)->next;
+  return *link = field;
+}
+
+void add_capture(a_lambda_class& lambda, a_symbol* variable, bool is_by_reference, a_source_position position) {
+  a_type* type = variable ? variable->variable->type : lambda.type_of_this;
+  if (is_reference_type(type) && !is_function_type(type_pointed_to(type))) type = type_pointed_to(type);
+  a_type* held = is_by_reference ? make_reference_type(type) : type;
+  lambda.captures.push_back(
+      {variable, is_by_reference,
+       add_field(lambda.closure, variable ? variable->name() : "this", held, position), position});
+}
+
+// The object of the class in whose `operator()` we are.
+an_operand closure_object() {
+  an_operand object = make_expression_operand(var_rvalue_expr(innermost_function_scope->parameters));
+  dereference(object, object.position);
+  return object;
+}
+
+// Reports at the current token.
+an_operand refuse_capture(an_error_code message) {
+  pos_diagnostic(message, pos_curr_token);
+  return make_error_operand();
+}
+
+bool is_local_to_other_function(const a_symbol* symbol) {
+  if (symbol->kind != sk_variable || has_static_storage(symbol->variable)) return false;
+  const int depth = scope_depth_of_symbol(symbol);
+  return depth != no_scope_depth && scope_stack[depth].function_depth != depth_innermost_function_scope;
+}
+
+an_operand operand_for_captured_variable(a_lambda_class& lambda, a_symbol* variable) {
+  if (has_auto_type(variable->variable->type)) return refuse_capture(ec_auto_variable_in_own_initializer);
+  if (!find_capture(lambda, variable)) {
+    if (const a_constant* value = var_constant_value(variable->variable)) return make_constant_operand(*value);
+    if (lambda.by_default == a_capture_default::none) return refuse_capture(ec_not_captured_local_var_in_lambda);
+    add_capture(lambda, variable, lambda.by_default == a_capture_default::by_reference, pos_curr_token);
+  }
+  return make_field_operand(closure_object(), find_capture(lambda, variable)->field, false);
+}
+
+class a_lambda_scanner {
+ public:
+  an_operand scan() {
+    lambda_.closure = make_closure();
+    {
+      const a_scope_depth_guard scopes;
+      lambda_.closure->assoc_scope = push_scope(sck_class_struct_union, lambda_.closure);
+    }
+    if (const std::optional<an_operand> this_pointer = value_of_this(/*is_needed=*/false))
+      lambda_.type_of_this = rvalue_type(this_pointer->type);
+    scan_captures();
+    if (!declare_call_operator()) return make_error_operand();
+    scan_pending_bodies(a_body_time::end_of_definition);
+    do_class_layout(lambda_.closure);
+    check_special_member_functions(lambda_.closure);
+    return make_object();
+  }
+
+ private:
+  a_type* make_closure() const {
+    a_locator unnamed;
+    unnamed.position = position_;
+    a_type* type = declare_tag(sk_struct, unnamed)->type;
+    type->class_type_supplement->lambda = const_cast<a_lambda_class*>(&lambda_);
+    type->class_type_supplement->has_defaulted_copy_constructor = true;
+    return type;
+  }
+
+  // [] [=] [&] [a, &b, this]
+  void scan_captures() {
+    const a_stop_token bracket(tok_rbracket), comma(tok_comma);
+    get_token();
+    const bool is_reference_default =
+        curr_token == tok_ampersand && (next_token() == tok_rbracket || next_token() == tok_comma);
+    if (is_reference_default || curr_token == tok_assign) {
+      lambda_.by_default =
+          is_reference_default ? a_capture_default::by_reference : a_capture_default::by_copy;
+      get_token();
+      if (curr_token == tok_comma) {
+        if (next_token() == tok_rbracket) diagnostic(ec_nonstd_extra_comma);
+        get_token();
+      }
+    }
+    while (curr_token != tok_rbracket && curr_token != tok_end_of_source) {
+      scan_capture();
+      if (!loop_token(tok_comma)) break;
+    }
+    required_token(tok_rbracket, ec_exp_rbracket);
+  }
+
+  void scan_capture() {
+    const bool is_by_reference = loop_token(tok_ampersand);
+    const a_source_position position = pos_curr_token;
+    if (curr_token == tok_this) {
+      get_token();
+      if (is_by_reference) return pos_diagnostic(ec_cannot_capture_this_by_reference, position);
+      if (!lambda_.type_of_this) return pos_diagnostic(ec_this_used_incorrectly, position);
+      return capture(nullptr, false, position);
+    }
+    if (curr_token != tok_identifier) return syntax_error(ec_exp_identifier);
+    a_locator name = locator_for_curr_id;
+    a_symbol* symbol = normal_id_lookup(name);
+    get_token();
+    if (name.error_name) return;
+    if (!symbol) return pos_diagnostic(ec_undefined_identifier, position, name.header->text());
+    if (symbol->kind != sk_variable) return pos_diagnostic(ec_not_a_variable, position, symbol);
+    if (has_static_storage(symbol->variable))
+      return pos_diagnostic(ec_capture_of_static_duration_variable, position);
+    if (is_local_to_other_function(symbol) && !curr_lambda())
+      return pos_diagnostic(ec_captured_local_var_not_in_innermost_function, position);
+    capture(symbol, is_by_reference, position);
+  }
+
+  void capture(a_symbol* variable, bool is_by_reference, a_source_position position) {
+    const a_capture_default kind =
+        is_by_reference ? a_capture_default::by_reference : a_capture_default::by_copy;
+    if (kind == lambda_.by_default && variable) pos_diagnostic(ec_capture_mode_matches_default, position);
+    if (find_capture(lambda_, variable)) return pos_diagnostic(ec_more_than_one_capture, position);
+    add_capture(lambda_, variable, is_by_reference, position);
+  }
+
+  // [(parameters) [mutable] [-> type]] body   False without a body.
+  bool declare_call_operator() {
+    a_decl_specifiers specifiers;
+    specifiers.position = pos_curr_token;
+    specifiers.type = make_auto_type();
+    specifiers.has_type_specifier = true;
+    a_decl_parse_state state(specifiers, a_decl_context::member);
+    auto* name = alloc_record<a_qualified_name>();
+    name->special_kind = sfk_operator;
+    name->op = tok_lparen;
+    state.locator = {operator_function_header(tok_lparen), position_, nullptr, false, name};
+    state.func_info.object_qualifiers = TQ_CONST;
+    a_type* returned = specifiers.type;
+    if (loop_token(tok_lparen)) {
+      state.type = function_declarator(state.func_info, false);
+      if (loop_token(tok_mutable)) state.func_info.object_qualifiers = TQ_NONE;
+      state.attributes = scan_attributes(al_postfix);
+      if (curr_token == tok_arrow) returned = scan_trailing_return_type(*state.type, state.func_info);
+    } else {
+      state.type = make_routine_type(nullptr);
+      state.func_info.from_declarator = true;
+    }
+    state.type->return_type = returned;
+    if (returned == specifiers.type) lambda_.implicit_return = returned;
+    if (curr_token != tok_lbrace) {
+      syntax_error(ec_missing_lambda_body);
+      return false;
+    }
+    const a_scope_depth_guard scopes;
+    reopen_scope(lambda_.closure->assoc_scope);
+    declare_member_function(state);
+    return true;
+  }
+
+  // Each member gets the value that its variable has now.
+  an_operand make_object() {
+    a_constant* members = alloc_constant(ck_aggregate);
+    members->type = lambda_.closure;
+    for (const a_capture& capture : lambda_.captures) {
+      a_constant* value = value_of(capture);
+      if (!value) return make_error_operand();
+      append_to_aggregate(*members, value);
+    }
+    a_dynamic_init* init =
+        alloc_dynamic_init(lambda_.captures.empty() ? dik_constant : dik_nonconstant_aggregate);
+    init->constant = members;
+    return make_temporary_operand(lambda_.closure, init);
+  }
+
+  // Null after an error.
+  static a_constant* value_of(const a_capture& capture) {
+    an_operand source = capture.variable ? operand_for_local_variable(capture.variable)
+                                         : *value_of_this(/*is_needed=*/true);
+    source.position = capture.position;
+    a_type* type = capture.field->type;
+    if (source.is_error()) return nullptr;
+    an_arg_operand_list arguments{source};
+    a_dynamic_init* init = is_array_type(type)
+                               ? copy_member(arguments[0], type)
+                               : initialize_from_arguments(type, arguments, capture.position);
+    if (!init) return nullptr;
+    if (init->kind == dik_constant) return alloc_unshared_constant(*init->constant);
+    a_constant* value = alloc_constant(ck_dynamic_init);
+    value->type = type;
+    value->dynamic_init = init;
+    return value;
+  }
+
+  a_lambda_class& lambda_ = *alloc_record<a_lambda_class>();
+  const a_source_position position_ = pos_curr_token;
+};
+
+}  // namespace
+
+a_lambda_class* lambda_with_body(const a_routine* routine) {
+  const a_type* object = routine->compiler_generated ? nullptr : f_skip_typerefs(routine->type)->object_type;
+  return object ? f_skip_typerefs(object)->class_type_supplement->lambda : nullptr;
+}
+
+an_operand scan_lambda() {
+  check_stack();
+  if (!expr_stack->needs_constant() && expr_stack->potentially_evaluated && innermost_function_scope)
+    return a_lambda_scanner().scan();
+  const bool is_constant = expr_stack->needs_constant() || !innermost_function_scope;
+  pos_diagnostic(is_constant ? ec_bad_constant_lambda : ec_bad_unevaluated_lambda, pos_curr_token);
+  skip_tokens_before({tok_lbrace, tok_semicolon, tok_rparen, tok_comma});
+  if (curr_token == tok_lbrace) skip_bracketed_tokens();
+  return make_error_operand();
+}
+
+an_operand operand_for_local_variable(a_symbol* variable) {
+  if (!is_local_to_other_function(variable)) return operand_for_symbol(variable);
+  if (a_lambda_class* lambda = curr_lambda()) return operand_for_captured_variable(*lambda, variable);
+  return refuse_capture(ec_ref_to_nested_function_var);
+}
+
+std::optional<an_operand> captured_this(a_lambda_class& lambda, bool is_needed) {
+  if (!lambda.type_of_this) return std::nullopt;
+  if (!is_needed) {
+    an_expr_node* node = alloc_expr_node(enk_temp_init);
+    node->type = lambda.type_of_this;
+    return make_expression_operand(node);
+  }
+  if (!find_capture(lambda, nullptr)) {
+    if (lambda.by_default == a_capture_default::none) return refuse_capture(ec_not_captured_this_in_lambda);
+    add_capture(lambda, nullptr, false, pos_curr_token);
+  }
+  an_operand pointer = make_field_operand(closure_object(), find_capture(lambda, nullptr)->field, false);
+  do_operand_transformations(pointer);
+  return pointer;
+}
+
+}  // namespace fe

@@ -1,0 +1,76 @@
+// What the C++ of 2011 says about types: `auto`, `decltype`, trailing return types, aliases, enumerations with
+// a scope or a base, `nullptr`.
+static_assert(sizeof(int) == 4, "an int has 4 bytes");
+
+template <class A, class B>
+auto add(A a, B b) -> decltype(a + b) {
+  return a + b;
+}
+auto half_of(int x) -> float { return x / 2.0f; }
+
+using Number = int;
+template <class T>
+struct Box {
+  using Value = T;
+  static_assert(sizeof(T) <= 8, "it is small");
+  T value;
+  auto get() const -> Value { return value; }
+  auto twice() const -> decltype(value) { return value; }
+};
+
+enum class Color { red, green = 5, blue };
+enum class Small : unsigned char { a = 200, b };
+enum Plain : short { first = 3, second };
+enum Old { third = 30 };
+
+int index_of(Color c) {
+  switch (c) {
+    case Color::red:
+      return 100;
+    case Color::green:
+      return 200;
+    default:
+      return 300;
+  }
+}
+int kind(int) { return 1; }
+int kind(const int*) { return 2; }
+
+kernel void run(global int* out) {
+  auto x = 3;
+  auto y = 2.5f;
+  const auto& r = x;
+  auto* p = &x;
+  auto z = add(x, y);
+  *p = 4;
+  out[0] = x;
+  out[1] = z * 10;
+  out[2] = r;
+  decltype(z) w = 0.75f;
+  out[3] = w * 100;
+  decltype((x)) alias = x;
+  alias = 9;
+  out[4] = x;
+  out[5] = half_of(5) * 10;
+  Box<Box<int>> box = {{7}};
+  out[6] = box.get().get() + box.value.twice() + box.twice().value;
+  Number n = 11;
+  auto m = n, o = 12;
+  out[7] = m + o;
+  out[8] = index_of(Color::red) + index_of(Color::blue);
+  out[9] = (int)Small::b + sizeof(Small) * 1000;
+  out[10] = Plain::second + Old::third + third + sizeof(Plain) * 1000;
+  const int* null = nullptr;
+  out[11] = (null == nullptr) + kind(nullptr) * 10 + kind(0) * 100;
+  auto nothing = nullptr;
+  null = nothing;
+  out[12] = null ? 1 : 2;
+  out[13] = Color::green == Color::green && Color::red < Color::blue;
+  global auto* g = out + 14;
+  *g = 64 >> 2 >> 1;
+  for (auto i = 0; i < 3; ++i) out[15 + i] = i;
+  auto& shared = out[18];
+  shared = 77;
+  if (auto q = x - 9) out[19] = q;
+  else out[19] = 5;
+}

@@ -1,0 +1,100 @@
+// Rvalue references, and members that are defaulted or deleted.
+template <class T>
+struct NoReference {
+  using Type = T;
+};
+template <class T>
+struct NoReference<T&> {
+  using Type = T;
+};
+template <class T>
+struct NoReference<T&&> {
+  using Type = T;
+};
+template <class T>
+typename NoReference<T>::Type&& move(T&& x) {
+  return static_cast<typename NoReference<T>::Type&&>(x);
+}
+template <class T>
+T&& forward(typename NoReference<T>::Type& x) {
+  return static_cast<T&&>(x);
+}
+
+struct Handle {
+  int value;
+  int moves;
+  explicit Handle(int v) : value(v), moves(0) {}
+  Handle(const Handle& o) : value(o.value), moves(o.moves + 100) {}
+  Handle(Handle&& o) : value(o.value), moves(o.moves + 1) { o.value = -1; }
+  Handle& operator=(const Handle& o) {
+    value = o.value;
+    moves = o.moves + 1000;
+    return *this;
+  }
+  Handle& operator=(Handle&& o) {
+    value = o.value;
+    moves = o.moves + 10;
+    o.value = -2;
+    return *this;
+  }
+};
+int which(const int&) { return 1; }
+int which(int&&) { return 2; }
+template <class T>
+int pass(T&& x) {
+  return which(forward<T>(x));
+}
+
+struct Plain {
+  int a, b;
+  Plain() = default;
+  Plain(int x) : a(x), b(x + 1) {}
+  Plain(const Plain&) = default;
+  Plain& operator=(const Plain&) = default;
+  ~Plain() = default;
+};
+struct Late {
+  int a;
+  Late();
+  Late(const Late&);
+};
+Late::Late() = default;
+Late::Late(const Late&) = default;
+
+int only_int(int x) { return x; }
+int only_int(float) = delete;
+struct Fixed {
+  int n;
+  Fixed(int x) : n(x) {}
+  Fixed(const Fixed&) = delete;
+  Fixed& operator=(const Fixed&) = delete;
+};
+
+kernel void run(global int* out) {
+  Handle a(5);
+  Handle b(move(a));
+  out[0] = a.value * 100 + b.value + b.moves * 1000;
+  Handle c(b);
+  out[1] = b.value * 100 + c.value + c.moves * 1000;
+  a = move(c);
+  out[2] = c.value * 100 + a.value + a.moves * 1000;
+  a = b;
+  out[3] = b.value * 100 + a.value + a.moves;
+  int i = 3;
+  out[4] = which(i) * 10 + which(4);
+  out[5] = pass(i) * 10 + pass(4);
+  int&& r = 8;
+  r++;
+  out[6] = r + which(r) * 100;
+  Plain p = 6;
+  Plain q = p;
+  Plain s;
+  s = q;
+  out[7] = q.a * 10 + s.b;
+  Late l;
+  l.a = 9;
+  Late l2 = l;
+  out[8] = l2.a;
+  Fixed f(12);
+  out[9] = only_int(f.n);
+}

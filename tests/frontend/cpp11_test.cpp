@@ -1,0 +1,121 @@
+// What the C++ of 2011 adds, and what it refuses. The programs of tests/cplusplus compute with it.
+#include <gtest/gtest.h>
+
+#include "frontend/fixture.h"
+
+namespace fe::test {
+namespace {
+
+using Cases = std::vector<std::pair<std::string, std::string>>;
+
+void expectMessages(const Cases& cases) {
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(source, {"--c++11", "--diag_suppress=180,552,2325,2326"}).messages(), messages) << source;
+}
+
+TEST(Cpp11, IsOnlyThereWhereItIsAskedFor) {
+  const std::string source = "int f(int nullptr, int static_assert, int decltype) { return nullptr; }";
+  EXPECT_EQ(compile(source, {"--c++"}).messages(), "");
+  EXPECT_EQ(compile(source, {"--c++11", "--no_c++11"}).messages(), "");
+  EXPECT_NE(compile(source, {"--c++11"}).messages(), "");
+  EXPECT_EQ(compile("auto f(int nullptr) -> int { return nullptr; }", {"--c++0x", "--no_nullptr"}).messages(),
+            "");
+}
+
+TEST(Cpp11, AutoAndDecltype) {
+  expectMessages({
+      {"void f() {\nauto a;\n}", "2: error 1596"},
+      {"void f() {\nauto a = a;\n}", "2: error 1589"},
+      {"void f(int* p) { auto* q = p;\nauto* r = *p;\n}", "2: error 1590"},
+      {"void f() { auto a = 1, b = 2;\nauto c = 1, d = 2.0f;\n}", "2: error 1597"},
+      {"void f(auto a) {}", "1: error 1601"},
+      {"typedef auto T;", "1: error 1601"},
+      {"void f() { int a[2]; auto p = a;\nauto b[2] = a;\n}", "2: error 1592"},
+      {"auto f(int a) -> int { return a; }\nint g(int a) -> int { return a; }", "2: error 1826"},
+      {"auto f(int a) { return a; }", "1: error 1829"},
+      {"auto* f(int* a) -> int* { return a; }", "1: error 1828"},
+      {"int g(int); void f(int i) { decltype(g(i)) a = 1; decltype((i)) b = a;\ndecltype((i)) c = 1;\n}",
+       "2: error 437"},
+  });
+}
+
+TEST(Cpp11, DeclarationsThatCheckOrName) {
+  expectMessages({
+      {"static_assert(sizeof(int) == 4, \"4\");\nstatic_assert(sizeof(int) == 3, L\"3\");", "2: error 1577"},
+      {"template <class T> struct S { static_assert(sizeof(T) > 1, \"too small\"); T t; };\nS<int> a();\n"
+       "int f() {\nS<char> s; return s.t; }",
+       "1: error 1577"},
+      {"using T = int; T f(T a) { return a; }\nusing T = float;", "2: error 259"},
+      {"template <class T> struct S { T t; }; int f(S<S<int>> s) { return s.t.t >> 1; }", ""},
+      {"[[noreturn]] void f();\n[[nonsense]] void g();", "2: warning 1100"},
+      {"struct [[align(16)]] S { int a; }; static_assert(sizeof(S) == 16, \"\"); struct T { int b [[align(8)]]; };\n"
+       "static_assert(sizeof(T) == 8, \"\");",
+       ""},
+  });
+}
+
+TEST(Cpp11, Enumerations) {
+  const std::string e = "enum class E { a, b }; ";
+  expectMessages({
+      {e + "int f(E e) { return (int)e + static_cast<int>(E::b); }\nint g(E e) { return e; }", "2: error 120"},
+      {e + "bool f(E e) { return e == E::a; }\nbool g(E e) { return e == 0; }", "2: error 2145"},
+      {e + "int f(E e) {\nreturn e + 1; }", "2: error 2141"},
+      {e + "int f(E e) {\nif (e) return 1; return 0; }", "2: error 2142"},
+      {e + "\nE f() { return a; }", "2: error 20"},
+      {"enum class { a };", "1: error 2179"},
+      {"enum E : uchar { a = 255 };\nenum F : uchar { b = 256 };\nenum G : float { c };",
+       "2: error 1752; 3: error 1544"},
+      {"enum class E : short; int f(E e) { return sizeof(e); } enum class E : short { a };", ""},
+  });
+}
+
+TEST(Cpp11, DefaultedAndDeletedFunctions) {
+  expectMessages({
+      {"int f(int); int f(float) = delete; int g() { return f(1); }\nint h() { return f(1.0f); }",
+       "2: error 1779"},
+      {"int f(int);\nint f(int) = delete;", "2: error 1778"},
+      {"template <class T> void f(T) = delete; void f(int); void g() { f(1);\nf('a'); }", "2: error 1779"},
+      {"struct S { S(int); S(const S&) = delete; }; void f(S& s) {\nS t(s); }", "2: error 1779"},
+      {"struct S { S(int) = default; };", "1: error 1811"},
+      {"struct S { S() = default; S(int); }; void f() { S s; }", ""},
+      {"struct S { S(const S&) = default; }; void f() {\nS s; }", "2: error 294"},
+      {"struct S { void f() = default; };", "1: error 1777"},
+      {"class S { S() = default; };", "1: error 1824"},
+      {"struct S { int operator=(const S&) = default; };", "1: error 1809"},
+      {"struct S { explicit operator int() const { return 1; } }; int f(S s) { return int(s); }\n"
+       "int g(S s) { return s; }",
+       "2: error 416"},
+  });
+}
+
+TEST(Cpp11, RvalueReferences) {
+  expectMessages({
+      {"int&& f(int&& r); int g(int i) { return f(static_cast<int&&>(i)) + f(3); }", ""},
+      {"void f(int&); void g(int&& r) { f(r); }\nvoid h(int i) { f(static_cast<int&&>(i)); }", "2: error 437"},
+      {"typedef int& R; void f(int& a) { R& b = a; R&& c = b; }\nvoid g(int& a) { int& & b = a; }",
+       "2: error 252"},
+  });
+}
+
+TEST(Cpp11, Lambdas) {
+  expectMessages({
+      {"void f(int a) {\nauto g = [] { return a; };\n}", "2: error 1738"},
+      {"void f(int a) { auto g = [&] {\nreturn [] { return a; }();\n}; }", "2: error 1738"},
+      {"void f(int a) { auto g = [] {\nreturn [&] { return a; }();\n}; }", "2: error 1738"},
+      {"void f(int a) { auto g = [&] { return [=] { return a; }(); }; g(); }", ""},
+      {"void f(int a) { auto g = [a] {\na = 1; }; auto h = [a]() mutable { a = 1; }; }", "2: error 139"},
+      {"void f(int a) {\nauto g = [a, a] { return a; };\n}", "2: error 1764"},
+      {"void f(int a) {\nauto g = [=, a] { return a; };\n}", "2: error 1732"},
+      {"int n(); void f() {\nauto g = [n, m] { return 1; };\n}", "2: error 1733; 2: error 20"},
+      {"void f() {\nauto g = [this] { return 1; };\n}", "2: error 261"},
+      {"struct S { int a; int f() {\nreturn [] { return a; }();\n} };", "2: error 1741"},
+      {"void f(bool c) { auto g = [=] { if (c) return 1;\nreturn 1.0f; }; }", "2: error 2286"},
+      {"void f() { auto g = []() { return 1; }; auto h = g;\nh = g;\n}", "2: error 1779"},
+      {"void f() {\nint a[sizeof([] { return 1; })];\nconst int n = [] { return 1; }; }",
+       "2: error 1780; 3: error 416"},
+      {"void f() {\nauto g = [];\n}", "2: error 1761"},
+  });
+}
+
+}  // namespace
+}  // namespace fe::test
