@@ -22,6 +22,7 @@
 #include "ilc/opt/memory/forward_stores.h"
 #include "ilc/opt/memory/known_resources.h"
 #include "ilc/opt/memory/merge_uavs.h"
+#include "ilc/opt/memory/pair_stores.h"
 #include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
@@ -67,6 +68,7 @@ constexpr Step kSteps[] = {
     {"dead branches again", ILCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},
     {"unread channels again", ILCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
+    {"pairs of stores", ILCFLAG_PAIR_STORES, PairStores, Step::OlderChips},
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
     // The other chips issue groups: see groups/group.h.

@@ -318,6 +318,12 @@ struct Interp::Item {
   void Lds() {
     const uint64_t address = uint64_t{Read(1)[0]} + static_cast<uint32_t>(inst->Data<LdsPayload>().offset);
     const int inputs = inst->OperationInputs();
+    if (inst->op() == IrLDSWriteRel) {
+      const auto distance = static_cast<uint32_t>(inst->Data<LdsPayload>().distance);
+      Share(group.lds, address, IrLDSWrite, Read(2), {});
+      Share(group.lds, address + distance, IrLDSWrite, Read(3), {});
+      return;
+    }
     const Value old =
         Share(group.lds, address, inst->op(), inputs > 1 ? Read(2) : Value(), inputs > 2 ? Read(3) : Value());
     if (inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn)) Write(old);

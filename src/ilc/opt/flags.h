@@ -9,6 +9,7 @@ enum IlcFlag : int {
   ILCFLAG_VALUES_AGAIN = 29,  // are numbered when loops have changed
   ILCFLAG_REWRITE = 31,
   ILCFLAG_MERGE_STORES = 136,
+  ILCFLAG_PAIR_STORES = 166,
   ILCFLAG_MERGE_UAV_STORES = 205
 };
 

@@ -123,7 +123,9 @@ class EdgeMoves {
 
   bool NeedsMove(const IRInst* phi) const {
     const Operand& value = phi->In(edge_);
-    if (!IsRegister(phi) || !value.parm() || value.parm()->op() == IrUndefined) return false;
+    if (!IsRegister(phi) || !value.parm() || value.parm()->op() == IrUndefined ||
+        FindBroadcastSwizzle(value.swizzle) < 0)
+      return false;
     return !HaveOneRegister(phi, value.parm()) || !IsStraightSwizzle(value.swizzle);
   }
 
@@ -141,13 +143,27 @@ class EdgeMoves {
       move.isWritten = true;
       const Operand& value = move.phi->In(edge_);
       IRInst* inst = Append(source && source->saved ? source->saved : value.parm(), move.phi->destNumber);
-      inst->mask = move.phi->mask;
-      for (int c = 0; c < 4; ++c) inst->In(1).swizzle[c] = inst->mask[c] == kWritten ? value.swizzle[c] : kAny;
+      inst->In(1).swizzle = value.swizzle;
+      inst->mask = MaskFromDefaultSwizzle(value.swizzle);
+      Group(inst);
       move.phi->SetParm(edge_, inst);
       move.phi->In(edge_).swizzle = kXYZW;
       if (source && --source->readers == 0 && !source->saved)
         ready_.push_back(static_cast<uint32_t>(source - moves_.begin()));
     }
+  }
+
+  // Moves to different channels issue together, unless one reads what another writes. Each reads its own
+  // channels, so that the registers have a port for it.
+  void Group(IRInst* move) {
+    IRInst* before = move->Prev();
+    bool fits = before && before->Is(InstCoalescingCopy) && IsStraightSwizzle(move->In(1).swizzle);
+    for (const IRInst* other = before; fits && other; other = other->Prev()) {
+      if (other != before && !other->Is(InstGrouped)) break;
+      fits = IsStraightSwizzle(other->In(1).swizzle) && !HaveOneRegister(other, move->GetParm(1));
+      for (int c = 0; c < 4; ++c) fits &= other->mask[c] == kMasked || move->mask[c] == kMasked;
+    }
+    if (fits) before->Mark(InstGrouped);
   }
 
   void Save(Move* move) {

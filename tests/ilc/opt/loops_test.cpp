@@ -3,6 +3,7 @@
 
 #include "../bridge/device.h"
 #include "../il2ir/run.h"
+#include "ilc/opt/values/trace.h"
 
 namespace ilc {
 namespace {
@@ -182,6 +183,47 @@ TEST_P(Loops, MakeTheirRounds) {
       }
       if (HasFailure()) return;
     }
+  }
+}
+
+// What is too long to be written out makes some rounds at a time.
+TEST(LoopSteps, AreWrittenOutInPart) {
+  std::string text = "whileloop\nige r20, r5.x, l9.x\nbreak_logicalnz r20.x\n";
+  for (int i = 0; i < 30; ++i) text += "ixor r4, r4.yzwx, r5.x\niadd r4, r4, r6\n";
+  text += "iadd r5.x, r5.x, l0.y\nendloop";
+  constexpr struct {
+    int rounds;
+    uint32_t left;
+  } kCases[] = {{70, 10}, {64, 16}, {61, 61}};
+  for (const auto& [rounds, left] : kCases) {
+    KivilProgram program(ProgramOf({"", text.c_str(), 1}, rounds), sc::SCCHIP_LARROW);
+    const std::vector<uint32_t> before(16), expected = program.Run(before);
+    SetOptions(program.graph);
+    RunOptimiser(program.graph.get());
+    EXPECT_EQ(program.Run(before), expected) << rounds;
+    for (const Block* block : program.graph->blocks)
+      if (block->IsLoopHeader()) {
+        EXPECT_EQ(TraceValue(block->loop->start->In(1)), Value::OfBits(left));
+      }
+  }
+}
+
+TEST(LoopSteps, AddWhereTheyMultiplied) {
+  for (const char* product : {"imul r7.x, r5.x, l1.y", "imul r7.x, r1.x, r5.x",
+                              "iadd r8.x, r5.x, l0.w\nimul r7.x, r8.x, l1.z", "umul r7.x, r5.x, l9.x"}) {
+    SCOPED_TRACE(product);
+    const std::string text = "whileloop\nige r20, r5.x, r1.x\nbreak_logicalnz r20.x\n" + std::string(product) +
+                             "\nixor r4.x, r4.x, r7.x\niadd r5.x, r5.x, l0.w\nendloop";
+    KivilProgram program(ProgramOf({"", text.c_str(), 1}, 13), sc::SCCHIP_LARROW);
+    const std::vector<uint32_t> before(16), expected = program.Run(before);
+    SetOptions(program.graph);
+    RunOptimiser(program.graph.get());
+    EXPECT_EQ(program.Run(before), expected);
+    program.graph->ComputeLoopDepths();
+    for (const Block* block : program.graph->blocks)
+      for (const IRInst* inst : block->insts)
+        EXPECT_FALSE(block->loopDepth > 0 && std::string(inst->info->name).find("Mul") != std::string::npos)
+            << ToText(*program.graph.get());
   }
 }
 

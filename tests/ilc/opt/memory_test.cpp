@@ -71,7 +71,18 @@ LDS[0] = IrLDSWrite R[5].xxxx, R[2].xxxx
 LDS[0] = IrLDSWrite R[5].xxxx, R[2].yyyy {offset 4}
 R[9] = IrLDSRead R[5].xxxx, LDS[0]
 R[9]._yzw = IrMovFloat R[2])",
-     "LDS", 3},
+     "LDSRead", 1},
+    {"stores to neighbours in group memory", R"(R[5].x___ = IrLshlInt R[1], 2i
+R[6].x___ = IrAddInt R[5], 8i
+LDS[0] = IrLDSWrite R[6].xxxx, R[2].xxxx
+LDS[0] = IrLDSWrite R[5].xxxx, R[2].yyyy
+LDS[0] = IrLDSWrite R[5].xxxx, R[3].yyyy {offset 4}
+LDS[0] = IrLDSWrite R[5].xxxx, R[3].zzzz {offset 12}
+R[9].x___ = IrLDSRead R[5].xxxx, LDS[0]
+R[9]._y__ = IrLDSRead R[5].xxxx, LDS[0] {offset 4}
+R[9].__z_ = IrLDSRead R[5].xxxx, LDS[0] {offset 8}
+R[9].___w = IrLDSRead R[5].xxxx, LDS[0] {offset 12})",
+     "LDSWrite", 2},
     {"neighbouring loads", R"(R[5].x___ = IrLshlInt R[1], 2i
 R[6].x___ = IrAddInt R[5], 4i
 R[7].x___ = IrAddInt R[5], 8i

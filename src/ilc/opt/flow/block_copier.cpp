@@ -7,7 +7,8 @@ BlockCopier::BlockCopier(CFG* cfg)
       insts_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
       blocks_(&cfg->compiler->passArena, cfg->numBlocks),
       copied_(&cfg->compiler->passArena, 64),
-      copiedBlocks_(&cfg->compiler->passArena, 16) {}
+      copiedBlocks_(&cfg->compiler->passArena, 16),
+      originals_(&cfg->compiler->passArena, 16) {}
 
 // A jump table's blocks belong to more than one region.
 bool BlockCopier::CanCopy(const Block* first, const Block* last) {
@@ -39,18 +40,18 @@ Block* BlockCopier::CopyOf(Block* block) const {
 }
 
 void BlockCopier::Copy(Block* first, Block* last, Block* position) {
-  const uint32_t before = copiedBlocks_.size();
-  Block* const end = last->Next();
-  for (Block* block = first; block != end; block = block->Next()) {
+  originals_.clear();
+  for (Block* block = first; block != last; block = block->Next()) originals_.push_back(block);
+  originals_.push_back(last);
+  for (Block* block : originals_) {
     Block* copy = NewCopy(block);
     cfg_->InsertAfter(position, copy);
     position = copy;
     CopyInstructions(block, copy);
   }
   // Phis of loops read what comes later.
-  uint32_t next = before;
-  for (Block* block = first; block != end; block = block->Next()) {
-    Block* copy = blocks_[copiedBlocks_[next++]];
+  for (Block* block : originals_) {
+    Block* copy = CopyOf(block);
     for (Block* successor : block->successors)
       if (CopyOf(successor) != successor) copy->successors.push_back(CopyOf(successor));
     for (Block* predecessor : block->predecessors)

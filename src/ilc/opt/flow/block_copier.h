@@ -37,6 +37,7 @@ class BlockCopier {
   sc::Vector<Block*> blocks_;
   sc::Vector<uint32_t> copied_;  // the ids that have a copy
   sc::Vector<uint32_t> copiedBlocks_;
+  sc::Vector<Block*> originals_;  // of the stretch that is being copied
 };
 
 }  // namespace ilc

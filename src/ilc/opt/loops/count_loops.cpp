@@ -136,7 +136,7 @@ class LoopCounter {
     const int back = BackEdgeOf(loop);
     const auto find = [&](const IRInst* value) {
       IRInst* phi = loop->header->insts.First();
-      while (phi->op() == IrPhi && (phi->GetParm(back) != value || phi->In(back).swizzle != kXYZW))
+      while (phi->op() == IrPhi && (phi->GetParm(back) != value || !IsStraightSwizzle(phi->In(back).swizzle)))
         phi = phi->Next();
       return phi->op() == IrPhi ? phi : nullptr;
     };
@@ -147,6 +147,7 @@ class LoopCounter {
     for (const Read& read : reads_) {
       IRInst* value = read.reader->GetParm(read.input);
       IRInst* phi = find(value);
+      if (phi) phi->In(back).swizzle = kXYZW;  // it may have been needed in some channels only
       read.reader->SetParm(read.input, phi ? phi : NewPhi(loop, value));
     }
     return true;

@@ -15,17 +15,16 @@ struct Limits {
 };
 constexpr Limits kAtFirst = {4096, 4096, false}, kConverted = {2048, 256, true};
 
-// An operation takes a slot for each channel, four of which make an instruction.
+// An operation takes a slot for each channel, four of which make an instruction. Nothing is free, as whatever
+// is copied takes time and memory.
 int64_t SlotsOf(const Block* block) {
-  int64_t slots = 0;
+  int64_t slots = 1;
   for (const IRInst* inst : block->insts) {
     const AsmSlot kind = inst->info->shape.slot;
-    if (kind == AsmSlot::None) continue;
-    if (kind != AsmSlot::Alu && kind != AsmSlot::Move) {
-      slots += 4;
-      continue;
-    }
-    for (int c = 0; c < 4; ++c) slots += inst->mask[c] != kMasked;
+    const bool isAlu = kind == AsmSlot::Alu || kind == AsmSlot::Move;
+    int64_t channels = 0;
+    for (int c = 0; c < 4; ++c) channels += inst->mask[c] != kMasked;
+    slots += kind == AsmSlot::None ? 1 : isAlu ? std::max<int64_t>(channels, 1) : 4;
   }
   return slots;
 }
@@ -60,7 +59,7 @@ class Unroller {
     int64_t slots = 0;
     for (const Block* block = loop->header; block != loop->postFooter; block = block->Next())
       slots += SlotsOf(block);
-    return std::max<int64_t>(slots, 4);  // nothing is free: each has blocks and phis
+    return slots;
   }
 
   bool Fits(const LoopRegion* loop, int64_t copies) const {

@@ -3,31 +3,31 @@
 namespace ilc {
 namespace {
 
-// Into channel x, before the access.
-Value Compute(IRInst* access, const Value& value, Op op, uint32_t number) {
-  IRInst* inst = NewIRInst(op, access->cfg);
+// Into channel x, before `position`.
+Value Compute(IRInst* position, const Value& value, Op op, uint32_t number) {
+  IRInst* inst = NewIRInst(op, position->cfg);
   inst->SetDest(RegR, inst->id);
   inst->mask = ScalarMask[0];
   inst->SetParm(1, value.leader);
   inst->In(1).swizzle = ScalarSwizzle[value.channel];
   inst->In(2).swizzle = ScalarSwizzle[0];
   SetConstArg(inst, 2, static_cast<int32_t>(number));
-  access->block->InsertBefore(access, inst);
+  position->block->InsertBefore(position, inst);
   return Value::Of(inst, 0);
 }
 
 }  // namespace
 
-void WriteAddress(IRInst* access, const Location& place) {
+void WriteAddress(IRInst* access, const Location& place, IRInst* position) {
   const int input = AddressInputOf(access);
   access->In(input).swizzle = ScalarSwizzle[0];
   if (place.base.kind != Value::Channel) return SetConstArg(access, input, static_cast<int32_t>(place.offset));
   Value value = place.base;
   if ((place.scale & (place.scale - 1)) != 0)
-    value = Compute(access, value, IrMulLowInt, place.scale);
+    value = Compute(position, value, IrMulLowInt, place.scale);
   else if (place.scale > 1)
-    value = Compute(access, value, IrLshlInt, static_cast<uint32_t>(__builtin_ctz(place.scale)));
-  if (place.offset != 0) value = Compute(access, value, IrAddInt, place.offset);
+    value = Compute(position, value, IrLshlInt, static_cast<uint32_t>(__builtin_ctz(place.scale)));
+  if (place.offset != 0) value = Compute(position, value, IrAddInt, place.offset);
   access->SetParm(input, value.leader);
   access->In(input).swizzle = ScalarSwizzle[value.channel];
 }
@@ -38,8 +38,9 @@ void SimplifyAddresses(CFG* cfg) {
       if (AddressInputOf(inst) == 0) continue;
       Location place = LocationOf(inst);
       place.offset -= OwnOffsetOf(inst);
-      if (place.base.kind == Value::Channel && place.operations > (place.scale != 1) + (place.offset != 0))
-        WriteAddress(inst, place);
+      // It may be computed outside a loop. What was short already is found equal when values are numbered.
+      if (place.base.kind == Value::Channel && place.operations > 1)
+        WriteAddress(inst, place, inst->GetParm(AddressInputOf(inst)));
     }
   }
 }

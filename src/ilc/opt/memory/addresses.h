@@ -8,7 +8,7 @@ namespace ilc {
 // form.
 void SimplifyAddresses(CFG* cfg);
 
-// Computes where an access goes, right before it. What it adds itself isn't part of it.
-void WriteAddress(IRInst* access, const Location& place);
+// Computes where an access goes, right before `position`. What the access adds itself isn't part of it.
+void WriteAddress(IRInst* access, const Location& place, IRInst* position);
 
 }  // namespace ilc

@@ -101,7 +101,7 @@ class UavMerger {
     access->Data<UavPayload>().offset = 0;
     Location place = place_;
     place.offset = dwords_[group.first].offset;
-    WriteAddress(access, place);
+    WriteAddress(access, place, access);
     return access;
   }
 
