@@ -169,15 +169,17 @@ void TrimCopies(CFG* cfg, const Ranges& ranges, const Liveness& live) {
         if (inst->mask == kWriteNone) useless.push_back(inst);
       }
     });
-  // Phis still name it, and what read a channel that nobody wrote.
+  // Who reads such a copy wants what it keeps, which lies in the same register, or a channel that nobody
+  // wrote.
   for (IRInst* inst : useless) {
+    IRInst* kept = inst->GetPWInput();
     for (Operand *use = inst->readers().first(), *next; use; use = next) {
       next = use->NextReader();
       IRInst* reader = use->reader();
       if (reader->HasPWInput() && reader->IndexOf(*use) == reader->NumInputs())
-        reader->SetPWInput(inst->GetPWInput());
+        reader->SetPWInput(kept);
       else
-        reader->SetParm(reader->IndexOf(*use), inst->GetParm(1));
+        reader->SetParm(reader->IndexOf(*use), kept ? kept : inst->GetParm(1));
     }
     KillMember(inst);
   }

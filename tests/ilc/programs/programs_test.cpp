@@ -10,6 +10,7 @@
 #include <map>
 #include <numeric>
 
+#include "../regalloc/compile.h"
 #include "source_path.h"
 #include "wave/runtime_shader.h"
 
@@ -249,6 +250,34 @@ TEST_P(KivilFiles, ComputeRightForEveryDriver) {
   for (const auto& c : kClients) {
     SCOPED_TRACE(c.what);
     Run(c.client);
+  }
+}
+
+// On the chips that issue groups, with many registers and with so few that loops spill.
+TEST_P(KivilFiles, ComputeRightInGroups) {
+  const Launch launch = GetParam().launch();
+  const auto setUp = [&launch](Interp& interp) {
+    for (const auto& [number, words] : launch.uavs) interp.uavs[static_cast<int>(number)] = Bytes(words);
+    for (const auto& [number, words] : launch.constants)
+      interp.constants[static_cast<int>(number)] = Bytes(words);
+  };
+  for (const int32_t registers : {124, 6}) {
+    SCOPED_TRACE(registers);
+    KivilProgram program(text_, sc::SCCHIP_LARROW);
+    SetOptions(program.graph);
+    const int32_t* size = program.graph->compute.groupSize;
+    const auto count = [&](size_t dim) {
+      return dim < launch.items.size() ? static_cast<int>(launch.items[dim]) / std::max(1, size[dim]) : 1;
+    };
+    const Interp::Dim groups = {count(0), count(1), 1};
+    CompileForGroups(program, {registers, 0}, true, [](const char*, bool) {});
+    if (HasFatalFailure()) return;
+    Interp interp(program.graph.get());
+    interp.isScheduled = true;
+    setUp(interp);
+    interp.Run(groups);
+    for (const auto& [number, words] : launch.expected)
+      EXPECT_TRUE(Numbers<uint32_t>(interp.uavs[static_cast<int>(number)]) == words) << "UAV " << number;
   }
 }
 

@@ -75,26 +75,23 @@ mov r2.zw, r1
 };
 
 TEST(Allocation, KeepsWhatProgramsCompute) {
-  int runs = 0;
-  for (const auto& c : kPrograms) {
-    for (const int32_t registers : {124, 124, 6, 6}) {
-      const bool inGroups = ++runs % 2;
-      SCOPED_TRACE(c.name + (" with " + std::to_string(registers)));
-      KivilProgram program(kStart + std::string(c.body) + "uav_raw_store_id(0) mem, r0.x, r2\nend\n",
-                           sc::SCCHIP_LARROW);
-      SetOptions(program.graph);
-      CompileForGroups(
-          program, {registers, registers == 6 ? 0 : 2},
-          [](Interp& interp) {
-            std::vector<uint32_t> memory(4 * 64), constants(4 * 600);
-            for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 2654435761u;
-            for (uint32_t i = 0; i < constants.size(); ++i) constants[i] = 0x3F800000 + i * 40503;
-            interp.uavs[0] = Bytes(memory);
-            interp.constants[0] = interp.constants[1] = Bytes(constants);
-          },
-          inGroups);
-    }
-  }
+  const auto setUp = [](Interp& interp) {
+    std::vector<uint32_t> memory(4 * 64), constants(4 * 600);
+    for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 2654435761u;
+    for (uint32_t i = 0; i < constants.size(); ++i) constants[i] = 0x3F800000 + i * 40503;
+    interp.uavs[0] = Bytes(memory);
+    interp.constants[0] = interp.constants[1] = Bytes(constants);
+  };
+  constexpr RegisterFile kFiles[] = {{124, 2}, {6, 0}};
+  for (const auto& c : kPrograms)
+    for (const RegisterFile& file : kFiles)
+      for (const bool inGroups : {false, true}) {
+        SCOPED_TRACE(c.name + (" with " + std::to_string(file.temps)));
+        KivilProgram program(kStart + std::string(c.body) + "uav_raw_store_id(0) mem, r0.x, r2\nend\n",
+                             sc::SCCHIP_LARROW);
+        SetOptions(program.graph);
+        CompileAndCompare(program, file, inGroups, setUp);
+      }
 }
 
 }  // namespace

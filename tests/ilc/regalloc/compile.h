@@ -12,44 +12,52 @@
 
 namespace ilc {
 
-// Schedules a program and gives it registers. Behind each step it must still compute the same, whatever lies
-// in registers that nobody wrote, and in the end the chip must take it.
-inline void CompileForGroups(KivilProgram& program, const RegisterFile& file,
-                             const std::function<void(Interp&)>& setUp, bool inGroups = false) {
+// Optimises a program, schedules it and gives it registers; in the end the chip must take it. `inGroups`
+// fills its groups. `check(step, isScheduled)` looks at it behind each step.
+template <class Check>
+void CompileForGroups(KivilProgram& program, const RegisterFile& file, bool inGroups, Check&& check) {
   CFG* cfg = program.graph.get();
   ASSERT_EQ(program.error, 0);
-  const auto run = [&](bool isScheduled, uint32_t garbage = 0xDEADBEEF) {
-    Interp interp(cfg);
-    interp.isScheduled = isScheduled;
-    interp.garbage = garbage;
-    setUp(interp);
-    interp.Run({});
-    return interp.uavs;
-  };
-  const auto step = [cfg](const char* name, auto&& run) {
+  const auto step = [&](const char* name, bool isScheduled, auto&& run) {
+    if (testing::Test::HasFatalFailure()) return;
     run(cfg);
     cfg->compiler->passArena.ReleaseInternal();
     CheckGraph(name, cfg);
+    check(name, isScheduled);
   };
   try {
-    RunOptimiser(cfg);
-    const auto expected = run(false);
-    step("the schedule", SchedulePlainly);
-    ASSERT_EQ(run(false), expected) << "scheduled";
-    if (inGroups) PackGroups(cfg);
-    UseClauseRegisters(cfg, file);
-    step("moves for phis", LeaveSSA);
-    ASSERT_EQ(run(true), expected) << "with moves for phis";
-    step("registers", [&file](CFG* cfg) { AllocateRegisters(cfg, file); });
-    ASSERT_EQ(run(true), expected) << "with registers\n" << ToText(*cfg);
-    ASSERT_EQ(run(true, 0x7F800001), expected) << "with other garbage\n" << ToText(*cfg);
-    step("clauses", MarkClauses);
+    step("the optimiser", false, [](CFG* cfg) { RunOptimiser(cfg); });
+    step("the schedule", false, SchedulePlainly);
+    if (inGroups) {
+      PackGroups(cfg);
+      UseClauseRegisters(cfg, file);
+    }
+    step("moves for phis", true, LeaveSSA);
+    step("registers", true, [&file](CFG* cfg) { AllocateRegisters(cfg, file); });
+    MarkClauses(cfg);
     ASSERT_EQ(FindFaults(cfg, file, true), "") << ToText(*cfg);
   } catch (const std::exception& failure) {
     FAIL() << failure.what();
   } catch (const sc::CompileError& failure) {
-    FAIL() << "error " << failure.code << "\n" << ToText(*cfg);
+    FAIL() << "error " << failure.code;
   }
+}
+
+// Behind each step the program must compute what it did, whatever lies in registers that nobody wrote.
+inline void CompileAndCompare(KivilProgram& program, const RegisterFile& file, bool inGroups,
+                              const std::function<void(Interp&)>& setUp) {
+  std::map<int, std::vector<uint8_t>> expected;
+  CompileForGroups(program, file, inGroups, [&](const char* step, bool isScheduled) {
+    for (const uint32_t garbage : {0xDEADBEEFu, 0x7F800001u}) {
+      Interp interp(program.graph.get());
+      interp.isScheduled = isScheduled;
+      interp.garbage = garbage;
+      setUp(interp);
+      interp.Run({});
+      if (expected.empty()) expected = interp.uavs;
+      ASSERT_TRUE(interp.uavs == expected) << "behind " << step << "\n" << ToText(*program.graph.get());
+    }
+  });
 }
 
 }  // namespace ilc

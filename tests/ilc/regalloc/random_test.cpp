@@ -7,7 +7,10 @@ namespace ilc {
 namespace {
 
 TEST(Allocation, KeepsWhatRandomProgramsCompute) {
-  constexpr int32_t kRegisters[] = {124, 16, 8, 32};
+  constexpr sc::TargetChip kChips[] = {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW,
+                                       sc::SCCHIP_ZINDAR};
+  // Groups that hang together want many at once.
+  constexpr int32_t kRegisters[] = {124, 8, 32, 16};
   const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
   const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 100;
   std::vector<uint32_t> memory(4 * 64);
@@ -16,11 +19,11 @@ TEST(Allocation, KeepsWhatRandomProgramsCompute) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     kivil::ProgramReader::Options options;
     options.keepCalls = seed % 2;
-    KivilProgram program(RandomProgram(seed).Write(), sc::SCCHIP_LARROW, options);
+    KivilProgram program(RandomProgram(seed).Write(), kChips[seed % 4], options);
     SetOptions(program.graph, seed % 3 == 0);
-    CompileForGroups(
-        program, {kRegisters[seed / 2 % 4], seed % 7 < 4 ? 4 : 0},
-        [&](Interp& interp) { interp.uavs[0] = Bytes(memory); }, seed % 5 < 3);
+    const bool inGroups = seed / 4 % 2;
+    const RegisterFile file = {kRegisters[inGroups ? seed / 8 % 2 * 2 : seed / 8 % 4], inGroups ? 4 : 0};
+    CompileAndCompare(program, file, inGroups, [&](Interp& interp) { interp.uavs[0] = Bytes(memory); });
   }
 }
 
