@@ -27,7 +27,9 @@ TEST(Driver, RefusesWrongWordsInTheLog) {
       {{"-DA=1", "-DA=2"}, "invalid macro definition: A=2"},
       {{"-DF(a)=#b"}, "invalid macro definition: F(a)=#b"},
       {{"-U__FILE__"}, "invalid macro undefinition: __FILE__"},
-      {{"--no_wrap_diagnostics", "--pch_m", "--pch_"}, "option is not supported: --pch_messages"},
+      {{"--no_wrap_diagnostics", "--pch_m", "--pch_"},
+       "more than one command line option matches the abbreviation \"--pch_\":\n            --pch_messages\n"
+       "            --pch_verbose\n            --pch_dir"},
       {{"--no_wrap_diagnostics", "--diag_"},
        "more than one command line option matches the abbreviation \"--diag_\":\n            "
        "--diag_suppress\n"

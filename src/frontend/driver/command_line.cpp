@@ -1,6 +1,8 @@
 // What the options do, where that is more than setting a flag; options.def lists them all.
 #include "frontend/driver/command_line.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <optional>
@@ -15,6 +17,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/lex/literals.h"
 #include "frontend/preproc/includes.h"
+#include "frontend/preproc/precompiled_headers.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/target.h"
 
@@ -38,6 +41,7 @@ struct the_requests {
 };
 
 the_requests& requests() { return run_state<the_requests>(); }
+the_pch_options& precompiled_headers() { return run_state<the_pch_options>(); }
 the_include_options& includes() { return run_state<the_include_options>(); }
 
 std::vector<std::string> split_without_blanks(std::string_view text, char separator) {
@@ -168,6 +172,20 @@ void set_pack_alignment(std::string_view text) {
   settings.default_max_member_alignment = alignment;
 }
 
+void set_pch_mode(a_pch_mode mode, std::string_view file_name = {}) {
+  if (file_name == settings.primary_source_file_name)
+    file_open_error(es_command_line_error, ec_precompiled_header, file_name, {an_open_failure::invalid_name});
+  precompiled_headers().mode = mode;
+  precompiled_headers().file_name = file_name;
+}
+
+void set_pch_directory(std::string_view name) {
+  struct stat status;
+  precompiled_headers().directory = name;
+  if (stat(precompiled_headers().directory.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
+    command_line_error(ec_cl_invalid_pch_directory, name);
+}
+
 void set_debug_option(std::string_view text) {
   if (!proc_debug_option(text)) command_line_error(ec_cl_error_in_debug_option_argument);
 }
@@ -225,13 +243,57 @@ void open_output_files() {
   }
 }
 
+// All others may change what the preprocessor makes of a header, or what it means.
+constexpr std::string_view options_without_effect_on_headers[] = {"no_line_commands",
+                                                                  "preprocess",
+                                                                  "comments",
+                                                                  "old_line_commands",
+                                                                  "dependencies",
+                                                                  "trace_includes",
+                                                                  "timing",
+                                                                  "version",
+                                                                  "no_warnings",
+                                                                  "remarks",
+                                                                  "error_limit",
+                                                                  "list",
+                                                                  "xref",
+                                                                  "error_output",
+                                                                  "output",
+                                                                  "db_ocl",
+                                                                  "display_error_number",
+                                                                  "no_display_error_number",
+                                                                  "create_pch",
+                                                                  "use_pch",
+                                                                  "pch",
+                                                                  "pch_messages",
+                                                                  "no_pch_messages",
+                                                                  "pch_verbose",
+                                                                  "no_pch_verbose",
+                                                                  "brief_diagnostics",
+                                                                  "no_brief_diagnostics",
+                                                                  "wrap_diagnostics",
+                                                                  "no_wrap_diagnostics",
+                                                                  "pending_instantiations",
+                                                                  "report_gnu_extensions",
+                                                                  "context_limit",
+                                                                  "list_macros"};
+
+void note_options_for_precompiled_headers(const std::vector<an_applied_option>& applied) {
+  for (const auto& [name, argument] : applied) {
+    const auto* end = std::end(options_without_effect_on_headers);
+    if (std::find(std::begin(options_without_effect_on_headers), end, name) == end)
+      precompiled_headers().others.push_back({name, argument});
+  }
+}
+
 }  // namespace
 
 std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words) {
   if (const char* level = std::getenv("KIV_DIZ_DEBUG_LEVEL")) debug_level = std::atoi(level);
   setMaxWorkGroupSize(a_work_group_device::gpu);
   set_default_severities();
-  apply_options(words, option_descriptors, std::size(option_descriptors));
+  note_options_for_precompiled_headers(
+      apply_options(words, option_descriptors, std::size(option_descriptors)));
   derive_settings();
   complete_include_search_path();
   open_output_files();

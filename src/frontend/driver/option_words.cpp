@@ -14,7 +14,7 @@ class an_option_reader {
   an_option_reader(const std::vector<std::string>& words, const an_option_descriptor* table, size_t rows)
       : words_(words), first_(table), last_(table + rows) {}
 
-  void run() {
+  std::vector<an_applied_option> run() {
     while (next_ < words_.size()) {
       word_ = words_[next_++];
       // The source isn't named here, so that a word which is no option has no meaning.
@@ -22,16 +22,22 @@ class an_option_reader {
         command_line_error(ec_cl_invalid_option, word_);
       word_[1] == '-' ? read_long_option(word_.substr(2)) : read_letters(word_.substr(1));
     }
+    return std::move(applied_);
   }
 
  private:
+  void apply(const an_option_descriptor& option, std::string_view argument) {
+    option.apply(argument);
+    applied_.push_back({std::string(option.name), std::string(argument)});
+  }
+
   void read_long_option(std::string_view text) {
     const size_t equals_sign = text.find('=');
     const an_option_descriptor* option = find_by_name(text.substr(0, equals_sign));
     if (!option) return command_line_warning(ec_cl_invalid_option, word_);
-    if (!option->takes_arg) return option->apply({});
+    if (!option->takes_arg) return apply(*option, {});
     if (equals_sign + 1 == text.size()) command_line_error(ec_cl_invalid_option, word_);
-    option->apply(equals_sign == text.npos ? take_argument_word() : text.substr(equals_sign + 1));
+    apply(*option, equals_sign == text.npos ? take_argument_word() : text.substr(equals_sign + 1));
   }
 
   void read_letters(std::string_view letters) {
@@ -42,8 +48,8 @@ class an_option_reader {
       const an_option_descriptor* option = std::find_if(first_, last_, has_letter);
       if (option == last_) return command_line_warning(ec_cl_invalid_option, word_);
       letters.remove_prefix(1);
-      if (option->takes_arg) return option->apply(letters.empty() ? take_argument_word() : letters);
-      option->apply({});
+      if (option->takes_arg) return apply(*option, letters.empty() ? take_argument_word() : letters);
+      apply(*option, {});
     }
   }
 
@@ -72,12 +78,14 @@ class an_option_reader {
   const an_option_descriptor* last_;
   size_t next_ = 0;
   std::string_view word_;
+  std::vector<an_applied_option> applied_;
 };
 
 }  // namespace
 
-void apply_options(const std::vector<std::string>& words, const an_option_descriptor* table, size_t rows) {
-  an_option_reader(words, table, rows).run();
+std::vector<an_applied_option> apply_options(const std::vector<std::string>& words,
+                                             const an_option_descriptor* table, size_t rows) {
+  return an_option_reader(words, table, rows).run();
 }
 
 }  // namespace fe

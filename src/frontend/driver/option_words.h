@@ -15,7 +15,14 @@ struct an_option_descriptor {
   void (*apply)(std::string_view argument);
 };
 
-// Applies the options from left to right. One that isn't in the table draws a warning.
-void apply_options(const std::vector<std::string>& words, const an_option_descriptor* table, size_t rows);
+struct an_applied_option {
+  std::string name;
+  std::string argument;
+};
+
+// Applies the options from left to right, and returns them under their full names. One that isn't in the
+// table draws a warning.
+std::vector<an_applied_option> apply_options(const std::vector<std::string>& words,
+                                             const an_option_descriptor* table, size_t rows);
 
 }  // namespace fe

@@ -8,6 +8,7 @@
 #include "frontend/host/memory.h"
 #include "frontend/preproc/directives.h"
 #include "frontend/preproc/expansion.h"
+#include "frontend/preproc/precompiled_headers.h"
 
 namespace fe {
 namespace {
@@ -51,6 +52,7 @@ std::optional<an_assertion> scan_assertion(bool needs_answer) {
 }  // namespace
 
 void proc_assert() {
+  give_up_creation_of_precompiled_header();
   const std::optional<an_assertion> assertion = scan_assertion(false);
   if (!assertion) return;
   if (assertion->answer) answers_of(assertion->predicate).insert(*assertion->answer);
@@ -58,6 +60,7 @@ void proc_assert() {
 }
 
 void proc_unassert() {
+  give_up_creation_of_precompiled_header();
   const std::optional<an_assertion> assertion = scan_assertion(false);
   if (!assertion) return;
   if (assertion->answer) {

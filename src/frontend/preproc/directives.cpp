@@ -16,6 +16,7 @@
 #include "frontend/preproc/includes.h"
 #include "frontend/preproc/macros.h"
 #include "frontend/preproc/pragma_recording.h"
+#include "frontend/preproc/precompiled_headers.h"
 #include "frontend/symbols/references.h"
 
 namespace fe {
@@ -29,6 +30,7 @@ struct a_directive {
 void proc_undef() {
   const a_pp_token name = lex_token();
   if (name.kind != tok_identifier) return pos_diagnostic(ec_exp_identifier, name.position);
+  if (pch_session) note_directive(a_pch_step_kind::undefine, name.position, {name});
   undefine_macro(name.header, name.position);
   check_end_of_directive();
 }
@@ -45,6 +47,7 @@ void proc_line_directive(const a_pp_token& number, bool is_gnu_form) {
     return pos_diagnostic(ec_bad_line_number, number.position);
   }
 
+  give_up_creation_of_precompiled_header();
   a_source_file section = *curr_input->source_file;
   a_pp_token token = next_expanded_token();
   if (!token.ends_input()) {
@@ -119,7 +122,9 @@ void pp_directive(a_source_position position) {
 
 a_pp_token next_source_token() {
   for (;;) {
-    const a_pp_token token = lex_token();
+    a_pp_token token;
+    if (pch_session && !in_preprocessing_directive && take_precompiled_token(token)) return token;
+    token = lex_token();
     if (token.kind == tok_end_of_source) {
       if (!leave_source_file()) return token;
     } else if (token.kind == tok_sharp && lexed_token_starts_line) {

@@ -13,6 +13,7 @@
 #include "frontend/preproc/directives.h"
 #include "frontend/preproc/listings.h"
 #include "frontend/preproc/macros.h"
+#include "frontend/preproc/precompiled_headers.h"
 #include "frontend/preproc/special_macros.h"
 #include "frontend/preproc/substitution.h"
 #include "frontend/symbols/references.h"
@@ -105,6 +106,12 @@ void replace_invocation(a_symbol* symbol, a_macro_def& macro, const a_pp_token& 
   expander().space_pending = name.space_before;
 }
 
+// The date and the time are unlisted macros with a text.
+bool differs_between_runs(const a_macro_def& macro) {
+  return macro.special == a_special_macro::counter || macro.special == a_special_macro::base_file ||
+         (macro.special == a_special_macro::none && macro.unlisted);
+}
+
 // Tells whether the name is gone. If not, it may have become the token that it stands for.
 bool invoke_special_macro(a_special_macro macro, a_pp_token& name) {
   if (macro == a_special_macro::pragma_operator) {
@@ -127,6 +134,7 @@ bool macro_invocation(a_symbol* symbol, a_pp_token& name) {
   if (expander().contexts.empty()) expander().tokens_of_invocation = 0;
   // A directive among the arguments may give the symbol another definition.
   a_macro_def& macro = *symbol->macro;
+  if (pch_session && differs_between_runs(macro)) give_up_creation_of_precompiled_header();
   if (macro.special != a_special_macro::none) return invoke_special_macro(macro.special, name);
   if (macro.function_like && !lparen_follows()) return false;
   record_symbol_reference(rk_reference, symbol, name.position);
@@ -175,6 +183,7 @@ a_pp_token next_expanded_token() {
 a_pp_token next_preprocessed_token() {
   const a_pp_token token = next_expanded_token();
   if (f_pp_output || f_raw_listing) list_token(token);
+  if (pch_session) note_preprocessed_token(token);
   return token;
 }
 

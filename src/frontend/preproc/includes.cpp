@@ -13,6 +13,7 @@
 #include "frontend/preproc/expansion.h"
 #include "frontend/preproc/listings.h"
 #include "frontend/preproc/macros.h"
+#include "frontend/preproc/precompiled_headers.h"
 #include "support/text.h"
 
 namespace fe {
@@ -103,6 +104,7 @@ bool include_file(std::string_view name, a_search_start start) {
   list_included_file(input.path);
   if (input.contents->once || (input.contents->guard && find_defined_macro(input.contents->guard)))
     return false;
+  if (pch_session && in_primary_source() && enter_precompiled_inclusion(input)) return true;
   enter_file(input, true);
   return true;
 }
@@ -170,14 +172,19 @@ void open_primary_source(std::string_view text) {
   input.path = settings.primary_source_file_name;
   enter_file(input, false);
   process_macro_preincludes();
+  start_precompiled_headers(text);
   push_next_preinclude_file();
 }
+
+void leave_precompiled_inclusion() { push_next_preinclude_file(); }
 
 bool leave_source_file() {
   verify_that_all_pp_ifs_were_closed();
   if (in_primary_source() || curr_input->macros_only) return false;
   pop_input_stack();
-  if (in_primary_source()) push_next_preinclude_file();
+  if (!in_primary_source()) return true;
+  if (pch_session) leave_inclusion();
+  push_next_preinclude_file();
   return true;
 }
 

@@ -31,6 +31,9 @@ void open_primary_source(std::string_view text);
 // At the end of the current file: goes back to its includer. False if the source ends here.
 bool leave_source_file();
 
+// Where the tokens of an inclusion came from a precompiled header.
+void leave_precompiled_inclusion();
+
 void proc_include_directive(bool is_include_next);
 
 }  // namespace fe

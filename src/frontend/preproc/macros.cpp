@@ -9,6 +9,7 @@
 #include "frontend/host/output.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/lex/lexer.h"
+#include "frontend/preproc/precompiled_headers.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/symbol_table.h"
 
@@ -233,10 +234,16 @@ void proc_define() {
   if (name.kind != tok_identifier) return pos_diagnostic(ec_exp_identifier, name.position);
 
   const a_scoped_value parser_checks(va_args_allowed, true);
-  a_pp_token_list tokens;
-  do tokens.push_back(lex_token());
-  while (!tokens.back().ends_input());
+  a_pp_token_list tokens{name};
+  for (a_pp_token token; !(token = lex_token()).ends_input();) tokens.push_back(token);
+  if (pch_session) note_directive(a_pch_step_kind::define, name.position, tokens);
+  define_macro(std::move(tokens));
+}
 
+void define_macro(a_pp_token_list tokens) {
+  const a_pp_token name = tokens.front();
+  tokens.erase(tokens.begin());
+  tokens.emplace_back();
   a_definition_parser parser(tokens);
   parser.parse_parameters();
   parser.check_space_behind_name(name);

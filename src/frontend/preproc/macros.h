@@ -45,6 +45,8 @@ a_symbol* enter_macro(a_symbol_header* name, a_macro_def definition, a_source_po
 
 // Reads the rest of a #define.
 void proc_define();
+// The same for tokens that have been read, from the macro's name on.
+void define_macro(a_pp_token_list tokens);
 // Carries out a "-D" option: `name`, `name=text` or `name(parameters)=text`.
 void define_command_line_macro(std::string_view text);
 void undefine_macro(a_symbol_header* name, a_source_position position);

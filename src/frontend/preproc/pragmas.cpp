@@ -5,12 +5,14 @@
 
 #include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
+#include "frontend/lex/input.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/preproc/expansion.h"
 #include "frontend/preproc/extensions.h"
 #include "frontend/preproc/listings.h"
 #include "frontend/preproc/pragma_handlers.h"
 #include "frontend/preproc/pragma_recording.h"
+#include "frontend/preproc/precompiled_headers.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/layout.h"
 
@@ -138,6 +140,15 @@ const a_token_cache* cache_pragma_tokens(const a_pp_token_list& operands, a_sour
   return cache;
 }
 
+void note_pragma(a_pragma_kind kind, const a_pp_token_list& written, a_source_position position,
+                 a_pragma_form form) {
+  if (kind == pk_no_pch) return give_up_creation_of_precompiled_header();
+  if (kind == pk_once) return note_pragma_once(curr_input->path);
+  note_directive(
+      form == a_pragma_form::directive ? a_pch_step_kind::pragma : a_pch_step_kind::pragma_operator, position,
+      written);
+}
+
 }  // namespace
 
 void record_pragma(const a_pp_token_list& written, a_source_position position, a_pragma_form form) {
@@ -151,6 +162,7 @@ void record_pragma(const a_pp_token_list& written, a_source_position position, a
   if (form == a_pragma_form::pragma_operator && description->traits & directive_only) {
     return pos_diagnostic(ec_invalid_pragma_operator, position);
   }
+  if (pch_session) note_pragma(description->kind, written, position, form);
 
   a_pp_token_list operands(written.begin() + 1, written.end());
   if (description->traits & expands_macros) {
@@ -168,6 +180,7 @@ void record_pragma(const a_pp_token_list& written, a_source_position position, a
 }
 
 a_pending_pragma& add_pseudo_pragma(a_pragma_kind kind, a_source_position position) {
+  give_up_creation_of_precompiled_header();
   return add_to_waiting({nullptr, kind, position, position, {}});
 }
 
