@@ -198,7 +198,7 @@ void Wave::write(const AluInst& inst, const Lanes& result, uint64_t lanes) {
 }
 
 void Wave::loadIndex(const AluInst& inst, int unit, const Lanes& value) {
-  const bool isLater = machine_.chip.generation >= sc::SCGEN_MARB;
+  const bool isLater = machine_.chip.generation >= sc::SCGEN_SELK;
   if (isLater && machine_.chip.generation == sc::SCGEN_QUEN && inst.dstGpr != 0) {
     if (inst.dstGpr != 2 && inst.dstGpr != 3) throw Trouble{"no semantics for this index register"};
     if (active) cfIndex_[inst.dstGpr - 2] = value[__builtin_ctzll(active)];
@@ -352,6 +352,12 @@ void Wave::readSource(const AluInst& inst, int index, const AluGroup& group, Lan
         break;
       case kHalf:
         fill(toBits(0.5f));
+        break;
+      case kWaveId:
+        fill(number_);
+        break;
+      case kShaderEngineId:
+        fill(0);
         break;
       case kMaskHigh:
         fill(static_cast<uint32_t>(active >> 32));

@@ -17,7 +17,8 @@ void Machine::bindUav(uint32_t number, void* data, size_t bytes) {
 }
 
 void Machine::bindReturnBuffer(uint32_t number, void* data, size_t bytes) {
-  fetchBuffers[kUavBuffers + 2 * number + 1] = {static_cast<uint8_t*>(data), bytes, 4};
+  const Buffer buffer = {static_cast<uint8_t*>(data), bytes, 4};
+  returnBuffers[number] = fetchBuffers[kUavBuffers + 2 * number + 1] = buffer;
 }
 
 void Machine::bindConstants(uint32_t number, void* data, size_t bytes) {
@@ -66,7 +67,8 @@ void Machine::run(const Program& program, const Grid& grid) {
     WorkGroup shared = {std::vector<uint8_t>(program.groupBytes)};
     std::deque<Wave> waves;
     for (uint32_t first = 0; first < items; first += kLanes)
-      setInputs(*this, waves.emplace_back(*this, program, code, shared), grid, groups, group, first);
+      setInputs(*this, waves.emplace_back(*this, program, code, shared, first / kLanes), grid, groups, group,
+                first);
     // Until each has ended, all of them go on to the next barrier.
     for (size_t ended = 0; ended < waves.size();) {
       ended = 0;
@@ -76,11 +78,12 @@ void Machine::run(const Program& program, const Grid& grid) {
   }
 }
 
-Wave::Wave(Machine& machine, const Program& program, Code& code, WorkGroup& group)
+Wave::Wave(Machine& machine, const Program& program, Code& code, WorkGroup& group, uint32_t number)
     : machine_(machine),
       program_(program),
       code_(code),
       group_(group),
+      number_(number),
       registers_(128),
       scratch_(program.scratchRegisters) {
   constexpr uint32_t kLeftover = 0x7fc0beef;  // a NaN: nobody may rely on what others have left

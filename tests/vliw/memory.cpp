@@ -161,7 +161,13 @@ void Wave::writeUav(const CfExport& inst) {
   const Machine::Buffer& uav = found->second;
   const bool isStore = inst.ratOp == RatOp::STORE_TYPED || inst.ratOp == RatOp::STORE_RAW ||
                        inst.ratOp == RatOp::STORE_DWORD_GM;
-  if (inst.ratOp >= RatOp::NOP_RTN) throw Trouble{"no semantics for operations that return"};
+  const Machine::Buffer* returned = nullptr;
+  if (inst.ratOp >= RatOp::NOP_RTN) {
+    const auto buffer = machine_.returnBuffers.find(found->first);
+    if (buffer == machine_.returnBuffers.end())
+      throw Trouble{Format("UAV %u has no return buffer", found->first)};
+    returned = &buffer->second;
+  }
   const int words = isStore && inst.op != ExportOp::MEM_RAT ? 4 : 1;
   const int compareChannel = machine_.chip.generation == sc::SCGEN_QUEN ? 2 : 3;
   const uint32_t id = inst.mark || inst.type >= 2 ? ++requested_ : ~0u;
@@ -175,6 +181,12 @@ void Wave::writeUav(const CfExport& inst) {
       uint8_t* address = uav.bytes + (first + i) * 4;
       const uint32_t data = at(gpr, i)[lane];
       const uint32_t old = kcl::loadAs<uint32_t>(address);
+      if (returned) {  // to the word that the data's y counts
+        const uint64_t place = uint64_t{at(gpr, 1)[lane]} * 4;
+        if (!kcl::fits(place, 4, returned->size)) throw Trouble{"the return buffer is too small"};
+        kcl::storeAs(returned->bytes + place, old);
+        noteStore(returned->bytes + place, id);
+      }
       kcl::storeAs(address, isStore ? data : combine(inst.ratOp, old, data, at(gpr, compareChannel)[lane]));
       noteStore(address, id);
     }

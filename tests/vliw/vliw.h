@@ -74,7 +74,7 @@ class Machine {
     uint32_t stride = 4;
   };
   std::map<uint32_t, Buffer> fetchBuffers;  // by the number that fetches have
-  std::map<uint32_t, Buffer> uavs;
+  std::map<uint32_t, Buffer> uavs, returnBuffers;
 };
 
 }  // namespace vliw

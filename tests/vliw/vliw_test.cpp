@@ -168,6 +168,26 @@ TEST(Vliw, AtomicsReachTheSameWord) {
   EXPECT_EQ(sum, 1 + 4 * 63 * 64 / 2u);
 }
 
+// Each work-item takes a number of its own. What was there comes back through a buffer.
+TEST(Vliw, AtomicsReturnWhatWasThere) {
+  constexpr uint32_t ADD_RTN = 39, kWaitAck = 26, kReturnFetch = kUavFetch + 1;
+  A a(SCCHIP_LARROW);
+  a.alu({A::group({A::op2(MOV, 2, X, {250}), A::op2(MOV, 2, Y, r(0)), A::op2(MOV, 3, Z, {248})}),
+         A::group({A::op2(MOV, 3, X, {248})})});
+  a.store(kUav, 2, 3, ADD_RTN, true);
+  a.plain(kWaitAck, 0);
+  a.fetch(A::fetchWord(kReturnFetch, 4, 0));
+  a.alu({A::group({A::op2(ADD_INT, 5, X, r(0), literal())}, {1})});
+  a.store(kUav, 4, 5);
+  Machine machine(SCCHIP_LARROW);
+  std::vector<uint32_t> numbers(65), returned(64);
+  machine.bindUav(kUav, numbers.data(), numbers.size() * 4);
+  machine.bindReturnBuffer(kUav, returned.data(), returned.size() * 4);
+  machine.run(a.finish(), {});
+  EXPECT_EQ(numbers[0], 64u);
+  for (uint32_t i = 0; i < 64; ++i) EXPECT_EQ(numbers[i + 1], i);
+}
+
 TEST(Vliw, StoresArriveWhenTheyAreAwaited) {
   constexpr uint32_t kWaitAck = 26;
   for (const bool mark : {false, true}) {

@@ -56,7 +56,7 @@ class Code {
 // 64 work-items in step.
 class Wave {
  public:
-  Wave(Machine& machine, const Program& program, Code& code, WorkGroup& group);
+  Wave(Machine& machine, const Program& program, Code& code, WorkGroup& group, uint32_t number);
 
   Lanes& at(int gpr, int channel) { return registers_[gpr][channel]; }
 
@@ -120,6 +120,7 @@ class Wave {
   const Program& program_;
   Code& code_;
   WorkGroup& group_;
+  const uint32_t number_;  // among the waves that run at the same time
 
   std::vector<std::array<Lanes, 4>> registers_;
   std::vector<std::array<Lanes, 4>> scratch_;
