@@ -198,13 +198,13 @@ void Wave::write(const AluInst& inst, const Lanes& result, uint64_t lanes) {
 }
 
 void Wave::loadIndex(const AluInst& inst, int unit, const Lanes& value) {
-  const bool isLater = machine_.chip.generation >= sc::SCGEN_SELK;
-  if (isLater && machine_.chip.generation == sc::SCGEN_QUEN && inst.dstGpr != 0) {
+  const sc::ChipGeneration generation = machine_.chip.generation;
+  if (generation == sc::SCGEN_QUEN && inst.dstGpr != 0) {
     if (inst.dstGpr != 2 && inst.dstGpr != 3) throw Trouble{"no semantics for this index register"};
     if (active) cfIndex_[inst.dstGpr - 2] = value[__builtin_ctzll(active)];
     return;
   }
-  const int component = isLater ? 0 : unit;
+  const int component = generation == sc::SCGEN_DOVR ? unit : 0;  // the later chips have only x
   for (int lane = 0; lane < kLanes; ++lane) {
     const float number = toFloat(value[lane]);
     index_[component][lane] = inst.Is(Op2::MOVA_INT) ? value[lane]
