@@ -21,7 +21,8 @@ ClauseKind KindOf(const IRInst* inst) {
   if (inst->Is(InstNoSlot) || inst->Is(InstControl)) return ClauseKind::None;
   if (inst->Is(Attr::Texture) || inst->Is(Attr::UavLoad) || inst->Is(Attr::RbufLoad))
     return ClauseKind::Fetch;
-  if (inst->Is(Attr::VertexFetch) || inst->op() == IrCbLoad || inst->op() == IrImmedConstLoad)
+  if (inst->Is(Attr::VertexFetch) || inst->Is(Attr::FetchMemLoad) || inst->op() == IrCbLoad ||
+      inst->op() == IrImmedConstLoad)
     return inst->cfg->chip->facts.generation == Generation::Dovr ? ClauseKind::VertexFetch
                                                                  : ClauseKind::Fetch;
   if (inst->Is(Attr::Export)) return ClauseKind::None;

@@ -181,14 +181,16 @@ constexpr Program kPrograms[] = {
     {"prefix_sum", PrefixSum},
 };
 
+std::string ReadProgram(const std::string& name) {
+  std::ifstream in(sourcePath("tests/ilc/programs/") + name + ".kivil");
+  return {std::istreambuf_iterator<char>(in), {}};
+}
+
 // ---- their runs ----
 
 class KivilFiles : public testing::TestWithParam<Program> {
  protected:
-  KivilFiles() {
-    std::ifstream in(sourcePath("tests/ilc/programs/") + GetParam().name + ".kivil");
-    text_.assign(std::istreambuf_iterator<char>(in), {});
-  }
+  KivilFiles() : text_(ReadProgram(GetParam().name)) {}
 
   void Run(const wave::ShaderClient& client) {
     const Launch launch = GetParam().launch();
@@ -207,7 +209,7 @@ class KivilFiles : public testing::TestWithParam<Program> {
         ASSERT_EQ(uavs[number][i], words[i]) << "word " << i << " of UAV " << number;
   }
 
-  std::string text_;
+  const std::string text_;
 };
 INSTANTIATE_TEST_SUITE_P(Kivil, KivilFiles, testing::ValuesIn(kPrograms),
                          [](const auto& info) { return info.param.name; });
@@ -279,6 +281,48 @@ TEST_P(KivilFiles, ComputeRightInGroups) {
     for (const auto& [number, words] : launch.expected)
       EXPECT_TRUE(Numbers<uint32_t>(interp.uavs[static_cast<int>(number)]) == words) << "UAV " << number;
   }
+}
+
+// What the chips issue for a program, as costs.txt has it. A change that is meant to cost less refreshes the
+// file with the table that the test prints.
+std::string CostsInGroups(const char* name, const std::string& text, sc::TargetChip chip, int32_t registers) {
+  KivilProgram program(text, chip);
+  if (program.error != 0) return "";  // it wants what the chip hasn't
+  SetOptions(program.graph);
+  CompileForGroups(program, {registers, 0}, false, [](const char*, bool) {});
+  int groups = 0, words = 0, clauses = 0, moves = 0, spills = 0, highest = 0;
+  for (const Block* block : program.graph->blocks) {
+    Clause clause(program.graph.get());
+    for (Group group = FirstGroup(block); group; group = group.Next()) {
+      for (const IRInst* inst : group) {
+        moves += inst->Is(Attr::Move);
+        spills += inst->op() == IrScratchLoad || inst->op() == IrScratchStore;
+        if (IsInRegister(inst)) highest = std::max(highest, inst->destNumber + 1);
+      }
+      groups += KindOf(group) != ClauseKind::None;
+      if (clause.Add(group) && group.Next()) continue;
+      ++clauses;
+      words += clause.kind() == ClauseKind::Alu ? clause.words() : 0;
+      clause = Clause(program.graph.get());
+      clause.Add(group);
+    }
+  }
+  char line[160];
+  std::snprintf(line, sizeof line, "%-16s%-7s%7d%8d%7d%9d%7d%11d%9d\n", name, sc::FactsOf(chip).name,
+                registers, groups, words, clauses, moves, highest, spills);
+  return line;
+}
+
+TEST(KivilPrograms, CostInGroupsWhatTheTableSays) {
+  std::string table = "program         chip     limit  groups  words  clauses  moves  registers  scratch\n";
+  for (const Program& program : kPrograms)
+    for (const sc::TargetChip chip :
+         {sc::SCCHIP_DRALL, sc::SCCHIP_TARSK, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+      for (const int32_t registers : {124, 8})
+        table += CostsInGroups(program.name, ReadProgram(program.name), chip, registers);
+  std::ifstream file(sourcePath("tests/ilc/programs/costs.txt"));
+  const std::string expected(std::istreambuf_iterator<char>(file), {});
+  EXPECT_EQ(table, expected) << table;
 }
 
 // No executor runs Quor's code, but the library can list it.

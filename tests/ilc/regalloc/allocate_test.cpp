@@ -94,5 +94,25 @@ TEST(Allocation, KeepsWhatProgramsCompute) {
       }
 }
 
+TEST(Allocation, EndsWhereRegistersAreTooFew) {
+  KivilProgram program(kStart + std::string(R"(iadd r3, r1, l0
+imul r4, r1, r3
+mad r2, r1, r3, r4
+uav_raw_store_id(0) mem, r0.x, r2
+end
+)"),
+                       sc::SCCHIP_LARROW);
+  CFG* cfg = program.graph.get();
+  BuildSSA(cfg);
+  SchedulePlainly(cfg);
+  LeaveSSA(cfg);
+  try {
+    AllocateRegisters(cfg, {2, 0});
+    ADD_FAILURE() << "two registers are enough";
+  } catch (const sc::CompileError& error) {
+    EXPECT_EQ(error.code, sc::SCERR_OUT_OF_REGISTERS);
+  }
+}
+
 }  // namespace
 }  // namespace ilc
