@@ -45,7 +45,10 @@ typedef struct SingleShaderStats {
   uint32_t scalar;
   uint32_t reserved1;
   uint32_t scalarRegisters;
-  uint32_t reserved2[5];
+  uint32_t reserved2[3];
+  // On older chips: a bit for each constant buffer that is read by fetches, and through the constant cache.
+  uint32_t fetchedConstBuffers;
+  uint32_t cachedConstBuffers;
 } SingleShaderStats;
 
 // Constants that the shader defines, and those that the compiler made. Floats are kept as their bits.

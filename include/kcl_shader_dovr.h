@@ -20,7 +20,7 @@ typedef struct _SC_DOVR_HWSHADER {
   uint32_t PGM_END_FETCH;
   float AluPacking;  // operations in each group
   uint32_t AluClauses;
-  uint32_t powerThrottleRate;
+  float powerThrottleRate;
   uint32_t reserved1[3];
   uint32_t usesSampleL;
 } _SC_DOVR_HWSHADER;

@@ -46,8 +46,21 @@ constexpr FetchField operator+(FetchField field, int n) {
 
 // What fields hold, apart from the numbers of operations in the chips' tables.
 
-enum CfCode : uint8_t { CfNop = 0, CfTex = 1, CfPush = 11, CfElse = 13, CfPop = 14, CfWaitAck = 26 };
-enum LoopCode : uint8_t { CfLoopStart = 4, CfLoopStartDX10 = 6, CfLoopStartNoAL = 7 };
+enum CfCode : uint8_t {
+  CfNop = 0,
+  CfTex = 1,
+  CfLoopStart = 4,
+  CfLoopEnd = 5,
+  CfLoopStartDX10 = 6,
+  CfLoopStartNoAL = 7,
+  CfJump = 10,
+  CfPush = 11,
+  CfElse = 13,
+  CfPop = 14,
+  CfCall = 18,
+  CfReturn = 20,
+  CfWaitAck = 26
+};
 
 enum AluClause : uint8_t {
   ClauseAlu = 8,

@@ -110,7 +110,7 @@ class Legaliser {
   // ---- memory ----
 
   void LegaliseAccess(IRInst* inst) {
-    const bool isStore = KindOf(inst) == ClauseKind::None && inst->Is(Attr::Fetch);
+    const bool isStore = inst->Is(Attr::MemStore) || inst->Is(Attr::UavStore);
     const bool isScratch = inst->op() == IrScratchLoad || inst->op() == IrScratchStore;
     for (int i = 1; i <= inst->OperationInputs(); ++i) {
       const Operand& input = inst->In(i);

@@ -1,0 +1,364 @@
+// The words of ALU clauses. Which slots an operation takes, what it reads there and through which ports is told by
+// groups/; here it gets its bits.
+#include "ilc/asm/assembler.h"
+
+namespace ilc {
+namespace {
+
+using namespace words;
+
+// What a source field can name besides registers and constants.
+enum Select : int32_t {
+  QueueFirst = 221,  // of the LDS queue; reading takes the value away
+  QueueNext = 222,
+  SelectZero = 248,
+  SelectOne = 249,
+  SelectOneInt = 250,
+  SelectMinusOneInt = 251,
+  SelectHalf = 252,
+  SelectLiteral = 253,
+  PreviousVector = 254,
+  PreviousScalar = 255
+};
+
+// Values of the hardware, by register type: for channel x, and for all others.
+constexpr struct {
+  RegType type;
+  int16_t select;
+  int16_t selectOfOthers;
+} kSpecials[] = {
+    {RegTIMER, 228, 227}, {RegAC_MASK, 230, 229}, {RegWAVE_ID, 231, 231},
+    {RegSIMD_ID, 232, 232}, {RegSE_ID, 233, 233},
+};
+
+int32_t SelectOfInline(uint32_t value) {
+  switch (value) {
+    case 0:
+      return SelectZero;
+    case 1:
+      return SelectOneInt;
+    case ~0u:
+      return SelectMinusOneInt;
+    case 0x3F000000:
+      return SelectHalf;
+    default:
+      return SelectOne;
+  }
+}
+
+struct Source {
+  int32_t select = SelectZero;
+  int32_t channel = 0;
+  bool negate = false;
+  bool absolute = false;
+};
+
+class ClauseAssembler {
+ public:
+  ClauseAssembler(MachineAssembler& a, const Clause& clause) : a_(a), encode_(a.flow.encode), clause_(clause) {}
+
+  void Add(Group group);
+  void Finish();
+
+ private:
+  Source SourceOf(const IRInst* inst, int slot, int field) const;
+  void SelectPlace(const Place& place, Source* source) const;
+  AluWord Operation(const IRInst* inst, int slot) const;
+  void SetSources(const IRInst* inst, int slot, AluWord& word) const;
+  void SetResult(const IRInst* inst, int slot, AluWord& word) const;
+  void SetMode(FloatMode mode);
+  void Close();
+
+  MachineAssembler& a_;
+  const Encoder& encode_;
+  const Clause& clause_;
+  std::vector<AluWord> words_;
+
+  FloatMode mode_ = FloatMode::Default;
+  PreviousResults previous_;
+  // Of the group.
+  SlotTable slots_;
+  GroupLiterals literals_;
+  bool taken_[kSlots] = {};
+  AluWord operations_[kSlots];
+};
+
+// ---- sources ----
+
+void ClauseAssembler::SelectPlace(const Place& place, Source* source) const {
+  source->channel = place.channel;
+  switch (place.kind) {
+    case Place::Kind::Undefined:
+      source->channel = 0;
+      return;
+    case Place::Kind::Register: {
+      const int slot = previous_.SlotOf(place);
+      if (slot >= 0) {
+        source->select = slot == SlotT ? PreviousScalar : PreviousVector;
+        source->channel = slot % SlotT;
+        return;
+      }
+      if (a_.registers.IsPreviousOnly(place.number)) a_.InternalError();
+      source->select = a_.RegisterOf(place.number);
+      return;
+    }
+    case Place::Kind::Inline:
+      source->select = SelectOfInline(place.value);
+      source->channel = 0;
+      return;
+    case Place::Kind::Literal:
+    case Place::Kind::LateLiteral:
+      source->select = SelectLiteral;
+      source->channel = literals_.Find(place);
+      return;
+    case Place::Kind::Constant: {
+      const int window = clause_.FindWindow(place);
+      if (window < 0) a_.InternalError();
+      source->select = kWindowSelects[window] + place.number - clause_.window(window).first;
+      return;
+    }
+    case Place::Kind::LdsQueue:
+      source->select = place.channel == 0 ? QueueFirst : QueueNext;
+      source->channel = 0;
+      return;
+    case Place::Kind::Special:
+      for (const auto& special : kSpecials)
+        if (special.type == place.writer->destType) {
+          source->select = place.channel == 0 ? special.select : special.selectOfOthers;
+          source->channel = 0;
+          return;
+        }
+      a_.InternalError();
+  }
+}
+
+// A double's sign stands in its high half, which only some slots read.
+bool TakesModifiers(const IRInst* inst, int slot) {
+  if (inst->cfg->ops().Flavor(inst->op()) != FlavorDouble) return true;
+  switch (inst->op()) {
+    case IrFREXP64:
+      return slot == SlotX;
+    case IrMulFlt64:
+    case IrMuladd64:
+      return slot != SlotW;
+    case IrMov64:
+      return slot % 2 != 0;
+    default:
+      return slot % 2 == 0;
+  }
+}
+
+Source ClauseAssembler::SourceOf(const IRInst* inst, int slot, int field) const {
+  constexpr uint32_t kZero = 0;
+  Source source;
+  const SlotSource read = ilc::SourceOf(inst, slot, field);
+  if (read.input == 0) {
+    source.select = read.number == kZero ? SelectZero : SelectOne;
+    return source;
+  }
+  const Place place = PlaceOf(inst, read.input, read.position);
+  SelectPlace(place, &source);
+  const Operand& operand = inst->In(read.input);
+  const bool isExponent = inst->op() == IrLDEXP64 && field == 1;
+  if (!TakesModifiers(inst, slot) || isExponent) return source;
+  source.absolute = operand.absolute;
+  source.negate = operand.negate != (place.negate && !operand.absolute);
+  return source;
+}
+
+void ClauseAssembler::SetSources(const IRInst* inst, int slot, AluWord& word) const {
+  const int fields = NumFields(inst);
+  const Source first = SourceOf(inst, slot, 0), second = SourceOf(inst, slot, 1);
+  encode_.Set(word, AluSel0, first.select);
+  encode_.Set(word, AluChan0, first.channel);
+  encode_.Set(word, AluNeg0, first.negate);
+  encode_.Set(word, AluSel1, second.select);
+  encode_.Set(word, AluChan1, second.channel);
+  encode_.Set(word, AluNeg1, second.negate);
+  if (fields == 2) {
+    encode_.Set(word, AluAbs0, first.absolute);
+    encode_.Set(word, AluAbs1, second.absolute);
+    return;
+  }
+  const Source third = SourceOf(inst, slot, 2);
+  // There is no room for absolute values here.
+  if (first.absolute || second.absolute || third.absolute) a_.InternalError();
+  encode_.Set(word, AluSel2, third.select);
+  encode_.Set(word, AluChan2, third.channel);
+  encode_.Set(word, AluNeg2, third.negate);
+}
+
+// ---- operations ----
+
+// The operation as the slot does it. Sums over fewer channels are those over four.
+Op OpInSlot(const IRInst* inst, int slot) {
+  switch (inst->op()) {
+    case IrDot3:
+    case IrDot2Add:
+    case IrDp3Add:
+      return IrDot4;
+    case IrDot3IEEE:
+    case IrDot2AddIEEE:
+      return IrDot4IEEE;
+    case IrSad4:
+      return slot == SlotW ? IrSad : IrSad4;
+    case IrMovaFloorGprInt:
+      return slot == SlotX ? IrMovaFloorInt : IrMovaFloorGprInt;
+    default:
+      return inst->op();
+  }
+}
+
+constexpr int kModifierOfShift[] = {3, 0, 1, 2};  // from -1 on
+
+bool SetsPredicate(Op op) {
+  return (op >= IrPredSetEPush && op <= IrPredSetGEPush) || (op >= IrPredSetE && op <= IrPredSetRst) ||
+         (op >= IrPredSetEInt && op <= IrPredSetNEInt) || (op >= IrPredSetEPushInt && op <= IrPredSetGEPushInt);
+}
+bool SetsExecutionMask(Op op) {
+  return (op >= IrPredSetE && op <= IrPredSetGE) || (op >= IrPredSetEInt && op <= IrPredSetNEInt);
+}
+
+void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) const {
+  const int channel = slot == SlotT ? std::max(0, FindFirstWrittenChannel(inst->mask)) : slot;
+  encode_.Set(word, AluDstChan, channel);
+  const bool hasMask = NumFields(inst) == 2;
+  const bool hasRegister = RegTypeIsGpr(inst->destType) && !a_.registers.IsPreviousOnly(inst->destNumber);
+  const bool isKept = hasRegister && inst->mask[channel] != kMasked;
+  // Without a mask it is written always, so it goes where nobody looks. Operations that stand in for those of t
+  // are the same in all slots but for the mask.
+  if (isKept || (hasMask && hasRegister && SlotNeedOf(inst) == SlotNeed::Trans))
+    encode_.Set(word, AluDstGpr, a_.RegisterOf(inst->destNumber));
+  else if (!hasMask)
+    encode_.Set(word, AluDstGpr, a_.RegisterOf(a_.registers.PreviousVector()));
+  if (hasMask) encode_.Set(word, AluDstWriteMask, isKept);
+}
+
+AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
+  const OpTables& ops = inst->cfg->ops();
+  const Op op = OpInSlot(inst, slot);
+  AluWord word;
+  SetSources(inst, slot, word);
+  if (inst->Is(Attr::Lds)) {
+    encode_.Set(word, AluInst3, ops.HwOpcode(op));
+    encode_.SetLdsOp(word, op);
+    if (inst->Is(Attr::LdsDual)) encode_.SetLdsWriteOffset(word, inst->Data<LdsPayload>().distance);
+    return word;
+  }
+  SetResult(inst, slot, word);
+  // Of a double, the even slots have the modifiers.
+  const bool isHalf = ops.Flavor(op) == FlavorDouble && slot % 2 != 0;
+  const bool isCopy = ops.Flavor(op) == FlavorDoubleRoot && slot != SlotX && slot != SlotT;
+  const int modifier = isHalf || isCopy ? 0 : kModifierOfShift[inst->shift + 1];
+  encode_.Set(word, AluDstClamp, inst->clamp && !isHalf && !isCopy);
+
+  int code = ops.HwOpcode(op);
+  if (op == IrMbcnt64) code = slot % 2 ? encode_.codes.aluCountBeforeHigh : encode_.codes.aluCountBeforeLow;
+  if (op == IrBcnt64) code = slot % 2 ? encode_.codes.aluCountHigh : encode_.codes.aluCountLow;
+  if (code < 0) a_.InternalError();
+  if (NumFields(inst) == 3) {
+    encode_.Set(word, AluInst3, code + modifier);
+    return word;
+  }
+  encode_.Set(word, AluInst, code);
+  encode_.Set(word, Omod, modifier);
+  encode_.Set(word, AluUpdatePred, SetsPredicate(op));
+  encode_.Set(word, AluUpdateExecuteMask, SetsExecutionMask(op));
+  return word;
+}
+
+// ---- groups ----
+
+// What sets the mode for the operations behind it takes a free slot, or else a group of its own.
+void ClauseAssembler::SetMode(FloatMode mode) {
+  int slot = 0;
+  while (slot < kSlots && taken_[slot]) ++slot;
+  const bool isFree = slot < (a_.chip.facts.groups.hasTransUnit ? kSlots : SlotT);
+  AluWord word;
+  encode_.Set(word, AluInst, encode_.codes.aluSetMode);
+  encode_.Set(word, AluSel0, static_cast<int32_t>(mode));
+  encode_.Set(word, AluSel1, SelectZero);
+  if (isFree) {
+    encode_.Set(word, AluDstChan, slot % SlotT);
+    operations_[slot] = word;
+    taken_[slot] = true;
+  } else {
+    encode_.Set(word, AluLast, 1);
+    words_.push_back(word);
+    previous_ = {};
+    ++a_.program.aluInsts;
+    ++a_.program.groupsBySize[0];
+  }
+  mode_ = mode;
+}
+
+void ClauseAssembler::Add(Group group) {
+  slots_ = SlotsOf(group);
+  literals_ = {};
+  if (!CollectLiterals(slots_, &literals_)) a_.InternalError();
+  for (int slot = 0; slot < kSlots; ++slot) taken_[slot] = slots_.at[slot] != nullptr;
+
+  FloatMode mode = FloatMode::Any;
+  for (const IRInst* inst : group)
+    if (FloatModeOf(inst) != FloatMode::Any) mode = FloatModeOf(inst);
+  const bool setsMode = mode != FloatMode::Any && mode != mode_;
+  if (setsMode) SetMode(mode);
+
+  for (int slot = 0; slot < kSlots; ++slot)
+    if (slots_.at[slot]) operations_[slot] = Operation(slots_.at[slot], slot);
+  // An operation that could have stood in its channel's slot leaves its result there, too.
+  const IRInst* moved = slots_.at[SlotT];
+  if (moved && moved->Is(InstTransSlot)) {
+    const int channel = FindFirstWrittenChannel(moved->mask);
+    if (!taken_[channel]) {
+      operations_[channel] = encode_.ReadsPrevious(channel);
+      taken_[channel] = true;
+    }
+  }
+  Close();
+  previous_ = setsMode ? PreviousResults() : ResultsOf(slots_);
+}
+
+void ClauseAssembler::Close() {
+  int8_t orders[kSlots] = {};
+  if (!FindReadOrders(slots_, previous_, orders)) a_.InternalError();
+  int count = 0;
+  for (int slot = 0; slot < kSlots; ++slot) {
+    if (!taken_[slot]) continue;
+    if (slots_.at[slot]) encode_.Set(operations_[slot], AluBankSwizzle, orders[slot]);
+    words_.push_back(operations_[slot]);
+    ++count;
+  }
+  if (count == 0) a_.InternalError();
+  encode_.Set(words_.back(), AluLast, 1);
+  for (int i = 0; i < literals_.count; i += 2) {
+    AluWord pair;
+    pair.word[0] = literals_.at[i].value;
+    if (i + 1 < literals_.count) pair.word[1] = literals_.at[i + 1].value;
+    words_.push_back(pair);
+  }
+  ++a_.program.aluInsts;
+  ++a_.program.groupsBySize[count - 1];
+}
+
+void ClauseAssembler::Finish() {
+  if (words_.size() > Clause::kMostWords) a_.InternalError();
+  for (int i = 0; i < Clause::kMostWindows; ++i) {
+    const ConstWindow& window = clause_.window(i);
+    if (window.size != 0)
+      a_.program.cachedBuffers |=
+          window.buffer->op() == IrSetCFIndex ? ~0u : 1u << (window.buffer->destNumber & 31);
+  }
+  a_.flow.AppendAluClause(clause_, words_);
+  ++a_.program.aluClauses;
+}
+
+}  // namespace
+
+void AssembleAluClause(MachineAssembler& a, const Clause& clause, const std::vector<Group>& groups) {
+  ClauseAssembler assembler(a, clause);
+  for (const Group& group : groups) assembler.Add(group);
+  assembler.Finish();
+}
+
+}  // namespace ilc

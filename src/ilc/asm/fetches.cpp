@@ -1,0 +1,153 @@
+// Words of fetch clauses: buffers, UAVs and textures.
+#include "ilc/asm/assembler.h"
+
+namespace ilc {
+
+using namespace words;
+
+namespace {
+
+constexpr int32_t kSelectZero = 4, kSelectOne = 5, kSelectMasked = 7;
+constexpr int32_t kNoIndexOffset = 2;       // a fetch by the index alone
+constexpr int32_t kFirstConstBuffer = 128;  // constant buffers stand behind the resources
+
+FetchWord NewFetch(const Encoder& encode) {
+  FetchWord word;
+  encode.Set(word, Pad, kPadding);
+  return word;
+}
+
+}  // namespace
+
+RegisterOperand RegisterOperandOf(const MachineAssembler& a, const IRInst* inst, int input) {
+  constexpr int32_t kUnset = -1;
+  RegisterOperand operand;
+  int32_t number = kUnset;
+  for (int c = 0; c < 4; ++c) {
+    const Place place = PlaceOf(inst, input, c);
+    operand.selects[c] = place.channel;
+    if (place.kind == Place::Kind::Inline && (place.value == 0 || place.value == 0x3F800000))
+      operand.selects[c] = place.value == 0 ? kSelectZero : kSelectOne;
+    else if (place.kind == Place::Kind::Undefined)
+      operand.selects[c] = kUnset;
+    else if (place.kind != Place::Kind::Register || (number != kUnset && number != place.number))
+      a.InternalError();
+    else
+      number = place.number;
+  }
+  if (number == kUnset) a.InternalError();
+  operand.gpr = a.RegisterOf(number);
+  // Positions that nobody needs read what the others do.
+  int32_t any = 0;
+  for (int c = 3; c >= 0; --c)
+    if (operand.selects[c] != kUnset) any = operand.selects[c];
+  for (int32_t& select : operand.selects)
+    if (select == kUnset) select = any;
+  return operand;
+}
+
+void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMaskInfo swizzle, FetchWord& word) {
+  const Encoder& encode = a.flow.encode;
+  encode.Set(word, DstGpr, a.RegisterOf(inst->destNumber));
+  for (int c = 0; c < 4; ++c) {
+    constexpr int32_t kSelects[] = {0, 1, 2, 3, kSelectMasked, kSelectZero, kSelectOne};
+    encode.Set(word, DstSelX + c, inst->mask[c] == kWritten ? kSelects[swizzle[c]] : kSelectMasked);
+  }
+}
+
+namespace {
+
+// ---- buffers ----
+
+// How many words it takes to fill the channels that are read.
+int CountWords(const Encoder& encode, const FetchWord& word) {
+  int count = 0;
+  for (int c = 0; c < 4; ++c) {
+    const int32_t select = encode.Get(word, DstSelX + c);
+    if (select < 4) count = std::max(count, select + 1);
+  }
+  return count;
+}
+
+// A cache of vertices, where the chip has one, reads as many bytes as it is told.
+void SetBytes(const MachineAssembler& a, int32_t bytes, FetchWord& word) {
+  if (!a.chip.facts.groups.hasMegaFetch) return;
+  a.flow.encode.Set(word, MegaFetch, 1);
+  a.flow.encode.Set(word, MegaFetchCount, bytes - 1);
+}
+
+// Floats of so many words, in place of the format that the client's constant has.
+void SetWordFormat(const MachineAssembler& a, int count, FetchWord& word) {
+  constexpr int32_t kFormats[] = {14, 30, 48, 35};
+  a.flow.encode.Set(word, UseConstFields, 0);
+  a.flow.encode.Set(word, VfetchDataFormat, kFormats[count - 1]);
+}
+
+FetchWord NewBufferFetch(const MachineAssembler& a, const IRInst* inst, int addressInput, int32_t buffer) {
+  const Encoder& encode = a.flow.encode;
+  FetchWord word = NewFetch(encode);
+  const RegisterOperand address = RegisterOperandOf(a, inst, addressInput);
+  encode.Set(word, FetchType, kNoIndexOffset);
+  encode.Set(word, BufferId, buffer);
+  encode.Set(word, SrcGpr, address.gpr);
+  encode.Set(word, SrcSelX, address.selects[0]);
+  encode.Set(word, UseConstFields, 1);
+  return word;
+}
+
+FetchWord LoadConstants(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kElement = 16;
+  const IRInst* buffer = inst->GetParm(1);
+  const bool isIndexed = buffer->op() == IrSetCFIndex;
+  const int32_t number = isIndexed ? inst->Data<MemoryPayload>().buffer : buffer->destNumber;
+  FetchWord word = NewBufferFetch(a, inst, 2, number + kFirstConstBuffer);
+  if (isIndexed) a.flow.encode.Set(word, VBufferIndexMode, buffer->destNumber + 1);
+  a.program.fetchedBuffers |= isIndexed ? ~0u : 1u << (number & 31);
+  a.program.readsGridSize |= !isIndexed && number == a.cfg->buffers.groupInfo;
+  SetDestination(a, inst, inst->Data<MemoryPayload>().swizzle, word);
+  SetBytes(a, kElement, word);
+  return word;
+}
+
+// ---- UAVs ----
+
+// The resource constant through which a UAV is read.
+int32_t ResourceOfUav(const MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kFirst = 154, kLastUav = 11, kOfLast = 173;
+  const UavPayload& how = inst->Data<UavPayload>();
+  const SCDovrCompileState& client = *a.chip.client;
+  const auto uav = static_cast<uint32_t>(how.uav);
+  if (how.cachedResourceLoad) return static_cast<int32_t>(client.cachedResourceConsts[0][uav]);
+  if (a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES))
+    return static_cast<int32_t>(client.dynamicUavResourceConsts[uav]);
+  if (!a.OptionIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER)) return kFirst + 2 * how.uav;
+  return how.uav == kLastUav ? kOfLast : kFirst + how.uav;
+}
+
+FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kWordSize = 4;
+  const UavPayload& how = inst->Data<UavPayload>();
+  FetchWord word = NewBufferFetch(a, inst, 2, ResourceOfUav(a, inst));
+  SetDestination(a, inst, how.swizzle, word);
+  const int count = std::max(1, CountWords(a.flow.encode, word));
+  const auto& uavs = std::as_const(a.cfg->uavs);
+  if (count > 1 && uavs[static_cast<uint32_t>(how.uav)].kind != uav_info::Typed) SetWordFormat(a, count, word);
+  SetBytes(a, kWordSize * count, word);
+  a.program.uavs |= 1u << how.uav;
+  return word;
+}
+
+}  // namespace
+
+void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>& clause) {
+  switch (inst->info->shape.slot) {
+    case AsmSlot::MemLoad:
+      return clause.push_back(LoadConstants(a, inst));
+    case AsmSlot::UavOrRbufLoad:
+      return clause.push_back(LoadUav(a, inst));
+    default:
+      a.InternalError();
+  }
+}
+
+}  // namespace ilc

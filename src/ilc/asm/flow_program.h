@@ -1,0 +1,50 @@
+#pragma once
+#include "ilc/asm/code.h"
+#include "ilc/groups/clause.h"
+
+namespace ilc {
+
+// The clauses and control-flow words of a program while they are made, in their order. It also finds out how
+// deep the stack of execution masks gets.
+class FlowProgram {
+ public:
+  explicit FlowProgram(const CFG* cfg);
+
+  const words::Encoder encode;
+  Code code;
+
+  int size() const { return static_cast<int>(code.flow.size()); }
+  words::CFWord& operator[](int i) { return code.flow[static_cast<size_t>(i)]; }
+
+  // Each gives the new word's place.
+  int Append(const words::CFWord& word);
+  int AppendInst(int32_t inst);  // with the barrier that all have
+  int WaitForStores() { return AppendInst(words::CfWaitAck); }
+
+  // ALU words with their literals.
+  int AppendAluClause(const Clause& clause, const std::vector<words::AluWord>& words);
+  int AppendFetchClause(int32_t inst, const std::vector<words::FetchWord>& words);
+
+  // The word's address is that of the next one to come.
+  void PointHere(int index);
+
+  struct Stack {
+    int depth = 0;  // in units
+    int pushes = 0;
+    int most = 0;
+    int reserve = 0;  // beyond that
+  };
+  const Stack& stack() const { return stack_; }
+  void Enter(int units);
+  void Leave(int units) { stack_.depth -= units; }
+
+ private:
+  const CFG* const cfg_;
+  Stack stack_;
+  std::vector<int> arrivals_;  // words that lead to the next one
+};
+
+// The first selector of a clause's constant window.
+constexpr int kWindowSelects[Clause::kMostWindows] = {128, 160, 256, 288};
+
+}  // namespace ilc

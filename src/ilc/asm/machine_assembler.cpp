@@ -1,0 +1,120 @@
+// The walk through a scheduled program: its blocks in order, and in each the clauses that its groups make.
+#include "ilc/asm/machine_assembler.h"
+
+#include "ilc/asm/assembler.h"
+
+namespace ilc {
+
+using namespace words;
+
+namespace {
+
+bool ReadsMemory(const CFG* cfg) {
+  for (const Block* block : cfg->blocks)
+    for (const IRInst* inst : block->insts)
+      if (inst->Is(Attr::UavLoad) || inst->Is(Attr::RbufLoad) || inst->op() == IrScratchLoad) return true;
+  return false;
+}
+
+}  // namespace
+
+MachineAssembler::MachineAssembler(CFG* cfg)
+    : cfg(cfg),
+      chip(*cfg->chip),
+      registers(chip.Registers(cfg)),
+      flow(cfg),
+      readsMemory(ReadsMemory(cfg)) {}
+
+AssembledProgram MachineAssembler::Run() {
+  for (const Block* block : cfg->blocks) AssembleBlock(block);
+  Finish();
+  return std::move(program);
+}
+
+void MachineAssembler::AssembleBlock(const Block* block) {
+  switch (block->kind) {
+    case BlockKind::Simple:
+    case BlockKind::Entry:
+    case BlockKind::Exit:
+      return AssembleGroups(block);
+    default:
+      cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "there is no control flow for the chip yet");
+  }
+}
+
+namespace {
+
+// Literals, constant reads and the like take part in no clause.
+bool HasOperation(Group group) {
+  for (const IRInst* inst : group)
+    if (!inst->Is(InstNoSlot)) return true;
+  return false;
+}
+
+Group SkipEmpty(Group group) {
+  while (group && !HasOperation(group)) group = group.Next();
+  return group;
+}
+
+}  // namespace
+
+void MachineAssembler::AssembleGroups(const Block* block) {
+  Group group = SkipEmpty(FirstGroup(block));
+  while (group) {
+    if (KindOf(group) == ClauseKind::None) {
+      for (const IRInst* inst : group)
+        if (!inst->Is(InstNoSlot)) AssembleMemoryAccess(*this, inst);
+      group = SkipEmpty(group.Next());
+      continue;
+    }
+    Clause clause(cfg);
+    std::vector<Group> groups;
+    for (; group && clause.Add(group); group = SkipEmpty(group.Next())) groups.push_back(group);
+    if (groups.empty()) InternalError();
+    if (clause.kind() == ClauseKind::Alu) {
+      AssembleAluClause(*this, clause, groups);
+      continue;
+    }
+    std::vector<FetchWord> fetches;
+    for (const Group& each : groups)
+      for (const IRInst* inst : each)
+        if (!inst->Is(InstNoSlot)) AppendFetch(*this, inst, fetches);
+    program.fetches += static_cast<uint32_t>(fetches.size());
+    const words::Codes& codes = flow.encode.codes;
+    flow.AppendFetchClause(clause.kind() == ClauseKind::Gds           ? codes.cfGds
+                           : clause.kind() == ClauseKind::VertexFetch ? codes.cfVertexFetch
+                                                                      : int16_t{CfTex},
+                           fetches);
+  }
+}
+
+// The last word says that the program ends, which clauses and jumps can't.
+void MachineAssembler::Finish() {
+  const Encoder& encode = flow.encode;
+  const auto canEnd = [&](const CFWord& last) {
+    if (encode.Get(last, CFEncoding) >= 2) return false;
+    const int32_t inst = encode.Get(last, CFInst);
+    return inst != CfLoopEnd && inst != CfJump && inst != CfPop && inst != CfCall;
+  };
+  if (flow.size() == 0 || !canEnd(flow[flow.size() - 1])) flow.Append({});
+  if (chip.facts.groups.hasEndInst)
+    flow.AppendInst(encode.codes.cfEnd);
+  else
+    encode.Set(flow[flow.size() - 1], EEndOfProgram, 1);
+
+  const RegisterFile& file = registers;
+  for (const Block* block : cfg->blocks)
+    for (const IRInst* inst : block->insts) {
+      if (!inst->writesRegister || !RegTypeIsGpr(inst->destType) || inst->Is(InstNoSlot)) continue;
+      if (inst->destNumber < file.temps) program.registers = std::max(program.registers, inst->destNumber + 1);
+      if (file.IsClauseTemp(inst->destNumber))
+        program.clauseRegisters = std::max(program.clauseRegisters, inst->destNumber - file.temps + 1);
+    }
+  program.flowWords = static_cast<uint32_t>(flow.size());
+  program.stackUnits = flow.stack().most + flow.stack().reserve + chip.facts.groups.extraStackUnits;
+  program.code = Join(std::move(flow.code), encode, chip.facts.groups);
+}
+
+AssembledProgram Assemble(CFG* cfg) { return MachineAssembler(cfg).Run(); }
+
+}  // namespace ilc

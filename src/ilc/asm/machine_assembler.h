@@ -1,0 +1,37 @@
+#pragma once
+#include "ilc/asm/code.h"
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+// The machine code of a program for the chips that issue groups, with what its client has to know.
+struct AssembledProgram {
+  CodeImage code;
+
+  int32_t registers = 0;
+  int32_t clauseRegisters = 0;
+  int32_t stackUnits = 0;
+  int32_t scratchRegisters = 0;
+
+  uint32_t flowWords = 0;
+  uint32_t aluInsts = 0;  // groups
+  uint32_t fetches = 0;
+  uint32_t vertexFetches = 0;
+  uint32_t aluClauses = 0;
+  uint32_t groupsBySize[5] = {};  // by the number of their operations, less one
+
+  // A bit for each.
+  uint32_t cachedBuffers = 0;   // constant buffers that are read through windows
+  uint32_t fetchedBuffers = 0;  // ... and by fetches
+  uint32_t uavs = 0;
+  uint32_t atomicUavs = 0;
+  bool readsGridSize = false;
+};
+
+// The program is scheduled, and its results have registers: see groups/group.h.
+AssembledProgram Assemble(CFG* cfg);
+
+// Gives the client the code, in memory of its own, and the record of the program's stage.
+void OutputProgram(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record);
+
+}  // namespace ilc

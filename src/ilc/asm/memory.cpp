@@ -1,0 +1,85 @@
+// Accesses to memory by the control-flow program itself.
+#include "ilc/asm/assembler.h"
+
+namespace ilc {
+
+using namespace words;
+
+namespace {
+
+// ---- UAVs ----
+
+enum RatOp : int8_t { RatNop = 0, RatStoreTyped = 1 };
+constexpr int kReturns = 32;  // added for an operation that gives the value from before
+
+constexpr struct {
+  Op op;
+  int8_t code;
+} kRatOps[] = {{IrUavCmpSt, 4}, {IrUavAdd, 7},  {IrUavSub, 8},  {IrUavRsub, 9},     {IrUavMin, 10},
+               {IrUavUmin, 11}, {IrUavMax, 12}, {IrUavUmax, 13}, {IrUavAnd, 14},    {IrUavOr, 15},
+               {IrUavXor, 16},  {IrUavIncUint, 18}, {IrUavDecUint, 19}};
+
+int32_t RatOpOf(const MachineAssembler& a, const IRInst* inst, const uav_info& uav) {
+  constexpr int32_t kExchangeAndReturn = 34;
+  const bool returns = inst->Data<UavPayload>().returnsOld;
+  switch (inst->op()) {
+    case IrUavStore:
+      return uav.kind == uav_info::Typed ? int32_t{RatStoreTyped} : a.flow.encode.codes.ratStoreDword;
+    case IrUavStoreCombined:
+      return a.flow.encode.codes.ratStoreDword;
+    case IrUavReadNop:
+      return RatNop + kReturns;
+    case IrUavReadXchg:
+      return kExchangeAndReturn;
+    default:
+      break;
+  }
+  for (const auto& row : kRatOps)
+    if (row.op == inst->op()) return row.code + (returns ? kReturns : 0);
+  a.cfg->compiler->Fail(sc::SCERR_BAD_PROGRAM, "the chip has no such access to a UAV");
+}
+
+int32_t MaskBits(SwizzleOrMaskInfo mask) {
+  int32_t bits = 0;
+  for (int c = 0; c < 4; ++c) bits |= (mask[c] == kWritten) << c;
+  return bits;
+}
+
+void WriteUav(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kAllChannels = 15;
+  const Encoder& encode = a.flow.encode;
+  const UavPayload& how = inst->Data<UavPayload>();
+  const uav_info& uav = std::as_const(a.cfg->uavs)[static_cast<uint32_t>(how.uav)];
+  const bool isStore = inst->op() == IrUavStore, isCached = !isStore || uav.kind == uav_info::Typed;
+  const RegisterOperand data = RegisterOperandOf(a, inst, 1), address = RegisterOperandOf(a, inst, 2);
+
+  CFWord word;
+  encode.Set(word, ExpRatId, how.uav);
+  encode.Set(word, ExpRatInst, RatOpOf(a, inst, uav));
+  encode.Set(word, ExpRatType, ExportIndexed);
+  encode.Set(word, ExpRatRwGpr, data.gpr);
+  encode.Set(word, ExpRatIdxGpr, address.gpr);
+  encode.Set(word, CFEValidPixelMode, 1);
+  encode.Set(word, CFEInst, isCached ? encode.codes.cfRat : encode.codes.cfRatCacheless);
+  encode.Set(word, ExportBarrier, 1);
+  encode.Set(word, ExportMark, a.readsMemory && !(isCached && a.OptionIsOn(sc::SCFLAG_UNMARKED_RAT_WRITES)));
+  encode.Set(word, ECompMask, isCached ? kAllChannels : MaskBits(inst->mask));
+  a.flow.Append(word);
+
+  a.program.uavs |= 1u << how.uav;
+  if (!isStore) a.program.atomicUavs |= 1u << how.uav;
+}
+
+}  // namespace
+
+void AssembleMemoryAccess(MachineAssembler& a, const IRInst* inst) {
+  switch (inst->info->shape.slot) {
+    case AsmSlot::UavStoreOp:
+      return WriteUav(a, inst);
+    default:
+      a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
+                            (std::string("the chip can't do the operation ") + inst->info->name).c_str());
+  }
+}
+
+}  // namespace ilc

@@ -1,0 +1,133 @@
+// What the client gets of an assembled program.
+#include <algorithm>
+#include <cmath>
+
+#include "ilc/asm/machine_assembler.h"
+
+namespace ilc {
+namespace {
+
+float PackingOf(const AssembledProgram& program) {
+  float groups = 0, operations = 0;
+  for (int i = 0; i < 5; ++i) {
+    const auto count = static_cast<float>(program.groupsBySize[i]);
+    groups += count;
+    operations += count * static_cast<float>(i + 1);
+  }
+  return groups == 0 ? 0 : operations / groups;
+}
+
+// How much the chip should slow down: programs that keep the ALU full draw the most power.
+struct ThrottleFactors {
+  float otherTolerance;  // of fewer fetches than the balance wants
+  float density;         // instructions in each clause
+  float densitySlope;
+};
+
+float ThrottleRate(const AssembledProgram& program, Generation generation) {
+  constexpr float kLevels = 5, kThreshold = 0.8f, kTolerance = 0.2f, kDivisor = 4, kDensest = 16;
+  constexpr uint32_t kLeastFetches = 2, kLeastInsts = 8;
+  const ThrottleFactors factors =
+      generation >= Generation::Marb ? ThrottleFactors{1.3f, 5, 1} : ThrottleFactors{0.75f, 6, 2};
+  const float rate = PackingOf(program);
+  if (!(rate / kLevels > kThreshold) || program.fetches < kLeastFetches || program.aluInsts < kLeastInsts) return 0;
+  const auto insts = static_cast<float>(program.aluInsts), clauses = static_cast<float>(program.aluClauses);
+  const float balance = 1 - insts / static_cast<float>(program.fetches) / kDivisor;
+  const float tolerance = balance >= 0 ? kTolerance : factors.otherTolerance;
+  const float densest = std::min(kDensest, factors.density + factors.densitySlope * clauses);
+  if (!(tolerance > std::fabs(balance) && insts / clauses > densest)) return 0;
+  return (rate - kThreshold * kLevels) / (kLevels - kThreshold * kLevels) *
+         ((tolerance - std::fabs(balance)) / tolerance);
+}
+
+void DescribeCode(const AssembledProgram& program, const CFG* cfg, _SC_DOVR_HWSHADER* record) {
+  constexpr uint32_t kWord = 8;
+  const CodeImage& code = program.code;
+  record->CodeLen = static_cast<uint32_t>(code.words.size() * sizeof(uint32_t));
+  record->MaxScratchRegsNeeded = static_cast<uint32_t>(program.scratchRegisters);
+  record->PGM_END_CF = code.flowEnd / kWord;
+  record->PGM_END_ALU = code.aluEnd / kWord;
+  record->PGM_END_FETCH = code.fetchEnd / kWord;
+  record->AluPacking = PackingOf(program);
+  record->AluClauses = program.aluClauses;
+  record->powerThrottleRate = ThrottleRate(program, cfg->chip->facts.generation);
+
+  SingleShaderStats& statistics = record->head.statistics;
+  statistics = {};
+  statistics.instructions = program.flowWords + program.aluInsts + program.fetches;
+  statistics.vectorRegisters = static_cast<uint32_t>(program.registers);
+  statistics.clauseRegisters = static_cast<uint32_t>(program.clauseRegisters);
+  statistics.GprPoolSize = cfg->chip->Registers(cfg).temps;
+  statistics.vectorAlu = program.aluInsts;
+  statistics.vectorMemory = program.fetches;
+  statistics.fetchedConstBuffers = program.fetchedBuffers;
+  statistics.cachedConstBuffers = program.cachedBuffers;
+}
+
+uint32_t ResourcesOf(const AssembledProgram& program, const CFG* cfg) {
+  const int32_t perEntry = cfg->chip->facts.groups.stackUnitsPerEntry;
+  const int32_t entries = (program.stackUnits + perEntry - 1) / perEntry;
+  return static_cast<uint32_t>(program.registers & 0xFF) | static_cast<uint32_t>(entries & 0xFF) << 8;
+}
+
+// Which results keep denormals.
+uint32_t FloatModesOf(const CFG* cfg) {
+  constexpr uint32_t kFloats = 0x30, kDoubles = 0xC0;
+  const sc::CompilerBase& compiler = *cfg->compiler;
+  return (compiler.OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F32) ? kFloats : 0) |
+         (compiler.OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F64) ? kDoubles : 0);
+}
+
+uint32_t WavesOf(const CFG* cfg) {
+  const int32_t wave = cfg->chip->facts.wavefrontSize;
+  return static_cast<uint32_t>((cfg->compute.flatGroupSize + wave - 1) / wave);
+}
+
+uint32_t CountGroups(const ComputeInfo& compute) {
+  return static_cast<uint32_t>(compute.gridSize[0]) * static_cast<uint32_t>(compute.gridSize[1]) *
+         static_cast<uint32_t>(compute.gridSize[2]);
+}
+
+void Describe(const AssembledProgram& program, const CFG* cfg, _SC_DOVR_HWSHADER_CS* record) {
+  record->common.head.recordSize = sizeof *record;
+  record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
+  record->hasSlowSetup = 1;
+  record->NumThreadPerGroup = static_cast<uint32_t>(cfg->compute.flatGroupSize);
+  record->TotalNumThreadGroup = CountGroups(cfg->compute);
+  record->NumWavefrontPerSIMD = WavesOf(cfg);
+  record->SetBufferForNumGroup = program.readsGridSize;
+}
+
+void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER_CS* record) {
+  const ComputeInfo& compute = cfg->compute;
+  record->common.head.recordSize = sizeof *record;
+  record->SQ_PGM_RESOURCES = ResourcesOf(program, cfg);
+  record->SQ_PGM_RESOURCES_2 = FloatModesOf(cfg);
+  record->SQ_LDS_ALLOC = static_cast<uint32_t>(compute.ldsBytes / 4) | WavesOf(cfg) << 14;
+  record->NumThreadPerGroupFlattened = static_cast<uint32_t>(compute.flatGroupSize);
+  record->NumThreadPerGroup_x = static_cast<uint32_t>(compute.groupSize[0]);
+  record->NumThreadPerGroup_y = static_cast<uint32_t>(compute.groupSize[1]);
+  record->NumThreadPerGroup_z = static_cast<uint32_t>(compute.groupSize[2]);
+  record->TotalNumThreadGroup = CountGroups(compute);
+  record->SetBufferForNumGroup = program.readsGridSize;
+  record->NumGDSBytes = static_cast<uint32_t>(compute.gdsBytes);
+  record->uavs.RatOpIsUsed = program.uavs;
+  record->uavs.RatAtomicOpIsUsed = program.atomicUavs;
+}
+
+}  // namespace
+
+void OutputProgram(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record) {
+  auto* common = reinterpret_cast<_SC_DOVR_HWSHADER*>(record);
+  const std::vector<uint32_t>& words = program.code.words;
+  void* code = cfg->compiler->VessaCodeBuffer(static_cast<uint32_t>(words.size() * sizeof(uint32_t)),
+                                              const_cast<void**>(&common->code));
+  std::copy(words.begin(), words.end(), static_cast<uint32_t*>(code));
+  DescribeCode(program, cfg, common);
+  if (cfg->chip->facts.generation >= Generation::Marb)
+    Describe(program, cfg, reinterpret_cast<_SC_MARB_HWSHADER_CS*>(record));
+  else
+    Describe(program, cfg, reinterpret_cast<_SC_DOVR_HWSHADER_CS*>(record));
+}
+
+}  // namespace ilc

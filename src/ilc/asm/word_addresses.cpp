@@ -1,0 +1,79 @@
+#include "ilc/asm/word_addresses.h"
+
+#include <vector>
+
+namespace ilc {
+namespace {
+
+constexpr int kAddress = 2;  // the input of a load or store
+
+class WordCounter {
+ public:
+  explicit WordCounter(CFG* cfg) : cfg_(cfg) {}
+
+  void Run() {
+    for (Block* block : cfg_->blocks) {
+      known_.clear();
+      for (IRInst* inst : block->insts)
+        if (inst->Is(Attr::UavLoad) || inst->Is(Attr::UavStore)) Convert(inst);
+    }
+  }
+
+ private:
+  void Convert(IRInst* access) {
+    const auto number = static_cast<uint32_t>(access->Data<UavPayload>().uav);
+    const uav_info& uav = std::as_const(cfg_->uavs)[number];
+    if (uav.kind == uav_info::Typed) return;
+    IRInst* words = ToWords(access, uav.kind == uav_info::Structured ? 1 : 0);
+    if (uav.kind == uav_info::Structured) {
+      IRInst* element = Insert(access, IrMulLowInt);
+      element->CopyOperand(1, access->In(kAddress));
+      element->In(1).swizzle = ScalarSwizzle[access->In(kAddress).swizzle[0] & 3];
+      SetConstArg(element, 2, uav.stride);
+      IRInst* sum = Insert(access, IrAddInt);
+      sum->SetParm(1, element);
+      sum->SetParm(2, words);
+      words = sum;
+    }
+    access->SetParm(kAddress, words);
+    access->In(kAddress).swizzle = {{0, kAny, kAny, kAny}};
+    access->In(kAddress).negate = access->In(kAddress).absolute = false;
+  }
+
+  // Neighbouring accesses share their addresses.
+  IRInst* ToWords(IRInst* access, int position) {
+    const Operand& address = access->In(kAddress);
+    const int channel = address.swizzle[position] & 3;
+    const bool isPlain = !address.negate && !address.absolute;
+    for (const Known& known : known_)
+      if (isPlain && known.bytes == address.parm() && known.channel == channel) return known.words;
+    IRInst* words = Insert(access, IrLshrInt);
+    words->CopyOperand(1, address);
+    words->In(1).swizzle = ScalarSwizzle[channel];
+    SetConstArg(words, 2, 2);
+    if (isPlain) known_.push_back({address.parm(), channel, words});
+    return words;
+  }
+
+  IRInst* Insert(IRInst* before, Op op) {
+    IRInst* inst = NewIRInst(op, cfg_);
+    inst->SetDest(RegR, inst->id);
+    inst->mask = ScalarMask[0];
+    before->block->InsertBefore(before, inst);
+    return inst;
+  }
+
+  struct Known {
+    const IRInst* bytes;
+    int channel;
+    IRInst* words;
+  };
+  CFG* const cfg_;
+  std::vector<Known> known_;  // in the block
+};
+
+}  // namespace
+
+void CountWordsOfUavs(CFG* cfg) { WordCounter(cfg).Run(); }
+
+}  // namespace ilc

@@ -1,0 +1,99 @@
+#pragma once
+#include <gtest/gtest.h>
+
+#include "../il2ir/run.h"
+#include "../steps.h"
+#include "ilc/asm/machine_assembler.h"
+#include "ilc/asm/word_addresses.h"
+#include "ilc/groups/clause.h"
+#include "ilc/regalloc/allocate.h"
+#include "ilc/sched/plain.h"
+#include "ilc/ssa/leave_ssa.h"
+#include "sc/dump/older/disassemble.h"
+#include "vliw/vliw.h"
+
+namespace ilc {
+
+// A program's machine code as text, and behind it what the disassembler has to say against it.
+inline std::string ListingOf(const AssembledProgram& program, sc::TargetChip chip) {
+  std::string text;
+  const sc::DumpOutput out = {&text, [](void* user, const char*, const char* format, va_list arguments) -> int32_t {
+                                char piece[4096];
+                                std::vsnprintf(piece, sizeof piece, format, arguments);
+                                *static_cast<std::string*>(user) += piece;
+                                return 0;
+                              }};
+  sc::older::CodeToList code{program.code.words.data(), program.code.words.size() * sizeof(uint32_t)};
+  code.gprCount = static_cast<uint32_t>(program.registers);
+  code.tempGprCount = static_cast<uint32_t>(program.clauseRegisters);
+  sc::older::CodeStatistics statistics;
+  if (!sc::older::Disassemble(out, sc::FactsOf(chip), code, &statistics)) text += "\nERROR: the listing failed\n";
+  return text;
+}
+
+// Compiles a program for a chip that issues groups and runs its code. The memories must hold the same as behind a
+// run of the IR.
+class GroupProgram {
+ public:
+  GroupProgram(const std::string& text, sc::TargetChip chip)
+      : chip_(chip), kivil_(text, chip) {
+    CFG* cfg = kivil_.graph.get();
+    cfg->buffers.groupInfo = kGroupSizes;
+    SetOptions(kivil_.graph);
+    RunOptimiser(cfg);
+  }
+
+  void ExpectSame(const std::function<void(Interp&)>& setUp, int groups = 1) {
+    ASSERT_EQ(kivil_.error, 0);
+    CFG* cfg = kivil_.graph.get();
+    try {
+      Interp interp(cfg);
+      setUp(interp);
+      auto uavs = interp.uavs, constants = interp.constants;
+      interp.Run({groups, 1, 1});
+
+      CountWordsOfUavs(cfg);
+      SchedulePlainly(cfg);
+      LeaveSSA(cfg);
+      AllocateRegisters(cfg);
+      MarkClauses(cfg);
+      code = Assemble(cfg);
+      const std::string listing = ListingOf(code, chip_);
+      ASSERT_EQ(listing.find("ERROR"), std::string::npos) << listing;
+
+      vliw::Machine machine(chip_);
+      for (auto& [number, bytes] : uavs) machine.bindUav(static_cast<uint32_t>(number), bytes.data(), bytes.size());
+      constants[kGroupSizes] = Bytes<int32_t>({groups, 1, 1, 0});
+      for (auto& [number, bytes] : constants)
+        machine.bindConstants(static_cast<uint32_t>(number), bytes.data(), bytes.size());
+      vliw::Program program;
+      program.code = code.code.words;
+      program.registers = static_cast<unsigned>(code.registers);
+      program.clauseRegisters = static_cast<unsigned>(code.clauseRegisters);
+      const int perEntry = cfg->chip->facts.groups.stackUnitsPerEntry;
+      program.stackEntries = static_cast<unsigned>((code.stackUnits + perEntry - 1) / perEntry);
+      program.groupBytes = static_cast<uint32_t>(cfg->compute.ldsBytes);
+      program.scratchRegisters = static_cast<uint32_t>(code.scratchRegisters);
+      const auto* size = cfg->compute.groupSize;
+      vliw::Grid grid;
+      for (int i = 0; i < 3; ++i) grid.group[i] = grid.items[i] = static_cast<uint32_t>(std::max(1, size[i]));
+      grid.items[0] *= static_cast<uint32_t>(groups);
+      machine.run(program, grid);
+      for (auto& [number, bytes] : interp.uavs) ASSERT_EQ(uavs[number], bytes) << "UAV " << number << "\n" << listing;
+    } catch (const std::exception& failure) {
+      FAIL() << failure.what() << "\n" << ListingOf(code, chip_);
+    } catch (const sc::CompileError& failure) {
+      FAIL() << "error " << failure.code << "\n" << ToText(*cfg);
+    }
+  }
+
+  AssembledProgram code;
+
+ private:
+  static constexpr int kGroupSizes = 19;
+
+  sc::TargetChip chip_;
+  KivilProgram kivil_;
+};
+
+}  // namespace ilc
