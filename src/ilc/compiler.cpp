@@ -4,6 +4,7 @@
 #include <exception>
 #include <new>
 
+#include "ilc/asm/machine_assembler.h"
 #include "ilc/il2ir/translate.h"
 #include "ilc/pipeline.h"
 #include "sc/driver/pass_list.h"
@@ -27,8 +28,13 @@ bool RetryManager::DecideOnRetry(ErrorCode error) {
 
 // ---- the compiler ----
 
+// Their clients give the sizes of the grid in the buffer that fetches know by 147.
+constexpr int32_t kGroupInfoOfOlderChips = 19;
+
 void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC_HWSHADER* record) {
-  clientState = static_cast<const SCClientCompileState*>(source.state);
+  const bool isOlder = FactsOf(targetChip).generation != SCGEN_PD;
+  const auto* olderState = isOlder ? static_cast<const SCDovrCompileState*>(source.state) : nullptr;
+  clientState = isOlder ? nullptr : static_cast<const SCClientCompileState*>(source.state);
   output = record;
   {
     kivil::ProgramReader::Options how;
@@ -42,12 +48,14 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC
 
     // The graph isn't needed any more when the shader compiler has its own.
     Arena arena(this);
-    CFG cfg(this, NewHwLimits(targetChip, this), &arena);
-    cfg.buffers.constantRegisters = static_cast<int32_t>(clientState->constRegBufferId);
-    cfg.buffers.groupInfo = static_cast<int32_t>(clientState->computeConstBufferId);
+    CFG cfg(this, NewHwLimits(targetChip, this, olderState), &arena);
+    cfg.buffers.constantRegisters =
+        static_cast<int32_t>(isOlder ? olderState->constRegBuffId : clientState->constRegBufferId);
+    cfg.buffers.groupInfo = isOlder ? kGroupInfoOfOlderChips : static_cast<int32_t>(clientState->computeConstBufferId);
     TranslateProgram(program, &cfg);
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);
+    if (isOlder) return OutputProgram(Assemble(&cfg), &cfg, record);
   }
   PassState passes;
   RunPasses(*this, passes);
@@ -56,9 +64,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC
 
 ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* record) {
   record->instructionSet = client.instructionSet;
-  // Chips that came before the PD family have other clients' states, and no code generator yet.
-  if (FactsOf(targetChip).generation != SCGEN_PD)
-    return FactsOf(targetChip).instructionSet ? SCERR_UNSUPPORTED_INSTRUCTION : SCERR_UNKNOWN_CHIP;
+  if (!FactsOf(targetChip).instructionSet) return SCERR_UNKNOWN_CHIP;
 
   options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
   RetryManager retry(options);

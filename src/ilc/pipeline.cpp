@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <iterator>
 
+#include "ilc/asm/word_addresses.h"
 #include "ilc/bridge/translate.h"
 #include "ilc/chip/usage.h"
 #include "ilc/groups/clause.h"
@@ -72,6 +73,7 @@ constexpr Step kSteps[] = {
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
     // The other chips issue groups: see groups/group.h.
+    {"UAVs by words", kAlways, CountWordsOfUavs, Step::OlderChips},
     {"the schedule", kAlways, SchedulePlainly, Step::OlderChips},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},
     {"registers", kAlways, AllocateRegisters, Step::OlderChips},

@@ -5,10 +5,6 @@
 #include "../steps.h"
 #include "ilc/asm/machine_assembler.h"
 #include "ilc/asm/word_addresses.h"
-#include "ilc/groups/clause.h"
-#include "ilc/regalloc/allocate.h"
-#include "ilc/sched/plain.h"
-#include "ilc/ssa/leave_ssa.h"
 #include "sc/dump/older/disassemble.h"
 #include "vliw/vliw.h"
 
@@ -52,11 +48,11 @@ class GroupProgram {
       auto uavs = interp.uavs, constants = interp.constants;
       interp.Run({groups, 1, 1});
 
-      CountWordsOfUavs(cfg);
-      SchedulePlainly(cfg);
-      LeaveSSA(cfg);
-      AllocateRegisters(cfg);
-      MarkClauses(cfg);
+      bool isScheduled = false;
+      for (const Step& step : GetSteps()) {
+        isScheduled |= step.run == CountWordsOfUavs;
+        if (isScheduled) RunStep(step, cfg);
+      }
       code = Assemble(cfg);
       const std::string listing = ListingOf(code, chip_);
       ASSERT_EQ(listing.find("ERROR"), std::string::npos) << listing;
