@@ -51,7 +51,8 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC
     CFG cfg(this, NewHwLimits(targetChip, this, olderState), &arena);
     cfg.buffers.constantRegisters =
         static_cast<int32_t>(isOlder ? olderState->constRegBuffId : clientState->constRegBufferId);
-    cfg.buffers.groupInfo = isOlder ? kGroupInfoOfOlderChips : static_cast<int32_t>(clientState->computeConstBufferId);
+    cfg.buffers.groupInfo =
+        isOlder ? kGroupInfoOfOlderChips : static_cast<int32_t>(clientState->computeConstBufferId);
     TranslateProgram(program, &cfg);
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);

@@ -313,6 +313,33 @@ TEST(TokenStreams, GiveTheSameCodeInEightThreads) {
   for (std::future<std::string>& thread : threads) EXPECT_TRUE(thread.get() == expected);
 }
 
+TEST(TokenStreams, BecomeCodeOfOlderChips) {
+  SCDovrCompileState state = {};
+  state.gprLimit = 248;
+  state.clauseTempLimit = 4;
+  state.stackEntryLimit = 512;
+  state.wavefrontSize = 64;
+  Shader shader("il_cs_2_0\ndcl_num_thread_per_group 64\ndcl_raw_uav_id(0)\ndcl_literal l0, 2, 5, 0, 0\n"
+                "ishl r0.x, vTidInGrp0.x, l0.x\nuav_raw_store_id(0) mem.x, r0.x, l0.y\nend\n");
+  shader.source.state = &state;
+  const _SC_CLIENT2SC_CAPS caps = {};
+  for (uint32_t set = 7; set < E_SC_INSTRUCTION_SET_VESSA; ++set) {
+    TestClient client;
+    const _SC_SC2CLIENT_INTERFACE interface = client.interface(set);
+    CompilerExternal* handle = SCCreate(&interface, &caps);
+    _SC_MARB_HWSHADER_CS output = {};
+    EXPECT_EQ(Exports().compileShader(handle, &shader.source, &output.common.head), E_SC_OK) << set;
+    EXPECT_EQ(output.common.head.recordSize, sizeof output);
+    EXPECT_EQ(output.NumThreadPerGroup_x, 64u);
+    EXPECT_EQ(output.uavs.RatOpIsUsed, 1u);
+    ASSERT_FALSE(client.kept.empty());
+    EXPECT_EQ(output.common.code, client.kept.back().data());
+    EXPECT_EQ(output.common.CodeLen, client.kept.back().size());
+    Exports().destroy(handle);
+    EXPECT_EQ(client.live, 0);
+  }
+}
+
 TEST(TokenStreams, ReportWhatIsWrong) {
   const SCExportTable sc = Exports();
   const auto compile = [&](uint32_t set, const Shader& shader) {
@@ -329,11 +356,9 @@ TEST(TokenStreams, ReportWhatIsWrong) {
     return result;
   };
   const Shader good;
-  for (uint32_t set = 0; set <= E_SC_INSTRUCTION_SET_QUOR; ++set)
-    EXPECT_EQ(compile(set, good), set == 0                           ? E_SC_UNKNOWN_CHIP
-                                  : set < E_SC_INSTRUCTION_SET_VESSA ? E_SC_UNSUPPORTED_INSTRUCTION
-                                                                     : E_SC_OK)
-        << set;
+  EXPECT_EQ(compile(0, good), E_SC_UNKNOWN_CHIP);
+  for (uint32_t set = E_SC_INSTRUCTION_SET_VESSA; set <= E_SC_INSTRUCTION_SET_QUOR; ++set)
+    EXPECT_EQ(compile(set, good), E_SC_OK) << set;
   EXPECT_EQ(compile(11, Shader("il_cs_2_0\ncall 5\nendmain\nend\n")), E_SC_UNDEFINED_LABEL);
   EXPECT_EQ(compile(11, Shader("il_cs_2_0\niadd r0, r1, l3\nend\n")), E_SC_BAD_PROGRAM);
   std::string nest;
