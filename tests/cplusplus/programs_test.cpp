@@ -96,6 +96,12 @@ namespace temporaries {
 namespace template_members {
 #include "programs/template_members.cl"
 }
+namespace template_choices {
+#include "programs/template_choices.cl"
+}
+namespace traits_and_policies {
+#include "programs/traits_and_policies.cl"
+}
 namespace scopes {
 #include "programs/scopes.cl"
 }
@@ -140,11 +146,13 @@ const Program kPrograms[] = {
     {"operators", operators::run},
     {"overloads", overloads::run},
     {"template_bases", template_bases::run},
+    {"template_choices", template_choices::run},
     {"template_members", template_members::run},
     {"static_objects", static_objects::run},
     {"temporaries", temporaries::run},
     {"scopes", scopes::run},
     {"template_packs", template_packs::run},
+    {"traits_and_policies", traits_and_policies::run},
 };
 
 std::string textOf(const Program& program) {

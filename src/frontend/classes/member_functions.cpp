@@ -93,7 +93,7 @@ void set_linkage(a_routine* routine, bool is_definition) {
     routine->storage_class = sc_static;
   else if (is_definition)
     routine->storage_class = sc_unspecified;
-  const bool is_merged = routine->is_inline || (innermost_scope().instance && !in_explicit_specialization);
+  const bool is_merged = routine->is_inline || (innermost_scope().instance && !in_explicit_specialization());
   routine->source_corresp.name_linkage = !is_visible ? nlk_internal : is_merged ? nlk_merged : nlk_cplusplus;
 }
 
@@ -126,7 +126,6 @@ void check_specifiers(a_decl_parse_state& state) {
     pos_diagnostic(ec_function_qualifier_on_static_member, state.func_info.object_qualifiers_position);
     state.func_info.object_qualifiers = TQ_NONE;
   }
-  if (is_opencl()) check_opencl_routine(state);
   if (!state.locator.qualified || state.locator.qualified->special_kind != sfk_operator) return;
   if (state.locator.qualified->op == tok_new || state.locator.qualified->op == tok_delete)
     state.storage_class = sc_static;  // there is no object yet, or no longer
@@ -209,6 +208,7 @@ void add_body(const a_decl_parse_state& state) {
   body.missing_return_is_warning = state.specifiers.has_type_specifier;
   body.instance = innermost_scope().instance;
   body.template_text = innermost_scope().template_text;
+  body.is_specialization = in_explicit_specialization();
   set_function_body(state.symbol, body);
 }
 
@@ -234,6 +234,8 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
            declared.qualifiers == signature.qualifiers &&
            (declared.is_static || declared.spaces == signature.spaces);
   });
+  if (!member && in_explicit_specialization() && has_function_template(functions))
+    return function_for_specialization(state);
   if (!member && functions->kind == sk_overloaded_function) {
     pos_diagnostic(ec_no_match_for_type_of_overloaded_function, state.locator.position, functions);
   } else if (!member ||
@@ -242,6 +244,11 @@ a_symbol* declared_member(a_decl_parse_state& state, const a_member_signature& s
     return nullptr;
   }
   return member;
+}
+
+// Whether the program has defined it for one instance of the class.
+bool is_specialized(const a_symbol& member) {
+  return member.function->body && member.function->body->is_specialization;
 }
 
 // The body's parameters are made from the definition's type.
@@ -277,6 +284,12 @@ a_routine* make_generated_routine(a_type* type, a_symbol* symbol) {
   return routine;
 }
 
+void list_member_without_name(const a_decl_parse_state& state) {
+  if (state.locator.error_name) return;
+  if (is_conversion_function(state.locator)) list_conversion_function(state);
+  if (is_constructor_or_destructor(state.locator)) list_special_member(state);
+}
+
 bool declare_member_function(a_decl_parse_state& state) {
   check_specifiers(state);
   report_missing_type_specifier(state);
@@ -285,6 +298,7 @@ bool declare_member_function(a_decl_parse_state& state) {
       leave_member_to_compiler(state, class_being_declared_in()))
     return false;
   const bool is_definition = body_follows();
+  if (is_opencl()) check_opencl_routine(state, is_definition);
   const a_member_signature signature = signature_of(state);
   enter_member_symbol(state, signature);
   make_member_routine(state, signature);
@@ -292,8 +306,7 @@ bool declare_member_function(a_decl_parse_state& state) {
   add_default_arguments_to_check(routine->type, state.locator.position);
   routine->is_inline = state.specifiers.is_inline || is_definition;
   set_linkage(routine, is_definition);
-  if (is_conversion_function(state.locator) && !state.locator.error_name) list_conversion_function(state);
-  if (is_constructor_or_destructor(state.locator) && !state.locator.error_name) list_special_member(state);
+  list_member_without_name(state);
   record_symbol_declaration(is_definition ? rk_declaration | rk_definition : rk_declaration, state.symbol,
                             state.locator.position);
   attach_decl_attributes(state, routine, iek_routine);
@@ -319,6 +332,7 @@ bool define_member_function(a_decl_parse_state& state) {
   if (state.storage_class != sc_unspecified)
     pos_diagnostic(ec_storage_class_not_allowed, state.specifiers.position);
   state.storage_class = sc_unspecified;
+  if (is_opencl() && routine_type_info(state.type)->has_ellipsis) check_opencl_routine(state, is_definition);
   a_symbol* member = find_declared_member_function(state);
   if (member && innermost_function_scope) {
     pos_diagnostic(ec_bad_scope_for_definition, state.locator.position, member);
@@ -331,7 +345,11 @@ bool define_member_function(a_decl_parse_state& state) {
     pos_diagnostic(ec_deleted_function_definition_must_be_first_declaration, state.locator.position);
   } else if (!is_definition && special == a_special_definition::none && member) {
     pos_diagnostic(ec_member_function_redecl_outside_class, state.locator.position, member);
-  } else if (member && member->defined && !(in_explicit_specialization && !member->routine->assoc_scope)) {
+  } else if (member && in_explicit_specialization() && !check_member_specialization(*member, state.locator)) {
+    member = nullptr;
+  } else if (member && innermost_scope().instance && is_specialized(*member)) {
+    member = nullptr;
+  } else if (member && member->defined && !(in_explicit_specialization() && !member->routine->assoc_scope)) {
     pos_diagnostic(ec_already_defined, state.locator.position, member);
     member = nullptr;
   }

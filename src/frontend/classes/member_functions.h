@@ -16,6 +16,9 @@ void make_member_routine_of_instance(a_decl_parse_state& state);
 // stand there; it must match a declaration in the class. Tells whether there was a body.
 bool define_member_function(a_decl_parse_state& state);
 
+// Constructors, the destructor and conversion functions are found through the class's supplement.
+void list_member_without_name(const a_decl_parse_state& state);
+
 // Whether the first hides the second if that belongs to a base.
 bool member_functions_clash(const a_symbol* a, const a_symbol* b);
 

@@ -276,6 +276,7 @@ class a_class_definition_state {
 }  // namespace
 
 void scan_class_definition(a_type* type) {
+  const a_scoped_value explicit_one(explicit_declaration, an_explicit_declaration::none);
   const a_scoped_value access_is_checked_at_once(delayed_access_check, nullptr);
   if (type->max_member_alignment == 0) type->max_member_alignment = current_max_alignment_for_class_members();
   if (curr_token == tok_colon) scan_base_specifiers(type);

@@ -39,15 +39,22 @@ bool is_used(const a_routine* routine) {
                      routine->has_gnu_used_attribute);
 }
 
+}  // namespace
+
+bool is_used_function(const a_symbol& function) {
+  const auto& routines = function.function->routine_by_space;
+  return is_used(function.routine) || std::any_of(std::begin(routines), std::end(routines), is_used);
+}
+
+namespace {
+
 // Of what templates make, only those bodies are scanned that somebody uses.
 bool is_wanted(const a_pending_body& body) {
-  if (body.routine) {
-    if (body.instance->is_explicitly_instantiated) body.routine->has_gnu_used_attribute = true;
-    return is_used(body.routine);
-  }
-  const a_symbol* function = body.instance->symbol;
-  const auto& routines = function->function->routine_by_space;
-  return is_used(function->routine) || std::any_of(std::begin(routines), std::end(routines), is_used);
+  const a_routine* routine = body.routine ? body.routine : body.instance->symbol->routine;
+  if (body.instance->is_elsewhere && !routine->is_inline) return false;
+  if (!body.routine) return is_used_function(*body.instance->symbol);
+  if (body.instance->is_explicitly_instantiated) body.routine->has_gnu_used_attribute = true;
+  return is_used(routine);
 }
 
 // A specialisation may have given the member of an instance another body since.
@@ -64,7 +71,8 @@ void scan_body(const a_pending_body& body) {
   const a_scope_depth_guard scopes;
   if (is_of_instance(body)) open_template_scope(*body.instance, body.template_text);
   // That has opened what surrounds the template; a class's members lie further in.
-  if (!is_of_instance(body) || body.instance->templ->kind == templk_class) reopen_scope(body.scope);
+  if (!is_of_instance(body) || body.instance->templ->kind == templk_class)
+    reopen_scope(body.scope, body.is_specialization);
   scan_function_body(body.routine, body.func_info, body.position, body.missing_return_is_warning);
 }
 

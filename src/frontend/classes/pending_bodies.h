@@ -30,6 +30,8 @@ struct a_pending_body {
   a_template_instance* instance = nullptr;
   const a_template_text* template_text = nullptr;  // by whose names the body knows the parameters
 
+  bool is_specialization = false;  // of a member of such an instance, by the program
+
   bool missing_return_is_warning = true;
 };
 
@@ -37,6 +39,9 @@ void add_pending_body(const a_pending_body& body);
 
 // Passes over the body that begins at the current token, with a constructor's initialisers.
 a_token_span skip_function_body();
+
+// Whether somebody calls the function, takes its address or wants it kept, in whatever object space.
+bool is_used_function(const a_symbol& function);
 
 enum class a_body_time {
   end_of_definition,  // of an outermost class, a function or a block

@@ -95,9 +95,12 @@ void check_kernel_parameters(const a_decl_parse_state& state) {
 
 }  // namespace
 
-void check_opencl_routine(const a_decl_parse_state& state) {
+void check_opencl_routine(const a_decl_parse_state& state, bool is_definition) {
   const bool is_printf = state.is_named() && state.locator.header->text() == "printf";
-  if (routine_type_info(state.type)->has_ellipsis && !is_printf && !settings.kiv_opencl_enable_relaxlang)
+  // C++ programs declare `char test(...)` to ask under sizeof which function would be called.
+  const bool may_be_called = is_definition || !is_cplusplus();
+  if (routine_type_info(state.type)->has_ellipsis && may_be_called && !is_printf &&
+      !settings.kiv_opencl_enable_relaxlang)
     pos_diagnostic(ec_ellipsis_not_allowed, state.locator.position);
   a_type* result = f_skip_typerefs(state.type)->return_type;
   if (!state.specifiers.is_kernel) {

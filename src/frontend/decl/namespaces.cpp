@@ -276,6 +276,11 @@ bool scan_special_declaration() {
       namespace_declaration();
       return true;
     case tok_template:
+    case tok_export:
+      template_declaration();
+      return true;
+    case tok_inline:
+      if (next_token() != tok_template) return false;
       template_declaration();
       return true;
     case tok_using:
@@ -291,8 +296,8 @@ bool scan_special_declaration() {
       required_token(tok_semicolon, ec_exp_semicolon);
       return true;
     case tok_extern:
-      if (next_token() != tok_string_literal) return false;
-      linkage_specification();
+      if (next_token() != tok_string_literal && next_token() != tok_template) return false;
+      next_token() == tok_template ? template_declaration() : linkage_specification();
       return true;
     default:
       return false;

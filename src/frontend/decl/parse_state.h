@@ -146,7 +146,7 @@ void function_definition(a_decl_parse_state& state);
 void scan_function_body(a_routine* routine, const a_func_info& info, a_source_position position,
                         bool missing_return_is_warning);
 // Those of the return type and the parameters.
-void check_opencl_routine(const a_decl_parse_state& state);
+void check_opencl_routine(const a_decl_parse_state& state, bool is_definition);
 
 // Scans from behind the "=" or "(" and records the value in the variable; without a variable it is dropped.
 void initializer(a_variable* variable, bool in_parentheses = false);

@@ -285,7 +285,7 @@ a_routine* make_routine(a_type* type, a_storage_class storage_class) {
 }
 
 void decl_routine(a_decl_parse_state& state, bool is_definition) {
-  if (is_opencl()) check_opencl_routine(state);
+  if (is_opencl()) check_opencl_routine(state, is_definition);
   if (state.locator.qualified && state.locator.qualified->special_kind == sfk_operator)
     check_operator_function(state, /*has_object=*/false);
   a_routine* routine = find_or_make_routine(state, is_definition);
@@ -308,7 +308,7 @@ void decl_routine(a_decl_parse_state& state, bool is_definition) {
 
 bool declare_function_declarator(a_decl_parse_state& state) {
   if (decl_scope().kind == sck_class_struct_union) return define_member_function(state);
-  if (in_explicit_specialization && at_namespace_scope()) return declare_function_specialization(state);
+  if (in_explicit_specialization() && at_namespace_scope()) return declare_function_specialization(state);
   if (state.func_info.object_qualifiers)
     pos_diagnostic(ec_function_qualifier_on_nonmember, state.func_info.object_qualifiers_position);
   const a_special_definition special = scan_special_definition();

@@ -45,6 +45,11 @@ bool definition_follows(a_symbol_kind kind) {
   return false;
 }
 
+bool is_member_of_instance(const a_locator& locator) {
+  const a_type* type = locator.qualified ? locator.qualified->class_type : nullptr;
+  return type && type->class_type_supplement->instance;
+}
+
 // The tag that the name stands for in this use; null if it declares a new one.
 a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
   a_symbol* symbol =
@@ -56,6 +61,9 @@ a_symbol* find_tag(a_symbol_kind kind, a_locator& locator, a_tag_use use) {
     locator.error_name = true;
     return nullptr;
   }
+  if (use == a_tag_use::definition && symbol->defined && in_explicit_specialization() &&
+      is_member_of_instance(locator))
+    begin_member_class_specialization(symbol);
   // Entering the name a second time reports the second definition.
   return use == a_tag_use::definition && symbol->defined ? nullptr : symbol;
 }
@@ -78,6 +86,13 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
     }
     locator = make_error_locator();
   }
+  const bool is_of_no_template = use != a_tag_use::reference && in_explicit_specialization() &&
+                                 !locator.error_name && !is_member_of_instance(locator);
+  const a_symbol* ordinary_class = is_of_no_template ? curr_tag_symbol(locator) : nullptr;
+  if (ordinary_class) {
+    pos_diagnostic(ec_entity_cannot_be_specialized, locator.position, ordinary_class);
+    locator = make_error_locator();
+  }
   a_symbol* symbol = find_tag(kind, locator, use);
   if (!symbol && locator.qualified) report_undeclared_member(locator);
   is_declaration = !symbol || use != a_tag_use::reference;
@@ -86,6 +101,8 @@ a_symbol* scan_tag_name(a_symbol_kind kind, bool starts_declaration, bool& is_de
     const bool is_mention = is_cplusplus() && use == a_tag_use::reference;
     const a_scoped_value level(decl_scope_level, is_mention ? decl_level_around_class() : decl_scope_level);
     symbol = declare_tag(kind, locator);
+    if (is_of_no_template && !ordinary_class)
+      pos_diagnostic(ec_entity_cannot_be_specialized, locator.position, symbol);
   }
   if (!is_declaration) {
     record_symbol_reference(rk_reference, symbol, locator.position);

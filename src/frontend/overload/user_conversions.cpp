@@ -15,6 +15,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/symbols/base_classes.h"
+#include "frontend/templates/deduction.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -35,12 +36,16 @@ an_operand make_result_of_type(a_type* type) {
 void add_conversion_functions(a_candidate_list& candidates, const an_operand& source, a_type* destination,
                               a_conversion_context context) {
   const an_arg_operand_list no_arguments;
-  for (const a_conversion_function* function : conversion_functions_of(source.type)) {
-    if (function->function->function->is_explicit && context != a_conversion_context::direct) continue;
+  for (const a_conversion_function* function :
+       conversion_functions_of(source.type, /*with_templates=*/true)) {
+    a_symbol* symbol = function->function;
+    if (symbol->kind == sk_function_template) symbol = function_for_conversion(*symbol->templ, destination);
+    if (!symbol) continue;
+    if (symbol->function->is_explicit && context != a_conversion_context::direct) continue;
     const size_t count = candidates.size();
-    const a_conversion result =
-        find_conversion(make_result_of_type(function->type), destination, a_conversion_context::standard);
-    if (result.level != ml_none) add_candidates(candidates, function->function, {no_arguments, &source});
+    const a_conversion result = find_conversion(make_result_of_type(return_type_of(symbol->routine->type)),
+                                                destination, a_conversion_context::standard);
+    if (result.level != ml_none) add_candidates(candidates, symbol, {no_arguments, &source});
     if (candidates.size() > count) candidates.back().result = result;
   }
 }
@@ -69,12 +74,13 @@ void construct_from(an_operand& operand, const a_conversion& conversion) {
 
 }  // namespace
 
-std::vector<const a_conversion_function*> conversion_functions_of(const a_type* type) {
+std::vector<const a_conversion_function*> conversion_functions_of(const a_type* type, bool with_templates) {
   std::vector<const a_conversion_function*> functions;
   if (!is_cplusplus() || !is_class_struct_union_type(type)) return functions;
   for (const a_type* each_class : class_and_bases(type)) {
     for (const a_conversion_function* function :
          each(each_class->class_type_supplement->conversion_functions)) {
+      if (function->function->kind == sk_function_template && !with_templates) continue;
       const bool is_hidden =
           std::any_of(functions.begin(), functions.end(), [=](const a_conversion_function* nearer) {
             return nearer->function->member_of != function->function->member_of &&

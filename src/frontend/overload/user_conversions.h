@@ -6,8 +6,10 @@
 
 namespace fe {
 
-// Those of the class and its bases. One in a base is hidden by one to the same type.
-std::vector<const a_conversion_function*> conversion_functions_of(const a_type* type);
+// Those of the class and its bases. One in a base is hidden by one to the same type. Templates can only serve
+// who knows what to convert to.
+std::vector<const a_conversion_function*> conversion_functions_of(const a_type* type,
+                                                                  bool with_templates = false);
 
 // The level of the answer is ml_user_conversion or ml_none.
 a_conversion find_user_conversion(const an_operand& source, a_type* destination,

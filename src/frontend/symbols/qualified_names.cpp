@@ -11,6 +11,7 @@
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/declarations.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/parameters.h"
 #include "frontend/templates/template_ids.h"
@@ -76,9 +77,9 @@ const a_symbol_header* name_of_class(const a_type* class_type) {
   return symbol ? symbol->header : nullptr;
 }
 
-// The type of `operator T`, up to the token before the "(", which is then current.
-a_symbol_header* scan_conversion_name(a_qualified_name& name) {
-  const size_t first = curr_token_place();
+// The type of `operator T`, which begins at that place, up to the token before the "(", which is then
+// current.
+a_symbol_header* scan_conversion_name(a_qualified_name& name, size_t first) {
   while (next_token() != tok_lparen && next_token() != tok_end_of_source && next_token() != tok_semicolon)
     get_token();
   const a_token_span type{tokens_since(first).tokens, first, curr_token_place() + 1};
@@ -91,7 +92,8 @@ a_symbol_header* scan_conversion_name(a_qualified_name& name) {
 // From `operator` up to the last token of the operator, which is then current. Null after an error.
 a_symbol_header* scan_operator_name(a_qualified_name& name) {
   get_token();
-  if (is_type_start()) return scan_conversion_name(name);
+  const size_t first = curr_token_place();
+  if (is_type_start()) return scan_conversion_name(name, first);
   join_right_shift();
   if (!is_overloadable(curr_token)) {
     pos_diagnostic(ec_exp_operator, pos_curr_token);
@@ -312,7 +314,7 @@ bool scan_constructor_name() {
 
 void open_scope_of_name(const a_locator& declared) {
   a_scope* scope = declared.error_name ? nullptr : declared.qualified->scope;
-  if (scope && scope->kind != sck_file) reopen_scope(scope);
+  if (scope && scope->kind != sck_file) reopen_scope(scope, in_explicit_specialization());
 }
 
 }  // namespace fe

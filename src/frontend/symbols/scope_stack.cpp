@@ -133,14 +133,15 @@ void leave_open_function() {
   restore_function_scope(no_scope_depth);
 }
 
-void reopen_scope(a_scope* scope) {
+void reopen_scope(a_scope* scope, bool for_specialization) {
   const auto is_open = [](auto is_sought) {
     int depth = depth_scope_stack;
     while (depth > file_scope_depth && scope_stack[depth].kind != sck_instantiation)
       if (is_sought(scope_stack[depth--])) return true;
     return is_sought(scope_stack[file_scope_depth]);
   };
-  a_template_instance* instance = is_cplusplus() ? instance_of_class_scope(*scope) : nullptr;
+  a_template_instance* instance =
+      is_cplusplus() && !for_specialization ? instance_of_class_scope(*scope) : nullptr;
   if (instance) {
     const bool declares_parameters = is_open([=](const a_scope_stack_entry& entry) {
       return entry.kind == sck_template_declaration && entry.instance == instance;
@@ -148,7 +149,7 @@ void reopen_scope(a_scope* scope) {
     if (!declares_parameters) open_template_scope(*instance);
   } else if (scope->parent &&
              !is_open([=](const a_scope_stack_entry& entry) { return entry.il_scope == scope->parent; })) {
-    reopen_scope(scope->parent);
+    reopen_scope(scope->parent, for_specialization);
   }
   a_scope_stack_entry& entry = push_entry(scope->kind);
   entry.il_scope = scope;

@@ -112,15 +112,16 @@ void push_file_scope(a_scope* file_scope);
 // Returns the IL scope, which a block or prototype doesn't have at once.
 a_scope* push_scope(a_scope_kind kind, a_type* type = nullptr, a_routine* routine = nullptr);
 // Opens a class or namespace once more, within the scopes around it that aren't open. Around a class that is
-// an instance of a template, the template's parameters are declared again.
-void reopen_scope(a_scope* scope);
+// an instance of a template, the template's parameters are declared again; but a member that the program
+// specialises has none, and sees what stands before it.
+void reopen_scope(a_scope* scope, bool for_specialization = false);
 // For an sck_instantiation that has just been opened: what is declared in it belongs to no open function.
 void leave_open_function();
 // Closes the scopes above that depth.
 void pop_scopes_down_to(int depth);
 
-// Closes, at its end, the scopes that have been opened since. When a fatal message ends the run, nothing is to
-// be closed; and to close a scope may give one.
+// Closes, at its end, the scopes that have been opened since. When a fatal message ends the run, nothing is
+// to be closed; and to close a scope may give one.
 class a_scope_depth_guard {
  public:
   a_scope_depth_guard() = default;

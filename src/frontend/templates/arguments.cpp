@@ -147,6 +147,20 @@ bool is_dependent(const a_template_arg& argument) {
   return false;
 }
 
+std::optional<a_template_param_coordinates> parameter_named_by(const a_template_arg& argument) {
+  if (argument.is_pack) return std::nullopt;
+  if (argument.kind == tpk_template) {
+    if (argument.templ->kind != templk_template_param) return std::nullopt;
+    return a_template_param_coordinates{argument.templ->depth, argument.templ->position};
+  }
+  const a_template_param_type* param = nullptr;
+  if (argument.kind == tpk_type && argument.type->kind == tk_template_param)
+    param = argument.type->template_param;
+  if (argument.kind == tpk_nontype && argument.constant->kind == ck_template_param)
+    param = argument.constant->template_param;
+  return param && param->coordinates.depth > 0 ? std::optional(param->coordinates) : std::nullopt;
+}
+
 bool are_dependent(const a_template_arg_list& arguments) {
   return std::any_of(arguments.begin(), arguments.end(), is_dependent);
 }

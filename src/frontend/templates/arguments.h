@@ -1,6 +1,8 @@
 // Compares and hashes template arguments, and tells which are known only to an instance.
 #pragma once
 
+#include <optional>
+
 #include "frontend/templates/template.h"
 
 namespace fe {
@@ -11,6 +13,8 @@ uint32_t hash_template_arguments(const a_template_arg_list& arguments);
 // Whether it names a template's parameter.
 bool is_dependent_type(const a_type* type);
 bool is_dependent(const a_template_arg& argument);
+// Of an argument that is a template's parameter and nothing else.
+std::optional<a_template_param_coordinates> parameter_named_by(const a_template_arg& argument);
 bool are_dependent(const a_template_arg_list& arguments);
 
 // The type without typedefs, as arguments are stored.

@@ -5,6 +5,7 @@
 #include "frontend/templates/declarations.h"
 
 #include "frontend/classes/friends.h"
+#include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
@@ -21,6 +22,7 @@
 #include "frontend/templates/explicit.h"
 #include "frontend/templates/instances.h"
 #include "frontend/templates/parameters.h"
+#include "frontend/templates/partial_specializations.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
@@ -39,6 +41,28 @@ void skip_declaration() {
   loop_token(tok_semicolon);
 }
 
+// At the "<" of a template's parameters: whether `friend` follows them.
+bool befriends() { return peek_token(end_of_template_arguments(0)).kind == tok_friend; }
+
+// Of a body that ends with the source.
+bool is_closed(const a_token_span& body) {
+  size_t open = 0;
+  for (size_t place = body.first; place < body.end; ++place) {
+    const a_token_kind kind = (*body.tokens)[place].kind;
+    open += (kind == tok_lbrace) - (kind == tok_rbrace);
+  }
+  return open == 0;
+}
+
+// Definitions outside the class may name its member class templates before there is an instance.
+void note_member_templates(const a_token_span& members) {
+  const a_token_cache& tokens = *members.tokens;
+  for (size_t place = members.first; place + 2 < members.end; ++place)
+    if (tokens[place].kind == tok_gt && is_class_key(tokens[place + 1].kind) &&
+        tokens[place + 2].kind == tok_identifier)
+      note_template_name(tokens[place + 2].header);
+}
+
 class a_template_scanner {
  public:
   explicit a_template_scanner(const a_template_param_list* params) {
@@ -48,40 +72,115 @@ class a_template_scanner {
 
   void scan() {
     if (curr_token == tok_friend && text_.is_in_class) return scan_friend();
-    const size_t class_name = is_class_key(curr_token) ? distance_behind_class_key() : 0;
-    if (class_name > 0 && is_class_head(class_name)) return scan_class_template();
-    if (a_template* owner = owner_of_member()) return keep_member_definition(*owner);
+    if (loop_token(tok_friend)) {
+      diagnostic(ec_bad_specifier_outside_class_decl);
+      return skip_declaration();
+    }
+    const size_t start = distance_behind_further_parameters();
+    const size_t class_name = name_of_class(distance_behind_specifiers(start));
+    if (const a_template_instance* instance =
+            class_name ? class_around(class_name) : class_around_function()) {
+      if (instance->type->class_type_supplement->is_dependent)
+        return keep_member_definition(owner_of_members(*instance), class_name > 0);
+      if (!in_explicit_specialization() && innermost_scope().instance != instance) {
+        pos_diagnostic(es_error, ec_template_depth_mismatch, pos_curr_token, instance->symbol);
+        return skip_declaration();
+      }
+    }
+    if (start > 0) return refuse_further_parameters();
+    if (class_name) return scan_class_template();
     scan_function_template();
   }
 
  private:
+  // Those of a member template, when both it and its class are declared for all arguments.
+  static size_t distance_behind_further_parameters() {
+    size_t distance = 0;
+    while (peek_token(distance).kind == tok_template) distance = end_of_template_arguments(distance + 1);
+    return distance;
+  }
+
+  // template <parameters> template <...>, where no member of a class template follows
+  static void refuse_further_parameters() {
+    const bool is_specialization = next_token() == tok_lt && peek_token(2).kind == tok_gt;
+    diagnostic(is_specialization ? ec_specialization_follows_param_list
+                                 : ec_multiple_template_decls_not_allowed);
+    skip_declaration();
+  }
+
+  // A class template can't have any of these.
+  static size_t distance_behind_specifiers(size_t distance) {
+    for (;; ++distance) {
+      switch (peek_token(distance).kind) {
+        case tok_const:
+        case tok_volatile:
+        case tok_extern:
+        case tok_static:
+        case tok_inline:
+        case tok_typedef:
+        case tok_register:
+        case tok_auto:
+          continue;
+        default:
+          return distance;
+      }
+    }
+  }
+
+  static void refuse_specifiers() {
+    while (!is_class_key(curr_token)) {
+      diagnostic(curr_token == tok_typedef ? ec_typedef_not_allowed
+                 : curr_token == tok_register || curr_token == tok_auto
+                     ? ec_bad_storage_class_on_template_decl
+                     : ec_bad_class_template_decl);
+      get_token();
+    }
+  }
+
+  // The distance of the name of a class that is declared with the class-key there, or 0.
+  static size_t name_of_class(size_t class_key) {
+    if (!is_class_key(peek_token(class_key).kind)) return 0;
+    const size_t name = distance_behind_class_key(class_key);
+    const size_t end = extent_of_name(name).end;
+    const a_token_kind next = peek_token(end).kind;
+    return end > name && (next == tok_lbrace || next == tok_colon || next == tok_semicolon) ? name : 0;
+  }
+
   // Over its attributes.
-  static size_t distance_behind_class_key() {
-    size_t distance = 1;
+  static size_t distance_behind_class_key(size_t class_key = 0) {
+    size_t distance = class_key + 1;
     while (peek_token(distance).kind == tok_attribute) distance = distance_behind_brackets(distance + 1);
     return distance;
   }
 
-  static bool is_class_head(size_t name) {
-    const a_name_extent extent = extent_of_name(name);
-    const a_token_kind next = peek_token(extent.end).kind;
-    return extent.end > name && !extent.has_arguments &&
-           (next == tok_lbrace || next == tok_colon || next == tok_semicolon);
-  }
-
   // ---- members of class templates ----
 
-  // The class template, or partial specialisation, of which the declaration defines a member outside the
-  // class; or null. Its name is the first that a "(", "=", ";", "[" or "{" follows.
-  static a_template* owner_of_member() {
+  // The class to which the declared name belongs, if it was made from a template, or the class around that.
+  // Of several it is the outermost whose parameters stand for themselves. Null if there is none.
+  static const a_template_instance* class_around(size_t name) {
+    const a_template_instance* found = nullptr;
+    const size_t last = extent_of_name(name).separator;
+    for (size_t distance = name; distance < last;) {
+      const bool is_template = names_template(distance);
+      distance = is_template ? end_of_template_arguments(distance + 1) : distance + 1;
+      if (!is_template || distance > last) continue;
+      const a_template_instance* instance = class_named_by(name, distance);
+      if (instance) found = instance;
+      if (!instance || instance->type->class_type_supplement->is_dependent) break;
+    }
+    return found;
+  }
+
+  // The name of a function is the first that a "(", "=", ";", "[" or "{" follows.
+
+  static const a_template_instance* class_around_function() {
     for (size_t distance = 0;;) {
       const a_token_kind kind = peek_token(distance).kind;
       if (kind == tok_lparen || kind == tok_assign || kind == tok_semicolon || kind == tok_lbrace ||
           kind == tok_end_of_source)
         return nullptr;
       const a_name_extent extent = extent_of_name(distance);
-      if (extent.has_arguments && ends_declared_name(extent))
-        return class_named_by(distance, extent.separator);
+      if (extent.has_arguments && ends_declared_name(extent)) return class_around(distance);
       distance = std::max(extent.end, distance + 1);
     }
   }
@@ -92,28 +191,35 @@ class a_template_scanner {
            next != tok_and_and && next != tok_gt && next != tok_comma;
   }
 
-  static a_template* class_named_by(size_t start, size_t end) {
+  static const a_template_instance* class_named_by(size_t start, size_t end) {
     a_token_span tokens = tokens_since(curr_token_place());
     tokens.end = tokens.first + end;
     tokens.first += start;
     const a_token_replay replay(tokens);
     const a_type* type = f_skip_typerefs(type_name());
-    if (!is_class_struct_union_type(type) || !type->class_type_supplement->instance) return nullptr;
-    const a_template_instance& instance = *type->class_type_supplement->instance;
-    if (!type->class_type_supplement->is_dependent) return nullptr;
-    for (a_template* specialization : instance.templ->specializations)
-      if (same_template_arguments(specialization->specialized_for, instance.arguments)) return specialization;
-    return instance.templ;
+    return is_class_struct_union_type(type) ? type->class_type_supplement->instance : nullptr;
   }
 
-  void keep_member_definition(a_template& owner) {
+  // The template or partial specialisation whose parameters stand for themselves in the instance.
+  static a_template& owner_of_members(const a_template_instance& instance) {
+    for (a_template* specialization : instance.templ->specializations)
+      if (same_template_arguments(specialization->specialized_for, instance.arguments))
+        return *specialization;
+    return *instance.templ;
+  }
+
+  void keep_member_definition(a_template& owner, bool is_class) {
+    for (const a_template_param& param : *text_.params)
+      if (!param.default_argument.empty()) pos_diagnostic(ec_default_arg_on_member_decl, param.position);
     const size_t start = curr_token_place();
     skip_tokens_before({tok_semicolon, tok_lbrace});
     if (curr_token == tok_lbrace) skip_bracketed_tokens();
     loop_token(tok_semicolon);
     text_.tokens = tokens_since(start);
     text_.decl_seq_number = decl_seq_counter;
+    text_.is_member_class = is_class;
     owner.member_definitions.push_back(text_);
+    if (is_class) scan_member_class_for_instances(owner, owner.member_definitions.back());
   }
 
   // ---- friends ----
@@ -138,6 +244,15 @@ class a_template_scanner {
     }
     a_locator locator = locator_for_curr_id;
     get_token();
+    const bool is_specialization = locator.qualified && locator.qualified->template_class;
+    if (is_specialization || curr_token == tok_lbrace || curr_token == tok_colon) {
+      if (!locator.error_name)
+        pos_diagnostic(
+            is_specialization ? ec_friend_partial_specialization : ec_template_friend_definition_not_allowed,
+            locator.position);
+      skip_declaration();
+      return nullptr;
+    }
     a_locator sought = locator;
     a_template* templ = class_template_of(normal_id_lookup(sought));
     if (!templ) {
@@ -152,6 +267,7 @@ class a_template_scanner {
 
   // class-key name [<arguments>] [: bases] [{ members }] ;
   void scan_class_template() {
+    refuse_specifiers();
     const a_token_kind class_key = curr_token;
     const size_t name = distance_behind_class_key();
     get_token();
@@ -159,10 +275,13 @@ class a_template_scanner {
     scan_qualified_name(qn_is_declarator);
     a_locator locator = locator_for_curr_id;
     get_token();
-    a_template* templ = locator.qualified && locator.qualified->template_class
-                            ? find_or_make_specialization(locator)
-                            : find_or_make_class_template(locator);
+    if (is_qualified(locator)) open_scope_of_name(locator);
+    const bool is_specialization = locator.qualified && locator.qualified->template_class;
+    a_template* templ = is_specialization ? find_or_make_specialization(locator, class_key)
+                                          : find_or_make_class_template(locator);
     if (!templ) return skip_declaration();
+    if ((templ->class_key == tok_union) != (class_key == tok_union) && templ->declaration.exists())
+      pos_diagnostic(ec_not_compatible_with_previous_decl, locator.position, templ->symbol);
     declare_class_template(*templ, class_key);
     if (curr_token == tok_lbrace || curr_token == tok_colon) define_class_template(*templ);
     required_token(tok_semicolon, ec_exp_semicolon);
@@ -176,16 +295,29 @@ class a_template_scanner {
   }
 
   a_template* find_or_make_class_template(a_locator& locator) {
-    for (const a_template_param& param : *text_.params)
-      if (param.is_pack && &param != &text_.params->back())
-        pos_diagnostic(ec_template_param_pack_not_at_end, param.position);
+    if (find_parameter(*text_.params, locator.header))
+      pos_diagnostic(ec_class_template_same_name_as_templ_param, locator.position);
     locator.symbol = nullptr;
     a_locator sought = locator;
     a_symbol* earlier = curr_scope_id_lookup(sought);
     if (earlier && earlier->kind == sk_class_template) {
       if (!check_same_parameters(*earlier->templ, *text_.params, locator.position)) return nullptr;
       merge_default_arguments(*earlier->templ, *text_.params);
+      check_order_of_parameters(earlier->templ->params);
       return earlier->templ;
+    }
+    check_order_of_parameters(*text_.params);
+    if (const a_symbol* tag = is_qualified(locator) ? nullptr : curr_scope_id_lookup(sought, ns_tag)) {
+      pos_diagnostic(ec_id_already_declared, locator.position, tag->name());
+      return nullptr;
+    }
+    if (is_qualified(locator)) {
+      if (!earlier) earlier = curr_scope_id_lookup(sought, ns_tag);
+      if (earlier)
+        pos_diagnostic(ec_sym_not_a_class_template, locator.position, earlier);
+      else
+        report_undeclared_member(locator);
+      return nullptr;
     }
     note_template_name(locator.header);
     a_symbol* symbol = enter_symbol(sk_class_template, locator, decl_scope_level);
@@ -193,27 +325,36 @@ class a_template_scanner {
     return symbol->templ = make_template(templk_class, symbol);
   }
 
-  a_template* find_or_make_specialization(const a_locator& locator) {
+  a_template* find_or_make_specialization(const a_locator& locator, a_token_kind class_key) {
     if (locator.error_name) return nullptr;
     const a_template_instance& instance =
         *locator.qualified->template_class->type->class_type_supplement->instance;
     a_template& primary = *instance.templ;
     for (a_template* specialization : primary.specializations)
       if (same_template_arguments(specialization->specialized_for, instance.arguments)) return specialization;
+    if (primary.scope != declared_in_ && primary.scope->kind != sck_class_struct_union) {
+      pos_diagnostic(ec_member_partial_spec_not_in_namespace, locator.position);
+      return nullptr;
+    }
     a_template* specialization = make_template(templk_class, primary.symbol);
     specialization->primary = &primary;
+    specialization->class_key = class_key;
     specialization->specialized_for = instance.arguments;
+    if (!check_partial_specialization(*specialization, instance, locator.position)) return nullptr;
+    report_instances_before_specialization(*specialization, locator.position);
     primary.specializations.push_back(specialization);
     return specialization;
   }
 
   void define_class_template(a_template& templ) {
-    if (templ.definition.exists()) pos_diagnostic(ec_already_defined, error_position, templ.symbol);
+    if (templ.definition.exists() && !in_explicit_specialization())
+      pos_diagnostic(ec_already_defined, error_position, templ.symbol);
     const size_t start = curr_token_place();
     skip_tokens_before({tok_semicolon, tok_lbrace});
     if (curr_token == tok_lbrace) skip_bracketed_tokens();
     skip_tokens_before({tok_semicolon});
     text_.tokens = tokens_since(start);
+    note_member_templates(text_.tokens);
     text_.pack = pragma_pack_alignment();
     text_.decl_seq_number = decl_seq_counter;
     templ.definition = text_;
@@ -263,12 +404,18 @@ class a_template_scanner {
     if (special == a_special_definition::defaulted)
       pos_diagnostic(ec_function_template_cannot_be_defaulted, state.locator.position);
     templ->is_deleted |= special == a_special_definition::deleted;
-    if (curr_token != tok_lbrace) {
+    const bool has_initializers = curr_token == tok_colon && is_constructor_or_destructor(state.locator);
+    if (curr_token != tok_lbrace && !has_initializers) {
       required_token(tok_semicolon, ec_exp_semicolon);
       return templ;
     }
-    if (templ->definition.exists()) pos_diagnostic(ec_already_defined, state.locator.position, templ->symbol);
     text_.body = skip_function_body();
+    if (templ->is_specialization && !in_explicit_specialization()) return templ;
+    if (templ->definition.exists() && !in_explicit_specialization())
+      pos_diagnostic(ec_already_defined, state.locator.position, templ->symbol);
+    templ->is_specialization = in_explicit_specialization();
+    if (curr_token == tok_end_of_source && !is_closed(text_.body))
+      diagnostic(ec_template_missing_closing_brace);
     templ->definition = text_;
     templ->symbol->defined = true;
     if (templ->declaration.tokens.first == text_.tokens.first) templ->declaration = text_;
@@ -295,17 +442,22 @@ class a_template_scanner {
                                : enter_symbol(sk_function_template, state.locator, decl_scope_level);
     a_template* templ = symbol->templ = make_template(templk_function, symbol);
     templ->pattern = state.type;
+    templ->object_qualifiers = state.func_info.object_qualifiers;
     record_symbol_declaration(rk_declaration, symbol, state.locator.position);
+    state.symbol = symbol;
+    if (text_.is_in_class) list_member_without_name(state);
     return templ;
   }
 
   bool declares_same(const a_symbol* member, const a_decl_parse_state& state) const {
     return member->kind == sk_function_template &&
+           member->templ->object_qualifiers == state.func_info.object_qualifiers &&
            have_same_parameters(member->templ->params, *text_.params) &&
            f_identical_types(member->templ->pattern, state.type);
   }
 
   a_template_text text_;
+  const a_scope* const declared_in_ = scope_of_declaration();
   a_type* friend_of_ = nullptr;  // the class that befriends the template
 };
 
@@ -315,9 +467,29 @@ void template_declaration() {
   check_stack();
   const a_source_position position = pos_curr_token;
   const a_stop_token semicolon(tok_semicolon);
+  const a_token_kind prefix = curr_token;
+  if (prefix != tok_template) get_token();
+  if (prefix == tok_export) {
+    diagnostic(ec_no_export_support);
+    if (curr_token != tok_template) return syntax_error(ec_exp_template);
+  }
   get_token();
-  if (curr_token != tok_lt) return explicit_instantiation();
-  if (next_token() == tok_gt) {
+  if (curr_token != tok_lt) {
+    if (prefix == tok_export) pos_diagnostic(ec_export_on_instantiation, position);
+    return explicit_instantiation(prefix);
+  }
+  if (prefix == tok_extern) pos_diagnostic(ec_bad_storage_class_on_template_decl, position);
+  if (prefix == tok_inline) pos_diagnostic(es_error, ec_inline_not_allowed, position);
+  const bool is_specialization = next_token() == tok_gt;
+  const bool is_in_class = decl_scope().kind == sck_class_struct_union;
+  if (!at_namespace_scope() && (!is_in_class || is_specialization || innermost_function_scope)) {
+    pos_diagnostic(is_specialization            ? ec_explicit_specialization_not_in_namespace_scope
+                   : is_in_class && befriends() ? ec_friend_template_in_local_class
+                                                : ec_bad_template_declaration_scope,
+                   position);
+    return skip_declaration();
+  }
+  if (is_specialization) {
     skip_tokens(2);
     return explicit_specialization();
   }

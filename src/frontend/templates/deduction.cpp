@@ -32,6 +32,19 @@ an_address_space space_in(a_type_qualifier_set qualifiers) {
   return space == as_private ? as_none : space;
 }
 
+// Those of an array are its elements'.
+a_type* type_without(a_type_qualifier_set removed, a_type* type) {
+  if (is_array_type(type)) {
+    a_type* array = copy_type(f_skip_typerefs(type));
+    array->element_type = type_without(removed, array->element_type);
+    return array;
+  }
+  const a_type_qualifier_set has = f_get_type_qualifiers(type);
+  return has & removed ? f_make_qualified_type(skip_typerefs_not_is_ocltype(type), has & ~removed) : type;
+}
+
+bool has_bound(const a_type& array) { return array.template_param || !is_incomplete_array_type(&array); }
+
 class a_deduction {
  public:
   explicit a_deduction(const a_template& templ)
@@ -150,10 +163,11 @@ class a_deduction {
     return keep_template_arguments(found);
   }
 
-  bool is_complete() const {
+  // The first parameter that is neither known nor a pack, or null.
+  const a_template_param* first_unknown() const {
     for (size_t i = 0; i < slots_.size(); ++i)
-      if (!slots_[i] && !templ_.params[i].is_pack) return false;
-    return true;
+      if (!slots_[i] && !templ_.params[i].is_pack) return &templ_.params[i];
+    return nullptr;
   }
 
  private:
@@ -218,15 +232,13 @@ class a_deduction {
     const a_type_qualifier_set added = f_get_type_qualifiers(pattern);
     if (space_in(added) != as_none && space_in(added) != space_in(has)) return false;
     if (!tolerance.qualifiers && (added & TQ_CV & ~has)) return false;
-    a_type* rest = const_cast<a_type*>(type);
-    if (added && !is_array_type(type)) {
-      const a_type_qualifier_set kept_space = space_in(added) == as_none ? has & TQ_ADDRESS_SPACE : TQ_NONE;
-      rest = f_make_qualified_type(skip_typerefs_not_is_ocltype(type), (has & TQ_CV & ~added) | kept_space);
-    }
+    const a_type_qualifier_set added_space = space_in(added) == as_none ? TQ_NONE : TQ_ADDRESS_SPACE;
+    a_type* rest = type_without((added & TQ_CV) | added_space, const_cast<a_type*>(type));
     return deduce(coordinates.position, make_type_argument(rest));
   }
 
   bool match_bound(const a_type& array, const a_type& pattern) {
+    if (has_bound(array) != has_bound(pattern)) return false;
     if (!pattern.template_param) return array.number_of_elements == pattern.number_of_elements;
     const a_template_param_coordinates coordinates = pattern.template_param->coordinates;
     if (!belongs_here(coordinates)) return true;
@@ -374,9 +386,7 @@ a_template_instance* finish(a_template& templ, a_deduction& deduction) {
   return arguments ? instance_of_function_template(templ, *arguments) : nullptr;
 }
 
-const a_type* without_reference(const a_type* type) {
-  return is_reference_type(type) ? type_pointed_to(type) : type;
-}
+a_type* without_reference(a_type* type) { return is_reference_type(type) ? type_pointed_to(type) : type; }
 
 // Whether the patterns of `general` could be made those of `special`.
 bool covers(const a_template& general, const a_template& special, size_t count) {
@@ -386,12 +396,8 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
   const a_param_type* pattern = first_parameter(general);
   const a_param_type* type = first_parameter(special);
   for (; count > 0 && pattern && type; --count, type = type->next) {
-    const a_type* bare_pattern = without_reference(pattern->type);
-    const a_type* bare_type = without_reference(type->type);
-    if (!is_reference_type(pattern->type) || !is_reference_type(type->type)) {
-      bare_pattern = make_unqualified_type(const_cast<a_type*>(bare_pattern));
-      bare_type = make_unqualified_type(const_cast<a_type*>(bare_type));
-    }
+    const a_type* bare_pattern = type_without(TQ_CV, without_reference(pattern->type));
+    const a_type* bare_type = type_without(TQ_CV, without_reference(type->type));
     if (is_pack(*type) && !is_pack(*pattern)) return false;
     if (!(is_pack(*pattern) ? deduction.match_element(bare_type, bare_pattern)
                             : deduction.match(bare_type, bare_pattern)))
@@ -399,6 +405,21 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
     if (!is_pack(*pattern)) pattern = pattern->next;
   }
   return true;
+}
+
+// Between equal patterns, the reference to the more qualified type is the more special one.
+int compare_qualifiers(const a_template& a, const a_template& b, size_t count) {
+  const a_param_type* of_a = first_parameter(a);
+  const a_param_type* of_b = first_parameter(b);
+  bool a_has_more = false, b_has_more = false;
+  for (; count > 0 && of_a && of_b; --count, of_a = of_a->next, of_b = of_b->next) {
+    if (!is_reference_type(of_a->type) || !is_reference_type(of_b->type)) continue;
+    const a_type_qualifier_set in_a = f_get_type_qualifiers(type_pointed_to(of_a->type)) & TQ_CV;
+    const a_type_qualifier_set in_b = f_get_type_qualifiers(type_pointed_to(of_b->type)) & TQ_CV;
+    a_has_more |= (in_a & ~in_b) != 0;
+    b_has_more |= (in_b & ~in_a) != 0;
+  }
+  return b_has_more - a_has_more;
 }
 
 }  // namespace
@@ -414,6 +435,15 @@ a_symbol* function_for_call(a_template& templ, const a_call& call) {
     if (!deduce_from_argument(deduction, argument, *parameter)) return nullptr;
     if (!is_pack(*parameter)) parameter = parameter->next;
   }
+  a_template_instance* instance = finish(templ, deduction);
+  return instance ? function_of_instance(*instance) : nullptr;
+}
+
+a_symbol* function_for_conversion(a_template& templ, a_type* type) {
+  a_deduction deduction(templ);
+  const a_type* bare = make_unqualified_type(without_reference(type));
+  const a_type* pattern = make_unqualified_type(without_reference(return_type_of(templ.pattern)));
+  if (!deduction.match(bare, pattern, {true, false})) return nullptr;
   a_template_instance* instance = finish(templ, deduction);
   return instance ? function_of_instance(*instance) : nullptr;
 }
@@ -452,14 +482,21 @@ a_template_instance* find_instance_with_type(a_symbol* functions, const a_type* 
 std::optional<a_template_arg_list> deduce_for_class(const a_template& specialization,
                                                     const a_template_arg_list& arguments) {
   a_deduction deduction(specialization);
-  if (!deduction.match_arguments(arguments, specialization.specialized_for) || !deduction.is_complete())
+  if (!deduction.match_arguments(arguments, specialization.specialized_for) || deduction.first_unknown())
     return std::nullopt;
   return deduction.arguments();
 }
 
-int compare_templates(a_template& a, a_template& b, size_t argument_count) {
+const a_template_param* parameter_without_deduction(const a_template& specialization) {
+  a_deduction deduction(specialization);
+  deduction.match_arguments(specialization.specialized_for, specialization.specialized_for);
+  return deduction.first_unknown();
+}
+
+int compare_templates(const a_template& a, const a_template& b, size_t argument_count) {
   const bool a_covers_b = covers(a, b, argument_count);
   const bool b_covers_a = covers(b, a, argument_count);
+  if (a_covers_b && b_covers_a && a.kind == templk_function) return compare_qualifiers(a, b, argument_count);
   return a_covers_b - b_covers_a;
 }
 

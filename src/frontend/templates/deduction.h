@@ -17,6 +17,9 @@ struct a_call;
 // deductions disagree, or if the arguments don't suit the declaration.
 a_symbol* function_for_call(a_template& templ, const a_call& call);
 
+// The same for the conversion of an object to the type.
+a_symbol* function_for_conversion(a_template& templ, a_type* type);
+
 // The instance with this function type, for specialisations and addresses. `explicit_arguments` may be null.
 a_template_instance* deduce_for_function_type(a_template& templ, const a_type* type,
                                               const a_template_arg_list* explicit_arguments);
@@ -31,8 +34,11 @@ a_template_instance* find_instance_with_type(a_symbol* functions, const a_type* 
 std::optional<a_template_arg_list> deduce_for_class(const a_template& specialization,
                                                     const a_template_arg_list& arguments);
 
+// A parameter of a partial specialisation that no arguments of the class could tell, or null.
+const a_template_param* parameter_without_deduction(const a_template& specialization);
+
 // Less than 0 if the first is more specialised, more if the second is; 0 if neither is. Of functions, the
 // first parameters count, as many as there are arguments.
-int compare_templates(a_template& a, a_template& b, size_t argument_count);
+int compare_templates(const a_template& a, const a_template& b, size_t argument_count);
 
 }  // namespace fe

@@ -19,6 +19,7 @@
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
 #include "frontend/templates/arguments.h"
+#include "frontend/templates/declarations.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/templates/scopes.h"
 #include "frontend/types/layout.h"
@@ -42,7 +43,7 @@ namespace {
 thread_local a_hash_table<a_template_instance> the_instances;
 
 // A program that asks for more than this never ends, however much memory there is.
-constexpr size_t most_instances = 200'000;
+constexpr size_t most_instances = 100'000;
 thread_local size_t instance_count = 0;
 
 // Those that may have members that are defined elsewhere.
@@ -75,7 +76,8 @@ a_template_instance* add_instance(a_template& templ, const a_template_arg_list& 
   instance->depth = instance->requested_by ? instance->requested_by->depth + 1 : 1;
   instance->position = position;
   the_instances.insert(hash, instance);
-  ++instance_count;
+  if (++instance_count > most_instances)
+    pos_catastrophe(ec_runaway_recursive_instantiation, position, {templ.symbol});
   return instance;
 }
 
@@ -148,6 +150,22 @@ void scan_class(a_template_instance& instance) {
   const a_token_replay replay(text.tokens);
   instance.symbol->defined = true;
   scan_class_definition(instance.type);
+}
+
+void scan_member_definition(a_template_instance& class_instance, const a_template_text& definition) {
+  const a_scope_depth_guard scopes;
+  const a_scoped_value pattern(in_template_pattern, false);
+  const a_scoped_value explicit_one(explicit_declaration, an_explicit_declaration::none);
+  open_template_scope(class_instance, &definition);
+  const a_token_replay replay(definition.tokens);
+  namespace_scope_declaration();
+}
+
+// Others can need them at once.
+void scan_member_classes(a_template_instance& class_instance) {
+  const std::deque<a_template_text>& definitions = class_instance.source->member_definitions;
+  for (size_t i = 0; i < definitions.size(); ++i)
+    if (definitions[i].is_member_class) scan_member_definition(class_instance, definitions[i]);
 }
 
 // ---- functions ----
@@ -224,8 +242,7 @@ bool complete_class_if_possible(a_type* type) {
     return !type->incomplete;
   check_stack();
   if (!choose_source(*instance)) return false;
-  if (is_nested_too_deeply(*instance, settings.max_pending_instantiations) ||
-      instance_count > most_instances) {
+  if (is_nested_too_deeply(*instance, settings.max_pending_instantiations)) {
     pos_diagnostic(ec_runaway_recursive_instantiation, error_position, instance->symbol);
     // An empty class stands for it, so that nothing more is said.
     instance->symbol->defined = true;
@@ -237,6 +254,7 @@ bool complete_class_if_possible(a_type* type) {
   }
   scan_class(*instance);
   run_state<the_classes>().complete.push_back(instance);
+  scan_member_classes(*instance);
   return !type->incomplete;
 }
 
@@ -278,32 +296,39 @@ a_symbol* function_of_instance(a_template_instance& instance) {
   return instance.symbol;
 }
 
+const std::vector<a_template_instance*>& complete_instances() { return run_state<the_classes>().complete; }
+
+void scan_member_class_for_instances(const a_template& templ, const a_template_text& definition) {
+  const std::vector<a_template_instance*>& instances = complete_instances();
+  for (size_t i = 0, count = instances.size(); i < count; ++i)
+    if (instances[i]->source == &templ) scan_member_definition(*instances[i], definition);
+}
+
 bool scan_member_definitions() {
   the_classes& state = run_state<the_classes>();
   if (state.next == state.complete.size()) return false;
   a_template_instance& class_instance = *state.complete[state.next++];
-  for (const a_template_text& definition : class_instance.source->member_definitions) {
-    const a_scope_depth_guard scopes;
-    open_template_scope(class_instance, &definition);
-    const a_token_replay replay(definition.tokens);
-    namespace_scope_declaration();
-  }
+  for (const a_template_text& definition : class_instance.source->member_definitions)
+    if (!definition.is_member_class) scan_member_definition(class_instance, definition);
   return true;
 }
 
 void give_body_to_instance(a_template_instance& instance) {
   const a_template& templ = *instance.templ;
-  if (!templ.definition.exists() || instance.is_explicit_specialization) return;
+  if (instance.is_explicit_specialization) return;
   a_symbol* function = instance.symbol;
+  if (!templ.definition.exists()) {
+    if (instance.is_explicitly_instantiated)
+      pos_diagnostic(ec_instantiation_requested_no_definition_supplied, instance.position, function);
+    return;
+  }
   if (is_nested_too_deeply(instance,
-                           std::max(settings.max_pending_instantiations, longest_chain_of_functions)) ||
-      instance_count > most_instances)
+                           std::max(settings.max_pending_instantiations, longest_chain_of_functions)))
     return pos_diagnostic(ec_runaway_recursive_instantiation, instance.position, function);
 
   const a_scope_depth_guard scopes;
   open_template_scope(templ, templ.definition, instance.arguments, &instance);
-  if (is_opencl() && instance.declaration->state.context == a_decl_context::ordinary)
-    check_opencl_routine(instance.declaration->state);
+  if (is_opencl()) check_opencl_routine(instance.declaration->state, /*is_definition=*/true);
   const bool is_first_declaration = templ.definition.tokens.first == templ.declaration.tokens.first;
   const a_scanned_declaration& declaration =
       is_first_declaration ? *instance.declaration : *scan_declaration(templ.definition);

@@ -16,6 +16,13 @@ a_template_instance* instance_of_function_template(a_template& templ, const a_te
 // The function itself. It is only declared, and gets its body at the end of the source if somebody uses it.
 a_symbol* function_of_instance(a_template_instance& instance);
 
+// The classes that have their members, in the order in which they got them.
+const std::vector<a_template_instance*>& complete_instances();
+
+// Gives the member class, which has just been defined outside of the template, to the classes that have been
+// made from that.
+void scan_member_class_for_instances(const a_template& templ, const a_template_text& definition);
+
 // For the end of the source: scans the definitions outside the class for the members of one class that a
 // template has made. False if there is none left.
 bool scan_member_definitions();

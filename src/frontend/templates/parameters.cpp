@@ -142,12 +142,21 @@ class a_parameter_scanner {
       const a_scope_depth_guard scopes;
       push_scope(sck_template_declaration);
       get_token();
-      if (curr_token != tok_lt) return syntax_error(ec_exp_lt);
-      param.shape->params = *scan_template_parameters(depth_ + 1);
+      if (curr_token != tok_lt) return syntax_error(ec_missing_template_param_list);
+      if (next_token() == tok_gt) {
+        diagnostic(ec_empty_template_param_list);
+        skip_tokens(2);
+      } else {
+        param.shape->params = *scan_template_parameters(depth_ + 1);
+        check_order_of_parameters(param.shape->params);
+      }
     }
-    if (!loop_token(tok_class)) diagnostic(ec_exp_class);
+    if (curr_token == tok_struct) diagnostic(ec_struct_not_allowed);
+    if (!loop_token(tok_class) && !loop_token(tok_struct)) diagnostic(ec_exp_class);
     param.is_pack = loop_token(tok_ellipsis);
     a_symbol* symbol = scan_name(param, sk_class_template);
+    if (symbol && find_parameter(param.shape->params, param.name))
+      pos_diagnostic(ec_template_template_param_same_name_as_templ_param, param.position);
     if (!symbol) symbol = make_unnamed_symbol(sk_class_template, param.position);
     symbol->templ = param.shape;
     param.shape->symbol = symbol;
@@ -197,6 +206,25 @@ bool agree(const a_template_param& a, const a_template_param& b) {
 }
 
 }  // namespace
+
+const a_template_param* find_parameter(const a_template_param_list& params, const a_symbol_header* name) {
+  const auto found = std::find_if(params.begin(), params.end(),
+                                  [name](const a_template_param& param) { return param.name == name; });
+  return found == params.end() ? nullptr : &*found;
+}
+
+void check_order_of_parameters(const a_template_param_list& params) {
+  const a_template_param* last_default = nullptr;
+  for (const a_template_param& param : params) {
+    if (param.is_pack && &param != &params.back())
+      pos_diagnostic(ec_template_param_pack_not_at_end, param.position);
+    if (!param.default_argument.empty()) {
+      last_default = &param;
+    } else if (last_default && !param.is_pack) {
+      return pos_diagnostic(ec_default_arg_not_at_end, last_default->position);
+    }
+  }
+}
 
 const a_template_param_list* scan_template_parameters(int depth) {
   check_stack();

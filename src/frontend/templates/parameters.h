@@ -9,6 +9,11 @@ namespace fe {
 // itself. `depth` is that of the parameters in patterns.
 const a_template_param_list* scan_template_parameters(int depth);
 
+// The one with this name, or null.
+const a_template_param* find_parameter(const a_template_param_list& params, const a_symbol_header* name);
+// Of a class template: reports a pack before the end, and what follows a default argument without having one.
+void check_order_of_parameters(const a_template_param_list& params);
+
 bool have_same_parameters(const a_template_param_list& a, const a_template_param_list& b);
 // The same, with a message about what differs.
 bool check_same_parameters(const a_template& earlier, const a_template_param_list& params,

@@ -80,8 +80,9 @@ struct a_template_text {
   a_token_span body;    // of a function's definition
   uint64_t decl_seq_number = 0;  // the newest declaration before it: later ones aren't seen
   bool is_in_class = false;
-  a_token_span attributes{};  // of a class, before its name
-  an_alignment pack = 0;      // `#pragma pack` where a class is defined
+  bool is_member_class = false;  // or a member class template, defined outside the class
+  a_token_span attributes{};     // of a class, before its name
+  an_alignment pack = 0;         // `#pragma pack` where a class is defined
 
   bool exists() const { return params != nullptr; }
 };
@@ -98,8 +99,11 @@ struct a_template {
   int depth = 1;                 // of the parameters in patterns
   int position = 0;              // templk_template_param: its own
 
-  a_type* pattern = nullptr;  // a function's type, in which the parameters stand for themselves
-  bool is_deleted = false;    // whoever calls it is told so
+  // Of a function.
+  a_type* pattern = nullptr;                         // its type, in which the parameters stand for themselves
+  a_type_qualifier_set object_qualifiers = TQ_NONE;  // of a member function's `*this`
+  bool is_deleted = false;                           // whoever calls it is told so
+  bool is_specialization = false;  // a member of an instance, which the program defines for that alone
 
   // Of a class.
   a_template* primary = nullptr;        // null unless this is a partial specialisation
@@ -130,6 +134,7 @@ struct a_template_instance {
   const char* kernel_name = nullptr;        // that the program gives a kernel
   bool is_explicit_specialization = false;  // the program defines it
   bool is_explicitly_instantiated = false;
+  bool is_elsewhere = false;  // another unit has what isn't inline
 };
 
 // The instance that the symbol is the class or function of, or null.

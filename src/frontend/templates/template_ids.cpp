@@ -72,7 +72,11 @@ an_optional_argument scan_value(a_type* type) {
   if (operand.is_error()) return std::nullopt;
   const a_constant value = extract_constant_from_operand(operand);
   if (value.kind == ck_error) return std::nullopt;
-  if (!type) return make_constant_argument(value);
+  if (!type || is_dependent_type(type)) {
+    a_constant constant = value;
+    if (type) constant.type = type;
+    return make_constant_argument(constant);
+  }
   const an_optional_argument argument = converted_constant(value, type);
   if (!argument) pos_diagnostic(ec_bad_nontype_template_arg, position, value.type, type);
   return argument;

@@ -1,0 +1,125 @@
+// Scans explicit instantiations. Their bodies are kept though nobody calls them, as they may be kernels.
+#include "frontend/classes/member_functions.h"
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/lex/token_stream.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/declarations.h"
+#include "frontend/templates/explicit.h"
+#include "frontend/templates/instances.h"
+#include "frontend/templates/parameters.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+bool declaration_encloses(const a_scope* scope) {
+  while (scope != scope_of_explicit_declaration && scope->kind != sck_file) scope = scope->parent;
+  return scope == scope_of_explicit_declaration;
+}
+
+void check_storage_class(const a_decl_parse_state& state) {
+  const a_storage_class storage_class = state.specifiers.storage_class;
+  if (storage_class == sc_unspecified) return;
+  const bool is_ignored = storage_class == sc_extern || storage_class == sc_static;
+  pos_diagnostic(is_ignored                    ? ec_storage_specifier_ignored
+                 : storage_class == sc_typedef ? ec_typedef_not_allowed
+                                               : ec_storage_class_not_allowed,
+                 state.specifiers.position);
+}
+
+// False, after a message, if the request can't follow earlier ones.
+bool record_request(a_template_instance& instance, const a_symbol* symbol, bool is_elsewhere,
+                    a_source_position position) {
+  if (is_elsewhere && instance.is_explicitly_instantiated) {
+    pos_diagnostic(ec_extern_template_follows_instantiation, position, symbol);
+    return false;
+  }
+  instance.is_explicitly_instantiated = !is_elsewhere;
+  instance.is_elsewhere = is_elsewhere;
+  if (!is_elsewhere) instance.position = position;
+  return true;
+}
+
+void instantiate_class(a_type* type, bool is_elsewhere, a_source_position position) {
+  const a_symbol* symbol = type->source_corresp.symbol;
+  a_template_instance* instance = type->class_type_supplement->instance;
+  if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, position, symbol);
+  if (instance->is_explicit_specialization) return;
+  if (!complete_class_if_possible(type)) return pos_diagnostic(ec_incomplete_type_not_allowed, position);
+  record_request(*instance, symbol, is_elsewhere, position);
+}
+
+void keep_body(a_routine* routine) {
+  routine->source_corresp.referenced = true;
+  routine->has_gnu_used_attribute = true;
+}
+
+// Its own attributes come first, as they may name the kernel.
+void instantiate_function(a_decl_parse_state& state, bool is_elsewhere) {
+  const a_source_position position = state.locator.position;
+  a_template_instance* instance = named_instance(state, ec_not_instantiatable_entity);
+  if (!instance || instance->is_explicit_specialization) return;
+  if (an_attribute* name = f_find_attribute(ak_mangled_name, state.specifiers.attributes))
+    instance->kernel_name = name->arguments ? name->arguments->token : nullptr;
+  a_symbol* symbol = function_of_instance(*instance);
+  if (instance->is_explicitly_instantiated && !is_elsewhere)
+    pos_diagnostic(ec_multiple_explicit_instantiations, position, symbol);
+  if (!record_request(*instance, symbol, is_elsewhere, position)) return;
+  if (!declaration_encloses(namespace_around(instance->templ->scope)))
+    pos_diagnostic(ec_bad_scope_for_explicit_instantiation, position, symbol);
+  attach_decl_attributes(state, symbol->routine, iek_routine);
+  if (!is_elsewhere) keep_body(symbol->routine);
+}
+
+// Of a class that a template has made.
+void instantiate_member(a_decl_parse_state& state, bool is_elsewhere) {
+  a_symbol* member = find_declared_member_function(state);
+  if (!member) return;
+  const a_template_instance* instance = decl_scope().type->class_type_supplement->instance;
+  if (!instance) return pos_diagnostic(ec_not_instantiatable_entity, state.locator.position, member);
+  if (!is_elsewhere) keep_body(member->routine);
+}
+
+void instantiate_declared(a_decl_parse_state& state, bool is_elsewhere) {
+  check_storage_class(state);
+  if (state.locator.error_name || is_error_type(state.type)) return;
+  if (!is_function_type(state.type))
+    return pos_diagnostic(ec_invalid_instantiation_argument, state.locator.position);
+  const bool is_member =
+      decl_scope().kind == sck_class_struct_union && !has_function_template(named_functions(state));
+  is_member ? instantiate_member(state, is_elsewhere) : instantiate_function(state, is_elsewhere);
+}
+
+}  // namespace
+
+void explicit_instantiation(a_token_kind prefix) {
+  const a_source_position position = pos_curr_token;
+  if (!at_namespace_scope()) {
+    pos_diagnostic(es_error, ec_explicit_instantiation_not_in_namespace_scope, position);
+    skip_tokens_before({tok_semicolon, tok_rbrace});
+    loop_token(tok_semicolon);
+    return;
+  }
+  const a_scoped_value instantiation(explicit_declaration, an_explicit_declaration::instantiation);
+  const a_scoped_value scope(scope_of_explicit_declaration, innermost_namespace_scope());
+  const bool is_elsewhere = prefix == tok_extern;
+  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::ordinary);
+  if (curr_token == tok_semicolon) {
+    a_type* type = f_skip_typerefs(specifiers.type);
+    if (is_class_struct_union_type(type))
+      instantiate_class(type, is_elsewhere, position);
+    else if (!is_error_type(type))
+      pos_diagnostic(ec_invalid_instantiation_argument, position);
+  } else {
+    if (prefix == tok_inline) pos_diagnostic(es_error, ec_inline_not_allowed, position);
+    const a_scope_depth_guard scopes;
+    a_decl_parse_state state(specifiers, a_decl_context::ordinary);
+    declarator(state);
+    instantiate_declared(state, is_elsewhere);
+  }
+  required_token(tok_semicolon, ec_exp_semicolon);
+}
+
+}  // namespace fe

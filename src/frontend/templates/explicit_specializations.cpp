@@ -1,0 +1,132 @@
+// Scans explicit specialisations.
+#include "frontend/classes/object_spaces.h"
+#include "frontend/classes/pending_bodies.h"
+#include "frontend/decl/attribute_lists.h"
+#include "frontend/diag/severity.h"
+#include "frontend/host/scoped_value.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/templates/declarations.h"
+#include "frontend/templates/explicit.h"
+#include "frontend/templates/instances.h"
+#include "frontend/templates/scopes.h"
+
+namespace fe {
+namespace {
+
+// In how many `template <>` the declaration stands.
+thread_local int clause_count = 0;
+
+// One for each class around the entity, and the entity itself, that a template has made.
+void check_clause_count(const a_symbol* symbol, const a_scope* scope, a_source_position position) {
+  int levels = 1;
+  for (; scope->kind == sck_class_struct_union; scope = scope->parent)
+    levels += instance_of_class_scope(*scope) != nullptr;
+  if (levels != clause_count) pos_diagnostic(ec_template_depth_mismatch, position, symbol);
+}
+
+// Standard C++ has the specialisation in the template's own namespace.
+void check_specialization_scope(const a_template& templ, a_source_position position) {
+  if (strict_ansi_mode && namespace_around(templ.scope) != scope_of_explicit_declaration)
+    pos_diagnostic(ec_specialization_out_of_namespace, position, templ.symbol);
+}
+
+bool may_be_specialized(const a_template_instance& instance, a_source_position position) {
+  if (instance.is_explicit_specialization) return true;
+  if (instance.symbol) {
+    pos_diagnostic(ec_specialization_of_referenced_entity_pos, position, instance.symbol, instance.position);
+    return false;
+  }
+  if (namespace_around(instance.templ->scope) != scope_of_explicit_declaration) {
+    pos_diagnostic(ec_bad_scope_for_specialization, position, instance.templ->symbol);
+    return false;
+  }
+  check_clause_count(instance.templ->symbol, instance.templ->scope, position);
+  return true;
+}
+
+}  // namespace
+
+void explicit_specialization() {
+  const a_scoped_value clauses(clause_count, in_explicit_specialization() ? clause_count + 1 : 1);
+  const a_scoped_value specialization(explicit_declaration, an_explicit_declaration::specialization);
+  const a_scoped_value scope(scope_of_explicit_declaration, innermost_namespace_scope());
+  namespace_scope_declaration();
+}
+
+bool begin_class_specialization(a_symbol* class_symbol, a_source_position position) {
+  if (!in_explicit_specialization()) return true;
+  a_template_instance& instance = *class_symbol->type->class_type_supplement->instance;
+  if (!class_symbol->defined) {
+    if (!instance.is_explicit_specialization) {
+      check_clause_count(class_symbol, instance.templ->scope, position);
+      check_specialization_scope(*instance.templ, position);
+    }
+    instance.is_explicit_specialization = true;
+    return true;
+  }
+  if (instance.is_explicit_specialization)
+    pos_diagnostic(ec_already_defined, position, class_symbol);
+  else
+    pos_diagnostic(ec_specialization_of_referenced_template, position, instance.templ->symbol, class_symbol);
+  return false;
+}
+
+void begin_member_class_specialization(a_symbol* class_symbol) {
+  a_type* type = class_symbol->type;
+  const bool declared_as_class = type->class_type_supplement->declared_as_class;
+  *type->class_type_supplement = {};
+  type->class_type_supplement->declared_as_class = declared_as_class;
+  type->field_list = nullptr;
+  type->assoc_scope = nullptr;
+  type->incomplete = true;
+  class_symbol->defined = false;
+}
+
+bool check_member_specialization(const a_symbol& member, const a_locator& locator) {
+  const a_template_instance* instance = decl_scope().type->class_type_supplement->instance;
+  if (member.function->instance) return true;
+  if (!instance) {
+    pos_diagnostic(ec_entity_cannot_be_specialized, locator.position, &member);
+    return false;
+  }
+  if (member.routine->assoc_scope || !is_used_function(member)) return true;
+  pos_diagnostic(ec_specialization_of_referenced_entity_pos, locator.position, &member, instance->position);
+  return false;
+}
+
+a_symbol* function_for_specialization(a_decl_parse_state& state) {
+  a_template_instance* instance = named_instance(state, ec_entity_cannot_be_specialized);
+  if (!instance || !may_be_specialized(*instance, state.locator.position)) return nullptr;
+  instance->is_explicit_specialization = true;
+  return function_of_instance(*instance);
+}
+
+bool declare_function_specialization(a_decl_parse_state& state) {
+  const bool is_definition = curr_token == tok_lbrace;
+  a_symbol* symbol = function_for_specialization(state);
+  if (!symbol) {
+    if (is_definition) skip_function_body();
+    return is_definition;
+  }
+  a_routine* routine = symbol->routine;
+  routine->is_inline = state.specifiers.is_inline;
+  if (routine->source_corresp.name_linkage == nlk_merged && !routine->is_inline)
+    routine->source_corresp.name_linkage = nlk_cplusplus;
+  attach_decl_attributes(state, routine, iek_routine);
+  if (!is_definition) return false;
+  if (routine->assoc_scope) {
+    pos_diagnostic(ec_already_defined, state.locator.position, symbol);
+    skip_function_body();
+    return true;
+  }
+  routine->type = state.type;
+  if (routine->storage_class == sc_extern) routine->storage_class = sc_unspecified;
+  record_symbol_declaration(rk_declaration | rk_definition, symbol, state.locator.position);
+  const a_scoped_value explicit_one(explicit_declaration, an_explicit_declaration::none);
+  scan_function_body(routine, state.func_info, state.locator.position, state.specifiers.has_type_specifier);
+  return true;
+}
+
+}  // namespace fe

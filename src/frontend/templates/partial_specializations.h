@@ -1,0 +1,15 @@
+// What a partial specialisation of a class template may be: `template <class T> struct A<T*>`.
+#pragma once
+
+#include "frontend/templates/template.h"
+
+namespace fe {
+
+// False, after a message, if it can't serve. `pattern` is the class that its arguments name.
+bool check_partial_specialization(const a_template& specialization, const a_template_instance& pattern,
+                                  a_source_position position);
+
+// It comes too late for these.
+void report_instances_before_specialization(a_template& specialization, a_source_position position);
+
+}  // namespace fe
