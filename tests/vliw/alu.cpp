@@ -189,6 +189,7 @@ int Wave::registerOf(int number, Relative relative, int lane) const {
 
 void Wave::write(const AluInst& inst, const Lanes& result, uint64_t lanes) {
   const bool isRelative = inst.dstRelative != Relative::None;
+  if (!isRelative && static_cast<int>(inst.dstGpr) == program_.discarded) return;
   int gpr = isRelative ? 0 : registerOf(inst.dstGpr, Relative::None, 0);
   for (int lane = 0; lane < kLanes; ++lane) {
     if (!(lanes >> lane & 1)) continue;

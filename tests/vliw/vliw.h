@@ -31,6 +31,7 @@ struct Program {
   // As the shader's record tells.
   unsigned registers = 128;
   unsigned clauseRegisters = 0;  // counted from the last one down
+  int discarded = -1;            // a register that it hasn't: results that nobody reads from a register go there
   unsigned stackEntries = 255;
   uint32_t groupBytes = 0;
   uint32_t scratchRegisters = 0;

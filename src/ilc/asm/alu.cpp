@@ -306,14 +306,9 @@ void ClauseAssembler::Add(Group group) {
 
   for (int slot = 0; slot < kSlots; ++slot)
     if (slots_.at[slot]) operations_[slot] = Operation(slots_.at[slot], slot);
-  // An operation that could have stood in its channel's slot leaves its result there, too.
-  const IRInst* moved = slots_.at[SlotT];
-  if (moved && moved->Is(InstTransSlot)) {
-    const int channel = FindFirstWrittenChannel(moved->mask);
-    if (!taken_[channel]) {
-      operations_[channel] = encode_.ReadsPrevious(channel);
-      taken_[channel] = true;
-    }
+  if (const int blocked = SlotToBlock(slots_); blocked >= 0 && !taken_[blocked]) {
+    operations_[blocked] = encode_.ReadsPrevious(blocked);
+    taken_[blocked] = true;
   }
   Close();
   previous_ = setsMode ? PreviousResults() : ResultsOf(slots_);

@@ -70,15 +70,13 @@ bool Clause::AddAlu(Group group) {
   const SlotTable slots = SlotsOf(group);
   GroupLiterals literals;
   CollectLiterals(slots, &literals);
-  int words = literals.Words();
+  int words = literals.Words() + (SlotToBlock(slots) >= 0);
   FloatMode mode = FloatMode::Any;
   for (int slot = 0; slot < kSlots; ++slot) {
     const IRInst* inst = slots.at[slot];
     if (!inst) continue;
     ++words;
     if (FloatModeOf(inst) != FloatMode::Any) mode = FloatModeOf(inst);
-    // What moved to t leaves a word behind that hands its result on, if its own slot is free.
-    if (slot == SlotT && inst->Is(InstTransSlot) && !slots.at[FindFirstWrittenChannel(inst->mask)]) ++words;
   }
   const bool setsMode = mode != FloatMode::Any && mode != mode_;
   words += setsMode;

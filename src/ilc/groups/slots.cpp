@@ -72,6 +72,14 @@ SlotTable SlotsOf(Group group) {
   return slots;
 }
 
+int SlotToBlock(const SlotTable& slots) {
+  const IRInst* inst = slots.at[SlotT];
+  if (!inst || !(inst->Is(InstTransSlot) || inst->cfg->ops().GetINSTFlag(inst->op(), InstParallelLike)))
+    return -1;
+  const int channel = FindFirstWrittenChannel(inst->mask);
+  return channel >= 0 && !slots.at[channel] ? channel : -1;
+}
+
 // Conversions of small numbers, bit fields and sums of bytes have no form for t.
 static bool HasTransForm(const IRInst* inst) {
   switch (inst->op()) {

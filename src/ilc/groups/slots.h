@@ -50,6 +50,9 @@ struct SlotTable {
   }
 };
 SlotTable SlotsOf(Group group);
+// An operation in t that has a form for its channel's slot would go there by itself while that is free. So
+// another word must stand in this slot; -1: in none.
+int SlotToBlock(const SlotTable& slots);
 
 // Calls visit(slot, field, place) for all that is read from somewhere.
 template <class Visit>

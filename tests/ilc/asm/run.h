@@ -1,10 +1,12 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include "../groups/pack.h"
 #include "../il2ir/run.h"
 #include "../steps.h"
 #include "ilc/asm/machine_assembler.h"
 #include "ilc/asm/word_addresses.h"
+#include "ilc/sched/plain.h"
 #include "sc/dump/older/disassemble.h"
 #include "vliw/vliw.h"
 
@@ -28,11 +30,11 @@ inline std::string ListingOf(const AssembledProgram& program, sc::TargetChip chi
 }
 
 // Compiles a program for a chip that issues groups and runs its code. The memories must hold the same as behind a
-// run of the IR.
+// run of the IR. With `inGroups` operations share groups, and use what is there within a clause.
 class GroupProgram {
  public:
-  GroupProgram(const std::string& text, sc::TargetChip chip)
-      : chip_(chip), kivil_(text, chip) {
+  GroupProgram(const std::string& text, sc::TargetChip chip, bool inGroups = false)
+      : chip_(chip), inGroups_(inGroups), kivil_(text, chip) {
     CFG* cfg = kivil_.graph.get();
     cfg->buffers.groupInfo = kGroupSizes;
     SetOptions(kivil_.graph);
@@ -52,6 +54,9 @@ class GroupProgram {
       for (const Step& step : GetSteps()) {
         isScheduled |= step.run == CountWordsOfUavs;
         if (isScheduled) RunStep(step, cfg);
+        if (!inGroups_ || step.run != SchedulePlainly) continue;
+        PackGroups(cfg);
+        UseClauseRegisters(cfg, cfg->chip->Registers(cfg));
       }
       code = Assemble(cfg);
       const std::string listing = ListingOf(code, chip_);
@@ -66,6 +71,7 @@ class GroupProgram {
       program.code = code.code.words;
       program.registers = static_cast<unsigned>(code.registers);
       program.clauseRegisters = static_cast<unsigned>(code.clauseRegisters);
+      program.discarded = 127 - cfg->chip->Registers(cfg).clauseTemps;
       const int perEntry = cfg->chip->facts.groups.stackUnitsPerEntry;
       program.stackEntries = static_cast<unsigned>((code.stackUnits + perEntry - 1) / perEntry);
       program.groupBytes = static_cast<uint32_t>(cfg->compute.ldsBytes);
@@ -89,6 +95,7 @@ class GroupProgram {
   static constexpr int kGroupSizes = 19;
 
   sc::TargetChip chip_;
+  bool inGroups_;
   KivilProgram kivil_;
 };
 
