@@ -49,6 +49,7 @@ class Legaliser {
       case SlotNeed::Pairs:
       case SlotNeed::All:
         if (inst->info->opClass == OpClass::Double) Split(inst, kPairs);
+        if (inst->op() == IrFlt64To32) TakeFromLowChannel(inst);
         break;
       default:
         break;
@@ -184,6 +185,24 @@ class Legaliser {
       inst->SetPWInput(first);
       Legalise(first);
     }
+  }
+
+  // A float that was a double stands in the pair's first channel.
+  void TakeFromLowChannel(IRInst* inst) {
+    const int channel = FindFirstWrittenChannel(inst->mask) & ~1;
+    if (inst->mask[channel + 1] != kWritten) return;
+    IRInst* number = Clone(inst);
+    number->SetDest(RegR, number->id);
+    number->SetPWInput(nullptr);
+    number->mask = ScalarMask[channel];
+    inst->block->InsertBefore(inst, number);
+    Legalise(number);
+    inst->SetOpCode(IrMovFloat);
+    inst->clamp = false;
+    inst->shift = 0;
+    inst->SetParm(1, number);
+    inst->In(1).negate = inst->In(1).absolute = false;
+    for (int c = 0; c < 4; ++c) inst->In(1).swizzle[c] = inst->mask[c] == kWritten ? channel : kAny;
   }
 
   // Two literals or constants of four channels each may be too many.
