@@ -41,6 +41,13 @@ R[5].x___ = IrAndInt R[2], 15i
 R[9] = IrScratchLoad SMB[0], R[1].xxxx {buffer 0}
 R[9].x___ = IrScratchLoad SMB[0], R[5].xxxx {buffer 0})",
      "ScratchStore", 1},
+    {"channels that were looked at in between", R"(R[5].x___ = IrAndInt R[2], 3i
+SMB[0] = IrScratchStore R[2], R[1].xxxx {buffer 0}
+R[6] = IrScratchLoad SMB[0], R[5].xxxx {buffer 0}
+SMB[0].x_z_ = IrScratchStore R[3].wzyx, R[1].xxxx {buffer 0}
+R[9] = IrScratchLoad SMB[0], R[1].xxxx {buffer 0}
+R[9] = IrXorInt R[9], R[6])",
+     "ScratchLoad", 1},
     {"a store between two to another element", R"(R[5].x___ = IrAndInt R[2], 3i
 R[6].x___ = IrAndInt R[3], 3i
 SMB[0]._y__ = IrScratchStore R[2], R[5].xxxx {buffer 0}

@@ -122,27 +122,36 @@ class StoreForwarder {
   // What lies in the data share has one channel, which a load may put anywhere.
   static int ChannelOf(const IRInst* load, int c) { return load->op() == IrLDSRead ? 0 : c; }
 
-  // The load becomes a move, if all that it needs is known and can be read from one place.
+  // The load becomes moves, if all that it needs is known: one for each instruction that has some of it.
   static bool ReadValues(IRInst* load, const Element& element) {
-    IRInst* source = nullptr;
-    SwizzleOrMaskInfo swizzle = kAnySwizzle;
-    for (int c = 0; c < 4; ++c) {
-      if (load->mask[c] != kWritten) continue;
-      const auto& known = element.known[ChannelOf(load, c)];
-      if (!known.value || (source && known.value != source)) return false;
-      source = known.value;
-      swizzle[c] = known.channel;
+    SwizzleOrMaskInfo rest = RemoveOneZeroes(load->mask);
+    for (int c = 0; c < 4; ++c)
+      if (rest[c] == kWritten && !element.known[ChannelOf(load, c)].value) return false;
+    if (load->clamp || load->shift != 0 || rest != load->mask) return false;
+    for (int first; (first = FindFirstWrittenChannel(rest)) >= 0;) {
+      IRInst* source = element.known[ChannelOf(load, first)].value;
+      SwizzleOrMaskInfo swizzle = kAnySwizzle;
+      for (int c = first; c < 4; ++c) {
+        const auto& known = element.known[ChannelOf(load, c)];
+        if (rest[c] != kWritten || known.value != source) continue;
+        swizzle[c] = known.channel;
+        rest[c] = kMasked;
+      }
+      if (FindFirstWrittenChannel(rest) < 0) {
+        load->mask = MaskFromDefaultSwizzle(swizzle);
+        MakeMove(load, source, swizzle);
+        return true;
+      }
+      IRInst* move = NewIRInst(IrMovFloat, load->cfg);
+      move->SetDest(RegR, move->id);
+      move->mask = MaskFromDefaultSwizzle(swizzle);
+      move->SetParm(1, source);
+      move->In(1).swizzle = swizzle;
+      if (load->HasPWInput()) move->SetPWInput(load->GetPWInput());
+      load->block->InsertBefore(load, move);
+      load->SetPWInput(move);
     }
-    if (!source || load->clamp || load->shift != 0) return false;
-    IRInst* const kept = load->GetPWInput();
-    load->SetPWInput(nullptr);
-    load->TruncateInputs(load->OperationInputs());
-    load->SetOpCode(IrMovFloat);
-    load->SetParm(1, source);
-    load->In(1).swizzle = swizzle;
-    load->In(1).negate = load->In(1).absolute = false;
-    if (kept) load->SetPWInput(kept);
-    return true;
+    return false;
   }
 
   // ---- stores ----

@@ -110,4 +110,15 @@ int StateInputOf(const IRInst* access, RegType memory) {
   return 0;
 }
 
+void MakeMove(IRInst* load, IRInst* source, SwizzleOrMaskInfo swizzle) {
+  IRInst* const kept = load->GetPWInput();
+  load->SetPWInput(nullptr);
+  load->TruncateInputs(load->OperationInputs());
+  load->SetOpCode(IrMovFloat);
+  load->SetParm(1, source);
+  load->In(1).swizzle = swizzle;
+  load->In(1).negate = load->In(1).absolute = false;
+  if (kept) load->SetPWInput(kept);
+}
+
 }  // namespace ilc

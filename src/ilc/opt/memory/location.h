@@ -23,4 +23,7 @@ Location LocationOf(const IRInst* access);
 // The state of the memory that an access finds. An input; 0: there is none.
 int StateInputOf(const IRInst* access, RegType memory);
 
+// A load becomes a move of what is known to be there.
+void MakeMove(IRInst* load, IRInst* source, SwizzleOrMaskInfo swizzle);
+
 }  // namespace ilc

@@ -111,7 +111,7 @@ class UavMerger {
     uint32_t kept = 0;
     for (const Dword& dword : dwords_) {
       if (kept != 0 && dwords_[kept - 1].offset == dword.offset)
-        ReadFrom(dword, dwords_[kept - 1].access, dwords_[kept - 1].channel);
+        MakeMove(dword.access, dwords_[kept - 1].access, ScalarSwizzle[dwords_[kept - 1].channel]);
       else
         dwords_[kept++] = dword;
     }
@@ -126,19 +126,8 @@ class UavMerger {
       });
       IRInst* load = NewAccess(earliest->access, group);
       load->SetPWInput(nullptr);
-      for (uint32_t k = 0; k < group.count; ++k) ReadFrom(first[k], load, static_cast<int>(k));
+      for (uint32_t k = 0; k < group.count; ++k) MakeMove(first[k].access, load, ScalarSwizzle[k]);
     }
-  }
-
-  static void ReadFrom(const Dword& dword, IRInst* source, int channel) {
-    IRInst* load = dword.access;
-    IRInst* const kept = load->GetPWInput();
-    load->SetPWInput(nullptr);
-    load->TruncateInputs(load->OperationInputs());
-    load->SetOpCode(IrMovFloat);
-    load->SetParm(1, source);
-    load->In(1).swizzle = ScalarSwizzle[channel];
-    if (kept) load->SetPWInput(kept);
   }
 
   void MergeStores() {
