@@ -157,7 +157,7 @@ class EdgeMoves {
   // channels, so that the registers have a port for it.
   void Group(IRInst* move) {
     IRInst* before = move->Prev();
-    bool fits = before && before->Is(InstCoalescingCopy) && IsStraightSwizzle(move->In(1).swizzle);
+    bool fits = before && before->id >= firstMove_ && IsStraightSwizzle(move->In(1).swizzle);
     for (const IRInst* other = before; fits && other; other = other->Prev()) {
       if (other != before && !other->Is(InstGrouped)) break;
       fits = IsStraightSwizzle(other->In(1).swizzle) && !HaveOneRegister(other, move->GetParm(1));
@@ -181,10 +181,11 @@ class EdgeMoves {
   }
 
   CFG* const cfg_;
-  sc::Vector<Move> moves_;       // of one edge
-  sc::Vector<uint32_t> ready_;   // those whose register nobody reads any more
-  sc::Vector<uint32_t> moveTo_;  // by instruction id
-  int edge_ = 0;                 // the phis' input
+  const int32_t firstMove_ = cfg_->numInsts;  // the ids of those that are made here begin with it
+  sc::Vector<Move> moves_;                    // of one edge
+  sc::Vector<uint32_t> ready_;                // those whose register nobody reads any more
+  sc::Vector<uint32_t> moveTo_;               // by instruction id
+  int edge_ = 0;                              // the phis' input
   Block* place_ = nullptr;
 };
 

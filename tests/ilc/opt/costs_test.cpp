@@ -1,5 +1,5 @@
-// What the optimiser leaves of small programs, as tests/ilc/costs.txt has it. A change that is meant to cost less
-// refreshes the file with the table that the test prints.
+// What the optimiser leaves of small programs, as tests/ilc/costs.txt has it. A change that is meant to cost
+// less refreshes the file with the table that the test prints.
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -70,7 +70,8 @@ std::string CostsOf(const Program& program, sc::TargetChip chip) {
       "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndcl_indexed_temp_array x0[4]\n"
       "def i0, 4, 0, 1, 0\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 5, 7, 10\nmov r1, vTidInGrp0.x000\n"
       "mov r4, l0.xxxx\nmov r5, l0.xxxx\n" +
-          std::string(program.body) + "\nishl r1.x, r1.x, l1.x\nuav_raw_store_id(0) mem, r1.x, r4\nendmain\nend\n",
+          std::string(program.body) +
+          "\nishl r1.x, r1.x, l1.x\nuav_raw_store_id(0) mem, r1.x, r4\nendmain\nend\n",
       chip);
   EXPECT_EQ(compiled.error, 0);
   SetOptions(compiled.graph);
@@ -89,8 +90,8 @@ std::string CostsOf(const Program& program, sc::TargetChip chip) {
     }
   }
   char line[160];
-  std::snprintf(line, sizeof line, "%-25s%-7s%10d%10d%7d%10d%5d%7d\n", program.name, sc::FactsOf(chip).name, operations,
-                products, moves, accesses, ifs, loops);
+  std::snprintf(line, sizeof line, "%-25s%-7s%10d%10d%7d%10d%5d%7d\n", program.name, sc::FactsOf(chip).name,
+                operations, products, moves, accesses, ifs, loops);
   return line;
 }
 

@@ -14,7 +14,8 @@ std::string Repeat(int count, const std::string& text) {
   std::string all;
   for (int i = 0; i < count; ++i) {
     std::string part = text;
-    for (size_t at; (at = part.find('#')) != std::string::npos;) part.replace(at, 1, std::to_string(i % 1000));
+    for (size_t at; (at = part.find('#')) != std::string::npos;)
+      part.replace(at, 1, std::to_string(i % 1000));
     all += part;
   }
   return all;
@@ -33,17 +34,22 @@ struct Shape {
 const Shape kShapes[] = {
     {"loops in a row", [](int count) { return Repeat(count, kLoop); }, 100},
     {"counted loops in a row",
-     [](int count) { return Repeat(count, "loop i0\niadd r4, r4, r1\nixor r4, r4.yzwx, r1\nendloop\n"); }, 200},
+     [](int count) { return Repeat(count, "loop i0\niadd r4, r4, r1\nixor r4, r4.yzwx, r1\nendloop\n"); },
+     200},
     {"breaks in a loop",
-     [](int count) { return "whileloop\n" + Repeat(count, "break_logicalnz r4.x\nixor r4, r4, r1\n") + "endloop\n"; },
+     [](int count) {
+       return "whileloop\n" + Repeat(count, "break_logicalnz r4.x\nixor r4, r4, r1\n") + "endloop\n";
+     },
      200},
     {"stores and loads of an array",
      [](int count) {
-       return Repeat(count, "iand r6.x, r4.x, l0.w\nmov x0[#], r4\nmov x0[r6.x].y, r1\niadd r4, r4.yzwx, x0[#]\n");
+       return Repeat(count,
+                     "iand r6.x, r4.x, l0.w\nmov x0[#], r4\nmov x0[r6.x].y, r1\niadd r4, r4.yzwx, x0[#]\n");
      },
      300},
     {"stores and loads at known places",
-     [](int count) { return Repeat(count, "mov x0[#].xy, r4\nmov x0[#].z, r1\niadd r4.w, r4.x, x0[#].y\n"); }, 300},
+     [](int count) { return Repeat(count, "mov x0[#].xy, r4\nmov x0[#].z, r1\niadd r4.w, r4.x, x0[#].y\n"); },
+     300},
     {"channels of a register",
      [](int count) { return Repeat(count, "iadd r4.x, r4.y, r1.x\nixor r4.yz, r4.xw, r1.y\n"); }, 500},
 };
@@ -67,11 +73,12 @@ void* Optimise(void* argument) {
 }
 
 double SecondsFor(const std::string& body, sc::TargetChip chip) {
-  KivilProgram program("il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndef i0, 3, 0, 1, 0\n"
-                       "dcl_indexed_temp_array x0[1000]\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 5, 7, 31\n"
-                       "mov r1, vTidInGrp0.xyzx\nmov r4, l0\n" +
-                           body + "\nishl r1.x, r1.x, l1.x\nuav_raw_store_id(0) mem, r1.x, r4\nendmain\nend\n",
-                       chip);
+  KivilProgram program(
+      "il_cs_2_0\ndcl_num_thread_per_group 64, 1, 1\ndcl_raw_uav_id(0)\ndef i0, 3, 0, 1, 0\n"
+      "dcl_indexed_temp_array x0[1000]\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 5, 7, 31\n"
+      "mov r1, vTidInGrp0.xyzx\nmov r4, l0\n" +
+          body + "\nishl r1.x, r1.x, l1.x\nuav_raw_store_id(0) mem, r1.x, r4\nendmain\nend\n",
+      chip);
   EXPECT_EQ(program.error, 0);
   SetOptions(program.graph);
   Run run = {program.graph.get(), 0};
@@ -96,7 +103,8 @@ TEST(Optimiser, TakesTimeByLength) {
       for (int i = 0; i < 4 && more >= kMost * kTimes * once; ++i)
         more = std::min(more, SecondsFor(shape.text(kTimes * shape.count), chip));
       EXPECT_LT(more, kMost * kTimes * once) << shape.name;
-      if (std::getenv("KCL_TIMES")) std::printf("%s %s: %.3f %.3f\n", sc::FactsOf(chip).name, shape.name, once, more);
+      if (std::getenv("KCL_TIMES"))
+        std::printf("%s %s: %.3f %.3f\n", sc::FactsOf(chip).name, shape.name, once, more);
     }
 }
 

@@ -135,7 +135,8 @@ std::string ProgramOf(const Case& test, int rounds) {
   char numbers[80];
   std::snprintf(numbers, sizeof numbers, "%d, %.9g, 0.01, 0", rounds, static_cast<float>(rounds) * 0.01f);
   return "il_cs_2_0\ndcl_num_thread_per_group 4, 1, 1\ndcl_raw_uav_id(0)\ndef i0, " + std::to_string(rounds) +
-         ", 0, 1, 0\ndef i1, 3, 0, 1, 0\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 5, 7, -1\ndcl_literal l9, " +
+         ", 0, 1, 0\ndef i1, 3, 0, 1, 0\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 5, 7, "
+         "-1\ndcl_literal l9, " +
          numbers + R"(
 dcl_literal l2, 1, 2, 3, 4
 mov r1, vTidInGrp0.x000
@@ -167,7 +168,8 @@ TEST_P(Loops, MakeTheirRounds) {
       const std::vector<uint32_t> before(16), expected = program.Run(before);
       SetOptions(program.graph);
       RunOptimiser(program.graph.get(), [&](const Step& step) {
-        EXPECT_EQ(program.Run(before), expected) << "behind " << step.name << "\n" << ToText(*program.graph.get());
+        EXPECT_EQ(program.Run(before), expected) << "behind " << step.name << "\n"
+                                                 << ToText(*program.graph.get());
       });
       if (GetParam() == sc::SCCHIP_LARROW) {
         int loops = 0;
@@ -212,8 +214,8 @@ TEST(LoopSteps, AddWhereTheyMultiplied) {
   for (const char* product : {"imul r7.x, r5.x, l1.y", "imul r7.x, r1.x, r5.x",
                               "iadd r8.x, r5.x, l0.w\nimul r7.x, r8.x, l1.z", "umul r7.x, r5.x, l9.x"}) {
     SCOPED_TRACE(product);
-    const std::string text = "whileloop\nige r20, r5.x, r1.x\nbreak_logicalnz r20.x\n" + std::string(product) +
-                             "\nixor r4.x, r4.x, r7.x\niadd r5.x, r5.x, l0.w\nendloop";
+    const std::string text = "whileloop\nige r20, r5.x, r1.x\nbreak_logicalnz r20.x\n" +
+                             std::string(product) + "\nixor r4.x, r4.x, r7.x\niadd r5.x, r5.x, l0.w\nendloop";
     KivilProgram program(ProgramOf({"", text.c_str(), 1}, 13), sc::SCCHIP_LARROW);
     const std::vector<uint32_t> before(16), expected = program.Run(before);
     SetOptions(program.graph);

@@ -124,7 +124,9 @@ std::string ProgramOf(const Case& test) {
     body.erase(edge, way.size() + 1);
     way = " " + way;
   }
-  return "compute {groupSize (4, 1, 1), ldsBytes 64}\nuav 0 {kind 1}\nuav 1 {kind 1}\nscratch 0 16\nB0 ENTRY" + way +
+  return "compute {groupSize (4, 1, 1), ldsBytes 64}\nuav 0 {kind 1}\nuav 1 {kind 1}\nscratch 0 16\nB0 "
+         "ENTRY" +
+         way +
          R"(
 R[1].x___ = IrLshlInt A_TID[0].xxxx, 2i
 R[8].x___ = IrLshlInt R[1], 2i
@@ -171,7 +173,9 @@ TEST(Memory, AddressesAreShort) {
     int operations;
   } kAddresses[] = {
       {"R[5] = IrLshlInt R[1], 4i\nR[5] = IrOrInt R[5], 12i\nR[5] = IrAddInt R[5], 16i", 2},
-      {"R[5] = IrAddInt R[1], 1i\nR[5] = IrLshlInt R[5], 3i\nR[5] = IrAddInt 20i, R[5]\nR[5] = IrSubInt R[5], 28i", 1},
+      {"R[5] = IrAddInt R[1], 1i\nR[5] = IrLshlInt R[5], 3i\nR[5] = IrAddInt 20i, R[5]\nR[5] = IrSubInt "
+       "R[5], 28i",
+       1},
       {"R[5] = IrAddInt R[1], 1i\nR[5] = IrMulLowInt R[5], 12i\nR[5] = IrAddInt R[5], 8i", 2},
       {"R[5] = IrLshlInt R[1], 2i\nR[5] = IrOrInt R[5], 12i", 2},
       {"R[5] = IrAddInt R[1], R[1]\nR[5] = IrLshlInt R[5], 2i", 2},

@@ -123,7 +123,8 @@ B4 -> B5
 B5 POST_LOOP_FOOTER -> B6
 B6 -> B7
   R[4] = IrLshlInt I_TID[0].xxxx, 4i
-  R[5] = IrAddInt R[1].xxxx, R[2].)" + read + R"(
+  R[5] = IrAddInt R[1].xxxx, R[2].)" +
+                             read + R"(
   UAV[0].xyz_ = IrUavStore R[5], R[4].xxxx {uav 0}
 B7 EXIT
 )";

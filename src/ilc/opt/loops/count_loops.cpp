@@ -8,13 +8,21 @@ namespace ilc {
 namespace {
 
 constexpr int32_t kMostRounds = 4095;  // that the chip counts
+constexpr uint32_t kMostCounts = 32;   // constants for them, which loops can share
 
 class LoopCounter {
  public:
-  explicit LoopCounter(CFG* cfg) : cfg_(cfg), tests_(cfg), copier_(cfg), reads_(&cfg->compiler->passArena, 16) {}
+  explicit LoopCounter(CFG* cfg)
+      : cfg_(cfg),
+        tests_(cfg),
+        copier_(cfg),
+        reads_(&cfg->compiler->passArena, 16),
+        counts_(&cfg->compiler->passArena, kMostCounts) {}
 
   void Run() {
     UpdateRegions(cfg_);
+    for (const Block* block : cfg_->blocks)
+      if (block->IsLoopHeader() && !block->loop->isWhile) counts_.push_back(-1);
     bool changed = false;
     for (Block *block = cfg_->blocks.First(), *next; block; block = next) {
       next = block->Next();
@@ -53,7 +61,8 @@ class LoopCounter {
 
     Block* tested = test->header;
     const bool isLast = IsRestEmpty(loop, tested);
-    if (!isLast && !MayCopy(loop, tested)) return false;
+    const bool hasCount = counts_.Contains(rounds) && (!isLast || counts_.Contains(rounds + 1));
+    if ((!hasCount && counts_.size() >= kMostCounts) || (!isLast && !MayCopy(loop, tested))) return false;
     RemoveTest(test, end);
     AddExit(loop);
     FindReadsOutside(loop, tested);
@@ -61,6 +70,7 @@ class LoopCounter {
       ++rounds;
     else
       ReadBehind(loop, tested);
+    if (!counts_.Contains(rounds)) counts_.push_back(rounds);
     loop->start->SetOpCode(IrLoopStart);
     SetConstArg(loop->start, 1, rounds);
     return true;
@@ -180,6 +190,7 @@ class LoopCounter {
   ExitTests tests_;
   BlockCopier copier_;
   sc::Vector<Read> reads_;
+  sc::Vector<int32_t> counts_;  // that loops have already
   int64_t copiesLeft_ = cfg_->numInsts;
 };
 

@@ -61,7 +61,8 @@ bool ExitTests::RunNodes() {
   return true;
 }
 
-int32_t ExitTests::CountRounds(const LoopRegion* loop, const IfRegion& test, const Block* wayOut, int32_t most) {
+int32_t ExitTests::CountRounds(const LoopRegion* loop, const IfRegion& test, const Block* wayOut,
+                               int32_t most) {
   loop_ = loop;
   nodes_.clear();
   const int inputs = test.condition->OperationInputs();

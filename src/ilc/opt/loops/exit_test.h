@@ -32,7 +32,7 @@ class ExitTests {
 
   const LoopRegion* loop_ = nullptr;
   sc::Vector<Node> nodes_;             // inputs first, but for those of phis
-  int64_t evaluationsLeft_ = 1 << 20;  // in the whole program
+  int64_t evaluationsLeft_ = 1 << 22;  // in the whole program
 };
 
 }  // namespace ilc

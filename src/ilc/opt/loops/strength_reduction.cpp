@@ -55,7 +55,7 @@ class StrengthReducer {
   };
 
   void MarkAddress(const IRInst* access) {
-    const int input = access->op() == IrUavStore || access->op() == IrUavLoad            ? 2
+    const int input = access->op() == IrUavStore || access->op() == IrUavLoad       ? 2
                       : access->Has<FetchPayload>() && !access->Is(Attr::TexSample) ? 1
                                                                                     : 0;
     if (IRInst* address = access->GetParm(input)) isAddress_[static_cast<uint32_t>(address->id)] = true;
@@ -66,8 +66,8 @@ class StrengthReducer {
   }
   // Has one value while the loop runs.
   bool IsFixed(const Value& value, const LoopRegion* loop) const {
-    return value.IsConstant() ||
-           (value.kind == Value::Channel && (value.leader->IsLoadConst() || !IsInside(value.leader->block, loop)));
+    return value.IsConstant() || (value.kind == Value::Channel &&
+                                  (value.leader->IsLoadConst() || !IsInside(value.leader->block, loop)));
   }
 
   // Whether input i is read as it stands.
@@ -100,10 +100,10 @@ class StrengthReducer {
 
   void Reduce(IRInst* inst) {
     const bool isProduct = inst->op() == IrMulLowInt || inst->op() == IrMulLowUInt;
-    const bool isSum =
-        inst->op() == IrAddInt && std::as_const(isAddress_)[static_cast<uint32_t>(inst->id)];
+    const bool isSum = inst->op() == IrAddInt && std::as_const(isAddress_)[static_cast<uint32_t>(inst->id)];
     const int channel = WrittenChannel(inst->mask);
-    if ((!isProduct && !isSum) || channel < 0 || inst->destType != RegR || !IsPlain(inst, 1) || !IsPlain(inst, 2))
+    if ((!isProduct && !isSum) || channel < 0 || inst->destType != RegR || !IsPlain(inst, 1) ||
+        !IsPlain(inst, 2))
       return;
     for (int i : {1, 2}) {
       const Value value = TraceValue(inst->In(i), PositionRead(inst, i, channel));

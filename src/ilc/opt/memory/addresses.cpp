@@ -21,7 +21,8 @@ Value Compute(IRInst* position, const Value& value, Op op, uint32_t number) {
 void WriteAddress(IRInst* access, const Location& place, IRInst* position) {
   const int input = AddressInputOf(access);
   access->In(input).swizzle = ScalarSwizzle[0];
-  if (place.base.kind != Value::Channel) return SetConstArg(access, input, static_cast<int32_t>(place.offset));
+  if (place.base.kind != Value::Channel)
+    return SetConstArg(access, input, static_cast<int32_t>(place.offset));
   Value value = place.base;
   if ((place.scale & (place.scale - 1)) != 0)
     value = Compute(position, value, IrMulLowInt, place.scale);

@@ -1,6 +1,6 @@
-// Walks the program with what is known of each memory. That is a set of elements whose distances are known; an
-// access to some other place, which may be any of them, begins a new set. So the time doesn't grow with the
-// number of stores that a load could have met.
+// Walks the program with what is known of each memory. That is a set of elements whose distances are known;
+// an access to some other place, which may be any of them, begins a new set. So the time doesn't grow with
+// the number of stores that a load could have met.
 #include "ilc/opt/memory/forward_stores.h"
 
 #include "ilc/opt/flags.h"
@@ -20,7 +20,8 @@ class StoreForwarder {
     const Block* last = nullptr;
     for (Block* block : cfg->blocks) {
       // What is known holds on where nobody else comes from.
-      const bool goesOn = last && block->predecessors.size() == 1 && block->predecessors[0] == last && !last->IsCall();
+      const bool goesOn =
+          last && block->predecessors.size() == 1 && block->predecessors[0] == last && !last->IsCall();
       if (!goesOn) ++path_;
       if (!goesOn || last->successors.size() != 1) ++straight_;
       for (IRInst* inst : block->insts) Visit(inst);
@@ -34,7 +35,7 @@ class StoreForwarder {
     uint32_t path;  // 0: there is none
     uint32_t number;
     Location place;
-    IRInst* before;    // the memory's state before the first store to an element; null: there was none
+    IRInst* before;     // the memory's state before the first store to an element; null: there was none
     uint32_t lastRead;  // when an access may have seen any of them
   };
   struct Element {

@@ -121,9 +121,8 @@ class UavMerger {
       i += group.count;
       if (group.count == 1) continue;
       const Dword* first = dwords_.begin() + group.first;
-      const Dword* earliest = std::min_element(first, first + group.count, [](const Dword& a, const Dword& b) {
-        return a.order < b.order;
-      });
+      const Dword* earliest = std::min_element(
+          first, first + group.count, [](const Dword& a, const Dword& b) { return a.order < b.order; });
       IRInst* load = NewAccess(earliest->access, group);
       load->SetPWInput(nullptr);
       for (uint32_t k = 0; k < group.count; ++k) MakeMove(first[k].access, load, ScalarSwizzle[k]);

@@ -16,7 +16,8 @@ Value TraceValue(IRInst* def, int channel) {
     }
     if ((def->op() != IrMovFloat && def->op() != IrMov) || def->shift != 0 || def->clamp) break;
     const Operand& source = def->In(1);
-    if (!source.parm() || source.negate || source.absolute || !SrcChannelHasData(source.swizzle[channel])) break;
+    if (!source.parm() || source.negate || source.absolute || !SrcChannelHasData(source.swizzle[channel]))
+      break;
     channel = source.swizzle[channel];
     def = source.parm();
   }
