@@ -10,18 +10,22 @@ namespace ilc {
 // with them is exact.
 class RandomProgram {
  public:
-  explicit RandomProgram(uint32_t seed) : random_(seed) {}
+  explicit RandomProgram(uint32_t seed, bool hasGroupMemory = true)
+      : random_(seed), hasGroupMemory_(hasGroupMemory) {}
 
   std::string Write() {
-    text_ = R"(il_cs_2_0
-dcl_num_thread_per_group 64, 1, 1
+    text_ = "il_cs_2_0\n";
+    if (hasGroupMemory_) text_ += "dcl_lds_id(1) 1024\n";
+    text_ += R"(dcl_num_thread_per_group 64, 1, 1
 dcl_raw_uav_id(0)
 dcl_indexed_temp_array x0[8]
 def i0, 3, 0, 1, 0
 dcl_literal l0, 0, 1, 2, 3
 dcl_literal l1, 4, 5, 7, 31
 dcl_literal l2, 0.0, 1.0, 2.0, -4.0
+dcl_literal l3, 0, 4, 8, 12
 ishl r0.x, vAbsTid0.x, l1.x
+ishl r0.y, vTidInGrp0.x, l1.x
 uav_raw_load_id(0) r2, r0.x
 ixor r3, r2, vAbsTid0.xxxx
 iand r4, r2, l1.zzzz
@@ -37,6 +41,10 @@ mov x0[5], r7
 mov x0[6], r2
 mov x0[7], r3
 )";
+    for (const char* channel : {"x", "y", "z", "w"})
+      if (hasGroupMemory_)
+        text_ +=
+            std::string("iadd r21.x, r0.y, l3.") + channel + "\nlds_store_id(1) r21.x, r2." + channel + "\n";
     Statements(4);
     text_ += R"(iadd r2, r2, r3
 ixor r2, r2, r4
@@ -91,8 +99,10 @@ endmain
 
   void Statement(int depth) {
     constexpr const char* kOperations[] = {"iadd", "imul", "ixor", "iand", "ior", "imax", "umin", "ushr"};
-    const uint32_t kind = Random(19);
-    if (kind >= 16) {
+    const uint32_t kind = Random(22);
+    if (kind >= 19) {
+      Memory();
+    } else if (kind >= 16) {
       Floats();
     } else if (kind < 6 || depth == 0) {
       const char* operation = kOperations[Random(8)];
@@ -124,6 +134,23 @@ endmain
       Condition();
       text_ += "ret" + Logical();
     }
+  }
+
+  // Each work-item has 16 bytes of its own in the UAV and in the group's memory.
+  void Memory() {
+    if (Random(3) == 0) {
+      constexpr const char* kMasks[] = {"", ".x", ".y", ".yz", ".w", ".xyz"};
+      const std::string mask = kMasks[Random(6)];
+      text_ += Random(2) ? "uav_raw_load_id(0) " + Register() + mask + ", r0.x\n"
+                         : "uav_raw_store_id(0) mem" + mask + ", r0.x, " + Register() + "\n";
+      return;
+    }
+    const bool isShared = Random(2) && hasGroupMemory_;
+    text_ += std::string("iadd r21.x, r0.") + (isShared ? "y" : "x") + ", l3" + Channel() + "\n";
+    const std::string name = isShared ? "lds_" : "uav_raw_", id = isShared ? "_id(1) " : "_id(0) ";
+    text_ += Random(2) ? name + "load" + id + Register() + ".x, r21.x\n"
+                       : name + "store" + id + (isShared ? "" : "mem.x, ") + "r21.x, " + Register() +
+                             Channel() + "\n";
   }
 
   std::string Float(const char* name) {
@@ -176,6 +203,7 @@ endmain
   }
 
   uint32_t random_;
+  const bool hasGroupMemory_;
   std::string text_;
   int function_ = 0;
   int loops_ = 0;

@@ -19,7 +19,8 @@ TEST(Allocation, KeepsWhatRandomProgramsCompute) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     kivil::ProgramReader::Options options;
     options.keepCalls = seed % 2;
-    KivilProgram program(RandomProgram(seed).Write(), kChips[seed % 4], options);
+    const bool hasGroupMemory = kChips[seed % 4] >= sc::SCCHIP_LARROW;
+    KivilProgram program(RandomProgram(seed, hasGroupMemory).Write(), kChips[seed % 4], options);
     SetOptions(program.graph, seed % 3 == 0);
     const bool inGroups = seed / 4 % 2;
     const RegisterFile file = {kRegisters[inGroups ? seed / 8 % 2 * 2 : seed / 8 % 4], inGroups ? 4 : 0};
