@@ -106,7 +106,7 @@ class ChannelNeeds {
         break;
       }
       ReadPast(inst, i, positions);
-      if (isKept) continue;
+      if (isKept || inst->op() == IrPhi) continue;
       for (int p = 0; p < 4; ++p)
         if (!(positions >> p & 1)) inst->In(i).swizzle[p] = kAny;
     }

@@ -145,25 +145,11 @@ class EdgeMoves {
       IRInst* inst = Append(source && source->saved ? source->saved : value.parm(), move.phi->destNumber);
       inst->In(1).swizzle = value.swizzle;
       inst->mask = MaskFromDefaultSwizzle(value.swizzle);
-      Group(inst);
       move.phi->SetParm(edge_, inst);
       move.phi->In(edge_).swizzle = kXYZW;
       if (source && --source->readers == 0 && !source->saved)
         ready_.push_back(static_cast<uint32_t>(source - moves_.begin()));
     }
-  }
-
-  // Moves to different channels issue together, unless one reads what another writes. Each reads its own
-  // channels, so that the registers have a port for it.
-  void Group(IRInst* move) {
-    IRInst* before = move->Prev();
-    bool fits = before && before->id >= firstMove_ && IsStraightSwizzle(move->In(1).swizzle);
-    for (const IRInst* other = before; fits && other; other = other->Prev()) {
-      if (other != before && !other->Is(InstGrouped)) break;
-      fits = IsStraightSwizzle(other->In(1).swizzle) && !HaveOneRegister(other, move->GetParm(1));
-      for (int c = 0; c < 4; ++c) fits &= other->mask[c] == kMasked || move->mask[c] == kMasked;
-    }
-    if (fits) before->Mark(InstGrouped);
   }
 
   void Save(Move* move) {
@@ -181,7 +167,6 @@ class EdgeMoves {
   }
 
   CFG* const cfg_;
-  const int32_t firstMove_ = cfg_->numInsts;  // the ids of those that are made here begin with it
   sc::Vector<Move> moves_;                    // of one edge
   sc::Vector<uint32_t> ready_;                // those whose register nobody reads any more
   sc::Vector<uint32_t> moveTo_;               // by instruction id

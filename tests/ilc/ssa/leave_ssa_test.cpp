@@ -6,7 +6,6 @@
 #include "../interp.h"
 #include "ilc/ir/parse.h"
 #include "ilc/ir/print.h"
-#include "ilc/opt/unread_channels.h"
 #include "ilc/ssa/build_ssa.h"
 #include "registers.h"
 
@@ -91,60 +90,6 @@ B7 EXIT
       PutOnRegisters(graph.get());
       EXPECT_EQ(run(), expected) << ToText(*graph.get());
     }
-  }
-}
-
-// Moves to different channels can issue together; those of one channel can't.
-TEST(LeavingSsa, GroupsMoves) {
-  constexpr struct {
-    const char* body;
-    const char* read;  // of R[2], behind the loop
-    int groups;
-  } kBodies[] = {
-      {"R[1].x___ = IrAddInt R[1], 3i\nR[2]._y__ = IrAddInt R[2], R[1].xxxx", "yyyy", 1},
-      {"R[1].x___ = IrAddInt R[1], 3i\nR[2].x___ = IrAddInt R[2], R[1].xxxx", "xxxx", 0},
-      {"R[1].x___ = IrAddInt R[1], 3i\nR[2]._y__ = IrAddInt R[2], 1i\nR[2].__z_ = IrAddInt R[2], R[1].xxxx",
-       "yzyz", 1},
-  };
-  for (const auto& [body, read, groups] : kBodies) {
-    SCOPED_TRACE(body);
-    const std::string text = R"(compute {groupSize (4, 1, 1)}
-uav 0 {kind 1}
-B0 ENTRY -> B1
-  R[1] = IrMovFloat I_TID[0].xxxx
-  R[2] = IrLshlInt R[1], 4i
-  R[3].x___ = IrUavLoad UAV[0], R[2].xxxx {uav 0}
-B1 LOOP_HEADER (B0, B3) -> B2, B4 {footer B3, exit B5}
-  IrLoopStart R[3].xxxx
-B2 -> B3
-)" + std::string(body) + R"(
-B3 LOOP_FOOTER -> B1
-B4 -> B5
-B5 POST_LOOP_FOOTER -> B6
-B6 -> B7
-  R[4] = IrLshlInt I_TID[0].xxxx, 4i
-  R[5] = IrAddInt R[1].xxxx, R[2].)" +
-                             read + R"(
-  UAV[0].xyz_ = IrUavStore R[5], R[4].xxxx {uav 0}
-B7 EXIT
-)";
-    TestGraph graph(sc::SCCHIP_LARROW);
-    ASSERT_EQ(ParseIR(text, graph.get()), "");
-    const auto run = [&] {
-      Interp interp(graph.get());
-      interp.uavs[0] = Bytes(std::vector<uint32_t>{5, 0, 0, 0, 0, 0, 0, 0, 1, 0, 0, 0, 2, 0, 0, 0});
-      interp.Run({});
-      return interp.uavs;
-    };
-    const auto expected = run();
-    BuildSSA(graph.get());
-    RemoveUnreadChannels(graph.get());
-    LeaveSSA(graph.get());
-    int found = 0;
-    for (const IRInst* inst : graph->blocks.First()->insts) found += inst->Is(InstGrouped);
-    EXPECT_EQ(found, groups) << ToText(*graph.get());
-    PutOnRegisters(graph.get());
-    EXPECT_EQ(run(), expected) << ToText(*graph.get());
   }
 }
 
