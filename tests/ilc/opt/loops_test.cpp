@@ -100,6 +100,22 @@ iadd r4, r4.yzwx, r7.x
 iadd r5.x, r5.x, l0.w
 endloop)",
      0},
+    {"the program counts, but leaves before", R"(loop i2
+ige r20, r5.x, l9.x
+break_logicalnz r20.x
+iadd r4, r4.yzwx, r5.x
+iadd r5.x, r5.x, l0.y
+endloop
+iadd r4.x, r4.x, r5.x)",
+     0},
+    {"the program counts, and leaves later", R"(loop i1
+ige r20, r5.x, l9.x
+break_logicalnz r20.x
+iadd r4, r4.yzwx, r5.x
+iadd r5.x, r5.x, l0.y
+endloop
+iadd r4.x, r4.x, r5.x)",
+     1},
     {"a loop in a loop, with a call", R"(whileloop
 ige r20, r5.x, l9.x
 break_logicalnz r20.x
@@ -135,7 +151,8 @@ std::string ProgramOf(const Case& test, int rounds) {
   char numbers[80];
   std::snprintf(numbers, sizeof numbers, "%d, %.9g, 0.01, 0", rounds, static_cast<float>(rounds) * 0.01f);
   return "il_cs_2_0\ndcl_num_thread_per_group 4, 1, 1\ndcl_raw_uav_id(0)\ndef i0, " + std::to_string(rounds) +
-         ", 0, 1, 0\ndef i1, 3, 0, 1, 0\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, 4, 5, 7, "
+         ", 0, 1, 0\ndef i1, 3, 0, 1, 0\ndef i2, 255, 0, 1, 0\ndcl_literal l0, 0, 1, 2, 3\ndcl_literal l1, "
+         "4, 5, 7, "
          "-1\ndcl_literal l9, " +
          numbers + R"(
 dcl_literal l2, 1, 2, 3, 4

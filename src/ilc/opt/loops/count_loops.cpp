@@ -43,7 +43,7 @@ class LoopCounter {
   }
 
   static bool IsCandidate(const LoopRegion* loop, const Block* end) {
-    if (!loop->isWhile || loop->numBreaks != 1 || loop->numContinues != 0 || end->ifDepth != 1 ||
+    if (loop->numBreaks != 1 || loop->numContinues != 0 || end->ifDepth != 1 ||
         loop->footer->predecessors.size() != 1 || loop->header->predecessors.size() != 2 ||
         loop->header->FirstAfterPhis() != loop->start)
       return false;
@@ -57,7 +57,7 @@ class LoopCounter {
     IfRegion* test = TestOf(end);
     if (!test || !IsCandidate(loop, end) || !BlockCopier::CanCopy(loop->header, loop->footer)) return false;
     int32_t rounds = tests_.CountRounds(loop, *test, end->predecessors[0], kMostRounds);
-    if (rounds < 0) return false;
+    if (rounds < 0 || (!loop->isWhile && !LosesItsCount(loop, rounds))) return false;
 
     Block* tested = test->header;
     const bool isLast = IsRestEmpty(loop, tested);
@@ -73,6 +73,15 @@ class LoopCounter {
     if (!counts_.Contains(rounds)) counts_.push_back(rounds);
     loop->start->SetOpCode(IrLoopStart);
     SetConstArg(loop->start, 1, rounds);
+    return true;
+  }
+
+  // Some programs count no further than to a bound that the break comes before.
+  static bool LosesItsCount(LoopRegion* loop, int32_t rounds) {
+    if (CountOf(loop) <= rounds) return false;
+    RemoveBlocks(loop->header->successors[1], loop->header->successors[1]);
+    loop->start->SetOpCode(IrWhileStart);
+    loop->isWhile = true;
     return true;
   }
 
