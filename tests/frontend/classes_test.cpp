@@ -204,6 +204,31 @@ TEST(Classes, HaveBases) {
   EXPECT_NE(compileClasses(doubled).messages().find("error 104"), std::string::npos);
 }
 
+TEST(Classes, HaveVirtualMembersWithoutOpenCL) {
+  const std::string program =
+      "struct A { virtual int f(int); virtual A* g() = 0; static int s; static const int k = 3; int n; };\n"
+      "struct B : A { int f(int); B* g(); }; struct V : virtual B {}; struct W : virtual B { int f(int); };\n";
+  const std::pair<std::string, std::string> cases[] = {
+      {"int A::s = 4; B b; int t(A& a) { int x[A::k]; return a.f(a.s) + sizeof x; }", ""},
+      {"A a;", "3: error 325"},
+      {"struct C : A {}; void t() { C c; }", "3: error 325"},
+      {"struct C : A { float f(int); };", "3: error 320"},
+      {"struct C : A { int* g(); };", "3: error 320"},
+      {"struct C : A { static int f(int); };", "3: error 317"},
+      {"struct C { void f() = 0; };", "3: error 322"},
+      {"struct C { virtual C(); };", "3: error 380"},
+      {"struct C { virtual int n; };", "3: error 380"},
+      {"struct C : V, W {}; int t(C& c) { return c.n; }", ""},
+      {"struct U : virtual B { int f(int); }; struct C : U, W {};", "3: error 321"},
+      {"V* t(B* b) { return static_cast<V*>(b); }", "3: error 174"},
+      {"float A::s;", "3: error 150"},
+      {"int A::s; int A::s;", "3: error 250"},
+      {"int A::t;", "3: error 745"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(program + source, {"--c++", "--opencl=0"}).messages(), messages) << source;
+}
+
 TEST(Classes, HaveSpecialMembers) {
   const std::string program =
       "struct A { A(int); int a; }; struct N { int n; }; class P { P(); ~P(); public: P(int); };\n"

@@ -3,8 +3,10 @@
 
 #include <optional>
 
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/make_types.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/scopes.h"
@@ -27,11 +29,12 @@ std::optional<an_access> access_for(a_token_kind token) {
 }
 
 // virtual public    in any order
-an_access scan_access_of_base(an_access by_default) {
+an_access scan_access_of_base(an_access by_default, bool& is_virtual) {
   std::optional<an_access> access;
   for (;; get_token()) {
     if (curr_token == tok_virtual) {
-      diagnostic(ec_virtual_not_allowed);
+      if (is_opencl()) diagnostic(ec_virtual_not_allowed);
+      is_virtual = !is_opencl();
     } else if (const std::optional<an_access> keyword = access_for(curr_token)) {
       if (access) diagnostic(ec_access_already_specified);
       access = keyword;
@@ -88,10 +91,12 @@ int count_base_subobjects(const a_type* type) {
   return count;
 }
 
-a_field* make_base_field(a_type* base, a_source_position position) {
+// For a virtual base, a pointer.
+a_field* make_base_field(a_type* base, a_source_position position, bool is_virtual) {
   a_field* field = new_il<a_field>();
-  field->type = base;
-  field->is_base_subobject = field->compiler_generated = true;
+  field->type = is_virtual ? make_pointer_type(base) : base;
+  field->is_base_subobject = !is_virtual;
+  field->compiler_generated = true;
   field->source_corresp.decl_position = position;
   return field;
 }
@@ -109,7 +114,8 @@ void scan_base_specifiers(a_type* type) {
     get_token();  // the ":" or ","
     const a_source_position position = pos_curr_token;
     const size_t start = curr_token_place();
-    const an_access access = scan_access_of_base(by_default);
+    bool is_virtual = false;
+    const an_access access = scan_access_of_base(by_default, is_virtual);
     a_type* base = scan_base_name();
     const bool is_dependent = names_argument_of_instance(tokens_since(start));
     if (!base || is_union_type(type)) continue;
@@ -121,13 +127,14 @@ void scan_base_specifiers(a_type* type) {
       pos_diagnostic(ec_struct_too_large, position);
       continue;
     }
-    *field_link = make_base_field(base, position);
-    *link = new_il(a_base_class{nullptr, base, type, *field_link, position, access, false, is_dependent});
+    *field_link = make_base_field(base, position, is_virtual);
+    *link = new_il(a_base_class{nullptr, base, type, *field_link, position, access, is_virtual, is_dependent});
     field_link = &(*field_link)->next;
     link = &(*link)->next;
     type->any_const_member |= base->any_const_member;
     type->any_volatile_member |= base->any_volatile_member;
   } while (curr_token == tok_comma);
+  collect_virtual_bases(type);
 }
 
 }  // namespace fe

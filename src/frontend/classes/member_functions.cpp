@@ -5,6 +5,7 @@
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_definitions.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/default_arguments.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
@@ -312,6 +313,7 @@ bool declare_member_function(a_decl_parse_state& state) {
   attach_decl_attributes(state, routine, iek_routine);
   process_curr_construct_pragmas(state.symbol);
   if (special == a_special_definition::deleted) delete_function(state);
+  declare_virtual_function(state);
   if (is_definition) add_body(state);
   return is_definition;
 }

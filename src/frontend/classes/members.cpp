@@ -6,8 +6,10 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/pending_bodies.h"
 #include "frontend/classes/special_members.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
+#include "frontend/decl/static_members.h"
 #include "frontend/decl/tags.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
@@ -170,6 +172,10 @@ class a_class_definition_state {
         decl_typedef(state);
         return false;
       }
+      if (state.storage_class == sc_static && !is_opencl()) {
+        declare_static_data_member(state);
+        return false;
+      }
       if (state.storage_class == sc_static) {
         pos_diagnostic(ec_bad_member_storage_class, specifiers.position);
         skip_initializer();
@@ -296,8 +302,12 @@ void scan_class_definition(a_type* type) {
   }
   pop_scope();
   attach_attributes(attributes, type, iek_type);
+  if (is_cplusplus()) add_fields_for_virtual_members(type);
   do_class_layout(type);
-  if (is_cplusplus()) check_special_member_functions(type);
+  if (is_cplusplus()) {
+    check_special_member_functions(type);
+    check_virtual_functions(type);
+  }
   check_dependent_type_fixup_list(type->source_corresp.symbol);
   // A template's class may be needed in the middle of another one.
   const bool is_own_declaration = innermost_function_scope || !innermost_scope().instance;

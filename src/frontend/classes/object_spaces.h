@@ -36,6 +36,8 @@ struct a_function_supplement {
   bool pure_virtual = false;
   bool is_generated = false;  // by the compiler; its body is made when somebody calls it
   bool is_deleted = false;
+  uint16_t virtual_number = 0;                // its place in the class's table of virtual functions
+  a_symbol* next_virtual_function = nullptr;  // of the class
 
   a_routine* routine_by_space[as_region + 1] = {};  // null until a call needs it
   const a_pending_body* body = nullptr;             // the tokens of the definition, once there is one

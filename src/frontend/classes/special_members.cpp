@@ -154,6 +154,10 @@ a_pending_body body_of_generated_member(const a_type* class_type, a_special_func
   return body;
 }
 
+a_symbol* generate_destructor(a_type* class_type) {
+  return generate_member(class_type, sfk_destructor, destructor_header(class_type), nullptr);
+}
+
 a_symbol* constructors_of(const a_type* type) {
   a_type* class_type = f_skip_typerefs(type);
   a_class_type_supplement* info = info_of_complete_class(class_type);
@@ -176,7 +180,7 @@ a_symbol* destructor_of(const a_type* type) {
   a_type* class_type = f_skip_typerefs(type);
   a_class_type_supplement* info = info_of_complete_class(class_type);
   if (info && !info->destructor && !info->has_trivial_destructor)
-    info->destructor = generate_member(class_type, sfk_destructor, destructor_header(class_type), nullptr);
+    info->destructor = generate_destructor(class_type);
   return info ? info->destructor : nullptr;
 }
 
@@ -239,12 +243,14 @@ void check_special_member_functions(a_type* class_type) {
   a_class_type_supplement& info = *class_type->class_type_supplement;
   const a_declared_copy constructor = declared_copy(info.constructors, class_type);
   const a_declared_copy assignment = declared_copy(declared_assignments(class_type), class_type);
-  info.has_trivial_default_constructor = info.has_defaulted_default_constructor ||
-                                         (!info.constructors && !info.has_defaulted_copy_constructor);
-  info.has_trivial_copy_constructor = !constructor.exists && !constructor.moves;
-  info.has_trivial_assignment = !assignment.exists && !assignment.moves && !info.lambda;
+  const bool is_plain = !info.any_virtual_functions && !info.virtual_base_classes;
+  info.has_trivial_default_constructor =
+      is_plain && (info.has_defaulted_default_constructor ||
+                   (!info.constructors && !info.has_defaulted_copy_constructor));
+  info.has_trivial_copy_constructor = !constructor.exists && !constructor.moves && is_plain;
+  info.has_trivial_assignment = !assignment.exists && !assignment.moves && !info.lambda && is_plain;
   info.has_trivial_destructor = !info.destructor;
-  info.is_aggregate = !info.constructors && !info.base_classes;
+  info.is_aggregate = !info.constructors && !info.base_classes && is_plain;
   bool has_pod_members = true;
   for (const a_field* field : each(class_type->field_list)) {
     const a_symbol* symbol = field->source_corresp.symbol;

@@ -30,6 +30,8 @@ void add_destructor(a_dynamic_init* init, const a_type* type, a_source_position 
 
 // What the compiler makes of a member of this kind.
 a_pending_body body_of_generated_member(const a_type* class_type, a_special_function_kind kind);
+// For a class whose base has a virtual one.
+a_symbol* generate_destructor(a_type* class_type);
 
 // For the end of a class definition: settles the flags of the supplement.
 void check_special_member_functions(a_type* class_type);

@@ -67,7 +67,7 @@ bool scan_init_declarator(const a_decl_specifiers& specifiers, const a_delayed_a
 
   if (specifiers.is_inline) pos_diagnostic(ec_inline_and_nonfunction, specifiers.inline_position);
   report_missing_type_specifier(state);
-  if (is_qualified(state.locator) && (is_typedef || decl_scope().kind == sck_class_struct_union)) {
+  if (is_qualified(state.locator) && (is_typedef || (is_opencl() && decl_scope().kind == sck_class_struct_union))) {
     reject_qualified_name(state);
     pop_scopes_down_to(depth);
   }

@@ -1,11 +1,16 @@
 // Records the initial values of variables and of compound literals.
+#include <string>
+
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/initializer_lists.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
+#include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
+#include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il/walk.h"
 #include "frontend/lower/static_objects.h"
@@ -48,7 +53,28 @@ static bool reads_local_variable(a_dynamic_init* init) {
   return search.terminated();
 }
 
+// The first to come here initializes it.
+static void initialize_at_first_use(a_variable* variable, a_dynamic_init* init, a_source_position position) {
+  a_variable* guard = make_variable(integer_type(ik_int), sc_static, innermost_function_scope);
+  guard->source_corresp.name = copy_string("__guard_" + std::string(variable->source_corresp.name));
+  guard->init_kind = variable->init_kind = initk_zero;
+  a_statement* test = add_statement_at_stmt_pos(stmk_if, position);
+  test->expr = make_operator_node(eok_not, integer_type(ik_int), var_rvalue_expr(guard));
+  test->then_statement = alloc_statement(stmk_block);
+  a_statement* initialization = alloc_statement(stmk_init);
+  initialization->dynamic_init = init;
+  initialization->position = position;
+  if (!init->object) init->object = alloc_record<an_object_init>();
+  init->object->place = var_lvalue_expr(variable);
+  init->object->destructor = nullptr;
+  test->then_statement->statements = initialization;
+  initialization->next = alloc_expr_statement(
+      make_operator_node(eok_assign, integer_type(ik_int),
+                         chain({var_lvalue_expr(guard), node_for_integer_constant(1, ik_int)})));
+}
+
 void initialize_static_object(a_variable* variable, a_dynamic_init* init, a_source_position position) {
+  if (!is_opencl() && innermost_function_scope) return initialize_at_first_use(variable, init, position);
   if (is_opencl() && !at_namespace_scope() && reads_local_variable(init))
     return pos_diagnostic(ec_cannot_translate, position, "a static object with a value from run time");
   add_static_initialization(variable, init, position);

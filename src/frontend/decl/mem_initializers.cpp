@@ -49,7 +49,21 @@ bool copies_object(const a_routine* routine) {
 }
 
 bool is_part(const a_field* field) {
-  return field->is_base_subobject || field->is_anonymous_parent_object || field->source_corresp.name;
+  if (field->compiler_generated) return field->is_base_subobject && !field->is_virtual_base;
+  return field->is_anonymous_parent_object || field->source_corresp.name;
+}
+
+// In the order of their construction: virtual bases, the others, members.
+template <class Visit>
+void for_each_part(const a_type* class_type, Visit visit) {
+  const a_class_type_supplement& info = *class_type->class_type_supplement;
+  for (a_base_class* base : each(info.virtual_base_classes)) visit(base->field, base);
+  a_base_class* base = info.base_classes;
+  for (a_field* field : each(class_type->field_list)) {
+    if (!is_part(field)) continue;
+    while (field->is_base_subobject && base->field != field) base = base->next;
+    visit(field, field->is_base_subobject ? base : nullptr);
+  }
 }
 
 class a_constructor_list {
@@ -58,18 +72,13 @@ class a_constructor_list {
       : class_type_(type_of_this()),
         copies_(copies_object(constructor)),
         is_generated_(constructor->compiler_generated) {
-    const a_base_class* base = class_type_->class_type_supplement->base_classes;
-    for (a_field* field : each(class_type_->field_list)) {
-      if (!is_part(field)) continue;
+    for_each_part(class_type_, [&](a_field* field, a_base_class* base) {
       a_constructor_init* part = new_il<a_constructor_init>();
       part->position = is_generated_ ? class_type_->source_corresp.decl_position : pos_curr_token;
       part->field = field;
-      if (field->is_base_subobject) {
-        part->base_class = const_cast<a_base_class*>(base);
-        base = base->next;
-      }
+      part->base_class = base;
       parts_.push_back(part);
-    }
+    });
   }
 
   a_constructor_init* scan() {
@@ -187,7 +196,11 @@ class a_constructor_list {
 
   a_dynamic_init* copy(const a_constructor_init& part) {
     return in_expr_context(ek_normal, [&] {
-      an_operand source = make_field_operand(source_object(), part.field, false);
+      an_operand source = source_object();
+      if (part.base_class)
+        select_base(source, part.base_class->type);
+      else
+        source = make_field_operand(source, part.field, false);
       return copy_member(source, type_of(part));
     });
   }
@@ -246,18 +259,19 @@ a_constructor_init* parts_to_destroy() {
                                          : pos_curr_token;
   a_constructor_init* first = nullptr;
   a_constructor_init** link = &first;
-  for (a_field* field : each(class_type->field_list)) {
+  for_each_part(class_type, [&](a_field* field, a_base_class* base) {
     a_type* type = f_make_qualified_type(field->type, f_get_type_qualifiers(object) & TQ_ADDRESS_SPACE);
     a_dynamic_init* life = alloc_dynamic_init(dik_none);
     add_destructor(life, type, position);
-    if (!life->object) continue;
+    if (!life->object) return;
     a_constructor_init* part = new_il<a_constructor_init>();
     part->field = field;
+    part->base_class = base;
     part->initializer = life;
     part->position = position;
     *link = part;
     link = &part->next;
-  }
+  });
   return first;
 }
 
@@ -298,18 +312,21 @@ a_constructor_init* member_initializations(const a_routine* routine) {
 void add_member_assignments(a_statement* body) {
   const a_source_position position = pos_curr_token;
   a_statement** link = &body->statements;
-  for (a_field* field : each(type_of_this()->field_list)) {
-    if (!is_part(field)) continue;
+  for_each_part(type_of_this(), [&](a_field* field, const a_base_class* base) {
+    const auto part_of = [&](an_operand object) {
+      if (!base) return make_field_operand(object, field, false);
+      select_base(object, base->type);
+      return object;
+    };
     an_expr_node* assignment = in_expr_context(ek_normal, [&] {
-      return assignment_of(make_field_operand(this_object(), field, false),
-                           make_field_operand(source_object(), field, false), position);
+      return assignment_of(part_of(this_object()), part_of(source_object()), position);
     });
     set_expr_result_not_used(assignment);
     a_statement* statement = alloc_expr_statement(assignment);
     statement->next = *link;
     *link = statement;
     link = &statement->next;
-  }
+  });
 }
 
 }  // namespace fe

@@ -151,7 +151,8 @@ void check_opencl_routine(const a_decl_parse_state& state, bool is_definition);
 // Scans from behind the "=" or "(" and records the value in the variable; without a variable it is dropped.
 void initializer(a_variable* variable, bool in_parentheses = false);
 void add_init_statement(a_variable* variable, a_dynamic_init* init, a_source_position position);
-// The same for a variable that exists before the program begins.
+void initialize_variable_by_default(a_decl_parse_state& state, a_variable* variable);
+// For a variable that exists before the program begins.
 void initialize_static_object(a_variable* variable, a_dynamic_init* init, a_source_position position);
 
 }  // namespace fe

@@ -1,8 +1,10 @@
 // Declares variables.
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/auto_types.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/opencl_storage.h"
+#include "frontend/decl/static_members.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/extasm.h"
 #include "frontend/il/alloc.h"
@@ -213,7 +215,12 @@ void decl_variable(a_decl_parse_state& state, bool has_initializer) {
   if (is_or_has_volatile_qualified_type(state.type)) variable->source_corresp.referenced = true;
 }
 
+void initialize_variable_by_default(a_decl_parse_state& state, a_variable* variable) {
+  if (!construct_by_default(state, variable)) check_for_missing_initializer(state);
+}
+
 void declare_variable_declarator(a_decl_parse_state& state) {
+  if (defines_static_data_member(state)) return define_static_data_member(state);
   if (state.storage_class == sc_register && at_namespace_scope()) {
     if (!state.asm_name) pos_diagnostic(ec_bad_file_scope_storage_class, state.specifiers.position);
     state.storage_class = state.asm_name ? sc_extern : sc_unspecified;
@@ -221,6 +228,7 @@ void declare_variable_declarator(a_decl_parse_state& state) {
   const bool has_initializer = curr_token == tok_assign || state.has_parenthesized_initializer;
   if (!has_initializer && is_cplusplus()) check_use_of_auto_type(state);
   check_complete_type(state, has_initializer);
+  if (is_cplusplus() && state.storage_class != sc_extern) check_not_abstract(state.type, state.locator.position);
   const an_address_space moved_to = apply_opencl_storage_rules(state);
   decl_variable(state, has_initializer);
   process_curr_construct_pragmas(state.symbol);

@@ -15,6 +15,7 @@
 #include "frontend/lex/keywords.h"
 #include "frontend/lower/lower.h"
 #include "frontend/lower/static_objects.h"
+#include "frontend/lower/virtual_tables.h"
 #include "frontend/mangle/mangle.h"
 #include "frontend/opencl/environment.h"
 #include "frontend/opencl/kernel_meta.h"
@@ -80,6 +81,7 @@ void fe_wrapup() {
   wrapup_file_scope();
   if (total_errors || settings.suppress_il_lowering) return;
   define_initialization_routines();
+  define_virtual_tables();
   lower_names();
   lower_file_scope();
   set_needed_flags_at_end_of_file_scope();

@@ -76,8 +76,10 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
     const a_scoped_value naming(naming_class, object ? f_skip_typerefs(object->type) : nullptr);
     if (object && function.kind == ok_indefinite_function && is_nonstatic_member_function(chosen))
       check_protected_access(chosen, class_of_whole_object(*object), function.position);
+    const bool is_virtual_call = function.is_virtual_call;
     if (chosen != function.symbol || function.kind == ok_indefinite_function)
       replace_operand(function, make_function_operand(chosen, function.position));
+    function.is_virtual_call = is_virtual_call;
   }
   if (function.state == os_function && function.expr->kind == enk_routine) {
     const bool has_object = object && is_nonstatic_member_function(function.symbol);
@@ -85,8 +87,10 @@ void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
                                     : function.expr->routine;
     if (has_object) select_owner_of(function.symbol, *object);
     if (has_object && object->is_error()) return conv_to_error_operand(function);
+    const bool is_virtual = has_object && function.is_virtual_call && function.symbol->function->is_virtual;
     replace_operand(function, make_expression_operand(function_rvalue_expr(routine)));
     if (has_object) function.object = object;
+    function.is_virtual_call = is_virtual;
     return;
   }
   do_operand_transformations(function);
@@ -202,6 +206,7 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
   an_expr_node* call =
       make_operator_node(function.object ? eok_dot_member_call : eok_call, return_type_of(type), callee);
   call->operator_position = function.position;
+  call->operation.is_virtual_call = function.is_virtual_call;
   return make_result_operand(call);
 }
 

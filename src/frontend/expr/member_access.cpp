@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "frontend/classes/lambdas.h"
+#include "frontend/classes/class_parts.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operations.h"
@@ -58,7 +59,12 @@ bool is_accessible(const a_base_path& path) {
 
 void follow(const a_base_path& path, an_operand& object) {
   if (!object.is_lvalue()) hold_in_temporary(object, object.type);
-  for (const a_base_class* step : path.steps) object = make_field_operand(object, step->field, false);
+  for (const a_base_class* step : path.steps) {
+    if (step->is_virtual)
+      replace_operand(object, make_expression_operand(base_in_object(make_node_from_operand(object), step)));
+    else
+      object = make_field_operand(object, step->field, false);
+  }
 }
 
 }  // namespace
@@ -112,6 +118,7 @@ an_operand select_member(const an_operand& whole, a_symbol* member, const a_loca
   }
   an_operand operand = operand_for_symbol(member);
   if (can_use_object(member)) set_object(operand, object);
+  operand.is_virtual_call = !named_class;  // `a.A::f()` is A's own
   return operand;
 }
 

@@ -36,6 +36,7 @@ struct an_operand {
   bool string_literal = false;
   bool is_unqualified_name = false;  // of functions: the arguments' types may bring in others
   bool is_expiring = false;          // an lvalue whose value may be moved: an rvalue reference has led to it
+  bool is_virtual_call = false;      // of a function with its object, which decides what is called
   a_source_position position{};
   a_source_position end_position{};
   a_ref_entry* ref_entry = nullptr;  // the pending reference to the object that the operand designates

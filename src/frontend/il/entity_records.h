@@ -56,6 +56,7 @@ struct a_routine {
   bool superseded_external = false;
   bool contains_statement_expression = false;
   bool contains_local_static_variable = false;
+  bool contains_try_block = false;
 
   // Inlining, and whether the body reaches the back end.
   bool is_inline = false;
@@ -138,6 +139,7 @@ struct a_field {
   bool is_packed = false;
   bool is_anonymous_parent_object = false;  // an unnamed struct or union whose members are the parent's
   bool is_base_subobject = false;           // it has no name; a_base_class leads here
+  bool is_virtual_base = false;             // besides
   bool is_mutable = false;
   bool compiler_generated = false;
 };

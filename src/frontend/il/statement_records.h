@@ -113,6 +113,8 @@ struct an_object_init {
   a_routine* destructor = nullptr;          // null if nothing happens at the end of the object's life
   bool value_initialization = false;        // the object is filled with zeros first
   bool lives_as_long_as_reference = false;  // a temporary that a reference is bound to
+  bool is_base = false;                     // a part of a larger object, which sees to its virtual bases
+  an_expr_node* preparation = nullptr;      // of a base, before its constructor or destructor is called
   bool builds_outer_object = false;         // a value of `c ? a : b` or `a, b`, which is that object
   bool is_returned = false;                 // the variable is the function's result: the caller destroys it
 

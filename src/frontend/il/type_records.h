@@ -114,12 +114,13 @@ struct a_routine_type_supplement {
 enum class an_access : uint8_t { as_public, as_protected, as_private, as_inaccessible };
 
 // A direct base class, or one of the virtual ones. Its subobject is a field like any other, at the head of
-// the derived class's `field_list`; to reach the base is to select that field.
+// the derived class's `field_list`; to reach the base is to select that field. A virtual base is a field of
+// complete objects only, behind all others. There the classes derived from it have pointers to it instead.
 struct a_base_class {
   a_base_class* next = nullptr;
   a_type* type = nullptr;  // the class itself, without typedefs and qualifiers
   a_type* derived_class = nullptr;
-  a_field* field = nullptr;  // of a virtual base: where it lies in a complete object of the derived class
+  a_field* field = nullptr;  // of a direct virtual base: the pointer; among `virtual_base_classes`: the base
   a_source_position position;
   an_access access = an_access::as_public;
   bool is_virtual = false;
@@ -146,6 +147,8 @@ struct a_class_type_supplement {
   a_targ_size_t size_without_virtual_base_classes = 0;  // as a base; the size of an object may be greater
   an_alignment alignment_without_virtual_base_classes = 1;
   uint16_t highest_virtual_function_number = 0;
+  a_symbol* virtual_functions = nullptr;  // that the class declares, in their order; see virtual_functions.h
+  a_field* table_pointer = nullptr;       // to its virtual functions; null if it shares that of a base
 
   bool declared_as_class = false;  // with the keyword `class`
   bool being_defined = false;      // from its "{" to its "}"

@@ -3,6 +3,7 @@
 #include "frontend/lower/construction.h"
 
 #include "frontend/classes/object_spaces.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
@@ -13,6 +14,7 @@
 #include "frontend/lower/init_lower.h"
 #include "frontend/lower/inline_copy.h"
 #include "frontend/lower/temporaries.h"
+#include "frontend/lower/virtual_tables.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/layout.h"
@@ -28,10 +30,23 @@ an_expr_node* zero_of(a_type* type) {
   return alloc_node_for_constant(zero);
 }
 
-an_expr_node* constructor_call(an_expr_node* target, a_routine* constructor, an_expr_node* arguments) {
+// Those of a class with virtual bases are also told whether the object is a part of another.
+bool is_told_of_completeness(const a_routine* routine) {
+  return special_kind_of(routine) == sfk_destructor ||
+         (special_kind_of(routine) == sfk_constructor &&
+          has_virtual_bases(f_skip_typerefs(f_skip_typerefs(routine->type)->object_type)));
+}
+
+an_expr_node* constructor_call(an_expr_node* target, a_routine* constructor, an_expr_node* arguments,
+                               bool is_base = false) {
   an_expr_node* callee = function_rvalue_expr(constructor);
   callee->next = add_address_of_to_node(copy_expr_tree(target));
   callee->next->next = arguments;
+  if (is_told_of_completeness(constructor)) {
+    an_expr_node* last = callee->next;
+    while (last->next) last = last->next;
+    last->next = is_base ? node_for_integer_constant(0, ik_int) : complete_object_argument();
+  }
   return make_operator_node(eok_call, void_type(), callee);
 }
 
@@ -48,7 +63,8 @@ an_expr_node* arguments_for_element(an_expr_node* arguments, const an_expr_node*
 }
 
 an_expr_node* construction(an_expr_node* target, const an_object_init& object) {
-  if (!is_array_type(target->type)) return constructor_call(target, object.constructor, object.arguments);
+  if (!is_array_type(target->type))
+    return constructor_call(target, object.constructor, object.arguments, object.is_base);
   a_variable* index = make_lowered_temporary(integer_type(targ_size_t_int_kind));
   an_expr_node* element = element_at(first_element_address(target), index);
   return loop_over_elements(
@@ -116,12 +132,14 @@ an_expr_node* complete_object_argument() { return node_for_integer_constant(2, i
 
 an_expr_node* initialization_of(an_expr_node* target, a_dynamic_init& init) {
   an_expr_node* rest = initial_assignment(copy_expr_tree(target), init);
+  if (rest && init.object && init.object->preparation && init.kind == dik_constructor)
+    rest = make_comma_node(copy_expr_tree(init.object->preparation), rest);
   if (!init.object || !init.object->value_initialization) return rest;
   an_expr_node* zeroing = assignment_to_new(copy_expr_tree(target), zero_of(target->type));
   return rest ? make_comma_node(zeroing, rest) : zeroing;
 }
 
-an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor) {
+an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor, bool is_base) {
   if (is_array_type(target->type) && f_skip_typerefs(destructor->type)->object_type) {
     a_variable* index = make_lowered_temporary(integer_type(targ_size_t_int_kind));
     return loop_over_elements(index, innermost_elements_in(target->type), true,
@@ -129,7 +147,8 @@ an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor) {
   }
   an_expr_node* callee = function_rvalue_expr(destructor);
   callee->next = add_address_of_to_node(copy_expr_tree(target));
-  if (special_kind_of(destructor) == sfk_destructor) callee->next->next = complete_object_argument();
+  if (special_kind_of(destructor) == sfk_destructor)
+    callee->next->next = is_base ? node_for_integer_constant(0, ik_int) : complete_object_argument();
   return make_operator_node(eok_call, void_type(), callee);
 }
 
@@ -142,20 +161,86 @@ an_expr_node* object_of_value(an_expr_node* value) {
   return make_comma_node(assignment_to_new(var_lvalue_expr(temporary), value), var_lvalue_expr(temporary));
 }
 
-void place_member_initializations(a_scope* body) {
-  a_statement** link = &body->assoc_block->statements;
-  for (const a_constructor_init* member : each(body->constructor_inits)) {
-    a_dynamic_init* init = member->initializer;
+static a_variable* add_completeness_parameter(a_scope* body) {
+  a_variable* parameter = alloc_variable(sc_auto);
+  parameter->type = integer_type(ik_int);
+  parameter->is_parameter = parameter->lowering_generated = true;
+  add_to_parameters_list(parameter, body);
+  return parameter;
+}
+
+namespace {
+
+// Puts statements in front of a constructor's or destructor's body.
+class a_body_beginning {
+ public:
+  explicit a_body_beginning(a_scope* body)
+      : body_(body),
+        link_(&body->assoc_block->statements),
+        class_type_(f_skip_typerefs(type_pointed_to(body->parameters->type))),
+        is_constructor_(special_kind_of(body->routine) == sfk_constructor),
+        completeness_(has_virtual_bases(class_type_) ? add_completeness_parameter(body) : nullptr),
+        tables_(var_rvalue_expr(body->parameters), class_type_, completeness_) {}
+
+  // A destructor's first life ends last, so there the tables are set before all.
+  void write() {
+    const bool has_tables = class_type_->class_type_supplement->any_virtual_functions || completeness_;
+    if (has_tables) add(tables_.find_tables(is_constructor_));
+    bool is_set = !has_tables;
+    for (const a_constructor_init* part : each(body_->constructor_inits)) {
+      if (!is_set && (!is_constructor_ || !part->base_class)) is_set = add(tables_.point_to_tables());
+      add_initialization(*part);
+    }
+    if (!is_set) add(tables_.point_to_tables());
+  }
+
+ private:
+  bool add(a_statement* statement) {
+    if (!statement) return true;
+    if (statement->position.seq == 0)
+      statement->position = statement->end_position = body_->assoc_block->position;
+    statement->next = *link_;
+    *link_ = statement;
+    link_ = &statement->next;
+    return true;
+  }
+
+  void add_initialization(const a_constructor_init& part) {
+    a_dynamic_init* init = part.initializer;
     if (!init->object) init->object = alloc_record<an_object_init>();
-    an_expr_node* self = var_rvalue_expr(body->parameters);
-    init->object->place = member->place ? member->place : field_lvalue_selection_expr(self, member->field);
+    an_expr_node* self = var_rvalue_expr(body_->parameters);
+    init->object->place = part.place ? part.place : field_lvalue_selection_expr(self, part.field);
+    init->object->is_base = part.base_class != nullptr;
     a_statement* statement = alloc_statement(stmk_init);
     statement->dynamic_init = init;
-    statement->position = statement->end_position = member->position;
-    statement->next = *link;
-    *link = statement;
-    link = &statement->next;
+    statement->position = statement->end_position = part.position;
+    if (part.base_class) init->object->preparation = tables_.preparation_of_base(part.base_class);
+    if (!part.base_class || !part.base_class->is_virtual) return void(add(statement));
+    if (!is_constructor_) {
+      init->object->is_constructed = completeness_;
+      return void(add(statement));
+    }
+    a_statement* when_complete = alloc_statement(stmk_if);
+    when_complete->position = when_complete->end_position = part.position;
+    when_complete->expr = var_rvalue_expr(completeness_);
+    when_complete->then_statement = alloc_statement(stmk_block);
+    when_complete->then_statement->statements = statement;
+    add(when_complete);
   }
+
+  a_scope* const body_;
+  a_statement** link_;
+  const a_type* const class_type_;
+  const bool is_constructor_;
+  a_variable* const completeness_;
+  a_table_setup tables_;
+};
+
+}  // namespace
+
+void place_member_initializations(a_scope* body) {
+  const a_special_function_kind kind = special_kind_of(body->routine);
+  if (kind == sfk_constructor || kind == sfk_destructor) a_body_beginning(body).write();
 }
 
 void complete_special_member_signatures() {
@@ -163,13 +248,10 @@ void complete_special_member_signatures() {
     const a_special_function_kind kind = special_kind_of(routine);
     a_type* type = f_skip_typerefs(routine->type);
     if (kind == sfk_constructor) type->return_type = make_pointer_type(type->object_type);
-    if (kind != sfk_destructor) continue;
+    if (!is_told_of_completeness(routine)) continue;
     add_param_type(type, integer_type(ik_int));
-    if (!routine->assoc_scope) continue;
-    a_variable* parameter = alloc_variable(sc_auto);
-    parameter->type = integer_type(ik_int);
-    parameter->is_parameter = true;
-    add_to_parameters_list(parameter, routine->assoc_scope);
+    const bool has_parameter = has_virtual_bases(f_skip_typerefs(type->object_type));
+    if (routine->assoc_scope && !has_parameter) add_completeness_parameter(routine->assoc_scope);
   }
 }
 

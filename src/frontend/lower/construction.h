@@ -9,7 +9,7 @@ namespace fe {
 
 // `target` designates the object, and stands for it as often as needed. Null if nothing is to be done.
 an_expr_node* initialization_of(an_expr_node* target, a_dynamic_init& init);
-an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor);
+an_expr_node* destruction_of(an_expr_node* target, a_routine* destructor, bool is_base = false);
 // What a destructor is told of a complete object whose storage stays.
 an_expr_node* complete_object_argument();
 

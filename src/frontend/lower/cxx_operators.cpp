@@ -2,7 +2,11 @@
 // member's offset plus one, and null is 0.
 #include "frontend/lower/cxx_operators.h"
 
+#include <algorithm>
+
+#include "frontend/classes/class_parts.h"
 #include "frontend/classes/object_spaces.h"
+#include "frontend/diag/diagnostics.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expr_queries.h"
 #include "frontend/il/expressions.h"
@@ -10,6 +14,7 @@
 #include "frontend/lower/construction.h"
 #include "frontend/lower/lower_operators.h"
 #include "frontend/lower/temporaries.h"
+#include "frontend/lower/virtual_tables.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -29,7 +34,14 @@ void lower_member_call(an_expr_node* call, bool through_pointer) {
   an_expr_node* object = function->next;
   an_expr_node* arguments = object->next;
   object->next = nullptr;
-  function->next = through_pointer ? object : add_address_of_to_node(object_of_value(object));
+  if (!through_pointer) object = add_address_of_to_node(object_of_value(object));
+  if (call->operation.is_virtual_call) {
+    function->next = nullptr;
+    return overwrite_node(call, virtual_call(function, object,
+                                             is_destructor(function) ? complete_object_argument() : arguments,
+                                             call->type));
+  }
+  function->next = object;
   function->next->next = is_destructor(function) ? complete_object_argument() : arguments;
   call->operation.kind = eok_call;
 }
@@ -62,12 +74,33 @@ bool may_be_null(const an_expr_node* pointer) {
   return pointer->kind != enk_variable || !pointer->variable->is_this_parameter;
 }
 
+bool leads_to_virtual_base(const a_type* derived, const a_type* base) {
+  const std::vector<const a_base_class*> steps = find_base_path(derived, base).steps;
+  return std::any_of(steps.begin(), steps.end(), [](const a_base_class* step) { return step->is_virtual; });
+}
+
+// The object tells where such a base is, and nothing leads back from there.
+void lower_virtual_base_cast(an_expr_node* node) {
+  if (node->operation.kind == eok_derived_class_cast)
+    return pos_diagnostic(ec_bad_cast, node->expr_range.start);
+  an_expr_sequence steps;
+  a_variable* value = steps.save(node->operands);
+  an_expr_node* object = add_indirection_to_node(var_rvalue_expr(value));
+  for (const a_base_class* step : find_base_path(object->type, type_pointed_to(node->type)).steps)
+    object = base_in_object(object, step);
+  an_expr_node* null = add_cast(node_for_integer_constant(0, targ_size_t_int_kind), node->type);
+  an_expr_node* base = add_cast(add_address_of_to_node(object), node->type);
+  overwrite_node(node, steps.yield(make_operator_node(eok_question, node->type,
+                                                      chain({var_rvalue_expr(value), base, null}))));
+}
+
 // A null pointer stays null.
 void lower_class_pointer_cast(an_expr_node* node) {
   const bool to_base = node->operation.kind == eok_base_class_cast;
   an_expr_node* pointer = node->operands;
   const a_type* from = type_pointed_to(pointer->type);
   const a_type* to = type_pointed_to(node->type);
+  if (leads_to_virtual_base(to_base ? from : to, to_base ? to : from)) return lower_virtual_base_cast(node);
   const a_targ_ptrdiff_t distance = to_base ? offset_of_base(from, to) : -offset_of_base(to, from);
   if (distance == 0 || !may_be_null(pointer))
     return overwrite_node(node, moved_pointer(pointer, distance, node->type));

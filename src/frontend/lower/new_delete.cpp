@@ -1,4 +1,5 @@
 // `new` builds objects in memory that the program hands over, or that a function of the program finds.
+#include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
@@ -6,6 +7,7 @@
 #include "frontend/lower/construction.h"
 #include "frontend/lower/inline_copy.h"
 #include "frontend/lower/temporaries.h"
+#include "frontend/lower/virtual_tables.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -63,12 +65,22 @@ void lower_delete(an_expr_node* node, const a_new_delete_supplement& deletion) {
   an_expr_sequence steps;
   a_variable* pointer = steps.save(deletion.arguments);
   an_expr_node* end = nullptr;
-  if (deletion.destructor)
+  an_expr_node* memory = var_rvalue_expr(pointer);
+  const a_function_supplement* function =
+      deletion.destructor ? function_supplement(deletion.destructor) : nullptr;
+  if (function && function->is_virtual) {
+    // The pointer may lead to a part of the object that was created.
+    a_variable* whole = make_lowered_temporary(make_pointer_type(void_type()));
+    end = make_assignment_expr(var_lvalue_expr(whole), complete_object_address(var_rvalue_expr(pointer)));
+    memory = var_rvalue_expr(whole);
+    end = make_comma_node(end, virtual_call(function_rvalue_expr(deletion.destructor), var_rvalue_expr(pointer),
+                                            complete_object_argument(), void_type()));
+  } else if (deletion.destructor)
     end = destruction_of(add_indirection_to_node(var_rvalue_expr(pointer)), deletion.destructor);
   if (deletion.routine) {
     an_expr_node* callee = function_rvalue_expr(deletion.routine);
     a_type* parameter = routine_type_info(deletion.routine->type)->param_type_list->type;
-    callee->next = add_cast(var_rvalue_expr(pointer), parameter);
+    callee->next = add_cast(memory, parameter);
     end = join_expressions(end, make_operator_node(eok_call, void_type(), callee));
   }
   overwrite_node(node, steps.yield(when_not_null(pointer, discarded(end))));

@@ -55,7 +55,10 @@ an_expr_node* set_flag(a_variable* flag, bool value) {
 }
 
 an_expr_node* destruction_of(const a_dynamic_init& object) {
-  an_expr_node* call = destruction_of(place_of(object), object.object->destructor);
+  an_expr_node* call =
+      destruction_of(place_of(object), object.object->destructor, object.object->is_base);
+  if (object.object->preparation)
+    call = make_comma_node(copy_expr_tree(object.object->preparation), call);
   if (!object.object->is_constructed) return call;
   an_expr_node* nothing = add_cast(node_for_integer_constant(0, ik_int), void_type());
   return make_operator_node(eok_question, void_type(),

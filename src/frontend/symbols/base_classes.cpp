@@ -5,6 +5,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "frontend/classes/class_parts.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/members.h"
@@ -37,6 +39,13 @@ class a_way_counter {
   std::unordered_map<const a_type*, int> ways_;
 };
 
+// Several ways may lead to one virtual base.
+size_t count_parts(const a_type* type, const a_type* base) {
+  const a_class_parts object(type);
+  return std::count_if(object.parts().begin(), object.parts().end(),
+                       [=](const a_class_part& part) { return part.type == base; });
+}
+
 // Types and enumerators are the same in whatever part of an object they are found.
 bool belongs_to_object(const a_symbol* member) { return member->kind == sk_field || member->is_function(); }
 
@@ -48,6 +57,7 @@ class a_member_search {
     if (a_symbol* own = own_member(scope)) return {own};
     const a_base_class* bases = direct_bases_of(scope->assoc_type);
     if (!bases) return {};
+    if (has_virtual_bases(scope->assoc_type)) return find_in_parts(a_class_parts(scope->assoc_type));
     const auto [entry, is_new] = found_.try_emplace(scope);
     if (!is_new) return entry->second;
     check_stack();
@@ -62,6 +72,25 @@ class a_member_search {
   a_symbol* own_member(const a_scope* scope) const {
     a_symbol* member = is_tag_ ? nullptr : find_in_member_table(scope, header_);
     return skip_projection(member ? member : find_in_member_table(scope, header_, true));
+  }
+
+  // A member hides those of the bases of its class, whatever other ways lead to them.
+  a_found_name find_in_parts(const a_class_parts& object) const {
+    std::vector<std::pair<int, a_symbol*>> found;
+    for (int part = 1; part < int(object.parts().size()); ++part) {
+      const a_type& base = *object.parts()[part].type;
+      a_symbol* name = base.source_corresp.symbol;
+      if (a_symbol* member = name && name->header == header_ ? name : own_member(base.assoc_scope))
+        found.emplace_back(part, member);
+    }
+    a_found_name result;
+    for (const auto& [part, member] : found) {
+      const bool is_hidden = std::any_of(found.begin(), found.end(), [&, place = part](const auto& other) {
+        return other.first != place && object.contains(other.first, place);
+      });
+      if (!is_hidden) join(result, {member});
+    }
+    return result;
   }
 
   // A base's name is also a member of it.
@@ -108,7 +137,7 @@ a_base_path find_base_path(const a_type* type, const a_type* base) {
   type = f_skip_typerefs(type);
   base = f_skip_typerefs(base);
   a_way_counter counter(base);
-  path.is_ambiguous = counter.ways_from(type) > 1;
+  path.is_ambiguous = counter.ways_from(type) > 1 && count_parts(type, base) > 1;
   while (type != base) {
     const a_base_class* direct = direct_bases_of(type);
     while (counter.ways_from(direct->type) == 0) direct = direct->next;

@@ -35,7 +35,8 @@ class a_class_layout {
 
   // In C++ the bases are the first fields.
   void place_bases() {
-    for (a_field* base = type_.field_list; base && base->is_base_subobject; base = base->next) {
+    for (a_field* base : each(type_.field_list)) {
+      if (!base->is_base_subobject || base->is_virtual_base) continue;
       const a_type* type = f_skip_typerefs(base->type);
       if (!type->is_empty_class) {
         place(*base);
@@ -51,10 +52,18 @@ class a_class_layout {
     check_requested_alignment(field);
     const uint64_t free = type_.kind == tk_union ? 0 : end_;
     const uint64_t start = field.is_bit_field ? start_of_bit_field(field, free) : start_of_field(field, free);
-    const uint64_t bits = field.is_bit_field ? field.bit_size : size_of_type(field.type) * targ_char_bit;
+    const uint64_t bits = field.is_bit_field ? field.bit_size : size_of_field(field) * targ_char_bit;
     if (!extend_to(start + bits)) return;
     field.offset = start / targ_char_bit;
     field.offset_bit_remainder = start % targ_char_bit;
+  }
+
+  // They lie behind what the class is as a base.
+  void place_virtual_bases() {
+    a_class_type_supplement& info = *type_.class_type_supplement;
+    info.size_without_virtual_base_classes = round_up(end_, targ_char_bit) / targ_char_bit;
+    info.alignment_without_virtual_base_classes = alignment_;
+    for (const a_base_class* base : each(info.virtual_base_classes)) place(*base->field);
   }
 
   void finish() {
@@ -67,6 +76,13 @@ class a_class_layout {
   }
 
  private:
+  static a_targ_size_t size_of_field(const a_field& field) {
+    const a_type* type = f_skip_typerefs(field.type);
+    return field.is_base_subobject && type->class_type_supplement->virtual_base_classes
+               ? type->class_type_supplement->size_without_virtual_base_classes
+               : type->size;
+  }
+
   // Only a packed field may be aligned to less than its type.
   void check_requested_alignment(a_field& field) const {
     const an_alignment natural = alignment_of_type(field.type);
@@ -150,6 +166,7 @@ void do_class_layout(a_type* type) {
   layout.place_bases();
   for (a_field* field : each(type->field_list))
     if (!field->is_base_subobject) layout.place(*field);
+  if (is_cplusplus() && type->class_type_supplement->virtual_base_classes) layout.place_virtual_bases();
   layout.finish();
   type->is_empty_class = is_cplusplus() ? has_no_data(type) : type->size == 0;
   type->incomplete = false;

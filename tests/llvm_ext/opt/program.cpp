@@ -82,6 +82,8 @@ void* Program::addressOf(const std::string& name) {
     engine_.reset(llvm::EngineBuilder(std::move(module_)).setOptLevel(llvm::CodeGenOpt::None).create());
     for (const auto& [symbol, address] : provided_)
       engine_->addGlobalMapping(symbol, reinterpret_cast<uint64_t>(address));
+    engine_->finalizeObject();
+    engine_->runStaticConstructorsDestructors(false);
   }
   const uint64_t address = engine_->getGlobalValueAddress(name);
   if (!address) throw std::runtime_error("the program has no " + name);

@@ -1,0 +1,259 @@
+// Finds what a function overrides, numbers the functions of a class, and tells which of them have no body.
+#include "frontend/classes/virtual_functions.h"
+
+#include <utility>
+
+#include "frontend/classes/class_parts.h"
+#include "frontend/classes/member_functions.h"
+#include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_members.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lex/scanner.h"
+#include "frontend/symbols/access.h"
+#include "frontend/symbols/base_classes.h"
+#include "frontend/symbols/members.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+a_class_type_supplement& info_of(const a_type* type) { return *f_skip_typerefs(type)->class_type_supplement; }
+
+bool overrides(const a_symbol* function, const a_symbol* overridden) {
+  if (function->function->special_kind == sfk_destructor)
+    return overridden->function->special_kind == sfk_destructor;
+  return function->header == overridden->header && member_functions_clash(function, overridden);
+}
+
+template <class Visit>
+void for_each_virtual_function(const a_type* class_type, Visit visit) {
+  for (a_symbol* function = info_of(class_type).virtual_functions; function;
+       function = function->function->next_virtual_function)
+    visit(function);
+}
+
+// ---- what a declaration overrides ----
+
+const a_type* pointee(const a_type* type) { return is_ptr_or_ref_type(type) ? type_pointed_to(type) : nullptr; }
+
+// Whether the overrider's result can be had where the base's is expected.
+bool is_covariant(const a_type* result, const a_type* overridden) {
+  const a_type* own = pointee(result);
+  const a_type* expected = pointee(overridden);
+  if (!own || !expected || is_reference_type(result) != is_reference_type(overridden)) return false;
+  if (f_get_type_qualifiers(own) & ~f_get_type_qualifiers(expected)) return false;
+  if (f_identical_types(own, expected, TCF_IGNORE_QUALIFIERS)) return true;
+  const a_base_path path = find_base_path(own, expected);
+  return !path.steps.empty() && !path.is_ambiguous;
+}
+
+void check_result(const a_symbol* function, const a_symbol* overridden) {
+  a_type* result = return_type_of(function->routine->type);
+  a_type* expected = return_type_of(overridden->routine->type);
+  if (f_identical_types(result, expected) || is_error_type(result) || is_covariant(result, expected)) return;
+  const bool is_pointer_to_void = is_pointer_type(result) && is_pointer_type(expected) &&
+                                  is_void_type(type_pointed_to(expected));
+  pos_diagnostic(is_pointer_to_void ? ec_different_return_type_on_virtual_function_override
+                                    : ec_bad_return_type_on_virtual_function_override,
+                 function->position, expected, overridden);
+}
+
+// Tells whether there is one.
+bool find_overridden_functions(a_symbol* function, const a_type* class_type) {
+  bool is_found = false;
+  for (const a_type* base : class_and_bases(class_type)) {
+    if (base == f_skip_typerefs(class_type)) continue;
+    for_each_virtual_function(base, [&](a_symbol* candidate) {
+      if (!overrides(function, candidate)) return;
+      is_found = true;
+      if (function->function->is_static_member)
+        pos_diagnostic(ec_virtual_static_not_allowed, function->position);
+      else if (function->function->special_kind != sfk_destructor)
+        check_result(function, candidate);
+    });
+  }
+  return is_found;
+}
+
+// = 0
+void scan_pure_specifier(a_symbol* function, bool has_error) {
+  const a_source_position position = pos_curr_token;
+  get_token();
+  const bool is_zero = curr_token == tok_int_constant && const_for_curr_token.is_simple_zero;
+  if (!is_zero) return syntax_error(ec_exp_semicolon);
+  get_token();
+  function->function->pure_virtual = function->function->is_virtual;
+  if (!function->function->is_virtual && !has_error)
+    pos_diagnostic(ec_pure_specifier_on_nonvirtual_function, position);
+}
+
+void append_virtual_function(a_class_type_supplement& info, a_symbol* function) {
+  a_symbol** link = &info.virtual_functions;
+  while (*link) link = &(*link)->function->next_virtual_function;
+  *link = function;
+  function->routine->source_corresp.referenced = true;
+}
+
+// ---- the end of a class ----
+
+// The number that the base's table, which the class continues, has for the function; else 0.
+uint16_t inherited_number(const a_type* class_type, const a_symbol* function) {
+  while (const a_base_class* base = base_with_shared_table(class_type)) {
+    class_type = base->type;
+    if (const a_symbol* own = own_override(class_type, function)) return own->function->virtual_number;
+  }
+  return 0;
+}
+
+void number_functions(const a_type* class_type) {
+  a_class_type_supplement& info = info_of(class_type);
+  const a_base_class* base = base_with_shared_table(class_type);
+  info.highest_virtual_function_number = base ? info_of(base->type).highest_virtual_function_number : 0;
+  for_each_virtual_function(class_type, [&](a_symbol* function) {
+    uint16_t number = inherited_number(class_type, function);
+    if (number == 0) number = ++info.highest_virtual_function_number;
+    function->function->virtual_number = number;
+  });
+}
+
+a_field* add_field(a_type* class_type, const char* name, a_type* type) {
+  a_field* field = new_il<a_field>();
+  field->type = type;
+  field->source_corresp.name = name;
+  field->source_corresp.decl_position = class_type->source_corresp.decl_position;
+  field->compiler_generated = true;
+  set_parent_scope(field->source_corresp, class_type->assoc_scope);
+  a_field** link = &class_type->field_list;
+  while (*link) link = &(*link)->next;
+  return *link = field;
+}
+
+void add_virtual_base(a_type* class_type, const a_base_class& base) {
+  a_base_class** link = &info_of(class_type).virtual_base_classes;
+  for (; *link; link = &(*link)->next)
+    if ((*link)->type == base.type) return;
+  *link = new_il(base);
+  (*link)->next = nullptr;
+  (*link)->derived_class = class_type;
+}
+
+// One that overrides a base's is virtual, even if the program hasn't declared it.
+void declare_inherited_destructor(a_type* class_type) {
+  a_class_type_supplement& info = info_of(class_type);
+  if (info.destructor) return;
+  for (const a_base_class* base : each(info.base_classes)) {
+    a_symbol* destructor = destructor_of(base->type);
+    if (!destructor || !destructor->function->is_virtual) continue;
+    info.destructor = generate_destructor(class_type);
+    info.destructor->function->is_virtual = true;
+    append_virtual_function(info, info.destructor);
+    return;
+  }
+}
+
+}  // namespace
+
+void collect_virtual_bases(a_type* class_type) {
+  for (const a_base_class* base : each(info_of(class_type).base_classes)) {
+    for (const a_base_class* inherited : each(info_of(base->type).virtual_base_classes))
+      add_virtual_base(class_type, *inherited);
+    if (base->is_virtual) add_virtual_base(class_type, *base);
+  }
+}
+
+a_symbol* own_override(const a_type* class_type, const a_symbol* function) {
+  a_symbol* found = nullptr;
+  for_each_virtual_function(class_type, [&](a_symbol* own) {
+    if (!found && (own == function || overrides(own, function))) found = own;
+  });
+  return found;
+}
+
+void declare_virtual_function(a_decl_parse_state& state) {
+  a_symbol* function = state.symbol;
+  a_type* class_type = decl_scope().type;
+  a_class_type_supplement& info = info_of(class_type);
+  const bool is_refused = is_opencl() && state.specifiers.is_virtual;
+  if (is_opencl()) {
+    function->function->is_virtual = false;
+  } else {
+    const bool is_constructor = function->function->special_kind == sfk_constructor;
+    if (is_constructor && state.specifiers.is_virtual)
+      pos_diagnostic(ec_virtual_not_allowed, state.specifiers.position);
+    if (state.specifiers.is_virtual && function->function->is_static_member)
+      pos_diagnostic(ec_virtual_static_not_allowed, state.locator.position);
+    if (is_constructor || function->function->is_static_member) function->function->is_virtual = false;
+    if (!is_constructor && info.base_classes && find_overridden_functions(function, class_type))
+      function->function->is_virtual = !function->function->is_static_member;
+  }
+  if (function->function->is_virtual) append_virtual_function(info, function);
+  if (curr_token == tok_assign) scan_pure_specifier(function, is_refused);
+}
+
+const a_base_class* base_with_shared_table(const a_type* class_type) {
+  for (const a_base_class* base : each(info_of(class_type).base_classes))
+    if (!base->is_virtual && has_table_pointer(base->type)) return base;
+  return nullptr;
+}
+
+bool has_table_pointer(const a_type* class_type) {
+  return info_of(class_type).virtual_functions || base_with_shared_table(class_type);
+}
+
+void add_fields_for_virtual_members(a_type* class_type) {
+  a_class_type_supplement& info = info_of(class_type);
+  declare_inherited_destructor(class_type);
+  info.any_virtual_functions = info.virtual_functions != nullptr;
+  for (const a_base_class* base : each(info.base_classes))
+    info.any_virtual_functions |= info_of(base->type).any_virtual_functions;
+  if (!info.any_virtual_functions && !info.virtual_base_classes) return;
+  number_functions(class_type);
+  if (info.virtual_functions && !base_with_shared_table(class_type))
+    info.table_pointer = add_field(class_type, "__vptr", make_pointer_type(void_type()));
+  for (a_base_class* base : each(info.virtual_base_classes)) {
+    base->field = add_field(class_type, nullptr, base->type);
+    base->field->is_base_subobject = base->field->is_virtual_base = true;
+  }
+}
+
+void check_virtual_functions(a_type* class_type) {
+  a_class_type_supplement& info = info_of(class_type);
+  if (!info.any_virtual_functions) return;
+  for_each_virtual_function(class_type, [](a_symbol* function) {
+    if (function->function->is_generated) routine_for_object_space(function, as_none);
+  });
+  bool is_reported = false;
+  const a_class_parts object(class_type);
+  for (int part = 0; part < int(object.parts().size()); ++part)
+    for_each_virtual_function(object.parts()[part].type, [&](a_symbol* function) {
+      const a_class_parts::an_overrider overrider = object.final_overrider(part, function);
+      info.abstract |= overrider.function->function->pure_virtual;
+      if (overrider.is_ambiguous && !std::exchange(is_reported, true))
+        pos_diagnostic(ec_ambiguous_virtual_function_override, class_type->source_corresp.decl_position,
+                       function);
+    });
+}
+
+void check_not_abstract(const a_type* type, a_source_position position) {
+  a_type* class_type = f_skip_typerefs(skip_array_types(type));
+  if (!is_class_struct_union_type(class_type) || !class_type->class_type_supplement ||
+      !class_type->class_type_supplement->abstract)
+    return;
+  a_diagnostic message(es_error, ec_abstract_class_object_not_allowed, position, {class_type});
+  const a_class_parts object(class_type);
+  for (int part = 0; part < int(object.parts().size()); ++part)
+    for_each_virtual_function(object.parts()[part].type, [&](a_symbol* function) {
+      if (object.final_overrider(part, function).function != function || !function->function->pure_virtual)
+        return;
+      message.add_diag_info(
+          part == 0 ? ec_pure_virtual_function_line : ec_pure_virtual_without_overrider_line, {function});
+    });
+  message.issue();
+}
+
+}  // namespace fe

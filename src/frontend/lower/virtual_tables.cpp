@@ -1,0 +1,496 @@
+// Makes the tables as constants, each when something first points to it.
+#include "frontend/lower/virtual_tables.h"
+
+#include <algorithm>
+#include <deque>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "frontend/classes/class_parts.h"
+#include "frontend/classes/object_spaces.h"
+#include "frontend/classes/virtual_functions.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/expr_queries.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lower/inline_copy.h"
+#include "frontend/lower/temporaries.h"
+#include "frontend/symbols/base_classes.h"
+#include "frontend/mangle/mangle.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+// ---- the types ----
+
+struct an_entry_type {
+  a_type* type;
+  a_field* distance;  // added to the object's address
+  a_field* index;
+  a_field* function;
+};
+
+a_field* add_field(a_type* type, const char* name, a_type* field_type) {
+  a_field** link = &type->field_list;
+  while (*link) link = &(*link)->next;
+  *link = new_il<a_field>();
+  (*link)->source_corresp.name = name;
+  (*link)->type = field_type;
+  (*link)->compiler_generated = true;
+  return *link;
+}
+
+a_type* function_pointer() { return make_pointer_type(make_routine_type(void_type())); }
+
+const an_entry_type& entry_type() {
+  auto& entry = run_state<an_entry_type>();
+  if (entry.type) return entry;
+  entry.type = alloc_type(tk_struct);
+  entry.type->source_corresp.name = "__mptr";
+  entry.distance = add_field(entry.type, "d", integer_type(targ_ptrdiff_t_int_kind));
+  entry.index = add_field(entry.type, "i", integer_type(targ_ptrdiff_t_int_kind));
+  entry.function = add_field(entry.type, "f", function_pointer());
+  do_class_layout(entry.type);
+  return entry;
+}
+
+a_type* void_pointer() { return make_pointer_type(void_type()); }
+a_type* byte_pointer() { return make_pointer_type(integer_type(ik_char)); }
+
+an_expr_node* read(an_expr_node* lvalue) {
+  lvalue->is_lvalue = false;
+  lvalue->type = rvalue_type(lvalue->type);
+  return lvalue;
+}
+
+an_expr_node* moved(an_expr_node* pointer, an_expr_operator_kind op, an_expr_node* bytes, a_type* type) {
+  return add_cast(make_operator_node(op, byte_pointer(), chain({add_cast(pointer, byte_pointer()), bytes})),
+                  type);
+}
+
+// ---- where an object points to its table ----
+
+const a_base_class* shared_base(const a_type* type) {
+  type = f_skip_typerefs(type);
+  return type->class_type_supplement->table_pointer ? nullptr : base_with_shared_table(type);
+}
+
+// The part of the object that has the pointer.
+an_expr_node* part_with_table(an_expr_node* object) {
+  while (const a_base_class* base = shared_base(object->type)) object = base_in_object(object, base);
+  return object;
+}
+
+an_expr_node* table_pointer_of(an_expr_node* part) {
+  return field_lvalue_selection_expr(part, f_skip_typerefs(part->type)->class_type_supplement->table_pointer);
+}
+
+an_expr_node* table_entry(an_expr_node* table, a_targ_size_t number) {
+  an_expr_node* entries = add_cast(table, make_pointer_type(entry_type().type));
+  return make_lvalue_operator_node(
+      eok_subscript, entry_type().type,
+      chain({entries, node_for_integer_constant(number, targ_size_t_int_kind)}));
+}
+
+// ---- the tables ----
+
+struct a_table {
+  a_variable* variable;
+  a_class_parts object;  // the complete one, or that under construction
+  int part;
+};
+
+// Of an object: its class, and for one under construction the parts of the whole that lead to it.
+using a_place = std::vector<const void*>;
+
+struct the_tables {
+  std::map<std::pair<a_place, int>, a_variable*> by_place;  // of the object, and the number of the part
+  std::deque<a_table> undefined;
+  std::map<const a_type*, a_variable*> lists;
+};
+
+the_tables& tables() { return run_state<the_tables>(); }
+
+a_variable* make_static_array(a_type* element, a_targ_size_t count) {
+  a_variable* variable =
+      make_variable(make_array_type(element, count), sc_static, il_header.primary_scope);
+  variable->lowering_generated = true;
+  variable->init_kind = initk_static;
+  variable->initializer.constant = alloc_constant(ck_aggregate);
+  variable->initializer.constant->type = variable->type;
+  return variable;
+}
+
+// Without the length in front of a plain class's name.
+std::string bare_name(const a_type* type) {
+  const std::string name = mangled_type_name(type);
+  return name.substr(std::min(name.find_first_not_of("0123456789"), name.size()));
+}
+
+// "1B__" for a base of the class B, "4B__C__" for its base C.
+std::string path_name(const a_class_parts& object, int part) {
+  std::string names;
+  for (; object.parts()[part].outer >= 0; part = object.parts()[part].outer)
+    names = bare_name(object.parts()[part].type) + (names.empty() ? "" : "__") + names;
+  return names.empty() ? names : std::to_string(names.size()) + names + "__";
+}
+
+std::string table_name(const a_table& table) {
+  const a_type* type = table.object.parts()[0].type;
+  const a_type* whole = table.object.complete_type();
+  return "__vtbl__" + path_name(table.object, table.part) +
+         (type == whole ? "" : mangled_type_name(type) + "__") + mangled_type_name(whole);
+}
+
+// The outermost part that uses the table pointer of this one. The table has the functions of both.
+int part_with_all_functions(const a_class_parts& object, int part) {
+  for (;;) {
+    const a_class_part& inner = object.parts()[part];
+    if (inner.outer < 0 || base_with_shared_table(object.parts()[inner.outer].type) != inner.base) return part;
+    part = inner.outer;
+  }
+}
+
+unsigned highest_function_number(const a_class_parts& object, int part) {
+  return object.parts()[part_with_all_functions(object, part)]
+      .type->class_type_supplement->highest_virtual_function_number;
+}
+
+a_variable* table_for(const a_class_parts& object, int part, const a_place& place) {
+  a_variable*& variable = tables().by_place[{place, part}];
+  if (variable) return variable;
+  variable = make_static_array(entry_type().type, highest_function_number(object, part) + 1);
+  tables().undefined.push_back({variable, object, part});
+  return variable;
+}
+
+a_constant* integer(a_targ_ptrdiff_t value) {
+  a_constant constant;
+  set_integer_constant(constant, value, targ_ptrdiff_t_int_kind);
+  return alloc_unshared_constant(constant);
+}
+
+a_constant* address_of_routine(a_routine* routine) {
+  a_constant* constant = alloc_constant(ck_address);
+  constant->type = function_pointer();
+  constant->address.kind = abk_routine;
+  constant->address.routine = routine;
+  routine->source_corresp.referenced = routine->address_taken = true;
+  return constant;
+}
+
+void append_entry(a_table& table, a_targ_ptrdiff_t distance, a_constant* function) {
+  a_constant* entry = alloc_constant(ck_aggregate);
+  entry->type = entry_type().type;
+  append_to_aggregate(*entry, integer(distance));
+  append_to_aggregate(*entry, integer(0));
+  if (function) append_to_aggregate(*entry, function);
+  append_to_aggregate(*table.variable->initializer.constant, entry);
+}
+
+a_routine* runtime_routine(const char* name) {
+  a_routine*& routine = run_state<std::map<std::string, a_routine*>>()[name];
+  if (routine) return routine;
+  routine = new_il<a_routine>();
+  routine->type = make_routine_type(void_type());
+  routine->storage_class = sc_extern;
+  routine->source_corresp.name = name;
+  routine->source_corresp.name_linkage = nlk_external;
+  routine->compiler_generated = true;
+  add_to_routines_list(routine);
+  return routine;
+}
+
+// The function that the part's class has under the number, and the part that declares it.
+std::pair<int, a_symbol*> function_with_number(const a_class_parts& object, int part, unsigned number) {
+  for (;;) {
+    const a_type* type = object.parts()[part].type;
+    for (a_symbol* function = type->class_type_supplement->virtual_functions; function;
+         function = function->function->next_virtual_function)
+      if (function->function->virtual_number == number) return {part, function};
+    const a_base_class* base = base_with_shared_table(type);
+    int index = 0;
+    for (const a_base_class* other = type->class_type_supplement->base_classes; other != base;
+         other = other->next)
+      ++index;
+    part = object.parts()[part].bases[index];
+  }
+}
+
+// ---- functions that return a pointer to a class derived from the expected one ----
+
+bool needs_adjustment(const a_type* result, const a_type* expected) {
+  if (!is_ptr_or_ref_type(result) || !is_derived_from(type_pointed_to(result), type_pointed_to(expected)))
+    return false;
+  a_targ_size_t offset = 0;
+  for (const a_base_class* step : find_base_path(type_pointed_to(result), type_pointed_to(expected)).steps) {
+    if (step->is_virtual) return true;
+    offset += step->field->offset;
+  }
+  return offset != 0;
+}
+
+// Calls the function, and converts what it returns.
+a_routine* make_wrapper(a_routine* function, const a_routine* overridden) {
+  a_routine* wrapper = new_il<a_routine>();
+  a_type* type = copy_type(f_skip_typerefs(function->type));
+  type->return_type = return_type_of(overridden->type);
+  wrapper->type = type;
+  wrapper->storage_class = sc_static;
+  wrapper->compiler_generated = true;
+  wrapper->source_corresp.name = copy_string("__VFE__" + std::string(function->source_corresp.name));
+  add_to_routines_list(wrapper);
+
+  a_scope* scope = push_scope(sck_function, nullptr, wrapper);
+  an_expr_node* callee = function_rvalue_expr(function);
+  an_expr_node** link = &callee->next;
+  const auto add_parameter = [&](a_type* parameter_type) {
+    a_variable* parameter = alloc_variable(sc_auto);
+    parameter->type = parameter_type;
+    parameter->is_parameter = true;
+    add_to_parameters_list(parameter, scope);
+    *link = is_class_struct_union_type(parameter_type) ? var_lvalue_expr(parameter) : var_rvalue_expr(parameter);
+    link = &(*link)->next;
+  };
+  add_parameter(make_pointer_type(type->object_type));
+  for (const a_param_type* parameter : each(routine_type_info(type)->param_type_list))
+    add_parameter(parameter->type);
+  a_type* result = return_type_of(function->type);
+  an_expr_node* call = make_operator_node(eok_call, make_pointer_type(type_pointed_to(result)), callee);
+  an_expr_node* converted = make_operator_node(
+      eok_base_class_cast, make_pointer_type(type_pointed_to(type->return_type)), call);
+  a_statement* statement = alloc_statement(stmk_return);
+  statement->expr = add_cast(converted, type->return_type);
+  scope->assoc_block = alloc_statement(stmk_block);
+  scope->assoc_block->statements = statement;
+  pop_scope();
+  return wrapper;
+}
+
+a_routine* routine_for_entry(a_symbol* function, const a_symbol* expected) {
+  if (function->function->pure_virtual) return runtime_routine("__pure_virtual_called");
+  a_routine* routine = routine_for_object_space(function, as_none);
+  const bool is_destructor = function->function->special_kind == sfk_destructor;
+  if (is_destructor || !needs_adjustment(return_type_of(routine->type), return_type_of(expected->routine->type)))
+    return routine;
+  using a_wrapper_map = std::map<std::pair<const a_symbol*, const a_symbol*>, a_routine*>;
+  a_routine*& wrapper = run_state<a_wrapper_map>()[{function, expected}];
+  if (!wrapper) wrapper = make_wrapper(routine, expected->routine);
+  return wrapper;
+}
+
+void fill(a_table& table) {
+  table.variable->source_corresp.name = copy_string(table_name(table));
+  const std::vector<a_class_part>& parts = table.object.parts();
+  const a_targ_ptrdiff_t place = parts[table.part].offset;
+  append_entry(table, parts[0].offset - place, nullptr);
+  const int user = part_with_all_functions(table.object, table.part);
+  for (unsigned number = 1; number <= highest_function_number(table.object, table.part); ++number) {
+    const auto [part, function] = function_with_number(table.object, user, number);
+    const a_class_parts::an_overrider overrider = table.object.final_overrider(part, function);
+    append_entry(table, parts[overrider.part].offset - place,
+                 address_of_routine(routine_for_entry(overrider.function, function)));
+  }
+}
+
+// ---- lists of tables, for classes with virtual bases ----
+
+bool takes_list(const a_type* type) { return has_virtual_bases(type) && has_table_pointer(type); }
+
+// The bases whose constructors get lists of their own, as the class around them builds them. The virtual ones
+// come last, as only a complete object builds them.
+std::vector<int> bases_with_lists(const a_class_parts& object, bool is_complete) {
+  std::vector<int> bases;
+  for (const bool is_virtual : {false, true})
+    for (int part = 1; part < int(object.parts().size()) && (!is_virtual || is_complete); ++part) {
+      const a_class_part& base = object.parts()[part];
+      const bool is_built = is_virtual ? base.base->is_virtual : base.outer == 0 && !base.base->is_virtual;
+      if (is_built && takes_list(base.type)) bases.push_back(part);
+    }
+  return bases;
+}
+
+size_t count_table_pointers(const a_class_parts& object) {
+  return std::count_if(object.parts().begin(), object.parts().end(), [](const a_class_part& part) {
+    return part.type->class_type_supplement->table_pointer != nullptr;
+  });
+}
+
+// Of the list for a class that is a base.
+size_t list_length(const a_type* type) {
+  const a_class_parts object(type);
+  size_t length = count_table_pointers(object);
+  for (const int base : bases_with_lists(object, false)) length += list_length(object.parts()[base].type);
+  return length;
+}
+
+// The tables of an object, and behind them the lists for its bases.
+void collect_tables(const a_class_parts& object, const a_place& place, std::vector<a_variable*>& list) {
+  for (int part = 0; part < int(object.parts().size()); ++part)
+    if (object.parts()[part].type->class_type_supplement->table_pointer)
+      list.push_back(table_for(object, part, place));
+  for (const int base : bases_with_lists(object, place.size() == 1)) {
+    a_place inner = place;
+    inner.push_back(object.parts()[base].base);
+    collect_tables(a_class_parts(object, base), inner, list);
+  }
+}
+
+a_variable* make_list(const std::vector<a_variable*>& variables) {
+  a_variable* list = make_static_array(void_pointer(), variables.size());
+  for (a_variable* table : variables) {
+    a_constant address;
+    set_variable_address_constant(table, address, true);
+    address.type = void_pointer();
+    append_to_aggregate(*list->initializer.constant, alloc_unshared_constant(address));
+  }
+  return list;
+}
+
+a_variable* list_for(const a_type* type) {
+  a_variable*& list = tables().lists[type];
+  if (!list) {
+    std::vector<a_variable*> variables;
+    collect_tables(a_class_parts(type), {type}, variables);
+    list = make_list(variables);
+  }
+  return list;
+}
+
+an_expr_node* address_of_table(a_variable* table) { return add_cast(var_addr_expr(table), void_pointer()); }
+
+a_statement* block_of(an_expr_node* steps) {
+  a_statement* block = alloc_statement(stmk_block);
+  block->statements = alloc_expr_statement(steps);
+  return block;
+}
+
+an_expr_node* part_in(an_expr_node* whole, const a_class_parts& object, int part) {
+  const a_class_part& place = object.parts()[part];
+  return place.outer < 0 ? whole : base_in_object(part_in(whole, object, place.outer), place.base);
+}
+
+a_statement* statement_if(an_expr_node* condition, an_expr_node* then_steps, an_expr_node* else_steps) {
+  a_statement* statement = alloc_statement(stmk_if);
+  statement->expr = condition;
+  statement->then_statement = block_of(then_steps);
+  if (else_steps) statement->else_statement = block_of(else_steps);
+  return statement;
+}
+
+}  // namespace
+
+an_expr_node* virtual_call(an_expr_node* function, an_expr_node* object, an_expr_node* arguments,
+                           a_type* type) {
+  const a_routine* routine = routine_from_function_expr(function);
+  an_expr_sequence steps;
+  an_expr_node* part = part_with_table(add_indirection_to_node(var_rvalue_expr(steps.save(object))));
+  a_variable* place = steps.save(add_cast(add_address_of_to_node(part), byte_pointer()));
+  an_expr_node* table = read(table_pointer_of(
+      add_indirection_to_node(add_cast(var_rvalue_expr(place), make_pointer_type(part->type)))));
+  a_variable* entry = steps.save(add_address_of_to_node(
+      table_entry(table, function_supplement(routine)->virtual_number)));
+  const auto field = [&](a_field* sought) {
+    return read(field_lvalue_selection_expr(var_rvalue_expr(entry), sought));
+  };
+  an_expr_node* callee = add_cast(field(entry_type().function), function->type);
+  callee->next = moved(var_rvalue_expr(place), eok_padd, field(entry_type().distance), object->type);
+  callee->next->next = arguments;
+  return steps.yield(make_operator_node(eok_call, type, callee));
+}
+
+an_expr_node* complete_object_address(an_expr_node* pointer) {
+  an_expr_sequence steps;
+  a_variable* object = steps.save(pointer);
+  an_expr_node* part = part_with_table(add_indirection_to_node(var_rvalue_expr(object)));
+  a_variable* place = steps.save(add_cast(add_address_of_to_node(part), byte_pointer()));
+  an_expr_node* table = read(table_pointer_of(
+      add_indirection_to_node(add_cast(var_rvalue_expr(place), make_pointer_type(part->type)))));
+  an_expr_node* distance = read(field_lvalue_selection_expr(table_entry(table, 0), entry_type().distance));
+  return steps.yield(moved(var_rvalue_expr(place), eok_padd, distance, void_pointer()));
+}
+
+a_table_setup::a_table_setup(an_expr_node* self, const a_type* class_type, a_variable* completeness)
+    : self_(self), class_type_(f_skip_typerefs(class_type)), completeness_(completeness) {}
+
+an_expr_node* a_table_setup::self() const { return add_indirection_to_node(copy_expr_tree(self_)); }
+
+a_statement* a_table_setup::find_tables(bool is_constructor) {
+  if (!has_virtual_bases(class_type_)) return nullptr;
+  an_expr_sequence complete;
+  const a_class_parts object(class_type_);
+  if (is_constructor) {
+    // Each part learns where its virtual bases are.
+    for (int part = 0; part < int(object.parts().size()); ++part)
+      for (const a_base_class* base : each(object.parts()[part].type->class_type_supplement->base_classes)) {
+        if (!base->is_virtual) continue;
+        const a_base_class* own = class_type_->class_type_supplement->virtual_base_classes;
+        while (own->type != base->type) own = own->next;
+        an_expr_node* pointer = field_lvalue_selection_expr(part_in(self(), object, part), base->field);
+        complete.add(make_assignment_expr(
+            pointer, add_address_of_to_node(field_lvalue_selection_expr(self(), own->field))));
+      }
+  }
+  an_expr_node* given = nullptr;
+  if (has_table_pointer(class_type_)) {
+    a_type* list_type = make_pointer_type(void_pointer());
+    tables_ = make_lowered_temporary(list_type);
+    complete.add(make_assignment_expr(var_lvalue_expr(tables_),
+                                      add_cast(var_addr_expr(list_for(class_type_)), list_type)));
+    given = make_assignment_expr(var_lvalue_expr(tables_),
+                                 add_cast(read(table_pointer_of(part_with_table(self()))), list_type));
+  }
+  return statement_if(var_rvalue_expr(completeness_), complete.yield(discarded(nullptr)), given);
+}
+
+an_expr_node* a_table_setup::preparation_of_base(const a_base_class* base) const {
+  if (!tables_ || !takes_list(base->type)) return nullptr;
+  const a_class_parts object(class_type_);
+  size_t index = count_table_pointers(object);
+  for (const int part : bases_with_lists(object, true)) {
+    const a_class_part& other = object.parts()[part];
+    if (other.type == base->type && other.base->is_virtual == base->is_virtual) break;
+    index += list_length(other.type);
+  }
+  an_expr_node* list = make_lvalue_operator_node(
+      eok_subscript, void_pointer(),
+      chain({var_rvalue_expr(tables_), node_for_integer_constant(index, targ_size_t_int_kind)}));
+  an_expr_node* pointer = table_pointer_of(part_with_table(base_in_object(self(), base)));
+  return make_assignment_expr(pointer, add_cast(add_address_of_to_node(list), void_pointer()));
+}
+
+a_statement* a_table_setup::point_to_tables() const {
+  const a_class_parts object(class_type_);
+  an_expr_sequence steps;
+  a_targ_size_t index = 0;
+  for (int part = 0; part < int(object.parts().size()); ++part) {
+    if (!object.parts()[part].type->class_type_supplement->table_pointer) continue;
+    an_expr_node* table =
+        tables_ ? read(make_lvalue_operator_node(
+                      eok_subscript, void_pointer(),
+                      chain({var_rvalue_expr(tables_), node_for_integer_constant(index, targ_size_t_int_kind)})))
+                : address_of_table(table_for(object, part, {class_type_}));
+    steps.add(make_assignment_expr(table_pointer_of(part_in(self(), object, part)), table));
+    ++index;
+  }
+  if (index == 0) return nullptr;
+  an_expr_node* all = steps.yield(discarded(nullptr));
+  // Without a list, the class changes nothing in its virtual bases unless it is the whole object.
+  return completeness_ && !tables_ ? statement_if(var_rvalue_expr(completeness_), all, nullptr)
+                                   : alloc_expr_statement(all);
+}
+
+void define_virtual_tables() {
+  std::deque<a_table>& undefined = tables().undefined;
+  for (; !undefined.empty(); undefined.pop_front()) fill(undefined.front());
+}
+
+}  // namespace fe

@@ -1,0 +1,44 @@
+// What C++ has only without OpenCL: the programs compute what the host's compiler makes of the same text.
+#include <fstream>
+#include <iterator>
+
+#include "llvm_ext/opt/program.h"
+#include "source_path.h"
+#include "translate.h"
+
+#define SIZE std::size_t
+#pragma GCC diagnostic ignored "-Wdeprecated-copy"
+namespace virtual_bases {
+#define run virtual_bases_run
+#include "programs/virtual_bases.cl"
+#undef run
+}  // namespace virtual_bases
+namespace virtual_functions {
+#define run virtual_functions_run
+#include "programs/virtual_functions.cl"
+#undef run
+}  // namespace virtual_functions
+
+namespace {
+
+TEST(HostPrograms, ComputeWhatTheHostDoes) {
+  const std::pair<const char*, void (*)(int*)> programs[] = {
+      {"virtual_bases", virtual_bases::virtual_bases_run},
+      {"virtual_functions", virtual_functions::virtual_functions_run},
+  };
+  for (const auto& [name, onHost] : programs) {
+    std::ifstream file(sourcePath("tests/e2l/programs/") + name + ".cl");
+    const std::string source{std::istreambuf_iterator<char>(file), {}};
+    std::vector<int> expected(256), out(256);
+    onHost(expected.data());
+    std::string text, log;
+    const std::vector<std::string> options{"--c++", "--opencl=0", "--march=x86-64", "-DSIZE=unsigned long"};
+    ASSERT_EQ(diz2llvm::openclFrontEnd({options, "t.cl", source}, text, log, nullptr), 0) << log;
+    Program program(text);
+    program.provide("__pure_virtual_called", reinterpret_cast<void*>(std::abort));
+    program.function<void(int*)>("run")(out.data());
+    EXPECT_EQ(out, expected) << name;
+  }
+}
+
+}  // namespace
