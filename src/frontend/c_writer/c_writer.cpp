@@ -116,12 +116,12 @@ class a_unit_writer {
     reserve_names();
     types_.write_definitions(a_type_finder(file_scope_).types);
     for (const a_routine* routine : each(file_scope_->routines)) declare(routine);
-    for (const a_variable* variable : each(file_scope_->variables)) declare(variable);
+    for (const a_variable* variable : variables_) declare(variable);
     for (const an_asm_entry* entry : each(file_scope_->asm_entries)) {
       text_.set_output_position(entry->source_corresp.decl_position);
       code_.write_asm_entry(entry);
     }
-    for (const a_variable* variable : each(file_scope_->variables)) define(variable);
+    for (const a_variable* variable : variables_) define(variable);
     for (const a_routine* routine : each(file_scope_->routines)) define(routine);
     text_.end_line_unless_empty();
   }
@@ -130,7 +130,10 @@ class a_unit_writer {
   void reserve_names() {
     names_.reserve("memcpy");
     names_.reserve("memset");
-    for (const a_variable* variable : each(file_scope_->variables)) reserve_name(variable);
+    for (const a_variable* variable : each(file_scope_->variables)) {
+      reserve_name(variable);
+      variables_.push_back(variable);
+    }
     for (const a_routine* routine : each(file_scope_->routines)) {
       reserve_name(routine);
       if (is_defined_here(routine)) reserve_names_of_blocks(routine->assoc_scope);
@@ -139,8 +142,10 @@ class a_unit_writer {
 
   void reserve_names_of_blocks(const a_scope* scope) {
     check_stack();
-    for (const a_variable* variable : each(scope->variables))
+    for (const a_variable* variable : each(scope->variables)) {
       if (variable->storage_class == sc_extern) reserve_name(variable);
+      if (is_written_at_file_scope(variable)) variables_.push_back(variable);
+    }
     for (const a_scope* inner : each(scope->scopes)) reserve_names_of_blocks(inner);
   }
 
@@ -209,6 +214,7 @@ class a_unit_writer {
   a_type_writer types_;
   a_code_writer code_;
   const a_scope* file_scope_;
+  std::vector<const a_variable*> variables_;
   std::map<std::string, a_stdc_pragma_value> stdc_pragmas_;
 };
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "frontend/driver/settings.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il_text/il_text.h"
 
@@ -43,7 +44,13 @@ std::string file_scope_name(const a_source_correspondence& entity) {
   return name;
 }
 
+bool is_in_block(const a_variable* variable) { return variable->source_corresp.is_local_to_function; }
+
 }  // namespace
+
+bool is_written_at_file_scope(const a_variable* local) {
+  return is_cplusplus() && local->storage_class == sc_static;
+}
 
 std::string a_name_table::new_temporary_name() {
   std::string name;
@@ -91,11 +98,13 @@ const std::string& a_name_table::name_of(const a_routine* routine) {
 
 const std::string& a_name_table::name_of(const a_variable* variable) {
   return remember(variable, [&]() -> std::string {
-    const std::string name = c_name(variable->source_corresp);
-    const bool is_local = variable->source_corresp.is_local_to_function || !has_static_storage(variable);
     if (variable->is_this_parameter) return "this";
-    if (is_local && variable->storage_class != sc_extern) return free_name(name, local_names_, &file_names_);
-    return variable->storage_class == sc_static || name.empty() ? free_name(name, file_names_) : name;
+    if (variable->storage_class == sc_static &&
+        (!is_in_block(variable) || is_written_at_file_scope(variable)))
+      return free_name(file_scope_name(variable->source_corresp), file_names_);
+    const std::string name = c_name(variable->source_corresp);
+    if (has_static_storage(variable) && variable->storage_class != sc_static && !name.empty()) return name;
+    return free_name(name, local_names_, &file_names_);
   });
 }
 

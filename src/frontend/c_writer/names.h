@@ -14,6 +14,9 @@
 
 namespace fe {
 
+// In C++, the static variables of a function: another function initialises them.
+bool is_written_at_file_scope(const a_variable* local);
+
 class a_name_table {
  public:
   // Nothing else gets this name. For all externals, before any other name is asked for.

@@ -220,6 +220,7 @@ void a_code_writer::write_scope_entry(const a_scope* scope) {
 }
 
 void a_code_writer::write_static_local(const a_variable* variable) {
+  if (is_written_at_file_scope(variable)) return;
   text_.set_output_position(variable->source_corresp.decl_position);
   text_ << (variable->storage_class == sc_extern ? "extern " : "static ");
   write_variable_declaration(variable, variable->storage_class != sc_extern);
