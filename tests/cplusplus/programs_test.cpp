@@ -5,6 +5,9 @@
 #include <iterator>
 #include <vector>
 
+#include "frontend/c_writer/c_writer.h"
+#include "frontend/frontend.h"
+#include "frontend/scratch_directory.h"
 #include "runtime.h"
 #include "source_path.h"
 
@@ -179,6 +182,41 @@ TEST(Cplusplus, ProgramsComputeWhatTheyDoOnTheHost) {
         EXPECT_EQ(out, expected) << program.name << options;
       }
     }
+  }
+}
+
+// The same programs as C, which the host's compiler takes.
+TEST(Cplusplus, ProgramsCanBeWrittenAsC) {
+  constexpr size_t size = 1024;
+  const fe::test::ScratchDirectory directory;
+  const std::string text = directory.path("text.c"), host = directory.path("host.c");
+  directory.write("host.c", R"(
+#include <stdio.h>
+void __OpenCL_run_kernel(int *);
+unsigned long get_global_id(unsigned dimension) { return 0; }
+unsigned long get_local_id(unsigned dimension) { return 0; }
+void barrier(unsigned flags) {}
+int main(void) {
+  static int out[1024];
+  __OpenCL_run_kernel(out);
+  return fwrite(out, sizeof out, 1, stdout) != 1;
+})");
+  for (const Program& program : kPrograms) {
+    const std::string source = textOf(program);
+    const auto writeText = [&] { fe::generate_c_translation_unit(text.c_str()); };
+    std::string log;
+    ASSERT_EQ(
+        fe::dizcpfe({{"--march=gpu-64", "--c++11", "--support_all_extensions"}, "program", source, writeText},
+                    log),
+        fe::exit_compiled)
+        << program.name << log;
+    const std::string command = "cc -w -fno-strict-aliasing -o " + directory.path("run") + ' ' + text + ' ' +
+                                host + " && " + directory.path("run") + " > " + directory.path("out");
+    ASSERT_EQ(std::system(command.c_str()), 0) << program.name << log;
+    std::vector<int> expected(size), out(size);
+    program.onHost(expected.data());
+    directory.read("out").copy(reinterpret_cast<char*>(out.data()), size * sizeof(int));
+    EXPECT_EQ(out, expected) << program.name;
   }
 }
 

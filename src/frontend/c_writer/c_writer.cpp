@@ -3,12 +3,15 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstring>
 #include <map>
 #include <unordered_set>
 #include <vector>
 
 #include "frontend/c_writer/attributes.h"
 #include "frontend/c_writer/code.h"
+#include "frontend/host/characters.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/files.h"
 #include "frontend/il/entity_lists.h"
@@ -22,6 +25,11 @@ namespace {
 bool is_defined_here(const a_routine* routine) {
   return routine->assoc_scope && routine->definition_needed && !routine->suppress_inline_body &&
          !routine->aliased_routine;
+}
+
+// GNU C has these builtins, or another form for them.
+bool is_known_to_c(a_builtin_function_kind kind) {
+  return kind != bfk_none && kind != bfk_convert && kind < bfk_printf;
 }
 
 // Finds the types that the text will mention: those of the file scope in their order, and then the others.
@@ -155,16 +163,17 @@ class a_unit_writer {
       names_.reserve(names_.name_of(entity));
   }
 
-  // The linker knows an external by its own name.
+  // The linker knows an external by its own name. Only that of a C++ operator is lost.
   template <class Entity>
   void write_linker_name(const Entity* entity) {
     const char* name = entity->asm_name ? entity->asm_name : entity->source_corresp.name;
-    if (entity->storage_class != sc_static && name && names_.name_of(entity) != name)
+    const bool is_identifier = name && std::all_of(name, name + std::strlen(name), is_word_char);
+    if (entity->storage_class != sc_static && is_identifier && names_.name_of(entity) != name)
       text_ << form_asm_name(name);
   }
 
   void declare(const a_routine* routine) {
-    if (routine->builtin_function_kind != bfk_none && routine->builtin_function_kind < bfk_printf) return;
+    if (is_known_to_c(routine->builtin_function_kind)) return;
     text_.set_output_position(routine->source_corresp.decl_position);
     text_ << (routine->storage_class == sc_static ? "static " : "extern ");
     types_.write_routine_head(routine->type, names_.name_of(routine));

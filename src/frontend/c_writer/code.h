@@ -58,7 +58,9 @@ class a_code_writer {
 
   // Vectors. These two are false for what has no form of its own.
   bool write_vector_operation(const an_expr_node* node);
-  bool write_conversion(const an_expr_node* call);
+  bool write_builtin_call(const an_expr_node* call);
+  void write_reinterpretation(const an_expr_node* value, const a_type* type);
+  void write_conversion(const an_expr_node* value, const a_type* type);
   void write_vector_part(const an_expr_node* node);
   void write_vector_part_assignment(const an_expr_node* target, const an_expr_node* value);
   void write_vector_test(const an_expr_node* node);

@@ -236,7 +236,7 @@ void a_code_writer::write_operation(const an_expr_node* node) {
     case eok_points_to_field:
       return write_field(node, false);
     case eok_call:
-      if (write_conversion(node)) return;
+      if (write_builtin_call(node)) return;
       return object_temporaries_.count(node) ? write_call_to_temporary(node, "") : write_call(node, [] {});
     case eok_va_start:
     case eok_va_arg:

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "frontend/driver/settings.h"
+#include "frontend/host/characters.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il_text/il_text.h"
 
@@ -21,10 +22,17 @@ bool is_c_keyword(std::string_view name) {
   return std::binary_search(std::begin(c_keywords), std::end(c_keywords), name);
 }
 
-// Empty for what has no name.
+// Empty for what has no name. The linker's names of operators have characters that C doesn't take.
 std::string c_name(const a_source_correspondence& entity) {
   if (!entity.name) return {};
-  return (is_c_keyword(entity.name) ? "__x" : "") + std::string(entity.name);
+  std::string name = is_c_keyword(entity.name) ? "__x" : "";
+  for (const char* c = entity.name; *c; ++c) {
+    if (is_word_char(*c) || *c == '$')
+      name += *c;
+    else
+      name += "_x" + std::to_string(static_cast<unsigned char>(*c));
+  }
+  return name;
 }
 
 // OpenCL's name for it.

@@ -138,7 +138,8 @@ void a_code_writer::write_statement(const a_statement* statement) {
 void a_code_writer::write_if(const a_statement* statement) {
   text_ << "if ";
   write_condition(statement->expr);
-  const bool needs_braces = statement->else_statement && statement->then_statement->kind != stmk_block;
+  const bool needs_braces = statement->else_statement &&
+                            !(statement->then_statement && statement->then_statement->kind == stmk_block);
   if (needs_braces) text_ << "{";
   write_body(statement->then_statement);
   if (needs_braces) text_ << "}";

@@ -158,6 +158,9 @@ void a_type_writer::write_specifier(const a_type* type) {
     case tk_vector:
       text_ << names_.name_of(type);
       return;
+    case tk_nullptr:
+      text_ << "void *";
+      return;
     default:
       text_ << "void";
   }
@@ -216,7 +219,7 @@ void a_type_writer::write_parameters(const a_type* type, const a_scope* scope) {
     }
   }
   if (info.has_ellipsis && !separator.empty()) text_ << ", ...";
-  if (info.prototyped && separator.empty()) text_ << "void";
+  if (info.prototyped && !info.has_ellipsis && separator.empty()) text_ << "void";
   text_ << ")";
 }
 

@@ -146,40 +146,55 @@ bool a_code_writer::write_vector_operation(const an_expr_node* node) {
   return false;
 }
 
-// Values of another type: the same bits, or the nearest numbers. Conversions that round or saturate are calls
-// of the built-in library. False for other builtins.
-bool a_code_writer::write_conversion(const an_expr_node* call) {
+// Values of another type, the same bits or the nearest numbers, and reordered components. Conversions that
+// round or saturate are calls of the built-in library. False for other functions.
+bool a_code_writer::write_builtin_call(const an_expr_node* call) {
   const a_routine* routine = routine_from_function_expr(call->operands);
-  if (!routine || is_passed_by_address(call->type)) return false;
-  const an_expr_node* value = call->operands->next;
-  if (routine->builtin_function_kind == bfk_as) {
-    const std::string bits = names_.new_temporary_name();
-    text_ << "({union {";
-    types_.write_declarator(value->type, "from", true);
-    text_ << "; ";
-    types_.write_declarator(call->type, "to", true);
-    text_ << ";} " << bits << "; " << bits << ".from = ";
-    write_operand(value);
-    text_ << "; " << bits << ".to;})";
-    return true;
-  }
+  if (!routine) return false;
+  const an_expr_node* arguments = call->operands->next;
   const std::string_view name = routine->source_corresp.name;
-  if (routine->builtin_function_kind != bfk_convert || name.find("_sat") != name.npos ||
-      name.find("_rt") != name.npos)
-    return false;
-  if (is_vector_type(call->type)) {
-    text_ << "__builtin_convertvector(";
+  switch (routine->builtin_function_kind) {
+    case bfk_as:
+      return write_reinterpretation(arguments, call->type), true;
+    case bfk_convert:
+      if (name.find("_sat") != name.npos || name.find("_rt") != name.npos) return false;
+      return write_conversion(arguments, call->type), true;
+    case bfk_shufflevector:
+      text_ << "__builtin_shufflevector(";
+      for (const an_expr_node* argument : each(arguments)) {
+        write_operand(argument);
+        if (argument->next) text_ << ", ";
+      }
+      text_ << ")";
+      return true;
+    default:
+      return false;
+  }
+}
+
+void a_code_writer::write_reinterpretation(const an_expr_node* value, const a_type* type) {
+  const std::string bits = names_.new_temporary_name();
+  text_ << "({union {";
+  types_.write_declarator(value->type, "from", true);
+  text_ << "; ";
+  types_.write_declarator(type, "to", true);
+  text_ << ";} " << bits << "; " << bits << ".from = ";
+  write_operand(value);
+  text_ << "; " << bits << ".to;})";
+}
+
+void a_code_writer::write_conversion(const an_expr_node* value, const a_type* type) {
+  const bool is_vector = is_vector_type(type);
+  text_ << (is_vector ? "__builtin_convertvector(" : "((");
+  if (is_vector) {
     write_operand(value);
     text_ << ", ";
-  } else {
-    text_ << "((";
   }
-  types_.write_type(call->type);
+  types_.write_type(type);
   text_ << ")";
-  if (is_vector_type(call->type)) return true;
+  if (is_vector) return;
   write_operand(value);
   text_ << ")";
-  return true;
 }
 
 }  // namespace fe
