@@ -28,7 +28,7 @@
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
 #include "ilc/regalloc/allocate.h"
-#include "ilc/sched/plain.h"
+#include "ilc/sched/schedule.h"
 #include "ilc/ssa/build_ssa.h"
 #include "ilc/ssa/leave_ssa.h"
 
@@ -74,7 +74,7 @@ constexpr Step kSteps[] = {
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
     // The other chips issue groups: see groups/group.h.
     {"UAVs by words", kAlways, CountWordsOfUavs, Step::OlderChips},
-    {"the schedule", kAlways, SchedulePlainly, Step::OlderChips},
+    {"the schedule", kAlways, ScheduleInstructions, Step::OlderChips},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},
     {"registers", kAlways, AllocateRegisters, Step::OlderChips},
     {"clauses", kAlways, MarkClauses, Step::OlderChips},

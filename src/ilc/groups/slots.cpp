@@ -427,4 +427,9 @@ void OpenGroup::BeginClause() {
   clauseMode_ = FloatMode::Default;
 }
 
+void OpenGroup::MayBeginClause() {
+  previous_ = {};
+  if (clauseMode_ != FloatMode::Default) clauseMode_ = FloatMode::Any;
+}
+
 }  // namespace ilc

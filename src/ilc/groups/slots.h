@@ -113,6 +113,7 @@ class OpenGroup {
   void Apply(IRInst* inst, const Placement& placement);
   void Close();
   void BeginClause();
+  void MayBeginClause();  // or not: nothing is known of the group before
 
  private:
   bool Fits(const IRInst* inst, SlotSet slots) const;

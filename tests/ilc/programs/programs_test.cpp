@@ -272,7 +272,7 @@ TEST_P(KivilFiles, ComputeRightInGroups) {
       return dim < launch.items.size() ? static_cast<int>(launch.items[dim]) / std::max(1, size[dim]) : 1;
     };
     const Interp::Dim groups = {count(0), count(1), 1};
-    CompileForGroups(program, {registers, 0}, true, [](const char*, bool) {});
+    CompileForGroups(program, {registers, 0}, Groups::Scheduled, [](const char*, bool) {});
     if (HasFatalFailure()) return;
     Interp interp(program.graph.get());
     interp.isScheduled = true;
@@ -289,7 +289,7 @@ std::string CostsInGroups(const char* name, const std::string& text, sc::TargetC
   KivilProgram program(text, chip);
   if (program.error != 0) return "";  // it wants what the chip hasn't
   SetOptions(program.graph);
-  CompileForGroups(program, {registers, 0}, false, [](const char*, bool) {});
+  CompileForGroups(program, {registers, 0}, Groups::Scheduled, [](const char*, bool) {});
   int groups = 0, words = 0, clauses = 0, moves = 0, spills = 0, highest = 0;
   for (const Block* block : program.graph->blocks) {
     Clause clause(program.graph.get());

@@ -85,12 +85,12 @@ TEST(Allocation, KeepsWhatProgramsCompute) {
   constexpr RegisterFile kFiles[] = {{124, 2}, {6, 0}};
   for (const auto& c : kPrograms)
     for (const RegisterFile& file : kFiles)
-      for (const bool inGroups : {false, true}) {
+      for (const Groups groups : {Groups::Plain, Groups::Packed, Groups::Scheduled}) {
         SCOPED_TRACE(c.name + (" with " + std::to_string(file.temps)));
         KivilProgram program(kStart + std::string(c.body) + "uav_raw_store_id(0) mem, r0.x, r2\nend\n",
                              sc::SCCHIP_LARROW);
         SetOptions(program.graph);
-        CompileAndCompare(program, file, inGroups, setUp);
+        CompileAndCompare(program, file, groups, setUp);
       }
 }
 

@@ -8,14 +8,18 @@
 #include "ilc/groups/clause.h"
 #include "ilc/regalloc/allocate.h"
 #include "ilc/sched/plain.h"
+#include "ilc/sched/schedule.h"
 #include "ilc/ssa/leave_ssa.h"
 
 namespace ilc {
 
-// Optimises a program, schedules it and gives it registers; in the end the chip must take it. `inGroups`
-// fills its groups. `check(step, isScheduled)` looks at it behind each step.
+// How the groups are made: one for each instruction; of neighbours, as many as fit; or as programs get them.
+enum class Groups { Plain, Packed, Scheduled };
+
+// Optimises a program, schedules it and gives it registers; in the end the chip must take it.
+// `check(step, isScheduled)` looks at it behind each step.
 template <class Check>
-void CompileForGroups(KivilProgram& program, const RegisterFile& file, bool inGroups, Check&& check) {
+void CompileForGroups(KivilProgram& program, const RegisterFile& file, Groups groups, Check&& check) {
   CFG* cfg = program.graph.get();
   ASSERT_EQ(program.error, 0);
   const auto step = [&](const char* name, bool isScheduled, auto&& run) {
@@ -27,8 +31,10 @@ void CompileForGroups(KivilProgram& program, const RegisterFile& file, bool inGr
   };
   try {
     step("the optimiser", false, [](CFG* cfg) { RunOptimiser(cfg); });
-    step("the schedule", false, SchedulePlainly);
-    if (inGroups) {
+    step("the schedule", false, [&](CFG* cfg) {
+      groups == Groups::Scheduled ? ScheduleInstructions(cfg, file) : SchedulePlainly(cfg);
+    });
+    if (groups == Groups::Packed) {
       PackGroups(cfg);
       UseClauseRegisters(cfg, file);
     }
@@ -44,10 +50,12 @@ void CompileForGroups(KivilProgram& program, const RegisterFile& file, bool inGr
 }
 
 // Behind each step the program must compute what it did, whatever lies in registers that nobody wrote.
-inline void CompileAndCompare(KivilProgram& program, const RegisterFile& file, bool inGroups,
-                              const std::function<void(Interp&)>& setUp) {
+inline void CompileAndCompare(KivilProgram& program, const RegisterFile& file, Groups groups,
+                              const std::function<void(Interp&)>& setUp,
+                              const std::function<void(CFG*)>& lookAtSchedule = {}) {
   std::map<int, std::vector<uint8_t>> expected;
-  CompileForGroups(program, file, inGroups, [&](const char* step, bool isScheduled) {
+  CompileForGroups(program, file, groups, [&](const char* step, bool isScheduled) {
+    if (lookAtSchedule && step == std::string("the schedule")) lookAtSchedule(program.graph.get());
     for (const uint32_t garbage : {0xDEADBEEFu, 0x7F800001u}) {
       Interp interp(program.graph.get());
       interp.isScheduled = isScheduled;

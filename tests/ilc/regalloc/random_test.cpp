@@ -22,9 +22,10 @@ TEST(Allocation, KeepsWhatRandomProgramsCompute) {
     const bool hasGroupMemory = kChips[seed % 4] >= sc::SCCHIP_LARROW;
     KivilProgram program(RandomProgram(seed, hasGroupMemory).Write(), kChips[seed % 4], options);
     SetOptions(program.graph, seed % 3 == 0);
-    const bool inGroups = seed / 4 % 2;
-    const RegisterFile file = {kRegisters[inGroups ? seed / 8 % 2 * 2 : seed / 8 % 4], inGroups ? 4 : 0};
-    CompileAndCompare(program, file, inGroups, [&](Interp& interp) { interp.uavs[0] = Bytes(memory); });
+    const auto groups = static_cast<Groups>(seed / 4 % 3);
+    const bool isPacked = groups == Groups::Packed;
+    const RegisterFile file = {kRegisters[isPacked ? seed / 12 % 2 * 2 : seed / 12 % 4], isPacked ? 4 : 0};
+    CompileAndCompare(program, file, groups, [&](Interp& interp) { interp.uavs[0] = Bytes(memory); });
   }
 }
 

@@ -45,7 +45,7 @@ iadd r5, r4, r2
   BuildSSA(cfg);
   cfg->compiler->passArena.ReleaseInternal();
   const std::clock_t start = std::clock();
-  SchedulePlainly(cfg);
+  ScheduleInstructions(cfg, {124, 0});
   LeaveSSA(cfg);
   cfg->compiler->passArena.ReleaseInternal();
   AllocateRegisters(cfg, {124, 0});

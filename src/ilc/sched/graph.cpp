@@ -1,0 +1,285 @@
+// Each read of a register waits for those who wrote its channels. So a vector that several instructions
+// complete doesn't hold up who needs only a part of it, and they issue in whatever order suits.
+#include "ilc/sched/graph.h"
+
+#include <algorithm>
+
+namespace ilc {
+namespace {
+
+constexpr int32_t kQueueLatency = 5;  // of group memory
+
+ChannelSet WrittenBy(const IRInst* inst) {
+  ChannelSet channels = 0;
+  for (int c = 0; c < 4; ++c) channels |= inst->mask[c] == kMasked ? 0 : 1 << c;
+  return channels;
+}
+
+ChannelSet ReadThrough(SwizzleOrMaskInfo swizzle) {
+  const RequiredChannels read = MarkReadChannels(swizzle);
+  return static_cast<ChannelSet>(read[0] | read[1] << 1 | read[2] << 2 | read[3] << 3);
+}
+
+bool IsInRegister(const IRInst* inst) {
+  return inst && RegTypeIsGpr(inst->destType) && !inst->IsLoadConst() && !inst->Is(Attr::Undefined);
+}
+bool IsPreviousValue(const IRInst* reader, int input) {
+  return reader->HasPWInput() && input == reader->NumInputs();
+}
+
+bool Returns(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
+bool TakesFromQueue(const IRInst* inst) {
+  return inst->Is(Attr::Move) && inst->GetParm(1) && inst->GetParm(1)->Is(Attr::Lds);
+}
+
+// A memory, or what chooses a constant buffer.
+bool IsState(const IRInst* def) {
+  return def->destType != RegNone && def->destType != RegLDS_Q && !RegTypeIsGpr(def->destType) &&
+         !RegTypeIsConst(def->destType);
+}
+
+// Calls visit(node, channels) for the instructions of its register on which a reader of the value waits.
+template <class Visit>
+void ForEachWriter(SchedNode* value, ChannelSet channels, Visit&& visit) {
+  const PartialWriteGroup* group = value->pwGroup;
+  if (!group) return visit(value, channels);
+  ChannelSet rest = channels;
+  for (SchedNode* member : group->members) {
+    if (!member || member->id > value->id) break;
+    const ChannelSet own = WrittenBy(member->inst) & channels;
+    rest &= ~own;
+    if (own) visit(member, own);
+  }
+  // What they inherit is there with any of them.
+  if (rest || !channels) visit(group->members[0], rest);
+}
+
+}  // namespace
+
+DependenceGraph::DependenceGraph(CFG* cfg, sc::Arena* arena)
+    : cfg_(cfg),
+      arena_(arena),
+      nodes_(arena),
+      byId_(arena),
+      defined_(arena),
+      states_(arena),
+      stateReaders_(arena) {
+  byId_.Assign(static_cast<uint32_t>(cfg->numInsts), nullptr);
+  defined_.Assign(static_cast<uint32_t>(cfg->numInsts), 0);
+  for (const Block* block : cfg->ReversePostOrder())
+    for (const IRInst* inst : block->insts)
+      defined_[static_cast<uint32_t>(inst->id)] =
+          WrittenBy(inst) | (inst->HasPWInput() ? DefinedBy(inst->GetPWInput()) : 0);
+}
+
+void DependenceGraph::Build(Block* block) {
+  for (SchedNode* node : nodes_) byId_[static_cast<uint32_t>(node->inst->id)] = nullptr;
+  nodes_.clear();
+  states_.clear();
+  stateReaders_.clear();
+  lastAccess_ = lastTaker_ = lastRoot_ = nullptr;
+  block_ = block;
+  for (IRInst* inst : block->insts) {
+    if (inst->op() == IrPhi || inst->Is(InstControl)) continue;
+    bool isNode = SlotNeedOf(inst) != SlotNeed::None;
+    for (int i = 1; i <= inst->NumInputs() && !isNode; ++i) isNode = NodeOf(inst->GetParm(i));
+    if (isNode) AddNode(inst);
+  }
+}
+
+void DependenceGraph::AddNode(IRInst* inst) {
+  SchedNode* node = arena_->New<SchedNode>(inst, static_cast<int32_t>(nodes_.size()));
+  nodes_.push_back(node);
+  byId_[static_cast<uint32_t>(inst->id)] = node;
+  if (TakesFromQueue(inst)) node->access = NodeOf(inst->GetParm(1));
+  for (int i = 1; i <= inst->NumInputs() - inst->HasPWInput(); ++i)
+    if (inst->GetParm(i)) AddRead(node, i);
+  if (inst->HasPWInput()) AddPartialWrite(node);
+  if (IsState(inst)) WriteState(node);
+  AddQueueOrder(node);
+  if (!node->access && !inst->Is(Attr::Lds) && (inst->Is(InstRoot) || inst->Is(InstExport))) {
+    if (lastRoot_) AddEdge(lastRoot_, node, DepType::DepOrder, 1);
+    lastRoot_ = node;
+  }
+  for (const Operand* use = inst->readers().first(); use && !node->isGlobal; use = use->NextReader())
+    node->isGlobal = use->reader()->block != block_ || use->reader()->op() == IrPhi || use->reader()->Is(InstControl);
+}
+
+// The queue must be emptied soon. So what the one who takes a result from it waits for is there before the
+// access.
+void DependenceGraph::AddEdge(SchedNode* src, SchedNode* dst, DepType type, int32_t latency,
+                              ChannelSet channels) {
+  if (dst->access && src != dst->access && !src->access) dst = dst->access;
+  DepEdge* edge = arena_->New<DepEdge>();
+  *edge = {src, dst, type, channels, latency, src->succs, dst->preds};
+  src->succs = dst->preds = edge;
+  ++dst->pendingPreds;
+  if (type != DepType::DepFlow) return;
+  for (int c = 0; c < 4; ++c) src->usesLeft[c] += channels >> c & 1;
+}
+
+// ---- values ----
+
+void DependenceGraph::AddRead(SchedNode* node, int input) {
+  const Operand& operand = node->inst->In(input);
+  const IRInst* def = operand.parm();
+  SchedNode* value = NodeOf(def);
+  if (IsInRegister(def)) {
+    if (value) AddChannelReads(value, node, ReadThrough(operand.swizzle), DepType::DepFlow);
+    return;
+  }
+  if (value && node->access == value) return AddEdge(value, node, DepType::DepFlow, kQueueLatency);
+  // What takes no slot issues with what it stands for.
+  if (value) AddEdge(value, node, DepType::DepFlow, SlotNeedOf(node->inst) != SlotNeed::None);
+  const bool isChosen = def->destType == Regkc && def->GetParm(1)->op() == IrSetCFIndex;
+  if (isChosen) def = def->GetParm(1);
+  if (IsState(def)) ReadState(def, node);
+}
+
+void DependenceGraph::AddChannelReads(SchedNode* value, SchedNode* node, ChannelSet channels, DepType type) {
+  ForEachWriter(value, channels, [&](SchedNode* writer, ChannelSet own) {
+    AddEdge(writer, node, type, 1, own);
+  });
+}
+
+void DependenceGraph::AddPartialWrite(SchedNode* node) {
+  IRInst* before = node->inst->GetPWInput();
+  if ((DefinedBy(before) & ~WrittenBy(node->inst)) == 0) return node->inst->SetPWInput(nullptr);
+  SchedNode* value = NodeOf(before);
+  if (value && Join(node, value)) before = node->pwGroup->members[0]->inst->GetPWInput();
+  if (!before) return;
+  // The channels that it keeps are copied to its register before it issues, unless both are one.
+  if (NodeOf(before)) AddChannelReads(NodeOf(before), node, DefinedBy(before), DepType::DepFlow);
+  AddOverwrites(node, before);
+}
+
+// Both write one register if the later one changes nothing that anybody reads.
+bool DependenceGraph::Join(SchedNode* node, SchedNode* before) {
+  IRInst *inst = node->inst, *last = before->inst;
+  if (!IsInRegister(inst) || !IsInRegister(last) || inst->Is(InstPreNamed) || last->Is(InstPreNamed) ||
+      inst->destType != last->destType)
+    return false;
+  const PartialWriteGroup* known = before->pwGroup;
+  const ChannelSet written = known ? known->written : WrittenBy(last), own = WrittenBy(inst);
+  const ChannelSet inherited = DefinedBy(last) & ~written;
+  if (own & written) return false;
+  if (known && (known->count == PartialWriteGroup::kMostMembers || known->members[known->count - 1] != before))
+    return false;
+  if (own & inherited) {
+    if (!last->HasSingleUse()) return false;
+    for (int i = 0; known && i < known->count; ++i)
+      if (!known->members[i]->inst->HasSingleUse()) return false;
+  }
+  PartialWriteGroup* group = before->pwGroup;
+  if (!group) {
+    group = before->pwGroup = arena_->New<PartialWriteGroup>();
+    group->members[group->count++] = before;
+    group->written = written;
+  }
+  group->members[group->count++] = node;
+  group->written |= own;
+  node->pwGroup = group;
+  inst->SetDest(inst->destType, last->destNumber);
+  return true;
+}
+
+// Who wants what a channel held before should read it first. Then both values can have one register.
+void DependenceGraph::AddOverwrites(SchedNode* node, IRInst* before) {
+  constexpr int kMostReaders = 32;
+  int left = kMostReaders;
+  for (const Operand* use = before->readers().first(); use && left > 0; use = use->NextReader(), --left) {
+    SchedNode* reader = NodeOf(use->reader());
+    if (!reader || reader->id >= node->id || reader->inst->op() == IrPhi) continue;
+    if (IsPreviousValue(reader->inst, reader->inst->IndexOf(*use))) continue;
+    if (ReadThrough(use->swizzle) & WrittenBy(node->inst)) AddEdge(reader, node, DepType::DepAnti, 0);
+  }
+}
+
+// ---- memories ----
+
+DependenceGraph::State& DependenceGraph::StateOf(const IRInst* def) {
+  for (State& state : states_)
+    if (state.type == def->destType && state.number == def->destNumber) return state;
+  states_.push_back({def->destType, def->destNumber, nullptr, 0});
+  return states_.back();
+}
+
+void DependenceGraph::ReadState(const IRInst* def, SchedNode* node) {
+  State& state = StateOf(def);
+  stateReaders_.push_back({node, state.firstReader});
+  state.firstReader = stateReaders_.size();
+}
+
+void DependenceGraph::WriteState(SchedNode* node) {
+  State& state = StateOf(node->inst);
+  // An index for constants holds from the next clause on.
+  const int32_t latency = node->inst->op() == IrSetCFIndex;
+  if (state.writer) AddEdge(state.writer, node, DepType::DepOrder, 1);
+  for (uint32_t i = state.firstReader; i != 0; i = stateReaders_[i - 1].next)
+    if (stateReaders_[i - 1].node != node)
+      AddEdge(stateReaders_[i - 1].node, node, DepType::DepAnti, latency);
+  state.writer = node;
+  state.firstReader = 0;
+}
+
+// Results leave the queue as they came.
+void DependenceGraph::AddQueueOrder(SchedNode* node) {
+  if (Returns(node->inst)) {
+    if (lastAccess_) AddEdge(lastAccess_, node, DepType::DepOrder, 1);
+    lastAccess_ = node;
+  } else if (node->access) {
+    if (lastTaker_) AddEdge(lastTaker_, node, DepType::DepOrder, 1);
+    lastTaker_ = node;
+  }
+}
+
+// ---- names ----
+
+void DependenceGraph::NameWriters() {
+  struct Read {
+    IRInst* reader;
+    int input;
+    IRInst* value;
+  };
+  sc::Vector<Read> reads(arena_);
+  const auto isMember = [](const PartialWriteGroup* group, const IRInst* inst) {
+    for (const SchedNode* member : group->members)
+      if (member && member->inst == inst) return true;
+    return false;
+  };
+  for (SchedNode* node : nodes_) {
+    if (!node->pwGroup) continue;
+    for (const Operand* use = node->inst->readers().first(); use; use = use->NextReader()) {
+      IRInst* reader = use->reader();
+      const int input = reader->IndexOf(*use);
+      const bool keeps = IsPreviousValue(reader, input);
+      if (keeps && isMember(node->pwGroup, reader)) continue;
+      SchedNode* latest = nullptr;
+      ForEachWriter(node, keeps ? DefinedBy(node->inst) : ReadThrough(use->swizzle),
+                    [this, &latest](SchedNode* writer, ChannelSet) {
+                      if (!latest || block_->Precedes(latest->inst, writer->inst)) latest = writer;
+                    });
+      if (latest && latest != node) reads.push_back({reader, input, latest->inst});
+    }
+  }
+  for (const Read& read : reads) {
+    if (IsPreviousValue(read.reader, read.input))
+      read.reader->SetPWInput(read.value);
+    else
+      read.reader->SetParm(read.input, read.value);
+  }
+  for (SchedNode* node : nodes_) {
+    PartialWriteGroup* group = node->pwGroup;
+    if (!group || group->members[0] != node) continue;
+    IRInst* before = node->inst->GetPWInput();
+    std::sort(group->members, group->members + group->count, [this](const SchedNode* a, const SchedNode* b) {
+      return block_->Precedes(a->inst, b->inst);
+    });
+    for (int i = 0; i < group->count; ++i) {
+      group->members[i]->inst->SetPWInput(before);
+      before = group->members[i]->inst;
+    }
+  }
+}
+
+}  // namespace ilc

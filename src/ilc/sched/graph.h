@@ -1,0 +1,62 @@
+#pragma once
+#include "ilc/sched/node.h"
+
+namespace ilc {
+
+// The dependence graph of one block after the other. Edges lead from earlier to later instructions, so the
+// order of the nodes is one in which they could issue.
+class DependenceGraph {
+ public:
+  DependenceGraph(CFG* cfg, sc::Arena* arena);
+
+  // Phis, literals, declarations and the end of the block get no nodes.
+  void Build(Block* block);
+  const sc::Vector<SchedNode*>& nodes() const { return nodes_; }
+
+  // When the block has its new order: who reads from a register that several instructions write names the one
+  // that completed what it wants.
+  void NameWriters();
+
+ private:
+  struct State {  // of a memory, or of a register of its own kind
+    RegType type;
+    int32_t number;
+    SchedNode* writer;
+    uint32_t firstReader;  // in stateReaders_, plus one
+  };
+  struct StateReader {
+    SchedNode* node;
+    uint32_t next;
+  };
+
+  SchedNode* NodeOf(const IRInst* inst) const {
+    return inst ? byId_[static_cast<uint32_t>(inst->id)] : nullptr;
+  }
+  ChannelSet DefinedBy(const IRInst* inst) const { return defined_[static_cast<uint32_t>(inst->id)]; }
+
+  void AddNode(IRInst* inst);
+  void AddEdge(SchedNode* src, SchedNode* dst, DepType type, int32_t latency, ChannelSet channels = 0);
+  void AddRead(SchedNode* node, int input);
+  void AddChannelReads(SchedNode* value, SchedNode* node, ChannelSet channels, DepType type);
+  void AddQueueOrder(SchedNode* node);
+  void AddPartialWrite(SchedNode* node);
+  void AddOverwrites(SchedNode* node, IRInst* before);
+  bool Join(SchedNode* node, SchedNode* before);
+  void ReadState(const IRInst* def, SchedNode* node);
+  void WriteState(SchedNode* node);
+  State& StateOf(const IRInst* def);
+
+  CFG* const cfg_;
+  sc::Arena* const arena_;
+  Block* block_ = nullptr;
+  sc::Vector<SchedNode*> nodes_;
+  sc::Vector<SchedNode*> byId_;      // by instruction
+  sc::Vector<ChannelSet> defined_;   // by instruction: channels that hold something
+  sc::Vector<State> states_;
+  sc::Vector<StateReader> stateReaders_;
+  SchedNode* lastAccess_ = nullptr;  // that puts something into the queue of group memory
+  SchedNode* lastTaker_ = nullptr;
+  SchedNode* lastRoot_ = nullptr;    // that is seen from outside
+};
+
+}  // namespace ilc

@@ -1,0 +1,70 @@
+#pragma once
+#include "ilc/groups/clause.h"
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+// The dependences between the instructions of a block, from which the scheduler finds their order.
+
+struct SchedNode;
+
+using ChannelSet = uint8_t;  // bit 0: x
+
+enum class DepType : uint8_t {
+  DepFlow,   // the later one reads what the earlier one wrote
+  DepOrder,  // both change a state
+  DepAnti    // it overwrites what the earlier one reads. They may issue together.
+};
+
+struct DepEdge {
+  SchedNode* src;
+  SchedNode* dst;
+  DepType type;
+  ChannelSet channels;  // of the value that is read
+  int32_t latency;      // cycles from the issue of the one to that of the other
+  DepEdge* nextSucc;
+  DepEdge* nextPred;
+};
+
+// Results that write different channels of one register, in any order. Each but the first keeps what the ones
+// before it wrote.
+struct PartialWriteGroup {
+  static constexpr int kMostMembers = 4;
+
+  SchedNode* members[kMostMembers] = {};
+  int count = 0;
+  ChannelSet written = 0;
+  ChannelSet inherited = 0;  // from an earlier value, which lies in another register
+};
+
+struct SchedPriority {
+  int32_t fetchLevel = 0;  // fetches and instructions of the control flow between it and the block's end
+  int32_t height = 1;      // cycles of the longest path to there
+  int32_t regsFreed = 0;   // channels that it reads last, less those that it writes
+};
+
+struct SchedNode {
+  SchedNode(IRInst* inst, int32_t id) : inst(inst), id(id), kind(KindOf(inst)) {}
+
+  IRInst* const inst;
+  const int32_t id;  // its place in the program's order
+  const ClauseKind kind;
+  SchedPriority priority;
+
+  int32_t pendingPreds = 0;
+  int32_t readyCycle = 0;
+  int32_t issueCycle = -1;
+  int32_t triedCycle = -1;  // it didn't fit
+
+  DepEdge* succs = nullptr;
+  DepEdge* preds = nullptr;
+  PartialWriteGroup* pwGroup = nullptr;  // null: it shares its register with nobody
+  int32_t usesLeft[4] = {};              // readers that haven't issued, by channel
+  bool isGlobal = false;                 // others than the block's nodes read it
+  SchedNode* access = nullptr;           // to group memory, whose result it takes from the queue
+
+  bool IsAlu() const { return kind == ClauseKind::Alu; }
+  bool IsIssued() const { return issueCycle >= 0; }
+};
+
+}  // namespace ilc

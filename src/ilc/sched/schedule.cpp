@@ -1,0 +1,358 @@
+// A list scheduler: cycle after cycle it fills a group with the most urgent instructions of those that wait for
+// nothing. Fetches and memory accesses come in runs, as each change between them and the ALU ends a clause.
+#include "ilc/sched/schedule.h"
+
+#include <algorithm>
+
+#include "ilc/sched/graph.h"
+#include "ilc/sched/metrics.h"
+#include "ilc/sched/operands.h"
+
+namespace ilc {
+namespace {
+
+// Groups from an access to group memory up to the one that takes its result stand in one clause, and the
+// allocator puts nothing between them. So they are few, and want little.
+class QueueRun {
+ public:
+  QueueRun(const CFG* cfg, const RegisterFile& file)
+      : windows_(cfg->chip->facts.groups.constWindows), mostOperations_(std::max(1, file.temps / 8)) {}
+
+  bool IsOpen() const { return inFlight_ > 0; }
+
+  bool Takes(const SchedNode* node) const {
+    constexpr int kMostInFlight = 4, kMostWords = 48;
+    if (node->access) return true;
+    if (!AddLines(node->inst, nullptr)) return false;
+    const bool returns = node->inst->Is(Attr::LdsRead) || node->inst->Is(Attr::LdsReturn);
+    if (!IsOpen()) return true;
+    return operations_ < mostOperations_ && words_ < kMostWords && (!returns || inFlight_ < kMostInFlight);
+  }
+
+  void Add(const SchedNode* node) {
+    constexpr int kCopy = 2;  // of what a result keeps
+    AddLines(node->inst, this);
+    const bool returns = node->inst->Is(Attr::LdsRead) || node->inst->Is(Attr::LdsReturn);
+    inFlight_ += returns - (node->access != nullptr);
+    if (!node->access) ++operations_;
+    words_ += __builtin_popcount(SlotsOf(node->inst)) + (node->inst->HasPWInput() ? kCopy : 0);
+  }
+
+  void EndGroup() {
+    constexpr int kLiterals = 2;
+    words_ += kLiterals;
+    if (IsOpen()) return;
+    operations_ = words_ = lineCount_ = 0;
+  }
+
+ private:
+  // The sixteen constants around each that is read must find a window.
+  struct Line {
+    const IRInst* buffer;
+    int32_t number;
+  };
+  bool AddLines(const IRInst* inst, QueueRun* to) const {
+    constexpr int kLine = 16;
+    Line lines[kMostLines];
+    std::copy(lines_, lines_ + lineCount_, lines);
+    int count = lineCount_;
+    for (int i = 1; i <= inst->OperationInputs(); ++i) {
+      const IRInst* def = inst->GetParm(i);
+      if (!def || def->destType != Regkc) continue;
+      const Line line = {def->GetParm(1), def->destOffset / kLine};
+      const auto isSame = [&line](const Line& a) { return a.buffer == line.buffer && a.number == line.number; };
+      if (std::any_of(lines, lines + count, isSame)) continue;
+      if (count == windows_) return false;
+      lines[count++] = line;
+    }
+    if (!to) return true;
+    std::copy(lines, lines + count, to->lines_);
+    to->lineCount_ = count;
+    return true;
+  }
+
+  static constexpr int kMostLines = Clause::kMostWindows;
+  const int windows_;
+  const int mostOperations_;
+  int inFlight_ = 0;
+  int operations_ = 0;
+  int words_ = 0;
+  Line lines_[kMostLines] = {};
+  int lineCount_ = 0;
+};
+
+class Scheduler {
+ public:
+  Scheduler(CFG* cfg, const RegisterFile& file)
+      : cfg_(cfg),
+        file_(file),
+        arena_(&cfg->compiler->passArena),
+        graph_(cfg, arena_),
+        open_(cfg),
+        run_(cfg, file),
+        aluReadyList_(arena_),
+        fetchReadyList_(arena_),
+        members_(arena_) {}
+
+  void Run() {
+    for (Block* block : cfg_->blocks) ScheduleBlock(block);
+  }
+
+ private:
+  void ScheduleBlock(Block* block) {
+    block_ = block;
+    for (IRInst* inst : block->insts) inst->Mark(InstGrouped | InstYield | InstTransSlot, false);
+    graph_.Build(block);
+    const sc::Vector<SchedNode*>& nodes = graph_.nodes();
+    if (nodes.empty()) return;
+    ComputeNumbers();
+    open_.BeginClause();
+    curCycle_ = aluModeStart_ = fetchRunStart_ = 0;
+    issued_ = oldest_ = horizon_ = 0;
+    fetchMode_ = false;
+    MoveHorizon();
+    fetchMode_ = !fetchReadyList_.empty();
+    while (issued_ < nodes.size()) ScheduleParallelGroup();
+    graph_.NameWriters();
+  }
+
+  // ---- priorities ----
+
+  static bool IsFetch(const SchedNode* node) {
+    return !node->IsAlu() && SlotNeedOf(node->inst) != SlotNeed::None;
+  }
+
+  void ComputeNumbers() {
+    const sc::Vector<SchedNode*>& nodes = graph_.nodes();
+    constexpr int kLevels = 4;
+    int atLevel[kLevels] = {};
+    BlockFigures figures;
+    SlotUse use;
+    for (uint32_t i = nodes.size(); i-- > 0;) {
+      SchedNode* node = nodes[i];
+      SchedPriority& priority = node->priority;
+      for (const DepEdge* edge = node->succs; edge; edge = edge->nextSucc) {
+        const SchedPriority& next = edge->dst->priority;
+        priority.height = std::max(priority.height, next.height + edge->latency);
+        const bool isStep = IsFetch(edge->dst) && node->kind != ClauseKind::None;
+        priority.fetchLevel = std::max(priority.fetchLevel, next.fetchLevel + isStep);
+      }
+      if (IsFetch(node)) {
+        ++figures.fetches;
+        if (priority.fetchLevel < kLevels) ++atLevel[priority.fetchLevel];
+      }
+      use.Add(node->inst);
+      figures.longestPath = std::max(figures.longestPath, priority.height);
+    }
+    figures.widest = *std::max_element(atLevel, atLevel + kLevels);
+    figures.resourceHeight = use.ComputeResourceHeight();
+    resourceBound_ = figures.resourceHeight >= figures.longestPath;
+    regCutoffMode_ = LikelyHighRegisterPressure(figures, cfg_->shaderType, file_.temps);
+  }
+
+  // How many channels are free behind it that weren't before.
+  static int32_t EstimateFreed(const SchedNode* node) {
+    int32_t freed = 0;
+    for (const DepEdge* edge = node->preds; edge; edge = edge->nextPred)
+      for (int c = 0; c < 4; ++c)
+        freed += edge->type == DepType::DepFlow && edge->channels >> c & 1 && !edge->src->isGlobal &&
+                 edge->src->usesLeft[c] == 1;
+    if (RegTypeIsGpr(node->inst->destType))
+      for (int c = 0; c < 4; ++c) freed -= node->inst->mask[c] != kMasked;
+    return std::max(0, freed);
+  }
+
+  bool ComesBefore(const SchedNode* a, const SchedNode* b) const {
+    const SchedPriority &p = a->priority, &q = b->priority;
+    if (!regCutoffMode_) {
+      if (resourceBound_ && p.fetchLevel != q.fetchLevel) return p.fetchLevel > q.fetchLevel;
+      if (p.height != q.height) return p.height > q.height;
+      if (p.fetchLevel != q.fetchLevel) return p.fetchLevel > q.fetchLevel;
+    }
+    if (p.regsFreed != q.regsFreed) return p.regsFreed > q.regsFreed;
+    return a->id < b->id;
+  }
+
+  // ---- ready lists ----
+
+  // Only instructions near the oldest one that is left may issue. That keeps the lists short, and registers free.
+  void MoveHorizon() {
+    constexpr uint32_t kFar = 512, kNear = 60;
+    const sc::Vector<SchedNode*>& nodes = graph_.nodes();
+    while (oldest_ < nodes.size() && nodes[oldest_]->IsIssued()) ++oldest_;
+    const uint32_t end = std::min(nodes.size(), oldest_ + (regCutoffMode_ ? kNear : kFar));
+    while (horizon_ < end) {
+      SchedNode* node = nodes[horizon_++];
+      if (node->pendingPreds == 0) DispatchAvailableNode(node);
+    }
+  }
+
+  void DispatchAvailableNode(SchedNode* node) {
+    if (static_cast<uint32_t>(node->id) >= horizon_) return;
+    if (SlotNeedOf(node->inst) == SlotNeed::None && node->readyCycle <= curCycle_)
+      return ScheduleInst(node, Placement());
+    node->priority.regsFreed = EstimateFreed(node);
+    sc::Vector<SchedNode*>& list = IsFetch(node) ? fetchReadyList_ : aluReadyList_;
+    const auto place = std::upper_bound(list.begin(), list.end(), node, [this](const SchedNode* a, const SchedNode* b) {
+      return ComesBefore(a, b);
+    });
+    list.InsertAt(static_cast<uint32_t>(place - list.begin()), node);
+  }
+
+  // What a fetch brings is there when its clause has ended.
+  bool IsInstReady(const SchedNode* node) const {
+    if (node->readyCycle > curCycle_) return false;
+    for (const DepEdge* edge = node->preds; edge && IsFetch(node); edge = edge->nextPred)
+      if (edge->type == DepType::DepFlow && IsFetch(edge->src) && edge->src->issueCycle >= fetchRunStart_) return false;
+    return true;
+  }
+
+  // ---- cycles ----
+
+  void ScheduleParallelGroup() {
+    const uint32_t before = issued_;
+    PickWhichReadyListNext();
+    fetchMode_ ? FillWithFetch() : FillWithOperations();
+    AppendGroupToBlock();
+    MoveHorizon();
+    if (issued_ == before) WaitForNext();
+    ++curCycle_;
+  }
+
+  void PickWhichReadyListNext() {
+    constexpr int32_t kShortRun = 8;
+    if (run_.IsOpen()) return;
+    const auto isReady = [this](const SchedNode* node) { return IsInstReady(node); };
+    const bool hasFetch = std::any_of(fetchReadyList_.begin(), fetchReadyList_.end(), isReady);
+    const bool hasAlu = std::any_of(aluReadyList_.begin(), aluReadyList_.end(), isReady);
+    if (!hasFetch || !hasAlu) {
+      if (hasFetch != hasAlu) SetFetchMode(hasFetch);
+      return;
+    }
+    const SchedPriority &fetch = fetchReadyList_[0]->priority, &alu = aluReadyList_[0]->priority;
+    if (fetchMode_) return;
+    const bool isUrgent = regCutoffMode_ ? fetchReadyList_[0]->id < aluReadyList_[0]->id
+                                         : fetch.fetchLevel >= alu.fetchLevel &&
+                                               (curCycle_ - aluModeStart_ >= kShortRun || fetch.height >= alu.height);
+    if (isUrgent) SetFetchMode(true);
+  }
+
+  void SetFetchMode(bool on) {
+    if (fetchMode_ == on) return;
+    fetchMode_ = on;
+    (on ? fetchRunStart_ : aluModeStart_) = curCycle_;
+    open_.BeginClause();
+  }
+
+  void FillWithFetch() {
+    for (uint32_t i = 0; i < fetchReadyList_.size(); ++i) {
+      SchedNode* node = fetchReadyList_[i];
+      if (!IsInstReady(node)) continue;
+      fetchReadyList_.RemoveAt(i);
+      return ScheduleInst(node, Placement());
+    }
+  }
+
+  bool IsFull() const {
+    const SlotTable& slots = open_.slots();
+    for (int slot = 0; slot < kSlots - !cfg_->chip->facts.groups.hasTransUnit; ++slot)
+      if (!slots.at[slot]) return false;
+    return true;
+  }
+
+  void FillWithOperations() {
+    constexpr int kMostMisses = 32;
+    int misses = 0;
+    for (uint32_t i = 0; i < aluReadyList_.size() && misses < kMostMisses; ++i) {
+      SchedNode* node = aluReadyList_[i];
+      if (node->readyCycle > curCycle_ || node->triedCycle == curCycle_) continue;
+      const Placement placement = run_.Takes(node) ? open_.Check(node->inst) : Placement();
+      if (!placement) {
+        node->triedCycle = curCycle_;
+        ++misses;
+        continue;
+      }
+      aluReadyList_.RemoveAt(i);
+      ScheduleInst(node, placement);
+      if (IsFull()) return;
+      i = static_cast<uint32_t>(-1);  // others may have become ready
+    }
+  }
+
+  void ScheduleInst(SchedNode* node, const Placement& placement) {
+    node->issueCycle = curCycle_;
+    ++issued_;
+    members_.push_back(node->inst);
+    if (placement) {
+      open_.Apply(node->inst, placement);
+      run_.Add(node);
+    }
+    for (const DepEdge* edge = node->preds; edge; edge = edge->nextPred)
+      for (int c = 0; c < 4 && edge->type == DepType::DepFlow; ++c) edge->src->usesLeft[c] -= edge->channels >> c & 1;
+    for (const DepEdge* edge = node->succs; edge; edge = edge->nextSucc) {
+      SchedNode* next = edge->dst;
+      next->readyCycle = std::max(next->readyCycle, curCycle_ + edge->latency);
+      if (--next->pendingPreds == 0) DispatchAvailableNode(next);
+    }
+  }
+
+  void AppendGroupToBlock() {
+    for (IRInst* inst : members_) {
+      inst->Remove();
+      block_->AppendBeforeControl(inst);
+      inst->Mark(InstGrouped, inst != members_.back());
+    }
+    members_.clear();
+    open_.Close();
+    open_.MayBeginClause();
+    run_.EndGroup();
+  }
+
+  // Nothing could issue: time passes until something can.
+  void WaitForNext() {
+    int32_t next = std::numeric_limits<int32_t>::max();
+    for (const auto* list : {&aluReadyList_, &fetchReadyList_})
+      for (const SchedNode* node : *list)
+        if (node->readyCycle > curCycle_) next = std::min(next, node->readyCycle);
+    if (next != std::numeric_limits<int32_t>::max()) {
+      curCycle_ = next - 1;
+      return;
+    }
+    // What the last fetches brought is there when another clause begins.
+    if (fetchRunStart_ > curCycle_ || fetchReadyList_.empty())
+      cfg_->compiler->Fail(sc::SCERR_INTERNAL, "the scheduler found no place for an instruction");
+    fetchRunStart_ = curCycle_ + 1;
+  }
+
+  CFG* const cfg_;
+  const RegisterFile file_;
+  sc::Arena* const arena_;
+  DependenceGraph graph_;
+  OpenGroup open_;
+  QueueRun run_;
+  Block* block_ = nullptr;
+
+  sc::Vector<SchedNode*> aluReadyList_;  // the most urgent first
+  sc::Vector<SchedNode*> fetchReadyList_;
+  sc::Vector<IRInst*> members_;  // of the group
+  uint32_t issued_ = 0;
+  uint32_t oldest_ = 0;   // node that hasn't issued
+  uint32_t horizon_ = 0;  // the first node that has to wait for older ones
+
+  int32_t curCycle_ = 0;
+  int32_t aluModeStart_ = 0;
+  int32_t fetchRunStart_ = 0;
+  bool fetchMode_ = false;      // fetches and memory accesses are issued, one after the other
+  bool resourceBound_ = false;  // slots are scarcer than time
+  bool regCutoffMode_ = false;  // and registers scarcer than both
+};
+
+}  // namespace
+
+void ScheduleInstructions(CFG* cfg, const RegisterFile& file) {
+  LegaliseOperands(cfg);
+  Scheduler(cfg, file).Run();
+}
+void ScheduleInstructions(CFG* cfg) { ScheduleInstructions(cfg, cfg->chip->Registers(cfg)); }
+
+}  // namespace ilc
