@@ -204,8 +204,10 @@ DependenceGraph::State& DependenceGraph::StateOf(const IRInst* def) {
   return states_.back();
 }
 
+// Not all accesses name the one that changed the memory last, but all stand behind it.
 void DependenceGraph::ReadState(const IRInst* def, SchedNode* node) {
   State& state = StateOf(def);
+  if (state.writer) AddEdge(state.writer, node, DepType::DepOrder, 1);
   stateReaders_.push_back({node, state.firstReader});
   state.firstReader = stateReaders_.size();
 }
@@ -276,8 +278,10 @@ void DependenceGraph::NameWriters() {
       return block_->Precedes(a->inst, b->inst);
     });
     for (int i = 0; i < group->count; ++i) {
-      group->members[i]->inst->SetPWInput(before);
-      before = group->members[i]->inst;
+      IRInst* inst = group->members[i]->inst;
+      inst->SetPWInput(before);
+      defined_[static_cast<uint32_t>(inst->id)] = WrittenBy(inst) | (before ? DefinedBy(before) : 0);
+      before = inst;
     }
   }
 }

@@ -51,23 +51,16 @@ TEST(Schedule, KeepsWhatRandomProgramsCompute) {
   std::vector<uint32_t> memory(4 * 64);
   for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 2654435761u;
   GroupCount total;
-  double ratios = 0;
   for (uint32_t seed = first; seed < first + count && !HasFailure(); ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
     kivil::ProgramReader::Options options;
     options.keepCalls = seed % 2;
-    KivilProgram program(RandomProgram(seed).Write(), kChips[seed % 4], options);
+    KivilProgram program(RandomProgram(seed, kChips[seed % 4] >= sc::SCCHIP_LARROW).Write(), kChips[seed % 4], options);
     SetOptions(program.graph, seed % 3 == 0);
     const auto setUp = [&](Interp& interp) { interp.uavs[0] = Bytes(memory); };
-    CompileAndCompare(program, {seed / 4 % 2 ? 16 : 124, 0}, Groups::Scheduled, setUp, [&](CFG* cfg) {
-      GroupCount own;
-      own.Add(cfg);
-      ratios += own.groups / own.needed;
-      total.groups += own.groups;
-      total.needed += own.needed;
-    });
+    CompileAndCompare(program, {seed / 4 % 2 ? 16 : 124, 0}, Groups::Scheduled, setUp,
+                      [&total](CFG* cfg) { total.Add(cfg); });
   }
-  std::printf("mean %.3f total %.3f\n", ratios / count, total.groups / total.needed);
   EXPECT_LT(total.groups, 1.5 * total.needed);
 }
 
