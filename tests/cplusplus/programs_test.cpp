@@ -48,6 +48,9 @@ namespace conversions {
 namespace function_addresses {
 #include "programs/function_addresses.cl"
 }
+namespace cpp11_templates {
+#include "programs/cpp11_templates.cl"
+}
 namespace cpp11_types {
 #include "programs/cpp11_types.cl"
 }
@@ -135,6 +138,7 @@ const Program kPrograms[] = {
     {"conditions", conditions::run},
     {"constructors", constructors::run},
     {"conversions", conversions::run},
+    {"cpp11_templates", cpp11_templates::run, Dialect::cpp11},
     {"cpp11_types", cpp11_types::run, Dialect::cpp11},
     {"expression_templates", expression_templates::run},
     {"function_templates", function_templates::run},

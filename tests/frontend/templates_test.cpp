@@ -51,6 +51,21 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
     EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=177"}).messages(), messages) << source;
 }
 
+// Each class asks for two others, or has a name that is twice as long as the one before.
+TEST(Templates, EndHoweverManyInstancesTheyAskFor) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"template <class T, int N> struct X { X<T*, N - 1> a; X<T[2], N - 1> b; };\n"
+       "template <class T> struct X<T, 0> { int a; };\nint f() { return sizeof(X<int, 40>); }",
+       "1: error 459"},
+      {"template <class A, class B> struct P {};\n"
+       "template <class T, int N> struct D { typedef typename D<P<T, T>, N - 1>::type type; };\n"
+       "template <class T> struct D<T, 0> { typedef T type; };\nint f() { D<int, 50>::type t; return t; }",
+       "4: error 416"},
+  };
+  for (const auto& [source, messages] : cases)
+    EXPECT_EQ(compile(source, {"--c++", "--diag_suppress=552"}).messages(), messages) << source;
+}
+
 // Names are bound where the template stands, however late it is instantiated.
 TEST(Templates, SeeTheNamesOfTheirPlace) {
   const std::pair<std::string, std::string> cases[] = {

@@ -48,15 +48,20 @@ bool has_bound(const a_type& array) { return array.template_param || !is_incompl
 class a_deduction {
  public:
   explicit a_deduction(const a_template& templ)
-      : templ_(templ), slots_(templ.params.size()), elements_(templ.params.size()) {}
+      : templ_(templ),
+        slots_(templ.params.size()),
+        elements_(templ.params.size()),
+        given_elements_(templ.params.size()) {}
 
-  // False if there are too many.
+  // False if there are too many. Those of a pack are its first: more may be deduced.
   bool give(const a_template_arg_list& list) {
-    std::vector<a_template_arg> arguments(list.begin(), list.end());
-    group_packs(templ_, arguments);
-    if (arguments.size() > slots_.size()) return false;
-    std::copy(arguments.begin(), arguments.end(), slots_.begin());
-    given_ = arguments.size();
+    for (const a_template_arg& argument : list) {
+      if (given_ == slots_.size()) return false;
+      if (templ_.params[given_].is_pack)
+        given_elements_[given_].push_back(argument);
+      else
+        slots_[given_++] = argument;
+    }
     return true;
   }
 
@@ -141,6 +146,9 @@ class a_deduction {
     std::vector<a_template_arg> found;
     for (size_t i = 0; i < slots_.size(); ++i) {
       if (templ_.params[i].is_pack && !slots_[i]) {
+        const std::vector<a_template_arg>& given = given_elements_[i];
+        if (elements_[i].size() < given.size())
+          elements_[i].insert(elements_[i].end(), given.begin() + elements_[i].size(), given.end());
         for (size_t element = 0; element < elements_[i].size(); ++element)
           if (templ_.params[i].kind == tpk_nontype &&
               !convert_to_parameter_type(templ_, found, i, elements_[i][element]))
@@ -202,7 +210,8 @@ class a_deduction {
     if (!matches()) return false;
     for (size_t i = 0; i < slots_.size(); ++i) {
       if (!templ_.params[i].is_pack || !slots_[i] || slots_[i]->is_pack) continue;
-      elements_[i].push_back(*slots_[i]);
+      const size_t index = elements_[i].size();
+      elements_[i].push_back(index < given_elements_[i].size() ? given_elements_[i][index] : *slots_[i]);
       slots_[i].reset();
     }
     return true;
@@ -337,7 +346,8 @@ class a_deduction {
   const a_template& templ_;
   std::vector<std::optional<a_template_arg>> slots_;
   std::vector<std::vector<a_template_arg>> elements_;  // of packs
-  size_t given_ = 0;                                   // how many of the first were written in the call
+  std::vector<std::vector<a_template_arg>> given_elements_;
+  size_t given_ = 0;  // how many of the first were written in the call
 };
 
 // A value's own qualifiers don't matter, and its array or function is passed as a pointer.
@@ -407,8 +417,15 @@ bool covers(const a_template& general, const a_template& special, size_t count) 
   return true;
 }
 
-// Between equal patterns, the reference to the more qualified type is the more special one.
-int compare_qualifiers(const a_template& a, const a_template& b, size_t count) {
+bool takes_any_number(const a_template& templ) {
+  for (const a_param_type* parameter = first_parameter(templ); parameter; parameter = parameter->next)
+    if (is_pack(*parameter)) return true;
+  return false;
+}
+
+// Between equal patterns, the reference to the more qualified type is the more special one; then the function
+// without a pack is.
+int compare_equal_patterns(const a_template& a, const a_template& b, size_t count) {
   const a_param_type* of_a = first_parameter(a);
   const a_param_type* of_b = first_parameter(b);
   bool a_has_more = false, b_has_more = false;
@@ -419,7 +436,8 @@ int compare_qualifiers(const a_template& a, const a_template& b, size_t count) {
     a_has_more |= (in_a & ~in_b) != 0;
     b_has_more |= (in_b & ~in_a) != 0;
   }
-  return b_has_more - a_has_more;
+  if (a_has_more != b_has_more) return b_has_more - a_has_more;
+  return takes_any_number(a) - takes_any_number(b);
 }
 
 }  // namespace
@@ -496,7 +514,8 @@ const a_template_param* parameter_without_deduction(const a_template& specializa
 int compare_templates(const a_template& a, const a_template& b, size_t argument_count) {
   const bool a_covers_b = covers(a, b, argument_count);
   const bool b_covers_a = covers(b, a, argument_count);
-  if (a_covers_b && b_covers_a && a.kind == templk_function) return compare_qualifiers(a, b, argument_count);
+  if (a_covers_b && b_covers_a && a.kind == templk_function)
+    return compare_equal_patterns(a, b, argument_count);
   return a_covers_b - b_covers_a;
 }
 
