@@ -4,10 +4,16 @@
 
 #include "llvm_ext/opt/program.h"
 #include "source_path.h"
+#include "runtime_library.h"
 #include "translate.h"
 
 #define SIZE std::size_t
 #pragma GCC diagnostic ignored "-Wdeprecated-copy"
+namespace dynamic_casts {
+#define run dynamic_casts_run
+#include "programs/dynamic_casts.cl"
+#undef run
+}  // namespace dynamic_casts
 namespace virtual_bases {
 #define run virtual_bases_run
 #include "programs/virtual_bases.cl"
@@ -23,6 +29,7 @@ namespace {
 
 TEST(HostPrograms, ComputeWhatTheHostDoes) {
   const std::pair<const char*, void (*)(int*)> programs[] = {
+      {"dynamic_casts", dynamic_casts::dynamic_casts_run},
       {"virtual_bases", virtual_bases::virtual_bases_run},
       {"virtual_functions", virtual_functions::virtual_functions_run},
   };
@@ -35,7 +42,9 @@ TEST(HostPrograms, ComputeWhatTheHostDoes) {
     const std::vector<std::string> options{"--c++", "--opencl=0", "--march=x86-64", "-DSIZE=unsigned long"};
     ASSERT_EQ(diz2llvm::openclFrontEnd({options, "t.cl", source}, text, log, nullptr), 0) << log;
     Program program(text);
-    program.provide("__pure_virtual_called", reinterpret_cast<void*>(std::abort));
+    program.provide("__pure_virtual_called", reinterpret_cast<void*>(runtime_library::fail));
+    program.provide("__dynamic_cast", reinterpret_cast<void*>(runtime_library::dynamicCast));
+    program.provide("__dynamic_cast_ref", reinterpret_cast<void*>(runtime_library::dynamicCast));
     program.function<void(int*)>("run")(out.data());
     EXPECT_EQ(out, expected) << name;
   }

@@ -204,6 +204,21 @@ TEST(Classes, HaveBases) {
   EXPECT_NE(compileClasses(doubled).messages().find("error 104"), std::string::npos);
 }
 
+TEST(Classes, HaveNothingThatNoDeviceCanDo) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"void f(int* o) {\n try { *o = 1; } catch (int& e) { *o = e; } catch (...) {}\n *o = 2; }",
+       "2: error 543"},
+      {"int f(int k) { if (k)\n throw 5; return k; }", "2: error 543"},
+      {"int f(int k) { return k ? k :\n throw 5; }", "2: error 543"},
+      {"struct A { int& r; A(int& i) : r(i) {} };\n void f(A& a, A& b) { a = b; }", "2: error 139"},
+      {"struct A { int& r; A(int& i) : r(i) {} };\n void f(A& a, A& b) { a.r = b.r; }", ""},
+      {"struct A {\n virtual void f(); };", "2: error 380"},
+      {"struct A {\n static int n; };", "2: error 331"},
+      {"struct A {\n static void f(); };", ""},
+  };
+  for (const auto& [source, messages] : cases) EXPECT_EQ(compileClasses(source).messages(), messages) << source;
+}
+
 TEST(Classes, HaveVirtualMembersWithoutOpenCL) {
   const std::string program =
       "struct A { virtual int f(int); virtual A* g() = 0; static int s; static const int k = 3; int n; };\n"

@@ -268,7 +268,9 @@ class a_class_definition_state {
   void note_properties_of_member(const a_type* member_type) {
     const a_type_qualifier_set qualifiers = get_original_type_qualifiers(member_type);
     const a_type* element = f_skip_typerefs(skip_array_types(member_type));
-    type_->any_const_member |= (qualifiers & TQ_CONST) || element->any_const_member;
+    // A reference can't be changed either.
+    type_->any_const_member |=
+        (qualifiers & TQ_CONST) || element->any_const_member || is_reference_type(member_type);
     type_->any_volatile_member |= (qualifiers & TQ_VOLATILE) || element->any_volatile_member;
     type_->contains_flexible_array_member |= element->contains_flexible_array_member;
   }

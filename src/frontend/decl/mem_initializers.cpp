@@ -313,6 +313,8 @@ void add_member_assignments(a_statement* body) {
   const a_source_position position = pos_curr_token;
   a_statement** link = &body->statements;
   for_each_part(type_of_this(), [&](a_field* field, const a_base_class* base) {
+    if (!base && (is_reference_type(field->type) || is_const_qualified_type(skip_array_types(field->type))))
+      return pos_diagnostic(ec_expr_not_a_modifiable_lvalue, position);
     const auto part_of = [&](an_operand object) {
       if (!base) return make_field_operand(object, field, false);
       select_base(object, base->type);

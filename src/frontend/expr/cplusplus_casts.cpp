@@ -7,6 +7,7 @@
 #include "frontend/expr/operators.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
+#include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/constructors.h"
@@ -117,13 +118,37 @@ void cast_to_reference(a_type* reference, an_operand& operand, a_cast_kind kind,
   operand.is_expiring = is_rvalue_reference && operand.is_lvalue();
 }
 
-// There are no virtual functions, so only an implicit conversion is left.
+bool has_virtual_functions(const a_type* type) {
+  type = f_skip_typerefs(type);
+  return is_class_struct_union_type(type) && type->class_type_supplement &&
+         type->class_type_supplement->any_virtual_functions;
+}
+
+// The object itself tells whether it has a part of the class.
+void cast_by_object(a_type* type, an_operand& operand, a_source_position position) {
+  const bool is_reference = is_reference_type(type);
+  if (is_reference) take_address_of_lvalue(operand, position);
+  if (!is_reference) do_operand_transformations(operand);
+  a_type* pointer = make_pointer_type(type_pointed_to(type));
+  if (!operand.is_error() && casts_away_qualifiers(operand.type, pointer))
+    error_in_operand(ec_cannot_cast_away_const, operand, cast_name(ck_dynamic_cast));
+  if (operand.is_error()) return;
+  replace_operand(operand, make_expression_operand(
+                               make_operator_node(is_reference ? eok_ref_dynamic_cast : eok_dynamic_cast,
+                                                  pointer, make_node_from_operand(operand))));
+  if (is_reference) dereference(operand, position);
+}
+
+// Without virtual functions, only an implicit conversion is left.
 void apply_dynamic_cast(a_type* type, an_operand& operand, a_source_position position) {
   const a_type* target = is_ptr_or_ref_type(type) ? type_pointed_to(type) : type;
   const bool is_class = is_class_struct_union_type(target) && !is_incomplete_type(target);
   if (!is_ptr_or_ref_type(type) || !(is_class || (is_void_type(target) && is_pointer_type(type))))
     return fail(operand, ec_bad_dynamic_cast_type, position);
+  const a_type* source = is_pointer_type(operand.type) ? type_pointed_to(operand.type) : operand.type;
   const a_conversion conversion = find_conversion(operand, type, a_conversion_context::standard);
+  if (has_virtual_functions(source) && (conversion.level == ml_none || is_void_type(target)))
+    return cast_by_object(type, operand, position);
   if (conversion.level == ml_none)
     return error_in_operand(ec_dynamic_cast_operand_must_be_polymorphic, operand);
   apply_conversion(operand, conversion);
@@ -193,6 +218,16 @@ an_operand scan_functional_cast() {
   an_operand result = convert_arguments(type, arguments, position);
   set_operand_positions(result, position, close_parenthesis());
   return result;
+}
+
+// throw [assignment-expression]
+an_operand scan_throw_operator() {
+  diagnostic(ec_no_exception_support);
+  get_token();
+  if (curr_token != tok_semicolon && curr_token != tok_rparen && curr_token != tok_colon &&
+      curr_token != tok_comma)
+    scan_rvalue(prec_assignment);
+  return make_error_operand();
 }
 
 // static_cast < type-name > ( expression )

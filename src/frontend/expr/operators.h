@@ -77,6 +77,7 @@ an_operand scan_builtin_types_compatible_operator();
 an_operand scan_intaddr_operator();
 an_operand scan_type_generic_operator();
 an_operand scan_named_cast();
+an_operand scan_throw_operator();
 an_operand scan_new_operator();
 an_operand scan_delete_operator();
 

@@ -14,6 +14,7 @@
 #include "frontend/lower/construction.h"
 #include "frontend/lower/lower_operators.h"
 #include "frontend/lower/temporaries.h"
+#include "frontend/lower/type_info.h"
 #include "frontend/lower/virtual_tables.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/types/predicates.h"
@@ -196,6 +197,9 @@ void lower_cplusplus_operator(an_expr_node* node) {
     case eok_base_class_cast:
     case eok_derived_class_cast:
       return lower_class_pointer_cast(node);
+    case eok_dynamic_cast:
+    case eok_ref_dynamic_cast:
+      return lower_dynamic_cast(node);
     case eok_pm_base_class_cast:
     case eok_pm_derived_class_cast:
       return lower_member_pointer_cast(node);

@@ -18,7 +18,9 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lower/inline_copy.h"
+#include "frontend/lower/lowered_types.h"
 #include "frontend/lower/temporaries.h"
+#include "frontend/lower/type_info.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/mangle/mangle.h"
 #include "frontend/symbols/scope_stack.h"
@@ -34,31 +36,18 @@ namespace {
 struct an_entry_type {
   a_type* type;
   a_field* distance;  // added to the object's address
-  a_field* index;
   a_field* function;
 };
-
-a_field* add_field(a_type* type, const char* name, a_type* field_type) {
-  a_field** link = &type->field_list;
-  while (*link) link = &(*link)->next;
-  *link = new_il<a_field>();
-  (*link)->source_corresp.name = name;
-  (*link)->type = field_type;
-  (*link)->compiler_generated = true;
-  return *link;
-}
 
 a_type* function_pointer() { return make_pointer_type(make_routine_type(void_type())); }
 
 const an_entry_type& entry_type() {
   auto& entry = run_state<an_entry_type>();
   if (entry.type) return entry;
-  entry.type = alloc_type(tk_struct);
-  entry.type->source_corresp.name = "__mptr";
-  entry.distance = add_field(entry.type, "d", integer_type(targ_ptrdiff_t_int_kind));
-  entry.index = add_field(entry.type, "i", integer_type(targ_ptrdiff_t_int_kind));
-  entry.function = add_field(entry.type, "f", function_pointer());
-  do_class_layout(entry.type);
+  a_type* distance = integer_type(targ_ptrdiff_t_int_kind);
+  entry.type = make_lowered_struct("__mptr", {{"d", distance}, {"i", distance}, {"f", function_pointer()}});
+  entry.distance = entry.type->field_list;
+  entry.function = entry.distance->next->next;
   return entry;
 }
 
@@ -118,16 +107,6 @@ struct the_tables {
 };
 
 the_tables& tables() { return run_state<the_tables>(); }
-
-a_variable* make_static_array(a_type* element, a_targ_size_t count) {
-  a_variable* variable =
-      make_variable(make_array_type(element, count), sc_static, il_header.primary_scope);
-  variable->lowering_generated = true;
-  variable->init_kind = initk_static;
-  variable->initializer.constant = alloc_constant(ck_aggregate);
-  variable->initializer.constant->type = variable->type;
-  return variable;
-}
 
 // Without the length in front of a plain class's name.
 std::string bare_name(const a_type* type) {
@@ -192,21 +171,8 @@ void append_entry(a_table& table, a_targ_ptrdiff_t distance, a_constant* functio
   entry->type = entry_type().type;
   append_to_aggregate(*entry, integer(distance));
   append_to_aggregate(*entry, integer(0));
-  if (function) append_to_aggregate(*entry, function);
+  append_to_aggregate(*entry, function);
   append_to_aggregate(*table.variable->initializer.constant, entry);
-}
-
-a_routine* runtime_routine(const char* name) {
-  a_routine*& routine = run_state<std::map<std::string, a_routine*>>()[name];
-  if (routine) return routine;
-  routine = new_il<a_routine>();
-  routine->type = make_routine_type(void_type());
-  routine->storage_class = sc_extern;
-  routine->source_corresp.name = name;
-  routine->source_corresp.name_linkage = nlk_external;
-  routine->compiler_generated = true;
-  add_to_routines_list(routine);
-  return routine;
 }
 
 // The function that the part's class has under the number, and the part that declares it.
@@ -276,7 +242,7 @@ a_routine* make_wrapper(a_routine* function, const a_routine* overridden) {
 }
 
 a_routine* routine_for_entry(a_symbol* function, const a_symbol* expected) {
-  if (function->function->pure_virtual) return runtime_routine("__pure_virtual_called");
+  if (function->function->pure_virtual) return runtime_routine("__pure_virtual_called", void_type());
   a_routine* routine = routine_for_object_space(function, as_none);
   const bool is_destructor = function->function->special_kind == sfk_destructor;
   if (is_destructor || !needs_adjustment(return_type_of(routine->type), return_type_of(expected->routine->type)))
@@ -291,7 +257,10 @@ void fill(a_table& table) {
   table.variable->source_corresp.name = copy_string(table_name(table));
   const std::vector<a_class_part>& parts = table.object.parts();
   const a_targ_ptrdiff_t place = parts[table.part].offset;
-  append_entry(table, parts[0].offset - place, nullptr);
+  a_constant type_info;
+  set_variable_address_constant(type_info_for(parts[0].type), type_info, true);
+  type_info.type = function_pointer();
+  append_entry(table, parts[0].offset - place, alloc_unshared_constant(type_info));
   const int user = part_with_all_functions(table.object, table.part);
   for (unsigned number = 1; number <= highest_function_number(table.object, table.part); ++number) {
     const auto [part, function] = function_with_number(table.object, user, number);
@@ -409,13 +378,22 @@ an_expr_node* virtual_call(an_expr_node* function, an_expr_node* object, an_expr
 
 an_expr_node* complete_object_address(an_expr_node* pointer) {
   an_expr_sequence steps;
-  a_variable* object = steps.save(pointer);
-  an_expr_node* part = part_with_table(add_indirection_to_node(var_rvalue_expr(object)));
-  a_variable* place = steps.save(add_cast(add_address_of_to_node(part), byte_pointer()));
-  an_expr_node* table = read(table_pointer_of(
-      add_indirection_to_node(add_cast(var_rvalue_expr(place), make_pointer_type(part->type)))));
-  an_expr_node* distance = read(field_lvalue_selection_expr(table_entry(table, 0), entry_type().distance));
-  return steps.yield(moved(var_rvalue_expr(place), eok_padd, distance, void_pointer()));
+  const an_object_table object = table_of_object(var_rvalue_expr(steps.save(pointer)));
+  an_expr_node* distance =
+      read(field_lvalue_selection_expr(table_entry(object.table, 0), entry_type().distance));
+  return steps.yield(moved(object.place, eok_padd, distance, void_pointer()));
+}
+
+an_object_table table_of_object(an_expr_node* pointer) {
+  an_expr_node* object = add_indirection_to_node(copy_expr_tree(pointer));
+  // A class may have virtual functions only through a virtual base.
+  while (!has_table_pointer(f_skip_typerefs(object->type))) {
+    const a_base_class* base = f_skip_typerefs(object->type)->class_type_supplement->base_classes;
+    while (!base->type->class_type_supplement->any_virtual_functions) base = base->next;
+    object = base_in_object(object, base);
+  }
+  an_expr_node* part = part_with_table(object);
+  return {add_address_of_to_node(copy_expr_tree(part)), read(table_pointer_of(part))};
 }
 
 a_table_setup::a_table_setup(an_expr_node* self, const a_type* class_type, a_variable* completeness)
@@ -491,6 +469,7 @@ a_statement* a_table_setup::point_to_tables() const {
 void define_virtual_tables() {
   std::deque<a_table>& undefined = tables().undefined;
   for (; !undefined.empty(); undefined.pop_front()) fill(undefined.front());
+  define_type_infos();
 }
 
 }  // namespace fe

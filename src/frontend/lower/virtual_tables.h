@@ -12,6 +12,12 @@ namespace fe {
 
 // Calls what the object's table has for the function. `object` is the address of an object of its class.
 an_expr_node* virtual_call(an_expr_node* function, an_expr_node* object, an_expr_node* arguments, a_type* type);
+// The address of the part that points to the object's table, and the table's own. `pointer` has no side effects.
+struct an_object_table {
+  an_expr_node* place;
+  an_expr_node* table;
+};
+an_object_table table_of_object(an_expr_node* pointer);
 // Where the object begins whose part the pointer leads to.
 an_expr_node* complete_object_address(an_expr_node* pointer);
 

@@ -36,6 +36,9 @@ a_condition scan_condition_in_parentheses(an_expr_node* (*scan_expression)(a_sym
 // The statement was the one that `link` was given last.
 void put_before(a_statement** link, a_statement* declaration);
 
+// try.cpp
+void try_statement();
+
 // selection.cpp
 void if_statement();
 void switch_statement();

@@ -1,0 +1,148 @@
+// Makes the descriptions as constants. The library's functions read them, so their form is fixed.
+#include "frontend/lower/type_info.h"
+
+#include <deque>
+#include <map>
+
+#include "frontend/classes/virtual_functions.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/expressions.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lower/lowered_types.h"
+#include "frontend/lower/temporaries.h"
+#include "frontend/lower/virtual_tables.h"
+#include "frontend/mangle/mangle.h"
+#include "frontend/types/layout.h"
+#include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
+
+namespace fe {
+namespace {
+
+// The bits of a base's flags.
+constexpr int bf_virtual = 1, bf_last = 2, bf_public = 4, bf_direct = 16;
+
+struct a_type_info_type {
+  a_type* type = nullptr;
+  a_type* base_type = nullptr;  // of an entry for a base class
+};
+
+const a_type_info_type& type_info_type() {
+  auto& info = run_state<a_type_info_type>();
+  if (info.type) return info;
+  a_type* any = make_pointer_type(void_type());
+  info.type = make_lowered_struct("__type_info", {{"__vptr", any}, {"name", any}, {"id", any}, {"bc", any}});
+  info.base_type = make_lowered_struct(
+      "__base_class_spec",
+      {{"tinfo", any}, {"offset", integer_type(targ_ptrdiff_t_int_kind)}, {"flags", integer_type(ik_int)}});
+  return info;
+}
+
+struct the_type_infos {
+  std::map<const a_type*, a_variable*> by_type;
+  std::deque<const a_type*> undefined;
+};
+
+a_constant* null_pointer() {
+  a_constant null;
+  make_zero_of_proper_type(make_pointer_type(void_type()), null);
+  return alloc_unshared_constant(null);
+}
+
+a_constant* address(a_variable* variable) {
+  a_constant address;
+  set_variable_address_constant(variable, address, true);
+  address.type = make_pointer_type(void_type());
+  return alloc_unshared_constant(address);
+}
+
+a_constant* number(a_targ_ptrdiff_t value, an_integer_kind kind) {
+  a_constant constant;
+  set_integer_constant(constant, value, kind);
+  return alloc_unshared_constant(constant);
+}
+
+a_constant* bases_of(const a_type* type) {
+  if (!is_class_struct_union_type(type) || !type->class_type_supplement->base_classes) return null_pointer();
+  const a_base_class* first = type->class_type_supplement->base_classes;
+  a_variable* list = make_static_array(type_info_type().base_type, list_length(first));
+  for (const a_base_class* base : each(first)) {
+    a_constant* entry = alloc_constant(ck_aggregate);
+    entry->type = type_info_type().base_type;
+    append_to_aggregate(*entry, address(type_info_for(base->type)));
+    append_to_aggregate(*entry, number(base->field->offset, targ_ptrdiff_t_int_kind));
+    append_to_aggregate(*entry, number(bf_direct | (base->is_virtual ? bf_virtual : 0) | (base->next ? 0 : bf_last) |
+                                           (base->access == an_access::as_public ? bf_public : 0),
+                                       ik_int));
+    append_to_aggregate(*list->initializer.constant, entry);
+  }
+  return address(list);
+}
+
+a_constant* text(const std::string& value) {
+  a_constant* string = alloc_constant(ck_string);
+  string->type = make_array_type(integer_type(ik_char), value.size() + 1);
+  string->length = value.size() + 1;
+  string->value = copy_string(value);
+  a_variable* variable = make_variable(string->type, sc_static, il_header.primary_scope);
+  variable->lowering_generated = true;
+  variable->init_kind = initk_static;
+  variable->initializer.constant = string;
+  return address(variable);
+}
+
+void define(const a_type* type, a_variable* info) {
+  const std::string name = mangled_type_name(type);
+  info->source_corresp.name = copy_string("__T_" + name);
+  info->init_kind = initk_static;
+  a_constant* value = info->initializer.constant = alloc_constant(ck_aggregate);
+  value->type = info->type;
+  append_to_aggregate(*value, null_pointer());
+  append_to_aggregate(*value, text(name));
+  append_to_aggregate(*value, null_pointer());
+  append_to_aggregate(*value, bases_of(type));
+}
+
+}  // namespace
+
+a_variable* type_info_for(const a_type* type) {
+  the_type_infos& infos = run_state<the_type_infos>();
+  a_variable*& info = infos.by_type[f_skip_typerefs(type)];
+  if (info) return info;
+  info = make_variable(type_info_type().type, sc_static, il_header.primary_scope);
+  info->lowering_generated = true;
+  infos.undefined.push_back(f_skip_typerefs(type));
+  return info;
+}
+
+// The library walks the object's bases. A null pointer stays null.
+void lower_dynamic_cast(an_expr_node* node) {
+  a_type* any = make_pointer_type(void_type());
+  const a_type* target = type_pointed_to(node->type);
+  const a_type* source = type_pointed_to(node->operands->type);
+  const bool is_reference = node->operation.kind == eok_ref_dynamic_cast;
+  an_expr_sequence steps;
+  a_variable* pointer = steps.save(node->operands);
+  const an_object_table object = table_of_object(var_rvalue_expr(pointer));
+  an_expr_node* null = node_for_integer_constant(0, targ_size_t_int_kind);
+  an_expr_node* wanted = is_void_type(target) ? add_cast(copy_expr_tree(null), any)
+                                              : add_cast(var_addr_expr(type_info_for(target)), any);
+  an_expr_node* call = runtime_call(
+      is_reference ? "__dynamic_cast_ref" : "__dynamic_cast", any,
+      {add_cast(object.place, any), add_cast(object.table, any), wanted, add_cast(var_rvalue_expr(pointer), any),
+       add_cast(var_addr_expr(type_info_for(source)), any)});
+  overwrite_node(node, steps.yield(make_operator_node(
+                           eok_question, node->type,
+                           chain({var_rvalue_expr(pointer), add_cast(call, node->type), add_cast(null, node->type)}))));
+}
+
+void define_type_infos() {
+  the_type_infos& infos = run_state<the_type_infos>();
+  for (; !infos.undefined.empty(); infos.undefined.pop_front())
+    define(infos.undefined.front(), infos.by_type[infos.undefined.front()]);
+}
+
+}  // namespace fe
