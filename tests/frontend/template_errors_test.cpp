@@ -45,6 +45,8 @@ const Case kCases[] = {
 
     // Class templates.
     {kClass, "template <class T, class U> struct A;", "error 509", "template <class U> struct A;"},
+    {kClass, "template <> template <class U> struct A<int>:: {};", "error 40",
+     "template <> struct A<int> {};"},
     {kClass, "template <class T> union A;", "error 150", "template <class T> class A;"},
     {kClass, "template <class T> struct A { T b; };", "error 250", "template <class T> struct B { T b; };"},
     {"struct S {};", "template <class T> struct S {};", "error 101", "template <class T> struct R {};"},

@@ -272,7 +272,7 @@ class a_template_scanner {
     const size_t name = distance_behind_class_key();
     get_token();
     text_.attributes = skip_tokens(name - 1);
-    scan_qualified_name(qn_is_declarator);
+    if (!scan_qualified_name(qn_is_declarator)) return skip_declaration();
     a_locator locator = locator_for_curr_id;
     get_token();
     if (is_qualified(locator)) open_scope_of_name(locator);
