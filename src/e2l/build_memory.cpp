@@ -99,7 +99,7 @@ EValue E2lBuild::emitStructElementPtr(const EValue& object, const a_field* field
             EValue::EVK_Bitfield,
             field};
   }
-  if (isFoundByOffset(field))
+  if (is_found_by_offset(field))
     return objectAt(offsetAddress(object.address, field->offset, unit.types.translate(field->type)), type,
                     alignment);
   const bool isAtStart = is_union_type(object.type) || size_of_type(object.type) == 0;

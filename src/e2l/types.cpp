@@ -138,7 +138,7 @@ void E2lType::transStructUnionType(const a_type* type) {
   const a_field* only = type->kind == tk_union ? representativeOf(type) : nullptr;
   bool packed = type->is_packed;
   for (const a_field* field : each(type->field_list)) {
-    if (field->is_bit_field || isFoundByOffset(field) || (only && field != only)) continue;
+    if (field->is_bit_field || is_found_by_offset(field) || (only && field != only)) continue;
     llvm::Type* element = transMemberType(field);
     const llvm::Align natural = layout_.getABITypeAlign(element);
     packed |= !llvm::isAligned(natural, field->offset) || !llvm::isAligned(natural, type->size);

@@ -18,13 +18,6 @@ inline bool getReturnTypeABI(const a_type* type) {
   return settings.kiv_opencl_disable_sret_lowering || !astTypeIsAggregate(type);
 }
 
-// A base may share its place with other fields, or be shorter than its type: its virtual bases lie elsewhere.
-inline bool isFoundByOffset(const a_field* field) {
-  const a_type* type = f_skip_typerefs(field->type);
-  return field->is_base_subobject &&
-         (type->is_empty_class || type->class_type_supplement->virtual_base_classes);
-}
-
 // Each type gets the size that the front end gave it, and each field its offset: gaps are arrays of bytes.
 class E2lType {
  public:

@@ -57,7 +57,7 @@ TEST_P(WrittenProgram, DoesWhatItsSourceDoes) {
 
 INSTANTIATE_TEST_SUITE_P(Programs, WrittenProgram,
                          testing::Values("data.c", "statements.c", "names.c", "vectors.c", "objects.cc",
-                                         "classes.cc"),
+                                         "classes.cc", "polymorphic.cc"),
                          [](const auto& info) {
                            return std::string(info.param, std::strchr(info.param, '.'));
                          });

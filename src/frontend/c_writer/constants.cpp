@@ -11,6 +11,7 @@
 #include "frontend/il_text/il_text.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
+#include "frontend/types/passing.h"
 #include "frontend/types/target.h"
 
 namespace fe {
@@ -178,7 +179,7 @@ void a_code_writer::write_members(const a_constant* first, const a_type* type) {
       write_initializer(value, type->element_type);
       index += count;
     } else if (field) {
-      if (!field_has_no_member(field)) {
+      if (!is_found_by_offset(field)) {
         text_ << std::exchange(separator, ", ") << "." << names_.name_of(field) << " = ";
         write_initializer(value, field->type);
       }

@@ -310,7 +310,7 @@ void a_code_writer::write_field(const an_expr_node* selection, bool as_object) {
   const an_expr_node* object = selection->operands;
   const a_field* field = object->next->field;
   const bool through_pointer = is_operation(selection, eok_points_to_field);
-  if (field_has_no_member(field)) {
+  if (is_found_by_offset(field)) {
     text_ << "(*(";
     types_.write_pointer_to(field->type);
     text_ << ")((char *)";

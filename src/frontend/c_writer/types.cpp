@@ -46,17 +46,11 @@ a_targ_size_t end_of(const a_field& field) {
 // Its alignment doesn't follow from the members that are written.
 bool has_part_without_member(const a_type* type) {
   for (const a_field* field : each(type->field_list))
-    if (field_has_no_member(field)) return true;
+    if (is_found_by_offset(field)) return true;
   return false;
 }
 
 }  // namespace
-
-bool field_has_no_member(const a_field* field) {
-  if (!field->is_base_subobject) return false;
-  const a_type* base = f_skip_typerefs(field->type);
-  return base->is_empty_class || base->class_type_supplement->virtual_base_classes;
-}
 
 // ---- declarators ----
 
@@ -312,7 +306,7 @@ void a_type_writer::write_field(const a_field* field) {
 
 void a_type_writer::write_class_definition(const a_type* type) {
   for (const a_field* field : each(type->field_list))
-    if (!field_has_no_member(field)) complete(field->type);
+    if (!is_found_by_offset(field)) complete(field->type);
 
   const bool is_limited = type->max_member_alignment != 0 && !type->is_packed;
   if (is_limited)
@@ -323,7 +317,7 @@ void a_type_writer::write_class_definition(const a_type* type) {
   a_targ_size_t end = 0;
   bool has_hole = false;
   for (const a_field* field : each(type->field_list)) {
-    if (field_has_no_member(field)) {
+    if (is_found_by_offset(field)) {
       has_hole = true;
       continue;
     }

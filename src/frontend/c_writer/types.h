@@ -16,9 +16,6 @@ namespace fe {
 // The name of the place where a function builds its result, or of the variable that holds it.
 inline constexpr std::string_view result_name = "__result";
 
-// Its place in the struct is smaller than its type, or it has none at all. It is reached by its offset.
-bool field_has_no_member(const a_field* field);
-
 class a_type_writer {
  public:
   a_type_writer(a_c_text& text, a_name_table& names) : text_(text), names_(names) {}
