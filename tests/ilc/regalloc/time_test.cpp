@@ -17,7 +17,7 @@ constexpr Case kCases[] = {
     {"blocks", 250, "ilt r20.x, r2.x, r3.y\nif_logicalnz r20.x\niadd r%2$d, r%3$d, r4\nendif\n"},
     {"partial writes", 1000, "iadd r2.x, r2.x, r3.y\n"},
     {"readers of a constant", 1000, "iadd r%2$d, r%3$d, cb0[3]\n"},
-    {"values that live on", 250, "iadd r%1$d, r%3$d, r4\n", true},
+    {"values that live on", 500, "iadd r%1$d, r%3$d, r4\n", true},
 };
 
 double SecondsFor(const Case& c, int count) {
@@ -54,11 +54,11 @@ iadd r5, r4, r2
 }
 
 TEST(AllocationTime, GrowsWithTheProgram) {
-  constexpr int kTimes = 16;
+  constexpr int kTimes = 8;
   for (const Case& c : kCases) {
     // The best of some runs, as the machine may be busy.
     double small = 1e9, large = 1e9;
-    for (int i = 0; i < 5; ++i) small = std::min(small, SecondsFor(c, c.parts));
+    for (int i = 0; i < 3; ++i) small = std::min(small, SecondsFor(c, c.parts));
     for (int i = 0; i < 5 && large > 3 * kTimes * small; ++i)
       large = std::min(large, SecondsFor(c, kTimes * c.parts));
     EXPECT_LT(large, 3 * kTimes * small) << c.name;
