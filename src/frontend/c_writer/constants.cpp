@@ -72,7 +72,8 @@ void a_code_writer::write_integer(const a_constant& constant, const a_type* type
   if (bare->kind == tk_pointer) {
     text_ << "((";
     types_.write_type(type);
-    text_ << ")" << constant.integer_value << "ULL)";
+    text_ << ")" << std::to_string(constant.integer_value) + "ULL"
+          << ")";
     return;
   }
   const an_integer_kind kind = bare->kind == tk_integer ? bare->int_kind : ik_long_long;
@@ -107,7 +108,9 @@ void a_code_writer::write_address(const a_constant& constant) {
       text_ << "&&" << names_.name_of(address.label);
       break;
   }
-  if (address.offset != 0) text_ << " + " << std::to_string(address.offset) << "LL)";
+  if (address.offset != 0)
+    text_ << " + " << std::to_string(address.offset) + "LL"
+          << ")";
   text_ << ")";
 }
 

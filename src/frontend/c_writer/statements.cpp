@@ -344,7 +344,7 @@ void a_code_writer::write_asm_entry(const an_asm_entry* entry) {
         if (operand->is_output_operand != is_output) continue;
         text_ << std::exchange(separator, ", ");
         if (operand->name) text_ << "[" << operand->name << "] ";
-        text_ << "\"" << operand->constraints_string << "\" (";
+        text_ << '"' + std::string(operand->constraints_string) + '"' << " (";
         is_output ? write_object(operand->expr) : write_expression(operand->expr);
         text_ << ")";
       }
@@ -352,7 +352,7 @@ void a_code_writer::write_asm_entry(const an_asm_entry* entry) {
     }
     std::string_view separator = " : ";
     for (const a_named_register_list* clobber : each(entry->clobbers))
-      text_ << std::exchange(separator, ", ") << "\"" << clobber->name << "\"";
+      text_ << std::exchange(separator, ", ") << '"' + std::string(clobber->name) + '"';
   }
   text_ << ");";
 }
