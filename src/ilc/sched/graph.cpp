@@ -60,11 +60,14 @@ DependenceGraph::DependenceGraph(CFG* cfg, sc::Arena* arena)
     : cfg_(cfg),
       arena_(arena),
       nodes_(arena),
+      inputDefNodes_(arena),
       byId_(arena),
+      inputById_(arena),
       defined_(arena),
       states_(arena),
       stateReaders_(arena) {
   byId_.Assign(static_cast<uint32_t>(cfg->numInsts), nullptr);
+  inputById_.Assign(static_cast<uint32_t>(cfg->numInsts), nullptr);
   defined_.Assign(static_cast<uint32_t>(cfg->numInsts), 0);
   for (const Block* block : cfg->ReversePostOrder())
     for (const IRInst* inst : block->insts)
@@ -74,7 +77,9 @@ DependenceGraph::DependenceGraph(CFG* cfg, sc::Arena* arena)
 
 void DependenceGraph::Build(Block* block) {
   for (SchedNode* node : nodes_) byId_[static_cast<uint32_t>(node->inst->id)] = nullptr;
+  for (SchedNode* node : inputDefNodes_) inputById_[static_cast<uint32_t>(node->inst->id)] = nullptr;
   nodes_.clear();
+  inputDefNodes_.clear();
   states_.clear();
   stateReaders_.clear();
   lastAccess_ = lastTaker_ = lastRoot_ = nullptr;
@@ -101,8 +106,25 @@ void DependenceGraph::AddNode(IRInst* inst) {
     if (lastRoot_) AddEdge(lastRoot_, node, DepType::DepOrder, 1);
     lastRoot_ = node;
   }
-  for (const Operand* use = inst->readers().first(); use && !node->isGlobal; use = use->NextReader())
-    node->isGlobal = use->reader()->block != block_ || use->reader()->op() == IrPhi || use->reader()->Is(InstControl);
+  node->isGlobal = IsReadElsewhere(inst);
+}
+
+bool DependenceGraph::IsReadElsewhere(const IRInst* inst) const {
+  for (const Operand* use = inst->readers().first(); use; use = use->NextReader()) {
+    const IRInst* reader = use->reader();
+    if (reader->block != block_ || reader->op() == IrPhi || reader->Is(InstControl)) return true;
+  }
+  return false;
+}
+
+SchedNode* DependenceGraph::FindOrCreateInputDefNode(IRInst* inst) {
+  SchedNode*& node = inputById_[static_cast<uint32_t>(inst->id)];
+  if (!node) {
+    node = arena_->New<SchedNode>(inst, -1);
+    node->isGlobal = IsReadElsewhere(inst);
+    inputDefNodes_.push_back(node);
+  }
+  return node;
 }
 
 // The queue must be emptied soon. So what the one who takes a result from it waits for is there before the
@@ -113,7 +135,7 @@ void DependenceGraph::AddEdge(SchedNode* src, SchedNode* dst, DepType type, int3
   DepEdge* edge = arena_->New<DepEdge>();
   *edge = {src, dst, type, channels, latency, src->succs, dst->preds};
   src->succs = dst->preds = edge;
-  ++dst->pendingPreds;
+  dst->pendingPreds += src->id >= 0;
   if (type != DepType::DepFlow) return;
   for (int c = 0; c < 4; ++c) src->usesLeft[c] += channels >> c & 1;
 }
@@ -125,8 +147,8 @@ void DependenceGraph::AddRead(SchedNode* node, int input) {
   const IRInst* def = operand.parm();
   SchedNode* value = NodeOf(def);
   if (IsInRegister(def)) {
-    if (value) AddChannelReads(value, node, ReadThrough(operand.swizzle), DepType::DepFlow);
-    return;
+    if (!value) value = FindOrCreateInputDefNode(operand.parm());
+    return AddChannelReads(value, node, ReadThrough(operand.swizzle), DepType::DepFlow);
   }
   if (value && node->access == value) return AddEdge(value, node, DepType::DepFlow, kQueueLatency);
   // What takes no slot issues with what it stands for.

@@ -12,6 +12,8 @@ class DependenceGraph {
   // Phis, literals, declarations and the end of the block get no nodes.
   void Build(Block* block);
   const sc::Vector<SchedNode*>& nodes() const { return nodes_; }
+  // Stand for what the block reads of others.
+  const sc::Vector<SchedNode*>& inputDefNodes() const { return inputDefNodes_; }
 
   // When the block has its new order: who reads from a register that several instructions write names the one
   // that completed what it wants.
@@ -35,6 +37,8 @@ class DependenceGraph {
   ChannelSet DefinedBy(const IRInst* inst) const { return defined_[static_cast<uint32_t>(inst->id)]; }
 
   void AddNode(IRInst* inst);
+  SchedNode* FindOrCreateInputDefNode(IRInst* inst);
+  bool IsReadElsewhere(const IRInst* inst) const;
   void AddEdge(SchedNode* src, SchedNode* dst, DepType type, int32_t latency, ChannelSet channels = 0);
   void AddRead(SchedNode* node, int input);
   void AddChannelReads(SchedNode* value, SchedNode* node, ChannelSet channels, DepType type);
@@ -50,7 +54,9 @@ class DependenceGraph {
   sc::Arena* const arena_;
   Block* block_ = nullptr;
   sc::Vector<SchedNode*> nodes_;
+  sc::Vector<SchedNode*> inputDefNodes_;
   sc::Vector<SchedNode*> byId_;      // by instruction
+  sc::Vector<SchedNode*> inputById_;
   sc::Vector<ChannelSet> defined_;   // by instruction: channels that hold something
   sc::Vector<State> states_;
   sc::Vector<StateReader> stateReaders_;

@@ -47,7 +47,7 @@ struct SchedNode {
   SchedNode(IRInst* inst, int32_t id) : inst(inst), id(id), kind(KindOf(inst)) {}
 
   IRInst* const inst;
-  const int32_t id;  // its place in the program's order
+  const int32_t id;  // its place in the program's order; -1: it stands for a value from another block
   const ClauseKind kind;
   SchedPriority priority;
 

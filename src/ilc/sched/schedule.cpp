@@ -7,6 +7,7 @@
 #include "ilc/sched/graph.h"
 #include "ilc/sched/metrics.h"
 #include "ilc/sched/operands.h"
+#include "ilc/sched/straight_paths.h"
 
 namespace ilc {
 namespace {
@@ -108,7 +109,11 @@ class Scheduler {
     ComputeNumbers();
     open_.BeginClause();
     curCycle_ = aluModeStart_ = fetchRunStart_ = 0;
+    fetchKind_ = ClauseKind::None;
     issued_ = oldest_ = horizon_ = 0;
+    std::fill(live_, live_ + 4, 0);
+    for (const SchedNode* node : graph_.inputDefNodes())
+      for (int c = 0; c < 4; ++c) live_[c] += node->usesLeft[c] > 0;
     fetchMode_ = false;
     MoveHorizon();
     fetchMode_ = !fetchReadyList_.empty();
@@ -150,16 +155,16 @@ class Scheduler {
     regCutoffMode_ = LikelyHighRegisterPressure(figures, cfg_->shaderType, file_.temps);
   }
 
-  // How many channels are free behind it that weren't before.
-  static int32_t EstimateFreed(const SchedNode* node) {
-    int32_t freed = 0;
+  // How many more channels hold something behind it.
+  static int32_t EstimateGPRNeed(const SchedNode* node) {
+    int32_t need = 0;
     for (const DepEdge* edge = node->preds; edge; edge = edge->nextPred)
       for (int c = 0; c < 4; ++c)
-        freed += edge->type == DepType::DepFlow && edge->channels >> c & 1 && !edge->src->isGlobal &&
-                 edge->src->usesLeft[c] == 1;
+        need -= edge->type == DepType::DepFlow && edge->channels >> c & 1 && !edge->src->isGlobal &&
+                edge->src->usesLeft[c] == 1;
     if (RegTypeIsGpr(node->inst->destType))
-      for (int c = 0; c < 4; ++c) freed -= node->inst->mask[c] != kMasked;
-    return std::max(0, freed);
+      for (int c = 0; c < 4; ++c) need += node->inst->mask[c] != kMasked;
+    return need;
   }
 
   bool ComesBefore(const SchedNode* a, const SchedNode* b) const {
@@ -191,7 +196,7 @@ class Scheduler {
     if (static_cast<uint32_t>(node->id) >= horizon_) return;
     if (SlotNeedOf(node->inst) == SlotNeed::None && node->readyCycle <= curCycle_)
       return ScheduleInst(node, Placement());
-    node->priority.regsFreed = EstimateFreed(node);
+    node->priority.regsFreed = std::max(0, -EstimateGPRNeed(node));
     sc::Vector<SchedNode*>& list = IsFetch(node) ? fetchReadyList_ : aluReadyList_;
     const auto place = std::upper_bound(list.begin(), list.end(), node, [this](const SchedNode* a, const SchedNode* b) {
       return ComesBefore(a, b);
@@ -202,9 +207,35 @@ class Scheduler {
   // What a fetch brings is there when its clause has ended.
   bool IsInstReady(const SchedNode* node) const {
     if (node->readyCycle > curCycle_) return false;
-    for (const DepEdge* edge = node->preds; edge && IsFetch(node); edge = edge->nextPred)
-      if (edge->type == DepType::DepFlow && IsFetch(edge->src) && edge->src->issueCycle >= fetchRunStart_) return false;
+    if (node->kind != fetchKind_ || node->kind == ClauseKind::None) return true;
+    for (const DepEdge* edge = node->preds; edge; edge = edge->nextPred)
+      if (edge->src->kind == fetchKind_ && edge->src->issueCycle >= fetchRunStart_) return false;
     return true;
+  }
+
+  // ---- registers ----
+
+  // So many values live that more of them might find no register, or leave too few for other waves.
+  bool IsTight() const {
+    constexpr int32_t kMost = 24;
+    return *std::max_element(live_, live_ + 4) >= std::min(kMost, file_.temps * 3 / 4);
+  }
+
+  // Then what needs fewest comes first, and among equals what the program has first.
+  static bool IsMoreFrugal(const SchedNode* a, const SchedNode* b) {
+    const int32_t p = std::max(0, EstimateGPRNeed(a)), q = std::max(0, EstimateGPRNeed(b));
+    return p != q ? p < q : a->id < b->id;
+  }
+
+  // The most urgent one that could issue now and wasn't tried yet.
+  SchedNode* SelectFromReadyList(const sc::Vector<SchedNode*>& list) const {
+    SchedNode* best = nullptr;
+    for (SchedNode* node : list) {
+      if (node->triedCycle == curCycle_ || !IsInstReady(node)) continue;
+      if (!IsTight()) return node;
+      if (!best || IsMoreFrugal(node, best)) best = node;
+    }
+    return best;
   }
 
   // ---- cycles ----
@@ -222,34 +253,32 @@ class Scheduler {
   void PickWhichReadyListNext() {
     constexpr int32_t kShortRun = 8;
     if (run_.IsOpen()) return;
-    const auto isReady = [this](const SchedNode* node) { return IsInstReady(node); };
-    const bool hasFetch = std::any_of(fetchReadyList_.begin(), fetchReadyList_.end(), isReady);
-    const bool hasAlu = std::any_of(aluReadyList_.begin(), aluReadyList_.end(), isReady);
-    if (!hasFetch || !hasAlu) {
-      if (hasFetch != hasAlu) SetFetchMode(hasFetch);
-      return;
+    const SchedNode *fetch = SelectFromReadyList(fetchReadyList_), *alu = SelectFromReadyList(aluReadyList_);
+    if (!fetch || !alu) {
+      if (fetch || alu) SetFetchMode(fetch);
+    } else if (IsTight()) {
+      SetFetchMode(IsMoreFrugal(fetch, alu));
+    } else if (!fetchMode_) {
+      const SchedPriority &p = fetch->priority, &q = alu->priority;
+      const bool isLate = curCycle_ - aluModeStart_ >= kShortRun || p.height >= q.height;
+      if (regCutoffMode_ ? fetch->id < alu->id : p.fetchLevel >= q.fetchLevel && isLate) SetFetchMode(true);
     }
-    const SchedPriority &fetch = fetchReadyList_[0]->priority, &alu = aluReadyList_[0]->priority;
-    if (fetchMode_) return;
-    const bool isUrgent = regCutoffMode_ ? fetchReadyList_[0]->id < aluReadyList_[0]->id
-                                         : fetch.fetchLevel >= alu.fetchLevel &&
-                                               (curCycle_ - aluModeStart_ >= kShortRun || fetch.height >= alu.height);
-    if (isUrgent) SetFetchMode(true);
   }
 
   void SetFetchMode(bool on) {
     if (fetchMode_ == on) return;
     fetchMode_ = on;
-    (on ? fetchRunStart_ : aluModeStart_) = curCycle_;
+    if (!on) aluModeStart_ = curCycle_;
+    fetchKind_ = ClauseKind::None;
     open_.BeginClause();
   }
 
   void FillWithFetch() {
-    for (uint32_t i = 0; i < fetchReadyList_.size(); ++i) {
-      SchedNode* node = fetchReadyList_[i];
-      if (!IsInstReady(node)) continue;
-      fetchReadyList_.RemoveAt(i);
-      return ScheduleInst(node, Placement());
+    if (SchedNode* node = SelectFromReadyList(fetchReadyList_)) {
+      fetchReadyList_.RemoveAt(static_cast<uint32_t>(fetchReadyList_.Find(node)));
+      if (node->kind != fetchKind_) fetchRunStart_ = curCycle_;
+      fetchKind_ = node->kind;
+      ScheduleInst(node, Placement());
     }
   }
 
@@ -262,20 +291,18 @@ class Scheduler {
 
   void FillWithOperations() {
     constexpr int kMostMisses = 32;
-    int misses = 0;
-    for (uint32_t i = 0; i < aluReadyList_.size() && misses < kMostMisses; ++i) {
-      SchedNode* node = aluReadyList_[i];
-      if (node->readyCycle > curCycle_ || node->triedCycle == curCycle_) continue;
-      const Placement placement = run_.Takes(node) ? open_.Check(node->inst) : Placement();
-      if (!placement) {
-        node->triedCycle = curCycle_;
+    for (int misses = 0; misses < kMostMisses && !IsFull();) {
+      SchedNode* node = SelectFromReadyList(aluReadyList_);
+      if (!node) return;
+      node->triedCycle = curCycle_;
+      const bool isTooMuch = IsTight() && !members_.empty() && EstimateGPRNeed(node) > 0;
+      const Placement placement = !isTooMuch && run_.Takes(node) ? open_.Check(node->inst) : Placement();
+      if (placement) {
+        aluReadyList_.RemoveAt(static_cast<uint32_t>(aluReadyList_.Find(node)));
+        ScheduleInst(node, placement);
+      } else {
         ++misses;
-        continue;
       }
-      aluReadyList_.RemoveAt(i);
-      ScheduleInst(node, placement);
-      if (IsFull()) return;
-      i = static_cast<uint32_t>(-1);  // others may have become ready
     }
   }
 
@@ -288,7 +315,11 @@ class Scheduler {
       run_.Add(node);
     }
     for (const DepEdge* edge = node->preds; edge; edge = edge->nextPred)
-      for (int c = 0; c < 4 && edge->type == DepType::DepFlow; ++c) edge->src->usesLeft[c] -= edge->channels >> c & 1;
+      for (int c = 0; c < 4; ++c)
+        if (edge->type == DepType::DepFlow && edge->channels >> c & 1 && --edge->src->usesLeft[c] == 0)
+          live_[c] -= !edge->src->isGlobal;
+    for (int c = 0; c < 4 && RegTypeIsGpr(node->inst->destType); ++c)
+      live_[c] += node->inst->mask[c] != kMasked && (node->isGlobal || node->usesLeft[c] > 0);
     for (const DepEdge* edge = node->succs; edge; edge = edge->nextSucc) {
       SchedNode* next = edge->dst;
       next->readyCycle = std::max(next->readyCycle, curCycle_ + edge->latency);
@@ -319,9 +350,9 @@ class Scheduler {
       return;
     }
     // What the last fetches brought is there when another clause begins.
-    if (fetchRunStart_ > curCycle_ || fetchReadyList_.empty())
+    if (fetchKind_ == ClauseKind::None)
       cfg_->compiler->Fail(sc::SCERR_INTERNAL, "the scheduler found no place for an instruction");
-    fetchRunStart_ = curCycle_ + 1;
+    fetchKind_ = ClauseKind::None;
   }
 
   CFG* const cfg_;
@@ -339,9 +370,12 @@ class Scheduler {
   uint32_t oldest_ = 0;   // node that hasn't issued
   uint32_t horizon_ = 0;  // the first node that has to wait for older ones
 
+  int32_t live_[4] = {};  // values that the block reads or makes, by channel
+
   int32_t curCycle_ = 0;
   int32_t aluModeStart_ = 0;
-  int32_t fetchRunStart_ = 0;
+  ClauseKind fetchKind_ = ClauseKind::None;  // of the fetches that were issued last, one behind the other ...
+  int32_t fetchRunStart_ = 0;                // ... from this cycle on
   bool fetchMode_ = false;      // fetches and memory accesses are issued, one after the other
   bool resourceBound_ = false;  // slots are scarcer than time
   bool regCutoffMode_ = false;  // and registers scarcer than both
@@ -350,6 +384,7 @@ class Scheduler {
 }  // namespace
 
 void ScheduleInstructions(CFG* cfg, const RegisterFile& file) {
+  JoinStraightPaths(cfg);
   LegaliseOperands(cfg);
   Scheduler(cfg, file).Run();
 }
