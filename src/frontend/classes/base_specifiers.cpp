@@ -127,9 +127,14 @@ void scan_base_specifiers(a_type* type) {
       pos_diagnostic(ec_struct_too_large, position);
       continue;
     }
-    *field_link = make_base_field(base, position, is_virtual);
-    *link = new_il(a_base_class{nullptr, base, type, *field_link, position, access, is_virtual, is_dependent});
-    field_link = &(*field_link)->next;
+    a_field* field = make_base_field(base, position, is_virtual);
+    *link = new_il(a_base_class{nullptr, base, type, field, position, access, is_virtual, is_dependent});
+    // The pointers to virtual bases lie behind the other bases.
+    a_field** place = field_link;
+    while (is_virtual && *place) place = &(*place)->next;
+    field->next = *place;
+    *place = field;
+    if (!is_virtual) field_link = &field->next;
     link = &(*link)->next;
     type->any_const_member |= base->any_const_member;
     type->any_volatile_member |= base->any_volatile_member;

@@ -282,6 +282,13 @@ an_expr_node* assignment_of_value(an_expr_node* target, an_expr_node* source) {
   return make_operator_node(eok_assign, rvalue_type(target->type), chain({target, source}));
 }
 
+// The object is more than its base, but here the base's own function is meant.
+void call_own_function(an_expr_node* assignment) {
+  while (assignment->kind == enk_operation && assignment->operation.kind != eok_dot_member_call)
+    assignment = assignment->operands;
+  if (assignment->kind == enk_operation) assignment->operation.is_virtual_call = false;
+}
+
 an_expr_node* assignment_of(an_operand target, an_operand source, a_source_position position);
 
 an_expr_node* assignment_of_elements(const an_operand& target, const an_operand& source,
@@ -323,6 +330,7 @@ void add_member_assignments(a_statement* body) {
     an_expr_node* assignment = in_expr_context(ek_normal, [&] {
       return assignment_of(part_of(this_object()), part_of(source_object()), position);
     });
+    if (base) call_own_function(assignment);
     set_expr_result_not_used(assignment);
     a_statement* statement = alloc_expr_statement(assignment);
     statement->next = *link;

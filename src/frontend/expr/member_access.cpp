@@ -125,6 +125,7 @@ an_operand select_member(const an_operand& whole, a_symbol* member, const a_loca
 void set_object(an_operand& function, const an_operand& object) {
   function.object = alloc_record<an_operand>(object);
   taking_address_of_lvalue(*function.object);
+  function.is_virtual_call = true;
 }
 
 // Nobody looks at it.

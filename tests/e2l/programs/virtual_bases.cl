@@ -38,6 +38,17 @@ struct Plain : virtual Right {
   Plain() : Top(5), p(50) {}
 };
 
+struct Second {
+  int s;
+  Second() : s(70) {}
+  virtual int second() { return s; }
+};
+struct Mixed : virtual Plain, Second {  // an ordinary base behind a virtual one
+  int m;
+  Mixed() : Top(7), m(80) {}
+  int second() { return m + p + t; }
+};
+
 extern "C" void run(int *out) {
   events = out, count = 0;
   {
@@ -59,5 +70,12 @@ extern "C" void run(int *out) {
     q.p = 60, q.t = 6;
     p = q;
     add(p.p + p.t), p.hello();
+  }
+  {
+    Mixed first;
+    first.m = 81;
+    Mixed copy(first);
+    Second &second = copy;
+    add(second.second()), add(copy.s);
   }
 }

@@ -36,6 +36,21 @@ struct Twice : T {
   int area() const { return 2 * T::area(); }
 };
 
+// Operators and conversions are functions like others.
+struct Sum {
+  int value;
+  Sum(int v) : value(v) {}
+  virtual Sum &operator+=(int n) { return value += n, *this; }
+  virtual Sum &operator=(const Sum &other) { return value = other.value, *this; }
+  virtual operator int() const { return value; }
+};
+struct DoubleSum : Sum {
+  int more;
+  DoubleSum(int v) : Sum(v), more(v) {}
+  Sum &operator+=(int n) { return value += 2 * n, *this; }
+  operator int() const { return value + 1000; }
+};
+
 class Counter {
   static int total;
   int own;
@@ -79,4 +94,10 @@ extern "C" void run(int *out) {
   Twice<Unit> twice;
   Shape &t = twice;
   out[17] = t.twice();
+  DoubleSum sum(1), other(50);
+  Sum &s1 = sum;
+  (s1 += 3) += 4;
+  out[18] = s1;
+  sum = other;
+  out[19] = sum + sum.more;
 }
