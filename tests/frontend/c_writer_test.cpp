@@ -144,6 +144,15 @@ TEST(CWriter, BreaksLongLines) {
   EXPECT_NE(text.find("\n#line 1\n"), std::string::npos);
 }
 
+// For the front end's developers.
+TEST(CWriter, HasADebugLayout) {
+  const std::string text =
+      textOf("struct S { char c; int i : 3; } s;\nstatic int unused(void) { return 1; }\n",
+             {"--db_ocl=0", "--no_remove_unneeded_entities"});
+  EXPECT_NE(text.find("\n  int i: 3; /* offset = 1 byte, type alignment = 4 */"), std::string::npos) << text;
+  EXPECT_NE(text.find("#if 0\n#line 2\nstatic int unused(void);"), std::string::npos) << text;
+}
+
 TEST(CWriter, GivesEqualTextForEqualInput) {
   const std::string source =
       "struct { int a; } x; int f(int n) { while (n) { if (n == 3) break; n--; } return x.a; }";

@@ -64,13 +64,19 @@ void a_c_text::go_to_line(a_line_number line, const char* file) {
   while (current_line_ != line) end_line();
 }
 
+void a_c_text::write_comment(const std::string& text) {
+  if (has_debug_layout) *this << " /* " + text + " */";
+}
+
 void a_c_text::set_output_position(a_source_position position) {
+  if (has_debug_layout) end_line_unless_empty();
   if (position.seq != 0) {
     error_position = position;
     const a_file_and_line place = conv_seq_to_file_and_line(position.seq);
     go_to_line(place.line != 0 ? place.line : 1, place.file_name());
   }
   blank_is_due_ = column_ != 0;
+  if (has_debug_layout) write(std::string(indent, ' '));
 }
 
 }  // namespace fe

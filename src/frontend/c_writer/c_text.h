@@ -1,8 +1,13 @@
 // The lines of generated C. They are kept short, and `#line` tells the C compiler where each comes from.
+//
+// The layout for the front end's developers, which comes with any debug option, gives each construct a line
+// of its own and indents it, and has comments that tell what the IL knows.
 #pragma once
 
+#include <string>
 #include <string_view>
 
+#include "frontend/host/debug.h"
 #include "frontend/host/output.h"
 #include "frontend/lex/positions.h"
 
@@ -25,8 +30,14 @@ class a_c_text {
   // A preprocessor line of its own.
   void write_directive_line(std::string_view text);
 
+  // In the debug layout only.
+  void write_comment(const std::string& text);
+
   // For the beginning of a construct of the source. One without a position stays on the line.
   void set_output_position(a_source_position position);
+
+  const bool has_debug_layout = db_active;
+  size_t indent = 0;  // of the constructs, in the debug layout
 
  private:
   void write(std::string_view text);

@@ -123,18 +123,30 @@ class a_unit_writer {
     text_.end_line();
     reserve_names();
     types_.write_definitions(a_type_finder(file_scope_).types);
-    for (const a_routine* routine : each(file_scope_->routines)) declare(routine);
-    for (const a_variable* variable : variables_) declare(variable);
+    for (const a_routine* routine : each(file_scope_->routines))
+      write_if_needed(routine, [&] { declare(routine); });
+    for (const a_variable* variable : variables_) write_if_needed(variable, [&] { declare(variable); });
     for (const an_asm_entry* entry : each(file_scope_->asm_entries)) {
       text_.set_output_position(entry->source_corresp.decl_position);
       code_.write_asm_entry(entry);
     }
-    for (const a_variable* variable : variables_) define(variable);
-    for (const a_routine* routine : each(file_scope_->routines)) define(routine);
+    for (const a_variable* variable : variables_) write_if_needed(variable, [&] { define(variable); });
+    for (const a_routine* routine : each(file_scope_->routines))
+      write_if_needed(routine, [&] { define(routine); });
     text_.end_line_unless_empty();
   }
 
  private:
+  // What nothing needs is left out, or in the debug layout switched off.
+  template <class Entity, class Write>
+  void write_if_needed(const Entity* entity, Write write) {
+    const bool is_switched_off = !entity->source_corresp.needed;
+    if (is_switched_off && !text_.has_debug_layout) return;
+    if (is_switched_off) text_.write_directive_line("#if 0");
+    write();
+    if (is_switched_off) text_.write_directive_line("#endif");
+  }
+
   void reserve_names() {
     names_.reserve("memcpy");
     names_.reserve("memset");

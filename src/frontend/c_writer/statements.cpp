@@ -1,6 +1,7 @@
 // Statements, and the bodies of routines.
 #include "frontend/c_writer/attributes.h"
 #include "frontend/c_writer/code.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/walk.h"
 #include "frontend/il_text/il_text.h"
@@ -64,6 +65,7 @@ void a_code_writer::write_condition(const an_expr_node* condition) {
 }
 
 void a_code_writer::write_body(const a_statement* statement) {
+  const a_scoped_value deeper(text_.indent, text_.indent + 2);
   if (writes_nothing(statement))
     text_ << ";";
   else
@@ -206,6 +208,7 @@ void a_code_writer::write_return(const a_statement* statement) {
 // The scope of a function's body is entered with the function.
 void a_code_writer::write_block_contents(const a_statement* block) {
   if (block->kind != stmk_block) return write_statement(block);
+  const a_scoped_value deeper(text_.indent, text_.indent + 2);
   const a_scope* scope = block->block->assoc_scope;
   if (scope && scope->kind != sck_function) write_scope_entry(scope);
   for (const a_statement* statement : each(block->statements)) write_statement(statement);

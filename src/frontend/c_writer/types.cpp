@@ -4,6 +4,7 @@
 
 #include "frontend/c_writer/attributes.h"
 #include "frontend/driver/settings.h"
+#include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
@@ -41,6 +42,12 @@ a_targ_size_t round_up(a_targ_size_t offset, an_alignment alignment) {
 a_targ_size_t end_of(const a_field& field) {
   if (!field.is_bit_field) return field.offset + size_of_type(field.type);
   return field.offset + (field.offset_bit_remainder + field.bit_size + targ_char_bit - 1) / targ_char_bit;
+}
+
+std::string place_of(const a_field& field) {
+  std::string text = "offset = " + std::to_string(field.offset) + (field.offset == 1 ? " byte" : " bytes");
+  const int bits = field.offset_bit_remainder;
+  return bits == 0 ? text : text + ", " + std::to_string(bits) + (bits == 1 ? " bit" : " bits");
 }
 
 // Its alignment doesn't follow from the members that are written.
@@ -302,6 +309,8 @@ void a_type_writer::write_field(const a_field* field) {
     text_ << ": " << field->bit_size;
   }
   text_ << form_field_attributes(field) << ";";
+  text_.write_comment(place_of(*field) +
+                      ", type alignment = " + std::to_string(alignment_of_type(field->type)));
 }
 
 void a_type_writer::write_class_definition(const a_type* type) {
@@ -314,6 +323,8 @@ void a_type_writer::write_class_definition(const a_type* type) {
   text_.set_output_position(type->source_corresp.decl_position);
   write_specifier(type);
   text_ << " {";
+  text_.write_comment("alignment = " + std::to_string(type->alignment));
+  const a_scoped_value deeper(text_.indent, text_.indent + 2);
   a_targ_size_t end = 0;
   bool has_hole = false;
   for (const a_field* field : each(type->field_list)) {
