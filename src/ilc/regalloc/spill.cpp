@@ -150,6 +150,8 @@ class Spiller {
   IRInst* NewReload(int32_t range, Channels channels, Group group) {
     const RangeHome& home = *Home(range);
     IRInst* value = home.source ? Clone(home.source) : memory_->Load(ElementOf(range), channels);
+    value->Mark(InstGrouped | InstYield | InstBoundToPrevious | InstTransSlot,
+                false);  // of the source's group
     value->SetDest(RegR, value->id);
     MarkShort(value);
     IRInst* place = PlaceBefore(group);
