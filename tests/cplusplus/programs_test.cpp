@@ -18,6 +18,9 @@
 #define kernel static
 #define global
 #define local
+namespace alias_templates {
+#include "programs/alias_templates.cl"
+}
 namespace argument_lookup {
 #include "programs/argument_lookup.cl"
 }
@@ -129,6 +132,7 @@ struct Program {
 };
 
 const Program kPrograms[] = {
+    {"alias_templates", alias_templates::run, Dialect::cpp11},
     {"argument_lookup", argument_lookup::run},
     {"classes", classes::run},
     {"class_templates", class_templates::run},

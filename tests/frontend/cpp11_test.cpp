@@ -46,6 +46,8 @@ TEST(Cpp11, DeclarationsThatCheckOrName) {
        "int f() {\nS<char> s; return s.t; }",
        "1: error 1577"},
       {"using T = int; T f(T a) { return a; }\nusing T = float;", "2: error 259"},
+      {"template <class T> using P = T*; int f(P<int> p) { return *p; }\nP<int, int> q();", "2: error 446"},
+      {"template <class T> using P = T*;\ntemplate <class T> using P = T;", "2: error 250"},
       {"template <class T> struct S { T t; }; int f(S<S<int>> s) { return s.t.t >> 1; }", ""},
       {"[[noreturn]] void f();\n[[nonsense]] void g();", "2: warning 1100"},
       {"struct [[align(16)]] S { int a; }; static_assert(sizeof(S) == 16, \"\"); struct T { int b [[align(8)]]; };\n"
@@ -63,6 +65,7 @@ TEST(Cpp11, Enumerations) {
       {e + "int f(E e) {\nif (e) return 1; return 0; }", "2: error 2142"},
       {e + "\nE f() { return a; }", "2: error 20"},
       {"enum class { a };", "1: error 2179"},
+      {e + "\nint E::a = 1;", "2: error 286"},
       {"enum E : uchar { a = 255 };\nenum F : uchar { b = 256 };\nenum G : float { c };",
        "2: error 1752; 3: error 1544"},
       {"enum class E : short; int f(E e) { return sizeof(e); } enum class E : short { a };", ""},
@@ -81,6 +84,7 @@ TEST(Cpp11, DefaultedAndDeletedFunctions) {
       {"struct S { S(const S&) = default; }; void f() {\nS s; }", "2: error 294"},
       {"struct S { void f() = default; };", "1: error 1777"},
       {"class S { S() = default; };", "1: error 1824"},
+      {"struct S { S(S); S(int); }; void f(S& s) { S t(s); }", "1: error 411"},
       {"struct S { int operator=(const S&) = default; };", "1: error 1809"},
       {"struct S { explicit operator int() const { return 1; } }; int f(S s) { return int(s); }\n"
        "int g(S s) { return s; }",

@@ -112,6 +112,16 @@ an_address_space first_space(an_object_space_set spaces) {
   return an_address_space(space);
 }
 
+// To pass the parameter of `C(C)`, it would have to call itself.
+void check_copy_by_value(const a_decl_parse_state& state) {
+  a_param_type* first = routine_type_info(state.type)->param_type_list;
+  if (!first || (first->next && !(first->next->supplement && first->next->supplement->default_argument)) ||
+      f_skip_typerefs(first->type) != class_being_declared_in())
+    return;
+  pos_diagnostic(ec_bad_constructor_param, state.locator.position, class_being_declared_in(), first->type);
+  first->type = error_type();
+}
+
 void check_specifiers(a_decl_parse_state& state) {
   const a_decl_specifiers& specifiers = state.specifiers;
   if (specifiers.is_virtual && is_opencl()) pos_diagnostic(ec_virtual_not_allowed, specifiers.position);
@@ -119,6 +129,7 @@ void check_specifiers(a_decl_parse_state& state) {
       state.locator.qualified ? state.locator.qualified->special_kind : sfk_none;
   const bool may_be_explicit = kind == sfk_constructor || (kind == sfk_conversion &&
                                                            settings.explicit_conversion_functions_enabled);
+  if (kind == sfk_constructor) check_copy_by_value(state);
   if (specifiers.is_explicit && !may_be_explicit)
     pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
   if (specifiers.is_mutable) pos_diagnostic(ec_mutable_not_allowed, specifiers.position);

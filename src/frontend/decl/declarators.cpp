@@ -227,7 +227,7 @@ class a_declarator_scanner {
     if (state_.context != a_decl_context::type_name && scan_qualified_name(name_options())) {
       state_.locator = locator_for_curr_id;
       state_.locator.symbol = nullptr;
-      if (state_.locator.qualified) open_scope_of_name(state_.locator);
+      if (state_.locator.qualified) open_scope();
       if (is_conversion_function(state_.locator)) state_.type = state_.locator.qualified->type;
       if (is_constructor_or_destructor(state_.locator)) set_type_of_special_member();
       get_token();
@@ -235,6 +235,16 @@ class a_declarator_scanner {
       state_.locator = make_error_locator();
       syntax_error(ec_exp_identifier);
     }
+  }
+
+  // Nothing is declared in an enumeration.
+  void open_scope() {
+    const a_scope* scope = state_.locator.qualified->scope;
+    if (scope && scope->kind == sck_enum && !state_.locator.error_name) {
+      pos_diagnostic(ec_qualified_name_not_allowed, state_.locator.position);
+      state_.locator.error_name = true;
+    }
+    open_scope_of_name(state_.locator);
   }
 
   void set_type_of_special_member() {

@@ -149,8 +149,9 @@ bool scan_arguments_of_name(a_qualified_name& name) {
   if (a_template* templ = class_template_of(symbol)) {
     const a_template_arg_list* arguments = scan_template_arguments(*templ);
     is_valid = arguments;
-    name.template_class = is_valid ? class_for_template_arguments(*templ, *arguments, position)
-                                   : make_error_type_symbol(position);
+    name.template_class = !is_valid                   ? make_error_type_symbol(position)
+                          : templ->kind == templk_alias ? type_for_alias_arguments(*templ, *arguments, position)
+                                                        : class_for_template_arguments(*templ, *arguments, position);
   } else if (has_function_template(symbol)) {
     name.template_arguments = scan_explicit_arguments();
     is_valid = name.template_arguments;

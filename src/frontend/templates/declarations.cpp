@@ -72,6 +72,7 @@ class a_template_scanner {
 
   void scan() {
     if (curr_token == tok_friend && text_.is_in_class) return scan_friend();
+    if (curr_token == tok_using && settings.alias_declarations_enabled) return scan_alias_template();
     if (loop_token(tok_friend)) {
       diagnostic(ec_bad_specifier_outside_class_decl);
       return skip_declaration();
@@ -151,6 +152,28 @@ class a_template_scanner {
     size_t distance = class_key + 1;
     while (peek_token(distance).kind == tok_attribute) distance = distance_behind_brackets(distance + 1);
     return distance;
+  }
+
+  // using name = type-name ;
+  void scan_alias_template() {
+    get_token();
+    if (curr_token != tok_identifier) {
+      syntax_error(ec_exp_identifier);
+      return skip_declaration();
+    }
+    a_locator locator = locator_for_curr_id;
+    get_token();
+    required_token(tok_assign, ec_exp_assign);
+    text_.tokens = skip_tokens_before({tok_semicolon});
+    text_.decl_seq_number = decl_seq_counter;
+    a_template* templ = find_or_make_class_template(locator);
+    if (templ && templ->declaration.exists()) pos_diagnostic(ec_already_defined, locator.position, templ->symbol);
+    if (templ && !templ->declaration.exists()) {
+      templ->kind = templk_alias;
+      templ->declaration = templ->definition = text_;
+      templ->symbol->defined = true;
+    }
+    required_token(tok_semicolon, ec_exp_semicolon);
   }
 
   // ---- members of class templates ----

@@ -232,6 +232,17 @@ a_symbol* class_for_template_arguments(a_template& templ, const a_template_arg_l
   return instance->symbol;
 }
 
+a_symbol* type_for_alias_arguments(const a_template& templ, const a_template_arg_list& arguments,
+                                   a_source_position position) {
+  check_stack();
+  const a_scope_depth_guard scopes;
+  open_template_scope(templ, templ.declaration, arguments, nullptr);
+  const a_token_replay replay(templ.declaration.tokens);
+  a_symbol* symbol = alloc_symbol(sk_type, templ.symbol->header, position);
+  symbol->type = type_name();
+  return symbol;
+}
+
 bool complete_class_if_possible(a_type* type) {
   type = f_skip_typerefs(type);
   if (!is_class_struct_union_type(type) || !type->class_type_supplement) return !type->incomplete;

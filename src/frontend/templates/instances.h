@@ -30,4 +30,8 @@ bool scan_member_definitions();
 // For the end of the source: hands the body of a function that is used to set_function_body, if there is one.
 void give_body_to_instance(a_template_instance& instance);
 
+// The type that an alias template stands for with these arguments, as a typedef.
+a_symbol* type_for_alias_arguments(const a_template& templ, const a_template_arg_list& arguments,
+                                   a_source_position position);
+
 }  // namespace fe
