@@ -22,6 +22,10 @@ TEST(Cpp11, IsOnlyThereWhereItIsAskedFor) {
             "");
 }
 
+TEST(Cpp11, AQualifierNeedsAName) {
+  expectMessages({{"struct T { int b; }; struct S { int a;\nT::; int c; };", "2: error 40"}});
+}
+
 TEST(Cpp11, AutoAndDecltype) {
   expectMessages({
       {"void f() {\nauto a;\n}", "2: error 1596"},

@@ -387,6 +387,9 @@ class a_specifier_scanner {
     if (a_symbol* symbol = curr_type_symbol()) {
       record_symbol_reference(rk_reference, symbol, pos_curr_token);
       note_named_type(is_unambiguous_type_name() ? symbol->type : error_type());
+    } else if (curr_token != tok_identifier) {
+      note_named_type(error_type());  // a qualifier without a name has had its message
+      return true;
     } else if (context_ == a_decl_context::type_name) {
       diagnostic(ec_exp_type_specifier);
       note_named_type(error_type());
