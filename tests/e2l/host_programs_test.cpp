@@ -50,4 +50,24 @@ TEST(HostPrograms, ComputeWhatTheHostDoes) {
   }
 }
 
+// Their number and order; a host would do it when the test itself ends.
+TEST(HostPrograms, HaveStaticObjectsDestroyed) {
+  std::string text, log;
+  ASSERT_EQ(diz2llvm::openclFrontEnd({{"--c++", "--opencl=0", "--march=x86-64"}, "t.cl", R"(
+    static int ended;
+    struct A { int n; A(int i) : n(i) {} ~A() { ended = ended * 10 + n; } };
+    struct B { ~B() { ended = ended * 10 + 9; } };
+    A first(1); static A second(2); B third;
+    static int use() { static A local(3); return local.n; }
+    extern "C" int run() { return use() + use(); }
+    extern "C" int end() { return ended; })"}, text, log, nullptr), 0) << log;
+  Program program(text);
+  runtime_library::neededDestructions.clear();
+  program.provide("__record_needed_destruction",
+                  reinterpret_cast<void*>(runtime_library::recordNeededDestruction));
+  EXPECT_EQ(program.function<int()>("run")(), 6);
+  runtime_library::destroyStaticObjects();
+  EXPECT_EQ(program.function<int()>("end")(), 3921);
+}
+
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdlib>
+#include <vector>
 
 namespace runtime_library {
 
@@ -50,6 +51,18 @@ inline void* dynamicCast(char* place, const TableEntry* table, const TypeInfo* w
   Search search{wanted};
   search.visit(static_cast<const TypeInfo*>(table[0].function), whole);
   return search.isAmbiguous ? nullptr : search.found;
+}
+
+struct NeededDestruction {
+  NeededDestruction* next;
+  void* object;
+  void (*destructor)(void*, int);
+};
+inline std::vector<NeededDestruction*> neededDestructions;
+inline void recordNeededDestruction(NeededDestruction* record) { neededDestructions.push_back(record); }
+inline void destroyStaticObjects() {
+  for (; !neededDestructions.empty(); neededDestructions.pop_back())
+    neededDestructions.back()->destructor(neededDestructions.back()->object, 2);
 }
 
 inline void fail() { std::abort(); }

@@ -65,15 +65,18 @@ static void initialize_at_first_use(a_variable* variable, a_dynamic_init* init, 
   initialization->dynamic_init = init;
   initialization->position = position;
   if (!init->object) init->object = alloc_record<an_object_init>();
+  an_expr_node* request = request_for_destruction(variable, *init);
   init->object->place = var_lvalue_expr(variable);
   init->object->destructor = nullptr;
   test->then_statement->statements = initialization;
   initialization->next = alloc_expr_statement(
       make_operator_node(eok_assign, integer_type(ik_int),
                          chain({var_lvalue_expr(guard), node_for_integer_constant(1, ik_int)})));
+  if (request) initialization->next->next = alloc_expr_statement(request);
 }
 
 void initialize_static_object(a_variable* variable, a_dynamic_init* init, a_source_position position) {
+  if (!is_opencl()) add_destructor(init, variable->type, position);
   if (!is_opencl() && innermost_function_scope) return initialize_at_first_use(variable, init, position);
   if (is_opencl() && !at_namespace_scope() && reads_local_variable(init))
     return pos_diagnostic(ec_cannot_translate, position, "a static object with a value from run time");

@@ -166,7 +166,7 @@ bool construct_by_default(const a_decl_parse_state& state, a_variable* variable)
                    "the construction of an object in local memory");
   if (is_local_memory || is_reference_type(variable->type)) return is_constructed;
   const bool is_static = has_static_storage(variable);
-  if (is_static && !is_constructed) return false;
+  if (is_static && !is_constructed && (is_opencl() || has_trivial_destructor(variable->type))) return false;
   a_type* type = is_static ? type_without_named_address_space_qualifiers(variable->type) : variable->type;
   a_dynamic_init* init = in_expr_context(ek_normal, [&] { return initialize_by_default(type, position); });
   if (init && is_static)

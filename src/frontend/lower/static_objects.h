@@ -12,6 +12,10 @@ namespace fe {
 // In the order of the source.
 void add_static_initialization(a_variable* variable, a_dynamic_init* init, a_source_position position);
 
+// Has the library destroy the object when the program ends. Null if there is nothing to do: no device program
+// ends before its objects.
+an_expr_node* request_for_destruction(a_variable* variable, const a_dynamic_init& init);
+
 // For the end of the source.
 void define_initialization_routines();
 
