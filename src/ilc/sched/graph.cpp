@@ -3,6 +3,7 @@
 #include "ilc/sched/graph.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace ilc {
 namespace {
@@ -148,7 +149,7 @@ void DependenceGraph::AddRead(SchedNode* node, int input) {
   SchedNode* value = NodeOf(def);
   if (IsInRegister(def)) {
     if (!value) value = FindOrCreateInputDefNode(operand.parm());
-    return AddChannelReads(value, node, ReadThrough(operand.swizzle), DepType::DepFlow);
+    return AddChannelReads(value, node, ReadThrough(operand.swizzle) & DefinedBy(def), DepType::DepFlow);
   }
   if (value && node->access == value) return AddEdge(value, node, DepType::DepFlow, kQueueLatency);
   // What takes no slot issues with what it stands for.
@@ -255,6 +256,75 @@ void DependenceGraph::AddQueueOrder(SchedNode* node) {
     if (lastTaker_) AddEdge(lastTaker_, node, DepType::DepOrder, 1);
     lastTaker_ = node;
   }
+}
+
+// ---- channels ----
+
+void DependenceGraph::TransformFlexibleScalar(SchedNode* node, int before) {
+  const int channel = WrittenChannel(node->inst->mask);
+  if (before == channel) return;
+  for (Operand* use = node->inst->readers().first(); use; use = use->NextReader()) {
+    SwizzleOrMaskInfo& swizzle = use->swizzle;
+    for (int i = 0; i < 4; ++i)
+      if (swizzle[i] == before) swizzle[i] = static_cast<uint8_t>(channel);
+  }
+  for (DepEdge* edge = node->succs; edge; edge = edge->nextSucc)
+    if (edge->channels) edge->channels = static_cast<ChannelSet>(1 << channel);
+  defined_[static_cast<uint32_t>(node->inst->id)] = static_cast<ChannelSet>(1 << channel);
+  node->usesLeft[channel] = std::exchange(node->usesLeft[before], 0);
+}
+
+SchedNode* DependenceGraph::SplitOff(SchedNode* node, int channel) {
+  const auto own = static_cast<ChannelSet>(1 << channel);
+  PartialWriteGroup* group = node->pwGroup;
+  if (!group) {
+    group = node->pwGroup = arena_->New<PartialWriteGroup>();
+    group->members[group->count++] = node;
+  }
+  IRInst* inst = Clone(node->inst);
+  inst->SetDest(node->inst->destType, node->inst->destNumber);
+  inst->mask = ScalarMask[channel];
+  node->inst->mask[channel] = kMasked;
+  for (int i = 1; i <= inst->OperationInputs(); ++i)
+    for (int c = 0; c < 4; ++c) (c == channel ? node->inst : inst)->In(i).swizzle[c] = kAny;
+  node->inst->block->InsertBefore(node->inst, inst);
+
+  SchedNode* part = arena_->New<SchedNode>(inst, node->id);
+  part->priority = node->priority;
+  part->readyCycle = node->readyCycle;
+  part->isGlobal = node->isGlobal;
+  part->pwGroup = group;
+  std::swap(part->usesLeft[channel], node->usesLeft[channel]);
+  nodes_.push_back(part);
+  byId_[static_cast<uint32_t>(inst->id)] = part;
+  SchedNode** place = std::find(group->members, group->members + group->count, node) + 1;
+  std::copy_backward(place, group->members + group->count, group->members + group->count + 1);
+  *place = part;
+  ++group->count;
+
+  // Its readers go with it.
+  for (DepEdge** link = &node->succs; *link;) {
+    DepEdge* edge = *link;
+    if (edge->type != DepType::DepFlow || !(edge->channels & own)) {
+      link = &edge->nextSucc;
+    } else if (edge->channels == own) {
+      *link = edge->nextSucc;
+      edge->src = part;
+      edge->nextSucc = part->succs;
+      part->succs = edge;
+    } else {
+      edge->channels &= ~own;
+      DepEdge* other = arena_->New<DepEdge>(*edge);
+      other->src = part;
+      other->channels = own;
+      other->nextSucc = part->succs;
+      other->nextPred = edge->dst->preds;
+      part->succs = edge->dst->preds = other;
+      ++edge->dst->pendingPreds;
+      link = &edge->nextSucc;
+    }
+  }
+  return part;
 }
 
 // ---- names ----

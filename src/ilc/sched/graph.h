@@ -15,6 +15,11 @@ class DependenceGraph {
   // Stand for what the block reads of others.
   const sc::Vector<SchedNode*>& inputDefNodes() const { return inputDefNodes_; }
 
+  // The node's result went to another channel than `before`: its readers follow.
+  void TransformFlexibleScalar(SchedNode* node, int before);
+  // Of an operation that is ready: what it writes to one of its channels is an instruction of its own from now on.
+  SchedNode* SplitOff(SchedNode* node, int channel);
+
   // When the block has its new order: who reads from a register that several instructions write names the one
   // that completed what it wants.
   void NameWriters();

@@ -61,6 +61,7 @@ struct SchedNode {
   PartialWriteGroup* pwGroup = nullptr;  // null: it shares its register with nobody
   int32_t usesLeft[4] = {};              // readers that haven't issued, by channel
   bool isGlobal = false;                 // others than the block's nodes read it
+  bool altForm = false;                  // its result may go to another channel
   SchedNode* access = nullptr;           // to group memory, whose result it takes from the queue
 
   bool IsAlu() const { return kind == ClauseKind::Alu; }

@@ -3,7 +3,9 @@
 #include "ilc/sched/schedule.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "ilc/sched/channels.h"
 #include "ilc/sched/graph.h"
 #include "ilc/sched/metrics.h"
 #include "ilc/sched/operands.h"
@@ -131,6 +133,7 @@ class Scheduler {
     const sc::Vector<SchedNode*>& nodes = graph_.nodes();
     constexpr int kLevels = 4;
     int atLevel[kLevels] = {};
+    std::fill(written_, written_ + 4, 0);
     BlockFigures figures;
     SlotUse use;
     for (uint32_t i = nodes.size(); i-- > 0;) {
@@ -146,6 +149,7 @@ class Scheduler {
         ++figures.fetches;
         if (priority.fetchLevel < kLevels) ++atLevel[priority.fetchLevel];
       }
+      PreBalanceWrittenChannel(node);
       use.Add(node->inst);
       figures.longestPath = std::max(figures.longestPath, priority.height);
     }
@@ -153,6 +157,17 @@ class Scheduler {
     figures.resourceHeight = use.ComputeResourceHeight();
     resourceBound_ = figures.resourceHeight >= figures.longestPath;
     regCutoffMode_ = LikelyHighRegisterPressure(figures, cfg_->shaderType, file_.temps);
+  }
+
+  // Results in different channels can issue together and share a register.
+  void PreBalanceWrittenChannel(SchedNode* node) {
+    node->altForm = InstHasAlternativeForm(node);
+    if (node->altForm) {
+      const int own = MoveWrite(node->inst, static_cast<int>(std::min_element(written_, written_ + 4) - written_));
+      graph_.TransformFlexibleScalar(node, own);
+    }
+    if (!RegTypeIsGpr(node->inst->destType)) return;
+    for (int c = 0; c < 4; ++c) written_[c] += node->inst->mask[c] != kMasked;
   }
 
   // How many more channels hold something behind it.
@@ -188,7 +203,7 @@ class Scheduler {
     const uint32_t end = std::min(nodes.size(), oldest_ + (regCutoffMode_ ? kNear : kFar));
     while (horizon_ < end) {
       SchedNode* node = nodes[horizon_++];
-      if (node->pendingPreds == 0) DispatchAvailableNode(node);
+      if (node->pendingPreds == 0 && !node->IsIssued()) DispatchAvailableNode(node);
     }
   }
 
@@ -296,14 +311,52 @@ class Scheduler {
       if (!node) return;
       node->triedCycle = curCycle_;
       const bool isTooMuch = IsTight() && !members_.empty() && EstimateGPRNeed(node) > 0;
-      const Placement placement = !isTooMuch && run_.Takes(node) ? open_.Check(node->inst) : Placement();
-      if (placement) {
+      if (isTooMuch || !run_.Takes(node)) {
+        ++misses;
+      } else if (const Placement placement = FindPlace(node)) {
         aluReadyList_.RemoveAt(static_cast<uint32_t>(aluReadyList_.Find(node)));
         ScheduleInst(node, placement);
-      } else {
+      } else if (!SplitToFit(node)) {
         ++misses;
       }
     }
+  }
+
+  // Where it writes one channel and nobody minds which, that may be one whose slot is free.
+  Placement FindPlace(SchedNode* node) {
+    const Placement place = open_.Check(node->inst);
+    if ((place && place.slots != kTransSlot) || !node->altForm || SlotNeedOf(node->inst) != SlotNeed::Channels)
+      return place;
+    const int own = WrittenChannel(node->inst->mask);
+    for (int c = 0; c < 4; ++c) {
+      if (open_.slots().at[c]) continue;
+      MoveWrite(node->inst, c);
+      if (const Placement other = open_.Check(node->inst); other && other.slots != kTransSlot) {
+        graph_.TransformFlexibleScalar(node, own);
+        return other;
+      }
+    }
+    MoveWrite(node->inst, own);
+    return place;
+  }
+
+  // Of a vector that finds no room, some channels may.
+  bool SplitToFit(SchedNode* node) {
+    IRInst* inst = node->inst;
+    if (SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) ||
+        !RegTypeIsGpr(inst->destType) || inst->Is(InstPreNamed) || inst->Is(InstCoalescingCopy))
+      return false;
+    bool isSplit = false;
+    for (int c = 3; c >= 0 && FindFirstWrittenChannel(inst->mask) != FindLastWrittenChannel(inst->mask); --c) {
+      if (inst->mask[c] != kWritten) continue;
+      const SwizzleOrMaskInfo mask = std::exchange(inst->mask, ScalarMask[c]);
+      const Placement placement = open_.Check(inst);
+      inst->mask = mask;
+      if (!placement) continue;
+      ScheduleInst(graph_.SplitOff(node, c), placement);
+      isSplit = true;
+    }
+    return isSplit;
   }
 
   void ScheduleInst(SchedNode* node, const Placement& placement) {
@@ -370,6 +423,7 @@ class Scheduler {
   uint32_t oldest_ = 0;   // node that hasn't issued
   uint32_t horizon_ = 0;  // the first node that has to wait for older ones
 
+  int32_t written_[4] = {};  // results of the block, by channel
   int32_t live_[4] = {};  // values that the block reads or makes, by channel
 
   int32_t curCycle_ = 0;

@@ -1,0 +1,12 @@
+#pragma once
+#include "ilc/sched/node.h"
+
+namespace ilc {
+
+// Whether the instruction's only channel could be another one: nobody needs the result where it is.
+bool InstHasAlternativeForm(const SchedNode* node);
+
+// Lets it write another channel, and tells what it wrote before. Its readers don't know of it yet.
+int MoveWrite(IRInst* inst, int channel);
+
+}  // namespace ilc
