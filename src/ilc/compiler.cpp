@@ -56,7 +56,7 @@ void Compiler::Compile(const _SC_SRCSHADER& source, const CompileMode& mode, _SC
     TranslateProgram(program, &cfg);
     CheckGraph("translation", &cfg);
     RunSteps(&cfg);
-    if (isOlder) return OutputProgram(Assemble(&cfg), &cfg, record);
+    if (isOlder) return OutputProgram(Assemble(&cfg, source.iConstantsAvailable.words[0]), &cfg, record);
   }
   PassState passes;
   RunPasses(*this, passes);

@@ -286,8 +286,7 @@ void ClauseAssembler::SetMode(FloatMode mode) {
     encode_.Set(word, AluLast, 1);
     words_.push_back(word);
     previous_ = {};
-    ++a_.program.aluInsts;
-    ++a_.program.groupsBySize[0];
+    a_.CountGroup(1);
   }
   mode_ = mode;
 }
@@ -332,8 +331,7 @@ void ClauseAssembler::Close() {
     if (i + 1 < literals_.count) pair.word[1] = literals_.at[i + 1].value;
     words_.push_back(pair);
   }
-  ++a_.program.aluInsts;
-  ++a_.program.groupsBySize[count - 1];
+  a_.CountGroup(count);
 }
 
 void ClauseAssembler::Finish() {

@@ -8,7 +8,7 @@ namespace ilc {
 // A program while it is assembled. Functions for each kind of instruction add its words.
 class MachineAssembler {
  public:
-  explicit MachineAssembler(CFG* cfg);
+  MachineAssembler(CFG* cfg, uint32_t freeConstants);
 
   AssembledProgram Run();
 
@@ -17,11 +17,18 @@ class MachineAssembler {
   const RegisterFile registers;
   FlowProgram flow;
   AssembledProgram program;  // what has been found out so far
-  const bool readsMemory;    // that it may have written: its stores must be marked
+  const uint32_t waitingReads;  // see FindWaitingReads
+  const bool readsMemory;       // that it may have written: its stores are acknowledged
+  const std::vector<int32_t> scratchStarts;  // of each array in scratch memory; last, the size of all
 
   bool OptionIsOn(int flag) const { return cfg->compiler->OptFlagIsOn(flag); }
   // What should have been seen to by an earlier step.
   [[noreturn]] void InternalError() const { cfg->compiler->Error(sc::SCERR_INTERNAL); }
+
+  void CountGroup(int operations) {
+    ++program.aluInsts;
+    ++program.groupsBySize[operations - 1];
+  }
 
   // A register's number as instruction words have it.
   int32_t RegisterOf(int32_t number) const {
@@ -33,6 +40,27 @@ class MachineAssembler {
   void AssembleBlock(const Block* block);
   void AssembleGroups(const Block* block);
   void Finish();
+
+  // flow.cpp
+  void CheckStack(sc::ErrorCode error) const;
+  void AssembleIfHeader(const Block* block);
+  void BeginElse(const Block* block);
+  void AssembleIfFooter(const Block* block);
+  void AssembleLoopHeader(const Block* block);
+  void AssembleLoopFooter(const Block* block);
+  int32_t FindLoopConstant(const LoopRegion* loop);
+  void AssembleLeave(const Block* block);
+  void AssembleBarrier(const Block* block);
+
+  // Places of words that wait for their targets; -1: there is none.
+  struct OpenIf {
+    const IfRegion* region;
+    int push = -1;
+    int jump = -1;  // or the else
+  };
+  std::vector<OpenIf> ifs_;
+  std::vector<int> loops_;  // where they start
+  uint32_t freeConstants_;
 };
 
 // alu.cpp
@@ -50,7 +78,16 @@ void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMask
                     words::FetchWord& word);
 void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<words::FetchWord>& clause);
 
-// memory.cpp: what the control-flow program does by itself.
+// An element of an array in scratch memory.
+struct ScratchElement {
+  int32_t number;            // of the first that it may be
+  int32_t indexGpr = -1;     // -1: it is that one
+  int32_t indexChannel = 0;
+};
+
+// memory.cpp
+ScratchElement ScratchElementOf(const MachineAssembler& a, const IRInst* inst, const IRInst* array);
+// What the control-flow program does by itself.
 void AssembleMemoryAccess(MachineAssembler& a, const IRInst* inst);
 
 }  // namespace ilc

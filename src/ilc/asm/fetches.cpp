@@ -137,12 +137,39 @@ FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   return word;
 }
 
+// ---- scratch memory ----
+
+FetchWord LoadScratch(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kFourWords = 3, kFourFloats = 35;
+  const Encoder& encode = a.flow.encode;
+  const ScratchElement element = ScratchElementOf(a, inst, inst->GetParm(1));
+  FetchWord word = NewFetch(encode);
+  encode.Set(word, VtxInst, kMemoryInst);
+  encode.Set(word, MemOp, ReadScratch);
+  encode.Set(word, MrElemSize, kFourWords);
+  encode.Set(word, MrUncached, 1);
+  encode.Set(word, MemArrayBase, element.number);
+  encode.Set(word, MemArraySize, a.scratchStarts.back() - 1);
+  if (element.indexGpr >= 0) {
+    encode.Set(word, MrIndexed, 1);
+    encode.Set(word, MrSrcGpr, element.indexGpr);
+    encode.Set(word, MrSrcSelX, element.indexChannel);
+  }
+  if (a.chip.facts.generation < Generation::Marb) encode.Set(word, MrMemReqSize, 1);
+  encode.Set(word, MrDataFormat, kFourFloats);
+  encode.Set(word, MrMegaFetch, 1);
+  SetDestination(a, inst, inst->Data<MemoryPayload>().swizzle, word);
+  return word;
+}
+
 }  // namespace
 
 void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>& clause) {
   switch (inst->info->shape.slot) {
     case AsmSlot::MemLoad:
       return clause.push_back(LoadConstants(a, inst));
+    case AsmSlot::MemLoadViaVtxFetch:
+      return clause.push_back(LoadScratch(a, inst));
     case AsmSlot::UavOrRbufLoad:
       return clause.push_back(LoadUav(a, inst));
     default:

@@ -33,6 +33,21 @@ void FlowProgram::Enter(int units) {
   stack_.most = std::max(stack_.most, stack_.depth);
 }
 
+void FlowProgram::Push() {
+  constexpr int kReserve = 2;
+  Enter(1);
+  ++stack_.pushes;
+  stack_.reserve = kReserve;
+}
+
+void FlowProgram::Pop() {
+  const int pop = AppendInst(CfPop);
+  encode.Set((*this)[pop], PopCount, 1);
+  encode.Set((*this)[pop], Addr, size());
+  Leave(1);
+  --stack_.pushes;
+}
+
 // ---- clauses ----
 
 namespace {

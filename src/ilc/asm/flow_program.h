@@ -37,6 +37,9 @@ class FlowProgram {
   const Stack& stack() const { return stack_; }
   void Enter(int units);
   void Leave(int units) { stack_.depth -= units; }
+  // The execution mask. What pops it gets a word of its own.
+  void Push();
+  void Pop();
 
  private:
   const CFG* const cfg_;

@@ -1,6 +1,7 @@
 // The walk through a scheduled program: its blocks in order, and in each the clauses that its groups make.
 #include "ilc/asm/machine_assembler.h"
 
+#include "ilc/asm/acknowledgements.h"
 #include "ilc/asm/assembler.h"
 
 namespace ilc {
@@ -9,21 +10,38 @@ using namespace words;
 
 namespace {
 
-bool ReadsMemory(const CFG* cfg) {
+bool HasReads(const CFG* cfg) {
   for (const Block* block : cfg->blocks)
     for (const IRInst* inst : block->insts)
-      if (inst->Is(Attr::UavLoad) || inst->Is(Attr::RbufLoad) || inst->op() == IrScratchLoad) return true;
+      if (ReadsMemory(inst)) return true;
   return false;
+}
+
+// One array stands behind the other.
+std::vector<int32_t> PlaceArrays(CFG* cfg) {
+  constexpr int64_t kMostElements = 4096;
+  std::vector<int32_t> starts = {0};
+  for (uint32_t i = 0; i < cfg->scratchSizes.size(); ++i) {
+    const int64_t end = int64_t{starts.back()} + std::as_const(cfg->scratchSizes)[i];
+    if (end > kMostElements) cfg->compiler->Error(sc::SCERR_SCRATCH_LIMIT);
+    starts.push_back(static_cast<int32_t>(end));
+  }
+  return starts;
 }
 
 }  // namespace
 
-MachineAssembler::MachineAssembler(CFG* cfg)
+MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
     : cfg(cfg),
       chip(*cfg->chip),
       registers(chip.Registers(cfg)),
       flow(cfg),
-      readsMemory(ReadsMemory(cfg)) {}
+      waitingReads(FindWaitingReads(cfg)),
+      readsMemory(HasReads(cfg)),
+      scratchStarts(PlaceArrays(cfg)),
+      freeConstants_(freeConstants) {
+  program.scratchRegisters = scratchStarts.back();
+}
 
 AssembledProgram MachineAssembler::Run() {
   for (const Block* block : cfg->blocks) AssembleBlock(block);
@@ -32,11 +50,26 @@ AssembledProgram MachineAssembler::Run() {
 }
 
 void MachineAssembler::AssembleBlock(const Block* block) {
+  BeginElse(block);
   switch (block->kind) {
     case BlockKind::Simple:
     case BlockKind::Entry:
     case BlockKind::Exit:
+    case BlockKind::PostLoopFooter:
       return AssembleGroups(block);
+    case BlockKind::IfHeader:
+      return AssembleIfHeader(block);
+    case BlockKind::IfFooter:
+      return AssembleIfFooter(block);
+    case BlockKind::LoopHeader:
+      return AssembleLoopHeader(block);
+    case BlockKind::LoopFooter:
+      return AssembleLoopFooter(block);
+    case BlockKind::Break:
+    case BlockKind::Continue:
+      return AssembleLeave(block);
+    case BlockKind::SyncBarrier:
+      return AssembleBarrier(block);
     default:
       cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "there is no control flow for the chip yet");
   }
@@ -44,10 +77,12 @@ void MachineAssembler::AssembleBlock(const Block* block) {
 
 namespace {
 
-// Literals, constant reads and the like take part in no clause.
+// Literals, constant reads and what ends a block take part in no clause.
+bool IsOperation(const IRInst* inst) { return !inst->Is(InstNoSlot) && !inst->Is(InstControl); }
+
 bool HasOperation(Group group) {
   for (const IRInst* inst : group)
-    if (!inst->Is(InstNoSlot)) return true;
+    if (IsOperation(inst)) return true;
   return false;
 }
 
@@ -63,7 +98,7 @@ void MachineAssembler::AssembleGroups(const Block* block) {
   while (group) {
     if (KindOf(group) == ClauseKind::None) {
       for (const IRInst* inst : group)
-        if (!inst->Is(InstNoSlot)) AssembleMemoryAccess(*this, inst);
+        if (IsOperation(inst)) AssembleMemoryAccess(*this, inst);
       group = SkipEmpty(group.Next());
       continue;
     }
@@ -76,9 +111,14 @@ void MachineAssembler::AssembleGroups(const Block* block) {
       continue;
     }
     std::vector<FetchWord> fetches;
+    bool waits = false;
     for (const Group& each : groups)
-      for (const IRInst* inst : each)
-        if (!inst->Is(InstNoSlot)) AppendFetch(*this, inst, fetches);
+      for (const IRInst* inst : each) {
+        if (!IsOperation(inst)) continue;
+        waits |= inst->visit == waitingReads;
+        AppendFetch(*this, inst, fetches);
+      }
+    if (waits && chip.facts.groups.acknowledgesStores) flow.WaitForStores();
     program.fetches += static_cast<uint32_t>(fetches.size());
     const words::Codes& codes = flow.encode.codes;
     flow.AppendFetchClause(clause.kind() == ClauseKind::Gds           ? codes.cfGds
@@ -115,6 +155,8 @@ void MachineAssembler::Finish() {
   program.code = Join(std::move(flow.code), encode, chip.facts.groups);
 }
 
-AssembledProgram Assemble(CFG* cfg) { return MachineAssembler(cfg).Run(); }
+AssembledProgram Assemble(CFG* cfg, uint32_t freeConstants) {
+  return MachineAssembler(cfg, freeConstants).Run();
+}
 
 }  // namespace ilc

@@ -26,10 +26,20 @@ struct AssembledProgram {
   uint32_t uavs = 0;
   uint32_t atomicUavs = 0;
   bool readsGridSize = false;
+
+  // Integer constants that the client has to set: what a loop counts.
+  struct LoopConstant {
+    int32_t number;
+    int32_t count;
+    int32_t first;
+    int32_t step;
+  };
+  std::vector<LoopConstant> loopConstants;
 };
 
-// The program is scheduled, and its results have registers: see groups/group.h.
-AssembledProgram Assemble(CFG* cfg);
+// The program is scheduled, and its results have registers: see groups/group.h. `freeConstants`: those of the first 32
+// integer constants that the client leaves to the compiler, as bits.
+AssembledProgram Assemble(CFG* cfg, uint32_t freeConstants = ~0u);
 
 // Gives the client the code, in memory of its own, and the record of the program's stage.
 void OutputProgram(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record);

@@ -56,7 +56,7 @@ void WriteUav(MachineAssembler& a, const IRInst* inst) {
   CFWord word;
   encode.Set(word, ExpRatId, how.uav);
   encode.Set(word, ExpRatInst, RatOpOf(a, inst, uav));
-  encode.Set(word, ExpRatType, ExportIndexed);
+  encode.Set(word, ExpRatType, ExportIndexed | (a.readsMemory ? int32_t{ExportAcknowledged} : 0));
   encode.Set(word, ExpRatRwGpr, data.gpr);
   encode.Set(word, ExpRatIdxGpr, address.gpr);
   encode.Set(word, CFEValidPixelMode, 1);
@@ -70,12 +70,53 @@ void WriteUav(MachineAssembler& a, const IRInst* inst) {
   if (!isStore) a.program.atomicUavs |= 1u << how.uav;
 }
 
+// ---- scratch memory ----
+
+void WriteScratch(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kFourWords = 3;
+  const Encoder& encode = a.flow.encode;
+  const ScratchElement element = ScratchElementOf(a, inst, inst);
+  CFWord word;
+  encode.Set(word, CFEInst, a.cfg->ops().HwOpcode(IrScratchStore));
+  encode.Set(word, ExportBarrier, 1);
+  encode.Set(word, ExportArrayBase, element.number);
+  encode.Set(word, ExportArraySize, a.scratchStarts.back() - 1);
+  encode.Set(word, EType, ExportAcknowledged | (element.indexGpr >= 0 ? int32_t{ExportIndexed} : 0));
+  if (element.indexGpr >= 0) encode.Set(word, EIndexGpr, element.indexGpr);
+  encode.Set(word, ERwGpr, RegisterOperandOf(a, inst, 1).gpr);
+  encode.Set(word, EElemSize, kFourWords);
+  encode.Set(word, ECompMask, MaskBits(inst->mask));
+  if (a.chip.facts.generation >= Generation::Marb) encode.Set(word, ExportMark, 1);
+  a.flow.Append(word);
+}
+
 }  // namespace
+
+ScratchElement ScratchElementOf(const MachineAssembler& a, const IRInst* inst, const IRInst* array) {
+  constexpr int32_t kFarthest = 8191;
+  const auto number = static_cast<size_t>(array->destNumber);
+  if (number + 1 >= a.scratchStarts.size()) a.InternalError();
+  const int64_t first = int64_t{a.scratchStarts[number]} + inst->Data<MemoryPayload>().offset;
+  Konst index;
+  const bool isKnown = SrcIsDuplicatedConst(inst, 2, ScalarMask[0], &index);
+  const int64_t element = first + (isKnown ? int64_t{index.value} : 0);
+  // What lies beyond the array may be anything, but not another lane's.
+  if (element < 0 || element > kFarthest) a.cfg->compiler->Error(sc::SCERR_SCRATCH_LIMIT);
+  ScratchElement result = {static_cast<int32_t>(element)};
+  if (!isKnown) {
+    const RegisterOperand operand = RegisterOperandOf(a, inst, 2);
+    result.indexGpr = operand.gpr;
+    result.indexChannel = operand.selects[0];
+  }
+  return result;
+}
 
 void AssembleMemoryAccess(MachineAssembler& a, const IRInst* inst) {
   switch (inst->info->shape.slot) {
     case AsmSlot::UavStoreOp:
       return WriteUav(a, inst);
+    case AsmSlot::MemStore:
+      return WriteScratch(a, inst);
     default:
       a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION,
                             (std::string("the chip can't do the operation ") + inst->info->name).c_str());

@@ -64,6 +64,24 @@ void DescribeCode(const AssembledProgram& program, const CFG* cfg, _SC_DOVR_HWSH
   statistics.cachedConstBuffers = program.cachedBuffers;
 }
 
+void SetConstants(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record) {
+  constexpr int kIntegers = 1;
+  uint32_t& count = record->internalConstantCounts[kIntegers];
+  count = 0;
+  for (const AssembledProgram::LoopConstant& loop : program.loopConstants) {
+    const int32_t values[] = {loop.count, loop.first, loop.step};
+    for (uint32_t component = 0; component < 3; ++component) {
+      // A loop whose number of turns the client doesn't hear of would run as it likes.
+      if (count >= record->internalConstantCapacities[kIntegers]) cfg->compiler->Error(sc::SCERR_NO_CONSTANT);
+      SCInternalConstant& constant = record->internalConstants[kIntegers][count++];
+      constant = {};
+      constant.number = static_cast<uint32_t>(loop.number);
+      constant.component = component;
+      constant.value = static_cast<uint32_t>(values[component]);
+    }
+  }
+}
+
 uint32_t ResourcesOf(const AssembledProgram& program, const CFG* cfg) {
   const int32_t perEntry = cfg->chip->facts.groups.stackUnitsPerEntry;
   const int32_t entries = (program.stackUnits + perEntry - 1) / perEntry;
@@ -119,6 +137,7 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER
 
 void OutputProgram(const AssembledProgram& program, const CFG* cfg, _SC_HWSHADER* record) {
   auto* common = reinterpret_cast<_SC_DOVR_HWSHADER*>(record);
+  SetConstants(program, cfg, record);
   const std::vector<uint32_t>& words = program.code.words;
   void* code = cfg->compiler->VessaCodeBuffer(static_cast<uint32_t>(words.size() * sizeof(uint32_t)),
                                               const_cast<void**>(&common->code));

@@ -138,7 +138,12 @@ bool CanStandInTrans(const IRInst* inst) {
 
 // ---- sources ----
 
-int NumFields(const IRInst* inst) { return inst->cfg->ops().GetINSTFlag(inst->op(), InstOp2) ? 2 : 3; }
+int NumFields(const IRInst* inst) {
+  // A sum's addend is one of its products.
+  const Op op = inst->op();
+  const bool isSum = op == IrDot2Add || op == IrDot2AddIEEE || op == IrDp3Add;
+  return isSum || inst->cfg->ops().GetINSTFlag(op, InstOp2) ? 2 : 3;
+}
 
 namespace {
 

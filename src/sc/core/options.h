@@ -54,14 +54,17 @@ enum OptFlag : int {
   SCFLAG_MIN_REG_SCHEDULE = 110,
   SCFLAG_LATENCY_SCHEDULE = 111,
   SCFLAG_SPILL = 120,
+  SCFLAG_MERGE_FLOW = 124,  // clauses push and pop the execution mask by themselves
   SCFLAG_TRANSFORM_SCRATCH = 140,
   SCFLAG_UNMARKED_RAT_WRITES = 185,  // cached writes to UAVs ask for no acknowledgement
   SCFLAG_GLOBAL_RETURN_BUFFER = 187,  // all UAVs of a chip share those of a few sorts
   SCFLAG_KEEP_DENORMALS_F32 = 190,
   SCFLAG_KEEP_DENORMALS_F64 = 191,
   SCFLAG_KEEP_DENORMALS_F16 = 192,
+  SCFLAG_PUSH_APART = 193,  // where a clause would fill an entry of the stack
   SCFLAG_RELAX_IEEE = 196,
   SCFLAG_CLIENT_UAV_RESOURCES = 204,  // the client chose those through which UAVs are read
+  SCFLAG_PUSH_APART_IN_LOOPS = 212,
   SCFLAG_COHERENT_SMALL_STORES = 216,
   SCFLAG_DEPTH_EXPORT_WITHOUT_X = 219,
   SCFLAG_EXTENSION_BARRIER = 220,  // of a clause's further constant windows

@@ -1,3 +1,6 @@
+#include <cstdlib>
+
+#include "../random_program.h"
 #include "run.h"
 
 namespace ilc {
@@ -34,6 +37,19 @@ TEST(GroupPrograms, ComputeWhatTheIRDoes) {
             interp.constants[0] = Bytes(constants);
           }, 2);
     }
+}
+
+TEST(GroupPrograms, ComputeWhatRandomProgramsDo) {
+  constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR};
+  const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
+  const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 60;
+  std::vector<uint32_t> memory(4 * 128);
+  for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i % 5 == 0 ? i % 3 : i * 0x85EBCA6B >> (i % 29);
+  for (uint32_t seed = 1; seed <= count && !HasFailure(); ++seed) {
+    const std::string text = RandomProgram(seed).Write();
+    SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
+    GroupProgram(text, kChips[seed % 2]).ExpectSame([&](Interp& interp) { interp.uavs[0] = Bytes(memory); }, 2);
+  }
 }
 
 }  // namespace

@@ -67,6 +67,8 @@ class GroupProgram {
       constants[kGroupSizes] = Bytes<int32_t>({groups, 1, 1, 0});
       for (auto& [number, bytes] : constants)
         machine.bindConstants(static_cast<uint32_t>(number), bytes.data(), bytes.size());
+      for (const AssembledProgram::LoopConstant& loop : code.loopConstants)
+        machine.loops[static_cast<uint32_t>(loop.number)] = {static_cast<uint32_t>(loop.count), loop.first, loop.step};
       vliw::Program program;
       program.code = code.code.words;
       program.registers = static_cast<unsigned>(code.registers);

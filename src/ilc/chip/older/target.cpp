@@ -11,6 +11,7 @@ namespace {
 constexpr ChipFacts Dovr() {
   ChipFacts chip;
   chip.generation = Generation::Dovr;
+  chip.shapes.twoOperandPredicates = true;
   chip.numUavs = 12;
   chip.ieeeFloatMath = true;
   chip.atomicCompareChannel = 0;

@@ -1,0 +1,60 @@
+#include "ilc/asm/predicates.h"
+
+#include <utility>
+
+#include "ilc/asm/assembler.h"
+
+namespace ilc {
+namespace {
+
+// By relation. Those that the chip lacks exchange their sources.
+struct Predicate {
+  Op op;
+  bool isSwapped;
+  RelOp complement;  // RelNone: it isn't one for numbers that are none
+};
+
+constexpr Predicate kPredicates[] = {
+    {IrPredSetE, false, RelNe},         {IrPredSetNE, false, RelEq},       {IrPredSetGT, false, RelNone},
+    {IrPredSetGE, false, RelNone},      {IrPredSetGT, true, RelNone},      {IrPredSetGE, true, RelNone},
+    {IrPredSetEInt, false, RelIntNe},   {IrPredSetNEInt, false, RelIntEq}, {IrPredSetEInt, false, RelNeInt},
+    {IrPredSetNEInt, false, RelEqInt},  {IrPredSetGTInt, false, RelLeInt}, {IrPredSetGEInt, false, RelLtInt},
+    {IrPredSetGTInt, true, RelGeInt},   {IrPredSetGEInt, true, RelGtInt},  {IrSetGTUint, false, RelLeUint},
+    {IrSetGEUint, false, RelLtUint},    {IrSetGTUint, true, RelGeUint},    {IrSetGEUint, true, RelGtUint}};
+
+IRInst* Insert(IRInst* before, Op op) {
+  IRInst* inst = NewIRInst(op, before->cfg);
+  inst->SetDest(RegPRED, 0);
+  inst->mask = ScalarMask[0];
+  before->block->InsertBefore(before, inst);
+  return inst;
+}
+
+}  // namespace
+
+IRInst* InsertPredicate(const MachineAssembler& a, IRInst* compare, bool isInverted) {
+  RelOp relation = compare->Data<ComparePayload>().relation;
+  if (isInverted) relation = kPredicates[relation].complement;
+  if (relation == RelNone) return nullptr;
+  const Predicate& row = kPredicates[relation];
+
+  IRInst* test = Insert(compare, row.op);
+  test->CopyOperand(1, compare->In(1));
+  if (compare->OperationInputs() > 1)
+    test->CopyOperand(2, compare->In(2));
+  else
+    SetConstArg(test, 2, 0);
+  if (row.isSwapped) test->ExchangeSourceOperands(1, 2);
+  if (relation >= RelGtUint) {
+    // Unsigned numbers are compared first, and the next group tests what came out.
+    test->SetDest(RegR, a.registers.PreviousVector());
+    IRInst* result = std::exchange(test, Insert(compare, IrPredSetNEInt));
+    test->SetParm(1, result);
+    test->In(1).swizzle = ScalarSwizzle[0];
+    SetConstArg(test, 2, 0);
+  }
+  compare->Kill();
+  return test;
+}
+
+}  // namespace ilc

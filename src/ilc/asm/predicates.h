@@ -1,0 +1,12 @@
+#pragma once
+#include "ilc/ir/cfg.h"
+
+namespace ilc {
+
+class MachineAssembler;
+
+// Puts in place of a block's comparison the operation that switches off the lanes where it is false, or, with
+// `isInverted`, where it is true. Null: the chip has no such operation, because of numbers that are none.
+IRInst* InsertPredicate(const MachineAssembler& a, IRInst* compare, bool isInverted);
+
+}  // namespace ilc
