@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <iterator>
 
-#include "ilc/asm/word_addresses.h"
+#include "ilc/asm/addresses.h"
 #include "ilc/bridge/translate.h"
 #include "ilc/chip/usage.h"
 #include "ilc/groups/clause.h"
@@ -73,7 +73,7 @@ constexpr Step kSteps[] = {
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
     // The other chips issue groups: see groups/group.h.
-    {"UAVs by words", kAlways, CountWordsOfUavs, Step::OlderChips},
+    {"addresses for the chip", kAlways, FitAddresses, Step::OlderChips},
     {"the schedule", kAlways, ScheduleInstructions, Step::OlderChips},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},
     {"registers", kAlways, AllocateRegisters, Step::OlderChips},

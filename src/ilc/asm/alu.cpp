@@ -237,12 +237,13 @@ void ClauseAssembler::SetResult(const IRInst* inst, int slot, AluWord& word) con
 AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
   const OpTables& ops = inst->cfg->ops();
   const Op op = OpInSlot(inst, slot);
+  constexpr int kWordBytes = 4;
   AluWord word;
   SetSources(inst, slot, word);
   if (inst->Is(Attr::Lds)) {
     encode_.Set(word, AluInst3, ops.HwOpcode(op));
     encode_.SetLdsOp(word, op);
-    if (inst->Is(Attr::LdsDual)) encode_.SetLdsWriteOffset(word, inst->Data<LdsPayload>().distance);
+    if (inst->Is(Attr::LdsDual)) encode_.SetLdsWriteOffset(word, inst->Data<LdsPayload>().distance / kWordBytes);
     return word;
   }
   SetResult(inst, slot, word);

@@ -5,7 +5,7 @@
 #include "../il2ir/run.h"
 #include "../steps.h"
 #include "ilc/asm/machine_assembler.h"
-#include "ilc/asm/word_addresses.h"
+#include "ilc/asm/addresses.h"
 #include "ilc/sched/plain.h"
 #include "sc/dump/older/disassemble.h"
 #include "vliw/vliw.h"
@@ -52,7 +52,7 @@ class GroupProgram {
 
       bool isScheduled = false;
       for (const Step& step : GetSteps()) {
-        isScheduled |= step.run == CountWordsOfUavs;
+        isScheduled |= step.run == FitAddresses;
         if (isScheduled) RunStep(step, cfg);
         if (!inGroups_ || step.run != SchedulePlainly) continue;
         PackGroups(cfg);

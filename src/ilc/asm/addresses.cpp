@@ -1,4 +1,4 @@
-#include "ilc/asm/word_addresses.h"
+#include "ilc/asm/addresses.h"
 
 #include <vector>
 
@@ -7,15 +7,18 @@ namespace {
 
 constexpr int kAddress = 2;  // the input of a load or store
 
-class WordCounter {
+class AddressFitter {
  public:
-  explicit WordCounter(CFG* cfg) : cfg_(cfg) {}
+  explicit AddressFitter(CFG* cfg) : cfg_(cfg) {}
 
   void Run() {
     for (Block* block : cfg_->blocks) {
       known_.clear();
       for (IRInst* inst : block->insts)
-        if (inst->Is(Attr::UavLoad) || inst->Is(Attr::UavStore)) Convert(inst);
+        if (inst->Is(Attr::UavLoad) || inst->Is(Attr::UavStore))
+          Convert(inst);
+        else if (inst->Has<LdsPayload>() && inst->Data<LdsPayload>().offset != 0)
+          AddOffset(inst);
     }
   }
 
@@ -38,6 +41,17 @@ class WordCounter {
     access->SetParm(kAddress, words);
     access->In(kAddress).swizzle = {{0, kAny, kAny, kAny}};
     access->In(kAddress).negate = access->In(kAddress).absolute = false;
+  }
+
+  void AddOffset(IRInst* access) {
+    IRInst* sum = Insert(access, IrAddInt);
+    sum->CopyOperand(1, access->In(1));
+    sum->In(1).swizzle = ScalarSwizzle[access->In(1).swizzle[0] & 3];
+    SetConstArg(sum, 2, access->Data<LdsPayload>().offset);
+    access->SetParm(1, sum);
+    access->In(1).swizzle = ScalarSwizzle[0];
+    access->In(1).negate = access->In(1).absolute = false;
+    access->Data<LdsPayload>().offset = 0;
   }
 
   // Neighbouring accesses share their addresses.
@@ -74,6 +88,6 @@ class WordCounter {
 
 }  // namespace
 
-void CountWordsOfUavs(CFG* cfg) { WordCounter(cfg).Run(); }
+void FitAddresses(CFG* cfg) { AddressFitter(cfg).Run(); }
 
 }  // namespace ilc
