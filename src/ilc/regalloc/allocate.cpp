@@ -85,7 +85,10 @@ class Allocator {
       }
       ChooseSpills(&graph, costs, without, &spilled);
     }
-    SpillRanges(cfg_, ranges, spilled, &memory_, &isShort_);
+    // Merged ranges share their place in memory, too.
+    sc::Vector<int32_t> home(&arena);
+    for (int32_t i = 0; i < ranges.size(); ++i) home.push_back(graph.Find(i));
+    SpillRanges(cfg_, ranges, home, spilled, &memory_, &isShort_);
     return false;
   }
 

@@ -1,6 +1,7 @@
 #include "ilc/regalloc/spill.h"
 
 #include "ilc/groups/clause.h"
+#include "ilc/regalloc/graph.h"
 
 namespace ilc {
 
@@ -53,18 +54,20 @@ namespace {
 
 class Spiller {
  public:
-  Spiller(CFG* cfg, const Ranges& ranges, const sc::BitSet& spilled, SpillMemory* memory,
-          sc::Vector<bool>* isShort)
+  Spiller(CFG* cfg, const Ranges& ranges, const sc::Vector<int32_t>& home, const sc::BitSet& spilled,
+          SpillMemory* memory, sc::Vector<bool>* isShort)
       : cfg_(cfg),
         firstNew_(cfg->numInsts),
         ranges_(ranges),
+        home_(home),
         spilled_(spilled),
         memory_(memory),
         isShort_(isShort),
         homes_(&cfg->compiler->passArena),
         read_(&cfg->compiler->passArena),
         written_(&cfg->compiler->passArena),
-        renamed_(&cfg->compiler->passArena) {
+        renamed_(&cfg->compiler->passArena),
+        isNoOp_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)) {
     homes_.Assign(static_cast<uint32_t>(ranges.size()), {});
   }
 
@@ -74,14 +77,19 @@ class Spiller {
     for (Block* block : cfg_->ReversePostOrder())
       for (Group group = FirstGroup(block), next; group; group = next) {
         next = group.Next();
-        if (group.first()->id >= firstNew_) continue;  // this pass made it
+        if (group.first()->id >= firstNew_ || isNoOp_.Has(Index(group.first())))
+          continue;  // made by this pass, or useless
         if (!group.IsBound()) stamp_ = cfg_->NewVisit();
         Load(group);
         Store(group);
       }
     // Names change last, as ranges are found by them.
-    for (IRInst* inst : written_)
-      if (inst->op() == IrPhi || Home(ranges_.Of(inst))->source) KillMember(inst);
+    for (IRInst* inst : written_) {
+      if (inst->op() != IrPhi && !isNoOp_.Has(Index(inst)) && !Home(RangeOf(inst))->source) continue;
+      // Who still names it reads channels that nobody wrote.
+      if (!inst->readers().empty()) inst->ReplaceUses(Undefined());
+      KillMember(inst);
+    }
     for (const Renamed& renamed : renamed_) {
       renamed.inst->SetDest(RegR, renamed.name);
       MarkShort(renamed.inst);
@@ -105,6 +113,13 @@ class Spiller {
     IRInst* value;
   };
 
+  static uint32_t Index(const IRInst* inst) { return static_cast<uint32_t>(inst->id); }
+
+  // The one whose place the result's range shares.
+  int32_t RangeOf(const IRInst* inst) const {
+    const int32_t range = ranges_.Of(inst);
+    return range == Ranges::kNone ? range : home_[static_cast<uint32_t>(range)];
+  }
   // Null: the range stays in its register.
   RangeHome* Home(int32_t range) {
     const auto index = static_cast<uint32_t>(range);
@@ -114,12 +129,19 @@ class Spiller {
   void MarkShort(const IRInst* inst) { (*isShort_)[static_cast<uint32_t>(inst->destNumber)] = true; }
 
   void NoteWriter(IRInst* inst) {
-    RangeHome* home = Home(ranges_.Of(inst));
+    RangeHome* home = Home(RangeOf(inst));
     if (!home) return;
     written_.push_back(inst);
+    if (CopiesToItself(inst)) return isNoOp_.Add(Index(inst));
     const bool canRunAgain = home->writers++ == 0 && inst->Is(Attr::Move) && !inst->HasPWInput() &&
                              (inst->GetParm(1)->IsLoadConst() || IsConstantRead(inst->GetParm(1)));
     home->source = canRunAgain ? inst : nullptr;
+  }
+  // From one place of the memory to the same.
+  bool CopiesToItself(const IRInst* inst) const {
+    if (!IsPlainCopy(inst) || RangeOf(inst) != RangeOf(inst->GetParm(1))) return false;
+    const Group group(const_cast<IRInst*>(inst));
+    return group.first() == group.last() && !group.IsBound() && PlaceBehind(group) == inst;
   }
   static bool IsConstantRead(const IRInst* def) {
     return def->destType == Regkc && def->GetParm(1)->op() != IrSetCFIndex;
@@ -131,7 +153,8 @@ class Spiller {
   void Load(Group group) {
     read_.clear();
     for (const IRInst* inst : group)
-      ranges_.ForEachRead(inst, [this](const IRInst* def, int32_t range, Channels channels) {
+      ranges_.ForEachRead(inst, [this](const IRInst* def, int32_t, Channels channels) {
+        const int32_t range = RangeOf(def);
         if (!Home(range) || IsAtHand(def)) return;
         for (Reload& reload : read_)
           if (reload.range == range) return void(reload.channels |= channels);
@@ -142,7 +165,7 @@ class Spiller {
       if (inst->op() == IrPhi) continue;
       for (int i = 1; i <= inst->NumInputs() - inst->HasPWInput(); ++i)
         for (const Reload& reload : read_)
-          if (inst->GetParm(i) && ranges_.Of(inst->GetParm(i)) == reload.range && !IsAtHand(inst->GetParm(i)))
+          if (inst->GetParm(i) && RangeOf(inst->GetParm(i)) == reload.range && !IsAtHand(inst->GetParm(i)))
             inst->SetParm(i, reload.value);
     }
   }
@@ -163,8 +186,8 @@ class Spiller {
     IRInst* last = PlaceBehind(group);
     const bool isBound = group.IsBound() || last != group.last();
     for (IRInst* inst : group) {
-      const int32_t range = ranges_.WrittenBy(inst);
-      if (!Home(range) || Home(range)->source) continue;
+      const int32_t range = RangeOf(inst);
+      if (ranges_.WrittenBy(inst) == Ranges::kNone || !Home(range) || Home(range)->source) continue;
       const int32_t name = KeepChannels(inst, isBound);
       renamed_.push_back({inst, name});
       inst->visit = stamp_;
@@ -188,9 +211,18 @@ class Spiller {
         if (renamed_[i].inst == before) return renamed_[i].name;
     }
     const Channels kept = ranges_.DefinedBy(before) & ~WrittenChannels(inst->mask);
-    IRInst* value = kept ? NewReload(ranges_.Of(before), kept, Group(inst)) : nullptr;
+    IRInst* value = kept ? NewReload(RangeOf(before), kept, Group(inst)) : nullptr;
     inst->SetPWInput(value);
     return value ? value->destNumber : inst->id;
+  }
+
+  IRInst* Undefined() {
+    if (!undefined_) {
+      undefined_ = NewIRInst(IrUndefined, cfg_);
+      undefined_->SetDest(RegR, undefined_->id);
+      cfg_->InsertLoad(undefined_);
+    }
+    return undefined_;
   }
 
   int32_t ElementOf(int32_t range) {
@@ -201,6 +233,7 @@ class Spiller {
   CFG* const cfg_;
   const int32_t firstNew_;
   const Ranges& ranges_;
+  const sc::Vector<int32_t>& home_;
   const sc::BitSet& spilled_;
   SpillMemory* const memory_;
   sc::Vector<bool>* const isShort_;  // by name
@@ -208,14 +241,16 @@ class Spiller {
   sc::Vector<Reload> read_;          // of one group
   sc::Vector<IRInst*> written_;
   sc::Vector<Renamed> renamed_;
+  sc::BitSet isNoOp_;   // by instruction id
   uint32_t stamp_ = 0;  // of what bound groups have written
+  IRInst* undefined_ = nullptr;
 };
 
 }  // namespace
 
-void SpillRanges(CFG* cfg, const Ranges& ranges, const sc::BitSet& spilled, SpillMemory* memory,
-                 sc::Vector<bool>* isShort) {
-  Spiller(cfg, ranges, spilled, memory, isShort).Run();
+void SpillRanges(CFG* cfg, const Ranges& ranges, const sc::Vector<int32_t>& home, const sc::BitSet& spilled,
+                 SpillMemory* memory, sc::Vector<bool>* isShort) {
+  Spiller(cfg, ranges, home, spilled, memory, isShort).Run();
 }
 
 }  // namespace ilc
