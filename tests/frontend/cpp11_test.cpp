@@ -10,7 +10,8 @@ using Cases = std::vector<std::pair<std::string, std::string>>;
 
 void expectMessages(const Cases& cases) {
   for (const auto& [source, messages] : cases)
-    EXPECT_EQ(compile(source, {"--c++11", "--diag_suppress=180,552,2325,2326"}).messages(), messages) << source;
+    EXPECT_EQ(compile(source, {"--c++11", "--diag_suppress=180,552,2325,2326"}).messages(), messages)
+        << source;
 }
 
 TEST(Cpp11, IsOnlyThereWhereItIsAskedFor) {
@@ -54,7 +55,8 @@ TEST(Cpp11, DeclarationsThatCheckOrName) {
       {"template <class T> using P = T*;\ntemplate <class T> using P = T;", "2: error 250"},
       {"template <class T> struct S { T t; }; int f(S<S<int>> s) { return s.t.t >> 1; }", ""},
       {"[[noreturn]] void f();\n[[nonsense]] void g();", "2: warning 1100"},
-      {"struct [[align(16)]] S { int a; }; static_assert(sizeof(S) == 16, \"\"); struct T { int b [[align(8)]]; };\n"
+      {"struct [[align(16)]] S { int a; }; static_assert(sizeof(S) == 16, \"\"); struct T { int b "
+       "[[align(8)]]; };\n"
        "static_assert(sizeof(T) == 8, \"\");",
        ""},
   });
@@ -63,7 +65,8 @@ TEST(Cpp11, DeclarationsThatCheckOrName) {
 TEST(Cpp11, Enumerations) {
   const std::string e = "enum class E { a, b }; ";
   expectMessages({
-      {e + "int f(E e) { return (int)e + static_cast<int>(E::b); }\nint g(E e) { return e; }", "2: error 120"},
+      {e + "int f(E e) { return (int)e + static_cast<int>(E::b); }\nint g(E e) { return e; }",
+       "2: error 120"},
       {e + "bool f(E e) { return e == E::a; }\nbool g(E e) { return e == 0; }", "2: error 2145"},
       {e + "int f(E e) {\nreturn e + 1; }", "2: error 2141"},
       {e + "int f(E e) {\nif (e) return 1; return 0; }", "2: error 2142"},
@@ -99,7 +102,8 @@ TEST(Cpp11, DefaultedAndDeletedFunctions) {
 TEST(Cpp11, RvalueReferences) {
   expectMessages({
       {"int&& f(int&& r); int g(int i) { return f(static_cast<int&&>(i)) + f(3); }", ""},
-      {"void f(int&); void g(int&& r) { f(r); }\nvoid h(int i) { f(static_cast<int&&>(i)); }", "2: error 437"},
+      {"void f(int&); void g(int&& r) { f(r); }\nvoid h(int i) { f(static_cast<int&&>(i)); }",
+       "2: error 437"},
       {"typedef int& R; void f(int& a) { R& b = a; R&& c = b; }\nvoid g(int& a) { int& & b = a; }",
        "2: error 252"},
   });

@@ -55,13 +55,14 @@ a_field* add_field(a_type* closure, const char* name, a_type* type, a_source_pos
   return *link = field;
 }
 
-void add_capture(a_lambda_class& lambda, a_symbol* variable, bool is_by_reference, a_source_position position) {
+void add_capture(a_lambda_class& lambda, a_symbol* variable, bool is_by_reference,
+                 a_source_position position) {
   a_type* type = variable ? variable->variable->type : lambda.type_of_this;
   if (is_reference_type(type) && !is_function_type(type_pointed_to(type))) type = type_pointed_to(type);
   a_type* held = is_by_reference ? make_reference_type(type) : type;
-  lambda.captures.push_back(
-      {variable, is_by_reference,
-       add_field(lambda.closure, variable ? variable->name() : "this", held, position), position});
+  lambda.captures.push_back({variable, is_by_reference,
+                             add_field(lambda.closure, variable ? variable->name() : "this", held, position),
+                             position});
 }
 
 // The object of the class in whose `operator()` we are.
@@ -86,8 +87,10 @@ bool is_local_to_other_function(const a_symbol* symbol) {
 an_operand operand_for_captured_variable(a_lambda_class& lambda, a_symbol* variable) {
   if (has_auto_type(variable->variable->type)) return refuse_capture(ec_auto_variable_in_own_initializer);
   if (!find_capture(lambda, variable)) {
-    if (const a_constant* value = var_constant_value(variable->variable)) return make_constant_operand(*value);
-    if (lambda.by_default == a_capture_default::none) return refuse_capture(ec_not_captured_local_var_in_lambda);
+    if (const a_constant* value = var_constant_value(variable->variable))
+      return make_constant_operand(*value);
+    if (lambda.by_default == a_capture_default::none)
+      return refuse_capture(ec_not_captured_local_var_in_lambda);
     add_capture(lambda, variable, lambda.by_default == a_capture_default::by_reference, pos_curr_token);
   }
   return make_field_operand(closure_object(), find_capture(lambda, variable)->field, false);
@@ -225,15 +228,14 @@ class a_lambda_scanner {
 
   // Null after an error.
   static a_constant* value_of(const a_capture& capture) {
-    an_operand source = capture.variable ? operand_for_local_variable(capture.variable)
-                                         : *value_of_this(/*is_needed=*/true);
+    an_operand source =
+        capture.variable ? operand_for_local_variable(capture.variable) : *value_of_this(/*is_needed=*/true);
     source.position = capture.position;
     a_type* type = capture.field->type;
     if (source.is_error()) return nullptr;
     an_arg_operand_list arguments{source};
-    a_dynamic_init* init = is_array_type(type)
-                               ? copy_member(arguments[0], type)
-                               : initialize_from_arguments(type, arguments, capture.position);
+    a_dynamic_init* init = is_array_type(type) ? copy_member(arguments[0], type)
+                                               : initialize_from_arguments(type, arguments, capture.position);
     if (!init) return nullptr;
     if (init->kind == dik_constant) return alloc_unshared_constant(*init->constant);
     a_constant* value = alloc_constant(ck_dynamic_init);

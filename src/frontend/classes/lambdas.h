@@ -1,9 +1,9 @@
 // Lambdas, which are local classes that the compiler writes.
 //
-// The class has a data member for each variable that the lambda captures, and an `operator()` with the body. The
-// body is scanned where it stands, as it tells what is captured and often what is returned. A name that means a
-// variable of the function around it becomes the member for that variable; within other lambdas, each captures
-// from the one around it.
+// The class has a data member for each variable that the lambda captures, and an `operator()` with the body.
+// The body is scanned where it stands, as it tells what is captured and often what is returned. A name that
+// means a variable of the function around it becomes the member for that variable; within other lambdas, each
+// captures from the one around it.
 #pragma once
 
 #include <optional>

@@ -83,8 +83,7 @@ a_type* deduce_auto_type(a_type* declared, const an_operand& initializer, a_sour
   a_type* placeholder = declared;
   while (is_ptr_or_ref_type(placeholder)) placeholder = type_pointed_to(placeholder);
   a_type*& earlier = f_skip_typerefs(placeholder)->typeref_type;
-  if (earlier && !f_identical_types(earlier, type))
-    pos_diagnostic(inconsistency, position, type, earlier);
+  if (earlier && !f_identical_types(earlier, type)) pos_diagnostic(inconsistency, position, type, earlier);
   earlier = type;
   return replace_auto(declared, type);
 }

@@ -11,7 +11,7 @@ namespace fe {
 struct an_operand;
 
 a_type* make_auto_type();
-bool is_auto_type(const a_type* type);  // the placeholder itself
+bool is_auto_type(const a_type* type);   // the placeholder itself
 bool has_auto_type(const a_type* type);  // somewhere in pointers and references
 
 // The type with what the initializer gives for `auto`; the error type, after a message, if that isn't clear.

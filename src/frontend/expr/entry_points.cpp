@@ -98,7 +98,8 @@ an_expr_node* scan_integer_expression(a_symbol* declared) {
   const auto finish = [](an_operand& operand) {
     if (is_cplusplus()) convert_object_to_builtin_type(operand, is_integral_type);
     do_operand_transformations(operand);
-    if (is_scoped_enum_type(operand.type) || check_integral_or_enum_operand(operand)) promote_operand(operand);
+    if (is_scoped_enum_type(operand.type) || check_integral_or_enum_operand(operand))
+      promote_operand(operand);
   };
   return scan_full_expression(finish, kept_for_initializer(), declared);
 }
@@ -191,9 +192,10 @@ a_dynamic_init* scan_auto_initializer(a_type*& type, bool is_static, bool in_par
     }
     type = deduce_auto_type(type, arguments.size() == 1 ? arguments[0] : make_error_operand(), position,
                             inconsistency);
-    a_dynamic_init* init = is_error_type(type)                ? nullptr
-                           : is_class_struct_union_type(type) ? initialize_object_from(arguments[0], type)
-                                                              : initialize_from_arguments(type, arguments, position);
+    a_dynamic_init* init = is_error_type(type) ? nullptr
+                           : is_class_struct_union_type(type)
+                               ? initialize_object_from(arguments[0], type)
+                               : initialize_from_arguments(type, arguments, position);
     return init ? init : make_erroneous_init();
   });
 }

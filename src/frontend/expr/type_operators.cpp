@@ -252,7 +252,8 @@ static a_type* declared_type_of(const an_operand& operand) {
     return is_member ? named->operands->next->field->type : nullptr;
   };
   if (a_type* type = type_of_entity(node)) return type;
-  a_type* reference = node->kind == enk_operation && node->operands ? type_of_entity(node->operands) : nullptr;
+  a_type* reference =
+      node->kind == enk_operation && node->operands ? type_of_entity(node->operands) : nullptr;
   return reference && is_reference_type(reference) ? reference : nullptr;
 }
 

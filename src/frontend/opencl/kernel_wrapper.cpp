@@ -18,7 +18,8 @@ namespace {
 const char* name_for(const a_variable& parameter, const a_routine* kernel) {
   const char* name = parameter.source_corresp.name;
   const bool is_usable = name && std::strcmp(name, kernel->source_corresp.symbol->name()) != 0;
-  return is_usable ? name : copy_string("<parameter " + std::to_string(parameter.assoc_param_type->param_num) + '>');
+  return is_usable ? name
+                   : copy_string("<parameter " + std::to_string(parameter.assoc_param_type->param_num) + '>');
 }
 
 class a_token_writer {
