@@ -227,6 +227,8 @@ TEST(Classes, HaveVirtualMembersWithoutOpenCL) {
       {"int A::s = 4; B b; int t(A& a) { int x[A::k]; return a.f(a.s) + sizeof x; }", ""},
       {"A a;", "3: error 325"},
       {"struct C : A {}; void t() { C c; }", "3: error 325"},
+      {"void t(char* p) { new (p) A; }", "3: error 325"},
+      {"void t() { A(); }", "3: error 325"},
       {"struct C : A { float f(int); };", "3: error 320"},
       {"struct C : A { int* g(); };", "3: error 320"},
       {"struct C : A { static int f(int); };", "3: error 317"},

@@ -1,4 +1,5 @@
 // The casts that C hasn't: `T(a)`, the named ones, and those to references.
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/expr/casts.h"
 #include "frontend/expr/conversions.h"
@@ -171,6 +172,7 @@ an_operand make_value_initialized_operand(a_type* type) {
 }
 
 an_operand convert_arguments(a_type* type, an_arg_operand_list& arguments, a_source_position position) {
+  check_not_abstract(type, position);
   if (has_constructors(type)) {
     a_dynamic_init* init = construct_object(type, arguments, a_conversion_context::direct, position);
     return init ? make_temporary_operand(type, init) : make_error_operand();

@@ -1,6 +1,7 @@
 // `new` and `delete`. A device has no memory to hand out: `operator new` is a function of the program, and
 // without one the object is built where the placement argument points.
 #include "frontend/classes/special_members.h"
+#include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
@@ -119,6 +120,7 @@ a_creation scan_creation() {
     creation.type = array_element_type(creation.type);
   }
   if (!check_created_type(creation.type, position)) creation.type = error_type();
+  check_not_abstract(creation.type, position);
   return creation;
 }
 
