@@ -85,6 +85,7 @@ class Allocator {
       }
       ChooseSpills(&graph, costs, without, &spilled);
     }
+    if (!cfg_->compiler->OptFlagIsOn(sc::SCFLAG_SPILL)) RunOut();
     // Merged ranges share their place in memory, too.
     sc::Vector<int32_t> home(&arena);
     for (int32_t i = 0; i < ranges.size(); ++i) home.push_back(graph.Find(i));

@@ -95,22 +95,32 @@ TEST(Allocation, KeepsWhatProgramsCompute) {
 }
 
 TEST(Allocation, EndsWhereRegistersAreTooFew) {
-  KivilProgram program(kStart + std::string(R"(iadd r3, r1, l0
+  const struct {
+    int32_t registers;
+    bool spills;
+    int error;
+  } kCases[] = {{2, true, sc::SCERR_OUT_OF_REGISTERS}, {3, true, 0}, {3, false, sc::SCERR_OUT_OF_REGISTERS}};
+  for (const auto& c : kCases) {
+    KivilProgram program(kStart + std::string(R"(iadd r3, r1, l0
 imul r4, r1, r3
 mad r2, r1, r3, r4
 uav_raw_store_id(0) mem, r0.x, r2
 end
 )"),
-                       sc::SCCHIP_LARROW);
-  CFG* cfg = program.graph.get();
-  BuildSSA(cfg);
-  SchedulePlainly(cfg);
-  LeaveSSA(cfg);
-  try {
-    AllocateRegisters(cfg, {2, 0});
-    ADD_FAILURE() << "two registers are enough";
-  } catch (const sc::CompileError& error) {
-    EXPECT_EQ(error.code, sc::SCERR_OUT_OF_REGISTERS);
+                         sc::SCCHIP_LARROW);
+    SetOptions(program.graph);
+    CFG* cfg = program.graph.get();
+    if (!c.spills) cfg->compiler->ResetOptFlag(sc::SCFLAG_SPILL);
+    BuildSSA(cfg);
+    SchedulePlainly(cfg);
+    LeaveSSA(cfg);
+    int error = 0;
+    try {
+      AllocateRegisters(cfg, {c.registers, 0});
+    } catch (const sc::CompileError& failure) {
+      error = failure.code;
+    }
+    EXPECT_EQ(error, c.error) << c.registers << " registers";
   }
 }
 

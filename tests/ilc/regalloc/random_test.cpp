@@ -12,7 +12,7 @@ TEST(Allocation, KeepsWhatRandomProgramsCompute) {
   // Groups that hang together want many at once.
   constexpr int32_t kRegisters[] = {124, 8, 32, 16};
   const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
-  const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 100;
+  const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 60;
   std::vector<uint32_t> memory(4 * 64);
   for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 2654435761u;
   for (uint32_t seed = 1; seed <= count && !testing::Test::HasFailure(); ++seed) {

@@ -41,6 +41,7 @@ iadd r5, r4, r2
   text += "iadd r2, r2, r3\niadd r2, r2, r4\niadd r2, r2, r5\nuav_raw_store_id(0) mem, r0.x, r2\nend\n";
   KivilProgram program(text, sc::SCCHIP_LARROW);
   EXPECT_EQ(program.error, 0);
+  SetOptions(program.graph);
   CFG* cfg = program.graph.get();
   BuildSSA(cfg);
   cfg->compiler->passArena.ReleaseInternal();
