@@ -1,6 +1,7 @@
 // What C++ has only without OpenCL: the programs compute what the host's compiler makes of the same text.
 #include <fstream>
 #include <iterator>
+#include <vector>
 
 #include "llvm_ext/opt/program.h"
 #include "source_path.h"
@@ -62,7 +63,7 @@ TEST(HostPrograms, HaveStaticObjectsDestroyed) {
     extern "C" int run() { return use() + use(); }
     extern "C" int end() { return ended; })"}, text, log, nullptr), 0) << log;
   Program program(text);
-  runtime_library::neededDestructions.clear();
+  runtime_library::neededDestructions = nullptr;
   program.provide("__record_needed_destruction",
                   reinterpret_cast<void*>(runtime_library::recordNeededDestruction));
   EXPECT_EQ(program.function<int()>("run")(), 6);

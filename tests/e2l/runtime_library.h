@@ -3,7 +3,6 @@
 
 #include <cstddef>
 #include <cstdlib>
-#include <vector>
 
 namespace runtime_library {
 
@@ -58,11 +57,14 @@ struct NeededDestruction {
   void* object;
   void (*destructor)(void*, int);
 };
-inline std::vector<NeededDestruction*> neededDestructions;
-inline void recordNeededDestruction(NeededDestruction* record) { neededDestructions.push_back(record); }
+inline NeededDestruction* neededDestructions = nullptr;  // the newest first
+inline void recordNeededDestruction(NeededDestruction* record) {
+  record->next = neededDestructions;
+  neededDestructions = record;
+}
 inline void destroyStaticObjects() {
-  for (; !neededDestructions.empty(); neededDestructions.pop_back())
-    neededDestructions.back()->destructor(neededDestructions.back()->object, 2);
+  for (; neededDestructions; neededDestructions = neededDestructions->next)
+    neededDestructions->destructor(neededDestructions->object, 2);
 }
 
 inline void fail() { std::abort(); }

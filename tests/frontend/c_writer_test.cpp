@@ -43,6 +43,7 @@ std::string writeRuntimeLibrary(const ScratchDirectory& directory) {
 using namespace runtime_library;
 extern "C" {
 void __pure_virtual_called() { fail(); }
+void __record_needed_destruction(NeededDestruction* record) { recordNeededDestruction(record); }
 void* __dynamic_cast(char* place, TableEntry* table, TypeInfo* wanted, void* id, TypeInfo* type) {
   return dynamicCast(place, table, wanted, id, type);
 }
