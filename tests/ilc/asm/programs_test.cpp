@@ -35,7 +35,7 @@ TEST(GroupPrograms, ComputeWhatTheIRDoes) {
             for (uint32_t i = 0; i < 256; ++i) constants[i] = 0x3F800000 + i * 0x10000;
             interp.uavs[0] = Bytes(numbers);
             interp.constants[0] = Bytes(constants);
-          }, 2);
+          }, {2});
     }
 }
 
@@ -48,7 +48,7 @@ TEST(GroupPrograms, ComputeWhatRandomProgramsDo) {
   for (uint32_t seed = 1; seed <= count && !HasFailure(); ++seed) {
     const std::string text = RandomProgram(seed).Write();
     SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
-    GroupProgram(text, kChips[seed % 2]).ExpectSame([&](Interp& interp) { interp.uavs[0] = Bytes(memory); }, 2);
+    GroupProgram(text, kChips[seed % 2]).ExpectSame([&](Interp& interp) { interp.uavs[0] = Bytes(memory); }, {2});
   }
 }
 

@@ -41,14 +41,14 @@ class GroupProgram {
     RunOptimiser(cfg);
   }
 
-  void ExpectSame(const std::function<void(Interp&)>& setUp, int groups = 1) {
+  void ExpectSame(const std::function<void(Interp&)>& setUp, Interp::Dim groups = {}) {
     ASSERT_EQ(kivil_.error, 0);
     CFG* cfg = kivil_.graph.get();
     try {
       Interp interp(cfg);
       setUp(interp);
       auto uavs = interp.uavs, constants = interp.constants;
-      interp.Run({groups, 1, 1});
+      interp.Run(groups);
 
       bool isScheduled = false;
       for (const Step& step : GetSteps()) {
@@ -64,7 +64,7 @@ class GroupProgram {
 
       vliw::Machine machine(chip_);
       for (auto& [number, bytes] : uavs) machine.bindUav(static_cast<uint32_t>(number), bytes.data(), bytes.size());
-      constants[kGroupSizes] = Bytes<int32_t>({groups, 1, 1, 0});
+      constants[kGroupSizes] = Bytes<int32_t>({groups.x, groups.y, groups.z, 0});
       for (auto& [number, bytes] : constants)
         machine.bindConstants(static_cast<uint32_t>(number), bytes.data(), bytes.size());
       for (const AssembledProgram::LoopConstant& loop : code.loopConstants)
@@ -81,7 +81,9 @@ class GroupProgram {
       const auto* size = cfg->compute.groupSize;
       vliw::Grid grid;
       for (int i = 0; i < 3; ++i) grid.group[i] = grid.items[i] = static_cast<uint32_t>(std::max(1, size[i]));
-      grid.items[0] *= static_cast<uint32_t>(groups);
+      grid.items[0] *= static_cast<uint32_t>(groups.x);
+      grid.items[1] *= static_cast<uint32_t>(groups.y);
+      grid.items[2] *= static_cast<uint32_t>(groups.z);
       machine.run(program, grid);
       for (auto& [number, bytes] : interp.uavs) ASSERT_EQ(uavs[number], bytes) << "UAV " << number << "\n" << listing;
     } catch (const std::exception& failure) {
@@ -90,6 +92,8 @@ class GroupProgram {
       FAIL() << "error " << failure.code << "\n" << ToText(*cfg);
     }
   }
+
+  const ComputeInfo& compute() { return kivil_.graph->compute; }
 
   AssembledProgram code;
 

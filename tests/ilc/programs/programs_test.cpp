@@ -10,6 +10,7 @@
 #include <map>
 #include <numeric>
 
+#include "../asm/run.h"
 #include "../regalloc/compile.h"
 #include "source_path.h"
 #include "wave/runtime_shader.h"
@@ -280,6 +281,26 @@ TEST_P(KivilFiles, ComputeRightInGroups) {
     interp.Run(groups);
     for (const auto& [number, words] : launch.expected)
       EXPECT_TRUE(Numbers<uint32_t>(interp.uavs[static_cast<int>(number)]) == words) << "UAV " << number;
+  }
+}
+
+// Their code, on the executor. Compared with the IR's numbers, which are the host's: see above.
+TEST_P(KivilFiles, ComputeRightOnOlderChips) {
+  const Launch launch = GetParam().launch();
+  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+    SCOPED_TRACE(sc::FactsOf(chip).name);
+    GroupProgram program(text_, chip);
+    const int32_t* size = program.compute().groupSize;
+    const auto count = [&](size_t dim) {
+      return dim < launch.items.size() ? static_cast<int>(launch.items[dim]) / std::max(1, size[dim]) : 1;
+    };
+    program.ExpectSame(
+        [&launch](Interp& interp) {
+          for (const auto& [number, words] : launch.uavs) interp.uavs[static_cast<int>(number)] = Bytes(words);
+          for (const auto& [number, words] : launch.constants)
+            interp.constants[static_cast<int>(number)] = Bytes(words);
+        },
+        {count(0), count(1), 1});
   }
 }
 
