@@ -12,6 +12,10 @@ class DependenceGraph {
   // Phis, literals, declarations and the end of the block get no nodes.
   void Build(Block* block);
   const sc::Vector<SchedNode*>& nodes() const { return nodes_; }
+  // Null: it has none.
+  SchedNode* NodeOf(const IRInst* inst) const {
+    return inst ? byId_[static_cast<uint32_t>(inst->id)] : nullptr;
+  }
   // Stand for what the block reads of others.
   const sc::Vector<SchedNode*>& inputDefNodes() const { return inputDefNodes_; }
 
@@ -36,9 +40,6 @@ class DependenceGraph {
     uint32_t next;
   };
 
-  SchedNode* NodeOf(const IRInst* inst) const {
-    return inst ? byId_[static_cast<uint32_t>(inst->id)] : nullptr;
-  }
   ChannelSet DefinedBy(const IRInst* inst) const { return defined_[static_cast<uint32_t>(inst->id)]; }
 
   void AddNode(IRInst* inst);

@@ -6,9 +6,11 @@
 #include <utility>
 
 #include "ilc/sched/channels.h"
+#include "ilc/sched/flags.h"
 #include "ilc/sched/graph.h"
 #include "ilc/sched/metrics.h"
 #include "ilc/sched/operands.h"
+#include "ilc/sched/plain.h"
 #include "ilc/sched/straight_paths.h"
 
 namespace ilc {
@@ -95,7 +97,8 @@ class Scheduler {
         run_(cfg, file),
         aluReadyList_(arena_),
         fetchReadyList_(arena_),
-        members_(arena_) {}
+        members_(arena_),
+        foldsPops_(cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)) {}
 
   void Run() {
     for (Block* block : cfg_->blocks) ScheduleBlock(block);
@@ -156,12 +159,13 @@ class Scheduler {
     figures.widest = *std::max_element(atLevel, atLevel + kLevels);
     figures.resourceHeight = use.ComputeResourceHeight();
     resourceBound_ = figures.resourceHeight >= figures.longestPath;
-    regCutoffMode_ = LikelyHighRegisterPressure(figures, cfg_->shaderType, file_.temps);
+    regCutoffMode_ = cfg_->compiler->OptFlagIsOn(SCHEDFLAG_SAVE_REGISTERS) ||
+                     LikelyHighRegisterPressure(figures, cfg_->shaderType, file_.temps);
   }
 
   // Results in different channels can issue together and share a register.
   void PreBalanceWrittenChannel(SchedNode* node) {
-    node->altForm = InstHasAlternativeForm(node);
+    node->altForm = cfg_->compiler->OptFlagIsOn(SCHEDFLAG_FREE_CHANNELS) && InstHasAlternativeForm(node);
     if (node->altForm) {
       const int own = MoveWrite(node->inst, static_cast<int>(std::min_element(written_, written_ + 4) - written_));
       graph_.TransformFlexibleScalar(node, own);
@@ -313,6 +317,8 @@ class Scheduler {
       const bool isTooMuch = IsTight() && !members_.empty() && EstimateGPRNeed(node) > 0;
       if (isTooMuch || !run_.Takes(node)) {
         ++misses;
+      } else if (FoldLDSQueuePop(node)) {
+        continue;
       } else if (const Placement placement = FindPlace(node)) {
         aluReadyList_.RemoveAt(static_cast<uint32_t>(aluReadyList_.Find(node)));
         ScheduleInst(node, placement);
@@ -359,14 +365,51 @@ class Scheduler {
     return isSplit;
   }
 
+  // The only reader of what a move takes from the queue can take it itself, if it waits for nothing else.
+  bool FoldLDSQueuePop(SchedNode* pop) {
+    IRInst* move = pop->inst;
+    if (!pop->access || !foldsPops_ || pop->isGlobal || pop->pwGroup || move->HasPWInput() || move->clamp ||
+        move->shift || !move->HasSingleUse())
+      return false;
+    const Operand use = *move->readers().first();
+    IRInst* inst = use.reader();
+    const int input = inst->IndexOf(*move->readers().first());
+    SchedNode* node = graph_.NodeOf(inst);
+    if (!node || node->pendingPreds != 1 || node->readyCycle > curCycle_ || node->pwGroup || node->access ||
+        SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) || inst->HasPWInput() ||
+        !run_.Takes(node))
+      return false;
+    inst->SetParm(input, move->GetParm(1));
+    for (int c = 0; c < 4; ++c) inst->In(input).swizzle[c] = SrcChannelHasData(use.swizzle[c]) ? 0 : use.swizzle[c];
+    const Placement placement = open_.Check(inst);
+    if (!placement) {
+      inst->SetParm(input, move);
+      inst->In(input).swizzle = use.swizzle;
+      return false;
+    }
+    aluReadyList_.RemoveAt(static_cast<uint32_t>(aluReadyList_.Find(pop)));
+    run_.Add(pop);
+    ++node->pendingPreds;  // so that it isn't dispatched
+    Retire(pop);
+    move->Kill();
+    node->pendingPreds = 0;
+    ScheduleInst(node, placement);
+    return true;
+  }
+
   void ScheduleInst(SchedNode* node, const Placement& placement) {
-    node->issueCycle = curCycle_;
-    ++issued_;
     members_.push_back(node->inst);
     if (placement) {
       open_.Apply(node->inst, placement);
       run_.Add(node);
     }
+    Retire(node);
+  }
+
+  // Its readers needn't wait for it any more.
+  void Retire(SchedNode* node) {
+    node->issueCycle = curCycle_;
+    ++issued_;
     for (const DepEdge* edge = node->preds; edge; edge = edge->nextPred)
       for (int c = 0; c < 4; ++c)
         if (edge->type == DepType::DepFlow && edge->channels >> c & 1 && --edge->src->usesLeft[c] == 0)
@@ -431,6 +474,7 @@ class Scheduler {
   ClauseKind fetchKind_ = ClauseKind::None;  // of the fetches that were issued last, one behind the other ...
   int32_t fetchRunStart_ = 0;                // ... from this cycle on
   bool fetchMode_ = false;      // fetches and memory accesses are issued, one after the other
+  const bool foldsPops_;
   bool resourceBound_ = false;  // slots are scarcer than time
   bool regCutoffMode_ = false;  // and registers scarcer than both
 };
@@ -438,6 +482,7 @@ class Scheduler {
 }  // namespace
 
 void ScheduleInstructions(CFG* cfg, const RegisterFile& file) {
+  if (!cfg->compiler->OptFlagIsOn(sc::SCFLAG_SCHEDULE)) return SchedulePlainly(cfg);
   JoinStraightPaths(cfg);
   LegaliseOperands(cfg);
   Scheduler(cfg, file).Run();

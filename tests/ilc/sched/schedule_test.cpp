@@ -5,6 +5,7 @@
 
 #include "../random_program.h"
 #include "../regalloc/compile.h"
+#include "ilc/sched/flags.h"
 
 namespace ilc {
 namespace {
@@ -57,9 +58,13 @@ TEST(Schedule, KeepsWhatRandomProgramsCompute) {
     options.keepCalls = seed % 2;
     KivilProgram program(RandomProgram(seed, kChips[seed % 4] >= sc::SCCHIP_LARROW).Write(), kChips[seed % 4], options);
     SetOptions(program.graph, seed % 3 == 0);
+    constexpr int kFlags[] = {sc::SCFLAG_SCHEDULE, SCHEDFLAG_PLACES, SCHEDFLAG_SPLIT_PRODUCTS,
+                              SCHEDFLAG_FREE_CHANNELS, SCHEDFLAG_FOLD_QUEUE};
+    const uint32_t variant = seed / 8 % 16;
+    if (variant < std::size(kFlags)) program.graph.compiler.get()->options.ResetOptFlag(kFlags[variant]);
     const auto setUp = [&](Interp& interp) { interp.uavs[0] = Bytes(memory); };
     CompileAndCompare(program, {seed / 4 % 2 ? 16 : 124, 0}, Groups::Scheduled, setUp,
-                      [&total](CFG* cfg) { total.Add(cfg); });
+                      [&](CFG* cfg) { if (variant != 0) total.Add(cfg); });
   }
   EXPECT_LT(total.groups, 1.5 * total.needed);
 }
