@@ -82,15 +82,7 @@ bool Clause::AddAlu(Group group) {
   words += setsMode;
   if (words_ + words > kMostWords) return false;
 
-  const Clause before = *this;
-  bool fits = true;
-  ForEachSource(slots, [&](int, int, const Place& place) {
-    if (place.kind == Place::Kind::Constant) fits = fits && AddConstant(place);
-  });
-  if (!fits) {
-    for (int i = 0; i < kMostWindows; ++i) windows_[i] = before.windows_[i];
-    return false;
-  }
+  if (!AddConstants(slots)) return false;
   words_ += words;
   if (setsMode) mode_ = mode;
   for (const IRInst* inst : group)
@@ -99,6 +91,22 @@ bool Clause::AddAlu(Group group) {
 }
 
 // ---- constants ----
+
+bool Clause::AddConstants(const IRInst* inst) {
+  SlotTable slots;
+  slots.Put(inst, SlotsOf(inst));
+  return AddConstants(slots);
+}
+
+bool Clause::AddConstants(const SlotTable& slots) {
+  const Clause before = *this;
+  bool fits = true;
+  ForEachSource(slots, [&](int, int, const Place& place) {
+    if (place.kind == Place::Kind::Constant) fits = fits && AddConstant(place);
+  });
+  for (int i = 0; i < kMostWindows && !fits; ++i) windows_[i] = before.windows_[i];
+  return fits;
+}
 
 int Clause::FindWindow(const Place& constant) const {
   for (int i = 0; i < kMostWindows; ++i)

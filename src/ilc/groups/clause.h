@@ -49,6 +49,8 @@ class Clause {
   // False, and nothing changes: the clause has no room for it, or the group wants another one. One without an
   // operation belongs to any.
   bool Add(Group group);
+  // The same for the constants of an instruction alone, before its group is complete.
+  bool AddConstants(const IRInst* inst);
 
   ClauseKind kind() const { return kind_; }
   int words() const { return words_; }  // or fetches
@@ -58,6 +60,7 @@ class Clause {
  private:
   bool AddAlu(Group group);
   bool AddFetches(Group group);
+  bool AddConstants(const SlotTable& slots);
   bool AddConstant(const Place& constant);
 
   const CFG* cfg_;

@@ -208,7 +208,7 @@ class Legaliser {
   // Two literals or constants of four channels each may be too many.
   void MakeItFit(IRInst* inst) {
     const OpenGroup group(cfg_);
-    for (int i = inst->OperationInputs(); !group.Check(inst); --i) {
+    for (int i = inst->OperationInputs(); !group.Check(inst) || !Clause(cfg_).AddConstants(inst); --i) {
       if (i == 0) cfg_->compiler->Fail(sc::SCERR_INTERNAL, "an operation fits into no group");
       if (!IsRegister(inst->GetParm(i))) MoveSource(inst, i);
     }
@@ -241,7 +241,10 @@ class Legaliser {
       if (inst->mask[c] == kMasked && (!before->IsLoadConst() || before->KonstIsDefined(c)))
         move->mask[c] = kWritten;
     move->In(1).swizzle = DefaultSwizzleFromMask(move->mask);
-    inst->block->InsertBefore(inst, move);
+    // Nothing stands between an access to group memory and who takes its result.
+    IRInst* source = inst->GetParm(1);
+    const bool isTaker = inst->Is(Attr::Move) && source->Is(Attr::Lds);
+    inst->block->InsertBefore(isTaker ? source : inst, move);
     inst->SetPWInput(move);
   }
 

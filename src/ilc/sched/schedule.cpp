@@ -16,74 +16,74 @@
 namespace ilc {
 namespace {
 
+bool Returns(const IRInst* inst) { return inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn); }
+
+// What the clause that is being filled can still take.
+//
 // Groups from an access to group memory up to the one that takes its result stand in one clause, and the
 // allocator puts nothing between them. So they are few, and want little.
-class QueueRun {
+class OpenClause {
  public:
-  QueueRun(const CFG* cfg, const RegisterFile& file)
-      : windows_(cfg->chip->facts.groups.constWindows), mostOperations_(std::max(1, file.temps / 8)) {}
+  OpenClause(const CFG* cfg, const RegisterFile& file)
+      : cfg_(cfg), mostOperations_(std::max(1, file.temps / 8)), all_(cfg), bound_(cfg) {}
 
-  bool IsOpen() const { return inFlight_ > 0; }
+  bool HoldsQueue() const { return inFlight_ > 0; }
 
   bool Takes(const SchedNode* node) const {
     constexpr int kMostInFlight = 4, kMostWords = 48;
     if (node->access) return true;
-    if (!AddLines(node->inst, nullptr)) return false;
-    const bool returns = node->inst->Is(Attr::LdsRead) || node->inst->Is(Attr::LdsReturn);
-    if (!IsOpen()) return true;
-    return operations_ < mostOperations_ && words_ < kMostWords && (!returns || inFlight_ < kMostInFlight);
+    if (HoldsQueue() && (operations_ >= mostOperations_ || words_ >= kMostWords ||
+                         (Returns(node->inst) && inFlight_ == kMostInFlight)))
+      return false;
+    return !ReadsConstants(node->inst) ||
+           (Clause(all_).AddConstants(node->inst) && Clause(bound_).AddConstants(node->inst));
   }
 
   void Add(const SchedNode* node) {
     constexpr int kCopy = 2;  // of what a result keeps
-    AddLines(node->inst, this);
-    const bool returns = node->inst->Is(Attr::LdsRead) || node->inst->Is(Attr::LdsReturn);
-    inFlight_ += returns - (node->access != nullptr);
+    if (ReadsConstants(node->inst)) {
+      all_.AddConstants(node->inst);
+      bound_.AddConstants(node->inst);
+    }
+    inFlight_ += Returns(node->inst) - (node->access != nullptr);
     if (!node->access) ++operations_;
     words_ += __builtin_popcount(SlotsOf(node->inst)) + (node->inst->HasPWInput() ? kCopy : 0);
   }
 
-  void EndGroup() {
+  void Append(Group group) {
+    isNew_ = false;
+    if (!all_.Add(group)) {
+      all_ = Clause(cfg_);
+      all_.Add(group);
+    }
     constexpr int kLiterals = 2;
     words_ += kLiterals;
-    if (IsOpen()) return;
-    operations_ = words_ = lineCount_ = 0;
+    if (HoldsQueue()) return;
+    operations_ = words_ = 0;
+    bound_ = Clause(cfg_);
+  }
+
+  // False: it has just begun.
+  bool Begin() {
+    all_ = Clause(cfg_);
+    return !std::exchange(isNew_, true);
   }
 
  private:
-  // The sixteen constants around each that is read must find a window.
-  struct Line {
-    const IRInst* buffer;
-    int32_t number;
-  };
-  bool AddLines(const IRInst* inst, QueueRun* to) const {
-    constexpr int kLine = 16;
-    Line lines[kMostLines];
-    std::copy(lines_, lines_ + lineCount_, lines);
-    int count = lineCount_;
-    for (int i = 1; i <= inst->OperationInputs(); ++i) {
-      const IRInst* def = inst->GetParm(i);
-      if (!def || def->destType != Regkc) continue;
-      const Line line = {def->GetParm(1), def->destOffset / kLine};
-      const auto isSame = [&line](const Line& a) { return a.buffer == line.buffer && a.number == line.number; };
-      if (std::any_of(lines, lines + count, isSame)) continue;
-      if (count == windows_) return false;
-      lines[count++] = line;
-    }
-    if (!to) return true;
-    std::copy(lines, lines + count, to->lines_);
-    to->lineCount_ = count;
-    return true;
+  static bool ReadsConstants(const IRInst* inst) {
+    for (int i = 1; i <= inst->OperationInputs(); ++i)
+      if (inst->GetParm(i) && inst->GetParm(i)->destType == Regkc) return true;
+    return false;
   }
 
-  static constexpr int kMostLines = Clause::kMostWindows;
-  const int windows_;
+  const CFG* const cfg_;
   const int mostOperations_;
+  Clause all_;
+  bool isNew_ = true;
+  Clause bound_;  // only the groups that can't be parted
   int inFlight_ = 0;
-  int operations_ = 0;
+  int operations_ = 0;  // of those groups
   int words_ = 0;
-  Line lines_[kMostLines] = {};
-  int lineCount_ = 0;
 };
 
 class Scheduler {
@@ -94,7 +94,7 @@ class Scheduler {
         arena_(&cfg->compiler->passArena),
         graph_(cfg, arena_),
         open_(cfg),
-        run_(cfg, file),
+        clause_(cfg, file),
         aluReadyList_(arena_),
         fetchReadyList_(arena_),
         members_(arena_),
@@ -113,6 +113,7 @@ class Scheduler {
     if (nodes.empty()) return;
     ComputeNumbers();
     open_.BeginClause();
+    clause_.Begin();
     curCycle_ = aluModeStart_ = fetchRunStart_ = 0;
     fetchKind_ = ClauseKind::None;
     issued_ = oldest_ = horizon_ = 0;
@@ -271,7 +272,7 @@ class Scheduler {
 
   void PickWhichReadyListNext() {
     constexpr int32_t kShortRun = 8;
-    if (run_.IsOpen()) return;
+    if (clause_.HoldsQueue()) return;
     const SchedNode *fetch = SelectFromReadyList(fetchReadyList_), *alu = SelectFromReadyList(aluReadyList_);
     if (!fetch || !alu) {
       if (fetch || alu) SetFetchMode(fetch);
@@ -315,7 +316,7 @@ class Scheduler {
       if (!node) return;
       node->triedCycle = curCycle_;
       const bool isTooMuch = IsTight() && !members_.empty() && EstimateGPRNeed(node) > 0;
-      if (isTooMuch || !run_.Takes(node)) {
+      if (isTooMuch || !clause_.Takes(node)) {
         ++misses;
       } else if (FoldLDSQueuePop(node)) {
         continue;
@@ -377,7 +378,7 @@ class Scheduler {
     SchedNode* node = graph_.NodeOf(inst);
     if (!node || node->pendingPreds != 1 || node->readyCycle > curCycle_ || node->pwGroup || node->access ||
         SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) || inst->HasPWInput() ||
-        !run_.Takes(node))
+        !clause_.Takes(node))
       return false;
     inst->SetParm(input, move->GetParm(1));
     for (int c = 0; c < 4; ++c) inst->In(input).swizzle[c] = SrcChannelHasData(use.swizzle[c]) ? 0 : use.swizzle[c];
@@ -388,7 +389,7 @@ class Scheduler {
       return false;
     }
     aluReadyList_.RemoveAt(static_cast<uint32_t>(aluReadyList_.Find(pop)));
-    run_.Add(pop);
+    clause_.Add(pop);
     ++node->pendingPreds;  // so that it isn't dispatched
     Retire(pop);
     move->Kill();
@@ -401,7 +402,7 @@ class Scheduler {
     members_.push_back(node->inst);
     if (placement) {
       open_.Apply(node->inst, placement);
-      run_.Add(node);
+      clause_.Add(node);
     }
     Retire(node);
   }
@@ -429,14 +430,15 @@ class Scheduler {
       block_->AppendBeforeControl(inst);
       inst->Mark(InstGrouped, inst != members_.back());
     }
+    if (!members_.empty()) clause_.Append(Group(members_.back()));
     members_.clear();
     open_.Close();
     open_.MayBeginClause();
-    run_.EndGroup();
   }
 
   // Nothing could issue: time passes until something can.
   void WaitForNext() {
+    if (!fetchMode_ && !clause_.HoldsQueue() && clause_.Begin()) return;
     int32_t next = std::numeric_limits<int32_t>::max();
     for (const auto* list : {&aluReadyList_, &fetchReadyList_})
       for (const SchedNode* node : *list)
@@ -456,7 +458,7 @@ class Scheduler {
   sc::Arena* const arena_;
   DependenceGraph graph_;
   OpenGroup open_;
-  QueueRun run_;
+  OpenClause clause_;
   Block* block_ = nullptr;
 
   sc::Vector<SchedNode*> aluReadyList_;  // the most urgent first

@@ -69,5 +69,66 @@ TEST(Schedule, KeepsWhatRandomProgramsCompute) {
   EXPECT_LT(total.groups, 1.5 * total.needed);
 }
 
+constexpr char kStart[] = R"(il_cs_2_0
+dcl_num_thread_per_group 64, 1, 1
+dcl_raw_uav_id(0)
+dcl_cb cb0[600]
+dcl_cb cb1[600]
+dcl_literal l0, 0, 1, 2, 4
+dcl_literal l1, 2.5, 3.5, 4.5, 6.5
+ishl r0.x, vAbsTid0.x, l0.w
+uav_raw_load_id(0) r1, r0.x
+)";
+
+// Results in r2.
+constexpr struct {
+  const char* name;
+  sc::TargetChip chip;
+  const char* body;
+} kPrograms[] = {
+    {"more constants than windows", sc::SCCHIP_TARSK, R"(mad r2, cb0[1], cb0[100], cb1[200]
+mad r3, cb0[300], cb1[400], cb0[500]
+iadd r2, r2, r3
+iadd r2, r2, cb1[16]
+)"},
+    {"chosen buffers", sc::SCCHIP_LARROW, R"(iand r4.x, r1.x, l0.y
+iand r4.y, r1.y, l0.y
+iadd r2, cb[r4.x][9], cb[r4.y][300]
+ixor r2, r2, cb[r4.x][9]
+ixor r2, r2, cb0[17]
+)"},
+    {"group memory returns what keeps a literal", sc::SCCHIP_ZINDAR, R"(dcl_lds_id(1) 1024
+ishl r3.x, vTidInGrp0.x, l0.z
+lds_store_id(1) r3.x, r1.y
+mov r2, l0
+lds_load_id(1) r2.y, r3.x
+lds_read_add_id(1) r4.x, r3.x, r1.w
+lds_load_id(1) r4.y, r3.x
+iadd r2.zw, r2.yyyy, r4.xxxy
+)"},
+    {"several roundings", sc::SCCHIP_ZINDAR, R"(itof r3, r1
+f2f16_neg_inf r4, r3
+f2f16_plus_inf r5, r3
+mad r6, r3, r3.yzwx, l1
+ixor r2, r4, r5
+ixor r2, r2, r6
+)"},
+};
+
+TEST(Schedule, KeepsWhatProgramsCompute) {
+  std::vector<uint32_t> memory(4 * 64), constants(4 * 600);
+  for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 2654435761u;
+  for (uint32_t i = 0; i < constants.size(); ++i) constants[i] = 0x3F800000 + i * 40503;
+  for (const auto& c : kPrograms) {
+    SCOPED_TRACE(c.name);
+    KivilProgram program(kStart + std::string(c.body) + "uav_raw_store_id(0) mem, r0.x, r2\nend\n", c.chip);
+    SetOptions(program.graph);
+    CompileAndCompare(program, {124, 0}, Groups::Scheduled, [&](Interp& interp) {
+      interp.uavs[0] = Bytes(memory);
+      interp.constants[0] = interp.constants[1] = Bytes(constants);
+    });
+  }
+}
+
 }  // namespace
 }  // namespace ilc
