@@ -7,6 +7,7 @@
 #include <iterator>
 
 #include "ilc/asm/addresses.h"
+#include "ilc/asm/return_buffers.h"
 #include "ilc/bridge/translate.h"
 #include "ilc/chip/usage.h"
 #include "ilc/groups/clause.h"
@@ -73,6 +74,7 @@ constexpr Step kSteps[] = {
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},
     // The other chips issue groups: see groups/group.h.
+    {"return buffers", kAlways, ReadReturnBuffers, Step::OlderChips},
     {"addresses for the chip", kAlways, FitAddresses, Step::OlderChips},
     {"the schedule", kAlways, ScheduleInstructions, Step::OlderChips},
     {"moves for phis", kAlways, LeaveSSA, Step::OlderChips},

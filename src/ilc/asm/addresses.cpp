@@ -16,7 +16,7 @@ class AddressFitter {
       known_.clear();
       for (IRInst* inst : block->insts)
         if (inst->Is(Attr::UavLoad) || inst->Is(Attr::UavStore))
-          Convert(inst);
+          Convert(inst);  // return buffers are counted already
         else if (inst->Has<LdsPayload>() && inst->Data<LdsPayload>().offset != 0)
           AddOffset(inst);
     }

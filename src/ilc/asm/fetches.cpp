@@ -124,15 +124,31 @@ int32_t ResourceOfUav(const MachineAssembler& a, const IRInst* inst) {
   return how.uav == kLastUav ? kOfLast : kFirst + how.uav;
 }
 
+// The buffer in which atomic operations leave what they found.
+int32_t ReturnBufferOf(const MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kFirst = 155, kGlobal = 165;
+  const SCDovrCompileState& client = *a.chip.client;
+  const int16_t uav = inst->Data<UavPayload>().uav;
+  if (!a.OptionIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER))
+    return a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES)
+               ? static_cast<int32_t>(client.dynamicUavResourceConsts[uav]) + 1
+               : kFirst + 2 * uav;
+  return a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES)
+             ? static_cast<int32_t>(client.dynamicUavGlobalRtnBufConsts[0])
+             : kGlobal;
+}
+
 FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kWordSize = 4;
   const UavPayload& how = inst->Data<UavPayload>();
-  FetchWord word = NewBufferFetch(a, inst, 2, ResourceOfUav(a, inst));
+  const bool isReturned = inst->op() == IrRbufLoad;
+  FetchWord word = NewBufferFetch(a, inst, 2, isReturned ? ReturnBufferOf(a, inst) : ResourceOfUav(a, inst));
   SetDestination(a, inst, how.swizzle, word);
   const int count = std::max(1, CountWords(a.flow.encode, word));
   const auto& uavs = std::as_const(a.cfg->uavs);
   if (count > 1 && uavs[static_cast<uint32_t>(how.uav)].kind != uav_info::Typed) SetWordFormat(a, count, word);
   SetBytes(a, kWordSize * count, word);
+  if (isReturned) a.program.returningUavs |= 1u << how.uav;
   a.program.uavs |= 1u << how.uav;
   return word;
 }

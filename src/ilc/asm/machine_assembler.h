@@ -25,6 +25,7 @@ struct AssembledProgram {
   uint32_t fetchedBuffers = 0;  // ... and by fetches
   uint32_t uavs = 0;
   uint32_t atomicUavs = 0;
+  uint32_t returningUavs = 0;  // whose atomic operations give what they found to a buffer
   bool readsGridSize = false;
 
   // Integer constants that the client has to set: what a loop counts.

@@ -129,6 +129,9 @@ void Describe(const AssembledProgram& program, const CFG* cfg, _SC_MARB_HWSHADER
   record->TotalNumThreadGroup = CountGroups(compute);
   record->SetBufferForNumGroup = program.readsGridSize;
   record->NumGDSBytes = static_cast<uint32_t>(compute.gdsBytes);
+  constexpr uint32_t kWordsOfItem = 16;  // in a return buffer
+  for (uint32_t i = 0; i < 12; ++i)
+    if (program.returningUavs >> i & 1) record->uavs.UavRtnBufInfoTbl[i].stride = kWordsOfItem;
   record->uavs.RatOpIsUsed = program.uavs;
   record->uavs.RatAtomicOpIsUsed = program.atomicUavs;
 }

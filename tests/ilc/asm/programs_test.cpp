@@ -23,6 +23,11 @@ TEST(GroupPrograms, ComputeWhatTheIRDoes) {
   } kPrograms[] = {
       {"moves", "mov r2, r1.wzyx\n"},
       {"floats", "mad r2, r1, l1, cb0[1]\nadd r2, r2, cb0[2].y\nmul_ieee r2, r2, l1.wzyx\n"},
+      {"atomics",
+       "uav_add_id(0) r0.x, r1.x\nuav_read_add_id(0) r2.x, r0.x, r1.y\n"
+       "uav_read_xchg_id(0) r2.y, r0.x, r1.z\nuav_read_umax_id(0) r2.z, r0.x, r1.x\n"
+       "uav_read_cmp_xchg_id(0) r2.w, r0.x, r1.w, r1.x\n"
+       "uav_read_cmp_xchg_id(0) r2.x, r0.x, r1.w, r2.w\n"},
       {"integers", "iadd r2, r1, l0\nimul r2, r2, r1.yzwx\nixor r2, r2, r1\n"},
   };
   for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})

@@ -5,7 +5,7 @@
 #include "../il2ir/run.h"
 #include "../steps.h"
 #include "ilc/asm/machine_assembler.h"
-#include "ilc/asm/addresses.h"
+#include "ilc/asm/return_buffers.h"
 #include "ilc/sched/plain.h"
 #include "sc/dump/older/disassemble.h"
 #include "vliw/vliw.h"
@@ -52,7 +52,7 @@ class GroupProgram {
 
       bool isScheduled = false;
       for (const Step& step : GetSteps()) {
-        isScheduled |= step.run == FitAddresses;
+        isScheduled |= step.run == ReadReturnBuffers;
         if (isScheduled) RunStep(step, cfg);
         if (!inGroups_ || step.run != SchedulePlainly) continue;
         PackGroups(cfg);
@@ -64,6 +64,9 @@ class GroupProgram {
 
       vliw::Machine machine(chip_);
       for (auto& [number, bytes] : uavs) machine.bindUav(static_cast<uint32_t>(number), bytes.data(), bytes.size());
+      std::vector<uint32_t> returned(16 * 1024);
+      for (auto& [number, bytes] : uavs)
+        machine.bindReturnBuffer(static_cast<uint32_t>(number), returned.data(), 4 * returned.size());
       constants[kGroupSizes] = Bytes<int32_t>({groups.x, groups.y, groups.z, 0});
       for (auto& [number, bytes] : constants)
         machine.bindConstants(static_cast<uint32_t>(number), bytes.data(), bytes.size());
