@@ -10,6 +10,7 @@
 #include "ilc/sched/graph.h"
 #include "ilc/sched/metrics.h"
 #include "ilc/sched/operands.h"
+#include "ilc/sched/places.h"
 #include "ilc/sched/plain.h"
 #include "ilc/sched/straight_paths.h"
 
@@ -488,6 +489,8 @@ void ScheduleInstructions(CFG* cfg, const RegisterFile& file) {
   JoinStraightPaths(cfg);
   LegaliseOperands(cfg);
   Scheduler(cfg, file).Run();
+  constexpr int32_t kMany = 32;  // in which bound groups find what they want
+  if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_PLACES) && file.temps >= kMany) FindPlacesInClauses(cfg, file);
 }
 void ScheduleInstructions(CFG* cfg) { ScheduleInstructions(cfg, cfg->chip->Registers(cfg)); }
 

@@ -318,7 +318,7 @@ std::string CostsInGroups(const char* name, const std::string& text, sc::TargetC
       for (const IRInst* inst : group) {
         moves += inst->Is(Attr::Move);
         spills += inst->op() == IrScratchLoad || inst->op() == IrScratchStore;
-        if (IsInRegister(inst)) highest = std::max(highest, inst->destNumber + 1);
+        if (IsInRegister(inst) && inst->destNumber < registers) highest = std::max(highest, inst->destNumber + 1);
       }
       groups += KindOf(group) != ClauseKind::None;
       if (clause.Add(group) && group.Next()) continue;

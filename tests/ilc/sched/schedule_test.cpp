@@ -63,7 +63,7 @@ TEST(Schedule, KeepsWhatRandomProgramsCompute) {
     const uint32_t variant = seed / 8 % 16;
     if (variant < std::size(kFlags)) program.graph.compiler.get()->options.ResetOptFlag(kFlags[variant]);
     const auto setUp = [&](Interp& interp) { interp.uavs[0] = Bytes(memory); };
-    CompileAndCompare(program, {seed / 4 % 2 ? 16 : 124, 0}, Groups::Scheduled, setUp,
+    CompileAndCompare(program, {seed / 4 % 2 ? 16 : 124, seed % 3 ? 4 : 0}, Groups::Scheduled, setUp,
                       [&](CFG* cfg) { if (variant != 0) total.Add(cfg); });
   }
   EXPECT_LT(total.groups, 1.5 * total.needed);
