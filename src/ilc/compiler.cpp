@@ -3,10 +3,12 @@
 
 #include <exception>
 #include <new>
+#include <utility>
 
 #include "ilc/asm/machine_assembler.h"
 #include "ilc/il2ir/translate.h"
 #include "ilc/pipeline.h"
+#include "ilc/sched/flags.h"
 #include "sc/driver/pass_list.h"
 
 namespace ilc {
@@ -15,15 +17,25 @@ using namespace sc;
 
 // ---- attempts ----
 
-RetryManager::RetryManager(const Options& options) : attemptsLeft_(options.GetLimit(SCLIMIT_ATTEMPTS) - 1) {
+RetryManager::RetryManager(const Options& options, bool issuesGroups)
+    : issuesGroups_(issuesGroups), attemptsLeft_(options.GetLimit(SCLIMIT_ATTEMPTS) - 1) {
   mode_.inlineCalls = options.IsOn(SCFLAG_INLINE_CALLS) && !options.IsOn(SCFLAG_KEEP_CALLS);
 }
 
 bool RetryManager::DecideOnRetry(ErrorCode error) {
-  // A function may count on the loop around its call.
-  if (error != SCERR_NO_LOOP || mode_.inlineCalls || attemptsLeft_-- <= 0) return false;
-  mode_.inlineCalls = true;
-  return true;
+  if (attemptsLeft_-- <= 0) return false;
+  switch (error) {
+    case SCERR_NO_LOOP:  // a function may count on the loop around its call
+      return !std::exchange(mode_.inlineCalls, true);
+    case SCERR_OUT_OF_REGISTERS:
+    case SCERR_SCRATCH_LIMIT:
+    case SCERR_INTERNAL:
+      if (!issuesGroups_ || mode_.schedule == CompileMode::Plain) return false;
+      mode_.schedule = mode_.schedule == CompileMode::Full ? CompileMode::WithoutPlaces : CompileMode::Plain;
+      return true;
+    default:
+      return false;
+  }
 }
 
 // ---- the compiler ----
@@ -68,12 +80,14 @@ ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* rec
   if (!FactsOf(targetChip).instructionSet) return SCERR_UNKNOWN_CHIP;
 
   options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
-  RetryManager retry(options);
+  RetryManager retry(options, FactsOf(targetChip).generation != SCGEN_PD);
   ErrorCode result;
   do {
     result = SCERR_NONE;
     try {
       options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
+      if (retry.mode().schedule >= CompileMode::WithoutPlaces) options.ResetOptFlag(SCHEDFLAG_PLACES);
+      if (retry.mode().schedule == CompileMode::Plain) options.ResetOptFlag(SCFLAG_SCHEDULE);
       try {
         Compile(source, retry.mode(), record);
       } catch (const kivil::ProgramFault& fault) {

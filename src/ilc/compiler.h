@@ -6,18 +6,21 @@ namespace ilc {
 // What an attempt to compile a program may do.
 struct CompileMode {
   bool inlineCalls = true;  // a function's statements stand in place of its calls
+  // Of the chips that issue groups: less of it leaves the allocator more freedom.
+  enum Schedule : uint8_t { Full, WithoutPlaces, Plain } schedule = Full;
 };
 
 // Decides after an error whether the program is worth another attempt, in another mode.
 class RetryManager {
  public:
-  explicit RetryManager(const sc::Options& options);
+  RetryManager(const sc::Options& options, bool issuesGroups);
 
   const CompileMode& mode() const { return mode_; }
   bool DecideOnRetry(sc::ErrorCode error);
 
  private:
   CompileMode mode_;
+  const bool issuesGroups_;
   int32_t attemptsLeft_;
 };
 

@@ -1,0 +1,23 @@
+#include <gtest/gtest.h>
+
+#include "ilc/compiler.h"
+
+namespace ilc {
+namespace {
+
+TEST(Attempts, LeaveOutWhatMayHaveFailed) {
+  sc::Options options;
+  options.InitTargetOptFlags(sc::SCCHIP_LARROW);
+  RetryManager groups(options, true);
+  EXPECT_TRUE(groups.DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
+  EXPECT_EQ(groups.mode().schedule, CompileMode::WithoutPlaces);
+  EXPECT_TRUE(groups.DecideOnRetry(sc::SCERR_INTERNAL));
+  EXPECT_EQ(groups.mode().schedule, CompileMode::Plain);
+  EXPECT_FALSE(groups.DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
+
+  EXPECT_FALSE(RetryManager(options, true).DecideOnRetry(sc::SCERR_BAD_PROGRAM));
+  EXPECT_FALSE(RetryManager(options, false).DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
+}
+
+}  // namespace
+}  // namespace ilc
