@@ -69,14 +69,19 @@ void AssembleAluClause(MachineAssembler& a, const Clause& clause, const std::vec
 // An operand of a fetch or of memory: a register, and the channel or number for each position.
 struct RegisterOperand {
   int32_t gpr = 0;
-  int32_t selects[4] = {};  // as kXYZW, 4: 0, 5: 1.0
+  int32_t selects[4] = {};  // as kXYZW, or one of these
 };
+constexpr int32_t kSelectZero = 4, kSelectOne = 5, kSelectMasked = 7;
 // fetches.cpp
 RegisterOperand RegisterOperandOf(const MachineAssembler& a, const IRInst* inst, int input);
 // The register that a fetch writes, and what each of its channels gets.
 void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMaskInfo swizzle,
                     words::FetchWord& word);
+// The resource constant through which a UAV is read.
+int32_t ResourceOfUav(const MachineAssembler& a, int uav, bool isCached = false);
 void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<words::FetchWord>& clause);
+// textures.cpp
+void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<words::FetchWord>& clause);
 
 // An element of an array in scratch memory.
 struct ScratchElement {

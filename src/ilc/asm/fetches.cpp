@@ -1,4 +1,4 @@
-// Words of fetch clauses: buffers, UAVs and textures.
+// Words of fetch clauses: buffers and UAVs.
 #include "ilc/asm/assembler.h"
 
 namespace ilc {
@@ -7,7 +7,6 @@ using namespace words;
 
 namespace {
 
-constexpr int32_t kSelectZero = 4, kSelectOne = 5, kSelectMasked = 7;
 constexpr int32_t kNoIndexOffset = 2;       // a fetch by the index alone
 constexpr int32_t kFirstConstBuffer = 128;  // constant buffers stand behind the resources
 
@@ -53,6 +52,16 @@ void SetDestination(const MachineAssembler& a, const IRInst* inst, SwizzleOrMask
     constexpr int32_t kSelects[] = {0, 1, 2, 3, kSelectMasked, kSelectZero, kSelectOne};
     encode.Set(word, DstSelX + c, inst->mask[c] == kWritten ? kSelects[swizzle[c]] : kSelectMasked);
   }
+}
+
+int32_t ResourceOfUav(const MachineAssembler& a, int uav, bool isCached) {
+  constexpr int32_t kFirst = 154, kLastUav = 11, kOfLast = 173;
+  const SCDovrCompileState& client = *a.chip.client;
+  if (isCached) return static_cast<int32_t>(client.cachedResourceConsts[0][uav]);
+  if (a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES))
+    return static_cast<int32_t>(client.dynamicUavResourceConsts[uav]);
+  if (!a.OptionIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER)) return kFirst + 2 * uav;
+  return uav == kLastUav ? kOfLast : kFirst + uav;
 }
 
 namespace {
@@ -109,20 +118,22 @@ FetchWord LoadConstants(MachineAssembler& a, const IRInst* inst) {
   return word;
 }
 
-// ---- UAVs ----
-
-// The resource constant through which a UAV is read.
-int32_t ResourceOfUav(const MachineAssembler& a, const IRInst* inst) {
-  constexpr int32_t kFirst = 154, kLastUav = 11, kOfLast = 173;
-  const UavPayload& how = inst->Data<UavPayload>();
-  const SCDovrCompileState& client = *a.chip.client;
-  const auto uav = static_cast<uint32_t>(how.uav);
-  if (how.cachedResourceLoad) return static_cast<int32_t>(client.cachedResourceConsts[0][uav]);
-  if (a.OptionIsOn(sc::SCFLAG_CLIENT_UAV_RESOURCES))
-    return static_cast<int32_t>(client.dynamicUavResourceConsts[uav]);
-  if (!a.OptionIsOn(sc::SCFLAG_GLOBAL_RETURN_BUFFER)) return kFirst + 2 * how.uav;
-  return how.uav == kLastUav ? kOfLast : kFirst + how.uav;
+FetchWord LoadBuffer(MachineAssembler& a, const IRInst* inst) {
+  constexpr int32_t kWordSize = 4;
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  if (inst->op() != IrLdBuffer || how.indexedAccess)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip has no such access to a buffer yet");
+  FetchWord word = NewBufferFetch(a, inst, 1, how.resource);
+  SetDestination(a, inst, how.swizzle, word);
+  const int count = std::max(1, CountWords(a.flow.encode, word));
+  const auto& resources = std::as_const(a.cfg->resources);
+  const ResourceInfo& buffer = resources[static_cast<uint32_t>(how.resource)];
+  if (count > 1 && (buffer.isRaw || buffer.stride != 0)) SetWordFormat(a, count, word);
+  SetBytes(a, kWordSize * count, word);
+  return word;
 }
+
+// ---- UAVs ----
 
 // The buffer in which atomic operations leave what they found.
 int32_t ReturnBufferOf(const MachineAssembler& a, const IRInst* inst) {
@@ -142,7 +153,9 @@ FetchWord LoadUav(MachineAssembler& a, const IRInst* inst) {
   constexpr int32_t kWordSize = 4;
   const UavPayload& how = inst->Data<UavPayload>();
   const bool isReturned = inst->op() == IrRbufLoad;
-  FetchWord word = NewBufferFetch(a, inst, 2, isReturned ? ReturnBufferOf(a, inst) : ResourceOfUav(a, inst));
+  const int32_t buffer =
+      isReturned ? ReturnBufferOf(a, inst) : ResourceOfUav(a, how.uav, how.cachedResourceLoad);
+  FetchWord word = NewBufferFetch(a, inst, 2, buffer);
   SetDestination(a, inst, how.swizzle, word);
   const int count = std::max(1, CountWords(a.flow.encode, word));
   const auto& uavs = std::as_const(a.cfg->uavs);
@@ -188,6 +201,10 @@ void AppendFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>
       return clause.push_back(LoadScratch(a, inst));
     case AsmSlot::UavOrRbufLoad:
       return clause.push_back(LoadUav(a, inst));
+    case AsmSlot::TextureFetch:
+      return AppendTextureFetch(a, inst, clause);
+    case AsmSlot::VertexFetch:
+      return clause.push_back(LoadBuffer(a, inst));
     default:
       a.InternalError();
   }

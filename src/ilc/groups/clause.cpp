@@ -8,7 +8,9 @@ namespace ilc {
 namespace {
 
 // Some set the gradients first.
-int FetchesOf(const IRInst* inst) { return inst->Is(Attr::ExplicitGradients) ? 3 : 1; }
+int FetchesOf(const IRInst* inst) {
+  return inst->Is(Attr::ExplicitGradients) ? 3 : OffsetsInput(inst) ? 2 : 1;
+}
 
 bool ReadsResult(const IRInst* value, const IRInst* fetch) {
   return value && RegTypeIsGpr(value->destType) && RegTypeIsGpr(fetch->destType) &&
@@ -16,6 +18,19 @@ bool ReadsResult(const IRInst* value, const IRInst* fetch) {
 }
 
 }  // namespace
+
+int OffsetsInput(const IRInst* inst) {
+  switch (inst->op()) {
+    case IrGather4_O:
+    case IrGather4_C_O:
+    case IrGather4_B_O:
+    case IrGather4_L_O:
+    case IrGather4_C_LZ_O:
+      return 2;
+    default:
+      return 0;
+  }
+}
 
 ClauseKind KindOf(const IRInst* inst) {
   if (inst->Is(InstNoSlot) || inst->Is(InstControl)) return ClauseKind::None;

@@ -15,6 +15,9 @@ enum class ClauseKind : uint8_t {
 ClauseKind KindOf(const IRInst* inst);
 ClauseKind KindOf(Group group);  // None for one without an operation, too
 
+// The input of a fetch that holds offsets in texels, 0 when there is none. It takes a word of its own.
+int OffsetsInput(const IRInst* inst);
+
 // Binds groups to the one before (Group::IsBound) where something must reach them that a clause's end would
 // lose: a result that is read as the previous one, a register of the clause, what group memory returned.
 // Groups that are bound to each other stay in one clause, and nothing comes between them.

@@ -63,6 +63,7 @@ enum OptFlag : int {
   SCFLAG_KEEP_DENORMALS_F16 = 192,
   SCFLAG_PUSH_APART = 193,  // where a clause would fill an entry of the stack
   SCFLAG_RELAX_IEEE = 196,
+  SCFLAG_SHIFTED_GATHER = 202,  // the four texels are found from the one behind the first
   SCFLAG_CLIENT_UAV_RESOURCES = 204,  // the client chose those through which UAVs are read
   SCFLAG_PUSH_APART_IN_LOOPS = 212,
   SCFLAG_COHERENT_SMALL_STORES = 216,

@@ -41,6 +41,21 @@ class GroupProgram {
     RunOptimiser(cfg);
   }
 
+  // Gives the listing of the code.
+  std::string Compile() {
+    CFG* cfg = kivil_.graph.get();
+    bool isScheduled = false;
+    for (const Step& step : GetSteps()) {
+      isScheduled |= step.run == ReadReturnBuffers;
+      if (isScheduled) RunStep(step, cfg);
+      if (!inGroups_ || step.run != SchedulePlainly) continue;
+      PackGroups(cfg);
+      UseClauseRegisters(cfg, cfg->chip->Registers(cfg));
+    }
+    code = Assemble(cfg);
+    return ListingOf(code, chip_);
+  }
+
   void ExpectSame(const std::function<void(Interp&)>& setUp, Interp::Dim groups = {}) {
     ASSERT_EQ(kivil_.error, 0);
     CFG* cfg = kivil_.graph.get();
@@ -50,16 +65,7 @@ class GroupProgram {
       auto uavs = interp.uavs, constants = interp.constants;
       interp.Run(groups);
 
-      bool isScheduled = false;
-      for (const Step& step : GetSteps()) {
-        isScheduled |= step.run == ReadReturnBuffers;
-        if (isScheduled) RunStep(step, cfg);
-        if (!inGroups_ || step.run != SchedulePlainly) continue;
-        PackGroups(cfg);
-        UseClauseRegisters(cfg, cfg->chip->Registers(cfg));
-      }
-      code = Assemble(cfg);
-      const std::string listing = ListingOf(code, chip_);
+      const std::string listing = Compile();
       ASSERT_EQ(listing.find("ERROR"), std::string::npos) << listing;
 
       vliw::Machine machine(chip_);
@@ -67,6 +73,8 @@ class GroupProgram {
       std::vector<uint32_t> returned(16 * 1024);
       for (auto& [number, bytes] : uavs)
         machine.bindReturnBuffer(static_cast<uint32_t>(number), returned.data(), 4 * returned.size());
+      for (auto& [number, bytes] : interp.buffers)
+        machine.fetchBuffers[static_cast<uint32_t>(number)] = {bytes.data(), bytes.size()};
       constants[kGroupSizes] = Bytes<int32_t>({groups.x, groups.y, groups.z, 0});
       for (auto& [number, bytes] : constants)
         machine.bindConstants(static_cast<uint32_t>(number), bytes.data(), bytes.size());

@@ -1,0 +1,101 @@
+// Fetches from textures, and the words before them that set what doesn't fit into one.
+#include "ilc/asm/assembler.h"
+
+namespace ilc {
+
+using namespace words;
+
+namespace {
+
+enum TextureType : int32_t { k1d = 1, k2d = 2, k2dMultisampled = 5, k1dArray = 8, k2dArrayMultisampled = 10 };
+
+bool IsArray(const FetchPayload& how) { return how.textureType >= k1dArray && how.textureType <= k2dArrayMultisampled; }
+
+bool IsGather(Op op) {
+  return (op >= IrFetch4 && op <= IrGather4_C_O) || (op >= IrGather4_B && op <= IrGather4_C_LZ_O);
+}
+
+// What they compare with lies in z, where others have nothing.
+bool ComparesInZ(Op op) { return op == IrSampleCL || op == IrSampleCB; }
+
+bool IsCompared(Op op) { return op == IrSampleC || op == IrSampleCLZ || (op >= IrSampleCL && op <= IrSampleCB); }
+
+FetchWord NewTextureFetch(const MachineAssembler& a, const IRInst* inst, int32_t opcode, int sourceInput) {
+  const Encoder& encode = a.flow.encode;
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  if (opcode < 0) a.InternalError();
+  FetchWord word;
+  encode.Set(word, Pad, kPadding);
+  encode.Set(word, TTexInst, opcode);
+  encode.Set(word, TResourceId, how.resource);
+  encode.Set(word, TSamplerId, how.params.sampler);
+  const RegisterOperand source = RegisterOperandOf(a, inst, sourceInput);
+  encode.Set(word, TSrcGpr, source.gpr);
+  for (int c = 0; c < 4; ++c) {
+    encode.Set(word, TSrcSelX + c, source.selects[c]);
+    encode.Set(word, TDstSelX + c, kSelectMasked);
+    const bool isLayer = c == 2 && IsArray(how);
+    encode.Set(word, TCoordTypeX + c, !isLayer && how.coordinates != CoordMode::Unnormalized);
+  }
+  return word;
+}
+
+// In which order the chip gives a gather's texels.
+SwizzleOrMaskInfo GatherOrder(const MachineAssembler& a) {
+  const bool isShifted = a.OptionIsOn(sc::SCFLAG_SHIFTED_GATHER);
+  if (a.chip.facts.generation == Generation::Quen) return isShifted ? SwizzleOrMaskInfo{{2, 0, 1, 3}} : kXYZW;
+  return isShifted ? kXYZW : SwizzleOrMaskInfo{{1, 2, 0, 3}};
+}
+
+SwizzleOrMaskInfo ResultOrder(const MachineAssembler& a, const IRInst* inst) {
+  SwizzleOrMaskInfo order = inst->Data<FetchPayload>().swizzle;
+  const SwizzleOrMaskInfo texel = IsGather(inst->op())     ? GatherOrder(a)
+                                  : IsCompared(inst->op()) ? SwizzleOrMaskInfo{{0, 0, 0, 0}}
+                                                           : kXYZW;
+  for (int c = 0; c < 4; ++c)
+    if (order[c] < 4) order[c] = texel[order[c]];
+  return order;
+}
+
+void SetTexelOffsets(const MachineAssembler& a, const IRInst* inst, FetchWord& word) {
+  constexpr int32_t kSixteenthsPerStep = 8, kMask = 31;
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  const int dimensions = how.textureType == k1d || how.textureType == k2d || how.textureType == k2dMultisampled ||
+                                 IsArray(how)
+                             ? 2
+                             : 3;
+  const bool isShifted = IsGather(inst->op()) && a.OptionIsOn(sc::SCFLAG_SHIFTED_GATHER);
+  for (int d = 0; d < dimensions; ++d)
+    a.flow.encode.Set(word, TOffsetX + d, isShifted ? 1 : how.params.offset[d] / kSixteenthsPerStep & kMask);
+}
+
+}  // namespace
+
+void AppendTextureFetch(MachineAssembler& a, const IRInst* inst, std::vector<FetchWord>& clause) {
+  const Encoder& encode = a.flow.encode;
+  const FetchPayload& how = inst->Data<FetchPayload>();
+  const Op op = inst->op();
+  if (how.indexedAccess || inst->info->shape.resourceInput != 0)
+    a.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip can't choose among textures yet");
+
+  if (inst->Is(Attr::ExplicitGradients)) {
+    clause.push_back(NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsH), 2));
+    clause.push_back(NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(IrSetGradientsV), 3));
+  }
+  if (const int offsets = OffsetsInput(inst))
+    clause.push_back(NewTextureFetch(a, inst, encode.codes.texSetOffsets, offsets));
+
+  FetchWord word = NewTextureFetch(a, inst, a.cfg->ops().HwOpcode(op), 1);
+  if (how.uavResource) {
+    encode.Set(word, TResourceId, ResourceOfUav(a, how.resource));
+    a.program.uavs |= 1u << how.resource;
+  }
+  const bool isFlat = how.textureType == k1d || how.textureType == k2d || how.textureType == k2dMultisampled;
+  if (isFlat && inst->Is(Attr::TexSample) && !ComparesInZ(op)) encode.Set(word, TSrcSelZ, kSelectZero);
+  SetTexelOffsets(a, inst, word);
+  if (IsGather(op)) encode.Set(word, TInstMod, how.params.gatherComponent);
+  SetDestination(a, inst, ResultOrder(a, inst), word);
+  clause.push_back(word);
+}
+
+}  // namespace ilc
