@@ -17,8 +17,9 @@ TEST(Driver, RefusesWrongWordsInTheLog) {
       {{"-I"}, "invalid option: -I"},
       {{"--include_directory="}, "invalid option: --include_directory="},
       {{"--opencl=1.20"}, "invalid option: --opencl=1.20"},
-      {{"--c89"}, "option is not supported: --c89"},
-      {{"-K"}, "option is not supported: --old_c"},
+      {{"--import_dir=x"}, "option is not supported: --import_dir"},
+      {{"--gnu_version=30199"}, "invalid GNU version number: 30199"},
+      {{"--microsoft_version=0"}, "invalid Microsoft version number: 0"},
       {{"-e0"}, "invalid error limit: 0"},
       {{"--error_limit=12a"}, "invalid number: 12a"},
       {{"--diag_error=2361"}, "invalid error number in diagnostic control option: 2361"},
@@ -104,7 +105,7 @@ TEST(Driver, RunsSideBySideGiveWhatEachGivesAlone) {
       {"void f(void) { if (1) { int a[] = {1, (u\n", {}},
       {"#define F(x) x\nvoid f(int i) { while (i) { struct { int a[F(1 +\n#error fatal\n", {}},
       {kernel, {"-E"}},
-      {kernel, {"--c89"}},
+      {kernel, {"--gcc", "--strict"}},
   };
   constexpr size_t kCount = std::size(programs), kThreads = 8, kRounds = 3;
   const auto outcomeOf = [&](size_t index) {

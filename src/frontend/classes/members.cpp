@@ -11,6 +11,7 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/static_members.h"
 #include "frontend/decl/tags.h"
+#include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
@@ -86,6 +87,7 @@ class a_class_definition_state {
       }
       if (curr_token_sequence_number == first_token) get_token();
     }
+    if (type_->is_empty_class && !is_cplusplus() && !is_gnu()) diagnostic(ec_exp_declaration);
     if (!type_->is_empty_class && !has_named_member_ && !is_cplusplus()) diagnostic(ec_no_named_fields);
     if (flexible_array_) type_->contains_flexible_array_member = true;
   }
@@ -107,6 +109,7 @@ class a_class_definition_state {
   }
 
   void class_member_declaration() {
+    if (scan_tested_block([this] { class_member_declaration(); })) return;
     if (curr_token == tok_template && is_cplusplus()) return template_declaration();
     loop_token(tok_extension);
     if ((curr_token == tok_using || curr_token == tok_static_assert) && scan_special_declaration()) return;
@@ -183,6 +186,10 @@ class a_class_definition_state {
       }
     }
     report_missing_type_specifier(state);
+    if (is_cplusplus() && is_property(specifiers)) {
+      declare_property(state);
+      return false;
+    }
     if (state.asm_name) pos_diagnostic(ec_field_with_asm_name_not_allowed, state.asm_name_position);
     a_field* field = decl_nonstatic_data_member(state);
     if (is_cplusplus() && curr_token == tok_assign) {
@@ -195,6 +202,25 @@ class a_class_definition_state {
     }
     attach_decl_attributes(state, field, iek_field);
     return false;
+  }
+
+  static bool is_property(const a_decl_specifiers& specifiers) {
+    for (const an_attribute* attribute : each(specifiers.attributes))
+      if (attribute->kind == ak_property) return true;
+    return false;
+  }
+
+  // It is a field for its type and its name, but no part of the object.
+  void declare_property(a_decl_parse_state& state) {
+    if (!state.is_named()) return syntax_error(ec_exp_identifier);
+    a_field* field = new_il<a_field>();
+    field->type = state.type;
+    state.symbol = enter_symbol(sk_field, state.locator, depth_scope_stack);
+    state.symbol->field = field;
+    set_source_corresp(field->source_corresp, state.symbol);
+    field->source_corresp.is_class_member = true;
+    set_parent_scope(field->source_corresp, type_->assoc_scope);
+    attach_decl_attributes(state, field, iek_field);
   }
 
   static void skip_initializer() { skip_tokens_before({tok_comma, tok_semicolon, tok_rbrace}); }

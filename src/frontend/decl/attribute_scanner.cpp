@@ -1,5 +1,7 @@
 // Scans `__attribute__((name, name(arguments), ...))` and `[[name, name(arguments), ...]]`.
+#include <algorithm>
 #include <bitset>
+#include <iterator>
 #include <utility>
 
 #include "frontend/decl/attribute_lists.h"
@@ -29,7 +31,8 @@ thread_local an_attribute* unscanned_attributes = nullptr;
 
 an_attribute_kind attribute_kind_for(std::string_view name) {
   for (int kind = ak_unrecognized + 1; kind != ak_last; ++kind) {
-    if (same_string_ignoring_underscores(attribute_syntaxes[kind].name, name)) return an_attribute_kind(kind);
+    if (kind != ak_property && same_string_ignoring_underscores(attribute_syntaxes[kind].name, name))
+      return an_attribute_kind(kind);
   }
   return ak_unrecognized;
 }
@@ -203,6 +206,77 @@ void scan_attribute_group(an_attribute_list& list, an_attribute_location locatio
   required_token(tok_rparen, ec_exp_rparen);
 }
 
+// What `__declspec` may say. The names without a kind are for linkers and operating systems.
+constexpr std::pair<std::string_view, an_attribute_kind> declspec_names[] = {
+    {"align", ak_aligned},
+    {"deprecated", ak_deprecated},
+    {"dllexport", ak_unrecognized},
+    {"dllimport", ak_unrecognized},
+    {"noalias", ak_unrecognized},
+    {"noinline", ak_noinline},
+    {"noreturn", ak_noreturn},
+    {"nothrow", ak_nothrow},
+    {"novtable", ak_unrecognized},
+    {"property", ak_property},
+    {"restrict", ak_malloc},
+    {"safebuffers", ak_unrecognized},
+    {"selectany", ak_unrecognized},
+    {"uuid", ak_unrecognized},
+};
+
+// get = name, put = name   in either order
+bool scan_accessor_names(an_attribute& property) {
+  property.arguments = new_il<an_attribute_arg>();
+  property.arguments->next = new_il<an_attribute_arg>();
+  do {
+    const bool is_put = curr_token_is_identifier_string("put");
+    if (!is_put && !curr_token_is_identifier_string("get")) {
+      diagnostic(ec_exp_identifier);
+      return false;
+    }
+    get_token();
+    if (!required_token(tok_assign, ec_exp_assign)) return false;
+    if (!scan_name_argument(is_put ? *property.arguments->next : *property.arguments)) return false;
+  } while (loop_token(tok_comma));
+  return true;
+}
+
+// name [ ( arguments ) ]   Null for one that is unknown, in error or without an effect.
+an_attribute* scan_declspec_attribute(an_attribute_location location) {
+  an_attribute* attribute = new_il<an_attribute>();
+  attribute->name = locator_for_curr_id.header->name;
+  attribute->position = pos_curr_token;
+  attribute->syntactic_location = location;
+  const auto* row = std::find_if(std::begin(declspec_names), std::end(declspec_names),
+                                 [=](const auto& known) { return known.first == attribute->name; });
+  if (row == std::end(declspec_names))
+    diagnostic(ec_unrecognized_attribute, attribute->name);
+  else
+    attribute->kind = row->second;
+  get_token();
+  bool valid = attribute->kind != ak_unrecognized;
+  if (loop_token(tok_lparen)) {
+    valid = valid && (attribute->kind == ak_property
+                          ? scan_accessor_names(*attribute)
+                          : scan_arguments(*attribute, attribute_syntaxes[attribute->kind].arguments));
+    if (!valid) flush_to_closing_paren();
+    required_token(tok_rparen, ec_exp_rparen);
+  }
+  return valid ? attribute : nullptr;
+}
+
+// __declspec ( { attribute [,] } )
+void scan_declspec(an_attribute_list& list, an_attribute_location location) {
+  get_token();
+  const a_stop_token parenthesis(tok_rparen);
+  if (!required_token(tok_lparen, ec_exp_lparen)) return;
+  while (curr_token_is_name()) {
+    list.append(scan_declspec_attribute(location));
+    loop_token(tok_comma);
+  }
+  required_token(tok_rparen, ec_exp_rparen);
+}
+
 bool is_std_attribute_start() {
   return settings.std_attributes_enabled && curr_token == tok_lbracket && next_token() == tok_lbracket;
 }
@@ -223,6 +297,8 @@ an_attribute* scan_attributes(an_attribute_location location) {
   for (;;) {
     if (curr_token == tok_attribute)
       scan_attribute_group(list, location);
+    else if (curr_token == tok_declspec)
+      scan_declspec(list, location);
     else if (is_std_attribute_start())
       scan_std_attribute_group(list, location);
     else

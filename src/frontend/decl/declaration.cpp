@@ -6,6 +6,7 @@
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/parse_state.h"
+#include "frontend/diag/severity.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/entity_lists.h"
@@ -121,6 +122,7 @@ void skip_stray_block() {
 }  // namespace
 
 void namespace_scope_declaration() {
+  if (scan_tested_block(namespace_scope_declaration)) return;
   const a_stop_token semicolon(tok_semicolon);
   select_curr_construct_pragmas();
   loop_token(tok_extension);
@@ -133,7 +135,7 @@ void namespace_scope_declaration() {
     skip_stray_block();
   } else {
     if (curr_token == tok_semicolon) {
-      diagnostic(es_remark, ec_extra_semicolon);
+      diagnostic(settings.strict_ansi_mode ? strict_severity() : es_remark, ec_extra_semicolon);
     } else {
       syntax_error(ec_exp_declaration);
     }
@@ -154,6 +156,8 @@ void scan_declarations_before(a_token_kind end) {
 
 void translation_unit() {
   get_token();
+  if (curr_token == tok_end_of_source && settings.strict_ansi_mode && !is_cplusplus())
+    diagnostic(settings.strict_errors_are_warnings ? es_warning : es_error, ec_empty_translation_unit);
   scan_declarations_before(tok_end_of_source);
   if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_source);
   check_for_stdc_pragmas();

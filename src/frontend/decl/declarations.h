@@ -2,6 +2,7 @@
 #pragma once
 
 #include "frontend/il/il_def.h"
+#include "frontend/lex/scanner.h"
 
 namespace fe {
 
@@ -13,6 +14,20 @@ void translation_unit();
 
 // Scans a declaration in a block, with its ";".
 void local_declaration();
+
+// At `__if_exists` or `__if_not_exists`: scans up to behind the "{" if the block counts. Any other block is
+// passed over, and the answer is false.
+bool enter_tested_block();
+
+// Scans the block with `scan_item`, which is called for each thing in it. False where none begins.
+template <class Scan>
+bool scan_tested_block(Scan scan_item) {
+  if (curr_token != tok_if_exists && curr_token != tok_if_not_exists) return false;
+  if (!enter_tested_block()) return true;
+  while (curr_token != tok_rbrace && curr_token != tok_end_of_source) scan_item();
+  required_token(tok_rbrace, ec_exp_rbrace);
+  return true;
+}
 
 // Scans the variable that a condition declares, with its initializer. Null after an error.
 a_symbol* condition_declaration();

@@ -122,6 +122,12 @@ bool scan_array_bound(a_type* array) {
   }
   array->number_of_elements = bound.integer_value;
   array->bound_is_zero = bound.integer_value == 0;
+  const bool may_be_zero =
+      is_gnu() || (settings.microsoft_mode && decl_scope().kind == sck_class_struct_union);
+  if (array->bound_is_zero && !may_be_zero) {
+    pos_diagnostic(ec_array_size_must_be_positive, position);
+    return false;
+  }
   if (array->bound_is_zero && settings.report_gnu_extensions)
     pos_diagnostic(ec_zero_length_array_is_gnu_extension, position);
   return true;

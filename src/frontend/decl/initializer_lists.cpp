@@ -75,10 +75,13 @@ bool has_range(const a_member_path& path) {
 
 // Designators. Their scanners add to the path, and answer false after an error.
 
-bool is_gnu_field_designator() { return curr_token == tok_identifier && next_token() == tok_colon; }
+bool is_gnu_field_designator() {
+  return settings.extended_designators_allowed && curr_token == tok_identifier && next_token() == tok_colon;
+}
 
 bool designator_follows() {
-  return curr_token == tok_period || curr_token == tok_lbracket || is_gnu_field_designator();
+  if (is_gnu_field_designator()) return true;
+  return settings.designators_allowed && (curr_token == tok_period || curr_token == tok_lbracket);
 }
 
 bool check_designator_kind(const a_type* type, bool fits, a_source_position position) {
@@ -156,6 +159,8 @@ bool scan_designation(a_type* type, a_member_path& path) {
   if (!has_gnu_form && curr_token == tok_colon) {
     diagnostic(ec_no_ordinary_and_extended_designators);
     get_token();
+  } else if (!settings.extended_designators_allowed) {
+    required_token(tok_assign, ec_exp_assign);
   } else if ((has_gnu_form || !loop_token(tok_assign)) && settings.report_gnu_extensions) {
     diagnostic(ec_extended_designator_is_gnu_extension);
   }

@@ -75,7 +75,15 @@ a_type* type_for(const a_type_keywords& keywords) {
     case tok_c99_bool:
       return keywords.is_modified() ? nullptr : bool_type();
     case tok_wchar_t:
-      return keywords.is_modified() ? nullptr : integer_type(targ_wchar_t_int_kind);
+      return keywords.is_modified() ? nullptr : character_type(chk_wchar_t);
+    case tok_char16_t:
+      return keywords.is_modified() ? nullptr : character_type(chk_char16_t);
+    case tok_char32_t:
+      return keywords.is_modified() ? nullptr : character_type(chk_char32_t);
+    case tok_int64:
+      if (keywords.length != a_length::plain) return nullptr;
+      return integer_type_for(
+          {tok_int, keywords.sign, targ_sizeof_long == 8 ? a_length::long_int : a_length::long_long_int});
     default:
       return nullptr;
   }
@@ -200,6 +208,7 @@ class a_specifier_scanner {
       case tok_typename:
         return scan_typename();
       case tok_attribute:
+      case tok_declspec:
         attributes_.append(scan_attributes(al_specifier));
         return true;
       case tok_class:

@@ -16,7 +16,13 @@ a_type* type_for_keyword(a_token_kind token) {
     case tok_c99_bool:
       return bool_type();
     case tok_wchar_t:
-      return integer_type(targ_wchar_t_int_kind);
+      return character_type(chk_wchar_t);
+    case tok_char16_t:
+      return character_type(chk_char16_t);
+    case tok_char32_t:
+      return character_type(chk_char32_t);
+    case tok_int64:
+      return integer_type(targ_sizeof_long == 8 ? ik_long : ik_long_long);
     case tok_char:
       return integer_type(plain_char_int_kind);
     case tok_short:
@@ -84,6 +90,7 @@ bool starts_declaration(a_token_kind token, const a_symbol_header* name) {
     case tok_static:
     case tok_typedef:
     case tok_attribute:
+    case tok_declspec:
     case tok_namespace:
     case tok_static_assert:
     case tok_template:

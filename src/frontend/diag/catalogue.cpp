@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "frontend/diag/severity.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 
 namespace fe {
@@ -30,6 +31,11 @@ struct the_tag_index {
   std::unordered_map<std::string_view, unsigned> numbers;
 };
 
+// What only strict mode calls an error may be a warning there.
+an_error_severity strict_severity(an_error_severity severity, an_error_severity strict) {
+  return settings.strict_errors_are_warnings && strict != severity ? es_warning : strict;
+}
+
 }  // namespace
 
 const char* error_text(an_error_code code) {
@@ -47,7 +53,7 @@ an_error_severity listed_severity(an_error_code code) {
   switch (code) {
 #define MESSAGE(number, name, severity, strict, text) \
   case ec_##name:                                     \
-    return strict_ansi_mode ? es_##strict : es_##severity;
+    return settings.strict_ansi_mode ? strict_severity(es_##severity, es_##strict) : es_##severity;
 #define PHRASE(number, name, text)
 #include "frontend/diag/messages.def"
     default:

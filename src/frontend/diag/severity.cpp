@@ -89,6 +89,11 @@ void set_default_severities() {
   }
 }
 
+an_error_severity strict_severity() {
+  if (!settings.strict_ansi_mode) return es_none;
+  return settings.strict_errors_are_warnings ? es_warning : es_discretionary_error;
+}
+
 an_error_severity decide_severity(an_error_code code, an_error_severity severity,
                                   a_source_position position) {
   severity = overridden_severity(code, severity);

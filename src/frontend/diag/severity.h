@@ -6,7 +6,6 @@
 namespace fe {
 
 inline thread_local an_error_severity error_threshold = es_warning;  // the lowest that is shown
-inline thread_local bool strict_ansi_mode = false;  // messages have their severities of strict mode
 inline thread_local uint64_t error_limit = 100;
 
 inline thread_local bool brief_diagnostics = false;
@@ -26,6 +25,9 @@ void set_default_severities();
 
 // The severity that messages.def gives it.
 an_error_severity listed_severity(an_error_code code);
+
+// Of what only strict mode reports.
+an_error_severity strict_severity();
 
 // The severity with which the message is to be shown now; es_none if it isn't.
 an_error_severity decide_severity(an_error_code code, an_error_severity severity, a_source_position position);

@@ -9,6 +9,7 @@
 
 #include "frontend/decl/attributes.h"
 #include "frontend/diag/severity.h"
+#include "frontend/driver/language_modes.h"
 #include "frontend/driver/option_words.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
@@ -37,6 +38,8 @@ struct the_requests {
   a_given_settings given;
   std::vector<a_def_undef> defs_from_cmd_line;
   std::optional<std::string> output, raw_listing, cross_reference, error_output;
+  std::optional<bool> microsoft_bugs;
+  const char* refused = nullptr;  // the first option that isn't supported
   bool no_preproc_only = false;
 };
 
@@ -81,6 +84,56 @@ void set_language_version(std::string_view name) {
 void use_cplusplus(bool is_cpp11) {
   settings.C_dialect = C_dialect_cplusplus;
   settings.cpp11_mode = is_cpp11;
+}
+
+// Asks for C with or without what the mode brings.
+void use_c(bool& mode, bool value) {
+  settings.C_dialect = C_dialect_ansi;
+  mode = value;
+}
+
+void use_gnu_cplusplus(bool value) {
+  settings.C_dialect = C_dialect_cplusplus;
+  settings.gpp_mode = value;
+}
+
+void use_cfront(bool is_2_1) {
+  settings.C_dialect = C_dialect_cplusplus;
+  settings.cfront_2_1_mode = is_2_1;
+  settings.cfront_3_0_mode = !is_2_1;
+}
+
+void use_strict_mode(bool only_warns) {
+  settings.strict_ansi_mode = true;
+  settings.strict_errors_are_warnings = only_warns;
+  error_threshold = std::min(error_threshold, only_warns ? es_warning : es_error);
+}
+
+void use_microsoft_mode(bool value) {
+  settings.microsoft_mode = value;
+  settings.microsoft_bugs = requests().microsoft_bugs.value_or(value);
+}
+
+uint64_t version_between(uint64_t first, uint64_t last, std::string_view text, an_error_code error) {
+  const uint64_t version = number_of(text);
+  if (version < first || version > last) command_line_error(error, text);
+  return version;
+}
+
+void set_gnu_version(std::string_view text) {
+  settings.gnu_version = version_between(30200, 999999, text, ec_cl_invalid_gnu_version);
+}
+
+void set_microsoft_version(std::string_view text) {
+  settings.microsoft_version = version_between(700, 2000, text, ec_cl_invalid_microsoft_version);
+  use_microsoft_mode(true);
+}
+
+void set_instantiation_mode(std::string_view name) {
+  constexpr std::string_view names[] = {"none", "all", "used", "local"};
+  const auto* found = std::find(std::begin(names), std::end(names), name);
+  if (found == std::end(names)) command_line_error(ec_cl_invalid_instantiation_mode, name);
+  settings.instantiation_mode = static_cast<an_instantiation_mode>(found - names);
 }
 
 void set_target(std::string_view name) {
@@ -197,7 +250,7 @@ constexpr an_option_descriptor option_descriptors[] = {
   {name, letter, takes_arg, []([[maybe_unused]] std::string_view argument) { __VA_ARGS__; }},
 #define ACCEPTED(name, letter, takes_arg) OPTION(name, letter, takes_arg, )
 #define REFUSED(name, letter, takes_arg) \
-  OPTION(name, letter, takes_arg, command_line_error(ec_cl_option_not_supported, "--" name))
+  OPTION(name, letter, takes_arg, if (!requests().refused) requests().refused = "--" name)
 #include "frontend/driver/options.def"
 #define SETTING(type, name, value)
 #define LANGUAGE_SETTING(name, value, option)                                 \
@@ -214,9 +267,11 @@ void derive_language_settings() {
 #include "frontend/driver/settings.def"
 }
 
-void derive_settings() {
-  settings.cpp11_mode &= is_cplusplus();
+void derive_settings(const std::vector<an_applied_option>& applied) {
+  reconcile_language_modes(applied);
+  if (requests().refused) command_line_error(ec_cl_option_not_supported, requests().refused);
   derive_language_settings();
+  check_derived_settings(applied);
   select_target(is_64_bit_target(), settings.kiv_opencl_language_version != opencl_none);
   settings.kiv_opencl_enable_llvmmeta = is_x86_target();
   settings.kiv_enable_vecsubscript |= settings.kiv_opencl_sse_level != sse_none;
@@ -292,9 +347,10 @@ std::vector<a_def_undef> proc_command_line(const std::vector<std::string>& words
   if (const char* level = std::getenv("KIV_DIZ_DEBUG_LEVEL")) debug_level = std::atoi(level);
   setMaxWorkGroupSize(a_work_group_device::gpu);
   set_default_severities();
-  note_options_for_precompiled_headers(
-      apply_options(words, option_descriptors, std::size(option_descriptors)));
-  derive_settings();
+  const std::vector<an_applied_option> applied =
+      apply_options(words, option_descriptors, std::size(option_descriptors));
+  note_options_for_precompiled_headers(applied);
+  derive_settings(applied);
   complete_include_search_path();
   open_output_files();
   return requests().defs_from_cmd_line;

@@ -1,8 +1,9 @@
 // What the options of a run have asked for, with the defaults: a record with a field for each row of
-// settings.def. The language is C99 or the C++ of 2003 or 2011, with the GNU extensions.
+// settings.def. The language is GNU C99 or GNU C++ unless they ask for another.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 namespace fe {
 
@@ -23,8 +24,8 @@ enum an_sse_level : int {
   sse_avx,
 };
 
-// The version of GNU C whose extensions the language has, as major * 10000 + minor * 100 + patch.
-inline constexpr int gnu_version = 40400;
+// Which instances of templates are made that the source doesn't ask for.
+enum an_instantiation_mode : int { tim_none, tim_all, tim_used, tim_local };
 
 struct a_settings {
 #define SETTING(type, name, value) type name = value;
@@ -36,6 +37,17 @@ struct a_settings {
 inline thread_local a_settings settings;
 
 inline bool is_cplusplus() { return settings.C_dialect == C_dialect_cplusplus; }
+// GNU C or GNU C++.
+inline bool is_gnu() { return settings.gcc_mode || settings.gpp_mode; }
+inline bool is_cfront() { return settings.cfront_2_1_mode || settings.cfront_3_0_mode; }
+// What Microsoft's compiler has had since the version, and the others always.
+inline bool is_microsoft_since(uint64_t version) {
+  return !settings.microsoft_mode || settings.microsoft_version >= version;
+}
+// What only Microsoft's C++ has had since the version.
+inline bool has_microsoft_of(uint64_t version) {
+  return settings.microsoft_mode && is_cplusplus() && settings.microsoft_version >= version;
+}
 inline bool is_x86_target() {
   return settings.marchAction == march_x86 || settings.marchAction == march_x86_64;
 }

@@ -121,7 +121,7 @@ an_operand scan_after_type_name(a_source_position lparen) {
     type = type_name();
     close_parenthesis();
   }
-  if (curr_token == tok_lbrace) return scan_compound_literal(type, lparen);
+  if (curr_token == tok_lbrace && settings.compound_literals_allowed) return scan_compound_literal(type, lparen);
   if (!vector_literal_follows(type)) return scan_cast(type, lparen, type_position);
   an_operand literal = scan_vector_literal(type);
   set_operand_positions(literal, lparen, pos_curr_token);
@@ -181,8 +181,8 @@ an_operand scan_cast_or_expr(a_source_position lparen) {
   const bool in_source = expr_stack->kind != ek_pp;
   if (in_source && is_type_name_start()) return scan_after_type_name(lparen);
   a_stop_token stop(tok_rparen);
-  an_operand operand =
-      in_source && curr_token == tok_lbrace ? scan_statement_expression(lparen) : scan_expr_full(prec_comma);
+  const bool has_statements = in_source && curr_token == tok_lbrace && is_gnu();
+  an_operand operand = has_statements ? scan_statement_expression(lparen) : scan_expr_full(prec_comma);
   set_operand_positions(operand, lparen, close_parenthesis());
   return operand;
 }

@@ -141,7 +141,7 @@ an_operand scan_conditional_operator(an_operand& condition) {
   const std::optional<bool> truth = known_truth_value(condition);
   get_token();
 
-  const bool omits_value = curr_token == tok_colon;
+  const bool omits_value = curr_token == tok_colon && is_gnu();
   const unsigned kept = is_cplusplus() && !expr_stack->needs_constant() ? keep_lvalues : keep_nothing;
   an_operand second =
       omits_value ? make_reusable_operand_copy(condition) : scan_second_operand(truth == false, kept);

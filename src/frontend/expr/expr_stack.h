@@ -20,6 +20,7 @@ struct an_expr_stack_entry {
   bool potentially_evaluated = true;  // what is named counts as used
   bool in_call_arguments = false;
   bool half_reported = false;  // once is enough for an expression
+  unsigned char level = 0;     // the lowest precedence of an operator behind the operand that is being scanned
   a_ref_entry_list pending_refs;
 
   // What a constant condition skips may be anything: its value is never used.

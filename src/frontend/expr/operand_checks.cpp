@@ -116,7 +116,7 @@ bool check_object_pointer_operand(an_operand& operand, an_error_code message,
                                   a_source_position operator_position) {
   if (!check_pointer_operand(operand, message)) return false;
   const a_type* target = type_pointed_to(operand.type);
-  if (!is_void_type(target) && !is_function_type(target))
+  if (!is_gnu() || (!is_void_type(target) && !is_function_type(target)))
     return require(is_object_type(target), ec_expr_not_object_pointer, operand);
   pos_diagnostic(ec_nonobject_pointer_arithmetic, operator_position);
   return true;

@@ -6,6 +6,7 @@
 
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/operations.h"
+#include "frontend/lex/tokens.h"
 
 namespace fe {
 
@@ -27,6 +28,11 @@ enum a_precedence : unsigned char {
   prec_member_pointer,
   prec_postfix,
 };
+
+// The "+" of "+="; tok_error for any other token.
+a_token_kind operator_of_assignment(a_token_kind assignment);
+an_operand apply_binary_operator(a_token_kind op, an_operand& left, an_operand& right,
+                                 a_source_position position);
 
 // An expression whose operators have at least that precedence.
 an_operand scan_expr_full(a_precedence level);

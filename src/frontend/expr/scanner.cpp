@@ -199,10 +199,35 @@ bool is_sequence_point(a_precedence precedence) {
   return precedence == prec_comma || (precedence >= prec_conditional && precedence <= prec_logical_and);
 }
 
+constexpr std::pair<a_token_kind, a_token_kind> compound_assignments[] = {
+    {tok_plus, tok_plus_assign},
+    {tok_minus, tok_minus_assign},
+    {tok_star, tok_times_assign},
+    {tok_divide, tok_divide_assign},
+    {tok_remainder, tok_remainder_assign},
+    {tok_shift_left, tok_shift_left_assign},
+    {tok_shift_right, tok_shift_right_assign},
+    {tok_ampersand, tok_and_assign},
+    {tok_excl_or, tok_excl_or_assign},
+    {tok_or, tok_or_assign},
+};
+
+// K&R C reads `x + = 1` as `x += 1`.
+void join_assignment_operator() {
+  if (settings.C_dialect != C_dialect_pcc || next_token() != tok_assign) return;
+  for (const auto& [op, assignment] : compound_assignments) {
+    if (curr_token != op) continue;
+    get_token();
+    curr_token = assignment;
+    return;
+  }
+}
+
 // The references behind `mark` are those of this expression.
 void scan_operators(an_operand& operand, a_precedence level, a_ref_entry* mark) {
   for (;;) {
     join_right_shift();
+    join_assignment_operator();
     const an_operator_info& info = kOperatorFor[curr_token];
     const bool ends = info.precedence < level;
     if (ends || is_sequence_point(info.precedence)) flush_ref_entries_except(mark, operand.ref_entry);
@@ -217,9 +242,23 @@ void scan_operators(an_operand& operand, a_precedence level, a_ref_entry* mark) 
 an_operand scan_expr_full(a_precedence level) {
   check_stack();
   a_ref_entry* mark = expr_stack->pending_refs.last;
+  const unsigned char outer_level = std::exchange(expr_stack->level, level);
   an_operand operand = scan_operand();
   scan_operators(operand, level, mark);
+  expr_stack->level = outer_level;
   return operand;
+}
+
+a_token_kind operator_of_assignment(a_token_kind assignment) {
+  for (const auto& [op, compound] : compound_assignments)
+    if (compound == assignment) return op;
+  return tok_error;
+}
+
+an_operand apply_binary_operator(a_token_kind op, an_operand& left, an_operand& right,
+                                 a_source_position position) {
+  const an_operator_info& info = kOperatorFor[op];
+  return info.apply({info.op, position, left, right});
 }
 
 an_operand scan_expr_after_lparen(a_source_position lparen, a_precedence level) {

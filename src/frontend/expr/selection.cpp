@@ -7,6 +7,7 @@
 #include "frontend/expr/member_access.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
+#include "frontend/expr/properties.h"
 #include "frontend/expr/vector_operations.h"
 #include "frontend/expr/vector_selector.h"
 #include "frontend/host/memory.h"
@@ -253,6 +254,7 @@ an_operand scan_field_name(an_operand& object, bool through_pointer) {
   const a_qualified_name* name = locator_for_curr_id.qualified;
   if (name && name->special_kind == sfk_destructor) return scan_destructor_call(object, through_pointer);
   const a_source_position end = end_pos_curr_token;
+  if (std::optional<an_operand> property = scan_property(object, through_pointer)) return *property;
   an_operand result = is_vector_type(object.type) ? select_named_components(object)
                                                   : select_named_field(object, through_pointer);
   get_token();

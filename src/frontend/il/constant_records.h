@@ -25,8 +25,6 @@ enum a_constant_kind : uint8_t {
 
 enum an_address_base_kind : uint8_t { abk_routine, abk_variable, abk_constant, abk_label };
 
-enum a_character_kind : uint8_t { chk_char, chk_wchar_t, chk_char16_t, chk_char32_t };
-
 // Extended to 64 bits by the signedness of its type.
 using an_integer_value = uint64_t;
 

@@ -24,6 +24,7 @@ struct a_type_cache {
   a_type* imaginaries[fk_none];
   a_type* integer_vectors[ik_none][MAX_VECTOR_ELEMENTS];
   a_type* float_vectors[fk_none][MAX_VECTOR_ELEMENTS];
+  a_type* characters[std::size(character_size)];
   a_type* strings[std::size(character_size)][longest_cached_string + 1];
 };
 
@@ -92,7 +93,12 @@ a_type* imaginary_type(a_float_kind kind) {
 a_type* character_type(a_character_kind kind) {
   static constexpr an_integer_kind kinds[] = {plain_char_int_kind, targ_wchar_t_int_kind,
                                               targ_char16_t_int_kind, targ_char32_t_int_kind};
-  return integer_type(kinds[kind]);
+  const bool is_own_type = kind == chk_wchar_t ? settings.wchar_t_is_keyword : settings.uliterals_enabled;
+  if (kind == chk_char || !is_cplusplus() || !is_own_type) return integer_type(kinds[kind]);
+  return cached_type(cache().characters[kind], tk_integer, [=](a_type& type) {
+    type.int_kind = kinds[kind];
+    type.character_kind = kind;
+  });
 }
 
 a_type* get_vector_type(const a_type* element_type, a_targ_size_t count) {

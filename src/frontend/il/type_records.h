@@ -40,6 +40,8 @@ enum an_integer_kind : uint8_t {
   ik_none,  // also the number of kinds
 };
 
+enum a_character_kind : uint8_t { chk_char, chk_wchar_t, chk_char16_t, chk_char32_t };
+
 enum a_float_kind : uint8_t { fk_half, fk_float, fk_double, fk_long_double, fk_none };
 
 // The code of a named address space.
@@ -229,6 +231,7 @@ struct a_type {
   bool explicitly_signed = false;
   bool enum_type = false;
   bool bool_type = false;
+  a_character_kind character_kind = chk_char;  // of wchar_t and its kin, where they are types of their own
   struct {
     a_constant* constant_list = nullptr;  // of an enumeration: its enumerators
     a_type* affiliated_type = nullptr;    // of the int type of enumerators: their enumeration

@@ -37,6 +37,8 @@ std::string class_name(const char* keyword, const a_type& type) {
   return tag_name(keyword, type) + (instance ? form_template_arguments(instance->arguments) : "");
 }
 
+constexpr const char* character_type_names[] = {"char", "wchar_t", "char16_t", "char32_t"};
+
 std::string type_specifier(const a_type& type) {
   switch (type.kind) {
     case tk_error:
@@ -46,6 +48,7 @@ std::string type_specifier(const a_type& type) {
     case tk_integer:
       if (type.enum_type) return tag_name("enum ", type);
       if (type.bool_type) return "_Bool";
+      if (type.character_kind) return character_type_names[type.character_kind];
       return std::string(type.explicitly_signed ? "signed " : "") + int_kind_name(type.int_kind);
     case tk_float:
       return float_kind_name(type.float_kind);

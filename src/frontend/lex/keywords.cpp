@@ -10,13 +10,19 @@
 namespace fe {
 namespace {
 
+using a_spelling = std::pair<std::string_view, a_token_kind>;
+
 // Beside the spellings of tokens.def.
-constexpr std::pair<std::string_view, a_token_kind> other_spellings[] = {
-    {"__alignof", tok_alignof},
+constexpr a_spelling other_spellings[] = {
     {"__alignof__", tok_alignof},
+    {"__attribute", tok_attribute},
+    {"__kernel", tok_kernel},
+};
+
+constexpr a_spelling gnu_spellings[] = {
+    {"__alignof", tok_alignof},
     {"__asm", tok_asm},
     {"__asm__", tok_asm},
-    {"__attribute", tok_attribute},
     {"__builtin_types_compatible_p__", tok_builtin_types_compatible},
     {"__complex", tok_complex},
     {"__complex__", tok_complex},
@@ -25,7 +31,6 @@ constexpr std::pair<std::string_view, a_token_kind> other_spellings[] = {
     {"__imag__", tok_gnu_imag},
     {"__inline", tok_inline},
     {"__inline__", tok_inline},
-    {"__kernel", tok_kernel},
     {"__real__", tok_gnu_real},
     {"__restrict__", tok_gnu_restrict},
     {"__signed", tok_signed},
@@ -35,8 +40,44 @@ constexpr std::pair<std::string_view, a_token_kind> other_spellings[] = {
     {"__volatile__", tok_volatile},
 };
 
+constexpr a_spelling microsoft_spellings[] = {
+    {"_declspec", tok_declspec},
+    {"cdecl", tok_calling_convention},
+    {"_cdecl", tok_calling_convention},
+    {"__fastcall", tok_calling_convention},
+    {"_fastcall", tok_calling_convention},
+    {"__stdcall", tok_calling_convention},
+    {"_stdcall", tok_calling_convention},
+    {"__thiscall", tok_calling_convention},
+    {"__inline", tok_inline},
+    {"_inline", tok_inline},
+    {"__forceinline", tok_inline},
+    {"_forceinline", tok_inline},
+    {"__alignof", tok_alignof},
+    {"_alignof", tok_alignof},
+    {"__builtin_alignof", tok_alignof},
+    {"__int8", tok_char},
+    {"_int8", tok_char},
+    {"__int16", tok_short},
+    {"_int16", tok_short},
+    {"__int32", tok_int},
+    {"_int32", tok_int},
+    {"_int64", tok_int64},
+    {"_assume", tok_assume},
+    {"__unaligned", tok_pointer_modifier},
+    {"_ptr64", tok_pointer_modifier},
+    {"__ptr32", tok_pointer_modifier},
+    {"_ptr32", tok_pointer_modifier},
+    {"__sptr", tok_pointer_modifier},
+    {"_sptr", tok_pointer_modifier},
+    {"__uptr", tok_pointer_modifier},
+    {"_uptr", tok_pointer_modifier},
+    {"__w64", tok_pointer_modifier},
+    {"_w64", tok_pointer_modifier},
+};
+
 // Operators that have a name in C++.
-constexpr std::pair<std::string_view, a_token_kind> named_operators[] = {
+constexpr a_spelling named_operators[] = {
     {"and", tok_and_and},
     {"and_eq", tok_and_assign},
     {"bitand", tok_ampersand},
@@ -57,6 +98,45 @@ bool is_keyword_at_start(a_token_kind kind) {
       return settings.nullptr_enabled;
     case tok_static_assert:
       return settings.static_assert_enabled;
+    case tok_decltype:
+      return settings.decltype_enabled && settings.gpp_mode;
+    case tok_explicit:
+      return settings.explicit_keyword_enabled;
+    case tok_typename:
+      return settings.typename_enabled;
+    case tok_namespace:
+    case tok_using:
+      return settings.namespaces_enabled;
+    case tok_export:
+      return !is_cfront() && !settings.microsoft_mode;
+    case tok_true:
+    case tok_false:
+      return settings.bool_is_keyword;
+    case tok_wchar_t:
+      return settings.wchar_t_is_keyword;
+    case tok_char16_t:
+    case tok_char32_t:
+      return settings.uliterals_enabled;
+    case tok_overload:
+      return settings.anachronisms_allowed;
+    case tok_null:
+      return settings.gpp_mode;
+    case tok_if_exists:
+    case tok_if_not_exists:
+    case tok_super:
+    case tok_declspec:
+    case tok_calling_convention:
+    case tok_pointer_modifier:
+    case tok_int64:
+    case tok_assume:
+      return settings.microsoft_mode;
+    case tok_noop:
+    case tok_identifier_operator:
+      return settings.microsoft_mode && settings.microsoft_version > 1299;
+    case tok_const:
+    case tok_signed:
+    case tok_volatile:
+      return settings.C_dialect != C_dialect_pcc;
     case tok_double:
       return cl_khr_fp64_enable;  // else it comes with its extension
     case tok_kernel:
@@ -64,10 +144,32 @@ bool is_keyword_at_start(a_token_kind kind) {
     case tok_vec_step:
       return settings.kiv_opencl_language_version >= opencl_1_1;
     case tok_c99_bool:
+      return settings.c99_mode || settings.gcc_mode;
     case tok_generic:
-      return !is_cplusplus();
+      return settings.c99_mode;
+    case tok_inline:
+      return settings.c99_mode || settings.gcc_mode || is_cplusplus();
     case tok_restrict:
       return settings.restrict_keyword_enabled;
+    case tok_gnu_restrict:
+      return is_gnu() || (settings.microsoft_mode && settings.microsoft_version > 1399);
+    case tok_complex:
+    case tok_imaginary_unit:
+      return settings.c99_mode || is_gnu();
+    case tok_func_name:
+      return settings.c99_mode || settings.cpp11_mode || is_gnu();
+    case tok_attribute:
+      return settings.gnu_attributes_enabled;
+    case tok_asm:
+      return settings.C_dialect != C_dialect_ansi || (!settings.strict_ansi_mode && !settings.microsoft_mode);
+    case tok_builtin_offsetof:
+      return is_gnu() && settings.gnu_version >= 40000;
+    case tok_builtin_types_compatible:
+    case tok_extension:
+    case tok_gnu_imag:
+    case tok_gnu_real:
+    case tok_typeof:
+      return is_gnu();
     default:
       return is_keyword_token(kind);
   }
@@ -77,18 +179,22 @@ bool is_keyword_at_start(a_token_kind kind) {
 
 void keyword_init() {
   const a_debug_trace trace(5, "keyword_init");
+  const auto enter_all = [](const auto& spellings) {
+    for (const auto& [spelling, kind] : spellings) enter_keyword(kind, spelling);
+  };
   for (int kind = 0; kind < tok_last; ++kind) {
     if (is_keyword_at_start(static_cast<a_token_kind>(kind))) enter_keyword(kind, token_names[kind]);
   }
   for (const auto& [spelling, kind] : other_spellings) {
     if (is_keyword_at_start(kind)) enter_keyword(kind, spelling);
   }
+  if (is_gnu()) enter_all(gnu_spellings);
+  if (settings.microsoft_mode) enter_all(microsoft_spellings);
   if (is_cplusplus()) {
-    enter_keyword(tok_c99_bool, "bool");
-    if (!settings.enable_underscore_decltype_only) enter_keyword(tok_decltype, "decltype");
-    if (settings.alternative_tokens_allowed) {
-      for (const auto& [spelling, kind] : named_operators) enter_keyword(kind, spelling);
-    }
+    if (settings.bool_is_keyword) enter_keyword(tok_c99_bool, "bool");
+    if (settings.decltype_enabled && !settings.enable_underscore_decltype_only)
+      enter_keyword(tok_decltype, "decltype");
+    if (settings.alternative_tokens_allowed) enter_all(named_operators);
   }
   if (settings.nonstd_gnu_keywords_enabled) enter_keyword(tok_typeof, "typeof");
 }

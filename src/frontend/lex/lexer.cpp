@@ -88,7 +88,8 @@ void skip_line_comment() {
 bool skip_separator() {
   switch (unscanned[0]) {
     case '/':
-      if (unscanned.size() == 1 || (unscanned[1] != '*' && unscanned[1] != '/')) return false;
+      if (unscanned.size() == 1) return false;
+      if (unscanned[1] != '*' && (unscanned[1] != '/' || !settings.end_of_line_comments_allowed)) return false;
       unscanned[1] == '*' ? skip_block_comment() : skip_line_comment();
       return true;
     case '\r':
@@ -111,14 +112,17 @@ bool skip_separator() {
 
 // False at the end of the input.
 bool skip_white_space() {
-  for (;; space_skipped = true) {
+  for (;;) {
     if (!unscanned.empty()) {
+      const bool is_comment = unscanned[0] == '/';
       if (!skip_separator()) return true;
+      if (is_comment && settings.pcc_preprocessing_mode) continue;  // it leaves nothing
     } else if (!in_preprocessing_directive && read_next_line()) {
       at_start_of_line = true;
     } else {
       return false;
     }
+    space_skipped = true;
   }
 }
 

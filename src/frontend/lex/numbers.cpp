@@ -1,6 +1,7 @@
 // Turns a preprocessing number into an integer or floating constant.
 #include <charconv>
 
+#include "frontend/diag/severity.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/characters.h"
 #include "frontend/il/alloc.h"
@@ -108,12 +109,17 @@ class a_number_reader {
     if (digits.empty()) return fail(ec_bad_hex_digit, token_.start);
     const an_integer_suffix suffix = take_integer_suffix();
     if (!rest_.empty()) return fail(ec_extra_chars_on_number, rest_.data());
+    if (suffix.longs == 2 && settings.strict_ansi_mode && !settings.long_long_is_standard)
+      pos_diagnostic(strict_severity(), ec_nonstd_long_long, token_.position);
 
     const a_radix radix = is_hex_ ? hexadecimal : digits[0] == '0' ? octal : decimal;
     const char* const end_of_digits = digits.data() + digits.size();
     uint64_t value = 0;
     const auto [end, failure] = std::from_chars(digits.data(), end_of_digits, value, radix);
-    if (end != end_of_digits) return fail(ec_bad_octal_digit, end);
+    if (end != end_of_digits && settings.C_dialect == C_dialect_pcc) {
+      value = 0;  // its octal digits go up to 9
+      for (const char digit : digits) value = value * octal + digit_value(digit);
+    } else if (end != end_of_digits) return fail(ec_bad_octal_digit, end);
     if (failure != std::errc()) return fail(ec_integer_too_large, token_.start);
 
     set_integer_constant(constant_, value, integer_kind_for(value, radix, suffix));
@@ -142,6 +148,8 @@ class a_number_reader {
     const char* const end_of_digits = rest_.data();
     if (!take_rest_of_float(has_digits)) return fail(ec_bad_float_constant, token_.start);
     if (rest_.data() == end_of_digits) return fail(ec_complex_integral_type, token_.start);
+    if (is_hex_ && !settings.hex_floating_point_constants_allowed)
+      pos_diagnostic(ec_hex_fp_constant, token_.position);
     const std::string_view number = token_.text().substr(0, rest_.data() - token_.start);
 
     bool is_imaginary = take_imaginary_suffix();

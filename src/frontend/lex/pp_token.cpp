@@ -99,6 +99,8 @@ a_pp_token cut_quoted(std::string_view text, size_t prefix_length) {
 
 bool is_quote(char c) { return c == '"' || c == '\''; }
 
+bool is_literal_prefix(char c) { return c == 'L' || ((c == 'u' || c == 'U') && settings.uliterals_enabled); }
+
 }  // namespace
 
 bool is_identifier_char(char c) { return is_word_char(c) || (c == '$' && settings.allow_dollar_in_id_chars); }
@@ -106,7 +108,7 @@ bool is_identifier_char(char c) { return is_word_char(c) || (c == '$' && setting
 a_pp_token cut_pp_token(std::string_view text) {
   const char first = text[0], second = text.size() > 1 ? text[1] : '\0';
   if (is_digit(first) || (first == '.' && is_digit(second))) return cut_number(text);
-  if (first == 'L' && is_quote(second)) return cut_quoted(text, 1);
+  if (is_quote(second) && is_literal_prefix(first)) return cut_quoted(text, 1);
   if (is_identifier_char(first) || starts_universal_character(text)) return cut_identifier(text);
   return is_quote(first) ? cut_quoted(text, 0) : cut_punctuator(text);
 }

@@ -82,6 +82,11 @@ void concat_adjacent_string_literals(const a_pp_token& first, a_cached_token& to
   conv_string_literals(literals, value);
 }
 
+// Calling conventions and kinds of pointers: here there is one of each, so the parser needn't see them.
+bool is_without_meaning(a_token_kind kind) {
+  return kind == tok_calling_convention || kind == tok_pointer_modifier;
+}
+
 a_cached_token scan_source_token(a_constant& value) {
   std::optional<a_pp_token>& waiting = scanner().behind_strings;
   const a_pp_token source = waiting ? *std::exchange(waiting, std::nullopt) : next_preprocessed_token();
@@ -90,6 +95,11 @@ a_cached_token scan_source_token(a_constant& value) {
   if (source.kind == tok_identifier) {
     const a_symbol* keyword = find_keyword_symbol(source.header);
     if (keyword) token.kind = static_cast<a_token_kind>(keyword->keyword.token);
+    if (is_without_meaning(token.kind)) {
+      a_cached_token next = scan_source_token(value);
+      if (!next.pragmas) next.pragmas = token.pragmas;
+      return next;
+    }
   } else if (source.kind == tok_string_literal) {
     concat_adjacent_string_literals(source, token, value);
   } else {

@@ -17,7 +17,16 @@ namespace fe {
 namespace {
 
 a_character_kind character_kind_of(const a_pp_token& token) {
-  return token.start[0] == 'L' ? chk_wchar_t : chk_char;
+  switch (token.start[0]) {
+    case 'L':
+      return chk_wchar_t;
+    case 'u':
+      return chk_char16_t;
+    case 'U':
+      return chk_char32_t;
+    default:
+      return chk_char;
+  }
 }
 
 // Gives the values of the characters between a literal's quotes.
@@ -26,7 +35,7 @@ class a_character_reader {
   a_character_reader(const a_pp_token& token, a_character_kind kind)
       : token_(token),
         rest_(token.text().substr(0, token.length - 1).substr(character_kind_of(token) == chk_char ? 1 : 2)),
-        max_value_(kind == chk_char ? UINT8_MAX : UINT32_MAX) {}
+        max_value_(kind == chk_char ? UINT8_MAX : kind == chk_char16_t ? UINT16_MAX : UINT32_MAX) {}
 
   bool at_end() const { return rest_.empty(); }
   bool at_universal_character() const { return starts_universal_character(rest_); }
@@ -99,10 +108,19 @@ void append_character(std::string& bytes, uint32_t value, a_character_kind kind)
   for (size_t i = 0; i < character_size[kind]; ++i) bytes += static_cast<char>(value >> i * targ_char_bit);
 }
 
+void append_utf16(std::string& bytes, uint32_t code_point) {
+  if (code_point <= UINT16_MAX) return append_character(bytes, code_point, chk_char16_t);
+  constexpr uint32_t first_of_pair = 0xD800, second_of_pair = 0xDC00, first_code_point = 0x10000;
+  append_character(bytes, first_of_pair + ((code_point - first_code_point) >> 10), chk_char16_t);
+  append_character(bytes, second_of_pair + (code_point & 0x3FF), chk_char16_t);
+}
+
 void append_string_literal(std::string& bytes, const a_pp_token& token, a_character_kind kind) {
   for (a_character_reader reader(token, kind); !reader.at_end();) {
     if (kind == chk_char && reader.at_universal_character()) {
       append_utf8(bytes, reader.take_code_point());
+    } else if (kind == chk_char16_t && reader.at_universal_character()) {
+      append_utf16(bytes, reader.take_code_point());
     } else {
       append_character(bytes, reader.take_character(), kind);
     }
@@ -124,6 +142,13 @@ void conv_char_literal(const a_pp_token& token, a_constant& constant) {
     pos_diagnostic(ec_zero_length_string, token.position);
     return set_error_constant(constant);
   }
+  if (kind == chk_char16_t && reader.at_universal_character()) {
+    a_character_reader ahead = reader;
+    if (ahead.take_code_point() > UINT16_MAX) {
+      pos_diagnostic(ec_no_char16_t_representation, token.position);
+      return set_error_constant(constant);
+    }
+  }
 
   // The first of several plain characters is the most significant; of wide ones it alone counts.
   uint32_t value = reader.take_character();
@@ -137,16 +162,22 @@ void conv_char_literal(const a_pp_token& token, a_constant& constant) {
 
   static_assert(targ_wchar_t_int_kind == ik_int);
   const bool is_char = is_cplusplus() && kind == chk_char && count == 1;
+  const bool is_wide = is_cplusplus() && kind != chk_char;
   set_integer_constant(constant, static_cast<int32_t>(value),
-                       in_pp_if_expression ? targ_intmax_kind
-                       : is_char           ? plain_char_int_kind
-                                           : ik_int);
+                       in_pp_if_expression ? integer_type(targ_intmax_kind)
+                       : is_wide           ? character_type(kind)
+                                           : integer_type(is_char ? plain_char_int_kind : ik_int));
   constant.character_kind = kind;
 }
 
 void conv_string_literals(const a_pp_token_list& tokens, a_constant& constant) {
   a_character_kind kind = chk_char;
-  for (const a_pp_token& token : tokens) kind = std::max(kind, character_kind_of(token));
+  for (const a_pp_token& token : tokens) {
+    const a_character_kind other = character_kind_of(token);
+    if (kind != chk_char && other != chk_char && kind != other)
+      pos_diagnostic(ec_mixed_string_concatenation, token.position);
+    kind = std::max(kind, other);
+  }
   std::string bytes;
   for (const a_pp_token& token : tokens) append_string_literal(bytes, token, kind);
   append_character(bytes, 0, kind);

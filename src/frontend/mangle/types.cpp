@@ -14,6 +14,7 @@ namespace fe {
 namespace {
 
 constexpr std::string_view integer_codes[] = {"c", "Sc", "Uc", "s", "Us", "i", "Ui", "l", "Ul", "L", "UL"};
+constexpr std::string_view character_codes[] = {"c", "w", "g", "k"};
 constexpr std::string_view float_codes[] = {"h", "f", "d", "r"};
 
 }  // namespace
@@ -38,6 +39,7 @@ void a_name_encoder::add_type(const a_type* type) {
       return add("v");
     case tk_integer:
       if (type->enum_type) return add_type_name(type);
+      if (type->character_kind) return add(character_codes[type->character_kind]);
       return add(type->bool_type ? "b" : integer_codes[type->int_kind]);
     case tk_float:
       return add(float_codes[type->float_kind]);

@@ -96,8 +96,8 @@ bool may_be_moved(const an_operand& source) {
   return source.is_expiring || !has_address(source) || is_new_object(source);
 }
 
-// GNU C++ 4.4 binds an rvalue reference to any object, though functions for lvalues go before.
-constexpr bool rvalue_references_take_lvalues = gnu_version <= 40499;
+// GNU C++ up to 4.4 binds an rvalue reference to any object, though functions for lvalues go before.
+bool rvalue_references_take_lvalues() { return settings.gpp_mode && settings.gnu_version <= 40499; }
 
 a_conversion find_reference_binding(const an_operand& source, a_type* reference) {
   a_type* object_type = type_pointed_to(reference);
@@ -107,7 +107,7 @@ a_conversion find_reference_binding(const an_operand& source, a_type* reference)
   const bool is_related = is_to_base || is_same_type(source.type, object_type);
   conversion.may_move_lvalue = is_rvalue_reference_type(reference) && is_related && !may_be_moved(source) &&
                                source.state != os_function;
-  const bool is_refused = conversion.may_move_lvalue ? !rvalue_references_take_lvalues
+  const bool is_refused = conversion.may_move_lvalue ? !rvalue_references_take_lvalues()
                                                      : source.is_expiring && !may_bind_temporary(reference);
   if (is_object && is_related && !is_refused) {
     const a_type_qualifier_set before = f_get_type_qualifiers(source.type) & ~TQ_ADDRESS_SPACE;

@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "frontend/diag/severity.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/output.h"
 #include "frontend/host/scoped_value.h"
@@ -56,7 +57,7 @@ class a_definition_parser {
         pasted = check_paste(token);
         if (pasted) leave_unexpanded(replacement.back());
       } else if (std::optional<a_macro_element> element = parse_element(token)) {
-        element->pasted = std::exchange(pasted, false);
+        element->pasted = std::exchange(pasted, false) || touches_last_element(token);
         if (element->pasted) leave_unexpanded(*element);
         if (element->pasted || replacement.empty()) element->token.space_before = false;
         replacement.push_back(*element);
@@ -73,7 +74,7 @@ class a_definition_parser {
   }
 
   bool parse_parameter() {
-    if (next_->kind == tok_ellipsis) {
+    if (next_->kind == tok_ellipsis && settings.variadic_macros_allowed) {
       add_parameter(find_symbol_header("__VA_ARGS__"));
     } else if (next_->kind == tok_identifier) {
       check_not_va_args(*next_);
@@ -82,7 +83,8 @@ class a_definition_parser {
     } else {
       return false;
     }
-    definition_.variadic = take(tok_ellipsis);
+    const bool has_unnamed = definition_.parameters.back()->name == std::string_view("__VA_ARGS__");
+    definition_.variadic = (has_unnamed || settings.extended_variadic_macros_allowed) && take(tok_ellipsis);
     return true;
   }
 
@@ -101,6 +103,11 @@ class a_definition_parser {
 
   static void check_not_va_args(const a_pp_token& token) {
     if (token.is_identifier("__VA_ARGS__")) pos_diagnostic(ec_VA_ARGS_not_allowed, token.position);
+  }
+
+  // In K&R C nothing parts tokens but white space, and a comment is none.
+  bool touches_last_element(const a_pp_token& token) const {
+    return settings.pcc_preprocessing_mode && !token.space_before && !definition_.replacement.empty();
   }
 
   bool check_paste(const a_pp_token& token) const {

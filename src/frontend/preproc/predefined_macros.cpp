@@ -18,37 +18,12 @@ struct a_predefined_macro {
   bool cannot_be_redefined;
 };
 
-static_assert(gnu_version == 40400);
 constexpr a_predefined_macro constant_macros[] = {
-    {"__STDC__", "1", false},
     {"__DIZ__", "1", true},
     {"__DIZ_VERSION__", "404", true},
-    {"__GNUC__", "4", false},
-    {"__GNUC_MINOR__", "4", false},
-    {"__GNUC_PATCHLEVEL__", "0", false},
-    {"__CHAR16_TYPE__", "unsigned short", true},
-    {"__CHAR32_TYPE__", "unsigned int", true},
     {"__WCHAR_TYPE__", "long int", true},
-    {"unix", "1", true},
     {"__unix__", "1", true},
     {"__linux__", "1", true},
-};
-
-constexpr a_predefined_macro c_macros[] = {
-    {"__STDC_VERSION__", "199901L", true},
-    {"__STDC_HOSTED__", "1", true},
-    {"__GNUC_STDC_INLINE__", "1", false},
-    {"__VERSION__", "\"DIZ gcc 4.4 mode\"", true},
-};
-
-constexpr a_predefined_macro cplusplus_macros[] = {
-    {"__cplusplus", "1", false},
-    {"__GNUG__", "4", false},
-    {"_BOOL", "1", true},
-    {"_WCHAR_T", "1", true},
-    {"__DIZ_RUNTIME_USES_NAMESPACES", "1", true},
-    {"__DIZ_TYPE_TRAITS_ENABLED", "1", true},
-    {"__VERSION__", "\"DIZ g++ 4.4 mode\"", true},
 };
 
 constexpr std::pair<std::string_view, a_special_macro> special_macros[] = {
@@ -57,6 +32,66 @@ constexpr std::pair<std::string_view, a_special_macro> special_macros[] = {
     {"__TIMESTAMP__", a_special_macro::timestamp}, {"defined", a_special_macro::defined},
     {"_Pragma", a_special_macro::pragma_operator},
 };
+
+void enter_number(const char* name, uint64_t value, bool cannot_be_redefined = false) {
+  enter_predef_macro(copy_string(std::to_string(value)), name, cannot_be_redefined);
+}
+
+void enter_c_macros() {
+  if (settings.C_dialect == C_dialect_pcc) return;
+  if (!settings.microsoft_mode && (settings.c99_mode || !settings.gcc_mode))
+    enter_predef_macro(settings.c99_mode ? "199901L" : "199409L", "__STDC_VERSION__", true);
+  if (settings.c99_mode) enter_number("__STDC_HOSTED__", 1, true);
+}
+
+void enter_cplusplus_macros() {
+  const bool is_old = settings.gpp_mode || is_cfront() || !is_microsoft_since(1310);
+  enter_predef_macro(is_old ? "1" : "199711L", "__cplusplus", settings.microsoft_mode);
+  if (is_cfront()) enter_number("c_plusplus", 1, true);
+  if (settings.cpp11_mode) enter_number("__STDC_HOSTED__", 1, true);
+  if (settings.wchar_t_is_keyword) enter_number("_WCHAR_T", 1, true);
+  if (settings.uliterals_enabled) enter_number("__CHAR16_T_AND_CHAR32_T", 1, true);
+  if (settings.bool_is_keyword) enter_number("_BOOL", 1, true);
+  enter_number("__DIZ_RUNTIME_USES_NAMESPACES", 1, true);
+  if (settings.variadic_templates_enabled) enter_number("__VARIADIC_TEMPLATES", 1, true);
+  const bool has_type_traits = !settings.gpp_mode || settings.gnu_version > 40299;
+  if (has_type_traits && !settings.microsoft_mode) enter_number("__DIZ_TYPE_TRAITS_ENABLED", 1, true);
+}
+
+// As "4.4", or "4.4.1" where there is a patch level.
+std::string gnu_version_text() {
+  const uint64_t version = settings.gnu_version, patch_level = version % 100;
+  return std::to_string(version / 10000) + '.' + std::to_string(version % 10000 / 100) +
+         (patch_level ? '.' + std::to_string(patch_level) : "");
+}
+
+void enter_gnu_macros() {
+  const uint64_t version = settings.gnu_version;
+  enter_number("__GNUC__", version / 10000);
+  if (settings.gpp_mode) enter_number("__GNUG__", version / 10000);
+  enter_number("__GNUC_MINOR__", version % 10000 / 100);
+  enter_number("__GNUC_PATCHLEVEL__", version % 100);
+  if (settings.gcc_mode && version > 40102)
+    enter_number(settings.c99_mode && version >= 40300 ? "__GNUC_STDC_INLINE__" : "__GNUC_GNU_INLINE__", 1);
+  const char* language = settings.gcc_mode ? "gcc " : "g++ ";
+  enter_predef_macro(copy_string("\"DIZ " + (language + gnu_version_text()) + " mode\""), "__VERSION__", true);
+  if (version <= 40399) return;
+  enter_predef_macro("unsigned short", "__CHAR16_TYPE__", true);
+  enter_predef_macro("unsigned int", "__CHAR32_TYPE__", true);
+}
+
+void enter_microsoft_macros() {
+  enter_number("_MSC_VER", settings.microsoft_version);
+  for (const char* name : {"_MSC_EXTENSIONS", "_WIN32"}) enter_number(name, 1);
+  enter_number("_INTEGRAL_MAX_BITS", 64);
+  if (!is_cplusplus()) return;
+  if (settings.wchar_t_is_keyword) enter_number("_WCHAR_T_DEFINED", 1, true);
+  if (settings.wchar_t_is_keyword && settings.microsoft_version > 1299)
+    enter_number("_NATIVE_WCHAR_T_DEFINED", 1, true);
+  if (settings.bool_is_keyword) enter_number("__BOOL_DEFINED", 1, true);
+  if (settings.nullptr_enabled && settings.microsoft_version > 1599)
+    enter_number("_NATIVE_NULLPTR_SUPPORTED", 1, true);
+}
 
 void enter_target_macros() {
   if (targ_has_signed_chars) enter_predef_macro("1", "__SIGNED_CHARS__", false);
@@ -104,12 +139,18 @@ a_symbol* enter_predef_macro(std::string_view text, std::string_view name, bool 
 }
 
 void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) {
-  const auto enter_all = [](const auto& macros) {
-    for (const a_predefined_macro& macro : macros)
-      enter_predef_macro(macro.text, macro.name, macro.cannot_be_redefined);
-  };
-  enter_all(constant_macros);
-  is_cplusplus() ? enter_all(cplusplus_macros) : enter_all(c_macros);
+  if (settings.C_dialect != C_dialect_pcc) {
+    const bool is_strict_c = settings.strict_ansi_mode && !is_cplusplus();
+    enter_number("__STDC__", 1, is_strict_c);
+  }
+  is_cplusplus() ? enter_cplusplus_macros() : enter_c_macros();
+  if (settings.strict_ansi_mode && !settings.long_long_is_standard) enter_number("__NO_LONG_LONG", 1, true);
+  if (settings.microsoft_mode) enter_microsoft_macros();
+  if (is_gnu()) enter_gnu_macros();
+  if (!settings.strict_ansi_mode) enter_number("unix", 1, true);
+  if (!is_gnu()) enter_number("__STRICT_ANSI__", 1);
+  for (const a_predefined_macro& macro : constant_macros)
+    enter_predef_macro(macro.text, macro.name, macro.cannot_be_redefined);
   enter_target_macros();
   set_date_and_time_macros();
   enter_special_macros();

@@ -49,6 +49,8 @@ class a_substitution {
   void add_element(const a_macro_element& element) {
     switch (element.kind) {
       case a_macro_element::text:
+        if (settings.pcc_preprocessing_mode && is_literal_token(element.token.kind))
+          return add_literal_with_arguments(element);
         return add(element, {&element.token, &element.token + 1});
       case a_macro_element::expanded_argument:
         return add(element, arguments_.expanded(element.parameter));
@@ -59,6 +61,27 @@ class a_substitution {
         const a_pp_token literal = stringize(arguments_.raw(element.parameter), position_);
         return add(element, {&literal, &literal + 1});
     }
+  }
+
+  // K&R C finds the parameters in strings too.
+  void add_literal_with_arguments(const a_macro_element& element) {
+    std::string text;
+    for (std::string_view rest = element.token.text(); !rest.empty();) {
+      size_t length = 0;
+      while (length < rest.size() && is_identifier_char(rest[length])) ++length;
+      const std::string_view word = rest.substr(0, std::max<size_t>(length, 1));
+      const auto parameter = std::find_if(macro_.parameters.begin(), macro_.parameters.end(),
+                                          [=](const a_symbol_header* header) { return header->name == word; });
+      if (parameter == macro_.parameters.end()) {
+        text += word;
+      } else {
+        const a_token_range argument = arguments_.raw(parameter - macro_.parameters.begin());
+        text += spell_tokens({argument.begin(), argument.end()});
+      }
+      rest.remove_prefix(word.size());
+    }
+    const a_pp_token literal = make_charged_token(text, position_);
+    add(element, {&literal, &literal + 1});
   }
 
   // GNU C's `, ## __VA_ARGS__` pastes nothing; the comma goes if the argument is empty.

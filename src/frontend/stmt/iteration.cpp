@@ -8,6 +8,9 @@
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/scanners.h"
 #include "frontend/stmt/statements.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/symbols/symbol_table.h"
+#include "frontend/types/predicates.h"
 
 namespace fe {
 namespace {
@@ -119,7 +122,7 @@ void scan_do() {
 void for_init_statement(a_for_loop& for_loop) {
   a_statement_slot slot(for_loop.initialization);
   loop_token(tok_extension);
-  if (is_decl_start(an_undeclared_name_guess::before_identifier_or_star))
+  if ((is_cplusplus() || settings.c99_mode) && is_decl_start(an_undeclared_name_guess::before_identifier_or_star))
     declaration_statement();
   else if (!loop_token(tok_semicolon))
     expression_statement();
@@ -148,11 +151,20 @@ void scan_for_header(a_loop& loop) {
   required_token(tok_rparen, ec_exp_rparen);
 }
 
+// In C++ before 1998 the loop's variables are known behind it too. An object that the loop destroys is not.
+void declare_behind_loop() {
+  for (const a_symbol* symbol = innermost_scope().symbols; symbol; symbol = symbol->next_in_scope) {
+    if (symbol->kind == sk_variable && !is_class_struct_union_type(skip_array_types(symbol->variable->type)))
+      enter_copy_of_symbol(symbol, depth_scope_stack - 1, /*quiet=*/false);
+  }
+}
+
 void scan_for() {
   a_loop loop(stmk_for);
   scan_for_header(loop);
   loop.scan_body();
   loop.finish();
+  if (is_cplusplus() && settings.use_nonstandard_for_init_scope) declare_behind_loop();
 }
 
 }  // namespace

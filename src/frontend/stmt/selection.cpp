@@ -1,6 +1,7 @@
 // Scans `if` and `switch`, and the labels of a switch.
 #include <map>
 
+#include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
@@ -177,7 +178,7 @@ void case_label() {
   get_token();
 
   a_constant* value = scan_case_label_value(open_switch);
-  a_constant* range_end = loop_token(tok_ellipsis) ? scan_case_label_value(open_switch) : nullptr;
+  a_constant* range_end = is_gnu() && loop_token(tok_ellipsis) ? scan_case_label_value(open_switch) : nullptr;
   if (value && range_end && cmp_integer_constants(*value, *range_end) > 0) {
     pos_diagnostic(ec_invalid_case_range, range_end->source_corresp.decl_position);
     range_end = nullptr;

@@ -2,6 +2,7 @@
 #include "frontend/stmt/statements.h"
 
 #include "frontend/decl/declarations.h"
+#include "frontend/driver/settings.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
 #include "frontend/host/scoped_value.h"
@@ -75,14 +76,20 @@ void local_label_declarations() {
   }
 }
 
+// C89 has the declarations first.
+bool declarations_come_first() { return !is_cplusplus() && !settings.c99_mode && !is_gnu(); }
+
 void block_item() {
+  if (scan_tested_block(block_item)) return;
   const uint64_t first_token = curr_token_sequence_number;
   while (curr_token == tok_extension) get_token();
   if (at_declaration()) {
+    if (declarations_come_first() && curr_body.follows_statement) diagnostic(ec_declaration_after_statements);
     select_statement_pragmas(/*keep_earlier=*/false);
     declaration_statement();
   } else {
     statement();
+    curr_body.follows_statement = true;
   }
   // Recovery may have stopped at a token that only an enclosing construct could take.
   if (curr_token_sequence_number == first_token) get_token();
@@ -93,6 +100,7 @@ void scan_block_items(bool is_statement_expression) {
   const a_flow_block flow(is_statement_expression);
   const a_scoped_value directly(curr_body.directly_in_statement_expression, is_statement_expression);
   const a_scoped_value no_declaration(curr_body.decl_statement, nullptr);
+  const a_scoped_value no_statement(curr_body.follows_statement, false);
   // An `else` in here belongs to no `if` outside.
   const a_scoped_value no_else(curr_stop_tokens[tok_else], 0u);
   const a_stop_token brace(tok_rbrace);

@@ -49,6 +49,7 @@ struct a_body_in_progress {
   uint64_t labels_seen = 0;                              // case labels too
   a_variable* returned_variable = nullptr;               // the object that all returns so far have named
   bool returns_other_objects = false;
+  bool follows_statement = false;  // in the innermost block
   bool missing_return_is_warning = false;
   bool inside_statement_expression = false;
   bool directly_in_statement_expression = false;

@@ -28,7 +28,7 @@ void check_clause_count(const a_symbol* symbol, const a_scope* scope, a_source_p
 
 // Standard C++ has the specialisation in the template's own namespace.
 void check_specialization_scope(const a_template& templ, a_source_position position) {
-  if (strict_ansi_mode && namespace_around(templ.scope) != scope_of_explicit_declaration)
+  if (settings.strict_ansi_mode && namespace_around(templ.scope) != scope_of_explicit_declaration)
     pos_diagnostic(ec_specialization_out_of_namespace, position, templ.symbol);
 }
 

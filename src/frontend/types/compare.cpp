@@ -23,7 +23,8 @@ bool related(a_relation relation, const a_type* a, const a_type* b, a_type_compa
 bool related_integers(a_relation relation, const a_type& a, const a_type& b) {
   const bool enums_differ =
       relation == identical || is_cplusplus() ? a.enum_type || b.enum_type : a.enum_type && b.enum_type;
-  return !enums_differ && a.int_kind == b.int_kind && a.bool_type == b.bool_type;
+  return !enums_differ && a.int_kind == b.int_kind && a.bool_type == b.bool_type &&
+         a.character_kind == b.character_kind;
 }
 
 bool same_in_pattern(const a_template_param_type* a, const a_template_param_type* b) {

@@ -250,7 +250,8 @@ a_type* type_after_integral_promotion(a_type* type) {
   const a_type* bare = f_skip_typerefs(type);
   if (bare->is_scoped_enum) return type;
   const bool is_narrow = bare->kind == tk_integer && (bare->bool_type || bare->int_kind < ik_int);
-  if (bare->enum_type && !is_narrow && is_cplusplus()) return integer_type(bare->int_kind);
+  if ((bare->enum_type || bare->character_kind) && !is_narrow && is_cplusplus())
+    return integer_type(bare->int_kind);
   return is_narrow ? integer_type(ik_int) : type;
 }
 

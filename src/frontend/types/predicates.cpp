@@ -73,7 +73,8 @@ bool is_string_type(const a_type* type) {
   if (!is_array_type(type)) return false;
   const a_type* element = f_skip_typerefs(array_element_type(type));
   return is_character_type(element) ||
-         (element->kind == tk_integer && !element->bool_type && element->int_kind == targ_wchar_t_int_kind);
+         (element->kind == tk_integer && !element->bool_type &&
+          (element->character_kind || element->int_kind == targ_wchar_t_int_kind));
 }
 
 bool is_or_has_volatile_qualified_type(const a_type* type) {

@@ -1,0 +1,114 @@
+// Kernels compute in each language that the options can choose. Each program is one that its language alone takes.
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "runtime.h"
+
+namespace {
+
+struct Program {
+  const char* options;
+  const char* source;
+  std::vector<int> expected;
+};
+
+const Program kPrograms[] = {
+    {"-Wf,--strict", R"(
+kernel void run(global int* out) {
+  int typeof = 2, asm = 3;
+  out[0] = typeof * asm;
+})",
+     {6}},
+    {"-Wf,--c89 -Wf,--strict", R"(
+/* "//" is a division and a comment. */
+kernel void run(global int* out) {
+  int restrict = 12, inline = 3;
+  out[0] = restrict //* */ 2
+      / inline;
+})",
+     {2}},
+    {"-Wf,--c89 -Wf,--svr4 -Wf,--no_gcc", R"(
+kernel void run(global int* out) {
+  int typeof = 5;
+  out[0] = typeof;
+})",
+     {5}},
+    {"-Wf,--old_c", R"(
+#define NAME(number) value/**/number
+#define LETTER(letter) 'letter'
+int const(signed, volatile) int signed; int volatile; { return signed - volatile; }
+kernel void run(global int* out) {
+  int value1 = 07;
+  value1 + = 08;
+  out[0] = const(NAME(1), 5);
+  out[1] = LETTER(x);
+})",
+     {10, 'x'}},
+    {"-Wf,--gnu_version=30400", R"(
+kernel void run(global int* out) { out[0] = __GNUC__ * 10 + __GNUC_MINOR__; })",
+     {34}},
+    {"-Wf,--microsoft", R"(
+struct __declspec(align(32)) S { unsigned __int8 a; __int64 b; };
+int __stdcall twice(int* __ptr64 value) { return *value * 2; }
+kernel void run(global int* out) {
+  int value = 21;
+  out[0] = twice(&value);
+  out[1] = sizeof(struct S);
+})",
+     {42, 32}},
+    {"-x clc++ -Wf,--microsoft", R"(
+struct Counter {
+  int value, reads;
+  int get() { ++reads; return value; }
+  void put(int v) { value = v; }
+  __declspec(property(get = get, put = put)) int Value;
+  __if_exists(Missing) { int missing; }
+};
+struct Holder { Counter counters[2]; int calls; Counter* next() { return &counters[calls++]; } };
+kernel void run(global int* out) {
+  Holder holder = {};
+  holder.next()->Value = 5;
+  holder.next()->Value += 7;
+  __if_not_exists(Missing) { out[0] = holder.counters[0].Value * 100 + holder.counters[1].Value; }
+  out[1] = holder.calls * 100 + holder.counters[0].reads * 10 + holder.counters[1].reads;
+  auto add = [&](int n) { return n + holder.calls; };
+  out[2] = add(1) + sizeof(Counter);
+})",
+     {507, 212, 11}},
+    {"-x clc++ -Wf,--strict", R"(
+struct S { int restrict; S(int r) : restrict(r) {} };
+kernel void run(global int* out) { out[0] = S(8).restrict; })",
+     {8}},
+    {"-x clc++ -Wf,--cfront_2.1", R"(
+kernel void run(global int* out) {
+  int explicit = 3;
+  for (int i = 0; i < 4; ++i) explicit += i;
+  out[0] = explicit * 10 + i;
+})",
+     {94}},
+    {"-x clc++ -Wf,--c++11", R"(
+int kind(char16_t) { return 1; }
+int kind(ushort) { return 2; }
+int kind(char32_t) { return 3; }
+int kind(uint) { return 4; }
+kernel void run(global int* out) {
+  constant char16_t* text = u"a\u00e9\U0001F600";
+  out[0] = kind(u'a') * 1000 + kind((ushort)1) * 100 + kind(U'a') * 10 + kind(1u);
+  out[1] = text[1];
+  out[2] = text[2];
+  out[3] = U"\U0001F600"[0];
+})",
+     {1234, 0xE9, 0xD83D, 0x1F600}},
+};
+
+TEST(LanguageModes, KernelsCompute) {
+  for (const Program& program : kPrograms) {
+    std::vector<int> out(program.expected.size());
+    wave::Executable(wave::Language::OpenCl, program.source, {wave::Chip::Vessa, program.options})
+        .run("run", {{1}, {1}}, {out});
+    EXPECT_EQ(out, program.expected) << program.options << program.source;
+  }
+}
+
+}  // namespace

@@ -1,0 +1,169 @@
+// Which language the options choose. Each program is one that a mode takes and another refuses.
+#include <gtest/gtest.h>
+
+#include "frontend/fixture.h"
+
+namespace fe::test {
+namespace {
+
+struct Case {
+  std::string source;
+  Options taking, refusing;
+  std::string messages;  // of the mode that refuses; empty: any
+};
+
+void expectDifferences(const std::vector<Case>& cases) {
+  for (const auto& [source, taking, refusing, messages] : cases) {
+    const Compiled taken = compile(source, taking), refused = compile(source, refusing);
+    EXPECT_EQ(taken.status, exit_compiled) << source << '\n' << taken.log;
+    EXPECT_NE(refused.status, exit_compiled) << source;
+    if (!messages.empty()) {
+      EXPECT_EQ(refused.messages(), messages) << source;
+    }
+  }
+}
+
+TEST(LanguageModes, StrictCHasNoExtensions) {
+  expectDifferences({
+      {"int typeof(int asm) { return asm; }", {"--strict"}, {}, ""},
+      {"struct S { int a[0]; };", {}, {"--strict"}, "1: error 94"},
+      {"struct S {};", {}, {"--strict"}, "1: error 172"},
+      {"int f(int a) { return ({ a; }); }", {}, {"--strict"}, "1: error 29"},
+      {"int f(int a) { return a ?: 1; }", {}, {"--strict"}, "1: error 29"},
+      {"int f(int a) { switch (a) { case 1 ... 3: return 1; } return 0; }", {}, {"--strict"}, ""},
+      {"int f(void* a) { return a + 1 != a; }", {}, {"--strict"}, "1: error 855"},
+      {"int f(int a$) { return a$; }", {"--strict", "--dollar"}, {"--strict"}, ""},
+      {"#define F(a...) a\nint f();", {}, {"--strict"}, ""},
+      {"int f();;", {}, {"--strict"}, "1: error 384"},
+      {"", {"--strict_warnings"}, {"--strict"}, "0: error 96"},
+  });
+}
+
+TEST(LanguageModes, C89LacksWhatC99Brought) {
+  expectDifferences({
+      {"int f(int restrict, int inline) { return restrict + inline; }", {"--c89", "--strict"}, {"--c89"}, ""},
+      {"int f(int a) { a = 2; int b = a; return b; }", {"--c89"}, {"--c89", "--strict"}, "1: error 271"},
+      {"int f(int n) { for (int i = 0; i < n; ++i) n--; return n; }", {}, {"--c89"}, ""},
+      {"int f(); // b", {"--c89"}, {"--c89", "--strict"}, ""},
+      {"float f() { return 0x1p3f; }", {"--c89"}, {"--c89", "--strict"}, "1: error 1316"},
+      {"struct S { int a, b; }; int f() { struct S s = { .b = 1 }; return s.a; }",
+       {"--c89"},
+       {"--c89", "--strict"},
+       "1: error 29"},
+      {"struct S { int a; }; int f() { return ((struct S){1}).a; }", {"--c89"}, {"--c89", "--strict"}, ""},
+      {"#define F(...) __VA_ARGS__\nint f();", {"--c89"}, {"--c89", "--strict"}, ""},
+  });
+}
+
+TEST(LanguageModes, OldC) {
+  expectDifferences({
+      {"int const(signed, volatile) int signed; int volatile; { return signed + volatile; }",
+       {"--old_c"},
+       {},
+       ""},
+      {"int f(a) int a; { a + = 08; return a; }", {"--old_c"}, {}, ""},
+      {"#define S(x) \"x\"\n#define G(a, b) a/**/b\nint G(x, y)(); int f() { constant char* p = S(abc); return "
+       "xy() + p[2]; }",
+       {"--old_c"},
+       {},
+       ""},
+  });
+}
+
+TEST(LanguageModes, OlderGnuVersions) {
+  expectDifferences({
+      {"#if __GNUC__ != 3 || __GNUC_MINOR__ != 4 || defined __CHAR16_TYPE__\n#error new\n#endif\n",
+       {"--gnu_version=30400"},
+       {},
+       ""},
+      {"template <class T> int f(T&& t) { return t; } int g() { int a = 1; return f<int>(a); }",
+       {"--c++11"},
+       {"--c++11", "--gnu_version=40500"},
+       ""},
+  });
+}
+
+TEST(LanguageModes, Cplusplus) {
+  const std::string loop = "int f() { for (int i = 0; i < 4; ++i); return i; }";
+  expectDifferences({
+      {"int f(int restrict) { return restrict; }", {"--c++", "--strict"}, {"--c++"}, ""},
+      {"int f(int explicit, int typename, int true) { return explicit + typename + true; }",
+       {"--cfront_2.1"},
+       {"--c++"},
+       ""},
+      {loop, {"--cfront_3.0"}, {"--c++"}, "1: error 20"},
+      {loop, {"--c++", "--microsoft_version=1200"}, {"--c++", "--microsoft"}, "1: error 20"},
+      {loop, {"--c++", "--old_for_init"}, {"--c++", "--old_for_init", "--new_for_init"}, "1: error 20"},
+  });
+}
+
+TEST(LanguageModes, Microsoft) {
+  const std::string properties =
+      "struct S { int v; int get(); void put(int); __declspec(property(get=get, put=put)) int P; "
+      "__declspec(property(get=get)) int Q; };\n";
+  expectDifferences({
+      {"__int64 f(unsigned __int8 a) { return a; }", {"--microsoft"}, {}, ""},
+      {"__declspec(align(16)) struct S { int b; }; int __stdcall g(int* __ptr64 p) { return *p; }",
+       {"--microsoft"},
+       {},
+       ""},
+      {properties + "int f(S* s) { s->P = 3; s->P += 4; return s->P + s->Q; }",
+       {"--c++", "--microsoft"},
+       {"--c++"},
+       ""},
+      {"struct S { __if_exists(none) { int a; } __if_not_exists(none) { int b; } };\n"
+       "int f(S s) { __if_exists(S) { s.b = 1; } return s.b; }",
+       {"--c++", "--microsoft"},
+       {"--c++"},
+       ""},
+      {"int g() { auto x = [](int a) { return a + 1; }; return x(1); }",
+       {"--c++", "--microsoft"},
+       {"--c++", "--microsoft_version=1500"},
+       ""},
+  });
+  EXPECT_EQ(compile(properties + "void f(S s) {\ns.Q = 1; }", {"--c++", "--microsoft"}).messages(), "3: error 913");
+}
+
+TEST(LanguageModes, CharacterTypes) {
+  expectDifferences({
+      {"struct S { int a(char16_t); int a(ushort); int a(char32_t); int a(uint); };\n"
+       "static_assert(sizeof(u\"ab\") == 6 && sizeof(U\"ab\") == 12 && sizeof u\"\\U0001F600\" == 6, \"\");",
+       {"--c++11"},
+       {"--c++"},
+       ""},
+      {"constant int a = sizeof(u\"a\" \"b\");", {"--c++11"}, {"--c++"}, ""},
+  });
+  EXPECT_EQ(compile("constant int a = sizeof(u\"a\" U\"b\");", {"--c++11"}).messages(), "1: error 1285");
+  EXPECT_EQ(compile("constant int a = u'\\U0001F600';", {"--c++11"}).messages(), "1: error 1538");
+}
+
+TEST(LanguageModes, SomeExcludeOthers) {
+  const std::pair<Options, std::string> cases[] = {
+      {{"--microsoft", "--gcc"}, "1030"},
+      {{"--c++", "--microsoft", "--g++"}, "1030"},
+      {{"--c89", "--svr4"}, "1030"},
+      {{"--strict", "--gcc"}, "1030"},
+      {{"--old_c", "--microsoft"}, "1030"},
+      {{"--gcc", "--c++"}, "1030"},
+      {{"--c++", "--cfront_2.1", "--microsoft"}, "652"},
+      {{"--strict", "--old_c"}, "594"},
+      {{"--strict", "--cfront_2.1"}, "595"},
+      {{"--strict", "--microsoft"}, "651"},
+      {{"--strict", "--c++", "--anachronisms"}, "603"},
+      {{"--strict", "--report_gnu_extensions"}, "1606"},
+      {{"--rtti"}, "693"},
+      {{"--c++", "--designators"}, "960"},
+      {{"--c89", "--svr4", "--no_gcc"}, ""},
+      {{"--c89", "--c++11"}, ""},
+  };
+  for (const auto& [options, number] : cases) {
+    Options words = options;
+    words.push_back("--display_error_number");
+    const Compiled result = compile("int f();", words);
+    EXPECT_EQ(result.status, number.empty() ? exit_compiled : exit_terminated) << result.log;
+    EXPECT_NE(result.log.find(number.empty() ? "" : "#" + number + ":"), std::string::npos) << result.log;
+  }
+}
+
+}  // namespace
+}  // namespace fe::test
