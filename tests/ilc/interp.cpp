@@ -476,6 +476,10 @@ struct Interp::Item {
           sum = FindChannelOp(IrFmaF16)(a[c], b[c], sum);
         return Write({sum, sum, sum, sum});
       }
+      case IrDp3Add: {
+        const uint32_t sum = AsBits(Dot(Read(1), Read(2), 3, true) + AsFloat(Read(3)[3]));
+        return Write({sum, sum, sum, sum});
+      }
       case IrDot2Add:
       case IrDot2AddIEEE: {
         const uint32_t sum = AsBits(Dot(Read(1), Read(2), 2, op == IrDot2Add) + AsFloat(Read(3)[2]));

@@ -327,6 +327,17 @@ SchedNode* DependenceGraph::SplitOff(SchedNode* node, int channel) {
   return part;
 }
 
+SchedNode* DependenceGraph::AddNodeOnFly(IRInst* inst, SchedNode* reader) {
+  reader->inst->block->InsertBefore(reader->inst, inst);
+  SchedNode* node = arena_->New<SchedNode>(inst, reader->id);
+  node->priority = reader->priority;
+  nodes_.push_back(node);
+  byId_[static_cast<uint32_t>(inst->id)] = node;
+  defined_[static_cast<uint32_t>(inst->id)] = WrittenBy(inst);
+  AddEdge(node, reader, DepType::DepFlow, 1, WrittenBy(inst));
+  return node;
+}
+
 // ---- names ----
 
 void DependenceGraph::NameWriters() {

@@ -24,6 +24,9 @@ class DependenceGraph {
   // Of an operation that is ready: what it writes to one of its channels is an instruction of its own from now on.
   SchedNode* SplitOff(SchedNode* node, int channel);
 
+  // A new instruction, which has all that it reads, for the node that will read it.
+  SchedNode* AddNodeOnFly(IRInst* inst, SchedNode* reader);
+
   // When the block has its new order: who reads from a register that several instructions write names the one
   // that completed what it wants.
   void NameWriters();

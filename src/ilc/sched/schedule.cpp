@@ -12,6 +12,7 @@
 #include "ilc/sched/operands.h"
 #include "ilc/sched/places.h"
 #include "ilc/sched/plain.h"
+#include "ilc/sched/products.h"
 #include "ilc/sched/straight_paths.h"
 
 namespace ilc {
@@ -99,7 +100,8 @@ class Scheduler {
         aluReadyList_(arena_),
         fetchReadyList_(arena_),
         members_(arena_),
-        foldsPops_(cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)) {}
+        foldsPops_(cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)),
+        splitsProducts_(cfg->compiler->OptFlagIsOn(SCHEDFLAG_SPLIT_PRODUCTS)) {}
 
   void Run() {
     for (Block* block : cfg_->blocks) ScheduleBlock(block);
@@ -348,9 +350,27 @@ class Scheduler {
     return place;
   }
 
+  // The sum waits for its last product, which finds room.
+  bool SplitOffProduct(SchedNode* node, int term) {
+    IRInst* product = SplitProduct(node->inst, term);
+    for (int c = 0; c < 4; ++c) {
+      MoveWrite(product, c);
+      const Placement placement = open_.Check(product);
+      if (!placement) continue;
+      AddSplitProduct(node->inst, term, product);
+      aluReadyList_.RemoveAt(static_cast<uint32_t>(aluReadyList_.Find(node)));
+      ScheduleInst(graph_.AddNodeOnFly(product, node), placement);
+      return true;
+    }
+    product->Kill();
+    return false;
+  }
+
   // Of a vector that finds no room, some channels may.
   bool SplitToFit(SchedNode* node) {
     IRInst* inst = node->inst;
+    if (const int term = resourceBound_ && splitsProducts_ ? SplittingOrder(inst) : 0)
+      return SplitOffProduct(node, term);
     if (SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) ||
         !RegTypeIsGpr(inst->destType) || inst->Is(InstPreNamed) || inst->Is(InstCoalescingCopy))
       return false;
@@ -478,6 +498,7 @@ class Scheduler {
   int32_t fetchRunStart_ = 0;                // ... from this cycle on
   bool fetchMode_ = false;      // fetches and memory accesses are issued, one after the other
   const bool foldsPops_;
+  const bool splitsProducts_;
   bool resourceBound_ = false;  // slots are scarcer than time
   bool regCutoffMode_ = false;  // and registers scarcer than both
 };

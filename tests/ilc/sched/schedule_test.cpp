@@ -106,6 +106,20 @@ lds_read_add_id(1) r4.x, r3.x, r1.w
 lds_load_id(1) r4.y, r3.x
 iadd r2.zw, r2.yyyy, r4.xxxy
 )"},
+    {"more sums than slots", sc::SCCHIP_LARROW, R"(iand r3, r1, l0.wwww
+itof r3, r3
+dp4 r4.x, r3, r3.wzyx
+dp4 r4.y, r3, r3.zwyx
+dp4 r4.z, r3, r3_neg(xyzw)
+dp3 r4.w, r3, r3.wzyx
+dp3 r5.xy, r3, r3.zwyx
+dp4 r5.zw, r3.wzyx, r3.yxzw
+dp2 r6, r3, r3.wzyx
+dp4 r6.y, r3, l1
+add r4, r4, r5
+add r4, r4, r6
+ftoi r2, r4
+)"},
     {"several roundings", sc::SCCHIP_ZINDAR, R"(itof r3, r1
 f2f16_neg_inf r4, r3
 f2f16_plus_inf r5, r3
