@@ -324,6 +324,10 @@ struct Interp::Item {
       Share(group.lds, address + distance, IrLDSWrite, Read(3), {});
       return;
     }
+    if (inst->op() == IrLDSRead2) {
+      const uint64_t second = uint64_t{Read(2)[0]} + static_cast<uint32_t>(inst->Data<LdsPayload>().offset);
+      return Write({Share(group.lds, address, IrLDSRead, {}, {})[0], Share(group.lds, second, IrLDSRead, {}, {})[0]});
+    }
     const Value old =
         Share(group.lds, address, inst->op(), inputs > 1 ? Read(2) : Value(), inputs > 2 ? Read(3) : Value());
     if (inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn)) Write(old);

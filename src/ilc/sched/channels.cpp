@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "ilc/groups/slots.h"
+
 namespace ilc {
 namespace {
 
@@ -14,16 +16,15 @@ bool WantsItsPlace(const IRInst* reader, int input) {
 
 }  // namespace
 
-bool InstHasAlternativeForm(const SchedNode* node) {
+bool InstHasAlternativeForm(const IRInst* inst) {
   constexpr uint32_t kMostReaders = 16;
-  const IRInst* inst = node->inst;
   const OpTables& ops = inst->cfg->ops();
   const SlotNeed need = SlotNeedOf(inst);
   if (need != SlotNeed::Channels && need != SlotNeed::Trans) return false;
   if (inst->info->opClass == OpClass::Double || ops.CannotPermuteOutputs(inst->op())) return false;
   if (need == SlotNeed::Channels && !ops.ParallelOp(inst->op())) return false;
   if (!RegTypeIsGpr(inst->destType) || WrittenChannel(inst->mask) < 0 || inst->Is(InstPreNamed) ||
-      inst->Is(InstExport) || inst->Is(InstCoalescingCopy) || inst->HasPWInput() || node->pwGroup ||
+      inst->Is(InstExport) || inst->Is(InstCoalescingCopy) || inst->HasPWInput() ||
       inst->readers().size() > kMostReaders)
     return false;
   for (const Operand* use = inst->readers().first(); use; use = use->NextReader())

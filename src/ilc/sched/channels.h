@@ -1,10 +1,10 @@
 #pragma once
-#include "ilc/sched/node.h"
+#include "ilc/ir/cfg.h"
 
 namespace ilc {
 
 // Whether the instruction's only channel could be another one: nobody needs the result where it is.
-bool InstHasAlternativeForm(const SchedNode* node);
+bool InstHasAlternativeForm(const IRInst* inst);
 
 // Lets it write another channel, and tells what it wrote before. Its readers don't know of it yet.
 int MoveWrite(IRInst* inst, int channel);

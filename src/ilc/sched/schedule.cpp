@@ -10,6 +10,7 @@
 #include "ilc/sched/graph.h"
 #include "ilc/sched/metrics.h"
 #include "ilc/sched/operands.h"
+#include "ilc/sched/paired_reads.h"
 #include "ilc/sched/places.h"
 #include "ilc/sched/plain.h"
 #include "ilc/sched/products.h"
@@ -169,7 +170,8 @@ class Scheduler {
 
   // Results in different channels can issue together and share a register.
   void PreBalanceWrittenChannel(SchedNode* node) {
-    node->altForm = cfg_->compiler->OptFlagIsOn(SCHEDFLAG_FREE_CHANNELS) && InstHasAlternativeForm(node);
+    node->altForm = !node->pwGroup && cfg_->compiler->OptFlagIsOn(SCHEDFLAG_FREE_CHANNELS) &&
+                    InstHasAlternativeForm(node->inst);
     if (node->altForm) {
       const int own = MoveWrite(node->inst, static_cast<int>(std::min_element(written_, written_ + 4) - written_));
       graph_.TransformFlexibleScalar(node, own);
@@ -371,7 +373,7 @@ class Scheduler {
     IRInst* inst = node->inst;
     if (const int term = resourceBound_ && splitsProducts_ ? SplittingOrder(inst) : 0)
       return SplitOffProduct(node, term);
-    if (SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) ||
+    if (node->access || SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) ||
         !RegTypeIsGpr(inst->destType) || inst->Is(InstPreNamed) || inst->Is(InstCoalescingCopy))
       return false;
     bool isSplit = false;
@@ -391,22 +393,35 @@ class Scheduler {
   bool FoldLDSQueuePop(SchedNode* pop) {
     IRInst* move = pop->inst;
     if (!pop->access || !foldsPops_ || pop->isGlobal || pop->pwGroup || move->HasPWInput() || move->clamp ||
-        move->shift || !move->HasSingleUse())
+        move->shift || move->readers().empty())
       return false;
-    const Operand use = *move->readers().first();
-    IRInst* inst = use.reader();
-    const int input = inst->IndexOf(*move->readers().first());
+    IRInst* inst = move->readers().first()->reader();
     SchedNode* node = graph_.NodeOf(inst);
-    if (!node || node->pendingPreds != 1 || node->readyCycle > curCycle_ || node->pwGroup || node->access ||
+    int32_t edges = 0;
+    for (const DepEdge* edge = pop->succs; edge; edge = edge->nextSucc) edges += edge->dst == node;
+    if (!node || node->pendingPreds != edges || node->readyCycle > curCycle_ || node->pwGroup || node->access ||
         SlotNeedOf(inst) != SlotNeed::Channels || !cfg_->ops().ParallelOp(inst->op()) || inst->HasPWInput() ||
         !clause_.Takes(node))
       return false;
-    inst->SetParm(input, move->GetParm(1));
-    for (int c = 0; c < 4; ++c) inst->In(input).swizzle[c] = SrcChannelHasData(use.swizzle[c]) ? 0 : use.swizzle[c];
+    for (const Operand* use = move->readers().first(); use; use = use->NextReader())
+      if (use->reader() != inst) return false;
+
+    SwizzleOrMaskInfo before[3];
+    const int inputs = inst->OperationInputs();
+    bool reads[4] = {};
+    for (int i = 1; i <= inputs; ++i) {
+      before[i - 1] = inst->In(i).swizzle;
+      reads[i] = inst->GetParm(i) == move;
+      if (!reads[i]) continue;
+      inst->SetParm(i, move->GetParm(1));
+      inst->In(i).swizzle = CombineSwizzle(move->In(1).swizzle, before[i - 1]);
+    }
     const Placement placement = open_.Check(inst);
     if (!placement) {
-      inst->SetParm(input, move);
-      inst->In(input).swizzle = use.swizzle;
+      for (int i = 1; i <= inputs; ++i) {
+        if (reads[i]) inst->SetParm(i, move);
+        inst->In(i).swizzle = before[i - 1];
+      }
       return false;
     }
     aluReadyList_.RemoveAt(static_cast<uint32_t>(aluReadyList_.Find(pop)));
@@ -509,6 +524,7 @@ void ScheduleInstructions(CFG* cfg, const RegisterFile& file) {
   if (!cfg->compiler->OptFlagIsOn(sc::SCFLAG_SCHEDULE)) return SchedulePlainly(cfg);
   JoinStraightPaths(cfg);
   LegaliseOperands(cfg);
+  if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_FOLD_QUEUE)) PairReads(cfg);
   Scheduler(cfg, file).Run();
   constexpr int32_t kMany = 32;  // in which bound groups find what they want
   if (cfg->compiler->OptFlagIsOn(SCHEDFLAG_PLACES) && file.temps >= kMany) FindPlacesInClauses(cfg, file);

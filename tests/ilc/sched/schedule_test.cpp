@@ -106,6 +106,19 @@ lds_read_add_id(1) r4.x, r3.x, r1.w
 lds_load_id(1) r4.y, r3.x
 iadd r2.zw, r2.yyyy, r4.xxxy
 )"},
+    {"reads of group memory around a store", sc::SCCHIP_LARROW, R"(dcl_lds_id(1) 1024
+ishl r3.x, vTidInGrp0.x, l0.z
+lds_store_id(1) r3.x, r1.y
+lds_load_id(1) r4.x, r3.x
+iand r5.x, r4.x, l0.x
+iadd r5.x, r5.x, r3.x
+lds_load_id(1) r4.y, r5.x
+lds_load_id(1) r4.z, r3.x
+lds_store_id(1) r3.x, r1.z
+lds_load_id(1) r4.w, r3.x
+lds_load_id(1) r6.x, r5.x
+imad r2, r4, r6.xxxx, r4.wzyx
+)"},
     {"more sums than slots", sc::SCCHIP_LARROW, R"(iand r3, r1, l0.wwww
 itof r3, r3
 dp4 r4.x, r3, r3.wzyx
