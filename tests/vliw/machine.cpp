@@ -98,6 +98,7 @@ bool Wave::run() {
     const uint32_t at = next_++;
     try {
       if (++steps > machine_.maxSteps) throw Trouble{"the program doesn't end"};
+      ++machine_.instructions;
       step(code_.wordAt(at));
     } catch (const Trouble& trouble) {
       throw Fault(Format("control-flow word %u: ", at) + trouble.what);

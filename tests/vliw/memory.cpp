@@ -6,6 +6,7 @@
 namespace vliw {
 
 void Wave::runFetches(const CfInst& inst, bool isTex) {
+  machine_.instructions += uint64_t{inst.count} + 1;
   for (uint32_t i = 0; i <= inst.count; ++i) {
     const FetchWord word = code_.fetchAt(uint64_t{inst.addr} + 2 * i);
     const sc::ChipGeneration generation = machine_.chip.generation;

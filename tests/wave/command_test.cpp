@@ -186,8 +186,7 @@ TEST_P(Command, HandsImagesAndSamplersToTheKernel) {
   EXPECT_NE(runWith("2d_array:rgba:unorm_int8:1,1,2").find("disagree on being an array"), std::string::npos);
 }
 
-TEST_P(Command, RunsShaders) {
-  write("s.kivil", R"(il_cs_2_0
+constexpr const char* shader = R"(il_cs_2_0
 dcl_num_thread_per_group 4
 dcl_struct_uav_id(3) 8
 dcl_cb cb1[2]
@@ -199,7 +198,10 @@ uav_struct_load_id(3) r2.xy, r0.xy
 imad r2.xy, r2.xy, r1.xy, r1.zz
 uav_struct_store_id(3) mem.xy, r0.xy, r2.xy
 end
-)");
+)";
+
+TEST_P(Command, RunsShaders) {
+  write("s.kivil", shader);
   write("data", Words{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16});
   write("constants", Words{0, 0, 0, 0, 2, 3, 1, 0});
   EXPECT_EQ(run("--grid 8 uav3:inout:data cb1:in:constants", "s.kivil"), "");
@@ -207,6 +209,25 @@ end
   EXPECT_NE(run("--grid 8 uav3:inout:data", "s.kivil").find("wants constant buffer 1"), std::string::npos);
   EXPECT_NE(run("--grid 9 uav3:inout:data", "s.kivil").find("whole groups"), std::string::npos);
   EXPECT_NE(run("--grid 8 in:data", "s.kivil").find("is no buffer of a shader"), std::string::npos);
+}
+
+// On the chips that issue groups.
+class OlderCommand : public Command {};
+INSTANTIATE_TEST_SUITE_P(Chips, OlderCommand, testing::Values("Larrow", "Zindar"),
+                         [](const auto& info) { return info.param; });
+
+TEST_P(OlderCommand, RunsShaders) {
+  write("s.kivil", shader);
+  write("data", Words{1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16});
+  write("constants", Words{0, 0, 0, 0, 2, 3, 1, 0});
+  EXPECT_EQ(run("--grid 8 uav3:inout:data cb1:in:constants", "s.kivil"), "");
+  EXPECT_EQ(data(), (Words{3, 7, 7, 13, 11, 19, 15, 25, 19, 31, 23, 37, 27, 43, 31, 49}));
+  EXPECT_NE(run("--grid 9 uav3:inout:data cb1:in:constants", "s.kivil").find("whole groups"), std::string::npos);
+  EXPECT_NE(run("--grid 8 uav3:1d:r:unsigned_int32:16:inout:data", "s.kivil").find("without images"),
+            std::string::npos);
+  write("broken.kivil", "il_cs_2_0\niadd r0, r1, l3\nend\n");
+  EXPECT_NE(run("--grid 8", "broken.kivil"), "");
+  EXPECT_NE(run("--grid 8 --group 8", "k.cl"), "");
 }
 
 TEST_P(Command, GivesShadersImages) {

@@ -10,6 +10,7 @@
 
 #include "hx5/hx5.h"
 #include "runtime.h"
+#include "runtime_older_shader.h"
 #include "runtime_shader.h"
 
 namespace {
@@ -28,7 +29,7 @@ FILE       a program: OpenCL C (.cl), SPIR (.spir), LLVM IR (.ll, .bc) or HSAIL 
            start with the address of the arguments in s[0:1], the work-group's id in s2, s3 and s4 and the
            work-item's id in v0, v1 and v2. A program in the shader assembly language (.hx5) makes such words: those
            of its shader "main", or the one that --kernel names.
---chip     Vessa, Sabrel or Brimmel
+--chip     Vessa, Sabrel or Brimmel; for a program in KIVIL also Larrow or Zindar
 --kernel   the kernel to run, by its name in the source ('&NAME' in HSAIL); otherwise the first one
 --options  options for the compiler
 --grid     the work-items of the grid; the launch has as many dimensions as this has numbers
@@ -56,6 +57,7 @@ BUFFER     uavN:in:FILE, uavN:inout:FILE, texN:in:FILE or cbN:in:FILE: what it k
            buffer N
            texN: or uavN: may also stand before what follows "image:" above, and sampN: before what follows
            "sampler:"
+           Larrow and Zindar take neither images nor samplers.
 
 With bare words:
 --group-bytes N    of group memory for a work-group
@@ -178,7 +180,8 @@ class Command {
     if (word == "--chip") {
       std::string name = next(word);
       chip_ = wave::findChip(name);
-      if (!chip_) throw Misuse("there is no chip " + name);
+      olderChip_ = wave::findOlderChip(name);
+      if (!chip_ && !olderChip_) throw Misuse("there is no chip " + name);
     } else if (word == "--kernel") {
       kernelName_ = next(word);
     } else if (word == "--options") {
@@ -215,8 +218,9 @@ class Command {
         arguments_.push_back(argumentOf(word));
     }
     const bool hasLaunch = !launch_.items.empty() && (isShader() || !launch_.group.empty());
-    if (program_.empty() || !chip_ || !(hasLaunch || onlyCompiles_))
+    if (program_.empty() || !(chip_ || olderChip_) || !(hasLaunch || onlyCompiles_))
       throw Misuse("a file, --chip, --grid and --group are needed; see --help");
+    if (olderChip_ && !isShader()) throw Misuse("the chip takes only programs in KIVIL");
   }
 
   bool endsIn(std::string_view ending) const {
@@ -252,7 +256,19 @@ class Command {
     return {isUav ? IMM_UAV : isResource ? IMM_RESOURCE : IMM_CONST_BUFFER, index, &file, image};
   }
 
+  uint64_t runOlderShader(const std::string& text) {
+    wave::OlderShaderClient client;
+    client.chip = *olderChip_;
+    wave::OlderShader shader(text, client);
+    for (const ShaderBuffer& buffer : buffers_) {
+      if (buffer.kind == IMM_SAMPLER || buffer.image) throw Misuse("the chip runs without images and samplers");
+      shader.bind(buffer.kind, buffer.number, buffer.file->bytes.data(), buffer.file->bytes.size());
+    }
+    return onlyCompiles_ ? 0 : shader.run(launch_.items);
+  }
+
   uint64_t runShader(const std::string& text) {
+    if (olderChip_) return runOlderShader(text);
     wave::ShaderClient client;
     client.chip = *chip_;
     wave::Shader shader(text, client);
@@ -350,6 +366,7 @@ class Command {
   size_t at_ = 0;
   std::string program_, kernelName_, options_;
   std::optional<wave::Chip> chip_;
+  std::optional<sc::TargetChip> olderChip_;
   wave::Launch launch_;
   bool counts_ = false, onlyCompiles_ = false;
   uint32_t groupBytes_ = 0, privateBytes_ = 0;

@@ -1,7 +1,6 @@
 #include "runtime_shader.h"
 
 #include <algorithm>
-#include <cstdarg>
 #include <regex>
 #include <stdexcept>
 
@@ -16,53 +15,6 @@ constexpr uint32_t kUavs = 1024, kResources = 128, kSamplers = 16, kConstantBuff
 constexpr uint32_t kWholeWave = 64;
 // The internal table has the descriptor of a compute program's scratch memory here, in words.
 constexpr size_t kScratchDescriptor = 4;
-
-std::vector<uint32_t> assemble(const std::string& text) {
-  struct Result {
-    std::vector<uint32_t> tokens;
-    std::string messages;
-  } result;
-  _XLT_CALLBACKS callbacks = {};
-  callbacks.clientData = &result;
-  callbacks.printfFn = [](void* data, const char* message) {
-    static_cast<Result*>(data)->messages += message;
-    return 0;
-  };
-  callbacks.outputBufferFn = [](void* data, void* tokens, uint32_t size) {
-    const auto* words = static_cast<const uint32_t*>(tokens);
-    static_cast<Result*>(data)->tokens.assign(words, words + size / sizeof(uint32_t));
-  };
-  const _XLT_SOURCE source = {text.c_str(), static_cast<uint32_t>(text.size())};
-  if (!ILXltText2Stream(&source, &callbacks, nullptr, nullptr)) throw std::runtime_error(result.messages);
-  return result.tokens;
-}
-
-std::vector<uint32_t> expandMacros(const SCExportTable& library, const std::vector<uint32_t>& tokens) {
-  const auto allocate = [](void* client, uint32_t size) -> void* {
-    auto& words = *static_cast<std::vector<uint32_t>*>(client);
-    words.resize(size / sizeof(uint32_t));
-    return words.data();
-  };
-  std::vector<uint32_t> expanded;
-  SCExpandedTokens result = {};
-  const _E_SC_RETURNCODE code = library.ilMacroExpand(
-      &expanded, tokens.data(), static_cast<uint32_t>(tokens.size()), allocate, 0, &result);
-  if (code != E_SC_OK || result.status != 0)
-    throw std::runtime_error("macro " + std::to_string(result.macro) + " can't be expanded");
-  return expanded;
-}
-
-int32_t print(void* text, const char*, const char* format, va_list arguments) {
-  va_list again;
-  va_copy(again, arguments);
-  const auto length = static_cast<size_t>(std::max(std::vsnprintf(nullptr, 0, format, arguments), 0));
-  std::string piece(length + 1, '\0');
-  std::vsnprintf(piece.data(), piece.size(), format, again);
-  va_end(again);
-  piece.pop_back();
-  *static_cast<std::string*>(text) += piece;
-  return 0;
-}
 
 std::vector<uint32_t> pointerTo(uint64_t address) {
   return {static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32)};
@@ -283,61 +235,18 @@ void ShaderDriver::start(Wave& wave, const std::array<uint32_t, 3>& group) {
 
 // ---- programs ----
 
-Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriver(client) {
-  SCExportTable library;
-  if (SCCheckCompatibility(SC_INTERFACE_VERSION, sizeof library) != E_SC_OK)
-    throw std::runtime_error("wrong library");
-  SCGetExportFunctions(&library);
-  const std::vector<uint32_t> tokens = expandMacros(library, assemble(text));
-  findStrides(library, tokens);
-
-  _SC_SRCSHADER source = {};
-  source.state = &state;
-  source.tokens = tokens.data();
-  source.tokensSize = static_cast<uint32_t>(tokens.size() * sizeof(uint32_t));
-  for (const SCOption option : client.options) library.setSCOption(source.u32SCOptions, option, 1);
-
-  _SC_SC2CLIENT_INTERFACE interface = {};
-  interface.instructionSet = client.instructionSet != 0
-                                 ? client.instructionSet
-                                 : E_SC_INSTRUCTION_SET_VESSA + static_cast<uint32_t>(client.chip);
-  interface.client = this;
-  interface.allocSysMem = [](void*, uint32_t size) { return std::malloc(size); };
-  interface.freeSysMem = [](void*, void* memory) {
-    std::free(memory);
-    return 0;
-  };
-  interface.queryRegistry = [](void*, const char*, uint32_t*) { return 0; };
-  interface.outputDebugString = [](void* self, const char* prefix, const char* format, va_list arguments) {
-    return print(&static_cast<Shader*>(self)->log, prefix, format, arguments);
-  };
-  interface.openFile = [](void*, const char*, int32_t) -> FILE* { return nullptr; };
-  interface.closeFile = [](void*, FILE*) { return 0; };
-  interface.writeFile = [](void*, FILE*, const void*, uint32_t, uint32_t) -> uint32_t { return 0; };
-  interface.readFile = [](void*, FILE*, void*, uint32_t) -> uint32_t { return 0; };
-  interface.allocShaderMem = interface.allocRetainedSysMem = [](void* self, uint32_t size, void** address) {
-    return *address = static_cast<Shader*>(self)->results_.emplace_back(size).data();
-  };
-  const _SC_CLIENT2SC_CAPS caps = {};
-  CompilerExternal* compiler = SCCreate(&interface, &caps);
-  if (!compiler) throw std::runtime_error("the library has no compiler for the chip");
-  const _E_SC_RETURNCODE code = library.compileShader(compiler, &source, &record.common.head);
-  library.destroy(compiler);
-  if (code != E_SC_OK) throw std::runtime_error(log + library.getErrorMessage(code));
+Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriver(client), compile_(text) {
+  findStrides();
+  compile_.run(client.instructionSet != 0 ? client.instructionSet
+                                          : E_SC_INSTRUCTION_SET_VESSA + static_cast<uint32_t>(client.chip),
+               &state, client.options, &record.common.head);
 }
 
-std::string Shader::disassembly() const {
-  SCExportTable library;
-  SCGetExportFunctions(&library);
-  std::string text;
-  library.dumpHwShader(&text, &record.common.head, record.common.objectHeader, nullptr, print);
-  return text;
-}
+std::string Shader::disassembly() const { return compile_.disassembly(record.common.head, record.common.objectHeader); }
 
 // An application tells its driver how large a buffer's elements are. Here the program's declarations do.
-void Shader::findStrides(const SCExportTable& library, const std::vector<uint32_t>& tokens) {
-  std::string text;
-  library.dumpILShader(&text, tokens.data(), static_cast<uint32_t>(tokens.size() * sizeof(uint32_t)), print);
+void Shader::findStrides() {
+  const std::string text = compile_.expandedText();
   const std::regex declaration(
       R"(dcl_(struct|typeless|typed)_(uav|srv)_id\((\d+)\)(.*_stride\((\d+)\).*| (\d+)|.*))");
   for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found) {

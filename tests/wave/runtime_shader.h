@@ -14,6 +14,7 @@
 
 #include "kcl_shader_compiler.h"
 #include "runtime_images.h"
+#include "runtime_shader_compile.h"
 #include "wave.h"
 
 namespace wave {
@@ -87,13 +88,11 @@ class Shader : public ShaderDriver {
 
   std::string disassembly() const;
 
-  std::string log;  // of the compile
-
  private:
-  void findStrides(const SCExportTable& library, const std::vector<uint32_t>& tokens);
+  void findStrides();
 
+  ShaderCompile compile_;
   std::map<std::pair<int, uint32_t>, uint32_t> strides_;  // in bytes, by kind and number
-  std::deque<std::vector<uint8_t>> results_;              // what the compiler leaves to the driver
 };
 
 }  // namespace wave

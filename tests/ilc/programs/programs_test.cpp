@@ -10,9 +10,12 @@
 #include <map>
 #include <numeric>
 
-#include "../asm/run.h"
+#include "../groups/pack.h"
+#include "../il2ir/run.h"
+#include "../steps.h"
 #include "../regalloc/compile.h"
 #include "source_path.h"
+#include "wave/runtime_older_shader.h"
 #include "wave/runtime_shader.h"
 
 namespace ilc {
@@ -284,23 +287,23 @@ TEST_P(KivilFiles, ComputeRightInGroups) {
   }
 }
 
-// Their code, on the executor. Compared with the IR's numbers, which are the host's: see above.
+// Their code as a driver gets it, on the executor.
 TEST_P(KivilFiles, ComputeRightOnOlderChips) {
   const Launch launch = GetParam().launch();
   for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
     SCOPED_TRACE(sc::FactsOf(chip).name);
-    GroupProgram program(text_, chip);
-    const int32_t* size = program.compute().groupSize;
-    const auto count = [&](size_t dim) {
-      return dim < launch.items.size() ? static_cast<int>(launch.items[dim]) / std::max(1, size[dim]) : 1;
-    };
-    program.ExpectSame(
-        [&launch](Interp& interp) {
-          for (const auto& [number, words] : launch.uavs) interp.uavs[static_cast<int>(number)] = Bytes(words);
-          for (const auto& [number, words] : launch.constants)
-            interp.constants[static_cast<int>(number)] = Bytes(words);
-        },
-        {count(0), count(1), 1});
+    std::map<uint32_t, Words> uavs = launch.uavs, constants = launch.constants;
+    try {
+      wave::OlderShader shader(text_, {chip});
+      EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
+      for (auto& [number, words] : uavs) shader.bind(IMM_UAV, number, words.data(), 4 * words.size());
+      for (auto& [number, words] : constants)
+        shader.bind(IMM_CONST_BUFFER, number, words.data(), 4 * words.size());
+      shader.run(launch.items);
+    } catch (const std::exception& problem) {
+      FAIL() << problem.what();
+    }
+    for (const auto& [number, words] : launch.expected) EXPECT_TRUE(uavs[number] == words) << "UAV " << number;
   }
 }
 

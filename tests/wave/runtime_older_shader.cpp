@@ -1,0 +1,114 @@
+#include "runtime_older_shader.h"
+
+#include <strings.h>
+
+#include <algorithm>
+
+namespace wave {
+namespace {
+
+constexpr uint32_t kGroupInfoBuffer = 19, kClauseRegisters = 4;
+
+}  // namespace
+
+std::optional<sc::TargetChip> findOlderChip(std::string_view name) {
+  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
+    const std::string_view known = sc::FactsOf(chip).name;
+    if (known.size() == name.size() && strncasecmp(known.data(), name.data(), name.size()) == 0) return chip;
+  }
+  return {};
+}
+
+OlderShader::OlderShader(const std::string& text, const OlderShaderClient& client)
+    : compile_(text), constants_(3 * 32), machine_(client.chip) {
+  state_.gprLimit = client.registers;
+  state_.clauseTempLimit = kClauseRegisters;
+  state_.stackEntryLimit = client.stackEntries;
+  state_.minRegFetchClauseSize = 4;
+  state_.wavefrontSize = vliw::kLanes;
+  state_.shaderEngines = 1;
+  constexpr int kIntegers = 1;
+  _SC_HWSHADER& head = record_.common.head;
+  head.recordSize = sizeof record_;
+  head.internalConstants[kIntegers] = constants_.data();
+  head.internalConstantCapacities[kIntegers] = static_cast<uint32_t>(constants_.size());
+  compile_.run(sc::FactsOf(client.chip).instructionSet, &state_, client.options, &head);
+  constants_.resize(head.internalConstantCounts[kIntegers]);
+  setLoopConstants();
+}
+
+void OlderShader::setLoopConstants() {
+  for (const SCInternalConstant& constant : constants_) {
+    vliw::LoopConstant& loop = machine_.loops[constant.number];
+    switch (constant.component) {
+      case 0:
+        loop.count = constant.value;
+        break;
+      case 1:
+        loop.start = static_cast<int32_t>(constant.value);
+        break;
+      default:
+        loop.step = static_cast<int32_t>(constant.value);
+    }
+  }
+}
+
+void OlderShader::bind(SCUserDataClass kind, uint32_t number, void* data, size_t size) {
+  constexpr uint32_t kUavs = 12, kResources = 128;
+  if (number >= (kind == IMM_UAV ? kUavs : kind == IMM_RESOURCE ? kResources : kGroupInfoBuffer))
+    throw std::runtime_error("there is no buffer " + std::to_string(number));
+  if (kind == IMM_UAV)
+    machine_.bindUav(number, data, size);
+  else if (kind == IMM_RESOURCE)
+    machine_.fetchBuffers[number] = {static_cast<uint8_t*>(data), size};
+  else
+    machine_.bindConstants(number, data, size);
+}
+
+// As the record tells it.
+vliw::Program OlderShader::program() const {
+  constexpr uint32_t kLastRegister = 127;
+  vliw::Program program;
+  const auto* words = static_cast<const uint32_t*>(record_.common.code);
+  program.code.assign(words, words + record_.common.CodeLen / sizeof(uint32_t));
+  program.registers = record_.SQ_PGM_RESOURCES & 0xFF;
+  program.stackEntries = record_.SQ_PGM_RESOURCES >> 8 & 0xFF;
+  program.clauseRegisters = record_.common.head.statistics.clauseRegisters;
+  program.discarded = kLastRegister - kClauseRegisters;
+  program.groupBytes = (record_.SQ_LDS_ALLOC & 0x3FFF) * static_cast<uint32_t>(sizeof(uint32_t));
+  program.scratchRegisters = record_.common.MaxScratchRegsNeeded;
+  return program;
+}
+
+uint64_t OlderShader::run(const std::vector<uint32_t>& items) {
+  vliw::Grid grid;
+  grid.items = {1, 1, 1};
+  grid.group = {record_.NumThreadPerGroup_x, record_.NumThreadPerGroup_y, record_.NumThreadPerGroup_z};
+  std::copy_n(items.begin(), std::min(items.size(), grid.items.size()), grid.items.begin());
+  uint32_t info[8] = {};
+  size_t count = 1;
+  for (size_t dim = 0; dim < 3; ++dim) {
+    grid.group[dim] = std::max(grid.group[dim], 1u);
+    count *= grid.items[dim];
+    info[dim] = grid.items[dim] / grid.group[dim];
+    info[dim + 4] = grid.group[dim];
+  }
+  machine_.bindConstants(kGroupInfoBuffer, info, sizeof info);
+
+  std::vector<uint32_t> returned;
+  for (uint32_t uav = 0; uav < std::size(record_.uavs.UavRtnBufInfoTbl); ++uav) {
+    const uint32_t words = record_.uavs.UavRtnBufInfoTbl[uav].stride;
+    if (words == 0) continue;
+    returned.resize(std::max(returned.size(), words * count));
+    machine_.bindReturnBuffer(uav, returned.data(), returned.size() * sizeof(uint32_t));
+  }
+  machine_.instructions = 0;
+  machine_.run(program(), grid);
+  return machine_.instructions;
+}
+
+std::string OlderShader::disassembly() const {
+  return compile_.disassembly(record_.common.head, record_.common.code);
+}
+
+}  // namespace wave

@@ -1,0 +1,46 @@
+// The same as Shader for the chips before the PD family, whose code runs in the executor of groups.
+#pragma once
+#include <map>
+#include <optional>
+#include <string_view>
+
+#include "runtime_shader_compile.h"
+#include "vliw/vliw.h"
+
+namespace wave {
+
+// By its name, whatever its letters' case.
+std::optional<sc::TargetChip> findOlderChip(std::string_view name);
+
+struct OlderShaderClient {
+  sc::TargetChip chip = sc::SCCHIP_LARROW;
+  uint32_t registers = 256;
+  uint32_t stackEntries = 512;
+  std::vector<SCOption> options = {};
+};
+
+class OlderShader {
+ public:
+  explicit OlderShader(const std::string& text, const OlderShaderClient& client = {});
+
+  // Gives the program a buffer: IMM_UAV, IMM_RESOURCE or IMM_CONST_BUFFER, with the program's number. It has to live
+  // as long as the program runs.
+  void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size);
+
+  // As ShaderDriver::run. Counts groups, fetches and control-flow words.
+  uint64_t run(const std::vector<uint32_t>& items);
+
+  std::string disassembly() const;
+
+ private:
+  void setLoopConstants();
+  vliw::Program program() const;
+
+  ShaderCompile compile_;
+  SCDovrCompileState state_ = {};
+  std::vector<SCInternalConstant> constants_;
+  _SC_MARB_HWSHADER_CS record_ = {};
+  vliw::Machine machine_;
+};
+
+}  // namespace wave

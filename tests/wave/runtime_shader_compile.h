@@ -1,0 +1,31 @@
+// What a graphics driver does between a program's text in KIVIL and its device code. Whatever is refused is thrown.
+#pragma once
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "kcl_shader_compiler.h"
+
+namespace wave {
+
+class ShaderCompile {
+ public:
+  explicit ShaderCompile(const std::string& text);
+  ShaderCompile(const ShaderCompile&) = delete;
+  ShaderCompile& operator=(const ShaderCompile&) = delete;
+
+  // `state` is the compile state of the chip's generation. What the record refers to lives as long as this.
+  void run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options, _SC_HWSHADER* record);
+
+  // The program without its macros.
+  std::string expandedText() const;
+  std::string disassembly(const _SC_HWSHADER& record, const void* code) const;
+
+ private:
+  SCExportTable library_ = {};
+  std::vector<uint32_t> tokens_;
+  std::deque<std::vector<uint8_t>> results_;  // what the compiler leaves to the driver
+  std::string log_;
+};
+
+}  // namespace wave
