@@ -55,6 +55,8 @@ struct SchedNode {
   int32_t readyCycle = 0;
   int32_t issueCycle = -1;
   int32_t triedCycle = -1;  // it didn't fit
+  int32_t gprNeed = 0;      // channels that it would take more than free ...
+  int32_t needCycle = -1;   // ... in this cycle
 
   DepEdge* succs = nullptr;
   DepEdge* preds = nullptr;

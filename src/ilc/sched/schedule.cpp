@@ -247,20 +247,36 @@ class Scheduler {
   }
 
   // Then what needs fewest comes first, and among equals what the program has first.
-  static bool IsMoreFrugal(const SchedNode* a, const SchedNode* b) {
-    const int32_t p = std::max(0, EstimateGPRNeed(a)), q = std::max(0, EstimateGPRNeed(b));
+  bool IsMoreFrugal(SchedNode* a, SchedNode* b) const {
+    const int32_t p = NeedOf(a), q = NeedOf(b);
     return p != q ? p < q : a->id < b->id;
   }
+  int32_t NeedOf(SchedNode* node) const {
+    if (std::exchange(node->needCycle, curCycle_) != curCycle_) node->gprNeed = std::max(0, EstimateGPRNeed(node));
+    return node->gprNeed;
+  }
 
-  // The most urgent one that could issue now and wasn't tried yet.
-  SchedNode* SelectFromReadyList(const sc::Vector<SchedNode*>& list) const {
+  // The most urgent one that could issue now and wasn't tried yet. All before the place `from` were; it moves on.
+  SchedNode* SelectFromReadyList(const sc::Vector<SchedNode*>& list, uint32_t* from) const {
+    constexpr int kMostCompared = 64;
+    const bool isTight = IsTight();
     SchedNode* best = nullptr;
-    for (SchedNode* node : list) {
+    int left = kMostCompared;
+    for (uint32_t i = isTight ? 0 : *from; i < list.size() && left > 0; ++i) {
+      SchedNode* node = list[i];
       if (node->triedCycle == curCycle_ || !IsInstReady(node)) continue;
-      if (!IsTight()) return node;
+      if (!isTight) {
+        *from = i + 1;
+        return node;
+      }
       if (!best || IsMoreFrugal(node, best)) best = node;
+      --left;
     }
     return best;
+  }
+  SchedNode* SelectFromReadyList(const sc::Vector<SchedNode*>& list) const {
+    uint32_t from = 0;
+    return SelectFromReadyList(list, &from);
   }
 
   // ---- cycles ----
@@ -278,7 +294,7 @@ class Scheduler {
   void PickWhichReadyListNext() {
     constexpr int32_t kShortRun = 8;
     if (clause_.HoldsQueue()) return;
-    const SchedNode *fetch = SelectFromReadyList(fetchReadyList_), *alu = SelectFromReadyList(aluReadyList_);
+    SchedNode *fetch = SelectFromReadyList(fetchReadyList_), *alu = SelectFromReadyList(aluReadyList_);
     if (!fetch || !alu) {
       if (fetch || alu) SetFetchMode(fetch);
     } else if (IsTight()) {
@@ -316,21 +332,24 @@ class Scheduler {
 
   void FillWithOperations() {
     constexpr int kMostMisses = 32;
+    uint32_t from = 0;
     for (int misses = 0; misses < kMostMisses && !IsFull();) {
-      SchedNode* node = SelectFromReadyList(aluReadyList_);
+      SchedNode* node = SelectFromReadyList(aluReadyList_, &from);
       if (!node) return;
       node->triedCycle = curCycle_;
-      const bool isTooMuch = IsTight() && !members_.empty() && EstimateGPRNeed(node) > 0;
+      const uint32_t before = issued_;
+      const bool isTooMuch = !members_.empty() && IsTight() && NeedOf(node) > 0;
       if (isTooMuch || !clause_.Takes(node)) {
         ++misses;
       } else if (FoldLDSQueuePop(node)) {
-        continue;
+        // Both are done.
       } else if (const Placement placement = FindPlace(node)) {
         aluReadyList_.RemoveAt(static_cast<uint32_t>(aluReadyList_.Find(node)));
         ScheduleInst(node, placement);
       } else if (!SplitToFit(node)) {
         ++misses;
       }
+      if (issued_ != before) from = 0;  // others may be ready now
     }
   }
 
