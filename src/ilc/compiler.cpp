@@ -27,6 +27,9 @@ bool RetryManager::DecideOnRetry(ErrorCode error) {
   switch (error) {
     case SCERR_NO_LOOP:  // a function may count on the loop around its call
       return !std::exchange(mode_.inlineCalls, true);
+    case SCERR_IF_NESTING:
+    case SCERR_LOOP_NESTING:
+      return issuesGroups_ && std::exchange(mode_.countsLoops, false);
     case SCERR_OUT_OF_REGISTERS:
     case SCERR_SCRATCH_LIMIT:
     case SCERR_INTERNAL:
@@ -88,6 +91,7 @@ ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* rec
       options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
       if (retry.mode().schedule >= CompileMode::WithoutPlaces) options.ResetOptFlag(SCHEDFLAG_PLACES);
       if (retry.mode().schedule == CompileMode::Plain) options.ResetOptFlag(SCFLAG_SCHEDULE);
+      if (!retry.mode().countsLoops) options.ResetOptFlag(SCFLAG_INDUCTION);
       try {
         Compile(source, retry.mode(), record);
       } catch (const kivil::ProgramFault& fault) {

@@ -8,6 +8,8 @@ struct CompileMode {
   bool inlineCalls = true;  // a function's statements stand in place of its calls
   // Of the chips that issue groups: less of it leaves the allocator more freedom.
   enum Schedule : uint8_t { Full, WithoutPlaces, Plain } schedule = Full;
+  // Loops whose turns are counted run without tests, but need the stack of execution masks.
+  bool countsLoops = true;
 };
 
 // Decides after an error whether the program is worth another attempt, in another mode.

@@ -15,6 +15,11 @@ TEST(Attempts, LeaveOutWhatMayHaveFailed) {
   EXPECT_EQ(groups.mode().schedule, CompileMode::Plain);
   EXPECT_FALSE(groups.DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
 
+  RetryManager loops(options, true);
+  EXPECT_TRUE(loops.DecideOnRetry(sc::SCERR_IF_NESTING));
+  EXPECT_FALSE(loops.mode().countsLoops);
+  EXPECT_FALSE(loops.DecideOnRetry(sc::SCERR_LOOP_NESTING));
+
   EXPECT_FALSE(RetryManager(options, true).DecideOnRetry(sc::SCERR_BAD_PROGRAM));
   EXPECT_FALSE(RetryManager(options, false).DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
 }

@@ -27,6 +27,8 @@ class OlderShader {
   // as long as the program runs.
   void bind(SCUserDataClass kind, uint32_t number, void* data, size_t size);
 
+  void setBool(uint32_t number, bool value) { machine_.conditions[number] = value; }
+
   // As ShaderDriver::run. Counts groups, fetches and control-flow words.
   uint64_t run(const std::vector<uint32_t>& items);
 

@@ -61,7 +61,9 @@ ShaderCompile::ShaderCompile(const std::string& text) {
   if (SCCheckCompatibility(SC_INTERFACE_VERSION, sizeof library_) != E_SC_OK)
     throw std::runtime_error("wrong library");
   SCGetExportFunctions(&library_);
-  tokens_ = expandMacros(library_, assemble(text));
+  tokens_ = assemble(text);
+  // That writes out the functions at their calls, too.
+  if (text.find("mcall") != std::string::npos) tokens_ = expandMacros(library_, tokens_);
 }
 
 void ShaderCompile::run(uint32_t instructionSet, const void* state, const std::vector<SCOption>& options,

@@ -7,20 +7,6 @@ namespace {
 
 using namespace words;
 
-// What a source field can name besides registers and constants.
-enum Select : int32_t {
-  QueueFirst = 221,  // of the LDS queue; reading takes the value away
-  QueueNext = 222,
-  SelectZero = 248,
-  SelectOne = 249,
-  SelectOneInt = 250,
-  SelectMinusOneInt = 251,
-  SelectHalf = 252,
-  SelectLiteral = 253,
-  PreviousVector = 254,
-  PreviousScalar = 255
-};
-
 // Values of the hardware, by register type: for channel x, and for all others.
 constexpr struct {
   RegType type;
@@ -128,7 +114,7 @@ void ClauseAssembler::SelectPlace(const Place& place, Source* source) const {
           source->channel = 0;
           return;
         }
-      a_.InternalError();
+      a_.cfg->compiler->Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "the chip's ALU can't read such a register");
   }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 #include "ilc/asm/flow_program.h"
 #include "ilc/asm/machine_assembler.h"
+#include "ilc/asm/stack_plan.h"
 #include "ilc/ir/cfg.h"
 
 namespace ilc {
@@ -39,10 +40,14 @@ class MachineAssembler {
  private:
   void AssembleBlock(const Block* block);
   void AssembleGroups(const Block* block);
+  void AssembleClauses(const Block* block);
+  void CountRegisters();
+  void EndProgram();
   void Finish();
+  // A clause of a single operation, with the literal that it reads.
+  int AppendOperation(words::AluWord word, const uint32_t* literal = nullptr);
 
   // flow.cpp
-  void CheckStack(sc::ErrorCode error) const;
   void AssembleIfHeader(const Block* block);
   void BeginElse(const Block* block);
   void AssembleIfFooter(const Block* block);
@@ -50,18 +55,72 @@ class MachineAssembler {
   void AssembleLoopFooter(const Block* block);
   int32_t FindLoopConstant(const LoopRegion* loop);
   void AssembleLeave(const Block* block);
+  void LeaveLoop(bool isBreak);
   void AssembleBarrier(const Block* block);
+
+  // calls.cpp
+  int JumpUnless(int32_t constant, bool isSet);
+  void AssembleCall(const Block* block);
+  void BeginSubroutine(const Block* block);
+  void EndSubroutine(const Block* block);
+  void SetCallTargets();
+
+  // register_masks.cpp
+  bool UsesRegister(const Block* header) const { return plan_.inRegister[header->id]; }
+  void CountLanes(Op op, int32_t select, int32_t channel = 0);
+  void EnterActiveLanes();
+  void SwitchOff(int32_t levels);
+  void FindCounter();
+  void EndLevel();
+  void CountIf(const Block* block);
+  void CountLoop(const Block* block);
+  void EndCountedIf();
+  void EndCountedLoop(const Block* block);
 
   // Places of words that wait for their targets; -1: there is none.
   struct OpenIf {
     const IfRegion* region;
     int push = -1;
     int jump = -1;  // or the else
+    // Of one that all lanes take: the boolean constant that decides, and what it has to be.
+    int32_t constant = -1;
+    bool wantsSet = false;
   };
+  struct OpenLoop {
+    int start;   // its first word
+    int levels;  // around it
+  };
+  struct Call {
+    int word;
+    const Subroutine* callee;
+  };
+  const StackPlan plan_;
   std::vector<OpenIf> ifs_;
-  std::vector<int> loops_;  // where they start
+  std::vector<OpenLoop> loops_;
+  std::vector<Call> calls_;
+  std::vector<int> entries_;  // of each subroutine
+  int levels_ = 0;            // constructs around the block that a register counts
+  int32_t counter_ = -1;      // that register, if the routine has one
+  bool hasEnded_ = false;
   uint32_t freeConstants_;
 };
+
+// What a source field of an ALU operation can name besides registers and constants.
+enum SourceSelect : int32_t {
+  QueueFirst = 221,  // of the LDS queue; reading takes the value away
+  QueueNext = 222,
+  SelectZero = 248,
+  SelectOne = 249,
+  SelectOneInt = 250,
+  SelectMinusOneInt = 251,
+  SelectHalf = 252,
+  SelectLiteral = 253,
+  PreviousVector = 254,
+  PreviousScalar = 255
+};
+
+// Of the register that counts conditions. Its x has what is to be tested.
+constexpr int32_t kCounterChannel = 3;
 
 // alu.cpp
 void AssembleAluClause(MachineAssembler& a, const Clause& clause, const std::vector<Group>& groups);

@@ -1,5 +1,7 @@
 // Ifs, loops and barriers. The chip keeps the lanes that an if switched off on a stack, and knows by itself which
-// lanes have left a loop.
+// lanes have left a loop. Where the stack is full, a register does it: see register_masks.cpp.
+#include <utility>
+
 #include "ilc/asm/assembler.h"
 #include "ilc/asm/predicates.h"
 
@@ -25,24 +27,27 @@ bool NeedsPush(const MachineAssembler& a, const Block* header) {
 
 }  // namespace
 
-void MachineAssembler::CheckStack(sc::ErrorCode error) const {
-  const int32_t perEntry = chip.facts.groups.stackUnitsPerEntry;
-  const auto limit = static_cast<int64_t>(chip.client->stackEntryLimit);
-  if ((flow.stack().depth + perEntry - 1) / perEntry >= limit - 1) cfg->compiler->Error(error);
-}
-
 // ---- ifs ----
 
 void MachineAssembler::AssembleIfHeader(const Block* block) {
   const IfRegion* region = block->ifRegion;
-  CheckStack(sc::SCERR_IF_NESTING);
-  InsertPredicate(*this, region->condition, false);
   OpenIf open = {region};
-  if (NeedsPush(*this, block)) open.push = flow.AppendInst(CfPush);
-  AssembleGroups(block);
-  if (open.push < 0) flow.encode.Set(flow[flow.size() - 1], CFAInst, ClausePushBefore);
-  flow.Push();
-  open.jump = flow.AppendInst(CfJump);
+  if (region->isStatic) {
+    open.constant = region->condition->GetParm(1)->destNumber;
+    open.wantsSet = region->condition->Data<ComparePayload>().relation == RelIntNe;
+    region->condition->Kill();
+    AssembleGroups(block);
+    open.jump = JumpUnless(open.constant, open.wantsSet);
+  } else if (UsesRegister(block)) {
+    CountIf(block);
+  } else {
+    InsertPredicate(*this, region->condition, false);
+    if (NeedsPush(*this, block)) open.push = flow.AppendInst(CfPush);
+    AssembleGroups(block);
+    if (open.push < 0) flow.encode.Set(flow[flow.size() - 1], CFAInst, ClausePushBefore);
+    flow.Push();
+    open.jump = flow.AppendInst(CfJump);
+  }
   ifs_.push_back(open);
 }
 
@@ -50,17 +55,29 @@ void MachineAssembler::AssembleIfHeader(const Block* block) {
 void MachineAssembler::BeginElse(const Block* block) {
   if (ifs_.empty() || ifs_.back().region->elseBlock != block) return;
   OpenIf& open = ifs_.back();
-  if (!HasOperations(block) && block->successors.size() == 1 && block->successors[0] == open.region->footer) return;
-  flow.PointHere(open.jump);
-  open.jump = flow.AppendInst(CfElse);
+  const IfRegion* region = open.region;
+  if (!HasOperations(block) && block->successors.size() == 1 && block->successors[0] == region->footer) return;
+  if (region->isStatic) {
+    const int jump = JumpUnless(open.constant, !open.wantsSet);
+    flow.PointHere(std::exchange(open.jump, jump));
+  } else if (UsesRegister(region->header)) {
+    CountLanes(IrPredSetInv, counter_, kCounterChannel);
+  } else {
+    flow.PointHere(open.jump);
+    open.jump = flow.AppendInst(CfElse);
+  }
 }
 
 void MachineAssembler::AssembleIfFooter(const Block* block) {
   const OpenIf open = ifs_.back();
   ifs_.pop_back();
-  flow.PointHere(open.jump);
-  flow.Pop();
-  if (open.push >= 0) flow.PointHere(open.push);
+  if (open.jump >= 0) flow.PointHere(open.jump);
+  if (UsesRegister(open.region->header)) {
+    EndCountedIf();
+  } else if (!open.region->isStatic) {
+    flow.Pop();
+    if (open.push >= 0) flow.PointHere(open.push);
+  }
   AssembleGroups(block);
 }
 
@@ -85,16 +102,18 @@ int32_t MachineAssembler::FindLoopConstant(const LoopRegion* loop) {
 
 void MachineAssembler::AssembleLoopHeader(const Block* block) {
   const LoopRegion* loop = block->loop;
-  CheckStack(sc::SCERR_LOOP_NESTING);
+  if (UsesRegister(block)) return CountLoop(block);
   flow.Enter(chip.facts.groups.stackUnitsPerLoop);
-  loops_.push_back(flow.AppendInst(loop->isWhile ? CfLoopStartDX10 : CfLoopStartNoAL));
-  if (!loop->isWhile) flow.encode.Set(flow[loops_.back()], CfConst, FindLoopConstant(loop));
+  const int start = flow.AppendInst(loop->isWhile ? CfLoopStartDX10 : CfLoopStartNoAL);
+  if (!loop->isWhile) flow.encode.Set(flow[start], CfConst, FindLoopConstant(loop));
+  loops_.push_back({start, levels_});
   AssembleGroups(block);
 }
 
 void MachineAssembler::AssembleLoopFooter(const Block* block) {
+  if (UsesRegister(block->loop->header)) return EndCountedLoop(block);
   AssembleGroups(block);
-  const int start = loops_.back();
+  const int start = loops_.back().start;
   loops_.pop_back();
   const int end = flow.AppendInst(CfLoopEnd);
   flow.encode.Set(flow[end], Addr, start + 1);
@@ -107,26 +126,32 @@ void MachineAssembler::AssembleLoopFooter(const Block* block) {
 // program goes on behind.
 void MachineAssembler::AssembleLeave(const Block* block) {
   const bool isBreak = block->Is(BlockKind::Break);
-  AssembleGroups(block);
-  // A new turn needs what the footer does.
-  if (!isBreak) AssembleGroups(block->loop->footer);
+  if (levels_ != 0) EnterActiveLanes();
+  AssembleClauses(block);
+  if (UsesRegister(block->loop->header)) {
+    SwitchOff(levels_ - loops_.back().levels - (isBreak ? 0 : 1));
+  } else {
+    // A new turn needs what the footer does.
+    if (!isBreak) AssembleClauses(block->loop->footer);
+    LeaveLoop(isBreak);
+  }
+  if (levels_ != 0) flow.Pop();
+}
+
+void MachineAssembler::LeaveLoop(bool isBreak) {
   if (!chip.facts.groups.aluLeavesLoops) {
-    const int leave = flow.AppendInst(isBreak ? flow.encode.codes.cfBreak : flow.encode.codes.cfContinue);
-    flow.PointHere(leave);
+    flow.PointHere(flow.AppendInst(isBreak ? flow.encode.codes.cfBreak : flow.encode.codes.cfContinue));
     return;
   }
-  constexpr int32_t kBreak = 1, kContinue = 2, kZero = 248, kOne = 249;
+  constexpr int32_t kBreak = 1, kContinue = 2;
   AluWord word;
   flow.encode.Set(word, AluInst, cfg->ops().HwOpcode(IrPredSetE));
-  flow.encode.Set(word, AluSel0, kOne);
-  flow.encode.Set(word, AluSel1, kZero);
+  flow.encode.Set(word, AluSel0, SelectOne);
+  flow.encode.Set(word, AluSel1, SelectZero);
   flow.encode.Set(word, AluExecuteMaskOp, isBreak ? kBreak : kContinue);
   flow.encode.Set(word, AluUpdatePred, 1);
   flow.encode.Set(word, AluUpdateExecuteMask, 1);
-  flow.encode.Set(word, AluLast, 1);
-  flow.AppendAluClause(Clause(cfg), {word});
-  CountGroup(1);
-  ++program.aluClauses;
+  AppendOperation(word);
 }
 
 // ---- barriers ----
@@ -140,10 +165,7 @@ void MachineAssembler::AssembleBarrier(const Block* block) {
   if (code < 0) InternalError();
   AluWord word;
   flow.encode.Set(word, AluInst, code);
-  flow.encode.Set(word, AluLast, 1);
-  flow.AppendAluClause(Clause(cfg), {word});
-  CountGroup(1);
-  ++program.aluClauses;
+  AppendOperation(word);
 }
 
 }  // namespace ilc

@@ -44,6 +44,10 @@ void FlowProgram::Pop() {
   const int pop = AppendInst(CfPop);
   encode.Set((*this)[pop], PopCount, 1);
   encode.Set((*this)[pop], Addr, size());
+  EndPush();
+}
+
+void FlowProgram::EndPush() {
   Leave(1);
   --stack_.pushes;
 }

@@ -27,6 +27,7 @@ class FlowProgram {
 
   // The word's address is that of the next one to come.
   void PointHere(int index);
+  bool IsTarget() const { return !arrivals_.empty(); }
 
   struct Stack {
     int depth = 0;  // in units
@@ -35,11 +36,13 @@ class FlowProgram {
     int reserve = 0;  // beyond that
   };
   const Stack& stack() const { return stack_; }
+  void BeginRoutine(int units) { stack_.depth = stack_.pushes = units; }
   void Enter(int units);
   void Leave(int units) { stack_.depth -= units; }
   // The execution mask. What pops it gets a word of its own.
   void Push();
   void Pop();
+  void EndPush();  // when other words have popped it
 
  private:
   const CFG* const cfg_;

@@ -1,6 +1,8 @@
 // The walk through a scheduled program: its blocks in order, and in each the clauses that its groups make.
 #include "ilc/asm/machine_assembler.h"
 
+#include <utility>
+
 #include "ilc/asm/acknowledgements.h"
 #include "ilc/asm/assembler.h"
 
@@ -39,8 +41,11 @@ MachineAssembler::MachineAssembler(CFG* cfg, uint32_t freeConstants)
       waitingReads(FindWaitingReads(cfg)),
       readsMemory(HasReads(cfg)),
       scratchStarts(PlaceArrays(cfg)),
+      plan_(PlanStack(cfg)),
+      entries_(cfg->subroutines.size()),
       freeConstants_(freeConstants) {
   program.scratchRegisters = scratchStarts.back();
+  CountRegisters();
 }
 
 AssembledProgram MachineAssembler::Run() {
@@ -54,9 +59,17 @@ void MachineAssembler::AssembleBlock(const Block* block) {
   switch (block->kind) {
     case BlockKind::Simple:
     case BlockKind::Entry:
-    case BlockKind::Exit:
     case BlockKind::PostLoopFooter:
       return AssembleGroups(block);
+    case BlockKind::Exit:
+      AssembleGroups(block);
+      return EndProgram();
+    case BlockKind::Call:
+      return AssembleCall(block);
+    case BlockKind::SubrEntry:
+      return BeginSubroutine(block);
+    case BlockKind::SubrExit:
+      return EndSubroutine(block);
     case BlockKind::IfHeader:
       return AssembleIfHeader(block);
     case BlockKind::IfFooter:
@@ -77,8 +90,10 @@ void MachineAssembler::AssembleBlock(const Block* block) {
 
 namespace {
 
-// Literals, constant reads and what ends a block take part in no clause.
-bool IsOperation(const IRInst* inst) { return !inst->Is(InstNoSlot) && !inst->Is(InstControl); }
+// Literals, constant reads, what a call left and what ends a block take part in no clause.
+bool IsOperation(const IRInst* inst) {
+  return !inst->Is(InstNoSlot) && !inst->Is(InstControl) && inst->op() != IrCalleeDef;
+}
 
 bool HasOperation(Group group) {
   for (const IRInst* inst : group)
@@ -94,6 +109,13 @@ Group SkipEmpty(Group group) {
 }  // namespace
 
 void MachineAssembler::AssembleGroups(const Block* block) {
+  if (levels_ == 0 || !SkipEmpty(FirstGroup(block))) return AssembleClauses(block);
+  EnterActiveLanes();
+  AssembleClauses(block);
+  flow.Pop();
+}
+
+void MachineAssembler::AssembleClauses(const Block* block) {
   Group group = SkipEmpty(FirstGroup(block));
   while (group) {
     if (KindOf(group) == ClauseKind::None) {
@@ -128,20 +150,32 @@ void MachineAssembler::AssembleGroups(const Block* block) {
   }
 }
 
-// The last word says that the program ends, which clauses and jumps can't.
-void MachineAssembler::Finish() {
+int MachineAssembler::AppendOperation(AluWord word, const uint32_t* literal) {
+  flow.encode.Set(word, AluLast, 1);
+  std::vector<AluWord> words = {word};
+  if (literal) words.push_back({{*literal, 0}});
+  CountGroup(1);
+  ++program.aluClauses;
+  return flow.AppendAluClause(Clause(cfg), words);
+}
+
+// The last word says that the program ends, which clauses and jumps can't. Subroutines stand behind it.
+void MachineAssembler::EndProgram() {
+  if (std::exchange(hasEnded_, true)) return;
   const Encoder& encode = flow.encode;
   const auto canEnd = [&](const CFWord& last) {
     if (encode.Get(last, CFEncoding) >= 2) return false;
     const int32_t inst = encode.Get(last, CFInst);
     return inst != CfLoopEnd && inst != CfJump && inst != CfPop && inst != CfCall;
   };
-  if (flow.size() == 0 || !canEnd(flow[flow.size() - 1])) flow.Append({});
+  if (flow.size() == 0 || flow.IsTarget() || !canEnd(flow[flow.size() - 1])) flow.Append({});
   if (chip.facts.groups.hasEndInst)
     flow.AppendInst(encode.codes.cfEnd);
   else
     encode.Set(flow[flow.size() - 1], EEndOfProgram, 1);
+}
 
+void MachineAssembler::CountRegisters() {
   const RegisterFile& file = registers;
   for (const Block* block : cfg->blocks)
     for (const IRInst* inst : block->insts) {
@@ -150,9 +184,14 @@ void MachineAssembler::Finish() {
       if (file.IsClauseTemp(inst->destNumber))
         program.clauseRegisters = std::max(program.clauseRegisters, inst->destNumber - file.temps + 1);
     }
+}
+
+void MachineAssembler::Finish() {
+  EndProgram();
+  SetCallTargets();
   program.flowWords = static_cast<uint32_t>(flow.size());
   program.stackUnits = flow.stack().most + flow.stack().reserve + chip.facts.groups.extraStackUnits;
-  program.code = Join(std::move(flow.code), encode, chip.facts.groups);
+  program.code = Join(std::move(flow.code), flow.encode, chip.facts.groups);
 }
 
 AssembledProgram Assemble(CFG* cfg, uint32_t freeConstants) {

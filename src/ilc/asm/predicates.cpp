@@ -22,12 +22,31 @@ constexpr Predicate kPredicates[] = {
     {IrPredSetGTInt, true, RelGeInt},   {IrPredSetGEInt, true, RelGtInt},  {IrSetGTUint, false, RelLeUint},
     {IrSetGEUint, false, RelLtUint},    {IrSetGTUint, true, RelGeUint},    {IrSetGEUint, true, RelGtUint}};
 
+constexpr struct {
+  Op op;
+  bool isSwapped;
+} kComparisons[] = {{IrSetEFloat, false},  {IrSetNEFloat, false}, {IrSetGTFloat, false}, {IrSetGEFloat, false},
+                    {IrSetGTFloat, true},  {IrSetGEFloat, true},  {IrSetEInt, false},    {IrSetNEInt, false},
+                    {IrSetEInt, false},    {IrSetNEInt, false},   {IrSetGTInt, false},   {IrSetGEInt, false},
+                    {IrSetGTInt, true},    {IrSetGEInt, true},    {IrSetGTUint, false},  {IrSetGEUint, false},
+                    {IrSetGTUint, true},   {IrSetGEUint, true}};
+
 IRInst* Insert(IRInst* before, Op op) {
   IRInst* inst = NewIRInst(op, before->cfg);
   inst->SetDest(RegPRED, 0);
   inst->mask = ScalarMask[0];
   before->block->InsertBefore(before, inst);
   return inst;
+}
+
+// One with a single input compares it with 0.
+void TakeSources(IRInst* test, const IRInst* compare, bool isSwapped) {
+  test->CopyOperand(1, compare->In(1));
+  if (compare->OperationInputs() > 1)
+    test->CopyOperand(2, compare->In(2));
+  else
+    SetConstArg(test, 2, 0);
+  if (isSwapped) test->ExchangeSourceOperands(1, 2);
 }
 
 }  // namespace
@@ -39,12 +58,7 @@ IRInst* InsertPredicate(const MachineAssembler& a, IRInst* compare, bool isInver
   const Predicate& row = kPredicates[relation];
 
   IRInst* test = Insert(compare, row.op);
-  test->CopyOperand(1, compare->In(1));
-  if (compare->OperationInputs() > 1)
-    test->CopyOperand(2, compare->In(2));
-  else
-    SetConstArg(test, 2, 0);
-  if (row.isSwapped) test->ExchangeSourceOperands(1, 2);
+  TakeSources(test, compare, row.isSwapped);
   if (relation >= RelGtUint) {
     // Unsigned numbers are compared first, and the next group tests what came out.
     test->SetDest(RegR, a.registers.PreviousVector());
@@ -55,6 +69,14 @@ IRInst* InsertPredicate(const MachineAssembler& a, IRInst* compare, bool isInver
   }
   compare->Kill();
   return test;
+}
+
+void InsertComparison(IRInst* compare, int32_t number) {
+  const auto& row = kComparisons[compare->Data<ComparePayload>().relation];
+  IRInst* test = Insert(compare, row.op);
+  test->SetDest(RegR, number);
+  TakeSources(test, compare, row.isSwapped);
+  compare->Kill();
 }
 
 }  // namespace ilc

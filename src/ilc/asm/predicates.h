@@ -9,4 +9,7 @@ class MachineAssembler;
 // `isInverted`, where it is true. Null: the chip has no such operation, because of numbers that are none.
 IRInst* InsertPredicate(const MachineAssembler& a, IRInst* compare, bool isInverted);
 
+// The same without a predicate: the x of the register is zero where the comparison is false.
+void InsertComparison(IRInst* compare, int32_t number);
+
 }  // namespace ilc

@@ -2,6 +2,7 @@
 
 #include "../random_program.h"
 #include "run.h"
+#include "wave/runtime_older_shader.h"
 
 namespace ilc {
 namespace {
@@ -88,6 +89,92 @@ TEST(GroupPrograms, ComputeWhatRandomProgramsDo) {
     const std::string text = RandomProgram(seed).Write();
     SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
     GroupProgram(text, kChips[seed % 2]).ExpectSame([&](Interp& interp) { interp.uavs[0] = Bytes(memory); }, {2});
+  }
+}
+
+TEST(GroupPrograms, CallFunctions) {
+  const std::string text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, 1, 2, 3
+ishl r0.x, vAbsTid0.x, l0.z
+mov r1.x, vAbsTid0.x
+mov r3.x, l0.w
+whileloop
+ilt r2.x, r3.x, l0.y
+break_logicalnz r2.x
+iadd r3.x, r3.x, l0.y_neg(x)
+iand r2.x, r1.x, l0.y
+if_logicalnz r2.x
+call 1
+endif
+ifnz b3
+call 2
+else
+iadd r1.x, r1.x, l0.w
+endif
+endloop
+uav_raw_store_id(0) mem.x, r0.x, r1.x
+endmain
+func 1
+imul r1.x, r1.x, l0.w
+call 2
+ret
+func 2
+ilt r2.x, r1.x, l0.x
+if_logicalz r2.x
+iadd r1.x, r1.x, l0.y
+endif
+ret
+end
+)";
+  const auto second = [](uint32_t x) { return x < 4 ? x : x + 1; };
+  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
+    for (const uint32_t stackEntries : {3, 512})
+      for (const bool condition : {false, true}) {
+        wave::OlderShader shader(text, {chip, 256, stackEntries, {SCOption_KEEP_CALLS}});
+        SCOPED_TRACE(shader.disassembly());
+        EXPECT_NE(shader.disassembly().find("CALL"), std::string::npos);
+        uint32_t memory[64];
+        shader.bind(IMM_UAV, 0, memory, sizeof memory);
+        shader.setBool(3, condition);
+        shader.run({64});
+        for (uint32_t i = 0; i < 64; ++i) {
+          uint32_t x = i;
+          for (int turn = 0; turn < 3; ++turn) {
+            if (x & 1) x = second(3 * x);
+            x = condition ? second(x) : x + 3;
+          }
+          ASSERT_EQ(memory[i], x) << i;
+        }
+      }
+}
+
+// Ifs and loops for which the stack has no room.
+TEST(GroupPrograms, ComputeTheSameWithAFullStack) {
+  constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR};
+  const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
+  const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 60;
+  for (uint32_t seed = 1; seed <= count && !HasFailure(); ++seed) {
+    const std::string text = RandomProgram(seed).Write();
+    SCOPED_TRACE("seed " + std::to_string(seed) + "\n" + text);
+    const auto run = [&](uint32_t stackEntries) {
+      std::vector<uint32_t> memory(4 * 128);
+      for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i % 5 == 0 ? i % 3 : i * 0x85EBCA6B >> (i % 29);
+      std::string listing;
+      try {
+        wave::OlderShader shader(text, {kChips[seed % 2], 256, stackEntries});
+        listing = shader.disassembly();
+        shader.bind(IMM_UAV, 0, memory.data(), 4 * memory.size());
+        shader.run({128});
+      } catch (const std::exception& problem) {
+        ADD_FAILURE() << problem.what() << " with " << stackEntries << " entries\n" << listing;
+      }
+      return memory;
+    };
+    // Loops that the program itself counts need the stack.
+    const bool countsLoops = text.find("loop i") != std::string::npos;
+    EXPECT_TRUE(run(512) == run(countsLoops ? 6 : 3));
   }
 }
 

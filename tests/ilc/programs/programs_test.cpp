@@ -290,11 +290,20 @@ TEST_P(KivilFiles, ComputeRightInGroups) {
 // Their code as a driver gets it, on the executor.
 TEST_P(KivilFiles, ComputeRightOnOlderChips) {
   const Launch launch = GetParam().launch();
-  for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR}) {
-    SCOPED_TRACE(sc::FactsOf(chip).name);
+  const wave::OlderShaderClient kClients[] = {
+      {sc::SCCHIP_LARROW},
+      {sc::SCCHIP_ZINDAR},
+      {sc::SCCHIP_LARROW, 256, 3},
+      {sc::SCCHIP_ZINDAR, 256, 3},
+      {sc::SCCHIP_LARROW, 256, 512, {SCOption_KEEP_CALLS}},
+      {sc::SCCHIP_ZINDAR, 256, 3, {SCOption_KEEP_CALLS}},
+  };
+  for (const wave::OlderShaderClient& client : kClients) {
+    SCOPED_TRACE(sc::FactsOf(client.chip).name);
+    SCOPED_TRACE(client.stackEntries);
     std::map<uint32_t, Words> uavs = launch.uavs, constants = launch.constants;
     try {
-      wave::OlderShader shader(text_, {chip});
+      wave::OlderShader shader(text_, client);
       EXPECT_EQ(shader.disassembly().find("ERROR"), std::string::npos) << shader.disassembly();
       for (auto& [number, words] : uavs) shader.bind(IMM_UAV, number, words.data(), 4 * words.size());
       for (auto& [number, words] : constants)

@@ -1,0 +1,44 @@
+// Subroutines, which stand behind the program's end, and ifs whose condition is a boolean constant.
+#include "ilc/asm/assembler.h"
+
+namespace ilc {
+
+using namespace words;
+
+// The word that jumps for all lanes unless the boolean constant is as told.
+int MachineAssembler::JumpUnless(int32_t constant, bool isSet) {
+  const int jump = flow.AppendInst(CfJump);
+  flow.encode.Set(flow[jump], CfConst, constant);
+  flow.encode.Set(flow[jump], CFCond, isSet ? WhenTrue : WhenFalse);
+  return jump;
+}
+
+void MachineAssembler::AssembleCall(const Block* block) {
+  AssembleGroups(block);
+  if (levels_ != 0) EnterActiveLanes();
+  const int units = chip.facts.groups.stackUnitsPerCall;
+  flow.Enter(units);
+  calls_.push_back({flow.AppendInst(CfCall), block->subroutine});
+  flow.Leave(units);
+  if (levels_ != 0) flow.Pop();
+}
+
+void MachineAssembler::BeginSubroutine(const Block* block) {
+  const auto index = static_cast<size_t>(block->subroutine->index);
+  entries_[index] = flow.size();
+  flow.BeginRoutine(plan_.bases[index]);
+  counter_ = -1;
+  AssembleGroups(block);
+}
+
+void MachineAssembler::EndSubroutine(const Block* block) {
+  AssembleGroups(block);
+  flow.AppendInst(CfReturn);
+}
+
+void MachineAssembler::SetCallTargets() {
+  for (const Call& call : calls_)
+    flow.encode.Set(flow[call.word], Addr, entries_[static_cast<size_t>(call.callee->index)]);
+}
+
+}  // namespace ilc
