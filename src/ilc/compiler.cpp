@@ -2,11 +2,13 @@
 #include "ilc/compiler.h"
 
 #include <exception>
+#include <iterator>
 #include <new>
 #include <utility>
 
 #include "ilc/asm/machine_assembler.h"
 #include "ilc/il2ir/translate.h"
+#include "ilc/opt/flags.h"
 #include "ilc/pipeline.h"
 #include "ilc/sched/flags.h"
 #include "sc/driver/pass_list.h"
@@ -17,9 +19,24 @@ using namespace sc;
 
 // ---- attempts ----
 
+namespace {
+
+// The likeliest reason first.
+constexpr int kGreedySteps[] = {SCFLAG_CODE_MOTION,     ILCFLAG_CHAINS,           ILCFLAG_FLATTEN_IFS, SCFLAG_UNROLL,
+                                ILCFLAG_UNROLL_COUNTED, ILCFLAG_MERGE_UAV_STORES, SCFLAG_SIMPLIFY};
+
+}  // namespace
+
 RetryManager::RetryManager(const Options& options, bool issuesGroups)
     : issuesGroups_(issuesGroups), attemptsLeft_(options.GetLimit(SCLIMIT_ATTEMPTS) - 1) {
   mode_.inlineCalls = options.IsOn(SCFLAG_INLINE_CALLS) && !options.IsOn(SCFLAG_KEEP_CALLS);
+}
+
+void RetryManager::Restrict(Options& options) const {
+  if (mode_.schedule >= CompileMode::WithoutPlaces) options.ResetOptFlag(SCHEDFLAG_PLACES);
+  if (mode_.schedule == CompileMode::Plain) options.ResetOptFlag(SCFLAG_SCHEDULE);
+  if (!mode_.countsLoops) options.ResetOptFlag(SCFLAG_INDUCTION);
+  for (uint32_t i = 0; i < mode_.stepsLeftOut; ++i) options.ResetOptFlag(kGreedySteps[i]);
 }
 
 bool RetryManager::DecideOnRetry(ErrorCode error) {
@@ -33,7 +50,8 @@ bool RetryManager::DecideOnRetry(ErrorCode error) {
     case SCERR_OUT_OF_REGISTERS:
     case SCERR_SCRATCH_LIMIT:
     case SCERR_INTERNAL:
-      if (!issuesGroups_ || mode_.schedule == CompileMode::Plain) return false;
+      if (!issuesGroups_) return false;
+      if (mode_.schedule == CompileMode::Plain) return mode_.stepsLeftOut++ < std::size(kGreedySteps);
       mode_.schedule = mode_.schedule == CompileMode::Full ? CompileMode::WithoutPlaces : CompileMode::Plain;
       return true;
     default:
@@ -89,9 +107,7 @@ ErrorCode Compiler::CompileShader(const _SC_SRCSHADER& source, _SC_HWSHADER* rec
     result = SCERR_NONE;
     try {
       options.SetOptFlagsWithDriver(source.u32SCOptions, SCOPTMODE_IL);
-      if (retry.mode().schedule >= CompileMode::WithoutPlaces) options.ResetOptFlag(SCHEDFLAG_PLACES);
-      if (retry.mode().schedule == CompileMode::Plain) options.ResetOptFlag(SCFLAG_SCHEDULE);
-      if (!retry.mode().countsLoops) options.ResetOptFlag(SCFLAG_INDUCTION);
+      retry.Restrict(options);
       try {
         Compile(source, retry.mode(), record);
       } catch (const kivil::ProgramFault& fault) {

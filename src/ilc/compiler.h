@@ -10,6 +10,7 @@ struct CompileMode {
   enum Schedule : uint8_t { Full, WithoutPlaces, Plain } schedule = Full;
   // Loops whose turns are counted run without tests, but need the stack of execution masks.
   bool countsLoops = true;
+  uint32_t stepsLeftOut = 0;  // of the optimiser: those that let values live longer
 };
 
 // Decides after an error whether the program is worth another attempt, in another mode.
@@ -18,6 +19,8 @@ class RetryManager {
   RetryManager(const sc::Options& options, bool issuesGroups);
 
   const CompileMode& mode() const { return mode_; }
+  // Switches off what the mode leaves out.
+  void Restrict(sc::Options& options) const;
   bool DecideOnRetry(sc::ErrorCode error);
 
  private:

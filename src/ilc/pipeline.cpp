@@ -16,7 +16,9 @@
 #include "ilc/opt/flags.h"
 #include "ilc/opt/flow/dead_branches.h"
 #include "ilc/opt/flow/empty_ifs.h"
+#include "ilc/opt/flow/flatten_ifs.h"
 #include "ilc/opt/loops/count_loops.h"
+#include "ilc/opt/loops/hoist.h"
 #include "ilc/opt/loops/straight_loops.h"
 #include "ilc/opt/loops/strength_reduction.h"
 #include "ilc/opt/loops/unroll.h"
@@ -25,6 +27,7 @@
 #include "ilc/opt/memory/known_resources.h"
 #include "ilc/opt/memory/merge_uavs.h"
 #include "ilc/opt/memory/pair_stores.h"
+#include "ilc/opt/rules/balance_chains.h"
 #include "ilc/opt/rules/split_dot_products.h"
 #include "ilc/opt/unread_channels.h"
 #include "ilc/opt/values/number_values.h"
@@ -61,6 +64,7 @@ constexpr Step kSteps[] = {
     {"straight loops", ILCFLAG_STRAIGHT_LOOPS, StraightenLoops},
     {"dead code", sc::SCFLAG_DEAD_CODE, RemoveDeadCode},
     {"unread channels", sc::SCFLAG_DEAD_CODE, RemoveUnreadChannels},
+    {"small ifs", ILCFLAG_FLATTEN_IFS, FlattenIfs, Step::OlderChips},
     {"loop counts", sc::SCFLAG_INDUCTION, CountLoops, Step::OlderChips},
     {"strength reduction", ILCFLAG_REWRITE, ReduceStrength, Step::OlderChips},
     {"converted loops", sc::SCFLAG_UNROLL, UnrollConvertedLoops, Step::OlderChips},
@@ -68,7 +72,9 @@ constexpr Step kSteps[] = {
     {"UAV accesses", ILCFLAG_REWRITE, MergeUavAccesses, Step::OlderChips},
     {"value numbers again", ILCFLAG_VALUES_AGAIN, NumberValues, Step::OlderChips},
     {"dead branches again", ILCFLAG_VALUES_AGAIN, RemoveDeadBranches, Step::OlderChips},
+    {"loop invariants", sc::SCFLAG_CODE_MOTION, HoistInvariants, Step::OlderChips},
     {"unread channels again", ILCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},
+    {"chains", ILCFLAG_CHAINS, BalanceChains, Step::OlderChips},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
     {"pairs of stores", ILCFLAG_PAIR_STORES, PairStores, Step::OlderChips},
     {"usage", kAlways, ReportUsage},

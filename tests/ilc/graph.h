@@ -8,12 +8,14 @@ namespace ilc {
 class TestGraph {
  public:
   explicit TestGraph(sc::TargetChip chip = sc::SCCHIP_VESSA)
-      : compiler(HasShaderCompiler(chip) ? chip : sc::SCCHIP_SABREL),
+      : chip(chip),
+        compiler(HasShaderCompiler(chip) ? chip : sc::SCCHIP_SABREL),
         cfg_(compiler.get(), NewHwLimits(chip, compiler.get()), &compiler->irArena) {}
 
   CFG* get() { return &cfg_; }
   CFG* operator->() { return &cfg_; }
 
+  const sc::TargetChip chip;
   TestCompiler compiler;
 
  private:

@@ -1,5 +1,6 @@
 #pragma once
 #include <cstdint>
+#include <iterator>
 #include <string>
 #include <utility>
 
@@ -98,15 +99,17 @@ endmain
   }
 
   void Statement(int depth) {
-    constexpr const char* kOperations[] = {"iadd", "imul", "ixor", "iand", "ior", "imax", "umin", "ushr"};
+    constexpr const char* kOperations[] = {"cmov_logical", "iadd", "iadd", "imul", "ixor", "iand", "iand",
+                                           "ior",          "imax", "umin", "ushr", "ishr", "ishl", "ilt"};
     const uint32_t kind = Random(22);
     if (kind >= 19) {
       Memory();
     } else if (kind >= 16) {
       Floats();
     } else if (kind < 6 || depth == 0) {
-      const char* operation = kOperations[Random(8)];
-      text_ += operation + (" " + Destination()) + ", " + Source() + ", " + Source() + "\n";
+      const uint32_t number = Random(std::size(kOperations));
+      text_ += kOperations[number] + (" " + Destination()) + ", " + Source() + ", " + Source() +
+               (number == 0 ? ", " + Source() : "") + "\n";
     } else if (kind < 9) {
       Condition();
       text_ += "if" + Logical();

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "ilc/compiler.h"
 
 namespace ilc {
@@ -13,7 +15,17 @@ TEST(Attempts, LeaveOutWhatMayHaveFailed) {
   EXPECT_EQ(groups.mode().schedule, CompileMode::WithoutPlaces);
   EXPECT_TRUE(groups.DecideOnRetry(sc::SCERR_INTERNAL));
   EXPECT_EQ(groups.mode().schedule, CompileMode::Plain);
-  EXPECT_FALSE(groups.DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS));
+
+  // Then the optimiser does less and less.
+  options.SetOptFlagsWithDriver(std::array<uint32_t, 4>().data(), sc::SCOPTMODE_IL);
+  ASSERT_TRUE(options.IsOn(sc::SCFLAG_CODE_MOTION) && options.IsOn(sc::SCFLAG_SIMPLIFY));
+  int attempts = 0;
+  while (groups.DecideOnRetry(sc::SCERR_OUT_OF_REGISTERS)) {
+    groups.Restrict(options);
+    EXPECT_FALSE(options.IsOn(sc::SCFLAG_CODE_MOTION));
+    EXPECT_EQ(options.IsOn(sc::SCFLAG_SIMPLIFY), ++attempts < 7);
+  }
+  EXPECT_EQ(attempts, 7);
 
   RetryManager loops(options, true);
   EXPECT_TRUE(loops.DecideOnRetry(sc::SCERR_IF_NESTING));

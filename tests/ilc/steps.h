@@ -11,7 +11,7 @@ inline void SetOptions(TestGraph& graph, bool isFast = false) {
   sc::CompilerBase& compiler = *graph.compiler.get();
   uint32_t options[4] = {};
   if (isFast) options[SCOption_USE_NONIEEE_OP / 32] = 1u << SCOption_USE_NONIEEE_OP % 32;
-  compiler.options.InitTargetOptFlags(compiler.targetChip);
+  compiler.options.InitTargetOptFlags(graph.chip);
   compiler.options.SetOptFlagsWithDriver(options, sc::SCOPTMODE_IL);
 }
 

@@ -48,6 +48,23 @@ bool HasEffect(const IRInst* inst) {
          inst->Is(Attr::Exit);
 }
 
+bool IsPure(const IRInst* inst) {
+  if (!inst->Is(Attr::Alu) || inst->destType != RegR || inst->op() == IrPhi || HasEffect(inst)) return false;
+  switch (inst->info->opClass) {
+    case OpClass::Ordinary:
+    case OpClass::Scalar:
+    case OpClass::Dot2:
+    case OpClass::Dot3:
+    case OpClass::Dot4:
+    case OpClass::Double:
+    case OpClass::Int64:
+    case OpClass::Shift64:
+      return !inst->Is(Attr::Derivative) && !inst->Is(Attr::Lds) && !inst->Is(Attr::Timer);
+    default:
+      return false;
+  }
+}
+
 void RemoveDeadCode(CFG* cfg) {
   const uint32_t needed = cfg->NewVisit();
   sc::Vector<IRInst*> work(&cfg->compiler->passArena, 64);

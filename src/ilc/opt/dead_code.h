@@ -9,4 +9,7 @@ void RemoveDeadCode(CFG* cfg);
 // Whether an instruction stays without readers: others can see what it does.
 bool HasEffect(const IRInst* inst);
 
+// Whether it computes numbers from its inputs alone, so that it may run wherever they are known.
+bool IsPure(const IRInst* inst);
+
 }  // namespace ilc

@@ -6,9 +6,17 @@ namespace ilc {
 enum IlcFlag : int {
   ILCFLAG_UNROLL_COUNTED = 3,  // loops that the program itself counts
   ILCFLAG_STRAIGHT_LOOPS = 7,
+  ILCFLAG_FLATTEN_IFS = 28,
   ILCFLAG_VALUES_AGAIN = 29,  // are numbered when loops have changed
   ILCFLAG_REWRITE = 31,
+  ILCFLAG_COMBINE_FLOATS = 33,
+  ILCFLAG_CHAINS = 34,  // of one operation
+  ILCFLAG_POWERS = 36,  // that a product can compute
+  ILCFLAG_DISTRIBUTE = 65,
+  ILCFLAG_COMBINE_BITS = 75,
   ILCFLAG_MERGE_STORES = 136,
+  ILCFLAG_FLOAT_TRUTHS = 155,  // comparisons give 1.0 themselves
+  ILCFLAG_CLAMP = 157,         // in place of minimum and maximum
   ILCFLAG_PAIR_STORES = 166,
   ILCFLAG_MERGE_UAV_STORES = 205
 };

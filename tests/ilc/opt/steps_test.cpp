@@ -41,7 +41,7 @@ class Steps : public testing::TestWithParam<sc::TargetChip> {
     });
     if (fault) return fault;
     if (Run(program) != expected) return "some step";
-    if (GetParam() != sc::SCCHIP_LARROW) return nullptr;
+    if (GetParam() == sc::SCCHIP_VESSA) return nullptr;
     LeaveSSA(program.graph.get());
     PutOnRegisters(program.graph.get());
     return Run(program) == expected ? nullptr : "registers";
@@ -67,7 +67,7 @@ TEST_P(Steps, LeaveRandomProgramsTheirNumbers) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(Chips, Steps, testing::Values(sc::SCCHIP_VESSA, sc::SCCHIP_LARROW),
+INSTANTIATE_TEST_SUITE_P(Chips, Steps, testing::Values(sc::SCCHIP_VESSA, sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR),
                          [](const auto& chip) { return std::string(sc::FactsOf(chip.param).name); });
 
 }  // namespace

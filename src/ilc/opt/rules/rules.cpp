@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "ilc/ir/cfg.h"
+#include "ilc/opt/rules/combination.h"
 #include "ilc/opt/values/operations.h"
 
 namespace ilc {
@@ -180,16 +181,8 @@ constexpr RuleIndex kIndex = [] {
   return index;
 }();
 
-constexpr uint32_t kSign = 0x80000000, kOneBits = 0x3F800000, kInfinity = 0x7F800000,
+constexpr uint32_t kSign = Term::kSign, kOneBits = 0x3F800000, kInfinity = 0x7F800000,
                    kSmallestNormal = 0x00800000;
-
-Term NumberTerm(uint32_t bits) { return {Value::OfBits(bits), false, false}; }
-
-uint32_t BitsOf(const Term& term) {
-  uint32_t bits = term.value.bits;
-  if (term.absolute) bits &= ~kSign;
-  return term.negate ? bits ^ kSign : bits;
-}
 
 // A number whose sign and size the chip sees as they are.
 bool IsOrdinary(uint32_t bits) {
@@ -224,7 +217,7 @@ class RuleMatcher {
         return term.value == e_.in[0].value && term.absolute == e_.in[0].absolute &&
                term.negate != e_.in[0].negate;
       default:
-        return term.value.IsConstant() && Holds(is, BitsOf(term));
+        return term.value.IsConstant() && Holds(is, term.Bits());
     }
   }
   static bool Holds(Is is, uint32_t bits) {
@@ -308,7 +301,7 @@ class RuleMatcher {
     product.clamp = false;
     // The sum may be rounded once only, so the product has to be exact.
     Expression sum = e_;
-    sum.in[2] = NumberTerm(0);
+    sum.in[2] = Term::OfBits(0);
     sum.shift = 0;
     sum.clamp = false;
     uint32_t ignored;
@@ -329,19 +322,19 @@ class RuleMatcher {
       case Nothing:
         return {};
       case Number0:
-        return NumberTerm(0);
+        return Term::OfBits(0);
       case NumberOnes:
-        return NumberTerm(~0u);
+        return Term::OfBits(~0u);
       case NumberOne:
-        return NumberTerm(kOneBits);
+        return Term::OfBits(kOneBits);
       case Log2OfB:
-        return NumberTerm(static_cast<uint32_t>(__builtin_ctz(BitsOf(e_.in[1]))));
+        return Term::OfBits(static_cast<uint32_t>(__builtin_ctz(e_.in[1].Bits())));
       case BMinus1:
-        return NumberTerm(BitsOf(e_.in[1]) - 1);
+        return Term::OfBits(e_.in[1].Bits() - 1);
       case AB: {
         uint32_t bits = 0;
         Product(&bits);
-        return NumberTerm(bits);
+        return Term::OfBits(bits);
       }
       default:
         return term;
@@ -374,17 +367,18 @@ void PutKnownSecond(Expression* e) {
 
 }  // namespace
 
-void Simplify(Expression* e, const CFG* cfg) {
+void Simplify(Expression* e, const CFG* cfg, const Definitions* definitions) {
   constexpr int kMostSteps = 16;
   for (int step = 0; step < kMostSteps; ++step) {
     uint32_t bits;
     if (Evaluate(*e, &bits)) {
-      const Term known = NumberTerm(bits);
+      const Term known = Term::OfBits(bits);
       *e = {IrMovFloat, 1, 0, false, 0, 0, false, {known, {}, {}}};
       return;
     }
     PutKnownSecond(e);
-    if (!RuleMatcher(e, cfg).Apply()) return;
+    if (RuleMatcher(e, cfg).Apply()) continue;
+    if (!definitions || !Combine(e, *definitions, cfg)) return;
   }
 }
 

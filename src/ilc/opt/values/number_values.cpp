@@ -3,7 +3,7 @@
 #include "ilc/opt/values/number_values.h"
 
 #include "ilc/ir/dominators.h"
-#include "ilc/opt/values/numbering.h"
+#include "ilc/opt/values/facts.h"
 
 namespace ilc {
 namespace {
@@ -14,7 +14,8 @@ class ValueWriter {
       : cfg_(cfg),
         numbering_(numbering),
         holders_(&cfg->compiler->passArena, 4 * static_cast<uint32_t>(cfg->numInsts)),
-        undo_(&cfg->compiler->passArena, 64) {}
+        undo_(&cfg->compiler->passArena, 64),
+        facts_(numbering, &cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)) {}
 
   void Run() {
     FindDominators(cfg_);
@@ -45,6 +46,11 @@ class ValueWriter {
   }
   bool FindPlace(const Value& value, Place* place) const {
     if (value.kind == Value::Unseen) return false;
+    uint32_t bits;
+    if (facts_.Find(value, &bits)) {
+      *place = {nullptr, 0, bits};
+      return true;
+    }
     *place = value.IsConstant()            ? Place{nullptr, 0, value.bits}
              : value.leader->IsLoadConst() ? Place{value.leader, value.channel, 0}
                                            : holders_[SlotOf(value)];
@@ -53,13 +59,16 @@ class ValueWriter {
 
   void Walk(Block* root) {
     struct Step {
-      Block* next;    // the child to enter
-      uint32_t undo;  // values that are held from here on are lost with the block
+      Block* next;     // the child to enter
+      uint32_t undo;   // values that are held from here on are lost with the block
+      uint32_t facts;  // so is what its condition told
     };
     sc::Vector<Step> path(&cfg_->compiler->passArena, 64);
     const auto enter = [&](Block* block) {
-      path.push_back({block->dom.firstChild, undo_.size()});
-      if (numbering_.IsReached(block)) Write(block);
+      path.push_back({block->dom.firstChild, undo_.size(), facts_.size()});
+      if (!numbering_.IsReached(block)) return;
+      facts_.LearnFor(block);
+      Write(block);
     };
     for (enter(root); !path.empty();) {
       Step& step = path.back();
@@ -69,6 +78,7 @@ class ValueWriter {
         continue;
       }
       while (undo_.size() > step.undo) holders_[undo_.pop_back()] = {};
+      facts_.ForgetAllBut(step.facts);
       path.pop_back();
     }
   }
@@ -168,7 +178,9 @@ class ValueWriter {
       form->in[0] = {place, false, false};
       return true;
     }
-    if (!numbering_.Describe(inst, channel, &form->expression)) return false;
+    const Expression* definition = numbering_.DefinitionOf(value);
+    if (!definition) return false;
+    form->expression = *definition;
     for (int i = 0; i < form->expression.count; ++i) {
       const Term& term = form->expression.in[i];
       if (!FindPlace(term.value, &place)) return false;
@@ -177,16 +189,18 @@ class ValueWriter {
     return true;
   }
 
-  // Whether one instruction can write both.
-  static bool AreAlike(const Form& a, const Form& b) {
+  // Whether one instruction can write both. One in the scalar slot has a single result.
+  bool AreAlike(const Form& a, const Form& b) const {
     const Expression &x = a.expression, &y = b.expression;
+    const bool isScalar = cfg_->ops().IsScalarOp(x.op);
     if (x.op != y.op || x.shift != y.shift || x.clamp != y.clamp || x.rounding != y.rounding ||
         x.denormals != y.denormals || x.precise != y.precise)
       return false;
-    for (int i = 0; i < x.count; ++i)
-      if (a.in[i].place.inst != b.in[i].place.inst || a.in[i].negate != b.in[i].negate ||
-          a.in[i].absolute != b.in[i].absolute)
-        return false;
+    for (int i = 0; i < x.count; ++i) {
+      const Source &p = a.in[i], &q = b.in[i];
+      if (p.place.inst != q.place.inst || p.negate != q.negate || p.absolute != q.absolute) return false;
+      if (isScalar && (p.place.channel != q.place.channel || p.place.bits != q.place.bits)) return false;
+    }
     return true;
   }
 
@@ -223,6 +237,7 @@ class ValueWriter {
   const Numbering& numbering_;
   sc::Vector<Place> holders_;  // by the slot of a value
   sc::Vector<uint32_t> undo_;
+  Facts facts_;
 };
 
 }  // namespace

@@ -1,8 +1,12 @@
 // Finds the values of channels.
 #include "ilc/opt/values/numbering.h"
 
+#include <utility>
+
 #include "ilc/opt/rules/rules.h"
+#include "ilc/opt/values/doubles.h"
 #include "ilc/opt/values/operations.h"
+#include "ilc/opt/values/relations.h"
 
 namespace ilc {
 namespace {
@@ -18,7 +22,8 @@ Numbering::Numbering(CFG* cfg)
     : cfg_(cfg),
       values_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
       reached_(&cfg->compiler->passArena, cfg->numBlocks),
-      known_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)) {}
+      known_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)),
+      definitions_(&cfg->compiler->passArena, static_cast<uint32_t>(cfg->numInsts)) {}
 
 void Numbering::Run() {
   constexpr int kMostRounds = 10;
@@ -92,6 +97,7 @@ uint32_t Numbering::ImmediateAt(uint32_t element, int channel) const {
 }
 
 Value Numbering::NewValue(IRInst* inst, int channel) {
+  definitions_.Forget(Value::Of(inst, channel));
   if (inst->op() == IrPhi) return PhiValue(inst, channel);
   const int code = inst->mask[channel];
   if (code == kMasked && inst->HasPWInput()) {
@@ -102,10 +108,30 @@ Value Numbering::NewValue(IRInst* inst, int channel) {
     const Value index = ValueOf(inst->In(1), -1);
     if (index.IsConstant()) return Value::OfBits(ImmediateAt(index.bits, channel));
   }
+  uint32_t half;
+  if (code == kWritten && inst->info->opClass == OpClass::Double && FoldDouble(inst, channel, &half))
+    return Value::OfBits(half);
   Expression expression;
   if (code != kWritten || !IsOrdinary(inst) || !Describe(inst, channel, &expression))
     return Value::Of(inst, channel);
   return IsPlainMove(expression) ? expression.in[0].value : FindOrCreate(inst, channel, expression);
+}
+
+bool Numbering::FoldDouble(const IRInst* inst, int channel, uint32_t* half) const {
+  const DoubleOperation* operation = FindDoubleOperation(inst->op());
+  if (!operation) return false;
+  const int low = channel & ~1;
+  uint64_t in[3] = {};
+  for (int i = 0; i < inst->OperationInputs(); ++i) {
+    const Value halves[2] = {ValueOf(inst->In(i + 1), low),
+                             IsNarrow(*operation) ? Value::OfBits(0) : ValueOf(inst->In(i + 1), low + 1)};
+    if (!halves[0].IsConstant() || !halves[1].IsConstant()) return false;
+    in[i] = halves[0].bits | uint64_t{halves[1].bits} << 32;
+  }
+  uint64_t result;
+  if (!Evaluate(*operation, inst, in, &result)) return false;
+  *half = static_cast<uint32_t>(channel == low ? result : result >> 32);
+  return true;
 }
 
 // What comes from callers has a value of its own in the subroutine, unless it is a constant.
@@ -142,14 +168,20 @@ bool Numbering::Describe(const IRInst* inst, int channel, Expression* expression
     if (value.kind == Value::Unseen) return false;
     expression->in[i - 1] = {value, input.negate, input.absolute};
   }
-  Simplify(expression, cfg_);
+  Simplify(expression, cfg_, cfg_->chip->UseNewIR() ? nullptr : &definitions_);
   return true;
 }
 
 Value Numbering::FindOrCreate(IRInst* inst, int channel, const Expression& expression) {
   if (const Known* known = known_.Find(expression)) return known->value;
+  if (Commutes(expression.op)) {
+    Expression exchanged = expression;
+    std::swap(exchanged.in[0], exchanged.in[1]);
+    if (const Known* known = known_.Find(exchanged)) return known->value;
+  }
   const Value value = Value::Of(inst, channel);
   known_.Insert({expression, value});
+  definitions_.Set(value, expression);
   return value;
 }
 
@@ -189,19 +221,9 @@ bool ComparesWithItself(const IRInst* condition, const Value& first, const Value
 Block* DecidedPath(const IfRegion& region, Value first, Value second) {
   if (ComparesWithItself(region.condition, first, second)) first = second = Value::OfBits(0);
   if (!first.IsConstant() || !second.IsConstant()) return nullptr;
-  // The operation that computes the relation, and whether its inputs change places.
-  constexpr struct {
-    Op op;
-    bool isReversed;
-  } kTests[] = {{IrSetE_Dx10, false}, {IrSetNE_Dx10, false}, {IrSetGTDx10, false}, {IrSetGE_Dx10, false},
-                {IrSetGTDx10, true},  {IrSetGE_Dx10, true},  {IrSetEInt, false},   {IrSetNEInt, false},
-                {IrSetEInt, false},   {IrSetNEInt, false},   {IrSetGTInt, false},  {IrSetGEInt, false},
-                {IrSetGTInt, true},   {IrSetGEInt, true},    {IrSetGTUint, false}, {IrSetGEUint, false},
-                {IrSetGTUint, true},  {IrSetGEUint, true}};
   const IRInst* condition = region.condition;
-  const RelOp relation = condition->Data<ComparePayload>().relation;
-  if (relation < 0 || relation >= RelNone) return nullptr;
-  const auto& test = kTests[relation];
+  const RelationTest test = TestOf(condition->Data<ComparePayload>().relation);
+  if (test.op == IrNone) return nullptr;
   Expression e = {test.op, 2, 0, false, 0, 0, false, {}};
   for (int i = 0; i < 2; ++i) {
     Term& term = e.in[test.isReversed ? 1 - i : i];

@@ -1,6 +1,6 @@
 #pragma once
 #include "ilc/ir/cfg.h"
-#include "ilc/opt/values/value.h"
+#include "ilc/opt/values/definitions.h"
 #include "sc/core/hash.h"
 
 namespace ilc {
@@ -20,9 +20,10 @@ class Numbering {
 
   // Whether the instruction computes channel by channel, and so can be written anew.
   static bool IsOrdinary(const IRInst* inst);
-  // The simplest way to compute a channel that the instruction writes. False when it reads what isn't
+  // The simplest way to compute a value that an ordinary instruction had first. Null when it reads what isn't
   // defined.
-  bool Describe(const IRInst* inst, int channel, Expression* expression) const;
+  const Expression* DefinitionOf(const Value& value) const { return definitions_.Find(value); }
+  Range RangeOf(const Value& value) const { return definitions_.RangeOf(value); }
 
  private:
   struct Channels {
@@ -43,7 +44,10 @@ class Numbering {
   bool IsEntered(const Block* block) const;
   void Number(IRInst* inst);
   Value NewValue(IRInst* inst, int channel);
+  bool Describe(const IRInst* inst, int channel, Expression* expression) const;
   uint32_t ImmediateAt(uint32_t element, int channel) const;
+  // One half of a double, or of what is computed from doubles.
+  bool FoldDouble(const IRInst* inst, int channel, uint32_t* half) const;
   Value PhiValue(IRInst* phi, int channel) const;
   Value FindOrCreate(IRInst* inst, int channel, const Expression& expression);
 
@@ -51,6 +55,7 @@ class Numbering {
   sc::Vector<Channels> values_;  // by instruction id
   sc::Vector<bool> reached_;     // by block id
   sc::InternalHashTable<Known, ByExpression> known_;
+  Definitions definitions_;
   bool isHopeful_ = true;
   bool changed_ = false;
 };

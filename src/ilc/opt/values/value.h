@@ -24,6 +24,15 @@ struct Value {
 
 // What an operation reads for one channel.
 struct Term {
+  static constexpr uint32_t kSign = 0x80000000;
+
+  static Term OfBits(uint32_t bits) { return {Value::OfBits(bits), false, false}; }
+  // Of a constant.
+  uint32_t Bits() const {
+    const uint32_t bits = absolute ? value.bits & ~kSign : value.bits;
+    return negate ? bits ^ kSign : bits;
+  }
+  bool IsPlain() const { return !negate && !absolute; }
   friend bool operator==(const Term& a, const Term& b) {
     return a.value == b.value && a.negate == b.negate && a.absolute == b.absolute;
   }

@@ -1,0 +1,78 @@
+// Blocks are walked in the program's order, so that what an instruction reads has left the loop before it. A
+// loop's blocks stand together.
+#include "ilc/opt/loops/hoist.h"
+
+#include "ilc/opt/dead_code.h"
+
+namespace ilc {
+namespace {
+
+// A program that has no more than these needs them for other values.
+constexpr int32_t kFewRegisters = 8;
+
+class Hoister {
+ public:
+  explicit Hoister(CFG* cfg)
+      : cfg_(cfg),
+        places_(&cfg->compiler->passArena, cfg->numBlocks),
+        loops_(&cfg->compiler->passArena, 16),
+        mostChannels_(2 * (cfg->chip->Registers(cfg).temps - kFewRegisters)) {}
+
+  void Run() {
+    uint32_t place = 0;
+    for (const Block* block : cfg_->blocks) places_[block->id] = ++place;
+    for (Block* block : cfg_->blocks) {
+      if (block->IsLoopHeader()) {
+        loops_.push_back({block, nullptr, places_[block->id]});
+      } else if (block->Is(BlockKind::PostLoopFooter)) {
+        loops_.pop_back();
+      } else if (!loops_.empty() && !block->Is(BlockKind::LoopFooter)) {
+        for (IRInst* inst : block->insts) Hoist(inst);
+      }
+    }
+  }
+
+ private:
+  struct Loop {
+    Block* header;
+    Block* before;  // takes what leaves the loop; made when something does
+    uint32_t place;
+  };
+
+  void Hoist(IRInst* inst) {
+    if (mostChannels_ <= 0 || !IsPure(inst) || inst->Is(Attr::Move)) return;
+    uint32_t latest = 0;
+    for (int i = 1; i <= inst->NumInputs(); ++i)
+      if (const IRInst* def = inst->GetParm(i)) latest = std::max(latest, places_[def->block->id]);
+    // The outermost loop that begins behind all that it reads.
+    for (Loop& loop : loops_) {
+      if (loop.place <= latest) continue;
+      for (int c = 0; c < 4; ++c) mostChannels_ -= inst->mask[c] == kWritten;
+      inst->Remove();
+      BlockBefore(loop)->Append(inst);
+      return;
+    }
+  }
+
+  Block* BlockBefore(Loop& loop) {
+    if (loop.before) return loop.before;
+    Block* from = loop.header->predecessors[0];
+    if (from->Is(BlockKind::Simple) && from->successors.size() == 1) return loop.before = from;
+    loop.before = cfg_->NewBlock();
+    cfg_->InsertBefore(loop.header, loop.before);
+    cfg_->SplitEdge(from, loop.header, loop.before);
+    places_[loop.before->id] = loop.place - 1;
+    return loop.before;
+  }
+
+  CFG* const cfg_;
+  sc::Vector<uint32_t> places_;  // by block id
+  sc::Vector<Loop> loops_;       // around the block, the outermost first
+  int32_t mostChannels_;         // that may still leave loops, to live as long as these run
+};
+
+}  // namespace
+
+void HoistInvariants(CFG* cfg) { Hoister(cfg).Run(); }
+
+}  // namespace ilc

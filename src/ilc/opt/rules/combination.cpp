@@ -1,0 +1,56 @@
+#include "ilc/opt/rules/combination.h"
+
+#include <array>
+
+
+namespace ilc {
+namespace {
+
+// By operation, in the order of the families and of their rows.
+class RuleTable {
+ public:
+  RuleTable() {
+    for (const CombinationRules& family : {BitRules(), IntegerRules(), FloatRules(), TruthRules()})
+      for (const CombinationRule* rule = family.begin; rule != family.end; ++rule) {
+        auto& rules = rules_[static_cast<size_t>(rule->op)];
+        size_t i = 0;
+        while (rules[i]) ++i;
+        rules.at(i + 1) = nullptr;
+        rules[i] = rule;
+      }
+  }
+  const CombinationRule* const* Of(Op op) const { return rules_[static_cast<size_t>(op)].data(); }
+
+ private:
+  static constexpr size_t kMostRules = 12;
+  std::array<std::array<const CombinationRule*, kMostRules>, kOpCount> rules_ = {};
+};
+
+}  // namespace
+
+bool Combination::IsReadOnce(const Term& term) const {
+  return term.value.kind == Value::Channel && term.value.leader->HasSingleUse();
+}
+
+bool Combination::Become(Op op, Term a, Term b, Term c) {
+  e.op = op;
+  e.count = cfg->ops().Info(op).shape.operationInputs;
+  e.in[0] = a;
+  e.in[1] = b;
+  e.in[2] = c;
+  if (op == IrMovFloat && e.shift == 0 && !e.clamp) {
+    e.rounding = e.denormals = 0;
+    e.precise = false;
+  }
+  return true;
+}
+
+bool Combine(Expression* e, const Definitions& definitions, const CFG* cfg) {
+  static const RuleTable kTable;
+  Combination combination(e, definitions, cfg);
+  for (const CombinationRule* const* rule = kTable.Of(e->op); *rule; ++rule)
+    if (cfg->compiler->OptFlagIsOn((*rule)->flag) && (*rule)->apply(combination)) return true;
+  return false;
+}
+
+}  // namespace ilc

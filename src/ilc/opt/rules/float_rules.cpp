@@ -1,0 +1,182 @@
+// Multiply-adds, result modifiers, powers. Where a program asks for IEEE numbers, only what gives the same
+// bits.
+#include <cmath>
+#include <iterator>
+
+#include "ilc/opt/flags.h"
+#include "ilc/opt/rules/combination.h"
+
+namespace ilc {
+namespace {
+
+constexpr uint32_t kOne = 0x3F800000, kMinusOne = 0xBF800000, kHalf = 0x3F000000;
+
+Term Negated(Term term, bool negate = true) {
+  term.negate = term.negate != negate;
+  return term;
+}
+bool IsFloatZero(const Term& term) { return IsKnown(term) && term.Bits() << 1 == 0; }
+
+// ---- multiply-adds ----
+
+// The chip has no absolute values for three terms.
+bool ProductIntoSum(Combination& c) {
+  const bool fusesIeee = c.cfg->chip->facts.generation >= Generation::Marb && c.e.shift == 0 &&
+                         !c.cfg->compiler->OptFlagIsOn(sc::SCFLAG_KEEP_DENORMALS_F32);
+  for (int i = 0; i < 2; ++i) {
+    const Term product = c.e.in[i], addend = c.e.in[1 - i];
+    const Expression* def = c.SignedDef(product);
+    if (!def || !c.IsReadOnce(product) || !c.HasModesOf(*def)) continue;
+    if (product.absolute || addend.absolute || def->in[0].absolute || def->in[1].absolute) continue;
+    // Where the older product is zero it has no sign, so that can't be taken before it.
+    const bool isOlder = def->op == IrMulFloat && (!product.negate || c.IsFast());
+    if (!isOlder && (def->op != IrMulIEEE || !fusesIeee)) continue;
+    return c.Become(isOlder ? IrMulAddFloat : IrMulAddIEEE, Negated(def->in[0], product.negate), def->in[1],
+                    addend);
+  }
+  return false;
+}
+
+// y * (x + 1)
+bool ProductWithSumOfOne(Combination& c) {
+  if (!c.IsFast()) return false;
+  for (int i = 0; i < 2; ++i) {
+    const Term sum = c.e.in[i], factor = c.e.in[1 - i];
+    const Expression* def = c.SignedDef(sum);
+    if (!def || def->op != IrAddFloat || sum.absolute || factor.absolute || def->in[0].absolute ||
+        !c.IsReadOnce(sum) || !c.HasModesOf(*def))
+      continue;
+    if (!IsKnown(def->in[1], kOne) && !IsKnown(def->in[1], kMinusOne)) continue;
+    return c.Become(c.e.op == IrMulFloat ? IrMulAddFloat : IrMulAddIEEE, Negated(def->in[0], sum.negate), factor,
+                    Negated(factor, sum.negate != (def->in[1].Bits() == kMinusOne)));
+  }
+  return false;
+}
+
+// (p + q) / 2 - p
+bool HalfOfSumWithoutTerm(Combination& c) {
+  const Term sum = c.e.in[0], rest = c.e.in[2];
+  const Expression* def = c.SignedDef(sum);
+  if (!c.IsFast() || !IsKnown(c.e.in[1], kHalf) || !def || def->op != IrAddFloat || sum.absolute ||
+      !c.HasModesOf(*def) || !c.cfg->chip->IsLegalResultShift(c.e.shift - 1, IrAddFloat))
+    return false;
+  for (int i = 0; i < 2; ++i) {
+    const Term p = Negated(def->in[i], sum.negate), q = Negated(def->in[1 - i], sum.negate);
+    if (!(Negated(p) == rest)) continue;
+    --c.e.shift;
+    return c.Become(IrAddFloat, q, Negated(p));
+  }
+  return false;
+}
+
+// ---- what is done to results ----
+
+// The operation that computed the term does it itself.
+bool ModifyResult(Combination& c, const Term& term, int shift, bool clamp) {
+  const Expression* def = c.AnyDef(term);
+  if (!def || !term.IsPlain() || def->clamp || def->op == IrMovFloat || !c.IsReadOnce(term)) return false;
+  const HwLimits& chip = *c.cfg->chip;
+  const int sum = def->shift + shift;
+  if (!chip.ops.GetINSTFlag(def->op, InstFloatResult) || !chip.IsLegalResultShift(sum, def->op) ||
+      (clamp && !chip.IsLegalResultClamp(def->op)))
+    return false;
+  c.e = *def;
+  c.e.shift = static_cast<int8_t>(sum);
+  c.e.clamp = clamp;
+  return true;
+}
+
+bool ModifiedMove(Combination& c) {
+  return (c.e.shift != 0 || c.e.clamp) && ModifyResult(c, c.e.in[0], c.e.shift, c.e.clamp);
+}
+
+bool ProductWithPowerOfTwo(Combination& c) {
+  const uint32_t bits = IsKnown(c.e.in[1]) ? c.e.in[1].Bits() : 0;
+  constexpr uint32_t kPowers[] = {kHalf, 0x40000000, 0x40800000};
+  constexpr int kShifts[] = {-1, 1, 2};
+  for (size_t i = 0; i < std::size(kPowers); ++i)
+    if (bits == kPowers[i] && (c.e.op == IrMulIEEE || c.IsFast()) && !c.e.precise)
+      return ModifyResult(c, c.e.in[0], c.e.shift + kShifts[i], c.e.clamp);
+  return false;
+}
+
+bool Clamp(Combination& c) {
+  const bool isMinimum = c.e.op == IrMinFloat;
+  const Expression* inner = c.Def(c.e.in[0], isMinimum ? IrMaxFloat : IrMinFloat);
+  if (!inner || c.e.shift != 0 || c.e.clamp || !c.IsFast()) return false;
+  const Term &outerBound = c.e.in[1], &innerBound = inner->in[1];
+  if (isMinimum ? !IsKnown(outerBound, kOne) || !IsFloatZero(innerBound)
+                : !IsFloatZero(outerBound) || !IsKnown(innerBound, kOne))
+    return false;
+  const Term x = inner->in[0];
+  c.e.clamp = true;
+  return c.Become(IrMovFloat, x);
+}
+
+// ---- signs ----
+
+// Moves that change a sign are left out: their readers do it.
+bool SignOfMove(Combination& c) {
+  const bool readsAbsolute = c.e.count < 3;
+  for (int i = 0; i < c.e.count; ++i) {
+    Term& term = c.e.in[i];
+    const Expression* def = c.SignedDef(term);
+    if (!def || def->op != IrMovFloat || def->in[0].IsPlain() || (def->in[0].absolute && !readsAbsolute)) continue;
+    const Term source = def->in[0];
+    term = {source.value, term.absolute ? term.negate : term.negate != source.negate,
+            term.absolute || source.absolute};
+    return true;
+  }
+  return false;
+}
+
+// ---- powers ----
+
+// 2 to the power of log2(x) * factor
+bool PowerOfLogarithm(Combination& c) {
+  if (!c.IsFast()) return false;
+  Term term = c.e.in[0];
+  const Expression* def = c.AnyDef(term);
+  float factor = 1;
+  if (def && (def->op == IrMulFloat || def->op == IrMulIEEE) && IsKnown(def->in[1]) && !def->clamp &&
+      term.IsPlain()) {
+    factor = std::ldexp(NumberRep{def->in[1].Bits()}.AsFloat(), def->shift);
+    term = def->in[0];
+    def = c.AnyDef(term);
+  }
+  if (!def || (def->op != IrLogIEEE && def->op != IrLogClamp) || def->clamp || !term.IsPlain() ||
+      def->in[0].negate)
+    return false;
+  const Term x = def->in[0];
+  factor = std::ldexp(factor, def->shift);
+  if (factor == 1) return c.Become(IrMovFloat, x);
+  if (factor == 2) return c.Become(IrMulFloat, x, x);
+  return factor == 0.5f && c.cfg->ops().IsOpcodeSupported(IrSqrt) && c.Become(IrSqrt, x);
+}
+
+constexpr CombinationRule kRules[] = {
+    {IrMovFloat, ILCFLAG_COMBINE_FLOATS, ModifiedMove},
+    {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
+    {IrMulFloat, ILCFLAG_COMBINE_FLOATS, ProductWithPowerOfTwo},
+    {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, HalfOfSumWithoutTerm},
+    {IrMulAddIEEE, ILCFLAG_COMBINE_FLOATS, HalfOfSumWithoutTerm},
+    {IrMulFloat, ILCFLAG_DISTRIBUTE, ProductWithSumOfOne},
+    {IrMulIEEE, ILCFLAG_DISTRIBUTE, ProductWithSumOfOne},
+    {IrMinFloat, ILCFLAG_CLAMP, Clamp},
+    {IrMaxFloat, ILCFLAG_CLAMP, Clamp},
+    {IrExp, ILCFLAG_POWERS, PowerOfLogarithm},
+    {IrAddFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMulFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMulIEEE, ILCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMulAddFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMulAddIEEE, ILCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMaxFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrMinFloat, ILCFLAG_COMBINE_FLOATS, SignOfMove},
+    {IrAddFloat, ILCFLAG_COMBINE_FLOATS, ProductIntoSum},
+};
+
+}  // namespace
+
+CombinationRules FloatRules() { return {std::begin(kRules), std::end(kRules)}; }
+
+}  // namespace ilc

@@ -1,0 +1,229 @@
+// Comparisons, what is computed from their results, and choices between two values.
+#include <iterator>
+
+#include "ilc/opt/flags.h"
+#include "ilc/opt/rules/combination.h"
+
+namespace ilc {
+namespace {
+
+constexpr uint32_t kOne = 0x3F800000;
+
+Term Zero() { return Term::OfBits(0); }
+Term Truth(bool holds) { return Term::OfBits(holds ? ~0u : 0); }
+bool IsTruth(const Combination& c, const Term& term) { return c.RangeOf(term).LiesIn(Range::OfTruth()); }
+
+struct Comparison {
+  Op op;
+  Op opposite;    // with its terms exchanged
+  Op floatTruth;  // the same with 1.0 for true
+  bool isExact;   // the opposite is true where this one is false, for NaNs, too
+};
+constexpr Comparison kComparisons[] = {
+    {IrSetE_Dx10, IrSetNE_Dx10, IrSetEFloat, true},    {IrSetNE_Dx10, IrSetE_Dx10, IrSetNEFloat, true},
+    {IrSetGTDx10, IrSetGE_Dx10, IrSetGTFloat, false},  {IrSetGE_Dx10, IrSetGTDx10, IrSetGEFloat, false},
+    {IrSetEInt, IrSetNEInt, IrNone, true},             {IrSetNEInt, IrSetEInt, IrNone, true},
+    {IrSetGTInt, IrSetGEInt, IrNone, true},            {IrSetGEInt, IrSetGTInt, IrNone, true},
+    {IrSetGTUint, IrSetGEUint, IrNone, true},          {IrSetGEUint, IrSetGTUint, IrNone, true},
+};
+const Comparison* FindComparison(const Expression* e) {
+  for (const Comparison& row : kComparisons)
+    if (e && e->op == row.op) return &row;
+  return nullptr;
+}
+
+// ---- comparisons ----
+
+bool NotOfComparison(Combination& c) {
+  const Expression* inner = c.Def(c.e.in[0]);
+  if (!inner) return false;
+  if (inner->op == IrNotInt) return c.Become(IrMovFloat, inner->in[0]);
+  const Comparison* row = FindComparison(inner);
+  if (!row || (!row->isExact && !c.IsFast())) return false;
+  const Expression compared = *inner;
+  c.e = compared;
+  return c.Become(row->opposite, compared.in[1], compared.in[0]);
+}
+
+bool FloatTruth(Combination& c) {
+  const Expression* inner = c.Def(c.e.in[0]);
+  const Comparison* row = FindComparison(inner);
+  if (!row || row->floatTruth == IrNone || !IsKnown(c.e.in[1], kOne)) return false;
+  const Expression compared = *inner;
+  c.e = compared;
+  return c.Become(row->floatTruth, compared.in[0], compared.in[1]);
+}
+
+// Where the terms can't be equal, or the first can't be the smaller one.
+bool DecidedByRange(Combination& c) {
+  const Range a = c.RangeOf(c.e.in[0]), b = c.RangeOf(c.e.in[1]);
+  const bool isUnsigned = c.e.op == IrSetGTUint || c.e.op == IrSetGEUint;
+  if (isUnsigned && (a.MayBeNegative() || b.MayBeNegative())) return false;
+  const bool isAbove = a.least > b.most, isBelow = a.most < b.least;
+  switch (c.e.op) {
+    case IrSetEInt:
+    case IrSetNEInt:
+      return (isAbove || isBelow) && c.Become(IrMovFloat, Truth(c.e.op == IrSetNEInt));
+    case IrSetGTInt:
+    case IrSetGTUint:
+      return (isAbove || a.most <= b.least) && c.Become(IrMovFloat, Truth(isAbove));
+    default:
+      return (isBelow || a.least >= b.most) && c.Become(IrMovFloat, Truth(!isBelow));
+  }
+}
+
+bool FloatsDecidedByRange(Combination& c) {
+  const FloatRange a = c.FloatRangeOf(c.e.in[0]), b = c.FloatRangeOf(c.e.in[1]);
+  if (!c.IsFast() || c.e.shift != 0 || c.e.clamp) return false;
+  const bool isGreater = c.e.op == IrSetGTDx10 || c.e.op == IrSetGTFloat;
+  const uint32_t yes = c.e.op == IrSetGTDx10 || c.e.op == IrSetGE_Dx10 ? ~0u : kOne;
+  const bool holds = isGreater ? a.least > b.most : a.least >= b.most;
+  const bool fails = isGreater ? a.most <= b.least : a.most < b.least;
+  return (holds || fails) && c.Become(IrMovFloat, Term::OfBits(holds ? yes : 0));
+}
+
+bool FloatExtreme(Combination& c) {
+  const FloatRange a = c.FloatRangeOf(c.e.in[0]), b = c.FloatRangeOf(c.e.in[1]);
+  if (!c.IsFast()) return false;
+  const bool isMaximum = c.e.op == IrMaxFloat || c.e.op == IrMaxDx10;
+  if (a.least >= b.most) return c.Become(IrMovFloat, c.e.in[isMaximum ? 0 : 1]);
+  return a.most <= b.least && c.Become(IrMovFloat, c.e.in[isMaximum ? 1 : 0]);
+}
+
+// x == -1 and x != 0, where x is a truth.
+bool TruthItself(Combination& c) {
+  return IsTruth(c, c.e.in[0]) && IsKnown(c.e.in[1], c.e.op == IrSetEInt ? ~0u : 0) &&
+         c.Become(IrMovFloat, c.e.in[0]);
+}
+
+bool Extreme(Combination& c) {
+  const Range a = c.RangeOf(c.e.in[0]), b = c.RangeOf(c.e.in[1]);
+  const bool isMaximum = c.e.op == IrMaxInt;
+  if (a.least >= b.most) return c.Become(IrMovFloat, c.e.in[isMaximum ? 0 : 1]);
+  return a.most <= b.least && c.Become(IrMovFloat, c.e.in[isMaximum ? 1 : 0]);
+}
+
+// ---- choices ----
+
+bool ChoiceByRange(Combination& c) {
+  const Range tested = c.RangeOf(c.e.in[0]);
+  const int64_t bound = c.e.op == IrCndGTInt ? 1 : 0;
+  if (c.e.op == IrCndEInt)
+    return (tested.least > 0 || tested.IsNegative()) && c.Become(IrMovFloat, c.e.in[2]);
+  if (tested.least >= bound) return c.Become(IrMovFloat, c.e.in[1]);
+  return tested.most < bound && c.Become(IrMovFloat, c.e.in[2]);
+}
+
+bool FloatChoiceByRange(Combination& c) {
+  const FloatRange tested = c.FloatRangeOf(c.e.in[0]);
+  if (!c.IsFast()) return false;
+  const bool isAbove = tested.least > 0, isBelow = tested.most < 0;
+  switch (c.e.op) {
+    case IrCndEFloat:
+      return (isAbove || isBelow) && c.Become(IrMovFloat, c.e.in[2]);
+    case IrCndGTFloat:
+      return (isAbove || tested.most <= 0) && c.Become(IrMovFloat, c.e.in[isAbove ? 1 : 2]);
+    default:
+      return (isBelow || tested.least >= 0) && c.Become(IrMovFloat, c.e.in[isBelow ? 2 : 1]);
+  }
+}
+
+// x == 0 ? b : c, where x is a truth itself or compares something with 0.
+bool ChoiceByTruth(Combination& c) {
+  const Term tested = c.e.in[0], ifZero = c.e.in[1], otherwise = c.e.in[2];
+  if (IsTruth(c, tested) && IsKnown(ifZero, 0) && IsKnown(otherwise, ~0u)) return c.Become(IrMovFloat, tested);
+  const Expression* def = c.Def(tested);
+  if (!def) return false;
+  if (def->op == IrAndInt && IsKnown(def->in[1]) && (def->in[1].Bits() & 1) && IsTruth(c, def->in[0]))
+    return c.Become(IrCndEInt, def->in[0], ifZero, otherwise);
+  if (!IsKnown(def->in[1], 0)) return false;
+  switch (def->op) {
+    case IrSetEInt:
+      return c.Become(IrCndEInt, def->in[0], otherwise, ifZero);
+    case IrSetNEInt:
+      return c.Become(IrCndEInt, def->in[0], ifZero, otherwise);
+    case IrSetGTInt:
+      return c.Become(IrCndGTInt, def->in[0], otherwise, ifZero);
+    case IrSetGEInt:
+      return c.Become(IrCndGEInt, def->in[0], otherwise, ifZero);
+    default:
+      return false;
+  }
+}
+
+// ---- a comparison of a choice between 0.0 and 1.0 ----
+
+struct TestOfChoice {
+  Op choice;
+  bool oneIfTrue;  // the choice gives 1.0 where its condition holds
+  Op result;       // of the tested value and 0.0
+  bool isReversed;
+  bool isExact;  // for NaNs, too
+};
+// 0 >= choice
+constexpr TestOfChoice kTestsOfChoice[] = {
+    {IrCndEFloat, false, IrSetEFloat, false, true},   {IrCndEFloat, true, IrSetNEFloat, false, true},
+    {IrCndGEFloat, false, IrSetGEFloat, false, true}, {IrCndGTFloat, true, IrSetGEFloat, true, false},
+    {IrSetGTFloat, true, IrSetGEFloat, true, false},
+};
+
+bool ChoiceIsNotAbove0(Combination& c) {
+  if (!IsKnown(c.e.in[0]) || c.e.in[0].Bits() << 1 != 0) return false;
+  const Expression* choice = c.Def(c.e.in[1]);
+  if (!choice) return false;
+  // 0 >= 1 - (a > b)
+  if (choice->op == IrAddFloat && IsKnown(choice->in[1], kOne)) {
+    const Term test = choice->in[0];
+    const Expression* compared = c.SignedDef(test);
+    return test.negate && !test.absolute && compared && compared->op == IrSetGTFloat &&
+           c.Become(IrSetGTFloat, compared->in[0], compared->in[1]);
+  }
+  for (const TestOfChoice& row : kTestsOfChoice) {
+    if (choice->op != row.choice || (!row.isExact && !c.IsFast())) continue;
+    const bool isFound = row.choice == IrSetGTFloat
+                             ? IsKnown(choice->in[1], 0)
+                             : IsKnown(choice->in[row.oneIfTrue ? 1 : 2], kOne) &&
+                                   IsKnown(choice->in[row.oneIfTrue ? 2 : 1], 0);
+    if (!isFound) continue;
+    const Term tested = choice->in[0];
+    return row.isReversed ? c.Become(row.result, Zero(), tested) : c.Become(row.result, tested, Zero());
+  }
+  return false;
+}
+
+constexpr CombinationRule kRules[] = {
+    {IrNotInt, ILCFLAG_REWRITE, NotOfComparison},
+    {IrAndInt, ILCFLAG_FLOAT_TRUTHS, FloatTruth},
+    {IrSetEInt, ILCFLAG_REWRITE, TruthItself},
+    {IrSetNEInt, ILCFLAG_REWRITE, TruthItself},
+    {IrSetEInt, ILCFLAG_REWRITE, DecidedByRange},
+    {IrSetNEInt, ILCFLAG_REWRITE, DecidedByRange},
+    {IrSetGTInt, ILCFLAG_REWRITE, DecidedByRange},
+    {IrSetGEInt, ILCFLAG_REWRITE, DecidedByRange},
+    {IrSetGTUint, ILCFLAG_REWRITE, DecidedByRange},
+    {IrSetGEUint, ILCFLAG_REWRITE, DecidedByRange},
+    {IrMaxInt, ILCFLAG_REWRITE, Extreme},
+    {IrMinInt, ILCFLAG_REWRITE, Extreme},
+    {IrCndEInt, ILCFLAG_REWRITE, ChoiceByRange},
+    {IrCndGTInt, ILCFLAG_REWRITE, ChoiceByRange},
+    {IrCndGEInt, ILCFLAG_REWRITE, ChoiceByRange},
+    {IrCndEInt, ILCFLAG_REWRITE, ChoiceByTruth},
+    {IrSetGEFloat, ILCFLAG_REWRITE, ChoiceIsNotAbove0},
+    {IrSetGEFloat, ILCFLAG_REWRITE, FloatsDecidedByRange},
+    {IrSetGTFloat, ILCFLAG_REWRITE, FloatsDecidedByRange},
+    {IrSetGE_Dx10, ILCFLAG_REWRITE, FloatsDecidedByRange},
+    {IrSetGTDx10, ILCFLAG_REWRITE, FloatsDecidedByRange},
+    {IrMaxFloat, ILCFLAG_REWRITE, FloatExtreme},
+    {IrMinFloat, ILCFLAG_REWRITE, FloatExtreme},
+    {IrMaxDx10, ILCFLAG_REWRITE, FloatExtreme},
+    {IrMinDx10, ILCFLAG_REWRITE, FloatExtreme},
+    {IrCndEFloat, ILCFLAG_REWRITE, FloatChoiceByRange},
+    {IrCndGTFloat, ILCFLAG_REWRITE, FloatChoiceByRange},
+    {IrCndGEFloat, ILCFLAG_REWRITE, FloatChoiceByRange},
+};
+
+}  // namespace
+
+CombinationRules TruthRules() { return {std::begin(kRules), std::end(kRules)}; }
+
+}  // namespace ilc

@@ -1,0 +1,21 @@
+#pragma once
+#include "ilc/opcodes/op.h"
+
+namespace ilc {
+
+// The operation that computes a relation, as -1 or 0, and whether its inputs change places.
+struct RelationTest {
+  Op op;
+  bool isReversed;
+};
+constexpr RelationTest TestOf(RelOp relation) {
+  constexpr RelationTest kTests[] = {
+      {IrSetE_Dx10, false}, {IrSetNE_Dx10, false}, {IrSetGTDx10, false}, {IrSetGE_Dx10, false},
+      {IrSetGTDx10, true},  {IrSetGE_Dx10, true},  {IrSetEInt, false},   {IrSetNEInt, false},
+      {IrSetEInt, false},   {IrSetNEInt, false},   {IrSetGTInt, false},  {IrSetGEInt, false},
+      {IrSetGTInt, true},   {IrSetGEInt, true},    {IrSetGTUint, false}, {IrSetGEUint, false},
+      {IrSetGTUint, true},  {IrSetGEUint, true}};
+  return relation >= 0 && relation < RelNone ? kTests[relation] : RelationTest{IrNone, false};
+}
+
+}  // namespace ilc

@@ -1,0 +1,169 @@
+// Operations that become one with those that computed their terms.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "../interp.h"
+#include "../steps.h"
+#include "ilc/ir/parse.h"
+#include "ilc/ir/print.h"
+
+namespace ilc {
+namespace {
+
+struct Case {
+  const char* body;  // computes R[2] from R[1], which has any bits, R[7], a byte, and R[8] and R[9], small floats
+  const char* left;  // operations that are left, other than moves
+  bool isFast = false;
+  bool isRounded = false;  // otherwise than before
+};
+
+constexpr Case kBits[] = {
+    {"R[3] = IrAshrInt R[1], 20i\nR[2] = IrAshrInt R[3], 20i", "IrAshrInt"},
+    {"R[3] = IrLshrInt R[1], 3i\nR[2] = IrLshrInt R[3], (4i, 5i, 6i, 7i)", "IrLshrInt"},
+    {"R[3] = IrLshlInt R[1], 30i\nR[2] = IrLshlInt R[3], 3i", "IrLshlInt IrLshlInt"},
+    {"R[3] = IrLshlInt R[1], 8i\nR[2] = IrLshrInt R[3].wzyx, 8i", "IrAndInt"},
+    {"R[3] = IrAshrInt R[1], 8i\nR[2] = IrLshlInt R[3], 8i", "IrAndInt"},
+    {"R[3] = IrLshlInt R[1], 8i\nR[2] = IrAshrInt R[3], 8i", "IrBitExtractInt"},
+    {"R[3] = IrLshlInt R[1], (3i, 4i, 5i, 6i)\nR[2] = IrLshrInt R[3], 8i", "IrBitExtractUint"},
+    {"R[3] = IrLshlInt R[1], 9i\nR[2] = IrLshrInt R[3], 8i", "IrLshlInt IrLshrInt"},
+    {"R[3] = IrLshrInt R[1], 4i\nR[3] = IrAndInt R[3], 255i\nR[2] = IrLshlInt R[3], 4i", "IrAndInt"},
+    {"R[3] = IrAndInt R[1], 65535i\nR[2] = IrLshlInt R[3], 16i", "IrLshlInt"},
+    {"R[3] = IrAshrInt R[1], 5i\nR[2] = IrBitExtractInt R[3], 3i, 7i", "IrBitExtractInt"},
+    {"R[3] = IrLshrInt R[1], 5i\nR[2] = IrBitExtractUint R[3], 20i, 7i", "IrBitExtractUint"},
+    {"R[3] = IrLshrInt R[1], 5i\nR[2] = IrBitExtractUint R[3], 21i, 7i", "IrLshrInt IrBitExtractUint"},
+    {"R[3] = IrAndInt R[1], 1023i\nR[2] = IrAndInt R[3], 4080i", "IrAndInt"},
+    {"R[3] = IrAshrInt R[1], 20i\nR[2] = IrAndInt R[3].yxwz, 255i", "IrBitExtractUint"},
+    {"R[3] = IrBitExtractInt R[1], 3i, 8i\nR[2] = IrAndInt R[3], 255i", "IrBitExtractUint"},
+    {"R[3] = IrAndInt R[1], 255i\nR[4] = IrAndInt R[1], 3840i\nR[2] = IrOrInt R[3], R[4]", "IrAndInt"},
+    {"R[3] = IrAndInt R[1], 255i\nR[4] = IrAndInt R[8], -256i\nR[2] = IrOrInt R[3], R[4]", "IrBitInsertUint"},
+};
+
+constexpr Case kIntegers[] = {
+    {"R[3] = IrAddInt R[1], 4i\nR[2] = IrAddInt R[3], (8i, 9i, 10i, 11i)", "IrAddInt"},
+    {"R[3] = IrSubInt R[1], 4i\nR[2] = IrAddInt R[3], 8i", "IrAddInt"},
+    {"R[3] = IrSubInt 4i, R[1]\nR[2] = IrAddInt R[3], 8i", "IrSubInt"},
+    {"R[3] = IrAddInt R[1], 4i\nR[2] = IrSubInt 8i, R[3]", "IrSubInt"},
+    {"R[3] = IrSubInt 0i, R[7]\nR[2] = IrAddInt R[3], R[1]", "IrSubInt"},
+    {"R[3] = IrSubInt 0i, R[7]\nR[2] = IrSubInt R[1], R[3]", "IrAddInt"},
+    {"R[3] = IrSubInt R[1], R[7]\nR[2] = IrSubInt 0i, R[3]", "IrSubInt"},
+    {"R[3] = IrSubInt 0i, R[1]\nR[2] = IrSubInt 0i, R[3].wzyx", ""},
+    {"R[3] = IrSetGTInt R[1], R[7]\nR[3] = IrAndInt R[3], 1i\nR[2] = IrAddInt R[7], R[3]", "IrSetGTInt IrSubInt"},
+    {"R[3] = IrMaxInt R[1], 7i\nR[2] = IrMaxInt R[3], 9i", "IrMaxInt"},
+    {"R[3] = IrMulLowInt R[1], 7i\nR[2] = IrMulLowInt R[3], 9i", "IrMulLowInt"},
+    {"R[2] = IrMulLowInt R[7], R[7].yzwx", "IrMulInt24"},
+    {"R[3] = IrLshrInt R[1], 9i\nR[2] = IrMulLowInt R[7], R[3]", "IrLshrInt IrMulInt24"},
+    {"R[3] = IrLshrInt R[1], 8i\nR[2] = IrMulLowInt R[7], R[3]", "IrLshrInt IrMulLowInt"},
+    {"R[3] = IrInt2F R[7]\nR[2] = IrF2Int R[3].wzyx", ""},
+    {"R[3] = IrUInt2F R[1]\nR[2] = IrF2UInt R[3]", "IrUInt2F IrF2UInt"},
+    {"R[3] = IrSubInt 3i, R[7]\nR[3] = IrInt2F R[3]\nR[2] = IrF2UInt R[3]", "IrSubInt IrInt2F IrF2UInt"},
+    {"R[3] = IrInt2F R[7]\nR[3] = IrAddFloat R[3], 2.0\nR[2] = IrF2Int R[3]", "IrAddInt"},
+    {"R[3] = IrInt2F R[7]\nR[3] = IrAddFloat R[3], 2.5\nR[2] = IrF2Int R[3]", "IrAddFloat IrF2Int"},
+};
+
+constexpr Case kTruths[] = {
+    {"R[3] = IrSetGTInt R[1], R[7]\nR[2] = IrNotInt R[3].yxwz", "IrSetGEInt"},
+    {"R[3] = IrSetGTDx10 R[8], R[9]\nR[2] = IrNotInt R[3]", "IrSetGTDx10 IrNotInt"},
+    {"R[3] = IrSetGTDx10 R[8], R[9]\nR[2] = IrNotInt R[3]", "IrSetGE_Dx10", true},
+    {"R[3] = IrSetE_Dx10 R[8], R[9]\nR[2] = IrNotInt R[3]", "IrSetNE_Dx10"},
+    {"R[3] = IrNotInt R[1]\nR[2] = IrNotInt R[3]", ""},
+    {"R[3] = IrSetGTDx10 -R[8], |R[9]|\nR[2] = IrAndInt R[3], 1.0", "IrSetGTFloat"},
+    {"R[3] = IrSetGTInt R[1], R[7]\nR[2] = IrSetEInt R[3], -1i", "IrSetGTInt"},
+    {"R[2] = IrSetGTInt R[7], 255i", ""},
+    {"R[2] = IrSetGEUint R[7], 255i", "IrSetGEUint"},
+    {"R[2] = IrSetEInt R[7], 256i", ""},
+    {"R[2] = IrMaxInt R[7], -1i", ""},
+    {"R[2] = IrCndGEInt R[7], R[1], R[8]", ""},
+    {"R[3] = IrSetGTInt R[1], 0i\nR[2] = IrCndEInt R[3], R[7], R[8]", "IrCndGTInt"},
+    {"R[3] = IrSetEInt R[1], 0i\nR[2] = IrCndEInt R[3], R[7], R[8]", "IrCndEInt"},
+    {"R[3] = IrSetGTInt R[1], R[7]\nR[2] = IrCndEInt R[3], 0i, -1i", "IrSetGTInt"},
+    {"R[3] = IrSetGTInt R[1], R[7]\nR[3] = IrAndInt R[3], 3i\nR[2] = IrCndEInt R[3], R[7], R[8]",
+     "IrSetGTInt IrCndEInt"},
+    {"R[3] = IrCndEFloat R[8], 0.0, 1.0\nR[2] = IrSetGEFloat 0.0, R[3]", "IrSetEFloat"},
+    {"R[3] = IrCndGTFloat R[8], 1.0, 0.0\nR[2] = IrSetGEFloat 0.0, R[3]", "IrSetGEFloat", true},
+};
+
+constexpr Case kFloats[] = {
+    {"R[3] = IrMulIEEE R[8], R[9].wzyx\nR[2] = IrAddFloat R[9], -R[3].yyxx", "IrMulAddIEEE"},
+    {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat R[3], R[9]", "IrMulAddFloat"},
+    {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat -R[3], R[9]", "IrMulFloat IrAddFloat"},
+    {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat -R[3], R[9]", "IrMulAddFloat", true},
+    {"R[3] = IrMulFloat R[8], R[9]\nR[2] = IrAddFloat |R[3]|, R[9]", "IrMulFloat IrAddFloat", true},
+    {"R[3] = IrAddFloat R[8], 2.0\nR[2] = IrAddFloat R[3], 3.0", "IrAddFloat IrAddFloat"},
+    {"R[3] = IrAddFloat R[8], 2.0\nR[2] = IrAddFloat R[3], 3.0", "IrAddFloat", true},
+    {"R[3] = IrAddFloat R[8], -1.0\nR[2] = IrMulFloat R[9], R[3]", "IrMulAddFloat", true},
+    {"R[3] = IrAddFloat R[8], R[9]\nR[2] = IrMulAddFloat R[3], 0.5, -R[9]", "IrAddFloat", true},
+    {"R[3] = IrAddFloat R[8], 3.0\nR[2] = IrMulIEEE R[3], 4.0", "IrAddFloat"},
+    {"R[3] = IrAddFloat R[8], 3.0\nR[2] = IrMulIEEE R[3], 8.0", "IrAddFloat IrMulIEEE"},
+    {"R[3] = IrMovFloat -R[8]\nR[2] = IrAddFloat |R[3]|, R[9]", "IrAddFloat"},
+    {"R[3] = IrAddFloat R[8], -R[9]\nR[3] = IrMaxFloat R[3], 0.0\nR[2] = IrMinFloat R[3], 1.0", "IrAddFloat", true},
+    {"R[3] = IrLogIEEE |R[8].wwww|\nR[3] = IrMulFloat R[3], 2.0\nR[2] = IrExp R[3].wwww", "IrMulFloat", true,
+     true},
+    {"R[3] = IrLogIEEE |R[8].wwww|\nR[3] = IrMulFloat R[3], 3.0\nR[2] = IrExp R[3].wwww",
+     "IrLogIEEE IrMulFloat IrExp", true},
+};
+
+class Combinations : public testing::Test {
+ protected:
+  void Check(const Case& test, const char* mask) {
+    SCOPED_TRACE(std::string(test.body) + " " + mask);
+    TestGraph graph(sc::SCCHIP_ZINDAR);
+    SetOptions(graph, test.isFast);
+    std::string body = test.body;
+    const size_t result = body.find("R[2]");
+    body.insert(result + 4, mask);
+    ASSERT_EQ(ParseIR("compute {groupSize (16, 1, 1)}\nuav 0 {kind 1}\nB0 ENTRY -> B1\n"
+                      "R[6] = IrLshlInt I_TID[0].xxxx, 4i\nR[1] = IrUavLoad UAV[0], R[6] {uav 0}\n"
+                      "R[7] = IrAndInt R[1], 255i\nR[8] = IrInt2F R[7]\nR[9] = IrInt2F R[7].yzwx\n"
+                      "R[2] = IrMovFloat R[1]\n" +
+                          body +
+                          "\nR[9] = IrAddFloat R[8], R[9]\nR[9] = IrXorInt R[9], R[7]\n"
+                          "UAV[0] = IrUavStore R[2], R[6] {uav 0}\nR[6] = IrAddInt R[6], 256i\n"
+                          "UAV[0] = IrUavStore R[9], R[6] {uav 0}\nB1 EXIT\n",
+                      graph.get()),
+              "");
+    const std::vector<uint32_t> expected = Run(graph);
+    RunOptimiser(graph.get());
+    const std::vector<uint32_t> got = Run(graph);
+    if (test.isRounded)
+      ExpectNearlyEqual(got, expected);
+    else
+      EXPECT_EQ(got, expected) << ToText(*graph.get());
+    std::string left;
+    for (const Block* block : graph->blocks)
+      for (const IRInst* inst : block->insts)
+        if (inst->Is(Attr::Alu) && inst->op() != IrMovFloat) left += std::string(inst->info->name) + " ";
+    const std::string before = "IrLshlInt IrAndInt IrInt2F ", behind = "IrAddFloat IrXorInt IrAddInt ";
+    EXPECT_EQ(left, before + test.left + (*test.left ? " " : "") + behind) << ToText(*graph.get());
+  }
+
+  static void ExpectNearlyEqual(const std::vector<uint32_t>& got, const std::vector<uint32_t>& expected) {
+    for (size_t i = 0; i < got.size(); ++i) {
+      const float a = NumberRep{got[i]}.AsFloat(), b = NumberRep{expected[i]}.AsFloat();
+      EXPECT_TRUE(got[i] == expected[i] || std::fabs(a - b) <= 1e-6f * std::fabs(b)) << a << " " << b;
+    }
+  }
+
+  std::vector<uint32_t> Run(TestGraph& graph) {
+    std::vector<uint32_t> memory(128);
+    for (uint32_t i = 0; i < 64; ++i) memory[i] = i % 7 == 0 ? 0 : (i * 0x9E3779B1) ^ (i << 13);
+    Interp interp(graph.get());
+    interp.uavs[0] = Bytes(memory);
+    interp.Run({});
+    return Numbers<uint32_t>(interp.uavs[0]);
+  }
+
+  template <size_t N>
+  void CheckAll(const Case (&cases)[N]) {
+    for (const Case& test : cases)
+      for (const char* mask : {"", ".x___", "._yz_", ".___w"}) Check(test, mask);
+  }
+};
+
+TEST_F(Combinations, OfShiftsMasksAndFields) { CheckAll(kBits); }
+TEST_F(Combinations, OfIntegers) { CheckAll(kIntegers); }
+TEST_F(Combinations, OfComparisonsAndChoices) { CheckAll(kTruths); }
+TEST_F(Combinations, OfFloats) { CheckAll(kFloats); }
+
+}  // namespace
+}  // namespace ilc
