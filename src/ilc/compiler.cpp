@@ -50,9 +50,11 @@ bool RetryManager::DecideOnRetry(ErrorCode error) {
     case SCERR_OUT_OF_REGISTERS:
     case SCERR_SCRATCH_LIMIT:
     case SCERR_INTERNAL:
-      if (!issuesGroups_) return false;
-      if (mode_.schedule == CompileMode::Plain) return mode_.stepsLeftOut++ < std::size(kGreedySteps);
-      mode_.schedule = mode_.schedule == CompileMode::Full ? CompileMode::WithoutPlaces : CompileMode::Plain;
+      if (!issuesGroups_ || mode_.stepsLeftOut == std::size(kGreedySteps)) return false;
+      if (mode_.schedule == CompileMode::Plain)
+        ++mode_.stepsLeftOut;
+      else
+        mode_.schedule = mode_.schedule == CompileMode::Full ? CompileMode::WithoutPlaces : CompileMode::Plain;
       return true;
     default:
       return false;
