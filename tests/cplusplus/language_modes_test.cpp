@@ -88,6 +88,17 @@ kernel void run(global int* out) {
 })",
      {94}},
     {"-x clc++ -Wf,--c++11", R"(
+template <class... T> int sum(int first, T... rest) {
+  auto byCopy = [rest...](int i) { int all[] = {rest...}; return all[i]; };
+  auto byReference = [&rest...]() { int* all[] = {&rest...}; *all[0] += 10; };
+  byReference();
+  int now[] = {rest...};
+  auto byDefault = [&](int i) { int all[] = {rest..., first}; return all[i]; };
+  return byCopy(0) * 1000 + now[0] * 10 + byDefault(sizeof...(rest));
+}
+kernel void run(global int* out) { out[0] = sum(1, 2, 3); })",
+     {2121}},
+    {"-x clc++ -Wf,--c++11", R"(
 int kind(char16_t) { return 1; }
 int kind(ushort) { return 2; }
 int kind(char32_t) { return 3; }

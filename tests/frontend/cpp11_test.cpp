@@ -62,6 +62,28 @@ TEST(Cpp11, DeclarationsThatCheckOrName) {
   });
 }
 
+TEST(Cpp11, AutoMayBeAStorageClass) {
+  const std::string source = "int f() { auto int a = 1; return a; }";
+  const Options host = {"--c++11", "--opencl=0"};
+  EXPECT_EQ(compile(source, {"--c++", "--opencl=0"}).messages(), "");
+  EXPECT_NE(compile(source, host).messages(), "");
+  EXPECT_EQ(compile(source + " int g() { auto a = 1; return a; }", {"--c++11", "--opencl=0", "--auto_storage"})
+                .messages(),
+            "");
+}
+
+TEST(Cpp11, AttributesDontReduceAlignment) {
+  expectMessages({{"struct A { [[align(8)]] int a;\n[[align(2)]] int b; };", "2: error 1884"}});
+}
+
+TEST(Cpp11, LambdasConvertToPointers) {
+  const std::string use = "int call(int (*f)(int)) { return f(1); }\nint g(int b) { return call(";
+  const Options host = {"--c++11", "--opencl=0"};
+  EXPECT_EQ(compile(use + "[](int a) { return a + 1; }); }", host).messages(), "");
+  EXPECT_EQ(compile(use + "[](int a) -> int { return a; }); }", host).messages(), "");
+  EXPECT_EQ(compile(use + "[=](int a) { return a + b; }); }", host).messages(), "2: error 416");
+}
+
 TEST(Cpp11, Enumerations) {
   const std::string e = "enum class E { a, b }; ";
   expectMessages({

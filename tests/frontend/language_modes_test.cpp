@@ -97,6 +97,47 @@ TEST(LanguageModes, Cplusplus) {
   });
 }
 
+TEST(LanguageModes, Anachronisms) {
+  const Options old = {"--c++", "--anachronisms"}, cplusplus = {"--c++"};
+  expectDifferences({
+      {"int f(a, b) int a; int b; { return a + b; } int g() { return f(1, 2); }", {"--cfront_2.1"}, cplusplus, ""},
+      {"struct A { int a; A(int n) : a(n) {} }; struct B : A { B() : (3) {} };", old, cplusplus, "1: error 363; 1: error 294"},
+      {"overload int f(int); overload int f(float); int g() { return f(1); }", old, cplusplus, ""},
+      {"enum E { a, b }; int f() { E e = a; e = 1; return e; }", old, cplusplus, ""},
+      {"struct S { int n; S& operator++() { ++n; return *this; } }; void f(S s) { s++; }", old, cplusplus, ""},
+      {"struct S { int a; }; S make(); int f(S& s); int g() { return f(make()); }", old, cplusplus, ""},
+  });
+}
+
+TEST(LanguageModes, Templates) {
+  const Options cplusplus = {"--c++"}, cpp11 = {"--c++11"};
+  const std::string unusedMember =
+      "template <class T> struct A { int f() { return T::x; } };\nint a = sizeof(A<int>);";
+  const std::string old = "template <class T> int f(T::type t); struct S { typedef int type; }; int a = f<S>(1);";
+  const Options host = {"--c++", "--opencl=0"};
+  expectDifferences({
+      {"template <class T> int f(T t); int g() { struct L { int a; } l; return f(l); }", cpp11, cplusplus, ""},
+      {"template <class T> struct A { T t; }; int g() { struct L { int a; };\nA<L> a; return a.t.a; }",
+       cpp11,
+       cplusplus,
+       "2: error 471"},
+      {old, {"--c++", "--opencl=0", "--implicit_typename"}, host, ""},
+      {unusedMember, host, {"--c++", "--opencl=0", "--instantiate=all"}, ""},
+      {unusedMember, host, {"--c++", "--opencl=0", "-tall"}, ""},
+      {"template <class T> int f(T) { return T::x; } int g() { return f(1); }",
+       {"--c++", "--instantiate=none"},
+       cplusplus,
+       ""},
+      {"namespace N { struct S {}; int f(S); } int g(N::S s) { return f(s); }",
+       cplusplus,
+       {"--c++", "--no_arg_dep_lookup"},
+       "1: error 20"},
+      {"template <class... T> struct A {}; A<int, int> f();", cplusplus, {"--c++", "--no_variadic_templates"}, ""},
+  });
+  EXPECT_EQ(compile(unusedMember + "\n#pragma instantiate A<int>\n", host).status, exit_errors);
+  EXPECT_EQ(compile("#pragma instantiate x\nint f();", {"--display_error_number"}).messages(), "1: warning 164");
+}
+
 TEST(LanguageModes, Microsoft) {
   const std::string properties =
       "struct S { int v; int get(); void put(int); __declspec(property(get=get, put=put)) int P; "
@@ -113,6 +154,11 @@ TEST(LanguageModes, Microsoft) {
        ""},
       {"struct S { __if_exists(none) { int a; } __if_not_exists(none) { int b; } };\n"
        "int f(S s) { __if_exists(S) { s.b = 1; } return s.b; }",
+       {"--c++", "--microsoft"},
+       {"--c++"},
+       ""},
+      {"struct A { int f(); }; struct B : A { int f() { __noop(1, 2); __assume(1 > 0); return __super::f(); }\n"
+       "int __identifier(int); };",
        {"--c++", "--microsoft"},
        {"--c++"},
        ""},

@@ -18,11 +18,13 @@
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/overload/constructors.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
+#include "frontend/templates/packs.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
 
@@ -35,7 +37,8 @@ a_lambda_class* curr_lambda() {
 
 a_capture* find_capture(a_lambda_class& lambda, const a_symbol* variable) {
   for (a_capture& capture : lambda.captures)
-    if (capture.variable == variable) return &capture;
+    if (capture.variable ? variable && capture.variable->variable == variable->variable : !variable)
+      return &capture;
   return nullptr;
 }
 
@@ -78,8 +81,17 @@ an_operand refuse_capture(an_error_code message) {
   return make_error_operand();
 }
 
+bool is_parameter_of(const a_scope* function, const a_variable* variable) {
+  for (const a_variable* parameter : each(function->parameters))
+    if (parameter == variable) return true;
+  return false;
+}
+
 bool is_local_to_other_function(const a_symbol* symbol) {
   if (symbol->kind != sk_variable || has_static_storage(symbol->variable)) return false;
+  // While a pack is expanded, its elements are declared in the innermost scope.
+  if (any_packs && symbol->variable->is_parameter)
+    return innermost_function_scope && !is_parameter_of(innermost_function_scope, symbol->variable);
   const int depth = scope_depth_of_symbol(symbol);
   return depth != no_scope_depth && scope_stack[depth].function_depth != depth_innermost_function_scope;
 }
@@ -109,6 +121,9 @@ class a_lambda_scanner {
     scan_captures();
     if (!declare_call_operator()) return make_error_operand();
     scan_pending_bodies(a_body_time::end_of_definition);
+    if (lambda_.captures.empty() && lambda_.by_default == a_capture_default::none &&
+        function_pointers_are_allowed())
+      declare_conversion_to_pointer();
     do_class_layout(lambda_.closure);
     check_special_member_functions(lambda_.closure);
     return make_object();
@@ -140,7 +155,9 @@ class a_lambda_scanner {
       }
     }
     while (curr_token != tok_rbracket && curr_token != tok_end_of_source) {
-      scan_capture();
+      a_pack_expansion expansion({tok_comma, tok_rbracket});
+      if (!expansion) scan_capture();
+      while (expansion.go_to_next_element()) scan_capture();
       if (!loop_token(tok_comma)) break;
     }
     required_token(tok_rbracket, ec_exp_rbracket);
@@ -189,7 +206,24 @@ class a_lambda_scanner {
     name->op = tok_lparen;
     state.locator = {operator_function_header(tok_lparen), position_, nullptr, false, name};
     state.func_info.object_qualifiers = TQ_CONST;
-    a_type* returned = specifiers.type;
+    const size_t start = curr_token_place();
+    scan_declarator(state);
+    if (state.type->return_type == specifiers.type) lambda_.implicit_return = specifiers.type;
+    if (curr_token != tok_lbrace) {
+      syntax_error(ec_missing_lambda_body);
+      return false;
+    }
+    const a_scope_depth_guard scopes;
+    reopen_scope(lambda_.closure->assoc_scope);
+    declare_member_function(state);
+    function_ = state.symbol;
+    text_ = tokens_since(start);
+    return true;
+  }
+
+  // What isn't said about the return type stays the specifiers'.
+  static void scan_declarator(a_decl_parse_state& state) {
+    a_type* returned = state.specifiers.type;
     if (loop_token(tok_lparen)) {
       state.type = function_declarator(state.func_info, false);
       if (loop_token(tok_mutable)) state.func_info.object_qualifiers = TQ_NONE;
@@ -200,15 +234,58 @@ class a_lambda_scanner {
       state.func_info.from_declarator = true;
     }
     state.type->return_type = returned;
-    if (returned == specifiers.type) lambda_.implicit_return = returned;
-    if (curr_token != tok_lbrace) {
-      syntax_error(ec_missing_lambda_body);
-      return false;
-    }
+  }
+
+  // A lambda that holds nothing can be called without its object, too. The closure converts to a pointer to a
+  // static function with the same text.
+  void declare_conversion_to_pointer() {
+    if (!function_ || !function_->routine) return;
     const a_scope_depth_guard scopes;
     reopen_scope(lambda_.closure->assoc_scope);
+    const a_symbol* entry = declare_static_function(f_skip_typerefs(function_->routine->type)->return_type);
+    if (entry && entry->routine) declare_conversion_function(*entry);
+    scan_pending_bodies(a_body_time::end_of_definition);
+  }
+
+  const a_symbol* declare_static_function(a_type* returned) const {
+    a_decl_specifiers specifiers;
+    specifiers.position = position_;
+    specifiers.type = returned;
+    specifiers.has_type_specifier = true;
+    specifiers.storage_class = sc_static;
+    a_decl_parse_state state(specifiers, a_decl_context::member);
+    state.locator = make_locator("_FUN", position_);
+    const a_token_replay replay(text_);
+    scan_declarator(state);
+    state.func_info.object_qualifiers = TQ_NONE;
     declare_member_function(state);
-    return true;
+    return state.symbol;
+  }
+
+  // operator P() const { return _FUN; }
+  void declare_conversion_function(const a_symbol& entry) const {
+    a_decl_specifiers specifiers;
+    specifiers.position = position_;
+    specifiers.type = make_pointer_type(entry.routine->type);
+    a_decl_parse_state state(specifiers, a_decl_context::member);
+    auto* name = alloc_record<a_qualified_name>();
+    name->special_kind = sfk_conversion;
+    name->type = specifiers.type;
+    state.locator = {find_symbol_header("operator " + form_type(name->type)), position_, nullptr, false, name};
+    state.type = make_routine_type(specifiers.type);
+    state.func_info.from_declarator = true;
+    state.func_info.object_qualifiers = TQ_CONST;
+    auto* body = alloc_record<a_token_cache>();
+    for (const a_token_kind kind : {tok_lbrace, tok_return, tok_identifier, tok_semicolon, tok_rbrace}) {
+      a_cached_token& token = body->emplace_back();
+      token.kind = kind;
+      token.position = token.end_position = position_;
+      token.sequence_number = body->size();
+      if (kind == tok_identifier) token.header = entry.header;
+    }
+    const a_token_replay replay(*body);
+    declare_member_function(state);
+    if (state.symbol && state.symbol->routine) state.symbol->routine->compiler_generated = true;
   }
 
   // Each member gets the value that its variable has now.
@@ -246,6 +323,8 @@ class a_lambda_scanner {
 
   a_lambda_class& lambda_ = *alloc_record<a_lambda_class>();
   const a_source_position position_ = pos_curr_token;
+  const a_symbol* function_ = nullptr;  // operator()
+  a_token_span text_;                   // its declarator and its body
 };
 
 }  // namespace

@@ -8,6 +8,7 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/decl/default_arguments.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/instances.h"
@@ -52,8 +53,10 @@ namespace {
 bool is_wanted(const a_pending_body& body) {
   const a_routine* routine = body.routine ? body.routine : body.instance->symbol->routine;
   if (body.instance->is_elsewhere && !routine->is_inline) return false;
+  const bool is_asked_for = body.instance->is_explicitly_instantiated;
+  if (settings.instantiation_mode == tim_none && !is_asked_for && !routine->is_inline) return false;
   if (!body.routine) return is_used_function(*body.instance->symbol);
-  if (body.instance->is_explicitly_instantiated) body.routine->has_gnu_used_attribute = true;
+  if (is_asked_for || settings.instantiation_mode == tim_all) body.routine->has_gnu_used_attribute = true;
   return is_used(routine);
 }
 

@@ -155,6 +155,7 @@ an_attribute* scan_attribute(an_attribute_location location, bool is_std) {
   attribute->name = locator_for_curr_id.header->name;
   attribute->position = pos_curr_token;
   attribute->syntactic_location = location;
+  attribute->is_std = is_std;
   if (is_std)
     scan_std_attribute_name(*attribute);
   else

@@ -159,9 +159,9 @@ void translation_unit() {
   if (curr_token == tok_end_of_source && settings.strict_ansi_mode && !is_cplusplus())
     diagnostic(settings.strict_errors_are_warnings ? es_warning : es_error, ec_empty_translation_unit);
   scan_declarations_before(tok_end_of_source);
-  if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_source);
   check_for_stdc_pragmas();
   process_curr_token_pragmas();
+  if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_source);
 }
 
 // specifiers declarator "=" expression

@@ -41,6 +41,8 @@ enum class an_undeclared_name_guess {
 
 bool is_decl_start(an_undeclared_name_guess guess = an_undeclared_name_guess::never);
 bool is_type_start();
+// Whether this is `T::name` where an old template means a type and doesn't say `typename`.
+bool is_implicit_typename();
 // Whether a "(" before the token opens a type name: in C++ `float(x)` is an expression.
 bool is_type_name_start();
 bool next_is_type_name_start();

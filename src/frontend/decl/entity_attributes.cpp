@@ -46,6 +46,9 @@ bool can_clean_up(const a_routine* routine, a_variable* variable, a_source_posit
 void apply_aligned(an_attribute_use& use) {
   const an_alignment alignment = requested_alignment(use);
   if (alignment == 0) return;
+  const a_type* aligned = use.field() ? use.field()->type : use.variable() ? use.variable()->type : nullptr;
+  if (use.attribute.is_std && aligned && alignment < alignment_of_type(aligned))
+    return use.reject(ec_invalid_alignment_reducing_attr);
   if (a_field* field = use.field()) {
     const an_alignment pack = current_max_alignment_for_class_members();
     field->alignment = pack == 0 ? alignment : std::min(alignment, pack);

@@ -21,6 +21,7 @@
 #include "frontend/overload/constructors.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/references.h"
+#include "frontend/templates/packs.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/layout.h"
@@ -312,11 +313,18 @@ class an_initializer_scanner {
     return node;
   }
 
+  bool scan_member_or_pack(a_node*& root, a_member_path& path) {
+    a_pack_expansion expansion({tok_comma, tok_rbrace});
+    bool valid = expansion || scan_member(root, path);
+    while (valid && expansion.go_to_next_element()) valid = scan_member(root, path);
+    return valid;
+  }
+
   a_node* scan_members(a_type* type) {
     a_node* root = tree_.empty_aggregate(type);
     a_member_path path{first_member_of(type)};
     while (curr_token != tok_rbrace) {
-      if (!scan_member(root, path)) {
+      if (!scan_member_or_pack(root, path)) {
         // Where the next value would go is anybody's guess.
         if (loop_token(tok_comma)) skip_rest_of_list();
         return error_value();

@@ -104,6 +104,10 @@ class a_constructor_list {
   // name ( arguments )
   void scan_item() {
     const a_source_position position = pos_curr_token;
+    if (curr_token == tok_lparen && settings.anachronisms_allowed && only_base()) {
+      diagnostic(ec_base_class_init_anachronism, only_base()->base_class->type);
+      return scan_arguments_for(only_base(), position);
+    }
     if (curr_token == tok_lparen) {
       diagnostic(ec_missing_base_class_or_member_name);
       skip_bracketed_tokens();
@@ -112,6 +116,21 @@ class a_constructor_list {
     if (!scan_qualified_name()) return syntax_error(ec_exp_identifier);
     a_constructor_init* part = part_for_name();
     get_token();
+    scan_arguments_for(part, position);
+  }
+
+  // The one to which `A() : (arguments)` once belonged; null if there are several.
+  a_constructor_init* only_base() const {
+    a_constructor_init* base = nullptr;
+    for (a_constructor_init* part : parts_) {
+      if (!part->base_class) continue;
+      if (base) return nullptr;
+      base = part;
+    }
+    return base;
+  }
+
+  void scan_arguments_for(a_constructor_init* part, a_source_position position) {
     if (!required_token(tok_lparen, ec_exp_lparen)) return;
     a_type* type = part ? type_of(*part) : error_type();
     a_dynamic_init* initializer = in_expr_context(ek_normal, [&]() -> a_dynamic_init* {

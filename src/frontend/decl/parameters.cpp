@@ -130,13 +130,14 @@ void scan_prototype(a_routine_type_supplement& prototype, a_func_info& info, boo
 }
 
 bool is_identifier_list_start() {
-  return !is_cplusplus() && curr_token == tok_identifier && !is_type_start() &&
+  return (!is_cplusplus() || settings.anachronisms_allowed) && curr_token == tok_identifier && !is_type_start() &&
          (next_token() == tok_comma || next_token() == tok_rparen);
 }
 
 // (a, b, c)
 void scan_identifier_list(a_func_info& info) {
   info.has_identifier_list = true;
+  if (is_cplusplus()) diagnostic(ec_old_style_parameter_list);
   do {
     if (curr_token != tok_identifier) {
       syntax_error(curr_token == tok_ellipsis ? ec_ellipsis_not_allowed : ec_exp_identifier);

@@ -201,6 +201,10 @@ class a_specifier_scanner {
       return true;
     }
     switch (curr_token) {
+      case tok_overload:
+        diagnostic(ec_overload_anachronism);
+        get_token();
+        return true;
       case tok_colon_colon:
         return scan_qualified_name() && scan_identifier();
       case tok_identifier:
@@ -225,8 +229,15 @@ class a_specifier_scanner {
     }
   }
 
+  // Where `auto` may also say that a variable is automatic, it does so beside a type.
+  bool is_auto_type() const {
+    if (!settings.auto_type_specifier_enabled) return false;
+    if (!settings.auto_storage_class_specifier_enabled) return true;
+    return !has_type() && !next_is_type_name_start();
+  }
+
   bool note_keyword() {
-    if (curr_token == tok_auto && settings.auto_type_specifier_enabled) {
+    if (curr_token == tok_auto && is_auto_type()) {
       note_auto_type();
     } else if (const std::optional<a_storage_class> storage_class = storage_class_of(curr_token)) {
       note_storage_class(*storage_class);
@@ -378,6 +389,12 @@ class a_specifier_scanner {
     return true;
   }
 
+  bool scan_implicit_typename() {
+    a_type* type = is_implicit_typename() ? scan_dependent_type_name() : nullptr;
+    if (type) note_named_type(type);
+    return type != nullptr;
+  }
+
   static a_type* scan_name_of_type() {
     if (!scan_qualified_name()) {
       diagnostic(ec_exp_identifier);
@@ -392,6 +409,7 @@ class a_specifier_scanner {
   // An identifier is a typedef name, a mistake for one, or the declarator's.
   bool scan_identifier() {
     if (has_type() || keywords_.is_complex) return false;
+    if (is_cplusplus() && scan_implicit_typename()) return true;
     if (context_ == a_decl_context::member && is_cplusplus() && scan_constructor_name()) return false;
     if (a_symbol* symbol = curr_type_symbol()) {
       record_symbol_reference(rk_reference, symbol, pos_curr_token);

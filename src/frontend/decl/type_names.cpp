@@ -4,6 +4,8 @@
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
+#include "frontend/templates/template.h"
+#include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
 
 namespace fe {
@@ -92,6 +94,7 @@ bool starts_declaration(a_token_kind token, const a_symbol_header* name) {
     case tok_attribute:
     case tok_declspec:
     case tok_namespace:
+    case tok_overload:
     case tok_static_assert:
     case tok_template:
     case tok_using:
@@ -123,7 +126,16 @@ bool curr_id_is_named_address_space() {
   return curr_token == tok_identifier && names_address_space(locator_for_curr_id.header);
 }
 
+bool is_implicit_typename() {
+  if (!in_template_pattern || !settings.implicit_typename_enabled || curr_token != tok_identifier ||
+      next_token() != tok_colon_colon)
+    return false;
+  const a_symbol* symbol = type_name_lookup(locator_for_curr_id.header);
+  return symbol && f_skip_typerefs(symbol->type)->kind == tk_template_param;
+}
+
 bool is_type_start() {
+  if (is_implicit_typename()) return true;
   if (scan_name_with_qualifier()) return type_name_lookup(locator_for_curr_id);
   return starts_type(curr_token, locator_for_curr_id.header);
 }
@@ -168,7 +180,17 @@ bool is_functional_cast_statement() {
          next != tok_lparen;
 }
 
+// f(a, b) int a; float b; { ... }     which C++ has never had, but its first compilers took
+static bool is_old_style_definition() {
+  size_t name = 0;
+  while (peek_token(name).kind == tok_identifier && peek_token(name + 1).kind == tok_comma) name += 2;
+  const a_cached_token& next = peek_token(name + 2);
+  return peek_token(name).kind == tok_identifier && peek_token(name + 1).kind == tok_rparen &&
+         (next.kind == tok_lbrace || starts_declaration(next.kind, next.header));
+}
+
 bool is_parameter_list_start() {
+  if (settings.anachronisms_allowed && is_old_style_definition()) return true;
   if (curr_token == tok_rparen || curr_token == tok_ellipsis) return true;
   if (!is_decl_start(an_undeclared_name_guess::before_identifier_or_star)) return false;
   if (!is_functional_cast_start()) return true;
@@ -191,6 +213,7 @@ bool next_is_type_name_start() {
 }
 
 bool is_decl_start(an_undeclared_name_guess guess) {
+  if (is_implicit_typename()) return true;
   if (curr_token == tok_lbracket && next_token() == tok_lbracket) return settings.std_attributes_enabled;
   if (curr_token == tok_extension) return starts_declaration(peek_token().kind, peek_token().header);
   if (scan_name_with_qualifier()) return type_name_lookup(locator_for_curr_id);

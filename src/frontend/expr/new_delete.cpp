@@ -3,6 +3,7 @@
 #include "frontend/classes/special_members.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/declarations.h"
+#include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr.h"
 #include "frontend/expr/expr_stack.h"
@@ -226,6 +227,10 @@ an_operand scan_delete_operator() {
   get_token();
   a_new_delete_supplement deletion;
   deletion.is_array = loop_token(tok_lbracket);
+  if (deletion.is_array && curr_token != tok_rbracket && settings.anachronisms_allowed) {
+    diagnostic(ec_delete_count_anachronism);
+    scan_rvalue(prec_comma);
+  }
   if (deletion.is_array) required_token(tok_rbracket, ec_exp_rbracket);
   an_operand pointer = scan_rvalue(prec_postfix, keep_all);
   const a_source_position end = pointer.end_position;

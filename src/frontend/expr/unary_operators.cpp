@@ -1,4 +1,5 @@
 // The prefix operators, and postfix ++ and --.
+#include "frontend/diag/error_trap.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -147,10 +148,29 @@ an_operand scan_indirection_operator() { return scan_prefix_operator(do_indirect
 an_operand scan_arith_prefix_operator() { return scan_prefix_operator(do_arith_prefix_operator); }
 an_operand scan_real_imag_operator() { return scan_prefix_operator(do_real_imag_operator); }
 
+// Before there were functions for the postfix operators, those of the prefix ones served both.
+static std::optional<an_operand> call_prefix_function_behind_operand(an_operand& operand) {
+  if (!settings.anachronisms_allowed && !settings.microsoft_mode) return std::nullopt;
+  const a_source_position position = pos_curr_token;
+  const a_token_kind op = curr_token;
+  {
+    const an_error_trap trap;
+    an_operand object = operand, zero = make_integer_constant_operand(0, integer_type(ik_int));
+    call_binary_operator_function(op, object, zero, position);
+    if (!trap.has_caught()) return std::nullopt;
+  }
+  std::optional<an_operand> call = call_prefix_operator_function(op, operand, position);
+  if (!call) return std::nullopt;
+  pos_diagnostic(ec_single_arg_postfix_incr_decr_anachronism, position, token_names[op]);
+  get_token();
+  return call;
+}
+
 an_operand scan_postfix_incr_decr(an_operand& operand) {
   const a_source_position end = end_pos_curr_token;
   if (is_cplusplus() && may_have_operator_function(operand)) {
     an_operand zero = make_integer_constant_operand(0, integer_type(ik_int));
+    if (std::optional<an_operand> call = call_prefix_function_behind_operand(operand)) return *call;
     if (std::optional<an_operand> call =
             call_binary_operator_function(curr_token, operand, zero, pos_curr_token)) {
       get_token();

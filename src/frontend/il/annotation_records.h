@@ -41,6 +41,7 @@ struct an_attribute {
   an_attribute_kind kind{};
   an_attribute_location syntactic_location = al_implicit;
   bool transforms_type_specifier = false;
+  bool is_std = false;  // written between "[[" and "]]"
   const char* name = nullptr;
   an_attribute_arg* arguments = nullptr;
   a_source_position position;

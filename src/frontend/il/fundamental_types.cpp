@@ -115,9 +115,10 @@ a_type* get_vector_type(const a_type* element_type, a_targ_size_t count) {
 
 a_type* string_literal_type(a_character_kind kind, a_targ_size_t count) {
   const auto make = [=] {
+    const bool is_const = !is_cplusplus() || settings.string_literals_are_const;
     const an_address_space space = settings.kiv_opencl_language_version ? as_constant : as_none;
-    return make_array_type(
-        f_make_qualified_type(character_type(kind), TQ_CONST | getAddressSpaceQualifier(space)), count);
+    const a_type_qualifier_set qualifiers = (is_const ? TQ_CONST : TQ_NONE) | getAddressSpaceQualifier(space);
+    return make_array_type(f_make_qualified_type(character_type(kind), qualifiers), count);
   };
   if (count > longest_cached_string) return make();
   a_type*& slot = cache().strings[kind][count];

@@ -87,6 +87,17 @@ bool is_without_meaning(a_token_kind kind) {
   return kind == tok_calling_convention || kind == tok_pointer_modifier;
 }
 
+// __identifier ( word )     is the word as a name, though it be a keyword
+a_cached_token scan_identifier_operator(a_source_position position) {
+  a_pp_token parts[3];
+  for (a_pp_token& part : parts) part = next_preprocessed_token();
+  if (parts[0].kind != tok_lparen || parts[1].kind != tok_identifier || parts[2].kind != tok_rparen)
+    pos_diagnostic(ec_exp_identifier, position);
+  a_cached_token token = start_token(parts[1]);
+  token.kind = token.header ? tok_identifier : tok_error;
+  return token;
+}
+
 a_cached_token scan_source_token(a_constant& value) {
   std::optional<a_pp_token>& waiting = scanner().behind_strings;
   const a_pp_token source = waiting ? *std::exchange(waiting, std::nullopt) : next_preprocessed_token();
@@ -95,6 +106,11 @@ a_cached_token scan_source_token(a_constant& value) {
   if (source.kind == tok_identifier) {
     const a_symbol* keyword = find_keyword_symbol(source.header);
     if (keyword) token.kind = static_cast<a_token_kind>(keyword->keyword.token);
+    if (token.kind == tok_identifier_operator) {
+      a_cached_token name = scan_identifier_operator(token.position);
+      name.pragmas = token.pragmas;
+      return name;
+    }
     if (is_without_meaning(token.kind)) {
       a_cached_token next = scan_source_token(value);
       if (!next.pragmas) next.pragmas = token.pragmas;

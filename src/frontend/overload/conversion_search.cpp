@@ -27,7 +27,9 @@ static an_address_space space_of_object(const a_type* type) {
 
 bool may_bind_temporary(const a_type* reference) {
   const a_type* object_type = type_pointed_to(reference);
-  const bool takes_any = is_rvalue_reference_type(reference);
+  // Before 1998 a temporary could be changed, which is no use, but common in old programs.
+  const bool takes_class = settings.allow_nonconst_ref_anachronism && is_class_struct_union_type(object_type);
+  const bool takes_any = is_rvalue_reference_type(reference) || takes_class || is_cfront();
   return (takes_any ||
           (is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type))) &&
          space_of_object(object_type) == as_none;

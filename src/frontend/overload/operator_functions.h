@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "frontend/driver/settings.h"
 #include "frontend/expr/operand.h"
 #include "frontend/lex/tokens.h"
 #include "frontend/types/predicates.h"
@@ -11,7 +12,8 @@ namespace fe {
 
 // Without such an operand nobody needs to ask.
 inline bool may_have_operator_function(const an_operand& operand) {
-  return is_class_struct_union_type(operand.type) || is_enum_type(operand.type);
+  return is_class_struct_union_type(operand.type) ||
+         (settings.operator_overloading_on_enums_enabled && is_enum_type(operand.type));
 }
 
 // Calls the function that takes the operands best, as they are written. There is no result when the built-in

@@ -11,6 +11,7 @@ void stdc_pragma(const a_pending_pragma& pragma);
 void gcc_pragma(const a_pending_pragma& pragma);
 void diag_pragma(const a_pending_pragma& pragma);
 void db_opt_pragma(const a_pending_pragma& pragma);
+void instantiation_pragma(const a_pending_pragma& pragma);
 
 // These are bound to the construct that follows them.
 void record_arg_pragma(const a_pending_pragma& pragma, a_symbol* symbol);

@@ -31,6 +31,7 @@ enum a_pragma_trait : unsigned {
   expands_macros = 1,
   is_comment = 2,      // has no name that a directive could use, and is dropped in silence when misplaced
   directive_only = 4,  // not for `_Pragma`
+  cplusplus_only = 8,
 };
 
 struct a_pragma_description {
@@ -51,6 +52,10 @@ constexpr a_pragma_description descriptions[] = {
     {pk_lint_argsused, "ARGSUSED", a_pragma_time::with_declaration, is_comment, nullptr},
     {pk_lint_varargs, "VARARGS", a_pragma_time::with_declaration, is_comment, nullptr},
     {pk_lint_notreached, "NOTREACHED", a_pragma_time::with_statement, is_comment, nullptr},
+    {pk_instantiate, "instantiate", a_pragma_time::when_reached, cplusplus_only, instantiation_pragma},
+    {pk_do_not_instantiate, "do_not_instantiate", a_pragma_time::when_reached, cplusplus_only,
+     instantiation_pragma},
+    {pk_can_instantiate, "can_instantiate", a_pragma_time::when_reached, cplusplus_only, instantiation_pragma},
     {pk_pack, "pack", a_pragma_time::when_reached, expands_macros, pack_pragma},
     {pk_ident, "ident", a_pragma_time::when_reached, expands_macros, ident_pragma},
     {pk_once, "once", a_pragma_time::preprocessing, 0, once_pragma},
@@ -80,7 +85,9 @@ static_assert(descriptions_are_in_order());
 const a_pragma_description* look_up_pragma_id(const a_pp_token& name) {
   const auto found =
       std::find_if(std::begin(descriptions), std::end(descriptions), [&](const auto& description) {
-        return !(description.traits & is_comment) && name.is_identifier(description.name);
+        const bool is_known = !(description.traits & is_comment) &&
+                              (is_cplusplus() || !(description.traits & cplusplus_only));
+        return is_known && name.is_identifier(description.name);
       });
   return found == std::end(descriptions) ? nullptr : found;
 }

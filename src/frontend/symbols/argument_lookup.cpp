@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <unordered_set>
 
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/base_classes.h"
@@ -76,6 +77,7 @@ a_symbol* function_in(const a_scope* scope, a_symbol_header* name) {
 std::vector<a_symbol*> argument_dependent_lookup(a_symbol_header* name,
                                                  const std::vector<const a_type*>& argument_types,
                                                  const a_symbol* found) {
+  if (!settings.arg_dependent_lookup_enabled) return {};
   an_associated_namespaces namespaces;
   for (const a_type* type : argument_types) namespaces.add_those_of(type);
   std::vector<a_symbol*> functions;

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "frontend/classes/object_spaces.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/make_types.h"
@@ -132,6 +133,16 @@ bool is_dependent_type(const a_type* type) {
     default:
       return false;
   }
+}
+
+an_error_code objection_to_type_argument(const a_type* type) {
+  if (settings.local_types_as_template_args_enabled) return ec_no_error;
+  check_stack();
+  type = f_skip_typerefs(type);
+  if (const a_type* part = f_underlying_type_of_derived_type(type)) return objection_to_type_argument(part);
+  if (!type->enum_type && !is_class_struct_union_type(type)) return ec_no_error;
+  if (type->source_corresp.is_local_to_function) return ec_local_type_in_template_arg;
+  return type->originally_unnamed && !type->source_corresp.name ? ec_unnamed_type_in_template_arg : ec_no_error;
 }
 
 bool is_dependent(const a_template_arg& argument) {

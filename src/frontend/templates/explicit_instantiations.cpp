@@ -4,6 +4,7 @@
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/lex/token_stream.h"
+#include "frontend/preproc/pragma_handlers.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/templates/declarations.h"
 #include "frontend/templates/explicit.h"
@@ -92,7 +93,28 @@ void instantiate_declared(a_decl_parse_state& state, bool is_elsewhere) {
   is_member ? instantiate_member(state, is_elsewhere) : instantiate_function(state, is_elsewhere);
 }
 
+// A directive knows no keywords, and its end is no ";".
+a_token_cache declaration_in_pragma(const a_pending_pragma& pragma) {
+  a_token_cache tokens = *pragma.tokens;
+  for (a_cached_token& token : tokens) {
+    const a_symbol* keyword = token.header ? find_keyword_symbol(token.header) : nullptr;
+    if (keyword) token.kind = static_cast<a_token_kind>(keyword->keyword.token);
+  }
+  tokens.back().kind = tok_semicolon;
+  return tokens;
+}
+
 }  // namespace
+
+// #pragma instantiate A<int>     is     template class A<int>;
+// `can_instantiate` only lifts what "--instantiate=none" forbids.
+void instantiation_pragma(const a_pending_pragma& pragma) {
+  const bool has_effect = pragma.kind != pk_can_instantiate || settings.instantiation_mode != tim_used;
+  if (!has_effect) return;
+  const a_token_cache tokens = declaration_in_pragma(pragma);
+  const a_token_replay replay(tokens);
+  explicit_instantiation(pragma.kind == pk_do_not_instantiate ? tok_extern : tok_template);
+}
 
 void explicit_instantiation(a_token_kind prefix) {
   const a_source_position position = pos_curr_token;

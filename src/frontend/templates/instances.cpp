@@ -273,6 +273,9 @@ a_template_instance* instance_of_function_template(a_template& templ, const a_te
   const uint32_t hash = hash_of_instance(templ, arguments);
   a_template_instance* instance = find_instance(templ, arguments, hash);
   if (instance) return instance;
+  for (const a_template_arg& argument : arguments)
+    if (!argument.is_pack && argument.kind == tpk_type && objection_to_type_argument(argument.type) != ec_no_error)
+      return nullptr;
   a_scanned_declaration* declaration = declaration_for_arguments(templ, arguments);
   if (!declaration) return nullptr;
   instance = add_instance(templ, arguments, hash, error_position);

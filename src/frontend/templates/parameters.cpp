@@ -120,7 +120,7 @@ class a_parameter_scanner {
 
   void scan_type_parameter(a_template_param& param) {
     get_token();
-    param.is_pack = loop_token(tok_ellipsis);
+    param.is_pack = settings.variadic_templates_enabled && loop_token(tok_ellipsis);
     param.type = alloc_type(tk_template_param);
     param.type->template_param = make_param_value(next_coordinates(), param.is_pack);
     param.type->size = param.type->alignment = 1;
@@ -153,7 +153,7 @@ class a_parameter_scanner {
     }
     if (curr_token == tok_struct) diagnostic(ec_struct_not_allowed);
     if (!loop_token(tok_class) && !loop_token(tok_struct)) diagnostic(ec_exp_class);
-    param.is_pack = loop_token(tok_ellipsis);
+    param.is_pack = settings.variadic_templates_enabled && loop_token(tok_ellipsis);
     a_symbol* symbol = scan_name(param, sk_class_template);
     if (symbol && find_parameter(param.shape->params, param.name))
       pos_diagnostic(ec_template_template_param_same_name_as_templ_param, param.position);
@@ -166,7 +166,7 @@ class a_parameter_scanner {
     param.kind = tpk_nontype;
     const size_t start = curr_token_place();
     const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::parameter);
-    param.is_pack = loop_token(tok_ellipsis);
+    param.is_pack = settings.variadic_templates_enabled && loop_token(tok_ellipsis);
     a_decl_parse_state state(specifiers, a_decl_context::parameter);
     declarator(state);
     report_missing_type_specifier(state);

@@ -83,8 +83,13 @@ an_optional_argument scan_value(a_type* type) {
 }
 
 an_optional_argument scan_type() {
+  const a_source_position position = pos_curr_token;
   a_type* type = type_name();
   if (is_error_type(type)) return std::nullopt;
+  if (const an_error_code objection = objection_to_type_argument(type); objection != ec_no_error) {
+    pos_diagnostic(objection, position);
+    return std::nullopt;
+  }
   return make_type_argument(type);
 }
 

@@ -118,7 +118,11 @@ class a_conversion_test {
     if (!is_arithmetic_type(from_)) return is_pointer_type(from_) && to_->kind == tk_integer && laxly();
     conversion_.conversion_needed = !f_identical_types(from_, to_);
     if (!conversion_.conversion_needed) return true;
-    if (is_cplusplus() && to_->enum_type) return false;
+    if (is_cplusplus() && to_->enum_type) {
+      if (!settings.anachronisms_allowed || to_->is_scoped_enum || !is_integral_type(from_)) return false;
+      note(ec_mixed_enum_type_anachronism);
+      return true;
+    }
     conversion_.promotion = f_types_are_compatible(default_argument_promotion(from_), to_);
 
     const bool is_zero = source_.constant && is_zero_constant(*source_.constant);
