@@ -34,13 +34,12 @@ struct PartialWriteGroup {
   SchedNode* members[kMostMembers] = {};
   int count = 0;
   ChannelSet written = 0;
-  ChannelSet inherited = 0;  // from an earlier value, which lies in another register
 };
 
 struct SchedPriority {
   int32_t fetchLevel = 0;  // fetches and instructions of the control flow between it and the block's end
   int32_t height = 1;      // cycles of the longest path to there
-  int32_t regsFreed = 0;   // channels that it reads last, less those that it writes
+  int32_t regsFreed = 0;   // channels that it reads last, beyond those that it writes
 };
 
 struct SchedNode {
@@ -52,6 +51,7 @@ struct SchedNode {
   SchedPriority priority;
 
   int32_t pendingPreds = 0;
+  bool isAvailable = false;  // it stands in a list
   int32_t readyCycle = 0;
   int32_t issueCycle = -1;
   int32_t triedCycle = -1;  // it didn't fit

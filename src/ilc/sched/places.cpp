@@ -29,7 +29,7 @@ class PlaceFinder {
       const bool isAlu = KindOf(group) == ClauseKind::Alu;
       run += !isAlu || !wasAlu;
       wasAlu = isAlu;
-      groups_.push_back({run, isAlu, false});
+      groups_.push_back({group, run, isAlu, false});
       for (const IRInst* inst : group) {
         // The queue of group memory binds groups, too.
         if (inst->Is(Attr::LdsRead) || inst->Is(Attr::LdsReturn)) hasQueue_[run] = true;
@@ -45,6 +45,7 @@ class PlaceFinder {
 
  private:
   struct GroupFacts {
+    Group group;
     uint32_t run;  // of groups that one clause may hold
     bool isAlu;
     bool isApart;  // something may come before it
@@ -78,12 +79,21 @@ class PlaceFinder {
     const uint32_t own = groupOf_[static_cast<uint32_t>(inst->id)], last = LastReader(inst);
     if (last == 0 || std::as_const(hasQueue_)[groups_[own - 1].run]) return;
     if (own > boundTo_) boundFrom_ = own;
-    if (std::max(last, boundTo_) - boundFrom_ >= kLongest) return;
+    if (std::max(last, boundTo_) - boundFrom_ >= kLongest || !FitInClause(boundFrom_, std::max(last, boundTo_)))
+      return;
     const int32_t number = NumberFor(inst, channel, own, last);
     if (number < 0) return;
     boundTo_ = std::max(last, boundTo_);
     inst->SetDest(RegR, number);
     inst->Mark(InstPreNamed);
+  }
+
+  // Together they may read more constants than a clause sees.
+  bool FitInClause(uint32_t first, uint32_t last) const {
+    Clause clause(cfg_);
+    for (uint32_t i = first; i <= last; ++i)
+      if (!clause.Add(groups_[i - 1].group)) return false;
+    return true;
   }
 
   int32_t NumberFor(const IRInst* inst, int channel, uint32_t own, uint32_t last) {

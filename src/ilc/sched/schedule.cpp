@@ -213,14 +213,16 @@ class Scheduler {
     const uint32_t end = std::min(nodes.size(), oldest_ + (regCutoffMode_ ? kNear : kFar));
     while (horizon_ < end) {
       SchedNode* node = nodes[horizon_++];
-      if (node->pendingPreds == 0 && !node->IsIssued()) DispatchAvailableNode(node);
+      if (node->pendingPreds == 0 && !node->IsIssued() && !node->isAvailable) DispatchAvailableNode(node);
     }
   }
 
   void DispatchAvailableNode(SchedNode* node) {
-    if (static_cast<uint32_t>(node->id) >= horizon_) return;
+    // The queue of group memory must be emptied, wherever that stands.
+    if (static_cast<uint32_t>(node->id) >= horizon_ && !node->access) return;
     if (SlotNeedOf(node->inst) == SlotNeed::None && node->readyCycle <= curCycle_)
       return ScheduleInst(node, Placement());
+    node->isAvailable = true;
     node->priority.regsFreed = std::max(0, -EstimateGPRNeed(node));
     sc::Vector<SchedNode*>& list = IsFetch(node) ? fetchReadyList_ : aluReadyList_;
     const auto place = std::upper_bound(list.begin(), list.end(), node, [this](const SchedNode* a, const SchedNode* b) {

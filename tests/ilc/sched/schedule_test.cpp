@@ -157,5 +157,30 @@ TEST(Schedule, KeepsWhatProgramsCompute) {
   }
 }
 
+// With many live values a fetch waits for long, and accesses to group memory run ahead of it.
+TEST(Schedule, EmptiesTheQueueWhileOthersWait) {
+  constexpr int kLive = 40, kReads = 100;
+  for (int shift = 0; shift < 2; ++shift) {
+    SCOPED_TRACE(shift);
+    std::string text = kStart + std::string("dcl_lds_id(1) 4096\nishl r3.x, vTidInGrp0.x, l0.z\n");
+    const auto add = [&text](const char* line, int number) {
+      char written[100];
+      std::snprintf(written, sizeof written, line, number, number - 1);
+      text += written;
+    };
+    text += "mov r19, r1\n";
+    for (int i = 0; i < kLive; ++i) add("iadd r%d, r1, r%d\n", 20 + i);
+    text += "iand r6.x, r20.x, l0.w\nuav_raw_load_id(0) r5, r6.x\n";
+    for (int i = 0; i < shift; ++i) text += "ixor r1.x, r1.x, r0.x\niadd r1.x, r1.x, l0.y\n";
+    for (int i = 0; i < kReads; ++i)
+      text += "iadd r3.x, r3.x, l0.w\nlds_load_id(1) r2.x, r3.x\nixor r1.x, r1.x, r2.x\n";
+    for (int i = 0; i < kLive; ++i) add("ixor r1, r1, r%d\n", 20 + i);
+    KivilProgram program(text + "ixor r1, r1, r5\nuav_raw_store_id(0) mem, r0.x, r1\nend\n", sc::SCCHIP_LARROW);
+    SetOptions(program.graph);
+    CompileAndCompare(program, {124, 0}, Groups::Scheduled,
+                      [](Interp& interp) { interp.uavs[0] = Bytes(std::vector<uint32_t>(4 * 64, 7)); });
+  }
+}
+
 }  // namespace
 }  // namespace ilc
