@@ -14,6 +14,7 @@
 #include "ilc/ir/verify.h"
 #include "ilc/opt/dead_code.h"
 #include "ilc/opt/flags.h"
+#include "ilc/opt/flow/conditions.h"
 #include "ilc/opt/flow/dead_branches.h"
 #include "ilc/opt/flow/empty_ifs.h"
 #include "ilc/opt/flow/flatten_ifs.h"
@@ -76,6 +77,7 @@ constexpr Step kSteps[] = {
     {"unread channels again", ILCFLAG_VALUES_AGAIN, RemoveUnreadChannels, Step::OlderChips},
     {"chains", ILCFLAG_CHAINS, BalanceChains, Step::OlderChips},
     {"empty ifs", sc::SCFLAG_EMPTY_REGIONS, RemoveEmptyIfs},
+    {"conditions", ILCFLAG_COMPARE_IN_CONDITIONS, CompareInConditions, Step::OlderChips},
     {"pairs of stores", ILCFLAG_PAIR_STORES, PairStores, Step::OlderChips},
     {"usage", kAlways, ReportUsage},
     {"the shader compiler's graph", kAlways, TranslateToSC, Step::NewerChips},

@@ -15,6 +15,7 @@ enum IlcFlag : int {
   ILCFLAG_DISTRIBUTE = 65,
   ILCFLAG_COMBINE_BITS = 75,
   ILCFLAG_MERGE_STORES = 136,
+  ILCFLAG_COMPARE_IN_CONDITIONS = 154,
   ILCFLAG_FLOAT_TRUTHS = 155,  // comparisons give 1.0 themselves
   ILCFLAG_CLAMP = 157,         // in place of minimum and maximum
   ILCFLAG_PAIR_STORES = 166,
