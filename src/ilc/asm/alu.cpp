@@ -251,6 +251,7 @@ AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
   encode_.Set(word, Omod, modifier);
   encode_.Set(word, AluUpdatePred, SetsPredicate(op));
   encode_.Set(word, AluUpdateExecuteMask, SetsExecutionMask(op));
+  if (SetsExecutionMask(op) && a_.leaveOp != 0) encode_.Set(word, AluExecuteMaskOp, a_.leaveOp);
   return word;
 }
 
@@ -330,6 +331,7 @@ void ClauseAssembler::Finish() {
           window.buffer->op() == IrSetCFIndex ? ~0u : 1u << (window.buffer->destNumber & 31);
   }
   a_.flow.AppendAluClause(clause_, words_);
+  a_.flow.AllowFolding();
   ++a_.program.aluClauses;
 }
 

@@ -22,6 +22,8 @@ class MachineAssembler {
   const bool readsMemory;       // that it may have written: its stores are acknowledged
   const std::vector<int32_t> scratchStarts;  // of each array in scratch memory; last, the size of all
 
+  int32_t leaveOp = 0;  // what the next predicate does to the lanes where it is false: see LeaveOp
+
   bool OptionIsOn(int flag) const { return cfg->compiler->OptFlagIsOn(flag); }
   // What should have been seen to by an earlier step.
   [[noreturn]] void InternalError() const { cfg->compiler->Error(sc::SCERR_INTERNAL); }
@@ -56,6 +58,7 @@ class MachineAssembler {
   int32_t FindLoopConstant(const LoopRegion* loop);
   void AssembleLeave(const Block* block);
   void LeaveLoop(bool isBreak);
+  bool AssembleConditionalLeave(const Block* header);
   void AssembleBarrier(const Block* block);
 
   // calls.cpp
@@ -96,6 +99,7 @@ class MachineAssembler {
   };
   const StackPlan plan_;
   std::vector<OpenIf> ifs_;
+  const Block* skippedUntil_ = nullptr;  // blocks before it are assembled already
   std::vector<OpenLoop> loops_;
   std::vector<Call> calls_;
   std::vector<int> entries_;  // of each subroutine
@@ -118,6 +122,8 @@ enum SourceSelect : int32_t {
   PreviousVector = 254,
   PreviousScalar = 255
 };
+
+enum LeaveOp : int32_t { LeaveByBreak = 1, LeaveByContinue = 2 };
 
 // Of the register that counts conditions. Its x has what is to be tested.
 constexpr int32_t kCounterChannel = 3;

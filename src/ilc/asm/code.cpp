@@ -11,6 +11,16 @@ constexpr uint32_t kWordBytes = 8, kFetchBytes = 16;
 
 bool IsAluClause(const CFWord& word, const Encoder& encode) { return encode.Get(word, CFEncoding) >= 2; }
 
+}  // namespace
+
+int MostPops(const CFWord& word, const Encoder& encode, const GroupFacts& groups) {
+  if (IsAluClause(word, encode)) return 0;
+  const int32_t inst = encode.Get(word, CFInst);
+  return inst == CfElse ? 1 : inst == CfPush || inst == CfPop || inst == CfJump ? groups.mostPops : 0;
+}
+
+namespace {
+
 class Joiner {
  public:
   Joiner(Code& code, const Encoder& encode, const GroupFacts& groups)
@@ -54,11 +64,6 @@ class Joiner {
                       static_cast<int32_t>(kFetchBytes / kWordBytes) * encode_.Get(word, Addr));
   }
 
-  int MostPops(const CFWord& word) const {
-    if (IsAluClause(word, encode_)) return 0;
-    const int32_t inst = encode_.Get(word, CFInst);
-    return inst == CfElse ? 1 : inst == CfPush || inst == CfPop || inst == CfJump ? groups_.mostPops : 0;
-  }
   const CFWord* TargetOf(const CFWord& word) const {
     const auto target = static_cast<uint32_t>(encode_.Get(word, Addr));
     return target < code_.flow.size() && !IsAluClause(code_.flow[target], encode_) ? &code_.flow[target] : nullptr;
@@ -67,7 +72,7 @@ class Joiner {
   // What jumps to a pop can pop by itself, and what jumps to a jump can take its way.
   void Shorten(CFWord& word) const {
     if (IsAluClause(word, encode_) || encode_.Get(word, CFInst) == CfPop) return;
-    const int mostPops = MostPops(word);
+    const int mostPops = MostPops(word, encode_, groups_);
     if (mostPops == 0) return;
     const CFWord* target = TargetOf(word);
     for (; target && encode_.Get(*target, CFInst) == CfPop; target = TargetOf(word)) {

@@ -22,6 +22,9 @@ struct CodeImage {
   uint32_t fetchEnd = 0;
 };
 
+// How often a word of the control flow can pop the execution mask when it jumps.
+int MostPops(const words::CFWord& word, const words::Encoder& encode, const GroupFacts& groups);
+
 CodeImage Join(Code code, const words::Encoder& encode, const GroupFacts& groups);
 
 }  // namespace ilc

@@ -25,6 +25,37 @@ bool NeedsPush(const MachineAssembler& a, const Block* header) {
          (a.OptionIsOn(sc::SCFLAG_PUSH_APART_IN_LOOPS) && header->loopDepth > 1);
 }
 
+// To go through such paths without lanes costs less than a jump.
+bool IsShort(const IfRegion* region) {
+  constexpr int kMostGroups = 8;
+  int groups = 0;
+  for (const Block* block = region->header->Next(); block != region->footer; block = block->Next()) {
+    if (!block->Is(BlockKind::Simple)) return false;
+    for (const IRInst* inst : block->insts)
+      if (!inst->Is(InstNoSlot) && KindOf(inst) != ClauseKind::Alu) return false;
+    for (Group group = FirstGroup(block); group; group = group.Next())
+      if (KindOf(group) == ClauseKind::Alu && ++groups > kMostGroups) return false;
+  }
+  return true;
+}
+
+// The jump out of a loop that is all that an if does. Null: it does more.
+const Block* FindOnlyLeave(const IfRegion* region) {
+  const Block* leave = nullptr;
+  for (const Block* block = region->header->Next(); block != region->footer; block = block->Next()) {
+    const bool leaves = block->Is(BlockKind::Break) || block->Is(BlockKind::Continue);
+    if (HasOperations(block) || (leaves ? leave != nullptr : !block->Is(BlockKind::Simple))) return nullptr;
+    if (leaves) leave = block;
+  }
+  return leave;
+}
+
+// Whether the path from the block leads there. Such paths don't fork.
+bool LeadsTo(const Block* block, const Block* target, const Block* end) {
+  while (block != target && block != end && !block->successors.empty()) block = block->successors[0];
+  return block == target;
+}
+
 }  // namespace
 
 // ---- ifs ----
@@ -40,13 +71,15 @@ void MachineAssembler::AssembleIfHeader(const Block* block) {
     open.jump = JumpUnless(open.constant, open.wantsSet);
   } else if (UsesRegister(block)) {
     CountIf(block);
+  } else if (AssembleConditionalLeave(block)) {
+    return;
   } else {
     InsertPredicate(*this, region->condition, false);
     if (NeedsPush(*this, block)) open.push = flow.AppendInst(CfPush);
     AssembleGroups(block);
     if (open.push < 0) flow.encode.Set(flow[flow.size() - 1], CFAInst, ClausePushBefore);
     flow.Push();
-    open.jump = flow.AppendInst(CfJump);
+    if (!IsShort(region)) open.jump = flow.AppendInst(CfJump);
   }
   ifs_.push_back(open);
 }
@@ -63,8 +96,8 @@ void MachineAssembler::BeginElse(const Block* block) {
   } else if (UsesRegister(region->header)) {
     CountLanes(IrPredSetInv, counter_, kCounterChannel);
   } else {
-    flow.PointHere(open.jump);
-    open.jump = flow.AppendInst(CfElse);
+    if (open.jump >= 0) flow.PointHere(open.jump);
+    open.jump = flow.FoldElse() ? -1 : flow.AppendInst(CfElse);
   }
 }
 
@@ -122,6 +155,23 @@ void MachineAssembler::AssembleLoopFooter(const Block* block) {
   flow.Leave(chip.facts.groups.stackUnitsPerLoop);
 }
 
+// A clause can take the lanes where its predicate is false out of the loop, or to the next turn.
+bool MachineAssembler::AssembleConditionalLeave(const Block* header) {
+  const IfRegion* region = header->ifRegion;
+  const Block* leave = FindOnlyLeave(region);
+  if (!leave || levels_ != 0 || UsesRegister(leave->loop->header) || NeedsPush(*this, header)) return false;
+  const bool isBreak = leave->Is(BlockKind::Break);
+  if (!isBreak && HasOperations(leave->loop->footer)) return false;
+  if (!InsertPredicate(*this, region->condition, LeadsTo(region->thenBlock, leave, region->footer))) return false;
+  if (chip.facts.groups.aluLeavesLoops) leaveOp = isBreak ? LeaveByBreak : LeaveByContinue;
+  AssembleGroups(header);
+  if (!std::exchange(leaveOp, 0))
+    flow.encode.Set(flow[flow.size() - 1], CFAInst, isBreak ? ClauseBreak : ClauseContinue);
+  flow.AllowFolding(false);
+  skippedUntil_ = region->footer;
+  return true;
+}
+
 // The lanes that get here wait for the loop's end, or for its next turn. Others may have taken another path, so the
 // program goes on behind.
 void MachineAssembler::AssembleLeave(const Block* block) {
@@ -143,12 +193,11 @@ void MachineAssembler::LeaveLoop(bool isBreak) {
     flow.PointHere(flow.AppendInst(isBreak ? flow.encode.codes.cfBreak : flow.encode.codes.cfContinue));
     return;
   }
-  constexpr int32_t kBreak = 1, kContinue = 2;
   AluWord word;
   flow.encode.Set(word, AluInst, cfg->ops().HwOpcode(IrPredSetE));
   flow.encode.Set(word, AluSel0, SelectOne);
   flow.encode.Set(word, AluSel1, SelectZero);
-  flow.encode.Set(word, AluExecuteMaskOp, isBreak ? kBreak : kContinue);
+  flow.encode.Set(word, AluExecuteMaskOp, isBreak ? LeaveByBreak : LeaveByContinue);
   flow.encode.Set(word, AluUpdatePred, 1);
   flow.encode.Set(word, AluUpdateExecuteMask, 1);
   AppendOperation(word);

@@ -40,7 +40,45 @@ void FlowProgram::Push() {
   stack_.reserve = kReserve;
 }
 
+bool FlowProgram::FoldElse() {
+  const sc::CompilerBase& compiler = *cfg_->compiler;
+  if (!compiler.OptFlagIsOn(sc::SCFLAG_MERGE_FLOW) || foldable_ != size() - 1 || IsTarget()) return false;
+  CFWord& last = code.flow.back();
+  if (encode.Get(last, CFAInst) != ClauseAlu) return false;
+  encode.Set(last, CFAInst, ClauseElseAfter);
+  return true;
+}
+
+// What leads here pops, too.
+bool FlowProgram::FoldPop() {
+  if (size() == 0) return false;
+  CFWord& last = code.flow.back();
+  const GroupFacts& groups = cfg_->chip->facts.groups;
+  const auto canPop = [&](const CFWord& word) {
+    return encode.Get(word, PopCount) < MostPops(word, encode, groups);
+  };
+  const bool isClause = encode.Get(last, CFEncoding) >= 2;
+  if (isClause) {
+    if (!cfg_->compiler->OptFlagIsOn(sc::SCFLAG_MERGE_FLOW) || foldable_ != size() - 1) return false;
+    const int32_t inst = encode.Get(last, CFAInst);
+    if (inst != ClauseAlu && inst != ClausePopAfter) return false;
+  } else if (!cfg_->compiler->OptFlagIsOn(sc::SCFLAG_MERGE_POPS) || encode.Get(last, CFInst) != CfPop ||
+             !canPop(last)) {
+    return false;
+  }
+  for (const int arrival : arrivals_)
+    if (!canPop((*this)[arrival])) return false;
+  for (const int arrival : arrivals_)
+    encode.Set((*this)[arrival], PopCount, encode.Get((*this)[arrival], PopCount) + 1);
+  if (isClause)
+    encode.Set(last, CFAInst, encode.Get(last, CFAInst) == ClauseAlu ? ClausePopAfter : ClausePop2After);
+  else
+    encode.Set(last, PopCount, encode.Get(last, PopCount) + 1);
+  return true;
+}
+
 void FlowProgram::Pop() {
+  if (FoldPop()) return EndPush();
   const int pop = AppendInst(CfPop);
   encode.Set((*this)[pop], PopCount, 1);
   encode.Set((*this)[pop], Addr, size());

@@ -23,6 +23,9 @@ class FlowProgram {
 
   // ALU words with their literals.
   int AppendAluClause(const Clause& clause, const std::vector<words::AluWord>& words);
+  // Has the last word do more, if it is a clause that leaves the execution mask alone.
+  void AllowFolding(bool on = true) { foldable_ = on ? size() - 1 : -1; }
+  bool FoldElse();
   int AppendFetchClause(int32_t inst, const std::vector<words::FetchWord>& words);
 
   // The word's address is that of the next one to come.
@@ -39,7 +42,7 @@ class FlowProgram {
   void BeginRoutine(int units) { stack_.depth = stack_.pushes = units; }
   void Enter(int units);
   void Leave(int units) { stack_.depth -= units; }
-  // The execution mask. What pops it gets a word of its own.
+  // The execution mask. The last clause pops it, if it can, or else a word of its own.
   void Push();
   void Pop();
   void EndPush();  // when other words have popped it
@@ -47,7 +50,10 @@ class FlowProgram {
  private:
   const CFG* const cfg_;
   Stack stack_;
+  bool FoldPop();
+
   std::vector<int> arrivals_;  // words that lead to the next one
+  int foldable_ = -1;
 };
 
 // The first selector of a clause's constant window.

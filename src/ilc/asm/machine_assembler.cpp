@@ -55,6 +55,11 @@ AssembledProgram MachineAssembler::Run() {
 }
 
 void MachineAssembler::AssembleBlock(const Block* block) {
+  if (skippedUntil_ == block) {
+    skippedUntil_ = nullptr;
+    return AssembleGroups(block);
+  }
+  if (skippedUntil_) return;
   BeginElse(block);
   switch (block->kind) {
     case BlockKind::Simple:

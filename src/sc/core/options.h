@@ -54,6 +54,7 @@ enum OptFlag : int {
   SCFLAG_MIN_REG_SCHEDULE = 110,
   SCFLAG_LATENCY_SCHEDULE = 111,
   SCFLAG_SPILL = 120,
+  SCFLAG_MERGE_POPS = 123,  // one instruction pops it several times
   SCFLAG_MERGE_FLOW = 124,  // clauses push and pop the execution mask by themselves
   SCFLAG_TRANSFORM_SCRATCH = 140,
   SCFLAG_UNMARKED_RAT_WRITES = 185,  // cached writes to UAVs ask for no acknowledgement

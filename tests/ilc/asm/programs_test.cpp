@@ -92,6 +92,36 @@ TEST(GroupPrograms, ComputeWhatRandomProgramsDo) {
   }
 }
 
+// They push, turn round and pop the mask, and leave loops.
+TEST(GroupPrograms, HaveClausesControlTheFlow) {
+  const char* const text = R"(il_cs_2_0
+dcl_num_thread_per_group 64
+dcl_raw_uav_id(0)
+dcl_literal l0, 4, 1, 2, 3
+ishl r0.x, vAbsTid0.x, l0.z
+uav_raw_load_id(0) r1.x, r0.x
+whileloop
+ilt r2.x, r1.x, l0.x
+break_logicalnz r2.x
+iand r2.x, r1.x, l0.y
+if_logicalnz r2.x
+imul r1.x, r1.x, l0.w
+iadd r1.x, r1.x, l0.y
+else
+ishr r1.x, r1.x, l0.y
+endif
+ishr r1.x, r1.x, l0.y
+endloop
+uav_raw_store_id(0) mem.x, r0.x, r1.x
+end
+)";
+  const std::string older = wave::OlderShader(text, {sc::SCCHIP_LARROW}).disassembly();
+  for (const char* word : {"ALU_BREAK", "ALU_PUSH_BEFORE", "ALU_ELSE_AFTER", "ALU_POP_AFTER"})
+    EXPECT_NE(older.find(word), std::string::npos) << word << older;
+  const std::string latest = wave::OlderShader(text, {sc::SCCHIP_ZINDAR}).disassembly();
+  EXPECT_NE(latest.find("UPDATE_EXEC_MASK BREAK"), std::string::npos) << latest;
+}
+
 TEST(GroupPrograms, CallFunctions) {
   const std::string text = R"(il_cs_2_0
 dcl_num_thread_per_group 64
