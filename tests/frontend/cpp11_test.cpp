@@ -76,6 +76,20 @@ TEST(Cpp11, AttributesDontReduceAlignment) {
   expectMessages({{"struct A { [[align(8)]] int a;\n[[align(2)]] int b; };", "2: error 1884"}});
 }
 
+TEST(Cpp11, StandardAttributes) {
+  expectMessages({
+      {"struct [[final]] A {};\nstruct B : A {};", "2: error 1453"},
+      {"struct [[base_check]] A { int a [[hiding]]; }; int f(int* a [[carries_dependency]]);", ""},
+      {"int f() __attribute__((hiding));", "1: warning 1100"},
+  });
+  const std::string base = "struct A { virtual int f(); };\nstruct B : A { int f [[override]] (); ";
+  const Options host = {"--c++11", "--opencl=0"};
+  EXPECT_EQ(compile(base + "};", host).messages(), "");
+  EXPECT_EQ(compile(base + "\nint g [[override]] (); };", host).messages(), "3: error 1458");
+  EXPECT_EQ(compile("struct A { virtual int f [[final]] (); };\nstruct B : A { int f(); };", host).messages(),
+            "2: error 1853");
+}
+
 TEST(Cpp11, LambdasConvertToPointers) {
   const std::string use = "int call(int (*f)(int)) { return f(1); }\nint g(int b) { return call(";
   const Options host = {"--c++11", "--opencl=0"};

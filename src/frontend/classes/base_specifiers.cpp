@@ -4,8 +4,10 @@
 #include <optional>
 
 #include "frontend/classes/virtual_functions.h"
+#include "frontend/decl/attributes.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
@@ -67,6 +69,8 @@ a_type* scan_base_name() {
   a_type* type = f_skip_typerefs(symbol->type);
   if (is_union_type(type)) {
     pos_diagnostic(ec_bad_base_class, name.position);
+  } else if (f_find_attribute(ak_final, type->source_corresp.attributes)) {
+    pos_diagnostic(ec_sealed_base_class, name.position);
   } else if (is_incomplete_type(type)) {
     pos_diagnostic(ec_incomplete_type_not_allowed, name.position);
   } else {

@@ -7,6 +7,7 @@
 #include "frontend/classes/member_functions.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/classes/special_members.h"
+#include "frontend/decl/attributes.h"
 #include "frontend/decl/parse_state.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
@@ -71,6 +72,8 @@ bool find_overridden_functions(a_symbol* function, const a_type* class_type) {
     for_each_virtual_function(base, [&](a_symbol* candidate) {
       if (!overrides(function, candidate)) return;
       is_found = true;
+      if (f_find_attribute(ak_final, candidate->routine->source_corresp.attributes))
+        pos_diagnostic(ec_override_of_final_function, function->position, candidate);
       if (function->function->is_static_member)
         pos_diagnostic(ec_virtual_static_not_allowed, function->position);
       else if (function->function->special_kind != sfk_destructor)
@@ -174,11 +177,17 @@ a_symbol* own_override(const a_type* class_type, const a_symbol* function) {
   return found;
 }
 
+static bool says_override(const a_decl_parse_state& state) {
+  return f_find_attribute(ak_override, state.attributes) ||
+         f_find_attribute(ak_override, state.specifiers.attributes);
+}
+
 void declare_virtual_function(a_decl_parse_state& state) {
   a_symbol* function = state.symbol;
   a_type* class_type = decl_scope().type;
   a_class_type_supplement& info = info_of(class_type);
   const bool is_refused = is_opencl() && state.specifiers.is_virtual;
+  bool is_overrider = false;
   if (is_opencl()) {
     function->function->is_virtual = false;
   } else {
@@ -188,9 +197,11 @@ void declare_virtual_function(a_decl_parse_state& state) {
     if (state.specifiers.is_virtual && function->function->is_static_member)
       pos_diagnostic(ec_virtual_static_not_allowed, state.locator.position);
     if (is_constructor || function->function->is_static_member) function->function->is_virtual = false;
-    if (!is_constructor && info.base_classes && find_overridden_functions(function, class_type))
-      function->function->is_virtual = !function->function->is_static_member;
+    is_overrider = !is_constructor && info.base_classes && find_overridden_functions(function, class_type);
+    if (is_overrider) function->function->is_virtual = !function->function->is_static_member;
   }
+  if (!is_overrider && says_override(state))
+    pos_diagnostic(ec_override_member_does_not_override, function->position);
   if (function->function->is_virtual) append_virtual_function(info, function);
   if (curr_token == tok_assign) scan_pure_specifier(function, is_refused);
 }

@@ -30,9 +30,8 @@ constexpr an_attribute_syntax attribute_syntaxes[] = {
 thread_local an_attribute* unscanned_attributes = nullptr;
 
 an_attribute_kind attribute_kind_for(std::string_view name) {
-  for (int kind = ak_unrecognized + 1; kind != ak_last; ++kind) {
-    if (kind != ak_property && same_string_ignoring_underscores(attribute_syntaxes[kind].name, name))
-      return an_attribute_kind(kind);
+  for (int kind = ak_unrecognized + 1; kind != ak_property; ++kind) {
+    if (same_string_ignoring_underscores(attribute_syntaxes[kind].name, name)) return an_attribute_kind(kind);
   }
   return ak_unrecognized;
 }
@@ -116,8 +115,9 @@ bool scan_arguments(an_attribute& attribute, std::string_view syntax) {
 
 // Those that a program may write between "[[" and "]]".
 constexpr std::pair<std::string_view, an_attribute_kind> std_attributes[] = {
-    {"align", ak_aligned},
-    {"noreturn", ak_noreturn},
+    {"align", ak_aligned},   {"base_check", ak_base_check}, {"carries_dependency", ak_carries_dependency},
+    {"final", ak_final},     {"hiding", ak_hiding},         {"noreturn", ak_noreturn},
+    {"override", ak_override},
 };
 
 an_attribute_kind std_attribute_kind_for(std::string_view name) {
