@@ -26,6 +26,7 @@ const Table& operations() {
     addSharedMemoryOperations(t);
     addVectorMemoryOperations(t);
     addImageOperations(t);
+    addGraphicsOperations(t);
     return t;
   }();
   return table;

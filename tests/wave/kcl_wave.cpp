@@ -58,6 +58,12 @@ BUFFER     uavN:in:FILE, uavN:inout:FILE, texN:in:FILE or cbN:in:FILE: what it k
            texN: or uavN: may also stand before what follows "image:" above, and sampN: before what follows
            "sampler:"
            Larrow and Zindar take neither images nor samplers.
+A vertex program's grid counts vertices, and a pixel program's is a rectangle of pixels. Files hold four floats each:
+           vbN:in:FILE        for each vertex, what its input N is
+           posN:out:FILE      for each vertex, what it exports as position N: the position itself, and behind it what
+           paramN:out:FILE    else the rasterizer reads; and as parameter N
+           attrN:in:FILE      for each of the corners (0,0), (X,0) and (0,Y), what a pixel's input N is there
+           colorN:inout:FILE  for each pixel, row by row, what is in target N. Killed pixels stay as they were.
 
 With bare words:
 --group-bytes N    of group memory for a work-group
@@ -212,6 +218,8 @@ class Command {
         parseOption(word);
       else if (program_.empty())
         program_ = word;
+      else if (isShader() && addStream(word))
+        continue;
       else if (isShader())
         buffers_.push_back(bufferOf(word));
       else
@@ -229,6 +237,52 @@ class Command {
   }
   bool isShader() const { return endsIn(".kivil"); }
   bool isAssembly() const { return endsIn(".hx5"); }
+
+  // What goes through the pipeline.
+  struct Stream {
+    std::string kind;
+    uint32_t number;
+    File* file;
+  };
+
+  bool addStream(const std::string& word) {
+    constexpr struct {
+      const char* kind;
+      const char* use;
+    } kinds[] = {{"vb", "in"}, {"pos", "out"}, {"param", "out"}, {"attr", "in"}, {"color", "inout"}};
+    std::string value = word;
+    const std::string place = takeField(value);
+    const size_t digits = std::min(place.find_first_of("0123456789"), place.size());
+    for (const auto& [kind, use] : kinds) {
+      if (place.substr(0, digits) != kind) continue;
+      const std::string given = takeField(value);
+      if (given != use) throw Misuse("\"" + word + "\" is no " + kind + "N:" + use + ":FILE");
+      const bool isNew = given == "out";
+      File& file = files_.emplace_back(File{value, isNew ? "" : readFile(value), given != "in"});
+      streams_.push_back({kind, number<uint32_t>(place.substr(digits)), &file});
+      return true;
+    }
+    return false;
+  }
+
+  void bindStreams(wave::Shader& shader) {
+    size_t items = 1;
+    for (const uint32_t size : launch_.items) items *= size;
+    for (const Stream& stream : streams_) {
+      std::string& bytes = stream.file->bytes;
+      const size_t size = 4 * sizeof(float) * (stream.kind == "attr" ? 3 : items);
+      if (stream.kind == "pos" || stream.kind == "param") bytes.resize(size);
+      if (bytes.size() != size)
+        throw Misuse(stream.file->name + " has to have " + std::to_string(size) + " bytes");
+      auto* values = reinterpret_cast<float*>(bytes.data());
+      constexpr uint32_t firstParameter = 32;
+      if (stream.kind == "vb") shader.bindVertices(stream.number, values);
+      if (stream.kind == "pos") shader.bindExport(stream.number, values);
+      if (stream.kind == "param") shader.bindExport(firstParameter + stream.number, values);
+      if (stream.kind == "attr") shader.bindInput(stream.number, values);
+      if (stream.kind == "color") shader.bindTarget(stream.number, values);
+    }
+  }
 
   struct ShaderBuffer {
     SCUserDataClass kind;
@@ -286,7 +340,9 @@ class Command {
         throw Misuse(buffer.file->name + " has to have " + std::to_string(buffer.image->bytes()) + " bytes");
       shader.bindImage(buffer.kind, buffer.number, *buffer.image, bytes.data());
     }
-    return onlyCompiles_ ? 0 : shader.run(launch_.items);
+    if (onlyCompiles_) return 0;
+    bindStreams(shader);
+    return shader.run(launch_.items);
   }
 
   wave::Argument argumentOf(const std::string& word) {
@@ -372,6 +428,7 @@ class Command {
   uint32_t groupBytes_ = 0, privateBytes_ = 0;
   std::vector<wave::Argument> arguments_;
   std::vector<ShaderBuffer> buffers_;
+  std::vector<Stream> streams_;
   std::deque<File> files_;  // whose bytes stay where they are
 };
 

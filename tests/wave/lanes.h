@@ -30,6 +30,7 @@ void addLaneOperations(Table&);
 void addSharedMemoryOperations(Table&);
 void addVectorMemoryOperations(Table&);
 void addImageOperations(Table&);
+void addGraphicsOperations(Table&);
 
 // The lane's bit in the scalar pair that is the source.
 struct Bit {

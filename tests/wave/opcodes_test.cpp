@@ -32,9 +32,8 @@ TEST(Opcodes, AllOfComputeKernelsHaveSemantics) {
       "image_sample_c_d",   "image_sample_c_l"};
   for (Chip chip : chips)
     for (const hx5_opcode_rec& opcode : isaOf(chip).opcodes()) {
-      bool isGraphics = opcode.encoding == hx5_enc::MIMG || opcode.encoding == hx5_enc::EXP ||
-                        opcode.encoding == hx5_enc::VINTRP;
-      bool expected = isGraphics ? ofImages.count(opcode.name) : !others.count(opcode.name);
+      bool isOfImages = opcode.encoding == hx5_enc::MIMG;
+      bool expected = isOfImages ? ofImages.count(opcode.name) : !others.count(opcode.name);
       EXPECT_EQ(findOperation(opcode.name).step != nullptr, expected) << opcode.name;
     }
 }

@@ -1,6 +1,7 @@
 #include "runtime_shader.h"
 
 #include <algorithm>
+#include <cstring>
 #include <regex>
 #include <stdexcept>
 
@@ -13,8 +14,9 @@ namespace {
 constexpr uint32_t kUavs = 1024, kResources = 128, kSamplers = 16, kConstantBuffers = 19,
                    kGroupInfoBuffer = 18;
 constexpr uint32_t kWholeWave = 64;
-// The internal table has the descriptor of a compute program's scratch memory here, in words.
-constexpr size_t kScratchDescriptor = 4;
+constexpr uint32_t kVertexStage = 4, kPixelStage = 5, kComputeStage = 6;  // of the hardware
+// The internal table begins with the descriptors of scratch memory for graphics and for compute programs.
+constexpr size_t kScratchDescriptors[] = {0, 4};
 
 std::vector<uint32_t> pointerTo(uint64_t address) {
   return {static_cast<uint32_t>(address), static_cast<uint32_t>(address >> 32)};
@@ -38,7 +40,7 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
   state.uavLimit = kUavs;
   state.uavSplit = client.uavSplit;
   state.launchModeFlags = client.launchModeFlags;
-  state.hwShaderStage = 6;
+  state.hwShaderStage = kComputeStage;
   state.computeConstBufferId = kGroupInfoBuffer;
   if (client.launchModeFlags & SCLAUNCH_CLIENT_PLACES) elements_ = client.places;
   state.userElements = elements_.data();
@@ -48,7 +50,9 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
     state.extUserElementCapacity = static_cast<uint32_t>(extElements_.size());
     state.extUserTableSize = static_cast<uint32_t>(extTable_.size() * sizeof(uint32_t));
   }
-  record.common.head.recordSize = sizeof record;
+  std::memset(&vertexRecord, 0, std::max(sizeof vertexRecord, sizeof pixelRecord));
+  record.common.head.recordSize = sizeof pixelRecord;
+  std::fill(std::begin(state.colorFormats), std::end(state.colorFormats), uint32_t{SPI_SHADER_32_ABGR});
 }
 
 void ShaderDriver::setBuffer(SCUserDataClass kind, uint32_t number, const Buffer& buffer) {
@@ -70,24 +74,31 @@ void ShaderDriver::bindSampler(uint32_t number, const Sampler& sampler) {
   samplers_[number] = sampler;
 }
 
-uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
+Kernel ShaderDriver::kernelOf(bool hasScratch, uint32_t itemIds) const {
   Kernel kernel;
   kernel.chip = client_.chip;
   const auto* words = static_cast<const uint32_t*>(record.common.objectHeader);
   kernel.code.assign(words, words + record.common.codeLenInByte / sizeof(uint32_t));
-  const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
   kernel.groupBytes = record.common.LDSByteSize;
   kernel.privateBytes = record.common.ScratchSize * static_cast<uint32_t>(sizeof(uint32_t));
   kernel.vectorRegisters = std::max(record.common.NumVgprs, 3u);
   kernel.scalarRegisters = std::max(record.common.NumSgprs, 16u);
-  kernel.itemIdDimensions = resources.TIDIG_COMP_CNT + 1;
+  kernel.itemIdDimensions = itemIds;
   kernel.floatMode = static_cast<uint8_t>(record.common.FloatMode);
   kernel.dx10Clamp = record.common.dx10Clamp;
   kernel.ieeeMode = record.common.IeeeMode;
   // Of the executor's own start registers only those for scratch memory are of use here.
   kernel.kernargPointer = false;
   kernel.groupId = {};
-  kernel.privateSegmentBuffer = kernel.privateOffset = resources.SCRATCH_EN;
+  kernel.privateSegmentBuffer = kernel.privateOffset = hasScratch;
+  return kernel;
+}
+
+uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
+  if (state.hwShaderStage == kPixelStage) return runPixels(items);
+  if (state.hwShaderStage == kVertexStage) return runVertices(items[0]);
+  const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
+  const Kernel kernel = kernelOf(resources.SCRATCH_EN, resources.TIDIG_COMP_CNT + 1);
 
   Grid grid{{1, 1, 1}, {record.NumThreadX, record.NumThreadY, record.NumThreadZ}, 0};
   std::copy_n(items.begin(), std::min(items.size(), grid.items.size()), grid.items.begin());
@@ -126,6 +137,20 @@ uint64_t ShaderDriver::show(Machine& machine, Words words, const char* name) {
   return machine.addBuffer(memory_.back().data(), memory_.back().size() * sizeof(uint32_t), name);
 }
 
+ShaderDriver::Words ShaderDriver::describeBuffer(uint64_t address, size_t size, uint32_t stride) const {
+  Descriptor<4> words;
+  words.set(buffer_field::baseLow, address);
+  words.set(buffer_field::baseHigh, address >> 32);
+  words.set(buffer_field::stride, stride);
+  const bool countsElements = stride && client_.chip != Chip::Brimmel;
+  words.set(buffer_field::records, countsElements ? size / stride : size);
+  constexpr uint32_t kXyzw = 0xFAC, kFloat = 7, k32 = 4;
+  words.set(buffer_field::selects, kXyzw);
+  words.set(buffer_field::numberFormat, kFloat);
+  words.set(buffer_field::dataFormat, k32);
+  return {words.words.begin(), words.words.end()};
+}
+
 void ShaderDriver::layOutMemory(Machine& machine) {
   memory_.clear();
   descriptors_.clear();
@@ -144,17 +169,7 @@ void ShaderDriver::layOutMemory(Machine& machine) {
       descriptors_[key].assign(object.words.begin(), object.words.begin() + size);
       continue;
     }
-    Descriptor<4> words;
-    words.set(buffer_field::baseLow, address);
-    words.set(buffer_field::baseHigh, address >> 32);
-    words.set(buffer_field::stride, buffer.stride);
-    const bool countsElements = buffer.stride && !countsBytes;
-    words.set(buffer_field::records, countsElements ? buffer.size / buffer.stride : buffer.size);
-    constexpr uint32_t kXyzw = 0xFAC, kFloat = 7, k32 = 4;
-    words.set(buffer_field::selects, kXyzw);
-    words.set(buffer_field::numberFormat, kFloat);
-    words.set(buffer_field::dataFormat, k32);
-    descriptors_[key].assign(words.words.begin(), words.words.end());
+    descriptors_[key] = describeBuffer(address, buffer.size, buffer.stride);
   }
   for (const auto& [number, sampler] : samplers_) {
     const SamplerObject object = objectOf(sampler);
@@ -213,11 +228,12 @@ ShaderDriver::Words ShaderDriver::wordsOf(const _SC_PD_USER_DATA_ELEMENT& elemen
                                                       : "an input of another kind"));
 }
 
-void ShaderDriver::start(Wave& wave, const std::array<uint32_t, 3>& group) {
-  const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
+// Gives the wave's place in scratch memory.
+uint32_t ShaderDriver::fillUserData(Wave& wave, bool hasScratch) {
   uint32_t scratchOffset = 0;
-  if (resources.SCRATCH_EN) {
-    std::copy_n(wave.scalar, 4, internalTable_->begin() + kScratchDescriptor);
+  if (hasScratch) {
+    for (const size_t place : kScratchDescriptors)
+      std::copy_n(wave.scalar, 4, internalTable_->begin() + static_cast<ptrdiff_t>(place));
     scratchOffset = wave.scalar[4];
   }
   std::fill_n(wave.scalar, 102, leftover);
@@ -226,6 +242,12 @@ void ShaderDriver::start(Wave& wave, const std::array<uint32_t, 3>& group) {
     const Words words = wordsOf(elements[i]);
     std::copy(words.begin(), words.end(), wave.scalar + elements[i].firstRegister);
   }
+  return scratchOffset;
+}
+
+void ShaderDriver::start(Wave& wave, const std::array<uint32_t, 3>& group) {
+  const SC_COMPUTE_PGM_RSRC2& resources = record.COMPUTE_PGM_RSRC2;
+  const uint32_t scratchOffset = fillUserData(wave, resources.SCRATCH_EN);
   uint32_t next = resources.USER_SGPR;
   const uint32_t enabled[] = {resources.TGID_X_EN, resources.TGID_Y_EN, resources.TGID_Z_EN};
   for (size_t dim = 0; dim < 3; ++dim)
@@ -236,7 +258,7 @@ void ShaderDriver::start(Wave& wave, const std::array<uint32_t, 3>& group) {
 // ---- programs ----
 
 Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriver(client), compile_(text) {
-  findStrides();
+  readDeclarations();
   compile_.run(client.instructionSet != 0 ? client.instructionSet
                                           : E_SC_INSTRUCTION_SET_VESSA + static_cast<uint32_t>(client.chip),
                &state, client.options, &record.common.head);
@@ -244,9 +266,15 @@ Shader::Shader(const std::string& text, const ShaderClient& client) : ShaderDriv
 
 std::string Shader::disassembly() const { return compile_.disassembly(record.common.head, record.common.objectHeader); }
 
-// An application tells its driver how large a buffer's elements are. Here the program's declarations do.
-void Shader::findStrides() {
+// An application tells its driver what a program is for, and how large a buffer's elements are. Here the
+// program itself does.
+void Shader::readDeclarations() {
   const std::string text = compile_.expandedText();
+  // Vertices go to the rasterizer, and pixels come from there.
+  const bool isPixel = text.find("il_ps") != std::string::npos;
+  const bool isVertex = text.find("il_vs") != std::string::npos;
+  if (isPixel || isVertex) state.hwShaderStage = isPixel ? kPixelStage : kVertexStage;
+  for (uint8_t n = 0; isVertex && n < 32; ++n) vertexRecord.inputs[n].usageIndex = n;
   const std::regex declaration(
       R"(dcl_(struct|typeless|typed)_(uav|srv)_id\((\d+)\)(.*_stride\((\d+)\).*| (\d+)|.*))");
   for (std::sregex_iterator found(text.begin(), text.end(), declaration), end; found != end; ++found) {

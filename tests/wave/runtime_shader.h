@@ -49,8 +49,24 @@ class ShaderDriver {
   // program's size. Gives the instructions that were executed.
   uint64_t run(const std::vector<uint32_t>& items);
 
+  // For a pixel program: the corners (0,0), (X,0) and (0,Y) of its rectangle have four floats each for an
+  // input, and pixels four for a target. `place` is that of the input, as the record lists it.
+  void bindInput(uint32_t place, const float* corners) { corners_[place] = corners; }
+  void bindTarget(uint32_t target, float* pixels) { targets_[target] = pixels; }
+  // For a vertex program: its buffers, and what it exports, with four floats for each vertex. The place is that of
+  // a position, or from 32 on that of a parameter.
+  void bindVertices(uint32_t buffer, const float* values) { vertexBuffers_[buffer] = values; }
+  void bindExport(uint32_t place, float* values) { targets_[place] = values; }
+
   SCClientCompileState state = {};
-  _SC_PD_HWSHADER_CS record = {};
+  union {
+    _SC_PD_HWSHADER_CS record = {};
+    _SC_PD_HWSHADER_VS vertexRecord;
+    _SC_PD_HWSHADER_PS pixelRecord;
+  };
+  // Where a pixel's centroid lies in it.
+  std::array<float, 2> centroid = {0.5f, 0.5f};
+  uint32_t instance = 0;  // of vertices
 
  private:
   using Words = std::vector<uint32_t>;
@@ -62,10 +78,15 @@ class ShaderDriver {
   };
 
   void layOutMemory(Machine& machine);
+  Words describeBuffer(uint64_t address, size_t size, uint32_t stride) const;
   uint64_t makeTable(Machine& machine, SCUserDataClass kind, uint32_t limit, uint32_t split);
   uint64_t show(Machine& machine, Words words, const char* name);
   Words wordsOf(const _SC_PD_USER_DATA_ELEMENT& element) const;
   void start(Wave& wave, const std::array<uint32_t, 3>& group);
+  uint64_t runPixels(const std::vector<uint32_t>& size);
+  uint64_t runVertices(uint32_t count);
+  Kernel kernelOf(bool hasScratch, uint32_t itemIds) const;
+  uint32_t fillUserData(Wave& wave, bool hasScratch);
 
   const ShaderClient client_;
   std::vector<_SC_PD_USER_DATA_ELEMENT> elements_, extElements_;
@@ -73,6 +94,8 @@ class ShaderDriver {
 
   std::map<std::pair<int, uint32_t>, Buffer> buffers_;  // by kind and number
   std::map<uint32_t, Sampler> samplers_;
+  std::map<uint32_t, const float*> corners_, vertexBuffers_;
+  std::map<uint32_t, float*> targets_;
   // While it runs.
   Words extTable_;
   std::map<std::pair<int, uint32_t>, Words> descriptors_;
@@ -89,7 +112,7 @@ class Shader : public ShaderDriver {
   std::string disassembly() const;
 
  private:
-  void findStrides();
+  void readDeclarations();
 
   ShaderCompile compile_;
   std::map<std::pair<int, uint32_t>, uint32_t> strides_;  // in bytes, by kind and number

@@ -102,6 +102,23 @@ struct LaneBytes {
   }
 };
 
+// What a vertex or pixel program hands on.
+struct Export {
+  unsigned target;    // as the instruction has it
+  unsigned channels;  // a bit for each that was written
+  bool packed;        // two of 16 bits in each value
+  bool isLast;
+  uint64_t lanes;
+  std::array<std::array<uint32_t, laneCount>, 4> values;
+};
+
+// The parameters of a triangle: for each channel of each input that of the first corner, and by how much those
+// of the others are larger.
+struct Triangle {
+  uint32_t id;  // in M0, when parameters are read
+  std::vector<std::array<float, 3>> parameters;
+};
+
 struct Wave {
   explicit Wave(Group&, unsigned index);
 
@@ -120,6 +137,11 @@ struct Wave {
   unsigned index;  // in the work-group
   uint64_t steps = 0;
   enum { Running, AtBarrier, Ended } state = Running;
+
+  // Of graphics programs.
+  const Triangle* triangle = nullptr;
+  std::vector<Export> exports;
+  uint64_t validLanes = 0;  // those that have pixels, as an export told last
 
   uint64_t pair(unsigned code) const { return loadAs<uint64_t>(&scalar[code]); }
   uint64_t exec() const { return pair(EXEC); }

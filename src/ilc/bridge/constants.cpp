@@ -96,6 +96,10 @@ void LoadRegister(IRTranslator& t, const IRInst* inst) {
       return set([&](int c) { return IdInGrid(t, c); });
     case RegI_TIDF:
       return set([&](int) { return FlatIdInGroup(t); });
+    case RegPhysical:
+      return LoadInput(t, inst);
+    case RegKN:  // the pixels that live: their masks find their way by themselves
+      return;
     default:
       // The first state of a memory is no value.
       if (InfoOf(inst->destType).kind != RegKind::ExportSlot) t.Unsupported(inst);

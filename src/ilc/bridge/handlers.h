@@ -34,11 +34,19 @@ extern const Handlers kImageHandlers;        // images.cpp
 extern const Handlers kDataShareHandlers;    // data_share.cpp
 extern const Handlers kConstantHandlers;     // constants.cpp: constant buffers, values that the chip supplies
 extern const Handlers kControlFlowHandlers;  // control_flow.cpp: tests, loops, jump tables
+extern const Handlers kPixelHandlers;        // pixels.cpp: derivatives, kills
+extern const Handlers kStageHandlers;        // stages.cpp: inputs and outputs of graphics programs
 
 void Alu(IRTranslator& t, const IRInst* inst);
 void AccessDataShare(IRTranslator& t, const IRInst* inst);
 // Texels of a UAV.
 void LoadImage(IRTranslator& t, const IRInst* inst);
 void StoreImage(IRTranslator& t, const IRInst* inst);
+// What a vertex or pixel program gets.
+void LoadInput(IRTranslator& t, const IRInst* inst);
+// When all blocks are translated.
+void WriteExports(IRTranslator& t);
+// When these have their values, too.
+void WakeQuads(IRTranslator& t);
 
 }  // namespace ilc

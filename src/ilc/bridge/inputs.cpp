@@ -10,12 +10,13 @@ namespace ilc {
 
 using namespace sc;
 
-Inputs::Inputs(CFG* il, SCCFG* graph, SCShaderInfoCS* info, const BlockMap& blocks)
+Inputs::Inputs(CFG* il, SCCFG* graph, SCShaderInfo* info, const BlockMap& blocks)
     : il_(il),
       graph_(graph),
       info_(info),
       start_(il->compiler),
       data_(&il->compiler->passArena),
+      stage_(il, graph, info),
       scratchPlaces_(&il->compiler->passArena) {
   start_.AtEnd(graph->GetMainEntry());
   for (const Block* block : blocks.order())
@@ -23,7 +24,10 @@ Inputs::Inputs(CFG* il, SCCFG* graph, SCShaderInfoCS* info, const BlockMap& bloc
   LayOutScratch();
   PlaceUserData();
   DefineUserData();
-  DefineIds();
+  if (info->IsComputeShader())
+    DefineIds(static_cast<SCShaderInfoCS*>(info));
+  else
+    stage_.Define(start_, nextScalar_);
   DefineScratch();
   info_->RaiseSgprCount(static_cast<uint32_t>(nextScalar_));
 }
@@ -88,8 +92,13 @@ void Inputs::LookAt(const IRInst* inst) {
         true;
   } else if (inst->op() == IrCbLoad) {
     LookAtConstants(inst);
-  } else if (inst->op() == IrLoadTemp) {
+  } else if (inst->op() == IrLoadTemp && info_->IsComputeShader()) {
     LookAtRegister(inst->destType, inst->mask);
+  } else if (stage_.LookAt(inst)) {
+    if (inst->op() != IrLoad) return;
+    // The client's code fetches a vertex's inputs from its buffers.
+    data_.FindOrCreateKind(SC_INTF_FETCH_SHADER);
+    data_.FindOrCreateKind(SC_INTF_VERTEX_BUFFER);
   } else if (inst->Is(Attr::Gds)) {
     const bool counts = inst->op() == IrGdsAlloc || inst->op() == IrGdsConsume;
     data_.FindOrCreateKind(counts ? SC_INTF_GDS_COUNTER_RANGE : SC_INTF_GDS_MEMORY_RANGE);
@@ -128,6 +137,9 @@ void Inputs::DefineUserData() {
     def->inputKind = item->dataClass;
     def->inputValue = number;
     item->value = start_.merge(SCREG_STEMP, {def})->Dst();
+    const bool isForFetches =
+        item->dataClass == InputFetchShader || item->dataClass == InputVertexBufferTable;
+    if (isForFetches) graph_->AddToRootSet(def);
   });
   nextScalar_ = static_cast<int32_t>(data_.nextRegister);
   info_->userSgprCount = data_.nextRegister;
@@ -143,13 +155,13 @@ SCInst* Inputs::SystemInput(SCRegType kind, int32_t number) {
 }
 
 // The hardware delivers the ids of the first dimensions up to a highest one, and always that of x.
-void Inputs::DefineIds() {
+void Inputs::DefineIds(SCShaderInfoCS* info) {
   for (int dim = 0; dim < 3; ++dim)
-    if (needsWorkitemId_[dim]) info_->workitemIdComponents = static_cast<uint32_t>(dim);
-  for (int dim = 0; dim <= static_cast<int>(info_->workitemIdComponents); ++dim)
+    if (needsWorkitemId_[dim]) info->workitemIdComponents = static_cast<uint32_t>(dim);
+  for (int dim = 0; dim <= static_cast<int>(info->workitemIdComponents); ++dim)
     workitemId_[dim] = start_.merge(SCREG_VTEMP, {SystemInput(SCREG_V_FIX, dim)});
   for (int dim = 0; dim < 3; ++dim) {
-    info_->workgroupIdEnable[dim] = needsGroupId_[dim];
+    info->workgroupIdEnable[dim] = needsGroupId_[dim];
     if (needsGroupId_[dim])
       groupId_[dim] = start_.merge(SCREG_STEMP, {SystemInput(SCREG_S_FIX, nextScalar_++)});
   }
@@ -179,8 +191,8 @@ void Inputs::DefineScratch() {
       if (elements > 0) il_->compiler->Error(SCERR_USER_DATA);
     return;
   }
-  constexpr uint32_t kComputeScratch = 16;  // in bytes
-  Load(Item(*table, table->size, start_), kComputeScratch, kBufferDwords, start_);
+  const uint32_t place = info_->IsComputeShader() ? 16 : 0;  // in bytes
+  Load(Item(*table, table->size, start_), place, kBufferDwords, start_);
   graph_->scratchBase = graph_->GetMainEntry()->insts.Last();
   graph_->AddToRootSet(graph_->scratchBase);
   graph_->scratchOffset = SystemInput(SCREG_S_FIX, nextScalar_++);

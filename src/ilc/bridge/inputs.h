@@ -1,5 +1,6 @@
 #pragma once
 #include "ilc/bridge/graph.h"
+#include "ilc/bridge/stage_inputs.h"
 #include "ilc/bridge/user_data.h"
 #include "sc/emit/stage_info.h"
 #include "sc/ir/builder.h"
@@ -11,7 +12,7 @@ namespace ilc {
 class Inputs {
  public:
   // Looks at the program, gives user data its places, and defines the registers.
-  Inputs(CFG* il, sc::SCCFG* graph, sc::SCShaderInfoCS* info, const BlockMap& blocks);
+  Inputs(CFG* il, sc::SCCFG* graph, sc::SCShaderInfo* info, const BlockMap& blocks);
 
   // The descriptor of one item, in at least so many dwords. `b` stands where it is needed.
   sc::SCSource Descriptor(SCInterfaceKind kind, uint32_t id, uint32_t dwords, sc::SCBuilder& b);
@@ -26,6 +27,9 @@ class Inputs {
   // In a work-group, and that of the group. The program has to name the register that holds it.
   sc::SCSource WorkitemId(int dim) const { return workitemId_[dim]; }
   sc::SCSource GroupId(int dim) const { return groupId_[dim]; }
+
+  // Of pixels and vertices.
+  const StageInputs& stage() const { return stage_; }
 
   sc::SCSource ScratchBase() const { return graph_->scratchBase; }
   sc::SCSource ScratchOffset() const { return scratchOffset_; }
@@ -44,7 +48,7 @@ class Inputs {
   void LookAtRegister(RegType type, SwizzleOrMaskInfo mask);
   void PlaceUserData();
   void DefineUserData();
-  void DefineIds();
+  void DefineIds(sc::SCShaderInfoCS* info);
   void LayOutScratch();
   void DefineScratch();
   sc::SCInst* SystemInput(sc::SCRegType kind, int32_t number);
@@ -57,9 +61,10 @@ class Inputs {
 
   CFG* const il_;
   sc::SCCFG* const graph_;
-  sc::SCShaderInfoCS* const info_;
+  sc::SCShaderInfo* const info_;
   sc::SCBuilder start_;  // behind what is defined already
   UserData data_;
+  StageInputs stage_;
   bool needsWorkitemId_[3] = {};
   bool needsGroupId_[3] = {};
   int32_t nextScalar_ = 0;

@@ -2,6 +2,7 @@
 
 #include "sc/analysis/dominators.h"
 #include "sc/ir/builder.h"
+#include "sc/ir/shader_info.h"
 #include "sc/target/target_info.h"
 
 namespace ilc {
@@ -11,8 +12,11 @@ using namespace sc;
 namespace {
 
 // In the order in which instructions name them.
-constexpr SCRegType kTokens[kMemories] = {SCMEM_SCRATCH, SCMEM_LDS, SCMEM_GDS, SCMEM_UAV};
+constexpr SCRegType kTokens[kMemories] = {SCMEM_SCRATCH, SCMEM_LDS, SCMEM_GDS, SCMEM_UAV, SCMEM_VALIDMASK};
 constexpr int kGlobal = 3;
+
+// The last one is a mask of lanes.
+constexpr uint16_t SizeOf(int memory) { return kTokens[memory] == SCMEM_VALIDMASK ? 8 : 4; }
 
 int MemoryOf(const SCOperand* token) {
   const auto* found = std::find(std::begin(kTokens), std::end(kTokens), token->kind);
@@ -30,6 +34,9 @@ MemoryOrder::MemoryOrder(SCCFG* graph)
       undo_(arena_) {}
 
 void MemoryOrder::Note(SCInst* inst, uint8_t reads, uint8_t writes) {
+  // Only pixels change what others see.
+  const bool isPixel = graph_->compiler->shaderInfo->IsPixelShader();
+  if (isPixel && writes & MemoryShared && (inst->IsStore() || inst->IsAtomic())) reads |= MemoryPixels;
   accesses_[static_cast<uint32_t>(inst->id)] = {reads, writes, nullptr};
 }
 
@@ -78,7 +85,7 @@ void MemoryOrder::PlacePhis(int memory) {
       if (placed[join->id]) continue;
       placed[join->id] = true;
       SCInst* phi = MakeSCInst(graph_->compiler, op::phi);
-      phi->SetDstRegWithSize(0, kTokens[memory], 0, 4);
+      phi->SetDstRegWithSize(0, kTokens[memory], 0, SizeOf(memory));
       join->Insert(phi);
       writers.push_back(join);
     }
@@ -91,7 +98,7 @@ void MemoryOrder::AddTokens(SCInst* inst, Access access) {
   for (int memory = 0; memory < kMemories; ++memory) {
     if (!(access.writes >> memory & 1)) continue;
     const uint32_t place = inst->NumDsts();
-    inst->SetDstRegWithSize(place, kTokens[memory], 0, 4);
+    inst->SetDstRegWithSize(place, kTokens[memory], 0, SizeOf(memory));
     undo_.push_back({memory, current_[memory]});
     current_[memory] = inst->GetDstOperand(place);
   }
@@ -142,7 +149,7 @@ void MemoryOrder::Rename(FuncRegion* func) {
     current_[memory] = nullptr;
     if (!(used >> memory & 1)) continue;
     SCInst* first = MakeSCInst(graph_->compiler, op::init_opnd);
-    first->SetDstRegWithSize(0, kTokens[memory], 0, 4);
+    first->SetDstRegWithSize(0, kTokens[memory], 0, SizeOf(memory));
     initArgs ? func->header->InsertBefore(initArgs, first) : func->header->InsertAfterPhis(first);
     if (initArgs) graph_->AddToRootSet(first);
     current_[memory] = first->Dst();

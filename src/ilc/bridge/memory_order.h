@@ -10,9 +10,10 @@ enum Memory : uint8_t {
   MemoryLds = 1 << 1,
   MemoryGds = 1 << 2,
   MemoryGlobal = 1 << 3,
+  MemoryPixels = 1 << 4,  // no memory: which pixels weren't killed yet
   MemoryShared = MemoryLds | MemoryGds | MemoryGlobal
 };
-constexpr int kMemories = 4;
+constexpr int kMemories = 5;
 
 // Notes which instructions access which memory. When the program is complete, gives them the tokens that keep
 // their order: a token in SSA form for each memory, from the start of each function to its end.

@@ -36,7 +36,7 @@ struct OpRows {
     for (const ScOps::Row& row : kScOps) rows[row.op].opcode = row.opcode;
     for (const Handlers& handlers :
          {kAluHandlers, kLaneHandlers, kMemoryHandlers, kBufferHandlers, kImageHandlers, kDataShareHandlers,
-          kConstantHandlers, kControlFlowHandlers})
+          kConstantHandlers, kControlFlowHandlers, kPixelHandlers, kStageHandlers})
       for (const Handler& handler : handlers) rows[handler.op].run = handler.run;
   }
   OpRow rows[kOpCount];
@@ -67,20 +67,24 @@ IRTranslator::IRTranslator(CFG* il)
       compiler(il->compiler),
       target(*compiler->target),
       graph(compiler->cfg),
-      info(static_cast<SCShaderInfoCS*>(compiler->shaderInfo)),
+      info(compiler->shaderInfo),
       b(compiler),
       blocks(il, graph),
       values(il, graph, blocks, b),
       inputs(il, graph, info, blocks),
-      order(graph) {}
+      order(graph),
+      exports(&compiler->passArena),
+      quadReads(&compiler->passArena) {}
 
 void IRTranslator::Run() {
   FrameSubroutines();
   for (const Block* block : blocks.order()) Translate(block);
+  if (!info->IsComputeShader()) WriteExports(*this);
   blocks.AppendTests();
   EndSubroutines();
   values.Finish();
   PassOutsideValues();
+  if (info->IsPixelShader()) WakeQuads(*this);
   order.Finish();
 }
 
@@ -198,16 +202,39 @@ void IRTranslator::PassOutsideValues() {
 
 // ---- the way in ----
 
+namespace {
+
+SCShaderInfo* NewShaderInfo(const CFG* cfg) {
+  CompilerBase* compiler = cfg->compiler;
+  switch (cfg->shaderType) {
+    case ShaderType::Vertex:
+      return compiler->irArena.New<SCShaderInfoVS>(compiler);
+    case ShaderType::Pixel:
+      return compiler->irArena.New<SCShaderInfoPS>(compiler);
+    case ShaderType::Compute:
+      return compiler->irArena.New<SCShaderInfoCS>(compiler);
+    default:
+      compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, "programs of this stage can't be translated");
+  }
+}
+
+// What the client does with results is built for the rasterizer and the chip's own parameter memory.
+void CheckStage(const SCShaderInfo& info) {
+  const bool isForOthers = info.VertexForLS() || info.VertexForES();
+  if (!info.IsComputeShader() && (isForOthers || info.OffchipPC() || info.GSStreamIOEnabled()))
+    info.compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, "the client wants results where none can be left");
+}
+
+}  // namespace
+
 void TranslateToSC(CFG* cfg) {
   CompilerBase* compiler = cfg->compiler;
   if (compiler->targetChip < SCCHIP_VESSA || compiler->targetChip > SCCHIP_QUOR)
     compiler->Error(SCERR_UNKNOWN_CHIP);
-  if (cfg->shaderType != ShaderType::Compute)
-    compiler->Fail(SCERR_UNSUPPORTED_INSTRUCTION, "Only compute programs can be translated");
   compiler->target = compiler->irArena.New<TargetInfo>(compiler);
   compiler->cfg = compiler->irArena.New<SCCFG>(compiler);
-  auto* info = compiler->irArena.New<SCShaderInfoCS>(compiler);
-  compiler->shaderInfo = info;
+  SCShaderInfo* info = compiler->shaderInfo = NewShaderInfo(cfg);
+  CheckStage(*info);
   const ComputeInfo& compute = cfg->compute;
   std::copy_n(compute.groupSize, 3, info->workgroupSize);
   if (compute.groupSize[0] == 0) info->workgroupSize[0] = static_cast<uint32_t>(compute.flatGroupSize);

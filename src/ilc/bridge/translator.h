@@ -70,12 +70,19 @@ class IRTranslator {
   sc::CompilerBase* const compiler;
   const sc::TargetInfo& target;
   sc::SCCFG* const graph;
-  sc::SCShaderInfoCS* const info;
+  sc::SCShaderInfo* const info;
   sc::SCBuilder b;  // writes behind what the current block has
   BlockMap blocks;
   Values values;
   Inputs inputs;
   MemoryOrder order;
+  sc::Vector<const IRInst*> exports;  // what the program hands on at its end
+  // Instructions that read their quad's other pixels: from the first to the last of a group.
+  struct QuadReads {
+    sc::SCInst* first;
+    sc::SCInst* last;
+  };
+  sc::Vector<QuadReads> quadReads;
 
  private:
   void FrameSubroutines();

@@ -198,7 +198,7 @@ Value Translator::Locate(const Source& source) {
     }
     default: {
       const RegType type = ThreadRegister(source.file);
-      if (type == RegNone) Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't read such a register");
+      if (type == RegNone) return ReadInput(source);
       cfg->compute.readsThreadIds = true;
       return Value(Register(type));
     }
@@ -415,7 +415,7 @@ Translator::Store Translator::BeginStore(const Destination& destination, Op op) 
       isDirect = false;
       break;
     default:
-      Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
+      store.reg = WriteOutput(destination);
   }
   // The instruction itself may shift and clamp what it gives.
   const bool takesShift = !store.isDouble && chip.IsLegalResultShift(store.shift, op);

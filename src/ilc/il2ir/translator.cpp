@@ -11,7 +11,8 @@ using namespace kivil;
 
 Translator::Translator(ProgramReader& program, CFG* cfg)
     : program(program), cfg(cfg), chip(*cfg->chip), emit(cfg), flow(emit) {
-  for (const Handlers& handlers : {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers})
+  for (const Handlers& handlers : {kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers,
+                                   kStageHandlers, kDerivativeHandlers})
     for (const Handler& handler : handlers) handlers_[handler.opcode] = handler.handle;
 }
 
@@ -23,6 +24,7 @@ void Translator::Run() {
     Translate(statement);
   }
   if (!program.keepsCalls()) flow.EndProgram();
+  if (cfg->shaderType != ShaderType::Compute) FinishOutputs();
   if (flow.HasRecursion()) Fail(sc::SCERR_BAD_PROGRAM, "a function calls itself");
   cfg->currentLine = -1;
   cfg->translated = true;

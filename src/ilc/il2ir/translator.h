@@ -1,5 +1,7 @@
 #pragma once
 #include <array>
+#include <deque>
+#include <map>
 #include <unordered_map>
 #include <vector>
 
@@ -65,6 +67,24 @@ class Translator {
   // An element of a constant buffer.
   Value LoadConstant(int32_t buffer, const Value& element);
 
+  // ---- inputs and outputs of graphics programs: stage_io.cpp ----
+
+  // What a program hands to the next stage when it ends.
+  struct Output {
+    Output(RegType type, int32_t number, VRegInfo* value) : type(type), number(number), value(value) {}
+    RegType type;
+    int32_t number;
+    VRegInfo* value;
+    SwizzleOrMaskInfo written = kWriteNone;
+    ComponentSemantic channel[4];
+  };
+  Output& FindOutput(RegType type, int32_t number);
+  // Loads it where the program begins.
+  IRInst* FindInput(RegType type, int32_t number);
+  // Some of a vertex program's inputs are numbers that the chip knows, in this channel.
+  void DeclareVertexId(int32_t input, int channel) { vertexIds_[input] = channel; }
+  void DeclareSpecialOutput(int32_t number, RegType type, ImportUsage usage);
+
   // ---- the rest ----
 
   [[noreturn]] void Fail(sc::ErrorCode code, const char* reason) { cfg->compiler->Fail(code, reason); }
@@ -105,6 +125,15 @@ class Translator {
   void DivideByComponent(Value& value, int component);
   void Negate(Value& value, const Source& source, kivil::Opcode opcode, size_t place);
 
+  Value ReadInput(const Source& source);
+  VRegInfo* WriteOutput(const Destination& destination);
+  void AppendExport(const Output& output);
+  void FinishOutputs();
+
+  std::map<std::pair<RegType, int32_t>, IRInst*> inputs_;
+  std::unordered_map<int32_t, int> vertexIds_;
+  std::deque<Output> outputs_;
+  std::unordered_map<int32_t, RegType> specialOutputs_;  // the rasterizer's, by the program's numbers
   Expansions expansions_;
   void (*handlers_[kivil::kOpcodeCount])(Translator&, const Statement&) = {};
 };
@@ -122,7 +151,8 @@ struct Handlers {
   const Handler* begin() const { return first; }
   const Handler* end() const { return first + count; }
 };
-extern const Handlers kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers;
+extern const Handlers kFlowHandlers, kDeclarationHandlers, kMemoryHandlers, kResourceHandlers,
+    kStageHandlers, kDerivativeHandlers;
 
 // Rules for whole families of instructions.
 void AccessShared(Translator& t, const Statement& statement, Op op);  // group memory, global data share

@@ -28,6 +28,8 @@ template <class V>
 void VisitFields(InterfacePayload& p, V&& v) {
   v("x", p.channel[0]), v("y", p.channel[1]), v("z", p.channel[2]), v("w", p.channel[3]);
   v("type", p.type), v("number", p.number), v("stream", p.stream), v("indexed", p.indexed);
+  v("constant", p.constant), v("noPerspective", p.noPerspective), v("centroid", p.centroid),
+      v("atSample", p.atSample);
 }
 template <class V>
 void VisitFields(InterpolationPayload& p, V&& v) {

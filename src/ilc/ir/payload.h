@@ -28,6 +28,8 @@ enum ImportUsage : uint8_t {
   UsageFog = 4,
   UsageCoverage = 5,
   UsageGeneric = 6,
+  UsagePrimaryColour = 7,
+  UsageSecondaryColour = 8,
   UsageFace = 9,
   UsageWinCoord = 10,
   UsageRenderTarget = 12,
@@ -37,6 +39,7 @@ enum ImportUsage : uint8_t {
   UsagePrimitiveId = 16,
   UsageIsFrontFace = 17,
   UsageSampleIndex = 18,
+  UsagePrimitiveCoord = 19,
   UsagePrimitiveType = 20,
   UsageObjectIndex = 21,
   UsageTimer = 22,
@@ -56,6 +59,12 @@ struct InterfacePayload {
   int32_t number = 0;
   int32_t stream = 0;
   bool indexed = false;  // the export's number comes from an index
+
+  // How an input comes out of those of the triangle's corners. By itself it is that of the pixel's centre.
+  bool constant = false;  // the first corner's
+  bool noPerspective = false;
+  bool centroid = false;
+  bool atSample = false;
 };
 
 struct InterpolationPayload {

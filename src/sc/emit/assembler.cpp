@@ -81,7 +81,7 @@ void Assembler::InsertFetchShaderCall() {
 void Assembler::UpdateExecMaskBeforeLastExport() {
   SCBlock* exit = cfg->GetMainExit();
   SCInst* last = exit->insts.Last();
-  while (last && last->Is(op::s_waitcnt, op::s_endpgm)) last = last->Prev();
+  while (last && last->Is(op::s_waitcnt, op::s_endpgm, op::term_opnd)) last = last->Prev();
   if (!last || !last->IsExport() || last->NumSrcs() <= 4) return;
   SCInst* move = MakeSCInst(compiler, op::s_mov_b64);
   move->SetDstRegWithSize(0, SCREG_EXEC, 0, 8);
@@ -335,7 +335,7 @@ void Assembler::EmitGetPCAddAndSwap(const SCInst* inst) {
 
 bool Assembler::FollowedByEndPgm(const SCInst* inst) {
   const SCInst* next = inst->Next();
-  while (next && next->Is(op::s_waitcnt)) next = next->Next();
+  while (next && next->Is(op::s_waitcnt, op::term_opnd)) next = next->Next();
   return next && next->IsEndPgm();
 }
 

@@ -206,6 +206,8 @@ void Kill(Assembler& a, const SCInst* inst) {
   const SCBlock* block = inst->block;
   const FuncRegion* func = block->GetOwningFunc();
   if (!func || !func->isMain) return;
+  // Others of the quad may still ask what this pixel would have had. Its stores are left out all the same.
+  if (a.shaderInfo->runsWholeQuads) return;
   c.sop2(op::s_and_b64, kExec, kExec, alive);
   // Textures are sampled for whole quads.
   const bool samples =

@@ -105,7 +105,9 @@ void CheckInstructions(const SCBlock* block, const Layout& layout, Report& repor
   for (const SCInst* inst : block->insts) {
     if (inst->block != block) report.Say(block, ": ", inst, " believes to be in ", inst->block);
     if (inst->Has(SCINST_REMOVED)) report.Say(block, ": ", inst, " believes to be removed");
-    if (inst->IsCF() && inst->Next()) report.Say(block, ": ", inst, " stands before ", inst->Next());
+    // The client's code, which fetches a vertex, comes back.
+    const bool endsBlock = inst->IsCF() && !inst->Is(op::s_swappc_b64);
+    if (endsBlock && inst->Next()) report.Say(block, ": ", inst, " stands before ", inst->Next());
     if (inst->IsPhi()) CheckPhi(block, inst, report);
     CheckSources(block, inst, layout, report);
   }

@@ -1,0 +1,214 @@
+// Inputs of graphics programs, and what these hand on.
+#include "ilc/bridge/handlers.h"
+
+namespace ilc {
+
+using namespace sc;
+
+void LoadInput(IRTranslator& t, const IRInst* inst) {
+  const uint32_t channels = ChannelsRead(inst);
+  for (int c = 0; c < 4; ++c) {
+    if (!(channels >> c & 1) || inst->mask[c] != kWritten) continue;
+    SCInst* value = t.b.vop(op::v_mov_b32, t.inputs.stage().Read(inst, c, t.b));
+    t.SetResult(inst, c, value);
+  }
+}
+
+namespace {
+
+// They are put together when all are known.
+void Export(IRTranslator& t, const IRInst* inst) { t.exports.push_back(inst); }
+
+constexpr Handler kRows[] = {
+    {IrLoadInterp, LoadInput},
+    {IrLoad, LoadInput},
+    {IrExportFloat, Export},
+    {IrExport, Export},
+};
+
+// ---- exports ----
+
+// Up to four values for one place. What isn't written has the value that the place gives it, or none.
+struct Values4 {
+  SCSource value[4] = {0, 0, 0, 0};
+  uint32_t written = 0;  // a bit for each
+
+  void Set(int place, const SCSource& source) {
+    value[place] = source;
+    written |= 1u << place;
+  }
+};
+constexpr uint32_t kAll = 15;
+constexpr float kOrigin[] = {0, 0, 0, 1};
+
+class ExportWriter {
+ public:
+  explicit ExportWriter(IRTranslator& t) : t_(t) {}
+
+  void WriteVertex() {
+    auto* info = static_cast<SCShaderInfoVS*>(t_.info);
+    Values4 position = WithDefaults({}), misc;
+    for (const IRInst* inst : t_.exports) {
+      if (inst->destType == RegEP) position = WithDefaults(ValuesOf(inst));
+      // Size of a point, whether the edge is drawn, image of an array, viewport.
+      if (inst->destType == RegES) misc.Set(0, FirstOf(inst));
+      if (inst->destType == RegEF) misc.Set(1, FirstOf(inst));
+      for (int c = 0; c < 4; ++c) {
+        if (!IsParameter(inst) || inst->mask[c] != kWritten) continue;
+        if (UsageIn(inst, c) == UsageRenderTarget) misc.Set(2, t_.Read(inst, 1, c));
+        if (UsageIn(inst, c) == UsageViewport) misc.Set(3, t_.Read(inst, 1, c));
+      }
+    }
+    int32_t place = 0;
+    Write(SCEXP_POS, place++, position);
+    if (misc.written != 0) Write(SCEXP_POS, place++, misc);
+    info->writesMiscVector = misc.written != 0;
+    info->writesPointSize = misc.written & 1;
+    info->writesEdgeFlag = misc.written >> 1 & 1;
+    info->writesRenderTargetIndex = misc.written >> 2 & 1;
+    info->writesViewportIndex = misc.written >> 3 & 1;
+    WriteDistances(info, place);
+    WriteParameters(info);
+  }
+
+  void WritePixel() {
+    auto* info = static_cast<SCShaderInfoPS*>(t_.info);
+    Values4 depth;
+    for (const IRInst* inst : t_.exports) AddDepth(info, depth, inst);
+    if (depth.written != 0) Write(SCEXP_DEPTH, 0, depth);
+    // Targets that aren't written leave no gap.
+    constexpr int kKeepTargets = 244;
+    const bool leavesGaps = t_.compiler->OptFlagIsOn(kKeepTargets);
+    int32_t next = 0;
+    for (int32_t target = 0; target < 8; ++target) {
+      for (const IRInst* inst : t_.exports) {
+        if (inst->destType != RegEC || inst->destNumber != target) continue;
+        const int32_t place = leavesGaps ? target : next++;
+        info->writtenTargets |= 1u << place;
+        Write(SCEXP_PCOLOR, place, ValuesOf(inst));
+      }
+    }
+  }
+
+ private:
+  static bool IsParameter(const IRInst* inst) { return InfoOf(inst->destType).kind == RegKind::Interpolator; }
+  static uint8_t UsageIn(const IRInst* inst, int channel) {
+    return inst->Data<InterfacePayload>().channel[channel].usage;
+  }
+  SCSource FirstOf(const IRInst* inst) { return t_.Read(inst, 1, FindFirstWrittenChannel(inst->mask)); }
+
+  Values4 ValuesOf(const IRInst* inst) {
+    Values4 values;
+    for (int c = 0; c < 4; ++c)
+      if (inst->mask[c] == kWritten) values.Set(c, t_.Read(inst, 1, c));
+    return values;
+  }
+  static Values4 WithDefaults(Values4 values) {
+    for (int c = 0; c < 4; ++c)
+      if (!(values.written >> c & 1)) values.Set(c, kOrigin[c]);
+    return values;
+  }
+
+  void Write(SCRegType kind, int32_t place, const Values4& values) {
+    SCInst* inst = t_.b.run(op::exp, values.value[0], values.value[1], values.value[2], values.value[3]);
+    inst->As<SCInstExport>()->channels = static_cast<uint8_t>(values.written);
+    inst->SetDstRegWithSize(0, kind, place, 16);
+    // Into these, colours are packed.
+    for (int i = 0; kind == SCEXP_PCOLOR && i < 3; ++i) t_.b.add(inst, SCREG_VTEMP, 4);
+    t_.graph->AddToRootSet(inst);
+    if (t_.info->IsPixelShader()) t_.order.Reads(inst, MemoryPixels);
+  }
+
+  // To planes that cut vertices off, and those that cut whole triangles off: eight together.
+  void WriteDistances(SCShaderInfoVS* info, int32_t place) {
+    uint32_t first = 0;
+    for (const IRInst* inst : t_.exports) {
+      uint32_t clips = 0, culls = 0;
+      for (int c = 0; IsParameter(inst) && c < 4; ++c) {
+        if (inst->mask[c] != kWritten) continue;
+        clips |= (UsageIn(inst, c) == UsageClipDistance) << c;
+        culls |= (UsageIn(inst, c) == UsageCullDistance) << c;
+      }
+      if ((clips | culls) == 0) continue;
+      if (first == 8) t_.compiler->Fail(SCERR_BAD_PROGRAM, "there are more than eight distances");
+      info->clipDistances |= clips << first;
+      info->cullDistances |= culls << first;
+      first += 4;
+      Write(SCEXP_POS, place++, ValuesOf(inst));
+    }
+  }
+
+  void WriteParameters(SCShaderInfoVS* info) {
+    for (const IRInst* inst : t_.exports) {
+      if (!IsParameter(inst) || FindFirstWrittenChannel(inst->mask) < 0) continue;
+      const auto place = info->parameterExports++;
+      Declare(info, inst, place);
+      Write(SCEXP_PARAM, static_cast<int32_t>(place), WithDefaults(ValuesOf(inst)));
+    }
+    if (info->parameterExports != 0) return;
+    Values4 ones;
+    for (int c = 0; c < 4; ++c) ones.Set(c, 1.0f);
+    Write(SCEXP_PARAM, 0, ones);
+    info->parameterExports = 1;
+  }
+
+  // Channels that mean the same are declared together.
+  static void Declare(SCShaderInfoVS* info, const IRInst* inst, uint32_t place) {
+    const ComponentSemantic* channels = inst->Data<InterfacePayload>().channel;
+    uint32_t left = 0;
+    for (int c = 0; c < 4; ++c) left |= (inst->mask[c] == kWritten) << c;
+    while (left != 0) {
+      const ComponentSemantic& semantic = channels[__builtin_ctz(left)];
+      _SC_PD_SHADERDCL dcl = {};
+      dcl.usage = UsageOf(semantic);
+      dcl.usageIndex = semantic.usageIndex;
+      for (int c = 0; c < 4; ++c)
+        if (left >> c & 1 && channels[c].usage == semantic.usage &&
+            channels[c].usageIndex == semantic.usageIndex)
+          dcl.mask |= 1u << c;
+      left &= ~dcl.mask;
+      dcl.valid = true;
+      info->SetInterpUsage(place, dcl);
+    }
+  }
+
+  void AddDepth(SCShaderInfoPS* info, Values4& depth, const IRInst* inst) {
+    switch (inst->destType) {
+      case RegEZ:
+        info->exportsDepth = true;
+        return depth.Set(0, FirstOf(inst));
+      case RegEZLE:
+      case RegEZGE: {
+        // It was promised not to lie on the other side of the triangle.
+        const bool isBelow = inst->destType == RegEZLE;
+        info->exportsDepth = true;
+        info->conservativeDepth = isBelow ? 1 : 2;
+        const SCSource value = FirstOf(inst);
+        return depth.Set(
+            0, t_.b.vop(isBelow ? op::v_min_f32 : op::v_max_f32, value, t_.inputs.stage().Depth()));
+      }
+      case RegEZS:
+        info->exportsStencilTest = true;
+        return depth.Set(1, FirstOf(inst));
+      case RegOMSK:
+        info->exportsMask = true;
+        return depth.Set(2, FirstOf(inst));
+      default:
+        return;
+    }
+  }
+
+  IRTranslator& t_;
+};
+
+}  // namespace
+
+void WriteExports(IRTranslator& t) {
+  t.b.AtEnd(t.graph->GetMainExit());
+  ExportWriter writer(t);
+  t.info->IsPixelShader() ? writer.WritePixel() : writer.WriteVertex();
+}
+
+const Handlers kStageHandlers = kRows;
+
+}  // namespace ilc

@@ -1,0 +1,372 @@
+// What a program of the graphics pipeline gets from the stage before it, and hands to the next one.
+//
+// Inputs are loaded in the program's entry. An output is a temporary; when the program has been read, exports in its
+// exit hand on what is there then.
+#include <algorithm>
+#include <cstring>
+
+#include "ilc/il2ir/translator.h"
+
+namespace ilc::il2ir {
+
+using namespace kivil;
+
+namespace {
+
+// The registers of both sides. Where inputs and outputs share a file's name, the stage tells which it is.
+struct FileRow {
+  RegisterFile file;
+  RegType type;
+  ImportUsage usage = UsageGeneric;
+};
+constexpr FileRow kInputs[] = {
+    {RegisterFile::Input, RegPIVO},
+    {RegisterFile::GenericInput, RegPIVO},
+    {RegisterFile::PixelInput, RegPIVO},
+    {RegisterFile::VertexIndex, RegPD},
+    {RegisterFile::ObjectIndex, RegAV, UsageObjectIndex},
+    {RegisterFile::BaryCoord, RegBARY_HOS},
+    {RegisterFile::PrimitiveIndex, RegPRIM},
+    {RegisterFile::QuadIndex, RegQUAD},
+    {RegisterFile::Interpolator, RegIN},
+    {RegisterFile::TexCoord, RegINTEX},
+    {RegisterFile::PrimaryColor, RegINC0, UsagePrimaryColour},
+    {RegisterFile::SecondaryColor, RegINC1, UsageSecondaryColour},
+    {RegisterFile::Fog, RegINFOG, UsageFog},
+    {RegisterFile::SpriteCoord, RegSPRITE, UsageWinCoord},
+    {RegisterFile::Face, RegFACE, UsageFace},
+    {RegisterFile::WindowCoord, RegWP, UsageWinCoord},
+    {RegisterFile::PrimitiveCoord, RegPRIMC, UsagePrimitiveCoord},
+    {RegisterFile::PrimitiveType, RegPRIMT, UsagePrimitiveType},
+    {RegisterFile::CoverageMask, RegCoverage_Mask},
+    {RegisterFile::LineStipple, RegLINE_STIPPLE},
+    {RegisterFile::InstanceId, RegGS_INSTANCE_ID},
+};
+constexpr FileRow kOutputs[] = {
+    {RegisterFile::VertexOutput, RegPIVO},
+    {RegisterFile::GenericOutput, RegPIVO},
+    {RegisterFile::Position, RegEP, UsagePosition},
+    {RegisterFile::Sprite, RegES, UsagePointSize},
+    {RegisterFile::EdgeFlag, RegEF},
+    {RegisterFile::Interpolator, RegIN},
+    {RegisterFile::TexCoord, RegINTEX},
+    {RegisterFile::PrimaryColor, RegINC0, UsagePrimaryColour},
+    {RegisterFile::SecondaryColor, RegINC1, UsageSecondaryColour},
+    {RegisterFile::Fog, RegINFOG, UsageFog},
+    {RegisterFile::Color, RegEC},
+    {RegisterFile::Depth, RegEZ},
+    {RegisterFile::DepthLessEqual, RegEZLE},
+    {RegisterFile::DepthGreaterEqual, RegEZGE},
+    {RegisterFile::Stencil, RegEZS},
+    {RegisterFile::SampleMask, RegOMSK},
+    {RegisterFile::PixelFog, RegEPSFOG},
+};
+template <size_t N>
+const FileRow* Find(const FileRow (&rows)[N], RegisterFile file) {
+  const FileRow* row = std::find_if(rows, rows + N, [=](const FileRow& r) { return r.file == file; });
+  return row == rows + N ? nullptr : row;
+}
+
+// The program's usages in the IR's numbers.
+constexpr ImportUsage kUsages[] = {
+    UsagePosition,     UsagePointSize,    UsageColour,      UsageBackColour,    UsageFog,
+    UsageCoverage,     UsageGeneric,      UsageClipDistance, UsageCullDistance, UsagePrimitiveId,
+    UsageGeneric,      UsageGeneric,      UsageIsFrontFace, UsageGeneric,       UsageGeneric,
+    UsageGeneric,      UsageGeneric,      UsageRenderTarget, UsageViewport,     UsageGeneric,
+    UsageSampleIndex,  UsageGeneric,      UsageGeneric,     UsageGeneric,       UsageGeneric,
+    UsageStreamId};
+constexpr uint32_t kVertexId = 10, kInstanceId = 11;  // among the program's usages
+ImportUsage UsageOf(uint32_t usage) { return usage < std::size(kUsages) ? kUsages[usage] : UsageGeneric; }
+
+bool IsPixel(const Translator& t) { return t.cfg->shaderType == ShaderType::Pixel; }
+
+uint32_t ChannelsOf(const Destination& destination) {
+  uint32_t channels = 0;
+  for (int c = 0; c < 4; ++c) channels |= (destination.write[c] == Destination::Value) << c;
+  return channels;
+}
+
+}  // namespace
+
+// ---- inputs ----
+
+// A pixel's input comes out of those of its triangle's corners; a vertex's from a buffer.
+IRInst* Translator::FindInput(RegType type, int32_t number) {
+  IRInst*& load = inputs_[{type, number}];
+  if (load) return load;
+  const bool isVertexInput = type == RegV;
+  load = NewIRInst(isVertexInput ? IrLoad : IrLoadInterp, cfg);
+  load->SetDest(Register(type, number));
+  if (isVertexInput) {
+    load->Data<VertexInputPayload>().input = number;
+  } else {
+    load->Data<InterfacePayload>().type = type;
+    load->Data<InterfacePayload>().number = number;
+  }
+  cfg->InsertLoad(load);
+  return load;
+}
+
+Value Translator::ReadInput(const Source& source) {
+  const FileRow* row = cfg->shaderType == ShaderType::Compute ? nullptr : Find(kInputs, source.file);
+  const bool isFromVertex = cfg->shaderType == ShaderType::Vertex && row && row->type == RegPIVO;
+  if (!row || (!IsPixel(*this) && !isFromVertex && InfoOf(row->type).kind == RegKind::Interpolator))
+    Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't read such a register");
+  if (source.index.base != kivil::Index::Base::None || source.hasSecond)
+    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "inputs can't be reached by an index");
+  const RegType type = isFromVertex ? RegV : row->type;
+  if (const auto id = vertexIds_.find(source.number()); isFromVertex && id != vertexIds_.end())
+    return emit.Emit(IrMovFloat, {Value(Register(RegPhysical), ScalarSwizzle[id->second])});
+  if (type != RegV && InfoOf(type).kind != RegKind::Interpolator) return Value(Register(type, source.number()));
+  IRInst* load = FindInput(type, source.number());
+  if (type != RegV)
+    for (ComponentSemantic& channel : load->Data<InterfacePayload>().channel)
+      if (channel.usage == UsageGeneric) channel.usage = row->usage;
+  return Value(load->dest());
+}
+
+namespace {
+
+void DeclareInput(Translator& t, const Statement& statement) {
+  const Destination& input = statement.destinations[0];
+  const uint32_t usage = statement.field(16, 5), channels = ChannelsOf(input);
+  if (t.cfg->shaderType == ShaderType::Vertex) {
+    // The chip has both in a register: the vertex in x, the instance in w.
+    if (usage == kVertexId || usage == kInstanceId)
+      t.DeclareVertexId(input.number(), usage == kVertexId ? 0 : 3);
+    else
+      t.FindInput(RegV, input.number());
+    return;
+  }
+  if (!IsPixel(t)) return;
+  enum : uint32_t { Constant = 1, Centroid = 3, NoPerspective, NoPerspectiveCentroid, Sample, NoPerspectiveSample };
+  const uint32_t mode = statement.field(21, 3);
+  const FileRow* row = Find(kInputs, input.file);
+  if (!row) t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such input");
+  InterfacePayload& how = t.FindInput(row->type, input.number())->Data<InterfacePayload>();
+  for (int c = 0; c < 4; ++c)
+    if (channels >> c & 1) {
+      how.channel[c].usage = UsageOf(usage);
+      how.channel[c].usageIndex = static_cast<uint16_t>(input.number());
+      how.channel[c].absent = 1;
+    }
+  how.constant = mode == Constant;
+  how.centroid = mode == Centroid || mode == NoPerspectiveCentroid;
+  how.noPerspective = mode == NoPerspective || mode == NoPerspectiveCentroid || mode == NoPerspectiveSample;
+  how.atSample = mode == Sample || mode == NoPerspectiveSample;
+}
+
+// As older programs do it: each channel says whether it is there, or what is in its place.
+void DeclarePixelImport(Translator& t, const Statement& statement) {
+  if (!IsPixel(t)) return;
+  constexpr uint32_t kIsThere = 3, kAll = 0xFF, kAllPerspective = 1 << 8;
+  const Destination& input = statement.destinations[0];
+  const uint32_t details = statement.primary.value_or(kAll | kAllPerspective);
+  const FileRow* row = Find(kInputs, input.file);
+  if (!row) t.Fail(sc::SCERR_BAD_PROGRAM, "there is no such input");
+  InterfacePayload& how = t.FindInput(row->type, input.number())->Data<InterfacePayload>();
+  for (int c = 0; c < 4; ++c) {
+    const uint32_t code = details >> 2 * c & 3;
+    if (code == 0) continue;
+    how.channel[c].usage = UsageOf(statement.field(16, 5));
+    how.channel[c].usageIndex = static_cast<uint16_t>(statement.field(21, 8));
+    how.channel[c].absent = code == kIsThere ? 0 : static_cast<uint8_t>(code);
+  }
+  if (!statement.primary) return;
+  how.centroid = statement.primaryField(8, 1);
+  how.constant = statement.primaryField(9, 1);
+  how.noPerspective = statement.primaryField(10, 1);
+}
+
+void DeclareVertexInput(Translator& t, const Statement& statement) {
+  if (t.cfg->shaderType == ShaderType::Vertex) t.FindInput(RegV, statement.destinations[0].number());
+}
+
+}  // namespace
+
+// ---- outputs ----
+
+Translator::Output& Translator::FindOutput(RegType type, int32_t number) {
+  for (Output& output : outputs_)
+    if (output.type == type && output.number == number) return output;
+  outputs_.push_back({type, number, emit.Temp()});
+  return outputs_.back();
+}
+
+VRegInfo* Translator::WriteOutput(const Destination& destination) {
+  const bool isTarget = IsPixel(*this) && destination.file == RegisterFile::GenericOutput;
+  const FileRow* row = cfg->shaderType == ShaderType::Compute
+                           ? nullptr
+                           : Find(kOutputs, isTarget ? RegisterFile::Color : destination.file);
+  const bool isExport = row && InfoOf(row->type).kind == RegKind::ExportValue;
+  const bool isVertexExport = row && (row->type == RegEP || row->type == RegES || row->type == RegEF);
+  if (!row || IsPixel(*this) != (isExport && !isVertexExport))
+    Fail(sc::SCERR_BAD_PROGRAM, "a program of this kind can't write such a register");
+  if (cfg->shaderType != ShaderType::Vertex && !IsPixel(*this))
+    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "outputs of this stage can't be translated");
+  if (destination.index.base != kivil::Index::Base::None)
+    Fail(sc::SCERR_UNSUPPORTED_INSTRUCTION, "outputs can't be reached by an index");
+  const auto special = row->type == RegPIVO ? specialOutputs_.find(destination.number()) : specialOutputs_.end();
+  Output& output = special != specialOutputs_.end() ? FindOutput(special->second, 0)
+                                                    : FindOutput(row->type, destination.number());
+  for (int c = 0; c < 4; ++c) {
+    if (destination.write[c] != Destination::Skip) output.written[c] = kWritten;
+    if (output.channel[c].usage == UsageGeneric) output.channel[c].usage = row->usage;
+  }
+  return output.value;
+}
+
+namespace {
+
+void DeclareOutput(Translator& t, const Statement& statement) {
+  if (t.cfg->shaderType != ShaderType::Vertex) return;
+  const ImportUsage usage = UsageOf(statement.field(16, 5));
+  const int32_t number = statement.destinations[0].number();
+  // Two of them are the rasterizer's.
+  if (usage == UsagePosition || usage == UsagePointSize)
+    return t.DeclareSpecialOutput(number, usage == UsagePosition ? RegEP : RegES, usage);
+  const bool isOlder = statement.opcode == il_dclvout;
+  const uint32_t index = isOlder ? statement.field(21, 8) : static_cast<uint32_t>(number);
+  for (ComponentSemantic& channel : t.FindOutput(RegPIVO, number).channel) {
+    channel.usage = usage;
+    channel.usageIndex = static_cast<uint16_t>(index);
+  }
+}
+
+}  // namespace
+
+void Translator::DeclareSpecialOutput(int32_t number, RegType type, ImportUsage usage) {
+  specialOutputs_[number] = type;
+  for (ComponentSemantic& channel : FindOutput(type, 0).channel) channel.usage = usage;
+}
+
+void Translator::AppendExport(const Output& output) {
+  // Depth, stencil and the mask of samples share an export; their operands have one channel.
+  const int place = output.type == RegEZS ? 1 : output.type == RegOMSK ? 2 : 0;
+  const bool isScalar = IsPixel(*this) && output.type != RegEC && output.type != RegEPSFOG;
+  const Result result(Register(output.type, output.number), isScalar ? ScalarMask[place] : output.written);
+  const Value value = isScalar ? Value(output.value).Channel(0) : Value(output.value);
+  IRInst* inst = emit.Make(IrExportFloat, result, {value});
+  InterfacePayload& how = inst->Data<InterfacePayload>();
+  std::copy_n(output.channel, 4, how.channel);
+  how.type = output.type;
+  how.number = output.number;
+  cfg->exit->Append(inst);
+  SpecialExports& exports = cfg->exports;
+  if (output.type == RegEP) exports.position = inst;
+  if (output.type == RegES) exports.pointSize = inst;
+  if (output.type == RegEF) exports.edgeFlag = inst;
+  if (output.type == RegEC && output.number == 0) exports.colour = inst;
+  if (output.type == RegEZ || output.type == RegEZLE || output.type == RegEZGE) exports.depth = inst;
+  if (output.type == RegEZS) exports.stencil = inst;
+  if (output.type == RegOMSK) exports.mask = inst;
+}
+
+// The rasterizer needs a position with all channels, and every pixel an export.
+void Translator::FinishOutputs() {
+  emit.block = cfg->exit;
+  if (cfg->shaderType == ShaderType::Vertex) {
+    Output& position = FindOutput(RegEP, 0);
+    Value missing(0.0f);
+    missing.literal[3] = Konst::OfFloat(1.0f);
+    SwizzleOrMaskInfo mask = kWriteNone;
+    for (int c = 0; c < 4; ++c)
+      if (position.written[c] != kWritten) mask[c] = position.written[c] = kWritten;
+    if (FindFirstWrittenChannel(mask) >= 0) emit.Emit(IrMovFloat, Result(position.value, mask), {missing});
+    for (ComponentSemantic& channel : position.channel) channel.usage = UsagePosition;
+  } else if (IsPixel(*this) && outputs_.empty()) {
+    Output& colour = FindOutput(RegEC, 0);
+    colour.written = kWriteAll;
+    emit.Emit(IrMovFloat, colour.value, {0.0f});
+  }
+  for (const Output& output : outputs_)
+    if (FindFirstWrittenChannel(output.written) >= 0) AppendExport(output);
+  emit.block = nullptr;
+}
+
+// ---- discarded pixels ----
+
+namespace {
+
+void Kill(Translator& t, Op op, const Value& a, const Value& b) {
+  t.emit.Emit(op, Result(t.Register(RegKN), ScalarMask[0]), {a, b});
+}
+
+void Discard(Translator& t, const Statement& statement) {
+  if (!IsPixel(t)) t.Unsupported(statement);
+  const bool ofZeros = statement.opcode == il_discard_logicalz;
+  Kill(t, ofZeros ? IrKillEInt : IrKillNEInt, t.Read(statement, 0).Channel(0), 0);
+}
+
+// When a channel is below 0.
+void KillNegative(Translator& t, const Statement& statement) {
+  if (!IsPixel(t) || statement.field(24, 1)) t.Unsupported(statement);
+  const Value value = t.Read(statement, 0);
+  for (int c = 0; c < 4; ++c) Kill(t, IrKillGTFloat, 0.0f, value.Channel(c));
+}
+
+// ---- what stages say of themselves ----
+
+void DeclareInputPrimitive(Translator& t, const Statement& statement) {
+  t.cfg->geometry.inputTopology = static_cast<int32_t>(statement.control());
+}
+void DeclareOutputTopology(Translator& t, const Statement& statement) {
+  std::fill(std::begin(t.cfg->geometry.topology), std::end(t.cfg->geometry.topology),
+            static_cast<int32_t>(statement.control()));
+}
+void DeclareMostVertices(Translator& t, const Statement& statement) {
+  t.cfg->geometry.maxVertices = static_cast<int32_t>(statement.control());
+}
+void DeclareInstances(Translator& t, const Statement& statement) {
+  t.cfg->geometry.instances = static_cast<int32_t>(statement.control());
+}
+void DeclareTessellation(Translator& t, const Statement& statement) {
+  TessellationInfo& tessellation = t.cfg->tessellation;
+  const auto control = static_cast<int32_t>(statement.control());
+  switch (statement.opcode) {
+    case il_dcl_num_icp:
+      tessellation.inputPoints = static_cast<int32_t>(statement.values[0]);
+      break;
+    case il_dcl_num_ocp:
+      tessellation.outputPoints = static_cast<int32_t>(statement.values[0]);
+      break;
+    case il_dcl_ts_domain:
+      tessellation.domain = control;
+      break;
+    case il_dcl_ts_partition:
+      tessellation.partitioning = control;
+      break;
+    case il_dcl_ts_output_primitive:
+      tessellation.outputTopology = control;
+      break;
+    default:
+      std::memcpy(&tessellation.maxFactor, statement.values.data(), sizeof(float));
+  }
+}
+
+constexpr Handler kRows[] = {
+    {il_dcl_input, DeclareInput},
+    {il_dclpin, DeclarePixelImport},
+    {il_dclv, DeclareVertexInput},
+    {il_dcl_output, DeclareOutput},
+    {il_dclvout, DeclareOutput},
+    {il_discard_logicalz, Discard},
+    {il_discard_logicalnz, Discard},
+    {il_kill, KillNegative},
+    {il_dcl_input_primitive, DeclareInputPrimitive},
+    {il_dcl_output_topology, DeclareOutputTopology},
+    {il_dcl_max_output_vertex_count, DeclareMostVertices},
+    {il_dcl_num_instances, DeclareInstances},
+    {il_dcl_num_icp, DeclareTessellation},
+    {il_dcl_num_ocp, DeclareTessellation},
+    {il_dcl_ts_domain, DeclareTessellation},
+    {il_dcl_ts_partition, DeclareTessellation},
+    {il_dcl_ts_output_primitive, DeclareTessellation},
+    {il_dcl_max_tessfactor, DeclareTessellation},
+};
+
+}  // namespace
+
+const Handlers kStageHandlers = kRows;
+
+}  // namespace ilc::il2ir
