@@ -211,6 +211,39 @@ TEST_P(Command, RunsShaders) {
   EXPECT_NE(run("--grid 8 in:data", "s.kivil").find("is no buffer of a shader"), std::string::npos);
 }
 
+TEST_P(Command, RunsVerticesAndPixels) {
+  constexpr uint32_t one = 0x3F800000, two = 0x40000000, three = 0x40400000, four = 0x40800000;
+  write("in", Words{one, two, one, two, two, one, two, one});
+  write("s.kivil", R"(il_vs_2_0
+dcl_input_generic v1
+dcl_output_generic o0
+add o0, v1, v1.yxwz
+end
+)");
+  EXPECT_EQ(run("--grid 2 vb1:in:in pos0:out:place param0:out:data", "s.kivil"), "");
+  EXPECT_EQ(data(), Words(8, three));
+  EXPECT_NE(run("--grid 3 vb1:in:in", "s.kivil").find("in has to have 48 bytes"), std::string::npos);
+  EXPECT_NE(run("--grid 2", "s.kivil").find("wants vertex buffer 1"), std::string::npos);
+
+  // One more in x for each pixel to the right, two in y for each below. The second pixel is killed.
+  write("in", Words{0, 0, 0, 0, two, 0, 0, 0, 0, four, 0, 0});
+  write("data", Words(16, 7));
+  write("s.kivil", R"(il_ps_2_0
+dcl_input_generic v2
+dcl_literal l0, 0x3F000000, 0x3F800000, 0, 0
+sub r0.xy, v2, l0.xyxx
+eq r1.x, r0.x, l0.y
+eq r1.y, r0.y, l0.z
+iand r1.x, r1.x, r1.y
+discard_logicalnz r1.x
+mov oC0.xy, r0
+end
+)");
+  EXPECT_EQ(run("--grid 2,2 attr2:in:in color0:inout:data", "s.kivil"), "");
+  EXPECT_EQ(data(), (Words{0, 0, 7, 7, 7, 7, 7, 7, 0, two, 7, 7, one, two, 7, 7}));
+  EXPECT_NE(run("--grid 2,2 color0:in:data", "s.kivil").find("is no colorN:inout:FILE"), std::string::npos);
+}
+
 // On the chips that issue groups.
 class OlderCommand : public Command {};
 INSTANTIATE_TEST_SUITE_P(Chips, OlderCommand, testing::Values("Larrow", "Zindar"),
