@@ -170,6 +170,20 @@ TEST(LanguageModes, Microsoft) {
   EXPECT_EQ(compile(properties + "void f(S s) {\ns.Q = 1; }", {"--c++", "--microsoft"}).messages(), "3: error 913");
 }
 
+TEST(LanguageModes, HostileProgramsEnd) {
+  const auto repeat = [](const std::string& text) {
+    std::string all;
+    for (int i = 0; i < 100000; ++i) all += text;
+    return all;
+  };
+  const Options microsoft = {"--c++", "--microsoft"};
+  EXPECT_EQ(compile(repeat("__cdecl ") + "int f();", microsoft).status, exit_compiled);
+  EXPECT_EQ(compile("struct S {}; " + repeat("__if_exists(S) { "), microsoft).status, exit_terminated);
+  for (const char* source : {"struct S {}; __if_exists(S) { ) ] x }", "struct S { __if_exists(S) { ) ] x } };",
+                             "struct S {}; void f() { __if_exists(S) { ) ] x } }", "int a __identifier("})
+    EXPECT_EQ(compile(source, microsoft).status, exit_errors) << source;
+}
+
 TEST(LanguageModes, CharacterTypes) {
   expectDifferences({
       {"struct S { int a(char16_t); int a(ushort); int a(char32_t); int a(uint); };\n"

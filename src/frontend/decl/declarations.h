@@ -24,7 +24,11 @@ template <class Scan>
 bool scan_tested_block(Scan scan_item) {
   if (curr_token != tok_if_exists && curr_token != tok_if_not_exists) return false;
   if (!enter_tested_block()) return true;
-  while (curr_token != tok_rbrace && curr_token != tok_end_of_source) scan_item();
+  while (curr_token != tok_rbrace && curr_token != tok_end_of_source) {
+    const uint64_t first_token = curr_token_sequence_number;
+    scan_item();
+    if (curr_token_sequence_number == first_token) get_token();
+  }
   required_token(tok_rbrace, ec_exp_rbrace);
   return true;
 }

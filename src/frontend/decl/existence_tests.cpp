@@ -2,6 +2,7 @@
 // members or statements that the program only has if the name is declared, or isn't.
 #include "frontend/decl/declarations.h"
 #include "frontend/diag/error_trap.h"
+#include "frontend/host/memory.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/symbols/lookup.h"
 #include "frontend/symbols/qualified_names.h"
@@ -21,6 +22,7 @@ bool is_declared_name() {
 }  // namespace
 
 bool enter_tested_block() {
+  check_stack();
   const bool is_wanted = curr_token == tok_if_exists;
   get_token();
   required_token(tok_lparen, ec_exp_lparen);

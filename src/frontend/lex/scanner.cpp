@@ -98,7 +98,7 @@ a_cached_token scan_identifier_operator(a_source_position position) {
   return token;
 }
 
-a_cached_token scan_source_token(a_constant& value) {
+a_cached_token scan_next_token(a_constant& value) {
   std::optional<a_pp_token>& waiting = scanner().behind_strings;
   const a_pp_token source = waiting ? *std::exchange(waiting, std::nullopt) : next_preprocessed_token();
   a_cached_token token = start_token(source);
@@ -111,15 +111,20 @@ a_cached_token scan_source_token(a_constant& value) {
       name.pragmas = token.pragmas;
       return name;
     }
-    if (is_without_meaning(token.kind)) {
-      a_cached_token next = scan_source_token(value);
-      if (!next.pragmas) next.pragmas = token.pragmas;
-      return next;
-    }
   } else if (source.kind == tok_string_literal) {
     concat_adjacent_string_literals(source, token, value);
   } else {
     token.kind = convert_token(source, value);
+  }
+  return token;
+}
+
+a_cached_token scan_source_token(a_constant& value) {
+  a_cached_token token = scan_next_token(value);
+  while (is_without_meaning(token.kind)) {
+    a_pending_pragma* pragmas = token.pragmas;
+    token = scan_next_token(value);
+    if (!token.pragmas) token.pragmas = pragmas;
   }
   return token;
 }
