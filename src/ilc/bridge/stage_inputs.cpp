@@ -25,6 +25,7 @@ enum PixelKind : int {
 constexpr int kRegisters[] = {2, 2, 2, 3, 2, 2, 2, 1, 1, 1, 1, 1, 1, 1, 1, 1};
 constexpr uint32_t kWaysThroughTriangle = 0x7F;  // one of the first kinds has to be there
 constexpr int kParameter = -1;                   // a corner's, as it is
+constexpr int32_t kMostInputs = 32;              // that the client's record holds
 
 int KindOf(const InterfacePayload& what, int channel) {
   if (what.type == RegCoverage_Mask) return Coverage;
@@ -106,6 +107,7 @@ void StageInputs::LookAtPixelInput(const IRInst* load) {
   }
   if (parameters == 0) return;
   const int32_t place = ++info->highestInputSlot;
+  if (place >= kMostInputs) il_->compiler->Fail(SCERR_BAD_PROGRAM, "there are too many inputs");
   places_[static_cast<uint32_t>(load->id)] = place + 1;
   // Channels that mean the same are declared together.
   while (parameters != 0) {
@@ -128,6 +130,9 @@ void StageInputs::LookAtPixelInput(const IRInst* load) {
 
 void StageInputs::LookAtVertexInput(const IRInst* load) {
   if (ChannelsRead(load) == 0) return;
+  const int32_t number = load->Data<VertexInputPayload>().input;
+  if (number < 0 || number >= kMostInputs)
+    il_->compiler->Fail(SCERR_BAD_PROGRAM, "there is no such input");
   vertexInputs_.push_back(load);
   places_[static_cast<uint32_t>(load->id)] = static_cast<int32_t>(vertexInputs_.size());
 }

@@ -141,7 +141,9 @@ class ExportWriter {
   void WriteParameters(SCShaderInfoVS* info) {
     for (const IRInst* inst : t_.exports) {
       if (!IsParameter(inst) || FindFirstWrittenChannel(inst->mask) < 0) continue;
-      const auto place = info->parameterExports++;
+      constexpr uint32_t kMostParameters = 32;  // that the client's record holds
+      const uint32_t place = info->parameterExports++;
+      if (place >= kMostParameters) t_.compiler->Fail(SCERR_BAD_PROGRAM, "there are too many outputs");
       Declare(info, inst, place);
       Write(SCEXP_PARAM, static_cast<int32_t>(place), WithDefaults(ValuesOf(inst)));
     }

@@ -211,6 +211,29 @@ end
   }
 }
 
+// ---- limits ----
+
+std::string Repeated(int count, const char* declaration, const char* instruction) {
+  std::string declarations, instructions;
+  for (int i = 0; i < count; ++i) {
+    const std::string number = std::to_string(i);
+    declarations += declaration + number + "\n";
+    instructions += instruction + number + "\n";
+  }
+  return declarations + instructions;
+}
+
+TEST_P(KivilGraphics, LimitsOfTheClientsRecordsAreErrors) {
+  const char* add = "add r0, r0, v";
+  const auto compile = [&](const std::string& text) { wave::Shader(text + "end\n", client_); };
+  const std::string inputs = Repeated(32, "dcl_input_generic v", add);
+  const std::string more = Repeated(33, "dcl_input_generic v", add);
+  EXPECT_NO_THROW(compile("il_ps_2_0\n" + inputs + "mov oC0, r0\n"));
+  EXPECT_THROW(compile("il_ps_2_0\n" + more + "mov oC0, r0\n"), std::runtime_error);
+  EXPECT_NO_THROW(compile("il_vs_2_0\n" + inputs + "mov oPos, r0\n"));
+  EXPECT_THROW(compile("il_vs_2_0\n" + more + "mov oPos, r0\n"), std::runtime_error);
+}
+
 INSTANTIATE_TEST_SUITE_P(Chips, KivilGraphics,
                          testing::Values(wave::Chip::Vessa, wave::Chip::Sabrel, wave::Chip::Brimmel),
                          [](const auto& info) { return std::string(wave::nameOf(info.param)); });
