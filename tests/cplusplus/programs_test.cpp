@@ -57,6 +57,9 @@ namespace cpp11_templates {
 namespace cpp11_types {
 #include "programs/cpp11_types.cl"
 }
+namespace every_operator {
+#include "programs/every_operator.cl"
+}
 namespace expression_templates {
 #include "programs/expression_templates.cl"
 }
@@ -144,6 +147,7 @@ const Program kPrograms[] = {
     {"conversions", conversions::run},
     {"cpp11_templates", cpp11_templates::run, Dialect::cpp11},
     {"cpp11_types", cpp11_types::run, Dialect::cpp11},
+    {"every_operator", every_operator::run},
     {"expression_templates", expression_templates::run},
     {"function_templates", function_templates::run},
     {"lambdas", lambdas::run, Dialect::cpp11},

@@ -20,7 +20,8 @@ void expectAsOnHost(const std::string& body, const std::function<int(int)>& host
     arguments.push_back(x);
     expected.push_back(host(x));
   }
-  for (const wave::Build& build : {wave::Build{wave::Chip::Sabrel}, wave::Build{wave::Chip::Vessa, "-O0"}}) {
+  for (const wave::Build& build : {wave::Build{wave::Chip::Sabrel}, wave::Build{wave::Chip::Vessa, "-O0"},
+                                   wave::Build{wave::Chip::Vessa, "-x clc++"}}) {
     std::vector<int> numbers = arguments;
     wave::Executable(wave::Language::OpenCl, source, build).run("k", {{kItems}, {kItems}}, {numbers});
     EXPECT_EQ(numbers, expected) << build.options << '\n' << body;

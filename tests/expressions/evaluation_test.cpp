@@ -9,7 +9,8 @@ using Numbers = std::vector<int>;
 
 // Runs the statements in one work-item, optimised and not, and compares what they `put`. `one` is 1, but
 // the compiler doesn't know; `tick(&n)` counts its calls in n and returns the count.
-void expectPut(const std::string& statements, const Numbers& expected, const std::string& options = "") {
+void expectPut(const std::string& statements, const Numbers& expected, const std::string& options = "",
+               bool isAlsoCplusplus = true) {
   const std::string source =
       "int tick(int* n) { return ++*n; }\n"
       "int set(global int* p, int x) { *p = x; return 1; }\n"
@@ -17,7 +18,8 @@ void expectPut(const std::string& statements, const Numbers& expected, const std
       "#define put4(value) ({ int4 t = (value); put(t.x); put(t.y); put(t.z); put(t.w); })\n"
       "kernel void k(global int* out, global int4* memory, int one) { int n = 0;\n" +
       statements + "\n}";
-  for (const char* level : {"", "-O0"}) {
+  for (const std::string level : {"", "-O0", "-x clc++"}) {
+    if (level == "-x clc++" && !isAlsoCplusplus) continue;
     Numbers numbers(expected.size()), memory(64);
     wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, options + ' ' + level})
         .run("k", {{1}, {1}}, {numbers, memory, 1});
@@ -113,7 +115,7 @@ TEST(Evaluation, MembersAndPointers) {
       2[s.a] = 6; put(*(one + s.a + 1)); put(&s.a[2] - s.a); put((one ? s : t).a[2]); put((t = s).lo);
       put(__builtin_offsetof(struct S, a[1]) - __builtin_offsetof(struct S, hi)); put(((int[]){4, 5})[one]);
       put(((union U { float f; int i; })(3 * one)).i); put(__func__[0]); put(__generic(1.0f,,, 1, 2, 3,,,));)",
-            {2, -128, -126, 6, 2, 6, 1, 6, 5, 3, 'k', 2});
+            {2, -128, -126, 6, 2, 6, 1, 6, 5, 3, 'k', 2}, "", false);
 }
 
 TEST(Evaluation, VectorSubscriptsWhereTheyAreAllowed) {

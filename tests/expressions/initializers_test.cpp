@@ -8,8 +8,10 @@ namespace {
 using Numbers = std::vector<int>;
 
 // Runs the kernel `k(out, one)` in one work-item, optimised and not.
-void expectOutput(const std::string& source, const Numbers& expected, const std::string& options = "") {
-  for (const char* level : {"", "-O0"}) {
+void expectOutput(const std::string& source, const Numbers& expected, const std::string& options = "",
+                  bool isAlsoCplusplus = true) {
+  for (const std::string level : {"", "-O0", "-x clc++"}) {
+    if (level == "-x clc++" && !isAlsoCplusplus) continue;
     Numbers numbers(expected.size(), -1);
     wave::Executable(wave::Language::OpenCl, "#define put(x) (*out++ = (x))\n" + source,
                      {wave::Chip::Sabrel, options + ' ' + level})
@@ -177,7 +179,7 @@ TEST(DeclaredFunctions, OldStyleImplicitAndBuiltinNames) {
         put(narrow(257 * one, 2.5f)); put(sqrt(9.0f * one)); put(sqrt((float2)(16 * one)).y); put(clamp(one)); put(later(one));
       }
       int later(int x) { return x + 1; })",
-               {3, 10, 4, -1, 2});
+               {3, 10, 4, -1, 2}, "", false);
 }
 
 TEST(LoweredOperators, BoolAndComplex) {
@@ -193,7 +195,7 @@ TEST(LoweredOperators, BoolAndComplex) {
         p += ~z; p++;
         put(__real p); put(__imag p); put(__real q); put(__imag q); put(q == -z); put(q != -z); put(z - z ? 1 : 2); put((int)z);
       })",
-               {1, 0, 1, 1, 0, 1, 1, -1, 6, -3, -4, 1, 0, 2, 3});
+               {1, 0, 1, 1, 0, 1, 1, -1, 6, -3, -4, 1, 0, 2, 3}, "", false);
 }
 
 }  // namespace

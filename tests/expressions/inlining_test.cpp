@@ -30,7 +30,7 @@ TEST(Inlining, KeepsValuesEffectsAndTheirOrder) {
         three ? store_if(three, out++) : store_if(0, out);
         store_if(0, out);
       })";
-  for (const char* level : {"", "-O0"}) {
+  for (const char* level : {"", "-O0", "-x clc++"}) {
     std::vector<int> out(10);
     wave::Executable(wave::Language::OpenCl, source, {wave::Chip::Sabrel, level})
         .run("k", {{1}, {1}}, {out, nullptr, 3});

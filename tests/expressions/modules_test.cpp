@@ -14,9 +14,10 @@ namespace {
 const std::vector<std::string> kOptions = {"--support_all_extensions"};
 
 // The translator verifies every module that it makes.
-testing::AssertionResult translates(const std::string& source) {
+testing::AssertionResult translates(const std::string& source, const char* dialect = "--c99") {
   std::string module, log;
-  if (diz2llvm::openclFrontEnd({kOptions, "test.cl", source}, module, log) == 0 && !module.empty())
+  const std::vector<std::string> options = {"--support_all_extensions", dialect};
+  if (diz2llvm::openclFrontEnd({options, "test.cl", source}, module, log) == 0 && !module.empty())
     return testing::AssertionSuccess();
   return testing::AssertionFailure() << log.substr(0, 2000);
 }
@@ -35,6 +36,19 @@ std::string kernel(const std::string& body) {
 }
 
 TEST(LongPrograms, Sum) { EXPECT_TRUE(translates(kernel("*p = x" + numbered(" + p[#]\n", 10000) + ";"))); }
+
+TEST(LongPrograms, SumOfObjects) {
+  const std::string sum = kernel("V v = {x}; *p = (v" + numbered(" + v\n", 10000) + ").n;");
+  EXPECT_TRUE(
+      translates("struct V { int n; V operator+(V o) const { o.n += n; return o; } };\n" + sum, "--c++"));
+}
+
+TEST(LongPrograms, CallsOfASetOfFunctions) {
+  const std::string functions =
+      numbered("struct S# { int n; }; int f(S# s, int i) { return s.n + i; }\n", 1000);
+  const std::string calls = numbered("{ S# s = {x}; *p += f(s, #); }\n", 1000);
+  EXPECT_TRUE(translates(functions + kernel(calls), "--c++"));
+}
 
 TEST(LongPrograms, ElseIfs) {
   EXPECT_TRUE(translates(kernel(numbered("if (x == #) *p = @; else\n", 5000) + "*p = 0;")));

@@ -77,8 +77,11 @@ class Program {
 void expectModelValues(model::Type type, Form form, unsigned nested) {
   const std::vector<Case> cases = model::generateCases(type, nested, type.lanes * 3 + unsigned(form));
   Program program(cases, form);
-  std::vector<uint8_t> output(cases.size() * kSlot);
+  std::vector<uint8_t> output(cases.size() * kSlot), outputInCplusplus = output;
   wave::Executable(wave::Language::OpenCl, program.source()).run("k", {{1}, {1}}, {output, program.input});
+  wave::Executable(wave::Language::OpenCl, program.source(), {wave::Chip::Vessa, "-x clc++"})
+      .run("k", {{1}, {1}}, {outputInCplusplus, program.input});
+  EXPECT_EQ(output, outputInCplusplus);
   for (size_t i = 0; i < cases.size(); ++i) {
     const std::vector<uint8_t> expected = cases[i].result.bytes();
     std::string operands;

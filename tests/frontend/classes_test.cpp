@@ -237,7 +237,7 @@ TEST(Classes, HaveVirtualMembersWithoutOpenCL) {
       {"struct C { virtual int n; };", "3: error 380"},
       {"struct C : V, W {}; int t(C& c) { return c.n; }", ""},
       {"struct U : virtual B { int f(int); }; struct C : U, W {};", "3: error 321"},
-      {"V* t(B* b) { return static_cast<V*>(b); }", "3: error 174"},
+      {"V* t(B* b) { return static_cast<V*>(b); }", "3: error 291"},
       {"float A::s;", "3: error 150"},
       {"int A::s; int A::s;", "3: error 250"},
       {"int A::t;", "3: error 745"},

@@ -76,12 +76,89 @@ TEST(CplusplusExpressions, ChooseAmongFunctions) {
           {"v + 1;", "352", "v = v + v;"},
           {"v - 2u;", "353", "v = v - 2; v = v - x;"},
           {"!v;", "352", "i = !i;"},
-          {"i = t + 1;", "353", "i = int(t) + 1;"},
-          {"if (s) i = 1;", "41", "if (s.a) i = 1;"},
+          {"i = t + t;", "421", "i = t + 1;"},
+          {"if (s) i = 1;", "714", "if (s.a) i = 1;"},
           {"i = v[1];", "352", "i = ip[1];"},
-          {"v(1);", "352", "one(1);"},
+          {"v(1);", "983", "one(1);"},
           {"i = i ? s : 1;", "42", "s = i ? s : cs;"},
       });
+}
+
+TEST(CplusplusExpressions, KnowObjectsFromValues) {
+  expectErrors(
+      "struct S { int a; void set(int); int get() const; static int one(int); }; struct D { int d; D(int); "
+      "~D(); "
+      "D(const D&); }; struct M { M(int); M(M&); }; struct Loop2; struct Loop { Loop2& operator->(); }; "
+      "struct "
+      "Loop2 { Loop& operator->(); S* operator->() const; }; struct I; enum E { e1 }; D make(); void "
+      "change(D&); "
+      "void look(const D&); void change(int&); struct T { operator int() const; operator S() const; }; "
+      "struct P { "
+      "P(S); }; struct Q { Q(T); }; void g(int i, bool b, E e, S s, D d, M m, const M cm, Loop loop, const "
+      "Loop2 "
+      "l2, T t, int* p) {",
+      {
+          {"s.zz = 1;", "135", "s.a = 1;"},
+          {"i.a = 1;", "156", "(&s)->a = 1;"},
+          {"p->a = 1;", "131", "(&s)->a = 1;"},
+          {"s.set;", "303", "s.set(1); (s.set)(2);"},
+          {"i = s.get;", "303", "i = s.get(); i = s.one(1);"},
+          {"loop->a;", "1020", "i = l2->a;"},
+          {"M n = cm;", "337", "M n = m;"},
+          {"change(D(1));", "307", "look(D(1)); change(d);"},
+          {"change(make());", "307", "look(make()); change(i);"},
+          {"D& r = D(1);", "464", "const D& r = D(1); look(r);"},
+          {"D(1).d = 2;", "139", "D(1) = d; d.d = 2;"},
+          {"const volatile int& r = 1;", "676", "const volatile int& r = i; i = r;"},
+          {"const I& r = i;", "518", "const D& r = i; look(r);"},
+          {"P q = t;", "315", "Q q = t; P r = S(t);"},
+          {"--b;", "712", "b = !b;"},
+          {"e++;", "514", "e = E(e + 1);"},
+          {"e |= e1;", "514", "i |= e1;"},
+          {"p = e1;", "516", "const int zero = 0; p = zero; p = 1 - 1;"},
+      });
+}
+
+TEST(CplusplusExpressions, ReachBasesThatAreAccessible) {
+  expectErrors(
+      "struct B { int b; }; class H : B { public: int h; void own(B*); void f() { own(this); } }; struct O : "
+      "B { int "
+      "o; }; struct L : B {}; struct R : B {}; struct E : L, R {}; void g(B* b, H* h, O* o, E* e, L* l) {",
+      {
+          {"b = h;", "272", "b = (B*)h; b = o;"},
+          {"h = static_cast<H*>(b);", "1283", "h = (H*)b; o = static_cast<O*>(b);"},
+          {"b = e;", "289", "b = l; l = e;"},
+          {"e = static_cast<E*>(b);", "290", "e = static_cast<E*>(l);"},
+      });
+}
+
+// One error names all of them, with their parameters, and what they were asked to take.
+TEST(CplusplusExpressions, ListRivals) {
+  const std::pair<const char*, std::vector<const char*>> cases[] = {
+      {"f(1, 2);",
+       {"line 2: error #311", "f(int, float)", "f(float, int)", "argument types are: (int, int)"}},
+      {"s.m(1u);", {"line 2: error #311", "m(int)", "m(float)", "object type is: struct S"}},
+      {"s + 1u;", {"line 2: error #353", "operator+(int)", "operator+(float)", "struct S + uint"}},
+      {"t * 1;", {"line 2: error #353", "operator*(const struct T &, float)", "arithmetic * arithmetic"}},
+      {"long l = t;", {"line 2: error #420", "operator int", "operator float"}},
+      {"-t;", {"line 2: error #421", "operator int", "operator float"}},
+      {"U u = 1u;", {"line 2: error #419", "U(int)", "U(float)"}},
+      {"U u = w;", {"line 2: error #351", "U(const struct W &)", "operator struct U"}},
+  };
+  for (const auto& [text, parts] : cases) {
+    const std::string log =
+        compile(
+            "int f(int, float); int f(float, int); struct S { void m(int); void m(float); void "
+            "operator+(int); "
+            "void operator+(float); }; struct T { operator int() const; operator float() const; }; int "
+            "operator*(const T&, float); struct W; struct U { U(int); U(float); U(const W&); }; struct W { "
+            "operator U() const; }; void g(S s, T t, const W w) {\n" +
+                std::string(text) + "\n}",
+            {"--c++", "--display_error_number", "--diag_suppress=177"})
+            .log;
+    for (const char* part : parts) EXPECT_NE(log.find(part), log.npos) << part << '\n' << log;
+    EXPECT_EQ(log.find("error #", log.find("error #") + 1), log.npos) << log;
+  }
 }
 
 TEST(CplusplusExpressions, CastByName) {
@@ -173,6 +250,25 @@ TEST(CplusplusExpressions, ChooseFunctionsByType) {
   for (const char* wrong : {"int (*q)(char) = f;", "i = f;", "i = f + 1;", "void* v = f;", "f;",
                             "take(f, f);", "i = sizeof(f);", "i = f == f;", "if (f) i = 1;"})
     EXPECT_EQ(messages(wrong).substr(0, 8), "2: error") << wrong;
+}
+
+TEST(CplusplusExpressions, ChooseTemplatesByType) {
+  const std::string declarations =
+      "template <class T> T same(T); template <class T> T* same(T*); template <class T> int size(); int "
+      "plain(int); "
+      "template <class F> int apply(F, int); void take(int (*)(int)); void g(int i) { int (*p)(int);\n";
+  for (const char* valid :
+       {"p = same; i = p(1);", "int* (*q)(int*) = same;", "take(same);", "take(&same<int>);",
+        "apply(plain, 1);", "int (*q)() = size<int>; i = q();", "apply(size<int>, 1);"})
+    EXPECT_EQ(
+        compile(declarations + valid + "\n}", {"--c++", "--relax", "--diag_suppress=177,180,552,553"}).messages(),
+        "")
+        << valid;
+  for (const char* wrong : {"float (*q)(int) = same;", "p = size;", "p = same<float>;"})
+    EXPECT_EQ(
+        compile(declarations + wrong + "\n}", {"--c++", "--relax", "--diag_suppress=177,180,552,553"}).messages(),
+        "2: error 389")
+        << wrong;
 }
 
 TEST(CplusplusExpressions, BeginStatements) {

@@ -144,7 +144,7 @@ struct D : private A {};
       {"int t(n::S s) { return s.A::a; }", "9: error 247"},
       {"int t(n::S s) { return s.m::N; }", "9: error 247"},
       {"int t(n::S s) { return s.o::a; }", "9: error 279"},
-      {"int t(n::S s) { return s.b; }", "9: error 136"},
+      {"int t(n::S s) { return s.b; }", "9: error 135"},
       {"int t() { return A::a; }", "9: error 248"},
       {"int t(C c) { return c.a + c.b + c.A::h(); }", ""},
       {"int t(C c) { return c.h(); }", "9: error 269"},
@@ -193,7 +193,7 @@ TEST(Cplusplus, SearchesWhatIsDoubledOnce) {
   // An object would have 2^40 parts.
   const std::string messages = compileCplusplus(classes + "int t(a40 *p) { return p->x; }").messages();
   EXPECT_EQ(messages.substr(0, 15), "18: error 104; ");
-  EXPECT_EQ(messages.substr(messages.rfind(';')), "; 82: error 136");
+  EXPECT_EQ(messages.substr(messages.rfind(';')), "; 82: error 135");
 }
 
 TEST(Cplusplus, KeepsAddressSpacesApart) {

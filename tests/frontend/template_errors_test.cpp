@@ -168,7 +168,7 @@ TEST(TemplateErrors, TellTheInstancesThatTheyComeFrom) {
       "int good() { S s; s.member = 1; return outer(s); }\n"
       "int bad() { return outer(1); }",
       {"--c++"});
-  EXPECT_EQ(compiled.messages(), "2: error 157");
+  EXPECT_EQ(compiled.messages(), "2: error 156");
   const size_t member = compiled.log.find("instantiation of class \"Inner<int>\" at line 4");
   const size_t function = compiled.log.find("instantiation of function \"outer<int>\" at line 7");
   EXPECT_NE(member, std::string::npos) << compiled.log;

@@ -31,7 +31,7 @@ TEST(Templates, AreReportedWhereTheyAreWrong) {
        "int h() { A<int> x; return x.g(); }",
        ""},
       {"template <class T> struct A { T t; int f() {\nreturn t.a; } };\nint h() { A<int> x; return x.f(); }",
-       "2: error 157"},
+       "2: error 156"},
       {"template <class T> struct A { int f(); };\ntemplate <class T> int A<T>::g() { return 1; }\n"
        "int h() { A<int> x; return x.f(); }",
        "2: error 745"},

@@ -7,8 +7,8 @@
 #include "frontend/decl/parse_state.h"
 #include "frontend/expr/expr.h"
 #include "frontend/host/memory.h"
-#include "frontend/il/constants.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/constants.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
@@ -90,8 +90,8 @@ static void initialize_static_variable(a_variable* variable, a_dynamic_init* ini
   variable->initializer.constant = init->constant;
 }
 
-// Whether the variable gets its value by a run of the program's own functions. No device could call others than
-// constructors before its kernels.
+// Whether the variable gets its value by a run of the program's own functions. No device could call others
+// than constructors before its kernels.
 static bool may_be_initialized_by_functions(const a_variable* variable) {
   return is_cplusplus() && (!is_opencl() || has_constructors(skip_array_types(variable->type)));
 }
@@ -99,8 +99,8 @@ static bool may_be_initialized_by_functions(const a_variable* variable) {
 // Of the temporary that the reference is bound to, or to a part of it.
 static void extend_life_of_temporary(const an_expr_node* node) {
   while (is_operation(node, eok_address_of) || is_operation(node, eok_dot_field) ||
-         (is_operation(node, eok_cast) && is_pointer_type(node->type)))
-    node = node->operands;
+         is_operation(node, eok_comma) || (is_operation(node, eok_cast) && is_pointer_type(node->type)))
+    node = is_operation(node, eok_comma) ? node->operands->next : node->operands;
   if (node->kind == enk_temp_init && node->dynamic_init->object)
     node->dynamic_init->object->lives_as_long_as_reference = true;
 }

@@ -20,7 +20,7 @@
 #include "frontend/opencl/kernel_meta.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/overload/arguments.h"
-#include "frontend/overload/operator_functions.h"
+#include "frontend/overload/object_calls.h"
 #include "frontend/overload/resolution.h"
 #include "frontend/preproc/extensions.h"
 #include "frontend/symbols/access.h"
@@ -176,15 +176,9 @@ an_operand make_result_operand(an_expr_node* call) {
 
 }  // namespace
 
-an_operand call_object(const an_operand& object, const an_arg_operand_list& arguments) {
-  an_arg_operand_list operands{object};
-  operands.insert(operands.end(), arguments.begin(), arguments.end());
-  std::optional<an_operand> call = call_operator_function(tok_lparen, operands, object.position);
-  return call ? *call : make_error_operand();
-}
-
 an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_source_position end) {
-  if (is_cplusplus() && is_class_struct_union_type(function.type)) return call_object(function, arguments);
+  if (is_cplusplus() && is_class_struct_union_type(function.type))
+    return call_object(function, arguments, end);
   if (is_foldable_call(function, arguments)) return fold_popcount(function, arguments[0]);
   if (expr_stack->needs_constant()) error_in_operand(ec_bad_constant_function_call, function);
   resolve_callee(function, arguments);

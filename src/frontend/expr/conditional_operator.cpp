@@ -12,6 +12,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/constructors.h"
+#include "frontend/overload/operator_functions.h"
 #include "frontend/overload/user_conversions.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
@@ -20,6 +21,8 @@ namespace fe {
 namespace {
 
 a_type* common_arithmetic_type(const a_binary_operation& values) {
+  if (is_cplusplus() && f_identical_types(values.left.type, values.right.type, TCF_IGNORE_QUALIFIERS))
+    return rvalue_type(values.left.type);
   a_type* type = determine_arithmetic_conversions(values.left, values.right);
   // Two values of one enumeration stay in it.
   const bool keeps_type = cast_identical_types(values.left.type, values.right.type) &&
@@ -91,6 +94,26 @@ an_operand do_object_choice(const an_operand& condition, const a_binary_operatio
   return result;
 }
 
+// An object of a derived class, or one with fewer qualifiers, is chosen as what the other is.
+bool bind_as_object_like(an_operand& object, const an_operand& other) {
+  const a_conversion binding =
+      find_conversion(object, make_reference_type(other.type), a_conversion_context::standard);
+  if (binding.level == ml_none || !binding.binds_directly) return false;
+  apply_conversion(object, binding);
+  if (!object.is_error()) object.type = other.type;
+  return true;
+}
+
+void make_objects_alike(const a_binary_operation& values) {
+  const auto is_object = [](const an_operand& value) {
+    return value.is_lvalue() && is_class_struct_union_type(value.type) && !is_new_object(value);
+  };
+  if (!is_object(values.left) || !is_object(values.right) ||
+      f_identical_types(values.left.type, values.right.type))
+    return;
+  if (!bind_as_object_like(values.left, values.right)) bind_as_object_like(values.right, values.left);
+}
+
 // If classes take part, one value is converted to the type of the other, which must be possible only one way.
 void convert_objects_to_common_type(const a_binary_operation& values) {
   const auto& [op, position, left, right] = values;
@@ -105,6 +128,8 @@ void convert_objects_to_common_type(const a_binary_operation& values) {
     apply_conversion(left, to_right);
   else if (to_left.level != ml_none)
     apply_conversion(right, to_left);
+  else
+    call_binary_operator_function(tok_quest_mark, left, right, position);  // both become built-in values
 }
 
 // One of the two values builds the object, where that is needed.
@@ -151,6 +176,7 @@ an_operand scan_conditional_operator(an_operand& condition) {
                          : make_error_operand();
 
   const a_binary_operation values{eok_question, colon, second, third};
+  if (is_cplusplus()) make_objects_alike(values);
   an_operand result = condition.is_error() || values.has_error() ? values.fail()
                       : chooses_object(condition, values)        ? do_object_choice(condition, values)
                                                           : do_value_choice(condition, values, omits_value);

@@ -5,6 +5,7 @@
 
 #include "frontend/driver/settings.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/expr/operations.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
@@ -18,23 +19,33 @@
 namespace fe {
 namespace {
 
+// What is left is a cast of the constant.
+bool move_address(an_operand& operand, const a_base_path& path, bool is_to_base) {
+  if (operand.constant.kind != ck_address) return false;
+  for (const a_base_class* step : path.steps)
+    operand.constant.address.offset += is_to_base ? step->field->offset : -step->field->offset;
+  return false;
+}
+
 // A pointer to an object becomes one to its part of a base class, or the other way round. False if the
 // classes have nothing to do with each other.
-bool convert_class_pointer(a_type* type, an_operand& operand) {
+bool convert_class_pointer(a_type* type, an_operand& operand, bool is_implicit) {
   if (!is_pointer_type(type) || !is_pointer_type(operand.type)) return false;
   const a_type* from = type_pointed_to(operand.type);
   const a_type* to = type_pointed_to(type);
   const bool is_to_base = is_derived_from(from, to);
   if (!is_to_base && !is_derived_from(to, from)) return false;
   const a_base_path path = is_to_base ? find_base_path(from, to) : find_base_path(to, from);
-  if (path.is_ambiguous) {
-    error_in_operand(ec_ambiguous_base_class, operand, is_to_base ? to : from);
-  } else if (operand.is_constant()) {
-    if (operand.constant.kind != ck_address) return false;
-    for (const a_base_class* step : path.steps)
-      operand.constant.address.offset += is_to_base ? step->field->offset : -step->field->offset;
-    return false;
+  const auto is_virtual = [](const a_base_class* step) { return step->is_virtual; };
+  if (path.is_ambiguous && is_to_base) {
+    error_in_operand(ec_ambiguous_base_class, operand, to);
+  } else if (path.is_ambiguous) {
+    error_in_operand(ec_ambiguous_derived_class, operand, to, from);
+  } else if (!is_to_base && std::any_of(path.steps.begin(), path.steps.end(), is_virtual)) {
+    error_in_operand(ec_derived_class_from_virtual_base, operand, to, from);
   } else {
+    if (is_implicit && !is_accessible(path)) pos_diagnostic(ec_inaccessible_base_class, operand.position, to);
+    if (operand.is_constant()) return move_address(operand, path, is_to_base);
     replace_operand(operand, make_expression_operand(
                                  make_operator_node(is_to_base ? eok_base_class_cast : eok_derived_class_cast,
                                                     type, make_node_from_operand(operand))));
@@ -76,7 +87,8 @@ bool convert_member_pointer(a_type* type, an_operand& operand) {
 
 void convert_value(a_type* type, an_operand& operand, bool is_implicit) {
   if (operand.is_error()) return;
-  if (is_cplusplus() && (convert_class_pointer(type, operand) || convert_member_pointer(type, operand)))
+  if (is_cplusplus() &&
+      (convert_class_pointer(type, operand, is_implicit) || convert_member_pointer(type, operand)))
     return;
   if (is_implicit && cast_identical_types(operand.type, type)) return;
   if (operand.is_constant()) {
@@ -153,6 +165,9 @@ void promote_operand(an_operand& operand) {
 void arg_default_promote_operand(an_operand& operand) {
   do_operand_transformations(operand);
   if (is_incomplete_type(operand.type)) return error_in_operand(ec_incomplete_type_not_allowed, operand);
+  if (is_class_struct_union_type(operand.type) && is_cplusplus() && expr_stack->evaluated &&
+      !f_skip_typerefs(operand.type)->class_type_supplement->is_pod)
+    pos_diagnostic(ec_non_pod_passed_to_ellipsis, operand.position);
   promote_operand(operand);
   if (is_floating_type(operand.type)) cast_operand(default_argument_promotion(operand.type), operand);
 }

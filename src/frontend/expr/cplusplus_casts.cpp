@@ -4,6 +4,7 @@
 #include "frontend/expr/casts.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
+#include "frontend/expr/member_access.h"
 #include "frontend/expr/operand_checks.h"
 #include "frontend/expr/operators.h"
 #include "frontend/il/alloc.h"
@@ -71,11 +72,19 @@ bool is_allowed(a_cast_kind kind, const a_type* from, const a_type* to, a_source
 // Functions of the classes do it.
 void cast_object_to_value(a_type* type, an_operand& operand, a_source_position position) {
   const a_conversion conversion = find_conversion(operand, type, a_conversion_context::direct);
-  if (conversion.level == ml_none) {
-    pos_diagnostic(reason_for_mismatch(operand, type, ec_bad_cast), position, operand.type, type);
-    return conv_to_error_operand(operand);
-  }
+  if (conversion.level == ml_none) return report_missing_conversion(operand, type, ec_bad_cast, position);
   apply_conversion(operand, conversion);
+}
+
+// Only the C cast reaches bases that nobody may see.
+void check_access_to_base(const a_type* from, const a_type* to, a_source_position position) {
+  if (!is_pointer_type(from) || !is_pointer_type(to)) return;
+  from = type_pointed_to(from);
+  to = type_pointed_to(to);
+  if (is_derived_from(from, to) && !is_accessible(find_base_path(from, to)))
+    pos_diagnostic(ec_inaccessible_base_class, position, to);
+  if (is_derived_from(to, from) && !is_accessible(find_base_path(to, from)))
+    pos_diagnostic(ec_conv_from_inaccessible_base_class, position, from);
 }
 
 void cast_to_value(a_type* type, an_operand& operand, a_cast_kind kind, a_source_position position) {
@@ -89,6 +98,7 @@ void cast_to_value(a_type* type, an_operand& operand, a_cast_kind kind, a_source
     cast_operand(make_pointer_type(f_make_qualified_type(
                      void_type(), f_get_type_qualifiers(type_pointed_to(operand.type)))),
                  operand, false);
+  if (kind == ck_static_cast) check_access_to_base(operand.type, type, position);
   if (is_allowed(kind, operand.type, type, position))
     apply_value_cast(type, operand, position);
   else

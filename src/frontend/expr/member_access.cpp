@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "frontend/classes/lambdas.h"
 #include "frontend/classes/class_parts.h"
+#include "frontend/classes/lambdas.h"
 #include "frontend/classes/object_spaces.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/operations.h"
@@ -52,11 +52,6 @@ bool belongs_to(const a_symbol* member, const a_type* type) {
   return type->assoc_scope == member->member_of || is_derived_from(type, member->member_of->assoc_type);
 }
 
-bool is_accessible(const a_base_path& path) {
-  return std::all_of(path.steps.begin(), path.steps.end(),
-                     [](const a_base_class* step) { return has_access_to(*step); });
-}
-
 void follow(const a_base_path& path, an_operand& object) {
   if (!object.is_lvalue()) hold_in_temporary(object, object.type);
   for (const a_base_class* step : path.steps) {
@@ -68,6 +63,11 @@ void follow(const a_base_path& path, an_operand& object) {
 }
 
 }  // namespace
+
+bool is_accessible(const a_base_path& path) {
+  return std::all_of(path.steps.begin(), path.steps.end(),
+                     [](const a_base_class* step) { return has_access_to(*step); });
+}
 
 std::optional<an_operand> value_of_this(bool is_needed) {
   a_variable* parameter = this_parameter();

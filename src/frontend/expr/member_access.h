@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "frontend/expr/operand.h"
+#include "frontend/symbols/base_classes.h"
 
 namespace fe {
 
@@ -22,6 +23,8 @@ std::optional<an_operand> value_of_this(bool is_needed = true);
 
 // The part of a class object that is of a base class. An ambiguous or inaccessible base is reported.
 void select_base(an_operand& object, const a_type* base);
+
+bool is_accessible(const a_base_path& path);
 
 // The class of which the object may be a base's part that select_base has made.
 const a_type* class_of_whole_object(const an_operand& object);

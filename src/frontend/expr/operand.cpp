@@ -3,6 +3,8 @@
 
 #include "frontend/classes/special_definitions.h"
 #include "frontend/classes/special_members.h"
+#include "frontend/driver/settings.h"
+#include "frontend/expr/conversions.h"
 #include "frontend/expr/ref_entries.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
@@ -149,8 +151,16 @@ a_constant extract_constant_from_operand(an_operand& operand) {
   return constant;
 }
 
+// In C++ a constant variable stands for its value, so that one with the value 0 is a null pointer constant.
+static const a_constant* known_value(const an_operand& operand) {
+  if (operand.is_constant()) return &operand.constant;
+  const bool is_variable =
+      operand.is_lvalue() && operand.is_expression() && operand.expr->kind == enk_variable;
+  return is_cplusplus() && is_variable ? var_constant_value(operand.expr->variable) : nullptr;
+}
+
 a_conversion_source conversion_source(const an_operand& operand) {
-  return {operand.type, operand.is_constant() ? &operand.constant : nullptr, operand.string_literal};
+  return {operand.type, known_value(operand), operand.string_literal};
 }
 
 void replace_operand(an_operand& operand, const an_operand& value) {

@@ -8,6 +8,7 @@
 #include "frontend/expr/vector_selector.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/expr_queries.h"
+#include "frontend/overload/constructors.h"
 #include "frontend/preproc/extensions.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/layout.h"
@@ -126,7 +127,7 @@ bool check_boolean_controlling_expr(an_operand& operand) {
   if (is_vector_type(operand.type)) return true;
   if (!require(!is_scoped_enum_type(operand.type), ec_expr_not_arithmetic_or_unscoped_enum_or_pointer,
                operand) ||
-      !check_scalar_operand(operand))
+      !require(is_scalar_type(operand.type), is_cplusplus() ? ec_expr_not_bool : ec_expr_not_scalar, operand))
     return false;
   if (!operand.is_expression()) return true;
   const an_expr_node* node = operand.expr;
@@ -151,8 +152,9 @@ bool check_lvalue_access(an_operand& operand) {
 
 bool check_modifiable_lvalue_operand(an_operand& operand, bool also_read) {
   const a_type* type = operand.type;
-  const bool is_writable_object = operand.is_lvalue() && !is_incomplete_type(type) && !is_array_type(type) &&
-                                  address_space_of(type) != as_constant;
+  const bool is_value = is_cplusplus() && !is_class_struct_union_type(type) && lies_in_new_object(operand);
+  const bool is_writable_object = operand.is_lvalue() && !is_value && !is_incomplete_type(type) &&
+                                  !is_array_type(type) && address_space_of(type) != as_constant;
   if (!require(is_writable_object, ec_expr_not_a_modifiable_lvalue, operand)) return false;
   if (!check_lvalue_access(operand) || !check_no_repeated_components(operand)) return false;
   if (!require(!is_narrow_store_to_memory(operand), ec_opencl_sema_writesmallsize, operand)) return false;

@@ -189,7 +189,8 @@ an_operand scan_binary_operator(const an_operator_info& info, an_operand& left) 
       return *call;
     do_operand_transformations(left, kept_of_left);
   }
-  if (is_cplusplus())
+  // A constant variable may be a null pointer.
+  if (is_cplusplus() && !(info.op == eok_assign && is_integral_type(right.type)))
     do_operand_transformations(right, info.precedence == prec_comma ? keep_lvalues
                                       : info.op == eok_assign       ? keep_overloads
                                                                     : keep_nothing);

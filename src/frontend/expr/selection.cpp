@@ -1,4 +1,6 @@
 // The postfix operators that pick a part of something: a field, components of a vector, an element.
+#include <algorithm>
+
 #include "frontend/classes/special_members.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/calls.h"
@@ -80,7 +82,9 @@ bool check_selected_object(an_operand& object, bool through_pointer) {
   if (is_error_type(type))
     conv_to_error_operand(object);
   else if (!is_class_struct_union_type(type))
-    error_in_operand(through_pointer ? ec_expr_not_ptr_to_struct_or_union : ec_expr_not_struct_or_union,
+    error_in_operand(is_cplusplus()    ? (through_pointer ? ec_expr_not_ptr_to_class : ec_expr_not_class)
+                     : through_pointer ? ec_expr_not_ptr_to_struct_or_union
+                                       : ec_expr_not_struct_or_union,
                      object);
   else if (is_incomplete_type(type))
     error_in_operand(
@@ -115,7 +119,8 @@ an_operand select_named_field(an_operand& object, bool through_pointer) {
     return select_field(object, field, through_pointer);
   }
   if (!locator.error_name)
-    pos_diagnostic(ec_not_a_field, pos_curr_token, type->source_corresp.symbol, locator.header->text());
+    pos_diagnostic(is_cplusplus() ? ec_not_a_member : ec_not_a_field, pos_curr_token,
+                   type->source_corresp.symbol, locator.header->text());
   conv_to_error_operand(object);
   return object;
 }
@@ -204,10 +209,15 @@ an_operand scan_index(an_operand& left, a_source_position position) {
   return apply_subscript(left, index, position);
 }
 
-// The object behind a chain of `operator->`.
+// The object behind a chain of `operator->`. One that is too long meets new classes of a template for ever.
 void follow_arrow_operators(an_operand& object, a_source_position position) {
-  constexpr int longest_chain = 256;
-  for (int length = 0; is_class_struct_union_type(object.type) && length < longest_chain; ++length) {
+  constexpr size_t longest_chain = 256;
+  std::vector<const a_type*> classes;
+  while (is_class_struct_union_type(object.type)) {
+    const a_type* type = f_skip_typerefs(object.type);
+    if (classes.size() == longest_chain || std::find(classes.begin(), classes.end(), type) != classes.end())
+      return error_in_operand(ec_op_arrow_loop, object, type);
+    classes.push_back(type);
     std::optional<an_operand> pointer = call_prefix_operator_function(tok_arrow, object, position);
     if (!pointer) return;
     object = *pointer;
@@ -247,7 +257,7 @@ static an_operand scan_destructor_call(an_operand& object, bool through_pointer)
 
 an_operand scan_field_name(an_operand& object, bool through_pointer) {
   if (!scan_member_name(object.type)) {
-    syntax_error(ec_exp_field_name);
+    syntax_error(is_cplusplus() && !is_vector_type(object.type) ? ec_exp_member_name : ec_exp_field_name);
     conv_to_error_operand(object);
     return object;
   }

@@ -1,5 +1,6 @@
 // Reads lvalues, lets arrays and functions decay, and takes addresses. Where a constant is needed the
 // result is one, or an error.
+#include "frontend/classes/object_spaces.h"
 #include "frontend/driver/settings.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
@@ -8,6 +9,8 @@
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/overload/constructors.h"
+#include "frontend/templates/deduction.h"
 #include "frontend/types/integers.h"
 #include "frontend/types/predicates.h"
 
@@ -135,8 +138,23 @@ const a_constant* compound_literal_constant(const an_operand& operand) {
   return is_literal ? variable->initializer.constant : nullptr;
 }
 
+// `f<int>` may leave no argument of the template open.
+static void choose_specialization(an_operand& operand) {
+  const bool is_template = operand.kind == ok_indefinite_function && operand.template_arguments &&
+                           operand.symbol->kind == sk_function_template;
+  if (!is_template) return;
+  const an_arg_operand_list no_arguments;
+  if (a_symbol* function =
+          function_for_call(*operand.symbol->templ, {no_arguments, nullptr, operand.template_arguments}))
+    replace_operand(operand, make_function_operand(function, operand.position));
+}
+
 void do_operand_transformations(an_operand& operand, unsigned options) {
   if (operand.is_error()) return;
+  choose_specialization(operand);
+  const bool is_bound = operand.object && (operand.kind == ok_indefinite_function ||
+                                           is_nonstatic_member_function(operand.symbol));
+  if (is_bound) return error_in_operand(ec_bound_function_must_be_called, operand);
   if (operand.kind == ok_indefinite_function) {
     if (options & keep_overloads) return;
     error_in_operand(ec_indeterminate_overloaded_function, operand, operand.symbol);
@@ -156,6 +174,11 @@ void take_reference_to_lvalue(an_operand& operand, a_type* reference_type) {
 void take_address_of_lvalue(an_operand& operand, a_source_position operator_position) {
   if (is_cplusplus() && operand.kind == ok_indefinite_function) return;
   do_operand_transformations(operand, keep_all);
+  if (is_cplusplus() && is_class_struct_union_type(operand.type)) {
+    const bool is_value = !operand.is_lvalue();
+    if (is_value) hold_in_temporary(operand, operand.type);
+    if (is_value || is_new_object(operand)) pos_diagnostic(ec_taking_address_of_temporary, operator_position);
+  }
   if (is_vector_component_operand(operand)) {
     error_in_operand(ec_opencl_address_of_vectorfield, operand);
   } else if (operand.state == os_function) {

@@ -39,6 +39,18 @@ an_operand scan_prefix_operator(an_operand (*apply)(a_prefix_operation&)) {
   return result;
 }
 
+// C++ leaves enumerations to the program's functions, and a bool can only become true.
+bool check_incr_decr_in_cplusplus(bool is_increment, an_operand& operand, a_source_position position) {
+  if (is_enum_type(operand.type) && !settings.anachronisms_allowed)
+    error_in_operand(ec_enum_type_not_allowed, operand);
+  if (!is_bool_type(operand.type)) return !operand.is_error();
+  if (is_increment)
+    pos_diagnostic(ec_incr_of_bool_deprecated, position);
+  else
+    error_in_operand(ec_bool_type_not_allowed, operand);
+  return !operand.is_error();
+}
+
 bool check_incr_decr_operand(an_operand& operand, a_source_position position) {
   if (is_vector_type(operand.type)) return check_vector_integral_or_enum_operand(operand);
   if (is_pointer_type(operand.type))
@@ -49,7 +61,9 @@ bool check_incr_decr_operand(an_operand& operand, a_source_position position) {
 
 an_operand do_incr_decr(an_expr_operator_kind op, an_operand& operand, a_source_position position) {
   do_operand_transformations(operand, keep_all);
+  const bool is_increment = op == eok_pre_incr || op == eok_post_incr;
   if (!check_not_in_constant_expression(position) || !check_incr_decr_operand(operand, position) ||
+      (is_cplusplus() && !check_incr_decr_in_cplusplus(is_increment, operand, position)) ||
       !check_modifiable_lvalue_operand(operand, true)) {
     conv_to_error_operand(operand);
     return operand;
@@ -101,7 +115,8 @@ an_operand do_arith_prefix_operator(a_prefix_operation& operation) {
   an_expr_operator_kind op = operation.token == tok_plus ? eok_unary_plus : eok_negate;
   if (operation.token == tok_compl)
     op = check_complement_operand(operand);
-  else if (!is_vector_type(operand.type))
+  else if (!is_vector_type(operand.type) &&
+           !(is_cplusplus() && op == eok_unary_plus && is_pointer_type(operand.type)))
     check_arithmetic_or_enum_operand(operand);
   promote_operand(operand);
   return do_unary_operation(op, operand, operand.type, operation.position);

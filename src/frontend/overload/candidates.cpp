@@ -15,6 +15,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
 #include "frontend/opencl/builtin_kinds.h"
+#include "frontend/overload/builtin_operators.h"
 #include "frontend/symbols/symbol.h"
 #include "frontend/templates/deduction.h"
 #include "frontend/types/predicates.h"
@@ -112,6 +113,14 @@ int compare_templates_of(const a_candidate_function& a, const a_candidate_functi
   return compare_templates(*instance_a->templ, *instance_b->templ, a.conversions.size() - a.has_object);
 }
 
+// GNU C++ prefers a free operator function to a member that takes the object no better, though both make it
+// const.
+int compare_as_gnu_does(const a_candidate_function& a, const a_candidate_function& b) {
+  if (a.has_object == b.has_object) return 0;
+  const a_type_qualifier_set added = a.conversions[0].added_qualifiers;
+  return added && added == b.conversions[0].added_qualifiers ? a.has_object - b.has_object : 0;
+}
+
 // Less than 0 if `a` is the better one, more if `b` is; 0 if neither is. A function goes before the built-in
 // operator that it replaces.
 int compare_candidates(const a_candidate_function& a, const a_candidate_function& b) {
@@ -124,7 +133,8 @@ int compare_candidates(const a_candidate_function& a, const a_candidate_function
   if (a_wins || b_wins) return b_wins - a_wins;
   if (!a.function || !b.function) return !a.function - !b.function;
   if (const int order = compare_templates_of(a, b)) return order;
-  return compare_conversions(a.result, b.result);
+  if (const int order = compare_conversions(a.result, b.result)) return order;
+  return compare_as_gnu_does(a, b);
 }
 
 // Leaves the winner, or the one that beats the most and its rivals. A using-declaration may have brought the
@@ -211,6 +221,25 @@ void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_c
   std::reverse(candidates.begin() + first, candidates.end());
 }
 
+void add_surrogate(a_candidate_list& candidates, a_symbol* conversion_function, const a_call& call) {
+  const a_type* type = return_type_of(conversion_function->routine->type);
+  if (is_reference_type(type)) type = type_pointed_to(type);
+  if (is_pointer_type(type)) type = type_pointed_to(type);
+  if (!is_function_type(type)) return;
+  a_candidate_function candidate;
+  candidate.surrogate = conversion_function;
+  candidate.has_object = true;
+  a_conversion to_function = find_object_conversion(*call.object, conversion_function);
+  if (to_function.level == ml_none) return;
+  to_function.level = ml_user_conversion;
+  to_function.function = conversion_function;
+  candidate.conversions.push_back(to_function);
+  const a_routine_type_supplement& info = *routine_type_info(type);
+  if (takes_argument_count(info, call.arguments.size()) &&
+      find_argument_conversions(call, info, candidate.conversions))
+    candidates.push_back(std::move(candidate));
+}
+
 void select_best_candidate(a_candidate_list& candidates) {
   if (candidates.size() < 2) return;
   if (std::all_of(candidates.begin(), candidates.end(), is_builtin))
@@ -224,15 +253,11 @@ void add_rivals(a_diagnostic& message, const a_candidate_list& rivals, std::stri
   for (size_t i = 0; i < std::min(rivals.size(), most_rivals_listed); ++i) {
     if (rivals[i].function)
       message.add_diag_info(ec_candidate_function_line, {rivals[i].function});
+    else if (rivals[i].surrogate)
+      message.add_diag_info(ec_surrogate_function_line, {rivals[i].surrogate});
     else
-      message.add_diag_info(ec_builtin_operator_line, {form_operation(op, rivals[i].builtin_operand_types)});
+      message.add_diag_info(ec_builtin_operator_line, {form_builtin_operator(op, rivals[i].builtin_form)});
   }
-}
-
-std::string form_operation(std::string_view op, a_type* const (&operand_types)[2]) {
-  const std::string first = form_type(operand_types[0]);
-  if (!operand_types[1]) return std::string(op) + ' ' + first;
-  return first + ' ' + std::string(op) + ' ' + form_type(operand_types[1]);
 }
 
 void report_failed_selection(const a_candidate_list& rivals, a_symbol* functions, const a_call& call,

@@ -20,9 +20,10 @@ struct a_template_arg_list;
 struct a_candidate_function {
   a_symbol* function = nullptr;             // null for a built-in operator
   const a_symbol* found_through = nullptr;  // a using-declaration's projection, or the function; for access
-  a_type* builtin_operand_types[2] = {};    // of a built-in operator
-  std::vector<a_conversion> conversions;    // by argument; that of the object stands first, if `has_object`
-  a_conversion result;  // of a user-defined conversion: the step that follows the function
+  a_symbol* surrogate = nullptr;       // the conversion to the pointer that is called in place of the object
+  const char* builtin_form = nullptr;  // of a built-in operator: see builtin_operators.cpp
+  std::vector<a_conversion> conversions;  // by argument; that of the object stands first, if `has_object`
+  a_conversion result;                    // of a user-defined conversion: the step that follows the function
   bool has_object = false;
 };
 using a_candidate_list = std::vector<a_candidate_function>;
@@ -39,11 +40,13 @@ struct a_call {
 // Adds those members of an overload set, or the one function or template, that can take the arguments.
 void add_candidates(a_candidate_list& candidates, a_symbol* functions, const a_call& call);
 
+// Adds the function to whose address the conversion function leads, if a call of the object can mean it.
+void add_surrogate(a_candidate_list& candidates, a_symbol* conversion_function, const a_call& call);
+
 void select_best_candidate(a_candidate_list& candidates);
 
 // Lists a few of them. `op` is the spelling of the operator, if it is about one.
 void add_rivals(a_diagnostic& message, const a_candidate_list& rivals, std::string_view op = {});
-std::string form_operation(std::string_view op, a_type* const (&operand_types)[2]);  // "int + float"
 // Without rivals there was no match.
 void report_failed_selection(const a_candidate_list& rivals, a_symbol* functions, const a_call& call,
                              a_source_position position);

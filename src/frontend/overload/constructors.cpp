@@ -17,6 +17,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/overload/arguments.h"
 #include "frontend/overload/initialization.h"
+#include "frontend/symbols/access.h"
 #include "frontend/symbols/base_classes.h"
 #include "frontend/types/predicates.h"
 
@@ -29,6 +30,16 @@ void remove_explicit_ones(a_candidate_list& candidates, size_t first) {
   };
   candidates.erase(std::remove_if(candidates.begin() + first, candidates.end(), is_explicit),
                    candidates.end());
+}
+
+bool is_same_class(const a_type* a, const a_type* b) { return f_skip_typerefs(a) == f_skip_typerefs(b); }
+
+void report_impossible_copy(const a_type* type, const a_candidate_list& rivals, a_source_position position) {
+  a_diagnostic message(es_error,
+                       rivals.empty() ? ec_no_suitable_copy_constructor : ec_ambiguous_copy_constructor,
+                       position, {f_skip_typerefs(type)});
+  add_rivals(message, rivals);
+  message.issue();
 }
 
 // The place where the object will be.
@@ -51,14 +62,42 @@ a_symbol* select_constructor(a_type* type, const an_arg_operand_list& arguments,
   if (context != a_conversion_context::direct) remove_explicit_ones(candidates, 0);
   select_best_candidate(candidates);
   if (candidates.size() == 1) return candidates[0].function;
-  if (candidates.empty() && arguments.empty())
+  const bool is_copy = context != a_conversion_context::direct && arguments.size() == 1 &&
+                       is_same_class(arguments[0].type, type);
+  if (is_copy)
+    report_impossible_copy(type, candidates, position);
+  else if (candidates.empty() && arguments.empty())
     pos_diagnostic(ec_no_default_constructor, position, type);
   else
     report_failed_selection(candidates, constructors, call, position);
   return nullptr;
 }
 
-bool is_same_class(const a_type* a, const a_type* b) { return f_skip_typerefs(a) == f_skip_typerefs(b); }
+// The temporary can be made in the object's place. In another address space another constructor runs.
+bool becomes_object(const an_operand& operand, const a_type* type) {
+  return is_new_object(operand) && is_same_class(operand.type, type) &&
+         object_space_of(operand.type) == object_space_of(type);
+}
+
+// The copy that is left out must be possible all the same.
+void check_elided_copy(const a_type* type, a_source_position position) {
+  a_symbol* constructors = has_trivial_copy_constructor(type) ? nullptr : constructors_of(type);
+  if (!constructors) return;
+  const auto find_for = [&](a_type* source) {
+    an_arg_operand_list arguments{make_place_of_object(source)};
+    arguments[0].is_expiring = is_const_qualified_type(source);
+    a_candidate_list candidates;
+    add_candidates(candidates, constructors, {arguments, nullptr, nullptr, a_conversion_context::standard});
+    select_best_candidate(candidates);
+    return candidates.empty() ? nullptr : candidates[0].function;
+  };
+  a_symbol* constructor = find_for(f_make_qualified_type(rvalue_type(f_skip_typerefs(type)), TQ_CONST));
+  const bool is_callable = constructor != nullptr;
+  if (!is_callable) constructor = find_for(rvalue_type(f_skip_typerefs(type)));
+  if (!constructor || (is_callable && has_access_to(constructor))) return;
+  pos_diagnostic(is_callable ? ec_inaccessible_elided_cctor : ec_uncallable_elided_cctor, position,
+                 constructor);
+}
 
 a_type* element_with_space_of(a_type* type) {
   return f_make_qualified_type(skip_array_types(type), getAddressSpaceQualifier(address_space_of(type)));
@@ -88,9 +127,20 @@ void add_converting_constructors(a_candidate_list& candidates, const an_operand&
   for (size_t i = first; i < candidates.size(); ++i) candidates[i].result.level = ml_exact;
 }
 
+static bool makes_new_object(const an_expr_node* node) {
+  return node->kind == enk_temp_init && node->dynamic_init && !node->dynamic_init->is_reused_value &&
+         !node->dynamic_init->is_compound_literal;
+}
+
 bool is_new_object(const an_operand& operand) {
-  return operand.is_expression() && operand.expr->kind == enk_temp_init && operand.expr->dynamic_init &&
-         !operand.expr->dynamic_init->is_reused_value && !operand.expr->dynamic_init->is_compound_literal;
+  return operand.is_expression() && makes_new_object(operand.expr);
+}
+
+bool lies_in_new_object(const an_operand& operand) {
+  if (!operand.is_expression()) return false;
+  const an_expr_node* node = operand.expr;
+  while (is_operation(node, eok_dot_field)) node = node->operands;
+  return makes_new_object(node);
 }
 
 bool needs_functions_for_copies(const a_type* type) {
@@ -127,7 +177,7 @@ static bool copies_bits(const an_operand& source, const a_type* type) {
 a_dynamic_init* construct_object(a_type* type, an_arg_operand_list& arguments, a_conversion_context context,
                                  a_source_position position) {
   if (std::any_of(arguments.begin(), arguments.end(), std::mem_fn(&an_operand::is_error))) return nullptr;
-  if (arguments.size() == 1 && copies_bits(arguments[0], type))
+  if (arguments.size() == 1 && (copies_bits(arguments[0], type) || becomes_object(arguments[0], type)))
     return initialize_object_from(arguments[0], type);
   a_symbol* constructor = select_constructor(type, arguments, context, position);
   if (!constructor) return nullptr;
@@ -198,13 +248,13 @@ a_dynamic_init* copy_member(an_operand& source, a_type* type) {
 }
 
 a_dynamic_init* initialize_object_from(an_operand& operand, a_type* type) {
-  if (is_new_object(operand)) return operand.expr->dynamic_init;
+  if (becomes_object(operand, type)) {
+    check_elided_copy(type, operand.position);
+    return operand.expr->dynamic_init;
+  }
   if (operand.is_lvalue() && !has_trivial_copy_constructor(type)) {
     an_arg_operand_list arguments{operand};
-    a_candidate_list candidates;
-    add_converting_constructors(candidates, operand, type, a_conversion_context::copy);
-    if (!candidates.empty())
-      return construct_object(type, arguments, a_conversion_context::standard, operand.position);
+    return construct_object(type, arguments, a_conversion_context::standard, operand.position);
   }
   if (is_derived_from(operand.type, type)) select_base(operand, f_skip_typerefs(type));
   do_operand_transformations(operand);
@@ -215,6 +265,14 @@ a_dynamic_init* initialize_object_from(an_operand& operand, a_type* type) {
   else
     init->expression = operand.expr;
   return init;
+}
+
+void copy_object(an_operand& operand, a_type* type) {
+  a_dynamic_init* init = initialize_object_from(operand, type);
+  if (!init) return conv_to_error_operand(operand);
+  operand.ref_entry = nullptr;
+  replace_operand(operand, make_temporary_operand(rvalue_type(type), init));
+  do_operand_transformations(operand);
 }
 
 }  // namespace fe

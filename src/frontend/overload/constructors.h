@@ -15,6 +15,8 @@ bool has_constructors(const a_type* type);
 
 // Whether the operand is a temporary that was just made for its value.
 bool is_new_object(const an_operand& operand);
+// The same of what is no more than a part of it.
+bool lies_in_new_object(const an_operand& operand);
 
 // `c ? T(1) : a` and `f(), T(1)` are one new object, which a part of the expression builds.
 bool needs_functions_for_copies(const a_type* type);                 // to copy or destroy it
@@ -38,5 +40,8 @@ a_dynamic_init* copy_member(an_operand& source, a_type* type);
 // For an object whose class the operand has already. A value that was just made is the new object itself; any
 // other is copied, by the copy constructor if there is one.
 a_dynamic_init* initialize_object_from(an_operand& operand, a_type* type);
+
+// The operand becomes the value of such an object.
+void copy_object(an_operand& operand, a_type* type);
 
 }  // namespace fe

@@ -14,6 +14,8 @@
 #include "frontend/overload/constructors.h"
 #include "frontend/overload/user_conversions.h"
 #include "frontend/symbols/base_classes.h"
+#include "frontend/templates/deduction.h"
+#include "frontend/templates/instances.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
@@ -30,8 +32,7 @@ bool may_bind_temporary(const a_type* reference) {
   // Before 1998 a temporary could be changed, which is no use, but common in old programs.
   const bool takes_class = settings.allow_nonconst_ref_anachronism && is_class_struct_union_type(object_type);
   const bool takes_any = is_rvalue_reference_type(reference) || takes_class || is_cfront();
-  return (takes_any ||
-          (is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type))) &&
+  return (takes_any || (is_const_qualified_type(object_type) && !is_volatile_qualified_type(object_type))) &&
          space_of_object(object_type) == as_none;
 }
 
@@ -49,7 +50,7 @@ a_type* value_type(const an_operand& operand) {
 
 bool changes_only_pointee_qualifiers(const a_type* from, const a_type* to, const a_std_conv_descr& standard) {
   return standard.message == ec_no_error && is_pointer_type(from) && is_pointer_type(to) &&
-         is_same_type(type_pointed_to(from), type_pointed_to(to));
+         !standard.conversion_needed;
 }
 
 a_conversion find_value_conversion(const an_operand& source, a_type* destination) {
@@ -109,8 +110,9 @@ a_conversion find_reference_binding(const an_operand& source, a_type* reference)
   const bool is_related = is_to_base || is_same_type(source.type, object_type);
   conversion.may_move_lvalue = is_rvalue_reference_type(reference) && is_related && !may_be_moved(source) &&
                                source.state != os_function;
+  const bool is_temporary = source.is_expiring || lies_in_new_object(source);
   const bool is_refused = conversion.may_move_lvalue ? !rvalue_references_take_lvalues()
-                                                     : source.is_expiring && !may_bind_temporary(reference);
+                                                     : is_temporary && !may_bind_temporary(reference);
   if (is_object && is_related && !is_refused) {
     const a_type_qualifier_set before = f_get_type_qualifiers(source.type) & ~TQ_ADDRESS_SPACE;
     const a_type_qualifier_set after = f_get_type_qualifiers(object_type) & ~TQ_ADDRESS_SPACE;
@@ -134,9 +136,29 @@ int compare_qualifiers(a_type_qualifier_set a, a_type_qualifier_set b) {
   return (a & b) == b ? 1 : 0;
 }
 
-bool leads_to_object(const a_conversion& conversion) {
-  return conversion.type && is_ptr_or_ref_type(conversion.type) &&
-         (conversion.binds_directly || is_pointer_type(conversion.type));
+bool adds_qualifiers(const a_conversion& conversion) {
+  return conversion.added_qualifiers != TQ_NONE || conversion.standard.qualification_conversion;
+}
+
+// Whether nothing happens but that a pointer, as a value, gets more qualifiers.
+bool only_qualifies_pointer(const a_conversion& conversion) {
+  return adds_qualifiers(conversion) && !conversion.binds_directly;
+}
+
+// Fewer qualifiers are better, if the pointers or references lead to the same type.
+int compare_added_qualifiers(const a_conversion& a, const a_conversion& b) {
+  if (!a.type || !b.type || (!adds_qualifiers(a) && !adds_qualifiers(b))) return 0;
+  if (a.level == ml_exact && only_qualifies_pointer(a) != only_qualifies_pointer(b))
+    return only_qualifies_pointer(a) ? 1 : -1;
+  if (a.binds_directly && b.binds_directly) {
+    const a_type* object_of_a = type_pointed_to(a.type);
+    const a_type* object_of_b = type_pointed_to(b.type);
+    return is_same_type(object_of_a, object_of_b)
+               ? compare_qualifiers(f_get_type_qualifiers(object_of_a), f_get_type_qualifiers(object_of_b))
+               : 0;
+  }
+  if (!is_pointer_type(a.type) || !is_pointer_type(b.type)) return 0;
+  return is_more_qualified_pointer(a.type, b.type) - is_more_qualified_pointer(b.type, a.type);
 }
 
 bool has_class(const an_operand& source, const a_type* destination) {
@@ -146,21 +168,42 @@ bool has_class(const an_operand& source, const a_type* destination) {
 
 }  // namespace
 
-// Null if the operand isn't an overload set, or has no such member.
-static a_symbol* function_with_type(const an_operand& operand, const a_type* type) {
-  if (operand.kind != ok_indefinite_function || !is_ptr_or_ref_type(type)) return nullptr;
+namespace {
+
+struct a_function_choice {
+  a_symbol* function = nullptr;
+  bool is_ambiguous = false;
+};
+
+// An ordinary function goes before the templates, unless their arguments are given.
+a_function_choice function_with_type(const an_operand& operand, const a_type* type) {
+  a_function_choice choice;
+  if (operand.kind != ok_indefinite_function || !operand.symbol->is_function() || !is_ptr_or_ref_type(type))
+    return choice;
   const a_type* function_type = type_pointed_to(type);
-  if (!is_function_type(function_type)) return nullptr;
-  return skip_projection(find_overload(operand.symbol, [&](a_symbol* member) {
-    member = skip_projection(member);
-    return member->kind == sk_routine && !is_nonstatic_member_function(member) &&
-           f_types_are_compatible(member->routine->type, function_type);
-  }));
+  if (!is_function_type(function_type)) return choice;
+  if (!operand.template_arguments) {
+    choice.function = skip_projection(find_overload(operand.symbol, [&](a_symbol* member) {
+      member = skip_projection(member);
+      return member->kind == sk_routine && !is_nonstatic_member_function(member) &&
+             f_types_are_compatible(member->routine->type, function_type);
+    }));
+  }
+  if (choice.function) return choice;
+  a_template_instance* instance =
+      best_instance_with_type(operand.symbol, function_type, operand.template_arguments, choice.is_ambiguous);
+  if (instance) choice.function = function_of_instance(*instance);
+  return choice;
 }
 
+}  // namespace
+
 void choose_function_by_type(an_operand& operand, const a_type* type) {
-  if (a_symbol* function = function_with_type(operand, type))
-    replace_operand(operand, make_function_operand(function, operand.position));
+  const a_function_choice choice = function_with_type(operand, type);
+  if (choice.is_ambiguous)
+    error_in_operand(ec_ambiguous_ptr_to_overloaded_function, operand, operand.symbol);
+  else if (choice.function)
+    replace_operand(operand, make_function_operand(choice.function, operand.position));
 }
 
 a_conversion find_conversion(const an_operand& source, a_type* destination, a_conversion_context context) {
@@ -168,7 +211,7 @@ a_conversion find_conversion(const an_operand& source, a_type* destination, a_co
     a_conversion conversion;
     conversion.type = destination;
     conversion.binds_directly = is_reference_type(destination);
-    if (function_with_type(source, destination)) conversion.level = ml_exact;
+    if (function_with_type(source, destination).function) conversion.level = ml_exact;
     return conversion;
   }
   if (source.is_error() || is_error_type(destination)) {
@@ -204,23 +247,39 @@ static int compare_references(const a_conversion& a, const a_conversion& b) {
 int compare_conversions(const a_conversion& a, const a_conversion& b) {
   if (a.level != b.level) return a.level < b.level ? -1 : 1;
   if (const int order = compare_references(a, b)) return order;
-  if (a.function != b.function) return 0;
+  if (a.function != b.function || a.is_ambiguous || b.is_ambiguous) return 0;
   if (a.level_of_result != b.level_of_result) return a.level_of_result < b.level_of_result ? -1 : 1;
   if (a.standard.boolean_conversion != b.standard.boolean_conversion)
     return a.standard.boolean_conversion ? 1 : -1;
   if (const int order = compare_bases(a, b)) return order;
-  if (!leads_to_object(a) || !leads_to_object(b)) return 0;
-  const a_type* object_of_a = type_pointed_to(a.type);
-  const a_type* object_of_b = type_pointed_to(b.type);
-  if (!is_same_type(object_of_a, object_of_b)) return 0;
-  return compare_qualifiers(f_get_type_qualifiers(object_of_a), f_get_type_qualifiers(object_of_b));
+  return compare_added_qualifiers(a, b);
+}
+
+// A reference to a part of a temporary keeps the whole of it alive.
+static bool becomes_part_of_object(an_operand& operand) {
+  if (!operand.is_expression()) return false;
+  const an_expr_node* whole = operand.expr;
+  while (is_operation(whole, eok_dot_field)) whole = whole->operands;
+  if (whole == operand.expr || whole->kind != enk_temp_init) return false;
+  for (an_expr_node* node = operand.expr; node != whole; node = node->operands) node->is_lvalue = true;
+  const_cast<an_expr_node*>(whole)->is_lvalue = true;
+  operand.state = os_lvalue;
+  return true;
+}
+
+// `*(T*)0`
+static bool is_null_object(const an_operand& operand) {
+  if (!operand.is_expression() || !is_operation(operand.expr, eok_indirect)) return false;
+  const an_expr_node* pointer = operand.expr->operands;
+  return pointer->kind == enk_constant && is_false_constant(*pointer->constant);
 }
 
 void apply_conversion(an_operand& operand, const a_conversion& conversion) {
   if (conversion.level == ml_error) return conv_to_error_operand(operand);
-  choose_function_by_type(operand, conversion.type);
+  if (conversion.type) choose_function_by_type(operand, conversion.type);
   if (conversion.function) {
     apply_user_conversion(operand, conversion);
+    if (!conversion.type) return;
     return apply_conversion(operand,
                             find_conversion(operand, conversion.type, a_conversion_context::standard));
   }
@@ -229,11 +288,15 @@ void apply_conversion(an_operand& operand, const a_conversion& conversion) {
     pos_diagnostic(es_warning, conversion.standard.message, operand.position, operand.type, type);
   if (conversion.may_move_lvalue) pos_diagnostic(ec_rvalue_reference_bound_to_lvalue, operand.position);
   if (conversion.base_class && is_class_struct_union_type(type)) select_base(operand, conversion.base_class);
-  if (!conversion.binds_directly) {
-    do_operand_transformations(operand);
-    if (!is_class_struct_union_type(type)) cast_operand(type, operand);
-    if (is_reference_type(conversion.type) && !operand.is_error()) hold_in_temporary(operand, type);
-  }
+  if (conversion.binds_directly && is_null_object(operand))
+    pos_diagnostic(ec_null_reference, operand.position);
+  if (conversion.binds_directly || operand.is_error()) return;
+  if (conversion.base_class && needs_functions_for_copies(type)) return copy_object(operand, type);
+  do_operand_transformations(operand);
+  if (!is_class_struct_union_type(type)) cast_operand(type, operand);
+  if (!is_reference_type(conversion.type) || operand.is_error() || becomes_part_of_object(operand)) return;
+  pos_diagnostic(ec_temp_used_for_ref_init, operand.position);
+  hold_in_temporary(operand, type);
 }
 
 }  // namespace fe

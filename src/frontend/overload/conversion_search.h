@@ -31,14 +31,17 @@ enum class a_conversion_context : uint8_t {
   standard,  // without a user-defined step
 };
 
+using a_type_test = bool (*)(const a_type*);
+
 struct a_conversion {
   a_match_level level = ml_none;
-  a_type* type = nullptr;        // of the result; a reference stays one
-  a_symbol* function = nullptr;  // a constructor or conversion function; null for a standard conversion
+  a_type* type = nullptr;  // of the result; a reference stays one. Null for whatever `function` returns
+  a_type_test result_test = nullptr;  // then: what it may return
+  a_symbol* function = nullptr;       // a constructor or conversion function; null for a standard conversion
   bool is_ambiguous = false;  // of several functions none is best; the conversion exists, but can't be used
-  const a_type* base_class = nullptr;               // the object is of a class derived from this one
-  bool binds_directly = false;                      // a reference to the operand itself, not to a temporary
-  bool may_move_lvalue = false;  // an rvalue reference to an object that others may still need
+  const a_type* base_class = nullptr;  // the object is of a class derived from this one
+  bool binds_directly = false;         // a reference to the operand itself, not to a temporary
+  bool may_move_lvalue = false;        // an rvalue reference to an object that others may still need
   a_type_qualifier_set added_qualifiers = TQ_NONE;  // by the reference or pointer
   a_match_level level_of_result = ml_exact;         // of the step that follows `function`
   a_std_conv_descr standard;                        // from the operand, or from the result of `function`

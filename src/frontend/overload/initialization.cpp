@@ -10,16 +10,29 @@
 #include "frontend/il/make_types.h"
 #include "frontend/opencl/opencl_types.h"
 #include "frontend/overload/constructors.h"
+#include "frontend/symbols/symbol.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
 
-an_error_code reason_for_mismatch(const an_operand& operand, const a_type* type, an_error_code mismatch) {
+void report_missing_conversion(an_operand& operand, const a_type* type, an_error_code mismatch,
+                               a_source_position position) {
   const bool is_from_class = is_class_struct_union_type(operand.type);
-  if (is_class_struct_union_type(type))
-    return is_from_class ? ec_no_user_defined_conversion : ec_no_constructor_for_conversion;
-  return is_from_class ? ec_no_conversion_function : mismatch;
+  if (operand.is_error() || is_error_type(type))
+    ;  // it has had its message
+  else if (operand.kind == ok_indefinite_function && operand.symbol->is_function())
+    pos_diagnostic(ec_no_match_for_addr_of_overloaded_function, position, operand.symbol);
+  else if (!is_class_struct_union_type(type))
+    pos_diagnostic(is_from_class ? ec_no_conversion_function : mismatch, position, operand.type, type);
+  else if (is_incomplete_type(type))
+    pos_diagnostic(ec_converting_to_incomplete_class, position, type);
+  else if (f_identical_types(operand.type, type, TCF_IGNORE_QUALIFIERS))
+    pos_diagnostic(ec_no_suitable_copy_constructor, position, type);
+  else
+    pos_diagnostic(is_from_class ? ec_no_user_defined_conversion : ec_no_constructor_for_conversion, position,
+                   operand.type, type);
+  conv_to_error_operand(operand);
 }
 
 namespace {
@@ -57,23 +70,16 @@ void report_reference_mismatch(an_operand& operand, a_type* reference, an_error_
   const bool is_related = f_types_are_compatible(operand.type, object_type, TCF_IGNORE_QUALIFIERS);
   if (is_related && operand.is_lvalue() && lacks_a_qualifier_of(object_type, operand.type))
     error_in_operand(ec_qualifier_dropped_in_ref_init, operand, reference, operand.type);
-  else if (address_space_of(object_type) != as_none)
-    error_in_operand(ec_bad_const_volatile_ref_init, operand, reference, operand.type);
-  else if (is_const_qualified_type(object_type))
-    error_in_operand(mismatch, operand, operand.type, object_type);
+  else if (may_bind_temporary(reference))
+    report_missing_conversion(operand, object_type, mismatch, operand.position);
   else if (is_related && is_class_struct_union_type(object_type))
-    error_in_operand(ec_nonconst_ref_init_from_rvalue, operand);
+    error_in_operand(is_volatile_qualified_type(object_type) ? ec_const_volatile_ref_init_from_rvalue
+                                                             : ec_nonconst_ref_init_from_rvalue,
+                     operand);
+  else if (is_const_qualified_type(object_type) || address_space_of(object_type) != as_none)
+    error_in_operand(ec_bad_const_volatile_ref_init, operand, reference, operand.type);
   else
     error_in_operand(ec_bad_nonconst_ref_init, operand, reference, operand.type);
-}
-
-// The copy is a value; where it initialises an object it becomes that object.
-void copy_object(an_operand& operand, a_type* type) {
-  a_dynamic_init* init = initialize_object_from(operand, type);
-  if (!init) return conv_to_error_operand(operand);
-  operand.ref_entry = nullptr;
-  replace_operand(operand, make_temporary_operand(rvalue_type(type), init));
-  do_operand_transformations(operand);
 }
 
 // In C++, where the operand may still be an lvalue.
@@ -81,9 +87,10 @@ void initialize_from_operand(an_operand& operand, a_type* type, an_error_code mi
   if (operand.is_error() || is_error_type(type)) return conv_to_error_operand(operand);
   const a_conversion conversion = find_conversion(operand, type, a_conversion_context::copy);
   if (conversion.level == ml_none) {
-    if (is_reference_type(type)) return report_reference_mismatch(operand, type, mismatch);
-    do_operand_transformations(operand);
-    return error_in_operand(reason_for_mismatch(operand, type, mismatch), operand, operand.type, type);
+    if (is_reference_type(type) && operand.kind != ok_indefinite_function)
+      return report_reference_mismatch(operand, type, mismatch);
+    do_operand_transformations(operand, keep_overloads);
+    return report_missing_conversion(operand, type, mismatch, operand.position);
   }
   if (operand.is_lvalue() && has_constructors(type) && !conversion.function)
     return copy_object(operand, type);

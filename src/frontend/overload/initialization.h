@@ -10,8 +10,9 @@ namespace fe {
 void prep_initializer_operand(an_operand& operand, a_type* type, an_error_code mismatch);
 void prep_argument_operand(an_operand& operand, const a_param_type& parameter);
 
-// The message for a conversion that doesn't exist: its own if classes take part, else `mismatch`.
-an_error_code reason_for_mismatch(const an_operand& operand, const a_type* type, an_error_code mismatch);
+// Reports that the conversion doesn't exist: if classes take part with a message of its own, else `mismatch`.
+void report_missing_conversion(an_operand& operand, const a_type* type, an_error_code mismatch,
+                               a_source_position position);
 
 // The first member of the union that can take the operand as it is, or null. A `loose` search also accepts
 // a member of an interchangeable type.

@@ -1,7 +1,4 @@
 // Chooses between the operator functions of the operands' classes and namespaces and the built-in operators.
-//
-// A built-in operator is a candidate like any other. Its parameters have the types to which the operands'
-// classes convert, or the operands' own.
 #include "frontend/overload/operator_functions.h"
 
 #include <algorithm>
@@ -15,8 +12,7 @@
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/make_types.h"
 #include "frontend/il_text/il_text.h"
-#include "frontend/overload/candidates.h"
-#include "frontend/overload/user_conversions.h"
+#include "frontend/overload/builtin_operators.h"
 #include "frontend/symbols/access.h"
 #include "frontend/symbols/argument_lookup.h"
 #include "frontend/symbols/lookup.h"
@@ -25,69 +21,24 @@
 namespace fe {
 namespace {
 
-// What the built-in form of an operator asks of its operands.
-enum an_operand_rule : uint8_t {
-  or_none,        // it has no built-in form for objects that were converted
-  or_arithmetic,  // or a pointer and an integer, or two pointers
-  or_number,
-  or_integer,
-  or_truth,
-  or_pointer,
-};
-
 struct an_operator_rule {
   a_token_kind token;
-  an_operand_rule operands;
   bool is_member_only = false;
-  bool applies_to_objects = false;  // the built-in operator takes any operand
+  bool has_fallback = false;  // without a candidate the built-in operator has its say
 };
 
-constexpr an_operator_rule kRules[] = {
-    {tok_plus, or_arithmetic},
-    {tok_minus, or_arithmetic},
-    {tok_star, or_number},
-    {tok_divide, or_number},
-    {tok_remainder, or_integer},
-    {tok_excl_or, or_integer},
-    {tok_ampersand, or_integer, false, true},
-    {tok_or, or_integer},
-    {tok_shift_left, or_integer},
-    {tok_shift_right, or_integer},
-    {tok_compl, or_integer},
-    {tok_lt, or_arithmetic},
-    {tok_gt, or_arithmetic},
-    {tok_le, or_arithmetic},
-    {tok_ge, or_arithmetic},
-    {tok_eq, or_arithmetic},
-    {tok_ne, or_arithmetic},
-    {tok_not, or_truth},
-    {tok_and_and, or_truth},
-    {tok_or_or, or_truth},
-    {tok_plus_assign, or_arithmetic},
-    {tok_minus_assign, or_arithmetic},
-    {tok_times_assign, or_number},
-    {tok_divide_assign, or_number},
-    {tok_remainder_assign, or_integer},
-    {tok_excl_or_assign, or_integer},
-    {tok_and_assign, or_integer},
-    {tok_or_assign, or_integer},
-    {tok_shift_left_assign, or_integer},
-    {tok_shift_right_assign, or_integer},
-    {tok_assign, or_none, true, true},
-    {tok_comma, or_none, false, true},
-    {tok_lparen, or_none, true},
-    {tok_lbracket, or_arithmetic, true},
-    {tok_arrow, or_none, true},
-};
+constexpr an_operator_rule kUnaryRules[] = {{tok_ampersand, false, true}, {tok_arrow, true}};
+constexpr an_operator_rule kBinaryRules[] = {
+    {tok_assign, true, true}, {tok_comma, false, true}, {tok_lbracket, true}, {tok_quest_mark, true, true}};
 
 an_operator_rule rule_for(a_token_kind op, bool is_unary) {
-  if (op == tok_star && is_unary) return {op, or_pointer};
-  for (const an_operator_rule& rule : kRules)
-    if (rule.token == op) return rule;
-  return {op, or_none};
+  const auto find = [=](const auto& rules) {
+    for (const an_operator_rule& rule : rules)
+      if (rule.token == op) return rule;
+    return an_operator_rule{op};
+  };
+  return is_unary ? find(kUnaryRules) : find(kBinaryRules);
 }
-
-bool is_assignment(a_token_kind op) { return op >= tok_assign && op <= tok_or_assign; }
 
 bool is_class(const an_operand& operand) { return is_class_struct_union_type(operand.type); }
 
@@ -116,71 +67,15 @@ void add_operator_functions(a_candidate_list& candidates, const an_operator_rule
     add_candidates(candidates, functions, {operands});
 }
 
-// Built-in operators.
-
-a_type* type_as_value(const an_operand& operand) {
-  an_operand value = operand;
-  if (is_array_type(operand.type)) return type_after_array_to_pointer_transformation(operand.type);
-  return operand_type_after_integral_promotion(value);
-}
-
-// The types in which the operand can take part in a built-in operation.
-std::vector<a_type*> types_offered_by(const an_operand& operand) {
-  if (!is_class(operand)) return {type_as_value(operand)};
-  std::vector<a_type*> types;
-  for (const a_conversion_function* function : conversion_functions_of(operand.type)) {
-    a_type* type = is_reference_type(function->type) ? type_pointed_to(function->type) : function->type;
-    type = type_after_integral_promotion(rvalue_type(type));
-    if (std::find(types.begin(), types.end(), type) == types.end()) types.push_back(type);
-  }
-  return types;
-}
-
-bool fits(an_operand_rule rule, const a_type* type) {
-  if (rule == or_integer) return is_integral_type(type);
-  if (rule == or_pointer) return is_pointer_type(type);
-  return rule == or_number ? is_arithmetic_type(type) : is_scalar_type(type);
-}
-
-bool fit_together(an_operand_rule rule, const a_type* left, const a_type* right) {
-  if (!fits(rule, left) || !fits(rule, right)) return false;
-  if (rule == or_truth || (is_arithmetic_type(left) && is_arithmetic_type(right))) return true;
-  return (is_pointer_type(left) && is_pointer_type(right)) || is_integral_type(left) ||
-         is_integral_type(right);
-}
-
-void add_builtin_operator(a_candidate_list& candidates, const an_arg_operand_list& operands,
-                          std::initializer_list<a_type*> types) {
-  a_candidate_function candidate;
-  std::copy(types.begin(), types.end(), candidate.builtin_operand_types);
-  for (size_t i = 0; i < operands.size(); ++i) {
-    candidate.conversions.push_back(
-        find_conversion(operands[i], candidate.builtin_operand_types[i], a_conversion_context::copy));
-    if (candidate.conversions.back().level == ml_none) return;
-  }
-  candidates.push_back(std::move(candidate));
-}
-
-void add_builtin_operators(a_candidate_list& candidates, an_operand_rule rule,
-                           const an_arg_operand_list& operands) {
-  if (rule == or_none) return;
-  if (rule == or_truth) {
-    if (operands.size() == 1) return add_builtin_operator(candidates, operands, {bool_type()});
-    return add_builtin_operator(candidates, operands, {bool_type(), bool_type()});
-  }
-  for (a_type* left : types_offered_by(operands[0])) {
-    if (operands.size() == 1) {
-      if (fits(rule, left)) add_builtin_operator(candidates, operands, {left});
-      continue;
-    }
-    for (a_type* right : types_offered_by(operands[1]))
-      if (fit_together(rule, left, right)) add_builtin_operator(candidates, operands, {left, right});
-  }
-}
-
-void convert_for_builtin_operator(an_arg_operand_list& operands, const a_candidate_function& chosen) {
-  for (size_t i = 0; i < operands.size(); ++i)
-    if (is_class(operands[i])) apply_conversion(operands[i], chosen.conversions[i]);
+// "int + float"
+std::string form_operand_types(a_token_kind op, const an_arg_operand_list& operands) {
+  const std::string spelling = spelling_of_operator(op);
+  const std::string first = form_type(operands[0].type);
+  if (op == tok_arrow) return first;
+  if (operands.size() == 1) return spelling + ' ' + first;
+  if (op == tok_plus_plus || op == tok_minus_minus) return first + ' ' + spelling;
+  const std::string second = form_type(operands[1].type);
+  return op == tok_lbracket ? first + " [ " + second + " ]" : first + ' ' + spelling + ' ' + second;
 }
 
 an_operand report_failure(const a_candidate_list& rivals, a_token_kind op,
@@ -189,10 +84,7 @@ an_operand report_failure(const a_candidate_list& rivals, a_token_kind op,
                        rivals.empty() ? ec_no_matching_operator_function : ec_ambiguous_operator_function,
                        position, {spelling_of_operator(op)});
   add_rivals(message, rivals, spelling_of_operator(op));
-  message.add_diag_info(
-      ec_operand_types_are,
-      {form_operation(spelling_of_operator(op),
-                      {operands[0].type, operands.size() > 1 ? operands[1].type : nullptr})});
+  message.add_diag_info(ec_operand_types_are, {form_operand_types(op, operands)});
   message.issue();
   return make_error_operand();
 }
@@ -219,9 +111,9 @@ std::optional<an_operand> call_operator_function(a_token_kind op, an_arg_operand
   a_candidate_list candidates;
   add_operator_functions(candidates, rule, operands);
   const bool has_object = std::any_of(operands.begin(), operands.end(), is_class);
-  if (candidates.empty() && (!has_object || rule.applies_to_objects)) return std::nullopt;
-  if (!is_assignment(op) || !is_class(operands[0]))
-    add_builtin_operators(candidates, rule.operands, operands);
+  if (candidates.empty() && !has_object) return std::nullopt;
+  add_builtin_operators(candidates, op, operands);
+  if (candidates.empty() && rule.has_fallback) return std::nullopt;
   select_best_candidate(candidates);
   if (candidates.size() != 1) return report_failure(candidates, op, operands, position);
   if (candidates[0].function) return call_chosen(candidates[0], operands, position);

@@ -17,8 +17,8 @@ inline bool may_have_operator_function(const an_operand& operand) {
 }
 
 // Calls the function that takes the operands best, as they are written. There is no result when the built-in
-// operator applies; the class objects among the operands have then been converted for it. `op` is tok_lparen
-// for "()" and tok_lbracket for "[]"; for a postfix ++ the second operand is the integer 0.
+// operator applies; the class objects among the operands have then been converted for it. `op` is
+// tok_lbracket for "[]"; for a postfix ++ the second operand is the integer 0.
 std::optional<an_operand> call_operator_function(a_token_kind op, an_arg_operand_list& operands,
                                                  a_source_position position);
 

@@ -32,19 +32,40 @@ an_operand make_result_of_type(a_type* type) {
   return result;
 }
 
+// What a conversion function has to return.
+struct a_wanted_result {
+  a_type* type;
+  a_type_test test = nullptr;
+  bool is_lvalue = false;
+};
+
+// How well a built-in operator takes a value of the type.
+a_match_level level_as_operand(a_type* type) {
+  return f_identical_types(type, type_after_integral_promotion(type), TCF_IGNORE_QUALIFIERS) ? ml_exact
+                                                                                             : ml_promotion;
+}
+
+a_conversion find_conversion_of_result(a_type* returned, const a_wanted_result& wanted) {
+  const an_operand result = make_result_of_type(returned);
+  a_conversion conversion;
+  if (wanted.is_lvalue && (!result.is_lvalue() || is_const_qualified_type(result.type))) return conversion;
+  if (wanted.test && !wanted.test(result.type)) return conversion;
+  if (wanted.type) return find_conversion(result, wanted.type, a_conversion_context::standard);
+  conversion.level = level_as_operand(result.type);
+  return conversion;
+}
+
 // An explicit one counts in the `direct` context only.
-void add_conversion_functions(a_candidate_list& candidates, const an_operand& source, a_type* destination,
-                              a_conversion_context context) {
+void add_conversion_functions(a_candidate_list& candidates, const an_operand& source,
+                              const a_wanted_result& wanted, a_conversion_context context) {
   const an_arg_operand_list no_arguments;
-  for (const a_conversion_function* function :
-       conversion_functions_of(source.type, /*with_templates=*/true)) {
+  for (const a_conversion_function* function : conversion_functions_of(source.type, wanted.type != nullptr)) {
     a_symbol* symbol = function->function;
-    if (symbol->kind == sk_function_template) symbol = function_for_conversion(*symbol->templ, destination);
+    if (symbol->kind == sk_function_template) symbol = function_for_conversion(*symbol->templ, wanted.type);
     if (!symbol) continue;
     if (symbol->function->is_explicit && context != a_conversion_context::direct) continue;
     const size_t count = candidates.size();
-    const a_conversion result = find_conversion(make_result_of_type(return_type_of(symbol->routine->type)),
-                                                destination, a_conversion_context::standard);
+    const a_conversion result = find_conversion_of_result(return_type_of(symbol->routine->type), wanted);
     if (result.level != ml_none) add_candidates(candidates, symbol, {no_arguments, &source});
     if (candidates.size() > count) candidates.back().result = result;
   }
@@ -55,6 +76,44 @@ a_type* class_to_construct(a_type* destination) {
   a_type* type = is_reference_type(destination) ? type_pointed_to(destination) : destination;
   if (!is_class_struct_union_type(type)) return nullptr;
   return !is_reference_type(destination) || may_bind_temporary(destination) ? rvalue_type(type) : nullptr;
+}
+
+// The best, or the rivals.
+a_candidate_list find_converting_functions(const an_operand& source, const a_wanted_result& wanted,
+                                           a_conversion_context context) {
+  a_candidate_list candidates;
+  add_conversion_functions(candidates, source, wanted, context);
+  if (a_type* type = wanted.type && !wanted.test ? class_to_construct(wanted.type) : nullptr)
+    add_converting_constructors(candidates, source, type, context);
+  select_best_candidate(candidates);
+  return candidates;
+}
+
+a_conversion make_user_conversion(const a_candidate_list& functions) {
+  a_conversion conversion;
+  if (functions.empty()) return conversion;
+  conversion.level = ml_user_conversion;
+  conversion.is_ambiguous = functions.size() > 1;
+  conversion.function = functions[0].function;
+  conversion.level_of_result = functions[0].result.level;
+  conversion.standard = functions[0].result.standard;
+  return conversion;
+}
+
+an_error_code reason_for_ambiguity(const an_operand& operand, const a_type* type) {
+  if (!type) return ec_ambiguous_conversion_to_builtin;
+  if (!is_class_struct_union_type(type)) return ec_ambiguous_conversion_function;
+  return is_class_struct_union_type(operand.type) ? ec_ambiguous_user_defined_conversion
+                                                  : ec_ambiguous_constructor_for_conversion;
+}
+
+void report_ambiguity(an_operand& operand, const a_conversion& conversion) {
+  a_type* type = conversion.type;
+  a_diagnostic message(es_error, reason_for_ambiguity(operand, type), operand.position, {operand.type, type});
+  add_rivals(message,
+             find_converting_functions(operand, {type, conversion.result_test}, a_conversion_context::copy));
+  message.issue();
+  conv_to_error_operand(operand);
 }
 
 bool is_constructor(const a_symbol* function) {
@@ -94,25 +153,24 @@ std::vector<const a_conversion_function*> conversion_functions_of(const a_type* 
 
 a_conversion find_user_conversion(const an_operand& source, a_type* destination,
                                   a_conversion_context context) {
-  a_candidate_list candidates;
-  add_conversion_functions(candidates, source, destination, context);
-  if (a_type* type = class_to_construct(destination))
-    add_converting_constructors(candidates, source, type, context);
-  a_conversion conversion;
+  a_conversion conversion = make_user_conversion(find_converting_functions(source, {destination}, context));
   conversion.type = destination;
-  if (candidates.empty()) return conversion;
-  select_best_candidate(candidates);
-  conversion.level = ml_user_conversion;
-  conversion.is_ambiguous = candidates.size() > 1;
-  conversion.function = candidates[0].function;
-  conversion.level_of_result = candidates[0].result.level;
-  conversion.standard = candidates[0].result.standard;
+  return conversion;
+}
+
+a_conversion find_conversion_to_builtin_type(const an_operand& object, const a_wanted_builtin_type& wanted) {
+  a_conversion conversion = make_user_conversion(find_converting_functions(
+      object, {wanted.type, wanted.test, wanted.is_lvalue}, a_conversion_context::copy));
+  conversion.result_test = wanted.test;
+  if (conversion.level == ml_none) return conversion;
+  conversion.level_of_result =
+      level_as_operand(make_result_of_type(return_type_of(conversion.function->routine->type)).type);
+  conversion.standard = {};
   return conversion;
 }
 
 void apply_user_conversion(an_operand& operand, const a_conversion& conversion) {
-  if (conversion.is_ambiguous)
-    return error_in_operand(ec_ambiguous_conversion_function, operand, operand.type, conversion.type);
+  if (conversion.is_ambiguous) return report_ambiguity(operand, conversion);
   if (is_constructor(conversion.function)) return construct_from(operand, conversion);
   an_operand function = make_function_operand(conversion.function, operand.position);
   set_object(function, operand);
@@ -126,17 +184,10 @@ void convert_object_to_bool(an_operand& operand) {
   if (conversion.level != ml_none) apply_conversion(operand, conversion);
 }
 
-void convert_object_to_builtin_type(an_operand& operand, bool (*fits)(const a_type*)) {
-  const a_conversion_function* chosen = nullptr;
-  for (const a_conversion_function* function : conversion_functions_of(operand.type)) {
-    const a_type* type = is_reference_type(function->type) ? type_pointed_to(function->type) : function->type;
-    if (!fits(type)) continue;
-    if (chosen) return error_in_operand(ec_ambiguous_conversion_to_builtin, operand, operand.type);
-    chosen = function;
-  }
-  if (!chosen) return;
-  a_conversion conversion;
-  conversion.function = chosen->function;
+void convert_object_to_builtin_type(an_operand& operand, a_type_test test) {
+  if (!is_cplusplus() || !is_class_struct_union_type(operand.type)) return;
+  const a_conversion conversion = find_conversion_to_builtin_type(operand, {nullptr, test});
+  if (conversion.level == ml_none) return;
   apply_user_conversion(operand, conversion);
   do_operand_transformations(operand);
 }

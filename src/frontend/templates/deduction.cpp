@@ -477,11 +477,11 @@ a_template_instance* deduce_for_function_type(a_template& templ, const a_type* t
   return instance && f_types_are_compatible(instance->type, type) ? instance : nullptr;
 }
 
-a_template_instance* find_instance_with_type(a_symbol* functions, const a_type* type,
+a_template_instance* best_instance_with_type(a_symbol* functions, const a_type* type,
                                              const a_template_arg_list* explicit_arguments,
-                                             a_source_position position) {
+                                             bool& is_ambiguous) {
   a_template_instance* best = nullptr;
-  bool is_ambiguous = false;
+  is_ambiguous = false;
   for_each_overload(functions, [&](a_symbol* member) {
     member = skip_projection(member);
     if (member->kind != sk_function_template) return;
@@ -491,6 +491,14 @@ a_template_instance* find_instance_with_type(a_symbol* functions, const a_type* 
     is_ambiguous = order == 0;
     best = instance;
   });
+  return best;
+}
+
+a_template_instance* find_instance_with_type(a_symbol* functions, const a_type* type,
+                                             const a_template_arg_list* explicit_arguments,
+                                             a_source_position position) {
+  bool is_ambiguous = false;
+  a_template_instance* best = best_instance_with_type(functions, type, explicit_arguments, is_ambiguous);
   if (best && !is_ambiguous) return best;
   pos_diagnostic(best ? ec_ambiguous_overloaded_function : ec_no_match_for_type_of_overloaded_function,
                  position, functions);

@@ -24,8 +24,12 @@ a_symbol* function_for_conversion(a_template& templ, a_type* type);
 a_template_instance* deduce_for_function_type(a_template& templ, const a_type* type,
                                               const a_template_arg_list* explicit_arguments);
 
-// The same for a name: of the function templates that have such an instance, the most specialised counts.
-// Null, after a message, if there is none.
+// Of the function templates of a name that have such an instance, the most specialised counts.
+a_template_instance* best_instance_with_type(a_symbol* functions, const a_type* type,
+                                             const a_template_arg_list* explicit_arguments,
+                                             bool& is_ambiguous);
+
+// The same; null, after a message, if there is none.
 a_template_instance* find_instance_with_type(a_symbol* functions, const a_type* type,
                                              const a_template_arg_list* explicit_arguments,
                                              a_source_position position);

@@ -304,6 +304,11 @@ bool casts_away_qualifiers(const a_type* source, const a_type* destination) {
          a_qualification(type_pointed_to(source), type_pointed_to(destination)).removes;
 }
 
+bool is_more_qualified_pointer(const a_type* more, const a_type* less) {
+  const a_qualification change(type_pointed_to(less), type_pointed_to(more));
+  return change.same_type && change.adds && !change.removes;
+}
+
 bool differ_in_qualifiers_only(const a_type* a, const a_type* b) {
   while (step_down(a, b)) continue;
   return f_types_are_compatible(a, b, loosely);

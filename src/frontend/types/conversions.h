@@ -46,6 +46,8 @@ bool expl_conversion_possible(const a_conversion_source& source, const a_type* d
 bool lacks_a_qualifier_of(const a_type* destination, const a_type* source);
 
 bool casts_away_qualifiers(const a_type* source, const a_type* destination);
+// `more` is the other pointer type with qualifiers added, at whatever level.
+bool is_more_qualified_pointer(const a_type* more, const a_type* less);
 // At whatever level.
 bool differ_in_qualifiers_only(const a_type* a, const a_type* b);
 

@@ -1,6 +1,7 @@
 // Results of folding, the messages about them, and the truth of constants.
 #include "frontend/types/fold_result.h"
 
+#include "frontend/driver/settings.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/types/predicates.h"
@@ -100,11 +101,12 @@ std::optional<bool> constant_truth_value(const a_constant& constant) {
   return !is_false_constant(constant);
 }
 
-// GNU C doesn't ask how the zero came about.
+// GNU C doesn't ask how the zero came about. C++ takes neither `(void*)0` nor an enumerator.
 bool is_null_pointer_constant(const a_constant& constant) {
+  const a_type* type = constant.type;
   return constant.kind == ck_integer && constant.integer_value == 0 &&
-         (is_integral_type(constant.type) || is_nullptr_type(constant.type) ||
-          is_void_star_type(constant.type));
+         (is_nullptr_type(type) || (is_integral_type(type) && !(is_cplusplus() && is_enum_type(type))) ||
+          (is_void_star_type(type) && !is_cplusplus()));
 }
 
 a_constant vector_constant_lane(const a_constant& vector, a_targ_size_t index) {

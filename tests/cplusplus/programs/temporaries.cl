@@ -23,7 +23,6 @@ struct Derived : T {
   ~Derived() { log->add(600); }
 };
 
-
 int take(T a, const T& b) { return a.id * 2 + b.id; }
 int number(const T& a) { return a.id; }
 
@@ -129,6 +128,17 @@ void results(Log* log) {
   log->add(passed(T(log, 7)).id);
 }
 
+// A new object isn't copied to the place where it belongs, but the base of another class's object is.
+void places(Log* log) {
+  T direct(unnamed(log, 1));
+  T twice(T(T(log, 2)));
+  T slice = Derived(log, 3);
+  T chosen = direct.id > 100 ? T(log, 4) : Derived(log, 5);
+  const int& id = unnamed(log, 6).id;
+  const T& part = (log->add(7), Derived(log, 7).part);
+  log->add(direct.id + twice.id + slice.id + chosen.id + id + part.id);
+}
+
 kernel void run(global int* out) {
   Log log = {out, 0};
   references(&log);
@@ -142,4 +152,6 @@ kernel void run(global int* out) {
   }
   log.add(2003);
   results(&log);
+  log.add(2004);
+  places(&log);
 }
