@@ -19,6 +19,8 @@ class AddressFitter {
           Convert(inst);  // return buffers are counted already
         else if (inst->Has<LdsPayload>() && inst->Data<LdsPayload>().offset != 0)
           AddOffset(inst);
+        else if (inst->op() == IrSetCFIndex)
+          inst->mask = ScalarMask[0];  // one slot does it
     }
   }
 

@@ -53,6 +53,7 @@ class ClauseAssembler {
   void SetSources(const IRInst* inst, int slot, AluWord& word) const;
   void SetResult(const IRInst* inst, int slot, AluWord& word) const;
   void SetMode(FloatMode mode);
+  void SetIndex(int32_t number);
   void Close();
 
   MachineAssembler& a_;
@@ -62,6 +63,7 @@ class ClauseAssembler {
 
   FloatMode mode_ = FloatMode::Default;
   PreviousResults previous_;
+  int32_t chosen_ = -1;  // the index that the address register is for
   // Of the group.
   SlotTable slots_;
   GroupLiterals literals_;
@@ -242,6 +244,12 @@ AluWord ClauseAssembler::Operation(const IRInst* inst, int slot) const {
   int code = ops.HwOpcode(op);
   if (op == IrMbcnt64) code = slot % 2 ? encode_.codes.aluCountBeforeHigh : encode_.codes.aluCountBeforeLow;
   if (op == IrBcnt64) code = slot % 2 ? encode_.codes.aluCountHigh : encode_.codes.aluCountLow;
+  if (op == IrSetCFIndex) {
+    constexpr int32_t kFirstIndex = 2;  // among what a move can set
+    code = ops.HwOpcode(IrMovaFloorInt);
+    encode_.Set(word, AluDstWriteMask, 0);
+    encode_.Set(word, AluDstGpr, encode_.codes.aluSetIndex < 0 ? kFirstIndex + inst->destNumber : 0);
+  }
   if (code < 0) a_.InternalError();
   if (NumFields(inst) == 3) {
     encode_.Set(word, AluInst3, code + modifier);
@@ -299,6 +307,20 @@ void ClauseAssembler::Add(Group group) {
   }
   Close();
   previous_ = setsMode ? PreviousResults() : ResultsOf(slots_);
+  for (const IRInst* inst : group)
+    if (inst->op() == IrSetCFIndex && encode_.codes.aluSetIndex >= 0) chosen_ = inst->destNumber;
+}
+
+// Takes the choice of a buffer from the address register. It holds from the next clause on, so the last group does it:
+// the others go on reading what the one before them left.
+void ClauseAssembler::SetIndex(int32_t number) {
+  AluWord word;
+  encode_.Set(word, AluInst, encode_.codes.aluSetIndex + number);
+  encode_.Set(word, AluSel0, SelectZero);
+  encode_.Set(word, AluSel1, SelectZero);
+  encode_.Set(word, AluLast, 1);
+  words_.push_back(word);
+  a_.CountGroup(1);
 }
 
 void ClauseAssembler::Close() {
@@ -323,6 +345,7 @@ void ClauseAssembler::Close() {
 }
 
 void ClauseAssembler::Finish() {
+  if (chosen_ >= 0) SetIndex(chosen_);
   if (words_.size() > Clause::kMostWords) a_.InternalError();
   for (int i = 0; i < Clause::kMostWindows; ++i) {
     const ConstWindow& window = clause_.window(i);

@@ -41,6 +41,7 @@ constexpr Codes Marb() {
   codes.texSetOffsets = 9;
   codes.texCubeIndex = -1;
   codes.aluSetMode = 87;
+  codes.aluSetIndex = 88;
   codes.aluCountHigh = 170;
   codes.aluCountBeforeHigh = 179;
   codes.aluCountLow = 182;
@@ -55,6 +56,7 @@ constexpr Codes Quen() {
   codes.cfEnd = 32;
   codes.cfExportDoneEndIsNext = 94;
   codes.ratStoreDword = 20;
+  codes.aluSetIndex = -1;
   return codes;
 }
 

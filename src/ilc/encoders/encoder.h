@@ -114,6 +114,7 @@ struct Codes {
 
   int16_t aluNop = 26;
   int16_t aluSetMode = -1;
+  int16_t aluSetIndex = -1;  // from the address register: the first of two; -1: a move into it does it alone
   int16_t aluCountLow = -1;  // of a mask's bits, and of those before the lane
   int16_t aluCountHigh = -1;
   int16_t aluCountBeforeLow = -1;

@@ -95,6 +95,9 @@ bool Clause::AddAlu(Group group) {
   }
   const bool setsMode = mode != FloatMode::Any && mode != mode_;
   words += setsMode;
+  // On Marb the choice passes through the address register.
+  for (const IRInst* inst : group)
+    words += inst->op() == IrSetCFIndex && cfg_->chip->facts.generation == Generation::Marb;
   if (words_ + words > kMostWords) return false;
 
   if (!AddConstants(slots)) return false;

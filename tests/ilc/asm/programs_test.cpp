@@ -13,6 +13,7 @@ dcl_raw_uav_id(0)
 dcl_raw_srv_id(1)
 dcl_resource_id(3)_type(buffer)_fmtx(uint)_fmty(uint)_fmtz(uint)_fmtw(uint)
 dcl_cb cb0[64]
+dcl_cb cb1[64]
 dcl_literal l0, 0, 1, 2, 4
 dcl_literal l1, 2.5, 3.5, 4.5, 6.5
 ishl r0.x, vAbsTid0.x, l0.w
@@ -32,6 +33,9 @@ TEST(GroupPrograms, ComputeWhatTheIRDoes) {
        "uav_read_cmp_xchg_id(0) r2.w, r0.x, r1.w, r1.x\n"
        "uav_read_cmp_xchg_id(0) r2.x, r0.x, r1.w, r2.w\n"},
       {"buffers", "srv_raw_load_id(1) r2, r0.x\nload_id(3) r3.x, vAbsTid0.x\niadd r2, r2, r3.x\n"},
+      {"chosen constants",
+       "ftoi r4.x, cb0[0].x\nmov r5.x, vTidInGrp0.x\niadd r2, cb[r4.x][9], r1\n"
+       "iadd r2, r2, cb[r4.x][r5.x]\nixor r2, r2, cb0[7]\n"},
       {"integers", "iadd r2, r1, l0\nimul r2, r2, r1.yzwx\nixor r2, r2, r1\n"},
   };
   for (const sc::TargetChip chip : {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR})
@@ -44,6 +48,8 @@ TEST(GroupPrograms, ComputeWhatTheIRDoes) {
             for (uint32_t i = 0; i < 256; ++i) constants[i] = 0x3F800000 + i * 0x10000;
             interp.uavs[0] = interp.buffers[1] = interp.buffers[3] = Bytes(numbers);
             interp.constants[0] = Bytes(constants);
+            for (uint32_t& each : constants) each *= 3;
+            interp.constants[1] = Bytes(constants);
           }, {2});
     }
 }
@@ -115,10 +121,11 @@ endloop
 uav_raw_store_id(0) mem.x, r0.x, r1.x
 end
 )";
-  const std::string older = wave::OlderShader(text, {sc::SCCHIP_LARROW}).disassembly();
+  const std::vector<SCOption> keepsIfs = {SCOption_NO_IF_CONVERSION};
+  const std::string older = wave::OlderShader(text, {sc::SCCHIP_LARROW, 256, 512, keepsIfs}).disassembly();
   for (const char* word : {"ALU_BREAK", "ALU_PUSH_BEFORE", "ALU_ELSE_AFTER", "ALU_POP_AFTER"})
     EXPECT_NE(older.find(word), std::string::npos) << word << older;
-  const std::string latest = wave::OlderShader(text, {sc::SCCHIP_ZINDAR}).disassembly();
+  const std::string latest = wave::OlderShader(text, {sc::SCCHIP_ZINDAR, 256, 512, keepsIfs}).disassembly();
   EXPECT_NE(latest.find("UPDATE_EXEC_MASK BREAK"), std::string::npos) << latest;
 }
 
