@@ -49,6 +49,7 @@ void setFuncAttributes(const a_routine* routine, llvm::Function* function) {
     }
   }
   if (mayHoldBarrier(routine)) function->setConvergent();
+  if (linkName(routine->source_corresp) == "setjmp") function->addFnAttr(Attribute::ReturnsTwice);
   setGlobalVisibility(function, routine->ELF_visibility);
 }
 

@@ -1,11 +1,15 @@
 // What C++ has only without OpenCL: the programs compute what the host's compiler makes of the same text.
-#include <fstream>
-#include <iterator>
+#include <cstdarg>
+#include <cstdio>
+#include <memory>
+#include <stdexcept>
+#include <typeinfo>
+#include <utility>
 #include <vector>
 
+#include "exception_library.h"
 #include "llvm_ext/opt/program.h"
 #include "source_path.h"
-#include "runtime_library.h"
 #include "translate.h"
 
 #define SIZE std::size_t
@@ -26,7 +30,64 @@ namespace virtual_functions {
 #undef run
 }  // namespace virtual_functions
 
+// These print, and here that is caught.
+static std::string printed;
+extern "C" int print_to_test(const char* format, ...) {
+  char text[256];
+  va_list arguments;
+  va_start(arguments, format);
+  const int length = std::vsnprintf(text, sizeof text, format, arguments);
+  va_end(arguments);
+  printed += text;
+  return length;
+}
+#define printf print_to_test
+#pragma GCC diagnostic ignored "-Wall"
+#pragma GCC diagnostic ignored "-Wextra"
+namespace exceptions {
+#define main exceptions_main
+#include "frontend/programs/exceptions.cc"
+#undef main
+}  // namespace exceptions
+namespace member_functions {
+#define main member_functions_main
+#include "frontend/programs/member_functions.cc"
+#undef main
+}  // namespace member_functions
+#undef printf
+
 namespace {
+
+std::unique_ptr<Program> programFrom(const std::string& source, const std::vector<std::string>& options = {}) {
+  std::string text, log;
+  std::vector<std::string> all{"--c++", "--opencl=0", "--march=x86-64"};
+  all.insert(all.end(), options.begin(), options.end());
+  if (diz2llvm::openclFrontEnd({all, "t.cl", source}, text, log, nullptr) != 0) throw std::runtime_error(log);
+  auto program = std::make_unique<Program>(text);
+  for (const runtime_library::Symbol& symbol : runtime_library::symbols())
+    program->provide(symbol.name, symbol.address);
+  return program;
+}
+
+TEST(HostPrograms, PrintWhatTheHostDoes) {
+  const std::pair<const char*, int (*)()> programs[] = {
+      {"exceptions", exceptions::exceptions_main},
+      {"member_functions", member_functions::member_functions_main},
+  };
+  for (const auto& [name, onHost] : programs) {
+    printed.clear();
+    onHost();
+    const std::string expected = std::exchange(printed, "");
+    for (const bool optimized : {false, true}) {
+      const std::unique_ptr<Program> program =
+          programFrom(readText(sourcePath("tests/frontend/programs/") + name + ".cc"));
+      if (optimized) program->optimize();
+      program->provide("printf", reinterpret_cast<void*>(print_to_test));
+      program->function<int()>("main")();
+      EXPECT_EQ(std::exchange(printed, ""), expected) << name << ' ' << optimized;
+    }
+  }
+}
 
 TEST(HostPrograms, ComputeWhatTheHostDoes) {
   const std::pair<const char*, void (*)(int*)> programs[] = {
@@ -35,40 +96,28 @@ TEST(HostPrograms, ComputeWhatTheHostDoes) {
       {"virtual_functions", virtual_functions::virtual_functions_run},
   };
   for (const auto& [name, onHost] : programs) {
-    std::ifstream file(sourcePath("tests/e2l/programs/") + name + ".cl");
-    const std::string source{std::istreambuf_iterator<char>(file), {}};
     std::vector<int> expected(256), out(256);
     onHost(expected.data());
-    std::string text, log;
-    const std::vector<std::string> options{"--c++", "--opencl=0", "--march=x86-64", "-DSIZE=unsigned long"};
-    ASSERT_EQ(diz2llvm::openclFrontEnd({options, "t.cl", source}, text, log, nullptr), 0) << log;
-    Program program(text);
-    program.provide("__pure_virtual_called", reinterpret_cast<void*>(runtime_library::fail));
-    program.provide("__dynamic_cast", reinterpret_cast<void*>(runtime_library::dynamicCast));
-    program.provide("__dynamic_cast_ref", reinterpret_cast<void*>(runtime_library::dynamicCast));
-    program.function<void(int*)>("run")(out.data());
+    programFrom(readText(sourcePath("tests/e2l/programs/") + name + ".cl"), {"-DSIZE=unsigned long"})
+        ->function<void(int*)>("run")(out.data());
     EXPECT_EQ(out, expected) << name;
   }
 }
 
 // Their number and order; a host would do it when the test itself ends.
 TEST(HostPrograms, HaveStaticObjectsDestroyed) {
-  std::string text, log;
-  ASSERT_EQ(diz2llvm::openclFrontEnd({{"--c++", "--opencl=0", "--march=x86-64"}, "t.cl", R"(
+  const std::unique_ptr<Program> program = programFrom(R"(
     static int ended;
     struct A { int n; A(int i) : n(i) {} ~A() { ended = ended * 10 + n; } };
     struct B { ~B() { ended = ended * 10 + 9; } };
     A first(1); static A second(2); B third;
     static int use() { static A local(3); return local.n; }
     extern "C" int run() { return use() + use(); }
-    extern "C" int end() { return ended; })"}, text, log, nullptr), 0) << log;
-  Program program(text);
+    extern "C" int end() { return ended; })");
   runtime_library::neededDestructions = nullptr;
-  program.provide("__record_needed_destruction",
-                  reinterpret_cast<void*>(runtime_library::recordNeededDestruction));
-  EXPECT_EQ(program.function<int()>("run")(), 6);
+  EXPECT_EQ(program->function<int()>("run")(), 6);
   runtime_library::destroyStaticObjects();
-  EXPECT_EQ(program.function<int()>("end")(), 3921);
+  EXPECT_EQ(program->function<int()>("end")(), 3921);
 }
 
 }  // namespace

@@ -18,6 +18,9 @@ struct TypeInfo {
   void* id;
   const BaseClass* bases;
 };
+// Units that are linked have their own descriptions of one type.
+inline bool isSameType(const TypeInfo* a, const TypeInfo* b) { return a == b || (a->id && a->id == b->id); }
+
 struct TableEntry {
   std::ptrdiff_t distance, index;
   const void* function;
@@ -32,7 +35,7 @@ struct Search {
   bool isAmbiguous = false;
 
   void visit(const TypeInfo* type, char* object) {
-    if (type == wanted) {
+    if (isSameType(type, wanted)) {
       isAmbiguous |= found && found != object;
       found = object;
       return;

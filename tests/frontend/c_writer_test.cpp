@@ -37,23 +37,6 @@ std::string resultOf(const std::string& compiler, const ScratchDirectory& direct
   return directory.read("output") + "status " + std::to_string(status);
 }
 
-// What the text of a C++ program calls. Returns the file's name.
-std::string writeRuntimeLibrary(const ScratchDirectory& directory) {
-  directory.write("runtime.cc", "#include \"" + sourcePath("tests/e2l/runtime_library.h") + R"("
-using namespace runtime_library;
-extern "C" {
-void __pure_virtual_called() { fail(); }
-void __record_needed_destruction(NeededDestruction* record) { recordNeededDestruction(record); }
-void* __dynamic_cast(char* place, TableEntry* table, TypeInfo* wanted, void* id, TypeInfo* type) {
-  return dynamicCast(place, table, wanted, id, type);
-}
-void* __dynamic_cast_ref(char* place, TableEntry* table, TypeInfo* wanted, void* id, TypeInfo* type) {
-  return dynamicCast(place, table, wanted, id, type);
-}
-})");
-  return directory.path("runtime.cc");
-}
-
 class WrittenProgram : public testing::TestWithParam<const char*> {};
 
 TEST_P(WrittenProgram, DoesWhatItsSourceDoes) {
@@ -69,14 +52,20 @@ TEST_P(WrittenProgram, DoesWhatItsSourceDoes) {
   const std::string expected =
       resultOf(isCplusplus ? "c++ -std=gnu++98" : "cc -std=gnu11", directory, source);
   std::string files = directory.path("text.c");
-  if (isCplusplus) files += ' ' + writeRuntimeLibrary(directory);
+  if (isCplusplus) {
+    files += ' ' + directory.path("library.o");
+    const std::string library = "c++ -std=c++17 -c -o " + directory.path("library.o") + ' ';
+    ASSERT_EQ(std::system((library + sourcePath("tests/e2l/linked_library.cc")).c_str()), 0);
+    files += " -lstdc++";
+  }
   for (const char* compiler : {"cc -std=gnu11 -O0", "cc -std=gnu11 -O2 -fno-strict-aliasing"})
     EXPECT_EQ(resultOf(compiler, directory, files), expected);
 }
 
 INSTANTIATE_TEST_SUITE_P(Programs, WrittenProgram,
                          testing::Values("data.c", "statements.c", "names.c", "vectors.c", "objects.cc",
-                                         "classes.cc", "polymorphic.cc"),
+                                         "classes.cc", "polymorphic.cc", "exceptions.cc",
+                                         "member_functions.cc", "static_objects.cc"),
                          [](const auto& info) {
                            return std::string(info.param, std::strchr(info.param, '.'));
                          });

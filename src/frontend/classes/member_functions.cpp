@@ -7,6 +7,7 @@
 #include "frontend/classes/special_definitions.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/decl/default_arguments.h"
+#include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
 #include "frontend/host/memory.h"
@@ -76,18 +77,6 @@ a_symbol* clashing_member(a_symbol* functions, const a_member_signature& signatu
 
 a_type* class_being_declared_in() { return decl_scope().type; }
 
-// Other units can't name what is in a function, in an unnamed namespace or in a class without a name.
-bool class_has_linkage(const a_type* type) {
-  for (const a_scope* scope = type->assoc_scope; scope && scope->kind != sck_file; scope = scope->parent) {
-    if (scope->kind != sck_class_struct_union && scope->kind != sck_namespace) return false;
-    const a_source_correspondence& owner = scope->kind == sck_namespace
-                                               ? scope->assoc_namespace->source_corresp
-                                               : scope->assoc_type->source_corresp;
-    if (!owner.name) return false;
-  }
-  return true;
-}
-
 void set_linkage(a_routine* routine, bool is_definition) {
   const bool is_visible = class_has_linkage(class_being_declared_in());
   if (!is_visible)
@@ -130,6 +119,11 @@ void check_specifiers(a_decl_parse_state& state) {
   const bool may_be_explicit = kind == sfk_constructor || (kind == sfk_conversion &&
                                                            settings.explicit_conversion_functions_enabled);
   if (kind == sfk_constructor) check_copy_by_value(state);
+  if (kind == sfk_destructor && routine_type_info(state.type)->param_type_list) {
+    pos_diagnostic(ec_too_many_params_for_destructor, state.locator.position);
+    routine_type_info(state.type)->param_type_list = nullptr;
+    state.func_info.param_ids.clear();
+  }
   if (specifiers.is_explicit && !may_be_explicit)
     pos_diagnostic(ec_explicit_not_allowed, specifiers.position);
   if (specifiers.is_mutable) pos_diagnostic(ec_mutable_not_allowed, specifiers.position);
@@ -266,6 +260,7 @@ bool is_specialized(const a_symbol& member) {
 // The body's parameters are made from the definition's type.
 void take_type_of_definition(const a_decl_parse_state& state, a_symbol* member) {
   merge_default_arguments(state.type, member->routine->type, state.locator.position);
+  check_exception_specification(state.type, member, state.locator.position);
   a_type* const object_type = f_skip_typerefs(member->routine->type)->object_type;
   if (!object_type) {
     member->routine->type = state.type;
@@ -278,6 +273,17 @@ void take_type_of_definition(const a_decl_parse_state& state, a_symbol* member) 
 }
 
 }  // namespace
+
+bool class_has_linkage(const a_type* type) {
+  for (const a_scope* scope = type->assoc_scope; scope && scope->kind != sck_file; scope = scope->parent) {
+    if (scope->kind != sck_class_struct_union && scope->kind != sck_namespace) return false;
+    const a_source_correspondence& owner = scope->kind == sck_namespace
+                                               ? scope->assoc_namespace->source_corresp
+                                               : scope->assoc_type->source_corresp;
+    if (!owner.name) return false;
+  }
+  return true;
+}
 
 bool member_functions_clash(const a_symbol* a, const a_symbol* b) {
   return signatures_clash(signature_of(a), signature_of(b));

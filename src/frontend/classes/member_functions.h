@@ -19,6 +19,9 @@ bool define_member_function(a_decl_parse_state& state);
 // Constructors, the destructor and conversion functions are found through the class's supplement.
 void list_member_without_name(const a_decl_parse_state& state);
 
+// Other units can't name what is in a function, in an unnamed namespace or in a class without a name.
+bool class_has_linkage(const a_type* type);
+
 // Whether the first hides the second if that belongs to a base.
 bool member_functions_clash(const a_symbol* a, const a_symbol* b);
 

@@ -112,7 +112,9 @@ class a_class_definition_state {
     if (scan_tested_block([this] { class_member_declaration(); })) return;
     if (curr_token == tok_template && is_cplusplus()) return template_declaration();
     loop_token(tok_extension);
-    if ((curr_token == tok_using || curr_token == tok_static_assert) && scan_special_declaration()) return;
+    const bool may_be_special = curr_token == tok_using || curr_token == tok_static_assert ||
+                                (curr_token == tok_identifier && next_token() == tok_colon_colon);
+    if (may_be_special && scan_special_declaration()) return;
     const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::member);
     if (curr_token == tok_semicolon) {
       member_declaration_without_declarator(specifiers);

@@ -239,7 +239,28 @@ void add_destructor(a_dynamic_init* init, const a_type* type, a_source_position 
   init->object->destructor = destructor;
 }
 
+// Nobody can give these members a value.
+static void warn_about_missing_constructor(const a_type* class_type) {
+  const a_class_type_supplement& info = *class_type->class_type_supplement;
+  if (info.constructors || info.lambda || is_union_type(class_type)) return;
+  std::optional<a_diagnostic> message;
+  for (const a_field* field : each(class_type->field_list)) {
+    const bool is_reference = is_reference_type(field->type);
+    const a_type* type = skip_array_types(field->type);
+    if (!field->source_corresp.name || (!is_reference && !(is_const_qualified_type(type) &&
+                                                           has_trivial_default_constructor(type))))
+      continue;
+    if (!message)
+      message.emplace(es_warning, ec_no_ctor_but_const_or_ref_member, class_type->source_corresp.decl_position,
+                      std::initializer_list<an_insert>{class_type->source_corresp.symbol});
+    message->add_diag_info(is_reference ? ec_reference_member_line : ec_const_member_line,
+                           {field->source_corresp.symbol});
+  }
+  if (message) message->issue();
+}
+
 void check_special_member_functions(a_type* class_type) {
+  warn_about_missing_constructor(class_type);
   a_class_type_supplement& info = *class_type->class_type_supplement;
   const a_declared_copy constructor = declared_copy(info.constructors, class_type);
   const a_declared_copy assignment = declared_copy(declared_assignments(class_type), class_type);

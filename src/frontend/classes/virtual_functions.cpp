@@ -1,6 +1,7 @@
 // Finds what a function overrides, numbers the functions of a class, and tells which of them have no body.
 #include "frontend/classes/virtual_functions.h"
 
+#include <set>
 #include <utility>
 
 #include "frontend/classes/class_parts.h"
@@ -232,9 +233,39 @@ void add_fields_for_virtual_members(a_type* class_type) {
   }
 }
 
+// The name hides all functions that a base has by it.
+static void warn_about_hidden_functions(const a_type* class_type) {
+  std::set<const a_symbol_header*> known;
+  for (const a_type* base : class_and_bases(class_type)) {
+    if (base == class_type) continue;
+    for_each_virtual_function(base, [&](a_symbol* function) {
+      a_symbol* own = find_in_member_table(class_type->assoc_scope, function->header);
+      if (function->function->special_kind == sfk_destructor || !own || !known.insert(function->header).second)
+        return;
+      const bool is_used = find_overload(own, [](const a_symbol* member) { return member->kind == sk_projection; });
+      if (is_used || !own->is_function()) return;
+      int count = 0, overridden = 0;
+      for_each_virtual_function(base, [&](const a_symbol* other) {
+        if (other->header != function->header) return;
+        ++count;
+        if (own_override(class_type, other)) ++overridden;
+      });
+      if (overridden == count) return;
+      if (overridden > 0)
+        return pos_diagnostic(ec_partial_override, class_type->source_corresp.decl_position, function,
+                              class_type->source_corresp.symbol);
+      for_each_overload(own, [&](a_symbol* member) {
+        if (member->kind == sk_routine && !member->function->is_generated)
+          pos_diagnostic(ec_virtual_function_decl_hidden, member->position, member, function);
+      });
+    });
+  }
+}
+
 void check_virtual_functions(a_type* class_type) {
   a_class_type_supplement& info = info_of(class_type);
   if (!info.any_virtual_functions) return;
+  warn_about_hidden_functions(class_type);
   for_each_virtual_function(class_type, [](a_symbol* function) {
     if (function->function->is_generated) routine_for_object_space(function, as_none);
   });
@@ -250,12 +281,12 @@ void check_virtual_functions(a_type* class_type) {
     });
 }
 
-void check_not_abstract(const a_type* type, a_source_position position) {
+void check_not_abstract(const a_type* type, a_source_position position, an_error_code code) {
   a_type* class_type = f_skip_typerefs(skip_array_types(type));
   if (!is_class_struct_union_type(class_type) || !class_type->class_type_supplement ||
       !class_type->class_type_supplement->abstract)
     return;
-  a_diagnostic message(es_error, ec_abstract_class_object_not_allowed, position, {class_type});
+  a_diagnostic message(es_error, code, position, {class_type});
   const a_class_parts object(class_type);
   for (int part = 0; part < int(object.parts().size()); ++part)
     for_each_virtual_function(object.parts()[part].type, [&](a_symbol* function) {

@@ -5,6 +5,7 @@
 // base's functions. The tables themselves are made when the IL is lowered (lower/virtual_tables.h).
 #pragma once
 
+#include "frontend/diag/diagnostics.h"
 #include "frontend/symbols/symbol.h"
 
 namespace fe {
@@ -32,6 +33,7 @@ inline bool has_virtual_bases(const a_type* class_type) {
 }
 
 // Reports an abstract class, of which there are no objects.
-void check_not_abstract(const a_type* type, a_source_position position);
+void check_not_abstract(const a_type* type, a_source_position position,
+                        an_error_code message = ec_abstract_class_object_not_allowed);
 
 }  // namespace fe

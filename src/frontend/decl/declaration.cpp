@@ -9,6 +9,7 @@
 #include "frontend/diag/severity.h"
 #include "frontend/host/debug.h"
 #include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/make_types.h"
 #include "frontend/preproc/pragmas.h"
@@ -29,7 +30,52 @@ bool is_declarator_start() {
          (is_reference_operator(curr_token) && is_cplusplus());
 }
 
+bool declares_anonymous_union(const a_decl_specifiers& specifiers) {
+  return is_cplusplus() && specifiers.defines_tag && specifiers.storage_class != sc_typedef &&
+         is_union_type(specifiers.type) && f_skip_typerefs(specifiers.type)->originally_unnamed;
+}
+
+// Enters the names of a union's members into the scope around it, each with the way that leads to it.
+void enter_shared_variables(const a_type* type, a_symbol* parent) {
+  check_stack();
+  for (a_field* field : each(f_skip_typerefs(type)->field_list)) {
+    const a_source_position position = field->source_corresp.decl_position;
+    a_symbol* member = field->is_anonymous_parent_object || !field->source_corresp.name
+                           ? make_unnamed_symbol(sk_field, position)
+                           : alloc_symbol(sk_field, field->source_corresp.symbol->header, position);
+    member->field = field;
+    member->anonymous_parent = parent;
+    if (field->is_anonymous_parent_object) {
+      enter_shared_variables(field->type, member);
+    } else if (field->source_corresp.name) {
+      a_locator locator{member->header};
+      locator.position = position;
+      enter_symbol(sk_projection, locator, decl_scope_level)->projected = member;
+    }
+  }
+}
+
+// Its members are used like variables, and share one that has no name.
+void declare_anonymous_union(const a_decl_specifiers& specifiers) {
+  const bool is_local = !at_namespace_scope();
+  a_storage_class storage_class = specifiers.storage_class;
+  if (storage_class == sc_extern || (storage_class == sc_unspecified && !is_local))
+    pos_diagnostic(ec_anon_union_storage_class, specifiers.position);
+  else if (!is_local && storage_class != sc_static)
+    pos_diagnostic(ec_bad_file_scope_storage_class, specifiers.position);
+  if (!is_local) storage_class = sc_static;
+  if (storage_class == sc_extern || storage_class == sc_unspecified) storage_class = sc_auto;
+  a_variable* variable = alloc_variable(storage_class);
+  variable->type = specifiers.type;
+  variable->source_corresp.referenced = true;
+  add_to_variables_list(variable, il_scope_for_declaration(variable->source_corresp));
+  a_symbol* object = make_unnamed_symbol(sk_variable, specifiers.position);
+  object->variable = variable;
+  enter_shared_variables(specifiers.type, object);
+}
+
 void declaration_without_declarator(const a_decl_specifiers& specifiers) {
+  if (declares_anonymous_union(specifiers)) return declare_anonymous_union(specifiers);
   if (specifiers.storage_class == sc_typedef) {
     diagnostic(ec_missing_typedef_name);
   } else if (!specifiers.declares_something) {

@@ -36,6 +36,10 @@ bool scan_tested_block(Scan scan_item) {
 // Scans the variable that a condition declares, with its initializer. Null after an error.
 a_symbol* condition_declaration();
 
+// Scans what stands between the parentheses of a catch clause, in the scope that holds the parameter. Null for
+// `...`.
+a_variable* handler_declaration();
+
 // How far is_decl_start takes an undeclared identifier for a mistyped type name.
 enum class an_undeclared_name_guess {
   never,

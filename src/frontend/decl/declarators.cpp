@@ -3,6 +3,7 @@
 // A declarator is read from the name outwards, but its type is built from the specifiers inwards: in
 // `int (*a[3])[4]`, `a` is an array of pointers to arrays of int. So the operators are first collected, in
 // that order, and then applied to the specifiers' type from the last to the first.
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/decl/parse_state.h"
@@ -64,10 +65,13 @@ a_type* derive_pointer(const a_derivation& pointer, a_type* target) {
   return f_make_qualified_type(type, qualifiers);
 }
 
-// The device calls no function by a pointer.
 a_type* derive_ptr_to_member(const a_derivation& pointer, a_type* member) {
   if (is_error_type(pointer.member_of)) return error_type();
-  if (is_function_type(member)) return report(ec_opencl_function_pointer, pointer.position);
+  if (is_function_type(member)) {
+    if (!function_pointers_are_allowed()) return report(ec_opencl_function_pointer, pointer.position);
+    a_type* object = f_make_qualified_type(pointer.member_of, qualifiers_of_object(member));
+    member = member_function_type(member, object, as_none);
+  }
   if (is_reference_type(member) || is_void_type(member)) {
     pos_diagnostic(ec_bad_member_type_in_ptr_to_member, pointer.position, member);
     return error_type();
@@ -272,12 +276,18 @@ class a_declarator_scanner {
     a_func_info other_info;
     a_func_info& info = is_own ? state_.func_info : other_info;
     info.may_have_default_arguments = is_own && is_cplusplus() && state_.storage_class != sc_typedef;
-    derivations_.push_back({function_declarator(info, is_own && state_.specifiers.is_kernel), position});
+    const bool is_for_member_pointer = !derivations_.empty() && derivations_.back().member_of;
+    a_type* function = function_declarator(info, is_own && state_.specifiers.is_kernel);
+    derivations_.push_back({function, position});
     if (is_cplusplus() && is_type_qualifier_start()) {
       info.object_qualifiers_position = pos_curr_token;
       info.object_qualifiers = collect_type_qualifiers(/*keep_private=*/true);
-      if (!is_own) pos_diagnostic(ec_function_qualifier_on_nonmember, info.object_qualifiers_position);
+      if (is_for_member_pointer)
+        function->object_type = f_make_qualified_type(void_type(), info.object_qualifiers);
+      else if (!is_own)
+        pos_diagnostic(ec_function_qualifier_on_nonmember, info.object_qualifiers_position);
     }
+    if (curr_token == tok_throw && is_cplusplus()) scan_exception_specification(*routine_type_info(function));
     if (curr_token == tok_arrow && settings.trailing_return_types_enabled)
       derivations_.back().trailing_return = scan_trailing_return_type(*derivations_.back().type, info);
     if (other_info.has_identifier_list) pos_diagnostic(ec_param_id_list_needs_function_def, position);

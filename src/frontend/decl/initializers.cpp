@@ -53,11 +53,12 @@ static bool reads_local_variable(a_dynamic_init* init) {
   return search.terminated();
 }
 
-// The first to come here initializes it.
+// The first to come here initializes it, unless it has a constant value and needs only its destruction.
 static void initialize_at_first_use(a_variable* variable, a_dynamic_init* init, a_source_position position) {
   a_variable* guard = make_variable(integer_type(ik_int), sc_static, innermost_function_scope);
   guard->source_corresp.name = copy_string("__guard_" + std::string(variable->source_corresp.name));
-  guard->init_kind = variable->init_kind = initk_zero;
+  guard->init_kind = initk_zero;
+  if (variable->init_kind != initk_static) variable->init_kind = initk_zero;
   a_statement* test = add_statement_at_stmt_pos(stmk_if, position);
   test->expr = make_operator_node(eok_not, integer_type(ik_int), var_rvalue_expr(guard));
   test->then_statement = alloc_statement(stmk_block);
@@ -88,6 +89,8 @@ static void initialize_static_variable(a_variable* variable, a_dynamic_init* ini
   if (init->kind != dik_constant) return initialize_static_object(variable, init, position);
   variable->init_kind = initk_static;
   variable->initializer.constant = init->constant;
+  if (is_opencl() || has_trivial_destructor(variable->type)) return;
+  initialize_static_object(variable, alloc_dynamic_init(dik_none), position);
 }
 
 // Whether the variable gets its value by a run of the program's own functions. No device could call others

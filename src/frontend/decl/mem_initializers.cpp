@@ -163,9 +163,20 @@ class a_constructor_list {
     return part;
   }
 
+  // A union has room for one member.
+  void check_union_of(const a_symbol* member) {
+    const a_symbol* holder = member->anonymous_parent;
+    const a_type* type = holder ? holder->field->type : class_type_;
+    if (!is_union_type(type)) return;
+    if (std::find(initialized_unions_.begin(), initialized_unions_.end(), holder) != initialized_unions_.end())
+      pos_diagnostic(ec_union_already_initialized, pos_curr_token);
+    initialized_unions_.push_back(holder);
+  }
+
   a_constructor_init* member_part(const a_locator& name) {
     a_symbol* member = find_class_member(class_type_->assoc_scope, name.header, false).symbol;
     if (!member || member->kind != sk_field || member->member_of != class_type_->assoc_scope) return nullptr;
+    check_union_of(member);
     const a_symbol* outermost = member;
     while (outermost->anonymous_parent) outermost = outermost->anonymous_parent;
     const auto place = std::find_if(parts_.begin(), parts_.end(), [=](const a_constructor_init* part) {
@@ -210,6 +221,11 @@ class a_constructor_list {
 
   a_dynamic_init* default_initialization(a_constructor_init& part) {
     if (part.place || part.field->is_anonymous_parent_object) return nullptr;
+    const a_type* type = skip_array_types(part.field->type);
+    if (!is_generated_ && is_class_struct_union_type(type) && has_trivial_default_constructor(type) &&
+        f_skip_typerefs(type)->any_const_member)
+      part.base_class ? pos_diagnostic(ec_uninitialized_base_class_with_const_member, part.position, type)
+                      : pos_diagnostic(ec_uninitialized_field_with_const_member, part.position, symbol_of(part));
     return in_expr_context(ek_normal, [&] { return initialize_by_default(type_of(part), part.position); });
   }
 
@@ -247,13 +263,22 @@ class a_constructor_list {
     message.issue();
   }
 
-  // Of those for which something is to be done. The object itself destroys its parts.
+  // The object itself destroys its parts, unless an exception prevents it.
+  void guard(const a_constructor_init& part) {
+    a_dynamic_init* init = part.initializer;
+    if (exceptions_are_enabled()) add_destructor(init, part.field->type, part.position);
+    if (!init->object) return;
+    init->object->ends_by_exception_only = exceptions_are_enabled();
+    if (!exceptions_are_enabled()) init->object->destructor = nullptr;
+  }
+
+  // Of those for which something is to be done.
   a_constructor_init* chain_parts() {
     a_constructor_init* first = nullptr;
     a_constructor_init** link = &first;
     for (a_constructor_init* part : parts_) {
       if (!part->initializer) continue;
-      if (part->initializer->object) part->initializer->object->destructor = nullptr;
+      guard(*part);
       *link = part;
       link = &part->next;
     }
@@ -265,6 +290,7 @@ class a_constructor_list {
   const bool is_generated_;
   std::vector<a_constructor_init*> parts_;  // in the order of their construction
   std::vector<a_constructor_init*> anonymous_members_;
+  std::vector<const a_symbol*> initialized_unions_;  // the unnamed members; null for the class itself
   const a_constructor_init* last_written_ = nullptr;
   bool order_is_reported_ = false;
 };

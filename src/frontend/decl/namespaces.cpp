@@ -186,6 +186,7 @@ void bring_name(a_locator locator, a_symbol* symbol) {
 // What is wrong with the name in a using-declaration. In a class it must be one of a base.
 an_error_code objection_to_using(const a_locator& locator, const a_symbol* symbol) {
   if (decl_scope().kind == sck_class_struct_union) {
+    if (is_union_type(decl_scope().type)) return ec_no_access_or_using_decl_in_union;
     if (!is_qualified(locator) || !locator.qualified->class_type) return ec_class_qualified_name_required;
     return is_derived_from(decl_scope().type, locator.qualified->class_type) ? ec_no_error
                                                                              : ec_bad_base_class;
@@ -268,6 +269,15 @@ void linkage_specification() {
   is_allowed ? namespace_scope_declaration() : local_declaration();
 }
 
+// B::name;    In a class, as people wrote before there was `using`.
+bool is_access_declaration() {
+  if (decl_scope().kind != sck_class_struct_union || curr_token != tok_identifier) return false;
+  size_t distance = 1;
+  while (peek_token(distance).kind == tok_colon_colon && peek_token(distance + 1).kind == tok_identifier)
+    distance += 2;
+  return distance > 1 && peek_token(distance).kind == tok_semicolon;
+}
+
 }  // namespace
 
 bool scan_special_declaration() {
@@ -298,6 +308,11 @@ bool scan_special_declaration() {
     case tok_extern:
       if (next_token() != tok_string_literal && next_token() != tok_template) return false;
       next_token() == tok_template ? template_declaration() : linkage_specification();
+      return true;
+    case tok_identifier:
+      if (!is_access_declaration()) return false;
+      using_declaration();
+      required_token(tok_semicolon, ec_exp_semicolon);
       return true;
     default:
       return false;

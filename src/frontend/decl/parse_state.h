@@ -112,6 +112,8 @@ void scan_class_definition(a_type* type);
 void declarator(a_decl_parse_state& state);
 // From behind the "(" to behind the ")". The return type is left open.
 a_type* function_declarator(a_func_info& info, bool is_kernel);
+// Behind a function's parameters, from the `throw` on.
+void scan_exception_specification(a_routine_type_supplement& function);
 // -> type   Its expressions see the parameters.
 a_type* scan_trailing_return_type(const a_type& function, const a_func_info& info);
 // The entry for a parameter whose declarator has been scanned.

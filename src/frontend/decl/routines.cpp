@@ -4,6 +4,7 @@
 #include "frontend/classes/special_definitions.h"
 #include "frontend/decl/attribute_lists.h"
 #include "frontend/decl/default_arguments.h"
+#include "frontend/decl/exception_specifications.h"
 #include "frontend/decl/linkage.h"
 #include "frontend/decl/operator_functions.h"
 #include "frontend/host/memory.h"
@@ -104,7 +105,10 @@ void copy_gnu_type_properties(a_type* type, const a_type* earlier_type) {
 
 // The definition's type is the one that stays, because the body's parameters are made from it.
 void reconcile_routine_types(a_routine* routine, const a_decl_parse_state& state, bool is_definition) {
-  if (is_cplusplus()) merge_default_arguments(state.type, routine->type, state.locator.position);
+  if (is_cplusplus()) {
+    merge_default_arguments(state.type, routine->type, state.locator.position);
+    check_exception_specification(state.type, routine->source_corresp.symbol, state.locator.position);
+  }
   if (routine->assoc_scope) return;
   const bool takes_over = routine_type_info(state.type)->prototyped
                               ? is_definition

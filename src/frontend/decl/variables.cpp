@@ -1,4 +1,6 @@
 // Declares variables.
+#include <algorithm>
+
 #include "frontend/classes/special_members.h"
 #include "frontend/decl/auto_types.h"
 #include "frontend/classes/virtual_functions.h"
@@ -13,6 +15,7 @@
 #include "frontend/overload/constructors.h"
 #include "frontend/preproc/pragmas.h"
 #include "frontend/stmt/statements.h"
+#include "frontend/symbols/base_classes.h"
 #include "frontend/symbols/references.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/symbols/symbol_table.h"
@@ -138,6 +141,14 @@ void scan_variable_initializer(const a_decl_parse_state& state, a_variable* vari
   initializer(objection == ec_no_error ? variable : nullptr, state.has_parenthesized_initializer);
 }
 
+// Its own or a base's.
+bool has_const_member(const a_type* type) {
+  if (!is_cplusplus()) return is_struct_type(type) && f_skip_typerefs(type)->any_const_member;
+  if (!is_class_struct_union_type(type)) return false;
+  const std::vector<const a_type*> classes = class_and_bases(f_skip_typerefs(type));
+  return std::any_of(classes.begin(), classes.end(), [](const a_type* each) { return each->any_const_member; });
+}
+
 void check_for_missing_initializer(const a_decl_parse_state& state) {
   if (state.storage_class == sc_extern) return;
   if (is_reference_type(state.type))
@@ -147,11 +158,22 @@ void check_for_missing_initializer(const a_decl_parse_state& state) {
   if (is_opencl() && in_constant_space && state.storage_class != sc_auto) {
     pos_diagnostic(es_error, ec_missing_initializer_on_const, state.locator.position, state.symbol);
   } else if (is_const && !at_namespace_scope()) {
-    pos_diagnostic(ec_missing_initializer_on_const, state.locator.position, state.symbol);
-  } else if (!is_const && !at_namespace_scope() && is_struct_type(skip_array_types(state.type)) &&
-             f_skip_typerefs(skip_array_types(state.type))->any_const_member) {
-    pos_diagnostic(ec_var_with_uninitialized_field, state.locator.position, state.symbol);
+    if (is_cplusplus() && is_class_struct_union_type(skip_array_types(state.type)))
+      pos_diagnostic(es_error, ec_missing_default_constructor_on_const, state.locator.position, state.symbol,
+                     state.type);
+    else
+      pos_diagnostic(ec_missing_initializer_on_const, state.locator.position, state.symbol);
+  } else if (!is_const && !at_namespace_scope() && has_const_member(skip_array_types(state.type))) {
+    pos_diagnostic(is_cplusplus() ? ec_var_with_uninitialized_member : ec_var_with_uninitialized_field,
+                   state.locator.position, state.symbol);
   }
+}
+
+// Such an object keeps what its compiler-made constructor leaves in it.
+void check_constructor_of_const_object(const a_decl_parse_state& state, const a_dynamic_init* init) {
+  const a_routine* constructor = init && init->object ? init->object->constructor : nullptr;
+  if (constructor && constructor->compiler_generated && is_const_qualified_type(skip_array_types(state.type)))
+    pos_diagnostic(ec_missing_default_constructor_on_const, state.locator.position, state.symbol, state.type);
 }
 
 // Tells whether a constructor gives the object its value.
@@ -169,6 +191,7 @@ bool construct_by_default(const a_decl_parse_state& state, a_variable* variable)
   if (is_static && !is_constructed && (is_opencl() || has_trivial_destructor(variable->type))) return false;
   a_type* type = is_static ? type_without_named_address_space_qualifiers(variable->type) : variable->type;
   a_dynamic_init* init = in_expr_context(ek_normal, [&] { return initialize_by_default(type, position); });
+  check_constructor_of_const_object(state, init);
   if (init && is_static)
     initialize_static_object(variable, init, position);
   else if (init)

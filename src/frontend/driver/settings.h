@@ -48,6 +48,10 @@ inline bool is_microsoft_since(uint64_t version) {
 inline bool has_microsoft_of(uint64_t version) {
   return settings.microsoft_mode && is_cplusplus() && settings.microsoft_version >= version;
 }
+// No device can throw.
+inline bool exceptions_are_enabled() {
+  return is_cplusplus() && settings.kiv_opencl_language_version == opencl_none;
+}
 inline bool is_x86_target() {
   return settings.marchAction == march_x86 || settings.marchAction == march_x86_64;
 }

@@ -68,6 +68,7 @@ a_symbol* choose_function(const an_operand& function, an_arg_operand_list& argum
 
 // Makes the callee a pointer to a function. Calling a function doesn't count as taking its address.
 void resolve_callee(an_operand& function, an_arg_operand_list& arguments) {
+  if (is_ptr_to_member_type(function.type) && function.object) return;
   an_operand* const object = function.object;
   const bool is_named_in_cplusplus = is_cplusplus() && function.state == os_function && function.symbol;
   if (function.kind == ok_indefinite_function || is_named_in_cplusplus) {
@@ -197,8 +198,10 @@ an_operand make_call(an_operand& function, an_arg_operand_list& arguments, a_sou
   an_expr_node* last = callee;
   if (function.object) last = last->next = make_node_from_operand(*function.object);
   for (const an_operand& argument : arguments) last = last->next = make_node_from_operand(argument);
-  an_expr_node* call =
-      make_operator_node(function.object ? eok_dot_member_call : eok_call, return_type_of(type), callee);
+  const an_expr_operator_kind op = is_ptr_to_member_type(function.type) ? eok_dot_pm_call
+                                   : function.object                    ? eok_dot_member_call
+                                                                        : eok_call;
+  an_expr_node* call = make_operator_node(op, return_type_of(type), callee);
   call->operator_position = function.position;
   call->operation.is_virtual_call = function.is_virtual_call;
   return make_result_operand(call);

@@ -16,6 +16,7 @@
 #include "frontend/overload/user_conversions.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/predicates.h"
+#include "frontend/types/target.h"
 
 namespace fe {
 namespace {
@@ -157,6 +158,15 @@ an_operand do_value_choice(an_operand& condition, const a_binary_operation& valu
                                         : do_question_operation(condition, values, omits_value);
 }
 
+// `c ? a : throw b` has the type of `a`, though nobody ever sees a value of the other.
+void give_type_to_throw(an_operand& value, const an_operand& other) {
+  const bool is_throw = value.is_expression() && value.expr->kind == enk_throw;
+  if (!is_throw || other.is_error() || is_void_type(other.type)) return;
+  an_expr_node* nowhere =
+      add_cast(node_for_integer_constant(0, targ_size_t_int_kind), make_pointer_type(other.type));
+  replace_operand(value, make_expression_operand(make_comma_node(value.expr, add_indirection_to_node(nowhere))));
+}
+
 }  // namespace
 
 an_operand scan_conditional_operator(an_operand& condition) {
@@ -175,6 +185,8 @@ an_operand scan_conditional_operator(an_operand& condition) {
                          ? scan_conditional_rvalue(prec_conditional, truth == true, kept)
                          : make_error_operand();
 
+  give_type_to_throw(second, third);
+  give_type_to_throw(third, second);
   const a_binary_operation values{eok_question, colon, second, third};
   if (is_cplusplus()) make_objects_alike(values);
   an_operand result = condition.is_error() || values.has_error() ? values.fail()

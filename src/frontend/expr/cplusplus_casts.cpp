@@ -232,16 +232,6 @@ an_operand scan_functional_cast() {
   return result;
 }
 
-// throw [assignment-expression]
-an_operand scan_throw_operator() {
-  diagnostic(ec_no_exception_support);
-  get_token();
-  if (curr_token != tok_semicolon && curr_token != tok_rparen && curr_token != tok_colon &&
-      curr_token != tok_comma)
-    scan_rvalue(prec_assignment);
-  return make_error_operand();
-}
-
 // static_cast < type-name > ( expression )
 an_operand scan_named_cast() {
   const a_source_position position = pos_curr_token;

@@ -1,4 +1,6 @@
-// Pointers to data members.
+// Pointers to members. A function's object is known only where it is called.
+#include "frontend/classes/object_spaces.h"
+#include "frontend/classes/special_definitions.h"
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
@@ -9,6 +11,7 @@
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/lex/scanner.h"
 #include "frontend/overload/conversion_search.h"
 #include "frontend/overload/operator_functions.h"
@@ -27,17 +30,22 @@ bool is_selected_further(a_token_kind next) {
   return next == tok_period || next == tok_arrow || next == tok_lbracket || next == tok_lparen;
 }
 
-// The field that the current token names with its class, or null.
-a_symbol* field_of_curr_name() {
+// A static function has an ordinary address.
+bool needs_object(a_symbol* member) {
+  return member->kind == sk_field || find_overload(member, is_nonstatic_member_function);
+}
+
+// The member that the current token names with its class, or null.
+a_symbol* member_of_curr_name() {
   const a_qualified_name* name = locator_for_curr_id.qualified;
   if (locator_for_curr_id.error_name || !name->class_type || !name->scope ||
       is_selected_further(next_token()))
     return nullptr;
   a_symbol* member = find_member(name->scope, locator_for_curr_id.header);
-  return member && skip_projection(member)->kind == sk_field ? member : nullptr;
+  return member && needs_object(skip_projection(member)) ? member : nullptr;
 }
 
-an_operand make_member_pointer(const a_symbol* member, a_source_position position) {
+an_operand make_field_pointer(const a_symbol* member, a_source_position position) {
   a_field* field = member->field;
   if (is_reference_type(field->type))
     pos_diagnostic(ec_bad_member_type_in_ptr_to_member, position, field->type);
@@ -52,6 +60,13 @@ an_operand make_member_pointer(const a_symbol* member, a_source_position positio
   return make_constant_operand(pointer);
 }
 
+// Only the type that is asked for chooses among overloads.
+an_operand make_member_pointer(a_symbol* member, a_source_position position) {
+  if (member->kind == sk_field) return make_field_pointer(member, position);
+  return member->kind == sk_routine ? make_member_function_pointer(member, position)
+                                    : make_function_operand(member, position);
+}
+
 // The value as a number, in which two pointers to the same member agree.
 void read_as_number(an_operand& pointer) {
   a_type* number = integer_type(targ_ptrdiff_t_int_kind);
@@ -60,6 +75,16 @@ void read_as_number(an_operand& pointer) {
                                  member_address_value(*pointer.constant.member_address), number));
   else
     replace_operand(pointer, make_expression_operand(add_cast(pointer.expr, number)));
+}
+
+an_operand compare_member_function_pointers(const a_binary_operation& operation) {
+  const auto& [op, position, left, right] = operation;
+  if (!left.is_constant() || !right.is_constant())
+    return build_binary_result_operand(operation, boolean_result_type());
+  const a_member_address& a = *left.constant.member_address;
+  const a_member_address& b = *right.constant.member_address;
+  const bool are_equal = a.routine == b.routine && (!a.routine || a.offset == b.offset);
+  return make_integer_constant_operand(are_equal == (op == eok_eq), boolean_result_type());
 }
 
 bool check_object(an_operand& object, bool through_pointer) {
@@ -76,6 +101,22 @@ bool check_object(an_operand& object, bool through_pointer) {
   return !object.is_error();
 }
 
+// `*this` has all qualifiers of the object.
+an_operand select_function(const an_operand& object, const an_operand& member) {
+  a_type* function = f_skip_typerefs(member.type)->type_pointed_to;
+  if (f_get_type_qualifiers(object.type) & ~TQ_ADDRESS_SPACE & ~qualifiers_of_object(function)) {
+    a_diagnostic message(es_error, ec_unqual_function_with_qual_object, object.position);
+    message.add_diag_info(ec_object_type_is, {form_type(object.type)});
+    message.issue();
+    return make_error_operand();
+  }
+  an_operand result = make_expression_operand(make_node_from_operand(member));
+  if (result.is_error()) return result;
+  set_object(result, object);
+  result.is_virtual_call = false;
+  return result;
+}
+
 // The member has the qualifiers and the address space of the object.
 an_operand select_by_pointer(an_operand& object, an_operand& member) {
   const a_type* pointer = f_skip_typerefs(member.type);
@@ -87,6 +128,10 @@ an_operand select_by_pointer(an_operand& object, an_operand& member) {
     }
     select_base(object, owner);
     if (object.is_error()) return object;
+  }
+  if (is_function_type(pointer->type_pointed_to)) {
+    if (!object.is_lvalue()) hold_in_temporary(object, object.type);
+    return select_function(object, member);
   }
   a_type* type = f_make_qualified_type(pointer->type_pointed_to, f_get_type_qualifiers(object.type));
   an_expr_node* operands = chain({make_node_from_operand(object), make_node_from_operand(member)});
@@ -100,13 +145,23 @@ an_operand select_by_pointer(an_operand& object, an_operand& member) {
 
 }  // namespace
 
+an_operand make_member_function_pointer(a_symbol* function, a_source_position position) {
+  check_not_deleted(function, position);
+  a_routine* routine = routine_for_object_space(function, as_none);
+  routine->address_taken = true;
+  a_constant pointer;
+  make_zero_of_proper_type(make_ptr_to_member_type(routine->type, function->member_of->assoc_type), pointer);
+  pointer.member_address->routine = routine;
+  return make_constant_operand(pointer);
+}
+
 std::optional<an_operand> scan_member_address(a_source_position ampersand) {
   if (!scan_name_with_qualifier()) return std::nullopt;
-  a_symbol* field = field_of_curr_name();
-  if (!field) return std::nullopt;
+  a_symbol* member = member_of_curr_name();
+  if (!member) return std::nullopt;
   const a_scoped_value naming(naming_class, locator_for_curr_id.qualified->class_type);
-  ref_entry(field, pos_curr_token);
-  an_operand pointer = make_member_pointer(skip_projection(field), ampersand);
+  if (member->kind != sk_overloaded_function) ref_entry(member, pos_curr_token);
+  an_operand pointer = make_member_pointer(skip_projection(member), ampersand);
   const a_source_position end = end_pos_curr_token;
   get_token();
   set_operand_positions(pointer, ampersand, end);
@@ -148,6 +203,7 @@ an_operand compare_member_pointers(const a_binary_operation& operation) {
   else
     return operation.fail(ec_incompatible_operands);
   if (operation.has_error()) return operation.fail();
+  if (is_ptr_to_member_function_type(left.type)) return compare_member_function_pointers(operation);
   read_as_number(left);
   read_as_number(right);
   return do_binary_operation(operation, boolean_result_type());

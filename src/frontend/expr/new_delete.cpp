@@ -160,6 +160,17 @@ bool choose_allocation(a_new_delete_supplement& creation, an_arg_operand_list& p
   return false;
 }
 
+// What gives the memory back if an exception prevents the object. Null if the program has no such function.
+a_routine* choose_deallocation(const a_new_delete_supplement& creation, bool is_global, a_source_position position) {
+  an_arg_operand_list arguments{make_integer_constant_operand(0, make_pointer_type(void_type()))};
+  a_symbol* functions =
+      find_allocation_functions(tok_delete, creation.is_array, is_global ? nullptr : creation.type);
+  a_candidate_list candidates;
+  if (functions) add_candidates(candidates, functions, {arguments});
+  select_best_candidate(candidates);
+  return candidates.size() == 1 ? prepare_call(candidates[0].function, arguments, position) : nullptr;
+}
+
 // ( arguments )    False after an error; without an initializer there may be nothing to do.
 bool scan_new_initializer(a_new_delete_supplement& creation, a_source_position position) {
   const uint64_t errors_before = total_errors;
@@ -213,7 +224,10 @@ an_operand scan_new_operator() {
     creation.count = make_node_from_operand(*created.count);
     is_valid &= !created.count->is_error();
   }
+  const bool has_placement = !placement.empty();
   is_valid = is_valid && choose_allocation(creation, placement, is_global, position);
+  if (is_valid && exceptions_are_enabled() && creation.dynamic_init && !has_placement)
+    creation.deallocation = choose_deallocation(creation, is_global, position);
   an_operand result =
       is_valid ? make_new_delete_operand(creation, make_pointer_type(creation.type)) : make_error_operand();
   set_operand_positions(result, position, pos_curr_token);

@@ -67,6 +67,7 @@ an_operand scan_compound_literal(a_type* type, a_source_position lparen);
 
 // Pointers to members: `&A::m` behind its "&", or null if it is something else; `a.*m`, `p->*m`; `m == n`.
 std::optional<an_operand> scan_member_address(a_source_position ampersand);
+an_operand make_member_function_pointer(a_symbol* function, a_source_position position);
 an_operand scan_member_pointer_operator(an_operand& left);
 an_operand compare_member_pointers(const a_binary_operation& operation);
 
@@ -87,6 +88,7 @@ an_operand scan_intaddr_operator();
 an_operand scan_type_generic_operator();
 an_operand scan_named_cast();
 an_operand scan_throw_operator();
+an_operand scan_typeid_operator();
 an_operand scan_new_operator();
 an_operand scan_delete_operator();
 

@@ -107,6 +107,13 @@ an_operand operand_for_function(a_symbol* symbol) {
 
 }  // namespace
 
+// The field of an anonymous union that is a variable.
+static an_operand operand_for_shared_variable(const a_symbol* field) {
+  const a_symbol* object = field;
+  while (object->kind == sk_field) object = object->anonymous_parent;
+  return select_field(make_lvalue_variable_operand(object->variable), field, /*through_pointer=*/false);
+}
+
 an_operand operand_for_symbol(a_symbol* symbol) {
   if (symbol->is_function()) return operand_for_function(symbol);
   a_ref_entry* reference = ref_entry(symbol, pos_curr_token);
@@ -117,6 +124,8 @@ an_operand operand_for_symbol(a_symbol* symbol) {
       return make_constant_operand(*symbol->constant);
     case sk_parameter:
       return operand_for_parameter(symbol);
+    case sk_field:
+      return operand_for_shared_variable(symbol);
     case sk_pack:
       pos_diagnostic(ec_pack_not_expanded, pos_curr_token, symbol->name());
       return make_error_operand();

@@ -89,6 +89,7 @@ constexpr std::pair<a_token_kind, an_operand_scanner> kOperandStarts[] = {
     {tok_reinterpret_cast, scan_named_cast},
     {tok_dynamic_cast, scan_named_cast},
     {tok_throw, scan_throw_operator},
+    {tok_typeid, scan_typeid_operator},
     {tok_new, scan_new_operator},
     {tok_delete, scan_delete_operator},
 };

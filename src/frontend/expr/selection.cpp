@@ -68,7 +68,8 @@ an_operand make_field_operand(const an_operand& object, a_field* field, bool thr
 
 an_operand select_field(const an_operand& object, const a_symbol* field, bool through_pointer) {
   check_stack();
-  if (!field->anonymous_parent) return make_field_operand(object, field->field, through_pointer);
+  if (!field->anonymous_parent || field->anonymous_parent->kind == sk_variable)
+    return make_field_operand(object, field->field, through_pointer);
   const an_operand holder = select_field(object, field->anonymous_parent, through_pointer);
   return holder.is_error() ? holder : make_field_operand(holder, field->field, false);
 }

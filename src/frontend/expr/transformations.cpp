@@ -152,8 +152,9 @@ static void choose_specialization(an_operand& operand) {
 void do_operand_transformations(an_operand& operand, unsigned options) {
   if (operand.is_error()) return;
   choose_specialization(operand);
-  const bool is_bound = operand.object && (operand.kind == ok_indefinite_function ||
-                                           is_nonstatic_member_function(operand.symbol));
+  const bool is_bound =
+      operand.object && (is_ptr_to_member_type(operand.type) || operand.kind == ok_indefinite_function ||
+                         is_nonstatic_member_function(operand.symbol));
   if (is_bound) return error_in_operand(ec_bound_function_must_be_called, operand);
   if (operand.kind == ok_indefinite_function) {
     if (options & keep_overloads) return;

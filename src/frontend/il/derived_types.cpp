@@ -1,4 +1,5 @@
 // Pointer, array, qualified and routine types. A type remembers the pointer and qualified types made from it.
+#include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/make_types.h"
 #include "frontend/types/layout.h"
@@ -77,6 +78,13 @@ a_type* make_rvalue_reference_type(a_type* base) {
   });
 }
 
+std::vector<a_type*>& member_function_pointer_types() {
+  struct the_types {
+    std::vector<a_type*> list;
+  };
+  return run_state<the_types>().list;
+}
+
 a_type* make_ptr_to_member_type(a_type* member, a_type* class_type) {
   class_type = f_skip_typerefs(class_type);
   for (const a_based_type_list_member* based : each(member->based_types))
@@ -85,6 +93,7 @@ a_type* make_ptr_to_member_type(a_type* member, a_type* class_type) {
   a_type* type = alloc_type(tk_ptr_to_member);
   type->type_pointed_to = member;
   type->class_of_which_a_member = class_type;
+  if (f_skip_typerefs(member)->kind == tk_routine) member_function_pointer_types().push_back(type);
   set_type_size(type);
   member->based_types =
       new_il<a_based_type_list_member>({member->based_types, type, btk_ptr_to_member, TQ_NONE});

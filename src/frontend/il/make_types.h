@@ -2,6 +2,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <vector>
 
 #include "frontend/il/il_def.h"
 
@@ -30,6 +31,8 @@ a_type* make_pointer_type(a_type* base);
 a_type* make_reference_type(a_type* base);
 a_type* make_rvalue_reference_type(a_type* base);
 a_type* make_ptr_to_member_type(a_type* member, a_type* class_type);
+// Those to functions, in the order in which they were made.
+std::vector<a_type*>& member_function_pointer_types();
 
 // A new array with its size set; incomplete if the count is 0.
 a_type* make_array_type(a_type* element_type, a_targ_size_t count);

@@ -60,6 +60,7 @@ struct a_handler {
   a_handler* next = nullptr;
   a_variable* parameter = nullptr;  // null for `...`
   a_dynamic_init* dynamic_init = nullptr;
+  a_routine* destructor = nullptr;  // of the parameter
   a_statement* statement = nullptr;
   a_source_position position;
 };
@@ -126,6 +127,8 @@ struct an_object_init {
   size_t depth = 0;                          // the number of objects from the first to this one
   an_expr_node* place = nullptr;             // of what is no variable
   a_variable* is_constructed = nullptr;      // a flag, if the object may not exist
+  bool ends_by_exception_only = false;       // nothing else destroys it
+  an_expr_node* exit = nullptr;  // of a try block or handler, which is left like an object: what that takes
 };
 
 struct a_dynamic_init {

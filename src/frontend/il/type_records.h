@@ -95,8 +95,15 @@ struct a_param_type {
   bool nonnull = false;
 };
 
+// A type that a function may throw.
+struct an_exception_type {
+  an_exception_type* next = nullptr;
+  a_type* type = nullptr;
+};
+
 struct a_routine_type_supplement {
   a_param_type* param_type_list = nullptr;
+  an_exception_type* exception_types = nullptr;
   a_routine* assoc_routine = nullptr;  // the routine this type was made for, if any
   a_scope* prototype_scope = nullptr;
   int fmt_arg = 0;       // the number of the format argument
@@ -106,6 +113,7 @@ struct a_routine_type_supplement {
   a_calling_convention calling_convention = cc_default;
   bool explicit_calling_convention = false;
   bool has_ellipsis = false;
+  bool has_exception_specification = false;  // only `exception_types` may leave the function
   bool prototyped = false;
   bool lint_argsused_flag = false;
   bool does_not_return = false;

@@ -11,8 +11,10 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lower/array_loops.h"
+#include "frontend/lower/exceptions.h"
 #include "frontend/lower/init_lower.h"
 #include "frontend/lower/inline_copy.h"
+#include "frontend/lower/member_functions.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/lower/virtual_tables.h"
 #include "frontend/symbols/scope_stack.h"
@@ -27,6 +29,7 @@ namespace {
 an_expr_node* zero_of(a_type* type) {
   a_constant zero;
   make_zero_of_proper_type(rvalue_type(type), zero);
+  lower_member_function_constant(zero);
   return alloc_node_for_constant(zero);
 }
 
@@ -66,10 +69,12 @@ an_expr_node* construction(an_expr_node* target, const an_object_init& object) {
   if (!is_array_type(target->type))
     return constructor_call(target, object.constructor, object.arguments, object.is_base);
   a_variable* index = make_lowered_temporary(integer_type(targ_size_t_int_kind));
-  an_expr_node* element = element_at(first_element_address(target), index);
-  return loop_over_elements(
+  an_expr_node* first = first_element_address(target);
+  an_expr_node* loop = loop_over_elements(
       index, innermost_elements_in(target->type), false,
-      constructor_call(element, object.constructor, arguments_for_element(object.arguments, target, index)));
+      constructor_call(element_at(first, index), object.constructor,
+                       arguments_for_element(object.arguments, target, index)));
+  return guard_elements(loop, first, index, object.destructor);
 }
 
 // An object that a function returns is built in its place, as a copy of the bits would move it.
@@ -226,6 +231,23 @@ class a_body_beginning {
     when_complete->then_statement = alloc_statement(stmk_block);
     when_complete->then_statement->statements = statement;
     add(when_complete);
+    add_life_of_virtual_base(*init->object, part.position);
+  }
+
+  // An exception destroys it even though its construction is conditional.
+  void add_life_of_virtual_base(an_object_init& base, a_source_position position) {
+    if (!base.ends_by_exception_only) return;
+    a_dynamic_init* life = alloc_dynamic_init(dik_none);
+    life->object = alloc_record<an_object_init>();
+    life->object->place = copy_expr_tree(base.place);
+    life->object->preparation = base.preparation;
+    life->object->destructor = std::exchange(base.destructor, nullptr);
+    life->object->is_constructed = completeness_;
+    life->object->is_base = life->object->ends_by_exception_only = true;
+    a_statement* statement = alloc_statement(stmk_init);
+    statement->dynamic_init = life;
+    statement->position = statement->end_position = position;
+    add(statement);
   }
 
   a_scope* const body_;

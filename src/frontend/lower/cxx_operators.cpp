@@ -13,6 +13,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lower/construction.h"
 #include "frontend/lower/lower_operators.h"
+#include "frontend/lower/member_functions.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/lower/type_info.h"
 #include "frontend/lower/virtual_tables.h"
@@ -122,6 +123,7 @@ void lower_member_pointer_cast(an_expr_node* node) {
   const a_type* to = f_skip_typerefs(node->type)->class_of_which_a_member;
   const bool to_derived = node->operation.kind == eok_pm_derived_class_cast;
   const a_targ_ptrdiff_t distance = to_derived ? offset_of_base(to, from) : -offset_of_base(from, to);
+  if (is_ptr_to_member_function_type(node->type)) return lower_member_function_cast(node, distance);
   a_type* number = integer_type(targ_ptrdiff_t_int_kind);
   an_expr_sequence steps;
   a_variable* value = steps.save(add_cast(node->operands, number));
@@ -188,6 +190,15 @@ void lower_cplusplus_operator(an_expr_node* node) {
     node->type = rvalue_type(node->type);
   }
   switch (node->operation.kind) {
+    case eok_dot_pm_call:
+      return lower_call_by_member_pointer(node);
+    case eok_eq:
+    case eok_ne:
+      if (is_ptr_to_member_function_type(node->operands->type)) lower_member_function_comparison(node);
+      return;
+    case eok_cast:
+      if (is_ptr_to_member_function_type(node->type)) lower_member_function_cast(node, 0);
+      return;
     case eok_dot_member_call:
       return lower_member_call(node, false);
     case eok_points_to_member_call:

@@ -16,6 +16,7 @@
 #include "frontend/lower/complex.h"
 #include "frontend/lower/construction.h"
 #include "frontend/lower/inline_copy.h"
+#include "frontend/lower/member_functions.h"
 #include "frontend/lower/objects.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/types/predicates.h"
@@ -43,6 +44,7 @@ a_constant* zero_of(a_type* type) {
   a_constant zero;
   make_zero_of_proper_type(rvalue_type(type), zero);
   lower_c99_complex_constant(zero);
+  lower_member_function_constant(zero);
   return alloc_unshared_constant(zero);
 }
 
@@ -134,13 +136,13 @@ void lower_object_statement(a_statement* statement, a_dynamic_init* kept) {
   a_dynamic_init* init = statement->dynamic_init;
   an_expr_node* object = init->variable ? var_lvalue_expr(init->variable) : init->object->place;
   an_expr_node* construction = initialization_of(object, *init);
-  set_statement_kind(statement, construction ? stmk_expr : stmk_empty);
   if (construction) {
     set_expr_result_not_used(construction);
     end_full_expression(construction, kept);
-    statement->expr = construction;
   }
-  begin_object_life(init);
+  construction = join_expressions(construction, begin_object_life(init));
+  set_statement_kind(statement, construction ? stmk_expr : stmk_empty);
+  statement->expr = construction;
 }
 
 }  // namespace

@@ -14,11 +14,14 @@
 #include "frontend/lower/complex.h"
 #include "frontend/lower/construction.h"
 #include "frontend/lower/cxx_operators.h"
+#include "frontend/lower/exceptions.h"
 #include "frontend/lower/init_lower.h"
 #include "frontend/lower/inline.h"
 #include "frontend/lower/lower_operators.h"
+#include "frontend/lower/member_functions.h"
 #include "frontend/lower/objects.h"
 #include "frontend/lower/temporaries.h"
+#include "frontend/lower/type_info.h"
 #include "frontend/types/predicates.h"
 
 namespace fe {
@@ -68,7 +71,19 @@ class a_c99_lowering final : public an_il_walker {
     if (statement->kind == stmk_init) enter_initialization(statement->dynamic_init);
     if (statement->kind == stmk_return && statement->dynamic_init)
       enter_initialization(statement->dynamic_init);
+    if (statement->kind == stmk_try_block) return traverse_try_block(statement), false;
     return true;
+  }
+
+  void traverse_try_block(a_statement* statement) {
+    a_try_lowering lowering(statement);
+    traverse(statement->statements);
+    for (a_handler* handler : each(statement->handlers)) {
+      lowering.begin_handler();
+      traverse(handler->statement);
+      lowering.end_handler(*handler);
+    }
+    lowering.finish();
   }
 
   void leave_statement(a_statement* statement) override {
@@ -125,10 +140,17 @@ class a_c99_lowering final : public an_il_walker {
   }
 
   bool enter_expr(an_expr_node* node) override {
-    if (node->kind == enk_constant) lower_complex_constant_expr(node);
+    if (node->kind == enk_constant) {
+      lower_complex_constant_expr(node);
+      lower_member_function_constant_expr(node);
+    }
     if (node->kind == enk_temp_init) enter_initialization(node->dynamic_init);
-    if (node->kind == enk_new_delete && node->new_delete->dynamic_init)
+    if (node->kind == enk_new_delete && node->new_delete->dynamic_init) {
+      enter_storage(*node->new_delete);
       enter_initialization(node->new_delete->dynamic_init);
+    }
+    if (node->kind == enk_throw && node->throw_supplement->dynamic_init)
+      enter_initialization(node->throw_supplement->dynamic_init);
     if (is_cplusplus_ && is_conditional(node)) return traverse_conditional(node), false;
     if (node->kind == enk_statement) ++statement_expression_depth_;
     return true;
@@ -165,6 +187,10 @@ class a_c99_lowering final : public an_il_walker {
         return lower_temp_init(node);
       case enk_new_delete:
         return lower_new_delete(node);
+      case enk_throw:
+        return lower_throw(node);
+      case enk_typeid:
+        return lower_typeid(node);
       case enk_reuse_value:
         return lower_reuse_value_expr(node);
       case enk_variable:
@@ -180,6 +206,7 @@ class a_c99_lowering final : public an_il_walker {
 
   bool enter_constant(a_constant* constant) override {
     lower_c99_complex_constant(*constant);
+    lower_member_function_constant(*constant);
     return true;
   }
 
@@ -238,6 +265,7 @@ void lower_file_scope() {
   for (a_variable* variable : each(il_header.primary_scope->variables)) force_definition(variable);
   if (settings.inlining_enabled) mark_inlined_routines_as_unreferenced();
   lower_c99_nonreal_float_types();
+  lower_member_function_types();
 }
 
 }  // namespace fe

@@ -10,6 +10,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lower/complex.h"
+#include "frontend/lower/member_functions.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/types/compare.h"
 #include "frontend/types/conversions.h"
@@ -32,6 +33,7 @@ an_expr_node* add_lowered_cast_if_necessary(an_expr_node* value, a_type* type) {
 }
 
 an_expr_node* compare_with_zero(an_expr_node* value) {
+  if (is_ptr_to_member_function_type(value->type)) return member_function_is_not_null(value);
   a_constant zero;
   make_zero_of_proper_type(rvalue_type(value->type), zero);
   an_expr_node* zero_node = alloc_node_for_constant(zero);
@@ -176,7 +178,7 @@ void stabilize_lvalue(an_expr_node* lvalue, an_expr_sequence& before) {
 
 void normalize_boolean_controlling_expr(an_expr_node* condition) {
   if (is_vector_type(condition->type)) return;
-  if (is_complex_type(condition->type)) {
+  if (is_complex_type(condition->type) || is_ptr_to_member_function_type(condition->type)) {
     overwrite_node(condition, compare_with_zero(copy_node(condition)));
   } else if (const std::optional<bool> holds = known_truth_value(condition)) {
     overwrite_node(condition, node_for_integer_constant(*holds, ik_int));

@@ -13,8 +13,9 @@
 
 namespace fe {
 
-a_type* make_lowered_struct(const char* name, std::initializer_list<a_lowered_member> members) {
-  a_type* type = alloc_type(tk_struct);
+a_type* make_lowered_struct(const char* name, std::initializer_list<a_lowered_member> members,
+                            a_type_kind kind) {
+  a_type* type = alloc_type(kind);
   type->source_corresp.name = name;
   a_field** link = &type->field_list;
   for (const a_lowered_member& member : members) {

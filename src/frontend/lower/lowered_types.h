@@ -11,7 +11,8 @@ struct a_lowered_member {
   const char* name;
   a_type* type;
 };
-a_type* make_lowered_struct(const char* name, std::initializer_list<a_lowered_member> members);
+a_type* make_lowered_struct(const char* name, std::initializer_list<a_lowered_member> members,
+                            a_type_kind kind = tk_struct);
 
 // Without a name, and with an initializer that has no elements yet.
 a_variable* make_static_array(a_type* element, a_targ_size_t count);

@@ -5,6 +5,7 @@
 #include "frontend/il/make_types.h"
 #include "frontend/lower/array_loops.h"
 #include "frontend/lower/construction.h"
+#include "frontend/lower/exceptions.h"
 #include "frontend/lower/inline_copy.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/lower/virtual_tables.h"
@@ -22,7 +23,9 @@ an_expr_node* initialization_at(a_variable* pointer, a_variable* count, a_dynami
   if (!count) return initialization_of(add_indirection_to_node(first), *init);
   a_variable* index = make_lowered_temporary(count->type);
   an_expr_node* step = initialization_of(element_at(first, index), *init);
-  return step ? loop_over_elements(index, var_rvalue_expr(count), false, step) : nullptr;
+  if (!step) return nullptr;
+  return guard_elements(loop_over_elements(index, var_rvalue_expr(count), false, step), first, index,
+                        init->object ? init->object->destructor : nullptr);
 }
 
 an_expr_node* when_not_null(a_variable* pointer, an_expr_node* step) {
@@ -53,8 +56,11 @@ void lower_new(an_expr_node* node, const a_new_delete_supplement& creation) {
   a_variable* pointer = make_lowered_temporary(rvalue_type(node->type));
   an_expr_node* memory = creation.routine ? allocation(creation, count) : creation.arguments;
   steps.add(make_assignment_expr(var_lvalue_expr(pointer), add_cast(memory, pointer->type)));
-  if (an_expr_node* initialization = initialization_at(pointer, count, creation.dynamic_init))
+  if (an_expr_node* initialization = initialization_at(pointer, count, creation.dynamic_init)) {
+    initialization = join_expressions(begin_storage(creation, pointer),
+                                      join_expressions(initialization, end_storage(creation)));
     steps.add(creation.routine ? when_not_null(pointer, initialization) : initialization);
+  }
   overwrite_node(node, steps.yield(var_rvalue_expr(pointer)));
 }
 

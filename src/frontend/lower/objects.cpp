@@ -7,6 +7,7 @@
 
 #include "frontend/classes/object_spaces.h"
 #include "frontend/diag/diagnostics.h"
+#include "frontend/driver/settings.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
@@ -14,6 +15,7 @@
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
 #include "frontend/lower/construction.h"
+#include "frontend/lower/exceptions.h"
 #include "frontend/lower/inline_copy.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/symbols/scope_stack.h"
@@ -32,6 +34,7 @@ struct a_function_state {
   std::vector<a_pending_jump> jumps;
   std::unordered_map<const a_label*, a_dynamic_init*> newest_object_at;  // without labels that have none
   a_variable* result = nullptr;
+  std::vector<a_statement*> returns;  // those that leave the function
 };
 
 a_function_state& function_state() { return run_state<a_function_state>(); }
@@ -54,7 +57,11 @@ an_expr_node* set_flag(a_variable* flag, bool value) {
   return make_assignment_expr(var_lvalue_expr(flag), node_for_integer_constant(value, ik_int));
 }
 
-an_expr_node* destruction_of(const a_dynamic_init& object) {
+// Whether the end of its scope ends the object.
+bool needs_exit(const a_dynamic_init* object) { return !object->object->ends_by_exception_only; }
+
+an_expr_node* call_of_destructor(const a_dynamic_init& object) {
+  if (object.object->exit) return copy_expr_tree(object.object->exit);
   an_expr_node* call =
       destruction_of(place_of(object), object.object->destructor, object.object->is_base);
   if (object.object->preparation)
@@ -65,15 +72,14 @@ an_expr_node* destruction_of(const a_dynamic_init& object) {
                             chain({var_rvalue_expr(object.object->is_constructed), call, nothing}));
 }
 
+an_expr_node* destruction_of(const a_dynamic_init& object) {
+  an_expr_node* step = return_to_region(object.object->earlier_object);
+  return needs_exit(&object) ? join_expressions(step, call_of_destructor(object)) : step;
+}
+
 size_t life_depth(const a_dynamic_init* object) { return object ? object->object->depth : 0; }
 
 a_dynamic_init* earlier_object(const a_dynamic_init* object) { return object->object->earlier_object; }
-
-void append_to_chain(a_dynamic_init* object) {
-  object->object->earlier_object = newest_living_object;
-  object->object->depth = life_depth(newest_living_object) + 1;
-  newest_living_object = object;
-}
 
 // What lies on the way of both.
 a_dynamic_init* common_object(a_dynamic_init* a, a_dynamic_init* b) {
@@ -97,6 +103,7 @@ class an_exit_code {
     const a_dynamic_init* kept = common_object(jump.newest_object, has_objects ? target->second : nullptr);
     a_statement* last_goto = jump.statement;
     for (a_dynamic_init* object = jump.newest_object; object != kept; object = earlier_object(object)) {
+      if (!needs_exit(object)) continue;
       a_label*& label = exits_[{object, jump.goal}];
       const bool is_new = !label;
       if (is_new) label = new_label();
@@ -135,7 +142,7 @@ class an_exit_code {
     if (!end_) {
       end_ = new_label();
       place(end_);
-      append(alloc_statement(stmk_return));
+      function_state().returns.push_back(append(alloc_statement(stmk_return)));
     }
     return end_;
   }
@@ -145,14 +152,42 @@ class an_exit_code {
   std::map<std::pair<const a_dynamic_init*, const a_label*>, a_label*> exits_;
 };
 
+// The value is computed while the function can still catch what that throws.
+void leave_function(a_statement* statement, an_expr_node* leaving) {
+  an_expr_node* value = statement->expr;
+  a_statement* first = alloc_expr_statement(leaving);
+  a_statement* last = first;
+  if (value && value->kind != enk_variable && value->kind != enk_constant) {
+    first = alloc_expr_statement(make_assignment_expr(var_lvalue_expr(result_variable(value->type)), value));
+    first->next = last;
+    statement->expr = nullptr;
+  }
+  a_statement* exit = change_statement_into_block(statement);
+  for (a_statement* step : each(first)) step->position = step->end_position = exit->position;
+  statement->statements = first;
+  last->next = exit;
+}
+
 }  // namespace
 
+void append_to_living_objects(a_dynamic_init* object) {
+  object->object->earlier_object = newest_living_object;
+  object->object->depth = life_depth(newest_living_object) + 1;
+  newest_living_object = object;
+}
+
 an_expr_node* begin_object_life(a_dynamic_init* object) {
-  if (!object->object || !object->object->destructor || object->object->is_returned) return nullptr;
-  append_to_chain(object);
-  if (a_conditional_operand::depth == 0) return nullptr;
-  object->object->is_constructed = make_lowered_temporary(integer_type(ik_int));
-  return set_flag(object->object->is_constructed, true);
+  an_object_init* life = object->object;
+  if (!life || !life->destructor) return nullptr;
+  life->ends_by_exception_only |= life->is_returned;
+  if (life->ends_by_exception_only && !exceptions_are_enabled()) return nullptr;
+  append_to_living_objects(object);
+  an_expr_node* note = nullptr;
+  if (a_conditional_operand::depth != 0) {
+    life->is_constructed = make_lowered_temporary(integer_type(ik_int));
+    note = set_flag(life->is_constructed, true);
+  }
+  return join_expressions(note, enter_region(object, place_of(*object)));
 }
 
 an_expr_node* end_object_lives_down_to(a_dynamic_init* kept) {
@@ -171,11 +206,16 @@ void end_full_expression(an_expr_node* expr, a_dynamic_init* kept) {
       flags = join_expressions(flags, set_flag(object->object->is_constructed, false));
     if (object->object->lives_as_long_as_reference)
       living_on.push_back(object);
-    else
+    else if (needs_exit(object))
       calls = join_expressions(calls, destruction_of(*object));
   }
   newest_living_object = kept;
-  for (auto object = living_on.rbegin(); object != living_on.rend(); ++object) append_to_chain(*object);
+  an_expr_node* region = nullptr;
+  for (auto object = living_on.rbegin(); object != living_on.rend(); ++object) {
+    append_to_living_objects(*object);
+    region = move_region(*object);
+  }
+  if (calls) calls = join_expressions(calls, region);
 
   if (!flags && !calls) return;
   an_expr_node* whole = copy_node(expr);
@@ -204,7 +244,7 @@ void lower_return(a_statement* statement, a_dynamic_init* kept) {
   a_dynamic_init* init = std::exchange(statement->dynamic_init, nullptr);
   const a_variable* returned = init && init->object ? init->object->returned_variable : nullptr;
   if (returned && returned->is_function_result) init = nullptr;
-  if (!init && !newest_living_object) return;
+  if (!init && !newest_living_object) return function_state().returns.push_back(statement);
   an_expr_node* value = std::exchange(statement->expr, nullptr);
   if (init)
     value = initialization_of(var_lvalue_expr(result_variable(return_type_of(curr_routine()->type))), *init);
@@ -220,7 +260,7 @@ void lower_return(a_statement* statement, a_dynamic_init* kept) {
     statement->statements->position = statement->statements->end_position = exit->position;
     statement->statements->next = exit;
   }
-  if (!newest_living_object) return;
+  if (!newest_living_object) return function_state().returns.push_back(exit);
   set_statement_kind(exit, stmk_goto);
   function_state().jumps.push_back({exit, newest_living_object, nullptr});
 }
@@ -231,6 +271,8 @@ void finish_jumps(a_scope* body) {
     an_exit_code exits(body);
     for (const a_pending_jump& jump : state.jumps) exits.lead(jump);
   }
+  if (an_expr_node* leaving = add_exception_entries(body))
+    for (a_statement* statement : state.returns) leave_function(statement, copy_expr_tree(leaving));
   newest_living_object = nullptr;
   state = {};
 }

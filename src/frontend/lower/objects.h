@@ -17,8 +17,11 @@ namespace fe {
 // The newest object at the point that is being lowered.
 inline thread_local a_dynamic_init* newest_living_object = nullptr;
 
-// Appends the object to the chain, once it is constructed. In an operand that isn't always evaluated, the
-// returned step, which notes that the object exists, comes behind its construction; else it is null.
+void append_to_living_objects(a_dynamic_init* object);
+
+// Appends the object to the chain, once it is constructed. The returned step comes behind its construction: it
+// notes that the object exists, if an operand isn't always evaluated or an exception may end the object's life.
+// Null if there is nothing to note.
 an_expr_node* begin_object_life(a_dynamic_init* object);
 
 // Brackets such an operand.

@@ -10,6 +10,7 @@
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/lower/exceptions.h"
 #include "frontend/lower/lowered_types.h"
 #include "frontend/symbols/scope_stack.h"
 #include "frontend/types/predicates.h"
@@ -52,23 +53,28 @@ a_statement* statement_for(const a_static_initialization& initialization) {
   a_statement* statement = alloc_statement(stmk_init);
   statement->dynamic_init = init;
   statement->position = statement->end_position = initialization.position;
-  initialization.variable->init_kind = initk_zero;
-  initialization.variable->initializer = {};
+  if (initialization.variable->init_kind == initk_dynamic) {
+    initialization.variable->init_kind = initk_zero;
+    initialization.variable->initializer = {};
+  }
   if (request) statement->next = alloc_expr_statement(request);
   return statement;
 }
 
-void define_routine(a_statement* statements) {
+a_routine* make_static_routine(const char* name, a_source_position position) {
   a_routine* routine = new_il<a_routine>();
   routine->type = make_routine_type(void_type());
   routine_type_info(routine->type)->prototyped = true;
   routine->storage_class = sc_static;
-  routine->source_corresp.name = "__sti__";
+  routine->source_corresp.name = name;
   routine->source_corresp.name_linkage = nlk_none;
-  routine->source_corresp.decl_position = statements->position;
-  routine->compiler_generated = routine->is_initialization_routine = true;
+  routine->source_corresp.decl_position = position;
+  routine->compiler_generated = true;
   add_to_routines_list(routine);
+  return routine;
+}
 
+void define(a_routine* routine, a_statement* statements) {
   a_scope* scope = push_scope(sck_function, nullptr, routine);
   scope->assoc_block = alloc_statement(stmk_block);
   scope->assoc_block->statements = statements;
@@ -76,11 +82,47 @@ void define_routine(a_statement* statements) {
   pop_scope();
 }
 
+void define_initialization_routine(a_statement* statements) {
+  a_routine* routine = make_static_routine("__sti__", statements->position);
+  routine->is_initialization_routine = true;
+  define(routine, statements);
+}
+
+struct an_array_destruction {
+  a_routine* routine;
+  a_variable* array;
+  a_routine* destructor;
+};
+
+std::vector<an_array_destruction>& array_destructions() { return run_state<std::vector<an_array_destruction>>(); }
+
+// The library calls one function for each object, so an array gets a function that destroys its elements.
+a_routine* destructor_for(a_variable* variable, a_routine* destructor) {
+  if (!is_array_type(variable->type)) return destructor;
+  a_routine* routine = make_static_routine("__std__", variable->source_corresp.decl_position);
+  array_destructions().push_back({routine, variable, destructor});
+  return routine;
+}
+
+// In such a function the life of the array seems to begin, and so it ends there.
+void define_array_destructions() {
+  for (const an_array_destruction& destruction : array_destructions()) {
+    a_dynamic_init* life = alloc_dynamic_init(dik_none);
+    life->object = alloc_record<an_object_init>();
+    life->object->place = var_lvalue_expr(destruction.array);
+    life->object->destructor = destruction.destructor;
+    a_statement* statement = alloc_statement(stmk_init);
+    statement->dynamic_init = life;
+    statement->position = statement->end_position = destruction.routine->source_corresp.decl_position;
+    define(destruction.routine, statement);
+  }
+}
+
 }  // namespace
 
 an_expr_node* request_for_destruction(a_variable* variable, const a_dynamic_init& init) {
   const bool is_for_device = settings.kiv_opencl_language_version != opencl_none;
-  if (is_for_device || !init.object || !init.object->destructor || is_array_type(variable->type)) return nullptr;
+  if (is_for_device || !init.object || !init.object->destructor) return nullptr;
   a_type* any = make_pointer_type(void_type());
   a_type* function = make_pointer_type(make_routine_type(void_type()));
   a_type*& type = run_state<a_destruction_type>().type;
@@ -90,9 +132,7 @@ an_expr_node* request_for_destruction(a_variable* variable, const a_dynamic_init
   a_constant next, object, destructor;
   make_zero_of_proper_type(any, next);
   set_variable_address_constant(variable, object, true);
-  clear_constant(destructor, ck_address);
-  destructor.address.kind = abk_routine;
-  destructor.address.routine = init.object->destructor;
+  set_routine_address_constant(destructor_for(variable, init.object->destructor), destructor, true);
   a_variable* record = make_variable(type, sc_static, il_header.primary_scope);
   record->lowering_generated = true;
   record->init_kind = initk_static;
@@ -105,8 +145,10 @@ an_expr_node* request_for_destruction(a_variable* variable, const a_dynamic_init
 }
 
 void add_static_initialization(a_variable* variable, a_dynamic_init* init, a_source_position position) {
-  variable->init_kind = initk_dynamic;
-  variable->initializer.dynamic = init;
+  if (variable->init_kind != initk_static) {
+    variable->init_kind = initk_dynamic;
+    variable->initializer.dynamic = init;
+  }
   initializations().push_back({variable, init, position});
 }
 
@@ -118,10 +160,12 @@ void define_initialization_routines() {
     *link = statement_for(initialization);
     while (*link) link = &(*link)->next;
     if (!is_for_device) continue;
-    define_routine(first);
+    define_initialization_routine(first);
     link = &first;
   }
-  if (first && !is_for_device) define_routine(first);
+  if (first && !is_for_device) define_initialization_routine(first);
+  define_array_destructions();
+  define_region_routines();
 }
 
 }  // namespace fe

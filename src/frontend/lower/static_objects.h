@@ -9,7 +9,7 @@
 
 namespace fe {
 
-// In the order of the source.
+// In the order of the source. A variable with a constant value keeps it, and is only destroyed in the end.
 void add_static_initialization(a_variable* variable, a_dynamic_init* init, a_source_position position);
 
 // Has the library destroy the object when the program ends. Null if there is nothing to do: no device program

@@ -35,7 +35,8 @@ a_variable* make_lowered_temporary(a_type* type) {
 
 a_variable* make_local_temporary(a_type* type) {
   // The value of a struct may be read from its variable after the statement expression that yields it.
-  if (is_aggregate_or_union_type(type) || is_complex_type(type)) return make_lowered_temporary(type);
+  if (is_aggregate_or_union_type(type) || is_complex_type(type) || is_ptr_to_member_function_type(type))
+    return make_lowered_temporary(type);
   std::vector<a_variable*>& free = pool().free_by_type[type];
   if (free.empty()) free.push_back(make_lowered_temporary(type));
   pool().in_use.push_back(free.back());

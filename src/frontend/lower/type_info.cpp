@@ -3,7 +3,9 @@
 
 #include <deque>
 #include <map>
+#include <vector>
 
+#include "frontend/classes/member_functions.h"
 #include "frontend/classes/virtual_functions.h"
 #include "frontend/host/memory.h"
 #include "frontend/il/alloc.h"
@@ -11,10 +13,12 @@
 #include "frontend/il/entity_lists.h"
 #include "frontend/il/expressions.h"
 #include "frontend/il/make_types.h"
+#include "frontend/il_text/il_text.h"
 #include "frontend/lower/lowered_types.h"
 #include "frontend/lower/temporaries.h"
 #include "frontend/lower/virtual_tables.h"
 #include "frontend/mangle/mangle.h"
+#include "frontend/types/compare.h"
 #include "frontend/types/layout.h"
 #include "frontend/types/predicates.h"
 #include "frontend/types/target.h"
@@ -43,6 +47,7 @@ const a_type_info_type& type_info_type() {
 
 struct the_type_infos {
   std::map<const a_type*, a_variable*> by_type;
+  std::vector<const a_type*> derived_types;  // with records; each may have been made several times
   std::deque<const a_type*> undefined;
 };
 
@@ -94,6 +99,18 @@ a_constant* text(const std::string& value) {
   return address(variable);
 }
 
+// Units that are linked have their own descriptions of a type, but they share this object. A local class is
+// known to one unit only.
+a_constant* identity_of(const a_type* type, const std::string& name) {
+  if (is_class_struct_union_type(type) && !class_has_linkage(type)) return null_pointer();
+  a_variable* identity = make_variable(integer_type(ik_char), sc_unspecified, il_header.primary_scope);
+  identity->source_corresp.name = copy_string("__TID_" + name);
+  identity->source_corresp.name_linkage = nlk_merged;
+  identity->source_corresp.referenced = identity->lowering_generated = true;
+  identity->init_kind = initk_zero;
+  return address(identity);
+}
+
 void define(const a_type* type, a_variable* info) {
   const std::string name = mangled_type_name(type);
   info->source_corresp.name = copy_string("__T_" + name);
@@ -101,8 +118,8 @@ void define(const a_type* type, a_variable* info) {
   a_constant* value = info->initializer.constant = alloc_constant(ck_aggregate);
   value->type = info->type;
   append_to_aggregate(*value, null_pointer());
-  append_to_aggregate(*value, text(name));
-  append_to_aggregate(*value, null_pointer());
+  append_to_aggregate(*value, text(form_type(type)));
+  append_to_aggregate(*value, identity_of(type, name));
   append_to_aggregate(*value, bases_of(type));
 }
 
@@ -110,11 +127,17 @@ void define(const a_type* type, a_variable* info) {
 
 a_variable* type_info_for(const a_type* type) {
   the_type_infos& infos = run_state<the_type_infos>();
-  a_variable*& info = infos.by_type[f_skip_typerefs(type)];
+  type = f_skip_typerefs(type);
+  a_variable*& info = infos.by_type[type];
   if (info) return info;
+  if (!is_class_struct_union_type(type)) {
+    for (const a_type* known : infos.derived_types)
+      if (f_identical_types(known, type)) return info = infos.by_type[known];
+    infos.derived_types.push_back(type);
+  }
   info = make_variable(type_info_type().type, sc_static, il_header.primary_scope);
   info->lowering_generated = true;
-  infos.undefined.push_back(f_skip_typerefs(type));
+  infos.undefined.push_back(type);
   return info;
 }
 
@@ -137,6 +160,27 @@ void lower_dynamic_cast(an_expr_node* node) {
   overwrite_node(node, steps.yield(make_operator_node(
                            eok_question, node->type,
                            chain({var_rvalue_expr(pointer), add_cast(call, node->type), add_cast(null, node->type)}))));
+}
+
+// The table of an object with virtual functions leads to the description.
+void lower_typeid(an_expr_node* node) {
+  const a_typeid_operand& operand = *node->typeid_operand;
+  a_type* pointer_type = make_pointer_type(node->type);
+  an_expr_sequence steps;
+  an_expr_node* info = nullptr;
+  if (operand.expr) {
+    a_type* any = make_pointer_type(void_type());
+    a_variable* object = steps.save(add_address_of_to_node(operand.expr));
+    an_expr_node* table = add_cast(table_of_object(var_rvalue_expr(object)).table, any);
+    an_expr_node* null = add_cast(node_for_integer_constant(0, targ_size_t_int_kind), any);
+    info = runtime_call("__get_typeid", any,
+                        {make_operator_node(eok_question, any, chain({var_rvalue_expr(object), table, null}))});
+  } else {
+    info = var_addr_expr(type_info_for(operand.type));
+  }
+  an_expr_node* result = add_indirection_to_node(steps.yield(add_cast(info, pointer_type)));
+  result->is_lvalue = node->is_lvalue;
+  overwrite_node(node, result);
 }
 
 void define_type_infos() {

@@ -9,6 +9,7 @@ namespace fe {
 a_variable* type_info_for(const a_type* type);
 
 void lower_dynamic_cast(an_expr_node* node);
+void lower_typeid(an_expr_node* node);
 
 // For the end of the file scope, once no more will be asked for.
 void define_type_infos();

@@ -33,23 +33,7 @@ namespace {
 
 // ---- the types ----
 
-struct an_entry_type {
-  a_type* type;
-  a_field* distance;  // added to the object's address
-  a_field* function;
-};
-
 a_type* function_pointer() { return make_pointer_type(make_routine_type(void_type())); }
-
-const an_entry_type& entry_type() {
-  auto& entry = run_state<an_entry_type>();
-  if (entry.type) return entry;
-  a_type* distance = integer_type(targ_ptrdiff_t_int_kind);
-  entry.type = make_lowered_struct("__mptr", {{"d", distance}, {"i", distance}, {"f", function_pointer()}});
-  entry.distance = entry.type->field_list;
-  entry.function = entry.distance->next->next;
-  return entry;
-}
 
 a_type* void_pointer() { return make_pointer_type(void_type()); }
 a_type* byte_pointer() { return make_pointer_type(integer_type(ik_char)); }
@@ -83,9 +67,9 @@ an_expr_node* table_pointer_of(an_expr_node* part) {
 }
 
 an_expr_node* table_entry(an_expr_node* table, a_targ_size_t number) {
-  an_expr_node* entries = add_cast(table, make_pointer_type(entry_type().type));
+  an_expr_node* entries = add_cast(table, make_pointer_type(table_entry_type().type));
   return make_lvalue_operator_node(
-      eok_subscript, entry_type().type,
+      eok_subscript, table_entry_type().type,
       chain({entries, node_for_integer_constant(number, targ_size_t_int_kind)}));
 }
 
@@ -146,7 +130,7 @@ unsigned highest_function_number(const a_class_parts& object, int part) {
 a_variable* table_for(const a_class_parts& object, int part, const a_place& place) {
   a_variable*& variable = tables().by_place[{place, part}];
   if (variable) return variable;
-  variable = make_static_array(entry_type().type, highest_function_number(object, part) + 1);
+  variable = make_static_array(table_entry_type().type, highest_function_number(object, part) + 1);
   tables().undefined.push_back({variable, object, part});
   return variable;
 }
@@ -168,7 +152,7 @@ a_constant* address_of_routine(a_routine* routine) {
 
 void append_entry(a_table& table, a_targ_ptrdiff_t distance, a_constant* function) {
   a_constant* entry = alloc_constant(ck_aggregate);
-  entry->type = entry_type().type;
+  entry->type = table_entry_type().type;
   append_to_aggregate(*entry, integer(distance));
   append_to_aggregate(*entry, integer(0));
   append_to_aggregate(*entry, function);
@@ -357,6 +341,17 @@ a_statement* statement_if(an_expr_node* condition, an_expr_node* then_steps, an_
 
 }  // namespace
 
+const a_table_entry_type& table_entry_type() {
+  auto& entry = run_state<a_table_entry_type>();
+  if (entry.type) return entry;
+  a_type* number = integer_type(targ_ptrdiff_t_int_kind);
+  entry.type = make_lowered_struct("__mptr", {{"d", number}, {"i", number}, {"f", function_pointer()}});
+  entry.distance = entry.type->field_list;
+  entry.number = entry.distance->next;
+  entry.function = entry.number->next;
+  return entry;
+}
+
 an_expr_node* virtual_call(an_expr_node* function, an_expr_node* object, an_expr_node* arguments,
                            a_type* type) {
   const a_routine* routine = routine_from_function_expr(function);
@@ -370,8 +365,8 @@ an_expr_node* virtual_call(an_expr_node* function, an_expr_node* object, an_expr
   const auto field = [&](a_field* sought) {
     return read(field_lvalue_selection_expr(var_rvalue_expr(entry), sought));
   };
-  an_expr_node* callee = add_cast(field(entry_type().function), function->type);
-  callee->next = moved(var_rvalue_expr(place), eok_padd, field(entry_type().distance), object->type);
+  an_expr_node* callee = add_cast(field(table_entry_type().function), function->type);
+  callee->next = moved(var_rvalue_expr(place), eok_padd, field(table_entry_type().distance), object->type);
   callee->next->next = arguments;
   return steps.yield(make_operator_node(eok_call, type, callee));
 }
@@ -380,7 +375,7 @@ an_expr_node* complete_object_address(an_expr_node* pointer) {
   an_expr_sequence steps;
   const an_object_table object = table_of_object(var_rvalue_expr(steps.save(pointer)));
   an_expr_node* distance =
-      read(field_lvalue_selection_expr(table_entry(object.table, 0), entry_type().distance));
+      read(field_lvalue_selection_expr(table_entry(object.table, 0), table_entry_type().distance));
   return steps.yield(moved(object.place, eok_padd, distance, void_pointer()));
 }
 

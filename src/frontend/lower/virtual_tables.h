@@ -10,6 +10,15 @@
 
 namespace fe {
 
+// Of the tables. Pointers to member functions have it, too.
+struct a_table_entry_type {
+  a_type* type = nullptr;
+  a_field* distance = nullptr;  // added to the object's address
+  a_field* number = nullptr;    // 0 in a table
+  a_field* function = nullptr;
+};
+const a_table_entry_type& table_entry_type();
+
 // Calls what the object's table has for the function. `object` is the address of an object of its class.
 an_expr_node* virtual_call(an_expr_node* function, an_expr_node* object, an_expr_node* arguments, a_type* type);
 // The address of the part that points to the object's table, and the table's own. `pointer` has no side effects.

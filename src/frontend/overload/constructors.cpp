@@ -208,7 +208,7 @@ a_dynamic_init* initialize_from_arguments(a_type* type, an_arg_operand_list& arg
     return init;
   }
   if (arguments.size() != 1 || is_array_type(type)) {
-    pos_diagnostic(arguments.empty() ? ec_exp_primary_expr : ec_too_many_initializer_values, position);
+    pos_diagnostic(arguments.empty() ? ec_default_init_of_reference : ec_too_many_initializer_values, position);
     return nullptr;
   }
   an_operand& value = arguments[0];

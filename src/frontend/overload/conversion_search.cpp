@@ -6,6 +6,7 @@
 #include "frontend/expr/conversions.h"
 #include "frontend/expr/expr_stack.h"
 #include "frontend/expr/member_access.h"
+#include "frontend/expr/operators.h"
 #include "frontend/il/alloc.h"
 #include "frontend/il/constants.h"
 #include "frontend/il/expressions.h"
@@ -178,18 +179,21 @@ struct a_function_choice {
 // An ordinary function goes before the templates, unless their arguments are given.
 a_function_choice function_with_type(const an_operand& operand, const a_type* type) {
   a_function_choice choice;
-  if (operand.kind != ok_indefinite_function || !operand.symbol->is_function() || !is_ptr_or_ref_type(type))
+  const bool is_for_member = is_ptr_to_member_type(type);
+  if (operand.kind != ok_indefinite_function || !operand.symbol->is_function() ||
+      !(is_ptr_or_ref_type(type) || is_for_member))
     return choice;
   const a_type* function_type = type_pointed_to(type);
   if (!is_function_type(function_type)) return choice;
   if (!operand.template_arguments) {
     choice.function = skip_projection(find_overload(operand.symbol, [&](a_symbol* member) {
       member = skip_projection(member);
-      return member->kind == sk_routine && !is_nonstatic_member_function(member) &&
+      return member->kind == sk_routine && is_nonstatic_member_function(member) == is_for_member &&
+             qualifiers_of_object(member->routine->type) == qualifiers_of_object(function_type) &&
              f_types_are_compatible(member->routine->type, function_type);
     }));
   }
-  if (choice.function) return choice;
+  if (choice.function || is_for_member) return choice;
   a_template_instance* instance =
       best_instance_with_type(operand.symbol, function_type, operand.template_arguments, choice.is_ambiguous);
   if (instance) choice.function = function_of_instance(*instance);
@@ -203,7 +207,9 @@ void choose_function_by_type(an_operand& operand, const a_type* type) {
   if (choice.is_ambiguous)
     error_in_operand(ec_ambiguous_ptr_to_overloaded_function, operand, operand.symbol);
   else if (choice.function)
-    replace_operand(operand, make_function_operand(choice.function, operand.position));
+    replace_operand(operand, is_ptr_to_member_type(type)
+                                 ? make_member_function_pointer(choice.function, operand.position)
+                                 : make_function_operand(choice.function, operand.position));
 }
 
 a_conversion find_conversion(const an_operand& source, a_type* destination, a_conversion_context context) {

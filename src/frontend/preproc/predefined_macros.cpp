@@ -144,6 +144,8 @@ void init_predefined_macros(const std::vector<a_def_undef>& defs_from_cmd_line) 
     enter_number("__STDC__", 1, is_strict_c);
   }
   is_cplusplus() ? enter_cplusplus_macros() : enter_c_macros();
+  if (exceptions_are_enabled())
+    for (const char* name : {"__EXCEPTIONS", "__PLACEMENT_DELETE"}) enter_number(name, 1, true);
   if (settings.strict_ansi_mode && !settings.long_long_is_standard) enter_number("__NO_LONG_LONG", 1, true);
   if (settings.microsoft_mode) enter_microsoft_macros();
   if (is_gnu()) enter_gnu_macros();

@@ -22,7 +22,8 @@ namespace fe {
 struct a_passage {
   a_passage* enclosing;
   uint64_t start_time;
-  const a_variable* variable;  // null for a statement expression
+  const a_variable* variable;  // null for a block that no jump may enter
+  an_error_code refusal;       // of such a jump
   bool has_ended;
   bool reported_for_switch;
 };
@@ -45,8 +46,20 @@ namespace {
 // Else a thousand jumps past a thousand variables would fill the log with a million lines.
 constexpr size_t most_listed_for_goto = 32;
 
-a_passage* begin_passage(a_passage* enclosing, const a_variable* variable) {
-  return alloc_record<a_passage>(enclosing, ++curr_body.flow_point.time, variable, false, false);
+a_passage* begin_passage(a_passage* enclosing, const a_variable* variable,
+                         an_error_code refusal = ec_branch_past_initialization) {
+  return alloc_record<a_passage>(enclosing, ++curr_body.flow_point.time, variable, refusal, false, false);
+}
+
+an_error_code refusal_of_jump_into(a_flow_block_kind kind) {
+  switch (kind) {
+    case a_flow_block_kind::try_block:
+      return ec_branch_into_try_block;
+    case a_flow_block_kind::handler:
+      return ec_branch_into_handler;
+    default:
+      return ec_branch_into_statement_expr;
+  }
 }
 
 void end_passages(a_passage*& innermost, a_passage* remaining) {
@@ -58,10 +71,10 @@ bool is_entered_from(const a_flow_point& jump, const a_passage* passage) {
   return passage && (passage->start_time > jump.time || passage->has_ended);
 }
 
-bool report_branch_into_statement_expr(const a_flow_point& jump, const a_flow_point& target,
+bool report_branch_into_closed_block(const a_flow_point& jump, const a_flow_point& target,
                                        a_source_position position) {
-  if (!is_entered_from(jump, target.statement_expression)) return false;
-  pos_diagnostic(ec_branch_into_statement_expr, position);
+  if (!is_entered_from(jump, target.closed_block)) return false;
+  pos_diagnostic(target.closed_block->refusal, position);
   return true;
 }
 
@@ -86,7 +99,7 @@ void report_bypassed(std::vector<const a_passage*>& passages, a_source_position 
 }
 
 void check_jump(const a_flow_point& jump, const a_flow_point& target, a_source_position position) {
-  if (report_branch_into_statement_expr(jump, target, position)) return;
+  if (report_branch_into_closed_block(jump, target, position)) return;
   std::vector<const a_passage*> bypassed;
   for (const a_passage* passage = target.initializations;
        is_entered_from(jump, passage) && bypassed.size() < most_listed_for_goto; passage = passage->enclosing)
@@ -102,15 +115,15 @@ a_label_jumps& jumps_to(const a_label* label) {
 
 }  // namespace
 
-a_flow_block::a_flow_block(bool is_statement_expression) : start_(curr_body.flow_point) {
-  if (is_statement_expression)
-    curr_body.flow_point.statement_expression =
-        begin_passage(curr_body.flow_point.statement_expression, nullptr);
+a_flow_block::a_flow_block(a_flow_block_kind kind) : start_(curr_body.flow_point) {
+  if (kind != a_flow_block_kind::plain)
+    curr_body.flow_point.closed_block =
+        begin_passage(curr_body.flow_point.closed_block, nullptr, refusal_of_jump_into(kind));
 }
 
 a_flow_block::~a_flow_block() {
   end_passages(curr_body.flow_point.initializations, start_.initializations);
-  end_passages(curr_body.flow_point.statement_expression, start_.statement_expression);
+  end_passages(curr_body.flow_point.closed_block, start_.closed_block);
 }
 
 void update_init_statement_control_flow(a_statement* statement) {
@@ -139,7 +152,7 @@ a_switch_jumps::a_switch_jumps(a_source_position position)
     : start_(curr_body.flow_point), position_(position) {}
 
 void a_switch_jumps::add_case_label() {
-  if (report_branch_into_statement_expr(start_, curr_body.flow_point, position_)) return;
+  if (report_branch_into_closed_block(start_, curr_body.flow_point, position_)) return;
   for (a_passage* passage = curr_body.flow_point.initializations;
        is_entered_from(start_, passage) && !passage->reported_for_switch; passage = passage->enclosing) {
     passage->reported_for_switch = true;

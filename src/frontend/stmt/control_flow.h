@@ -1,5 +1,5 @@
-// Checks what a jump enters without passing its beginning: the scope of an initialised variable, or a
-// statement expression.
+// Checks what a jump enters without passing its beginning: the scope of an initialised variable, a statement
+// expression, or a part of a try statement.
 #pragma once
 
 #include <vector>
@@ -14,13 +14,15 @@ struct a_passage;
 struct a_flow_point {
   uint64_t time = 0;  // the number of passages that have begun before it
   a_passage* initializations = nullptr;
-  a_passage* statement_expression = nullptr;
+  a_passage* closed_block = nullptr;
 };
+
+enum class a_flow_block_kind { plain, statement_expression, try_block, handler };
 
 // The passages that begin while it lives end with it.
 class a_flow_block {
  public:
-  explicit a_flow_block(bool is_statement_expression = false);
+  explicit a_flow_block(a_flow_block_kind kind = a_flow_block_kind::plain);
   ~a_flow_block();
   a_flow_block(const a_flow_block&) = delete;
   a_flow_block& operator=(const a_flow_block&) = delete;

@@ -142,12 +142,25 @@ void goto_statement() {
   finish_with_semicolon(statement);
 }
 
-// An object of the function that a return names alone, or null.
+// Whether the current token begins `name;` or `(name);`. A cast of the variable would ask for another object.
+static bool is_name_alone() {
+  const auto token_at = [](size_t distance) { return distance == 0 ? curr_token : peek_token(distance).kind; };
+  size_t depth = 0;
+  while (token_at(depth) == tok_lparen) ++depth;
+  if (token_at(depth) != tok_identifier) return false;
+  for (size_t closed = 1; closed <= depth; ++closed)
+    if (token_at(depth + closed) != tok_rparen) return false;
+  return token_at(2 * depth + 1) == tok_semicolon;
+}
+
+// An object of the function that a return names alone, or null. One of an inner block may end with that.
 static a_variable* returned_variable(const a_dynamic_init& init, const a_type* type) {
   const an_expr_node* source = init.kind == dik_constructor ? init.object->arguments : init.expression;
   if (source && is_operation(source, eok_address_of)) source = source->operands;
   if (!source || source->kind != enk_variable) return nullptr;
   const a_variable& variable = *source->variable;
+  const a_symbol* symbol = variable.source_corresp.symbol;
+  if (!symbol || scope_depth_of_symbol(symbol) != depth_innermost_function_scope) return nullptr;
   const bool is_own =
       variable.storage_class == sc_auto && !variable.is_parameter && variable.initializer.dynamic &&
       f_skip_typerefs(variable.type) == f_skip_typerefs(type) && !is_volatile_qualified_type(variable.type);
@@ -165,11 +178,11 @@ void settle_returned_variable() {
 }
 
 // The object is made where the caller wants it, and is the caller's.
-static a_dynamic_init* make_returned_object(a_dynamic_init* init, const a_type* type) {
+static a_dynamic_init* make_returned_object(a_dynamic_init* init, const a_type* type, bool is_name) {
   if (!init->object) init->object = alloc_record<an_object_init>();
   init->object->destructor = nullptr;
   init->object->is_returned = true;
-  a_variable* variable = init->object->returned_variable = returned_variable(*init, type);
+  a_variable* variable = init->object->returned_variable = is_name ? returned_variable(*init, type) : nullptr;
   curr_body.returns_other_objects |=
       !variable || (curr_body.returned_variable && curr_body.returned_variable != variable);
   curr_body.returned_variable = variable;
@@ -214,16 +227,17 @@ void return_statement() {
 
   an_expr_node* value = nullptr;
   a_dynamic_init* object = nullptr;
+  const bool is_name = is_cplusplus() && is_name_alone();
   if (curr_token == tok_semicolon) {
     value = check_missing_return_value(/*at_end=*/false, position);
   } else if (a_lambda_class* lambda = lambda_with_implicit_return()) {
     a_dynamic_init* init = scan_first_return_or_same(*lambda);
     if (is_returned_as_object(curr_return_type()))
-      object = make_returned_object(init, curr_return_type());
+      object = make_returned_object(init, curr_return_type(), is_name);
     else
       value = value_of_init(init, curr_return_type());
   } else if (is_returned_as_object(curr_return_type())) {
-    object = make_returned_object(scan_object_initializer(curr_return_type()), curr_return_type());
+    object = make_returned_object(scan_object_initializer(curr_return_type()), curr_return_type(), is_name);
   } else {
     const bool may_return_value = !is_constructor_or_destructor();
     if (!may_return_value) diagnostic(ec_value_returned_in_constructor);

@@ -38,6 +38,11 @@ bool calls_noreturn_function(const an_expr_node* expr) {
   return is_function_type(callee) && routine_type_info(callee)->does_not_return;
 }
 
+bool throws(const an_expr_node* expr) {
+  while (is_operation(expr, eok_cast) && is_void_type(expr->type)) expr = expr->operands;
+  return expr->kind == enk_throw;
+}
+
 void empty_statement() {
   cannot_bind_to_curr_construct();
   finish_with_semicolon(add_statement_at_stmt_pos(stmk_empty, pos_curr_token));
@@ -97,7 +102,8 @@ void block_item() {
 
 // "{" {local labels} {declaration | statement}, up to the "}". The caller has opened the scope and the slot.
 void scan_block_items(bool is_statement_expression) {
-  const a_flow_block flow(is_statement_expression);
+  const a_flow_block flow(is_statement_expression ? a_flow_block_kind::statement_expression
+                                                  : a_flow_block_kind::plain);
   const a_scoped_value directly(curr_body.directly_in_statement_expression, is_statement_expression);
   const a_scoped_value no_declaration(curr_body.decl_statement, nullptr);
   const a_scoped_value no_statement(curr_body.follows_statement, false);
@@ -243,6 +249,7 @@ void expression_statement() {
   a_statement* statement = start_statement(stmk_expr);
   statement->expr = scan_void_expression(curr_body.directly_in_statement_expression);
   if (calls_noreturn_function(statement->expr)) note_no_return();
+  if (throws(statement->expr)) curr_body.flow = unreachable;
   finish_with_semicolon(statement);
 }
 

@@ -71,7 +71,18 @@ bool is_brought_by_using(const a_symbol* member, const a_type* type) {
   return false;
 }
 
+// A using-declaration in the class that names the member may keep it to that class.
+static bool is_withheld_by_using(const a_symbol* member) {
+  if (!naming_class || !naming_class->assoc_scope || member->member_of == naming_class->assoc_scope) return false;
+  a_symbol* own = find_in_member_table(naming_class->assoc_scope, member->header);
+  const a_symbol* projection = own ? find_overload(own, [=](const a_symbol* found) {
+    return found->kind == sk_projection && found->projected == member;
+  }) : nullptr;
+  return projection && !has_access_to(projection);
+}
+
 void check_access(const a_symbol* member, a_source_position position) {
+  if (is_withheld_by_using(member)) return pos_diagnostic(ec_no_access_to_name, position, member);
   if (member->access == an_access::as_public) return;
   if (delayed_access_check)
     delayed_access_check->references_.push_back({member, position});

@@ -107,7 +107,7 @@ void record_symbol_declaration(unsigned kind, a_symbol* symbol, a_source_positio
 void record_symbol_reference(unsigned kind, a_symbol* symbol, a_source_position position, bool is_use) {
   write_xref_entry(kind, symbol, position);
   symbol->referenced = true;
-  if (symbol->access != an_access::as_public) check_access(symbol, position);
+  if (symbol->access != an_access::as_public || naming_class) check_access(symbol, position);
   a_source_correspondence* entity = source_corresp_entry_for_symbol(symbol);
   if (!entity) return;
 

@@ -94,6 +94,7 @@ bool related_parts(a_relation relation, const a_type& a, const a_type& b, a_type
              related(relation, a.type_pointed_to, b.type_pointed_to, of_parts);
     case tk_ptr_to_member:
       return related(relation, a.class_of_which_a_member, b.class_of_which_a_member, TCF_NONE) &&
+             qualifiers_of_object(a.type_pointed_to) == qualifiers_of_object(b.type_pointed_to) &&
              related(relation, a.type_pointed_to, b.type_pointed_to, of_parts);
     case tk_array:
       return related_bounds(relation, a, b) && related(relation, a.element_type, b.element_type, of_parts);

@@ -149,6 +149,7 @@ class a_conversion_test {
     const a_type* from_class = from_->class_of_which_a_member;
     const a_type* to_class = to_->class_of_which_a_member;
     return (f_identical_types(from_class, to_class) || is_derived_from(to_class, from_class)) &&
+           qualifiers_of_object(from_->type_pointed_to) == qualifiers_of_object(to_->type_pointed_to) &&
            f_types_are_compatible(from_->type_pointed_to, to_->type_pointed_to, loosely) &&
            !lacks_a_qualifier_of(to_->type_pointed_to, from_->type_pointed_to);
   }

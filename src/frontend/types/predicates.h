@@ -63,6 +63,9 @@ inline bool is_arithmetic_type(const a_type* type) {
   return is_integral_type(type) || is_floating_type(type);
 }
 inline bool is_ptr_to_member_type(const a_type* type) { return kind_of(type) == tk_ptr_to_member; }
+inline bool is_ptr_to_member_function_type(const a_type* type) {
+  return is_ptr_to_member_type(type) && is_function_type(f_skip_typerefs(type)->type_pointed_to);
+}
 inline bool is_scalar_type(const a_type* type) {
   return is_arithmetic_type(type) || is_pointer_type(type) || is_ptr_to_member_type(type) ||
          is_nullptr_type(type);
@@ -108,6 +111,13 @@ a_type_qualifier_set f_get_type_qualifiers(const a_type* type);
 
 // With all those of an array's elements.
 a_type_qualifier_set get_original_type_qualifiers(const a_type* type);
+
+// Of a member function: the qualifiers of `*this`. Other types have none.
+inline a_type_qualifier_set qualifiers_of_object(const a_type* member) {
+  member = f_skip_typerefs(member);
+  const bool has_object = member->kind == tk_routine && member->object_type;
+  return has_object ? f_get_type_qualifiers(member->object_type) & ~TQ_ADDRESS_SPACE : TQ_NONE;
+}
 
 inline bool is_const_qualified_type(const a_type* type) { return f_get_type_qualifiers(type) & TQ_CONST; }
 inline bool is_volatile_qualified_type(const a_type* type) {

@@ -25,8 +25,9 @@ a_size_and_alignment natural_size_of(const a_type& type) {
       return float_sizes[type.float_kind];
     case tk_complex:
       return {2 * float_sizes[type.float_kind].size, float_sizes[type.float_kind].alignment};
+    case tk_ptr_to_member:  // a function needs three words; see lower/member_functions.h
+      return {targ_sizeof_pointer * (is_function_type(type.type_pointed_to) ? 3 : 1), targ_sizeof_pointer};
     case tk_pointer:
-    case tk_ptr_to_member:
     case tk_nullptr:
       return {targ_sizeof_pointer, targ_sizeof_pointer};
     case tk_vector: {

@@ -1,0 +1,13 @@
+// What a function may throw is a promise that all its declarations must give.
+#pragma once
+
+#include "frontend/il/il_def.h"
+
+namespace fe {
+
+struct a_symbol;
+
+// Compares a new declaration's type with that of the function it declares again.
+void check_exception_specification(const a_type* type, a_symbol* function, a_source_position position);
+
+}  // namespace fe

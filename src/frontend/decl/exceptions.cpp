@@ -1,0 +1,136 @@
+// Scans what declarations say of exceptions: the types that a function may throw, and what a handler catches.
+#include "frontend/classes/special_members.h"
+#include "frontend/classes/virtual_functions.h"
+#include "frontend/decl/declarations.h"
+#include "frontend/decl/exception_specifications.h"
+#include "frontend/decl/parse_state.h"
+#include "frontend/expr/expr_stack.h"
+#include "frontend/expr/operand.h"
+#include "frontend/host/memory.h"
+#include "frontend/il/alloc.h"
+#include "frontend/il/entity_lists.h"
+#include "frontend/il/make_types.h"
+#include "frontend/lower/exceptions.h"
+#include "frontend/overload/constructors.h"
+#include "frontend/overload/initialization.h"
+#include "frontend/symbols/references.h"
+#include "frontend/symbols/scope_stack.h"
+#include "frontend/types/compare.h"
+#include "frontend/types/predicates.h"
+
+namespace fe {
+namespace {
+
+a_type* adjust_caught_type(a_type* type) {
+  if (is_array_type(type)) return type_after_array_to_pointer_transformation(type);
+  return is_function_type(type) ? make_pointer_type(type) : type;
+}
+
+// What the type leads to must be known, but for `void*`.
+a_type* check_caught_type(a_type* type, a_source_position position) {
+  if (is_error_type(type)) return type;
+  const bool leads_on = is_ptr_or_ref_type(type);
+  const a_type* object = leads_on ? type_pointed_to(type) : type;
+  const bool is_void_pointer = is_pointer_type(type) && is_void_type(object);
+  if (is_incomplete_type(object) && !is_void_pointer) {
+    pos_diagnostic(leads_on ? ec_ptr_or_ref_to_incomplete_type : ec_incomplete_type_not_allowed, position);
+    return leads_on ? type : error_type();
+  }
+  if (!leads_on) check_not_abstract(type, position, ec_abstract_class_catch_type);
+  return type;
+}
+
+a_dynamic_init* initialize_from_caught(a_type* type) {
+  return in_expr_context(ek_normal, [=]() -> a_dynamic_init* {
+    an_operand exception =
+        make_expression_operand(caught_object(is_reference_type(type) ? type_pointed_to(type) : type));
+    if (is_class_struct_union_type(type)) return initialize_object_from(exception, type);
+    prep_initializer_operand(exception, type, ec_incompatible_assignment_operands);
+    a_dynamic_init* init = alloc_dynamic_init(dik_expression);
+    init->expression = make_node_from_operand(exception);
+    return init;
+  });
+}
+
+bool allows(const a_routine_type_supplement& function, const a_type* type) {
+  const an_exception_type* entry = function.exception_types;
+  while (entry && !f_identical_types(entry->type, type)) entry = entry->next;
+  return entry;
+}
+
+bool allows_all_of(const a_routine_type_supplement& function, const a_routine_type_supplement& other) {
+  for (const an_exception_type* entry : each(other.exception_types))
+    if (!allows(function, entry->type)) return false;
+  return true;
+}
+
+}  // namespace
+
+void check_exception_specification(const a_type* type, a_symbol* function, a_source_position position) {
+  if (!exceptions_are_enabled()) return;
+  const a_routine_type_supplement& now = *routine_type_info(type);
+  const a_routine_type_supplement& before = *routine_type_info(function->routine->type);
+  if (before.has_exception_specification && !now.has_exception_specification)
+    pos_diagnostic(ec_omitted_exception_specification, position, function);
+  else if (now.has_exception_specification &&
+           !(before.has_exception_specification && allows_all_of(now, before) && allows_all_of(before, now)))
+    pos_diagnostic(ec_incompatible_exception_specification, position, function, "");
+}
+
+a_variable* handler_declaration() {
+  if (loop_token(tok_ellipsis)) return nullptr;
+  const a_source_position position = pos_curr_token;
+  const a_decl_specifiers specifiers = decl_specifiers(a_decl_context::parameter);
+  if (specifiers.defines_tag) pos_diagnostic(ec_type_definition_not_allowed, position);
+  a_decl_parse_state state(specifiers, a_decl_context::parameter);
+  if (specifiers.is_empty || specifiers.storage_class != sc_unspecified) {
+    syntax_error(ec_missing_exception_declaration);
+    state.type = error_type();
+  } else {
+    declarator(state);
+    report_missing_type_specifier(state);
+  }
+  state.type = check_caught_type(adjust_caught_type(state.type), position);
+  state.storage_class = sc_auto;
+  a_variable* variable = nullptr;
+  if (state.is_named()) {
+    decl_variable(state, true);
+    mark_variable_value_set(state.symbol);
+    variable = state.symbol->variable;
+  } else {
+    variable = make_variable(state.type, sc_auto, ensure_il_scope_exists(decl_scope()));
+  }
+  if (is_error_type(state.type)) return variable;
+  a_dynamic_init* init = initialize_from_caught(state.type);
+  if (!init) return variable;
+  add_destructor(init, state.type, position);
+  add_init_statement(variable, init, position);
+  return variable;
+}
+
+// "throw" "(" {type-name ","} ")"    A device program may have it, too, but there it says nothing.
+void scan_exception_specification(a_routine_type_supplement& function) {
+  get_token();
+  const a_stop_token parenthesis(tok_rparen);
+  required_token(tok_lparen, ec_exp_lparen);
+  an_exception_type** link = &function.exception_types;
+  while (curr_token != tok_rparen && curr_token != tok_end_of_source) {
+    const a_stop_token comma(tok_comma);
+    const a_source_position position = pos_curr_token;
+    a_type* type = type_name();
+    bool is_repeated = false;
+    for (const an_exception_type* earlier : each(function.exception_types))
+      is_repeated |= f_identical_types(earlier->type, type);
+    if (is_repeated) pos_diagnostic(ec_redundant_exception_specification_type, position);
+    if (is_void_type(type)) pos_diagnostic(ec_incomplete_type_not_allowed, position);
+    if (!is_repeated && !is_void_type(type) && !is_error_type(type)) {
+      *link = new_il<an_exception_type>({nullptr, type});
+      link = &(*link)->next;
+    }
+    if (!loop_token(tok_comma)) break;
+  }
+  function.has_exception_specification = exceptions_are_enabled();
+  required_token(tok_rparen, ec_exp_rparen);
+}
+
+}  // namespace fe
