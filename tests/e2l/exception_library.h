@@ -188,7 +188,6 @@ inline void destroyRegions(const Entry& function, unsigned short end) {
 }
 
 inline void nothing() {}
-inline void useVariable(void*) {}
 
 // All that programs may ask for, by name.
 struct Symbol {
@@ -217,8 +216,7 @@ inline std::vector<Symbol> symbols() {
           {"__rethrow", address(rethrow)},
           {"__exception_started", address(nothing)},
           {"__exception_caught", address(nothing)},
-          {"__destroy_exception_object", address(destroyExceptionObject)},
-          {"__suppress_optim_on_vars_in_try", address(useVariable)}};
+          {"__destroy_exception_object", address(destroyExceptionObject)}};
 }
 
 }  // namespace runtime_library

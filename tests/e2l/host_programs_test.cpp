@@ -80,10 +80,10 @@ TEST(HostPrograms, PrintWhatTheHostDoes) {
     const std::string expected = std::exchange(printed, "");
     for (const bool optimized : {false, true}) {
       const std::unique_ptr<Program> program =
-          programFrom(readText(sourcePath("tests/frontend/programs/") + name + ".cc"));
-      if (optimized) program->optimize();
+          programFrom(readText(sourcePath("tests/frontend/programs/") + name + ".cc"), {"-Dmain=run"});
+      if (optimized) program->run("sroa early-cse-memssa instcombine simplifycfg licm gvn dse");
       program->provide("printf", reinterpret_cast<void*>(print_to_test));
-      program->function<int()>("main")();
+      program->function<int()>("run__Fv")();
       EXPECT_EQ(std::exchange(printed, ""), expected) << name << ' ' << optimized;
     }
   }

@@ -27,5 +27,4 @@ void __throw() { throwIt(); }
 void __rethrow() { rethrow(); }
 void __exception_started() {}
 void __exception_caught() {}
-void __suppress_optim_on_vars_in_try(void*) {}
 }

@@ -218,7 +218,9 @@ void add_body(const a_decl_parse_state& state) {
   set_function_body(state.symbol, body);
 }
 
-bool body_follows() { return curr_token == tok_lbrace || curr_token == tok_colon; }
+bool body_follows() {
+  return curr_token == tok_lbrace || curr_token == tok_colon || curr_token == tok_try;
+}
 
 // Outside the class.
 

@@ -112,8 +112,13 @@ void add_pending_body(const a_pending_body& body) {
 
 a_token_span skip_function_body() {
   const size_t start = curr_token_place();
+  const bool is_try_block = loop_token(tok_try);
   if (curr_token == tok_colon) skip_tokens_before({tok_lbrace, tok_semicolon});
   if (curr_token == tok_lbrace) skip_bracketed_tokens();
+  while (is_try_block && loop_token(tok_catch)) {
+    if (curr_token == tok_lparen) skip_bracketed_tokens();
+    if (curr_token == tok_lbrace) skip_bracketed_tokens();
+  }
   return tokens_since(start);
 }
 

@@ -255,7 +255,8 @@ static void warn_about_hidden_functions(const a_type* class_type) {
         return pos_diagnostic(ec_partial_override, class_type->source_corresp.decl_position, function,
                               class_type->source_corresp.symbol);
       for_each_overload(own, [&](a_symbol* member) {
-        if (member->kind == sk_routine && !member->function->is_generated)
+        const bool is_ordinary = member->kind == sk_routine && !member->function->is_static_member;
+        if (is_ordinary && !member->function->is_generated)
           pos_diagnostic(ec_virtual_function_decl_hidden, member->position, member, function);
       });
     });

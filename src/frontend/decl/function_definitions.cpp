@@ -162,12 +162,13 @@ void scan_function_body(a_routine* routine, const a_func_info& info, a_source_po
   if (is_cplusplus()) declare_this(routine);
   declare_parameters(routine, info);
   reactivate_prototype_scope_symbols(info.prototype_symbols);
+  const bool is_try_block = is_cplusplus() && loop_token(tok_try);
   if (is_cplusplus()) scope->constructor_inits = member_initializations(routine);
-  scope->assoc_block = function_body(missing_return_is_warning);
+  scope->assoc_block = function_body(missing_return_is_warning, is_try_block);
   if (is_generated_assignment(routine)) add_member_assignments(scope->assoc_block);
   if (is_cplusplus()) scan_pending_bodies(a_body_time::end_of_definition);
   pop_scope();
-  required_token(tok_rbrace, ec_exp_rbrace);
+  if (!is_try_block) required_token(tok_rbrace, ec_exp_rbrace);
 }
 
 void function_definition(a_decl_parse_state& state) {
@@ -182,7 +183,7 @@ void function_definition(a_decl_parse_state& state) {
   a_routine* routine = state.symbol->routine;
   record_lint_argsused_and_varargs_state(*routine_type_info(routine->type));
   process_curr_construct_pragmas(state.symbol);
-  if (!required_token_no_advance(tok_lbrace, ec_exp_lbrace)) return;
+  if (curr_token != tok_try && !required_token_no_advance(tok_lbrace, ec_exp_lbrace)) return;
   scan_function_body(routine, state.func_info, state.locator.position, state.specifiers.has_type_specifier);
 }
 

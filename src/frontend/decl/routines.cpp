@@ -256,7 +256,7 @@ bool declares_main(const a_decl_parse_state& state) {
 
 bool body_follows(const a_decl_parse_state& state) {
   if (!at_namespace_scope() || innermost_function_scope) return false;
-  return curr_token == tok_lbrace || (state.func_info.has_identifier_list && is_decl_start());
+  return curr_token == tok_lbrace || curr_token == tok_try || (state.func_info.has_identifier_list && is_decl_start());
 }
 
 }  // namespace

@@ -30,6 +30,7 @@ struct a_block {
   a_scope* assoc_scope = nullptr;    // null if nothing is declared
   bool end_of_block_reachable = true;
   bool is_statement_expression = false;
+  bool is_function_try_block = false;  // the initialisations of members belong to it, too
 };
 
 struct a_for_loop {

@@ -176,12 +176,18 @@ static a_variable* add_completeness_parameter(a_scope* body) {
 
 namespace {
 
+a_statement* block_with_members(const a_scope* body) {
+  const a_statement* first = body->assoc_block->statements;
+  a_statement* block = first && first->kind == stmk_try_block ? first->statements : nullptr;
+  return block && block->block->is_function_try_block ? block : body->assoc_block;
+}
+
 // Puts statements in front of a constructor's or destructor's body.
 class a_body_beginning {
  public:
   explicit a_body_beginning(a_scope* body)
       : body_(body),
-        link_(&body->assoc_block->statements),
+        link_(&block_with_members(body)->statements),
         class_type_(f_skip_typerefs(type_pointed_to(body->parameters->type))),
         is_constructor_(special_kind_of(body->routine) == sfk_constructor),
         completeness_(has_virtual_bases(class_type_) ? add_completeness_parameter(body) : nullptr),

@@ -10,7 +10,7 @@
 
 #include <vector>
 
-#include "frontend/il/il_def.h"
+#include "frontend/lower/temporaries.h"
 
 namespace fe {
 
@@ -21,6 +21,11 @@ an_expr_node* enter_region(const a_dynamic_init* object, an_expr_node* place);
 an_expr_node* move_region(const a_dynamic_init* object);
 // The step that makes the region of the newest object the current one; null for none.
 an_expr_node* return_to_region(const a_dynamic_init* newest);
+// A handler's region ends the exception.
+void add_handler_region(const a_dynamic_init* handler);
+
+// The step behind which any call may read and change the variable, as far as the back end knows.
+an_expr_node* show_to_library(a_variable* variable);
 
 // While the elements of an array are built, the library may have to destroy the first of them. `count` says how
 // many there are.
@@ -54,6 +59,7 @@ class a_try_lowering {
  private:
   a_statement* const statement_;
   a_statement* const body_;
+  an_expr_sequence entering_;
   a_variable* const entry_;
   std::vector<a_variable*> changed_variables_;
   a_dynamic_init* part_ = nullptr;  // the block, and then the handler, in the chain of living objects

@@ -223,6 +223,7 @@ void return_statement() {
   const a_source_position position = pos_curr_token;
   warn_if_code_is_unreachable(ec_code_is_unreachable, position);
   cannot_bind_to_curr_construct();
+  if (curr_body.in_handler_of_constructor) diagnostic(ec_return_from_ctor_function_try_block_handler);
   get_token();
 
   an_expr_node* value = nullptr;

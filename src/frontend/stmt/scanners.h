@@ -38,6 +38,8 @@ void put_before(a_statement** link, a_statement* declaration);
 
 // try.cpp
 void try_statement();
+// Of a function's body, from behind the `try` on.
+void function_try_block();
 
 // selection.cpp
 void if_statement();

@@ -291,7 +291,7 @@ a_condition scan_condition_in_parentheses(an_expr_node* (*scan_expression)(a_sym
   return condition;
 }
 
-a_statement* function_body(bool missing_return_is_warning) {
+a_statement* function_body(bool missing_return_is_warning, bool is_try_block) {
   curr_body = {};
   curr_body.missing_return_is_warning = missing_return_is_warning;
   curr_body.flow = reachable;
@@ -300,7 +300,7 @@ a_statement* function_body(bool missing_return_is_warning) {
   block->position = pos_curr_token;
   block->block->end_of_block_reachable = false;
   const a_statement_slot slot(block->statements);
-  scan_block_items(/*is_statement_expression=*/false);
+  is_try_block ? function_try_block() : scan_block_items(/*is_statement_expression=*/false);
   if (curr_body.flow.stmt_is_reachable) add_implicit_return();
   settle_returned_variable();
   note_closing_brace(block);

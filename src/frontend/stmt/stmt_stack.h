@@ -53,6 +53,7 @@ struct a_body_in_progress {
   bool missing_return_is_warning = false;
   bool inside_statement_expression = false;
   bool directly_in_statement_expression = false;
+  bool in_handler_of_constructor = false;  // whose object can't be saved
 };
 
 inline thread_local a_body_in_progress curr_body{};

@@ -1,8 +1,10 @@
 // Try statements. Without exceptions one is an error, and its blocks are checked all the same.
+#include "frontend/classes/object_spaces.h"
 #include "frontend/decl/declarations.h"
 #include "frontend/driver/settings.h"
 #include "frontend/host/scoped_value.h"
 #include "frontend/il/alloc.h"
+#include "frontend/il/make_types.h"
 #include "frontend/lex/token_stream.h"
 #include "frontend/stmt/control_flow.h"
 #include "frontend/stmt/scanners.h"
@@ -36,8 +38,17 @@ void scan_block(a_flow_block_kind kind) {
   if (required_token_no_advance(tok_lbrace, ec_exp_lbrace)) statement();
 }
 
+void add_rethrow() {
+  an_expr_node* again = alloc_expr_node(enk_throw);
+  again->type = void_type();
+  again->result_is_not_used = true;
+  again->throw_supplement = new_il<a_throw_supplement>();
+  add_statement_at_stmt_pos(stmk_expr, pos_curr_token)->expr = again;
+  curr_body.flow = unreachable;
+}
+
 // catch ( declaration ) { ... }    The block around it holds the parameter.
-a_handler* scan_handler() {
+a_handler* scan_handler(bool throws_again) {
   a_handler* handler = new_il<a_handler>();
   handler->position = pos_curr_token;
   get_token();
@@ -53,11 +64,36 @@ a_handler* scan_handler() {
       handler->parameter = handler_declaration();
       required_token(tok_rparen, ec_exp_rparen);
     }
+    const bool is_constructor = special_kind_of(innermost_function_scope->routine) == sfk_constructor;
+    const a_scoped_value in_constructor(curr_body.in_handler_of_constructor,
+                                        curr_body.in_handler_of_constructor || (throws_again && is_constructor));
     scan_block(a_flow_block_kind::plain);
+    if (throws_again && curr_body.flow.stmt_is_reachable) add_rethrow();
   }
   finish_block_scope(block);
   block->end_position = curr_body.construct_end;
   return handler;
+}
+
+// From the "{" to behind the last handler.
+void scan_blocks(a_statement* whole, bool handlers_throw_again) {
+  innermost_function_scope->routine->contains_try_block = true;
+  const a_reachability at_start = curr_body.flow;
+  {
+    const a_statement_slot slot(whole->statements);
+    scan_block(a_flow_block_kind::try_block);
+  }
+  a_reachability at_end = curr_body.flow;
+  required_token_no_advance(tok_catch, ec_missing_handler);
+  for (a_handler** link = &whole->handlers; curr_token == tok_catch; link = &(*link)->next) {
+    curr_body.flow = at_start;
+    a_handler* handler = scan_handler(handlers_throw_again);
+    check_earlier_handlers(*whole, *handler);
+    *link = handler;
+    at_end |= curr_body.flow;
+  }
+  curr_body.flow = at_end;
+  whole->end_position = curr_body.construct_end;
 }
 
 }  // namespace
@@ -67,24 +103,17 @@ void try_statement() {
   if (!exceptions_are_enabled()) diagnostic(ec_no_exception_support);
   if (inside_statement_expression()) diagnostic(ec_bad_statement_in_statement_expr);
   a_statement* whole = start_statement(stmk_try_block);
-  innermost_function_scope->routine->contains_try_block = true;
-  const a_reachability at_start = curr_body.flow;
   get_token();
-  {
-    const a_statement_slot slot(whole->statements);
-    scan_block(a_flow_block_kind::try_block);
-  }
-  a_reachability at_end = curr_body.flow;
-  required_token_no_advance(tok_catch, ec_missing_handler);
-  for (a_handler** link = &whole->handlers; curr_token == tok_catch; link = &(*link)->next) {
-    curr_body.flow = at_start;
-    a_handler* handler = scan_handler();
-    check_earlier_handlers(*whole, *handler);
-    *link = handler;
-    at_end |= curr_body.flow;
-  }
-  curr_body.flow = at_end;
-  whole->end_position = curr_body.construct_end;
+  scan_blocks(whole, /*handlers_throw_again=*/false);
+}
+
+// An object whose member or base has failed can't be saved by a handler.
+void function_try_block() {
+  if (!exceptions_are_enabled()) diagnostic(ec_no_exception_support);
+  const a_special_function_kind kind = special_kind_of(innermost_function_scope->routine);
+  a_statement* whole = add_statement_at_stmt_pos(stmk_try_block, pos_curr_token);
+  scan_blocks(whole, kind == sfk_constructor || kind == sfk_destructor);
+  if (whole->statements) whole->statements->block->is_function_try_block = true;
 }
 
 }  // namespace fe
