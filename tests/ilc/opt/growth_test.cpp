@@ -52,6 +52,18 @@ const Shape kShapes[] = {
      300},
     {"channels of a register",
      [](int count) { return Repeat(count, "iadd r4.x, r4.y, r1.x\nixor r4.yz, r4.xw, r1.y\n"); }, 500},
+    {"short ifs in a row",
+     [](int count) { return Repeat(count, "if_logicalnz r4.x\niadd r4, r4.yzwx, r1\nendif\n"); }, 300},
+    {"short ifs in each other",
+     [](int count) {
+       return Repeat(count, "if_logicalnz r4.x\nixor r4, r4.yzwx, r1\n") + Repeat(count, "endif\n");
+     },
+     200},
+    {"a long sum",
+     [](int count) {
+       return Repeat(count, "ixor r5, r1, l1.x\nimul r5, r5, r4.wzyx\niadd r6, r6, r5\n");
+     },
+     400},
 };
 
 struct Run {

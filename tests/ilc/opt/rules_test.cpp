@@ -8,6 +8,7 @@
 
 #include "../interp.h"
 #include "../steps.h"
+#include "ilc/opt/values/doubles.h"
 #include "ilc/opt/values/operations.h"
 
 namespace ilc {
@@ -75,6 +76,49 @@ TEST(Operations, FoldToWhatTheyCompute) {
     const bool isCompared = std::count(std::begin(kOnlyCompared), std::end(kOnlyCompared), op) != 0;
     EXPECT_EQ(folded > 0, !isCompared) << info.name;
   }
+}
+
+TEST(Operations, FoldDoublesToWhatTheyCompute) {
+  constexpr uint64_t kDoubles[] = {0,
+                                   0x8000000000000000,
+                                   0x3FF0000000000000,
+                                   0xBFF8000000000000,
+                                   0x3FD5555555555555,
+                                   0x41DFFFFFFFC00000,
+                                   0x41F0000000000000,
+                                   0xC1E0000000200000,
+                                   0x7FEFFFFFFFFFFFFF,
+                                   0x0010000000000000,
+                                   0x7FF0000000000000,
+                                   0x7FF8000000000000,
+                                   0x0000000000000001,
+                                   0x36A0000000000000,
+                                   0x400921FB54442D18};
+  TestGraph graph;
+  int operations = 0;
+  for (int number = 1; number < kOpCount; ++number) {
+    const Op op = static_cast<Op>(number);
+    const DoubleOperation* operation = FindDoubleOperation(op);
+    if (!operation) continue;
+    ++operations;
+    const IRInst* inst = NewIRInst(op, graph.get());
+    const WideOp compute = FindWideOp(op);
+    ASSERT_TRUE(compute) << inst->info->name;
+    int folded = 0;
+    for (const uint64_t a : kDoubles)
+      for (const uint64_t b : kDoubles) {
+        const uint64_t in[3] = {IsNarrow(*operation) ? a >> 32 : a, b, kDoubles[(a >> 52) % std::size(kDoubles)]};
+        uint64_t got;
+        if (!Evaluate(*operation, inst, in, &got)) continue;
+        ++folded;
+        const uint64_t expected = compute(in[0], in[1], in[2]);
+        // The host doesn't care which zero is the larger one.
+        if ((op == IrMaxFlt64 || op == IrMinFlt64) && got << 1 == 0 && expected << 1 == 0) continue;
+        ASSERT_EQ(got, expected) << inst->info->name << std::hex << " " << in[0] << " " << in[1] << " " << in[2];
+      }
+    EXPECT_GT(folded, 0) << inst->info->name;
+  }
+  EXPECT_EQ(operations, 15);
 }
 
 // Terms are constants, or x and y with any signs.
