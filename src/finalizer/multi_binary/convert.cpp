@@ -99,7 +99,7 @@ void store(uint8_t* record, const Field (&fields)[count], const PEMabiProgramInf
 
 // ---- the older generations ----
 
-constexpr size_t kReservedRegisters = offsetof(_SC_HWSHADER, statistics.reserved0);
+constexpr size_t kReservedRegisters = offsetof(_SC_HWSHADER, statistics.clauseRegisters);
 
 constexpr Field kOlderPixelFields[] = {
     {0x2301, kReservedRegisters, 1, 4, Form::kHighestBits},
