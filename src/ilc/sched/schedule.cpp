@@ -194,6 +194,8 @@ class Scheduler {
 
   bool ComesBefore(const SchedNode* a, const SchedNode* b) const {
     const SchedPriority &p = a->priority, &q = b->priority;
+    // While the queue of group memory holds something, little else may issue.
+    if (!a->access != !b->access) return a->access;
     if (!regCutoffMode_) {
       if (resourceBound_ && p.fetchLevel != q.fetchLevel) return p.fetchLevel > q.fetchLevel;
       if (p.height != q.height) return p.height > q.height;
@@ -267,7 +269,7 @@ class Scheduler {
     for (uint32_t i = isTight ? 0 : *from; i < list.size() && left > 0; ++i) {
       SchedNode* node = list[i];
       if (node->triedCycle == curCycle_ || !IsInstReady(node)) continue;
-      if (!isTight) {
+      if (!isTight || node->access) {
         *from = i + 1;
         return node;
       }

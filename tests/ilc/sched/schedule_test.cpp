@@ -6,6 +6,7 @@
 #include "../random_program.h"
 #include "../regalloc/compile.h"
 #include "ilc/sched/flags.h"
+#include "random_block.h"
 
 namespace ilc {
 namespace {
@@ -43,30 +44,56 @@ struct GroupCount {
   }
 };
 
-TEST(Schedule, KeepsWhatRandomProgramsCompute) {
+std::vector<uint8_t> Noise(uint32_t count, uint32_t factor) {
+  std::vector<uint32_t> words(count);
+  for (uint32_t i = 0; i < count; ++i) words[i] = i * factor;
+  return Bytes(words);
+}
+
+constexpr int kFlags[] = {sc::SCFLAG_SCHEDULE, SCHEDFLAG_PLACES, SCHEDFLAG_SPLIT_PRODUCTS, SCHEDFLAG_FREE_CHANNELS,
+                          SCHEDFLAG_FOLD_QUEUE};
+
+// Compiles what `write(seed, hasGroupMemory)` gives for all sorts of chips, with many registers and with few. Some
+// programs go without one of the scheduler's options.
+template <class Write>
+GroupCount CompareRandomPrograms(uint32_t usualCount, Write&& write) {
   constexpr sc::TargetChip kChips[] = {sc::SCCHIP_LARROW, sc::SCCHIP_ZINDAR, sc::SCCHIP_TARSK, sc::SCCHIP_DRALL};
-  const char* const wanted = std::getenv("KCL_RANDOM_PROGRAMS");
-  const char* const start = std::getenv("KCL_FIRST_PROGRAM");
-  const uint32_t first = start ? static_cast<uint32_t>(std::atoi(start)) : 1;
-  const uint32_t count = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 100;
-  std::vector<uint32_t> memory(4 * 64);
-  for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 2654435761u;
+  constexpr int32_t kRegisters[] = {124, 16, 40, 8};
+  const auto setting = [](const char* name, uint32_t usual) {
+    const char* const value = std::getenv(name);
+    return value ? static_cast<uint32_t>(std::atoi(value)) : usual;
+  };
+  const uint32_t first = setting("KCL_FIRST_PROGRAM", 1), count = setting("KCL_RANDOM_PROGRAMS", usualCount);
   GroupCount total;
-  for (uint32_t seed = first; seed < first + count && !HasFailure(); ++seed) {
+  for (uint32_t seed = first; seed < first + count && !testing::Test::HasFailure(); ++seed) {
     SCOPED_TRACE("seed " + std::to_string(seed));
+    const sc::TargetChip chip = kChips[seed % 4];
     kivil::ProgramReader::Options options;
     options.keepCalls = seed % 2;
-    KivilProgram program(RandomProgram(seed, kChips[seed % 4] >= sc::SCCHIP_LARROW).Write(), kChips[seed % 4], options);
+    KivilProgram program(write(seed, chip >= sc::SCCHIP_LARROW), chip, options);
     SetOptions(program.graph, seed % 3 == 0);
-    constexpr int kFlags[] = {sc::SCFLAG_SCHEDULE, SCHEDFLAG_PLACES, SCHEDFLAG_SPLIT_PRODUCTS,
-                              SCHEDFLAG_FREE_CHANNELS, SCHEDFLAG_FOLD_QUEUE};
-    const uint32_t variant = seed / 8 % 16;
+    const uint32_t variant = seed / 16 % 16;
     if (variant < std::size(kFlags)) program.graph.compiler.get()->options.ResetOptFlag(kFlags[variant]);
-    const auto setUp = [&](Interp& interp) { interp.uavs[0] = Bytes(memory); };
-    CompileAndCompare(program, {seed / 4 % 2 ? 16 : 124, seed % 3 ? 4 : 0}, Groups::Scheduled, setUp,
+    const auto setUp = [](Interp& interp) {
+      interp.uavs[0] = Noise(4 * 64, 2654435761u);
+      interp.constants[0] = interp.constants[1] = Noise(4 * 600, 40503);
+    };
+    CompileAndCompare(program, {kRegisters[seed / 4 % 4], seed % 3 ? 4 : 0}, Groups::Scheduled, setUp,
                       [&](CFG* cfg) { if (variant != 0) total.Add(cfg); });
   }
-  EXPECT_LT(total.groups, 1.5 * total.needed);
+  return total;
+}
+
+TEST(Schedule, KeepsWhatRandomProgramsCompute) {
+  const GroupCount count = CompareRandomPrograms(100, [](uint32_t seed, bool hasGroupMemory) {
+    return RandomProgram(seed, hasGroupMemory).Write();
+  });
+  EXPECT_LT(count.groups, 1.5 * count.needed);
+}
+TEST(Schedule, KeepsWhatLongBlocksCompute) {
+  CompareRandomPrograms(40, [](uint32_t seed, bool hasGroupMemory) {
+    return RandomBlock(seed, hasGroupMemory).Write();
+  });
 }
 
 constexpr char kStart[] = R"(il_cs_2_0
@@ -143,16 +170,13 @@ ixor r2, r2, r6
 };
 
 TEST(Schedule, KeepsWhatProgramsCompute) {
-  std::vector<uint32_t> memory(4 * 64), constants(4 * 600);
-  for (uint32_t i = 0; i < memory.size(); ++i) memory[i] = i * 2654435761u;
-  for (uint32_t i = 0; i < constants.size(); ++i) constants[i] = 0x3F800000 + i * 40503;
   for (const auto& c : kPrograms) {
     SCOPED_TRACE(c.name);
     KivilProgram program(kStart + std::string(c.body) + "uav_raw_store_id(0) mem, r0.x, r2\nend\n", c.chip);
     SetOptions(program.graph);
     CompileAndCompare(program, {124, 0}, Groups::Scheduled, [&](Interp& interp) {
-      interp.uavs[0] = Bytes(memory);
-      interp.constants[0] = interp.constants[1] = Bytes(constants);
+      interp.uavs[0] = Noise(4 * 64, 2654435761u);
+      interp.constants[0] = interp.constants[1] = Noise(4 * 600, 40503);
     });
   }
 }
