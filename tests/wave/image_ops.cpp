@@ -2,8 +2,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "atomics.h"
 #include "descriptors.h"
 #include "formats.h"
+#include "half.h"
 #include "lanes.h"
 #include "vector_memory.h"
 
@@ -20,8 +22,7 @@ class Texels {
  public:
   Texels(Wave& w, const Instruction& i) : memory_(w.group.memory) {
     using namespace image_field;
-    if (i.get(B::R128) || i.get(B::D16) || i.get(B::TFE) || i.get(B::LWE))
-      throw Trouble("has r128, d16, tfe or lwe, which the executor lacks");
+    if (i.get(B::R128)) throw Trouble("has r128, which the executor lacks");
     const auto image = readDescriptor<8>(w, i.get(B::SRSRC));
     const auto kind = static_cast<ImageType>(image.get(type));
     if (kind < ImageType::Line) throw Trouble("has a descriptor that is no image's");
@@ -190,7 +191,7 @@ unsigned dataWords(const Instruction& i) { return __builtin_popcount(i.get(B::DM
 template <class F>
 void eachComponent(const Instruction& i, F f) {
   for (unsigned c = 0, row = 0; c < 4; ++c)
-    if (i.get(B::DMASK) >> c & 1) f(c, row++ * laneCount);
+    if (i.get(B::DMASK) >> c & 1) f(c, row++);
 }
 
 template <class F>
@@ -208,19 +209,44 @@ Place placeOf(const Components& coordinates) {
   return {whole(0), whole(1), whole(2)};
 }
 
+// The registers that a load writes. Behind the components may stand one that tells of pages that aren't there
+// and of levels that had to be left out: none.
+class Result {
+ public:
+  Result(Wave& w, const Instruction& i, const Texels& texels, unsigned words)
+      : to_(w.vector[i.get(B::VDATA)]),
+        words_(words),
+        hasStatus_(i.get(B::TFE) || i.get(B::LWE)),
+        hasHalves_(i.get(B::D16)),
+        isInteger_(texels.format.isInteger()) {
+    issueVectorMemory(w, i, Order::Vector, words + hasStatus_, 0);
+  }
+  void set(unsigned lane, unsigned word, uint32_t value) {
+    if (hasHalves_ && isInteger_) value &= 0xFFFF;
+    if (hasHalves_ && !isInteger_) value = toHalf(loadAs<float>(&value), Rounding::NearestEven, true).bits;
+    to_[word * laneCount + lane] = value;
+    if (hasStatus_) to_[words_ * laneCount + lane] = 0;
+  }
+
+ private:
+  uint32_t* const to_;
+  const unsigned words_;
+  const bool hasStatus_, hasHalves_, isInteger_;
+};
+
 template <class TexelAt>
-void read(Wave& w, const Instruction& i, const uint32_t* address, unsigned coordinates, TexelAt texelAt) {
-  issueVectorMemory(w, i, Order::Vector, dataWords(i), 0);
-  uint32_t* to = w.vector[i.get(B::VDATA)];
+void read(Wave& w, const Instruction& i, const Texels& texels, const uint32_t* address, unsigned coordinates,
+          TexelAt texelAt) {
+  Result result(w, i, texels, dataWords(i));
   eachLane(w, address, coordinates, [&](unsigned lane, const Components& place) {
     const Components texel = texelAt(place);
-    eachComponent(i, [&](unsigned c, unsigned row) { to[row + lane] = texel[c]; });
+    eachComponent(i, [&](unsigned c, unsigned row) { result.set(lane, row, texel[c]); });
   });
 }
 
 void load(Wave& w, const Instruction& i) {
   const Texels texels(w, i);
-  read(w, i, w.readVector(i.get(B::VADDR), texels.coordinates), texels.coordinates,
+  read(w, i, texels, w.readVector(i.get(B::VADDR), texels.coordinates), texels.coordinates,
        [&](const Components& coordinates) { return texels.load(placeOf(coordinates)); });
 }
 
@@ -231,7 +257,7 @@ void checkLevel(uint32_t level) {
 void loadLevel(Wave& w, const Instruction& i) {
   const Texels texels(w, i);
   const unsigned last = texels.coordinates;
-  read(w, i, w.readVector(i.get(B::VADDR), last + 1), last + 1, [&](const Components& coordinates) {
+  read(w, i, texels, w.readVector(i.get(B::VADDR), last + 1), last + 1, [&](const Components& coordinates) {
     checkLevel(coordinates[last]);
     return texels.load(placeOf(coordinates));
   });
@@ -239,7 +265,7 @@ void loadLevel(Wave& w, const Instruction& i) {
 
 void sizes(Wave& w, const Instruction& i) {
   const Texels texels(w, i);
-  read(w, i, w.readVector(i.get(B::VADDR), 1), 1, [&](const Components& level) -> Components {
+  read(w, i, texels, w.readVector(i.get(B::VADDR), 1), 1, [&](const Components& level) -> Components {
     checkLevel(level[0]);
     const auto size = [&](unsigned d) { return static_cast<uint32_t>(texels.sizes[d]); };
     return {size(0), size(1), size(2), 1};
@@ -249,6 +275,7 @@ void sizes(Wave& w, const Instruction& i) {
 // What an address holds besides the coordinates. Images have one level here, so that nothing that chooses a
 // level matters.
 enum : unsigned { Offsets = 1, Bias = 2, Gradients = 4, Level = 8, Gather = 16, Compared = 32 };
+constexpr unsigned LeastLevel = Level;  // stands in the same place
 
 template <unsigned parts>
 void sample(Wave& w, const Instruction& i) {
@@ -261,29 +288,85 @@ void sample(Wave& w, const Instruction& i) {
   const unsigned count = first + texels.coordinates + (parts & Level ? 1 : 0);
   const uint32_t* address = w.readVector(i.get(B::VADDR), count);
   constexpr bool isGather = parts & Gather;
-  issueVectorMemory(w, i, Order::Vector, isGather ? 4 : dataWords(i), 0);
-  uint32_t* to = w.vector[i.get(B::VDATA)];
+  Result result(w, i, texels, isGather ? 4 : dataWords(i));
   eachLane(w, address + first * laneCount, texels.coordinates, [&](unsigned lane, const Components& place) {
     const uint32_t offsets = hasOffsets ? address[lane] : 0;
     const uint32_t* compared = parts & Compared ? &address[reference * laneCount + lane] : nullptr;
     if (isGather) {
       const Components four = sampling.gather(place, offsets, compared, __builtin_ctz(i.get(B::DMASK)));
-      for (unsigned c = 0; c < four.size(); ++c) to[c * laneCount + lane] = four[c];
+      for (unsigned c = 0; c < four.size(); ++c) result.set(lane, c, four[c]);
       return;
     }
     const Components texel = sampling.at(place, offsets, compared);
-    eachComponent(i, [&](unsigned c, unsigned row) { to[row + lane] = texel[c]; });
+    eachComponent(i, [&](unsigned c, unsigned row) { result.set(lane, row, texel[c]); });
   });
+}
+
+// The level that the lanes of a four would take together. The first lane's neighbours are the second, to its
+// right, and the third, below it.
+float levelOf(const Texels& texels, const uint32_t* address, unsigned first, bool isNormalized) {
+  double longest = 0;
+  for (const unsigned neighbour : {first + 1, first + 2}) {
+    double sum = 0;
+    for (unsigned d = 0; d < texels.dimensions; ++d) {
+      const uint32_t* row = address + d * laneCount;
+      const double distance = (loadAs<float>(&row[neighbour]) - loadAs<float>(&row[first])) *
+                              (isNormalized ? static_cast<double>(texels.sizes[d]) : 1.0);
+      sum += distance * distance;
+    }
+    longest = std::max(longest, std::sqrt(sum));
+  }
+  return static_cast<float>(std::log2(longest));
+}
+
+// That level, and what the image has of it.
+void findLevel(Wave& w, const Instruction& i) {
+  const Texels texels(w, i);
+  const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
+  std::array<float, laneCount> levels;
+  for (unsigned lane = 0; lane < laneCount; ++lane)
+    levels[lane] = levelOf(texels, address, lane & ~3u, !i.get(B::UNORM));
+  Result result(w, i, texels, dataWords(i));
+  eachLane(w, address, 0, [&](unsigned lane, const Components&) {
+    const uint32_t both[4] = {loadAs<uint32_t>(&levels[lane])};
+    eachComponent(i, [&](unsigned c, unsigned row) { result.set(lane, row, both[c]); });
+  });
+}
+
+// On texels of one component of 32 bits. What compares has the expected value behind the new one.
+template <bool compares, class Function>
+Operation atomic(Function f) {
+  static const Function kept = f;
+  return {[](Wave& w, const Instruction& i) {
+            constexpr unsigned words = compares ? 2 : 1;
+            const Texels texels(w, i);
+            if (dataWords(i) != words || texels.format.bytes() != 4)
+              throw Trouble("changes texels of other sizes than its data's");
+            const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
+            const uint32_t* data = w.readVector(i.get(B::VDATA), words);
+            const bool returns = i.get(B::GLC);
+            issueVectorMemory(w, i, Order::Vector, returns ? 1 : 0, words);
+            uint32_t* to = w.vector[i.get(B::VDATA)];
+            eachLane(w, address, texels.coordinates, [&](unsigned lane, const Components& place) {
+              uint8_t* at = texels.at(placeOf(place), true);
+              const auto old = loadAs<uint32_t>(at);
+              const uint32_t expected = data[(words - 1) * laneCount + lane];
+              storeAs(at, static_cast<uint32_t>(kept(old, data[lane], expected)));
+              if (returns) to[lane] = old;
+            });
+          },
+          Floats::Exact};
 }
 
 void store(Wave& w, const Instruction& i) {
   const Texels texels(w, i);
+  if (i.get(B::D16)) throw Trouble("stores halves, which the executor can't");
   const uint32_t* address = w.readVector(i.get(B::VADDR), texels.coordinates);
   const uint32_t* data = w.readVector(i.get(B::VDATA), dataWords(i));
   issueVectorMemory(w, i, Order::Vector, 0, dataWords(i));
   eachLane(w, address, texels.coordinates, [&](unsigned lane, const Components& coordinates) {
     Components texel = {};
-    eachComponent(i, [&](unsigned c, unsigned row) { texel[c] = data[row + lane]; });
+    eachComponent(i, [&](unsigned c, unsigned row) { texel[c] = data[row * laneCount + lane]; });
     texels.format.store(texels.at(placeOf(coordinates), true), texel);
   });
 }
@@ -295,12 +378,17 @@ void addImageOperations(Table& t) {
   t["image_store"] = {store, Floats::Exact};
   t["image_load_mip"] = {loadLevel, Floats::Exact};
   t["image_get_resinfo"] = {sizes, Floats::Exact};
+  t["image_get_lod"] = {findLevel, Floats::Exact};
+  eachAtomic<uint32_t>([&](const std::string& name, auto f) {
+    t["image_atomic_" + name] = name == "cmpswap" || name == "fcmpswap" ? atomic<true>(f) : atomic<false>(f);
+  });
   // Kernels have no neighbours to take a level from, and images here no level but the first.
   t["image_sample"] = t["image_sample_lz"] = {sample<0>, Floats::Exact};
   t["image_sample_o"] = t["image_sample_lz_o"] = {sample<Offsets>, Floats::Exact};
   t["image_sample_b"] = {sample<Bias>, Floats::Exact};
   t["image_sample_b_o"] = {sample<Offsets | Bias>, Floats::Exact};
   t["image_sample_d"] = {sample<Gradients>, Floats::Exact};
+  t["image_sample_d_cl"] = {sample<Gradients | LeastLevel>, Floats::Exact};
   t["image_sample_d_o"] = {sample<Offsets | Gradients>, Floats::Exact};
   t["image_sample_l"] = {sample<Level>, Floats::Exact};
   t["image_sample_l_o"] = {sample<Offsets | Level>, Floats::Exact};

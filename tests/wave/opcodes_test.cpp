@@ -29,11 +29,13 @@ TEST(Opcodes, AllOfComputeKernelsHaveSemantics) {
       "image_sample_o",     "image_sample_b",     "image_sample_b_o", "image_sample_d",    "image_sample_d_o",
       "image_sample_l",     "image_sample_l_o",   "image_sample_lz",  "image_sample_lz_o", "image_gather4_lz",
       "image_gather4_lz_o", "image_gather4_c_lz", "image_sample_c",   "image_sample_c_lz", "image_sample_c_b",
-      "image_sample_c_d",   "image_sample_c_l"};
+      "image_sample_c_d",   "image_sample_c_l",   "image_get_lod",    "image_sample_d_cl"};
   for (Chip chip : chips)
     for (const hx5_opcode_rec& opcode : isaOf(chip).opcodes()) {
-      bool isOfImages = opcode.encoding == hx5_enc::MIMG;
-      bool expected = isOfImages ? ofImages.count(opcode.name) : !others.count(opcode.name);
+      const bool isOfImages = opcode.encoding == hx5_enc::MIMG;
+      const bool isAtomic = std::string_view(opcode.name).substr(0, 13) == "image_atomic_";
+      const bool expected =
+          isOfImages ? isAtomic || ofImages.count(opcode.name) : !others.count(opcode.name);
       EXPECT_EQ(findOperation(opcode.name).step != nullptr, expected) << opcode.name;
     }
 }

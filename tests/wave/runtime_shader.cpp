@@ -42,6 +42,9 @@ ShaderDriver::ShaderDriver(const ShaderClient& client)
   state.launchModeFlags = client.launchModeFlags;
   state.hwShaderStage = kComputeStage;
   state.computeConstBufferId = kGroupInfoBuffer;
+  state.sampleInfoBufferId = kSampleInfoBuffer;
+  state.samplePaletteBufferId = kSamplePlaceBuffer;
+  state.subroutineBufferId = kFunctionBuffer;
   if (client.launchModeFlags & SCLAUNCH_CLIENT_PLACES) elements_ = client.places;
   state.userElements = elements_.data();
   state.userElementCapacity = static_cast<uint32_t>(elements_.size());
@@ -116,6 +119,8 @@ uint64_t ShaderDriver::run(const std::vector<uint32_t>& items) {
   Words groupInfo = {groups[0], groups[1], groups[2], 0, grid.group[0], grid.group[1], grid.group[2], 0};
   const bool isOurs =
       buffers_.try_emplace({IMM_CONST_BUFFER, kGroupInfoBuffer}, Buffer{groupInfo.data(), 32, 16}).second;
+  tables_.assign(4, 0);
+  buffers_[{IMM_CONST_BUFFER, kTableBuffer}] = {tables_.data(), 16, 16};
   layOutMemory(machine);
   const uint32_t waves = (groupItems + kWholeWave - 1) / kWholeWave;
   uint32_t started = 0;
@@ -181,6 +186,8 @@ void ShaderDriver::layOutMemory(Machine& machine) {
   pointers_[PTR_INDIRECT_UAV] = show(machine, pointerTo(uavs), "the address of a table");
   const uint64_t resources = makeTable(machine, IMM_RESOURCE, kResources, 0);
   pointers_[PTR_RESOURCE_TABLE] = resources;
+  const Words addresses[] = {pointerTo(uavs), pointerTo(resources)};
+  for (size_t i = 0; i < 2; ++i) std::copy_n(addresses[i].begin(), 2, tables_.begin() + 2 * i);
   pointers_[PTR_INDIRECT_RESOURCE] = show(machine, pointerTo(resources), "the address of a table");
   pointers_[PTR_CONST_BUFFER_TABLE] =
       makeTable(machine, IMM_CONST_BUFFER, kConstantBuffers, client_.constBufferSplit);

@@ -31,6 +31,13 @@ struct ShaderClient {
   uint32_t instructionSet = 0;                        // to compile for; 0: the chip's
 };
 
+// The driver's own constant buffers that a test may fill: how many samples resources have and where their places
+// begin, these places, and the functions of objects.
+constexpr uint32_t kSampleInfoBuffer = 17, kSamplePlaceBuffer = 16, kFunctionBuffer = 15;
+// Has the addresses of the tables of UAVs and of resources, for programs that find descriptors by themselves. These
+// are `kDescriptorBytes` apart.
+constexpr uint32_t kTableBuffer = 14, kDescriptorBytes = 32;
+
 // The driver apart from the compile, which takes its `state` and fills its `record`.
 class ShaderDriver {
  public:
@@ -97,7 +104,7 @@ class ShaderDriver {
   std::map<uint32_t, const float*> corners_, vertexBuffers_;
   std::map<uint32_t, float*> targets_;
   // While it runs.
-  Words extTable_;
+  Words extTable_, tables_;
   std::map<std::pair<int, uint32_t>, Words> descriptors_;
   std::map<int, uint64_t> pointers_;  // by the class of element that holds them
   std::deque<Words> memory_;
